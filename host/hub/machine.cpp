@@ -33,6 +33,12 @@ HubMachine::HubMachine(std::string_view image, const MachineOptions& options,
       board(chip, board_options),
       overlay_code(place("__ETEXT", 'EC0p')),
       overlay_data(place("__EDATA", 'ED0p')) {
+  constexpr u32 kAmplifierReset = 'gP23';
+  controller.keys[kAmplifierReset] = {};
+  controller.on_write = [this](u32 key) {
+    if (key == kAmplifierReset)
+      board.amplifier.release_reset(std::to_integer<u32>(controller.keys[key].at(0)) & 1);
+  };
   session.is_up = [this] {
     return session.management.is_up() && session.syslog.has_line("===( BEV IS READY )===");
   };

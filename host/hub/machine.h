@@ -3,6 +3,7 @@
 #pragma once
 #include "host/hub/driver.h"
 #include "host/hub/packed_log.h"
+#include "host/hub/system_controller.h"
 #include "host/machine.h"
 #include "soc/hub/board.h"
 
@@ -16,7 +17,8 @@ class HubMachine : public Machine {
   soc::HubBoard board;
   const Buffer overlay_code, overlay_data;  // empty if the image has none
   HubDriver driver{session};
-  PackedLog log{session};  // of the services
+  PackedLog log{session};                        // of the services
+  SystemController controller{session, driver};  // silent until it is connected
 
  private:
   Buffer place(std::string_view segment, u32 patch);

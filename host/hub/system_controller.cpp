@@ -67,7 +67,10 @@ void SystemController::take(const Packet& packet) {
   ControllerAnswer answer{
       .result = found == keys.end(), .unused = 0, .size = 0, .unused_too = 0, .short_data = {}};
   HubBytes payload;
-  if (found != keys.end() && request.operation == kWriteKey) found->second.assign(data.begin(), data.end());
+  if (found != keys.end() && request.operation == kWriteKey) {
+    found->second.assign(data.begin(), data.end());
+    if (on_write) on_write(request.key);
+  }
   if (found != keys.end() && request.operation == kReadKey) {
     const auto& value = found->second;
     answer.size = static_cast<u8>(value.size());

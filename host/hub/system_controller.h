@@ -18,9 +18,10 @@ class SystemController {
   void report(ControllerPacket type, std::span<const std::byte> payload = {});
 
   std::map<u32, HubBytes> keys;  // others are answered with a failure
-  std::vector<u32> asked;        // keys, in order
-  soc::Time delay = 0;           // of its answers
-  u32 acknowledged = 0;          // reports
+  std::function<void(u32 key)> on_write;
+  std::vector<u32> asked;  // keys, in order
+  soc::Time delay = 0;     // of its answers
+  u32 acknowledged = 0;    // reports
 
  private:
   struct Doorbell : soc::Storage {

@@ -86,4 +86,25 @@ static_assert(sizeof(AudioStreamPosition) == 20);
 
 // A node command is a packet whose kind is kFirstNodeCommand + one of these.
 constexpr u32 kFirstNodeCommand = 0xC300'0000;
-enum class NodeCommand : u32 { ping, identify, attach, detach, get_property, set_property };
+enum class NodeCommand : u32 {
+  ping,
+  identify,
+  attach,
+  detach,
+  get_property,
+  set_property,
+  access_register,
+  debug,
+  handle_event,  // a number, a size, and what belongs to it
+};
+constexpr u32 kShutdownEvent = 0;  // with a byte: 0, or how the system goes on without this processor
+
+// The address follows, of 1, 2, 4 or 8 bytes, then the size of the data, and to write them the data.
+struct [[gnu::packed]] RegisterAccess {
+  u32 node;
+  u8 address_size;
+  u8 unused;
+  u8 is_write;
+  u32 unused_too;
+};
+static_assert(sizeof(RegisterAccess) == 11);

@@ -2,6 +2,7 @@
 
 #include "common/bytes.h"
 #include "hub/audio/graph/chain.h"
+#include "hub/audio/node_commands.h"
 #include "hub/audio/playback/mixer.h"
 #include "hub/audio/protocol.h"
 #include "hub/framework/endpoints/endpoint.h"
@@ -164,54 +165,6 @@ class AudioService final : public HMXService {
     return chain ? chain->play(request) : IoStatus::no_device;
   }
 
-  IoStatus take_node_command(Bytes data, Writer& out) {
-    Reader reader(data);
-    const auto header = reader.read<AudioPacket>();
-    if (reader.failed() || header.length < sizeof header) return IoStatus::bad_argument;
-    Reader payload(reader.take(header.length - sizeof header));
-    if (reader.failed()) return IoStatus::bad_argument;
-    const u32 code = static_cast<u32>(header.kind);
-    const IoStatus status = execute(NodeCommand(code - kFirstNodeCommand), payload, out);
-    if (status == IoStatus::bad_argument) HMX_log(kLogError, "bad command code: 0x%x", code);
-    return status;
-  }
-
-  IoStatus execute(NodeCommand command, Reader& payload, Writer& out) {
-    if (command == NodeCommand::ping) return IoStatus::ok;
-    const u32 which = payload.read<u32>(), argument = payload.read<u32>();
-    switch (command) {
-      case NodeCommand::identify: {
-        const auto nodes = all_audio_nodes();
-        return out.write(which < nodes.size() ? nodes[which].identifier : ~0u) ? IoStatus::ok
-                                                                               : IoStatus::bad_argument;
-      }
-      case NodeCommand::attach:
-      case NodeCommand::detach: {
-        AudioNodeBase* const node = find_audio_node(which);
-        if (!node) return IoStatus::no_device;
-        return command == NodeCommand::attach ? node->attach(argument) : node->detach(argument);
-      }
-      case NodeCommand::get_property: return get_property(which, argument, out);
-      case NodeCommand::set_property: {
-        const Bytes value = payload.take(payload.read<u32>());
-        return payload.failed() ? IoStatus::bad_argument : setDeviceProperty(which, argument, value);
-      }
-      default: return IoStatus::bad_argument;
-    }
-  }
-
-  // Its size, then the value.
-  static IoStatus get_property(u32 node, u32 property, Writer& out) {
-    if (out.left() < sizeof(u32)) return IoStatus::bad_argument;
-    Writer value(out.rest().subspan(sizeof(u32)));
-    const IoStatus status = getDeviceProperty(node, property, value);
-    if (status != IoStatus::ok) return status;
-    const u32 size = static_cast<u32>(value.used());
-    out.write(size);
-    out.skip(size);
-    return IoStatus::ok;
-  }
-
   RunLoop run_loop_;
   RunLoopEventSource hints_{};
   bool hears_hints_ = false;
@@ -235,16 +188,47 @@ IoStatus getDeviceProperty(u32 identifier, u32 property, Writer& out) {
   return status;
 }
 
-IoStatus setDeviceProperty(u32 identifier, u32 property, Bytes data) {
+// On the audio run loop, unless the host has put the node aside.
+template <typename Action>
+static IoStatus with_node(u32 identifier, Action action) {
   AudioNodeBase* const node = find_audio_node(identifier);
-  IoStatus status = data.size() < sizeof(u32) ? IoStatus::bad_argument
-                    : !node                   ? IoStatus::no_device
-                    : is_aside(*node)         ? IoStatus::offline
-                                              : IoStatus::ok;
-  if (status == IoStatus::ok) audio.run_loop->call([&] { status = node->setProperty(property, data); });
+  if (!node) return IoStatus::no_device;
+  if (is_aside(*node)) return IoStatus::offline;
+  IoStatus status = IoStatus::ok;
+  audio.run_loop->call([&] { status = action(*node); });
+  return status;
+}
+
+IoStatus setDeviceProperty(u32 identifier, u32 property, Bytes data) {
+  const IoStatus status =
+      data.size() < sizeof(u32)
+          ? IoStatus::bad_argument
+          : with_node(identifier, [&](AudioNodeBase& node) { return node.setProperty(property, data); });
   if (status != IoStatus::ok)
     HMX_log(kLogError, "Cntl::setDeviceProperty('%s', %d, ...) failed, status 0x%x",
             FourCharacters(identifier).text, property, static_cast<u32>(status));
+  return status;
+}
+
+static void log_register_failure(const char* operation, u32 node, Bytes address, IoStatus status) {
+  if (status != IoStatus::ok && status != IoStatus::not_running)
+    HMX_log(kLogError, "Cntl::%s('%s', %u, ...) failed, status 0x%x", operation, FourCharacters(node).text,
+            static_cast<u32>(address.size()), static_cast<u32>(status));
+}
+IoStatus readRegister(u32 identifier, Bytes address, std::span<std::byte> data) {
+  const IoStatus status =
+      data.empty()
+          ? IoStatus::bad_argument
+          : with_node(identifier, [&](AudioNodeBase& node) { return node.readRegister(address, data); });
+  log_register_failure("readRegister", identifier, address, status);
+  return status;
+}
+IoStatus writeRegister(u32 identifier, Bytes address, Bytes data) {
+  const IoStatus status =
+      data.empty()
+          ? IoStatus::bad_argument
+          : with_node(identifier, [&](AudioNodeBase& node) { return node.writeRegister(address, data); });
+  log_register_failure("writeRegister", identifier, address, status);
   return status;
 }
 

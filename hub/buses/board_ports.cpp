@@ -37,7 +37,7 @@ constinit Channels adc = channels(0, 1, 78, KSQ_PIN_FUNCTION_2, 0x49);
 constinit Channels light = channels(3, 2, 39, KSQ_PIN_FUNCTION_1, 0x29);
 constinit Channels ranging_radio = channels(2, 1, 117, KSQ_PIN_FUNCTION_1, 0, kRadioBus);
 constinit HMXBusChannel package_temperature[] = {{.channel = 2, .bus_address = 0x4A}};
-constinit HMXBusChannel spare[] = {{.channel = I2CController::kAnySlot, .bus_address = 0x30}};
+constinit HMXBusChannel amplifier[] = {{.channel = I2CController::kAnySlot, .bus_address = 0x30}};
 constinit HMXBusChannel radio_temperature[] = {{.channel = 3, .bus_address = 0x48}};
 
 constexpr HMXRegisterPortConfig kBmi284{.address_bytes = 2, .value_bytes = 2, .read_bits = 0x8000};
@@ -48,7 +48,7 @@ constexpr HMXRegisterPortConfig kRadio{.address_bytes = 4,
                                        .write_bits = 0xC000'0000,
                                        .read_bits = 0x4000'0000,
                                        .zero_fill = true};
-constexpr HMXRegisterPortConfig kLongAddresses{.address_bytes = 4};
+constexpr HMXRegisterPortConfig kAmplifier{.address_bytes = 4, .value_bytes = 4, .big_endian = true};
 constexpr HMXRegisterPortConfig kWords{.value_bytes = 2, .big_endian = true};
 }  // namespace
 
@@ -75,4 +75,4 @@ constinit HMXRegisterPort light_port(i2c_controllers[0], light, kBytes);
 constinit HMXRegisterPort package_temperature_port(i2c_controllers[1], package_temperature, kWords);
 constinit HMXRegisterPort radio_temperature_port(i2c_controllers[1], radio_temperature, kWords);
 constinit HMXRegisterPort ranging_radio_port(spi_controllers[1], ranging_radio, kRadio);
-constinit HMXRegisterPort spare_port(i2c_raw_controller, spare, kLongAddresses);
+constinit HMXRegisterPort amplifier_port(i2c_raw_controller, amplifier, kAmplifier);

@@ -15,6 +15,6 @@ extern HMXRegisterPort pressure_port, early_pressure_port;
 extern HMXRegisterDevice hscdtd602a_port, tld3170_port;  // the compass
 extern HMXRegisterPort adc_port;
 extern HMXRegisterPort light_port;
-extern HMXRegisterPort spare_port;  // for a chip that some boards have at 0x30 of "i2cm2"
+extern HMXRegisterPort amplifier_port;
 extern HMXRegisterPort package_temperature_port, radio_temperature_port;
 extern HMXRegisterPort ranging_radio_port;

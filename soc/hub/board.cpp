@@ -18,6 +18,7 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
       baseband(chip, pins, baseband_uart),
       ranging_radio(chip, pins),
       microphone(chip, shim),
+      amplifier(chip),
       bmi284(chip, wrist),
       bmi284tc(chip, wrist),
       bmi262(chip, wrist),
@@ -28,6 +29,9 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
   chip.core.add_device(map::kCommandBus, map::kCommandBusSize, command_bus);
   chip.core.add_device(map::kAlwaysOnShim, Shim::kSize, shim);
   chip.core.add_device(map::kBasebandUart, 0x1000, baseband_uart);
+  command_bus_wires.connect(0x30, amplifier);
+  amplifier.interrupt = [this](bool level) { pins.drive(47, !level); };
+  amplifier.before_change = [this] { shim.catch_up(); };
   shim.connect(Shim::transmit, map::kHapticShimChannel, haptics_);
   baseband_uart.connect(shim, map::kBasebandShimChannel);
 
@@ -58,7 +62,11 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
 }
 
 void HubBoard::play(std::span<const u8> frame, Time time) {
-  motor.drive(time, static_cast<s16>(frame[2] | frame[3] << 8) / 32768.0);
+  Transducer* const driven[] = {&speaker, &motor};
+  for (u32 channel = 0; channel < std::size(driven); ++channel)
+    if (amplifier.plays(channel))
+      driven[channel]->drive(time,
+                             static_cast<s16>(frame[2 * channel] | frame[2 * channel + 1] << 8) / 32768.0);
 }
 
 void HubBoard::wear(std::vector<Wrist::Phase> phases) {

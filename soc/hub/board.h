@@ -6,11 +6,12 @@
 #include "soc/hub/bmi262.h"
 #include "soc/hub/bmi284.h"
 #include "soc/hub/bmi284tc.h"
+#include "soc/hub/cs35l92.h"
 #include "soc/hub/environment.h"
-#include "soc/hub/haptic_motor.h"
 #include "soc/hub/map.h"
 #include "soc/hub/microphone.h"
 #include "soc/hub/ranging_radio.h"
+#include "soc/hub/transducer.h"
 #include "soc/pins.h"
 #include "soc/sequencer.h"
 
@@ -49,7 +50,8 @@ class HubBoard {
   Baseband baseband;  // these two are off until they are switched on
   RangingRadio ranging_radio;
   Microphone microphone;
-  HapticMotor motor;
+  Cs35l92 amplifier;
+  Transducer speaker, motor;  // its two channels
 
   Bmi284 bmi284;
   Bmi284tc bmi284tc;

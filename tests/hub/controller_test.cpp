@@ -31,7 +31,7 @@ struct Controller : testing::Test {
 
   Booted machine;
   host::Session& session = machine.session;
-  host::SystemController controller{session, machine.driver};
+  host::SystemController& controller = machine.controller;
   host::HubService& compass = machine.driver.service("compass");
   host::HubService& control = machine.driver.service("smc-control");
 };
@@ -102,6 +102,7 @@ TEST_F(Controller, GetsItsPinsBack) {
 TEST_F(Controller, SwitchesOutputsForTheHost) {
   controller.keys = {{'gP23', {}}, {'gP26', {}}};
   EXPECT_EQ(controller.connect(), IoStatus::ok);
+  session.run_for(soc::kMillisecond);  // the amplifier comes first
   const struct {
     ControllerOutput output;
     u32 key, written;

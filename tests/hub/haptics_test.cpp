@@ -9,7 +9,7 @@
 #include "hub/haptics/protocol.h"
 
 namespace {
-using Taps = std::vector<soc::HapticMotor::Tap>;
+using Taps = std::vector<soc::Transducer::Pulse>;
 
 struct Haptics : testing::Test {
   struct Booted : host::HubMachine {
@@ -19,15 +19,19 @@ struct Haptics : testing::Test {
     }
   };
   Haptics() {
+    EXPECT_EQ(machine.controller.connect(), IoStatus::ok);
+    machine.session.run_for(20 * soc::kMillisecond);
     EXPECT_EQ(haptics.load_waveform(0, host::tap_waveform(150, 2)), IoStatus::ok);
     EXPECT_EQ(haptics.load_waveform(1, host::tap_waveform(150, 15)), IoStatus::ok);
   }
-  u32 state() { return Reader(audio.property('aohp', 200).data).read<u32>(); }
+  u32 number(u32 node, u32 property) { return Reader(audio.property(node, property).data).read<u32>(); }
+  u32 state() { return number('aohp', 200); }
 
   Booted machine;
   host::HubAudio audio{machine.driver};
   host::HubHaptics haptics{machine.driver};
-  Taps& taps = machine.board.motor.taps;
+  soc::Cs35l92& amplifier = machine.board.amplifier;
+  Taps& taps = machine.board.motor.pulses;
 };
 
 TEST_F(Haptics, ATapIsFeltOnce) {
@@ -85,7 +89,6 @@ TEST_F(Haptics, TheManagerTapsAndLetsGo) {
   const PlayAssetRequest request{.client = kHapticsHost, .gains = {1 << 16, 0}, .assets = {0, kNoAsset}};
   for (u64 i = 1; i <= 3; ++i) {
     ASSERT_EQ(manager.command(kPlayAsset, bytes_of(request)).status, IoStatus::ok);
-    EXPECT_EQ(manager.command(kPlayAsset, bytes_of(request)).status, IoStatus::busy);
     machine.session.run_for(30 * soc::kMillisecond);
     EXPECT_EQ(taps.size(), i);
     EXPECT_EQ(state(), 'pwrd');
@@ -93,5 +96,75 @@ TEST_F(Haptics, TheManagerTapsAndLetsGo) {
   machine.session.run_for(40 * soc::kMillisecond);
   EXPECT_EQ(state(), 'idle');
   EXPECT_EQ(taps.size(), 3u);
+}
+
+// What the amplifier does not do leaves nothing on, and is possible again when it does.
+TEST_F(Haptics, ComeBackWithTheAmplifier) {
+  const auto is_off = [&] { return !amplifier.plays(0) && !amplifier.plays(1); };
+  amplifier.is_stuck = true;
+  EXPECT_NE(haptics.power('pwrd'), IoStatus::ok);
+  EXPECT_EQ(state(), 'idle');
+  amplifier.is_stuck = false;
+  ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
+  EXPECT_FALSE(is_off());
+  amplifier.is_stuck = true;
+  EXPECT_NE(haptics.power('idle'), IoStatus::ok);
+  amplifier.is_stuck = false;
+  ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
+  ASSERT_EQ(haptics.tap(0), IoStatus::ok);
+  machine.session.run_for(50 * soc::kMillisecond);
+  ASSERT_EQ(haptics.power('idle'), IoStatus::ok);
+  EXPECT_TRUE(is_off());
+  EXPECT_EQ(taps.size(), 1u);
+}
+
+TEST_F(Haptics, GoOnWhileTheHostSleeps) {
+  ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
+  ASSERT_EQ(haptics.tap(1), IoStatus::ok);
+  machine.driver.stop();
+  machine.session.run_for(soc::kSecond);
+  machine.driver.start();
+  ASSERT_EQ(taps.size(), 1u);
+  EXPECT_NEAR(static_cast<double>(taps[0].end - taps[0].start) / soc::kMillisecond, 99, 0.5);
+  ASSERT_EQ(haptics.power('idle'), IoStatus::ok);
+  EXPECT_FALSE(amplifier.plays(1));
+}
+
+// For the time when nothing else is awake.
+TEST_F(Haptics, TheAmplifierGetsWaveformsOfItsOwn) {
+  constexpr u32 kMemory = 0x1000'1000;
+  const std::vector<s16> samples = host::tap_waveform(200, 4);
+  ASSERT_EQ(haptics.load_waveform(0, samples, 'lpeM'), IoStatus::ok);
+  machine.session.run_for(soc::kSecond);
+  EXPECT_EQ(number('l92a', 203), 4u) << "done";
+  EXPECT_EQ(amplifier.get(kMemory), (samples.size() - 1) << 16 | 1 << 4 | 1);
+  EXPECT_EQ(amplifier.get(kMemory + 4), 0x1008u << 16 | 15 << 8);
+  for (u32 i = 0; i < samples.size(); i += 2)
+    ASSERT_EQ(amplifier.get(kMemory + 8 + 2 * i),
+              static_cast<u16>(samples[i]) | static_cast<u32>(samples[i + 1]) << 16);
+
+  const u32 words[] = {kShutdownEvent, 1};
+  const u8 mode = 1;
+  ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
+  EXPECT_EQ(audio.command(NodeCommand::handle_event, words, bytes_of(mode)).status, IoStatus::ok);
+  EXPECT_FALSE(amplifier.plays(1));
+  EXPECT_EQ(amplifier.get(0x1400), 0x11u) << "two pins start what it has";
+  EXPECT_EQ(amplifier.get(0x1440), 4u);
+  ASSERT_EQ(haptics.power('idle'), IoStatus::ok);
+  EXPECT_EQ(haptics.power('pwrd'), IoStatus::not_ready);
+}
+
+TEST_F(Haptics, TheAmplifiersRegistersCanBeSeen) {
+  struct [[gnu::packed]] {
+    RegisterAccess access{.node = 'l92a', .address_size = 4};
+    u32 address = 0, size = 8;
+  } request;
+  const host::HubAnswer answer = audio.command(NodeCommand::access_register, {}, bytes_of(request));
+  EXPECT_EQ(answer.status, IoStatus::ok);
+  EXPECT_EQ(Reader(answer.data).read<u64>(), 0x0035'A920u);
+  request.access.address_size = 3;
+  EXPECT_EQ(audio.command(NodeCommand::access_register, {}, bytes_of(request)).status, IoStatus::unsupported);
+  request.access = {.node = 'in0 ', .address_size = 4};
+  EXPECT_EQ(audio.command(NodeCommand::access_register, {}, bytes_of(request)).status, IoStatus::unsupported);
 }
 }  // namespace

@@ -109,7 +109,7 @@ TEST_F(Batches, HoldSixteenOrWhatThereIsWhenTheyEnd) {
 
 TEST_F(Batches, AlsoHaveWhatTheManagementControllerKnows) {
   constexpr u32 kMeasures = 0x424D'5354, kValue = 0x4230'4150;
-  host::SystemController controller(session, machine.driver);
+  host::SystemController& controller = machine.controller;
   controller.keys = {{kMeasures, {std::byte{0}}}, {kValue, host::HubBytes(4, std::byte{0x12})}};
   EXPECT_EQ(controller.connect(), IoStatus::ok);
   EXPECT_EQ(set(kMode, 1), IoStatus::ok);
@@ -131,7 +131,7 @@ TEST_F(Batches, AlsoHaveWhatTheManagementControllerKnows) {
 }
 
 TEST_F(Batches, LeaveOutAnAnswerThatComesAfterTheirEnd) {
-  host::SystemController controller(session, machine.driver);
+  host::SystemController& controller = machine.controller;
   controller.delay = 100 * soc::kMillisecond;
   EXPECT_EQ(controller.connect(), IoStatus::ok);
   EXPECT_EQ(set(kMode, 1), IoStatus::ok);

@@ -163,6 +163,8 @@ void show_sounds(host::HubMachine& machine) {
 // Stronger and stronger, as the motor moves.
 void show_taps(host::HubMachine& machine) {
   constexpr u32 kShort = 0, kLong = 1;
+  ignore(machine.controller.connect());  // which switches the amplifier on
+  machine.session.run_for(20 * soc::kMillisecond);
   host::HubHaptics haptics(machine.driver);
   ignore(haptics.load_waveform(kShort, host::tap_waveform(150, 2)));
   ignore(haptics.load_waveform(kLong, host::tap_waveform(150, 8)));
@@ -170,7 +172,7 @@ void show_taps(host::HubMachine& machine) {
   host::Rows rows{{"asked at", "waveform", "felt from", "to", "strength"}};
   for (const auto& [waveform, gain] : {std::pair(kShort, 0.25), {kShort, 1.0}, {kLong, 0.5}}) {
     const soc::Time asked = machine.chip.now();
-    auto& taps = machine.board.motor.taps;
+    auto& taps = machine.board.motor.pulses;
     taps.clear();
     ignore(haptics.tap(waveform, gain));
     machine.session.run_for(150 * soc::kMillisecond);

@@ -1,5 +1,7 @@
 #include "hub/buses/two_wire/i2c_raw_controller.h"
 
+#include <algorithm>
+
 #include "hub/buses/register_port.h"
 #include "hub/buses/sequencer/channel_state.h"
 #include "hub/buses/two_wire/program.h"
@@ -17,6 +19,11 @@ void I2CRawController::configureBus(HMXBusChannel& channel, const HMXBusSetup*) 
 void I2CRawController::applyBusConfig(HMXBusChannel& channel, const scm_channel_config*) {
   channel.state->transmit_unit = 4;
   channel.state->receive_unit = channel.owner ? channel.owner->configuration.value_bytes : 1;
+}
+
+// Values that come with their highest byte first.
+static void reverse_values(std::span<std::byte> result, u32 size) {
+  for (; result.size() >= size; result = result.subspan(size)) std::ranges::reverse(result.first(size));
 }
 
 // An address, and what is read or written there. What fails is tried once more.
@@ -37,5 +44,6 @@ KSQ_status I2CRawController::transfer(HMXBusChannel& channel, HMXSequence sequen
   for (int tries = 2; status != IoStatus::ok && tries > 0; --tries)
     status = master_.submit(program, result, channel.channel);
   channel.state->program.release();
+  if (status == IoStatus::ok && port.big_endian) reverse_values(result, port.value_bytes);
   return status == IoStatus::ok ? KSQ_ST_OK : KSQ_ST_UNKNOWN_STATE;
 }

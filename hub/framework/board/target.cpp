@@ -38,7 +38,7 @@ Sequencer* HMXBoardTarget::getSequencerDevice(u32 index) const {
 HMXRegisterPort* HMXBoardTarget::getBusClient(u32 index) const {
   switch (index) {
     case 0: return &light_port;
-    case 11: return &spare_port;
+    case 11: return &amplifier_port;
     default: return nullptr;
   }
 }

@@ -1,0 +1,82 @@
+#include "hub/audio/amplifier/calibration.h"
+
+#include <algorithm>
+
+#include "hub/audio/amplifier/registers.h"
+#include "hub/framework/log.h"
+
+namespace {
+bool adds_up(Bytes record) {
+  u16 sum = Reader(record.last(sizeof(u16))).read<u16>();
+  for (const std::byte byte : record.first(record.size() - sizeof(u16))) sum += std::to_integer<u16>(byte);
+  return sum == 0;
+}
+
+template <std::size_t size>
+IoStatus take(Bytes record, u32 tag, u8 first_version, u8 last_version, std::array<u8, size>& out) {
+  if (record.size() < size) return HMX_failure(IoStatus::bad_argument);
+  record = record.first(size);
+  Reader reader(record);
+  const u32 its_tag = reader.read<u32>();
+  const u8 version = reader.read<u8>();
+  if (its_tag != tag || version < first_version || version > last_version || !adds_up(record))
+    return HMX_failure(IoStatus::bad_argument);
+  std::memcpy(out.data(), record.data(), size);
+  return IoStatus::ok;
+}
+}  // namespace
+
+IoStatus AmplifierCalibration::take_hall_sensor(Bytes record) {
+  const IoStatus status = take(record, kHallSensorTag, 4, 5, hall_sensor);
+  has_hall_sensor |= status == IoStatus::ok;
+  return status;
+}
+
+IoStatus AmplifierCalibration::take_variant(Bytes record) {
+  if (!has_variant_boost || !has_variant_protection) return HMX_failure(IoStatus::no_mapping);
+  const IoStatus status = take(record, kVariantTag, 1, 1, variant);
+  if (status == IoStatus::ok && is_variant()) {
+    boost = variant_boost;
+    protection = variant_protection;
+  }
+  return status;
+}
+
+IoStatus AmplifierCalibration::configureBoostCoefficients() const {
+  using namespace amplifier;
+  constexpr AmplifierBoost kBuiltIn{.integral = 0x0301'0010,
+                                    .proportional = 0x03A1'2910,
+                                    .error_filter = 0,
+                                    .idle = 0x0063'0005,
+                                    .discontinuous = 0x0071'0030};
+  const AmplifierBoost& used = has_boost ? boost : kBuiltIn;
+  const Setting settings[] = {{kBoostDiscontinuous, used.discontinuous},
+                              {kBoostIntegral, used.integral},
+                              {kBoostProportional, used.proportional},
+                              {kBoostIdle, used.idle},
+                              {kBoostErrorFilter, used.error_filter}};
+  return write(std::span(settings).first(has_boost ? 5 : 4));
+}
+
+// The record's bytes are known by their places.
+IoStatus AmplifierCalibration::configureHallSensorCtrl() const {
+  constexpr u32 kVersion = 4, kFirst = 31, kSecond = 33, kThird = 571, kFourth = 572;
+  const bool has_fourth = hall_sensor[kVersion] == 5;
+  const u32 value = (hall_sensor[kFirst] & 0x7F) << 24 | (hall_sensor[kSecond] & 0x7F) << 16 |
+                    (hall_sensor[kThird] & 3) | (has_fourth ? (hall_sensor[kFourth] & 7) << 8 : 0);
+  return amplifier::change(amplifier::kHallSensor, has_fourth ? 0x7F7F'0703 : 0x7F7F'0003, value);
+}
+
+IoStatus AmplifierCalibration::configureAmpBPEOverRide() const {
+  using namespace amplifier;
+  return write(std::array{Setting{kProtectionThreshold, protection.threshold},
+                          Setting{kProtectionAttenuation, protection.attenuation},
+                          Setting{kProtectionOptions, protection.options}});
+}
+
+IoStatus AmplifierCalibration::configure_top() const {
+  if (has_hall_sensor)
+    if (const IoStatus status = configureHallSensorCtrl(); status != IoStatus::ok) return status;
+  if (has_protection) ignore(configureAmpBPEOverRide());
+  return IoStatus::ok;
+}

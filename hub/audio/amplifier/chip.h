@@ -1,0 +1,89 @@
+// 'l92a': the amplifier CS35L92, which drives a speaker with its first channel and the haptic motor with its second one.
+#pragma once
+#include "hub/audio/amplifier/programmer.h"
+#include "hub/audio/graph/node.h"
+#include "hub/framework/run_loops/pin_source.h"
+
+class AmplifierChip final : public AudioNodeBase {
+ public:
+  constexpr AmplifierChip() = default;
+
+  IoStatus init(RunLoop& run_loop) override;
+  void controllerReady() override;
+  void hostPowerChanged(bool is_awake) override;
+  void propertyChangeNotification(u32 node, u32 property, Bytes asset) override;
+  IoStatus readRegister(Bytes address, std::span<std::byte> data) override;
+  IoStatus writeRegister(Bytes address, Bytes data) override;
+
+  // What its clients want of it.
+  enum Event : u32 {
+    kAmp1On,  // the first channel, the second one, both
+    kAmp2On,
+    kAmp12On,
+    kAmp1Off,
+    kAmp2Off,
+    kAmp12Off,
+    kAmp1Ready,  // waits
+    kAmp2Ready,
+    kAmp12Ready,
+    kLowPower,
+    kNoLowPower,
+    kHostWakes,
+    kHostSleeps,
+  };
+  IoStatus setState(Event event);
+
+  bool isDeviceReady() const { return is_ready_; }
+  bool isClockReady();  // waits a little for it
+
+  static constexpr u32 kDumpSize = 1963;  // at most
+  IoStatus getAmpRegisterDump(Writer& out) const;
+
+ private:
+  static const NodeProperties kProperties;
+  const NodeProperties& properties() const override { return kProperties; }
+  static IoStatus set_hall_sensor(AmplifierChip& self, Bytes data);
+  static IoStatus set_variant(AmplifierChip& self, Bytes data);
+  template <auto record, auto has_record>
+  static IoStatus keep(AmplifierChip& self, Bytes data);
+  template <auto record, auto has_record>
+  static IoStatus keep_and_tell(AmplifierChip& self, Bytes data);
+  template <auto record, IoStatus (*set)(AmplifierChip&, Bytes)>
+  static constexpr NodeProperty calibrated(u32 id);
+
+  void request_reset();
+  void take_reset(IoStatus status);
+  void initHardware();
+  IoStatus bring_up();
+  IoStatus identify();
+  void take_interrupt();
+  IoStatus clearInterrupts();
+  IoStatus hold_for_host(bool on);
+  IoStatus enter_low_power();
+  IoStatus enable(u32 channels, bool on);
+  void calibrate();
+
+  IoStatus setLowPower(const u32& on);
+  IoStatus setTriggerPin(const u32& pin);
+  u32 ready() const { return is_ready_; }
+  u32 global_enable() const { return power_.global_enable; }
+  u32 channel_enable() const { return power_.channel_enable; }
+  u32 programming_state() const { return programmer_.state; }
+  u32 programming_index() const { return programmer_.index; }
+
+  AmplifierCalibration calibration_;
+  AmplifierPower power_{calibration_};
+  AmplifierProgrammer programmer_{power_};
+
+  RunLoop* run_loop_ = nullptr;
+  TimerRunLoopEventSource reset_{}, start_{};
+  GpioRunLoopEventSource interrupt_{47, KSQ_PIN_FALLS | 4 << 9};
+  u32 failed_resets_ = 0;
+  bool is_ready_ = false, has_clock_ = false, is_host_awake_ = true, is_held_for_host_ = false;
+  u32 is_low_power_ = 0, trigger_pin_ = 0;
+};
+
+// Properties that the system's shutdown sets.
+constexpr u32 kLowPowerMode = 202, kTriggerOutput = 301;
+
+extern AmplifierChip amplifier_chip;

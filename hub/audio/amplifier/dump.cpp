@@ -1,0 +1,54 @@
+// All registers of the amplifier that tell something about it.
+#include "hub/audio/amplifier/chip.h"
+#include "hub/audio/amplifier/registers.h"
+#include "hub/framework/log.h"
+
+namespace {
+struct DumpRange {
+  u16 first, count;
+};
+constexpr DumpRange kDump[] = {
+    {0x0000, 5},  {0x0020, 1}, {0x0200, 1},  {0x0400, 5},  {0x0428, 3},  {0x0500, 1},  {0x0800, 2},
+    {0x0C04, 2},  {0x1004, 1}, {0x1010, 8},  {0x1090, 8},  {0x1400, 5},  {0x1440, 5},  {0x1480, 1},
+    {0x14C0, 8},  {0x1804, 9}, {0x1C00, 1},  {0x2000, 1},  {0x2024, 1},  {0x2400, 1},  {0x2408, 15},
+    {0x2800, 11}, {0x3C00, 6}, {0x4400, 5},  {0x442C, 3},  {0x4480, 2},  {0x4528, 1},  {0x4580, 12},
+    {0x4800, 5},  {0x5004, 1}, {0x5010, 8},  {0x5090, 8},  {0x5800, 1},  {0x5810, 1},  {0x5840, 10},
+    {0x5880, 16}, {0x5A04, 1}, {0x5C00, 1},  {0x5C0C, 11}, {0x5C68, 16}, {0x7000, 5},  {0x7400, 5},
+    {0x7800, 4},  {0x8000, 9}, {0x8200, 1},  {0x8300, 3},  {0x8410, 3},  {0x8420, 8},  {0x8464, 10},
+    {0x8850, 1},  {0x9000, 3}, {0x9010, 1},  {0x9020, 1},  {0x9200, 1},  {0x9300, 6},  {0x9410, 12},
+    {0x9464, 10}, {0x9850, 1}, {0xA004, 4},  {0xB010, 1},  {0xB030, 1},  {0xB400, 16}, {0xB440, 16},
+    {0xB480, 16}, {0xB4C0, 2}, {0xC004, 14},
+};
+static_assert(std::size(kDump) == 66);
+constexpr u32 kHeader = 7;
+constexpr u32 size_of_dump() {
+  u32 size = kHeader;
+  for (const DumpRange& range : kDump) size += 2 * sizeof(u32) + range.count * sizeof(u32);
+  return size;
+}
+}  // namespace
+
+static_assert(AmplifierChip::kDumpSize == size_of_dump());
+
+// What cannot be read is left out, and so is what has no power.
+IoStatus AmplifierChip::getAmpRegisterDump(Writer& out) const {
+  constexpr u32 kFirstOfTop = 0x3C00, kLongest = 16;
+  constexpr u8 kFormat[] = {4, 4, 4};
+  if (!is_low_power_ && !is_ready_) return HMX_failure(IoStatus::no_device);
+  if (out.left() < kDumpSize) return HMX_failure(IoStatus::bad_argument);
+  out.write(kFormat);
+  u8* const length = out.rest().data();
+  out.skip(sizeof(u32));
+  const std::size_t start = out.used();
+  for (const auto& [first, count] : kDump) {
+    u32 values[kLongest];
+    if (first >= kFirstOfTop && !power_.is_top_on()) continue;
+    if (amplifier::read_row(first, std::span(values).first(count)) != IoStatus::ok) continue;
+    out.write(u32{first});
+    out.write(u32{count});
+    out.write(values, count * sizeof(u32));
+  }
+  const u32 written = static_cast<u32>(out.used() - start);
+  std::memcpy(length, &written, sizeof written);
+  return IoStatus::ok;
+}

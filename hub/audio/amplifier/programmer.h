@@ -1,0 +1,54 @@
+// Writes waveforms and register sequences into the amplifier's memory, some registers at a time, so that others have their
+// turn meanwhile. The chip plays them without this processor.
+#pragma once
+#include "hub/audio/amplifier/power.h"
+#include "hub/audio/assets/store.h"
+#include "hub/framework/circular_buffer.h"
+#include "hub/framework/run_loops/run_loop.h"
+
+class AmplifierProgrammer {
+ public:
+  constexpr explicit AmplifierProgrammer(AmplifierPower& power) : power_(power) {}
+
+  void init(RunLoop& run_loop);
+  void start();  // the chip is ready
+  void stop();
+  IoStatus take_waveform(Bytes asset);
+  IoStatus take_sequence(Bytes asset);
+
+  // What is under way, or has failed.
+  enum State : u32 { kIdle, kStart, kWriting, kTrigger, kDone };
+  State state = kIdle;
+  u32 index = 0;  // a sequence has 1 in the upper half
+
+ private:
+  struct Request {
+    bool is_sequence;
+    u32 number;
+  };
+
+  IoStatus request(const Request& request);
+  AssetStore& store() const;
+  void step();
+  IoStatus prepare();
+  IoStatus write_headers(const AudioResource& waveform, u32 address);
+  IoStatus write_some();
+  IoStatus write_words(u32 first, u32 count);
+  u32 word_at(u32 place) const;
+  IoStatus configure_trigger();
+  void finish_asset();
+  void finish(bool has_failed);
+
+  AmplifierPower& power_;
+  CircularBuffer<Request, 11> requests_;
+  Request current_{};
+  bool is_ready_ = false, is_running_ = false, holds_top_ = false, holds_asset_ = false;
+
+  Bytes data_{};
+  u32 address_ = 0, written_ = 0, failures_ = 0;  // words; in a row
+  u64 pause_ = 0;
+  TimerRunLoopEventSource step_{};
+};
+
+// Pins of the chip that start sequences while nothing else can.
+std::span<const u32> amplifier_trigger_pins();

@@ -1,0 +1,49 @@
+// The amplifier CS35L92 and its registers, which lie four apart. Numbers from kMemory on are its own memory.
+#pragma once
+#include <span>
+
+#include "common/io_status.h"
+
+namespace amplifier {
+enum Register : u32 {
+  kIdentity = 0x0000,
+  kRevision = 0x0004,
+  kGlobalEnable = 0x0400,
+  kPowerSupply = 0x0428,
+  kSequenceStatus = 0x0430,
+  kClockDetection = 0x0804,
+  kInterrupts = 0x1014,
+  kInterruptMask = 0x1094,
+  kPinInputs = 0x1400,
+  kPinOutputs = 0x1440,
+  kTemperatureWarning = 0x1C00,
+  kBypass = 0x2000,
+  kBoostVoltage = 0x2400,
+  kBoostContinuous = 0x2408,
+  kBoostDiscontinuous = 0x240C,
+  kBoostIdle = 0x2410,
+  kBoostIntegral = 0x2418,
+  kBoostProportional = 0x241C,
+  kBoostErrorFilter = 0x2440,
+  kBrownOut = 0x2800,  // nine of them
+  kBrownOutSoftStart = 0x2808,
+  kChannels = 0x4400,
+  kHallSensor = 0x780C,
+  kProtectionThreshold = 0x8464,  // of the first channel against brown-outs
+  kProtectionAttenuation = 0x8468,
+  kProtectionOptions = 0x8480,
+  kStartSequence = 0xC004,
+  kMemory = 0x1000'0000,
+};
+
+struct Setting {
+  u32 number, value;
+};
+
+// They try several times. Each waits for the bus.
+IoStatus read(u32 number, u32& value);
+IoStatus write(u32 number, u32 value);
+IoStatus write(std::span<const Setting> settings);    // until one fails
+IoStatus change(u32 number, u32 mask, u32 value);     // the bits of the mask
+IoStatus read_row(u32 first, std::span<u32> values);  // once; at most sixteen
+}  // namespace amplifier

@@ -1,0 +1,40 @@
+#include "hub/audio/assets/resource_nodes.h"
+
+// What has arrived as it was sent is accepted, even if there is no place for it. Then the amplifier hears of it.
+IoStatus ResourceNode::load(AudioNodeBase& node, Bytes packet) {
+  auto& self = static_cast<ResourceNode&>(node);
+  Bytes asset;
+  if (const IoStatus status = unpack_asset(packet, asset); status != IoStatus::ok) return status;
+  if (self.store.load(asset) == IoStatus::ok)
+    if (AudioNodeBase* const amplifier = find_audio_node('l92a'))
+      amplifier->propertyChangeNotification(self.record->identifier, kLoadAsset, asset);
+  return IoStatus::ok;
+}
+
+constinit const NodeProperties ResourceNode::kProperties{
+    .inherited = &AudioNodeBase::kProperties,
+    .own =
+        {
+            {200, readable<&ResourceNode::count_>(200).get,
+             [](AudioNodeBase&, Bytes) { return IoStatus::unsupported; }},
+            {kLoadAsset, nullptr, load},
+            readable<&ResourceNode::free_bytes>(202),
+            readable<&ResourceNode::used_bytes>(203),
+        },
+};
+
+namespace {
+constexpr u32 kWaveforms = 1, kSequences = 10, kSequenceNumbers = 2;  // more are not asked for
+constinit std::array<std::byte, 6144> waveform_memory{};
+constinit std::array<std::byte, 1536> sequence_memory{};
+constinit std::array<AssetStore::Slot, kWaveforms> waveform_slots{};
+constinit std::array<AssetStore::Slot, kSequenceNumbers> sequence_slots{};
+}  // namespace
+
+constinit ResourceNode amplifier_waveforms(read_waveform, kWaveforms, waveform_slots,
+                                           AssetMemory(waveform_memory, 512));
+constinit ResourceNode amplifier_sequences(read_firmware_data, kSequences, sequence_slots,
+                                           AssetMemory(sequence_memory, 128));
+
+AUDIO_NODE(lpem, amplifier_waveforms);
+AUDIO_NODE(amfw, amplifier_sequences);

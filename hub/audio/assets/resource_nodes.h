@@ -1,0 +1,25 @@
+// 'lpeM' and 'amfw': waveforms and sequences that the amplifier keeps in its own memory, and plays by itself.
+#pragma once
+#include "hub/audio/assets/store.h"
+#include "hub/audio/graph/node.h"
+
+class ResourceNode final : public AudioNodeBase {
+ public:
+  constexpr ResourceNode(AssetStore::Format& format, u32 count, std::span<AssetStore::Slot> slots,
+                         const AssetMemory& memory)
+      : store(format, slots, memory), count_(count) {}
+
+  AssetStore store;
+
+ private:
+  static const NodeProperties kProperties;
+  const NodeProperties& properties() const override { return kProperties; }
+
+  static IoStatus load(AudioNodeBase& node, Bytes packet);
+  u32 free_bytes() const { return store.memory.freeBytes(); }
+  u32 used_bytes() const { return store.memory.usedBytes(); }
+
+  const u32 count_;
+};
+
+extern ResourceNode amplifier_waveforms, amplifier_sequences;

@@ -1,0 +1,104 @@
+#include "hub/audio/node_commands.h"
+
+#include <bit>
+
+#include "common/bytes.h"
+#include "hub/audio/amplifier/chip.h"
+#include "hub/framework/log.h"
+
+namespace {
+IoStatus identify(Reader payload, Writer& out) {
+  const u32 which = payload.read<u32>();
+  const auto nodes = all_audio_nodes();
+  return !payload.failed() && out.write(which < nodes.size() ? nodes[which].identifier : ~0u)
+             ? IoStatus::ok
+             : IoStatus::bad_argument;
+}
+
+template <auto action>
+IoStatus change_client(Reader payload, Writer&) {
+  const u32 which = payload.read<u32>(), client = payload.read<u32>();
+  if (payload.failed()) return IoStatus::bad_argument;
+  AudioNodeBase* const node = find_audio_node(which);
+  return node ? (node->*action)(client) : IoStatus::no_device;
+}
+
+// Its size, then the value.
+IoStatus get_property(Reader payload, Writer& out) {
+  const u32 node = payload.read<u32>(), property = payload.read<u32>();
+  if (payload.failed() || out.left() < sizeof(u32)) return IoStatus::bad_argument;
+  Writer value(out.rest().subspan(sizeof(u32)));
+  const IoStatus status = getDeviceProperty(node, property, value);
+  if (status != IoStatus::ok) return status;
+  const u32 size = static_cast<u32>(value.used());
+  out.write(size);
+  out.skip(size);
+  return IoStatus::ok;
+}
+
+IoStatus set_property(Reader payload, Writer&) {
+  const u32 node = payload.read<u32>(), property = payload.read<u32>();
+  const Bytes value = payload.take(payload.read<u32>());
+  return payload.failed() ? IoStatus::bad_argument : setDeviceProperty(node, property, value);
+}
+
+IoStatus access_register(Reader payload, Writer& out) {
+  const auto access = payload.read<RegisterAccess>();
+  if (!payload.failed() && (access.address_size > 8 || std::popcount(access.address_size) != 1))
+    return IoStatus::unsupported;
+  const Bytes address = payload.take(access.address_size);
+  const u32 size = payload.read<u32>();
+  if (access.is_write) {
+    const Bytes data = payload.take(size);
+    return payload.failed() ? IoStatus::bad_argument : writeRegister(access.node, address, data);
+  }
+  if (payload.failed()) return IoStatus::bad_argument;
+  const std::span data = std::as_writable_bytes(out.rest().first(std::min<u64>(size, out.left())));
+  const IoStatus status = readRegister(access.node, address, data);
+  if (status == IoStatus::ok) out.skip(data.size());
+  return status;
+}
+
+// The amplifier plays on without this processor, and may be told to by its pin.
+IoStatus handleSystemShutdown(Bytes payload) {
+  constexpr u32 kKeepsPin = 1 << 2, kOn = 1, kPin = 3;
+  const u32 mode = Reader(payload).read<u8>();
+  IoStatus status = payload.empty() ? IoStatus::bad_argument : IoStatus::ok;
+  if (mode) status = setDeviceProperty('l92a', kLowPowerMode, bytes_of(kOn));
+  if (mode && status == IoStatus::ok && !(mode & kKeepsPin))
+    status = setDeviceProperty('l92a', kTriggerOutput, bytes_of(kPin));
+  HMX_log(kLogError, "%s: lpms:%#x -> %#x", "handleSystemShutdown", mode, static_cast<u32>(status));
+  return status;
+}
+
+IoStatus handle_event(Reader payload, Writer&) {
+  const u32 event = payload.read<u32>();
+  const Bytes details = payload.take(payload.read<u32>());
+  return payload.failed() || event != kShutdownEvent ? IoStatus::bad_argument : handleSystemShutdown(details);
+}
+
+using Handler = IoStatus (*)(Reader payload, Writer& out);
+constexpr Handler kHandlers[] = {
+    [](Reader, Writer&) { return IoStatus::ok; },
+    identify,
+    change_client<&AudioNodeBase::attach>,
+    change_client<&AudioNodeBase::detach>,
+    get_property,
+    set_property,
+    access_register,
+    [](Reader, Writer&) { return IoStatus::bad_argument; },  // there is nothing to debug
+    handle_event,
+};
+}  // namespace
+
+IoStatus take_node_command(Bytes packet, Writer& out) {
+  Reader reader(packet);
+  const auto header = reader.read<AudioPacket>();
+  if (reader.failed() || header.length < sizeof header) return HMX_failure(IoStatus::bad_argument);
+  const Reader payload(reader.take(header.length - sizeof header));
+  const u32 code = static_cast<u32>(header.kind);
+  if (!reader.failed() && code - kFirstNodeCommand < std::size(kHandlers))
+    return kHandlers[code - kFirstNodeCommand](payload, out);
+  HMX_log(kLogError, "bad command code: 0x%x", code);
+  return IoStatus::bad_argument;
+}

@@ -1,0 +1,68 @@
+#include "soc/hub/cs35l92.h"
+
+namespace soc {
+namespace {
+enum Register : u32 {
+  kIdentity = 0x0000,
+  kGlobalEnable = 0x0400,
+  kSequenceStatus = 0x0430,
+  kInterrupts = 0x1014,
+  kInterruptMask = 0x1094,
+  kChannels = 0x4400
+};
+constexpr u32 kTopAndBoost = 0x1F, kRunsSequence = 1 << 5, kSequenceDone = 1 << 6;
+constexpr u32 kPort = 0x4101, kChannelBits[] = {0x02, 0xC4};
+constexpr u32 kClock = 3 << 4;
+}  // namespace
+
+Cs35l92::Cs35l92(Surroundings& chip) : RegisterChip({.address_bytes = 4, .value_bytes = 4}), chip_(chip) {
+  start_afresh();
+}
+
+void Cs35l92::start_afresh() {
+  registers_ = {{kIdentity, 0x0035'A920}, {kGlobalEnable, 0x1D}, {kInterruptMask, ~0u}};
+  events_ = 0;
+}
+
+void Cs35l92::release_reset(bool released) {
+  before_change();
+  if (released && !is_released_) start_afresh();
+  is_released_ = released;
+  released_ = chip_.now();
+}
+
+bool Cs35l92::start(bool reading) {
+  answers = !is_stuck && is_released_ && chip_.now() - released_ >= kStartTime;
+  return RegisterChip::start(reading);
+}
+
+u32 Cs35l92::get(u32 number) const {
+  const auto found = registers_.find(number);
+  return found == registers_.end() ? 0 : found->second;
+}
+
+bool Cs35l92::plays(u32 channel) const {
+  const u32 wanted = kPort | kChannelBits[channel];
+  return is_released_ && (get(kGlobalEnable) & kTopAndBoost) == kTopAndBoost &&
+         (get(kChannels) & wanted) == wanted;
+}
+
+void Cs35l92::raise(u32 events) {
+  events_ |= events;
+  interrupt(events_ & ~get(kInterruptMask));
+}
+
+u32 Cs35l92::read_register(u32 number) {
+  if (number == kInterrupts) return events_ | (has_clock ? kClock : 0);
+  if (number == kSequenceStatus) return get(kGlobalEnable) & kRunsSequence ? kSequenceDone : 0;
+  return get(number);
+}
+
+void Cs35l92::write_register(u32 number, u32 value) {
+  if (number == kGlobalEnable || number == kChannels) before_change();
+  if (number != kInterrupts) registers_[number] = value;
+  if (number == kInterrupts) events_ &= ~value;
+  interrupt(events_ & ~get(kInterruptMask));
+}
+
+}  // namespace soc

@@ -1,0 +1,44 @@
+// The amplifier CS35L92 on its two wires. Each of its two channels plays while it, the boost converter, the chip's top and
+// its audio port are on.
+#pragma once
+#include <map>
+
+#include "soc/register_chip.h"
+#include "soc/surroundings.h"
+
+namespace soc {
+
+class Cs35l92 : public RegisterChip {
+ public:
+  explicit Cs35l92(Surroundings& chip);
+
+  void release_reset(bool released);
+  bool plays(u32 channel) const;
+
+  bool is_stuck = false;  // it acknowledges nothing any more
+  bool has_clock = true;
+  void raise(u32 events);  // something has gone wrong inside
+
+  std::function<void(bool level)> interrupt = [](bool) {};
+  std::function<void()> before_change = [] {};  // of what it plays
+
+  u32 get(u32 number) const;
+
+  bool start(bool reading) override;
+
+ private:
+  static constexpr Time kStartTime = kMillisecond;
+
+  u32 read_register(u32 number) override;
+  void write_register(u32 number, u32 value) override;
+  u32 behind(u32 number) const override { return number + 4; }
+  void start_afresh();
+
+  Surroundings& chip_;
+  std::map<u32, u32> registers_;
+  bool is_released_ = false;
+  Time released_ = 0;
+  u32 events_ = 0;
+};
+
+}  // namespace soc

@@ -1,0 +1,31 @@
+// What an amplifier drives: the motor that pulses the wearer, or a speaker. He notices pulses with a pause between them.
+#pragma once
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "soc/core/time.h"
+
+namespace soc {
+
+class Transducer {
+ public:
+  struct Pulse {
+    Time start, end;
+    double strength;  // 1 is the strongest
+  };
+
+  void drive(Time time, double level) {
+    constexpr Time kPause = 5 * kMillisecond;
+    constexpr double kNoticed = 0.01;
+    const double strength = std::abs(level);
+    if (strength < kNoticed) return;
+    if (pulses.empty() || time > pulses.back().end + kPause) pulses.push_back({time, time, strength});
+    pulses.back().end = time;
+    pulses.back().strength = std::max(pulses.back().strength, strength);
+  }
+
+  std::vector<Pulse> pulses;
+};
+
+}  // namespace soc
