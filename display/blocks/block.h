@@ -24,6 +24,11 @@ struct PipeServices {
   // What the factory has measured of this display. Empty if there is nothing.
   virtual std::vector<u8> read_product_data(const char* name) = 0;
   virtual void publish(const char* name, u32 value) = 0;  // in the host's registry
+  virtual void publish_long(const char* name, u64 value) = 0;
+
+  // Hz; 0: nobody knows
+  virtual u64 getClockFrequency(u32 index) = 0;  // 0: the pipe's own, 1: of the panel's pixels
+  virtual u64 read_frequency(const char* name) = 0;
 
   VelkoRegisterStream stream;
   PropMgr properties;

@@ -8,6 +8,8 @@
 #include "display/pipeline/active_region.h"
 #include "display/pipeline/unified_pipeline.h"
 #include "display/protocol/driver_calls.h"
+#include "display/registry/host_services.h"
+#include "display/registry/publications.h"
 #include "kernel/threads/wait.h"
 
 namespace GXV {
@@ -68,6 +70,7 @@ bool UPPipe::did_boot(std::string_view panel) {
   prc_.set_frame_size(width, height);
   is_lcd = read_node("lcd-panel", 0) != 0;
   compensation_.did_boot();
+  skips_checks_ = read_node("no-verify", 0) != 0;
   colour_.did_boot(read_product_data("primary-calibration-matrix"));
   timing_.select(tunables_.panel());
   block_data.in_gate = [](const GXVBlockManager::Action& action) {
@@ -147,6 +150,18 @@ void UPPipe::learn_screen_space() {
 }
 std::vector<u8> UPPipe::read_product_data(const char* name) { return framebuffer_.read_product_data(name); }
 void UPPipe::publish(const char* name, u32 value) { framebuffer_.setPropertyU32(name, value); }
+void UPPipe::publish_long(const char* name, u64 value) {
+  publish_named_os_number(name, OSNumber::withNumber(value, 64).get());
+}
+
+u64 UPPipe::getClockFrequency(u32 index) {
+  const auto provider = HostServices::instance().getProviderService();
+  return provider ? provider->clock_rate(index) : 0;
+}
+u64 UPPipe::read_frequency(const char* name) {
+  const auto provider = HostServices::instance().getProviderService();
+  return provider ? provider->read(UPIOSvcProxy::kLongWord, name).value_or(0) : 0;
+}
 
 // Whatever stands in the way of it, the whole panel can be updated instead.
 void UPPipe::program_active_region(const SwapRequest& request, const LayerCrossbar& crossbar) {
@@ -190,7 +205,7 @@ bool UPPipe::read_boot_surface(u32* format, InOut<std::array<u64, 3>> addresses,
 }
 
 void UPPipe::get_largest_source(u32* width, u32* height) const {
-  if (width) *width = widest_downscaled_;
+  if (width) *width = clocks_.widest_downscaled();
   if (height) *height = 4096;
 }
 

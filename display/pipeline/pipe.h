@@ -15,6 +15,7 @@
 #include "display/library/event_source.h"
 #include "display/pipeline/brightness_correction.h"
 #include "display/pipeline/burn_in_temperatures.h"
+#include "display/pipeline/clocks.h"
 #include "display/pipeline/colour.h"
 #include "display/pipeline/run_modes.h"
 #include "display/protocol/call.h"
@@ -38,6 +39,8 @@ class UPPipe final : public PipeServices, PropertyOwner {
   RunModes& run_modes() { return run_modes_; }
 
   // Frames
+  static constexpr u32 kWidestSource = 576, kHighestSource = 4096,
+                       kMostSourcePixels = kWidestSource * kHighestSource;
   bool verify_surfaces(SwapRequest& request);  // widens what is too narrow to be read
   GXVStatus program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]);
   bool takes_frames() const { return !is_stopped_; }
@@ -46,6 +49,8 @@ class UPPipe final : public PipeServices, PropertyOwner {
   u32 hardware_frame() const;                              // that it works on, or has worked on last
   void learn_screen_space();                               // from the host's driver
   void frame_presented(u64 time) { frame_start_ = time; }  // ticks
+  bool read_limits();  // and tells the host of them
+  void updateFrequencies() { clocks_.updateFrequencies(); }
   void set_wake_up_time(u64 time) { wake_up_time_ = time; }
   // The hardware shows what has been programmed, at once or at a time.
   void swap_flush_stream(u32 frame_index, u64 due = 0);
@@ -73,6 +78,9 @@ class UPPipe final : public PipeServices, PropertyOwner {
 
   void request_kpe() override;
   bool read_node_u32_array(const char* name, std::span<u32> values) override;
+  u64 getClockFrequency(u32 index) override;
+  u64 read_frequency(const char* name) override;
+  void publish_long(const char* name, u64 value) override;
   std::vector<u8> read_product_data(const char* name) override;
   void publish(const char* name, u32 value) override;
 
@@ -97,7 +105,7 @@ class UPPipe final : public PipeServices, PropertyOwner {
   u32 frame_index_ = 0;  // programmed last
   bool is_stopped_ = false;
   bool skips_checks_ = false;
-  u32 widest_downscaled_ = 576;  // source of a video
+  PipeClocks clocks_{*this};
 
   Property<RuntimeProperty::enablePartialUpdate> updates_parts_{properties, true};
   Property<RuntimeProperty::brightnessLevel> brightness_{properties, *this, 1 << 16};

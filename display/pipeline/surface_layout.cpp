@@ -87,19 +87,22 @@ u32 compressed_tile_class(u32 code, u32 plane) {
   return kNoTileClass;
 }
 
+GpuBlocks gpu_blocks(const SurfacePlane& plane) {
+  const u32 element = plane.bytes_per_element, width = element >= 8 ? 8 : 16, height = element == 16 ? 8 : 16;
+  return {static_cast<u32>(blocks(plane.width, width)), static_cast<u32>(blocks(plane.height, height))};
+}
+
 bool verify_kpw_surface(const HostSurface& surface, u32 index) {
-  constexpr u32 kTileBytes = 16384;
   const SurfacePlane plane = surface.plane(index);
   const u32 row = plane.bytes_per_row, element = plane.bytes_per_element;
   u64 height = plane.height;
   if (!element) return false;
   if (plane.tiling == SurfacePlane::kTiled) {
-    const int power = std::bit_width(kTileBytes / element - 1);  // of the elements in a tile
-    if (row % (1u << power / 2)) {
+    if (row % (1u << gpu_tile_bits(element) / 2)) {
       log_error("GXV %s: Pitch is not tile width aligned \n", __func__);
       return false;
     }
-    const u64 tile_height = 1u << (power + 1) / 2;
+    const u64 tile_height = 1u << gpu_tile_row_bits(element);
     height = (height + tile_height - 1) / tile_height * tile_height;
   } else {
     if (!std::has_single_bit(row)) {
@@ -115,10 +118,8 @@ bool verify_kpw_surface(const HostSurface& surface, u32 index) {
   }
   if (surface.compression_kind(index) != SurfaceCompression::kGpu) return true;
   if (!regions_are_aligned(*surface.compression_of(index), __func__)) return false;
-  const u32 block_width = element == 16 ? 8 : 16, block_height = element == 16 ? 8 : 16;
-  const u32 across = element == 8 ? 8 : block_width;
-  const u64 headers =
-      2 * std::bit_ceil(blocks(plane.width, across)) * std::bit_ceil(blocks(plane.height, block_height));
+  const auto [across, down] = gpu_blocks(plane);
+  const u64 headers = u64{2} * std::bit_ceil(across) * std::bit_ceil(down);
   if (headers + data <= plane.size) return true;
   log_error("GXV %s: Planesize insufficient for meta and data\n", __func__);
   return false;

@@ -60,6 +60,7 @@ bool UnifiedPipeline::start_tarmac_gated() {
   properties().flush();
   figures_.flush();
   pipe_.learn_screen_space();
+  static_cast<void>(pipe_.read_limits());
   call_host(driver_calls::services_known);
   if (!call_host(driver_calls::may_start)) {
     log_error("%s: start_hardware_boot failed.\n", __func__);

@@ -47,8 +47,9 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   void swap_begin_gated() override;
   bool read_node_u32_array(const char* name, std::span<u32> values);  // false: there is no such property
 
-  std::vector<u8> read_product_data(const char* name);                             // empty: there is none
-  void setPropertyU32(const char* name, u32 value) { figures_.set(name, value); }  // in the host's registry
+  std::vector<u8> read_product_data(const char* name);  // empty: there is none
+  // In the host's registry
+  void setPropertyU32(const char* name, u32 value) { figures_.set(name, value); }
 
   GXV::UPPipe& pipe() { return pipe_; }
   GXV::PropMgr& properties() { return pipe_.properties; }

@@ -39,6 +39,10 @@ inline constexpr Call<'D204', u32()> screen_space;  // ScreenSpace, of the pictu
 inline constexpr Call<'D575', HostCode(Out<u32> divisor)>
     scale_divisor;  // of the display's size for its clients
 
+// The host knows what the pipe can show; whether that will do.
+inline constexpr Call<'D000', u32()> limits_known;
+inline constexpr Call<'D001', u32()> limits_accepted;
+
 // A runtime property has another value now.
 inline constexpr Call<'D300', void(u32 id, u32 value)> property_changed;
 

@@ -101,7 +101,8 @@ DisplayRegistry::DisplayRegistry(DisplayLink& link) {
   link.answer(driver_calls::has_provider_service, [] { return true; });
   link.answer(driver_calls::has_product_service, [] { return true; });
   link.answer(driver_calls::has_power_unit_service, [] { return true; });
-  link.answer(driver_calls::has_framebuffer_service, [] { return true; });
+  link.answer(driver_calls::default_stride, [] { return u32{64}; });
+  link.answer(driver_calls::clock_rate, [this](u32, u32 index) { return clocks.at(index); });
   link.answer(driver_calls::has_backlight_service, [] { return false; });
   link.answer(driver_calls::has_memory_service, [] { return false; });
   link.answer(driver_calls::read_node, [this](const HostKey& key, u32 count, InOut<NodeFigures> values) {

@@ -16,6 +16,7 @@ class DisplayRegistry {
 
   std::map<std::string, Property> shown;               // by the display, or for a service of its
   std::map<std::pair<u32, std::string>, u64> figures;  // of services
+  std::array<u64, 2> clocks{200'000'000, 17'500'000};  // Hz: of the display pipe, and of the panel's pixels
   std::map<std::string, std::vector<u32>> node;        // what is configured for the display
 
  private:

@@ -1,7 +1,5 @@
 #include "soc/display/blender.h"
 
-#include <stdexcept>
-
 namespace soc {
 namespace {
 constexpr u64 kControl = 0x60004, kBlue = 0x60008, kFirstInput = 0x60014, kCurves = 0x6001C;
@@ -28,14 +26,14 @@ Image<Light> Blender::blend(u32 width, u32 height, std::span<const PlacedLayer, 
 
 void Blender::lay(const PlacedLayer& layer, Mode mode, Image<Light>& onto) const {
   const Image<Pixel>& image = layer.image;
-  if (layer.left + image.width > onto.width || layer.top + image.height > onto.height)
-    throw std::runtime_error("the display pipe shows more than the panel has");
   Light colour = image.pixels[0].colour, light = decode(colour);
   for (u32 y = 0; y < image.height; ++y)
     for (u32 x = 0; x < image.width; ++x) {
+      const u32 right = static_cast<u32>(layer.left) + x, below = static_cast<u32>(layer.top) + y;
+      if (right >= onto.width || below >= onto.height) continue;  // beside the panel
       const Pixel& pixel = image.at(x, y);
       if (pixel.colour != colour) light = decode(colour = pixel.colour);  // neighbours are often the same
-      Light& under = onto.at(layer.left + x, layer.top + y);
+      Light& under = onto.at(right, below);
       if (mode == kOpaque) {
         under = light;
         continue;

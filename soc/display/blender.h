@@ -7,7 +7,7 @@
 namespace soc {
 
 struct PlacedLayer {
-  u32 left, top;
+  s32 left, top;
   Image<Pixel> image;
 };
 

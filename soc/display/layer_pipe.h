@@ -12,8 +12,8 @@ class LayerPipe {
   LayerPipe(const Storage& registers, u64 place, bool is_partial);  // for a part of the panel
 
   bool is_on() const { return is_on_; }
-  u32 left() const { return destination_.x; }  // in the part that is updated
-  u32 top() const { return destination_.y; }
+  s32 left() const { return static_cast<s16>(destination_.x); }  // in the part that is updated
+  s32 top() const { return static_cast<s16>(destination_.y); }
   u32 width() const { return destination_.width; }
   u32 height() const { return destination_.height; }
 

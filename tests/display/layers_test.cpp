@@ -259,4 +259,25 @@ TEST_F(Layers, OnlyWhatHasChangedIsUpdated) {
     }
   }
 }
+
+TEST_F(Layers, MayLieBesideThePanelInPart) {
+  const host::Surface surface = paint(driver, {.width = 64, .height = 64}, [](u32, u32) {
+    return Colour{1, 1, 1};
+  });
+  const auto& picture = show({{surface, {}, {-40, 460, 64, 64}}});
+  for (const auto& [x, y, pixel] :
+       {std::tuple{23, 460, 0xFF'FFFFu}, {24, 460, kBackground}, {23, 459, kBackground}})
+    EXPECT_EQ(picture.at(x, y), pixel);
+}
+
+TEST_F(Layers, TheHostLearnsTheirLimits) {
+  auto& shown = driver.registry.shown;
+  EXPECT_EQ(shown["GXVMaxSrcPixels"]["MaxSrcRectWidth"].number, 576u);
+  EXPECT_EQ(shown["GXVMaxSrcPixels"]["VideoClock"].number, driver.registry.clocks[1]);
+  EXPECT_EQ(shown["GXVMaxSrcPixels"]["MaxVideoSrcDownscalingWidth"].number, 9051u);
+  EXPECT_EQ(shown["DisplayPipePlaneBaseAlignment"]["DefaultStride"].number, 64u);
+  EXPECT_EQ(shown["GXVScalingLimits"]["YUVLayer_MaxScale"].number, 4u);
+  EXPECT_EQ(shown["PixelClock"].number, driver.registry.clocks[0]);
+  EXPECT_EQ(driver.figures["MaxVideoSrcDownscalingWidth"], 9051u);
+}
 }  // namespace

@@ -4,18 +4,11 @@
 #include <bit>
 
 #include "display/library/log.h"
+#include "display/pipeline/surface_layout.h"
 
 namespace GXV {
 namespace {
 constexpr u32 power_of(u32 size) { return size > 1 ? static_cast<u32>(std::bit_width(size - 1)) : 0; }
-
-struct Blocks {  // that the GPU compresses
-  u32 across, down;
-};
-Blocks blocks_of(const SurfacePlane& plane) {
-  const u32 height = plane.bytes_per_element == 16 ? 8 : 16, width = plane.bytes_per_element >= 8 ? 8 : 16;
-  return {(plane.width + width - 1) / width, (plane.height + height - 1) / height};
-}
 
 void place_compressed_rows(const SurfaceCompression& record, u32 element, PlanePlace& place) {
   place = {
@@ -26,16 +19,15 @@ void place_compressed_rows(const SurfaceCompression& record, u32 element, PlaneP
 }
 
 void place_twiddled(const SurfacePlane& plane, const SurfaceCompression* record, PlanePlace& place) {
-  constexpr u32 kTileBytes = 16384;
   const bool is_tiled = plane.tiling == SurfacePlane::kTiled;
-  const u32 tile_rows = (power_of(kTileBytes / std::max<u32>(plane.bytes_per_element, 1)) + 1) / 2;
+  const u32 tile_rows = gpu_tile_row_bits(plane.bytes_per_element);
   if (is_tiled) place.bytes_per_row <<= tile_rows;  // a row of tiles
   if (!record || record->kind == SurfaceCompression::kNone) return;
   u32 data = 0, headers = 0;
   if (record->kind == SurfaceCompression::kGpu) {
     const u32 height = is_tiled ? (plane.height + (1u << tile_rows) - 1) >> tile_rows << tile_rows
                                 : std::bit_ceil(+plane.height);
-    const auto [across, down] = blocks_of(plane);
+    const auto [across, down] = gpu_blocks(plane);
     data = height * plane.bytes_per_row;
     headers = 2 * std::bit_ceil(across) * std::bit_ceil(down);
   }
@@ -72,7 +64,7 @@ u32 twiddled_sides(const HostSurface& surface, u32 index) {
   const SurfacePlane plane = surface.plane(index);
   u32 sides = (power_of(plane.width) & 15) | (power_of(plane.height) & 15) << 4;
   if (surface.compression_kind(index) == SurfaceCompression::kGpu) {
-    const auto [across, down] = blocks_of(plane);
+    const auto [across, down] = gpu_blocks(plane);
     sides |= (power_of(across) & 15) << 8 | (power_of(down) & 15) << 12;
   }
   return sides;

@@ -1,0 +1,59 @@
+// What the pipe can show, for the host to make nothing else.
+#include "display/link/link.h"
+#include "display/pipeline/pipe.h"
+#include "display/pipeline/surface_checks.h"
+#include "display/protocol/registry_calls.h"
+#include "display/registry/publications.h"
+
+namespace GXV {
+namespace {
+struct Limit {
+  const char* name;
+  u64 value;
+};
+struct Limits {
+  const char* name;
+  std::vector<Limit> limits;
+};
+
+void show(const Limits& all) {
+  const auto dictionary = make<OSDictionary>();
+  for (const auto& [name, value] : all.limits)
+    dictionary->setObject(name, OSNumber::withNumber(value, value >> 32 ? 64 : 32));
+  publish_named_os_dictionary(all.name, dictionary.get());
+}
+}  // namespace
+
+bool UPPipe::read_limits() {
+  clocks_.updateFrequencies();
+  show({"DisplayPipeStrideRequirements",
+        {{"StrideLinearHorizontal", kRowAlignment}, {"StrideLinearVertical", 1}}});
+  show({"GXVMaxSrcPixels",
+        {{"MaxSrcRectWidth", kWidestSource},
+         {"MaxSrcRectTotal", kMostSourcePixels},
+         {"MaxSrcBufferWidth", 0x1'0000},
+         {"MaxSrcBufferHeight", 0x1'0000},
+         {"MaxVideoSrcDownscalingWidth", clocks_.widest_downscaled()},
+         {"VideoClock", clocks_.video_clock()},
+         {"PixelClock", clocks_.pixel_clock()},
+         {"GXVMaxCompressedSizeInBytes", kLargestCompressed}}});
+  show({"DisplayPipePlaneBaseAlignment",
+        {{"DefaultStride", call_host(driver_calls::default_stride)},
+         {"LinearX_Alignment", kRowAlignment},
+         {"LinearY_Alignment", 1},
+         {"PlaneBaseAlignmentLinear", kRowAlignment}}});
+  show({"GXVScalingLimits",
+        {{"RGBLayer_MinScaleFraction", 4},
+         {"RGBLayer_MaxScale", 4},
+         {"YUVLayer_MinScaleFraction", 4},
+         {"YUVLayer_MaxScale", 4}}});
+  for (const auto& [name, is_supported] : {std::pair{"GXVSupportsYFlip", true},
+                                           {"GXVSupportsXFlip", true},
+                                           {"ALSSSupported", true},
+                                           {"SPLCSupported", false}})
+    publish_named_os_boolean(name, make<OSBoolean>(is_supported).get());
+  call_host(driver_calls::limits_known);
+  return call_host(driver_calls::limits_accepted) & 0xFF;
+}
+
+}  // namespace GXV
