@@ -98,7 +98,10 @@ void UPBlock_BICS_v4::account_exposure() {
 }
 
 void UPBlock_BICS_v4::frame_done(u32) {
-  if (!accounted_until_ && statistics_enabled()) accounted_until_ = _ksq_timebase_now();
+  if (accounted_until_)
+    account_exposure();
+  else if (statistics_enabled())
+    accounted_until_ = _ksq_timebase_now();
 }
 
 void UPBlock_BICS_v4::frame_added() {

@@ -16,7 +16,7 @@ bool CmdModeMailboxHandler::serve(Slot slot) {
   switch (slot.command) {
     case kEvent: return take_event(slot.entry), true;
     case kActive: return take_frame(slot.entry), true;
-    case kInfo: return true;  // figures for a debugger, which finds them where they are
+    case kInfo: return take_info(slot.entry), true;
     default: return false;
   }
 }
@@ -72,6 +72,30 @@ void CmdModeMailboxHandler::take_frame(u32 index) {
   };
   const u32 frame = hal().read_data(kFrames + index * static_cast<u32>(sizeof(u32))) & 0xF;
   tell(Shown{this, read_time(kTimeHigh, kTimeLow, index), frame, generation_});
+}
+
+void CmdModeMailboxHandler::take_info(u32 index) {
+  constexpr u32 kTimeHigh = 0x8E1C, kTimeLow = 0x8E9C, kFrames = 0x8F1C, kFigures = 0x8F9C, kMore = 0x901C,
+                kDrops = 0x909C;
+  take_drops(kDrops);
+  struct Info {
+    CmdModeMailboxHandler* handler;
+    u64 time;
+    u32 frame, figures, more;
+    void operator()() const {
+      handler->listener_.frame_info(
+          {.time = time,
+           .low_figure = static_cast<u16>(figures),
+           .frame = static_cast<u8>(frame >> 16 & 0xF),
+           .figures = {static_cast<u8>(figures >> 24), static_cast<u8>(figures >> 16)},
+           .more = {static_cast<u8>(more >> 24), static_cast<u8>(more >> 16)}});
+    }
+  };
+  const u32 place = index * static_cast<u32>(sizeof(u32));
+  const Info info{this, read_time(kTimeHigh, kTimeLow, index), hal().read_data(kFrames + place),
+                  hal().read_data(kFigures + place), hal().read_data(kMore + place)};
+  trace(0x3180'0184, info.frame >> 16 & 0xF, info.more, info.time >> 32, static_cast<u32>(info.time));
+  tell(info);
 }
 
 // The queue

@@ -3,6 +3,7 @@
 #pragma once
 #include "display/cpu/mailbox_handler.h"
 #include "display/library/scheduler.h"
+#include "display/protocol/frame_info.h"
 
 namespace GXV {
 
@@ -19,6 +20,7 @@ class CmdModeMailboxHandler final : public MailboxHandler {
    public:
     virtual void controller_event(const ControllerEvent& event) = 0;
     virtual void frame_shown(u32 frame, u64 time) = 0;  // of its clock
+    virtual void frame_info(const FrameInfo& info) = 0;
 
    protected:
     ~Listener() = default;
@@ -36,6 +38,7 @@ class CmdModeMailboxHandler final : public MailboxHandler {
   void disabled() override { __atomic_add_fetch(&generation_, 1, __ATOMIC_RELAXED); }
   void take_event(u32 index);
   void take_frame(u32 index);
+  void take_info(u32 index);
   template <typename Tell>
   void tell(const Tell& tell);
   u64 read_time(u32 high, u32 low, u32 index) const;

@@ -244,10 +244,16 @@ void RunModes::frame_shown(u32 frame, u64 time) {
   });
 }
 
+void RunModes::frame_info(const FrameInfo& info) {
+  framebuffer_.workloop.runAction([&] { framebuffer_.note_frame_info(info); });
+}
+
 void RunModes::controller_event(const ControllerEvent& event) {
-  constexpr u32 kFailedStatistics = 3;
+  constexpr u32 kFailedStatistics = 3, kStatistics = 15;
   if (event.kind == kBurnInEvent && event.code == kFailedStatistics)
     log_error("GXV %s: BIS WB FAIL %u\n", "m3_event_callback_gated", event.value);
+  else if (event.kind == kBurnInEvent && event.code == kStatistics)
+    framebuffer_.workloop.runAction([&] { framebuffer_.pipe().burn_in().frame_done(event.value); });
   else if (event.kind == kPipeEvent)
     log_error("GXV %s: unexpected signal %d\n", "m3_event_callback_gated", event.code);
 }

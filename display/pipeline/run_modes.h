@@ -42,6 +42,7 @@ class RunModes final : public PropertyOwner, CmdModeMailboxHandler::Listener, GX
   GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
   void submit(u64 address, u32 push_word) override;  // in the engine's gate
   void frame_shown(u32 frame, u64 time) override;
+  void frame_info(const FrameInfo& info) override;
   void controller_event(const ControllerEvent& event) override;
 
   UnifiedPipeline& framebuffer_;

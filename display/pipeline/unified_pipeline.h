@@ -1,6 +1,7 @@
 // The framebuffer's way to the glass: begins one swap after the other, has the pipe show it, and completes it when its
 // frame is done. Around it the display goes on and off, frames wait for their time, and the panel's link comes and goes.
 #pragma once
+#include "display/framebuffer/frame_info.h"
 #include "display/framebuffer/gexpo.h"
 #include "display/library/event_monitor.h"
 #include "display/pipeline/frame_ring.h"
@@ -50,6 +51,8 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   std::vector<u8> read_product_data(const char* name);  // empty: there is none
   // In the host's registry
   void setPropertyU32(const char* name, u32 value) { figures_.set(name, value); }
+
+  void note_frame_info(const FrameInfo& info) { frame_info_.add(info); }
 
   GXV::UPPipe& pipe() { return pipe_; }
   GXV::PropMgr& properties() { return pipe_.properties; }
@@ -108,6 +111,7 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   bool is_headless_ = false;  // pictures go nowhere, but the host's swaps go on
 
   PublishedFigures figures_;
+  GXV::FrameInfoBuffer frame_info_{pipe_.properties};
   std::unique_ptr<GXV::UPReporterMgr> reporters_;  // null: nobody can read them
   GXV::FrameRing frames_programmed_;
   u32 current_frame_ = 0, last_frame_ = ~0u;  // programmed last; of the last event

@@ -111,10 +111,16 @@ void BurnInUnit::count(u32 colour, const Image<Light>& picture) const {
   const auto heat_at = [&](u32 k) { return word(0x9'2510 + 0x84 * colour + 4 * k); };
   const float heat = between(heat_at, static_cast<float>(word(0x9'2000)) / 8, 32);
   const auto to = core_.memory(word(0x9'0830 + 4 * colour), word(0x9'083C + 4 * colour));
+  float before = -1;
+  std::byte wear{};
   for (std::size_t i = 0; i < std::min(picture.pixels.size(), to.size()); ++i) {
-    const float place = picture.pixels[i][colour] * level / range * 64;
-    const float wear = between([&](u32 k) { return table[k]; }, place, 64) * heat / 32;
-    to[i] = static_cast<std::byte>(std::min(wear + 0.5f, 255.0f));
+    if (const float light = picture.pixels[i][colour]; light != before) {
+      const float place = light * level / range * 64;
+      const float worn = between([&](u32 k) { return table[k]; }, place, 64) * heat / 32;
+      wear = static_cast<std::byte>(std::min(worn + 0.5f, 255.0f));
+      before = light;
+    }
+    to[i] = wear;
   }
 }
 

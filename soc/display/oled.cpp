@@ -9,9 +9,15 @@ float Oled::left(float age, u32 colour) { return std::exp(-std::pow(age / kLife[
 void Oled::show(const Image<Light>& picture, Time now) {
   if (age.pixels.empty()) age = Image<Light>(picture.width, picture.height);
   const float seconds = static_cast<float>(now - since_) / kSecond;
-  for (std::size_t i = 0; i < shown_.pixels.size(); ++i)
-    for (u32 colour = 0; colour < 3; ++colour)
-      age.pixels[i][colour] += seconds * std::pow(shown_.pixels[i][colour] * nits / kHighest, 1.5f);
+  Light before{-1}, more{};
+  for (std::size_t i = 0; i < shown_.pixels.size(); ++i) {
+    if (const Light& light = shown_.pixels[i]; light != before) {
+      before = light;
+      for (u32 colour = 0; colour < 3; ++colour)
+        more[colour] = seconds * std::pow(light[colour] * nits / kHighest, 1.5f);
+    }
+    for (u32 colour = 0; colour < 3; ++colour) age.pixels[i][colour] += more[colour];
+  }
   shown_ = picture;
   since_ = now;
 }

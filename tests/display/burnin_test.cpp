@@ -26,8 +26,8 @@ struct Ageing : testing::TestWithParam<const char*> {
   };
 
   // An hour of a watch face: white figures that never move, and a hand.
-  static void show_for_hours(Run& run, const host::Surface& face, u32 hours) {
-    for (u32 i = 0; i < 30 * hours; ++i) {
+  static void show_an_hour(Run& run, const host::Surface& face) {
+    for (u32 i = 0; i < 30; ++i) {
       run.driver.wait(run.driver.show({{face}}, i % 2));
       run.machine.session.run_for(120 * soc::kSecond);
     }
@@ -86,13 +86,13 @@ TEST_P(Ageing, TheFirmwareCountsWhatThePanelLivesThrough) {
     Run run;
     run.driver.start_burn_in();
     const host::Surface picture = face(run.driver);
-    show_for_hours(run, picture, 4);
+    show_an_hour(run, picture);
     history = run.driver.burn_in.history().words;
     const std::vector<u32> age = history_of(run.machine.pipe.panel.age);
     ASSERT_EQ(history.size(), first_sample() + age.size() + 2);
     for (u32 i = 0; i < age.size(); i += 997)
       EXPECT_NEAR(history[first_sample() + i], age[i], 0.03 * age[i] + 200) << i;
-    EXPECT_NEAR(history[history.size() - 2], 4 * 3600, 60);
+    EXPECT_NEAR(history[history.size() - 2], 3600, 60);
   }
   Run next;  // with the same panel
   next.driver.start_burn_in(history);

@@ -1,0 +1,59 @@
+#include "display/framebuffer/frame_info.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "display/library/log.h"
+#include "display/link/link.h"
+
+namespace GXV {
+
+void FrameInfoBuffer::add(const FrameInfo& info) {
+  if (ring_) ring_[written_++ % kMostRecords] = info;
+}
+
+GXVStatus FrameInfoBuffer::property_changed(RuntimeProperty, bool) {
+  return upload_trace(is_wanted_, "/var/log/display-frames.bin") == IoStatus::ok ? GXV_OK : GXV_ERROR;
+}
+
+IoStatus FrameInfoBuffer::upload_trace(bool on, const char* name) {
+  if (on == static_cast<bool>(ring_)) return IoStatus::ok;
+  if (on) {
+    ring_ = std::make_unique<FrameInfo[]>(kMostRecords);
+    written_ = 0;
+    return IoStatus::ok;
+  }
+  if (name && written_ && !upload(name)) return IoStatus::error;
+  ring_ = nullptr;
+  return IoStatus::ok;
+}
+
+// The last chunk is never full, and may be empty: so the host sees the end.
+bool FrameInfoBuffer::upload(const char* name) const {
+  constexpr u32 kTogether = 74;
+  const u64 first = written_ - std::min<u64>(written_, kMostRecords);
+  if (!call_host(driver_calls::frame_info_start, 0, 0, 0)) {
+    log_error("%s: Couldn't start trace upload\n", "upload_trace");
+    return false;
+  }
+  for (u64 next = first; next <= written_; next += kTogether)
+    if (!upload_chunk(next, static_cast<u32>(std::min<u64>(kTogether, written_ - next)))) {
+      log_error("%s: Couldn't upload trace chunk\n", "upload_trace");
+      return false;
+    }
+  FrameInfoFile file{};
+  strncpy(file.path, name, sizeof file.path - 1);
+  if (call_host(driver_calls::frame_info_end, file)) return true;
+  log_error("%s: Couldn't finish trace upload\n", "upload_trace");
+  return false;
+}
+
+bool FrameInfoBuffer::upload_chunk(u64 first, u32 count) const {
+  const auto chunk = std::make_unique<FrameInfoChunk>();
+  for (u32 i = 0; i < count; ++i) chunk->records[i] = ring_[(first + i) % kMostRecords];
+  chunk->size = count * sizeof(FrameInfo);
+  chunk->count = count;
+  return call_host(driver_calls::frame_info_chunk, *chunk);
+}
+
+}  // namespace GXV

@@ -1,0 +1,31 @@
+// What the display's controller has told of each frame, for whoever looks into timing: while the property is on, records
+// collect here, and once it is switched off the host gets them as a file.
+#pragma once
+#include <memory>
+
+#include "common/io_status.h"
+#include "display/protocol/frame_info.h"
+#include "display/registry/runtime_properties.h"
+
+namespace GXV {
+
+class FrameInfoBuffer final : PropertyOwner {
+ public:
+  static constexpr u32 kMostRecords = 65536;  // then the oldest one gives way
+
+  explicit FrameInfoBuffer(PropMgr& properties) : is_wanted_(properties, *this, false) {}
+
+  void add(const FrameInfo& info);
+  IoStatus upload_trace(bool on, const char* name);  // without a name nobody gets them
+
+ private:
+  GXVStatus property_changed(RuntimeProperty, bool is_new) override;
+  bool upload(const char* name) const;
+  bool upload_chunk(u64 first, u32 count) const;
+
+  Property<RuntimeProperty::frameInfoTraceEnable> is_wanted_;
+  std::unique_ptr<FrameInfo[]> ring_;  // null: off
+  u64 written_ = 0;                    // records since then
+};
+
+}  // namespace GXV
