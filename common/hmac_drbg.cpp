@@ -1,39 +1,26 @@
 #include "common/hmac_drbg.h"
 
-#include <sha2.h>
-
 #include <algorithm>
 
 void HmacDrbg::use_key(const Digest& key) {
   constexpr u8 kInner = 0x36, kOuter = 0x5C;
   const auto hash_of = [&](u8 pad) {
-    std::array<u8, SHA256_BLOCK_LENGTH> block;
+    std::array<u8, Sha256::kBlock> block;
     block.fill(pad);
     for (std::size_t i = 0; i < key.size(); ++i) block[i] ^= key[i];
-    SHA2_CTX hash;
-    SHA256Init(&hash);
-    SHA256Update(&hash, block.data(), block.size());
-    return std::to_array(hash.state.st32);
+    Sha256 hash;
+    hash.add(block);
+    return hash.state();
   };
   inner_ = hash_of(kInner);
   outer_ = hash_of(kOuter);
 }
 
 HmacDrbg::Digest HmacDrbg::mac(std::initializer_list<Bytes> text) const {
-  const auto go_on = [](SHA2_CTX& hash, const std::array<u32, 8>& state) {
-    hash = {};
-    std::ranges::copy(state, hash.state.st32);
-    hash.bitcount[0] = 8 * SHA256_BLOCK_LENGTH;
-  };
-  SHA2_CTX hash;
-  Digest digest;
-  go_on(hash, inner_);
-  for (const Bytes part : text) SHA256Update(&hash, part.data(), part.size());
-  SHA256Final(digest.data(), &hash);
-  go_on(hash, outer_);
-  SHA256Update(&hash, digest.data(), digest.size());
-  SHA256Final(digest.data(), &hash);
-  return digest;
+  Sha256 inner(inner_), outer(outer_);
+  for (const Bytes part : text) inner.add(part);
+  outer.add(inner.finish());
+  return outer.finish();
 }
 
 void HmacDrbg::update(std::initializer_list<Bytes> input) {

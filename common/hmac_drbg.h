@@ -4,7 +4,7 @@
 #include <array>
 #include <span>
 
-#include "common/types.h"
+#include "common/sha256.h"
 
 class HmacDrbg {
  public:
@@ -19,13 +19,13 @@ class HmacDrbg {
   bool generate(std::span<u8> output);  // or it asks for too much, or wants new entropy first
 
  private:
-  using Digest = std::array<u8, 32>;
+  using Digest = Sha256::Digest;
 
   void use_key(const Digest& key);
   Digest mac(std::initializer_list<Bytes> text) const;
   void update(std::initializer_list<Bytes> input);
 
-  std::array<u32, 8> inner_{}, outer_{};  // the hashes behind the key, which many texts share
+  Sha256::State inner_{}, outer_{};  // the hashes behind the key, which many texts share
   Digest value_{};
   u64 requests_ = 0;  // since the last entropy; 0: there was none
 };

@@ -1,0 +1,30 @@
+// SHA-256, by the processor's own instructions where it has them.
+#pragma once
+#include <array>
+#include <span>
+
+#include "common/types.h"
+
+class Sha256 {
+ public:
+  static constexpr std::size_t kBlock = 64;
+  using State = std::array<u32, 8>;
+  using Digest = std::array<u8, 32>;
+
+  constexpr Sha256() = default;
+  constexpr explicit Sha256(const State& after_a_block) : state_(after_a_block), size_(kBlock) {}
+
+  void add(std::span<const u8> bytes);
+  Digest finish();
+  const State& state() const {
+    return state_;
+  }  // behind whole blocks, for texts that begin with the same ones
+
+ private:
+  void close_block();
+
+  State state_{0x6A09E667, 0xBB67AE85, 0x3C6EF372, 0xA54FF53A,
+               0x510E527F, 0x9B05688C, 0x1F83D9AB, 0x5BE0CD19};
+  u64 size_ = 0;
+  std::array<u8, kBlock> block_{};
+};
