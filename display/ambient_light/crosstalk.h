@@ -10,5 +10,5 @@ struct Crosstalk {
   std::array<float, 6> weights{};
   float calibration_nits = 0;  // at which they were measured
 
-  float estimate(const u32 (&sums)[6], float nits) const;  // 0 if the sums make no sense
+  float estimate(std::span<const u32> sums, float nits) const;  // 0 if the sums make no sense
 };

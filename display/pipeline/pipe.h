@@ -8,6 +8,8 @@
 #include "display/blocks/config.h"
 #include "display/blocks/dither.h"
 #include "display/blocks/layer/layer_pipe.h"
+#include "display/blocks/statistics/histogram.h"
+#include "display/blocks/statistics/light.h"
 #include "display/blocks/timing_generator.h"
 #include "display/blocks/tunables.h"
 #include "display/burnin/block.h"
@@ -65,6 +67,7 @@ class UPPipe final : public PipeServices, PropertyOwner {
   u32 host_percentage() const { return host_percentage_; }
   void fill_swap_info(SwapInfoBlobV2& info, bool is_current);
   PipeColour& colour() { return colour_; }
+  UPBlock_ALSS_v1& light() { return light_; }
   bool timing_active_size(u32* width, u32* height) const;
   void get_largest_source(u32* width, u32* height) const;
   bool max_planes(u32* planes) const { return planes && UPBlock_GenPipe_v2::max_planes(planes); }
@@ -123,12 +126,15 @@ class UPPipe final : public PipeServices, PropertyOwner {
   UPBlock_WPC_UC white_point_{*this, compensation_};
   UPBlock_Dither_v3 dither_{*this};
   UPBlock_ABG abg_{*this};
+  UPBlock_CDFD_v1 histogram_{*this};
+  UPBlock_ALSS_v1 light_{*this};
   UPBlock_BICS_v4 burn_in_{*this};
   BurnInTemperatures burn_in_temperatures_{compensation_.temperatures, burn_in_};
-  UPBlock* const blocks_[11]{&config_,      &timing_, &planes_[0], &planes_[1], &blend_, &colour_manager_,
-                             &white_point_, &prc_,    &dither_,    &burn_in_,   &abg_};
-  UPBlock* const programmed_[8]{&colour_manager_, &white_point_, &prc_,     &dither_,
-                                &timing_,         &abg_,         &burn_in_, &config_};
+  UPBlock* const blocks_[13]{&config_,         &timing_,      &planes_[0], &planes_[1], &blend_,
+                             &colour_manager_, &white_point_, &prc_,       &dither_,    &histogram_,
+                             &burn_in_,        &light_,       &abg_};
+  UPBlock* const programmed_[10]{&colour_manager_, &white_point_, &prc_,     &dither_, &timing_,
+                                 &histogram_,      &abg_,         &burn_in_, &light_,  &config_};
   RunModes run_modes_{framebuffer_, *this};
 
   struct Calibration {

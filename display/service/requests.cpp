@@ -4,6 +4,7 @@
 #include "display/av/service/service.h"
 #include "display/brightness/brightness_util.h"
 #include "display/brightness/oled_calibration.h"
+#include "display/pipeline/unified_pipeline.h"
 #include "kit/services/watched_service.h"
 
 namespace {
@@ -29,5 +30,8 @@ void ignix_request(std::span<const std::byte> request) {
   if (shown_by && dbv != kNoDBV) ignore(shown_by->setBrightnessLevel(dbv));
 }
 
-// Nobody measures the light of the pictures yet.
-u64 als_function(u64, u64, u64) { return 0; }
+u64 als_function(u64 function, u64 data, u64 context) {
+  auto& framebuffer = UnifiedPipeline::instance();
+  return framebuffer.workloop.runAction(
+      [&] { return framebuffer.pipe().light().alss_handler(function, data, context); });
+}

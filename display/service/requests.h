@@ -19,6 +19,7 @@ enum LightStatisticsFunction : u64 {
   kLightConfigure = 0,  // LightStatisticsSettings
   kLightEnable = 1,
   kLightDisable = 2,
+  kLightAbort = 3,
   kLightCall = 4,  // the function with the context
 };
 struct LightStatisticsSettings {
@@ -31,7 +32,9 @@ struct LightStatisticsSettings {
 enum LightMessage : u32 { kLightFrame = 0, kLightAborted = 1 };
 struct LightFrame {
   u64 time;
-  u32 sums[6];  // up to and including each rectangle
+  u32 sums[16];  // up to and including each rectangle
+  u32 frame, reserved;
 };
+static_assert(sizeof(LightFrame) == 80);
 using LightCallback = void (*)(void* context, u32 message, const LightFrame* frame);
 u64 als_function(u64 function, u64 data, u64 context);

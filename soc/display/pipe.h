@@ -15,6 +15,7 @@
 #include "soc/display/layer_pipe.h"
 #include "soc/display/map.h"
 #include "soc/display/oled.h"
+#include "soc/display/picture_statistics.h"
 
 namespace soc {
 
@@ -59,6 +60,7 @@ class DisplayPipe : public Storage {
   void update_line();
 
   const BurnInUnit burn_in_{*this, chip_.core};
+  PictureStatistics statistics_{*this};
 };
 
 }  // namespace soc

@@ -2,12 +2,14 @@
 // The always-on processor measures the light, and the display follows it while the host sleeps.
 #include <gtest/gtest.h>
 
+#include "common/reader.h"
 #include "display/ambient_light/commands.h"
 #include "host/display/machine.h"
 #include "host/hub/machine.h"
 #include "host/joint.h"
 #include "hub/framework/application/protocol.h"
 #include "hub/links/display/protocol.h"
+#include "hub/sensors/samples.h"
 
 namespace {
 using namespace LTQ;
@@ -59,5 +61,31 @@ TEST_F(Watch, IsAsBrightAsTheLightAroundIt) {
   sensor.lux = 30;
   joint.run_for(7 * soc::kSecond);
   EXPECT_NEAR(nits(), 16.5, 1);
+}
+
+// The sensor lies under the display, which measures the light of its pictures there.
+TEST_F(Watch, IsNotMadeBrighterByItsOwnLight) {
+  constexpr u32 kAlwaysOn = 1, kCalibrationLevel = 1000;
+  display.driver.connect();
+  EXPECT_EQ(brightness().command(kLTQCommandAOTState, bytes_of(kAlwaysOn)).status, IoStatus::ok);
+  LightStatisticsRecord record{.rectangles_used = 1,
+                               .calibration_dbv = kCalibrationLevel,
+                               .weights = {10 << 16},
+                               .colours = {54, 183, 19},
+                               .rectangles = {{100, 100, 10, 20}}};
+  EXPECT_EQ(brightness().command(kLTQCommandALSSConfig, bytes_of(record)).status, IoStatus::ok);
+  EXPECT_EQ(brightness().command(kLTQCommandALSSEnable).status, IoStatus::ok);
+  sensor.lux = 230;
+  start_sensor();
+  const auto lux_while_showing = [&](u32 colour) {
+    for (u32 i = 0; i < 4; ++i) {
+      display.driver.show({}, colour ^ i % 2);
+      joint.run_for(500 * soc::kMillisecond);
+    }
+    return Reader(hub.driver.service("als").reports.back().data).read<HMX_light_sample>().lux;
+  };
+  EXPECT_NEAR(lux_while_showing(0), 230, 1);
+  const double white = 10 * 200 * nits() / 1000;  // by its weight and its pixels
+  EXPECT_NEAR(lux_while_showing(0xFF'FFFF), 230 - white, 1);
 }
 }  // namespace

@@ -1,0 +1,82 @@
+#include "display/blocks/statistics/histogram.h"
+
+#include <algorithm>
+
+#include "display/library/log.h"
+
+namespace GXV {
+namespace {
+using Control = FigureRegister<0x84004>;
+using ModeWord = FigureRegister<0x84A60>;
+using FrameSize = PairRegister<0x84A64>;
+using BinCount = FigureRegister<0x84A68>;
+using PixelShare = FigureRegister<0x84A6C>;
+using Summary = FigureRegister<0x84A70>;  // and two more
+constexpr u32 kBins[] = {0x86000, 0x86400, 0x86800};
+constexpr u32 kEnabled = 2, kAtPanel = 0x10;
+}  // namespace
+
+bool UPBlock_CDFD_v1::did_power_on() {
+  needs_geometry_ = true;
+  settings_changed = is_wanted_;
+  return UPBlock::did_power_on();
+}
+
+void UPBlock_CDFD_v1::set_wanted(bool on) {
+  if (std::exchange(is_wanted_, on) != on) settings_changed = true;
+}
+
+u32 UPBlock_CDFD_v1::control() const {
+  if (tap_point_ > 1) log_error("Warning: Tap point set to illegal value %d \n", +tap_point_);
+  return (is_wanted_ ? kEnabled : 0) | (tap_point_ == 0 ? 0 : kAtPanel);
+}
+
+template <typename Write>
+void UPBlock_CDFD_v1::program(Write write) {
+  if (is_wanted_ && std::exchange(needs_geometry_, false)) {
+    const u64 colours = u64{3} * pipe.width * pipe.height;
+    if (!colours)
+      log_error("%s: frame size is null (%ux%u): cannot compute inverse value\n", __func__, pipe.width,
+                pipe.height);
+    write(BinCount{PictureHistogram::kBins});
+    write(PixelShare{colours ? static_cast<u32>((1u << 28) / colours) : 5});
+    write(ModeWord{0});
+    write(FrameSize{pipe.height, pipe.width});
+  }
+  if (std::exchange(settings_changed, false)) write(Control{control()});
+}
+
+GXVStatus UPBlock_CDFD_v1::program_frame(const SwapRequest&, bool) {
+  is_ahead_ = false;
+  program([this](auto value) { stream.write(value); });
+  return GXV_OK;
+}
+
+void UPBlock_CDFD_v1::configure_hw() {
+  program([this](auto value) { stream.write_direct(value); });
+  is_ahead_ = true;
+}
+
+bool UPBlock_CDFD_v1::is_ready(ActiveRegion& region) {
+  if (is_ahead_ || settings_changed) return false;
+  constexpr u32 kSixtyFourPixels = 6;
+  if (is_wanted_) region.alignment_shift = std::max(region.alignment_shift, kSixtyFourPixels);
+  return true;
+}
+
+void UPBlock_CDFD_v1::get_histogram(PictureHistogram& histogram) const {
+  histogram.version = 1;
+  histogram.count = PictureHistogram::kBins;
+  histogram.is_before_panel = tap_point_ == 0;
+  for (u32 colour = 0; colour < 3; ++colour)
+    for (u32 i = 0; i < PictureHistogram::kBins; ++i)
+      histogram.bins[i][colour] = stream.read<FigureRegister<0>>(kBins[colour] + 4 * i).word & 0xFF'FFFF;
+}
+
+std::array<u8, 3> UPBlock_CDFD_v1::get_stats() const {
+  std::array<u8, 3> stats;
+  for (u32 i = 0; i < stats.size(); ++i) stats[i] = static_cast<u8>(stream.read<Summary>(4 * i).word);
+  return stats;
+}
+
+}  // namespace GXV

@@ -1,0 +1,43 @@
+// Counts the picture's colours while somebody wants to know them: a histogram of each, and three figures for the whole.
+#pragma once
+#include "display/blocks/block.h"
+
+namespace GXV {
+
+struct PictureHistogram {
+  static constexpr u32 kBins = 256;
+
+  u32 version;
+  u32 bins[kBins][3];  // red, green and blue
+  u32 count;
+  u8 is_before_panel;  // counted where the picture leaves the blender
+  u8 reserved[3];
+};
+static_assert(sizeof(PictureHistogram) == 3084);
+
+class UPBlock_CDFD_v1 final : public UPBlock {
+ public:
+  using UPBlock::UPBlock;
+
+  bool did_power_on() override;
+  GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
+  bool is_ready(ActiveRegion& region) override;
+
+  void set_wanted(bool on);  // with the next frame
+  bool is_wanted() const { return is_wanted_; }
+  void configure_hw();  // at once
+  bool stats_available() const { return true; }
+  void get_histogram(PictureHistogram& histogram) const;
+  std::array<u8, 3> get_stats() const;  // how bright each colour is
+
+ private:
+  u32 control() const;
+  template <typename Write>
+  void program(Write write);
+
+  Property<RuntimeProperty::statsTapPoint> tap_point_{pipe.properties, *this, 1};
+  bool is_wanted_ = false, needs_geometry_ = true;
+  bool is_ahead_ = false;  // of the frame, which has not been programmed since
+};
+
+}  // namespace GXV

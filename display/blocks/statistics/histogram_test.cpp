@@ -1,0 +1,40 @@
+// needs: display/pipeline/register_stream.cpp display/registry soc/storage.cpp
+#include "display/blocks/statistics/histogram.h"
+
+#include <gtest/gtest.h>
+
+#include "display/native/pipe.h"
+
+namespace {
+constexpr u32 kControl = 0x84004, kPixelShare = 0x84A6C, kGreenBins = 0x86400;
+
+TEST(PictureHistogram, IsCountedWhileItIsWanted) {
+  NativePipe pipe;
+  pipe.width = pipe.height = 360;
+  GXV::UPBlock_CDFD_v1 block(pipe);
+  block.did_boot();
+  block.did_power_on();
+  GXV::ActiveRegion region{.request = *make<GXV::SwapRequest>(), .wanted = {}, .alignment_shift = 3};
+  const struct {
+    bool is_wanted;
+    u32 tap_point, control;
+  } steps[] = {{false, 1, 0},   {true, 1, 0x12},  {true, 0, 2},
+               {true, 2, 0x12}, {false, 2, 0x10}, {false, 0, 0}};
+  for (const auto& [is_wanted, tap_point, control] : steps) {
+    block.set_wanted(is_wanted);
+    EXPECT_EQ(pipe.properties.set(GXV::RuntimeProperty::statsTapPoint, tap_point), GXV_OK);
+    ASSERT_EQ(block.program_frame({}, false), GXV_OK);
+    EXPECT_EQ(pipe.registers.get(kControl), control);
+    region.alignment_shift = 3;
+    EXPECT_TRUE(block.is_ready(region));
+    EXPECT_EQ(region.alignment_shift, is_wanted ? 6u : 3u);
+  }
+  EXPECT_EQ(pipe.registers.get(kPixelShare), 690u);
+
+  pipe.registers.set(kGreenBins + 4 * 7, 0xFF00'0005);
+  const auto histogram = std::make_unique<GXV::PictureHistogram>();
+  block.get_histogram(*histogram);
+  EXPECT_EQ(histogram->bins[7][1], 5u);
+  EXPECT_TRUE(histogram->is_before_panel);
+}
+}  // namespace

@@ -1,0 +1,67 @@
+// Measures the light that parts of the picture give off. The host reads its sums; the service that knows the light sensor has
+// each new frame's sent to it, by a worker.
+#pragma once
+#include "display/blocks/block.h"
+#include "display/blocks/statistics/light_record.h"
+#include "display/library/scheduler.h"
+#include "display/service/requests.h"
+
+namespace GXV {
+
+class UPBlock_ALSS_v1 final : public UPBlock {
+ public:
+  static constexpr u32 kWindows = 16, kChannels = 4;
+
+  using UPBlock::UPBlock;
+
+  bool did_boot() override;
+  bool did_power_on() override;
+  void will_power_off() override { settings_changed = true; }
+  GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
+  bool is_ready(ActiveRegion& region) override;
+  u32 int_mask() const override { return kFrameIsOut; }
+  void int_handler(u32 status, u32 frame) override;
+
+  // For the light sensor's service
+  GXVStatus alss_handler(u64 function, u64 data, u64 context);
+
+  // For the host
+  GXVStatus get_config(GXVALSSConfig& record);
+  GXVStatus set_config(const GXVALSSConfig& record) { return apply_config(record, false); }
+
+ private:
+  static constexpr u32 kRecords = 8;  // that may be under way
+  static constexpr u32 kNoFrame = ~0u;
+  static constexpr u32 kFrameIsOut = 1 << 10;  // and its sums are whole
+
+  struct Capture {
+    bool is_in_use;
+    LightFrame frame;
+  };
+
+  GXVStatus configure(const LightStatisticsSettings& settings);
+  GXVStatus configure_callback(LightCallback callback, void* context);
+  GXVStatus apply_config(const GXVALSSConfig& record, bool is_for_sensor);
+  void set_capturing(bool on);
+  bool read_sums();
+  void send_data(u64 time, u32 frame);
+  void abort_capture();
+  bool is_measuring() const { return is_capturing_ || is_wanted_; }
+
+  std::array<GXVALSSConfig::Window, kWindows> windows_{};
+  std::array<u32, 3> coefficients_{};
+  std::array<std::array<u64, kWindows>, kChannels> sums_{};
+  u32 control_ = 0;
+  u32 last_counter_ = kNoFrame, last_frame_sent_ = kNoFrame;
+  Property<RuntimeProperty::enableAmbientLightSensorStatistics> is_wanted_{pipe.properties, *this, false};
+  bool is_capturing_ = false;
+  bool is_for_sensor_ = false;  // its service has chosen the windows
+
+  Ref<UPAsynchronousScheduler> worker_;
+  LightCallback callback_ = nullptr;
+  void* context_ = nullptr;
+  std::array<Capture, kRecords> captures_{};  // each is the worker's while it is in use
+  u32 next_capture_ = 0;
+};
+
+}  // namespace GXV

@@ -1,0 +1,20 @@
+// The parts of the picture whose light is measured, as the host sets and reads them.
+#pragma once
+#include "common/types.h"
+
+struct GXVALSSConfig {
+  static constexpr u32 kMostWindows = 64, kMostChannels = 4;
+  struct Window {
+    u32 x, y, width, height;
+    u8 is_enabled;
+    u8 reserved[3];
+  };
+
+  u32 version, reserved;
+  Window windows[kMostWindows];
+  u32 coefficients[3];  // of each colour in the first channel, 8 bits behind the point
+  u32 reserved2;
+  u64 sums[kMostChannels][kMostWindows];  // only read
+  u32 window_count, channel_count;
+};
+static_assert(sizeof(GXVALSSConfig) == 3360);

@@ -1,0 +1,83 @@
+#include "soc/display/picture_statistics.h"
+
+#include <cmath>
+
+namespace soc {
+namespace {
+constexpr u64 kHistogramControl = 0x84004, kMeans = 0x84A70, kBins = 0x86000;
+constexpr u64 kLightControl = 0x94004, kWindowEnabled = 0x94008, kWindowStart = 0x94048,
+              kWindowSize = 0x94088, kCoefficients = 0x940C8, kLowSums = 0x942D8, kHighSums = 0x943D8,
+              kFrameCounter = 0x944D8;
+constexpr u32 kCounts = 2, kEnabled = 1, kLatches = 2;
+
+constexpr u32 channel(u32 pixel, u32 i) { return pixel >> (16 - 8 * i) & 0xFF; }  // red, green, blue
+
+// Light in twelve bits.
+const std::array<u32, 256> kLight = [] {
+  std::array<u32, 256> light;
+  for (u32 i = 0; i < 256; ++i) {
+    const double x = i / 255.0;
+    light[i] = static_cast<u32>(4095 * (x <= 0.04045 ? x / 12.92 : std::pow((x + 0.055) / 1.055, 2.4)) + 0.5);
+  }
+  return light;
+}();
+}  // namespace
+
+bool PictureStatistics::count(const Image<u32>& picture) {
+  if (registers_.get(kLightControl) & kEnabled) measure_light(picture);
+  const bool counts = registers_.get(kHistogramControl) & kCounts;
+  if (counts) count_colours(picture);
+  return counts;
+}
+
+void PictureStatistics::count_colours(const Image<u32>& picture) {
+  for (u32 i = 0; i < 3; ++i) {
+    std::array<u32, 256> bins{};
+    u64 sum = 0;
+    for (const u32 pixel : picture.pixels) {
+      ++bins[channel(pixel, i)];
+      sum += channel(pixel, i);
+    }
+    for (u32 bin = 0; bin < bins.size(); ++bin) registers_.set(kBins + 0x400 * i + 4 * bin, bins[bin]);
+    registers_.set(kMeans + 4 * i, sum / picture.pixels.size());
+  }
+}
+
+// A window's sums begin with those of the windows before it. The first channel is all light, by the weights of the colours.
+void PictureStatistics::measure_light(const Image<u32>& picture) {
+  const auto pair = [&](u64 offset) {
+    const u64 word = registers_.get(offset);
+    return std::pair(static_cast<u32>(word & 0xFFFF), static_cast<u32>(word >> 16));
+  };
+  std::array<u64, kChannels> sums{};
+  for (u32 window = 0; window < kWindows; ++window) {
+    if (registers_.get(kWindowEnabled + 4 * window)) {
+      const auto [left, top] = pair(kWindowStart + 4 * window);
+      const auto [width, height] = pair(kWindowSize + 4 * window);
+      std::array<u64, 3> light{};
+      for (u32 y = top; y < top + height; ++y)
+        for (u32 x = left; x < left + width; ++x)
+          for (u32 i = 0; i < 3; ++i) light[i] += kLight[channel(picture.at(x, y), i)];
+      for (u32 i = 0; i < 3; ++i) {
+        sums[0] += light[i] * registers_.get(kCoefficients + 4 * i) / 256;
+        sums[1 + i] += light[i];
+      }
+    }
+    for (u32 i = 0; i < kChannels; ++i) sums_[i][window] = sums[i];
+  }
+  ++frames_;
+}
+
+void PictureStatistics::written(u64 offset) {
+  const u64 control = registers_.get(kLightControl);
+  if (offset != kLightControl || !(control & kLatches)) return;
+  for (u32 i = 0; i < kChannels; ++i)
+    for (u32 window = 0; window < kWindows; ++window) {
+      registers_.set(kLowSums + 0x40 * i + 4 * window, sums_[i][window] & 0xFFFF'FFFF);
+      registers_.set(kHighSums + 0x40 * i + 4 * window, sums_[i][window] >> 32);
+    }
+  registers_.set(kFrameCounter, frames_ & 0xFFFF);
+  registers_.set(kLightControl, control & ~u64{kLatches});
+}
+
+}  // namespace soc
