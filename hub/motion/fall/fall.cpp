@@ -82,24 +82,25 @@ void QVRHMXFall::simulate(u8 event, u64 time) {
   enum Event : u8 { kFall = 1, kImpact, kCancelled, kAnswered, kNearFall, kLongFall, kFallOnWrist };
   FallImpactRecord impact;
   impact.impactTimestamp = time;
-  impact.operatingMode = event == kFall ? 0 : kStudied;
-  bool is_recorded = event != kFall;
-  if (event == kCancelled || event == kAnswered) {
-    impact = reporter_.last_fall;
-    if (!impact.impactTimestamp) return;
-    is_recorded = !impact.isFall;
-    impact.alertStatus = !impact.isFall        ? FallAlert::none
-                         : event == kCancelled ? FallAlert::cancelled
-                                               : FallAlert::simulated;
-  }
   impact.simulatedEvent = event;
-  if (event == kFall) impact.alertStatus = FallAlert::sent;
-  if (event == kNearFall) impact.isNearFall = 1;
-  const bool is_watched = event == kLongFall || event == kFallOnWrist;
-  if (event == kFall || is_watched) impact.isFall = 1;
+  impact.operatingMode = kStudied;
+  switch (event) {
+    case kFall:
+      impact.isFall = 1;
+      impact.alertStatus = FallAlert::sent;
+      impact.operatingMode = 0;
+      return send(impact);
+    case kImpact: break;
+    case kCancelled: return repeat_last_fall(event, FallAlert::cancelled);
+    case kAnswered: return repeat_last_fall(event, FallAlert::simulated);
+    case kNearFall: impact.isNearFall = 1; break;
+    case kLongFall:
+    case kFallOnWrist: impact.isFall = 1; break;
+    default: return;
+  }
+  startRecording(event != kNearFall);
+  if (!impact.isFall) return send(impact);
 
-  if (is_recorded) startRecording(event == kImpact || is_watched);
-  if (!is_watched) return reporter_.sendImpact(impact, true, settings_.impactReportMinimum);
   for (AxisRange& range : impact.fast) range = {-1024, 1024};
   impact.peakJerk = kNotYet;
   impact.peakTimestamp = impact.impactTimestamp;
@@ -110,13 +111,22 @@ void QVRHMXFall::simulate(u8 event, u64 time) {
   }
 }
 
+void QVRHMXFall::repeat_last_fall(u8 event, FallAlert end) {
+  FallImpactRecord impact = reporter_.last_fall;
+  if (!impact.impactTimestamp) return;
+  impact.simulatedEvent = event;
+  impact.alertStatus = impact.isFall ? end : FallAlert::none;
+  if (!impact.isFall) startRecording(false);
+  send(impact);
+}
+
 void QVRHMXFall::onAccel(const AccelerometerEntry& sample) {
   latest_ = sample.time;
   if (!slow_.add(sample)) return;
   if (jolts_.history().is_full())
     for (u32 i = 0; i < JoltFinder::kBatch; ++i) recorder_.add(jolts_.history().at(i));
-  if (!detects_) return;
   jolts_.add(slow_.samples, settings_.motionJerkThreshold);
+  if (!detects_) return;
   for (const AccelerometerEntry& each : slow_.samples)
     for (FallAlertStateMachine* const machine : machines())
       machine->onAccelSample(each.time, each.acceleration);

@@ -60,6 +60,8 @@ class QVRHMXFall {
   void begin(FallImpactRecord impact);
   void startRecording(bool strong);
   void simulate(u8 event, u64 time);
+  void repeat_last_fall(u8 event, FallAlert end);
+  void send(FallImpactRecord& impact) { reporter_.sendImpact(impact, true, settings_.impactReportMinimum); }
   void forget_finished();
   void hand_over(FallImpactRecord& impact);
   std::array<FallAlertStateMachine*, 2> machines() { return {&referee_.general, &referee_.cycling}; }

@@ -76,6 +76,30 @@ TEST_P(Stories, End) {
   EXPECT_EQ(host.all<MotionAlarmReport>().empty(), end == FallAlert::none);
 }
 
+TEST_F(Fall, IsSimulated) {
+  struct {
+    u8 event;
+    u32 alarm;  // 0: none
+    FallAlert alert;
+  } const cases[] = {{1, kFallAlarm, FallAlert::sent},
+                     {2, 0, FallAlert::none},
+                     {3, 0, FallAlert::cancelled},
+                     {4, 0, FallAlert::simulated},
+                     {5, kNearFallAlarm, FallAlert::none}};
+  for (const auto& [event, alarm, alert] : cases) {
+    host.reports.clear();
+    fall.visitConfigure(Configuration{
+        .last_fall_answer = 1, .fall_statistics = 3, .simulates_fall = event, .detects_falls = 1});
+    live({{Wrist::still, 0.1}});
+    const auto impacts = host.all<ImpactReport>();
+    ASSERT_EQ(impacts.size(), 1u) << int{event};
+    EXPECT_EQ(impacts[0].impact.alertStatus, alert);
+    EXPECT_EQ(impacts[0].impact.simulatedEvent, event);
+    const auto alarms = host.all<MotionAlarmReport>();
+    EXPECT_EQ(alarms.empty() ? 0 : alarms[0].trigger, alarm);
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(
     Fall, Stories,
     testing::Values(
