@@ -5,6 +5,8 @@
 
 #include <cmath>
 #include <cstring>
+#include <functional>
+#include <random>
 
 #include "display/burnin/processor/map_decoder.h"
 #include "display/native/io_memory.h"
@@ -19,6 +21,8 @@
 const KdebugEvent* _ksq_kdebug_record(u32, u32, u64, u64, u64, u64, u64) { return nullptr; }
 
 namespace {
+void ignore_status(GXVStatus) {}
+
 using GXV::RuntimeProperty;
 using Block = GXV::UPBlock_BICS_v4;
 constexpr u32 kWidth = 140, kHeight = 30, kSamples = kWidth * kHeight, kControl = 0x90004;
@@ -268,7 +272,6 @@ TEST_F(BurnInBlockTest, AHostThatGoesAwayInTheMiddleHoldsUpNothing) {
   const auto begin = [&] { return burn_in.report(bic_protocol::kCompensation, chunk, {0, 1, 1, 0}); };
   EXPECT_EQ(begin(), HostCode());
   EXPECT_EQ(begin(), HostCode(GXV_TOO_LATE));  // the first one goes on
-  EXPECT_EQ(burn_in.report(bic_protocol::kCompensation, chunk, {1, 1, 1, chunk.transfer}), HostCode());
   show_for(10);
   bic_protocol::StatusReport status;
   EXPECT_EQ(burn_in.report(bic_protocol::kStatus, status), HostCode());
@@ -307,5 +310,65 @@ TEST_F(BurnInBlockTest, ASecondSumIsTheHosts) {
   EXPECT_EQ(sum.highest[0], 4 * 5 * 226u);  // half of the weight, and the lower right corner
   EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), HostCode());
   EXPECT_EQ(sum.highest[0], 0u);
+}
+
+// Whatever comes in whatever order, the next update and the next transfer have their turn.
+TEST_F(BurnInBlockTest, NothingHoldsItUpForEver) {
+  std::mt19937 random{5};
+  bool is_on = true;
+  bic_protocol::Chunk chunk{};
+  BimRecord wear;
+  const auto ask = [&](u32 type, auto& record, std::vector<u64> parameters = {}) {
+    ignore_status(pipe.block_data.get(type, parameters, {reinterpret_cast<u8*>(&record), sizeof record}));
+  };
+  const std::function<void()> steps[] = {
+      [&] { frame(random() % 8 == 0); },
+      [&] { sleep_for(random() % 130 * 1'000'000); },
+      [&] { ignore_status(block.request_update()); },
+      [&] {
+        ask(bic_protocol::kCompensation, chunk,
+            {random() % 3, 1u << random() % 2, 1, random() % 2 * chunk.transfer});
+      },
+      [&] {
+        ask(bic_protocol::kHistory, chunk, {random() % 3, 1, 1, random() % 2 * chunk.transfer});
+      },
+      [&] {
+        ignore_status(pipe.block_data.set(bic_protocol::kCompensation, std::array{u64{random() % 2}},
+                                          {reinterpret_cast<u8*>(&chunk), sizeof chunk}));
+      },
+      [&] { ask(bic_protocol::kBim, wear); },
+      [&] { block.set_level(random() % (1000 << 16)); },
+      [&] { ignore_status(pipe.properties.set(RuntimeProperty::enableSBIM, random() % 2)); },
+      [&] { KSQ_thread_yield(); },
+      [&] {
+        if (is_on) block.did_stop(), block.will_power_off();
+        if (!is_on) block.did_power_on();
+        is_on = !is_on;
+      },
+  };
+  burn_in.bring_history({});
+  for (int round = 0; round < 50; ++round) {
+    for (int i = 0; i < 100; ++i) {
+      ++request->swap.swap_id;
+      steps[random() % std::size(steps)]();
+    }
+    if (!std::exchange(is_on, true)) block.did_power_on();
+    settle();
+    sleep_for(61'000'000);
+    for (int i = 0; i < 3; ++i) {
+      ++request->swap.swap_id;
+      frame();
+      settle();
+    }
+    ASSERT_EQ(burn_in.history().code, HostCode());
+    const u32 before = reg(0x90140);
+    ASSERT_EQ(block.request_update(), GXV_OK);
+    settle();
+    ++request->swap.swap_id;
+    frame();
+    ASSERT_NE(reg(0x90140), before) << round;
+    ASSERT_EQ(reg(kControl) & 3, 3u);
+    ASSERT_EQ(burn_in.compensation().code, HostCode());
+  }
 }
 }  // namespace

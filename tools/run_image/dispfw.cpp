@@ -5,6 +5,7 @@
 #include "host/display/machine.h"
 #include "host/text.h"
 #include "kit/system/commands.h"
+#include "tools/run_image/burn_in.h"
 #include "tools/run_image/demonstration.h"
 #include "tools/run_image/panel.h"
 #include "tools/run_image/pictures.h"
@@ -76,6 +77,7 @@ const Demonstration demonstration("dispfw", [](host::Machine& any) {
                          std::to_string(record["totalAllocCount"].number)});
   std::cout << "objects now and ever:\n" << host::table(classes);
   show_pictures(machine);
+  show_burn_in();
   show_panel();
 });
 }  // namespace
