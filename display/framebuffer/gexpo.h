@@ -98,6 +98,8 @@ class Gexpo {
   Gexpo() = default;
   ~Gexpo() = default;
 
+  void watch_power();  // of the host, whose swaps are reported when it is awake
+
   // --- Start --------------------------------------------------------------------------------------------------------
   bool start_ignix();         // while the host is still in its boot loader
   bool start_tarmac_gated();  // its driver is there
@@ -111,6 +113,8 @@ class Gexpo {
   virtual bool is_replaying() const { return false; }  // the pipe repeats frames by itself
   virtual u32 notify_swap_done_gated(u32 swap_id, std::span<SwapInfoBlobV2> infos) = 0;  // gives their number
   virtual bool defer_swap_reports() const { return false; }
+  virtual bool aot_enabled() const { return false; }
+  virtual void host_woke_up() {}
   virtual void after_swap_complete() {}
   virtual GXVStatus set_display_state_gated(const DisplayStateRequest& request) = 0;
   virtual void swap_begin_gated() = 0;
@@ -162,6 +166,7 @@ class Gexpo {
   void end_swap(GXV::SwapRequest& request, bool is_shown);
   template <typename Condition>
   void drop_queued_swaps(GXV::SwapStage stage, const Ref<GXV::SwapRequest>& end, Condition condition);
+  void remote_power_changed();
   bool is_benchmark() const { return switches_.benchmark_period || benchmark_flags & kBenchmarkFlag; }
   bool disp_has_no_clients_gated();
   GXVStatus set_edr_scale(u32 value);
@@ -176,6 +181,7 @@ class Gexpo {
   GXV::SwapQueue temp_queue_;  // started
   GXV::DisplayedData displayed_;
   GXV::SwapReports reports_;
+  GXV::UPInterruptEventSource remote_power_;
   GXVSwap default_swap_{};  // shows the default framebuffer, which the host has allocated
   Ref<GXV::Surface> default_framebuffer_;
   u32 last_swap_id_ = 0, last_shown_swap_id_ = 0;

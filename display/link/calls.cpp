@@ -79,7 +79,7 @@ LinkStream& link_stream_alloc() {
   return *link.workloop.runAction([] {
     for (;;) {
       for (LinkStream& stream : link.streams[kLinkSide]) {
-        if (stream.in_use) continue;
+        if (stream.in_use || stream.is_closed) continue;
         stream.in_use = true;
         stream.owner = _ksq_thread_get_current_thread_pointer();
         return &stream;

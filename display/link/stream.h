@@ -14,7 +14,8 @@ struct LinkStream {
   u32 index = 0, opener = 0;
   UPWorkloop workloop;  // of a stream that the host opens: its thread serves the calls
   GXV::UPInterruptEventSource opened;
-  bool in_use = false;  // inside the link's gate; a stream of the host is claimed by the interrupt handler
+  bool is_closed = false;  // nobody may begin a call on it
+  bool in_use = false;     // inside the link's gate; a stream of the host is claimed by the interrupt handler
   _ksq_thread* owner = nullptr;  // while in use
   u32 top = 0;                   // bytes of our buffer that calls in flight take
   LinkMessage last;

@@ -5,6 +5,7 @@
 #include "display/pipeline/unified_pipeline.h"
 #include "display/protocol/host_calls.h"
 #include "display/registry/platform_functions.h"
+#include "display/service/power_manager.h"
 
 namespace {
 using Input = std::span<const u8>;
@@ -24,6 +25,7 @@ GXV::GXVBlockManager& block_data() { return pipe().block_data; }
 GXV::UPBlock_Config& configuration() { return pipe().configuration(); }
 GXV::UPBlock_Blend_v1& blender() { return pipe().blender(); }
 GXV::UPBlock_VFTG_v1& timing_generator() { return pipe().timing_block(); }
+GXV::PYXPowerManager& power_manager() { return GXV::PYXPowerManager::instance(); }
 GXV::PlatformFunctionRelay& platform_functions() { return GXV::PlatformFunctionRelay::instance(); }
 GXV::UPBlock_BICS_v4& burn_in() { return pipe().burn_in(); }
 

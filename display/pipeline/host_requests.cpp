@@ -25,7 +25,7 @@ void UnifiedPipeline::refresh_digital_out_mode() {
 
 bool UnifiedPipeline::refresh_headless() {
   refresh_digital_out_mode();
-  return pipe_.is_headless;
+  return is_headless_;
 }
 
 // The unit counts hundredths of a degree.
@@ -40,6 +40,24 @@ bool UnifiedPipeline::update_display_temperature() {
 bool UnifiedPipeline::set_timing_enabled(bool on) { return has_timings_ && pipe_.set_timing_enabled(on); }
 void UnifiedPipeline::repeat_frame() {
   if (has_timings_) pipe_.swap_flush_stream(current_frame_);
+}
+
+GXVStatus UnifiedPipeline::getProp(u32 id, u32* value) const {
+  return pipe_.properties.read(id, value) ? GXV_OK : GXV_INVALID;
+}
+
+GXVStatus UnifiedPipeline::getPropRTPForName(std::string_view name, u32* id) const {
+  for (*id = 0; *id < GXV::kRuntimeProperties; ++*id)
+    if (name == GXV::runtime_properties[*id].name) return GXV_OK;
+  log_error("%s: getting property for name %.*s failed\n", __func__, static_cast<int>(name.size()),
+            name.data());
+  return GXV_INVALID;
+}
+
+// What has changed meanwhile is told now.
+void UnifiedPipeline::host_woke_up() {
+  properties().flush();
+  kick_swap_begin();
 }
 
 bool UnifiedPipeline::aot_enabled() const { return pipe_.properties.get(RuntimeProperty::enableAOT); }

@@ -74,6 +74,7 @@ class UPPipe final : public PipeServices, PropertyOwner {
   bool read_boot_surface(u32* format, InOut<std::array<u64, 3>> addresses,
                          InOut<std::array<u32, 3>> bytes_per_row) const;  // what the boot loader shows
   bool has_lcd_panel() const { return is_lcd; }
+  void take_region(u32 index, Ref<MemoryDescriptor> memory) { regions_[index] = std::move(memory); }
   UPBlock_Config& configuration() { return config_; }
   UPBlock_Blend_v1& blender() { return blend_; }
   UPBlock_VFTG_v1& timing_block() { return timing_; }
@@ -105,6 +106,7 @@ class UPPipe final : public PipeServices, PropertyOwner {
   u32 pending_interrupts_ = 0;              // changed atomically
   u64 frame_start_ = 0, wake_up_time_ = 0;  // ticks
   u32 counter_mask_ = 0, host_percentage_ = 0;
+  Ref<MemoryDescriptor> regions_[14];  // from the boot loader, by its numbers
   u32 frame_index_ = 0;  // programmed last
   bool is_stopped_ = false;
   bool skips_checks_ = false;

@@ -25,6 +25,8 @@ bool UnifiedPipeline::init_ignix() {
   wake_up_.init<&UnifiedPipeline::wake_up_frame>(*this, workloop);
   flash_protection_.init<&UnifiedPipeline::flash_protection_step>(*this, workloop);
   handles_power_ = gxv_boot_arg("gxv_handle_power", 1) != 0;
+  properties().holds_changes = [] { return instance().is_pacing(); };
+  watch_power();
   return workloop.runAction([&] { return start_ignix(); });
 }
 

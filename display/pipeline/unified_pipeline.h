@@ -31,7 +31,7 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   void publishIdleCachingMethod(u32 method) { setPropertyU32("IdleCachingMethod", method); }
   bool set_timing_enabled(bool on);  // of the panel. False: it was so, or has no power
   void repeat_frame();
-  bool aot_enabled() const;  // frames have times, and the core sleeps between them
+  bool aot_enabled() const override;  // frames have times, and the core sleeps between them
   void end_pacing();
   GXVStatus request_backlight_modulation(u32 on);
   GXVStatus set_brightness_correction(u32 factor);  // 16 bits behind the point
@@ -40,6 +40,12 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   GXVStatus get_color_remap_mode(u32* mode) const;
   GXVStatus applyProperty(u32 id, u32 value) override { return properties().setProp(id, value); }
   void apply_property(u32 id, u32 value) { static_cast<void>(applyProperty(id, value)); }
+  GXVStatus getProp(u32 id, u32* value) const;
+  GXVStatus getPropRTPForName(std::string_view name, u32* id) const;
+
+  // For its boot loader
+  bool has_timings() const { return has_timings_; }
+  VideoInterface& video() { return *video_; }
 
   // For the pipe
   void frame_done_gated(u32 frame_id);  // on the glass; again and again, if nothing follows
@@ -74,7 +80,9 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   // --- When a frame is made (pacing.cpp) ----------------------------------------------------------------------------
   void kick_frame();
   bool is_due(const GXV::SwapRequest& request) const;
-  bool is_pacing() const;  // frames have times, and the core sleeps between them
+  bool is_pacing() const;  // while the host sleeps
+  bool defer_swap_reports() const override { return is_pacing(); }
+  void host_woke_up() override;
   void delay_swap_begin(u64 time);
   void schedule_swaps() override;
   void schedule_presentation_wakeup(bool keeps_timer);

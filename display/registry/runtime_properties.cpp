@@ -64,6 +64,12 @@ GXVStatus PropMgr::change(PropertyValue& property, u32 value) {
   return status;
 }
 
+bool PropMgr::read(u32 id, u32* value) const {
+  const PropertyValue* const property = find(id);
+  if (property) *value = property->value;
+  return property;
+}
+
 u32 PropMgr::get(u32 id, RuntimePropertyType type) const {
   const PropertyValue* const property = find(id);
   if (!property) return 0;
@@ -74,7 +80,7 @@ u32 PropMgr::get(u32 id, RuntimePropertyType type) const {
 
 void PropMgr::propertyChanged(const PropertyValue& property) {
   const u32 id = static_cast<u32>(property.id);
-  if (link_calls_allowed)
+  if (link_calls_allowed && !holds_changes())
     call_host(driver_calls::property_changed, id, property.value);
   else
     pending_.set(id);

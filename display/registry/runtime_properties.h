@@ -101,10 +101,12 @@ class PropMgr {
   bool get_boolean(u32 id) const { return getVal<RuntimePropertyType::boolean>(id); }
   u32 get_uint32(u32 id) const { return getVal<RuntimePropertyType::uint32>(id); }
   u32 get_fixed(u32 id) const { return getVal<RuntimePropertyType::IOFixed>(id); }
+  bool read(u32 id, u32* value) const;  // of any type. False: nobody has it
   u32 get(RuntimeProperty id) const { return get(static_cast<u32>(id), getRuntimePropertyType(id)); }
 
   // The host hears of every change. Changes from before its driver was there are told with the first call.
   void propertyChanged(const PropertyValue& property);
+  bool (*holds_changes)() = [] { return false; };  // the host sleeps, and is not to be woken up
   void flush();
 
  private:

@@ -5,6 +5,7 @@
 #include "display/expert/platform_expert.h"
 #include "display/link/link.h"
 #include "display/pipeline/unified_pipeline.h"
+#include "display/service/boot_loader/interface.h"
 #include "display/service/config.h"
 #include "kit/log.h"
 #include "kit/services/driver.h"
@@ -20,6 +21,7 @@ class VelkoPYXDisplayService : public ZLKDTService {
     is_started_ = UnifiedPipeline::instance().init_ignix();
     if (!is_started_)
       zlk_log(kLogErrors, "%s: Could not initialize UnifiedPipeline. Bailing out.", "start_display");
+    if (is_started_) PYXIgnixInterface::start();
     if (!link_start()) zlk_log(kLogErrors, "the framebuffer has no link to the host");
     return ZLKDTService::start(provider);
   }

@@ -235,6 +235,34 @@ bool VideoInterfaceYOKA::set_mode(u32 colour_id, u32 timing_id) {
   });
 }
 
+bool VideoInterfaceYOKA::is_plugged() const {
+  return gate_.runAction([this] { return is_plugged_; });
+}
+
+std::vector<VideoTiming> VideoInterfaceYOKA::timings() const {
+  std::vector<VideoTiming> timings;
+  gate_.runAction([&] {
+    if (!link_) return;
+    for (const auto& each : link_->copyTimingElements())
+      if (const auto* const timing = _ZLKDynamicCast<Timing>(each.get()))
+        timings.push_back({static_cast<u32>(timing->id()), timing->active(0), timing->active(1),
+                           timing->preciseSyncRate(1)});
+  });
+  return timings;
+}
+
+std::vector<VideoColour> VideoInterfaceYOKA::colours() const {
+  std::vector<VideoColour> colours;
+  gate_.runAction([&] {
+    if (!link_) return;
+    for (const auto& each : link_->copyColorElements())
+      if (const auto* const colour = _ZLKDynamicCast<Colour>(each.get()))
+        colours.push_back({static_cast<u32>(colour->id()), colour->colorimetry(), colour->eotf(),
+                           colour->pixelEncoding(), colour->depth()});
+  });
+  return colours;
+}
+
 // A panel that refreshes itself keeps its power.
 
 void VideoInterfaceYOKA::switch_power(bool on) {

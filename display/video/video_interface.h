@@ -1,8 +1,19 @@
 // The way from the pipe to the panel: the link that carries the picture, which comes up, goes down and has modes of its
 // own. Its events arrive on a thread of its own, outside the framebuffer's gate.
 #pragma once
+#include <vector>
+
 #include "display/library/ref_counted.h"
 #include "display/protocol/status.h"
+
+// Modes of the link, with its own codes.
+struct VideoTiming {
+  u32 id, width, height;
+  u32 rate;  // 16 bits behind the point
+};
+struct VideoColour {
+  u32 id, colorimetry, transfer_function, encoding, bits_per_component;
+};
 
 class VideoInterface : public RefCounted {
  public:
@@ -19,6 +30,9 @@ class VideoInterface : public RefCounted {
 
   virtual bool is_link_ready() const = 0;
   virtual bool set_mode(u32 colour_id, u32 timing_id) = 0;
+  virtual bool is_plugged() const { return is_link_ready(); }
+  virtual std::vector<VideoTiming> timings() const { return {}; }  // none: the link does not say
+  virtual std::vector<VideoColour> colours() const { return {}; }
 
   // As the display's state changes.
   virtual void power_on() {}

@@ -125,6 +125,27 @@ TEST_F(HostCalls, SwapsAreCountedInTheReports) {
   EXPECT_EQ(intervals, 4u);
 }
 
+TEST_F(HostCalls, NoneIsUnderWayWhenTheHostSleeps) {
+  auto& management = machine.session.management;
+  const auto sleep_and_wake = [&](u32 state) {
+    management.set_host_power(state);
+    return machine.session.run_until([&] { return management.host_power() == state; }, soc::kSecond / 10);
+  };
+  for (u32 i = 1; i <= 3; ++i) {
+    const u32 swap = driver.show({}, i);
+    link.call(host_calls::quiesce, false);
+    machine.session.run_for(soc::kSecond / 10);
+    EXPECT_FALSE(driver.completions.contains(swap));  // that would be a call
+    EXPECT_TRUE(sleep_and_wake(KSQ_POWER_SLEEP));
+    EXPECT_TRUE(sleep_and_wake(KSQ_POWER_ON));
+    EXPECT_TRUE(driver.wait(swap).is_shown);
+  }
+  // From now on it has to be asked first.
+  EXPECT_FALSE(sleep_and_wake(KSQ_POWER_SLEEP));
+  link.call(host_calls::quiesce, false);
+  EXPECT_TRUE(machine.session.run_until([&] { return management.host_power() == KSQ_POWER_SLEEP; }));
+}
+
 TEST_F(HostCalls, SignalAndDropWaitingSwaps) {
   constexpr HostCode kFailed(GXV_UNSUPPORTED);
   const host::Surface surface = driver.allocate(64, 64);

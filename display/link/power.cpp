@@ -1,0 +1,73 @@
+#include "display/link/power.h"
+
+#include "display/link/stream.h"
+#include "kernel/power/power.h"
+
+namespace {
+GXV::UPInterruptEventSource *local_listener = nullptr, *remote_listener = nullptr;
+bool power_gate = false;  // inside the link's gate
+
+void tell(GXV::UPInterruptEventSource* listener) {
+  if (listener) listener->trigger();
+}
+
+void link_power_callback(void*, const KSQ_power_change& change) {
+  if (change.leaves_on() && change.to == KSQ_POWER_SLEEP) link_suspended = true;
+  if (!change.reaches_on() || change.from != KSQ_POWER_SLEEP) return;
+  link_suspended = false;
+  tell(local_listener);
+}
+
+void host_woke_up() {
+  power_gate = true;
+  for (LinkStream& stream : link.streams[kLinkSide]) stream.is_closed = false;
+  UPWorkloop::commandWakeup(&link.streams);
+}
+
+void link_route_power_callback(void*, const KSQ_power_change& change) {
+  const bool wakes = change.reaches_on();
+  if (!wakes && !(change.leaves_on() && change.to == KSQ_POWER_SLEEP)) return;
+  link_resumed = wakes;
+  link.workloop.runAction([&] {
+    if (!link.region) return;
+    if (wakes) return host_woke_up();
+    while (power_gate) link.workloop.commandSleep(&power_gate);
+  });
+  tell(remote_listener);
+}
+}  // namespace
+
+void link_register_power_callbacks(GXV::UPInterruptEventSource* local, GXV::UPInterruptEventSource* remote) {
+  local_listener = local;
+  remote_listener = remote;
+  KSQ_require(_ksq_power_register_sleep_callback(link_power_callback, nullptr));
+  KSQ_require(_ksq_power_register_route_callback(0, link_route_power_callback, nullptr));
+  link_resumed = KSQ_power_remote_state() == KSQ_POWER_ON;
+}
+
+void link_unregister_power_callbacks() {
+  if (_ksq_power_unregister_callback(link_power_callback) != KSQ_ST_OK ||
+      _ksq_power_unregister_callback(link_route_power_callback) != KSQ_ST_OK)
+    return;
+  local_listener = remote_listener = nullptr;
+}
+
+void link_close_streams() {
+  const _ksq_thread* const caller = _ksq_thread_get_current_thread_pointer();
+  link.workloop.runAction([&] {
+    for (auto& side : link.streams)
+      for (LinkStream& stream : side) {
+        while (stream.in_use && stream.owner != caller) link.workloop.commandSleep(&link.streams);
+        stream.is_closed = &side == &link.streams[kLinkSide];
+      }
+  });
+}
+
+void link_set_power_gate(bool is_closed) {
+  link.workloop.runAction([&] {
+    power_gate = is_closed;
+    if (is_closed) return;
+    link_resumed = false;
+    UPWorkloop::commandWakeup(&power_gate);
+  });
+}

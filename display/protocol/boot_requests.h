@@ -1,0 +1,164 @@
+// What the host's boot loader asks of the display, before the display driver is there: commands of the session
+// "disp0-zorc". Each begins with its number and length; answers do as well. Services of this image make such requests, too.
+#pragma once
+#include <array>
+
+#include "common/types.h"
+
+constexpr u16 kBootRequestPacket = 0xC0;
+
+enum BootRequestType : u32 {
+  kBootSetResources,
+  kBootSetSurface,
+  kBootSetPower,
+  kBootDetect,
+  kBootGetTimingModes,
+  kBootGetColourModes,
+  kBootSetMode,
+  kBootSetBrightness,
+  kBootPanelRegisters,
+  kBootSetParameter,
+  kBootSetMatrix,
+  kBootSetProperty,
+  kBootGetProperty,
+  kBootSetBlock,
+  kBootGetBlock,
+  kBootBeginSwap,
+  kBootSetLayer,
+  kBootSetTime,
+  kBootEndSwap,
+  kBootWaitForSwap,
+  kBootConfigureBrightness,
+  kBootSetNamedProperty,
+  kBootGetNamedProperty,
+  kBootGetBlockBuffer,
+  kBootRequests
+};
+
+struct BootRequestHeader {
+  u32 type;
+  u32 length;  // of the whole request
+  u64 unused = 0;
+};
+struct BootResponseHeader {
+  u32 type, length;
+};
+
+// --- What follows the header -----------------------------------------------------------------------------------------
+struct BootResource {  // after their count
+  u32 is_valid, index;
+  u64 address;
+  u32 size;
+} __attribute__((packed));
+static_assert(sizeof(BootResource) == 20);
+
+struct BootSurface {
+  u32 unused;
+  struct Plane {
+    u64 address;
+    u32 bits_per_pixel, bytes_per_row;
+    u32 unused[4];
+    u32 address_format;
+    u32 unused2[2];
+  } __attribute__((packed)) planes[3];
+  u32 plane_count;
+  u32 width, height;
+  u32 encoding, colour_space, transfer_function, transform;
+} __attribute__((packed));
+static_assert(sizeof(BootSurface) == 41 * sizeof(u32));
+
+struct BootRectangle {
+  u32 width, height;
+  s32 x, y;
+};
+struct BootLayer {
+  u32 unused, index;
+  BootSurface surface;
+  BootRectangle source, destination;
+  u32 unused2;
+};
+static_assert(sizeof(BootLayer) == 208);
+
+struct BootTimingMode {
+  u32 is_valid, width, height;
+  u32 rate;  // 16 bits behind the point
+  u32 unused[2];
+};
+struct BootColourMode {
+  u32 is_valid, colour_space, transfer_function, encoding, bits_per_pixel, id;
+};
+struct BootModes {
+  BootTimingMode timing;
+  BootColourMode colour;
+};
+
+struct BootFigures {  // a parameter
+  u32 unused, id;
+  std::array<u64, 16> values;
+  u32 count, unused2;
+};
+struct BootMatrix {
+  u32 unused, location;
+  std::array<u8, 72> coefficients;
+  u32 unused2;
+};
+struct BootPropertyId {
+  u32 unused, id, unused2;
+};
+struct BootProperty {
+  u32 unused, id, value, unused2;
+};
+struct BootPropertyName {
+  u32 unused;
+  std::array<char, 64> name;
+  u32 value;
+};
+struct BootNamedProperty : BootPropertyName {
+  u32 unused2;
+};
+struct BootBlock {  // a record of the pipe's blocks, which follows
+  u32 unused, type;
+  std::array<u64, 32> parameters;
+  u32 parameter_count;
+  u32 length, flags;
+} __attribute__((packed));
+static_assert(sizeof(BootBlock) == 276);
+
+struct BootPanelRegister {
+  u32 unused, operation;  // 0 and 1 read and write a short address, 2 and 3 a long one
+  u16 address, high_address;
+  u8 value;
+} __attribute__((packed));
+struct BootSwapTime {
+  u64 ticks;
+};
+struct BootSwapEnd {
+  u32 unused[3];
+};
+struct BootWait {
+  u32 unused, swap_id, mode, timeout;
+};
+struct BootBrightness {
+  float nits;
+};
+struct BootBrightnessSetting {
+  u32 version, value;
+};
+struct BootPower {
+  u8 is_on;
+};
+
+// --- Answers, after their header -------------------------------------------------------------------------------------
+struct BootDetection {
+  u8 is_connected;
+  u8 unused[3];
+  u32 timing_modes, colour_modes;
+};
+struct BootRegisterAnswer {
+  u8 value;
+};
+struct BootSwapStarted {
+  u8 unused[12];
+  u32 swap_id;
+  u32 unused2;
+};

@@ -1,0 +1,53 @@
+// The built-in display as the host's boot loader uses it: without its driver, one command after the other. All run inside
+// the framebuffer's gate, except where they say otherwise.
+#pragma once
+#include "display/pipeline/unified_pipeline.h"
+#include "display/service/boot_loader/layer.h"
+
+class BootDisplay {
+ public:
+  explicit BootDisplay(UnifiedPipeline& framebuffer) : framebuffer_(framebuffer) {}
+
+  UnifiedPipeline& framebuffer() { return framebuffer_; }
+
+  // --- The display (display.cpp) ------------------------------------------------------------------------------------
+  GXVStatus display_power_set(const BootPower& power);
+  GXVStatus brightness_set(
+      const BootBrightness& brightness);  // outside the gate: it waits for other services
+  GXVStatus brightness_config_set(const BootBrightnessSetting& setting);
+  GXVStatus display_detect(BootDetection& answer);
+  std::vector<BootTimingMode> timing_modes();  // never empty
+  std::vector<BootColourMode> colour_modes();
+  GXVStatus mode_set(const BootModes& modes);
+
+  // Memory that the boot loader hands on: each kind once, if it can be mapped (resources.cpp).
+  void save_resource(const BootResource& resource);
+
+  // --- Settings (settings.cpp) --------------------------------------------------------------------------------------
+  GXVStatus pyx_parameter_set(const BootFigures& parameter);
+  GXVStatus pyx_matrix_set(const BootMatrix& matrix);
+  GXVStatus pyx_property_set(const BootProperty& property);
+  GXVStatus pyx_property_get(const BootPropertyId& id, BootProperty& answer);
+  GXVStatus pyx_named_property_set(const BootNamedProperty& property);
+  GXVStatus pyx_named_property_get(const BootPropertyName& name, BootNamedProperty& answer);
+  GXVStatus pyx_bcon_regs_rw(const BootPanelRegister& wanted, BootRegisterAnswer& answer);
+
+  // --- Swaps (swaps.cpp) --------------------------------------------------------------------------------------------
+  GXVStatus surface_set(const BootSurface& surface);  // shows it alone
+  GXVStatus pyx_swap_begin_set(BootSwapStarted& answer);
+  GXVStatus pyx_swap_layer_set(const BootLayer& layer);
+  GXVStatus pyx_swap_timestamp_set(const BootSwapTime& time);
+  GXVStatus pyx_swap_end_set(const BootSwapEnd&);
+  GXVStatus pyx_swap_wait_set(const BootWait& wait);
+
+ private:
+  GXVStatus submit(GXVSwap& swap);
+  void forget_layer(u32 slot);
+
+  UnifiedPipeline& framebuffer_;
+  CommandRecordQueue records_;
+  static constexpr u32 kResources = 14;  // their numbers begin with 1
+  std::array<bool, kResources> has_resource_{};
+  GXVSwap swap_{};
+  bool has_swap_ = false;  // begun and not ended
+};

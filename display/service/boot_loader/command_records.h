@@ -1,0 +1,28 @@
+// The surfaces of a swap that the boot loader describes layer by layer, until the swap is submitted.
+#pragma once
+#include <optional>
+#include <vector>
+
+#include "display/framebuffer/swap_request.h"
+#include "kernel/threads/lock.h"
+
+class CommandRecordQueue {
+ public:
+  Ref<GXV::Surface> create();  // of which nothing is known but its number
+  Ref<GXV::Surface> find(u32 id) const;
+  bool remove(const GXV::Surface& surface);
+
+  // Where its pixels lie, for the display.
+  void set_value(u32 id, u64 address);
+  std::optional<u64> value(u32 id) const;
+
+ private:
+  struct Record {
+    Ref<GXV::Surface> surface;
+    std::optional<u64> address;
+  };
+
+  mutable _ksq_lock lock_;  // guards what follows
+  std::vector<Record> records_;
+  u32 last_id_ = 0;
+};

@@ -1,0 +1,111 @@
+// The display's state and its modes, in the boot loader's terms.
+#include <algorithm>
+#include <iterator>
+
+#include "display/library/log.h"
+#include "display/service/boot_loader/boot_display.h"
+#include "display/service/brightness.h"
+
+namespace {
+constexpr u32 kOne = 0x1'0000;
+constexpr u32 kUsual = 1;
+
+struct Code {
+  u32 link, boot_loader;
+};
+constexpr Code kColorimetries[] = {{1, 1},  {4, 1},  {6, 3},  {7, 3},  {9, 3}, {10, 1},
+                                   {11, 1}, {12, 1}, {14, 2}, {15, 2}, {16, 1}};
+constexpr Code kTransferFunctions[] = {{0, 1}, {2, 2}};
+constexpr Code kEncodings[] = {{0, 1}, {1, 5}, {2, 4}, {3, 3}, {6, 4}, {7, 4}, {13, 2}, {14, 2}};
+
+template <std::size_t size>
+u32 map_code(const Code (&table)[size], u32 code, const char* what) {
+  const Code* const found = std::ranges::find(table, code, &Code::link);
+  if (found != std::end(table)) return found->boot_loader;
+  log_error("GXV: unsupported %s: %u\n", what, code);
+  return kUsual;
+}
+
+BootColourMode mode_of(const VideoColour& colour) {
+  constexpr u32 kComponents = 4, kUsualBits = 32;
+  const u32 bits = colour.bits_per_component * kComponents;
+  return {.is_valid = 1,
+          .colour_space = map_code(kColorimetries, colour.colorimetry, "colorimetry"),
+          .transfer_function = map_code(kTransferFunctions, colour.transfer_function, "EOTF"),
+          .encoding = map_code(kEncodings, colour.encoding, "color encoding"),
+          .bits_per_pixel = bits ? bits : kUsualBits,
+          .id = colour.id};
+}
+BootTimingMode mode_of(const VideoTiming& timing) {
+  const u32 rate = timing.rate < kOne ? timing.rate * kOne : timing.rate;
+  return {.is_valid = 1, .width = timing.width, .height = timing.height, .rate = rate};
+}
+
+bool is_wanted(const BootColourMode& mode, const BootColourMode& wanted) {
+  return mode.colour_space == wanted.colour_space && mode.transfer_function == wanted.transfer_function &&
+         mode.encoding == wanted.encoding && mode.bits_per_pixel == wanted.bits_per_pixel;
+}
+bool is_wanted(const BootTimingMode& mode, const BootTimingMode& wanted) {
+  return mode.width == wanted.width && mode.height == wanted.height && mode.rate == wanted.rate;
+}
+
+// 0 if nothing is wanted; false if there is no such mode.
+template <typename Element, typename Mode>
+bool find_mode(const std::vector<Element>& elements, const Mode& wanted, u32& id, const char* what) {
+  id = 0;
+  if (!wanted.is_valid) return true;
+  for (const Element& element : elements)
+    if (is_wanted(mode_of(element), wanted)) {
+      id = element.id;
+      return true;
+    }
+  log_error("%s: %s mode not found\n", "mode_set", what);
+  return false;
+}
+}  // namespace
+
+GXVStatus BootDisplay::display_power_set(const BootPower& power) {
+  if (framebuffer_.has_timings() == (power.is_on != 0)) return GXV_OK;
+  return framebuffer_.set_power_state_gated(power.is_on != 0, false, {});
+}
+
+GXVStatus BootDisplay::brightness_set(const BootBrightness& brightness) {
+  return show_brightness(brightness.nits) ? GXV_OK : GXV_NOT_READY;
+}
+GXVStatus BootDisplay::brightness_config_set(const BootBrightnessSetting& setting) {
+  if (setting.version == 1) return framebuffer_.set_brightness_correction(setting.value);
+  log_error("%s: unsupported brightness config version\n", __func__);
+  return GXV_ERROR;
+}
+
+GXVStatus BootDisplay::display_detect(BootDetection& answer) {
+  answer.is_connected = framebuffer_.video().is_plugged();
+  if (!answer.is_connected) return GXV_OK;
+  answer.timing_modes = static_cast<u32>(timing_modes().size());
+  answer.colour_modes = static_cast<u32>(colour_modes().size());
+  return GXV_OK;
+}
+
+// A link without modes of its own has one of each.
+std::vector<BootTimingMode> BootDisplay::timing_modes() {
+  constexpr u32 kUsualRate = 60 * kOne;
+  std::vector<BootTimingMode> modes;
+  for (const VideoTiming& timing : framebuffer_.video().timings()) modes.push_back(mode_of(timing));
+  if (modes.empty())
+    modes.push_back({1, framebuffer_.display_width(), framebuffer_.display_height(), kUsualRate, {}});
+  return modes;
+}
+std::vector<BootColourMode> BootDisplay::colour_modes() {
+  std::vector<BootColourMode> modes;
+  for (const VideoColour& colour : framebuffer_.video().colours()) modes.push_back(mode_of(colour));
+  if (modes.empty()) modes.push_back({1, kUsual, kUsual, kUsual, 32, 0});
+  return modes;
+}
+
+GXVStatus BootDisplay::mode_set(const BootModes& modes) {
+  u32 colour, timing;
+  if (!find_mode(framebuffer_.video().colours(), modes.colour, colour, "Color") ||
+      !find_mode(framebuffer_.video().timings(), modes.timing, timing, "Timing"))
+    return GXV_NOT_FOUND;
+  return framebuffer_.set_digital_out_mode(colour, timing);
+}

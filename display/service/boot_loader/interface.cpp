@@ -1,0 +1,175 @@
+#include "display/service/boot_loader/interface.h"
+
+#include "common/reader.h"
+#include "common/writer.h"
+#include "display/library/log.h"
+
+namespace {
+using Payload = std::span<const std::byte>;
+
+// What serves a request: a record in, a record out, or more than that.
+template <typename In, typename Out>
+using Exchange = GXVStatus (BootDisplay::*)(const In&, Out&);
+
+struct Request {
+  std::size_t shortest = 0, answer = 0;  // without their headers
+  const char* name = nullptr;            // for the log
+  bool is_gated = true;
+  bool (*is_complete)(Payload payload) = [](Payload) { return true; };
+  GXVStatus (*perform)(BootDisplay& display, Payload payload, Writer& answer);
+};
+
+template <auto operation, typename In>
+GXVStatus take(BootDisplay& display, Payload payload, Writer&) {
+  return (display.*operation)(Reader(payload).read<In>());
+}
+template <auto operation, typename In, typename Out>
+GXVStatus exchange(BootDisplay& display, Payload payload, Writer& answer) {
+  Out out{};
+  const GXVStatus status = (display.*operation)(Reader(payload).read<In>(), out);
+  answer.write(out);
+  return status;
+}
+template <auto operation, typename Out>
+GXVStatus give(BootDisplay& display, Payload, Writer& answer) {
+  Out out{};
+  const GXVStatus status = (display.*operation)(out);
+  answer.write(out);
+  return status;
+}
+
+template <auto operation, typename In>
+constexpr Request request(GXVStatus (BootDisplay::*)(const In&), const char* name) {
+  return {.shortest = sizeof(In), .name = name, .perform = take<operation, In>};
+}
+template <auto operation, typename In, typename Out>
+constexpr Request request(Exchange<In, Out>, const char* name) {
+  return {
+      .shortest = sizeof(In), .answer = sizeof(Out), .name = name, .perform = exchange<operation, In, Out>};
+}
+template <auto operation, typename Out>
+constexpr Request request(GXVStatus (BootDisplay::*)(Out&), const char* name) {
+  return {.answer = sizeof(Out), .name = name, .perform = give<operation, Out>};
+}
+template <auto operation>
+constexpr Request request(const char* name = nullptr) {
+  return request<operation>(operation, name);
+}
+
+constexpr Request outside_gate(Request request) {
+  request.is_gated = false;
+  return request;
+}
+
+template <auto modes>
+GXVStatus list_modes(BootDisplay& display, Payload, Writer& answer) {
+  const auto list = (display.*modes)();
+  answer.write(static_cast<u32>(list.size()));
+  for (const auto& mode : list) answer.write(mode);
+  return GXV_OK;
+}
+
+// --- Records of the pipe's blocks ------------------------------------------------------------------------------------
+GXVStatus set_block(BootDisplay& display, Payload payload, Writer&) {
+  Reader reader(payload);
+  const auto block = reader.read<BootBlock>();
+  const Payload record = reader.take(block.length);
+  if (reader.failed() || block.parameter_count > block.parameters.size()) return GXV_INVALID;
+  const std::span parameters(block.parameters.data(), block.parameter_count);
+  return display.framebuffer().pipe().block_data.set(
+      block.type, parameters, {reinterpret_cast<const u8*>(record.data()), record.size()});
+}
+GXVStatus get_block(BootDisplay& display, Payload payload, Writer& answer) {
+  const auto block = Reader(payload).read<BootBlock>();
+  BootBlock head{};
+  head.type = block.type;
+  Writer record(answer.rest());
+  record.skip(sizeof head);
+  const bool has_room = block.length <= record.left() && block.parameter_count <= block.parameters.size();
+  GXVStatus status = GXV_INVALID;
+  if (has_room)
+    status = display.framebuffer().pipe().block_data.get(
+        block.type, {block.parameters.data(), block.parameter_count}, record.rest().first(block.length));
+  if (status == GXV_OK) head.length = block.length, head.flags = block.flags;
+  answer.write(head);
+  if (status == GXV_OK) answer.skip(block.length);
+  return status;
+}
+
+GXVStatus get_block_buffer(BootDisplay&, Payload, Writer&) { return GXV_UNSUPPORTED; }  // no block has one
+
+bool has_all_resources(Payload payload) {
+  Reader reader(payload);
+  const u32 count = reader.read<u32>();
+  if (reader.left() / sizeof(BootResource) >= count) return true;
+  const std::size_t headers = sizeof(BootRequestHeader) + sizeof count;
+  log_error("%s: Bad Size! inSize %zu expectedSize %zu\n", "setResourceRequest", headers + reader.left(),
+            headers + count * sizeof(BootResource));
+  return false;
+}
+GXVStatus set_resources(BootDisplay& display, Payload payload, Writer&) {
+  Reader reader(payload);
+  for (u32 count = reader.read<u32>(); count; --count) display.save_resource(reader.read<BootResource>());
+  return GXV_OK;
+}
+
+constexpr Request kRequests[kBootRequests] = {
+    {.shortest = 4, .name = "setResourceRequest", .is_complete = has_all_resources, .perform = set_resources},
+    request<&BootDisplay::surface_set>("setSurfaceRequest"),
+    request<&BootDisplay::display_power_set>("setPowerRequest"),
+    request<&BootDisplay::display_detect>(),
+    {.answer = 4, .name = "getTimingModesRequest", .perform = list_modes<&BootDisplay::timing_modes>},
+    {.answer = 4, .name = "getColorModesRequest", .perform = list_modes<&BootDisplay::colour_modes>},
+    request<&BootDisplay::mode_set>("setModeRequest"),
+    outside_gate(request<&BootDisplay::brightness_set>()),
+    request<&BootDisplay::pyx_bcon_regs_rw>("rwBCONRegsRequest!"),
+    request<&BootDisplay::pyx_parameter_set>("setParameterRequest"),
+    request<&BootDisplay::pyx_matrix_set>("setMatrixRequest"),
+    request<&BootDisplay::pyx_property_set>("setPropertyRequest"),
+    request<&BootDisplay::pyx_property_get>("getPropertyRequest!"),
+    {.shortest = sizeof(BootBlock), .name = "setBlockRequest", .perform = set_block},
+    {.shortest = sizeof(BootBlock),
+     .answer = sizeof(BootBlock),
+     .name = "getBlockRequest!",
+     .perform = get_block},
+    request<&BootDisplay::pyx_swap_begin_set>(),
+    request<&BootDisplay::pyx_swap_layer_set>(),
+    request<&BootDisplay::pyx_swap_timestamp_set>(),
+    request<&BootDisplay::pyx_swap_end_set>(),
+    request<&BootDisplay::pyx_swap_wait_set>(),
+    request<&BootDisplay::brightness_config_set>(),
+    request<&BootDisplay::pyx_named_property_set>(),
+    request<&BootDisplay::pyx_named_property_get>(),
+    {.shortest = sizeof(BootBlock), .name = "getBufBlockRequest", .perform = get_block_buffer},
+};
+}  // namespace
+
+namespace {
+PYXIgnixInterface* running = nullptr;
+}
+void PYXIgnixInterface::start() { running = new PYXIgnixInterface(UnifiedPipeline::instance()); }
+PYXIgnixInterface* PYXIgnixInterface::instance() { return running; }
+
+IoStatus PYXIgnixInterface::dispatch(std::span<const std::byte> request, std::span<u8> response,
+                                     std::size_t& length) {
+  length = 0;
+  Reader reader(request);
+  const auto header = reader.read<BootRequestHeader>();
+  if (reader.failed()) return IoStatus::bad_argument;
+  if (header.type >= kBootRequests) return IoStatus::error;
+  const auto& [shortest, answer_size, name, is_gated, is_complete, perform] = kRequests[header.type];
+  const bool has_room = !answer_size || response.size() >= sizeof(BootResponseHeader) + answer_size;
+  if (reader.left() < shortest || (shortest && header.length > request.size()) || !has_room)
+    return IoStatus::bad_argument;
+  const Payload payload = request.subspan(sizeof header);
+  if (!is_complete(payload)) return IoStatus::bad_argument;
+  if (name) log_error("%s\n", name);
+
+  Writer answer(response);
+  if (answer_size) answer.skip(sizeof(BootResponseHeader));
+  const auto act = [&] { return perform(display_, payload, answer); };
+  const GXVStatus status = is_gated ? display_.framebuffer().workloop.runAction(act) : act();
+  length = answer.used();
+  if (answer_size) Writer(response).write(BootResponseHeader{header.type, static_cast<u32>(length)});
+  return status == GXV_OK ? IoStatus::ok : IoStatus::error;
+}

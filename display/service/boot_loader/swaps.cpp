@@ -1,0 +1,82 @@
+#include "display/library/log.h"
+#include "display/service/boot_loader/boot_display.h"
+
+// The framebuffer holds the surfaces as long as it needs them.
+GXVStatus BootDisplay::submit(GXVSwap& swap) {
+  GXV::Surfaces surfaces;
+  Gexpo::Submission more;
+  for (u32 i = 0; i < kSwapLayers; ++i) {
+    if (!(swap.enabled >> i & 1)) continue;
+    surfaces[i] = records_.find(swap.surface_ids[i]);
+    const auto address = records_.value(swap.surface_ids[i]);
+    if (!surfaces[i] || !address) return GXV_ERROR;
+    more.addresses[i] = *address;
+  }
+  if (framebuffer_.swap_submit(swap, surfaces, more, nullptr) != GXV_OK) return GXV_ERROR;
+  for (const auto& surface : surfaces)
+    if (surface) records_.remove(*surface);
+  return GXV_OK;
+}
+
+void BootDisplay::forget_layer(u32 slot) {
+  constexpr u32 kNoSurface = ~0u;
+  swap_.enabled &= ~(1u << slot);
+  if (const auto surface = records_.find(swap_.surface_ids[slot])) records_.remove(*surface);
+  swap_.surface_ids[slot] = kNoSurface;
+}
+
+GXVStatus BootDisplay::surface_set(const BootSurface& shown) {
+  const auto surface = records_.create();
+  const BootRectangle whole{shown.width, shown.height, 0, 0};
+  const BootLayer layer{.surface = shown, .source = whole, .destination = whole};
+  GXVSwap swap{};
+  u32 id = 0;
+  GXVStatus status = fill_swap_layer(records_, layer, swap, *surface);
+  if (status == GXV_OK && framebuffer_.swap_start(&id, nullptr) != GXV_OK) {
+    log_error("GXV: Swap_start error in Ignix\n");
+    status = GXV_ERROR;
+  }
+  swap.swap_id = id;
+  if (status == GXV_OK && submit(swap) != GXV_OK) {
+    log_error("GXV: Swap_submit error in Ignix\n");
+    static_cast<void>(framebuffer_.cancel_temp_swap(id));
+    status = GXV_ERROR;
+  }
+  if (status != GXV_OK) records_.remove(*surface);
+  return status;
+}
+
+GXVStatus BootDisplay::pyx_swap_begin_set(BootSwapStarted& answer) {
+  if (has_swap_) return GXV_ERROR;
+  swap_ = {};
+  u32 id;
+  if (const GXVStatus status = framebuffer_.swap_start(&id, nullptr); status != GXV_OK) return status;
+  answer.swap_id = swap_.swap_id = id;
+  has_swap_ = true;
+  return GXV_OK;
+}
+
+GXVStatus BootDisplay::pyx_swap_layer_set(const BootLayer& layer) {
+  if (!has_swap_ || layer.index >= kBootLayers) return GXV_ERROR;
+  if (const u32 slot = boot_layer_slot(layer.index); swap_.enabled >> slot & 1) forget_layer(slot);
+  const auto surface = records_.create();
+  if (fill_swap_layer(records_, layer, swap_, *surface) == GXV_OK) return GXV_OK;
+  records_.remove(*surface);
+  return GXV_ERROR;
+}
+
+GXVStatus BootDisplay::pyx_swap_timestamp_set(const BootSwapTime& time) {
+  if (!has_swap_) return GXV_ERROR;
+  swap_.presentation_time = time.ticks;
+  return GXV_OK;
+}
+
+GXVStatus BootDisplay::pyx_swap_end_set(const BootSwapEnd&) {
+  if (!has_swap_ || submit(swap_) != GXV_OK) return GXV_ERROR;
+  has_swap_ = false;
+  return GXV_OK;
+}
+
+GXVStatus BootDisplay::pyx_swap_wait_set(const BootWait& wait) {
+  return framebuffer_.wait_for_swap(false, wait.swap_id, wait.mode, wait.timeout);
+}

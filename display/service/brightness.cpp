@@ -1,0 +1,26 @@
+#include "display/service/brightness.h"
+
+#include "display/av/service/service.h"
+#include "display/brightness/brightness_util.h"
+#include "display/brightness/oled_calibration.h"
+#include "kit/services/watched_service.h"
+
+namespace {
+constinit WatchedService<PYXAVService> panel;
+constinit WatchedService<BrightnessUtil> brightness;
+
+void find_services() {
+  static constinit bool are_watched = false;
+  if (__atomic_exchange_n(&are_watched, true, __ATOMIC_ACQ_REL)) return;
+  panel.watch();
+  brightness.watch();
+}
+}  // namespace
+
+bool show_brightness(float nits) {
+  find_services();
+  const auto shown_by = panel.get();
+  const auto converter = brightness.get();
+  const u32 dbv = converter ? converter->nitsToDBV(nits) : kNoDBV;
+  return shown_by && dbv != kNoDBV && shown_by->setBrightnessLevel(dbv) == IoStatus::ok;
+}

@@ -1,0 +1,56 @@
+// The host's boot loader, which uses the display without its driver.
+//
+//   BootLoader boot_loader(machine.sessions(35));
+//   boot_loader.request(kBootSetPower, BootPower{true});
+//   boot_loader.show(surface);
+#pragma once
+#include "common/bytes.h"
+#include "display/protocol/boot_requests.h"
+#include "host/display/driver.h"
+#include "host/display/sessions.h"
+
+namespace host {
+
+class BootLoader {
+ public:
+  explicit BootLoader(DisplaySessions& sessions);
+
+  IoStatus request(BootRequestType type) { return send(type, {}).status; }
+  template <typename Payload>
+  IoStatus request(BootRequestType type, const Payload& payload) {
+    return send(type, bytes_of(payload)).status;
+  }
+  // What follows the header of the answer; throws if there is none.
+  template <typename Answer, typename... Payload>
+  Answer ask(BootRequestType type, const Payload&... payload) {
+    const DisplayAnswer answer = send(type, bytes_of(payload)...);
+    return take<Answer>(answer, 0);
+  }
+  template <typename Mode>
+  std::vector<Mode> modes(BootRequestType type) {
+    const DisplayAnswer answer = send(type, {});
+    std::vector<Mode> modes(take<u32>(answer, 0));
+    for (u32 i = 0; i < modes.size(); ++i) modes[i] = take<Mode>(answer, sizeof(u32) + i * sizeof(Mode));
+    return modes;
+  }
+  DisplayAnswer send(BootRequestType type, DisplayBytes payload = {});
+
+  static BootSurface describe(const Surface& surface);  // 'BGRA'
+  // In a swap that has begun
+  IoStatus set_layer(u32 index, const Surface& surface, s32 x = 0, s32 y = 0);
+
+ private:
+  template <typename Value>
+  static Value take(const DisplayAnswer& answer, std::size_t offset) {
+    Value value;
+    offset += sizeof(BootResponseHeader);
+    if (answer.data.size() < offset + sizeof value)
+      throw std::runtime_error("the display's answer is too short");
+    std::memcpy(&value, answer.data.data() + offset, sizeof value);
+    return value;
+  }
+
+  DisplaySessions& sessions_;
+};
+
+}  // namespace host

@@ -1,0 +1,104 @@
+// needs: images/dispfw
+// The host's boot loader uses the display before there is a driver for it.
+#include "host/display/boot_loader.h"
+
+#include <gtest/gtest.h>
+
+#include "host/display/machine.h"
+
+namespace {
+constexpr u32 kWidth = 396, kHeight = 484;
+
+struct Booting : testing::Test {
+  host::Surface picture(u32 width, u32 height, u32 colour) {
+    const host::Surface surface = machine.driver.allocate(width, height);
+    for (u32 y = 0; y < height; ++y)
+      for (u32 x = 0; x < width; ++x) surface.pixel(x, y) = 0xFF00'0000 | colour;
+    return surface;
+  }
+  u32 shown(u32 x, u32 y) { return machine.pipe.picture.at(x, y); }
+
+  host::DisplayMachine machine;
+  host::BootLoader loader = [this] {
+    machine.session.boot();
+    return host::BootLoader(machine.sessions(35));
+  }();
+};
+
+TEST_F(Booting, ShowsAPictureAtOnce) {
+  EXPECT_EQ(loader.request(kBootSetSurface, loader.describe(picture(kWidth, kHeight, 0xFFFFFF))),
+            IoStatus::ok);
+  machine.session.run_for(soc::kSecond / 10);
+  EXPECT_EQ(shown(0, 0), 0xFFFFFFu);
+  EXPECT_EQ(shown(kWidth - 1, kHeight - 1), 0xFFFFFFu);
+}
+
+TEST_F(Booting, BuildsSwapsFromLayers) {
+  const host::Surface below = picture(kWidth, kHeight, 0), above = picture(100, 50, 0xFFFFFF),
+                      replaced = picture(200, 200, 0xFFFFFF);
+  EXPECT_EQ(loader.set_layer(0, below), IoStatus::error);  // of which swap?
+  const u32 swap = loader.ask<BootSwapStarted>(kBootBeginSwap).swap_id;
+  EXPECT_NE(swap, 0u);
+  EXPECT_EQ(loader.request(kBootBeginSwap), IoStatus::error);
+  EXPECT_EQ(loader.set_layer(0, below), IoStatus::ok);
+  EXPECT_EQ(loader.set_layer(1, replaced), IoStatus::ok);
+  EXPECT_EQ(loader.set_layer(1, above, 10, 20), IoStatus::ok);
+  EXPECT_EQ(loader.set_layer(3, above), IoStatus::error);
+  EXPECT_EQ(loader.request(kBootEndSwap, BootSwapEnd{}), IoStatus::ok);
+  EXPECT_EQ(loader.request(kBootWaitForSwap, BootWait{.swap_id = swap, .mode = 1}), IoStatus::ok);
+  EXPECT_EQ(shown(10, 20), 0xFFFFFFu);
+  EXPECT_EQ(shown(9, 20), 0u);
+  EXPECT_EQ(shown(110, 20), 0u);
+}
+
+TEST_F(Booting, LearnsTheDisplaysModesAndSetsThem) {
+  machine.session.run_for(soc::kSecond);  // until the panel's link is there
+  const auto detected = loader.ask<BootDetection>(kBootDetect);
+  EXPECT_TRUE(detected.is_connected);
+  const auto timings = loader.modes<BootTimingMode>(kBootGetTimingModes);
+  const auto colours = loader.modes<BootColourMode>(kBootGetColourModes);
+  ASSERT_EQ(timings.size(), detected.timing_modes);
+  ASSERT_EQ(colours.size(), detected.colour_modes);
+  EXPECT_EQ(timings[0].width, kWidth);
+  EXPECT_EQ(timings[0].rate, 60u << 16);
+  EXPECT_EQ(loader.request(kBootSetMode, BootModes{timings[0], colours[0]}), IoStatus::ok);
+  BootModes unknown{timings[0], colours[0]};
+  unknown.timing.width = 7;
+  EXPECT_EQ(loader.request(kBootSetMode, unknown), IoStatus::error);
+}
+
+TEST_F(Booting, ReadsAndChangesSettings) {
+  BootNamedProperty property{{.name = {"QoSDebug"}, .value = 5}};
+  EXPECT_EQ(loader.request(kBootSetNamedProperty, property), IoStatus::ok);
+  constexpr u32 kQosDebug = 63;
+  EXPECT_EQ(loader.ask<BootProperty>(kBootGetProperty, BootPropertyId{.id = kQosDebug}).value, 5u);
+  BootPropertyName name{.name = {"QoS"}};
+  EXPECT_EQ(loader.send(kBootGetNamedProperty, bytes_of(name)).status, IoStatus::error);
+
+  BootFigures parameter{.id = 6, .values = {0x18000}, .count = 1};  // how bright highlights may be
+  EXPECT_EQ(loader.request(kBootSetParameter, parameter), IoStatus::ok);
+  parameter.count = 17;
+  EXPECT_EQ(loader.request(kBootSetParameter, parameter), IoStatus::error);
+}
+
+TEST_F(Booting, IsRefusedWhatMakesNoSense) {
+  const BootSurface good = loader.describe(picture(kWidth, kHeight, 0));
+  const auto show = [&](auto change) {
+    BootSurface surface = good;
+    change(surface);
+    return loader.request(kBootSetSurface, surface);
+  };
+  EXPECT_EQ(show([](auto& surface) { surface.encoding = 5; }), IoStatus::error);
+  EXPECT_EQ(show([](auto& surface) { surface.plane_count = 4; }), IoStatus::error);
+  EXPECT_EQ(show([](auto& surface) { surface.transform = 6; }), IoStatus::error);
+  EXPECT_EQ(show([](auto& surface) { surface.planes[0].address_format = 0; }), IoStatus::error);
+
+  EXPECT_EQ(loader.request(kBootSetPower), IoStatus::bad_argument);  // on or off?
+  EXPECT_EQ(loader.request(kBootRequests), IoStatus::error);
+  struct {
+    u32 count = 3;
+    std::byte resources[56] = {};
+  } too_short;
+  EXPECT_EQ(loader.request(kBootSetResources, too_short), IoStatus::bad_argument);
+}
+}  // namespace
