@@ -7,6 +7,7 @@
 #include <type_traits>
 
 #include "display/protocol/call.h"
+#include "display/protocol/link_message.h"
 
 bool link_start();  // speaks to the host, which opens the link when it likes; false: there is no endpoint for it
 
@@ -27,6 +28,8 @@ Result call_host(Call<code, Result(Arguments...)> call, std::type_identity_t<Arg
       },
       arguments...);
 }
+
+void link_share_state(const link_region::State& state);  // with the host, which reads it at any time
 
 // What answers a call of the host; false if the records have other sizes than the call's.
 using LinkStub = bool (*)(std::span<const u8> input, std::span<u8> output);

@@ -129,6 +129,12 @@ SharedRange::SharedRange(u32 offset, u32 size) {
 }
 SharedRange::~SharedRange() { KSQ_require(KSQ_mc_release_subrange(link.region_cookie, start_, size_)); }
 
+void link_share_state(const link_region::State& state) {
+  if (!link.region) return;
+  const SharedRange range(link_region::kState, sizeof state);
+  std::memcpy(link.region + link_region::kState, &state, sizeof state);
+}
+
 LinkResult link_send_message(const LinkStream& stream, LinkMessage message) {
   message.opener = stream.opener;
   message.stream = stream.index;

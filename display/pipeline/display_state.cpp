@@ -67,6 +67,7 @@ GXVStatus UnifiedPipeline::set_display_state_gated(const DisplayStateRequest& re
 
 void UnifiedPipeline::start_timings() {
   has_timings_ = true;
+  share_state();
   set_device_power(true);
   if (!is_idle_always_on_ && link_calls_allowed) call_host(driver_calls::display_power, true);
   flush_queued_swaps_gated();
@@ -81,6 +82,7 @@ void UnifiedPipeline::stop_timings() {
   enable_timings_gated(false);
   pipe_.will_power_off();
   has_timings_ = false;
+  share_state();
   flush_queued_swaps_gated();
   video_->did_power_off();
   if (is_idle_always_on_) return;

@@ -85,6 +85,11 @@ void UnifiedPipeline::frame_done_gated(u32 frame_id) {
   if (!pending_swap_ && !power_level_) static_cast<void>(set_display_state_gated({.only_if_changed = false}));
 }
 
+void UnifiedPipeline::publish_shown_swap(u32 swap_id) {
+  shown_swap_ = swap_id;
+  share_state();
+}
+
 void UnifiedPipeline::swap_complete_gated() {
   if (!pending_swap_ || pending_swap_->stage != GXV::kProgrammed) return;
   const u32 id = pending_swap_->swap.swap_id;

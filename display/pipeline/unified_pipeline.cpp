@@ -58,6 +58,7 @@ bool UnifiedPipeline::start_hardware() {
 bool UnifiedPipeline::start_tarmac_gated() {
   link_calls_allowed = true;
   if (!Gexpo::start_tarmac_gated()) return false;
+  share_state();
   HostServices::instance().connect();
   properties().flush();
   figures_.flush();

@@ -4,6 +4,7 @@
 #include "display/framebuffer/frame_info.h"
 #include "display/framebuffer/gexpo.h"
 #include "display/library/event_monitor.h"
+#include "display/link/link.h"
 #include "display/pipeline/frame_ring.h"
 #include "display/pipeline/pipe.h"
 #include "display/registry/published_figures.h"
@@ -50,7 +51,6 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   // For the pipe
   void frame_done_gated(u32 frame_id);  // on the glass; again and again, if nothing follows
   void request_kpe();                   // a frame is to follow soon, if the host has none
-  bool has_timings() const { return has_timings_; }
   void swap_begin_gated() override;
   bool read_node_u32_array(const char* name, std::span<u32> values);  // false: there is no such property
 
@@ -96,6 +96,8 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   void enable_timings_gated(bool on);
   void settle_pending_swap();
   void set_device_power(bool on);
+  void publish_shown_swap(u32 swap_id) override;
+  void share_state() const { link_share_state({has_timings_, shown_swap_}); }
   void update_display_visible(bool on);
   void set_display_visible_gated(bool on);
   void link_ready_gated(bool force);
@@ -131,6 +133,7 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
 
   bool handles_power_ = true;
   bool has_device_power_ = false;
+  u32 shown_swap_ = 0;
   bool has_timings_ = false, timings_enabled_ = false;
   bool is_visible_ = false, panel_is_visible_ = false;
   bool is_idle_always_on_ = false;           // without timings, as the panel refreshes itself

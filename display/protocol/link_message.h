@@ -36,6 +36,13 @@ struct LinkCallHeader {
 namespace link_region {
 constexpr u32 kSize = 0xC'0000, kStreams = 4, kBufferSize = 0x8000;
 
+// Where the firmware keeps what the host may want to know without a call.
+constexpr u32 kState = 0x8'0000;
+struct State {
+  u32 has_timings;  // pictures go to the panel
+  u32 last_swap;    // that is on it
+};
+
 // Where a side lays out its calls on a stream.
 constexpr u32 buffer(u32 side, u32 opener, u32 stream) {
   return side * 0x4'0000 + (side == opener ? 0 : 0x2'0000) + stream * kBufferSize;

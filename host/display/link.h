@@ -23,6 +23,7 @@ class DisplayLink {
   Result call(Call<code, Result(Arguments...)> call, std::type_identity_t<Arguments>... arguments) {
     return call.make([this](auto input, auto output) { transmit(code, input, output); }, arguments...);
   }
+  const link_region::State& state() const { return region_.at<link_region::State>(link_region::kState); }
   // Any record, sensible or not.
   void transmit(u32 selector, std::span<const u8> input, std::span<u8> output);
 

@@ -89,7 +89,10 @@ TEST_F(HostCalls, LeadToTheRegistry) {
 TEST_F(HostCalls, DescribeTheFramebuffer) {
   constexpr u64 kArgument = 0x1234'5678'9ABC;
   const host::Surface surface = driver.allocate(64, 32);
-  driver.wait(driver.show({{surface}}));
+  const u32 shown = driver.show({{surface}});
+  driver.wait(shown);
+  EXPECT_EQ(link.state().last_swap, shown);
+  EXPECT_TRUE(link.state().has_timings);
   const u32 started = driver.start_swap();
   std::optional<host::Property> state;
   link.answer(driver_calls::debug_information, [&](u64 argument, u64 address, u32 length, bool has_failed) {
@@ -110,6 +113,7 @@ TEST_F(HostCalls, DescribeTheFramebuffer) {
   EXPECT_EQ(last["Last Swap Layers Array"].members.at(0)["Last Swap Layer Height"].number, 32u);
 
   driver.switch_power(false);
+  EXPECT_FALSE(link.state().has_timings);
   u32 level;
   link.call(host_calls::set_power_state_gated, u64{0}, true, Out<u32>{&level});
   EXPECT_FALSE(link.call(host_calls::writeDebugInfo, kArgument));
