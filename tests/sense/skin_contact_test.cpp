@@ -139,7 +139,7 @@ TEST_F(SkinContact, DeviceRefusesWhatItCannotDo) {
   }
 }
 
-TEST_F(SkinContact, GainControlLooksAfterOtherLightsForAWhile) {
+TEST_P(SkinContactOfBoth, GainControlLooksAfterOtherLightsForAWhile) {
   constexpr u8 kMode = 0xC0, kPeriod = 0xC3, kRegularly = 3, kBegins = 0x99, kEnds = 0x9A;
   const auto set_trigger = [&](u8 report, const Bytes& data) {
     EXPECT_EQ(host.set(kOptical, report, data).status, IoStatus::ok);
@@ -147,7 +147,10 @@ TEST_F(SkinContact, GainControlLooksAfterOtherLightsForAWhile) {
   EXPECT_EQ(host.set(kTelurix, 0x00, {7}).status, IoStatus::ok);
   set_trigger(kPeriod, {2, 0, 0, 0, 1, 0, 0, 0});
   set_trigger(kMode, {kRegularly});
-  machine.session.run_for(6 * soc::kSecond);
+  machine.session.run_for(3 * soc::kSecond);
+  constexpr u8 kSlowGainControl = 8;
+  EXPECT_EQ(host.set(kTelurix, 0x00, {kSlowGainControl}).status, IoStatus::ok) << "at another rate";
+  machine.session.run_for(3 * soc::kSecond);
   Bytes episodes;
   for (const host::SensingReport& report : host.reports)
     if (report.interface == kOptical && (report.bytes[0] == kBegins || report.bytes[0] == kEnds))

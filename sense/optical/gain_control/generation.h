@@ -33,7 +33,7 @@ extern const AgcGeneration kAgcGeneration;
 const AgcMeasurement& agc_measurement(u32 number);
 
 // Neutral settings: as much light as the photodiodes bear, at the algorithm's own rate.
-constexpr AgcSettings agc_tuned(u8 rate_class) {
+constexpr AgcSettings agc_tuned(u8 rate_class, u8 other_class) {
   constexpr float kNever = std::numeric_limits<float>::infinity();
   return {.state = kAgcTuned,
           .current = 43,
@@ -41,8 +41,9 @@ constexpr AgcSettings agc_tuned(u8 rate_class) {
           .highest_gain = 3,
           .dark_limit = 70,
           .light_limit = 70,
-          .rate_classes = static_cast<u8>(1 << rate_class),
+          .rate_classes = static_cast<u8>(1 << rate_class | 1 << other_class),
           .photodiode_limit = 0,
           .noise_limits = {kNever, kNever, kNever, kNever},
           .second_noise_limits = {kNever, kNever, kNever, kNever}};
 }
+constexpr AgcSettings agc_tuned(u8 rate_class) { return agc_tuned(rate_class, rate_class); }

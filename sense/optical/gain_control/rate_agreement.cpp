@@ -2,34 +2,58 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 #include "kernel/host/crashlog.h"
 #include "sense/optical/gain_control/model.h"
 
+namespace {
+// Others are led: they take the rate that the leaders have.
+bool leads(const AgcChannel& channel) {
+  for (u32 sub = 0; sub < AgcChannel::kSubs; ++sub)
+    if (channel.uses >> sub & 1 && channel.settings[sub].state == kAgcTuned) return true;
+  return false;
+}
+
+template <typename Function>
+void for_each(u64 measurements, std::span<AgcChannel> channels, Function function) {
+  for (; measurements; measurements &= measurements - 1)
+    function(channels[static_cast<u32>(std::countr_zero(measurements))]);
+}
+}  // namespace
+
 void RateAgreement::begin(std::span<AgcChannel> channels) {
   u32 classes = 0xFF;
+  u64 led = 0;
   searching_ = 0;
-  for (const AgcChannel& channel : channels) {
+  for (AgcChannel& channel : channels) {
     if (channel.state == kAgcSettled || te_quolla_get_optical_led_wl(channel.measurement) != kGreenLight)
       continue;
+    const u64 bit = u64{1} << channel.measurement;
+    if (!leads(channel)) {
+      led |= bit;
+      continue;
+    }
+    searching_ |= bit;
+    agc_channel_rate_bits_load(channel);  // another search may have restricted them
     classes &= channel.rate_classes;
-    searching_ |= u64{1} << channel.measurement;
   }
-  if (!searching_) return;
-  if (!classes) KSQ_abort("[AGC] Invalid frequency setting");
-  rate_ = static_cast<u16>(agc_rate(static_cast<u32>(std::bit_width(classes)) - 1));
-  if (std::has_single_bit(classes)) searching_ = 0;
+  const auto restrict = [](u32 to) {
+    return [to](AgcChannel& channel) { channel.rate_classes = static_cast<u8>(to); };
+  };
+  if (searching_) {
+    if (!classes) KSQ_abort("[AGC] Invalid frequency setting");
+    rate_ = static_cast<u16>(agc_rate(static_cast<u32>(std::bit_width(classes)) - 1));
+    if (std::has_single_bit(classes)) for_each(std::exchange(searching_, 0), channels, restrict(classes));
+  }
+  for_each(led, channels, restrict(1u << agc_rate_index(rate_)));
 }
 
 bool RateAgreement::step(std::span<AgcChannel> channels) {
   if (!searching_) return false;
-  const auto for_each = [&](auto visit) {
-    for (u64 left = searching_; left; left &= left - 1)
-      visit(channels[static_cast<u32>(std::countr_zero(left))]);
-  };
   bool have_searched = true, are_checked = true;
   u8 highest = 0;
-  for_each([&](const AgcChannel& channel) {
+  for_each(searching_, channels, [&](const AgcChannel& channel) {
     have_searched &= channel.state == kAgcSearched;
     are_checked &= channel.state == kAgcChecked;
     highest = std::max(highest, channel.found.rate_class);
@@ -37,12 +61,12 @@ bool RateAgreement::step(std::span<AgcChannel> channels) {
   if (have_searched) {
     const u32 rate_class = std::min<u32>(highest, AgcChannel::kNoRateClass - 1);
     rate_ = static_cast<u16>(agc_rate(rate_class));
-    for_each([&](AgcChannel& channel) {
+    for_each(searching_, channels, [&](AgcChannel& channel) {
       channel.rate_classes = static_cast<u8>(1 << rate_class);
       channel.state = kAgcSearches;
     });
   } else if (are_checked) {
-    for_each([](AgcChannel& channel) { channel.state = kAgcSettled; });
+    for_each(searching_, channels, [](AgcChannel& channel) { channel.state = kAgcSettled; });
     searching_ = 0;
   }
   return have_searched || are_checked;

@@ -9,6 +9,8 @@ constexpr AgcMeasurement kMeasurements[] = {kOther, kOther, kSlow,  kOther, kGre
                                             kGreen, kGreen, kGreen, kGreen, kGreen};
 
 constexpr AgcSettings kAt8 = agc_tuned(0), kAt64 = agc_tuned(3), kAt256 = agc_tuned(5);
+// Those who look after the measurements of others take their rate.
+constexpr AgcSettings kAtAnyRate = agc_tuned(3, 5);
 // The detector of skin contact wants light in the middle of the range.
 constexpr AgcSettings kAtSkin = [] {
   AgcSettings settings = agc_tuned(0);
@@ -25,7 +27,7 @@ constexpr u8 kContinuous[] = {8, 9}, kBandPass[] = {16, 17, 52, 53},
 constexpr AgcClient kClients[] = {
     {0, 1, kContinuous, kAt8},  {1, 2, kBandPass, kAt256},   {3, 1, kTachogram, kAt256},
     {4, 1, kSpot, kAt256},      {7, 1, kQuickSkin, kAtSkin}, {8, 1, kSkin, kAtSkin},
-    {9, 10, kBandPass, kAt256}, {10, 250, kBandPass, kAt64}, {25, 240, kPimbo, kAt256}};
+    {9, 10, kBandPass, kAt256}, {10, 250, kBandPass, kAt64}, {25, 240, kPimbo, kAtAnyRate}};
 }  // namespace
 
 constinit const AgcGeneration kAgcGeneration{
