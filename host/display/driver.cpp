@@ -164,7 +164,8 @@ HostCode DisplayDriver::submit(u32 swap_id, const std::vector<Layer>& layers, u3
   const HostSurface* surfaces[kSwapLayers]{};
   std::array<u64, kSwapLayers> addresses{};
   for (u32 i = 0; i < layers.size(); ++i) {
-    const auto& [surface, source, destination, rotation] = layers[i];
+    const auto& [surface, source, destination, rotation, is_removed] = layers[i];
+    if (is_removed) swap.enabled |= 1 << i;
     if (!surface.description.format) continue;
     const Rectangle whole{0, 0, surface.description.width, surface.description.height};
     swap.enabled |= 1 << i;

@@ -31,6 +31,7 @@ class DisplayDriver {
     Surface surface;                    // none: what is there stays
     Rectangle source{}, destination{};  // empty: all of the surface, in the upper left corner
     u32 rotation = 0;                   // quarters, clockwise; 4: mirrored, 5: upside down
+    bool is_removed = false;            // what is there, if there is no surface
   };
   struct Completion {
     bool is_shown;

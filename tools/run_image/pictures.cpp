@@ -1,65 +1,132 @@
-// A watch face goes through the display pipe, a picture for each of three seconds; the panel shows the last one here.
+// A watch face moves on the panel, frame by frame; then the display pipe lays something over it, turns it and scales it.
 #include "tools/run_image/pictures.h"
 
 #include <cmath>
 #include <iostream>
 #include <numbers>
 
+#include "host/display/painter.h"
 #include "host/text.h"
 
 namespace {
-using host::print;
+using host::Colour, host::print;
 
-constexpr u32 kWhite = 0xFFFF'FFFF, kRed = 0xFFFF'2020, kBlack = 0xFF00'0000;
+constexpr u32 kSide = 396;
+constexpr Colour kWhite{1, 1, 1}, kRed{1, 0.1f, 0.1f}, kBlack{0, 0, 0};
 
 // Its hand points at a second.
-host::Surface draw_face(host::DisplayDriver& driver, u32 size, u32 second) {
-  const host::Surface face = driver.allocate(size, size);
-  const double radius = size / 2.0, angle = second * 2 * std::numbers::pi / 60;
-  for (u32 y = 0; y < size; ++y)
-    for (u32 x = 0; x < size; ++x) {
-      const double right = x + 0.5 - radius, up = radius - y - 0.5, distance = std::hypot(right, up) / radius;
-      const double along = right * std::sin(angle) + up * std::cos(angle);
-      const double beside = std::abs(right * std::cos(angle) - up * std::sin(angle));
-      const bool is_ring = distance > 0.88 && distance<1, is_hand = along> 0 && distance < 0.7 && beside < 8;
-      face.pixel(x, y) = is_ring ? kWhite : is_hand ? kRed : kBlack;
-    }
-  return face;
+host::Painting face(u32 side, double second) {
+  return [=](u32 x, u32 y) {
+    const double radius = side / 2.0, angle = second * 2 * std::numbers::pi / 60;
+    const double right = (x + 0.5 - radius) / radius, up = (radius - y - 0.5) / radius;
+    const double distance = std::hypot(right, up);
+    const double along = right * std::sin(angle) + up * std::cos(angle);
+    const double beside = std::abs(right * std::cos(angle) - up * std::sin(angle));
+    if (distance > 0.85 && distance < 1) return kWhite;
+    return along > 0 && distance < 0.7 && beside < 0.06 ? kRed : kBlack;
+  };
 }
 
-void print_picture(const soc::Picture& picture) {
-  constexpr u32 kColumn = 6, kLine = 12;
+struct Shown {
+  std::string caption;
+  soc::Picture picture;
+};
+
+// Beside each other
+void print_pictures(const std::vector<Shown>& all) {
+  constexpr u32 kColumn = 14, kLine = 28;
   constexpr std::string_view kShades = " .:-=+*#%@";
-  for (u32 y = kLine / 2; y < picture.height; y += kLine) {
-    std::cout << "  |";
-    for (u32 x = kColumn / 2; x < picture.width; x += kColumn) {
-      const u32 pixel = picture.at(x, y);
-      const u32 brightness = ((pixel >> 16 & 0xFF) + (pixel >> 8 & 0xFF) + (pixel & 0xFF)) / 3;
-      std::cout << kShades[brightness * (kShades.size() - 1) / 255];
+  const auto& [width, height] = std::pair(all[0].picture.width, all[0].picture.height);
+  const u32 columns = width / kColumn;
+  for (const Shown& each : all) std::cout << print("  %-*.*s", columns, columns, each.caption.c_str());
+  std::cout << "\n";
+  for (u32 y = kLine / 2; y < height; y += kLine) {
+    for (const Shown& each : all) {
+      std::cout << "  ";
+      for (u32 x = 0; x < columns; ++x) {
+        const u32 pixel = each.picture.at(x * kColumn + kColumn / 2, y);
+        const u32 brightness = ((pixel >> 16 & 0xFF) + (pixel >> 8 & 0xFF) + (pixel & 0xFF)) / 3;
+        std::cout << kShades[(brightness * (kShades.size() - 1) + 127) / 255];
+      }
     }
-    std::cout << "|\n";
+    std::cout << "\n";
   }
 }
 
+class Show {
+ public:
+  explicit Show(host::DisplayMachine& machine) : machine_(machine) {}
+
+  void move() {
+    std::vector<host::Surface> faces;
+    for (const u32 second : {8, 10, 12, 14})
+      faces.push_back(paint(driver(), {.width = kSide, .height = kSide}, face(kSide, second)));
+    std::vector<Shown> frames;
+    machine_.pipe.logs = true;
+    for (const host::Surface& surface : faces) {
+      machine_.pipe.writes.clear();
+      const soc::Time busy = machine_.chip.core.busy();
+      const soc::Time time = show({{surface, {}, kPlace}});
+      frames.push_back({print("%.1f ms", milliseconds(time - start_)), machine_.pipe.picture});
+      cost_ = {machine_.chip.core.busy() - busy, machine_.pipe.writes.size()};
+    }
+    machine_.pipe.logs = false;
+    std::cout << "a moving picture on the panel, and when each frame is there:\n";
+    print_pictures(frames);
+    std::cout << print(
+        "the last frame took %llu instructions from its submission to its report, and %zu registers\n",
+        static_cast<unsigned long long>(cost_.instructions), cost_.registers);
+  }
+
+  void transform() {
+    const host::Surface plain = paint(driver(), {.width = kSide, .height = kSide}, face(kSide, 10)),
+                        turned = paint(driver(),
+                                       {.width = kSide, .height = kSide, .tiling = SurfacePlane::kTwiddled},
+                                       face(kSide, 10)),
+                        video =
+                            paint(driver(), {.format = '420v', .width = 200, .height = 200}, face(200, 10));
+    host::Surface glass = paint(driver(), {.width = 300, .height = 120}, [](u32, u32) {
+      return Colour{1, 1, 1, 0.3f};
+    });
+    glass.description.alpha_mode = 1;
+    std::vector<Shown> pictures;
+    const auto add = [&](const char* caption, const std::vector<host::DisplayDriver::Layer>& layers) {
+      show(layers);
+      pictures.push_back({caption, machine_.pipe.picture});
+    };
+    add("a layer of glass on top", {{plain, {}, kPlace}, {}, {glass, {}, {48, 182, 300, 120}}});
+    add("a quarter turned", {{turned, {}, kPlace, 1}, {}, {.is_removed = true}});
+    add("half as large", {{plain, {}, {99, 143, 198, 198}}});
+    add("a video, doubled", {{video, {}, {0, 44, 396, 396}}});
+    std::cout << "what the display pipe makes of layers:\n";
+    print_pictures(pictures);
+  }
+
+ private:
+  static constexpr Rectangle kPlace{0, 44, kSide, kSide};
+
+  host::DisplayDriver& driver() { return machine_.driver; }
+  static double milliseconds(soc::Time time) { return static_cast<double>(time) / soc::kMillisecond; }
+
+  soc::Time show(const std::vector<host::DisplayDriver::Layer>& layers) {
+    const u32 swap = driver().show(layers);
+    const auto& [is_shown, time] = driver().wait(swap);
+    if (!is_shown) throw std::runtime_error("a frame is lost");
+    return time;
+  }
+
+  host::DisplayMachine& machine_;
+  const soc::Time start_ = machine_.chip.core.now();
+  struct {
+    soc::Time instructions;
+    std::size_t registers;
+  } cost_{};
+};
 }  // namespace
 
 void show_pictures(host::DisplayMachine& machine) {
   machine.driver.connect();
-  const u32 width = machine.driver.link.call(host_calls::display_width);
-  const Rectangle place{0, 44, width, width};
-  for (const u32 second : {8, 9, 10}) {
-    const host::Surface face = draw_face(machine.driver, width, second);
-    machine.pipe.logs = true;
-    machine.pipe.writes.clear();
-    const soc::Time start = machine.chip.core.now(), busy = machine.chip.core.busy();
-    const u32 swap = machine.driver.show({{face, {}, place}});
-    const auto& [is_shown, time] = machine.driver.wait(swap);
-    std::cout << print(
-        "swap %u is %s after %.1f ms; %llu instructions, %zu registers written\n", swap,
-        is_shown ? "on the panel" : "lost", static_cast<double>(time - start) / soc::kMillisecond,
-        static_cast<unsigned long long>(machine.chip.core.busy() - busy), machine.pipe.writes.size());
-    machine.pipe.logs = false;
-    machine.session.run_for(soc::kSecond);
-  }
-  print_picture(machine.pipe.picture);
+  Show show(machine);
+  show.move();
+  show.transform();
 }
