@@ -11,8 +11,11 @@
 
 namespace GXV {
 
+class UPBlock;
+
 struct PipeServices {
   virtual void request_kpe() = 0;  // something has changed that a frame must program
+  virtual void set_block_int_enabled(const UPBlock& block, bool on) = 0;  // they are at first
 
   // A property of the display in the configuration. False, and the values stay, if there is none.
   virtual bool read_node_u32_array(const char* name, std::span<u32> values) = 0;

@@ -2,6 +2,7 @@
 
 #include "display/library/boot_arg.h"
 #include "display/library/log.h"
+#include "display/library/trace.h"
 #include "kernel/threads/wait.h"
 
 namespace GXV {
@@ -30,6 +31,8 @@ using Blue = FigureRegister<0x480C0>;
 using Green = FigureRegister<0x480BC>;
 using Red = FigureRegister<0x480B8>;
 using ColourMode = FigureRegister<0x480C4>;
+using TeLine = FigureRegister<0x48050>;  // at which the panel signals
+constexpr u32 kColourOffsets = 0x480AC;
 using Subframes = FigureRegister<0x48828>;
 union TeControl {
   static constexpr u32 offset = 0x4882C;
@@ -61,40 +64,50 @@ constexpr PanelTimings kPanels[] = {{368, 448, 112, 53}, {324, 394, 112, 59}, {3
 
 bool UPBlock_VFTG_v1::did_boot() {
   control_ = kInitialControl;
-  is_running_ = read_running_timings();
+  is_running_ = read_running_timings(timings_);
+  if (is_running_) control_ = stream.read<Control>().word & ~kStrobes;
   return true;
 }
 
-bool UPBlock_VFTG_v1::read_running_timings() {
+bool UPBlock_VFTG_v1::read_running_timings(DisplayTimings& timings) const {
   if (!stream.read<TeControl>().runs) return false;
-  control_ = stream.read<Control>().word & ~kStrobes;
   const auto active = stream.read<ActiveSize>();
   const auto before = stream.read<BlankBefore>();
   const auto after = stream.read<BlankAfter>();
   const auto sync = stream.read<BlankSync>();
-  timings_ = {{active.low, before.low, after.low, sync.low},
-              {active.high, before.high, after.high, sync.high},
-              DisplayTimings::kRunning};
+  timings = {{active.low, before.low, after.low, sync.low},
+             {active.high, before.high, after.high, sync.high},
+             DisplayTimings::kRunning};
   return true;
 }
 
-bool UPBlock_VFTG_v1::get_default_timings() {
+bool UPBlock_VFTG_v1::get_default_timings(DisplayTimings& timings) const {
   if (panel_ >= 1 && panel_ <= std::size(kPanels)) {
     const auto& [width, height, blank_width, blank_height] = kPanels[panel_ - 1];
-    timings_ = {{width, 8, blank_width, 8}, {height, 8, blank_height, 1}, DisplayTimings::kBuiltIn};
+    timings = {{width, 8, blank_width, 8}, {height, 8, blank_height, 1}, DisplayTimings::kBuiltIn};
     return true;
   }
   std::array<u32, 8> words{};
   const bool is_there = pipe.read_node_u32_array("display-timing-info", words);
-  timings_ = {{words[0], words[1], words[2], words[3]},
-              {words[4], words[5], words[6], words[7]},
-              DisplayTimings::kConfiguration};
+  timings = {{words[0], words[1], words[2], words[3]},
+             {words[4], words[5], words[6], words[7]},
+             is_there ? DisplayTimings::kConfiguration : DisplayTimings::kNone};
   return is_there;
+}
+
+bool UPBlock_VFTG_v1::get_active_size(u32* width, u32* height) const {
+  DisplayTimings timings = timings_;
+  const bool is_known = timings.horizontal.active && timings.vertical.active;
+  const bool is_read = !is_known && read_running_timings(timings);
+  const bool is_found = is_known || is_read || get_default_timings(timings);
+  if (width) *width = timings.horizontal.active;
+  if (height) *height = timings.vertical.active;
+  return is_read || (is_found && is_running_);
 }
 
 bool UPBlock_VFTG_v1::did_power_on() {
   if (!is_running_ && !pipe.is_headless) {
-    if (!timings_.horizontal.active && !get_default_timings()) {
+    if (!timings_.horizontal.active && !get_default_timings(timings_)) {
       log_error("GXV %s: timings not set, none found in EDT / tunables\n", __func__);
       return false;
     }
@@ -103,18 +116,23 @@ bool UPBlock_VFTG_v1::did_power_on() {
     set_timings(timings_);
   }
   program_colour();
-  stream.write_direct(Subframes{1});
+  stream.write_direct(Subframes{kActiveSubframes});
   te_control_ = is_running_ ? (stream.read<TeControl>().word & ~0x37Fu) | 0x111 : 0x111;
   stream.write_direct(TeControl{te_control_});
+  if (std::exchange(needs_te_line_, false)) te_line_ = static_cast<u16>(stream.read<TeLine>().word);
   Control control{control_};
   control.is_powered = 1;
   control_ = control.word;
   if (is_running_) control.takes_changes = 1;
   stream.write_direct(control);
+  stream.write_direct(TeLine{te_line_});
   return UPBlock::did_power_on();
 }
 
-void UPBlock_VFTG_v1::will_power_off() { needs_timings_ = needs_colour_ = needs_mode_fields_ = true; }
+void UPBlock_VFTG_v1::will_power_off() {
+  needs_timings_ = needs_colour_ = needs_mode_fields_ = true;
+  stream.write_direct(TeLine{0});
+}
 
 void UPBlock_VFTG_v1::set_timings(const DisplayTimings& timings) {
   if (is_running_) log_error("GXV WARNING: %s() called after timings were started.\n", __func__);
@@ -123,13 +141,16 @@ void UPBlock_VFTG_v1::set_timings(const DisplayTimings& timings) {
   pipe.request_kpe();
 }
 
+// The figures themselves are among the tunables of a built-in panel.
 void UPBlock_VFTG_v1::program_timings() {
   if (!std::exchange(needs_timings_, false)) return;
   const auto& [h, v, origin] = timings_;
-  stream.write_direct(BlankSync(v.blank_sync, h.blank_sync));
-  stream.write_direct(BlankAfter(v.blank_after, h.blank_after));
-  stream.write_direct(ActiveSize(v.active, h.active));
-  stream.write_direct(BlankBefore(v.blank_before, h.blank_before));
+  if (origin != DisplayTimings::kBuiltIn) {
+    stream.write_direct(BlankSync(v.blank_sync, h.blank_sync));
+    stream.write_direct(BlankAfter(v.blank_after, h.blank_after));
+    stream.write_direct(ActiveSize(v.active, h.active));
+    stream.write_direct(BlankBefore(v.blank_before, h.blank_before));
+  }
   stream.write_direct(Control{control_ | kStrobes});
   stream.write_direct(TeControl{te_control_});
 }
@@ -191,14 +212,25 @@ void UPBlock_VFTG_v1::set_mode_fields(u32 first, u32 second, u32 third) {
   pipe.request_kpe();
 }
 
-GXVStatus UPBlock_VFTG_v1::program_frame(const SwapRequest&, bool) {
-  if (!needs_colour_ && !needs_mode_fields_) return GXV_OK;
+void UPBlock_VFTG_v1::program_now() {
+  if (!needs_colour_ && !needs_mode_fields_) return;
   if (needs_colour_) program_colour();
-  if (std::exchange(needs_mode_fields_, false))
+  if (std::exchange(needs_mode_fields_, false)) {
     stream.write_direct(ModeFields{mode_fields_[0] << 8 | mode_fields_[1] << 10 | mode_fields_[2] << 12});
+    stream.write_direct(kColourOffsets, std::array<u32, 3>{});
+  }
+  latch();
+}
+
+void UPBlock_VFTG_v1::latch() {
   Control control{control_};
   control.takes_changes = 1;
   stream.write_direct(control);
+}
+
+GXVStatus UPBlock_VFTG_v1::program_frame(const SwapRequest& request, bool) {
+  const TracedScope traced(0x3180'01D5, 21, +request.swap.swap_id);
+  program_now();
   return GXV_OK;
 }
 

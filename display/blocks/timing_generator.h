@@ -5,7 +5,7 @@
 namespace GXV {
 
 struct DisplayTimings {
-  enum Origin : u32 { kRunning = 1, kBuiltIn = 2, kConfiguration = 3, kTimestampQueue = 4 };
+  enum Origin : u32 { kNone = 0, kRunning = 1, kBuiltIn = 2, kConfiguration = 3, kTimestampQueue = 4 };
   struct Axis {
     u32 active, blank_before, blank_after, blank_sync;
   };
@@ -33,10 +33,16 @@ class UPBlock_VFTG_v1 final : public UPBlock {
   void set_timings(const DisplayTimings& timings);
   void set_mode_fields(u32 first, u32 second, u32 third);  // 0-3
   const DisplayTimings& timings() const { return timings_; }
+  bool get_active_size(u32* width, u32* height) const;  // also before it runs; whether it does
+  void program_now();                                   // what a frame would program
+  void latch();
+
+  static constexpr u32 kActiveSubframes = 1;
+  u16 get_te_line() const { return te_line_; }
 
  private:
-  bool read_running_timings();
-  bool get_default_timings();
+  bool read_running_timings(DisplayTimings& timings) const;
+  bool get_default_timings(DisplayTimings& timings) const;
   void program_timings();
   void program_colour();
 
@@ -44,6 +50,8 @@ class UPBlock_VFTG_v1 final : public UPBlock {
   std::array<u32, 3> mode_fields_{0, 1, 2};
   u32 control_, te_control_ = 0x151;
   u32 panel_ = 0;
+  u16 te_line_ = 0;
+  bool needs_te_line_ = true;  // which the boot loader has left
   bool is_running_ = false;
   bool needs_timings_ = false, needs_colour_ = true, needs_mode_fields_ = true;
 };

@@ -42,7 +42,7 @@ TEST(Timings, ComeFromTheHardwareThePanelOrTheConfiguration) {
 }
 
 TEST_F(TimingTest, StartAndStop) {
-  block.select(4);
+  pipe.node["display-timing-info"] = {396, 8, 128, 8, 484, 8, 49, 1};
   block.did_boot();
   ASSERT_TRUE(block.did_power_on());
   EXPECT_TRUE(block.set_running(true));

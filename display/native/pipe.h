@@ -13,6 +13,7 @@
 struct NativePipe : GXV::PipeServices {
   NativePipe() { stream.init({window.base, window.size, 1}); }
   void request_kpe() override { ++requested_frames; }
+  void set_block_int_enabled(const GXV::UPBlock&, bool) override {}
   bool read_node_u32_array(const char* name, std::span<u32> values) override {
     const auto found = node.find(name);
     if (found == node.end()) return false;

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 
+#include "display/library/boot_arg.h"
 #include "display/library/log.h"
 #include "display/link/link.h"
 #include "display/main/devices.h"
 #include "display/pipeline/active_region.h"
+#include "display/pipeline/frame_ring.h"
 #include "display/pipeline/unified_pipeline.h"
 #include "display/protocol/driver_calls.h"
 #include "display/registry/host_services.h"
@@ -66,21 +68,19 @@ bool UPPipe::did_boot(std::string_view panel) {
   KSQ_require(KSQ_dev_map_registers(&display_pipe_window));
   stream.init(display_pipe_window);
   tunables_.did_boot();  // from here on the registers tell how large the panel is
+  timing_.select(tunables_.panel());
   timing_active_size(&width, &height);
   prc_.set_frame_size(width, height);
   is_lcd = read_node("lcd-panel", 0) != 0;
   compensation_.did_boot();
   skips_checks_ = read_node("no-verify", 0) != 0;
   colour_.did_boot(read_product_data("primary-calibration-matrix"));
-  timing_.select(tunables_.panel());
   block_data.in_gate = [](const GXVBlockManager::Action& action) {
     return UnifiedPipeline::instance().workloop.runAction(action);
   };
-  for (u32 i = 0; i < std::size(blocks_); ++i)
-    if (!blocks_[i]->did_boot()) {
-      log_error("GXV %s: Block %d did_boot() failed\n", __func__, i);
-      return false;
-    }
+  if (gxv_boot_arg("gxv_force_crcs", 0))
+    for (UPBlock* const block : blocks_) block->hold(true);
+  if (!for_all_blocks("did_boot", &UPBlock::did_boot)) return false;
   burn_in_temperatures_.did_boot();
   interrupt_.init<&UPPipe::int_handler, &UPPipe::int_filter>(*this, framebuffer_.workloop,
                                                              display_frame_line);
@@ -88,13 +88,21 @@ bool UPPipe::did_boot(std::string_view panel) {
   return true;
 }
 
+bool UPPipe::for_all_blocks(const char* station, bool (UPBlock::*visit)()) {
+  for (u32 i = 0; i < std::size(blocks_); ++i)
+    if (!(blocks_[i]->*visit)()) {
+      log_error("GXV %s: Block %d %s() failed\n", station, i, station);
+      return false;
+    }
+  return true;
+}
+
 bool UPPipe::did_power_on() {
   stream.write_base = VelkoRegisterStream::kImmediate;
   tunables_.did_power_on();
-  for (UPBlock* const block : blocks_)
-    if (!block->did_power_on()) return false;
-  for (UPBlock* const block : blocks_)
-    if (!block->did_program_static()) return false;
+  if (!for_all_blocks("did_power_on", &UPBlock::did_power_on) ||
+      !for_all_blocks("did_program_static", &UPBlock::did_program_static))
+    return false;
   set_interrupts_enabled(true);
   stream.write(FrameOutput{1});
   stream.write_base = 0;
@@ -121,21 +129,29 @@ void UPPipe::stop_frame_output() {
 
 bool UPPipe::set_timing_enabled(bool on) { return timing_.set_running(on); }
 
+void UPPipe::set_block_int_enabled(const UPBlock& block, bool on) {
+  const u32 mask = block.int_mask();
+  if (!mask) {
+    log_error("GXV %s: Block with no irq mask playing with enables.\n", __func__);
+    return;
+  }
+  muted_interrupts_ = on ? muted_interrupts_ & ~mask : muted_interrupts_ | mask;
+  if (interrupts_enabled_) set_interrupts_enabled(true);
+}
+
 void UPPipe::set_interrupts_enabled(bool on) {
   InterruptEnable enable;
   if (on) {
     enable.underrun = enable.overflow = enable.read_error = enable.write_error = 1;
     enable.frame_done = enable.frame_started = enable.statistics = 1;
-    for (const UPBlock* const block : blocks_) enable.word |= block->int_mask();
+    for (const UPBlock* const block : blocks_) enable.word |= block->int_mask() & ~muted_interrupts_;
   }
+  interrupts_enabled_ = on;
   stream.write_direct(enable);
 }
 
 bool UPPipe::timing_active_size(u32* width, u32* height) const {
-  const auto size = stream.read<ActiveSize>();
-  if (width) *width = size.low;
-  if (height) *height = size.high;
-  return size.word != 0;
+  return timing_.get_active_size(width, height);
 }
 
 bool UPPipe::is_idle() const { return stream.read<PipeStatus>().busy == 0; }
@@ -179,6 +195,10 @@ void UPPipe::program_active_region(const SwapRequest& request, const LayerCrossb
 }
 
 GXVStatus UPPipe::program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]) {
+  if (frame_index >= FrameRing::kFrames) {
+    log_error("GXV %s: only 4 bits supported for frameID.\n", __func__);
+    return GXV_INVALID;
+  }
   LayerCrossbar crossbar(request, framebuffer_.displayed());
   crossbar.tell_planes(planes);
   for (u32 i = 0; i < kPlanes; ++i)

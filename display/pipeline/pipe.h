@@ -51,7 +51,7 @@ class UPPipe final : public PipeServices, PropertyOwner {
   u32 hardware_frame() const;                              // that it works on, or has worked on last
   void learn_screen_space();                               // from the host's driver
   void frame_presented(u64 time) { frame_start_ = time; }  // ticks
-  bool read_limits();  // and tells the host of them
+  bool read_limits();                                      // and tells the host of them
   void updateFrequencies() { clocks_.updateFrequencies(); }
   void set_wake_up_time(u64 time) { wake_up_time_ = time; }
   // The hardware shows what has been programmed, at once or at a time.
@@ -81,6 +81,7 @@ class UPPipe final : public PipeServices, PropertyOwner {
   void calibration_changed(std::string_view key);  // from any thread
 
   void request_kpe() override;
+  void set_block_int_enabled(const UPBlock& block, bool on) override;
   bool read_node_u32_array(const char* name, std::span<u32> values) override;
   u64 getClockFrequency(u32 index) override;
   u64 read_frequency(const char* name) override;
@@ -96,13 +97,16 @@ class UPPipe final : public PipeServices, PropertyOwner {
   void brightness_changed(u32 nits);  // 16.16
   bool start_burn_in();
   void set_interrupts_enabled(bool on);
-  bool int_filter();  // in interrupt context
+  bool for_all_blocks(const char* station, bool (UPBlock::*visit)());  // until the first that fails
+  bool int_filter();                                                   // in interrupt context
   void int_handler();
   void load_calibrations();
 
   UnifiedPipeline& framebuffer_;
   UPInterruptEventSource interrupt_, load_calibrations_;
-  u32 changed_calibrations_ = 0;            // bits of kCalibrations; changed atomically
+  u32 changed_calibrations_ = 0;  // bits of kCalibrations; changed atomically
+  u32 muted_interrupts_ = 0;
+  bool interrupts_enabled_ = false;
   u32 pending_interrupts_ = 0;              // changed atomically
   u64 frame_start_ = 0, wake_up_time_ = 0;  // ticks
   u32 counter_mask_ = 0, host_percentage_ = 0;

@@ -69,11 +69,11 @@ constexpr FormatClasses kFormatClasses[] = {
     {"tf20tf22tf44tv20tv22tv44", {4, 11, 27}},
     {"ypf0ypf2ypf4ypv0ypv2ypv4", {5, 12, 27}},
     {"s4f0s4f2s4f4s4v0s4v2s4v4", {7, 17, 27}},
-    {"b3a8", {19, 0, 27}},
-    {"w30r", {19, 27, 27}},
-    {"BGRA", {21, 27, 27}},
-    {"RGhA", {24, 27, 27}},
-    {"k62c", {25, 27, 27}},
+    {"b3a8&b38", {19, 0, 27}},
+    {"w30r&w3r", {19, 27, 27}},
+    {"BGRA&BGA", {21, 27, 27}},
+    {"RGhA&RhA", {24, 27, 27}},
+    {"k62c&k6c", {25, 27, 27}},
 };
 }  // namespace
 
