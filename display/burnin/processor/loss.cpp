@@ -1,6 +1,7 @@
 #include "display/burnin/processor/loss.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 u32 bic_loss(const BicParams& params, u32 history, u32 channel, BicLossModel model) {
@@ -37,11 +38,12 @@ BicGainSteps::BicGainSteps(const BicParams& params, u32 channel, u32 highest_his
     starts_.push_back(from);
   }
   starts_.push_back(~0u);
-}
 
-u32 BicGainSteps::operator()(u32 history) {
-  if (history < starts_[sample_] || history >= starts_[sample_ + 1])
-    sample_ =
-        static_cast<u32>(std::upper_bound(starts_.begin(), starts_.end() - 1, history) - starts_.begin()) - 1;
-  return sample_;
+  const u32 bits = static_cast<u32>(std::bit_width(highest_history));
+  shift_ = bits > kNearBits ? bits - kNearBits : 0;
+  u16 sample = 0;
+  for (u32 i = 0; i < near_.size(); ++i) {
+    while (u64{i} << shift_ >= starts_[sample + 1]) ++sample;
+    near_[i] = sample;
+  }
 }

@@ -1,5 +1,6 @@
 // What a subpixel's history has cost it, and what makes up for it.
 #pragma once
+#include <array>
 #include <vector>
 
 #include "display/burnin/parameters.h"
@@ -17,9 +18,16 @@ u32 bic_gain_sample(const BicParams& params, float gain);           // as compen
 class BicGainSteps {
  public:
   BicGainSteps(const BicParams& params, u32 channel, u32 highest_history);
-  u32 operator()(u32 history);
+  u32 operator()(u32 history) const {
+    u32 sample = near_[history >> shift_];
+    while (history >= starts_[sample + 1]) ++sample;
+    return sample;
+  }
 
  private:
+  static constexpr u32 kNearBits = 12;
+
   std::vector<u32> starts_;  // first history of each sample, and what lies above all
-  u32 sample_ = 0;           // the last answer: neighbours often have the same
+  u32 shift_;
+  std::array<u16, 1 << kNearBits> near_;  // a sample at or before the history's, by its first bits
 };

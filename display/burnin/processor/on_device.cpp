@@ -103,7 +103,7 @@ BicResult OnDeviceBicProcessor::gain_worker(const Command& command) {
   for (u32 channel = 0; channel < kChannels; ++channel) {
     const BicSamples history = samples(channel);
     const u32 highest = history.range().highest;
-    BicGainSteps sample_of(*params_, channel, highest);
+    const BicGainSteps sample_of(*params_, channel, highest);
     const u32* next = history.first;
     const auto& [table, data] = command.maps[channel];
     if (!bic_map_encode_channel(
