@@ -22,7 +22,7 @@ struct Generation {
   std::vector<Measured> modes;
   u8 error_log;
   struct {
-    u8 restarts, wrong_answers, silences;
+    u8 restarts, wrong_answers, silences, saturations;
   } errors;
 };
 void PrintTo(const Generation& generation, std::ostream* out) { *out << generation.image; }
@@ -32,7 +32,7 @@ const Generation kGenerations[] = {
      24'000'000,
      {{kFastGainControl, 256, {}, 4}},
      0x6C,
-     {.restarts = 13, .wrong_answers = 11, .silences = 9}},
+     {.restarts = 13, .wrong_answers = 11, .silences = 9, .saturations = 1}},
     {"sensefw_wx74",
      32768,
      {{kFastGainControl, 256, {1 << 2, 1 << 4, 1 << 6}, 2},
@@ -41,7 +41,7 @@ const Generation kGenerations[] = {
       {kContinuous, 8, {1 << 2}, 0},
       {kSpot, 256, {1 << 2, 1 << 4, 1 << 7}, 2}},
      77,
-     {.restarts = 16, .wrong_answers = 13, .silences = 11}},
+     {.restarts = 16, .wrong_answers = 13, .silences = 11, .saturations = 0}},
 };
 
 std::size_t position_of_key_count(const Bytes& frame) {
@@ -99,7 +99,7 @@ TEST_P(OpticalTest, MeasuresWhatAnAlgorithmAsksForWithTheLightThatItBears) {
 // Whatever happens to the chip while an algorithm runs: it is started again, and goes on.
 TEST_P(OpticalTest, GoesOnAfterTheChipHasFailed) {
   soc::FrontEndChip& chip = *machine.optical_front_end;
-  const auto& [restarts, wrong_answers, silences] = GetParam().errors;
+  const auto& [restarts, wrong_answers, silences, saturations] = GetParam().errors;
   const struct {
     u8 error;
     std::function<void()> fail;
@@ -109,7 +109,8 @@ TEST_P(OpticalTest, GoesOnAfterTheChipHasFailed) {
                       chip.set_power(true);
                     }},
                    {wrong_answers, [&] { chip.wrong_answers = 1; }},
-                   {silences, [&] { chip.is_silent = true; }}};
+                   {silences, [&] { chip.is_silent = true; }},
+                   {saturations, [&] { machine.skin.daylight = 1000; }}};
   choose(kFastGainControl);
   run_for(soc::kSecond);
   for (const auto& [error, fail] : kFailures) {
@@ -117,8 +118,12 @@ TEST_P(OpticalTest, GoesOnAfterTheChipHasFailed) {
     fail();
     run_for(2500 * soc::kMillisecond);
     chip.is_silent = false;
+    machine.skin.daylight = soc::Skin().daylight;
     run_for(500 * soc::kMillisecond);
-    EXPECT_GE(host.get(kOptical, GetParam().error_log).data.at(4 * error), 1);
+    u32 count;
+    std::memcpy(&count, &host.get(kOptical, GetParam().error_log).data.at(sizeof count * error),
+                sizeof count);
+    EXPECT_GE(count, 1u);
     host.reports.clear();
     run_for(soc::kSecond);
     EXPECT_NEAR(static_cast<double>(frames().size()), 256, 5);
@@ -142,6 +147,27 @@ TEST_P(OpticalTest, ChangesItsModeWhileTheChipFails) {
   host.reports.clear();
   run_for(soc::kSecond);
   EXPECT_NEAR(static_cast<double>(frames().size()), 256, 5);
+}
+
+// A host that sleeps misses what was measured while nothing more fitted in, and only that.
+TEST_P(OpticalTest, LosesNothingToAHostThatReadsSoonEnough) {
+  choose(kFastGainControl);
+  run_for(soc::kSecond);
+  const struct {
+    soc::Time sleep;
+    u32 gaps;
+  } kSleeps[] = {{20 * soc::kMillisecond, 0}, {3 * soc::kSecond, 1}};
+  for (const auto& [sleep, gaps] : kSleeps) {
+    SCOPED_TRACE(sleep);
+    host.reports.clear();
+    host.sleep_for(sleep);
+    run_for(sleep + soc::kSecond);
+    const auto all = frames();
+    EXPECT_GT(all.size(), 256u);
+    u32 found = 0;
+    for (std::size_t i = 1; i < all.size(); ++i) found += all[i].head.number != all[i - 1].head.number + 1;
+    EXPECT_EQ(found, gaps);
+  }
 }
 
 // The host has an algorithm tested with a frame that it has got before.

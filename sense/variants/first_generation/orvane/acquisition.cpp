@@ -108,9 +108,8 @@ void inject(Taken& frame) {
 // Right after its lights were switched on, a watched slot may saturate.
 bool is_settling(u64 time) {
   constexpr u64 kSettlingTime = 283'200;
-  const OrvaneSaturation& saturation = orvane_pri_saturation;
-  return saturation.switched_on &&
-         (!saturation.is_monitored || time <= saturation.switched_on + kSettlingTime);
+  const u64 switched_on = orvane_pri_saturation.switched_on;
+  return switched_on && (!orvane_pri_registers.get(kOrvaneMonitoring) || time <= switched_on + kSettlingTime);
 }
 
 // False: the frame is of no use, and neither is the chip until it has started again.

@@ -35,7 +35,6 @@ void for_each_entry(Function function) {
 void set_monitoring(bool on) {
   if (bool(orvane_pri_registers.get(kOrvaneMonitoring)) == on) return;
   orvane_pri_registers.set(kOrvaneMonitoring, on);
-  orvane_pri_saturation.is_monitored = on;
   if (on) orvane_pri_saturation.switched_on = _ksq_timebase_now();
 }
 

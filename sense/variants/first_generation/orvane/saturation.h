@@ -4,7 +4,6 @@
 #include "sense/front_ends/saturation_history.h"
 
 struct OrvaneSaturation {
-  bool is_monitored;       // by the rule below
   bool is_allowed = true;  // the lights are wanted
   bool has_tripped;
   u8 lock_out_mode;
