@@ -90,9 +90,11 @@ void follow_heart(host::SensingMachine& machine) {
   host::HeartRateMeter meter;
   u32 confirmed = 0, beats = 0;
   double amplitude = 0;
+  soc::Time last_beat = 0;
   driver.on_report = [&](const host::SensingReport& report) {
     const auto beat = host::heart_beat(report);
     if (!beat) return;
+    last_beat = report.time;
     meter.add(*beat);
     amplitude = beat->amplitude;
     confirmed += beat->is_confirmed;
@@ -104,14 +106,18 @@ void follow_heart(host::SensingMachine& machine) {
   std::cout << "The Tachogram follows the heart:\n";
   machine.skin.pulse = [](double) { return kScenes[0].pulse; };
   machine.session.run_for(kSettling);
-  host::Rows rows{{"", "the heart", "measured", "of the light", "confirmed beats"}};
+  host::Rows rows{{"", "the heart", "measured", "of the light", "confirmed beats", "the last one after"}};
   for (const Scene& scene : kScenes) {
     machine.skin.pulse = [&](double) { return scene.pulse; };
     machine.skin.daylight = scene.daylight;
     confirmed = beats = 0;
+    meter = {};
+    const soc::Time begin = last_beat = machine.chip.now();
     machine.session.run_for(kSceneLength);
-    rows.push_back({scene.name, print("%.0f/min", scene.pulse), print("%.1f/min", meter.beats_per_minute()),
-                    print("%.2f %%", amplitude), print("%u of %u", confirmed, beats)});
+    const double rate = meter.beats_per_minute();
+    rows.push_back({scene.name, print("%.0f/min", scene.pulse), rate ? print("%.1f/min", rate) : "nothing",
+                    beats ? print("%.2f %%", amplitude) : "", print("%u of %u", confirmed, beats),
+                    print("%.1f s", static_cast<double>(last_beat - begin) / soc::kSecond)});
   }
   std::cout << host::table(rows);
   std::cout << "The core was busy for " << busy.share() << " of the time.\n";

@@ -157,9 +157,10 @@ void check_watched(OrvaneTag tag) {
 SampleChecks check_samples(Taken& frame) {
   SampleChecks checks;
   const bool is_suppressed = is_settling(frame.time) && !orvane_pri_saturation.has_tripped;
+  const OrvaneSettings::Pattern& pattern = pattern_of(frame);
   for (const OrvaneSample& sample : samples_of(frame)) {
     const OrvaneTag tag{sample.tag};
-    const bool is_watched = settings.slots[slot_of(frame, tag)].is_watched;
+    const bool is_watched = settings.slots[pattern.slots[tag.entry]].is_watched;
     checks.has_watched |= is_watched;
     if (is_watched && !is_suppressed) check_watched(tag);
     if (!is_watched && tag.saturated) orvane_pri_count(kSaturations);
@@ -194,29 +195,6 @@ bool is_duplicate(const Taken& frame) {
   return false;
 }
 
-u8 kind_of(u32 type, bool is_watched) {
-  if (type < 4) return is_watched ? 2 : 0;
-  if (type < 8) return is_watched ? 1 : static_cast<u8>(type - 1);
-  return type == 15 ? 7 : 8;
-}
-
-OrvaneMeasuredSample describe(const Taken& frame, const OrvaneSample& sample) {
-  const OrvaneTag tag{sample.tag};
-  const u32 number = slot_of(frame, tag);
-  const OrvaneSettings::Slot& slot = settings.slots[number];
-  return {.type = slot.type,
-          .kind = kind_of(slot.type, slot.is_watched),
-          .current = slot.current,
-          .gain = slot.gains[tag.sub],
-          .flag = slot.flag,
-          .value5 = slot.value5,
-          .slot = static_cast<u8>(number),
-          .photodiodes = slot.photodiodes[tag.sub],
-          .mode = settings.mode,
-          .value = sample.value,
-          .tag = sample.tag};
-}
-
 void build_record(Taken& frame) {
   OrvaneFrame& record = orvane_pri_frame;
   record.report = kFrameRecordReport;
@@ -224,14 +202,18 @@ void build_record(Taken& frame) {
   record.flags = (record.flags & kOrvaneRestarted) | (frame.first().configured ? u32{kOrvaneConfigured} : 0);
   record.period = settings.period;
   record.pattern = settings.pattern_of[frame.first().position];
-  record.slots = pattern_of(frame).length;
+  const OrvaneSettings::Pattern& pattern = pattern_of(frame);
+  record.slots = pattern.length;
   record.temperature = frame.monitors[0];
   record.monitor = frame.monitors[1] >> 2 & 1;
   static OrvaneMeasuredSample* last_end = record.samples;
-  OrvaneMeasuredSample* const end =
-      std::ranges::transform(samples_of(frame), record.samples, [&](const OrvaneSample& sample) {
-        return describe(frame, sample);
-      }).out;
+  OrvaneMeasuredSample* end = record.samples;
+  for (const OrvaneSample& sample : samples_of(frame)) {
+    const OrvaneTag tag{sample.tag};
+    *end = settings.slots[pattern.slots[tag.entry]].samples[tag.sub];
+    end->value = sample.value;
+    end++->tag = sample.tag;
+  }
   if (end < last_end) std::fill(end, last_end, OrvaneMeasuredSample{});
   last_end = end;
   frames_flow = true;

@@ -2,6 +2,14 @@
 
 #include "sense/variants/first_generation/orvane/settings.h"
 
+namespace {
+u8 kind_of(u32 type, bool is_watched) {
+  if (type < 4) return is_watched ? 2 : 0;
+  if (type < 8) return is_watched ? 1 : static_cast<u8>(type - 1);
+  return type == 15 ? 7 : 8;
+}
+}  // namespace
+
 void OrvaneSettings::refresh() {
   const ChipRegisters& registers = orvane_pri_registers;
   const auto get = [&](const ChipField& field, u32 block = 0) {
@@ -13,20 +21,23 @@ void OrvaneSettings::refresh() {
     for (u32 entry = 0; entry < kOrvaneEntries; ++entry)
       patterns[i].slots[entry] = get(orvane_pattern_slot(entry), i);
   }
-  for (u32 i = 0; i < kOrvaneSlots; ++i) {
+  const u8 mode = get(kOrvaneSampleMode);
+  for (u8 i = 0; i < kOrvaneSlots; ++i) {
     Slot& slot = slots[i];
-    slot = {.current = get(orvane_slot_byte(0), i),
-            .type = get(orvane_slot_type(0), i),
-            .flag = static_cast<u8>(get(kOrvaneSlotBit, i) ? 5 : 0),
-            .value5 = get(kOrvaneSlotValue, i),
-            .is_watched = get(orvane_slot_flag(0), i) != 0,
-            .gains = {},
-            .photodiodes = {}};
+    slot.is_watched = get(orvane_slot_flag(0), i) != 0;
+    const u8 type = get(orvane_slot_type(0), i);
+    const OrvaneMeasuredSample common{.type = type,
+                                      .kind = kind_of(type, slot.is_watched),
+                                      .current = get(orvane_slot_byte(0), i),
+                                      .flag = static_cast<u8>(get(kOrvaneSlotBit, i) ? 5 : 0),
+                                      .value5 = get(kOrvaneSlotValue, i),
+                                      .slot = i,
+                                      .mode = mode};
     for (u32 sub = 0; sub < kOrvaneSubMeasurements; ++sub) {
-      slot.gains[sub] = get(orvane_slot_gain(sub), i);
-      slot.photodiodes[sub] = static_cast<u8>(orvane_pri_slot_pd_mask_get(i, sub));
+      slot.samples[sub] = common;
+      slot.samples[sub].gain = get(orvane_slot_gain(sub), i);
+      slot.samples[sub].photodiodes = static_cast<u8>(orvane_pri_slot_pd_mask_get(i, sub));
     }
   }
-  mode = get(kOrvaneSampleMode);
   period = static_cast<u16>(registers.get(kOrvanePeriod) + 1);
 }

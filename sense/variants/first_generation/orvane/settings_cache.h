@@ -1,13 +1,13 @@
 // The settings that the frames in the air were measured with: they change when a frame says that the chip has taken new
 // ones over, not when they are written.
 #pragma once
+#include "sense/variants/first_generation/orvane/frame.h"
 #include "sense/variants/first_generation/orvane/registers.h"
 
 struct OrvaneSettings {
   struct Slot {
-    u8 current, type, flag, value5;
     bool is_watched;
-    u8 gains[kOrvaneSubMeasurements], photodiodes[kOrvaneSubMeasurements];
+    OrvaneMeasuredSample samples[kOrvaneSubMeasurements];  // all but what was measured
   };
   struct Pattern {
     u8 length;
@@ -17,7 +17,6 @@ struct OrvaneSettings {
   u8 pattern_of[kOrvanePositions];
   Pattern patterns[kOrvanePatterns];
   Slot slots[kOrvaneSlots];
-  u8 mode;
   u16 period;
 
   void refresh();
