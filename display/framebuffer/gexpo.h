@@ -79,6 +79,7 @@ class Gexpo {
   bool set_default_surface(const HostSurface* surface);
   bool set_default_picture(const HostSurface* surface, double, u64) { return set_default_surface(surface); }
   void begin_stop();  // ends all waits
+  void stop();        // the driver goes; another one may come
 
   // Set by the host
   bool resets_fraction = false;  // with each layer that is signalled

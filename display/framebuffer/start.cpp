@@ -35,6 +35,7 @@ void Gexpo::apply_property_arguments() {
 
 bool Gexpo::start_tarmac_gated() {
   ++start_count_;
+  is_stopping_ = false;
   if (is_ready_) {
     call_host(driver_calls::connected);
     holds_noop_swaps = false;
@@ -42,6 +43,16 @@ bool Gexpo::start_tarmac_gated() {
     log_error("%s: Driver didn't load in Ignix\n", __func__);
   }
   return is_ready_;
+}
+
+void Gexpo::stop() {
+  begin_stop();
+  workloop.runAction([this] {
+    static_cast<void>(set_display_state_gated({.enabled = 0, .powered = 0}));
+    default_framebuffer_ = nullptr;
+    displayed_.clear();
+  });
+  debug_memory_ = nullptr;
 }
 
 void Gexpo::watch_power() {

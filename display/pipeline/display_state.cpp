@@ -7,6 +7,7 @@
 #include "display/link/link.h"
 #include "display/pipeline/unified_pipeline.h"
 #include "display/protocol/driver_calls.h"
+#include "display/service/power_gates.h"
 
 class UnifiedPipeline::PowerSequence {
  public:
@@ -114,7 +115,10 @@ void UnifiedPipeline::enable_timings_gated(bool on) {
 
 void UnifiedPipeline::set_device_power(bool on) {
   if (std::exchange(has_device_power_, on) == on) return;
-  if (!on) flash_state_ = protects_from_flash_ ? kDark : kDone;
+  if (set_display_power_gates(on) != IoStatus::ok)
+    log_error("GXV: Device power %d failed\n", on);
+  else if (!on)
+    flash_state_ = protects_from_flash_ ? kDark : kDone;
 }
 
 void UnifiedPipeline::set_display_visible_gated(bool on) {

@@ -225,7 +225,7 @@ bool UPPipe::read_boot_surface(u32* format, InOut<std::array<u64, 3>> addresses,
 }
 
 void UPPipe::get_largest_source(u32* width, u32* height) const {
-  if (width) *width = clocks_.widest_downscaled();
+  if (width) *width = 576;
   if (height) *height = 4096;
 }
 

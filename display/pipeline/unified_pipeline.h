@@ -52,11 +52,14 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   void frame_done_gated(u32 frame_id);  // on the glass; again and again, if nothing follows
   void request_kpe();                   // a frame is to follow soon, if the host has none
   void swap_begin_gated() override;
+  void kick_swap_begin() override { swap_begin_.trigger(); }          // from any thread
   bool read_node_u32_array(const char* name, std::span<u32> values);  // false: there is no such property
 
   std::vector<u8> read_product_data(const char* name);  // empty: there is none
   // In the host's registry
   void setPropertyU32(const char* name, u32 value) { figures_.set(name, value); }
+  void setPropertyBool(const char* name, bool value) { figures_.set_boolean(name, value); }
+  void removeProperty(const char* name) { figures_.remove(name); }
 
   void note_frame_info(const FrameInfo& info) { frame_info_.add(info); }
 
@@ -74,7 +77,6 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   u32 notify_swap_done_gated(u32 swap_id, std::span<SwapInfoBlobV2> infos) override;
   void flush_queued_swaps_gated();
   bool verify_swap(GXV::SwapRequest& request) override { return pipe_.verify_surfaces(request); }
-  void kick_swap_begin() override { swap_begin_.trigger(); }
   void set_swap_fraction(double rest) override { pipe_.set_host_fraction(rest); }
 
   // --- When a frame is made (pacing.cpp) ----------------------------------------------------------------------------

@@ -66,7 +66,9 @@ struct [[gnu::packed]] GXVSwap {
   u8 reserved3[20];
   u8 is_droppable, has_parameters, goes_first, wants_no_report, is_immediate;
   u8 change_markers[4];
-  u8 reserved4[46];
+  u8 reserved4[24];
+  double preset;  // of a display that is used again, with the fourth marker
+  u8 reserved5[14];
 };
 static_assert(offsetof(GXVSwap, source) == 0x64 && offsetof(GXVSwap, enabled) == 0x104);
 static_assert(offsetof(GXVSwap, regions) == 0x150 && offsetof(GXVSwap, keeps_on_screen) == 0x2CA);

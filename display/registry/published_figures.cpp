@@ -1,17 +1,25 @@
 #include "display/registry/published_figures.h"
 
+#include <string_view>
 #include <utility>
 
 #include "display/link/link.h"
 #include "display/protocol/registry_calls.h"
 
-void PublishedFigures::set(const char* name, u32 value) {
-  if (link_calls_allowed)
-    call_host(driver_calls::set_figure, name, value);
+void PublishedFigures::set(const Figure& figure) {
+  const auto& [name, value, is_boolean] = figure;
+  if (!link_calls_allowed) return waiting_.push_back(figure);
+  if (is_boolean)
+    call_host(driver_calls::set_boolean, name, value);
   else
-    waiting_.push_back({name, value});
+    call_host(driver_calls::set_figure, name, value);
+}
+
+void PublishedFigures::remove(const char* name) {
+  if (link_calls_allowed) return call_host(driver_calls::remove_figure, name);
+  std::erase_if(waiting_, [name](const Figure& each) { return std::string_view(each.name) == name; });
 }
 
 void PublishedFigures::flush() {
-  for (const auto& [name, value] : std::exchange(waiting_, {})) set(name, value);
+  for (const Figure& figure : std::exchange(waiting_, {})) set(figure);
 }

@@ -6,13 +6,19 @@
 
 class PublishedFigures {
  public:
-  void set(const char* name, u32 value);  // the name outlives this
-  void flush();                           // the driver is there
+  // Names outlive this.
+  void set(const char* name, u32 value) { set({name, value, false}); }
+  void set_boolean(const char* name, bool value) { set({name, value, true}); }
+  void remove(const char* name);
+  void flush();  // the driver is there
 
  private:
   struct Figure {
     const char* name;
     u32 value;
+    bool is_boolean;
   };
+  void set(const Figure& figure);
+
   std::vector<Figure> waiting_;
 };

@@ -7,6 +7,7 @@
 #include "display/pipeline/unified_pipeline.h"
 #include "display/service/boot_loader/interface.h"
 #include "display/service/config.h"
+#include "display/service/power_gates.h"
 #include "kit/log.h"
 #include "kit/services/driver.h"
 #include "kit/services/dt_service.h"
@@ -18,6 +19,7 @@ class VelkoPYXDisplayService : public ZLKDTService {
   constexpr VelkoPYXDisplayService() = default;
 
   bool start(ZLKService* provider) override {
+    watch_power_manager();
     is_started_ = UnifiedPipeline::instance().init_ignix();
     if (!is_started_)
       zlk_log(kLogErrors, "%s: Could not initialize UnifiedPipeline. Bailing out.", "start_display");
@@ -34,7 +36,9 @@ class VelkoPYXDisplayService : public ZLKDTService {
  private:
   static void tell_framebuffer(u32 type, u64 argument) {
     auto& framebuffer = UnifiedPipeline::instance();
+    constexpr u64 kBootLoaderIsDone = 0x2'0001;
     if (type == kPYXMessageTypeHeadless) framebuffer.note_headless();
+    if (type == kPYXMessageTypeStage && argument == kBootLoaderIsDone) framebuffer.kick_swap_begin();
     if (const ZLKString* const key = type == kPYXMessageTypeProperty ? changed_property(argument) : nullptr)
       framebuffer.pipe().calibration_changed(key->getCStringNoCopy());
   }
@@ -62,7 +66,8 @@ u32 read_config_u32_array(const char* key, std::span<u32> values) {
   return static_cast<u32>(size / sizeof(u32));
 }
 
-constexpr Property kProperties[] = {{"clock-ids", DataWord(0u)}};  // of its pipe, for the power manager
+constexpr Property kProperties[] = {{"clock-ids", DataWord(0u)},  // of its pipe, for the power manager
+                                    {"power-gates", DataWord(123u)}};
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord display_driver =

@@ -12,12 +12,6 @@
 namespace {
 constinit WatchedService<PMGRService> power_manager;
 
-Ref<PMGRService> find_power_manager() {
-  static constinit bool is_watched = false;
-  if (!__atomic_exchange_n(&is_watched, true, __ATOMIC_ACQ_REL)) power_manager.watch();
-  return power_manager.get();
-}
-
 IoStatus missing(const char* key, const char* what = "missing") {
   zlk_log(kLogErrors, "GXV: %s EDT entry %s - cannot control power from PYX!", key, what);
   return IoStatus::error;
@@ -55,6 +49,8 @@ IoStatus switch_shared(PMGRService& manager, u32 mode) {
 }
 }  // namespace
 
+void watch_power_manager() { power_manager.watch(); }
+
 void power_gate_key(u32 kind, char (&key)[kPowerGateKeySize]) {
   constexpr const char* kKinds[] = {"", "len-", "stg2-"};
   if (kind >= std::size(kKinds)) return;
@@ -65,7 +61,7 @@ void power_gate_key(u32 kind, char (&key)[kPowerGateKeySize]) {
 }
 
 IoStatus set_display_power_gates(bool on) {
-  const auto manager = find_power_manager();
+  const auto manager = power_manager.get();
   if (!manager) {
     zlk_log(kLogErrors, "GXV: PMGR Service not matched - cannot control power from PYX!");
     return IoStatus::not_ready;

@@ -6,6 +6,7 @@
 #pragma once
 #include "common/io_status.h"
 
+void watch_power_manager();
 IoStatus set_display_power_gates(bool on);  // waits for the power manager's service
 
 // The key of a list for this display's role: 0 the devices, 1 their number, 2 those of the second stage.

@@ -30,6 +30,9 @@ DisplayDriver::DisplayDriver(Session& session)
               [this](const HostKey& key, u32 value) { figures[key.data()] = value; });
   link.answer(driver_calls::limits_known, [] { return u32{1}; });
   link.answer(driver_calls::limits_accepted, [] { return u32{1}; });
+  link.answer(driver_calls::set_boolean,
+              [this](const HostKey& key, u32 value) { figures[key.data()] = value; });
+  link.answer(driver_calls::remove_figure, [this](const HostKey& key) { figures.erase(key.data()); });
   link.answer(driver_calls::property_changed, [this](u32 id, u32 value) { properties[id] = value; });
 
   // Memory

@@ -173,8 +173,8 @@ TEST_F(HostCalls, SignalAndDropWaitingSwaps) {
 }
 
 TEST_F(HostCalls, ComeInAnyOrder) {
-  // They end the display's work, or belong to something that the firmware has asked for.
-  constexpr u32 kLeftOut[] = {'A300', 'A400', 'A402', 'A403', 'A500'};
+  // They belong to something that the firmware has asked for, and to the host's sleep.
+  constexpr u32 kLeftOut[] = {'A300', 'A500'};
   for (u32 i = 0; i < 3000; ++i) {
     const HostCall& next = kCalls[random() % std::size(kCalls)];
     if (std::ranges::count(kLeftOut, next.selector)) continue;
@@ -185,6 +185,7 @@ TEST_F(HostCalls, ComeInAnyOrder) {
     SCOPED_TRACE(host::characters(next.selector, 4));
     transmit(next.selector, input);
   }
+  EXPECT_TRUE(link.call(host_calls::start_tarmac_gated));  // as the next driver does
   u32 level;
   link.call(host_calls::set_power_state_gated, u64{1}, true, Out<u32>{&level});
   driver.switch_power(true);

@@ -3,6 +3,7 @@
 #pragma once
 #include "display/pipeline/unified_pipeline.h"
 #include "display/service/boot_loader/layer.h"
+#include "display/service/boot_loader/preset.h"
 
 class BootDisplay {
  public:
@@ -41,6 +42,9 @@ class BootDisplay {
   GXVStatus pyx_swap_wait_set(const BootWait& wait);
 
  private:
+  std::optional<DisplayPreset> preset() {
+    return DisplayPreset::read(framebuffer_.read_product_data(DisplayPreset::kKey));
+  }
   GXVStatus submit(GXVSwap& swap);
   void forget_layer(u32 slot);
 

@@ -49,6 +49,13 @@ bool is_wanted(const BootTimingMode& mode, const BootTimingMode& wanted) {
   return mode.width == wanted.width && mode.height == wanted.height && mode.rate == wanted.rate;
 }
 
+// The mode in which the display was used last comes first.
+template <typename Mode>
+void put_first(std::vector<Mode>& modes, const Mode& wanted) {
+  const auto found = std::ranges::find_if(modes, [&](const Mode& mode) { return is_wanted(mode, wanted); });
+  if (found != modes.end()) std::swap(*found, modes.front());
+}
+
 // 0 if nothing is wanted; false if there is no such mode.
 template <typename Element, typename Mode>
 bool find_mode(const std::vector<Element>& elements, const Mode& wanted, u32& id, const char* what) {
@@ -93,12 +100,18 @@ std::vector<BootTimingMode> BootDisplay::timing_modes() {
   for (const VideoTiming& timing : framebuffer_.video().timings()) modes.push_back(mode_of(timing));
   if (modes.empty())
     modes.push_back({1, framebuffer_.display_width(), framebuffer_.display_height(), kUsualRate, {}});
+  if (const auto last = preset(); last && last->mode)
+    put_first(modes, mode_of(VideoTiming{0, last->mode->width, last->mode->height, last->mode->rate}));
   return modes;
 }
 std::vector<BootColourMode> BootDisplay::colour_modes() {
   std::vector<BootColourMode> modes;
   for (const VideoColour& colour : framebuffer_.video().colours()) modes.push_back(mode_of(colour));
   if (modes.empty()) modes.push_back({1, kUsual, kUsual, kUsual, 32, 0});
+  if (const auto last = preset(); last && last->mode) {
+    const auto& [colorimetry, transfer_function, encoding, bits, width, height, rate] = *last->mode;
+    put_first(modes, mode_of(VideoColour{0, colorimetry, transfer_function, encoding, bits / 4}));
+  }
   return modes;
 }
 
@@ -107,5 +120,9 @@ GXVStatus BootDisplay::mode_set(const BootModes& modes) {
   if (!find_mode(framebuffer_.video().colours(), modes.colour, colour, "Color") ||
       !find_mode(framebuffer_.video().timings(), modes.timing, timing, "Timing"))
     return GXV_NOT_FOUND;
-  return framebuffer_.set_digital_out_mode(colour, timing);
+  const GXVStatus status = framebuffer_.set_digital_out_mode(colour, timing);
+  if (const auto last = preset())
+    for (const auto& [type, parameters, record] : last->blocks)
+      static_cast<void>(framebuffer_.pipe().block_data.set(type, parameters, record));
+  return status;
 }

@@ -1,3 +1,5 @@
+#include <memory>
+
 #include "display/library/log.h"
 #include "display/service/boot_loader/boot_display.h"
 
@@ -29,8 +31,13 @@ GXVStatus BootDisplay::surface_set(const BootSurface& shown) {
   const auto surface = records_.create();
   const BootRectangle whole{shown.width, shown.height, 0, 0};
   const BootLayer layer{.surface = shown, .source = whole, .destination = whole};
-  GXVSwap swap{};
+  const auto place = std::make_unique<GXVSwap>();  // stacks are small
+  GXVSwap& swap = *place;
   u32 id = 0;
+  if (const auto last = preset(); last && last->value) {
+    swap.change_markers[3] = true;
+    swap.preset = *last->value;
+  }
   GXVStatus status = fill_swap_layer(records_, layer, swap, *surface);
   if (status == GXV_OK && framebuffer_.swap_start(&id, nullptr) != GXV_OK) {
     log_error("GXV: Swap_start error in Ignix\n");

@@ -1,0 +1,28 @@
+// How the display was used last, as the host has stored it with what the factory knows.
+#pragma once
+#include <array>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "common/types.h"
+
+struct DisplayPreset {
+  static constexpr const char* kKey = "display-ean-prst-data";
+  // Nothing: it is cut off, or damaged.
+  static std::optional<DisplayPreset> read(std::span<const u8> data);
+
+  struct Mode {
+    u32 colorimetry, transfer_function, encoding, bits_per_pixel;
+    u32 width, height, rate;
+  };
+  std::optional<Mode> mode;
+  std::optional<float> value;  // that its first picture comes with
+
+  struct Block {  // a record for the pipe's blocks
+    u32 type;
+    std::vector<u64> parameters;
+    std::array<u8, 64> record;
+  };
+  std::vector<Block> blocks;
+};
