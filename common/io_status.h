@@ -19,6 +19,7 @@ enum class [[nodiscard]] IoStatus : u32{
     io_error = 0xE000'02CA,
     not_writable = 0xE000'02CF,
     misaligned = 0xE000'02D0,
+    invalid_image = 0xE000'02D1,
     busy = 0xE000'02D5,
     timed_out = 0xE000'02D6,
     offline = 0xE000'02D7,

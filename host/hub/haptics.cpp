@@ -3,6 +3,8 @@
 #include <cmath>
 #include <numbers>
 
+#include "hub/framework/firmware/image_format.h"
+
 namespace host {
 
 IoStatus HubHaptics::load(u32 node, std::span<const std::byte> asset) {
@@ -24,6 +26,11 @@ IoStatus HubHaptics::load_waveform(u16 id, std::span<const s16> samples, u32 nod
   return load(node, asset);
 }
 
+IoStatus HubHaptics::load_firmware(std::span<const std::byte> image) {
+  const u32 words[] = {'lpfw', 200, static_cast<u32>(image.size())};
+  return audio_.command(NodeCommand::set_property, words, image).status;
+}
+
 IoStatus HubHaptics::play(const ClientPlayHapticRequest& request) {
   return service_.command(kHapticRequest, bytes_of(request)).status;
 }
@@ -34,6 +41,21 @@ IoStatus HubHaptics::tap(u32 asset, double gain) {
   request.entries[0] = {
       .amplifier = kPlayingAmplifiers[1], .asset = asset, .gain = static_cast<s32>(gain * kUnity)};
   return play(request);
+}
+
+HubBytes audio_processor_firmware() {
+  struct {
+    u32 before[2] = {0x8'0400, 1};
+    u32 memory[4] = {0x1111'1111, 0x2222'2222, 0x3333'3333, 0x4444'4444};
+    u32 after[2] = {0x8'0404, 2};
+    FirmwareTableEntry table[3] = {{.address = 0, .offset = 0, .file_size = 8},
+                                   {.address = 0x1'0000, .offset = 8, .file_size = 16},
+                                   {.address = 0, .offset = 24, .file_size = 8}};
+    FirmwareTrailer trailer{
+        .tag = FirmwareTrailer::kTag, .version = FirmwareTrailer::kVersion, .table = 32, .segments = 3};
+  } const image;
+  const auto bytes = bytes_of(image);
+  return {bytes.begin(), bytes.end()};
 }
 
 std::vector<s16> tap_waveform(double frequency, u32 cycles) {

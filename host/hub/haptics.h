@@ -12,6 +12,8 @@ class HubHaptics {
   IoStatus load(u32 node, std::span<const std::byte> asset);
   IoStatus load_waveform(u16 id, std::span<const s16> samples, u32 node = 'bhap');
 
+  IoStatus load_firmware(std::span<const std::byte> image);  // of the audio processor
+
   IoStatus power(u32 state) { return audio_.power('aohp', state); }
   IoStatus play(const ClientPlayHapticRequest& request);
   IoStatus tap(u32 asset, double gain = 1);  // with the second amplifier, which drives the motor
@@ -20,6 +22,9 @@ class HubHaptics {
   HubAudio audio_;
   HubService& service_;
 };
+
+// A firmware that sets a register of the audio processor before and after a segment of its memory.
+HubBytes audio_processor_firmware();
 
 // Some cycles of a tone that grows and fades: what a motor is driven with for a short tap.
 std::vector<s16> tap_waveform(double frequency, u32 cycles);

@@ -1,5 +1,6 @@
 #include "hub/framework/devices.h"
 
+#include "hub/audio/drivers/krov/firmware.h"
 #include "hub/audio/drivers/windows.h"
 #include "hub/framework/patches.h"
 #include "images/devices.h"
@@ -144,7 +145,13 @@ constinit RegisterWindow audio_windows[] = {
     {kAlwaysOnBlock, kPage},
     {kMicrophoneInterface, kMicrophoneInterfaceSize},
     {kDecimator, kDecimatorSize},
+    {kSerialAudio, kSerialAudioSize},
+    {kKrovMemory, kKrovMemorySize},
+    {kKrovWrapper, kKrovWrapperSize},
+    {kKrovFifos, kKrovFifosSize},
+    {kKrovSerial, kKrovSerialSize},
 };
+constinit KSQMemoryWindow krov_firmware_window(0, kKrovMemorySize, kKrovMemory);
 constinit DmaShimChannel microphone_channel(
     shim_channel(kMicrophoneShimChannel), dma_shim,
     {.number = kMicrophoneShimChannel, .fifo_start = 256, .fifo_size = 2048, .threshold = 2048});
@@ -152,5 +159,5 @@ constinit DmaShimChannel haptic_channel(shim_channel(kHapticShimChannel), dma_sh
                                         {.number = kHapticShimChannel,
                                          .direction = ShimDirection::transmit,
                                          .fifo_start = 256,
-                                         .fifo_size = 8192,
-                                         .threshold = 8192});
+                                         .fifo_size = kHapticFifo,
+                                         .threshold = kHapticFifo});

@@ -18,6 +18,7 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
       baseband(chip, pins, baseband_uart),
       ranging_radio(chip, pins),
       microphone(chip, shim),
+      audio_processor(chip, shim),
       amplifier(chip),
       bmi284(chip, wrist),
       bmi284tc(chip, wrist),
@@ -32,7 +33,7 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
   command_bus_wires.connect(0x30, amplifier);
   amplifier.interrupt = [this](bool level) { pins.drive(47, !level); };
   amplifier.before_change = [this] { shim.catch_up(); };
-  shim.connect(Shim::transmit, map::kHapticShimChannel, haptics_);
+  audio_processor.play = [this](auto frame, Time time) { play(frame, time); };
   baseband_uart.connect(shim, map::kBasebandShimChannel);
 
   // The chips' pins start runs of the sequencers that read them.

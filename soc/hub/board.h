@@ -2,6 +2,7 @@
 #pragma once
 #include "soc/chip.h"
 #include "soc/command_bus.h"
+#include "soc/hub/audio_processor.h"
 #include "soc/hub/baseband.h"
 #include "soc/hub/bmi262.h"
 #include "soc/hub/bmi284.h"
@@ -50,6 +51,7 @@ class HubBoard {
   Baseband baseband;  // these two are off until they are switched on
   RangingRadio ranging_radio;
   Microphone microphone;
+  AudioProcessor audio_processor;
   Cs35l92 amplifier;
   Transducer speaker, motor;  // its two channels
 
@@ -68,8 +70,6 @@ class HubBoard {
 
   Chip& chip_;
   std::deque<SpiLink> links_;
-  Peripheral haptics_{
-      .unit = 4, .rate = 48'000, .take = [this](auto frame, Time time) { play(frame, time); }};
 };
 
 }  // namespace soc

@@ -6,6 +6,7 @@
 
 #include "common/reader.h"
 #include "host/hub/machine.h"
+#include "hub/audio/graph/state.h"
 #include "hub/haptics/protocol.h"
 
 namespace {
@@ -21,6 +22,7 @@ struct Haptics : testing::Test {
   Haptics() {
     EXPECT_EQ(machine.controller.connect(), IoStatus::ok);
     machine.session.run_for(20 * soc::kMillisecond);
+    EXPECT_EQ(haptics.load_firmware(host::audio_processor_firmware()), IoStatus::ok);
     EXPECT_EQ(haptics.load_waveform(0, host::tap_waveform(150, 2)), IoStatus::ok);
     EXPECT_EQ(haptics.load_waveform(1, host::tap_waveform(150, 15)), IoStatus::ok);
   }
@@ -166,5 +168,48 @@ TEST_F(Haptics, TheAmplifiersRegistersCanBeSeen) {
   EXPECT_EQ(audio.command(NodeCommand::access_register, {}, bytes_of(request)).status, IoStatus::unsupported);
   request.access = {.node = 'in0 ', .address_size = 4};
   EXPECT_EQ(audio.command(NodeCommand::access_register, {}, bytes_of(request)).status, IoStatus::unsupported);
+}
+
+// Its firmware sets registers and memory. Without it nothing stays on, and nothing is felt.
+TEST_F(Haptics, NeedTheAudioProcessor) {
+  soc::AudioProcessor& processor = machine.board.audio_processor;
+  ASSERT_EQ(haptics.load_firmware(std::array<std::byte, 4>{}), IoStatus::ok);
+  EXPECT_EQ(haptics.power('pwrd'), IoStatus::invalid_image);
+  EXPECT_FALSE(amplifier.plays(1));
+  EXPECT_EQ(state(), 'idle');
+  ASSERT_EQ(haptics.load_firmware(host::audio_processor_firmware()), IoStatus::ok);
+  processor.has_cores = false;
+  EXPECT_EQ(haptics.power('pwrd'), IoStatus::device_error);
+  processor.has_cores = true;
+
+  struct [[gnu::packed]] {
+    RegisterAccess access{.node = 'krov', .address_size = 8};
+    u64 address = 0x8'0400;
+    u32 size = 8;
+  } request;
+  const auto read = [&] { return audio.command(NodeCommand::access_register, {}, bytes_of(request)); };
+  EXPECT_EQ(read().status, IoStatus::not_running);
+  ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
+  EXPECT_EQ(Reader(read().data).read<u64>(), 0x2'0000'0001u);
+  request.address = 0x1'0000;
+  EXPECT_EQ(Reader(read().data).read<u64>(), 0x2222'2222'1111'1111u);
+  request.address = 0xFF'FFFC;
+  EXPECT_EQ(read().status, IoStatus::bad_argument);
+  EXPECT_FALSE(processor.plays()) << "only while something is played";
+}
+
+TEST_F(Haptics, AllRoadsCanBeSwitched) {
+  for (u32 index = 0; index < 35; ++index) {
+    const u32 node = Reader(audio.command(NodeCommand::identify, std::array{index}).data).read<u32>();
+    EXPECT_EQ(number(node, 0), node);
+    EXPECT_NE(number(node, 1), 0u) << index;
+  }
+  for (const u32 chain : {'aph ', 'aphd', 'apa ', 'aohp'})
+    for (const u32 wanted : {'runn', 'pw1 ', 'pwrd', 'idle'}) {
+      EXPECT_EQ(audio.power(chain, wanted), IoStatus::ok) << FourCharacters(chain).text;
+      EXPECT_EQ(number(chain, 200), wanted);
+    }
+  for (const u32 node : {'krov', 'hpdt', 'am12', 'apsr', 'shim'}) EXPECT_EQ(number(node, 100), 'idle');
+  EXPECT_FALSE(amplifier.plays(0) || amplifier.plays(1));
 }
 }  // namespace

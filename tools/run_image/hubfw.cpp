@@ -166,6 +166,7 @@ void show_taps(host::HubMachine& machine) {
   ignore(machine.controller.connect());  // which switches the amplifier on
   machine.session.run_for(20 * soc::kMillisecond);
   host::HubHaptics haptics(machine.driver);
+  ignore(haptics.load_firmware(host::audio_processor_firmware()));
   ignore(haptics.load_waveform(kShort, host::tap_waveform(150, 2)));
   ignore(haptics.load_waveform(kLong, host::tap_waveform(150, 8)));
   ignore(haptics.power('pwrd'));

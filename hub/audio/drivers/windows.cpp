@@ -8,6 +8,8 @@ IoStatus map_audio_windows() {
   return IoStatus::ok;
 }
 
+u32 read_word(AudioWindow window, u32 offset) { return read_register32(window_of(window).base + offset); }
+
 void change_bits(AudioWindow window, u32 offset, u32 mask, u32 bits) {
   const u64 address = window_of(window).base + offset;
   write_register32(address, (read_register32(address) & ~mask) | bits);

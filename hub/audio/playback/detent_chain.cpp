@@ -11,7 +11,9 @@ using enum AudioPlace;
 
 class DetentChain final : public AudioChain {
  public:
-  constexpr DetentChain() : AudioChain({.up = {am12, grdy, bhap, shim}, .down = {am12, grdy, bhap, shim}}) {}
+  constexpr DetentChain()
+      : AudioChain({.up = {am12, grdy, bhap, shim, krov, hpct, dtdt},
+                    .down = {am12, dtdt, hpct, krov, grdy, bhap, shim}}) {}
 
   void ready() override {
     HMX_service_broadcast_notification({.kind = Notification::audio_haptics, .code = 1});

@@ -1,6 +1,7 @@
-// 'shim': what is played waits in a FIFO of the DMA shim, which the hardware empties 48,000 times a second. When the last
+// 'shim': what is played waits in a FIFO of the DMA shim, which the audio processor empties 48,000 times a second. When the last
 // frame has left it, the chains are told.
 #include "hub/audio/drivers/clocks.h"
+#include "hub/audio/drivers/krov/data_paths.h"
 #include "hub/audio/graph/node.h"
 #include "hub/framework/devices.h"
 #include "hub/framework/power/power_state_manager.h"
@@ -65,10 +66,11 @@ class OutputNode final : public AudioNode {
     return IoStatus::ok;
   }
 
-  // A FIFO that never runs empty holds up nobody.
+  // The hardware says that it has run dry. If it does not, that holds up nobody.
   void look_for_end() {
     if (state() != AudioState::running) return;
-    if (waiting_frames() && ++looks_ < kMostLooks) return look_.after(kPause);
+    const bool is_over = has_run_dry(KrovPath::detent) && !waiting_frames();
+    if (!is_over && ++looks_ < kMostLooks) return look_.after(kPause);
     handleIOCompletion(IoStatus::ok);
   }
 

@@ -26,7 +26,7 @@ class KSQSegmentMapper {
   constexpr explicit KSQSegmentMapper(std::span<KSQMemoryWindow> windows) : windows_(windows) {}
 
   // Gives each segment its destination; until they are unmapped, addresses in them can be looked up.
-  KSQ_status map(std::span<KSQFirmwareSegment> segments);
+  virtual KSQ_status map(std::span<KSQFirmwareSegment> segments);
   void unmap();
 
   KSQ_status translateAddress(u64 address, std::byte** out) const;

@@ -1,0 +1,59 @@
+#include "hub/audio/assets/firmware_node.h"
+
+#include "hub/framework/log.h"
+
+namespace {
+alignas(8) constinit std::array<std::byte, FirmwareNode::kMostBytes> memory{};
+}
+
+Bytes FirmwareNode::image() const { return Bytes(memory).first(size_); }
+
+IoStatus FirmwareNode::load(AudioNodeBase& node, Bytes image) {
+  auto& self = static_cast<FirmwareNode&>(node);
+  if (image.size() > kMostBytes) return HMX_failure(IoStatus::overrun);
+  std::ranges::copy(image, memory.begin());
+  self.size_ = static_cast<u32>(image.size());
+  return IoStatus::ok;
+}
+
+u32 FirmwareNode::checksum() const {
+  u32 sum = 0;
+  for (Reader words(image()); words.left() >= sizeof sum;) sum ^= words.read<u32>();
+  return sum;
+}
+
+IoStatus FirmwareNode::find(Bytes address, u64 size, std::span<std::byte>& place) {
+  Reader reader(address);
+  const u32 start = reader.read<u32>();
+  if (reader.failed() || reader.left() || size % sizeof(u32) || start > size_ || size > size_ - start)
+    return HMX_failure(IoStatus::bad_argument);
+  place = std::span(memory).subspan(start, size);
+  return IoStatus::ok;
+}
+IoStatus FirmwareNode::readRegister(Bytes address, std::span<std::byte> data) {
+  std::span<std::byte> place;
+  const IoStatus status = find(address, data.size(), place);
+  if (status == IoStatus::ok) std::ranges::copy(place, data.begin());
+  return status;
+}
+IoStatus FirmwareNode::writeRegister(Bytes address, Bytes data) {
+  std::span<std::byte> place;
+  const IoStatus status = find(address, data.size(), place);
+  if (status == IoStatus::ok) std::ranges::copy(data, place.begin());
+  return status;
+}
+
+constinit const NodeProperties FirmwareNode::kProperties{
+    .inherited = &AudioNodeBase::kProperties,
+    .own =
+        {
+            {200, nullptr, load},
+            {201, readable<&FirmwareNode::most_bytes>(201).get, refuse},
+            {202, readable<&FirmwareNode::size_>(202).get, refuse},
+            {203, readable<&FirmwareNode::checksum>(203).get, refuse},
+            {204, nullptr, refuse},
+        },
+};
+
+constinit FirmwareNode krov_firmware;
+AUDIO_NODE(lpfw, krov_firmware);

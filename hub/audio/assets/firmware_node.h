@@ -1,0 +1,27 @@
+// 'lpfw': keeps the firmware of the audio processor, which the host writes.
+#pragma once
+#include "hub/audio/graph/node.h"
+
+class FirmwareNode final : public AudioNodeBase {
+ public:
+  static constexpr u32 kMostBytes = 46'832;
+
+  Bytes image() const;
+
+  IoStatus readRegister(Bytes address, std::span<std::byte> data) override;
+  IoStatus writeRegister(Bytes address, Bytes data) override;
+
+ private:
+  static const NodeProperties kProperties;
+  const NodeProperties& properties() const override { return kProperties; }
+
+  static IoStatus load(AudioNodeBase& node, Bytes image);
+  static IoStatus refuse(AudioNodeBase&, Bytes) { return IoStatus::not_writable; }
+  IoStatus find(Bytes address, u64 size, std::span<std::byte>& place);
+  u32 most_bytes() const { return kMostBytes; }
+  u32 checksum() const;  // of its words
+
+  u32 size_ = 0;
+};
+
+extern FirmwareNode krov_firmware;

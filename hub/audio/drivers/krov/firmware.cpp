@@ -1,0 +1,71 @@
+#include "hub/audio/drivers/krov/firmware.h"
+
+#include <memory>
+
+#include "common/reader.h"
+#include "hub/audio/drivers/krov/processor.h"
+#include "hub/audio/drivers/windows.h"
+#include "hub/framework/firmware/device.h"
+#include "hub/framework/log.h"
+
+namespace krov {
+namespace {
+class Mapper final : public KSQSegmentMapper {
+ public:
+  using KSQSegmentMapper::KSQSegmentMapper;
+
+  KSQ_status map(std::span<KSQFirmwareSegment> segments) override {
+    constexpr u64 kMostSegments = 18;
+    if (segments.size() < 2 || segments.size() > kMostSegments) return KSQ_ST_INVALID;
+    KSQFirmwareSegment &first = segments.front(), &last = segments.back();
+    if (first.size() > kMostRecords || last.size() > kMostRecords - first.size()) return KSQ_ST_INVALID;
+    records_ = std::make_unique<std::byte[]>(first.size() + last.size());
+    first.destination = records_.get();
+    last.destination = records_.get() + first.size();
+    return KSQSegmentMapper::map(segments.subspan(1, segments.size() - 2));
+  }
+  bool is_register_segment(const KSQFirmwareSegment& segment) const {
+    return segment.destination >= records_.get() && segment.destination < records_.get() + kMostRecords;
+  }
+
+ private:
+  std::unique_ptr<std::byte[]> records_;
+};
+
+class Device final : public KSQFirmwareDevice {
+ public:
+  explicit Device(Mapper& mapper) : KSQFirmwareDevice(mapper, {}), mapper_(mapper) {}
+
+ private:
+  // What lies outside ends a segment, but not the load.
+  KSQ_status didLoadSegment(KSQFirmwareSegment& segment) override {
+    if (!mapper_.is_register_segment(segment)) return KSQ_ST_OK;
+    for (Reader records({segment.destination, segment.size()}); records.left() >= sizeof(RegisterRecord);) {
+      const auto [offset, value] = records.read<RegisterRecord>();
+      if (offset > krov_firmware_window.size - sizeof value || offset % sizeof value) {
+        HMX_log(kLogError, "%s::%s() range check failed <offset,value>: <0x%x, 0x%x>", "KROVMapperZ7740",
+                "postSegmentLoad", offset, value);
+        break;
+      }
+      write_register32(window_of(AudioWindow::krov_memory).base + offset, value);
+    }
+    return KSQ_ST_OK;
+  }
+
+  const Mapper& mapper_;
+};
+}  // namespace
+
+IoStatus load(std::span<const std::byte> image) {
+  constexpr u32 kInterrupts = 0xF4, kAllInterrupts = 7;
+  Mapper mapper({&krov_firmware_window, 1});
+  Device device(mapper);
+  KSQMemorySource source(image);
+  if (const KSQ_status status = device.load(source); status != KSQ_ST_OK) {
+    HMX_log(kLogError, "KROV firmware: 0x%x", static_cast<u32>(status));
+    return IoStatus::invalid_image;
+  }
+  change_bits(AudioWindow::krov_wrapper, kInterrupts, kAllInterrupts, kAllInterrupts);
+  return IoStatus::ok;
+}
+}  // namespace krov

@@ -1,0 +1,119 @@
+#include "hub/audio/drivers/krov/processor.h"
+
+#include "common/reader.h"
+#include "hub/audio/drivers/clocks.h"
+#include "hub/audio/drivers/krov/firmware.h"
+#include "hub/audio/drivers/krov/streams.h"
+#include "hub/framework/log.h"
+#include "kernel/host/crashlog.h"
+
+namespace krov {
+constinit bool is_debugged = false;
+
+namespace {
+constinit bool is_ready = false;
+
+using enum AudioWindow;
+constexpr u32 kMemorySize = 0x100'0000, kCores = 0xF0'0008;
+
+void clear(u32 offset, u32 words) {
+  for (u32 i = 0; i < words; ++i) write_register32(window_of(krov_memory).base + offset + 4 * i, 0);
+}
+
+// Registers of the core, in groups of as many as it has channels.
+constexpr struct {
+  u32 offset, step, count;
+} kChannelRegisters[] = {{0xE0'0000, 0x20, 7}, {0x8'0024, 0, 1},    {0x8'00AC, 0x20, 3}, {0x8'014C, 0x20, 2},
+                         {0x8'01CC, 0x20, 2},  {0x8'024C, 0x20, 2}, {0x8'028C, 0x20, 7}};
+
+// What its firmware expects to find.
+IoStatus reset() {
+  constexpr u32 kChannels = 0x8'0010, kSecondMemory = 0x4'0000, kSecondMemoryWords = 0x80;
+  constexpr u32 kQueues = 0xF0'0800, kQueueWords = 64, kMailboxes = 0xF0'1000, kMailboxDepth = 64;
+  constexpr struct {
+    u32 offset, value;
+  } kStart[] = {{0x8'000C, 1}, {0x8'0008, 0xFF00'FF00}, {0x8'0370, 0},
+                {0x8'0374, 0}, {0x8'0378, 0},           {0x8'037C, 0}};
+  if (!read_word(krov_memory, kCores)) return IoStatus::device_error;
+  const u32 channels = read_word(krov_memory, kChannels) & 15;
+  for (const auto& [offset, value] : kStart) write_register32(window_of(krov_memory).base + offset, value);
+  for (const auto& [offset, step, count] : kChannelRegisters)
+    for (u32 i = 0; i < count; ++i) clear(offset + step * i, channels);
+  clear(kSecondMemory, kSecondMemoryWords);
+  for (u32 queue = 0; queue < 4; ++queue) clear(kQueues + 0x100 * queue, kQueueWords);
+  for (u32 times = 0; times < 2 * 4 * kMailboxDepth; ++times)
+    read_word(krov_memory, kMailboxes + 0x100 * (times / kMailboxDepth % 4));
+  return IoStatus::ok;
+}
+
+// In this order, and back in the other one. The texts say in the log which one has failed.
+using Firmware = std::span<const std::byte>;
+constexpr struct {
+  const char* text;
+  IoStatus (*enable)(bool on, Firmware firmware);
+} kSteps[] = {
+    {"mKROV.enable", [](bool on, Firmware) { return enable_power(on); }},
+    {"mKROV.reset", [](bool on, Firmware) { return on ? reset() : IoStatus::ok; }},
+    {"mKROV.loadFirmware",
+     [](bool on, Firmware firmware) {
+       const IoStatus status = on ? load(firmware) : IoStatus::ok;
+       is_ready = on && status == IoStatus::ok;
+       return status;
+     }},
+    {"mMCAStream->startData", [](bool on, Firmware) { return enable_serial_data(on); }},
+    {"mKROVComposite.enable", [](bool on, Firmware) { return enable_connects(on); }},
+    {"mMCAStream->enableSyncClocks", [](bool on, Firmware) { return enable_serial_clocks(on); }},
+};
+
+IoStatus enable_all(bool on, Firmware firmware) {
+  constexpr u64 kCount = std::size(kSteps);
+  for (u64 i = 0; i < kCount; ++i) {
+    const auto& step = kSteps[on ? i : kCount - 1 - i];
+    const IoStatus status = step.enable(on, firmware);
+    if (status == IoStatus::ok) continue;
+    if (is_debugged) KSQ_abort("KessaAudioDrivers panicked.. condition failed: (%s(%d)) != 0", step.text, on);
+    HMX_log(kLogError, "expression \"%s(%d)\" failed, status: 0x%x", step.text, on, static_cast<u32>(status));
+    while (on && i-- > 0) ignore(kSteps[i].enable(false, {}));
+    if (on) return status;
+  }
+  return IoStatus::ok;
+}
+
+IoStatus check(u64 offset, u64 size) {
+  if (!is_ready) return IoStatus::not_running;
+  return size % sizeof(u32) || offset % sizeof(u32) || !offset || offset > kMemorySize ||
+                 size > kMemorySize - offset
+             ? IoStatus::bad_argument
+             : IoStatus::ok;
+}
+}  // namespace
+
+IoStatus enable_power(bool on) {
+  constexpr ClockChoice kClock{Block::krov_clock, Block::pllf, 168'000'000};
+  constexpr Block kBlocks[] = {Block::krov_clock, Block::krov};
+  if (on)
+    if (const IoStatus status = configure(kClock); status != IoStatus::ok) return status;
+  return enable(kBlocks, on);
+}
+
+IoStatus start(std::span<const std::byte> firmware) {
+  return firmware.empty() ? HMX_failure(IoStatus::not_ready) : enable_all(true, firmware);
+}
+// Whatever does not go off keeps nothing else on.
+IoStatus stop() { return enable_all(false, {}); }
+
+IoStatus read(u64 offset, std::span<std::byte> data) {
+  if (const IoStatus status = check(offset, data.size()); status != IoStatus::ok) return status;
+  for (u64 i = 0; i < data.size(); i += sizeof(u32)) {
+    const u32 word = read_word(krov_memory, static_cast<u32>(offset + i));
+    std::memcpy(&data[i], &word, sizeof word);
+  }
+  return IoStatus::ok;
+}
+IoStatus write(u64 offset, std::span<const std::byte> data) {
+  if (const IoStatus status = check(offset, data.size()); status != IoStatus::ok) return status;
+  for (Reader words(data); words.left(); offset += sizeof(u32))
+    write_register32(window_of(krov_memory).base + offset, words.read<u32>());
+  return IoStatus::ok;
+}
+}  // namespace krov

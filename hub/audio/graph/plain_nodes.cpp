@@ -1,0 +1,40 @@
+// Places that only tell, or keep, values.
+#include <string_view>
+
+#include "hub/audio/graph/node.h"
+#include "kernel/boot/version.h"
+
+namespace {
+// 'datr': the drivers and the hardware that they know.
+class DriversNode final : public AudioNodeBase {
+ private:
+  static const NodeProperties kProperties;
+  const NodeProperties& properties() const override { return kProperties; }
+
+  template <u64 size>
+  static IoStatus write_text(std::string_view text, Writer& out) {
+    std::array<char, size> field{};
+    std::ranges::copy(text.substr(0, size - 1), field.begin());
+    return out.write(field) ? IoStatus::ok : IoStatus::bad_argument;
+  }
+};
+constinit const NodeProperties DriversNode::kProperties{
+    .inherited = &AudioNodeBase::kProperties,
+    .own =
+        {
+            {200,
+             [](const AudioNodeBase&, Writer& out) { return write_text<60>(KSQ_client_version_string, out); },
+             nullptr},
+            {201, [](const AudioNodeBase&, Writer& out) { return write_text<12>("Z7740", out); }, nullptr},
+        },
+};
+
+// 'edtC': the host keeps its settings there.
+class SettingsNode final : public AudioNodeBase {};
+
+constinit DriversNode drivers;
+constinit SettingsNode settings;
+}  // namespace
+
+AUDIO_NODE(datr, drivers);
+AUDIO_NODE(edtc, settings);

@@ -1,0 +1,101 @@
+// The audio processor in the graph: the processor itself, the ways of samples to and from it, and the clock and power of
+// the DMA that feeds them.
+#include "hub/audio/assets/firmware_node.h"
+#include "hub/audio/drivers/clocks.h"
+#include "hub/audio/drivers/krov/data_paths.h"
+#include "hub/audio/drivers/krov/processor.h"
+#include "hub/audio/playback/switched_node.h"
+#include "hub/framework/patches.h"
+#include "kernel/host/io_reporting.h"
+
+namespace {
+constinit u64 failures = 0;  // of the processor to start
+
+IoStatus enable_processor(bool on) {
+  const IoStatus status = on ? krov::start(krov_firmware.image()) : krov::stop();
+  failures += status != IoStatus::ok;
+  return status;
+}
+
+class ProcessorNode final : public SwitchedNode {
+ public:
+  using SwitchedNode::SwitchedNode;
+
+  void ready() override {
+    constexpr u32 kStops = 1 << 4, kNeverStops = 1 << 3;
+    const u32 options = hub_patch_audio_debug.value;
+    krov::is_debugged = (options & (kStops | kNeverStops)) == kStops;
+    const KSQ_ioreport_channel channel{.id = 0x4B52'4F56'4641'494C,  // "KROVFAIL"
+                                       .name = "KROVFailCount",
+                                       .group = "BEVAudioFW",
+                                       .category = 1,
+                                       .unit = 0,
+                                       .count = 1,
+                                       .kind = kIoReportSimple,
+                                       .provider = {},
+                                       .context = nullptr};
+    ignore(_ksq_ioreport_add_simple(
+        &channel, [](void*) { return failures & 0xFF; }, nullptr));
+  }
+
+  IoStatus readRegister(Bytes address, std::span<std::byte> data) override {
+    Reader reader(address);
+    const u64 offset = reader.read<u64>();
+    if (!is_on()) return IoStatus::not_running;
+    return reader.failed() ? IoStatus::bad_argument : krov::read(offset, data);
+  }
+  IoStatus writeRegister(Bytes address, Bytes data) override {
+    Reader reader(address);
+    const u64 offset = reader.read<u64>();
+    if (!is_on()) return IoStatus::not_running;
+    return reader.failed() ? IoStatus::bad_argument : krov::write(offset, data);
+  }
+
+ private:
+  static const NodeProperties kProperties;
+  const NodeProperties& properties() const override { return kProperties; }
+
+  static IoStatus refuse(AudioNodeBase&, Bytes) { return IoStatus::not_writable; }
+  u32 most_records() const { return krov::kMostRecords; }
+  u32 nothing() const { return 0; }
+};
+constinit const NodeProperties ProcessorNode::kProperties{
+    .inherited = &AudioNode::kProperties,
+    .own = {{204, readable<&ProcessorNode::most_records>(204).get, refuse},
+            {205, readable<&ProcessorNode::nothing>(205).get, refuse}},
+};
+
+struct PlainNode final : SwitchedNode {
+  using SwitchedNode::SwitchedNode;
+};
+
+template <KrovPath path>
+IoStatus enable_path(bool on) {
+  return enable(path, on);
+}
+
+IoStatus enable_dma(bool on) {
+  constexpr ClockChoice kClock{Block::ashm_clock, Block::plla, 24'000'000};
+  constexpr Block kBlocks[] = {Block::ashm_clock, Block::adma};
+  if (on)
+    if (const IoStatus status = configure(kClock); status != IoStatus::ok) return status;
+  return enable(kBlocks, on);
+}
+
+using enum AudioState;
+constinit ProcessorNode processor(pre_warm1, enable_processor);
+constinit PlainNode haptic(powered, enable_path<KrovPath::haptic>);
+constinit PlainNode haptic_debug(powered, enable_path<KrovPath::haptic_debug>);
+constinit PlainNode detent(running, enable_path<KrovPath::detent>);
+constinit PlainNode audio(powered, enable_path<KrovPath::audio>);
+constinit PlainNode haptic_control(powered, enable_haptic_control);
+constinit PlainNode dma(pre_warm1, enable_dma);
+}  // namespace
+
+AUDIO_NODE(krov, processor);
+AUDIO_NODE(hpdt, haptic);
+AUDIO_NODE(hddt, haptic_debug);
+AUDIO_NODE(dtdt, detent);
+AUDIO_NODE(addt, audio);
+AUDIO_NODE(hpct, haptic_control);
+AUDIO_NODE(apsr, dma);

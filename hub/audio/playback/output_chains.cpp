@@ -1,0 +1,18 @@
+// The haptic motor and the speaker for sounds that the audio processor gets from elsewhere.
+#include "hub/audio/graph/chain.h"
+
+namespace {
+using enum AudioPlace;
+
+struct OutputChain final : AudioChain {
+  using AudioChain::AudioChain;
+};
+
+constinit OutputChain haptics({.up = {am2, apsr, krov, hpct, hpdt}, .down = {am2, hpdt, hpct, krov, apsr}});
+constinit OutputChain haptic_debug({.up = {apsr, hddt, krov}, .down = {hddt, krov, apsr}});
+constinit OutputChain speaker({.up = {am1, apsr, krov, addt}, .down = {am1, addt, krov, apsr}});
+}  // namespace
+
+AUDIO_NODE(aph, haptics);
+AUDIO_NODE(aphd, haptic_debug);
+AUDIO_NODE(apa, speaker);

@@ -1,0 +1,42 @@
+// KROV, the audio processor, and the serial port to the amplifier: registers that keep what they are told, and a way for
+// samples that is open while everything on it is powered, clocked and wanted by its firmware.
+#pragma once
+#include "soc/chip.h"
+#include "soc/shim.h"
+
+namespace soc {
+
+class AudioProcessor {
+ public:
+  AudioProcessor(Chip& chip, Shim& shim);
+  AudioProcessor(const AudioProcessor&) = delete;
+
+  std::function<void(std::span<const u8> frame, Time time)> play;  // to the amplifier
+
+  bool has_cores = true;  // else it does not start
+
+  bool has_firmware() const;
+  bool plays() const;
+
+ private:
+  struct Registers : Storage {
+    using Clearing = u32(u64 offset);  // which bits clear themselves
+    Registers(AudioProcessor& processor, Clearing& clearing) : processor(processor), clearing(clearing) {}
+    u64 read(u64 offset, int width) override { return processor.read(*this, offset, width); }
+    void write(u64 offset, int width, u64 value) override { processor.write(*this, offset, width, value); }
+
+    AudioProcessor& processor;
+    Clearing& clearing;
+  };
+
+  u64 read(Registers& from, u64 offset, int width);
+  void write(Registers& to, u64 offset, int width, u64 value);
+
+  Chip& chip_;
+  Shim& shim_;
+  Peripheral frames_{.unit = 4, .rate = 48'000, .take = [this](auto frame, Time time) { play(frame, time); }};
+  Registers memory_, wrapper_, fifos_, serial_, serial_audio_;
+  bool is_open_ = false;
+};
+
+}  // namespace soc
