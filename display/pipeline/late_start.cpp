@@ -34,6 +34,15 @@ GXVStatus UPPipe::property_changed(RuntimeProperty, bool is_new) {
   return GXV_OK;
 }
 
+// Whoever tells of it may be one for whom the framebuffer waits.
+void UPPipe::brightness_code_changed(u16 code) {
+  __atomic_store_n(&brightness_code_, code, __ATOMIC_RELAXED);
+  tell_brightness_code_.trigger();
+}
+void UPPipe::tell_brightness_code() {
+  panel_settings_.set_brightness(__atomic_load_n(&brightness_code_, __ATOMIC_RELAXED), false);
+}
+
 void UPPipe::brightness_changed(u32 nits) {
   burn_in_.set_level(nits);
   compensation_.set_level(nits);

@@ -82,9 +82,11 @@ bool UPPipe::did_boot(std::string_view panel) {
     for (UPBlock* const block : blocks_) block->hold(true);
   if (!for_all_blocks("did_boot", &UPBlock::did_boot)) return false;
   burn_in_temperatures_.did_boot();
+  panel_settings_.did_boot();
   interrupt_.init<&UPPipe::int_handler, &UPPipe::int_filter>(*this, framebuffer_.workloop,
                                                              display_frame_line);
   load_calibrations_.init<&UPPipe::load_calibrations>(*this, framebuffer_.workloop);
+  tell_brightness_code_.init<&UPPipe::tell_brightness_code>(*this, framebuffer_.workloop);
   return true;
 }
 

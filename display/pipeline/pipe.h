@@ -10,6 +10,7 @@
 #include "display/blocks/layer/layer_pipe.h"
 #include "display/blocks/statistics/histogram.h"
 #include "display/blocks/statistics/light.h"
+#include "display/blocks/swmpr.h"
 #include "display/blocks/timing_generator.h"
 #include "display/blocks/tunables.h"
 #include "display/burnin/block.h"
@@ -78,7 +79,8 @@ class UPPipe final : public PipeServices, PropertyOwner {
   UPBlock_Config& configuration() { return config_; }
   UPBlock_Blend_v1& blender() { return blend_; }
   UPBlock_VFTG_v1& timing_block() { return timing_; }
-  void calibration_changed(std::string_view key);  // from any thread
+  void calibration_changed(std::string_view key);  // from any thread, as the next one
+  void brightness_code_changed(u16 code);          // of the panel
 
   void request_kpe() override;
   void set_block_int_enabled(const UPBlock& block, bool on) override;
@@ -101,17 +103,20 @@ class UPPipe final : public PipeServices, PropertyOwner {
   bool int_filter();                                                   // in interrupt context
   void int_handler();
   void load_calibrations();
+  void tell_brightness_code();
 
   UnifiedPipeline& framebuffer_;
   UPInterruptEventSource interrupt_, load_calibrations_;
   u32 changed_calibrations_ = 0;  // bits of kCalibrations; changed atomically
   u32 muted_interrupts_ = 0;
   bool interrupts_enabled_ = false;
+  UPInterruptEventSource tell_brightness_code_;
+  u16 brightness_code_ = 0;                 // changed atomically
   u32 pending_interrupts_ = 0;              // changed atomically
   u64 frame_start_ = 0, wake_up_time_ = 0;  // ticks
   u32 counter_mask_ = 0, host_percentage_ = 0;
   Ref<MemoryDescriptor> regions_[14];  // from the boot loader, by its numbers
-  u32 frame_index_ = 0;  // programmed last
+  u32 frame_index_ = 0;                // programmed last
   bool is_stopped_ = false;
   bool skips_checks_ = false;
   PipeClocks clocks_{*this};
@@ -141,7 +146,8 @@ class UPPipe final : public PipeServices, PropertyOwner {
                              &burn_in_,        &light_,       &abg_};
   UPBlock* const programmed_[10]{&colour_manager_, &white_point_, &prc_,     &dither_, &timing_,
                                  &histogram_,      &abg_,         &burn_in_, &light_,  &config_};
-  RunModes run_modes_{framebuffer_, *this};
+  UPBlock_SWMPR panel_settings_{*this};
+  RunModes run_modes_{framebuffer_, *this, panel_settings_};
 
   struct Calibration {
     std::string_view key;

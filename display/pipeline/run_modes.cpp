@@ -1,6 +1,6 @@
 #include "display/pipeline/run_modes.h"
 
-#include "display/blocks/block.h"
+#include "display/blocks/swmpr.h"
 #include "display/library/boot_arg.h"
 #include "display/library/log.h"
 #include "display/library/trace.h"
@@ -29,9 +29,10 @@ union StopRequest {
 enum EventKind : u32 { kBurnInEvent = 3, kPipeEvent = 20 };
 }  // namespace
 
-RunModes::RunModes(UnifiedPipeline& framebuffer, PipeServices& pipe)
+RunModes::RunModes(UnifiedPipeline& framebuffer, PipeServices& pipe, UPBlock_SWMPR& panel_settings)
     : framebuffer_(framebuffer),
       pipe_(pipe),
+      panel_settings_(panel_settings),
       controller_(M3Hal_v1::kFrames, pipe.stream),
       queue_(pipe.stream),
       normal_mode_(pipe.properties, *this, false),
@@ -131,12 +132,16 @@ GXVStatus RunModes::enter_normal() {
   log_error("GXV: switch to normal mode succeeded\n");
   pipe_.stream.sink = commands_.get();
   is_normal_ = true;
+  panel_settings_.set_running(true);
+  framebuffer_.let_controller_speak(true);
   return GXV_OK;
 }
 
 void RunModes::leave_normal() {
   constexpr u32 kTries = 100, kPause = 10'000;  // microseconds
   log_error("%s: request mode change: Auto\n", "set_run_mode");
+  panel_settings_.set_running(false);
+  framebuffer_.let_controller_speak(false);
   pipe_.stream.sink = nullptr;
   queue_.request_mode_change();
   if (!wait_for_mode_change(false))

@@ -13,10 +13,11 @@ class UnifiedPipeline;
 namespace GXV {
 
 struct PipeServices;
+class UPBlock_SWMPR;
 
 class RunModes final : public PropertyOwner, CmdModeMailboxHandler::Listener, GXVPIODMAManager::Submitter {
  public:
-  RunModes(UnifiedPipeline& framebuffer, PipeServices& pipe);
+  RunModes(UnifiedPipeline& framebuffer, PipeServices& pipe, UPBlock_SWMPR& panel_settings);
 
   bool is_normal() const { return is_normal_; }
 
@@ -47,6 +48,7 @@ class RunModes final : public PropertyOwner, CmdModeMailboxHandler::Listener, GX
 
   UnifiedPipeline& framebuffer_;
   PipeServices& pipe_;
+  UPBlock_SWMPR& panel_settings_;
 
   Ref<GXVPIODMAManager> engine_;
   Ref<GXVVelkoRegStmAPIODMA> commands_;

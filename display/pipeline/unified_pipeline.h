@@ -46,6 +46,7 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
 
   // For its boot loader
   bool has_timings() const { return has_timings_; }
+  void let_controller_speak(bool on) { video_->let_controller_speak(on); }
   VideoInterface& video() { return *video_; }
 
   // For the pipe

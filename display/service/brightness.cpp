@@ -3,6 +3,7 @@
 #include "display/av/service/service.h"
 #include "display/brightness/brightness_util.h"
 #include "display/brightness/oled_calibration.h"
+#include "display/pipeline/unified_pipeline.h"
 #include "kit/services/watched_service.h"
 
 namespace {
@@ -22,5 +23,6 @@ bool show_brightness(float nits) {
   const auto shown_by = panel.get();
   const auto converter = brightness.get();
   const u32 dbv = converter ? converter->nitsToDBV(nits) : kNoDBV;
+  if (dbv != kNoDBV) UnifiedPipeline::instance().pipe().brightness_code_changed(static_cast<u16>(dbv));
   return shown_by && dbv != kNoDBV && shown_by->setBrightnessLevel(dbv) == IoStatus::ok;
 }

@@ -202,7 +202,7 @@ bool VideoInterfaceYOKA::start_link() {
 
 void VideoInterfaceYOKA::close_link() {
   if (!std::exchange(is_open_, false)) return;
-  if (link_->isLinkEnabled(kAvUpstream)) ignore(link_->stopLink(kAvAllDirections));
+  if (link_->isLinkEnabled(kAvUpstream)) stop_link();
   if (std::exchange(is_prepared_, false)) ignore(link_->completeLink(kAvAllDirections));
   is_started_ = false;
   link_->close(client_);
@@ -212,6 +212,23 @@ void VideoInterfaceYOKA::close_link() {
 void VideoInterfaceYOKA::update_active() {
   const bool is_active = is_open_ && link_->isLinkEnabled(kAvUpstream);
   __atomic_store_n(&is_active_, is_active, __ATOMIC_RELEASE);
+  if (is_active) switch_queue(wants_queue_);
+}
+
+void VideoInterfaceYOKA::stop_link() {
+  switch_queue(false);
+  ignore(link_->stopLink(kAvAllDirections));
+}
+
+// Not every link has one.
+void VideoInterfaceYOKA::switch_queue(bool on) {
+  if (on != has_queue_ && link_->enableSWMPR(on) == IoStatus::ok) has_queue_ = on;
+}
+void VideoInterfaceYOKA::let_controller_speak(bool on) {
+  gate_.runAction([&] {
+    wants_queue_ = on;
+    if (is_active_) switch_queue(on);
+  });
 }
 
 bool VideoInterfaceYOKA::set_mode(u32 colour_id, u32 timing_id) {
@@ -287,11 +304,12 @@ void VideoInterfaceYOKA::enter_low_power() {
     if (!is_active_) return;
     if (is_always_on_) {
       if (!link_->supportsPSR()) KSQ_abort("AOT not supported");
+      switch_queue(false);
       log_error("GXV: VideoInterfaceYOKA::%s: m_yoka->enterPSR()\n", "enter_low_power");
       ignore(link_->enterPSR());
     } else {
       is_started_ = false;
-      ignore(link_->stopLink(kAvAllDirections));
+      stop_link();
       update_active();
     }
   });

@@ -23,6 +23,7 @@ class VideoInterfaceYOKA final : public VideoInterface {
   void enter_low_power() override;
   void did_power_off() override;
   void set_visible(bool on) override;
+  void let_controller_speak(bool on) override;
   void set_always_on(bool on) override;
 
  private:
@@ -55,6 +56,8 @@ class VideoInterfaceYOKA final : public VideoInterface {
   bool compress();
   void close_link();
   void update_active();
+  void stop_link();
+  void switch_queue(bool on);
   void switch_power(bool on);
 
   ZLKService& client_;
@@ -76,4 +79,6 @@ class VideoInterfaceYOKA final : public VideoInterface {
   bool is_plugged_ = false, was_plugged_ = false;  // since the last time that it was not
   bool is_open_ = false, is_prepared_ = false, is_started_ = false;
   bool is_active_ = false;  // read by everybody
+  bool wants_queue_ = false,
+       has_queue_ = false;  // through which the display's controller speaks to the panel
 };

@@ -39,7 +39,8 @@ class VideoInterface : public RefCounted {
   virtual void enter_low_power() {}  // nothing more is to be seen
   virtual void did_power_off() {}    // no more pictures come
   virtual void set_visible(bool) {}
-  virtual void set_always_on(bool) {}  // the panel refreshes itself while it has low power
+  virtual void set_always_on(bool) {}         // the panel refreshes itself while it has low power
+  virtual void let_controller_speak(bool) {}  // to the panel: the processor that runs the frames
   virtual void set_temperature(u32 /*degrees, 16 bits behind the point*/) {}
 };
 

@@ -5,12 +5,12 @@
 #include <random>
 
 #include "display/registry/runtime_properties.h"
-#include "host/display/machine.h"
+#include "host/display/panel_driver.h"
 
 namespace {
 struct RunModes : testing::Test {
-  RunModes() {
-    machine.session.image.patches().set('bArg', "gxv_vistub=1");
+  explicit RunModes(std::string_view boot_arguments = "gxv_vistub=1") {
+    machine.session.image.patches().set('bArg', boot_arguments);
     machine.session.boot();
     driver.registry.node["swmpr-t-nclks"] = {1000};
     driver.registry.node["frame-duration-nclks"] = {400'000};
@@ -59,6 +59,33 @@ TEST_F(RunModes, ChangeAtAnyMoment) {
   EXPECT_TRUE(driver.wait(last).is_shown);
   EXPECT_EQ(driver.completions.size(), driver.started_swaps);
   EXPECT_GT(controller.frames, 30u);
+}
+
+// Then the controller speaks to it, too, as long as their link is up.
+struct WithPanel : RunModes {
+  WithPanel() : RunModes("") {}
+};
+TEST_F(WithPanel, TheControllerIsToldOfItsSettings) {
+  constexpr u64 kBrightnessCode = 0x8034;
+  ASSERT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
+  machine.session.run_for(3 * soc::DisplayPipe::kFrame);
+  for (int again = 0; again < 2; ++again) {
+    EXPECT_EQ(set_normal(true), HostCode());
+    EXPECT_TRUE(driver.wait(driver.show({}, 1 + again)).is_shown);
+    driver.switch_power(false);
+    EXPECT_FALSE(machine.panel.is_on());
+    driver.switch_power(true);
+    EXPECT_TRUE(driver.wait(driver.show({}, 3 + again)).is_shown);
+    EXPECT_TRUE(controller.is_normal());
+    EXPECT_EQ(set_normal(false), HostCode());
+  }
+  EXPECT_EQ(set_normal(true), HostCode());
+  host::PanelDriver panel(machine);
+  EXPECT_EQ(panel.move_to(300, 0), IoStatus::ok);
+  machine.session.run_for(100 * soc::kMillisecond);
+  EXPECT_EQ(machine.panel.brightness(), 492u);
+  EXPECT_EQ(machine.pipe.get(kBrightnessCode), 492u);
+  EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
 }
 
 TEST_F(RunModes, AControllerThatDoesNotAnswerIsGivenUp) {

@@ -1,0 +1,46 @@
+// needs: display/compensation display/native display/registry
+#include "display/blocks/swmpr.h"
+
+#include <gtest/gtest.h>
+
+#include "display/native/pipe.h"
+
+namespace {
+TEST(PanelSettings, FollowBrightnessAndTemperatureWhileTheControllerRuns) {
+  NativePipe pipe;
+  GXV::UPBlock_SWMPR block(pipe);
+  const DBSRRecord record{.version = 1, .pairs = {{0, 100}, {1000, 300}}, .count = 2};
+  EXPECT_EQ(block.source_lines().set_record(record), GXV_OK);
+  const auto told = [&] {
+    return std::array{pipe.registers.get(0x20'8034), pipe.registers.get(0x20'8038),
+                      pipe.registers.get(0x20'803C)};
+  };
+  block.set_brightness(500, false);
+  EXPECT_EQ(told(), (std::array<u64, 3>{0, 0, 0}));
+  block.set_running(true);
+  EXPECT_EQ(told(), (std::array<u64, 3>{500, 200, 0}));
+  constexpr struct {
+    s32 temperature;
+    u32 word;
+  } kTemperatures[] = {{-3 << 15, 0x82}, {200 << 16, 0x7F}, {25 << 16, 25}};
+  for (const auto& [temperature, word] : kTemperatures) {
+    block.set_temperature(temperature);
+    EXPECT_EQ(told()[2], word);
+  }
+  block.set_brightness(250, false);
+  EXPECT_EQ(told()[1], 150u);
+}
+
+TEST(PanelSettings, KeepTheirTableIfAnotherMakesNoSense) {
+  NativePipe pipe;
+  DBSRCompensator compensator(pipe);
+  DBSRRecord record{.version = 2, .pairs = {{0, 100}, {1000, 300}}, .count = 2};
+  EXPECT_NE(compensator.set_record(record), GXV_OK);
+  record.version = 1;
+  for (const u16 count : {21, 0}) {
+    record.count = count;
+    EXPECT_EQ(compensator.set_record(record), GXV_OK);
+    EXPECT_EQ(compensator.value(), 236);
+  }
+}
+}  // namespace

@@ -1,0 +1,90 @@
+#include "display/compensation/brightness_codes.h"
+
+#include <algorithm>
+
+#include "display/library/log.h"
+
+namespace {
+constexpr s32 kHighestCode = 1023;
+constexpr TableVersion kVersions[] = {{1, TableFormat::figures}};
+using Entry = CompensationTable::Entry;
+}  // namespace
+
+DBSRCompensator::DBSRCompensator(GXV::PipeServices& pipe) : TableCompensator(pipe) {
+  constexpr u32 kUsual = 236;
+  constexpr Entry kAlways[] = {{0, {kUsual, 0, 0}}, {kHighestCode, {kUsual, 0, 0}}};
+  table_ = std::make_unique<CompensationTable>(kAlways);
+}
+
+void DBSRCompensator::load() {
+  if (auto table = read_table(pipe_.read_product_data("dbsr-lut"), kVersions)) table_ = std::move(table);
+}
+
+u16 DBSRCompensator::value() const {
+  constexpr u16 kDisabled = 236;
+  return is_enabled() ? static_cast<u16>(table_->lookup(code_)[0]) : kDisabled;
+}
+
+void DBSRCompensator::set_code(u16 code) {
+  is_configured_ = true;
+  if (std::exchange(code_, code) != code) notify(&CompensatorClient::reconfigure);
+}
+
+GXVStatus DBSRCompensator::get_record(DBSRRecord& record) {
+  record = {.version = 1, .count = static_cast<u16>(table_->entry_count()), .current_code = code_};
+  for (u32 i = 0; i < std::min(table_->entry_count(), CompensationTable::kMostEntries); ++i)
+    record.pairs[i] = {static_cast<u32>(table_->entry(i).key), table_->entry(i).gains[0]};
+  return GXV_OK;
+}
+
+GXVStatus DBSRCompensator::set_record(const DBSRRecord& record) {
+  if (record.version != 1) {
+    log_error("GXV %s: unsupported version %u\n", "set", record.version);
+    return GXV_ERROR;
+  }
+  std::vector<Entry> entries;
+  for (u32 i = 0; i < std::min<u32>(record.count, CompensationTable::kMostEntries); ++i)
+    entries.push_back({static_cast<s32>(record.pairs[i].code), {record.pairs[i].value, 0, 0}});
+  if (record.count > CompensationTable::kMostEntries || entries.empty() ||
+      !std::ranges::is_sorted(entries, std::less_equal(), &Entry::key))
+    log_error("GXV %s Warning: couldn't allocate new DBSR LUT\n", "set");
+  else
+    table_ = std::make_unique<CompensationTable>(entries);
+  notify(&CompensatorClient::reconfigure);
+  return GXV_OK;
+}
+
+// The factory's table may name one of four levels, whose voltages the panel has told.
+void DBVVPCompensator::load() {
+  constexpr const char* kLevels[] = {"dbv-vph", "dbv-vpm", "dbv-vpl", "dbv-vpdig"};
+  std::array<u32, 4> levels{};
+  bool has_levels = true;
+  for (u32 i = 0; i < levels.size(); ++i) {
+    const std::vector<u8> level = pipe_.read_product_data(kLevels[i]);
+    has_levels = has_levels && !level.empty();
+    if (!level.empty()) levels[i] = level[0];
+    if (i == 3 && !level.empty()) digital_value_ = level[0];
+  }
+  if (!setup_table("dbv-vp-lut", kVersions) || !has_levels) return;
+  std::vector<Entry> entries;
+  for (u32 i = 0; i < table_->entry_count(); ++i) {
+    Entry entry = table_->entry(i);
+    if (entry.gains[0] - 1 >= levels.size()) return;  // it holds voltages itself
+    entry.gains[0] = levels[entry.gains[0] - 1];
+    entries.push_back(entry);
+  }
+  table_ = std::make_unique<CompensationTable>(entries);
+}
+
+u16 DBVVPCompensator::value() const {
+  return is_dimmed_digitally_ && digital_value_ ? *digital_value_
+                                                : static_cast<u16>(table_->lookup(code_)[0]);
+}
+
+void DBVVPCompensator::set_code(u16 code, bool is_dimmed_digitally) {
+  is_configured_ = true;
+  if (code == code_ && is_dimmed_digitally == is_dimmed_digitally_) return;
+  code_ = code;
+  is_dimmed_digitally_ = is_dimmed_digitally;
+  if (is_enabled()) notify(&CompensatorClient::reconfigure);
+}

@@ -1,0 +1,50 @@
+// Settings of the panel that follow its brightness code, which is from 0 to 1023: how fast its source lines may rise, and a
+// voltage.
+#pragma once
+#include <optional>
+
+#include "display/compensation/compensator.h"
+
+struct DBSRRecord {
+  struct Pair {
+    u32 code, value;
+  };
+  u32 version;
+  Pair pairs[CompensationTable::kMostEntries];
+  u16 count, current_code;  // the latter is only told
+};
+static_assert(sizeof(DBSRRecord) == 168);
+
+class DBSRCompensator final : public TableCompensator {
+ public:
+  explicit DBSRCompensator(GXV::PipeServices& pipe);  // until it is loaded, always the same
+
+  void load();
+  u16 value() const;
+  u16 code() const { return code_; }
+  void set_code(u16 code);
+
+  // For the host
+  GXVStatus get_record(DBSRRecord& record);
+  GXVStatus set_record(const DBSRRecord& record);
+
+ private:
+  const CompensationTable& test_table() const override { return *table_; }
+  u16 code_ = 0;
+};
+
+class DBVVPCompensator final : public TableCompensator {
+ public:
+  using TableCompensator::TableCompensator;
+
+  void load();
+  u16 value() const;
+  u16 code() const { return code_; }
+  void set_code(u16 code, bool is_dimmed_digitally);
+
+ private:
+  const CompensationTable& test_table() const override { return *table_; }
+  std::optional<u16> digital_value_;
+  u16 code_ = 0;
+  bool is_dimmed_digitally_ = false;
+};
