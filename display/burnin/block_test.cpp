@@ -216,16 +216,25 @@ TEST_F(BurnInBlockTest, CompensationComesBackFromTheHostAndOnlyTheRightOne) {
 }
 
 // Damage that no sum shows: the host made it itself.
-TEST_F(BurnInBlockTest, EntriesThatLeadElsewhereAreRefused) {
+TEST_F(BurnInBlockTest, WhatWouldMisleadTheHardwareIsRefused) {
   burn_in.bring_history({});
   show_for(120);
   make_tables();
-  auto words = burn_in.compensation().words;
-  words[1 + 34 + 2 + 1] = 0x0FFF'FF00;
-  u32 sum = 0;
-  for (std::size_t i = 0; i + 1 < words.size(); ++i) sum = bic_protocol::checksum(sum, words[i]);
-  words.back() = sum;
-  EXPECT_EQ(burn_in.bring_compensation(words), HostCode(GXV_INVALID));
+  const auto words = burn_in.compensation().words;
+  const struct {
+    std::size_t word;
+    u32 value;
+  } cases[] = {{1 + 34 + 2 + 1, 0x0FFF'FF00},  // an entry that leads elsewhere
+               {1 + 0x6C / 4, 0x7FF8'0000},    // a gain that is no number
+               {1 + 0x6C / 4, 0xBFF0'0000}};   // and one below 0
+  for (const auto& [word, value] : cases) {
+    auto other = words;
+    other[word] = value;
+    u32 sum = 0;
+    for (std::size_t i = 0; i + 1 < other.size(); ++i) sum = bic_protocol::checksum(sum, other[i]);
+    other.back() = sum;
+    EXPECT_EQ(burn_in.bring_compensation(other), HostCode(GXV_INVALID)) << word;
+  }
 }
 
 TEST_F(BurnInBlockTest, TheBootLoadersCompensationCounts) {

@@ -19,6 +19,7 @@ bool UPPipe::start_burn_in() {
     option = BICProcessor::kHostAssisted;
   }
   publish("bics_mode", option);
+  publish("GXVBICSType", 1);
   burn_in_.set_config(bics_params(read_node("bics-param-set", 0)));
   if (!burn_in_.set_processor(BICProcessor::create(option))) {
     log_error("GXV %s: Failed to allocate BIC processor\n", __func__);

@@ -25,7 +25,7 @@ class BicGainSteps {
   }
 
  private:
-  static constexpr u32 kNearBits = 12;
+  static constexpr u32 kNearBits = 10;
 
   std::vector<u32> starts_;  // first history of each sample, and what lies above all
   u32 shift_;

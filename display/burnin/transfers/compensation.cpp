@@ -1,4 +1,4 @@
-// Compensation maps for the host, and from it.
+// Compensation maps for the host.
 #include <cmath>
 #include <cstring>
 
@@ -14,12 +14,6 @@ std::span<u32> words_of(IoMemory& memory, u32 size) { return memory.as<u32>().fi
 
 u8 code_of(u32 factor) { return factor == 4 ? 2 : factor == 2 ? 1 : 0; }
 
-// The hardware follows the entries wherever they lead.
-bool leads_outside(const BicData::Channel& channel, u32 data_size) {
-  for (const u32 word : channel.entries[0].as<const u32>())
-    if (BicMapEntry{word}.offset >= data_size) return true;
-  return false;
-}
 }  // namespace
 
 GXVStatus BicTransfers::get_bic_data(Chunk& record, BlockParameters parameters) {
@@ -125,128 +119,6 @@ void BicTransfers::build_stream(BicData& tables, u32 header_size, bool has_magic
   add(panel_id_);
   for (u32 i = 0; i < 3; ++i) add(words_of(tables.channels[i].entries[0], header_->entries_size[i]));
   for (u32 i = 0; i < 3; ++i) add(words_of(tables.channels[i].data, header_->data_size[i]));
-}
-
-// --- From the host ----------------------------------------------------------------------------------------------------
-
-GXVStatus BicTransfers::set_bic_data(const Chunk& record, BlockParameters parameters) {
-  if (!block_.can_access_hw()) return GXV_UNSUPPORTED;
-  const u32 chunk = static_cast<u32>(parameters[0]);
-  const auto [status, retry] = validate_xfer({.kind = BicTransferKind::upload,
-                                              .chunk = chunk,
-                                              .total = record.total,
-                                              .is_possible = block_.state_ == UPBlock_BICS_v4::kRunning});
-  if (retry) return GXV_BUSY;
-  if (status != GXV_OK) return status;
-  if (chunk == 0 && record.total == 0) return end(), GXV_OK;
-  const bool is_last = sequence_.is_last(chunk);
-  const auto words =
-      std::span(record.words).first(std::min(kChunkWords, sequence_.total - chunk * kChunkWords));
-  GXVStatus result = GXV_OK;
-  if (chunk == 0) {
-    result = new_bic_xfer_init();
-    if (result == GXV_OK) result = bic_header_verify(words, record.total);
-  }
-  if (result == GXV_OK) result = receive(words, is_last);
-  if (result != GXV_OK || is_last) end();
-  return result;
-}
-
-GXVStatus BicTransfers::new_bic_xfer_init() {
-  bic_trace(BicTrace::kUpload, block_.state_);
-  new_ = block_.pool_.take();
-  if (!new_) {
-    log_error("GXV BICS %s: bic alloc fail\n", __func__);
-    return GXV_NO_MEMORY;
-  }
-  header_ = std::make_unique<Header>();
-  return GXV_OK;
-}
-
-// Whatever it says decides where the rest goes, so it has to be that of our own tables.
-GXVStatus BicTransfers::bic_header_verify(std::span<const u32> words, u32 total) {
-  const BicParams& params = *block_.params_;
-  Header& header = *header_;
-  const bool has_magic = words[0] == bic_protocol::kMagic;
-  if (has_magic) words = words.subspan(1);
-  const u32 version = words.empty() ? 0 : words[0], size = Header::size(version);
-  const auto all = [](const std::array<u8, 3>& values, auto is_good) {
-    return std::ranges::all_of(values, is_good);
-  };
-  const auto is = [](u32 expected) { return [=](u32 value) { return value == expected; }; };
-  const auto at_most = [](u32 most) { return [=](u32 value) { return value <= most; }; };
-  bool is_good = version >= 1 && version <= Header::kVersion && words.size_bytes() >= size;
-  if (is_good) {
-    std::memcpy(&header, words.data(), size);
-    is_good = all(header.fraction_bits, is(params.extra_fraction_bits)) &&
-              all(header.sample_bits, is(params.sample_bits)) && all(header.one, is(1)) &&
-              all(header.zero0, at_most(3)) && all(header.zero1, at_most(3)) &&
-              all(header.x_code, at_most(2)) && all(header.y_code, at_most(2)) &&
-              header.panel_id_length % 4 == 0 && header.panel_id_length <= bic_protocol::kLongestPanelId;
-  }
-  u64 expected = size + header.panel_id_length + (has_magic ? 8 : 0);
-  for (u32 i = 0; i < 3; ++i) {
-    const BicData::Channel& channel = new_->channels[i];
-    is_good = is_good && header.entries_size[i] == channel.entries[0].size() && header.data_size[i] &&
-              header.data_size[i] % 4 == 0 && header.data_size[i] <= channel.data.size();
-    expected += u64{header.entries_size[i]} + header.data_size[i];
-  }
-  if (!is_good || expected != u64{total} * 4) {
-    log_error("GXV %s: invalid BIC header\n", __func__);
-    return GXV_INVALID;
-  }
-  expected_id_ = panel_id();
-  panel_id_ = expected_id_;  // a very long one is complete with the second chunk only
-  if (header.panel_id_length != 4 * panel_id_.size())
-    return log_error("GXV %s: bad panel ID\n", __func__), GXV_INVALID;
-  build_stream(*new_, size, has_magic);
-  return GXV_OK;
-}
-
-GXVStatus BicTransfers::receive(std::span<const u32> words, bool is_last) {
-  const bool is_whole = stream_->write(words);
-  if (panel_id_ != expected_id_) return log_error("GXV %s: bad panel ID\n", "bic_header_verify"), GXV_INVALID;
-  if (!is_whole) return GXV_OUT_OF_RANGE;
-  return is_last ? install() : GXV_OK;
-}
-
-// From the boot loader: the number of words, then the stream.
-void BicTransfers::deploy_bic(std::span<const u32> image) {
-  constexpr u32 kShortest = 0x68;
-  if (!block_.processor_ || sequence_.is_active() || block_.state_ == UPBlock_BICS_v4::kHistoryImport ||
-      block_.state_ > UPBlock_BICS_v4::kRunning)
-    return;
-  const u32 count = image.empty() ? 0 : image[0];
-  if (count < kShortest || count >= image.size()) {
-    log_error("%s: Invalid dBIC\n", __func__);
-    return;
-  }
-  const auto stream = image.subspan(1, count);
-  if (stream[0] != bic_protocol::kMagic) return;
-  sequence_.kind = BicTransferKind::upload;
-  if (new_bic_xfer_init() == GXV_OK && bic_header_verify(stream, count) == GXV_OK) {
-    const GXVStatus status = receive(stream, true);
-    if (status == GXV_OUT_OF_RANGE) log_error("CRC mismatch for dBIC");
-    log_error("%s: ads=%d", __func__, status == GXV_OK);
-  }
-  end();
-}
-
-GXVStatus BicTransfers::install() {
-  const Header& header = *header_;
-  for (u32 i = 0; i < 3; ++i)
-    if (leads_outside(new_->channels[i], header.data_size[i])) return GXV_INVALID;
-  std::array<BicScale, 3> scales;
-  for (u32 i = 0; i < 3; ++i) {
-    BicData::Channel& channel = new_->channels[i];
-    channel.data_size = header.data_size[i];
-    scales[i] = {static_cast<u16>(1 << header.x_code[i]), static_cast<u16>(1 << header.y_code[i])};
-    block_.ageing_[i] = header.version == 1 ? header.common_ageing : header.ageing[i];
-  }
-  new_->set_scales(scales);
-  new_->clean();
-  block_.replace_tables(std::exchange(new_, nullptr));
-  return GXV_OK;
 }
 
 GXVStatus BicTransfers::fail(GXVStatus status) {

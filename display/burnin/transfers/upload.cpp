@@ -1,0 +1,154 @@
+// Compensation maps from the host or its boot loader.
+#include <cstring>
+
+#include "display/burnin/block.h"
+#include "display/burnin/trace_ring.h"
+#include "display/library/log.h"
+
+namespace GXV {
+namespace {
+using Header = bic_protocol::CompensationHeader;
+constexpr u32 kChunkWords = bic_protocol::Chunk::kWords;
+
+bool is_known(const Header& header, const BicParams& params) {
+  const auto all_are = [](const std::array<u8, 3>& values, u32 lowest, u32 highest) {
+    return std::ranges::all_of(values, [=](u32 value) { return value >= lowest && value <= highest; });
+  };
+  return header.version >= 1 && header.version <= Header::kVersion &&
+         all_are(header.fraction_bits, params.extra_fraction_bits, params.extra_fraction_bits) &&
+         all_are(header.sample_bits, params.sample_bits, params.sample_bits) && all_are(header.one, 1, 1) &&
+         all_are(header.zero0, 0, 3) && all_are(header.zero1, 0, 3) && all_are(header.x_code, 0, 2) &&
+         all_are(header.y_code, 0, 2) && header.panel_id_length % 4 == 0 &&
+         header.panel_id_length <= bic_protocol::kLongestPanelId;
+}
+
+bool fits(const Header& header, const BicData& tables) {
+  for (u32 i = 0; i < 3; ++i) {
+    const BicData::Channel& channel = tables.channels[i];
+    const u32 size = header.data_size[i];
+    if (header.entries_size[i] != channel.entries[0].size() || !size || size % 4 ||
+        size > channel.data.size())
+      return false;
+  }
+  return true;
+}
+
+u64 size_of(const Header& header) {  // of what follows it
+  u64 size = header.panel_id_length;
+  for (u32 i = 0; i < 3; ++i) size += u64{header.entries_size[i]} + header.data_size[i];
+  return size;
+}
+
+// The hardware follows the entries wherever they lead.
+bool leads_outside(const BicData::Channel& channel, u32 data_size) {
+  for (const u32 word : channel.entries[0].as<const u32>())
+    if (BicMapEntry{word}.offset >= data_size) return true;
+  return false;
+}
+}  // namespace
+
+GXVStatus BicTransfers::set_bic_data(const Chunk& record, BlockParameters parameters) {
+  if (!block_.can_access_hw()) return GXV_UNSUPPORTED;
+  const u32 chunk = static_cast<u32>(parameters[0]);
+  const auto [status, retry] = validate_xfer({.kind = BicTransferKind::upload,
+                                              .chunk = chunk,
+                                              .total = record.total,
+                                              .is_possible = block_.state_ == UPBlock_BICS_v4::kRunning});
+  if (retry) return GXV_BUSY;
+  if (status != GXV_OK) return status;
+  if (chunk == 0 && record.total == 0) return end(), GXV_OK;
+  const bool is_last = sequence_.is_last(chunk);
+  const auto words =
+      std::span(record.words).first(std::min(kChunkWords, sequence_.total - chunk * kChunkWords));
+  GXVStatus result = GXV_OK;
+  if (chunk == 0) {
+    result = new_bic_xfer_init();
+    if (result == GXV_OK) result = bic_header_verify(words, record.total);
+  }
+  if (result == GXV_OK) result = receive(words, is_last);
+  if (result != GXV_OK || is_last) end();
+  return result;
+}
+
+GXVStatus BicTransfers::new_bic_xfer_init() {
+  bic_trace(BicTrace::kUpload, block_.state_);
+  new_ = block_.pool_.take();
+  if (!new_) {
+    log_error("GXV BICS %s: bic alloc fail\n", __func__);
+    return GXV_NO_MEMORY;
+  }
+  header_ = std::make_unique<Header>();
+  return GXV_OK;
+}
+
+// Whatever it says decides where the rest goes, so it has to be that of our own tables.
+GXVStatus BicTransfers::bic_header_verify(std::span<const u32> words, u32 total) {
+  Header& header = *header_;
+  const bool has_magic = words[0] == bic_protocol::kMagic;
+  if (has_magic) words = words.subspan(1);
+  const u32 size = words.empty() ? 0 : Header::size(words[0]);
+  if (words.size_bytes() >= size) std::memcpy(&header, words.data(), size);
+  if (!is_known(header, *block_.params_) || !fits(header, *new_) ||
+      size_of(header) + size + (has_magic ? 8 : 0) != u64{total} * 4) {
+    log_error("GXV %s: invalid BIC header\n", __func__);
+    return GXV_INVALID;
+  }
+  expected_id_ = panel_id();
+  panel_id_ = expected_id_;  // a very long one is complete with the second chunk only
+  if (header.panel_id_length != 4 * panel_id_.size())
+    return log_error("GXV %s: bad panel ID\n", __func__), GXV_INVALID;
+  build_stream(*new_, size, has_magic);
+  return GXV_OK;
+}
+
+GXVStatus BicTransfers::receive(std::span<const u32> words, bool is_last) {
+  const bool is_whole = stream_->write(words);
+  if (panel_id_ != expected_id_) return log_error("GXV %s: bad panel ID\n", "bic_header_verify"), GXV_INVALID;
+  if (!is_whole) return GXV_OUT_OF_RANGE;
+  return is_last ? install() : GXV_OK;
+}
+
+// From the boot loader: the number of words, then the stream.
+void BicTransfers::deploy_bic(std::span<const u32> image) {
+  constexpr u32 kShortest = 0x68;
+  if (!block_.processor_ || sequence_.is_active() || block_.state_ == UPBlock_BICS_v4::kHistoryImport ||
+      block_.state_ > UPBlock_BICS_v4::kRunning)
+    return;
+  const u32 count = image.empty() ? 0 : image[0];
+  if (count < kShortest || count >= image.size()) {
+    log_error("%s: Invalid dBIC\n", __func__);
+    return;
+  }
+  const auto stream = image.subspan(1, count);
+  if (stream[0] != bic_protocol::kMagic) return;
+  sequence_.kind = BicTransferKind::upload;
+  if (new_bic_xfer_init() == GXV_OK && bic_header_verify(stream, count) == GXV_OK) {
+    const GXVStatus status = receive(stream, true);
+    if (status == GXV_OUT_OF_RANGE) log_error("CRC mismatch for dBIC");
+    log_error("%s: ads=%d", __func__, status == GXV_OK);
+  }
+  end();
+}
+
+GXVStatus BicTransfers::install() {
+  const Header& header = *header_;
+  const std::array<double, 3> ageing =
+      header.version == 1 ? std::array{header.common_ageing, header.common_ageing, header.common_ageing}
+                          : header.ageing;
+  if (!std::ranges::all_of(ageing, [](double gain) { return gain >= 0 && gain <= 1; })) return GXV_INVALID;
+  for (u32 i = 0; i < 3; ++i)
+    if (leads_outside(new_->channels[i], header.data_size[i])) return GXV_INVALID;
+  std::array<BicScale, 3> scales;
+  for (u32 i = 0; i < 3; ++i) {
+    BicData::Channel& channel = new_->channels[i];
+    channel.data_size = header.data_size[i];
+    scales[i] = {static_cast<u16>(1 << header.x_code[i]), static_cast<u16>(1 << header.y_code[i])};
+  }
+  block_.ageing_ = ageing;
+  new_->set_scales(scales);
+  new_->clean();
+  block_.replace_tables(std::exchange(new_, nullptr));
+  return GXV_OK;
+}
+
+}  // namespace GXV
