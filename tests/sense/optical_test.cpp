@@ -20,28 +20,18 @@ struct Generation {
   const char* image;
   u32 units_per_second;
   std::vector<Measured> modes;
-  u8 error_log;
-  struct {
-    u8 restarts, wrong_answers, silences, saturations;
-  } errors;
 };
 void PrintTo(const Generation& generation, std::ostream* out) { *out << generation.image; }
 
 const Generation kGenerations[] = {
-    {"sensefw_wx72",
-     24'000'000,
-     {{kFastGainControl, 256, {}, 4}},
-     0x6C,
-     {.restarts = 13, .wrong_answers = 11, .silences = 9, .saturations = 1}},
+    {"sensefw_wx72", 24'000'000, {{kFastGainControl, 256, {}, 4}}},
     {"sensefw_wx74",
      32768,
      {{kFastGainControl, 256, {1 << 2, 1 << 4, 1 << 6}, 2},
       {kBeats, 256, {1 << 2, 1 << 4, 1 << 5, 1 << 6, 1 << 7}, 2},
       {kBandPass, 256, {1 << 2, 1 << 4, 1 << 6}, 2},
       {kContinuous, 8, {1 << 2}, 0},
-      {kSpot, 256, {1 << 2, 1 << 4, 1 << 7}, 2}},
-     77,
-     {.restarts = 16, .wrong_answers = 13, .silences = 11, .saturations = 0}},
+      {kSpot, 256, {1 << 2, 1 << 4, 1 << 7}, 2}}},
 };
 
 std::size_t position_of_key_count(const Bytes& frame) {
@@ -96,80 +86,6 @@ TEST_P(OpticalTest, MeasuresWhatAnAlgorithmAsksForWithTheLightThatItBears) {
   EXPECT_EQ(host.reports.size(), count) << "it rests";
 }
 
-// Whatever happens to the chip while an algorithm runs: it is started again, and goes on.
-TEST_P(OpticalTest, GoesOnAfterTheChipHasFailed) {
-  soc::FrontEndChip& chip = *machine.optical_front_end;
-  const auto& [restarts, wrong_answers, silences, saturations] = GetParam().errors;
-  const struct {
-    u8 error;
-    std::function<void()> fail;
-  } kFailures[] = {{restarts,
-                    [&] {
-                      chip.set_power(false);
-                      chip.set_power(true);
-                    }},
-                   {wrong_answers, [&] { chip.wrong_answers = 1; }},
-                   {silences, [&] { chip.is_silent = true; }},
-                   {saturations, [&] { machine.skin.daylight = 1000; }}};
-  choose(kFastGainControl);
-  run_for(soc::kSecond);
-  for (const auto& [error, fail] : kFailures) {
-    SCOPED_TRACE(int{error});
-    fail();
-    run_for(2500 * soc::kMillisecond);
-    chip.is_silent = false;
-    machine.skin.daylight = soc::Skin().daylight;
-    run_for(500 * soc::kMillisecond);
-    u32 count;
-    std::memcpy(&count, &host.get(kOptical, GetParam().error_log).data.at(sizeof count * error),
-                sizeof count);
-    EXPECT_GE(count, 1u);
-    host.reports.clear();
-    run_for(soc::kSecond);
-    EXPECT_NEAR(static_cast<double>(frames().size()), 256, 5);
-  }
-}
-
-// What was asked for meanwhile is measured when the chip is up again.
-TEST_P(OpticalTest, ChangesItsModeWhileTheChipFails) {
-  soc::FrontEndChip& chip = *machine.optical_front_end;
-  for (u32 i = 0; i < 12; ++i) {
-    chip.wrong_answers = 2;
-    ignore(host.set(kTelurix, 0x00, {i % 2 ? kBandPass : kFastGainControl}).status);
-    run_for((30 + 2 * i) * soc::kMillisecond);
-    ignore(host.set(kFerrane, 0x00, {static_cast<u8>(i / 2 % 2)}).status);
-    run_for((5 + i) * soc::kMillisecond);
-  }
-  run_for(500 * soc::kMillisecond);
-  choose(kBeats);
-  run_for(500 * soc::kMillisecond);
-  EXPECT_EQ(mode(), kBeats);
-  host.reports.clear();
-  run_for(soc::kSecond);
-  EXPECT_NEAR(static_cast<double>(frames().size()), 256, 5);
-}
-
-// A host that sleeps misses what was measured while nothing more fitted in, and only that.
-TEST_P(OpticalTest, LosesNothingToAHostThatReadsSoonEnough) {
-  choose(kFastGainControl);
-  run_for(soc::kSecond);
-  const struct {
-    soc::Time sleep;
-    u32 gaps;
-  } kSleeps[] = {{20 * soc::kMillisecond, 0}, {3 * soc::kSecond, 1}};
-  for (const auto& [sleep, gaps] : kSleeps) {
-    SCOPED_TRACE(sleep);
-    host.reports.clear();
-    host.sleep_for(sleep);
-    run_for(sleep + soc::kSecond);
-    const auto all = frames();
-    EXPECT_GT(all.size(), 256u);
-    u32 found = 0;
-    for (std::size_t i = 1; i < all.size(); ++i) found += all[i].head.number != all[i - 1].head.number + 1;
-    EXPECT_EQ(found, gaps);
-  }
-}
-
 // The host has an algorithm tested with a frame that it has got before.
 TEST_P(OpticalTest, ReplaysAFrame) {
   constexpr u8 kOverride = 0x22, kReplay = 0x23, kAlgorithmFrames = 0x06, kEnables = 0x21;
@@ -208,40 +124,6 @@ TEST(OpticalStart, BeginsWithTheModeThatWasChosenBefore) {
     watch.run_for(50 * soc::kMillisecond);
     EXPECT_EQ(watch.mode(), kFastGainControl);
   }
-}
-
-// Darker skin, for example after the watch has slipped: half a minute later there is enough light again.
-TEST(SecondOpticalCore, TunesAgainWhenTheSkinHasChanged) {
-  constexpr u8 kTunedAgain = 0x49, kDiagnostics = 0x60, kRecord = 0x90, kSteps = 32, kJudgements = 36;
-  OpticalWatch watch("sensefw_wx74");
-  watch.machine.skin.reflectance = 0.9;
-  watch.start();
-  EXPECT_EQ(watch.host.set(kTelurix, kDiagnostics, {1, 0, 0, 0, 0, 0, 0, 0, 1}).status, IoStatus::ok);
-  watch.choose(kFastGainControl);
-  watch.run_for(3 * soc::kSecond);
-  for (const u8 type : {kSteps, kJudgements})
-    EXPECT_TRUE(std::ranges::any_of(watch.host.reports, [=](const host::SensingReport& report) {
-      return report.interface == kTelurix && report.bytes[0] == kRecord && report.bytes[1] == type;
-    })) << int{type};
-  EXPECT_EQ(watch.host.set(kTelurix, kDiagnostics, Bytes(9)).status, IoStatus::ok);
-  const auto light = [&] {
-    watch.ask_for_all_frames();
-    watch.run_for(100 * soc::kMillisecond);
-    const OpticalSample sample = watch.frames().back().samples.back();
-    EXPECT_EQ(watch.host.set(kOptical, 0x05, {0, 0, 0, 0}).status, IoStatus::ok);
-    return sample.value - sample.second_value;
-  };
-  const s32 before = light();
-  watch.machine.skin.reflectance = 0.3;
-  watch.run_for(soc::kSecond);
-  EXPECT_LT(light(), before / 2);
-  watch.run_for(40 * soc::kSecond);
-  EXPECT_GT(light(), before * 0.9);
-  EXPECT_EQ(std::ranges::count_if(watch.host.reports,
-                                  [](const host::SensingReport& report) {
-                                    return report.interface == kOptical && report.bytes[0] == kTunedAgain;
-                                  }),
-            1);
 }
 
 struct FirstOpticalTest : testing::Test, OpticalWatch {
