@@ -230,16 +230,25 @@ TEST_F(Layers, OnlyWhatHasChangedIsUpdated) {
     const char* name;
     u32 width, height;
     Rectangle place;
+    bool has_another = false;  // below it, which stays as it is
   } cases[] = {{"whole", kWidth, kHeight, {0, 0, kWidth, kHeight}},
                {"somewhere", 200, 100, {41, 53, 200, 100}},
                {"larger", 132, 121, {0, 0, 396, 484}},
-               {"smaller", 300, 300, {10, 20, 131, 97}}};
-  for (const auto& [name, width, height, place] : cases) {
+               {"smaller", 300, 300, {10, 20, 131, 97}},
+               {"over another", 150, 160, {30, 40, 150, 160}, true}};
+  const host::Surface other = paint(driver, {.width = 300, .height = 300}, slope);
+  for (const auto& [name, width, height, place, has_another] : cases) {
     SCOPED_TRACE(name);
+    if (has_another) show({{other, {}, {5, 6, 390, 470}}});
+    const auto layers = [&](const host::Surface& surface) {
+      std::vector<host::DisplayDriver::Layer> all(has_another ? 3 : 1);
+      all.back() = {surface, {}, place};
+      return all;
+    };
     host::Surface surface = driver.allocate(width, height);
     for (u32 y = 0; y < height; ++y)
-      for (u32 x = 0; x < width; ++x) surface.pixel(x, y) = 0xFF00'0000 | static_cast<u32>(random());
-    show({{surface, {}, place}});
+      for (u32 x = 0; x < width; ++x) surface.pixel(x, y) = 0x8000'0000 | static_cast<u32>(random());
+    show(layers(surface));
     for (u32 i = 0; i < 8; ++i) {
       const u32 x = random() % width, y = random() % height;
       const Rectangle changed{static_cast<s32>(x), static_cast<s32>(y), std::min(1 + x % 40, width - x),
@@ -249,11 +258,11 @@ TEST_F(Layers, OnlyWhatHasChangedIsUpdated) {
       for (u32 row = 0; row < changed.height; ++row)
         for (u32 column = 0; column < changed.width; ++column)
           next.pixel(x + column, y + row) = 0xFF00'0000 | static_cast<u32>(random());
-      EXPECT_TRUE(driver.wait(driver.show({{next, {}, place}}, kBackground, changed)).is_shown);
+      EXPECT_TRUE(driver.wait(driver.show(layers(next), kBackground, changed)).is_shown);
       const soc::Picture partial = machine.pipe.picture;
       EXPECT_LT(machine.pipe.updated_pixels, u64{kWidth} * kHeight);
       next.description.id = 0;  // once more, and all of it
-      EXPECT_TRUE(partial == show({{next, {}, place}}));
+      EXPECT_TRUE(partial == show(layers(next)));
       EXPECT_EQ(machine.pipe.updated_pixels, u64{kWidth} * kHeight);
       surface = next;
     }

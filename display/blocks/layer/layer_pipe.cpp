@@ -1,56 +1,14 @@
 #include "display/blocks/layer/layer_pipe.h"
 
 #include "display/blocks/layer/planes.h"
+#include "display/blocks/layer/register_map.h"
 #include "display/library/trace.h"
 #include "display/pipeline/scaling.h"
 
 namespace GXV {
+using namespace layer_pipe;
 namespace {
 using Format = PixelFormatDescriptor;
-
-union LayerControl {
-  static constexpr u32 offset = 0x50004;
-  u32 word = 0;
-  Bit32<0> is_unscaled;
-  Bit32<4> is_unscaled_too;
-  Bit32<8> keeps_rows;  // of a video with coarser colours
-  Bit32<12> keeps_planes;
-  Field32<16, 17> is_encoded;
-  Bit32<30> is_expanded;
-  Bit32<31> enabled;
-};
-
-using FetchMode = FigureRegister<0x5000C>;  // the next one is for half floats
-using FetchOptions = FigureRegister<0x50020>;
-using TwiddledSides = FigureRegister<0x50024>;
-using HeaderControl = FigureRegister<0x50028>;
-using PlaneStart = FigureRegister<0x50030>;
-using PlaneEnd = FigureRegister<0x50040>;
-using HeaderStart = FigureRegister<0x50048>;
-using HeaderEnd = FigureRegister<0x50058>;
-using BytesPerRow = FigureRegister<0x50060>;
-
-using SourceOrigin = PairRegister<0x50068>;  // x, y; also below
-using SourceSize = PairRegister<0x50070>;
-using SourceSpan = PairRegister<0x50078>;  // width, x
-using DestinationOrigin = PairRegister<0x5007C>;
-using DestinationSize = PairRegister<0x50080>;
-using Edges = PairRegister<0x50084>;  // the others follow
-using RegionMask = FigureRegister<0x50094>;
-using RegionOrigin = PairRegister<0x50098>;
-using RegionSize = PairRegister<0x500A8>;
-
-using Hold = FigureRegister<0x5015C>;
-using Counter = FigureRegister<0x50160>;
-using DecompressionStatus = FigureRegister<0x50184>;
-
-// Second copies of some registers
-using ControlMirror = FigureRegister<0x51004>;
-using FormatMirror = FigureRegister<0x51008>;
-using StartMirror = FigureRegister<0x5100C>;
-using EndMirror = FigureRegister<0x51014>;
-using HeaderStartMirror = FigureRegister<0x5101C>;
-using HeaderEndMirror = FigureRegister<0x51024>;
 
 constexpr u32 kCapturedRegisters[] = {0x50018, 0x50014, 0x50188, 0x5018C, 0x50008};
 
@@ -88,59 +46,6 @@ bool UPBlock_GenPipe_v2::did_power_on() {
 
 void UPBlock_GenPipe_v2::did_stop() { registers_.write_twice<ControlMirror>(LayerControl{}); }
 
-u32 UPBlock_GenPipe_v2::read_status() { return registers_.read<Counter>().word; }
-
-bool UPBlock_GenPipe_v2::is_enabled() const { return registers_.read<LayerControl>().enabled; }
-
-bool UPBlock_GenPipe_v2::get_programmed_size(u32* width, u32* height) const {
-  const DestinationSize size = is_enabled() ? registers_.read<DestinationSize>() : DestinationSize();
-  *width = size.high;
-  *height = size.low;
-  return size.word != 0;
-}
-
-bool UPBlock_GenPipe_v2::check_decompression_failure(bool clear) {
-  const auto status = registers_.read<DecompressionStatus>();
-  const bool has_failed = status.word & 1;
-  if (has_failed && clear) registers_.write(status);
-  return has_failed;
-}
-
-bool UPBlock_GenPipe_v2::max_planes(u32* planes) {
-  if (planes) *planes = 2;
-  return planes;
-}
-
-void UPBlock_GenPipe_v2::get_limits(u32* first, u32* second) {
-  *first = 15;
-  *second = 3;
-}
-
-bool UPBlock_GenPipe_v2::read_boot_surface(BootSurface* surface) const {
-  constexpr struct {
-    u32 element_size, definition;
-    bool is_reordered, has_two_planes;
-    u32 format;
-  } kFormats[] = {{1, 1, false, false, 'BGRA'},
-                  {1, 0, false, false, 'w30r'},
-                  {2, 0, false, false, 'k62c'},
-                  {3, 0, false, true, 'b3a8'},
-                  {1, 1, true, false, 'ARGB'}};
-  constexpr u32 kFirstSelector = 3;
-  if (!is_enabled()) return false;
-  const auto word = registers_.read<LayerFormat>();
-  for (const auto& [element_size, definition, is_reordered, has_two_planes, format] : kFormats) {
-    if (word.element_size != element_size || word.definition != definition ||
-        ((word.selectors & kFirstSelector) != 0) != is_reordered || word.has_two_planes != has_two_planes)
-      continue;
-    surface->format = format;
-    stream.read(PlaneStart::offset + registers_.place, surface->addresses);
-    stream.read(BytesPerRow::offset + registers_.place, surface->bytes_per_row);
-    return true;
-  }
-  return false;
-}
-
 GXVStatus UPBlock_GenPipe_v2::program_layer(const SwapRequest& request, PlaneInput& input) {
   const TracedScope traced(0x3180'01D5, registers_.place ? 2 : 1, +request.swap.swap_id);
   if (!input.layer) {
@@ -174,8 +79,9 @@ u32 UPBlock_GenPipe_v2::control_of(const Layer& layer, const Format& format) con
   constexpr u8 kPerceptualQuantizer = 16;
   const HostSurface& surface = *layer.surface;
   const bool has_light = expands_alpha(surface, format);
-  const ScaleOptimizer scaling = can_optimize_scaling(surface, turned_source(layer), layer.destination,
-                                                      std::span(layer.regions).first(layer.region_count));
+  const ScaleOptimizer scaling = can_optimize_scaling(
+      surface, turned_source(layer), layer.destination, std::span(layer.regions).first(layer.region_count),
+      pipe.properties.get(RuntimeProperty::disableDisplayOptimize));
   const bool is_encoded = isSurfaceFormatSupported(&surface) &&
                           (format.is_rgb() || surface.transfer_function == kPerceptualQuantizer);
   LayerControl control;

@@ -1,0 +1,96 @@
+// needs: display/pipeline/register_stream.cpp display/pipeline/pixel_format.cpp display/registry/runtime_properties.cpp soc/storage.cpp
+#include "display/blocks/blend.h"
+
+#include <gtest/gtest.h>
+
+#include "display/native/pipe.h"
+
+namespace {
+constexpr u32 kControl = 0x60004, kRed = 0x60010, kInputs = 0x60014, kCurve = 0x6001C;
+
+struct BlendBlock : testing::Test {
+  BlendBlock() {
+    block.did_boot();
+    block.did_power_on();
+  }
+  u32 at(u32 offset) const { return static_cast<u32>(pipe.registers.get(offset)); }
+  void program(const GXV::LayerCrossbar& crossbar) { block.program_degamma(*request, crossbar); }
+
+  NativePipe pipe;
+  GXV::UPBlock_Blend_v1 block{pipe};
+  const Ref<GXV::SwapRequest> request = make<GXV::SwapRequest>();
+};
+
+GXV::Layer layer(u32 format, u8 alpha_mode = 0) {
+  return {.surface = make<GXV::Surface>(HostSurface{.alpha_mode = alpha_mode, .format = format})};
+}
+
+TEST_F(BlendBlock, LaysLayersOverEachOtherByTheirAlpha) {
+  constexpr u32 kOff = 0, kWeighted = 0x10, kPlain = 0x20, kNoAlpha = 0x30;
+  const GXV::Layer weighted = layer('BGRA'), plain = layer('BGRA', 1), opaque = layer('L565'),
+                   video = layer('420v');
+  const auto input = [](const GXV::Layer& layer, bool covers_panel = false) {
+    return GXV::PlaneInput{
+        .layer = &layer, .covers_panel = covers_panel, .is_rgb = layer.surface->format != '420v'};
+  };
+  const struct {
+    const char* name;
+    GXV::PlaneInput first, second;
+    u32 first_mode, second_mode;
+    bool is_bypassed, keeps_blending = false;
+  } cases[] = {
+      {"nothing", {}, {}, kOff, kOff, false},
+      {"two", input(plain), input(weighted, true), kPlain, kWeighted, false},
+      {"without alpha", input(opaque), input(video), kNoAlpha, kWeighted, false},
+      {"one that leaves some of the background", input(plain), {}, kPlain, kOff, false},
+      {"one that covers all", input(plain, true), {}, kWeighted, kOff, true},
+      {"the same, blended nevertheless", input(plain, true), {}, kPlain, kOff, false, true},
+  };
+  for (const auto& [name, first, second, first_mode, second_mode, is_bypassed, keeps_blending] : cases) {
+    SCOPED_TRACE(name);
+    GXV::LayerCrossbar crossbar;
+    crossbar.planes = {first, second};
+    block.keep_blending = keeps_blending;
+    program(crossbar);
+    EXPECT_EQ(at(kInputs), 0x3FFF'FC00 | first_mode);
+    EXPECT_EQ(at(kInputs + 4), 0x3FFF'FC01 | second_mode);
+    EXPECT_EQ(at(kControl), 0x10u | is_bypassed);
+  }
+}
+
+TEST_F(BlendBlock, KeepsABackgroundUntilASwapBringsAnother) {
+  request->swap.enabled = kSwapHasColour;
+  request->swap.colour = 0x80'0000;
+  program({});
+  EXPECT_EQ(at(kRed), 0x80'8080u);
+  request->swap.enabled = 0;
+  request->swap.colour = 0;
+  program({});
+  EXPECT_EQ(at(kRed), 0x80'8080u);
+}
+
+struct Curve : GXV::DestinationCurve {
+  bool is_active() const override { return active; }
+  bool program_curve_lut(VelkoRegisterStream&, const LutLayout& layout, float scale) override {
+    EXPECT_EQ(layout.table_register, kCurve);
+    scales.push_back(scale);
+    return true;
+  }
+  bool active = true;
+  std::vector<float> scales;
+};
+
+TEST_F(BlendBlock, TakesAnotherCurveOnceForEachChange) {
+  Curve curve;
+  block.set_curve_object(&curve);
+  program({});
+  EXPECT_TRUE(curve.scales.empty());
+  block.set_curve_scale(2);
+  for (int i = 0; i < 2; ++i) program({});
+  EXPECT_EQ(curve.scales, std::vector<float>{2});
+  EXPECT_EQ(at(kCurve + 4 * 1024), 0u);
+  curve.active = false;
+  program({});
+  EXPECT_EQ(at(kCurve + 4 * 1024), 0xFF'FFFFu);  // back to that of sRGB
+}
+}  // namespace

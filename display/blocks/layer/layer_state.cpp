@@ -1,0 +1,61 @@
+// What a layer pipe's hardware says of itself.
+#include "display/blocks/layer/layer_pipe.h"
+#include "display/blocks/layer/register_map.h"
+
+namespace GXV {
+using namespace layer_pipe;
+
+u32 UPBlock_GenPipe_v2::read_status() { return registers_.read<Counter>().word; }
+
+bool UPBlock_GenPipe_v2::is_enabled() const { return registers_.read<LayerControl>().enabled; }
+
+bool UPBlock_GenPipe_v2::get_programmed_size(u32* width, u32* height) const {
+  const DestinationSize size = is_enabled() ? registers_.read<DestinationSize>() : DestinationSize();
+  *width = size.high;
+  *height = size.low;
+  return size.word != 0;
+}
+
+bool UPBlock_GenPipe_v2::check_decompression_failure(bool clear) {
+  const auto status = registers_.read<DecompressionStatus>();
+  const bool has_failed = status.word & 1;
+  if (has_failed && clear) registers_.write(status);
+  return has_failed;
+}
+
+bool UPBlock_GenPipe_v2::max_planes(u32* planes) {
+  if (planes) *planes = 2;
+  return planes;
+}
+
+void UPBlock_GenPipe_v2::get_limits(u32* first, u32* second) {
+  *first = 15;
+  *second = 3;
+}
+
+bool UPBlock_GenPipe_v2::read_boot_surface(BootSurface* surface) const {
+  constexpr struct {
+    u32 element_size, definition;
+    bool is_reordered, has_two_planes;
+    u32 format;
+  } kFormats[] = {{1, 1, false, false, 'BGRA'},
+                  {1, 0, false, false, 'w30r'},
+                  {2, 0, false, false, 'k62c'},
+                  {3, 0, false, true, 'b3a8'},
+                  {1, 1, true, false, 'ARGB'}};
+  constexpr u32 kFirstSelector = 3;
+  if (!is_enabled()) return false;
+  const auto word = registers_.read<LayerFormat>();
+  for (const auto& [element_size, definition, is_reordered, has_two_planes, format] : kFormats) {
+    if (word.element_size != element_size || word.definition != definition ||
+        ((word.selectors & kFirstSelector) != 0) != is_reordered || word.has_two_planes != has_two_planes)
+      continue;
+    surface->format = format;
+    stream.read(PlaneStart::offset + registers_.place, surface->addresses);
+    stream.read(BytesPerRow::offset + registers_.place, surface->bytes_per_row);
+    return true;
+  }
+  return false;
+}
+
+}  // namespace GXV

@@ -1,0 +1,51 @@
+// Registers of the first layer pipe; those of planes follow each other.
+#pragma once
+#include "display/blocks/layer/registers.h"
+
+namespace GXV::layer_pipe {
+
+union LayerControl {
+  static constexpr u32 offset = 0x50004;
+  u32 word = 0;
+  Bit32<0> is_unscaled;
+  Bit32<4> is_unscaled_too;
+  Bit32<8> keeps_rows;  // of a video with coarser colours
+  Bit32<12> keeps_planes;
+  Field32<16, 17> is_encoded;
+  Bit32<30> is_expanded;
+  Bit32<31> enabled;
+};
+
+using FetchMode = FigureRegister<0x5000C>;  // the next one is for half floats
+using FetchOptions = FigureRegister<0x50020>;
+using TwiddledSides = FigureRegister<0x50024>;
+using HeaderControl = FigureRegister<0x50028>;
+using PlaneStart = FigureRegister<0x50030>;
+using PlaneEnd = FigureRegister<0x50040>;
+using HeaderStart = FigureRegister<0x50048>;
+using HeaderEnd = FigureRegister<0x50058>;
+using BytesPerRow = FigureRegister<0x50060>;
+
+using SourceOrigin = PairRegister<0x50068>;  // x, y; also below
+using SourceSize = PairRegister<0x50070>;
+using SourceSpan = PairRegister<0x50078>;  // width, x
+using DestinationOrigin = PairRegister<0x5007C>;
+using DestinationSize = PairRegister<0x50080>;
+using Edges = PairRegister<0x50084>;  // the others follow
+using RegionMask = FigureRegister<0x50094>;
+using RegionOrigin = PairRegister<0x50098>;
+using RegionSize = PairRegister<0x500A8>;
+
+using Hold = FigureRegister<0x5015C>;
+using Counter = FigureRegister<0x50160>;
+using DecompressionStatus = FigureRegister<0x50184>;
+
+// Second copies of some registers
+using ControlMirror = FigureRegister<0x51004>;
+using FormatMirror = FigureRegister<0x51008>;
+using StartMirror = FigureRegister<0x5100C>;
+using EndMirror = FigureRegister<0x51014>;
+using HeaderStartMirror = FigureRegister<0x5101C>;
+using HeaderEndMirror = FigureRegister<0x51024>;
+
+}  // namespace GXV::layer_pipe
