@@ -141,6 +141,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   std::array<BicRegion, 15> regions_;  // whose wear the host is told
   State state_ = kAwaitHistory;
   BicExposure exposure_{*this};
+  u64 second_ = 0;           // ticks
   u64 accounted_until_ = 0;  // ticks; 0: no frame has been captured since
 
   BicDataPool pool_;

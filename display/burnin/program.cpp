@@ -110,8 +110,8 @@ void UPBlock_BICS_v4::write_format() {
 void UPBlock_BICS_v4::write_table_addresses() {
   for (u32 i = 0; i < 3; ++i) {
     const BicData::Channel& channel = current_->channels[i];
-    stream.write(EntriesAddress{static_cast<u32>(channel.entries[0].device_address())}, 4 * i);
-    stream.write(EntriesSize{channel.entries_size[0]}, 4 * i);
+    stream.write(EntriesAddress{static_cast<u32>(channel.entries.device_address())}, 4 * i);
+    stream.write(EntriesSize{channel.entries_size}, 4 * i);
     stream.write(DataAddress{static_cast<u32>(channel.data.device_address())}, 4 * i);
     stream.write(DataSize{channel.data_size}, 4 * i);
   }

@@ -17,6 +17,7 @@ bool UPBlock_BICS_v4::did_boot() {
   takes_updates_.reset(is_powered_);
   transfers_.register_handlers();
   exposure_.init();
+  second_ = _ksq_timer_us_to_ticks(1'000'000);
   control_ = stream.read<Control>().word;
   Control control{control_};
   control.counts = 0;
@@ -54,9 +55,9 @@ bool UPBlock_BICS_v4::adopt_tables() {
     BicData::Channel& channel = current_->channels[i];
     const u32 entries_size = stream.read<EntriesSize>(4 * i).word,
               data_size = stream.read<DataSize>(4 * i).word;
-    is_ours = fits(channel.entries[0], stream.read<EntriesAddress>(4 * i).word, entries_size) &&
+    is_ours = fits(channel.entries, stream.read<EntriesAddress>(4 * i).word, entries_size) &&
               fits(channel.data, stream.read<DataAddress>(4 * i).word, data_size);
-    channel.entries_size[0] = entries_size;
+    channel.entries_size = entries_size;
     channel.data_size = data_size;
     const auto format = stream.read<ChannelFormat>(4 * i);
     scales[i] = {static_cast<u16>(1 << format.x_code), static_cast<u16>(1 << format.y_code)};
@@ -85,7 +86,7 @@ bool UPBlock_BICS_v4::alloc_early_buffers() {
   const std::array<u32, 3> widths{pipe.width, pipe.width, pipe.width};
   if (!exposure_.alloc_captures(widths, pipe.height)) return false;
   dirty_ |= kCaptures;
-  if (!pool_.init(widths, pipe.height, params_->sample_bits, 1)) return false;
+  if (!pool_.init(widths, pipe.height, params_->sample_bits)) return false;
   current_ = pool_.take();
   return static_cast<bool>(current_);
 }

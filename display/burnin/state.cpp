@@ -91,10 +91,10 @@ u32 UPBlock_BICS_v4::forward_query(u64 first, u64) {
 // What has been captured last was on the glass until now.
 void UPBlock_BICS_v4::account_exposure() {
   if (!accounted_until_) return;
-  const u64 second = _ksq_timer_us_to_ticks(1'000'000), now = _ksq_timebase_now();
-  if (now - accounted_until_ < second) return;
-  const u64 seconds = (now - accounted_until_) / second;
-  if (exposure_.start_bis_accum(static_cast<u32>(seconds)) == GXV_OK) accounted_until_ += seconds * second;
+  const u64 passed = _ksq_timebase_now() - accounted_until_;
+  if (passed < second_) return;
+  const u64 seconds = passed / second_;
+  if (exposure_.start_bis_accum(static_cast<u32>(seconds)) == GXV_OK) accounted_until_ += seconds * second_;
 }
 
 void UPBlock_BICS_v4::frame_done(u32) {

@@ -2,17 +2,14 @@
 
 #include "display/library/log.h"
 
-bool BicData::init(const std::array<u32, 3>& widths, u32 height, u32 sample_bits, u32 copies) {
+bool BicData::init(const std::array<u32, 3>& widths, u32 height, u32 sample_bits) {
   for (u32 i = 0; i < channels.size(); ++i) {
     Channel& channel = channels[i];
     const auto allocate = [&](IoMemory& memory, BicTable table) {
       return iomem_alloc(memory, buf_size(widths[i], height, table, sample_bits), kCached, kForDevice) ==
              GXV_OK;
     };
-    bool is_there = allocate(channel.data, BicTable::data);
-    for (u32 copy = 0; copy < copies; ++copy)
-      is_there = is_there && allocate(channel.entries[copy], BicTable::entries);
-    if (is_there) continue;
+    if (allocate(channel.data, BicTable::data) && allocate(channel.entries, BicTable::entries)) continue;
     log_error("GXV BicData %s: Failed to allocate pool entry.\n", __func__);
     return false;
   }
@@ -22,8 +19,7 @@ bool BicData::init(const std::array<u32, 3>& widths, u32 height, u32 sample_bits
 void BicData::reset() {
   for (Channel& channel : channels) {
     channel.data_size = channel.data.size();
-    for (u32 i = 0; i < channel.entries.size(); ++i) channel.entries_size[i] = channel.entries[i].size();
-    channel.skipped = channel.whole_size = 0;
+    channel.entries_size = channel.entries.size();
   }
   scales = {};
   is_valid = is_initialised = false;
@@ -31,20 +27,19 @@ void BicData::reset() {
 
 BicMaps BicData::maps() const {
   BicMaps maps;
-  for (u32 i = 0; i < maps.size(); ++i)
-    maps[i] = {channels[i].entries[0].as<u32>(), channels[i].data.bytes()};
+  for (u32 i = 0; i < maps.size(); ++i) maps[i] = {channels[i].entries.as<u32>(), channels[i].data.bytes()};
   return maps;
 }
 
 void BicData::invalidate() const {
   for (const Channel& channel : channels) {
-    channel.entries[0].invalidate();
+    channel.entries.invalidate();
     channel.data.invalidate();
   }
 }
 void BicData::clean() const {
   for (const Channel& channel : channels) {
-    channel.entries[0].clean();
+    channel.entries.clean();
     channel.data.clean();
   }
 }
@@ -54,7 +49,7 @@ void BicData::validate(RunLimits limits) {
   is_valid = true;
   for (const Channel& channel : channels) {
     u32 budget = limit;
-    for (const u32 word : channel.entries[0].as<const u32>().first(channel.entries_size[0] / sizeof(u32)))
+    for (const u32 word : channel.entries.as<const u32>().first(channel.entries_size / sizeof(u32)))
       if (!BicMapEntry{word}.lines)
         budget = limit - 1;
       else if (budget-- == 0)
@@ -67,10 +62,10 @@ void BicData::release() {
   *std::ranges::find(pool_.free_, nullptr) = this;
 }
 
-bool BicDataPool::init(const std::array<u32, 3>& widths, u32 height, u32 sample_bits, u32 copies) {
+bool BicDataPool::init(const std::array<u32, 3>& widths, u32 height, u32 sample_bits) {
   for (u32 i = 0; i < kSets; ++i) {
     auto set = std::make_unique<BicData>(*this);
-    if (!set->init(widths, height, sample_bits, copies)) return false;
+    if (!set->init(widths, height, sample_bits)) return false;
     free_[i] = set.get();
     sets_[i] = std::move(set);
   }

@@ -20,14 +20,8 @@ class BicDataPool;
 class BicData {
  public:
   struct Channel {
-    std::array<IoMemory, 2> entries;  // the second copy is for a part of the rows
-    IoMemory data;
-    std::array<u32, 2> entries_size{};  // in use
-    u32 data_size = 0;
-
-    // For a part of the rows (rows.h)
-    u32 skipped = 0;     // bytes before the first row that is shown
-    u32 whole_size = 0;  // of the data; 0: they are not split
+    IoMemory entries, data;
+    u32 entries_size = 0, data_size = 0;  // in use
   };
 
   explicit BicData(BicDataPool& pool) : pool_(pool) {}
@@ -36,7 +30,7 @@ class BicData {
   void retain() { ++holders_; }
   void release();  // at last back to the pool
 
-  bool init(const std::array<u32, 3>& widths, u32 height, u32 sample_bits, u32 copies);
+  bool init(const std::array<u32, 3>& widths, u32 height, u32 sample_bits);
   void reset();  // to the sizes of maps as fine as the panel
   void set_scales(const std::array<BicScale, 3>& to) {
     scales = to;
@@ -68,7 +62,7 @@ class BicDataPool {
  public:
   static constexpr u32 kSets = 2;
 
-  bool init(const std::array<u32, 3>& widths, u32 height, u32 sample_bits, u32 copies);
+  bool init(const std::array<u32, 3>& widths, u32 height, u32 sample_bits);
   Ref<BicData> take();  // null if all are in use
 
  private:

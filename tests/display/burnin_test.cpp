@@ -14,9 +14,13 @@ constexpr u32 kBrightness = 15;  // property
 // The firmware keeps the history itself, or the host does.
 struct Ageing : testing::TestWithParam<const char*> {
   struct Run {
-    Run() {
+    explicit Run(bool controller_runs_frames = false) {
       machine.session.image.patches().set('bArg', GetParam());
       machine.session.boot();
+      if (controller_runs_frames) {
+        driver.registry.node["swmpr-t-nclks"] = {1000};
+        driver.registry.node["frame-duration-nclks"] = {400'000};
+      }
       driver.connect();
       driver.link.call(host_calls::set_fixed, kBrightness, 650 << 16);
       machine.pipe.panel.ages = true;
@@ -83,8 +87,9 @@ TEST_P(Ageing, APanelThatHasWornForYearsIsEvenOnceItsHistoryIsThere) {
 TEST_P(Ageing, TheFirmwareCountsWhatThePanelLivesThrough) {
   std::vector<u32> history;
   {
-    Run run;
+    Run run(true);
     run.driver.start_burn_in();
+    EXPECT_TRUE(run.machine.pipe.controller.is_normal());
     const host::Surface picture = face(run.driver);
     show_an_hour(run, picture);
     history = run.driver.burn_in.history().words;

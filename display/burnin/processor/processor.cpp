@@ -87,6 +87,18 @@ GXVStatus BICProcessor::request_tbim(BicCompletion completion, TbimRecord& outpu
   return start(kTbim, {.completion = completion, .record = &output});
 }
 GXVStatus BICProcessor::request_gain_full(BicCompletion completion, const BicMaps& output) {
+  BicSizes sizes;
+  for (u32 i = 0; i < sizes.size(); ++i)
+    sizes[i] = {static_cast<u16>(config_.widths[i]), static_cast<u16>(config_.heights[i])};
+  return request_gain(completion, {}, sizes, output);
+}
+
+GXVStatus BICProcessor::request_gain(BicCompletion completion, const std::array<BicScale, 3>& scales,
+                                     const BicSizes& sizes, const BicMaps& output) {
+  for (u32 i = 0; i < scales.size(); ++i)
+    if (!scales[i].is_native() || sizes[i].width != config_.widths[i] ||
+        sizes[i].height != config_.heights[i])
+      return GXV_UNSUPPORTED;
   return start(kGain, {.completion = completion, .maps = output});
 }
 

@@ -75,6 +75,9 @@ class BICProcessor {
   GXVStatus request_bim(BicCompletion completion, BimRecord& output);
   GXVStatus request_tbim(BicCompletion completion, TbimRecord& output);
   GXVStatus request_gain_full(BicCompletion completion, const BicMaps& output);
+  GXVStatus request_gain(BicCompletion completion, const std::array<BicScale, 3>& scales,
+                         const BicSizes& sizes,
+                         const BicMaps& output);  // GXV_UNSUPPORTED: only maps as fine as the panel are made
   GXVStatus request_resample(BicCompletion completion, const BicMaps& source, const BicMaps& result,
                              BicScale scale, const BicSizes& sizes);
 

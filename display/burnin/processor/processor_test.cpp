@@ -224,6 +224,7 @@ TEST_F(BicProcessorTest, RefusesWhatItCannotDo) {
   EXPECT_EQ(processor->export_saved_history({}, small.memory, {3, 1}, false), GXV_UNSUPPORTED);
   EXPECT_EQ(processor->export_saved_history({}, small.memory, {}, false), GXV_INVALID);
   EXPECT_EQ(processor->request_resample({}, {}, {}, {}, {}), GXV_INVALID);
+  EXPECT_EQ(processor->request_gain({}, {{{2, 2}}}, {{{70, 30}, {140, 30}, {70, 30}}}, {}), GXV_UNSUPPORTED);
   EXPECT_EQ(BICProcessor::create(2), nullptr);
 }
 }  // namespace

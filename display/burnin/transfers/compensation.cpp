@@ -117,7 +117,7 @@ void BicTransfers::build_stream(BicData& tables, u32 header_size, bool has_magic
   if (has_magic) add({&magic_, 1});
   add({reinterpret_cast<u32*>(header_.get()), header_size / sizeof(u32)});
   add(panel_id_);
-  for (u32 i = 0; i < 3; ++i) add(words_of(tables.channels[i].entries[0], header_->entries_size[i]));
+  for (u32 i = 0; i < 3; ++i) add(words_of(tables.channels[i].entries, header_->entries_size[i]));
   for (u32 i = 0; i < 3; ++i) add(words_of(tables.channels[i].data, header_->data_size[i]));
 }
 

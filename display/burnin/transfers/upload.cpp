@@ -26,8 +26,7 @@ bool fits(const Header& header, const BicData& tables) {
   for (u32 i = 0; i < 3; ++i) {
     const BicData::Channel& channel = tables.channels[i];
     const u32 size = header.data_size[i];
-    if (header.entries_size[i] != channel.entries[0].size() || !size || size % 4 ||
-        size > channel.data.size())
+    if (header.entries_size[i] != channel.entries.size() || !size || size % 4 || size > channel.data.size())
       return false;
   }
   return true;
@@ -41,7 +40,7 @@ u64 size_of(const Header& header) {  // of what follows it
 
 // The hardware follows the entries wherever they lead.
 bool leads_outside(const BicData::Channel& channel, u32 data_size) {
-  for (const u32 word : channel.entries[0].as<const u32>())
+  for (const u32 word : channel.entries.as<const u32>())
     if (BicMapEntry{word}.offset >= data_size) return true;
   return false;
 }
