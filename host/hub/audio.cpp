@@ -37,15 +37,16 @@ IoStatus HubAudio::power(u32 chain, u32 state) {
   return service_.command(kPowerRequest, bytes_of(request)).status;
 }
 
-HubAnswer HubAudio::command(NodeCommand command, std::span<const u32> words,
-                            std::span<const std::byte> data) {
+HubAnswer HubAudio::command(NodeCommand command, std::span<const u32> words, std::span<const std::byte> data,
+                            u32 longest_answer) {
   const AudioPacket header{
       .kind = AudioPacketKind(kFirstNodeCommand + u32(command)),
       .length = static_cast<u32>(sizeof(AudioPacket) + words.size_bytes() + data.size())};
   HubBytes message;
   for (const auto part : {bytes_of(header), std::as_bytes(words), data})
     message.insert(message.end(), part.begin(), part.end());
-  return service_.command(kNodeCommand, message);
+  return longest_answer ? service_.command(kNodeCommand, message, longest_answer)
+                        : service_.command(kNodeCommand, message);
 }
 
 HubAnswer HubAudio::property(u32 node, u32 id) {

@@ -16,8 +16,9 @@ class HubAudio {
   explicit HubAudio(HubDriver& driver);
 
   IoStatus power(u32 chain, u32 state);  // both are four characters
-  HubAnswer command(NodeCommand command, std::span<const u32> words, std::span<const std::byte> data = {});
-  HubAnswer property(u32 node, u32 id);  // without its size
+  HubAnswer command(NodeCommand command, std::span<const u32> words, std::span<const std::byte> data = {},
+                    u32 longest_answer = 0);  // of those that are too long for a packet
+  HubAnswer property(u32 node, u32 id);       // without its size
 
   std::vector<HubSound> sounds;
   std::vector<s16> history;  // what was heard before the host listened

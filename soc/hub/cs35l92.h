@@ -18,6 +18,7 @@ class Cs35l92 : public RegisterChip {
   bool is_stuck = false;  // it acknowledges nothing any more
   bool has_clock = true;
   void raise(u32 events);  // something has gone wrong inside
+  u32 events() const { return events_; }
 
   std::function<void(bool level)> interrupt = [](bool) {};
   std::function<void()> before_change = [] {};  // of what it plays

@@ -212,4 +212,38 @@ TEST_F(Haptics, AllRoadsCanBeSwitched) {
   for (const u32 node : {'krov', 'hpdt', 'am12', 'apsr', 'shim'}) EXPECT_EQ(number(node, 100), 'idle');
   EXPECT_FALSE(amplifier.plays(0) || amplifier.plays(1));
 }
+
+// The hardware takes no more samples in the middle of a tap.
+TEST_F(Haptics, AnOutputThatStandsStillIsGivenUp) {
+  constexpr u32 kTimeouts = 300;
+  ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
+  ASSERT_EQ(haptics.tap(1), IoStatus::ok);
+  machine.session.run_for(20 * soc::kMillisecond);
+  machine.board.shim.disconnect(soc::Shim::transmit, soc::map::kHapticShimChannel);
+  machine.session.run_for(100 * soc::kMillisecond);
+  EXPECT_EQ(number('grdy', kTimeouts), 1u);
+  EXPECT_EQ(state(), 'pwrd');
+  ASSERT_EQ(haptics.tap(0), IoStatus::ok);
+  machine.session.run_for(soc::kSecond);
+  ASSERT_EQ(taps.size(), 2u) << "nothing is left of the first one";
+  EXPECT_NEAR(static_cast<double>(taps[1].end - taps[1].start) / soc::kMillisecond, 13.3, 1);
+}
+
+TEST_F(Haptics, TheAmplifierTellsWhatIsWrong) {
+  constexpr u32 kOvervoltage = 1 << 16, kBoostFailed = 1 << 21, kDump = 210;
+  amplifier.raise(kOvervoltage | kBoostFailed);
+  machine.session.run_for(20 * soc::kMillisecond);
+  EXPECT_EQ(amplifier.events(), 0u);
+  EXPECT_EQ(amplifier.get(0x2000), 1u) << "the boost converter's bypass is on again";
+
+  const u32 words[] = {'am12', kDump, 0};
+  const host::HubAnswer answer = audio.command(NodeCommand::get_property, words, {}, 4096);
+  Reader dump(answer.data);
+  EXPECT_GT(dump.read<u32>(), 1000u);
+  EXPECT_EQ(dump.read<u32>() & 0xFF'FFFF, 0x04'0404u);
+  dump.take(3);
+  EXPECT_EQ(dump.read<u32>(), 0u) << "the first registers";
+  EXPECT_EQ(dump.read<u32>(), 5u);
+  EXPECT_EQ(dump.read<u32>(), 0x35'A920u);
+}
 }  // namespace

@@ -4,8 +4,10 @@
 #include <array>
 #include <bit>
 
+#include "hub/audio/drivers/use_count.h"
+
 namespace {
-constinit std::array<u8, kBlocks> users{};
+constinit std::array<UseCount, kBlocks> users{};
 
 constexpr u32 in_field(u32 mask, u32 value) { return value << std::countr_zero(mask) & mask; }
 constexpr u32 from_field(u32 mask, u32 word) { return (word & mask) >> std::countr_zero(mask); }
@@ -26,19 +28,16 @@ IoStatus switch_block(const BlockRecord& block, bool on) {
 
 IoStatus enable(Block block, bool on) {
   const BlockRecord& record = record_of(block);
-  u8& count = users[static_cast<u8>(block)];
-  if (!on && !count) return IoStatus::not_permitted;
-  const bool changes = count == !on;
-  if (changes && record.kind.on) {
-    if (on && record.parent != Block::none)
+  return users[static_cast<u8>(block)].modifyRefCount(on, [&](bool on) {
+    if (!record.kind.on) return IoStatus::ok;
+    const bool has_parent = record.parent != Block::none;
+    if (on && has_parent)
       if (const IoStatus status = enable(record.parent, true); status != IoStatus::ok) return status;
     const IoStatus status = switch_block(record, on);
     const bool is_on = on == (status == IoStatus::ok);
-    if (!is_on && record.parent != Block::none) ignore(enable(record.parent, false));
-    if (status != IoStatus::ok) return status;
-  }
-  on ? ++count : --count;
-  return IoStatus::ok;
+    if (!is_on && has_parent) ignore(enable(record.parent, false));
+    return status;
+  });
 }
 
 IoStatus enable(std::span<const Block> blocks, bool on) {

@@ -5,7 +5,8 @@
 
 class UseCount {
  public:
-  constexpr explicit UseCount(u32 users = 0) : users_(users) {}
+  constexpr UseCount() = default;
+  constexpr explicit UseCount(u32 users) : users_(users) {}
 
   template <typename Switch>
   IoStatus modifyRefCount(bool on, Switch switch_hardware) {
@@ -20,5 +21,5 @@ class UseCount {
   operator bool() const { return users_; }
 
  private:
-  u32 users_;
+  u32 users_ = 0;
 };

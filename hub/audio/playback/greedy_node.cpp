@@ -14,6 +14,7 @@ class GreedyNode final : public AudioNode {
   IoStatus processData() override {
     ++calls_;
     idle_rounds_in_a_row_ = 0;
+    pause_began_ = 0;
     move();
     return IoStatus::ok;
   }
