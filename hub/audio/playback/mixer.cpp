@@ -35,25 +35,28 @@ IoStatus HapticMixer::prepare(const ClientPlayHapticRequest& request, const Asse
 }
 
 // Deeper samples than the amplifier's lose their lowest bits.
-s16 HapticMixer::sample(const Channel& channel, u32 frame) {
-  if (frame < channel.start || frame >= channel.end) return 0;
-  const u32 size = channel.sample_size, taken = std::min<u32>(size, sizeof(s32));
-  u32 value = 0;
-  std::memcpy(reinterpret_cast<std::byte*>(&value) + sizeof value - taken,
-              channel.samples.data() + size * (frame - channel.start) + size - taken, taken);
-  const s64 scaled = s64{static_cast<s32>(value & 0xFFFF'0000)} * channel.gain >> 32;
+s16 HapticMixer::sample(const Channel& channel, u32 place) {
+  const std::byte* const at = channel.samples.data() + u64{channel.sample_size} * place;
+  s16 value;
+  if (channel.sample_size == 1)
+    value = static_cast<s16>(std::to_integer<u16>(*at) << 8);
+  else
+    std::memcpy(&value, at + channel.sample_size - sizeof value, sizeof value);
   using Limits = std::numeric_limits<s16>;
-  return static_cast<s16>(std::clamp<s64>(scaled, Limits::min(), Limits::max()));
+  return static_cast<s16>(std::clamp<s64>(s64{value} * channel.gain >> 16, Limits::min(), Limits::max()));
 }
 
 std::span<std::byte> HapticMixer::read(std::span<std::byte> space) {
-  const u32 frames = std::min(static_cast<u32>(space.size() / kFrameSize), left());
-  std::byte* out = space.data();
-  for (const u32 end = next_ + frames; next_ < end; ++next_)
-    for (const Channel& channel : channels_) {
-      const s16 value = sample(channel, next_);
-      std::memcpy(out, &value, sizeof value);
-      out += sizeof value;
+  const u32 frames = std::min(static_cast<u32>(space.size() / kFrameSize), left()), last = next_ + frames;
+  const auto out = space.first(frames * kFrameSize);
+  std::ranges::fill(out, std::byte{});
+  for (u32 i = 0; i < kChannels; ++i) {
+    const Channel& channel = channels_[i];
+    for (u32 frame = std::max(next_, channel.start); frame < std::min(last, channel.end); ++frame) {
+      const s16 value = sample(channel, frame - channel.start);
+      std::memcpy(&out[kFrameSize * (frame - next_) + sizeof value * i], &value, sizeof value);
     }
-  return space.first(frames * kFrameSize);
+  }
+  next_ = last;
+  return out;
 }

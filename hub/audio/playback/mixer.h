@@ -27,7 +27,7 @@ class HapticMixer {
     u32 start, end;
     s32 gain;
   };
-  static s16 sample(const Channel& channel, u32 frame);
+  static s16 sample(const Channel& channel, u32 place);
 
   std::array<Channel, kChannels> channels_{};
   u32 frames_ = 0, next_ = 0;
