@@ -1,0 +1,88 @@
+// A picture of a few colours, and what the panel shows of it under one setting after the other.
+#include "tools/run_image/colours.h"
+
+#include <bit>
+#include <iostream>
+
+#include "display/colour/conversions.h"
+#include "display/compensation/records.h"
+#include "display/registry/runtime_properties.h"
+#include "host/text.h"
+
+namespace {
+using host::DisplayDriver;
+constexpr u32 kOne = 0x1'0000;
+constexpr u32 kColours[] = {0xFFFFFF, 0x808080, 0xFF0000, 0x00FF00, 0x0000FF, 0xE0AC80};
+constexpr u32 kStripe = 32;
+
+void set_white(DisplayDriver& driver, double green, double blue) {
+  constexpr u32 kWhite = 9;
+  MatrixRecord matrix{};
+  matrix[3] = kOne32;
+  matrix[7] = static_cast<s64>(green * 0x1p32);
+  matrix[11] = static_cast<s64>(blue * 0x1p32);
+  const auto bytes = std::bit_cast<MatrixBytes>(matrix);
+  driver.link.call(host_calls::set_matrix, kWhite, &bytes);
+}
+
+void set_property(DisplayDriver& driver, GXV::RuntimeProperty id, u32 value) {
+  driver.link.call(host_calls::setProp, static_cast<u32>(id), value);
+}
+
+// A panel that becomes yellow when it is warm.
+void warm_panel(DisplayDriver& driver, s32 degrees) {
+  constexpr u32 kTemperatures = 0;
+  TempCompRecord record{.version = 1, .parts = kHasTable | kHasTemperatures};
+  record.plain.count = 2;
+  record.plain.entries[0] = {20 << 16, {kOne, kOne, kOne}};
+  record.plain.entries[1] = {60 << 16, {kOne / 2, kOne / 2, kOne}};
+  for (s32& temperature : record.plain.temperatures) temperature = degrees << 16;
+  driver.set_record(kTemperatures, record);
+}
+
+constexpr struct {
+  const char* name;
+  void (*change)(DisplayDriver&);
+} kSettings[] = {
+    {"as the host has painted them", [](DisplayDriver&) {}},
+    {"with a warmer white", [](DisplayDriver& driver) { set_white(driver, 0.8, 0.5); }},
+    {"with a quarter of their light",
+     [](DisplayDriver& driver) {
+       set_white(driver, 1, 1);
+       set_property(driver, GXV::RuntimeProperty::brightnessCorrection, kOne / 4);
+     }},
+    {"on a panel of 40 degrees",
+     [](DisplayDriver& driver) {
+       set_property(driver, GXV::RuntimeProperty::brightnessCorrection, kOne);
+       warm_panel(driver, 40);
+     }},
+    {"without their colours",
+     [](DisplayDriver& driver) {
+       warm_panel(driver, 20);
+       set_property(driver, GXV::RuntimeProperty::blendOutCSCMethod, kLuma);
+     }},
+    {"inverted",
+     [](DisplayDriver& driver) {
+       set_property(driver, GXV::RuntimeProperty::blendOutCSCMethod, kInversion);
+     }},
+};
+}  // namespace
+
+void show_colours(host::DisplayMachine& machine) {
+  DisplayDriver& driver = machine.driver;
+  const host::Surface stripes = driver.allocate(kStripe * std::size(kColours), kStripe);
+  for (u32 y = 0; y < kStripe; ++y)
+    for (u32 x = 0; x < kStripe * std::size(kColours); ++x)
+      stripes.pixel(x, y) = 0xFF00'0000 | kColours[x / kStripe];
+  host::Rows rows;
+  for (const auto& [name, change] : kSettings) {
+    change(driver);
+    driver.wait(driver.show({{stripes}}, static_cast<u32>(rows.size())));
+    std::vector<std::string> row{name};
+    for (u32 i = 0; i < std::size(kColours); ++i)
+      row.push_back(host::print("%06x", machine.pipe.picture.at(i * kStripe + kStripe / 2, kStripe / 2)));
+    rows.push_back(row);
+  }
+  set_property(driver, GXV::RuntimeProperty::blendOutCSCMethod, 0);
+  std::cout << "colours on the panel:\n" << host::table(rows);
+}
