@@ -3,6 +3,8 @@
 //
 // A block knows no more of the pipe than PipeServices, and what it is given when it is made. So its test needs no pipe.
 #pragma once
+#include <optional>
+
 #include "display/colour/screen_space.h"
 #include "display/pipeline/layer_crossbar.h"
 #include "display/pipeline/register_stream.h"
@@ -12,6 +14,9 @@
 namespace GXV {
 
 class UPBlock;
+struct BrightnessLimits {  // of the panel, as the factory has measured them; nits in 16.16
+  std::optional<u32> lowest, highest;
+};
 
 struct PipeServices {
   virtual void request_kpe() = 0;  // something has changed that a frame must program
@@ -27,6 +32,7 @@ struct PipeServices {
   // What the factory has measured of this display. Empty if there is nothing.
   virtual std::vector<u8> read_product_data(const char* name) = 0;
   virtual void publish(const char* name, u32 value) = 0;  // in the host's registry
+  virtual BrightnessLimits read_brightness_limits() { return {}; }
   virtual void publish_long(const char* name, u64 value) = 0;
 
   // Hz; 0: nobody knows

@@ -26,6 +26,8 @@ struct NativePipe : GXV::PipeServices {
   u64 getClockFrequency(u32 index) override { return clocks[index]; }
   u64 read_frequency(const char* name) override { return frequencies[name]; }
 
+  GXV::BrightnessLimits read_brightness_limits() override { return limits; }
+
   soc::Storage registers;
   const NativeWindow window{0x1000'0000, 0x40'0000, registers};
   std::map<std::string, std::vector<u32>> node;    // the display's properties
@@ -33,5 +35,6 @@ struct NativePipe : GXV::PipeServices {
   std::map<std::string, u32> published;
   u64 clocks[2] = {};
   std::map<std::string, u64> frequencies;
+  GXV::BrightnessLimits limits;
   int requested_frames = 0;
 };

@@ -125,6 +125,7 @@ void UnifiedPipeline::set_display_visible_gated(bool on) {
   if (!is_link_ready()) return;
   video_->set_visible(on);
   panel_is_visible_ = on;
+  if (on) pipe_.panel_was_lit();
 }
 
 // Nothing lights up before there is something to see.

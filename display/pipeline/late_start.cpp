@@ -2,6 +2,7 @@
 #include "display/library/boot_arg.h"
 #include "display/library/log.h"
 #include "display/pipeline/pipe.h"
+#include "display/service/brightness.h"
 
 namespace GXV {
 
@@ -44,9 +45,20 @@ void UPPipe::tell_brightness_code() {
   panel_settings_.set_brightness(__atomic_load_n(&brightness_code_, __ATOMIC_RELAXED), false);
 }
 
+void UPPipe::show_nits(float nits) {
+  if (backlight_worker_->startThreadWithAction([nits] { show_brightness(nits); }) != GXV_OK)
+    brightness_scale_.forget();
+}
+
+void UPPipe::panel_was_lit() {
+  brightness_scale_.forget();
+  brightness_scale_.update_brightness_scale();
+}
+
 void UPPipe::brightness_changed(u32 nits) {
   burn_in_.set_level(nits);
   compensation_.set_level(nits);
+  brightness_scale_.brightness_changed(nits);
 }
 
 }  // namespace GXV

@@ -12,6 +12,7 @@
 #include "display/protocol/driver_calls.h"
 #include "display/registry/host_services.h"
 #include "display/registry/publications.h"
+#include "display/service/config.h"
 #include "kernel/threads/wait.h"
 
 namespace GXV {
@@ -73,6 +74,8 @@ bool UPPipe::did_boot(std::string_view panel) {
   prc_.set_frame_size(width, height);
   is_lcd = read_node("lcd-panel", 0) != 0;
   compensation_.did_boot();
+  backlight_worker_ = UPAsynchronousScheduler::create("gxv_backlight", 4096, 16);
+  brightness_scale_.update_brightness_limits();
   skips_checks_ = read_node("no-verify", 0) != 0;
   colour_.did_boot(read_product_data("primary-calibration-matrix"));
   block_data.in_gate = [](const GXVBlockManager::Action& action) {
@@ -167,6 +170,13 @@ void UPPipe::learn_screen_space() {
   screen_space = is_headless ? kHeadlessSpace : ScreenSpace{call_host(driver_calls::screen_space)};
 }
 std::vector<u8> UPPipe::read_product_data(const char* name) { return framebuffer_.read_product_data(name); }
+BrightnessLimits UPPipe::read_brightness_limits() {
+  const auto measured = [](const char* entry) -> std::optional<u32> {
+    const u32 nits = read_config_number("backlight-calibration-parameters", entry, 0);
+    return nits ? std::optional(nits) : std::nullopt;
+  };
+  return {measured("lMinPanel"), measured("lMaxPanel")};
+}
 void UPPipe::publish(const char* name, u32 value) { framebuffer_.setPropertyU32(name, value); }
 void UPPipe::publish_long(const char* name, u64 value) {
   publish_named_os_number(name, OSNumber::withNumber(value, 64).get());
@@ -201,6 +211,7 @@ GXVStatus UPPipe::program_swap(SwapRequest& request, u32 frame_index, u8 (&plane
     log_error("GXV %s: only 4 bits supported for frameID.\n", __func__);
     return GXV_INVALID;
   }
+  brightness_scale_.update_brightness_scale();
   LayerCrossbar crossbar(request, framebuffer_.displayed());
   crossbar.tell_planes(planes);
   for (u32 i = 0; i < kPlanes; ++i)

@@ -16,7 +16,7 @@
 #include "display/burnin/block.h"
 #include "display/compensation/panel_compensation.h"
 #include "display/library/event_source.h"
-#include "display/pipeline/brightness_correction.h"
+#include "display/pipeline/brightness_scale.h"
 #include "display/pipeline/burn_in_temperatures.h"
 #include "display/pipeline/clocks.h"
 #include "display/pipeline/colour.h"
@@ -50,6 +50,7 @@ class UPPipe final : public PipeServices, PropertyOwner {
   bool is_idle() const;
   void swap_shown(u32 swap_id) { burn_in_.release_parked(swap_id); }
   u32 hardware_frame() const;                              // that it works on, or has worked on last
+  void panel_was_lit();                                    // it knows no brightness yet
   void learn_screen_space();                               // from the host's driver
   void frame_presented(u64 time) { frame_start_ = time; }  // ticks
   bool read_limits();                                      // and tells the host of them
@@ -90,12 +91,14 @@ class UPPipe final : public PipeServices, PropertyOwner {
   void publish_long(const char* name, u64 value) override;
   std::vector<u8> read_product_data(const char* name) override;
   void publish(const char* name, u32 value) override;
+  BrightnessLimits read_brightness_limits() override;
 
  private:
   static constexpr u32 kPlanes = LayerCrossbar::kPlanes;
 
   void program_active_region(const SwapRequest& request, const LayerCrossbar& crossbar);
   GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
+  void show_nits(float nits);
   void brightness_changed(u32 nits);  // 16.16
   bool start_burn_in();
   void set_interrupts_enabled(bool on);
@@ -157,6 +160,9 @@ class UPPipe final : public PipeServices, PropertyOwner {
 
   PipeColour colour_{matrices_, colour_manager_, white_point_};
   BrightnessCorrectionFactor brightness_correction_{*this, white_point_.matrix()};
+  BrightnessScale brightness_scale_{*this, brightness_correction_, compensation_.backlight,
+                                    [this](float nits) { show_nits(nits); }};
+  Ref<UPAsynchronousScheduler> backlight_worker_;  // the panel's service may wait for the framebuffer
 };
 
 }  // namespace GXV

@@ -11,3 +11,4 @@ std::vector<u8> read_config_data(const char* key);  // empty: no such key
 
 class ZLKService;
 ZLKService& display_service();
+u32 read_config_number(const char* key, const char* entry, u32 otherwise);  // in a dictionary

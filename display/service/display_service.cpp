@@ -59,6 +59,12 @@ std::vector<u8> read_config_data(const char* key) {
   return {bytes, bytes + data->getLength()};
 }
 
+u32 read_config_number(const char* key, const char* entry, u32 otherwise) {
+  const auto dictionary = _ZLKDynamicCast<ZLKDictionary>(service.searchProperty(ZLKString(key)));
+  const auto* const number = dictionary ? _ZLKDynamicCast<ZLKNumber>(dictionary->getObject(entry)) : nullptr;
+  return number ? static_cast<u32>(number->getValue()) : otherwise;
+}
+
 u32 read_config_u32_array(const char* key, std::span<u32> values) {
   const std::vector<u8> data = read_config_data(key);
   const std::size_t size = std::min(values.size_bytes(), data.size());

@@ -147,6 +147,28 @@ TEST_F(Colours, APanelIsCorrectedByItsTemperatureAndMadeDarker) {
   EXPECT_LT(difference(weakened(1)), kRounding);
 }
 
+TEST_F(Colours, ThePanelIsAsBrightAsTheHostWants) {
+  constexpr u32 kLevel = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
+  const auto brightness_at = [&](u32 nits) {
+    EXPECT_EQ(driver.link.call(host_calls::set_fixed, kLevel, nits << 16), HostCode());
+    EXPECT_LT(difference(unchanged), 0.01);
+    EXPECT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
+    machine.session.run_for(50 * soc::kMillisecond);
+    return machine.panel.brightness();
+  };
+  u32 before = 0;  // the first level comes while the panel is still dark
+  for (const u32 nits : {50, 200, 600}) {
+    const u32 brightness = brightness_at(nits);
+    EXPECT_GT(brightness, before) << nits;
+    before = brightness;
+  }
+  driver.switch_power(false);
+  driver.switch_power(true);
+  EXPECT_LT(difference(unchanged), 0.01);
+  machine.session.run_for(50 * soc::kMillisecond);
+  EXPECT_EQ(machine.panel.brightness(), before);
+}
+
 // The factory's data may come at any time, as a property of the platform expert.
 TEST_F(Colours, ThePanelIsCorrectedAsTheFactoryHasMeasured) {
   machine.sessions(34).connect();

@@ -1,0 +1,48 @@
+// needs: display/blocks/colour display/compensation display/pipeline/brightness_correction.cpp display/pipeline/register_stream.cpp display/registry soc/storage.cpp
+#include "display/pipeline/brightness_scale.h"
+
+#include <gtest/gtest.h>
+
+#include "display/native/pipe.h"
+
+namespace {
+float shown_nits;
+
+struct BrightnessScale : testing::Test {
+  NativePipe pipe;
+  GXV::WPMatrixHandler white{pipe};
+  GXV::BrightnessCorrectionFactor correction{pipe, white};
+  BacklightCompensator backlight{pipe};
+  GXV::BrightnessScale scale{pipe, correction, backlight, [](float nits) { shown_nits = nits; }};
+};
+
+TEST_F(BrightnessScale, IsThePanelsAsFarAsItGoes) {
+  pipe.limits = {2 << 16, 800 << 16};
+  EXPECT_TRUE(scale.update_brightness_limits());
+  const struct {
+    float nits, panel, picture;
+  } cases[] = {{100, 100, 1}, {2, 2, 1}, {1, 2, 0.5f}, {0.5f, 2, 0.25f}, {900, 800, 1}, {0, 0, 1}};
+  for (const auto& [nits, panel, picture] : cases) {
+    scale.brightness_changed(static_cast<u32>(nits * 65536));
+    EXPECT_FLOAT_EQ(shown_nits, panel) << nits;
+    EXPECT_EQ(correction.factor(), static_cast<u32>(picture * 65536)) << nits;
+  }
+}
+
+TEST_F(BrightnessScale, IsLimitedAndComesBackWithThePower) {
+  scale.forget();
+  shown_nits = -1;
+  scale.update_brightness_scale();
+  EXPECT_EQ(shown_nits, -1);  // the host has not said anything
+  scale.brightness_changed(500 << 16);
+  scale.set_brightness_limit(200);
+  scale.update_brightness_scale();
+  EXPECT_EQ(shown_nits, 200);
+  shown_nits = 0;
+  scale.update_brightness_scale();
+  EXPECT_EQ(shown_nits, 0);
+  scale.forget();
+  scale.update_brightness_scale();
+  EXPECT_EQ(shown_nits, 200);
+}
+}  // namespace
