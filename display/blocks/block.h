@@ -33,6 +33,7 @@ struct PipeServices {
   virtual std::vector<u8> read_product_data(const char* name) = 0;
   virtual void publish(const char* name, u32 value) = 0;  // in the host's registry
   virtual BrightnessLimits read_brightness_limits() { return {}; }
+  virtual void run_mode_changed(bool /*is_normal*/) {}
   virtual void publish_long(const char* name, u64 value) = 0;
 
   // Hz; 0: nobody knows

@@ -20,6 +20,7 @@ struct Stub {
 UnifiedPipeline& framebuffer() { return UnifiedPipeline::instance(); }
 GXV::UPPipe& pipe() { return framebuffer().pipe(); }
 GXV::PropMgr& properties() { return pipe().properties; }
+GXV::PanelCharge& charge() { return framebuffer().pipe().charge(); }
 GXV::PipeColour& colour() { return pipe().colour(); }
 GXV::GXVBlockManager& block_data() { return pipe().block_data; }
 GXV::UPBlock_Config& configuration() { return pipe().configuration(); }

@@ -3,6 +3,7 @@
 #include "display/blocks/abg.h"
 #include "display/blocks/blend.h"
 #include "display/blocks/colour/colour_manager.h"
+#include "display/blocks/colour/curve_lut_block.h"
 #include "display/blocks/colour/prc.h"
 #include "display/blocks/colour/white_point.h"
 #include "display/blocks/config.h"
@@ -20,8 +21,10 @@
 #include "display/pipeline/burn_in_temperatures.h"
 #include "display/pipeline/clocks.h"
 #include "display/pipeline/colour.h"
+#include "display/pipeline/colour_accuracy.h"
 #include "display/pipeline/run_modes.h"
 #include "display/protocol/call.h"
+#include "display/service/accuracy_memory.h"
 
 class UnifiedPipeline;
 
@@ -70,6 +73,7 @@ class UPPipe final : public PipeServices, PropertyOwner {
   void fill_swap_info(SwapInfoBlobV2& info, bool is_current);
   PipeColour& colour() { return colour_; }
   UPBlock_ALSS_v1& light() { return light_; }
+  PanelCharge& charge() { return charge_; }
   bool timing_active_size(u32* width, u32* height) const;
   void get_largest_source(u32* width, u32* height) const;
   bool max_planes(u32* planes) const { return planes && UPBlock_GenPipe_v2::max_planes(planes); }
@@ -92,6 +96,7 @@ class UPPipe final : public PipeServices, PropertyOwner {
   std::vector<u8> read_product_data(const char* name) override;
   void publish(const char* name, u32 value) override;
   BrightnessLimits read_brightness_limits() override;
+  void run_mode_changed(bool is_normal) override { prc_.set_normal_mode(is_normal); }
 
  private:
   static constexpr u32 kPlanes = LayerCrossbar::kPlanes;
@@ -141,14 +146,16 @@ class UPPipe final : public PipeServices, PropertyOwner {
   UPBlock_Dither_v3 dither_{*this};
   UPBlock_ABG abg_{*this};
   UPBlock_CDFD_v1 histogram_{*this};
+  UPBlock_CurveLUT curves_{*this};
   UPBlock_ALSS_v1 light_{*this};
   UPBlock_BICS_v4 burn_in_{*this};
   BurnInTemperatures burn_in_temperatures_{compensation_.temperatures, burn_in_};
-  UPBlock* const blocks_[13]{&config_,         &timing_,      &planes_[0], &planes_[1], &blend_,
+  UPBlock* const blocks_[14]{&config_,         &timing_,      &planes_[0], &planes_[1], &blend_,
                              &colour_manager_, &white_point_, &prc_,       &dither_,    &histogram_,
-                             &burn_in_,        &light_,       &abg_};
-  UPBlock* const programmed_[10]{&colour_manager_, &white_point_, &prc_,     &dither_, &timing_,
-                                 &histogram_,      &abg_,         &burn_in_, &light_,  &config_};
+                             &curves_,         &burn_in_,     &light_,     &abg_};
+  UPBlock* const programmed_[11]{&colour_manager_, &white_point_, &prc_,   &dither_,
+                                 &timing_,         &histogram_,   &abg_,   &burn_in_,
+                                 &curves_,         &light_,       &config_};
   UPBlock_SWMPR panel_settings_{*this};
   RunModes run_modes_{framebuffer_, *this, panel_settings_};
 
@@ -162,6 +169,7 @@ class UPPipe final : public PipeServices, PropertyOwner {
   BrightnessCorrectionFactor brightness_correction_{*this, white_point_.matrix()};
   BrightnessScale brightness_scale_{*this, brightness_correction_, compensation_.backlight,
                                     [this](float nits) { show_nits(nits); }};
+  PanelCharge charge_{*this, save_colour_accuracy};
   Ref<UPAsynchronousScheduler> backlight_worker_;  // the panel's service may wait for the framebuffer
 };
 

@@ -134,6 +134,7 @@ GXVStatus RunModes::enter_normal() {
   is_normal_ = true;
   panel_settings_.set_running(true);
   framebuffer_.let_controller_speak(true);
+  pipe_.run_mode_changed(true);
   return GXV_OK;
 }
 
@@ -152,6 +153,7 @@ void RunModes::leave_normal() {
   pipe_.stream.write_direct(request);
   for (u32 i = 0; i < kTries && !pipe_.stream.read<StopRequest>().has_stopped; ++i) sleep_for(kPause);
   is_normal_ = false;
+  pipe_.run_mode_changed(false);
   release_controller();
 }
 

@@ -169,6 +169,25 @@ TEST_F(Colours, ThePanelIsAsBrightAsTheHostWants) {
   EXPECT_EQ(machine.panel.brightness(), before);
 }
 
+TEST_F(Colours, WhatThePanelHasBecomeIsForgottenWhenTheHostWants) {
+  std::vector<std::size_t> saved;
+  machine.controller.actions['DCAL'] = [&](std::span<const std::byte> record) {
+    saved.push_back(record.size());
+    return std::vector<std::byte>();
+  };
+  constexpr u32 kReset = static_cast<u32>(GXV::RuntimeProperty::resetAPTCA);
+  constexpr u32 kPublish = static_cast<u32>(GXV::RuntimeProperty::publishChargeValues);
+  EXPECT_EQ(driver.link.call(host_calls::init_ca_pmu), HostCode());
+  machine.session.run_for(100 * soc::kMillisecond);  // the controller's service starts late
+  for (const u32 property : {kReset, kPublish}) {
+    EXPECT_EQ(driver.link.call(host_calls::set_boolean, property, true), HostCode());
+    EXPECT_FALSE(driver.link.call(host_calls::get_boolean, property));
+  }
+  EXPECT_TRUE(machine.session.run_until([&] { return !saved.empty(); }));
+  EXPECT_EQ(saved, std::vector<std::size_t>{64});
+  EXPECT_EQ(driver.figures.count("PanelChargeMax"), 1u);
+}
+
 // The factory's data may come at any time, as a property of the platform expert.
 TEST_F(Colours, ThePanelIsCorrectedAsTheFactoryHasMeasured) {
   machine.sessions(34).connect();

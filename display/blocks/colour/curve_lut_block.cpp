@@ -1,0 +1,54 @@
+#include "display/blocks/colour/curve_lut_block.h"
+
+#include "display/colour/curve_lut.h"
+#include "display/colour/transfer_functions.h"
+
+namespace GXV {
+namespace {
+union Control {  // the first of the settings
+  static constexpr u32 offset = 0x8C004;
+  u32 word = 0;
+  Bit32<0> enabled;
+};
+constexpr u32 kEncoding = 0x8C32C, kDecoding = 0x8C6B0;  // the last entries follow the tables
+constexpr LutKnot kEncodingKnots[] = {{0, 0},          {64, 0x8000},    {96, 0x1'0000},  {128, 0x2'0000},
+                                      {160, 0x4'0000}, {192, 0x8'0000}, {224, 0x10'0000}};
+constexpr LutLayout kEncodingLayout{.samples = 225,
+                                    .knots = kEncodingKnots,
+                                    .full_scale = 0x8000,
+                                    .output_bits = 15,
+                                    .table_register = kEncoding};
+constexpr LutKnot kDecodingKnots[] = {{0, 0}, {127, 0x10'0000}, {128, 0x12'0000}};
+constexpr LutLayout kDecodingLayout{.samples = 129,
+                                    .knots = kDecodingKnots,
+                                    .full_scale = 0x3'FFFF,
+                                    .output_bits = 19,
+                                    .table_register = kDecoding};
+}  // namespace
+
+bool UPBlock_CurveLUT::did_boot() {
+  if (pipe.is_lcd) return true;
+  tables_ = std::make_unique<Tables>();
+  stream.read(Control::offset, tables_->settings);
+  needs_tables_ = !Control{tables_->settings[0]}.enabled;
+  if (needs_tables_) {
+    tables_->encoding = sample_curve_to_lut(srgb_encode, kEncodingLayout);
+    tables_->decoding = sample_curve_to_lut(srgb_decode, kDecodingLayout);
+  } else {
+    tables_->encoding.resize(kEncodingLayout.samples);
+    tables_->decoding.resize(kDecodingLayout.samples);
+    stream.read(kEncoding, tables_->encoding);
+    stream.read(kDecoding, tables_->decoding);
+  }
+  return true;
+}
+
+GXVStatus UPBlock_CurveLUT::program_frame(const SwapRequest&, bool) {
+  if (!tables_ || !std::exchange(needs_tables_, false)) return GXV_OK;
+  stream.write(Control::offset, tables_->settings);
+  stream.write(kEncoding, tables_->encoding);
+  stream.write(kDecoding, tables_->decoding);
+  return GXV_OK;
+}
+
+}  // namespace GXV

@@ -1,0 +1,28 @@
+// Tables that some panels without a backlight have: light is encoded for what follows, and decoded again. What the boot
+// loader has set up comes back after every power-on.
+#pragma once
+#include <memory>
+
+#include "display/blocks/block.h"
+
+namespace GXV {
+
+class UPBlock_CurveLUT final : public UPBlock {
+ public:
+  using UPBlock::UPBlock;
+
+  bool did_boot() override;
+  void will_power_off() override { needs_tables_ = true; }
+  GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
+  bool is_ready(ActiveRegion&) override { return !tables_ || !needs_tables_; }
+
+ private:
+  struct Tables {
+    std::array<u32, 200> settings;
+    std::vector<u32> encoding, decoding;
+  };
+  std::unique_ptr<Tables> tables_;  // null: the panel has none
+  bool needs_tables_ = false;
+};
+
+}  // namespace GXV

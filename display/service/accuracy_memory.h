@@ -1,0 +1,5 @@
+// The system management controller's memory for what the display finds out about its panel.
+#pragma once
+#include "display/pipeline/colour_accuracy.h"
+
+bool save_colour_accuracy(const GXV::ColourAccuracyMemory& memory);  // waits for the controller
