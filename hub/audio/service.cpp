@@ -5,6 +5,7 @@
 #include "hub/audio/node_commands.h"
 #include "hub/audio/playback/mixer.h"
 #include "hub/audio/protocol.h"
+#include "hub/audio/trace.h"
 #include "hub/framework/endpoints/endpoint.h"
 #include "hub/framework/log.h"
 #include "hub/framework/patches.h"
@@ -154,7 +155,10 @@ class AudioService final : public HMXService {
     const auto request = reader.read<ClientPowerRequest>();
     if (reader.failed()) return IoStatus::bad_argument;
     AudioChain* const chain = AudioChain::find(request.chain);
+    trace(AudioEvent::power_asked, request.chain, request.sequence, chain ? code_of(chain->state()) : 0,
+          request.state);
     const IoStatus status = chain ? chain->requestPower(request) : IoStatus::no_device;
+    trace(AudioEvent::power_answered, request.chain, request.sequence, 0, static_cast<u32>(status));
     if (request.completion) request.completion(static_cast<u32>(status), request);
     return status;
   }

@@ -1,6 +1,7 @@
 // 'am1 ', 'am2 ', 'am12': the amplifier's channels, the first, the second and both. They get power with the second step up,
 // and are waited for with the third.
 #include "hub/audio/amplifier/chip.h"
+#include "hub/audio/trace.h"
 
 namespace {
 class AmplifierChannelNode final : public AudioNode {
@@ -14,7 +15,10 @@ class AmplifierChannelNode final : public AudioNode {
 
   IoStatus performStateChange(AudioState from, AudioState to) override {
     using enum AudioState;
-    if (from == idle) return amplifier_chip.isClockReady() ? IoStatus::ok : IoStatus::not_ready;
+    if (from == idle && !amplifier_chip.isClockReady()) {
+      trace(AudioEvent::amplifier_has_no_clock, record->identifier);
+      return IoStatus::not_ready;
+    }
     if (from == pre_warm0 && to == pre_warm1) return set(kAmp1On);
     if (from == pre_warm1 && to == powered) return set(kAmp1Ready);
     if (from == pre_warm1 && to == pre_warm0) return set(kAmp1Off);

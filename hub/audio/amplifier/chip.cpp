@@ -2,6 +2,7 @@
 
 #include "common/bytes.h"
 #include "hub/audio/amplifier/registers.h"
+#include "hub/audio/trace.h"
 #include "hub/framework/log.h"
 #include "hub/framework/sleep.h"
 #include "hub/links/system_controller/outputs.h"
@@ -74,6 +75,7 @@ void AmplifierChip::take_reset(IoStatus status) {
 }
 
 void AmplifierChip::initHardware() {
+  trace(AudioEvent::amplifier_started, record->identifier);
   if (const IoStatus status = bring_up(); status != IoStatus::ok) return ignore(HMX_failure(status));
   is_ready_ = true;
   if (is_host_awake_) ignore(hold_for_host(true));
@@ -108,6 +110,7 @@ IoStatus AmplifierChip::clearInterrupts() {
   IoStatus status = read(kInterrupts, events);
   if (status == IoStatus::ok) status = write(kInterrupts, events);
   if (status != IoStatus::ok) return HMX_failure(status);
+  trace(AudioEvent::amplifier_event, record->identifier, events);
   has_clock_ |= (events & kClockIsReady) != 0;
   for (const auto& [bit, text] : kWarnings)
     if (events & bit) HMX_log(kLogError, text, kName);
@@ -143,6 +146,7 @@ IoStatus AmplifierChip::hold_for_host(bool on) {
 
 void AmplifierChip::hostPowerChanged(bool is_awake) {
   is_host_awake_ = is_awake;
+  if (is_awake) trace(AudioEvent::host_woke, record->identifier);
   ignore(setState(is_awake ? kHostWakes : kHostSleeps));
 }
 

@@ -1,6 +1,7 @@
 // 'bhap': keeps the waveforms that the haptic motor can play, and gives the samples of those that are asked for.
 #include "hub/audio/graph/node.h"
 #include "hub/audio/playback/mixer.h"
+#include "hub/audio/trace.h"
 
 namespace {
 constexpr u32 kAssets = 20, kMemory = 20'480, kLeastBlock = 512;
@@ -60,6 +61,8 @@ class AssetPlayerNode final : public AudioNode {
       return status;
     for (const auto& entry : std::span(request.entries).first(request.count))
       if (std::ranges::count(kPlayingAmplifiers, entry.amplifier)) ++self.play_counts_[entry.asset];
+    trace(AudioEvent::waveforms, self.record->identifier,
+          (request.entries[0].asset & 0xFF) << 8 | (request.entries[1].asset & 0xFF));
     return IoStatus::ok;
   }
 

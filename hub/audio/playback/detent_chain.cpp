@@ -3,6 +3,7 @@
 #include "common/bytes.h"
 #include "hub/audio/graph/chain.h"
 #include "hub/audio/playback/mixer.h"
+#include "hub/audio/trace.h"
 #include "hub/framework/log.h"
 #include "hub/framework/services/registry.h"
 
@@ -34,6 +35,7 @@ class DetentChain final : public AudioChain {
   }
 
   IoStatus play(const ClientPlayHapticRequest& request) override {
+    trace(AudioEvent::play_asked, record->identifier, request.request);
     const IoStatus status = start(request);
     if (status != IoStatus::ok) answer(request, status);
     return status;
@@ -81,6 +83,7 @@ class DetentChain final : public AudioChain {
     answer(request_, status);
   }
   static void answer(const ClientPlayHapticRequest& request, IoStatus status) {
+    trace(AudioEvent::play_answered, request.chain, request.request, 0, static_cast<u32>(status));
     if (request.completion) request.completion(static_cast<u32>(status), request);
   }
 

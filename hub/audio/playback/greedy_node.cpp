@@ -1,6 +1,7 @@
 // 'grdy': moves samples to the output as soon as there is room for them, until their source has ended. Where the source or
 // the output stands still, it gives up after a while, and whoever plays hears of the end.
 #include "hub/audio/graph/node.h"
+#include "hub/audio/trace.h"
 
 namespace {
 class GreedyNode final : public AudioNode {
@@ -43,7 +44,10 @@ class GreedyNode final : public AudioNode {
       return next_round_.after(kRefill);
     }
     ++idle_rounds_;
-    if (++idle_rounds_in_a_row_ == kMostIdleRounds) return ++timeouts_, finish();
+    if (++idle_rounds_in_a_row_ == kMostIdleRounds) {
+      trace(AudioEvent::output_stalled, ++timeouts_, source->inputBytesAvailable());
+      return finish();
+    }
     pause_began_ = HMX_get_time();
     next_round_.after(kPause);
   }
@@ -62,7 +66,10 @@ class GreedyNode final : public AudioNode {
     return true;
   }
 
-  void finish() { give({{}, HMX_get_time(), position_, true}); }
+  void finish() {
+    give({{}, HMX_get_time(), position_, true});
+    trace(AudioEvent::samples_moved, record->identifier);
+  }
   void give(const AudioFrames& frames) {
     for_running_sinks([&](AudioNode& sink) {
       ignore(sink.writeOutputFrames(frames));

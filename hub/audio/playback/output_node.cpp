@@ -3,6 +3,7 @@
 #include "hub/audio/drivers/clocks.h"
 #include "hub/audio/drivers/krov/data_paths.h"
 #include "hub/audio/graph/node.h"
+#include "hub/audio/trace.h"
 #include "hub/framework/devices.h"
 #include "hub/framework/power/power_state_manager.h"
 
@@ -71,6 +72,7 @@ class OutputNode final : public AudioNode {
     if (state() != AudioState::running) return;
     const bool is_over = has_run_dry(KrovPath::detent) && !waiting_frames();
     if (!is_over && ++looks_ < kMostLooks) return look_.after(kPause);
+    trace(AudioEvent::output_ended, record->identifier, is_over);
     handleIOCompletion(IoStatus::ok);
   }
 

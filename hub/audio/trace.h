@@ -1,0 +1,24 @@
+// What happens to sounds, for the host that wants to know: a class of events of the profiler that haptics have, too.
+#pragma once
+#include "hub/framework/profile/profiler.h"
+
+enum class AudioEvent : u32 {
+  output_stalled = 21,  // how often, bytes that wait
+  power_asked = 22,     // who, sequence, state before, state wanted
+  power_answered = 23,  // who, sequence, 0, status
+  play_asked = 24,      // who, request
+  play_answered = 25,   // who, request, 0, status
+  host_woke = 26,
+  amplifier_event = 27,  // who, its interrupts
+  amplifier_started = 28,
+  output_ended = 29,  // who, whether it is empty
+  waveforms = 30,     // who, their numbers
+  amplifier_has_no_clock = 31,
+  samples_moved = 34,
+};
+
+inline void trace(AudioEvent event, u32 who, u32 first = 0, u32 second = 0, u32 third = 0) {
+  constexpr u32 kProfiler = 11, kClass = 5;
+  if (Profiler* const profiler = HMX_profiler_get(kProfiler))
+    HMX_profile_event11(profiler, kClass, static_cast<u32>(event), who, first, second, third);
+}
