@@ -20,7 +20,8 @@ struct Stub {
 UnifiedPipeline& framebuffer() { return UnifiedPipeline::instance(); }
 GXV::UPPipe& pipe() { return framebuffer().pipe(); }
 GXV::PropMgr& properties() { return pipe().properties; }
-GXV::PanelCharge& charge() { return framebuffer().pipe().charge(); }
+GXV::PanelCharge& charge() { return pipe().charge(); }
+GXV::RunModes& run_modes() { return pipe().run_modes(); }
 GXV::PipeColour& colour() { return pipe().colour(); }
 GXV::GXVBlockManager& block_data() { return pipe().block_data; }
 GXV::UPBlock_Config& configuration() { return pipe().configuration(); }

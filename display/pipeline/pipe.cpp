@@ -238,8 +238,8 @@ bool UPPipe::read_boot_surface(u32* format, InOut<std::array<u64, 3>> addresses,
 }
 
 void UPPipe::get_largest_source(u32* width, u32* height) const {
-  if (width) *width = 576;
-  if (height) *height = 4096;
+  if (width) *width = kWidestSource;
+  if (height) *height = kHighestSource;
 }
 
 void UPPipe::swap_flush_stream(u32 frame_index, u64 due) {

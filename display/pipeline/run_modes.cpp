@@ -6,6 +6,7 @@
 #include "display/library/trace.h"
 #include "display/main/devices.h"
 #include "display/pipeline/unified_pipeline.h"
+#include "display/registry/publications.h"
 #include "kernel/threads/wait.h"
 
 namespace GXV {
@@ -199,7 +200,21 @@ GXVStatus RunModes::power_up_ctrl_cpu() {
 bool RunModes::init_m3_timing_params() {
   times_.are_valid = pipe_.read_node_u32_array("swmpr-t-nclks", {&times_.link, 1}) &&
                      pipe_.read_node_u32_array("frame-duration-nclks", {&times_.frame, 1});
-  return times_.are_valid;
+  if (!times_.are_valid) return false;
+  const auto shown = make<OSDictionary>();
+  shown->setObject("frame-duration-nclks", OSNumber::withNumber(times_.frame, 32));
+  shown->setObject("piodma-t-nclks", OSNumber::withNumber(times_.engine, 32));
+  shown->setObject("swmpr-t-nclks", OSNumber::withNumber(times_.link, 32));
+  publish_named_os_dictionary("M3TimingParameters", shown.get());
+  return true;
+}
+
+bool RunModes::fill_frame_periods(FrameTiming* timing) const {
+  constexpr u64 kSecond = 1'000'000'000;
+  if (!times_.are_valid) return false;
+  const u64 nanoseconds = _ksq_timer_ticks_to_us(times_.frame) * 1000;
+  if (timing) *timing = {(nanoseconds << 32) / kSecond, times_.frame, 0, 0, 0, 0};
+  return true;
 }
 
 GXVStatus RunModes::program_M3_SW_regs() {

@@ -5,6 +5,7 @@
 // The mode changes between two frames. All of it belongs to the framebuffer's gate.
 #pragma once
 #include "display/cpu/frame_controller.h"
+#include "display/protocol/host_figures.h"
 #include "display/registry/runtime_properties.h"
 #include "display/stream/commands.h"
 
@@ -20,6 +21,10 @@ class RunModes final : public PropertyOwner, CmdModeMailboxHandler::Listener, GX
   RunModes(UnifiedPipeline& framebuffer, PipeServices& pipe, UPBlock_SWMPR& panel_settings);
 
   bool is_normal() const { return is_normal_; }
+  bool is_not_normal() const { return !is_normal_; }
+  bool run_mode_change_pending() const { return is_changing_; }
+  GXVStatus ready_for_run_mode_change() { return change_gated(false) ? GXV_OK : GXV_NOT_READY; }
+  bool fill_frame_periods(FrameTiming* timing) const;  // false: the controller does not know them
 
   void choose();        // the host's driver is there: normal, if that is possible
   void did_power_on();  // back to what was chosen
