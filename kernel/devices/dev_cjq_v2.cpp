@@ -93,14 +93,16 @@ KSQ_status ControlBlock::start() {
   return KSQ_ST_OK;
 }
 
-// A core that keeps its state in `state` waits for interrupts with the leave to sleep; any other is powered down.
+// A core that keeps its state in `state` waits for interrupts with the leave to sleep; any other is powered down. A core
+// that forgets its state has no such leave in a mere wait, before which nothing was saved.
 void ControlBlock::suspend(u32 state) {
   const bool waits = _ksq_power_state_being_entered() == KSQ_POWER_NAP || _ksq_power_state_check(state) ||
                      (state == KSQ_POWER_SLEEP && _ksq_power_deep_idle_mode() == 2);
   if (!waits) {
     write_may_sleep(false);
     enable_core(false);
-  } else if (!may_sleep_) {
+  } else if (!may_sleep_ &&
+             (_ksq_arch_has_retention() || _ksq_power_get_platform_mode() != KSQ_PLATFORM_WAITS)) {
     write_may_sleep(true);
   }
 }

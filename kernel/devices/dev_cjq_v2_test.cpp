@@ -21,9 +21,11 @@ bool truncated;
 ControlBlock KSQ_dev_cjq;
 void (*_ksq_platform_wait_for_interrupt)();
 bool _ksq_arch_wait_for_interrupt_retention() { return false; }
+bool _ksq_arch_has_retention() { return true; }
 u32 _ksq_arch_get_core_type() { return core_type; }
 void _ksq_arch_configure_cpu() { ++configured; }
 u32 _ksq_power_state_being_entered() { return entered_state; }
+u32 _ksq_power_get_platform_mode() { return KSQ_PLATFORM_IDLE; }
 u32 _ksq_power_deep_idle_mode() { return deep_idle_mode; }
 bool _ksq_power_state_check(u32 state) { return state >= KSQ_POWER_NAP; }
 KSQ_status _ksq_exception_append_handler(KSQ_exception_handler, KSQ_exception_scope) { return KSQ_ST_OK; }

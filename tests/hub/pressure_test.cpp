@@ -123,7 +123,7 @@ TEST_F(Bap482, IsHeatedByAsManyLinesAsItsTrimAllows) {
 
 TEST_F(Bap482, HasItsLastSettingsInTheCrashLog) {
   constexpr u32 kSettings = 10, kSize = 32, kInterval = 16;
-  for (const u32 interval : {40'000, 160'000}) request(interval);
+  for (const u32 interval : {40'000, 20'000}) request(interval);
   const auto* const log = session.request_crash_log();
   ASSERT_TRUE(log);
   const auto section = std::ranges::find(log->other_sections, u32{'Pres'}, &host::CrashLog::Section::tag);
@@ -132,7 +132,7 @@ TEST_F(Bap482, HasItsLastSettingsInTheCrashLog) {
   std::vector<u32> intervals;
   for (u32 i = 0; i < kSettings; ++i)
     intervals.push_back(Reader(std::span(section->data).subspan(i * kSize + kInterval)).read<u32>());
-  EXPECT_EQ(std::ranges::count(intervals, 133'333u), 1) << "as the chip has it";
+  EXPECT_EQ(std::ranges::count(intervals, 16'666u), 1) << "as the chip has it";
 }
 
 TEST_F(Bap482, IsCorrectedByWhatTheFactoryFound) {

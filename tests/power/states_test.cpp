@@ -119,7 +119,7 @@ TEST(Idle, InEveryMode) {
   constexpr struct {
     u32 platform_mode, state;
     bool retention;
-  } cases[] = {{0, 16, true}, {0, 16, false}, {2, 16, true}, {4, 8, true}, {4, 8, false}};
+  } cases[] = {{0, 16, true}, {0, 16, false}, {2, 16, true}, {2, 16, false}, {4, 8, true}, {4, 8, false}};
   for (const auto& [platform_mode, state, retention] : cases) {
     SCOPED_TRACE(testing::Message() << "mode " << platform_mode << ", retention " << retention);
     Machine machine(retention);

@@ -30,7 +30,7 @@ IoStatus Bap482Family::configure(const Request& request) {
   note(request);
   if (state_ == kStopping) return pending_ = request, IoStatus::ok;
   if (state_ == kRunning) {
-    if (request.interval == current_.interval && watermark(request) == watermark(current_))
+    if (request.interval == current_.interval && watermark(request) == watermark(current_) && !is_silent())
       return announce(request), IoStatus::ok;
     drain();
     frames_.disarm();
@@ -42,6 +42,12 @@ IoStatus Bap482Family::configure(const Request& request) {
     }
   }
   return apply(request);
+}
+
+// Its pin no longer moves if nobody emptied its FIFO in time; then the next request starts it again.
+bool Bap482Family::is_silent() const {
+  constexpr u32 kPatience = 500'000;
+  return HMX_get_time() - heard_ > kPatience + 2 * u64{batch_period(current_)};
 }
 
 // A chip that does not answer is not waited for.
@@ -66,6 +72,7 @@ IoStatus Bap482Family::apply(const Request& request) {
       return HMX_failure(status);
     }
     state_ = kRunning;
+    heard_ = HMX_get_time();
   }
   announce(request);
   return IoStatus::ok;
@@ -109,6 +116,7 @@ IoStatus Bap482Family::getProperty(u32 key, Writer& out, Client client) {
 // Samples.
 
 bool Bap482Family::drain() {
+  heard_ = HMX_get_time();
   take_frames();
   return true;
 }
