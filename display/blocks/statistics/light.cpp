@@ -19,7 +19,6 @@ constexpr u32 kCoefficientOne = 256, kSumBits = 35;
 }  // namespace
 
 bool UPBlock_ALSS_v1::did_boot() {
-  worker_ = UPAsynchronousScheduler::create("gxv_alss", 4096, 16);
   pipe.block_data.add<&UPBlock_ALSS_v1::get_config, &UPBlock_ALSS_v1::set_config>(24, *this);
   control_ = stream.read<Control>().word;
   pipe.publish("ALSSRGBCoeffsPrecision", 8);
@@ -171,8 +170,9 @@ GXVStatus UPBlock_ALSS_v1::configure_callback(LightCallback callback, void* cont
     log_error("%s: no ALS callback function\n", __func__);
     return GXV_NOT_FOUND;
   }
-  callback_ = callback;
+  worker_ = UPAsynchronousScheduler::create("gxv_alss", 4096, 16);
   context_ = context;
+  callback_ = callback;
   return GXV_OK;
 }
 

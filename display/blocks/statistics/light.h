@@ -57,7 +57,7 @@ class UPBlock_ALSS_v1 final : public UPBlock {
   bool is_capturing_ = false;
   bool is_for_sensor_ = false;  // its service has chosen the windows
 
-  Ref<UPAsynchronousScheduler> worker_;
+  Ref<UPAsynchronousScheduler> worker_;  // with the callback
   LightCallback callback_ = nullptr;
   void* context_ = nullptr;
   std::array<Capture, kRecords> captures_{};  // each is the worker's while it is in use

@@ -1,0 +1,21 @@
+#include "display/colour/gamma_scale.h"
+
+#include <algorithm>
+
+#include "display/colour/transfer_functions.h"
+
+CurveLut make_srgb_gamma_lut(const GammaScaleState& state, const LutLayout& layout) {
+  const float ratio = static_cast<float>(state.numerator) / static_cast<float>(state.denominator);
+  const float most = 1 / state.factor;
+  const float scale = state.is_scaled ? std::min(std::max(ratio, 1.0f), most) : most;
+  return sample_curve_to_lut(srgb_with_toe(scale), layout);
+}
+
+DegammaTable build_degamma_table(float scale, bool is_linear) {
+  DegammaTable table;
+  for (u32 i = 0; i < table.size(); ++i) {
+    const double signal = i / 255.0;
+    table[i] = (is_linear ? signal : srgb_decode(signal)) * scale;
+  }
+  return table;
+}

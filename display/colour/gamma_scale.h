@@ -1,0 +1,16 @@
+// Gamma curves of a display whose brightness is scaled: sRGB for the part of the light that it has lost, and a plain power for
+// the rest.
+#pragma once
+#include "display/colour/curve_lut.h"
+
+struct GammaScaleState {
+  s32 numerator = 1, denominator = 1;  // how much brighter than usual
+  bool is_scaled = false;              // otherwise the ratio does not count
+  float factor = 1;                    // the brightest that there is
+};
+
+CurveLut make_srgb_gamma_lut(const GammaScaleState& state, const LutLayout& layout);
+
+// The light of each of 256 signals, times a scale; what statistics of signals are weighed with.
+using DegammaTable = std::array<double, 256>;
+DegammaTable build_degamma_table(float scale, bool is_linear);
