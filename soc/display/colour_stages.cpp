@@ -12,6 +12,7 @@ constexpr CurveKnot kEncoding[] = {{0, 0},         {128, 0x1p-11f}, {192, 0x1p-1
                                    {576, 0x1p-4f}, {640, 0x1p-3f},  {704, 0x1p-2f},  {768, 0x1p-1f},
                                    {832, 1}};
 constexpr CurveKnot kPanel[] = {{0, 0}, {256, 1}};
+constexpr CurveKnot kGains[] = {{0, 0}, {16, 16}};
 
 bool has(const Storage& registers, u64 control, u32 bit) { return registers.get(control) >> bit & 1; }
 }  // namespace
@@ -33,15 +34,35 @@ void ColourStages::read_colour_manager(const Storage& registers) {
 void ColourStages::read_white_point(const Storage& registers) {
   constexpr u64 kControl = 0x78004;
   if (has(registers, kControl, 1)) white_matrix_.emplace(registers, MatrixPlaces::from(0x78010), 18);
-  const auto apply = [&](u64 table, float place) {  // of 17 entries for each colour
-    constexpr CurveKnot kKnots[] = {{0, 0}, {16, 16}};
-    const Light gains = CurveTables(registers, table, kKnots, 0x1p19f)({place, place, place});
+  const auto apply = [&](const CurveTables& table, float place) {
+    const Light gains = table({place, place, place});
     for (u32 i = 0; i < 3; ++i) gains_[i] *= gains[i];
   };
-  const u64 temperature = registers.get(0x7804C);
-  if (has(registers, kControl, 3) && temperature & 1)
-    apply(0x78160, static_cast<float>(temperature >> 1) / 16);
-  if (has(registers, kControl, 4)) apply(0x78230, static_cast<float>(registers.get(0x7822C)) / 0x3FF * 16);
+  if (has(registers, kControl, 3)) {
+    constexpr float kPlace = 16;  // of the index, between two entries
+    const u64 whole = registers.get(0x7804C);
+    temperature_gains_ = {registers, 0x78160, kGains, 0x1p19f};
+    if (whole & 1)
+      apply(temperature_gains_, static_cast<float>(whole >> 1) / kPlace);
+    else
+      temperatures_.emplace(registers, 0x78050, 0x78094, 0x7A000, kPlace);
+  }
+  if (has(registers, kControl, 4))
+    apply({registers, 0x78230, kGains, 0x1p19f}, static_cast<float>(registers.get(0x7822C)) / 0x3FF * 16);
+  if (has(registers, kControl, 5))
+    for (u32 i = 0; i < 3; ++i)
+      uniformity_.emplace_back(registers, 0x782FC, 0x78340, 0x7A510 + 0x510 * i, 0x1p19f);
+}
+
+Light ColourStages::gains_at(u32 x, u32 y) const {
+  Light gains = gains_;
+  if (temperatures_) {
+    const float place = temperatures_->at(x, y);
+    const Light here = temperature_gains_({place, place, place});
+    for (u32 i = 0; i < 3; ++i) gains[i] *= here[i];
+  }
+  for (u32 i = 0; i < uniformity_.size(); ++i) gains[i] *= uniformity_[i].at(x, y);
+  return gains;
 }
 
 void ColourStages::read_panel_curves(const Storage& registers) {
@@ -69,18 +90,19 @@ void ColourStages::read_panel_curves(const Storage& registers) {
   }
 }
 
-u32 ColourStages::show(const Light& light, u32 polarities) const {
+u32 ColourStages::show(const Light& light, u32 x, u32 y) const {
   Light colour = light;
   if (matrix_) colour = (*matrix_)(colour);
   if (gamma_) colour = (*gamma_)(colour);
   if (signal_matrix_) colour = (*signal_matrix_)(colour);
   if (degamma_) colour = (*degamma_)(colour);
   if (white_matrix_) colour = (*white_matrix_)(colour);
-  for (u32 i = 0; i < 3; ++i) colour[i] *= gains_[i];
+  const Light gains = differs_by_place() ? gains_at(x, y) : gains_;
+  for (u32 i = 0; i < 3; ++i) colour[i] *= gains[i];
   if (encoding_) {
     colour = (*encoding_)(colour);
     const Light shown[] = {panel_[0](colour), panel_[1](colour)};
-    for (u32 i = 0; i < 3; ++i) colour[i] = shown[polarities >> i & 1][i];
+    for (u32 i = 0; i < 3; ++i) colour[i] = shown[polarities(x, y) >> i & 1][i];
   }
   u32 pixel = 0;
   for (const float value : colour)

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "soc/display/colour_registers.h"
+#include "soc/display/panel_grid.h"
 
 namespace soc {
 
@@ -13,10 +14,12 @@ class ColourStages {
   explicit ColourStages(const Storage& registers);
 
   u32 polarities(u32 x, u32 y) const { return pattern_[y % 8 * 8 + x % 8]; }  // a bit for each colour
-  u32 show(const Light& light, u32 polarities) const;                         // 0x00RRGGBB on the panel
+  bool differs_by_place() const { return temperatures_ || !uniformity_.empty(); }
+  u32 show(const Light& light, u32 x, u32 y) const;  // 0x00RRGGBB on the panel
 
  private:
   void read_colour_manager(const Storage& registers);
+  Light gains_at(u32 x, u32 y) const;
   void read_white_point(const Storage& registers);
   void read_panel_curves(const Storage& registers);
 
@@ -24,6 +27,9 @@ class ColourStages {
   std::optional<CurveTables> gamma_, degamma_;
   std::optional<MatrixStage> white_matrix_;
   Light gains_{1, 1, 1};  // by temperature and backlight
+  CurveTables temperature_gains_;
+  std::optional<PanelGrid> temperatures_;  // places in that table
+  std::vector<PanelGrid> uniformity_;      // gains of each colour
   std::optional<CurveTables> encoding_;
   CurveTables panel_[2];  // by polarity
   std::array<u32, 64> pattern_{};

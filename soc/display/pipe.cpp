@@ -83,8 +83,12 @@ void DisplayPipe::show(const Frame& frame) {
     for (u32 x = shown.left; x < shown.left + shown.width; ++x) {
       const Light& light = blended.at(x - processed.left, y - processed.top);
       const u32 here = colours.polarities(x, y);
-      if (light != before || here != polarities)  // neighbours are often the same
-        pixel = colours.show(before = light, polarities = here);
+      if (light != before || here != polarities ||
+          colours.differs_by_place()) {  // neighbours are often the same
+        pixel = colours.show(light, x, y);
+        before = light;
+        polarities = here;
+      }
       picture.at(x, y) = pixel;
     }
   updated_pixels = u64{shown.width} * shown.height;

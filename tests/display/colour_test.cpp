@@ -147,6 +147,41 @@ TEST_F(Colours, APanelIsCorrectedByItsTemperatureAndMadeDarker) {
   EXPECT_LT(difference(weakened(1)), kRounding);
 }
 
+TEST_F(Colours, PartsOfThePanelAreMadeAlike) {
+  constexpr u32 kUniformity = 19, kTemperatures = 1;
+  constexpr s32 kDegree = 1 << 16;
+  constexpr u32 kOne = 0x1'0000;
+  const auto grid = std::make_unique<UniformityRecord>();
+  *grid = {.version = 1, .is_enabled = 1};
+  const auto warmth = std::make_unique<TempComp2DRecord>();
+  *warmth = {
+      .version = 1, .parts = kHasTable | kHasTemperatures | kHasAxes, .range = {0, 64 * kDegree}, .count = 2};
+  warmth->entries[0] = {0, {kOne, kOne, kOne}};
+  warmth->entries[1] = {64 * kDegree, {kOne, kOne, 0}};
+  constexpr u32 kColumn = 24, kRow = 30;
+  for (u32 i = 0; i < UniformityRecord::kBounds; ++i) {
+    grid->columns[i] = warmth->columns[i] = kColumn * (i + 1);
+    grid->rows[i] = warmth->rows[i] = kRow * (i + 1);
+  }
+  for (u32 row = 0; row < UniformityRecord::kCells; ++row)
+    for (u32 column = 0; column < UniformityRecord::kCells; ++column) {
+      for (auto& plane : grid->grid) plane[row][column] = 1 << 28;
+      grid->grid[0][row][column] -= column << 23;  // the red light fades to the right
+      warmth->temperatures[row][column] = static_cast<s32>(2 * row) * kDegree;  // and the blue one downwards
+    }
+  EXPECT_EQ(driver.set_record(kUniformity, *grid), HostCode());
+  EXPECT_EQ(driver.set_record(kTemperatures, *warmth), HostCode());
+  for (const auto id :
+       {GXV::RuntimeProperty::uniformity2D, GXV::RuntimeProperty::enable2DTemperatureCorrection})
+    EXPECT_EQ(driver.link.call(host_calls::set_boolean, static_cast<u32>(id), true), HostCode());
+  const auto evened = [](const Colour& signal, u32 x, u32 y) {
+    const Colour light = each<decode>(signal);
+    const double column = static_cast<double>(x) / kColumn, row = static_cast<double>(y) / kRow;
+    return each<encode>({light[0] * (1 - column / 32), light[1], light[2] * (1 - row / 32)});
+  };
+  EXPECT_LT(difference(evened), 1);
+}
+
 TEST_F(Colours, ThePanelIsAsBrightAsTheHostWants) {
   constexpr u32 kLevel = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
   const auto brightness_at = [&](u32 nits) {
