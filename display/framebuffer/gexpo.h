@@ -71,9 +71,10 @@ class Gexpo {
   GXVStatus get_scaled_size(ScaledSize* size) const;  // as the display's clients see it
   bool get_refresh_timing(FrameTiming* timing, bool fixed_rate) const;
   GXVStatus get_client_value(u32* value) const;
+  void set_client_value(u32 value) { client_value_ = value; }
   bool setDisplayRefreshProperties();
-  bool writeDebugInfo(
-      u64 argument);  // the host gets the framebuffer's state with this argument. Waits for that
+  // The host gets the framebuffer's state, with this argument.
+  bool writeDebugInfo(u64 argument);
   void set_completion_value(u32 low, u32 high) { reports_.set_completion_value(low | u64{high} << 32); }
   GXVStatus set_default_framebuffer(Ref<GXV::Surface> surface);
   bool set_default_surface(const HostSurface* surface);

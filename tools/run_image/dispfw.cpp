@@ -8,6 +8,7 @@
 #include "tools/run_image/burn_in.h"
 #include "tools/run_image/colours.h"
 #include "tools/run_image/demonstration.h"
+#include "tools/run_image/first_picture.h"
 #include "tools/run_image/panel.h"
 #include "tools/run_image/pictures.h"
 
@@ -77,6 +78,7 @@ const Demonstration demonstration("dispfw", [](host::Machine& any) {
       classes.push_back({record["name"].text, std::to_string(record["count"].number),
                          std::to_string(record["totalAllocCount"].number)});
   std::cout << "objects now and ever:\n" << host::table(classes);
+  show_first_picture();
   show_pictures(machine);
   show_colours(machine);
   show_burn_in();

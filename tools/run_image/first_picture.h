@@ -1,0 +1,3 @@
+#pragma once
+
+void show_first_picture();  // the boot loader's, and how the host's driver takes over
