@@ -86,7 +86,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   friend class BicTransfers;
 
   // --- Start --------------------------------------------------------------------------------------------------------
-  bool has_tunables() const;
+  bool read_tunables();  // false: the hardware has none
   bool adopt_tables();
   void adopt_levels();
 
@@ -112,7 +112,6 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
 
   // --- Registers ----------------------------------------------------------------------------------------------------
   enum Dirty : u32 {
-    kAny = 1 << 0,
     kGains = 1 << 1,
     kTables = 1 << 2,
     kFormat = 1 << 3,

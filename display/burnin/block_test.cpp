@@ -150,6 +150,23 @@ TEST_F(BurnInBlockTest, AFrameThatChangesNothingWritesNothing) {
   for (const u32 offset : {kControl, 0x90140u, 0x9010Cu, 0x90818u}) EXPECT_EQ(reg(offset), 0x1234u);
 }
 
+TEST_F(BurnInBlockTest, TheHostMayForbidStatistics) {
+  frame();
+  EXPECT_EQ(reg(kControl), 2u);
+  block.set_statistics_allowed(false);
+  frame();
+  EXPECT_EQ(reg(kControl), 0u);
+  sleep_for(5'000'000);
+  frame();
+  settle();
+  bic_protocol::StatusReport status;
+  EXPECT_EQ(burn_in.report(bic_protocol::kStatus, status), HostCode());
+  EXPECT_EQ(status.frames, 0u);
+  block.set_statistics_allowed(true);
+  frame();
+  EXPECT_EQ(reg(kControl), 2u);
+}
+
 TEST_F(BurnInBlockTest, PowerBringsEverythingBack) {
   burn_in.bring_history({});
   show_for(120);

@@ -36,7 +36,7 @@ bool UPBlock_BICS_v4::take(u32 dirty) {
   return is_dirty;
 }
 
-bool UPBlock_BICS_v4::statistics_enabled() const { return Control{control_}.counts; }
+bool UPBlock_BICS_v4::statistics_enabled() const { return allows_statistics_ && Control{control_}.counts; }
 
 // A frame that changes nothing ends after the first lines.
 GXVStatus UPBlock_BICS_v4::program_frame(const SwapRequest& request, bool is_passthrough) {
@@ -45,7 +45,7 @@ GXVStatus UPBlock_BICS_v4::program_frame(const SwapRequest& request, bool is_pas
   if (!is_powered_) return GXV_OK;
   account_exposure();
   const bool compensates = is_enabled_ && current_ && current_->is_valid && !is_passthrough;
-  const bool counts = statistics_enabled() || dirty_ & kCaptures;
+  const bool counts = Control{control_}.counts || dirty_ & kCaptures;
   const u32 work =
       (compensates ? kForCompensation : 0) | (counts ? kForStatistics : 0) | kCaptures | kControl;
   if (!(dirty_ & work) && compensates == Control{control_}.compensates) return GXV_OK;
@@ -214,6 +214,9 @@ void UPBlock_BICS_v4::request_gains_update() {
 }
 
 void UPBlock_BICS_v4::set_statistics_allowed(bool allowed) {
+  if (allowed == allows_statistics_) return;
+  account_exposure();
+  accounted_until_ = 0;
   allows_statistics_ = allowed;
   dirty_ |= kControl;
 }

@@ -21,7 +21,7 @@ bool UPBlock_BICS_v4::did_boot() {
   control_ = stream.read<Control>().word;
   Control control{control_};
   control.counts = 0;
-  if (!has_tunables() || (control.compensates && !adopt_tables())) control.compensates = 0;
+  if (!read_tunables() || (control.compensates && !adopt_tables())) control.compensates = 0;
   if (control.compensates) adopt_levels();
   control_ = control.word;
   set_config(*params_);
@@ -29,17 +29,16 @@ bool UPBlock_BICS_v4::did_boot() {
   return true;
 }
 
-bool UPBlock_BICS_v4::has_tunables() const {
+bool UPBlock_BICS_v4::read_tunables() {
   constexpr u32 kNone = 0x20'0020, kNeutral = 0x20;
-  auto& tunables = const_cast<UPBlock_BICS_v4*>(this)->tunables_;
-  stream.read(TunablesC::offset, tunables[2]);
+  stream.read(TunablesC::offset, tunables_[2]);
   if (stream.read<Dimensions>().word != kNone) {
-    stream.read(TunablesA::offset, tunables[0]);
-    stream.read(TunablesB::offset, tunables[1]);
+    stream.read(TunablesA::offset, tunables_[0]);
+    stream.read(TunablesB::offset, tunables_[1]);
     return true;
   }
-  tunables[0].fill(kNeutral);
-  tunables[1].fill(kNeutral);
+  tunables_[0].fill(kNeutral);
+  tunables_[1].fill(kNeutral);
   log_error("GXV %s - disable BIC (no tunables)\n", "read_bic");
   return false;
 }

@@ -1,7 +1,9 @@
 // What the pipe starts with the host's help, when its driver is there, and what follows the display's brightness.
 #include "display/library/boot_arg.h"
 #include "display/library/log.h"
+#include "display/link/link.h"
 #include "display/pipeline/pipe.h"
+#include "display/protocol/driver_calls.h"
 #include "display/service/brightness.h"
 
 namespace GXV {
@@ -22,6 +24,7 @@ bool UPPipe::start_burn_in() {
   publish("bics_mode", option);
   publish("GXVBICSType", 1);
   burn_in_.set_config(bics_params(read_node("bics-param-set", 0)));
+  burn_in_.set_statistics_allowed(call_host(driver_calls::takes_burn_in_statistics));
   if (!burn_in_.set_processor(BICProcessor::create(option))) {
     log_error("GXV %s: Failed to allocate BIC processor\n", __func__);
     return false;

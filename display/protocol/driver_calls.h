@@ -35,6 +35,7 @@ inline constexpr Call<'D500', u32(u32 service, HostKey name, u32 function, u32 i
 inline constexpr Call<'D501', u32(u32 handle)> release_function;
 inline constexpr Call<'D502', HostCode(u32 handle, u64 argument, u64 input, u64 result)> call_function;
 
+inline constexpr Call<'D203', bool()> takes_burn_in_statistics;
 inline constexpr Call<'D204', u32()> screen_space;  // ScreenSpace, of the picture
 inline constexpr Call<'D575', HostCode(Out<u32> divisor)>
     scale_divisor;  // of the display's size for its clients

@@ -35,6 +35,8 @@ DisplayDriver::DisplayDriver(Session& session)
   link.answer(driver_calls::remove_figure, [this](const HostKey& key) { figures.erase(key.data()); });
   link.answer(driver_calls::property_changed, [this](u32 id, u32 value) { properties[id] = value; });
 
+  link.answer(driver_calls::takes_burn_in_statistics, [] { return true; });
+
   // Memory
   link.answer(driver_calls::allocate_buffer, [this](u32, u64 capacity, u32, u32) {
     const u32 handle = lent_.empty() ? 1 : lent_.rbegin()->first + 1;
