@@ -130,6 +130,7 @@ class UPPipe final : public PipeServices, PropertyOwner {
   PipeClocks clocks_{*this};
 
   Property<RuntimeProperty::enablePartialUpdate> updates_parts_{properties, true};
+  Property<RuntimeProperty::disableDisplayOptimize> forbidden_shortcuts_{properties, 0};  // of the scalers
   Property<RuntimeProperty::brightnessLevel> brightness_{properties, *this, 1 << 16};
 
   // A block is a member, and has its places in the orders in which all are started and programmed.

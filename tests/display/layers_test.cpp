@@ -176,6 +176,19 @@ TEST_F(Layers, AreScaled) {
   }
 }
 
+TEST_F(Layers, LookTheSameWhetherTheScalerIsAvoidedOrNot) {
+  constexpr u32 kDisableDisplayOptimize = 57, kAll = 15;
+  constexpr u64 kControl = 0x50004;
+  const host::Surface surface = driver.allocate(kWidth, kHeight);
+  for (u32 y = 0; y < kHeight; ++y)
+    for (u32 x = 0; x < kWidth; ++x) surface.pixel(x, y) = static_cast<u32>(random());
+  const soc::Picture before = show({{surface}});
+  EXPECT_EQ(machine.pipe.get(kControl) & 1, 1u);
+  EXPECT_EQ(driver.link.call(host_calls::set_uint32, kDisableDisplayOptimize, kAll), HostCode());
+  EXPECT_TRUE(before == show({{surface}}));
+  EXPECT_EQ(machine.pipe.get(kControl) & 1, 0u);
+}
+
 TEST_F(Layers, ColoursOfSrgbAreThoseOfThePanelsGamut) {
   const struct {
     u32 format;
@@ -266,6 +279,42 @@ TEST_F(Layers, OnlyWhatHasChangedIsUpdated) {
       EXPECT_EQ(machine.pipe.updated_pixels, u64{kWidth} * kHeight);
       surface = next;
     }
+  }
+}
+
+// Each frame programs only what has changed. After a power cycle all is programmed, and must look the same.
+TEST_F(Layers, DoNotDependOnWhatWasShownBefore) {
+  constexpr u32 kSide = 96;
+  std::vector<host::Surface> surfaces;
+  for (const Canvas& canvas : {Canvas{.format = 'BGRA'},
+                               {.format = 'BGRA', .colour_space = 0},
+                               {.format = 'BGRA', .tiling = SurfacePlane::kTwiddled},
+                               {.format = 'k62c', .colour_space = 0},
+                               {.format = 'RGhA', .transfer_function = 0},
+                               {.format = 'L565'},
+                               {.format = '420v'},
+                               {.format = 'xf44', .matrix = Canvas::kRec2020}}) {
+    Canvas sized = canvas;
+    sized.width = sized.height = kSide;
+    surfaces.push_back(paint(driver, sized, slope));
+  }
+  const auto random_layer = [&]() -> host::DisplayDriver::Layer {
+    const host::Surface& surface = surfaces[random() % surfaces.size()];
+    const bool is_twiddled = surface.description.planes[0].tiling == SurfacePlane::kTwiddled;
+    constexpr u32 kRotations[] = {0, 2, 4, 5, 1, 3};
+    const auto length = [&] { return kSide / 3 + static_cast<u32>(random()) % (2 * kSide); };
+    return {surface,
+            {},
+            {static_cast<s32>(random() % 150), static_cast<s32>(random() % 200), length(), length()},
+            kRotations[random() % (is_twiddled ? 6 : 4)]};
+  };
+  for (u32 i = 0; i < 40; ++i) {
+    const host::DisplayDriver::Layer below = random_layer(), above = random_layer(), none{.is_removed = true};
+    const std::vector<host::DisplayDriver::Layer> layers = {below, none, random() % 3 ? above : none};
+    const soc::Picture before = show(layers);
+    driver.switch_power(false);
+    driver.switch_power(true);
+    ASSERT_TRUE(before == show(layers)) << i;
   }
 }
 
