@@ -32,6 +32,9 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
   bool check_decompression_failure(bool clear);
   static bool max_planes(u32* planes);
   static void get_limits(u32* first, u32* second);
+  // Adds up what the record of a frame's statistics says of the layers, or begins anew.
+  static void accumulate_stats(std::span<const float, 129> record, float* first, float* second,
+                               bool accumulate);
 
   struct BootSurface {
     u32 format;

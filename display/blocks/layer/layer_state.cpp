@@ -1,4 +1,6 @@
 // What a layer pipe's hardware says of itself.
+#include <numeric>
+
 #include "display/blocks/layer/layer_pipe.h"
 #include "display/blocks/layer/register_map.h"
 
@@ -31,6 +33,15 @@ bool UPBlock_GenPipe_v2::max_planes(u32* planes) {
 void UPBlock_GenPipe_v2::get_limits(u32* first, u32* second) {
   *first = 15;
   *second = 3;
+}
+
+void UPBlock_GenPipe_v2::accumulate_stats(std::span<const float, 129> record, float* first, float* second,
+                                          bool accumulate) {
+  const auto sum = [](std::span<const float> figures) {
+    return std::accumulate(figures.begin(), figures.end(), 0.0f);
+  };
+  *first = (accumulate ? *first : 0) + sum(record.last<4>());
+  *second = (accumulate ? *second : 0) + sum(record.subspan<121, 4>());
 }
 
 bool UPBlock_GenPipe_v2::read_boot_surface(BootSurface* surface) const {
