@@ -10,7 +10,8 @@ float shown_nits;
 
 struct BrightnessScale : testing::Test {
   NativePipe pipe;
-  GXV::WPMatrixHandler white{pipe};
+  bool is_noticed = false;
+  GXV::WPMatrixHandler white{pipe, is_noticed};
   GXV::BrightnessCorrectionFactor correction{pipe, white};
   BacklightCompensator backlight{pipe};
   GXV::BrightnessScale scale{pipe, correction, backlight, [](float nits) { shown_nits = nits; }};

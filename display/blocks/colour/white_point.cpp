@@ -75,7 +75,7 @@ void UPBlock_WPC_UC::read_back_uniformity() {
 
 void UPBlock_WPC_UC::will_power_off() {
   for (Changes* const each : {&temperature_, &temperatures_, &backlight_, &uniformity_}) each->forget();
-  needs_size_ = needs_matrix_ = true;
+  needs_size_ = needs_matrix_ = settings_changed = true;
   has_float_matrix_ = false;
   mode_ = TemperatureMode::none;
   last_control_ = kUnknown;
@@ -98,7 +98,8 @@ UPBlock_WPC_UC::Control UPBlock_WPC_UC::compute_control() const {
 }
 
 GXVStatus UPBlock_WPC_UC::program_frame(const SwapRequest&, bool is_passthrough) {
-  const Control control = is_passthrough ? Control{} : compute_control();
+  if (std::exchange(settings_changed, false)) wanted_.word = compute_control().word;
+  const Control control = is_passthrough ? Control{} : wanted_;
   if (std::exchange(last_control_, control.word) != control.word) stream.write(control);
   if (!control.enabled) return GXV_OK;
   if (std::exchange(needs_full_program, false)) stream.write(Hold{held});
@@ -171,6 +172,7 @@ void UPBlock_WPC_UC::program_uniformity() {
   if (grid.size > kCells) {
     log_error("GXV Uniformity compensator: Grid size mismatch (%d < %d)\n", kCells, grid.size);
     panel_.uniformity.set_enabled(false);
+    settings_changed = true;
     return;
   }
   const u32 distance = grid.values[1] - grid.values[0];
@@ -188,14 +190,10 @@ void UPBlock_WPC_UC::program_uniformity() {
   }
 }
 
+// A change is one of the whole panel, and what differs by place has to begin at its upper end.
 bool UPBlock_WPC_UC::is_ready(ActiveRegion&) {
-  const Control control = compute_control();
-  if (control.word != last_control_) return false;
-  if (!control.enabled) return true;
-  const bool needs_backlight = backlight_.has_other_table || backlight_.has_other_value;
-  return !needs_size_ && !(control.converts && (needs_matrix_ || matrix_.has_changed())) &&
-         !(control.by_backlight && needs_backlight) && !control.by_place &&
-         temperature_mode() != TemperatureMode::parts;
+  return !settings_changed && last_control_ == wanted_.word &&
+         !(wanted_.enabled && (wanted_.by_place || mode_ == TemperatureMode::parts));
 }
 
 u32 UPBlock_WPC_UC::read_status() { return stream.read<Status>().word; }

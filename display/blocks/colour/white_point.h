@@ -44,12 +44,13 @@ class UPBlock_WPC_UC final : public UPBlock {
 
   // What of a compensator the hardware does not have yet.
   struct Changes : CompensatorClient {
-    explicit Changes(PipeServices& pipe) : pipe(pipe) {}
+    Changes(PipeServices& pipe, bool& is_noticed) : pipe(pipe), is_noticed(is_noticed) {}
     void reconfigure() override { has_other_table = true, refresh(); }
-    void refresh() override { has_other_value = true, pipe.request_kpe(); }
+    void refresh() override { has_other_value = is_noticed = true, pipe.request_kpe(); }
     void forget() { has_other_table = has_other_value = true; }
 
     PipeServices& pipe;
+    bool& is_noticed;
     bool has_other_table = true, has_other_value = true;
   };
 
@@ -64,12 +65,14 @@ class UPBlock_WPC_UC final : public UPBlock {
   s32 temperature_place(s32 temperature) const;  // in the hardware's table
 
   PanelCompensation& panel_;
-  WPMatrixHandler matrix_{pipe};
-  Changes temperature_{pipe}, temperatures_{pipe}, backlight_{pipe}, uniformity_{pipe};
+  WPMatrixHandler matrix_{pipe, settings_changed};
+  Changes temperature_{pipe, settings_changed}, temperatures_{pipe, settings_changed};
+  Changes backlight_{pipe, settings_changed}, uniformity_{pipe, settings_changed};
   GainSampler temperature_sampler_{4 << 16}, backlight_sampler_;
   ColourMatrix::Words matrix_words_{};
   std::array<double, 9> float_matrix_{};
   TemperatureMode mode_ = TemperatureMode::none;
+  Control wanted_;  // as long as nothing changes
   u32 last_control_ = kUnknown;
   bool needs_size_ = true, needs_matrix_ = true, has_float_matrix_ = false;
   bool uses_boot_grid_ = false;  // of temperatures, which the boot loader has set up

@@ -15,7 +15,7 @@ void WPMatrixHandler::register_matrix_handler(MatrixHandler& handler) {
 }
 
 void WPMatrixHandler::changed() {
-  has_changed_ = true;
+  has_changed_ = is_noticed_ = true;
   pipe_.request_kpe();
 }
 

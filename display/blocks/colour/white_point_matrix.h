@@ -9,7 +9,8 @@ namespace GXV {
 
 class WPMatrixHandler final : MatrixHandler::Listener {
  public:
-  explicit WPMatrixHandler(PipeServices& pipe) : pipe_(pipe) {}
+  // `is_noticed` becomes true with every change.
+  WPMatrixHandler(PipeServices& pipe, bool& is_noticed) : pipe_(pipe), is_noticed_(is_noticed) {}
 
   void register_matrix_handler(MatrixHandler& handler);  // of index 0 or 1
   void set_scale(const u32* scale) { scale_ = scale; }   // 16.16, all colours alike
@@ -33,6 +34,7 @@ class WPMatrixHandler final : MatrixHandler::Listener {
   void measure_white();
 
   PipeServices& pipe_;
+  bool& is_noticed_;
   const MatrixHandler *primary_ = nullptr, *white_ = nullptr;
   const u32* scale_ = nullptr;
   const DisplayColorState* reference_ = nullptr;
