@@ -38,14 +38,6 @@ bool UnifiedPipeline::update_display_temperature() {
 }
 
 bool UnifiedPipeline::set_timing_enabled(bool on) { return has_timings_ && pipe_.set_timing_enabled(on); }
-// The display's controller only takes frames that have been written for it.
-void UnifiedPipeline::repeat_frame() {
-  if (!has_timings_) return;
-  if (pipe_.run_modes().is_normal())
-    request_kpe();
-  else
-    pipe_.swap_flush_stream(current_frame_);
-}
 
 GXVStatus UnifiedPipeline::getProp(u32 id, u32* value) const {
   return pipe_.properties.read(id, value) ? GXV_OK : GXV_INVALID;

@@ -31,7 +31,6 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   bool update_display_temperature();  // from the host's power unit. False: it has none
   void publishIdleCachingMethod(u32 method) { setPropertyU32("IdleCachingMethod", method); }
   bool set_timing_enabled(bool on);  // of the panel. False: it was so, or has no power
-  void repeat_frame();
   bool aot_enabled() const override;  // frames have times, and the core sleeps between them
   void end_pacing();
   GXVStatus request_backlight_modulation(u32 on);
