@@ -1,8 +1,15 @@
 #include "hub/audio/drivers/windows.h"
 
+#include "hub/audio/drivers/register_log.h"
 #include "kernel/devices/device.h"
 
+// What all sounds depend on; the audio processor's many registers would leave no room for it.
+static bool is_logged(AudioWindow window) {
+  return window == AudioWindow::power_manager || window == AudioWindow::serial_audio;
+}
+
 IoStatus map_audio_windows() {
+  start_register_log();
   for (RegisterWindow& window : audio_windows)
     if (KSQ_dev_map_registers(&window) != KSQ_ST_OK) return IoStatus::device_error;
   return IoStatus::ok;
@@ -12,13 +19,21 @@ u32 read_word(AudioWindow window, u32 offset) { return read_register32(window_of
 
 void change_bits(AudioWindow window, u32 offset, u32 mask, u32 bits) {
   const u64 address = window_of(window).base + offset;
-  write_register32(address, (read_register32(address) & ~mask) | bits);
+  const u32 word = (read_register32(address) & ~mask) | bits;
+  write_register32(address, word);
+  if (is_logged(window)) log_register(RegisterLogEntry::write, address, {word});
 }
 
 IoStatus wait_for_bits(AudioWindow window, u32 offset, u32 mask, u32 bits) {
   constexpr int kMostReads = 100;
   const u64 address = window_of(window).base + offset;
-  for (int i = 0; i < kMostReads; ++i)
-    if ((read_register32(address) & mask) == bits) return IoStatus::ok;
-  return IoStatus::timed_out;
+  bool holds = false;
+  u32 word = 0;
+  for (int i = 0; i < kMostReads && !holds; ++i) {
+    word = read_register32(address);
+    holds = (word & mask) == bits;
+  }
+  if (is_logged(window))
+    log_register(holds ? RegisterLogEntry::poll : RegisterLogEntry::failed_poll, address, {mask, bits, word});
+  return holds ? IoStatus::ok : IoStatus::timed_out;
 }

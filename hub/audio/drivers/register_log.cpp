@@ -1,0 +1,33 @@
+#include "hub/audio/drivers/register_log.h"
+
+#include <cstring>
+
+#include "hub/framework/crash_log.h"
+#include "hub/framework/time.h"
+#include "kernel/memory/vm.h"
+
+namespace {
+constexpr u32 kEntries = 20;
+constinit RegisterLogEntry entries[kEntries] = {};
+constinit u32 next = 0;
+
+u32 write_entries(void*, u8* output, u32 room) {
+  if (room < sizeof entries) return _ksq_crashlog_truncated(), 0;
+  for (u32 i = 0; i < kEntries; ++i, output += sizeof entries[0])
+    std::memcpy(output, &entries[(next + i) % kEntries], sizeof entries[0]);
+  return sizeof entries;
+}
+}  // namespace
+
+void start_register_log() { HMX_crashlog('AReg', write_entries, nullptr); }
+
+void log_register(RegisterLogEntry::Kind kind, u64 address, std::initializer_list<u32> values) {
+  RegisterLogEntry entry{.kind = kind,
+                         .count = static_cast<u16>(values.size()),
+                         .address = KSQ_vm_virt_to_phys(reinterpret_cast<const void*>(address)),
+                         .time = HMX_get_time(),
+                         .values = {}};
+  std::memcpy(entry.values, values.begin(), values.size() * sizeof(u32));
+  entries[next] = entry;
+  next = (next + 1) % kEntries;
+}
