@@ -81,6 +81,7 @@ bool UPPipe::did_boot(std::string_view panel) {
   block_data.in_gate = [](const GXVBlockManager::Action& action) {
     return UnifiedPipeline::instance().workloop.runAction(action);
   };
+  faults_.did_boot();
   if (gxv_boot_arg("gxv_force_crcs", 0))
     for (UPBlock* const block : blocks_) block->hold(true);
   if (!for_all_blocks("did_boot", &UPBlock::did_boot)) return false;
@@ -261,10 +262,12 @@ bool UPPipe::int_filter() {
 
 void UPPipe::int_handler() {
   const InterruptStatus status{__atomic_exchange_n(&pending_interrupts_, 0, __ATOMIC_SEQ_CST)};
+  faults_.handle(status.word);
   for (UPBlock* const block : blocks_) {
     if (status.frame_started) block->frame_done(frame_index_);
     if (status.word & block->int_mask()) block->int_handler(status.word, frame_index_);
   }
+  if (status.frame_started) config_.trace_interrupt();
   if (status.frame_done && is_idle() && !run_modes_.is_normal()) framebuffer_.frame_done_gated(frame_index_);
 }
 

@@ -22,6 +22,7 @@
 #include "display/pipeline/clocks.h"
 #include "display/pipeline/colour.h"
 #include "display/pipeline/colour_accuracy.h"
+#include "display/pipeline/faults.h"
 #include "display/pipeline/run_modes.h"
 #include "display/protocol/call.h"
 #include "display/service/accuracy_memory.h"
@@ -138,6 +139,7 @@ class UPPipe final : public PipeServices, PropertyOwner {
   UPBlock_Config config_{*this};
   UPBlock_VFTG_v1 timing_{*this};
   UPBlock_GenPipe_v2 planes_[kPlanes]{{*this, 0}, {*this, 1}};
+  PipeFaults faults_{*this, planes_};
   UPBlock_Blend_v1 blend_{*this};
   UPBlock_PRC_v2 prc_{*this};
   UPBlock_ColorManager colour_manager_{*this, prc_};

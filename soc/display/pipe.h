@@ -38,6 +38,8 @@ class DisplayPipe : public Storage {
   Oled panel;
   FrameController controller{chip_, *this, [this](u64 offset, u32 value) { write(offset, 4, value); }};
 
+  void raise(u32 interrupts);  // also those of faults, which it has none of by itself
+
  private:
   static constexpr u64 kRegisters = map::kDisplayPipeSize / 2;  // then they come again
 
@@ -56,7 +58,6 @@ class DisplayPipe : public Storage {
   Frame frame() const;
   void show(const Frame& frame);
   void give_to_panel();
-  void raise(u32 interrupts);
   void update_line();
 
   const BurnInUnit burn_in_{*this, chip_.core};

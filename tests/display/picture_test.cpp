@@ -209,4 +209,28 @@ TEST_F(Showing, ABrokenRecordStopsTheImage) {
 TEST_F(Showing, AnUnknownCallStopsTheImage) {
   EXPECT_NE(reason_to_stop('A044', 0).find("link_rpc_lookup callback not found: 'A044'"), std::string::npos);
 }
+
+// For whoever brings the display up, a frame that comes too late is the end; boot arguments make it a line in the log.
+TEST(Faults, OfThePipeStopTheImageOrAreLogged) {
+  constexpr u32 kUnderrun = 1 << 3;
+  constexpr std::string_view kText = "GXV: display underrun [frame:5] [line:77]";
+  for (const bool is_logged : {false, true}) {
+    host::DisplayMachine machine;
+    if (is_logged) machine.session.image.patches().set('bArg', "disable_display_underrun_panic=1");
+    machine.session.boot();
+    machine.driver.connect();
+    machine.pipe.set(0x46034, 5 << 16 | 77);
+    machine.pipe.raise(kUnderrun);
+    const auto run = [&] { machine.session.run_for(20 * soc::kMillisecond); };
+    if (is_logged) {
+      run();
+      EXPECT_TRUE(std::ranges::any_of(machine.session.syslog.lines, [&](const host::LogLine& line) {
+        return line.text.find(kText) != std::string::npos;
+      }));
+      EXPECT_EQ(machine.driver.figures["underrun"], 1u);
+    } else {
+      EXPECT_THROW(run(), host::ImageStopped);
+    }
+  }
+}
 }  // namespace

@@ -1,0 +1,36 @@
+// What the pipe reports as gone wrong: frames that come too late for the panel, and data that it could not get or expand.
+// While the display is brought up such a fault stops the image; boot arguments choose.
+#pragma once
+#include <array>
+
+#include "display/blocks/layer/layer_pipe.h"
+
+namespace GXV {
+
+class PipeFaults {
+ public:
+  using Planes = UPBlock_GenPipe_v2 (&)[LayerCrossbar::kPlanes];
+
+  static constexpr u32 kUnderrun = 1 << 3, kOverflow = 1 << 11, kReadError = 1 << 30, kWriteError = 1u << 31;
+
+  PipeFaults(PipeServices& pipe, Planes planes) : pipe_(pipe), planes_(planes) {}
+
+  void did_boot();
+  void handle(u32 interrupts);
+  bool stops_at_decompression_failures() const {
+    return decompression_action_ == kStop;
+  }  // the controller, too
+
+ private:
+  enum Action : u32 { kIgnore = 0, kLog = 1, kStop = 2 };
+
+  bool has_failed(u32 plane, bool only_looks);
+  void report_underrun(u32 interrupts);
+  void check_gp_decompression();
+
+  PipeServices& pipe_;
+  Planes planes_;
+  u32 action_ = kStop, decompression_action_ = kIgnore;
+};
+
+}  // namespace GXV
