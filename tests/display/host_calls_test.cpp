@@ -175,7 +175,10 @@ TEST_F(HostCalls, SignalAndDropWaitingSwaps) {
 TEST_F(HostCalls, ComeInAnyOrder) {
   // They belong to something that the firmware has asked for, and to the host's sleep.
   constexpr u32 kLeftOut[] = {'A300', 'A500'};
+  driver.registry.node["swmpr-t-nclks"] = {12'000};  // so that the display's controller can run the frames
+  driver.registry.node["frame-duration-nclks"] = {400'000};
   for (u32 i = 0; i < 3000; ++i) {
+    if (i % 8 == 0) driver.show({}, i);
     const HostCall& next = kCalls[random() % std::size(kCalls)];
     if (std::ranges::count(kLeftOut, next.selector)) continue;
     std::vector<u8> input(next.input);
