@@ -72,6 +72,7 @@ bool is_good(const HostMemory& memory, const char* what) {
 }  // namespace
 
 Ref<MemoryDescriptor> MemoryDescriptor::withAddressRange(u64 address, u64 length, u32 options) {
+  if (!link_calls_allowed) return nullptr;
   const HostMemory memory =
       call_host(driver_calls::with_address_range, address, length, kReadWrite, options, 0);
   if (!is_good(memory, "withAddressRange")) return nullptr;
@@ -87,6 +88,7 @@ Ref<MemoryDescriptor> MemoryDescriptor::map_physical(u64 address, u64 length, u3
 }
 
 Ref<BufferDescriptor> BufferDescriptor::withOptions(u32 options, u64 capacity, u32 alignment) {
+  if (!link_calls_allowed) return nullptr;
   const HostBuffer buffer = call_host(driver_calls::allocate_buffer, options, capacity, alignment, 0);
   if (!is_good(buffer.memory, "allocate_buffer")) return nullptr;
   return make<BufferDescriptor>(buffer.memory.address, buffer.memory.length, options, buffer.memory.handle);

@@ -42,7 +42,7 @@ constexpr u32 kReadWrite = 3;
 
 class MemoryDescriptor : public RefCounted {
  public:
-  // Null if the host refuses.
+  // Null if the host refuses, or has no driver for the display yet.
   static Ref<MemoryDescriptor> withAddressRange(u64 address, u64 length, u32 options = kReadWrite);
   static Ref<MemoryDescriptor> map_physical(u64 address, u64 length,
                                             u32 options);  // a refusal stops the image
@@ -68,7 +68,7 @@ class MemoryDescriptor : public RefCounted {
 class BufferDescriptor : public MemoryDescriptor {
  public:
   static Ref<BufferDescriptor> withOptions(u32 options, u64 capacity,
-                                           u32 alignment);  // null if the host refuses
+                                           u32 alignment);  // null: the same
 
   using MemoryDescriptor::MemoryDescriptor;
   u32 type_tag() const override { return 'BUFD'; }

@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "host/display/machine.h"
 
 namespace {
@@ -100,5 +102,20 @@ TEST_F(Booting, IsRefusedWhatMakesNoSense) {
     std::byte resources[56] = {};
   } too_short;
   EXPECT_EQ(loader.request(kBootSetResources, too_short), IoStatus::bad_argument);
+}
+
+// Records of any length with anything in them; most of their words are small.
+TEST_F(Booting, SurvivesNonsense) {
+  std::mt19937 random(6);
+  for (u32 i = 0; i < 1000; ++i) {
+    const auto type = static_cast<BootRequestType>(random() % (kBootRequests + 1));
+    if (type == kBootWaitForSwap) continue;  // nobody would end the wait
+    std::vector<u32> words(random() % 80);
+    for (u32& word : words) word = random() % 8 ? random() % 4 : static_cast<u32>(random());
+    loader.send(type, std::as_bytes(std::span(words)));
+  }
+  loader.request(kBootSetPower, BootPower{true});
+  EXPECT_EQ(loader.request(kBootSetSurface, loader.describe(picture(kWidth, kHeight, 0xFFFFFF))),
+            IoStatus::ok);
 }
 }  // namespace
