@@ -60,7 +60,7 @@ TEST_P(Inertial, TellsWhatTheWristDoes) {
   EXPECT_LT(largest_error(accelerometer, [](const Wrist::Feeling& felt) { return felt.acceleration; }),
             0.002);
   EXPECT_LT(largest_error(gyroscope, [](const Wrist::Feeling& felt) { return kDegrees * felt.rotation; }),
-            0.1);
+            0.11);  // a step of the chip's along each axis
 }
 
 // The chip runs as fast as the more demanding of its two sensors needs. Each of the other's samples is still one that
