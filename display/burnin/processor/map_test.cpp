@@ -131,7 +131,9 @@ TEST(BicMap, ADamagedRunIsRefusedAndReadsNothingElse) {
     for (u8& byte : noise) byte = static_cast<u8>(random());
     refused += !bic_map_decode_run({}, 1u << 28, noise, run);
     for (const u32 value : run)
-      if (!refused) EXPECT_LT(value, 1024u);
+      if (!refused) {
+        EXPECT_LT(value, 1024u);
+      }
   }
   EXPECT_GT(refused, 900u);
 }
