@@ -114,7 +114,7 @@ TEST_F(Booting, SurvivesNonsense) {
     for (u32& word : words) word = random() % 8 ? random() % 4 : static_cast<u32>(random());
     loader.send(type, std::as_bytes(std::span(words)));
   }
-  loader.request(kBootSetPower, BootPower{true});
+  ignore(loader.request(kBootSetPower, BootPower{true}));  // unless the nonsense has done it
   EXPECT_EQ(loader.request(kBootSetSurface, loader.describe(picture(kWidth, kHeight, 0xFFFFFF))),
             IoStatus::ok);
 }

@@ -118,10 +118,8 @@ TEST_F(RangingTest, EachKindHasItsRoom) {
     for (u16 i = 0; i < jobs; ++i) EXPECT_EQ(ranging.request(++ticket, kind), IoStatus::ok) << ticket;
     EXPECT_EQ(ranging.request(99, kind), status);
   }
-  for (const auto& [kind, jobs, status] : cases) {
+  for (const u16 last = ticket; ticket > last - std::size(cases); --ticket)
     EXPECT_EQ(ranging.cancel(ticket), IoStatus::ok);
-    ticket = static_cast<u16>(ticket - 1);
-  }
 }
 
 // Commands that the reset takes out of the queue are never answered. Sessions must end all the same.

@@ -122,7 +122,7 @@ GXVStatus HostAssistedBicProcessor::update_worker(const Command& command) {
 
 BicResult HostAssistedBicProcessor::gain_worker(const Command& command) {
   const auto request = std::make_unique<BicHostRequest>();
-  const auto reply = std::make_unique<BicHostReply>();
+  std::unique_ptr<const BicHostReply> reply;
   request->has_no_regions = !call_host(driver_calls::burn_in_has_regions);
   u32 size = 0;
   std::array<u32, 3> offsets;
@@ -138,7 +138,8 @@ BicResult HostAssistedBicProcessor::gain_worker(const Command& command) {
   const GXVStatus status = with_buffer(gains, [&](u64 buffer, bool has_none) {
     request->buffer = buffer;
     request->has_no_buffer = has_none;
-    *reply = call_host(driver_calls::burn_in_gains, *request);
+    reply.reset(
+        new BicHostReply(call_host(driver_calls::burn_in_gains, *request)));  // made there: it is large
     return +reply->status;
   });
   if (status != GXV_OK) return {status};

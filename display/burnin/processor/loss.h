@@ -1,6 +1,5 @@
 // What a subpixel's history has cost it, and what makes up for it.
 #pragma once
-#include <array>
 #include <vector>
 
 #include "display/burnin/parameters.h"
@@ -29,5 +28,6 @@ class BicGainSteps {
 
   std::vector<u32> starts_;  // first history of each sample, and what lies above all
   u32 shift_;
-  std::array<u16, 1 << kNearBits> near_;  // a sample at or before the history's, by its first bits
+  std::vector<u16> near_ =
+      std::vector<u16>(1 << kNearBits);  // a sample at or before the history's, by its first bits
 };

@@ -1,6 +1,7 @@
 // needs: display/burnin/processor/map_encoder.cpp display/burnin/processor/map_decoder.cpp
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
 #include <string>
 #include <vector>
@@ -129,11 +130,10 @@ TEST(BicMap, ADamagedRunIsRefusedAndReadsNothingElse) {
   for (int i = 0; i < 1000; ++i) {
     std::vector<u8> noise(random() % 200);
     for (u8& byte : noise) byte = static_cast<u8>(random());
-    refused += !bic_map_decode_run({}, 1u << 28, noise, run);
-    for (const u32 value : run)
-      if (!refused) {
-        EXPECT_LT(value, 1024u);
-      }
+    if (!bic_map_decode_run({}, 1u << 28, noise, run))
+      ++refused;
+    else
+      EXPECT_LT(std::ranges::max(run), 1024u);
   }
   EXPECT_GT(refused, 900u);
 }

@@ -1,7 +1,8 @@
 #include "display/burnin/processor/samples.h"
 
-#include <array>
+#include <algorithm>
 #include <bit>
+#include <vector>
 
 BicSamples::Range BicSamples::range() const {
   Range range{~0u, 0};
@@ -12,11 +13,12 @@ BicSamples::Range BicSamples::range() const {
 // Each walk counts how many lie in each part of the range, and leaves the part that has the value.
 u32 bic_median_search(const BicSamples& samples, BicSamples::Range range, u64 target) {
   constexpr u32 kPartBits = 10;
+  std::vector<u32> counts(1 << kPartBits);
   auto [low, high] = range;
   while (low < high) {
     const u32 bits = static_cast<u32>(std::bit_width(high - low));
     const u32 shift = bits > kPartBits ? bits - kPartBits : 0;
-    std::array<u32, 1 << kPartBits> counts{};
+    std::ranges::fill(counts, 0);
     samples.for_each([&, low = low, high = high](u32 value) {
       if (value >= low && value <= high) ++counts[(value - low) >> shift];
     });
