@@ -102,8 +102,8 @@ class PanelLink {
 
   IoStatus commit_queue();
   IoStatus switch_queue(bool enable);
-  template <typename Choose, typename Command>
-  IoStatus run_queue(Choose choose, Command command, bool& is_done, const char* what);
+  template <typename Choose, typename Command, typename GiveUp>
+  IoStatus run_queue(Choose choose, Command command, bool& is_done, GiveUp give_up);
   void check_queue(bool is_on) const;
   u64 queue_events() const;  // how far these registers have moved
 

@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <cstring>
 
-#include "display/av/base/log.h"
 #include "display/dsi/guards.h"
 #include "display/dsi/poll.h"
+#include "display/dsi/report.h"
 
 IoStatus PanelLink::sendShortCommand(u8 type, u8 first, u8 second) {
   const Transaction transaction(*this);
@@ -14,15 +14,6 @@ IoStatus PanelLink::sendLongCommand(u8 type, std::span<const u8> data) {
   const Transaction transaction(*this);
   return workloop_->runAction([&] { return send_long(type, data); });
 }
-
-namespace {
-IoStatus report(const char* operation, IoStatus status, const char* function = __builtin_FUNCTION()) {
-  if (status != IoStatus::ok)
-    AV_LOG_FOR(AVClass::controller, kAvFailures, function, "%s error = 0x%x", operation,
-               static_cast<u32>(status));
-  return status;
-}
-}  // namespace
 
 void PanelLink::put(u32 offset, u32 value) {
   if (!uses_queue_) return write_host(offset, value);

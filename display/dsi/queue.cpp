@@ -1,11 +1,13 @@
 // The queue can write the controller's registers instead of this core, in step with the pictures.
 #include <cstdio>
 
-#include "display/av/base/log.h"
 #include "display/dsi/guards.h"
 #include "display/dsi/poll.h"
+#include "display/dsi/report.h"
 
 namespace {
+constexpr int kPatienceSeconds = kHardwarePatience / 1'000'000;
+
 [[noreturn, gnu::format(printf, 1, 2)]] void stop(const char* format, ...) {
   char complaint[128];
   std::va_list arguments;
@@ -34,16 +36,20 @@ IoStatus PanelLink::switch_queue(bool enable) {
   const Use use(*this);
   if (!configuration_.has_queue) {
     AV_LOG_FOR(AVClass::controller, kAvFailures, __func__, "SWMPR not supported");
-    return IoStatus::unsupported;
+    return report("enable SWMPR", IoStatus::unsupported);
   }
   const bool is_on = read<DsiQueueEnable>(hardware_.queue).word;
   if (is_on == enable)
-    stop("%s SWMPR when is already %s", enable ? "Enabling" : "Disabling", enable ? "enabled" : "disabled");
+    ZLKPanic(enable ? "Enabling SWMPR when is already enabled" : "Disabling SWMPR when is already disabled");
   IoStatus status = IoStatus::ok;
   if (enable) {
     write(hardware_.queue, DsiQueueEnable{1});
   } else {
-    status = run_queue([](auto& events) { events.left = true; }, DsiQueueLeave{1}, has_left_, "DMM Exit");
+    const auto give_up = [](u32 events) {
+      stop("Timing out on DMM Exit. Waited %d s. kSWMPR_INTERRUPT:0x%x", kPatienceSeconds, events);
+    };
+    status = report("isDMMExited", run_queue([](auto& events) { events.left = true; }, DsiQueueLeave{1},
+                                             has_left_, give_up));
     write(hardware_.queue, DsiQueueEnable{0});
     read<DsiQueueEnable>(hardware_.queue);
   }
@@ -52,15 +58,20 @@ IoStatus PanelLink::switch_queue(bool enable) {
 }
 
 IoStatus PanelLink::commit_queue() {
+  const auto give_up = [this](u32 events) {
+    stop("Timing out on commit. Waited %d s. kSWMPR_INTERRUPT(0x%x):0x%x", kPatienceSeconds,
+         static_cast<u32>(DsiQueueStatus::offset + queue_events()), events);
+  };
   const IoStatus status =
-      run_queue([](auto& events) { events.committed = true; }, DsiQueueCommit{1}, has_committed_, "commit");
+      report("isCommitDone", run_queue([](auto& events) { events.committed = true; }, DsiQueueCommit{1},
+                                       has_committed_, give_up));
   read<DsiQueueState>(hardware_.queue);
   return status;
 }
 
 // Starts something and sleeps until its interrupt has come.
-template <typename Choose, typename Command>
-IoStatus PanelLink::run_queue(Choose choose, Command command, bool& is_done, const char* what) {
+template <typename Choose, typename Command, typename GiveUp>
+IoStatus PanelLink::run_queue(Choose choose, Command command, bool& is_done, GiveUp give_up) {
   DsiQueueStatus event;
   choose(event);
   write(hardware_.queue, event, queue_events());
@@ -68,8 +79,7 @@ IoStatus PanelLink::run_queue(Choose choose, Command command, bool& is_done, con
   write(hardware_.queue, command);
   while (!is_done && is_up_)
     if (workloop_->sleep(&is_done, kHardwarePatience) == IoStatus::timed_out && !is_done)
-      stop("Timing out on %s. Waited %d s. kSWMPR_INTERRUPT:0x%x", what, 5,
-           read<DsiQueueStatus>(hardware_.queue, queue_events()).word);
+      give_up(read<DsiQueueStatus>(hardware_.queue, queue_events()).word);
   const IoStatus status = is_done ? IoStatus::ok : IoStatus::offline;
   is_done = false;
   modify<DsiQueueMask>(

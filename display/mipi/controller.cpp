@@ -171,10 +171,13 @@ void Controller::setAggressorTable(Ref<VelkoPYXMIPISACAggressorTable> table) {
 }
 
 IoStatus Controller::setPLLFreq(u32 row) {
-  return getWorkloop()->runAction([&] {
+  const IoStatus status = getWorkloop()->runAction([&] {
     if (!rates_) return IoStatus::not_ready;
     if (row >= rates_->getCount()) return IoStatus::bad_argument;
     const auto& pll = rates_->getPLLConfig(row);
     return link_.setPLLFreq(pll.pllN, pll.pllM, pll.pllP);
   });
+  if (status != IoStatus::ok)
+    AV_LOG(kAvFailures, "_updateLinkRateGated", "error = 0x%x", static_cast<u32>(status));
+  return status;
 }

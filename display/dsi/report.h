@@ -1,0 +1,11 @@
+#pragma once
+#include "common/io_status.h"
+#include "display/av/base/log.h"
+
+// Tells the log of an operation on the link that has failed, and gives its status back.
+inline IoStatus report(const char* operation, IoStatus status, const char* function = __builtin_FUNCTION()) {
+  if (status != IoStatus::ok)
+    AV_LOG_FOR(AVClass::controller, kAvFailures, function, "%s error = 0x%x", operation,
+               static_cast<u32>(status));
+  return status;
+}
