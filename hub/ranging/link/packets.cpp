@@ -10,6 +10,8 @@
 namespace {
 enum Endpoint : u8 { kSupervisor = 0, kLog = 1, kTimeSync = 3, kWaking = 5 };
 constexpr u32 kMostErrors = 7;  // in one go
+
+bool is_single(u8 route) { return route == kToHost || route == kToHub; }
 }  // namespace
 
 IoStatus RhuneService::queueCommand(Bytes data, bool has_route) {
@@ -17,14 +19,14 @@ IoStatus RhuneService::queueCommand(Bytes data, bool has_route) {
   Reader reader(data);
   RadioTransportRequest request;
   request.endpoint = reader.read<u8>();
-  request.route = has_route ? reader.read<u8>() : 0;
+  if (has_route) request.route = reader.read<u8>();
   request.patience = reader.read<u16>();
   request.length = reader.read<u8>();
   if (reader.failed()) return HMX_failure(IoStatus::underrun);
   if (request.endpoint >= kEndpoints) return HMX_failure(IoStatus::not_permitted);
   if (request.length > kLongestRadioMessage) return HMX_failure(IoStatus::no_space);
-  if (has_route && request.route != kToHost && request.route != kToHub)
-    return HMX_failure(IoStatus::unsupported);
+  if (!has_route) request.route = routes_[request.endpoint];
+  if (has_route && !is_single(request.route)) return HMX_failure(IoStatus::unsupported);
   const Bytes message = reader.take(request.length);
   if (reader.failed()) return HMX_failure(IoStatus::underrun);
   std::ranges::copy(message, request.message);
@@ -106,7 +108,10 @@ RadioPacketError RhuneService::take(const RadioFrame& frame, u64 time) {
       ++counters_.wrong_answers;
       return RadioPacketError::wrong_answer;
     }
-    if (const u8 wanted = commands_[0].route; wanted == kToHost || wanted == kToHub) route = wanted;
+    if (const u8 wanted = commands_[0].route; is_single(wanted))
+      route = wanted;
+    else
+      HMX_log(kLogDebug, "failed setting route override(%u) for resp", wanted);
     finish_command();
   }
   publishMonitorRecord(packet.endpoint, false, time, packet.bytes());

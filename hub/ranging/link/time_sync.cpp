@@ -36,7 +36,10 @@ bool RhuneTimesync::handleTimesyncPacket(Bytes message) {
   Reader reader(message);
   reader.read<u64>();
   const u64 radio = reader.read<u64>();
-  if (reader.failed()) return false;
+  if (reader.failed()) {
+    HMX_log(kLogDebug, "mangled/no header for timesync packet");
+    return false;
+  }
   if (is_pulsing_) return ignore(HMX_failure(IoStatus::busy)), false;
   last_ = {.hub = end_, .radio = radio};
   return true;

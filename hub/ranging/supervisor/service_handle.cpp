@@ -9,6 +9,7 @@
 namespace {
 constexpr u64 kPatience = 500'000, kTimeSyncPeriod = 1'000'000;  // microseconds
 constexpr u16 kMostMissedTimes = 2;
+constexpr u64 kHeader = sizeof(u32);  // of each message
 
 RhuneRadioMessageHeader header_of(Bytes message) { return {Reader(message).read<u32>()}; }
 RhuneRadioMessageHeader header_of(const RadioTransportRequest& command) { return header_of(command.message); }
@@ -111,35 +112,49 @@ IoStatus RhuneServiceHandle::sendGRSubratingCommand(u16 session, u8 subrate) {
 }
 
 IoStatus RhuneServiceHandle::sendMessage(Bytes message) {
-  constexpr u64 kHeader = sizeof(u32), kPart = kLongestRadioMessage - kHeader;
+  if (!radio_) {
+    RHUNE_ERROR("service_ref_ == nullptr");
+    return IoStatus::bad_argument;
+  }
   if (message.size() < kHeader) return IoStatus::bad_argument;
   RhuneRadioMessageHeader header = header_of(message);
-  Bytes rest = message.subspan(kHeader);
-  header.is_multipart = rest.size() > kPart;
-  const u64 parts = std::max<u64>(1, (rest.size() + kPart - 1) / kPart);
-  if (commands_.count() + parts > kCommands) {
-    RHUNE_ERROR("sendCommandFIFO commands_buffer_.emplace_back failed. Buffer size: %zu",
-                u64{commands_.count()});
-    if (header.is_multipart) RHUNE_ERROR("MP: error sending fragment.");
-    has_refused_ = true;
-    return IoStatus::not_responding;
-  }
-  if (is_resetting_) sent_while_resetting_ += static_cast<u32>(parts);
-  for (u64 left = parts; left; --left) {
-    const Bytes part = rest.first(std::min(rest.size(), kPart));
-    rest = rest.subspan(part.size());
-    if (header.is_multipart && left == 1) {
-      header.is_last = 1;
-      header.is_continued = 0;
-    }
-    RadioTransportRequest command{.length = static_cast<u8>(kHeader + part.size())};
-    std::memcpy(command.message, &header, kHeader);
-    std::ranges::copy(part, command.message + kHeader);
-    commands_.push(command, false);
-    header.is_continued = 1;
-  }
+  header.is_multipart = message.size() > kLongestRadioMessage;
+  const Bytes rest = message.subspan(kHeader);
+  return header.is_multipart ? sendFragmented(header, rest) : sendCommandFIFO(header, rest);
+}
+
+IoStatus RhuneServiceHandle::reserve(u64 commands) {
+  if (commands_.count() + commands <= kCommands) return IoStatus::ok;
+  RHUNE_ERROR("sendCommandFIFO commands_buffer_.emplace_back failed. Buffer size: %zu",
+              u64{commands_.count()});
+  has_refused_ = true;
+  return IoStatus::not_responding;
+}
+
+IoStatus RhuneServiceHandle::sendCommandFIFO(RhuneRadioMessageHeader header, Bytes rest) {
+  if (const IoStatus status = reserve(1); status != IoStatus::ok) return status;
+  RadioTransportRequest command{.length = static_cast<u8>(kHeader + rest.size())};
+  std::memcpy(command.message, &header, kHeader);
+  std::ranges::copy(rest, command.message + kHeader);
+  commands_.push(command, false);
+  if (is_resetting_) ++sent_while_resetting_;
   drain_.signal();
   return IoStatus::ok;
+}
+
+IoStatus RhuneServiceHandle::sendFragmented(RhuneRadioMessageHeader header, Bytes rest) {
+  constexpr u64 kPart = kLongestRadioMessage - kHeader;
+  if (const IoStatus status = reserve((rest.size() + kPart - 1) / kPart); status != IoStatus::ok) {
+    RHUNE_ERROR("MP: error sending fragment.");
+    return status;
+  }
+  for (; rest.size() > kPart; rest = rest.subspan(kPart)) {
+    ignore(sendCommandFIFO(header, rest.first(kPart)));
+    header.is_continued = 1;
+  }
+  header.is_continued = 0;
+  header.is_last = 1;
+  return sendCommandFIFO(header, rest);
 }
 
 void RhuneServiceHandle::finishResetIfIdle() {

@@ -49,6 +49,10 @@ class RhuneServiceHandle {
  private:
   static constexpr u32 kCommands = 48;
 
+  IoStatus reserve(u64 commands);
+  IoStatus sendCommandFIFO(RhuneRadioMessageHeader header, Bytes rest);
+  IoStatus sendFragmented(RhuneRadioMessageHeader header, Bytes rest);
+
   static void onRhuneUserClientReport(void* handle, const HMX_report& report);
   void take_state(Bytes payload);
   void take_client_status(Bytes payload);
