@@ -52,6 +52,12 @@ IoStatus RhuneScheduler::runTask(RhuneSchedulerTask& task, u64 start, u32 uncert
     RHUNE_ERROR("Task (id:%d) not waiting trigger. State: %s", task.id, name_of(task.state));
     return IoStatus::error;
   }
+  const IoStatus status = _execTask(task, start, uncertainty);
+  if (status != IoStatus::ok) RHUNE_ERROR("Error sending range enable command. Task id: %d", task.id);
+  return status;
+}
+
+IoStatus RhuneScheduler::_execTask(RhuneSchedulerTask& task, u64 start, u32 uncertainty) {
   const auto layout = std::ranges::find(kLayouts, task.session_type, &RangeEnableLayout::session_type);
   if (layout == std::end(kLayouts)) {
     RHUNE_ERROR("Other mac modes not yet supported");
@@ -63,11 +69,9 @@ IoStatus RhuneScheduler::runTask(RhuneSchedulerTask& task, u64 start, u32 uncert
   if (layout->uncertainty) std::memcpy(&command[layout->uncertainty], &uncertainty, sizeof uncertainty);
   const IoStatus sent =
       radio_.sendIfAllowed(std::as_bytes(std::span(command).first(layout->size)), "sendCommand");
-  const IoStatus status =
-      await(task, running, sent,
-            {.status = RangingStatus::radio_service_not_responding, .arguments = {static_cast<u32>(sent)}});
-  if (status != IoStatus::ok) RHUNE_ERROR("Error sending range enable command. Task id: %d", task.id);
-  return status;
+  return await(
+      task, running, sent,
+      {.status = RangingStatus::radio_service_not_responding, .arguments = {static_cast<u32>(sent)}});
 }
 
 // A command that could not be sent changes nothing, so that it can be tried again.
@@ -106,7 +110,12 @@ IoStatus RhuneScheduler::invalidateTask(RhuneSchedulerTask& task) {
     task.is_unwanted = true;
     return IoStatus::ok;
   }
-  if (task.state != running) {
+  if (task.state == none) {
+    RHUNE_ERROR("_invalidateTask: _task_list == nullptr");
+    return IoStatus::error;
+  }
+  if (task.state != running) {  // the radio has nothing to end
+    RHUNE_WARNING("No task list for task id %d", task.id);
     removeTask(task);
     return IoStatus::ok;
   }

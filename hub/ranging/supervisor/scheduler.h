@@ -63,6 +63,7 @@ class RhuneScheduler {
   void resetAllTasks();  // the radio has forgotten them
 
  private:
+  IoStatus _execTask(RhuneSchedulerTask& task, u64 start, u32 uncertainty);
   IoStatus await(RhuneSchedulerTask& task, RhuneTaskState next, IoStatus sent, RhuneErrorRecord error);
   void removeTask(RhuneSchedulerTask& task);
 
