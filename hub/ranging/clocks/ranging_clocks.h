@@ -21,6 +21,7 @@ class RangingClocks {
   bool add_bluetooth_time();
 
   void clear();  // the radio has restarted
+  void setLogVerbose(bool on) { hub_.setLogVerbose(on); }
 
  private:
   struct Side {

@@ -10,8 +10,19 @@ namespace {
 constexpr const char* kName = "RH";  // the radio and the hub
 }
 
+void TimeSyncHistory::log_pairs(u64 a, u64 b) const {
+  RHUNE_DEBUG("addTimeSyncEvent: %s t_a %llu t_b %llu", kName, llu(a), llu(b));
+  RHUNE_DEBUG("addTimeSyncEvent: %s num %d", kName, count_);
+  if (!count_) return;
+  RHUNE_DEBUG("addTimeSyncEvent: %s mrt_a %llu mrt_t %llu", kName, llu(newest_.times[0]),
+              llu(newest_.times[1]));
+  RHUNE_DEBUG("addTimeSyncEvent: %s prt_a %llu prt_t %llu", kName, llu(older_.times[0]),
+              llu(older_.times[1]));
+}
+
 void TimeSyncHistory::addTimeSyncEvent(u64 a, u64 b) {
   has_complained_ = false;
+  if (is_log_verbose_) log_pairs(a, b);
   const auto [last_a, last_b] = newest_.times;
   const bool has_gone_back = a < last_a || b < last_b;
   const bool has_paused = a > last_a + limits_.longest_pause[0] || b > last_b + limits_.longest_pause[1];

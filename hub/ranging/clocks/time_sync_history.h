@@ -14,6 +14,7 @@ class TimeSyncHistory {
 
   void addTimeSyncEvent(u64 a, u64 b);
   void clear() { count_ = 0; }
+  void setLogVerbose(bool on) { is_log_verbose_ = on; }  // tells of every pair
 
   // Whether it could be converted. The log tells once why not, until there is another pair.
   bool a_to_b_time(u64 a, u64& b) const { return convert(0, a, b); }
@@ -24,6 +25,7 @@ class TimeSyncHistory {
     u64 times[2];
   };
 
+  void log_pairs(u64 a, u64 b) const;
   bool convert(u32 from, u64 time, u64& result) const;
   bool is_near(u32 from, u64 time, const Pair& first) const;
   bool is_first_complaint() const;
@@ -31,5 +33,6 @@ class TimeSyncHistory {
   const Limits limits_;
   Pair older_{}, newest_{};
   u32 count_ = 0;
+  bool is_log_verbose_ = false;
   mutable bool has_complained_ = false;
 };

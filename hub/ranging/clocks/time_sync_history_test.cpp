@@ -7,7 +7,11 @@
 #include "hub/ranging/log.h"
 
 LogCoalescer* HMX_log_coalescer() { return nullptr; }
-KSQ_status _ksq_os_log_write(LogCoalescer*, u8, const char*, const u8*) { return KSQ_ST_OK; }
+
+namespace {
+u32 lines;  // in the log
+}
+KSQ_status _ksq_os_log_write(LogCoalescer*, u8, const char*, const u8*) { return ++lines, KSQ_ST_OK; }
 
 namespace {
 struct RadioAndHub : testing::Test {
@@ -49,5 +53,17 @@ TEST_F(RadioAndHub, BeginAnewWhenOneJumps) {
   EXPECT_EQ(hub(500 + 384), 2010);
   history.addTimeSyncEvent(1000, 2000 + 10'000'001);
   EXPECT_EQ(hub(1000 + 384), 2010 + 10'000'001);
+}
+
+TEST_F(RadioAndHub, ComplainOnceUntilTheNextPair) {
+  constexpr u64 kTooFar = 115'200'001;
+  lines = 0;
+  EXPECT_FALSE(hub(0));
+  EXPECT_FALSE(radio(0));
+  EXPECT_EQ(lines, 1);
+  history.addTimeSyncEvent(0, 100);
+  EXPECT_FALSE(hub(kTooFar));
+  EXPECT_FALSE(hub(kTooFar));
+  EXPECT_EQ(lines, 2);
 }
 }  // namespace
