@@ -62,9 +62,8 @@ IoStatus PanelLink::commit_queue() {
     stop("Timing out on commit. Waited %d s. kSWMPR_INTERRUPT(0x%x):0x%x", kPatienceSeconds,
          static_cast<u32>(DsiQueueStatus::offset + queue_events()), events);
   };
-  const IoStatus status =
-      report("isCommitDone", run_queue([](auto& events) { events.committed = true; }, DsiQueueCommit{1},
-                                       has_committed_, give_up));
+  const IoStatus status = report("isCommitDone", run_queue([](auto& events) { events.committed = true; },
+                                                           DsiQueueCommit{1}, has_committed_, give_up));
   read<DsiQueueState>(hardware_.queue);
   return status;
 }

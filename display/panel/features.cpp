@@ -48,7 +48,7 @@ IoStatus Panel::setVSHValue(u8 value) {
   constexpr u8 kHighest = 120;
   if (value == supply_voltage_) return IoStatus::ok;
   if (value > kHighest) {
-    AV_LOG_FOR(AVClass::service, kAvFailures, __func__,
+    AV_LOG_FOR(AVClass::service, kAvNotices, __func__,
                "VSH is out of range! Expected min = %d, max = %d, Actual value = %d", 0, kHighest, value);
     return IoStatus::bad_argument;
   }
@@ -78,7 +78,7 @@ IoStatus Panel::setHIFAEnabled(bool enable) {
 IoStatus Panel::enterPSR() {
   if (!supportsPSR()) return IoStatus::unsupported;
   if (refreshes_itself_)
-    return AV_LOG_FOR(AVClass::service, kAvFailures, __func__, "Duplicate request to enter PSR mode"),
+    return AV_LOG_FOR(AVClass::service, kAvNotices, __func__, "Duplicate request to enter PSR mode"),
            IoStatus::ok;
   ZLK_ASSERT(is_enabled(), "isLinkEnabled", "PSR entry requires link to be ON");
   if (const IoStatus status = link_.enableHighSpeedMode(false); status != IoStatus::ok) return status;
@@ -93,7 +93,7 @@ IoStatus Panel::enterPSR() {
 IoStatus Panel::exitPSR() {
   if (!supportsPSR()) return IoStatus::unsupported;
   if (!refreshes_itself_)
-    return AV_LOG_FOR(AVClass::service, kAvFailures, __func__, "Duplicate request to exit PSR mode"),
+    return AV_LOG_FOR(AVClass::service, kAvNotices, __func__, "Duplicate request to exit PSR mode"),
            IoStatus::ok;
   ZLK_ASSERT(!is_enabled(), "!isLinkEnabled", "PSR exit requires link to be OFF");
   if (const IoStatus status = link_.enableInterface(true); status != IoStatus::ok) return status;

@@ -78,6 +78,7 @@ class ZLKBEVTestClient : public ZLKEndpointInterfaceClientBase {
     return name->isEqualToCString(kSession);
   }
   static Ref<ZLKService> _driver_start(ZLKService& provider, const ZLKDriverRecord&) {
+    zlk_log(kLogTree, "%s for [%s:%p]", __func__, provider.class_name(), static_cast<void*>(&provider));
     return attachAndStart(provider, make<ZLKBEVTestClient>());
   }
 
@@ -107,6 +108,8 @@ class ZLKBEVTestClient : public ZLKEndpointInterfaceClientBase {
 
   void handleReport(ZLKEndpointInterface&, u32 type, u64, Bytes data) override {
     zlk_log(kLogStart, "%s: packetType:%#x sz:%zx", __func__, type, data.size());
+    if (data.empty()) return;
+    zlk_log(kLogStart, "%s: iovec_len:%zx len:%zu", __func__, data.size(), shown(data));
     ZLKHexDump(data.data(), shown(data), __func__);
   }
 

@@ -13,6 +13,13 @@
 #include "kit/log.h"
 #include "kit/work/time.h"
 
+namespace {
+IoStatus no_buffer(const char* what) {
+  zlk_log_error(what, static_cast<u32>(IoStatus::no_memory));
+  return IoStatus::no_memory;
+}
+}  // namespace
+
 bool ZLKEndpointInterface::start(ZLKService* provider) {
   ZLKService::start(provider);
   endpoint_ = _ZLKDynamicCast<ZLKEndpointImplBase>(provider);
@@ -30,9 +37,9 @@ bool ZLKEndpointInterface::start(ZLKService* provider) {
 void ZLKEndpointInterface::stop(ZLKService* provider) {
   const Statistics& seen = statistics_;
   ZLK_ASSERT(!has_unanswered(), "inResp == inCmd");
-  zlk_log(kLogStart, "[%s] if:%u inCmd:%u inResp:%u outRepErr:%u outCmdErr:%u t:%llu",
-          name()->getCStringNoCopy(), id_, seen.commands_in, seen.responses_out, seen.failed_reports,
-          seen.failed_commands, static_cast<unsigned long long>(pyx_time_now_ticks()));
+  zlk_log(kLogStart, "[%p:%s] if:%d inCmd:%d inResp:%d outRepErr:%d outCmdErr:%d t:%lld",
+          static_cast<void*>(this), name()->getCStringNoCopy(), id_, seen.commands_in, seen.responses_out,
+          seen.failed_reports, seen.failed_commands, static_cast<long long>(pyx_time_now_ticks()));
   setPropertyByName("DebugState", nullptr);
   ZLKService::stop(provider);
 }
@@ -70,17 +77,24 @@ IoStatus ZLKEndpointInterface::setProperty(Ref<ZLKObject> key, Ref<ZLKObject> va
   return IoStatus::bad_argument;
 }
 
+IoStatus ZLKEndpointInterface::report(const char* what, IoStatus status) const {
+  if (status != IoStatus::ok)
+    zlk_log(kLogErrors, "[%s:#%u] %s:0x%x", class_name(), getInstanceNumber(), what,
+            static_cast<u32>(status));
+  return status;
+}
+
 // What the other end has published learns who uses it.
 bool ZLKEndpointInterface::handleOpen(ZLKService& client) {
   const u64 number = client.getInstanceNumber();
-  if (is_remote_ && send_report(kPacketOpened, {bytes_of(number)}) != IoStatus::ok)
-    zlk_log(kLogErrors, "[%s:#%u] %s", class_name(), getInstanceNumber(), "kIOPPacketTypeOpenInterface");
+  if (is_remote_)
+    ignore(report("kIOPPacketTypeOpenInterface", send_report(kPacketOpened, {bytes_of(number)})));
   return true;
 }
 void ZLKEndpointInterface::handleClose(ZLKService& client) {
   const u64 number = client.getInstanceNumber();
-  if (is_remote_ && send_report(kPacketClosed, {bytes_of(number)}) != IoStatus::ok)
-    zlk_log(kLogErrors, "[%s:#%u] %s", class_name(), getInstanceNumber(), "kIOPPacketTypeCloseInterface");
+  if (is_remote_)
+    ignore(report("kIOPPacketTypeCloseInterface", send_report(kPacketClosed, {bytes_of(number)})));
 }
 
 Ref<ZLKEndpointInterfaceClient> ZLKEndpointInterface::client() const {
@@ -102,8 +116,7 @@ bool ZLKEndpointInterface::open(ZLKEndpointInterfaceClient& client, const ZLKDic
       if (is_connected) client.handleNotification(*this, SessionEvent::connected);
       return true;
     }
-    zlk_log(kLogErrors, "[%s:#%u] _sendPublishReport:0x%x", class_name(), getInstanceNumber(),
-            static_cast<u32>(status));
+    ignore(report("_sendPublishReport", status));
     close(client);
     return false;
   });
@@ -139,7 +152,7 @@ IoStatus ZLKEndpointInterface::publish(const ZLKDictionary* properties) {
 void ZLKEndpointInterface::withdraw() {
   constexpr u32 kNothing = 0;
   if (__atomic_exchange_n(&is_published_, false, __ATOMIC_ACQ_REL))
-    ignore(send_report(kPacketTerminated, {bytes_of(kNothing)}));
+    ignore(report("_sendTerminateReport", send_report(kPacketTerminated, {bytes_of(kNothing)})));
 }
 
 IoStatus ZLKEndpointInterface::sendReport(u16 type, std::initializer_list<Bytes> payload) {
@@ -164,7 +177,7 @@ IoStatus ZLKEndpointInterface::sendCommand(u64 id, u16 type, Bytes payload, u32 
   Ref<SharedBuffer> data, response;
   if (options & kDataOutOfLine) {
     data = SharedBuffer::allocate(payload.size());
-    if (!data) return IoStatus::no_memory;
+    if (!data) return no_buffer("outputBuffer");
     std::ranges::copy(payload, data->bytes.begin());
     data->give();
     places.output = data->address();
@@ -173,7 +186,7 @@ IoStatus ZLKEndpointInterface::sendCommand(u64 id, u16 type, Bytes payload, u32 
   }
   if (options & kResponseOutOfLine) {
     response = SharedBuffer::allocate(response_size);
-    if (!response) return IoStatus::no_memory;
+    if (!response) return no_buffer("responseBuffer");
     response->give();
     places.input = response->address();
     places.input_size = response_size;
@@ -243,7 +256,10 @@ void ZLKEndpointInterface::handleCommand(const ZLKCommand& command, Bytes payloa
   const auto client = this->client();
   if (!is_valid) return command.reply(IoStatus::bad_argument);
   if (command.type == kPacketLendMemory) return lend_memory(command, payload);
-  if (!client) return command.reply(IoStatus::offline);
+  if (!client) {
+    zlk_log(kLogErrors, "Endpoint client not evailable");
+    return command.reply(IoStatus::offline);
+  }
   client->handleCommand(*this, command, payload);
 }
 
@@ -251,7 +267,7 @@ void ZLKEndpointInterface::lend_memory(const ZLKCommand& command, Bytes payload)
   LentMemory* const lent = endpoint_->lent_memory();
   if (!lent) return command.reply(IoStatus::no_resources);
   const auto buffer = SharedBuffer::allocate(Reader(payload).read<u32>());
-  if (!buffer) return command.reply(IoStatus::no_memory);
+  if (!buffer) return command.reply(no_buffer("handleAllocateOOBCommand"));
   buffer->give();
   lent->lend(buffer);
   const MemoryLoan loan{buffer->address(), reinterpret_cast<u64>(buffer->cookie)};

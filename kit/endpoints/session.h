@@ -103,6 +103,7 @@ class ZLKEndpointInterface : public ZLKService {
   void lend_memory(const ZLKCommand& command, Bytes payload);
   IoStatus publish(const ZLKDictionary* properties);
   void withdraw();
+  IoStatus report(const char* what, IoStatus status) const;  // to the log, if it is a failure
   IoStatus send_report(u16 type, std::initializer_list<Bytes> payload);
   void send_response(const Packet& packet, std::initializer_list<Bytes> data);
   bool has_unanswered() const { return statistics_.responses_out != statistics_.commands_in; }

@@ -33,9 +33,13 @@ KSQ_status MailboxSharedMemoryEndpoint::startAsync(Ref<ZLKWorkloop> workloop, _k
     const LockGuard lock(answers_);
     if (keeps_answers_) ask_for_room(kept_answers_[0].message.size());
   });
-  if (const IoStatus status = workloop_->addEventSource(next_try_); status != IoStatus::ok)
+  if (const IoStatus status = workloop_->addEventSource(next_try_); status != IoStatus::ok) {
+    zlk_log_error("addEventSource", static_cast<u32>(status));
     return KSQ_ST_NO_MEMORY;
-  return attach(handle, workloop_->getKernelWorkloop());
+  }
+  const KSQ_status status = attach(handle, workloop_->getKernelWorkloop());
+  if (status != KSQ_ST_OK) zlk_log(kLogErrors, "%s failed! %d", __func__, static_cast<int>(+status));
+  return status;
 }
 
 // Records belong to the workloop.

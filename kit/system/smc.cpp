@@ -43,9 +43,13 @@ IoStatus VelkoSMC::exchange(SmcWord command, SmcWord* reply) {
   IoStatus status = endpoint_->sendMessage(command.word);
   while (status == IoStatus::ok && !has_reply_) status = getWorkloop()->sleep(&has_reply_);
   reply->word = reply_.word;
-  if (status != IoStatus::ok)
-    zlk_log(kLogErrors, "SMC cmd: 0x%x:0x%x %x", static_cast<u32>(+command.command),
-            static_cast<u32>(+command.key), static_cast<u32>(status));
+  if (status != IoStatus::ok) {
+    const auto byte = [](SmcWord word, u32 index) { return static_cast<u32>(word.word >> 8 * index & 0xFF); };
+    const auto data = [](SmcWord word) { return static_cast<u32>(+word.key); };
+    zlk_log(kLogErrors, "SMC cmd: 0x%x:0x%x:0x%x:0x%x 0x%x:0x%x:0x%x:0x%x %x", byte(command, 0),
+            byte(command, 1), byte(command, 2), data(command), byte(*reply, 0), byte(*reply, 1),
+            byte(*reply, 2), data(*reply), static_cast<u32>(status));
+  }
   return status;
 }
 
