@@ -18,6 +18,8 @@ u32 none(u64) { return 0; }
 u32 resets_of_fifo(u64 offset) { return offset % 0x4000 == 4 ? 3 : 0; }
 u32 reset_of_unit(u64 offset) { return offset % 0x100 == 0 && offset % 0x800 < 0x600 ? 2 : 0; }
 
+constexpr u64 kPortFifos = 0x3'4000;
+constexpr u32 kPortFifoDepth = 64 << 24;
 constexpr u32 kRunDry = 1 << 3, kDmaEnabled = 1 << 22, kAllOutputs = 0xE;
 }  // namespace
 
@@ -55,6 +57,8 @@ u64 AudioProcessor::read(Registers& from, u64 offset, int width) {
   if (&from == &wrapper_ && offset == kStatus && is_open_ &&
       shim_.read(kChannel + kFreeSpace, 4) == map::kHapticFifo)
     wrapper_.set(kStatus, wrapper_.get(kStatus) | kRunDry);
+  if (&from == &fifos_ && offset >= kPortFifos && offset % 0x4000 == 0)
+    return from.get(offset, width) | kPortFifoDepth;
   return from.get(offset, width);
 }
 

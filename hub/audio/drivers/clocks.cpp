@@ -4,6 +4,7 @@
 #include <array>
 #include <bit>
 
+#include "hub/audio/drivers/in_order.h"
 #include "hub/audio/drivers/use_count.h"
 
 namespace {
@@ -41,13 +42,7 @@ IoStatus enable(Block block, bool on) {
 }
 
 IoStatus enable(std::span<const Block> blocks, bool on) {
-  for (u64 i = 0; i < blocks.size(); ++i) {
-    const IoStatus status = enable(blocks[on ? i : blocks.size() - 1 - i], on);
-    if (status == IoStatus::ok) continue;
-    while (i-- > 0) ignore(enable(blocks[on ? i : blocks.size() - 1 - i], !on));
-    return status;
-  }
-  return IoStatus::ok;
+  return enable_in_order(blocks.size(), on, [&](u64 i, bool on) { return enable(blocks[i], on); });
 }
 
 IoStatus configure(const ClockChoice& setting) {

@@ -13,5 +13,5 @@ struct RegisterSwitch {
   bool stays = false;  // it is a setting, which nobody takes back
 };
 
-// On in this order, off in the other. If one fails, those before it are taken back.
+// On in this order, off in the other. If one fails, it and those before it are taken back.
 IoStatus enable(std::span<const RegisterSwitch> switches, bool on);

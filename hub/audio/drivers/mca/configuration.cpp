@@ -1,0 +1,112 @@
+#include "hub/audio/drivers/mca/configuration.h"
+
+#include <algorithm>
+
+#include "hub/framework/log.h"
+
+namespace mca {
+namespace {
+constexpr u32 kAllPins = (1 << kPorts) - 1;
+
+std::optional<u32> index_of(u32 id, u32 first, u32 count) {
+  return id - first < count ? std::optional(id - first) : std::nullopt;
+}
+
+// Two of them, a and b, have the same number.
+std::optional<u32> index_in_pairs(u32 id, u32 first, u32 count) {
+  const u32 distance = id - first, letter = distance & 0xFF, index = 2 * (distance >> 8) + letter;
+  return letter < 2 && index < count ? std::optional(index) : std::nullopt;
+}
+
+bool check(bool holds, const char* otherwise) {
+  if (!holds) HMX_log(kLogError, "%s", otherwise);
+  return holds;
+}
+
+bool validate(const SerialUnit& unit) {
+  constexpr u8 kBits[] = {8, 16, 24, 32};
+  constexpr u32 kAllSources = 0xF;
+  return getSerDesIndex(unit.unit) &&
+         check(unit.pins <= kAllPins,
+               "MCAStreamConfiguratorZ7740::validateDataConfig() pin mask too large") &&
+         check(
+             std::ranges::find(kBits, unit.bits) != std::end(kBits),
+             "MCAStreamConfiguratorZ7740::validateDataConfig() number of bits per channel not compatible") &&
+         check(unit.sources <= (unit.transmits ? 0 : kAllSources),
+               "MCAStreamConfiguratorZ7740::validateDataConfig() SerDes mask incorrect");
+}
+}  // namespace
+
+std::optional<u32> getMCLKIndex(u32 id) { return index_of(id, 'mck0', 2); }
+std::optional<u32> getClockGenIndex(u32 id) { return index_of(id, 'ckg0', kPorts); }
+std::optional<u32> getSyncGenIndex(u32 id) { return index_of(id, 'syn0', kPorts); }
+std::optional<u32> getPortIndex(u32 id) { return index_of(id, 'i2s0', kPorts); }
+std::optional<u32> getSerDesIndex(u32 id) {
+  constexpr u32 kProcessorUnits = 12;
+  if (const auto index = index_in_pairs(id, 'mc0a', kPortUnits)) return index;
+  const auto index = index_in_pairs(id, 'lc0a', kProcessorUnits);
+  return index ? std::optional(kPortUnits + *index) : std::nullopt;
+}
+
+bool has_master_clock(const Stream& stream) {
+  return stream.master_clock && stream.master_clock->clock != kExternalMasterClock;
+}
+bool is_master(const Stream& stream) {
+  const u32 source = stream.frame_generator ? stream.frame_generator->source : 0;
+  return getClockGenIndex(source) && (!stream.clock_generator || stream.clock_generator->generator == source);
+}
+bool has_external_data(const Stream& stream) {
+  return stream.units.size() == 1 && stream.units[0].unit == kExternalData;
+}
+
+bool validateMCLKConfig(const Stream& stream) {
+  const MasterClock* clock = stream.master_clock;
+  return clock &&
+         check(!has_master_clock(stream) || getMCLKIndex(clock->clock),
+               "MCAStreamConfiguratorZ7740::validateMCLKConfig() MCLK ID incorrect") &&
+         check(clock->pins <= kAllPins,
+               "MCAStreamConfiguratorZ7740::validateMCLKConfig() Output pin mask too large");
+}
+
+bool validateClockGenConfig(const Stream& stream) {
+  const ClockGenerator* clock = stream.clock_generator;
+  if (!clock) return false;
+  if (clock->generator == kExternalSyncClocks) return clock->pins <= kAllPins;
+  if (!check(getClockGenIndex(clock->generator).has_value(),
+             "MCAStreamConfiguratorZ7740::_validateClockGenConfig() incorrect ClockGen ID") ||
+      !check(clock->divisor && clock->pins <= kAllPins,
+             "MCAStreamConfiguratorZ7740::_validateClockGenConfig() incorrect ClockGen config"))
+    return false;
+  if (has_master_clock(stream))
+    return check(validateMCLKConfig(stream),
+                 "MCAStreamConfiguratorZ7740::_validateClockGenConfig() cannot have FNX MCLK as source");
+  return check(getPortIndex(clock->source).has_value(),
+               "MCAStreamConfiguratorZ7740::_validateClockGenConfig() incorrect ClockGen source ID "
+               "clockGenConfig not present");
+}
+
+bool validateSyncClocksConfig(const Stream& stream) {
+  const FrameGenerator* frames = stream.frame_generator;
+  if (!frames ||
+      !check(getSyncGenIndex(frames->generator).has_value(),
+             "MCAStreamConfiguratorZ7740::validateSyncClocksConfig() incorrect SyncGen ID") ||
+      !check(frames->phases[0] && frames->phases[1],
+             "MCAStreamConfiguratorZ7740::validateSyncClocksConfig() incorrect SyncGen phase"))
+    return false;
+  if (is_master(stream))
+    return check(
+        validateClockGenConfig(stream),
+        "MCAStreamConfiguratorZ7740::validateSyncClocksConfig() SyncGen source and ClockGen ID must match");
+  return check(getPortIndex(frames->source).has_value(),
+               "MCAStreamConfiguratorZ7740::validateSyncClocksConfig() incorrect SyncGen source");
+}
+
+bool validateDataConfig(const Stream& stream) {
+  if (has_external_data(stream))
+    return check(stream.units[0].transmits && stream.units[0].pins <= kAllPins,
+                 "MCAStreamConfiguratorZ7740::validateDataConfig() FNX pin mask too large");
+  return check(validateSyncClocksConfig(stream),
+               "MCAStreamConfiguratorZ7740::validateDataConfig() SyncGen config wrong") &&
+         std::ranges::all_of(stream.units, validate);
+}
+}  // namespace mca

@@ -1,0 +1,65 @@
+// What a stream of the serial audio ports (MCA) needs: clocks, frames, and units that send and receive. Blocks and pins
+// have ids of four characters, the last of which count.
+#pragma once
+#include <optional>
+#include <span>
+
+#include "common/types.h"
+
+namespace mca {
+// Pins with a clock or data of their own, past the generators and units
+constexpr u32 kExternalMasterClock = 'fnxm', kExternalSyncClocks = 'fnxc', kExternalData = 'fnxr';
+constexpr u32 kPorts = 2;
+
+struct MasterClock {
+  u32 clock;   // 'mck0' or kExternalMasterClock
+  u32 source;  // an oscillator
+  u32 pins;    // a bit for each port that has it on a pin
+  u32 frequency;
+};
+struct ClockGenerator {
+  u32 generator;  // 'ckg0' or kExternalSyncClocks
+  u32 source;     // the port whose pin has the master clock, if there is none inside
+  u8 divisor;
+  u32 pins;
+};
+struct FrameGenerator {
+  u32 generator;  // 'syn0'
+  u32 source;     // a clock generator; or a port, which gets its clocks from outside
+  u8 flags[2];
+  u32 phases[2];  // clocks
+};
+struct SerialUnit {
+  u32 unit;  // 'mc0a' of a port, 'lc0a' of the audio processor, or kExternalData
+  bool transmits;
+  u32 pins;
+  u32 sources;  // of a receiver
+  u8 endian, edge;
+  u8 bits;  // of a channel
+  u64 channels;
+  u32 delay;
+};
+struct Stream {
+  const MasterClock* master_clock;
+  const ClockGenerator* clock_generator;
+  const FrameGenerator* frame_generator;
+  std::span<const SerialUnit> units;
+};
+
+std::optional<u32> getMCLKIndex(u32 id);
+std::optional<u32> getClockGenIndex(u32 id);
+std::optional<u32> getSyncGenIndex(u32 id);
+std::optional<u32> getPortIndex(u32 id);
+std::optional<u32> getSerDesIndex(u32 id);  // those of the ports come first
+constexpr u32 kPortUnits = 4;
+
+bool has_master_clock(const Stream& stream);  // of its own
+bool is_master(const Stream& stream);         // it makes the frames' clock itself
+bool has_external_data(const Stream& stream);
+
+// They log what is wrong.
+bool validateMCLKConfig(const Stream& stream);
+bool validateClockGenConfig(const Stream& stream);
+bool validateSyncClocksConfig(const Stream& stream);
+bool validateDataConfig(const Stream& stream);
+}  // namespace mca

@@ -1,0 +1,41 @@
+// A stream through the serial audio ports, in layers: each is counted and brings up what it needs below. Data starts before
+// the clocks.
+#pragma once
+#include "hub/audio/drivers/mca/configuration.h"
+#include "hub/audio/drivers/use_count.h"
+
+class MCAStream {
+ public:
+  constexpr explicit MCAStream(const mca::Stream& configuration) : configuration_(configuration) {}
+
+  IoStatus enableMCLK(bool on);
+  IoStatus enableClockGen(bool on);
+  IoStatus enableSyncClocks(bool on);
+  IoStatus startData(bool on);
+
+  bool isMCLKEnabled() const { return master_clock_; }
+  bool isClockGenEnabled() const { return clock_generator_; }
+  bool isSyncClocksEnabled() const { return sync_clocks_; }
+  bool isDataStarted() const { return data_; }
+
+ private:
+  using Step = IoStatus (MCAStream::*)(bool on);
+  IoStatus enable_layer(UseCount& users, bool (*is_valid)(const mca::Stream&), std::span<const Step> steps,
+                        bool on);
+
+  IoStatus enable_master_clock(bool on);
+  IoStatus enable_master_pins(bool on);
+  IoStatus enable_own_master_clock(bool on);
+  IoStatus enable_clock_generator(bool on);
+  IoStatus enable_pins_without_frames(bool on);
+  IoStatus enable_sync_pins(bool on);
+  IoStatus enable_own_clock(bool on);
+  IoStatus configure_frames(bool on);
+  IoStatus enable_frames(bool on);
+  IoStatus await_last_frames(bool on);
+  IoStatus enable_units(bool on);
+  IoStatus enable_outputs(bool on);
+
+  const mca::Stream& configuration_;
+  UseCount master_clock_, clock_generator_, sync_clocks_, data_, frames_;
+};

@@ -1,0 +1,146 @@
+#include "hub/audio/drivers/mca/stream.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+
+#include "hub/audio/drivers/windows.h"
+#include "kernel/power/power.h"
+#include "kernel/threads/thread.h"
+
+namespace {
+constexpr u32 kFifo = 0x3'4000;
+std::map<std::pair<AudioWindow, u32>, u32> registers;
+u32 stuck = 0;  // offset of a serial unit that does not reset
+
+bool is_power_state(AudioWindow window, u32 offset) {
+  return window == AudioWindow::power_manager && offset >= 0x8'0000;
+}
+}  // namespace
+
+void HMX_log_line(u32, const char*, u32, const char*, ...) {}
+void _ksq_power_hold_update(bool) {}
+void KSQ_scheduler_pause(s64) {}
+u32 read_register32(u64 offset) { return read_word(AudioWindow::power_manager, static_cast<u32>(offset)); }
+RegisterWindow audio_windows[9];
+u32 read_word(AudioWindow window, u32 offset) { return registers[{window, offset}]; }
+void change_bits(AudioWindow window, u32 offset, u32 mask, u32 bits) {
+  u32& word = registers[{window, offset}];
+  word = (word & ~mask) | bits;
+  if (is_power_state(window, offset)) word = (word & ~0xF0u) | (word & 0xF) << 4;
+}
+IoStatus wait_for_bits(AudioWindow window, u32 offset, u32 mask, u32 bits) {
+  if (offset == stuck) return IoStatus::timed_out;
+  if (!is_power_state(window, offset)) registers[{window, offset}] &= ~mask;
+  return (registers[{window, offset}] & mask) == bits ? IoStatus::ok : IoStatus::timed_out;
+}
+
+namespace {
+using enum AudioWindow;
+
+struct McaStream : testing::Test {
+  McaStream() {
+    registers.clear();
+    for (u32 i = 0; i < 4; ++i) registers[{krov_fifos, kFifo + 0x4000 * i}] = 64 << 24;
+    stuck = 0;
+  }
+  static u32 port(u32 index, u32 offset) { return registers[{serial_audio, 0x4000 * index + offset}]; }
+  static u32 level(u32 domain) { return registers[{power_manager, domain}] & 0xF; }
+  bool is_off() const {
+    for (const u32 domain : {0x88010, 0x880A0, 0x88090, 0x880A8, 0x880B0})
+      if (level(domain)) return false;
+    return !port(0, 0x600) && !port(1, 0x600) && !port(1, 0) && !port(1, 0x100);
+  }
+
+  mca::MasterClock master{.clock = 'mck1', .source = 'plla', .pins = 2, .frequency = 24'000'000};
+  mca::ClockGenerator clock{.generator = 'ckg1', .divisor = 8, .pins = 3};
+  mca::FrameGenerator frames{.generator = 'syn1', .source = 'ckg1', .flags = {0, 1}, .phases = {16, 48}};
+  mca::SerialUnit units[3] = {
+      {.unit = 'mc1b', .transmits = true, .pins = 2, .bits = 24, .channels = 3},
+      {.unit = 'mc0a', .pins = 1, .sources = 4, .endian = 1, .bits = 16, .channels = 1, .delay = 2},
+      {.unit = 'lc3a', .transmits = true, .pins = 2, .bits = 32, .channels = 0x1'0000'0001}};
+  mca::Stream configuration{&master, &clock, &frames, units};
+  MCAStream stream{configuration};
+};
+
+TEST_F(McaStream, BringsUpAllThatItNeedsAndNothingStaysOn) {
+  ASSERT_EQ(stream.startData(true), IoStatus::ok);
+  EXPECT_EQ(port(1, 0x500), 1u);
+  EXPECT_EQ(port(1, 0x504), 1u | 3 << 6 | 1 << 10 | 7 << 12 | 2 << 16);
+  EXPECT_EQ(port(1, 0x50C), ~0u);
+  EXPECT_EQ(port(1, 0x510), ~3u);
+  EXPECT_EQ(port(0, 0x204), 1u | 4 << 16);
+  EXPECT_EQ(port(0, 0x20C), 2u);
+  EXPECT_EQ((registers[{krov_serial, 0x800 * 3 + 0x30C}]), ~1u);
+  EXPECT_EQ((registers[{krov_fifos, kFifo + 3 * 0x4000}]), 8u | 2 << 5 | 16 << 16 | 64 << 24);
+  EXPECT_EQ((registers[{krov_fifos, kFifo}]), 16u << 8 | 2 << 13 | 64 << 24);
+  EXPECT_EQ(port(1, 0x608), 1u << 3);
+  EXPECT_EQ(port(1, 0x60C), 1u << 6);
+  EXPECT_EQ(port(1, 0x100), 0u) << "the clocks come later";
+
+  ASSERT_EQ(stream.enableSyncClocks(true), IoStatus::ok);
+  EXPECT_TRUE(stream.isClockGenEnabled() && stream.isMCLKEnabled());
+  EXPECT_EQ(port(1, 0x004), 8u << 8);
+  EXPECT_EQ(port(1, 0x104), 2u | 1 << 9);
+  EXPECT_EQ(port(1, 0x108), 15u);
+  EXPECT_EQ(port(1, 0x10C), 47u);
+  EXPECT_EQ(port(1, 0x604), 0x201u);
+  EXPECT_EQ(port(1, 0x600), 0xFu);
+  EXPECT_EQ(port(0, 0x600), 6u);
+  EXPECT_EQ(port(1, 0x100), 1u);
+
+  MCAStream late(configuration);
+  EXPECT_EQ(late.startData(true), IoStatus::busy);
+  EXPECT_FALSE(late.isDataStarted());
+
+  EXPECT_EQ(stream.enableSyncClocks(false), IoStatus::ok);
+  EXPECT_EQ(stream.startData(false), IoStatus::ok);
+  EXPECT_TRUE(is_off());
+}
+
+TEST_F(McaStream, AUnitThatFailsTakesTheOthersAlong) {
+  stuck = 0x800 * 3 + 0x300;
+  EXPECT_EQ(stream.startData(true), IoStatus::timed_out);
+  EXPECT_FALSE(stream.isDataStarted());
+  EXPECT_TRUE(is_off());
+  stuck = 0;
+  EXPECT_EQ(stream.startData(true), IoStatus::ok);
+  EXPECT_EQ(stream.startData(false), IoStatus::ok);
+}
+
+TEST_F(McaStream, RefusesWhatThePortsDoNotHave) {
+  const auto refuses = [&](auto& field, u32 value) {
+    const auto good = field;
+    field = static_cast<std::remove_reference_t<decltype(field)>>(value);
+    const bool is_refused = stream.startData(true) == IoStatus::bad_argument && is_off();
+    field = good;
+    return is_refused;
+  };
+  EXPECT_TRUE(refuses(units[0].bits, 20));
+  EXPECT_TRUE(refuses(units[0].sources, 1));
+  EXPECT_TRUE(refuses(units[1].sources, 16));
+  EXPECT_TRUE(refuses(units[0].pins, 4));
+  for (const u32 unit : {'mc2a', 'lc0c', 'lc6a'}) EXPECT_TRUE(refuses(units[0].unit, unit));
+  EXPECT_TRUE(refuses(frames.phases[1], 0));
+  EXPECT_TRUE(refuses(frames.source, 'ckg0')) << "not its clock";
+  EXPECT_TRUE(refuses(clock.divisor, 0));
+  EXPECT_TRUE(refuses(master.clock, 'mck2'));
+  EXPECT_EQ(mca::getSerDesIndex('lc3a'), 10u);
+  EXPECT_EQ(mca::getSerDesIndex('mc1b'), 3u);
+  EXPECT_EQ(stream.startData(false), IoStatus::underrun);
+}
+
+TEST_F(McaStream, FollowsAClockFromOutside) {
+  frames.source = 'i2s0';
+  configuration.master_clock = nullptr;
+  configuration.clock_generator = nullptr;
+  ASSERT_EQ(stream.startData(true), IoStatus::ok);
+  ASSERT_EQ(stream.enableSyncClocks(true), IoStatus::ok);
+  EXPECT_EQ(port(1, 0x104), 7u | 1 << 9);
+  EXPECT_EQ(port(1, 0x508), 1u) << "a bit later";
+  EXPECT_FALSE(stream.isClockGenEnabled());
+  EXPECT_EQ(stream.enableSyncClocks(false), IoStatus::ok);
+  EXPECT_EQ(stream.startData(false), IoStatus::ok);
+  EXPECT_TRUE(is_off());
+}
+}  // namespace
