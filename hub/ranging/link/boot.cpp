@@ -131,6 +131,8 @@ void RhuneService::handleReset() {
   RadioStatusWord status;
   if (const IoStatus answer = readStatus(status); answer != IoStatus::ok)
     ignore(HMX_failure(answer));
+  else if (status.stage > 1)  // it has firmware already
+    ignore(HMX_failure(IoStatus::error));
   else if (status.stage == 1) {
     state_ = State::waits_for_firmware;
     publish_state(kRadioWantsFirmware, kWakeFlags);

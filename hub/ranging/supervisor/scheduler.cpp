@@ -154,6 +154,12 @@ RhuneSchedulerTask* RhuneScheduler::find(u32 session) {
   return session < kTasks && tasks_[session].state != none ? &tasks_[session] : nullptr;
 }
 
+bool RhuneScheduler::getTicketForSession(u16 session, u16& ticket) {
+  const RhuneSchedulerTask* const task = find(session);
+  if (task) ticket = task->ticket;
+  return task;
+}
+
 IoStatus RhuneScheduler::completeCommand(RhuneSchedulerTask& task, u16 status) {
   if (task.state != waiting_firmware) {
     RHUNE_ERROR("Got FW rsp for sess id: %d but not waiting for this id.", task.id);

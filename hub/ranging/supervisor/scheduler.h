@@ -56,6 +56,7 @@ class RhuneScheduler {
 
   // For what the radio says.
   RhuneSchedulerTask* find(u32 session);
+  bool getTicketForSession(u16 session, u16& ticket);  // false: there is none
   IoStatus completeCommand(RhuneSchedulerTask& task, u16 status);
   void commandDropped(u32 id, u32 session, bool is_radio_down);
   void endUnwanted();  // what the radio could not be told before

@@ -7,6 +7,7 @@
 #include "hub/ranging/log.h"
 
 namespace {
+using enum RhuneHandleState;
 constexpr u64 kPatience = 500'000, kTimeSyncPeriod = 1'000'000;  // microseconds
 constexpr u16 kMostMissedTimes = 2;
 constexpr u64 kHeader = sizeof(u32);  // of each message
@@ -137,7 +138,7 @@ IoStatus RhuneServiceHandle::sendCommandFIFO(RhuneRadioMessageHeader header, Byt
   std::memcpy(command.message, &header, kHeader);
   std::ranges::copy(rest, command.message + kHeader);
   commands_.push(command, false);
-  if (is_resetting_) ++sent_while_resetting_;
+  if (state_ == resetting) ++sent_while_resetting_;
   drain_.signal();
   return IoStatus::ok;
 }
@@ -158,7 +159,7 @@ IoStatus RhuneServiceHandle::sendFragmented(RhuneRadioMessageHeader header, Byte
 }
 
 void RhuneServiceHandle::finishResetIfIdle() {
-  if (!is_resetting_ || !commands_.is_empty()) return;
+  if (state_ != resetting || !commands_.is_empty()) return;
   RHUNE_DEBUG("RhuneServiceHandle _commandQueueDidBecomeEmpty");
   delegate_.onCommandQueueDrained();
 }
@@ -178,7 +179,7 @@ void RhuneServiceHandle::_processCommandQueue() {
   if (status == IoStatus::ok) return;
   is_waiting_ = false;
   patience_.stop();
-  if (is_resetting_)
+  if (state_ == resetting)
     RHUNE_DEBUG("In Resetting state. Sending a command failed 0x%x", static_cast<u32>(status));
   delegate_.reportError(
       {.status = RangingStatus::command_not_sent, .arguments = {kSendToRadio, static_cast<u32>(status)}});
@@ -210,7 +211,7 @@ void RhuneServiceHandle::_onResponseTimeout() {
 }
 
 void RhuneServiceHandle::beginReset() {
-  is_resetting_ = true;
+  state_ = resetting;
   sent_while_resetting_ = 0;
   clearCommandQueue();
   RHUNE_DEBUG("RhuneServiceHandle notify reset started");
@@ -222,7 +223,7 @@ u64 RhuneServiceHandle::countSentWhileResetting() const {
 }
 
 void RhuneServiceHandle::endReset() {
-  is_resetting_ = false;
+  state_ = commands_allowed;
   RHUNE_DEBUG("RhuneServiceHandle notify reset completed");
 }
 

@@ -6,6 +6,8 @@
 #include "hub/ranging/link/transport.h"
 #include "hub/ranging/supervisor/delegate.h"
 
+enum class RhuneHandleState : u8 { commands_allowed = 1, resetting };
+
 class RhuneServiceHandle {
  public:
   explicit constexpr RhuneServiceHandle(RhuneSupervisorDelegate& delegate) : delegate_(delegate) {}
@@ -39,7 +41,8 @@ class RhuneServiceHandle {
   u64 countSentWhileResetting() const;
   void finishResetIfIdle();
   bool isThere() const { return radio_; }
-  bool _allowedToCommandRhune() const { return radio_ && !is_resetting_; }
+  RhuneHandleState getState() const { return state_; }
+  bool _allowedToCommandRhune() const { return radio_ && state_ == RhuneHandleState::commands_allowed; }
 
   void clearCommandQueue();
 
@@ -74,7 +77,7 @@ class RhuneServiceHandle {
   RadioTransportRequest asked_{};  // the latest that the radio got
   u16 session_ = 0;                // that it is about, also if it is a later fragment
   bool is_waiting_ = false;        // for its answer
-  bool is_resetting_ = false;
+  RhuneHandleState state_ = RhuneHandleState::commands_allowed;
   bool has_refused_ = false;  // a message, for want of room
   u32 sent_while_resetting_ = 0;
   bool is_synchronising_ = false, awaits_time_ = false;
