@@ -142,7 +142,7 @@ bool start() {
       KSQ_queue_init(&commands, 10, sizeof(Command)) != KSQ_ST_OK ||
       !KSQ_thread_create("accel_thrd", accel_svc_main, nullptr, nullptr, 2048, 6))
     return false;
-  comm_blob_add(0x68, accel_svc_stats, [] { accel_svc_stats = {}; });
+  comm_blob_add(0x68, accel_svc_stats);
   if (accel_svc_register_client(accel_stats_client, {.id = kAccelStatisticsClient, .enabled = 1}))
     KSQ_abort("[app]: accel_var client registration failure");
   return true;

@@ -327,6 +327,7 @@ class Requests : public testing::Test {
 };
 
 TEST_F(Requests, TakeAndBringWhatTheyShould) {
+  check(kComm, kCommon);
   check(kComm, kService);
   check(kTelurix, kHeartRate);
   check(kFerrane, kSkinContact);
@@ -334,6 +335,25 @@ TEST_F(Requests, TakeAndBringWhatTheyShould) {
   check(kOptical, kOpticalCore);
   check(kOptical, kFrontEnd);
   check(kKelsund, kSlowChannel);
+}
+
+TEST_F(Requests, SwitchTheProbes) {
+  constexpr u8 kSwitch = 0xD8, kOpticalThread = 12, kNoProbe = 14;
+  const auto is_probed = [](const host::SensingReport& report) {
+    return report.interface == kComm && report.bytes.size() == 18 && report.bytes[0] == kProbe &&
+           report.bytes[1] == kOpticalThread;
+  };
+  const auto reports_in_a_while = [&] {
+    host.reports.clear();
+    machine.session.run_for(2 * soc::kSecond);
+    return std::ranges::count_if(host.reports, is_probed);
+  };
+  constexpr u8 kMode = 0x00, kVariance = 1;
+  EXPECT_EQ(set(kTelurix, kMode, {kVariance}), IoStatus::ok);
+  EXPECT_EQ(set(kComm, kSwitch, {1, kNoProbe}), IoStatus::error);
+  EXPECT_EQ(reports_in_a_while(), 0);
+  EXPECT_EQ(host.set(kComm, kSwitch, {1, kOpticalThread}).data.size(), 2u) << "as long as the request";
+  EXPECT_GT(reports_in_a_while(), 0);
 }
 
 TEST_F(Requests, OfOtherNumbersAreUnsupported) {

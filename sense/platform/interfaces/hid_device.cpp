@@ -66,6 +66,10 @@ u32 comm_iface_register(u8 interface, const hid_device* device) {
   return interface == kComm ? 0 : announce(interface, *device);
 }
 
+void hid_req_unsupported(hid_msg* message) {
+  finish_answer(bytes_of(message), message->header, IoStatus::no_device);
+}
+
 u32 hid_req_dispatch(std::span<u8> message, u32 length, const HidRequests* requests, u8 interface) {
   HidHeader header;
   std::memcpy(&header, message.data(), sizeof header);
@@ -76,7 +80,8 @@ u32 hid_req_dispatch(std::span<u8> message, u32 length, const HidRequests* reque
             .start = microseconds_now(),
             .end = 0,
             .interface = interface};
-  const u32 answered = answer_hid_request(*requests, message, length);
+  const u32 answered = requests ? answer_hid_request(*requests, message, length)
+                                : finish_answer(message, header, IoStatus::no_device);
   std::memcpy(&header, message.data(), sizeof header);
   record.status = header.status;
   record.end = microseconds_now();

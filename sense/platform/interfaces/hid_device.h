@@ -11,6 +11,7 @@
 #include <array>
 
 #include "sense/platform/dock/packet_ring.h"
+#include "sense/platform/interfaces/common_reports.h"
 #include "sense/platform/interfaces/hid_requests.h"
 #include "sense/platform/interfaces/properties.h"
 
@@ -59,7 +60,9 @@ void comm_wake_host(u8 interface);
 enum WakeMode : u8 { kWakeByReport = 1, kWakeByNotice = 2 };
 extern u8 comm_wake_mode;
 
-// Answers a request in its place; the result is the answer's length.
+void hid_req_unsupported(hid_msg* message);  // what an interface without a device answers
+
+// Answers a request in its place; the result is the answer's length. Null: there is no device.
 u32 hid_req_dispatch(std::span<u8> message, u32 length, const HidRequests* requests, u8 interface);
 
 struct hid_req_record {
@@ -72,8 +75,6 @@ extern struct hid_req_trace {  // for the developer with a debugger
   hid_req_record records[20];
   u32 next, count;
 } hid_req_trace;
-
-extern const HidRequests kCommonRequests;  // of every device
 
 // The description of a device's reports in the host's format: vendor's usages, with a size for each report's data.
 struct HidReportSize {

@@ -20,6 +20,15 @@ struct HidHeader {
 };
 static_assert(sizeof(HidHeader) == 8);
 
+// A whole message, with room for the longest answer.
+struct hid_msg {
+  HidHeader header;
+  u8 report;
+  u8 data[831];
+};
+static_assert(sizeof(hid_msg) == 840);
+inline std::span<u8> bytes_of(hid_msg* message) { return {reinterpret_cast<u8*>(message), sizeof *message}; }
+
 // The answer takes the place of the request, whose header this was. Returns its whole length.
 inline u32 finish_answer(std::span<u8> message, HidHeader header, IoStatus status, u32 report = 1) {
   header.status = status;

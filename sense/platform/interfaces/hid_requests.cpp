@@ -57,3 +57,12 @@ u32 answer_hid_request(const HidRequests& requests, std::span<u8> message, u32 l
   if (!request || request->is_missing) return finish({IoStatus::unsupported});
   return finish(answer(*request, header.type, report.first(header.length), report.subspan(1)));
 }
+
+void answer_hid_request(const HidRequests& requests, hid_msg* message) {
+  answer_hid_request(requests, bytes_of(message), sizeof *message);
+}
+
+void answer_hid_request(HidRequest request, hid_msg* message) {
+  request.id = message->report;
+  answer_hid_request(HidRequests{{&request, 1}}, message);
+}

@@ -60,6 +60,8 @@ struct HidRequests {
 
 // Answers a message in its place. The result is the answer's length.
 u32 answer_hid_request(const HidRequests& requests, std::span<u8> message, u32 length);
+void answer_hid_request(const HidRequests& requests, hid_msg* message);
+void answer_hid_request(HidRequest request, hid_msg* message);  // under whatever number
 
 template <typename T>
 constexpr HidReader reads(const T& variable) {

@@ -1,5 +1,6 @@
 #include "sense/platform/interfaces/probes.h"
 
+#include "kernel/trace/pulvo.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/timebase.h"
 
@@ -29,6 +30,8 @@ void perf_probe_end(u32 probe) {
   const ProbeReport report{.probe = static_cast<u8>(probe), .elapsed = now - probes[probe].start, .end = now};
   comm_iface_send(kComm, &report, sizeof report, kSendNotice);
 }
+
+void trace_log_bytes(const u8* bytes, u32 count) { KSQ_pulvo_trace_buffer_add_bytes({bytes, count}); }
 
 bool perf_probe_enable(u32 probe, bool on) {
   if (probe >= kPerfProbes) return false;

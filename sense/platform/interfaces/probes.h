@@ -24,6 +24,9 @@ void perf_probe_begin(u32 probe);
 void perf_probe_end(u32 probe);
 bool perf_probe_enable(u32 probe, bool on);
 
+// Into the kernel's trace, also from an interrupt handler.
+void trace_log_bytes(const u8* bytes, u32 count);
+
 class ProbedScope {
  public:
   explicit ProbedScope(u32 probe) : probe_(probe) { perf_probe_begin(probe); }

@@ -5,7 +5,7 @@
 #pragma once
 #include <span>
 
-#include "common/types.h"
+#include "sense/platform/interfaces/common_reports.h"
 
 void comm_stats_add(u8 interface, void* region, u32 length);  // null: places where nobody counts
 template <typename T>
@@ -33,8 +33,8 @@ u32 comm_stats_read(u8 interface, u32 offset, std::span<u8> to);  // how many by
 void comm_stats_clear(u8 interface);
 
 // A block that the host reads and clears by a report of its own, of the firmware's device.
-void comm_blob_add(u8 report, const void* bytes, u16 size, void (*clear)());
+void comm_blob_add(u8 report, const hid_blob& blob);
 template <typename T>
-void comm_blob_add(u8 report, const T& block, void (*clear)()) {
-  comm_blob_add(report, &block, sizeof block, clear);
+void comm_blob_add(u8 report, T& block) {
+  comm_blob_add(report, {&block, sizeof block, clear_hid_blob});
 }

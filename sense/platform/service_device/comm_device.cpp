@@ -1,5 +1,7 @@
 #include "sense/platform/service_device/comm_device.h"
 
+#include <algorithm>
+
 #include "kernel/host/crashlog.h"
 #include "sense/platform/dock/host_ring.h"
 #include "sense/platform/dock/tl_scm.h"
@@ -124,33 +126,30 @@ constexpr HidRequest kRows[] = {
     {0xB4, {}, writes<trigger_device>()},
     {0xC0, reads<levels>(), writes<override_levels>(), nullptr, kSetKeepsLength},
 };
-HidRequest blobs[8];
+struct Blob {
+  u8 report;
+  hid_blob block;
+} blobs[8];
 u32 blob_count;
-u32 answer_blob(std::span<u8> message, u32 length) {
-  return answer_hid_request({.rows = std::span(blobs).first(blob_count)}, message, length);
+u32 answer_blob(std::span<u8> bytes, u32) {
+  hid_msg* const message = reinterpret_cast<hid_msg*>(bytes.data());
+  const auto known = std::span(blobs).first(blob_count);
+  const auto blob = std::ranges::find(known, message->report, &Blob::report);
+  if (blob == known.end()) return finish_answer(bytes, message->header, IoStatus::unsupported);
+  hid_report_blob(message, &blob->block);
+  return sizeof message->header + message->header.length;
 }
 constexpr hid_device kDevice{.requests = {{}, &kCommRequests, answer_blob}, .reports = {}};
-
-IoStatus clear_blob(const HidWriter& self, std::span<const u8> confirmation) {
-  if (confirmation[0] != kClear) return IoStatus::bad_argument;
-  reinterpret_cast<void (*)()>(self.place)();
-  return IoStatus::ok;
-}
 }  // namespace
 
 constinit const HidRequests kSharedCommRequests{kRows, &kCommonRequests};
 
-void comm_blob_add(u8 report, const void* bytes, u16 size, void (*clear)()) {
+void comm_blob_add(u8 report, const hid_blob& blob) {
   if (blob_count == std::size(blobs)) KSQ_abort("no room for report %#x", report);
-  static constexpr u8 kNone = 0;
-  HidReader reader = alone(reads(kNone));
-  reader.place = bytes;
-  reader.size = size;
-  blobs[blob_count++] = {
-      .id = report,
-      .get = reader,
-      .set = {.run = clear_blob, .place = reinterpret_cast<void*>(clear), .least = 1, .most = 1}};
+  blobs[blob_count++] = {report, blob};
 }
+
+void answer_comm_request(hid_msg* request) { answer_hid_request(kDevice.requests, request); }
 
 bool start_comm_device() {
   comm_counters_set(kDockCounters, tl_scm_link_errors);

@@ -1,4 +1,6 @@
 // What every device answers.
+#include <algorithm>
+
 #include "kernel/boot/version.h"
 #include "kernel/exceptions/context.h"
 #include "kernel/power/power.h"
@@ -64,6 +66,39 @@ constexpr HidRequest kRows[] = {
     {0xD8, {}, writes<switch_probe>(), nullptr, kSetKeepsLength},
     {0xD9, alone(reads<text_info>())},
 };
+template <u8 id>
+void answer(hid_msg* message) {
+  answer_hid_request(*std::ranges::find(kRows, id, &HidRequest::id), message);
+}
 }  // namespace
 
 constinit const HidRequests kCommonRequests{kRows};
+
+void hid_report_fw_version(hid_msg* message) { answer<0xD0>(message); }
+void hid_report_zero5(hid_msg* message) { answer<0xD1>(message); }
+void hid_report_zero12(hid_msg* message) { answer<0xD2>(message); }
+void hid_report_power_hold(hid_msg* message) { answer<0xD5>(message); }
+void hid_report_timebase(hid_msg* message) { answer<0xD6>(message); }
+void hid_report_power_stats(hid_msg* message) { answer<0xD7>(message); }
+void hid_report_probe_enable(hid_msg* message) { answer<0xD8>(message); }
+void hid_report_text_info(hid_msg* message) { answer<0xD9>(message); }
+
+void hid_report_blob(hid_msg* message, const hid_blob* blob) {
+  const HidHeader request = message->header;
+  const auto finish = [&](IoStatus status, u32 data = 0) {
+    finish_answer(bytes_of(message), request, status, 1 + data);
+  };
+  const bool is_get = request.type == kHidGet;
+  if (is_get ? request.length != 1 : request.length != 2 || message->data[0] != kClear)
+    return finish(IoStatus::bad_argument);
+  if (!blob || (!is_get && !blob->action)) return finish(IoStatus::error);
+  if (!is_get) {
+    blob->action(message, blob);
+    return finish(IoStatus::ok);
+  }
+  const u32 size = std::min<u32>(blob->length, sizeof message->data);
+  std::memcpy(message->data, blob->bytes, size);
+  finish(IoStatus::ok, size);
+}
+
+void clear_hid_blob(hid_msg*, const hid_blob* blob) { std::memset(blob->bytes, 0, blob->length); }

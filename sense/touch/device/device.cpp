@@ -69,8 +69,8 @@ void tulvo_iface_status(void*) {
 bool start_touch() {
   comm_stats_add(kTouch, touch_statistics().data(), static_cast<u32>(touch_statistics().size_bytes()));
   comm_stats_add(kTouch, link_statistics().data(), static_cast<u32>(link_statistics().size_bytes()));
-  comm_blob_add(0x63, _tulvo_log, [] { _tulvo_log = {}; });
-  comm_blob_add(0x64, _zembla_log, [] { std::ranges::fill(_zembla_log, Saturating()); });
+  comm_blob_add(0x63, _tulvo_log);
+  comm_blob_add(0x64, _zembla_log);
   if (!start_zembla({tulvo_packet_handler, tulvo_reset_request}))
     KSQ_abort("[tulvo] comms failed to initialize: %i", 1);
   return KSQ_thread_create("tulvo", tulvo_thread_main, nullptr, nullptr, kTouchThread.stack_size,

@@ -1,0 +1,24 @@
+// The reports that devices have in common. kCommonRequests answers them under their usual numbers; a device that gives one
+// another number answers it by name.
+#pragma once
+#include "sense/platform/interfaces/hid_requests.h"
+
+extern const HidRequests kCommonRequests;
+
+void hid_report_fw_version(hid_msg* message);
+void hid_report_zero5(hid_msg* message);
+void hid_report_zero12(hid_msg* message);
+void hid_report_power_hold(hid_msg* message);
+void hid_report_timebase(hid_msg* message);
+void hid_report_power_stats(hid_msg* message);
+void hid_report_probe_enable(hid_msg* message);
+void hid_report_text_info(hid_msg* message);
+
+// A block that the host reads, as far as an answer has room for it. A SET with kClear runs the action.
+struct hid_blob {
+  void* bytes;
+  u32 length;
+  void (*action)(hid_msg* message, const hid_blob* blob);
+};
+void hid_report_blob(hid_msg* message, const hid_blob* blob);
+void clear_hid_blob(hid_msg* message, const hid_blob* blob);  // an action
