@@ -29,12 +29,22 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   u64 lastActivity() const override { return last_activity_; }
   bool takesAdvertisement(const RhuneAdvertisementEvent& event) override;
   void handleAdvertisement(const RhuneAdvertisementEvent& event) override;
+  bool requiresBluetoothConnectionEventTrigger() const override {
+    RHUNE_LOG("[GR] requiresBluetoothConnectionEventTrigger?");
+    return false;
+  }
+  void handleBluetoothConnectionEvent(const BluetoothConnectionEvent&) override {
+    RHUNE_LOG("[GR] handleBluetoothConnectionEvent");
+  }
 
   // The radio.
   IoStatus handleRangeResponse(const RhunePacketRecord& response) override;
   IoStatus handleRangeResult(const RangeMeasurement& measurement) override;
   IoStatus handleRangeComplete(const RhunePacketRecord& event) override;
   IoStatus handleSSFComplete(const RhunePacketRecord& event, u64) override {
+    if (setting_.delegate.isLogVerbose())
+      RHUNE_LOG("[GR] sf st: %x, poll rx st: %x. addr 0x%llx. ", event.status, event.at<u16>(52),
+                llu(event.at<u64>(35)));
     return end_cycle(event, 43, true);
   }
   IoStatus handleMSFComplete(const RhunePacketRecord& event, u64) override {
@@ -46,7 +56,7 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   IoStatus handleSubrateEvent(const RhunePacketRecord& event) override;
   void taskInvalidated(RhuneSchedulerTask& task) override {
     RHUNE_DEBUG("[GR] Task invalidated. Task id: %d. Tkt: %d", task.id, request.ticket);
-    has_update_ = awaits_subrate_ = false;
+    is_ranging_ = has_update_ = awaits_subrate_ = false;
   }
 
  private:
@@ -152,8 +162,7 @@ IoStatus BEVGeneralizedRangingJob::finalizeRestart() {
             request.ticket);
   if (trigger_) {
     RHUNE_LOG("[GR] restarting. Tkt: %d", request.ticket);
-    state_ = State::waiting_trigger;
-    return IoStatus::ok;
+    return startJob(*trigger_);
   }
   RHUNE_ERROR("[GR] restart needed but no trigger command. Tkt: %d", request.ticket);
   return IoStatus::error;
@@ -298,9 +307,11 @@ bool BEVGeneralizedRangingJob::run_at(RhuneSchedulerTask& task, u64 start, u32 u
 
 void BEVGeneralizedRangingJob::update(const RhuneAdvertisementEvent& event) {
   const RhuneSchedulerTask* const task = own_task();
-  if (!task || has_update_) return;
+  if (!task) return RHUNE_ERROR("[GR] no taskRef. Can't schedule UAP. Tkt: %d", request.ticket);
+  if (has_update_) return;
   const auto start = compute_initiator_timing(setting_.delegate, event);
-  if (!start || sendScheduleGRUAPCommand(setting_.radio, task->id, request.byte(57), *start)) return;
+  if (!start) return RHUNE_ERROR("Initiator time conversion failed. Tkt: %d", request.ticket);
+  if (sendScheduleGRUAPCommand(setting_.radio, task->id, request.byte(57), *start)) return;
   report({.status = RangingStatus::update_not_scheduled, .arguments = {task->id}});
 }
 
