@@ -369,6 +369,60 @@ TEST_F(RangingTest, StartsWithAnAdvertisementAndAgainWhenTheHostWants) {
                                           {3, RhuneJobEvent::ended, 3}}));
 }
 
+TEST_F(RangingTest, AnAdvertisementStartsItAnewAfterTheRadioHasRestarted) {
+  constexpr u8 kType = 14;
+  ServiceRequest request = Ranging::request_for(3, Ranging::kGeneralized);
+  request.has_advertisement_trigger = 1;
+  request.packet_type = kType;
+  EXPECT_EQ(ranging.request(request), IoStatus::ok);
+  for (const std::vector<Event>& expected :
+       {std::vector<Event>{{3, RhuneJobEvent::started, 2}, {3, RhuneJobEvent::ranging, 1}},
+        std::vector<Event>{{3, RhuneJobEvent::ranging, 1}}}) {
+    EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
+    EXPECT_EQ(ranging.advertise(false, 9, kType), IoStatus::ok);
+    run(150);
+    EXPECT_EQ(events(), expected);
+    machine.board.ranging_radio.restart();
+    run(1);
+    ranging.open();
+    run(50);
+  }
+}
+
+TEST_F(RangingTest, TellsTheHostAndTheLogWhyASessionHasEnded) {
+  const struct {
+    u16 reason;
+    Event event;
+    const char *level, *line;
+  } cases[] = {
+      {kRadioCompleted, {0, RhuneJobEvent::ended, 3}, "[]", "#fira SessionCompleted. Tkt 0"},
+      {kRadioSyncTimeout, {1, RhuneJobEvent::ended, 5}, "[ERR]", "#fira ErrorSessionSyncTimeout. Tkt 1"},
+      {kRadioWrongSync, {2, RhuneJobEvent::ended, 4}, "[ERR]", "#fira SessionWrongSync.  Tkt 2"},
+      {kRadioSequenceExhausted,
+       {3, RhuneJobEvent::ended, 0},
+       "[ERR]",
+       "#fira ErrorSTSIndexExhausted.  Tkt 3"},
+      {kRadioTooLate, {4, RhuneJobEvent::ended, 0}, "[ERR]", "#fira RhuneFWErrorCode 0x23 for ticket 4"},
+  };
+  host::PackedLog& log = machine.log;
+  EXPECT_TRUE(machine.session.run_until([&] { return log.has_line("BEV os log persistence resumed"); },
+                                        31 * soc::kSecond));
+  for (u16 ticket = 0; ticket < std::size(cases); ++ticket) range(ticket);
+  ranging.events.clear();
+  for (u16 session = 0; const auto& [reason, event, level, line] : cases) {
+    const RangeCompleteEvent complete{.session = session++, .reason = reason};
+    EmulatedRadioPacket packet{.what = 1, .body = {}};
+    std::memcpy(packet.body, &complete, sizeof complete);
+    EXPECT_EQ(ranging.service().command(kEmulatedRhunePacket, bytes_of(packet)).status, IoStatus::ok);
+    EXPECT_EQ(events(), std::vector{event}) << line;
+    log.fetch();
+    run(1);
+    EXPECT_TRUE(std::ranges::any_of(log.lines, [&](const host::PackedLine& written) {
+      return written.text.find(level) != std::string::npos && written.text.ends_with(line);
+    })) << line;
+  }
+}
+
 // In instructions of the hub, beside what it does anyway.
 TEST_F(RangingTest, MeasurementsCostLittle) {
   const auto cost = [&] {
