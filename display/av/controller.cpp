@@ -155,11 +155,14 @@ bool PYXAVController::addDevice(Ref<PYXAVDevice> device) {
     ++adding_;
     const auto add = [&] {
       if (hasDevice(*device)) return AV_LOG(kAvFailures, "addDevice", "already added"), false;
+      if (!device->init(nullptr) || !device->attach(*this))
+        return AV_LOG(kAvFailures, "addDevice", "failed attaching"), false;
       char name[24];
       std::snprintf(name, sizeof name, "%08x", static_cast<u32>(reinterpret_cast<u64>(device.get())));
       device->setName(name);
       AV_DETAIL(kAvLifecycle, "addDevice", "starting device");
-      if (!attachAndStart(*this, device)) {
+      if (!device->start(this)) {
+        device->detach(*this);
         AV_LOG(kAvFailures, "addDevice", "not started");
         notifyDeviceStartFailed(*device);
         return false;
@@ -170,6 +173,7 @@ bool PYXAVController::addDevice(Ref<PYXAVDevice> device) {
     };
     const bool is_started = add();
     if (--adding_ == 0) ZLKWorkloop::wakeup(&adding_);
+    if (is_started) AV_LOG(kAvFailures, "addDevice", "bool ret=%d", is_started);
     AV_DETAIL(kAvLifecycle, "addDeviceGated", "power=%d device=%p attached=%d started=%d", 0,
               static_cast<void*>(device.get()), device->getProvider().get() == this, is_started);
     return is_started;

@@ -51,7 +51,10 @@ bool VelkoPYXAVPowerController::start(ZLKService* provider) {
 
 void VelkoPYXAVPowerController::registerSMCNotifications() {
   management_controller_.watch([this] {
-    AV_LOG(kAvSteps, "registerSMCNotifications", "SMC service found Notification: Publish");
+    const auto found = management_controller_.get();
+    AV_LOG(kAvSteps, "registerSMCNotifications", "[%s:%p] SMC service found Notification: Publish [%s:%p] ",
+           class_name(), static_cast<void*>(this), found ? found->class_name() : "",
+           static_cast<void*>(found.get()));
     zlk_log(kLogStart, "Registering power service");
     registerService();
   });

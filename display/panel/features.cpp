@@ -69,7 +69,8 @@ IoStatus Panel::sendVSHValue(u8 value) {
 }
 
 IoStatus Panel::setHIFAEnabled(bool enable) {
-  ZLK_ASSERT(!enable || is_enabled(), "isLinkEnabled", "HIFA enable command require display to be turned ON");
+  ZLK_ASSERT(!enable || is_enabled(), "isLinkEnabled",
+             "setHIFAEnabled HIFA enable command require display to be turned ON");
   return with_open_registers([&] { return send(kPanelHifa, enable ? 0x08 : 0x01); });
 }
 
@@ -80,7 +81,7 @@ IoStatus Panel::enterPSR() {
   if (refreshes_itself_)
     return AV_LOG_FOR(AVClass::service, kAvNotices, __func__, "Duplicate request to enter PSR mode"),
            IoStatus::ok;
-  ZLK_ASSERT(is_enabled(), "isLinkEnabled", "PSR entry requires link to be ON");
+  ZLK_ASSERT(is_enabled(), "isLinkEnabled", "handleEnterPSR: PSR entry requires link to be ON");
   if (const IoStatus status = link_.enableHighSpeedMode(false); status != IoStatus::ok) return status;
   if (settings_.supports_deep_low_power) ignore(send(kPanelGenericLong, {kPanelSelfRefresh, 0xE0, 0, 0}));
   enableHostPwrdn(true);
@@ -95,7 +96,7 @@ IoStatus Panel::exitPSR() {
   if (!refreshes_itself_)
     return AV_LOG_FOR(AVClass::service, kAvNotices, __func__, "Duplicate request to exit PSR mode"),
            IoStatus::ok;
-  ZLK_ASSERT(!is_enabled(), "!isLinkEnabled", "PSR exit requires link to be OFF");
+  ZLK_ASSERT(!is_enabled(), "!isLinkEnabled", "handleExitPSR: PSR exit requires link to be OFF");
   if (const IoStatus status = link_.enableInterface(true); status != IoStatus::ok) return status;
   _ksq_delay_ticks(1);
   enableHostPwrdn(false);

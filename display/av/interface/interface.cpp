@@ -34,6 +34,13 @@ bool PYXAVInterface::start(ZLKService* provider) {
   return is_started;
 }
 
+bool PYXAVInterface::open(ZLKService& client) {
+  const bool is_open = HeldService::open(client);
+  if (!is_open)
+    AV_LOG(kAvFailures, "open", "openGated failed, ret=0x%x", static_cast<u32>(IoStatus::exclusive));
+  return is_open;
+}
+
 void PYXAVInterface::stop(ZLKService* provider) {
   handleStop();
   HeldService::stop(provider);

@@ -13,6 +13,7 @@ class PYXAVInterface : public HeldService, public PYXAVDelegate {
   ~PYXAVInterface() override;
   bool start(ZLKService* provider) override;
   void stop(ZLKService* provider) override;
+  bool open(ZLKService& client) override;
   void message(u32 type, u64 argument, ZLKService& sender) override;  // for those below it
 
   virtual u32 kind() const = 0;  // AVKind

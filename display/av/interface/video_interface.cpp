@@ -63,17 +63,27 @@ bool are_equal(const Record& a, const Record& b) {
 }
 }  // namespace
 
+// With what the element brings for the last part of the way.
+template <typename Element>
+void PYXAVAbstractVideoInterface::tell_choice(const char* function, const Element* element,
+                                              u32 direction) const {
+  const auto id = [](const Element& its) { return static_cast<unsigned long long>(its.id()); };
+  AV_DETAIL(kAvLinks, function, "element=%p source=%d (%s) ID=%llu", static_cast<const void*>(element),
+            direction, PYXAV::directionName(direction), element ? id(*element) : 0);
+  if (!element || !element->hasDownstream() || (direction != kAvUpstream && direction != kAvAllDirections))
+    return;
+  const Element& last = element->downstreamOrSelf();
+  AV_DETAIL(kAvLinks, function, "downstreamID=%llu", id(last));
+  tell_choice(function, &last, kAvDownstream);
+}
+
 IoStatus PYXAVAbstractVideoInterface::setTimingElement(const PYXAVVideoTimingElement* element,
                                                        u32 direction) {
-  AV_DETAIL(kAvLinks, "setTimingElement", "element=%p source=%d (%s) ID=%llu",
-            static_cast<const void*>(element), direction, PYXAV::directionName(direction),
-            static_cast<unsigned long long>(element ? element->id() : 0));
+  tell_choice("setTimingElement", element, direction);
   return links_.setTimingElement(element, direction);
 }
 IoStatus PYXAVAbstractVideoInterface::setColorElement(const PYXAVVideoColorElement* element, u32 direction) {
-  AV_DETAIL(kAvLinks, "setColorElement", "element=%p source=%d (%s) ID=%llu",
-            static_cast<const void*>(element), direction, PYXAV::directionName(direction),
-            static_cast<unsigned long long>(element ? element->id() : 0));
+  tell_choice("setColorElement", element, direction);
   return links_.setColorElement(element, direction);
 }
 IoStatus PYXAVAbstractVideoInterface::setTimingElement(u64 id, u32 direction) {

@@ -136,6 +136,9 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
   virtual u32 start_options(const LinkRecord&) const { return 0; }
 
  private:
+  template <typename Element>
+  void tell_choice(const char* function, const Element* element, u32 direction) const;
+
   IoStatus runLinkCommand(u32 command, u32 direction);
   IoStatus runLinkCommandInternal(u32 command, u32 direction);
   IoStatus run_step(u32 command, LinkRecord& record, u32 direction);
