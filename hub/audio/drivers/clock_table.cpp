@@ -4,8 +4,9 @@ namespace {
 using enum Block;
 
 constexpr BlockKind kOscillator{.type = 'osc '};
-constexpr BlockKind kDomain{.type = 'pmgr', .on = 0xF, .reached = 0xF0};
-constexpr BlockKind kClock{.type = 'clk ', .on = 1u << 31, .pending = 1 << 30, .selector = 0xF << 24};
+constexpr BlockKind kDomain{.type = 'pmgr', .on = 0xF, .reached = 0xF0, .clocked = 4, .reset = 1u << 31};
+constexpr BlockKind kClock{
+    .type = 'clk ', .on = 1u << 31, .pending = 1 << 30, .selector = 0xF << 24, .ungated = 1 << 12};
 constexpr BlockKind kChoice{.type = 'pdiv', .pending = 1 << 30, .selector = 1 << 24};
 constexpr BlockKind kDivider{.type = 'cdiv', .on = 1 << 19, .pending = 1 << 18, .divider = 0x3FF};
 constexpr BlockKind kOutput{.type = 'cfin', .on = 1u << 31, .pending = 1 << 30, .selector = 3 << 24};

@@ -53,6 +53,9 @@ struct BlockKind {
   u32 pending = 0;   // set until a change has been made
   u32 selector = 0;  // of an input
   u32 divider = 0;
+  u32 clocked = 0;  // instead of `on`: its clock runs, but it has no power
+  u32 reset = 0;    // while it is set
+  u32 ungated = 0;  // the clock runs even if nothing needs it
 };
 
 struct ClockInput {

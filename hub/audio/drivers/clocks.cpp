@@ -6,9 +6,13 @@
 
 #include "hub/audio/drivers/in_order.h"
 #include "hub/audio/drivers/use_count.h"
+#include "hub/framework/sleep.h"
 
 namespace {
-constinit std::array<UseCount, kBlocks> users{};
+constinit std::array<UseCount, kBlocks> users{}, clock_users{};
+
+UseCount& users_of(Block block) { return users[static_cast<u8>(block)]; }
+UseCount& clock_users_of(Block block) { return clock_users[static_cast<u8>(block)]; }
 
 constexpr u32 in_field(u32 mask, u32 value) { return value << std::countr_zero(mask) & mask; }
 constexpr u32 from_field(u32 mask, u32 word) { return (word & mask) >> std::countr_zero(mask); }
@@ -19,26 +23,58 @@ IoStatus change(const BlockRecord& block, u32 mask, u32 bits) {
   return block.kind.pending ? wait_for_bits(block.window, block.offset, block.kind.pending, 0) : IoStatus::ok;
 }
 
-IoStatus switch_block(const BlockRecord& block, bool on) {
-  const u32 level = on ? block.kind.on : 0;
+IoStatus set_level(const BlockRecord& block, u32 level) {
   if (const IoStatus status = change(block, block.kind.on, level); status != IoStatus::ok) return status;
   if (!block.kind.reached) return IoStatus::ok;
   return wait_for_bits(block.window, block.offset, block.kind.reached, in_field(block.kind.reached, level));
+}
+
+struct Levels {
+  u32 off, on;
+};
+// Its parent goes on before it, and off after it.
+IoStatus switch_block(const BlockRecord& block, Levels levels, bool on) {
+  return enable_in_order(2, on, [&](u64 step, bool on) {
+    if (!step) return block.parent == Block::none ? IoStatus::ok : enable(block.parent, on);
+    const IoStatus status = set_level(block, on ? levels.on : levels.off);
+    if (status != IoStatus::ok && on) change_bits(block.window, block.offset, block.kind.on, levels.off);
+    return status;
+  });
+}
+
+const ClockInput* input_of(const BlockRecord& clock, u32 word) {
+  const u32 selector = clock.kind.selector ? from_field(clock.kind.selector, word) : 0;
+  return selector < clock.inputs.size() ? &clock.inputs[selector] : nullptr;
 }
 }  // namespace
 
 IoStatus enable(Block block, bool on) {
   const BlockRecord& record = record_of(block);
-  return users[static_cast<u8>(block)].modifyRefCount(on, [&](bool on) {
-    if (!record.kind.on) return IoStatus::ok;
-    const bool has_parent = record.parent != Block::none;
-    if (on && has_parent)
-      if (const IoStatus status = enable(record.parent, true); status != IoStatus::ok) return status;
-    const IoStatus status = switch_block(record, on);
-    const bool is_on = on == (status == IoStatus::ok);
-    if (!is_on && has_parent) ignore(enable(record.parent, false));
-    return status;
-  });
+  const Levels levels{clock_users_of(block) ? record.kind.clocked : 0, record.kind.on};
+  return users_of(block).modifyRefCount(
+      on, [&](bool on) { return record.kind.on ? switch_block(record, levels, on) : IoStatus::ok; });
+}
+
+IoStatus clockEnable(Block domain, bool on) {
+  const BlockRecord& record = record_of(domain);
+  const u32 power = record.kind.on;
+  if (!record.kind.clocked) return IoStatus::unsupported;
+  const Levels levels = users_of(domain) ? Levels{power, power} : Levels{0, record.kind.clocked};
+  return clock_users_of(domain).modifyRefCount(on, [&](bool on) { return switch_block(record, levels, on); });
+}
+
+bool isClockOn(Block domain) { return clock_users_of(domain) || users_of(domain); }
+
+IoStatus reset(Block domain) {
+  const BlockRecord& record = record_of(domain);
+  if (!record.kind.reset) return IoStatus::unsupported;
+  const bool had_power = users_of(domain);
+  if (!had_power)
+    if (const IoStatus status = enable(domain, true); status != IoStatus::ok) return status;
+  change_bits(record.window, record.offset, record.kind.reset, record.kind.reset);
+  HMX_sleep_us(1);
+  change_bits(record.window, record.offset, record.kind.reset, 0);
+  return had_power ? IoStatus::ok : enable(domain, false);
 }
 
 IoStatus enable(std::span<const Block> blocks, bool on) {
@@ -50,13 +86,16 @@ IoStatus configure(const ClockChoice& setting) {
   const auto delivers = [&](const ClockInput& input) {
     return input.source == setting.source &&
            (!setting.frequency || clock.kind.divider ||
-            rounded(u64{getFrequency(input.source)} * input.multiplier, setting.frequency) == input.divisor);
+            u64{getFrequency(input.source)} * input.multiplier == u64{setting.frequency} * input.divisor);
   };
   const auto input = std::ranges::find_if(clock.inputs, delivers);
   if (input == clock.inputs.end()) return IoStatus::not_found;
-  if (!clock.kind.divider)
-    return change(clock, clock.kind.selector,
-                  in_field(clock.kind.selector, static_cast<u32>(input - clock.inputs.begin())));
+  if (!clock.kind.divider) {
+    const u32 selector = static_cast<u32>(input - clock.inputs.begin());
+    const IoStatus status = change(clock, clock.kind.selector, in_field(clock.kind.selector, selector));
+    if (status != IoStatus::ok || !clock.kind.ungated) return status;
+    return change(clock, clock.kind.ungated, setting.is_gated ? 0 : clock.kind.ungated);
+  }
   if (!setting.frequency) return IoStatus::bad_argument;
   const u32 divider = rounded(u64{getFrequency(input->source)} * input->multiplier, setting.frequency);
   if (!divider || divider > clock.kind.divider) return IoStatus::unsupported;
@@ -72,10 +111,16 @@ IoStatus configure(std::span<const ClockChoice> settings) {
 u32 getFrequency(Block block) {
   const BlockRecord& clock = record_of(block);
   if (clock.inputs.empty()) return clock.offset;
-  const u32 word = read_register32(window_of(clock.window).base + clock.offset);
-  const u32 selector = clock.kind.selector ? from_field(clock.kind.selector, word) : 0;
+  const u32 word = read_word(clock.window, clock.offset);
   const u32 divider = clock.kind.divider ? from_field(clock.kind.divider, word) : 1;
-  if (selector >= clock.inputs.size() || !divider) return 0;
-  const ClockInput& input = clock.inputs[selector];
-  return rounded(u64{getFrequency(input.source)} * input.multiplier, u64{input.divisor} * divider);
+  const ClockInput* input = input_of(clock, word);
+  if (!input || !divider) return 0;
+  return rounded(u64{getFrequency(input->source)} * input->multiplier, u64{input->divisor} * divider);
+}
+
+Block getSource(Block block) {
+  const BlockRecord& clock = record_of(block);
+  const ClockInput* input =
+      clock.inputs.empty() ? nullptr : input_of(clock, read_word(clock.window, clock.offset));
+  return input ? input->source : Block::none;
 }

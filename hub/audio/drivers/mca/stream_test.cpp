@@ -2,41 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include <map>
-
-#include "hub/audio/drivers/windows.h"
-#include "kernel/power/power.h"
-#include "kernel/threads/thread.h"
-
-namespace {
-constexpr u32 kFifo = 0x3'4000;
-std::map<std::pair<AudioWindow, u32>, u32> registers;
-u32 stuck = 0;  // offset of a serial unit that does not reset
-
-bool is_power_state(AudioWindow window, u32 offset) {
-  return window == AudioWindow::power_manager && offset >= 0x8'0000;
-}
-}  // namespace
-
-void HMX_log_line(u32, const char*, u32, const char*, ...) {}
-void _ksq_power_hold_update(bool) {}
-void KSQ_scheduler_pause(s64) {}
-u32 read_register32(u64 offset) { return read_word(AudioWindow::power_manager, static_cast<u32>(offset)); }
-RegisterWindow audio_windows[9];
-u32 read_word(AudioWindow window, u32 offset) { return registers[{window, offset}]; }
-void change_bits(AudioWindow window, u32 offset, u32 mask, u32 bits) {
-  u32& word = registers[{window, offset}];
-  word = (word & ~mask) | bits;
-  if (is_power_state(window, offset)) word = (word & ~0xF0u) | (word & 0xF) << 4;
-}
-IoStatus wait_for_bits(AudioWindow window, u32 offset, u32 mask, u32 bits) {
-  if (offset == stuck) return IoStatus::timed_out;
-  if (!is_power_state(window, offset)) registers[{window, offset}] &= ~mask;
-  return (registers[{window, offset}] & mask) == bits ? IoStatus::ok : IoStatus::timed_out;
-}
+#include "hub/native/audio_registers.h"
 
 namespace {
 using enum AudioWindow;
+constexpr u32 kFifo = 0x3'4000;
 
 struct McaStream : testing::Test {
   McaStream() {

@@ -1,0 +1,31 @@
+// Registers of the audio blocks as a map, for tests: domains reach their level at once, and what is pending is done.
+#pragma once
+#include <map>
+
+#include "hub/audio/drivers/windows.h"
+#include "hub/framework/log.h"
+#include "kernel/power/power.h"
+#include "kernel/threads/thread.h"
+
+inline std::map<std::pair<AudioWindow, u32>, u32> registers;
+inline u32 stuck = 0;  // the offset of one that is never done
+
+inline bool is_power_state(AudioWindow window, u32 offset) {
+  return window == AudioWindow::power_manager && offset >= 0x8'0000;
+}
+
+void HMX_log_line(u32, const char*, u32, const char*, ...) {}
+void _ksq_power_hold_update(bool) {}
+void KSQ_scheduler_pause(s64) {}
+
+u32 read_word(AudioWindow window, u32 offset) { return registers[{window, offset}]; }
+void change_bits(AudioWindow window, u32 offset, u32 mask, u32 bits) {
+  u32& word = registers[{window, offset}];
+  word = (word & ~mask) | bits;
+  if (is_power_state(window, offset)) word = (word & ~0xF0u) | (word & 0xF) << 4;
+}
+IoStatus wait_for_bits(AudioWindow window, u32 offset, u32 mask, u32 bits) {
+  if (offset == stuck) return IoStatus::timed_out;
+  if (!is_power_state(window, offset)) registers[{window, offset}] &= ~mask;
+  return (registers[{window, offset}] & mask) == bits ? IoStatus::ok : IoStatus::timed_out;
+}
