@@ -29,6 +29,13 @@ struct RangingTest : testing::Test {
     EXPECT_EQ(ranging.start(ticket, 0), IoStatus::ok);
     run(10);
   }
+  void allow(std::initializer_list<u8> addresses) {
+    std::vector<u8> packet(9 + 6 * addresses.size());
+    packet[1] = static_cast<u8>(addresses.size());
+    for (u32 i = 0; const u8 address : addresses) packet[9 + 6 * i++] = address;
+    const std::span<const std::byte> data = std::as_bytes(std::span(packet));
+    EXPECT_EQ(ranging.service().set(kAllowlist, data), IoStatus::ok);
+  }
   std::vector<Event> events() { return std::exchange(ranging.events, {}); }
 
   Booted machine;
@@ -310,13 +317,6 @@ TEST_F(RangingTest, SharesWithWhoeverAdvertisesAndIsAllowed) {
   ServiceRequest responder = Ranging::request_for(1, Ranging::kShared);
   responder.trigger = 1;
   EXPECT_EQ(ranging.request(responder), IoStatus::ok);
-  const auto allow = [&](std::initializer_list<u8> addresses) {
-    std::vector<u8> packet(9 + 6 * addresses.size());
-    packet[1] = static_cast<u8>(addresses.size());
-    for (u32 i = 0; const u8 address : addresses) packet[9 + 6 * i++] = address;
-    const std::span<const std::byte> data = std::as_bytes(std::span(packet));
-    EXPECT_EQ(ranging.service().set(kAllowlist, data), IoStatus::ok);
-  };
   allow({5, 6});
   for (const u64 address : {4, 5, 5, 6, 7}) {
     EXPECT_EQ(ranging.advertise(true, address, kSharing), IoStatus::ok);
@@ -335,6 +335,49 @@ TEST_F(RangingTest, SharesWithWhoeverAdvertisesAndIsAllowed) {
   EXPECT_EQ(ranging.reset(), IoStatus::ok);
   run(5);
   EXPECT_EQ(radio.sessions(), 0u);
+}
+
+TEST_F(RangingTest, TellsWhyASessionHasEnded) {
+  const struct {
+    const Ranging::Kind& kind;
+    u16 reason;
+    u8 told;
+    const char *tag, *line;
+  } cases[] = {
+      {Ranging::kPeerToPeer, kRadioCompleted, 3, "[]", "P2P ErrorSessionCompleted. Ticket 7"},
+      {Ranging::kPeerToPeer, 5, 0, "[]", "P2P RhuneFWErrorCode 5 for ticket 7"},
+      {Ranging::kKeyBased, kRadioSyncTimeout, 5, "[]", "#tovik ErrorSessionSyncTimeout. Tkt 7"},
+      {Ranging::kKeyBased, kRadioWrongSync, 4, "[]", "#tovik SessionWrongSync.  Tkt 7"},
+      {Ranging::kKeyBased, kRadioSequenceExhausted, 0, "[ERR]", "#tovik RhuneFWErrorCode 73 for ticket 7"},
+      {Ranging::kFira, kRadioSequenceExhausted, 0, "[ERR]", "#fira ErrorSTSIndexExhausted.  Tkt 7"},
+      {Ranging::kShared, kRadioCompleted, 3, "[]", "P2S Responder ErrorSessionCompleted. Ticket 7"},
+      {Ranging::kShared, 5, 0, "[ERR]", "P2S Responder RhuneFWErrorCode 5 for ticket 7"},
+  };
+  allow({5});
+  run(31'000);  // the log is quiet after the start
+  for (const auto& [kind, reason, told, tag, line] : cases) {
+    ServiceRequest request = Ranging::request_for(7, kind);
+    request.trigger = 1;
+    EXPECT_EQ(ranging.request(request), IoStatus::ok);
+    const bool is_shared = kind.kind == Ranging::kShared.kind;
+    EXPECT_EQ(is_shared ? ranging.advertise(true, 5, 15) : ranging.start(7, 0), IoStatus::ok);
+    run(10);
+    events();
+    machine.log.lines.clear();
+    EmulatedRadioPacket packet{.what = 1, .body = {}};
+    const RangeCompleteEvent event{.session = 0, .reason = reason};
+    std::memcpy(packet.body, &event, sizeof event);
+    EXPECT_EQ(ranging.service().command(kEmulatedRhunePacket, bytes_of(packet)).status, IoStatus::ok);
+    machine.log.fetch();
+    run(1);
+    EXPECT_EQ(events(), (std::vector<Event>{{7, RhuneJobEvent::ended, told}})) << line;
+    const std::string begin = std::string("#bevrhune ") + tag + " (", end = std::string(") ") + line;
+    EXPECT_TRUE(std::ranges::any_of(machine.log.lines, [&](const host::PackedLine& seen) {
+      return seen.text.starts_with(begin) && seen.text.ends_with(end);
+    })) << line;
+    EXPECT_EQ(ranging.cancel(7), IoStatus::ok);
+    run(10);
+  }
 }
 
 TEST_F(RangingTest, StartsWithAnAdvertisementAndAgainWhenTheHostWants) {

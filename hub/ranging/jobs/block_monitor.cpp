@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <bit>
 
+#include "hub/ranging/log.h"
+
 u16 BEVRhuneTovikBlockMonitor::blocksForSeconds(u32 seconds) const {
   constexpr float kBlock = 0.096f;
   if (!seconds) return 0;
@@ -15,9 +17,14 @@ void BEVRhuneTovikBlockMonitor::reset(const Limits& limits) {
   constexpr u32 kWindow = 18, kFirstJudgement = 5;  // seconds
   *this = {};
   limits_ = limits;
-  const auto cap = [](u32 blocks) { return std::min(blocks, kLongestWindow); };
-  window_length_ = cap(blocksForSeconds(kWindow));
-  first_judgement_ = cap(blocksForSeconds(kFirstJudgement));
+  const auto capped = [&](const char* what, u32 seconds) {
+    const u32 blocks = blocksForSeconds(seconds);
+    if (blocks <= kLongestWindow) return blocks;
+    RHUNE_DEBUG("%s %d blocks. Too large, cap at %zu blocks", what, blocks, u64{kLongestWindow});
+    return kLongestWindow;
+  };
+  window_length_ = capped("Health window", kWindow);
+  first_judgement_ = capped("Start reporting health at", kFirstJudgement);
   success_deadline_ = blocksForSeconds(limits.without_success);
   since_start_ = blocksForSeconds(limits.since_start);
 }
@@ -89,7 +96,7 @@ std::optional<BEVRhuneTovikBlockMonitor::Reason> BEVRhuneTovikBlockMonitor::watc
   if (!block.has_failed)
     success_deadline_ = static_cast<u16>(block.index + blocksForSeconds(limits_.without_success));
   const bool is_too_late = block.index >= since_start_;
-  if (!is_too_late && (!block.has_failed || block.index < success_deadline_)) return {};
+  if (!is_too_late && !is_without_success(block)) return {};
   has_alert_ = true;
   alert_ = is_too_late ? Reason::since_start : Reason::no_success;
   next_alert_ = next_alert(!limits_.alert_repeats);

@@ -38,8 +38,11 @@ class BEVRhuneTovikBlockMonitor {
   void reset(const Limits& limits);
   std::optional<Reason> take(const Block& block);  // what the host has to hear
   const BlockStatistics& statistics() const { return statistics_; }
-  bool isDueForLog(u16 index);                        // every few seconds
-  bool has_repeated() const { return repeats_ > 0; }  // the last alert
+  bool isDueForLog(u16 index);                         // every few seconds
+  bool has_repeated() const { return repeats_ > 0; }   // the last alert
+  bool is_without_success(const Block& block) const {  // for too long
+    return block.has_failed && block.index >= success_deadline_;
+  }
 
  private:
   static constexpr u32 kLongestWindow = 64, kLastBlocks = 10;

@@ -4,6 +4,11 @@
 
 #include <vector>
 
+#include "hub/framework/logging/packed_log.h"
+
+LogCoalescer* HMX_log_coalescer() { return nullptr; }
+KSQ_status _ksq_os_log_write(LogCoalescer*, u8, const char*, const u8*) { return KSQ_ST_OK; }
+
 namespace {
 using Monitor = BEVRhuneTovikBlockMonitor;
 using Reason = Monitor::Reason;

@@ -11,9 +11,9 @@ BEVRhuneJob::BEVRhuneJob(const ServiceRequest& request, const JobSetting& settin
 }
 
 BEVRhuneJob::~BEVRhuneJob() {
-  RHUNE_DEBUG("BEVRhuneJob destructor. Tkt: %d", request.ticket);
   post(RhuneJobEvent::destroyed, 7);
   setting_.scheduler.abandon(*this);
+  RHUNE_DEBUG("BEVRhuneJob destructor. Tkt: %d", request.ticket);
   setting_.delegate.onJobDestroyed(request.ticket, coexistence_ticket_);
 }
 
@@ -91,17 +91,20 @@ IoStatus BEVRhuneJob::end_standard_session(const RhunePacketRecord& event, const
     ignore(setting_.scheduler.cleanupCompletedTask(event.session));
     return IoStatus::unknown;
   }
-  const auto end = [&](const char* what, RhuneJobEvent::Reason told) {
-    RHUNE_LOG("%s %s Tkt %d", mark, what, request.ticket);
+  const auto fail = [&](const char* what, RhuneJobEvent::Reason told) {
+    RHUNE_ERROR("%s %s Tkt %d", mark, what, request.ticket);
     post(RhuneJobEvent::ended, told);
   };
   switch (reason) {
-    case kRadioSyncTimeout: end("ErrorSessionSyncTimeout.", RhuneJobEvent::sync_timeout); break;
-    case kRadioSequenceExhausted: end("ErrorSTSIndexExhausted. ", RhuneJobEvent::other); break;
-    case kRadioWrongSync: end("SessionWrongSync. ", RhuneJobEvent::wrong_sync); break;
-    case kRadioCompleted: end("SessionCompleted.", RhuneJobEvent::completed); break;
+    case kRadioSyncTimeout: fail("ErrorSessionSyncTimeout.", RhuneJobEvent::sync_timeout); break;
+    case kRadioSequenceExhausted: fail("ErrorSTSIndexExhausted. ", RhuneJobEvent::other); break;
+    case kRadioWrongSync: fail("SessionWrongSync. ", RhuneJobEvent::wrong_sync); break;
+    case kRadioCompleted:
+      RHUNE_LOG("%s SessionCompleted. Tkt %d", mark, request.ticket);
+      post(RhuneJobEvent::ended, RhuneJobEvent::completed);
+      break;
     default:
-      RHUNE_ERROR("%s RhuneFWErrorCode %d for ticket %d", mark, reason, request.ticket);
+      RHUNE_ERROR("%s RhuneFWErrorCode 0x%u for ticket %d", mark, reason, request.ticket);
       post(RhuneJobEvent::ended, RhuneJobEvent::other);
   }
   return setting_.scheduler.cleanupCompletedTask(event.session);

@@ -41,14 +41,13 @@ class BEVRhuneTovikJob final : public BEVRhuneJob {
   enum class State : u8 { waiting_trigger = 1, waiting_confirmation = 2, running = 3 };
   using Reason = BEVRhuneTovikBlockMonitor::Reason;
 
-  static constexpr u64 kLead = 768'000;  // ticks that a responder listens earlier
-
   bool is_responder() const { return request.byte(55) == 1; }
   std::optional<u64> find_start(const RangingTrigger& trigger);
-  std::optional<u64> to_radio(RangingClock from, u64 time);
+  std::optional<u64> convert_start(const RangingTrigger& trigger);
   bool expects(State state);
   IoStatus confirm_start(const RhunePacketRecord& response);
-  void log_block(u16 index, std::optional<Reason> reason) const;
+  void tell_end(u16 reason);
+  void log_block(const BEVRhuneTovikBlockMonitor::Block& block, std::optional<Reason> reason) const;
   void complain(RangingDetail detail, s64 first = 0, s64 second = 0) {
     report({.status = RangingStatus::key_based_failed,
             .detail = detail,
@@ -84,11 +83,7 @@ IoStatus BEVRhuneTovikJob::startJob(const RangingTrigger& trigger) {
     return IoStatus::wrong_timebase;
   }
   const auto start = find_start(trigger);
-  if (!start) {
-    RHUNE_ERROR("#tovik failed to convert start time #1. Ticket: %d", request.ticket);
-    complain(RangingDetail::time_not_converted);
-    return IoStatus::error;
-  }
+  if (!start) return IoStatus::error;
   start_ = static_cast<u64>(std::llround(static_cast<double>(*start) / kRadioTicksPerMicrosecond));
   const IoStatus status = run(*start, trigger.uncertainty);
   if (status != IoStatus::ok) return start_ = 0, status;
@@ -97,45 +92,54 @@ IoStatus BEVRhuneTovikJob::startJob(const RangingTrigger& trigger) {
   return status;
 }
 
-std::optional<u64> BEVRhuneTovikJob::to_radio(RangingClock from, u64 time) {
-  u64 ticks;
-  return setting_.delegate.b_to_a_time(from, RangingClock::radio, time, ticks) ? std::optional(ticks)
-                                                                               : std::nullopt;
+// In the radio's clock; now, if the host gives no time.
+std::optional<u64> BEVRhuneTovikJob::convert_start(const RangingTrigger& trigger) {
+  const u64 now = HMX_get_time();
+  if (trigger.timebase == RangingTrigger::kRadioTimebase) {
+    if (!trigger.offset) RHUNE_LOG("#tovik start_time_offset_usec = 0. Bypassing BT timesync.");
+    if (const auto start = radio_time_in(trigger.offset)) return start;
+    RHUNE_ERROR("#tovik failed to convert start time #1. Ticket: %d", request.ticket);
+    complain(RangingDetail::time_not_converted, static_cast<s64>(now));
+    return {};
+  }
+  if (!trigger.offset) RHUNE_LOG("#tovik sessionStartTimeBtClkUSec = 0. Bypassing BT timesync.");
+  u64 start;
+  if (setting_.delegate.b_to_a_time(RangingClock::bluetooth, RangingClock::radio,
+                                    trigger.offset ? trigger.offset : now, start))
+    return start;
+  RHUNE_ERROR("#tovik failed to convert start time #2. Ticket: %d", request.ticket);
+  complain(RangingDetail::time_not_converted);
+  return {};
 }
 
-// Without a time it starts as soon as both sides can be ready.
+// A responder listens a little earlier. Without a time it starts as soon as both sides can be ready.
 std::optional<u64> BEVRhuneTovikJob::find_start(const RangingTrigger& trigger) {
-  constexpr u64 kResponderSoon = 9'600'000, kInitiatorSoon = 115'200'000;
-  const u64 lead = is_responder() ? kLead : 0;
-  if (!trigger.offset) {
-    RHUNE_LOG("#tovik %s = 0. Bypassing BT timesync.", trigger.timebase == RangingTrigger::kRadioTimebase
-                                                           ? "start_time_offset_usec"
-                                                           : "sessionStartTimeBtClkUSec");
-    const auto now = to_radio(RangingClock::hub, HMX_get_time());
-    return now ? std::optional(*now + (is_responder() ? kResponderSoon : kInitiatorSoon)) : std::nullopt;
-  }
-  const auto start = trigger.timebase == RangingTrigger::kRadioTimebase
-                         ? radio_time_in(trigger.offset)
-                         : to_radio(RangingClock::bluetooth, trigger.offset);
-  return start ? std::optional(*start - lead) : std::nullopt;
+  constexpr u64 kLead = 768'000, kResponderSoon = 9'600'000, kInitiatorSoon = 115'200'000;  // ticks
+  const auto start = convert_start(trigger);
+  if (!start) return {};
+  if (!trigger.offset) return *start + (is_responder() ? kResponderSoon : kInitiatorSoon);
+  return *start - (is_responder() ? kLead : 0);
 }
 
 IoStatus BEVRhuneTovikJob::handleRangeResponse(const RhunePacketRecord& response) {
   const u32 id = RhuneRadioMessageHeader{response.header}.id;
   RHUNE_LOG("#tovik handleRangeResponse. Status: %d. Ticket: %d", response.status, request.ticket);
-  if (id != kRangeDisable && id != kRangeEnableKeyBased) return IoStatus::error;
+  if (id == kRangeEnableKeyBased) return confirm_start(response);
+  if (id != kRangeDisable) return IoStatus::error;
   if (!is_known_radio_status(response.status)) {
     RHUNE_LOG("#tovik unknown error code: %u", response.status);
     return IoStatus::unknown;
   }
-  if (id == kRangeEnableKeyBased) return confirm_start(response);
   return expects(State::running) ? judge_stop(response) : IoStatus::error;
 }
 
 IoStatus BEVRhuneTovikJob::confirm_start(const RhunePacketRecord& response) {
   if (!expects(State::waiting_confirmation)) return IoStatus::error;
   const u64 start = std::exchange(start_, 0);
+  const bool is_known = is_known_radio_status(response.status);
+  if (!is_known) RHUNE_LOG("#tovik unknown error code: %u", response.status);
   if (response.status) {
+    state_ = State::waiting_trigger;
     RHUNE_ERROR("#tovik RngEnbl failed w/err %x. Tkt: %d", response.status, request.ticket);
     ignore(clean_up(response.session, "#tovik Task cleanup failed"));
   } else {
@@ -148,30 +152,57 @@ IoStatus BEVRhuneTovikJob::confirm_start(const RhunePacketRecord& response) {
                     .alert_repeats = request.alert_repeats});
   }
   publish(HostReportKind::key_based_started, request.ticket, RecordPart<24>(response), start);
-  return IoStatus::ok;
+  return is_known ? IoStatus::ok : IoStatus::unknown;
 }
 
 IoStatus BEVRhuneTovikJob::handleRangeComplete(const RhunePacketRecord& event) {
   RHUNE_LOG("#tovik set state = WaitingTrigger. Ticket: %d", request.ticket);
   state_ = State::waiting_trigger;
   start_ = 0;
-  if (const u16 reason = event.at<u16>(24); reason == kRadioSyncTimeout || reason == kRadioWrongSync)
+  const u16 reason = event.at<u16>(24);
+  const bool is_known = is_known_radio_status(reason);
+  if (is_known)
+    tell_end(reason);
+  else
+    RHUNE_LOG("#tovik unknown reason: %u", reason);
+  const IoStatus status = setting_.scheduler.cleanupCompletedTask(event.session);
+  return is_known ? status : IoStatus::unknown;
+}
+
+void BEVRhuneTovikJob::tell_end(u16 reason) {
+  const auto fail = [&](RhuneJobEvent::Reason told) {
     report({.status = RangingStatus::key_based_failed,
             .detail = RangingDetail::range_complete,
             .has_ticket = true,
             .ticket = request.ticket,
             .has_code = true,
             .code = reason});
-  return end_standard_session(event, "#tovik");
+    post(RhuneJobEvent::ended, told);
+  };
+  switch (reason) {
+    case kRadioSyncTimeout:
+      RHUNE_LOG("#tovik ErrorSessionSyncTimeout. Tkt %d", request.ticket);
+      return fail(RhuneJobEvent::sync_timeout);
+    case kRadioWrongSync:
+      RHUNE_LOG("#tovik SessionWrongSync.  Tkt %d", request.ticket);
+      return fail(RhuneJobEvent::wrong_sync);
+    case kRadioCompleted:
+      RHUNE_LOG("#tovik SessionCompleted. Tkt %d", request.ticket);
+      return post(RhuneJobEvent::ended, RhuneJobEvent::completed);
+    default:
+      RHUNE_ERROR("#tovik RhuneFWErrorCode %d for ticket %d", reason, request.ticket);
+      post(RhuneJobEvent::ended, RhuneJobEvent::other);
+  }
 }
 
-void BEVRhuneTovikJob::log_block(u16 index, std::optional<Reason> reason) const {
-  const bool is_repeated = monitor_.has_repeated();
-  const bool is_timeout = reason == Reason::no_success, is_limit = reason == Reason::since_start;
+void BEVRhuneTovikJob::log_block(const BEVRhuneTovikBlockMonitor::Block& block,
+                                 std::optional<Reason> reason) const {
+  const bool is_alert = reason == Reason::no_success || reason == Reason::since_start;
+  const bool is_repeated = is_alert && monitor_.has_repeated(), is_new = is_alert && !is_repeated;
   RHUNE_LOG("#tovik UWB ses id %u. Blk %d. Dp %d. Hl %d. Ta %d. Tb %d. Rf %d. Mx %d.", request.uwb_session(),
-            index, reason.has_value(), monitor_.statistics().health, is_timeout && !is_repeated,
-            is_limit && !is_repeated, (is_timeout || is_limit) && is_repeated,
-            reason == Reason::repeats_used_up);
+            block.index, reason.has_value(), monitor_.statistics().health,
+            is_new && monitor_.is_without_success(block), is_new && reason == Reason::since_start,
+            is_repeated, reason == Reason::repeats_used_up);
 }
 
 IoStatus BEVRhuneTovikJob::handleInitiatorBlockComplete(const RhunePacketRecord& event, u64 size) {
@@ -193,7 +224,7 @@ IoStatus BEVRhuneTovikJob::handleInitiatorBlockComplete(const RhunePacketRecord&
         block.metric = std::max(entry.metric, block.metric.value_or(entry.metric));
   const auto reason = monitor_.take(block);
   const bool is_due = monitor_.isDueForLog(block.index);
-  if (is_due || (reason && *reason != Reason::health_changed)) log_block(block.index, reason);
+  if (is_due || (reason && *reason != Reason::health_changed)) log_block(block, reason);
   if (reason) report_statistics(static_cast<u8>(*reason));
   return IoStatus::ok;
 }

@@ -45,7 +45,7 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
     return IoStatus::ok;
   }
 
-  void taskInvalidated(RhuneSchedulerTask&) override {}
+  void taskInvalidated(RhuneSchedulerTask&) override { is_ranging_ &= !is_last(); }
 
   IoStatus handleRangeResponse(const RhunePacketRecord& response) override {
     const u16 status = response.status;
@@ -57,8 +57,10 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
       return IoStatus::error;
     else
       RHUNE_ERROR("[P2S] RngEnbl failed with %x. Tkt: %d", status, request.ticket);
-    ignore(clean_up(response.session, "[P2S] Failed to cleanup task"));
-    return comes_again ? IoStatus::ok : IoStatus::error;
+    const IoStatus cleaned_up = clean_up(response.session, "[P2S] Failed to cleanup task");
+    if (!comes_again || cleaned_up != IoStatus::ok) return IoStatus::error;
+    RHUNE_LOG("[P2S] Removing task_id %d for retry. Tkt: %d", response.session, request.ticket);
+    return IoStatus::ok;
   }
 
   // It is the other one who measures.
@@ -89,15 +91,11 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
     return IoStatus::ok;
   }
 
-  // Peers that were not heard have to wait for a while.
+  // The host only hears of the last one.
   IoStatus handleRangeComplete(const RhunePacketRecord& event) override {
-    const u16 reason = event.at<u16>(24);
-    const RhuneSchedulerTask* const task = setting_.scheduler.find(event.session);
-    if (task && reason == kRadioSyncTimeout &&
-        !setting_.delegate.advertisers().disallow(task->peer(), HMX_get_time()))
-      RHUNE_ERROR("Failed to add disallow list. 0x%llx", llu(task->peer()));
-    if (count() > 1) return setting_.scheduler.cleanupCompletedTask(event.session);
-    return end_session(event, "P2S Responder");
+    const RhuneJobEvent::Reason reason = judge_end(event.session, event.at<u16>(24));
+    if (is_last()) post(RhuneJobEvent::ended, reason);
+    return setting_.scheduler.cleanupCompletedTask(event.session);
   }
 
  private:
@@ -107,6 +105,23 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
   u32 count() const {
     return static_cast<u32>(
         std::ranges::count_if(setting_.scheduler.tasks(), [&](auto& task) { return is_mine(task); }));
+  }
+  bool is_last() const { return count() <= 1; }  // the session that ends
+
+  // Peers that were not heard have to wait for a while.
+  RhuneJobEvent::Reason judge_end(u16 session, u16 reason) {
+    if (reason == kRadioCompleted) {
+      RHUNE_LOG("P2S Responder ErrorSessionCompleted. Ticket %d", request.ticket);
+      return RhuneJobEvent::completed;
+    }
+    if (reason != kRadioSyncTimeout) {
+      RHUNE_ERROR("P2S Responder RhuneFWErrorCode %d for ticket %d", reason, request.ticket);
+      return RhuneJobEvent::other;
+    }
+    const RhuneSchedulerTask* const task = setting_.scheduler.find(session);
+    if (task && !setting_.delegate.advertisers().disallow(task->peer(), HMX_get_time()))
+      RHUNE_ERROR("Failed to add disallow list. 0x%llx", llu(task->peer()));
+    return RhuneJobEvent::sync_timeout;
   }
 
   // The new peer gets it with its next advertisement.
