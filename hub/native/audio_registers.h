@@ -24,7 +24,7 @@ void change_bits(AudioWindow window, u32 offset, u32 mask, u32 bits) {
   word = (word & ~mask) | bits;
   if (is_power_state(window, offset)) word = (word & ~0xF0u) | (word & 0xF) << 4;
 }
-IoStatus wait_for_bits(AudioWindow window, u32 offset, u32 mask, u32 bits) {
+IoStatus wait_for_bits(AudioWindow window, u32 offset, u32 mask, u32 bits, const char*, int) {
   if (offset == stuck) return IoStatus::timed_out;
   if (!is_power_state(window, offset)) registers[{window, offset}] &= ~mask;
   return (registers[{window, offset}] & mask) == bits ? IoStatus::ok : IoStatus::timed_out;

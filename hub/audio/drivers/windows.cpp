@@ -1,6 +1,7 @@
 #include "hub/audio/drivers/windows.h"
 
 #include "hub/audio/drivers/register_log.h"
+#include "hub/framework/log.h"
 #include "kernel/devices/device.h"
 
 // What all sounds depend on; the audio processor's many registers would leave no room for it.
@@ -24,7 +25,7 @@ void change_bits(AudioWindow window, u32 offset, u32 mask, u32 bits) {
   if (is_logged(window)) log_register(RegisterLogEntry::write, address, {word});
 }
 
-IoStatus wait_for_bits(AudioWindow window, u32 offset, u32 mask, u32 bits) {
+IoStatus wait_for_bits(AudioWindow window, u32 offset, u32 mask, u32 bits, const char* function, int line) {
   constexpr int kMostReads = 100;
   const u64 address = window_of(window).base + offset;
   bool holds = false;
@@ -35,5 +36,8 @@ IoStatus wait_for_bits(AudioWindow window, u32 offset, u32 mask, u32 bits) {
   }
   if (is_logged(window))
     log_register(holds ? RegisterLogEntry::poll : RegisterLogEntry::failed_poll, address, {mask, bits, word});
-  return holds ? IoStatus::ok : IoStatus::timed_out;
+  if (holds) return IoStatus::ok;
+  HMX_log(kLogError, "expression \"%s\" failed, %s(), line %d, status: 0x%x", "pollForValue", function, line,
+          static_cast<u32>(IoStatus::timed_out));
+  return IoStatus::timed_out;
 }

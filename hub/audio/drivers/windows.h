@@ -22,4 +22,6 @@ IoStatus map_audio_windows();
 // For blocks that are rows of a table; registers with a life of their own have types.
 u32 read_word(AudioWindow window, u32 offset);
 void change_bits(AudioWindow window, u32 offset, u32 mask, u32 bits);
-IoStatus wait_for_bits(AudioWindow window, u32 offset, u32 mask, u32 bits);  // briefly: the hardware is quick
+// Briefly: the hardware is quick. Who waited in vain is logged.
+IoStatus wait_for_bits(AudioWindow window, u32 offset, u32 mask, u32 bits,
+                       const char* function = __builtin_FUNCTION(), int line = __builtin_LINE());

@@ -10,15 +10,25 @@
 
 namespace krov {
 namespace {
+constexpr const char* kName = "KROVMapperZ7740";
+
 class Mapper final : public KSQSegmentMapper {
  public:
   using KSQSegmentMapper::KSQSegmentMapper;
 
   KSQ_status map(std::span<KSQFirmwareSegment> segments) override {
-    constexpr u64 kMostSegments = 18;
-    if (segments.size() < 2 || segments.size() > kMostSegments) return KSQ_ST_INVALID;
+    constexpr u32 kMostSegments = 18;
+    if (segments.size() < 2 || segments.size() > kMostSegments) {
+      HMX_log(kLogError, "%s: invalid segments %u, max %u", kName, static_cast<u32>(segments.size()),
+              kMostSegments);
+      return KSQ_ST_INVALID;
+    }
     KSQFirmwareSegment &first = segments.front(), &last = segments.back();
-    if (first.size() > kMostRecords || last.size() > kMostRecords - first.size()) return KSQ_ST_INVALID;
+    if (first.size() > kMostRecords || last.size() > kMostRecords - first.size()) {
+      HMX_log(kLogError, "%s: pre(%zu) + post(%zu) exceeds max(%zu)", kName, size_t{first.size()},
+              size_t{last.size()}, size_t{kMostRecords});
+      return KSQ_ST_INVALID;
+    }
     records_ = std::make_unique<std::byte[]>(first.size() + last.size());
     first.destination = records_.get();
     last.destination = records_.get() + first.size();
@@ -43,7 +53,7 @@ class Device final : public KSQFirmwareDevice {
     for (Reader records({segment.destination, segment.size()}); records.left() >= sizeof(RegisterRecord);) {
       const auto [offset, value] = records.read<RegisterRecord>();
       if (offset > krov_firmware_window.size - sizeof value || offset % sizeof value) {
-        HMX_log(kLogError, "%s::%s() range check failed <offset,value>: <0x%x, 0x%x>", "KROVMapperZ7740",
+        HMX_log(kLogError, "%s::%s() range check failed <offset,value>: <0x%x, 0x%x>", kName,
                 "postSegmentLoad", offset, value);
         break;
       }

@@ -81,6 +81,9 @@ IoStatus enable_all(bool on, Firmware firmware) {
 
 IoStatus check(u64 offset, u64 size) {
   if (!is_ready) return IoStatus::not_running;
+  if (size % sizeof(u32))
+    HMX_log(kLogError, "sizeof(uint32_t) is not a factor of dataLengthInBytes status %#x",
+            static_cast<u32>(IoStatus::bad_argument));
   return size % sizeof(u32) || offset % sizeof(u32) || !offset || offset > kMemorySize ||
                  size > kMemorySize - offset
              ? IoStatus::bad_argument

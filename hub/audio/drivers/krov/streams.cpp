@@ -2,29 +2,23 @@
 
 #include <array>
 
+#include "hub/audio/drivers/krov/connects.h"
 #include "hub/audio/drivers/mca/stream.h"
-#include "hub/audio/drivers/switches.h"
 
 namespace krov {
 namespace {
-using enum AudioWindow;
-
-// Twelve connects receive and two transmit. Each follows a frame generator of its own number.
-constexpr u32 kReceivers = 12, kTransmitters = 2, kConnects = kReceivers + kTransmitters;
-constexpr auto kConnectSwitches = [] {
-  constexpr u32 kFrameSources = 0x120, kEnables = 0x37C, kFirstTransmitter = 18;
-  std::array<RegisterSwitch, kConnects + 1> switches{};
-  for (u32 i = 0; i < kConnects; ++i)
-    switches[i] = {krov_wrapper,
-                   kFrameSources + 4 * i,
-                   ~0u,
-                   i < kReceivers ? i : kFirstTransmitter + i - kReceivers,
-                   0,
-                   0,
-                   true};
-  constexpr u32 kAll = ((1 << kReceivers) - 1) | ((1 << kTransmitters) - 1) << 16;
-  switches[kConnects] = {krov_wrapper, kEnables, kAll, kAll};
-  return switches;
+constexpr u8 kReceivers = 12, kTransmitters = 2;
+constexpr auto kConnects = [] {
+  std::array<Connect, kReceivers + kTransmitters> connects{};
+  for (u8 i = 0; i < connects.size(); ++i) {
+    const bool transmits = i >= kReceivers;
+    connects[i] = {.kind = Connect::serial,
+                   .transmits = transmits,
+                   .index = static_cast<u8>(transmits ? i - kReceivers : i),
+                   .frame_generator = i,
+                   .mode = !transmits};
+  }
+  return connects;
 }();
 
 // To the amplifier: a frame has 249 clocks and begins with one of them.
@@ -47,15 +41,7 @@ constexpr mca::Stream kHaptic{&kMasterClock, &kClock, &kFrames, kUnits};
 constinit MCAStream haptic_stream(kHaptic);
 }  // namespace
 
-IoStatus enable_connects(bool on) {
-  const IoStatus status = enable(kConnectSwitches, on);
-  if (!on || status != IoStatus::ok) return status;
-  constexpr u32 kMailboxes = 0xF0'1000 + 8 * kReceivers;
-  for (u32 i = 0; i < kTransmitters; ++i)
-    for (int times = 0; times < 2; ++times) change_bits(krov_memory, kMailboxes + 8 * i, ~0u, 0);
-  return status;
-}
-
+IoStatus enable_connects(bool on) { return enable(kConnects, on); }
 IoStatus enable_serial_data(bool on) { return haptic_stream.startData(on); }
 IoStatus enable_serial_clocks(bool on) { return haptic_stream.enableSyncClocks(on); }
 }  // namespace krov
