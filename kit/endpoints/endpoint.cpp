@@ -122,8 +122,9 @@ void ZLKEndpointImplBase::handleMessage(const RingRecord& record) {
     take_packet(*interface, *packet, PacketVersion{packets.version()});
     if (version_ == PacketVersion::hub) return;  // which sends one with each message
   }
-  if (packets.left())
-    zlk_log(kLogErrors, "%s: too small for payload (%zu)", "handleSubPacketV3", packets.left());
+  if (const std::size_t left = packets.left())  // a packet begins with its payload's length
+    zlk_log(kLogErrors, "%s: too small for payload (%zu < %u)", "handleSubPacketV3", left,
+            Reader(std::span(message).last(left)).read<u32>());
 }
 
 void ZLKEndpointImplBase::take_offer(u32 interface, const Packet& packet) {

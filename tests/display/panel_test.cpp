@@ -71,11 +71,15 @@ TEST(Panel, MovesItsBrightnessSoThatNobodySeesAStep) {
 }
 
 TEST(Panel, ThatDoesNotAnswerLeavesTheSystemWithoutOne) {
-  Display display;
+  Display display("av_log_level=3");
   host::PanelDriver panel(display);
   display.panel.is_silent = true;
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
   EXPECT_FALSE(display.panel.is_on() || display.link.is_up());
+  for (const char* const reason :
+       {"receive long command error = 0xe00002d6", "Failed readPanelID ret=e00002c0",
+        "cold boot startLink() failed, ret = 0xe00002c0"})
+    EXPECT_TRUE(display.session.syslog.has_line(reason)) << reason;
   EXPECT_EQ(panel.start(), IoStatus::no_device);
   EXPECT_EQ(panel.set_power(false), IoStatus::ok);
 }
