@@ -9,6 +9,7 @@ u32 hw_arbiter_release(optical_alg_desc* algorithm);
 // Asks for what the algorithm needs in this mode, and has the front end measure it. True: it takes a new configuration,
 // which a frame will confirm.
 bool hw_arbiter_pattern_update(optical_alg_desc* algorithm, u8 mode_key);
+void hw_arbiter_switch_failed();  // neither of its algorithms is there
 bool front_end_may_be_programmed();
 
 // Of a measurement, written when the front end may be programmed.

@@ -106,9 +106,4 @@ void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes
     for (const AgcChannel& channel : channels) note_state(channel);
 }
 
-void agc_channels_hold(bool hold) {
-  for (AgcChannel& channel : channels) {
-    if (hold && channel.state == kAgcAverages) channel.state = kAgcHolds;
-    if (!hold && channel.state == kAgcHolds) channel.state = kAgcAverages;
-  }
-}
+void agc_channels_hold(bool hold) { agreement.hold(channels, hold); }

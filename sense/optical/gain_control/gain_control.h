@@ -12,7 +12,7 @@ std::span<AgcChannel> agc_channels();
 u32 agc_settling();         // a bit for each measurement whose light or gain is about to change
 u16 optical_shared_rate();  // of measurements whose rate several clients have agreed on
 
-void agc_channels_hold(bool hold);
+void agc_channels_hold(bool hold);  // measurements whose rate others decide
 
 // How each measurement is to be treated after a client has come or gone, for whoever looks into it; null: nobody.
 struct [[gnu::packed]] AgcTableRecord {

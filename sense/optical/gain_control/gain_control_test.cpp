@@ -3,12 +3,14 @@
 
 #include <gtest/gtest.h>
 
+#include <bit>
 #include <cmath>
 #include <limits>
 
 #include "sense/optical/algorithm.h"
 #include "sense/optical/gain_control/model.h"
 #include "sense/optical/settings.h"
+#include "sense/variants/first_generation/optical/measurements.h"
 
 OpticalSettings optical_settings;
 
@@ -63,8 +65,8 @@ TEST(GainControl, FindsTheMostLightThatThePhotodiodesBear) {
   }
 }
 
-TEST(GainControl, AgreesOnARateWhereSeveralWouldDo) {
-  constexpr u16 kCode = sample_code(2, 1);
+// The host's own client, which may choose between two rates.
+void join_with_a_choice(u16 code) {
   constexpr float kNever = std::numeric_limits<float>::infinity();
   constexpr u8 kAt64And128 = 1 << 3 | 1 << 4;
   agc_host_settings[0] = {.state = kAgcTuned,
@@ -77,18 +79,44 @@ TEST(GainControl, AgreesOnARateWhereSeveralWouldDo) {
                           .photodiode_limit = 0,
                           .noise_limits = {kNever, kNever, kNever, kNever},
                           .second_noise_limits = {kNever, kNever, kNever, kNever}};
-  agc_host_slots[0] = {kCode, 0};
+  agc_host_slots[0] = {code, 0};
   agc_host_slot_count = 1;
-  Skin case_{0.5, 0.02};
-  skin = &case_;
-  reports = 0;
   agc_client_enable(kAgcHostClient, 1);
+}
+void settle(u16 code) {
+  reports = 0;
   for (u32 frames = 0; !reports && frames < 1000; ++frames) {
-    const OpticalSample sample = case_.measure();
-    agc_step({&sample, 1}, {&kCode, 1});
+    const OpticalSample sample = skin->measure();
+    agc_step({&sample, 1}, {&code, 1});
   }
   EXPECT_EQ(reports, 1u);
   EXPECT_TRUE(optical_shared_rate() == 64 || optical_shared_rate() == 128) << optical_shared_rate();
+}
+
+TEST(GainControl, AgreesOnARateWhereSeveralWouldDo) {
+  constexpr u16 kCode = sample_code(2, 1);
+  Skin case_{0.5, 0.02};
+  skin = &case_;
+  join_with_a_choice(kCode);
+  settle(kCode);
+  agc_client_enable(kAgcHostClient, 0);
+}
+
+TEST(GainControl, HasOthersWaitForTheRate) {
+  constexpr u32 kTachogram = 3, kGreenLamp = 4, kFirstOfHost = 28, kLed = 1;
+  constexpr u16 kCode = sample_code(kFirstOfHost, 0);
+  Skin case_{0.5, 0.02};
+  skin = &case_;
+  agc_describe_host_measurement(0, kGreenLamp, true);
+  join_with_a_choice(kCode);
+  agc_client_enable(kTachogram, 1);
+  const AgcChannel& led = agc_channels()[kLed];
+  EXPECT_EQ(led.state, kAgcHolds);
+  settle(kCode);
+  EXPECT_EQ(led.state, kAgcAverages);
+  EXPECT_EQ(agc_rate(static_cast<u32>(std::countr_zero(led.rate_classes))), optical_shared_rate());
+  EXPECT_TRUE(std::has_single_bit(led.rate_classes));
+  agc_client_enable(kTachogram, 0);
   agc_client_enable(kAgcHostClient, 0);
 }
 }  // namespace

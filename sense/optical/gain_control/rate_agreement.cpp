@@ -24,29 +24,40 @@ void for_each(u64 measurements, std::span<AgcChannel> channels, Function functio
 
 void RateAgreement::begin(std::span<AgcChannel> channels) {
   u32 classes = 0xFF;
-  u64 led = 0;
-  searching_ = 0;
+  searching_ = led_ = 0;
   for (AgcChannel& channel : channels) {
     if (channel.state == kAgcSettled || te_quolla_get_optical_led_wl(channel.measurement) != kGreenLight)
       continue;
     const u64 bit = u64{1} << channel.measurement;
     if (!leads(channel)) {
-      led |= bit;
+      led_ |= bit;
       continue;
     }
     searching_ |= bit;
     agc_channel_rate_bits_load(channel);  // another search may have restricted them
     classes &= channel.rate_classes;
   }
-  const auto restrict = [](u32 to) {
-    return [to](AgcChannel& channel) { channel.rate_classes = static_cast<u8>(to); };
-  };
   if (searching_) {
     if (!classes) KSQ_abort("[AGC] Invalid frequency setting");
     rate_ = static_cast<u16>(agc_rate(static_cast<u32>(std::bit_width(classes)) - 1));
-    if (std::has_single_bit(classes)) for_each(std::exchange(searching_, 0), channels, restrict(classes));
+    if (std::has_single_bit(classes))
+      for_each(std::exchange(searching_, 0), channels,
+               [&](AgcChannel& channel) { channel.rate_classes = static_cast<u8>(classes); });
   }
-  for_each(led, channels, restrict(1u << agc_rate_index(rate_)));
+  hold(channels, searching_);
+}
+
+void RateAgreement::hold(std::span<AgcChannel> channels, bool on) {
+  for_each(led_, channels, [&](AgcChannel& channel) {
+    if (on) {
+      channel.state = kAgcHolds;
+      return;
+    }
+    channel.rate_classes = static_cast<u8>(1 << agc_rate_index(rate_));
+    if (channel.state != kAgcHolds) return;
+    agc_clear_averages(channel);
+    channel.state = kAgcAverages;
+  });
 }
 
 bool RateAgreement::step(std::span<AgcChannel> channels) {
@@ -68,6 +79,7 @@ bool RateAgreement::step(std::span<AgcChannel> channels) {
   } else if (are_checked) {
     for_each(searching_, channels, [](AgcChannel& channel) { channel.state = kAgcSettled; });
     searching_ = 0;
+    hold(channels, false);
   }
   return have_searched || are_checked;
 }

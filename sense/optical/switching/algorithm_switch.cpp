@@ -56,9 +56,13 @@ void optical_alg_switch_begin(u32* flags) {
     KSQ_abort("[optical]: Alg switch enable alg ID = %d disable alg ID = %d", wanted.enable_id,
               wanted.disable_id);
   if (wanted.group >= kOpticalGroups) KSQ_abort("[optical mode switch] Invalid client");
-  if (optical_alg_desc* const disabled = find(wanted.group, wanted.disable_id)) optical_alg_stop(disabled);
+  optical_alg_desc *const disabled = find(wanted.group, wanted.disable_id), *const enabled =
+                                                                                find(wanted.group,
+                                                                                     wanted.enable_id);
+  if (!disabled && !enabled) hw_arbiter_switch_failed();
+  if (disabled) optical_alg_stop(disabled);
   bool changes = false;
-  if (optical_alg_desc* const enabled = find(wanted.group, wanted.enable_id)) {
+  if (enabled) {
     enabled->state = kAlgorithmPending;
     changes = hw_arbiter_pattern_update(enabled, current_key(wanted.group));
   }

@@ -112,6 +112,8 @@ bool front_end_may_be_programmed() {
          (_orvane_pri_state == kOrvaneRunning && hw_arbiter_frame_is_stable);
 }
 
+void hw_arbiter_switch_failed() {}  // what runs goes on
+
 void hw_arbiter_reset(u32 mode_key) {
   constexpr struct {
     u32 mode_key;

@@ -132,6 +132,8 @@ u32 hw_arbiter_entry_clear(optical_alg_desc* algorithm) {
   return hw_arbiter_apply(resource_of(*algorithm));
 }
 
+void hw_arbiter_switch_failed() { KSQ_abort("[HW Arbiter] Invalid resolution"); }
+
 void hw_arbiter_reset(u32 mode_key) {
   constexpr u32 kIdleModes[kBexiteResources] = {0, 9};
   const auto found = std::ranges::find(kIdleModes, mode_key);
