@@ -1,4 +1,5 @@
 // What the Bluetooth controller tells of its link.
+#include "hub/ranging/dump.h"
 #include "hub/ranging/jobs/jobs.h"
 #include "hub/ranging/log.h"
 #include "hub/ranging/supervisor/supervisor.h"
@@ -15,20 +16,7 @@ void VelkoBEVRhuneSupervisor::handleMessage(HMX_command& command) {
 }
 
 IoStatus VelkoBEVRhuneSupervisor::take_bluetooth_packet(Bytes packet) {
-  if (settings_.spmi & kSPMIDump) {
-    constexpr u64 kLine = 16;
-    RHUNE_LOG("== %s (size=%u) ==", "", static_cast<u32>(packet.size()));
-    for (u64 at = 0; at < packet.size(); at += kLine) {
-      char text[3 * kLine + 1] = "";
-      for (u64 i = 0; i < kLine && at + i < packet.size(); ++i) {
-        constexpr char kDigits[] = "0123456789abcdef";
-        const u32 byte = std::to_integer<u32>(packet[at + i]);
-        const char shown[] = {kDigits[byte >> 4], kDigits[byte & 15], ' ', 0};
-        std::memcpy(text + 3 * i, shown, sizeof shown);
-      }
-      RHUNE_LOG("%08x: %s", static_cast<u32>(at), text);
-    }
-  }
+  if (settings_.spmi & kSPMIDump) dump_packet(packet);
   if (settings_.spmi & kSPMICopy) {
     std::array<std::byte, 64> beginning{};
     std::ranges::copy(packet.first(std::min(packet.size(), beginning.size())), beginning.begin());

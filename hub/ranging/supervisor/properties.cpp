@@ -1,0 +1,103 @@
+// What the host may set and read.
+#include "hub/framework/services/reply.h"
+#include "hub/ranging/jobs/jobs.h"
+#include "hub/ranging/log.h"
+#include "hub/ranging/supervisor/supervisor.h"
+
+// Key, setting, and its lines in the log: when it is read, when there is no room for it, when it is set.
+// clang-format off
+#define ALL_SETTINGS(SETTING) \
+  SETTING(kSPMISettings, spmi, RHUNE_DEBUG, "Getting prop SPMISettings: 0x%x", \
+          "SPMISettings: propertyDataSize too small.", "Set SPMISettings: 0x%x") \
+  SETTING(kAllowN7Sleep, allow_sleep, RHUNE_DEBUG, "Getting prop AllowN7Sleep: %d", \
+          "AllowN7Sleep: propertyDataSize too small.", "Set AllowN7Sleep: %d") \
+  SETTING(kCalDataPushed, calibration_pushed, RHUNE_DEBUG, "Getting prop CalDataPushed: %d", \
+          "CalDataPushed: propertyDataSize too small.", "Set CalDataPushed: %d") \
+  SETTING(kLogVerbose, log_verbose, RHUNE_DEBUG, "Getting prop LogVerbose: %d", \
+          "LogVerbose: propertyDataSize too small.", "Set LogVerbose: %d") \
+  SETTING(kRhuneCoexAllowed, coexistence_allowed, RHUNE_DEBUG, "Getting prop RhuneCoexAllowed: %d", \
+          "RhuneBEVHello: propertyDataSize too small.", "Set RhuneCoexAllowed: %d") \
+  SETTING(kOTPWorkaroundCompleted, otp_workaround, RHUNE_LOG, "Getting prop OTPWorkaroundCompleted: %d", \
+          "OTPWorkaroundCompleted: propertyDataSize too small.", "Set OTPWorkaroundCompleted: %d") \
+  SETTING(kSleepBetweenRangingCycles, sleep_between, RHUNE_DEBUG, "Getting prop SleepBetweenRangingCycles: %d", \
+          "SleepBetweenRangingCycles: propertyDataSize too small.", "Set SleepBetweenRangingCycles: %d")
+// clang-format on
+
+IoStatus VelkoBEVRhuneSupervisor::getProperty(u32 key, Writer& out, Client client) {
+  if (!radio_.isThere()) return IoStatus::not_found;
+  if (!out.rest().data()) {
+    RHUNE_ERROR("getProperty: propertyData or propertyDataSize are nullptr");
+    return IoStatus::bad_argument;
+  }
+#define GIVE(key, setting, LINE, got, too_small, ...)                                         \
+  case key:                                                                                   \
+    if (!out.write(settings_.setting)) return RHUNE_ERROR(too_small), IoStatus::bad_argument; \
+    return LINE(got, settings_.setting), IoStatus::ok;
+  switch (key) {
+    ALL_SETTINGS(GIVE)
+    GIVE(kCmdQueueClearAllowed, queue_clear_allowed, RHUNE_DEBUG, "Getting prop CmdQueueClearAllowed: %d",
+         "CmdQueueClearAllowed: propertyDataSize too small.")
+    case kUwbCommsRoute: return get_route(out);
+    case kN7MacAddress:
+      if (!out.write(settings_.mac_address))
+        return RHUNE_ERROR("getProperty: N7MacAddress too small."), IoStatus::bad_argument;
+      return RHUNE_DEBUG("Getting prop N7MacAddress: 0x%llx", llu(settings_.mac_address)), IoStatus::ok;
+    default: return HMXService::getProperty(key, out, client);
+  }
+#undef GIVE
+}
+
+IoStatus VelkoBEVRhuneSupervisor::get_route(Writer& out) {
+  if (!out.left()) return RHUNE_ERROR("UWBCommsRoute: propertyDataSize too small."), IoStatus::bad_argument;
+  u8 route;
+  if (const IoStatus status = radio_.getRoute(route); status != IoStatus::ok) return status;
+  RHUNE_DEBUG("Getting prop UWBCommsRoute: %s", route == kToHub ? "true" : "false");
+  return HMX_reply(out, u8{route == kToHub});
+}
+
+IoStatus VelkoBEVRhuneSupervisor::setProperty(u32 key, Bytes data, Client client) {
+  if (!radio_.isThere()) return IoStatus::not_found;
+  const auto take = [&]<typename T>(T& value) {
+    if (data.size() != sizeof value) return false;
+    value = Reader(data).read<T>();
+    return true;
+  };
+#define TAKE(key, setting, LINE, got, too_small, taken)          \
+  case key:                                                      \
+    if (!take(settings_.setting)) return IoStatus::bad_argument; \
+    return LINE(taken, settings_.setting), IoStatus::ok;
+  switch (key) {
+    ALL_SETTINGS(TAKE)
+    case kUwbCommsRoute: {
+      u8 is_to_hub;
+      return take(is_to_hub) ? set_route(is_to_hub & 1) : IoStatus::bad_argument;
+    }
+    case kAllowlist: {
+      const IoStatus status = advertisers_.set_allowlist(data);
+      const auto tell = [](void*, BEVRhuneJob& job) { return job.allowlistDidChange(), false; };
+      if (status == IoStatus::ok) for_each_job(tell, nullptr);
+      return status;
+    }
+    case kN7MacAddress: {
+      u64 address;
+      return take(address) ? set_mac_address(address) : IoStatus::bad_argument;
+    }
+    default: return HMXService::setProperty(key, data, client);
+  }
+#undef TAKE
+}
+
+IoStatus VelkoBEVRhuneSupervisor::set_route(bool is_to_hub) {
+  RHUNE_LOG("Set UWBCommsRoute to %s", is_to_hub ? "BEV" : "AP");
+  return radio_.setRoute(is_to_hub ? kToHub : kToHost);
+}
+
+// It is the new one when the radio has agreed.
+IoStatus VelkoBEVRhuneSupervisor::set_mac_address(u64 address) {
+  RHUNE_LOG("Setting N7MacAddress to 0x%llx", llu(address));
+  const struct [[gnu::packed]] {
+    u32 header = radio_message(kRadioCommand, kRadioMacAddress);
+    u64 address;
+  } command{.address = address};
+  return radio_.sendIfAllowed(command, "sendWriteMacAddressCommand");
+}
