@@ -5,6 +5,7 @@
 
 #include "common/bytes.h"
 #include "common/reader.h"
+#include "hub/ranging/dump.h"
 #include "hub/ranging/log.h"
 
 namespace {
@@ -54,6 +55,7 @@ IoStatus BasebandCoexState::sendCoexRequest(u32 word) {
   const CoexRequestPacket packet{word};
   RHUNE_LOG("#uwb-bb,req-pt1,pc:%d,mr:%d,RxSAnt:0x%x", +packet.pc, +packet.is_on, +packet.second_antennas);
   RHUNE_LOG("#uwb-bb,req-pt2,ch5:%d,ch9:%d,RxAnt:0x%x", +packet.channel5, +packet.channel9, +packet.antennas);
+  dump_packet(bytes_of(packet));
   const IoStatus status = write_(context_, bytes_of(packet));
   if (status == IoStatus::not_found) return RHUNE_ERROR("#uwb-bb,snd, no baseband_service_"), status;
   if (status != IoStatus::ok)
@@ -68,6 +70,7 @@ u32 BasebandCoexState::requestMitigation(u16 job, u8 priority, CoexRequestPacket
   if (free == requests_.end()) {
     RHUNE_ERROR("#uwb-bb,_storeMitigationRequest returning nullptr.");
     RHUNE_ERROR("#uwb-bb,too many stored mitigation requests.");
+    RHUNE_ERROR("#uwb-bb,Ticket: %d. Failed to request BB coex mitigation.", job);
     return kNoTicket;
   }
   *free = {.state = State::inactive,
@@ -77,7 +80,7 @@ u32 BasebandCoexState::requestMitigation(u16 job, u8 priority, CoexRequestPacket
            .preempted = nullptr};
   if (!should_proceed(*free))
     RHUNE_LOG("#uwb-bb, should not proceed requesting.");
-  else if (activate(*free) != IoStatus::ok)
+  else if (!apply(*free))
     RHUNE_ERROR("#uwb-bb,Ticket: %d. Failed to request BB coex mitigation.", job);
   return static_cast<u32>(free - requests_.begin());
 }
@@ -100,17 +103,26 @@ bool BasebandCoexState::should_proceed(BasebandCoexRequest& request) {
   return !is_covered;
 }
 
-// A baseband that is off hears of it when it is back.
-IoStatus BasebandCoexState::activate(BasebandCoexRequest& request) {
+// Whether the baseband has it, or will: one that is off hears of it when it is back.
+bool BasebandCoexState::activate(BasebandCoexRequest& request, IoStatus& status) {
   current_ = &request;
   request.state = State::activation_requested;
-  const IoStatus status = sendCoexRequest(request.packet);
-  if (status != IoStatus::ok && status != IoStatus::offline) {
-    RHUNE_ERROR("#uwb-bb,sent,UNEXPECTED TRANSPORT STATUS.");
-    return status;
-  }
+  status = sendCoexRequest(request.packet);
   if (status == IoStatus::offline) postpone(request);
+  return status == IoStatus::ok || status == IoStatus::offline;
+}
+bool BasebandCoexState::apply(BasebandCoexRequest& request) {
+  IoStatus status;
+  if (!activate(request, status)) return RHUNE_ERROR("#uwb-bb,sent,UNEXPECTED TRANSPORT STATUS."), false;
   RHUNE_LOG("#uwb-bb,sent,transportStatus: %d, c_req_=%p", number_of(status), static_cast<void*>(current_));
+  return true;
+}
+IoStatus BasebandCoexState::apply_again() {
+  IoStatus status;
+  if (!activate(*current_, status))
+    return RHUNE_ERROR("#uwb-bb,evt-snd,UNEXPECTED TRANSPORT STATUS."), IoStatus::io_error;
+  RHUNE_LOG("#uwb-bb,evt-snd,transportStatus: %d, c_req_=%p", number_of(status),
+            static_cast<void*>(current_));
   return IoStatus::ok;
 }
 void BasebandCoexState::postpone(BasebandCoexRequest& request) {
@@ -118,33 +130,53 @@ void BasebandCoexState::postpone(BasebandCoexRequest& request) {
   request.is_pending = true;
 }
 
-// The baseband hears of the end, also if it has not answered yet. What was preempted waits again.
 void BasebandCoexState::releaseMitigation(u16 job, u32 ticket) {
   RHUNE_LOG("#uwb-bb,release mitigation with coex ticket: %d.", ticket);
-  if (ticket >= requests_.size()) return RHUNE_ERROR("#uwb-bb,release ticket is invalid");
+  if (!release(ticket))
+    RHUNE_ERROR("Job tkt:%d,coex tkt: %d. Failed to release BB coex mitigation.", job, ticket);
+}
+
+// What was preempted waits again.
+bool BasebandCoexState::release(u32 ticket) {
+  if (ticket >= requests_.size()) return RHUNE_ERROR("#uwb-bb,release ticket is invalid"), false;
   BasebandCoexRequest& released = requests_[ticket];
   for (BasebandCoexRequest& request : requests_)
     if (request.preempted == &released) request.preempted = nullptr;
-  const State state = std::exchange(released.state, State::unallocated);
-  if (current_ != &released) return RHUNE_LOG("#uwb-bb,release,req wasn't active. success.");
+  const bool was_current = current_ == &released;
+  const bool has_ended = !was_current || end(released);
+  released.state = State::unallocated;
+  if (!was_current) return RHUNE_LOG("#uwb-bb,release,req wasn't active. success."), true;
   current_ = nullptr;
-  if (state == State::inactive) RHUNE_LOG("#uwb-bb,release,req was inactive. success.");
-  if (state == State::activation_requested)
-    RHUNE_LOG("#uwb-bb,release,req was ActivationRequested. success.");
-  if (state == State::active || state == State::activation_requested) {
-    CoexRequestPacket end{released.packet};
-    end.is_on = 0;
-    if (const IoStatus status = sendCoexRequest(end.word); status != IoStatus::ok) {
-      RHUNE_ERROR("#uwb-bb,release request to bb failed (status: %d)", number_of(status));
-      RHUNE_ERROR("Job tkt:%d,coex tkt: %d. Failed to release BB coex mitigation.", job, ticket);
-    }
-  }
   for (BasebandCoexRequest& request : requests_)
     if (request.state != State::unallocated) request.state = State::inactive;
-  BasebandCoexRequest* const next = find_next();
-  if (!next) return RHUNE_LOG("#uwb-bb,no cached mitigation request to apply");
-  RHUNE_LOG("#uwb-bb,requesting mitigation for cached request");
-  ignore(activate(*next));
+  if (BasebandCoexRequest* const next = find_next()) {
+    RHUNE_LOG("#uwb-bb,requesting mitigation for cached request");
+    apply(*next);
+  } else {
+    RHUNE_LOG("#uwb-bb,no cached mitigation request to apply");
+  }
+  return has_ended;
+}
+
+// The baseband hears of it, also if it has not answered yet. It may answer at once, so the request is still the current one.
+bool BasebandCoexState::end(BasebandCoexRequest& request) {
+  switch (request.state) {
+    case State::unallocated: return RHUNE_LOG("#uwb-bb,release,req was Unallocated. failed."), false;
+    case State::deactivation_requested:
+      return RHUNE_LOG("#uwb-bb,release,req was DeactivationRequested. failed"), false;
+    case State::inactive: return RHUNE_LOG("#uwb-bb,release,req was inactive. success."), true;
+    case State::activation_requested:
+      RHUNE_LOG("#uwb-bb,release,req was ActivationRequested. success.");
+      break;
+    case State::active: break;
+  }
+  CoexRequestPacket packet{request.packet};
+  packet.is_on = 0;
+  request.state = State::deactivation_requested;
+  const IoStatus status = sendCoexRequest(packet.word);
+  if (status != IoStatus::ok)
+    RHUNE_ERROR("#uwb-bb,release request to bb failed (status: %d)", number_of(status));
+  return status == IoStatus::ok;
 }
 
 BasebandCoexState::BasebandCoexRequest* BasebandCoexState::find_next() {
@@ -167,9 +199,14 @@ IoStatus BasebandCoexState::handleBasebandCoexPacket(Bytes data) {
   RHUNE_LOG("#uwb-bb,handleBasebandCoexPacket (packet_type: 0x%02hhx)", packet.type);
   if (packet.type == kAnswer) {
     RHUNE_LOG("#uwb-bb,rsp,mr:%x,bi:%x", packet.result, packet.is_in_band);
+    dump_packet(data.subspan(1));
     return take_answer(packet.result);
   }
-  return packet.type == kEvent ? take_event(packet.is_in_band, packet.result) : IoStatus::error;
+  if (packet.type != kEvent) return IoStatus::error;
+  RHUNE_LOG("#uwb-bb,handleBasebandCoexEvent");
+  RHUNE_LOG("#uwb-bb,evt,s:%x,bi:%x", packet.result, packet.is_in_band);
+  dump_packet(data.subspan(1));
+  return take_event(packet.is_in_band, packet.result);
 }
 
 IoStatus BasebandCoexState::take_answer(u8 result) {
@@ -182,6 +219,11 @@ IoStatus BasebandCoexState::take_answer(u8 result) {
     RHUNE_ERROR("#uwb-bb,mitigation not applied. %x", result);
     postpone(*current_);
   }
+  if (!result && current_->state == State::deactivation_requested) {
+    RHUNE_LOG("#uwb-bb,success: mitigation inactive");
+    std::exchange(current_, nullptr)->state = State::inactive;
+    return IoStatus::ok;
+  }
   if (result || current_->state != State::activation_requested) return IoStatus::ok;
   RHUNE_LOG("#uwb-bb,success: mitigation active");
   current_->state = State::active;
@@ -192,8 +234,6 @@ IoStatus BasebandCoexState::take_answer(u8 result) {
 
 IoStatus BasebandCoexState::take_event(bool is_in_band, u8 status) {
   constexpr u8 kAlreadyActive = 133;
-  RHUNE_LOG("#uwb-bb,handleBasebandCoexEvent");
-  RHUNE_LOG("#uwb-bb,evt,s:%x,bi:%x", status, is_in_band);
   if (!current_) return IoStatus::ok;
   if (status == kAlreadyActive) return RHUNE_LOG("#uwb-bb,evt,mitigation already active"), IoStatus::ok;
   if (!is_in_band) {
@@ -208,5 +248,5 @@ IoStatus BasebandCoexState::take_event(bool is_in_band, u8 status) {
     RHUNE_LOG("#uwb-bb,evt,reapplying mitigation as bb forgot about the currently active mitigation");
   else
     RHUNE_LOG("#uwb-bb,evt,sending pending mitigation");
-  return activate(*current_) == IoStatus::ok ? IoStatus::ok : IoStatus::io_error;
+  return apply_again();
 }

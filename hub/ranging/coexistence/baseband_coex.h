@@ -39,7 +39,7 @@ class BasebandCoexState {
   IoStatus handleBasebandCoexPacket(Bytes packet);
 
  private:
-  enum class State : u8 { unallocated, inactive, activation_requested, active };
+  enum class State : u8 { unallocated, deactivation_requested, inactive, activation_requested, active };
   struct BasebandCoexRequest {
     State state;
     bool is_pending;  // the baseband has to hear of it again
@@ -49,7 +49,11 @@ class BasebandCoexState {
   };
 
   bool should_proceed(BasebandCoexRequest& request);
-  IoStatus activate(BasebandCoexRequest& request);
+  bool activate(BasebandCoexRequest& request, IoStatus& status);
+  bool apply(BasebandCoexRequest& request);
+  IoStatus apply_again();
+  bool release(u32 ticket);
+  bool end(BasebandCoexRequest& request);
   IoStatus sendCoexRequest(u32 packet);
   void postpone(BasebandCoexRequest& request);
   BasebandCoexRequest* find_next();
