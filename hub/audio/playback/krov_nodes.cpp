@@ -24,7 +24,7 @@ class ProcessorNode final : public SwitchedNode {
   void ready() override {
     constexpr u32 kStops = 1 << 4, kNeverStops = 1 << 3;
     const u32 options = hub_patch_audio_debug.value;
-    krov::is_debugged = (options & (kStops | kNeverStops)) == kStops;
+    krov::setIsDebugEnabled((options & (kStops | kNeverStops)) == kStops);
     const KSQ_ioreport_channel channel{.id = 0x4B52'4F56'4641'494C,  // "KROVFAIL"
                                        .name = "KROVFailCount",
                                        .group = "BEVAudioFW",

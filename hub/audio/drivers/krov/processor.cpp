@@ -8,10 +8,8 @@
 #include "kernel/host/crashlog.h"
 
 namespace krov {
-constinit bool is_debugged = false;
-
 namespace {
-constinit bool is_ready = false;
+constinit bool is_ready = false, is_debugged = false;
 
 using enum AudioWindow;
 constexpr u32 kMemorySize = 0x100'0000, kCores = 0xF0'0008;
@@ -90,6 +88,11 @@ IoStatus check(u64 offset, u64 size) {
              : IoStatus::ok;
 }
 }  // namespace
+
+void setIsDebugEnabled(bool on) {
+  is_debugged = on;
+  stop_on_failure(on);
+}
 
 IoStatus enable_power(bool on) {
   constexpr ClockChoice kClock{Block::krov_clock, Block::pllf, 168'000'000};

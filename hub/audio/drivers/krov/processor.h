@@ -18,5 +18,5 @@ IoStatus enable_power(bool on);
 IoStatus read(u64 offset, std::span<std::byte> data);
 IoStatus write(u64 offset, std::span<const std::byte> data);
 
-extern bool is_debugged;  // then whatever fails stops the image, to see why
+void setIsDebugEnabled(bool on);  // then whatever fails stops the image, to see why
 }  // namespace krov

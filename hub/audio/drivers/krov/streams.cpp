@@ -44,4 +44,5 @@ constinit MCAStream haptic_stream(kHaptic);
 IoStatus enable_connects(bool on) { return enable(kConnects, on); }
 IoStatus enable_serial_data(bool on) { return haptic_stream.startData(on); }
 IoStatus enable_serial_clocks(bool on) { return haptic_stream.enableSyncClocks(on); }
+void stop_on_failure(bool on) { haptic_stream.setIsDebugEnabled(on); }
 }  // namespace krov

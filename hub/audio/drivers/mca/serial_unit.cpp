@@ -9,10 +9,12 @@
 #include "hub/audio/drivers/in_order.h"
 #include "hub/audio/drivers/mca/fifo.h"
 #include "hub/audio/drivers/switches.h"
+#include "hub/framework/log.h"
 
 namespace mca {
 namespace {
 constexpr u32 kEnabled = 1, kReset = 2;
+constexpr u8 kBits[] = {8, 16, 20, 24, 32};  // of a channel; the position is the code
 
 union UnitConfiguration {
   u32 word = 0;
@@ -39,7 +41,6 @@ Place place_of(u32 index, bool transmits) {
 }
 
 u32 configuration_of(const Stream& stream, const SerialUnit& unit) {
-  constexpr u8 kBits[] = {8, 16, 20, 24, 32};
   UnitConfiguration value;
   value.channels_minus_1 = static_cast<u32>(std::popcount(unit.channels)) - 1;
   value.bits = static_cast<u32>(std::ranges::find(kBits, unit.bits) - kBits);
@@ -76,11 +77,30 @@ IoStatus enable_unit(const Place& place, const Stream& stream, const SerialUnit&
       change_bits(place.window, place.offset + 4 + 4 * i, ~0u, values[i]);
   const RegisterSwitch unit_switch[] = {
       {place.window, place.offset, kEnabled | kReset, kEnabled, kReset, kReset}};
-  return ::enable(unit_switch, on);
+  const IoStatus status = ::enable(unit_switch, on);
+  if (status == IoStatus::timed_out)
+    HMX_log(kLogError, "Polling for reset and reset_pending to clear, got value 0x%x",
+            read_word(place.window, place.offset));
+  return status;
 }
 }  // namespace
 
+bool isValidConfig(const SerialUnit& unit) {
+  const char* text = nullptr;
+  if (std::ranges::find(kBits, unit.bits) == std::end(kBits))
+    text = "SerDesZ7740<%c%c%c%c>::isValidConfig() Number of bits per channel incorrect";
+  else if (unit.transmits && unit.sources)
+    text = "SerDes<%c%c%c%c>::isValidConfig() For Tx I2S mask and SerDes mask must be 0";
+  else if (!unit.transmits && (unit.pins > 3 || unit.sources > 15))
+    text = "SerDesZ7740<%c%c%c%c>::isValidConfig() SerDes source mark incorrect";
+  if (text)
+    HMX_log(kLogError, text, unit.unit >> 24, unit.unit >> 16 & 0xFF, unit.unit >> 8 & 0xFF,
+            unit.unit & 0xFF);
+  return !text && getSerDesIndex(unit.unit);
+}
+
 IoStatus enable(const Stream& stream, const SerialUnit& unit, bool on) {
+  if (!isValidConfig(unit)) return IoStatus::bad_argument;
   const u32 index = *getSerDesIndex(unit.unit);
   const Place place = place_of(index, unit.transmits);
   return enable_in_order(3, on, [&](u64 step, bool on) {

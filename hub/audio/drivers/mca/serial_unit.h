@@ -6,6 +6,8 @@
 namespace mca {
 constexpr u32 kPortStep = 0x4000;  // between the registers of two ports
 
+bool isValidConfig(const SerialUnit& unit);  // logs what is wrong
+
 // Busy: somebody else uses it.
 IoStatus enable(const Stream& stream, const SerialUnit& unit, bool on);
 }  // namespace mca

@@ -6,7 +6,9 @@
 #include "hub/audio/drivers/in_order.h"
 #include "hub/audio/drivers/mca/serial_unit.h"
 #include "hub/audio/drivers/switches.h"
+#include "hub/framework/log.h"
 #include "hub/framework/sleep.h"
+#include "kernel/host/crashlog.h"
 
 using namespace mca;
 
@@ -41,6 +43,8 @@ IoStatus for_pins(u32 pins, bool on, Enable enable) {
   });
 }
 
+constinit UseCount master_pins[mca::kPorts];  // streams may share one
+
 constexpr Block kOscillators[] = {Block::xi0, Block::pllf, Block::plla};
 }  // namespace
 
@@ -48,30 +52,42 @@ IoStatus MCAStream::enable_layer(UseCount& users, bool (*is_valid)(const Stream&
                                  std::span<const Step> steps, bool on) {
   return users.modifyRefCount(on, [&](bool on) {
     if (!is_valid(configuration_)) return IoStatus::bad_argument;
-    return enable_in_order(steps.size(), on, [&](u64 i, bool on) { return (this->*steps[i])(on); });
+    return enable_in_order(steps.size(), on, [&](u64 i, bool on) {
+      const auto& [text, enable] = steps[i];
+      const IoStatus status = (this->*enable)(on);
+      if (status != IoStatus::ok && is_debugged_)
+        KSQ_abort("KessaAudioDrivers panicked.. condition failed: (%s(%d)) != 0", text, on);
+      return status;
+    });
   });
 }
 
 IoStatus MCAStream::enableMCLK(bool on) {
-  constexpr Step kSteps[] = {&MCAStream::enable_master_clock, &MCAStream::enable_master_pins};
+  constexpr Step kSteps[] = {{"enable_master_clock", &MCAStream::enable_master_clock},
+                             {"enable_master_pins", &MCAStream::enable_master_pins}};
   return enable_layer(master_clock_, validateMCLKConfig, kSteps, on);
 }
 
 IoStatus MCAStream::enableClockGen(bool on) {
-  constexpr Step kSteps[] = {&MCAStream::enable_own_master_clock, &MCAStream::enable_clock_generator,
-                             &MCAStream::enable_pins_without_frames};
+  constexpr Step kSteps[] = {{"enable_own_master_clock", &MCAStream::enable_own_master_clock},
+                             {"enable_clock_generator", &MCAStream::enable_clock_generator},
+                             {"enable_pins_without_frames", &MCAStream::enable_pins_without_frames}};
   return enable_layer(clock_generator_, validateClockGenConfig, kSteps, on);
 }
 
 IoStatus MCAStream::enableSyncClocks(bool on) {
-  constexpr Step kSteps[] = {&MCAStream::enable_sync_pins, &MCAStream::enable_own_clock,
-                             &MCAStream::configure_frames, &MCAStream::enable_frames};
+  constexpr Step kSteps[] = {{"enable_sync_pins", &MCAStream::enable_sync_pins},
+                             {"enable_own_clock", &MCAStream::enable_own_clock},
+                             {"configure_frames", &MCAStream::configure_frames},
+                             {"enable_frames", &MCAStream::enable_frames}};
   return enable_layer(sync_clocks_, validateSyncClocksConfig, kSteps, on);
 }
 
 IoStatus MCAStream::startData(bool on) {
-  constexpr Step kSteps[] = {&MCAStream::configure_frames, &MCAStream::enable_units,
-                             &MCAStream::enable_outputs, &MCAStream::await_last_frames};
+  constexpr Step kSteps[] = {{"configure_frames", &MCAStream::configure_frames},
+                             {"enable_units", &MCAStream::enable_units},
+                             {"enable_outputs", &MCAStream::enable_outputs},
+                             {"await_last_frames", &MCAStream::await_last_frames}};
   return enable_layer(data_, validateDataConfig, kSteps, on);
 }
 
@@ -96,7 +112,7 @@ IoStatus MCAStream::enable_master_pins(bool on) {
   return for_pins(clock.pins, on, [&](u32 port, bool on) {
     const RegisterSwitch switches[] = {{kWindow, in_port(port, kPinClocks), 7, source, 0, 0, true},
                                        {kWindow, in_port(port, kPinsEnabled), kMasterPin, kMasterPin}};
-    return enable_port(port, switches, on);
+    return master_pins[port].modifyRefCount(on, [&](bool on) { return enable_port(port, switches, on); });
   });
 }
 
@@ -174,7 +190,14 @@ IoStatus MCAStream::await_last_frames(bool on) {
 IoStatus MCAStream::enable_units(bool on) {
   if (has_external_data(configuration_)) return IoStatus::ok;
   const u32 port = *getSyncGenIndex(configuration_.frame_generator->generator);
-  if (on && read_word(kWindow, in_port(port, kFrameGenerator)) & kEnabled) return IoStatus::busy;
+  if (on && read_word(kWindow, in_port(port, kFrameGenerator)) & kEnabled) {
+    HMX_log(
+        kLogError,
+        "condition \"!(mCollection.SyncGen[SyncGenIndex]->getComponent().isEnabled())\" failed, %s() line "
+        "%d, status: 0x%x",
+        __func__, __LINE__, static_cast<u32>(IoStatus::busy));
+    return IoStatus::busy;
+  }
   return enable_in_order(configuration_.units.size(), on, [&](u64 i, bool on) {
     return mca::enable(configuration_, configuration_.units[i], on);
   });

@@ -13,13 +13,18 @@ class MCAStream {
   IoStatus enableSyncClocks(bool on);
   IoStatus startData(bool on);
 
+  void setIsDebugEnabled(bool on) { is_debugged_ = on; }  // then whatever fails stops the image
+
   bool isMCLKEnabled() const { return master_clock_; }
   bool isClockGenEnabled() const { return clock_generator_; }
   bool isSyncClocksEnabled() const { return sync_clocks_; }
   bool isDataStarted() const { return data_; }
 
  private:
-  using Step = IoStatus (MCAStream::*)(bool on);
+  struct Step {
+    const char* text;
+    IoStatus (MCAStream::*enable)(bool on);
+  };
   IoStatus enable_layer(UseCount& users, bool (*is_valid)(const mca::Stream&), std::span<const Step> steps,
                         bool on);
 
@@ -37,5 +42,6 @@ class MCAStream {
   IoStatus enable_outputs(bool on);
 
   const mca::Stream& configuration_;
+  bool is_debugged_ = false;
   UseCount master_clock_, clock_generator_, sync_clocks_, data_, frames_;
 };

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "hub/audio/drivers/mca/serial_unit.h"
 #include "hub/native/audio_registers.h"
+#include "kernel/native/stopped.h"
 
 namespace {
 using enum AudioWindow;
@@ -98,6 +100,28 @@ TEST_F(McaStream, RefusesWhatThePortsDoNotHave) {
   EXPECT_EQ(mca::getSerDesIndex('lc3a'), 10u);
   EXPECT_EQ(mca::getSerDesIndex('mc1b'), 3u);
   EXPECT_EQ(stream.startData(false), IoStatus::underrun);
+}
+
+TEST_F(McaStream, UnitsKnowMoreThanStreams) {
+  mca::SerialUnit& unit = units[1];
+  const auto is_valid = [&](u8 bits, u32 sources, bool transmits) {
+    unit.bits = bits;
+    unit.sources = sources;
+    unit.transmits = transmits;
+    return mca::isValidConfig(unit);
+  };
+  EXPECT_TRUE(is_valid(20, 15, false));
+  EXPECT_TRUE(is_valid(20, 0, true));
+  EXPECT_FALSE(is_valid(12, 0, true));
+  EXPECT_FALSE(is_valid(16, 16, false));
+  EXPECT_FALSE(is_valid(16, 1, true));
+}
+
+TEST_F(McaStream, StopsTheImageWhenItIsDebugged) {
+  master.source = 'xi1 ';
+  EXPECT_EQ(stream.enableMCLK(true), IoStatus::not_found);
+  stream.setIsDebugEnabled(true);
+  EXPECT_THROW(ignore(stream.enableMCLK(true)), Stopped);
 }
 
 TEST_F(McaStream, FollowsAClockFromOutside) {
