@@ -12,6 +12,29 @@ IoStatus to_io_status(u32 hid_result) {
   }
 }
 
+void answer_device_request(u8 interface, hid_msg* message) {
+  const hid_device* const device = comm_iface_device(interface);
+  device ? answer_hid_request(device->requests, message) : hid_req_unsupported(message);
+}
+
+u32 write_device_property(u8 interface, u16 selector, comm_iovec* value) {
+  const hid_device* const device = comm_iface_device(interface);
+  if (!device || (!device->write_data && device->properties.rows.empty())) return kHidBadArgument;
+  if (device->write_data) return device->write_data(selector, value);
+  const std::span data(static_cast<const u8*>(value->bytes), value->length);
+  return device->properties.set(selector, data) == IoStatus::ok ? kHidDone : kHidFailed;
+}
+
+u32 read_device_property(u8 interface, u16 selector, comm_iovec* value) {
+  const hid_device* const device = comm_iface_device(interface);
+  if (!device) return kHidFailed;
+  if (device->read_data) return device->read_data(selector, value);
+  const HidProperty* const property = device->properties.find(selector);
+  if (!property) return kHidFailed;
+  *value = {property->place, property->size};
+  return kHidDone;
+}
+
 IoStatus set_device_value(const DeviceValue& wanted) {
   const hid_device* const device = comm_iface_device(wanted.interface);
   if (!device || !device->set_value) return IoStatus::bad_argument;
@@ -33,24 +56,14 @@ IoStatus write_device_data(std::span<const u8> selector_and_data) {
   if (selector_and_data.size() <= sizeof to) return IoStatus::bad_argument;
   std::memcpy(&to, selector_and_data.data(), sizeof to);
   const auto data = selector_and_data.subspan(sizeof to);
-  const hid_device* const device = comm_iface_device(to.interface);
-  if (!device || (!device->write_data && device->properties.rows.empty())) return IoStatus::bad_argument;
   comm_iovec value{data.data(), static_cast<u32>(data.size())};
-  return device->write_data ? to_io_status(device->write_data(to.selector, &value))
-                            : device->properties.set(to.selector, data);
+  return to_io_status(write_device_property(to.interface, to.selector, &value));
 }
 
 IoStatus read_device_data(Writer& answer) {
-  const hid_device* const device = comm_iface_device(chosen_data.interface);
-  if (!device) return IoStatus::error;
   comm_iovec value{};
-  if (device->read_data) {
-    if (device->read_data(chosen_data.selector, &value) != kHidDone) return IoStatus::error;
-  } else {
-    const HidProperty* const property = device->properties.find(chosen_data.selector);
-    if (!property) return IoStatus::error;
-    value = {property->place, property->size};
-  }
+  if (read_device_property(chosen_data.interface, chosen_data.selector, &value) != kHidDone)
+    return IoStatus::error;
   constexpr u32 kMost = 828;
   answer.write(chosen_data);
   answer.write(value.bytes, std::min(value.length, kMost));

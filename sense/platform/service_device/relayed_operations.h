@@ -19,4 +19,9 @@ IoStatus write_device_data(std::span<const u8> selector_and_data);
 IoStatus read_device_data(Writer& answer);
 IoStatus trigger_device(const u8& interface);
 
+// The same for whoever names the device himself. The results are HidResult.
+void answer_device_request(u8 interface, hid_msg* message);
+u32 write_device_property(u8 interface, u16 selector, comm_iovec* value);
+u32 read_device_property(u8 interface, u16 selector, comm_iovec* value);
+
 IoStatus to_io_status(u32 hid_result);

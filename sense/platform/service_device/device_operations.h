@@ -1,0 +1,41 @@
+// What the devices do, by name, whichever module has registered them: nobody has to know how a device is built.
+//
+//   hid_msg message{.header = {.type = kHidGet, .length = 1}, .report = 0xD0};
+//   ferrane_hid_request_handler(&message);
+#pragma once
+#include "sense/platform/service_device/relayed_operations.h"
+
+template <u8 interface>
+void answer_request(hid_msg* message) {
+  answer_device_request(interface, message);
+}
+template <u8 interface>
+u32 write_property(u16 selector, comm_iovec* value) {
+  return write_device_property(interface, selector, value);
+}
+template <u8 interface>
+u32 read_property(u16 selector, comm_iovec* value) {
+  return read_device_property(interface, selector, value);
+}
+
+inline constexpr auto tulvo_hid_request_handler = answer_request<kTouch>,
+                      ferrane_hid_request_handler = answer_request<kFerrane>,
+                      telurix_hid_request_handler = answer_request<kTelurix>,
+                      kelsund_hid_request_handler = answer_request<kKelsund>,
+                      kelsund_hid_request_handler_gen2 = answer_request<kKelsund>,
+                      optical_hid_request_handler = answer_request<kOptical>,
+                      optical_hid_request_handler_gen2 = answer_request<kOptical>,
+                      vandrel_hid_request_handler = answer_request<kVandrel>;
+
+// 0: done.
+inline constexpr auto ferrane_prop_write = write_property<kFerrane>, ferrane_prop_set = ferrane_prop_write,
+                      telurix_prop_set = write_property<kTelurix>,
+                      kelsund_prop_write = write_property<kKelsund>,
+                      optical_prop_write = write_property<kOptical>,
+                      vandrel_prop_write = write_property<kVandrel>,
+                      merva_property_set = write_property<kMerva>;
+inline constexpr auto ferrane_prop_read = read_property<kFerrane>, ferrane_prop_get = ferrane_prop_read,
+                      telurix_property_get = read_property<kTelurix>, telurix_prop_get = telurix_property_get,
+                      kelsund_prop_read = read_property<kKelsund>,
+                      optical_prop_read = read_property<kOptical>,
+                      vandrel_prop_read = read_property<kVandrel>, merva_property_get = read_property<kMerva>;
