@@ -11,14 +11,14 @@ u32 gp_dma_completions;
 
 namespace {
 gp_dma_chan agents[2];
+}  // namespace
 
-void complete(void* argument) {
+void gp_dma_complete(void* argument) {
   gp_dma_chan* const channel = static_cast<gp_dma_chan*>(argument);
   ++gp_dma_completions;
   if (channel->completion) channel->completion();
   ignore(channel->controller->finish(channel->channel, false));
 }
-}  // namespace
 
 gp_dma_chan* gp_dma_channel_init(u32 agent, void (*completion)()) {
   if (agent >= std::size(agents)) KSQ_abort("gp_dma: unknown agent");
@@ -31,7 +31,7 @@ void gp_dma_open(gp_dma_chan* channel, u32 number, void (*completion)()) {
   if (general_purpose_dma.allocate(&number) != KSQ_ST_OK)
     KSQ_abort("Failed to allocation DMA channel[%u]", number);
   channel->channel = number;
-  ignore(general_purpose_dma.set_completion(number, complete, channel));
+  ignore(general_purpose_dma.set_completion(number, gp_dma_complete, channel));
 }
 
 void gp_dma_add_desc(gp_dma_chan* channel, u64 source, u64 destination, u32 length) {

@@ -21,5 +21,6 @@ gp_dma_chan* gp_dma_channel_init(u32 agent,
 void gp_dma_open(gp_dma_chan* channel, u32 number, void (*completion)());
 void gp_dma_add_desc(gp_dma_chan* channel, u64 source, u64 destination, u32 length);
 u32 gp_dma_program(gp_dma_chan* channel);  // 4: nothing is queued
+void gp_dma_complete(void* channel);       // the controller's interrupt: its copies are done
 
 extern u32 gp_dma_completions;  // of all channels

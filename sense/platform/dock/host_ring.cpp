@@ -49,7 +49,7 @@ void exchange_indices() {
 }
 }  // namespace
 
-void tl_scm_remote_start() { dma = gp_dma_channel_init(0, tl_scm_dma_done); }
+void gp_dma_channel_setup() { dma = gp_dma_channel_init(0, tl_scm_dma_done); }
 void tl_scm_dma_done() { ignore(KSQ_semaphore_signal(&done)); }
 
 void tl_scm_remote_configure(u64 base, u32 size) {

@@ -5,7 +5,7 @@
 
 #include "common/types.h"
 
-void tl_scm_remote_start();  // once
+void gp_dma_channel_setup();  // once, before anything is sent
 struct HostRingPlace {
   u64 base;
   u32 size;       // with the indices

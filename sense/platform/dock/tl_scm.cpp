@@ -176,7 +176,7 @@ void create_thread(const char* name, void (*entry)(void*), u32 stack_size, u32 p
 bool tl_scm_start() {
   if (dock_channel.start() != KSQ_ST_OK || dock_fifo.start(&dock_channel) != KSQ_ST_OK) return false;
   if (general_purpose_dma.start() == KSQ_ST_OK) general_purpose_dma.enable(true);
-  tl_scm_remote_start();
+  gp_dma_channel_setup();
   create_thread("tl_scm_tx", tl_scm_tx_main, 2048, 25);
   create_thread("tl_scm_rx", tl_scm_rx_main, 5120, 20);
   return true;
