@@ -349,6 +349,10 @@ TEST_F(RangingTest, TellsWhyASessionHasEnded) {
       {Ranging::kKeyBased, kRadioSyncTimeout, 5, "[]", "#tovik ErrorSessionSyncTimeout. Tkt 7"},
       {Ranging::kKeyBased, kRadioWrongSync, 4, "[]", "#tovik SessionWrongSync.  Tkt 7"},
       {Ranging::kKeyBased, kRadioSequenceExhausted, 0, "[ERR]", "#tovik RhuneFWErrorCode 73 for ticket 7"},
+      {Ranging::kFira, kRadioCompleted, 3, "[]", "#fira SessionCompleted. Tkt 7"},
+      {Ranging::kFira, kRadioSyncTimeout, 5, "[ERR]", "#fira ErrorSessionSyncTimeout. Tkt 7"},
+      {Ranging::kFira, kRadioWrongSync, 4, "[ERR]", "#fira SessionWrongSync.  Tkt 7"},
+      {Ranging::kFira, kRadioTooLate, 0, "[ERR]", "#fira RhuneFWErrorCode 0x23 for ticket 7"},
       {Ranging::kFira, kRadioSequenceExhausted, 0, "[ERR]", "#fira ErrorSTSIndexExhausted.  Tkt 7"},
       {Ranging::kShared, kRadioCompleted, 3, "[]", "P2S Responder ErrorSessionCompleted. Ticket 7"},
       {Ranging::kShared, 5, 0, "[ERR]", "P2S Responder RhuneFWErrorCode 5 for ticket 7"},
@@ -429,40 +433,6 @@ TEST_F(RangingTest, AnAdvertisementStartsItAnewAfterTheRadioHasRestarted) {
     run(1);
     ranging.open();
     run(50);
-  }
-}
-
-TEST_F(RangingTest, TellsTheHostAndTheLogWhyASessionHasEnded) {
-  const struct {
-    u16 reason;
-    Event event;
-    const char *level, *line;
-  } cases[] = {
-      {kRadioCompleted, {0, RhuneJobEvent::ended, 3}, "[]", "#fira SessionCompleted. Tkt 0"},
-      {kRadioSyncTimeout, {1, RhuneJobEvent::ended, 5}, "[ERR]", "#fira ErrorSessionSyncTimeout. Tkt 1"},
-      {kRadioWrongSync, {2, RhuneJobEvent::ended, 4}, "[ERR]", "#fira SessionWrongSync.  Tkt 2"},
-      {kRadioSequenceExhausted,
-       {3, RhuneJobEvent::ended, 0},
-       "[ERR]",
-       "#fira ErrorSTSIndexExhausted.  Tkt 3"},
-      {kRadioTooLate, {4, RhuneJobEvent::ended, 0}, "[ERR]", "#fira RhuneFWErrorCode 0x23 for ticket 4"},
-  };
-  host::PackedLog& log = machine.log;
-  EXPECT_TRUE(machine.session.run_until([&] { return log.has_line("BEV os log persistence resumed"); },
-                                        31 * soc::kSecond));
-  for (u16 ticket = 0; ticket < std::size(cases); ++ticket) range(ticket);
-  ranging.events.clear();
-  for (u16 session = 0; const auto& [reason, event, level, line] : cases) {
-    const RangeCompleteEvent complete{.session = session++, .reason = reason};
-    EmulatedRadioPacket packet{.what = 1, .body = {}};
-    std::memcpy(packet.body, &complete, sizeof complete);
-    EXPECT_EQ(ranging.service().command(kEmulatedRhunePacket, bytes_of(packet)).status, IoStatus::ok);
-    EXPECT_EQ(events(), std::vector{event}) << line;
-    log.fetch();
-    run(1);
-    EXPECT_TRUE(std::ranges::any_of(log.lines, [&](const host::PackedLine& written) {
-      return written.text.find(level) != std::string::npos && written.text.ends_with(line);
-    })) << line;
   }
 }
 

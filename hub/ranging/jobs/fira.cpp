@@ -70,15 +70,7 @@ class BEVRhuneFiraJob final : public BEVRhuneJob {
     return judge_measurement(status, "#fira ");
   }
   IoStatus handleRangeComplete(const RhunePacketRecord& event) override {
-    const u16 reason = event.at<u16>(24);
-    const bool is_known = is_known_radio_status(reason);
-    is_ranging_ = false;
-    if (is_known)
-      post(RhuneJobEvent::ended, judge_end(reason));
-    else
-      RHUNE_LOG("#fira unknown reason: %u", reason);
-    const IoStatus status = setting_.scheduler.cleanupCompletedTask(event.session);
-    return is_known ? status : IoStatus::unknown;
+    return end_standard_session(event, "#fira");
   }
 
   IoStatus handleInitiatorBlockComplete(const RhunePacketRecord& event, u64 size) override {
@@ -89,26 +81,6 @@ class BEVRhuneFiraJob final : public BEVRhuneJob {
   }
 
  private:
-  RhuneJobEvent::Reason judge_end(u16 reason) const {
-    switch (reason) {
-      case kRadioCompleted:
-        RHUNE_LOG("#fira SessionCompleted. Tkt %d", request.ticket);
-        return RhuneJobEvent::completed;
-      case kRadioSyncTimeout:
-        RHUNE_ERROR("#fira ErrorSessionSyncTimeout. Tkt %d", request.ticket);
-        return RhuneJobEvent::sync_timeout;
-      case kRadioWrongSync:
-        RHUNE_ERROR("#fira SessionWrongSync.  Tkt %d", request.ticket);
-        return RhuneJobEvent::wrong_sync;
-      case kRadioSequenceExhausted:
-        RHUNE_ERROR("#fira ErrorSTSIndexExhausted.  Tkt %d", request.ticket);
-        return RhuneJobEvent::other;
-      default:
-        RHUNE_ERROR("#fira RhuneFWErrorCode 0x%u for ticket %d", reason, request.ticket);
-        return RhuneJobEvent::other;
-    }
-  }
-
   IoStatus started(const RhunePacketRecord& response) {
     is_ranging_ = !response.status;
     if (!response.status) {
