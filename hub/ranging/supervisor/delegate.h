@@ -23,8 +23,7 @@ class RhuneSupervisorDelegate {
   virtual void publishReport(u64 time, const RhuneHostReport& report, bool is_urgent = false) = 0;
   virtual void reportError(const RhuneErrorRecord& error) = 0;
   virtual bool b_to_a_time(RangingClock from, RangingClock to, u64 time, u64& result) = 0;
-  virtual u64 hub_time_of(u64 radio_ticks,
-                          const char* event = "") = 0;  // now, if the clocks are not known yet
+  virtual u64 hub_time_of(u64 radio_ticks) = 0;  // now, if the clocks are not known yet
   virtual bool isLogVerbose() = 0;
   virtual RhuneAdvertisers& advertisers() = 0;
 

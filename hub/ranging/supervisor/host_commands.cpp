@@ -24,32 +24,29 @@ IoStatus with(Bytes data, Writer& reply, Handler handle) {
                                        : refuse_size(reply, data.size(), sizeof(Packet));
 }
 
-const char* name_of(u32 command) {
+// What the log says of it.
+const char* arrival_of(u32 command) {
   switch (command) {
-    case kRhunePassthrough: return "RhuneSupervisorCommand::RhunePassthrough!";
-    case kNewServiceRequest: return "RhuneSupervisorCommand::NewServiceRequest!";
-    case kTriggerRangingStart: return "RhuneSupervisorCommand::TriggerRangingStart!";
-    case kTriggerRangingStop: return "RhuneSupervisorCommand::TriggerRangingStop!";
-    case kCancelServiceRequest: return "RhuneSupervisorCommand::CancelServiceRequest!";
-    case kHelloCommand: return "RhuneSupervisorCommand::HelloCommand!";
-    case kGetPowerStatsCommand: return "RhuneSupervisorCommand::GetPowerStatsCommand";
-    case kResetJobs: return "RhuneSupervisorCommand::ResetJobs";
-    case kApGoodbye: return "RhuneSupervisorCommand::APGoodbye";
-    case kSendActivityReport: return "RhuneSupervisorCommand::SendActivityReport";
-    case kConvertTime: return "RhuneSupervisorCommandType::ConvertTime";
-    case kEmulatedRhunePacket: return "RhuneSupervisorCommand::EmulatedRhunePacket!";
-    case kEmulatedBTPacket: return "RhuneSupervisorCommand::EmulatedBTPacket!";
+    case kRhunePassthrough: return "Received RhuneSupervisorCommand::RhunePassthrough!";
+    case kNewServiceRequest: return "Received RhuneSupervisorCommand::NewServiceRequest!";
+    case kTriggerRangingStart: return "Received RhuneSupervisorCommand::TriggerRangingStart!";
+    case kTriggerRangingStop: return "Received RhuneSupervisorCommand::TriggerRangingStop!";
+    case kCancelServiceRequest: return "Received RhuneSupervisorCommand::CancelServiceRequest!";
+    case kHelloCommand: return "Received RhuneSupervisorCommand::HelloCommand!";
+    case kGetPowerStatsCommand: return "Received RhuneSupervisorCommand::GetPowerStatsCommand";
+    case kResetJobs: return "Received RhuneSupervisorCommand::ResetJobs";
+    case kApGoodbye: return "Received RhuneSupervisorCommand::APGoodbye";
+    case kSendActivityReport: return "Received RhuneSupervisorCommand::SendActivityReport";
+    case kConvertTime: return "Received RhuneSupervisorCommandType::ConvertTime";
+    case kEmulatedRhunePacket: return "Received RhuneSupervisorCommand::EmulatedRhunePacket!";
+    case kEmulatedBTPacket: return "Received RhuneSupervisorCommand::EmulatedBTPacket!";
     default: return nullptr;
   }
 }
 
-// What the host sends for the radio has at least this size.
-template <typename Packet>
-bool is_long_enough(Bytes data, const char* name) {
-  if (data.size() >= sizeof(Packet)) return true;
-  RHUNE_ERROR("inBufferSize (%zu) < sizeof(%s) (%zu)", data.size(), name, sizeof(Packet));
-  return false;
-}
+// What the host sends for the radio has at least the size of the packet.
+#define RETURN_IF_SHORT(Packet, text) \
+  if (data.size() < sizeof(Packet)) return RHUNE_ERROR(text, data.size(), sizeof(Packet)), IoStatus::error
 
 template <u32 id>
 struct RadioQuestion {
@@ -59,7 +56,7 @@ struct RadioQuestion {
 
 IoStatus VelkoBEVRhuneSupervisor::processCommand(u32 code, Bytes data, Writer& reply) {
   if (!radio_.isThere()) return IoStatus::not_found;
-  if (const char* const name = name_of(code)) RHUNE_DEBUG("Received %s", name);
+  if (const char* const text = arrival_of(code)) RHUNE_DEBUG("%s", text);
   switch (code) {
     case kRangingEcho: reply.write_part(data.data(), data.size()); return IoStatus::ok;
     case kRhunePassthrough: return radio_.sendIfAllowed(data, "sendCommand");
@@ -161,7 +158,7 @@ IoStatus VelkoBEVRhuneSupervisor::update_subrate(const SubrateRequest& wanted) {
 
 IoStatus VelkoBEVRhuneSupervisor::report_session(Bytes data) {
   constexpr u32 kKeyBased = 16;
-  if (!is_long_enough<u32>(data, "TovikGetSessionStatsPacket")) return IoStatus::error;
+  RETURN_IF_SHORT(u32, "inBufferSize (%zu) < sizeof(TovikGetSessionStatsPacket) (%zu)");
   const u32 session = Reader(data).read<u32>();
   RHUNE_LOG("** GetSessionStatsCmd for uwb_ses_id = %u", session);
   BEVRhuneJob* const job = findJobBySession(kKeyBased, session);
@@ -213,7 +210,7 @@ IoStatus VelkoBEVRhuneSupervisor::get_key(Bytes data) {
   struct Command : RadioQuestion<kRadioGetKey> {
     u32 session;
   } command;
-  if (!is_long_enough<u32>(data, "TovikGetKeyPacket")) return IoStatus::error;
+  RETURN_IF_SHORT(u32, "inBufferSize (%zu) < sizeof(TovikGetKeyPacket) (%zu)");
   command.session = Reader(data).read<u32>();
   RHUNE_LOG("** GetKeyCmd for uwb_ses_id = %u", command.session);
   return radio_.sendIfAllowed(command, "sendGetKeyCommand");
@@ -229,7 +226,7 @@ IoStatus VelkoBEVRhuneSupervisor::set_key(Bytes data) {
     Packet packet;
   } command;
   RHUNE_LOG("Received TovikDebugSetKey. Buf size: %zu", data.size());
-  if (!is_long_enough<Packet>(data, "TovikDebugSetKeyPacket")) return IoStatus::error;
+  RETURN_IF_SHORT(Packet, "inBufferSize (%zu) < sizeof(TovikDebugSetKeyPacket) (%zu)");
   command.packet = Reader(data).read<Packet>();
   RHUNE_LOG("** DebugSetKeyCmd for uwb_ses_id = %u", command.packet.session);
   return radio_.sendIfAllowed(command, "sendDebugSetKeyCommand");
@@ -245,7 +242,7 @@ IoStatus VelkoBEVRhuneSupervisor::delete_keys(Bytes data) {
     u32 header = radio_message(kRadioCommand, kRadioDeleteKeys);
     Packet packet;
   } command;
-  if (!is_long_enough<Packet>(data, "TovikDeleteKeysPacket")) return IoStatus::error;
+  RETURN_IF_SHORT(Packet, "inBufferSize (%zu) < sizeof(TovikDeleteKeysPacket) (%zu)");
   const auto [count, session] = command.packet = Reader(data).read<Packet>();
   if (count > kMaxNumKeys) {
     RHUNE_ERROR("** DeleteKeysPacket - numKeys (%u) > kMaxNumKeys (%u).", count, kMaxNumKeys);
@@ -269,7 +266,7 @@ IoStatus VelkoBEVRhuneSupervisor::enable_low_power_emission(Bytes data) {
       u8 more[26];
     } command;
   };
-  if (!is_long_enough<Packet>(data, "LPEMEnablePacket")) return IoStatus::error;
+  RETURN_IF_SHORT(Packet, "inBufferSize (%zu) < sizeof(LPEMEnablePacket) (%zu)");
   const auto command = Reader(data).read<Packet>().command;
   radio_.deactivateTimeSyncRoutine();
   _resetJobs(false);
@@ -284,7 +281,7 @@ IoStatus VelkoBEVRhuneSupervisor::enable_low_power_emission(Bytes data) {
 
 // It is answered with a report, as soon as the clocks are known.
 IoStatus VelkoBEVRhuneSupervisor::convert_time(Bytes data) {
-  if (!is_long_enough<ConvertTimeCommandPacket>(data, "ConvertTimeCommandPacket")) return IoStatus::error;
+  RETURN_IF_SHORT(ConvertTimeCommandPacket, "inBufferSize (%zu) < sizeof(ConvertTimeCommandPacket) (%zu)");
   const auto packet = Reader(data).read<ConvertTimeCommandPacket>();
   if (!clocks_.isTimeConversionReady()) {
     RHUNE_DEBUG("#time-convert ConvertTime not ready, do it later");

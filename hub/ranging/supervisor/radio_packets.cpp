@@ -7,6 +7,7 @@ void VelkoBEVRhuneSupervisor::handleRhunePacket(RadioPacketClass what, Bytes bod
   if (what == RadioPacketClass::time_sync) {
     const auto sync = Reader(body).read<RadioTimeSync>();
     RHUNE_LOG("RH timesync: R %llu [ticks], H %llu [us]", llu(sync.radio), llu(sync.hub));
+    clocks_.setLogVerbose(isLogVerbose());
     clocks_.add_hub_pair(sync.radio, sync.hub);
     return processPendingTimeSyncWork();
   }
@@ -58,8 +59,9 @@ void VelkoBEVRhuneSupervisor::take_response(const RhunePacketRecord& record) {
         complain(RangingDetail::none, static_cast<s32>(IoStatus::unknown));
       return;
     case kRadioGeneralizedUpdate:
-      if (BEVRhuneJob* const job = job_of(record.session)) return job->handleUpdateResponse(record);
-      return complain(RangingDetail::not_found);
+      if (!scheduler_.find(record.session)) return complain(RangingDetail::not_found);
+      if (BEVRhuneJob* const job = job_of(record.session)) job->handleUpdateResponse(record);
+      return;
     case kRadioSessionData:
     case kRadioSubrate: {
       BEVRhuneJob* const job = job_of(record.session);
@@ -73,18 +75,21 @@ void VelkoBEVRhuneSupervisor::take_response(const RhunePacketRecord& record) {
   }
   const bool is_known = id == kRangeDisable || is_range_enable(id);
   if (!is_known) return complain(RangingDetail::none);
-  const IoStatus status = take_session_answer(record);
-  if (status != IoStatus::ok)
-    complain(status == IoStatus::not_found ? RangingDetail::not_found : RangingDetail::none,
-             static_cast<s32>(status));
+  RhuneSchedulerTask* const task = scheduler_.find(record.session);
+  if (!task) return complain(RangingDetail::not_found);
+  const bool has_job = task->owner;
+  const u16 ticket = task->ticket;
+  const IoStatus status = take_session_answer(*task, record);
+  if (status == IoStatus::ok) return;
+  has_job ? complain(RangingDetail::none, static_cast<s32>(status))
+          : complain(RangingDetail::not_found, ticket);
 }
 
-IoStatus VelkoBEVRhuneSupervisor::take_session_answer(const RhunePacketRecord& record) {
-  RhuneSchedulerTask* const task = scheduler_.find(record.session);
-  if (!task) return IoStatus::not_found;
-  BEVRhuneJob* const job = task->owner;
-  const u16 ticket = task->ticket;
-  const IoStatus status = scheduler_.completeCommand(*task, record.status);
+IoStatus VelkoBEVRhuneSupervisor::take_session_answer(RhuneSchedulerTask& task,
+                                                      const RhunePacketRecord& record) {
+  BEVRhuneJob* const job = task.owner;
+  const u16 ticket = task.ticket;
+  const IoStatus status = scheduler_.completeCommand(task, record.status);
   const IoStatus judged = job ? job->handleRangeResponse(record) : IoStatus::ok;
   if (!job && is_range_enable(RhuneRadioMessageHeader{record.header}.id)) {
     RHUNE_ERROR("RngEnblRsp|No job matches ticket id: %d", ticket);
@@ -95,37 +100,54 @@ IoStatus VelkoBEVRhuneSupervisor::take_session_answer(const RhunePacketRecord& r
 
 IoStatus VelkoBEVRhuneSupervisor::take_key_answer(const RhunePacketRecord& record) {
   const u32 id = RhuneRadioMessageHeader{record.header}.id;
-  const char* const name = id == kRadioGetKey   ? "get key"
-                           : id == kRadioSetKey ? "debug set key"
-                                                : "delete keys";
-  if (id != kRadioGetKey) RHUNE_LOG("#tovik %s status: %u", name, record.status);
-  if (!is_known_radio_status(record.status)) {
-    RHUNE_LOG("#tovik %s rsp unknown error code: 0x%x", name, record.status);
-    return IoStatus::unknown;
+  const u16 status = record.status;
+  if (id == kRadioSetKey) RHUNE_LOG("#tovik debug set key status: %u", status);
+  if (id == kRadioDeleteKeys) RHUNE_LOG("#tovik delete keys status: %u", status);
+  const bool is_known = is_known_radio_status(status);
+  switch (id) {
+    case kRadioGetKey:
+      if (!is_known) RHUNE_LOG("#tovik get key rsp unknown error code: 0x%x", status);
+      if (is_known && status)
+        publish(HostReportKind::key_operation, KeyOperation::got, RecordPart<26>(record));
+      break;
+    case kRadioSetKey:
+      if (is_known)
+        publish(HostReportKind::key_operation, KeyOperation::set, RecordPart<26>(record));
+      else
+        RHUNE_LOG("#tovik debug set key rsp unknown error code: 0x%x", status);
+      break;
+    default:
+      if (is_known)
+        publish(HostReportKind::key_operation, KeyOperation::deleted, RecordPart<66>(record));
+      else
+        RHUNE_LOG("#tovik delete keys rsp unknown error code: 0x%x", status);
   }
-  if (id == kRadioDeleteKeys)
-    publish(HostReportKind::key_operation, KeyOperation::deleted, RecordPart<66>(record));
-  else if (id == kRadioSetKey)
-    publish(HostReportKind::key_operation, KeyOperation::set, RecordPart<26>(record));
-  else if (record.status)
-    publish(HostReportKind::key_operation, KeyOperation::got, RecordPart<26>(record));
-  return IoStatus::ok;
+  return is_known ? IoStatus::ok : IoStatus::unknown;
 }
 
 // News.
 namespace {
-// As the log calls those that are about a session.
-const char* name_of(u32 event) {
+void tell_of_unknown_session(u32 event, u16 id) {
   switch (event) {
-    case kRangeResult: return "RngRstEvt| ";
-    case kPeerTimestamp: return "P2PTimestampEvt| ";
-    case kRangeDebugResult: return "RngRsltDbgEvt| ";
-    case kMSFComplete: return "MSFCmplt|";
-    case kSSFComplete: return "SSFCmplt|";
-    case kArrivalAngleData: return "AOACIRDataEvt| ";
-    case kArrivalTimeData: return "TOACIRDataEvt| ";
-    case kApplicationPayload: return "AppPldEvt| ";
-    default: return "UpdSubrate| ";
+    case kRangeResult: return RHUNE_ERROR("RngRstEvt| ses_id unknown: %d", id);
+    case kPeerTimestamp: return RHUNE_ERROR("P2PTimestampEvt| ses_id unknown: %d", id);
+    case kRangeDebugResult: return RHUNE_ERROR("RngRsltDbgEvt| ses_id unknown: %d", id);
+    case kMSFComplete: return RHUNE_ERROR("MSFCmplt|ses_id unknown: %d", id);
+    case kSSFComplete: return RHUNE_ERROR("SSFCmplt|ses_id unknown: %d", id);
+    case kArrivalAngleData: return RHUNE_ERROR("AOACIRDataEvt| ses_id unknown: %d", id);
+    case kArrivalTimeData: return RHUNE_ERROR("TOACIRDataEvt| ses_id unknown: %d", id);
+    case kApplicationPayload: return RHUNE_ERROR("AppPldEvt| ses_id unknown: %d", id);
+    default: return RHUNE_ERROR("UpdSubrate| ses_id unknown: %d", id);
+  }
+}
+void tell_of_missing_job(u32 event, u16 ticket) {
+  switch (event) {
+    case kRangeResult: return RHUNE_ERROR("RngRsltEvt|No job matches ticket id: %d", ticket);
+    case kPeerTimestamp: return RHUNE_ERROR("P2PTimestampEvt| No job matches ticket id: %d", ticket);
+    case kMSFComplete: return RHUNE_ERROR("MSFCmplt|No job matches ticket id: %d", ticket);
+    case kSSFComplete: return RHUNE_ERROR("SSFCmplt|No job matches ticket id: %d", ticket);
+    case kApplicationPayload: return RHUNE_ERROR("GR App Payload but no candidate jobs found.");
+    default: return RHUNE_ERROR("UpdSubrate| no candidate jobs found.");
   }
 }
 }  // namespace
@@ -173,7 +195,7 @@ IoStatus VelkoBEVRhuneSupervisor::take_session_event(u32 id, const RhunePacketRe
   const u16 session = is_arrival_data ? record.at<u16>(21) : record.session;
   const RhuneSchedulerTask* const task = scheduler_.find(session);
   if (!task) {
-    RHUNE_ERROR("%sses_id unknown: %d", name_of(id), session);
+    tell_of_unknown_session(id, session);
     return IoStatus::not_found;
   }
   const u16 ticket = task->ticket;
@@ -186,7 +208,7 @@ IoStatus VelkoBEVRhuneSupervisor::take_session_event(u32 id, const RhunePacketRe
     default: break;
   }
   if (!task->owner) {
-    RHUNE_ERROR("%sNo job matches ticket id: %d", name_of(id), ticket);
+    tell_of_missing_job(id, ticket);
     return IoStatus::not_found;
   }
   BEVRhuneJob& job = *task->owner;
@@ -195,7 +217,7 @@ IoStatus VelkoBEVRhuneSupervisor::take_session_event(u32 id, const RhunePacketRe
     case kSSFComplete: return job.handleSSFComplete(record, size);
     case kSubrateChanged: return job.handleSubrateEvent(record);
     case kApplicationPayload:
-      publishReport(hub_time_of(record.at<u64>(28), name_of(id)),
+      publishReport(hub_time_of(record.at<u64>(28)),
                     RhuneHostReport::of(HostReportKind::application_payload, ticket, record), false);
       return IoStatus::ok;
     default: return take_measurement(job, id, record);
@@ -205,17 +227,22 @@ IoStatus VelkoBEVRhuneSupervisor::take_session_event(u32 id, const RhunePacketRe
 IoStatus VelkoBEVRhuneSupervisor::take_measurement(BEVRhuneJob& job, u32 id,
                                                    const RhunePacketRecord& record) {
   const bool is_timestamp = id == kPeerTimestamp;
-  const u64 time = hub_time_of(record.at<u64>(is_timestamp ? 28 : 25), name_of(id));
+  const u64 ticks = record.at<u64>(is_timestamp ? 28 : 25);
+  u64 time;
+  if (!b_to_a_time(RangingClock::radio, RangingClock::hub, ticks, time)) {
+    time = HMX_get_time();
+    if (is_timestamp)
+      RHUNE_DEBUG("P2PTimestampEvt| timesync failed, rhune %llu bev %llu", llu(ticks), llu(time));
+    else
+      RHUNE_DEBUG("RngRstEvt| timesync failed, rhune %llu bev %llu", llu(ticks), llu(time));
+  }
   return job.handleRangeResult(
       {.kind = is_timestamp, .ticket = job.request.ticket, .time = time, .radio = record});
 }
 
-u64 VelkoBEVRhuneSupervisor::hub_time_of(u64 radio_ticks, const char* event) {
+u64 VelkoBEVRhuneSupervisor::hub_time_of(u64 radio_ticks) {
   u64 time;
-  if (b_to_a_time(RangingClock::radio, RangingClock::hub, radio_ticks, time)) return time;
-  time = HMX_get_time();
-  RHUNE_DEBUG("%stimesync failed, rhune %llu bev %llu", event, llu(radio_ticks), llu(time));
-  return time;
+  return b_to_a_time(RangingClock::radio, RangingClock::hub, radio_ticks, time) ? time : HMX_get_time();
 }
 
 // The first job that has asked for one.
@@ -253,8 +280,10 @@ IoStatus VelkoBEVRhuneSupervisor::take_block(const RhunePacketRecord& record, u6
   const bool is_initiator = RhuneRadioMessageHeader{record.header}.id == kInitiatorBlockComplete;
   BEVRhuneJob* const job = findJobBySession(record.at<u8>(24), record.at<u32>(28));
   if (!job) {
-    RHUNE_ERROR("%s block cmplt evt no job found. Id: %u", is_initiator ? "init" : "resp",
-                record.at<u32>(28));
+    if (is_initiator)
+      RHUNE_ERROR("init block cmplt evt no job found. Id: %u", record.at<u32>(28));
+    else
+      RHUNE_ERROR("resp block cmplt evt no job found. Id: %u", record.at<u32>(28));
     return IoStatus::not_found;
   }
   return is_initiator ? job->handleInitiatorBlockComplete(record, size)

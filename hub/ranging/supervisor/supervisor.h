@@ -37,7 +37,7 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   bool b_to_a_time(RangingClock from, RangingClock to, u64 time, u64& result) override {
     return clocks_.b_to_a_time(from, to, time, result);
   }
-  u64 hub_time_of(u64 radio_ticks, const char* event) override;
+  u64 hub_time_of(u64 radio_ticks) override;
   bool isLogVerbose() override { return settings_.log_verbose; }
   RhuneAdvertisers& advertisers() override { return advertisers_; }
 
@@ -63,7 +63,7 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
 
   // radio_packets.cpp
   void take_response(const RhunePacketRecord& record);
-  IoStatus take_session_answer(const RhunePacketRecord& record);
+  IoStatus take_session_answer(RhuneSchedulerTask& task, const RhunePacketRecord& record);
   IoStatus take_key_answer(const RhunePacketRecord& record);
   IoStatus take_event(const RhunePacketRecord& record, u64 size);
   IoStatus take_session_event(u32 id, const RhunePacketRecord& record, u64 size);
