@@ -64,7 +64,8 @@ u64 AudioProcessor::read(Registers& from, u64 offset, int width) {
 
 void AudioProcessor::write(Registers& to, u64 offset, int width, u64 value) {
   const bool is_status = &to == &wrapper_ && offset >= kFirstStatus && offset <= kLastStatus;
-  to.set(offset, is_status ? to.get(offset) & ~value : value & ~u64{to.clearing(offset)}, width);
+  const u64 clearing = &to == &serial_ && has_stuck_units ? 0 : to.clearing(offset);
+  to.set(offset, is_status ? to.get(offset) & ~value : value & ~clearing, width);
   if (&to == &memory_ && offset != kDetentPort) return;  // most of it is memory
   if (plays() == is_open_) return;
   is_open_ = !is_open_;

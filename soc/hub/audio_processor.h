@@ -13,7 +13,8 @@ class AudioProcessor {
 
   std::function<void(std::span<const u8> frame, Time time)> play;  // to the amplifier
 
-  bool has_cores = true;  // else it does not start
+  bool has_cores = true;         // else it does not start
+  bool has_stuck_units = false;  // serial ones, whose resets never end
 
   bool has_firmware() const;
   bool plays() const;

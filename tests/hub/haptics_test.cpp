@@ -198,6 +198,19 @@ TEST_F(Haptics, NeedTheAudioProcessor) {
   EXPECT_FALSE(processor.plays()) << "only while something is played";
 }
 
+TEST_F(Haptics, WhatDidNotStopIsStoppedBeforeTheNextStart) {
+  soc::AudioProcessor& processor = machine.board.audio_processor;
+  ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
+  processor.has_stuck_units = true;
+  ignore(haptics.power('idle'));
+  EXPECT_EQ(haptics.power('pwrd'), IoStatus::timed_out);
+  processor.has_stuck_units = false;
+  ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
+  ASSERT_EQ(haptics.tap(0), IoStatus::ok);
+  machine.session.run_for(soc::kSecond);
+  EXPECT_EQ(taps.size(), 1u);
+}
+
 TEST_F(Haptics, AllRoadsCanBeSwitched) {
   for (u32 index = 0; index < 35; ++index) {
     const u32 node = Reader(audio.command(NodeCommand::identify, std::array{index}).data).read<u32>();

@@ -39,10 +39,21 @@ constexpr auto kUnits = [] {
 }();
 constexpr mca::Stream kHaptic{&kMasterClock, &kClock, &kFrames, kUnits};
 constinit MCAStream haptic_stream(kHaptic);
+
+// What did not go off last time
+IoStatus stop_rest() {
+  if (haptic_stream.isSyncClocksEnabled())
+    if (const IoStatus status = haptic_stream.enableSyncClocks(false); status != IoStatus::ok) return status;
+  return haptic_stream.isDataStarted() ? haptic_stream.startData(false) : IoStatus::ok;
+}
 }  // namespace
 
 IoStatus enable_connects(bool on) { return enable(kConnects, on); }
-IoStatus enable_serial_data(bool on) { return haptic_stream.startData(on); }
+IoStatus enable_serial_data(bool on) {
+  if (on)
+    if (const IoStatus status = stop_rest(); status != IoStatus::ok) return status;
+  return haptic_stream.startData(on);
+}
 IoStatus enable_serial_clocks(bool on) { return haptic_stream.enableSyncClocks(on); }
 void stop_on_failure(bool on) { haptic_stream.setIsDebugEnabled(on); }
 }  // namespace krov
