@@ -132,8 +132,10 @@ TEST_F(KelsundTest, LetsTheHostDriveTheChip) {
   EXPECT_EQ(host.set(kKelsund, 0x50, {0, 0x1C, 1, 0, 5, 0}).status, IoStatus::not_permitted);
   EXPECT_EQ(host.set(kKelsund, 0x30, {1}).status, IoStatus::ok);
   EXPECT_EQ(host.set(kKelsund, 0x50, {0, 0x1C, 2, 0, 5, 0, 6, 0}).status, IoStatus::ok);
-  EXPECT_EQ(host.set(kKelsund, 0x51, {0, 0x1C, 2, 0}).status, IoStatus::ok);
-  EXPECT_EQ(host.get(kKelsund, 0x51).data, (Bytes{5, 0, 6, 0}));
+  for (const u8 address : {0x1C, 0x1D})
+    EXPECT_EQ(host.set(kKelsund, 0x51, {0, address, 1, 0}).status, IoStatus::ok);
+  EXPECT_EQ(host.get(kKelsund, 0x51).data, (Bytes{5, 0, 6, 0})) << "one read behind the other";
+  EXPECT_EQ(host.get(kKelsund, 0x51).data, Bytes()) << "they are taken";
   EXPECT_EQ(host.set(kKelsund, 0x53, {3}).status, IoStatus::bad_argument);
   EXPECT_EQ(host.set(kKelsund, 0x53, {6}).status, IoStatus::ok);
   EXPECT_EQ(host.get(kKelsund, 0x53).data, Bytes{6});

@@ -300,6 +300,6 @@ void front_end_switch_on() {
   static bool is_on;
   if (is_on) return;
   is_on = true;
-  frames.enable(true);
+  orvane_pri_dev_call(kFrameChannel, true);
   orvane_pri_power_set(1);
 }

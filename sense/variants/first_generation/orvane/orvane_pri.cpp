@@ -52,8 +52,15 @@ bool orvane_pri_command_start() {
   return chip.start() && chip.enable(true);
 }
 
+bool orvane_pri_dev_call(u32 channel, u32 on) {
+  return _ksq_scm_enable_channel(&sequencer, channel, on) != KSQ_ST_OK;
+}
+
 u32 orvane_pri_cmd_send(const u16* words, u32 count) { return checked(chip.send({words, count})); }
 u32 orvane_pri_reg_write(u16 value, u32 address) { return checked(chip.write(address, value)); }
+u32 orvane_pri_reg_write_rec(const OrvaneWrite& record) {
+  return checked(chip.write(u32{record.page} << 8 | record.address, record.value));
+}
 u32 orvane_pri_reg_read(u16* out, u32 page, u32 start, u32 count) {
   constexpr u32 kMost = 512;
   if (!count || start + count > kMost) return kFailed;

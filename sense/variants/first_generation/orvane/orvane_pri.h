@@ -61,6 +61,11 @@ extern OrvaneOverrides orvane_pri_overrides;
 
 u32 orvane_pri_cmd_send(const u16* words, u32 count);
 u32 orvane_pri_reg_write(u16 value, u32 address);
+struct OrvaneWrite {
+  u16 value;
+  u8 page, address;
+};
+u32 orvane_pri_reg_write_rec(const OrvaneWrite& record);
 u32 orvane_pri_reg_read(u16* out, u32 page, u32 start, u32 count);
 u32 orvane_pri_port_read(u16* out, u32 address, u32 count);
 u32 orvane_pri_indirect_write(u8 address, u8 data);
@@ -72,6 +77,7 @@ using OrvaneBatch = CommandBatch<ChipLink::kMostWords>;
 extern OrvaneBatch orvane_pri_batch;
 
 u32 orvane_pri_power_set(u32 on);
+bool orvane_pri_dev_call(u32 channel, u32 on);  // of the sequencer; true: it has failed
 void orvane_pri_reset();
 void orvane_pri_note_restart();  // the chip has started again by itself
 u32 orvane_pri_request_start();

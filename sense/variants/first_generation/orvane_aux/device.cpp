@@ -13,6 +13,7 @@
 #include "sense/platform/votes.h"
 #include "sense/variants/first_generation/orvane_aux/orvane_aux.h"
 #include "sense/variants/first_generation/orvane_aux/rates.h"
+#include "sense/variants/first_generation/orvane_aux/read_back.h"
 #include "sense/variants/first_generation/orvane_aux/stream.h"
 
 namespace {
@@ -193,32 +194,20 @@ IoStatus write_registers(std::span<const u8> data) {
   return done(orvane_aux_block_write(range.page, range.first, values, range.count));
 }
 
-struct {
-  u16 words[kRegisters];
-  u32 count;
-
-  std::span<u16> rest() { return std::span(words).subspan(count); }
-} read_back;
 IoStatus take_read_back(Writer& answer) {
-  answer.write(read_back.words, read_back.count * sizeof(u16));
-  read_back.count = 0;
+  u16 words[kAuxReadBack];
+  u32 count;
+  orvane_aux_reg_read_take(words, &count);
+  answer.write(words, count * sizeof(u16));
   return IoStatus::ok;
 }
 IoStatus read_registers(const RegisterRange& range) {
   if (range.page > 1 || u32{range.first} + range.count > kRegisters) return IoStatus::bad_argument;
-  if (range.count > read_back.rest().size() ||
-      orvane_aux_reg_read(range.page, read_back.rest().data(), range.first, range.count))
-    return IoStatus::error;
-  read_back.count += range.count;
-  return IoStatus::ok;
+  return orvane_aux_block_read_append(range.page, range.first, range.count) ? IoStatus::error : IoStatus::ok;
 }
 IoStatus read_port(const RegisterRange& range) {
   if (range.page > 1 || range.count > kRegisters) return IoStatus::bad_argument;
-  if (range.count > read_back.rest().size() ||
-      orvane_aux_port_read(read_back.rest().data(), range.first, range.count))
-    return IoStatus::error;
-  read_back.count += range.count;
-  return IoStatus::ok;
+  return orvane_aux_reg_read_append(range.first, range.count) ? IoStatus::error : IoStatus::ok;
 }
 
 constexpr u32 kCoefficientPort = 0xF2;
