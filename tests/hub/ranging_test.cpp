@@ -436,6 +436,42 @@ TEST_F(RangingTest, AnAdvertisementStartsItAnewAfterTheRadioHasRestarted) {
   }
 }
 
+TEST_F(RangingTest, ReportsWhatTheRadioSaysAboutNothingThatIsThere) {
+  constexpr s64 kNotFound = static_cast<s32>(IoStatus::not_found);
+  const struct {
+    RadioMessageType type;
+    u32 id;
+    RangingStatus status;
+    RangingDetail detail;
+    s64 argument;
+  } cases[] = {
+      {kRadioResponse, kRangeDisable, RangingStatus::radio_response_error, RangingDetail::not_found, 0},
+      {kRadioResponse, kRadioGeneralizedUpdate, RangingStatus::radio_response_error, RangingDetail::not_found,
+       0},
+      {kRadioResponse, 0x3FF, RangingStatus::radio_response_error, RangingDetail::none, 0},
+      {kRadioEvent, kRangeResult, RangingStatus::radio_event_error, RangingDetail::none, kNotFound},
+      {kRadioEvent, kResponderBlockComplete, RangingStatus::radio_event_error, RangingDetail::none,
+       kNotFound},
+  };
+  for (const auto& [type, id, status, detail, argument] : cases) {
+    const struct {
+      u32 header;
+      u16 status, session;
+    } message{radio_message(type, id), kRadioOk, 40};
+    EmulatedRadioPacket packet{.what = type == kRadioEvent, .body = {}};
+    std::memcpy(packet.body, &message, sizeof message);
+    ranging.errors.clear();
+    EXPECT_EQ(ranging.service().command(kEmulatedRhunePacket, bytes_of(packet)).status, IoStatus::ok);
+    run(1);
+    ASSERT_EQ(ranging.errors.size(), 1u) << id;
+    const RhuneErrorRecord error = ranging.errors[0];
+    EXPECT_EQ(error.status, status) << id;
+    EXPECT_EQ(error.detail, detail) << id;
+    EXPECT_EQ(error.arguments[0], id);
+    EXPECT_EQ(error.arguments[1], argument) << id;
+  }
+}
+
 // In instructions of the hub, beside what it does anyway.
 TEST_F(RangingTest, MeasurementsCostLittle) {
   const auto cost = [&] {
