@@ -43,8 +43,8 @@ enum JobRule : u32 {
   kTellsOfRoom = 4,       // the host hears of it when there is none
 };
 
-// place, names of one and of all in the log, first and last kind, trigger (-1: any), rules, status when it is full. In this order they end when
-// all are reset.
+// place, names of one and of all in the log, first and last kind, trigger (-1: any), rules, status when it is full. In
+// this order they end when all are reset.
 #define ALL_JOB_KINDS(PLACE)                                                                             \
   PLACE(peer_to_peer, "p2p_job", "p2p_jobs_", 100, 100, -1, kHasSessionAtOnce, IoStatus::no_memory)      \
   PLACE(generalized, "GR job", "gr_jobs_", 0, 5, -1, 0, IoStatus::no_resources)                          \
