@@ -24,6 +24,7 @@ enum class [[nodiscard]] IoStatus : u32{
     timed_out = 0xE000'02D6,
     offline = 0xE000'02D7,
     not_ready = 0xE000'02D8,
+    not_attached = 0xE000'02D9,
     no_space = 0xE000'02DB,
     not_permitted = 0xE000'02E2,
     not_running = 0xE000'02E3,

@@ -151,6 +151,7 @@ constinit RegisterWindow audio_windows[] = {
     {kKrovFifos, kKrovFifosSize},
     {kKrovSerial, kKrovSerialSize},
 };
+constinit const u32 krov_line = kKrovLine;
 constinit KSQMemoryWindow krov_firmware_window(0, kKrovMemorySize, kKrovMemory);
 constinit DmaShimChannel microphone_channel(
     shim_channel(kMicrophoneShimChannel), dma_shim,

@@ -9,7 +9,8 @@ enum WrapperRegister : u64 {
   kFirmwareInterrupts = 0xF4,
   kFirstStatus = 0x238,
   kStatus = 0x238 + 4 * 3,
-  kLastStatus = 0x268,
+  kLastStatus = 0x264,
+  kFirstMask = 0x26C,
   kDma = 0x348 + 4 * 3
 };
 enum SerialRegister : u64 { kClockGenerator = 0x000, kFrameGenerator = 0x100, kOutputs = 0x600 };
@@ -51,12 +52,25 @@ bool AudioProcessor::plays() const {
          serial_audio_.get(kFrameGenerator) & 1 && (serial_audio_.get(kOutputs) & kAllOutputs) == kAllOutputs;
 }
 
+void AudioProcessor::raise(u32 port, u32 events) {
+  wrapper_.set(kFirstStatus + 4 * port, this->events(port) | events);
+  update_line();
+}
+u32 AudioProcessor::events(u32 port) const { return static_cast<u32>(wrapper_.get(kFirstStatus + 4 * port)); }
+
+void AudioProcessor::update_line() {
+  bool level = false;
+  for (u64 port = 0; port <= (kLastStatus - kFirstStatus) / 4; ++port)
+    level |= (wrapper_.get(kFirstStatus + 4 * port) & wrapper_.get(kFirstMask + 4 * port)) != 0;
+  chip_.set_line(map::kKrovLine, level);
+}
+
 u64 AudioProcessor::read(Registers& from, u64 offset, int width) {
   constexpr u64 kFreeSpace = 0x101C, kChannel = 0x4000 * u64{map::kHapticShimChannel};
   if (&from == &memory_ && offset == kCores) return has_cores;
   if (&from == &wrapper_ && offset == kStatus && is_open_ &&
       shim_.read(kChannel + kFreeSpace, 4) == map::kHapticFifo)
-    wrapper_.set(kStatus, wrapper_.get(kStatus) | kRunDry);
+    raise((kStatus - kFirstStatus) / 4, kRunDry);
   if (&from == &fifos_ && offset >= kPortFifos && offset % 0x4000 == 0)
     return from.get(offset, width) | kPortFifoDepth;
   return from.get(offset, width);
@@ -66,6 +80,7 @@ void AudioProcessor::write(Registers& to, u64 offset, int width, u64 value) {
   const bool is_status = &to == &wrapper_ && offset >= kFirstStatus && offset <= kLastStatus;
   const u64 clearing = &to == &serial_ && has_stuck_units ? 0 : to.clearing(offset);
   to.set(offset, is_status ? to.get(offset) & ~value : value & ~clearing, width);
+  if (&to == &wrapper_) update_line();
   if (&to == &memory_ && offset != kDetentPort) return;  // most of it is memory
   if (plays() == is_open_) return;
   is_open_ = !is_open_;

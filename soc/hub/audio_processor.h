@@ -19,6 +19,10 @@ class AudioProcessor {
   bool has_firmware() const;
   bool plays() const;
 
+  // Of the ports of its DMA, as the bits of their status registers: what went wrong and was not served yet.
+  void raise(u32 port, u32 events);
+  u32 events(u32 port) const;
+
  private:
   struct Registers : Storage {
     using Clearing = u32(u64 offset);  // which bits clear themselves
@@ -30,6 +34,7 @@ class AudioProcessor {
     Clearing& clearing;
   };
 
+  void update_line();
   u64 read(Registers& from, u64 offset, int width);
   void write(Registers& to, u64 offset, int width, u64 value);
 

@@ -259,4 +259,24 @@ TEST_F(Haptics, TheAmplifierTellsWhatIsWrong) {
   EXPECT_EQ(dump.read<u32>(), 5u);
   EXPECT_EQ(dump.read<u32>(), 0x35'A920u);
 }
+
+// Four times within 50 ms are too often: then the port is not heard any more until it is enabled again.
+TEST_F(Haptics, AnInterruptThatStormsIsMasked) {
+  constexpr u32 kHapticPort = 2, kUnderflow = 1 << 3;
+  soc::AudioProcessor& processor = machine.board.audio_processor;
+  const auto served = [&](soc::Time pause) {
+    u32 count = 0;
+    for (; count < 10; ++count) {
+      processor.raise(kHapticPort, kUnderflow);
+      machine.session.run_for(pause);
+      if (processor.events(kHapticPort)) break;
+    }
+    return count;
+  };
+  for (const auto& [pause, expected] : {std::pair(1, 4u), {1, 4u}, {20, 10u}}) {
+    ASSERT_EQ(audio.power('aph ', 'pwrd'), IoStatus::ok);
+    EXPECT_EQ(served(pause * soc::kMillisecond), expected) << pause;
+    ASSERT_EQ(audio.power('aph ', 'idle'), IoStatus::ok);
+  }
+}
 }  // namespace

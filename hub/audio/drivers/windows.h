@@ -15,6 +15,7 @@ enum class AudioWindow : u8 {
   krov_serial,
 };
 extern RegisterWindow audio_windows[9];
+extern const u32 krov_line;  // the interrupt line of the audio processor's DMA
 inline const RegisterWindow& window_of(AudioWindow which) { return audio_windows[static_cast<u8>(which)]; }
 
 IoStatus map_audio_windows();

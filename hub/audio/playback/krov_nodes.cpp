@@ -3,6 +3,7 @@
 #include "hub/audio/assets/firmware_node.h"
 #include "hub/audio/drivers/clocks.h"
 #include "hub/audio/drivers/krov/data_paths.h"
+#include "hub/audio/drivers/krov/dma_port.h"
 #include "hub/audio/drivers/krov/processor.h"
 #include "hub/audio/playback/switched_node.h"
 #include "hub/framework/patches.h"
@@ -20,6 +21,8 @@ IoStatus enable_processor(bool on) {
 class ProcessorNode final : public SwitchedNode {
  public:
   using SwitchedNode::SwitchedNode;
+
+  IoStatus init(RunLoop& run_loop) override { return krov::start_dma_ports(run_loop); }
 
   void ready() override {
     constexpr u32 kStops = 1 << 4, kNeverStops = 1 << 3;

@@ -2,8 +2,10 @@
 
 #include <array>
 
+#include "hub/audio/drivers/krov/dma_port.h"
 #include "hub/audio/drivers/krov/processor.h"
 #include "hub/audio/drivers/switches.h"
+#include "hub/framework/log.h"
 
 namespace {
 using enum AudioWindow;
@@ -24,67 +26,65 @@ constexpr Path kPaths[] = {
 constexpr u32 kHapticControlPort = 98;
 
 constexpr u32 port_register(u32 port) { return 0xF0'1000 + 8 * port; }
-constexpr u32 status_register(const Path& path) { return 0x238 + 4 * path.number; }
-constexpr u32 underflow(const Path& path) { return path.receives ? 1 << 2 : 1 << 3; }
 
-// Behind the FIFO's settings it is emptied; then come the DMA's interrupt, the DMA, and the firmware's bit.
-constexpr std::array<RegisterSwitch, 5> switches_of(const Path& path) {
-  const u32 fifo = 0x4000 * path.number, shift = path.receives ? 8 : 0, dma_shift = path.receives ? 0 : 16;
-  const u32 reset = path.receives ? 2 : 1, dma = (path.words - 1) | 1 << 6;
+// Behind the FIFO's settings it is emptied.
+constexpr std::array<RegisterSwitch, 2> fifo_of(const Path& path) {
+  const u32 fifo = 0x4000 * path.number, shift = path.receives ? 8 : 0, reset = path.receives ? 2 : 1;
   return {{
       {krov_fifos, fifo, 0x8000'0000 | 0x7F << shift, (path.threshold | path.sample_code << 5) << shift, 0, 0,
        true},
       {krov_fifos, fifo + 4, reset, reset, reset, reset},
-      {krov_wrapper, 0x26C + 4 * path.number, underflow(path), underflow(path)},
-      {krov_wrapper, 0x348 + 4 * path.number, 0x7Fu << dma_shift, dma << dma_shift},
-      {krov_memory, port_register(path.port), 1, 1},
   }};
 }
 
-constexpr auto kSwitches = [] {
-  std::array<std::array<RegisterSwitch, 5>, std::size(kPaths)> all{};
-  for (u32 i = 0; i < std::size(kPaths); ++i) all[i] = switches_of(kPaths[i]);
-  return all;
-}();
+// By a bit the firmware knows that it is wanted.
+IoStatus tell_firmware(u32 port, bool on) {
+  change_bits(krov_memory, port_register(port), 1, on);
+  return IoStatus::ok;
+}
 
-template <typename Switches>
-IoStatus enable_powered(const Switches& switches, bool on) {
+IoStatus start(const Path& path) {
+  if (const IoStatus status = enable(fifo_of(path), true); status != IoStatus::ok) return status;
+  krov::DmaPort& dma = krov::dma_port(path.number, path.receives);
+  IoStatus status = dma.setConfig(bytes_of(path.words));
+  if (status == IoStatus::ok) status = dma.configure();
+  if (status == IoStatus::ok) status = dma.enable(true);
+  return status == IoStatus::ok ? tell_firmware(path.port, true) : status;
+}
+
+IoStatus stop(const Path& path) {
+  krov::DmaPort& dma = krov::dma_port(path.number, path.receives);
+  ignore(tell_firmware(path.port, false));
+  if (const IoStatus status = dma.enable(false); status != IoStatus::ok) return status;
+  dma.flush();
+  ignore(dma.clearConfig());
+  // The next start empties the FIFO again, and fails if that does.
+  if (const IoStatus status = enable(fifo_of(path), false); status != IoStatus::ok)
+    ignore(HMX_failure(status));
+  return IoStatus::ok;
+}
+
+template <typename Switch>
+IoStatus enable_powered(bool on, Switch switch_path) {
   if (on)
     if (const IoStatus status = krov::enable_power(true); status != IoStatus::ok) return status;
-  const IoStatus status = enable(switches, on);
+  const IoStatus status = switch_path();
   const bool is_on = on == (status == IoStatus::ok);
   if (!is_on) ignore(krov::enable_power(false));
   return status;
-}
-
-// Written ones clear.
-void clear_events(const Path& path) { change_bits(krov_wrapper, status_register(path), ~0u, ~0u); }
-
-// What is left in the processor's own buffer.
-void flush(const Path& path) {
-  change_bits(krov_memory, 0xF0'0A00 + 8 * (path.number + (path.receives ? 12 : 0)), ~0u, 0);
 }
 }  // namespace
 
 IoStatus enable(KrovPath which, bool on) {
   const Path& path = kPaths[static_cast<u8>(which)];
-  const IoStatus status = enable_powered(kSwitches[static_cast<u8>(which)], on);
-  if (status != IoStatus::ok) return status;
-  if (on)
-    clear_events(path);
-  else
-    flush(path);
-  return IoStatus::ok;
+  return enable_powered(on, [&] { return on ? start(path) : stop(path); });
 }
 
 bool has_run_dry(KrovPath which) {
   const Path& path = kPaths[static_cast<u8>(which)];
-  const bool is_dry = read_word(krov_wrapper, status_register(path)) & underflow(path);
-  if (is_dry) clear_events(path);
-  return is_dry;
+  return krov::dma_port(path.number, path.receives).hasRunDry();
 }
 
 IoStatus enable_haptic_control(bool on) {
-  constexpr RegisterSwitch kSwitch[] = {{krov_memory, port_register(kHapticControlPort), 1, 1}};
-  return enable_powered(kSwitch, on);
+  return enable_powered(on, [on] { return tell_firmware(kHapticControlPort, on); });
 }

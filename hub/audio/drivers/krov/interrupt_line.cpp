@@ -1,0 +1,27 @@
+#include "hub/audio/drivers/krov/interrupt_line.h"
+
+#include "kernel/exceptions/interrupts.h"
+
+void InterruptLine::start(RunLoop& run_loop) {
+  has_struck_.init<&InterruptLine::serve>(this);
+  run_loop.addEventSource(has_struck_);
+  KSQ_interrupt_attach(line_, strike, this);
+}
+
+IoStatus InterruptLine::enable(bool on) {
+  return users_.modifyRefCount(on, [this](bool on) {
+    const KSQ_status status = on ? KSQ_interrupt_enable(line_) : KSQ_interrupt_disable(line_);
+    return KSQ_ST_IS_ERROR(status) ? IoStatus::device_error : IoStatus::ok;
+  });
+}
+
+void InterruptLine::strike(void* context) {
+  InterruptLine& line = *static_cast<InterruptLine*>(context);
+  ignore(KSQ_interrupt_disable(line.line_));
+  line.has_struck_.signal();
+}
+
+void InterruptLine::serve() {
+  serve_();
+  if (users_) ignore(KSQ_interrupt_enable(line_));
+}

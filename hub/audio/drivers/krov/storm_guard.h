@@ -1,0 +1,32 @@
+// Tells which events strike so often that serving them would hold up everything else.
+#pragma once
+#include <array>
+
+#include "common/types.h"
+
+class StormGuard {
+ public:
+  constexpr void restart(u64 now) {
+    start_ = now;
+    before_ = counts_;
+  }
+
+  // Takes the events that have struck, a bit each, and returns those to be masked.
+  constexpr u32 count(u32 events, u64 now) {
+    u32 storming = 0;
+    for (u32 i = 0; i < counts_.size(); ++i) {
+      counts_[i] += events >> i & 1;
+      if (counts_[i] - before_[i] >= kMany) storming |= 1u << i;
+    }
+    if (!storming || now - start_ <= kShort) return storming;
+    restart(now);
+    return 0;
+  }
+
+ private:
+  static constexpr u32 kMany = 4;
+  static constexpr u64 kShort = 50'000;  // microseconds
+
+  std::array<u32, 2> counts_{}, before_{};
+  u64 start_ = 0;
+};
