@@ -144,7 +144,8 @@ void agc_channel_rate_bits_load(AgcChannel& channel) {
 }
 
 u32 agc_settle_check(AgcChannel& channel, bool counts_retries) {
-  constexpr float kDarkMargin = 0.0084f, kDarkShare = 0.1f, kLitShare = 0.05f, kLightShare = 0.05f;
+  AgcMargins margins;
+  agc_default_limits(channel.measurement, &margins);
   channel.over = channel.failed_photodiodes = channel.failed_noise = channel.failed_second_noise =
       channel.passed = 0;
   u32 checked = 0;
@@ -153,12 +154,12 @@ u32 agc_settle_check(AgcChannel& channel, bool counts_retries) {
     const AgcSettings& settings = channel.settings[sub];
     const auto [dark, light] = channel.averages[sub];
     const u32 gain = agc_gain(channel.gains[sub]);
-    const float seen = hw_arbiter_scale_adc(static_cast<s32>((1 + kLitShare) * light), gain, 1);
-    const float rest = std::trunc(std::max((1 - kDarkShare) * dark - kDarkMargin * kRange, 0.0f));
+    const float seen = hw_arbiter_scale_adc(static_cast<s32>((1 + margins.brighter) * light), gain, 1);
+    const float rest = std::trunc(std::max((1 - margins.less_dark) * dark - margins.offset * kRange, 0.0f));
     const float besides = hw_arbiter_scale_adc(static_cast<s32>(rest), gain, 1);
     const bool is_over =
         rest > static_cast<float>(settings.dark_limit) / 100 * kRange ||
-        std::trunc((1 - kLightShare) * light) > static_cast<float>(settings.light_limit) / 100 * kRange;
+        std::trunc((1 - margins.dimmer) * light) > static_cast<float>(settings.light_limit) / 100 * kRange;
     float ratio;
     const u8 bit = static_cast<u8>(1 << sub);
     const bool first = agc_pd_check(channel, sub, &ratio, seen);

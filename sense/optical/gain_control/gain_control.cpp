@@ -107,3 +107,10 @@ void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes
 }
 
 void agc_channels_hold(bool hold) { agreement.hold(channels, hold); }
+void agc_channels_set_state(AgcChannelState state) { agreement.set_state(channels, state); }
+bool agc_channels_in_state(AgcChannelState state) { return agreement.are_in(channels, state); }
+void agc_channels_sync_rate(const u8* measurements, u32 count) {
+  u64 listed = 0;
+  for (const u8 measurement : std::span(measurements, count)) listed |= u64{1} << measurement;
+  agreement.take_highest(listed, channels);
+}

@@ -13,6 +13,10 @@ u32 agc_settling();         // a bit for each measurement whose light or gain is
 u16 optical_shared_rate();  // of measurements whose rate several clients have agreed on
 
 void agc_channels_hold(bool hold);  // measurements whose rate others decide
+// Those that may have several rates and look for one together.
+void agc_channels_set_state(AgcChannelState state);
+bool agc_channels_in_state(AgcChannelState state);
+void agc_channels_sync_rate(const u8* measurements, u32 count);  // to the highest that one of them needs
 
 // How each measurement is to be treated after a client has come or gone, for whoever looks into it; null: nobody.
 struct [[gnu::packed]] AgcTableRecord {

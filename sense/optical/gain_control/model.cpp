@@ -21,6 +21,11 @@ bool te_quolla_pd_near_led(u32 measurement, u32 sub) {
   return position < 4 && (sub == position || sub == (position + 1) % 4);
 }
 
+u32 agc_default_limits(u32 measurement, AgcMargins* margins) {
+  *margins = {.dimmer = 0.05f, .brighter = 0.05f, .offset = 0.0084f, .less_dark = 0.1f};
+  return te_quolla_get_optical_led_wl(measurement);
+}
+
 u32 agc_rate_index(u32 rate) {
   return std::has_single_bit(rate) && rate >= 8 && rate <= 128 ? static_cast<u32>(std::countr_zero(rate)) - 3
                                                                : 5;

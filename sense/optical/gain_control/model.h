@@ -8,6 +8,12 @@ u32 te_quolla_get_optical_led_wl(u32 measurement);  // LightClass, and others th
 u32 te_quolla_get_led_position(u32 measurement);    // around the glass; 255: nowhere
 bool te_quolla_pd_near_led(u32 measurement, u32 sub);
 
+// By how much a measurement may change after the search, as shares of its light, of the range and of its darkness.
+struct AgcMargins {
+  float dimmer, brighter, offset, less_dark;
+};
+u32 agc_default_limits(u32 measurement, AgcMargins* margins);  // LightClass
+
 u32 agc_rate_index(u32 rate);  // 8, 16, 32, 64, 128, 256 a second
 u32 agc_rate(u32 index);
 float optical_rate_scale(u32 rate);

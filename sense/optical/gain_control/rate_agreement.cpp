@@ -16,7 +16,7 @@ bool leads(const AgcChannel& channel) {
 }
 
 template <typename Function>
-void for_each(u64 measurements, std::span<AgcChannel> channels, Function function) {
+void for_each(u64 measurements, auto channels, Function function) {
   for (; measurements; measurements &= measurements - 1)
     function(channels[static_cast<u32>(std::countr_zero(measurements))]);
 }
@@ -60,26 +60,34 @@ void RateAgreement::hold(std::span<AgcChannel> channels, bool on) {
   });
 }
 
-bool RateAgreement::step(std::span<AgcChannel> channels) {
-  if (!searching_) return false;
-  bool have_searched = true, are_checked = true;
+bool RateAgreement::are_in(std::span<const AgcChannel> channels, AgcChannelState state) const {
+  bool all = searching_;
+  for_each(searching_, channels, [&](const AgcChannel& channel) { all &= channel.state == state; });
+  return all;
+}
+void RateAgreement::set_state(std::span<AgcChannel> channels, AgcChannelState state) {
+  for_each(searching_, channels, [state](AgcChannel& channel) { channel.state = state; });
+}
+
+void RateAgreement::take_highest(u64 measurements, std::span<AgcChannel> channels) {
   u8 highest = 0;
-  for_each(searching_, channels, [&](const AgcChannel& channel) {
-    have_searched &= channel.state == kAgcSearched;
-    are_checked &= channel.state == kAgcChecked;
-    highest = std::max(highest, channel.found.rate_class);
-  });
-  if (have_searched) {
-    const u32 rate_class = std::min<u32>(highest, AgcChannel::kNoRateClass - 1);
-    rate_ = static_cast<u16>(agc_rate(rate_class));
-    for_each(searching_, channels, [&](AgcChannel& channel) {
-      channel.rate_classes = static_cast<u8>(1 << rate_class);
-      channel.state = kAgcSearches;
-    });
-  } else if (are_checked) {
-    for_each(searching_, channels, [](AgcChannel& channel) { channel.state = kAgcSettled; });
-    searching_ = 0;
-    hold(channels, false);
+  for_each(measurements, channels,
+           [&](const AgcChannel& channel) { highest = std::max(highest, channel.found.rate_class); });
+  const u32 rate_class = std::min<u32>(highest, AgcChannel::kNoRateClass - 1);
+  rate_ = static_cast<u16>(agc_rate(rate_class));
+  for_each(measurements, channels,
+           [&](AgcChannel& channel) { channel.rate_classes = static_cast<u8>(1 << rate_class); });
+}
+
+bool RateAgreement::step(std::span<AgcChannel> channels) {
+  if (are_in(channels, kAgcSearched)) {
+    take_highest(searching_, channels);
+    set_state(channels, kAgcSearches);
+    return true;
   }
-  return have_searched || are_checked;
+  if (!are_in(channels, kAgcChecked)) return false;
+  set_state(channels, kAgcSettled);
+  searching_ = 0;
+  hold(channels, false);
+  return true;
 }

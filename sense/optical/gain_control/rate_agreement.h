@@ -8,6 +8,10 @@ class RateAgreement {
   void begin(std::span<AgcChannel> channels);          // whenever their settings have changed
   bool step(std::span<AgcChannel> channels);           // after each frame; true: some have another state
   void hold(std::span<AgcChannel> channels, bool on);  // those that are led
+  // Those that look for a rate.
+  bool are_in(std::span<const AgcChannel> channels, AgcChannelState state) const;
+  void set_state(std::span<AgcChannel> channels, AgcChannelState state);
+  void take_highest(u64 measurements, std::span<AgcChannel> channels);  // of the rates that they have found
   u16 rate() const { return rate_; }
 
  private:

@@ -76,16 +76,6 @@ bool is_better(const AgcChannel& channel, const Candidate& best, const Candidate
   return false;
 }
 
-bool is_unlimited(const AgcChannel& channel, u32 rate_class) {
-  for (u32 sub = 0; sub < AgcChannel::kSubs; ++sub) {
-    const AgcSettings& settings = channel.settings[sub];
-    if (channel.tunes(sub) && std::isinf(noise_limit(settings, rate_class)) &&
-        std::isinf(second_noise_limit(settings, rate_class)))
-      return true;
-  }
-  return false;
-}
-
 u32 brightest(u32 measurement) {
   switch (te_quolla_get_optical_led_wl(measurement)) {
     case kGreenLight: return 255;
@@ -98,6 +88,16 @@ u32 next_current(u32 current, u32 most) {
   return next > most && current < most ? most : next;
 }
 }  // namespace
+
+bool agc_channels_saturated(const AgcChannel& channel, u32 rate_class) {
+  for (u32 sub = 0; sub < AgcChannel::kSubs; ++sub) {
+    const AgcSettings& settings = channel.settings[sub];
+    if (channel.tunes(sub) && std::isinf(noise_limit(settings, rate_class)) &&
+        std::isinf(second_noise_limit(settings, rate_class)))
+      return true;
+  }
+  return false;
+}
 
 u32 agc_led_currents(AgcChannel& channel) {
   constexpr u32 kDimmest = 14;
@@ -116,7 +116,7 @@ u32 agc_led_currents(AgcChannel& channel) {
       if (is_better(channel, best, next)) best = next;
       failure = next.is_over;
       if (next.is_over) break;
-      if (!is_unlimited(channel, rate_class) && next.passed >= next.checked) {
+      if (!agc_channels_saturated(channel, rate_class) && next.passed >= next.checked) {
         channel.found = best.settings;
         return 0;
       }

@@ -98,7 +98,7 @@ u32 program(const OpticalConfiguration& configuration) {
 }
 
 bool differs(u64 requests) {
-  return configuration_index(scan_pattern_of(requests)) != configuration_index(hw_arbiter_programmed.pattern);
+  return hw_arbiter_config_index(requests) != configuration_index(hw_arbiter_programmed.pattern);
 }
 
 const OpticalMeasurement* measurement_with_slot(u32 measurement) {
@@ -111,6 +111,16 @@ bool front_end_may_be_programmed() {
   return _orvane_pri_state == kOrvaneIdle || orvane_pri_overrides.is_direct ||
          (_orvane_pri_state == kOrvaneRunning && hw_arbiter_frame_is_stable);
 }
+
+u32 hw_arbiter_config_index(u64 requests) { return configuration_index(scan_pattern_of(requests)); }
+const OpticalConfiguration& hw_arbiter_config_of(u64 requests) {
+  return scan_configuration(scan_pattern_of(requests));
+}
+const OpticalConfiguration* hw_arbiter_config_current() {
+  const u32 pattern = hw_arbiter_in_force.pattern;
+  return pattern == kNoPattern ? nullptr : &scan_configuration(pattern);
+}
+u32 hw_arbiter_rate_of(u64 requests) { return hw_arbiter_config_of(requests).rate; }
 
 void hw_arbiter_switch_failed() {}  // what runs goes on
 

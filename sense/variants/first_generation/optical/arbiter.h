@@ -2,6 +2,7 @@
 // programmed with its configuration. A new one is in force once a frame says so.
 #pragma once
 #include "sense/optical/arbiter.h"
+#include "sense/variants/first_generation/optical/scan_patterns.h"
 
 void hw_arbiter_combined_key(u64* requests);
 
@@ -15,6 +16,12 @@ struct ScanState {
 };
 extern ScanState hw_arbiter_programmed, hw_arbiter_in_force;
 void hw_arbiter_take_over();  // a frame has shown the new configuration
+
+// The chip's configuration for these requests, its number and its rate; and the one in force: null, if it rests.
+u32 hw_arbiter_config_index(u64 requests);
+const OpticalConfiguration& hw_arbiter_config_of(u64 requests);
+const OpticalConfiguration* hw_arbiter_config_current();
+u32 hw_arbiter_rate_of(u64 requests);
 
 // Settings of a measurement's slot. Those that can't be written now are kept until the front end may be programmed.
 u32 hw_arbiter_slot_bit(u32 measurement, u32 on);
