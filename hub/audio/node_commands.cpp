@@ -15,12 +15,17 @@ IoStatus identify(Reader payload, Writer& out) {
              : IoStatus::bad_argument;
 }
 
-template <auto action>
+template <bool attaches>
 IoStatus change_client(Reader payload, Writer&) {
   const u32 which = payload.read<u32>(), client = payload.read<u32>();
   if (payload.failed()) return IoStatus::bad_argument;
   AudioNodeBase* const node = find_audio_node(which);
-  return node ? (node->*action)(client) : IoStatus::no_device;
+  const IoStatus status = !node      ? IoStatus::no_device
+                          : attaches ? node->attach(client)
+                                     : node->detach(client);
+  if (status != IoStatus::ok)
+    HMX_log(kLogError, "Failed to %s node '%s'", attaches ? "attach" : "detach", FourCharacters(which).text);
+  return status;
 }
 
 // Its size, then the value.
@@ -81,8 +86,8 @@ using Handler = IoStatus (*)(Reader payload, Writer& out);
 constexpr Handler kHandlers[] = {
     [](Reader, Writer&) { return IoStatus::ok; },
     identify,
-    change_client<&AudioNodeBase::attach>,
-    change_client<&AudioNodeBase::detach>,
+    change_client<true>,
+    change_client<false>,
     get_property,
     set_property,
     access_register,

@@ -15,10 +15,10 @@
 
 namespace {
 constexpr u32 kPowerRequests = 202;  // a property of chains
+constexpr u32 kZombies = 1u << 31;   // of the debug options
 
 // To look at the rest of the image without audio, the host may put all nodes aside; chains stay.
 bool is_aside(const AudioNodeBase& node) {
-  constexpr u32 kZombies = 1u << 31;
   return hub_patch_audio_debug.value & kZombies && std::ranges::none_of(kAudioChains, [&](AudioPlace chain) {
            return all_audio_nodes()[static_cast<u8>(chain)].node() == &node;
          });
@@ -45,6 +45,8 @@ class AudioService final : public HMXService {
     run_loop_.call([] { for_nodes([](AudioNodeBase& node) { node.ready(); }); });
     HMX_log(kLogDebug, "%s %s debug 0x%x ready!!", record->name, KSQ_client_version_string,
             u32{hub_patch_audio_debug.value});
+    if (hub_patch_audio_debug.value & kZombies)
+      HMX_log(kLogError, "bev-audio ZOMBIE MODE - system may be unstable!!!\n");
   }
 
   void notify(const Notification& notification) override {
@@ -105,7 +107,9 @@ class AudioService final : public HMXService {
       case kHapticSignal: return data.empty() ? IoStatus::bad_argument : IoStatus::unsupported;
       case kPowerRequest: return take_request(kPowerRequests, data);
       case kHapticRequest: return take_request(kPlayRequest, data);
-      default: return HMXService::processCommand(code, data, out);
+      default:
+        HMX_log(kLogError, "unknown command code: 0x%x\n", code);
+        return HMXService::processCommand(code, data, out);
     }
   }
 
@@ -133,6 +137,7 @@ class AudioService final : public HMXService {
   }
   void tell_of_hint() {
     for_nodes([](AudioNodeBase& node) { node.wakeHint(); });
+    HMX_log(kLogDebug, "Cntl::_wakeHint() handled");
   }
 
   // How many, and who.

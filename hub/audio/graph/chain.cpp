@@ -73,7 +73,10 @@ bool AudioChain::is_complete() const {
 IoStatus AudioChain::requestState(AudioState wanted) {
   if (wanted < AudioState::idle) return IoStatus::bad_argument;
   if (!is_complete()) return IoStatus::no_device;
-  if (is_moving_) return IoStatus::busy;
+  if (is_moving_) {
+    HMX_log(kLogError, "Chain cannot perform power change when busy");
+    return IoStatus::busy;
+  }
   is_moving_ = true;
   IoStatus status = IoStatus::ok;
   while (state_ < wanted && status == IoStatus::ok) status = climb(next_step(state_, wanted));

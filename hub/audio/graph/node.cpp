@@ -176,7 +176,11 @@ IoStatus AudioNode::ask_by_hand(AudioState wanted, u32& flag, bool on) {
   return IoStatus::ok;
 }
 IoStatus AudioNode::setPowered(const u32& on) {
-  if (!on && runs_by_hand_) return IoStatus::busy;
+  if (!on && runs_by_hand_) {
+    HMX_log(kLogError, "Power disable request on node '%s' ignored (io running), state <%s>, iorun %d",
+            FourCharacters(record->identifier).text, FourCharacters(code_of(state_)).text, runs_by_hand_);
+    return IoStatus::busy;
+  }
   return ask_by_hand(on ? AudioState::powered : AudioState::idle, is_powered_by_hand_, on != 0);
 }
 IoStatus AudioNode::setRunning(const u32& on) {

@@ -30,7 +30,10 @@ class MicrophoneNode final : public AudioNode {
     position_ += size;
     read_ += size;
     ++passes_;
-    return IoStatus::ok;
+    if (size == buffer.size()) return IoStatus::ok;
+    HMX_log(kLogError, "%s::%s failed to read enough bytes from shim. Wanted: %u got %u\n",
+            "PDMAudioNodeBase", "_readInputFrames", static_cast<u32>(buffer.size()), size);
+    return IoStatus::overrun;
   }
 
  private:
@@ -59,8 +62,11 @@ class MicrophoneNode final : public AudioNode {
     const ClockSettings clock = wanted_clock();
     if (has_data_ && (!wants_data || clock.frequency != clock_.frequency))
       if (const IoStatus status = enable_data(false); status != IoStatus::ok) return status;
+    const bool interrupts = clock_.frequency && clock.frequency && clock.frequency != clock_.frequency;
+    if (interrupts) HMX_log(kLogDebug, "PDMDev<pdm0> Disable LP Path");
     if (clock != clock_)
       if (const IoStatus status = change_clock(clock); status != IoStatus::ok) return status;
+    if (interrupts) HMX_log(kLogDebug, "PDMDev<pdm0> Re-Enable LP Path");
     if (wants_data && !has_data_)
       if (const IoStatus status = enable_data(true); status != IoStatus::ok) return status;
     return AudioNode::settle();
