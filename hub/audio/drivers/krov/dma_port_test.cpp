@@ -1,0 +1,71 @@
+#include "hub/audio/drivers/krov/dma_port.h"
+
+#include <gtest/gtest.h>
+
+#include "hub/audio/drivers/krov/interrupt_line.h"
+#include "hub/native/audio_registers.h"
+
+const u32 krov_line = 0;
+static int line_users = 0;
+void InterruptLine::start(RunLoop&) {}
+IoStatus InterruptLine::enable(bool on) {
+  line_users += on ? 1 : -1;
+  return IoStatus::ok;
+}
+
+namespace {
+using krov::DmaPort;
+constexpr u32 kPort = 5, kStatus = 0x238 + 4 * kPort, kInterrupts = 0x26C + 4 * kPort,
+              kControl = 0x348 + 4 * kPort;
+constexpr u32 kSentDry = 1 << 3, kReceivedDry = 1 << 2, kReceivedOver = 1 << 0;
+
+u32& wrapper(u32 offset) { return registers[{AudioWindow::krov_wrapper, offset}]; }
+
+void start(DmaPort& port, u32 words) {
+  ASSERT_EQ(port.setConfig(bytes_of(words)), IoStatus::ok);
+  ASSERT_EQ(port.configure(), IoStatus::ok);
+  ASSERT_EQ(port.enable(true), IoStatus::ok);
+}
+
+TEST(DmaPort, SharesItsRegistersWithTheOtherDirection) {
+  DmaPort &sender = krov::dma_port(kPort, false), &receiver = krov::dma_port(kPort, true);
+  for (const u32 wrong : {0u, 65u}) EXPECT_EQ(sender.setConfig(bytes_of(wrong)), IoStatus::bad_argument);
+  start(sender, 2);
+  start(receiver, 64);
+  EXPECT_EQ(wrapper(kControl), 0x41u << 16 | 0x7F);
+  EXPECT_EQ(wrapper(kInterrupts), kSentDry | kReceivedDry);
+  EXPECT_EQ(line_users, 2);
+  EXPECT_EQ(sender.enable(false), IoStatus::ok);
+  EXPECT_EQ(sender.enable(false), IoStatus::ok) << "it is off already";
+  EXPECT_EQ(wrapper(kControl), 0x7Fu);
+  EXPECT_EQ(wrapper(kInterrupts), kReceivedDry);
+  EXPECT_EQ(line_users, 1);
+  EXPECT_EQ(receiver.enable(false), IoStatus::ok);
+  EXPECT_EQ(sender.clearConfig(), IoStatus::ok);
+  EXPECT_EQ(receiver.clearConfig(), IoStatus::ok);
+}
+
+TEST(DmaPort, TellsItsListenerWhatItAskedFor) {
+  DmaPort& port = krov::dma_port(kPort, true);
+  u32 heard = 0;
+  const auto listen = [](u32 events, void* context) { *static_cast<u32*>(context) |= events; };
+  EXPECT_EQ(port.enableCallback(true), IoStatus::bad_argument) << "there is none";
+  EXPECT_EQ(port.registerCallback(DmaPort::overflow, listen, &heard), IoStatus::ok);
+  EXPECT_EQ(port.registerCallback(DmaPort::overflow, listen, &heard), IoStatus::exclusive);
+  start(port, 8);
+  const auto strike = [&](u32 events) {
+    wrapper(kStatus) = events;
+    port.handleInterrupt();
+    return std::exchange(heard, 0);
+  };
+  EXPECT_EQ(strike(kReceivedOver), 0u) << "not enabled yet";
+  EXPECT_EQ(port.enableCallback(true), IoStatus::ok);
+  EXPECT_EQ(strike(kReceivedDry), 0u);
+  EXPECT_EQ(strike(kSentDry), 0u) << "of the other direction";
+  EXPECT_EQ(strike(kReceivedOver), u32{DmaPort::overflow});
+  wrapper(kStatus) = 0;
+  EXPECT_TRUE(port.hasRunDry()) << "though the interrupt was served";
+  EXPECT_FALSE(port.hasRunDry());
+  EXPECT_EQ(port.enable(false), IoStatus::ok);
+}
+}  // namespace
