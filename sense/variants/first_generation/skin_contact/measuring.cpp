@@ -2,6 +2,8 @@
 // colours besides.
 #include <cmath>
 
+#include "kernel/host/crashlog.h"
+#include "sense/optical/gain_control/lamps.h"
 #include "sense/skin_contact/contact/ferrane.h"
 #include "sense/skin_contact/contact/generation.h"
 #include "sense/variants/first_generation/skin_contact/light_check.h"
@@ -31,6 +33,28 @@ s32 wave_height(s32 first, s32 second) {
   return static_cast<s32>(std::sqrt(square));
 }
 
+// `failure` names who has found a sample that the chip can't have sent.
+struct Light {
+  s32 lit, dark;
+};
+Light light_of(const OpticalSample& sample, u32 photodiode, const char* failure) {
+  constexpr u8 kPlain = 2, kPlainCode = 4, kFirstWave = 15, kLastWave = 20;
+  const u8 code = sample.second_type;
+  const bool is_sound = is_modulated(sample) ? code >= kFirstWave && code <= kLastWave
+                                             : sample.type != kPlain || code == kPlainCode;
+  if (!is_sound) KSQ_abort("%s", failure);
+  if (!is_modulated(sample)) return {sample.second_value, sample.value};
+  const s32 height = wave_height(sample.second_value, sample.value);
+  return {hw_arbiter_led_angle(photodiode, sample.gain, height), 0};
+}
+
+struct Failures {
+  const char *blank, *signal;
+};
+constexpr Failures kFirstFailures{"[FR_DRUV_PARSE_BLANK]: invalid modtype",
+                                  "[FR_DRUV_PARSE]: invalid modtype"},
+    kSecondFailures{"[FR_DRUV_PARSE_BLANK_2]: invalid modtype", "[FR_DRUV_PARSE_2]: invalid modtype"};
+
 struct Measured {
   ContactFrame::Quality quality = ContactFrame::kNothing;
   ContactFrame::Origin origin{};
@@ -39,11 +63,12 @@ struct Measured {
   bool is_clipped = false;
 };
 
-Measured measure(const AlgorithmInput& input, u32 photodiode) {
+Measured measure(const AlgorithmInput& input, u32 photodiode, const Failures& failures) {
   Measured result;
   if (const OpticalSample* const blank = optical_slot_find(input, sample_code(kBlank, photodiode))) {
-    result.light.blank_lit = blank->second_value;
-    result.light.blank_dark = blank->value;
+    const auto [lit, dark] = light_of(*blank, photodiode, failures.blank);
+    result.light.blank_lit = lit;
+    result.light.blank_dark = dark;
   }
   const OpticalSample* const sample = optical_slot_find(input, sample_code(kSignal, photodiode));
   if (!sample) return result;
@@ -53,12 +78,9 @@ Measured measure(const AlgorithmInput& input, u32 photodiode) {
   result.origin = {sample->light, sample->photodiodes, is_modulated(*sample)};
   result.is_clipped = is_modulated(*sample) && sample->flags & kSampleClipped;
   result.drive = {static_cast<u8>(sample->current), sample->gain};
-  if (is_modulated(*sample)) {
-    result.light.lit = wave_height(sample->second_value, sample->value);
-  } else {
-    result.light.lit = sample->second_value;
-    result.light.dark = sample->value;
-  }
+  const auto [lit, dark] = light_of(*sample, photodiode, failures.signal);
+  result.light.lit = lit;
+  result.light.dark = dark;
   return result;
 }
 
@@ -85,9 +107,10 @@ constinit const ContactGeneration kContactGeneration{.requests = 0x20'0000'4001,
 
 ContactFrame contact_measure(const AlgorithmInput& input) {
   const auto [first, second] = photodiodes();
-  Measured a = measure(input, first);
+  Measured a = measure(input, first, kFirstFailures);
   if (input.status() & kFrameRestarted) a.quality = ContactFrame::kConfigured;
-  const Measured b = ferrane_settings.contact.uses_second ? measure(input, second) : Measured();
+  const Measured b =
+      ferrane_settings.contact.uses_second ? measure(input, second, kSecondFailures) : Measured();
   return {.quality = a.quality,
           .light = a.light,
           .drive = a.drive,
