@@ -221,8 +221,9 @@ IoStatus setDeviceProperty(u32 identifier, u32 property, Bytes data) {
 
 static void log_register_failure(const char* operation, u32 node, Bytes address, IoStatus status) {
   if (status != IoStatus::ok && status != IoStatus::not_running)
-    HMX_log(kLogError, "Cntl::%s('%s', %u, ...) failed, status 0x%x", operation, FourCharacters(node).text,
-            static_cast<u32>(address.size()), static_cast<u32>(status));
+    HMX_log(kLogError, "Cntl::%s('%s', %zu, %p, ...) failed, status 0x%x", operation,
+            FourCharacters(node).text, address.size(), static_cast<const void*>(address.data()),
+            static_cast<u32>(status));
 }
 IoStatus readRegister(u32 identifier, Bytes address, std::span<std::byte> data) {
   const IoStatus status =

@@ -85,6 +85,14 @@ IoStatus AudioChain::requestState(AudioState wanted) {
   return status;
 }
 
+IoStatus AudioChain::forceReset() {
+  if (is_moving_) return IoStatus::busy;
+  for (const AudioPlace place : order_.down)
+    if (AudioNode* const node = audio_node(place)) node->forceReset();
+  state_ = AudioState::idle;
+  return IoStatus::ok;
+}
+
 IoStatus AudioChain::climb(AudioState next) {
   for (auto place = order_.up.begin(); place != order_.up.end(); ++place) {
     const IoStatus status = audio_node(*place)->requestStateChange(client_, next);

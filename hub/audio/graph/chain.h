@@ -38,6 +38,8 @@ class AudioChain : public AudioNodeBase {
   // Down: every node is asked, whatever the others answer, so that none keeps another awake. One that fails is asked
   // again with each further step; the status tells whether all have arrived.
   IoStatus requestState(AudioState wanted);
+  // For a road that is stuck: also those who share its nodes have to ask again.
+  IoStatus forceReset();
   AudioState state() const { return state_; }
 
   static AudioChain* find(u32 identifier);  // null: there is none

@@ -96,6 +96,17 @@ TEST_F(Chains, MayBeAskedWhileANodeTakesItsTime) {
   for (const PlayedNode* node : nodes) EXPECT_EQ(node->state(), AudioState::idle);
 }
 
+TEST_F(Chains, CanBeResetUnderTheirNeighbours) {
+  for (AudioChain* const one : {&host, &listening})
+    ASSERT_EQ(one->requestState(AudioState::running), IoStatus::ok);
+  EXPECT_EQ(host.forceReset(), IoStatus::ok);
+  for (const PlayedNode* node : {&microphone, &pump, &mailbox}) EXPECT_EQ(node->state(), AudioState::idle);
+  for (const AudioState wanted : {AudioState::idle, AudioState::running, AudioState::idle}) {
+    EXPECT_EQ(listening.requestState(wanted), IoStatus::ok);
+    for (const PlayedNode* node : nodes) EXPECT_EQ(node->state(), wanted);
+  }
+}
+
 // Each step of the hardware fails once, several times and for good. Whatever happens, the chains keep their word, and once
 // the hardware works again they do as well.
 TEST_F(Chains, RecoverFromEveryFailure) {

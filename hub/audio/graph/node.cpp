@@ -144,6 +144,19 @@ IoStatus AudioNode::requestStateChange(u32 client, AudioState wish) {
   return status;
 }
 
+void AudioNode::forceReset() {
+  is_powered_by_hand_ = runs_by_hand_ = 0;
+  if (is_moving_ || state_ == AudioState::pre_warm0 || state_ == AudioState::pre_warm1) {
+    HMX_log(kLogError, "AudioNode() '%s' cannot reset from state '%s'\n",
+            FourCharacters(record->identifier).text, FourCharacters(code_of(state_)).text);
+    return;
+  }
+  for (AudioState& wish : wishes_) wish = std::min(wish, AudioState::idle);
+  is_moving_ = true;
+  ignore(settle());
+  is_moving_ = false;
+}
+
 IoStatus AudioNode::settle() {
   while (state_ != std::max(highest_wish(), AudioState::idle)) {
     const AudioState next = next_step(state_, std::max(highest_wish(), AudioState::idle));

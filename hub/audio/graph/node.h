@@ -84,6 +84,7 @@ class AudioNode : public AudioNodeBase {
 
   IoStatus registerClientManager(u32 client);
   IoStatus requestStateChange(u32 client, AudioState wish);
+  void forceReset();  // to idle, whatever its clients wish; not in the middle of a way up or down
   AudioState state() const { return state_; }
   AudioState wish_of(u32 client) const { return wishes_[client]; }
 
