@@ -140,9 +140,24 @@ class SoundExposure final : public HMXService, AudioListener {
     return IoStatus::ok;
   }
 
+  // What its state does not allow.
+  IoStatus refuse(const char* operation) const {
+    constexpr const char* kName = "EnvSenseController";
+    if (state_ == State::running) {
+      HMX_log(kLogError, "%s::%s busy", kName, operation);
+      return IoStatus::busy;
+    }
+    if (state_ == State::ready) {
+      HMX_log(kLogError, "%s::%s - not configured", kName, operation);
+      return IoStatus::not_ready;
+    }
+    HMX_log(kLogError, "%s::%s - offline, current state: %s", kName, operation,
+            FourCharacters(static_cast<u32>(state_)).text);
+    return IoStatus::offline;
+  }
+
   IoStatus configure(const ExposureConfiguration& wanted) {
-    if (state_ == State::running) return IoStatus::busy;
-    if (state_ == State::starting) return IoStatus::offline;
+    if (state_ == State::running || state_ == State::starting) return refuse("_configure");
     MicrophoneFacts microphone;
     if (const IoStatus status = read_facts(microphone); status != IoStatus::ok) return status;
     const IoStatus status = measurement_.configure(wanted, microphone);
@@ -152,10 +167,7 @@ class SoundExposure final : public HMXService, AudioListener {
 
   IoStatus start_measuring() {
     if (state_ == State::running) return IoStatus::ok;
-    if (state_ != State::configured) {
-      HMX_log(kLogError, "%s::%s - not configured", "EnvSenseController", "_start");
-      return state_ == State::ready ? IoStatus::not_ready : IoStatus::offline;
-    }
+    if (state_ != State::configured) return refuse("_start");
     state_ = State::running;
     period_.every(u64{measurement_.configuration().period} * 1000);
     ignore(listen(true));
@@ -163,7 +175,7 @@ class SoundExposure final : public HMXService, AudioListener {
   }
 
   IoStatus stop_measuring() {
-    if (state_ == State::starting) return IoStatus::offline;
+    if (state_ == State::starting) return refuse("_reset");
     processed_packets_ = processed_bytes_ = 0;
     if (state_ == State::ready) return IoStatus::ok;
     period_.stop();
