@@ -186,3 +186,10 @@ void DockFifo::transmit(const u8* buffer, u32 length) {
   std::memcpy(&rest, buffer, length);
   write(registers, Transmitted{rest}, sizeof(u32) * length);
 }
+
+bool dock_fifo_write(DockFifo* device, u8* bytes, u32* length) {
+  return device->transfer(KSQ_XFER_MEM_TO_DEV, bytes, length) != KSQ_ST_OK;
+}
+bool dock_fifo_free_space(DockFifo* device, u32* bytes) {
+  return device->control(KSQ_DOCK_ROOM, 0, bytes) != KSQ_ST_OK;
+}

@@ -58,3 +58,7 @@ enum KSQ_dock_fifo_selector : u32 {
 extern const KSQ_dev_method kDockFifoMethods[2];
 constexpr DockFifo::DockFifo(const RegisterWindow& window, u32 channel, u32 configuration)
     : KSQ_dev_handle(window, kDockFifoMethods), channel_(channel), configuration_(configuration) {}
+
+// Without waiting. True: it has failed.
+bool dock_fifo_write(DockFifo* device, u8* bytes, u32* length);
+bool dock_fifo_free_space(DockFifo* device, u32* bytes);

@@ -58,7 +58,7 @@ void tl_scm_hal_send_dummy_pkt() {
   notice.checksum = tl_scm_checksum(&header, 1);
   if (dock_fifo.room() != dock_fifo.largest_transfer()) return;
   u32 length = sizeof notice;
-  if (dock_fifo.transfer(KSQ_XFER_MEM_TO_DEV, reinterpret_cast<u8*>(&notice), &length) != KSQ_ST_OK)
+  if (dock_fifo_write(&dock_fifo, reinterpret_cast<u8*>(&notice), &length))
     KSQ_abort("%s: dock send failed", "tl_scm_hal_send_dummy_pkt");
 }
 

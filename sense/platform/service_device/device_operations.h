@@ -39,3 +39,12 @@ inline constexpr auto ferrane_prop_read = read_property<kFerrane>, ferrane_prop_
                       kelsund_prop_read = read_property<kKelsund>,
                       optical_prop_read = read_property<kOptical>,
                       vandrel_prop_read = read_property<kVandrel>, merva_property_get = read_property<kMerva>;
+
+template <u8 interface, u32 flags>
+u32 send_report(const void* report, u32 length) {
+  return comm_iface_send(interface, report, length, flags);
+}
+inline constexpr auto ferrane_iface_send = send_report<kFerrane, kSendPlain>,
+                      ferrane_iface_send_wake = send_report<kFerrane, kSendWithWake>,
+                      vandrel_iface_send_wake = send_report<kVandrel, kSendWithWake>;
+inline void telurix_wake_host() { comm_wake_host(kTelurix); }

@@ -3,7 +3,7 @@
 
 #include "common/writer.h"
 #include "sense/optical/modes.h"
-#include "sense/platform/interfaces/hid_device.h"
+#include "sense/platform/service_device/device_operations.h"
 #include "sense/platform/timebase.h"
 #include "sense/skin_contact/contact/ferrane.h"
 #include "sense/skin_contact/contact/generation.h"
@@ -58,7 +58,7 @@ void report_result(u64 time) {
                             .result = detector.result(),
                             .reason = detector.reason(),
                             .last_state = detector.last_state()};
-  comm_iface_send(kFerrane, &report, sizeof report, kSendPlain);
+  ferrane_iface_send(&report, sizeof report);
 }
 
 struct MotionSummary {
@@ -99,7 +99,7 @@ void report_summary(const AlgorithmInput& input, const ContactFrame& frame) {
                         .activity = motion.activity};
   contact_describe(report);
   for (u32 i = 0; i < 3; ++i) report.motion[i] = motion.motion[i];
-  comm_iface_send(kFerrane, &report, sizeof report, kSendWithWake);
+  ferrane_iface_send_wake(&report, sizeof report);
   motion = motion_of(input);
 }
 
@@ -134,7 +134,7 @@ void report_snapshot(const AlgorithmInput& input, const ContactFrame& frame) {
   writer.write(static_cast<u8>(frame.is_second_clipped));
   writer.write(frame.second_quality);
   detector.write_snapshot(writer, kContactGeneration.has_blanks);
-  comm_iface_send(kFerrane, report, kHead + size, kSendWithWake);
+  ferrane_iface_send_wake(report, kHead + size);
 }
 
 // The table's entries
@@ -173,7 +173,7 @@ u32 fr_druv_process(const AlgorithmInput& input) {
   obey_host();
   if (detector.result() != ContactDetector::kUndecided || ferrane_settings.contact.always_reports)
     report_result(input.head.time);
-  if (detector.result() == ContactDetector::kOff) optical_client_request(kFerraneClient, 0);
+  if (detector.result() == ContactDetector::kOff) ferrane_mode_request(0);
   report_summary(input, frame);
   return 0;
 }
