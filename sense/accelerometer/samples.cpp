@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <span>
+#include <utility>
 
 #include "kernel/threads/lock.h"
 #include "sense/accelerometer/reports.h"
@@ -66,12 +67,14 @@ u32 accel_svc_register_client(accel_callback callback, accel_client client) {
 }
 
 void accel_svc_client_enable(u8 client, u32 enable) {
+  bool changes = false;
   u32 enabled = 0;
   for (Client& each : std::span(clients).first(client_count)) {
-    if (each.settings.id == client) each.settings.enabled = enable != 0;
+    if (each.settings.id == client)
+      changes |= std::exchange(each.settings.enabled, enable != 0) != (enable != 0);
     enabled |= u32{each.settings.enabled} << (each.settings.id & 31);
   }
-  accel_report_clients(0x45, enabled);
+  if (changes) accel_report_clients(0x45, enabled);
 }
 
 bool accel_svc_client_set(u8 client, AccelClientByte which, u8 value) {
