@@ -1,0 +1,94 @@
+// One session with another device, which starts with a Bluetooth advertisement: this device's own, or the other one's. It
+// carries data of the host, ranges less often if the host wants that, and is started again when it has gone wrong.
+#pragma once
+#include <optional>
+
+#include "hub/ranging/jobs/job.h"
+
+class BEVGeneralizedRangingJob final : public BEVRhuneJob {
+ public:
+  BEVGeneralizedRangingJob(const ServiceRequest& request, const JobSetting& setting);
+  ~BEVGeneralizedRangingJob() override;
+
+  // The host.
+  IoStatus startJob(const RangingTrigger& trigger) override;
+  IoStatus stopJob() override;
+  IoStatus updateSessionData(const SessionData& data) override;
+  IoStatus clearSessionData() override {
+    return updateSessionData({.ticket = request.ticket, .length = 0, .data = {}});
+  }
+  IoStatus throttleSubrate(u8 subrate) override;
+  bool isRanging() const override { return state_ == State::starting || state_ == State::running; }
+
+  // The Bluetooth controller.
+  u64 lastActivity() const override { return last_activity_; }
+  bool takesAdvertisement(const RhuneAdvertisementEvent& event) override;
+  void handleAdvertisement(const RhuneAdvertisementEvent& event) override;
+  bool requiresBluetoothConnectionEventTrigger() const override;
+  void handleBluetoothConnectionEvent(const BluetoothConnectionEvent&) override;
+
+  // The radio.
+  IoStatus handleRangeResponse(const RhunePacketRecord& response) override;
+  IoStatus handleRangeResult(const RangeMeasurement& measurement) override;
+  IoStatus handleRangeComplete(const RhunePacketRecord& event) override;
+  IoStatus handleSSFComplete(const RhunePacketRecord& event, u64) override;
+  IoStatus handleMSFComplete(const RhunePacketRecord& event, u64) override {
+    return end_cycle(event, 35, event.status == kRadioOk);
+  }
+  void handleUpdateResponse(const RhunePacketRecord& response) override;
+  bool handleUpdateComplete(const RhunePacketRecord& event) override;
+  IoStatus handleSubrateResponse(const RhunePacketRecord& response) override;
+  IoStatus handleSubrateEvent(const RhunePacketRecord& event) override;
+  void taskInvalidated(RhuneSchedulerTask& task) override;
+
+ private:
+  enum class State : u8 { waiting_trigger, starting, running, stopping, stopped };
+  const char* name_of_state() const {
+    constexpr const char* kNames[] = {"WaitingTrigger", "Starting", "Running", "Stopping", "Stopped"};
+    return kNames[static_cast<u32>(state_)];
+  }
+  // After a restart the radio ranges at full rate: what the host hears of it.
+  enum class Resumption : u8 { none, silent, told, reset };
+  enum class SubrateNews : u8 { changed = 0, refused = 1, resumed = 2 };
+
+  static constexpr u8 kNoAdvertisement = 4, kOnceOnly = 5;  // a trigger; a mode
+
+  bool is_nd() const { return request.session_type == 23; }
+  bool is_responder() const { return request.byte(55) == 1; }
+  const char* role() const { return is_responder() ? "R" : "I"; }
+  const char* mark() const { return is_nd() ? "GR ND" : "GR"; }
+  void set_source(RhuneSchedulerTask& task, u64 address) const;
+  void set_destination(RhuneSchedulerTask& task, u64 address) const;
+  RhuneSchedulerTask* own_task() { return setting_.scheduler.find(*this); }
+
+  const char* refusal_of(const RhuneAdvertisementEvent& event) const;  // null: it is awaited
+  bool is_awaited(const RhuneAdvertisementEvent& event) const;
+  void answer(const RhuneAdvertisementEvent& event);
+  void begin(const RhuneAdvertisementEvent& event);
+  void update(const RhuneAdvertisementEvent& event);
+  bool run_at(RhuneSchedulerTask& task, u64 start, u32 uncertainty);
+
+  IoStatus begin_refused(const RhunePacketRecord& response);
+  IoStatus stop_session(bool is_told, bool& is_done);
+  IoStatus scheduleRestart(const char* reason);
+  IoStatus finalizeRestart();
+  void resume_subrate();
+  IoStatus end_cycle(const RhunePacketRecord& event, u32 interval_at, bool has_interval);
+  void publish_subrate(u16 interval, u8 subrate, SubrateNews news, const auto&... more) {
+    publish(HostReportKind::subrate, request.ticket, interval, subrate, news, more...);
+  }
+  void complain(RangingStatus status, RangingDetail detail, s64 more = 0) {
+    report({.status = status, .detail = detail, .arguments = {request.ticket, more}});
+  }
+
+  State state_ = State::stopped;
+  std::optional<RangingTrigger> trigger_;
+  std::optional<u64> own_address_;
+  std::optional<u16> interval_;  // milliseconds
+  u64 last_activity_ = 1, last_data_ = 0, missed_cycles_ = 0;
+  bool restarts_ = false, has_update_ = false;
+
+  u8 subrate_ = 0, wanted_subrate_ = 0;
+  bool awaits_subrate_ = false;
+  Resumption resumption_ = Resumption::none;
+};
