@@ -111,7 +111,7 @@ LinkResult rpc_caller_gated(LinkStream& stream, bool opens, u32 selector, std::s
   {
     const SharedRange range(start, sizeof header + header.input_length);
     std::memcpy(link.region + start, &header, sizeof header);
-    std::ranges::copy(input, record);
+    std::copy_n(input.begin(), input.size(), record);
   }
   LinkMessage request;
   request.type = kLinkCall;
