@@ -56,7 +56,7 @@ class KSQHeap {
 // there is, also what is wrong, is left to releaseBlock.
 inline bool KSQHeap::releaseAtOnce(void* block) {
   HeapBlock* const header = HeapBlock::of(block);
-  if (reinterpret_cast<u64>(block) % 8 || !header->isUsual(HeapBlock::kFree)) return false;
+  if (!header->isUsualAndAligned(HeapBlock::kFree)) return false;
   const u64 size = header->size();
   HeapBlock* const next = header->behind(size);
   if (!next->isUsual(HeapBlock::kFree | HeapBlock::kPreviousFree)) return false;

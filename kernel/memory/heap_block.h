@@ -21,6 +21,10 @@ class HeapBlock {
   HeapBlock* getNext() const { return behind(size()); }
   // It has none of the flags, and is no aligned address's prefix.
   bool isUsual(u64 without) const { return !(word_ & (kUnlikelySizes | without)); }
+  // It also lies where a block can. One test for both: what is odd about the address goes where no size has bits.
+  bool isUsualAndAligned(u64 without) const {
+    return !((word_ | address() << 61) & (kUnlikelySizes | without));
+  }
   bool isFreeWith(u64 size) const { return word_ == (size | kFree); }
 
   void set(u64 size, u64 flags) { word_ = size | flags; }
