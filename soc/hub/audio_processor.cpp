@@ -78,7 +78,8 @@ u64 AudioProcessor::read(Registers& from, u64 offset, int width) {
 
 void AudioProcessor::write(Registers& to, u64 offset, int width, u64 value) {
   const bool is_status = &to == &wrapper_ && offset >= kFirstStatus && offset <= kLastStatus;
-  const u64 clearing = &to == &serial_ && has_stuck_units ? 0 : to.clearing(offset);
+  const bool is_stuck = (&to == &serial_ && has_stuck_units) || (&to == &fifos_ && has_stuck_fifos);
+  const u64 clearing = is_stuck ? 0 : to.clearing(offset);
   to.set(offset, is_status ? to.get(offset) & ~value : value & ~clearing, width);
   if (&to == &wrapper_) update_line();
   if (&to == &memory_ && offset != kDetentPort) return;  // most of it is memory

@@ -15,6 +15,7 @@ class AudioProcessor {
 
   bool has_cores = true;         // else it does not start
   bool has_stuck_units = false;  // serial ones, whose resets never end
+  bool has_stuck_fifos = false;  // the same of these
 
   bool has_firmware() const;
   bool plays() const;

@@ -211,6 +211,28 @@ TEST_F(Haptics, WhatDidNotStopIsStoppedBeforeTheNextStart) {
   EXPECT_EQ(taps.size(), 1u);
 }
 
+TEST_F(Haptics, WhatDoesNotStopIsReportedAndKeepsNothingElseOn) {
+  soc::AudioProcessor& processor = machine.board.audio_processor;
+  const auto power = [&] {
+    constexpr u64 kDomain = 0x880A8;
+    return machine.chip.power_manager.get(soc::map::kPowerBlock + kDomain - soc::map::kAlwaysOnPowerManager);
+  };
+  const u64 off = power();
+  for (bool* const fault : {&processor.has_stuck_fifos, &processor.has_stuck_units}) {
+    ASSERT_EQ(audio.power('aph ', 'runn'), IoStatus::ok);
+    EXPECT_NE(power(), off);
+    *fault = true;
+    EXPECT_EQ(audio.power('aph ', 'idle'), IoStatus::timed_out);
+    for (const u32 node : {'krov', 'hpdt', 'apsr', 'shim'}) EXPECT_EQ(number(node, 100), 'idle');
+    EXPECT_TRUE(power() == off || processor.has_stuck_units) << "those hold it";
+    EXPECT_EQ(audio.power('aph ', 'runn'), IoStatus::timed_out);
+    *fault = false;
+    ASSERT_EQ(audio.power('aph ', 'runn'), IoStatus::ok);
+    EXPECT_EQ(audio.power('aph ', 'idle'), IoStatus::ok);
+    EXPECT_EQ(power(), off);
+  }
+}
+
 TEST_F(Haptics, AllRoadsCanBeSwitched) {
   for (u32 index = 0; index < 35; ++index) {
     const u32 node = Reader(audio.command(NodeCommand::identify, std::array{index}).data).read<u32>();

@@ -1,5 +1,7 @@
 #include "hub/audio/assets/resource_nodes.h"
 
+#include "hub/audio/failure.h"
+
 // What has arrived as it was sent is accepted, even if there is no place for it. Then the amplifier hears of it.
 IoStatus ResourceNode::load(AudioNodeBase& node, Bytes packet) {
   auto& self = static_cast<ResourceNode&>(node);
@@ -16,7 +18,9 @@ constinit const NodeProperties ResourceNode::kProperties{
     .own =
         {
             {200, readable<&ResourceNode::count_>(200).get,
-             [](AudioNodeBase&, Bytes) { return IoStatus::unsupported; }},
+             [](AudioNodeBase&, Bytes) {
+               return node_failure(Failed::condition, "!(true)", IoStatus::unsupported);
+             }},
             {kLoadAsset, nullptr, load},
             readable<&ResourceNode::free_bytes>(202),
             readable<&ResourceNode::used_bytes>(203),

@@ -3,48 +3,85 @@
 #include <algorithm>
 
 #include "common/reader.h"
+#include "hub/audio/failure.h"
 #include "hub/framework/log.h"
 
+namespace {
+// What an asset itself lacks.
+IoStatus refuse(const char* kind, const char* condition) {
+  constexpr u32 kLogAssertion = 3;
+  HMX_log(kLogAssertion, "AssertMacros: (%s) %s", kind, condition);
+  return IoStatus::bad_argument;
+}
+IoStatus refuse_waveform(Bytes asset, const char* condition, const char* function = __builtin_FUNCTION()) {
+  const IoStatus status = refuse("VelkoBEVAudioPCMResource", condition);
+  HMX_log(kLogError,
+          "VelkoBEVAudioPCMResource::%s(inResourceDataSize=%lu, inResourceData=%p) failed [errorCode: 0x%x]",
+          function, asset.size(), static_cast<const void*>(asset.data()), static_cast<u32>(status));
+  return status;
+}
+IoStatus refuse_firmware_data(const char* condition) { return refuse("FWdtResource", condition); }
+
+IoStatus read_descriptor(Bytes asset, AudioResource& out) {
+  Reader reader(asset);
+  out = {.descriptor = reader.read<AssetDescriptor>()};
+  return node_failure(Failed::pointer, "resourceDescriptor",
+                      reader.failed() ? IoStatus::bad_argument : IoStatus::ok);
+}
+constexpr const char* kBaseFailed = "result == 0 ";
+}  // namespace
+
 IoStatus unpack_asset(Bytes packet, Bytes& asset) {
+  if (packet.empty()) return node_failure(Failed::pointer, "inPropertyData", IoStatus::bad_argument);
   Reader reader(packet);
   const auto header = reader.read<AssetPacket>();
   asset = reader.take(header.size);
-  return reader.failed() || asset_checksum(asset) != header.checksum ? HMX_failure(IoStatus::bad_argument)
-                                                                     : IoStatus::ok;
+  if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
+  return node_failure(Failed::condition, "!(true)",
+                      asset_checksum(asset) == header.checksum ? IoStatus::ok : IoStatus::bad_argument);
 }
 
 IoStatus read_waveform(Bytes asset, AudioResource& out) {
-  Reader reader(asset), header_reader(asset);
-  out = {.descriptor = reader.read<AssetDescriptor>()};
-  if (reader.failed()) return IoStatus::bad_argument;
+  if (read_descriptor(asset, out) != IoStatus::ok) return refuse_waveform(asset, kBaseFailed);
   if (out.descriptor.version != WaveformHeader::kVersion) return IoStatus::ok;
-  const auto header = header_reader.read<WaveformHeader>();
+  Reader reader(asset);
+  const auto header = reader.read<WaveformHeader>();
+  if (reader.failed())
+    return refuse_waveform(
+        asset, "sizeof(VelkoBEVAudioResource_t<VelkoBEVAudioPCMResourceV2_t>) <= inResourceDataSize");
   out = {.descriptor = header.descriptor,
          .rate = header.rate,
          .sample_bits = header.sample_bits,
          .repeats = header.repeats,
          .silence_before = header.silence_before,
          .silence_between = header.silence_between,
-         .data = header_reader.take(header.size)};
-  return header_reader.failed() ? IoStatus::bad_argument : IoStatus::ok;
+         .data = reader.take(header.size)};
+  return reader.failed() ? refuse_waveform(asset, kBaseFailed) : IoStatus::ok;
 }
 
 IoStatus read_firmware_data(Bytes asset, AudioResource& out) {
+  if (read_descriptor(asset, out) != IoStatus::ok) return refuse_firmware_data(kBaseFailed);
   Reader reader(asset);
   const auto header = reader.read<FirmwareDataHeader>();
-  out = {.descriptor = header.descriptor, .data = reader.take(header.size)};
-  return reader.failed() || out.data.empty() ? IoStatus::bad_argument : IoStatus::ok;
+  if (reader.failed()) return refuse_firmware_data("inResourceDataSize >= sizeof(FWdtResource)");
+  out.data = reader.take(header.size);
+  if (reader.failed())
+    return refuse_firmware_data("inResourceDataSize >= sizeof(FWdtResource) + resourceBufferSize");
+  return out.data.empty() ? refuse_firmware_data("inResourceDataSize > 0") : IoStatus::ok;
 }
 
 IoStatus AssetStore::load(Bytes asset) {
   AudioResource loaded;
-  if (const IoStatus status = format_(asset, loaded); status != IoStatus::ok) return HMX_failure(status);
-  if (loaded.descriptor.id >= slots_.size()) return HMX_failure(IoStatus::bad_argument);
+  if (const IoStatus status = format_(asset, loaded); status != IoStatus::ok)
+    return node_failure(Failed::call, "resource.updateWithResource(inDataSize, inData)", status);
+  if (loaded.descriptor.id >= slots_.size())
+    return node_failure(Failed::condition, "!(resourceIndex >= AssetCount)", IoStatus::bad_argument);
   Slot& slot = slots_[loaded.descriptor.id];
-  if (slot.locks) return HMX_failure(IoStatus::locked);
+  if (slot.locks)
+    return node_failure(Failed::condition, "!(targetAsset->isWriteAccessLocked())", IoStatus::locked);
   if (!loaded.data.data()) return slot.descriptor = loaded.descriptor, IoStatus::ok;
   if (const IoStatus status = make_room(slot, static_cast<u32>(loaded.data.size())); status != IoStatus::ok)
-    return HMX_failure(status);
+    return node_failure(Failed::pointer, "newMemoryDescription.mMemoryAddress", status);
   std::ranges::copy(loaded.data, slot.memory.begin());
   loaded.data = slot.memory.first(loaded.data.size());
   static_cast<AudioResource&>(slot) = loaded;
@@ -65,7 +102,7 @@ IoStatus AssetStore::make_room(Slot& slot, u32 size) {
 IoStatus AssetStore::lockWriteAccess(u32 id, bool lock) {
   if (id >= slots_.size()) return HMX_failure(IoStatus::bad_argument);
   u32& locks = slots_[id].locks;
-  if (!lock && !locks) return HMX_failure(IoStatus::no_mapping);
+  if (!lock && !locks) return node_failure(Failed::condition, "!(mLockRefCount < 0)", IoStatus::no_mapping);
   locks += lock ? 1 : -1;
   return IoStatus::ok;
 }

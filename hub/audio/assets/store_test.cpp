@@ -2,11 +2,24 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdarg>
+#include <cstdio>
 #include <cstring>
+#include <string>
 #include <vector>
 
 #include "common/bytes.h"
+#include "hub/framework/log.h"
 
+static std::string last_line;  // of the log
+void HMX_log_line(u32, const char*, u32, const char* format, ...) {
+  char text[200];
+  std::va_list arguments;
+  va_start(arguments, format);
+  std::vsnprintf(text, sizeof text, format, arguments);
+  va_end(arguments);
+  last_line = text;
+}
 IoStatus HMX_failure(IoStatus status, const char*, u32) { return status; }
 
 namespace {
@@ -48,6 +61,8 @@ TEST_F(Assets, AreCheckedBeforeAnythingIsReplaced) {
   EXPECT_EQ(store.load(waveform(3, 100)), IoStatus::bad_argument);
   EXPECT_EQ(store.lockWriteAccess(0, true), IoStatus::ok);
   EXPECT_EQ(store.load(waveform(0, 20)), IoStatus::locked);
+  EXPECT_TRUE(last_line.starts_with("cond \"!(targetAsset->isWriteAccessLocked())\" fail, load() ln "));
+  EXPECT_TRUE(last_line.ends_with(", stat 0xe00002c4"));
   EXPECT_EQ(store.lockWriteAccess(0, false), IoStatus::ok);
   EXPECT_EQ(store.lockWriteAccess(0, false), IoStatus::no_mapping);
   EXPECT_EQ(store.load(waveform(0, 20, 1)), IoStatus::ok) << "an old one has no samples";

@@ -6,7 +6,7 @@
 
 #include "hub/audio/drivers/in_order.h"
 #include "hub/audio/drivers/use_count.h"
-#include "hub/framework/log.h"
+#include "hub/audio/failure.h"
 #include "hub/framework/sleep.h"
 
 namespace {
@@ -90,12 +90,8 @@ IoStatus configure(const ClockChoice& setting) {
             u64{getFrequency(input.source)} * input.multiplier == u64{setting.frequency} * input.divisor);
   };
   const auto input = std::ranges::find_if(clock.inputs, delivers);
-  if (input == clock.inputs.end()) {
-    HMX_log(kLogError, "expression \"%s\" failed, %s(), line %d, status: 0x%x",
-            "_findMuxInputForConfig(config, input)", __func__, __LINE__,
-            static_cast<u32>(IoStatus::not_found));
-    return IoStatus::not_found;
-  }
+  if (input == clock.inputs.end())
+    return driver_failure(Failed::call, "_findMuxInputForConfig(config, input)", IoStatus::not_found);
   if (!clock.kind.divider) {
     const u32 selector = static_cast<u32>(input - clock.inputs.begin());
     const IoStatus status = change(clock, clock.kind.selector, in_field(clock.kind.selector, selector));

@@ -1,6 +1,7 @@
 #include "hub/audio/drivers/pdm_stream.h"
 
 #include "hub/audio/drivers/pdm_registers.h"
+#include "hub/audio/failure.h"
 
 namespace {
 using enum Block;
@@ -15,7 +16,7 @@ IoStatus wait_until(Registers window, Condition holds) {
   constexpr int kMostReads = 100;
   for (int i = 0; i < kMostReads; ++i)
     if (holds(read<Register>(window))) return IoStatus::ok;
-  return IoStatus::timed_out;
+  return driver_failure(Failed::call, "pollForValue", IoStatus::timed_out);
 }
 
 IoStatus reset_interface(Registers window) {

@@ -23,3 +23,18 @@ class UseCount {
  private:
   u32 users_ = 0;
 };
+
+// One of the users. What did not go off for it last time is still on, and is not counted twice.
+class Use {
+ public:
+  template <typename Switch>
+  IoStatus enable(bool on, Switch enable_shared) {
+    if (on == is_on_) return IoStatus::ok;
+    const IoStatus status = enable_shared(on);
+    if (status == IoStatus::ok) is_on_ = on;
+    return status;
+  }
+
+ private:
+  bool is_on_ = false;
+};

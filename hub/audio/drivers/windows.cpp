@@ -1,7 +1,7 @@
 #include "hub/audio/drivers/windows.h"
 
 #include "hub/audio/drivers/register_log.h"
-#include "hub/framework/log.h"
+#include "hub/audio/failure.h"
 #include "kernel/devices/device.h"
 
 // What all sounds depend on; the audio processor's many registers would leave no room for it.
@@ -36,8 +36,6 @@ IoStatus wait_for_bits(AudioWindow window, u32 offset, u32 mask, u32 bits, const
   }
   if (is_logged(window))
     log_register(holds ? RegisterLogEntry::poll : RegisterLogEntry::failed_poll, address, {mask, bits, word});
-  if (holds) return IoStatus::ok;
-  HMX_log(kLogError, "expression \"%s\" failed, %s(), line %d, status: 0x%x", "pollForValue", function, line,
-          static_cast<u32>(IoStatus::timed_out));
-  return IoStatus::timed_out;
+  return driver_failure(Failed::call, "pollForValue", holds ? IoStatus::ok : IoStatus::timed_out, function,
+                        line);
 }

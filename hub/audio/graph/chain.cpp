@@ -1,5 +1,6 @@
 #include "hub/audio/graph/chain.h"
 
+#include "hub/audio/failure.h"
 #include "hub/framework/log.h"
 
 constinit const NodeProperties AudioChain::kProperties{
@@ -80,7 +81,7 @@ IoStatus AudioChain::requestState(AudioState wanted) {
   is_moving_ = true;
   IoStatus status = IoStatus::ok;
   while (state_ < wanted && status == IoStatus::ok) status = climb(next_step(state_, wanted));
-  while (state_ > wanted) status = descend(next_step(state_, wanted));
+  while (state_ > wanted) status = first_failure(status, descend(next_step(state_, wanted)));
   is_moving_ = false;
   return status;
 }
@@ -105,11 +106,9 @@ IoStatus AudioChain::climb(AudioState next) {
 }
 
 IoStatus AudioChain::descend(AudioState next) {
-  IoStatus first_failure = IoStatus::ok;
-  for (const AudioPlace place : order_.down) {
-    const IoStatus status = audio_node(place)->requestStateChange(client_, next);
-    if (first_failure == IoStatus::ok) first_failure = status;
-  }
+  IoStatus status = IoStatus::ok;
+  for (const AudioPlace place : order_.down)
+    status = first_failure(status, audio_node(place)->requestStateChange(client_, next));
   state_ = next;
-  return first_failure;
+  return status;
 }

@@ -5,6 +5,7 @@
 #include "hub/audio/drivers/krov/data_paths.h"
 #include "hub/audio/drivers/krov/dma_port.h"
 #include "hub/audio/drivers/krov/processor.h"
+#include "hub/audio/drivers/use_count.h"
 #include "hub/audio/playback/switched_node.h"
 #include "hub/framework/patches.h"
 #include "kernel/host/io_reporting.h"
@@ -14,7 +15,7 @@ constinit u64 failures = 0;  // of the processor to start
 
 IoStatus enable_processor(bool on) {
   const IoStatus status = on ? krov::start(krov_firmware.image()) : krov::stop();
-  failures += status != IoStatus::ok;
+  failures += on && status != IoStatus::ok;
   return status;
 }
 
@@ -82,7 +83,8 @@ IoStatus enable_dma(bool on) {
   constexpr Block kBlocks[] = {Block::ashm_clock, Block::adma};
   if (on)
     if (const IoStatus status = configure(kClock); status != IoStatus::ok) return status;
-  return enable(kBlocks, on);
+  static constinit Use blocks;
+  return blocks.enable(on, [&](bool on) { return enable(kBlocks, on); });
 }
 
 using enum AudioState;

@@ -7,6 +7,7 @@
 #include "common/bytes.h"
 
 IoStatus HMX_failure(IoStatus status, const char*, u32) { return status; }
+void HMX_log_line(u32, const char*, u32, const char*, ...) {}
 
 namespace {
 constexpr s32 kUnity = 1 << 16;

@@ -5,7 +5,8 @@
 #include "hub/audio/drivers/krov/dma_port.h"
 #include "hub/audio/drivers/krov/processor.h"
 #include "hub/audio/drivers/switches.h"
-#include "hub/framework/log.h"
+#include "hub/audio/drivers/use_count.h"
+#include "hub/audio/failure.h"
 
 namespace {
 using enum AudioWindow;
@@ -52,32 +53,32 @@ IoStatus start(const Path& path) {
   return status == IoStatus::ok ? tell_firmware(path.port, true) : status;
 }
 
+// Past what fails. The next start empties the FIFO again.
 IoStatus stop(const Path& path) {
   krov::DmaPort& dma = krov::dma_port(path.number, path.receives);
   ignore(tell_firmware(path.port, false));
-  if (const IoStatus status = dma.enable(false); status != IoStatus::ok) return status;
+  const IoStatus status = dma.enable(false);
   dma.flush();
   ignore(dma.clearConfig());
-  // The next start empties the FIFO again, and fails if that does.
-  if (const IoStatus status = enable(fifo_of(path), false); status != IoStatus::ok)
-    ignore(HMX_failure(status));
-  return IoStatus::ok;
+  return first_failure(status, enable(fifo_of(path), false));
 }
 
+constinit Use path_power[std::size(kPaths)], control_power;
+
 template <typename Switch>
-IoStatus enable_powered(bool on, Switch switch_path) {
+IoStatus enable_powered(Use& power, bool on, Switch switch_path) {
   if (on)
-    if (const IoStatus status = krov::enable_power(true); status != IoStatus::ok) return status;
+    if (const IoStatus status = power.enable(true, krov::enable_power); status != IoStatus::ok) return status;
   const IoStatus status = switch_path();
-  const bool is_on = on == (status == IoStatus::ok);
-  if (!is_on) ignore(krov::enable_power(false));
-  return status;
+  if (on && status == IoStatus::ok) return status;
+  return first_failure(status, power.enable(false, krov::enable_power));
 }
 }  // namespace
 
 IoStatus enable(KrovPath which, bool on) {
   const Path& path = kPaths[static_cast<u8>(which)];
-  return enable_powered(on, [&] { return on ? start(path) : stop(path); });
+  return enable_powered(path_power[static_cast<u8>(which)], on,
+                        [&] { return on ? start(path) : stop(path); });
 }
 
 bool has_run_dry(KrovPath which) {
@@ -86,5 +87,5 @@ bool has_run_dry(KrovPath which) {
 }
 
 IoStatus enable_haptic_control(bool on) {
-  return enable_powered(on, [on] { return tell_firmware(kHapticControlPort, on); });
+  return enable_powered(control_power, on, [on] { return tell_firmware(kHapticControlPort, on); });
 }

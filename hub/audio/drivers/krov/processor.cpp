@@ -4,12 +4,15 @@
 #include "hub/audio/drivers/clocks.h"
 #include "hub/audio/drivers/krov/firmware.h"
 #include "hub/audio/drivers/krov/streams.h"
+#include "hub/audio/drivers/use_count.h"
+#include "hub/audio/failure.h"
 #include "hub/framework/log.h"
 #include "kernel/host/crashlog.h"
 
 namespace krov {
 namespace {
 constinit bool is_ready = false, is_debugged = false;
+constinit Use power, connects;
 
 using enum AudioWindow;
 constexpr u32 kMemorySize = 0x100'0000, kCores = 0xF0'0008;
@@ -50,7 +53,7 @@ constexpr struct {
   const char* text;
   IoStatus (*enable)(bool on, Firmware firmware);
 } kSteps[] = {
-    {"mKROV.enable", [](bool on, Firmware) { return enable_power(on); }},
+    {"mKROV.enable", [](bool on, Firmware) { return power.enable(on, enable_power); }},
     {"mKROV.reset", [](bool on, Firmware) { return on ? reset() : IoStatus::ok; }},
     {"mKROV.loadFirmware",
      [](bool on, Firmware firmware) {
@@ -59,33 +62,38 @@ constexpr struct {
        return status;
      }},
     {"mMCAStream->startData", [](bool on, Firmware) { return enable_serial_data(on); }},
-    {"mKROVComposite.enable", [](bool on, Firmware) { return enable_connects(on); }},
+    {"mKROVComposite.enable", [](bool on, Firmware) { return connects.enable(on, enable_connects); }},
     {"mMCAStream->enableSyncClocks", [](bool on, Firmware) { return enable_serial_clocks(on); }},
 };
 
-IoStatus enable_all(bool on, Firmware firmware) {
-  constexpr u64 kCount = std::size(kSteps);
-  for (u64 i = 0; i < kCount; ++i) {
-    const auto& step = kSteps[on ? i : kCount - 1 - i];
-    const IoStatus status = step.enable(on, firmware);
-    if (status == IoStatus::ok) continue;
-    if (is_debugged) KSQ_abort("KessaAudioDrivers panicked.. condition failed: (%s(%d)) != 0", step.text, on);
-    HMX_log(kLogError, "expression \"%s(%d)\" failed, status: 0x%x", step.text, on, static_cast<u32>(status));
-    while (on && i-- > 0) ignore(kSteps[i].enable(false, {}));
-    if (on) return status;
-  }
-  return IoStatus::ok;
+IoStatus enable_step(u64 index, bool on, Firmware firmware) {
+  const auto& [text, enable] = kSteps[index];
+  const IoStatus status = enable(on, firmware);
+  if (status != IoStatus::ok && is_debugged)
+    KSQ_abort("KessaAudioDrivers panicked.. condition failed: (%s(%s)) != 0", text, on ? "true" : "false");
+  return driver_failure(Failed::call, text, status, on ? "start" : "stop");
 }
 
 IoStatus check(u64 offset, u64 size) {
-  if (!is_ready) return IoStatus::not_running;
-  if (size % sizeof(u32))
+  if (!is_ready) return driver_failure(Failed::condition, "mIsReady", IoStatus::not_running);
+  if (size % sizeof(u32)) {
     HMX_log(kLogError, "sizeof(uint32_t) is not a factor of dataLengthInBytes status %#x",
             static_cast<u32>(IoStatus::bad_argument));
-  return size % sizeof(u32) || offset % sizeof(u32) || !offset || offset > kMemorySize ||
-                 size > kMemorySize - offset
-             ? IoStatus::bad_argument
-             : IoStatus::ok;
+    return IoStatus::bad_argument;
+  }
+  const struct {
+    const char* text;
+    bool holds;
+  } conditions[] = {
+      {"dataLengthInBytes > 0", size > 0},
+      {"offset != 0", offset != 0},
+      {"offset % sizeof(uint32_t) == 0", offset % sizeof(u32) == 0},
+      {"SOUTH_BRIDGE_BEV_AUD_BEV_KROVW_BEV_KROV_CAPACITY >= (offset + dataLengthInBytes)",
+       offset <= kMemorySize && size <= kMemorySize - offset},
+  };
+  for (const auto& [text, holds] : conditions)
+    if (!holds) return driver_failure(Failed::condition, text, IoStatus::bad_argument);
+  return IoStatus::ok;
 }
 }  // namespace
 
@@ -103,10 +111,22 @@ IoStatus enable_power(bool on) {
 }
 
 IoStatus start(std::span<const std::byte> firmware) {
-  return firmware.empty() ? HMX_failure(IoStatus::not_ready) : enable_all(true, firmware);
+  if (firmware.empty()) return HMX_failure(IoStatus::not_ready);
+  for (u64 i = 0; i < std::size(kSteps); ++i) {
+    const IoStatus status = enable_step(i, true, firmware);
+    if (status == IoStatus::ok) continue;
+    while (i-- > 0) ignore(kSteps[i].enable(false, {}));
+    return status;
+  }
+  return IoStatus::ok;
 }
+
 // Whatever does not go off keeps nothing else on.
-IoStatus stop() { return enable_all(false, {}); }
+IoStatus stop() {
+  IoStatus status = IoStatus::ok;
+  for (u64 i = std::size(kSteps); i-- > 0;) status = first_failure(status, enable_step(i, false, {}));
+  return status;
+}
 
 IoStatus read(u64 offset, std::span<std::byte> data) {
   if (const IoStatus status = check(offset, data.size()); status != IoStatus::ok) return status;

@@ -6,7 +6,7 @@
 #include "hub/audio/drivers/in_order.h"
 #include "hub/audio/drivers/mca/serial_unit.h"
 #include "hub/audio/drivers/switches.h"
-#include "hub/framework/log.h"
+#include "hub/audio/failure.h"
 #include "hub/framework/sleep.h"
 #include "kernel/host/crashlog.h"
 
@@ -57,7 +57,7 @@ IoStatus MCAStream::enable_layer(UseCount& users, bool (*is_valid)(const Stream&
       const IoStatus status = (this->*enable)(on);
       if (status != IoStatus::ok && is_debugged_)
         KSQ_abort("KessaAudioDrivers panicked.. condition failed: (%s(%d)) != 0", text, on);
-      return status;
+      return driver_failure(Failed::call, text, status);
     });
   });
 }
@@ -190,14 +190,9 @@ IoStatus MCAStream::await_last_frames(bool on) {
 IoStatus MCAStream::enable_units(bool on) {
   if (has_external_data(configuration_)) return IoStatus::ok;
   const u32 port = *getSyncGenIndex(configuration_.frame_generator->generator);
-  if (on && read_word(kWindow, in_port(port, kFrameGenerator)) & kEnabled) {
-    HMX_log(
-        kLogError,
-        "condition \"!(mCollection.SyncGen[SyncGenIndex]->getComponent().isEnabled())\" failed, %s() line "
-        "%d, status: 0x%x",
-        __func__, __LINE__, static_cast<u32>(IoStatus::busy));
-    return IoStatus::busy;
-  }
+  if (on && read_word(kWindow, in_port(port, kFrameGenerator)) & kEnabled)
+    return driver_failure(Failed::condition,
+                          "!(mCollection.SyncGen[SyncGenIndex]->getComponent().isEnabled())", IoStatus::busy);
   return enable_in_order(configuration_.units.size(), on, [&](u64 i, bool on) {
     return mca::enable(configuration_, configuration_.units[i], on);
   });

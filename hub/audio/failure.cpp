@@ -1,0 +1,34 @@
+#include "hub/audio/failure.h"
+
+#include "hub/framework/log.h"
+
+namespace {
+// With the text, the function, the line and the status.
+constexpr const char* kNodeForms[] = {
+    "exp \"%s\" fail, %s(), ln %d, stat %#x",
+    "cond \"%s\" fail, %s() ln %d, stat %#x",
+    "ptr \"%s\" is null, cant cont, %s(), ln %d, stat %#x",
+};
+constexpr const char* kDriverForms[] = {
+    "expression \"%s\" failed, %s(), line %d, status: 0x%x",
+    "condition \"%s\" failed, %s() line %d, status: 0x%x",
+    "pointer \"%s\" is null, cannot continue, %s(), line %d, status: 0x%x",
+};
+
+IoStatus log_failure(const char* form, const char* text, IoStatus status, const char* function, int line,
+                     const char* file) {
+  if (status != IoStatus::ok)
+    HMX_log_line(kLogError, file, static_cast<u32>(line), form, text, function, line,
+                 static_cast<u32>(status));
+  return status;
+}
+}  // namespace
+
+IoStatus node_failure(Failed what, const char* text, IoStatus status, const char* function, int line,
+                      const char* file) {
+  return log_failure(kNodeForms[static_cast<u8>(what)], text, status, function, line, file);
+}
+IoStatus driver_failure(Failed what, const char* text, IoStatus status, const char* function, int line,
+                        const char* file) {
+  return log_failure(kDriverForms[static_cast<u8>(what)], text, status, function, line, file);
+}
