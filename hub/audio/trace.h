@@ -15,6 +15,11 @@ enum class AudioEvent : u32 {
   waveforms = 30,     // who, their numbers
   amplifier_has_no_clock = 31,
   samples_moved = 34,
+
+  // Phases of the audio processor: who, whether it begins, the size of its heap; at the end the status
+  processor_loaded = 113,
+  processor_reset = 114,
+  processor_enabled = 117,
 };
 
 inline void trace(AudioEvent event, u32 who, u32 first = 0, u32 second = 0, u32 third = 0) {

@@ -1,18 +1,26 @@
 #include "soc/hub/audio_processor.h"
 
+#include <algorithm>
+
 #include "soc/hub/map.h"
 
 namespace soc {
 namespace {
 enum MemoryRegister : u64 { kCores = 0xF0'0008, kDetentPort = 0xF0'1000 + 8 * 96 };
 enum WrapperRegister : u64 {
-  kFirmwareInterrupts = 0xF4,
-  kFirstStatus = 0x238,
+  kFirmwareInterrupts = 0xF4,  // a bit for each source
   kStatus = 0x238 + 4 * 3,
-  kLastStatus = 0x264,
-  kFirstMask = 0x26C,
   kDma = 0x348 + 4 * 3
 };
+struct Events {
+  u64 status, interrupts, count;
+
+  bool has_status(u64 offset) const { return offset >= status && offset < status + 4 * count; }
+};
+constexpr Events kEvents[] = {{0x238, 0x26C, 12}, {0x2A4, 0x2D4, 12}, {0x308, 0x328, 8}};
+u64 status_of(AudioProcessor::Source source, u32 number) {
+  return kEvents[static_cast<u8>(source)].status + 4 * number;
+}
 enum SerialRegister : u64 { kClockGenerator = 0x000, kFrameGenerator = 0x100, kOutputs = 0x600 };
 constexpr u64 kClock = 0x35004, kDomains[] = {0x88090, 0x880A8};
 u32 none(u64) { return 0; }
@@ -52,16 +60,22 @@ bool AudioProcessor::plays() const {
          serial_audio_.get(kFrameGenerator) & 1 && (serial_audio_.get(kOutputs) & kAllOutputs) == kAllOutputs;
 }
 
-void AudioProcessor::raise(u32 port, u32 events) {
-  wrapper_.set(kFirstStatus + 4 * port, this->events(port) | events);
+void AudioProcessor::raise(Source source, u32 number, u32 events) {
+  wrapper_.set(status_of(source, number), this->events(source, number) | events);
   update_line();
 }
-u32 AudioProcessor::events(u32 port) const { return static_cast<u32>(wrapper_.get(kFirstStatus + 4 * port)); }
+u32 AudioProcessor::events(Source source, u32 number) const {
+  return static_cast<u32>(wrapper_.get(status_of(source, number)));
+}
 
 void AudioProcessor::update_line() {
   bool level = false;
-  for (u64 port = 0; port <= (kLastStatus - kFirstStatus) / 4; ++port)
-    level |= (wrapper_.get(kFirstStatus + 4 * port) & wrapper_.get(kFirstMask + 4 * port)) != 0;
+  for (u64 source = 0; source < std::size(kEvents); ++source) {
+    if (!(wrapper_.get(kFirmwareInterrupts) >> source & 1)) continue;
+    const auto& [status, interrupts, count] = kEvents[source];
+    for (u64 i = 0; i < count; ++i)
+      level |= (wrapper_.get(status + 4 * i) & wrapper_.get(interrupts + 4 * i)) != 0;
+  }
   chip_.set_line(map::kKrovLine, level);
 }
 
@@ -70,14 +84,16 @@ u64 AudioProcessor::read(Registers& from, u64 offset, int width) {
   if (&from == &memory_ && offset == kCores) return has_cores;
   if (&from == &wrapper_ && offset == kStatus && is_open_ &&
       shim_.read(kChannel + kFreeSpace, 4) == map::kHapticFifo)
-    raise((kStatus - kFirstStatus) / 4, kRunDry);
+    raise(Source::dma, 3, kRunDry);
   if (&from == &fifos_ && offset >= kPortFifos && offset % 0x4000 == 0)
     return from.get(offset, width) | kPortFifoDepth;
   return from.get(offset, width);
 }
 
 void AudioProcessor::write(Registers& to, u64 offset, int width, u64 value) {
-  const bool is_status = &to == &wrapper_ && offset >= kFirstStatus && offset <= kLastStatus;
+  const bool is_status = &to == &wrapper_ && std::ranges::any_of(kEvents, [&](const Events& it) {
+    return it.has_status(offset);
+  });
   const bool is_stuck = (&to == &serial_ && has_stuck_units) || (&to == &fifos_ && has_stuck_fifos);
   const u64 clearing = is_stuck ? 0 : to.clearing(offset);
   to.set(offset, is_status ? to.get(offset) & ~value : value & ~clearing, width);

@@ -20,9 +20,14 @@ class AudioProcessor {
   bool has_firmware() const;
   bool plays() const;
 
-  // Of the ports of its DMA, as the bits of their status registers: what went wrong and was not served yet.
-  void raise(u32 port, u32 events);
-  u32 events(u32 port) const;
+  // What went wrong and was not served yet, as the bits of their status registers.
+  enum class Source : u8 {
+    dma,
+    serial,
+    pdm
+  };  // ports of its DMA; connects to serial units and to microphones
+  void raise(Source source, u32 number, u32 events);
+  u32 events(Source source, u32 number) const;
 
  private:
   struct Registers : Storage {

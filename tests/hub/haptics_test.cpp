@@ -7,6 +7,7 @@
 #include "common/reader.h"
 #include "host/hub/machine.h"
 #include "hub/audio/graph/state.h"
+#include "hub/framework/profile/protocol.h"
 #include "hub/haptics/protocol.h"
 
 namespace {
@@ -282,23 +283,45 @@ TEST_F(Haptics, TheAmplifierTellsWhatIsWrong) {
   EXPECT_EQ(dump.read<u32>(), 0x35'A920u);
 }
 
-// Four times within 50 ms are too often: then the port is not heard any more until it is enabled again.
+// Four times within 50 ms are too often: then it is not heard any more until it is enabled again.
 TEST_F(Haptics, AnInterruptThatStormsIsMasked) {
-  constexpr u32 kHapticPort = 2, kUnderflow = 1 << 3;
+  using enum soc::AudioProcessor::Source;
+  constexpr struct {
+    soc::AudioProcessor::Source source;
+    u32 number, event;
+  } kStriking[] = {{serial, 0, 1 << 1}, {serial, 11, 1 << 2}, {dma, 2, 1 << 3}};
   soc::AudioProcessor& processor = machine.board.audio_processor;
-  const auto served = [&](soc::Time pause) {
+  const auto served = [&](const auto& it, soc::Time pause) {
     u32 count = 0;
     for (; count < 10; ++count) {
-      processor.raise(kHapticPort, kUnderflow);
+      processor.raise(it.source, it.number, it.event);
       machine.session.run_for(pause);
-      if (processor.events(kHapticPort)) break;
+      if (processor.events(it.source, it.number)) break;
     }
     return count;
   };
   for (const auto& [pause, expected] : {std::pair(1, 4u), {1, 4u}, {20, 10u}}) {
     ASSERT_EQ(audio.power('aph ', 'pwrd'), IoStatus::ok);
-    EXPECT_EQ(served(pause * soc::kMillisecond), expected) << pause;
+    for (const auto& it : kStriking)
+      EXPECT_EQ(served(it, pause * soc::kMillisecond), expected) << pause << " ms, number " << it.number;
     ASSERT_EQ(audio.power('aph ', 'idle'), IoStatus::ok);
   }
+}
+
+TEST_F(Haptics, TheHostSeesThePhasesOfTheAudioProcessor) {
+  host::HubService& profile = machine.driver.service("profile");
+  const ProfileConfiguration haptic_events{11, 5, ProfileMode::set, 1, {}};
+  ASSERT_EQ(profile.set(kProfileConfiguration, haptic_events), IoStatus::ok);
+  ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
+  ASSERT_EQ(haptics.power('idle'), IoStatus::ok);
+  std::vector<std::pair<u32, u32>> phases;
+  for (auto data = profile.get(kProfileRecords).data; !data.empty(); data = profile.get(kProfileRecords).data)
+    for (Reader records(data); records.left();) {
+      const auto record = records.read<ProfileRecord>();
+      if (record.words[0] > 100) phases.emplace_back(record.words[0], record.words[3]);
+    }
+  const std::vector<std::pair<u32, u32>> expected{{113, 1}, {113, 0}, {117, 1}, {117, 0},
+                                                  {117, 1}, {117, 0}, {114, 1}, {114, 0}};
+  EXPECT_EQ(phases, expected);
 }
 }  // namespace

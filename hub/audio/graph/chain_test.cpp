@@ -14,6 +14,7 @@ u32 steps, first_failure, failures;
 std::function<void()> meanwhile;  // what others do while the hardware takes its time
 
 struct PlayedNode final : AudioNode {
+  constexpr PlayedNode() { overrider_ = 'test'; }
   IoStatus performStateChange(AudioState from, AudioState to) override {
     EXPECT_EQ(next_step(from, to), to) << "more than one step at once";
     if (meanwhile) std::exchange(meanwhile, nullptr)();
@@ -94,6 +95,25 @@ TEST_F(Chains, MayBeAskedWhileANodeTakesItsTime) {
   EXPECT_EQ(trigger.state(), AudioState::idle);
   EXPECT_EQ(host.requestState(AudioState::idle), IoStatus::ok);
   for (const PlayedNode* node : nodes) EXPECT_EQ(node->state(), AudioState::idle);
+}
+
+TEST_F(Chains, DoNotMoveANodeThatIsHeld) {
+  for (const u32 stranger : {'null', 'host'})
+    EXPECT_EQ(pump.applyStateOverride(stranger, AudioState::running), IoStatus::bad_argument);
+  meanwhile = [] { EXPECT_EQ(pump.releaseStateOverride('test'), IoStatus::busy); };
+  ASSERT_EQ(pump.applyStateOverride('test', AudioState::powered), IoStatus::ok);
+  for (const AudioState wanted : {AudioState::running, AudioState::idle, AudioState::running}) {
+    EXPECT_EQ(host.requestState(wanted), IoStatus::ok);
+    EXPECT_EQ(microphone.state(), wanted);
+    EXPECT_EQ(pump.state(), AudioState::powered);
+  }
+  fail(0, 1);
+  EXPECT_EQ(pump.releaseStateOverride('test'), IoStatus::io_error);
+  EXPECT_EQ(pump.state(), AudioState::powered);
+  EXPECT_EQ(pump.releaseStateOverride('test'), IoStatus::ok);
+  EXPECT_EQ(pump.state(), AudioState::running);
+  EXPECT_EQ(host.requestState(AudioState::idle), IoStatus::ok);
+  EXPECT_EQ(pump.state(), AudioState::idle);
 }
 
 TEST_F(Chains, CanBeResetUnderTheirNeighbours) {

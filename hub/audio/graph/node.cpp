@@ -1,5 +1,7 @@
 #include "hub/audio/graph/node.h"
 
+#include <utility>
+
 #include "hub/framework/log.h"
 
 constinit const NodeProperties AudioNodeBase::kProperties{
@@ -90,6 +92,7 @@ constinit const NodeProperties AudioNode::kProperties{
             writable<&AudioNode::is_powered_by_hand_, &AudioNode::setPowered>(111),
             writable<&AudioNode::runs_by_hand_, &AudioNode::setRunning>(112),
             readable<&AudioNode::client_states>(114),
+            readable<&AudioNode::is_state_overridden>(116),
         },
 };
 
@@ -144,6 +147,30 @@ IoStatus AudioNode::requestStateChange(u32 client, AudioState wish) {
   return status;
 }
 
+IoStatus AudioNode::applyStateOverride(u32 overrider, AudioState state) {
+  if (state < AudioState::idle) return IoStatus::bad_argument;
+  return change_override(overrider, state, "Node cannot apply state override when busy");
+}
+IoStatus AudioNode::releaseStateOverride(u32 overrider) {
+  return change_override(overrider, AudioState::error, "Node cannot release state override when busy");
+}
+IoStatus AudioNode::change_override(u32 overrider, AudioState state, const char* text_if_busy) {
+  if (overrider == kNoOverrider || overrider != overrider_) return IoStatus::bad_argument;
+  if (is_moving_) {
+    HMX_log(kLogError, text_if_busy);
+    return IoStatus::busy;
+  }
+  const AudioState before = std::exchange(override_, state);
+  is_moving_ = true;
+  const IoStatus status = settle();
+  if (status != IoStatus::ok) {
+    override_ = before;
+    ignore(settle());
+  }
+  is_moving_ = false;
+  return status;
+}
+
 void AudioNode::forceReset() {
   is_powered_by_hand_ = runs_by_hand_ = 0;
   if (is_moving_ || state_ == AudioState::pre_warm0 || state_ == AudioState::pre_warm1) {
@@ -151,6 +178,7 @@ void AudioNode::forceReset() {
             FourCharacters(record->identifier).text, FourCharacters(code_of(state_)).text);
     return;
   }
+  override_ = AudioState::error;
   for (AudioState& wish : wishes_) wish = std::min(wish, AudioState::idle);
   is_moving_ = true;
   ignore(settle());

@@ -86,7 +86,14 @@ class AudioNode : public AudioNodeBase {
   IoStatus requestStateChange(u32 client, AudioState wish);
   void forceReset();  // to idle, whatever its clients wish; not in the middle of a way up or down
   AudioState state() const { return state_; }
-  AudioState wish_of(u32 client) const { return wishes_[client]; }
+  // While it is held in a state, the host's hand alone seems to wish that.
+  AudioState wish_of(u32 client) const {
+    return !is_state_overridden() ? wishes_[client] : client == kHand ? override_ : AudioState::idle;
+  }
+
+  // A single party may hold it in a state, if the node has named one. What its clients wish meanwhile counts afterwards.
+  IoStatus applyStateOverride(u32 overrider, AudioState state);
+  IoStatus releaseStateOverride(u32 overrider);
 
   // What a node without samples has no use for.
   virtual u32 inputBytesAvailable() { return 0; }
@@ -109,7 +116,7 @@ class AudioNode : public AudioNodeBase {
   virtual IoStatus performStateChange(AudioState /*from*/, AudioState /*to*/) { return IoStatus::ok; }
   // Brings the node to where its clients want it.
   virtual IoStatus settle();
-  AudioState highest_wish() const { return std::ranges::max(wishes_); }
+  AudioState highest_wish() const { return is_state_overridden() ? override_ : std::ranges::max(wishes_); }
 
   // Tells the chains that wish it to run.
   void handleIOCompletion(IoStatus status) const;
@@ -123,18 +130,24 @@ class AudioNode : public AudioNodeBase {
         if (sink->state() == AudioState::running) action(*sink);
   }
 
+  static constexpr u32 kNoOverrider = 'null';
+  u32 overrider_ = kNoOverrider;
+
   u32 passes_ = 0, read_ = 0, written_ = 0;  // how often samples were moved; bytes
 
  private:
   IoStatus setPowered(const u32& on);
   IoStatus setRunning(const u32& on);
   IoStatus ask_by_hand(AudioState state, u32& flag, bool on);
+  IoStatus change_override(u32 overrider, AudioState state, const char* text_if_busy);
+  u32 is_state_overridden() const { return override_ != AudioState::error; }
   AudioState requested_state() const { return highest_wish(); }
   u32 downstream_count() const;
   u32 upstream_count() const;
   std::array<u32, 1 + std::size(kAudioChains)> client_states() const;
 
   AudioState state_ = AudioState::idle;
+  AudioState override_ = AudioState::error;     // none
   bool is_moving_ = false;                      // its hardware may be waited for, and others ask meanwhile
   std::array<AudioState, kHand + 1> wishes_{};  // `error`: no client of this node
   u32 is_powered_by_hand_ = 0, runs_by_hand_ = 0;

@@ -17,7 +17,9 @@ struct Connect {
   u8 frame_source = kOwn;  // the connect's own, or for PDM another one
 };
 
-// On with power, in this order; all of them or none.
+bool isValidConfig(const Connect& connect);
+
+// On with power, in this order; all of them or none. Counted.
 IoStatus enable(std::span<const Connect> connects, bool on);
 
 struct ConnectEvents {

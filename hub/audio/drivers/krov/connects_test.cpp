@@ -4,6 +4,7 @@
 
 #include "hub/audio/drivers/krov/processor.h"
 #include "hub/native/audio_registers.h"
+#include "hub/native/interrupt_line.h"
 
 static int power = 0;
 IoStatus krov::enable_power(bool on) {
@@ -28,6 +29,8 @@ TEST(KrovConnects, FollowTheirFrames) {
   EXPECT_EQ(wrapper(0x37C), 1u << 3 | 1 << 18);
   EXPECT_EQ(wrapper(0x380), 1u << 2 | 1 << 16);
   EXPECT_GT(power, 0);
+  EXPECT_EQ(line_users, 5);
+  EXPECT_EQ(wrapper(0x2D4 + 4 * 3), 0xCu) << "both of its events are heard";
 
   wrapper(0x308 + 4 * 5) = 2;
   EXPECT_TRUE(krov::take_events(connects[2]).underflow);
@@ -38,8 +41,9 @@ TEST(KrovConnects, FollowTheirFrames) {
   EXPECT_EQ(wrapper(0x380), 1u << 2 | 1 << 16) << "its neighbour goes on";
   ASSERT_EQ(krov::enable(std::span(connects).subspan(2, 1), true), IoStatus::ok);
   ASSERT_EQ(krov::enable(connects, false), IoStatus::ok);
-  EXPECT_EQ(wrapper(0x37C) | wrapper(0x380), 0u);
+  EXPECT_EQ(wrapper(0x37C) | wrapper(0x380) | wrapper(0x2D4 + 4 * 3), 0u);
   EXPECT_EQ(power, 0);
+  EXPECT_EQ(line_users, 0);
 }
 
 TEST(KrovConnects, AreAllOnOrNone) {

@@ -2,16 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "hub/audio/drivers/krov/interrupt_line.h"
 #include "hub/native/audio_registers.h"
-
-const u32 krov_line = 0;
-static int line_users = 0;
-void InterruptLine::start(RunLoop&) {}
-IoStatus InterruptLine::enable(bool on) {
-  line_users += on ? 1 : -1;
-  return IoStatus::ok;
-}
+#include "hub/native/interrupt_line.h"
 
 namespace {
 using krov::DmaPort;

@@ -6,6 +6,7 @@
 #include "hub/audio/drivers/krov/streams.h"
 #include "hub/audio/drivers/use_count.h"
 #include "hub/audio/failure.h"
+#include "hub/audio/trace.h"
 #include "hub/framework/log.h"
 #include "kernel/host/crashlog.h"
 
@@ -49,26 +50,56 @@ IoStatus reset() {
 
 // In this order, and back in the other one. The texts say in the log which one has failed.
 using Firmware = std::span<const std::byte>;
+constexpr AudioEvent kUntold{};
 constexpr struct {
   const char* text;
   IoStatus (*enable)(bool on, Firmware firmware);
+  AudioEvent starting = kUntold, stopping = kUntold;  // the phase that it belongs to
 } kSteps[] = {
-    {"mKROV.enable", [](bool on, Firmware) { return power.enable(on, enable_power); }},
-    {"mKROV.reset", [](bool on, Firmware) { return on ? reset() : IoStatus::ok; }},
+    {"mKROV.enable", [](bool on, Firmware) { return power.enable(on, enable_power); },
+     AudioEvent::processor_loaded, AudioEvent::processor_reset},
+    {"mKROV.reset", [](bool on, Firmware) { return on ? reset() : IoStatus::ok; },
+     AudioEvent::processor_loaded, AudioEvent::processor_reset},
     {"mKROV.loadFirmware",
      [](bool on, Firmware firmware) {
        const IoStatus status = on ? load(firmware) : IoStatus::ok;
        is_ready = on && status == IoStatus::ok;
        return status;
-     }},
-    {"mMCAStream->startData", [](bool on, Firmware) { return enable_serial_data(on); }},
-    {"mKROVComposite.enable", [](bool on, Firmware) { return connects.enable(on, enable_connects); }},
+     },
+     AudioEvent::processor_loaded, AudioEvent::processor_reset},
+    {"mMCAStream->startData", [](bool on, Firmware) { return enable_serial_data(on); },
+     AudioEvent::processor_enabled, AudioEvent::processor_enabled},
+    {"mKROVComposite.enable", [](bool on, Firmware) { return connects.enable(on, enable_connects); },
+     AudioEvent::processor_enabled, AudioEvent::processor_enabled},
     {"mMCAStream->enableSyncClocks", [](bool on, Firmware) { return enable_serial_clocks(on); }},
 };
 
-IoStatus enable_step(u64 index, bool on, Firmware firmware) {
-  const auto& [text, enable] = kSteps[index];
+// The host sees when each phase begins and how it ends.
+class ToldPhase {
+ public:
+  ~ToldPhase() { enter(kUntold); }
+
+  void enter(AudioEvent phase) {
+    if (phase == phase_) return;
+    if (phase_ != kUntold) trace(phase_, kName, 0, static_cast<u32>(status_));
+    phase_ = phase;
+    status_ = IoStatus::ok;
+    if (phase_ != kUntold) trace(phase_, kName, 1, phase_ == AudioEvent::processor_loaded ? kMostRecords : 0);
+  }
+  void add(IoStatus status) { status_ = first_failure(status_, status); }
+
+ private:
+  static constexpr u32 kName = 'lhac';
+
+  AudioEvent phase_ = kUntold;
+  IoStatus status_ = IoStatus::ok;
+};
+
+IoStatus enable_step(ToldPhase& phase, u64 index, bool on, Firmware firmware) {
+  const auto& [text, enable, starting, stopping] = kSteps[index];
+  phase.enter(on ? starting : stopping);
   const IoStatus status = enable(on, firmware);
+  phase.add(status);
   if (status != IoStatus::ok && is_debugged)
     KSQ_abort("KessaAudioDrivers panicked.. condition failed: (%s(%s)) != 0", text, on ? "true" : "false");
   return driver_failure(Failed::call, text, status, on ? "start" : "stop");
@@ -112,8 +143,9 @@ IoStatus enable_power(bool on) {
 
 IoStatus start(std::span<const std::byte> firmware) {
   if (firmware.empty()) return HMX_failure(IoStatus::not_ready);
+  ToldPhase phase;
   for (u64 i = 0; i < std::size(kSteps); ++i) {
-    const IoStatus status = enable_step(i, true, firmware);
+    const IoStatus status = enable_step(phase, i, true, firmware);
     if (status == IoStatus::ok) continue;
     while (i-- > 0) ignore(kSteps[i].enable(false, {}));
     return status;
@@ -123,8 +155,9 @@ IoStatus start(std::span<const std::byte> firmware) {
 
 // Whatever does not go off keeps nothing else on.
 IoStatus stop() {
+  ToldPhase phase;
   IoStatus status = IoStatus::ok;
-  for (u64 i = std::size(kSteps); i-- > 0;) status = first_failure(status, enable_step(i, false, {}));
+  for (u64 i = std::size(kSteps); i-- > 0;) status = first_failure(status, enable_step(phase, i, false, {}));
   return status;
 }
 

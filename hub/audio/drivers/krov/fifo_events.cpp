@@ -1,0 +1,72 @@
+#include "hub/audio/drivers/krov/fifo_events.h"
+
+#include "hub/audio/drivers/krov/interrupt_line.h"
+#include "hub/audio/drivers/windows.h"
+#include "hub/framework/time.h"
+
+namespace krov {
+namespace {
+using enum AudioWindow;
+
+constinit List<FifoEvents, FifoEvents> listening;
+
+// Who is told may stop listening, and then still leads to those behind it.
+void serve_listening() {
+  for (FifoEvents* one = listening.first_or_null(); one; one = listening.after(one)) one->handleInterrupt();
+}
+constinit InterruptLine line(krov_line, serve_listening);
+}  // namespace
+
+void start_fifo_events(RunLoop& run_loop) { line.start(run_loop); }
+
+IoStatus FifoEvents::listen(bool on, u32 events) {
+  if (on != is_listening_) {
+    if (const IoStatus status = line.enable(on); status != IoStatus::ok) return status;
+    if (on)
+      listening.append(this);
+    else
+      listening.remove(this);
+    is_listening_ = on;
+  }
+  clearInterrupt(all_events);
+  maskInterrupt(on ? events : all_events, !on);
+  struck_ = 0;
+  guard_.restart(HMX_get_time());
+  return IoStatus::ok;
+}
+
+u32 FifoEvents::take(u32 events) {
+  const u32 before = struck_ & events, now = read_events() & events;
+  if (now) clearInterrupt(now);
+  struck_ &= ~events;
+  return before | now;
+}
+
+u32 FifoEvents::bits_of(u32 events) const {
+  return (events & underflow ? 1u << place_.underflow_bit : 0u) |
+         (events & overflow ? 1u << place_.overflow_bit : 0u);
+}
+u32 FifoEvents::read_events() const {
+  const u32 status = read_word(krov_wrapper, place_.status);
+  return (status & bits_of(underflow) ? underflow : 0u) | (status & bits_of(overflow) ? overflow : 0u);
+}
+
+void FifoEvents::maskInterrupt(u32 events, bool masked) const {
+  change_bits(krov_wrapper, place_.interrupts, bits_of(events), masked ? 0 : bits_of(events));
+}
+
+// Written ones clear, and some are not its own.
+void FifoEvents::clearInterrupt(u32 events) const {
+  change_bits(krov_wrapper, place_.status, ~0u, bits_of(events));
+}
+
+// What strikes too often stays masked until somebody listens again. The samples flow on.
+void FifoEvents::handleInterrupt() {
+  const u32 events = read_events();
+  if (!events) return;
+  clearInterrupt(events);
+  struck_ |= events;
+  didStrike(events);
+  if (const u32 storming = guard_.count(events, HMX_get_time())) maskInterrupt(storming, true);
+}
+}  // namespace krov

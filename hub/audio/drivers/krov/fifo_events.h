@@ -1,0 +1,45 @@
+// What goes wrong in a FIFO of the audio processor: it runs dry, or more comes than it holds. All of them share an
+// interrupt line, which is open while somebody listens to one.
+#pragma once
+#include "common/io_status.h"
+#include "common/list.h"
+#include "hub/audio/drivers/krov/storm_guard.h"
+
+class RunLoop;
+
+namespace krov {
+void start_fifo_events(RunLoop& run_loop);
+
+class FifoEvents : public Link<FifoEvents> {
+ public:
+  enum Event : u32 { underflow = 1, overflow = 2, all_events = 3 };
+
+  // Two registers with a bit for each event. Others may have bits there, too.
+  struct Place {
+    u32 status, interrupts;
+    u8 underflow_bit, overflow_bit;
+  };
+  constexpr explicit FifoEvents(const Place& place) : place_(place) {}
+
+  IoStatus listen(bool on, u32 events = all_events);
+  u32 take(u32 events);  // which of them have struck since then, or since the last time
+
+  void maskInterrupt(u32 events, bool masked) const;
+  void clearInterrupt(u32 events) const;
+  void handleInterrupt();
+
+ protected:
+  ~FifoEvents() = default;
+
+  virtual void didStrike(u32 /*events*/) {}
+
+ private:
+  u32 bits_of(u32 events) const;
+  u32 read_events() const;
+
+  const Place place_;
+  u32 struck_ = 0;
+  bool is_listening_ = false;
+  StormGuard guard_;
+};
+}  // namespace krov
