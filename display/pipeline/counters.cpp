@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "display/pipeline/pipe.h"
+#include "display/pipeline/unified_pipeline.h"
 
 namespace GXV {
 
@@ -24,6 +25,33 @@ u32 UPPipe::read_block_status(u32 kind, u32 index) {
     case 5: return config_.read_config_status();
     default: return 0;
   }
+}
+
+void UPPipe::start_picture_statistics(u64 frame_period) {
+  if (statistics_worker_) return;
+  picture_level_.set_frame_period(frame_period);
+  statistics_worker_ = UPAsynchronousScheduler::create("gxv_cdfd", 16384, 14);
+  histogram_.set_wanted(histogram_.stats_available());
+}
+
+// While the display's controller runs the frames; otherwise as long as nobody has chosen who does.
+void UPPipe::run_mode_changed(bool is_normal) {
+  prc_.set_normal_mode(is_normal);
+  histogram_.set_wanted(is_normal && histogram_.stats_available());
+  if (!is_normal) histogram_.configure_hw();
+}
+
+// Beside the frames' way. The registers have power as long as there are timings.
+void UPPipe::count_picture() {
+  if (!statistics_worker_ || __atomic_exchange_n(&is_counting_, true, __ATOMIC_RELAXED)) return;
+  const GXVStatus status = statistics_worker_->startThreadWithAction([this] {
+    __atomic_store_n(&is_counting_, false, __ATOMIC_RELAXED);
+    framebuffer_.workloop.runAction([this] {
+      if (framebuffer_.has_timings())
+        picture_level_.accumulate_subframe_stats(frame_index_, framebuffer_.display_reporter());
+    });
+  });
+  if (status != GXV_OK) __atomic_store_n(&is_counting_, false, __ATOMIC_RELAXED);
 }
 
 void UPPipe::set_host_fraction(double rest) {

@@ -72,10 +72,24 @@ void UnifiedPipeline::start_timings() {
   set_device_power(true);
   if (!is_idle_always_on_ && link_calls_allowed) call_host(driver_calls::display_power, true);
   flush_queued_swaps_gated();
+  start_pipe();
+}
+
+void UnifiedPipeline::start_pipe() {
   if (!pipe_.did_power_on()) log_error("%s: did power on failed\n", __func__);
   frames_programmed_.restart(pipe_.hardware_frame());
   current_frame_ = last_frame_ = pipe_.hardware_frame();
   if (is_link_ready()) enable_timings_gated(true);
+}
+
+// The next frame brings back what was on the glass.
+void UnifiedPipeline::reset_display_gated() {
+  settle_pending_swap();
+  enable_timings_gated(false);
+  pipe_.will_power_off();
+  pipe_.reset_hardware();
+  start_pipe();
+  request_kpe();
 }
 
 void UnifiedPipeline::stop_timings() {

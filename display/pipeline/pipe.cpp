@@ -109,6 +109,7 @@ bool UPPipe::did_power_on() {
   if (!for_all_blocks("did_power_on", &UPBlock::did_power_on) ||
       !for_all_blocks("did_program_static", &UPBlock::did_program_static))
     return false;
+  picture_level_.restart();
   set_interrupts_enabled(true);
   stream.write(FrameOutput{1});
   stream.write_base = 0;
@@ -255,6 +256,7 @@ void UPPipe::swap_flush_stream(u32 frame_index, u64 due) {
 bool UPPipe::int_filter() {
   auto status = stream.read<InterruptStatus>();
   if (status.frame_started) frame_start_ = _ksq_timebase_now();
+  if (status.statistics) picture_level_.window_ended(_ksq_timebase_now());
   status.mode_changed = 0;
   stream.write_direct(status);
   return __atomic_or_fetch(&pending_interrupts_, status.word, __ATOMIC_SEQ_CST);
@@ -269,6 +271,7 @@ void UPPipe::int_handler() {
   }
   if (status.frame_started) config_.trace_interrupt();
   if (status.frame_done && is_idle() && !run_modes_.is_normal()) framebuffer_.frame_done_gated(frame_index_);
+  if (status.statistics) count_picture();
 }
 
 }  // namespace GXV

@@ -23,6 +23,7 @@
 #include "display/pipeline/colour.h"
 #include "display/pipeline/colour_accuracy.h"
 #include "display/pipeline/faults.h"
+#include "display/pipeline/picture_level.h"
 #include "display/pipeline/run_modes.h"
 #include "display/protocol/call.h"
 #include "display/service/accuracy_memory.h"
@@ -39,6 +40,7 @@ class UPPipe final : public PipeServices, PropertyOwner {
   bool did_boot(std::string_view panel);
   bool did_power_on();
   void will_power_off();
+  void reset_hardware();  // between power-off and power-on
   void stop_frame_output();
   void resume_frame_output() { is_stopped_ = false; }
   bool set_timing_enabled(bool on);  // whether that is a change
@@ -69,7 +71,8 @@ class UPPipe final : public PipeServices, PropertyOwner {
   UPBlock_BICS_v4& burn_in() { return burn_in_; }
   u32 counter_mask() const { return counter_mask_; }
   u32 read_block_status(u32 kind, u32 index);
-  void set_host_fraction(double rest);  // of a frame, when the host has done its part
+  void start_picture_statistics(u64 frame_period);  // ticks
+  void set_host_fraction(double rest);              // of a frame, when the host has done its part
   u32 host_percentage() const { return host_percentage_; }
   void fill_swap_info(SwapInfoBlobV2& info, bool is_current);
   PipeColour& colour() { return colour_; }
@@ -97,7 +100,7 @@ class UPPipe final : public PipeServices, PropertyOwner {
   std::vector<u8> read_product_data(const char* name) override;
   void publish(const char* name, u32 value) override;
   BrightnessLimits read_brightness_limits() override;
-  void run_mode_changed(bool is_normal) override { prc_.set_normal_mode(is_normal); }
+  void run_mode_changed(bool is_normal) override;
 
  private:
   static constexpr u32 kPlanes = LayerCrossbar::kPlanes;
@@ -113,6 +116,7 @@ class UPPipe final : public PipeServices, PropertyOwner {
   void int_handler();
   void load_calibrations();
   void tell_brightness_code();
+  void count_picture();
 
   UnifiedPipeline& framebuffer_;
   UPInterruptEventSource interrupt_, load_calibrations_;
@@ -149,6 +153,9 @@ class UPPipe final : public PipeServices, PropertyOwner {
   UPBlock_Dither_v3 dither_{*this};
   UPBlock_ABG abg_{*this};
   UPBlock_CDFD_v1 histogram_{*this};
+  PictureLevel picture_level_{*this, histogram_};
+  Ref<UPAsynchronousScheduler> statistics_worker_;  // null: nobody wants them yet
+  bool is_counting_ = false;                        // the worker has been asked to; changed atomically
   UPBlock_CurveLUT curves_{*this};
   UPBlock_ALSS_v1 light_{*this};
   UPBlock_BICS_v4 burn_in_{*this};

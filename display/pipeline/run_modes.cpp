@@ -84,8 +84,10 @@ GXVStatus RunModes::set_run_mode_safe(bool normal) {
 }
 
 bool RunModes::change_gated(bool is_busy) {
-  if (!is_changing_) return true;
+  if (!is_changing_ && !needs_reset_) return true;
   if (is_busy) return false;
+  reset_display();
+  if (!is_changing_) return true;
   status_ = switch_to(wants_normal_);
   is_changing_ = false;
   UPWorkloop::commandWakeup(&is_changing_);
@@ -96,6 +98,7 @@ void RunModes::did_power_on() {
   if (is_chosen_ && !is_unavailable_) static_cast<void>(switch_to(true));
 }
 void RunModes::will_power_off() {
+  needs_reset_ = false;
   if (is_normal_) leave_normal();
   if (!std::exchange(is_changing_, false)) return;
   status_ = GXV_ERROR;
@@ -109,8 +112,27 @@ GXVStatus RunModes::switch_to(bool normal) {
   if (status == GXV_OK) return status;
   log_error("%s: switch to normal mode failed with 0x%x\n", "request_normal_mode", static_cast<u32>(status));
   release_controller();
+  pipe_.run_mode_changed(false);
   is_unavailable_ = true;
   return status;
+}
+
+// The controller has found that the pipe does not work as it should. The frame under way may still get to the glass.
+void RunModes::request_reset() {
+  constexpr u32 kPatience = 100;  // milliseconds
+  if (!is_normal_) return log_error("GXV %s: unexpected run mode %d\n", "reset_display", 0);
+  needs_reset_ = true;
+  static_cast<void>(patience_.setTimeoutMS(kPatience));
+  framebuffer_.swap_begin_gated();
+}
+
+// Whoever waits for another mode goes on waiting.
+void RunModes::reset_display() {
+  if (!std::exchange(needs_reset_, false)) return;
+  patience_.cancel();
+  const bool was_changing = std::exchange(is_changing_, false);
+  framebuffer_.reset_display_gated();
+  is_changing_ = was_changing;
 }
 
 // --- The controller --------------------------------------------------------------------------------------------------
@@ -182,6 +204,7 @@ GXVStatus RunModes::power_up_ctrl_cpu() {
     CmdModeMailboxHandler::Listener& listener = *this;
     mailboxes_ = make<CmdModeMailboxHandler>(listener);
     mailboxes_->init(controller_, display_controller_line);
+    patience_.init<&RunModes::reset_display>(*this, framebuffer_.workloop);
     mailboxes_->set_event_mask(1 << kBurnInEvent | 1 << kPipeEvent);
   }
   mailboxes_->prints = logs_;
@@ -271,11 +294,13 @@ void RunModes::frame_info(const FrameInfo& info) {
 }
 
 void RunModes::controller_event(const ControllerEvent& event) {
-  constexpr u32 kFailedStatistics = 3, kStatistics = 15;
+  constexpr u32 kFailedStatistics = 3, kStatistics = 15, kNeedsReset = 16;
   if (event.kind == kBurnInEvent && event.code == kFailedStatistics)
     log_error("GXV %s: BIS WB FAIL %u\n", "m3_event_callback_gated", event.value);
   else if (event.kind == kBurnInEvent && event.code == kStatistics)
     framebuffer_.workloop.runAction([&] { framebuffer_.pipe().burn_in().frame_done(event.value); });
+  else if (event.kind == kPipeEvent && event.code == kNeedsReset)
+    framebuffer_.workloop.runAction([this] { request_reset(); });
   else if (event.kind == kPipeEvent)
     log_error("GXV %s: unexpected signal %d\n", "m3_event_callback_gated", event.code);
 }

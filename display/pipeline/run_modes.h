@@ -5,6 +5,7 @@
 // The mode changes between two frames. All of it belongs to the framebuffer's gate.
 #pragma once
 #include "display/cpu/frame_controller.h"
+#include "display/library/event_source.h"
 #include "display/protocol/host_figures.h"
 #include "display/registry/runtime_properties.h"
 #include "display/stream/commands.h"
@@ -44,6 +45,8 @@ class RunModes final : public PropertyOwner, CmdModeMailboxHandler::Listener, GX
   bool init_m3_timing_params();
   bool wait_for_mode_change(bool normal);
   void release_controller();
+  void request_reset();
+  void reset_display();
 
   GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
   void submit(u64 address, u32 push_word) override;  // in the engine's gate
@@ -70,6 +73,8 @@ class RunModes final : public PropertyOwner, CmdModeMailboxHandler::Listener, GX
   bool is_normal_ = false, is_chosen_ = false, is_unavailable_ = false;
   bool is_changing_ = false, wants_normal_ = false;
   GXVStatus status_{};  // of the last change
+  bool needs_reset_ = false;
+  UPTimerEventSource patience_;  // with the frame that a reset waits for
 
   Property<RuntimeProperty::enableNormalMode> normal_mode_;
   Property<RuntimeProperty::enableAPTLogs> logs_;

@@ -74,6 +74,7 @@ bool UnifiedPipeline::start_tarmac_gated() {
   get_refresh_timing(&timing, has_fixed_rate);
   if (!reporters_) reporters_ = GXV::UPReporterMgr::create(timing[1]);
   if (!reporters_) log_error("GXV %s: Could not create stats reporter\n", __func__);
+  pipe_.start_picture_statistics(timing[1]);
   return true;
 }
 

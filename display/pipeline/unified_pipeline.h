@@ -30,7 +30,7 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   bool refresh_headless();
   bool update_display_temperature();  // from the host's power unit. False: it has none
   void publishIdleCachingMethod(u32 method) { setPropertyU32("IdleCachingMethod", method); }
-  bool set_timing_enabled(bool on);  // of the panel. False: it was so, or has no power
+  bool set_timing_enabled(bool on);   // of the panel. False: it was so, or has no power
   bool aot_enabled() const override;  // frames have times, and the core sleeps between them
   void end_pacing();
   GXVStatus request_backlight_modulation(u32 on);
@@ -60,6 +60,11 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   void setPropertyU32(const char* name, u32 value) { figures_.set(name, value); }
   void setPropertyBool(const char* name, bool value) { figures_.set_boolean(name, value); }
   void removeProperty(const char* name) { figures_.remove(name); }
+
+  GXVSimpleReporter* display_reporter() {  // null: nobody reads it, or the host sleeps
+    return reporters_ && !is_pacing() ? &reporters_->display : nullptr;
+  }
+  void reset_display_gated();  // and programs everything anew
 
   void note_frame_info(const FrameInfo& info) { frame_info_.add(info); }
 
@@ -94,6 +99,7 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   // --- On and off (display_state.cpp) -------------------------------------------------------------------------------
   class PowerSequence;
   void start_timings();
+  void start_pipe();
   void stop_timings();
   void enable_timings_gated(bool on);
   void settle_pending_swap();

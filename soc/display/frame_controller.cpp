@@ -14,6 +14,13 @@ enum Register : u64 {
   kShownTimeHigh = 0x84FC,
   kShownTimeLow = 0x857C,
   kShownFrames = 0x85FC,
+  kEventTimeHigh = 0x8684,
+  kEventTimeLow = 0x8704,
+  kEventKinds = 0x8784,
+  kEventValues = 0x8884,
+  kFigureTimeHigh = 0x8E1C,
+  kFigureTimeLow = 0x8E9C,
+  kFigureFrames = 0x8F1C,
   kVersion = 0x1'0000,
   kInterruptEnable = 0x1'0028,
   kInterrupts = 0x1'002C,
@@ -33,7 +40,7 @@ enum Register : u64 {
   kPipeInterrupts = 0x4'5828,
 };
 constexpr u32 kHasRoom = 1, kNotEmpty = 1 << 3, kIsEmpty = 1 << 17;
-constexpr u32 kStopped = 1 << 3, kDone = 1 << 3, kShown = 1;
+constexpr u32 kStopped = 1 << 3, kDone = 1 << 3, kEvent = 0, kShown = 1, kFigures = 2;
 }  // namespace
 
 FrameController::FrameController(Chip& chip, Storage& registers, std::function<void(u64, u32)> write)
@@ -96,6 +103,7 @@ void FrameController::write(u64 offset, u32 value) {
 }
 
 void FrameController::take_frame() {
+  if (std::exchange(loses_frame, false)) return;
   const u64 due = u64{word(kDueHigh)} << 32 | word(kDueLow),
             address = u64{word(kCommandHigh)} << 32 | word(kCommandLow);
   const u32 words = word(kPushWord) >> 8;
@@ -135,6 +143,20 @@ void FrameController::frame_shown(u32 frame) {
   registers_.set(kShownTimeLow + 4 * entry, now() & 0xFFFF'FFFF);
   registers_.set(kShownFrames + 4 * entry, frame);
   tell(kShown | entry << 8);
+  if (!tells_figures) return;
+  registers_.set(kFigureTimeHigh + 4 * entry, now() >> 32);
+  registers_.set(kFigureTimeLow + 4 * entry, now() & 0xFFFF'FFFF);
+  registers_.set(kFigureFrames + 4 * entry, frame << 16);
+  tell(kFigures | entry << 8);
+}
+
+void FrameController::tell_event(u32 kind, u32 code, u32 value) {
+  const u32 entry = std::exchange(next_event_, (next_event_ + 1) % 32);
+  registers_.set(kEventTimeHigh + 4 * entry, now() >> 32);
+  registers_.set(kEventTimeLow + 4 * entry, now() & 0xFFFF'FFFF);
+  registers_.set(kEventKinds + 4 * entry, kind | code << 8);
+  registers_.set(kEventValues + 4 * entry, value);
+  tell(kEvent | entry << 8);
 }
 
 void FrameController::tell(u32 command) {

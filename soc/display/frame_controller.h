@@ -21,9 +21,12 @@ class FrameController {
 
   bool is_normal() const { return is_normal_; }
   void frame_shown(u32 frame);
+  void tell_event(u32 kind, u32 code, u32 value = 0);  // that has happened to the pipe
 
-  u32 frames = 0;         // that it has run
-  bool is_stuck = false;  // and does not change its mode any more
+  u32 frames = 0;              // that it has run
+  bool is_stuck = false;       // and does not change its mode any more
+  bool loses_frame = false;    // the next one
+  bool tells_figures = false;  // of each frame
 
  private:
   static constexpr u64 kClockLow = 0x4'4020, kClockHigh = 0x4'4024, kMailboxRead = 0x1'0044;
@@ -39,7 +42,7 @@ class FrameController {
   Storage& registers_;
   const std::function<void(u64 offset, u32 value)> write_;
   bool is_normal_ = false;
-  u32 next_slot_ = 0, next_entry_ = 0;
+  u32 next_slot_ = 0, next_entry_ = 0, next_event_ = 0;
   std::deque<u32> outbox_;
 };
 

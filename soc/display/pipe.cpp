@@ -7,6 +7,7 @@ namespace {
 
 constexpr u64 kTrigger = 0x4602C, kHardwareFrame = 0x46030, kFrameOutput = 0x45888, kPanelSize = 0x4802C;
 constexpr u64 kPanelSignal = 0x4882C, kPanelSignalStatus = 0x48830;
+constexpr u64 kReset = 0x40000, kResetStatus = 0x45C08;
 constexpr u64 kInterrupts = 0x45828, kInterruptMask = 0x4582C;
 constexpr u64 kPartEnabled = 0x45880, kPartOrigin = 0x458B4, kPartSize = 0x458B8;
 constexpr u64 kShownOrigin = 0x462BC, kShownSize = 0x462C0;
@@ -33,6 +34,10 @@ void DisplayPipe::write(u64 offset, int width, u64 value) {
   if (offset == kInterrupts) value = get(kInterrupts) & ~value;
   Storage::write(offset, width, value);
   statistics_.written(offset);
+  if (offset == kReset) {
+    resets += value & 1;
+    set(kResetStatus, value & 1);
+  }
   if (offset == kPanelSignal) set(kPanelSignalStatus, !(value & 0xF));
   if (offset == kInterrupts || offset == kInterruptMask) update_line();
   if (offset == kTrigger && value & kTriggered) {

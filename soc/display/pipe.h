@@ -34,6 +34,7 @@ class DisplayPipe : public Storage {
 
   Picture picture;         // what the panel shows
   u64 updated_pixels = 0;  // by the last frame
+  u32 resets = 0;
   std::function<void(const Picture&)> on_picture;
   Oled panel;
   FrameController controller{chip_, *this, [this](u64 offset, u32 value) { write(offset, 4, value); }};

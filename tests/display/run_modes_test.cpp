@@ -4,6 +4,7 @@
 
 #include <random>
 
+#include "display/protocol/frame_info.h"
 #include "display/registry/runtime_properties.h"
 #include "host/display/panel_driver.h"
 
@@ -86,6 +87,86 @@ TEST_F(WithPanel, TheControllerIsToldOfItsSettings) {
   EXPECT_EQ(machine.panel.brightness(), 492u);
   EXPECT_EQ(machine.pipe.get(kBrightnessCode), 492u);
   EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
+}
+
+TEST_F(RunModes, ThePipeIsResetWhenTheControllerAsksForIt) {
+  constexpr u32 kPipe = 20, kNeedsReset = 16;
+  const host::Surface surface = driver.allocate(396, 484);
+  for (u32 y = 0; y < 484; ++y)
+    for (u32 x = 0; x < 396; ++x) surface.pixel(x, y) = 0xFF00'0000 | x * y;
+  EXPECT_EQ(set_normal(true), HostCode());
+  EXPECT_TRUE(driver.wait(driver.show({{surface}})).is_shown);
+  const soc::Picture before = machine.pipe.picture;
+  for (const bool loses_frame : {false, true}) {
+    controller.loses_frame = loses_frame;
+    const u32 swap = driver.show({}, 1), resets = machine.pipe.resets;
+    machine.session.run_for(soc::kMillisecond);
+    controller.tell_event(kPipe, kNeedsReset);
+    driver.wait(swap);
+    ASSERT_TRUE(machine.session.run_until([&] { return machine.pipe.resets > resets; }));
+    machine.pipe.picture = {};
+    EXPECT_TRUE(machine.session.run_until([&] { return machine.pipe.picture == before; })) << loses_frame;
+    EXPECT_TRUE(controller.is_normal());
+    EXPECT_TRUE(driver.wait(driver.show({}, 2)).is_shown);
+  }
+}
+
+TEST_F(RunModes, TheHostGetsTheControllersFiguresOfEachFrame) {
+  std::vector<FrameInfo> records;
+  std::string path;
+  driver.link.answer(driver_calls::frame_info_start, [](u64, u32, u32) { return 1u; });
+  driver.link.answer(driver_calls::frame_info_chunk, [&](const FrameInfoChunk& chunk) {
+    records.insert(records.end(), chunk.records.begin(), chunk.records.begin() + chunk.count);
+    return 1u;
+  });
+  driver.link.answer(driver_calls::frame_info_end, [&](const FrameInfoFile& file) {
+    path = file.path;
+    return 1u;
+  });
+  const auto trace = [&](bool on) {
+    return driver.link.call(host_calls::set_boolean,
+                            static_cast<u32>(GXV::RuntimeProperty::frameInfoTraceEnable), on);
+  };
+  controller.tells_figures = true;
+  EXPECT_EQ(set_normal(true), HostCode());
+  EXPECT_EQ(trace(true), HostCode());
+  constexpr u32 kFrames = 80;
+  for (u32 i = 1; i <= kFrames; ++i) driver.wait(driver.show({}, i));
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(trace(false), HostCode());
+  ASSERT_EQ(records.size(), kFrames);
+  for (u32 i = 1; i < kFrames; ++i) {
+    EXPECT_EQ(records[i].frame, (records[i - 1].frame + 1) % 16);
+    EXPECT_GE(records[i].time, records[i - 1].time);
+  }
+  EXPECT_GT(records.back().time, records.front().time);
+  EXPECT_EQ(path, "/var/log/display-frames.bin");
+}
+
+TEST_F(RunModes, TheHostCanReadHowBrightThePicturesAre) {
+  const auto report = [&](const char* id) {
+    return machine.session.io_reports.channel(id).value().elements.at(0).value;
+  };
+  EXPECT_EQ(set_normal(true), HostCode());
+  const host::Surface surface = driver.allocate(396, 484);
+  const auto show = [&](u32 colour) {
+    for (u32 y = 0; y < 484; ++y)
+      for (u32 x = 0; x < 396; ++x) surface.pixel(x, y) = colour;
+    driver.wait(driver.show({{surface}}));
+    machine.session.run_for(soc::kMillisecond);
+    EXPECT_TRUE(machine.session.refresh_reports());
+  };
+  show(0xFFFF'FFFF);
+  EXPECT_NEAR(report("GEXPOAPL"), 1000, 1);
+  const u64 red = report("GEXPORED"), green = report("GEXPOGRN"), frames = report("GEXPOFCC");
+  machine.session.run_for(9 * soc::DisplayPipe::kFrame);
+  show(0xFF80'0000);
+  EXPECT_NEAR(report("GEXPOAPL"), 1000 * 0.2159 / 3, 1);
+  const u64 passed = report("GEXPOFCC") - frames;
+  EXPECT_NEAR(passed, 10, 1);
+  EXPECT_EQ(report("GEXPORED") - red, passed * 0x80);
+  EXPECT_EQ(report("GEXPOGRN"), green);
+  EXPECT_EQ(report("GEXPOAPS"), 1000 + report("GEXPOAPL"));
 }
 
 TEST_F(RunModes, AControllerThatDoesNotAnswerIsGivenUp) {

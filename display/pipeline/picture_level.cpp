@@ -1,0 +1,54 @@
+#include "display/pipeline/picture_level.h"
+
+#include "display/library/log.h"
+
+namespace GXV {
+
+void PictureLevel::restart() {
+  window_start_ = 0;
+  window_ended(0);
+  frame_ = ~0u;
+}
+
+void PictureLevel::accumulate_subframe_stats(u32 frame, GXVSimpleReporter* reporter) {
+  using Served = FigureRegister<0x4'5820>;
+  constexpr u32 kStatistics = 1 << 19;
+  if (const u64 end = __atomic_exchange_n(&window_end_, 0, __ATOMIC_RELAXED)) add_window(end);
+  if (std::exchange(frame_, frame) != frame) measure();
+  const GXVSimpleReporter::Value values[] = {
+      {report_id("GEXPORED"), colours_[0]},  {report_id("GEXPOGRN"), colours_[1]},
+      {report_id("GEXPOBLC"), colours_[2]},  {report_id("GEXPOFCC"), frames_},
+      {report_id("GEXPOAPL"), thousandths_}, {report_id("GEXPOAPS"), sum_},
+      {report_id("GEXPOAPC"), changes_}};
+  if (reporter) static_cast<void>(reporter->set(values));
+  pipe_.stream.write_direct(Served{kStatistics});
+}
+
+// A picture stays on the glass until the next one, which may be many frames later.
+void PictureLevel::add_window(u64 end) {
+  const u64 start = std::exchange(window_start_, end);
+  if (!start) return;
+  if (end < start) return log_error("GXV:%s Stats corrupt \n", "accumulate_subframe_stats");
+  const u64 frames =
+      frame_period_ ? (end - start + (frame_period_ - 1) / 2) / frame_period_ : u64{end != start};
+  const auto brightness = block_.get_stats();
+  for (u32 i = 0; i < colours_.size(); ++i) colours_[i] += frames * brightness[i];
+  frames_ += frames;
+}
+
+void PictureLevel::measure() {
+  block_.get_histogram(histogram_);
+  double light = 0;
+  for (u32 i = 0; i < light_.size(); ++i) {
+    const auto& [red, green, blue] = histogram_.bins[i];
+    light += light_[i] * (red + green + blue);
+  }
+  const u64 pixels = u64{pipe_.width} * pipe_.height;
+  const double level = pixels ? light / static_cast<double>(pixels) : 0;
+  if (std::exchange(level_, level) == level) return;
+  thousandths_ = static_cast<u64>(level * 1000);
+  sum_ += thousandths_;
+  ++changes_;
+}
+
+}  // namespace GXV

@@ -1,0 +1,39 @@
+// How bright the pictures are, as the hardware counts their colours: for the host's reports.
+#pragma once
+#include "display/blocks/statistics/histogram.h"
+#include "display/colour/gamma_scale.h"
+#include "display/registry/reporters.h"
+
+namespace GXV {
+
+class PictureLevel {
+ public:
+  PictureLevel(PipeServices& pipe, const UPBlock_CDFD_v1& block) : pipe_(pipe), block_(block) {}
+
+  void set_frame_period(u64 ticks) { frame_period_ = ticks; }
+  void restart();                // the pipe had no power
+  void window_ended(u64 time) {  // in interrupt context
+    __atomic_store_n(&window_end_, time, __ATOMIC_RELAXED);
+  }
+  void accumulate_subframe_stats(u32 frame, GXVSimpleReporter* reporter);  // null: not now
+  double level() const { return level_; }  // of the last picture; 1: it is white
+
+ private:
+  void add_window(u64 end);
+  void measure();
+
+  PipeServices& pipe_;
+  const UPBlock_CDFD_v1& block_;
+  PictureHistogram histogram_{};
+  const DegammaTable light_ = build_degamma_table(1.0f / 3, false);  // of each colour
+  u64 frame_period_ = 0;
+  u64 window_start_ = 0, window_end_ = 0;  // ticks; 0: there is none. The end is changed atomically
+  u32 frame_ = ~0u;                        // measured last
+  double level_ = 0;
+
+  std::array<u64, 3> colours_{};  // how bright each was, summed over all frames on the glass
+  u64 frames_ = 0;
+  u64 thousandths_ = 0, sum_ = 0, changes_ = 0;  // of the level
+};
+
+}  // namespace GXV
