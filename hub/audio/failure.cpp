@@ -28,6 +28,12 @@ IoStatus node_failure(Failed what, const char* text, IoStatus status, const char
                       const char* file) {
   return log_failure(kNodeForms[static_cast<u8>(what)], text, status, function, line, file);
 }
+IoStatus node_failure(IoStatus status, const char* function, int line, const char* file) {
+  if (status != IoStatus::ok)
+    HMX_log_line(kLogError, file, static_cast<u32>(line), "fail, stat %#x, %s(), ln %d",
+                 static_cast<u32>(status), function, line);
+  return status;
+}
 IoStatus driver_failure(Failed what, const char* text, IoStatus status, const char* function, int line,
                         const char* file) {
   return log_failure(kDriverForms[static_cast<u8>(what)], text, status, function, line, file);

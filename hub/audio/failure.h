@@ -12,6 +12,9 @@ enum class Failed : u8 {
 IoStatus node_failure(Failed what, const char* text, IoStatus status,
                       const char* function = __builtin_FUNCTION(), int line = __builtin_LINE(),
                       const char* file = __builtin_FILE());
+// Of what has no better name than its status.
+IoStatus node_failure(IoStatus status, const char* function = __builtin_FUNCTION(),
+                      int line = __builtin_LINE(), const char* file = __builtin_FILE());
 IoStatus driver_failure(Failed what, const char* text, IoStatus status,
                         const char* function = __builtin_FUNCTION(), int line = __builtin_LINE(),
                         const char* file = __builtin_FILE());

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "hub/audio/amplifier/registers.h"
-#include "hub/framework/log.h"
+#include "hub/audio/failure.h"
 
 namespace {
 bool adds_up(Bytes record) {
@@ -12,29 +12,45 @@ bool adds_up(Bytes record) {
   return sum == 0;
 }
 
+struct RecordKind {
+  u32 tag;
+  u8 first_version, last_version;
+  const char *tag_text, *version_text;  // for the log
+};
+constexpr RecordKind kHallSensor{
+    kHallSensorTag, 4, 5, "inPsclPtr->mMagic == kVelkoHallEffectSensorCalDataMagicNumber",
+    "((inPsclPtr->mVersion == kPSClVersion4) || (inPsclPtr->mVersion == kPSClVersion5))"};
+constexpr RecordKind kVariant{kVariantTag, 1, 1, "inZandPtr->mMagic == kVelkoZaNDCalDataMagicNumber",
+                              "inZandPtr->mVersion == kSyscfgZaNDVersion"};
+
 template <std::size_t size>
-IoStatus take(Bytes record, u32 tag, u8 first_version, u8 last_version, std::array<u8, size>& out) {
-  if (record.size() < size) return HMX_failure(IoStatus::bad_argument);
+IoStatus take(Bytes record, const RecordKind& kind, std::array<u8, size>& out) {
+  if (record.size() < size) return node_failure(IoStatus::bad_argument);
   record = record.first(size);
   Reader reader(record);
-  const u32 its_tag = reader.read<u32>();
+  const u32 tag = reader.read<u32>();
   const u8 version = reader.read<u8>();
-  if (its_tag != tag || version < first_version || version > last_version || !adds_up(record))
-    return HMX_failure(IoStatus::bad_argument);
+  const char* const wrong = tag != kind.tag                                               ? kind.tag_text
+                            : version < kind.first_version || version > kind.last_version ? kind.version_text
+                            : !adds_up(record) ? "runningChecksum == 0"
+                                               : nullptr;
+  if (wrong) return node_failure(Failed::condition, wrong, IoStatus::bad_argument);
   std::memcpy(out.data(), record.data(), size);
   return IoStatus::ok;
 }
 }  // namespace
 
 IoStatus AmplifierCalibration::take_hall_sensor(Bytes record) {
-  const IoStatus status = take(record, kHallSensorTag, 4, 5, hall_sensor);
+  const IoStatus status = take(record, kHallSensor, hall_sensor);
   has_hall_sensor |= status == IoStatus::ok;
   return status;
 }
 
 IoStatus AmplifierCalibration::take_variant(Bytes record) {
-  if (!has_variant_boost || !has_variant_protection) return HMX_failure(IoStatus::no_mapping);
-  const IoStatus status = take(record, kVariantTag, 1, 1, variant);
+  if (!has_variant_boost || !has_variant_protection)
+    return node_failure(Failed::condition, "mHasZandrelBoostCfgOverride && mHasZandrelAmp1BPEOverride",
+                        IoStatus::no_mapping);
+  const IoStatus status = take(record, kVariant, variant);
   if (status == IoStatus::ok && is_variant()) {
     boost = variant_boost;
     protection = variant_protection;

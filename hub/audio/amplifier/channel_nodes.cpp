@@ -1,6 +1,7 @@
 // 'am1 ', 'am2 ', 'am12': the amplifier's channels, the first, the second and both. They get power with the second step up,
 // and are waited for with the third.
 #include "hub/audio/amplifier/chip.h"
+#include "hub/audio/failure.h"
 #include "hub/audio/trace.h"
 
 namespace {
@@ -43,7 +44,7 @@ class AmplifierChannelNode final : public AudioNode {
   }
   IoStatus forceAmpState(u32 state) {
     constexpr u32 kOff = 0, kPowered = 1, kReady = 3;
-    if (state > kReady) return IoStatus::bad_argument;
+    if (state > kReady) return node_failure(IoStatus::bad_argument);
     const bool was_on = amp_state_ != kOff, is_on = state != kOff;
     if (was_on != is_on)
       if (const IoStatus status = set(is_on ? kAmp1On : kAmp1Off); status != IoStatus::ok) return status;

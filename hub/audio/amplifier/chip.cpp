@@ -2,6 +2,7 @@
 
 #include "common/bytes.h"
 #include "hub/audio/amplifier/registers.h"
+#include "hub/audio/failure.h"
 #include "hub/audio/trace.h"
 #include "hub/framework/log.h"
 #include "hub/framework/sleep.h"
@@ -39,7 +40,9 @@ IoStatus configure_interrupts(bool on) {
 
 IoStatus enable_pin_input(u32 pin, bool on) {
   constexpr u32 kPins = 8;
-  if (pin - 1 >= kPins) return HMX_failure(IoStatus::bad_argument);
+  if (pin - 1 >= kPins)
+    return node_failure(Failed::condition, "(inGpioId > 0) && (inGpioId <= kCS35L92GPIOCount)",
+                        IoStatus::bad_argument);
   return change(kPinInputs, 1 << (pin - 1), on ? ~0u : 0);
 }
 }  // namespace
@@ -76,7 +79,7 @@ void AmplifierChip::take_reset(IoStatus status) {
 
 void AmplifierChip::initHardware() {
   trace(AudioEvent::amplifier_started, record->identifier);
-  if (const IoStatus status = bring_up(); status != IoStatus::ok) return ignore(HMX_failure(status));
+  if (bring_up() != IoStatus::ok) return;
   is_ready_ = true;
   if (is_host_awake_) ignore(hold_for_host(true));
   programmer_.start();
@@ -90,16 +93,31 @@ IoStatus AmplifierChip::identify() {
   return status != IoStatus::ok || (identity & kMask) == (kExpected & kMask) ? status : IoStatus::not_ready;
 }
 
-IoStatus AmplifierChip::bring_up() {
-  IoStatus status = identify();
-  if (status == IoStatus::ok) status = write(kSettings);
+IoStatus AmplifierChip::configure_power() {
+  IoStatus status = write(kSettings);
   if (status == IoStatus::ok) status = calibration_.configureBoostCoefficients();
   if (status == IoStatus::ok) status = write(kBrownOutSettings);
-  if (status == IoStatus::ok) status = configure_interrupts(true);
-  if (status == IoStatus::ok) status = clearInterrupts();
-  if (status != IoStatus::ok) return status;
-  interrupt_.enable();
-  return power_.configureAmpTop(false);
+  return status == IoStatus::ok ? configure_interrupts(true) : status;
+}
+
+IoStatus AmplifierChip::enable_interrupts() {
+  const IoStatus status = node_failure(Failed::call, "_clearInterrupts()", clearInterrupts());
+  if (status == IoStatus::ok) interrupt_.enable();
+  return status;
+}
+
+IoStatus AmplifierChip::bring_up() {
+  constexpr struct {
+    const char* text;
+    IoStatus (AmplifierChip::*run)();
+  } kSteps[] = {{"_ping()", &AmplifierChip::identify},
+                {"_configurePowerTop()", &AmplifierChip::configure_power},
+                {"_enableInterrupts()", &AmplifierChip::enable_interrupts},
+                {"_configureAmpTop(false)", &AmplifierChip::release_top}};
+  for (const auto& [text, run] : kSteps)
+    if (const IoStatus status = (this->*run)(); status != IoStatus::ok)
+      return node_failure(Failed::call, text, status, "_initHardware");
+  return IoStatus::ok;
 }
 
 void AmplifierChip::take_interrupt() { ignore(clearInterrupts()); }
@@ -147,12 +165,14 @@ IoStatus AmplifierChip::hold_for_host(bool on) {
 void AmplifierChip::hostPowerChanged(bool is_awake) {
   is_host_awake_ = is_awake;
   if (is_awake) trace(AudioEvent::host_woke, record->identifier);
-  ignore(setState(is_awake ? kHostWakes : kHostSleeps));
+  ignore(node_failure(Failed::call,
+                      is_awake ? "setState(kCS35L92EventApWake)" : "setState(kCS35L92EventApSleep)",
+                      setState(is_awake ? kHostWakes : kHostSleeps), "notificationCallback"));
 }
 
 IoStatus AmplifierChip::enable(u32 channels, bool on) {
   if (!on && is_low_power_) return IoStatus::ok;
-  if (!isClockReady()) return HMX_failure(IoStatus::unsupported);
+  if (!isClockReady()) return node_failure(Failed::call, "kIOReturnUnsupported", IoStatus::unsupported);
   return power_.enableAmpHW(channels, on);
 }
 

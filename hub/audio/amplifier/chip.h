@@ -56,6 +56,9 @@ class AmplifierChip final : public AudioNodeBase {
   void initHardware();
   IoStatus bring_up();
   IoStatus identify();
+  IoStatus configure_power();
+  IoStatus enable_interrupts();
+  IoStatus release_top() { return power_.configureAmpTop(false); }
   void take_interrupt();
   IoStatus clearInterrupts();
   IoStatus hold_for_host(bool on);

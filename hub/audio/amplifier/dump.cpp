@@ -1,7 +1,7 @@
 // All registers of the amplifier that tell something about it.
 #include "hub/audio/amplifier/chip.h"
 #include "hub/audio/amplifier/registers.h"
-#include "hub/framework/log.h"
+#include "hub/audio/failure.h"
 
 namespace {
 struct DumpRange {
@@ -34,8 +34,9 @@ static_assert(AmplifierChip::kDumpSize == size_of_dump());
 IoStatus AmplifierChip::getAmpRegisterDump(Writer& out) const {
   constexpr u32 kFirstOfTop = 0x3C00, kLongest = 16;
   constexpr u8 kFormat[] = {4, 4, 4};
-  if (!is_low_power_ && !is_ready_) return HMX_failure(IoStatus::no_device);
-  if (out.left() < kDumpSize) return HMX_failure(IoStatus::bad_argument);
+  if (!is_low_power_ && !is_ready_)
+    return node_failure(Failed::condition, "mDeviceIsReady", IoStatus::no_device);
+  if (out.left() < kDumpSize) return node_failure(IoStatus::bad_argument);
   out.write(kFormat);
   u8* const length = out.rest().data();
   out.skip(sizeof(u32));

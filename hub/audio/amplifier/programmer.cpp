@@ -6,6 +6,7 @@
 #include "common/fields.h"
 #include "hub/audio/amplifier/registers.h"
 #include "hub/audio/assets/resource_nodes.h"
+#include "hub/audio/failure.h"
 #include "hub/framework/log.h"
 
 using namespace amplifier;
@@ -84,9 +85,14 @@ IoStatus AmplifierProgrammer::take_waveform(Bytes asset) {
   constexpr u32 kRate = 48'000;
   AudioResource waveform;
   if (const IoStatus status = read_waveform(asset, waveform); status != IoStatus::ok) return status;
-  if (waveform.rate != kRate || !waveform.sample_bits) return HMX_failure(IoStatus::unsupported);
+  if (waveform.rate != kRate || !waveform.sample_bits)
+    return node_failure(Failed::condition, "(pcmResource.getSampleRate() == kVelkoBEVAudioSampleRate_48kHz)",
+                        IoStatus::unsupported);
   if (!waveform.frames() || waveform.data.size() + headers_size(waveform) >= kWaveformPlace.size)
-    return HMX_failure(IoStatus::bad_argument);
+    return node_failure(Failed::condition,
+                        "(pcmResource.getBufferSize() + headerSizeBytes) < "
+                        "mAssetConfig->mPCMAssetConfig[i]->mMaxAllowedSizeBytes",
+                        IoStatus::bad_argument);
   return request({false, waveform.descriptor.id});
 }
 
@@ -94,7 +100,10 @@ IoStatus AmplifierProgrammer::take_sequence(Bytes asset) {
   AudioResource sequence;
   if (const IoStatus status = read_firmware_data(asset, sequence); status != IoStatus::ok) return status;
   if (sequence.descriptor.id >= std::size(kSequencePlaces)) return IoStatus::ok;
-  if (Reader(sequence.data).read<SequenceHeader>().version) return HMX_failure(IoStatus::unsupported);
+  if (Reader(sequence.data).read<SequenceHeader>().version)
+    return node_failure(Failed::condition,
+                        "(regseqAsset->mVersion == CS35L92RegSeqVersion::kCS35L92RegSeqVersion0)",
+                        IoStatus::unsupported);
   const Bytes words = sequence_words(sequence);
   if (words.empty() || words.size() >= kSequencePlaces[sequence.descriptor.id].size)
     return HMX_failure(IoStatus::bad_argument);
@@ -102,7 +111,8 @@ IoStatus AmplifierProgrammer::take_sequence(Bytes asset) {
 }
 
 IoStatus AmplifierProgrammer::request(const Request& request) {
-  if (!requests_.push(request, false)) return HMX_failure(IoStatus::no_resources);
+  if (!requests_.push(request, false))
+    return node_failure(Failed::call, "_requestAsyncProgramming(&req)", IoStatus::no_resources);
   if (is_ready_) start();
   return IoStatus::ok;
 }
@@ -125,8 +135,11 @@ void AmplifierProgrammer::step() {
 
 // After a failure the next request begins anew.
 void AmplifierProgrammer::finish(bool has_failed) {
-  if (std::exchange(holds_asset_, false)) ignore(store().lockWriteAccess(current_.number, false));
-  if (std::exchange(holds_top_, false)) ignore(power_.configureAmpTop(false));
+  if (std::exchange(holds_asset_, false))
+    ignore(node_failure(Failed::call, "_lockResource(req, false)",
+                        store().lockWriteAccess(current_.number, false)));
+  if (std::exchange(holds_top_, false))
+    ignore(node_failure(Failed::call, "_configureAmpTop(false)", power_.configureAmpTop(false)));
   is_running_ = false;
   if (has_failed && is_ready_ && !requests_.is_empty()) start();
 }
@@ -152,7 +165,8 @@ IoStatus AmplifierProgrammer::prepare() {
     HMX_log(kLogDebug, "%s Asset PreSilenceFrames(%u) will be ignored", "CS35L92", resource.silence_before);
   address_ = kWaveformPlace.address + headers_size(resource);
   data_ = resource.data;
-  return write_headers(resource, kWaveformPlace.address);
+  return node_failure(Failed::call, "_createWaveformHeader(assetConfigPtr, pcmResource)",
+                      write_headers(resource, kWaveformPlace.address));
 }
 
 // Repeats without silence between them need no header of their own.

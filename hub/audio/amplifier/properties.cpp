@@ -1,7 +1,7 @@
 // What the host sees and sets of the amplifier.
 #include "hub/audio/amplifier/chip.h"
 #include "hub/audio/amplifier/registers.h"
-#include "hub/framework/log.h"
+#include "hub/audio/failure.h"
 
 void AmplifierChip::calibrate() {
   if (!is_ready_) return;
@@ -26,7 +26,12 @@ IoStatus AmplifierChip::set_variant(AmplifierChip& self, Bytes data) {
 template <auto record, auto has_record>
 IoStatus AmplifierChip::keep(AmplifierChip& self, Bytes data) {
   auto& kept = self.calibration_.*record;
-  if (data.size() < sizeof kept) return HMX_failure(IoStatus::bad_argument);
+  constexpr bool kIsBoost = std::is_same_v<std::remove_reference_t<decltype(kept)>, AmplifierBoost>;
+  if (data.size() < sizeof kept)
+    return node_failure(Failed::condition,
+                        kIsBoost ? "inPropertyDataSize >= sizeof(CS35L92BoostConfig)"
+                                 : "inPropertyDataSize >= sizeof(CS35L92AmpBPEConfig)",
+                        IoStatus::bad_argument);
   std::memcpy(&kept, data.data(), sizeof kept);
   self.calibration_.*has_record = true;
   return IoStatus::ok;
@@ -58,12 +63,14 @@ IoStatus AmplifierChip::setLowPower(const u32& on) {
 
 IoStatus AmplifierChip::setTriggerPin(const u32& pin) {
   constexpr u32 kPins = 8, kHighToo = 0x1'0001;
-  if (pin - 1 >= kPins) return HMX_failure(IoStatus::bad_argument);
+  if (pin - 1 >= kPins)
+    return node_failure(Failed::condition, "(inGpioId > 0) && (inGpioId <= kCS35L92GPIOCount)",
+                        IoStatus::bad_argument);
   const u32 bit = 1 << (pin - 1);
   IoStatus status = amplifier::change(amplifier::kPinInputs, bit, 0);
   if (status == IoStatus::ok) status = amplifier::change(amplifier::kPinOutputs, kHighToo * bit, bit);
   if (status == IoStatus::ok) trigger_pin_ = pin;
-  return status;
+  return node_failure(Failed::call, "_enableGPIOOutput(gpioId, true, false)", status);
 }
 
 using Calibration = AmplifierCalibration;

@@ -1,6 +1,6 @@
 #include "hub/audio/assets/firmware_node.h"
 
-#include "hub/framework/log.h"
+#include "hub/audio/failure.h"
 
 namespace {
 alignas(8) constinit std::array<std::byte, FirmwareNode::kMostBytes> memory{};
@@ -10,7 +10,10 @@ Bytes FirmwareNode::image() const { return Bytes(memory).first(size_); }
 
 IoStatus FirmwareNode::load(AudioNodeBase& node, Bytes image) {
   auto& self = static_cast<FirmwareNode&>(node);
-  if (image.size() > kMostBytes) return HMX_failure(IoStatus::overrun);
+  if (image.size() > kMostBytes)
+    return node_failure(Failed::condition,
+                        "!(inPropertyDataSize > mFirmwareResource.getMemoryAllocationSize())",
+                        IoStatus::overrun);
   std::ranges::copy(image, memory.begin());
   self.size_ = static_cast<u32>(image.size());
   return IoStatus::ok;
@@ -25,8 +28,12 @@ u32 FirmwareNode::checksum() const {
 IoStatus FirmwareNode::find(Bytes address, u64 size, std::span<std::byte>& place) {
   Reader reader(address);
   const u32 start = reader.read<u32>();
-  if (reader.failed() || reader.left() || size % sizeof(u32) || start > size_ || size > size_ - start)
-    return HMX_failure(IoStatus::bad_argument);
+  const char* const wrong = reader.failed() || reader.left() ? "inAddressSize == sizeof(uint32_t)"
+                            : size % sizeof(u32)             ? "(inDataSize % sizeof(uint32_t)) == 0"
+                            : start > size_ || size > size_ - start
+                                ? "!((startAddress + inDataSize) > mFirmwareResource.getBufferSize())"
+                                : nullptr;
+  if (wrong) return node_failure(Failed::condition, wrong, IoStatus::bad_argument);
   place = std::span(memory).subspan(start, size);
   return IoStatus::ok;
 }

@@ -1,5 +1,6 @@
 // 'lpfw': keeps the firmware of the audio processor, which the host writes.
 #pragma once
+#include "hub/audio/failure.h"
 #include "hub/audio/graph/node.h"
 
 class FirmwareNode final : public AudioNodeBase {
@@ -16,7 +17,7 @@ class FirmwareNode final : public AudioNodeBase {
   const NodeProperties& properties() const override { return kProperties; }
 
   static IoStatus load(AudioNodeBase& node, Bytes image);
-  static IoStatus refuse(AudioNodeBase&, Bytes) { return IoStatus::not_writable; }
+  static IoStatus refuse(AudioNodeBase&, Bytes) { return node_failure(IoStatus::not_writable); }
   IoStatus find(Bytes address, u64 size, std::span<std::byte>& place);
   u32 most_bytes() const { return kMostBytes; }
   u32 checksum() const;  // of its words

@@ -1,4 +1,5 @@
 // 'bhap': keeps the waveforms that the haptic motor can play, and gives the samples of those that are asked for.
+#include "hub/audio/failure.h"
 #include "hub/audio/graph/node.h"
 #include "hub/audio/playback/mixer.h"
 #include "hub/audio/trace.h"
@@ -46,9 +47,16 @@ class AssetPlayerNode final : public AudioNode {
     AudioResource waveform;
     if (self.state() == AudioState::running) return IoStatus::locked;
     if (const IoStatus status = unpack_asset(packet, asset); status != IoStatus::ok) return status;
-    if (const IoStatus status = read_waveform(asset, waveform); status != IoStatus::ok) return status;
-    if (!waveform.rate || !waveform.sample_bits || waveform.descriptor.id >= kAssets)
-      return IoStatus::bad_argument;
+    if (const IoStatus status = read_waveform(asset, waveform); status != IoStatus::ok)
+      return node_failure(
+          Failed::call,
+          "pcmResource.updateWithResource(internalDataPacket->mDataSize, internalDataPacket->mData)", status);
+    const char* const wrong =
+        waveform.descriptor.id >= kAssets ? "!(pcmResource.getResourceID() >= AssetCount)"
+        : !waveform.sample_bits           ? "pcmResource.getBitDepth() != kVelkoBEVAudioBitDepth_Unknown"
+        : !waveform.rate                  ? "pcmResource.getSampleRate() != kVelkoBEVAudioSampleRate_Unknown"
+                                          : nullptr;
+    if (wrong) return node_failure(Failed::condition, wrong, IoStatus::bad_argument);
     self.play_counts_[waveform.descriptor.id] = 0;
     return self.assets_.load(asset);
   }
@@ -66,19 +74,25 @@ class AssetPlayerNode final : public AudioNode {
     return IoStatus::ok;
   }
 
-  static IoStatus refuse(AudioNodeBase&, Bytes) { return IoStatus::unsupported; }
+  static IoStatus refuse(AudioNodeBase&, Bytes) {
+    return node_failure(Failed::condition, "!(true)", IoStatus::unsupported);
+  }
   u32 asset_count() const { return kAssets; }
   u32 free_bytes() const { return assets_.memory.freeBytes(); }
   u32 used_bytes() const { return assets_.memory.usedBytes(); }
   u32 safety_offset() const { return mixer_.safety_offset; }
   static IoStatus set_safety_offset(AudioNodeBase& node, Bytes data) {
-    if (data.size() != sizeof(u32)) return IoStatus::bad_argument;
+    if (data.size() != sizeof(u32))
+      return node_failure(Failed::condition, "!(sizeof(uint32_t) != inPropertySize)", IoStatus::bad_argument);
     static_cast<AssetPlayerNode&>(node).mixer_.safety_offset = Reader(data).read<u32>();
     return IoStatus::ok;
   }
   static IoStatus get_play_counts(const AudioNodeBase& node, Writer& out) {
     const auto& counts = static_cast<const AssetPlayerNode&>(node).play_counts_;
-    if (out.left() < sizeof(u32) + sizeof counts) return IoStatus::bad_argument;
+    if (out.left() < sizeof(u32) + sizeof counts)
+      return node_failure(Failed::condition,
+                          "!((AssetCount+1) * sizeof(uint32_t) > (*inoutPropertyDataSize))",
+                          IoStatus::bad_argument);
     out.write(kAssets);
     out.write(counts);
     return IoStatus::ok;

@@ -6,17 +6,18 @@
 #include "hub/audio/drivers/krov/dma_port.h"
 #include "hub/audio/drivers/krov/processor.h"
 #include "hub/audio/drivers/use_count.h"
+#include "hub/audio/failure.h"
 #include "hub/audio/playback/switched_node.h"
 #include "hub/framework/patches.h"
 #include "kernel/host/io_reporting.h"
 
 namespace {
-constinit u64 failures = 0;  // of the processor to start
+constinit u64 failures = 0;  // of the processor to start or stop
 
 IoStatus enable_processor(bool on) {
   const IoStatus status = on ? krov::start(krov_firmware.image()) : krov::stop();
-  failures += on && status != IoStatus::ok;
-  return status;
+  failures += status != IoStatus::ok;
+  return node_failure(Failed::call, on ? "_enableKrovs(true)" : "_enableKrovs(false)", status);
 }
 
 class ProcessorNode final : public SwitchedNode {
@@ -59,7 +60,7 @@ class ProcessorNode final : public SwitchedNode {
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
-  static IoStatus refuse(AudioNodeBase&, Bytes) { return IoStatus::not_writable; }
+  static IoStatus refuse(AudioNodeBase&, Bytes) { return node_failure(IoStatus::not_writable); }
   u32 most_records() const { return krov::kMostRecords; }
   u32 nothing() const { return 0; }
 };
@@ -75,7 +76,12 @@ struct PlainNode final : SwitchedNode {
 
 template <KrovPath path>
 IoStatus enable_path(bool on) {
-  return enable(path, on);
+  return node_failure(Failed::call, on ? "_enableKROVData(true)" : "_enableKROVData(false)",
+                      enable(path, on));
+}
+IoStatus enable_control(bool on) {
+  return node_failure(Failed::call, on ? "_enableThread(true)" : "_enableThread(false)",
+                      enable_haptic_control(on));
 }
 
 IoStatus enable_dma(bool on) {
@@ -84,7 +90,8 @@ IoStatus enable_dma(bool on) {
   if (on)
     if (const IoStatus status = configure(kClock); status != IoStatus::ok) return status;
   static constinit Use blocks;
-  return blocks.enable(on, [&](bool on) { return enable(kBlocks, on); });
+  return node_failure(Failed::call, on ? "_enablePMGR(true)" : "_enablePMGR(false)",
+                      blocks.enable(on, [&](bool on) { return enable(kBlocks, on); }));
 }
 
 using enum AudioState;
@@ -93,7 +100,7 @@ constinit PlainNode haptic(powered, enable_path<KrovPath::haptic>);
 constinit PlainNode haptic_debug(powered, enable_path<KrovPath::haptic_debug>);
 constinit PlainNode detent(running, enable_path<KrovPath::detent>);
 constinit PlainNode audio(powered, enable_path<KrovPath::audio>);
-constinit PlainNode haptic_control(powered, enable_haptic_control);
+constinit PlainNode haptic_control(powered, enable_control);
 constinit PlainNode dma(pre_warm1, enable_dma);
 }  // namespace
 

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "common/saturating.h"
+#include "hub/audio/failure.h"
 
 bool read_play_request(Bytes data, ClientPlayHapticRequest& out) {
   if (data.size() < out.size(0) || data.size() > sizeof out) return false;
@@ -19,7 +20,9 @@ IoStatus HapticMixer::prepare(const ClientPlayHapticRequest& request, const Asse
     const auto amplifier = std::ranges::find(kPlayingAmplifiers, entry.amplifier);
     if (amplifier == std::end(kPlayingAmplifiers)) continue;
     const AudioResource* const waveform = assets.resourceForId(entry.asset);
-    if (!waveform) return IoStatus::bad_argument;
+    if (!waveform)
+      return node_failure(Failed::condition, "mCurrentPlaybackRequest[channelIndex].asset < AssetCount",
+                          IoStatus::bad_argument);
     const u32 start = static_cast<u16>(entry.start), stop = start + waveform->frames();
     channels[amplifier - kPlayingAmplifiers] = {waveform->data, waveform->frame_size(), start, stop,
                                                 entry.gain};

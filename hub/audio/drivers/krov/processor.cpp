@@ -142,7 +142,9 @@ IoStatus enable_power(bool on) {
 }
 
 IoStatus start(std::span<const std::byte> firmware) {
-  if (firmware.empty()) return HMX_failure(IoStatus::not_ready);
+  if (firmware.empty())
+    return node_failure(Failed::condition, "lKROVAudioControlConfig._firmwareLength > 0",
+                        IoStatus::not_ready);
   ToldPhase phase;
   for (u64 i = 0; i < std::size(kSteps); ++i) {
     const IoStatus status = enable_step(phase, i, true, firmware);
