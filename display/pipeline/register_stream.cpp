@@ -13,6 +13,12 @@ void VelkoRegisterStream::write_direct(u32 offset, std::span<const u32> values) 
 
 void VelkoRegisterStream::check(u64 start, std::span<const u32> values) const {
   if (start + values.size_bytes() > window_.size) KSQ_abort("write request out of bounds of register map\n");
+  if (!observer) return;
+  u32 address = static_cast<u32>(start);
+  for (const u32 value : values) {
+    observer->observe(address, value);
+    address += sizeof value;
+  }
 }
 
 void VelkoRegisterStream::store(u64 start, std::span<const u32> values) {

@@ -32,6 +32,15 @@ class RegisterSink {
   ~RegisterSink() = default;
 };
 
+// Sees each word on its way to a register, whoever writes it in the end.
+class RegWriteObserver {
+ public:
+  virtual void observe(u32 address, u32 value) = 0;
+
+ protected:
+  ~RegWriteObserver() = default;
+};
+
 class VelkoRegisterStream {
  public:
   void init(const RegisterWindow& window) { window_ = window; }
@@ -57,10 +66,11 @@ class VelkoRegisterStream {
   static constexpr u32 kImmediate = 0x20'0000;
   u32 write_base = 0;
   RegisterSink* sink = nullptr;
+  RegWriteObserver* observer = nullptr;
   const RegisterWindow& window() const { return window_; }
 
  private:
-  void check(u64 start, std::span<const u32> values) const;
+  void check(u64 start, std::span<const u32> values) const;  // and shows them to the observer
   void store(u64 start, std::span<const u32> values);
 
   RegisterWindow window_;
