@@ -47,6 +47,17 @@ const ClockInput* input_of(const BlockRecord& clock, u32 word) {
   const u32 selector = clock.kind.selector ? from_field(clock.kind.selector, word) : 0;
   return selector < clock.inputs.size() ? &clock.inputs[selector] : nullptr;
 }
+
+const ClockInput* find_input(const ClockChoice& setting) {
+  const BlockRecord& clock = record_of(setting.clock);
+  const auto delivers = [&](const ClockInput& input) {
+    return input.source == setting.source &&
+           (!setting.frequency || clock.kind.divider ||
+            u64{getFrequency(input.source)} * input.multiplier == u64{setting.frequency} * input.divisor);
+  };
+  const auto input = std::ranges::find_if(clock.inputs, delivers);
+  return input == clock.inputs.end() ? nullptr : &*input;
+}
 }  // namespace
 
 IoStatus enable(Block block, bool on) {
@@ -82,18 +93,15 @@ IoStatus enable(std::span<const Block> blocks, bool on) {
   return enable_in_order(blocks.size(), on, [&](u64 i, bool on) { return enable(blocks[i], on); });
 }
 
+bool isValidConfig(const ClockChoice& setting) { return find_input(setting); }
+
 IoStatus configure(const ClockChoice& setting) {
   const BlockRecord& clock = record_of(setting.clock);
-  const auto delivers = [&](const ClockInput& input) {
-    return input.source == setting.source &&
-           (!setting.frequency || clock.kind.divider ||
-            u64{getFrequency(input.source)} * input.multiplier == u64{setting.frequency} * input.divisor);
-  };
-  const auto input = std::ranges::find_if(clock.inputs, delivers);
-  if (input == clock.inputs.end())
+  const ClockInput* const input = find_input(setting);
+  if (!input)
     return driver_failure(Failed::call, "_findMuxInputForConfig(config, input)", IoStatus::not_found);
   if (!clock.kind.divider) {
-    const u32 selector = static_cast<u32>(input - clock.inputs.begin());
+    const u32 selector = static_cast<u32>(input - clock.inputs.data());
     const IoStatus status = change(clock, clock.kind.selector, in_field(clock.kind.selector, selector));
     if (status != IoStatus::ok || !clock.kind.ungated) return status;
     return change(clock, clock.kind.ungated, setting.is_gated ? 0 : clock.kind.ungated);

@@ -12,11 +12,12 @@ IoStatus clockEnable(Block domain, bool on);
 bool isClockOn(Block domain);  // with power or without
 IoStatus reset(Block domain);  // which has power meanwhile
 
-struct ClockChoice {
+struct [[gnu::packed]] ClockChoice {  // without gaps: it is compared in bytes
   Block clock, source;
   u32 frequency = 0;      // Hz; 0 if the source has a single ratio
   bool is_gated = false;  // it only runs while something needs it
 };
+bool isValidConfig(const ClockChoice& setting);
 IoStatus configure(const ClockChoice& setting);  // not found: no input of the clock gives that
 IoStatus configure(std::span<const ClockChoice> settings);
 

@@ -28,8 +28,10 @@ class Component {
   bool isValidConfig(Bytes configuration) const;
   bool isConfigMatch(Bytes configuration) const;
   bool isConfigSet() const { return state_ != State::unconfigured; }
-  bool isEnabled() const { return is_enabled_; }
+  bool isConfigured() const { return state_ == State::configured; }
+  virtual bool isEnabled() const { return is_enabled_; }
   u32 id() const { return id_; }
+  u32 type() const { return type_; }
 
  protected:
   ~Component() = default;

@@ -2,6 +2,7 @@
 // the DMA that feeds them.
 #include "hub/audio/assets/firmware_node.h"
 #include "hub/audio/drivers/clocks.h"
+#include "hub/audio/drivers/component_table.h"
 #include "hub/audio/drivers/krov/data_paths.h"
 #include "hub/audio/drivers/krov/dma_port.h"
 #include "hub/audio/drivers/krov/processor.h"
@@ -24,7 +25,10 @@ class ProcessorNode final : public SwitchedNode {
  public:
   using SwitchedNode::SwitchedNode;
 
-  IoStatus init(RunLoop& run_loop) override { return krov::start_dma_ports(run_loop); }
+  IoStatus init(RunLoop& run_loop) override {
+    const IoStatus status = start_components();
+    return status == IoStatus::ok ? krov::start_dma_ports(run_loop) : status;
+  }
 
   void ready() override {
     constexpr u32 kStops = 1 << 4, kNeverStops = 1 << 3;

@@ -1,11 +1,10 @@
 #include "hub/audio/drivers/krov/data_paths.h"
 
-#include <array>
-
 #include "hub/audio/drivers/krov/dma_port.h"
 #include "hub/audio/drivers/krov/processor.h"
-#include "hub/audio/drivers/switches.h"
+#include "hub/audio/drivers/mca/fifo.h"
 #include "hub/audio/drivers/use_count.h"
+#include "hub/audio/drivers/windows.h"
 #include "hub/audio/failure.h"
 
 namespace {
@@ -14,29 +13,21 @@ using enum AudioWindow;
 struct Path {
   u32 number;
   bool receives;
-  u32 sample_code, threshold;  // of the FIFO
-  u32 words;                   // that the DMA moves at once
+  mca::FifoConfiguration fifo;
+  u32 words;  // that the DMA moves at once
   u32 port;
 };
 constexpr Path kPaths[] = {
-    {.number = 2, .sample_code = 2, .words = 1, .port = 99},
-    {.number = 0, .receives = true, .sample_code = 2, .words = 8, .port = 97},
-    {.number = 3, .sample_code = 1, .threshold = 16, .words = 2, .port = 96},
-    {.number = 1, .sample_code = 2, .words = 1, .port = 100},
+    {.number = 2, .fifo = {.sample_bytes = 4}, .words = 1, .port = 99},
+    {.number = 0, .receives = true, .fifo = {.sample_bytes = 4}, .words = 8, .port = 97},
+    {.number = 3, .fifo = {.sample_bytes = 2, .shift = 16}, .words = 2, .port = 96},
+    {.number = 1, .fifo = {.sample_bytes = 4}, .words = 1, .port = 100},
 };
 constexpr u32 kHapticControlPort = 98;
 
 constexpr u32 port_register(u32 port) { return 0xF0'1000 + 8 * port; }
 
-// Behind the FIFO's settings it is emptied.
-constexpr std::array<RegisterSwitch, 2> fifo_of(const Path& path) {
-  const u32 fifo = 0x4000 * path.number, shift = path.receives ? 8 : 0, reset = path.receives ? 2 : 1;
-  return {{
-      {krov_fifos, fifo, 0x8000'0000 | 0x7F << shift, (path.threshold | path.sample_code << 5) << shift, 0, 0,
-       true},
-      {krov_fifos, fifo + 4, reset, reset, reset, reset},
-  }};
-}
+u32 fifo_of(const Path& path) { return mca::kPortFifos + path.number; }
 
 // By a bit the firmware knows that it is wanted.
 IoStatus tell_firmware(u32 port, bool on) {
@@ -45,9 +36,11 @@ IoStatus tell_firmware(u32 port, bool on) {
 }
 
 IoStatus start(const Path& path) {
-  if (const IoStatus status = enable(fifo_of(path), true); status != IoStatus::ok) return status;
+  IoStatus status = mca::configure(fifo_of(path), !path.receives, path.fifo);
+  if (status == IoStatus::ok) status = mca::reset(fifo_of(path), !path.receives);
+  if (status != IoStatus::ok) return status;
   krov::DmaPort& dma = krov::dma_port(path.number, path.receives);
-  IoStatus status = dma.setConfig(bytes_of(path.words));
+  status = dma.setConfig(bytes_of(path.words));
   if (status == IoStatus::ok) status = dma.configure();
   if (status == IoStatus::ok) status = dma.enable(true);
   return status == IoStatus::ok ? tell_firmware(path.port, true) : status;
@@ -60,7 +53,7 @@ IoStatus stop(const Path& path) {
   const IoStatus status = dma.enable(false);
   dma.flush();
   ignore(dma.clearConfig());
-  return first_failure(status, enable(fifo_of(path), false));
+  return first_failure(status, mca::reset(fifo_of(path), !path.receives));
 }
 
 constinit Use path_power[std::size(kPaths)], control_power;

@@ -51,7 +51,7 @@ std::optional<u32> getClockGenIndex(u32 id);
 std::optional<u32> getSyncGenIndex(u32 id);
 std::optional<u32> getPortIndex(u32 id);
 std::optional<u32> getSerDesIndex(u32 id);  // those of the ports come first
-constexpr u32 kPortUnits = 4;
+constexpr u32 kPortUnits = 4, kSerialUnits = kPortUnits + 12;
 
 bool has_master_clock(const Stream& stream);  // of its own
 bool is_master(const Stream& stream);         // it makes the frames' clock itself

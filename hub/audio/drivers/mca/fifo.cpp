@@ -7,10 +7,15 @@
 
 namespace mca {
 namespace {
-constexpr AudioWindow kWindow = AudioWindow::krov_fifos;  // they follow the audio processor's
+constexpr AudioWindow kWindow = AudioWindow::krov_fifos;
 enum Register : u32 { kConfiguration, kReset = 4, kLevels = 8, kSent = 0xC, kReceived = 0x10 };
 
-constexpr u32 at(u32 fifo, Register which) { return 0x3'4000 + 0x4000 * fifo + which; }
+// Here the audio processor's come first.
+constexpr u32 at(u32 fifo, Register which) {
+  constexpr u32 kFirstOfPorts = 13;
+  return 0x4000 * (fifo < kPortFifos ? kFirstOfPorts + fifo : fifo - kPortFifos) + which;
+}
+constexpr bool has_threshold(u32 fifo, bool transmits) { return transmits && fifo < kPortFifos; }
 
 union Configuration {
   u32 word = 0;
@@ -32,7 +37,8 @@ union Levels {
 bool isValidConfig(u32 fifo, bool transmits, const FifoConfiguration& it) {
   const bool is_sample = it.sample_bytes <= 4 && std::has_single_bit(it.sample_bytes);
   return is_sample && it.shift < 32 &&
-         (!transmits || (it.sample_bytes <= it.threshold && it.threshold <= getDepth(fifo, true)));
+         (!has_threshold(fifo, transmits) ||
+          (it.sample_bytes <= it.threshold && it.threshold <= getDepth(fifo, true)));
 }
 
 IoStatus configure(u32 fifo, bool transmits, const FifoConfiguration& it) {
@@ -43,12 +49,13 @@ IoStatus configure(u32 fifo, bool transmits, const FifoConfiguration& it) {
   if (transmits) {
     value.sent_shift = it.shift;
     value.sent_size = size;
-    value.threshold = it.threshold;
+    if (has_threshold(fifo, transmits)) value.threshold = it.threshold;
   } else {
     value.received_shift = it.shift;
     value.received_size = size;
   }
-  change_bits(kWindow, at(fifo, kConfiguration), transmits ? 0x807F'007F : 0x8000'7F00, value.word);
+  const u32 mask = (transmits ? 0x8000'007F : 0x8000'7F00) | (has_threshold(fifo, transmits) ? 0x7F'0000 : 0);
+  change_bits(kWindow, at(fifo, kConfiguration), mask, value.word);
   return IoStatus::ok;
 }
 

@@ -1,8 +1,10 @@
-// The FIFO of a port's serial unit, with the unit's number.
+// The FIFO of a port's serial unit, with the unit's number. Those of the audio processor follow.
 #pragma once
 #include "common/io_status.h"
 
 namespace mca {
+constexpr u32 kPortFifos = 4, kFifos = kPortFifos + 12;
+
 struct FifoConfiguration {
   u8 sample_bytes, shift, threshold;
   bool flag;

@@ -64,6 +64,16 @@ IoStatus enable_fifo(u32 index, const SerialUnit& unit, bool on) {
   return configure(index, unit.transmits, {4, static_cast<u8>(32 - unit.bits), 16, false});
 }
 
+IoStatus switch_unit(const Place& place, bool on) {
+  const RegisterSwitch unit_switch[] = {
+      {place.window, place.offset, kEnabled | kReset, kEnabled, kReset, kReset}};
+  const IoStatus status = ::enable(unit_switch, on);
+  if (status == IoStatus::timed_out)
+    HMX_log(kLogError, "Polling for reset and reset_pending to clear, got value 0x%x",
+            read_word(place.window, place.offset));
+  return status;
+}
+
 IoStatus enable_unit(const Place& place, const Stream& stream, const SerialUnit& unit, bool on) {
   if (on && read_word(place.window, place.offset) & kEnabled) return IoStatus::busy;
   const u32 high = ~static_cast<u32>(unit.channels >> 32), low = ~static_cast<u32>(unit.channels);
@@ -75,13 +85,7 @@ IoStatus enable_unit(const Place& place, const Stream& stream, const SerialUnit&
   if (on)
     for (u32 i = 0; i < values.size(); ++i)
       change_bits(place.window, place.offset + 4 + 4 * i, ~0u, values[i]);
-  const RegisterSwitch unit_switch[] = {
-      {place.window, place.offset, kEnabled | kReset, kEnabled, kReset, kReset}};
-  const IoStatus status = ::enable(unit_switch, on);
-  if (status == IoStatus::timed_out)
-    HMX_log(kLogError, "Polling for reset and reset_pending to clear, got value 0x%x",
-            read_word(place.window, place.offset));
-  return status;
+  return switch_unit(place, on);
 }
 }  // namespace
 
@@ -98,6 +102,8 @@ bool isValidConfig(const SerialUnit& unit) {
             unit.unit & 0xFF);
   return !text && getSerDesIndex(unit.unit);
 }
+
+IoStatus reset_unit(u32 index, bool transmits) { return switch_unit(place_of(index, transmits), false); }
 
 IoStatus enable(const Stream& stream, const SerialUnit& unit, bool on) {
   if (!isValidConfig(unit)) return IoStatus::bad_argument;

@@ -10,4 +10,5 @@ bool isValidConfig(const SerialUnit& unit);  // logs what is wrong
 
 // Busy: somebody else uses it.
 IoStatus enable(const Stream& stream, const SerialUnit& unit, bool on);
+IoStatus reset_unit(u32 index, bool transmits);  // which has power
 }  // namespace mca
