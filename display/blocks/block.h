@@ -115,15 +115,16 @@ class UPBlock : public PropertyOwner {
 
   bool held = false;  // allows no partial updates
   void hold(bool on) {
-    if (std::exchange(held, on) != on) needs_full_program = true;
+    if (std::exchange(held, on) != on) require_full_program();
   }
+  void require_full_program() { needs_full_program = true; }  // of the next frame
 
  protected:
   ~UPBlock() = default;
 
   PipeServices& pipe;
   VelkoRegisterStream& stream;
-  bool needs_full_program = false;  // the hardware has lost what was written
+  bool needs_full_program = false;  // the hardware may have lost what was written
   bool settings_changed = true;     // since program_frame has last looked at the block's properties
 };
 

@@ -33,6 +33,11 @@ struct Layer {
     return is_passthrough(surface->format) ? kPassthrough : kNormal;
   }
   bool is_shown() const { return kind() != kEmpty; }
+  bool looks_like(const Layer& other) const {  // but for what its pixels say, and where they lie
+    return source == other.source && destination == other.destination && rotation == other.rotation &&
+           region_count == other.region_count && regions == other.regions &&
+           (surface.get() == other.surface.get() || surface->is_like(*other.surface));
+  }
 };
 using Layers = std::array<Layer, kSwapLayers>;
 using Surfaces = std::array<Ref<Surface>, kSwapLayers>;

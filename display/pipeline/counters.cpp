@@ -36,6 +36,7 @@ void UPPipe::start_picture_statistics(u64 frame_period) {
 
 // While the display's controller runs the frames; otherwise as long as nobody has chosen who does.
 void UPPipe::run_mode_changed(bool is_normal) {
+  require_full_program();
   prc_.set_normal_mode(is_normal);
   histogram_.set_wanted(is_normal && histogram_.stats_available());
   if (!is_normal) histogram_.configure_hw();

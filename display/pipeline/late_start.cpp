@@ -34,8 +34,12 @@ bool UPPipe::start_burn_in() {
   return false;
 }
 
-GXVStatus UPPipe::property_changed(RuntimeProperty, bool is_new) {
-  if (is_new) brightness_changed(brightness_);
+GXVStatus UPPipe::property_changed(RuntimeProperty id, bool is_new) {
+  if (!is_new) return GXV_OK;
+  if (id == RuntimeProperty::brightnessLevel)
+    brightness_changed(brightness_);
+  else
+    require_full_program();
   return GXV_OK;
 }
 

@@ -106,6 +106,7 @@ bool UPPipe::for_all_blocks(const char* station, bool (UPBlock::*visit)()) {
 bool UPPipe::did_power_on() {
   stream.write_base = VelkoRegisterStream::kImmediate;
   tunables_.did_power_on();
+  require_full_program();
   if (!for_all_blocks("did_power_on", &UPBlock::did_power_on) ||
       !for_all_blocks("did_program_static", &UPBlock::did_program_static))
     return false;
@@ -206,6 +207,10 @@ void UPPipe::program_active_region(const SwapRequest& request, const LayerCrossb
   stream.write(RegionOrigin(margin.x, margin.y));
   stream.write(RegionSize(margin.width, margin.height));
   stream.write(RegionEnable{is_partial});
+}
+
+void UPPipe::require_full_program() {
+  for (UPBlock* const block : blocks_) block->require_full_program();
 }
 
 GXVStatus UPPipe::program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]) {

@@ -52,6 +52,7 @@ class UPPipe final : public PipeServices, PropertyOwner {
                        kMostSourcePixels = kWidestSource * kHighestSource;
   bool verify_surfaces(SwapRequest& request);  // widens what is too narrow to be read
   GXVStatus program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]);
+  void require_full_program();  // the next frame relies on nothing that was written before
   bool takes_frames() const { return !is_stopped_; }
   bool is_idle() const;
   void swap_shown(u32 swap_id) { burn_in_.release_parked(swap_id); }
@@ -135,7 +136,8 @@ class UPPipe final : public PipeServices, PropertyOwner {
   PipeClocks clocks_{*this};
 
   Property<RuntimeProperty::enablePartialUpdate> updates_parts_{properties, true};
-  Property<RuntimeProperty::disableDisplayOptimize> forbidden_shortcuts_{properties, 0};  // of the scalers
+  // Of the scalers
+  Property<RuntimeProperty::disableDisplayOptimize> forbidden_shortcuts_{properties, *this, 0};
   Property<RuntimeProperty::brightnessLevel> brightness_{properties, *this, 1 << 16};
 
   // A block is a member, and has its places in the orders in which all are started and programmed.

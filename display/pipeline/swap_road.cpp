@@ -68,6 +68,7 @@ void UnifiedPipeline::program_pipe_gated() {
   if (const GXVStatus status = pipe_.program_swap(request, current_frame_, frame.planes); status != GXV_OK) {
     log_error("GXV %s: Program swap failed (%X)\n", __func__, status);
     current_frame_ = before;
+    pipe_.require_full_program();
     if (++request.failures == kMostFailures) surface_complete(false);
     return kick_swap_begin();
   }

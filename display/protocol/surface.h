@@ -1,5 +1,7 @@
 // What the host says of a buffer with pixels.
 #pragma once
+#include <cstddef>
+#include <cstring>
 #include <iterator>
 
 #include "common/types.h"
@@ -66,6 +68,12 @@ struct [[gnu::packed]] HostSurface {
   u32 brightest, reference;  // of the contents: how much brighter than white they get
   u8 reserved6[7];
 
+  // Buffers that take turns differ in nothing but their number.
+  bool is_like(const HostSurface& other) const {
+    constexpr std::size_t kId = offsetof(HostSurface, id), kRest = offsetof(HostSurface, record_a);
+    return std::memcmp(this, &other, kId) == 0 &&
+           std::memcmp(record_a, other.record_a, sizeof other - kRest) == 0;
+  }
   bool has_panel_gamut() const { return colour_space == 12; }  // its colours are shown as they are
   u32 planes_in_use() const { return has_planes && plane_count ? plane_count : 1; }
   SurfacePlane plane(u32 index) const {  // as if each were described

@@ -19,6 +19,7 @@ class LayerColours {
  public:
   void forget();  // the hardware has lost everything
   void set_scale_source(const ScaleSource* source) { source_ = source; }
+  bool has_scale_source() const { return source_; }
   void program(const LayerRegisters& registers, const HostSurface& surface,
                const PixelFormatDescriptor& format);
   bool program_output_matrix(const LayerRegisters& registers,

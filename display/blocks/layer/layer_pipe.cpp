@@ -40,17 +40,22 @@ bool UPBlock_GenPipe_v2::did_boot() {
 bool UPBlock_GenPipe_v2::did_power_on() {
   scaler_.forget();
   colours_.forget();
-  needs_surface_ = true;
   return UPBlock::did_power_on();
 }
 
-void UPBlock_GenPipe_v2::did_stop() { registers_.write_twice<ControlMirror>(LayerControl{}); }
+void UPBlock_GenPipe_v2::did_stop() {
+  registers_.write_twice<ControlMirror>(LayerControl{});
+  layer_ = kOff;
+}
 
 GXVStatus UPBlock_GenPipe_v2::program_layer(const SwapRequest& request, PlaneInput& input) {
   const TracedScope traced(0x3180'01D5, registers_.place ? 2 : 1, +request.swap.swap_id);
+  if (std::exchange(needs_full_program, false)) {
+    registers_.write(Hold{held});
+    layer_ = kUnknown;
+  }
   if (!input.layer) {
-    did_stop();
-    layer_ = kSwapLayers;
+    if (layer_ != kOff) did_stop();
     return GXV_OK;
   }
   const Layer& layer = *input.layer;
@@ -59,19 +64,26 @@ GXVStatus UPBlock_GenPipe_v2::program_layer(const SwapRequest& request, PlaneInp
   input.is_passthrough = format.packing == Format::passthrough;
   input.is_rgb = format.is_rgb();
 
-  if (input.is_new) edges_ = std::to_array(request.swap.edges);
-  if (input.is_new || needs_surface_ || layer_ != input.index) {
-    if (const GXVStatus status = program_surface(layer, format); status != GXV_OK) return status;
-    layer_ = input.index;
-    needs_surface_ = false;
+  const auto edges = input.is_new ? std::to_array(request.swap.edges) : edges_;
+  if (layer_ >= kOff || edges != edges_ || !layer.looks_like(look_) || colours_.has_scale_source()) {
+    edges_ = edges;
+    layer_ = kUnknown;
+    if (const GXVStatus status = program_look(layer, format); status != GXV_OK) return status;
   }
+  if (input.is_new || layer_ != input.index) program_addresses(layer.address);
+  layer_ = input.index;
+  return GXV_OK;
+}
+
+GXVStatus UPBlock_GenPipe_v2::program_look(const Layer& layer, const Format& format) {
+  if (const GXVStatus status = program_surface(layer, format); status != GXV_OK) return status;
   program_place(layer, format);
   colours_.program(registers_, *layer.surface, format);
-  if (std::exchange(needs_full_program, false)) registers_.write(Hold{held});
   if (std::exchange(needs_captured_, false))
     for (u32 i = 0; i < kCaptured; ++i) registers_.write(kCapturedRegisters[i], {&captured_[i], 1});
   program_edges();
   registers_.write_twice<ControlMirror>(LayerControl{control_of(layer, format)});
+  look_ = layer;
   return GXV_OK;
 }
 
@@ -98,16 +110,17 @@ u32 UPBlock_GenPipe_v2::control_of(const Layer& layer, const Format& format) con
 
 GXVStatus UPBlock_GenPipe_v2::program_surface(const Layer& layer, const Format& format) {
   const HostSurface& surface = *layer.surface;
-  const u32 planes = std::min(surface.planes_in_use(), 2u);
+  const u32 planes = std::min<u32>(surface.planes_in_use(), places_.size());
   const LayerFormat word = figure_pix_fmt(layer, format);
   registers_.write(FetchMode{0});
   registers_.write(FetchMode{0}, 1);
   registers_.write_twice<FormatMirror>(word);
   registers_.write(FetchOptions{0});
-  PlanePlace places[2];
-  for (u32 i = 0; i < planes && figure_pix_size(surface, i, places[i]); ++i)
-    if (const GXVStatus status = program_plane(surface, i, places[i], layer.address); status != GXV_OK)
-      return status;
+  places_ = {};
+  for (plane_count_ = 0; plane_count_ < planes; ++plane_count_) {
+    if (!figure_pix_size(surface, plane_count_, places_[plane_count_])) break;
+    if (const GXVStatus status = program_plane(surface, plane_count_); status != GXV_OK) return status;
+  }
   for (u32 i = 0; i < 2; ++i) {
     const Rectangle source = plane_source(layer.source, format, i);
     registers_.write(SourceOrigin(source.x, source.y), i);
@@ -118,15 +131,20 @@ GXVStatus UPBlock_GenPipe_v2::program_surface(const Layer& layer, const Format& 
   return GXV_OK;
 }
 
-GXVStatus UPBlock_GenPipe_v2::program_plane(const HostSurface& surface, u32 index, const PlanePlace& place,
-                                            u64 address) {
+void UPBlock_GenPipe_v2::program_addresses(u64 address) {
   const u32 start = static_cast<u32>(address);
+  for (u32 i = 0; i < plane_count_; ++i) {
+    const PlanePlace& place = places_[i];
+    registers_.write_twice<StartMirror>(PlaneStart{(start + place.start) & ~0x3Fu}, i);
+    registers_.write_twice<EndMirror>(PlaneEnd{(start + place.end) & ~0x3Fu}, i);
+    registers_.write_twice<HeaderStartMirror>(HeaderStart{(start + place.header_start) & ~0x7Fu}, i);
+    registers_.write_twice<HeaderEndMirror>(HeaderEnd{(start + place.header_end) & ~0x7Fu}, i);
+  }
+}
+
+GXVStatus UPBlock_GenPipe_v2::program_plane(const HostSurface& surface, u32 index) {
   const u8 tiling = surface.plane(index).tiling;
-  registers_.write(BytesPerRow{place.bytes_per_row}, index);
-  registers_.write_twice<StartMirror>(PlaneStart{(start + place.start) & ~0x3Fu}, index);
-  registers_.write_twice<EndMirror>(PlaneEnd{(start + place.end) & ~0x3Fu}, index);
-  registers_.write_twice<HeaderStartMirror>(HeaderStart{(start + place.header_start) & ~0x7Fu}, index);
-  registers_.write_twice<HeaderEndMirror>(HeaderEnd{(start + place.header_end) & ~0x7Fu}, index);
+  registers_.write(BytesPerRow{places_[index].bytes_per_row}, index);
   if (surface.compression_kind(index) == SurfaceCompression::kLinear)
     registers_.write(HeaderControl{header_control(*surface.compression_of(index))}, index);
   if (tiling != SurfacePlane::kTwiddled && tiling != SurfacePlane::kTiled) return GXV_OK;

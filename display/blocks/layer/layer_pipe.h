@@ -19,7 +19,7 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
   void will_power_off() override { needs_captured_ = true; }
   u32 read_status() override;
 
-  // What comes with the request is programmed completely, what is on the glass already only as far as it may have moved.
+  // Frames mostly differ in where their pixels lie. Only if a layer looks different, all of it is programmed.
   GXVStatus program_layer(const SwapRequest& request, PlaneInput& input);
   GXVStatus program_active_region(const ActiveRegion& region) override;
   void program_output_matrix(const HostSurface& surface) {
@@ -44,21 +44,27 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
 
  private:
   u32 control_of(const Layer& layer, const PixelFormatDescriptor& format) const;
+  GXVStatus program_look(const Layer& layer, const PixelFormatDescriptor& format);
   GXVStatus program_surface(const Layer& layer, const PixelFormatDescriptor& format);
-  GXVStatus program_plane(const HostSurface& surface, u32 index, const PlanePlace& place, u64 address);
+  GXVStatus program_plane(const HostSurface& surface, u32 index);
+  void program_addresses(u64 address);
   void program_regions(const Layer& layer, LayerFormat word);
   void program_place(const Layer& layer, const PixelFormatDescriptor& format);
   void program_edges();
 
   static constexpr u32 kCaptured = 5;
+  static constexpr u32 kOff = kSwapLayers, kUnknown = kOff + 1;
 
   const LayerRegisters registers_;
   LayerScaler scaler_;
   LayerColours colours_;
   std::array<u32, kCaptured> captured_{};
   std::array<u16, 8> edges_{};
-  u32 layer_ = kSwapLayers;  // programmed last
-  bool needs_captured_ = true, needs_surface_ = true;
+  u32 layer_ = kUnknown;  // programmed last
+  Layer look_;            // its address may be an older one
+  std::array<PlanePlace, 2> places_;
+  u32 plane_count_ = 0;
+  bool needs_captured_ = true;
 };
 
 }  // namespace GXV

@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
+
 #include "display/native/pipe.h"
 
 namespace {
@@ -92,6 +94,34 @@ TEST_F(LayerPipe, ReadsASurfaceAnewOnlyIfItHasTo) {
   EXPECT_TRUE(is_written(1, false));
 }
 
+TEST_F(LayerPipe, WritesOnlyAddressesUntilALayerLooksDifferent) {
+  constexpr std::size_t kAddresses = 8;
+  GXV::Layer shown = layer('BGRA', 4);
+  pipe.registers.logs = true;
+  const auto count_writes = [&] {
+    pipe.registers.writes.clear();
+    const HostSurface& description = *shown.surface;
+    shown.surface = make<GXV::Surface>(description);
+    ++shown.surface->id;
+    shown.address += 0x10'0000;
+    EXPECT_EQ(program(first, shown), GXV_OK);
+    EXPECT_EQ(at(0x50030), shown.address + 64);
+    return pipe.registers.writes.size();
+  };
+  EXPECT_GT(count_writes(), kAddresses);
+  EXPECT_EQ(count_writes(), kAddresses);
+  const std::function<void()> changes[] = {
+      [&] { ++shown.destination.x; },       [&] { shown.surface->colour_space = 12; },
+      [&] { request->swap.edges[0] = 5; },  [&] { first.require_full_program(); },
+      [&] { first.did_power_on(); },        [&] { first.did_stop(); },
+      [&] { shown.surface->brightest = 9; }};
+  for (const auto& change : changes) {
+    change();
+    EXPECT_GT(count_writes(), kAddresses) << &change - changes;
+    EXPECT_EQ(count_writes(), kAddresses) << &change - changes;
+  }
+}
+
 TEST_F(LayerPipe, ASecondPlaneCannotBeTwiddled) {
   GXV::Layer shown = layer('420v', 1);
   HostSurface& surface = *shown.surface;
@@ -99,7 +129,8 @@ TEST_F(LayerPipe, ASecondPlaneCannotBeTwiddled) {
   surface.plane_count = 2;
   for (SurfacePlane& plane : surface.planes) plane = {.width = 64, .height = 64, .bytes_per_element = 1};
   EXPECT_EQ(program(first, shown), GXV_OK);
-  surface.planes[1].tiling = SurfacePlane::kTwiddled;
+  shown.surface = make<GXV::Surface>(surface);
+  shown.surface->planes[1].tiling = SurfacePlane::kTwiddled;
   EXPECT_EQ(program(first, shown), GXV_ERROR);
 }
 }  // namespace
