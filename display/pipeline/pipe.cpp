@@ -203,6 +203,7 @@ void UPPipe::program_active_region(const SwapRequest& request, const LayerCrossb
   bool is_partial = region && std::ranges::all_of(blocks_, is_ready);
   const auto program = [&](UPBlock* block) { return block->program_active_region(*region) == GXV_OK; };
   is_partial = is_partial && map_active_region(*region) && std::ranges::all_of(blocks_, program);
+  if (!std::exchange(was_partial_, is_partial) && !is_partial) return;
   const Rectangle margin = region && is_partial ? region->margin : Rectangle{};
   stream.write(RegionOrigin(margin.x, margin.y));
   stream.write(RegionSize(margin.width, margin.height));
@@ -210,6 +211,7 @@ void UPPipe::program_active_region(const SwapRequest& request, const LayerCrossb
 }
 
 void UPPipe::require_full_program() {
+  was_partial_ = true;
   for (UPBlock* const block : blocks_) block->require_full_program();
 }
 

@@ -132,6 +132,7 @@ class UPPipe final : public PipeServices, PropertyOwner {
   Ref<MemoryDescriptor> regions_[14];  // from the boot loader, by its numbers
   u32 frame_index_ = 0;                // programmed last
   bool is_stopped_ = false;
+  bool was_partial_ = true;  // the last frame
   bool skips_checks_ = false;
   PipeClocks clocks_{*this};
 
