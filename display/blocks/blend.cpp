@@ -55,6 +55,7 @@ void UPBlock_Blend_v1::did_stop() {
   for (u32 i = 0; i < 3; ++i) stream.write(Colour{0}, 4 * i);
   stream.write(BlendControl{0});
   for (u32 i = 0; i < LayerCrossbar::kPlanes; ++i) stream.write(BlendInput{kNoInput | i}, 4 * i);
+  colour_changed_ = needs_full_program = true;
 }
 
 bool UPBlock_Blend_v1::is_ready(ActiveRegion& region) {
@@ -104,17 +105,21 @@ void UPBlock_Blend_v1::program_degamma(const SwapRequest& request, const LayerCr
   if (request.has_colour()) set_default_colour(request.swap.colour);
   if (std::exchange(colour_changed_, false))
     for (u32 i = 0; i < 3; ++i) stream.write(Colour{(colour_ >> 8 * i & 0xFF) * 0x1'0101}, 4 * i);
-  if (std::exchange(needs_full_program, false)) stream.write(Hold{held});
 
   const bool is_passthrough = crossbar.is_passthrough();
   const bool is_alone = crossbar.count() == 1 && std::ranges::any_of(crossbar.planes, [](const auto& plane) {
                           return plane.covers_panel;
                         });
   const bool is_bypassed = is_passthrough || (is_alone && !keep_blending);
+  Mixture mixture{.control =
+                      (is_bypassed ? kBypassed : 0) | (!is_passthrough || has_new_curve ? kDecodes : 0)};
   for (u32 i = 0; i < LayerCrossbar::kPlanes; ++i)
-    stream.write(BlendInput{kNoInput | i | mode_of(crossbar.planes[i], is_bypassed)}, 4 * i);
-  stream.write(
-      BlendControl{(is_bypassed ? kBypassed : 0) | (!is_passthrough || has_new_curve ? kDecodes : 0)});
+    mixture.inputs[i] = kNoInput | i | mode_of(crossbar.planes[i], is_bypassed);
+  const bool is_new = std::exchange(mixture_, mixture) != mixture;
+  if (!is_new && !needs_full_program) return;
+  if (std::exchange(needs_full_program, false)) stream.write(Hold{held});
+  stream.write(BlendInput::offset, mixture.inputs);
+  stream.write(BlendControl{mixture.control});
 }
 
 }  // namespace GXV

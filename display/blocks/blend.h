@@ -36,9 +36,16 @@ class UPBlock_Blend_v1 final : public UPBlock {
   bool keep_blending = false;  // even a single layer
 
  private:
+  struct Mixture {
+    u32 control = 0;
+    std::array<u32, LayerCrossbar::kPlanes> inputs{};
+    bool operator==(const Mixture&) const = default;
+  };
+
   bool has_curve() const { return curve_ && curve_->is_active(); }
   bool program_curve();  // whether another one than sRGB's has changed
 
+  Mixture mixture_;  // written last
   u32 colour_ = 0;
   DestinationCurve* curve_ = nullptr;
   float curve_scale_ = 1;
