@@ -47,6 +47,7 @@ struct PipeServices {
   ScreenSpace screen_space = kDisplayP3Space;  // of its picture
   u32 white_luminance = 0x1'0000;              // after all corrections, of what it could be; 16.16
   u32 highest_brightness = 650 << 16;          // nits in 16.16
+  u32 panel_type = 0;                          // 3 and 4 count brightness in codes of ten bits
   bool is_lcd = false;                         // it has a light behind it
   bool is_headless = false;                    // there is none
   bool is_external_link = false;               // it can be unplugged

@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "display/burnin/block.h"
+#include "display/burnin/map_rows.h"
 #include "display/burnin/registers.h"
 #include "display/library/trace.h"
 
@@ -234,15 +235,11 @@ bool UPBlock_BICS_v4::is_ready(ActiveRegion&) {
 GXVStatus UPBlock_BICS_v4::program_active_region(const ActiveRegion& region) {
   const u32 first_row = static_cast<u32>(region.margin.y), rows = region.margin.height;
   for (u32 i = 0; i < 3; ++i) {
-    const auto format = stream.read<ChannelFormat>(4 * i);
-    const u32 code = format.y_code;
-    const u32 phase = format.row_phase == 2 && code == 1 ? 1 : +format.row_phase;
-    const u32 start = phase + first_row, first = start >> code;
-    const u32 half = format.has_no_half_row ? 0 : (1u << code) >> 1;
-    const u32 count = ((start + rows + (1u << code) - half - 2) >> code) - first + 1;
-    const u32 across = stream.read<TableGeometry>(4 * i).low, row_size = ((across + 0x7F) >> 5) & 0xFFC;
-    stream.write(FirstEntries{first * row_size}, 4 * i);
-    stream.write(EntriesOfRows{count * row_size}, 4 * i);
+    const u32 across = stream.read<TableGeometry>(4 * i).low;
+    const auto [first, entries, count] =
+        rows_of_map(stream.read<ChannelFormat>(4 * i), across, first_row, rows);
+    stream.write(FirstEntries{first}, 4 * i);
+    stream.write(EntriesOfRows{entries}, 4 * i);
     stream.write(GeometryOfRows(count, across), 4 * i);
   }
   return GXV_OK;

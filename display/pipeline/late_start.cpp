@@ -10,6 +10,7 @@ namespace GXV {
 
 bool UPPipe::late_init_tarmac() {
   if (!start_burn_in()) return false;
+  subpixels_.load();
   run_modes_.choose();
   return true;
 }
@@ -64,6 +65,7 @@ void UPPipe::panel_was_lit() {
 
 void UPPipe::brightness_changed(u32 nits) {
   burn_in_.set_level(nits);
+  subpixels_.set_brightness(nits);
   compensation_.set_level(nits);
   brightness_scale_.brightness_changed(nits);
 }

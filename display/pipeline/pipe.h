@@ -11,6 +11,7 @@
 #include "display/blocks/layer/layer_pipe.h"
 #include "display/blocks/statistics/histogram.h"
 #include "display/blocks/statistics/light.h"
+#include "display/blocks/subpixels/block.h"
 #include "display/blocks/swmpr.h"
 #include "display/blocks/timing_generator.h"
 #include "display/blocks/tunables.h"
@@ -162,13 +163,14 @@ class UPPipe final : public PipeServices, PropertyOwner {
   UPBlock_CurveLUT curves_{*this};
   UPBlock_ALSS_v1 light_{*this};
   UPBlock_BICS_v4 burn_in_{*this};
+  UPBlock_SPUC_v1 subpixels_{*this};
   BurnInTemperatures burn_in_temperatures_{compensation_.temperatures, burn_in_};
-  UPBlock* const blocks_[14]{&config_,         &timing_,      &planes_[0], &planes_[1], &blend_,
+  UPBlock* const blocks_[15]{&config_,         &timing_,      &planes_[0], &planes_[1], &blend_,
                              &colour_manager_, &white_point_, &prc_,       &dither_,    &histogram_,
-                             &curves_,         &burn_in_,     &light_,     &abg_};
-  UPBlock* const programmed_[11]{&colour_manager_, &white_point_, &prc_,   &dither_,
-                                 &timing_,         &histogram_,   &abg_,   &burn_in_,
-                                 &curves_,         &light_,       &config_};
+                             &curves_,         &burn_in_,     &light_,     &subpixels_, &abg_};
+  UPBlock* const programmed_[12]{&colour_manager_, &white_point_, &prc_,       &dither_,
+                                 &timing_,         &histogram_,   &abg_,       &burn_in_,
+                                 &curves_,         &light_,       &subpixels_, &config_};
   UPBlock_SWMPR panel_settings_{*this};
   RunModes run_modes_{framebuffer_, *this, panel_settings_};
 

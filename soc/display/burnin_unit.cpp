@@ -2,52 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <stdexcept>
+
+#include "soc/display/coded_map.h"
 
 namespace soc {
 namespace {
-
-constexpr u32 kRun = 128;
-
-class Bits {
- public:
-  explicit Bits(std::span<const std::byte> bytes) : bytes_(bytes) {}
-  u32 next(u32 count) {
-    u32 value = 0;
-    for (; count > 0; --count, ++place_) {
-      if (place_ / 8 >= bytes_.size()) throw std::runtime_error("a compensation map leads out of its memory");
-      value = value << 1 | (static_cast<u32>(bytes_[place_ / 8]) >> (7 - place_ % 8) & 1);
-    }
-    return value;
-  }
-
- private:
-  std::span<const std::byte> bytes_;
-  std::size_t place_ = 0;
-};
-
-void read_run(Bits bits, bool is_coded, u32 sample_bits, std::span<u32, kRun> values) {
-  if (!is_coded) {
-    for (u32& value : values) value = bits.next(sample_bits);
-    return;
-  }
-  std::vector<u32> codes;
-  bool is_count = false;
-  while (codes.size() < kRun) {
-    const u32 width = bits.next(sample_bits <= 8 ? 3 : 4) + 2;
-    for (u32 i = 0; i < 4 && codes.size() < kRun; ++i) {
-      const u32 token = bits.next(width);
-      if (is_count)
-        codes.resize(codes.size() + 6 + 4 * token);
-      else if (token != 1)
-        codes.push_back(token);
-      is_count = !is_count && token == 1;
-    }
-  }
-  u32 value = 1u << (sample_bits - 1);
-  for (u32 i = 0; i < kRun; ++i) values[i] = value += codes[i] & 1 ? -(codes[i] / 2) : codes[i] / 2;
-}
 
 // Of a table of points, the value between two of them.
 float between(const auto& value_of, float place, u32 last) {
@@ -72,17 +32,8 @@ std::vector<float> BurnInUnit::gains(u32 colour, u32 width, u32 height) const {
   const auto entries = core_.memory(word(0x9'0140 + 4 * colour), word(0x9'014C + 4 * colour));
   const auto data = core_.memory(word(0x9'0170 + 4 * colour), word(0x9'017C + 4 * colour));
   std::vector<float> gains;
-  const u32 runs = (width + kRun - 1) / kRun;
-  for (u32 run = 0; run < runs * height; ++run) {
-    u32 entry;
-    std::memcpy(&entry, &entries[4 * run], sizeof entry);
-    std::array<u32, kRun> values;
-    read_run(Bits(data.subspan(entry & 0xFFF'FFFF)), entry >> 28, sample_bits, values);
-    const u32 count = run % runs == runs - 1 ? width - (runs - 1) * kRun : kRun;
-    for (u32 i = 0; i < count; ++i)
-      gains.push_back(
-          std::ldexp(static_cast<float>(values[i]), -static_cast<int>(sample_bits + fraction_bits)));
-  }
+  for (const u32 value : read_coded_map({entries, data, sample_bits}, width, height))
+    gains.push_back(std::ldexp(static_cast<float>(value), -static_cast<int>(sample_bits + fraction_bits)));
   return gains;
 }
 

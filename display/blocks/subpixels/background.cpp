@@ -1,0 +1,59 @@
+#include "display/blocks/subpixels/background.h"
+
+#include "display/library/inflate.h"
+#include "display/library/log.h"
+
+namespace {
+const char* name_of(u32 state) {
+  constexpr const char* kNames[] = {"idle",       "get_data",  "decompress",    "done_decompress",
+                                    "edt_parsed", "kwtc_comp", "done_kwtc_comp"};
+  return state < std::size(kNames) ? kNames[state] : "???";
+}
+}  // namespace
+
+void SPUCBackground::init(Completion completion) {
+  completion_ = std::move(completion);
+  worker_ = UPAsynchronousScheduler::create("gxv_spuc_async", 4096, 16);
+}
+
+void SPUCBackground::set_background_state(State state) {
+  const u32 before = __atomic_exchange_n(&state_, u32{state}, __ATOMIC_ACQ_REL);
+  if (state != before) log_error("GXV.SPUC_PROC %s(%s)\n", __func__, name_of(state));
+  if (state != kIdle && state <= before)
+    log_error("GXV.SPUC_PROC %s, suspicious state transition %s => %s\n", __func__, name_of(before),
+              name_of(state));
+  log_error("GXV.SPUC_PROC %s, state transition %s => %s\n", __func__, name_of(before), name_of(state));
+  if (state == kIdle) ignore(_ksq_thread_wakeup_all(&state_));
+}
+
+void SPUCBackground::start(SPUCDataset& dataset, std::vector<u8> compressed) {
+  dataset_ = &dataset;
+  compressed_ = std::move(compressed);
+  set_background_state(kDecompress);
+  static_cast<void>(worker_->startThreadWithAction([this] { run(); }));  // there is never a second one
+}
+
+void SPUCBackground::wait_until_idle() {
+  wait_until(&state_, [this] { return __atomic_load_n(&state_, __ATOMIC_ACQUIRE) == kIdle; });
+}
+
+void SPUCBackground::run() {
+  const bool is_good = build();
+  set_background_state(kIdle);
+  completion_(is_good);
+}
+
+bool SPUCBackground::build() {
+  const std::vector<u8> data = inflate(std::exchange(compressed_, {}), dataset_->data_size());
+  if (data.empty()) {
+    log_error("GXV.SPUC_PROC %s: decompression failed, %u bytes expected\n", __func__, dataset_->data_size());
+    return false;
+  }
+  set_background_state(kDoneDecompress);
+  set_background_state(kEdtParsed);
+  if (!dataset_->parse(data)) return false;
+  set_background_state(kKwtcComp);
+  dataset_->encode(data);
+  set_background_state(kDoneKwtcComp);
+  return true;
+}

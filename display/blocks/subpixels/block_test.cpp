@@ -1,0 +1,223 @@
+// needs: kernel/threads display/blocks/subpixels display/native/io_memory.cpp display/pipeline/register_stream.cpp display/registry/runtime_properties.cpp soc/storage.cpp
+#include "display/blocks/subpixels/block.h"
+
+#include <gtest/gtest.h>
+
+#include "display/burnin/processor/map_decoder.h"
+#include "display/library/boot_arg.h"
+#include "display/native/io_memory.h"
+#include "display/native/pipe.h"
+#include "host/display/subpixel_data.h"
+#include "kernel/native/chip.h"
+#include "kernel/native/processor.h"
+#include "kernel/trace/kdebug.h"
+
+const KdebugEvent* _ksq_kdebug_record(u32, u32, u64, u64, u64, u64, u64) { return nullptr; }
+bool gxv_boot_args_available() { return false; }
+bool gxv_get_boot_arg(const char*, void*, u32) { return false; }
+
+namespace {
+constexpr u32 kWidth = 300, kHeight = 40;
+constexpr u32 kControl = 0x98004, kCode = 0x98010, kFirstBrightness = 0x98014;
+constexpr auto kProperty = GXV::RuntimeProperty::enableSPUC;
+
+struct Subpixels : testing::Test {
+  Subpixels() {
+    native_start_threads();
+    pipe.width = kWidth;
+    pipe.height = kHeight;
+    pipe.product["extended-panel-id"] = std::vector<u8>(25, 'p');
+    data.panel_id.fill('p');
+    data.width = kWidth;
+    data.height = kHeight;
+    data.value = [](u32 table, u32 colour, u32 brightness, u32 grey) {
+      return static_cast<u16>(1000 * grey + 100 * brightness + 10 * colour + table);
+    };
+    data.sample = [](u32 colour, u32 x, u32 y) {
+      return static_cast<s32>((x * (colour + 1) + y * 7) % 255) - 127;
+    };
+    block.did_boot();
+    block.did_power_on();
+  }
+
+  GXVStatus send(const spuc_protocol::Chunk& chunk, u64 index, u64 total) {
+    const u64 parameters[] = {index, 0, total};
+    return pipe.block_data.set(spuc_protocol::kData, parameters,
+                               {reinterpret_cast<const u8*>(&chunk), sizeof chunk});
+  }
+  GXVStatus upload(std::span<const u8> bytes) {
+    GXVStatus status = GXV_OK;
+    const auto chunks = host::chunks_of(bytes);
+    for (u32 i = 0; i < chunks.size() && status == GXV_OK; ++i) status = send(chunks[i], i, bytes.size());
+    block.will_power_off();  // waits for the worker
+    for (int i = 0; i < 20; ++i) KSQ_thread_yield();
+    return status;
+  }
+  GXVStatus upload(u16 lowest, u16 highest) {
+    data.lowest = lowest;
+    data.highest = highest;
+    return upload(data.pack());
+  }
+  void frame() { EXPECT_EQ(block.program_frame(*request, false), GXV_OK); }
+  void frame_at(u32 nits) {
+    block.set_brightness(nits << 16);
+    frame();
+  }
+  u32 reg(u32 offset) { return static_cast<u32>(pipe.registers.get(offset)); }
+  spuc_protocol::Status status() {
+    spuc_protocol::Status record;
+    EXPECT_EQ(block.get_status(record), GXV_OK);
+    return record;
+  }
+
+  NativeChip chip;
+  NativePipe pipe;
+  GXV::UPBlock_SPUC_v1 block{pipe};
+  const Ref<GXV::SwapRequest> request = make<GXV::SwapRequest>();
+  host::SubpixelData data;
+};
+
+TEST_F(Subpixels, TheHardwareReadsThePlanesOfTheFactory) {
+  EXPECT_EQ(upload(0, 500), GXV_OK);
+  frame_at(300);
+  EXPECT_EQ(reg(kControl), 3u);
+  EXPECT_EQ(reg(kCode), 300u);
+  EXPECT_EQ(reg(0x9800C), kHeight << 16 | kWidth);
+  constexpr u32 kColumns = kWidth / 2 + 1, kRows = kHeight / 2 + 1;
+  for (u32 colour = 0; colour < 3; ++colour) {
+    EXPECT_EQ(reg(0x98074 + 4 * colour), kRows << 16 | 256);
+    const auto samples = native_io_memory(reg(0x98080 + 4 * colour)),
+               entries = native_io_memory(reg(0x980B0 + 4 * colour));
+    for (u32 y = 0; y < kRows; ++y)
+      for (u32 x = 0; x < kColumns; ++x) {
+        const u32 entry = reinterpret_cast<const u32*>(entries.data())[2 * y + x / 128];
+        BicRun run;
+        ASSERT_TRUE(
+            bic_map_decode_run({.sample_bits = 8}, entry, samples.first(reg(0x9808C + 4 * colour)), run));
+        ASSERT_EQ(run[x % 128] - 128, data.sample(colour, x, y)) << x << ' ' << y;
+      }
+  }
+}
+
+TEST_F(Subpixels, TablesBeginWithTheDarkestBrightness) {
+  constexpr u32 kPlace = 3 * 1 + 2;  // the second brightness, blue
+  constexpr u32 kValues = 0x9A7BC + 64 * kPlace, kOutputs = 0x9B8C0 + 60 * kPlace,
+                kIndex = 0x9C07C + 64 * kPlace;
+  constexpr u32 kGreys = 0x9A000 + 60 * kPlace, kGreySlopes = 0x9B080 + 64 * kPlace;
+  constexpr u32 kFirst = 1000 + 900 + 20;  // grey 1 there
+  EXPECT_EQ(upload(0, 500), GXV_OK);
+  frame_at(300);
+  EXPECT_EQ(reg(kFirstBrightness), 2u);
+  EXPECT_EQ(reg(kFirstBrightness + 40), 1000u);
+  EXPECT_EQ(reg(0x98040), 0x1000'0000u / 18);
+  const auto words = [&](u32 offset, u32 count) {
+    std::vector<u32> values;
+    for (u32 i = 0; i < count; ++i) values.push_back(reg(offset + 4 * i));
+    return values;
+  };
+  using Words = std::vector<u32>;
+  EXPECT_EQ(words(kGreys, 3), (Words{1, 63, 20 * 16383 / 255}));
+  EXPECT_EQ(words(kGreySlopes, 2), (Words{0x1000'0000, 0x1000'0000 / 62}));
+  EXPECT_EQ(words(kValues, 5), (Words{0, 512, kFirst - 512, kFirst, kFirst + 1000}));
+  EXPECT_EQ(words(kOutputs, 4), (Words{512, kFirst + 1 - 512, kFirst + 1, kFirst + 1001}));
+  EXPECT_EQ(words(kIndex, 4), (Words{0, 0, 64, 20 * 16383 / 255}));
+
+  pipe.node["spuc-lut-war"] = {0};
+  EXPECT_EQ(upload(500, 600), GXV_OK);
+  frame_at(550);
+  EXPECT_EQ(words(kGreys, 2), (Words{20 * 16383 / 255, 40 * 16383 / 255}));
+  EXPECT_EQ(words(kValues, 2), (Words{920, kFirst}));
+  EXPECT_EQ(words(kOutputs, 2), (Words{920, kFirst}));
+  EXPECT_EQ(words(kIndex, 3), (Words{0, 0, 20 * 16383 / 255}));
+}
+
+TEST_F(Subpixels, FollowTheBrightnessAndTheHostsWish) {
+  EXPECT_EQ(pipe.properties.set(kProperty, true), GXV_ERROR);  // there is nothing yet
+  EXPECT_EQ(upload(0, 100), GXV_OK);
+  data.brightness.back() = 3;
+  EXPECT_EQ(upload(100, 500), GXV_OK);
+  const auto shown = [&](u32 nits) {
+    frame_at(nits);
+    return reg(kFirstBrightness);
+  };
+  EXPECT_EQ(shown(100), 2u);
+  EXPECT_EQ(shown(101), 3u);
+  EXPECT_EQ(shown(501), 3u);  // nothing better is there
+  EXPECT_EQ(shown(50), 2u);
+  EXPECT_EQ(status().count, 2u);
+  EXPECT_EQ(status().current_highest, 100.0f);
+
+  pipe.registers.set(kFirstBrightness, 77);
+  frame();  // nothing has changed
+  EXPECT_EQ(reg(kFirstBrightness), 77u);
+  block.did_power_on();
+  frame();
+  EXPECT_EQ(reg(kFirstBrightness), 2u);
+
+  EXPECT_EQ(pipe.properties.set(kProperty, false), GXV_OK);
+  EXPECT_EQ(shown(300), 2u);
+  EXPECT_EQ(reg(kControl), 2u);
+  EXPECT_FALSE(status().is_enabled);
+  EXPECT_EQ(pipe.properties.set(kProperty, true), GXV_OK);
+  frame();
+  EXPECT_EQ(reg(kControl), 3u);
+  EXPECT_EQ(reg(kFirstBrightness), 3u);
+}
+
+TEST_F(Subpixels, OnlyWholeDataReplaceOthers) {
+  EXPECT_EQ(upload(0, 100), GXV_OK);
+  EXPECT_EQ(upload(100, 500), GXV_OK);
+  frame_at(50);
+  EXPECT_EQ(upload(50, 60), GXV_UNSUPPORTED);  // is in use
+  data.highest = 300;
+  data.lowest = 200;
+  const std::vector<u8> good = data.pack();
+  const auto refused = [&](u32 place, u8 value) {
+    std::vector<u8> bytes = good;
+    bytes[place] = value;
+    return upload(bytes) == GXV_UNSUPPORTED && status().count == 2 && status().sets[1].highest == 500;
+  };
+  EXPECT_TRUE(refused(0, 5));       // version
+  EXPECT_TRUE(refused(4, 0));       // key
+  EXPECT_TRUE(refused(190, 'q'));   // panel
+  EXPECT_TRUE(refused(212, 4));     // subsampling
+  EXPECT_TRUE(refused(217, 0));     // columns
+  EXPECT_TRUE(refused(221, 2));     // from 712 nits to 300
+  EXPECT_TRUE(refused(227, 0xFF));  // length
+  EXPECT_TRUE(refused(5000, good[5000] ^ 1));
+  EXPECT_EQ(upload(good), GXV_OK);
+  EXPECT_EQ(status().count, 2u);
+  EXPECT_EQ(status().sets[1].highest, 300.0f);
+
+  data.greys[0] = 1;
+  EXPECT_EQ(upload(400, 500), GXV_OK);  // only the worker sees it
+  EXPECT_FALSE(status().sets[2].is_ready);
+  frame_at(450);
+  EXPECT_EQ(status().current_highest, 100.0f);
+}
+
+TEST_F(Subpixels, ChunksComeInOrder) {
+  const std::vector<u8> bytes = data.pack();
+  const auto chunks = host::chunks_of(bytes);
+  ASSERT_GT(chunks.size(), 2u);
+  EXPECT_EQ(send(chunks[0], 0, bytes.size()), GXV_OK);
+  EXPECT_EQ(send(chunks[2], 2, bytes.size()), GXV_ERROR);
+  EXPECT_EQ(send(chunks[1], 1, bytes.size()), GXV_ERROR);  // all of it is dropped
+  EXPECT_EQ(send(chunks[0], 0, ~0u), GXV_ERROR);
+  spuc_protocol::Chunk only = chunks[0];
+  only.total = 1000;
+  EXPECT_EQ(send(only, 0, 4001), GXV_ERROR);
+  EXPECT_EQ(upload(bytes), GXV_OK);
+  EXPECT_EQ(status().count, 1u);
+}
+
+TEST_F(Subpixels, TheFirstVersionsHaveAFixedSize) {
+  data.version = 2;
+  data.width = 368;
+  data.height = 448;
+  std::vector<u8> bytes(SpucHeader::total(2));
+  const std::vector<u8> packed = data.pack();
+  std::copy_n(packed.begin(), bytes.size() - SpucHeader::kDigestSize, bytes.begin());
+  EXPECT_EQ(upload(bytes), GXV_UNSUPPORTED);  // it does not fit uncompressed
+}
+}  // namespace

@@ -1,0 +1,153 @@
+// Which data are accepted.
+#include <md5.h>
+
+#include <algorithm>
+
+#include "common/reader.h"
+#include "display/blocks/subpixels/block.h"
+#include "display/library/log.h"
+
+namespace GXV {
+namespace {
+constexpr const char* kCheck = "check_spuc_data";
+
+// Zeros stand for what is missing.
+SpucHeader read_header(std::span<const u8> data) {
+  const auto bytes = std::as_bytes(data);
+  SpucHeader header;
+  Reader start(bytes);
+  header.version = start.read<u32>();
+  header.key = start.read<u32>();
+  if (data.size() < SpucHeader::size(header.version)) return header;
+  std::ranges::copy(data.subspan(SpucHeader::kIdPlace, SpucHeader::kIdSize), header.panel_id.begin());
+  Reader figures(bytes.subspan(SpucHeader::kFiguresPlace));
+  const auto read = [&](auto&... values) { ((values = figures.read<u16>()), ...); };
+  if (header.version == 4) read(header.step_across, header.step_down, header.columns, header.rows);
+  if (header.version >= 3) read(header.lowest, header.highest);
+  header.length = figures.read<u32>();
+  return header;
+}
+
+GXVStatus check_size(const SpucHeader& header, std::size_t size) {
+  const u32 version = header.version, total = SpucHeader::total(version);
+  if (size < SpucHeader::size(version)) {
+    log_error("%s: Bad metadata / metadata too small for version %d\n", kCheck, version);
+    return GXV_ERROR;
+  }
+  if (!total ||
+      (size == total && header.length <= total - SpucHeader::size(version) - SpucHeader::kDigestSize))
+    return GXV_OK;
+  log_error("%s: Bad data / Compressed data too large at %d for version %d\n", kCheck, header.length,
+            version);
+  return GXV_ERROR;
+}
+
+// The first versions are made for one panel; there is nothing for what a larger one has more.
+GXVStatus check_figures(const SpucHeader& header, u32 width, u32 height) {
+  constexpr u32 kStep = SpucHeader::kStep;
+  if (header.version >= 3) log_error("%s: MinLum %d, MaxLum %d\n", kCheck, header.lowest, header.highest);
+  if (header.columns < width)
+    log_error("%s: Format doesn't have enough columns. Got %d, need %d\n", kCheck, header.columns, width);
+  else if (header.rows < height)
+    log_error("%s: Format doesn't have enough rows. Got %d, need %d\n", kCheck, header.rows, height);
+  else if (header.step_across != kStep || header.step_down != kStep)
+    log_error("%s: Only subsampling of %d (x) x %d (y) supported \n", kCheck, kStep, kStep);
+  else
+    return header.lowest > header.highest ? GXV_INVALID : GXV_OK;
+  return GXV_ERROR;
+}
+
+GXVStatus check_panel(const SpucHeader& header, std::span<const u8> id) {
+  const auto [ours, theirs] = std::ranges::mismatch(id, header.panel_id);
+  if (ours == id.end()) return GXV_OK;
+  log_error("%s: DIC id mismatch --> needed %X, got %X at index %d\n", kCheck, *ours, *theirs,
+            static_cast<int>(ours - id.begin()));
+  return GXV_ERROR;
+}
+
+GXVStatus check_digest(const SpucHeader& header, std::span<const u8> data) {
+  constexpr u32 kSize = SpucHeader::kDigestSize;
+  const u32 total = SpucHeader::total(header.version);
+  const u64 place = total ? total - kSize : u64{SpucHeader::size(header.version)} + header.length;
+  if (data.size() < place + kSize) {
+    log_error("%s: Bad data / data too small for version %d\n", kCheck, header.version);
+    return GXV_ERROR;
+  }
+  MD5_CTX hash;
+  MD5Init(&hash);
+  MD5Update(&hash, data.data(), place);
+  std::array<u8, kSize> digest;
+  MD5Final(digest.data(), &hash);
+  for (u32 i = 0; i < kSize; ++i) {
+    log_error("GXV: Checking MD5 at index %d\n", i);
+    if (data[place + i] == digest[i]) continue;
+    log_error("%s: MD5 mismatch --> needed %X, got %X at index %d\n", kCheck, data[place + i], digest[i], i);
+    return GXV_ERROR;
+  }
+  return GXV_OK;
+}
+}  // namespace
+
+// Nothing that is there is given up before the new data are known to be whole.
+GXVStatus UPBlock_SPUC_v1::check_spuc_data(std::span<const u8> data) {
+  constexpr u32 kLatest = 4;
+  constexpr const char* kPanelId = "extended-panel-id";
+  SpucHeader header = read_header(data);
+  log_error("%s: Trying to load SPUC version = %d, SPUC key value = %X\n", kCheck, header.version,
+            header.key);
+  if (header.version < 1 || header.version > kLatest || header.key != SpucHeader::kKey) {
+    log_error("GXV: Version or Magic Key do not match!\n");
+    return GXV_UNSUPPORTED;
+  }
+  const std::vector<u8> id = pipe.read_product_data(kPanelId);
+  if (id.size() != SpucHeader::kIdSize) {
+    log_error("%s: Expected key %s not found\n", kCheck, kPanelId);
+    return GXV_ERROR;
+  }
+  GXVStatus status = check_size(header, data.size());
+  if (status == GXV_OK) status = check_figures(header, pipe.width, pipe.height);
+  if (status == GXV_OK) status = check_panel(header, id);
+  if (status == GXV_OK) status = check_digest(header, data);
+  if (status != GXV_OK) return status;
+
+  auto dataset = std::make_unique<SPUCDataset>(header, pipe.width, pipe.height);
+  if (header.version < 3) dataset->highest = pipe.highest_brightness;
+  status = make_room(*dataset);
+  if (status != GXV_OK) return status;
+  if (!dataset->alloc_planes()) return GXV_NO_MEMORY;
+  replaces_darkest_greys_ = pipe.read_node("spuc-lut-war", 1) != 0;
+  building_ = dataset.get();
+  datasets_.push_back(std::move(dataset));
+  const auto compressed = data.subspan(SpucHeader::size(header.version), header.length);
+  background_.start(*building_, {compressed.begin(), compressed.end()});
+  return GXV_OK;
+}
+
+GXVStatus UPBlock_SPUC_v1::make_room(const SPUCDataset& dataset) {
+  const auto overlaps = [&](const Dataset& other) {
+    return dataset.highest > other->lowest && dataset.lowest < other->highest;
+  };
+  if (std::ranges::any_of(datasets_,
+                          [&](const Dataset& each) { return each.get() == current_ && overlaps(each); })) {
+    log_error("%s: Cannot override currently programmed dataset. Disable spuc to reload\n", kCheck);
+    return GXV_ERROR;
+  }
+  std::erase_if(datasets_, [&](const Dataset& each) {
+    if (!overlaps(each)) return false;
+    log_error("%s: Removing old data with min_lum %x max_lum %x because of new with min_lum %x max_lum %x\n",
+              kCheck, each->lowest, each->highest, dataset.lowest, dataset.highest);
+    return true;
+  });
+  return GXV_OK;
+}
+
+void UPBlock_SPUC_v1::finished(bool is_good) {
+  SPUCDataset& dataset = *std::exchange(building_, nullptr);
+  if (!is_good) return;
+  dataset.is_ready = has_data_ = true;
+  is_wanted_.reset(true);
+  settings_changed = true;
+  pipe.request_kpe();
+}
+
+}  // namespace GXV

@@ -1,0 +1,76 @@
+#include "display/blocks/subpixels/dataset.h"
+
+#include <algorithm>
+
+#include "display/burnin/processor/map_encoder.h"
+#include "display/burnin/table_set.h"
+
+namespace {
+constexpr BicMapFormat kFormat{.sample_bits = 8, .raw_interval = 3};  // as of other maps that are this coarse
+
+constexpr u32 samples(u32 size) { return size / SpucHeader::kStep + 1; }
+
+u16 big_endian(const u8* bytes) { return static_cast<u16>(bytes[0] << 8 | bytes[1]); }
+
+// A sign and a magnitude become a distance from the middle.
+constexpr u32 sample_of(u8 value) {
+  const u32 magnitude = value & 0x7F;
+  return value & 0x80 ? 0x80 - magnitude : 0x80 + magnitude;
+}
+}  // namespace
+
+SPUCDataset::SPUCDataset(const SpucHeader& header, u32 width, u32 height)
+    : version(header.version),
+      lowest(header.lowest << 16),
+      highest(header.highest << 16),
+      width(width),
+      height(height),
+      columns(samples(width)),
+      rows(samples(height)),
+      source_columns_(version < 4 ? samples(header.columns) : columns),
+      source_rows_(version < 4 ? samples(header.rows) : rows) {}
+
+bool SPUCDataset::alloc_planes() {
+  const auto allocate = [&](IoMemory& memory, BicTable table) {
+    return iomem_alloc(memory, buf_size(columns, rows, table, kFormat.sample_bits), kCached, kForDevice) ==
+           GXV_OK;
+  };
+  return std::ranges::all_of(planes, [&](Plane& plane) {
+    return allocate(plane.samples, BicTable::data) && allocate(plane.entries, BicTable::entries);
+  });
+}
+
+u32 SPUCDataset::data_size() const {
+  return SpucData::planes_place(version) + 3 * source_columns_ * source_rows_;
+}
+
+// Rows come from the highest brightness on.
+bool SPUCDataset::parse(std::span<const u8> data) {
+  constexpr u32 kGreys = 2 * kPoints, kFirstTable = kGreys + kPoints;
+  for (u32 i = 0; i < kPoints; ++i) brightness[kPoints - 1 - i] = big_endian(&data[2 * i]);
+  std::ranges::copy(data.subspan(kGreys, kPoints), greys.begin());
+  if (greys.front() != 0 || greys.back() != 255) return false;
+  const u8* next = &data[kFirstTable];
+  for (Tables* const tables : {&values, &upper_values}) {
+    if (tables == &upper_values && SpucData::tables(version) == 1) break;
+    for (auto& table : *tables)
+      for (u32 row = kPoints; row-- > 0;)
+        for (u16& value : table[row]) {
+          value = big_endian(next);
+          next += sizeof value;
+        }
+  }
+  return true;
+}
+
+void SPUCDataset::encode(std::span<const u8> data) {
+  data = data.subspan(SpucData::planes_place(version));
+  for (Plane& plane : planes) {
+    const auto sample = [&](u32 x, u32 y) { return sample_of(data[y * source_columns_ + x]); };
+    bic_map_encode_channel(kFormat, columns, rows, plane.entries.as<u32>(), plane.samples.bytes(), sample,
+                           plane.size);
+    plane.samples.clean();
+    plane.entries.clean();
+    data = data.subspan(source_columns_ * source_rows_);
+  }
+}

@@ -1,0 +1,182 @@
+// What a frame writes: tables over brightness and grey for each colour, and where its plane lies.
+#include <algorithm>
+
+#include "display/blocks/subpixels/block.h"
+#include "display/burnin/map_rows.h"
+#include "display/library/trace.h"
+
+namespace GXV {
+namespace {
+union Control {
+  static constexpr u32 offset = 0x98004;
+  u32 word = 2;
+  Bit32<0> enabled;
+};
+using Origin = FigureRegister<0x98008>;
+using Dimensions = PairRegister<0x9800C>;  // height, width
+using BrightnessCode = FigureRegister<0x98010>;
+constexpr u32 kBrightnessCodes = 0x98014, kBrightnessSlopes = 0x98040;
+
+// Of the first colour
+union PlaneFormat {
+  static constexpr u32 offset = 0x98068;
+  u32 word = 0x505;  // a sample for two subpixels, across and down
+  Field32<2, 3> y_code;
+  Field32<6, 7> row_phase;
+  Bit32<8> has_no_half_row;
+};
+using PlaneGeometry = PairRegister<0x98074>;  // rows, samples of a row with its end
+using SamplesAddress = FigureRegister<0x98080>;
+using SamplesSize = FigureRegister<0x9808C>;
+using EntriesAddress = FigureRegister<0x980B0>;
+using EntriesSize = FigureRegister<0x980BC>;
+using FirstEntries = FigureRegister<0x98108>;
+using EntriesOfRows = FigureRegister<0x98114>;
+using GeometryOfRows = PairRegister<0x98120>;
+
+constexpr u32 kNodes = 17, kLastNode = kNodes - 1, kOne = 0x3FFF;
+using Nodes = std::array<u32, kNodes>;
+
+constexpr u32 slope(u32 from, u32 to) {
+  constexpr u32 kSteepest = 0x1000'0000;
+  return to == from ? kSteepest : kSteepest / (to - from);
+}
+template <std::size_t count>
+std::array<u32, count - 1> slopes(const std::array<u32, count>& values) {
+  std::array<u32, count - 1> result;
+  for (u32 i = 0; i < result.size(); ++i) result[i] = slope(values[i], values[i + 1]);
+  return result;
+}
+
+u32 place_of(u32 grey) { return grey * kOne / 255; }
+
+// The nodes for one colour and brightness.
+struct Curve {
+  Nodes greys, values, outputs;
+  std::array<u32, kLastNode> index;
+};
+
+Curve plain_curve(const SPUCDataset& data, const SPUCDataset::Row& row) {
+  Curve curve;
+  for (u32 i = 0; i < kNodes; ++i) {
+    const u32 point = std::min(i, SPUCDataset::kPoints - 1);
+    curve.greys[i] = place_of(data.greys[point]);
+    curve.values[i] = row[point];
+    curve.outputs[i] = i == 0 ? 0 : i == kLastNode ? kOne : curve.values[i - 1];
+  }
+  curve.index[0] = 0;
+  std::copy_n(curve.greys.begin(), curve.index.size() - 1, curve.index.begin() + 1);
+  return curve;
+}
+
+// Some panels want two more points between black and the first grey.
+Curve curve_with_dark_points(const SPUCDataset& data, const SPUCDataset::Row& row,
+                             const SPUCDataset::Row& upper_row) {
+  static constexpr u32 kAdded = 2, kDark = 512;
+  const auto value = [](const SPUCDataset::Row& from, u32 i) -> u32 {
+    if (i > kAdded) return from[std::min(i - kAdded, SPUCDataset::kPoints - 1)];
+    return i == 0 ? 0 : i == 1 ? kDark : std::max<u32>(from[1], kDark) - kDark;
+  };
+  Curve curve;
+  for (u32 i = 0; i < kNodes; ++i) {
+    const u32 point = i > kAdded ? std::min(i - kAdded, SPUCDataset::kPoints - 1) : 0;
+    curve.greys[i] = i == 1 ? 1 : i == 2 ? 63 : place_of(data.greys[point]);
+    curve.values[i] = value(row, i);
+    curve.outputs[i] = i == kLastNode ? kOne : value(upper_row, i);
+  }
+  curve.index = {0, 0, 64};
+  std::copy_n(curve.greys.begin() + 3, curve.index.size() - 3, curve.index.begin() + 3);
+  return curve;
+}
+}  // namespace
+
+u32 UPBlock_SPUC_v1::brightness_to_code(u32 nits) const {
+  const bool takes_codes = pipe.panel_type == 3 || pipe.panel_type == 4;
+  return takes_codes ? static_cast<u32>(nits / 1500.0 * 1023.0) : nits;
+}
+
+void UPBlock_SPUC_v1::set_brightness(u32 nits) {
+  if (std::exchange(brightness_, nits) != nits && is_wanted_) settings_changed = true;
+}
+
+// Where there are no data for a brightness, the last ones stay.
+SPUCDataset* UPBlock_SPUC_v1::select_dataset() const {
+  if (current_ && current_->covers(brightness_)) return current_;
+  const auto found = std::ranges::find_if(
+      datasets_, [&](const Dataset& each) { return each->is_ready && each->covers(brightness_); });
+  return found == datasets_.end() ? current_ : found->get();
+}
+
+GXVStatus UPBlock_SPUC_v1::program_frame(const SwapRequest& request, bool) {
+  if (!std::exchange(settings_changed, false)) return GXV_OK;
+  const TracedScope traced(0x3180'01D5, 19, +request.swap.swap_id);
+  SPUCDataset* const wanted = is_wanted_ ? select_dataset() : nullptr;
+  const bool has_lost_registers = std::exchange(needs_full_program, false);
+  if (std::exchange(current_, wanted) != wanted || has_lost_registers) {
+    if (wanted)
+      program_dataset(*wanted);
+    else
+      stream.write(Control{});
+  }
+  if (wanted) stream.write(BrightnessCode{brightness_to_code(brightness_ >> 16)});
+  return GXV_OK;
+}
+
+void UPBlock_SPUC_v1::program_dataset(const SPUCDataset& dataset) {
+  constexpr u32 kUnits = ~0x7Fu;
+  program_tables(dataset);
+  for (u32 i = 0; i < dataset.planes.size(); ++i) {
+    const auto& [samples, entries, size] = dataset.planes[i];
+    stream.write(PlaneFormat{}, 4 * i);
+    stream.write(PlaneGeometry(dataset.rows, (dataset.columns + 127) & kUnits), 4 * i);
+    stream.write(SamplesAddress{static_cast<u32>(samples.device_address()) & kUnits}, 4 * i);
+    stream.write(SamplesSize{size}, 4 * i);
+    stream.write(EntriesAddress{static_cast<u32>(entries.device_address()) & kUnits}, 4 * i);
+    stream.write(EntriesSize{entries.size()}, 4 * i);
+  }
+  stream.write(Origin{0});
+  stream.write(Dimensions(dataset.height, dataset.width));
+  Control control;
+  control.enabled = 1;
+  stream.write(control);
+}
+
+void UPBlock_SPUC_v1::program_tables(const SPUCDataset& dataset) {
+  constexpr u32 kPoints = SPUCDataset::kPoints;
+  std::array<u32, kPoints> codes;
+  std::ranges::transform(dataset.brightness, codes.begin(),
+                         [&](u32 nits) { return brightness_to_code(nits); });
+  stream.write(kBrightnessCodes, codes);
+  stream.write(kBrightnessSlopes, slopes(codes));
+  const auto& upper_values = SpucData::tables(dataset.version) == 1 ? dataset.values : dataset.upper_values;
+  for (u32 k = 0; k < 3 * kPoints; ++k) {
+    const u32 row = k / 3, colour = k % 3;
+    const SPUCDataset::Row& values = dataset.values[colour][row];
+    const Curve curve = replaces_darkest_greys_
+                            ? curve_with_dark_points(dataset, values, upper_values[colour][row])
+                            : plain_curve(dataset, values);
+    const auto inner = [](const Nodes& nodes) { return std::span(nodes).subspan(1, kNodes - 2); };
+    stream.write(0x9A000 + 60 * k, inner(curve.greys));
+    stream.write(0x9B080 + 64 * k, slopes(curve.greys));
+    stream.write(0x9A7BC + 64 * k, std::span(curve.values).first(kLastNode));
+    stream.write(0x9AFFC + 4 * k, {&curve.values[kLastNode], 1});
+    stream.write(0x9B8C0 + 60 * k, inner(curve.outputs));
+    stream.write(0x9C940 + 64 * k, slopes(curve.outputs));
+    stream.write(0x9C07C + 64 * k, curve.index);
+    stream.write(0x9C8BC + 4 * k, {&kOne, 1});
+  }
+}
+
+GXVStatus UPBlock_SPUC_v1::program_active_region(const ActiveRegion& region) {
+  if (!current_) return GXV_OK;
+  const u32 first_row = static_cast<u32>(region.margin.y), across = (current_->columns + 127) & ~0x7Fu;
+  const MapRows rows = rows_of_map(PlaneFormat{}, across, first_row, region.margin.height);
+  for (u32 i = 0; i < current_->planes.size(); ++i) {
+    stream.write(FirstEntries{rows.first_entry}, 4 * i);
+    stream.write(EntriesOfRows{rows.entries}, 4 * i);
+    stream.write(GeometryOfRows(rows.count, across), 4 * i);
+  }
+  return GXV_OK;
+}
+
+}  // namespace GXV

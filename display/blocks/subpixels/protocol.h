@@ -1,0 +1,33 @@
+// Records with which the host brings corrections of subpixels, and hears which ones there are.
+#pragma once
+#include "display/burnin/protocol.h"
+
+namespace spuc_protocol {
+
+enum Type : u32 { kData = 34, kStatus = 40 };
+
+// Parameters: the chunk's number, one without meaning, and the size of the data in bytes.
+using Chunk = bic_protocol::Chunk;
+constexpr u32 kChunkSize = Chunk::kWords * sizeof(u32);
+
+struct [[gnu::packed]] Status {
+  static constexpr u32 kMostSets = 10;
+  struct [[gnu::packed]] Set {
+    u8 is_valid;
+    u32 version;
+    float lowest, highest;  // nits
+    u8 is_ready, unused[2];
+  };
+
+  u32 version;
+  u8 count;
+  Set sets[kMostSets];
+  float brightness;  // nits
+  u8 is_enabled, has_current;
+  u32 current_version;
+  float current_lowest, current_highest;
+  u8 current_is_ready;
+};
+static_assert(sizeof(Status) == 184);
+
+}  // namespace spuc_protocol

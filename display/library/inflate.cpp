@@ -1,0 +1,161 @@
+#include "display/library/inflate.h"
+
+#include <algorithm>
+#include <array>
+#include <memory>
+
+namespace {
+constexpr u32 kNoSymbol = ~0u;
+
+// Codes of the same length are numbers that follow each other, as do their symbols.
+struct PrefixCode {
+  static constexpr u32 kLongest = 15;
+
+  void build(std::span<const u8> lengths) {
+    counts = {};
+    for (const u8 length : lengths) ++counts[length];
+    std::array<u16, kLongest + 1> places{};
+    for (u32 i = 1; i < kLongest; ++i) places[i + 1] = static_cast<u16>(places[i] + counts[i]);
+    for (u32 symbol = 0; symbol < lengths.size(); ++symbol)
+      if (lengths[symbol]) symbols[places[lengths[symbol]]++] = static_cast<u16>(symbol);
+  }
+
+  std::array<u16, kLongest + 1> counts{};
+  std::array<u16, 288> symbols{};
+};
+
+class Inflater {
+ public:
+  Inflater(std::span<const u8> data, std::size_t size) : data_(data), size_(size) { result.reserve(size); }
+
+  bool run() {
+    bool is_last = false;
+    while (!is_last) {
+      is_last = bits(1);
+      if (!read_block(bits(2)) || failed_) return false;
+    }
+    return result.size() == size_;
+  }
+
+  std::vector<u8> result;
+
+ private:
+  enum Kind : u32 { kPlain, kUsualCodes, kOwnCodes };
+
+  // Past the end there are zeros, and the reader remembers it.
+  u32 bits(u32 count) {
+    for (; held_ < count; held_ += 8) {
+      failed_ |= place_ >= data_.size();
+      waiting_ |= u32{failed_ ? u8{} : data_[place_++]} << held_;
+    }
+    const u32 value = waiting_ & ((1u << count) - 1);
+    waiting_ >>= count;
+    held_ -= count;
+    return value;
+  }
+
+  u32 symbol(const PrefixCode& code) {
+    u32 value = 0, place = 0;  // from the first code of this length, and of its symbol
+    for (u32 length = 1; length <= PrefixCode::kLongest; ++length) {
+      value = value << 1 | bits(1);
+      const u32 count = code.counts[length];
+      if (value < count) return code.symbols[place + value];
+      value -= count;
+      place += count;
+    }
+    failed_ = true;
+    return kNoSymbol;
+  }
+
+  // Lengths and distances are written as a range and a place in it. Each `group` of ranges is twice as wide.
+  u32 figure(u32 range, u32 group) {
+    if (range < 2 * group) return range;
+    const u32 extra = range / group - 1;
+    return ((group + range % group) << extra) + bits(extra);
+  }
+
+  bool read_block(u32 kind) {
+    switch (kind) {
+      case kPlain: return copy_plain();
+      case kUsualCodes: use_usual_codes(); return expand();
+      case kOwnCodes: return read_codes() && expand();
+      default: return false;
+    }
+  }
+
+  bool copy_plain() {
+    waiting_ = held_ = 0;  // it begins with a whole byte
+    const u32 length = bits(16), inverse = bits(16);
+    if (failed_ || length != (inverse ^ 0xFFFF) || length > data_.size() - place_ ||
+        length > size_ - result.size())
+      return false;
+    const auto from = data_.subspan(place_, length);
+    result.insert(result.end(), from.begin(), from.end());
+    place_ += length;
+    return true;
+  }
+
+  void use_usual_codes() {
+    std::array<u8, 288> lengths;
+    for (u32 i = 0; i < lengths.size(); ++i) lengths[i] = i < 144 ? 8 : i < 256 ? 9 : i < 280 ? 7 : 8;
+    literals_.build(lengths);
+    std::ranges::fill(lengths, 5);
+    distances_.build(std::span(lengths).first(30));
+  }
+
+  bool read_codes() {
+    constexpr u8 kOrder[] = {16, 17, 18, 0, 8, 7, 9, 6, 10, 5, 11, 4, 12, 3, 13, 2, 14, 1, 15};
+    enum : u32 { kRepeat = 16, kFewZeros, kManyZeros };
+    const u32 literals = bits(5) + 257, all = literals + bits(5) + 1, count = bits(4) + 4;
+    std::array<u8, 320> lengths{};
+    for (u32 i = 0; i < count; ++i) lengths[kOrder[i]] = static_cast<u8>(bits(3));
+    literals_.build(std::span(lengths).first(std::size(kOrder)));
+    for (u32 i = 0; i < all;) {
+      const u32 next = symbol(literals_);
+      if (failed_ || (next == kRepeat && i == 0)) return false;
+      const u8 length = next < kRepeat ? static_cast<u8>(next) : next == kRepeat ? lengths[i - 1] : u8{};
+      const u32 times = next < kRepeat      ? 1
+                        : next == kRepeat   ? 3 + bits(2)
+                        : next == kFewZeros ? 3 + bits(3)
+                                            : 11 + bits(7);
+      if (times > all - i) return false;
+      std::fill_n(&lengths[i], times, length);
+      i += times;
+    }
+    literals_.build(std::span(lengths).first(literals));
+    distances_.build(std::span(lengths).subspan(literals, all - literals));
+    return true;
+  }
+
+  bool expand() {
+    constexpr u32 kEnd = 256, kLongest = 28;
+    for (;;) {
+      const u32 next = symbol(literals_);
+      if (failed_) return false;
+      if (next == kEnd) return true;
+      if (next < kEnd) {
+        if (result.size() == size_) return false;
+        result.push_back(static_cast<u8>(next));
+        continue;
+      }
+      const u32 range = next - kEnd - 1;
+      const u32 length = range == kLongest ? 258 : 3 + figure(range, 4);
+      const u32 distance = 1 + figure(symbol(distances_) & 31, 2);
+      if (failed_ || distance > result.size() || length > size_ - result.size()) return false;
+      for (u32 i = 0; i < length; ++i) result.push_back(result[result.size() - distance]);
+    }
+  }
+
+  const std::span<const u8> data_;
+  const std::size_t size_;
+  std::size_t place_ = 0;
+  u32 waiting_ = 0, held_ = 0;  // bits that have been taken out of the data
+  bool failed_ = false;
+  PrefixCode literals_, distances_;
+};
+}  // namespace
+
+std::vector<u8> inflate(std::span<const u8> data, std::size_t size) {
+  const auto inflater = std::make_unique<Inflater>(data, size);  // large for the stack of a worker
+  return inflater->run() ? std::move(inflater->result) : std::vector<u8>{};
+}

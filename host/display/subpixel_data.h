@@ -1,0 +1,34 @@
+// Corrections of the panel's subpixels as the factory packs them (display/blocks/subpixels/data_format.h), and as the host
+// brings them.
+#pragma once
+#include <functional>
+#include <span>
+#include <vector>
+
+#include "display/blocks/subpixels/data_format.h"
+#include "display/blocks/subpixels/protocol.h"
+
+namespace host {
+
+struct SubpixelData {
+  static constexpr u32 kPoints = SpucData::kPoints;
+
+  u32 version = 4;
+  u16 width = 396, height = 484;  // of the panel; only version 4 has others than 368 and 448
+  u16 lowest = 0, highest = 650;  // nits
+  std::array<u8, SpucHeader::kIdSize> panel_id{};
+  std::array<u16, kPoints> brightness{1000, 800, 600, 500, 400, 300, 200, 100, 50, 20, 2};
+  std::array<u8, kPoints> greys{0, 20, 40, 60, 80, 100, 130, 160, 190, 220, 255};
+  // The tables: the second one is only in versions 3 and 4. Brightness counts as above.
+  std::function<u16(u32 table, u32 colour, u32 brightness, u32 grey)> value = [](auto...) { return 0; };
+  std::function<s32(u32 colour, u32 x, u32 y)> sample = [](auto...) { return 0; };  // -127 to 127
+
+  std::vector<u8> pack() const;
+
+ private:
+  std::vector<u8> contents() const;
+};
+
+std::vector<spuc_protocol::Chunk> chunks_of(std::span<const u8> data);
+
+}  // namespace host
