@@ -5,41 +5,35 @@
 #include "display/library/log.h"
 #include "display/library/trace.h"
 #include "display/link/link.h"
-#include "display/pipeline/unified_pipeline.h"
+#include "display/pipeline/power_sequence.h"
 #include "display/protocol/driver_calls.h"
 #include "display/service/power_gates.h"
-
-class UnifiedPipeline::PowerSequence {
- public:
-  explicit PowerSequence(UnifiedPipeline& pipeline) : pipeline_(pipeline), ticket_(++pipeline.last_ticket_) {
-    while (pipeline.served_ticket_ + 1 != ticket_) pipeline.workloop.commandSleep(&pipeline.served_ticket_);
-  }
-  ~PowerSequence() {
-    pipeline_.served_ticket_ = ticket_;
-    UPWorkloop::commandWakeup(&pipeline_.served_ticket_);
-    pipeline_.kick_swap_begin();
-  }
-  PowerSequence(const PowerSequence&) = delete;
-
- private:
-  UnifiedPipeline& pipeline_;
-  const u32 ticket_;
-};
 
 GXVStatus UnifiedPipeline::set_display_state_gated(const DisplayStateRequest& request) {
   if (!handles_power_) return GXV_OK;
   const PowerSequence sequence(*this);
+  change_display_state(request);
+  return GXV_OK;
+}
+
+// A display that can be unplugged has timings only while its link is there.
+bool UnifiedPipeline::can_use_link() const {
+  return !pipe_.is_external_link || (uses_link_ && video_->is_plugged());
+}
+
+void UnifiedPipeline::change_display_state(const DisplayStateRequest& request) {
   while (request.waits_for_idle && pending_swap_) workloop.commandSleep(&swap_queue_);
 
   const u32 enabled = request.enabled.value_or(display_state_),
             powered = request.powered.value_or(power_level_);
   const bool is_new = enabled != display_state_ || powered != power_level_;
-  if (!is_new && request.only_if_changed) return GXV_OK;
+  if (!is_new && request.only_if_changed) return;
   display_state_ = enabled;
   power_level_ = powered;
   if (!powered) static_cast<void>(properties().set(GXV::RuntimeProperty::enableAOT, false));
 
-  const bool has_timings = enabled && (pending_swap_ || powered), is_visible = has_timings && powered;
+  const bool has_timings = enabled && (pending_swap_ || powered) && can_use_link(),
+             is_visible = has_timings && powered;
   const bool had_timings = has_timings_, was_visible = std::exchange(is_visible_, is_visible);
   if (had_timings && !has_timings && stays_on_) {
     is_idle_always_on_ = true;
@@ -63,7 +57,6 @@ GXVStatus UnifiedPipeline::set_display_state_gated(const DisplayStateRequest& re
   if (is_visible && !was_visible) link_ready_gated(false);
   if (link_calls_allowed && !is_pacing() && (has_timings != had_timings || is_visible != was_visible))
     call_host(driver_calls::display_state, has_timings, is_visible);
-  return GXV_OK;
 }
 
 void UnifiedPipeline::start_timings() {
@@ -99,7 +92,7 @@ void UnifiedPipeline::stop_timings() {
   has_timings_ = false;
   share_state();
   flush_queued_swaps_gated();
-  video_->did_power_off();
+  video_->did_power_off(is_changing_mode_);
   if (is_idle_always_on_) return;
   if (link_calls_allowed) call_host(driver_calls::display_power, false);
   set_device_power(false);
@@ -145,7 +138,7 @@ void UnifiedPipeline::set_display_visible_gated(bool on) {
 // Nothing lights up before there is something to see.
 void UnifiedPipeline::update_display_visible(bool on) {
   lights_with_next_frame_ = false;
-  if (is_idle_always_on_ || !is_link_ready()) return;
+  if (pipe_.is_external_link || is_idle_always_on_ || !is_link_ready()) return;
   if (!on) return set_display_visible_gated(false);
   const bool shows_something = std::ranges::any_of(
       std::array{0, 1, 2, 3}, [&](u32 layer) { return static_cast<bool>(displayed().layer(layer).surface); });
@@ -162,9 +155,17 @@ void UnifiedPipeline::update_display_visible(bool on) {
   }
 }
 
-void UnifiedPipeline::link_ready_gated(bool) {
+void UnifiedPipeline::link_ready_gated(bool changes_mode) {
   constexpr u32 kUntilDark = 109'000;  // microseconds until the panel shows nothing old any more
-  if (!is_link_ready()) return;
+  if (!is_link_ready() || (is_changing_mode_ && !changes_mode)) return;
+  uses_link_ = true;
+  if (!has_timings_ && pipe_.is_external_link) {
+    constexpr DisplayStateRequest kAsItIs{.only_if_changed = false};
+    if (changes_mode)  // whoever does that has his turn already
+      change_display_state(kAsItIs);
+    else
+      static_cast<void>(set_display_state_gated(kAsItIs));
+  }
   if (has_timings_ && !timings_enabled_) enable_timings_gated(true);
   if (protects_from_flash_ && flash_state_ <= kVisible) {
     flash_state_ = kLinkReady;

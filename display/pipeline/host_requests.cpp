@@ -17,10 +17,12 @@ GXVStatus UnifiedPipeline::supports_external_link(u32) const {
 }
 
 // The panel may have had no timings when the display was started.
-void UnifiedPipeline::refresh_digital_out_mode() {
+bool UnifiedPipeline::refresh_digital_out_mode() {
   u32 width = 0, height = 0;
-  if (is_size_known() || !has_timings_) return;
-  if (pipe_.timing_active_size(&width, &height)) set_display_size(width, height);
+  if (pipe_.is_external_link || is_size_known()) return true;
+  if (!has_timings_ || !pipe_.timing_active_size(&width, &height)) return false;
+  set_display_size(width, height);
+  return true;
 }
 
 bool UnifiedPipeline::refresh_headless() {

@@ -24,8 +24,13 @@ void show(const Limits& all) {
 }
 }  // namespace
 
+void UPPipe::set_mode(const std::optional<PipeClocks::Timing>& mode) {
+  mode_ = mode;
+  if (mode_) updateFrequencies();
+}
+
 bool UPPipe::read_limits() {
-  clocks_.updateFrequencies();
+  updateFrequencies();
   show({"DisplayPipeStrideRequirements",
         {{"StrideLinearHorizontal", kRowAlignment}, {"StrideLinearVertical", 1}}});
   show({"GXVMaxSrcPixels",

@@ -62,7 +62,8 @@ class UPPipe final : public PipeServices, PropertyOwner {
   void learn_screen_space();                               // from the host's driver
   void frame_presented(u64 time) { frame_start_ = time; }  // ticks
   bool read_limits();                                      // and tells the host of them
-  void updateFrequencies() { clocks_.updateFrequencies(); }
+  void updateFrequencies() { clocks_.updateFrequencies(mode_ ? &*mode_ : nullptr); }
+  void set_mode(const std::optional<PipeClocks::Timing>& mode);  // of a display that can be unplugged
   void set_wake_up_time(u64 time) { wake_up_time_ = time; }
   // The hardware shows what has been programmed, at once or at a time.
   void swap_flush_stream(u32 frame_index, u64 due = 0);
@@ -136,6 +137,7 @@ class UPPipe final : public PipeServices, PropertyOwner {
   bool was_partial_ = true;  // the last frame
   bool skips_checks_ = false;
   PipeClocks clocks_{*this};
+  std::optional<PipeClocks::Timing> mode_;
 
   Property<RuntimeProperty::enablePartialUpdate> updates_parts_{properties, true};
   // Of the scalers

@@ -49,6 +49,8 @@ void UnifiedPipeline::start_link() {
 // The boot loader has left the display running.
 bool UnifiedPipeline::start_hardware() {
   const auto& name = display_patch_timing_tag.value;
+  pipe_.is_external_link = PYXExpert::instance()->getRoleLinkType() >= 2;
+  if (pipe_.is_external_link) setPropertyBool("external", true);
   if (!pipe_.did_boot({name.data(), strnlen(name.data(), name.size())})) return false;
   start_link();
   set_display_size(pipe_.width, pipe_.height);
@@ -69,6 +71,11 @@ bool UnifiedPipeline::start_tarmac_gated() {
     log_error("%s: start_hardware_boot failed.\n", __func__);
     return false;
   }
+  refresh_digital_out_mode();
+  if (is_plugged_) {
+    log_error("%s: trigger pending HPD notification\n", __func__);
+    introduce_display();
+  }
   static_cast<void>(reset_default_swaps());
   FrameTiming timing;
   get_refresh_timing(&timing, has_fixed_rate);
@@ -78,19 +85,18 @@ bool UnifiedPipeline::start_tarmac_gated() {
   return true;
 }
 
-GXVStatus UnifiedPipeline::set_digital_out_mode(u32 colour_id, u32 timing_id) {
-  return video_->set_mode(colour_id, timing_id) ? GXV_OK : GXV_ERROR;
-}
-
-void UnifiedPipeline::plugged(bool) {}
 void UnifiedPipeline::link_ready() {
   workloop.runAction([&] { link_ready_gated(false); });
 }
-GXVStatus UnifiedPipeline::mode_chosen(u32, u32) { return GXV_OK; }
 void UnifiedPipeline::become_headless_gated() {
   log_error("GXV: Setting headless %d\n", 1);
   is_headless_ = true;
   link_ready_gated(false);
+}
+
+void UnifiedPipeline::removeProperty(const char* name) {
+  figures_.remove(name);
+  if (!link_calls_allowed) HostServices::instance().framebuffer->remove(name);
 }
 
 // From the image's own configuration, or the host's.

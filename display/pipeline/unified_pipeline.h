@@ -19,14 +19,14 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   bool start_tarmac_gated();  // its driver is there
 
   GXVStatus set_display_state_gated(const DisplayStateRequest& request) override;
-  GXVStatus set_digital_out_mode(u32 colour_id, u32 timing_id);
+  GXVStatus set_digital_out_mode(u32 colour_id, u32 timing_id);  // of a display that can be unplugged
   GXVStatus set_brightness_level(u32 level);
   void note_headless() { headless_.trigger(); }  // there is no panel; from any thread
 
   // For the host (host_requests.cpp)
   u32 system_type() const;  // other than 0: not the usual device
   GXVStatus supports_external_link(u32) const;
-  void refresh_digital_out_mode();
+  bool refresh_digital_out_mode();  // whether the display's size is known
   bool refresh_headless();
   bool update_display_temperature();  // from the host's power unit. False: it has none
   void publishIdleCachingMethod(u32 method) { setPropertyU32("IdleCachingMethod", method); }
@@ -59,7 +59,7 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   // In the host's registry
   void setPropertyU32(const char* name, u32 value) { figures_.set(name, value); }
   void setPropertyBool(const char* name, bool value) { figures_.set_boolean(name, value); }
-  void removeProperty(const char* name) { figures_.remove(name); }
+  void removeProperty(const char* name);
 
   GXVSimpleReporter* display_reporter() {  // null: nobody reads it, or the host sleeps
     return reporters_ && !is_pacing() ? &reporters_->display : nullptr;
@@ -98,6 +98,8 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
 
   // --- On and off (display_state.cpp) -------------------------------------------------------------------------------
   class PowerSequence;
+  void change_display_state(const DisplayStateRequest& request);  // within a sequence
+  bool can_use_link() const;
   void start_timings();
   void start_pipe();
   void stop_timings();
@@ -108,19 +110,30 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   void share_state() const { link_share_state({has_timings_, shown_swap_}); }
   void update_display_visible(bool on);
   void set_display_visible_gated(bool on);
-  void link_ready_gated(bool force);
+  void link_ready_gated(bool changes_mode);
   void flash_protection_step();
   bool start_hardware() override;
   bool has_controller_power() const override { return has_timings_; }
 
   // --- From the panel's link ----------------------------------------------------------------------------------------
   void start_link();
-  void plugged(bool is_plugged) override;
   void link_ready() override;
-  GXVStatus mode_chosen(u32 colour_id, u32 timing_id) override;
   void link_refused() override { note_headless(); }
   void become_headless_gated();
   bool is_link_ready() const { return is_headless_ || video_->is_link_ready(); }
+
+  // --- A display that can be unplugged (modes.cpp) ------------------------------------------------------------------
+  void plugged(bool is_plugged) override;
+  void plug_gated();
+  void unplug_gated();
+  void introduce_display();
+  void hotplug_notify(bool is_plugged);  // tells the host
+  void videointerface_filter_modes();    // and tells the host of those that the pipe can make
+  GXVStatus mode_chosen(u32 colour_id, u32 timing_id) override;
+  GXVStatus mode_set_gated();  // follows the link's mode
+  GXVStatus set_digital_out_mode_impl(u32 colour_id, u32 timing_id);
+  GXVStatus change_mode(u32 colour_id, u32 timing_id);
+  void clear_mode_state();
 
   GXV::UPPipe pipe_{*this};
   GXV::Property<GXV::RuntimeProperty::enableAOT> stays_on_{pipe_.properties, false};
@@ -150,4 +163,8 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   u32 last_ticket_ = 0, served_ticket_ = 0;  // of power sequences; equal: there is none
   enum FlashProtection : u32 { kDark, kVisible, kLinkReady, kMayLight, kLit, kDone } flash_state_ = kDone;
   bool protects_from_flash_ = false;
+
+  // Of a display that can be unplugged
+  bool is_plugged_ = false, is_changing_mode_ = false;
+  bool uses_link_ = false;  // which has been ready since the last change
 };

@@ -76,7 +76,7 @@ inline constexpr Call<'D596', bool()> has_default_framebuffer;
 inline constexpr Call<'D571', void(ClientContext* context)> exchange_client_context;
 inline constexpr Call<'D572', void(ClientContext* context)> exchange_client_context_2;
 inline constexpr Call<'D573', HostCode(u32, u32)> host_status_request;
-inline constexpr Call<'D576', void(u64 value)> publish_client_value;
+inline constexpr Call<'D576', void(u64 value)> publish_client_value;  // a display is plugged in, or not
 inline constexpr Call<'D578', u32(u32)> host_value_request;
 inline constexpr Call<'D579', void()> host_notify_D579;
 inline constexpr Call<'D580', void()> host_notify_D580;

@@ -5,6 +5,7 @@
 // Objects in their compact form (registry/containers.h); the kit's own form needs the larger one.
 using EncodedArray = std::array<u8, 1024>;
 using EncodedObject = std::array<u8, 4096>;
+using AvPropertyPiece = std::array<u8, 4096>;
 using NodeFigures = std::array<u32, 8>;
 
 // How a field goes into a call: large ones are read where they lie.
@@ -59,6 +60,11 @@ inline constexpr Call<'D102', void(HostKey key, u32 value)> set_figure;
 inline constexpr Call<'D103', void(HostKey key, u32 value)> set_boolean;
 inline constexpr Call<'D105', u32()> display_figure;
 inline constexpr Call<'D106', void(HostKey key)> remove_figure;
+// What a display says of itself, in the kit's own form: first its length, with a byte to spare, last its key.
+inline constexpr Call<'D123', bool(u32 length)> start_av_property;
+inline constexpr Call<'D124', bool(const AvPropertyPiece& piece, u32 offset, u32 length)> add_to_av_property;
+inline constexpr Call<'D125', bool(HostKey key)> end_av_property;
+
 // A property of the display's node, as bit 0 of the status says; at most eight figures.
 inline constexpr Call<'D121', u32(HostKey key, u32 count, InOut<NodeFigures> values)> read_node;
 }  // namespace driver_calls

@@ -78,6 +78,7 @@ void VideoInterfaceYOKA::terminated(Link& link) {
     is_plugged_ = was_plugged_ = false;
     close_link();
     link_ = nullptr;
+    colour_ = nullptr, timing_ = nullptr;
     tell_plugged(false);
   });
 }
@@ -97,7 +98,7 @@ void VideoInterfaceYOKA::found_display(PYXAVService& display) { ignore(display.w
 bool VideoInterfaceYOKA::plug_gated(Link* link) {
   const bool keeps_link = !std::exchange(was_plugged_, true) && !is_built_in_;
   if (!take_link(link) || !open_link() || !choose_elements() ||
-      (!keeps_link && !link_->isLinkEnabled(kAvUpstream) && !start_link())) {
+      (!keeps_link && has_mode() && !link_->isLinkEnabled(kAvUpstream) && !start_link())) {
     close_link();
     link_ = nullptr;
     tell_plugged(false);
@@ -106,7 +107,7 @@ bool VideoInterfaceYOKA::plug_gated(Link* link) {
   update_active();
   if (!link) return true;
   tell_plugged(true);
-  if (is_external_)
+  if (is_external_ && has_mode())
     post([this, colour = static_cast<u32>(colour_->id()), timing = static_cast<u32>(timing_->id())] {
       static_cast<void>(listener_.mode_chosen(colour, timing));
     });
@@ -130,8 +131,9 @@ bool VideoInterfaceYOKA::open_link() {
 }
 
 bool VideoInterfaceYOKA::choose_elements() {
-  if (colour_ && timing_) return true;
+  if (has_mode()) return true;
   const bool runs = link_->isLinkEnabled(kAvUpstream);
+  if (is_external_ && !runs) return true;  // the host chooses
   const u32 colour = runs ? static_cast<u32>(link_->getMatchingColorElementID()) : wanted_colour_;
   const u32 timing = runs ? static_cast<u32>(link_->getMatchingTimingElementID()) : wanted_timing_;
   if (colour && timing) {
@@ -142,7 +144,7 @@ bool VideoInterfaceYOKA::choose_elements() {
     colour_ = choose<Colour>(link_->copyColorElements(), 0);
     timing_ = choose<Timing>(link_->copyTimingElements(), 0);
   }
-  return colour_ && timing_;
+  return has_mode();
 }
 
 void VideoInterfaceYOKA::configure_clock() const {
@@ -256,14 +258,24 @@ bool VideoInterfaceYOKA::is_plugged() const {
   return gate_.runAction([this] { return is_plugged_; });
 }
 
+namespace {
+VideoTiming describe(const PYXAVVideoTimingElement& timing) {
+  return {static_cast<u32>(timing.id()), timing.active(0), timing.active(1), timing.preciseSyncRate(1),
+          timing.isSplit()};
+}
+VideoColour describe(const PYXAVVideoColorElement& colour) {
+  return {static_cast<u32>(colour.id()), colour.colorimetry(), colour.eotf(),
+          colour.pixelEncoding(),        colour.depth(),       colour.dynamicRange()};
+}
+}  // namespace
+
 std::vector<VideoTiming> VideoInterfaceYOKA::timings() const {
   std::vector<VideoTiming> timings;
   gate_.runAction([&] {
     if (!link_) return;
     for (const auto& each : link_->copyTimingElements())
       if (const auto* const timing = _ZLKDynamicCast<Timing>(each.get()))
-        timings.push_back({static_cast<u32>(timing->id()), timing->active(0), timing->active(1),
-                           timing->preciseSyncRate(1)});
+        timings.push_back(describe(*timing));
   });
   return timings;
 }
@@ -274,10 +286,29 @@ std::vector<VideoColour> VideoInterfaceYOKA::colours() const {
     if (!link_) return;
     for (const auto& each : link_->copyColorElements())
       if (const auto* const colour = _ZLKDynamicCast<Colour>(each.get()))
-        colours.push_back({static_cast<u32>(colour->id()), colour->colorimetry(), colour->eotf(),
-                           colour->pixelEncoding(), colour->depth()});
+        colours.push_back(describe(*colour));
   });
   return colours;
+}
+
+std::optional<VideoMode> VideoInterfaceYOKA::mode() const {
+  return gate_.runAction([this]() -> std::optional<VideoMode> {
+    if (!has_mode()) return std::nullopt;
+    return VideoMode{describe(*timing_), describe(*colour_)};
+  });
+}
+
+VideoSink VideoInterfaceYOKA::sink() const {
+  return gate_.runAction([this]() -> VideoSink {
+    if (!link_ || !is_external_) return {};
+    const auto property = [this](const char* name) { return link_->searchProperty(ZLKString(name)); };
+    return {ZLKArray::withArray(link_->copyTimingElements()),
+            ZLKArray::withArray(link_->copyColorElements()),
+            link_->copyDisplayAttributes(),
+            property("Transport"),
+            property("EDID UUID"),
+            property("DisplayContainerID")};
+  });
 }
 
 // A panel that refreshes itself keeps its power.
@@ -292,11 +323,20 @@ void VideoInterfaceYOKA::switch_power(bool on) {
 void VideoInterfaceYOKA::power_on() {
   gate_.runAction([this] {
     wants_power_ = true;
-    if (!is_always_on_) return switch_power(true);
+    if (!is_always_on_) {
+      switch_power(true);
+      return reopen_link();
+    }
     log_error("GXV: VideoInterfaceYOKA::%s: m_yoka->exitPSR()\n", "power_on");
     if (link_) ignore(link_->exitPSR());
     update_active();
   });
+}
+
+// Of an external display, which stays when it has been switched off.
+void VideoInterfaceYOKA::reopen_link() {
+  if (!is_external_ || !link_ || is_open_ || !has_mode()) return;
+  if (plug_gated(nullptr) && is_active_) post([this] { listener_.link_ready(); });
 }
 
 void VideoInterfaceYOKA::enter_low_power() {
@@ -315,12 +355,13 @@ void VideoInterfaceYOKA::enter_low_power() {
   });
 }
 
-void VideoInterfaceYOKA::did_power_off() {
-  gate_.runAction([this] {
+void VideoInterfaceYOKA::did_power_off(bool comes_back) {
+  gate_.runAction([&] {
     if (is_always_on_) return;
-    wants_power_ = false;
     close_link();
     if (!is_external_) colour_ = nullptr, timing_ = nullptr;
+    if (comes_back) return;
+    wants_power_ = false;
     switch_power(false);
   });
 }

@@ -1,6 +1,6 @@
 // The link of a display whose services speak for it (display/av). They come and go with the display's power, which the
-// framebuffer switches here. While they are there, the link carries the picture with the mode that the host has chosen, or
-// the best one that the display has.
+// framebuffer switches here. While they are there, the link carries the picture with the mode that the host has chosen. A
+// built-in display has its best one until then.
 #pragma once
 #include "display/av/interface/video_interface.h"
 #include "display/av/power_controller.h"
@@ -18,10 +18,12 @@ class VideoInterfaceYOKA final : public VideoInterface {
   bool is_plugged() const override;
   std::vector<VideoTiming> timings() const override;
   std::vector<VideoColour> colours() const override;
+  std::optional<VideoMode> mode() const override;
+  VideoSink sink() const override;
 
   void power_on() override;
   void enter_low_power() override;
-  void did_power_off() override;
+  void did_power_off(bool comes_back) override;
   void set_visible(bool on) override;
   void let_controller_speak(bool on) override;
   void set_always_on(bool on) override;
@@ -50,6 +52,7 @@ class VideoInterfaceYOKA final : public VideoInterface {
   bool take_link(Link* link);
   bool open_link();
   bool choose_elements();
+  bool has_mode() const { return colour_ && timing_; }
   bool start_link();
   void configure_clock() const;
   IoStatus prepare();
@@ -57,6 +60,7 @@ class VideoInterfaceYOKA final : public VideoInterface {
   void close_link();
   void update_active();
   void stop_link();
+  void reopen_link();
   void switch_queue(bool on);
   void switch_power(bool on);
 

@@ -1,18 +1,32 @@
 // The way from the pipe to the panel: the link that carries the picture, which comes up, goes down and has modes of its
 // own. Its events arrive on a thread of its own, outside the framebuffer's gate.
 #pragma once
+#include <optional>
 #include <vector>
 
 #include "display/library/ref_counted.h"
 #include "display/protocol/status.h"
+#include "kit/objects/collections.h"
 
 // Modes of the link, with its own codes.
 struct VideoTiming {
   u32 id, width, height;
-  u32 rate;  // 16 bits behind the point
+  u32 rate;               // 16 bits behind the point
+  bool is_split = false;  // into halves that go their own ways
 };
 struct VideoColour {
   u32 id, colorimetry, transfer_function, encoding, bits_per_component;
+  u32 range = 0;
+};
+struct VideoMode {
+  VideoTiming timing;
+  VideoColour colour;
+};
+
+// What a display that can be unplugged says of itself; null: nothing.
+struct VideoSink {
+  Ref<ZLKArray> timings, colours;
+  Ref<ZLKObject> attributes, transport, identity, container;
 };
 
 class VideoInterface : public RefCounted {
@@ -34,10 +48,13 @@ class VideoInterface : public RefCounted {
   virtual std::vector<VideoTiming> timings() const { return {}; }  // none: the link does not say
   virtual std::vector<VideoColour> colours() const { return {}; }
 
+  virtual std::optional<VideoMode> mode() const { return std::nullopt; }  // that has been chosen
+  virtual VideoSink sink() const { return {}; }
+
   // As the display's state changes.
   virtual void power_on() {}
-  virtual void enter_low_power() {}  // nothing more is to be seen
-  virtual void did_power_off() {}    // no more pictures come
+  virtual void enter_low_power() {}                   // nothing more is to be seen
+  virtual void did_power_off(bool /*comes_back*/) {}  // no more pictures come, or in another mode
   virtual void set_visible(bool) {}
   virtual void set_always_on(bool) {}         // the panel refreshes itself while it has low power
   virtual void let_controller_speak(bool) {}  // to the panel: the processor that runs the frames

@@ -32,7 +32,10 @@ DisplayDriver::DisplayDriver(Session& session)
   link.answer(driver_calls::limits_accepted, [] { return u32{1}; });
   link.answer(driver_calls::set_boolean,
               [this](const HostKey& key, u32 value) { figures[key.data()] = value; });
-  link.answer(driver_calls::remove_figure, [this](const HostKey& key) { figures.erase(key.data()); });
+  link.answer(driver_calls::remove_figure, [this](const HostKey& key) {
+    figures.erase(key.data());
+    registry.shown.erase(key.data());
+  });
   link.answer(driver_calls::property_changed, [this](u32 id, u32 value) { properties[id] = value; });
 
   link.answer(driver_calls::takes_burn_in_statistics, [] { return true; });
@@ -81,6 +84,8 @@ DisplayDriver::DisplayDriver(Session& session)
     is_on = has_timings;
     is_visible = visible;
   });
+  link.answer(driver_calls::publish_client_value,
+              [this](u64 is_plugged) { plug_news.push_back(is_plugged != 0); });
   link.answer(driver_calls::blanked, [] {});
   link.answer(driver_calls::no_clients_step, [] {});
   link.answer(driver_calls::no_clients_handled, [](u32) {});

@@ -83,6 +83,7 @@ class DisplayDriver {
   std::map<u32, u32> properties;          // what the firmware has told of its runtime properties, by number
   std::map<std::string, std::vector<u8>> product;  // what the factory has stored for the display
   std::map<std::string, u32> figures;              // what the firmware shows in the registry
+  std::vector<bool> plug_news;                     // whether there is an external display, as it changes
   bool is_on = true, is_visible = true;            // the display, as the firmware says
 
  private:

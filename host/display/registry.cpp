@@ -97,6 +97,7 @@ DisplayRegistry::DisplayRegistry(DisplayLink& link) {
     return u32{1};
   });
   take_figures(link);
+  take_av_properties(link);
 
   link.answer(driver_calls::has_provider_service, [] { return true; });
   link.answer(driver_calls::has_product_service, [] { return true; });
@@ -111,6 +112,22 @@ DisplayRegistry::DisplayRegistry(DisplayLink& link) {
     std::ranges::copy_n(found->second.begin(), std::min<std::size_t>(count, found->second.size()),
                         values.to->begin());
     return u32{1};
+  });
+}
+
+void DisplayRegistry::take_av_properties(DisplayLink& link) {
+  link.answer(driver_calls::start_av_property, [this](u32 length) {
+    av_property_.assign(length, std::byte{});
+    return true;
+  });
+  link.answer(driver_calls::add_to_av_property, [this](const AvPropertyPiece& piece, u32 offset, u32 length) {
+    if (length > piece.size() || u64{offset} + length > av_property_.size()) return false;
+    std::memcpy(av_property_.data() + offset, piece.data(), length);
+    return true;
+  });
+  link.answer(driver_calls::end_av_property, [this](const HostKey& key) {
+    shown[key.data()] = read_property(av_property_, true);
+    return true;
   });
 }
 

@@ -23,6 +23,9 @@ class DisplayRegistry {
   template <u32 code, typename Field>
   void take_objects(DisplayLink& link);
   void take_figures(DisplayLink& link);
+  void take_av_properties(DisplayLink& link);
+
+  std::vector<std::byte> av_property_;  // that is under way
 };
 
 // In the compact form (display/registry/containers.h)

@@ -78,6 +78,22 @@ class Transmitter : public PYXAVController {
   LinkRecord link_{.video = {}};
 };
 
+// Small pictures, of which a display pipe can make all but the widest. Their identifiers are beyond the others'.
+void add_small_timings(ZLKArray& to) {
+  constexpr u32 kHeight = 484, kBlank = 64, kRate = 60, kFirstId = 1000;
+  for (const u32 width : {396, 576, 577}) {
+    TimingRecord record{};
+    record.axes[0].active = width;
+    record.axes[1].active = kHeight;
+    record.axes[0].front_porch = record.axes[1].front_porch = kBlank;
+    record.pixel_clock = kRate * (width + kBlank) * (kHeight + kBlank);
+    PYXAV::completeTimingTotals(record);
+    const auto timing = PYXAVVideoTimingElement::create(record);
+    timing->set_id(kFirstId + width);
+    to.setObject(timing);
+  }
+}
+
 class Television : public PYXAVService {
  public:
   IoStatus prepareLink(LinkRecord* link, u32 direction, u32) override {
@@ -113,7 +129,9 @@ class Television : public PYXAVService {
       return objects;
     };
     const auto properties = ZLKDictionary::create();
-    properties->setObject("TimingElements", array(sink_.timings));
+    const auto timings = array(sink_.timings);
+    add_small_timings(*timings);
+    properties->setObject("TimingElements", timings);
     properties->setObject("ColorElements", array(sink_.colours));
     properties->setObject("DisplayAttributes", sink_.attributes.display);
     properties->setObject("AudioElements", array(sink_.sounds));

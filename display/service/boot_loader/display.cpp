@@ -120,7 +120,11 @@ GXVStatus BootDisplay::mode_set(const BootModes& modes) {
   if (!find_mode(framebuffer_.video().colours(), modes.colour, colour, "Color") ||
       !find_mode(framebuffer_.video().timings(), modes.timing, timing, "Timing"))
     return GXV_NOT_FOUND;
-  const GXVStatus status = framebuffer_.set_digital_out_mode(colour, timing);
+  GXVStatus status;
+  if (framebuffer_.pipe().is_external_link)
+    status = framebuffer_.set_digital_out_mode(colour, timing);
+  else
+    status = framebuffer_.video().set_mode(colour, timing) ? GXV_OK : GXV_ERROR;
   if (const auto last = preset())
     for (const auto& [type, parameters, record] : last->blocks)
       static_cast<void>(framebuffer_.pipe().block_data.set(type, parameters, record));

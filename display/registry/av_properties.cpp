@@ -1,0 +1,26 @@
+#include "display/registry/av_properties.h"
+
+#include <algorithm>
+#include <memory>
+
+#include "display/library/log.h"
+#include "display/link/link.h"
+#include "display/protocol/registry_calls.h"
+#include "kit/formats/serialize.h"
+
+void publish_av_property(const char* key, ZLKObject& value) {
+  ZLKSerialize output;
+  if (!value.serialize(output)) return log_error("ZLKSerialize::serialize failed");
+  const auto bytes = output.bytes();
+  if (!call_host(driver_calls::start_av_property, static_cast<u32>(bytes.size() + 1)))
+    return log_error("GXV: setPYXAVPropStart failed\n");
+  const auto piece = std::make_unique<AvPropertyPiece>();  // stacks are small
+  for (std::size_t offset = 0; offset < bytes.size(); offset += piece->size()) {
+    const auto part = bytes.subspan(offset, std::min(piece->size(), bytes.size() - offset));
+    std::memcpy(piece->data(), part.data(), part.size());
+    if (!call_host(driver_calls::add_to_av_property, *piece, static_cast<u32>(offset),
+                   static_cast<u32>(part.size())))
+      return log_error("GXV: setPYXAVPropChunk failed\n");
+  }
+  if (!call_host(driver_calls::end_av_property, key)) log_error("GXV: setPYXAVPropEnd failed\n");
+}
