@@ -48,6 +48,9 @@ struct PipeServices {
   u32 white_luminance = 0x1'0000;              // after all corrections, of what it could be; 16.16
   u32 highest_brightness = 650 << 16;          // nits in 16.16
   u32 panel_type = 0;                          // 3 and 4 count brightness in codes of ten bits
+  u32 panel = 1;                               // its kind, as the hardware's documents number them
+  u32 system_type = 0;                         // other than 0: not the usual device
+  bool is_for_boot_loader = false;             // the image was loaded by it, and another one follows
   bool is_lcd = false;                         // it has a light behind it
   bool is_headless = false;                    // there is none
   bool is_external_link = false;               // it can be unplugged

@@ -14,4 +14,5 @@ extern KSQ_dev_handle display_pipe_window;
 
 extern const u32 display_frame_line;       // the pipe's interrupt
 extern const u32 display_controller_line;  // and that of the processor that runs its frames
+extern const u32 panel_processor_line;     // that of the one which follows the picture
 extern const u32 dsi_host_line, dsi_queue_line;

@@ -11,6 +11,7 @@ namespace GXV {
 bool UPPipe::late_init_tarmac() {
   if (!start_burn_in()) return false;
   subpixels_.load();
+  pixel_compensation_.set_panel_size(width, height);
   run_modes_.choose();
   return true;
 }
@@ -67,6 +68,7 @@ void UPPipe::brightness_changed(u32 nits) {
   burn_in_.set_level(nits);
   subpixels_.set_brightness(nits);
   compensation_.set_level(nits);
+  if (is_lcd) pixel_compensation_.set_dim(nits);
   brightness_scale_.brightness_changed(nits);
 }
 

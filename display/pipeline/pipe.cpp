@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "display/expert/platform_expert.h"
 #include "display/library/boot_arg.h"
 #include "display/library/log.h"
 #include "display/link/link.h"
@@ -59,19 +60,29 @@ union InterruptRegister {
 };
 using InterruptStatus = InterruptRegister<0x45828>;  // ones written clear it
 using InterruptEnable = InterruptRegister<0x4582C>;
+
+UPBlock_PCC_v1::Surfaces surfaces_of(const LayerCrossbar& crossbar) {
+  UPBlock_PCC_v1::Surfaces shown;
+  for (const PlaneInput& plane : crossbar.planes)
+    if (plane.layer) (plane.is_rgb ? shown.has_graphics : shown.has_video) = true;
+  return shown;
+}
 }  // namespace
 
-bool UPPipe::did_boot(std::string_view panel) {
-  if (!tunables_.select(panel)) {
-    log_error("%s: Tunables Target %s not supported\n", "setup_tunables_base_target", panel.data());
+bool UPPipe::did_boot(std::string_view name) {
+  if (!tunables_.select(name)) {
+    log_error("%s: Tunables Target %s not supported\n", "setup_tunables_base_target", name.data());
     return false;
   }
   KSQ_require(KSQ_dev_map_registers(&display_pipe_window));
   stream.init(display_pipe_window);
   tunables_.did_boot();  // from here on the registers tell how large the panel is
-  timing_.select(tunables_.panel());
+  panel = tunables_.panel();
+  timing_.select(panel);
   timing_active_size(&width, &height);
   prc_.set_frame_size(width, height);
+  system_type = framebuffer_.system_type();
+  is_for_boot_loader = PYXExpert::instance()->boot_stage() == 1;
   is_lcd = read_node("lcd-panel", 0) != 0;
   compensation_.did_boot();
   backlight_worker_ = UPAsynchronousScheduler::create("gxv_backlight", 4096, 16);
@@ -229,6 +240,10 @@ GXVStatus UPPipe::program_swap(SwapRequest& request, u32 frame_index, u8 (&plane
   const bool is_passthrough = crossbar.is_passthrough();
   program_active_region(request, crossbar);
   blend_.program_degamma(request, crossbar);
+  if (const GXVStatus status =
+          pixel_compensation_.program_swap(request, surfaces_of(crossbar), is_passthrough);
+      status != GXV_OK)
+    return status;
   for (UPBlock* const block : programmed_)
     if (const GXVStatus status = block->program_frame(request, is_passthrough); status != GXV_OK)
       return status;

@@ -7,6 +7,7 @@
 #include "display/blocks/colour/prc.h"
 #include "display/blocks/colour/white_point.h"
 #include "display/blocks/config.h"
+#include "display/blocks/dimming/pixel_compensation.h"
 #include "display/blocks/dither.h"
 #include "display/blocks/layer/layer_pipe.h"
 #include "display/blocks/statistics/histogram.h"
@@ -17,6 +18,7 @@
 #include "display/blocks/tunables.h"
 #include "display/burnin/block.h"
 #include "display/compensation/panel_compensation.h"
+#include "display/cpu/panel_processor.h"
 #include "display/library/event_source.h"
 #include "display/pipeline/brightness_scale.h"
 #include "display/pipeline/burn_in_temperatures.h"
@@ -166,10 +168,13 @@ class UPPipe final : public PipeServices, PropertyOwner {
   UPBlock_ALSS_v1 light_{*this};
   UPBlock_BICS_v4 burn_in_{*this};
   UPBlock_SPUC_v1 subpixels_{*this};
+  PanelProcessor panel_processor_{*this};
+  UPBlock_PCC_v1 pixel_compensation_{*this, panel_processor_};
   BurnInTemperatures burn_in_temperatures_{compensation_.temperatures, burn_in_};
-  UPBlock* const blocks_[15]{&config_,         &timing_,      &planes_[0], &planes_[1], &blend_,
-                             &colour_manager_, &white_point_, &prc_,       &dither_,    &histogram_,
-                             &curves_,         &burn_in_,     &light_,     &subpixels_, &abg_};
+  UPBlock* const blocks_[16]{&config_, &timing_,         &planes_[0],   &planes_[1],
+                             &blend_,  &colour_manager_, &white_point_, &prc_,
+                             &dither_, &histogram_,      &curves_,      &burn_in_,
+                             &light_,  &subpixels_,      &abg_,         &pixel_compensation_};
   UPBlock* const programmed_[12]{&colour_manager_, &white_point_, &prc_,       &dither_,
                                  &timing_,         &histogram_,   &abg_,       &burn_in_,
                                  &curves_,         &light_,       &subpixels_, &config_};

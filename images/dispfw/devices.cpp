@@ -46,3 +46,4 @@ constinit KSQ_dev_handle panel_control_window = window("panel control");
 constinit KSQ_dev_handle display_pipe_window({kDisplayPipe, kDisplayPipeSize}, kWindowMethods);
 constinit const u32 display_frame_line = kDisplayFrameLine;
 constinit const u32 display_controller_line = kDisplayControllerLine;
+constinit const u32 panel_processor_line = kPanelProcessorLine;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "soc/display/pixel_compensation.h"
+
 namespace soc {
 namespace {
 constexpr CurveKnot kGamma[] = {{0, 0},          {256, 1.0f / 16}, {384, 1.0f / 8},
@@ -18,6 +20,7 @@ bool has(const Storage& registers, u64 control, u32 bit) { return registers.get(
 }  // namespace
 
 ColourStages::ColourStages(const Storage& registers) {
+  gains_.fill(pixel_gain(registers));
   if (has(registers, 0x64004, 0)) read_colour_manager(registers);
   if (has(registers, 0x78004, 0)) read_white_point(registers);
   if (has(registers, 0x7C004, 0)) read_panel_curves(registers);

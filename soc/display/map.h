@@ -6,7 +6,7 @@ namespace soc::map {
 
 // The display pipe's registers, twice.
 constexpr u64 kDisplayPipe = 0x2'1800'0000, kDisplayPipeSize = 0x40'0000;
-constexpr u32 kDisplayFrameLine = 0x1'0000, kDisplayControllerLine = 0x1'0013;
+constexpr u32 kDisplayFrameLine = 0x1'0000, kDisplayControllerLine = 0x1'0013, kPanelProcessorLine = 0x1'0011;
 
 // The link to the panel: its host controller, the clocks and lanes below it, and a queue that writes the controller's
 // registers by itself.

@@ -12,7 +12,7 @@ constexpr u64 kInterrupts = 0x45828, kInterruptMask = 0x4582C;
 constexpr u64 kPartEnabled = 0x45880, kPartOrigin = 0x458B4, kPartSize = 0x458B8;
 constexpr u64 kShownOrigin = 0x462BC, kShownSize = 0x462C0;
 constexpr u32 kTriggered = 1 << 12, kFrameIndex = 0xF00;
-constexpr u32 kFrameDone = 1 << 10, kStatistics = 1 << 19, kFrameStarted = 1 << 20;
+constexpr u32 kFrameDone = 1 << 10, kStatistics = 1 << 19, kFrameStarted = 1 << 20, kDimmed = 1 << 17;
 
 constexpr u32 high(u32 pair) { return pair >> 16; }
 constexpr u32 low(u32 pair) { return pair & 0xFFFF; }
@@ -38,6 +38,7 @@ void DisplayPipe::write(u64 offset, int width, u64 value) {
     resets += value & 1;
     set(kResetStatus, value & 1);
   }
+  compensation_.written(offset);
   if (offset == kPanelSignal) set(kPanelSignalStatus, !(value & 0xF));
   if (offset == kInterrupts || offset == kInterruptMask) update_line();
   if (offset == kTrigger && value & kTriggered) {
@@ -68,7 +69,8 @@ void DisplayPipe::start_frame() {
     show(frame);
     if (burn_in_.is_on() || panel.ages) give_to_panel();
     if (on_picture) on_picture(picture);
-    raise(statistics_.count(picture) ? kFrameDone | kStatistics : kFrameDone);
+    raise(kFrameDone | (statistics_.count(picture) ? kStatistics : 0) |
+          (compensation_.follow_frame() ? kDimmed : 0));
     controller.frame_shown(index);
   });
 }

@@ -16,6 +16,7 @@
 #include "soc/display/map.h"
 #include "soc/display/oled.h"
 #include "soc/display/picture_statistics.h"
+#include "soc/display/pixel_compensation.h"
 
 namespace soc {
 
@@ -63,6 +64,7 @@ class DisplayPipe : public Storage {
 
   const BurnInUnit burn_in_{*this, chip_.core};
   PictureStatistics statistics_{*this};
+  PixelCompensation compensation_{*this};
 };
 
 }  // namespace soc

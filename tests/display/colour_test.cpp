@@ -6,6 +6,7 @@
 #include <random>
 
 #include "display/blocks/colour/prc_records.h"
+#include "display/blocks/dimming/record.h"
 #include "display/colour/conversions.h"
 #include "display/colour/primaries.h"
 #include "display/compensation/records.h"
@@ -145,6 +146,29 @@ TEST_F(Colours, APanelIsCorrectedByItsTemperatureAndMadeDarker) {
   EXPECT_EQ(driver.link.call(host_calls::set_fixed, kCorrection, 2 * kOne), HostCode());
   EXPECT_EQ(driver.link.call(host_calls::get_fixed, kCorrection), kOne);
   EXPECT_LT(difference(weakened(1)), kRounding);
+}
+
+// What a correction takes from the picture the pixel compensation can give back.
+TEST_F(Colours, ADimmedPictureIsMadeBrighter) {
+  constexpr u32 kCompensation = 20, kOne = PCCConfigRecord::kGainOne;
+  for (u32 i = 0; i < 3; ++i) EXPECT_LT(difference(unchanged), 0.01);
+  const auto record = std::make_unique<PCCConfigRecord>();
+  EXPECT_EQ(driver.get_record(kCompensation, *record), HostCode());
+  EXPECT_EQ(record->gain, kOne);
+  record->gain = 2 * kOne;
+  EXPECT_EQ(driver.set_record(kCompensation, *record), HostCode());
+  const auto brighter = [](const Colour& signal, u32, u32) {
+    const Colour light = each<decode>(signal);
+    return each<encode>({light[0] * 2, light[1] * 2, light[2] * 2});
+  };
+  EXPECT_LT(difference(brighter), kRounding);
+  driver.switch_power(false);
+  driver.switch_power(true);
+  for (u32 i = 0; i < 2; ++i) driver.wait(driver.show({{photo}}, 100 + i));
+  EXPECT_LT(difference(brighter), kRounding);
+  constexpr u32 kCorrection = static_cast<u32>(GXV::RuntimeProperty::brightnessCorrection);
+  EXPECT_EQ(driver.link.call(host_calls::set_fixed, kCorrection, 0x8000), HostCode());
+  EXPECT_LT(difference(unchanged), kRounding);
 }
 
 TEST_F(Colours, PartsOfThePanelAreMadeAlike) {

@@ -262,6 +262,8 @@ TEST_F(Layers, OnlyWhatHasChangedIsUpdated) {
     for (u32 y = 0; y < height; ++y)
       for (u32 x = 0; x < width; ++x) surface.pixel(x, y) = 0x8000'0000 | static_cast<u32>(random());
     show(layers(surface));
+    surface.description.id = 0;  // once more: the pixel compensation comes up with the second frame
+    show(layers(surface));
     for (u32 i = 0; i < 8; ++i) {
       const u32 x = random() % width, y = random() % height;
       const Rectangle changed{static_cast<s32>(x), static_cast<s32>(y), std::min(1 + x % 40, width - x),

@@ -1,0 +1,19 @@
+#include "display/blocks/dimming/luma_curve.h"
+
+#include <cmath>
+
+LumaCurve luma_curve(float gamma) {
+  constexpr u32 kSteps = 32, kOctaves = 7;
+  LumaCurve curve;
+  float from = 0, step = 0x1p-11f;  // darkest of all, as wide as the next one
+  for (u32 octave = 0; octave < kOctaves; ++octave) {
+    for (u32 i = 0; i < kSteps; ++i) {
+      const float light = from + static_cast<float>(i) * step;
+      curve[octave * kSteps + i] = static_cast<u32>(double{std::pow(light, 1 / gamma) * 0x1p22f} + 0.5);
+    }
+    from += kSteps * step;
+    step = from / kSteps;
+  }
+  curve.back() = 1 << 22;
+  return curve;
+}

@@ -1,0 +1,8 @@
+// The eye's response to light as the pixel compensation has it: 32 values for each octave, and the last one.
+#pragma once
+#include <array>
+
+#include "common/types.h"
+
+using LumaCurve = std::array<u32, 225>;  // 22 bits behind the point
+LumaCurve luma_curve(float gamma);

@@ -1,0 +1,115 @@
+// Makes the pixels brighter where the light behind them, or the picture's own, has been dimmed. A small processor of its own
+// follows the picture; it has power only as long as the host wants the compensation.
+#pragma once
+#include <memory>
+
+#include "display/blocks/block.h"
+#include "display/blocks/dimming/luma_curve.h"
+#include "display/blocks/dimming/registers.h"
+
+namespace GXV {
+
+class UPBlock_PCC_v1 final : public UPBlock {
+ public:
+  class Processor {
+   public:
+    virtual GXVStatus set_power(bool on) = 0;
+
+   protected:
+    ~Processor() = default;
+  };
+  struct Surfaces {  // that a frame shows
+    bool has_video = false, has_graphics = false;
+  };
+
+  UPBlock_PCC_v1(PipeServices& pipe, Processor& processor) : UPBlock(pipe), processor_(processor) {}
+
+  bool did_boot() override;
+  bool did_power_on() override;
+  bool did_program_static() override;
+  void did_stop() override;
+  void will_power_off() override;
+  GXVStatus program_swap(const SwapRequest& request, const Surfaces& shown, bool is_passthrough);
+  bool is_ready(ActiveRegion&) override;
+  u32 int_mask() const override { return is_supported() ? kDimmed : 0; }
+  void int_handler(u32, u32) override { update(true); }
+  u32 read_status() override;
+
+  bool is_active() const { return !pipe.system_type && !pipe.is_external_link; }
+  bool is_supported() const { return is_active() && pipe.is_lcd; }  // to dim the light by the picture
+  bool want_enabled() const {
+    return is_active() && !pipe.is_bypassed && !pipe.is_for_boot_loader && is_enabled_by_host_;
+  }
+  bool is_changing() const { return is_changing_; }  // the light behind the panel
+
+  void set_panel_size(u32 width, u32 height);
+  void set_dim(u32 backlight);   // nits in 16.16
+  void set_gain(float dimming);  // by which the picture has been made darker
+  void lock_gain(const bool* is_locked) { gain_lock_ = is_locked; }
+  void use_luma_curve();  // in bright surroundings
+
+  // For the host
+  GXVStatus get_config(PCCConfigRecord& record);
+  GXVStatus set_config(const PCCConfigRecord& record);
+
+ private:
+  static constexpr u32 kDimmed = 1 << 17, kOne = 0x1'0000;
+
+  union Changes {  // that the hardware does not know yet
+    u32 word = 0;
+    Bit32<0> registers;  // all of them
+    Bit32<1>
+        is_unused;  // the boot loader has set nothing up, so there is nothing to restore before the first frame
+    Bit32<2> modulation;
+    Bit32<3> gain;
+    Bit32<4> dimming;
+    Bit32<5> contrast;
+    Bit32<6> luma_curve;
+  };
+
+  GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
+  GXVStatus enable_changed();
+  bool soft_reset();
+  void restore_registers();
+  void write_control(bool on);
+  GXVStatus set_mcpu_power(bool on, const char* caller);
+  GXVStatus follow_host(bool on);
+  void build_luma_curve();
+  void program_luma_curve();
+  void choose_modulation(const Surfaces& shown, bool is_passthrough);
+  void update_controls();
+  void update(bool from_hardware);
+  void report_dim(u32 value);
+  bool can_modulate() const { return is_supported() && want_enabled() && may_modulate_; }
+  bool enhances_contrast() const { return want_enabled() && has_contrast_ && has_dark_enhancer_; }
+  bool is_gain_locked() const { return gain_lock_ && *gain_lock_; }
+
+  Processor& processor_;
+  CompensationRegisters registers_;
+  Changes changes_;
+  const bool* gain_lock_ = nullptr;
+  float gain_ = 1;
+  u32 modulation_gain_ = 3 * PCCConfigRecord::kGainOne;
+  u32 dim_ratio_ = kOne, applied_dim_ = 0;  // 16.16
+  bool has_dim_ = false, is_changing_ = false, is_modulating_ = false;
+  bool is_enabled_ = false, is_powered_ = false, may_power_up_ = false;
+
+  struct Luma {
+    LumaCurve curve;
+    float gamma = 0;
+  };
+  std::unique_ptr<Luma> luma_;  // null: the curve is not wanted
+  bool is_luma_active_ = false;
+
+  Property<RuntimeProperty::enablePCC> is_enabled_by_host_{pipe.properties, *this, false};
+  Property<RuntimeProperty::enablePCCCabal> has_contrast_{pipe.properties, *this, false};
+  Property<RuntimeProperty::enableDarkEnhancer> has_dark_enhancer_{pipe.properties, *this, false};
+  Property<RuntimeProperty::contrastEnhancerStrength> contrast_{pipe.properties, *this, kOne};
+  Property<RuntimeProperty::contrastEnhancerCorrectionFactor> correction_{pipe.properties, *this, kOne};
+  Property<RuntimeProperty::enablePCCTrevane> may_modulate_{pipe.properties, *this, false};
+  Property<RuntimeProperty::requestPixelBacklightModulation> wants_modulation_{pipe.properties, *this, false};
+  Property<RuntimeProperty::pixelBacklightModulationForceState> forced_modulation_{pipe.properties, *this, 2};
+  Property<RuntimeProperty::pccNormBrightOut> shown_dim_{pipe.properties, 0};
+};
+
+}  // namespace GXV

@@ -1,0 +1,170 @@
+// needs: display/blocks/dimming display/pipeline/register_stream.cpp display/registry soc/storage.cpp
+#include "display/blocks/dimming/pixel_compensation.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstring>
+
+#include "display/native/pipe.h"
+
+static bool is_forbidden;
+bool gxv_get_boot_arg(const char*, void* out, u32) {
+  if (is_forbidden) *static_cast<u32*>(out) = 1;
+  return is_forbidden;
+}
+
+namespace {
+using GXV::RuntimeProperty;
+constexpr u32 kControl = 0xB0004, kStatus = 0xB0008, kDimming = 0xB001C, kGain = 0xB0020,
+              kModulation = 0xB0024, kApplied = 0xB0030, kReset = 0xB0118, kLuma = 0xB0400;
+
+struct Hardware : soc::Storage {
+  void write(u64 offset, int width, u64 value) override {
+    offset %= VelkoRegisterStream::kImmediate;
+    Storage::write(offset, width, offset == kReset && !is_stuck ? 0 : value);
+  }
+  bool is_stuck = false;
+};
+
+struct PixelCompensation : testing::Test, GXV::UPBlock_PCC_v1::Processor {
+  PixelCompensation() {
+    is_forbidden = false;
+    pipe.stream.init({window.base, window.size, 1});
+    pipe.is_lcd = true;
+  }
+  GXVStatus set_power(bool on) override {
+    if (status == GXV_OK) is_powered = on;
+    return status;
+  }
+  void start() {
+    ASSERT_TRUE(block.did_boot());
+    ASSERT_TRUE(block.did_power_on() && block.did_program_static());
+  }
+  GXVStatus show(GXV::UPBlock_PCC_v1::Surfaces shown = {}) { return block.program_swap({}, shown, false); }
+  u64 at(u32 offset) const { return hardware.get(offset); }
+  bool is_on() const { return at(kControl) & 1; }
+
+  NativePipe pipe;
+  Hardware hardware;
+  const NativeWindow window{0x2000'0000, 0x40'0000, hardware};
+  GXV::UPBlock_PCC_v1 block{pipe, *this};
+  const GXV::SwapRequest request{};
+  GXV::ActiveRegion region{.request = request, .wanted = {}};
+  GXVStatus status = GXV_OK;
+  bool is_powered = false;
+};
+
+TEST_F(PixelCompensation, WorksOnlyWhileItsProcessorRuns) {
+  start();
+  EXPECT_EQ(show(), GXV_OK);
+  EXPECT_TRUE(is_powered && !is_on() && !block.is_ready(region));
+  EXPECT_EQ(show(), GXV_OK);
+  EXPECT_TRUE(is_on() && block.is_ready(region));
+
+  hardware.logs = true;
+  EXPECT_EQ(show(), GXV_OK);
+  EXPECT_TRUE(hardware.writes.empty());  // nothing has changed
+
+  hardware.set(kStatus, 1);
+  EXPECT_EQ(pipe.properties.set(RuntimeProperty::enablePCC, 0), GXV_OK);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(show(), GXV_OK);
+  EXPECT_TRUE(is_powered && !is_on());  // it still works on the last frame
+  hardware.set(kStatus, 0);
+  EXPECT_EQ(show(), GXV_OK);
+  EXPECT_FALSE(is_powered);
+
+  status = GXV_ERROR;
+  EXPECT_EQ(pipe.properties.set(RuntimeProperty::enablePCC, 1), GXV_OK);
+  EXPECT_EQ(show(), GXV_REFUSED);
+}
+
+TEST_F(PixelCompensation, ComesUpOnlyIfItCanBeResetAndIsAllowed) {
+  hardware.is_stuck = true;
+  EXPECT_TRUE(block.did_boot() && block.did_power_on());
+  EXPECT_FALSE(block.did_program_static());
+  hardware.is_stuck = false;
+  is_forbidden = true;
+  start();
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(show(), GXV_OK);
+  EXPECT_FALSE(is_powered || is_on());
+}
+
+TEST_F(PixelCompensation, GivesBackWhatDimmingTakes) {
+  start();
+  constexpr struct {
+    float dimming;
+    u32 word;
+  } kGains[] = {{0.5f, 8192}, {2, 4096}, {0.01f, 65535}};
+  for (const auto& [dimming, word] : kGains) {
+    block.set_gain(dimming);
+    EXPECT_EQ(show(), GXV_OK);
+    EXPECT_EQ(at(kGain), word) << dimming;
+  }
+  const bool is_locked = true;
+  block.lock_gain(&is_locked);
+  block.set_gain(0.5f);
+  EXPECT_EQ(show(), GXV_OK);
+  EXPECT_EQ(at(kGain), 65535u);
+}
+
+TEST_F(PixelCompensation, FollowsTheLightBehindThePanelAndTellsOfIt) {
+  start();
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(show(), GXV_OK);
+  block.set_dim(pipe.highest_brightness / 4);
+  EXPECT_EQ(show(), GXV_OK);
+  EXPECT_EQ(at(kDimming), 0x1'0000u);
+  hardware.set(kApplied, 0x2'0000);  // on its way
+  block.int_handler(block.int_mask(), 0);
+  EXPECT_EQ(pipe.published["GXVTestBacklightDimValue"], 0x8000u);
+
+  EXPECT_EQ(at(kModulation), 0x1000u);
+  EXPECT_EQ(pipe.properties.set(RuntimeProperty::requestPixelBacklightModulation, 1), GXV_OK);
+  for (const bool has_graphics : {true, false}) {
+    EXPECT_EQ(show({true, has_graphics}), GXV_OK);
+    EXPECT_EQ(at(kModulation), has_graphics ? 0x1000u : 0x3000u);
+  }
+}
+
+TEST_F(PixelCompensation, KeepsTheHostsSettingsWithoutPower) {
+  start();
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(show(), GXV_OK);
+  const auto record = std::make_unique<PCCConfigRecord>(), back = std::make_unique<PCCConfigRecord>();
+  EXPECT_EQ(block.get_config(*record), GXV_OK);
+  record->scale = 0x2'0001;
+  record->luma[223] = 0x3'1234;
+  record->has_luma = 1;
+  record->modulation_gain = 0x800;  // too little
+  record->lowest_gain = 0x1800;
+  record->gain = 0x2000;
+  EXPECT_EQ(block.set_config(*record), GXV_OK);
+  for (int cycle = 0; cycle < 2; ++cycle) {
+    EXPECT_EQ(show(), GXV_OK);
+    EXPECT_EQ(show(), GXV_OK);
+    EXPECT_TRUE(is_on());
+    EXPECT_EQ(at(0xB0C00), 0x8000'4000u);
+    EXPECT_EQ(at(kLuma + 4 * 223), 0x3'1234u);
+    EXPECT_EQ(at(kGain), 0x2000u);
+    block.did_stop();
+    EXPECT_FALSE(is_powered || is_on());
+    block.will_power_off();
+    hardware.clear();
+    ASSERT_TRUE(block.did_power_on() && block.did_program_static());
+  }
+  EXPECT_EQ(block.get_config(*back), GXV_OK);
+  record->modulation_gain = 0x1000;
+  EXPECT_EQ(std::memcmp(back.get(), record.get(), sizeof *back), 0);
+  record->version = 2;
+  EXPECT_EQ(block.set_config(*record), GXV_INVALID);
+}
+
+TEST(LumaCurve, HasAsManyValuesForEachOctave) {
+  const LumaCurve curve = luma_curve(2);
+  constexpr struct {
+    u32 entry;
+    double light;
+  } kPlaces[] = {{0, 0},     {31, 31.0 / 2048}, {32, 1.0 / 64}, {48, 1.5 / 64},
+                 {192, 0.5}, {208, 0.75},       {224, 1}};
+  for (const auto& [entry, light] : kPlaces) EXPECT_NEAR(curve[entry], std::sqrt(light) * 0x1p22, 1) << entry;
+}
+}  // namespace

@@ -1,0 +1,23 @@
+// How the host reads and writes the settings of the pixel compensation.
+#pragma once
+#include "common/types.h"
+
+struct PCCConfigRecord {
+  static constexpr u32 kVersion = 1, kGainOne = 0x1000;
+
+  u32 version;
+  u32 scale;  // 18 bits
+  u8 shift, mode, is_weighted, reserved;
+  u16 weights[3], offsets[3];
+  u16 response[129], reserved2;
+  u32 luma[224], last_luma;  // counts only with has_luma
+  u8 has_luma, reserved3[3];
+  u16 strength[128], last_strength;  // counts only with has_strength
+  u8 has_strength, reserved4;
+  u16 filter[15];
+  u8 is_filtered, reserved5;
+  u16 modulation_gain, lowest_gain;  // at least 1.0
+  u16 gain;
+  u8 is_smoothed, reserved6;
+};
+static_assert(sizeof(PCCConfigRecord) == 1488);

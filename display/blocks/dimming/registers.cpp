@@ -1,0 +1,96 @@
+#include "display/blocks/dimming/registers.h"
+
+#include <algorithm>
+
+#include "kernel/host/crashlog.h"
+
+namespace GXV {
+namespace {
+constexpr struct {
+  u32 offset, words;
+} kBanks[] = {{0xB0004, 1}, {0xB0010, 2},   {0xB0028, 1},  {0xB0200, 4},   {0xB0300, 5}, {0xB0400, 225},
+              {0xB0C00, 7}, {0xB0D00, 129}, {0xB1100, 15}, {0xB1400, 129}, {0xB1800, 5}};
+
+struct Bits {
+  u32 offset, first, last;
+  constexpr u32 mask() const { return (~0u >> (31 - (last - first))) << first; }
+};
+
+// Calls visit(field, its bits) for all of a record. Tables that the record does not have are left out, if it says so.
+template <typename Record, typename Visit>
+void for_all_fields(Record& record, bool has_all, Visit visit) {
+  constexpr u32 kControl = CompensationRegisters::kControl;
+  const auto visit_table = [&](auto& fields, u32 offset, u32 bits) {
+    for (auto& field : fields) {
+      visit(field, Bits{offset, 0, bits - 1});
+      offset += sizeof(u32);
+    }
+  };
+  visit(record.scale, Bits{0xB0C00, 14, 31});
+  visit(record.shift, Bits{0xB0C00, 3, 7});
+  visit(record.is_weighted, Bits{0xB0C00, 2, 2});
+  visit(record.mode, Bits{0xB0C00, 0, 1});
+  visit_table(record.weights, 0xB0C04, 16);
+  visit_table(record.offsets, 0xB0C10, 16);
+  visit_table(record.response, 0xB0D00, 16);
+  visit_table(record.filter, 0xB1100, 16);
+  visit(record.lowest_gain, Bits{CompensationRegisters::kLowestGain, 0, 15});
+  visit(record.has_strength, Bits{kControl, 2, 2});
+  visit(record.has_luma, Bits{kControl, 3, 3});
+  visit(record.is_filtered, Bits{kControl, 4, 4});
+  visit(record.is_smoothed, Bits{kControl, 6, 6});
+  if (has_all || record.has_luma) {
+    visit_table(record.luma, CompensationRegisters::kLuma, 18);
+    visit(record.last_luma, Bits{0xB0780, 0, 18});
+  }
+  if (has_all || record.has_strength) {
+    visit_table(record.strength, 0xB1400, 10);
+    visit(record.last_strength, Bits{0xB1600, 0, 10});
+  }
+}
+}  // namespace
+
+void CompensationRegisters::capture(const VelkoRegisterStream& stream) {
+  std::span<u32> rest = words_;
+  for (const auto& [offset, words] : kBanks) {
+    stream.read(offset, rest.first(words));
+    rest = rest.subspan(words);
+  }
+}
+
+void CompensationRegisters::restore(VelkoRegisterStream& stream) const {
+  std::span<const u32> rest = words_;
+  for (const auto& [offset, words] : kBanks) {
+    stream.write(offset, rest.first(words));
+    rest = rest.subspan(words);
+  }
+}
+
+u32& CompensationRegisters::operator[](u32 offset) {
+  u32 first = 0;
+  for (const auto& bank : kBanks) {
+    if (offset >= bank.offset && offset < bank.offset + bank.words * sizeof(u32))
+      return words_[first + (offset - bank.offset) / sizeof(u32)];
+    first += bank.words;
+  }
+  KSQ_abort("%s: Illegal offset %X", __func__, offset);
+}
+
+void CompensationRegisters::apply(const PCCConfigRecord& record) {
+  for_all_fields(record, false, [this](const auto& field, const Bits& bits) {
+    u32& word = (*this)[bits.offset];
+    word = (word & ~bits.mask()) | (u32{field} << bits.first & bits.mask());
+  });
+  u32& lowest = (*this)[kLowestGain];
+  lowest = std::max<u32>(lowest, PCCConfigRecord::kGainOne);
+}
+
+void CompensationRegisters::fill(PCCConfigRecord& record) {
+  for_all_fields(record, true, [this]<typename Value>(Value& field, const Bits& bits) {
+    field = static_cast<Value>(((*this)[bits.offset] & bits.mask()) >> bits.first);
+  });
+  constexpr u32 kFilters = 0x30;  // two ways of it
+  record.is_filtered = ((*this)[kControl] & kFilters) != 0;
+}
+
+}  // namespace GXV

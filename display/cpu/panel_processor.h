@@ -1,0 +1,23 @@
+// The small processor that follows the picture for the pixel compensation.
+#pragma once
+#include "display/blocks/dimming/pixel_compensation.h"
+#include "display/cpu/mailbox_handler.h"
+
+namespace GXV {
+
+class PanelProcessor final : public UPBlock_PCC_v1::Processor, PropertyOwner {
+ public:
+  explicit PanelProcessor(PipeServices& pipe)
+      : controller_(M3Hal_v1::kPanel, pipe.stream), logs_(pipe.properties, *this, false) {}
+
+  GXVStatus set_power(bool on) override;
+
+ private:
+  GXVStatus property_changed(RuntimeProperty, bool) override;
+
+  M3Hal_v1 controller_;
+  Ref<PCCMailboxHandler> mailboxes_;
+  Property<RuntimeProperty::enablePCCLogs> logs_;
+};
+
+}  // namespace GXV
