@@ -10,6 +10,7 @@
 #include "display/burnin/table_set.h"
 #include "display/burnin/temperature_grid.h"
 #include "display/burnin/transfers/transfers.h"
+#include "display/vsh/record.h"
 
 namespace GXV {
 
@@ -49,6 +50,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   bool set_processor(std::unique_ptr<BICProcessor> processor);  // false: there is none
   bool has_processor() const { return static_cast<bool>(processor_); }
   void set_config(const BicParams& params);
+  void attach(VshRecordOwner& vsh) { vsh_ = &vsh; }  // whose record travels with the history
 
   void deploy_bic(std::span<const u32> image) {
     transfers_.deploy_bic(image);
@@ -149,6 +151,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   bool keeps_current_ = false;  // the hardware may read them
 
   ScreenTime screen_time_;
+  VshRecordOwner* vsh_ = nullptr;
   BicTransfers transfers_{*this};
 
   u32 level_ = 100 << 16;

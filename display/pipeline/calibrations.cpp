@@ -21,6 +21,8 @@ const UPPipe::Calibration UPPipe::kCalibrations[] = {
        return pipe.compensation_.temperature.load() && pipe.compensation_.temperatures.load();
      }},
     {"gamma-calibration-lut", [](UPPipe& pipe) { return pipe.prc_.regenerate_luts(); }},
+    {"wusk-t0-data", [](UPPipe& pipe) { return pipe.vsh_.load_calibration() == GXV_OK; }, true},
+    {"display-vsh-comp", [](UPPipe& pipe) { return pipe.vsh_.restore_vsh_value(); }, true},
 };
 
 // Whoever tells of it may be one for whom the framebuffer waits.
@@ -35,6 +37,7 @@ void UPPipe::load_calibrations() {
   const u32 changed = __atomic_exchange_n(&changed_calibrations_, 0, __ATOMIC_ACQUIRE);
   for (const Calibration& calibration : kCalibrations) {
     if (!(changed >> (&calibration - kCalibrations) & 1)) continue;
+    if (calibration.is_announced) log_error("GXV: %s loading!\n", calibration.key.data());
     if (calibration.load(*this))
       request_kpe();
     else

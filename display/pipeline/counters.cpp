@@ -48,8 +48,9 @@ void UPPipe::count_picture() {
   const GXVStatus status = statistics_worker_->startThreadWithAction([this] {
     __atomic_store_n(&is_counting_, false, __ATOMIC_RELAXED);
     framebuffer_.workloop.runAction([this] {
-      if (framebuffer_.has_timings())
-        picture_level_.accumulate_subframe_stats(frame_index_, framebuffer_.display_reporter());
+      if (!framebuffer_.has_timings()) return;
+      picture_level_.accumulate_subframe_stats(frame_index_, framebuffer_.display_reporter());
+      if (vsh_.wants_picture_level()) vsh_.set_picture_level(static_cast<float>(picture_level_.level()));
     });
   });
   if (status != GXV_OK) __atomic_store_n(&is_counting_, false, __ATOMIC_RELAXED);

@@ -53,6 +53,22 @@ GXVStatus UnifiedPipeline::getPropRTPForName(std::string_view name, u32* id) con
   return GXV_INVALID;
 }
 
+bool UnifiedPipeline::has_vsh_calibration() {
+  return pipe_.vsh().load_calibration() == GXV_OK && display_state_ == 1;
+}
+
+GXVStatus UnifiedPipeline::parameter_changed(u32 id, std::span<const u64> values) {
+  constexpr u32 kVshPhase = 10;
+  if (id != kVshPhase) return GXV_UNSUPPORTED;
+  return pipe_.vsh().set_phase_gated(static_cast<u32>(std::min<u64>(values[0], ~0u)), values[1]);
+}
+
+void UnifiedPipeline::set_vsh_value(u32 value) {
+  if (!video_) return;
+  log_error("GXV: Setting VSH value %u\n", value);
+  video_->set_vsh_value(value);
+}
+
 // What has changed meanwhile is told now.
 void UnifiedPipeline::host_woke_up() {
   properties().flush();

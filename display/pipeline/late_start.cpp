@@ -69,6 +69,7 @@ void UPPipe::brightness_changed(u32 nits) {
   subpixels_.set_brightness(nits);
   compensation_.set_level(nits);
   if (is_lcd) pixel_compensation_.set_dim(nits);
+  vsh_.on_brightness_change(nits);
   brightness_scale_.brightness_changed(nits);
 }
 

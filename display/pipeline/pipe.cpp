@@ -97,6 +97,8 @@ bool UPPipe::did_boot(std::string_view name) {
     for (UPBlock* const block : blocks_) block->hold(true);
   if (!for_all_blocks("did_boot", &UPBlock::did_boot)) return false;
   burn_in_temperatures_.did_boot();
+  vsh_.did_boot(compensation_.temperature);
+  burn_in_.attach(vsh_);
   panel_settings_.did_boot();
   interrupt_.init<&UPPipe::int_handler, &UPPipe::int_filter>(*this, framebuffer_.workloop,
                                                              display_frame_line);
@@ -191,6 +193,14 @@ BrightnessLimits UPPipe::read_brightness_limits() {
   };
   return {measured("lMinPanel"), measured("lMaxPanel")};
 }
+bool UPPipe::is_panel_ready() const { return framebuffer_.is_panel_ready(); }
+void UPPipe::set_vsh_value(u32 value) { framebuffer_.set_vsh_value(value); }
+void UPPipe::set_measurable(bool on) {
+  framebuffer_.video().set_measurable(on);
+  histogram_.set_wanted(on || run_modes_.is_normal());  // where they are always counted
+  request_kpe();
+}
+
 void UPPipe::publish(const char* name, u32 value) { framebuffer_.setPropertyU32(name, value); }
 void UPPipe::publish_long(const char* name, u64 value) {
   publish_named_os_number(name, OSNumber::withNumber(value, 64).get());

@@ -30,12 +30,13 @@
 #include "display/pipeline/run_modes.h"
 #include "display/protocol/call.h"
 #include "display/service/accuracy_memory.h"
+#include "display/vsh/processor.h"
 
 class UnifiedPipeline;
 
 namespace GXV {
 
-class UPPipe final : public PipeServices, PropertyOwner {
+class UPPipe final : public PipeServices, PropertyOwner, VshDisplay {
  public:
   explicit UPPipe(UnifiedPipeline& framebuffer) : framebuffer_(framebuffer) {}
 
@@ -83,6 +84,7 @@ class UPPipe final : public PipeServices, PropertyOwner {
   PipeColour& colour() { return colour_; }
   UPBlock_ALSS_v1& light() { return light_; }
   PanelCharge& charge() { return charge_; }
+  VSHProcessor& vsh() { return vsh_; }
   bool timing_active_size(u32* width, u32* height) const;
   void get_largest_source(u32* width, u32* height) const;
   bool max_planes(u32* planes) const { return planes && UPBlock_GenPipe_v2::max_planes(planes); }
@@ -112,6 +114,10 @@ class UPPipe final : public PipeServices, PropertyOwner {
 
   void program_active_region(const SwapRequest& request, const LayerCrossbar& crossbar);
   GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
+  bool is_panel_ready() const override;
+  bool has_panel_history() const override { return burn_in_.can_access_hw(); }
+  void set_measurable(bool on) override;
+  void set_vsh_value(u32 value) override;
   void show_nits(float nits);
   void brightness_changed(u32 nits);  // 16.16
   bool start_burn_in();
@@ -171,6 +177,7 @@ class UPPipe final : public PipeServices, PropertyOwner {
   PanelProcessor panel_processor_{*this};
   UPBlock_PCC_v1 pixel_compensation_{*this, panel_processor_};
   BurnInTemperatures burn_in_temperatures_{compensation_.temperatures, burn_in_};
+  VSHProcessor vsh_{*this, *this, white_point_.matrix()};
   UPBlock* const blocks_[16]{&config_, &timing_,         &planes_[0],   &planes_[1],
                              &blend_,  &colour_manager_, &white_point_, &prc_,
                              &dither_, &histogram_,      &curves_,      &burn_in_,
@@ -184,6 +191,7 @@ class UPPipe final : public PipeServices, PropertyOwner {
   struct Calibration {
     std::string_view key;
     bool (*load)(UPPipe& pipe);  // false: there is nothing that makes sense
+    bool is_announced = false;   // in the log
   };
   static const Calibration kCalibrations[];
 

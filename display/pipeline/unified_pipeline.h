@@ -40,6 +40,7 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   GXVStatus get_color_remap_mode(u32* mode) const;
   GXVStatus applyProperty(u32 id, u32 value) override { return properties().setProp(id, value); }
   void apply_property(u32 id, u32 value) { static_cast<void>(applyProperty(id, value)); }
+  bool has_vsh_calibration();  // of the panel that is on
   GXVStatus getProp(u32 id, u32* value) const;
   GXVStatus getPropRTPForName(std::string_view name, u32* id) const;
 
@@ -66,6 +67,9 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   }
   void reset_display_gated();  // and programs everything anew
 
+  bool is_panel_ready() const { return video_ && video_->is_link_ready(); }
+  void set_vsh_value(u32 value);  // of the panel
+
   void note_frame_info(const FrameInfo& info) { frame_info_.add(info); }
 
   GXV::UPPipe& pipe() { return pipe_; }
@@ -90,6 +94,7 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   bool is_pacing() const;  // while the host sleeps
   bool defer_swap_reports() const override { return is_pacing(); }
   void host_woke_up() override;
+  GXVStatus parameter_changed(u32 id, std::span<const u64> values) override;
   void delay_swap_begin(u64 time);
   void schedule_swaps() override;
   void schedule_presentation_wakeup(bool keeps_timer);

@@ -44,6 +44,12 @@ inline constexpr Call<'D575', HostCode(Out<u32> divisor)>
 inline constexpr Call<'D000', u32()> limits_known;
 inline constexpr Call<'D001', u32()> limits_accepted;
 
+// The panel's supply voltage, which the host measures: from when to when, in ticks
+inline constexpr Call<'D003', HostCode()> prepare_vsh_measurement;
+inline constexpr Call<'D004',
+                      HostCode(u64 begin, u64 end, bool has_no_begin, bool has_no_end, Out<u32> average)>
+    measure_vsh;
+
 // A runtime property has another value now.
 inline constexpr Call<'D300', void(u32 id, u32 value)> property_changed;
 

@@ -13,7 +13,7 @@ template <typename Field>
 using InRecord = std::conditional_t<(sizeof(Field) > sizeof(HostKey)), const Field&, Field>;
 
 constexpr u32 kProviderService = 'PROV', kProductService = 'PROD', kPowerUnitService = 'PMUS',
-              kFramebufferService = 'GXVQ';
+              kFramebufferService = 'GXVQ', kMemoryService = 'NVRM';
 
 namespace driver_calls {
 // Which services the host has

@@ -3,12 +3,14 @@
 #include "display/library/log.h"
 #include "display/link/link.h"
 #include "display/protocol/registry_calls.h"
+#include "display/service/config.h"
 
 HostServices::HostServices()
     : provider(make<UPIOSvcProxy>(kProviderService)),
       product(make<UPIOSvcProxy>(kProductService)),
       power_unit(make<UPIOSvcProxy>(kPowerUnitService)),
-      framebuffer(make<UPIOSvcProxy>(kFramebufferService)) {}
+      framebuffer(make<UPIOSvcProxy>(kFramebufferService)),
+      memory(make<UPIOSvcProxy>(kMemoryService)) {}
 
 HostServices& HostServices::instance() {
   static HostServices services;
@@ -31,6 +33,16 @@ Ref<UPIOSvcProxy> HostServices::getProductService() const {
 Ref<UPIOSvcProxy> HostServices::getPowerUnitService() const {
   return is_there(driver_calls::has_power_unit_service) ? power_unit : nullptr;
 }
+Ref<UPIOSvcProxy> HostServices::getMemoryService() const {
+  return is_there(driver_calls::has_memory_service) ? memory : nullptr;
+}
+
+std::vector<u8> read_provider_data(const char* name) {
+  std::vector<u8> data = read_config_data(name);
+  if (!data.empty()) return data;
+  const auto provider = HostServices::instance().getProviderService();
+  return provider ? provider->get_property(name) : data;
+}
 
 void HostServices::connect() {
   const auto greet = [](const char* name, const Ref<UPIOSvcProxy>& service, auto question) {
@@ -44,5 +56,5 @@ void HostServices::connect() {
   greet("PMU", power_unit, driver_calls::has_power_unit_service);
   greet("GXV", framebuffer, driver_calls::has_framebuffer_service);
   greet("Backlight", nullptr, driver_calls::has_backlight_service);
-  greet("nvram", nullptr, driver_calls::has_memory_service);
+  greet("nvram", memory, driver_calls::has_memory_service);
 }

@@ -9,11 +9,15 @@ class HostServices {
   Ref<UPIOSvcProxy> getProviderService() const;
   Ref<UPIOSvcProxy> getProductService() const;
   Ref<UPIOSvcProxy> getPowerUnitService() const;
+  Ref<UPIOSvcProxy> getMemoryService() const;  // what it keeps over a restart
 
   void connect();  // the host's driver is there, and hears what was written before
 
-  const Ref<UPIOSvcProxy> provider, product, power_unit, framebuffer;
+  const Ref<UPIOSvcProxy> provider, product, power_unit, framebuffer, memory;
 
  private:
   HostServices();
 };
+
+// A property of the display's provider, which may be known here already. Empty: there is none.
+std::vector<u8> read_provider_data(const char* name);

@@ -369,6 +369,16 @@ void VideoInterfaceYOKA::did_power_off(bool comes_back) {
 void VideoInterfaceYOKA::set_always_on(bool on) {
   gate_.runAction([&] { is_always_on_ = on; });
 }
+void VideoInterfaceYOKA::set_vsh_value(u32 value) {
+  gate_.runAction([&] {
+    if (link_) ignore(link_->setVSHValue(value));
+  });
+}
+void VideoInterfaceYOKA::set_measurable(bool on) {
+  gate_.runAction([&] {
+    if (is_open_ && link_->isLinkEnabled(kAvUpstream)) ignore(link_->setHIFAEnabled(on));
+  });
+}
 void VideoInterfaceYOKA::set_visible(bool on) {
   gate_.runAction([&] {
     if (is_active_) ignore(link_->enableBrightnessControl(on));

@@ -27,6 +27,8 @@ class VideoInterfaceYOKA final : public VideoInterface {
   void set_visible(bool on) override;
   void let_controller_speak(bool on) override;
   void set_always_on(bool on) override;
+  void set_vsh_value(u32 value) override;
+  void set_measurable(bool on) override;
 
  private:
   using Link = PYXAVVideoInterface;

@@ -58,6 +58,8 @@ class VideoInterface : public RefCounted {
   virtual void set_visible(bool) {}
   virtual void set_always_on(bool) {}         // the panel refreshes itself while it has low power
   virtual void let_controller_speak(bool) {}  // to the panel: the processor that runs the frames
+  virtual void set_vsh_value(u32) {}          // a supply voltage of the panel, in its own steps
+  virtual void set_measurable(bool) {}        // that voltage
   virtual void set_temperature(u32 /*degrees, 16 bits behind the point*/) {}
 };
 

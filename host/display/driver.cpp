@@ -38,6 +38,9 @@ DisplayDriver::DisplayDriver(Session& session)
   });
   link.answer(driver_calls::property_changed, [this](u32 id, u32 value) { properties[id] = value; });
 
+  link.answer(driver_calls::prepare_vsh_measurement, [] { return HostCode(); });
+  link.answer(driver_calls::measure_vsh, [](u64, u64, bool, bool, Out<u32>) { return HostCode(); });
+
   link.answer(driver_calls::takes_burn_in_statistics, [] { return true; });
 
   // Memory

@@ -20,8 +20,10 @@ enum Code : u8 {
   kIdentity = 0xB1,
   kLowVoltage = 0xC4,
   kMiddleVoltage = 0xC5,
+  kMeasurement = 0xD6,
   kMoreIdentity = 0xE0,
   kGlassSerial = 0xE4,
+  kSupplyVoltage = 0xE5,
 };
 constexpr u8 kRead = 0x14, kSetLongestAnswer = 0x37;  // types of packets
 
@@ -46,7 +48,9 @@ void MipiPanel::set(Line line, bool on) {
 
 void MipiPanel::forget() {
   is_awake_ = is_on_ = is_controlled_ = is_open_ = false;
+  is_measurable_ = false;
   level_ = 0;
+  supply_voltage_ = kUsualVoltage;
   sent_to_sleep_ = 0;
   longest_answer_ = 1;
 }
@@ -98,6 +102,8 @@ void MipiPanel::change_register(const Command& command) {
   if (code == kAccess && !parameters.empty()) is_open_ = parameters[0] == map::kPanelOpen;
   if (code > kAccess && !is_open_)
     mistakes.push_back("its maker's registers are written while they are closed");
+  if (code == kMeasurement && !parameters.empty()) is_measurable_ = parameters[0] == 8;
+  if (code == kSupplyVoltage && parameters.size() == 3) supply_voltage_ = parameters[2];
   if (parameters.size() < 4) return;
   if (code == kColumns) window.first_column = pair(parameters, 0), window.last_column = pair(parameters, 2);
   if (code == kRows) window.first_row = pair(parameters, 0), window.last_row = pair(parameters, 2);

@@ -32,6 +32,8 @@ class MipiPanel {
   bool is_awake() const { return is_awake_; }
   bool is_on() const { return is_on_; }                           // it shows what it is sent
   u32 brightness() const { return is_controlled_ ? level_ : 0; }  // its own value, of 10 bits
+  u32 supply_voltage() const { return supply_voltage_; }          // in its own steps
+  bool is_measurable() const { return is_measurable_; }           // that voltage
   struct Window {
     u32 first_column, last_column, first_row, last_row;
     bool operator==(const Window&) const = default;
@@ -56,6 +58,8 @@ class MipiPanel {
   std::vector<std::string> mistakes;
 
  private:
+  static constexpr u32 kUsualVoltage = 120;
+
   struct Command {
     u8 code;
     std::span<const u8> parameters;
@@ -70,7 +74,8 @@ class MipiPanel {
   Surroundings& chip_;
   std::array<bool, 5> lines_ = {false, false, false, false, true};
   bool is_awake_ = false, is_on_ = false, is_controlled_ = false, is_open_ = false;
-  u32 level_ = 0, longest_answer_ = 1;
+  bool is_measurable_ = false;
+  u32 level_ = 0, longest_answer_ = 1, supply_voltage_ = kUsualVoltage;
   Time powered_ = 0, reset_ended_ = 0, woken_ = 0, sent_to_sleep_ = 0;  // when it last happened
 };
 

@@ -94,7 +94,7 @@ TEST_P(Ageing, TheFirmwareCountsWhatThePanelLivesThrough) {
     show_an_hour(run, picture);
     history = run.driver.burn_in.history().words;
     const std::vector<u32> age = history_of(run.machine.pipe.panel.age);
-    ASSERT_EQ(history.size(), first_sample() + age.size() + 2);
+    ASSERT_EQ(history.size(), first_sample() + age.size() + 4 + 2);  // the panel's voltage, and its time
     for (u32 i = 0; i < age.size(); i += 997)
       EXPECT_NEAR(history[first_sample() + i], age[i], 0.03 * age[i] + 200) << i;
     EXPECT_NEAR(history[history.size() - 2], 3600, 60);

@@ -15,7 +15,9 @@ class WPMatrixHandler final : MatrixHandler::Listener {
   void register_matrix_handler(MatrixHandler& handler);  // of index 0 or 1
   void set_scale(const u32* scale) { scale_ = scale; }   // 16.16, all colours alike
   void scale_changed() { changed(); }
-  void set_use_ilk1(bool on) { uses_white_ = on; }
+  void set_use_ilk1(bool on) {
+    if (std::exchange(uses_white_, on) != on) changed();
+  }
   bool use_ilk1() const { return uses_white_; }
   void set_reference(const DisplayColorState* state) { reference_ = state; }  // see there
   void reference_changed() { changed(); }

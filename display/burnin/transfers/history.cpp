@@ -26,7 +26,31 @@ u32 words_for(u32 bytes) { return (bytes + 3) / 4; }
 }  // namespace
 
 u32 BicTransfers::history_words(BicScale scale) const {
-  return words_for(block_.processor_->history_bytes(scale)) + kSavedWords;
+  return words_for(block_.processor_->history_bytes(scale)) + (block_.vsh_ ? kVshWords : 0) + kTimeWords;
+}
+
+void BicTransfers::append_saved(std::span<u32> words) const {
+  if (block_.vsh_) {
+    const VshRecord vsh = block_.vsh_->get_vsh_record();
+    std::memcpy(words.data(), &vsh, sizeof vsh);
+    words = words.subspan(kVshWords);
+  }
+  const u64 seconds = block_.screen_time_.seconds();
+  std::memcpy(words.data(), &seconds, sizeof seconds);
+}
+
+// Either may be missing, and a new panel has neither.
+void BicTransfers::take_saved(std::span<const u32> words) {
+  VshRecord vsh{};
+  if (words.size() >= kVshWords) {
+    std::memcpy(&vsh, words.data(), sizeof vsh);
+    words = words.subspan(kVshWords);
+  }
+  if (block_.vsh_) block_.vsh_->restore_vsh_record(vsh);
+  if (words.empty()) return;
+  u64 seconds;
+  std::memcpy(&seconds, words.data(), sizeof seconds);
+  block_.screen_time_.add(seconds);
 }
 
 GXVStatus BicTransfers::get_bis_data(Chunk& record, BlockParameters parameters) {
@@ -76,10 +100,7 @@ GXVStatus BicTransfers::begin_export() {
 
 void BicTransfers::exported(const BicResult& result) {
   bic_trace(BicTrace::kCompletion, block_.state_, result.status, static_cast<u32>(sequence_.kind));
-  if (result.status == GXV_OK) {
-    const u64 seconds = block_.screen_time_.seconds();
-    std::memcpy(&history_.as<u32>()[words_for(result.size)], &seconds, sizeof seconds);
-  }
+  if (result.status == GXV_OK) append_saved(history_.as<u32>().subspan(words_for(result.size)));
   block_.set_state(State::kRunning);
   if (result.status == GXV_OK) return;
   log_error("GXV BICS: history export failed [%X]\n", result.status);
@@ -124,17 +145,18 @@ GXVStatus BicTransfers::set_bis_data(const Chunk& record, BlockParameters parame
 GXVStatus BicTransfers::on_history_data_available() {
   const u32 expected = words_for(block_.processor_->history_bytes(sequence_.scale));
   u32 count = sequence_.total;
-  const bool has_saved = sequence_.kind == BicTransferKind::history_import && count == expected + kSavedWords;
-  if (has_saved) count = expected;
+  const bool is_import = sequence_.kind == BicTransferKind::history_import;
+  const u32 saved = is_import && count > expected ? count - expected : 0;
+  const bool has_vsh = block_.vsh_ && saved >= kVshWords;
+  if (saved == kTimeWords || (has_vsh && (saved == kVshWords || saved == kVshWords + kTimeWords)))
+    count = expected;
   if (count && count != expected) {
     log_error("%s: History is the wrong size. Got %d words, expected %d\n", __func__, count, expected);
     return GXV_INVALID;
   }
-  if (has_saved) {
-    u64 seconds;
-    std::memcpy(&seconds, &history_.as<u32>()[expected], sizeof seconds);
-    block_.screen_time_.add(seconds);
-  }
+  if (is_import)
+    take_saved(saved ? std::span<const u32>(history_.as<u32>()).subspan(expected, saved)
+                     : std::span<const u32>());
   bic_trace(BicTrace::kImport, block_.state_, sequence_.scale.x, sequence_.scale.y);
   const auto completion = in_gate<&BicTransfers::imported>(*this);
   const State before = block_.state_;

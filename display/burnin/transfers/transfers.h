@@ -36,7 +36,9 @@ class BicTransfers {
   void build_stream(BicData& tables, u32 header_size, bool has_magic);
 
   // The history (history.cpp)
-  static constexpr u32 kSavedWords = sizeof(u64) / sizeof(u32);  // that travel with it
+  static constexpr u32 kTimeWords = sizeof(u64) / sizeof(u32), kVshWords = 4;  // that travel with it
+  void append_saved(std::span<u32> words) const;
+  void take_saved(std::span<const u32> words);
   u32 history_words(BicScale scale) const;
   GXVStatus get_bis_data(Chunk& record, BlockParameters parameters);
   GXVStatus set_bis_data(const Chunk& record, BlockParameters parameters);

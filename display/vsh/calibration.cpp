@@ -1,0 +1,65 @@
+#include "display/vsh/calibration.h"
+
+#include <algorithm>
+
+#include "display/library/log.h"
+
+namespace GXV {
+namespace {
+using Figure = VshCalibration::Figure;
+constexpr float kFraction = 1 / 256.0f;
+
+// The last key that is not below the figure, or -1.
+template <s32 count>
+s32 find(const Figure (&keys)[count], float figure, float unit) {
+  s32 index = count - 1;
+  while (index >= 0 && figure > static_cast<float>(keys[index]) * unit) --index;
+  return index;
+}
+
+struct Line {
+  float at, first_key, second_key;
+  float operator()(float first, float second) const {
+    if (first_key == second_key) return second;
+    return second + (at - second_key) * (first - second) / (first_key - second_key);
+  }
+};
+
+std::optional<s32> refuse(const char* reason) {
+  log_error("%s", reason);
+  return std::nullopt;
+}
+}  // namespace
+
+std::optional<s32> expected_reading(const VshCalibration& calibration, const VshConditions& now) {
+  constexpr float kDarkest = 25, kHighest = 1e9f;
+  const auto& [picture, brightness, temperature, level] = now;
+  if (brightness < kDarkest) return refuse("VSH: Brightness below min (25 nits)\n");
+  if (picture >= VshCalibration::kPictures) return refuse("VSH: Wrong UI ID\n");
+  const s32 bright = find(calibration.brightnesses, brightness, 1);
+  if (bright < 0) return refuse("VSH: Brightness out of range!\n");
+  const s32 dark = std::min<s32>(bright + 1, VshCalibration::kBrightnesses - 1);
+
+  // Beyond the temperatures that were measured, the nearest one counts.
+  const s32 found = find(calibration.temperatures, temperature, kFraction);
+  const s32 warm = std::max(found, 0);
+  const s32 cold = found < 0 ? 0 : std::min<s32>(found + 1, VshCalibration::kTemperatures - 1);
+
+  const Line by_temperature{temperature, static_cast<float>(calibration.temperatures[warm]) * kFraction,
+                            static_cast<float>(calibration.temperatures[cold]) * kFraction};
+  const Line by_brightness{brightness, static_cast<float>(calibration.brightnesses[bright]),
+                           static_cast<float>(calibration.brightnesses[dark])};
+  const auto reading = [&](s32 place) {
+    return by_temperature(static_cast<float>(calibration.readings[warm][place][picture]),
+                          static_cast<float>(calibration.readings[cold][place][picture]));
+  };
+  const auto scale = [&](s32 place) {
+    return static_cast<float>(calibration.scales[place][picture]) * kFraction;
+  };
+  const float expected = by_brightness(reading(bright), reading(dark)) * level /
+                         (by_brightness(scale(bright), scale(dark)) / 100);
+  if (!(expected >= 0 && expected < kHighest)) return refuse("VSH: Brightness out of range!\n");
+  return static_cast<s32>(expected);
+}
+
+}  // namespace GXV

@@ -1,0 +1,232 @@
+// A measurement of the panel's supply, phase by phase, and what follows from it.
+#include <algorithm>
+#include <cmath>
+
+#include "display/library/boot_arg.h"
+#include "display/library/log.h"
+#include "display/link/link.h"
+#include "display/protocol/driver_calls.h"
+#include "display/registry/host_services.h"
+#include "display/vsh/processor.h"
+#include "kernel/time/timer.h"
+
+namespace GXV {
+namespace {
+u32 to_fixed(float value) {
+  return std::isnan(value) ? 0 : static_cast<u32>(static_cast<s64>(value * 65536));
+}
+
+GXVStatus prepare_measurement() {
+  if (!link_calls_allowed) return GXV_NOT_READY;
+  return host_error_to_gxv_status(call_host(driver_calls::prepare_vsh_measurement).code);
+}
+}  // namespace
+
+// --- What disturbs it -------------------------------------------------------------------------------------------------
+
+void VSHProcessor::temperature_changed() {
+  constexpr float kMostChange = 1;
+  float sum = 0;
+  for (const s32 each : compensator_->clamped_temperatures()) sum += static_cast<float>(each);
+  const float now = sum / 4 / 65536, before = std::exchange(temperature_, now);
+  if (!is_measuring()) return;
+  if (std::abs(now - before) > kMostChange) {
+    log_error(
+        "%s: Temperature should be kept within +/- 1 C during VSH calib. Old temp = 0x%x C, New change "
+        "notification to 0x%x C. Aborting cycle.\n",
+        __func__, to_fixed(before), to_fixed(now));
+    temperature_ = before;
+    is_undisturbed_ = false;
+    return;
+  }
+  if (temperatures_ == 0) temperature_sum_ = before, temperatures_ = 1;
+  temperature_sum_ += now;
+  ++temperatures_;
+}
+
+void VSHProcessor::on_brightness_change(u32 nits) {
+  if (is_measuring()) {
+    log_error(
+        "%s: Brightness should be kept fixed during VSH calib. Old brightness = 0x%x nits, New change "
+        "notification to 0x%x nits. Aborting cycle.\n",
+        __func__, to_fixed(brightness_), nits);
+    is_undisturbed_ = false;
+  }
+  brightness_ = static_cast<float>(nits >> 16);
+}
+
+void VSHProcessor::set_picture_level(float level) {
+  if (!std::isnan(level)) return static_cast<void>(level_ = level);
+  if (phase_ == kMeasure)
+    log_error("VSH ERROR: Swap after CalibStart - Received PostPipeAPL notif - 0x%x (FixedPoint 16.16)\n",
+              to_fixed(level));
+  level_.reset();
+}
+
+// --- Its phases -------------------------------------------------------------------------------------------------------
+
+GXVStatus VSHProcessor::set_phase_gated(u32 phase, u64 value) {
+  constexpr const char* kNames[] = {"VSH_Prepare", "VSH_Start", "VSH_Calib_Start", "VSH_Calib_Stop",
+                                    "VSH_Cancel"};
+  if (!display_.is_panel_ready()) return GXV_UNSUPPORTED;
+  log_error("VSH: Setup VSH Phase %s with value %llu\n", phase < std::size(kNames) ? kNames[phase] : "?",
+            static_cast<unsigned long long>(value));
+  if (const GXVStatus status = enter(phase, value); status != GXV_OK) {
+    log_error("GXV: VSH Phase set failed\n");
+    return status;
+  }
+  return display_.is_panel_ready() ? GXV_OK : GXV_UNSUPPORTED;
+}
+
+GXVStatus VSHProcessor::enter(u32 phase, u64 value) {
+  if (!calibration_ || (display_.has_panel_history() && !is_restored_)) {
+    log_error("%s: Need VSH calibration data. Please load\n", "set_phase_gated");
+    return GXV_NOT_READY;
+  }
+  const bool was_idle = phase_ >= kStop;
+  if (phase > kCancel || (phase != kCancel && phase != (was_idle ? u32{kPrepare} : phase_ + 1)))
+    return GXV_INVALID;
+  phase_ = phase;
+  switch (phase) {
+    case kPrepare: prepare(); break;
+    case kStart: start(); break;
+    case kMeasure:
+      picture_ = static_cast<u8>(value);
+      begin_ = _ksq_timebase_now();
+      break;
+    case kStop: stop(value); break;
+    default: return was_idle ? GXV_OK : cancel();
+  }
+  return GXV_OK;
+}
+
+void VSHProcessor::prepare() {
+  begin_.reset();
+  end_.reset();
+  level_.reset();
+  display_.set_measurable(true);
+  pipe_.publish("SaturatePositiveCount", too_high_ = 0);
+  pipe_.publish("SaturateNegativeCount", too_low_ = 0);
+  if (prepare_measurement() == GXV_OK) return;
+  display_.set_measurable(false);
+  phase_ = kCancel;
+}
+
+// The picture is to reach the panel as it is.
+void VSHProcessor::start() {
+  restores_white_ = white_point_.use_ilk1();
+  if (restores_white_) white_point_.set_use_ilk1(false);
+  temperatures_ = 0;
+  is_undisturbed_ = true;
+}
+
+void VSHProcessor::restore_white_point() {
+  if (std::exchange(restores_white_, false)) white_point_.set_use_ilk1(true);
+}
+
+void VSHProcessor::stop(u64 value) {
+  end_ = _ksq_timebase_now();
+  restore_white_point();
+  const GXVStatus status = measure_adc();
+  display_.set_measurable(false);
+  const std::optional<float> level = std::exchange(level_, std::nullopt);
+  if (status != GXV_OK)
+    phase_ = kCancel;
+  else if (value == picture_ && level && is_undisturbed_)
+    update(*level);
+  else
+    log_error("VSH: Non valid APL, calibration data or brightness / temp changed\n");
+}
+
+GXVStatus VSHProcessor::cancel() {
+  restore_white_point();
+  display_.set_measurable(false);
+  level_.reset();
+  return measure_adc();
+}
+
+GXVStatus VSHProcessor::measure_adc() {
+  if (!link_calls_allowed) return GXV_NOT_READY;
+  u32 average = 0;
+  const HostCode result = call_host(driver_calls::measure_vsh, begin_.value_or(0), end_.value_or(0), !begin_,
+                                    !end_, Out<u32>{&average});
+  if (average) reading_ = static_cast<u16>(average);
+  log_error("VSH: Average measured ADC value 0x%x\n", reading_);
+  return host_error_to_gxv_status(result.code);
+}
+
+// --- What follows from it ---------------------------------------------------------------------------------------------
+
+void VSHProcessor::update(float level) {
+  const float temperature =
+      temperatures_ ? temperature_sum_ / static_cast<float>(temperatures_) : temperature_;
+  log_error("VSH: Parameters being used for calculation: \n");
+  log_error("VSH: UI ID: %u\n", picture_);
+  log_error("VSH: Brightness: 0x%x  (FixedPoint 16.16)\n", to_fixed(brightness_));
+  log_error("VSH: Temperature: 0x%x  (FixedPoint 16.16)\n", to_fixed(temperature));
+  log_error("VSH: PostPipeAPL: 0x%x  (FixedPoint 16.16)\n", to_fixed(level));
+  log_error("VSH: Average ADC Measured: 0x%x\n", reading_);
+  const auto expected = expected_reading(*calibration_, {picture_, brightness_, temperature, level});
+  if (!expected) return;
+  log_error("VSH: expected voltage: 0x%x\n", static_cast<u32>(*expected));
+  check_record();
+
+  const s32 part = static_cast<s32>(gxv_boot_arg("gxv_vsh_errmarg", 100));
+  const s32 margin = part ? *expected / part : 0;
+  const s32 step = reading_ < *expected - margin ? -1 : reading_ > *expected + margin ? 1 : 0;
+  const u8 found = static_cast<u8>(std::clamp(record_.current + step, 0, 255));
+  log_error("VSH: Current VSH value 0x%x, new calculated VSH 0x%x\n", record_.current, found);
+  auto& history = record_.history;
+  std::ranges::rotate(history, history.begin() + 1);
+  history.back() = found;
+  const auto other = std::ranges::find_if(history, [&](u8 each) { return each != found; });
+  if (other == history.end()) return apply(found);
+  log_error(
+      "VSH: History value 0x%x not equal to new calculated value 0x%x. Not applying any change to VSH.\n",
+      *other, found);
+}
+
+namespace {
+constexpr s32 kRange = 100;  // below the value of a new panel
+
+u8 read_first_value() {
+  constexpr const char* kKey = "vsh-t0-value";
+  constexpr u8 kUsual = 120;
+  const std::vector<u8> stored = read_provider_data(kKey);
+  if (stored.size() != 1) {
+    log_error("VSH: Expected key %s not found\n", kKey);
+    return kUsual;
+  }
+  log_error("VSH: Found time_zero_vsh from Ignix = 0x%x\n", stored[0]);
+  return stored[0];
+}
+}  // namespace
+
+// A value that calibrations cannot have led to gives way to that of a new panel.
+void VSHProcessor::check_record() {
+  const bool is_valid = record_.is_valid();
+  if (!is_valid || !record_.first) record_.first = read_first_value();
+  const u8 first = record_.first;
+  if (!is_valid) {
+    log_error("VSH: resetting VSH, valid: %d, version: %d, required version: %d\n", record_.state & 1,
+              record_.version(), VshRecord::kVersion);
+    return set_vsh_value(first);
+  }
+  log_error("VSH: hist valid: %d, version: %d\n", 1, record_.version());
+  const auto is_far = [this](u8 each) { return std::abs(each - record_.current) > 1; };
+  if (std::ranges::any_of(record_.history, is_far) || record_.current < first - kRange ||
+      record_.current > first)
+    set_vsh_value(first);
+}
+
+void VSHProcessor::apply(u8 value) {
+  record_.current = value;
+  send_vsh_value(value);
+  const s32 change = value - record_.first;
+  pipe_.publish("CurrentCode", value);
+  pipe_.publish("TimezeroDelta", static_cast<u8>(change));
+  if (change > 0) pipe_.publish("SaturatePositiveCount", ++too_high_);
+  if (change < -kRange) pipe_.publish("SaturateNegativeCount", ++too_low_);
+}
+
+}  // namespace GXV

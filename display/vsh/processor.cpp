@@ -1,0 +1,133 @@
+#include "display/vsh/processor.h"
+
+#include <md5.h>
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+
+#include "display/burnin/protocol.h"
+#include "display/library/boot_arg.h"
+#include "display/library/log.h"
+#include "display/link/link.h"
+#include "display/registry/host_services.h"
+#include "display/service/config.h"
+
+namespace GXV {
+namespace {
+constexpr const char *kCalibration = "wusk-t0-data", *kStoredValue = "display-vsh-comp";
+}
+
+void VSHProcessor::did_boot(TemperatureCompensator1D& compensator) {
+  constexpr u32 kAtStart = 1;
+  loads_at_start_ = gxv_boot_arg("gxv_vsh_mode", kAtStart) == kAtStart;
+  if (loads_at_start_) static_cast<void>(load_calibration());
+  pipe_.block_data.add<nullptr, &VSHProcessor::set_vsh_data>(33, *this, {2, 2});
+  pipe_.block_data.add<&VSHProcessor::get_aot_record_a>(39, *this);
+  attached(compensator);
+}
+
+void VSHProcessor::attached(TemperatureCompensator1D& compensator) {
+  compensator_ = &compensator;
+  compensator.attach(*this);
+}
+
+// --- The factory's data -----------------------------------------------------------------------------------------------
+
+GXVStatus VSHProcessor::load_calibration() {
+  const std::vector<u8> data = read_config_data(kCalibration);
+  if (data.empty()) return GXV_ERROR;
+  return check_vsh_data(data) == GXV_OK ? GXV_OK : GXV_UNSUPPORTED;
+}
+
+GXVStatus VSHProcessor::check_vsh_data(std::span<const u8> data) {
+  if (data.size() != sizeof(VshCalibration)) {
+    log_error("GXV: Size mismatch in Full VSH Data\n");
+    return GXV_UNSUPPORTED;
+  }
+  auto found = std::make_unique<VshCalibration>();
+  std::memcpy(found.get(), data.data(), data.size());
+  log_error("%s: Trying to load VSH version = %d, VSH key value = 0x%x\n", __func__, found->version,
+            found->key);
+  if (found->version != VshCalibration::kVersion || found->key != VshCalibration::kKey) {
+    log_error("GXV: Version or Magic Key do not match!\n");
+    return GXV_UNSUPPORTED;
+  }
+  if (found->length != VshCalibration::kLength) return GXV_UNSUPPORTED;
+  u8 digest[sizeof found->digest];
+  MD5_CTX hash;
+  MD5Init(&hash);
+  MD5Update(&hash, data.data(), offsetof(VshCalibration, digest));
+  MD5Final(digest, &hash);
+  for (u32 i = 0; i < sizeof digest; ++i)
+    if (digest[i] != found->digest[i]) {
+      log_error("%s: MD5 mismatch --> needed 0x%x, got 0x%x at index %d\n", __func__, found->digest[i],
+                digest[i], i);
+      return GXV_ERROR;
+    }
+  calibration_ = std::move(found);
+  return GXV_OK;
+}
+
+// All of it fits into one record.
+GXVStatus VSHProcessor::set_vsh_data(const bic_protocol::Chunk& record, BlockParameters parameters) {
+  const u64 chunk = parameters[0], size = parameters[1];
+  if (loads_at_start_) {
+    log_error("%s : Add %s=0 boot-arg to load at runtime\n", __func__, "gxv_vsh_mode");
+    return GXV_UNSUPPORTED;
+  }
+  if (chunk != 0 || record.total > record.words.size()) return GXV_ERROR;
+  if (size > sizeof(VshCalibration)) return GXV_INVALID;
+  const auto* const bytes = reinterpret_cast<const u8*>(record.words.data());
+  return check_vsh_data({bytes, size}) == GXV_OK ? GXV_OK : GXV_UNSUPPORTED;
+}
+
+// --- The voltage ------------------------------------------------------------------------------------------------------
+
+void VSHProcessor::set_vsh_value(u8 value) {
+  record_.current = value;
+  record_.history.fill(value);
+  record_.state = VshRecord::kVersion << 1 | 1;
+  send_vsh_value(value);
+}
+
+// The host is told on this thread: it may answer with a call that needs the gate, which a worker would not get while we wait
+// for it.
+void VSHProcessor::send_vsh_value(u8 value) {
+  constexpr u32 kLowest = 1, kHighest = 126;
+  const u32 sent = std::clamp<u32>(value, kLowest, kHighest);
+  log_error("VSH: Sending VSH value 0x%x\n", sent);
+  display_.set_vsh_value(sent);
+  const auto memory = HostServices::instance().getMemoryService();
+  if (!memory) return static_cast<void>(log_error("could not get nvram service proxy\n"));
+  const u32 is_stored = memory->set(kStoredValue, OSString::withCString(std::to_string(sent).c_str()));
+  if (link_calls_allowed && !is_stored) log_error("error setting nvram property\n");
+}
+
+bool VSHProcessor::restore_vsh_value() {
+  const std::vector<u8> stored = read_provider_data(kStoredValue);
+  if (stored.size() == 1) return display_.set_vsh_value(stored[0]), true;
+  log_error("Unexpected size %zu for property %s", stored.size(), kStoredValue);
+  return false;
+}
+
+void VSHProcessor::restore_vsh_record(const VshRecord& record) {
+  if (!record_.is_valid()) record_ = record;
+  is_restored_ = true;
+}
+
+GXVStatus VSHProcessor::get_aot_record_a(Report& report) {
+  if (!display_.is_panel_ready()) return GXV_UNSUPPORTED;
+  report = {2, get_vsh_record()};
+  return GXV_OK;
+}
+
+GXVStatus VSHProcessor::property_changed(RuntimeProperty, bool) {
+  constexpr u32 kHighest = 255;
+  if (wanted_value_ > kHighest) return GXV_OK;
+  log_error("VSH: setting value to %d\n", +wanted_value_);
+  set_vsh_value(static_cast<u8>(wanted_value_));
+  return GXV_OK;
+}
+
+}  // namespace GXV

@@ -1,0 +1,108 @@
+// Keeps the panel's supply voltage VSH right while the panel ages. The host shows a known picture and measures the supply; this
+// compares that with what the factory has measured, and moves the voltage by a step once twelve measurements agree.
+//
+// The host leads through the phases of a measurement, in the framebuffer's gate. It counts only if the panel was as warm and
+// as bright all the time.
+#pragma once
+#include <memory>
+
+#include "display/blocks/colour/white_point_matrix.h"
+#include "display/compensation/temperature_1d.h"
+#include "display/vsh/calibration.h"
+#include "display/vsh/record.h"
+
+namespace bic_protocol {
+struct Chunk;
+}
+
+namespace GXV {
+
+// What it needs of the display around it.
+class VshDisplay {
+ public:
+  virtual bool is_panel_ready() const = 0;
+  virtual bool has_panel_history() const = 0;  // which the host brings, and the record with it
+  virtual void set_measurable(bool on) = 0;    // the panel's supply, and the level of the picture
+  virtual void set_vsh_value(u32 value) = 0;   // of the panel
+
+ protected:
+  ~VshDisplay() = default;
+};
+
+class VSHProcessor final : public VshRecordOwner, CompensatorClient, PropertyOwner {
+ public:
+  enum Phase : u32 { kPrepare, kStart, kMeasure, kStop, kCancel };
+
+  VSHProcessor(PipeServices& pipe, VshDisplay& display, WPMatrixHandler& white_point)
+      : pipe_(pipe), display_(display), white_point_(white_point) {}
+
+  void did_boot(TemperatureCompensator1D& compensator);
+  void attached(TemperatureCompensator1D& compensator);
+
+  // The factory's data
+  GXVStatus load_calibration();
+  GXVStatus check_vsh_data(std::span<const u8> data);  // and takes them, if they are good
+  GXVStatus set_vsh_data(const bic_protocol::Chunk& record, BlockParameters parameters);
+
+  // The voltage
+  void set_vsh_value(u8 value);  // as if it had always been so
+  void send_vsh_value(u8 value);
+  bool restore_vsh_value();  // what the host has stored
+  VshRecord get_vsh_record() const override { return record_.is_valid() ? record_ : VshRecord{}; }
+  void restore_vsh_record(const VshRecord& record) override;
+  struct Report {
+    u32 version;
+    VshRecord record;
+  };
+  GXVStatus get_aot_record_a(Report& report);
+
+  // A measurement (cycle.cpp)
+  GXVStatus set_phase_gated(u32 phase, u64 value);  // the value is the picture's number
+  GXVStatus measure_adc();
+  void restore_white_point();
+  bool wants_picture_level() const { return phase_ < kStop; }
+  void set_picture_level(float level);  // no number: nobody knows it
+  void on_brightness_change(u32 nits);  // 16.16
+  void temperature_changed();
+
+ private:
+  void reconfigure() override { temperature_changed(); }  // the first temperature comes so, too
+  void refresh() override { temperature_changed(); }
+  GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
+
+  bool is_measuring() const { return phase_ == kStart || phase_ == kMeasure; }
+  GXVStatus enter(u32 phase, u64 value);
+  void prepare();
+  void start();
+  void stop(u64 value);
+  GXVStatus cancel();
+  void update(float level);
+  void check_record();
+  void apply(u8 value);
+
+  PipeServices& pipe_;
+  VshDisplay& display_;
+  WPMatrixHandler& white_point_;
+  const TemperatureCompensator1D* compensator_ = nullptr;
+  Property<RuntimeProperty::vshHistVal> wanted_value_{pipe_.properties, *this, 0};
+  bool loads_at_start_ = true;
+
+  std::unique_ptr<const VshCalibration> calibration_;
+  VshRecord record_{};
+  bool is_restored_ = false;
+
+  // Of the measurement
+  u32 phase_ = kStop;
+  u32 picture_ = 0;
+  std::optional<u64> begin_, end_;  // ticks
+  u16 reading_ = 0;
+  std::optional<float> level_;
+  float brightness_ = 0, temperature_ = 0;  // nits, degrees
+  float temperature_sum_ = 0;
+  u32 temperatures_ = 0;
+  bool is_undisturbed_ = false;
+  bool restores_white_ = false;
+  u8 too_high_ = 0, too_low_ = 0;  // how often the voltage has left its range
+};
+
+}  // namespace GXV

@@ -1,0 +1,89 @@
+// needs: images/dispfw
+// The host has the panel's supply voltage calibrated, and keeps what was found over a restart.
+#include <gtest/gtest.h>
+
+#include "display/compensation/records.h"
+#include "display/vsh/processor.h"
+#include "host/display/machine.h"
+#include "host/display/vsh_calibration.h"
+
+namespace {
+constexpr u32 kBrightness = 15, kVshPhase = 10, kVshReport = 39;  // a property, a parameter and a record
+constexpr u32 kNits = 100, kDegrees = 25, kRightVoltage = 119;
+
+struct Display {
+  explicit Display(std::span<const u32> history = {}) {
+    machine.session.boot();
+    EXPECT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
+    driver.connect();
+    driver.link.answer(driver_calls::measure_vsh, [this](u64, u64, bool, bool, Out<u32> average) {
+      EXPECT_TRUE(machine.panel.is_measurable());
+      *average.to = read_supply();
+      return HostCode();
+    });
+    machine.sessions(34).connect();
+    const auto calibration = host::seal(host::make_vsh_calibration());
+    EXPECT_EQ(
+        machine.sessions(34)["pyxexpert-service"].set("wusk-t0-data", std::as_bytes(std::span(calibration))),
+        IoStatus::ok);
+    machine.session.run_for(soc::kMillisecond);
+    EXPECT_EQ(enter(0), HostCode(GXV_NOT_READY));  // the panel's history is not there yet
+    driver.start_burn_in(history);
+    driver.link.call(host_calls::set_fixed, kBrightness, kNits << 16);
+    TempCompRecord temperature{};
+    temperature.version = 1;
+    temperature.parts = 2;
+    for (auto& each : temperature.plain.temperatures) each = kDegrees << 16;
+    EXPECT_EQ(driver.set_record(0, temperature), HostCode());
+  }
+
+  // A step too much makes it read less.
+  u32 read_supply() {
+    u64 sum = 0;
+    for (const u32 pixel : machine.pipe.picture.pixels)
+      sum += (pixel >> 16 & 0xFF) + (pixel >> 8 & 0xFF) + (pixel & 0xFF);
+    const u64 white = u64{3} * 255 * machine.pipe.picture.pixels.size();
+    return static_cast<u32>(host::vsh_reading(kDegrees, kNits, 1) * sum / white +
+                            100 * (kRightVoltage - machine.panel.supply_voltage()));
+  }
+  HostCode enter(u64 phase) {
+    constexpr u64 kPicture = 1;
+    return driver.link.call(host_calls::set_parameters, kVshPhase, {phase, kPicture, 0, 0}, 2);
+  }
+  void calibrate() {
+    EXPECT_EQ(enter(0), HostCode());
+    EXPECT_EQ(enter(1), HostCode());
+    driver.wait(driver.show({}, 0xFF'FFFF));
+    EXPECT_EQ(enter(2), HostCode());
+    machine.session.run_for(50 * soc::kMillisecond);
+    EXPECT_EQ(enter(3), HostCode());
+    EXPECT_FALSE(machine.panel.is_measurable());
+  }
+  GXV::VshRecord record() {
+    GXV::VSHProcessor::Report report{};
+    EXPECT_EQ(driver.get_record(kVshReport, report), HostCode());
+    return report.record;
+  }
+
+  host::DisplayMachine machine;
+  host::DisplayDriver& driver = machine.driver;
+};
+
+TEST(Vsh, IsRightAfterADozenCalibrations) {
+  std::vector<u32> history;
+  {
+    Display display;
+    for (int i = 0; i < 11; ++i) display.calibrate();
+    EXPECT_EQ(display.machine.panel.supply_voltage(), 120u);
+    for (int i = 0; i < 2; ++i) display.calibrate();
+    EXPECT_EQ(display.machine.panel.supply_voltage(), kRightVoltage);
+    EXPECT_EQ(display.driver.figures["CurrentCode"], kRightVoltage);
+    EXPECT_EQ(display.record().current, kRightVoltage);
+    history = display.driver.burn_in.history().words;
+    EXPECT_EQ(display.machine.panel.mistakes, std::vector<std::string>());
+  }
+  Display next(history);
+  EXPECT_EQ(next.record().current, kRightVoltage);
+  EXPECT_EQ(next.record().first, 120);
+}
+}  // namespace
