@@ -51,8 +51,8 @@ bool UPBlock_PRC_v2::did_power_on() {
 }
 
 bool UPBlock_PRC_v2::did_program_static() {
-  if (encoding_.empty() && !keeps_encoding_) compute_engamma();
-  if (!encoding_.empty()) write_engamma();
+  needs_encoding_ = true;
+  flush_engamma();
   return true;
 }
 

@@ -23,7 +23,7 @@ union ColourControl {
 
 constexpr u32 kConversion = 0x500E4, kConversionAfter = 0x50114;  // 3 offsets and 9 coefficients; 3 offsets
 constexpr u32 kGamut = 0x50120, kGamutAfter = 0x50150;
-constexpr FixedFormat kOffsets{2, 24}, kCoefficients{4, 12}, kConversionFormat{4, 28}, kScaleFormat{16, 16};
+constexpr FixedFormat kOffsets{2, 24}, kCoefficients{4, 12}, kScaleFormat{16, 16};
 constexpr u32 kFullLight = 1 << 16;
 
 constexpr LutKnot kDecodingKnots[] = {{0, 0}, {0x200, 0x10'0000}, {0x201, 0x12'0000}};
@@ -50,12 +50,6 @@ constexpr LutLayout kEncoding{.samples = 872,
 void program_curve(const LayerRegisters& registers, double (*curve)(double), LutLayout layout) {
   layout.table_register += registers.place;
   program_lut(registers.stream, curve, layout);
-}
-
-void apply(ColourMatrix& matrix, const ConversionSet& set) {
-  MatrixRecord record;
-  std::ranges::transform(set, record.begin(), [](s32 figure) { return s64{figure} << 4; });
-  matrix.apply(record);
 }
 
 void write_matrix(const LayerRegisters& registers, const ColourMatrix& matrix, u32 first, u32 after) {
@@ -89,7 +83,7 @@ bool LayerColours::program_conversion(const LayerRegisters& registers, u32 conve
   if (conversion == kNoConversion) return false;
   if (std::exchange(conversion_, conversion) == conversion) return true;
   ColourMatrix matrix;
-  apply(matrix, get_CSC(conversion));
+  matrix.apply(get_CSC(conversion));
   write_matrix(registers, matrix, kConversion, kConversionAfter);
   return true;
 }
@@ -108,7 +102,7 @@ bool LayerColours::program_output_matrix(const LayerRegisters& registers, const 
   const u32 gamut = surface.has_panel_gamut() ? kNoConversion : k709ToP3;
   if (gamut == gamut_ && scale == scale_) return true;
   ColourMatrix matrix;
-  apply(matrix, get_CSC(gamut));
+  matrix.apply(get_CSC(gamut));
   if (scale != kFullLight) matrix.scale_rows(std::array<u64, 3>{scale, scale, scale}, kScaleFormat);
   write_matrix(registers, matrix, kGamut, kGamutAfter);
   gamut_ = gamut;

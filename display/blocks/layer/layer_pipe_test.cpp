@@ -122,6 +122,21 @@ TEST_F(LayerPipe, WritesOnlyAddressesUntilALayerLooksDifferent) {
   }
 }
 
+TEST_F(LayerPipe, FiltersFollowChangesThatComeTogether) {
+  constexpr u64 kWeight = 0x53A18;  // of the middle element, across
+  GXV::LayerScaler scaler;
+  const auto weight = [&](bool is_compressed, bool expands_alpha) {
+    scaler.program({pipe.stream, 0}, {.planes = {{{200, 100}, {200, 100}}},
+                                      .destination = {100, 50},
+                                      .is_compressed = is_compressed,
+                                      .expands_alpha = expands_alpha});
+    return at(kWeight);
+  };
+  const u32 plain = weight(false, false);
+  EXPECT_NE(weight(true, true), plain);
+  EXPECT_EQ(weight(false, true), plain);
+}
+
 TEST_F(LayerPipe, ASecondPlaneCannotBeTwiddled) {
   GXV::Layer shown = layer('420v', 1);
   HostSurface& surface = *shown.surface;

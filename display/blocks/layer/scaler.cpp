@@ -1,7 +1,6 @@
 #include "display/blocks/layer/scaler.h"
 
 #include <algorithm>
-#include <utility>
 
 namespace GXV {
 namespace {
@@ -52,11 +51,13 @@ void LayerScaler::program(const LayerRegisters& registers, const Work& work) {
     registers.write(DownStart{0}, i);
     registers.write(DownStep{ratio(height, destination.height) & ~15u}, i);
   }
-  const Choice choice{
-      bank.choose(planes[0].width, destination.width), bank.choose(planes[0].height, destination.height),
-      bank.choose(planes[1].width, destination.width), bank.choose(planes[1].height, destination.height)};
-  const bool is_new = std::exchange(expands_alpha_, expands_alpha) != expands_alpha ||
-                      std::exchange(is_compressed_, is_compressed) != is_compressed;
+  const Choice choice{.across = bank.choose(planes[0].width, destination.width),
+                      .down = bank.choose(planes[0].height, destination.height),
+                      .second_across = bank.choose(planes[1].width, destination.width),
+                      .second_down = bank.choose(planes[1].height, destination.height),
+                      .is_compressed = is_compressed,
+                      .expands_alpha = expands_alpha};
+  const bool is_new = is_compressed != loaded_.is_compressed || expands_alpha != loaded_.expands_alpha;
   if (is_new || choice.across != loaded_.across || choice.second_across != loaded_.second_across)
     write_table(registers, kAcrossTable, bank.filters[choice.across], nullptr);
   if (is_new || choice.down != loaded_.down || choice.second_down != loaded_.second_down)

@@ -17,21 +17,20 @@ class LayerScaler {
     bool expands_alpha;  // which is stored like colours that can be brighter than white
   };
 
-  void forget() { loaded_ = {kNothing, kNothing, kNothing, kNothing}; }
+  void forget() { loaded_ = {}; }
   void program(const LayerRegisters& registers, const Work& work);
 
  private:
   static constexpr u32 kNothing = 10;
   struct Choice {
-    u32 across, down, second_across, second_down;
-    bool operator==(const Choice&) const = default;
+    u32 across = kNothing, down = kNothing, second_across = kNothing, second_down = kNothing;
+    bool is_compressed = false, expands_alpha = false;
   };
 
   static void write_table(const LayerRegisters& registers, u32 table, const ScalerFilter& filter,
                           const ScalerFilter* alpha);
 
-  Choice loaded_{kNothing, kNothing, kNothing, kNothing};
-  bool expands_alpha_ = false, is_compressed_ = false;
+  Choice loaded_;
 };
 
 }  // namespace GXV
