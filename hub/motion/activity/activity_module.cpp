@@ -101,7 +101,6 @@ void ActivityModule::on_classified() {
 }
 
 void ActivityModule::take_turn(const GyroscopeEntry& entry) {
-  constexpr float kDegrees = 57.29578f;
   const GyroBiasRecord bias = gyro_bias_.latest();
   if (bias.is_ready)
     activity_->step_detector.false_steps().add_turn(entry.rate.x - kDegrees * bias.bias.x, entry.time);

@@ -17,10 +17,7 @@ QVRBandEnergyMeter::Energy QVRBandEnergyMeter::filteredEnergy() {
   const QVRAxisWindows& axes = front_end_.axes25();
   float pedalling = 0;
   for (u32 i = axes.count() - std::min(axes.count(), kNew); i < axes.count(); ++i) {
-    const Vector3 sample = axes.sample(i);
-    Vector3 out;
-    for (u32 axis = 0; axis < 3; ++axis)
-      out[axis] = resonance_[axis].filter(high_pass_[axis].filter(sample[axis]));
+    const Vector3 out = resonance_.filter(high_pass_.filter(axes.sample(i)));
     pedalling += dot(out, out);
   }
   return {low_, high_, low_ > 0 ? high_ / low_ : 0, pedalling};

@@ -17,11 +17,9 @@ class QVRBandEnergyMeter : public QVRSpectrumConsumer {
   Energy filteredEnergy();  // once an epoch: each sample passes the filters once
 
  private:
-  using Filter = QVRIIRFilter<2>;
   static const QVRIIRCoefficients kHighPass, kResonance;
 
   const QVRMotionFrontEnd& front_end_;
-  Filter high_pass_[3] = {Filter(kHighPass), Filter(kHighPass), Filter(kHighPass)};
-  Filter resonance_[3] = {Filter(kResonance), Filter(kResonance), Filter(kResonance)};
+  QVRIIRFilter3<2> high_pass_{kHighPass}, resonance_{kResonance};
   float low_ = 0, high_ = 0;
 };

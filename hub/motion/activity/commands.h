@@ -31,13 +31,6 @@ struct [[gnu::packed]] SimulateMotionStateYouth {
   u8 is_on, kind;
 };
 
-// For the next five minutes, what looks like steps may be none.
-struct [[gnu::packed]] DoubtSteps {
-  static constexpr u8 kCode = 28;
-  u8 code = kCode;
-  u8 level;
-};
-
 struct [[gnu::packed]] ForgetPace {
   static constexpr u8 kCode = 33;
   u8 code = kCode;

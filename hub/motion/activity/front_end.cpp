@@ -14,8 +14,7 @@ void QVRMotionFrontEnd::processBatch(std::span<const Vector3, kBatch> samples, u
 
 void QVRMotionFrontEnd::decimate(std::span<const Vector3, kBatch> samples) {
   for (u32 i = 0; i < kBatch; ++i) {
-    Vector3 smooth;
-    for (u32 axis = 0; axis < 3; ++axis) smooth[axis] = anti_alias_[axis].filter(samples[i][axis]);
+    const Vector3 smooth = anti_alias_.filter(samples[i]);
     if (i % 2) continue;
     take50(smooth);
     if (i % 4 == 0) axes25_.push(smooth);

@@ -46,7 +46,6 @@ class QVRMotionFrontEnd {
 
  private:
   static const QVRIIRCoefficients kAntiAlias;
-  using AntiAlias = QVRIIRFilter<2>;
 
   void decimate(std::span<const Vector3, kBatch> samples);
   void take50(Vector3 sample);
@@ -55,7 +54,7 @@ class QVRMotionFrontEnd {
   QVRAxisWindows axes100_{100}, axes50_{50}, axes25_{25}, rotated_{50};
   QVRAxisWindows::Window magnitude_, tilt_;
   float tilt_average_ = 0;
-  AntiAlias anti_alias_[3] = {AntiAlias(kAntiAlias), AntiAlias(kAntiAlias), AntiAlias(kAntiAlias)};
+  QVRIIRFilter3<2> anti_alias_{kAntiAlias};
   Orientation orientation_;
 };
 

@@ -13,7 +13,7 @@ class QVRMagneticDisturbanceDetector {
   void note_cleaned(bool successfully);
 
  private:
-  bool finds_cause(Vector3 field, u64 time, bool is_saturated);
+  bool finds_cause(Vector3 field, u64 time, bool was_saturated);
 
   SaturationJudge saturation_;
   MagneticDisturbance report_{};

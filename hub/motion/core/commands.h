@@ -129,6 +129,13 @@ struct [[gnu::packed]] UserRecord {
   float kept6;
 };
 
+// For the next five minutes, what looks like steps may be none.
+struct [[gnu::packed]] DoubtSteps {
+  static constexpr u8 kCode = 28;
+  u8 code = kCode;
+  u8 level;
+};
+
 // How the device was turned, by a place that the host has recognised.
 struct [[gnu::packed]] VisualLocalization {
   static constexpr u8 kCode = 35;

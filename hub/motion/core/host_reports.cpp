@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "hub/motion/compass/calibration.h"
 #include "hub/motion/core/log.h"
 #include "hub/motion/core/reports.h"
 #include "hub/motion/core/service.h"
@@ -122,26 +123,24 @@ void HostReports::report_fall_state(const u64& state) {
 }
 
 void HostReports::report_calibration(const CompassCalibration& calibration) {
-  constexpr u8 kFromPoints = 2;
-  CalibrationReport report{
+  const auto& matrix = calibration.matrix;
+  service_.publish(CalibrationReport{
       .source = calibration.source,
       .resets = calibration.resets,
       .agrees_with_history = calibration.agrees_with_history,
       .is_host_awake = calibration.is_host_awake,
+      .offset = reported(offset_of(calibration)),
+      .scale = {matrix[0][0], matrix[1][1], matrix[2][2]},
       .gravity = reported(calibration.gravity),
       .confidence = calibration.confidence,
       .residual = calibration.residual,
-      .coverage_or_spread = calibration.source == kFromPoints ? calibration.coverage : calibration.spread,
+      .coverage_or_spread = calibration.source == kAroundOneAxis ? calibration.coverage : calibration.spread,
       .radius_error = calibration.radius_error,
       .variance = calibration.variance,
       .newest = calibration.newest,
       .lowest = calibration.lowest,
       .highest = calibration.highest,
-      .mean = calibration.mean};
-  const auto& matrix = calibration.matrix;
-  report.scale = {matrix[0][0], matrix[1][1], matrix[2][2]};
-  report.offset = {-matrix[3][0] / matrix[0][0], -matrix[3][1] / matrix[1][1], -matrix[3][2] / matrix[2][2]};
-  service_.publish(report);
+      .mean = calibration.mean});
 }
 
 void HostReports::report_user() {

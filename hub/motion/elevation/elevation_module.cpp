@@ -1,6 +1,5 @@
 // The elevation as a motion module. It rests without listeners, and while its wearer does.
 #include "hub/motion/activity/aggregate.h"
-#include "hub/motion/activity/commands.h"
 #include "hub/motion/core/modules.h"
 #include "hub/motion/core/reports.h"
 #include "hub/motion/elevation/estimator.h"

@@ -172,9 +172,6 @@ bool FallAlertStateMachine::shouldSendAlert(const Stillness& now) const {
 bool FallAlertStateMachine::shouldGiveUp(const Stillness& now) const {
   const bool is_late = now.time >= impact_.impactTimestamp + 25 * kSecond,
              is_restless = monitor_.is_restless();
-  const auto report = [&](u64 reason) {
-    reporter_.sendStatus(impact_.impactTimestamp, impact_.operatingMode, reason);
-  };
   if (is_late && now.still_run < still_low_) report(kNotStill);
   if (is_restless) report(kRestless);
   return is_late || is_restless;

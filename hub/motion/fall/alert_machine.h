@@ -65,7 +65,9 @@ class FallAlertStateMachine {
   static const std::array<Machine::Transition, 21> kRows;
 
   void startAlert(const FallImpactRecord& record);
-  void report(u64 reason) { reporter_.sendStatus(impact_.impactTimestamp, impact_.operatingMode, reason); }
+  void report(u64 reason) const {
+    reporter_.sendStatus(impact_.impactTimestamp, impact_.operatingMode, reason);
+  }
   void raise(Event event, const Stillness& now = {}) { machine_.handleEvent(*this, event, now); }
   void complete_stop();
   u64 rhythm_reasons() const;

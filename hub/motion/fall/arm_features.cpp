@@ -5,8 +5,6 @@
 
 #pragma GCC diagnostic ignored "-Wframe-larger-than="  // the motion run loop has the stack for it
 
-namespace {}  // namespace
-
 void ArmFeatures::add(const SlowDeviceMotionEntry& entry, float sign) {
   const QVRMatrix3 to_reference = quatToMatrix(entry.attitude, -1);
   const Vector3 forearm{to_reference(0, 0), to_reference(1, 0), to_reference(2, 0)};
@@ -30,9 +28,7 @@ void ArmFeatures::describe(FallImpactRecord& impact, float fast_stop) const {
   if (peak + kLater >= now) return;
   if (impact.stop == kNotYet) impact.stop = verticals_.minFrom(0);
   if (impact.fast_stop == kNotYet) impact.fast_stop = fast_stop;
-  const bool has_tilt =
-      impact.tilt_before != 0 || impact.tilt_after != 0 || impact.most_before != 0 || impact.most_after != 0;
-  if (!has_tilt) describe_tilt(tilts_, impact);
+  if (!impact.has_tilt()) describe_tilt(tilts_, impact);
   if (impact.turning == 0 && peak + kThen < now) impact.turning = turns_.sum(0, turns_.count()) * kDegrees;
   if (impact.down_spread == kNotYet && peak + kLast < now && attitudes_.count() >= 380)
     describe_spread(impact);

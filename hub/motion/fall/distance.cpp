@@ -1,6 +1,7 @@
 #include "hub/motion/fall/distance.h"
 
 #include "hub/motion/core/log.h"
+#include "hub/motion/maths/altitude.h"
 #include "hub/motion/maths/order.h"
 
 constinit const std::array<FallDistance::Machine::Transition, 7> FallDistance::kRows = {{
@@ -17,13 +18,11 @@ namespace {
 constexpr u32 kWindow = 5;  // samples: a second
 constexpr u64 kReach = 5'000'000;
 
-float altitude_at(float pressure) { return (1 - std::pow(pressure / 101'325, 0.19026324f)) * 44'330.77f; }
-
 // NaN unless the air is quiet.
-float altitude_of(const PressureHistory& history, u32 from) {
+float quiet_altitude(const PressureHistory& history, u32 from) {
   constexpr float kQuiet = 0.2f;  // metres
   QVRRingBuffer<float, kWindow> altitudes;
-  for (u32 i = from; i < from + kWindow; ++i) altitudes.push(altitude_at(history.at(i).pressure));
+  for (u32 i = from; i < from + kWindow; ++i) altitudes.push(altitude_of(history.at(i).pressure));
   const bool is_quiet = altitudes.maxFrom(0) - altitudes.minFrom(0) < kQuiet;
   return is_quiet ? QVR_ring_median(altitudes) : std::numeric_limits<float>::quiet_NaN();
 }
@@ -56,7 +55,7 @@ bool FallDistance::find_before(const PressureHistory& history) {
   for (u32 i = history.count(); i-- > 0;) {
     if (i + kWindow > history.count()) continue;
     if (history.at(i + kWindow - 1).time >= peak_ || history.at(i).time + kReach <= peak_) continue;
-    before_ = {history.at(i).time, altitude_of(history, i)};
+    before_ = {history.at(i).time, quiet_altitude(history, i)};
     if (!std::isnan(before_.altitude)) return true;
   }
   return false;
@@ -68,7 +67,7 @@ bool FallDistance::find_after(const PressureHistory& history) {
   for (u32 i = 0; i + kWindow <= history.count(); ++i) {
     if (history.at(i).time <= since) continue;
     seen_until_ = history.at(i).time;
-    after_ = {seen_until_, altitude_of(history, i)};
+    after_ = {seen_until_, quiet_altitude(history, i)};
     if (!std::isnan(after_.altitude)) return true;
   }
   return false;

@@ -14,9 +14,7 @@ std::optional<FallImpactRecord> ImpactFinder::add(std::span<const AccelerometerE
   constexpr u32 kCheckEvery = kRate / 10;
   constexpr float kLeastStep = 6.25f, kLeastPeak = 16;  // g squared, g
   for (const auto& [acceleration, time] : batch) {
-    Vector3 smooth;
-    for (u32 axis = 0; axis < 3; ++axis) smooth[axis] = filters_[axis].filter(acceleration[axis]);
-    verticals_.push(vertical_of(smooth, time));
+    verticals_.push(vertical_of(anti_alias_.filter(acceleration), time));
     samples_.push(acceleration);
   }
   const u64 now = batch.back().time;

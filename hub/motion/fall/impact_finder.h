@@ -22,7 +22,6 @@ class ImpactFinder {
  private:
   static constexpr u32 kRate = 800;
   static const QVRIIRCoefficients kAntiAlias;
-  using AntiAlias = QVRIIRFilter<2>;
 
   struct Attitude {
     u64 time = 0;
@@ -36,7 +35,7 @@ class ImpactFinder {
   float vertical_of(Vector3 smooth, u64 time) const;
   float hardest_step() const;
 
-  AntiAlias filters_[3] = {AntiAlias(kAntiAlias), AntiAlias(kAntiAlias), AntiAlias(kAntiAlias)};
+  QVRIIRFilter3<2> anti_alias_{kAntiAlias};
   QVRRingBuffer<Attitude, 3> attitudes_;
   QVRRingBuffer<Vector3, 160> samples_;
   QVRRingBuffer<float, 160> verticals_;  // the vertical acceleration without gravity

@@ -58,9 +58,9 @@ struct [[gnu::packed]] FallImpactRecord {
 
   enum Stage : u8 { kGeneral = 1, kCycling = 2 };  // which machines have seen it
 
+  bool has_tilt() const { return tilt_before != 0 || tilt_after != 0 || most_before != 0 || most_after != 0; }
   bool is_complete() const {
-    const bool has_tilt = tilt_before != 0 || tilt_after != 0 || most_before != 0 || most_after != 0;
-    return unrest != 0 && stop != kNotYet && fast_stop != kNotYet && has_tilt && turning != 0 &&
+    return unrest != 0 && stop != kNotYet && fast_stop != kNotYet && has_tilt() && turning != 0 &&
            down_spread != kNotYet;
   }
   float peakMagnitude() const { return vec3Norm({fast[0].peak(), fast[1].peak(), fast[2].peak()}); }

@@ -25,6 +25,7 @@ class QVRGestureDetector {
 
   u8 selected_mode() const { return mode_; }
   GestureState state() const { return memory_.state; }
+  bool is_up() const { return memory_.is_up(); }
   GestureType type() const { return memory_.type; }
   u32 evidence() const { return memory_.evidence; }
   u64 levelSince() const { return memory_.level_since; }

@@ -132,9 +132,8 @@ void QVRHMXGestureService::updateBatch() {
   constexpr u32 kMost = 8, kLeast = 2;
   const u8 mode = detector_.selected_mode();
   const u32 most = mode == kRaises ? kMost : mode == kRaisesWhileActive ? kMost - 1 : kLeast;
-  const bool is_up = detector_.state() == GestureState::raised || detector_.state() == GestureState::held;
   const u32 samples =
-      is_up ? kLeast : std::clamp(kMost - std::min(detector_.evidence(), kMost), kLeast, most);
+      detector_.is_up() ? kLeast : std::clamp(kMost - std::min(detector_.evidence(), kMost), kLeast, most);
   if (samples * interval_ == batch_) return;
   batch_ = samples * interval_;
   ignore(accelerometer_.setBatchInterval(batch_));

@@ -1,6 +1,6 @@
-// A recursive filter for one signal, in direct form I. It lets its first values through and filters from there on.
+// Recursive filters in direct form I. They let their first values through and filter from there on.
 #pragma once
-#include "common/types.h"
+#include "hub/motion/maths/vector.h"
 
 struct QVRIIRCoefficients {
   const float* b;  // of the inputs, from the newest on: order + 1
@@ -38,4 +38,19 @@ class QVRIIRFilter {
   const QVRIIRCoefficients* coefficients_;
   u32 count_ = 0;
   float inputs_[kOrder]{}, outputs_[kOrder]{};  // the newest first
+};
+
+// Each axis by itself.
+template <u32 kOrder>
+class QVRIIRFilter3 {
+ public:
+  constexpr explicit QVRIIRFilter3(const QVRIIRCoefficients& coefficients)
+      : x_(coefficients), y_(coefficients), z_(coefficients) {}
+
+  constexpr Vector3 filter(Vector3 input) {
+    return {x_.filter(input.x), y_.filter(input.y), z_.filter(input.z)};
+  }
+
+ private:
+  QVRIIRFilter<kOrder> x_, y_, z_;
 };

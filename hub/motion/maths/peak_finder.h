@@ -51,7 +51,3 @@ class QVRSpectralPeakFinder : public QVRSpectrumConsumer {
  private:
   void sum_amplitudes(const Spectrum& sum);
 };
-
-constexpr float spectral_bin_width(u32 rateHz) {
-  return static_cast<float>(rateHz) * 0.25f * (1.f / 64);
-}  // Hz

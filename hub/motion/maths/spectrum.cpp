@@ -110,6 +110,5 @@ float QVR_spectral_entropy(const Spectrum& s) {
 }
 
 u32 QVR_hz_to_bin(float hz, u32 rateHz) {
-  const float width = static_cast<float>(rateHz) * 0.25f * (1.f / 64);
-  return static_cast<u32>(std::ceil(std::fmin(hz / width, 127.f)));
+  return static_cast<u32>(std::ceil(std::fmin(hz / spectral_bin_width(rateHz), 127.f)));
 }

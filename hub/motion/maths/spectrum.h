@@ -38,4 +38,7 @@ constexpr float QVR_band_energy3(u32 lo, u32 hi, const Spectrum& a, const Spectr
   for (u32 k = lo; k <= hi; ++k) sum += a[k] * a[k] + b[k] * b[k] + c[k] * c[k];
   return sum;
 }
+constexpr float spectral_bin_width(u32 rateHz) {  // Hz
+  return static_cast<float>(rateHz) * 0.25f * (1.f / 64);
+}
 u32 QVR_hz_to_bin(float hz, u32 rateHz);  // the first one that is not below
