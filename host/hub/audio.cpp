@@ -42,9 +42,7 @@ HubAnswer HubAudio::command(NodeCommand command, std::span<const u32> words, std
   const AudioPacket header{
       .kind = AudioPacketKind(kFirstNodeCommand + u32(command)),
       .length = static_cast<u32>(sizeof(AudioPacket) + words.size_bytes() + data.size())};
-  HubBytes message;
-  for (const auto part : {bytes_of(header), std::as_bytes(words), data})
-    message.insert(message.end(), part.begin(), part.end());
+  const HubBytes message = join(bytes_of(header), std::as_bytes(words), data);
   return longest_answer ? service_.command(kNodeCommand, message, longest_answer)
                         : service_.command(kNodeCommand, message);
 }

@@ -8,14 +8,6 @@
 #include "hub/framework/services/protocol.h"
 
 namespace host {
-namespace {
-template <typename... Parts>
-HubBytes join(Parts... parts) {
-  HubBytes bytes;
-  (bytes.insert(bytes.end(), parts.begin(), parts.end()), ...);
-  return bytes;
-}
-}  // namespace
 
 u16 HubService::send(PacketCategory category, u32 code, std::span<const std::byte> payload) {
   const Packet packet{.category = category,

@@ -18,6 +18,12 @@
 namespace host {
 
 using HubBytes = std::vector<std::byte>;
+template <typename... Parts>
+HubBytes join(Parts... parts) {
+  HubBytes bytes;
+  (bytes.insert(bytes.end(), parts.begin(), parts.end()), ...);
+  return bytes;
+}
 
 struct HubReport {
   u16 type;

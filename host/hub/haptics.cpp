@@ -10,9 +10,7 @@ namespace host {
 IoStatus HubHaptics::load(u32 node, std::span<const std::byte> asset) {
   const AssetPacket packet{.checksum = asset_checksum(asset), .size = asset.size()};
   const u32 words[] = {node, kLoadAsset, static_cast<u32>(sizeof packet + asset.size())};
-  HubBytes data;
-  for (const auto part : {bytes_of(packet), asset}) data.insert(data.end(), part.begin(), part.end());
-  return audio_.command(NodeCommand::set_property, words, data).status;
+  return audio_.command(NodeCommand::set_property, words, join(bytes_of(packet), asset)).status;
 }
 
 IoStatus HubHaptics::load_waveform(u16 id, std::span<const s16> samples, u32 node) {
@@ -20,10 +18,7 @@ IoStatus HubHaptics::load_waveform(u16 id, std::span<const s16> samples, u32 nod
                               .rate = 48'000,
                               .sample_bits = 16,
                               .size = static_cast<u16>(samples.size_bytes())};
-  HubBytes asset;
-  for (const auto part : {bytes_of(header), std::as_bytes(samples)})
-    asset.insert(asset.end(), part.begin(), part.end());
-  return load(node, asset);
+  return load(node, join(bytes_of(header), std::as_bytes(samples)));
 }
 
 IoStatus HubHaptics::load_firmware(std::span<const std::byte> image) {

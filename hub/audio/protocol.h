@@ -57,10 +57,10 @@ struct ClientPlayHapticRequest {
   u32 end;
 };
 static_assert(sizeof(ClientPlayHapticRequest) == ClientPlayHapticRequest::size(2));
-constexpr u32 kPrepareToPlay = 206,
-              kPlayRequest = 300;  // properties of who gives the samples, and of the chain
-constexpr u32 kPlayingAmplifiers[ClientPlayHapticRequest::kMostEntries] = {1,
-                                                                           16};  // first channel, second one
+// Properties of who gives the samples, and of the chain.
+constexpr u32 kPrepareToPlay = 206, kPlayRequest = 300;
+// The first channel, the second one.
+constexpr u32 kPlayingAmplifiers[ClientPlayHapticRequest::kMostEntries] = {1, 16};
 
 enum class AudioPacketKind : u32 { samples = 1, wake = 2, history = 5 };
 

@@ -20,7 +20,7 @@ constexpr u32 kZombies = 1u << 31;   // of the debug options
 // To look at the rest of the image without audio, the host may put all nodes aside; chains stay.
 bool is_aside(const AudioNodeBase& node) {
   return hub_patch_audio_debug.value & kZombies && std::ranges::none_of(kAudioChains, [&](AudioPlace chain) {
-           return all_audio_nodes()[static_cast<u8>(chain)].node() == &node;
+           return audio_record(chain).node() == &node;
          });
 }
 
@@ -144,8 +144,7 @@ class AudioService final : public HMXService {
   static IoStatus list_chains(Writer& out) {
     if (out.left() <= sizeof(u32) * (std::size(kAudioChains) + 1)) return IoStatus::no_space;
     out.write(static_cast<u32>(std::size(kAudioChains)));
-    for (const AudioPlace chain : kAudioChains)
-      out.write(all_audio_nodes()[static_cast<u8>(chain)].identifier);
+    for (const AudioPlace chain : kAudioChains) out.write(audio_record(chain).identifier);
     return IoStatus::ok;
   }
 

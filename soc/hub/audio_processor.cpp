@@ -50,9 +50,7 @@ AudioProcessor::AudioProcessor(Chip& chip, Shim& shim)
 bool AudioProcessor::has_firmware() const { return wrapper_.get(kFirmwareInterrupts) == 7; }
 
 bool AudioProcessor::plays() const {
-  const auto power = [this](u64 offset) {
-    return chip_.power_manager.get(map::kPowerBlock + offset - map::kAlwaysOnPowerManager);
-  };
+  const auto power = [this](u64 offset) { return chip_.power_manager.get(map::in_power_manager(offset)); };
   for (const u64 domain : kDomains)
     if (PowerManager::PowerState{static_cast<u32>(power(domain))}.actual != 15) return false;
   return power(kClock) >> 31 & 1 && has_firmware() && memory_.get(kDetentPort) & 1 &&

@@ -21,11 +21,8 @@ class AudioProcessor {
   bool plays() const;
 
   // What went wrong and was not served yet, as the bits of their status registers.
-  enum class Source : u8 {
-    dma,
-    serial,
-    pdm
-  };  // ports of its DMA; connects to serial units and to microphones
+  // Of ports of its DMA, and of connects to serial units and to microphones.
+  enum class Source : u8 { dma, serial, pdm };
   void raise(Source source, u32 number, u32 events);
   u32 events(Source source, u32 number) const;
 

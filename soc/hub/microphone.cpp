@@ -33,9 +33,7 @@ Microphone::Microphone(Chip& chip, Shim& shim)
   shim.connect(Shim::receive, map::kMicrophoneShimChannel, samples_);
 }
 
-u64 Microphone::power(u64 offset) const {
-  return chip_.power_manager.get(map::kPowerBlock + offset - map::kAlwaysOnPowerManager);
-}
+u64 Microphone::power(u64 offset) const { return chip_.power_manager.get(map::in_power_manager(offset)); }
 
 u64 Microphone::clock() const {
   const auto is_on = [this](u64 offset) { return power(offset) >> 31 & 1; };

@@ -36,6 +36,5 @@ TEST_F(Activity, IsToldWithItsSteps) {
   EXPECT_EQ(last<ActivityReport>(3).activity, kWalking);
   session.run_for(9 * kSecond);
   EXPECT_NEAR(last<StepReport>(4).steps, board.wrist.steps(100), 3);
-  std::printf("steps %u\n", last<StepReport>(4).steps);
 }
 }  // namespace

@@ -216,7 +216,7 @@ TEST_F(Haptics, WhatDoesNotStopIsReportedAndKeepsNothingElseOn) {
   soc::AudioProcessor& processor = machine.board.audio_processor;
   const auto power = [&] {
     constexpr u64 kDomain = 0x880A8;
-    return machine.chip.power_manager.get(soc::map::kPowerBlock + kDomain - soc::map::kAlwaysOnPowerManager);
+    return machine.chip.power_manager.get(soc::map::in_power_manager(kDomain));
   };
   const u64 off = power();
   for (bool* const fault : {&processor.has_stuck_fifos, &processor.has_stuck_units}) {

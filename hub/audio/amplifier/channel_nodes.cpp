@@ -79,7 +79,7 @@ constinit const NodeProperties AmplifierChannelNode::kProperties{
         {
             {100, get_state, nullptr},
             readable<&AmplifierChannelNode::is_device_ready>(200),
-            {201, readable<&AmplifierChannelNode::getHighestAmpState>(201).get, set_wish},
+            readable<&AmplifierChannelNode::getHighestAmpState>(201, set_wish),
             readable<&AmplifierChannelNode::unused_>(209),
             {210, get_dump, nullptr},
         },

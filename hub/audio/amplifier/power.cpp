@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "hub/audio/amplifier/registers.h"
+#include "hub/audio/drivers/in_order.h"
 #include "hub/framework/log.h"
 #include "hub/framework/sleep.h"
 #include "hub/framework/time.h"
@@ -103,15 +104,9 @@ IoStatus AmplifierPower::enableAmpHW(u32 channels, bool on) {
       [](AmplifierPower& power, u32, bool on) { return power.enableBoost(on); },
       [](AmplifierPower& power, u32, bool on) { return power.configureAmpTop(on); },
       [](AmplifierPower& power, u32 channels, bool on) { return power.enableAmp(channels, on); }};
-  constexpr u32 kCount = std::size(kSteps);
-  const auto step = [&](u32 i) { return kSteps[on ? i : kCount - 1 - i]; };
-  for (u32 i = 0; i < kCount; ++i) {
-    const IoStatus status = step(i)(*this, channels, on);
-    if (status == IoStatus::ok) continue;
-    while (i-- > 0) ignore(step(i)(*this, channels, !on));
-    return HMX_failure(status);
-  }
-  return IoStatus::ok;
+  const IoStatus status =
+      enable_in_order(std::size(kSteps), on, [&](u64 i, bool on) { return kSteps[i](*this, channels, on); });
+  return status == IoStatus::ok ? status : HMX_failure(status);
 }
 
 IoStatus AmplifierPower::getAmpHWReady(u32 channels) {

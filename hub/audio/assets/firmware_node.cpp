@@ -1,5 +1,6 @@
 #include "hub/audio/assets/firmware_node.h"
 
+#include "hub/audio/checksum.h"
 #include "hub/audio/failure.h"
 
 namespace {
@@ -19,11 +20,7 @@ IoStatus FirmwareNode::load(AudioNodeBase& node, Bytes image) {
   return IoStatus::ok;
 }
 
-u32 FirmwareNode::checksum() const {
-  u32 sum = 0;
-  for (Reader words(image()); words.left() >= sizeof sum;) sum ^= words.read<u32>();
-  return sum;
-}
+u32 FirmwareNode::checksum() const { return word_checksum(image()); }
 
 IoStatus FirmwareNode::find(Bytes address, u64 size, std::span<std::byte>& place) {
   Reader reader(address);
@@ -55,9 +52,9 @@ constinit const NodeProperties FirmwareNode::kProperties{
     .own =
         {
             {200, nullptr, load},
-            {201, readable<&FirmwareNode::most_bytes>(201).get, refuse},
-            {202, readable<&FirmwareNode::size_>(202).get, refuse},
-            {203, readable<&FirmwareNode::checksum>(203).get, refuse},
+            readable<&FirmwareNode::most_bytes>(201, refuse),
+            readable<&FirmwareNode::size_>(202, refuse),
+            readable<&FirmwareNode::checksum>(203, refuse),
             {204, nullptr, refuse},
         },
 };

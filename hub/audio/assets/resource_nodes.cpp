@@ -13,14 +13,15 @@ IoStatus ResourceNode::load(AudioNodeBase& node, Bytes packet) {
   return IoStatus::ok;
 }
 
+IoStatus ResourceNode::refuse(AudioNodeBase&, Bytes) {
+  return node_failure(Failed::condition, "!(true)", IoStatus::unsupported);
+}
+
 constinit const NodeProperties ResourceNode::kProperties{
     .inherited = &AudioNodeBase::kProperties,
     .own =
         {
-            {200, readable<&ResourceNode::count_>(200).get,
-             [](AudioNodeBase&, Bytes) {
-               return node_failure(Failed::condition, "!(true)", IoStatus::unsupported);
-             }},
+            readable<&ResourceNode::count_>(200, refuse),
             {kLoadAsset, nullptr, load},
             readable<&ResourceNode::free_bytes>(202),
             readable<&ResourceNode::used_bytes>(203),

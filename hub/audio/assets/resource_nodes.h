@@ -16,6 +16,7 @@ class ResourceNode final : public AudioNodeBase {
   const NodeProperties& properties() const override { return kProperties; }
 
   static IoStatus load(AudioNodeBase& node, Bytes packet);
+  static IoStatus refuse(AudioNodeBase&, Bytes);
   u32 free_bytes() const { return store.memory.freeBytes(); }
   u32 used_bytes() const { return store.memory.usedBytes(); }
 

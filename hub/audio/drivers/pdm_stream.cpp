@@ -6,8 +6,8 @@
 namespace {
 using enum Block;
 
-constexpr u32 kReferenceFrequency =
-    24'000'000;  // between an oscillator other than the crystal and the divider
+// Between an oscillator other than the crystal and the divider.
+constexpr u32 kReferenceFrequency = 24'000'000;
 constexpr Block kClock[] = {reference0, ref0, pre0, dvn0, in0};
 constexpr Block kDataClocks[] = {low_power_decimator, appd, lpdc, pclk, sns2};
 
@@ -84,7 +84,7 @@ IoStatus pdm_stream::configClk(Block source, u32 frequency) {
   const ClockChoice settings[] = {{pre0, is_direct ? xi0 : ref0}, {dvn0, pre0, frequency}, {in0, dvn0}};
   const IoStatus status = configure(settings);
   const IoStatus released = enable(kReference, false);
-  return status == IoStatus::ok ? released : status;
+  return first_failure(status, released);
 }
 
 IoStatus pdm_stream::enableClk(bool on) {

@@ -18,11 +18,14 @@ IoStatus map_audio_windows() {
 
 u32 read_word(AudioWindow window, u32 offset) { return read_register32(window_of(window).base + offset); }
 
-void change_bits(AudioWindow window, u32 offset, u32 mask, u32 bits) {
+void write_word(AudioWindow window, u32 offset, u32 word) {
   const u64 address = window_of(window).base + offset;
-  const u32 word = (read_register32(address) & ~mask) | bits;
   write_register32(address, word);
   if (is_logged(window)) log_register(RegisterLogEntry::write, address, {word});
+}
+
+void change_bits(AudioWindow window, u32 offset, u32 mask, u32 bits) {
+  write_word(window, offset, (read_word(window, offset) & ~mask) | bits);
 }
 
 IoStatus wait_for_bits(AudioWindow window, u32 offset, u32 mask, u32 bits, const char* function, int line) {

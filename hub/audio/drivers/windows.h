@@ -22,6 +22,7 @@ IoStatus map_audio_windows();
 
 // For blocks that are rows of a table; registers with a life of their own have types.
 u32 read_word(AudioWindow window, u32 offset);
+void write_word(AudioWindow window, u32 offset, u32 word);
 void change_bits(AudioWindow window, u32 offset, u32 mask, u32 bits);
 // Briefly: the hardware is quick. Who waited in vain is logged.
 IoStatus wait_for_bits(AudioWindow window, u32 offset, u32 mask, u32 bits,

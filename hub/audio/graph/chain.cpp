@@ -19,23 +19,20 @@ IoStatus AudioChain::get_node_list(const AudioNodeBase& node, Writer& out) {
   const AudioSequence& nodes = static_cast<const AudioChain&>(node).order_.up;
   if (out.left() <= sizeof(u32) * (nodes.size() + 1)) return IoStatus::no_space;
   out.write(nodes.size());
-  for (const AudioPlace place : nodes) out.write(all_audio_nodes()[static_cast<u8>(place)].identifier);
+  for (const AudioPlace place : nodes) out.write(audio_record(place).identifier);
   return IoStatus::ok;
 }
 
 bool AudioChain::is_any_output_powered() {
   using enum AudioPlace;
   return std::ranges::any_of(std::array{hpai, aph, apa, aohp}, [](AudioPlace place) {
-    const auto* const chain =
-        static_cast<const AudioChain*>(all_audio_nodes()[static_cast<u8>(place)].node());
+    const auto* const chain = static_cast<const AudioChain*>(audio_record(place).node());
     return chain && chain->state() >= AudioState::powered;
   });
 }
 
 IoStatus AudioChain::init(RunLoop&) {
-  const auto is_this = [this](AudioPlace place) {
-    return all_audio_nodes()[static_cast<u8>(place)].node() == this;
-  };
+  const auto is_this = [this](AudioPlace place) { return audio_record(place).node() == this; };
   client_ = static_cast<u32>(std::ranges::find_if(kAudioChains, is_this) - std::begin(kAudioChains));
   for (const AudioPlace place : order_.up)
     if (AudioNode* const node = audio_node(place))
@@ -45,8 +42,7 @@ IoStatus AudioChain::init(RunLoop&) {
 
 AudioChain* AudioChain::find(u32 identifier) {
   for (const AudioPlace chain : kAudioChains)
-    if (const AudioNodeRecord& record = all_audio_nodes()[static_cast<u8>(chain)];
-        record.identifier == identifier)
+    if (const AudioNodeRecord& record = audio_record(chain); record.identifier == identifier)
       return static_cast<AudioChain*>(record.node());
   return nullptr;
 }

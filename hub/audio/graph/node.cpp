@@ -105,7 +105,7 @@ AudioNode* AudioNode::upstream() const {
 void AudioNode::handleIOCompletion(IoStatus status) const {
   for (u32 client = 0; client < std::size(kAudioChains); ++client)
     if (wishes_[client] == AudioState::running)
-      all_audio_nodes()[static_cast<u8>(kAudioChains[client])].node()->handleEvent(status);
+      audio_record(kAudioChains[client]).node()->handleEvent(status);
 }
 
 u32 AudioNode::downstream_count() const {

@@ -101,9 +101,8 @@ class AudioNode : public AudioNodeBase {
   virtual IoStatus readInputFrames(std::span<std::byte>, AudioFrames&) { return IoStatus::unsupported; }
   virtual IoStatus writeOutputFrames(const AudioFrames&) { return IoStatus::unsupported; }
   virtual bool hasEnded() { return false; }  // it has no more to give
-  virtual IoStatus processData() {
-    return IoStatus::unsupported;
-  }  // moves samples until its source has ended
+  // Moves samples until its source has ended.
+  virtual IoStatus processData() { return IoStatus::unsupported; }
 
   AudioFormat format;  // of what it gives and takes
 

@@ -61,9 +61,10 @@ IoStatus set(AudioNodeBase& node, Bytes data) {
 }
 }  // namespace node_property
 
+// Some are set by other means than they are read, or answer the attempt in their own way.
 template <auto member>
-constexpr NodeProperty readable(u32 id) {
-  return {id, node_property::get<member>, nullptr};
+constexpr NodeProperty readable(u32 id, decltype(NodeProperty::set) set = nullptr) {
+  return {id, node_property::get<member>, set};
 }
 template <auto member, auto setter = nullptr>
 constexpr NodeProperty writable(u32 id) {

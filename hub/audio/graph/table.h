@@ -6,6 +6,7 @@
 //
 // A place that no file takes stays empty. Samples then flow around it, and chains that need it cannot be powered.
 #pragma once
+#include <algorithm>
 #include <span>
 
 #include "common/types.h"
@@ -68,6 +69,9 @@ struct AudioNodeRecord {
   AudioNodeBase* node() const { return place ? *place : nullptr; }
 };
 std::span<const AudioNodeRecord> all_audio_nodes();
+inline const AudioNodeRecord& audio_record(AudioPlace place) {
+  return all_audio_nodes()[static_cast<u8>(place)];
+}
 AudioNodeBase* find_audio_node(u32 identifier);  // null if there is none
 AudioNode* audio_node(AudioPlace place);         // not of a chain
 
@@ -76,6 +80,9 @@ constexpr AudioPlace kAudioChains[] = {
     AudioPlace::aph,  AudioPlace::aphd, AudioPlace::apa,  AudioPlace::aohp, AudioPlace::lpai,
     AudioPlace::dos0, AudioPlace::lai,  AudioPlace::lgai, AudioPlace::aprv, AudioPlace::hpai,
 };
+constexpr u32 client_number(AudioPlace chain) {
+  return static_cast<u32>(std::ranges::find(kAudioChains, chain) - std::begin(kAudioChains));
+}
 
 struct AudioFlow {
   AudioPlace from, to;

@@ -87,10 +87,10 @@ constinit const NodeProperties ExposureChain::kProperties{
     .inherited = &InputChain::kProperties,
     .own =
         {
-            {400, readable<&ExposureChain::first_figure<206>>(0).get, refuse},
-            {401, readable<&ExposureChain::first_figure<207>>(0).get, set_settle_time},
-            {402, readable<&ExposureChain::first_figure<208>>(0).get, refuse},
-            {403, readable<&ExposureChain::first_figure<209>>(0).get, refuse},
+            readable<&ExposureChain::first_figure<206>>(400, refuse),
+            readable<&ExposureChain::first_figure<207>>(401, set_settle_time),
+            readable<&ExposureChain::first_figure<208>>(402, refuse),
+            readable<&ExposureChain::first_figure<209>>(403, refuse),
             writable<&ExposureChain::is_paused_, &ExposureChain::set_paused>(404),
         },
 };

@@ -1,20 +1,15 @@
 // 'mbx0': sends the samples to the host, as long as the host's own chain runs: others may run the microphone, too. What
 // was heard before comes first.
 #include "common/bytes.h"
+#include "hub/audio/checksum.h"
 #include "hub/audio/graph/node.h"
 #include "hub/audio/protocol.h"
 #include "hub/audio/service.h"
 #include "hub/framework/logging/cyclic_bytes.h"
 
 namespace {
-constexpr u32 kHostChain = std::ranges::find(kAudioChains, AudioPlace::lpai) - std::begin(kAudioChains);
+constexpr u32 kHostChain = client_number(AudioPlace::lpai);
 std::byte history_storage[32'000];
-
-u32 checksum(std::span<const std::byte> samples) {
-  u32 sum = 0;
-  for (Reader reader(samples); reader.left() >= sizeof sum;) sum ^= reader.read<u32>();
-  return sum;
-}
 
 class MailboxNode final : public AudioNode {
  public:
@@ -70,7 +65,7 @@ class MailboxNode final : public AudioNode {
                       .kind = AudioPacketKind::samples,
                       .sequence = sequence_,
                       .time = frames.time,
-                      .checksum = checksum(frames.samples),
+                      .checksum = word_checksum(frames.samples),
                       .length = length};
     std::ranges::copy(frames.samples, report_.samples.begin());
     publish_audio(frames.time, bytes_of(report_).first(report_.stream.length));

@@ -40,8 +40,7 @@ class MicrophoneNode final : public AudioNode {
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
-  static constexpr u32 kBetterClock =
-      std::ranges::find(kAudioChains, AudioPlace::hpai) - std::begin(kAudioChains);
+  static constexpr u32 kBetterClock = client_number(AudioPlace::hpai);
 
   AudioState wish_of_listeners() const {
     AudioState wish = AudioState::idle;
@@ -186,7 +185,7 @@ constinit const NodeProperties MicrophoneNode::kProperties{
             readable<&MicrophoneNode::interface>(203),
             readable<&MicrophoneNode::one>(205),
             readable<&MicrophoneNode::turn_on_times>(206),
-            {207, readable<&MicrophoneNode::settle_times>(207).get, MicrophoneNode::set_settle_times},
+            readable<&MicrophoneNode::settle_times>(207, MicrophoneNode::set_settle_times),
             readable<&MicrophoneNode::sensitivities>(208),
             readable<&MicrophoneNode::calibrations>(209),
         },

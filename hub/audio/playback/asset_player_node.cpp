@@ -107,11 +107,11 @@ constinit const NodeProperties AssetPlayerNode::kProperties{
     .inherited = &AudioNode::kProperties,
     .own =
         {
-            {200, readable<&AssetPlayerNode::asset_count>(200).get, refuse},
+            readable<&AssetPlayerNode::asset_count>(200, refuse),
             {kLoadAsset, nullptr, load},
             readable<&AssetPlayerNode::free_bytes>(202),
             readable<&AssetPlayerNode::used_bytes>(203),
-            {204, readable<&AssetPlayerNode::safety_offset>(204).get, set_safety_offset},
+            readable<&AssetPlayerNode::safety_offset>(204, set_safety_offset),
             {kPrepareToPlay, nullptr, prepare},
             {207, get_play_counts, nullptr},
         },

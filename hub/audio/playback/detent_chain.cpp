@@ -95,7 +95,7 @@ class DetentChain final : public AudioChain {
 
 constinit const NodeProperties DetentChain::kProperties{
     .inherited = &AudioChain::kProperties,
-    .own = {{kPlayRequest, readable<&DetentChain::request_>(kPlayRequest).get, set_play_request}},
+    .own = {readable<&DetentChain::request_>(kPlayRequest, set_play_request)},
 };
 
 constinit DetentChain detents;

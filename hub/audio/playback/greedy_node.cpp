@@ -79,9 +79,9 @@ class GreedyNode final : public AudioNode {
 
   template <u32 GreedyNode::*counter>
   static constexpr NodeProperty counts(u32 id) {  // writing it sets it to 0
-    return {id, readable<counter>(id).get, [](AudioNodeBase& node, Bytes) {
-              return static_cast<GreedyNode&>(node).*counter = 0, IoStatus::ok;
-            }};
+    return readable<counter>(id, [](AudioNodeBase& node, Bytes) {
+      return static_cast<GreedyNode&>(node).*counter = 0, IoStatus::ok;
+    });
   }
   u32 timeouts_ = 0, calls_ = 0, idle_rounds_ = 0, idle_time_ = 0;
 

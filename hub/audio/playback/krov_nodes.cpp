@@ -70,8 +70,8 @@ class ProcessorNode final : public SwitchedNode {
 };
 constinit const NodeProperties ProcessorNode::kProperties{
     .inherited = &AudioNode::kProperties,
-    .own = {{204, readable<&ProcessorNode::most_records>(204).get, refuse},
-            {205, readable<&ProcessorNode::nothing>(205).get, refuse}},
+    .own = {readable<&ProcessorNode::most_records>(204, refuse),
+            readable<&ProcessorNode::nothing>(205, refuse)},
 };
 
 struct PlainNode final : SwitchedNode {

@@ -12,8 +12,8 @@ class RegisterShadow {
       : port_(port), size_(size), numbers_(numbers) {}
 
   u16 operator[](u32 number) const { return values_[place(number)]; }
-  IoStatus write(u32 number,
-                 u32 value) {  // one that fails leaves the value as it was, so that it can be tried again
+  // One that fails leaves the value as it was, so that it can be tried again.
+  IoStatus write(u32 number, u32 value) {
     u16& known = values_[place(number)];
     const IoStatus status = send(number, value);
     if (status == IoStatus::ok) known = static_cast<u16>(value);

@@ -57,7 +57,7 @@ class Device final : public KSQFirmwareDevice {
                 "postSegmentLoad", offset, value);
         break;
       }
-      write_register32(window_of(AudioWindow::krov_memory).base + offset, value);
+      write_word(AudioWindow::krov_memory, offset, value);
     }
     return KSQ_ST_OK;
   }

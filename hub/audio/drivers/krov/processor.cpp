@@ -19,7 +19,7 @@ using enum AudioWindow;
 constexpr u32 kMemorySize = 0x100'0000, kCores = 0xF0'0008;
 
 void clear(u32 offset, u32 words) {
-  for (u32 i = 0; i < words; ++i) write_register32(window_of(krov_memory).base + offset + 4 * i, 0);
+  for (u32 i = 0; i < words; ++i) write_word(krov_memory, offset + 4 * i, 0);
 }
 
 // Registers of the core, in groups of as many as it has channels.
@@ -38,7 +38,7 @@ IoStatus reset() {
                 {0x8'0374, 0}, {0x8'0378, 0},           {0x8'037C, 0}};
   if (!read_word(krov_memory, kCores)) return IoStatus::device_error;
   const u32 channels = read_word(krov_memory, kChannels) & 15;
-  for (const auto& [offset, value] : kStart) write_register32(window_of(krov_memory).base + offset, value);
+  for (const auto& [offset, value] : kStart) write_word(krov_memory, offset, value);
   for (const auto& [offset, step, count] : kChannelRegisters)
     for (u32 i = 0; i < count; ++i) clear(offset + step * i, channels);
   clear(kSecondMemory, kSecondMemoryWords);
@@ -174,7 +174,7 @@ IoStatus read(u64 offset, std::span<std::byte> data) {
 IoStatus write(u64 offset, std::span<const std::byte> data) {
   if (const IoStatus status = check(offset, data.size()); status != IoStatus::ok) return status;
   for (Reader words(data); words.left(); offset += sizeof(u32))
-    write_register32(window_of(krov_memory).base + offset, words.read<u32>());
+    write_word(krov_memory, static_cast<u32>(offset), words.read<u32>());
   return IoStatus::ok;
 }
 }  // namespace krov

@@ -1,0 +1,9 @@
+// How the host checks samples and firmware.
+#pragma once
+#include "common/reader.h"
+
+inline u32 word_checksum(std::span<const std::byte> data) {
+  u32 sum = 0;
+  for (Reader words(data); words.left() >= sizeof sum;) sum ^= words.read<u32>();
+  return sum;
+}
