@@ -156,6 +156,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
 
   u32 level_ = 100 << 16;
   BicLevels levels_;
+  std::optional<u32> light_table_shift_;     // of the tables that the hardware has
   std::array<double, 3> ageing_{};           // the highest gain of each colour
   std::array<u32, 3> gains_{}, headroom_{};  // 8.24
   const PanelTemperatures* temperatures_ = nullptr;

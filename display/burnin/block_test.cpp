@@ -109,6 +109,20 @@ TEST_F(BurnInBlockTest, WhatWasShownEntersTheHistory) {
   EXPECT_EQ(words[3 * kSamples], 3000u);  // the panel's seconds
 }
 
+TEST_F(BurnInBlockTest, ARampOfTheBrightnessKeepsTheTablesOfLight) {
+  constexpr u32 kBrightest = 0x9279C;  // the first colour's last entry
+  frame();
+  EXPECT_EQ(reg(kBrightest), 32u);
+  pipe.registers.set(kBrightest, 0);
+  block.set_level(600 << 16);
+  frame();
+  EXPECT_EQ(reg(kBrightest), 0u);
+  block.will_power_off();
+  block.did_power_on();
+  frame();
+  EXPECT_EQ(reg(kBrightest), 32u);
+}
+
 TEST_F(BurnInBlockTest, TheMapsInTheRegistersMakeUpForTheHistory) {
   burn_in.bring_history({});
   show_for(120);

@@ -179,6 +179,7 @@ void UPBlock_BICS_v4::program_statistics() {
     stream.write(StatisticsDimensions(pipe.height, pipe.width));
     stream.write(StatisticsMode{kMode});
     dirty_ |= kLight;
+    light_table_shift_.reset();
   }
   if (take(kTemperature)) write_temperatures();
   if (!take(kLevel | kLight)) return;
@@ -186,8 +187,10 @@ void UPBlock_BICS_v4::program_statistics() {
   stream.write(Reference{fixed(levels_.reference, 18, 19)});
   stream.write(Slope{fixed(params_->slope, 18, 19)});
   stream.write(SlopeOffset{0});
-  stream.write(StatisticsShift{levels_.statistics_shift});
-  write_each(stream, kLightTables, 0x104, bic_light_table(*params_, 1u << levels_.statistics_shift));
+  const u32 shift = levels_.statistics_shift;
+  stream.write(StatisticsShift{shift});
+  if (std::exchange(light_table_shift_, shift) != shift)
+    write_each(stream, kLightTables, 0x104, bic_light_table(*params_, 1u << shift));
 }
 
 void UPBlock_BICS_v4::write_temperatures() {
