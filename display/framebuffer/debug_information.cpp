@@ -7,6 +7,7 @@
 #include "display/link/link.h"
 #include "display/protocol/driver_calls.h"
 #include "kernel/memory/cache.h"
+#include "kernel/memory/page.h"
 #include "kit/formats/serialize.h"
 
 namespace {
@@ -144,7 +145,7 @@ bool Gexpo::add_swap_state(ZLKDictionary& to) const {
 bool Gexpo::show_debug_information(u64 argument, std::span<const std::byte> information) {
   constexpr u64 kPage = 4096;
   constexpr u32 kAlignment = 16384;
-  const u64 size = (information.size() + kPage - 1) / kPage * kPage;
+  const u64 size = round_up(information.size(), kPage);
   if (!debug_memory_ || debug_memory_->length() < size)
     debug_memory_ = GXV::BufferDescriptor::withOptions(GXV::kReadWrite, size, kAlignment);
   if (!debug_memory_) return call_host(driver_calls::debug_information, argument, 0, 0, true);

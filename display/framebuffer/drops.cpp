@@ -7,17 +7,14 @@
 using GXV::SwapRequest;
 
 namespace {
-// Intents that put a frame on the glass.
-constexpr u32 kFrames = 1 << 0 | 1 << 3 | 1 << 5 | 1 << 6 | 1 << 7 | 1 << 8 | 1 << 9 | 1 << 10 | 1 << 12 |
-                        1 << 13 | 1 << 16 | 1 << 17 | 1 << 18 | 1 << 21 | 1 << 22;
 constexpr u32 kKeptIntent = 2;
-
-bool is_frame(const SwapRequest& request) {
-  return request.swap.intent < 32 && kFrames >> request.swap.intent & 1;
-}
-
-u64 ns_to_ticks(u64 nanoseconds) { return _ksq_timer_us_to_ticks(nanoseconds / 1000); }
 }  // namespace
+
+bool Gexpo::is_frame(u32 intent) {
+  constexpr u32 kFrames = 1 << 0 | 1 << 3 | 1 << 5 | 1 << 6 | 1 << 7 | 1 << 8 | 1 << 9 | 1 << 10 | 1 << 12 |
+                          1 << 13 | 1 << 16 | 1 << 17 | 1 << 18 | 1 << 21 | 1 << 22;
+  return intent < 32 && kFrames >> intent & 1;
+}
 
 // The host is told of each, and may change the queue meanwhile.
 template <typename Condition>
@@ -52,7 +49,7 @@ GXVStatus Gexpo::purge_cancelled_swaps() {
 GXVStatus Gexpo::drop_late_swaps() {
   if (!switches_.drops_obsolete_swaps) return GXV_OK;
   if (swap_queue_.is_empty()) return GXV_INVALID;
-  const u64 now = _ksq_timebase_now(), margin = ns_to_ticks(8'000'000);
+  const u64 now = _ksq_timebase_now(), margin = _ksq_timer_us_to_ticks(8000);
   const auto is_late = [&](const SwapRequest& request) {
     const u64 time = request.swap.presentation_time;
     return time && time + margin < now;
@@ -85,13 +82,14 @@ bool Gexpo::drop_noop_swap() {
 }
 
 void Gexpo::drop_obsolete_swaps() {
-  constexpr u64 kTwoFrames = 2 * 16'666'667;
+  constexpr u64 kTwoFrames = 33'333;         // microseconds
   const auto next = [&]() -> SwapRequest* {  // before a frame that is soon due
     SwapRequest* obsolete = nullptr;
     for (SwapRequest& request : swap_queue_) {
-      if (is_frame(request))
-        return request.swap.presentation_time < _ksq_timebase_now() + ns_to_ticks(kTwoFrames) ? obsolete
-                                                                                              : nullptr;
+      if (is_frame(request.swap.intent)) {
+        const u64 soon = _ksq_timebase_now() + _ksq_timer_us_to_ticks(kTwoFrames);
+        return request.swap.presentation_time < soon ? obsolete : nullptr;
+      }
       if (!obsolete && request.swap.intent != kKeptIntent) obsolete = &request;
     }
     return nullptr;

@@ -169,6 +169,7 @@ class Gexpo {
   template <typename Condition>
   void drop_queued_swaps(GXV::SwapStage stage, const Ref<GXV::SwapRequest>& end, Condition condition);
   void remote_power_changed();
+  static bool is_frame(u32 intent);  // a swap that puts one on the glass
   bool is_benchmark() const { return switches_.benchmark_period || benchmark_flags & kBenchmarkFlag; }
   bool disp_has_no_clients_gated();
   GXVStatus set_edr_scale(u32 value);

@@ -10,13 +10,11 @@ using GXV::SwapRequest;
 u64 Gexpo::submission_time(u32) const { return 0; }
 
 GXVStatus Gexpo::submit_internal_swap(u32 intent) {
-  constexpr u32 kAtAnyTime = 1 << 0 | 1 << 3 | 1 << 5 | 1 << 7 | 1 << 8 | 1 << 9 | 1 << 10 | 1 << 12 |
-                             1 << 13 | 1 << 16 | 1 << 17 | 1 << 18 | 1 << 21 | 1 << 22;
   if (intent >= kSwapIntents) return GXV_INVALID;
   if (!is_ready_) return GXV_NOT_READY;
   if (intent == kShowDefault) {
     if (!link_calls_allowed || !call_host(driver_calls::has_default_framebuffer)) return GXV_UNSUPPORTED;
-  } else if (!(kAtAnyTime >> intent & 1)) {
+  } else if (!is_frame(intent)) {
     // It would only say what the next frame says as well.
     if (!swap_queue_.is_empty() || (pending_swap_ && pending_swap_->stage != GXV::kProgrammed)) return GXV_OK;
   }

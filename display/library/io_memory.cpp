@@ -4,6 +4,7 @@
 #include "display/link/link.h"
 #include "display/protocol/driver_calls.h"
 #include "kernel/memory/cache.h"
+#include "kernel/memory/page.h"
 
 IoMemory& IoMemory::operator=(IoMemory&& other) noexcept {
   std::swap(bytes_, other.bytes_);
@@ -29,8 +30,7 @@ GXVStatus iomem_alloc(IoMemory& memory, u32 size, bool is_cached, bool is_for_de
   constexpr u32 kPage = 16384;
   memory.iomem_free();
   const u32 options = GXV::kReadWrite | (is_cached ? 0u : u32{KSQMemoryMap::kRemote});
-  const u64 capacity = (u64{size} + kPage - 1) / kPage * kPage;
-  memory.descriptor_ = GXV::BufferDescriptor::withOptions(options, capacity, kPage);
+  memory.descriptor_ = GXV::BufferDescriptor::withOptions(options, round_up(size, kPage), kPage);
   if (!memory.descriptor_ || memory.descriptor_->length() < size) {
     log_error("GXV %s failed to allocate memory descriptor\n", __func__);
     memory.iomem_free();

@@ -1,5 +1,6 @@
 #include "display/library/ref_counted.h"
 
+#include "display/library/code_text.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/threads/lock.h"
 
@@ -11,18 +12,13 @@ struct Account {
 Account accounts[RefCounted::kTypes];  // guarded by the lock, in the order in which the types came
 constinit _ksq_lock accounts_lock;
 
-struct TagText {
-  explicit TagText(u32 tag) : text{char(tag >> 24), char(tag >> 16), char(tag >> 8), char(tag), 0} {}
-  char text[5];
-};
-
 void count_one_more(Account& account, u32 tag) {
   account.tag = tag;
   if (++account.alive > account.most) account.most = account.alive;
 }
 void count_one_less(Account& account, u32 tag) {
-  if (!account.tag) KSQ_abort("RefCounted: decrementing type never incremented '%s'", TagText(tag).text);
-  if (!account.alive) KSQ_abort("RefCounted: records count undeflow for type '%s'", TagText(tag).text);
+  if (!account.tag) KSQ_abort("RefCounted: decrementing type never incremented '%s'", CodeText(tag).text);
+  if (!account.alive) KSQ_abort("RefCounted: records count undeflow for type '%s'", CodeText(tag).text);
   --account.alive;
 }
 }  // namespace

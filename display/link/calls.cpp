@@ -2,8 +2,10 @@
 #include <algorithm>
 #include <cstring>
 
+#include "display/library/code_text.h"
 #include "display/library/log.h"
 #include "display/link/stream.h"
+#include "kernel/memory/page.h"
 
 bool link_calls_allowed = false, link_suspended = false, link_resumed = false;
 
@@ -13,8 +15,8 @@ using link_region::kBufferSize;
 // Room for a call on top of those that it is nested into.
 class Reservation {
  public:
-  Reservation(LinkStream& stream, u32 size) : offset(stream.top), stream_(stream) {
-    size_ = (size + link.call_alignment - 1) / link.call_alignment * link.call_alignment;
+  Reservation(LinkStream& stream, u32 size)
+      : offset(stream.top), stream_(stream), size_(static_cast<u32>(round_up(size, link.call_alignment))) {
     if (offset + size_ > kBufferSize)
       KSQ_abort("ap_link: link_shared_alloc: shared buffer overflow [%u]", size_);
     stream.top += size_;
@@ -26,7 +28,7 @@ class Reservation {
 
  private:
   LinkStream& stream_;
-  u32 size_;
+  const u32 size_;
 };
 
 LinkCallHeader read_header(const LinkStream& stream, LinkMessage request) {
@@ -49,11 +51,9 @@ LinkCallHeader read_header(const LinkStream& stream, LinkMessage request) {
 void rpc_callee_gated(const LinkStream& stream, LinkMessage request) {
   const LinkCallHeader header = read_header(stream, request);
   const LinkStub answer = link_rpc_lookup(header.selector);
-  if (!answer) {
-    const u32 text = __builtin_bswap32(header.selector);
+  if (!answer)
     KSQ_abort("ap_link: rpc_callee_gated: link_rpc_lookup callback not found: '%.4s'",
-              reinterpret_cast<const char*>(&text));
-  }
+              CodeText(header.selector).text);
   const u32 input = stream.peer_buffer() + request.offset + sizeof header;
   const SharedRange range(input, header.input_length + header.output_length);
   u8* const record = link.region + input;

@@ -7,6 +7,7 @@
 #include "kernel/host/endpoint.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/malloc.h"
+#include "kernel/memory/page.h"
 
 LinkState link;
 
@@ -124,7 +125,7 @@ void LinkState::link_message_handler() {
 SharedRange::SharedRange(u32 offset, u32 size) {
   const u32 line = static_cast<u32>(_ksq_cache_largest_line_size());
   start_ = offset / line * line;
-  size_ = (offset + size + line - 1) / line * line - start_;
+  size_ = static_cast<u32>(round_up(offset + size, line)) - start_;
   KSQ_require(KSQ_mc_assume_subrange(link.region_cookie, start_, size_));
 }
 SharedRange::~SharedRange() { KSQ_require(KSQ_mc_release_subrange(link.region_cookie, start_, size_)); }

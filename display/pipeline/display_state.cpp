@@ -131,7 +131,6 @@ void UnifiedPipeline::set_device_power(bool on) {
 void UnifiedPipeline::set_display_visible_gated(bool on) {
   if (!is_link_ready()) return;
   video_->set_visible(on);
-  panel_is_visible_ = on;
   if (on) pipe_.panel_was_lit();
 }
 

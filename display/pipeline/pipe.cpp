@@ -185,7 +185,7 @@ bool UPPipe::read_node_u32_array(const char* name, std::span<u32> values) {
 void UPPipe::learn_screen_space() {
   screen_space = is_headless ? kHeadlessSpace : ScreenSpace{call_host(driver_calls::screen_space)};
 }
-std::vector<u8> UPPipe::read_product_data(const char* name) { return framebuffer_.read_product_data(name); }
+std::vector<u8> UPPipe::read_product_data(const char* name) { return ::read_product_data(name); }
 BrightnessLimits UPPipe::read_brightness_limits() {
   const auto measured = [](const char* entry) -> std::optional<u32> {
     const u32 nits = read_config_number("backlight-calibration-parameters", entry, 0);

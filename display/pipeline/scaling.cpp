@@ -1,5 +1,6 @@
 #include "display/pipeline/scaling.h"
 
+#include "display/library/code_text.h"
 #include "display/library/log.h"
 #include "display/pipeline/pixel_format.h"
 
@@ -10,8 +11,7 @@ ScaleOptimizer can_optimize_scaling(const HostSurface& surface, const Rectangle&
                                     u32 forbidden) {
   const PixelFormatDescriptor* const format = getPixelFormatDescriptor(surface.format);
   if (!format) {
-    const u32 text = __builtin_bswap32(surface.format);
-    log_error("%s: Unexpected pixel format '%.4s'\n", __func__, reinterpret_cast<const char*>(&text));
+    log_error("%s: Unexpected pixel format '%.4s'\n", __func__, CodeText(surface.format).text);
     return {};
   }
   const bool same_width = source.width == destination.width,

@@ -1,5 +1,6 @@
 #include "display/pipeline/surface_checks.h"
 
+#include "display/library/code_text.h"
 #include "display/library/log.h"
 #include "display/pipeline/pixel_format.h"
 #include "display/pipeline/surface_layout.h"
@@ -9,12 +10,6 @@ namespace {
 constexpr u32 kSmallest = 32, kLargest = 65535, kLongestLine = 4096;  // pixels
 constexpr u32 kPackedAlignment = 128;
 constexpr char kStep[] = "verify_surfaces";
-
-struct FormatName {
-  explicit FormatName(u32 format)
-      : text{char(format >> 24), char(format >> 16), char(format >> 8), char(format), 0} {}
-  char text[5];
-};
 
 struct Plane : SurfacePlane {
   Plane(const Layer& layer, u32 index, u32 layer_index)
@@ -40,8 +35,7 @@ bool verify_length(const Layer& layer) {  // along the lines as they are read
 bool verify_twiddled(const Plane& plane) {
   const Surface& surface = *plane.layer.surface;
   if (surface.planes_in_use() > 1 || !plane.format.is_rgb())
-    log_error("%s: No Twiddled/Tiled support for format %s\n", kSurfaceCheck,
-              FormatName(surface.format).text);
+    log_error("%s: No Twiddled/Tiled support for format %s\n", kSurfaceCheck, CodeText(surface.format).text);
   else if (!verify_kpw_surface(surface, plane.index))
     log_error("%s: Error with the graphics surface \n", kSurfaceCheck);
   else
@@ -83,7 +77,7 @@ bool verify_rows(const Plane& plane) {
   const u8 compression = surface.compression_kind(plane.index);
   if (compression == SurfaceCompression::kGpu) {
     log_error("%s: Cant have kpw compression without                       tiled/twiddled format %s\n",
-              kSurfaceCheck, FormatName(surface.format).text);
+              kSurfaceCheck, CodeText(surface.format).text);
     return false;
   }
   if (compression == SurfaceCompression::kLinear) {
@@ -129,7 +123,7 @@ bool verify_surface(const Layer& layer, u32 layer_index) {
     return false;
   }
   if (!getPixelFormatDescriptor(surface.format)) {
-    log_error("GXV %s: No support for format %s\n", kStep, FormatName(surface.format).text);
+    log_error("GXV %s: No support for format %s\n", kStep, CodeText(surface.format).text);
     return false;
   }
   if (surface.compression_kind(0) && surface.plane(0).size > kLargestCompressed) return false;

@@ -3,6 +3,7 @@
 #include <bit>
 #include <string_view>
 
+#include "display/library/code_text.h"
 #include "display/library/log.h"
 #include "display/pipeline/pixel_format.h"
 
@@ -79,8 +80,8 @@ constexpr FormatClasses kFormatClasses[] = {
 
 u32 compressed_tile_class(u32 code, u32 plane) {
   if (plane > 2) return kNoTileClass;
-  const u32 text = __builtin_bswap32(code);
-  const std::string_view wanted(reinterpret_cast<const char*>(&text), sizeof text);
+  const CodeText text(code);
+  const std::string_view wanted(text.text, sizeof code);
   for (const auto& [codes, planes] : kFormatClasses)
     for (std::size_t i = 0; i < codes.size(); i += wanted.size())
       if (codes.substr(i, wanted.size()) == wanted) return planes[plane];
@@ -138,11 +139,9 @@ bool verify_uc_surface(const HostSurface& surface, u32 index) {
       return false;
     }
     const bool is_large = record && record->tile_width == 32 && record->tile_height == 32;
-    if (is_large ? format->is_rgb() || index == 1 : !format->is_rgb() && index == 0) {
-      const u32 text = __builtin_bswap32(surface.format);
+    if (is_large ? format->is_rgb() || index == 1 : !format->is_rgb() && index == 0)
       log_error("GXV %s : Tile size incorrectly set for format %.4s\n", __func__,
-                reinterpret_cast<const char*>(&text));
-    }
+                CodeText(surface.format).text);
   }
   const u8 kind = surface.compression_kind(index);
   const bool is_lossy = kind == SurfaceCompression::kLossyTiles;

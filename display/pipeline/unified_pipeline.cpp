@@ -34,11 +34,10 @@ bool UnifiedPipeline::init_ignix() {
 void UnifiedPipeline::start_link() {
   const PYXExpert& expert = *PYXExpert::instance();
   constexpr u32 kNoDisplay = ~0u;
-  const u32 system_type = gxv_boot_arg("gxv_system_type", expert.getRoleField16() == 1 ? 2 : 0);
-  log_error("GXV: SystemType: %d\n", system_type);
+  log_error("GXV: SystemType: %d\n", pipe_.system_type);
   is_headless_ = expert.getRoleLinkType() == 0 && expert.display_id() == kNoDisplay;
   log_error("GXV: System Headless: %d\n", is_headless_);
-  const bool has_stub = gxv_boot_args_available() && gxv_boot_arg("gxv_vistub", system_type);
+  const bool has_stub = gxv_boot_args_available() && gxv_boot_arg("gxv_vistub", pipe_.system_type);
   Listener& listener = *this;
   if (has_stub)
     video_ = make<VideoInterfaceStub>(listener);
@@ -109,11 +108,4 @@ bool UnifiedPipeline::read_node_u32_array(const char* name, std::span<u32> value
   if (!(call_host(driver_calls::read_node, name, count, InOut<NodeFigures>{&figures}) & 1)) return false;
   std::ranges::copy_n(figures.begin(), count, values.begin());
   return true;
-}
-
-std::vector<u8> UnifiedPipeline::read_product_data(const char* name) {
-  std::vector<u8> data = read_config_data(name);
-  if (!data.empty()) return data;
-  const auto product = HostServices::instance().getProductService();
-  return product ? product->get_property(name) : data;
 }

@@ -56,7 +56,6 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   void kick_swap_begin() override { swap_begin_.trigger(); }          // from any thread
   bool read_node_u32_array(const char* name, std::span<u32> values);  // false: there is no such property
 
-  std::vector<u8> read_product_data(const char* name);  // empty: there is none
   // In the host's registry
   void setPropertyU32(const char* name, u32 value) { figures_.set(name, value); }
   void setPropertyBool(const char* name, bool value) { figures_.set_boolean(name, value); }
@@ -79,7 +78,6 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   // --- The road of a swap (swap_road.cpp) ---------------------------------------------------------------------------
   bool can_begin() const;
   bool next_is_ready();
-  void begin_next_swap();
   void program_pipe_gated();
   FrameRecord& note_frame(GXV::SwapRequest& request);
   void swap_complete_gated();
@@ -161,7 +159,7 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   bool has_device_power_ = false;
   u32 shown_swap_ = 0;
   bool has_timings_ = false, timings_enabled_ = false;
-  bool is_visible_ = false, panel_is_visible_ = false;
+  bool is_visible_ = false;
   bool is_idle_always_on_ = false;           // without timings, as the panel refreshes itself
   bool lights_with_next_frame_ = false;      // nothing was on the glass yet
   u64 earliest_light_ = 0;                   // ticks; 0: at once

@@ -37,11 +37,20 @@ Ref<UPIOSvcProxy> HostServices::getMemoryService() const {
   return is_there(driver_calls::has_memory_service) ? memory : nullptr;
 }
 
-std::vector<u8> read_provider_data(const char* name) {
+namespace {
+std::vector<u8> read_data(const char* name, Ref<UPIOSvcProxy> (HostServices::*find_service)() const) {
   std::vector<u8> data = read_config_data(name);
   if (!data.empty()) return data;
-  const auto provider = HostServices::instance().getProviderService();
-  return provider ? provider->get_property(name) : data;
+  const auto service = (HostServices::instance().*find_service)();
+  return service ? service->get_property(name) : data;
+}
+}  // namespace
+
+std::vector<u8> read_provider_data(const char* name) {
+  return read_data(name, &HostServices::getProviderService);
+}
+std::vector<u8> read_product_data(const char* name) {
+  return read_data(name, &HostServices::getProductService);
 }
 
 void HostServices::connect() {

@@ -19,5 +19,6 @@ class HostServices {
   HostServices();
 };
 
-// A property of the display's provider, which may be known here already. Empty: there is none.
+// A property of the display's provider or its product, which may be known here already. Empty: there is none.
 std::vector<u8> read_provider_data(const char* name);
+std::vector<u8> read_product_data(const char* name);

@@ -4,6 +4,7 @@
 
 #include "display/library/log.h"
 #include "kernel/host/crashlog.h"
+#include "kernel/memory/page.h"
 #include "kernel/time/timer.h"
 
 namespace {
@@ -24,8 +25,8 @@ constexpr u32 kWindowBits = 18, kGenericWindowBits = 36;
 
 bool allocate(IoMemory& memory, u32 words) {
   constexpr u32 kPage = 1024;
-  const u32 whole = (words + kPage - 1) / kPage * kPage;
-  return iomem_alloc(memory, whole * static_cast<u32>(sizeof(u32)), !kCached, kForDevice) == GXV_OK;
+  const u32 size = static_cast<u32>(round_up(words, kPage) * sizeof(u32));
+  return iomem_alloc(memory, size, !kCached, kForDevice) == GXV_OK;
 }
 }  // namespace
 

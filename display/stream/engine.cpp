@@ -3,22 +3,18 @@
 #include <algorithm>
 
 #include "display/library/log.h"
+#include "display/pipeline/register_stream.h"
 #include "display/stream/commands.h"
 #include "kernel/host/crashlog.h"
 
 namespace {
-template <u32 at>
-union Word {
-  static constexpr u32 offset = at;
-  u32 word = 0;
-};
-using Control = Word<0x00>;
-using InterruptEnable = Word<0x08>;
-using WindowRegister = Word<0x24>;
-using AddressLow = Word<0x4C>;
-using AddressHigh = Word<0x50>;
-using Push = Word<0x54>;
-using Version = Word<0xB4>;
+using Control = FigureRegister<0x00>;
+using InterruptEnable = FigureRegister<0x08>;
+using WindowRegister = FigureRegister<0x24>;
+using AddressLow = FigureRegister<0x4C>;
+using AddressHigh = FigureRegister<0x50>;
+using Push = FigureRegister<0x54>;
+using Version = FigureRegister<0xB4>;
 union InterruptStatus {
   static constexpr u32 offset = 0x04;
   u32 word = 0;

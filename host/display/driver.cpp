@@ -10,7 +10,9 @@ namespace host {
 DisplayDriver::DisplayDriver(Session& session)
     : session(session),
       panel_history(link, [this](u64 handle) { return lent_.at(static_cast<u32>(handle)); }),
-      burn_in(way_to_blocks()) {
+      burn_in(BurnInHost::Way{std::bind_front(&DisplayDriver::get_block, this),
+                              std::bind_front(&DisplayDriver::set_block, this),
+                              [this] { this->session.run_for(soc::kMillisecond); }}) {
   // Start
   link.answer(driver_calls::connected, [] {});
   link.answer(driver_calls::services_known, [] {});
@@ -110,25 +112,23 @@ void DisplayDriver::connect() {
   if (!link.call(host_calls::start_tarmac_gated)) throw std::runtime_error("the display does not start");
 }
 
-BurnInHost::Way DisplayDriver::way_to_blocks() {
-  return {[this](u32 type, std::span<const u64> parameters, std::span<u8> record) {
-            BlockHeader header{};
-            std::ranges::copy(parameters, header.begin());
-            BlockRecord answer;
-            const HostCode code = link.call(host_calls::get_block, 0, type, 0, header,
-                                            static_cast<u32>(parameters.size()), record.size(), answer);
-            std::ranges::copy_n(answer.begin(), static_cast<s64>(record.size()), record.begin());
-            return code;
-          },
-          [this](u32 type, std::span<const u64> parameters, std::span<u8> record) {
-            BlockHeader header{};
-            std::ranges::copy(parameters, header.begin());
-            BlockRecord bytes{};
-            std::ranges::copy(record, bytes.begin());
-            return link.call(host_calls::set_block, 0, type, 0, header, static_cast<u32>(parameters.size()),
-                             bytes, record.size(), false);
-          },
-          [this] { session.run_for(soc::kMillisecond); }};
+HostCode DisplayDriver::get_block(u32 type, std::span<const u64> parameters, std::span<u8> record) {
+  BlockHeader header{};
+  std::ranges::copy(parameters, header.begin());
+  BlockRecord bytes{};
+  const HostCode code = link.call(host_calls::get_block, 0, type, 0, header,
+                                  static_cast<u32>(parameters.size()), record.size(), bytes);
+  std::ranges::copy_n(bytes.begin(), static_cast<s64>(record.size()), record.begin());
+  return code;
+}
+
+HostCode DisplayDriver::set_block(u32 type, std::span<const u64> parameters, std::span<const u8> record) {
+  BlockHeader header{};
+  std::ranges::copy(parameters, header.begin());
+  BlockRecord bytes{};
+  std::ranges::copy(record, bytes.begin());
+  return link.call(host_calls::set_block, 0, type, 0, header, static_cast<u32>(parameters.size()), bytes,
+                   record.size(), false);
 }
 
 void DisplayDriver::start_burn_in(std::span<const u32> history) {

@@ -57,18 +57,13 @@ class DisplayDriver {
   // Records of the pipe's blocks (display/registry/block_data.h)
   template <typename Record>
   HostCode set_record(u32 type, const Record& record, std::initializer_list<u64> parameters = {}) {
-    BlockRecord bytes{};
-    std::memcpy(bytes.data(), &record, sizeof record);
-    const auto [header, count] = block_header(parameters);
-    return link.call(host_calls::set_block, 0, type, 0, header, count, bytes, sizeof record, false);
+    return set_block(type, std::span(parameters.begin(), parameters.size()),
+                     {reinterpret_cast<const u8*>(&record), sizeof record});
   }
   template <typename Record>
   HostCode get_record(u32 type, Record& record, std::initializer_list<u64> parameters = {}) {
-    BlockRecord bytes{};
-    const auto [header, count] = block_header(parameters);
-    const HostCode code = link.call(host_calls::get_block, 0, type, 0, header, count, sizeof record, bytes);
-    std::memcpy(&record, bytes.data(), sizeof record);
-    return code;
+    return get_block(type, std::span(parameters.begin(), parameters.size()),
+                     {reinterpret_cast<u8*>(&record), sizeof record});
   }
 
   void complete(u32 swap_id, bool is_shown);  // what the firmware reports; once for each swap
@@ -87,12 +82,8 @@ class DisplayDriver {
   bool is_on = true, is_visible = true;            // the display, as the firmware says
 
  private:
-  BurnInHost::Way way_to_blocks();
-  static std::pair<BlockHeader, u32> block_header(std::initializer_list<u64> parameters) {
-    BlockHeader header{};
-    std::ranges::copy(parameters, header.begin());
-    return {header, static_cast<u32>(parameters.size())};
-  }
+  HostCode get_block(u32 type, std::span<const u64> parameters, std::span<u8> record);
+  HostCode set_block(u32 type, std::span<const u64> parameters, std::span<const u8> record);
 
   u32 surfaces_ = 0;
   std::map<u32, Buffer> lent_;  // to the firmware, by handle

@@ -2,6 +2,7 @@
 // the framebuffer's gate, except where they say otherwise.
 #pragma once
 #include "display/pipeline/unified_pipeline.h"
+#include "display/registry/host_services.h"
 #include "display/service/boot_loader/layer.h"
 #include "display/service/boot_loader/preset.h"
 
@@ -43,7 +44,7 @@ class BootDisplay {
 
  private:
   std::optional<DisplayPreset> preset() {
-    return DisplayPreset::read(framebuffer_.read_product_data(DisplayPreset::kKey));
+    return DisplayPreset::read(read_product_data(DisplayPreset::kKey));
   }
   GXVStatus submit(GXVSwap& swap);
   void forget_layer(u32 slot);
