@@ -80,12 +80,7 @@ bool PYXAVController::start(ZLKService* provider) {
 }
 
 void PYXAVController::publish() {
-  setPropertyByName("Power", ZLKSerializer::withCallback([this](ZLKSerialize& output) {
-                      bool on = false;
-                      const IoStatus status = getPower(on);
-                      return status == IoStatus::ok ? PYXAV::serializeBoolean(output, on)
-                                                    : PYXAV::serializeError(output, status);
-                    }));
+  setPropertyByName("Power", PYXAV::computedBoolean([this](bool& on) { return getPower(on); }));
   setPropertyByName("DisplayAsleep", ZLKSerializer::withCallback([this](ZLKSerialize& output) {
                       return PYXAV::serializeBoolean(output, is_asleep_);
                     }));

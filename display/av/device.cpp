@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "display/av/base/dictionary.h"
+#include "display/av/host/i2c_commands.h"
 #include "display/av/link/link_dictionary.h"
 #include "display/av/link/rates.h"
 
@@ -15,24 +16,8 @@ class PYXAVDeviceEPClient final : public PYXAVEPClient {
 
 namespace {
 constexpr AVCommand kCommands[] = {
-    {"ReadI2C", 64,
-     av_command<PYXAVDevice,
-                [](PYXAVDevice& device, AVRecord& record) {
-                  const u32 length = record.get<u32>(2);
-                  const auto to = record.data(4, length);
-                  record.set(3, to.size() == length
-                                    ? device.readI2C(record.get<u32>(0), record.get<u32>(1), to)
-                                    : IoStatus::bad_argument);
-                }>},
-    {"WriteI2C", 64,
-     av_command<PYXAVDevice,
-                [](PYXAVDevice& device, AVRecord& record) {
-                  const u32 length = record.get<u32>(3);
-                  const auto from = record.data(4, length);
-                  record.set(0, from.size() == length
-                                    ? device.writeI2C(record.get<u32>(1), record.get<u32>(2), from)
-                                    : IoStatus::bad_argument);
-                }>},
+    {"ReadI2C", 64, av_command<PYXAVDevice, read_i2c<PYXAVDevice>>},
+    {"WriteI2C", 64, av_command<PYXAVDevice, write_i2c<PYXAVDevice>>},
     {},
     {},
     {"GetLinkData", 304,
@@ -85,15 +70,8 @@ void PYXAVDevice::publish() {
                        return description->serialize(output);
                      }));
   links->setObject("InfoFrames", ZLKSerializer::withCallback([this](ZLKSerialize& output) {
-                     const auto frames = ZLKDictionary::create();
-                     for (u32 i = 0; i < InfoFrame::kTypes; ++i) {
-                       InfoFrame frame{.type = InfoFrame::kFirstType + i};
-                       if (getInfoFrame(frame) != IoStatus::ok) continue;
-                       const u32 length = std::min<u32>(frame.length, sizeof frame.payload);
-                       PYXAV::setDictionaryData(frames.get(), PYXAV::infoFrameName(frame.type), frame.payload,
-                                                length);
-                     }
-                     return frames->serialize(output);
+                     const auto get = [this](InfoFrame& frame) { return getInfoFrame(frame); };
+                     return PYXAV::infoFramesDictionary(get)->serialize(output);
                    }));
   setPropertyByName("EventLog", event_log_);
   setPropertyByName("RegisterSets", register_sets_);
@@ -103,12 +81,7 @@ void PYXAVDevice::publish() {
                     ZLKDictionary::withObjects({{ZLKString::withCStringNoCopy("Upstream"), link_type},
                                                 {ZLKString::withCStringNoCopy("Downstream"), link_type}}));
   setPropertyByName("Link", links);
-  setPropertyByName("Power", ZLKSerializer::withCallback([this](ZLKSerialize& output) {
-                      bool on = false;
-                      const IoStatus status = controller_->getPower(on);
-                      return status == IoStatus::ok ? PYXAV::serializeBoolean(output, on)
-                                                    : PYXAV::serializeError(output, status);
-                    }));
+  setPropertyByName("Power", PYXAV::computedBoolean([this](bool& on) { return controller_->getPower(on); }));
 }
 
 void PYXAVDevice::addRegisterSet(const char* name, const PYXAVRegisterSet::Range& range,

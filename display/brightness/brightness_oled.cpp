@@ -54,7 +54,7 @@ bool BrightnessOLED::start(ZLKService* provider) {
     zlk_log(kLogErrors, "Failed to load calibration. BrightnessUtil will not be able to convert correctly");
   }
   registerService();
-  find_power_log();
+  power_log_.watch();
   return ZLKService::start(provider);
 }
 
@@ -134,24 +134,16 @@ float BrightnessOLED::dbvToNits(u32 dbv) {
   return -1;
 }
 
-void BrightnessOLED::find_power_log() {
-  power_log_watch_ = addNotification(ZLKServiceNotification::registers, [this](ZLKService& service) {
-    auto* const found = _ZLKDynamicCast<ZLKPowerLogService>(&service);
-    if (!found || power_log_) return;
-    power_log_ = found;
-    if (power_log_watch_) power_log_watch_->remove();
-  });
-}
-
 void BrightnessOLED::report(float nits, u32 dbv) {
-  if (!power_log_) return;
+  const auto power_log = power_log_.get();
+  if (!power_log) return;
   const u64 now = pyx_time_now_us();
   const auto event = ZLKDictionary::withCapacity(4);
   event->setObject("mNits", ZLKNumber::withNumber(static_cast<u64>(static_cast<s64>(nits * 1000))));
   event->setObject("iDAC", ZLKNumber::withNumber(dbv));
   event->setObject("logEvent", ZLKString::withCStringNoCopy("Display (Event Forward)"));
   event->setObject("timestamp", ZLKNumber::withNumber(now));
-  power_log_->post(event);
+  power_log->post(event);
   ltq_log(kLtqCalls, "%s: event=%s ZLKSystemTime=%llu success=%d \n", "powerLogPostEvent",
           "Display (Event Forward)", static_cast<unsigned long long>(now), 1);
 }

@@ -5,7 +5,7 @@
 
 #include "display/brightness/brightness_util.h"
 #include "display/brightness/oled_calibration.h"
-#include "kit/services/registry.h"
+#include "kit/services/watched_service.h"
 #include "kit/system/power_log.h"
 
 class BrightnessOLED : public BrightnessUtil {
@@ -33,7 +33,6 @@ class BrightnessOLED : public BrightnessUtil {
   std::optional<OledCalibration> calibration() const;
   void set_calibration(const std::optional<OledCalibration>& calibration);
   std::optional<OledCalibration> read_node() const;
-  void find_power_log();
   void report(float nits, u32 dbv);
 
   _ksq_lock reload_lock_;  // while what the host has stored is taken over; conversions go on
@@ -41,6 +40,5 @@ class BrightnessOLED : public BrightnessUtil {
   std::optional<OledCalibration> calibration_;  // guarded by calibration_lock_
   bool limits_peaks_ = false;
   float last_nits_ = 0;
-  Ref<ZLKPowerLogService> power_log_;
-  Ref<ZLKServiceNotification> power_log_watch_;
+  WatchedService<ZLKPowerLogService> power_log_;
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "display/av/base/messages.h"
 #include "kernel/devices/registers.h"
 #include "kernel/host/crashlog.h"
 #include "kit/log.h"
@@ -42,10 +43,7 @@ void PYXAVNub::stop(ZLKService* provider) {
   ZLKService::stop(provider);
 }
 
-void PYXAVNub::message(u32 type, u64 argument, ZLKService&) {
-  const auto all = children();
-  for (const auto& child : *all) static_cast<ZLKService&>(*child).message(type, argument, *this);
-}
+void PYXAVNub::message(u32 type, u64 argument, ZLKService&) { tell_children(*this, type, argument); }
 
 const PYXAVNub::Device& PYXAVNub::device(u32 index, const char* function) const {
   if (index >= kMostDevices) ::stop(function, index);

@@ -199,14 +199,13 @@ bool VideoInterfaceYOKA::start_link() {
   if (status != IoStatus::ok)
     log_error("%s: YOKAVideoInterface startLink() failed with 0x%x\n", "plug_gated",
               static_cast<u32>(status));
-  return is_started_ = status == IoStatus::ok;
+  return status == IoStatus::ok;
 }
 
 void VideoInterfaceYOKA::close_link() {
   if (!std::exchange(is_open_, false)) return;
   if (link_->isLinkEnabled(kAvUpstream)) stop_link();
   if (std::exchange(is_prepared_, false)) ignore(link_->completeLink(kAvAllDirections));
-  is_started_ = false;
   link_->close(client_);
   update_active();
 }
@@ -348,7 +347,6 @@ void VideoInterfaceYOKA::enter_low_power() {
       log_error("GXV: VideoInterfaceYOKA::%s: m_yoka->enterPSR()\n", "enter_low_power");
       ignore(link_->enterPSR());
     } else {
-      is_started_ = false;
       stop_link();
       update_active();
     }

@@ -83,7 +83,7 @@ class VideoInterfaceYOKA final : public VideoInterface {
   u32 wanted_colour_ = 0, wanted_timing_ = 0;  // 0: the best one
   bool wants_power_ = false, is_always_on_ = false;
   bool is_plugged_ = false, was_plugged_ = false;  // since the last time that it was not
-  bool is_open_ = false, is_prepared_ = false, is_started_ = false;
+  bool is_open_ = false, is_prepared_ = false;
   bool is_active_ = false;  // read by everybody
   bool wants_queue_ = false,
        has_queue_ = false;  // through which the display's controller speaks to the panel

@@ -36,4 +36,12 @@ inline bool serializeBoolean(ZLKSerialize& output, bool value) {
   return output.addObject(*zlk_boolean(value));
 }
 bool serializeError(ZLKSerialize& output, IoStatus status);
+template <typename Get>
+Ref<ZLKObject> computedBoolean(Get get) {  // or why there is none
+  return ZLKSerializer::withCallback([get](ZLKSerialize& output) {
+    bool value = false;
+    const IoStatus status = get(value);
+    return status == IoStatus::ok ? serializeBoolean(output, value) : serializeError(output, status);
+  });
+}
 }  // namespace PYXAV

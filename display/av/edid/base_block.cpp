@@ -45,11 +45,6 @@ void read_size(PYXAVSink& sink, u32 width, u32 height) {
   PYXAV::setDictionaryNumber(to, "MaxVerticalImageSize", height);
 }
 
-u32 read_gamma(u8 value) {  // with 16 bits behind the point; 0: it has none
-  constexpr u8 kNone = 0xFF;
-  return value == kNone ? 0 : ((value + 100u) << 16) / 100;
-}
-
 void read_primaries(PYXAVSink& sink, EdidBlock block) {
   const auto point = [&](u32 high, u32 low, u32 shift) {  // of 10 bits, the lower two elsewhere
     const auto part = [&](u32 at, u32 two) { return (u32{block[at]} << 2 | (block[low] >> two & 3)) << 6; };
@@ -126,6 +121,11 @@ void read_features(PYXAVSink& sink, u8 feature) {
   PYXAV::setDictionaryBoolean(to, "SupportsActiveOff", feature & 0x80);
 }
 }  // namespace
+
+u32 read_gamma(u8 value) {
+  constexpr u8 kNone = 0xFF;
+  return value == kNone ? 0 : ((value + 100u) << 16) / 100;
+}
 
 void processEDIDBase(PYXAVSink& sink, EdidBlock block) {
   constexpr u32 kShowsBorders = 2, kStandardCodes = 16, kDescriptors = 4, kMonitor = 1;

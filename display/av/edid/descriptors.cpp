@@ -47,14 +47,12 @@ void read_range_limits(PYXAVSink& sink, EdidDescriptor descriptor) {
 }
 
 void add_white_points(PYXAVSink& sink, EdidDescriptor descriptor) {
-  constexpr u8 kNoGamma = 0xFF;
   for (const u32 at : {5, 10}) {
     const auto entry = descriptor.subspan(at, 5);
     if (!entry[0]) continue;
     const Chromaticity white{((entry[1] >> 2 & 3u) | entry[2] << 2) << 6, ((entry[1] & 3u) | entry[3] << 2)
                                                                               << 6};
-    const u32 gamma = entry[4] == kNoGamma ? 0 : ((entry[4] + 100u) << 16) / 100;
-    sink.attributes.addWhitePoint(white, gamma, false);
+    sink.attributes.addWhitePoint(white, read_gamma(entry[4]), false);
   }
 }
 }  // namespace

@@ -24,5 +24,7 @@ void add_more_established_timings(PYXAVSink& sink, std::span<const u8, 6> bits);
 void add_standard_timings(PYXAVSink& sink, std::span<const u8> codes);  // of two bytes
 void add_cvt_timings(PYXAVSink& sink, std::span<const u8> codes);       // of three bytes
 
+u32 read_gamma(u8 value);  // with 16 bits behind the point; 0: it has none
+
 // What the host can put in place of a display's description, if it has none of its own: a monitor's or a television's.
 std::span<const u8, 256> built_in_edid(bool is_monitor);

@@ -41,21 +41,11 @@ IoStatus PYXAVAudioInterface::runLinkCommandInternal(u32 command, u32 direction)
   constexpr u64 kMilli = 1000;
   const u64 start = pyx_time_now_us();
   LinkRecord& link = links_[direction];
-  const auto run = [&] {
-    switch (command) {
-      case kAvPrepareLink:
-        link.time = start;
-        link.kind = kAvAudio;
-        return service_->prepareLink(&link, direction, 0);
-      case kAvStartLink: return service_->startLink(&link, direction, 0);
-      case kAvDidStartLink: return service_->didStartLink(&link, direction, 0);
-      case kAvWillStopLink: return service_->willStopLink(&link, direction, 0);
-      case kAvStopLink: return service_->stopLink(&link, direction, 0);
-      case kAvCompleteLink: return service_->completeLink(&link, direction, 0);
-      default: return IoStatus::bad_argument;
-    }
-  };
-  const IoStatus status = run();
+  if (command == kAvPrepareLink) {
+    link.time = start;
+    link.kind = kAvAudio;
+  }
+  const IoStatus status = run_step(command, link, direction);
   AV_DETAIL(kAvLinks, "runLinkCommandInternal", "command=%s source=%s ret=0x%08x time=%lld ms",
             PYXAV::linkCommandName(command), PYXAV::directionName(direction), static_cast<u32>(status),
             static_cast<long long>((pyx_time_now_us() - start) / kMilli));

@@ -46,6 +46,19 @@ void PYXAVInterface::stop(ZLKService* provider) {
   HeldService::stop(provider);
 }
 
+IoStatus PYXAVInterface::run_step(u32 command, LinkRecord& link, u32 direction) {
+  switch (command) {
+    case kAvPrepareLink: return service_->prepareLink(&link, direction, 0);
+    case kAvStartLink: return service_->startLink(&link, direction, start_options(link));
+    case kAvDidStartLink: return service_->didStartLink(&link, direction, 0);
+    case kAvUpdateLink: return service_->updateLink(&link, direction, 0);
+    case kAvWillStopLink: return service_->willStopLink(&link, direction, 0);
+    case kAvStopLink: return service_->stopLink(&link, direction, 0);
+    case kAvCompleteLink: return service_->completeLink(&link, direction, 0);
+    default: return IoStatus::bad_argument;
+  }
+}
+
 void PYXAVInterface::setProperties(const ZLKDictionary& properties) {
   for (const auto& [key, value] : properties) ignore(setProperty(key, value));
 }

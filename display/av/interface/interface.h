@@ -5,6 +5,7 @@
 #include "display/av/host/ep_client.h"
 
 class PYXAVService;
+struct LinkRecord;
 
 class PYXAVInterface : public HeldService, public PYXAVDelegate {
   KIT_CLASS(PYXAVInterface, ZLKService);
@@ -28,6 +29,8 @@ class PYXAVInterface : public HeldService, public PYXAVDelegate {
   virtual bool handleStart() = 0;
   virtual void handleStop() {}
   virtual void register_itself() { registerService(); }
+  virtual u32 start_options(const LinkRecord&) const { return 0; }
+  IoStatus run_step(u32 command, LinkRecord& link, u32 direction);  // AVLinkCommand
 
   Ref<PYXAVService> service_;
 };

@@ -176,19 +176,6 @@ void PYXAVAbstractVideoInterface::number_tile(VideoLinkData& link) const {
   link.id = (link.id & ~VideoLinkData::kLinkId) | (number & VideoLinkData::kLinkId);
 }
 
-IoStatus PYXAVAbstractVideoInterface::run_step(u32 command, LinkRecord& record, u32 direction) {
-  switch (command) {
-    case kAvPrepareLink: return service_->prepareLink(&record, direction, 0);
-    case kAvStartLink: return service_->startLink(&record, direction, start_options(record));
-    case kAvDidStartLink: return service_->didStartLink(&record, direction, 0);
-    case kAvUpdateLink: return service_->updateLink(&record, direction, 0);
-    case kAvWillStopLink: return service_->willStopLink(&record, direction, 0);
-    case kAvStopLink: return service_->stopLink(&record, direction, 0);
-    case kAvCompleteLink: return service_->completeLink(&record, direction, 0);
-    default: return IoStatus::bad_argument;
-  }
-}
-
 namespace {
 u32 thousandths(u32 sixteenths) { return (sixteenths & 15) * 1000 >> 4; }
 }  // namespace

@@ -133,7 +133,6 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
 
  protected:
   bool handleStart() override;
-  virtual u32 start_options(const LinkRecord&) const { return 0; }
 
  private:
   template <typename Element>
@@ -141,7 +140,6 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
 
   IoStatus runLinkCommand(u32 command, u32 direction);
   IoStatus runLinkCommandInternal(u32 command, u32 direction);
-  IoStatus run_step(u32 command, LinkRecord& record, u32 direction);
   IoStatus runLinkCommandWithData(u32 command, const VideoLinkData& link, u32 direction);
   void number_tile(VideoLinkData& link) const;
   void set(AxisField field, u32 axis, u32 value, u32 direction);

@@ -1,5 +1,7 @@
 #include "display/av/link/link_dictionary.h"
 
+#include <algorithm>
+
 #include "display/av/base/dictionary.h"
 #include "display/av/link/rates.h"
 
@@ -81,4 +83,15 @@ Ref<ZLKDictionary> PYXAV::axisDictionary(const TimingRecord& timing, u32 number)
       {"PreciseSyncRate", axis.rate}, {"SyncPolarity", axis.polarity},  {"PixelRepetition", axis.repetition}};
   for (const auto& [key, value] : values) setDictionaryNumber(dictionary.get(), key, value);
   return dictionary;
+}
+
+Ref<ZLKDictionary> PYXAV::infoFramesDictionary(const std::function<IoStatus(InfoFrame& frame)>& get) {
+  auto frames = ZLKDictionary::create();
+  for (u32 i = 0; i < InfoFrame::kTypes; ++i) {
+    InfoFrame frame{.type = InfoFrame::kFirstType + i};
+    if (get(frame) == IoStatus::ok)
+      setDictionaryData(frames.get(), infoFrameName(frame.type), frame.payload,
+                        std::min<u32>(frame.length, sizeof frame.payload));
+  }
+  return frames;
 }

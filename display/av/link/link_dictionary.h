@@ -1,5 +1,9 @@
 // Links as the host reads them.
 #pragma once
+#include <functional>
+
+#include "common/io_status.h"
+#include "display/av/link/info_frame.h"
 #include "display/av/link/link_record.h"
 #include "kit/objects/collections.h"
 
@@ -8,4 +12,6 @@ Ref<ZLKDictionary> linkDictionary(const LinkRecord& record);
 Ref<ZLKDictionary> audioLinkDictionary(const AudioLinkData& link);
 Ref<ZLKDictionary> videoLinkDictionary(const VideoLinkData& link);
 Ref<ZLKDictionary> axisDictionary(const TimingRecord& timing, u32 axis);
+// Those that there are, by name.
+Ref<ZLKDictionary> infoFramesDictionary(const std::function<IoStatus(InfoFrame& frame)>& get);
 }  // namespace PYXAV

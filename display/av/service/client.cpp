@@ -1,5 +1,6 @@
 #include "display/av/service/client.h"
 
+#include "display/av/host/i2c_commands.h"
 #include "display/av/service/service.h"
 #include "kit/formats/unserialize.h"
 #include "kit/log.h"
@@ -38,18 +39,8 @@ constexpr AVCommand kCommands[] = {
     {"CopyPhysicalAddress", 48, command<[](PYXAVService& service, AVRecord& record) {
        PYXAVEPClient::replyWithObject(record, service.getPhysicalAddressData());
      }>},
-    {"ReadI2C", 64, command<[](PYXAVService& service, AVRecord& record) {
-       const u32 length = record.get<u32>(2);
-       const auto to = record.data(4, length);
-       record.set(3, to.size() == length ? service.readI2C(record.get<u32>(0), record.get<u32>(1), to)
-                                         : IoStatus::bad_argument);
-     }>},
-    {"WriteI2C", 64, command<[](PYXAVService& service, AVRecord& record) {
-       const u32 length = record.get<u32>(3);
-       const auto from = record.data(4, length);
-       record.set(0, from.size() == length ? service.writeI2C(record.get<u32>(1), record.get<u32>(2), from)
-                                           : IoStatus::bad_argument);
-     }>},
+    {"ReadI2C", 64, command<read_i2c<PYXAVService>>},
+    {"WriteI2C", 64, command<write_i2c<PYXAVService>>},
     {},
     {},
     {},

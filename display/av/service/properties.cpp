@@ -1,6 +1,4 @@
 // What the host reads of a display's service. Most of it is found out when it does.
-#include <algorithm>
-
 #include "display/av/base/dictionary.h"
 #include "display/av/link/link_dictionary.h"
 #include "display/av/service/service.h"
@@ -116,12 +114,7 @@ void PYXAVService::publish_hdmi() {
                 {"HDMIScramblingEnabled", &PYXAVService::isHDMIScramblingEnabled},
                 {"SCDCTransactionsEnabled", &PYXAVService::isSCDCTransactionsEnabled}};
   for (const auto& [key, get] : kFlags)
-    setPropertyByName(key, ZLKSerializer::withCallback([this, get](ZLKSerialize& output) {
-                        bool value = false;
-                        const IoStatus status = (this->*get)(value);
-                        return status == IoStatus::ok ? PYXAV::serializeBoolean(output, value)
-                                                      : PYXAV::serializeError(output, status);
-                      }));
+    setPropertyByName(key, PYXAV::computedBoolean([this, get](bool& value) { return (this->*get)(value); }));
   setPropertyByName("HDMICharacterErrorCounts", ZLKSerializer::withCallback([this](ZLKSerialize& output) {
                       const auto counts = ZLKArray::create();
                       HDMIErrorMonitor::Counts errors{};
@@ -153,15 +146,8 @@ void PYXAVService::publish_links() {
                     }));
   setPropertyByName("InfoFrames", computed([this](ZLKDictionary& to) {
                       for (u32 direction = 0; direction < kAvDirections; ++direction) {
-                        const auto frames = ZLKDictionary::create();
-                        for (u32 i = 0; i < InfoFrame::kTypes; ++i) {
-                          InfoFrame frame{.type = InfoFrame::kFirstType + i};
-                          if (getInfoFrame(frame, direction) == IoStatus::ok)
-                            PYXAV::setDictionaryData(frames.get(), PYXAV::infoFrameName(frame.type),
-                                                     frame.payload,
-                                                     std::min<u32>(frame.length, sizeof frame.payload));
-                        }
-                        to.setObject(PYXAV::directionName(direction), frames);
+                        const auto get = [&](InfoFrame& frame) { return getInfoFrame(frame, direction); };
+                        to.setObject(PYXAV::directionName(direction), PYXAV::infoFramesDictionary(get));
                       }
                     }));
 }

@@ -2,8 +2,6 @@
 #include "display/av/sink/sink.h"
 
 namespace {
-constexpr u64 kDynamicRangeFrame = 0x1A'0000'0087;
-
 u32 place_of_depth(u32 bits) {
   for (u32 i = 0; i < kDepths; ++i)
     if (kDepthBits[i] == bits) return i;

@@ -6,7 +6,6 @@
 
 namespace {
 using cea::Data;
-constexpr u64 kDynamicRangeFrame = info_frame_kind(0x87, 26);
 
 void read_video_capability(PYXAVSink& sink, Data data) {
   SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Processing CEA v3 Video Capability Data Block (VCDB)");
