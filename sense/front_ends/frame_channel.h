@@ -18,6 +18,12 @@ struct ChipFrame {
   bool is_marked() const { return time[0] & kFrameMark; }
 };
 
+// What is written beside a frame that arrives would undo its end, so nothing else lies in its last cache line.
+template <typename Frame>
+struct alignas(64) FrameRing {
+  u32 words[sizeof(Frame) / sizeof(u32)];
+};
+
 class FrameChannel {
  public:
   struct Settings {

@@ -23,8 +23,7 @@ class TouchController : public SequencerLink {
 
   void scan(Fingers fingers) { fingers_ = std::move(fingers); }         // from now on
   void tell(Bytes payload) { waiting_.push_back(std::move(payload)); }  // besides frames
-  void say(Bytes payload) { waiting_.push_back(std::move(payload)); }
-  virtual Bytes description() const = 0;  // of the glass
+  virtual Bytes description() const = 0;                                // of the glass
 
   void begin() override { sent_.clear(); }
   Outcome execute(u32 word, const SerialSettings& settings, std::vector<u32>& received) override;

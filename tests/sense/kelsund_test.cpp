@@ -1,19 +1,13 @@
 // needs: images/sensefw_wx72
 // The auxiliary front end streams its samples to the host, and gets through what happens to it.
-#include <gtest/gtest.h>
-
-#include <algorithm>
-#include <cstring>
-
-#include "host/sense/machine.h"
+#include "tests/sense/kelsund.h"
 
 namespace {
 using Bytes = host::SensingHost::Bytes;
-constexpr u8 kMode = 0x00, kErrors = 0x4D, kState = 0x52, kEntries = 0x42, kRaw = 0x34;
-enum Mode : u8 { kOff, kStream = 2, kSingle = 3 };
+constexpr u8 kState = 0x52, kEntries = 0x42, kRaw = 0x34;
 
-struct KelsundTest : testing::Test {
-  KelsundTest() {
+struct KelsundTest : testing::Test, KelsundWatch {
+  KelsundTest() : KelsundWatch("sensefw_wx72") {
     machine.session.boot();
     machine.session.run_until([&] { return host.devices.contains(kKelsund); });
     EXPECT_EQ(host.trigger(kKelsund), IoStatus::ok);
@@ -21,29 +15,6 @@ struct KelsundTest : testing::Test {
         [&] { return !host.reports.empty() && host.get(kKelsund, kState).data[0] == 0; });
     host.reports.clear();
   }
-  IoStatus set_mode(u8 mode) { return host.set(kKelsund, kMode, {mode}).status; }
-  void run() { machine.session.run_for(200 * soc::kMillisecond); }
-  std::vector<Bytes> sent(u8 id) {
-    std::vector<Bytes> found;
-    for (const host::SensingReport& report : host.reports)
-      if (report.interface == kKelsund && report.bytes[0] == id) found.push_back(report.bytes);
-    host.reports.clear();
-    return found;
-  }
-  u32 errors(u32 which) {
-    u32 count;
-    std::memcpy(&count, &host.get(kKelsund, kErrors).data[4 * which], sizeof count);
-    return count;
-  }
-  template <typename T>
-  static T at(const Bytes& report, std::size_t offset) {
-    T value;
-    std::memcpy(&value, &report.at(offset), sizeof value);
-    return value;
-  }
-
-  host::SensingMachine machine{"sensefw_wx72"};
-  host::SensingHost& host = machine.host;
 };
 constexpr std::size_t kFlags = 31 + 4, kDetail = 31 + 8, kEntrySize = 28;
 
@@ -92,40 +63,9 @@ TEST_F(KelsundTest, GoesOnAfterAFault) {
   constexpr u16 kTolerated = 1 << 1;
   ASSERT_EQ(set_mode(kStream), IoStatus::ok);
   run();
-  const struct {
-    const char* name;
-    std::function<void()> happens;
-    u32 error;
-  } cases[] = {
-      {"a bad status", [&] { machine.auxiliary_front_end.faults = kTolerated; }, 3},
-      {"a wrong checksum", [&] { machine.auxiliary_front_end.wrong_answers = 1; }, 10},
-      {"power lost",
-       [&] {
-         machine.auxiliary_front_end.set_power(false);
-         machine.auxiliary_front_end.set_power(true);
-       },
-       12},
-      {"silence",
-       [&] {
-         machine.auxiliary_front_end.is_silent = true;
-         machine.session.run_for(3 * soc::kSecond);
-         machine.auxiliary_front_end.is_silent = false;
-       },
-       0},
-  };
   machine.auxiliary_front_end.faults = kTolerated;  // the first one is let through
   run();
-  for (const auto& [name, happens, error] : cases) {
-    SCOPED_TRACE(name);
-    const u32 before = errors(error);
-    happens();
-    machine.session.run_for(soc::kSecond);
-    EXPECT_GT(errors(error), before);
-    sent(kEntries);
-    run();
-    const auto reports = sent(kEntries);
-    EXPECT_GE(reports.size(), 5u) << "it streams again";
-  }
+  expect_recovery(machine.auxiliary_front_end, kTolerated, 3, kEntries);
 }
 
 TEST_F(KelsundTest, LetsTheHostDriveTheChip) {

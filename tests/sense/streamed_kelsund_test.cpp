@@ -1,18 +1,13 @@
 // needs: images/sensefw_wx74 images/sensefw_wx76
 // The second generation's kelsund chip, which the firmware reaches through the second sensing coprocessor.
-#include <gtest/gtest.h>
-
-#include <algorithm>
-#include <cstring>
-
-#include "host/sense/machine.h"
+#include "tests/sense/kelsund.h"
 
 namespace {
 using Bytes = host::SensingHost::Bytes;
-constexpr u8 kMode = 0x00, kManual = 0x30, kErrors = 0x4D, kEntries = 0x41, kRaw = 0x32;
-enum Mode : u8 { kOff, kStream = 2 };
+constexpr u8 kManual = 0x30, kEntries = 0x41, kRaw = 0x32;
 
-struct StreamedKelsundTest : testing::Test {
+struct StreamedKelsundTest : testing::Test, KelsundWatch {
+  StreamedKelsundTest() : KelsundWatch("sensefw_wx74") {}
   void boot() {
     machine.session.boot();
     ASSERT_TRUE(machine.session.run_until([&] { return host.devices.contains(kKelsund); }));
@@ -20,29 +15,6 @@ struct StreamedKelsundTest : testing::Test {
     machine.session.run_for(100 * soc::kMillisecond);
     host.reports.clear();
   }
-  IoStatus set_mode(u8 mode) { return host.set(kKelsund, kMode, {mode}).status; }
-  void run() { machine.session.run_for(200 * soc::kMillisecond); }
-  std::vector<Bytes> sent(u8 id) {
-    std::vector<Bytes> found;
-    for (const host::SensingReport& report : host.reports)
-      if (report.interface == kKelsund && report.bytes[0] == id) found.push_back(report.bytes);
-    host.reports.clear();
-    return found;
-  }
-  u32 errors(u32 which) {
-    u32 count;
-    std::memcpy(&count, &host.get(kKelsund, kErrors).data[4 * which], sizeof count);
-    return count;
-  }
-  template <typename T>
-  static T at(const Bytes& report, std::size_t offset) {
-    T value;
-    std::memcpy(&value, &report.at(offset), sizeof value);
-    return value;
-  }
-
-  host::SensingMachine machine{"sensefw_wx74"};
-  host::SensingHost& host = machine.host;
 };
 constexpr std::size_t kFlags = 23 + 4, kDetail = 23 + 8, kLevel = 23 + 12, kEntrySize = 18;
 
@@ -100,37 +72,7 @@ TEST_F(StreamedKelsundTest, GoesOnAfterAFault) {
   boot();
   ASSERT_EQ(set_mode(kStream), IoStatus::ok);
   run();
-  const struct {
-    const char* name;
-    std::function<void()> happens;
-    u32 error;
-  } cases[] = {
-      {"a bad status", [&] { machine.kelsund.faults = kError12; }, 4},
-      {"a wrong checksum", [&] { machine.kelsund.wrong_answers = 1; }, 10},
-      {"power lost",
-       [&] {
-         machine.kelsund.set_power(false);
-         machine.kelsund.set_power(true);
-       },
-       12},
-      {"silence",
-       [&] {
-         machine.kelsund.is_silent = true;
-         machine.session.run_for(3 * soc::kSecond);
-         machine.kelsund.is_silent = false;
-       },
-       0},
-  };
-  for (const auto& [name, happens, error] : cases) {
-    SCOPED_TRACE(name);
-    const u32 before = errors(error);
-    happens();
-    machine.session.run_for(soc::kSecond);
-    EXPECT_GT(errors(error), before);
-    sent(kEntries);
-    run();
-    EXPECT_GE(sent(kEntries).size(), 5u) << "it streams again";
-  }
+  expect_recovery(machine.kelsund, kError12, 4, kEntries);
 }
 
 TEST_F(StreamedKelsundTest, LetsTheHostDriveTheChip) {

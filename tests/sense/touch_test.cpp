@@ -249,7 +249,7 @@ TEST_P(TouchTest, BearsWhateverComes) {
     constexpr u8 kFrames[] = {0x91, 0x90, 0x43, 0x45, 0x12};
     payload[0] = kFrames[i % std::size(kFrames)];
     payload[3] = static_cast<u8>(random() % 4);
-    machine.touch->say(payload);
+    machine.touch->tell(payload);
     if (i % 8 == 0) {
       Bytes state{kWrite,
                   0,

@@ -8,6 +8,7 @@
 #include "kernel/threads/semaphore.h"
 #include "sense/coprocessor/link/control.h"
 #include "sense/coprocessor/link/wqn_comm.h"
+#include "sense/merva/protocol.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/statistics.h"
 #include "sense/platform/links/mbox_tl.h"
@@ -43,9 +44,8 @@ void copy(std::span<u8> to, const void* payload, u32 length) {
 std::span<u8> bytes_of(auto& record) { return {reinterpret_cast<u8*>(&record), sizeof record}; }
 
 void send_detent_command(const void* payload, u32 length) {
-  constexpr u16 kCommand = 0xF6;
-  const bool failed =
-      mbox_tl_send_hst_cmd(kDetentInterface, kCommand, {static_cast<const std::byte*>(payload), length}) != 0;
+  const bool failed = mbox_tl_send_hst_cmd(kDetentInterface, kMervaDetentCommand,
+                                           {static_cast<const std::byte*>(payload), length}) != 0;
   ++(failed ? bridge_counters.failed_detent_commands : bridge_counters.detent_commands);
 }
 

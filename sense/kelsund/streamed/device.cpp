@@ -3,6 +3,8 @@
 #include <cstring>
 #include <utility>
 
+#include "sense/front_ends/direct_requests.h"
+#include "sense/kelsund/common/requests.h"
 #include "sense/kelsund/common/settings.h"
 #include "sense/kelsund/streamed/control.h"
 #include "sense/kelsund/streamed/errors.h"
@@ -11,7 +13,6 @@
 #include "sense/kelsund/streamed/registers.h"
 #include "sense/kelsund/streamed/stream.h"
 #include "sense/kelsund/streamed/sync_clock.h"
-#include "sense/platform/devices.h"
 #include "sense/platform/dock/tl_scm.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/statistics.h"
@@ -19,16 +20,17 @@
 #include "sense/platform/timebase.h"
 #include "sense/platform/votes.h"
 
+KelsundBoard kelsund_board{.device_name = 0x2'8000, .board_revision = ~0u, .third_value = 2};
+
 namespace {
 // Properties
 
-u32 device_name = 0x2'8000, board_revision = ~0u, third_value = 2;
 u8 scale_calibration[16], trim_calibration[16];
 HidPropertyStatus property_status;
 constexpr HidProperty kProperties[] = {
-    property(0, "device-name", device_name),
-    property(1, "board-rev", board_revision),
-    property(2, nullptr, third_value),
+    property(0, "device-name", kelsund_board.device_name),
+    property(1, "board-rev", kelsund_board.board_revision),
+    property(2, nullptr, kelsund_board.third_value),
     calibration(0x8000, "cal-QzMF", scale_calibration, 2, 2),
     calibration(0x8001, "cal-QzHC", trim_calibration, 1, 1),
 };
@@ -57,28 +59,9 @@ u32 kelsund_property_get(u16 id, comm_iovec* value) {
   return kHidDone;
 }
 
-#pragma pack(push, 1)
-struct Identity {
-  u16 zero;
-  u32 device_name, board_revision, third_value;
-};
-struct FixedValues {
-  u8 two = 2;
-  u32 values[2] = {0x40'0000, 0x40'0001};
-};
-struct ClockGroups {
-  u8 count = 2;
-  KelsundClockGroup groups[2];
-};
-#pragma pack(pop)
-Identity identity() { return {0, device_name, board_revision, third_value}; }
-FixedValues fixed_values() { return {}; }
-ClockGroups clock_groups() { return {.groups = {kelsund_clock_groups[0], kelsund_clock_groups[1]}}; }
-
 // Mode
 
 IoStatus in_manual_mode() { return kelsund_is_manual ? IoStatus::ok : IoStatus::not_permitted; }
-IoStatus done(u32 result) { return result ? IoStatus::error : IoStatus::ok; }
 
 u8 mode() { return static_cast<u8>(kelsund_mode.current); }
 IoStatus set_mode(const u8& wanted) {
@@ -195,13 +178,7 @@ IoStatus override_line(const LineOverride& wanted) {
   kls_line_is_held[line] = holds;
   return holds ? done(kls_line_drive(static_cast<KelsundLine>(line), level)) : IoStatus::ok;
 }
-IoStatus reset_level(Writer& answer) {
-  constexpr u32 kResetPin = 44;
-  u8 level;
-  if (always_on_pins.get_level(kResetPin, &level) != KSQ_ST_OK) return IoStatus::error;
-  answer.write(level);
-  return IoStatus::ok;
-}
+constexpr u32 kResetPin = 44;
 IoStatus set_reset(const u8& on) { return on > 1 ? IoStatus::bad_argument : done(kls_gpio44_set(on)); }
 
 IoStatus lend_clock(const u8& on) {
@@ -275,34 +252,18 @@ struct RegisterRange {
   u16 count;
 };
 #pragma pack(pop)
-constexpr u32 kRegisters = 256;
 IoStatus write_registers(std::span<const u8> data) {
-  static u16 values[kRegisters];
+  static u16 values[kChipRegisters];
   RegisterRange range;
-  if (data.size() < sizeof range) return IoStatus::bad_argument;
-  std::memcpy(&range, data.data(), sizeof range);
-  const auto written = data.subspan(sizeof range);
-  if (u32{range.first} + range.count > kRegisters || written.size() != range.count * sizeof(u16))
+  if (!take_registers(data, range, values) || u32{range.first} + range.count > kChipRegisters)
     return IoStatus::bad_argument;
-  std::memcpy(values, written.data(), written.size());
   return done(kls_block_write(range.first, values, range.count));
 }
-struct {
-  u16 words[kRegisters];
-  u32 count;
-} read_back;
-IoStatus take_read_back(Writer& answer) {
-  answer.write(read_back.words, read_back.count * sizeof(u16));
-  read_back.count = 0;
-  return IoStatus::ok;
-}
+ReadBack read_back;
 IoStatus read_registers(const RegisterRange& range) {
-  if (range.count > kRegisters) return IoStatus::bad_argument;
-  if (read_back.count + range.count > kRegisters ||
-      kls_reg_read(&read_back.words[read_back.count], range.first, range.count))
-    return IoStatus::error;
-  read_back.count += range.count;
-  return IoStatus::ok;
+  if (range.count > kChipRegisters) return IoStatus::bad_argument;
+  return done(
+      read_back.append(range.count, [&](u16* to) { return kls_reg_read(to, range.first, range.count); }));
 }
 
 template <u32 length>
@@ -318,33 +279,23 @@ constexpr HidRequest kRows[] = {
     {0x02, reads<line_c>(), writes<set_line_c>()},
     {0x03, reads(kZero), writes<refuse_always>()},
     {0x04, reads<range>(), writes<set_range>()},
-    {0x05, reads<fixed_values>()},
-    {0x06, reads<clock_groups>(), clears<kelsund_clear_clock_groups>()},
     {0x07, reads(kelsund_settings.lends_clock), writes<lend_clock>()},
     {0x08, reads(sync_period), writes<set_sync_period>()},
     {0x09, reads(kelsund_holds_link), writes<hold_link>()},
     {0x0A, {}, writes<refuse<2>>()},
     {0x0B, reads(kZero), writes<refuse<1>>()},
     {0x0C, reads(kZero), writes<refuse<1>>()},
-    {0x20, reads(kelsund_settings.report_tag), writes(kelsund_settings.report_tag)},
-    {0x21, reads(kelsund_settings.sends_reports),
-     writes(kelsund_settings.sends_reports, 1, IoStatus::bad_argument)},
-    {0x24, {}, writes(kelsund_settings.marks)},
     {0x30, reads(kelsund_is_manual), writes<set_manual>()},
     {0x32, reads<runs>(), writes<run>(), in_manual_mode},
     {0x33, reads<marks>(), writes<mark_directly>(), in_manual_mode},
     {0x34, reads<streams>(), writes<stream>(), in_manual_mode},
     {0x35, reads<channels>(), writes<switch_channel>(), in_manual_mode},
-    {0x3B, reads(kelsund_settings.raw_tag), writes(kelsund_settings.raw_tag)},
-    {0x3C, reads(kelsund_settings.sends_raw_frames),
-     writes(kelsund_settings.sends_raw_frames, 1, IoStatus::bad_argument)},
     {0x40, {}, writes<write_registers>(), in_manual_mode},
-    {0x41, reads<take_read_back>(), writes<read_registers>(), in_manual_mode},
-    {0x49, reads<reset_level>(), writes<set_reset>()},
+    {0x41, reads<take_read_back<read_back>>(), writes<read_registers>(), in_manual_mode},
+    {0x49, reads<pin_levels<kResetPin>>(), writes<set_reset>()},
     {0x4A, {}, writes<override_line>()},
     {0x4D, reads(kelsund_errors), clears<kelsund_clear_errors>()},
     {0xA0, reads(property_status)},
-    {0xF0, reads<identity>()},
 };
 
 constexpr auto kReports = report_descriptor(0x0A, 0x10, {{0x32, 141}, {0x33, 342}, {0x41, 310}});
@@ -358,17 +309,15 @@ void kelsund_properties_apply() {
   kls_gpio44_set(1);
 }
 
-constexpr hid_device kDevice{.requests = {kRows, &kCommonRequests},
+constexpr hid_device kDevice{.requests = {kRows, &kKelsundRequests},
                              .reports = kReports,
                              .properties = {kProperties, &property_status},
                              .write_data = kelsund_property_set,
                              .read_data = kelsund_property_get,
                              .trigger = kelsund_properties_apply};
 
-Saturating device_counter;
-
 bool start() {
-  comm_stats_add(kKelsund, device_counter);
+  comm_stats_add(kKelsund, nullptr, 4);
   comm_stats_add(kKelsund, kelsund_statistics);
   return kls_stream_start() && comm_iface_register(kKelsund, &kDevice) == 0;
 }

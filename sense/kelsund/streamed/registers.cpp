@@ -63,7 +63,7 @@ u32 kls_reg_read(u16* to, u32 address, u32 count) {
   for (u32 done = 0; done < count; done += kLongestBurst)
     list[done + done / kLongestBurst] =
         chip_command(kReadRegisters, address + done, std::min(count - done, kLongestBurst));
-  if (exchange(count + (count + kLongestBurst - 1) / kLongestBurst)) return 1;
+  if (exchange(burst_words(count))) return 1;
   for (u32 i = 0; i < count; ++i) to[i] = kls_result_words()[1 + i + i / kLongestBurst];
   return 0;
 }

@@ -1,7 +1,6 @@
 // Requests that reach the sensor's chip: its exposure, its pin, and its registers for a host that has access to them.
-#include <cstring>
-
 #include "sense/front_ends/command_words.h"
+#include "sense/front_ends/direct_requests.h"
 #include "sense/merva/device/requests.h"
 #include "sense/merva/sensor/exposure.h"
 #include "sense/merva/sensor/frames.h"
@@ -52,14 +51,8 @@ IoStatus read_range(Writer& answer) {
 }
 IoStatus write_range(std::span<const u8> data) {
   RegisterRange range;
-  if (data.size() < sizeof range) return IoStatus::error;
-  std::memcpy(&range, data.data(), sizeof range);
-  const auto values = data.subspan(sizeof range);
   u16 words[kMervaMostWords];
-  if (merva_chip_mode != kMervaDirect || range.count > std::size(words) ||
-      values.size() != sizeof(u16) * range.count)
-    return IoStatus::error;
-  std::memcpy(words, values.data(), values.size());
+  if (merva_chip_mode != kMervaDirect || !take_registers(data, range, words)) return IoStatus::error;
   const u16 command = chip_command(kWriteRegisters, range.first, range.count);
   return accept_if(!merva_chip_xfer(command, std::span(words).first(range.count)));
 }

@@ -40,10 +40,7 @@ alignas(64) constinit std::array<u16, Frame::kWords> commands = [] {
   words[226] = kEndOfList;
   return words;
 }();
-// What is written beside a frame that arrives would undo its end, so nothing else lies in its last cache line.
-struct alignas(64) {
-  u32 words[sizeof(Frame) / sizeof(u32)];
-} ring;
+FrameRing<Frame> ring;
 constinit FrameChannel frames(sequencer, kFrameChannel, commands, ring.words,
                               _orvane_pri_error_log[kQueueOverflows],
                               {.trigger = kTriggerLine, .name = "orvane_pri INT"});

@@ -7,6 +7,7 @@
 #include "common/reader.h"
 #include "kernel/devices/dev_pins.h"
 #include "sense/front_ends/command_words.h"
+#include "sense/front_ends/direct_requests.h"
 #include "sense/optical/front_end.h"
 #include "sense/platform/devices.h"
 #include "sense/platform/interfaces/hid_device.h"
@@ -22,7 +23,6 @@ constexpr u32 kWindowWords = 256;
 
 IoStatus in_direct_mode() { return orvane_pri_overrides.is_direct ? IoStatus::ok : IoStatus::not_permitted; }
 IoStatus done_if(bool success) { return success ? IoStatus::ok : IoStatus::error; }
-IoStatus done(u32 result) { return done_if(result == 0); }
 
 IoStatus set_direct(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
@@ -92,13 +92,6 @@ IoStatus override_monitoring(const Pair& wanted) {
   return IoStatus::ok;
 }
 
-template <u32 pin>
-IoStatus level(Writer& answer) {
-  u8 level;
-  if (always_on_pins.get_level(pin, &level) != KSQ_ST_OK) return IoStatus::error;
-  answer.write(level);
-  return IoStatus::ok;
-}
 constexpr u32 kTestPin = 97, kPowerPin = 71;
 IoStatus set_test_pin(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
@@ -214,42 +207,26 @@ struct RegisterRange {
   u16 count;
 };
 IoStatus write_registers(std::span<const u8> data) {
+  constexpr u32 kPages = 7;
+  static u16 values[kChipRegisters];
   RegisterRange range;
-  if (data.size() < sizeof range) return IoStatus::bad_argument;
-  std::memcpy(&range, data.data(), sizeof range);
-  const auto values = data.subspan(sizeof range);
-  constexpr u32 kRegisters = 256, kPages = 7;
-  if (range.first + range.count >= kRegisters || values.size() != range.count * sizeof(u16))
+  if (!take_registers(data, range, values) || range.first + range.count >= kChipRegisters)
     return IoStatus::bad_argument;
   OrvaneBatch& batch = orvane_pri_batch;
   const LockGuard guard(batch.lock);
   if (!range.count || range.page >= kPages || batch.room() < burst_words(range.count) + 1)
     return IoStatus::error;
-  static u16 registers[kRegisters];
-  std::memcpy(registers, values.data(), values.size());
   batch.add(select_page(range.page));
-  batch.count += list_registers(&batch.words[batch.count], range.first, {registers, range.count});
+  batch.count += list_registers(&batch.words[batch.count], range.first, {values, range.count});
   batch.is_pending = true;
   return IoStatus::ok;
 }
-
-struct {
-  u16 words[256];
-  u32 count;
-} read_back;
-IoStatus take_read_back(Writer& answer) {
-  answer.write(read_back.words, read_back.count * sizeof(u16));
-  read_back = {};
-  return IoStatus::ok;
-}
+ReadBack read_back;
 IoStatus read_registers(const RegisterRange& range) {
-  if (range.count > std::size(read_back.words)) return IoStatus::bad_argument;
+  if (range.count > ReadBack::kMost) return IoStatus::bad_argument;
   if (orvane_pri_batch.is_pending || orvane_pri_overrides.apply_pending) return IoStatus::not_ready;
-  if (read_back.count + range.count > std::size(read_back.words) ||
-      orvane_pri_reg_read(&read_back.words[read_back.count], range.page, range.first, range.count))
-    return IoStatus::error;
-  read_back.count += range.count;
-  return IoStatus::ok;
+  return done(read_back.append(
+      range.count, [&](u16* to) { return orvane_pri_reg_read(to, range.page, range.first, range.count); }));
 }
 
 // One or two fields of registers that only the host knows.
@@ -316,7 +293,7 @@ constexpr HidRequest kRows[] = {
     {0x33, reads<period>(), writes<set_period>(), in_direct_mode},
     {0x42, reads<window>(), writes<set_window>(), in_direct_mode},
     {0x48, reads<monitoring>(), writes<override_monitoring>()},
-    {0x4B, reads<level<kTestPin>>(), writes<set_test_pin>(), in_direct_mode},
+    {0x4B, reads<pin_levels<kTestPin>>(), writes<set_test_pin>(), in_direct_mode},
     {0x50, reads<patterns>(), writes<set_patterns>(), in_direct_mode},
     {0x51, reads<sequence>(), writes<set_sequence>(), in_direct_mode},
     per_slot<orvane_pri_slot_byte_get, orvane_pri_slot_byte_set, 0>(0x52),
@@ -340,8 +317,8 @@ constexpr HidRequest kRows[] = {
      writes(orvane_pri_overrides.pattern_enables, 1, IoStatus::bad_argument)},
     {0x64, reads<pattern_enables>(), writes<set_pattern_enables>()},
     {0x65, {}, writes<write_registers>(), in_direct_mode},
-    {0x66, reads<take_read_back>(), writes<read_registers>(), in_direct_mode},
-    {0x67, reads<level<kPowerPin>>(), writes<set_power>()},
+    {0x66, reads<take_read_back<read_back>>(), writes<read_registers>(), in_direct_mode},
+    {0x67, reads<pin_levels<kPowerPin>>(), writes<set_power>()},
     {0x68, reads<read_field<k2C>>(), writes<write_field<k2C, 3>>(), in_direct_mode},
     {0x69, reads<read_fields<k59Bit2, k59Bits10>>(), writes<write_fields<k59Bit2, k59Bits10, 2>>(),
      in_direct_mode},

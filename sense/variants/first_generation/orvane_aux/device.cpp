@@ -1,11 +1,10 @@
 // The host's window into the auxiliary front end: it has it stream, tunes it, and may drive the chip itself.
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
-#include "kernel/devices/dev_pins.h"
+#include "sense/front_ends/direct_requests.h"
+#include "sense/kelsund/common/requests.h"
 #include "sense/kelsund/common/settings.h"
-#include "sense/platform/devices.h"
 #include "sense/platform/dock/tl_scm.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/statistics.h"
@@ -16,39 +15,22 @@
 #include "sense/variants/first_generation/orvane_aux/read_back.h"
 #include "sense/variants/first_generation/orvane_aux/stream.h"
 
+KelsundBoard kelsund_board{.device_name = 0x2'8000, .board_revision = ~0u, .third_value = 3};
+
 namespace {
 ChipRegisters& registers = orvane_aux_registers;
 
 // Properties
 
-u32 device_name = 0x2'8000, board_revision = ~0u, third_value = 3;
 u8 first_calibration[16], second_calibration[16];
 HidPropertyStatus property_status{.missing = 3, .requested = 3, .invalid = 3, .pending = 3};
 constexpr HidProperty kProperties[] = {
-    property(0, "device-name", device_name),
-    property(1, "board-rev", board_revision),
-    property(2, nullptr, third_value),
+    property(0, "device-name", kelsund_board.device_name),
+    property(1, "board-rev", kelsund_board.board_revision),
+    property(2, nullptr, kelsund_board.third_value),
     calibration(0x8000, nullptr, first_calibration, 2, 2),
     calibration(0x8001, nullptr, second_calibration, 1, 1),
 };
-
-#pragma pack(push, 1)
-struct Identity {
-  u16 zero;
-  u32 device_name, board_revision, third_value;
-};
-struct FixedValues {
-  u8 two = 2;
-  u32 values[2] = {0x40'0000, 0x40'0001};
-};
-struct ClockGroups {
-  u8 count = 2;
-  KelsundClockGroup groups[2];
-};
-#pragma pack(pop)
-Identity identity() { return {0, device_name, board_revision, third_value}; }
-FixedValues fixed_values() { return {}; }
-ClockGroups clock_groups() { return {.groups = {kelsund_clock_groups[0], kelsund_clock_groups[1]}}; }
 
 // Mode
 
@@ -57,7 +39,6 @@ IoStatus in_direct_mode() { return orvane_aux_is_direct ? IoStatus::ok : IoStatu
 IoStatus when_direct_and_idle() {
   return in_direct_mode() == IoStatus::ok ? when_idle() : IoStatus::not_permitted;
 }
-IoStatus done(u32 result) { return result ? IoStatus::error : IoStatus::ok; }
 
 enum ClientMode : u8 { kOff, kUnknownMode, kStreamMode, kSingleMode };
 bool can_change_to(u8 mode) {
@@ -167,46 +148,35 @@ IoStatus measure(const u8& kind) {
   return result == kBusy ? IoStatus::not_ready : done(result);
 }
 
-IoStatus power_level(Writer& answer) {
-  constexpr u32 kPowerPin = 71;
-  u8 level;
-  if (always_on_pins.get_level(kPowerPin, &level) != KSQ_ST_OK) return IoStatus::error;
-  answer.write(level);
-  return IoStatus::ok;
-}
+constexpr u32 kPowerPin = 71;
 IoStatus set_power(const u8& on) { return on > 1 ? IoStatus::bad_argument : done(orvane_aux_power_set(on)); }
 
 struct RegisterRange {
   u8 page, first;
   u16 count;
 };
-constexpr u32 kRegisters = 256;
 IoStatus write_registers(std::span<const u8> data) {
-  static u16 values[kRegisters];
+  static u16 values[kChipRegisters];
   RegisterRange range;
-  if (data.size() < sizeof range) return IoStatus::bad_argument;
-  std::memcpy(&range, data.data(), sizeof range);
-  const auto written = data.subspan(sizeof range);
-  if (range.page > 1 || u32{range.first} + range.count > kRegisters ||
-      written.size() != range.count * sizeof(u16))
+  if (!take_registers(data, range, values) || range.page > 1 ||
+      u32{range.first} + range.count > kChipRegisters)
     return IoStatus::bad_argument;
-  std::memcpy(values, written.data(), written.size());
   return done(orvane_aux_block_write(range.page, range.first, values, range.count));
 }
 
-IoStatus take_read_back(Writer& answer) {
-  u16 words[kAuxReadBack];
+IoStatus take_words(Writer& answer) {
+  u16 words[ReadBack::kMost];
   u32 count;
   orvane_aux_reg_read_take(words, &count);
   answer.write(words, count * sizeof(u16));
   return IoStatus::ok;
 }
 IoStatus read_registers(const RegisterRange& range) {
-  if (range.page > 1 || u32{range.first} + range.count > kRegisters) return IoStatus::bad_argument;
+  if (range.page > 1 || u32{range.first} + range.count > kChipRegisters) return IoStatus::bad_argument;
   return orvane_aux_block_read_append(range.page, range.first, range.count) ? IoStatus::error : IoStatus::ok;
 }
 IoStatus read_port(const RegisterRange& range) {
-  if (range.page > 1 || range.count > kRegisters) return IoStatus::bad_argument;
+  if (range.page > 1 || range.count > kChipRegisters) return IoStatus::bad_argument;
   return orvane_aux_reg_read_append(range.first, range.count) ? IoStatus::error : IoStatus::ok;
 }
 
@@ -323,27 +293,18 @@ constexpr HidRequest kRows[] = {
     {0x02, reads<zeros<1>>(), writes<refuse<1, 1>>()},
     {0x03, reads<zeros<1>>(), writes<refuse<1, 1>>()},
     {0x04, reads<refuse_get>(), writes<refuse<1>>()},
-    {0x05, reads<fixed_values>()},
-    {0x06, reads<clock_groups>(), clears<kelsund_clear_clock_groups>()},
     {0x07, reads<zeros<1>>(), writes<refuse<1, 1>>()},
     {0x08, reads<zeros<2>>(), writes<refuse_pair>()},
     {0x09, reads<zeros<1>>(), writes<refuse<1>>()},
     {0x0A, {}, writes<set_step>()},
     {0x0B, reads(orvane_aux_stream.selection), writes<select_source>(), may_tune},
     {0x0C, reads<rate>(), writes<set_rate>(), may_tune},
-    {0x20, reads(kelsund_settings.report_tag), writes(kelsund_settings.report_tag)},
-    {0x21, reads(kelsund_settings.sends_reports),
-     writes(kelsund_settings.sends_reports, 1, IoStatus::bad_argument)},
-    {0x24, {}, writes(kelsund_settings.marks)},
     {0x30, reads(orvane_aux_is_direct), writes<set_direct>()},
     {0x33, {}, writes<set_step_directly>(), in_direct_mode},
-    {0x3B, reads(kelsund_settings.raw_tag), writes(kelsund_settings.raw_tag)},
-    {0x3C, reads(kelsund_settings.sends_raw_frames),
-     writes(kelsund_settings.sends_raw_frames, 1, IoStatus::bad_argument)},
-    {0x49, reads<power_level>(), writes<set_power>()},
+    {0x49, reads<pin_levels<kPowerPin>>(), writes<set_power>()},
     {0x4D, reads(_orvane_aux_error_log), clears<orvane_aux_forget_errors>()},
     {0x50, {}, writes<write_registers>(), in_direct_mode},
-    {0x51, reads<take_read_back>(), writes<read_registers>(), in_direct_mode},
+    {0x51, reads<take_words>(), writes<read_registers>(), in_direct_mode},
     {0x52, reads<measuring>(), writes<measure>(), in_direct_mode},
     {0x53, reads<read_chip_field<kAuxRange>>(), writes<write_field<kAuxRange, 7, 3>>(), when_direct_and_idle},
     {0x54, reads<reference>(), writes<set_reference>(), when_direct_and_idle},
@@ -355,10 +316,9 @@ constexpr HidRequest kRows[] = {
     {0x5A, reads<read_chip_field<kAux28>>(), writes<write_field<kAux28, 1>>(), when_direct_and_idle},
     {0x5B, reads<told_field<kAux2B>>(), writes<write_field<kAux2B, 1>>(), when_direct_and_idle},
     {0x5C, reads<coefficients>(), writes<set_coefficients>(), when_idle},
-    {0x61, reads<take_read_back>(), writes<read_port>(), in_direct_mode},
+    {0x61, reads<take_words>(), writes<read_port>(), in_direct_mode},
     {0x62, reads<told_field<kAuxRunBit>>(), writes<set_run_bit>(), when_direct_and_idle},
     {0xA0, reads(property_status)},
-    {0xF0, reads<identity>()},
 };
 
 constexpr auto kReports = report_descriptor(0x0A, 0x10, {{0x34, 251}, {0x35, 470}, {0x42, 478}});
@@ -369,15 +329,13 @@ void kelsund_trigger() {
   if (!has_power && !orvane_aux_dev_call(1)) has_power = orvane_aux_power_set(1) == 0;
 }
 
-constexpr hid_device kDevice{.requests = {kRows, &kCommonRequests},
+constexpr hid_device kDevice{.requests = {kRows, &kKelsundRequests},
                              .reports = kReports,
                              .properties = {kProperties, &property_status},
                              .trigger = kelsund_trigger};
 
-Saturating device_counter;
-
 bool start() {
-  comm_stats_add(kKelsund, device_counter);
+  comm_stats_add(kKelsund, nullptr, 4);
   comm_stats_add(kKelsund, orvane_aux_statistics);
   return kelsund_stream_start() && comm_iface_register(kKelsund, &kDevice) == 0;
 }

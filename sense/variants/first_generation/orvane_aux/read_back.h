@@ -2,8 +2,6 @@
 #pragma once
 #include "common/types.h"
 
-constexpr u32 kAuxReadBack = 256;
-
 // 1: it has failed, or there is no room.
 u32 orvane_aux_reg_read_append(u32 port, u32 count);
 u32 orvane_aux_block_read_append(u32 page, u32 address, u32 count);

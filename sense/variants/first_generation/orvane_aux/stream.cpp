@@ -34,9 +34,7 @@ alignas(64) constinit std::array<u16, Frame::kWords> commands = [] {
   words[124] = kEndOfList;
   return words;
 }();
-struct alignas(64) {
-  u32 words[sizeof(Frame) / sizeof(u32)];
-} ring;
+FrameRing<Frame> ring;
 
 // A frame that comes while the clocks of the chip are not in step has a mark.
 bool clocks_are_apart() {

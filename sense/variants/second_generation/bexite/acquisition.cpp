@@ -31,10 +31,7 @@ alignas(64) constinit std::array<u16, BexiteFrame::kWords> commands = [] {
   words[204] = kEndOfList;
   return words;
 }();
-// What is written beside a frame that arrives would undo its end, so nothing else lies in its last cache line.
-struct alignas(64) {
-  u32 words[sizeof(BexiteFrame) / sizeof(u32)];
-} ring;
+FrameRing<BexiteFrame> ring;
 Saturating overflows;
 constinit FrameChannel frames(sequencer, kFrameChannel, commands, ring.words, overflows,
                               {.trigger = kTriggerLine, .name = "bexite_pri INT"});

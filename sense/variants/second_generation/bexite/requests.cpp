@@ -1,9 +1,12 @@
 // With these requests the host tests the front end and programs it directly.
+#include "sense/variants/second_generation/optical/requests.h"
+
 #include <algorithm>
 #include <utility>
 
 #include "kernel/devices/dev_pins.h"
 #include "sense/front_ends/command_words.h"
+#include "sense/front_ends/direct_requests.h"
 #include "sense/optical/front_end.h"
 #include "sense/platform/devices.h"
 #include "sense/platform/interfaces/hid_device.h"
@@ -11,13 +14,11 @@
 #include "sense/variants/second_generation/bexite/bexite_pri.h"
 #include "sense/variants/second_generation/bexite/error_log.h"
 #include "sense/variants/second_generation/bexite/supply.h"
-#include "sense/variants/second_generation/optical/requests.h"
 
 namespace {
 constexpr u32 kWindowPort = 0xFC, kWindowWords = 256;
 
 IoStatus in_manual_mode() { return bexite_manual_mode ? IoStatus::ok : IoStatus::not_permitted; }
-IoStatus done(u32 result) { return result ? IoStatus::error : IoStatus::ok; }
 
 IoStatus set_manual_mode(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
@@ -157,42 +158,21 @@ struct RegisterRange {
   u8 first, count;
 };
 IoStatus write_registers(std::span<const u8> data) {
-  constexpr u32 kRegisters = 256;
+  static u16 values[kChipRegisters];
   RegisterRange range;
-  if (data.size() < sizeof range) return IoStatus::bad_argument;
-  std::memcpy(&range, data.data(), sizeof range);
-  const auto values = data.subspan(sizeof range);
-  if (range.first + range.count >= kRegisters || values.size() != range.count * sizeof(u16))
+  if (!take_registers(data, range, values) || range.first + range.count >= kChipRegisters)
     return IoStatus::bad_argument;
   BexiteBatch& batch = bexite_pri_batch;
   const LockGuard guard(batch.lock);
-  const u32 bursts = (range.count + kLongestBurst - 1) / kLongestBurst;
-  if (!range.count || batch.has_window || batch.room() < range.count + bursts) return IoStatus::error;
-  for (u32 done = 0; done < range.count; done += kLongestBurst) {
-    const u32 length = std::min(range.count - done, kLongestBurst);
-    batch.add(chip_command(kWriteRegisters, range.first + done, length));
-    std::memcpy(&batch.words[batch.count], &values[done * sizeof(u16)], length * sizeof(u16));
-    batch.count += length;
-  }
+  if (!range.count || batch.has_window || batch.room() < burst_words(range.count)) return IoStatus::error;
+  batch.count += list_registers(&batch.words[batch.count], range.first, {values, range.count});
   batch.is_pending = true;
   return IoStatus::ok;
 }
-
-struct {
-  u16 words[256];
-  u32 count;
-} read_back;
-IoStatus take_read_back(Writer& answer) {
-  answer.write(read_back.words, read_back.count * sizeof(u16));
-  read_back = {};
-  return IoStatus::ok;
-}
+ReadBack read_back;
 IoStatus read_registers(const RegisterRange& range) {
-  if (read_back.count + range.count > std::size(read_back.words) ||
-      bexite_pri_reg_read(&read_back.words[read_back.count], range.first, range.count))
-    return IoStatus::error;
-  read_back.count += range.count;
-  return IoStatus::ok;
+  return done(read_back.append(range.count,
+                               [&](u16* to) { return bexite_pri_reg_read(to, range.first, range.count); }));
 }
 
 IoStatus window(Writer& answer) {
@@ -235,15 +215,6 @@ IoStatus hold_supply(const Pair& wanted) {
   return IoStatus::ok;
 }
 
-template <u32... pins>
-IoStatus levels(Writer& answer) {
-  for (const u32 pin : {pins...}) {
-    u8 level;
-    if (always_on_pins.get_level(pin, &level) != KSQ_ST_OK) return IoStatus::error;
-    answer.write(level);
-  }
-  return IoStatus::ok;
-}
 IoStatus drive_resets(const Pair& wanted) {
   const auto drive = [](u32 line, u8 level) {
     return level > 1 ? 0 : bexite_pri_reset_line_set(line, level);
@@ -298,7 +269,7 @@ constexpr HidRequest kRows[] = {
      writes(bexite_pri_reports.has_strobe, 1, IoStatus::bad_argument)},
     {62, reads<saturation>(), writes<set_saturation>()},
     {64, {}, writes<write_registers>(), in_manual_mode},
-    {65, reads<take_read_back>(), writes<read_registers>(), in_manual_mode},
+    {65, reads<take_read_back<read_back>>(), writes<read_registers>(), in_manual_mode},
     {66, reads<window>(), writes<set_window>(), in_manual_mode},
     {67, reads<period<1>>(), writes<set_period<1>>(), in_manual_mode},
     {68, reads<second_mode>(), writes<set_mode<1>>(), in_manual_mode},
@@ -307,10 +278,10 @@ constexpr HidRequest kRows[] = {
      in_manual_mode},
     each<get_level<1>, bexite_pri_set_slot_level1, kBexiteSlots[1]>(71),
     {72, reads<supply>(), writes<hold_supply>()},
-    {73, reads<levels<44, 52>>(), writes<drive_resets>()},
+    {73, reads<pin_levels<44, 52>>(), writes<drive_resets>()},
     {74, reads<output>(), writes<set_output>(), in_manual_mode},
-    {75, reads<levels<102>>(), writes<drive_strobe>(), in_manual_mode},
-    {76, reads<levels<94>>()},
+    {75, reads<pin_levels<102>>(), writes<drive_strobe>(), in_manual_mode},
+    {76, reads<pin_levels<94>>()},
     {77, reads(_bexite_pri_error_log), clears<clear_errors>()},
     {78, reads<trims>(), writes<set_trims>(), in_manual_mode},
     {79, reads<read_field<k00Bit4>>(), writes<write_field<k00Bit4, 1>>(), in_manual_mode},

@@ -1,0 +1,59 @@
+// What requests have in common with which the host drives a chip itself.
+#pragma once
+#include <cstring>
+#include <span>
+#include <utility>
+
+#include "common/writer.h"
+#include "sense/platform/devices.h"
+#include "sense/platform/interfaces/hid_message.h"
+
+constexpr u32 kChipRegisters = 256;  // of a page
+
+constexpr IoStatus done(u32 result) { return result ? IoStatus::error : IoStatus::ok; }
+
+template <u32... pins>
+IoStatus pin_levels(Writer& answer) {
+  for (const u32 pin : {pins...}) {
+    u8 level;
+    if (always_on_pins.get_level(pin, &level) != KSQ_ST_OK) return IoStatus::error;
+    answer.write(level);
+  }
+  return IoStatus::ok;
+}
+
+// Registers are written by their range, with a value for each behind it. False: the lengths don't fit.
+template <typename Range, std::size_t most>
+bool take_registers(std::span<const u8> data, Range& range, u16 (&values)[most]) {
+  if (data.size() < sizeof range) return false;
+  std::memcpy(&range, data.data(), sizeof range);
+  const auto bytes = data.subspan(sizeof range);
+  if (bytes.size() != range.count * sizeof(u16) || bytes.size() > sizeof values) return false;
+  std::memcpy(values, bytes.data(), bytes.size());
+  return true;
+}
+
+// Words that the host has us read from the chip. They come together, one read behind the other, until it takes them.
+class ReadBack {
+ public:
+  static constexpr u32 kMost = 256;
+
+  // `read` puts them where it is told, and returns 0 if it could. 1: it has failed, or there is no room.
+  template <typename Read>
+  u32 append(u32 count, Read read) {
+    if (count > kMost - count_ || read(words_ + count_)) return 1;
+    count_ += count;
+    return 0;
+  }
+  std::span<const u16> take() { return std::span(words_).first(std::exchange(count_, 0)); }
+
+ private:
+  u16 words_[kMost] = {};
+  u32 count_ = 0;
+};
+template <ReadBack& read_back>
+IoStatus take_read_back(Writer& answer) {
+  const auto words = read_back.take();
+  answer.write(words.data(), words.size_bytes());
+  return IoStatus::ok;
+}

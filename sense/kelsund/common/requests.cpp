@@ -1,0 +1,40 @@
+#include "sense/kelsund/common/requests.h"
+
+#include "sense/kelsund/common/settings.h"
+#include "sense/platform/interfaces/common_reports.h"
+
+namespace {
+#pragma pack(push, 1)
+struct Identity {
+  u16 zero;
+  KelsundBoard board;
+};
+struct FixedValues {
+  u8 two = 2;
+  u32 values[2] = {0x40'0000, 0x40'0001};
+};
+struct ClockGroups {
+  u8 count = 2;
+  KelsundClockGroup groups[2];
+};
+#pragma pack(pop)
+static_assert(sizeof(Identity) == 14);
+Identity identity() { return {0, kelsund_board}; }
+FixedValues fixed_values() { return {}; }
+ClockGroups clock_groups() { return {.groups = {kelsund_clock_groups[0], kelsund_clock_groups[1]}}; }
+
+constexpr HidRequest kRows[] = {
+    {0x05, reads<fixed_values>()},
+    {0x06, reads<clock_groups>(), clears<kelsund_clear_clock_groups>()},
+    {0x20, reads(kelsund_settings.report_tag), writes(kelsund_settings.report_tag)},
+    {0x21, reads(kelsund_settings.sends_reports),
+     writes(kelsund_settings.sends_reports, 1, IoStatus::bad_argument)},
+    {0x24, {}, writes(kelsund_settings.marks)},
+    {0x3B, reads(kelsund_settings.raw_tag), writes(kelsund_settings.raw_tag)},
+    {0x3C, reads(kelsund_settings.sends_raw_frames),
+     writes(kelsund_settings.sends_raw_frames, 1, IoStatus::bad_argument)},
+    {0xF0, reads<identity>()},
+};
+}  // namespace
+
+constinit const HidRequests kKelsundRequests{kRows, &kCommonRequests};

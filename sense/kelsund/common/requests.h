@@ -1,0 +1,10 @@
+// What the host asks the kelsund device, whichever chip measures. Each generation has rows of its own in front of these.
+#pragma once
+#include "sense/platform/interfaces/hid_requests.h"
+
+extern const HidRequests kKelsundRequests;  // then those of all devices
+
+struct KelsundBoard {
+  u32 device_name, board_revision, third_value;
+};
+extern KelsundBoard kelsund_board;  // the generation's, until the host knows better

@@ -1,0 +1,75 @@
+// A watch with a kelsund chip, and what its host gets of it.
+#pragma once
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "host/sense/machine.h"
+
+struct KelsundWatch {
+  using Bytes = host::SensingHost::Bytes;
+  static constexpr u8 kMode = 0x00, kErrors = 0x4D;
+  enum Mode : u8 { kOff, kStream = 2, kSingle = 3 };
+
+  explicit KelsundWatch(const std::string& image) : machine(image) {}
+
+  IoStatus set_mode(u8 mode) { return host.set(kKelsund, kMode, {mode}).status; }
+  void run() { machine.session.run_for(200 * soc::kMillisecond); }
+  std::vector<Bytes> sent(u8 id) {
+    std::vector<Bytes> found;
+    for (const host::SensingReport& report : host.reports)
+      if (report.interface == kKelsund && report.bytes[0] == id) found.push_back(report.bytes);
+    host.reports.clear();
+    return found;
+  }
+  u32 errors(u32 which) {
+    u32 count;
+    std::memcpy(&count, &host.get(kKelsund, kErrors).data[4 * which], sizeof count);
+    return count;
+  }
+  template <typename T>
+  static T at(const Bytes& report, std::size_t offset) {
+    T value;
+    std::memcpy(&value, &report.at(offset), sizeof value);
+    return value;
+  }
+
+  // Whatever happens to the chip while it streams: it is started again, and goes on.
+  template <typename Chip>
+  void expect_recovery(Chip& chip, u16 bad_status, u32 status_error, u8 entries) {
+    const struct {
+      const char* name;
+      std::function<void()> happens;
+      u32 error;
+    } cases[] = {
+        {"a bad status", [&] { chip.faults = bad_status; }, status_error},
+        {"a wrong checksum", [&] { chip.wrong_answers = 1; }, 10},
+        {"power lost",
+         [&] {
+           chip.set_power(false);
+           chip.set_power(true);
+         },
+         12},
+        {"silence",
+         [&] {
+           chip.is_silent = true;
+           machine.session.run_for(3 * soc::kSecond);
+           chip.is_silent = false;
+         },
+         0},
+    };
+    for (const auto& [name, happens, error] : cases) {
+      SCOPED_TRACE(name);
+      const u32 before = errors(error);
+      happens();
+      machine.session.run_for(soc::kSecond);
+      EXPECT_GT(errors(error), before);
+      sent(entries);
+      run();
+      EXPECT_GE(sent(entries).size(), 5u) << "it streams again";
+    }
+  }
+
+  host::SensingMachine machine;
+  host::SensingHost& host = machine.host;
+};
