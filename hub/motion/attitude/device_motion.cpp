@@ -150,13 +150,15 @@ IoStatus QVRHMXDMService::clientOpen(HMXServiceClient& client) {
   constexpr u8 kMostProcesses = 16;
   if (client.has_ring()) return IoStatus::unsupported;
   if (process_count_ == kMostProcesses) return IoStatus::busy;
-  LOG("FastPath client open -> %u", ++process_count_);
+  ++process_count_;
+  LOG("FastPath client open -> %u", process_count_);
   recompute(false);
   return IoStatus::ok;
 }
 
 IoStatus QVRHMXDMService::clientClose(HMXServiceClient&) {
-  LOG("FastPath client close -> %u", --process_count_);
+  --process_count_;
+  LOG("FastPath client close -> %u", process_count_);
   recompute(false);
   return IoStatus::ok;
 }

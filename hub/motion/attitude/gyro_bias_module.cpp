@@ -221,11 +221,8 @@ void QVREmbeddedBiasEstimation::run_proactively() {
 
 void QVREmbeddedBiasEstimation::choose_demand() {
   const bool is_wanted = proactive_.is_on() || consumers_.pendingCount();
-  for (QVREvent* const sensor : std::initializer_list<QVREvent*>{&rotation_, &acceleration_})
-    if (is_wanted)
-      sensor->signal();
-    else
-      sensor->enable();
+  rotation_.setDemand(is_wanted);
+  acceleration_.setDemand(is_wanted);
 }
 
 // What disturbs it.

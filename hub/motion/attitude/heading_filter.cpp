@@ -10,7 +10,6 @@ namespace {
 constexpr float kPi = std::numbers::pi_v<float>;
 constexpr float kLeastVariance = 0.0037184698f;
 constexpr float kSmallest = std::numeric_limits<float>::epsilon();
-
 }  // namespace
 
 void QVRHeadingFilter::reset() {

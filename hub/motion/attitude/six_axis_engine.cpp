@@ -85,10 +85,7 @@ void QVRHMXDeviceMotion6::updateMode() {
 void QVRHMXDeviceMotion6::updateGyroInterval(u32 interval) {
   if (interval == interval_) return;
   QVR_LOG("QVRHMXDeviceMotion6::updateGyroInterval,prev,%u,current,%u", interval_, interval);
-  if (!interval)
-    bias_.enable();
-  else if (!interval_)
-    bias_.signal();
+  bias_.setDemand(interval);
   interval_ = interval;
   inputs_.setGyroInterval(interval);
   HMX_main_runloop.run([this, interval] {  // without waiting for it here

@@ -32,7 +32,6 @@ class QVRMotionAlarms {
  private:
   static constexpr u64 kNever = ~u64{0};
 
-  static bool is_valid(u32 trigger);
   void update_conditions(const TimedMotionState& record);
   bool got_off(const QVRConditionWindow& now, u64 shortest_ride) const;
 

@@ -39,6 +39,7 @@ class QVREvent {
   void enable() { set(false, true); }  // to what is produced for others
   void disable() { set(false, false); }
   void setEnabled(bool on) { set(on, on); }
+  void setDemand(bool on) { set(on, true); }  // signal() or enable()
   bool is_active() const { return active_; }
 
   // Calls the handler now, for those that are on no run loop.

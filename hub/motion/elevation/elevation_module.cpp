@@ -25,7 +25,6 @@ class ElevationModule final : public QVRMotionModule {
  private:
   void configure(const Configuration& wanted);
   void arm(const SetAlarm& wanted);
-  void follow_vertical_filter(bool on);
 
   void take_pressure(const PressureEntry& sample);
   void take_vertical_motion(const VerticalMotionEntry& entry) { vertical_motion_ = entry; }
@@ -73,7 +72,7 @@ void ElevationModule::onCommand(const MotionCommand& command) {
   } else if (const auto* alarm = command.as<SetAlarm>()) {
     arm(*alarm);
   } else if (const auto* filter = command.as<FollowVerticalFilter>()) {
-    follow_vertical_filter(!filter->only_if_others_do);
+    vertical_.setDemand(!filter->only_if_others_do);
   }
 }
 
@@ -86,14 +85,6 @@ void ElevationModule::configure(const Configuration& wanted) {
 void ElevationModule::arm(const SetAlarm& wanted) {
   if (wanted.trigger == kClimbBegins) tells_beginnings_ = !wanted.clears;
   if (wanted.trigger == kClimbEnds) tells_ends_ = !wanted.clears;
-}
-
-void ElevationModule::follow_vertical_filter(bool on) {
-  if (on == vertical_.is_active()) return;
-  if (on)
-    vertical_.signal();
-  else
-    vertical_.enable();
 }
 
 void ElevationModule::take_pressure(const PressureEntry& sample) {
@@ -170,7 +161,7 @@ void ElevationModule::take_activity(const TimedMotionState& record) {
   } else {
     setOn(true);
   }
-  if (!service_->is_host_awake()) follow_vertical_filter(false);
+  if (!service_->is_host_awake()) vertical_.setDemand(false);
 }
 
 void ElevationModule::setOn(bool on) {

@@ -4,7 +4,6 @@
 #include "hub/motion/elevation/rate_segmenter.h"
 
 namespace {
-
 class SegmentsModule final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop& motion, QVRHMXService& service) override {

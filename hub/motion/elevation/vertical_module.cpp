@@ -7,7 +7,6 @@
 #include "hub/motion/elevation/vertical_filter.h"
 
 namespace {
-
 class PKF final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop& motion, QVRHMXService& service) override {
@@ -32,11 +31,8 @@ class PKF final : public QVRMotionModule {
   void count_clients();
   void take_steps(const StepRecord& record);
   void demand(bool on) {
-    for (QVREvent* const event : std::initializer_list<QVREvent*>{&pressure_, &motion_})
-      if (on)
-        event->signal();
-      else
-        event->enable();
+    pressure_.setDemand(on);
+    motion_.setDemand(on);
   }
 
   QVRHMXService* service_ = nullptr;

@@ -90,18 +90,20 @@ void StepCounter::add(float value) {
     reject();
 }
 
+bool StepCounter::swings_slowly() const {
+  return cadence_.axis_peak().frequency < 1.2f && cadence_.consistentPeaks();
+}
+
 bool StepCounter::has_timed_out() const {
   if (profile_.alternateProfile()) return since_step_ > 10;
   if (!(cadence_.period() > 0)) return false;
   const float expected = std::max(1 / std::max(cadence_.lowLimit(), 0.8f), cadence_.period());
-  const bool is_slow = cadence_.axis_peak().frequency < 1.2f && cadence_.consistentPeaks();
-  return since_step_ > std::min(3.5f * expected, is_slow ? 4.5f : 3.f);
+  return since_step_ > std::min(3.5f * expected, swings_slowly() ? 4.5f : 3.f);
 }
 
 bool StepCounter::is_in_time(u64 interval) const {
   if (profile_.alternateProfile()) return interval > 333'000 && interval < 4'000'000;
-  const bool is_slow = cadence_.axis_peak().frequency < 1.2f && cadence_.consistentPeaks();
-  return interval > 200'000 && interval < (is_slow ? 4'500'000u : 2'500'000u);
+  return interval > 200'000 && interval < (swings_slowly() ? 4'500'000u : 2'500'000u);
 }
 
 void StepCounter::reject() {

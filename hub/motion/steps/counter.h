@@ -37,6 +37,7 @@ class StepCounter {
 
   bool filter(float sample, float& out);
   void add(float value);
+  bool swings_slowly() const;
   bool has_timed_out() const;
   bool is_in_time(u64 interval) const;
   void reject();
