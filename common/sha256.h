@@ -16,9 +16,8 @@ class Sha256 {
 
   void add(std::span<const u8> bytes);
   Digest finish();
-  const State& state() const {
-    return state_;
-  }  // behind whole blocks, for texts that begin with the same ones
+  // Behind whole blocks, for texts that begin with the same ones.
+  const State& state() const { return state_; }
 
  private:
   void close_block();

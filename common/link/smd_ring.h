@@ -27,10 +27,10 @@ class SmdRing {
 
  protected:
   ~SmdRing() = default;
-  virtual void assume(u32, u32) {
-  }  // before what the other side wrote is read: offset in the memory, and size
-  virtual void release(u32, u32) {}  // after writing what the other side reads
-  virtual void tell_reader() = 0;    // the ring was empty
+  // Before what the other side wrote is read, and after writing what it reads: offset in the memory, and size.
+  virtual void assume(u32, u32) {}
+  virtual void release(u32, u32) {}
+  virtual void tell_reader() = 0;  // the ring was empty
 
  private:
   struct Header;

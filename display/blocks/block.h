@@ -85,9 +85,8 @@ class UPBlock : public PropertyOwner {
   UPBlock(const UPBlock&) = delete;
 
   // Start, and power. False: the display does not come up.
-  virtual bool did_boot() {
-    return true;
-  }  // once, while the registers are still as the boot loader has left them
+  // Once, while the registers are still as the boot loader has left them.
+  virtual bool did_boot() { return true; }
   virtual bool did_power_on() {
     needs_full_program = true;
     return true;

@@ -52,9 +52,8 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   void set_config(const BicParams& params);
   void attach(VshRecordOwner& vsh) { vsh_ = &vsh; }  // whose record travels with the history
 
-  void deploy_bic(std::span<const u32> image) {
-    transfers_.deploy_bic(image);
-  }  // the boot loader's compensation
+  // The boot loader's compensation.
+  void deploy_bic(std::span<const u32> image) { transfers_.deploy_bic(image); }
 
   // Power
   bool did_power_on() override;

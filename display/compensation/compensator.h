@@ -21,9 +21,8 @@ class TableCompensator {
   virtual void update(u32 /*value*/) {}
   virtual void set_enabled(bool on);
   virtual bool is_enabled() const { return is_enabled_; }
-  bool is_active() const {
-    return is_configured_ && is_enabled();
-  }  // it has been told something to correct by
+  // It has been told something to correct by.
+  bool is_active() const { return is_configured_ && is_enabled(); }
 
   const CompensationTable& table() const { return uses_test_table_ ? test_table() : *table_; }
   void use_test_table(bool on);

@@ -7,9 +7,8 @@ namespace GXV {
 class DisplayedData {
  public:
   const Layer& layer(u32 index) const { return layers_[index]; }
-  u32 last_swap(u32 index) const {
-    return swap_ids_[index];
-  }  // that has put something there; 0: nothing is there
+  // That has put something there; 0: nothing is there.
+  u32 last_swap(u32 index) const { return swap_ids_[index]; }
   u32 colour() const { return colour_; }
 
   bool would_change(const SwapRequest& request) const;

@@ -17,9 +17,8 @@ class PipeFaults {
 
   void did_boot();
   void handle(u32 interrupts);
-  bool stops_at_decompression_failures() const {
-    return decompression_action_ == kStop;
-  }  // the controller, too
+  // The controller, too.
+  bool stops_at_decompression_failures() const { return decompression_action_ == kStop; }
 
  private:
   enum Action : u32 { kIgnore = 0, kLog = 1, kStop = 2 };

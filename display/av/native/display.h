@@ -27,9 +27,8 @@ struct NativeDisplay : SinkPort {
   void setPhysicalAddress(u16 address) override { physical_address = address; }
   void notifyRemoved(const SinkTopology&) override {}
 
-  u64 number(const char* key) const {
-    return number(*sink.attributes.display, key);
-  }  // of the display's attributes
+  // Of the display's attributes.
+  u64 number(const char* key) const { return number(*sink.attributes.display, key); }
   static u64 number(const ZLKDictionary& dictionary, const char* key) {
     const auto* const value = _ZLKDynamicCast<ZLKNumber>(dictionary.getObject(key));
     return value ? value->getValue() : ~u64{0};

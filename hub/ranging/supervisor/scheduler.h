@@ -29,9 +29,8 @@ struct RhuneSchedulerTask {
     std::memcpy(&address, &range_enable[40], sizeof address);
     return address;
   }
-  void set_source(u64 address) {
-    std::memcpy(&range_enable[68], &address, sizeof address);
-  }  // types 22 and 23
+  // Types 22 and 23.
+  void set_source(u64 address) { std::memcpy(&range_enable[68], &address, sizeof address); }
   void set_destination(u64 address) { std::memcpy(&range_enable[76], &address, sizeof address); }
   void set_peer(u64 address) { std::memcpy(&range_enable[40], &address, sizeof address); }  // types 17 and 20
 };

@@ -15,9 +15,8 @@ class Gyro : public InertialSensor {
     constexpr u32 kWarmUp = 40'000;
     return set_defaults(full_scale, kWarmUp, calibration_scale, group_delay);
   }
-  void onHoldChanged(HoldChanged function) {
-    hold_changed_ = function;
-  }  // somebody needs the chip to stay awake
+  // Somebody needs the chip to stay awake.
+  void onHoldChanged(HoldChanged function) { hold_changed_ = function; }
   void processSample(u64 time, u32 temperature, const Axes& counts);
 
   IoStatus setProperty(u32 key, Bytes data, Client client) override;
