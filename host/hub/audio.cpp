@@ -20,16 +20,21 @@ HubAudio::HubAudio(HubDriver& driver) : service_(driver.service("bev-audio")) {
 
 // Who has slept gets what he has missed without a packet.
 void HubAudio::take(const HubReport& report) {
+  if (report.type != kAudioReport && report.type != kAudioHistoryReport) return;
   Reader reader(report.data);
   const auto stream = reader.read<AudioStreamPosition>();
   const std::span<const std::byte> rest = reader.take(reader.left());
-  Reader sound(rest);
-  const auto packet = sound.read<AudioPacket>();
-  const bool is_packet = !sound.failed() && packet.length <= rest.size();
-  if (report.type == kAudioReport && is_packet && packet.kind == AudioPacketKind::samples)
-    sounds.push_back({stream, packet, samples_of(sound.take(sound.left()))});
-  else if (report.type == kAudioReport || report.type == kAudioHistoryReport)
-    history = samples_of(report.type == kAudioReport ? rest : sound.take(sound.left()));
+  auto packet = Reader(rest).read<AudioPacket>();
+  const bool has_packet = rest.size() >= sizeof packet && packet.length <= rest.size() &&
+                          (report.type == kAudioHistoryReport || packet.kind == AudioPacketKind::samples);
+  if (!has_packet) packet = {.kind = AudioPacketKind::history};
+  HubSound sound{stream, packet, samples_of(has_packet ? rest.subspan(sizeof packet) : rest)};
+  if (on_sound)
+    on_sound(sound);
+  else if (packet.kind == AudioPacketKind::history)
+    history = std::move(sound.samples);
+  else
+    sounds.push_back(std::move(sound));
 }
 
 IoStatus HubAudio::power(u32 chain, u32 state) {

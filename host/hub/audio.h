@@ -6,7 +6,7 @@
 namespace host {
 
 struct HubSound {
-  AudioStreamPosition stream;
+  AudioStreamPosition stream;  // its end
   AudioPacket packet;
   std::vector<s16> samples;
 };
@@ -21,7 +21,8 @@ class HubAudio {
   HubAnswer property(u32 node, u32 id);       // without its size
 
   std::vector<HubSound> sounds;
-  std::vector<s16> history;  // what was heard before the host listened
+  std::vector<s16> history;                             // what was heard before the host listened
+  std::function<void(const HubSound& sound)> on_sound;  // instead of keeping either
 
  private:
   void take(const HubReport& report);

@@ -38,3 +38,9 @@ IoStatus driver_failure(Failed what, const char* text, IoStatus status, const ch
                         const char* file) {
   return log_failure(kDriverForms[static_cast<u8>(what)], text, status, function, line, file);
 }
+IoStatus driver_failure(IoStatus status, const char* function, int line, const char* file) {
+  if (status != IoStatus::ok)
+    HMX_log_line(kLogError, file, static_cast<u32>(line),
+                 "failed, status: 0x%x, %s(), line %d: ", static_cast<u32>(status), function, line);
+  return status;
+}

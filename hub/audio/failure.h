@@ -18,6 +18,8 @@ IoStatus node_failure(IoStatus status, const char* function = __builtin_FUNCTION
 IoStatus driver_failure(Failed what, const char* text, IoStatus status,
                         const char* function = __builtin_FUNCTION(), int line = __builtin_LINE(),
                         const char* file = __builtin_FILE());
+IoStatus driver_failure(IoStatus status, const char* function = __builtin_FUNCTION(),
+                        int line = __builtin_LINE(), const char* file = __builtin_FILE());
 
 // For a way down, which goes on past what fails.
 constexpr IoStatus first_failure(IoStatus earlier, IoStatus later) {

@@ -6,20 +6,28 @@
 #include <numbers>
 
 namespace {
-// The standard's curve, where the filter for 16 kHz is to follow it.
+// The standard's curve.
+double weight(double frequency) {
+  const double square = frequency * frequency;
+  const auto part = [&](double corner) { return square + corner * corner; };
+  const double response = 12194.217 * 12194.217 * square * square /
+                          (part(20.598997) * std::sqrt(part(107.65265) * part(737.86223)) * part(12194.217));
+  return 20 * std::log10(response) + 2.0;
+}
+
 TEST(LevelMeter, HearsAsTheEarDoes) {
-  constexpr struct {
-    double frequency, weight;
-  } kCurve[] = {{50, -30.2}, {100, -19.1}, {200, -10.9}, {500, -3.2}, {1000, 0.0}, {2000, 1.2}, {4000, 1.0}};
-  for (const auto& [frequency, weight] : kCurve) {
-    LevelMeter meter;
-    constexpr u32 kRate = 16'000;
-    for (u32 i = 0; i < 3 * kRate; ++i)
-      meter.process(
-          static_cast<float>(std::sqrt(2) * 0.1 * std::sin(2 * std::numbers::pi * frequency * i / kRate)),
-          i >= kRate);
-    EXPECT_NEAR(meter.level(120), 100 + weight, 0.5) << frequency << " Hz";
-  }
+  constexpr double kThirdOfOctave = 1.2599;
+  for (const AWeighting::Rate rate : {AWeighting::k16000, AWeighting::k48000})
+    for (double frequency = 50; frequency < 4100; frequency *= kThirdOfOctave) {
+      const u32 samples = rate == AWeighting::k16000 ? 16'000 : 48'000;
+      LevelMeter meter;
+      meter.set_rate(rate);
+      for (u32 i = 0; i < 2 * samples; ++i)
+        meter.process(
+            static_cast<float>(std::sqrt(2) * 0.1 * std::sin(2 * std::numbers::pi * frequency * i / samples)),
+            i >= samples);
+      EXPECT_NEAR(meter.level(120), 100 + weight(frequency), 0.5) << frequency << " Hz of " << samples;
+    }
 }
 
 TEST(LevelMeter, SilenceIsNotBelowZero) {

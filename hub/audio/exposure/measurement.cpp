@@ -4,19 +4,32 @@
 #include <utility>
 
 #include "common/reader.h"
+#include "hub/audio/failure.h"
+
+static std::optional<AWeighting::Rate> find_rate(u32 rate) {
+  if (rate == 16'000) return AWeighting::k16000;
+  if (rate == 48'000) return AWeighting::k48000;
+  return std::nullopt;
+}
 
 IoStatus ExposureMeasurement::configure(const ExposureConfiguration& wanted,
                                         const MicrophoneFacts& microphone) {
   constexpr u32 kLeast = 100;
+  const auto refuse = [](const char* condition) {
+    return driver_failure(Failed::condition, condition, IoStatus::bad_argument, "_updateConfig");
+  };
+  if (wanted.period < kLeast)
+    return refuse("!(inConfig.measurementPeriodms < EnvSenseConfig::EnvSenseGetMinPeriodMs())");
+  if (wanted.duration < kLeast)
+    return refuse("!(inConfig.measurementDurationms < EnvSenseConfig::EnvSenseGetMinDurationMs())");
   const u64 on_time = u64{microphone.delay()} + wanted.duration;
   const bool is_continuous = wanted.duration == wanted.period || on_time == wanted.period;
-  if (wanted.period < kLeast || wanted.duration < kLeast || (!is_continuous && on_time > wanted.period))
-    return IoStatus::bad_argument;
-  switch (microphone.rate) {
-    case 16'000: meter_.set_rate(AWeighting::k16000); break;
-    case 48'000: meter_.set_rate(AWeighting::k48000); break;
-    default: return IoStatus::bad_argument;
-  }
+  if (!is_continuous && on_time > wanted.period)
+    return refuse("!(totalInputDelayMS + inConfig.measurementDurationms > inConfig.measurementPeriodms)");
+  const auto rate = find_rate(microphone.rate);
+  if (!rate) return refuse("!(VelkoBEVAWeighting::eNumSupportedRates == rateSelector)");
+
+  meter_.set_rate(*rate);
   configuration_ = wanted;
   microphone_ = microphone;
   is_continuous_ = is_continuous;
@@ -71,29 +84,21 @@ bool ExposureMeasurement::may_tell(HoldOff& hold_off, bool wants, u64 now) const
 }
 
 std::optional<ExposureEvent> ExposureMeasurement::finish(u64 now, u32 elapsed) {
-  last_count = meter_.count();
-  last_level = meter_.level(microphone_.correction());
   const u64 least = u64{configuration_.duration} * microphone_.rate * 8 / 10'000;
   disturbed += is_disturbed_;
+  last_count = meter_.count();
   const bool is_valid = !std::exchange(is_disturbed_, false) && last_count >= least;
-  if (!is_valid) last_level = 0;
+  last_level = is_valid ? meter_.level(microphone_.correction()) : 0;
   meter_.reset(!is_continuous_);
 
   warming_up_ -= std::min(warming_up_, elapsed);
   const bool is_warm = !warming_up_;
   if (!is_continuous_) begin();
   if (!is_warm) return std::nullopt;
-  last_level = played_level.value_or(last_level);
+  last_level = played_level_.value_or(last_level);
+  if (is_valid) keep({last_level, now});
+  const u32 type = judge(now);
   if (!is_valid) return std::nullopt;
-
-  if (levels_.is_full()) ++lost, has_lost_ = true;
-  levels_.push({last_level, now}, true);
-  const bool is_too_loud = last_level > configuration_.too_loud, are_many = waiting() > many_levels;
-  was_too_loud_ |= is_too_loud;
-  had_many_ |= are_many;
-  const u32 type = may_tell(too_loud_, is_too_loud && configuration_.tells_too_loud, now) ? 1
-                   : may_tell(many_, are_many, now)                                       ? 2
-                                                                                          : 0;
   return ExposureEvent{.too_loud = was_too_loud_,
                        .has_lost_levels = has_lost_,
                        .has_many_levels = had_many_,
@@ -103,6 +108,32 @@ std::optional<ExposureEvent> ExposureMeasurement::finish(u64 now, u32 elapsed) {
                        .waiting = waiting(),
                        .size = sizeof(SoundLevel),
                        .time = now};
+}
+
+void ExposureMeasurement::keep(const SoundLevel& level) {
+  if (levels_.is_full()) ++lost, has_lost_ = true;
+  levels_.push(level, true);
+}
+
+// What the host is to be told: 0 if there is nothing but a new level. Also the others hold off what comes after them.
+u32 ExposureMeasurement::judge(u64 now) {
+  const bool is_too_loud = last_level > configuration_.too_loud, are_many = waiting() > many_levels_;
+  was_too_loud_ |= is_too_loud;
+  had_many_ |= are_many;
+  if (may_tell(too_loud_, is_too_loud && configuration_.tells_too_loud, now)) return 1;
+  return may_tell(many_, are_many, now) ? 2 : 0;
+}
+
+void ExposureMeasurement::OverrideSPL(bool on, float level) {
+  played_level_ = on ? std::optional(level) : std::nullopt;
+}
+IoStatus ExposureMeasurement::OverrideThresh(bool on, u32 levels) {
+  if (levels > kMostLevels)
+    return driver_failure(Failed::condition,
+                          "!(inOverrideThresh > EnvSenseConfig::EnvSenseGetMaxFrameCount())",
+                          IoStatus::bad_argument);
+  many_levels_ = on ? levels : kManyLevels;
+  return IoStatus::ok;
 }
 
 u32 ExposureMeasurement::read(std::span<SoundLevel> out) {

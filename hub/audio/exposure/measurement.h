@@ -1,5 +1,5 @@
 // Levels, one in each period: when one counts, which of them wait for the host, and what he is told at once. The microphone
-// and the clock are the service's.
+// and the clock are the engine's.
 #pragma once
 #include <optional>
 #include <span>
@@ -39,11 +39,13 @@ class ExposureMeasurement {
   u32 read(std::span<SoundLevel> out);
   u32 waiting() const { return levels_.count(); }
 
+  // To see what the host does then: a level instead of what is heard, and how many levels are not worth telling yet.
+  void OverrideSPL(bool on, float level);
+  IoStatus OverrideThresh(bool on, u32 levels);
+
   u32 levels_per_read = 1;
-  u32 many_levels = 119;              // more than these are worth telling
-  std::optional<float> played_level;  // instead of what is heard
-  float last_level = 0;               // 0 if it was not valid
-  u32 last_count = 0;                 // samples
+  float last_level = 0;  // 0 if it was not valid
+  u32 last_count = 0;    // samples
   u32 missed = 0, disturbed = 0, lost = 0;
 
  private:
@@ -52,6 +54,8 @@ class ExposureMeasurement {
     bool is_active = false;
   };
   bool may_tell(HoldOff& hold_off, bool wants, u64 now) const;
+  u32 judge(u64 now);
+  void keep(const SoundLevel& level);
   void begin();
 
   ExposureConfiguration configuration_;
@@ -59,6 +63,9 @@ class ExposureMeasurement {
   bool is_continuous_ = false;
   LevelMeter meter_;
   CircularBuffer<SoundLevel, kMostLevels + 1> levels_;
+  static constexpr u32 kManyLevels = 119;
+  u32 many_levels_ = kManyLevels;
+  std::optional<float> played_level_;
 
   u32 settling_ = 0;  // samples that only prime the filter, louder and louder
   float gain_ = 0, step_ = 0;

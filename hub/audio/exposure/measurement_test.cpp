@@ -7,6 +7,8 @@
 #include <numbers>
 #include <vector>
 
+void HMX_log_line(u32, const char*, u32, const char*, ...) {}
+
 namespace {
 constexpr u32 kRate = 16'000;
 
@@ -78,11 +80,11 @@ TEST_F(Measurement, TellsOnlyWhatWasHeardLongEnoughAndUndisturbed) {
 
 TEST_F(Measurement, HoldsOffWhatItHasJustTold) {
   ASSERT_EQ(measurement.configure({.hold_off = 25'000}, microphone), IoStatus::ok);
-  measurement.played_level = 100.0f;
+  measurement.OverrideSPL(true, 100.0f);
   EXPECT_EQ(measure()->type, 0u) << "exactly the limit";
-  measurement.played_level = 101.0f;
+  measurement.OverrideSPL(true, 101.0f);
   for (const u32 type : {1u, 0u, 0u, 1u}) EXPECT_EQ(measure()->type, type);
-  measurement.played_level = 60.0f;
+  measurement.OverrideSPL(true, 60.0f);
   EXPECT_EQ(measure()->too_loud, 1) << "until the host has read";
   std::array<SoundLevel, 8> levels;
   EXPECT_EQ(measurement.read(levels), 1u);
@@ -90,10 +92,28 @@ TEST_F(Measurement, HoldsOffWhatItHasJustTold) {
   EXPECT_EQ(measure()->too_loud, 0);
 }
 
+// One that does not count is told to nobody, but holds off the next one.
+TEST_F(Measurement, HoldsOffAfterOneThatDoesNotCount) {
+  ASSERT_EQ(measurement.configure({.hold_off = 15'000}, microphone), IoStatus::ok);
+  measurement.OverrideSPL(true, 101);
+  EXPECT_FALSE(measure(0.1, true));
+  EXPECT_EQ(measure()->type, 0u);
+  EXPECT_EQ(measure()->type, 1u);
+}
+
+TEST_F(Measurement, TellsOfAsManyLevelsAsItIsAsked) {
+  EXPECT_EQ(measurement.OverrideThresh(true, ExposureMeasurement::kMostLevels + 1), IoStatus::bad_argument);
+  ASSERT_EQ(measurement.OverrideThresh(true, 2), IoStatus::ok);
+  ASSERT_EQ(measurement.configure({.hold_off = 0}, microphone), IoStatus::ok);
+  for (const u32 type : {0u, 0u, 2u, 2u}) EXPECT_EQ(measure()->type, type);
+  ASSERT_EQ(measurement.OverrideThresh(false, 0), IoStatus::ok);
+  EXPECT_EQ(measure()->type, 0u);
+}
+
 TEST_F(Measurement, KeepsTheLatestLevels) {
   ASSERT_EQ(measurement.configure({.period = 200, .duration = 100}, microphone), IoStatus::ok);
   for (u32 i = 1; i <= 130; ++i) {
-    measurement.played_level = static_cast<float>(i) / 2;
+    measurement.OverrideSPL(true, static_cast<float>(i) / 2);
     const auto event = measure();
     ASSERT_TRUE(event);
     EXPECT_EQ(event->type, i == 120 ? 2u : 0u) << i;

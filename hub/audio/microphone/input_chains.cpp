@@ -73,15 +73,23 @@ class ExposureChain final : public InputChain {
     const MicrophoneFigures times{1, {Reader(data).read<u32>()}};
     return microphone->setProperty(kSettleTimes, bytes_of(times));
   }
-  IoStatus set_paused(const u32& on) {
-    auto* const node = static_cast<ListenerNode*>(audio_node(sen0));
+  // For whoever measures
+  struct ControlMessage {
+    u32 type, size;
+    std::array<std::byte, 8> payload;
+  };
+  IoStatus pass_on(const ControlMessage& message) {
+    const auto* const node = static_cast<const ListenerNode*>(audio_node(sen0));
     if (!node || !node->listener) return IoStatus::no_device;
-    node->listener->pause(on);
-    return is_paused_ = on, IoStatus::ok;
+    if (message.size > message.payload.size()) return IoStatus::bad_argument;
+    const IoStatus status =
+        node->listener->control(message.type, std::span(message.payload).first(message.size));
+    if (status == IoStatus::ok) message_ = message;
+    return status;
   }
   static IoStatus refuse(AudioNodeBase&, Bytes) { return IoStatus::not_writable; }
 
-  u32 is_paused_ = 0;  // others need the microphone for themselves
+  ControlMessage message_{};
 };
 constinit const NodeProperties ExposureChain::kProperties{
     .inherited = &InputChain::kProperties,
@@ -91,7 +99,7 @@ constinit const NodeProperties ExposureChain::kProperties{
             readable<&ExposureChain::first_figure<207>>(401, set_settle_time),
             readable<&ExposureChain::first_figure<208>>(402, refuse),
             readable<&ExposureChain::first_figure<209>>(403, refuse),
-            writable<&ExposureChain::is_paused_, &ExposureChain::set_paused>(404),
+            writable<&ExposureChain::message_, &ExposureChain::pass_on>(404),
         },
 };
 

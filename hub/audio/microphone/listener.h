@@ -6,7 +6,7 @@ class AudioListener {
  public:
   // On the audio run loop; the samples are gone afterwards. They are disturbed while the watch itself sounds.
   virtual void hear(const AudioFrames& frames, bool is_disturbed) = 0;
-  virtual void pause(bool) {}  // others need the microphone for themselves
+  virtual IoStatus control(u32 /*type*/, Bytes /*message*/) { return IoStatus::unsupported; }  // by the host
 
  protected:
   ~AudioListener() = default;

@@ -1,0 +1,91 @@
+#include "hub/audio/exposure/engine.h"
+
+#include "hub/audio/failure.h"
+#include "hub/framework/log.h"
+
+void ExposureEngine::Initialize(RunLoop& run_loop) {
+  period_.init<&ExposureEngine::begin_period>(this);
+  window_.init<&ExposureEngine::end_window>(this);
+  run_loop.addEventSource(period_);
+  run_loop.addEventSource(window_);
+}
+
+IoStatus ExposureEngine::RegisterEnvSenseInfoPriv(Owner& owner, const MicrophoneFacts& microphone) {
+  owner_ = &owner;
+  return ConfigureDosimetry({}, microphone);
+}
+
+IoStatus ExposureEngine::ConfigureDosimetry(const ExposureConfiguration& wanted,
+                                            const MicrophoneFacts& microphone) {
+  return driver_failure(Failed::call, "_updateConfig(inConfig, inSampleRate)",
+                        measurement.configure(wanted, microphone));
+}
+
+// A microphone that does not go on is tried again in each period.
+IoStatus ExposureEngine::StartDosimetry() {
+  state_ = State::running;
+  period_.every(u64{measurement.configuration().period} * 1000);
+  ignore(take_input());
+  return IoStatus::ok;
+}
+
+IoStatus ExposureEngine::ResetDosimetry() {
+  period_.stop();
+  window_.stop();
+  state_ = State::idle;
+  const IoStatus status = give_input_back();
+  measurement.reset();
+  return status;
+}
+
+void ExposureEngine::Process(std::span<const std::byte> samples, bool is_disturbed) {
+  if (state_ == State::running) measurement.hear(samples, is_disturbed);
+}
+
+// Others are served while the microphone takes its time: it may not be wanted any more when it is there. What has come up only
+// in part is not kept either.
+IoStatus ExposureEngine::take_input() {
+  IoStatus status = IoStatus::busy;
+  if (!is_paused_) {
+    has_input_ = true;
+    status = owner_->enableInput(true);
+    if (status == IoStatus::ok && state_ == State::running) return status;
+  }
+  ignore(give_input_back());
+  return status;
+}
+
+// If it fails, the next time tries again.
+IoStatus ExposureEngine::give_input_back() {
+  if (!has_input_) return IoStatus::ok;
+  const IoStatus status = owner_->enableInput(false);
+  has_input_ = status != IoStatus::ok;
+  return status;
+}
+
+void ExposureEngine::begin_period() {
+  const IoStatus status = take_input();
+  if (state_ != State::running) return;
+  if (status != IoStatus::ok) {
+    measurement.miss();
+    if (status != IoStatus::busy)
+      HMX_log(kLogError, "enableDosimetryInput failed, %s() line %d, status: 0x%x", "dosimetryPeriodTimer",
+              __LINE__, static_cast<u32>(status));
+  } else if (measurement.is_continuous()) {
+    finish(measurement.configuration().period);
+  } else {
+    window_.after(u64{measurement.on_time()} * 1000);
+  }
+}
+
+void ExposureEngine::end_window() {
+  ignore(give_input_back());
+  if (state_ == State::running) finish(measurement.on_time());
+}
+
+void ExposureEngine::finish(u32 elapsed) {
+  const auto event = measurement.finish(HMX_get_time(), elapsed);
+  const IoStatus status = event ? owner_->sendEvent(*event) : IoStatus::ok;
+  if (status != IoStatus::ok)
+    HMX_log(kLogError, "EnvSense: send event callback failed w/ status = %d", static_cast<int>(status));
+}

@@ -1,0 +1,44 @@
+// Measures how loud it is around: switches the microphone on for a while in each period, and has a level made of what it hears.
+// All of it lives on the run loop that it is given.
+#pragma once
+#include "hub/audio/exposure/measurement.h"
+#include "hub/framework/run_loops/run_loop.h"
+
+class ExposureEngine {
+ public:
+  // Who has the microphone, and wants to know of levels.
+  class Owner {
+   public:
+    virtual IoStatus enableInput(bool on) = 0;  // returns when it is done
+    virtual IoStatus sendEvent(const ExposureEvent& event) = 0;
+
+   protected:
+    ~Owner() = default;
+  };
+  enum class State : u32 { created = 'init', running = 'runn', idle = 'idle' };
+
+  void Initialize(RunLoop& run_loop);
+  IoStatus RegisterEnvSenseInfoPriv(Owner& owner, const MicrophoneFacts& microphone);
+
+  IoStatus ConfigureDosimetry(const ExposureConfiguration& wanted, const MicrophoneFacts& microphone);
+  IoStatus StartDosimetry();
+  IoStatus ResetDosimetry();  // in any case; fails if the microphone stays on
+  void Process(std::span<const std::byte> samples, bool is_disturbed);
+  // Others need the microphone for themselves: it is not switched on meanwhile.
+  void CtrlCmdPauseIO(bool pause) { is_paused_ = pause; }
+  State GetState() const { return state_; }
+
+  ExposureMeasurement measurement;
+
+ private:
+  IoStatus take_input();
+  IoStatus give_input_back();
+  void begin_period();
+  void end_window();
+  void finish(u32 elapsed);
+
+  Owner* owner_ = nullptr;
+  TimerRunLoopEventSource period_{}, window_{};
+  State state_ = State::created;
+  bool has_input_ = false, is_paused_ = false;
+};

@@ -1,0 +1,40 @@
+#include "hub/audio/exposure/microphone_facts.h"
+
+#include "hub/audio/failure.h"
+#include "hub/audio/service.h"
+
+IoStatus read_microphone_facts(AudioFormat& known_format, MicrophoneFacts& known_facts) {
+  AudioFormat format;
+  MicrophoneFacts facts;
+  const struct {
+    u32 property;
+    std::span<std::byte> value;
+    const char* call;
+  } kFacts[] = {
+      {302, writable_bytes_of(format),
+       "mAudioCtrlr->getDeviceProperty(kEnvDosimetryInput, "
+       "LPAudioInputManagerProperties::kDownstreamFormatProperty, &outIOCfg.strmDescription, &propSize)"},
+      {400, writable_bytes_of(facts.turn_on_time),
+       "mAudioCtrlr->getDeviceProperty(kEnvDosimetryInput, EnvSenseInputManagerProperties::kMicTurnOnTimeMs, "
+       "&outIOCfg.tuningParams.micTurnOnTimeMs, &propSize)"},
+      {401, writable_bytes_of(facts.settle_time),
+       "mAudioCtrlr->getDeviceProperty(kEnvDosimetryInput, EnvSenseInputManagerProperties::kMicSettleTimeMs, "
+       "&outIOCfg.tuningParams.micSettleTimeMs, &propSize)"},
+      {402, writable_bytes_of(facts.sensitivity),
+       "mAudioCtrlr->getDeviceProperty(kEnvDosimetryInput, "
+       "EnvSenseInputManagerProperties::kMicSensitivitydB, &outIOCfg.tuningParams.micSensitivitydB, "
+       "&propSize)"},
+      {403, writable_bytes_of(facts.calibration),
+       "mAudioCtrlr->getDeviceProperty(kEnvDosimetryInput, "
+       "EnvSenseInputManagerProperties::kMicCalibrationdB, &outIOCfg.tuningParams.micCaldB, &propSize)"},
+  };
+  for (const auto& [property, value, call] : kFacts) {
+    Writer out({reinterpret_cast<u8*>(value.data()), value.size()});
+    const IoStatus status = getDeviceProperty('dos0', property, out);
+    if (status != IoStatus::ok) return driver_failure(Failed::call, call, status, "_getEnvSenseIOCfg");
+  }
+  facts.rate = format.rate;
+  known_format = format;
+  known_facts = facts;
+  return IoStatus::ok;
+}

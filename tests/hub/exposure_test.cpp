@@ -1,0 +1,199 @@
+// needs: images/hubfw
+// How loud it is, as the host is told.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "common/reader.h"
+#include "host/hub/audio.h"
+#include "host/hub/machine.h"
+#include "hub/audio/exposure/protocol.h"
+#include "hub/framework/services/protocol.h"
+
+namespace {
+struct Exposure : testing::Test {
+  struct Booted : host::HubMachine {
+    Booted() {
+      session.boot();
+      driver.start();
+    }
+  };
+  Exposure() {
+    microphone.sound = [this](double seconds) {  // a tone of 1 kHz, at 0 as loud as the loudest sine
+      return std::pow(10, loudness / 20) * std::sin(2 * std::numbers::pi * 1000 * seconds);
+    };
+  }
+
+  template <typename T = u32>
+  T get(u32 key) {
+    return Reader(service.get(key).data).read<T>();
+  }
+  host::HubAnswer get(u32 key, u32 room) { return service.command(kGetProperty, bytes_of(key), room); }
+  IoStatus configure(const ExposureConfiguration& wanted) {
+    return service.set(kExposureConfiguration, wanted);
+  }
+  void start(const ExposureConfiguration& wanted) {
+    ASSERT_EQ(configure(wanted), IoStatus::ok);
+    ASSERT_EQ(service.command(kStartMeasuring).status, IoStatus::ok);
+  }
+  std::vector<u16> told() {
+    std::vector<u16> types;
+    for (const host::HubReport& report : std::exchange(service.reports, {})) types.push_back(report.type);
+    return types;
+  }
+  IoStatus pause(u32 type, u32 size, u8 on) {
+    constexpr u32 kControl = 404;
+    const std::array<u32, 4> message{type, size, on, 0};
+    return audio
+        .command(NodeCommand::set_property, std::array<u32, 3>{'dos0', kControl, sizeof message},
+                 bytes_of(message))
+        .status;
+  }
+
+  double loudness = -20;  // dB
+  Booted machine;
+  soc::Microphone& microphone = machine.board.microphone;
+  host::HubAudio audio{machine.driver};
+  host::HubService& service = machine.driver.service("bev-envsense");
+};
+
+TEST_F(Exposure, GoesThroughItsStates) {
+  EXPECT_EQ(get(kExposureState), 'redy');
+  EXPECT_EQ(get<float>(kCalibration), 0) << "not configured yet";
+  EXPECT_EQ(service.command(kStartMeasuring).status, IoStatus::not_ready);
+  EXPECT_EQ(service.command(kStopMeasuring).status, IoStatus::ok);
+  EXPECT_EQ(configure({.period = 99}), IoStatus::bad_argument);
+  EXPECT_EQ(get(kExposureState), 'redy');
+  ASSERT_EQ(configure({}), IoStatus::ok);
+  EXPECT_EQ(service.get(kExposureConfiguration).data, host::join(bytes_of(ExposureConfiguration{})));
+  EXPECT_EQ(get(kExposureState), 'cnfg');
+  EXPECT_EQ(get<float>(kCalibration), 120);
+  EXPECT_EQ(get(kDelay), 50u);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(service.command(kStartMeasuring).status, IoStatus::ok);
+  EXPECT_EQ(get(kExposureState), 'runn');
+  EXPECT_EQ(configure({}), IoStatus::busy);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(service.command(kStopMeasuring).status, IoStatus::ok);
+  EXPECT_EQ(get(kExposureState), 'cnfg');
+}
+
+TEST_F(Exposure, RefusesWhatDoesNotFit) {
+  constexpr struct {
+    u32 key, room;
+  } kTooSmall[] = {
+      {kServiceKind, 3}, {kExposureConfiguration, 16}, {kLevels, 7}, {kLevels, 19}, {kLastLevel, 3}};
+  for (const auto& [key, room] : kTooSmall) EXPECT_EQ(get(key, room).status, IoStatus::bad_argument) << key;
+  EXPECT_EQ(get(kLevels, 20).data, host::HubBytes(8)) << "none";
+  EXPECT_EQ(service.get(kExposurePropertyCount).status, IoStatus::unsupported);
+
+  EXPECT_EQ(service.set(kLastLevel, u32{1}), IoStatus::not_writable);
+  EXPECT_EQ(service.set(kLastLevel, u8{1}), IoStatus::not_writable);
+  EXPECT_EQ(service.set(kExposureConfiguration, std::array<u8, 16>{}), IoStatus::bad_argument);
+  EXPECT_EQ(service.set(kPlayedLevel, u16{1}), IoStatus::bad_argument);
+  EXPECT_EQ(service.command(34).status, IoStatus::unsupported);
+}
+
+TEST_F(Exposure, SaysWhoItIs) {
+  const auto text = [](const host::HubBytes& bytes) {
+    return std::string(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+  };
+  const std::string banner = text(service.command(kBanner).data);
+  EXPECT_TRUE(banner.starts_with("VelkoBEVEnvSenseController v")) << banner;
+  EXPECT_EQ(banner.back(), '\0');
+  EXPECT_EQ(text(service.command(kBanner, {}, 10).data), banner.substr(0, 10));
+  const u64 word = 0x1122'3344'5566'7788;
+  EXPECT_EQ(service.command(kEcho, bytes_of(word), 4).data, host::join(bytes_of(u32{0x5566'7788})));
+  EXPECT_EQ(service.command(kNoExposureCommand).status, IoStatus::ok);
+}
+
+// A host that sleeps is woken by a warning, but not by a level.
+TEST_F(Exposure, WarnsAgainAfterAWhile) {
+  loudness = 0;  // 117 dB
+  start({.hold_off = 6000, .period = 1000, .duration = 200});
+  machine.driver.stop();
+  machine.session.run_for(1500 * soc::kMillisecond);
+  machine.driver.start();
+  machine.session.run_for(7 * soc::kSecond);
+  ASSERT_FALSE(service.reports.empty());
+  EXPECT_TRUE(service.reports[0].has_woken_host());
+  EXPECT_EQ(told(), (std::vector<u16>{kTooLoud, kNewLevel, kNewLevel, kNewLevel, kNewLevel, kNewLevel,
+                                      kTooLoud, kNewLevel}));
+  EXPECT_EQ(get(kTooLoudCount), 2u);
+  EXPECT_NEAR(get(kMeasuredSamples), 3200, 330);
+  EXPECT_EQ(microphone.clock(), 0u);
+}
+
+TEST_F(Exposure, TellsWhenManyLevelsWait) {
+  start({.period = 100, .duration = 100});
+  while (get(kWaitingLevels) < 119) machine.session.run_for(100 * soc::kMillisecond);
+  EXPECT_EQ(get(kManyLevelsCount), 0u);
+  machine.session.run_for(100 * soc::kMillisecond);
+  EXPECT_EQ(service.reports.back().type, kManyLevels);
+  machine.session.run_for(soc::kSecond);
+  EXPECT_EQ(get(kWaitingLevels), 126u);
+  EXPECT_GT(get(kLostLevels), 0u);
+
+  ASSERT_EQ(service.set(kLevelsPerRead, u32{16}), IoStatus::ok);
+  const host::HubBytes levels = service.get(kLevels).data;
+  Reader reader(levels);
+  EXPECT_EQ(reader.read<u64>(), 16u);
+  u64 last = 0;
+  for (int i = 0; i < 16; ++i) {
+    const auto level = reader.read<SoundLevel>();
+    EXPECT_NEAR(level.level, 97, 0.5);
+    if (i) {
+      EXPECT_NEAR(static_cast<double>(level.time - last), 100'000, 1'000);
+    }
+    last = level.time;
+  }
+  EXPECT_EQ(reader.left(), 0u);
+}
+
+TEST_F(Exposure, MissesPeriodsWithoutAMicrophone) {
+  microphone.is_stuck = true;
+  start({.period = 1000, .duration = 500});
+  machine.session.run_for(2500 * soc::kMillisecond);
+  EXPECT_EQ(get(kMissedPeriods), 2u);
+  EXPECT_EQ(microphone.clock(), 0u) << "which nobody hears";
+  microphone.is_stuck = false;
+  machine.session.run_for(2 * soc::kSecond);
+  EXPECT_EQ(told(), (std::vector<u16>{kNewLevel}));
+  EXPECT_EQ(get(kMissedPeriods), 2u);
+  ASSERT_EQ(service.set(kMissedPeriods, u32{7}), IoStatus::ok);
+  EXPECT_EQ(get(kMissedPeriods), 0u);
+}
+
+// The one that has begun is finished.
+TEST_F(Exposure, LeavesTheMicrophoneToOthers) {
+  start({.period = 1000, .duration = 500});
+  machine.session.run_for(1200 * soc::kMillisecond);
+  EXPECT_NE(microphone.clock(), 0u);
+  EXPECT_EQ(pause(0, 0, 1), IoStatus::bad_argument);
+  EXPECT_EQ(pause(0, 9, 1), IoStatus::bad_argument);
+  EXPECT_EQ(pause(1, 1, 1), IoStatus::bad_argument);
+  ASSERT_EQ(pause(0, 1, 1), IoStatus::ok);
+  machine.session.run_for(500 * soc::kMillisecond);
+  EXPECT_EQ(told().size(), 1u);
+  for (int i = 0; i < 20; ++i) {
+    machine.session.run_for(100 * soc::kMillisecond);
+    EXPECT_EQ(microphone.clock(), 0u);
+  }
+  EXPECT_TRUE(told().empty());
+  EXPECT_EQ(get(kMissedPeriods), 2u);
+  ASSERT_EQ(pause(0, 1, 0), IoStatus::ok);
+  machine.session.run_for(soc::kSecond);
+  EXPECT_EQ(told().size(), 1u);
+}
+
+TEST_F(Exposure, PlaysLevelsForTests) {
+  start({.too_loud = 84, .period = 500, .duration = 100});
+  ASSERT_EQ(service.set(kPlayedLevel, u32{85}), IoStatus::ok);
+  EXPECT_EQ(get(kPlayedLevel), 0u);
+  machine.session.run_for(soc::kSecond);
+  EXPECT_EQ(get<float>(kLastLevel), 85);
+  EXPECT_EQ(told(), (std::vector<u16>{kTooLoud}));
+  ASSERT_EQ(service.set(kPlayedLevel, u32{0}), IoStatus::ok);
+  machine.session.run_for(soc::kSecond);
+  EXPECT_NEAR(get<float>(kLastLevel), 97, 0.5);
+}
+}  // namespace
