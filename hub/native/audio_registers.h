@@ -19,10 +19,9 @@ void _ksq_power_hold_update(bool) {}
 void KSQ_scheduler_pause(s64) {}
 
 u32 read_word(AudioWindow window, u32 offset) { return registers[{window, offset}]; }
-void change_bits(AudioWindow window, u32 offset, u32 mask, u32 bits) {
-  u32& word = registers[{window, offset}];
-  word = (word & ~mask) | bits;
+void write_word(AudioWindow window, u32 offset, u32 word) {
   if (is_power_state(window, offset)) word = (word & ~0xF0u) | (word & 0xF) << 4;
+  registers[{window, offset}] = word;
 }
 IoStatus wait_for_bits(AudioWindow window, u32 offset, u32 mask, u32 bits, const char*, int) {
   if (offset == stuck) return IoStatus::timed_out;

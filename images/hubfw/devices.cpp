@@ -146,6 +146,7 @@ constinit RegisterWindow audio_windows[] = {
     {kMicrophoneInterface, kMicrophoneInterfaceSize},
     {kDecimator, kDecimatorSize},
     {kSerialAudio, kSerialAudioSize},
+    {kSerialFifos, kSerialFifosSize},
     {kKrovMemory, kKrovMemorySize},
     {kKrovWrapper, kKrovWrapperSize},
     {kKrovFifos, kKrovFifosSize},

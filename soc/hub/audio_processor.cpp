@@ -21,30 +21,27 @@ constexpr Events kEvents[] = {{0x238, 0x26C, 12}, {0x2A4, 0x2D4, 12}, {0x308, 0x
 u64 status_of(AudioProcessor::Source source, u32 number) {
   return kEvents[static_cast<u8>(source)].status + 4 * number;
 }
-enum SerialRegister : u64 { kClockGenerator = 0x000, kFrameGenerator = 0x100, kOutputs = 0x600 };
 constexpr u64 kClock = 0x35004, kDomains[] = {0x88090, 0x880A8};
 u32 none(u64) { return 0; }
 u32 resets_of_fifo(u64 offset) { return offset % 0x4000 == 4 ? 3 : 0; }
 u32 reset_of_unit(u64 offset) { return offset % 0x100 == 0 && offset % 0x800 < 0x600 ? 2 : 0; }
 
-constexpr u64 kPortFifos = 0x3'4000;
-constexpr u32 kPortFifoDepth = 64 << 24;
-constexpr u32 kRunDry = 1 << 3, kDmaEnabled = 1 << 22, kAllOutputs = 0xE;
+constexpr u32 kRunDry = 1 << 3, kDmaEnabled = 1 << 22;
 }  // namespace
 
-AudioProcessor::AudioProcessor(Chip& chip, Shim& shim)
+AudioProcessor::AudioProcessor(Chip& chip, Shim& shim, SerialPorts& serial_ports)
     : chip_(chip),
       shim_(shim),
+      serial_ports_(serial_ports),
       memory_(*this, none),
       wrapper_(*this, none),
       fifos_(*this, resets_of_fifo),
-      serial_(*this, reset_of_unit),
-      serial_audio_(*this, reset_of_unit) {
+      serial_(*this, reset_of_unit) {
+  serial_ports.changed = [this] { open_or_close(); };
   chip.core.add_device(map::kKrovMemory, map::kKrovMemorySize, memory_);
   chip.core.add_device(map::kKrovWrapper, map::kKrovWrapperSize, wrapper_);
   chip.core.add_device(map::kKrovFifos, map::kKrovFifosSize, fifos_);
   chip.core.add_device(map::kKrovSerial, map::kKrovSerialSize, serial_);
-  chip.core.add_device(map::kSerialAudio, map::kSerialAudioSize, serial_audio_);
 }
 
 bool AudioProcessor::has_firmware() const { return wrapper_.get(kFirmwareInterrupts) == 7; }
@@ -54,8 +51,7 @@ bool AudioProcessor::plays() const {
   for (const u64 domain : kDomains)
     if (PowerManager::PowerState{static_cast<u32>(power(domain))}.actual != 15) return false;
   return power(kClock) >> 31 & 1 && has_firmware() && memory_.get(kDetentPort) & 1 &&
-         wrapper_.get(kDma) & kDmaEnabled && serial_audio_.get(kClockGenerator) & 1 &&
-         serial_audio_.get(kFrameGenerator) & 1 && (serial_audio_.get(kOutputs) & kAllOutputs) == kAllOutputs;
+         wrapper_.get(kDma) & kDmaEnabled && serial_ports_.frame_rate(0) && serial_ports_.reaches_pins(0);
 }
 
 void AudioProcessor::raise(Source source, u32 number, u32 events) {
@@ -83,8 +79,6 @@ u64 AudioProcessor::read(Registers& from, u64 offset, int width) {
   if (&from == &wrapper_ && offset == kStatus && is_open_ &&
       shim_.read(kChannel + kFreeSpace, 4) == map::kHapticFifo)
     raise(Source::dma, 3, kRunDry);
-  if (&from == &fifos_ && offset >= kPortFifos && offset % 0x4000 == 0)
-    return from.get(offset, width) | kPortFifoDepth;
   return from.get(offset, width);
 }
 
@@ -96,7 +90,10 @@ void AudioProcessor::write(Registers& to, u64 offset, int width, u64 value) {
   const u64 clearing = is_stuck ? 0 : to.clearing(offset);
   to.set(offset, is_status ? to.get(offset) & ~value : value & ~clearing, width);
   if (&to == &wrapper_) update_line();
-  if (&to == &memory_ && offset != kDetentPort) return;  // most of it is memory
+  if (&to != &memory_ || offset == kDetentPort) open_or_close();  // most of it is memory
+}
+
+void AudioProcessor::open_or_close() {
   if (plays() == is_open_) return;
   is_open_ = !is_open_;
   shim_.catch_up();

@@ -1,14 +1,14 @@
-// KROV, the audio processor, and the serial port to the amplifier: registers that keep what they are told, and a way for
-// samples that is open while everything on it is powered, clocked and wanted by its firmware.
+// KROV, the audio processor: registers that keep what they are told, and a way for samples to the amplifier that is open
+// while everything on it is powered, clocked and wanted by its firmware.
 #pragma once
-#include "soc/chip.h"
+#include "soc/hub/serial_ports.h"
 #include "soc/shim.h"
 
 namespace soc {
 
 class AudioProcessor {
  public:
-  AudioProcessor(Chip& chip, Shim& shim);
+  AudioProcessor(Chip& chip, Shim& shim, SerialPorts& serial_ports);
   AudioProcessor(const AudioProcessor&) = delete;
 
   std::function<void(std::span<const u8> frame, Time time)> play;  // to the amplifier
@@ -38,13 +38,15 @@ class AudioProcessor {
   };
 
   void update_line();
+  void open_or_close();
   u64 read(Registers& from, u64 offset, int width);
   void write(Registers& to, u64 offset, int width, u64 value);
 
   Chip& chip_;
   Shim& shim_;
+  SerialPorts& serial_ports_;
   Peripheral frames_{.unit = 4, .rate = 48'000, .take = [this](auto frame, Time time) { play(frame, time); }};
-  Registers memory_, wrapper_, fifos_, serial_, serial_audio_;
+  Registers memory_, wrapper_, fifos_, serial_;
   bool is_open_ = false;
 };
 

@@ -51,6 +51,7 @@ class HubBoard {
   Baseband baseband;  // these two are off until they are switched on
   RangingRadio ranging_radio;
   Microphone microphone;
+  SerialPorts serial_ports;
   AudioProcessor audio_processor;
   Cs35l92 amplifier;
   Transducer speaker, motor;  // its two channels

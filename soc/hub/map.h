@@ -56,7 +56,8 @@ constexpr u64 kSerialAudio = 0x2'4D07'0000, kSerialAudioSize = 0x5000;  // two p
 constexpr u64 kKrovMemory = 0x2'4E00'0000, kKrovMemorySize = 0x100'0000;
 constexpr u64 kKrovWrapper = 0x2'4F00'0000, kKrovWrapperSize = 0x1000;
 constexpr u32 kKrovLine = 0x1'003E;
-constexpr u64 kKrovFifos = 0x2'4D60'0000, kKrovFifosSize = 0x4'5000;  // and the ports'
+constexpr u64 kKrovFifos = 0x2'4D60'0000, kKrovFifosSize = 0x3'0000;
+constexpr u64 kSerialFifos = 0x2'4D63'4000, kSerialFifosSize = 0x1'0000;
 constexpr u64 kKrovSerial = 0x2'4F10'0000, kKrovSerialSize = 0x3000;
 constexpr u32 kMicrophoneShimChannel = 1, kHapticShimChannel = 2, kHapticFifo = 8192;
 

@@ -1,5 +1,10 @@
 #include "hub/audio/drivers/clock_table.h"
 
+#include <array>
+#include <utility>
+
+#include "hub/audio/drivers/clocks.h"
+
 namespace {
 using enum Block;
 
@@ -28,38 +33,55 @@ constexpr BlockRecord kRecords[kBlocks] = {
     {'pllf', kOscillator, 168'000'000},
     {'plla', kOscillator, 48'000'000},
 
+    {'mck0', kClock, 0x35008, kMaster},
+    {'mck1', kClock, 0x3500C, kMaster},
+    {.id = 'krov',
+     .kind = kClock,
+     .offset = 0x35004,
+     .inputs = kKrov,
+     .setting = {.source = pllf, .frequency = 168'000'000}},
+    {'ashm', kClock, 0x3505C, kShims},
+
     {'afab', kDomain, 0x88010},
     {'adma', kDomain, 0x88098, {}, afab},
     {'ashm', kDomain, 0x880A0, {}, afab},
     {'krov', kDomain, 0x88090, {}, ashm},
     {'mca0', kDomain, 0x880A8, {}, ashm},
     {'mca1', kDomain, 0x880B0, {}, ashm},
-    {'ref0', kDomain, 0x88040},
-    {'ref1', kDomain, 0x88048},
-    {'lpd\0', kDomain, 0x88088},
 
-    {'krov', kClock, 0x35004, kKrov},
-    {'mck0', kClock, 0x35008, kMaster},
-    {'mck1', kClock, 0x3500C, kMaster},
-    {'ashm', kClock, 0x3505C, kShims},
     {'sns2', kClock, 0x3502C, kSense},
     {'ref0', kClock, 0x35020, kReference},
     {'ref1', kClock, 0x35024, kReference},
 
     {'pre0', kChoice, 0x39810, kPre0},
+    {'pre1', kChoice, 0x3981C, kPre1},
     {'dvn0', kDivider, 0x3980C, kDvn0},
     {'dvm0', kDivider, 0x39808, kDvm0},
-    {'pre1', kChoice, 0x3981C, kPre1},
     {'dvn1', kDivider, 0x39818, kDvn1},
     {'dvm1', kDivider, 0x39814, kDvm1},
 
     {'lpdc', kOutput, 0x39824, kDivided},
     {'in0 ', kOutput, 0x39828, kDivided},
-    {'opo0', kOutput, 0x3982C, kDivided},
     {'in1 ', kOutput, 0x39830, kDivided},
+    {'opo0', kOutput, 0x3982C, kDivided},
     {'appd', kOutput, 0x39834, kInterfaces},
+
+    {'ref0', kDomain, 0x88040},
+    {'ref1', kDomain, 0x88048},
+    {'lpd\0', kDomain, 0x88088},
     {'pclk', kGate, 0x500, {}, none, AudioWindow::control},
 };
+
+template <u32... index>
+constexpr std::array<ClockBlock, kBlocks> make_blocks(std::integer_sequence<u32, index...>) {
+  return {ClockBlock(kRecords[index])...};
+}
+constinit std::array blocks = make_blocks(std::make_integer_sequence<u32, kBlocks>());
 }  // namespace
 
 const BlockRecord& record_of(Block block) { return kRecords[static_cast<u8>(block)]; }
+ClockBlock& clock_block(Block block) { return blocks[static_cast<u8>(block)]; }
+std::span<ClockBlock> clock_blocks(Block first, Block last) {
+  return std::span(blocks).subspan(static_cast<u8>(first),
+                                   static_cast<u8>(last) - static_cast<u8>(first) + 1);
+}

@@ -10,6 +10,11 @@ enum class Block : u8 {
   xi0,
   pllf,
   plla,
+  // Clocks with a choice of sources and ratios
+  mck0,
+  mck1,
+  krov_clock,
+  ashm_clock,
   // Power domains
   afab,
   adma,
@@ -17,30 +22,27 @@ enum class Block : u8 {
   krov,
   mca0,
   mca1,
-  reference0,
-  reference1,
-  low_power_decimator,
-  // Clocks with a choice of sources and ratios
-  krov_clock,
-  mck0,
-  mck1,
-  ashm_clock,
+  // Around the microphones: such clocks, too
   sns2,
   ref0,
   ref1,
-  // A microphone's clock: choice, divider, second divider
+  // a choice, a divider, a second divider
   pre0,
+  pre1,
   dvn0,
   dvm0,
-  pre1,
   dvn1,
   dvm1,
-  // Where clocks leave to
+  // where clocks leave to
   lpdc,
   in0,
-  opo0,
   in1,
+  opo0,
   appd,
+  // and their power domains
+  reference0,
+  reference1,
+  low_power_decimator,
   pclk,
   none,
 };
@@ -63,6 +65,12 @@ struct ClockInput {
   u8 divisor = 1, multiplier = 1;
 };
 
+struct [[gnu::packed]] BlockSetting {
+  Block source = Block::none;
+  u32 frequency = 0;      // Hz; 0 if the source has a single ratio
+  bool is_gated = false;  // it only runs while something needs it
+};
+
 struct BlockRecord {
   u32 id;
   const BlockKind& kind;
@@ -70,6 +78,7 @@ struct BlockRecord {
   std::span<const ClockInput> inputs{};  // the selector is the position
   Block parent = Block::none;            // of a domain: powered before it
   AudioWindow window = AudioWindow::power_manager;
+  BlockSetting setting{};  // unless somebody sets another
 };
 
 const BlockRecord& record_of(Block block);

@@ -1,136 +1,147 @@
 #include "hub/audio/drivers/clocks.h"
 
 #include <algorithm>
-#include <array>
 #include <bit>
 
 #include "hub/audio/drivers/in_order.h"
-#include "hub/audio/drivers/use_count.h"
 #include "hub/audio/failure.h"
 #include "hub/framework/sleep.h"
 
 namespace {
-constinit std::array<UseCount, kBlocks> users{}, clock_users{};
-
-UseCount& users_of(Block block) { return users[static_cast<u8>(block)]; }
-UseCount& clock_users_of(Block block) { return clock_users[static_cast<u8>(block)]; }
-
 constexpr u32 in_field(u32 mask, u32 value) { return value << std::countr_zero(mask) & mask; }
 constexpr u32 from_field(u32 mask, u32 word) { return (word & mask) >> std::countr_zero(mask); }
-constexpr u32 rounded(u64 value, u64 divisor) { return static_cast<u32>((value + divisor / 2) / divisor); }
+constexpr u32 rounded_ratio(u32 value, u32 divisor) {
+  return static_cast<u32>(static_cast<float>(value) / static_cast<float>(divisor) + 0.5);
+}
+}  // namespace
 
-IoStatus change(const BlockRecord& block, u32 mask, u32 bits) {
-  change_bits(block.window, block.offset, mask, bits);
-  return block.kind.pending ? wait_for_bits(block.window, block.offset, block.kind.pending, 0) : IoStatus::ok;
+IoStatus ClockBlock::change(u32 mask, u32 bits) const {
+  registers().changeRegBits(0, mask, bits);
+  return record_.kind.pending ? registers().pollForValue(0, record_.kind.pending, 0) : IoStatus::ok;
 }
 
-IoStatus set_level(const BlockRecord& block, u32 level) {
-  if (const IoStatus status = change(block, block.kind.on, level); status != IoStatus::ok) return status;
-  if (!block.kind.reached) return IoStatus::ok;
-  return wait_for_bits(block.window, block.offset, block.kind.reached, in_field(block.kind.reached, level));
+IoStatus ClockBlock::set_level(u32 level) const {
+  if (const IoStatus status = change(record_.kind.on, level); status != IoStatus::ok) return status;
+  const u32 reached = record_.kind.reached;
+  return reached ? registers().pollForValue(0, reached, in_field(reached, level)) : IoStatus::ok;
 }
 
-struct Levels {
-  u32 off, on;
-};
 // Its parent goes on before it, and off after it.
-IoStatus switch_block(const BlockRecord& block, Levels levels, bool on) {
+IoStatus ClockBlock::switch_between(u32 off, u32 on_level, bool on) {
   return enable_in_order(2, on, [&](u64 step, bool on) {
-    if (!step) return block.parent == Block::none ? IoStatus::ok : enable(block.parent, on);
-    const IoStatus status = set_level(block, on ? levels.on : levels.off);
-    if (status != IoStatus::ok && on) change_bits(block.window, block.offset, block.kind.on, levels.off);
+    if (!step) return record_.parent == Block::none ? IoStatus::ok : ::enable(record_.parent, on);
+    if (off == on_level) return IoStatus::ok;
+    const IoStatus status = set_level(on ? on_level : off);
+    if (status != IoStatus::ok && on) registers().changeRegBits(0, record_.kind.on, off);
     return status;
   });
 }
 
-const ClockInput* input_of(const BlockRecord& clock, u32 word) {
-  const u32 selector = clock.kind.selector ? from_field(clock.kind.selector, word) : 0;
-  return selector < clock.inputs.size() ? &clock.inputs[selector] : nullptr;
+// An oscillator always runs.
+IoStatus ClockBlock::performInit() { return record_.kind.type == 'osc ' ? enable(true) : IoStatus::ok; }
+
+IoStatus ClockBlock::performEnable(bool on) {
+  return switch_between(clock_users_ ? record_.kind.clocked : 0, record_.kind.on, on);
 }
 
-const ClockInput* find_input(const ClockChoice& setting) {
-  const BlockRecord& clock = record_of(setting.clock);
-  const auto delivers = [&](const ClockInput& input) {
-    return input.source == setting.source &&
-           (!setting.frequency || clock.kind.divider ||
-            u64{getFrequency(input.source)} * input.multiplier == u64{setting.frequency} * input.divisor);
-  };
-  const auto input = std::ranges::find_if(clock.inputs, delivers);
-  return input == clock.inputs.end() ? nullptr : &*input;
-}
-}  // namespace
-
-IoStatus enable(Block block, bool on) {
-  const BlockRecord& record = record_of(block);
-  const Levels levels{clock_users_of(block) ? record.kind.clocked : 0, record.kind.on};
-  return users_of(block).modifyRefCount(
-      on, [&](bool on) { return record.kind.on ? switch_block(record, levels, on) : IoStatus::ok; });
+IoStatus ClockBlock::clockEnable(bool on) {
+  const LockGuard guard(audio_drivers_lock);
+  if (!record_.kind.clocked) return IoStatus::unsupported;
+  return clock_users_.modifyRefCount(
+      on, [this](bool on) { return switch_between(0, isEnabled() ? 0 : record_.kind.clocked, on); });
 }
 
-IoStatus clockEnable(Block domain, bool on) {
-  const BlockRecord& record = record_of(domain);
-  const u32 power = record.kind.on;
-  if (!record.kind.clocked) return IoStatus::unsupported;
-  const Levels levels = users_of(domain) ? Levels{power, power} : Levels{0, record.kind.clocked};
-  return clock_users_of(domain).modifyRefCount(on, [&](bool on) { return switch_block(record, levels, on); });
-}
-
-bool isClockOn(Block domain) { return clock_users_of(domain) || users_of(domain); }
-
-IoStatus reset(Block domain) {
-  const BlockRecord& record = record_of(domain);
-  if (!record.kind.reset) return IoStatus::unsupported;
-  const bool had_power = users_of(domain);
+IoStatus ClockBlock::performReset() {
+  const u32 reset = record_.kind.reset;
+  if (!reset) return IoStatus::ok;
+  const bool had_power = isEnabled();
   if (!had_power)
-    if (const IoStatus status = enable(domain, true); status != IoStatus::ok) return status;
-  change_bits(record.window, record.offset, record.kind.reset, record.kind.reset);
+    if (const IoStatus status = enable(true); status != IoStatus::ok) return status;
+  registers().changeRegBits(0, reset, reset);
   HMX_sleep_us(1);
-  change_bits(record.window, record.offset, record.kind.reset, 0);
-  return had_power ? IoStatus::ok : enable(domain, false);
+  registers().changeRegBits(0, reset, 0);
+  return had_power ? IoStatus::ok : enable(false);
+}
+
+IoStatus ClockBlock::find_input(const BlockSetting& setting, u32& selector) const {
+  const auto delivers = [&](const ClockInput& input) {
+    u32 frequency = 0;
+    return input.source == setting.source &&
+           (!setting.frequency ||
+            (clock_block(input.source).getFrequency(frequency) == IoStatus::ok &&
+             u64{frequency} * input.multiplier == u64{setting.frequency} * input.divisor));
+  };
+  const auto input = std::ranges::find_if(record_.inputs, delivers);
+  selector = static_cast<u32>(input - record_.inputs.begin());
+  return input == record_.inputs.end() ? IoStatus::not_found : IoStatus::ok;
+}
+
+IoStatus ClockBlock::find_divider(u32 frequency, u32& divider) const {
+  const ClockInput& input = record_.inputs[0];
+  u32 source = 0;
+  if (!frequency) return IoStatus::bad_argument;
+  if (const IoStatus status = clock_block(input.source).getFrequency(source); status != IoStatus::ok)
+    return status;
+  divider = rounded_ratio(source * input.multiplier, frequency * input.divisor);
+  return frequency > source || divider > record_.kind.divider ? IoStatus::unsupported : IoStatus::ok;
+}
+
+bool ClockBlock::is_valid(const BlockSetting& setting) const {
+  u32 found = 0;
+  if (!record_.kind.divider) return find_input(setting, found) == IoStatus::ok;
+  return setting.source == record_.inputs[0].source && find_divider(setting.frequency, found) == IoStatus::ok;
+}
+
+IoStatus ClockBlock::performConfigure() {
+  const BlockKind& kind = record_.kind;
+  u32 found = 0;
+  if (kind.divider) {
+    const IoStatus status = find_divider(settings_.frequency, found);
+    return status == IoStatus::ok ? change(kind.divider, found) : status;
+  }
+  if (const IoStatus status = find_input(settings_, found); status != IoStatus::ok)
+    return driver_failure(Failed::call, "_findMuxInputForConfig(config, input)", status);
+  const IoStatus status = change(kind.selector, in_field(kind.selector, found));
+  if (status != IoStatus::ok || !kind.ungated) return status;
+  return change(kind.ungated, settings_.is_gated ? 0 : kind.ungated);
+}
+
+IoStatus ClockBlock::read_input(const ClockInput*& input, u32& divider) const {
+  const u32 word = registers().readReg(0), selector = record_.kind.selector;
+  divider = record_.kind.divider ? from_field(record_.kind.divider, word) : 1;
+  const u32 selected = selector ? from_field(selector, word) : 0;
+  if (selected >= record_.inputs.size()) return IoStatus::not_found;
+  input = &record_.inputs[selected];
+  return IoStatus::ok;
+}
+
+IoStatus ClockBlock::getFrequency(u32& frequency) const {
+  if (record_.kind.type == 'osc ') return frequency = record_.offset, IoStatus::ok;
+  const ClockInput* input = nullptr;
+  u32 divider = 0, source = 0;
+  IoStatus status = read_input(input, divider);
+  if (status == IoStatus::ok && !divider) status = IoStatus::unsupported;
+  if (status == IoStatus::ok) status = clock_block(input->source).getFrequency(source);
+  if (status == IoStatus::ok) frequency = rounded_ratio(source * input->multiplier, input->divisor * divider);
+  return status;
+}
+
+IoStatus ClockBlock::getSource(Block& source) const {
+  if (record_.kind.type == 'osc ') return IoStatus::no_device;
+  const ClockInput* input = nullptr;
+  u32 divider = 0;
+  const IoStatus status = read_input(input, divider);
+  if (status != IoStatus::ok) return status;
+  source = input->source;
+  return divider ? IoStatus::ok : IoStatus::no_mapping;
 }
 
 IoStatus enable(std::span<const Block> blocks, bool on) {
   return enable_in_order(blocks.size(), on, [&](u64 i, bool on) { return enable(blocks[i], on); });
 }
 
-bool isValidConfig(const ClockChoice& setting) { return find_input(setting); }
-
-IoStatus configure(const ClockChoice& setting) {
-  const BlockRecord& clock = record_of(setting.clock);
-  const ClockInput* const input = find_input(setting);
-  if (!input)
-    return driver_failure(Failed::call, "_findMuxInputForConfig(config, input)", IoStatus::not_found);
-  if (!clock.kind.divider) {
-    const u32 selector = static_cast<u32>(input - clock.inputs.data());
-    const IoStatus status = change(clock, clock.kind.selector, in_field(clock.kind.selector, selector));
-    if (status != IoStatus::ok || !clock.kind.ungated) return status;
-    return change(clock, clock.kind.ungated, setting.is_gated ? 0 : clock.kind.ungated);
-  }
-  if (!setting.frequency) return IoStatus::bad_argument;
-  const u32 divider = rounded(u64{getFrequency(input->source)} * input->multiplier, setting.frequency);
-  if (!divider || divider > clock.kind.divider) return IoStatus::unsupported;
-  return change(clock, clock.kind.divider, divider);
-}
-
-IoStatus configure(std::span<const ClockChoice> settings) {
-  for (const ClockChoice& setting : settings)
-    if (const IoStatus status = configure(setting); status != IoStatus::ok) return status;
+IoStatus configure(std::span<const ClockChoice> choices) {
+  for (const ClockChoice& choice : choices)
+    if (const IoStatus status = configure(choice); status != IoStatus::ok) return status;
   return IoStatus::ok;
-}
-
-u32 getFrequency(Block block) {
-  const BlockRecord& clock = record_of(block);
-  if (clock.inputs.empty()) return clock.offset;
-  const u32 word = read_word(clock.window, clock.offset);
-  const u32 divider = clock.kind.divider ? from_field(clock.kind.divider, word) : 1;
-  const ClockInput* input = input_of(clock, word);
-  if (!input || !divider) return 0;
-  return rounded(u64{getFrequency(input->source)} * input->multiplier, u64{input->divisor} * divider);
-}
-
-Block getSource(Block block) {
-  const BlockRecord& clock = record_of(block);
-  const ClockInput* input =
-      clock.inputs.empty() ? nullptr : input_of(clock, read_word(clock.window, clock.offset));
-  return input ? input->source : Block::none;
 }

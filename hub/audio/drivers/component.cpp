@@ -3,9 +3,14 @@
 #include <algorithm>
 #include <utility>
 
+#include "hub/audio/drivers/in_order.h"
+
+constinit _ksq_lock audio_drivers_lock;
+
 static constinit Component* last_component = nullptr;
 
 IoStatus Component::init() {
+  const LockGuard guard(audio_drivers_lock);
   next_ = std::exchange(last_component, this);
   return performInit();
 }
@@ -16,17 +21,25 @@ IoStatus Component::getComponent(u32 id, u32 type, Component*& found) {
   while (found && (found->id_ != id || found->type_ != type)) found = found->next_;
   return found ? IoStatus::ok : IoStatus::not_found;
 }
+Component* Component::getComponent(u32 id, u32 type) {
+  Component* found = nullptr;
+  ignore(getComponent(id, type, found));
+  return found;
+}
 
 bool Component::isValidConfig(Bytes configuration) const {
   return configuration.data() && configuration.size() <= kept().size() && accepts(configuration);
 }
 
 bool Component::isConfigMatch(Bytes configuration) const {
-  return configuration.data() && configuration.size() <= kept().size() &&
-         std::ranges::equal(configuration, kept().first(configuration.size()));
+  return configuration.data() && configuration.size() <= kept().size() && matches(configuration);
+}
+bool Component::matches(Bytes configuration) const {
+  return std::ranges::equal(configuration, kept().first(configuration.size()));
 }
 
 IoStatus Component::setConfig(Bytes data) {
+  const LockGuard guard(audio_drivers_lock);
   if (isConfigSet()) return isConfigMatch(data) ? IoStatus::ok : IoStatus::bad_argument;
   if (!isValidConfig(data)) return IoStatus::bad_argument;
   std::ranges::copy(data, configuration().begin());
@@ -36,6 +49,7 @@ IoStatus Component::setConfig(Bytes data) {
 
 // One that was built with a configuration needs no other.
 IoStatus Component::configure() {
+  const LockGuard guard(audio_drivers_lock);
   if (state_ == State::configured) return IoStatus::ok;
   if (!isConfigSet() && !isValidConfig(kept())) return IoStatus::bad_argument;
   const IoStatus status = performConfigure();
@@ -44,6 +58,7 @@ IoStatus Component::configure() {
 }
 
 IoStatus Component::deConfigure() {
+  const LockGuard guard(audio_drivers_lock);
   if (state_ != State::configured) return IoStatus::unsupported;
   const IoStatus status = performDeConfigure();
   if (status == IoStatus::ok) state_ = State::has_configuration;
@@ -51,6 +66,7 @@ IoStatus Component::deConfigure() {
 }
 
 IoStatus Component::clearConfig() {
+  const LockGuard guard(audio_drivers_lock);
   if (!isConfigSet()) return IoStatus::unsupported;
   if (state_ == State::configured)
     if (const IoStatus status = deConfigure(); status != IoStatus::ok) return status;
@@ -59,8 +75,47 @@ IoStatus Component::clearConfig() {
   return status;
 }
 
+IoStatus Component::reconfigure(Bytes configuration) {
+  const LockGuard guard(audio_drivers_lock);
+  IoStatus status = isConfigSet() ? clearConfig() : IoStatus::ok;
+  if (status == IoStatus::ok) status = setConfig(configuration);
+  return status == IoStatus::ok ? configure() : status;
+}
+
 IoStatus Component::enable(bool on) {
+  const LockGuard guard(audio_drivers_lock);
+  if (isCounted()) return users_.modifyRefCount(on, [this](bool on) { return performEnable(on); });
   const IoStatus status = performEnable(on);
-  if (status == IoStatus::ok) is_enabled_ = on;
+  if (status == IoStatus::ok) users_ = UseCount(on);
   return status;
+}
+
+IoStatus Component::reset() {
+  const LockGuard guard(audio_drivers_lock);
+  return performReset();
+}
+
+IoStatus Component::powerEnable(bool on) {
+  const LockGuard guard(audio_drivers_lock);
+  return power_users_.modifyRefCount(on, [this](bool on) { return performPower(on); });
+}
+
+IoStatus Component::set_up(bool on, Bytes configuration) {
+  const LockGuard guard(audio_drivers_lock);
+  if (!on) return isEnabled() || !isConfigSet() ? IoStatus::ok : clearConfig();
+  const bool is_first = !isConfigSet();
+  IoStatus status = setConfig(configuration);
+  if (status == IoStatus::ok) status = configure();
+  if (status != IoStatus::ok && is_first && isConfigSet()) ignore(clearConfig());
+  return status;
+}
+
+IoStatus Component::use(bool on, Bytes configuration) {
+  return enable_in_order(2, on,
+                         [&](u64 step, bool on) { return step ? enable(on) : set_up(on, configuration); });
+}
+
+IoStatus Component::combinedEnable(bool on, Bytes configuration) {
+  return enable_in_order(2, on,
+                         [&](u64 step, bool on) { return step ? use(on, configuration) : powerEnable(on); });
 }

@@ -3,14 +3,14 @@
 #include <gtest/gtest.h>
 
 #include "hub/audio/drivers/clocks.h"
-#include "hub/audio/drivers/component.h"
-#include "hub/audio/drivers/krov/connects.h"
-#include "hub/audio/drivers/krov/processor.h"
+#include "hub/audio/drivers/krov/core.h"
+#include "hub/audio/drivers/krov/firmware.h"
 #include "hub/audio/drivers/mca/fifo.h"
+#include "hub/audio/drivers/mca/serial_unit.h"
 #include "hub/native/audio_registers.h"
 #include "hub/native/interrupt_line.h"
 
-IoStatus krov::enable_power(bool) { return IoStatus::ok; }
+IoStatus krov::load(Bytes, u64) { return IoStatus::ok; }
 
 namespace {
 struct Components : testing::Test {
@@ -21,79 +21,54 @@ struct Components : testing::Test {
     EXPECT_EQ(Component::getComponent(id, type, found), IoStatus::ok) << std::hex << id << ' ' << type;
     return *found;
   }
-  static void set_up(Component& component, Bytes configuration) {
-    ASSERT_EQ(component.setConfig(configuration), IoStatus::ok);
-    ASSERT_EQ(component.configure(), IoStatus::ok);
-  }
 };
 
 TEST_F(Components, AreFoundByName) {
-  for (const auto& [id, type] : std::initializer_list<std::pair<u32, u32>>{{'krov', 'clk '},
-                                                                           {'krov', 'pmgr'},
-                                                                           {'dvm1', 'cdiv'},
-                                                                           {'lrf9', 'lerf'},
-                                                                           {'lt11', 'letf'},
-                                                                           {'fi1b', 'rfif'},
-                                                                           {'mc1b', 'rser'},
-                                                                           {'lc5b', 'tser'},
-                                                                           {'rm10', 'lmca'},
-                                                                           {'tpc1', 'lpdm'}})
-    EXPECT_EQ(find(id, type).id(), id);
   EXPECT_TRUE(find('xi0 ', 'osc ').isEnabled());
+  EXPECT_EQ(&find('mc1b', 'rser'), &mca::serial_units[3].receiver);
+  EXPECT_EQ(&find('mc1b', 'tser'), &mca::serial_units[3].sender);
+  EXPECT_EQ(&find('dtdp', 'lecp'), &krov::control_ports[4]) << "the last one";
+}
+
+// The port's firmware is told through a register, which is only there while it runs.
+TEST_F(Components, AControlPortNeedsFirmware) {
+  constexpr u32 kPort = 0xF0'1000 + 8 * 98;
+  Component& port = find('hpcp', 'lecp');
+  EXPECT_EQ(port.enable(true), IoStatus::not_running);
+  ASSERT_EQ(port.powerEnable(true), IoStatus::ok);
+  EXPECT_TRUE(krov::core.isEnabled());
+  EXPECT_EQ(krov::core.loadFirmware(std::array<std::byte, 4>{}), IoStatus::not_ready) << "no room for it";
+  ASSERT_EQ(krov::core.setMaxHeapSize(100), IoStatus::ok);
+  ASSERT_EQ(krov::core.loadFirmware(std::array<std::byte, 4>{}), IoStatus::ok);
+  u32& word = registers[{AudioWindow::krov_memory, kPort}];
+  word = 6;
+  ASSERT_EQ(port.enable(true), IoStatus::ok);
+  EXPECT_EQ(word, 7u);
+  ASSERT_EQ(port.enable(false), IoStatus::ok);
+  EXPECT_EQ(word, 6u);
+  ASSERT_EQ(port.powerEnable(false), IoStatus::ok);
+  EXPECT_EQ(port.enable(true), IoStatus::not_running);
 }
 
 TEST_F(Components, AClockHasOtherUsers) {
   using enum Block;
   Component& clock = find('mck0', 'clk ');
-  for (const ClockChoice& wrong : {ClockChoice{mck0, plla, 20'000'000}, {mck1, plla, 24'000'000}})
-    EXPECT_EQ(clock.setConfig(bytes_of(wrong)), IoStatus::bad_argument);
-  set_up(clock, bytes_of(ClockChoice{mck0, xi0, 24'000'000}));
-  EXPECT_EQ(getSource(mck0), xi0);
-
   const auto runs = [] { return registers[{AudioWindow::power_manager, record_of(mck0).offset}] >> 31; };
-  for (const bool on : {true, true, false}) EXPECT_EQ(clock.enable(on), IoStatus::ok);
-  EXPECT_TRUE(clock.isEnabled());
-  EXPECT_EQ(enable(mck0, true), IoStatus::ok);
-  EXPECT_EQ(clock.enable(false), IoStatus::ok);
-  EXPECT_FALSE(clock.isEnabled());
-  EXPECT_TRUE(runs());
-  EXPECT_EQ(enable(mck0, false), IoStatus::ok);
-  EXPECT_FALSE(runs());
+  ASSERT_EQ(clock.use(true, bytes_of(BlockSetting{xi0, 24'000'000})), IoStatus::ok);
+  EXPECT_EQ(clock.use(true, bytes_of(BlockSetting{plla, 24'000'000})), IoStatus::bad_argument);
+  ASSERT_EQ(enable(mck0, true), IoStatus::ok);
+  EXPECT_EQ(clock.use(false, {}), IoStatus::ok);
+  EXPECT_TRUE(clock.isConfigured() && runs());
+  EXPECT_EQ(clock.use(false, {}), IoStatus::ok);
+  EXPECT_FALSE(clock.isConfigSet() || runs());
 }
 
 TEST_F(Components, AFifoTakesItsConfiguration) {
-  set_up(find('ltf3', 'letf'), bytes_of(mca::FifoConfiguration{2, 16, 0, true}));
-  set_up(find('lrf3', 'lerf'), bytes_of(mca::FifoConfiguration{4, 0, 0, true}));
+  ASSERT_EQ(find('ltf3', 'letf').set_up(true, bytes_of(mca::FifoConfiguration{2, 16, 0, true})),
+            IoStatus::ok);
+  ASSERT_EQ(find('lrf3', 'lerf').set_up(true, bytes_of(mca::FifoConfiguration{4, 0, 0, true})), IoStatus::ok);
   EXPECT_EQ(registers[std::pair(AudioWindow::krov_fifos, 0xC000u)], 1u << 31 | 2 << 13 | 1 << 5 | 16);
   EXPECT_EQ(find('ltf3', 'letf').reset(), IoStatus::ok);
-}
-
-TEST_F(Components, SerialUnitsAndConnectsNeedAConfiguration) {
-  const mca::FrameGenerator frames{
-      .generator = 'syn0', .source = 'ckg0', .flags = {1, 1}, .phases = {1, 249}};
-  const mca::Stream stream{nullptr, nullptr, &frames, {}};
-  const mca::SerialUnit unit{.unit = 'lc1a', .transmits = true, .pins = 1, .bits = 24, .channels = 3};
-  const SerialUnitChoice choice{&stream, &unit};
-  const krov::Connect connect{krov::Connect::serial, true, 1, 13, 0};
-  EXPECT_EQ(find('lc1a', 'rser').setConfig(bytes_of(choice)), IoStatus::bad_argument);
-  EXPECT_EQ(find('tmc0', 'lmca').setConfig(bytes_of(connect)), IoStatus::bad_argument);
-
-  const struct {
-    Component& component;
-    Bytes configuration;
-    AudioWindow window;
-    u32 offset, enabled;
-  } cases[] = {
-      {find('lc1a', 'tser'), bytes_of(choice), AudioWindow::krov_serial, 0xB00, 1},
-      {find('tmc1', 'lmca'), bytes_of(connect), AudioWindow::krov_wrapper, 0x37C, 1 << 17},
-  };
-  for (const auto& [component, configuration, window, offset, enabled] : cases) {
-    EXPECT_EQ(component.enable(true), IoStatus::unsupported);
-    set_up(component, configuration);
-    EXPECT_EQ(component.enable(true), IoStatus::ok);
-    EXPECT_EQ((registers[{window, offset}]), enabled);
-    EXPECT_EQ(component.enable(false), IoStatus::ok);
-    EXPECT_EQ((registers[{window, offset}]), 0u);
-  }
+  EXPECT_EQ(find('ltf3', 'letf').setConfig(bytes_of(u32{3})), IoStatus::bad_argument);
 }
 }  // namespace

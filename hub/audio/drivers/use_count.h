@@ -1,6 +1,8 @@
 // Something that is on while at least one user needs it. Its hardware is only touched for the first and after the last; if
 // that fails, nothing has changed.
 #pragma once
+#include <array>
+
 #include "common/io_status.h"
 
 class UseCount {
@@ -18,10 +20,39 @@ class UseCount {
     return IoStatus::ok;
   }
 
-  operator bool() const { return users_; }
+  constexpr operator bool() const { return users_; }
 
  private:
   u32 users_ = 0;
+};
+
+// The bits of a mask, each of them counted.
+template <u32 count>
+class BitUses {
+ public:
+  static constexpr u32 kAll = (1u << count) - 1;
+
+  // Tells which bits are on if that has changed.
+  template <typename Write>
+  IoStatus modifyRefCount(u32 mask, bool on, Write write_bits) {
+    if (mask & ~kAll) return IoStatus::bad_argument;
+    const BitUses before = *this;
+    IoStatus status = IoStatus::ok;
+    for (u32 i = 0; i < count && status == IoStatus::ok; ++i)
+      if (mask >> i & 1) status = users_[i].modifyRefCount(on, [](bool) { return IoStatus::ok; });
+    if (status == IoStatus::ok && bits() != before.bits()) status = write_bits(bits());
+    if (status != IoStatus::ok) *this = before;
+    return status;
+  }
+
+  constexpr u32 bits() const {
+    u32 bits = 0;
+    for (u32 i = 0; i < count; ++i) bits |= u32{users_[i]} << i;
+    return bits;
+  }
+
+ private:
+  std::array<UseCount, count> users_{};
 };
 
 // One of the users. What did not go off for it last time is still on, and is not counted twice.
@@ -34,6 +65,8 @@ class Use {
     if (status == IoStatus::ok) is_on_ = on;
     return status;
   }
+
+  operator bool() const { return is_on_; }
 
  private:
   bool is_on_ = false;

@@ -6,7 +6,8 @@
 
 // What all sounds depend on; the audio processor's many registers would leave no room for it.
 static bool is_logged(AudioWindow window) {
-  return window == AudioWindow::power_manager || window == AudioWindow::serial_audio;
+  using enum AudioWindow;
+  return window == power_manager || window == serial_audio || window == serial_fifos;
 }
 
 IoStatus map_audio_windows() {
@@ -22,10 +23,6 @@ void write_word(AudioWindow window, u32 offset, u32 word) {
   const u64 address = window_of(window).base + offset;
   write_register32(address, word);
   if (is_logged(window)) log_register(RegisterLogEntry::write, address, {word});
-}
-
-void change_bits(AudioWindow window, u32 offset, u32 mask, u32 bits) {
-  write_word(window, offset, (read_word(window, offset) & ~mask) | bits);
 }
 
 IoStatus wait_for_bits(AudioWindow window, u32 offset, u32 mask, u32 bits, const char* function, int line) {

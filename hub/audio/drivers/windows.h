@@ -1,5 +1,7 @@
-// The register windows of the audio blocks, which the image places.
+// The registers of the audio blocks: windows, which the image places, and the parts of them that belong to a block.
 #pragma once
+#include <span>
+
 #include "common/io_status.h"
 #include "kernel/devices/window.h"
 
@@ -8,22 +10,68 @@ enum class AudioWindow : u8 {
   control,
   microphone,
   decimator,
-  serial_audio,  // the port to the amplifier
-  krov_memory,   // of the audio processor, as all of these
+  serial_audio,  // the ports to the amplifier
+  serial_fifos,
+  krov_memory,  // of the audio processor, as all of these
   krov_wrapper,
   krov_fifos,
   krov_serial,
 };
-extern RegisterWindow audio_windows[9];
+extern RegisterWindow audio_windows[10];
 extern const u32 krov_line;  // the interrupt line of the audio processor's DMA
 inline const RegisterWindow& window_of(AudioWindow which) { return audio_windows[static_cast<u8>(which)]; }
 
 IoStatus map_audio_windows();
 
-// For blocks that are rows of a table; registers with a life of their own have types.
 u32 read_word(AudioWindow window, u32 offset);
 void write_word(AudioWindow window, u32 offset, u32 word);
-void change_bits(AudioWindow window, u32 offset, u32 mask, u32 bits);
 // Briefly: the hardware is quick. Who waited in vain is logged.
-IoStatus wait_for_bits(AudioWindow window, u32 offset, u32 mask, u32 bits,
-                       const char* function = __builtin_FUNCTION(), int line = __builtin_LINE());
+IoStatus wait_for_bits(AudioWindow window, u32 offset, u32 mask, u32 bits, const char* function, int line);
+
+class BlockRegisters {
+ public:
+  constexpr explicit BlockRegisters(AudioWindow window, u32 start = 0) : window_(window), start_(start) {}
+
+  u32 readReg(u32 offset) const { return read_word(window_, start_ + offset); }
+  void writeReg(u32 offset, u32 word) const { write_word(window_, start_ + offset, word); }
+  void changeRegBits(u32 offset, u32 mask, u32 bits) const {
+    writeReg(offset, (readReg(offset) & ~mask) | bits);
+  }
+  IoStatus pollForValue(u32 offset, u32 mask, u32 bits, const char* function = __builtin_FUNCTION(),
+                        int line = __builtin_LINE()) const {
+    return wait_for_bits(window_, start_ + offset, mask, bits, function, line);
+  }
+
+  // As words with named fields
+  template <typename Register>
+  Register read() const {
+    return {readReg(Register::offset)};
+  }
+  template <typename Register>
+  void write(const Register& value) const {
+    writeReg(Register::offset, value.word);
+  }
+  template <typename Register, typename Change>
+  void modify(Change change) const {
+    Register value = read<Register>();
+    change(value);
+    write(value);
+  }
+
+  // Registers in a row
+  void writeBuf(u32 offset, std::span<const u32> words) const {
+    for (const u32 word : words) writeReg(offset, word), offset += sizeof word;
+  }
+  void zeroRegs(u32 offset, u32 count) const {
+    for (u32 i = 0; i < count; ++i) writeReg(offset + 4 * i, 0);
+  }
+  // One that has a queue behind it
+  void drainReg(u32 offset) const {
+    constexpr int kDepth = 64;
+    for (int i = 0; i < kDepth; ++i) readReg(offset);
+  }
+
+ private:
+  AudioWindow window_;
+  u32 start_;
+};

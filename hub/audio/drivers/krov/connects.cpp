@@ -1,108 +1,137 @@
 #include "hub/audio/drivers/krov/connects.h"
 
-#include <array>
 #include <utility>
 
-#include "hub/audio/drivers/in_order.h"
-#include "hub/audio/drivers/krov/fifo_events.h"
-#include "hub/audio/drivers/krov/processor.h"
-#include "hub/audio/drivers/use_count.h"
-#include "hub/audio/drivers/windows.h"
+#include "hub/audio/drivers/krov/power.h"
+#include "hub/audio/failure.h"
 #include "hub/framework/log.h"
 
 namespace krov {
 namespace {
-using enum AudioWindow;
+constexpr BlockRegisters kWrapper(AudioWindow::krov_wrapper), kControl(AudioWindow::krov_memory, 0xF0'0000);
+constexpr u32 kFrameGenerators = 20;
 
-struct Group {
-  u8 count;
+// The first frame source of each mode
+constexpr u8 kSerialSources[] = {18, 0}, kPdmSources[] = {30, 12, 32, 34};
+constexpr u32 kPulses = 3;
+
+using EnableBits = BitUses<28>;
+constinit EnableBits serial_bits, pdm_bits;
+}  // namespace
+
+struct Connect::Group {
+  u32 first_name, tenth_name, type;
+  std::span<const u8> sources;
+  EnableBits& enabled;
   u8 per_enable;  // connects that have a bit in common
   u8 first_enable, first_event;
   u32 enables, events, interrupts;  // registers
+  u32 queues = 0;                   // what is written there is sent first
 };
-constexpr Group kGroups[2][2] = {{{12, 1, 0, 2, 0x37C, 0x2A4, 0x2D4}, {12, 1, 16, 0, 0x37C, 0x2A4, 0x2D4}},
-                                 {{6, 2, 0, 0, 0x380, 0x308, 0x328}, {2, 2, 16, 0, 0x380, 0x320, 0x340}}};
 
-// The first frame source of each mode. A fourth one of PDM needs a pulse generator, which this chip does not have.
-constexpr u8 kSerialSources[] = {18, 0}, kPdmSources[] = {30, 12, 32};
-constexpr std::span<const u8> kSources[] = {kSerialSources, kPdmSources};
+constexpr Connect::Connect(const Group& group, u32 number)
+    : ConfiguredComponent(numbered(group.first_name, group.tenth_name, number), group.type),
+      FifoEvents({.status = group.events + 4 * number,
+                  .interrupts = group.interrupts + 4 * number,
+                  .underflow_bit = static_cast<u8>(group.first_event + 1),
+                  .overflow_bit = group.first_event}),
+      group_(group),
+      number_(number) {}
 
-constexpr u32 kFrameGenerators = 20;
+namespace {
+constexpr Connect::Group kPdmSenders{'tpc0', 0, 'lpdm', kPdmSources, pdm_bits, 2, 16, 0, 0x380, 0x320, 0x340},
+    kPdmReceivers{'rpc0', 0, 'lpdm', kPdmSources, pdm_bits, 2, 0, 0, 0x380, 0x308, 0x328},
+    kSerialSenders{'tmc0', 'tm10', 'lmca', kSerialSources, serial_bits, 1,
+                   16,     0,      0x37C,  0x2A4,          0x2D4,       0x1060},
+    kSerialReceivers{'rmc0', 'rm10', 'lmca', kSerialSources, serial_bits, 1, 0, 2, 0x37C, 0x2A4, 0x2D4};
 
-struct State final : FifoEvents {
-  constexpr State(const Group& group, u32 index)
-      : FifoEvents({.status = group.events + 4 * index,
-                    .interrupts = group.interrupts + 4 * index,
-                    .underflow_bit = static_cast<u8>(group.first_event + 1),
-                    .overflow_bit = group.first_event}) {}
-  UseCount users;
-};
-template <u32... index>
-constexpr std::array<State, sizeof...(index)> make_states(const Group& group,
-                                                          std::integer_sequence<u32, index...>) {
-  return {State(group, index)...};
+template <u32... number>
+constexpr std::array<Connect, sizeof...(number)> make_connects(const Connect::Group& group,
+                                                               std::integer_sequence<u32, number...>) {
+  return {Connect(group, number)...};
 }
-template <Connect::Kind kind, bool transmits>
-constinit std::array states = make_states(kGroups[kind][transmits],
-                                          std::make_integer_sequence<u32, kGroups[kind][transmits].count>());
-constexpr std::span<State> kStates[2][2] = {{states<Connect::serial, false>, states<Connect::serial, true>},
-                                            {states<Connect::pdm, false>, states<Connect::pdm, true>}};
-
-constinit UseCount users_of_bits[2][2][12];
-
-State& state_of(const Connect& it) { return kStates[it.kind][it.transmits][it.index]; }
-
-IoStatus enable_bit(const Connect& it, bool on) {
-  const Group& group = kGroups[it.kind][it.transmits];
-  const u32 number = it.index / group.per_enable, bit = 1u << (group.first_enable + number);
-  return users_of_bits[it.kind][it.transmits][number].modifyRefCount(on, [&](bool on) {
-    change_bits(krov_wrapper, group.enables, bit, on ? bit : 0);
-    return IoStatus::ok;
-  });
-}
-
-// So that its first frames find something.
-void prime(const Connect& it) {
-  constexpr u32 kMailboxes = 0xF0'1000 + 8 * 12;
-  if (it.kind == Connect::serial && it.transmits)
-    for (int times = 0; times < 2; ++times) change_bits(krov_memory, kMailboxes + 8 * it.index, ~0u, 0);
-}
-
-IoStatus enable_one(const Connect& it, bool on) {
-  if (!isValidConfig(it)) {
-    HMX_log(kLogError, "Invalid Argument");
-    return IoStatus::bad_argument;
-  }
-  if (on) {
-    constexpr u32 kFrameSources = 0x120;
-    const u32 source = it.frame_source == Connect::kOwn ? it.index : it.frame_source;
-    change_bits(krov_wrapper, kFrameSources + 4 * it.frame_generator, ~0u,
-                kSources[it.kind][it.mode] + source);
-  }
-  State& state = state_of(it);
-  return state.users.modifyRefCount(on, [&](bool on) {
-    const IoStatus status = enable_in_order(
-        2, on, [&](u64 step, bool on) { return step ? state.listen(on) : enable_bit(it, on); });
-    if (on && status == IoStatus::ok) prime(it);
-    return status;
-  });
-}
+template <u32 count>
+using Numbers = std::make_integer_sequence<u32, count>;
 }  // namespace
 
-bool isValidConfig(const Connect& it) {
-  return it.index < kGroups[it.kind][it.transmits].count && it.frame_generator < kFrameGenerators &&
-         it.mode < kSources[it.kind].size();
+constinit std::array<Connect, 2> pdm_senders = make_connects(kPdmSenders, Numbers<2>());
+constinit std::array<Connect, 6> pdm_receivers = make_connects(kPdmReceivers, Numbers<6>());
+constinit std::array<Connect, 12> serial_senders = make_connects(kSerialSenders, Numbers<12>());
+constinit std::array<Connect, 12> serial_receivers = make_connects(kSerialReceivers, Numbers<12>());
+
+bool Connect::follows_pulses() const { return settings_.mode == kPulses; }
+
+bool Connect::is_valid(const FrameSource& it) const {
+  const bool is_known = it.frame_generator < kFrameGenerators && it.mode < group_.sources.size();
+  if (!is_known) HMX_log(kLogError, "Invalid Argument");
+  return is_known && (it.mode != kPulses || getComponent(it.pulse_generator, 'lfmx'));
 }
 
-IoStatus enable(std::span<const Connect> connects, bool on) {
-  return enable_in_order(1 + connects.size(), on, [&](u64 i, bool on) {
-    return i ? enable_one(connects[i - 1], on) : enable_power(on);
-  });
+IoStatus Connect::performPower(bool on) { return enable_power(Block::krov, on); }
+
+IoStatus Connect::performConfigure() {
+  constexpr u32 kFrameSources = 0x120;
+  if (!isPowered())
+    return driver_failure(Failed::condition, "!(isPowered() == false)", IoStatus::not_running);
+  const bool is_own = type() == 'lmca' || settings_.number == FrameSource::kOwn;
+  kWrapper.writeReg(kFrameSources + 4 * settings_.frame_generator,
+                    group_.sources[settings_.mode] + (is_own ? number_ : settings_.number));
+  return follows_pulses() ? start_pulses() : IoStatus::ok;
 }
 
-ConnectEvents take_events(const Connect& it) {
-  const u32 events = state_of(it).take(FifoEvents::all_events);
-  return {.underflow = (events & FifoEvents::underflow) != 0,
-          .overflow = (events & FifoEvents::overflow) != 0};
+namespace {
+struct [[gnu::packed]] PulseConfiguration {
+  u8 setting;
+  u16 width;
+};
+enum PulseRegister : u32 { kPulseLevels = 0x004, kPulseWidths = 0xF4 };
+}  // namespace
+
+IoStatus Connect::start_pulses() {
+  constexpr u32 kWidth = 63, kHasPulses = 1 << 6, kUsesLevels = 1 << 24;
+  const PulseConfiguration pulses{static_cast<u8>(settings_.pulse_setting), settings_.pulse_width};
+  Component* const generator = getComponent(settings_.pulse_generator, 'lfmx');
+  if (!generator) return driver_failure(Failed::pointer, "frameGenMux", IoStatus::no_mapping);
+  if (const IoStatus status = generator->use(true, bytes_of(pulses)); status != IoStatus::ok) return status;
+  const u32 level = 1u << (12 + number_);
+  kControl.writeReg(kPulseWidths + 4 * number_, ((settings_.pulse_width - 1u) & kWidth) | kHasPulses);
+  kWrapper.changeRegBits(kPulseLevels, level | kUsesLevels,
+                         (settings_.starts_high ? level : 0) | kUsesLevels);
+  return IoStatus::ok;
+}
+
+void Connect::stop_pulses() {
+  if (Component* const generator =
+          follows_pulses() ? getComponent(settings_.pulse_generator, 'lfmx') : nullptr)
+    ignore(generator->use(false, {}));
+  kControl.writeReg(kPulseWidths + 4 * number_, 0);
+}
+
+void Connect::enable_bit(bool on) {
+  const u32 bit = 1u << (group_.first_enable + number_ / group_.per_enable);
+  ignore(group_.enabled.modifyRefCount(bit, on, [&](u32 bits) {
+    kWrapper.changeRegBits(group_.enables, bit, bits & bit);
+    return IoStatus::ok;
+  }));
+}
+
+IoStatus Connect::performEnable(bool on) {
+  if (!isConfigured()) return IoStatus::unsupported;
+  if (const IoStatus status = listen(on); status != IoStatus::ok) return status;
+  enable_bit(on);
+  if (!on && type() == 'lpdm') stop_pulses();
+  settle(on);
+  return IoStatus::ok;
+}
+
+IoStatus Connect::primeFIFO() {
+  const LockGuard guard(audio_drivers_lock);
+  if (!isPowered())
+    return driver_failure(Failed::condition, "!(isPowered() == false)", IoStatus::not_running);
+  if (!isConfigured())
+    return driver_failure(Failed::condition, "!(isConfigured() == false)", IoStatus::not_running);
+  if (group_.queues)
+    for (int times = 0; times < 2; ++times) kControl.writeReg(group_.queues + 8 * number_, 0);
+  return IoStatus::ok;
 }
 }  // namespace krov

@@ -1,84 +1,89 @@
 #include "hub/audio/drivers/krov/data_paths.h"
 
-#include "hub/audio/drivers/krov/dma_port.h"
-#include "hub/audio/drivers/krov/processor.h"
-#include "hub/audio/drivers/mca/fifo.h"
-#include "hub/audio/drivers/use_count.h"
-#include "hub/audio/drivers/windows.h"
+#include "hub/audio/drivers/in_order.h"
 #include "hub/audio/failure.h"
 
+namespace krov {
 namespace {
-using enum AudioWindow;
+enum ControlPortIndex : u8 { kHaptic, kHapticControl, kHapticDebug, kDetent, kAudio };
 
-struct Path {
-  u32 number;
-  bool receives;
-  mca::FifoConfiguration fifo;
-  u32 words;  // that the DMA moves at once
-  u32 port;
+constinit DataControl controls[] = {
+    {mca::processor_fifos[2].sender, dma_senders[2], control_ports[kHaptic], {{4, 0, 0, false}, 1}},
+    {mca::processor_fifos[0].receiver, dma_receivers[0], control_ports[kHapticDebug], {{4, 0, 0, false}, 8}},
+    {mca::processor_fifos[3].sender, dma_senders[3], control_ports[kDetent], {{2, 16, 0, false}, 2}},
+    {mca::processor_fifos[1].sender, dma_senders[1], control_ports[kAudio], {{4, 0, 0, false}, 1}},
 };
-constexpr Path kPaths[] = {
-    {.number = 2, .fifo = {.sample_bytes = 4}, .words = 1, .port = 99},
-    {.number = 0, .receives = true, .fifo = {.sample_bytes = 4}, .words = 8, .port = 97},
-    {.number = 3, .fifo = {.sample_bytes = 2, .shift = 16}, .words = 2, .port = 96},
-    {.number = 1, .fifo = {.sample_bytes = 4}, .words = 1, .port = 100},
-};
-constexpr u32 kHapticControlPort = 98;
-
-constexpr u32 port_register(u32 port) { return 0xF0'1000 + 8 * port; }
-
-u32 fifo_of(const Path& path) { return mca::kPortFifos + path.number; }
-
-// By a bit the firmware knows that it is wanted.
-IoStatus tell_firmware(u32 port, bool on) {
-  change_bits(krov_memory, port_register(port), 1, on);
-  return IoStatus::ok;
-}
-
-IoStatus start(const Path& path) {
-  IoStatus status = mca::configure(fifo_of(path), !path.receives, path.fifo);
-  if (status == IoStatus::ok) status = mca::reset(fifo_of(path), !path.receives);
-  if (status != IoStatus::ok) return status;
-  krov::DmaPort& dma = krov::dma_port(path.number, path.receives);
-  status = dma.setConfig(bytes_of(path.words));
-  if (status == IoStatus::ok) status = dma.configure();
-  if (status == IoStatus::ok) status = dma.enable(true);
-  return status == IoStatus::ok ? tell_firmware(path.port, true) : status;
-}
-
-// Past what fails. The next start empties the FIFO again.
-IoStatus stop(const Path& path) {
-  krov::DmaPort& dma = krov::dma_port(path.number, path.receives);
-  ignore(tell_firmware(path.port, false));
-  const IoStatus status = dma.enable(false);
-  dma.flush();
-  ignore(dma.clearConfig());
-  return first_failure(status, mca::reset(fifo_of(path), !path.receives));
-}
-
-constinit Use path_power[std::size(kPaths)], control_power;
-
-template <typename Switch>
-IoStatus enable_powered(Use& power, bool on, Switch switch_path) {
-  if (on)
-    if (const IoStatus status = power.enable(true, krov::enable_power); status != IoStatus::ok) return status;
-  const IoStatus status = switch_path();
-  if (on && status == IoStatus::ok) return status;
-  return first_failure(status, power.enable(false, krov::enable_power));
-}
 }  // namespace
 
-IoStatus enable(KrovPath which, bool on) {
-  const Path& path = kPaths[static_cast<u8>(which)];
-  return enable_powered(path_power[static_cast<u8>(which)], on,
-                        [&] { return on ? start(path) : stop(path); });
+DataControl& data_control(KrovPath path) { return controls[static_cast<u8>(path)]; }
+
+// What did not go off last time is on, and is not counted twice.
+static IoStatus enable_power_of(Component& component, bool on) {
+  return component.isPowered() == on ? IoStatus::ok : component.powerEnable(on);
 }
 
-bool has_run_dry(KrovPath which) {
-  const Path& path = kPaths[static_cast<u8>(which)];
-  return krov::dma_port(path.number, path.receives).hasRunDry();
+IoStatus DataControl::powerEnable(bool on) {
+  const LockGuard guard(audio_drivers_lock);
+  Component* const parts[] = {&fifo_, &dma_, &port_};
+  return enable_each(std::size(parts), on, [&](u64 i, bool on) {
+    return driver_failure(Failed::call, "powerEnable(inEnable)", enable_power_of(*parts[i], on));
+  });
 }
+
+IoStatus DataControl::configure() {
+  const LockGuard guard(audio_drivers_lock);
+  const IoStatus status = fifo_.set_up(true, bytes_of(settings_.fifo));
+  return status == IoStatus::ok ? dma_.set_up(true, bytes_of(settings_.words)) : status;
+}
+
+IoStatus DataControl::enable(bool on) {
+  const LockGuard guard(audio_drivers_lock);
+  Component* const parts[] = {&fifo_, &dma_, &port_};
+  if (on) return enable_each(std::size(parts), on, [&](u64 i, bool on) { return parts[i]->enable(on); });
+  IoStatus status = port_.isEnabled() ? port_.enable(false) : IoStatus::ok;
+  status = first_failure(status, dma_.enable(false));
+  status = first_failure(status, fifo_.enable(false));
+  const IoStatus flushed = flush();
+  if (flushed == IoStatus::ok && fifo_.isConfigSet()) status = first_failure(status, fifo_.clearConfig());
+  if (dma_.isConfigSet()) status = first_failure(status, dma_.clearConfig());
+  return first_failure(status, flushed);
+}
+
+IoStatus DataControl::flush() {
+  const LockGuard guard(audio_drivers_lock);
+  const IoStatus status = fifo_.reset();
+  dma_.flush();
+  return status;
+}
+
+// All of it or nothing. Off goes past what fails, so that at least the power is released.
+template <typename Power, typename Enable>
+static IoStatus enable_powered(bool on, Power power, Enable enable) {
+  const LockGuard guard(audio_drivers_lock);
+  IoStatus status = on ? power(true) : IoStatus::ok;
+  if (status == IoStatus::ok) status = enable(on);
+  return on && status == IoStatus::ok ? status : first_failure(status, power(false));
+}
+}  // namespace krov
+
+IoStatus enable(KrovPath path, bool on) {
+  krov::DataControl& control = krov::data_control(path);
+  return krov::enable_powered(
+      on, [&](bool on) { return control.powerEnable(on); },
+      [&](bool on) {
+        IoStatus status = !on || control.is_configured() ? control.enable(false) : IoStatus::ok;
+        if (!on || status != IoStatus::ok) return status;
+        status = control.configure();
+        if (status == IoStatus::ok) status = control.enable(true);
+        if (status != IoStatus::ok) ignore(control.enable(false));
+        return status;
+      });
+}
+
+bool has_run_dry(KrovPath path) { return krov::data_control(path).has_run_dry(); }
 
 IoStatus enable_haptic_control(bool on) {
-  return enable_powered(control_power, on, [on] { return tell_firmware(kHapticControlPort, on); });
+  krov::ControlPort& port = krov::control_ports[krov::kHapticControl];
+  return krov::enable_powered(
+      on, [&](bool on) { return krov::enable_power_of(port, on); }, [&](bool on) { return port.enable(on); });
 }

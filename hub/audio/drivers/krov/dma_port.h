@@ -1,22 +1,24 @@
 // The ports of the audio processor's DMA, which move samples between its FIFOs and its memory: twelve in each direction,
-// with a word count as their configuration. They need the processor's power.
+// with the number of words that they move at once as their configuration.
 #pragma once
 #include "hub/audio/drivers/component.h"
 #include "hub/audio/drivers/krov/fifo_events.h"
+#include "hub/audio/drivers/krov/power.h"
 
 namespace krov {
-class DmaPort final : public Component, public FifoEvents {
+class DmaPort final : public ConfiguredComponent<u32>, public FifoEvents {
  public:
   using Callback = void (*)(u32 events, void* context);
 
   static constexpr u32 kPorts = 12, kMostWords = 64;
   constexpr DmaPort(u32 number, bool receives)
-      : Component(name_of(number, receives), 'ldmc'),
+      : ConfiguredComponent(receives ? numbered('dcr0', 'dr10', number) : numbered('dct0', 'dt10', number),
+                            'ldmc'),
         FifoEvents(place_of(number, receives)),
         number_(number),
         receives_(receives) {}
 
-  void flush() const;                                // what is left in the processor's own buffer
+  void flush();                                      // what is left in the processor's own buffer
   bool hasRunDry() { return take(underflow) != 0; }  // since it was enabled, or since the last time
 
   // A single one, told of the events that it asks for.
@@ -31,11 +33,6 @@ class DmaPort final : public Component, public FifoEvents {
     bool is_enabled = false;
   };
 
-  static constexpr u32 name_of(u32 number, bool receives) {
-    const u32 direction = receives ? 'r' : 't';
-    return number < 10 ? 'd' << 24 | 'c' << 16 | direction << 8 | ('0' + number)
-                       : 'd' << 24 | direction << 16 | '1' << 8 | ('0' + number - 10);
-  }
   static constexpr Place place_of(u32 number, bool receives) {
     const Place place{.status = 0x238 + 4 * number,
                       .interrupts = 0x26C + 4 * number,
@@ -44,18 +41,18 @@ class DmaPort final : public Component, public FifoEvents {
     return place;
   }
 
-  std::span<std::byte> configuration() override { return std::as_writable_bytes(std::span(&words_, 1)); }
-  bool accepts(Bytes configuration) const override;
+  bool is_valid(const u32& words) const override { return words && words <= kMostWords; }
   IoStatus performConfigure() override;
   IoStatus performEnable(bool on) override;
+  IoStatus performPower(bool on) override { return enable_power(Block::krov, on); }
   void didStrike(u32 events) override;
 
   const u32 number_;
   const bool receives_;
-  u32 words_ = 0;  // that it moves at once
   Listener listener_;
 };
 
-IoStatus start_dma_ports(RunLoop& run_loop);
-DmaPort& dma_port(u32 number, bool receives);
+extern std::array<DmaPort, DmaPort::kPorts> dma_senders, dma_receivers;
+
+inline IoStatus start_dma_ports(RunLoop& run_loop) { return start_fifo_events(run_loop), IoStatus::ok; }
 }  // namespace krov

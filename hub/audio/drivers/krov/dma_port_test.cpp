@@ -20,7 +20,7 @@ void start(DmaPort& port, u32 words) {
 }
 
 TEST(DmaPort, SharesItsRegistersWithTheOtherDirection) {
-  DmaPort &sender = krov::dma_port(kPort, false), &receiver = krov::dma_port(kPort, true);
+  DmaPort &sender = krov::dma_senders[kPort], &receiver = krov::dma_receivers[kPort];
   for (const u32 wrong : {0u, 65u}) EXPECT_EQ(sender.setConfig(bytes_of(wrong)), IoStatus::bad_argument);
   start(sender, 2);
   start(receiver, 64);
@@ -38,7 +38,7 @@ TEST(DmaPort, SharesItsRegistersWithTheOtherDirection) {
 }
 
 TEST(DmaPort, TellsItsListenerWhatItAskedFor) {
-  DmaPort& port = krov::dma_port(kPort, true);
+  DmaPort& port = krov::dma_receivers[kPort];
   u32 heard = 0;
   const auto listen = [](u32 events, void* context) { *static_cast<u32*>(context) |= events; };
   EXPECT_EQ(port.enableCallback(true), IoStatus::bad_argument) << "there is none";

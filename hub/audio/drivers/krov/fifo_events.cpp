@@ -1,17 +1,19 @@
 #include "hub/audio/drivers/krov/fifo_events.h"
 
+#include "hub/audio/drivers/component.h"
 #include "hub/audio/drivers/krov/interrupt_line.h"
 #include "hub/audio/drivers/windows.h"
 #include "hub/framework/time.h"
 
 namespace krov {
 namespace {
-using enum AudioWindow;
+constexpr BlockRegisters kWrapper(AudioWindow::krov_wrapper);
 
 constinit List<FifoEvents, FifoEvents> listening;
 
 // Who is told may stop listening, and then still leads to those behind it.
 void serve_listening() {
+  const LockGuard guard(audio_drivers_lock);
   for (FifoEvents* one = listening.first_or_null(); one; one = listening.after(one)) one->handleInterrupt();
 }
 constinit InterruptLine line(krov_line, serve_listening);
@@ -28,14 +30,18 @@ IoStatus FifoEvents::listen(bool on, u32 events) {
       listening.remove(this);
     is_listening_ = on;
   }
-  clearInterrupt(all_events);
-  maskInterrupt(on ? events : all_events, !on);
-  struck_ = 0;
-  guard_.restart(HMX_get_time());
+  maskInterrupt(events, !on);
   return IoStatus::ok;
 }
 
+void FifoEvents::settle(bool on) {
+  if (!on) return clearInterrupt(all_events);
+  struck_ = 0;
+  guard_.restart(HMX_get_time());
+}
+
 u32 FifoEvents::take(u32 events) {
+  const LockGuard guard(audio_drivers_lock);
   const u32 before = struck_ & events, now = read_events() & events;
   if (now) clearInterrupt(now);
   struck_ &= ~events;
@@ -47,18 +53,16 @@ u32 FifoEvents::bits_of(u32 events) const {
          (events & overflow ? 1u << place_.overflow_bit : 0u);
 }
 u32 FifoEvents::read_events() const {
-  const u32 status = read_word(krov_wrapper, place_.status);
+  const u32 status = kWrapper.readReg(place_.status);
   return (status & bits_of(underflow) ? underflow : 0u) | (status & bits_of(overflow) ? overflow : 0u);
 }
 
 void FifoEvents::maskInterrupt(u32 events, bool masked) const {
-  change_bits(krov_wrapper, place_.interrupts, bits_of(events), masked ? 0 : bits_of(events));
+  kWrapper.changeRegBits(place_.interrupts, bits_of(events), masked ? 0 : bits_of(events));
 }
 
 // Written ones clear, and some are not its own.
-void FifoEvents::clearInterrupt(u32 events) const {
-  change_bits(krov_wrapper, place_.status, ~0u, bits_of(events));
-}
+void FifoEvents::clearInterrupt(u32 events) const { kWrapper.writeReg(place_.status, bits_of(events)); }
 
 // What strikes too often stays masked until somebody listens again. The samples flow on.
 void FifoEvents::handleInterrupt() {

@@ -21,8 +21,7 @@ class FifoEvents : public Link<FifoEvents> {
   };
   constexpr explicit FifoEvents(const Place& place) : place_(place) {}
 
-  IoStatus listen(bool on, u32 events = all_events);
-  u32 take(u32 events);  // which of them have struck since then, or since the last time
+  u32 take(u32 events);  // which of them have struck since it was enabled, or since the last time
 
   void maskInterrupt(u32 events, bool masked) const;
   void clearInterrupt(u32 events) const;
@@ -30,6 +29,10 @@ class FifoEvents : public Link<FifoEvents> {
 
  protected:
   ~FifoEvents() = default;
+
+  // Around what switches the FIFO
+  IoStatus listen(bool on, u32 events = all_events);
+  void settle(bool on);
 
   virtual void didStrike(u32 /*events*/) {}
 

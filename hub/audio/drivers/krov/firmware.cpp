@@ -1,9 +1,9 @@
 #include "hub/audio/drivers/krov/firmware.h"
 
 #include <memory>
+#include <new>
 
 #include "common/reader.h"
-#include "hub/audio/drivers/krov/processor.h"
 #include "hub/audio/drivers/windows.h"
 #include "hub/framework/firmware/device.h"
 #include "hub/framework/log.h"
@@ -14,7 +14,8 @@ constexpr const char* kName = "KROVMapperZ7740";
 
 class Mapper final : public KSQSegmentMapper {
  public:
-  using KSQSegmentMapper::KSQSegmentMapper;
+  Mapper(std::span<KSQMemoryWindow> windows, u64 most_records)
+      : KSQSegmentMapper(windows), most_records_(most_records) {}
 
   KSQ_status map(std::span<KSQFirmwareSegment> segments) override {
     constexpr u32 kMostSegments = 18;
@@ -24,22 +25,29 @@ class Mapper final : public KSQSegmentMapper {
       return KSQ_ST_INVALID;
     }
     KSQFirmwareSegment &first = segments.front(), &last = segments.back();
-    if (first.size() > kMostRecords || last.size() > kMostRecords - first.size()) {
+    if (first.size() > most_records_ || last.size() > most_records_ - first.size()) {
       HMX_log(kLogError, "%s: pre(%zu) + post(%zu) exceeds max(%zu)", kName, size_t{first.size()},
-              size_t{last.size()}, size_t{kMostRecords});
+              size_t{last.size()}, size_t{most_records_});
       return KSQ_ST_INVALID;
     }
-    records_ = std::make_unique<std::byte[]>(first.size() + last.size());
+    size_ = first.size() + last.size();
+    records_.reset(new (std::nothrow) std::byte[size_]);
+    if (!records_) {
+      HMX_log(kLogError, "%s: no mRegPreData", kName);
+      return KSQ_ST_NO_MEMORY;
+    }
     first.destination = records_.get();
     last.destination = records_.get() + first.size();
     return KSQSegmentMapper::map(segments.subspan(1, segments.size() - 2));
   }
   bool is_register_segment(const KSQFirmwareSegment& segment) const {
-    return segment.destination >= records_.get() && segment.destination < records_.get() + kMostRecords;
+    return segment.destination >= records_.get() && segment.destination < records_.get() + size_;
   }
 
  private:
+  const u64 most_records_;
   std::unique_ptr<std::byte[]> records_;
+  u64 size_ = 0;
 };
 
 class Device final : public KSQFirmwareDevice {
@@ -66,16 +74,15 @@ class Device final : public KSQFirmwareDevice {
 };
 }  // namespace
 
-IoStatus load(std::span<const std::byte> image) {
-  constexpr u32 kInterrupts = 0xF4, kAllInterrupts = 7;
-  Mapper mapper({&krov_firmware_window, 1});
+IoStatus load(std::span<const std::byte> image, u64 most_records) {
+  Mapper mapper({&krov_firmware_window, 1}, most_records);
   Device device(mapper);
   KSQMemorySource source(image);
   if (const KSQ_status status = device.load(source); status != KSQ_ST_OK) {
-    HMX_log(kLogError, "KROV firmware: 0x%x", static_cast<u32>(status));
+    HMX_log(kLogError, "Kessa expression failed status: 0x%x, %s() line %d \"%s\"", static_cast<u32>(status),
+            __func__, __LINE__, "mKROVCluster.loadFirmwareImage(imageBuffer, imageSize)");
     return IoStatus::invalid_image;
   }
-  change_bits(AudioWindow::krov_wrapper, kInterrupts, kAllInterrupts, kAllInterrupts);
   return IoStatus::ok;
 }
 }  // namespace krov

@@ -9,7 +9,7 @@
 extern KSQMemoryWindow krov_firmware_window;  // which the image places
 
 namespace krov {
-IoStatus load(std::span<const std::byte> image);
+IoStatus load(std::span<const std::byte> image, u64 most_records);  // bytes of them
 
 struct RegisterRecord {
   u32 offset, value;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "hub/audio/failure.h"
 #include "hub/framework/log.h"
 
 namespace mca {
@@ -42,9 +43,8 @@ std::optional<u32> getClockGenIndex(u32 id) { return index_of(id, 'ckg0', kPorts
 std::optional<u32> getSyncGenIndex(u32 id) { return index_of(id, 'syn0', kPorts); }
 std::optional<u32> getPortIndex(u32 id) { return index_of(id, 'i2s0', kPorts); }
 std::optional<u32> getSerDesIndex(u32 id) {
-  constexpr u32 kProcessorUnits = 12;
   if (const auto index = index_in_pairs(id, 'mc0a', kPortUnits)) return index;
-  const auto index = index_in_pairs(id, 'lc0a', kProcessorUnits);
+  const auto index = index_in_pairs(id, 'lc0a', kSerialUnits - kPortUnits);
   return index ? std::optional(kPortUnits + *index) : std::nullopt;
 }
 
@@ -109,4 +109,67 @@ bool validateDataConfig(const Stream& stream) {
                "MCAStreamConfiguratorZ7740::validateDataConfig() SyncGen config wrong") &&
          std::ranges::all_of(stream.units, validate);
 }
+
+IoStatus getMCLKConfig(const Stream& stream, BlockSetting& setting) {
+  constexpr Block kOscillators[] = {Block::xi0, Block::pllf, Block::plla};
+  if (!stream.master_clock) return IoStatus::bad_argument;
+  if (!has_master_clock(stream)) return IoStatus::unsupported;
+  const auto source =
+      std::ranges::find(kOscillators, stream.master_clock->source, [](Block it) { return record_of(it).id; });
+  if (source == std::end(kOscillators)) return IoStatus::not_found;
+  setting = {*source, stream.master_clock->frequency};
+  return IoStatus::ok;
+}
+
+Source getI2SMCLKConfig(const Stream& stream) {
+  if (!has_master_clock(stream)) return {Source::external};
+  return {Source::inside, *getMCLKIndex(stream.master_clock->clock)};
+}
+u32 getI2SMCLKMask(const Stream& stream) { return stream.master_clock->pins; }
+
+IoStatus getClockGenConfig(const Stream& stream, ClockGenConfig& configuration) {
+  const ClockGenerator& clock = *stream.clock_generator;
+  if (clock.generator == kExternalSyncClocks || (stream.frame_generator && !is_master(stream)))
+    return driver_failure(Failed::condition,
+                          "!((isFNXSyncClocks(inConfig)) || (!isSyncClocksMaster(inConfig)))",
+                          IoStatus::bad_argument);
+  configuration = {clock.divisor, has_master_clock(stream)
+                                      ? getI2SMCLKConfig(stream)
+                                      : Source{Source::port, *getPortIndex(clock.source)}};
+  return IoStatus::ok;
+}
+
+Source getI2SSyncClocksConfig(const Stream& stream) {
+  if (!stream.frame_generator) return {Source::external};
+  return {Source::inside, *getSyncGenIndex(stream.frame_generator->generator)};
+}
+u32 getI2SSyncClockMask(const Stream& stream) {
+  return stream.clock_generator ? stream.clock_generator->pins : 0;
+}
+
+SyncGenConfig getSyncGenConfig(const Stream& stream) {
+  const FrameGenerator& frames = *stream.frame_generator;
+  return {.flags = {frames.flags[0], frames.flags[1]},
+          .phases = {frames.phases[0], frames.phases[1]},
+          .source = is_master(stream) ? getI2SSyncClocksConfig(stream)
+                                      : Source{Source::port, *getPortIndex(frames.source)}};
+}
+
+// What is sent with a clock from outside starts one bit late.
+SerDesConfig getSerDesConfig(const Stream& stream, const SerialUnit& unit) {
+  const bool is_late =
+      unit.transmits && !is_master(stream) && unit.endian == stream.frame_generator->flags[0];
+  return {.bits = unit.bits,
+          .endian = unit.endian,
+          .edge = unit.edge,
+          .delay = unit.delay + is_late,
+          .sources = unit.transmits ? 0 : unit.pins,
+          .pins = unit.transmits ? 0 : unit.sources,
+          .channels = unit.channels,
+          .frames = getI2SSyncClocksConfig(stream)};
+}
+FifoConfiguration getFIFOConfig(const SerialUnit& unit) {
+  return {.sample_bytes = 4, .shift = static_cast<u8>(32 - unit.bits), .threshold = 16, .flag = false};
+}
+u32 getI2SDOUTMask(const SerialUnit& unit) { return unit.transmits ? unit.pins : 0; }
 }  // namespace mca

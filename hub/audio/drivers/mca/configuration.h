@@ -1,15 +1,15 @@
 // What a stream of the serial audio ports (MCA) needs: clocks, frames, and units that send and receive. Blocks and pins
-// have ids of four characters, the last of which count.
+// have ids of four characters, the last of which count. From it each block gets its own configuration.
 #pragma once
 #include <optional>
 #include <span>
 
-#include "common/types.h"
+#include "hub/audio/drivers/mca/fifo.h"
+#include "hub/audio/drivers/mca/serial_unit.h"
 
 namespace mca {
 // Pins with a clock or data of their own, past the generators and units
 constexpr u32 kExternalMasterClock = 'fnxm', kExternalSyncClocks = 'fnxc', kExternalData = 'fnxr';
-constexpr u32 kPorts = 2;
 
 struct MasterClock {
   u32 clock;   // 'mck0' or kExternalMasterClock
@@ -51,7 +51,6 @@ std::optional<u32> getClockGenIndex(u32 id);
 std::optional<u32> getSyncGenIndex(u32 id);
 std::optional<u32> getPortIndex(u32 id);
 std::optional<u32> getSerDesIndex(u32 id);  // those of the ports come first
-constexpr u32 kPortUnits = 4, kSerialUnits = kPortUnits + 12;
 
 bool has_master_clock(const Stream& stream);  // of its own
 bool is_master(const Stream& stream);         // it makes the frames' clock itself
@@ -62,4 +61,16 @@ bool validateMCLKConfig(const Stream& stream);
 bool validateClockGenConfig(const Stream& stream);
 bool validateSyncClocksConfig(const Stream& stream);
 bool validateDataConfig(const Stream& stream);
+
+// Of a stream that is valid as far as they need it
+IoStatus getMCLKConfig(const Stream& stream, BlockSetting& setting);
+Source getI2SMCLKConfig(const Stream& stream);
+u32 getI2SMCLKMask(const Stream& stream);
+IoStatus getClockGenConfig(const Stream& stream, ClockGenConfig& configuration);
+Source getI2SSyncClocksConfig(const Stream& stream);
+u32 getI2SSyncClockMask(const Stream& stream);
+SyncGenConfig getSyncGenConfig(const Stream& stream);
+SerDesConfig getSerDesConfig(const Stream& stream, const SerialUnit& unit);
+FifoConfiguration getFIFOConfig(const SerialUnit& unit);
+u32 getI2SDOUTMask(const SerialUnit& unit);
 }  // namespace mca

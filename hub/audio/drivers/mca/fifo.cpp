@@ -1,21 +1,14 @@
 #include "hub/audio/drivers/mca/fifo.h"
 
 #include <bit>
+#include <utility>
 
 #include "common/fields.h"
-#include "hub/audio/drivers/windows.h"
+#include "hub/audio/drivers/krov/power.h"
 
 namespace mca {
 namespace {
-constexpr AudioWindow kWindow = AudioWindow::krov_fifos;
 enum Register : u32 { kConfiguration, kReset = 4, kLevels = 8, kSent = 0xC, kReceived = 0x10 };
-
-// Here the audio processor's come first.
-constexpr u32 at(u32 fifo, Register which) {
-  constexpr u32 kFirstOfPorts = 13;
-  return 0x4000 * (fifo < kPortFifos ? kFirstOfPorts + fifo : fifo - kPortFifos) + which;
-}
-constexpr bool has_threshold(u32 fifo, bool transmits) { return transmits && fifo < kPortFifos; }
 
 union Configuration {
   u32 word = 0;
@@ -32,47 +25,66 @@ union Levels {
   Field32<0, 6> sent;
   Field32<16, 22> received;
 };
+
+template <u32... number>
+constexpr std::array<FifoPair, sizeof...(number)> make_fifos(Fifo::Owner owner,
+                                                             std::integer_sequence<u32, number...>) {
+  return {FifoPair(owner, number)...};
+}
 }  // namespace
 
-bool isValidConfig(u32 fifo, bool transmits, const FifoConfiguration& it) {
+constinit std::array<FifoPair, 4> port_fifos = make_fifos(Fifo::port, std::make_integer_sequence<u32, 4>());
+constinit std::array<FifoPair, 12> processor_fifos =
+    make_fifos(Fifo::processor, std::make_integer_sequence<u32, 12>());
+
+bool Fifo::is_valid(const FifoConfiguration& it) const {
   const bool is_sample = it.sample_bytes <= 4 && std::has_single_bit(it.sample_bytes);
   return is_sample && it.shift < 32 &&
-         (!has_threshold(fifo, transmits) ||
-          (it.sample_bytes <= it.threshold && it.threshold <= getDepth(fifo, true)));
+         (!has_threshold() || (it.sample_bytes <= it.threshold && it.threshold <= getDepth()));
 }
 
-IoStatus configure(u32 fifo, bool transmits, const FifoConfiguration& it) {
-  if (!isValidConfig(fifo, transmits, it)) return IoStatus::bad_argument;
-  const u32 size = static_cast<u32>(std::countr_zero(it.sample_bytes));
+IoStatus Fifo::performConfigure() {
+  const u32 size = static_cast<u32>(std::countr_zero(settings_.sample_bytes));
   Configuration value;
-  value.flag = it.flag;
-  if (transmits) {
-    value.sent_shift = it.shift;
+  value.flag = settings_.flag;
+  if (transmits_) {
+    value.sent_shift = settings_.shift;
     value.sent_size = size;
-    if (has_threshold(fifo, transmits)) value.threshold = it.threshold;
+    if (has_threshold()) value.threshold = settings_.threshold;
   } else {
-    value.received_shift = it.shift;
+    value.received_shift = settings_.shift;
     value.received_size = size;
   }
-  const u32 mask = (transmits ? 0x8000'007F : 0x8000'7F00) | (has_threshold(fifo, transmits) ? 0x7F'0000 : 0);
-  change_bits(kWindow, at(fifo, kConfiguration), mask, value.word);
+  const u32 mask = (transmits_ ? 0x8000'007F : 0x8000'7F00) | (has_threshold() ? 0x7F'0000 : 0);
+  registers_.changeRegBits(kConfiguration, mask, value.word);
   return IoStatus::ok;
 }
 
-IoStatus reset(u32 fifo, bool transmits) {
-  const u32 bit = transmits ? 1 : 2;
-  change_bits(kWindow, at(fifo, kReset), bit, bit);
-  return wait_for_bits(kWindow, at(fifo, kReset), bit, 0);
+IoStatus Fifo::performReset() {
+  const u32 bit = transmits_ ? 1 : 2;
+  registers_.changeRegBits(kReset, bit, bit);
+  return registers_.pollForValue(kReset, bit, 0);
 }
 
-u32 getLevel(u32 fifo, bool transmits) {
-  const Levels levels{read_word(kWindow, at(fifo, kLevels))};
-  return transmits ? levels.sent : levels.received;
+// The ports' have none of their own.
+IoStatus Fifo::performPower(bool on) {
+  return owner_ == port ? IoStatus::not_running : krov::enable_power(Block::ashm, on);
 }
-u32 getDepth(u32 fifo, bool transmits) {
+
+u32 Fifo::getLevel() const {
+  const Levels levels{registers_.readReg(kLevels)};
+  return transmits_ ? levels.sent : levels.received;
+}
+u32 Fifo::getDepth() const {
   constexpr u32 kReceived = 64;
-  return transmits ? +Configuration{read_word(kWindow, at(fifo, kConfiguration))}.depth : kReceived;
+  return transmits_ ? +Configuration{registers_.readReg(kConfiguration)}.depth : kReceived;
 }
-u32 read_fifo(u32 fifo) { return read_word(kWindow, at(fifo, kReceived)); }
-void write_fifo(u32 fifo, u32 word) { change_bits(kWindow, at(fifo, kSent), ~0u, word); }
+IoStatus Fifo::read(u32& word) const {
+  if (transmits_) return IoStatus::unsupported;
+  return word = registers_.readReg(kReceived), IoStatus::ok;
+}
+IoStatus Fifo::write(u32 word) const {
+  if (!transmits_) return IoStatus::unsupported;
+  return registers_.writeReg(kSent, word), IoStatus::ok;
+}
 }  // namespace mca

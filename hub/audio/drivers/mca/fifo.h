@@ -1,19 +1,58 @@
-// The FIFO of a port's serial unit, with the unit's number. Those of the audio processor follow.
+// The FIFOs of the serial units that the ports have, and those of the audio processor. Of each number there are two, one
+// that receives and one that transmits.
 #pragma once
-#include "common/io_status.h"
+#include "hub/audio/drivers/component.h"
+#include "hub/audio/drivers/windows.h"
 
 namespace mca {
-constexpr u32 kPortFifos = 4, kFifos = kPortFifos + 12;
-
 struct FifoConfiguration {
-  u8 sample_bytes, shift, threshold;
+  u8 sample_bytes, shift;
+  u8 threshold;  // only for transmitters of a port
   bool flag;
 };
-bool isValidConfig(u32 fifo, bool transmits, const FifoConfiguration& configuration);
-IoStatus configure(u32 fifo, bool transmits, const FifoConfiguration& configuration);
-IoStatus reset(u32 fifo, bool transmits);
-u32 getLevel(u32 fifo, bool transmits);
-u32 getDepth(u32 fifo, bool transmits);
-u32 read_fifo(u32 fifo);
-void write_fifo(u32 fifo, u32 word);
+
+class Fifo final : public ConfiguredComponent<FifoConfiguration> {
+ public:
+  enum Owner : u8 { port, processor };
+  constexpr Fifo(Owner owner, u32 number, bool transmits)
+      : ConfiguredComponent(name_of(owner, number, transmits), type_of(owner, transmits)),
+        owner_(owner),
+        transmits_(transmits),
+        registers_(owner == port ? AudioWindow::serial_fifos : AudioWindow::krov_fifos, 0x4000 * number) {}
+
+  u32 getLevel() const;
+  u32 getDepth() const;
+  IoStatus read(u32& word) const;  // only of one that receives
+  IoStatus write(u32 word) const;  // only to one that transmits
+
+ private:
+  static constexpr u32 name_of(Owner owner, u32 number, bool transmits) {
+    if (owner == port) return numbered_in_pairs('fi0a', number);
+    return transmits ? numbered('ltf0', 'lt10', number) : numbered('lrf0', 'lr10', number);
+  }
+  static constexpr u32 type_of(Owner owner, bool transmits) {
+    if (owner == port) return transmits ? 'tfif' : 'rfif';
+    return transmits ? 'letf' : 'lerf';
+  }
+
+  bool has_threshold() const { return owner_ == port && transmits_; }
+  bool is_valid(const FifoConfiguration& configuration) const override;
+  IoStatus performConfigure() override;
+  IoStatus performReset() override;
+  IoStatus performPower(bool on) override;
+
+  const Owner owner_;
+  const bool transmits_;
+  const BlockRegisters registers_;
+};
+
+struct FifoPair {
+  constexpr FifoPair(Fifo::Owner owner, u32 number)
+      : receiver(owner, number, false), sender(owner, number, true) {}
+  Fifo& one(bool transmits) { return transmits ? sender : receiver; }
+
+  Fifo receiver, sender;
+};
+extern std::array<FifoPair, 4> port_fifos;  // with the numbers of the serial units
+extern std::array<FifoPair, 12> processor_fifos;
 }  // namespace mca

@@ -1,14 +1,50 @@
-// Sends or receives samples, in step with the frames. A port's unit has a FIFO for them.
+// Sends or receives samples, in step with the frames: four units of the ports, and twelve of the audio processor. Of each
+// number there are two, one that receives and one that transmits.
 #pragma once
-#include "common/io_status.h"
-#include "hub/audio/drivers/mca/configuration.h"
+#include "hub/audio/drivers/mca/port.h"
 
 namespace mca {
-constexpr u32 kPortStep = 0x4000;  // between the registers of two ports
+constexpr u32 kPortUnits = 4, kSerialUnits = kPortUnits + 12;
 
-bool isValidConfig(const SerialUnit& unit);  // logs what is wrong
+struct SerDesConfig {
+  u8 bits;  // of a channel
+  u8 endian, edge, reserved = 0;
+  u32 delay;          // clocks
+  u32 sources, pins;  // of a receiver: masks of 2 and of 4 bits
+  u64 channels;       // a bit for each
+  Source frames;      // none, or a generator inside
+};
 
-// Busy: somebody else uses it.
-IoStatus enable(const Stream& stream, const SerialUnit& unit, bool on);
-IoStatus reset_unit(u32 index, bool transmits);  // which has power
+class SerDes final : public Unit<SerDesConfig> {
+ public:
+  constexpr SerDes(u32 number, bool transmits)
+      : Unit(name_of(number), transmits ? u32{'tser'} : u32{'rser'}, registers_of(number, transmits),
+             number < kPortUnits ? power_of_port(number / 2) : Block::krov),
+        transmits_(transmits) {}
+
+ private:
+  static constexpr u32 name_of(u32 number) {
+    return number < kPortUnits ? numbered_in_pairs('mc0a', number)
+                               : numbered_in_pairs('lc0a', number - kPortUnits);
+  }
+  static constexpr BlockRegisters registers_of(u32 number, bool transmits) {
+    const u32 unit = (number % 2 ? 0x400 : 0x200) + (transmits ? 0x100 : 0);
+    if (number < kPortUnits) return registers_of_port(number / 2, unit);
+    return BlockRegisters(AudioWindow::krov_serial, 0x800 * ((number - kPortUnits) / 2) + unit);
+  }
+
+  bool is_valid(const SerDesConfig& configuration) const override;
+  void write_settings() const override;
+  IoStatus performReset() override;
+
+  const bool transmits_;
+};
+
+struct SerDesPair {
+  constexpr explicit SerDesPair(u32 number) : receiver(number, false), sender(number, true) {}
+  SerDes& one(bool transmits) { return transmits ? sender : receiver; }
+
+  SerDes receiver, sender;
+};
+extern std::array<SerDesPair, kSerialUnits> serial_units;  // those of the ports come first
 }  // namespace mca

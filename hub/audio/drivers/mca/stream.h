@@ -2,7 +2,6 @@
 // the clocks.
 #pragma once
 #include "hub/audio/drivers/mca/configuration.h"
-#include "hub/audio/drivers/use_count.h"
 
 class MCAStream {
  public:
@@ -30,16 +29,17 @@ class MCAStream {
 
   IoStatus enable_master_clock(bool on);
   IoStatus enable_master_pins(bool on);
-  IoStatus enable_own_master_clock(bool on);
   IoStatus enable_clock_generator(bool on);
   IoStatus enable_pins_without_frames(bool on);
   IoStatus enable_sync_pins(bool on);
-  IoStatus enable_own_clock(bool on);
-  IoStatus configure_frames(bool on);
   IoStatus enable_frames(bool on);
+  IoStatus configure_frames(bool on);
   IoStatus await_last_frames(bool on);
   IoStatus enable_units(bool on);
+  IoStatus enable_unit(const mca::SerialUnit& unit, bool on);
   IoStatus enable_outputs(bool on);
+
+  mca::SyncGen& frame_generator() const;
 
   const mca::Stream& configuration_;
   bool is_debugged_ = false;

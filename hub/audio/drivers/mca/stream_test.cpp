@@ -8,12 +8,11 @@
 
 namespace {
 using enum AudioWindow;
-constexpr u32 kFifo = 0x3'4000;
 
 struct McaStream : testing::Test {
   McaStream() {
     registers.clear();
-    for (u32 i = 0; i < 4; ++i) registers[{krov_fifos, kFifo + 0x4000 * i}] = 64 << 24;
+    for (u32 i = 0; i < 4; ++i) registers[{serial_fifos, 0x4000 * i}] = 64 << 24;
     stuck = 0;
   }
   static u32 port(u32 index, u32 offset) { return registers[{serial_audio, 0x4000 * index + offset}]; }
@@ -44,8 +43,8 @@ TEST_F(McaStream, BringsUpAllThatItNeedsAndNothingStaysOn) {
   EXPECT_EQ(port(0, 0x204), 1u | 4 << 16);
   EXPECT_EQ(port(0, 0x20C), 2u);
   EXPECT_EQ((registers[{krov_serial, 0x800 * 3 + 0x30C}]), ~1u);
-  EXPECT_EQ((registers[{krov_fifos, kFifo + 3 * 0x4000}]), 8u | 2 << 5 | 16 << 16 | 64 << 24);
-  EXPECT_EQ((registers[{krov_fifos, kFifo}]), 16u << 8 | 2 << 13 | 64 << 24);
+  EXPECT_EQ((registers[{serial_fifos, 3 * 0x4000}]), 8u | 2 << 5 | 16 << 16 | 64 << 24);
+  EXPECT_EQ((registers[{serial_fifos, 0}]), 16u << 8 | 2 << 13 | 64 << 24);
   EXPECT_EQ(port(1, 0x608), 1u << 3);
   EXPECT_EQ(port(1, 0x60C), 1u << 6);
   EXPECT_EQ(port(1, 0x100), 0u) << "the clocks come later";
@@ -71,7 +70,7 @@ TEST_F(McaStream, BringsUpAllThatItNeedsAndNothingStaysOn) {
 }
 
 TEST_F(McaStream, AUnitThatFailsTakesTheOthersAlong) {
-  stuck = 0x800 * 3 + 0x300;
+  stuck = record_of(Block::krov).offset;
   EXPECT_EQ(stream.startData(true), IoStatus::timed_out);
   EXPECT_FALSE(stream.isDataStarted());
   EXPECT_TRUE(is_off());
@@ -103,12 +102,9 @@ TEST_F(McaStream, RefusesWhatThePortsDoNotHave) {
 }
 
 TEST_F(McaStream, UnitsKnowMoreThanStreams) {
-  mca::SerialUnit& unit = units[1];
-  const auto is_valid = [&](u8 bits, u32 sources, bool transmits) {
-    unit.bits = bits;
-    unit.sources = sources;
-    unit.transmits = transmits;
-    return mca::isValidConfig(unit);
+  const auto is_valid = [&](u8 bits, u32 pins, bool transmits) {
+    const mca::SerDesConfig unit{.bits = bits, .pins = pins, .channels = 1};
+    return mca::serial_units[0].one(transmits).isValidConfig(bytes_of(unit));
   };
   EXPECT_TRUE(is_valid(20, 15, false));
   EXPECT_TRUE(is_valid(20, 0, true));

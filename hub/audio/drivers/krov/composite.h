@@ -1,0 +1,43 @@
+// Connects that are set up and switched as one: whatever is done to it, is done to each of them in turn.
+#pragma once
+#include "hub/audio/drivers/krov/connects.h"
+
+namespace krov {
+struct CompositeConfiguration {
+  const FrameSource* sources;  // one for each connect
+  u64 count;
+};
+
+class Composite final : public ConfiguredComponent<CompositeConfiguration> {
+ public:
+  constexpr Composite(u32 id, std::span<Connect> receivers, std::span<Connect> senders,
+                      const CompositeConfiguration& first)
+      : ConfiguredComponent(id, 'lcom', first), receivers_(receivers), senders_(senders) {}
+
+  IoStatus primeFIFO();
+
+ private:
+  bool isCounted() const override { return true; }
+  bool accepts(Bytes configuration) const override;
+  bool is_valid(const CompositeConfiguration& configuration) const override;
+  bool matches(Bytes configuration) const override;
+  IoStatus performConfigure() override;
+  IoStatus performDeConfigure() override;
+  IoStatus performClearConfig() override;
+  IoStatus performEnable(bool on) override;
+  IoStatus performPower(bool on) override;
+
+  u64 count() const { return receivers_.size() + senders_.size(); }
+  Connect& connect(u64 i) const {
+    return i < receivers_.size() ? receivers_[i] : senders_[i - receivers_.size()];
+  }
+  template <typename Action>
+  IoStatus for_connects(Action action) const;
+
+  const std::span<Connect> receivers_, senders_;
+};
+
+// Those of the amplifier's serial units
+extern Composite composite;
+extern const CompositeConfiguration kCompositeConfiguration;
+}  // namespace krov

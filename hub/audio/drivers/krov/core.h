@@ -1,0 +1,39 @@
+// The core of the audio processor, with its power, its registers and its firmware. Control ports switch a part of that
+// firmware, each with a bit in a register.
+#pragma once
+#include "hub/audio/drivers/component.h"
+
+namespace krov {
+class Core final : public Component {
+ public:
+  constexpr Core() : Component('krov', 'krov') {}
+
+  IoStatus setMaxHeapSize(u64 size);  // of the register records in a firmware
+  IoStatus loadFirmware(Bytes image);
+
+  // While it has firmware; else: not running.
+  IoStatus readRegister(u64 offset, std::span<std::byte> data);
+  IoStatus writeRegister(u64 offset, Bytes data);
+
+ private:
+  bool isCounted() const override { return true; }
+  IoStatus performEnable(bool on) override;
+  IoStatus performReset() override;  // to what its firmware expects to find
+
+  u64 most_records_ = 0;
+  bool is_ready_ = false;
+};
+extern Core core;
+
+class ControlPort final : public Component {
+ public:
+  constexpr ControlPort(u32 id, u32 number) : Component(id, 'lecp'), offset_(0xF0'1000 + 8 * number) {}
+
+ private:
+  IoStatus performPower(bool on) override { return core.enable(on); }
+  IoStatus performEnable(bool on) override;
+
+  const u32 offset_;
+};
+extern std::array<ControlPort, 5> control_ports;
+}  // namespace krov

@@ -1,0 +1,115 @@
+#include "hub/audio/drivers/mca/port.h"
+
+#include "common/fields.h"
+
+namespace mca {
+namespace {
+union ClockSelection {
+  u32 word = 0;
+  Field32<0, 2> source;
+  Field32<8, 12> divisor;
+};
+union FrameSelection {
+  u32 word = 0;
+  Field32<0, 3> source;
+  Bit32<9> first_flag;  // both are set if they are not wanted
+  Bit32<10> second_flag;
+};
+
+enum PinRegister : u32 {
+  kPinsEnabled = 0x600,
+  kPinClocks = 0x604,
+  kOutputs = 0x608,
+  kProcessorOutputs = 0x60C
+};
+constexpr u32 kMasterPin = 1 << 0, kBitClockPin = 1 << 1, kFrameClockPin = 1 << 2, kDataPin = 1 << 3;
+constexpr u32 kExternalOutput = 1 << 15;
+
+IoStatus enable_pin(u32 port, u32 pin, bool on) {
+  registers_of_port(port).changeRegBits(kPinsEnabled, pin, on ? pin : 0);
+  return IoStatus::ok;
+}
+}  // namespace
+
+constinit Port ports[kPorts]{Port(0), Port(1)};
+
+bool ClockGen::is_valid(const ClockGenConfig& it) const {
+  const bool is_known = it.source.kind != Source::inside && it.source.kind != Source::port;
+  return it.divisor < 32 && (is_known || it.source.number < kPorts) &&
+         (it.source.kind != Source::inside || it.source.number == port_);
+}
+void ClockGen::write_settings() const {
+  const auto [kind, number] = settings_.source;
+  ClockSelection value;
+  value.source = kind == Source::inside ? 0 : number + 1;
+  value.divisor = settings_.divisor;
+  registers_.writeReg(kSettings, value.word);
+}
+
+bool SyncGen::is_valid(const SyncGenConfig& it) const {
+  const bool is_numbered = it.source.kind == Source::inside || it.source.kind == Source::port;
+  return it.phases[0] && it.phases[1] && (!is_numbered || it.source.number < kPorts);
+}
+void SyncGen::write_settings() const {
+  const auto [kind, number] = settings_.source;
+  FrameSelection value;
+  value.source = kind == Source::none ? 0 : number + (kind == Source::inside ? 1 : 7);
+  value.first_flag = !settings_.flags[0];
+  value.second_flag = !settings_.flags[1];
+  registers_.writeBuf(kSettings, std::array{value.word, settings_.phases[0] - 1, settings_.phases[1] - 1});
+}
+
+bool MasterClockPin::is_valid(const Source& it) const {
+  return it.kind == Source::external || (it.kind == Source::inside && it.number < kPorts);
+}
+IoStatus MasterClockPin::performConfigure() {
+  constexpr u32 kSource = 7;
+  const u32 source = settings_.kind == Source::external ? kSource : settings_.number;
+  registers_of_port(port_).changeRegBits(kPinClocks, kSource, source);
+  return IoStatus::ok;
+}
+IoStatus MasterClockPin::performEnable(bool on) { return enable_pin(port_, kMasterPin, on); }
+
+bool SyncClockPins::is_valid(const Source& it) const {
+  const bool is_numbered = it.kind == Source::inside || it.kind == Source::port;
+  return it.kind == Source::none || it.kind == Source::external || (is_numbered && it.number < kPorts);
+}
+IoStatus SyncClockPins::performConfigure() {
+  constexpr u32 kExternal = 15;
+  const auto [kind, number] = settings_;
+  const u32 inside = number + (kind == Source::inside ? 1 : 7);
+  const u32 source = kind == Source::none ? 0 : kind == Source::external ? kExternal : inside;
+  registers_of_port(port_).changeRegBits(kPinClocks, 0xF00, source << 8);
+  return IoStatus::ok;
+}
+IoStatus SyncClockPins::performEnable(bool on) {
+  const IoStatus status = enable_pin(port_, kFrameClockPin, on);
+  return status == IoStatus::ok ? enable_pin(port_, kBitClockPin, on) : status;
+}
+
+IoStatus DataPin::performEnable(bool on) { return enable_pin(port_, kDataPin, on); }
+
+IoStatus DataPin::enableOutputs(u32 mask, bool on) {
+  const LockGuard guard(audio_drivers_lock);
+  return outputs_.modifyRefCount(mask, on, [this](u32 bits) {
+    registers_of_port(port_).changeRegBits(kOutputs, outputs_.kAll, bits);
+    return IoStatus::ok;
+  });
+}
+IoStatus DataPin::enableProcessorOutputs(u32 mask, bool on) {
+  const LockGuard guard(audio_drivers_lock);
+  if (mask & ~processor_outputs_.kAll)
+    return driver_failure(Failed::condition, "!((~(getMaxKROVMask()) & inMask) > 0)", IoStatus::bad_argument);
+  return processor_outputs_.modifyRefCount(mask, on, [this](u32 bits) {
+    registers_of_port(port_).writeReg(kProcessorOutputs, bits);
+    return IoStatus::ok;
+  });
+}
+IoStatus DataPin::enableExternalOutput(bool on) {
+  const LockGuard guard(audio_drivers_lock);
+  return external_.modifyRefCount(on, [this](bool on) {
+    registers_of_port(port_).changeRegBits(kOutputs, kExternalOutput, on ? kExternalOutput : 0);
+    return IoStatus::ok;
+  });
+}
+}  // namespace mca

@@ -1,0 +1,121 @@
+// The two serial audio ports. Each has generators for its clock and its frames, and pins for them and for the data.
+#pragma once
+#include <array>
+
+#include "hub/audio/drivers/mca/unit.h"
+
+namespace mca {
+constexpr u32 kPorts = 2;
+constexpr u32 kPortStep = 0x4000;  // between the registers of two ports
+constexpr Block power_of_port(u32 port) { return port ? Block::mca1 : Block::mca0; }
+constexpr BlockRegisters registers_of_port(u32 port, u32 start = 0) {
+  return BlockRegisters(AudioWindow::serial_audio, kPortStep * port + start);
+}
+
+// Where a clock comes from
+struct Source {
+  enum Kind : u32 {
+    none = 0,
+    inside = 2,    // a master clock or a generator, by its number
+    port = 4,      // a pin of that port
+    external = 8,  // whatever is there
+  };
+  Kind kind = none;
+  u32 number = 0;
+};
+
+struct ClockGenConfig {
+  u32 divisor;
+  Source source;  // inside only the master clock with the generator's number
+};
+class ClockGen final : public Unit<ClockGenConfig> {
+ public:
+  constexpr explicit ClockGen(u32 port)
+      : Unit('ckg0' + port, 'ckg ', registers_of_port(port, 0x000), power_of_port(port)), port_(port) {}
+
+ private:
+  bool is_valid(const ClockGenConfig& configuration) const override;
+  void write_settings() const override;
+
+  const u32 port_;
+};
+
+struct SyncGenConfig {
+  std::array<u16, 2> flags;
+  std::array<u32, 2> phases;  // clocks
+  Source source;
+};
+class SyncGen final : public Unit<SyncGenConfig> {
+ public:
+  constexpr explicit SyncGen(u32 port)
+      : Unit('syn0' + port, 'syn ', registers_of_port(port, 0x100), power_of_port(port)) {}
+
+ private:
+  bool is_valid(const SyncGenConfig& configuration) const override;
+  void write_settings() const override;
+};
+
+// Pins of a port
+class MasterClockPin final : public ConfiguredComponent<Source> {
+ public:
+  constexpr explicit MasterClockPin(u32 port) : ConfiguredComponent('imk0' + port, 'imck'), port_(port) {}
+
+ private:
+  bool isCounted() const override { return true; }
+  bool is_valid(const Source& source) const override;
+  IoStatus performConfigure() override;
+  IoStatus performEnable(bool on) override;
+  IoStatus performPower(bool on) override { return ::enable(power_of_port(port_), on); }
+
+  const u32 port_;
+};
+
+class SyncClockPins final : public ConfiguredComponent<Source> {
+ public:
+  constexpr explicit SyncClockPins(u32 port) : ConfiguredComponent('isc0' + port, 'isyn'), port_(port) {}
+
+ private:
+  bool is_valid(const Source& source) const override;
+  IoStatus performConfigure() override;
+  IoStatus performEnable(bool on) override;
+  IoStatus performPower(bool on) override { return ::enable(power_of_port(port_), on); }
+
+  const u32 port_;
+};
+
+// Any of the transmitters may be on it: the port's own, those of the audio processor, and one from outside.
+class DataPin final : public Component {
+ public:
+  constexpr explicit DataPin(u32 port) : Component('idt0' + port, 'idat'), port_(port) {}
+
+  IoStatus enableOutputs(u32 mask, bool on);
+  IoStatus enableProcessorOutputs(u32 mask, bool on);
+  IoStatus enableExternalOutput(bool on);
+  bool has_outputs() const { return outputs_.bits() || processor_outputs_.bits() || external_; }
+
+ private:
+  IoStatus performEnable(bool on) override;
+  IoStatus performPower(bool on) override { return ::enable(power_of_port(port_), on); }
+
+  const u32 port_;
+  BitUses<4> outputs_;
+  BitUses<12> processor_outputs_;
+  UseCount external_;
+};
+
+struct Port {
+  constexpr explicit Port(u32 number)
+      : clock_generator(number),
+        frame_generator(number),
+        master_clock(number),
+        sync_clocks(number),
+        data(number) {}
+
+  ClockGen clock_generator;
+  SyncGen frame_generator;
+  MasterClockPin master_clock;
+  SyncClockPins sync_clocks;
+  DataPin data;
+};
+extern Port ports[kPorts];
+}  // namespace mca

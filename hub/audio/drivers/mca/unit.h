@@ -1,0 +1,42 @@
+// What the generators and the serial units have in common: their first register switches and resets them, the next ones
+// are set while they are off. The first user switches one on, the last one off.
+#pragma once
+#include "hub/audio/drivers/clocks.h"
+#include "hub/audio/failure.h"
+
+namespace mca {
+template <typename Configuration>
+class Unit : public ConfiguredComponent<Configuration> {
+ public:
+  constexpr Unit(u32 id, u32 type, const BlockRegisters& registers, Block power)
+      : ConfiguredComponent<Configuration>(id, type), registers_(registers), power_(power) {}
+
+ protected:
+  enum Register : u32 { kControl = 0, kSettings = 4 };
+  static constexpr u32 kEnabled = 1, kReset = 2;
+
+  virtual void write_settings() const = 0;
+
+  bool isCounted() const final { return true; }
+  IoStatus performPower(bool on) final { return ::enable(power_, on); }
+  IoStatus performEnable(bool on) final {
+    registers_.changeRegBits(kControl, kEnabled, on);
+    return IoStatus::ok;
+  }
+  IoStatus performReset() override {
+    registers_.changeRegBits(kControl, kReset, kReset);
+    return registers_.pollForValue(kControl, kReset, 0);
+  }
+  IoStatus performConfigure() final {
+    if (this->isEnabled()) return driver_failure(IoStatus::busy);
+    const IoStatus status = performEnable(false);
+    if (status == IoStatus::ok) write_settings();
+    return status;
+  }
+
+  const BlockRegisters registers_;
+
+ private:
+  const Block power_;
+};
+}  // namespace mca

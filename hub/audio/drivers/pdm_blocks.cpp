@@ -1,0 +1,105 @@
+#include "hub/audio/drivers/pdm_blocks.h"
+
+#include <algorithm>
+
+#include "hub/audio/drivers/pdm_registers.h"
+#include "hub/audio/drivers/windows.h"
+#include "hub/audio/failure.h"
+
+namespace {
+constexpr BlockRegisters kInterface(AudioWindow::microphone), kDecimator(AudioWindow::decimator);
+}
+
+constinit PdmInterface pdm_interface;
+constinit Decimator pdm_decimator(0);
+
+bool PdmInterface::is_valid(const PdmInterfaceConfiguration& it) const {
+  const u32 count = kInterface.read<pdm::Capabilities>().channels;
+  const u32 supported = count > 31 ? ~0u : (1u << count) - 1;
+  return (it.burst == 1 || it.burst == 2 || it.burst == 4) && it.shift < 32 && !(it.channels & ~supported);
+}
+
+IoStatus PdmInterface::performReset() {
+  pdm::FifoControl flush;
+  flush.flush = 1;
+  kInterface.write(flush);
+  const IoStatus status = kInterface.pollForValue(flush.offset, flush.word, 0);
+  if (status != IoStatus::ok) return status;
+  pdm::Reset reset;
+  reset.reset = 1;
+  kInterface.write(reset);
+  return kInterface.pollForValue(reset.offset, reset.word, 0);
+}
+
+IoStatus PdmInterface::performConfigure() {
+  kInterface.modify<pdm::Configuration>([this](auto& it) { it.channels = settings_.channels; });
+  pdm::FifoShift shift;
+  shift.receive = settings_.shift;
+  kInterface.write(shift);
+  pdm::ReceiveConfiguration receive;
+  receive.restarts = receive.dma = 1;
+  kInterface.write(receive);
+  pdm::ReceiveLevels levels;
+  levels.low = settings_.burst;
+  levels.high = settings_.burst - 1u;
+  kInterface.write(levels);
+  pdm::InterruptMask masked;
+  masked.high_water = masked.overflow = masked.underflow = 1;
+  kInterface.write(masked);
+  return IoStatus::ok;
+}
+
+IoStatus PdmInterface::performEnable(bool on) {
+  kInterface.modify<pdm::Configuration>([on](auto& it) {
+    it.start = on;
+    it.stop = !on;
+    it.by_software = 1;
+  });
+  pdm::Status running;
+  running.running = 1;
+  return kInterface.pollForValue(running.offset, running.word, on ? running.word : 0);
+}
+
+bool Decimator::is_valid(const DecimatorConfiguration& it) const {
+  constexpr u8 kMostRatio = 63, kLongest = 127;
+  return it.filter && it.channel &&
+         std::ranges::all_of(it.filter->ratios, [](u8 ratio) { return ratio && ratio <= kMostRatio; }) &&
+         std::ranges::all_of(it.filter->lengths, [](u8 length) { return length <= kLongest; }) &&
+         it.filter->coefficient_count <= it.filter->coefficients.size();
+}
+
+IoStatus Decimator::performConfigure() {
+  const auto& [filter, channel] = settings_;
+  kDecimator.write(decimator::ClockGating{decimator::ClockGating::kAll});
+  decimator::Input input;
+  input.has_negative_polarity = channel->has_negative_polarity;
+  input.phase = channel->phase;
+  kDecimator.write(input);
+  decimator::Rate rate;
+  rate.total_minus_1 = filter->ratio() - 1;
+  rate.first = filter->ratios[0];
+  rate.second = filter->ratios[1];
+  rate.third = filter->ratios[2];
+  kDecimator.write(rate);
+  decimator::Lengths lengths;
+  lengths.first = filter->lengths[0];
+  lengths.second = filter->lengths[1];
+  lengths.third = filter->lengths[2];
+  kDecimator.write(lengths);
+  for (u32 i = 0; i < filter->coefficient_count; ++i)
+    kDecimator.writeReg(decimator::kCoefficients + 4 * i, static_cast<u32>(filter->coefficients[i]));
+  return IoStatus::ok;
+}
+
+IoStatus Decimator::performEnable(bool on) {
+  if (on)
+    for (const u32 clear : {1, 0}) kDecimator.write(decimator::ClearStatus{clear});
+  return IoStatus::ok;
+}
+
+IoStatus Decimator::getDecimatorRatio(u32& ratio) const {
+  const LockGuard guard(audio_drivers_lock);
+  if (!isConfigSet()) return driver_failure(Failed::condition, "isConfigSet()", IoStatus::bad_argument);
+  ratio = settings_.filter->ratio();
+  return IoStatus::ok;
+}

@@ -1,0 +1,135 @@
+// What the blocks of the audio hardware do that no node of the always-on image needs.
+#include "tests/hub/audio_drivers.h"
+
+#include <gtest/gtest.h>
+
+#include "common/reader.h"
+#include "host/hub/haptics.h"
+#include "host/hub/machine.h"
+#include "hub/audio/graph/state.h"
+
+namespace {
+using enum ComponentOperation;
+
+struct AudioDrivers : testing::Test {
+  struct Booted : host::HubMachine {
+    Booted() : HubMachine("tests/hub/audio_drivers") {
+      session.boot();
+      driver.start();
+    }
+  };
+
+  IoStatus use(u32 id, u32 type, ComponentOperation operation, std::span<const u32> configuration = {}) {
+    const ComponentRequest request{id, type, operation};
+    return drivers.command(kUseComponent, host::join(bytes_of(request), std::as_bytes(configuration))).status;
+  }
+
+  Booted machine;
+  host::HubService& drivers = machine.driver.service("pressure");
+};
+
+std::vector<u32> numbered(u32 first, u32 count, u32 tenth = 0) {
+  std::vector<u32> names;
+  for (u32 i = 0; i < count; ++i) names.push_back(i < 10 ? first + i : tenth + i - 10);
+  return names;
+}
+std::vector<u32> in_pairs(u32 first, u32 count) {
+  std::vector<u32> names;
+  for (u32 i = 0; i < count; ++i) names.push_back(first + (i / 2 << 8) + i % 2);
+  return names;
+}
+
+TEST_F(AudioDrivers, AreFoundByName) {
+  const std::pair<u32, std::vector<u32>> kinds[] = {
+      {'lcom', {'hlcp'}},
+      {'lecp', {'hpdt', 'hpcp', 'hddt', 'dtdp'}},
+      {'osc ', {'xi0 ', 'pllf', 'plla'}},
+      {'clk ', {'mck0', 'mck1', 'krov', 'ashm', 'sns2', 'ref0', 'ref1'}},
+      {'pmgr', {'afab', 'adma', 'ashm', 'krov', 'mca0', 'mca1', 'ref0', 'ref1', 'lpd\0'}},
+      {'ckg ', numbered('ckg0', 2)},
+      {'syn ', numbered('syn0', 2)},
+      {'rser', in_pairs('mc0a', 4)},
+      {'tser', in_pairs('mc0a', 4)},
+      {'rser', in_pairs('lc0a', 12)},
+      {'tser', in_pairs('lc0a', 12)},
+      {'rfif', in_pairs('fi0a', 4)},
+      {'tfif', in_pairs('fi0a', 4)},
+      {'idat', numbered('idt0', 2)},
+      {'isyn', numbered('isc0', 2)},
+      {'imck', numbered('imk0', 2)},
+      {'krov', {'krov'}},
+      {'lpdm', numbered('tpc0', 2)},
+      {'lpdm', numbered('rpc0', 6)},
+      {'lmca', numbered('tmc0', 12, 'tm10')},
+      {'lmca', numbered('rmc0', 12, 'rm10')},
+      {'letf', numbered('ltf0', 12, 'lt10')},
+      {'lerf', numbered('lrf0', 12, 'lr10')},
+      {'ldmc', numbered('dct0', 12, 'dt10')},
+      {'ldmc', numbered('dcr0', 12, 'dr10')},
+      {'pdiv', numbered('pre0', 2)},
+      {'cdiv', {'dvn0', 'dvm0', 'dvn1', 'dvm1'}},
+      {'cfin', {'lpdc', 'in0 ', 'in1 ', 'opo0', 'appd'}},
+      {'pdmc', {'pdmc'}},
+      {'deci', {'dec0'}},
+      {'pclk', {'pclk'}},
+  };
+  for (const auto& [type, names] : kinds)
+    for (const u32 name : names)
+      EXPECT_EQ(use(name, type, find), IoStatus::ok)
+          << FourCharacters(name).text << ' ' << FourCharacters(type).text;
+  EXPECT_EQ(use('dec1', 'deci', find), IoStatus::not_found);
+}
+
+TEST_F(AudioDrivers, AStreamSendsAndHears) {
+  constexpr u32 kRate = 48'000, kPort = 1;
+  soc::SerialPorts& ports = machine.board.serial_ports;
+  ports.hear = [](u32, u64 number) { return static_cast<u32>(number & 0xFFFF); };
+  ASSERT_EQ(drivers.command(kUseStream, bytes_of(u32{1})).status, IoStatus::ok);
+  EXPECT_EQ(ports.frame_rate(kPort), kRate);
+  EXPECT_TRUE(ports.reaches_pins(kPort));
+
+  const std::vector<u32> samples{0x12'3456, 0xFE'DCBA, 0x00'0001, 0x80'0000, 0x7F'FFFF, 0x55'5555};
+  ASSERT_EQ(drivers.command(kSendSamples, std::as_bytes(std::span(samples))).status, IoStatus::ok);
+  machine.session.run_for(soc::kMillisecond);
+  const host::HubAnswer heard = drivers.command(kHearSamples, bytes_of(u32{40}));
+  EXPECT_EQ(ports.sent[kPort], samples);
+  EXPECT_TRUE(ports.sent[0].empty());
+  Reader words(heard.data);
+  for (u32 i = 0; i < 40; ++i) ASSERT_EQ(words.read<u32>(), i);
+
+  ASSERT_EQ(drivers.command(kUseStream, bytes_of(u32{0})).status, IoStatus::ok);
+  EXPECT_EQ(ports.frame_rate(kPort), 0u);
+  for (const u64 domain : {0x88010, 0x880A0, 0x880A8, 0x880B0})
+    EXPECT_EQ(machine.chip.power_manager.get(soc::map::in_power_manager(domain)) & 0xF, 0u);
+}
+
+// While the processor has its firmware, which lets interrupts through.
+TEST_F(AudioDrivers, AMicrophoneConnectIsHeard) {
+  constexpr u32 kRanDry = 1 << 1, kSender = 6;  // behind the receivers
+  const u32 frames[] = {15, 2, ~0u, 0, 0, 0};
+  soc::AudioProcessor& processor = machine.board.audio_processor;
+  host::HubHaptics haptics(machine.driver);
+  host::HubAudio audio(machine.driver);
+  ASSERT_EQ(machine.controller.connect(), IoStatus::ok);
+  machine.session.run_for(20 * soc::kMillisecond);
+  ASSERT_EQ(haptics.load_firmware(host::audio_processor_firmware()), IoStatus::ok);
+  ASSERT_EQ(audio.power('aph ', 'pw1 '), IoStatus::ok);
+
+  EXPECT_EQ(use('tpc0', 'lpdm', set_up, frames), IoStatus::not_running) << "it has no power";
+  ASSERT_EQ(use('tpc0', 'lpdm', power_on), IoStatus::ok);
+  EXPECT_EQ(use('tpc0', 'lpdm', enable), IoStatus::unsupported);
+  ASSERT_EQ(use('tpc0', 'lpdm', set_up, frames), IoStatus::ok);
+  ASSERT_EQ(use('tpc0', 'lpdm', enable), IoStatus::ok);
+  processor.raise(soc::AudioProcessor::Source::pdm, kSender, kRanDry);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(processor.events(soc::AudioProcessor::Source::pdm, kSender), 0u);
+
+  ASSERT_EQ(use('tpc0', 'lpdm', disable), IoStatus::ok);
+  processor.raise(soc::AudioProcessor::Source::pdm, kSender, kRanDry);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(processor.events(soc::AudioProcessor::Source::pdm, kSender), kRanDry);
+  ASSERT_EQ(use('tpc0', 'lpdm', clear), IoStatus::ok);
+  ASSERT_EQ(use('tpc0', 'lpdm', power_off), IoStatus::ok);
+  EXPECT_EQ(audio.power('aph ', 'idle'), IoStatus::ok);
+}
+}  // namespace
