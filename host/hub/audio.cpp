@@ -22,6 +22,8 @@ HubAudio::HubAudio(HubDriver& driver) : service_(driver.service("bev-audio")) {
 void HubAudio::take(const HubReport& report) {
   if (report.type != kAudioReport && report.type != kAudioHistoryReport) return;
   Reader reader(report.data);
+  if (report.type == kAudioHistoryReport && report.data.size() == sizeof(AudioPacket))
+    return wakes.push_back(reader.read<AudioPacket>());
   const auto stream = reader.read<AudioStreamPosition>();
   const std::span<const std::byte> rest = reader.take(reader.left());
   auto packet = Reader(rest).read<AudioPacket>();

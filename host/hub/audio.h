@@ -23,6 +23,7 @@ class HubAudio {
   std::vector<HubSound> sounds;
   std::vector<s16> history;                             // what was heard before the host listened
   std::function<void(const HubSound& sound)> on_sound;  // instead of keeping either
+  std::vector<AudioPacket> wakes;                       // a node has begun to listen by itself
 
  private:
   void take(const HubReport& report);

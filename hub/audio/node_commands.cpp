@@ -4,6 +4,7 @@
 
 #include "common/bytes.h"
 #include "hub/audio/amplifier/chip.h"
+#include "hub/audio/failure.h"
 #include "hub/framework/log.h"
 
 namespace {
@@ -15,23 +16,31 @@ IoStatus identify(Reader payload, Writer& out) {
              : IoStatus::bad_argument;
 }
 
-template <bool attaches>
+IoStatus attach(AudioNodeBase& node, u32 client) {
+  if (node.isAttached()) return node_failure(Failed::condition, "!(pDevice->isAttached())", IoStatus::busy);
+  return node_failure(Failed::call, "pDevice->attach(inClientId)", node.attach(client));
+}
+IoStatus detach(AudioNodeBase& node, u32 client) {
+  return node_failure(Failed::call, "pDevice->detach(inClientId)", node.detach(client));
+}
+
+template <auto change>
 IoStatus change_client(Reader payload, Writer&) {
   const u32 which = payload.read<u32>(), client = payload.read<u32>();
-  if (payload.failed()) return IoStatus::bad_argument;
+  if (payload.failed()) return node_failure(IoStatus::bad_argument);
   AudioNodeBase* const node = find_audio_node(which);
-  const IoStatus status = !node      ? IoStatus::no_device
-                          : attaches ? node->attach(client)
-                                     : node->detach(client);
+  const IoStatus status =
+      node ? change(*node, client) : node_failure(Failed::pointer, "pDevice", IoStatus::no_device);
   if (status != IoStatus::ok)
-    HMX_log(kLogError, "Failed to %s node '%s'", attaches ? "attach" : "detach", FourCharacters(which).text);
+    HMX_log(kLogError, "Failed to %s node '%s'", change == attach ? "attach" : "detach",
+            FourCharacters(which).text);
   return status;
 }
 
 // Its size, then the value.
 IoStatus get_property(Reader payload, Writer& out) {
   const u32 node = payload.read<u32>(), property = payload.read<u32>();
-  if (payload.failed() || out.left() < sizeof(u32)) return IoStatus::bad_argument;
+  if (payload.failed() || out.left() < sizeof(u32)) return node_failure(IoStatus::bad_argument);
   Writer value(out.rest().subspan(sizeof(u32)));
   const IoStatus status = getDeviceProperty(node, property, value);
   if (status != IoStatus::ok) return status;
@@ -44,20 +53,21 @@ IoStatus get_property(Reader payload, Writer& out) {
 IoStatus set_property(Reader payload, Writer&) {
   const u32 node = payload.read<u32>(), property = payload.read<u32>();
   const Bytes value = payload.take(payload.read<u32>());
-  return payload.failed() ? IoStatus::bad_argument : setDeviceProperty(node, property, value);
+  return payload.failed() ? node_failure(IoStatus::bad_argument) : setDeviceProperty(node, property, value);
 }
 
 IoStatus access_register(Reader payload, Writer& out) {
   const auto access = payload.read<RegisterAccess>();
   if (!payload.failed() && (access.address_size > 8 || std::popcount(access.address_size) != 1))
-    return IoStatus::unsupported;
+    return node_failure(IoStatus::unsupported);
   const Bytes address = payload.take(access.address_size);
   const u32 size = payload.read<u32>();
   if (access.is_write) {
     const Bytes data = payload.take(size);
-    return payload.failed() ? IoStatus::bad_argument : writeRegister(access.node, address, data);
+    return payload.failed() ? node_failure(IoStatus::bad_argument)
+                            : writeRegister(access.node, address, data);
   }
-  if (payload.failed()) return IoStatus::bad_argument;
+  if (payload.failed()) return node_failure(IoStatus::bad_argument);
   const std::span data = std::as_writable_bytes(out.rest().first(std::min<u64>(size, out.left())));
   const IoStatus status = readRegister(access.node, address, data);
   if (status == IoStatus::ok) out.skip(data.size());
@@ -65,13 +75,24 @@ IoStatus access_register(Reader payload, Writer& out) {
 }
 
 // The amplifier plays on without this processor, and may be told to by its pin.
-IoStatus handleSystemShutdown(Bytes payload) {
+IoStatus enter_low_power(u32 mode) {
   constexpr u32 kKeepsPin = 1 << 2, kOn = 1, kPin = 3;
+  if (!mode) return IoStatus::ok;
+  const IoStatus status = node_failure(
+      Failed::call, "sCS35L92.setProperty(VelkoBEVAudioPeripheralProperties::kEnableLowPowerMode, true)",
+      setDeviceProperty('l92a', kLowPowerMode, bytes_of(kOn)), "handleSystemShutdown");
+  if (status != IoStatus::ok || mode & kKeepsPin) return status;
+  return node_failure(
+      Failed::call,
+      "sCS35L92.setProperty(CS35L92Properties::kEnableGpioOutput0, ULMIS_PELMO_AUD_TRIG_GPIO_ID)",
+      setDeviceProperty('l92a', kTriggerOutput, bytes_of(kPin)), "handleSystemShutdown");
+}
+IoStatus handleSystemShutdown(Bytes payload) {
   const u32 mode = Reader(payload).read<u8>();
-  IoStatus status = payload.empty() ? IoStatus::bad_argument : IoStatus::ok;
-  if (mode) status = setDeviceProperty('l92a', kLowPowerMode, bytes_of(kOn));
-  if (mode && status == IoStatus::ok && !(mode & kKeepsPin))
-    status = setDeviceProperty('l92a', kTriggerOutput, bytes_of(kPin));
+  const IoStatus status =
+      payload.empty()
+          ? node_failure(Failed::condition, "inPropertyDataSize >= sizeof(uint8_t)", IoStatus::bad_argument)
+          : enter_low_power(mode);
   HMX_log(kLogError, "%s: lpms:%#x -> %#x", "handleSystemShutdown", mode, static_cast<u32>(status));
   return status;
 }
@@ -79,19 +100,27 @@ IoStatus handleSystemShutdown(Bytes payload) {
 IoStatus handle_event(Reader payload, Writer&) {
   const u32 event = payload.read<u32>();
   const Bytes details = payload.take(payload.read<u32>());
-  return payload.failed() || event != kShutdownEvent ? IoStatus::bad_argument : handleSystemShutdown(details);
+  if (payload.failed() || event != kShutdownEvent) return node_failure(IoStatus::bad_argument);
+  return handleSystemShutdown(details);
+}
+
+// There is nothing to debug.
+IoStatus debug(Reader payload, Writer&) {
+  if (payload.left() < sizeof(u32))
+    return node_failure(Failed::condition, "!(1 > inArgc)", IoStatus::bad_argument);
+  return node_failure(IoStatus::bad_argument);
 }
 
 using Handler = IoStatus (*)(Reader payload, Writer& out);
 constexpr Handler kHandlers[] = {
     [](Reader, Writer&) { return IoStatus::ok; },
     identify,
-    change_client<true>,
-    change_client<false>,
+    change_client<attach>,
+    change_client<detach>,
     get_property,
     set_property,
     access_register,
-    [](Reader, Writer&) { return IoStatus::bad_argument; },  // there is nothing to debug
+    debug,
     handle_event,
 };
 }  // namespace
@@ -99,11 +128,15 @@ constexpr Handler kHandlers[] = {
 IoStatus take_node_command(Bytes packet, Writer& out) {
   Reader reader(packet);
   const auto header = reader.read<AudioPacket>();
-  if (reader.failed() || header.length < sizeof header) return HMX_failure(IoStatus::bad_argument);
+  if (reader.failed())
+    return node_failure(Failed::condition, "!(sizeof(struct SubPacket) > inBufferSize)",
+                        IoStatus::bad_argument);
+  if (header.length < sizeof header) return node_failure(IoStatus::bad_argument);
   const Reader payload(reader.take(header.length - sizeof header));
+  if (reader.failed()) return node_failure(IoStatus::bad_argument);
   const u32 code = static_cast<u32>(header.kind);
-  if (!reader.failed() && code - kFirstNodeCommand < std::size(kHandlers))
+  if (code - kFirstNodeCommand < std::size(kHandlers))
     return kHandlers[code - kFirstNodeCommand](payload, out);
   HMX_log(kLogError, "bad command code: 0x%x", code);
-  return IoStatus::bad_argument;
+  return node_failure(IoStatus::bad_argument);
 }

@@ -16,7 +16,15 @@ enum AudioProperty : u32 {
   kExposureListener,
   kProviderListener,
 };
-enum AudioCommand : u32 { kNodeCommand = 32, kHapticSignal = 33, kPowerRequest = 37, kHapticRequest = 38 };
+enum AudioCommand : u32 {
+  kNodeCommand = 32,
+  kHapticSignal,
+  kUnusedCommand1,
+  kUnusedCommand2,
+  kUnusedCommand3,
+  kPowerRequest,
+  kHapticRequest,
+};
 constexpr u16 kAudioReport = 238, kAudioHistoryReport = 32;
 
 // Asks a chain for a state. Who is inside the image may have a function called, once, on the audio run loop.
@@ -57,6 +65,9 @@ struct ClientPlayHapticRequest {
   u32 end;
 };
 static_assert(sizeof(ClientPlayHapticRequest) == ClientPlayHapticRequest::size(2));
+// Of who takes the microphone's samples inside the image, and of the chains of the microphone.
+constexpr u32 kListenerRegistration = 202, kChannelControl = 301;
+
 // Properties of who gives the samples, and of the chain.
 constexpr u32 kPrepareToPlay = 206, kPlayRequest = 300;
 // The first channel, the second one.

@@ -1,6 +1,8 @@
 #include "hub/audio/service.h"
 
 #include "common/bytes.h"
+#include "hub/audio/controller.h"
+#include "hub/audio/failure.h"
 #include "hub/audio/graph/chain.h"
 #include "hub/audio/node_commands.h"
 #include "hub/audio/playback/mixer.h"
@@ -29,12 +31,16 @@ class AudioService final : public HMXService {
   IoStatus init(RunLoop&) override {
     run_loop = &run_loop_;
     run_loop_.init("audio", nullptr, kStack, kPriority);
+    static constexpr AudioNodeRecord kOwnPlace{'cntl', 'cntl', false, nullptr};
+    controller_.take_place(kOwnPlace);
+    ignore(controller_.init(run_loop_));
     for (const AudioNodeRecord& record : all_audio_nodes())
-      if (AudioNodeBase* const node = record.node()) node->record = &record;
+      if (AudioNodeBase* const node = record.node()) node->take_place(record);
     for_nodes([&](AudioNodeBase& node) {
-      if (const IoStatus status = node.init(run_loop_); status != IoStatus::ok)
-        HMX_log(kLogError, "Cntl() node '%s' failed to init, status 0x%x",
-                FourCharacters(node.record->identifier).text, static_cast<u32>(status));
+      const IoStatus status = node.init(run_loop_);
+      if (status == IoStatus::ok) return node.start();
+      HMX_log(kLogError, "Cntl() node '%s' failed to init, status 0x%x",
+              FourCharacters(node.record->identifier).text, static_cast<u32>(status));
     });
     hints_.init<&AudioService::tell_of_hint>(this);
     run_loop_.addEventSource(hints_);
@@ -43,8 +49,8 @@ class AudioService final : public HMXService {
 
   void systemReady(RunLoop&) override {
     run_loop_.call([] { for_nodes([](AudioNodeBase& node) { node.ready(); }); });
-    HMX_log(kLogDebug, "%s %s debug 0x%x ready!!", record->name, KSQ_client_version_string,
-            u32{hub_patch_audio_debug.value});
+    HMX_log(kLogDebug, "%s %s (%s) debug 0x%x ready!!", record->name, KSQ_version_identity,
+            KSQ_client_version_string, u32{hub_patch_audio_debug.value});
     if (hub_patch_audio_debug.value & kZombies)
       HMX_log(kLogError, "bev-audio ZOMBIE MODE - system may be unstable!!!\n");
   }
@@ -54,41 +60,21 @@ class AudioService final : public HMXService {
     for_nodes([](AudioNodeBase& node) { node.controllerReady(); });
   }
 
-  void endpointPowerChanged(HMXEndpoint&, bool is_awake) override {
-    for_nodes([=](AudioNodeBase& node) { node.hostPowerChanged(is_awake); });
+  // Nodes hear of it while the host is still awake, and when it reads again.
+  void endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event, HostPower power) override {
+    const bool reads = power == HostPower::on;
+    if (event == EndpointEvent::power && (reads || power == HostPower::goes_to_sleep))
+      for_nodes([=](AudioNodeBase& node) { node.hostPowerChanged(reads); });
+    HMXService::endpointNotificationCallback(from, event, power);
   }
 
   IoStatus getProperty(u32 key, Writer& out, Client client) override {
-    const auto answer = [&](u32 value) { return out.write(value) ? IoStatus::ok : IoStatus::bad_argument; };
-    const auto answer_text = [&](std::string_view text, u64 size) {  // with a zero behind it
-      if (out.left() < size) return IoStatus::bad_argument;
-      const std::span field = out.rest().first(size);
-      std::ranges::fill(field, u8{0});
-      std::ranges::copy(text.substr(0, size - 1), field.begin());
-      out.skip(size);
-      return IoStatus::ok;
-    };
-    switch (key) {
-      case kControllerId: return answer('cntl');
-      case kNodeCount: return answer(static_cast<u32>(all_audio_nodes().size()));
-      case kClientManagerCount: return answer(std::size(kAudioChains));
-      case kFirmwareVersion: return answer_text(KSQ_version_identity, 7);
-      case kFirmwareBuildInfo: return answer_text(KSQ_client_version_string, 61);
-      case kPlatformName: return answer_text("watch", 16);
-      case kRevision: return answer(2);
-      case kClientManagerList: return list_chains(out);
-      case kVoiceListener:
-      case kNodeIndexInfo:
-      case kExposureListener:
-      case kProviderListener: return IoStatus::ok;
-      default: return HMXService::getProperty(key, out, client);
-    }
+    return controller_.has(key) ? controller_.getProperty(key, out)
+                                : HMXService::getProperty(key, out, client);
   }
-
-  // Who listens to the microphone is part of the image: an address that comes from outside is never called.
   IoStatus setProperty(u32 key, Bytes data, Client client) override {
-    if (key >= kControllerId && key <= kProviderListener) return IoStatus::not_writable;
-    return HMXService::setProperty(key, data, client);
+    return controller_.has(key) ? controller_.setProperty(key, data)
+                                : HMXService::setProperty(key, data, client);
   }
 
   // Requests from outside become properties of the chain that they name; only the image's own may name a function too.
@@ -104,7 +90,12 @@ class AudioService final : public HMXService {
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override {
     switch (code) {
       case kNodeCommand: return take_node_command(data, out);
-      case kHapticSignal: return data.empty() ? IoStatus::bad_argument : IoStatus::unsupported;
+      case kHapticSignal:
+        if (data.empty()) return node_failure(IoStatus::bad_argument);
+        return node_failure(Failed::pointer, "hapticsMgr", IoStatus::unsupported);
+      case kUnusedCommand1:
+      case kUnusedCommand2:
+      case kUnusedCommand3: return IoStatus::unsupported;
       case kPowerRequest: return take_request(kPowerRequests, data);
       case kHapticRequest: return take_request(kPlayRequest, data);
       default:
@@ -116,12 +107,12 @@ class AudioService final : public HMXService {
   IoStatus register_for_hints() {
     if (hears_hints_) return IoStatus::ok;
     ServiceRecord* const hints = HMX_service_find_by_name("wakehint");
-    if (!hints) return HMX_failure(IoStatus::no_mapping);
+    if (!hints) return node_failure(Failed::pointer, "wakeHint", IoStatus::no_mapping);
     const auto signal = [](void* source, const HMX_report&) {
       static_cast<RunLoopEventSource*>(source)->signal();
     };
     const IoStatus status = HMX_service_register_data_callback(hints, signal, &hints_, this);
-    if (status != IoStatus::ok) return HMX_failure(status);
+    if (status != IoStatus::ok) return node_failure(status);
     HMX_log(kLogDebug, "wakeHint registered");
     return hears_hints_ = true, status;
   }
@@ -136,16 +127,10 @@ class AudioService final : public HMXService {
       if (AudioNodeBase* const node = record.node(); node && !is_aside(*node)) action(*node);
   }
   void tell_of_hint() {
+    trace(AudioEvent::wrist_raised, 'cntl');
     for_nodes([](AudioNodeBase& node) { node.wakeHint(); });
+    trace(AudioEvent::wrist_raise_handled, 'cntl');
     HMX_log(kLogDebug, "Cntl::_wakeHint() handled");
-  }
-
-  // How many, and who.
-  static IoStatus list_chains(Writer& out) {
-    if (out.left() <= sizeof(u32) * (std::size(kAudioChains) + 1)) return IoStatus::no_space;
-    out.write(static_cast<u32>(std::size(kAudioChains)));
-    for (const AudioPlace chain : kAudioChains) out.write(audio_record(chain).identifier);
-    return IoStatus::ok;
   }
 
   // It begins with the one that is asked.
@@ -158,13 +143,9 @@ class AudioService final : public HMXService {
     Reader reader(data);
     const auto request = reader.read<ClientPowerRequest>();
     if (reader.failed()) return IoStatus::bad_argument;
-    AudioChain* const chain = AudioChain::find(request.chain);
-    trace(AudioEvent::power_asked, request.chain, request.sequence, chain ? code_of(chain->state()) : 0,
-          request.state);
-    const IoStatus status = chain ? chain->requestPower(request) : IoStatus::no_device;
-    trace(AudioEvent::power_answered, request.chain, request.sequence, 0, static_cast<u32>(status));
-    if (request.completion) request.completion(static_cast<u32>(status), request);
-    return status;
+    if (AudioChain* const chain = AudioChain::find(request.chain)) return chain->requestPower(request);
+    if (request.completion) request.completion(static_cast<u32>(IoStatus::no_device), request);
+    return IoStatus::no_device;
   }
   static IoStatus take_own_play_request(Bytes data) {
     ClientPlayHapticRequest request{};
@@ -174,6 +155,7 @@ class AudioService final : public HMXService {
   }
 
   RunLoop run_loop_;
+  ControllerNode controller_;
   RunLoopEventSource hints_{};
   bool hears_hints_ = false;
 };
@@ -186,10 +168,13 @@ SERVICE(audio, audio);
 IoStatus getDeviceProperty(u32 identifier, u32 property, Writer& out) {
   constexpr u32 kState = 100;
   const AudioNodeBase* const node = find_audio_node(identifier);
-  IoStatus status = IoStatus::no_device;
-  if (node && property == kState && is_aside(*node))
-    return out.write(u32{'zomb'}) ? IoStatus::ok : IoStatus::bad_argument;
-  if (node) audio.run_loop->call([&] { status = node->getProperty(property, out); });
+  IoStatus status = IoStatus::ok;
+  if (!node)
+    status = node_failure(Failed::pointer, "pDevice", IoStatus::no_device);
+  else if (property == kState && is_aside(*node))
+    status = out.write(u32{'zomb'}) ? IoStatus::ok : IoStatus::bad_argument;
+  else
+    audio.run_loop->call([&] { status = node->getProperty(property, out); });
   if (status != IoStatus::ok)
     HMX_log(kLogError, "Cntl::getDeviceProperty('%s', %d, ...) failed, status 0x%x",
             FourCharacters(identifier).text, property, static_cast<u32>(status));
@@ -200,7 +185,7 @@ IoStatus getDeviceProperty(u32 identifier, u32 property, Writer& out) {
 template <typename Action>
 static IoStatus with_node(u32 identifier, Action action) {
   AudioNodeBase* const node = find_audio_node(identifier);
-  if (!node) return IoStatus::no_device;
+  if (!node) return node_failure(Failed::pointer, "pDevice", IoStatus::no_device);
   if (is_aside(*node)) return IoStatus::offline;
   IoStatus status = IoStatus::ok;
   audio.run_loop->call([&] { status = action(*node); });
@@ -227,7 +212,7 @@ static void log_register_failure(const char* operation, u32 node, Bytes address,
 IoStatus readRegister(u32 identifier, Bytes address, std::span<std::byte> data) {
   const IoStatus status =
       data.empty()
-          ? IoStatus::bad_argument
+          ? node_failure(Failed::condition, "!(inDataSize == 0)", IoStatus::bad_argument)
           : with_node(identifier, [&](AudioNodeBase& node) { return node.readRegister(address, data); });
   log_register_failure("readRegister", identifier, address, status);
   return status;
@@ -235,7 +220,7 @@ IoStatus readRegister(u32 identifier, Bytes address, std::span<std::byte> data) 
 IoStatus writeRegister(u32 identifier, Bytes address, Bytes data) {
   const IoStatus status =
       data.empty()
-          ? IoStatus::bad_argument
+          ? node_failure(Failed::condition, "!(inDataSize == 0)", IoStatus::bad_argument)
           : with_node(identifier, [&](AudioNodeBase& node) { return node.writeRegister(address, data); });
   log_register_failure("writeRegister", identifier, address, status);
   return status;
@@ -250,22 +235,36 @@ void publish_audio(u64 time, Bytes report) {
   HMX_service_publish(audio.record, kAudioReport, 0, time, report);
 }
 
-void send_audio_history(AudioStreamPosition last, bool is_plain, Bytes first, Bytes second) {
-  static u32 sequence;
-  constexpr u32 kReason = 17;
-  if (!audio.endpoint) return;
-  const u32 samples = static_cast<u32>(first.size() + second.size());
-  last.length = samples + sizeof last;
-  const AudioPacket packet{.kind = AudioPacketKind::history,
-                           .sequence = is_plain ? 0 : ++sequence,
-                           .time = HMX_get_time(),
-                           .length = sizeof packet};
-  const RingPart packet_part = is_plain ? RingPart{} : bytes_of(packet);
-  const HMX_report_header header = HMX_report_header_init(is_plain ? kAudioReport : kAudioHistoryReport,
-                                                          sizeof last + packet_part.size() + samples);
-  const RingPart parts[] = {bytes_of(header), bytes_of(last), packet_part, first, second};
-  if (!audio.endpoint->adapter.sendReport(*audio.record, kReason, 0, parts))
+// What does not fit any more is lost.
+static void send_to_host(std::span<const RingPart> parts, u32 reason) {
+  if (audio.endpoint && !audio.endpoint->adapter.sendReport(*audio.record, reason, 0, parts))
     HMX_log(kLogError, "%s: what was heard before is lost", audio.record->name);
 }
+constexpr u32 kHistoryReason = 17;
 
-IoStatus register_for_wake_hints() { return audio.register_for_hints(); }
+void sendHostReport(AudioStreamPosition last, Bytes first, Bytes second) {
+  last.length = static_cast<u32>(sizeof last + first.size() + second.size());
+  const HMX_report_header header = HMX_report_header_init(kAudioReport, last.length);
+  send_to_host(std::array<RingPart, 4>{bytes_of(header), bytes_of(last), first, second}, kHistoryReason);
+}
+
+void sendHostPacketReport(AudioStreamPosition last, Bytes first, Bytes second) {
+  static u32 sequence;
+  last.length = static_cast<u32>(sizeof last + first.size() + second.size());
+  const AudioPacket packet{.kind = AudioPacketKind::history,
+                           .sequence = ++sequence,
+                           .time = HMX_get_time(),
+                           .length = sizeof packet};
+  const HMX_report_header header = HMX_report_header_init(kAudioHistoryReport, last.length + sizeof packet);
+  send_to_host(std::array<RingPart, 5>{bytes_of(header), bytes_of(last), bytes_of(packet), first, second},
+               kHistoryReason);
+}
+
+void send_wake_packet(u32 source) {
+  const AudioPacket packet{
+      .source = source, .kind = AudioPacketKind::wake, .time = HMX_get_time(), .length = sizeof packet};
+  const HMX_report_header header = HMX_report_header_init(kAudioHistoryReport, sizeof packet);
+  send_to_host(std::array<RingPart, 2>{bytes_of(header), bytes_of(packet)}, 0);
+}
+
+IoStatus registerForWakeHint() { return audio.register_for_hints(); }

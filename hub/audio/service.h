@@ -13,6 +13,8 @@ IoStatus request_audio_state(u32 chain, AudioState state);
 
 // For the nodes.
 void publish_audio(u64 time, Bytes report);  // to the host and to who has registered
-// What was heard before, oldest first. A plain one goes to who has just woken, the other one is a packet.
-void send_audio_history(AudioStreamPosition last, bool is_plain, Bytes first, Bytes second);
-IoStatus register_for_wake_hints();  // AudioNodeBase::wakeHint
+// Samples, oldest first: plain ones for a host that has just woken, or behind the header of a packet.
+void sendHostReport(AudioStreamPosition last, Bytes first, Bytes second);
+void sendHostPacketReport(AudioStreamPosition last, Bytes first, Bytes second);
+void send_wake_packet(u32 source);  // somebody has begun to listen because the wrist was raised
+IoStatus registerForWakeHint();     // AudioNodeBase::wakeHint

@@ -3,7 +3,8 @@
 #include "hub/framework/profile/profiler.h"
 
 enum class AudioEvent : u32 {
-  output_stalled = 21,  // how often, bytes that wait
+  step_failed = 11,     // who, state before, state wanted
+  output_stalled = 21,  // how often, frames that wait, room for them
   power_asked = 22,     // who, sequence, state before, state wanted
   power_answered = 23,  // who, sequence, 0, status
   play_asked = 24,      // who, request
@@ -14,6 +15,8 @@ enum class AudioEvent : u32 {
   output_ended = 29,  // who, whether it is empty
   waveforms = 30,     // who, their numbers
   amplifier_has_no_clock = 31,
+  wrist_raised = 32,
+  wrist_raise_handled = 33,  // who, status
   samples_moved = 34,
 
   // Phases of the audio processor: who, whether it begins, the size of its heap; at the end the status

@@ -110,9 +110,9 @@ TEST_F(Audio, GoesOnWhileTheHostSleeps) {
   machine.session.run_for(soc::kSecond);
   EXPECT_TRUE(microphone.uses_crystal());
   const host::HubSound& last = audio.sounds.back();
-  EXPECT_NEAR(static_cast<double>(last.stream.position / sizeof(s16) + last.samples.size()), 48'000, 330);
+  EXPECT_NEAR(static_cast<double>(last.stream.position / sizeof(s16)), 48'000, 330);
   for (const host::HubSound& sound : audio.sounds)
-    EXPECT_EQ(sound.samples.at(0), microphone.heard.at(sound.stream.position / sizeof(s16)));
+    EXPECT_EQ(sound.samples.back(), microphone.heard.at(sound.stream.position / sizeof(s16) - 1));
   EXPECT_EQ(audio.history.size(), 16'000u);
   EXPECT_TRUE(was_heard(audio.history));
 }
@@ -160,9 +160,11 @@ TEST_F(Audio, ListensForAWhileWhenTheWristIsRaised) {
 TEST_F(Audio, AnswersForItsNodes) {
   EXPECT_EQ(audio.command(NodeCommand::attach, std::array<u32, 2>{'in0 ', 7}).status, IoStatus::ok);
   EXPECT_EQ(audio.command(NodeCommand::attach, std::array<u32, 2>{'in0 ', 8}).status, IoStatus::busy);
-  EXPECT_EQ(audio.command(NodeCommand::detach, std::array<u32, 2>{'in0 ', 8}).status, IoStatus::bad_argument);
+  EXPECT_EQ(audio.command(NodeCommand::detach, std::array<u32, 2>{'in0 ', 8}).status,
+            IoStatus::not_permitted);
   EXPECT_EQ(audio.command(NodeCommand::detach, std::array<u32, 2>{'in0 ', 7}).status, IoStatus::ok);
-  EXPECT_EQ(audio.command(NodeCommand::attach, std::array<u32, 2>{'mbx0', 7}).status, IoStatus::unsupported);
+  EXPECT_EQ(audio.command(NodeCommand::attach, std::array<u32, 2>{'mbx0', 7}).status,
+            IoStatus::not_permitted);
   EXPECT_EQ(audio.property('none', 100).status, IoStatus::no_device);
 
   constexpr u32 kOwn = 12'345;  // the node keeps what it does not know

@@ -2,6 +2,7 @@
 
 #include "common/bytes.h"
 #include "hub/audio/amplifier/registers.h"
+#include "hub/audio/assets/store.h"
 #include "hub/audio/failure.h"
 #include "hub/audio/trace.h"
 #include "hub/framework/log.h"
@@ -212,7 +213,9 @@ IoStatus AmplifierChip::enter_low_power() {
   return status == IoStatus::ok ? status : HMX_failure(status);
 }
 
-void AmplifierChip::propertyChangeNotification(u32 node, u32, Bytes asset) {
+void AmplifierChip::propertyChangeNotification(u32 node, u32, Bytes packet) {
+  Bytes asset;
+  if (unpack_asset(packet, asset) != IoStatus::ok) return;
   ignore(node == 'lpeM' ? programmer_.take_waveform(asset) : programmer_.take_sequence(asset));
 }
 

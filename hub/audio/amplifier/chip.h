@@ -11,7 +11,7 @@ class AmplifierChip final : public AudioNodeBase {
   IoStatus init(RunLoop& run_loop) override;
   void controllerReady() override;
   void hostPowerChanged(bool is_awake) override;
-  void propertyChangeNotification(u32 node, u32 property, Bytes asset) override;
+  void propertyChangeNotification(u32 node, u32 property, Bytes packet) override;
   IoStatus readRegister(Bytes address, std::span<std::byte> data) override;
   IoStatus writeRegister(Bytes address, Bytes data) override;
 

@@ -153,9 +153,10 @@ IoStatus AmplifierProgrammer::prepare() {
   if (const IoStatus status = store().lockWriteAccess(current_.number, true); status != IoStatus::ok)
     return status;
   holds_asset_ = true;
+  const AudioResource& resource = *store().resourceForId(current_.number);
+  if (resource.data.empty()) return IoStatus::no_data;  // there was no room for it
   written_ = failures_ = 0;
   state = kWriting;
-  const AudioResource& resource = *store().resourceForId(current_.number);
   if (current_.is_sequence) {
     address_ = kSequencePlaces[current_.number].address;
     data_ = sequence_words(resource);

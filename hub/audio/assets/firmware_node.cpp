@@ -51,11 +51,11 @@ constinit const NodeProperties FirmwareNode::kProperties{
     .inherited = &AudioNodeBase::kProperties,
     .own =
         {
-            {200, nullptr, load},
-            readable<&FirmwareNode::most_bytes>(201, refuse),
-            readable<&FirmwareNode::size_>(202, refuse),
-            readable<&FirmwareNode::checksum>(203, refuse),
-            {204, nullptr, refuse},
+            {kImage, nullptr, load},
+            readable<&FirmwareNode::most_bytes>(kMostSize, refuse),
+            readable<&FirmwareNode::size_>(kSize, refuse),
+            readable<&FirmwareNode::checksum>(kChecksum, refuse),
+            {kNothing, nullptr, refuse},
         },
 };
 

@@ -1,7 +1,7 @@
 // 'lpfw': keeps the firmware of the audio processor, which the host writes.
 #pragma once
 #include "hub/audio/failure.h"
-#include "hub/audio/graph/node.h"
+#include "hub/audio/graph/node_base.h"
 
 class FirmwareNode final : public AudioNodeBase {
  public:
@@ -9,12 +9,19 @@ class FirmwareNode final : public AudioNodeBase {
 
   Bytes image() const;
 
+  // What it has no use for is accepted, and forgotten.
+  IoStatus setProperty(u32 id, Bytes data) override {
+    return id < kImage || id > kNothing ? IoStatus::ok : AudioNodeBase::setProperty(id, data);
+  }
+
   IoStatus readRegister(Bytes address, std::span<std::byte> data) override;
   IoStatus writeRegister(Bytes address, Bytes data) override;
 
  private:
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
+
+  enum Property : u32 { kImage = 200, kMostSize, kSize, kChecksum, kNothing };
 
   static IoStatus load(AudioNodeBase& node, Bytes image);
   static IoStatus refuse(AudioNodeBase&, Bytes) { return node_failure(IoStatus::not_writable); }

@@ -2,15 +2,12 @@
 
 #include "hub/audio/failure.h"
 
-// What has arrived as it was sent is accepted, even if there is no place for it. Then the amplifier hears of it.
+// What has arrived as it was sent is accepted, even if there is no place for it.
 IoStatus ResourceNode::load(AudioNodeBase& node, Bytes packet) {
   auto& self = static_cast<ResourceNode&>(node);
   Bytes asset;
   if (const IoStatus status = unpack_asset(packet, asset); status != IoStatus::ok) return status;
-  if (self.store.load(asset) == IoStatus::ok)
-    if (AudioNodeBase* const amplifier = find_audio_node('l92a'))
-      amplifier->propertyChangeNotification(self.record->identifier, kLoadAsset, asset);
-  return IoStatus::ok;
+  return ignore(self.store.load(asset)), IoStatus::ok;
 }
 
 IoStatus ResourceNode::refuse(AudioNodeBase&, Bytes) {

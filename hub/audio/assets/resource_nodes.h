@@ -1,7 +1,7 @@
 // 'lpeM' and 'amfw': waveforms and sequences that the amplifier keeps in its own memory, and plays by itself.
 #pragma once
 #include "hub/audio/assets/store.h"
-#include "hub/audio/graph/node.h"
+#include "hub/audio/graph/node_base.h"
 
 class ResourceNode final : public AudioNodeBase {
  public:
@@ -9,11 +9,16 @@ class ResourceNode final : public AudioNodeBase {
                          const AssetMemory& memory)
       : store(format, slots, memory), count_(count) {}
 
+  // The amplifier hears of every load.
+  IoStatus init(RunLoop&) override { return registerPropertyChangeNotificationFor('l92a', kLoadAsset); }
+
   AssetStore store;
 
  private:
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
+
+  std::span<Listener> listeners() override { return listeners_; }
 
   static IoStatus load(AudioNodeBase& node, Bytes packet);
   static IoStatus refuse(AudioNodeBase&, Bytes);
@@ -21,6 +26,7 @@ class ResourceNode final : public AudioNodeBase {
   u32 used_bytes() const { return store.memory.usedBytes(); }
 
   const u32 count_;
+  std::array<Listener, 2> listeners_{};
 };
 
 extern ResourceNode amplifier_waveforms, amplifier_sequences;

@@ -1,14 +1,18 @@
 #include "hub/audio/graph/chain.h"
 
 #include "hub/audio/failure.h"
+#include "hub/audio/trace.h"
 #include "hub/framework/log.h"
 
 constinit const NodeProperties AudioChain::kProperties{
     .inherited = &AudioNodeBase::kProperties,
     .own =
         {
-            readable<&AudioChain::state_>(200),
-            readable<&AudioChain::requested_state>(201),
+            writable<&AudioChain::is_powered_by_hand_, &AudioChain::setPowered>(kPreWarmed),
+            writable<&AudioChain::runs_by_hand_, &AudioChain::setRunning>(kIORunning),
+            writable<&AudioChain::is_enabled_, &AudioChain::setEnable>(kEnable),
+            readable<&AudioChain::state_>(200, set_state),
+            readable<&AudioChain::requested_>(201),
             writable<&AudioChain::request_, &AudioChain::setPowerRequest>(202),
             {203, get_node_list, nullptr},
         },
@@ -17,7 +21,9 @@ constinit const NodeProperties AudioChain::kProperties{
 // How many, and who.
 IoStatus AudioChain::get_node_list(const AudioNodeBase& node, Writer& out) {
   const AudioSequence& nodes = static_cast<const AudioChain&>(node).order_.up;
-  if (out.left() <= sizeof(u32) * (nodes.size() + 1)) return IoStatus::no_space;
+  if (out.left() <= sizeof(u32) * (nodes.size() + 1))
+    return node_failure(Failed::condition, "sizeof(uint32_t) * (count+1) < inoutDataSize",
+                        IoStatus::no_space);
   out.write(nodes.size());
   for (const AudioPlace place : nodes) out.write(audio_record(place).identifier);
   return IoStatus::ok;
@@ -48,23 +54,39 @@ AudioChain* AudioChain::find(u32 identifier) {
 }
 
 IoStatus AudioChain::requestPower(const ClientPowerRequest& request) {
+  const AudioState before = state_;
+  trace(AudioEvent::power_asked, record->identifier, request.sequence, code_of(before), request.state);
+  const IoStatus status = follow(request);
+  if (status != IoStatus::ok)
+    HMX_log(kLogError, "Client req to change state '%s'->'%s' failed with 0x%x, cur req state '%s'",
+            FourCharacters(code_of(before)).text, FourCharacters(request.state).text,
+            static_cast<u32>(status), FourCharacters(code_of(requested_)).text);
+  if (!request.chain) return status;
+  trace(AudioEvent::power_answered, request.chain, request.sequence, 0, static_cast<u32>(status));
+  if (request.completion) request.completion(static_cast<u32>(status), request);
+  return status;
+}
+
+IoStatus AudioChain::follow(const ClientPowerRequest& request) {
   const auto wanted = find_audio_state(request.state);
   return wanted ? requestState(*wanted) : IoStatus::bad_argument;
 }
 
 // Who sets a property may be outside the image, so that no function is called.
 IoStatus AudioChain::setPowerRequest(const ClientPowerRequest& request) {
-  const AudioState before = state_;
-  const IoStatus status = requestPower(request);
-  if (status != IoStatus::ok)
-    HMX_log(kLogError, "Client req to change state '%s'->'%s' failed with 0x%x, cur req state '%s'",
-            FourCharacters(code_of(before)).text, FourCharacters(request.state).text,
-            static_cast<u32>(status), FourCharacters(code_of(state_)).text);
-  return status;
+  ClientPowerRequest harmless = request;
+  harmless.completion = nullptr;
+  return requestPower(harmless);
 }
 
 bool AudioChain::is_complete() const {
   return std::ranges::all_of(order_.up, [](AudioPlace place) { return audio_node(place) != nullptr; });
+}
+AudioState AudioChain::lowest_wish() const {
+  AudioState lowest = AudioState::running;
+  for (const AudioPlace place : order_.up)
+    lowest = std::min(lowest, audio_node(place)->recorded_wish_of(client_));
+  return lowest;
 }
 
 IoStatus AudioChain::requestState(AudioState wanted) {
@@ -76,23 +98,31 @@ IoStatus AudioChain::requestState(AudioState wanted) {
   }
   is_moving_ = true;
   IoStatus status = IoStatus::ok;
+  // A neighbour may have reset some of the nodes. Then all begin anew where those are.
+  const AudioState start = std::min(wanted, lowest_wish());
+  while (state_ > start) status = first_failure(status, descend(next_step(state_, start)));
   while (state_ < wanted && status == IoStatus::ok) status = climb(next_step(state_, wanted));
-  while (state_ > wanted) status = first_failure(status, descend(next_step(state_, wanted)));
+  requested_ = state_;
   is_moving_ = false;
   return status;
 }
 
-IoStatus AudioChain::forceReset() {
-  if (is_moving_) return IoStatus::busy;
-  for (const AudioPlace place : order_.down)
-    if (AudioNode* const node = audio_node(place)) node->forceReset();
-  state_ = AudioState::idle;
+IoStatus AudioChain::checkNodesReady(AudioState next) const {
+  for (const AudioPlace place : order_.up)
+    if (const IoStatus status = audio_node(place)->checkIfReadyForStateChange(client_, next);
+        status != IoStatus::ok)
+      return status;
   return IoStatus::ok;
 }
 
+static constexpr char kStep[] = "an->requestStateChange(getIdentifier(), inNewState, fPending)";
+
 IoStatus AudioChain::climb(AudioState next) {
+  if (const IoStatus status = checkNodesReady(next); status != IoStatus::ok) return status;
+  requested_ = next;
   for (auto place = order_.up.begin(); place != order_.up.end(); ++place) {
-    const IoStatus status = audio_node(*place)->requestStateChange(client_, next);
+    const IoStatus status =
+        node_failure(Failed::call, kStep, audio_node(*place)->requestStateChange(client_, next));
     if (status == IoStatus::ok) continue;
     while (place != order_.up.begin()) ignore(audio_node(*--place)->requestStateChange(client_, state_));
     return status;
@@ -102,9 +132,28 @@ IoStatus AudioChain::climb(AudioState next) {
 }
 
 IoStatus AudioChain::descend(AudioState next) {
+  requested_ = next;
   IoStatus status = IoStatus::ok;
   for (const AudioPlace place : order_.down)
-    status = first_failure(status, audio_node(place)->requestStateChange(client_, next));
+    if (AudioNode& node = *audio_node(place); node.recorded_wish_of(client_) > next)
+      status =
+          first_failure(status, node_failure(Failed::call, kStep, node.requestStateChange(client_, next)));
   state_ = next;
   return status;
+}
+
+IoStatus AudioChain::forceResetNodes() {
+  if (is_moving_) return IoStatus::busy;
+  IoStatus status = IoStatus::ok;
+  for (const AudioPlace place : order_.down)
+    if (AudioNode* const node = audio_node(place)) status = first_failure(status, node->forceReset());
+  state_ = requested_ = AudioState::idle;
+  is_powered_by_hand_ = runs_by_hand_ = 0;
+  return status;
+}
+// The host may only bring it back to idle this way. For states it asks.
+IoStatus AudioChain::set_state(AudioNodeBase& node, Bytes data) {
+  return Reader(data).read<u32>() == code_of(AudioState::idle)
+             ? static_cast<AudioChain&>(node).forceResetNodes()
+             : IoStatus::not_permitted;
 }

@@ -3,7 +3,9 @@
 #include "hub/audio/graph/node.h"
 #include "hub/audio/protocol.h"
 
-void a_chain_has_no_place_in_a_chain();  // only so that this does not compile
+// Only so that this does not compile.
+void a_chain_has_no_place_in_a_chain();
+void a_chain_goes_down_through_the_nodes_of_its_way_up();
 
 // Some nodes in an order.
 class AudioSequence {
@@ -15,8 +17,8 @@ class AudioSequence {
         a_chain_has_no_place_in_a_chain();
     }
   }
-  auto begin() const { return places_.begin(); }
-  auto end() const { return places_.begin() + count_; }
+  constexpr auto begin() const { return places_.begin(); }
+  constexpr auto end() const { return places_.begin() + count_; }
   u32 size() const { return count_; }
 
  private:
@@ -25,12 +27,15 @@ class AudioSequence {
 };
 
 struct ChainOrder {
-  AudioSequence up, down;
+  AudioSequence up, down;  // of the same nodes
 };
 
 class AudioChain : public AudioNodeBase {
  public:
-  constexpr explicit AudioChain(const ChainOrder& order) : order_(order) {}
+  constexpr explicit AudioChain(const ChainOrder& order) : order_(order) {
+    if (!std::is_permutation(order.up.begin(), order.up.end(), order.down.begin(), order.down.end()))
+      a_chain_goes_down_through_the_nodes_of_its_way_up();
+  }
 
   IoStatus init(RunLoop&) override;
 
@@ -38,14 +43,22 @@ class AudioChain : public AudioNodeBase {
   // Down: every node is asked, whatever the others answer, so that none keeps another awake. One that fails is asked
   // again with each further step; the status tells whether all have arrived.
   IoStatus requestState(AudioState wanted);
-  // For a road that is stuck: also those who share its nodes have to ask again.
-  IoStatus forceReset();
   AudioState state() const { return state_; }
+  IoStatus checkNodesReady(AudioState next) const;
+  // For a road that is stuck: also those who share its nodes have to ask again.
+  IoStatus forceResetNodes();
 
   static AudioChain* find(u32 identifier);  // null: there is none
   // What its clients ask for. Those inside the image may have a function called.
-  virtual IoStatus requestPower(const ClientPowerRequest& request);
+  IoStatus requestPower(const ClientPowerRequest& request);
   virtual IoStatus play(const ClientPlayHapticRequest&) { return IoStatus::unsupported; }
+
+  // All of its nodes by the host's hand, apart from what the chain wishes: all of them or none.
+  IoStatus powerEnable(bool on);
+  IoStatus ioEnable(bool on);
+  bool allNodesPowerChangeAllowed(bool enable) const;
+  bool allNodesReadyForIO() const;
+  IoStatus setNodesEnable(u8 value);
 
   // Then the microphone hears the watch itself.
   static bool is_any_output_powered();
@@ -55,17 +68,25 @@ class AudioChain : public AudioNodeBase {
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
+  virtual IoStatus follow(const ClientPowerRequest& request);
+
  private:
   IoStatus setPowerRequest(const ClientPowerRequest& request);
-  AudioState requested_state() const { return state_; }
+  static IoStatus set_state(AudioNodeBase& node, Bytes data);
+  IoStatus setPowered(const u32& on);
+  IoStatus setRunning(const u32& on);
+  IoStatus setEnable(const u32& value);
   static IoStatus get_node_list(const AudioNodeBase& node, Writer& out);
+
   bool is_complete() const;
+  AudioState lowest_wish() const;
   IoStatus climb(AudioState next);
   IoStatus descend(AudioState next);
 
   const ChainOrder order_;
   u32 client_ = 0;  // as which its nodes know it
-  AudioState state_ = AudioState::idle;
+  AudioState state_ = AudioState::idle, requested_ = AudioState::idle;
   bool is_moving_ = false;  // a node may wait for its hardware, and others ask meanwhile
   ClientPowerRequest request_{};
+  u32 is_powered_by_hand_ = 0, runs_by_hand_ = 0, is_enabled_ = 0;
 };

@@ -1,12 +1,16 @@
 // needs: hub/native hub/framework/run_loops kernel/threads
-// needs: hub/audio/graph/node.cpp hub/audio/graph/table.cpp hub/audio/microphone/input_chains.cpp
+// needs: hub/audio/graph/table.cpp hub/audio/graph/node_by_hand.cpp hub/audio/graph/node_samples.cpp
+// needs: hub/audio/graph/chain_by_hand.cpp hub/audio/microphone/input_chains.cpp
 #include "hub/audio/graph/chain.h"
 
 #include <gtest/gtest.h>
 
 #include "hub/audio/service.h"
+#include "hub/framework/profile/profiler.h"
 
-IoStatus register_for_wake_hints() { return IoStatus::ok; }
+IoStatus registerForWakeHint() { return IoStatus::ok; }
+Profiler* HMX_profiler_get(u32) { return nullptr; }
+void HMX_profile_event11(Profiler*, u32, u32, u32, u32, u32, u32) {}
 
 namespace {
 // Hardware that fails from one step on, over all nodes, for a number of steps.
@@ -14,7 +18,6 @@ u32 steps, first_failure, failures;
 std::function<void()> meanwhile;  // what others do while the hardware takes its time
 
 struct PlayedNode final : AudioNode {
-  constexpr PlayedNode() { overrider_ = 'test'; }
   IoStatus performStateChange(AudioState from, AudioState to) override {
     EXPECT_EQ(next_step(from, to), to) << "more than one step at once";
     if (meanwhile) std::exchange(meanwhile, nullptr)();
@@ -41,8 +44,9 @@ struct Chains : testing::Test {
     static RunLoop unused;
     for (const AudioNodeRecord& record : all_audio_nodes())
       if (AudioNodeBase* const node = record.node()) {
-        node->record = &record;
+        node->take_place(record);
         EXPECT_EQ(node->init(unused), IoStatus::ok);
+        node->start();
       }
     fail(kNever, 0);
   }
@@ -98,8 +102,9 @@ TEST_F(Chains, MayBeAskedWhileANodeTakesItsTime) {
 }
 
 TEST_F(Chains, DoNotMoveANodeThatIsHeld) {
-  for (const u32 stranger : {'null', 'host'})
-    EXPECT_EQ(pump.applyStateOverride(stranger, AudioState::running), IoStatus::bad_argument);
+  EXPECT_EQ(pump.applyStateOverride('test', AudioState::running), IoStatus::bad_argument);
+  ASSERT_EQ(pump.attach('test'), IoStatus::ok);
+  EXPECT_EQ(pump.applyStateOverride('host', AudioState::running), IoStatus::bad_argument);
   meanwhile = [] { EXPECT_EQ(pump.releaseStateOverride('test'), IoStatus::busy); };
   ASSERT_EQ(pump.applyStateOverride('test', AudioState::powered), IoStatus::ok);
   for (const AudioState wanted : {AudioState::running, AudioState::idle, AudioState::running}) {
@@ -110,7 +115,7 @@ TEST_F(Chains, DoNotMoveANodeThatIsHeld) {
   fail(0, 1);
   EXPECT_EQ(pump.releaseStateOverride('test'), IoStatus::io_error);
   EXPECT_EQ(pump.state(), AudioState::powered);
-  EXPECT_EQ(pump.releaseStateOverride('test'), IoStatus::ok);
+  EXPECT_EQ(pump.detach('test'), IoStatus::ok) << "releases it";
   EXPECT_EQ(pump.state(), AudioState::running);
   EXPECT_EQ(host.requestState(AudioState::idle), IoStatus::ok);
   EXPECT_EQ(pump.state(), AudioState::idle);
@@ -119,7 +124,7 @@ TEST_F(Chains, DoNotMoveANodeThatIsHeld) {
 TEST_F(Chains, CanBeResetUnderTheirNeighbours) {
   for (AudioChain* const one : {&host, &listening})
     ASSERT_EQ(one->requestState(AudioState::running), IoStatus::ok);
-  EXPECT_EQ(host.forceReset(), IoStatus::ok);
+  EXPECT_EQ(host.forceResetNodes(), IoStatus::ok);
   for (const PlayedNode* node : {&microphone, &pump, &mailbox}) EXPECT_EQ(node->state(), AudioState::idle);
   for (const AudioState wanted : {AudioState::idle, AudioState::running, AudioState::idle}) {
     EXPECT_EQ(listening.requestState(wanted), IoStatus::ok);

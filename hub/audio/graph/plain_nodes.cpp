@@ -1,13 +1,22 @@
 // Places that only tell, or keep, values.
 #include <string_view>
 
-#include "hub/audio/graph/node.h"
+#include "hub/audio/graph/node_base.h"
+#include "hub/framework/log.h"
 #include "kernel/boot/version.h"
 
 namespace {
 // 'datr': the drivers and the hardware that they know.
 class DriversNode final : public AudioNodeBase {
+ public:
+  IoStatus init(RunLoop&) override {
+    HMX_log(kLogDebug, "Using %s %s", kChip, KSQ_client_version_string);
+    return IoStatus::ok;
+  }
+
  private:
+  static constexpr char kChip[] = "Z7740";
+
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
@@ -25,7 +34,7 @@ constinit const NodeProperties DriversNode::kProperties{
             {200,
              [](const AudioNodeBase&, Writer& out) { return write_text<60>(KSQ_client_version_string, out); },
              nullptr},
-            {201, [](const AudioNodeBase&, Writer& out) { return write_text<12>("Z7740", out); }, nullptr},
+            {201, [](const AudioNodeBase&, Writer& out) { return write_text<12>(kChip, out); }, nullptr},
         },
 };
 

@@ -28,7 +28,18 @@ struct NodeProperties {
   std::initializer_list<NodeProperty> own;
 };
 
+// A record that the host may also write in part. From then on it is as short as that, and takes no more.
+template <typename T>
+struct HostRecord {
+  T value{};
+  u64 size = sizeof(T);
+};
+
 namespace node_property {
+// They say in the log what does not fit.
+IoStatus refuse_room(u64 offered, u64 needed);
+IoStatus refuse_size(u64 given, u64 accepted);
+
 template <typename Value, typename Class>
 std::type_identity<Class> class_of(Value Class::*);
 template <auto member>
@@ -42,8 +53,8 @@ inline bool write(Writer& out, AudioState state) { return out.write(code_of(stat
 
 template <auto member>  // also a function
 IoStatus get(const AudioNodeBase& node, Writer& out) {
-  const bool fits = write(out, std::invoke(member, static_cast<const ClassOf<member>&>(node)));
-  return fits ? IoStatus::ok : IoStatus::bad_argument;
+  const auto& value = std::invoke(member, static_cast<const ClassOf<member>&>(node));
+  return write(out, value) ? IoStatus::ok : refuse_room(out.left(), sizeof value);
 }
 
 // A packed record is not copied on the way: some are too large for the stack.
@@ -51,13 +62,27 @@ template <auto member, auto setter>
 IoStatus set(AudioNodeBase& node, Bytes data) {
   auto& object = static_cast<ClassOf<member>&>(node);
   using Value = std::remove_cvref_t<decltype(object.*member)>;
-  if (data.size() != sizeof(Value)) return IoStatus::bad_argument;
-  if constexpr (setter == nullptr)
+  if (data.size() != sizeof(Value)) return refuse_size(data.size(), sizeof(Value));
+  if constexpr (std::is_null_pointer_v<decltype(setter)>)
     return std::memcpy(&(object.*member), data.data(), sizeof(Value)), IoStatus::ok;
   else if constexpr (alignof(Value) == 1)
     return (object.*setter)(*reinterpret_cast<const Value*>(data.data()));
   else
     return (object.*setter)(Reader(data).read<Value>());
+}
+
+template <auto member>
+IoStatus get_part(const AudioNodeBase& node, Writer& out) {
+  const auto& record = static_cast<const ClassOf<member>&>(node).*member;
+  return out.write(&record.value, record.size) ? IoStatus::ok : refuse_room(out.left(), record.size);
+}
+template <auto member>
+IoStatus set_part(AudioNodeBase& node, Bytes data) {
+  auto& record = static_cast<ClassOf<member>&>(node).*member;
+  if (data.size() > record.size) return refuse_size(data.size(), record.size);
+  record.size = data.size();
+  std::memcpy(&record.value, data.data(), data.size());
+  return IoStatus::ok;
 }
 }  // namespace node_property
 
@@ -69,4 +94,8 @@ constexpr NodeProperty readable(u32 id, decltype(NodeProperty::set) set = nullpt
 template <auto member, auto setter = nullptr>
 constexpr NodeProperty writable(u32 id) {
   return {id, node_property::get<member>, node_property::set<member, setter>};
+}
+template <auto member>
+constexpr NodeProperty host_record(u32 id) {
+  return {id, node_property::get_part<member>, node_property::set_part<member>};
 }

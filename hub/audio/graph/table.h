@@ -38,7 +38,7 @@ class AudioNode;
   PLACE(am2, 'am2 ', 'amp ', true)   \
   PLACE(am12, 'am12', 'amp ', true)  \
   PLACE(shim, 'shim', 'shim', true)  \
-  PLACE(grdy, 'grdy', 'grio', true)  \
+  PLACE(grdy, 'grdy', 'grio', false) \
   PLACE(bhap, 'bhap', 'AatM', true)  \
   PLACE(edtc, 'edtC', 'edt ', true)  \
   PLACE(lpai, 'lpai', 'chAn', true)  \

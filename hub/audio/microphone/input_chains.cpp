@@ -38,7 +38,7 @@ constinit const NodeProperties InputChain::kProperties{
     .own =
         {
             readable<&InputChain::kind_>(300),
-            writable<&InputChain::channels_, &InputChain::setChannelControl>(301),
+            writable<&InputChain::channels_, &InputChain::setChannelControl>(kChannelControl),
             readable<&InputChain::format_>(302),
         },
 };
@@ -128,7 +128,7 @@ class GestureChain final : public InputChain {
 
   IoStatus set_on(const u32& on) {
     if (on == 1)
-      if (const IoStatus status = register_for_wake_hints(); status != IoStatus::ok) return status;
+      if (const IoStatus status = registerForWakeHint(); status != IoStatus::ok) return status;
     return is_on_ = on, IoStatus::ok;
   }
   void stop() { request(AudioState::idle); }

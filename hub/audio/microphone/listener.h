@@ -14,20 +14,20 @@ class AudioListener {
 
 class ListenerNode final : public AudioNode {
  public:
-  static constexpr u32 kMostBytes = 1152;
+  constexpr explicit ListenerNode(u32 slots = 4) : slots_(slots) {}
 
-  u32 outputBytesAvailable() override { return kMostBytes; }
-  IoStatus writeOutputFrames(const AudioFrames& frames) override {
-    ++passes_;
-    if (!listener) return IoStatus::ok;
-    const bool sounds = AudioChain::is_any_output_powered();
-    listener->hear(frames, std::exchange(sounded_, sounds) || sounds);
-    written_ += static_cast<u32>(frames.samples.size());
-    return IoStatus::ok;
-  }
+  static constexpr u32 kMostBytes = 1152;
+  u32 outputFramesAvailable() override { return kMostBytes / input_format().frame_size(); }
 
   AudioListener* listener = nullptr;
 
  private:
+  static const NodeProperties kProperties;
+  const NodeProperties& properties() const override { return kProperties; }
+
+  IoStatus write_samples(const AudioFrames& frames) override;
+  u32 slots_size() const { return slots_ * (kMostBytes + sizeof(AudioPacket)); }
+
+  const u32 slots_;       // that a listener may keep samples in
   bool sounded_ = false;  // with the samples before
 };

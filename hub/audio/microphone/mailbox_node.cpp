@@ -1,67 +1,66 @@
 // 'mbx0': sends the samples to the host, as long as the host's own chain runs: others may run the microphone, too. What
 // was heard before comes first.
-#include "common/bytes.h"
 #include "hub/audio/checksum.h"
 #include "hub/audio/graph/node.h"
 #include "hub/audio/protocol.h"
 #include "hub/audio/service.h"
+#include "hub/framework/log.h"
 #include "hub/framework/logging/cyclic_bytes.h"
 
 namespace {
-constexpr u32 kHostChain = client_number(AudioPlace::lpai);
 std::byte history_storage[32'000];
 
 class MailboxNode final : public AudioNode {
  public:
-  u32 outputBytesAvailable() override { return kMostBytes; }
-
-  IoStatus writeOutputFrames(const AudioFrames& frames) override {
-    const u32 size = static_cast<u32>(frames.samples.size());
-    if (size > kMostBytes) return IoStatus::no_memory;
-    ++passes_;
-    ++sequence_;
-    written_ += size;
-    if (wish_of(kHostChain) == AudioState::running) {
-      if (std::exchange(owes_history_, false)) send_history(false);
-      publish(frames);
-    }
-    keep(frames);
-    return IoStatus::ok;
-  }
+  u32 outputFramesAvailable() override { return most_bytes_ / input_format().frame_size(); }
 
   // Who has just woken gets everything that he has missed.
   void hostPowerChanged(bool is_awake) override {
-    if (is_awake && state() == AudioState::running) send_history(true);
+    if (is_awake) send_history(sendHostReport);
   }
 
  private:
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
-  static constexpr u32 kMostBytes = 1664, kSource = 'in0 ';
-  u32 most_bytes() const { return kMostBytes; }
-  u32 source() const { return kSource; }
+  static constexpr u32 kCapacity = 1664;
 
   struct [[gnu::packed]] Report {
     AudioStreamPosition stream;
     AudioPacket packet;
-    std::array<std::byte, kMostBytes> samples;
+    std::array<std::byte, kCapacity> samples;
   };
 
-  IoStatus performStateChange(AudioState from, AudioState) override {
+  IoStatus performStateChange(AudioState from, AudioState to) override {
     if (from == AudioState::running) kept_ = next_ = 0;
+    if (to == AudioState::running) failed_ = 0;
     return IoStatus::ok;
   }
   IoStatus settle() override {
-    const bool listens = wish_of(kHostChain) == AudioState::running;
+    const bool listens = wish_of(gate()) == AudioState::running;
     if (std::exchange(host_listens_, listens) != listens) owes_history_ = listens;
     return AudioNode::settle();
   }
 
-  void publish(const AudioFrames& frames) {
-    const u32 size = static_cast<u32>(frames.samples.size()), length = sizeof(AudioPacket) + size;
-    report_.stream = {frames.time, frames.position, static_cast<u32>(sizeof(AudioStreamPosition)) + length};
-    report_.packet = {.source = kSource,
+  IoStatus write_samples(const AudioFrames& frames) override {
+    const u32 size = static_cast<u32>(frames.samples.size());
+    ++sequence_;
+    if (size > most_bytes_) return report_failure(frames, IoStatus::no_memory);
+    written_ += size;
+    const u64 position = frames.position * input_format().frame_size();
+    if (host_listens_) {
+      if (std::exchange(owes_history_, false)) send_history(sendHostPacketReport);
+      publish(frames, position);
+    }
+    keep(frames.samples);
+    last_ = {frames.time, position, 0};
+    return IoStatus::ok;
+  }
+
+  void publish(const AudioFrames& frames, u64 position) {
+    const u32 length = static_cast<u32>(sizeof(AudioPacket) + frames.samples.size());
+    report_.stream = {frames.time, position, static_cast<u32>(sizeof(AudioStreamPosition)) + length};
+    report_.packet = {.source = source_,
                       .kind = AudioPacketKind::samples,
                       .sequence = sequence_,
                       .time = frames.time,
@@ -71,21 +70,51 @@ class MailboxNode final : public AudioNode {
     publish_audio(frames.time, bytes_of(report_).first(report_.stream.length));
   }
 
-  void keep(const AudioFrames& frames) {
-    const u32 size = static_cast<u32>(frames.samples.size());
-    history_.write(next_, frames.samples);
+  // The first failure after a start, and then not too many.
+  IoStatus report_failure(const AudioFrames& frames, IoStatus status) {
+    constexpr u64 kPause = 7'000'000;
+    const u64 now = HMX_get_time();
+    if (failed_ && now - failed_ < kPause) return status;
+    failed_ = now;
+    HMX_log(kLogError, "%s::%s(%p %d %lld %lld) {pckt %p} fail, st %#x", "Mbox", "_writeOutputFrames",
+            static_cast<const void*>(frames.samples.data()),
+            static_cast<int>(frames.samples.size() / input_format().frame_size()),
+            static_cast<long long>(frames.time), static_cast<long long>(frames.position),
+            static_cast<const void*>(nullptr), static_cast<u32>(status));
+    return status;
+  }
+
+  void keep(Bytes samples) {
+    const u32 size = static_cast<u32>(samples.size());
+    history_.write(next_, samples);
     next_ = history_.after(next_, size);
     kept_ = std::min(kept_ + size, history_.capacity);
-    last_ = {frames.time, frames.position, 0};
   }
-  void send_history(bool is_plain) {
+  void send_history(void (*send)(AudioStreamPosition, Bytes, Bytes)) const {
     if (!kept_) return;
     const u32 start = history_.after(next_, history_.capacity - kept_);
     const u32 first = std::min(kept_, history_.capacity - start);
-    send_audio_history(last_, is_plain, {history_.data + start, first}, {history_.data, kept_ - first});
+    send(last_, {history_.data + start, first}, {history_.data, kept_ - first});
   }
 
+  u32 gate() const {
+    const auto is_gate = [this](AudioPlace chain) { return audio_record(chain).identifier == gate_; };
+    return static_cast<u32>(std::ranges::find_if(kAudioChains, is_gate) - std::begin(kAudioChains));
+  }
+  IoStatus set_most_bytes(const u32& most) {
+    if (most > kCapacity) return IoStatus::bad_argument;
+    return most_bytes_ = most, IoStatus::ok;
+  }
+  IoStatus set_gate(const u32& chain) {
+    const u32 before = std::exchange(gate_, chain);
+    if (gate() == std::size(kAudioChains)) return gate_ = before, IoStatus::not_found;
+    return settle();
+  }
+
+  u32 most_bytes_ = kCapacity, source_ = 'in0 ';
+  u32 gate_ = 'lpai';  // the host's chain
   u32 sequence_ = 0;
+  u64 failed_ = 0;  // when
   bool host_listens_ = false, owes_history_ = false;
   CyclicBytes history_{history_storage, sizeof history_storage};
   u32 next_ = 0, kept_ = 0;     // where the next bytes go; how many there are
@@ -95,7 +124,12 @@ class MailboxNode final : public AudioNode {
 
 constinit const NodeProperties MailboxNode::kProperties{
     .inherited = &AudioNode::kProperties,
-    .own = {readable<&MailboxNode::most_bytes>(200), readable<&MailboxNode::source>(201)},
+    .own =
+        {
+            writable<&MailboxNode::most_bytes_, &MailboxNode::set_most_bytes>(200),
+            writable<&MailboxNode::source_>(201),
+            writable<&MailboxNode::gate_, &MailboxNode::set_gate>(300),
+        },
 };
 
 constinit MailboxNode mailbox;

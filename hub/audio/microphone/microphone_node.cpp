@@ -20,25 +20,23 @@ class MicrophoneNode final : public AudioNode {
     ignore(settle());
   }
 
-  u32 inputBytesAvailable() override {
+  u32 inputFramesAvailable(bool& has_ended) override {
+    has_ended = false;
     drop_unsettled();
-    return microphone_channel.available();
-  }
-  IoStatus readInputFrames(std::span<std::byte> buffer, AudioFrames& frames) override {
-    const u32 size = microphone_channel.read({reinterpret_cast<u8*>(buffer.data()), buffer.size()});
-    frames = {buffer.first(size), HMX_get_time(), position_};
-    position_ += size;
-    read_ += size;
-    ++passes_;
-    if (size == buffer.size()) return IoStatus::ok;
-    HMX_log(kLogError, "%s::%s failed to read enough bytes from shim. Wanted: %u got %u\n",
-            "PDMAudioNodeBase", "_readInputFrames", static_cast<u32>(buffer.size()), size);
-    return IoStatus::overrun;
+    return microphone_channel.available() / output_format().frame_size();
   }
 
  private:
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
+
+  IoStatus read_samples(std::span<std::byte> buffer, u32& size) override {
+    size = microphone_channel.read({reinterpret_cast<u8*>(buffer.data()), buffer.size()});
+    if (size == buffer.size()) return IoStatus::ok;
+    HMX_log(kLogError, "%s::%s failed to read enough bytes from shim. Wanted: %u got %u\n",
+            "PDMAudioNodeBase", "_readInputFrames", static_cast<u32>(buffer.size()), size);
+    return IoStatus::overrun;
+  }
 
   static constexpr u32 kBetterClock = client_number(AudioPlace::hpai);
 
@@ -101,7 +99,7 @@ class MicrophoneNode final : public AudioNode {
       has_data_ = status != IoStatus::ok;
       return status;
     }
-    if (clock_.frequency / settings_.filter.ratio() != format.rate) return IoStatus::not_permitted;
+    if (clock_.frequency / settings_.filter.ratio() != output_format().rate) return IoStatus::not_permitted;
     if (const IoStatus status = pdm_stream::configData(settings_.filter); status != IoStatus::ok)
       return status;
     if (!has_channel_ && microphone_channel.start() != KSQ_ST_OK) return IoStatus::device_error;
@@ -115,7 +113,6 @@ class MicrophoneNode final : public AudioNode {
       microphone_channel.disable();
       return status;
     }
-    position_ = 0;
     unsettled_ = bytes_until_settled();
     return IoStatus::ok;
   }
@@ -127,9 +124,9 @@ class MicrophoneNode final : public AudioNode {
     for (u32 i = 0; i < std::min<u64>(times.count, times.values.size()); ++i)
       longest = std::max(longest, times.values[i] * kMilli);
     const u64 elapsed = HMX_get_time() - clock_started_;
-    return longest > elapsed
-               ? static_cast<u32>((longest - elapsed) * format.rate / kSecond) * format.frame_size()
-               : 0;
+    return longest > elapsed ? static_cast<u32>((longest - elapsed) * output_format().rate / kSecond) *
+                                   output_format().frame_size()
+                             : 0;
   }
   void drop_unsettled() {
     while (unsettled_) {
@@ -171,7 +168,7 @@ class MicrophoneNode final : public AudioNode {
 
   MicrophoneSettings settings_ = default_microphone_settings();
   ClockSettings better_clock_, clock_;  // the one that is on
-  u64 clock_started_ = 0, position_ = 0;
+  u64 clock_started_ = 0;
   u32 unsettled_ = 0;  // bytes
   bool is_host_awake_ = true, has_data_ = false, has_channel_ = false;
 };

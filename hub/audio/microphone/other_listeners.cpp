@@ -2,7 +2,7 @@
 #include "hub/audio/microphone/listener.h"
 
 namespace {
-constinit ListenerNode voice, provider;
+constinit ListenerNode voice, provider(2);
 }
 
 AUDIO_NODE(vt0, voice);

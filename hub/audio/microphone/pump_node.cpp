@@ -1,48 +1,90 @@
-// 'in0 ': the pump. It moves the microphone's samples to everybody who takes them.
-#include "hub/audio/graph/node.h"
+// 'in0 ': the pump. It moves the microphone's samples to everybody who takes them. By hand it switches the whole road, and so
+// does a raised wrist if the host wants that.
+#include "hub/audio/failure.h"
+#include "hub/audio/graph/io_handler.h"
+#include "hub/audio/protocol.h"
+#include "hub/audio/service.h"
+#include "hub/audio/trace.h"
 #include "hub/sensors/systick.h"
 
 namespace {
-class PumpNode final : public AudioNode {
+alignas(8) constinit std::array<std::byte, 1664> buffer{};
+
+class PumpNode final : public IoHandlerNode {
  public:
+  constexpr PumpNode() : IoHandlerNode(buffer) {}
+
   IoStatus init(RunLoop& run_loop) override {
     tick_.init<&PumpNode::pump>(this);
     run_loop.addEventSource(tick_);
     return IoStatus::ok;
   }
 
- private:
-  static constexpr u64 kPeriod = 20'000;
-  static constexpr u32 kCapacity = 1664;
+  void wakeHint() override {
+    if (!listens_on_gesture_) return;
+    trace(AudioEvent::wrist_raised, record->identifier);
+    const IoStatus status = listen();
+    if (status == IoStatus::ok) send_wake_packet(record->identifier);
+    trace(AudioEvent::wrist_raise_handled, record->identifier, static_cast<u32>(status));
+  }
 
+ private:
+  static const NodeProperties kProperties;
+  const NodeProperties& properties() const override { return kProperties; }
+
+  static constexpr u64 kPeriod = 20'000;
+  static constexpr u32 kWorthwhile = 8;  // a part of the buffer
+
+  bool leads_its_road() const override { return true; }
   IoStatus performStateChange(AudioState from, AudioState to) override {
     if (to == AudioState::running) tick_.start(kPeriod);
     if (from == AudioState::running) tick_.stop();
     return IoStatus::ok;
   }
 
-  // Few samples are not worth the way.
   void pump() {
-    AudioNode* const source = upstream();
-    if (state() != AudioState::running || !source) return;
-    ++passes_;
-    const u32 frame = format.frame_size(), least = kCapacity / frame / 8 * frame;
-    u32 size = std::min(source->inputBytesAvailable(), kCapacity);
-    for_running_sinks([&](AudioNode& sink) { size = std::min(size, sink.outputBytesAvailable()); });
-    if (size < least) return;
-    AudioFrames frames;
-    if (source->readInputFrames(std::span(buffer_).first(size / frame * frame), frames) != IoStatus::ok)
-      return;
-    const u32 moved = static_cast<u32>(frames.samples.size());
-    read_ += moved;
-    for_running_sinks([&](AudioNode& sink) {
-      ignore(sink.writeOutputFrames(frames));
-      written_ += moved;
-    });
+    bool has_ended = false;
+    if (state() == AudioState::running) move_frames(capacity() / kWorthwhile, has_ended);
+    if (has_ended) ignore(setProperty32(kIORunning, false));
   }
 
+  IoStatus listen() {
+    const IoStatus status = node_failure(Failed::call, "setProperty(AudioNodeProperties::kPreWarmed, true)",
+                                         setProperty32(kPreWarmed, true));
+    if (status != IoStatus::ok) return status;
+    return node_failure(Failed::call, "setProperty(AudioNodeProperties::kIORunning, true)",
+                        setProperty32(kIORunning, true));
+  }
+  IoStatus set_listens_on_gesture(const u32& on) {
+    if (!may_listen_on_gesture_)
+      return node_failure(Failed::condition,
+                          "mPropertyTable[IOHandlerProperties::kSupportsListeningOnGestureProp].value",
+                          IoStatus::unsupported);
+    if (on == 1)
+      if (const IoStatus status =
+              node_failure(Failed::call, "getProvider()->registerForWakeHint()", registerForWakeHint());
+          status != IoStatus::ok)
+        return status;
+    return listens_on_gesture_ = on, IoStatus::ok;
+  }
+
+  // Which microphones are heard is up to the host's chain.
+  static AudioNodeBase& chain() { return *audio_record(AudioPlace::lpai).node(); }
+
+  u32 unused_ = 0, may_listen_on_gesture_ = 0, listens_on_gesture_ = 0;
   SystickTimerSource tick_;
-  alignas(8) std::array<std::byte, kCapacity> buffer_{};
+};
+
+constinit const NodeProperties PumpNode::kProperties{
+    .inherited = &AudioNode::kProperties,
+    .own =
+        {
+            writable<&PumpNode::unused_>(200),
+            {201, [](const AudioNodeBase&, Writer& out) { return chain().getProperty(kChannelControl, out); },
+             [](AudioNodeBase&, Bytes data) { return chain().setProperty(kChannelControl, data); }},
+            writable<&PumpNode::may_listen_on_gesture_>(202),
+            writable<&PumpNode::listens_on_gesture_, &PumpNode::set_listens_on_gesture>(203),
+        },
 };
 
 constinit PumpNode pump;

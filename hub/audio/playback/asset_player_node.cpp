@@ -13,28 +13,24 @@ class AssetPlayerNode final : public AudioNode {
  public:
   IoStatus init(RunLoop&) override {
     constexpr u32 kSettlingFrames = 20;
-    format = {.rate = 48'000, .channels = HapticMixer::kChannels};
+    set_format({.rate = 48'000, .channels = HapticMixer::kChannels});
     mixer_.safety_offset = kSettlingFrames;
     return IoStatus::ok;
   }
 
-  u32 inputBytesAvailable() override { return saturating_bytes(mixer_.left()); }
-  bool hasEnded() override { return !mixer_.left(); }
-  IoStatus readInputFrames(std::span<std::byte> buffer, AudioFrames& frames) override {
-    frames = {mixer_.read(buffer), HMX_get_time(), read_};
-    read_ += static_cast<u32>(frames.samples.size());
-    ++passes_;
-    return IoStatus::ok;
+  u32 inputFramesAvailable(bool& has_ended) override {
+    has_ended = !mixer_.left();
+    return mixer_.left();
   }
 
  private:
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
-  static constexpr u32 saturating_bytes(u32 frames) {
-    return frames > ~0u / HapticMixer::kFrameSize ? ~0u : static_cast<u32>(frames * HapticMixer::kFrameSize);
+  IoStatus read_samples(std::span<std::byte> buffer, u32& size) override {
+    size = static_cast<u32>(mixer_.read(buffer).size());
+    return IoStatus::ok;
   }
-
   IoStatus performStateChange(AudioState, AudioState to) override {
     if (to == AudioState::running) mixer_.restart();
     return IoStatus::ok;

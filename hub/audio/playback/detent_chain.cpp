@@ -1,10 +1,9 @@
 // 'aohp': taps the wearer. It is powered while somebody wishes it, runs while a request is played, and tells whoever asked
 // for it when it is over, however it ends. Each amplifier has a wish of its own, and so has the host.
-#include "common/bytes.h"
+#include "hub/audio/failure.h"
 #include "hub/audio/graph/chain.h"
 #include "hub/audio/playback/mixer.h"
 #include "hub/audio/trace.h"
-#include "hub/framework/log.h"
 #include "hub/framework/services/registry.h"
 
 namespace {
@@ -20,7 +19,22 @@ class DetentChain final : public AudioChain {
     HMX_service_broadcast_notification({.kind = Notification::audio_haptics, .code = 1});
   }
 
-  IoStatus requestPower(const ClientPowerRequest& request) override {
+  IoStatus play(const ClientPlayHapticRequest& request) override {
+    trace(AudioEvent::play_asked, record->identifier, request.request);
+    const IoStatus status = begin(request);
+    if (status != IoStatus::ok) answer(request, status);
+    return status;
+  }
+
+  void handleEvent(IoStatus status) override {
+    if (is_playing_) finish(status);
+  }
+
+ private:
+  static const NodeProperties kProperties;
+  const NodeProperties& properties() const override { return kProperties; }
+
+  IoStatus follow(const ClientPowerRequest& request) override {
     const auto wanted = find_audio_state(request.state);
     if (!wanted || *wanted < AudioState::idle) return IoStatus::bad_argument;
     AudioState& wish =
@@ -34,25 +48,12 @@ class DetentChain final : public AudioChain {
     return status;
   }
 
-  IoStatus play(const ClientPlayHapticRequest& request) override {
-    trace(AudioEvent::play_asked, record->identifier, request.request);
-    const IoStatus status = start(request);
-    if (status != IoStatus::ok) answer(request, status);
-    return status;
-  }
-
-  void handleEvent(IoStatus status) override {
-    if (is_playing_) finish(status);
-  }
-
- private:
-  static const NodeProperties kProperties;
-  const NodeProperties& properties() const override { return kProperties; }
-
   // Who sets a property may be outside the image, so that no function is called.
   static IoStatus set_play_request(AudioNodeBase& node, Bytes data) {
     ClientPlayHapticRequest request{};
-    if (!read_play_request(data, request)) return HMX_failure(IoStatus::bad_argument);
+    if (!read_play_request(data, request))
+      return node_failure(Failed::condition, "!(sizeof(mPlayHapticRequestBuf) < inPropertyDataSize)",
+                          IoStatus::bad_argument);
     request.completion = nullptr;
     return static_cast<DetentChain&>(node).play(request);
   }
@@ -66,14 +67,23 @@ class DetentChain final : public AudioChain {
     return state() == wanted ? IoStatus::ok : requestState(wanted);
   }
 
-  IoStatus start(const ClientPlayHapticRequest& request) {
-    if (state() != AudioState::powered) return IoStatus::not_ready;
-    IoStatus status = audio_node(bhap)->setProperty(kPrepareToPlay, bytes_of(request));
-    if (status == IoStatus::ok) status = requestState(AudioState::running);
-    if (status != IoStatus::ok) return HMX_failure(status);
+  IoStatus begin(const ClientPlayHapticRequest& request) {
+    if (state() != AudioState::powered)
+      return node_failure(Failed::condition,
+                          "kStatePowered == mPropertyTable[ClientManagerProperties::kState].value",
+                          IoStatus::not_ready);
+    IoStatus status =
+        node_failure(Failed::call,
+                     "assetNode->setProperty(VelkoBEVAudioAssetManagerProperties::kPlayRequest, "
+                     "mCurrentPlayHapticRequest, sizeof(mPlayHapticRequestBuf))",
+                     audio_node(bhap)->setProperty(kPrepareToPlay, bytes_of(request)));
+    if (status == IoStatus::ok)
+      status = node_failure(Failed::call, "_performStateChange(kStateRunning, fPending)",
+                            requestState(AudioState::running));
+    if (status != IoStatus::ok) return status;
     request_ = request;
     is_playing_ = true;
-    return audio_node(grdy)->processData();
+    return node_failure(Failed::call, "ioNode->processData()", audio_node(grdy)->processData());
   }
 
   // Whoever asked may ask again at once.

@@ -47,6 +47,11 @@ class ProcessorNode final : public SwitchedNode {
         &channel, [](void*) { return failures & 0xFF; }, nullptr));
   }
 
+  // Chains alone switch it. Whatever else is set is accepted, and forgotten.
+  IoStatus setProperty(u32 id, Bytes) override {
+    return id == kMostRecords || id == kNothing ? node_failure(IoStatus::not_writable) : IoStatus::ok;
+  }
+
   IoStatus readRegister(Bytes address, std::span<std::byte> data) override {
     Reader reader(address);
     const u64 offset = reader.read<u64>();
@@ -64,14 +69,15 @@ class ProcessorNode final : public SwitchedNode {
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
-  static IoStatus refuse(AudioNodeBase&, Bytes) { return node_failure(IoStatus::not_writable); }
+  enum Property : u32 { kMostRecords = 204, kNothing };
+
   u32 most_records() const { return krov::kMostRecords; }
   u32 nothing() const { return 0; }
 };
 constinit const NodeProperties ProcessorNode::kProperties{
     .inherited = &AudioNode::kProperties,
-    .own = {readable<&ProcessorNode::most_records>(204, refuse),
-            readable<&ProcessorNode::nothing>(205, refuse)},
+    .own = {readable<&ProcessorNode::most_records>(kMostRecords),
+            readable<&ProcessorNode::nothing>(kNothing)},
 };
 
 struct PlainNode final : SwitchedNode {

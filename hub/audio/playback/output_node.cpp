@@ -2,6 +2,7 @@
 // frame has left it, the chains are told.
 #include "hub/audio/drivers/clocks.h"
 #include "hub/audio/drivers/krov/data_paths.h"
+#include "hub/audio/failure.h"
 #include "hub/audio/graph/node.h"
 #include "hub/audio/trace.h"
 #include "hub/framework/devices.h"
@@ -11,38 +12,40 @@ namespace {
 class OutputNode final : public AudioNode {
  public:
   IoStatus init(RunLoop& run_loop) override {
-    format = {.rate = 48'000, .channels = 2};
+    set_format({.rate = kRate, .channels = 2});
     look_.init<&OutputNode::look_for_end>(this);
     run_loop.addEventSource(look_);
     return IoStatus::ok;
   }
 
-  u32 outputBytesAvailable() override { return haptic_channel.available(); }
-  IoStatus writeOutputFrames(const AudioFrames& frames) override {
-    if (frames.samples.size() > haptic_channel.available()) return IoStatus::incomplete;
-    const auto* const bytes = reinterpret_cast<const u8*>(frames.samples.data());
-    if (haptic_channel.write({bytes, frames.samples.size()}) != frames.samples.size())
-      return IoStatus::incomplete;
-    written_ += static_cast<u32>(frames.samples.size());
-    ++passes_;
-    if (frames.is_last) {
-      looks_ = 0;
-      look_.after(waiting_frames() * kSecond / format.rate);
-    }
-    return IoStatus::ok;
-  }
+  u32 outputFramesAvailable() override { return haptic_channel.available() / kFrame; }
 
  private:
+  static constexpr u32 kRate = 48'000, kFrame = 4;
   static constexpr AudioState kShimState = AudioState::pre_warm1;  // from which on it has power
   static constexpr u64 kSecond = 1'000'000, kPause = 200;          // microseconds
   static constexpr u32 kMostLooks = 30;
 
-  u64 waiting_frames() const {
-    return (haptic_channel.fifo_size - haptic_channel.available()) / format.frame_size();
+  static u64 waiting_frames() { return (haptic_channel.fifo_size - haptic_channel.available()) / kFrame; }
+
+  IoStatus write_samples(const AudioFrames& frames) override {
+    const auto* const bytes = reinterpret_cast<const u8*>(frames.samples.data());
+    const char* const wrong = frames.samples.size() > haptic_channel.available()
+                                  ? "!(bytesAvailable < inByteCount)"
+                              : haptic_channel.write({bytes, frames.samples.size()}) != frames.samples.size()
+                                  ? "!(bytesWritten != inByteCount)"
+                                  : nullptr;
+    if (wrong) return node_failure(Failed::condition, wrong, IoStatus::incomplete);
+    written_ += static_cast<u32>(frames.samples.size());
+    if (frames.is_last) {
+      looks_ = 0;
+      look_.after(waiting_frames() * kSecond / kRate);
+    }
+    return IoStatus::ok;
   }
 
   IoStatus performStateChange(AudioState from, AudioState to) override {
-    if (to == AudioState::running) return start();
+    if (to == AudioState::running) return start_channel();
     if (from == AudioState::running) {
       look_.stop();
       haptic_channel.disable();
@@ -61,7 +64,7 @@ class OutputNode final : public AudioNode {
     return status == IoStatus::ok ? dma_power.setClientActive(PowerStateManager::audio, on) : status;
   }
 
-  static IoStatus start() {
+  static IoStatus start_channel() {
     if (haptic_channel.start() != KSQ_ST_OK) return IoStatus::device_error;
     haptic_channel.enable(nullptr, nullptr);
     return IoStatus::ok;

@@ -1,0 +1,71 @@
+#include "hub/audio/controller.h"
+
+#include <string_view>
+
+#include "hub/audio/failure.h"
+#include "hub/audio/microphone/listener.h"
+#include "hub/audio/service.h"
+#include "kernel/boot/version.h"
+
+namespace {
+// With a zero behind it.
+template <u64 size>
+void add_text(HostRecord<std::array<char, size>>& out, std::string_view text) {
+  const std::string_view before(out.value.data());
+  const u64 room = size - 1 - before.size();
+  std::ranges::copy(text.substr(0, room), out.value.begin() + before.size());
+}
+
+// How many, and who.
+IoStatus list_chains(const AudioNodeBase&, Writer& out) {
+  if (out.left() <= sizeof(u32) * (std::size(kAudioChains) + 1)) {
+    ignore(
+        node_failure(Failed::condition, "sizeof(uint32_t) * (count+1) < inoutDataSize", IoStatus::no_space));
+    return node_failure(Failed::call, "mClientManagers->toSelector32Vec(propertyData, sz)",
+                        IoStatus::no_space);
+  }
+  out.write(static_cast<u32>(std::size(kAudioChains)));
+  for (const AudioPlace chain : kAudioChains) out.write(audio_record(chain).identifier);
+  return IoStatus::ok;
+}
+
+IoStatus show_nothing(const AudioNodeBase&, Writer&) { return IoStatus::ok; }
+template <u32 node>
+IoStatus register_listener(AudioNodeBase&, Bytes data) {
+  return setDeviceProperty(node, kListenerRegistration, data);
+}
+}  // namespace
+
+IoStatus ControllerNode::init(RunLoop&) {
+  const std::string_view version = KSQ_version_identity;
+  nodes_ = static_cast<u32>(all_audio_nodes().size());
+  add_text(version_, version.substr(0, version.rfind('.')));
+  for (const std::string_view part : {std::string_view(KSQ_client_version_string), {" "}, version})
+    add_text(build_, part);
+  add_text(platform_, "watch");
+  return IoStatus::ok;
+}
+
+constinit const NodeProperties ControllerNode::kProperties{
+    .inherited = nullptr,
+    .own =
+        {
+            writable<&ControllerNode::identifier_>(kControllerId),
+            writable<&ControllerNode::nodes_>(kNodeCount),
+            writable<&ControllerNode::chains_>(kClientManagerCount),
+            host_record<&ControllerNode::version_>(kFirmwareVersion),
+            host_record<&ControllerNode::build_>(kFirmwareBuildInfo),
+            host_record<&ControllerNode::platform_>(kPlatformName),
+            {kVoiceListener, show_nothing, register_listener<'vt0 '>},
+            writable<&ControllerNode::revision_>(kRevision),
+            {kClientManagerList, list_chains, [](AudioNodeBase&, Bytes) { return IoStatus::unsupported; }},
+            {kNodeIndexInfo, show_nothing,
+             [](AudioNodeBase&, Bytes) {
+               return node_failure(Failed::condition,
+                                   "!((property == ControllerProperties::kNidexInfoProperty))",
+                                   IoStatus::not_writable);
+             }},
+            {kExposureListener, show_nothing, register_listener<'sen0'>},
+            {kProviderListener, nullptr, register_listener<'prov'>},
+        },
+};

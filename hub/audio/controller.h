@@ -1,0 +1,20 @@
+// 'cntl': what the audio service shows of itself, and takes, in the manner of its nodes.
+#pragma once
+#include "hub/audio/graph/node_base.h"
+#include "hub/audio/protocol.h"
+
+class ControllerNode final : public AudioNodeBase {
+ public:
+  IoStatus init(RunLoop&) override;
+
+  static bool has(u32 property) { return property >= kControllerId && property <= kProviderListener; }
+
+ private:
+  static const NodeProperties kProperties;
+  const NodeProperties& properties() const override { return kProperties; }
+
+  u32 identifier_ = 'cntl', nodes_ = 0, chains_ = std::size(kAudioChains), revision_ = 2;
+  HostRecord<std::array<char, 7>> version_;
+  HostRecord<std::array<char, 61>> build_;
+  HostRecord<std::array<char, 16>> platform_;
+};

@@ -1,0 +1,39 @@
+#include "hub/audio/graph/io_handler.h"
+
+using enum AudioDirection;
+
+AudioNode* IoHandlerNode::source() const {
+  AudioNode* source = nullptr;
+  for_neighbours(upstream, [&](AudioNode& node) { source = &node; });
+  return source;
+}
+u32 IoHandlerNode::frames_before(bool& has_ended) const {
+  has_ended = false;
+  AudioNode* const from = source();
+  return from ? from->inputFramesAvailable(has_ended) : 0;
+}
+u32 IoHandlerNode::room_behind() const {
+  u32 room = ~0u;
+  for_neighbours(downstream, [&](AudioNode& sink) { room = std::min(room, sink.outputFramesAvailable()); });
+  return room;
+}
+
+u32 IoHandlerNode::move_frames(u32 least, bool& has_ended) {
+  ++passes_;
+  const u32 count = std::min({frames_before(has_ended), capacity(), room_behind()});
+  if (!count || count < least) return 0;
+  AudioFrames frames;
+  const u32 frame = input_format().frame_size();
+  if (source()->readInputFrames(buffer_.first(u64{count} * frame), frames) != IoStatus::ok) return 0;
+  last_position_ = frames.position;
+  read_ += static_cast<u32>(frames.samples.size());
+  give(frames);
+  return static_cast<u32>(frames.samples.size()) / frame;
+}
+
+void IoHandlerNode::give(const AudioFrames& frames) {
+  for_neighbours(downstream, [&](AudioNode& sink) {
+    ignore(sink.writeOutputFrames(frames));
+    written_ += static_cast<u32>(frames.samples.size());
+  });
+}

@@ -1,0 +1,161 @@
+#include "hub/audio/graph/node_base.h"
+
+#include <bit>
+
+#include "hub/audio/failure.h"
+#include "hub/framework/log.h"
+
+namespace node_property {
+IoStatus refuse_room(u64 offered, u64 needed) {
+  HMX_log(kLogError, "dataSize(%d) < size(%d)", static_cast<int>(offered), static_cast<int>(needed));
+  return node_failure(
+      Failed::condition,
+      "!(mPropertyTable[inProperty].GetPropertyData(outPropertyData, inoutPropertyDataSize) != kSuccess)",
+      IoStatus::bad_argument, "getProperty");
+}
+
+static IoStatus refuse_data() {
+  return node_failure(
+      Failed::condition,
+      "!(mPropertyTable[inProperty].SetPropertyData(inPropertyData, inPropertyDataSize) != kSuccess)",
+      IoStatus::bad_argument, "_setProperty");
+}
+IoStatus refuse_size(u64 given, u64 accepted) {
+  if (accepted == sizeof(u32))
+    HMX_log(kLogError, "kDataType with valuePtr == nullptr");
+  else
+    HMX_log(kLogError, "dataSize(%zu) > size(%hu)", given, static_cast<u16>(accepted));
+  return refuse_data();
+}
+static IoStatus refuse_access() {
+  HMX_log(kLogError, "this->access != kReadWrite");
+  return refuse_data();
+}
+}  // namespace node_property
+
+constinit const NodeProperties AudioNodeBase::kProperties{
+    .inherited = nullptr,
+    .own =
+        {
+            readable<&AudioNodeBase::identifier>(0),
+            readable<&AudioNodeBase::kind>(1),
+            writable<&AudioNodeBase::is_attachable_>(2),
+            writable<&AudioNodeBase::client_>(3),
+            readable<&AudioNodeBase::property_count>(10),
+            readable<&AudioNodeBase::property_count>(11),  // the longest way to one
+            readable<&AudioNodeBase::free_values>(12),
+        },
+};
+
+void AudioNodeBase::take_place(const AudioNodeRecord& place) {
+  record = &place;
+  is_attachable_ = place.attachable;
+}
+
+const NodeProperty* AudioNodeBase::find(u32 id) const {
+  for (const NodeProperties* table = &properties(); table; table = table->inherited)
+    for (const NodeProperty& property : table->own)
+      if (property.id == id) return &property;
+  return nullptr;
+}
+
+u32* AudioNodeBase::find_value(u32 id) const {
+  for (Values* block = values_; block; block = block->next)
+    for (auto& entry : std::span(block->values).first(block->used))
+      if (entry.id == id) return &entry.value;
+  return nullptr;
+}
+
+u32 AudioNodeBase::property_count() const {
+  u32 count = 0;
+  for (const NodeProperties* table = &properties(); table; table = table->inherited)
+    for (const NodeProperty& property : table->own) count += find(property.id) == &property;
+  for (const Values* block = values_; block; block = block->next) count += block->used;
+  return count;
+}
+
+// What nobody knows is 0, until the host has set it.
+IoStatus AudioNodeBase::getProperty(u32 id, Writer& out) const {
+  if (out.left() < sizeof(u32))
+    return node_failure(Failed::condition, "!(*inoutPropertyDataSize < sizeof(uint32_t))",
+                        IoStatus::bad_argument);
+  if (const NodeProperty* const property = find(id); property && property->get)
+    return property->get(*this, out);
+  const u32* const value = find_value(id);
+  out.write(value ? *value : 0);
+  return IoStatus::ok;
+}
+IoStatus AudioNodeBase::getProperty32(u32 id, u32& value) const {
+  std::array<u8, sizeof value> bytes{};
+  Writer out(bytes);
+  const IoStatus status = getProperty(id, out);
+  if (status == IoStatus::ok) value = std::bit_cast<u32>(bytes);
+  return status;
+}
+
+IoStatus AudioNodeBase::setProperty(u32 id, Bytes data) {
+  const NodeProperty* const property = find(id);
+  const IoStatus status = !property       ? keep_value(id, data)
+                          : property->set ? property->set(*this, data)
+                                          : node_property::refuse_access();
+  if (status == IoStatus::ok)
+    tell_listeners(id, data);
+  else
+    HMX_log(kLogError, "Node<%s>::_setProperty(%d, %p, %zu) status 0x%x",
+            FourCharacters(record->identifier).text, id, static_cast<const void*>(data.data()), data.size(),
+            static_cast<u32>(status));
+  return status;
+}
+
+IoStatus AudioNodeBase::keep_value(u32 id, Bytes data) {
+  constexpr u32 kMost = 64;
+  if (data.size() != sizeof(u32)) return node_property::refuse_size(data.size(), sizeof(u32));
+  u32* value = find_value(id);
+  if (!value) {
+    if (property_count() >= kMost) return IoStatus::no_resources;
+    if (!free_values()) {
+      HMX_log(kLogDebug, "Allocating %d PropertyDescriptor", Values::kCount);
+      values_ = new Values{.values = {}, .used = 0, .next = values_};
+    }
+    auto& entry = values_->values[values_->used++];
+    entry.id = id;
+    value = &entry.value;
+  }
+  *value = Reader(data).read<u32>();
+  return IoStatus::ok;
+}
+
+IoStatus AudioNodeBase::registerPropertyChangeNotificationFrom(u32 node, u32 property) const {
+  AudioNodeBase* const owner = find_audio_node(node);
+  if (!owner) return node_failure(Failed::pointer, "propertyOwnerNode", IoStatus::bad_argument);
+  return node_failure(Failed::call,
+                      "propertyOwnerNode->registerPropertyChangeNotificationFor(getIdentifier(), inProperty)",
+                      owner->registerPropertyChangeNotificationFor(record->identifier, property));
+}
+IoStatus AudioNodeBase::registerPropertyChangeNotificationFor(u32 listener, u32 property) {
+  for (Listener& entry : listeners()) {
+    if (entry.node == listener && entry.property == property) return IoStatus::ok;
+    if (!entry.node) return entry = {listener, property}, IoStatus::ok;
+  }
+  return node_failure(IoStatus::error);
+}
+void AudioNodeBase::tell_listeners(u32 id, Bytes data) {
+  for (const Listener& entry : listeners())
+    if (AudioNodeBase* const node = entry.property == id ? find_audio_node(entry.node) : nullptr)
+      node->propertyChangeNotification(record->identifier, id, data);
+}
+
+IoStatus AudioNodeBase::attach(u32 client) {
+  const char* const missing = !is_attachable_ ? "mPropertyTable[NodeProperties::kAttachable].value"
+                              : isAttached()  ? "isDetached()"
+                                              : nullptr;
+  if (missing) return node_failure(Failed::condition, missing, IoStatus::not_permitted);
+  client_ = client;
+  return IoStatus::ok;
+}
+IoStatus AudioNodeBase::detach(u32 client) {
+  if (!isAttached() || client_ != client)
+    return node_failure(Failed::condition, "isAttached()", IoStatus::not_permitted);
+  client_ = kNobody;
+  return IoStatus::ok;
+}

@@ -1,0 +1,82 @@
+// What the host's hand does to a node, beside the chains.
+#include "hub/audio/failure.h"
+#include "hub/audio/graph/node.h"
+#include "hub/framework/log.h"
+
+using enum AudioState;
+
+// Its wish follows from both switches.
+IoStatus AudioNode::switch_by_hand(u32 property, u32& flag, bool on) {
+  const u32 before = std::exchange(flag, on);
+  const AudioState wish = runs_by_hand_ ? running : is_powered_by_hand_ ? powered : idle;
+  IoStatus status = requestStateChange(kHand, wish);
+  if (status != IoStatus::ok && on) return flag = before, status;
+  if (!leads_its_road()) return status;
+  const u32 value = on;
+  if (status == IoStatus::ok) status = propagatePropertyChangeUpstream(property, bytes_of(value));
+  if (status == IoStatus::ok) status = propagatePropertyChangeDownstream(property, bytes_of(value));
+  if (status != IoStatus::ok && on && !before) ignore(switch_by_hand(property, flag, false));
+  return status;
+}
+
+IoStatus AudioNode::setPowered(const u32& on) {
+  if (!on && runs_by_hand_) return node_failure(IoStatus::not_permitted);
+  return switch_by_hand(kPreWarmed, is_powered_by_hand_, on != 0);
+}
+IoStatus AudioNode::setRunning(const u32& on) {
+  if (on && state_ < powered) return node_failure(IoStatus::not_permitted);
+  return switch_by_hand(kIORunning, runs_by_hand_, on != 0);
+}
+
+IoStatus AudioNode::set_enable(AudioNodeBase& node, Bytes data) {
+  auto& self = static_cast<AudioNode&>(node);
+  const u8 value = Reader(data).read<u8>();
+  const IoStatus status = data.empty() ? IoStatus::bad_argument : self.performEnable(value);
+  if (status == IoStatus::ok) self.is_enabled_ = value;
+  return status;
+}
+
+IoStatus AudioNode::propagate(AudioDirection direction, u32 id, Bytes data) const {
+  if (data.empty()) return node_failure(IoStatus::bad_argument);
+  IoStatus status = IoStatus::ok;
+  for_neighbours(direction, [&](AudioNode& neighbour) {
+    if (status == IoStatus::ok) status = neighbour.setProperty(id, data);
+    if (status == IoStatus::ok) status = neighbour.propagate(direction, id, data);
+  });
+  return status;
+}
+
+// Only a chain leaves it there.
+bool AudioNode::is_between() const { return state_ != idle && state_ < powered; }
+
+IoStatus AudioNode::powerEnable() {
+  if (is_between()) return node_failure(IoStatus::no_mapping);
+  return state_ == idle ? setProperty32(kPreWarmed, true) : IoStatus::ok;
+}
+IoStatus AudioNode::powerDisable() {
+  if (is_between()) return node_failure(IoStatus::no_mapping);
+  if (state_ == running) return node_failure(IoStatus::busy);
+  return state_ == powered ? setProperty32(kPreWarmed, false) : IoStatus::ok;
+}
+IoStatus AudioNode::startIO() {
+  if (is_between()) return node_failure(IoStatus::no_mapping);
+  if (state_ == idle) return node_failure(IoStatus::not_ready);
+  return state_ == powered ? setProperty32(kIORunning, true) : IoStatus::ok;
+}
+IoStatus AudioNode::stopIO() {
+  if (is_between()) return node_failure(IoStatus::no_mapping);
+  return state_ == running ? setProperty32(kIORunning, false) : IoStatus::ok;
+}
+
+bool AudioNode::isPowerEnableAllowed() const {
+  if (state_ == running)
+    HMX_log(kLogError, "Power enable request on node '%s' ignored (io running), state <%s>, iorun %d",
+            FourCharacters(record->identifier).text, FourCharacters(code_of(state_)).text, runs_by_hand_);
+  return state_ != running && !is_between() && !is_moving_;
+}
+bool AudioNode::isPowerDisableAllowed() const {
+  if (state_ == running)
+    HMX_log(kLogError, "Power disable request on node '%s' ignored (io running), state <%s>, iorun %d",
+            FourCharacters(record->identifier).text, FourCharacters(code_of(state_)).text, runs_by_hand_);
+  return state_ != running && !is_between() && !is_moving_;
+}

@@ -1,0 +1,26 @@
+// How samples enter and leave a node.
+#include "hub/audio/graph/node.h"
+
+u32 AudioNode::inputFramesAvailable(bool& has_ended) {
+  has_ended = false;
+  return 0;
+}
+
+IoStatus AudioNode::readInputFrames(std::span<std::byte> buffer, AudioFrames& frames) {
+  u32 size = 0;
+  const IoStatus status = read_samples(buffer, size);
+  ++passes_;
+  read_ += size;
+  position_ += size / output_format().frame_size();
+  frames = {.samples = buffer.first(size), .time = HMX_get_time(), .position = position_};
+  return status;
+}
+
+IoStatus AudioNode::writeOutputFrames(const AudioFrames& frames) {
+  if (state_ != AudioState::running) {
+    dropped_ = static_cast<u32>(frames.samples.size());
+    return IoStatus::ok;
+  }
+  ++passes_;
+  return write_samples(frames);
+}

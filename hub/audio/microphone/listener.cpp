@@ -1,0 +1,27 @@
+#include "hub/audio/microphone/listener.h"
+
+#include <utility>
+
+#include "hub/audio/failure.h"
+
+IoStatus ListenerNode::write_samples(const AudioFrames& frames) {
+  if (!listener) return IoStatus::ok;
+  AudioFrames heard = frames;
+  heard.samples = frames.samples.first(std::min<u64>(frames.samples.size(), kMostBytes));
+  const bool sounds = AudioChain::is_any_output_powered();
+  listener->hear(heard, std::exchange(sounded_, sounds) || sounds);
+  written_ += static_cast<u32>(heard.samples.size());
+  return IoStatus::ok;
+}
+
+constinit const NodeProperties ListenerNode::kProperties{
+    .inherited = &AudioNode::kProperties,
+    .own =
+        {
+            readable<&ListenerNode::slots_size>(200),
+            readable<&ListenerNode::slots_>(201),
+            // Who listens is part of the image: an address that comes from outside is never called.
+            {kListenerRegistration, nullptr,
+             [](AudioNodeBase&, Bytes) { return node_failure(IoStatus::not_writable); }},
+        },
+};

@@ -1,0 +1,224 @@
+// needs: images/hubfw
+// The nodes and chains of the audio service, as its host sees them and switches them by hand.
+#include <gtest/gtest.h>
+
+#include "common/reader.h"
+#include "host/hub/audio.h"
+#include "host/hub/machine.h"
+#include "hub/audio/graph/state.h"
+#include "hub/motion/gesture/protocol.h"
+
+namespace {
+struct Shown {
+  u32 id;
+  u64 size;
+};
+// By a node's class; 0 is what all have.
+const std::multimap<u32, std::vector<Shown>> kShown = {
+    {0, {{0, 4}, {1, 4}, {2, 4}, {3, 4}, {10, 4}, {11, 4}, {12, 4}, {99'999, 4}}},
+    {'FWAt', {{200, 4}, {201, 4}, {202, 4}, {203, 4}}},
+    {'krov', {{204, 4}, {205, 4}}},
+    {'datr', {{200, 60}, {201, 12}}},
+    {'gRMn', {{200, 4}, {202, 4}, {203, 4}}},
+    {'amp ', {{200, 4}, {201, 4}, {209, 28}}},
+    {'grio', {{300, 4}, {301, 4}, {302, 4}, {303, 4}}},
+    {'AatM', {{200, 4}, {202, 4}, {203, 4}, {204, 4}, {207, 84}}},
+    {'pdm2',
+     {{200, 631}, {201, 8}, {202, 4}, {203, 4}, {205, 4}, {206, 24}, {207, 24}, {208, 24}, {209, 24}}},
+    {'io  ', {{200, 4}, {201, 16}, {202, 4}, {203, 4}}},
+    {'mbox', {{200, 4}, {201, 4}, {300, 4}}},
+    {'call', {{200, 4}, {201, 4}, {202, 4}}},
+};
+const std::vector<Shown> kShownByAudioNodes = {{100, 4},  {101, 4}, {102, 4},  {103, 4}, {106, 16},
+                                               {107, 16}, {108, 4}, {109, 4},  {110, 4}, {111, 4},
+                                               {112, 4},  {113, 4}, {114, 44}, {115, 4}, {116, 4}};
+const std::vector<Shown> kShownByChains = {{200, 4}, {201, 4}, {202, 48}};
+
+enum Property : u32 {
+  kAttachable = 2,
+  kState = 100,
+  kRequestedState,
+  kSinks = 104,
+  kSources,
+  kOutputFormat,
+  kPasses = 108,
+  kPowered = 111,
+  kRunning,
+  kEnabled,
+  kClients,
+  kDropped,
+  kHeld,
+  kChainState = 200,
+  kChainNodes = 203,
+};
+
+struct AudioGraph : testing::Test {
+  struct Booted : host::HubMachine {
+    Booted() {
+      session.boot();
+      driver.start();
+    }
+  };
+
+  host::HubAnswer get(u32 node, u32 property, u32 room = 1000) {
+    const u32 words[] = {node, property, 0};
+    host::HubAnswer answer = audio.command(NodeCommand::get_property, words, {}, room);
+    if (answer.status == IoStatus::ok) {
+      EXPECT_EQ(Reader(answer.data).read<u32>(), answer.data.size() - sizeof(u32));
+      answer.data.erase(answer.data.begin(), answer.data.begin() + sizeof(u32));
+    }
+    return answer;
+  }
+  u32 number(u32 node, u32 property) { return Reader(audio.property(node, property).data).read<u32>(); }
+  template <typename T>
+  IoStatus set(u32 node, u32 property, const T& value) {
+    const u32 words[] = {node, property, sizeof value};
+    return audio.command(NodeCommand::set_property, words, bytes_of(value)).status;
+  }
+  IoStatus attach(u32 node, u32 client, NodeCommand how = NodeCommand::attach) {
+    return audio.command(how, std::array{node, client}).status;
+  }
+  std::vector<u32> states(std::initializer_list<u32> nodes) {
+    std::vector<u32> all;
+    for (const u32 node : nodes) all.push_back(number(node, kState));
+    return all;
+  }
+  static std::vector<u32> words_of(const host::HubAnswer& answer) {
+    std::vector<u32> words;
+    for (Reader reader(answer.data); reader.left() >= sizeof(u32);) words.push_back(reader.read<u32>());
+    return words;
+  }
+
+  Booted machine;
+  host::HubAudio audio{machine.driver};
+};
+
+TEST_F(AudioGraph, EveryNodeShowsAllOfItsProperties) {
+  const auto expect = [&](u32 node, const std::vector<Shown>& shown) {
+    for (const auto& [id, size] : shown) {
+      const host::HubAnswer answer = get(node, id);
+      EXPECT_EQ(answer.status, IoStatus::ok) << FourCharacters(node).text << " " << id;
+      EXPECT_EQ(answer.data.size(), size) << FourCharacters(node).text << " " << id;
+    }
+  };
+  const std::vector<u32> chains = words_of(machine.driver.service("bev-audio").get(kClientManagerList));
+  ASSERT_EQ(chains.size(), 11u);
+  const std::vector<u32> kinds_without_power = {'FWAt', 'datr', 'gRMn', 'l92 ', 'edt '};
+  for (u32 index = 0; index < 35; ++index) {
+    const u32 node = Reader(audio.command(NodeCommand::identify, std::array{index}).data).read<u32>();
+    const u32 kind = number(node, 1);
+    expect(node, kShown.find(0)->second);
+    if (const auto own = kShown.find(kind); own != kShown.end()) expect(node, own->second);
+    if (std::ranges::find(chains.begin() + 1, chains.end(), node) != chains.end()) {
+      expect(node, kShownByChains);
+      const std::vector<u32> nodes = words_of(get(node, kChainNodes));
+      EXPECT_EQ(nodes.size(), nodes.at(0) + 1);
+    } else if (std::ranges::find(kinds_without_power, kind) == kinds_without_power.end()) {
+      expect(node, kShownByAudioNodes);
+      EXPECT_EQ(words_of(get(node, kSinks)).size(), number(node, 102));
+      EXPECT_EQ(words_of(get(node, kSources)).size(), number(node, 103));
+    }
+  }
+  EXPECT_EQ(words_of(get('in0 ', kSinks)), (std::vector<u32>{'mbx0', 'sen0', 'vt0 ', 'prov'}));
+  EXPECT_EQ(get('in0 ', kClients, 4 + 44).status, IoStatus::no_space);
+  EXPECT_EQ(get('in0 ', kOutputFormat, 4 + 12).status, IoStatus::bad_argument);
+}
+
+TEST_F(AudioGraph, TakesWhatIsMeantToBeSet) {
+  const std::array<u32, 4> format{'PCML', 8000, 1, 2};
+  const std::array<u32, 3> half{'PCML', 8000, 1};
+  EXPECT_EQ(set('prov', kOutputFormat, format), IoStatus::ok);
+  EXPECT_EQ(set('prov', kOutputFormat, half), IoStatus::ok);
+  EXPECT_EQ(get('prov', kOutputFormat).data.size(), 12u);
+  EXPECT_EQ(set('prov', kOutputFormat, format), IoStatus::bad_argument) << "it has become shorter";
+  EXPECT_EQ(set('prov', kRequestedState, 'runn'), IoStatus::bad_argument);
+  EXPECT_EQ(set('prov', kState, 'runn'), IoStatus::not_permitted);
+  EXPECT_EQ(set('prov', kEnabled, 1), IoStatus::ok);
+  EXPECT_EQ(number('prov', kEnabled), 1u);
+
+  constexpr u32 kOwn = 500, kFree = 12;  // words of the host
+  for (u32 i = 0; i < 11; ++i) EXPECT_EQ(set('edtC', kOwn + i, i), IoStatus::ok);
+  EXPECT_EQ(number('edtC', kOwn + 3), 3u);
+  EXPECT_EQ(number('edtC', kFree), 9u);
+
+  EXPECT_EQ(set('in0 ', kAttachable, 0), IoStatus::ok);
+  EXPECT_EQ(attach('in0 ', 7), IoStatus::not_permitted);
+}
+
+// So that somebody can look at the hardware in that state.
+TEST_F(AudioGraph, WhoeverIsAttachedMayHoldANodeInAState) {
+  EXPECT_EQ(set('in0 ', kHeld, 'pwrd'), IoStatus::bad_argument);
+  ASSERT_EQ(attach('in0 ', 7), IoStatus::ok);
+  ASSERT_EQ(set('in0 ', kHeld, 'pwrd'), IoStatus::ok);
+  EXPECT_EQ(number('in0 ', kHeld), 1u);
+  ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
+  EXPECT_EQ(states({'pdm0', 'in0 ', 'mbx0'}), (std::vector<u32>{'runn', 'pwrd', 'runn'}));
+  machine.session.run_for(100 * soc::kMillisecond);
+  EXPECT_TRUE(audio.sounds.empty());
+  ASSERT_EQ(attach('in0 ', 7, NodeCommand::detach), IoStatus::ok);
+  EXPECT_EQ(states({'in0 '}), (std::vector<u32>{'runn'}));
+  machine.session.run_for(100 * soc::kMillisecond);
+  EXPECT_FALSE(audio.sounds.empty());
+}
+
+// Those behind the pump that do not run drop what they are given.
+TEST_F(AudioGraph, ByHandThePumpSwitchesItsWholeRoad) {
+  EXPECT_EQ(set('in0 ', kRunning, 1), IoStatus::not_permitted) << "without power";
+  machine.board.microphone.is_stuck = true;
+  ASSERT_EQ(set('in0 ', kPowered, 1), IoStatus::ok);
+  EXPECT_NE(set('in0 ', kRunning, 1), IoStatus::ok);
+  EXPECT_EQ(states({'pdm0', 'in0 ', 'mbx0'}), (std::vector<u32>{'pwrd', 'pwrd', 'pwrd'}));
+  machine.board.microphone.is_stuck = false;
+  ASSERT_EQ(set('in0 ', kRunning, 1), IoStatus::ok);
+  EXPECT_EQ(states({'pdm0', 'in0 ', 'mbx0', 'sen0', 'vt0 ', 'prov'}), std::vector<u32>(6, 'runn'));
+  EXPECT_EQ(set('in0 ', kPowered, 0), IoStatus::not_permitted) << "while it runs";
+  ASSERT_EQ(set('vt0 ', kRunning, 0), IoStatus::ok);
+  machine.session.run_for(100 * soc::kMillisecond);
+  EXPECT_NEAR(number('vt0 ', kDropped), 640, 10) << "bytes at once";
+  EXPECT_EQ(number('sen0', kDropped), 0u);
+  EXPECT_TRUE(audio.sounds.empty()) << "the host's chain does not listen";
+  ASSERT_EQ(set('in0 ', kRunning, 0), IoStatus::ok);
+  ASSERT_EQ(set('in0 ', kPowered, 0), IoStatus::ok);
+  EXPECT_EQ(states({'pdm0', 'in0 ', 'mbx0', 'sen0', 'vt0 ', 'prov'}), std::vector<u32>(6, 'idle'));
+  EXPECT_EQ(machine.board.microphone.clock(), 0u);
+}
+
+TEST_F(AudioGraph, AChainCanBeSwitchedByHandAndReset) {
+  EXPECT_EQ(set('lpai', kRunning, 1), IoStatus::not_ready);
+  ASSERT_EQ(set('lpai', kPowered, 1), IoStatus::ok);
+  ASSERT_EQ(set('lpai', kRunning, 1), IoStatus::ok);
+  EXPECT_EQ(states({'pdm0', 'in0 ', 'mbx0'}), std::vector<u32>(3, 'runn'));
+  EXPECT_EQ(set('lpai', kPowered, 0), IoStatus::busy);
+  ASSERT_EQ(set('lpai', kRunning, 0), IoStatus::ok);
+  ASSERT_EQ(set('lpai', kPowered, 0), IoStatus::ok);
+  EXPECT_EQ(states({'pdm0', 'in0 ', 'mbx0'}), std::vector<u32>(3, 'idle'));
+
+  ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
+  ASSERT_EQ(audio.power('lai ', 'runn'), IoStatus::ok);
+  EXPECT_EQ(set('lpai', kChainState, 'runn'), IoStatus::not_permitted);
+  ASSERT_EQ(set('lpai', kChainState, 'idle'), IoStatus::ok);
+  EXPECT_EQ(machine.board.microphone.clock(), 0u);
+  ASSERT_EQ(audio.power('lai ', 'runn'), IoStatus::ok) << "its nodes come back";
+  EXPECT_EQ(states({'pdm0', 'in0 ', 'vt0 '}), std::vector<u32>(3, 'runn'));
+  ASSERT_EQ(audio.power('lai ', 'idle'), IoStatus::ok);
+  EXPECT_EQ(machine.board.microphone.clock(), 0u);
+}
+
+TEST_F(AudioGraph, ThePumpMayStartWithARaisedWrist) {
+  constexpr u32 kMayListen = 202, kListens = 203;
+  machine.board.wear(
+      {{soc::Wrist::lowered, 1}, {soc::Wrist::still, 3}, {soc::Wrist::raised, 0.8}, {soc::Wrist::still, 20}});
+  EXPECT_EQ(set('in0 ', kListens, 1), IoStatus::unsupported);
+  ASSERT_EQ(set('in0 ', kMayListen, 1), IoStatus::ok);
+  ASSERT_EQ(set('in0 ', kListens, 1), IoStatus::ok);
+  const ControlGestures may_wake{.control = ControlGestures::kMayWake, .option = 1};
+  ASSERT_EQ(machine.driver.service("gesture").command(kGestureCommand, bytes_of(may_wake)).status,
+            IoStatus::ok);
+  machine.session.run_for(3 * soc::kSecond);
+  EXPECT_TRUE(audio.wakes.empty());
+  ASSERT_TRUE(machine.session.run_until([&] { return !audio.wakes.empty(); }, 3 * soc::kSecond));
+  EXPECT_EQ(audio.wakes[0].source, 'in0 ');
+  EXPECT_EQ(audio.wakes[0].kind, AudioPacketKind::wake);
+  EXPECT_EQ(states({'pdm0', 'in0 ', 'mbx0'}), std::vector<u32>(3, 'runn'));
+}
+}  // namespace
