@@ -14,13 +14,14 @@ class VelkoPYXAVPowerController : public ZLKService, public PYXAVDelegate {
   bool start(ZLKService* provider) override;
   void willTerminate(ZLKService* provider) override;
 
-  IoStatus setPower(bool on) { return handleSetPower(on); }
+  // When it goes on: the time, in ticks, from which on the display may be lit; 0: at once.
+  IoStatus setPower(bool on, u64* earliest_light = nullptr) { return handleSetPower(on, earliest_light); }
   virtual IoStatus assertReset(bool assert) = 0;
 
   u32 getLocation() const override { return kAvEmbedded; }
 
  protected:
-  virtual IoStatus handleSetPower(bool on) = 0;
+  virtual IoStatus handleSetPower(bool on, u64* earliest_light) = 0;
   void registerSMCNotifications();
   Ref<ZLKSMCService> management_controller() const { return management_controller_.get(); }  // perhaps null
   IoStatus setRemoteDisplayPower(u32 first, u32 second);  // the host's answer

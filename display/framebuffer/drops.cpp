@@ -102,12 +102,8 @@ void Gexpo::drop_obsolete_swaps() {
 
 GXVStatus Gexpo::flush_swaps() {
   if (!pending_swap_ && swap_queue_.is_empty()) return GXV_OK;
-  // A swap without surfaces marks the end.
-  u32 marker_id;
-  if (const GXVStatus status = swap_start(&marker_id, nullptr); status != GXV_OK) return status;
-  const Ref<SwapRequest> marker = temp_queue_.take(*temp_queue_.find(marker_id));
-  marker->swap.enabled = marker->swap.completed = ~0u;
-  swap_queue_.append(marker);
+  swap_queue_.append(make_empty_swap(kFrame));
+  const Ref<SwapRequest> marker(swap_queue_.last());
   while (!marker->is_cancelled) {
     if (!pending_swap_) {
       SwapRequest* const first = swap_queue_.first();

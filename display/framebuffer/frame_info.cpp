@@ -13,7 +13,7 @@ void FrameInfoBuffer::add(const FrameInfo& info) {
 }
 
 GXVStatus FrameInfoBuffer::property_changed(RuntimeProperty, bool) {
-  return upload_trace(is_wanted_, "/var/log/display-frames.bin") == IoStatus::ok ? GXV_OK : GXV_ERROR;
+  return upload_trace(is_wanted_, kFile) == IoStatus::ok ? GXV_OK : GXV_ERROR;
 }
 
 IoStatus FrameInfoBuffer::upload_trace(bool on, const char* name) {

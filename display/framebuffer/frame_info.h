@@ -12,6 +12,7 @@ namespace GXV {
 class FrameInfoBuffer final : PropertyOwner {
  public:
   static constexpr u32 kMostRecords = 65536;  // then the oldest one gives way
+  static constexpr const char* kFile = "/var/log/display-frames.bin";
 
   explicit FrameInfoBuffer(PropMgr& properties) : is_wanted_(properties, *this, false) {}
 

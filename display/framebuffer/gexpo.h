@@ -108,6 +108,7 @@ class Gexpo {
 
   // --- What the queue asks of the derived class ---------------------------------------------------------------------
   virtual bool start_hardware() = 0;
+  virtual void stop_hardware() {}
   virtual bool verify_swap(
       GXV::SwapRequest& request) = 0;  // may the pipe show it? Outside the gate; may change it
   virtual void schedule_swaps() {}     // the queue has changed
@@ -139,6 +140,7 @@ class Gexpo {
   void surface_complete(bool is_shown);  // the pending swap is over
   GXVStatus flush_swaps();
   GXVStatus submit_internal_swap(u32 intent);
+  Ref<GXV::SwapRequest> make_empty_swap(u32 intent);  // which changes every layer, and is in no queue
   GXVStatus reset_default_swaps();
 
   void set_display_size(u32 width, u32 height) { width_ = width, height_ = height; }

@@ -32,6 +32,15 @@ GXVStatus Gexpo::submit_internal_swap(u32 intent) {
   return status;
 }
 
+Ref<SwapRequest> Gexpo::make_empty_swap(u32 intent) {
+  u32 id;
+  static_cast<void>(swap_start(&id, nullptr));
+  const Ref<SwapRequest> request = temp_queue_.take(*temp_queue_.find(id));
+  request->swap.enabled = request->swap.completed = ~0u;
+  request->swap.intent = intent;
+  return request;
+}
+
 GXVStatus Gexpo::set_default_framebuffer(Ref<GXV::Surface> surface) {
   default_framebuffer_ = std::move(surface);
   return default_framebuffer_ ? GXV_OK : GXV_NOT_FOUND;

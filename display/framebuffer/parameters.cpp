@@ -9,7 +9,8 @@ namespace {
 constexpr u32 kAnyCount = ~0u;
 
 struct Parameter {
-  u32 id, count, most = ~0u;  // of its first value
+  u32 id, count;
+  u64 most = ~u64{0};  // of its first value
 };
 constexpr Parameter kParameters[] = {{0, 4},  {1, 1},  {2, 1},  {3, 1},           {4, 1, 100}, {5, 0},
                                      {6, 1},  {7, 1},  {9, 0},  {10, kAnyCount},  {12, 0},     {13, 0},

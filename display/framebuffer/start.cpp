@@ -51,6 +51,7 @@ void Gexpo::stop() {
     static_cast<void>(set_display_state_gated({.enabled = 0, .powered = 0}));
     default_framebuffer_ = nullptr;
     displayed_.clear();
+    stop_hardware();
   });
   debug_memory_ = nullptr;
 }

@@ -53,6 +53,8 @@ enum SwapStage : u32 {
   kTimed = 5,
   kDropped = 7,
   kRetired = 8,  // completed without having been programmed
+  kTimingsOn = 11,
+  kTimingsOff = 12,
   kSuperseded = 13,
 };
 

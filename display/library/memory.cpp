@@ -99,6 +99,15 @@ KSQMemoryMap& MemoryDescriptor::map(u32 options) {
   return *map_;
 }
 
+GXVStatus MemoryDescriptor::prepare(u32 argument) const {
+  if (!link_calls_allowed || !handle_) return GXV_OK;
+  return host_error_to_gxv_status(call_host(driver_calls::prepare_memory, handle_, argument).code);
+}
+GXVStatus MemoryDescriptor::complete(u32 argument) const {
+  if (!link_calls_allowed || !handle_) return GXV_OK;
+  return host_error_to_gxv_status(call_host(driver_calls::complete_memory, handle_, argument).code);
+}
+
 MemoryDescriptor::~MemoryDescriptor() {
   map_ = nullptr;
   if (handle_) call_host(driver_calls::release_memory, handle_);

@@ -10,6 +10,7 @@
 #include <span>
 
 #include "display/library/ref_counted.h"
+#include "display/protocol/status.h"
 #include "kernel/memory/mc.h"
 
 class KSQMemoryMap : public RefCounted {
@@ -52,6 +53,9 @@ class MemoryDescriptor : public RefCounted {
   u32 type_tag() const override { return 'MDES'; }
 
   KSQMemoryMap& map(u32 options = kReadWrite);  // always the same
+  // For the host, which may have to bring the memory to where it can be reached, and to let it go again.
+  GXVStatus prepare(u32 argument = 0) const;
+  GXVStatus complete(u32 argument = 0) const;
   u64 address() const { return address_; }
   u64 length() const { return length_; }
   u32 handle() const { return handle_; }  // the host's; 0: it does not know of it
@@ -80,7 +84,9 @@ class BufferDescriptor : public MemoryDescriptor {
 template <typename Record>
 Record read_host_record(u64 address) {
   Record record{};
-  if (const auto memory = GXV::MemoryDescriptor::withAddressRange(address, sizeof record))
-    std::memcpy(&record, memory->map().data(), sizeof record);
+  const auto memory = GXV::MemoryDescriptor::withAddressRange(address, sizeof record);
+  if (!memory || memory->prepare() != GXV_OK) return record;
+  std::memcpy(&record, memory->map().data(), sizeof record);
+  static_cast<void>(memory->complete());
   return record;
 }

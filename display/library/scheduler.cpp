@@ -19,8 +19,12 @@ UPAsynchronousScheduler::Entry* UPAsynchronousScheduler::createArgumentEntry() {
   if (entry)
     free_.remove(entry);
   else
-    log_error("%s: ERROR: pool size exhausted", __func__);
+    log_error("%s: ERROR: pool size exhausted\n", __func__);
   return entry;
+}
+
+void UPAsynchronousScheduler::tell_refusal(GXVStatus status) {
+  log_error("GXV %s: startThreadWithAction failed with 0x%x\n", "startThreadWithActionSync", status);
 }
 
 void UPAsynchronousScheduler::queue(Entry& entry) {

@@ -43,7 +43,10 @@ class UPAsynchronousScheduler : public RefCounted {
       is_done = true;
       ignore(_ksq_thread_wakeup_all(&is_done));
     });
-    if (status == GXV_OK) wait_until(&is_done, [&] { return __atomic_load_n(&is_done, __ATOMIC_ACQUIRE); });
+    if (status == GXV_OK)
+      wait_until(&is_done, [&] { return __atomic_load_n(&is_done, __ATOMIC_ACQUIRE); });
+    else
+      tell_refusal(status);
     return status;
   }
 
@@ -56,6 +59,7 @@ class UPAsynchronousScheduler : public RefCounted {
     void (*run)(void* action);
     alignas(8) std::byte action[32];
   };
+  static void tell_refusal(GXVStatus status);
   Entry* createArgumentEntry();
   void queue(Entry& entry);
   void performActions_gated();

@@ -51,13 +51,14 @@ IoStatus VelkoPYXMIPIPowerController::panelPowerSequence(bool on) {
   return status;
 }
 
-IoStatus VelkoPYXMIPIPowerController::handleSetPower(bool on) {
+IoStatus VelkoPYXMIPIPowerController::handleSetPower(bool on, u64* earliest_light) {
   constexpr u32 kNoDisplay = ~0u;
   if (controller_->getDisplayID() == kNoDisplay) return IoStatus::no_device;
   AV_LOG(kAvSteps, __func__, "%sable", on ? "en" : "dis");
   IoStatus status;
   if (on) {
     status = panelPowerSequence(true);
+    if (status == IoStatus::ok && earliest_light) *earliest_light = 0;
     if (status == IoStatus::ok) status = controller_->setPower(true);
   } else {
     status = controller_->setPower(false);

@@ -15,7 +15,7 @@ class VelkoPYXMIPIPowerController : public VelkoPYXAVPowerController {
   PanelLines& lines() { return supplies_; }
 
  protected:
-  IoStatus handleSetPower(bool on) override;
+  IoStatus handleSetPower(bool on, u64* earliest_light) override;
 
  private:
   IoStatus panelPowerSequence(bool on);

@@ -10,10 +10,24 @@
 #include "display/service/power_gates.h"
 
 GXVStatus UnifiedPipeline::set_display_state_gated(const DisplayStateRequest& request) {
-  if (!handles_power_) return GXV_OK;
+  if (handles_power_) force_display_state(request);
+  return GXV_OK;
+}
+
+void UnifiedPipeline::force_display_state(const DisplayStateRequest& request) {
   const PowerSequence sequence(*this);
   change_display_state(request);
-  return GXV_OK;
+}
+
+// Whoever changes the display's power waits for his turn. No swap begins meanwhile.
+void UnifiedPipeline::queue_power_state_change() {
+  const u32 ticket = ++last_ticket_;
+  while (served_ticket_ + 1 != ticket) workloop.commandSleep(&served_ticket_);
+}
+void UnifiedPipeline::end_power_sequence() {
+  ++served_ticket_;
+  UPWorkloop::commandWakeup(&served_ticket_);
+  signal_swap_begin();
 }
 
 // A display that can be unplugged has timings only while its link is there.
@@ -38,7 +52,7 @@ void UnifiedPipeline::change_display_state(const DisplayStateRequest& request) {
   if (had_timings && !has_timings && stays_on_) {
     is_idle_always_on_ = true;
     video_->set_always_on(true);
-    schedule_presentation_wakeup(true);
+    schedule_presentation_wakeup(false);
   }
   if (was_visible && !is_visible) {
     pipe_.stop_frame_output();
@@ -48,14 +62,13 @@ void UnifiedPipeline::change_display_state(const DisplayStateRequest& request) {
   if (has_timings && !had_timings) start_timings();
   if (!has_timings && had_timings) stop_timings();
   if (is_visible && !was_visible) {
-    earliest_light_ = 0;
     flash_state_ = std::max(flash_state_, kVisible);
-    video_->power_on();
+    earliest_light_ = video_->power_on();
     pipe_.resume_frame_output();
   }
   if (has_timings && std::exchange(is_idle_always_on_, false)) video_->set_always_on(false);
   if (is_visible && !was_visible) link_ready_gated(false);
-  if (link_calls_allowed && !is_pacing() && (has_timings != had_timings || is_visible != was_visible))
+  if (link_calls_allowed && !is_aot_active() && (has_timings != had_timings || is_visible != was_visible))
     call_host(driver_calls::display_state, has_timings, is_visible);
 }
 
@@ -69,10 +82,17 @@ void UnifiedPipeline::start_timings() {
 }
 
 void UnifiedPipeline::start_pipe() {
-  if (!pipe_.did_power_on()) log_error("%s: did power on failed\n", __func__);
+  is_pipe_on_ = pipe_.did_power_on();
+  if (!is_pipe_on_) log_error("%s: did power on failed\n", __func__);
   frames_programmed_.restart(pipe_.hardware_frame());
   current_frame_ = last_frame_ = pipe_.hardware_frame();
-  if (is_link_ready()) enable_timings_gated(true);
+  if (video_->is_link_ready()) start_frames();
+  pipe_.timing_block().write_control(0);
+}
+
+void UnifiedPipeline::start_frames() {
+  update_display_temperature();
+  enable_timings_gated(true);
 }
 
 // The next frame brings back what was on the glass.
@@ -87,15 +107,24 @@ void UnifiedPipeline::reset_display_gated() {
 
 void UnifiedPipeline::stop_timings() {
   settle_pending_swap();
+  if (timings_enabled_ && !is_idle_always_on_) show_blank_frame();
   enable_timings_gated(false);
   pipe_.will_power_off();
-  has_timings_ = false;
+  has_timings_ = is_pipe_on_ = false;
   share_state();
   flush_queued_swaps_gated();
   video_->did_power_off(is_changing_mode_);
-  if (is_idle_always_on_) return;
-  if (link_calls_allowed) call_host(driver_calls::display_power, false);
+  if (!is_idle_always_on_ && !switches_.keeps_host_power && link_calls_allowed)
+    call_host(driver_calls::display_power, false);
   set_device_power(false);
+}
+
+// What was on the glass is given back, and nothing is taken for shown when the display comes back.
+void UnifiedPipeline::show_blank_frame() {
+  pending_swap_ = make_empty_swap(kBlankFrame);
+  history_.update_swap_record(*pending_swap_, GXV::kProgrammed);
+  note_frame(*pending_swap_);
+  swap_complete_gated();
 }
 
 // One that is on its way to the glass gets there, if the pipe still works.
@@ -116,7 +145,8 @@ void UnifiedPipeline::settle_pending_swap() {
 
 void UnifiedPipeline::enable_timings_gated(bool on) {
   timings_enabled_ = on;
-  pipe_.set_timing_enabled(on);
+  if (pipe_.set_timing_enabled(on))
+    history_.create_swap_record(nullptr, on ? GXV::kTimingsOn : GXV::kTimingsOff);
   if (on && pending_swap_ && pending_swap_->stage != GXV::kProgrammed) program_pipe_gated();
 }
 
@@ -126,63 +156,4 @@ void UnifiedPipeline::set_device_power(bool on) {
     log_error("GXV: Device power %d failed\n", on);
   else if (!on)
     flash_state_ = protects_from_flash_ ? kDark : kDone;
-}
-
-void UnifiedPipeline::set_display_visible_gated(bool on) {
-  if (!is_link_ready()) return;
-  video_->set_visible(on);
-  if (on) pipe_.panel_was_lit();
-}
-
-// Nothing lights up before there is something to see.
-void UnifiedPipeline::update_display_visible(bool on) {
-  lights_with_next_frame_ = false;
-  if (pipe_.is_external_link || is_idle_always_on_ || !is_link_ready()) return;
-  if (!on) return set_display_visible_gated(false);
-  const bool shows_something = std::ranges::any_of(
-      std::array{0, 1, 2, 3}, [&](u32 layer) { return static_cast<bool>(displayed().layer(layer).surface); });
-  if (flash_state_ != kMayLight && !shows_something) {
-    lights_with_next_frame_ = true;
-    return;
-  }
-  if (earliest_light_ > _ksq_timebase_now()) workloop.commandSleep(&earliest_light_, earliest_light_);
-  set_display_visible_gated(true);
-  if (protects_from_flash_ && flash_state_ <= kMayLight) {
-    constexpr u32 kUntilSteady = 20'000;
-    flash_state_ = kLit;
-    flash_protection_.arm(kUntilSteady);
-  }
-}
-
-void UnifiedPipeline::link_ready_gated(bool changes_mode) {
-  constexpr u32 kUntilDark = 109'000;  // microseconds until the panel shows nothing old any more
-  if (!is_link_ready() || (is_changing_mode_ && !changes_mode)) return;
-  uses_link_ = true;
-  if (!has_timings_ && pipe_.is_external_link) {
-    constexpr DisplayStateRequest kAsItIs{.only_if_changed = false};
-    if (changes_mode)  // whoever does that has his turn already
-      change_display_state(kAsItIs);
-    else
-      static_cast<void>(set_display_state_gated(kAsItIs));
-  }
-  if (has_timings_ && !timings_enabled_) enable_timings_gated(true);
-  if (protects_from_flash_ && flash_state_ <= kVisible) {
-    flash_state_ = kLinkReady;
-    flash_protection_.arm(kUntilDark);
-  } else if (!protects_from_flash_ && is_visible_) {
-    update_display_visible(true);
-  }
-  kick_swap_begin();
-}
-
-void UnifiedPipeline::flash_protection_step() {
-  if (flash_state_ == kLinkReady) {
-    flash_state_ = kMayLight;
-    earliest_light_ = 0;
-    update_display_visible(true);
-  } else {
-    if (flash_state_ != kLit) log_error("GXV KPE: unexpected state at timer expire.");
-    flash_state_ = kDone;
-    swap_begin_gated();
-  }
 }

@@ -2,16 +2,21 @@
 
 namespace GXV {
 
+FrameRecord FrameRing::record(const SwapRequest& request, u32 counter_mask) {
+  const GXVSwap& swap = request.swap;
+  return {.submit_time = request.submit_time,
+          .presentation_time = swap.presentation_time,
+          .swap_id = swap.swap_id,
+          .counter_mask = counter_mask,
+          .intent = swap.intent};
+}
+
 FrameRecord& FrameRing::add(const SwapRequest& request, u32 counter_mask) {
   const u32 index = head_;
   head_ = (head_ + 1) % kFrames;
-  const GXVSwap& swap = request.swap;
-  return frames_[index] = {.submit_time = request.submit_time,
-                           .presentation_time = swap.presentation_time,
-                           .swap_id = swap.swap_id,
-                           .counter_mask = counter_mask,
-                           .intent = swap.intent,
-                           .frame_index = static_cast<u8>(index)};
+  frames_[index] = record(request, counter_mask);
+  frames_[index].frame_index = static_cast<u8>(index);
+  return frames_[index];
 }
 
 }  // namespace GXV

@@ -7,11 +7,6 @@
 
 using GXV::RuntimeProperty;
 
-u32 UnifiedPipeline::system_type() const {
-  constexpr u32 kUsual = 0, kSecondary = 2;
-  return gxv_boot_arg("gxv_system_type", PYXExpert::instance()->getRoleField16() == 1 ? kSecondary : kUsual);
-}
-
 GXVStatus UnifiedPipeline::supports_external_link(u32) const {
   return pipe_.is_external_link ? GXV_OK : GXV_UNSUPPORTED;
 }
@@ -27,11 +22,12 @@ bool UnifiedPipeline::refresh_digital_out_mode() {
 
 bool UnifiedPipeline::refresh_headless() {
   refresh_digital_out_mode();
-  return is_headless_;
+  return pipe_.is_headless;
 }
 
 // The unit counts hundredths of a degree.
 bool UnifiedPipeline::update_display_temperature() {
+  if (is_aot_active()) return true;  // the host sleeps, and its unit with it
   const auto unit = HostServices::instance().getPowerUnitService();
   if (!unit) return false;
   if (const auto found = unit->read(UPIOSvcProxy::kLongWord, "Temperature"))
@@ -41,8 +37,23 @@ bool UnifiedPipeline::update_display_temperature() {
 
 bool UnifiedPipeline::set_timing_enabled(bool on) { return has_timings_ && pipe_.set_timing_enabled(on); }
 
+namespace {
+const char* name_of(u32 id) {
+  id &= 0xFF;  // the rest of what the host sends has no meaning
+  return id < GXV::kRuntimeProperties ? GXV::runtime_properties[id].name : "?";
+}
+}  // namespace
+
+GXVStatus UnifiedPipeline::applyProperty(u32 id, u32 value) {
+  const GXVStatus status = properties().setProp(id, value);
+  if (status != GXV_OK) log_error("%s: setting property %s failed\n", __func__, name_of(id));
+  return status;
+}
+
 GXVStatus UnifiedPipeline::getProp(u32 id, u32* value) const {
-  return pipe_.properties.read(id, value) ? GXV_OK : GXV_INVALID;
+  if (pipe_.properties.read(id, value)) return GXV_OK;
+  log_error("%s: getting property %s failed\n", __func__, name_of(id));
+  return GXV_INVALID;
 }
 
 GXVStatus UnifiedPipeline::getPropRTPForName(std::string_view name, u32* id) const {
@@ -55,12 +66,6 @@ GXVStatus UnifiedPipeline::getPropRTPForName(std::string_view name, u32* id) con
 
 bool UnifiedPipeline::has_vsh_calibration() {
   return pipe_.vsh().load_calibration() == GXV_OK && display_state_ == 1;
-}
-
-GXVStatus UnifiedPipeline::parameter_changed(u32 id, std::span<const u64> values) {
-  constexpr u32 kVshPhase = 10;
-  if (id != kVshPhase) return GXV_UNSUPPORTED;
-  return pipe_.vsh().set_phase_gated(static_cast<u32>(std::min<u64>(values[0], ~0u)), values[1]);
 }
 
 void UnifiedPipeline::set_vsh_value(u32 value) {

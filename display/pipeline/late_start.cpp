@@ -64,6 +64,12 @@ void UPPipe::panel_was_lit() {
   brightness_scale_.update_brightness_scale();
 }
 
+void UPPipe::set_panel_temperatures(const std::array<s32, 4>& temperatures, s32 average) {
+  panel_settings_.set_temperature(average);
+  compensation_.temperature.set_region_temperatures(temperatures);
+  request_kpe();
+}
+
 void UPPipe::brightness_changed(u32 nits) {
   burn_in_.set_level(nits);
   subpixels_.set_brightness(nits);

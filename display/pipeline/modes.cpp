@@ -127,7 +127,7 @@ GXVStatus UnifiedPipeline::mode_set_gated() {
 }
 
 void UnifiedPipeline::clear_mode_state() {
-  if (!is_pacing())
+  if (!is_aot_active())
     for (const char* const key : {kTiming, kWidth, kHeight}) removeProperty(key);
   pipe_.set_mode(std::nullopt);
 }
@@ -138,13 +138,16 @@ GXVStatus UnifiedPipeline::set_digital_out_mode(u32 colour_id, u32 timing_id) {
           ? workloop.runAction([&] { return set_digital_out_mode_impl(colour_id, timing_id); })
           : GXV_UNSUPPORTED;
   if (status != GXV_OK) log_error("%s returned %x\n", __func__, status);
+  forces_mode_ = false;
   return status;
 }
 
 GXVStatus UnifiedPipeline::set_digital_out_mode_impl(u32 colour_id, u32 timing_id) {
   const PowerSequence sequence(*this);
   const auto mode = video_->mode();
-  if (mode && mode->timing.id == timing_id && mode->colour.id == colour_id && video_->is_link_ready()) {
+  const bool is_set =
+      mode && mode->timing.id == timing_id && mode->colour.id == colour_id && video_->is_link_ready();
+  if (is_set && !forces_mode_) {
     log_error("%s: Already set to timingID: %d colorID: %d. %dx%d link: %d\n", __func__, timing_id, colour_id,
               mode->timing.width, mode->timing.height, 1);
     return GXV_OK;

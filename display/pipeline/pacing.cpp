@@ -15,7 +15,7 @@ u64 second() { return ns_to_ticks(1000 * kMillisecond); }
 u64 frame() { return (second() + 59) / 60; }
 }  // namespace
 
-bool UnifiedPipeline::is_pacing() const { return stays_on_ && !link_suspended && !link_resumed; }
+bool UnifiedPipeline::is_aot_active() const { return stays_on_ && !link_suspended && !link_resumed; }
 
 bool UnifiedPipeline::is_due(const GXV::SwapRequest& request) const {
   const u64 time = request.swap.presentation_time;
@@ -54,21 +54,24 @@ void UnifiedPipeline::schedule_presentation_wakeup(bool keeps_timer) {
 
 GXVStatus UnifiedPipeline::set_brightness_level(u32 level) {
   constexpr u32 kAFrameOrTwo = 32'000;  // microseconds
-  if (is_pacing()) wake_up_.arm(kAFrameOrTwo);
+  if (is_aot_active()) wake_up_.arm(kAFrameOrTwo);
   return pipe_.properties.set(GXV::RuntimeProperty::brightnessLevel, level);
 }
 
 void UnifiedPipeline::wake_up_frame() {
   const GXV::SwapRequest* const next = swap_queue_.first();
-  if (!is_pacing() || !next || _ksq_timebase_now() + 3 * frame() >= next->swap.presentation_time) return;
+  if (!is_aot_active() || !next || _ksq_timebase_now() + 3 * frame() >= next->swap.presentation_time) return;
   static_cast<void>(submit_internal_swap(kPresentationWakeUp));
   swap_begin_gated();
 }
 
-// A frame kick comes 17 to 33 ms later, in step with the frames before.
 void UnifiedPipeline::request_kpe() {
+  if (!frame_kick_.is_armed()) arm_kpe_timer();
+}
+
+// A frame kick comes 17 to 33 ms later, in step with the frames before.
+void UnifiedPipeline::arm_kpe_timer() {
   constexpr u64 kLongest = 25, kFrame = 17;  // milliseconds
-  if (frame_kick_.is_armed()) return;
   const u64 since_last = ticks_to_ns(_ksq_timebase_now() - last_frame_time_) / kMillisecond;
   const u64 rest = since_last > kLongest ? kLongest : kLongest - since_last;
   const u32 interval = static_cast<u32>(rest < kFrame ? rest + kFrame : rest);

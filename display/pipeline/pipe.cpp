@@ -81,7 +81,6 @@ bool UPPipe::did_boot(std::string_view name) {
   timing_.select(panel);
   timing_active_size(&width, &height);
   prc_.set_frame_size(width, height);
-  system_type = framebuffer_.system_type();
   is_for_boot_loader = PYXExpert::instance()->boot_stage() == 1;
   is_lcd = read_node("lcd-panel", 0) != 0;
   compensation_.did_boot();

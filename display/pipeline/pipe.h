@@ -50,6 +50,7 @@ class UPPipe final : public PipeServices, PropertyOwner, VshDisplay {
   bool set_timing_enabled(bool on);  // whether that is a change
   bool late_init_tarmac();           // the host's driver is ready for what needs its memory
   RunModes& run_modes() { return run_modes_; }
+  GXVStatus set_perf_boost(u32 /*level*/, u32, u32) { return GXV_OK; }  // it is always as fast as it can be
 
   // Frames
   static constexpr u32 kWidestSource = 576, kHighestSource = 4096,
@@ -91,6 +92,7 @@ class UPPipe final : public PipeServices, PropertyOwner, VshDisplay {
   bool read_boot_surface(u32* format, InOut<std::array<u64, 3>> addresses,
                          InOut<std::array<u32, 3>> bytes_per_row) const;  // what the boot loader shows
   bool has_lcd_panel() const { return is_lcd; }
+  void set_panel_temperatures(const std::array<s32, 4>& temperatures, s32 average);  // degrees in 16.16
   void take_region(u32 index, Ref<MemoryDescriptor> memory) { regions_[index] = std::move(memory); }
   UPBlock_Config& configuration() { return config_; }
   UPBlock_Blend_v1& blender() { return blend_; }

@@ -1,5 +1,6 @@
 // The road of a swap: from the queue into the pipe, and out of it when its frame is on the glass.
 #include <algorithm>
+#include <iterator>
 
 #include "display/library/log.h"
 #include "display/library/trace.h"
@@ -7,14 +8,27 @@
 
 using GXV::SwapRequest;
 
+// Whoever wonders why nothing is shown, finds in the trace what is missing: a bit for each.
 bool UnifiedPipeline::can_begin() const {
-  return power_level_ && has_timings_ && timings_enabled_ && served_ticket_ == last_ticket_ &&
-         (flash_state_ == kDone || !protects_from_flash_) && pipe_.takes_frames() && is_link_ready();
+  const bool conditions[] = {power_level_ != 0,
+                             has_timings_,
+                             timings_enabled_,
+                             served_ticket_ == last_ticket_,
+                             flash_state_ == kDone || !protects_from_flash_,
+                             pipe_.takes_frames(),
+                             video_->is_link_ready()};
+  u32 missing = 0;
+  for (u32 i = 0; i < std::size(conditions); ++i) missing |= u32{!conditions[i]} << i;
+  if (missing) trace(0x3180'0134, missing);
+  return !missing;
 }
 
 // At most one swap is on its way; the next one begins when it is complete.
 void UnifiedPipeline::swap_begin_gated() {
-  if (!pipe_.run_modes().change_gated(static_cast<bool>(pending_swap_)) || !can_begin()) return;
+  if (!pipe_.run_modes().change_gated(static_cast<bool>(pending_swap_))) return;
+  refresh_digital_out_mode();
+  if (pipe_.is_headless) return retire_next();
+  if (!can_begin()) return;
   if (pending_swap_) {
     if (pending_swap_->stage != GXV::kProgrammed) program_pipe_gated();
     return;
@@ -23,15 +37,29 @@ void UnifiedPipeline::swap_begin_gated() {
   drop_noop_swap();
   drop_superseded_swaps();
   // The host has been told of each, and may have begun a swap itself.
-  if (purge_cancelled_swaps() != GXV_OK || pending_swap_ || !next_is_ready()) return;
+  if (purge_cancelled_swaps() == GXV_OK && !pending_swap_ && next_is_ready()) begin_next();
+}
+
+// Pictures go nowhere, but the host's swaps go on.
+void UnifiedPipeline::retire_next() {
+  SwapRequest* const next = swap_queue_.first();
+  if (!next || pending_swap_) return;
+  complete_queued_swap(*next, true);
+  signal_swap_begin();
+}
+
+void UnifiedPipeline::begin_next() {
+  constexpr u32 kUsual = 1, kFast = 2;
   SwapRequest& next = *swap_queue_.first();
   if (next.swap.intent == kIdleCache) {
     complete_queued_swap(next, false);
-    return kick_swap_begin();
+    return signal_swap_begin();
   }
   pending_swap_ = swap_queue_.take(next);
   history_.update_swap_record(next, GXV::kBegun);
+  if (boosts_performance_) static_cast<void>(set_perf_boost(kFast, 1, 0));
   program_pipe_gated();
+  if (boosts_performance_) static_cast<void>(set_perf_boost(kUsual, 1, 0));
 }
 
 bool UnifiedPipeline::next_is_ready() {
@@ -54,7 +82,7 @@ bool UnifiedPipeline::next_is_ready() {
 }
 
 FrameRecord& UnifiedPipeline::note_frame(SwapRequest& request) {
-  FrameRecord& frame = frames_programmed_.add(request, is_pacing() ? 0 : pipe_.counter_mask());
+  FrameRecord& frame = frames_programmed_.add(request, is_aot_active() ? 0 : pipe_.counter_mask());
   request.frame_index = frame.frame_index;
   return frame;
 }
@@ -64,13 +92,14 @@ void UnifiedPipeline::program_pipe_gated() {
   constexpr u32 kMostFailures = 3;
   SwapRequest& request = *pending_swap_;
   FrameRecord& frame = note_frame(request);
+  trace(0x3180'013C, +request.swap.swap_id, request.frame_index, +request.swap.presentation_time);
   const u32 before = std::exchange(current_frame_, request.frame_index);
   if (const GXVStatus status = pipe_.program_swap(request, current_frame_, frame.planes); status != GXV_OK) {
     log_error("GXV %s: Program swap failed (%X)\n", __func__, status);
     current_frame_ = before;
     pipe_.require_full_program();
     if (++request.failures == kMostFailures) surface_complete(false);
-    return kick_swap_begin();
+    return signal_swap_begin();
   }
   history_.update_swap_record(request, GXV::kProgrammed);
   frame_kick_.cancel();
@@ -94,6 +123,10 @@ void UnifiedPipeline::publish_shown_swap(u32 swap_id) {
 void UnifiedPipeline::swap_complete_gated() {
   if (!pending_swap_ || pending_swap_->stage != GXV::kProgrammed) return;
   const u32 id = pending_swap_->swap.swap_id;
+  if (pending_swap_->swap.intent == kFrameKick) {
+    ++kicked_frames_;
+    if (reporters_) reporters_->set_kicked_frames(kicked_frames_);
+  }
   surface_complete(true);
   pipe_.swap_shown(id);
   if (id == near_swap_ || id == far_swap_) schedule_presentation_wakeup(true);
@@ -102,7 +135,7 @@ void UnifiedPipeline::swap_complete_gated() {
 
 u32 UnifiedPipeline::notify_swap_done_gated(u32 swap_id, std::span<SwapInfoBlobV2> infos) {
   u32 count = 0;
-  frames_programmed_.take_until(swap_id, [&](const FrameRecord& frame) {
+  const auto report = [&](const FrameRecord& frame) {
     if (count == infos.size()) {
       log_error("GXV %s: exhausted SwapInfoBlobV2 count (%u)\n", "notify_swap_done_gated", count);
       return;
@@ -112,7 +145,11 @@ u32 UnifiedPipeline::notify_swap_done_gated(u32 swap_id, std::span<SwapInfoBlobV
     SwapInfoBlobV2& info = infos[count++] = {.frame = frame, .is_valid = true};
     pipe_.fill_swap_info(info, frame.swap_id == swap_id);
     if (reporters_ && !frame.is_left_out_of_histogram) reporters_->swap_done(info.frame.shown_time);
-  });
+  };
+  if (pending_swap_->stage != GXV::kRetired)
+    frames_programmed_.take_until(swap_id, report);
+  else if (const u32 counters = pipe_.counter_mask(); counters && pending_swap_->swap.intent == kFrame)
+    report(GXV::FrameRing::record(*pending_swap_, counters));
   return count;
 }
 

@@ -8,6 +8,7 @@
 #include "display/protocol/registry_calls.h"
 #include "display/registry/host_services.h"
 #include "display/service/config.h"
+#include "display/service/power_gates.h"
 #include "display/video/av_link.h"
 #include "kernel/host/crashlog.h"
 
@@ -24,19 +25,26 @@ bool UnifiedPipeline::init_ignix() {
   headless_.init<&UnifiedPipeline::become_headless_gated>(*this, workloop);
   wake_up_.init<&UnifiedPipeline::wake_up_frame>(*this, workloop);
   flash_protection_.init<&UnifiedPipeline::flash_protection_step>(*this, workloop);
-  handles_power_ = gxv_boot_arg("gxv_handle_power", 1) != 0;
-  properties().holds_changes = [] { return instance().is_pacing(); };
+  properties().holds_changes = [] { return instance().is_aot_active(); };
   watch_power();
+  learn_role();
   return workloop.runAction([&] { return start_ignix(); });
+}
+
+void UnifiedPipeline::learn_role() {
+  const PYXExpert& expert = *PYXExpert::instance();
+  constexpr u32 kUsual = 0, kSecondary = 2, kNoDisplay = ~0u;
+  pipe_.system_type = expert.getRoleField16() == 1 ? kSecondary : kUsual;
+  if (gxv_get_boot_arg("gxv_system_type", &pipe_.system_type, sizeof pipe_.system_type))
+    log_error("GXV: SystemTypeBootArg - Detecting system type %d\n", pipe_.system_type);
+  log_error("GXV: SystemType: %d\n", pipe_.system_type);
+  pipe_.is_external_link = expert.getRoleLinkType() >= 2;
+  pipe_.is_headless = expert.getRoleLinkType() == 0 && expert.display_id() == kNoDisplay;
+  log_error("GXV: System Headless: %d\n", pipe_.is_headless);
 }
 
 // The host may look after the panel itself: "gxv_vistub=1".
 void UnifiedPipeline::start_link() {
-  const PYXExpert& expert = *PYXExpert::instance();
-  constexpr u32 kNoDisplay = ~0u;
-  log_error("GXV: SystemType: %d\n", pipe_.system_type);
-  is_headless_ = expert.getRoleLinkType() == 0 && expert.display_id() == kNoDisplay;
-  log_error("GXV: System Headless: %d\n", is_headless_);
   const bool has_stub = gxv_boot_args_available() && gxv_boot_arg("gxv_vistub", pipe_.system_type);
   Listener& listener = *this;
   if (has_stub)
@@ -45,58 +53,74 @@ void UnifiedPipeline::start_link() {
     video_ = make<VideoInterfaceYOKA>(display_service(), listener);
 }
 
-// The boot loader has left the display running.
-bool UnifiedPipeline::start_hardware() {
-  const auto& name = display_patch_timing_tag.value;
-  pipe_.is_external_link = PYXExpert::instance()->getRoleLinkType() >= 2;
+bool UnifiedPipeline::start_hardware() { return start_hardware_ignix_gated() || give_up_start(); }
+
+bool UnifiedPipeline::start_hardware_ignix_gated() {
+  handles_power_ = gxv_boot_arg("gxv_handle_power", 1) != 0;
+  boosts_performance_ = gxv_boot_arg("gxv_disp_perf_boost", 1) != 0;
   if (pipe_.is_external_link) setPropertyBool("external", true);
-  if (!pipe_.did_boot({name.data(), strnlen(name.data(), name.size())})) return false;
-  start_link();
-  set_display_size(pipe_.width, pipe_.height);
-  return set_display_state_gated({.enabled = 1, .powered = 1}) == GXV_OK;
+  const bool was_on = had_display_power();
+  log_error("GXV: deviceEnabledAtBoot? %d\n", was_on);
+  set_device_power(true);
+  if (start_hardware_root_ignix(was_on)) return true;
+  log_error("%s: start_hardware_root failed\n", __func__);
+  return false;
 }
 
-bool UnifiedPipeline::start_tarmac_gated() {
-  link_calls_allowed = true;
-  if (!Gexpo::start_tarmac_gated()) return false;
-  share_state();
-  HostServices::instance().connect();
-  properties().flush();
-  figures_.flush();
-  pipe_.learn_screen_space();
-  static_cast<void>(pipe_.read_limits());
-  call_host(driver_calls::services_known);
-  if (!call_host(driver_calls::may_start)) {
-    log_error("%s: start_hardware_boot failed.\n", __func__);
+bool UnifiedPipeline::start_hardware_root_ignix(bool was_on) {
+  if (!has_booted_ && !boot_pipe()) return false;
+  has_booted_ = true;
+  static_cast<void>(set_perf_boost(1, 1, 1));
+  kfp_setup_gated(was_on);
+  force_display_state({.enabled = 1, .powered = 1});
+  return is_pipe_on_ || !has_timings_;  // there may be no display yet
+}
+
+bool UnifiedPipeline::boot_pipe() {
+  constexpr u32 kNothingIsKept = 5, kNoMethod = 0;  // of pictures for idle times
+  setPropertyU32("IdleState", kNothingIsKept);
+  publishIdleCachingMethod(kNoMethod);
+  const auto& name = display_patch_timing_tag.value;
+  if (!pipe_.did_boot({name.data(), strnlen(name.data(), name.size())})) {
+    log_error("%s did boot failed\n", "start_hardware_root_ignix");
     return false;
   }
-  refresh_digital_out_mode();
-  if (is_plugged_) {
-    log_error("%s: trigger pending HPD notification\n", __func__);
-    introduce_display();
-  }
-  static_cast<void>(reset_default_swaps());
-  FrameTiming timing;
-  get_refresh_timing(&timing, has_fixed_rate);
-  if (!reporters_) reporters_ = GXV::UPReporterMgr::create(timing[1]);
-  if (!reporters_) log_error("GXV %s: Could not create stats reporter\n", __func__);
-  pipe_.start_picture_statistics(timing[1]);
+  start_link();
+  set_display_size(pipe_.width, pipe_.height);
   return true;
+}
+
+// Nothing stays on.
+bool UnifiedPipeline::give_up_start() {
+  force_display_state({.enabled = 0, .powered = 0, .waits_for_idle = false});
+  set_device_power(false);
+  log_error("%s ERROR: DRIVER DIDN'T LOAD (start_hardware() failed.)\n", "src/UnifiedPipeline");
+  stop_hardware();
+  return false;
+}
+
+void UnifiedPipeline::stop_hardware() {
+  static_cast<void>(frame_info_.upload_trace(false, GXV::FrameInfoBuffer::kFile));
 }
 
 void UnifiedPipeline::link_ready() {
   workloop.runAction([&] { link_ready_gated(false); });
 }
+void UnifiedPipeline::may_light_from(u64 time) {
+  workloop.runAction([&] { earliest_light_ = time; });
+}
 void UnifiedPipeline::become_headless_gated() {
   log_error("GXV: Setting headless %d\n", 1);
-  is_headless_ = true;
-  link_ready_gated(false);
+  pipe_.is_headless = true;
+  signal_swap_begin();
 }
 
 void UnifiedPipeline::removeProperty(const char* name) {
   figures_.remove(name);
   if (!link_calls_allowed) HostServices::instance().framebuffer->remove(name);
 }
+
+u32 UnifiedPipeline::query_host_D105() const { return call_host(driver_calls::display_figure); }
 
 // From the image's own configuration, or the host's.
 bool UnifiedPipeline::read_node_u32_array(const char* name, std::span<u32> values) {

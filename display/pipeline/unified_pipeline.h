@@ -24,7 +24,7 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   void note_headless() { headless_.trigger(); }  // there is no panel; from any thread
 
   // For the host (host_requests.cpp)
-  u32 system_type() const;  // other than 0: not the usual device
+  u32 system_type() const { return pipe_.system_type; }  // other than 0: not the usual device
   GXVStatus supports_external_link(u32) const;
   bool refresh_digital_out_mode();  // whether the display's size is known
   bool refresh_headless();
@@ -38,7 +38,7 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   GXVStatus set_color_remap_mode(u32 mode);
   GXVStatus enable_colour_remapping(u32 on) { return set_color_remap_mode(on != 0); }
   GXVStatus get_color_remap_mode(u32* mode) const;
-  GXVStatus applyProperty(u32 id, u32 value) override { return properties().setProp(id, value); }
+  GXVStatus applyProperty(u32 id, u32 value) override;
   void apply_property(u32 id, u32 value) { static_cast<void>(applyProperty(id, value)); }
   bool has_vsh_calibration();  // of the panel that is on
   GXVStatus getProp(u32 id, u32* value) const;
@@ -53,16 +53,18 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   void frame_done_gated(u32 frame_id);  // on the glass; again and again, if nothing follows
   void request_kpe();                   // a frame is to follow soon, if the host has none
   void swap_begin_gated() override;
-  void kick_swap_begin() override { swap_begin_.trigger(); }          // from any thread
+  void signal_swap_begin() { swap_begin_.trigger(); }  // from any thread
+  void kick_swap_begin() override { signal_swap_begin(); }
   bool read_node_u32_array(const char* name, std::span<u32> values);  // false: there is no such property
 
   // In the host's registry
   void setPropertyU32(const char* name, u32 value) { figures_.set(name, value); }
   void setPropertyBool(const char* name, bool value) { figures_.set_boolean(name, value); }
   void removeProperty(const char* name);
+  u32 query_host_D105() const;  // a figure of the host's own; its driver is there
 
   GXVSimpleReporter* display_reporter() {  // null: nobody reads it, or the host sleeps
-    return reporters_ && !is_pacing() ? &reporters_->display : nullptr;
+    return reporters_ && !is_aot_active() ? &reporters_->display : nullptr;
   }
   void reset_display_gated();  // and programs everything anew
 
@@ -78,7 +80,12 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   // --- The road of a swap (swap_road.cpp) ---------------------------------------------------------------------------
   bool can_begin() const;
   bool next_is_ready();
+  void retire_next();
+  void begin_next();
   void program_pipe_gated();
+  GXVStatus set_perf_boost(u32 level, u32 first, u32 second) {
+    return pipe_.set_perf_boost(level, first, second);
+  }
   FrameRecord& note_frame(GXV::SwapRequest& request);
   void swap_complete_gated();
   u32 notify_swap_done_gated(u32 swap_id, std::span<SwapInfoBlobV2> infos) override;
@@ -87,43 +94,71 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   void set_swap_fraction(double rest) override { pipe_.set_host_fraction(rest); }
 
   // --- When a frame is made (pacing.cpp) ----------------------------------------------------------------------------
+  void arm_kpe_timer();
   void kick_frame();
   bool is_due(const GXV::SwapRequest& request) const;
-  bool is_pacing() const;  // while the host sleeps
-  bool defer_swap_reports() const override { return is_pacing(); }
+  bool is_aot_active() const;  // while the host sleeps
+  bool defer_swap_reports() const override { return is_aot_active(); }
   void host_woke_up() override;
-  GXVStatus parameter_changed(u32 id, std::span<const u64> values) override;
   void delay_swap_begin(u64 time);
   void schedule_swaps() override;
   void schedule_presentation_wakeup(bool keeps_timer);
   void wake_up_frame();
   u64 submission_time(u32 intent) const override;
 
+  // --- Start --------------------------------------------------------------------------------------------------------
+  void learn_role();
+  bool start_hardware() override;
+  bool start_hardware_ignix_gated();
+  bool start_hardware_root_ignix(bool was_on);
+  bool boot_pipe();
+  bool give_up_start();  // false
+  void stop_hardware() override;
+  void introduce_to_host();
+  void start_reports();
+
+  // --- The host's numbered parameters (parameters.cpp) --------------------------------------------------------------
+  GXVStatus parameter_changed(u32 id, std::span<const u64> values) override;
+  GXVStatus set_panel_temperatures(const std::array<s32, 4>& temperatures);
+  GXVStatus set_compensations(std::span<const u64> switches);
+  GXVStatus reset_statistics(u32 group);
+
   // --- On and off (display_state.cpp) -------------------------------------------------------------------------------
   class PowerSequence;
+  void queue_power_state_change();
+  void end_power_sequence();
+  void force_display_state(const DisplayStateRequest& request);   // even if the host handles the power
   void change_display_state(const DisplayStateRequest& request);  // within a sequence
   bool can_use_link() const;
   void start_timings();
   void start_pipe();
+  void start_frames();
   void stop_timings();
+  void show_blank_frame();
   void enable_timings_gated(bool on);
   void settle_pending_swap();
   void set_device_power(bool on);
   void publish_shown_swap(u32 swap_id) override;
   void share_state() const { link_share_state({has_timings_, shown_swap_}); }
-  void update_display_visible(bool on);
-  void set_display_visible_gated(bool on);
+  bool has_controller_power() const override { return has_timings_; }
+
+  // --- When the panel lights up (lighting.cpp) ----------------------------------------------------------------------
+  void kfp_setup_gated(bool was_on);
   void link_ready_gated(bool changes_mode);
   void flash_protection_step();
-  bool start_hardware() override;
-  bool has_controller_power() const override { return has_timings_; }
+  bool shows_something() const;
+  void update_display_visible(bool on);
+  void set_display_visible_gated(bool on);
+  void wait_until_steady();
 
   // --- From the panel's link ----------------------------------------------------------------------------------------
   void start_link();
   void link_ready() override;
   void link_refused() override { note_headless(); }
+  void may_light_from(u64 time) override;
+  // This pipe has no encoder.
+  GXVStatus compress(const VideoMode&, CompressionParameters&) override { return GXV_UNSUPPORTED; }
   void become_headless_gated();
-  bool is_link_ready() const { return is_headless_ || video_->is_link_ready(); }
 
   // --- A display that can be unplugged (modes.cpp) ------------------------------------------------------------------
   void plugged(bool is_plugged) override;
@@ -140,9 +175,12 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
 
   GXV::UPPipe pipe_{*this};
   GXV::Property<GXV::RuntimeProperty::enableAOT> stays_on_{pipe_.properties, false};
-  Ref<VideoInterface> video_;
+  // For the host's tools; nothing here depends on them.
+  GXV::Property<GXV::RuntimeProperty::debugUInt32> debug_word_{pipe_.properties, 0};
+  GXV::Property<GXV::RuntimeProperty::darkBoot> starts_dark_{pipe_.properties, false};
+  GXV::Property<GXV::RuntimeProperty::registerTraceEnable> traces_registers_{pipe_.properties, false};
+  Ref<VideoInterface> video_ = make<VideoInterfaceNone>();
   GXV::UPInterruptEventSource headless_;
-  bool is_headless_ = false;  // pictures go nowhere, but the host's swaps go on
 
   PublishedFigures figures_;
   GXV::FrameInfoBuffer frame_info_{pipe_.properties};
@@ -150,13 +188,16 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   GXV::FrameRing frames_programmed_;
   u32 current_frame_ = 0, last_frame_ = ~0u;  // programmed last; of the last event
   u32 not_ready_checks_ = 0;
+  u64 kicked_frames_ = 0;  // that have been shown
+  bool boosts_performance_ = true;
   GXV::UPInterruptEventSource swap_begin_;
 
   UPEventMonitor frame_kick_, delayed_begin_, wake_up_, flash_protection_;
   u32 near_swap_ = 0, far_swap_ = 0;  // before and after a pause between frames
 
-  bool handles_power_ = true;
-  bool has_device_power_ = false;
+  bool handles_power_ = false;  // since the start, if the host does not
+  bool has_booted_ = false;     // the pipe, once
+  bool has_device_power_ = false, is_pipe_on_ = false;
   u32 shown_swap_ = 0;
   bool has_timings_ = false, timings_enabled_ = false;
   bool is_visible_ = false;
@@ -169,5 +210,6 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
 
   // Of a display that can be unplugged
   bool is_plugged_ = false, is_changing_mode_ = false;
-  bool uses_link_ = false;  // which has been ready since the last change
+  bool forces_mode_ = false;  // the next one is set even if the link has it already
+  bool uses_link_ = false;    // which has been ready since the last change
 };

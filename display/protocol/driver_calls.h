@@ -27,6 +27,10 @@ namespace driver_calls {
 inline constexpr Call<'D598', void()> connected;
 inline constexpr Call<'D100', void()> services_known;
 inline constexpr Call<'D117', bool()> may_start;
+inline constexpr Call<'D119', u32()> started;
+// What the compensators live on: the power unit's temperatures, and with them what the factory has measured.
+inline constexpr Call<'D206', u32()> has_temperatures;
+inline constexpr Call<'D207', u32()> send_calibration;
 
 // Functions of services: bound once, then called by their handle. An asynchronous binding has a number until the host
 // calls back.
@@ -58,6 +62,9 @@ inline constexpr Call<'D451', HostBuffer(u32 options, u64 capacity, u32 alignmen
 inline constexpr Call<'D452', HostMemory(u64 address, u64 length, u32 options, u32)> map_physical;
 inline constexpr Call<'D453', HostMemory(u64 address, u64 length, u32 access, u32 options, u64)>
     with_address_range;
+// Before the memory is used, and afterwards
+inline constexpr Call<'D454', HostCode(u32 handle, u32)> prepare_memory;
+inline constexpr Call<'D455', HostCode(u32 handle, u32)> complete_memory;
 inline constexpr Call<'D456', u32(u32 handle)> release_memory;
 inline constexpr Call<'D201', HostCode(u32 handle, u32, u8 flags, bool has_no_handle, Out<u64> mapping,
                                        Out<u64> address)>
@@ -93,6 +100,8 @@ inline constexpr Call<'D583', bool(u64 argument, u64 address, u32 length, bool h
 // Clients and power
 inline constexpr Call<'D574', u32(u32 is_on)> display_power;
 inline constexpr Call<'D577', void(bool has_timings, bool is_visible)> display_state;
+inline constexpr Call<'D118', bool()> lights_panel;  // the host, and not this firmware
+inline constexpr Call<'D593', void(bool is_lit)> panel_is_lit;
 inline constexpr Call<'D584', void()> blanked;
 inline constexpr Call<'D588', void()> no_clients_step;
 inline constexpr Call<'D594', void(u32 one)> no_clients_handled;

@@ -99,6 +99,11 @@ bool UPReporterMgr::init() {
          check(frames_.init(report_id("GEXPOSWP"), "scanout"), "init_hist for scanout");
 }
 
+void UPReporterMgr::set_kicked_frames(u64 count) {
+  const GXVSimpleReporter::Value value{report_id("GEXPOAMB"), count};
+  static_cast<void>(scanout.set({&value, 1}));
+}
+
 // Reports that are registered already go on reading, so a manager that is not complete stays, too.
 std::unique_ptr<UPReporterMgr> UPReporterMgr::create(u64 frame_period) {
   std::unique_ptr<UPReporterMgr> manager(new UPReporterMgr(frame_period));

@@ -55,6 +55,7 @@ class UPReporterMgr {
 
   void swap_done(u64 time) { swaps_.add(time, frame_period_); }
   void frame_done(u64 time) { frames_.add(time, frame_period_); }
+  void set_kicked_frames(u64 count);  // that only brought new settings
 
   GXVSimpleReporter display, scanout;
 

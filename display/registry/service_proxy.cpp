@@ -86,6 +86,11 @@ u32 UPIOSvcProxy::set(const char* key, Ref<OSObject> object) {
   return 0;
 }
 
+u32 UPIOSvcProxy::set_figure(const char* key, u32 value) {
+  if (link_calls_allowed) return call_host(driver_calls::write_figure, service, key, value);
+  return set(key, OSNumber::withNumber(value, 32));
+}
+
 void UPIOSvcProxy::remove(const char* key) {
   if (link_calls_allowed) return call_host(driver_calls::remove_object, service, key);
   const LockGuard lock(lock_);
@@ -107,6 +112,11 @@ GXVStatus UPIOSvcProxy::exchange(u32 selector, u32* value) const {
   const InOut<u32> place{value ? value : &none};
   return host_error_to_gxv_status(
       call_host(driver_calls::exchange_with_service, service, selector, place, value == nullptr, 0).code);
+}
+
+std::array<u32, 6> UPIOSvcProxy::find_object(u32 selector, u32 argument) const {
+  if (!link_calls_allowed) return {};
+  return call_host(driver_calls::find_object, service, selector, argument, 0);
 }
 
 void UPIOSvcProxy::replay() {

@@ -1,6 +1,7 @@
 // A service that lives on the host, and its properties. What is written before the host's driver is there, is read back
 // from here meanwhile, and told when it is.
 #pragma once
+#include <array>
 #include <optional>
 #include <string>
 
@@ -20,11 +21,14 @@ class UPIOSvcProxy : public RefCounted {
 
   std::vector<u8> get_property(const char* key) const;  // its bytes; empty: there is none
   u32 set(const char* key, Ref<OSObject> object);       // gives the host's answer
+  u32 set_figure(const char* key, u32 value);
   void remove(const char* key);
 
   u64 clock_rate(u32 index) const;
   GXVStatus request(u32 first, u32 second) const;
   GXVStatus exchange(u32 selector, u32* value) const;
+  std::array<u32, 6> find_object(u32 selector,
+                                 u32 argument) const;  // how the host knows it; zeros: it does not
 
   void replay();  // the driver is there
 

@@ -3,6 +3,8 @@
 #include "display/av/service/service.h"
 #include "display/brightness/brightness_util.h"
 #include "display/brightness/oled_calibration.h"
+#include "display/library/log.h"
+#include "display/library/trace.h"
 #include "display/pipeline/unified_pipeline.h"
 #include "kit/services/watched_service.h"
 
@@ -14,12 +16,14 @@ void find_services() {
   static constinit bool are_watched = false;
   if (__atomic_exchange_n(&are_watched, true, __ATOMIC_ACQ_REL)) return;
   panel.watch();
-  brightness.watch();
+  log_error("GXV: addNotification( BrightnessUtil, Publish )\n");
+  brightness.watch([] { log_error("GXV: BrightnessUtil published\n"); });
 }
 }  // namespace
 
 bool show_brightness(float nits) {
   find_services();
+  trace(0x3180'0208, 3, 0, static_cast<s64>(nits * 65536));
   const auto shown_by = panel.get();
   const auto converter = brightness.get();
   const u32 dbv = converter ? converter->nitsToDBV(nits) : kNoDBV;

@@ -1,6 +1,7 @@
 #include "display/service/power_gates.h"
 
 #include <cstdio>
+#include <optional>
 #include <vector>
 
 #include "display/expert/platform_expert.h"
@@ -39,13 +40,41 @@ IoStatus switch_list(PMGRService& manager, u32 mode) {
   return IoStatus::ok;
 }
 
-IoStatus switch_shared(PMGRService& manager, u32 mode) {
+bool is_split() {
+  u32 is_split = 0;
+  read_config_u32_array("power-node-split", {&is_split, 1});
+  return is_split != 0;
+}
+
+// Of this display, where others have theirs beside it. Nothing: there is no list.
+std::optional<u32> shared_node() {
   const PYXExpert& expert = *PYXExpert::instance();
   const u32 index = !expert.isExternalRole() ? 0 : expert.getRoleIndex() ? expert.getRoleIndex() : 1;
   u32 nodes[2] = {};
-  if (!read_config_u32_array("power-gates", std::span(nodes).first(expert.isExternalRole() ? 2 : 1)))
-    return missing("power-gates");
-  return index < std::size(nodes) ? manager.pmgrSetPowerState(nodes[index], mode) : IoStatus::error;
+  const u32 count =
+      read_config_u32_array("power-gates", std::span(nodes).first(expert.isExternalRole() ? 2 : 1));
+  if (!count) ignore(missing("power-gates"));
+  return index < count ? std::optional(nodes[index]) : std::nullopt;
+}
+
+IoStatus switch_shared(PMGRService& manager, u32 mode) {
+  const auto node = shared_node();
+  return node ? manager.pmgrSetPowerState(*node, mode) : IoStatus::error;
+}
+
+std::optional<u32> split_node() {
+  const char* const key =
+      PYXExpert::instance()->isExternalRole() ? "power-gates-stg2-dispext" : "power-gates-stg2-disp";
+  u32 node = 0;
+  if (read_config_u32_array(key, {&node, 1})) return node;
+  ignore(missing(key));
+  return std::nullopt;
+}
+
+Ref<PMGRService> find_power_manager() {
+  auto manager = power_manager.get();
+  if (!manager) zlk_log(kLogErrors, "GXV: PMGR Service not matched - cannot control power from PYX!");
+  return manager;
 }
 }  // namespace
 
@@ -61,13 +90,19 @@ void power_gate_key(u32 kind, char (&key)[kPowerGateKeySize]) {
 }
 
 IoStatus set_display_power_gates(bool on) {
-  const auto manager = power_manager.get();
-  if (!manager) {
-    zlk_log(kLogErrors, "GXV: PMGR Service not matched - cannot control power from PYX!");
-    return IoStatus::not_ready;
-  }
+  const auto manager = find_power_manager();
+  if (!manager) return IoStatus::not_ready;
   const u32 mode = on ? kPowerOn : kPowerOff;
-  u32 is_split = 0;
-  read_config_u32_array("power-node-split", {&is_split, 1});
-  return is_split ? switch_list(*manager, mode) : switch_shared(*manager, mode);
+  return is_split() ? switch_list(*manager, mode) : switch_shared(*manager, mode);
+}
+
+// Without a word about its power it has always had some.
+bool had_display_power() {
+  const auto manager = find_power_manager();
+  if (!manager) return true;
+  const bool is_in_list = is_split();
+  const auto node = is_in_list ? split_node() : shared_node();
+  if (!node) return !is_in_list;
+  u32 mode = kPowerOff;
+  return manager->pmgrGetPowerState(*node, &mode) == IoStatus::ok && mode == kPowerOn;
 }

@@ -8,6 +8,7 @@
 
 void watch_power_manager();
 IoStatus set_display_power_gates(bool on);  // waits for the power manager's service
+bool had_display_power();                   // before anybody here has switched it
 
 // The key of a list for this display's role: 0 the devices, 1 their number, 2 those of the second stage.
 constexpr std::size_t kPowerGateKeySize = 32;

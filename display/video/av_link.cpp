@@ -28,6 +28,7 @@ VideoInterfaceYOKA::VideoInterfaceYOKA(ZLKService& client, Listener& listener)
       is_built_in_(PYXExpert::instance()->getRoleLinkType() == 0) {
   gate_.init("gxv_video_if", 4096, 16);
   power_manager_.watch();
+  log_error("GXV: addNotification( VelkoPYXAVPowerController, Publish )\n");
   registrations_ = addNotification(ZLKServiceNotification::registers, [this](ZLKService& service) {
     hand_over_if<Link>(service, &VideoInterfaceYOKA::published);
     hand_over_if<VelkoPYXAVPowerController>(service, &VideoInterfaceYOKA::found_power);
@@ -87,7 +88,7 @@ void VideoInterfaceYOKA::found_power(VelkoPYXAVPowerController& controller) {
   log_error("GXV: VelkoPYXAVPowerController found, powering up\n");
   gate_.runAction([&] {
     power_ = &controller;
-    if (wants_power_) switch_power(true);
+    if (wants_power_) post([this, time = switch_power(true)] { listener_.may_light_from(time); });
   });
 }
 
@@ -178,13 +179,22 @@ IoStatus VideoInterfaceYOKA::prepare() {
 }
 
 // To four fifths of three colours' bits, in whole steps of four.
-bool VideoInterfaceYOKA::compress() {
+bool VideoInterfaceYOKA::choose_compression() {
   constexpr u32 kStep = 4, kSixteenths = 16;
   const u32 bits = colour_->depth() * 3 * 8 / 10 / kStep * kStep * kSixteenths;
   if (bits >= link_->dscBitsPerPixel(kAvUpstream)) return true;
   ignore(link_->completeLink(kAvAllDirections));
   ignore(link_->setDSCBitsPerPixel(static_cast<u16>(bits), kAvAllDirections));
   return prepare() == IoStatus::ok;
+}
+
+bool VideoInterfaceYOKA::compress() {
+  if (!choose_compression()) return false;
+  CompressionParameters parameters{};
+  if (listener_.compress(*mode(), parameters) == GXV_OK)
+    return link_->setDSCParameters(parameters, kAvAllDirections) == IoStatus::ok;
+  log_error(" %s Couldnt setup dsc. \n ", "plug_gated");
+  return false;
 }
 
 bool VideoInterfaceYOKA::start_link() {
@@ -240,8 +250,13 @@ bool VideoInterfaceYOKA::set_mode(u32 colour_id, u32 timing_id) {
       log_error("%s: HPD removed during mode-set\n", "set_mode");
       return false;
     }
-    const auto colour = choose<Colour>(link_->copyColorElements(), colour_id);
-    const auto timing = choose<Timing>(link_->copyTimingElements(), timing_id);
+    const ZLKArray &colours = link_->copyColorElements(), &timings = link_->copyTimingElements();
+    if (!colours.getCount() || !timings.getCount()) {
+      log_error("%s: WARNING: no color or timing modes from the link\n", "set_mode");
+      return false;
+    }
+    const auto colour = choose<Colour>(colours, colour_id);
+    const auto timing = choose<Timing>(timings, timing_id);
     if (!colour || !timing) {
       log_error("%s: WARNING no color or timing mode found\n", "set_mode");
       return false;
@@ -312,24 +327,29 @@ VideoSink VideoInterfaceYOKA::sink() const {
 
 // A panel that refreshes itself keeps its power.
 
-void VideoInterfaceYOKA::switch_power(bool on) {
-  if (!power_) return;
+u64 VideoInterfaceYOKA::switch_power(bool on) {
+  u64 earliest_light = 0;
+  if (!power_) return 0;
   log_error("GXV: VideoInterfaceYOKA::%s: m_power_ctrl->setPower( %u )\n", on ? "power_on" : "did_power_off",
             on);
-  ignore(power_->setPower(on));
+  ignore(power_->setPower(on, &earliest_light));
+  return earliest_light;
 }
 
-void VideoInterfaceYOKA::power_on() {
-  gate_.runAction([this] {
+u64 VideoInterfaceYOKA::power_on() {
+  return gate_.runAction([this]() -> u64 {
     wants_power_ = true;
-    if (!is_always_on_) {
-      switch_power(true);
-      return reopen_link();
-    }
-    log_error("GXV: VideoInterfaceYOKA::%s: m_yoka->exitPSR()\n", "power_on");
-    if (link_) ignore(link_->exitPSR());
-    update_active();
+    if (is_always_on_) return leave_low_power(), 0;
+    const u64 earliest_light = switch_power(true);
+    reopen_link();
+    return earliest_light;
   });
+}
+
+void VideoInterfaceYOKA::leave_low_power() {
+  log_error("GXV: VideoInterfaceYOKA::%s: m_yoka->exitPSR()\n", "power_on");
+  if (link_) ignore(link_->exitPSR());
+  update_active();
 }
 
 // Of an external display, which stays when it has been switched off.
@@ -375,6 +395,11 @@ void VideoInterfaceYOKA::set_vsh_value(u32 value) {
 void VideoInterfaceYOKA::set_measurable(bool on) {
   gate_.runAction([&] {
     if (is_open_ && link_->isLinkEnabled(kAvUpstream)) ignore(link_->setHIFAEnabled(on));
+  });
+}
+void VideoInterfaceYOKA::set_temperature(u32 degrees) {
+  gate_.runAction([&] {
+    if (link_) ignore(link_->setScreenVirtualTemperature(degrees));
   });
 }
 void VideoInterfaceYOKA::set_visible(bool on) {

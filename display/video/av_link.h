@@ -21,7 +21,7 @@ class VideoInterfaceYOKA final : public VideoInterface {
   std::optional<VideoMode> mode() const override;
   VideoSink sink() const override;
 
-  void power_on() override;
+  u64 power_on() override;
   void enter_low_power() override;
   void did_power_off(bool comes_back) override;
   void set_visible(bool on) override;
@@ -29,6 +29,7 @@ class VideoInterfaceYOKA final : public VideoInterface {
   void set_always_on(bool on) override;
   void set_vsh_value(u32 value) override;
   void set_measurable(bool on) override;
+  void set_temperature(u32 degrees) override;
 
  private:
   using Link = PYXAVVideoInterface;
@@ -58,13 +59,15 @@ class VideoInterfaceYOKA final : public VideoInterface {
   bool start_link();
   void configure_clock() const;
   IoStatus prepare();
+  bool choose_compression();
   bool compress();
   void close_link();
   void update_active();
   void stop_link();
   void reopen_link();
+  void leave_low_power();
   void switch_queue(bool on);
-  void switch_power(bool on);
+  u64 switch_power(bool on);  // when it may be lit, as power_on
 
   ZLKService& client_;
   Listener& listener_;

@@ -1,6 +1,22 @@
 #include "display/video/video_interface.h"
 
 #include "display/library/log.h"
+#include "display/protocol/registry_calls.h"
+
+void VideoInterface::arm_fn_search() {
+  static constexpr const char* kName = "function-lcd_enable";
+  const auto found = [self = Ref<VideoInterface>(this)](Ref<GXV::UPVAFProxy> function) {
+    if (!function) log_error("GXV arm_fn_search: Couldn't allocate VelkoARMFunction for %s\n", kName);
+    self->panel_function_ = std::move(function);
+  };
+  if (GXV::UPVAFProxy::withServiceAsync(kProviderService, kName, GXV::PlatformFunctionRelay::kLcd, found) !=
+      GXV_OK)
+    log_error("%s: lcd_fn_search failed\n", __func__);
+}
+
+VideoInterfaceStub::VideoInterfaceStub(Listener& listener) : listener_(listener) {
+  log_error("GXV using stub Video Interface adapter\n");
+}
 
 bool VideoInterfaceStub::set_mode(u32 colour_id, u32 timing_id) {
   log_error("Calling into the Stub with colorID %d, timingID %d\n", colour_id, timing_id);

@@ -1,11 +1,13 @@
 // The way from the pipe to the panel: the link that carries the picture, which comes up, goes down and has modes of its
 // own. Its events arrive on a thread of its own, outside the framebuffer's gate.
 #pragma once
+#include <array>
 #include <optional>
 #include <vector>
 
 #include "display/library/ref_counted.h"
 #include "display/protocol/status.h"
+#include "display/registry/platform_functions.h"
 #include "kit/objects/collections.h"
 
 // Modes of the link, with its own codes.
@@ -22,6 +24,7 @@ struct VideoMode {
   VideoTiming timing;
   VideoColour colour;
 };
+using CompressionParameters = std::array<u8, 128>;  // that the display's decoder needs
 
 // What a display that can be unplugged says of itself; null: nothing.
 struct VideoSink {
@@ -36,7 +39,11 @@ class VideoInterface : public RefCounted {
     virtual void plugged(bool is_plugged) = 0;
     virtual void link_ready() = 0;
     virtual GXVStatus mode_chosen(u32 colour_id, u32 timing_id) = 0;
-    virtual void link_refused() = 0;  // there is no display behind it
+    virtual void link_refused() = 0;            // there is no display behind it
+    virtual void may_light_from(u64 time) = 0;  // ticks; the display has its power only now
+
+    // The link has no room for whole pictures. This one is called inside the link's gate, so it waits for nobody.
+    virtual GXVStatus compress(const VideoMode& mode, CompressionParameters& parameters) = 0;
 
    protected:
     ~Listener() = default;
@@ -48,11 +55,13 @@ class VideoInterface : public RefCounted {
   virtual std::vector<VideoTiming> timings() const { return {}; }  // none: the link does not say
   virtual std::vector<VideoColour> colours() const { return {}; }
 
+  void arm_fn_search();  // for a function of the host's that switches the panel; its driver is there
+
   virtual std::optional<VideoMode> mode() const { return std::nullopt; }  // that has been chosen
   virtual VideoSink sink() const { return {}; }
 
   // As the display's state changes.
-  virtual void power_on() {}
+  virtual u64 power_on() { return 0; }                // ticks, from when on it may be lit; 0: at once
   virtual void enter_low_power() {}                   // nothing more is to be seen
   virtual void did_power_off(bool /*comes_back*/) {}  // no more pictures come, or in another mode
   virtual void set_visible(bool) {}
@@ -61,12 +70,23 @@ class VideoInterface : public RefCounted {
   virtual void set_vsh_value(u32) {}          // a supply voltage of the panel, in its own steps
   virtual void set_measurable(bool) {}        // that voltage
   virtual void set_temperature(u32 /*degrees, 16 bits behind the point*/) {}
+
+ private:
+  Ref<GXV::UPVAFProxy> panel_function_;  // null: there is none
+};
+
+// Before the display is started.
+class VideoInterfaceNone final : public VideoInterface {
+ public:
+  u32 type_tag() const override { return 'VIDN'; }
+  bool is_link_ready() const override { return false; }
+  bool set_mode(u32, u32) override { return false; }
 };
 
 // A display that is always there and wants nothing, or that the host looks after.
 class VideoInterfaceStub final : public VideoInterface {
  public:
-  explicit VideoInterfaceStub(Listener& listener) : listener_(listener) {}
+  explicit VideoInterfaceStub(Listener& listener);
   u32 type_tag() const override { return 'VIDS'; }
 
   bool is_link_ready() const override { return true; }

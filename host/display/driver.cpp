@@ -17,6 +17,8 @@ DisplayDriver::DisplayDriver(Session& session)
   link.answer(driver_calls::connected, [] {});
   link.answer(driver_calls::services_known, [] {});
   link.answer(driver_calls::may_start, [] { return true; });
+  link.answer(driver_calls::started, [] { return u32{0}; });
+  link.answer(driver_calls::has_temperatures, [] { return u32{0}; });
   link.answer(driver_calls::screen_space, [] { return u32{2}; });  // Display P3
   link.answer(driver_calls::read_data, [this](u32, const HostKey& key, u32, u32, HostData& data) {
     const auto found = product.find(key.data());
@@ -24,6 +26,7 @@ DisplayDriver::DisplayDriver(Session& session)
     std::ranges::copy(found->second, data.begin());
     return static_cast<u32>(found->second.size());
   });
+  link.answer(driver_calls::bind_function, [](u32, const HostKey&, u32, u32) { return u32{0}; });
   link.answer(driver_calls::scale_divisor, [](Out<u32> divisor) {
     if (divisor.to) *divisor.to = 1;
     return HostCode();
@@ -51,6 +54,8 @@ DisplayDriver::DisplayDriver(Session& session)
     const Buffer& buffer = lent_[handle] = this->session.memory.allocate(capacity);
     return HostBuffer{0, {buffer.address, capacity, handle}};
   });
+  link.answer(driver_calls::prepare_memory, [](u32, u32) { return HostCode(); });
+  link.answer(driver_calls::complete_memory, [](u32, u32) { return HostCode(); });
   link.answer(driver_calls::release_memory, [this](u32 handle) {
     this->session.memory.release(lent_.at(handle));
     lent_.erase(handle);
@@ -91,6 +96,8 @@ DisplayDriver::DisplayDriver(Session& session)
   });
   link.answer(driver_calls::publish_client_value,
               [this](u64 is_plugged) { plug_news.push_back(is_plugged != 0); });
+  link.answer(driver_calls::lights_panel, [] { return false; });
+  link.answer(driver_calls::panel_is_lit, [this](bool is_lit) { lightings += is_lit; });
   link.answer(driver_calls::blanked, [] {});
   link.answer(driver_calls::no_clients_step, [] {});
   link.answer(driver_calls::no_clients_handled, [](u32) {});

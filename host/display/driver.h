@@ -80,6 +80,7 @@ class DisplayDriver {
   std::map<std::string, u32> figures;              // what the firmware shows in the registry
   std::vector<bool> plug_news;                     // whether there is an external display, as it changes
   bool is_on = true, is_visible = true;            // the display, as the firmware says
+  u32 lightings = 0;                               // how often the firmware has lit the panel
 
  private:
   HostCode get_block(u32 type, std::span<const u64> parameters, std::span<u8> record);

@@ -38,7 +38,7 @@ void DisplayPipe::write(u64 offset, int width, u64 value) {
     resets += value & 1;
     set(kResetStatus, value & 1);
   }
-  compensation_.written(offset);
+  compensation.written(offset);
   if (offset == kPanelSignal) set(kPanelSignalStatus, !(value & 0xF));
   if (offset == kInterrupts || offset == kInterruptMask) update_line();
   if (offset == kTrigger && value & kTriggered) {
@@ -70,7 +70,7 @@ void DisplayPipe::start_frame() {
     if (burn_in_.is_on() || panel.ages) give_to_panel();
     if (on_picture) on_picture(picture);
     raise(kFrameDone | (statistics_.count(picture) ? kStatistics : 0) |
-          (compensation_.follow_frame() ? kDimmed : 0));
+          (compensation.follow_frame() ? kDimmed : 0));
     controller.frame_shown(index);
   });
 }

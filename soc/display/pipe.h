@@ -38,6 +38,7 @@ class DisplayPipe : public Storage {
   u32 resets = 0;
   std::function<void(const Picture&)> on_picture;
   Oled panel;
+  PixelCompensation compensation{*this};
   FrameController controller{chip_, *this, [this](u64 offset, u32 value) { write(offset, 4, value); }};
 
   void raise(u32 interrupts);  // also those of faults, which it has none of by itself
@@ -64,7 +65,6 @@ class DisplayPipe : public Storage {
 
   const BurnInUnit burn_in_{*this, chip_.core};
   PictureStatistics statistics_{*this};
-  PixelCompensation compensation_{*this};
 };
 
 }  // namespace soc

@@ -14,7 +14,7 @@ enum Register : u64 {
 }  // namespace
 
 void PixelCompensation::written(u64 offset) {
-  if (offset == kReset) registers_.set(kReset, 0);  // it does not take long
+  if (offset == kReset && !is_stuck) registers_.set(kReset, 0);  // it does not take long
 }
 
 bool PixelCompensation::follow_frame() {

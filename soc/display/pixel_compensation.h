@@ -10,6 +10,7 @@ class PixelCompensation {
 
   void written(u64 offset);  // a register
   bool follow_frame();       // whether the light has changed
+  bool is_stuck = false;     // then it does not come out of a reset
 
  private:
   Storage& registers_;

@@ -25,6 +25,10 @@ struct ExternalDisplay : testing::Test, host::DisplayMachine {
   HostCode set_mode(u32 timing) {
     return driver.link.call(host_calls::set_digital_out_mode, colour(), timing);
   }
+  void force_next_mode() {
+    constexpr u32 kNextModeIsForced = 12;
+    EXPECT_EQ(driver.link.call(host_calls::set_parameters, kNextModeIsForced, {}, 0), HostCode());
+  }
   bool shows_pictures() {
     const host::Surface white = driver.allocate(396, 484);
     for (u32 y = 0; y < 484; ++y)
@@ -64,6 +68,10 @@ TEST_F(ExternalDisplay, ShowsPicturesInTheModeThatTheHostChooses) {
     const soc::Time before = chip.now();
     EXPECT_EQ(set_mode(kTiming), HostCode());
     EXPECT_LT(chip.now() - before, 10 * soc::kMillisecond);  // nothing goes dark
+    force_next_mode();
+    EXPECT_EQ(set_mode(kTiming), HostCode());
+    EXPECT_GT(chip.now() - before, 200 * soc::kMillisecond);
+    EXPECT_TRUE(shows_pictures());
 
     driver.switch_power(false);
     driver.switch_power(true);

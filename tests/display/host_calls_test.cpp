@@ -86,9 +86,49 @@ TEST_F(HostCalls, LeadToTheRegistry) {
   EXPECT_FALSE(link.call(host_calls::update_display_temperature));
 }
 
+TEST_F(HostCalls, SetWhatThePipeFollows) {
+  constexpr u32 kTemperatures = 0, kBrightness = 1, kTemperatureCompensation = 15, kStatistics = 16,
+                kCompensations = 100, kBrightnessProperty = 15, kCompensationProperty = 20;
+  const auto set = [&](u32 id, const std::array<u64, 4>& values, u32 count) {
+    return link.call(host_calls::set_parameters, id, values, count);
+  };
+  const auto degrees = [](int value) { return static_cast<u32>(value * 65536); };
+  EXPECT_EQ(set(kTemperatures, {degrees(-1), degrees(-3), degrees(-1), degrees(-3)}, 4), HostCode());
+  EXPECT_EQ(set(kBrightness, {degrees(100)}, 1), HostCode());
+  EXPECT_EQ(link.call(host_calls::get_fixed, kBrightnessProperty), degrees(100));
+
+  driver.figures["underrun"] = driver.figures["Time"] = 7;
+  EXPECT_EQ(set(kStatistics, {0}, 1), HostCode());
+  EXPECT_EQ(set(kStatistics, {3}, 1), HostCode(GXV_OUT_OF_RANGE));
+  EXPECT_EQ(std::pair(driver.figures["underrun"], driver.figures["Time"]), std::pair(0u, 7u));
+
+  const u64 temperature = u64{4} << 32, nobodys = u64{77} << 32;
+  EXPECT_TRUE(link.call(host_calls::get_boolean, kCompensationProperty));
+  EXPECT_EQ(set(kCompensations, {temperature, nobodys, temperature | 1}, 3), HostCode(GXV_UNSUPPORTED));
+  EXPECT_FALSE(link.call(host_calls::get_boolean, kCompensationProperty));
+  EXPECT_EQ(set(kTemperatureCompensation, {1}, 1),
+            HostCode(GXV_UNSUPPORTED));  // this pipe has no such switch
+}
+
+// The host finds it in its own time.
+TEST_F(HostCalls, BindAFunctionOfTheHosts) {
+  constexpr u32 kBinding = 5;
+  std::vector<u32> released;
+  link.answer(driver_calls::bind_function, [](u32, const HostKey& name, u32, u32) {
+    return std::string_view(name.data()) == "function-lcd_enable" ? kBinding : 0;
+  });
+  link.answer(driver_calls::release_function, [&](u32 handle) { return released.push_back(handle), 0u; });
+  for (const bool is_bound : {true, false}) {
+    EXPECT_TRUE(link.call(host_calls::start_tarmac_gated));
+    link.call(host_calls::allocate_record_callback, kBinding, is_bound, u32{'LCDf'});
+  }
+  EXPECT_EQ(released, (std::vector{kBinding, kBinding}));  // what is not bound, and what was before
+}
+
 TEST_F(HostCalls, DescribeTheFramebuffer) {
   constexpr u64 kArgument = 0x1234'5678'9ABC;
   const host::Surface surface = driver.allocate(64, 32);
+  machine.session.run_for(soc::kSecond / 10);  // until no frame follows from the start
   const u32 shown = driver.show({{surface}});
   driver.wait(shown);
   EXPECT_EQ(link.state().last_swap, shown);
@@ -127,6 +167,16 @@ TEST_F(HostCalls, SwapsAreCountedInTheReports) {
   for (const auto& element : machine.session.io_reports.channel("GEXPOUSR").value().elements)
     intervals += element.value;
   EXPECT_EQ(intervals, 4u);
+
+  const auto kicked_frames = [&] {
+    machine.session.run_for(soc::kSecond / 10);
+    EXPECT_TRUE(machine.session.refresh_reports());
+    return machine.session.io_reports.channel("GEXPOAMB").value().elements.at(0).value;
+  };
+  constexpr u32 kQosDebug = 63;  // which takes effect with a frame, whoever makes it
+  const u64 before = kicked_frames();
+  EXPECT_EQ(link.call(host_calls::set_uint32, kQosDebug, 1), HostCode());
+  EXPECT_EQ(kicked_frames(), before + 1);
 }
 
 TEST_F(HostCalls, NoneIsUnderWayWhenTheHostSleeps) {

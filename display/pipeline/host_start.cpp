@@ -1,0 +1,50 @@
+// The host's driver is there: what was kept for it is told, and what needs its help begins.
+#include "display/library/log.h"
+#include "display/link/link.h"
+#include "display/pipeline/unified_pipeline.h"
+#include "display/protocol/driver_calls.h"
+#include "display/registry/host_services.h"
+
+bool UnifiedPipeline::start_tarmac_gated() {
+  link_calls_allowed = true;
+  if (!Gexpo::start_tarmac_gated()) return give_up_start();
+  share_state();
+  introduce_to_host();
+  set_device_power(true);
+  if (!call_host(driver_calls::may_start)) {
+    log_error("%s: start_hardware_boot failed.\n", __func__);
+    return give_up_start();
+  }
+  refresh_digital_out_mode();
+  if (is_plugged_) {
+    log_error("%s: trigger pending HPD notification\n", __func__);
+    introduce_display();
+  }
+  static_cast<void>(reset_default_swaps());
+  start_reports();
+  call_host(driver_calls::started);
+  return true;
+}
+
+void UnifiedPipeline::introduce_to_host() {
+  HostServices::instance().connect();
+  log_error("%s: Created AP Services\n", "start_tarmac_gated");
+  properties().flush();
+  figures_.flush();
+  log_error("%s: Flushed RTPs\n", "start_tarmac_gated");
+  pipe_.learn_screen_space();
+  call_host(driver_calls::services_known);
+  if (call_host(driver_calls::has_temperatures)) call_host(driver_calls::send_calibration);
+  static_cast<void>(pipe_.read_limits());
+  video_->arm_fn_search();
+}
+
+void UnifiedPipeline::start_reports() {
+  FrameTiming timing;
+  if (pipe_.is_external_link || !pipe_.run_modes().fill_frame_periods(&timing))
+    get_refresh_timing(&timing, !pipe_.is_external_link);
+  const u64 period = timing[1];
+  if (!reporters_) reporters_ = GXV::UPReporterMgr::create(period);
+  if (!reporters_) log_error("GXV %s: Could not create stats reporter\n", "start_tarmac_gated");
+  pipe_.start_picture_statistics(period);
+}

@@ -1,0 +1,92 @@
+// needs: images/dispfw
+// How the display starts, fails to, and when its panel lights up.
+#include <gtest/gtest.h>
+
+#include "host/display/machine.h"
+
+namespace {
+struct Display : host::DisplayMachine {
+  explicit Display(std::string_view boot_arguments = "") {
+    session.image.patches().set('bArg', boot_arguments);
+  }
+  void start() { driver.connect(); }
+  bool has_logged(std::string_view text) { return session.syslog.has_line(text); }
+  host::Surface white() {
+    const host::Surface surface = driver.allocate(396, 484);
+    for (u32 y = 0; y < 484; ++y)
+      for (u32 x = 0; x < 396; ++x) surface.pixel(x, y) = ~0u;
+    return surface;
+  }
+  bool is_white() const { return pipe.picture.at(395, 483) == 0xFFFFFF; }
+};
+
+// What it showed before it went off is not there any more, whoever lights the panel.
+TEST(Lighting, ComesWithSomethingToSee) {
+  for (const bool by_host : {false, true}) {
+    Display display;
+    display.session.boot();
+    display.driver.link.answer(driver_calls::lights_panel, [=] { return by_host; });
+    display.start();
+    const host::Surface white = display.white();
+    EXPECT_TRUE(display.driver.wait(display.driver.show({{white}})).is_shown);
+    for (int again = 0; again < 2; ++again) {
+      display.driver.switch_power(false);
+      display.pipe.picture = {};
+      display.driver.switch_power(true);
+      display.session.run_for(soc::kSecond / 5);
+      const u32 before = display.driver.lightings;
+      EXPECT_TRUE(display.driver.wait(display.driver.show({{white}})).is_shown);
+      EXPECT_TRUE(display.is_white());
+      display.session.run_for(soc::DisplayPipe::kFrame);
+      EXPECT_EQ(display.driver.lightings, by_host ? 0 : before + 1);
+    }
+  }
+}
+
+TEST(Start, LeavesNothingOnIfItFails) {
+  Display display;
+  display.pipe.compensation.is_stuck = true;
+  display.session.boot();
+  display.session.run_for(10 * soc::kMillisecond);
+  for (const char* const line : {"GXV: deviceEnabledAtBoot? 0", "start_pipe: did power on failed",
+                                 "start_hardware_ignix_gated: start_hardware_root failed",
+                                 "src/UnifiedPipeline ERROR: DRIVER DIDN'T LOAD (start_hardware() failed.)"})
+    EXPECT_TRUE(display.has_logged(line)) << line;
+}
+
+TEST(Start, GoesOnWhenTheHostHasThoughtBetter) {
+  Display display;
+  display.session.boot();
+  display.driver.link.answer(driver_calls::may_start, [] { return false; });
+  EXPECT_THROW(display.driver.connect(), std::runtime_error);
+  EXPECT_FALSE(display.driver.link.state().has_timings);
+  display.driver.link.answer(driver_calls::may_start, [] { return true; });
+  EXPECT_TRUE(display.driver.link.call(host_calls::start_tarmac_gated));
+  u32 level;
+  display.driver.link.call(host_calls::set_power_state_gated, u64{1}, true, Out<u32>{&level});
+  display.driver.switch_power(true);
+  EXPECT_TRUE(display.driver.wait(display.driver.show({{display.white()}})).is_shown);
+  EXPECT_TRUE(display.is_white());
+}
+
+TEST(Start, WithoutADisplayTheHostsSwapsGoOn) {
+  Display display;
+  display.session.image.patches().set('dspI', ~0u);
+  display.session.boot();
+  display.start();
+  u32 pictures = 0;
+  display.pipe.on_picture = [&](const soc::Picture&) { ++pictures; };
+  for (u32 colour = 1; colour <= 20; ++colour)
+    EXPECT_TRUE(display.driver.wait(display.driver.show({}, colour)).is_shown);
+  EXPECT_EQ(pictures, 0u);
+}
+
+TEST(Start, LeavesThePowerToAHostThatWantsIt) {
+  Display display("gxv_handle_power=0 gxv_vistub=1");
+  display.session.boot();
+  display.start();
+  display.driver.switch_power(false);
+  EXPECT_TRUE(display.driver.wait(display.driver.show({{display.white()}})).is_shown);
+  EXPECT_TRUE(display.is_white());
+}
+}  // namespace
