@@ -6,6 +6,7 @@
 #include "common/reader.h"
 #include "host/hub/haptics.h"
 #include "host/hub/machine.h"
+#include "hub/audio/drivers/register_log.h"
 #include "hub/audio/graph/state.h"
 
 namespace {
@@ -78,6 +79,28 @@ TEST_F(AudioDrivers, AreFoundByName) {
       EXPECT_EQ(use(name, type, find), IoStatus::ok)
           << FourCharacters(name).text << ' ' << FourCharacters(type).text;
   EXPECT_EQ(use('dec1', 'deci', find), IoStatus::not_found);
+}
+
+TEST_F(AudioDrivers, WhatWasDoneToTheClocksStandsInTheCrashLog) {
+  constexpr u64 kClock = soc::map::kPowerBlock + 0x3500C;
+  constexpr u32 kOn = 1u << 31, kPending = 1 << 30;
+  ASSERT_EQ(use('mck1', 'clk ', enable), IoStatus::ok);
+  machine.session.crash_logs.request();
+  machine.session.run_for(10 * soc::kMillisecond);
+  ASSERT_FALSE(machine.session.crash_logs.logs.empty());
+  const auto& sections = machine.session.crash_logs.logs.back().other_sections;
+  const auto log = std::ranges::find(sections, u32{'AReg'}, &host::CrashLog::Section::tag);
+  ASSERT_NE(log, sections.end());
+  ASSERT_EQ(log->data.size(), 20 * sizeof(RegisterLogEntry));
+  Reader last(std::span(log->data).last(2 * sizeof(RegisterLogEntry)));
+  const auto write = last.read<RegisterLogEntry>(), poll = last.read<RegisterLogEntry>();
+  EXPECT_EQ(write.kind, RegisterLogEntry::write);
+  EXPECT_EQ(u64{write.address}, kClock);
+  EXPECT_EQ(write.values[0], kOn);
+  EXPECT_EQ(poll.kind, RegisterLogEntry::poll);
+  EXPECT_EQ(poll.values[0], kPending);
+  EXPECT_EQ(poll.values[2], kOn);
+  EXPECT_GE(u64{poll.time}, u64{write.time});
 }
 
 TEST_F(AudioDrivers, AStreamSendsAndHears) {

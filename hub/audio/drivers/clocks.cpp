@@ -116,6 +116,7 @@ IoStatus ClockBlock::read_input(const ClockInput*& input, u32& divider) const {
 }
 
 IoStatus ClockBlock::getFrequency(u32& frequency) const {
+  const LockGuard guard(audio_drivers_lock);
   if (record_.kind.type == 'osc ') return frequency = record_.offset, IoStatus::ok;
   const ClockInput* input = nullptr;
   u32 divider = 0, source = 0;
@@ -127,6 +128,7 @@ IoStatus ClockBlock::getFrequency(u32& frequency) const {
 }
 
 IoStatus ClockBlock::getSource(Block& source) const {
+  const LockGuard guard(audio_drivers_lock);
   if (record_.kind.type == 'osc ') return IoStatus::no_device;
   const ClockInput* input = nullptr;
   u32 divider = 0;

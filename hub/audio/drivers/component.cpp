@@ -28,10 +28,12 @@ Component* Component::getComponent(u32 id, u32 type) {
 }
 
 bool Component::isValidConfig(Bytes configuration) const {
+  const LockGuard guard(audio_drivers_lock);
   return configuration.data() && configuration.size() <= kept().size() && accepts(configuration);
 }
 
 bool Component::isConfigMatch(Bytes configuration) const {
+  const LockGuard guard(audio_drivers_lock);
   return configuration.data() && configuration.size() <= kept().size() && matches(configuration);
 }
 bool Component::matches(Bytes configuration) const {

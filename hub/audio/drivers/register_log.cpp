@@ -19,6 +19,8 @@ u32 write_entries(void*, u8* output, u32 room) {
 }
 }  // namespace
 
+std::span<const RegisterLogEntry> getLogBuffer() { return entries; }
+
 void start_register_log() { HMX_crashlog('AReg', write_entries, nullptr); }
 
 void log_register(RegisterLogEntry::Kind kind, u64 address, std::initializer_list<u32> values) {

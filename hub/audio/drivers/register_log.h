@@ -1,6 +1,7 @@
 // What was last done to the clocks, the power and the serial port of the audio hardware. It stands in the crash log.
 #pragma once
-#include <algorithm>
+#include <initializer_list>
+#include <span>
 
 #include "common/types.h"
 
@@ -16,4 +17,5 @@ struct [[gnu::packed]] RegisterLogEntry {
 static_assert(sizeof(RegisterLogEntry) == 32);
 
 void start_register_log();
+std::span<const RegisterLogEntry> getLogBuffer();  // a ring
 void log_register(RegisterLogEntry::Kind kind, u64 address, std::initializer_list<u32> values);

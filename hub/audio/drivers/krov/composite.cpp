@@ -32,10 +32,10 @@ IoStatus Composite::for_connects(Action action) const {
 }
 
 bool Composite::accepts(Bytes configuration) const {
-  if (configuration.size() == sizeof(CompositeConfiguration))
-    return ConfiguredComponent::accepts(configuration);
-  HMX_log(kLogError, "inConfigSize(%lu) (module) sizeof(KROVCompositeConnectConfig)(%lu) != 0",
-          configuration.size(), sizeof(CompositeConfiguration));
+  if (ConfiguredComponent::accepts(configuration)) return true;
+  if (configuration.size() != sizeof(CompositeConfiguration))
+    HMX_log(kLogError, "inConfigSize(%lu) (module) sizeof(KROVCompositeConnectConfig)(%lu) != 0",
+            configuration.size(), sizeof(CompositeConfiguration));
   return false;
 }
 bool Composite::is_valid(const CompositeConfiguration& it) const {

@@ -20,17 +20,23 @@ constinit EnableBits serial_bits, pdm_bits;
 }  // namespace
 
 struct Connect::Group {
-  u32 first_name, tenth_name, type;
-  std::span<const u8> sources;
-  EnableBits& enabled;
-  u8 per_enable;  // connects that have a bit in common
+  struct Kind {
+    u32 type;
+    std::span<const u8> sources;
+    u32 enables;  // a register,
+    EnableBits& enabled;
+    u8 per_enable;  // and connects that have a bit of it in common
+  };
+
+  const Kind& kind;
+  u32 first_name, tenth_name;
   u8 first_enable, first_event;
-  u32 enables, events, interrupts;  // registers
-  u32 queues = 0;                   // what is written there is sent first
+  u32 events, interrupts;  // registers
+  u32 queues = 0;          // what is written there is sent first
 };
 
 constexpr Connect::Connect(const Group& group, u32 number)
-    : ConfiguredComponent(numbered(group.first_name, group.tenth_name, number), group.type),
+    : ConfiguredComponent(numbered(group.first_name, group.tenth_name, number), group.kind.type),
       FifoEvents({.status = group.events + 4 * number,
                   .interrupts = group.interrupts + 4 * number,
                   .underflow_bit = static_cast<u8>(group.first_event + 1),
@@ -39,11 +45,12 @@ constexpr Connect::Connect(const Group& group, u32 number)
       number_(number) {}
 
 namespace {
-constexpr Connect::Group kPdmSenders{'tpc0', 0, 'lpdm', kPdmSources, pdm_bits, 2, 16, 0, 0x380, 0x320, 0x340},
-    kPdmReceivers{'rpc0', 0, 'lpdm', kPdmSources, pdm_bits, 2, 0, 0, 0x380, 0x308, 0x328},
-    kSerialSenders{'tmc0', 'tm10', 'lmca', kSerialSources, serial_bits, 1,
-                   16,     0,      0x37C,  0x2A4,          0x2D4,       0x1060},
-    kSerialReceivers{'rmc0', 'rm10', 'lmca', kSerialSources, serial_bits, 1, 0, 2, 0x37C, 0x2A4, 0x2D4};
+constexpr Connect::Group::Kind kPdm{'lpdm', kPdmSources, 0x380, pdm_bits, 2},
+    kSerial{'lmca', kSerialSources, 0x37C, serial_bits, 1};
+constexpr Connect::Group kPdmSenders{kPdm, 'tpc0', 0, 16, 0, 0x320, 0x340};
+constexpr Connect::Group kPdmReceivers{kPdm, 'rpc0', 0, 0, 0, 0x308, 0x328};
+constexpr Connect::Group kSerialSenders{kSerial, 'tmc0', 'tm10', 16, 0, 0x2A4, 0x2D4, 0x1060};
+constexpr Connect::Group kSerialReceivers{kSerial, 'rmc0', 'rm10', 0, 2, 0x2A4, 0x2D4};
 
 template <u32... number>
 constexpr std::array<Connect, sizeof...(number)> make_connects(const Connect::Group& group,
@@ -62,7 +69,7 @@ constinit std::array<Connect, 12> serial_receivers = make_connects(kSerialReceiv
 bool Connect::follows_pulses() const { return settings_.mode == kPulses; }
 
 bool Connect::is_valid(const FrameSource& it) const {
-  const bool is_known = it.frame_generator < kFrameGenerators && it.mode < group_.sources.size();
+  const bool is_known = it.frame_generator < kFrameGenerators && it.mode < group_.kind.sources.size();
   if (!is_known) HMX_log(kLogError, "Invalid Argument");
   return is_known && (it.mode != kPulses || getComponent(it.pulse_generator, 'lfmx'));
 }
@@ -75,7 +82,7 @@ IoStatus Connect::performConfigure() {
     return driver_failure(Failed::condition, "!(isPowered() == false)", IoStatus::not_running);
   const bool is_own = type() == 'lmca' || settings_.number == FrameSource::kOwn;
   kWrapper.writeReg(kFrameSources + 4 * settings_.frame_generator,
-                    group_.sources[settings_.mode] + (is_own ? number_ : settings_.number));
+                    group_.kind.sources[settings_.mode] + (is_own ? number_ : settings_.number));
   return follows_pulses() ? start_pulses() : IoStatus::ok;
 }
 
@@ -108,9 +115,9 @@ void Connect::stop_pulses() {
 }
 
 void Connect::enable_bit(bool on) {
-  const u32 bit = 1u << (group_.first_enable + number_ / group_.per_enable);
-  ignore(group_.enabled.modifyRefCount(bit, on, [&](u32 bits) {
-    kWrapper.changeRegBits(group_.enables, bit, bits & bit);
+  const u32 bit = 1u << (group_.first_enable + number_ / group_.kind.per_enable);
+  ignore(group_.kind.enabled.modifyRefCount(bit, on, [&](u32 bits) {
+    kWrapper.changeRegBits(group_.kind.enables, bit, bits & bit);
     return IoStatus::ok;
   }));
 }

@@ -5,34 +5,35 @@
 #include "hub/audio/drivers/krov/dma_port.h"
 #include "hub/audio/drivers/mca/fifo.h"
 
-enum class KrovPath : u8 { haptic, haptic_debug, detent, audio };
-
 namespace krov {
+struct DataWay {
+  mca::Fifo* fifo;
+  DmaPort* dma;
+  ControlPort* port;
+  mca::FifoConfiguration fifo_configuration;
+  u32 words;  // that the DMA moves at once
+};
+
+// One way, or one there and one back, as one.
 class DataControl {
  public:
-  struct Settings {
-    mca::FifoConfiguration fifo;
-    u32 words;  // that the DMA moves at once
-  };
-  constexpr DataControl(mca::Fifo& fifo, DmaPort& dma, ControlPort& port, const Settings& settings)
-      : fifo_(fifo), dma_(dma), port_(port), settings_(settings) {}
+  constexpr explicit DataControl(std::span<const DataWay> ways) : ways_(ways) {}
 
   IoStatus powerEnable(bool on);
   IoStatus configure();
   IoStatus enable(bool on);  // off past what fails, and without its configuration
   IoStatus flush();
-
-  bool is_configured() const { return fifo_.isConfigSet(); }
-  bool has_run_dry() { return dma_.hasRunDry(); }
+  bool is_configured() const;
 
  private:
-  mca::Fifo& fifo_;
-  DmaPort& dma_;
-  ControlPort& port_;
-  const Settings settings_;
+  template <typename Action>
+  IoStatus for_ways(Action action) const;
+
+  const std::span<const DataWay> ways_;
 };
-DataControl& data_control(KrovPath path);
 }  // namespace krov
+
+enum class KrovPath : u8 { haptic, haptic_debug, detent, audio };
 
 IoStatus enable(KrovPath path, bool on);
 bool has_run_dry(KrovPath path);  // since it was enabled, or since the last time

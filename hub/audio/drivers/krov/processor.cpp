@@ -47,7 +47,7 @@ void AudioControl::setIsDebugEnabled(bool on) {
 
 IoStatus AudioControl::configure(Bytes firmware) {
   const LockGuard guard(audio_drivers_lock);
-  if (is_configured_) return driver_failure(Failed::call, "_getNextState(kConfigure)", IoStatus::not_found);
+  if (is_on()) return driver_failure(Failed::call, "_getNextState(kConfigure)", IoStatus::not_found);
   Operation operation(*this, AudioEvent::processor_loaded, kMostRecords);
   const auto did = [&](const char* step, IoStatus status) { return operation.did(step, status); };
   is_configured_ =

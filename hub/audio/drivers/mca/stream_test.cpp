@@ -120,6 +120,26 @@ TEST_F(McaStream, StopsTheImageWhenItIsDebugged) {
   EXPECT_THROW(ignore(stream.enableMCLK(true)), Stopped);
 }
 
+// Pins may carry what is made elsewhere on the chip.
+TEST_F(McaStream, PassesOnWhatComesFromElsewhere) {
+  master.clock = mca::kExternalMasterClock;
+  clock.generator = mca::kExternalSyncClocks;
+  configuration.frame_generator = nullptr;
+  const mca::SerialUnit unit{.unit = mca::kExternalData, .transmits = true, .pins = 1};
+  configuration.units = {&unit, 1};
+  ASSERT_EQ(stream.enableMCLK(true), IoStatus::ok);
+  ASSERT_EQ(stream.enableClockGen(true), IoStatus::ok);
+  ASSERT_EQ(stream.startData(true), IoStatus::ok);
+  EXPECT_EQ(port(1, 0x604), 15u << 8 | 7);
+  EXPECT_EQ(port(1, 0x600), 7u);
+  EXPECT_EQ(port(0, 0x600), 0xEu);
+  EXPECT_EQ(port(0, 0x608), 1u << 15);
+  EXPECT_EQ(stream.startData(false), IoStatus::ok);
+  EXPECT_EQ(stream.enableClockGen(false), IoStatus::ok);
+  EXPECT_EQ(stream.enableMCLK(false), IoStatus::ok);
+  EXPECT_TRUE(is_off());
+}
+
 TEST_F(McaStream, FollowsAClockFromOutside) {
   frames.source = 'i2s0';
   configuration.master_clock = nullptr;
