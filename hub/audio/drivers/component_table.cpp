@@ -27,7 +27,7 @@ class Start {
 };
 }  // namespace
 
-IoStatus start_components() {
+IoStatus start_components(RunLoop& run_loop) {
   Start start;
   start(krov::composite);
   start.all(krov::control_ports);
@@ -48,5 +48,6 @@ IoStatus start_components() {
   start.all(krov::dma_receivers);
   start.all(clock_blocks(Block::sns2, Block::low_power_decimator));
   start(pdm_interface, pdm_decimator, clock_block(Block::pclk));
+  krov::start_fifo_events(run_loop);
   return start.status();
 }

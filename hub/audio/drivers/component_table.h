@@ -3,4 +3,6 @@
 #pragma once
 #include "common/io_status.h"
 
-IoStatus start_components();
+class RunLoop;
+
+IoStatus start_components(RunLoop& run_loop);  // on which their interrupts are served

@@ -14,7 +14,10 @@ IoStatus krov::load(Bytes, u64) { return IoStatus::ok; }
 
 namespace {
 struct Components : testing::Test {
-  static void SetUpTestSuite() { ASSERT_EQ(start_components(), IoStatus::ok); }
+  static void SetUpTestSuite() {
+    static RunLoop run_loop;
+    ASSERT_EQ(start_components(run_loop), IoStatus::ok);
+  }
 
   static Component& find(u32 id, u32 type) {
     Component* found = nullptr;

@@ -4,7 +4,6 @@
 #include "hub/audio/drivers/clocks.h"
 #include "hub/audio/drivers/component_table.h"
 #include "hub/audio/drivers/krov/data_paths.h"
-#include "hub/audio/drivers/krov/dma_port.h"
 #include "hub/audio/drivers/krov/processor.h"
 #include "hub/audio/drivers/use_count.h"
 #include "hub/audio/failure.h"
@@ -25,10 +24,7 @@ class ProcessorNode final : public SwitchedNode {
  public:
   using SwitchedNode::SwitchedNode;
 
-  IoStatus init(RunLoop& run_loop) override {
-    const IoStatus status = start_components();
-    return status == IoStatus::ok ? krov::start_dma_ports(run_loop) : status;
-  }
+  IoStatus init(RunLoop& run_loop) override { return start_components(run_loop); }
 
   void ready() override {
     constexpr u32 kStops = 1 << 4, kNeverStops = 1 << 3;

@@ -26,6 +26,7 @@ struct Connect::Group {
     u32 enables;  // a register,
     EnableBits& enabled;
     u8 per_enable;  // and connects that have a bit of it in common
+    const char* refusal;
   };
 
   const Kind& kind;
@@ -45,8 +46,8 @@ constexpr Connect::Connect(const Group& group, u32 number)
       number_(number) {}
 
 namespace {
-constexpr Connect::Group::Kind kPdm{'lpdm', kPdmSources, 0x380, pdm_bits, 2},
-    kSerial{'lmca', kSerialSources, 0x37C, serial_bits, 1};
+constexpr Connect::Group::Kind kPdm{'lpdm', kPdmSources, 0x380, pdm_bits, 2, "InvalidArgument"},
+    kSerial{'lmca', kSerialSources, 0x37C, serial_bits, 1, "Invalid Argument"};
 constexpr Connect::Group kPdmSenders{kPdm, 'tpc0', 0, 16, 0, 0x320, 0x340};
 constexpr Connect::Group kPdmReceivers{kPdm, 'rpc0', 0, 0, 0, 0x308, 0x328};
 constexpr Connect::Group kSerialSenders{kSerial, 'tmc0', 'tm10', 16, 0, 0x2A4, 0x2D4, 0x1060};
@@ -70,7 +71,7 @@ bool Connect::follows_pulses() const { return settings_.mode == kPulses; }
 
 bool Connect::is_valid(const FrameSource& it) const {
   const bool is_known = it.frame_generator < kFrameGenerators && it.mode < group_.kind.sources.size();
-  if (!is_known) HMX_log(kLogError, "Invalid Argument");
+  if (!is_known) HMX_log(kLogError, "%s", group_.kind.refusal);
   return is_known && (it.mode != kPulses || getComponent(it.pulse_generator, 'lfmx'));
 }
 

@@ -1,84 +1,9 @@
 #include "hub/audio/drivers/krov/data_paths.h"
 
-#include <algorithm>
-
+#include "hub/audio/drivers/krov/data_control.h"
 #include "hub/audio/failure.h"
 
 namespace krov {
-namespace {
-// What did not go off last time is on, and is not counted twice.
-IoStatus enable_power_of(Component& component, bool on) {
-  return component.isPowered() == on ? IoStatus::ok : component.powerEnable(on);
-}
-
-IoStatus enable_port(const DataWay& way, bool on) {
-  return on == way.port->isEnabled() ? IoStatus::ok : way.port->enable(on);
-}
-IoStatus flush_way(const DataWay& way) {
-  const IoStatus status = way.fifo->reset();
-  way.dma->flush();
-  return status;
-}
-// The FIFO keeps its configuration until it is empty.
-IoStatus stop(const DataWay& way) {
-  IoStatus status = way.dma->enable(false);
-  status = first_failure(status, way.fifo->enable(false));
-  const IoStatus flushed = flush_way(way);
-  if (flushed == IoStatus::ok) status = first_failure(status, way.fifo->set_up(false, {}));
-  status = first_failure(status, way.dma->set_up(false, {}));
-  return first_failure(status, flushed);
-}
-}  // namespace
-
-// Each of them, past what fails.
-template <typename Action>
-IoStatus DataControl::for_ways(Action action) const {
-  IoStatus status = IoStatus::ok;
-  for (const DataWay& way : ways_) status = first_failure(status, action(way));
-  return status;
-}
-
-IoStatus DataControl::powerEnable(bool on) {
-  const LockGuard guard(audio_drivers_lock);
-  IoStatus status = for_ways([on](const DataWay& way) { return enable_power_of(*way.fifo, on); });
-  status =
-      first_failure(status, for_ways([on](const DataWay& way) { return enable_power_of(*way.dma, on); }));
-  return first_failure(status, for_ways([on](const DataWay& way) { return enable_power_of(*way.port, on); }));
-}
-
-IoStatus DataControl::configure() {
-  const LockGuard guard(audio_drivers_lock);
-  return for_ways([](const DataWay& way) {
-    const IoStatus status = way.fifo->set_up(true, bytes_of(way.fifo_configuration));
-    return status == IoStatus::ok ? way.dma->set_up(true, bytes_of(way.words)) : status;
-  });
-}
-
-IoStatus DataControl::enable(bool on) {
-  const LockGuard guard(audio_drivers_lock);
-  const auto enable_ports = [&] {
-    return for_ways([on](const DataWay& way) { return enable_port(way, on); });
-  };
-  if (!on) {
-    const IoStatus status = enable_ports();
-    return first_failure(status, for_ways(stop));
-  }
-  const IoStatus status = for_ways([](const DataWay& way) {
-    const IoStatus status = way.fifo->enable(true);
-    return status == IoStatus::ok ? way.dma->enable(true) : status;
-  });
-  return status == IoStatus::ok ? enable_ports() : status;
-}
-
-IoStatus DataControl::flush() {
-  const LockGuard guard(audio_drivers_lock);
-  return for_ways(flush_way);
-}
-
-bool DataControl::is_configured() const {
-  return std::ranges::any_of(ways_, [](const DataWay& way) { return way.fifo->isConfigSet(); });
-}
-
 namespace {
 enum ControlPortIndex : u8 { kHaptic, kHapticControl, kHapticDebug, kDetent, kAudio };
 
@@ -103,8 +28,10 @@ IoStatus enable_powered(bool on, Power power, Enable enable) {
 IoStatus start(DataControl& control) {
   IoStatus status = control.is_configured() ? control.enable(false) : IoStatus::ok;
   if (status != IoStatus::ok) return status;
-  status = control.configure();
-  if (status == IoStatus::ok) status = control.enable(true);
+  status =
+      node_failure(Failed::call, "mKROVDataControl.configure(&mKROVDataControlConfig)", control.configure());
+  if (status == IoStatus::ok)
+    status = node_failure(Failed::call, "mKROVDataControl.enable(true)", control.enable(true));
   if (status != IoStatus::ok) ignore(control.enable(false));
   return status;
 }
@@ -116,11 +43,11 @@ IoStatus enable(KrovPath path, bool on) {
   return krov::enable_powered(
       on,
       [&](bool on) {
-        return driver_failure(Failed::call, "_performPowerEnable(inEnable)", control.powerEnable(on));
+        return node_failure(Failed::call, "mKROVDataControl.powerEnable(inEnable)", control.powerEnable(on));
       },
       [&](bool on) {
-        return driver_failure(Failed::call, "_performEnable(inEnable)",
-                              on ? krov::start(control) : control.enable(false));
+        return on ? krov::start(control)
+                  : node_failure(Failed::call, "mKROVDataControl.enable(false)", control.enable(false));
       });
 }
 
@@ -129,5 +56,12 @@ bool has_run_dry(KrovPath path) { return krov::way_of(path).dma->hasRunDry(); }
 IoStatus enable_haptic_control(bool on) {
   krov::ControlPort& port = krov::control_ports[krov::kHapticControl];
   return krov::enable_powered(
-      on, [&](bool on) { return krov::enable_power_of(port, on); }, [&](bool on) { return port.enable(on); });
+      on,
+      [&](bool on) {
+        return node_failure(Failed::call, "mKROVControlPort.powerEnable(inEnable)",
+                            krov::enable_power_of(port, on));
+      },
+      [&](bool on) {
+        return node_failure(Failed::call, "mKROVControlPort.enable(inEnable)", port.enable(on));
+      });
 }

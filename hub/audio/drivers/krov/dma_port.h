@@ -53,6 +53,4 @@ class DmaPort final : public ConfiguredComponent<u32>, public FifoEvents {
 };
 
 extern std::array<DmaPort, DmaPort::kPorts> dma_senders, dma_receivers;
-
-inline IoStatus start_dma_ports(RunLoop& run_loop) { return start_fifo_events(run_loop), IoStatus::ok; }
 }  // namespace krov

@@ -1,0 +1,53 @@
+#include "hub/audio/drivers/krov/data_control.h"
+
+#include <gtest/gtest.h>
+
+#include "hub/audio/drivers/krov/firmware.h"
+#include "hub/native/audio_registers.h"
+#include "hub/native/interrupt_line.h"
+
+IoStatus krov::load(Bytes, u64) { return IoStatus::ok; }
+
+namespace {
+constexpr u32 kThere = 6, kBack = 7;  // their numbers
+constexpr u32 kPorts = 0xF0'1000, kDma = 0x348;
+
+u32 memory(u32 offset) { return registers[{AudioWindow::krov_memory, offset}]; }
+u32 dma(u32 number) { return registers[{AudioWindow::krov_wrapper, kDma + 4 * number}]; }
+
+TEST(KrovDataControl, GoesThereAndBack) {
+  const krov::DataWay ways[] = {{&mca::processor_fifos[kThere].sender,
+                                 &krov::dma_senders[kThere],
+                                 &krov::control_ports[0],
+                                 {2, 16, 0, false},
+                                 2},
+                                {&mca::processor_fifos[kBack].receiver,
+                                 &krov::dma_receivers[kBack],
+                                 &krov::control_ports[2],
+                                 {4, 0, 0, false},
+                                 8}};
+  krov::DataControl control(ways);
+  ASSERT_EQ(krov::core.enable(true), IoStatus::ok);
+  ASSERT_EQ(krov::core.setMaxHeapSize(1), IoStatus::ok);
+  ASSERT_EQ(krov::core.loadFirmware(std::array<std::byte, 1>{}), IoStatus::ok);
+
+  ASSERT_EQ(control.powerEnable(true), IoStatus::ok);
+  EXPECT_EQ(control.powerEnable(true), IoStatus::ok) << "it has it";
+  ASSERT_EQ(control.configure(), IoStatus::ok);
+  ASSERT_EQ(control.enable(true), IoStatus::ok);
+  EXPECT_EQ(dma(kThere), 0x41u << 16);
+  EXPECT_EQ(dma(kBack), 0x47u);
+  EXPECT_TRUE(memory(kPorts + 8 * 99) & memory(kPorts + 8 * 97) & 1);
+
+  stuck = 0x4000 * kThere + 4;  // a FIFO that does not empty itself
+  EXPECT_EQ(control.enable(false), IoStatus::timed_out);
+  EXPECT_EQ(dma(kThere) | dma(kBack) | memory(kPorts + 8 * 99) | memory(kPorts + 8 * 97), 0u);
+  EXPECT_TRUE(control.is_configured()) << "until it is empty";
+  stuck = 0;
+  EXPECT_EQ(control.enable(false), IoStatus::ok);
+  EXPECT_FALSE(control.is_configured());
+  EXPECT_EQ(control.powerEnable(false), IoStatus::ok);
+  EXPECT_EQ(krov::core.enable(false), IoStatus::ok);
+  EXPECT_FALSE(clock_block(Block::krov_clock).isEnabled() || clock_block(Block::ashm).isEnabled());
+}
+}  // namespace
