@@ -2,6 +2,7 @@
 
 #include <string_view>
 
+#include "hub/audio/build_time.h"
 #include "hub/audio/failure.h"
 #include "hub/audio/microphone/listener.h"
 #include "hub/audio/service.h"
@@ -16,17 +17,9 @@ void add_text(HostRecord<std::array<char, size>>& out, std::string_view text) {
   std::ranges::copy(text.substr(0, room), out.value.begin() + before.size());
 }
 
-// How many, and who.
 IoStatus list_chains(const AudioNodeBase&, Writer& out) {
-  if (out.left() <= sizeof(u32) * (std::size(kAudioChains) + 1)) {
-    ignore(
-        node_failure(Failed::condition, "sizeof(uint32_t) * (count+1) < inoutDataSize", IoStatus::no_space));
-    return node_failure(Failed::call, "mClientManagers->toSelector32Vec(propertyData, sz)",
-                        IoStatus::no_space);
-  }
-  out.write(static_cast<u32>(std::size(kAudioChains)));
-  for (const AudioPlace chain : kAudioChains) out.write(audio_record(chain).identifier);
-  return IoStatus::ok;
+  return node_failure(Failed::call, "mClientManagers->toSelector32Vec(propertyData, sz)",
+                      toSelector32Vec(kAudioChains, out));
 }
 
 IoStatus show_nothing(const AudioNodeBase&, Writer&) { return IoStatus::ok; }
@@ -40,7 +33,8 @@ IoStatus ControllerNode::init(RunLoop&) {
   const std::string_view version = KSQ_version_identity;
   nodes_ = static_cast<u32>(all_audio_nodes().size());
   add_text(version_, version.substr(0, version.rfind('.')));
-  for (const std::string_view part : {std::string_view(KSQ_client_version_string), {" "}, version})
+  for (const std::string_view part :
+       {std::string_view(KSQ_client_version_string), {" "}, version, {" built: "}, {audio_build_time}})
     add_text(build_, part);
   add_text(platform_, "watch");
   return IoStatus::ok;

@@ -1,6 +1,7 @@
 #include "hub/audio/service.h"
 
 #include "common/bytes.h"
+#include "hub/audio/build_time.h"
 #include "hub/audio/controller.h"
 #include "hub/audio/failure.h"
 #include "hub/audio/graph/chain.h"
@@ -49,8 +50,8 @@ class AudioService final : public HMXService {
 
   void systemReady(RunLoop&) override {
     run_loop_.call([] { for_nodes([](AudioNodeBase& node) { node.ready(); }); });
-    HMX_log(kLogDebug, "%s %s (%s) debug 0x%x ready!!", record->name, KSQ_version_identity,
-            KSQ_client_version_string, u32{hub_patch_audio_debug.value});
+    HMX_log(kLogDebug, "%s %s (built %s) debug 0x%x ready!!", record->name, KSQ_version_identity,
+            audio_build_time, u32{hub_patch_audio_debug.value});
     if (hub_patch_audio_debug.value & kZombies)
       HMX_log(kLogError, "bev-audio ZOMBIE MODE - system may be unstable!!!\n");
   }

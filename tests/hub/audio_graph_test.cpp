@@ -124,6 +124,25 @@ TEST_F(AudioGraph, EveryNodeShowsAllOfItsProperties) {
   EXPECT_EQ(get('in0 ', kOutputFormat, 4 + 12).status, IoStatus::bad_argument);
 }
 
+TEST_F(AudioGraph, TheServiceTellsWhatItIs) {
+  host::HubService& service = machine.driver.service("bev-audio");
+  const auto text = [&](u32 key) {
+    const host::HubBytes data = service.get(key).data;
+    return std::string(reinterpret_cast<const char*>(data.data()));
+  };
+  EXPECT_EQ(text(kFirmwareVersion), "1.0");
+  EXPECT_TRUE(text(kFirmwareBuildInfo).starts_with("hubfw 1.0.0 "));
+  const u32 own_name = 'mine';
+  EXPECT_EQ(service.set(kPlatformName, own_name), IoStatus::ok);
+  EXPECT_EQ(service.get(kPlatformName).data.size(), sizeof own_name);
+  EXPECT_EQ(service.set(kNodeIndexInfo, own_name), IoStatus::not_writable);
+  EXPECT_EQ(service.set(kExposureListener, std::array<u64, 2>{0x1000, 0}), IoStatus::not_writable)
+      << "an address from outside";
+  for (const u32 code : {33, 34, 36})
+    EXPECT_EQ(service.command(code, bytes_of(own_name)).status, IoStatus::unsupported);
+  EXPECT_EQ(audio.command(NodeCommand::debug, {}).status, IoStatus::bad_argument);
+}
+
 TEST_F(AudioGraph, TakesWhatIsMeantToBeSet) {
   const std::array<u32, 4> format{'PCML', 8000, 1, 2};
   const std::array<u32, 3> half{'PCML', 8000, 1};

@@ -18,15 +18,9 @@ constinit const NodeProperties AudioChain::kProperties{
         },
 };
 
-// How many, and who.
 IoStatus AudioChain::get_node_list(const AudioNodeBase& node, Writer& out) {
   const AudioSequence& nodes = static_cast<const AudioChain&>(node).order_.up;
-  if (out.left() <= sizeof(u32) * (nodes.size() + 1))
-    return node_failure(Failed::condition, "sizeof(uint32_t) * (count+1) < inoutDataSize",
-                        IoStatus::no_space);
-  out.write(nodes.size());
-  for (const AudioPlace place : nodes) out.write(audio_record(place).identifier);
-  return IoStatus::ok;
+  return toSelector32Vec({nodes.begin(), nodes.end()}, out);
 }
 
 bool AudioChain::is_any_output_powered() {
@@ -55,8 +49,12 @@ AudioChain* AudioChain::find(u32 identifier) {
 
 IoStatus AudioChain::requestPower(const ClientPowerRequest& request) {
   const AudioState before = state_;
+  request_ = request;
+  request_.completion = nullptr;
+  request_.context = nullptr;
   trace(AudioEvent::power_asked, record->identifier, request.sequence, code_of(before), request.state);
   const IoStatus status = follow(request);
+  request_ = {};
   if (status != IoStatus::ok)
     HMX_log(kLogError, "Client req to change state '%s'->'%s' failed with 0x%x, cur req state '%s'",
             FourCharacters(code_of(before)).text, FourCharacters(request.state).text,
@@ -76,7 +74,10 @@ IoStatus AudioChain::follow(const ClientPowerRequest& request) {
 IoStatus AudioChain::setPowerRequest(const ClientPowerRequest& request) {
   ClientPowerRequest harmless = request;
   harmless.completion = nullptr;
-  return requestPower(harmless);
+  return node_failure(Failed::call,
+                      "_processStateChangeRequest(ClientPowerRequestInst::FromPropertyData(inPropertyData, "
+                      "inPropertyDataSize, ret))",
+                      requestPower(harmless));
 }
 
 bool AudioChain::is_complete() const {

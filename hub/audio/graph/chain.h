@@ -44,6 +44,7 @@ class AudioChain : public AudioNodeBase {
   // again with each further step; the status tells whether all have arrived.
   IoStatus requestState(AudioState wanted);
   AudioState state() const { return state_; }
+  bool is_between_states() const { return state_ != requested_; }
   IoStatus checkNodesReady(AudioState next) const;
   // For a road that is stuck: also those who share its nodes have to ask again.
   IoStatus forceResetNodes();
@@ -59,6 +60,7 @@ class AudioChain : public AudioNodeBase {
   bool allNodesPowerChangeAllowed(bool enable) const;
   bool allNodesReadyForIO() const;
   IoStatus setNodesEnable(u8 value);
+  void setNodeFlag(u8 value) const;
 
   // Then the microphone hears the watch itself.
   static bool is_any_output_powered();
@@ -86,7 +88,7 @@ class AudioChain : public AudioNodeBase {
   const ChainOrder order_;
   u32 client_ = 0;  // as which its nodes know it
   AudioState state_ = AudioState::idle, requested_ = AudioState::idle;
-  bool is_moving_ = false;  // a node may wait for its hardware, and others ask meanwhile
-  ClientPowerRequest request_{};
+  bool is_moving_ = false;        // a node may wait for its hardware, and others ask meanwhile
+  ClientPowerRequest request_{};  // that is being followed, as the host may see it
   u32 is_powered_by_hand_ = 0, runs_by_hand_ = 0, is_enabled_ = 0;
 };

@@ -45,6 +45,11 @@ IoStatus AudioChain::setNodesEnable(u8 value) {
   return status;
 }
 
+void AudioChain::setNodeFlag(u8 value) const {
+  for (const AudioPlace place : order_.up)
+    if (AudioNode* const node = audio_node(place)) node->flag = value;
+}
+
 IoStatus AudioChain::setPowered(const u32& on) {
   if (!is_complete()) return IoStatus::no_device;
   if (!allNodesPowerChangeAllowed(on)) return IoStatus::busy;

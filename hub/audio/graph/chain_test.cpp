@@ -82,6 +82,24 @@ TEST_F(Chains, ShareTheirNodes) {
   EXPECT_EQ(states(), "idleidleidleidle");
 }
 
+TEST_F(Chains, MoveTheirNodesByASingleStep) {
+  constexpr u32 kHost = client_number(AudioPlace::lpai), kStranger = client_number(AudioPlace::aph);
+  const struct {
+    u32 client;
+    AudioState wish;
+    IoStatus expected;
+  } cases[] = {{kHost, AudioState::pre_warm1, IoStatus::not_permitted},
+               {kHost, AudioState::init, IoStatus::bad_argument},
+               {kStranger, AudioState::pre_warm0, IoStatus::no_mapping},
+               {kHost, AudioState::pre_warm0, IoStatus::ok},
+               {kHost, AudioState::idle, IoStatus::ok}};
+  for (const auto& [client, wish, expected] : cases)
+    EXPECT_EQ(microphone.requestStateChange(client, wish), expected) << code_of(wish);
+  EXPECT_EQ(microphone.stop(), IoStatus::ok);
+  EXPECT_EQ(host.requestState(AudioState::running), IoStatus::not_permitted);
+  microphone.start();
+}
+
 TEST_F(Chains, RefuseWhatTheyCannotPower) {
   EXPECT_EQ(chain(audio_node_dos0).requestState(AudioState::running), IoStatus::no_device);
   EXPECT_EQ(host.requestState(AudioState::init), IoStatus::bad_argument);

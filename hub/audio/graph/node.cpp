@@ -60,6 +60,11 @@ IoStatus AudioNode::list_client_states(const AudioNodeBase& node, Writer& out) {
   return IoStatus::ok;
 }
 
+IoStatus AudioNode::stop() {
+  if (state_ != AudioState::idle || is_moving_) return node_failure(IoStatus::not_permitted);
+  return state_ = AudioState::init, IoStatus::ok;
+}
+
 IoStatus AudioNode::registerClientManager(u32 client) {
   if (client >= kHand) return IoStatus::not_found;
   wishes_[client] = AudioState::idle;
@@ -75,11 +80,11 @@ void AudioNode::handleIOCompletion(IoStatus status) const {
 IoStatus AudioNode::checkIfReadyForStateChange(u32 client, AudioState wish) const {
   const AudioState before = wishes_[client];
   const bool is_one_step = client == kHand || next_step(before, wish) == wish;
-  const IoStatus status = wish < AudioState::idle                       ? IoStatus::bad_argument
-                          : before == AudioState::error                 ? IoStatus::no_mapping
-                          : state_ == AudioState::error || !is_one_step ? IoStatus::not_permitted
-                          : is_moving_ && wish > before                 ? IoStatus::busy
-                                                                        : IoStatus::ok;
+  const IoStatus status = wish < AudioState::idle                     ? IoStatus::bad_argument
+                          : before == AudioState::error               ? IoStatus::no_mapping
+                          : state_ < AudioState::idle || !is_one_step ? IoStatus::not_permitted
+                          : is_moving_ && wish > before               ? IoStatus::busy
+                                                                      : IoStatus::ok;
   if (status != IoStatus::ok)
     HMX_log(kLogError,
             "AudioNode<%s>::_checkIfReadyForStateChange('%s', '%s') failed 0x%x, cs '%s' client cs '%s'",
@@ -132,7 +137,7 @@ IoStatus AudioNode::releaseStateOverride(u32 overrider) {
   return change_override(overrider, AudioState::error, "Node cannot release state override when busy");
 }
 IoStatus AudioNode::change_override(u32 overrider, AudioState state, const char* text_if_busy) {
-  if (!isAttached() || overrider != client() || state_ == AudioState::error)
+  if (!isAttached() || overrider != client() || state_ < AudioState::idle)
     return node_failure(IoStatus::bad_argument);
   if (is_moving_) {
     HMX_log(kLogError, text_if_busy);

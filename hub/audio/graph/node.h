@@ -22,6 +22,12 @@ struct AudioFrames {
 // The host's hand: power, samples, and a switch of the node's own.
 enum HandProperty : u32 { kPreWarmed = 111, kIORunning, kEnable };
 
+// What signals that a node has something to give.
+struct OutputEventSource {
+  u32 kind;
+  u64 service;
+};
+
 enum class AudioDirection : u8 { upstream, downstream };
 
 class AudioNode : public AudioNodeBase {
@@ -29,6 +35,7 @@ class AudioNode : public AudioNodeBase {
   constexpr AudioNode() { wishes_[kHand] = AudioState::idle; }
 
   void start() override { state_ = AudioState::idle; }
+  IoStatus stop();  // from idle, until it is started again
   IoStatus detach(u32 client) override;
 
   static constexpr u32 kHand = std::size(kAudioChains);
@@ -57,6 +64,7 @@ class AudioNode : public AudioNodeBase {
   bool isPowerEnableAllowed() const;
   bool isPowerDisableAllowed() const;
   bool isReadyForIO() const { return state_ == AudioState::powered && !is_moving_ && !runs_by_hand_; }
+  u8 flag = 0;  // for whoever has a chain: it marks all nodes at once
 
   // Samples are counted in frames of the node's formats. A node that is not running takes none, and counts what it drops.
   virtual u32 inputFramesAvailable(bool& has_ended);
@@ -65,6 +73,10 @@ class AudioNode : public AudioNodeBase {
   IoStatus writeOutputFrames(const AudioFrames& frames);
   // Moves samples until its source has ended.
   virtual IoStatus processData() { return IoStatus::unsupported; }
+
+  IoStatus setOutputEventSource(const OutputEventSource& source);
+  bool hasOutputEventSource() const { return event_source_.service != 0; }
+  IoStatus getOutputEventSource(OutputEventSource& source) const;
 
   // Sets it for all nodes that the samples come from, or go to. The first failure ends it.
   IoStatus propagatePropertyChangeUpstream(u32 id, Bytes data) const {
@@ -137,6 +149,7 @@ class AudioNode : public AudioNodeBase {
   std::array<AudioState, kHand + 1> wishes_{};  // `error`: no client of this node
   u32 is_powered_by_hand_ = 0, runs_by_hand_ = 0, is_enabled_ = 0;
   HostRecord<AudioFormat> input_format_, output_format_;
+  OutputEventSource event_source_{};
   u64 position_ = 0;  // frames that it has given
   u32 dropped_ = 0;   // bytes, of the last ones
 };

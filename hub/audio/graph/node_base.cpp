@@ -33,6 +33,15 @@ static IoStatus refuse_access() {
 }
 }  // namespace node_property
 
+IoStatus toSelector32Vec(std::span<const AudioPlace> places, Writer& out) {
+  if (out.left() <= sizeof(u32) * (places.size() + 1))
+    return node_failure(Failed::condition, "sizeof(uint32_t) * (count+1) < inoutDataSize",
+                        IoStatus::no_space);
+  out.write(static_cast<u32>(places.size()));
+  for (const AudioPlace place : places) out.write(audio_record(place).identifier);
+  return IoStatus::ok;
+}
+
 constinit const NodeProperties AudioNodeBase::kProperties{
     .inherited = nullptr,
     .own =

@@ -6,6 +6,9 @@
 #include "hub/audio/graph/table.h"
 #include "hub/framework/run_loops/run_loop.h"
 
+// How many, and who: as the host is told of nodes. It wants to see that there is room for one more.
+IoStatus toSelector32Vec(std::span<const AudioPlace> places, Writer& out);
+
 class AudioNodeBase {
  public:
   constexpr AudioNodeBase() = default;

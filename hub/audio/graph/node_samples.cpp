@@ -1,4 +1,5 @@
 // How samples enter and leave a node.
+#include "hub/audio/failure.h"
 #include "hub/audio/graph/node.h"
 
 u32 AudioNode::inputFramesAvailable(bool& has_ended) {
@@ -23,4 +24,13 @@ IoStatus AudioNode::writeOutputFrames(const AudioFrames& frames) {
   }
   ++passes_;
   return write_samples(frames);
+}
+
+IoStatus AudioNode::setOutputEventSource(const OutputEventSource& source) {
+  if (!source.service) return node_failure(IoStatus::bad_argument);
+  return event_source_ = source, IoStatus::ok;
+}
+IoStatus AudioNode::getOutputEventSource(OutputEventSource& source) const {
+  if (!hasOutputEventSource()) return node_failure(IoStatus::no_mapping);
+  return source = event_source_, IoStatus::ok;
 }

@@ -68,6 +68,11 @@ class DetentChain final : public AudioChain {
   }
 
   IoStatus begin(const ClientPlayHapticRequest& request) {
+    if (is_between_states())
+      return node_failure(Failed::condition,
+                          "mPropertyTable[ClientManagerProperties::kState].value == "
+                          "mPropertyTable[ClientManagerProperties::kRequestedState].value",
+                          IoStatus::busy);
     if (state() != AudioState::powered)
       return node_failure(Failed::condition,
                           "kStatePowered == mPropertyTable[ClientManagerProperties::kState].value",

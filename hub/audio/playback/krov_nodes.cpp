@@ -7,6 +7,7 @@
 #include "hub/audio/drivers/krov/processor.h"
 #include "hub/audio/drivers/use_count.h"
 #include "hub/audio/failure.h"
+#include "hub/audio/playback/named_switch.h"
 #include "hub/audio/playback/switched_node.h"
 #include "hub/framework/patches.h"
 #include "kernel/host/io_reporting.h"
@@ -39,8 +40,11 @@ class ProcessorNode final : public SwitchedNode {
                                        .kind = kIoReportSimple,
                                        .provider = {},
                                        .context = nullptr};
-    ignore(_ksq_ioreport_add_simple(
-        &channel, [](void*) { return failures & 0xFF; }, nullptr));
+    const bool is_told = _ksq_ioreport_add_simple(
+                             &channel, [](void*) { return failures & 0xFF; }, nullptr) == KSQ_ST_OK;
+    ignore(node_failure(Failed::call,
+                        "BEVAudioIOReporting::registerReportSimpleCount(&mKrovFailureCountReport)",
+                        is_told ? IoStatus::ok : IoStatus::error));
   }
 
   // Chains alone switch it. Whatever else is set is accepted, and forgotten.
@@ -49,16 +53,18 @@ class ProcessorNode final : public SwitchedNode {
   }
 
   IoStatus readRegister(Bytes address, std::span<std::byte> data) override {
-    Reader reader(address);
-    const u64 offset = reader.read<u64>();
-    if (!is_on()) return IoStatus::not_running;
-    return reader.failed() ? IoStatus::bad_argument : krov::read(offset, data);
+    u64 offset;
+    const IoStatus status = find_register(address, offset);
+    if (status != IoStatus::ok) return status;
+    return node_failure(Failed::call, "mKROVAudioControl.readRegister(offset, data, inDataSize)",
+                        krov::read(offset, data));
   }
   IoStatus writeRegister(Bytes address, Bytes data) override {
-    Reader reader(address);
-    const u64 offset = reader.read<u64>();
-    if (!is_on()) return IoStatus::not_running;
-    return reader.failed() ? IoStatus::bad_argument : krov::write(offset, data);
+    u64 offset;
+    const IoStatus status = find_register(address, offset);
+    if (status != IoStatus::ok) return status;
+    return node_failure(Failed::call, "mKROVAudioControl.writeRegister(offset, data, inDataSize)",
+                        krov::write(offset, data));
   }
 
  private:
@@ -66,6 +72,13 @@ class ProcessorNode final : public SwitchedNode {
   const NodeProperties& properties() const override { return kProperties; }
 
   enum Property : u32 { kMostRecords = 204, kNothing };
+
+  IoStatus find_register(Bytes address, u64& offset) const {
+    Reader reader(address);
+    offset = reader.read<u64>();
+    if (!is_on()) return IoStatus::not_running;
+    return reader.failed() ? node_failure(IoStatus::bad_argument) : IoStatus::ok;
+  }
 
   u32 most_records() const { return krov::kMostRecords; }
   u32 nothing() const { return 0; }
@@ -91,13 +104,18 @@ IoStatus enable_control(bool on) {
 }
 
 IoStatus enable_dma(bool on) {
-  constexpr ClockChoice kClock{Block::ashm_clock, Block::plla, 24'000'000};
-  constexpr Block kBlocks[] = {Block::ashm_clock, Block::adma};
-  if (on)
-    if (const IoStatus status = configure(kClock); status != IoStatus::ok) return status;
+  static constexpr NamedSwitch kSwitches[] = {
+      {"mPMGRClkGen->configure()", "mPMGRClkGen->clearConfig()",
+       [](bool on) {
+         return on ? configure(ClockChoice{Block::ashm_clock, Block::plla, 24'000'000}) : IoStatus::ok;
+       }},
+      {"mPMGRClkGen->enable(true)", "mPMGRClkGen->enable(false)",
+       [](bool on) { return enable(Block::ashm_clock, on); }},
+      {"mPMGRBlock.enable(true)", "mPMGRBlock.enable(false)",
+       [](bool on) { return enable(Block::adma, on); }}};
   static constinit Use blocks;
   return node_failure(Failed::call, on ? "_enablePMGR(true)" : "_enablePMGR(false)",
-                      blocks.enable(on, [&](bool on) { return enable(kBlocks, on); }));
+                      blocks.enable(on, [](bool on) { return enable_all(kSwitches, on); }));
 }
 
 using enum AudioState;

@@ -4,6 +4,7 @@
 #include "hub/audio/drivers/krov/data_paths.h"
 #include "hub/audio/failure.h"
 #include "hub/audio/graph/node.h"
+#include "hub/audio/playback/named_switch.h"
 #include "hub/audio/trace.h"
 #include "hub/framework/devices.h"
 #include "hub/framework/power/power_state_manager.h"
@@ -55,17 +56,23 @@ class OutputNode final : public AudioNode {
     return IoStatus::ok;
   }
 
-  IoStatus enable_shim(bool on) {
-    constexpr ClockChoice kClock{Block::ashm_clock, Block::plla, 24'000'000};
-    constexpr Block kBlocks[] = {Block::ashm, Block::ashm_clock};
-    if (on)
-      if (const IoStatus status = configure(kClock); status != IoStatus::ok) return status;
-    const IoStatus status = enable(kBlocks, on);
-    return status == IoStatus::ok ? dma_power.setClientActive(PowerStateManager::audio, on) : status;
+  static IoStatus enable_shim(bool on) {
+    static constexpr NamedSwitch kSwitches[] = {
+        {"mShimPS.enable(true)", "mShimPS.enable(false)", [](bool on) { return enable(Block::ashm, on); }},
+        {"mShimClk.configure()", "mShimClk.clearConfig()",
+         [](bool on) {
+           return on ? configure(ClockChoice{Block::ashm_clock, Block::plla, 24'000'000}) : IoStatus::ok;
+         }},
+        {"mShimClk.enable(true)", "mShimClk.enable(false)",
+         [](bool on) { return enable(Block::ashm_clock, on); }},
+        {"mShim.enable(true)", "mShim.enable(false)",
+         [](bool on) { return dma_power.setClientActive(PowerStateManager::audio, on); }}};
+    return enable_all(kSwitches, on);
   }
 
   static IoStatus start_channel() {
-    if (haptic_channel.start() != KSQ_ST_OK) return IoStatus::device_error;
+    if (haptic_channel.start() != KSQ_ST_OK)
+      return node_failure(Failed::call, "mShimChannel.configure()", IoStatus::device_error);
     haptic_channel.enable(nullptr, nullptr);
     return IoStatus::ok;
   }
