@@ -34,8 +34,8 @@ void UnifiedPipeline::link_ready_gated(bool changes_mode) {
   if (protects_from_flash_ && flash_state_ <= kVisible) {
     flash_state_ = kLinkReady;
     flash_protection_.arm(kUntilDark);
-  } else if (is_visible_ && (!protects_from_flash_ || flash_state_ == kMayLight)) {
-    update_display_visible(true);
+  } else if (!protects_from_flash_ || flash_state_ == kMayLight) {
+    light_up();
   }
   signal_swap_begin();
 }
@@ -43,7 +43,7 @@ void UnifiedPipeline::link_ready_gated(bool changes_mode) {
 void UnifiedPipeline::flash_protection_step() {
   if (flash_state_ == kLinkReady) {
     flash_state_ = kMayLight;
-    update_display_visible(true);
+    light_up();
   } else {
     if (flash_state_ != kLit) log_error("GXV KPE: unexpected state at timer expire.");
     flash_state_ = kDone;
@@ -57,7 +57,12 @@ bool UnifiedPipeline::shows_something() const {
   });
 }
 
+void UnifiedPipeline::light_up() {
+  if (is_visible_) update_display_visible(true);
+}
+
 void UnifiedPipeline::update_display_visible(bool on) {
+  late_light_.cancel();
   if (pipe_.is_external_link || is_idle_always_on_ || !video_->is_link_ready()) return;
   if (link_calls_allowed && !is_aot_active() && call_host(driver_calls::lights_panel)) {
     if (!on && !pipe_.is_lcd) set_display_visible_gated(false);
@@ -66,9 +71,8 @@ void UnifiedPipeline::update_display_visible(bool on) {
   }
   lights_with_next_frame_ = on && flash_state_ != kMayLight && !shows_something();
   if (lights_with_next_frame_) return;
-  const u64 time = on && flash_state_ != kMayLight ? earliest_light_ : 0;
-  if (time > _ksq_timebase_now()) workloop.commandSleep(&earliest_light_, time);
-  if (on && !is_visible_) return;  // it was switched off meanwhile
+  if (const u64 now = _ksq_timebase_now(); on && flash_state_ != kMayLight && earliest_light_ > now)
+    return late_light_.arm(static_cast<u32>(_ksq_timer_ticks_to_us(earliest_light_ - now)) + 1);
   set_display_visible_gated(on);
   if (on) wait_until_steady();
 }

@@ -25,6 +25,7 @@ bool UnifiedPipeline::init_ignix() {
   headless_.init<&UnifiedPipeline::become_headless_gated>(*this, workloop);
   wake_up_.init<&UnifiedPipeline::wake_up_frame>(*this, workloop);
   flash_protection_.init<&UnifiedPipeline::flash_protection_step>(*this, workloop);
+  late_light_.init<&UnifiedPipeline::light_up>(*this, workloop);
   properties().holds_changes = [] { return instance().is_aot_active(); };
   watch_power();
   learn_role();

@@ -147,6 +147,7 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   void link_ready_gated(bool changes_mode);
   void flash_protection_step();
   bool shows_something() const;
+  void light_up();
   void update_display_visible(bool on);
   void set_display_visible_gated(bool on);
   void wait_until_steady();
@@ -192,7 +193,7 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   bool boosts_performance_ = true;
   GXV::UPInterruptEventSource swap_begin_;
 
-  UPEventMonitor frame_kick_, delayed_begin_, wake_up_, flash_protection_;
+  UPEventMonitor frame_kick_, delayed_begin_, wake_up_, flash_protection_, late_light_;
   u32 near_swap_ = 0, far_swap_ = 0;  // before and after a pause between frames
 
   bool handles_power_ = false;  // since the start, if the host does not

@@ -4,6 +4,7 @@
 
 #include "display/expert/platform_expert.h"
 #include "display/library/log.h"
+#include "display/library/trace.h"
 #include "display/service/config.h"
 
 namespace {
@@ -68,6 +69,7 @@ void VideoInterfaceYOKA::tell_plugged(bool is_plugged) {
 
 void VideoInterfaceYOKA::published(Link& link) {
   log_error("GXV: YOKAVideoInterface published\n");
+  const TracedScope traced(0x3180'01F1, is_external_, is_open_, is_plugged_, 0);
   gate_.runAction([&] { plug_gated(&link); });
 }
 

@@ -6,7 +6,8 @@
 
 namespace {
 struct Display : host::DisplayMachine {
-  explicit Display(std::string_view boot_arguments = "") {
+  explicit Display(std::string_view boot_arguments = "", std::string_view image = "dispfw")
+      : DisplayMachine(image) {
     session.image.patches().set('bArg', boot_arguments);
   }
   void start() { driver.connect(); }
@@ -41,6 +42,20 @@ TEST(Lighting, ComesWithSomethingToSee) {
       EXPECT_EQ(display.driver.lightings, by_host ? 0 : before + 1);
     }
   }
+}
+
+// Pictures are there before.
+TEST(Lighting, WaitsForItsSupply) {
+  Display display("", "tests/display/television");
+  display.session.boot();
+  display.start();
+  EXPECT_TRUE(display.driver.wait(display.driver.show({{display.white()}})).is_shown);
+  EXPECT_TRUE(display.is_white());
+  const soc::Time before = display.chip.now();
+  EXPECT_LT(before, 200 * soc::kMillisecond);
+  EXPECT_EQ(display.driver.lightings, 0u);
+  EXPECT_TRUE(display.session.run_until([&] { return display.driver.lightings == 1; }));
+  EXPECT_GE(display.chip.now(), 300 * soc::kMillisecond);
 }
 
 TEST(Start, LeavesNothingOnIfItFails) {

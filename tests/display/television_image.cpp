@@ -1,12 +1,14 @@
 // image: dispfw/devices.cpp dispfw/endpoints.cpp dispfw/patches.cpp TABLES _zlk_sys_objt _zlk_sys_drv APPLICATION display kit
 // The display image with a second display: a television behind HDMI, which carries sound, too. Its transmitter has
-// unit 1. "ForceHotPlugDetect" makes its service take the interfaces away and bring them back.
+// unit 1. "ForceHotPlugDetect" makes its service take the interfaces away and bring them back. The built-in display's
+// light has a supply that takes a while.
 #include <algorithm>
 
 #include "display/av/edid/edid.h"
 #include "display/av/interface/audio_interface.h"
 #include "display/av/interface/video_interface.h"
 #include "display/av/service/service.h"
+#include "display/mipi/power_controller.h"
 #include "kit/services/driver.h"
 
 namespace {
@@ -153,7 +155,28 @@ void Transmitter::forceHotPlugDetect() {
   }
 }
 
+class LightSupply final : public VelkoPYXAVPowerController {
+ public:
+  constexpr LightSupply() = default;
+
+  bool start(ZLKService* provider) override {
+    panel_.watch([this] { registerService(); });  // who comes last is asked
+    return ZLKService::start(provider);
+  }
+  IoStatus assertReset(bool) override { return IoStatus::ok; }
+
+ private:
+  IoStatus handleSetPower(bool on, u64* earliest_light) override {
+    constexpr u64 kUntilThere = 300'000;  // microseconds
+    if (on && earliest_light) *earliest_light = _ksq_timebase_now() + _ksq_timer_us_to_ticks(kUntilThere);
+    return IoStatus::ok;
+  }
+
+  WatchedService<VelkoPYXMIPIPowerController> panel_;
+};
+
 constinit Transmitter transmitter;
+constinit LightSupply light_supply;
 
 u32 match(ZLKService& service, const ZLKDriverRecord&) {
   const auto* const device = _ZLKDynamicCast<PYXAVDevice>(&service);
@@ -167,5 +190,6 @@ Ref<ZLKService> start(ZLKService& provider, const ZLKDriverRecord&) {
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord television_drivers[] = {
     static_service(transmitter, Node{100}, "hdmi-transmitter", Node::platform_expert),
+    static_service(light_supply, Node{102}, "light-supply", Node::platform_expert),
     {.place = Node{101}, .category = "television", .match = match, .start = start, .category_number = 101},
 };
