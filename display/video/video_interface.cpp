@@ -14,6 +14,11 @@ void VideoInterface::arm_fn_search() {
     log_error("%s: lcd_fn_search failed\n", __func__);
 }
 
+std::optional<DisplayPrimaries> VideoInterface::primaries(bool for_dolby_vision) const {
+  const auto attributes = _ZLKDynamicCast<ZLKDictionary>(sink().attributes);
+  return attributes ? read_primaries(*attributes, for_dolby_vision) : std::nullopt;
+}
+
 VideoInterfaceStub::VideoInterfaceStub(Listener& listener) : listener_(listener) {
   log_error("GXV using stub Video Interface adapter\n");
 }

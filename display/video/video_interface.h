@@ -8,7 +8,7 @@
 #include "display/library/ref_counted.h"
 #include "display/protocol/status.h"
 #include "display/registry/platform_functions.h"
-#include "kit/objects/collections.h"
+#include "display/video/chromaticity.h"
 
 // Modes of the link, with its own codes.
 struct VideoTiming {
@@ -59,6 +59,7 @@ class VideoInterface : public RefCounted {
 
   virtual std::optional<VideoMode> mode() const { return std::nullopt; }  // that has been chosen
   virtual VideoSink sink() const { return {}; }
+  std::optional<DisplayPrimaries> primaries(bool for_dolby_vision) const;
 
   // As the display's state changes.
   virtual u64 power_on() { return 0; }                // ticks, from when on it may be lit; 0: at once

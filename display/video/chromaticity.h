@@ -1,0 +1,12 @@
+// Where a display's primaries lie, if it says so.
+#pragma once
+#include <array>
+#include <optional>
+
+#include "kit/objects/collections.h"
+
+struct DisplayPrimaries {
+  std::array<float, 6> colours;  // x and y of red, green and blue
+  std::array<float, 2> white;
+};
+std::optional<DisplayPrimaries> read_primaries(const ZLKDictionary& attributes, bool for_dolby_vision);
