@@ -67,7 +67,7 @@ struct ClockInput {
 
 struct [[gnu::packed]] BlockSetting {
   Block source = Block::none;
-  u32 frequency = 0;      // Hz; 0 if the source has a single ratio
+  u32 frequency = 0;      // Hz; of no meaning where a source has a single ratio
   bool is_gated = false;  // it only runs while something needs it
 };
 

@@ -64,12 +64,12 @@ IoStatus ClockBlock::performReset() {
 }
 
 IoStatus ClockBlock::find_input(const BlockSetting& setting, u32& selector) const {
+  const bool has_ratios = record_.kind.ungated;
   const auto delivers = [&](const ClockInput& input) {
     u32 frequency = 0;
-    return input.source == setting.source &&
-           (!setting.frequency ||
-            (clock_block(input.source).getFrequency(frequency) == IoStatus::ok &&
-             u64{frequency} * input.multiplier == u64{setting.frequency} * input.divisor));
+    if (input.source != setting.source || !has_ratios) return input.source == setting.source;
+    return setting.frequency && clock_block(input.source).getFrequency(frequency) == IoStatus::ok &&
+           u64{frequency} * input.multiplier == u64{setting.frequency} * input.divisor;
   };
   const auto input = std::ranges::find_if(record_.inputs, delivers);
   selector = static_cast<u32>(input - record_.inputs.begin());

@@ -51,6 +51,7 @@ TEST(Clocks, RunAsFastAsTheirTableSays) {
   } cases[] = {
       {{mck0, plla, 24'000'000}, IoStatus::ok, 24'000'000},
       {{mck0, plla, 20'000'000}, kWrong},
+      {{mck0, plla}, kWrong},
       {{mck0, pllf, 12'000'000}, IoStatus::ok, 12'000'000},
       {{pre0, xi0}, IoStatus::ok, 24'000'000},
       {{dvn0, pre0, 960'000}, IoStatus::ok, 960'000},

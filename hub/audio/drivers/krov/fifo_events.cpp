@@ -13,7 +13,6 @@ constinit List<FifoEvents, FifoEvents> listening;
 
 // Who is told may stop listening, and then still leads to those behind it.
 void serve_listening() {
-  const LockGuard guard(audio_drivers_lock);
   for (FifoEvents* one = listening.first_or_null(); one; one = listening.after(one)) one->handleInterrupt();
 }
 constinit InterruptLine line(krov_line, serve_listening);

@@ -1,5 +1,6 @@
 #include "hub/audio/drivers/krov/interrupt_line.h"
 
+#include "hub/audio/drivers/component.h"
 #include "kernel/exceptions/interrupts.h"
 
 void InterruptLine::start(RunLoop& run_loop) {
@@ -22,6 +23,7 @@ void InterruptLine::strike(void* context) {
 }
 
 void InterruptLine::serve() {
+  const LockGuard guard(audio_drivers_lock);
   serve_();
   if (users_) ignore(KSQ_interrupt_enable(line_));
 }
