@@ -8,6 +8,7 @@
 #include "host/hub/machine.h"
 #include "hub/audio/drivers/register_log.h"
 #include "hub/audio/graph/state.h"
+#include "hub/framework/firmware/image_format.h"
 
 namespace {
 using enum ComponentOperation;
@@ -126,17 +127,69 @@ TEST_F(AudioDrivers, AStreamSendsAndHears) {
     EXPECT_EQ(machine.chip.power_manager.get(soc::map::in_power_manager(domain)) & 0xF, 0u);
 }
 
+struct AudioProcessor : AudioDrivers {
+  AudioProcessor() {
+    EXPECT_EQ(machine.controller.connect(), IoStatus::ok);
+    machine.session.run_for(20 * soc::kMillisecond);
+  }
+
+  IoStatus start(const host::HubBytes& firmware) {
+    EXPECT_EQ(haptics.load_firmware(firmware), IoStatus::ok);
+    return audio.power('aph ', 'pw1 ');
+  }
+  u32 read(u64 address) {
+    struct [[gnu::packed]] {
+      RegisterAccess access{.node = 'krov', .address_size = 8};
+      u64 address;
+      u32 size = 4;
+    } const request{.address = address};
+    return Reader(audio.command(NodeCommand::access_register, {}, bytes_of(request)).data).read<u32>();
+  }
+
+  host::HubHaptics haptics{machine.driver};
+  host::HubAudio audio{machine.driver};
+};
+
+using Segment = std::vector<u32>;
+host::HubBytes firmware(const std::vector<Segment>& segments) {
+  constexpr u32 kMemory = 0x1'0000;
+  host::HubBytes image, table;
+  for (const Segment& segment : segments) {
+    const u32 offset = static_cast<u32>(image.size()), size = static_cast<u32>(sizeof(u32) * segment.size());
+    const FirmwareTableEntry entry{.address = kMemory + offset, .offset = offset, .file_size = size};
+    table = host::join(table, bytes_of(entry));
+    image = host::join(image, std::as_bytes(std::span(segment)));
+  }
+  const FirmwareTrailer trailer{.tag = FirmwareTrailer::kTag,
+                                .version = FirmwareTrailer::kVersion,
+                                .table = static_cast<u32>(image.size()),
+                                .segments = static_cast<u32>(segments.size())};
+  return host::join(image, table, bytes_of(trailer));
+}
+
+// In its first and its last segment. One that there is not ends the segment.
+TEST_F(AudioProcessor, FirmwareSetsRegisters) {
+  const Segment before{0x8'0400, 1, 0x100'0000, 2, 0x8'0404, 3}, memory{0x1111'1111}, after{0x8'0408, 4};
+  ASSERT_EQ(start(firmware({before, memory, after})), IoStatus::ok);
+  EXPECT_EQ(read(0x8'0400), 1u);
+  EXPECT_EQ(read(0x8'0404), 0u);
+  EXPECT_EQ(read(0x8'0408), 4u);
+  EXPECT_EQ(read(0x1'0000 + sizeof(u32) * before.size()), memory[0]);
+  ASSERT_EQ(audio.power('aph ', 'idle'), IoStatus::ok);
+
+  constexpr u32 kMostRecords = 9720 / sizeof(u32);
+  const Segment most(kMostRecords / 2, 0x8'0400);
+  EXPECT_EQ(start(firmware(std::vector(19, after))), IoStatus::invalid_image);
+  EXPECT_EQ(start(firmware({most, memory, Segment(most.size() + 1)})), IoStatus::invalid_image);
+  EXPECT_EQ(start(firmware({most, memory, most})), IoStatus::ok);
+}
+
 // While the processor has its firmware, which lets interrupts through.
-TEST_F(AudioDrivers, AMicrophoneConnectIsHeard) {
+TEST_F(AudioProcessor, AMicrophoneConnectIsHeard) {
   constexpr u32 kRanDry = 1 << 1, kSender = 6;  // behind the receivers
   const u32 frames[] = {15, 2, ~0u, 0, 0, 0};
   soc::AudioProcessor& processor = machine.board.audio_processor;
-  host::HubHaptics haptics(machine.driver);
-  host::HubAudio audio(machine.driver);
-  ASSERT_EQ(machine.controller.connect(), IoStatus::ok);
-  machine.session.run_for(20 * soc::kMillisecond);
-  ASSERT_EQ(haptics.load_firmware(host::audio_processor_firmware()), IoStatus::ok);
-  ASSERT_EQ(audio.power('aph ', 'pw1 '), IoStatus::ok);
+  ASSERT_EQ(start(host::audio_processor_firmware()), IoStatus::ok);
 
   EXPECT_EQ(use('tpc0', 'lpdm', set_up, frames), IoStatus::not_running) << "it has no power";
   ASSERT_EQ(use('tpc0', 'lpdm', power_on), IoStatus::ok);

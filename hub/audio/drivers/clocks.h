@@ -19,7 +19,7 @@ class ClockBlock final : public ConfiguredComponent<BlockSetting> {
   IoStatus getSource(Block& source) const;
 
  private:
-  bool isCounted() const override { return true; }
+  bool isCounted() const override { return record_.kind.on; }
   bool is_valid(const BlockSetting& setting) const override;
   IoStatus performInit() override;
   IoStatus performConfigure() override;

@@ -49,6 +49,20 @@ TEST_F(Components, AControlPortNeedsFirmware) {
   EXPECT_EQ(word, 7u);
   ASSERT_EQ(port.enable(false), IoStatus::ok);
   EXPECT_EQ(word, 6u);
+
+  const std::array<u32, 3> words{1, 2, 3};
+  const struct {
+    u64 offset, size;
+    IoStatus status;
+  } writes[] = {{0x8, 8, IoStatus::ok},           {0x8, 6, IoStatus::bad_argument},
+                {0x8, 0, IoStatus::bad_argument}, {0x0, 4, IoStatus::bad_argument},
+                {0xFF'FFFC, 4, IoStatus::ok},     {0xFF'FFFC, 8, IoStatus::bad_argument}};
+  for (const auto& [offset, size, status] : writes)
+    EXPECT_EQ(krov::core.writeRegister(offset, bytes_of(words).first(size)), status) << offset << ' ' << size;
+  std::array<u32, 3> read{};
+  EXPECT_EQ(krov::core.readRegister(0x8, writable_bytes_of(read)), IoStatus::ok);
+  EXPECT_EQ(read, (std::array<u32, 3>{1, 2, 0})) << "no more was written";
+
   ASSERT_EQ(port.powerEnable(false), IoStatus::ok);
   EXPECT_EQ(port.enable(true), IoStatus::not_running);
 }
