@@ -7,12 +7,12 @@
 #include "tests/hub/audio_drivers.h"
 
 namespace {
-constexpr mca::MasterClock kMasterClock{
+constexpr mca::StreamMasterClock kMasterClock{
     .clock = 'mck1', .source = 'plla', .pins = 0, .frequency = 24'000'000};
-constexpr mca::ClockGenerator kClock{.generator = 'ckg1', .source = 0, .divisor = 2, .pins = 2};
-constexpr mca::FrameGenerator kFrames{
+constexpr mca::StreamClock kClock{.generator = 'ckg1', .source = 0, .divisor = 2, .pins = 2};
+constexpr mca::StreamFrames kFrames{
     .generator = 'syn1', .source = 'ckg1', .flags = {1, 1}, .phases = {1, 249}};
-constexpr mca::SerialUnit kUnits[] = {
+constexpr mca::StreamUnit kUnits[] = {
     {.unit = 'mc1a', .transmits = true, .pins = 2, .bits = 24, .channels = 3},
     {.unit = 'mc1b', .pins = 1, .bits = 16, .channels = 1},
 };

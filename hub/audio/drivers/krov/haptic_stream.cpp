@@ -4,15 +4,15 @@
 
 namespace {
 // To the amplifier: a frame has 249 clocks and begins with one of them.
-constexpr mca::MasterClock kMasterClock{
+constexpr mca::StreamMasterClock kMasterClock{
     .clock = 'mck0', .source = 'xi0 ', .pins = 0, .frequency = 12'000'000};
-constexpr mca::ClockGenerator kClock{.generator = 'ckg0', .source = 'mck0', .divisor = 1, .pins = 1};
-constexpr mca::FrameGenerator kFrames{
+constexpr mca::StreamClock kClock{.generator = 'ckg0', .source = 'mck0', .divisor = 1, .pins = 1};
+constexpr mca::StreamFrames kFrames{
     .generator = 'syn0', .source = 'ckg0', .flags = {1, 1}, .phases = {1, 249}};
 constexpr auto kUnits = [] {
   constexpr u32 kReceiving[] = {'lc0a', 'lc0b', 'lc1a', 'lc1b', 'lc2a', 'lc2b'},
                 kSending[] = {'lc0a', 'lc0b'};
-  std::array<mca::SerialUnit, 8> units{};
+  std::array<mca::StreamUnit, 8> units{};
   auto* next = units.begin();
   for (const u32 id : kReceiving) *next++ = {.unit = id, .pins = 1, .bits = 16, .channels = 3};
   for (const u32 id : kSending)

@@ -24,7 +24,7 @@ bool check(bool holds, const char* otherwise) {
   return holds;
 }
 
-bool validate(const SerialUnit& unit) {
+bool validate(const StreamUnit& unit) {
   constexpr u8 kBits[] = {8, 16, 24, 32};
   constexpr u32 kAllSources = 0xF;
   return getSerDesIndex(unit.unit) &&
@@ -60,7 +60,7 @@ bool has_external_data(const Stream& stream) {
 }
 
 bool validateMCLKConfig(const Stream& stream) {
-  const MasterClock* clock = stream.master_clock;
+  const StreamMasterClock* clock = stream.master_clock;
   return clock &&
          check(!has_master_clock(stream) || getMCLKIndex(clock->clock),
                "MCAStreamConfiguratorZ7740::validateMCLKConfig() MCLK ID incorrect") &&
@@ -69,7 +69,7 @@ bool validateMCLKConfig(const Stream& stream) {
 }
 
 bool validateClockGenConfig(const Stream& stream) {
-  const ClockGenerator* clock = stream.clock_generator;
+  const StreamClock* clock = stream.clock_generator;
   if (!clock) return false;
   if (clock->generator == kExternalSyncClocks) return clock->pins <= kAllPins;
   if (!check(getClockGenIndex(clock->generator).has_value(),
@@ -86,7 +86,7 @@ bool validateClockGenConfig(const Stream& stream) {
 }
 
 bool validateSyncClocksConfig(const Stream& stream) {
-  const FrameGenerator* frames = stream.frame_generator;
+  const StreamFrames* frames = stream.frame_generator;
   if (!frames ||
       !check(getSyncGenIndex(frames->generator).has_value(),
              "MCAStreamConfiguratorZ7740::validateSyncClocksConfig() incorrect SyncGen ID") ||
@@ -128,7 +128,7 @@ Source getI2SMCLKConfig(const Stream& stream) {
 u32 getI2SMCLKMask(const Stream& stream) { return stream.master_clock->pins; }
 
 IoStatus getClockGenConfig(const Stream& stream, ClockGenConfig& configuration) {
-  const ClockGenerator& clock = *stream.clock_generator;
+  const StreamClock& clock = *stream.clock_generator;
   if (clock.generator == kExternalSyncClocks || (stream.frame_generator && !is_master(stream)))
     return driver_failure(Failed::condition,
                           "!((isFNXSyncClocks(inConfig)) || (!isSyncClocksMaster(inConfig)))",
@@ -148,15 +148,15 @@ u32 getI2SSyncClockMask(const Stream& stream) {
 }
 
 SyncGenConfig getSyncGenConfig(const Stream& stream) {
-  const FrameGenerator& frames = *stream.frame_generator;
+  const StreamFrames& frames = *stream.frame_generator;
   return {.flags = {frames.flags[0], frames.flags[1]},
           .phases = {frames.phases[0], frames.phases[1]},
           .source = is_master(stream) ? getI2SSyncClocksConfig(stream)
                                       : Source{Source::port, *getPortIndex(frames.source)}};
 }
 
-// What is sent with a clock from outside starts one bit late.
-SerDesConfig getSerDesConfig(const Stream& stream, const SerialUnit& unit) {
+// What is sent with a clock from outside starts one bit late. A receiver gets its masks in this order, whatever they are called.
+SerDesConfig getSerDesConfig(const Stream& stream, const StreamUnit& unit) {
   const bool is_late =
       unit.transmits && !is_master(stream) && unit.endian == stream.frame_generator->flags[0];
   return {.bits = unit.bits,
@@ -168,8 +168,8 @@ SerDesConfig getSerDesConfig(const Stream& stream, const SerialUnit& unit) {
           .channels = unit.channels,
           .frames = getI2SSyncClocksConfig(stream)};
 }
-FifoConfiguration getFIFOConfig(const SerialUnit& unit) {
+FifoConfiguration getFIFOConfig(const StreamUnit& unit) {
   return {.sample_bytes = 4, .shift = static_cast<u8>(32 - unit.bits), .threshold = 16, .flag = false};
 }
-u32 getI2SDOUTMask(const SerialUnit& unit) { return unit.transmits ? unit.pins : 0; }
+u32 getI2SDOUTMask(const StreamUnit& unit) { return unit.transmits ? unit.pins : 0; }
 }  // namespace mca

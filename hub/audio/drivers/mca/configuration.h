@@ -11,25 +11,25 @@ namespace mca {
 // Pins with a clock or data of their own, past the generators and units
 constexpr u32 kExternalMasterClock = 'fnxm', kExternalSyncClocks = 'fnxc', kExternalData = 'fnxr';
 
-struct MasterClock {
+struct StreamMasterClock {
   u32 clock;   // 'mck0' or kExternalMasterClock
   u32 source;  // an oscillator
   u32 pins;    // a bit for each port that has it on a pin
   u32 frequency;
 };
-struct ClockGenerator {
+struct StreamClock {
   u32 generator;  // 'ckg0' or kExternalSyncClocks
   u32 source;     // the port whose pin has the master clock, if there is none inside
   u8 divisor;
   u32 pins;
 };
-struct FrameGenerator {
+struct StreamFrames {
   u32 generator;  // 'syn0'
   u32 source;     // a clock generator; or a port, which gets its clocks from outside
   u8 flags[2];
   u32 phases[2];  // clocks
 };
-struct SerialUnit {
+struct StreamUnit {
   u32 unit;  // 'mc0a' of a port, 'lc0a' of the audio processor, or kExternalData
   bool transmits;
   u32 pins;
@@ -40,10 +40,10 @@ struct SerialUnit {
   u32 delay;
 };
 struct Stream {
-  const MasterClock* master_clock;
-  const ClockGenerator* clock_generator;
-  const FrameGenerator* frame_generator;
-  std::span<const SerialUnit> units;
+  const StreamMasterClock* master_clock;
+  const StreamClock* clock_generator;
+  const StreamFrames* frame_generator;
+  std::span<const StreamUnit> units;
 };
 
 std::optional<u32> getMCLKIndex(u32 id);
@@ -70,7 +70,7 @@ IoStatus getClockGenConfig(const Stream& stream, ClockGenConfig& configuration);
 Source getI2SSyncClocksConfig(const Stream& stream);
 u32 getI2SSyncClockMask(const Stream& stream);
 SyncGenConfig getSyncGenConfig(const Stream& stream);
-SerDesConfig getSerDesConfig(const Stream& stream, const SerialUnit& unit);
-FifoConfiguration getFIFOConfig(const SerialUnit& unit);
-u32 getI2SDOUTMask(const SerialUnit& unit);
+SerDesConfig getSerDesConfig(const Stream& stream, const StreamUnit& unit);
+FifoConfiguration getFIFOConfig(const StreamUnit& unit);
+u32 getI2SDOUTMask(const StreamUnit& unit);
 }  // namespace mca

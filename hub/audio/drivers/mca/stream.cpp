@@ -89,7 +89,7 @@ IoStatus MCAStream::enable_master_pins(bool on) {
 }
 
 IoStatus MCAStream::enable_clock_generator(bool on) {
-  const ClockGenerator& clock = *configuration_.clock_generator;
+  const StreamClock& clock = *configuration_.clock_generator;
   if (clock.generator == kExternalSyncClocks) return IoStatus::ok;
   ClockGenConfig configuration;
   if (const IoStatus status = getClockGenConfig(configuration_, configuration); status != IoStatus::ok)
@@ -147,7 +147,7 @@ IoStatus MCAStream::enable_units(bool on) {
                      [&](u64 i, bool on) { return enable_unit(configuration_.units[i], on); });
 }
 
-IoStatus MCAStream::enable_unit(const SerialUnit& unit, bool on) {
+IoStatus MCAStream::enable_unit(const StreamUnit& unit, bool on) {
   const u32 index = *getSerDesIndex(unit.unit);
   const SerDesConfig configuration = getSerDesConfig(configuration_, unit);
   SerDes& serial_unit = serial_units[index].one(unit.transmits);
@@ -170,7 +170,7 @@ IoStatus MCAStream::enable_unit(const SerialUnit& unit, bool on) {
 
 IoStatus MCAStream::enable_outputs(bool on) {
   return enable_each(configuration_.units.size(), on, [&](u64 i, bool on) {
-    const SerialUnit& unit = configuration_.units[i];
+    const StreamUnit& unit = configuration_.units[i];
     return for_pins(getI2SDOUTMask(unit), on,
                     [&](Port& port, bool on) { return enable_output(port.data, unit.unit, on); });
   });

@@ -36,7 +36,7 @@ class MCAStream {
   IoStatus configure_frames(bool on);
   IoStatus await_last_frames(bool on);
   IoStatus enable_units(bool on);
-  IoStatus enable_unit(const mca::SerialUnit& unit, bool on);
+  IoStatus enable_unit(const mca::StreamUnit& unit, bool on);
   IoStatus enable_outputs(bool on);
 
   mca::SyncGen& frame_generator() const;

@@ -23,10 +23,10 @@ struct McaStream : testing::Test {
     return !port(0, 0x600) && !port(1, 0x600) && !port(1, 0) && !port(1, 0x100);
   }
 
-  mca::MasterClock master{.clock = 'mck1', .source = 'plla', .pins = 2, .frequency = 24'000'000};
-  mca::ClockGenerator clock{.generator = 'ckg1', .divisor = 8, .pins = 3};
-  mca::FrameGenerator frames{.generator = 'syn1', .source = 'ckg1', .flags = {0, 1}, .phases = {16, 48}};
-  mca::SerialUnit units[3] = {
+  mca::StreamMasterClock master{.clock = 'mck1', .source = 'plla', .pins = 2, .frequency = 24'000'000};
+  mca::StreamClock clock{.generator = 'ckg1', .divisor = 8, .pins = 3};
+  mca::StreamFrames frames{.generator = 'syn1', .source = 'ckg1', .flags = {0, 1}, .phases = {16, 48}};
+  mca::StreamUnit units[3] = {
       {.unit = 'mc1b', .transmits = true, .pins = 2, .bits = 24, .channels = 3},
       {.unit = 'mc0a', .pins = 1, .sources = 4, .endian = 1, .bits = 16, .channels = 1, .delay = 2},
       {.unit = 'lc3a', .transmits = true, .pins = 2, .bits = 32, .channels = 0x1'0000'0001}};
@@ -125,7 +125,7 @@ TEST_F(McaStream, PassesOnWhatComesFromElsewhere) {
   master.clock = mca::kExternalMasterClock;
   clock.generator = mca::kExternalSyncClocks;
   configuration.frame_generator = nullptr;
-  const mca::SerialUnit unit{.unit = mca::kExternalData, .transmits = true, .pins = 1};
+  const mca::StreamUnit unit{.unit = mca::kExternalData, .transmits = true, .pins = 1};
   configuration.units = {&unit, 1};
   ASSERT_EQ(stream.enableMCLK(true), IoStatus::ok);
   ASSERT_EQ(stream.enableClockGen(true), IoStatus::ok);
