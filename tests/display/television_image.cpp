@@ -168,8 +168,10 @@ class LightSupply final : public VelkoPYXAVPowerController {
  private:
   IoStatus handleSetPower(bool on, u64* earliest_light) override {
     constexpr u64 kUntilThere = 300'000;  // microseconds
+    const auto panel = panel_.get();
+    const IoStatus status = panel ? panel->setPower(on) : IoStatus::not_ready;
     if (on && earliest_light) *earliest_light = _ksq_timebase_now() + _ksq_timer_us_to_ticks(kUntilThere);
-    return IoStatus::ok;
+    return status;
   }
 
   WatchedService<VelkoPYXMIPIPowerController> panel_;
