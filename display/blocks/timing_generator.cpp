@@ -182,6 +182,11 @@ bool UPBlock_VFTG_v1::set_running(bool on) {
   return true;
 }
 
+void UPBlock_VFTG_v1::wait_until_stopped() const {
+  constexpr u32 kTries = 6, kPause = 5000;  // microseconds
+  for (u32 i = 0; i < kTries && stream.read<Control>().runs; ++i) sleep_for(kPause);
+}
+
 void UPBlock_VFTG_v1::set_te(bool on) {
   constexpr u32 kTries = 17, kPause = 1000;  // microseconds
   te_control_ = (te_control_ & ~0x33Fu) | (on ? 0x111 : 0);

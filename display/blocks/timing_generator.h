@@ -27,6 +27,7 @@ class UPBlock_VFTG_v1 final : public UPBlock {
 
   bool set_running(bool on);  // whether that is a change
   bool is_running() const { return is_running_; }
+  void wait_until_stopped() const;  // after the last frame
   void write_control(u32 word);
   void set_mipi_mode(bool by_hardware);  // who starts frames
   void set_te(bool on);                  // the panel's signal that it begins a new frame

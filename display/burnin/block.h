@@ -74,6 +74,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   void request_gains_update();                                   // they have changed
   void set_statistics_allowed(bool allowed);
   bool statistics_enabled() const;
+  bool counts_always_on() const { return statistics_enabled() && !skips_always_on_; }
 
   // State (state.cpp)
   State state() const { return state_; }
@@ -141,8 +142,9 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   std::array<BicRegion, 15> regions_;  // whose wear the host is told
   State state_ = kAwaitHistory;
   BicExposure exposure_{*this};
-  u64 second_ = 0;           // ticks
-  u64 accounted_until_ = 0;  // ticks; 0: no frame has been captured since
+  u64 second_ = 0;                // ticks
+  u64 accounted_until_ = 0;       // ticks; 0: no frame has been captured since
+  bool skips_always_on_ = false;  // nothing is counted while frames have their times
 
   BicDataPool pool_;
   Ref<BicData> current_, next_, parked_;

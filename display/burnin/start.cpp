@@ -3,6 +3,7 @@
 
 #include "display/burnin/block.h"
 #include "display/burnin/registers.h"
+#include "display/library/boot_arg.h"
 #include "display/library/log.h"
 
 namespace GXV {
@@ -18,6 +19,7 @@ bool UPBlock_BICS_v4::did_boot() {
   transfers_.register_handlers();
   exposure_.init();
   second_ = _ksq_timer_us_to_ticks(1'000'000);
+  skips_always_on_ = gxv_boot_arg("gxv_disable_aot_bis", false);
   control_ = stream.read<Control>().word;
   Control control{control_};
   control.counts = 0;
@@ -141,7 +143,7 @@ bool UPBlock_BICS_v4::did_power_on() {
 
 void UPBlock_BICS_v4::did_stop() {
   account_exposure();
-  accounted_until_ = 0;
+  if (!pipe.properties.get(RuntimeProperty::enableAOT)) accounted_until_ = 0;  // the panel keeps its picture
   Control control{control_};
   control.compensates = control.counts = 0;
   stream.write(control);

@@ -102,6 +102,7 @@ void UPBlock_BICS_v4::frame_done(u32) {
     account_exposure();
   else if (statistics_enabled())
     accounted_until_ = _ksq_timebase_now();
+  if (skips_always_on_ && pipe.properties.get(RuntimeProperty::enableAOT)) accounted_until_ = 0;
 }
 
 void UPBlock_BICS_v4::frame_added() {

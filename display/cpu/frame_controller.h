@@ -50,28 +50,4 @@ class CmdModeMailboxHandler final : public MailboxHandler {
   s64 time_offset_ = 0;
 };
 
-// How frames are queued for it, and how its clock and this core's compare.
-class UPTSQ_Hal_v1 {
- public:
-  struct Entry {
-    u64 due = 0;  // ticks; 0: at once
-    u64 command = 0;
-    u32 push_word = 0;
-    u32 frame = 0;
-    bool counts_always_on = false;
-  };
-
-  explicit UPTSQ_Hal_v1(VelkoRegisterStream& stream) : stream_(stream) {}
-
-  void start_timebase();
-  void detect_timebase_offset_fast();
-  s64 offset() const { return offset_; }  // this core's clock less the controller's
-  void post(const Entry& entry);
-  void request_mode_change();
-
- private:
-  VelkoRegisterStream& stream_;
-  s64 offset_ = 0;
-};
-
 }  // namespace GXV

@@ -15,8 +15,7 @@ void MailboxHandler::init(M3Hal_v1& hal, u32 line) {
 }
 
 void MailboxHandler::enable_interrupts(u32 mask) {
-  mask_ = mask;
-  hal_->set_int_enable(mask);
+  if (std::exchange(mask_, mask) != mask) hal_->set_int_enable(mask);
 }
 
 void MailboxHandler::set_enable(bool on) {
@@ -40,6 +39,7 @@ void MailboxHandler::set_enable(bool on) {
 void MailboxHandler::flush(M3Hal_v1::Mailbox mailbox) {
   constexpr u32 kPlaces = 4;
   hal_->write_control(mailbox, 1);
+  if (mailbox == M3Hal_v1::outbox) receive();  // it may say why it has stopped
   for (u32 i = 0; i < kPlaces && !(hal_->status(mailbox) & M3Hal_v1::kEmpty); ++i) hal_->read(mailbox);
   hal_->write_control(mailbox, 0);
 }
@@ -52,28 +52,30 @@ bool MailboxHandler::irq_filter() {
 void MailboxHandler::handle_interrupts() {
   const u32 pending = __atomic_exchange_n(&pending_, 0, __ATOMIC_SEQ_CST);
   if (!is_enabled_) return;
-  if (pending & M3Hal_v1::kHasRoom) send_waiting();
   if (pending & M3Hal_v1::kEmpty) receive();
+  send_waiting();
 }
 
-// To the processor. While something waits, it is not listened to: it would only have more to say.
+// To the processor. While something waits for room there, it is not listened to: it would only have more to say.
 
 bool MailboxHandler::send_gated(u32 message) {
   if (!is_enabled_ || count_ == kSlots) return false;
   waiting_[(first_ + count_++) % kSlots] = message;
-  enable_interrupts(M3Hal_v1::kHasRoom);
   return true;
 }
 
 void MailboxHandler::send_waiting() {
   for (; count_; --count_, first_ = (first_ + 1) % kSlots) {
     const u32 status = hal_->status(M3Hal_v1::inbox);
-    if (status & M3Hal_v1::kFull) return;
-    if (status & M3Hal_v1::kOverflow) return log_error("%s: mailbox overflow\n", "inbox_empty_irq_gated");
+    if (status & M3Hal_v1::kFull) break;
+    if (status & M3Hal_v1::kOverflow) {
+      log_error("%s: mailbox overflow\n", "inbox_empty_irq_gated");
+      break;
+    }
     hal_->write(M3Hal_v1::inbox, waiting_[first_]);
     trace(0x3180'0178, waiting_[first_]);
   }
-  enable_interrupts(M3Hal_v1::kEmpty);
+  enable_interrupts(count_ ? M3Hal_v1::kHasRoom : M3Hal_v1::kEmpty);
 }
 
 // From the processor
@@ -113,9 +115,16 @@ void MailboxHandler::outbox_read_callback(u32 message) {
   complete_command(index);
 }
 
+bool MailboxHandler::check_bounds(u32 offset, u32 length) {
+  if (offset + length <= kSlots) return true;
+  log_error("GXV: %s: offset (0x%x) or length (0x%x) out of bounds (0x%x-0x%x)\n", __func__, offset, length,
+            0, kSlots);
+  return false;
+}
+
 void MailboxHandler::print(u32 index, Slot slot) {
   const u32 first = slot.text, length = slot.length;
-  if (first + length > kSlots) {
+  if (!check_bounds(first, length)) {
     complete_command(index);
     return log_error("%s: message out of bounds (offset:0x%x length:%d)\n", "outbox_read_callback", first * 4,
                      length * 4);
@@ -124,10 +133,11 @@ void MailboxHandler::print(u32 index, Slot slot) {
   for (u32 i = 0; i < length; ++i) words[i] = hal_->read_data(memory_.texts + (first + i) * sizeof(u32));
   std::string_view text = reinterpret_cast<const char*>(words.data());
   if (text.ends_with('\n')) text.remove_suffix(1);
-  if (slot.command == kFatal)
+  if (slot.command == kFatal && !slot.resets)
     KSQ_abort("%s firmware: %.*s", memory_.firmware, static_cast<int>(text.size()), text.data());
-  complete_command(index);
+  if (slot.command == kLogLine) complete_command(index);
   log_error("%s firmware: %.*s\n", memory_.firmware, static_cast<int>(text.size()), text.data());
+  if (slot.command == kFatal) KSQ_abort("FIXME: hook up to M3 reset");
 }
 
 // Its number tells the processor that the slot is free again.

@@ -49,6 +49,7 @@ class MailboxHandler : public RefCounted {
   void receive();
   void outbox_read_callback(u32 message);
   void report_drops();
+  static bool check_bounds(u32 offset, u32 length);  // of a text, in words
   void print(u32 index, Slot slot);
   void complete_command(u32 index);
   bool send_gated(u32 message);

@@ -1,9 +1,12 @@
 #include "display/cpu/panel_processor.h"
 
+#include "display/library/boot_arg.h"
 #include "display/library/log.h"
 #include "display/main/devices.h"
 
 namespace GXV {
+
+void PanelProcessor::did_boot() { logs_.reset(gxv_boot_arg("gxv_pcc_logs", false)); }
 
 GXVStatus PanelProcessor::set_power(bool on) {
   if (!mailboxes_) {

@@ -10,6 +10,7 @@ class PanelProcessor final : public UPBlock_PCC_v1::Processor, PropertyOwner {
   explicit PanelProcessor(PipeServices& pipe)
       : controller_(M3Hal_v1::kPanel, pipe.stream), logs_(pipe.properties, *this, false) {}
 
+  void did_boot();
   GXVStatus set_power(bool on) override;
 
  private:

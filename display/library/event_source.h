@@ -1,6 +1,8 @@
 // Member functions that run on a workloop, inside its gate, when something happens. The sources are members of the object
 // whose functions they call.
 #pragma once
+#include <type_traits>
+
 #include "display/library/workloop.h"
 
 namespace GXV {
@@ -37,7 +39,7 @@ class UPInterruptEventSource : public UPEventSource {
 
   template <auto action, auto filter = nullptr, typename Owner>
   void init(Owner& owner, KSQ_workloop& workloop, u32 line = kNoLine) {
-    if constexpr (filter != nullptr)
+    if constexpr (!std::is_null_pointer_v<decltype(filter)>)
       filter_ = [](void* object) -> bool { return (static_cast<Owner*>(object)->*filter)(); };
     start(&owner, call_member<action, Owner>, workloop, line);
   }

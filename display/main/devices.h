@@ -1,5 +1,7 @@
 // The display coprocessor's devices, besides those that every image has.
 #pragma once
+#include <array>
+
 #include "kernel/devices/dev_pmgr.h"
 #include "kernel/devices/mailbox.h"
 
@@ -12,7 +14,7 @@ extern KSQ_dev_handle power_hook_window, power_control_window, comms_window, wak
 extern KSQ_dev_handle dsi_host_window, dsi_phy_window, dsi_queue_window, panel_control_window;
 extern KSQ_dev_handle display_pipe_window;
 
-extern const u32 display_frame_line;       // the pipe's interrupt
-extern const u32 display_controller_line;  // and that of the processor that runs its frames
-extern const u32 panel_processor_line;     // that of the one which follows the picture
+extern const std::array<u32, 5> display_pipe_lines;  // its interrupts
+extern const u32 display_controller_line;            // and that of the processor that runs its frames
+extern const u32 panel_processor_line;               // that of the one which follows the picture
 extern const u32 dsi_host_line, dsi_queue_line;

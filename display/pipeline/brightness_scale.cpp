@@ -44,8 +44,8 @@ void BrightnessScale::brightness_changed(u32 level) {
 
 // A level below what the panel can do is left to the picture.
 void BrightnessScale::correct() {
-  const u32 lowest = static_cast<u32>(panel_.lowest * 65536);
-  correction_.set_base(level_ && lowest > level_ ? static_cast<u32>((u64{level_} << 16) / lowest) : kOne);
+  const u32 lowest = static_cast<u32>(panel_.lowest * kOne);
+  correction_.set_base(is_dimmed_digitally() ? static_cast<u32>((u64{level_} << 16) / lowest) : kOne);
 }
 
 void BrightnessScale::update_brightness_scale() {

@@ -23,9 +23,10 @@ class BrightnessScale {
       : pipe_(pipe), correction_(correction), compensator_(compensator), show_(std::move(show)) {}
 
   void brightness_changed(u32 level);
-  void update_brightness_scale();                // if something has changed
-  void set_brightness_limit(float nits);         // whatever the host wants
-  bool update_brightness_limits();               // by the factory's data; false: there is none
+  void update_brightness_scale();         // if something has changed
+  void set_brightness_limit(float nits);  // whatever the host wants
+  bool update_brightness_limits();        // by the factory's data; false: there is none
+  bool is_dimmed_digitally() const { return level_ && level_ < static_cast<u32>(panel_.lowest * kOne); }
   void forget() { has_changed_ = level_ != 0; }  // the panel does, without power
 
  private:

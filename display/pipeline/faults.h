@@ -17,6 +17,7 @@ class PipeFaults {
 
   void did_boot();
   void handle(u32 interrupts);
+  void check_gp_decompression();
   // The controller, too.
   bool stops_at_decompression_failures() const { return decompression_action_ == kStop; }
 
@@ -25,7 +26,6 @@ class PipeFaults {
 
   bool has_failed(u32 plane, bool only_looks);
   void report_underrun(u32 interrupts);
-  void check_gp_decompression();
 
   PipeServices& pipe_;
   Planes planes_;

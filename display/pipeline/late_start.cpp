@@ -51,7 +51,8 @@ void UPPipe::brightness_code_changed(u16 code) {
   tell_brightness_code_.trigger();
 }
 void UPPipe::tell_brightness_code() {
-  panel_settings_.set_brightness(__atomic_load_n(&brightness_code_, __ATOMIC_RELAXED), false);
+  panel_settings_.set_brightness(__atomic_load_n(&brightness_code_, __ATOMIC_RELAXED),
+                                 brightness_scale_.is_dimmed_digitally());
 }
 
 void UPPipe::show_nits(float nits) {

@@ -37,14 +37,8 @@ void PictureLevel::add_window(u64 end) {
 }
 
 void PictureLevel::measure() {
-  block_.get_histogram(histogram_);
-  double light = 0;
-  for (u32 i = 0; i < light_.size(); ++i) {
-    const auto& [red, green, blue] = histogram_.bins[i];
-    light += light_[i] * (red + green + blue);
-  }
   const u64 pixels = u64{pipe_.width} * pipe_.height;
-  const double level = pixels ? light / static_cast<double>(pixels) : 0;
+  const double level = pixels ? block_.weigh(light_) / static_cast<double>(pixels) : 0;
   if (std::exchange(level_, level) == level) return;
   thousandths_ = static_cast<u64>(level * 1000);
   sum_ += thousandths_;

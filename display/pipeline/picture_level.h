@@ -24,7 +24,6 @@ class PictureLevel {
 
   PipeServices& pipe_;
   const UPBlock_CDFD_v1& block_;
-  PictureHistogram histogram_{};
   const DegammaTable light_ = build_degamma_table(1.0f / 3, false);  // of each colour
   u64 frame_period_ = 0;
   u64 window_start_ = 0, window_end_ = 0;  // ticks; 0: there is none. The end is changed atomically

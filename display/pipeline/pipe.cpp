@@ -34,32 +34,12 @@ union PipeStatus {
   u32 word = 0;
   Field32<4, 6> busy;
 };
-using FrameOutput = FigureRegister<0x45888>;
-union FrameOutputStatus {
-  static constexpr u32 offset = 0x4588C;
-  u32 word = 0;
-  Bit32<2> runs;
-};
+using HardwareVersion = FigureRegister<0x46020>;
 using RegionOrigin = PairRegister<0x458B4>;  // x, y; of the part of the panel that a frame updates
 using RegionSize = PairRegister<0x458B8>;
 using RegionEnable = FigureRegister<0x45880>;
+using SecondaryRegionEnable = FigureRegister<0x45884>;
 using ActiveSize = PairRegister<0x4802C>;  // height, width
-
-template <u32 at>
-union InterruptRegister {
-  static constexpr u32 offset = at;
-  u32 word = 0;
-  Bit32<0> mode_changed;  // belongs to whoever waits for it
-  Bit32<3> underrun;
-  Bit32<10> frame_done;
-  Bit32<11> overflow;
-  Bit32<19> statistics;
-  Bit32<20> frame_started;
-  Bit32<30> read_error;
-  Bit32<31> write_error;
-};
-using InterruptStatus = InterruptRegister<0x45828>;  // ones written clear it
-using InterruptEnable = InterruptRegister<0x4582C>;
 
 UPBlock_PCC_v1::Surfaces surfaces_of(const LayerCrossbar& crossbar) {
   UPBlock_PCC_v1::Surfaces shown;
@@ -70,12 +50,20 @@ UPBlock_PCC_v1::Surfaces surfaces_of(const LayerCrossbar& crossbar) {
 }  // namespace
 
 bool UPPipe::did_boot(std::string_view name) {
+  constexpr const char* kSelection = "bool GXV::UPPipePYX_Vx10::setup_tunables_base_target()";
   if (!tunables_.select(name)) {
-    log_error("%s: Tunables Target %s not supported\n", "setup_tunables_base_target", name.data());
+    log_error("%s: Tunables Target %s not supported\n", kSelection, name.data());
     return false;
   }
   KSQ_require(KSQ_dev_map_registers(&display_pipe_window));
+  log_error("%s: Tunables Target %d target_name %s\n", kSelection, tunables_.panel(), name.data());
   stream.init(display_pipe_window);
+  run_modes_.did_boot();
+  panel_processor_.did_boot();
+  run_modes_.will_power_on();
+  log_error("GXV %s: hwvers %x\n", __func__, stream.read<HardwareVersion>().word);
+  publish("K62c_Blending_OK", 1);
+  framebuffer_.setPropertyBool("VDQ is generic pipe", true);
   tunables_.did_boot();  // from here on the registers tell how large the panel is
   panel = tunables_.panel();
   timing_.select(panel);
@@ -99,8 +87,9 @@ bool UPPipe::did_boot(std::string_view name) {
   vsh_.did_boot(compensation_.temperature);
   burn_in_.attach(vsh_);
   panel_settings_.did_boot();
-  interrupt_.init<&UPPipe::int_handler, &UPPipe::int_filter>(*this, framebuffer_.workloop,
-                                                             display_frame_line);
+  for (u32 i = 0; i < interrupts_.size(); ++i)
+    interrupts_[i].init<&UPPipe::int_handler, &UPPipe::int_filter>(*this, framebuffer_.workloop,
+                                                                   display_pipe_lines[i]);
   load_calibrations_.init<&UPPipe::load_calibrations>(*this, framebuffer_.workloop);
   tell_brightness_code_.init<&UPPipe::tell_brightness_code>(*this, framebuffer_.workloop);
   return true;
@@ -115,60 +104,7 @@ bool UPPipe::for_all_blocks(const char* station, bool (UPBlock::*visit)()) {
   return true;
 }
 
-bool UPPipe::did_power_on() {
-  stream.write_base = VelkoRegisterStream::kImmediate;
-  tunables_.did_power_on();
-  require_full_program();
-  if (!for_all_blocks("did_power_on", &UPBlock::did_power_on) ||
-      !for_all_blocks("did_program_static", &UPBlock::did_program_static))
-    return false;
-  picture_level_.restart();
-  set_interrupts_enabled(true);
-  stream.write(FrameOutput{1});
-  stream.write_base = 0;
-  is_stopped_ = false;
-  run_modes_.did_power_on();
-  return true;
-}
-
-void UPPipe::will_power_off() {
-  run_modes_.will_power_off();
-  stream.write(FrameOutput{0});
-  set_interrupts_enabled(false);
-  tunables_.will_power_off();
-  for (UPBlock* const block : blocks_) block->will_power_off();
-}
-
-void UPPipe::stop_frame_output() {
-  constexpr u32 kTries = 25, kPause = 1000;  // microseconds
-  is_stopped_ = true;
-  stream.write(FrameOutput{0});
-  for (u32 i = 0; i < kTries && stream.read<FrameOutputStatus>().runs; ++i) sleep_for(kPause);
-  for (UPBlock* const block : blocks_) block->did_stop();
-}
-
 bool UPPipe::set_timing_enabled(bool on) { return timing_.set_running(on); }
-
-void UPPipe::set_block_int_enabled(const UPBlock& block, bool on) {
-  const u32 mask = block.int_mask();
-  if (!mask) {
-    log_error("GXV %s: Block with no irq mask playing with enables.\n", __func__);
-    return;
-  }
-  muted_interrupts_ = on ? muted_interrupts_ & ~mask : muted_interrupts_ | mask;
-  if (interrupts_enabled_) set_interrupts_enabled(true);
-}
-
-void UPPipe::set_interrupts_enabled(bool on) {
-  InterruptEnable enable;
-  if (on) {
-    enable.underrun = enable.overflow = enable.read_error = enable.write_error = 1;
-    enable.frame_done = enable.frame_started = enable.statistics = 1;
-    for (const UPBlock* const block : blocks_) enable.word |= block->int_mask() & ~muted_interrupts_;
-  }
-  interrupts_enabled_ = on;
-  stream.write_direct(enable);
-}
 
 bool UPPipe::timing_active_size(u32* width, u32* height) const {
   return timing_.get_active_size(width, height);
@@ -227,6 +163,7 @@ void UPPipe::program_active_region(const SwapRequest& request, const LayerCrossb
   const Rectangle margin = region && is_partial ? region->margin : Rectangle{};
   stream.write(RegionOrigin(margin.x, margin.y));
   stream.write(RegionSize(margin.width, margin.height));
+  if (system_type && !run_modes_.is_normal()) stream.write(SecondaryRegionEnable{is_partial});
   stream.write(RegionEnable{is_partial});
 }
 
@@ -256,7 +193,8 @@ GXVStatus UPPipe::program_swap(SwapRequest& request, u32 frame_index, u8 (&plane
   for (UPBlock* const block : programmed_)
     if (const GXVStatus status = block->program_frame(request, is_passthrough); status != GXV_OK)
       return status;
-  swap_flush_stream(frame_index, request.swap.presentation_time);
+  frame_index_ = frame_index;
+  swap_flush_stream(request);
   return GXV_OK;
 }
 
@@ -275,34 +213,13 @@ void UPPipe::get_largest_source(u32* width, u32* height) const {
   if (height) *height = kHighestSource;
 }
 
-void UPPipe::swap_flush_stream(u32 frame_index, u64 due) {
-  frame_index_ = frame_index;
+void UPPipe::swap_flush_stream(const SwapRequest& request) {
+  if (!GXV::makes_frames(run_modes_.current())) return;
   FrameTrigger trigger;
-  trigger.frame = frame_index;
+  trigger.frame = frame_index_;
   trigger.triggered = 1;
   stream.write(trigger);
-  if (run_modes_.is_normal()) run_modes_.queue_frame(due, frame_index);
-}
-
-bool UPPipe::int_filter() {
-  auto status = stream.read<InterruptStatus>();
-  if (status.frame_started) frame_start_ = _ksq_timebase_now();
-  if (status.statistics) picture_level_.window_ended(_ksq_timebase_now());
-  status.mode_changed = 0;
-  stream.write_direct(status);
-  return __atomic_or_fetch(&pending_interrupts_, status.word, __ATOMIC_SEQ_CST);
-}
-
-void UPPipe::int_handler() {
-  const InterruptStatus status{__atomic_exchange_n(&pending_interrupts_, 0, __ATOMIC_SEQ_CST)};
-  faults_.handle(status.word);
-  for (UPBlock* const block : blocks_) {
-    if (status.frame_started) block->frame_done(frame_index_);
-    if (status.word & block->int_mask()) block->int_handler(status.word, frame_index_);
-  }
-  if (status.frame_started) config_.trace_interrupt();
-  if (status.frame_done && is_idle() && !run_modes_.is_normal()) framebuffer_.frame_done_gated(frame_index_);
-  if (status.statistics) count_picture();
+  run_modes_.queue_frame(request.swap.presentation_time, frame_index_, counts_always_on(request));
 }
 
 }  // namespace GXV

@@ -58,7 +58,7 @@ class UPPipe final : public PipeServices, PropertyOwner, VshDisplay {
   bool verify_surfaces(SwapRequest& request);  // widens what is too narrow to be read
   GXVStatus program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]);
   void require_full_program();  // the next frame relies on nothing that was written before
-  bool takes_frames() const { return !is_stopped_; }
+  bool takes_frames() const { return makes_frames(run_modes_.current()) && !is_stopped_; }
   bool is_idle() const;
   void swap_shown(u32 swap_id) { burn_in_.release_parked(swap_id); }
   u32 hardware_frame() const;                              // that it works on, or has worked on last
@@ -68,9 +68,8 @@ class UPPipe final : public PipeServices, PropertyOwner, VshDisplay {
   bool read_limits();                                      // and tells the host of them
   void updateFrequencies() { clocks_.updateFrequencies(mode_ ? &*mode_ : nullptr); }
   void set_mode(const std::optional<PipeClocks::Timing>& mode);  // of a display that can be unplugged
-  void set_wake_up_time(u64 time) { wake_up_time_ = time; }
-  // The hardware shows what has been programmed, at once or at a time.
-  void swap_flush_stream(u32 frame_index, u64 due = 0);
+  void set_wake_up_time(u64 time);  // ticks; when the next frame is due, and this core may sleep until then
+  void account_aot_time() { burn_in_.frame_done(frame_index_); }  // what has been on the glass meanwhile
 
   // For the host
   static constexpr u32 kCounters = 11;
@@ -115,6 +114,8 @@ class UPPipe final : public PipeServices, PropertyOwner, VshDisplay {
   static constexpr u32 kPlanes = LayerCrossbar::kPlanes;
 
   void program_active_region(const SwapRequest& request, const LayerCrossbar& crossbar);
+  void swap_flush_stream(const SwapRequest& request);  // the hardware shows what has been programmed
+  bool counts_always_on(const SwapRequest& request);
   GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
   bool is_panel_ready() const override;
   bool has_panel_history() const override { return burn_in_.can_access_hw(); }
@@ -127,19 +128,21 @@ class UPPipe final : public PipeServices, PropertyOwner, VshDisplay {
   bool for_all_blocks(const char* station, bool (UPBlock::*visit)());  // until the first that fails
   bool int_filter();                                                   // in interrupt context
   void int_handler();
+  void woke_up();
   void load_calibrations();
   void tell_brightness_code();
   void count_picture();
 
   UnifiedPipeline& framebuffer_;
-  UPInterruptEventSource interrupt_, load_calibrations_;
+  std::array<UPInterruptEventSource, 5> interrupts_;
+  UPInterruptEventSource load_calibrations_;
   u32 changed_calibrations_ = 0;  // bits of kCalibrations; changed atomically
   u32 muted_interrupts_ = 0;
   bool interrupts_enabled_ = false;
   UPInterruptEventSource tell_brightness_code_;
   u16 brightness_code_ = 0;                 // changed atomically
   u32 pending_interrupts_ = 0;              // changed atomically
-  u64 frame_start_ = 0, wake_up_time_ = 0;  // ticks
+  u64 frame_start_ = 0, last_capture_ = 0;  // ticks; the latter of a frame that stays for a while
   u32 counter_mask_ = 0, host_percentage_ = 0;
   Ref<MemoryDescriptor> regions_[14];  // from the boot loader, by its numbers
   u32 frame_index_ = 0;                // programmed last
@@ -188,7 +191,7 @@ class UPPipe final : public PipeServices, PropertyOwner, VshDisplay {
                                  &timing_,         &histogram_,   &abg_,       &burn_in_,
                                  &curves_,         &light_,       &subpixels_, &config_};
   UPBlock_SWMPR panel_settings_{*this};
-  RunModes run_modes_{framebuffer_, *this, panel_settings_};
+  RunModes run_modes_{framebuffer_, *this, {histogram_, panel_settings_, faults_}};
 
   struct Calibration {
     std::string_view key;

@@ -3,6 +3,7 @@
 #include "kernel/host/crashlog.h"
 
 void VelkoRegisterStream::write(u32 offset, std::span<const u32> values) {
+  if (writes_at_once) return write_direct(offset, values);
   if (!sink) return store(u64{write_base} + offset, values);
   check(u64{write_base} + offset, values);
   sink->write(write_base + offset, values);

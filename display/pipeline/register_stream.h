@@ -66,6 +66,7 @@ class VelkoRegisterStream {
   static constexpr u32 kImmediate = 0x20'0000;
   u32 write_base = 0;
   RegisterSink* sink = nullptr;
+  bool writes_at_once = false;  // all of it, as no frame follows
   RegWriteObserver* observer = nullptr;
   const RegisterWindow& window() const { return window_; }
 

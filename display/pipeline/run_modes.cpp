@@ -1,126 +1,136 @@
 #include "display/pipeline/run_modes.h"
 
-#include "display/blocks/swmpr.h"
 #include "display/library/boot_arg.h"
 #include "display/library/log.h"
 #include "display/library/trace.h"
-#include "display/main/devices.h"
 #include "display/pipeline/unified_pipeline.h"
-#include "display/registry/publications.h"
-#include "kernel/threads/wait.h"
+#include "kernel/host/crashlog.h"
 
 namespace GXV {
-namespace {
-union ModeState {
-  static constexpr u32 offset = 0x4'5808;
-  u32 word = 0;
-  Bit32<0> is_normal;
-};
-union ModeChanged {
-  static constexpr u32 offset = 0x4'5828;  // the pipe's interrupts
-  u32 word = 0;
-  Bit32<0> is_done;
-};
-union StopRequest {
-  static constexpr u32 offset = 0x8E18;
-  u32 word = 0;
-  Bit32<0> stops;
-  Bit32<3> has_stopped;
-};
-enum EventKind : u32 { kBurnInEvent = 3, kPipeEvent = 20 };
-}  // namespace
 
-RunModes::RunModes(UnifiedPipeline& framebuffer, PipeServices& pipe, UPBlock_SWMPR& panel_settings)
+RunModes::RunModes(UnifiedPipeline& framebuffer, PipeServices& pipe, const ControllerSettings::Blocks& blocks)
     : framebuffer_(framebuffer),
       pipe_(pipe),
-      panel_settings_(panel_settings),
-      controller_(M3Hal_v1::kFrames, pipe.stream),
-      queue_(pipe.stream),
-      normal_mode_(pipe.properties, *this, false),
-      logs_(pipe.properties, *this, false),
-      tells_events_(pipe.properties, *this, false),
-      events_(pipe.properties, *this, 0),
-      has_default_gray_(pipe.properties, *this, false) {}
+      panel_settings_(blocks.panel_settings),
+      settings_(pipe, blocks, current_),
+      frames_(pipe, *this),
+      normal_mode_(pipe.properties, *this, false) {}
 
 // --- What is wanted --------------------------------------------------------------------------------------------------
 
+void RunModes::did_boot() {
+  constexpr u32 kSecondary = 2;
+  gives_up_ = gxv_boot_arg("gxv_mode_change_timeout", true);
+  allows_normal_ = !gxv_boot_arg("gxv_disallow_normal_mode", pipe_.system_type == kSecondary);
+  frames_.did_boot();
+  patience_.init<&RunModes::reset_display>(*this, framebuffer_.workloop);
+}
+
 void RunModes::choose() {
-  if (!init_m3_timing_params()) {
+  if (!settings_.init_m3_timing_params()) {
     log_error("GXV Vx10 %s: init_m3_timing_params failed\n", "late_init_tarmac");
     is_unavailable_ = true;
   }
-  is_chosen_ = gxv_boot_arg("gxv_force_normal_mode", !pipe_.is_headless) && !is_unavailable_;
-  static_cast<void>(set_run_mode_safe(is_chosen_));
-  normal_mode_.reset(is_normal_);
+  const bool is_usual = allows_normal_ && !pipe_.is_headless && !pipe_.system_type;
+  const bool is_wanted = gxv_boot_arg("gxv_force_normal_mode", is_usual) && !is_unavailable_;
+  target_ = is_wanted ? RunMode::normal : RunMode::automatic;
+  if (makes_frames(current_)) static_cast<void>(set_run_mode_safe(target_));
+  normal_mode_.reset(target_ == RunMode::normal);
 }
 
-GXVStatus RunModes::property_changed(RuntimeProperty id, bool) {
-  if (id == RuntimeProperty::enableAPTLogs && mailboxes_) mailboxes_->prints = logs_;
-  if (id != RuntimeProperty::enableNormalMode || normal_mode_ == is_chosen_) return GXV_OK;
-  if (normal_mode_ && is_unavailable_) return GXV_UNSUPPORTED;
+GXVStatus RunModes::apt_normal_mode_changed() {
+  const RunMode wanted = normal_mode_ ? RunMode::normal : RunMode::automatic;
+  if (normal_mode_ && (is_unavailable_ || !allows_normal_ || pipe_.is_headless)) return GXV_UNSUPPORTED;
+  if (target_ == wanted) return GXV_OK;
   if (is_changing_) {
-    log_error("GXV %s: run mode change already pending\n", "apt_normal_mode_changed");
+    log_error("GXV %s: run mode change already pending\n", __func__);
     return GXV_BUSY;
   }
-  const GXVStatus status = set_run_mode_safe(normal_mode_);
-  if (status == GXV_OK) is_chosen_ = normal_mode_;
+  const RunMode before = std::exchange(target_, wanted);
+  if (!makes_frames(current_)) return GXV_OK;  // the power brings it
+  log_error("GXV %s: requesting transtition to %s mode\n", __func__, normal_mode_ ? "normal" : "auto");
+  const GXVStatus status = set_run_mode_safe(wanted);
+  if (status == GXV_OK) return status;
+  log_error("GXV %s: transition to %u failed with 0x%x\n", __func__, static_cast<u32>(wanted), status);
+  if (normal_mode_) target_ = before;
   return status;
 }
 
 // --- Between two frames ----------------------------------------------------------------------------------------------
 
-GXVStatus RunModes::set_run_mode_safe(bool normal) {
-  auto& gate = framebuffer_.workloop;
-  while (is_changing_) gate.commandSleep(&is_changing_);
-  if (normal == is_normal_) return GXV_OK;
-  if (normal && is_unavailable_) return GXV_UNSUPPORTED;
-  const TracedScope traced(0x3180'0150, is_normal_, normal);
-  if (!framebuffer_.has_timings()) return normal ? GXV_OK : switch_to(false);  // did_power_on will do it
+// Sleeps until something has changed, for as long as a call may wait altogether.
+class RunModes::Patience {
+ public:
+  explicit Patience(RunModes& modes) : modes_(modes) {}
+
+  GXVStatus sleep() {
+    constexpr u32 kFrame = 32'000, kFrames = 19;  // microseconds
+    modes_.framebuffer_.workloop.commandSleep(&modes_.is_changing_,
+                                              _ksq_timebase_now() + _ksq_timer_us_to_ticks(kFrame));
+    if (++frames_ < kFrames || !modes_.gives_up_) return GXV_OK;
+    log_error("GXV %s: run mode change timed out\n", "set_run_mode_safe");
+    return GXV_TIMED_OUT;
+  }
+
+ private:
+  RunModes& modes_;
+  u32 frames_ = 0;
+};
+
+GXVStatus RunModes::set_run_mode_safe(RunMode target) {
+  if (target == RunMode::normal && is_unavailable_) return GXV_UNSUPPORTED;
+  const TracedScope traced(0x3180'0150, static_cast<u32>(current_), static_cast<u32>(target));
+  Patience patience(*this);
+  while (is_changing_)
+    if (const GXVStatus status = patience.sleep(); status != GXV_OK) return status;
+  if (current_ == target) return GXV_OK;
+  if (is_not_normal() && target != RunMode::normal) return set_run_mode(target);
   is_changing_ = true;
-  wants_normal_ = normal;
+  requested_ = target;
   framebuffer_.swap_begin_gated();
-  while (is_changing_) gate.commandSleep(&is_changing_);
-  return status_;
+  GXVStatus status = GXV_OK;
+  while (is_changing_ && status == GXV_OK) status = patience.sleep();
+  if (status == GXV_OK) return status_;
+  is_changing_ = false;
+  requested_.reset();
+  UPWorkloop::commandWakeup(&is_changing_);
+  if (is_not_normal() || target == RunMode::normal) return status;
+  log_error("set_run_mode_safe failed -- attempting emergency shutdown\n");
+  framebuffer_.emergency_shutdown_gated();
+  return set_run_mode(target);
 }
 
-bool RunModes::change_gated(bool is_busy) {
+GXVStatus RunModes::ready_for_run_mode_change() {
+  if (!is_changing_) return GXV_ERROR;
+  return change_gated() ? GXV_OK : GXV_NOT_READY;
+}
+
+bool RunModes::change_gated() {
   if (!is_changing_ && !needs_reset_) return true;
-  if (is_busy) return false;
+  if (framebuffer_.is_swap_pending() || is_resetting_) return false;
   reset_display();
   if (!is_changing_) return true;
-  status_ = switch_to(wants_normal_);
+  if (!requested_) return false;
+  status_ = enter_or_fall_back(*std::exchange(requested_, std::nullopt));
   is_changing_ = false;
   UPWorkloop::commandWakeup(&is_changing_);
   return true;
 }
 
-void RunModes::did_power_on() {
-  if (is_chosen_ && !is_unavailable_) static_cast<void>(switch_to(true));
-}
 void RunModes::will_power_off() {
   needs_reset_ = false;
-  if (is_normal_) leave_normal();
-  if (!std::exchange(is_changing_, false)) return;
+  static_cast<void>(set_run_mode(RunMode::direct));
+  if (is_resetting_ || !std::exchange(is_changing_, false)) return;
+  requested_.reset();
   status_ = GXV_ERROR;
   UPWorkloop::commandWakeup(&is_changing_);
-}
-
-GXVStatus RunModes::switch_to(bool normal) {
-  if (normal == is_normal_) return GXV_OK;
-  if (!normal) return leave_normal(), GXV_OK;
-  const GXVStatus status = enter_normal();
-  if (status == GXV_OK) return status;
-  log_error("%s: switch to normal mode failed with 0x%x\n", "request_normal_mode", static_cast<u32>(status));
-  release_controller();
-  pipe_.run_mode_changed(false);
-  is_unavailable_ = true;
-  return status;
 }
 
 // The controller has found that the pipe does not work as it should. The frame under way may still get to the glass.
 void RunModes::request_reset() {
   constexpr u32 kPatience = 100;  // milliseconds
-  if (!is_normal_) return log_error("GXV %s: unexpected run mode %d\n", "reset_display", 0);
+  if (!makes_frames(current_))
+    return log_error("GXV %s: unexpected run mode %d\n", "reset_display", static_cast<u32>(current_));
   needs_reset_ = true;
   static_cast<void>(patience_.setTimeoutMS(kPatience));
   framebuffer_.swap_begin_gated();
@@ -130,161 +140,100 @@ void RunModes::request_reset() {
 void RunModes::reset_display() {
   if (!std::exchange(needs_reset_, false)) return;
   patience_.cancel();
-  const bool was_changing = std::exchange(is_changing_, false);
+  is_resetting_ = true;
   framebuffer_.reset_display_gated();
-  is_changing_ = was_changing;
+  is_resetting_ = false;
 }
 
-// --- The controller --------------------------------------------------------------------------------------------------
+// --- From mode to mode -----------------------------------------------------------------------------------------------
 
-bool RunModes::start_engine() {
-  constexpr u32 kWords = 32'768;
-  if (!engine_) engine_ = GXVPIODMAManager::create({.registers = pipe_.stream.window(), .submitter = this});
-  if (engine_ && !commands_)
-    commands_ = GXVVelkoRegStmAPIODMA::create(engine_, {.words = kWords, .keeps_whole = true});
-  if (!commands_) return false;
-  engine_->gate.runAction([this] { commands_->reset_gated(); });
-  return true;
+GXVStatus RunModes::set_run_mode(RunMode target) {
+  while (current_ != target) {
+    const RunMode next = next_state(current_, target);
+    if (const GXVStatus status = enter(next); status != GXV_OK) return status;
+    current_ = next;
+  }
+  if (makes_frames(target) && !framebuffer_.aot_enabled() &&
+      std::exchange(was_normal_, is_normal()) != is_normal())
+    framebuffer_.setPropertyBool("NormalModeActive", is_normal());
+  return GXV_OK;
+}
+
+GXVStatus RunModes::enter(RunMode next) {
+  switch (next) {
+    case RunMode::off: return GXV_OK;
+    case RunMode::direct:
+      if (is_normal()) leave_normal();
+      pipe_.stream.write_base = VelkoRegisterStream::kImmediate;
+      return GXV_OK;
+    case RunMode::automatic:
+      frames_.release_engine();
+      pipe_.stream.write_base = 0;
+      return GXV_OK;
+    case RunMode::streamed:
+      if (!frames_.start_engine()) return GXV_UNSUPPORTED;
+      frames_.start_timebase();
+      return GXV_OK;
+    case RunMode::normal: return enter_normal();
+  }
+  return GXV_ERROR;
+}
+
+// Without the controller this core makes the frames.
+GXVStatus RunModes::enter_or_fall_back(RunMode target) {
+  const GXVStatus status = set_run_mode(target);
+  if (status == GXV_OK) return status;
+  log_error("GXV %s: set_run_mode failed with 0x%x\n", "set_run_mode_safe", status);
+  target_ = RunMode::automatic;
+  static_cast<void>(set_run_mode(target_));
+  return status;
 }
 
 GXVStatus RunModes::enter_normal() {
-  if (!start_engine()) return GXV_UNSUPPORTED;
-  if (const GXVStatus status = power_up_ctrl_cpu(); status != GXV_OK) return status;
-  queue_.request_mode_change();
-  if (!wait_for_mode_change(true)) return GXV_TIMED_OUT;
-  log_error("GXV: switch to normal mode succeeded\n");
-  pipe_.stream.sink = commands_.get();
-  is_normal_ = true;
-  panel_settings_.set_running(true);
-  framebuffer_.let_controller_speak(true);
-  pipe_.run_mode_changed(true);
-  return GXV_OK;
+  if (is_unavailable_) return GXV_UNSUPPORTED;
+  pipe_.stream.write_base = 0;
+  GXVStatus status = frames_.start_engine() ? frames_.power_up_M3(settings_) : GXV_UNSUPPORTED;
+  if (status == GXV_OK) status = frames_.request_mode_change(true);
+  if (status == GXV_OK) {
+    log_error("GXV: switch to normal mode succeeded\n");
+    panel_settings_.set_running(true);
+    framebuffer_.let_controller_speak(true);
+    pipe_.run_mode_changed(true);
+    return status;
+  }
+  log_error("%s: switch to normal mode failed with 0x%x\n", "request_normal_mode", status);
+  frames_.power_down_M3();
+  frames_.release_engine();
+  pipe_.stream.write_base = VelkoRegisterStream::kImmediate;
+  pipe_.run_mode_changed(false);
+  is_unavailable_ = true;
+  return status;
 }
 
 void RunModes::leave_normal() {
-  constexpr u32 kTries = 100, kPause = 10'000;  // microseconds
-  log_error("%s: request mode change: Auto\n", "set_run_mode");
   panel_settings_.set_running(false);
   framebuffer_.let_controller_speak(false);
-  pipe_.stream.sink = nullptr;
-  queue_.request_mode_change();
-  if (!wait_for_mode_change(false))
-    KSQ_abort("%s: auto_mode_change failed with 0x%x\n", "set_run_mode", GXV_TIMED_OUT);
+  log_error("%s: request mode change: Auto\n", "set_run_mode");
+  if (const GXVStatus status = frames_.request_mode_change(false); status != GXV_OK)
+    KSQ_abort("%s: auto_mode_change failed with 0x%x\n", "set_run_mode", status);
   log_error("%s: disabling M3\n", "set_run_mode");
-  StopRequest request;
-  request.stops = 1;
-  pipe_.stream.write_direct(request);
-  for (u32 i = 0; i < kTries && !pipe_.stream.read<StopRequest>().has_stopped; ++i) sleep_for(kPause);
-  is_normal_ = false;
+  frames_.power_down_M3();
+  frames_.release_engine();
   pipe_.run_mode_changed(false);
-  release_controller();
 }
 
-void RunModes::release_controller() {
-  if (mailboxes_) mailboxes_->set_enable(false);
-  controller_.set_state(M3Hal_v1::State::stopped);
-  pipe_.stream.sink = nullptr;
+void RunModes::stop_ctrl_cpu() {
+  frames_.stop_M3();
+  static_cast<void>(set_run_mode(RunMode::direct));
 }
 
-bool RunModes::wait_for_mode_change(bool normal) {
-  constexpr u32 kTries = 100, kPause = 5000;  // microseconds
-  log_error("GXV wait_for_mode_change\n");
-  for (u32 i = 0; i < kTries; ++i) {
-    if (pipe_.stream.read<ModeChanged>().is_done) {
-      pipe_.stream.write_direct(ModeChanged{1});
-      return pipe_.stream.read<ModeState>().is_normal == normal;
-    }
-    sleep_for(kPause);
-  }
-  return false;
-}
-
-GXVStatus RunModes::power_up_ctrl_cpu() {
-  if (!mailboxes_) {
-    CmdModeMailboxHandler::Listener& listener = *this;
-    mailboxes_ = make<CmdModeMailboxHandler>(listener);
-    mailboxes_->init(controller_, display_controller_line);
-    patience_.init<&RunModes::reset_display>(*this, framebuffer_.workloop);
-    mailboxes_->set_event_mask(1 << kBurnInEvent | 1 << kPipeEvent);
-  }
-  mailboxes_->prints = logs_;
-  mailboxes_->set_enable(true);
-  controller_.set_state(M3Hal_v1::State::held_in_reset);
-  if (const GXVStatus status = controller_.program_mems(true); status != GXV_OK) return status;
-  if (const GXVStatus status = program_M3_SW_regs(); status != GXV_OK) return status;
-  log_error("GXV: clearing M3 reset\n");
-  controller_.set_state(M3Hal_v1::State::running);
-  queue_.start_timebase();
-  mailboxes_->set_time_offset(queue_.offset());
-  return GXV_OK;
-}
-
-// The frame's length is the panel's, and how long its link and the engine take is the board's.
-bool RunModes::init_m3_timing_params() {
-  times_.are_valid = pipe_.read_node_u32_array("swmpr-t-nclks", {&times_.link, 1}) &&
-                     pipe_.read_node_u32_array("frame-duration-nclks", {&times_.frame, 1});
-  if (!times_.are_valid) return false;
-  const auto shown = make<OSDictionary>();
-  shown->setObject("frame-duration-nclks", OSNumber::withNumber(times_.frame, 32));
-  shown->setObject("piodma-t-nclks", OSNumber::withNumber(times_.engine, 32));
-  shown->setObject("swmpr-t-nclks", OSNumber::withNumber(times_.link, 32));
-  publish_named_os_dictionary("M3TimingParameters", shown.get());
-  return true;
-}
-
-bool RunModes::fill_frame_periods(FrameTiming* timing) const {
-  constexpr u64 kSecond = 1'000'000'000;
-  if (!times_.are_valid) return false;
-  const u64 nanoseconds = _ksq_timer_ticks_to_us(times_.frame) * 1000;
-  if (timing) *timing = {(nanoseconds << 32) / kSecond, times_.frame, 0, 0, 0, 0};
-  return true;
-}
-
-GXVStatus RunModes::program_M3_SW_regs() {
-  if (!times_.are_valid && !init_m3_timing_params()) {
-    log_error("%s: init_m3_timing_params failed\n", __func__);
-    return GXV_REFUSED;
-  }
-  constexpr u32 kDefaultGray = 0x400'0000, kEvents = 1 << kBurnInEvent | 1 << kPipeEvent;
-  const struct {
-    u32 offset, value;
-  } words[] = {{0x8000, 7},
-               {0x8014, 10},
-               {0x8018, 12},
-               {0x801C, 16},
-               {0x8020, 24},
-               {0x8024, 30},
-               {0x8008, times_.engine},
-               {0x800C, times_.link},
-               {0x8004, times_.frame},
-               {0x8010, 0},
-               {0x8028, 1},
-               {0x802C, 6},
-               {0x80DC, 0x8000 | (has_default_gray_ ? kDefaultGray : 0)},
-               {0x8680, kEvents | (tells_events_ ? events_ : 0)},
-               {0x80E4, 0xC}};
-  for (const auto& [offset, value] : words) pipe_.stream.write_direct(offset, {&value, 1});
-  return GXV_OK;
-}
-
-// --- Frames ----------------------------------------------------------------------------------------------------------
-
-void RunModes::queue_frame(u64 due, u32 frame) {
-  next_ = {.due = due, .frame = frame};
-  commands_->flush();
-}
-
-void RunModes::submit(u64 address, u32 push_word) {
-  next_.command = address;
-  next_.push_word = push_word;
-  queue_.post(next_);
-}
+// --- From the controller ---------------------------------------------------------------------------------------------
 
 void RunModes::frame_shown(u32 frame, u64 time) {
   framebuffer_.workloop.runAction([&] {
-    if (!is_normal_) return;
-    engine_->gate.runAction([this] { engine_->retire_commands(1); });
-    framebuffer_.pipe().frame_presented(time + static_cast<u64>(queue_.offset()));
+    if (!is_normal()) return;
+    frames_.retire_frames();
+    framebuffer_.pipe().frame_presented(frames_.local_time(time));
     framebuffer_.frame_done_gated(frame);
   });
 }
@@ -295,14 +244,17 @@ void RunModes::frame_info(const FrameInfo& info) {
 
 void RunModes::controller_event(const ControllerEvent& event) {
   constexpr u32 kFailedStatistics = 3, kStatistics = 15, kNeedsReset = 16;
-  if (event.kind == kBurnInEvent && event.code == kFailedStatistics)
-    log_error("GXV %s: BIS WB FAIL %u\n", "m3_event_callback_gated", event.value);
-  else if (event.kind == kBurnInEvent && event.code == kStatistics)
-    framebuffer_.workloop.runAction([&] { framebuffer_.pipe().burn_in().frame_done(event.value); });
-  else if (event.kind == kPipeEvent && event.code == kNeedsReset)
-    framebuffer_.workloop.runAction([this] { request_reset(); });
-  else if (event.kind == kPipeEvent)
-    log_error("GXV %s: unexpected signal %d\n", "m3_event_callback_gated", event.code);
+  if (event.kind == ControllerSettings::kPipeEvent) {
+    if (event.code == kNeedsReset)
+      framebuffer_.workloop.runAction([this] { request_reset(); });
+    else
+      log_error("GXV %s: unexpected signal %d\n", "m3_event_callback_gated", event.code);
+  } else if (event.kind == ControllerSettings::kBurnInEvent && event.code == kFailedStatistics) {
+    log_error("GXV %s: BIS WB FAIL %llu\n", "m3_event_callback_gated",
+              static_cast<unsigned long long>(event.value));
+  } else if (event.kind == ControllerSettings::kBurnInEvent && event.code == kStatistics) {
+    framebuffer_.workloop.runAction([&] { framebuffer_.pipe().account_aot_time(); });
+  }
 }
 
 }  // namespace GXV

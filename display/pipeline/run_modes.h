@@ -1,55 +1,60 @@
 // Who runs the frames. As long as the host says nothing this core does: it writes the registers of each and waits for its
-// end. In normal mode the display's own controller does it (display/cpu/frame_controller.h): a frame's registers are written
-// by an engine, out of a command that the controller starts when the frame's time has come, and this core may sleep.
+// end. In normal mode the display's own controller does it (frame_manager.h): a frame's registers are written by an engine,
+// out of a command that the controller starts when the frame's time has come, and this core may sleep.
 //
 // The mode changes between two frames. All of it belongs to the framebuffer's gate.
 #pragma once
-#include "display/cpu/frame_controller.h"
+#include <optional>
+
 #include "display/library/event_source.h"
-#include "display/protocol/host_figures.h"
-#include "display/registry/runtime_properties.h"
-#include "display/stream/commands.h"
+#include "display/pipeline/frame_manager.h"
 
 class UnifiedPipeline;
 
 namespace GXV {
 
-struct PipeServices;
-class UPBlock_SWMPR;
-
-class RunModes final : public PropertyOwner, CmdModeMailboxHandler::Listener, GXVPIODMAManager::Submitter {
+class RunModes final : public PropertyOwner, CmdModeMailboxHandler::Listener {
  public:
-  RunModes(UnifiedPipeline& framebuffer, PipeServices& pipe, UPBlock_SWMPR& panel_settings);
+  RunModes(UnifiedPipeline& framebuffer, PipeServices& pipe, const ControllerSettings::Blocks& blocks);
 
-  bool is_normal() const { return is_normal_; }
-  bool is_not_normal() const { return !is_normal_; }
+  RunMode current() const { return current_; }
+  bool is_normal() const { return current_ == RunMode::normal; }
+  bool is_not_normal() const { return !is_normal(); }
+  bool fill_frame_periods(FrameTiming* timing) const { return settings_.fill_frame_periods(timing); }
+
+  // A change waits until no frame is under way.
+  GXVStatus set_run_mode_safe(RunMode target);
   bool run_mode_change_pending() const { return is_changing_; }
-  GXVStatus ready_for_run_mode_change() { return change_gated(false) ? GXV_OK : GXV_NOT_READY; }
-  bool fill_frame_periods(FrameTiming* timing) const;  // false: the controller does not know them
+  GXVStatus ready_for_run_mode_change();
+  bool change_gated();  // if somebody waits for it. False: no swap may begin yet
 
-  void choose();        // the host's driver is there: normal, if that is possible
-  void did_power_on();  // back to what was chosen
+  // As the pipe goes on and off. What was chosen comes back with the power.
+  void did_boot();
+  void choose();  // the host's driver is there: normal, if that is possible
+  void will_power_on() { static_cast<void>(set_run_mode(RunMode::direct)); }
+  void did_power_on() { static_cast<void>(enter_or_fall_back(target_)); }
   void will_power_off();
-  bool change_gated(bool is_busy);  // if somebody waits for it. False: no swap may begin yet
+  void did_power_off() { static_cast<void>(set_run_mode(RunMode::off)); }
+  void stop_ctrl_cpu();  // whatever it is doing
 
-  void queue_frame(u64 due, u32 frame);  // whose registers have been written
+  void queue_frame(u64 due, u32 frame, bool counts_always_on) {  // if the engine writes its registers
+    if (uses_engine(current_)) frames_.queue_frame(due, frame, counts_always_on);
+  }
+  void frame_done() { frames_.retire_frames(); }
 
  private:
-  GXVStatus set_run_mode_safe(bool normal);
-  GXVStatus switch_to(bool normal);
+  class Patience;
+
+  GXVStatus apt_normal_mode_changed();
+  GXVStatus set_run_mode(RunMode target);
+  GXVStatus enter(RunMode next);
+  GXVStatus enter_or_fall_back(RunMode target);
   GXVStatus enter_normal();
   void leave_normal();
-  bool start_engine();
-  GXVStatus power_up_ctrl_cpu();
-  GXVStatus program_M3_SW_regs();
-  bool init_m3_timing_params();
-  bool wait_for_mode_change(bool normal);
-  void release_controller();
   void request_reset();
   void reset_display();
 
-  GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
-  void submit(u64 address, u32 push_word) override;  // in the engine's gate
+  GXVStatus property_changed(RuntimeProperty, bool) override { return apt_normal_mode_changed(); }
   void frame_shown(u32 frame, u64 time) override;
   void frame_info(const FrameInfo& info) override;
   void controller_event(const ControllerEvent& event) override;
@@ -58,29 +63,19 @@ class RunModes final : public PropertyOwner, CmdModeMailboxHandler::Listener, GX
   PipeServices& pipe_;
   UPBlock_SWMPR& panel_settings_;
 
-  Ref<GXVPIODMAManager> engine_;
-  Ref<GXVVelkoRegStmAPIODMA> commands_;
-  M3Hal_v1 controller_;
-  UPTSQ_Hal_v1 queue_;
-  Ref<CmdModeMailboxHandler> mailboxes_;
-  UPTSQ_Hal_v1::Entry next_{};  // whose command is submitted now
+  RunMode current_ = RunMode::off, target_ = RunMode::automatic;
+  ControllerSettings settings_;
+  UPTSQManager frames_;
+  bool allows_normal_ = true, is_unavailable_ = false;  // the host may ask for normal mode; it does not work
+  bool was_normal_ = false;                             // as the host's registry has it
 
-  struct {
-    u32 engine = 42'000, link = 0, frame = 0;  // cycles of the controller
-    bool are_valid = false;
-  } times_;
-
-  bool is_normal_ = false, is_chosen_ = false, is_unavailable_ = false;
-  bool is_changing_ = false, wants_normal_ = false;
-  GXVStatus status_{};  // of the last change
-  bool needs_reset_ = false;
+  bool is_changing_ = false, gives_up_ = true;
+  std::optional<RunMode> requested_;  // none: it is being made
+  GXVStatus status_{};                // of the last change
+  bool needs_reset_ = false, is_resetting_ = false;
   UPTimerEventSource patience_;  // with the frame that a reset waits for
 
   Property<RuntimeProperty::enableNormalMode> normal_mode_;
-  Property<RuntimeProperty::enableAPTLogs> logs_;
-  Property<RuntimeProperty::enableAPTEvents> tells_events_;
-  Property<RuntimeProperty::aptEventsMask> events_;
-  Property<RuntimeProperty::enableAPTDefaultGray> has_default_gray_;
 };
 
 }  // namespace GXV

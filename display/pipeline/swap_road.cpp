@@ -25,7 +25,7 @@ bool UnifiedPipeline::can_begin() const {
 
 // At most one swap is on its way; the next one begins when it is complete.
 void UnifiedPipeline::swap_begin_gated() {
-  if (!pipe_.run_modes().change_gated(static_cast<bool>(pending_swap_))) return;
+  if (!pipe_.run_modes().change_gated()) return;
   refresh_digital_out_mode();
   if (pipe_.is_headless) return retire_next();
   if (!can_begin()) return;
@@ -151,6 +151,15 @@ u32 UnifiedPipeline::notify_swap_done_gated(u32 swap_id, std::span<SwapInfoBlobV
   else if (const u32 counters = pipe_.counter_mask(); counters && pending_swap_->swap.intent == kFrame)
     report(GXV::FrameRing::record(*pending_swap_, counters));
   return count;
+}
+
+// Frames that the controller has are given up, and so is whatever waits for them.
+void UnifiedPipeline::emergency_shutdown_gated() {
+  if (pipe_.run_modes().is_not_normal()) return;
+  pipe_.run_modes().stop_ctrl_cpu();
+  if (pending_swap_) surface_complete(false);
+  flush_queued_swaps_gated();
+  log_error("%s: finished!\n", __func__);
 }
 
 // While the display is off, swaps are over without having been shown.

@@ -66,7 +66,11 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   GXVSimpleReporter* display_reporter() {  // null: nobody reads it, or the host sleeps
     return reporters_ && !is_aot_active() ? &reporters_->display : nullptr;
   }
-  void reset_display_gated();  // and programs everything anew
+  void reset_display_gated();       // and programs everything anew
+  void emergency_shutdown_gated();  // of the display's controller, which does not go on
+  bool is_swap_pending() const { return static_cast<bool>(pending_swap_); }
+  bool precedes_pause(u32 swap_id) const { return swap_id == near_swap_; }
+  void schedule_swaps() override;
 
   bool is_panel_ready() const { return video_ && video_->is_link_ready(); }
   void set_vsh_value(u32 value);  // of the panel
@@ -101,7 +105,6 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   bool defer_swap_reports() const override { return is_aot_active(); }
   void host_woke_up() override;
   void delay_swap_begin(u64 time);
-  void schedule_swaps() override;
   void schedule_presentation_wakeup(bool keeps_timer);
   void wake_up_frame();
   u64 submission_time(u32 intent) const override;

@@ -187,12 +187,10 @@ void GXVPIODMAManager::report_bus_error() const {
   log_error("APIODMA: memRCnt:%d memWCnt:%d\n", u32{memory.reads}, u32{memory.writes});
   const auto registers = read<Counters<0xBC>>();
   log_error("APIODMA: pioRCnt:%d pioWCnt:%d\n", u32{registers.reads}, u32{registers.writes});
-  const auto show = [](const char* what, u64 address) {
-    log_error("APIODMA: %sAddr: 0x%016llX\n", what, static_cast<unsigned long long>(address));
-  };
-  if (source.memory_read) show("memRd", read<Address<0x90>>().word);
-  if (source.memory_write) show("memWr", read<Address<0x98>>().word);
-  if (source.register_read) show("pioRd", read<Address<0xA0>>().word);
-  if (source.register_write) show("pioWr", read<Address<0xA8>>().word);
+  using Printed = unsigned long long;
+  if (source.memory_read) log_error("APIODMA: memRdAddr: 0x%016llX\n", Printed{read<Address<0x90>>().word});
+  if (source.memory_write) log_error("APIODMA: memWrAddr: 0x%06llX\n", Printed{read<Address<0x98>>().word});
+  if (source.register_read) log_error("APIODMA: pioRdAddr: 0x%06llX\n", Printed{read<Address<0xA0>>().word});
+  if (source.register_write) log_error("APIODMA: pioWrAddr: 0x%06llX\n", Printed{read<Address<0xA8>>().word});
   KSQ_abort("%s: error detected on AXI bus.\n", "interruptHandler");
 }

@@ -176,7 +176,8 @@ u32 DisplayDriver::start_swap() {
 
 HostCode DisplayDriver::submit(u32 swap_id, const std::vector<Layer>& layers, u32 background,
                                const Rectangle& changed) {
-  GXVSwap swap{.swap_id = swap_id,
+  GXVSwap swap{.presentation_time = due,
+               .swap_id = swap_id,
                .enabled = kSwapHasColour,
                .colour = background,
                .active_region = changed,

@@ -75,6 +75,7 @@ class DisplayDriver {
   DisplayRegistry registry{link};
   u32 started_swaps = 0;
   std::map<u32, Completion> completions;  // by swap
+  u64 due = 0;                            // when swaps from now on are to be shown; ticks, 0: at once
   std::map<u32, u32> properties;          // what the firmware has told of its runtime properties, by number
   std::map<std::string, std::vector<u8>> product;  // what the factory has stored for the display
   std::map<std::string, u32> figures;              // what the firmware shows in the registry

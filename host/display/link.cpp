@@ -73,7 +73,8 @@ void DisplayLink::transmit(u32 selector, std::span<const u8> input, std::span<u8
   stream.top += (length + alignment_ - 1) / alignment_ * alignment_;
   ++stream.depth;
   session_.mailbox[kDisplayLinkEndpoint].send(request.word);
-  const bool is_answered = session_.run_until([&] { return stream.replies > 0; });
+  constexpr soc::Time kPatience = 5 * soc::kSecond;  // more than the firmware has with its own hardware
+  const bool is_answered = session_.run_until([&] { return stream.replies > 0; }, kPatience);
   stream.replies = 0;
   --stream.depth;
   stream.top = offset;

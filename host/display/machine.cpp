@@ -18,6 +18,9 @@ DisplayMachine::DisplayMachine(std::string_view image, const MachineOptions& opt
 void DisplayMachine::connect_panel() {
   chip.core.add_device(soc::map::kDsiHost, soc::map::kDsiHostSize, link.host);
   chip.core.add_device(soc::map::kDsiPhy, soc::map::kDsiPhySize, link.clocks);
+  for (const soc::map::Window& window : soc::map::kDisplayWindows)
+    if (window.name == std::string_view("wake timer"))
+      chip.core.add_device(window.address, window.size, wake_timer);
   chip.core.add_device(soc::map::kDsiQueue, soc::map::kDsiQueueSize, link.queue);
   const struct {
     u32 key;

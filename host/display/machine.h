@@ -7,6 +7,7 @@
 #include "host/machine.h"
 #include "soc/display/dsi.h"
 #include "soc/display/pipe.h"
+#include "soc/display/wake_timer.h"
 
 namespace host {
 
@@ -15,6 +16,7 @@ class DisplayMachine : public Machine {
   explicit DisplayMachine(std::string_view image = "dispfw", const MachineOptions& options = {});
 
   soc::DisplayPipe pipe{chip};
+  soc::WakeTimer wake_timer{chip, [this] { pipe.raise(soc::DisplayPipe::kWakeUp); }};
   soc::MipiPanel panel{chip};
   soc::DsiLink link{chip, panel};
   ManagementController controller{chip};    // which has the panel's supplies and lines

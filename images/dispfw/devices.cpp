@@ -44,6 +44,6 @@ constinit KSQ_dev_handle dsi_queue_window({kDsiQueue, kDsiQueueSize}, kWindowMet
 constinit const u32 dsi_host_line = kDsiHostLine, dsi_queue_line = kDsiQueueLine;
 constinit KSQ_dev_handle panel_control_window = window("panel control");
 constinit KSQ_dev_handle display_pipe_window({kDisplayPipe, kDisplayPipeSize}, kWindowMethods);
-constinit const u32 display_frame_line = kDisplayFrameLine;
+constinit const std::array<u32, 5> display_pipe_lines = kDisplayPipeLines;
 constinit const u32 display_controller_line = kDisplayControllerLine;
 constinit const u32 panel_processor_line = kPanelProcessorLine;

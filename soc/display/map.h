@@ -1,12 +1,15 @@
 // The display coprocessor's surroundings that the hardware's documents leave open.
 #pragma once
+#include <array>
+
 #include "soc/memory_map.h"
 
 namespace soc::map {
 
 // The display pipe's registers, twice.
 constexpr u64 kDisplayPipe = 0x2'1800'0000, kDisplayPipeSize = 0x40'0000;
-constexpr u32 kDisplayFrameLine = 0x1'0000, kDisplayControllerLine = 0x1'0013, kPanelProcessorLine = 0x1'0011;
+constexpr std::array<u32, 5> kDisplayPipeLines{0x1'0000, 0x1'0002, 0x1'0004, 0x1'0005, 0x1'0007};
+constexpr u32 kDisplayControllerLine = 0x1'0013, kPanelProcessorLine = 0x1'0011;
 
 // The link to the panel: its host controller, the clocks and lanes below it, and a queue that writes the controller's
 // registers by itself.

@@ -125,7 +125,9 @@ void DisplayPipe::raise(u32 interrupts) {
 }
 
 void DisplayPipe::update_line() {
-  chip_.interrupts.set_line(map::kDisplayFrameLine, get(kInterrupts) & get(kInterruptMask));
+  const u64 raised = get(kInterrupts) & get(kInterruptMask);
+  chip_.interrupts.set_line(map::kDisplayPipeLines[0], raised & ~u64{kWakeUp});
+  chip_.interrupts.set_line(map::kDisplayPipeLines[1], raised & u64{kWakeUp});
 }
 
 }  // namespace soc

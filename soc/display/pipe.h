@@ -41,6 +41,7 @@ class DisplayPipe : public Storage {
   PixelCompensation compensation{*this};
   FrameController controller{chip_, *this, [this](u64 offset, u32 value) { write(offset, 4, value); }};
 
+  static constexpr u32 kWakeUp = 1 << 28;
   void raise(u32 interrupts);  // also those of faults, which it has none of by itself
 
  private:

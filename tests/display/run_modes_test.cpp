@@ -169,6 +169,21 @@ TEST_F(RunModes, TheHostCanReadHowBrightThePicturesAre) {
   EXPECT_EQ(report("GEXPOAPS"), 1000 + report("GEXPOAPL"));
 }
 
+// The frame that it has lost is given up, and this core makes the next ones.
+TEST_F(RunModes, AControllerThatLosesFramesCanBeLeft) {
+  EXPECT_EQ(set_normal(true), HostCode());
+  EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
+  controller.loses_frame = true;
+  const u32 lost = driver.show({}, 2), waiting = driver.show({}, 3);
+  EXPECT_EQ(set_normal(false), HostCode());
+  EXPECT_FALSE(driver.wait(lost).is_shown || driver.wait(waiting).is_shown);
+  EXPECT_FALSE(controller.is_normal());
+  EXPECT_TRUE(driver.wait(driver.show({}, 4)).is_shown);
+  EXPECT_EQ(machine.pipe.picture.at(0, 0), 4u);
+  EXPECT_EQ(set_normal(true), HostCode());
+  EXPECT_TRUE(driver.wait(driver.show({}, 5)).is_shown);
+}
+
 TEST_F(RunModes, AControllerThatDoesNotAnswerIsGivenUp) {
   controller.is_stuck = true;
   EXPECT_NE(set_normal(true), HostCode());

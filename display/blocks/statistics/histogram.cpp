@@ -73,6 +73,21 @@ void UPBlock_CDFD_v1::get_histogram(PictureHistogram& histogram) const {
       histogram.bins[i][colour] = stream.read<FigureRegister<0>>(kBins[colour] + 4 * i).word & 0xFF'FFFF;
 }
 
+// For every picture, so each bin is added as it is read.
+double UPBlock_CDFD_v1::weigh(const std::array<double, PictureHistogram::kBins>& weights) const {
+  const u64 base = Registers(stream.window()).base;
+  const auto count = [&](u32 colour, u64 bin) {
+    return read_register32(base + kBins[colour] + bin) & 0xFF'FFFF;
+  };
+  double sum = 0;
+  u64 bin = 0;
+  for (const double weight : weights) {
+    sum += weight * (count(0, bin) + count(1, bin) + count(2, bin));
+    bin += sizeof(u32);
+  }
+  return sum;
+}
+
 std::array<u8, 3> UPBlock_CDFD_v1::get_stats() const {
   std::array<u8, 3> stats;
   for (u32 i = 0; i < stats.size(); ++i) stats[i] = static_cast<u8>(stream.read<Summary>(4 * i).word);

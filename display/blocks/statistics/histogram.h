@@ -28,6 +28,7 @@ class UPBlock_CDFD_v1 final : public UPBlock {
   void configure_hw();  // at once
   bool stats_available() const { return true; }
   void get_histogram(PictureHistogram& histogram) const;
+  double weigh(const std::array<double, PictureHistogram::kBins>& weights) const;  // the bins of all colours
   std::array<u8, 3> get_stats() const;  // how bright each colour is
 
  private:

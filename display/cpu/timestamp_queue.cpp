@@ -1,0 +1,72 @@
+#include "display/cpu/timestamp_queue.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "display/library/boot_arg.h"
+#include "display/library/log.h"
+#include "kernel/time/timer.h"
+
+namespace GXV {
+namespace {
+using Clock = FigureRegister<0x4'4004>;
+using ClockLow = FigureRegister<0x4'4020>;
+using ClockHigh = FigureRegister<0x4'4024>;
+using DueLow = FigureRegister<0x4'4814>;
+using DueHigh = FigureRegister<0x4'4818>;
+using CommandLow = FigureRegister<0x4'481C>;
+using CommandHigh = FigureRegister<0x4'4820>;
+using PushWord = FigureRegister<0x4'4824>;
+union QueueEntry {
+  static constexpr u32 offset = 0x4'4828;
+  u32 word = 1 << 30;
+  Field32<16, 19> frame;
+  Bit32<22> counts_always_on;
+};
+using ModeRequest = FigureRegister<0x4'580C>;
+using ModeChanged = FigureRegister<0x4'5828>;
+}  // namespace
+
+void UPTSQ_Hal_v1::start_timebase() {
+  measures_offset_ = !gxv_boot_arg("gxv_no_m3_offset", 0);
+  if (!measures_offset_) log_error("GXV: skipping M3 TimeBase offset detection\n");
+  stream_.write_direct(Clock{0});
+  stream_.write_direct(Clock{1});
+  detect_timebase_offset_fast();
+  log_error("GXV: timebase_offset = %lld\n", static_cast<long long>(offset_));
+}
+
+// The smallest of several has waited least between the two clocks.
+void UPTSQ_Hal_v1::detect_timebase_offset_fast() {
+  constexpr int kSamples = 8;
+  if (!measures_offset_) return;
+  s64 offset = std::numeric_limits<s64>::max();
+  for (int i = 0; i < kSamples; ++i) {
+    const u64 high = stream_.read<ClockHigh>().word, low = stream_.read<ClockLow>().word;
+    offset = std::min(offset, static_cast<s64>(_ksq_timebase_now() - (high << 32 | low)));
+  }
+  offset_ = offset;
+  if (tell_offset) tell_offset(offset);
+}
+
+void UPTSQ_Hal_v1::post(const Entry& entry) {
+  detect_timebase_offset_fast();
+  const s64 due = static_cast<s64>(entry.due) - offset_;
+  const u64 time = due > 0 ? static_cast<u64>(due) : 0;
+  stream_.write_direct(DueLow{static_cast<u32>(time)});
+  stream_.write_direct(DueHigh{static_cast<u32>(time >> 32)});
+  stream_.write_direct(CommandLow{static_cast<u32>(entry.command)});
+  stream_.write_direct(CommandHigh{static_cast<u32>(entry.command >> 32)});
+  stream_.write_direct(PushWord{entry.push_word});
+  QueueEntry control;
+  control.frame = entry.frame;
+  control.counts_always_on = entry.counts_always_on;
+  stream_.write_direct(control);
+}
+
+void UPTSQ_Hal_v1::request_mode_change() {
+  stream_.write_direct(ModeChanged{1});
+  stream_.write_direct(ModeRequest{1});
+}
+
+}  // namespace GXV

@@ -1,0 +1,35 @@
+// The queue out of which the display gets its frames, each with the time at which it is due, and how its clock and this
+// core's compare.
+#pragma once
+#include <functional>
+
+#include "display/pipeline/register_stream.h"
+
+namespace GXV {
+
+class UPTSQ_Hal_v1 {
+ public:
+  struct Entry {
+    u64 due = 0;  // ticks; 0: at once
+    u64 command = 0;
+    u32 push_word = 0;
+    u32 frame = 0;
+    bool counts_always_on = false;  // the controller has its wear counted
+  };
+
+  explicit UPTSQ_Hal_v1(VelkoRegisterStream& stream) : stream_(stream) {}
+
+  void start_timebase();
+  void detect_timebase_offset_fast();
+  s64 offset() const { return offset_; }         // this core's clock less the queue's, in ticks
+  std::function<void(s64 ticks)> tell_offset{};  // whenever it has been measured
+  void post(const Entry& entry);
+  void request_mode_change();  // between this core and the controller
+
+ private:
+  VelkoRegisterStream& stream_;
+  s64 offset_ = 0;
+  bool measures_offset_ = true;
+};
+
+}  // namespace GXV

@@ -1,0 +1,32 @@
+// Wakes the display's coprocessor up when its counter has reached a time.
+#pragma once
+#include "soc/alarm.h"
+#include "soc/storage.h"
+
+namespace soc {
+
+class WakeTimer : public Storage {
+ public:
+  WakeTimer(Surroundings& chip, std::function<void()> wake)
+      : chip_(chip), alarm_(chip, [this, wake = std::move(wake)] {
+          ++wake_ups;
+          wake();
+        }) {}
+
+  void write(u64 offset, int width, u64 value) override {
+    constexpr u64 kControl = 8, kArmed = 1;
+    Storage::write(offset, width, value);
+    if (offset != kControl) return;
+    alarm_.cancel();
+    const u64 time = get(4) << 32 | get(0), now = chip_.ticks();
+    if (value & kArmed) alarm_.set(time > now ? (time - now) * kMicrosecond / 24 : 1);
+  }
+
+  u32 wake_ups = 0;
+
+ private:
+  Surroundings& chip_;
+  Alarm alarm_;
+};
+
+}  // namespace soc

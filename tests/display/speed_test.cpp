@@ -1,0 +1,44 @@
+// needs: images/dispfw
+// What a frame costs the coprocessor, from the host's swap to the news that it is on the glass. An instruction takes a
+// nanosecond.
+#include <gtest/gtest.h>
+
+#include "display/registry/runtime_properties.h"
+#include "host/display/machine.h"
+
+namespace {
+TEST(DisplaySpeed, OfAFrame) {
+  host::DisplayMachine machine;
+  host::DisplayDriver& driver = machine.driver;
+  machine.session.boot();
+  driver.registry.node["swmpr-t-nclks"] = {1000};
+  driver.registry.node["frame-duration-nclks"] = {400'000};
+  driver.connect();
+  ASSERT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
+  const host::Surface surfaces[] = {driver.allocate(396, 484), driver.allocate(396, 484)};
+  const auto run = [&](u32 frames) {
+    for (u32 i = 0; i < frames; ++i) driver.wait(driver.show({{surfaces[i % 2]}}));
+    machine.session.run_for(2 * soc::DisplayPipe::kFrame);
+  };
+  const struct {
+    const char* name;
+    bool is_normal;
+    soc::Time most;
+    u64 most_writes;
+  } cases[] = {{"made by this core", false, 32'000, 12}, {"made by the controller", true, 40'000, 30}};
+  for (const auto& [name, is_normal, most, most_writes] : cases) {
+    constexpr u32 kFrames = 50, kNormalMode = static_cast<u32>(GXV::RuntimeProperty::enableNormalMode);
+    EXPECT_EQ(driver.link.call(host_calls::set_boolean, kNormalMode, is_normal), HostCode());
+    run(3);
+    const soc::Time busy = machine.chip.core.busy();
+    machine.pipe.logs = true;
+    machine.pipe.writes.clear();
+    run(kFrames);
+    const soc::Time each = (machine.chip.core.busy() - busy) / kFrames;
+    const u64 written = machine.pipe.writes.size() / kFrames;
+    RecordProperty(name, std::to_string(each) + " instructions, " + std::to_string(written) + " writes");
+    EXPECT_LE(each, most) << name;
+    EXPECT_LE(written, most_writes) << name;
+  }
+}
+}  // namespace
