@@ -1,8 +1,8 @@
-#include "kernel/devices/dev_kic.h"
-
 #include <cstdlib>
 #include <new>
+#include <utility>
 
+#include "kernel/devices/interrupt_dispatch.h"
 #include "kernel/devices/method_run.h"
 #include "kernel/power/power.h"
 
@@ -34,7 +34,6 @@ union Word {
   u32 word = 0;
 };
 using Reset = Word<0x808>;
-using Event = Word<0x81C>;  // reading takes the next pending line and masks it
 using Raise = Word<0x900>;
 using ClearRaised = Word<0x980>;
 using MaskSet = Word<0xA00>;  // of the external lines, a bit each
@@ -44,7 +43,6 @@ using SecondConfiguration = Word<0xC04>;
 using FastPending = Word<0xC0C>;
 using GroupMaskSet = Word<0xC10>;
 using GroupMaskClear = Word<0xC18>;
-using LineBits = Word<0>;
 
 constexpr u32 kConfiguration = 10, kGroupBit = 2, kGroupSize = 8, kExternalWords = 4, kBuckets = 19;
 constexpr u32 kLineCount[8] = {0, 128, 0, 0, 12, 0, 1024, 16};  // by type
@@ -61,42 +59,31 @@ u32 known_line(u32 specifier) {
   return line < kLineCount[type] ? key_of({.word = type << 16 | line}) : 0;
 }
 
-// A line's bit in the mask. 0: the controller does not mask the line.
-struct LineMask {
-  explicit LineMask(InterruptSpecifier line) {
-    if (line.type == InterruptSpecifier::external) {
-      word = line.line / 32 * 4;
-      bit = 1u << line.line % 32;
-      set = MaskSet::offset + word;
-      clear = MaskClear::offset + word;
-    } else if (line.type == InterruptSpecifier::group) {
-      word = line.line / kGroupSize * 4;
-      bit = kGroupBit;
-      set = GroupMaskSet::offset + word;
-      clear = GroupMaskClear::offset + word;
-    }
-  }
+// External lines have a bit each in rows of registers: the place in the row.
+u64 word_of(InterruptSpecifier line) { return line.line / 32 * 4; }
 
-  u64 set = 0, clear = 0;  // its registers
-  u64 word = 0;            // the place of its register among those of the same kind
+// The registers that mask a line and unmask it, by their offsets, and its bit in them. 0: the controller does not mask it.
+struct LineMask {
+  u64 set = 0, clear = 0;
   u32 bit = 0;
 };
+LineMask mask_of(InterruptSpecifier line) {
+  const u64 row = word_of(line), group = line.line / kGroupSize * 4;
+  switch (line.type) {
+    case InterruptSpecifier::external:
+      return {MaskSet::offset + row, MaskClear::offset + row, 1u << line.line % 32};
+    case InterruptSpecifier::group:
+      return {GroupMaskSet::offset + group, GroupMaskClear::offset + group, kGroupBit};
+    default: return {};
+  }
+}
 }  // namespace
-
-struct InterruptController::Handler {
-  explicit Handler(InterruptSpecifier line) : mask(line) {}
-
-  KSQ_interrupt_handler function = nullptr;
-  void* context = nullptr;
-  LineMask mask;
-  bool software_raised = false;
-};
 
 KSQ_status InterruptController::start(u32 state) {
   if (const KSQ_status status = KSQ_dev_map_registers(this)) return status;
   if (!handlers_.buckets)
     if (const KSQ_status status = _ksq_hash_table_init(&handlers_, kBuckets, nullptr)) return status;
-  current_ = kNoLine;
+  current_ = nullptr;
   for (u32& mask : saved_masks_) mask = ~0u;
   resume(state);
   return KSQ_ST_OK;
@@ -118,7 +105,7 @@ void InterruptController::suspend(u32 state) {
   for (u32 i = 0; i < kExternalWords; ++i) write(registers, MaskSet{~0u}, 4 * i);
   for (u32 i = 0; i < 2; ++i) write(registers, GroupMaskSet{kGroupBit}, 4 * i);
   // A message that waits in a mailbox keeps its line up whatever is done here.
-  while (const u32 pending = read<Event>(registers).word)
+  while (const u32 pending = read<PendingLine>(registers).word)
     if (InterruptSpecifier{pending}.type == InterruptSpecifier::mailbox) break;
 }
 
@@ -153,29 +140,16 @@ void InterruptController::dispatch(u32 kind) {
   while (_ksq_is_irq_pending()) handle_next();
 }
 
-// A line without a handler stays masked.
-void InterruptController::handle_next() {
-  const u32 line = key_of({read<Event>(*this).word});
-  const Handler* const handler = find(line);
-  if (!handler) return;
-  const KSQ_interrupt_handler function = handler->function;
-  if (!function) return;
-  const LineMask& mask = handler->mask;
-  if (handler->software_raised) write(*this, ClearRaised{mask.bit}, mask.word);
-  current_ = line;
-  unmask_after_handler_ = true;
-  function(handler->context);
-  current_ = kNoLine;
-  if (unmask_after_handler_ && mask.bit) write(*this, LineBits{mask.bit}, mask.clear);
+u32 InterruptController::current() const { return current_ ? current_->line : kNoLine; }
+bool InterruptController::is_current(u32 specifier) const {
+  return current_ && current_->line == known_line(specifier);
 }
-
-bool InterruptController::is_current(u32 specifier) const { return known_line(specifier) == current_; }
 
 bool InterruptController::set_enabled(u32 specifier, bool on) {
   const u32 line = known_line(specifier);
-  const LineMask mask(InterruptSpecifier{line});
+  const LineMask mask = mask_of({line});
   if (!mask.bit) return false;
-  if (line == current_) return std::exchange(unmask_after_handler_, on);
+  if (line == current()) return std::exchange(unmasked_after_, on ? mask.bit : 0);
   const Registers registers(*this);
   const bool was_masked = read<LineBits>(registers, mask.set).word & mask.bit;
   write(registers, LineBits{mask.bit}, on ? mask.clear : mask.set);
@@ -186,9 +160,8 @@ KSQ_status InterruptController::raise(u32 specifier) {
   const InterruptSpecifier line{known_line(specifier)};
   if (line.type != InterruptSpecifier::external) return KSQ_ST_INVALID;
   const Handler* handler = find(line.word);
-  if (!handler || !handler->function || !handler->software_raised) return KSQ_ST_BAD_STATE;
-  const LineMask mask(line);
-  write(*this, Raise{mask.bit}, mask.word);
+  if (!handler || !handler->function || !handler->take_back) return KSQ_ST_BAD_STATE;
+  write(*this, Raise{handler->bit}, word_of(line));
   return KSQ_ST_OK;
 }
 
@@ -209,16 +182,16 @@ KSQ_status InterruptController::configure(u32 specifier, u32 flags) {
     if (!handler && flags & kSoftwareRaised)
       if (const KSQ_status status = find_or_create(line, &handler)) return status;
     const bool is_external = InterruptSpecifier{line}.type == InterruptSpecifier::external;
-    if (handler) handler->software_raised = is_external && flags & kSoftwareRaised;
+    const bool is_raised = is_external && flags & kSoftwareRaised;
+    if (handler) handler->take_back = is_raised ? ClearRaised::offset + word_of({line}) : 0;
   }
   return flags & 0xFF ? KSQ_ST_BAD_STATE : KSQ_ST_OK;
 }
 
 // A lookup without the table's lock: lines are only ever added, behind all others.
-inline InterruptController::Handler* InterruptController::find(u32 line) const {
-  if (line >> 16 == InterruptSpecifier::external) [[likely]]
-    return external_[line % std::size(external_)];
-  const auto* node = _ksq_hash_table_find(&handlers_, line);
+InterruptController::Handler* InterruptController::find(u32 line) const {
+  if (line >> 16 == InterruptSpecifier::external) return external_[line % std::size(external_)];
+  const auto* node = _ksq_hash_table_find(&handlers_, key_of({line}));
   return node ? reinterpret_cast<Handler*>(node->value) : nullptr;
 }
 
@@ -228,7 +201,8 @@ KSQ_status InterruptController::find_or_create(u32 specifier, Handler** handler)
   if ((*handler = find(line))) return KSQ_ST_OK;
   void* const place = malloc(sizeof(Handler));
   if (!place) return KSQ_ST_NO_MEMORY;
-  *handler = new (place) Handler(InterruptSpecifier{line});
+  const LineMask mask = mask_of({line});
+  *handler = new (place) Handler{.unmask = mask.clear, .bit = mask.bit, .line = line};
   if (line >> 16 == InterruptSpecifier::external) {
     external_[line % std::size(external_)] = *handler;
     return KSQ_ST_OK;

@@ -25,9 +25,9 @@ struct InterruptController : KSQ_dev_handle {
   void resume(u32 state);
   KSQ_status control(u32 selector, u64 argument, void* result);
 
-  void dispatch(u32 kind);                  // handles all that is pending
-  void handle_next();                       // from the interrupt entry, as long as something is
-  u32 current() const { return current_; }  // the specifier being handled, or kNoLine
+  void dispatch(u32 kind);  // handles all that is pending
+  void handle_next();       // what comes first of it; interrupt_dispatch.h has it
+  u32 current() const;      // the specifier being handled, or kNoLine
   bool is_current(u32 specifier) const;
 
   // Whether the line was enabled before. In its own handler, this decides about the time after the handler.
@@ -44,8 +44,8 @@ struct InterruptController : KSQ_dev_handle {
 
   Handler* external_[128]{};    // by line; most interrupts come here
   _ksq_hash_table handlers_{};  // of the other lines
-  u32 current_ = kNoLine;
-  bool unmask_after_handler_ = false;
+  const Handler* current_ = nullptr;
+  u32 unmasked_after_ = 0;  // the current line's bit, unless its handler has disabled it
   u32 saved_masks_[4]{};
 };
 

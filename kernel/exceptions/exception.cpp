@@ -63,14 +63,14 @@ KSQ_status _ksq_exception_append_handler(KSQ_exception_handler handler, KSQ_exce
   return KSQ_ST_OK;
 }
 
-bool _ksq_arch_exception(_ksq_thread_context* frame, u32 exception_class) {
+ThreadFrame* _ksq_arch_exception(_ksq_thread_context* frame, u32 exception_class) {
   const ExceptionType type = type_of(exception_class);
   const bool is_nested = nesting_depth++;
   note_fault(frame);
   if (!is_nested) {
     if (is_claimed(frame, type)) {
       --nesting_depth;
-      return _ksq_switch_requested && !_ksq_masks_irq(frame->status);
+      return _ksq_masks_irq(frame->status) ? nullptr : _ksq_arch_svc_handler();
     }
     asm volatile("msr daifclr, #4");  // another asynchronous abort may tell more
   }

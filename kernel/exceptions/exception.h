@@ -2,8 +2,8 @@
 #pragma once
 #include <span>
 
+#include "kernel/exceptions/context.h"
 #include "kernel/protocol/crashlog_format.h"
-#include "kernel/protocol/register_frame.h"
 #include "kernel/status.h"
 
 // A handler looks at exceptions before they stop the image. It answers one of these.
@@ -25,10 +25,11 @@ KSQ_status _ksq_exception_append_handler(KSQ_exception_handler handler,
 extern "C" {
 extern const char _ksq_arch_vectors[];
 extern u64 __ksq_arch_interrupted_pc;  // where the last interrupt struck
-bool _ksq_arch_interrupt();            // whether a thread switch was requested
 void _ksq_arch_fast_interrupt();
-bool _ksq_arch_svc_handler();  // whether the current context changed
-bool _ksq_arch_exception(_ksq_thread_context* frame, u32 exception_class);  // whether to switch threads
+// These answer the frame of the thread that goes on instead of the current one, or null.
+ThreadFrame* _ksq_arch_interrupt();
+ThreadFrame* _ksq_arch_svc_handler();
+ThreadFrame* _ksq_arch_exception(_ksq_thread_context* frame, u32 exception_class);
 }
 
 // Applications look at the registers of exceptions and threads through these; both are kept in the same form.

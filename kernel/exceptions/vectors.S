@@ -46,9 +46,9 @@
 .endm
 
 // What functions preserve.
-.macro save_rest stack_pointer
-    pairs stp, x0, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28
-    str \stack_pointer, [x0, #FRAME_SP]
+.macro save_rest frame, stack_pointer
+    pairs stp, \frame, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28
+    str \stack_pointer, [\frame, #FRAME_SP]
 .endm
 .macro restore_rest
     pairs ldp, x0, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28
@@ -59,15 +59,15 @@
     mrs x1, cpacr_el1
     str x1, [x0, #FRAME_ACCESS]
 .endm
-.macro restore_access
-    ldr x1, [x0, #FRAME_ACCESS]
+.macro restore_access frame
+    ldr x1, [\frame, #FRAME_ACCESS]
     msr cpacr_el1, x1
 .endm
 
-.macro save_thread_rest
+.macro save_thread_rest frame
     mrs x1, sp_el0
-    save_rest x1
-    str wzr, [x0, #FRAME_GAVE_WAY]
+    save_rest \frame, x1
+    str wzr, [\frame, #FRAME_GAVE_WAY]
 .endm
 .macro restore_thread_rest
     ldr x1, [x0, #FRAME_SP]
@@ -134,18 +134,20 @@ _ksq_arch_vectors:
 thread_exception:
     current_frame
     save_scratch
-    save_thread_rest
+    save_thread_rest x0
     save_access
     mrs x1, esr_el1
     lsr w1, w1, #26
     cmp w1, #SUPERVISOR_CALL
-    b.eq switch_thread
+    b.eq 1f
     bl _ksq_arch_exception
-    mov w19, w0
+    mrs x2, tpidrro_el0
+    restore_access x2
+    b 2f
+1:  bl _ksq_arch_svc_handler
+2:  cbnz x0, resume_other
     mrs x0, tpidrro_el0
-    restore_access
-    tbz w19, #0, resume_thread
-    b switch_thread
+    b resume_thread
 
 thread_interrupt:
     current_frame
@@ -153,13 +155,12 @@ thread_interrupt:
     adrp x1, __ksq_arch_interrupted_pc
     str x2, [x1, :lo12:__ksq_arch_interrupted_pc]
     bl _ksq_arch_interrupt
-    tbz w0, #0, 1f
-    mrs x0, tpidrro_el0                 // the frame lacks only what the handlers have preserved
-    save_thread_rest
+    cbz x0, 1f
+    mrs x2, tpidrro_el0                 // the frame lacks only what the handlers have preserved
+    save_thread_rest x2
 
-switch_thread:
-    bl _ksq_arch_svc_handler
-    mrs x0, tpidrro_el0
+resume_other:                           // (its frame)
+    msr tpidrro_el0, x0
     ldr w1, [x0, #FRAME_GAVE_WAY]
     cbnz w1, resume_behind_call
 resume_thread:
@@ -216,13 +217,13 @@ handler_exception:
     mov x0, sp
     save_scratch
     add x1, sp, #FRAME_SIZE
-    save_rest x1
+    save_rest x0, x1
     save_access
     mrs x1, esr_el1
     lsr w1, w1, #26
     bl _ksq_arch_exception
     mov x0, sp
-    restore_access
+    restore_access x0
     restore_rest
     restore_status
     restore_scratch

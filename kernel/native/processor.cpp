@@ -61,7 +61,8 @@ Fiber& fiber_of(const ThreadFrame* thread) {
 }
 
 void switch_if_requested() {
-  if (std::exchange(_ksq_switch_requested, false)) switch_to(_ksq_scheduler_choose(_ksq_current_threads[0]));
+  if (_ksq_scheduler.hold == Scheduler::none && std::exchange(_ksq_scheduler.switch_wanted, false))
+    switch_to(_ksq_scheduler_choose(_ksq_current_threads[0]));
 }
 
 bool await_timer_call() {

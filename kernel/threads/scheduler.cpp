@@ -8,7 +8,6 @@
 
 Scheduler _ksq_scheduler;
 _ksq_thread* _ksq_current_threads[1] = {KSQ_THREAD_INIT_THREAD};
-bool _ksq_switch_requested = false;
 
 namespace {
 [[noreturn]] void stop_image(bool masked, bool blocking) {
@@ -24,8 +23,9 @@ void _ksq_reschedule() {
 
 void switch_to(_ksq_thread* next) {
   _ksq_current_threads[0] = next;
-  if (_ksq_pulvo_active) [[unlikely]]
-    return _ksq_pulvo_give_way(next);
+  if (const u8 readers = _ksq_pulvo_active) [[unlikely]]
+    return readers & kReadsTrace ? _ksq_pulvo_trace_and_give_way(next)
+                                 : _ksq_pulvo_account_and_give_way(next);
   _ksq_arch_give_way(next->context);
 }
 
@@ -88,7 +88,7 @@ void _ksq_scheduler_enable_preemption(bool previous) {
   const InterruptsBrieflyOff guard;  // whoever wants to switch now must see both flags
   if (previous || _ksq_scheduler.hold != Scheduler::preemption_disabled) return;
   _ksq_scheduler.hold = Scheduler::none;
-  if (std::exchange(_ksq_scheduler.switch_deferred, false)) reschedule(guard);
+  if (std::exchange(_ksq_scheduler.switch_wanted, false)) reschedule(guard);
 }
 
 bool _ksq_scheduler_preemption_enabled() { return _ksq_scheduler.hold != Scheduler::preemption_disabled; }

@@ -8,6 +8,8 @@
 //
 //   const InterruptsBrieflyOff guard;
 //   if (_ksq_thread_unblock(thread)) preempt(thread, guard);
+//
+// Handlers have them masked anyway, and say so with InterruptsOffAnyway, which takes no instructions.
 #pragma once
 #include "kernel/assert.h"
 #include "kernel/exceptions/interrupts.h"
@@ -20,7 +22,7 @@ struct Scheduler {
 
   RunQueues runnable;
   Hold hold = starting_up;
-  bool switch_deferred = false;  // another thread was to run during a hold
+  bool switch_wanted = false;  // another thread is to run at the end of the handler, or of the hold
 
   // Threads that wait for events or are about to, and those that wait for locks; each in the order they began.
   List<_ksq_thread, EventList> event_waiters;
@@ -28,8 +30,10 @@ struct Scheduler {
 };
 extern Scheduler _ksq_scheduler;
 
-// By the handler of an interrupt or an exception. At its end, kernel/exceptions switches to the best thread.
-extern bool _ksq_switch_requested;
+struct InterruptsOffAnyway {
+  static constexpr bool were_masked() { return true; }
+};
+
 inline _ksq_thread* _ksq_scheduler_choose(_ksq_thread* current) {
   if (_ksq_scheduler.runnable.is_empty()) return current;
   _ksq_thread* const best = _ksq_scheduler.runnable.best();
@@ -49,15 +53,16 @@ void switch_to(_ksq_thread* next);
 
 // The given thread is the best one and should run now.
 [[noreturn, gnu::cold]] void refuse_to_switch();
-inline void preempt(_ksq_thread* by, const InterruptsBrieflyOff& guard) {
-  if (_ksq_scheduler.hold != Scheduler::none) [[unlikely]]
-    _ksq_scheduler.switch_deferred = true;
-  else if (!guard.were_masked())
-    switch_to(by);
-  else if (KSQ_arch_in_thread_context()) [[unlikely]]
+template <typename Guard>
+[[gnu::always_inline]] inline void preempt(_ksq_thread* by, const Guard& guard) {
+  if (guard.were_masked() && !KSQ_arch_in_thread_context())
+    _ksq_scheduler.switch_wanted = true;  // kernel/exceptions switches to the best thread
+  else if (_ksq_scheduler.hold != Scheduler::none) [[unlikely]]
+    _ksq_scheduler.switch_wanted = true;
+  else if (guard.were_masked()) [[unlikely]]
     refuse_to_switch();
   else
-    _ksq_switch_requested = true;
+    switch_to(by);
 }
 
 // Where more than one thread has changed, or one has become less urgent.

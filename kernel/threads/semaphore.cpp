@@ -88,6 +88,10 @@ KSQ_status KSQ_semaphore_signal(_ksq_semaphore* semaphore) {
   exchange(semaphore, value, kSemaphoreSignalled);
   if (value <= kSemaphoreSignalled) [[likely]]
     return KSQ_ST_NOTHING_TO_DO;
+  if (!KSQ_are_interrupts_enabled()) {  // in handlers, mostly: nothing has changed meanwhile
+    wake_top_waiter(semaphore, reinterpret_cast<_ksq_semaphore_nub*>(value), InterruptsOffAnyway());
+    return KSQ_ST_OK;
+  }
   const InterruptsBrieflyOff guard;
   return signal(semaphore, guard);
 }

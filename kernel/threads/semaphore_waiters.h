@@ -29,8 +29,9 @@ inline _ksq_thread* take_top_waiter(_ksq_semaphore* semaphore, _ksq_semaphore_nu
   return thread;
 }
 
+template <typename Guard>
 [[gnu::always_inline]] inline void wake_top_waiter(_ksq_semaphore* semaphore, _ksq_semaphore_nub* top,
-                                                   const InterruptsBrieflyOff& guard) {
+                                                   const Guard& guard) {
   _ksq_thread* const waiter = take_top_waiter(semaphore, top);
   if (_ksq_thread_unblock(waiter)) preempt(waiter, guard);
 }

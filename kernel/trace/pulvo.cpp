@@ -73,10 +73,10 @@ void end_masked(u64 now) {
 // Nobody is charged with time that was not recorded.
 void update_activity() {
   const bool was_active = _ksq_pulvo_active;
-  _ksq_pulvo_active = state.accounts || state.ring.is_on();
+  _ksq_pulvo_active = state.accounts * kReadsAccounts | state.ring.is_on() * kReadsTrace;
   _ksq_pulvo_times_interrupts =
       state.accounts || (state.ring.is_on() && state.flags >> kTraceInterruptMasking & 1);
-  if (was_active == _ksq_pulvo_active) return;
+  if (was_active == (_ksq_pulvo_active != 0)) return;
   pass_on(_ksq_pulvo_active && current_thread() ? block_of(kToThread) : &nobody, read_counter(), false);
 }
 
@@ -115,31 +115,27 @@ void _ksq_pulvo_interrupt_ended() {
 }
 
 namespace {
-// False: there is a trace, too.
-[[gnu::always_inline]] inline bool account_for_switch(const _ksq_thread* next, u64 now) {
-  if (state.ring.is_on()) [[unlikely]]
-    return false;
+[[gnu::always_inline]] inline void account_for_switch(const _ksq_thread* next, u64 now) {
   ++state.exception.cpu.count;
   charge(next->accounting, now, true);
-  return true;
 }
 }  // namespace
 
 void _ksq_pulvo_switched(const _ksq_thread* next) {
   const u64 now = read_counter();
-  if (!account_for_switch(next, now)) trace_switch(now);
+  if (state.ring.is_on()) [[unlikely]]
+    return trace_switch(now);
+  account_for_switch(next, now);
 }
 
-namespace {
-[[gnu::noinline]] void trace_and_give_way(const _ksq_thread* next, u64 now) {
-  trace_switch(now);
+void _ksq_pulvo_account_and_give_way(const _ksq_thread* next) {
+  account_for_switch(next, read_counter());
   _ksq_arch_give_way(next->context);
 }
-}  // namespace
 
-void _ksq_pulvo_give_way(const _ksq_thread* next) {
-  const u64 now = read_counter();
-  account_for_switch(next, now) ? _ksq_arch_give_way(next->context) : trace_and_give_way(next, now);
+void _ksq_pulvo_trace_and_give_way(const _ksq_thread* next) {
+  trace_switch(read_counter());
+  _ksq_arch_give_way(next->context);
 }
 
 void _ksq_pulvo_transition_context_slow(u32 kind, bool count, bool is_masked) {
@@ -258,16 +254,18 @@ PulvoPiece _ksq_pulvo_take(std::span<u32> words) {
 bool _ksq_pulvo_read_accounting(u32 context, bool masked, u64* ticks, u64* count) {
   const InterruptsOff off;  // no transition comes in between
   const AccountingBlock* block = nullptr;
+  bool runs_masked = false;  // all the time, without telling
   switch (context) {
     case kLowPowerContext: block = &state.low_power; break;
     case kSleepContext: block = &state.sleep; break;
-    case kInterruptContext: block = &state.interrupt; break;
-    case kExceptionContext: block = &state.exception; break;
+    case kInterruptContext: block = &state.interrupt, runs_masked = true; break;
+    case kExceptionContext: block = &state.exception, runs_masked = true; break;
     case kCurrentContext: block = state.current; break;
     default:
       if (const _ksq_thread* const thread = _ksq_thread_from_id(context)) block = thread->accounting;
   }
   if (!block) return false;
+  masked &= !runs_masked;
   const Accounting& account = masked ? block->masked : block->cpu;
   const u64 running_since = block == state.current ? masked ? state.masked_at : state.switched_at : 0;
   *ticks = account.ticks + (running_since ? read_counter() - running_since : 0);

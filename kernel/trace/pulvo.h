@@ -51,7 +51,8 @@ enum PulvoTransition : u32 {
   kToLowPower = 5,
 };
 
-// Non-zero while somebody reads the trace or the accounting; nothing is recorded otherwise.
+// Who reads it, as PulvoReader; nothing is recorded for nobody.
+enum PulvoReader : u8 { kReadsAccounts = 1, kReadsTrace = 2 };
 extern u8 _ksq_pulvo_active;
 void _ksq_pulvo_account(bool on);
 
@@ -65,7 +66,9 @@ inline void _ksq_pulvo_transition_context(u32 kind, bool count, bool is_masked) 
 void _ksq_pulvo_interrupt_began();
 void _ksq_pulvo_interrupt_ended();
 void _ksq_pulvo_switched(const _ksq_thread* next);
-void _ksq_pulvo_give_way(const _ksq_thread* next);  // the same, and the calling thread gives way to it
+// The same, and the calling thread gives way to it.
+void _ksq_pulvo_account_and_give_way(const _ksq_thread* next);
+void _ksq_pulvo_trace_and_give_way(const _ksq_thread* next);
 
 // The core falls asleep, and wakes for the thread that it left: several transitions at the same time.
 void _ksq_pulvo_fall_asleep_slow(u64 now);

@@ -9,8 +9,10 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <ctime>
 #include <iterator>
 #include <sstream>
 #include <stdexcept>
@@ -53,6 +55,14 @@ int start(int memory_file, int bell) {
   execvp(arguments[0], arguments.data());
   std::perror(arguments[0]);
   _exit(127);
+}
+
+std::chrono::nanoseconds processor_time(int process) {
+  clockid_t clock;
+  timespec time{};
+  if (clock_getcpuclockid(process, &clock) != 0 || clock_gettime(clock, &time) != 0)
+    throw std::runtime_error("the emulator ended");
+  return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
 }
 
 }  // namespace
@@ -105,13 +115,18 @@ void Emulator::run() {
   pass_bells();
 }
 
-// Exceptions that follow each other without an instruction never end, and take no time of the core's.
+// Exceptions that follow each other without an instruction never end, and take no time of the core's. On a busy PC the
+// emulator may just not have had its turn, so what counts is how long it has computed.
 void Emulator::pass_bells() {
-  constexpr int kMostAtOneTime = 5;
+  constexpr auto kMostWithoutInstruction = std::chrono::seconds(2);
   u64 last = 0;
-  for (int count = 0; door_.kind == ExitKind::bell;) {
-    count = door_.now == last ? count + 1 : 1;
-    if (count == kMostAtOneTime) return;
+  std::chrono::nanoseconds since{};
+  while (door_.kind == ExitKind::bell) {
+    const auto computed = processor_time(process_);
+    if (door_.now != last)
+      since = computed;
+    else if (computed - since > kMostWithoutInstruction)
+      return;
     last = door_.time = door_.now;
     resume();
     wait_for_exit();

@@ -48,6 +48,23 @@ TEST(Reports, GiveTheTimeOfEveryContext) {
   EXPECT_NEAR(sum, (answered - trace.front().start) / 24, (answered - asked) / 24 + 10);
 }
 
+TEST(Reports, TellWhoMasksInterruptsForLong) {
+  Machine machine;
+  machine.session.boot();
+  machine.session.run_for(20 * soc::kMillisecond);
+  ASSERT_TRUE(machine.session.refresh_reports());  // counting begins
+  const u64 before = machine.element("KQThPDTt", "worker b").value;
+  const std::size_t sections = machine.chip.probe.values(kMasked).size() / 2;
+  machine.session.run_for(20 * soc::kMillisecond);
+  ASSERT_TRUE(machine.session.refresh_reports());
+  const u64 expected = (machine.chip.probe.values(kMasked).size() / 2 - sections) * kMaskedTime;
+  EXPECT_GT(expected, 10 * kMaskedTime);
+  EXPECT_NEAR(machine.element("KQThPDTt", "worker b").value - before, expected, kMaskedTime);
+  const u64 handlers = machine.element("KQThPDTt", "IRQ").value;
+  EXPECT_GT(handlers, 0u);
+  EXPECT_NEAR(handlers, machine.element("KQThExTt", "IRQ").value, 5) << "they run with interrupts masked";
+}
+
 TEST(Reports, CountStacksAndHeap) {
   Machine machine;
   auto& session = machine.session;

@@ -27,18 +27,18 @@ constexpr Limit kLimits[] = {
     {"yield to a thread of the same priority", 90},
     {"wake a higher thread with a semaphore, until it waits again", 250},
     {"a queue's entry reaches the higher thread that waits for it", 130},
-    {"an interrupt wakes a higher thread", 250},
+    {"an interrupt wakes a higher thread", 200},
     {"log a line with two numbers", 1500},
     {"allocate 64 bytes behind 100 blocks", 120},
-    {"free them", 50},
+    {"free them", 42},
     {"allocate 64 bytes among 50 blocks", 120},
-    {"free them", 50},
+    {"free them", 42},
     {"allocate 64 bytes while 50 blocks come and go", 150},
     {"free them", 170},
     {"an interrupt wakes the idle core, a thread runs, the core idles again", 1100},
     {"With time accounting", kHeading},
-    {"yield to a thread of the same priority", 120},
-    {"an interrupt wakes a higher thread", 350},
+    {"yield to a thread of the same priority", 101},
+    {"an interrupt wakes a higher thread", 280},
 };
 
 TEST(Speed, IsAsPromised) {

@@ -1,0 +1,39 @@
+// The way from a pending line to its handler. Every interrupt takes it, so it is inlined where interrupts enter.
+#pragma once
+#include <iterator>
+
+#include "kernel/devices/dev_kic.h"
+
+union PendingLine {  // reading takes the next one and masks it
+  static constexpr u64 offset = 0x81C;
+  u32 word = 0;
+};
+union LineBits {  // of any register that has a bit for each line
+  static constexpr u64 offset = 0;
+  u32 word = 0;
+};
+
+// A line's handler and where the controller masks the line. Registers are named by their offsets.
+struct InterruptController::Handler {
+  KSQ_interrupt_handler function = nullptr;
+  void* context = nullptr;
+  u64 take_back = 0;  // the register that ends what software has raised; 0: hardware raises the line
+  u64 unmask = 0;
+  u32 bit = 0;  // in both of them. 0: the controller does not mask the line
+  u32 line;
+};
+
+// A line without a handler stays masked, and so does one that its handler disables.
+inline void InterruptController::handle_next() {
+  const u32 line = read<PendingLine>(*this).word;
+  const u32 number = line - (u32{InterruptSpecifier::external} << 16);
+  const Handler* const handler = number < std::size(external_) ? external_[number] : find(line);
+  if (!handler || !handler->function) return;
+  const u32 bit = handler->bit;
+  if (handler->take_back) write(*this, LineBits{bit}, handler->take_back);
+  current_ = handler;
+  unmasked_after_ = bit;
+  handler->function(handler->context);
+  current_ = nullptr;
+  if (unmasked_after_) write(*this, LineBits{bit}, handler->unmask);
+}
