@@ -68,7 +68,9 @@ TEST_P(Stops, TellWhatThePeripheralTook) {
     stream.stop();
     // A buffer is reported when its last bytes are in the FIFO; a stop drops those.
     const Told told = told_since(machine_.session, start);
-    EXPECT_EQ(told.bytes, std::max<u64>(peripheral.taken.size(), told.before_stop));
+    // What is taken between the last look and the channel's end is not seen if that empties the FIFO.
+    const u64 unseen = std::max<u64>(peripheral.taken.size(), told.before_stop) - told.bytes;
+    EXPECT_LE(unseen, round % 2 ? GetParam().unit : 0) << told.bytes;
     EXPECT_LE(told.bytes, peripheral.taken.size() + kFifo.size);
     EXPECT_EQ(peripheral.taken, first(content, peripheral.taken.size()));
   }
