@@ -14,6 +14,7 @@
 #include <cstdlib>
 #include <ctime>
 #include <iterator>
+#include <optional>
 #include <sstream>
 #include <stdexcept>
 #include <string>
@@ -119,7 +120,7 @@ void Emulator::run() {
 // emulator may just not have had its turn, so what counts is how long it has computed.
 void Emulator::pass_bells() {
   constexpr auto kMostWithoutInstruction = std::chrono::seconds(2);
-  u64 last = 0;
+  std::optional<u64> last;
   std::chrono::nanoseconds since{};
   while (door_.kind == ExitKind::bell) {
     const auto computed = processor_time(process_);
