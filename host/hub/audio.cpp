@@ -54,12 +54,17 @@ HubAnswer HubAudio::command(NodeCommand command, std::span<const u32> words, std
                         : service_.command(kNodeCommand, message);
 }
 
-HubAnswer HubAudio::property(u32 node, u32 id) {
+HubAnswer HubAudio::property(u32 node, u32 id, u32 longest_answer) {
   const u32 words[] = {node, id, 0};
-  HubAnswer answer = command(NodeCommand::get_property, words);
+  HubAnswer answer = command(NodeCommand::get_property, words, {}, longest_answer);
   if (answer.status == IoStatus::ok)
     answer.data.erase(answer.data.begin(), answer.data.begin() + sizeof(u32));
   return answer;
+}
+
+IoStatus HubAudio::set(u32 node, u32 id, std::span<const std::byte> value) {
+  const u32 words[] = {node, id, static_cast<u32>(value.size())};
+  return command(NodeCommand::set_property, words, value).status;
 }
 
 }  // namespace host

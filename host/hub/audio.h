@@ -17,8 +17,13 @@ class HubAudio {
 
   IoStatus power(u32 chain, u32 state);  // both are four characters
   HubAnswer command(NodeCommand command, std::span<const u32> words, std::span<const std::byte> data = {},
-                    u32 longest_answer = 0);  // of those that are too long for a packet
-  HubAnswer property(u32 node, u32 id);       // without its size
+                    u32 longest_answer = 0);                     // of those that are too long for a packet
+  HubAnswer property(u32 node, u32 id, u32 longest_answer = 0);  // without its size
+  IoStatus set(u32 node, u32 id, std::span<const std::byte> value);
+  template <typename T>
+  requires std::is_trivially_copyable_v<T> IoStatus set(u32 node, u32 id, const T& value) {
+    return set(node, id, bytes_of(value));
+  }
 
   std::vector<HubSound> sounds;
   std::vector<s16> history;                             // what was heard before the host listened

@@ -9,8 +9,7 @@ namespace host {
 
 IoStatus HubHaptics::load(u32 node, std::span<const std::byte> asset) {
   const AssetPacket packet{.checksum = asset_checksum(asset), .size = asset.size()};
-  const u32 words[] = {node, kLoadAsset, static_cast<u32>(sizeof packet + asset.size())};
-  return audio_.command(NodeCommand::set_property, words, join(bytes_of(packet), asset)).status;
+  return audio_.set(node, kLoadAsset, join(bytes_of(packet), asset));
 }
 
 IoStatus HubHaptics::load_waveform(u16 id, std::span<const s16> samples, u32 node) {
@@ -22,8 +21,7 @@ IoStatus HubHaptics::load_waveform(u16 id, std::span<const s16> samples, u32 nod
 }
 
 IoStatus HubHaptics::load_firmware(std::span<const std::byte> image) {
-  const u32 words[] = {'lpfw', 200, static_cast<u32>(image.size())};
-  return audio_.command(NodeCommand::set_property, words, image).status;
+  return audio_.set('lpfw', 200, image);
 }
 
 IoStatus HubHaptics::play(const ClientPlayHapticRequest& request) {

@@ -4,7 +4,6 @@
 
 #include "hub/audio/build_time.h"
 #include "hub/audio/failure.h"
-#include "hub/audio/microphone/listener.h"
 #include "hub/audio/service.h"
 #include "kernel/boot/version.h"
 

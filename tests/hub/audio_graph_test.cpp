@@ -61,19 +61,12 @@ struct AudioGraph : testing::Test {
   };
 
   host::HubAnswer get(u32 node, u32 property, u32 room = 1000) {
-    const u32 words[] = {node, property, 0};
-    host::HubAnswer answer = audio.command(NodeCommand::get_property, words, {}, room);
-    if (answer.status == IoStatus::ok) {
-      EXPECT_EQ(Reader(answer.data).read<u32>(), answer.data.size() - sizeof(u32));
-      answer.data.erase(answer.data.begin(), answer.data.begin() + sizeof(u32));
-    }
-    return answer;
+    return audio.property(node, property, sizeof(u32) + room);
   }
   u32 number(u32 node, u32 property) { return Reader(audio.property(node, property).data).read<u32>(); }
   template <typename T>
   IoStatus set(u32 node, u32 property, const T& value) {
-    const u32 words[] = {node, property, sizeof value};
-    return audio.command(NodeCommand::set_property, words, bytes_of(value)).status;
+    return audio.set(node, property, value);
   }
   IoStatus attach(u32 node, u32 client, NodeCommand how = NodeCommand::attach) {
     return audio.command(how, std::array{node, client}).status;
@@ -120,8 +113,8 @@ TEST_F(AudioGraph, EveryNodeShowsAllOfItsProperties) {
     }
   }
   EXPECT_EQ(words_of(get('in0 ', kSinks)), (std::vector<u32>{'mbx0', 'sen0', 'vt0 ', 'prov'}));
-  EXPECT_EQ(get('in0 ', kClients, 4 + 44).status, IoStatus::no_space);
-  EXPECT_EQ(get('in0 ', kOutputFormat, 4 + 12).status, IoStatus::bad_argument);
+  EXPECT_EQ(get('in0 ', kClients, 44).status, IoStatus::no_space);
+  EXPECT_EQ(get('in0 ', kOutputFormat, 12).status, IoStatus::bad_argument);
 }
 
 TEST_F(AudioGraph, TheServiceTellsWhatItIs) {

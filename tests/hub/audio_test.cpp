@@ -136,11 +136,7 @@ TEST_F(Audio, ListensForAWhileWhenTheWristIsRaised) {
   constexpr u32 kListensOnGesture = 400, kOn = 1;
   machine.board.wear(
       {{soc::Wrist::lowered, 1}, {soc::Wrist::still, 3}, {soc::Wrist::raised, 0.8}, {soc::Wrist::still, 20}});
-  ASSERT_EQ(
-      audio
-          .command(NodeCommand::set_property, std::array<u32, 3>{'lgai', kListensOnGesture, 4}, bytes_of(kOn))
-          .status,
-      IoStatus::ok);
+  ASSERT_EQ(audio.set('lgai', kListensOnGesture, kOn), IoStatus::ok);
   const ControlGestures may_wake{.control = ControlGestures::kMayWake, .option = 1};
   ASSERT_EQ(machine.driver.service("gesture").command(kGestureCommand, bytes_of(may_wake)).status,
             IoStatus::ok);
@@ -169,9 +165,7 @@ TEST_F(Audio, AnswersForItsNodes) {
 
   constexpr u32 kOwn = 12'345;  // the node keeps what it does not know
   const u32 value = 42;
-  EXPECT_EQ(
-      audio.command(NodeCommand::set_property, std::array<u32, 3>{'in0 ', kOwn, 4}, bytes_of(value)).status,
-      IoStatus::ok);
+  EXPECT_EQ(audio.set('in0 ', kOwn, value), IoStatus::ok);
   EXPECT_EQ(Reader(audio.property('in0 ', kOwn).data).read<u32>(), value);
   const std::array<u32, 3> too_long{'in0 ', kOwn, 4000};
   EXPECT_EQ(audio.command(NodeCommand::set_property, too_long, bytes_of(value)).status,

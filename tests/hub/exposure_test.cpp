@@ -44,11 +44,7 @@ struct Exposure : testing::Test {
   }
   IoStatus pause(u32 type, u32 size, u8 on) {
     constexpr u32 kControl = 404;
-    const std::array<u32, 4> message{type, size, on, 0};
-    return audio
-        .command(NodeCommand::set_property, std::array<u32, 3>{'dos0', kControl, sizeof message},
-                 bytes_of(message))
-        .status;
+    return audio.set('dos0', kControl, std::array<u32, 4>{type, size, on, 0});
   }
 
   double loudness = -20;  // dB

@@ -104,6 +104,9 @@ class AudioNode : public AudioNodeBase {
   }
   virtual IoStatus write_samples(const AudioFrames&) { return IoStatus::unsupported; }
 
+  // In registers that are kept in memory.
+  static void writeRegisterBits(std::span<std::byte> image, u64 offset, u32 mask, u32 value);
+
   // Tells the chains that wish it to run.
   void handleIOCompletion(IoStatus status) const;
 

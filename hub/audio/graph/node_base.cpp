@@ -61,6 +61,12 @@ void AudioNodeBase::take_place(const AudioNodeRecord& place) {
   is_attachable_ = place.attachable;
 }
 
+void AudioNodeBase::report(const char* operation, IoStatus status) const {
+  if (status != IoStatus::ok)
+    HMX_log(kLogError, "Cntl() node '%s' failed in %s, status 0x%x", FourCharacters(record->identifier).text,
+            operation, static_cast<u32>(status));
+}
+
 const NodeProperty* AudioNodeBase::find(u32 id) const {
   for (const NodeProperties* table = &properties(); table; table = table->inherited)
     for (const NodeProperty& property : table->own)

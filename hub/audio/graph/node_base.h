@@ -59,6 +59,8 @@ class AudioNodeBase {
   virtual std::span<Listener> listeners() { return {}; }
 
   u32 client() const { return client_; }
+  // Of what it is told by the service, which has no use for an answer.
+  void report(const char* operation, IoStatus status) const;
 
  private:
   // Words that the host keeps here.

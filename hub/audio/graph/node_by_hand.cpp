@@ -13,8 +13,9 @@ IoStatus AudioNode::switch_by_hand(u32 property, u32& flag, bool on) {
   if (status != IoStatus::ok && on) return flag = before, status;
   if (!leads_its_road()) return status;
   const u32 value = on;
-  if (status == IoStatus::ok) status = propagatePropertyChangeUpstream(property, bytes_of(value));
-  if (status == IoStatus::ok) status = propagatePropertyChangeDownstream(property, bytes_of(value));
+  status = first_failure(status, propagatePropertyChangeUpstream(property, bytes_of(value)));
+  if (!on || status == IoStatus::ok)
+    status = first_failure(status, propagatePropertyChangeDownstream(property, bytes_of(value)));
   if (status != IoStatus::ok && on && !before) ignore(switch_by_hand(property, flag, false));
   return status;
 }

@@ -34,3 +34,11 @@ IoStatus AudioNode::getOutputEventSource(OutputEventSource& source) const {
   if (!hasOutputEventSource()) return node_failure(IoStatus::no_mapping);
   return source = event_source_, IoStatus::ok;
 }
+
+void AudioNode::writeRegisterBits(std::span<std::byte> image, u64 offset, u32 mask, u32 value) {
+  const auto place = image.subspan(offset, sizeof value);
+  u32 word;
+  std::memcpy(&word, place.data(), sizeof word);
+  word = (word & ~mask) | (value & mask);
+  std::memcpy(place.data(), &word, sizeof word);
+}

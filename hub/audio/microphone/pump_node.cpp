@@ -25,6 +25,7 @@ class PumpNode final : public IoHandlerNode {
     trace(AudioEvent::wrist_raised, record->identifier);
     const IoStatus status = listen();
     if (status == IoStatus::ok) send_wake_packet(record->identifier);
+    report("WakeHint", status);
     trace(AudioEvent::wrist_raise_handled, record->identifier, static_cast<u32>(status));
   }
 
