@@ -2,10 +2,10 @@
 #include <algorithm>
 
 #include "dmashim/dma_endpoint.h"
-#include "kernel/devices/fifo_copy.h"
 #include "dmashim/perf.h"
 #include "dmashim/shim_channel.h"
 #include "dmashim/shim_registers.h"
+#include "kernel/devices/peripherals/fifo_copy.h"
 #include "kernel/memory/cache.h"
 #include "kernel/time/timer.h"
 

@@ -1,6 +1,6 @@
 // Devices that the images' lists have in common, at the addresses of their chip.
 #pragma once
-#include "kernel/devices/mailbox.h"
+#include "kernel/devices/wrapper/mailbox.h"
 #include "kernel/power/platform.h"
 #include "soc/memory_map.h"
 

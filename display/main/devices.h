@@ -2,8 +2,8 @@
 #pragma once
 #include <array>
 
-#include "kernel/devices/dev_pmgr.h"
-#include "kernel/devices/mailbox.h"
+#include "kernel/devices/power/dev_pmgr.h"
+#include "kernel/devices/wrapper/mailbox.h"
 
 // Links to the system management controller (2) and to the always-on processor (3).
 extern Mailbox KSQ_dev_wrapper_iop_inbox2, KSQ_dev_wrapper_iop_outbox2;

@@ -4,7 +4,7 @@
 #include "display/main/patches.h"
 #include "kernel/assert.h"
 #include "kernel/devices/KSQ_device_methods.h"
-#include "kernel/devices/dev_pmgr.h"
+#include "kernel/devices/power/dev_pmgr.h"
 #include "kernel/host/syslog.h"
 #include "kit/log.h"
 #include "kit/services/driver.h"

@@ -1,10 +1,10 @@
-// needs: kernel/devices/dev_pmgr.cpp
+// needs: kernel/devices/power/dev_pmgr.cpp
 #include "display/power/power_domains.h"
 
 #include <gtest/gtest.h>
 
 #include "kernel/devices/KSQ_device_methods.h"
-#include "kernel/devices/dev_pmgr.h"
+#include "kernel/devices/power/dev_pmgr.h"
 #include "kernel/host/syslog.h"
 #include "kernel/native/registers.h"
 #include "kernel/native/stopped.h"

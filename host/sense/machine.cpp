@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "host/machines.h"
-#include "kernel/devices/mailbox32_registers.h"
+#include "kernel/devices/wrapper/mailbox32_registers.h"
 #include "kernel/protocol/system_endpoints.h"
 #include "soc/sense/bexite.h"
 #include "soc/sense/map.h"

@@ -2,7 +2,7 @@
 // behind this interface.
 #pragma once
 #include "hub/buses/sequence.h"
-#include "kernel/devices/dev_pins.h"
+#include "kernel/devices/peripherals/dev_pins.h"
 #include "kernel/devices/scm/records.h"
 
 class HMXRegisterPort;

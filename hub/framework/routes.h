@@ -1,6 +1,6 @@
 // The mailbox routes of the always-on processor: to the host, and to the coprocessors that it serves.
 #pragma once
-#include "kernel/devices/mailbox.h"
+#include "kernel/devices/wrapper/mailbox.h"
 #include "kernel/host/endpoint.h"
 
 enum class EndpointKind : u32 {

@@ -1,7 +1,7 @@
 // What the lists of devices of both generations have in common.
 #pragma once
 #include "images/devices.h"
-#include "kernel/devices/mailbox32_registers.h"
+#include "kernel/devices/wrapper/mailbox32_registers.h"
 #include "sense/platform/devices.h"
 #include "sense/platform/watchdog.h"
 #include "soc/sense/map.h"

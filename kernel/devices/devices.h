@@ -1,10 +1,10 @@
 // The device objects that every image has. The image's own file defines KSQ_dev_platform with the image's addresses;
 // the platform's start fills in the others' windows.
 #pragma once
-#include "kernel/devices/dev_cjq_v2.h"
-#include "kernel/devices/dev_kic.h"
-#include "kernel/devices/dev_wrapper_config.h"
-#include "kernel/devices/mailbox.h"
+#include "kernel/devices/wrapper/dev_cjq_v2.h"
+#include "kernel/devices/wrapper/dev_kic.h"
+#include "kernel/devices/wrapper/dev_wrapper_config.h"
+#include "kernel/devices/wrapper/mailbox.h"
 #include "kernel/time/armv8_decrementer.h"
 #include "kernel/time/generic_timebase.h"
 #include "kernel/time/timesync.h"

@@ -1,5 +1,5 @@
 #include "kernel/devices/KSQ_device_methods.h"
-#include "kernel/devices/dev_kic.h"
+#include "kernel/devices/wrapper/dev_kic.h"
 
 namespace {
 enum Operation : u32 { kSetEnabled = 5, kAttach = 7 };

@@ -1,5 +1,5 @@
 #include "kernel/assert.h"
-#include "kernel/devices/interrupt_dispatch.h"
+#include "kernel/devices/wrapper/interrupt_dispatch.h"
 #include "kernel/exceptions/exception.h"
 #include "kernel/threads/scheduler.h"
 #include "kernel/time/generic_timebase.h"

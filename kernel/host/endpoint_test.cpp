@@ -7,7 +7,7 @@
 
 #include "common/reader.h"
 #include "kernel/devices/devices.h"
-#include "kernel/devices/mailbox.h"
+#include "kernel/devices/wrapper/mailbox.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/host/dev_syslog_mbi.h"
 #include "kernel/host/io_reporting.h"

@@ -4,7 +4,7 @@
 
 #include "kernel/assert.h"
 #include "kernel/devices/KSQ_device_methods.h"
-#include "kernel/devices/mailbox.h"
+#include "kernel/devices/wrapper/mailbox.h"
 
 namespace {
 constexpr u32 kBatch = 8;  // messages taken per interrupt

@@ -1,7 +1,7 @@
 #include "kernel/time/armv8_decrementer.h"
 
-#include "kernel/devices/dev_kic.h"
 #include "kernel/devices/method_run.h"
+#include "kernel/devices/wrapper/dev_kic.h"
 #include "kernel/time/generic_timebase.h"
 
 KSQ_METHODS kDecrementerMethods[9] = {

@@ -8,7 +8,7 @@
 
 #include "kernel/boot/patches.h"
 #include "kernel/devices/KSQ_device_methods.h"
-#include "kernel/devices/dev_kic.h"
+#include "kernel/devices/wrapper/dev_kic.h"
 #include "kernel/exceptions/wait.h"
 #include "kernel/native/interrupts.h"
 #include "kernel/time/armv8_decrementer.h"

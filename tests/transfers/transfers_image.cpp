@@ -2,10 +2,10 @@
 // Moves data with the devices that several images share, each as long as its test wants.
 #include <cstring>
 
-#include "kernel/devices/dev_command_bus.h"
-#include "kernel/devices/dev_dma.h"
-#include "kernel/devices/dev_shim.h"
-#include "kernel/devices/dev_uart.h"
+#include "kernel/devices/peripherals/dev_command_bus.h"
+#include "kernel/devices/peripherals/dev_dma.h"
+#include "kernel/devices/peripherals/dev_shim.h"
+#include "kernel/devices/peripherals/dev_uart.h"
 #include "kernel/memory/vm.h"
 #include "kernel/power/platform.h"
 #include "sense/platform/dock/dock_fifo.h"

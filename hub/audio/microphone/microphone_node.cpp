@@ -5,7 +5,7 @@
 #include "hub/framework/devices.h"
 #include "hub/framework/log.h"
 #include "hub/framework/power/power_state_manager.h"
-#include "kernel/devices/dev_shim.h"
+#include "kernel/devices/peripherals/dev_shim.h"
 
 namespace {
 class MicrophoneNode final : public AudioNode {

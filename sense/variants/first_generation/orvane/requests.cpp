@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "common/reader.h"
-#include "kernel/devices/dev_pins.h"
+#include "kernel/devices/peripherals/dev_pins.h"
 #include "sense/front_ends/command_words.h"
 #include "sense/front_ends/direct_requests.h"
 #include "sense/optical/front_end.h"

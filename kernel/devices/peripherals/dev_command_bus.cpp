@@ -1,11 +1,11 @@
-#include "kernel/devices/dev_command_bus.h"
+#include "kernel/devices/peripherals/dev_command_bus.h"
 
 #include <algorithm>
 #include <cstdio>
 
 #include "common/writer.h"
-#include "kernel/devices/command_bus_registers.h"
 #include "kernel/devices/method_run.h"
+#include "kernel/devices/peripherals/command_bus_registers.h"
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/threads/wait.h"

@@ -1,5 +1,5 @@
 // needs: kernel/threads
-#include "kernel/devices/dev_uart.h"
+#include "kernel/devices/peripherals/dev_uart.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
 // needs: kernel/threads
-#include "kernel/devices/dev_dma.h"
+#include "kernel/devices/peripherals/dev_dma.h"
 
 #include <gtest/gtest.h>
 

@@ -7,7 +7,7 @@
 #pragma once
 #include <span>
 
-#include "kernel/devices/dev_pmgr.h"
+#include "kernel/devices/power/dev_pmgr.h"
 #include "kernel/threads/lock.h"
 #include "kernel/threads/semaphore.h"
 #include "kernel/time/timer.h"

@@ -1,5 +1,5 @@
 // needs: kernel/threads
-#include "kernel/devices/dev_shim.h"
+#include "kernel/devices/peripherals/dev_shim.h"
 
 #include <gtest/gtest.h>
 

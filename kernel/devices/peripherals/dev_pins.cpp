@@ -1,4 +1,4 @@
-#include "kernel/devices/dev_pins.h"
+#include "kernel/devices/peripherals/dev_pins.h"
 
 #include <bit>
 

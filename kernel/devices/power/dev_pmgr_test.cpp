@@ -1,4 +1,4 @@
-#include "kernel/devices/dev_pmgr.h"
+#include "kernel/devices/power/dev_pmgr.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "kernel/devices/dev_dma.h"
+#include "kernel/devices/peripherals/dev_dma.h"
 
 #include <cstdlib>
 #include <span>

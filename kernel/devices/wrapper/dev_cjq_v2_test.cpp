@@ -1,4 +1,4 @@
-#include "kernel/devices/dev_cjq_v2.h"
+#include "kernel/devices/wrapper/dev_cjq_v2.h"
 
 #include <gtest/gtest.h>
 

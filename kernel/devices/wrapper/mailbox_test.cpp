@@ -1,4 +1,4 @@
-#include "kernel/devices/mailbox.h"
+#include "kernel/devices/wrapper/mailbox.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
 #include "common/fields.h"
-#include "kernel/devices/dev_cjq_v2.h"
+#include "kernel/devices/wrapper/dev_cjq_v2.h"
 #include "kernel/exceptions/context.h"
 #include "kernel/exceptions/exception.h"
 #include "kernel/host/management.h"

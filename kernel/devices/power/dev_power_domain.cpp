@@ -1,4 +1,4 @@
-#include "kernel/devices/dev_power_domain.h"
+#include "kernel/devices/power/dev_power_domain.h"
 
 #include <algorithm>
 #include <bit>

@@ -1,4 +1,4 @@
-#include "kernel/devices/dev_mailbox128.h"
+#include "kernel/devices/wrapper/dev_mailbox128.h"
 
 namespace {
 template <u64 at, typename Type = u32>

@@ -1,4 +1,4 @@
-#include "kernel/devices/dev_prng.h"
+#include "kernel/devices/peripherals/dev_prng.h"
 
 #include "kernel/devices/method_run.h"
 #include "kernel/host/crashlog.h"

@@ -1,13 +1,13 @@
-#include "kernel/devices/dev_shim.h"
+#include "kernel/devices/peripherals/dev_shim.h"
 
 #include <algorithm>
 #include <bit>
 #include <utility>
 
 #include "kernel/devices/KSQ_device_methods.h"
-#include "kernel/devices/fifo_copy.h"
 #include "kernel/devices/method_run.h"
-#include "kernel/devices/shim_registers.h"
+#include "kernel/devices/peripherals/fifo_copy.h"
+#include "kernel/devices/peripherals/shim_registers.h"
 #include "kernel/exceptions/interrupts.h"
 
 KSQ_METHODS kShimMethods[1] = {method<&DmaShim::control>};

@@ -1,5 +1,5 @@
-// needs: kernel/threads kernel/devices/command_bus_transfers.cpp
-#include "kernel/devices/dev_command_bus.h"
+// needs: kernel/threads kernel/devices/peripherals/command_bus_transfers.cpp
+#include "kernel/devices/peripherals/dev_command_bus.h"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "common/crc8.h"
-#include "kernel/devices/command_bus_registers.h"
+#include "kernel/devices/peripherals/command_bus_registers.h"
 #include "kernel/native/chip.h"
 #include "kernel/native/processor.h"
 #include "kernel/native/registers.h"

@@ -2,8 +2,8 @@
 #include <utility>
 
 #include "common/crc8.h"
-#include "kernel/devices/command_bus_registers.h"
-#include "kernel/devices/dev_command_bus.h"
+#include "kernel/devices/peripherals/command_bus_registers.h"
+#include "kernel/devices/peripherals/dev_command_bus.h"
 #include "kernel/exceptions/interrupts.h"
 
 using namespace command_bus;

@@ -1,7 +1,7 @@
 // Hardware mailboxes as devices, to the host and to other coprocessors.
 #pragma once
-#include "kernel/devices/dev_kic.h"
-#include "kernel/devices/dev_mailbox128.h"
+#include "kernel/devices/wrapper/dev_kic.h"
+#include "kernel/devices/wrapper/dev_mailbox128.h"
 #include "kernel/time/timer.h"
 
 struct KSQ_power_change;

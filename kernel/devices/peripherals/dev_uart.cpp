@@ -1,11 +1,11 @@
-#include "kernel/devices/dev_uart.h"
+#include "kernel/devices/peripherals/dev_uart.h"
 
 #include <algorithm>
 #include <bit>
 
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/devices/method_run.h"
-#include "kernel/devices/uart_registers.h"
+#include "kernel/devices/peripherals/uart_registers.h"
 #include "kernel/threads/wait.h"
 
 using namespace uart;

@@ -1,4 +1,4 @@
-#include "kernel/devices/dev_kic.h"
+#include "kernel/devices/wrapper/dev_kic.h"
 
 #include <gtest/gtest.h>
 

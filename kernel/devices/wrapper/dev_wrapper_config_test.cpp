@@ -1,4 +1,4 @@
-#include "kernel/devices/dev_wrapper_config.h"
+#include "kernel/devices/wrapper/dev_wrapper_config.h"
 
 #include <gtest/gtest.h>
 

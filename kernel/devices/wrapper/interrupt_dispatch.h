@@ -2,7 +2,7 @@
 #pragma once
 #include <iterator>
 
-#include "kernel/devices/dev_kic.h"
+#include "kernel/devices/wrapper/dev_kic.h"
 
 union PendingLine {  // reading takes the next one and masks it
   static constexpr u64 offset = 0x81C;

@@ -1,7 +1,7 @@
-#include "kernel/devices/dev_mailbox32.h"
+#include "kernel/devices/wrapper/dev_mailbox32.h"
 
-#include "kernel/devices/mailbox32_registers.h"
 #include "kernel/devices/method_run.h"
+#include "kernel/devices/wrapper/mailbox32_registers.h"
 #include "kernel/threads/wait.h"
 
 KSQ_METHODS kMailbox32Methods[10] = {method<&Mailbox32::control>, _ksq_dev_bad_method,

@@ -2,8 +2,8 @@
 #include <new>
 #include <utility>
 
-#include "kernel/devices/interrupt_dispatch.h"
 #include "kernel/devices/method_run.h"
+#include "kernel/devices/wrapper/interrupt_dispatch.h"
 #include "kernel/power/power.h"
 
 KSQ_METHODS kInterruptControllerMethods[18] = {
