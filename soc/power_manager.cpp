@@ -14,18 +14,32 @@ bool contains(const std::vector<PowerManager::Range>& ranges, u64 offset) {
 
 }  // namespace
 
+u64 PowerManager::read(u64 offset, int width) {
+  const bool is_busy = held_.contains(offset) && !contains(power_states_, offset);
+  return Storage::read(offset, width) | (is_busy ? kConfigurationBusy : 0);
+}
+
 void PowerManager::write(u64 offset, int width, u64 value) {
   const PowerState before{static_cast<u32>(get(offset))};
   Storage::write(offset, width, value);
   if (contains(power_states_, offset)) {
     PowerState state{static_cast<u32>(value)};
-    state.actual = +state.target;
+    state.actual = held_.contains(offset) ? +before.actual : +state.target;
     state.events = before.events & ~state.events;
     state.busy = 0;
     set(offset, state.word);
   } else if (contains(configurations_, offset)) {
     set(offset, value & ~kConfigurationBusy);
   }
+}
+
+void PowerManager::hold(u64 offset, bool on) {
+  if (on) return void(held_.insert(offset));
+  held_.erase(offset);
+  if (!contains(power_states_, offset)) return set(offset, get(offset) & ~kConfigurationBusy);
+  PowerState state{static_cast<u32>(get(offset))};
+  state.events = 0;
+  write(offset, sizeof state, state.word);
 }
 
 void PowerManager::raise_events(u64 offset, u32 events) {

@@ -1,5 +1,6 @@
 // The power manager: a power-state register per device, and configuration registers that never stay busy.
 #pragma once
+#include <set>
 #include <vector>
 
 #include "common/fields.h"
@@ -26,11 +27,14 @@ class PowerManager : public Storage {
   PowerManager(std::vector<Range> power_states, std::vector<Range> configurations)
       : power_states_(std::move(power_states)), configurations_(std::move(configurations)) {}
 
+  u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;
   void raise_events(u64 offset, u32 events);  // status bits of a power-state register
+  void hold(u64 offset, bool on);             // what belongs to a register does not follow until it is let go
 
  private:
   std::vector<Range> power_states_, configurations_;
+  std::set<u64> held_;
 };
 
 }  // namespace soc

@@ -20,6 +20,16 @@ IoStatus HubHaptics::load_waveform(u16 id, std::span<const s16> samples, u32 nod
   return load(node, join(bytes_of(header), std::as_bytes(samples)));
 }
 
+IoStatus HubHaptics::load_sequence(u16 id, std::span<const u32> words, u16 version) {
+  const struct {
+    u16 version, words;
+    u8 unused[36];
+  } start{version, static_cast<u16>(words.size()), {}};
+  const FirmwareDataHeader header{.descriptor = {.type = 'FWdt', .version = 0, .id = id},
+                                  .size = static_cast<u32>(sizeof start + words.size_bytes())};
+  return load('amfw', join(bytes_of(header), bytes_of(start), std::as_bytes(words)));
+}
+
 IoStatus HubHaptics::load_firmware(std::span<const std::byte> image) {
   return audio_.set('lpfw', 200, image);
 }

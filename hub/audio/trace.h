@@ -1,5 +1,7 @@
 // What happens to sounds, for the host that wants to know: a class of events of the profiler that haptics have, too.
 #pragma once
+#include "common/io_status.h"
+#include "hub/audio/graph/state.h"
 #include "hub/framework/profile/profiler.h"
 
 enum class AudioEvent : u32 {
@@ -12,9 +14,9 @@ enum class AudioEvent : u32 {
   host_woke = 26,
   amplifier_event = 27,  // who, its interrupts
   amplifier_started = 28,
-  output_ended = 29,  // who, whether it is empty
-  waveforms = 30,     // who, their numbers
-  amplifier_has_no_clock = 31,
+  output_ended = 29,     // who, whether it is empty
+  waveforms = 30,        // who, their numbers
+  amplifier_clock = 31,  // who, for which chain, state wanted, status
   wrist_raised = 32,
   wrist_raise_handled = 33,  // who, status
   samples_moved = 34,
@@ -29,4 +31,13 @@ inline void trace(AudioEvent event, u32 who, u32 first = 0, u32 second = 0, u32 
   constexpr u32 kProfiler = 11, kClass = 5;
   if (Profiler* const profiler = HMX_profiler_get(kProfiler))
     HMX_profile_event11(profiler, kClass, static_cast<u32>(event), who, first, second, third);
+}
+
+// What a node's hardware does for a step, between two events with a number in common.
+template <typename Step>
+IoStatus trace_step(u32 who, u32& sequence, AudioState from, AudioState to, Step step) {
+  trace(AudioEvent::power_asked, who, sequence, code_of(from), code_of(to));
+  const IoStatus status = step();
+  trace(AudioEvent::power_answered, who, sequence++, 0, static_cast<u32>(status));
+  return status;
 }

@@ -48,7 +48,7 @@ constexpr HMXRegisterPortConfig kRadio{.address_bytes = 4,
                                        .write_bits = 0xC000'0000,
                                        .read_bits = 0x4000'0000,
                                        .zero_fill = true};
-constexpr HMXRegisterPortConfig kAmplifier{.address_bytes = 4, .value_bytes = 4, .big_endian = true};
+constexpr HMXRegisterPortConfig kAmplifier{.address_bytes = 4};
 constexpr HMXRegisterPortConfig kWords{.value_bytes = 2, .big_endian = true};
 }  // namespace
 

@@ -21,7 +21,7 @@ Cs35l92::Cs35l92(Surroundings& chip) : RegisterChip({.address_bytes = 4, .value_
 
 void Cs35l92::start_afresh() {
   registers_ = {{kIdentity, 0x0035'A920}, {kGlobalEnable, 0x1D}, {kInterruptMask, ~0u}};
-  events_ = 0;
+  events_ = sequences_ = 0;
 }
 
 void Cs35l92::release_reset(bool released) {
@@ -31,8 +31,11 @@ void Cs35l92::release_reset(bool released) {
   released_ = chip_.now();
 }
 
+// An access begins with the register's address, which is written, also to read it.
 bool Cs35l92::start(bool reading) {
-  answers = !is_stuck && is_released_ && chip_.now() - released_ >= kStartTime;
+  if (!reading) ++accesses_;
+  const bool is_refused = accesses_ - 1 - first_refused_ < refused_;
+  answers = !is_stuck && !is_refused && is_released_ && chip_.now() - released_ >= kStartTime;
   return RegisterChip::start(reading);
 }
 
@@ -54,12 +57,14 @@ void Cs35l92::raise(u32 events) {
 
 u32 Cs35l92::read_register(u32 number) {
   if (number == kInterrupts) return events_ | (has_clock ? kClock : 0);
-  if (number == kSequenceStatus) return get(kGlobalEnable) & kRunsSequence ? kSequenceDone : 0;
+  if (number == kSequenceStatus)
+    return get(kGlobalEnable) & kRunsSequence && !is_sequence_stuck ? kSequenceDone : 0;
   return get(number);
 }
 
 void Cs35l92::write_register(u32 number, u32 value) {
   if (number == kGlobalEnable || number == kChannels) before_change();
+  if (number == kGlobalEnable) sequences_ += (value & ~get(number) & kRunsSequence) != 0;
   if (number != kInterrupts) registers_[number] = value;
   if (number == kInterrupts) events_ &= ~value;
   interrupt(events_ & ~get(kInterruptMask));

@@ -15,10 +15,17 @@ class Cs35l92 : public RegisterChip {
   void release_reset(bool released);
   bool plays(u32 channel) const;
 
-  bool is_stuck = false;  // it acknowledges nothing any more
+  bool is_stuck = false;           // it acknowledges nothing any more
+  bool is_sequence_stuck = false;  // the one that it runs when its top is switched on never ends
   bool has_clock = true;
+
+  // Some accesses are not acknowledged: so many behind the next ones.
+  void refuse(u32 after, u32 count) { first_refused_ = accesses_ + after, refused_ = count; }
+  u32 accesses() const { return accesses_; }
+
   void raise(u32 events);  // something has gone wrong inside
   u32 events() const { return events_; }
+  u32 sequences() const { return sequences_; }  // that were run since the reset
 
   std::function<void(bool level)> interrupt = [](bool) {};
   std::function<void()> before_change = [] {};  // of what it plays
@@ -39,7 +46,8 @@ class Cs35l92 : public RegisterChip {
   std::map<u32, u32> registers_;
   bool is_released_ = false;
   Time released_ = 0;
-  u32 events_ = 0;
+  u32 events_ = 0, sequences_ = 0;
+  u32 accesses_ = 0, first_refused_ = 0, refused_ = 0;
 };
 
 }  // namespace soc

@@ -15,17 +15,25 @@ bool adds_up(Bytes record) {
 struct RecordKind {
   u32 tag;
   u8 first_version, last_version;
-  const char *tag_text, *version_text;  // for the log
+  const char *size_text, *tag_text, *version_text;  // for the log
 };
 constexpr RecordKind kHallSensor{
-    kHallSensorTag, 4, 5, "inPsclPtr->mMagic == kVelkoHallEffectSensorCalDataMagicNumber",
+    kHallSensorTag,
+    4,
+    5,
+    "inPropertyDataSize >= kSyscfgPSClSize",
+    "inPsclPtr->mMagic == kVelkoHallEffectSensorCalDataMagicNumber",
     "((inPsclPtr->mVersion == kPSClVersion4) || (inPsclPtr->mVersion == kPSClVersion5))"};
-constexpr RecordKind kVariant{kVariantTag, 1, 1, "inZandPtr->mMagic == kVelkoZaNDCalDataMagicNumber",
+constexpr RecordKind kVariant{kVariantTag,
+                              1,
+                              1,
+                              "inPropertyDataSize >= kSyscfgZaNDSize",
+                              "inZandPtr->mMagic == kVelkoZaNDCalDataMagicNumber",
                               "inZandPtr->mVersion == kSyscfgZaNDVersion"};
 
 template <std::size_t size>
 IoStatus take(Bytes record, const RecordKind& kind, std::array<u8, size>& out) {
-  if (record.size() < size) return node_failure(IoStatus::bad_argument);
+  if (record.size() < size) return node_failure(Failed::condition, kind.size_text, IoStatus::bad_argument);
   record = record.first(size);
   Reader reader(record);
   const u32 tag = reader.read<u32>();
@@ -71,7 +79,7 @@ IoStatus AmplifierCalibration::configureBoostCoefficients() const {
                               {kBoostProportional, used.proportional},
                               {kBoostIdle, used.idle},
                               {kBoostErrorFilter, used.error_filter}};
-  return write(std::span(settings).first(has_boost ? 5 : 4));
+  return node_failure(Failed::call, "ret", write(std::span(settings).first(has_boost ? 5 : 4)));
 }
 
 // The record's bytes are known by their places.
@@ -85,9 +93,10 @@ IoStatus AmplifierCalibration::configureHallSensorCtrl() const {
 
 IoStatus AmplifierCalibration::configureAmpBPEOverRide() const {
   using namespace amplifier;
-  return write(std::array{Setting{kProtectionThreshold, protection.threshold},
-                          Setting{kProtectionAttenuation, protection.attenuation},
-                          Setting{kProtectionOptions, protection.options}});
+  const Setting settings[] = {{kProtectionThreshold, protection.threshold},
+                              {kProtectionAttenuation, protection.attenuation},
+                              {kProtectionOptions, protection.options}};
+  return node_failure(Failed::call, "ret", write(settings));
 }
 
 IoStatus AmplifierCalibration::configure_top() const {

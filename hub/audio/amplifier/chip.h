@@ -33,42 +33,54 @@ class AmplifierChip final : public AudioNodeBase {
   };
   IoStatus setState(Event event);
 
-  bool isDeviceReady() const { return is_ready_; }
-  bool isClockReady();  // waits a little for it
+  bool isDeviceReady() const { return phase_ == Phase::ready; }
+  // For whoever is about to use it: waits a little for the clock, and first does what has failed before.
+  bool isClockReady();
 
   static constexpr u32 kDumpSize = 1963;  // at most
   IoStatus getAmpRegisterDump(Writer& out) const;
 
  private:
+  enum class Phase : u8 {
+    waiting,  // until its reset is released
+    stuck,    // it did not start, which the next request tries again
+    ready,
+    low_power,  // for good
+  };
+
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
   static IoStatus set_hall_sensor(AmplifierChip& self, Bytes data);
   static IoStatus set_variant(AmplifierChip& self, Bytes data);
   template <auto record, auto has_record>
   static IoStatus keep(AmplifierChip& self, Bytes data);
-  template <auto record, auto has_record>
-  static IoStatus keep_and_tell(AmplifierChip& self, Bytes data);
+  static IoStatus set_boost(AmplifierChip& self, Bytes data);
+  static IoStatus set_protection(AmplifierChip& self, Bytes data);
   template <auto record, IoStatus (*set)(AmplifierChip&, Bytes)>
   static constexpr NodeProperty calibrated(u32 id);
 
   void request_reset();
   void take_reset(IoStatus status);
   void initHardware();
+  void catch_up();
   IoStatus bring_up();
   IoStatus identify();
   IoStatus configure_power();
   IoStatus enable_interrupts();
   IoStatus release_top() { return power_.configureAmpTop(false); }
   void take_interrupt();
+  IoStatus configureInterrupts(bool on);
   IoStatus clearInterrupts();
   IoStatus hold_for_host(bool on);
   IoStatus enter_low_power();
-  IoStatus enable(u32 channels, bool on);
-  void calibrate();
+  IoStatus enableAmpHW(u32 channels, bool on);
+  void tell_boost();
+  void tell_protection();
 
   IoStatus setLowPower(const u32& on);
   IoStatus setTriggerPin(const u32& pin);
-  u32 ready() const { return is_ready_; }
+  u32 is_ready() const { return isDeviceReady(); }
+  u32 is_bus_ready() const;
   u32 global_enable() const { return power_.global_enable; }
   u32 channel_enable() const { return power_.channel_enable; }
   u32 programming_state() const { return programmer_.state; }
@@ -81,9 +93,12 @@ class AmplifierChip final : public AudioNodeBase {
   RunLoop* run_loop_ = nullptr;
   TimerRunLoopEventSource reset_{}, start_{};
   GpioRunLoopEventSource interrupt_{47, KSQ_PIN_FALLS | 4 << 9};
+  Phase phase_ = Phase::waiting;
   u32 failed_resets_ = 0;
-  bool is_ready_ = false, has_clock_ = false, is_host_awake_ = true, is_held_for_host_ = false;
-  u32 is_low_power_ = 0, trigger_pin_ = 0;
+  bool is_released_ = false;
+  bool is_host_awake_ = true, is_held_for_host_ = false;
+  bool has_missed_events_ = false;  // then its interrupt does not strike again
+  u32 low_power_ = 0, trigger_pin_ = 0;
 };
 
 // Properties that the system's shutdown sets.

@@ -34,9 +34,10 @@ static_assert(AmplifierChip::kDumpSize == size_of_dump());
 IoStatus AmplifierChip::getAmpRegisterDump(Writer& out) const {
   constexpr u32 kFirstOfTop = 0x3C00, kLongest = 16;
   constexpr u8 kFormat[] = {4, 4, 4};
-  if (!is_low_power_ && !is_ready_)
-    return node_failure(Failed::condition, "mDeviceIsReady", IoStatus::no_device);
+  if (!low_power_ && !isDeviceReady())
+    return node_failure(Failed::condition, "isDeviceReady()", IoStatus::no_device);
   if (out.left() < kDumpSize) return node_failure(IoStatus::bad_argument);
+  std::ranges::fill(out.rest().first(kDumpSize), u8{0});  // it always has the same size
   out.write(kFormat);
   u8* const length = out.rest().data();
   out.skip(sizeof(u32));
@@ -44,12 +45,13 @@ IoStatus AmplifierChip::getAmpRegisterDump(Writer& out) const {
   for (const auto& [first, count] : kDump) {
     u32 values[kLongest];
     if (first >= kFirstOfTop && !power_.is_top_on()) continue;
-    if (amplifier::read_row(first, std::span(values).first(count)) != IoStatus::ok) continue;
+    if (amplifier::_readMultipleRegisters(first, std::span(values).first(count)) != IoStatus::ok) continue;
     out.write(u32{first});
     out.write(u32{count});
     out.write(values, count * sizeof(u32));
   }
   const u32 written = static_cast<u32>(out.used() - start);
   std::memcpy(length, &written, sizeof written);
+  out.skip(kDumpSize - kHeader - written);
   return IoStatus::ok;
 }

@@ -3,25 +3,89 @@
 #include <algorithm>
 
 #include "hub/audio/amplifier/registers.h"
-#include "hub/audio/drivers/in_order.h"
+#include "hub/audio/failure.h"
 #include "hub/framework/log.h"
 #include "hub/framework/sleep.h"
-#include "hub/framework/time.h"
 
 using namespace amplifier;
 
 namespace {
-constexpr u32 kTop = 0x1D, kTopSequence = 1 << 5, kBoost = 1 << 1;              // of kGlobalEnable
-constexpr u32 kPort = 0x4100, kPortStarted = 1, kChannelBits[] = {0x02, 0xC4};  // of kChannels
+constexpr u32 kTopBits = 0x1D, kTopSequence = 1 << 5, kBoostBit = 1 << 1;           // of kGlobalEnable
+constexpr u32 kPortBits = 0x4100, kPortStarted = 1, kChannelBits[] = {0x02, 0xC4};  // of kChannels
+
+// For the log
+constexpr const char* kPartTexts[][2] = {
+    {"_enableBoostBypass(false)", "_enableBoostBypass(true)"},
+    {"_enableBoost(false)", "_enableBoost(true)"},
+    {"_configureAmpTop(false)", "_configureAmpTop(true)"},
+    {"_enableAmp(inAmpEn, false)", "_enableAmp(inAmpEn, true)"},
+};
 }  // namespace
+
+void AmplifierPower::init(RunLoop& run_loop) {
+  retry_.init<&AmplifierPower::retry>(this);
+  run_loop.addEventSource(retry_);
+}
+
+IoStatus AmplifierPower::enable(u32 part, bool on) {
+  const IoStatus status = part == kBypass  ? enableBoostBypass(on)
+                          : part == kBoost ? enableBoost(on)
+                          : part == kTop   ? configureAmpTop(on)
+                                           : enableAmp(part - kTop, on);
+  return node_failure(Failed::call, kPartTexts[std::min<u64>(part, std::size(kPartTexts) - 1)][on], status);
+}
+
+IoStatus AmplifierPower::enable(std::span<const u32> parts) {
+  if (pause_) retry();
+  for (u64 i = 0; i < parts.size(); ++i)
+    if (const IoStatus status = enable(parts[i], true); status != IoStatus::ok)
+      return ignore(release(parts.first(i))), status;
+  return IoStatus::ok;
+}
+
+// Whoever has nothing on finds that out with the first part.
+IoStatus AmplifierPower::release(std::span<const u32> parts) {
+  IoStatus status = IoStatus::ok;
+  for (u64 i = parts.size(); i-- > 0;) {
+    const IoStatus released = enable(parts[i], false);
+    if (released == IoStatus::underrun) return released;
+    status = first_failure(status, released);
+    if (released == IoStatus::ok) continue;
+    ++unreleased_[parts[i]];
+    retry_later();
+  }
+  return status;
+}
+
+void AmplifierPower::retry_later() {
+  constexpr u64 kFirstPause = 100'000;  // microseconds
+  retry_.after(pause_ = kFirstPause);
+}
+
+void AmplifierPower::retry() {
+  constexpr u64 kLongestPause = 60'000'000;
+  if (release_rest() != IoStatus::ok) return retry_.after(pause_ = std::min(2 * pause_, kLongestPause));
+  pause_ = 0;
+  retry_.stop();
+}
+
+// What was not taken back when something else failed is on without being counted.
+IoStatus AmplifierPower::release_rest() {
+  for (u32 part = kParts; part-- > 0;)
+    for (; unreleased_[part]; --unreleased_[part])
+      if (const IoStatus status = enable(part, false); status != IoStatus::ok) return status;
+  if (const IoStatus status = write_channels(port_); status != IoStatus::ok) return status;
+  return write_global((boost_ ? 0 : kBoostBit) | (top_ ? 0 : kTopBits | kTopSequence), false);
+}
 
 IoStatus AmplifierPower::enableBoostBypass(bool on) {
   constexpr u32 kVoltageMask = 0x7F, kVoltage = 0x5F;
-  return bypass_.modifyRefCount(on, [](bool on) {
+  return bypass_.modifyRefCount(on, [this](bool on) {
     if (on)
       if (const IoStatus status = change(kBoostVoltage, kVoltageMask, kVoltage); status != IoStatus::ok)
         return status;
-    return change(kBypass, 1, on);
+    has_clock &= on;
+    return change(amplifier::kBypass, 1, on);
   });
 }
 
@@ -29,26 +93,29 @@ IoStatus AmplifierPower::write_global(u32 bits, bool on) {
   const u32 wanted = (global_enable & ~bits) | (on ? bits : 0);
   const IoStatus status = write(kGlobalEnable, wanted);
   if (status == IoStatus::ok) global_enable = wanted;
-  return status;
+  return node_failure(Failed::call, "ret", status);
 }
 
 IoStatus AmplifierPower::enableBoost(bool on) {
   return boost_.modifyRefCount(on, [this](bool on) {
-    const IoStatus status = write_global(kBoost, on);
+    const IoStatus status = write_global(kBoostBit, on);
     if (on && status == IoStatus::ok) boost_time_ = HMX_get_time();
     return status;
   });
 }
 
+// It may be off for its users if it did not restart.
 IoStatus AmplifierPower::configureAmpTop(bool on) {
+  if (on && top_ && !(global_enable & kTopBits))
+    if (const IoStatus status = switch_top(true); status != IoStatus::ok) return status;
   return top_.modifyRefCount(on, [this](bool on) { return switch_top(on); });
 }
 
 IoStatus AmplifierPower::switch_top(bool on) {
-  if (!on) return write_global(kTop | kTopSequence, false);
-  IoStatus status = write_global(has_sequence ? kTop | kTopSequence : kTop, true);
+  if (!on) return write_global(kTopBits | kTopSequence, false);
+  IoStatus status = write_global(has_sequence ? kTopBits | kTopSequence : kTopBits, true);
   if (status == IoStatus::ok && has_sequence) status = run_sequence();
-  if (status != IoStatus::ok) ignore(write_global(kTop | kTopSequence, false));
+  if (status != IoStatus::ok && write_global(kTopBits | kTopSequence, false) != IoStatus::ok) retry_later();
   return status;
 }
 
@@ -71,62 +138,63 @@ IoStatus AmplifierPower::run_sequence() {
     }
     HMX_sleep_us(kPause);
   }
-  return HMX_failure(IoStatus::no_mapping);
+  return node_failure(IoStatus::no_mapping);
+}
+
+IoStatus AmplifierPower::write_channels(bool is_started) {
+  u32 wanted = (port_ ? kPortBits : 0) | (is_started ? kPortStarted : 0);
+  for (u32 channel = 0; channel < std::size(kChannelBits); ++channel)
+    if (channels_[channel]) wanted |= kChannelBits[channel];
+  const IoStatus status = write(kChannels, wanted);
+  if (status == IoStatus::ok) channel_enable = wanted;
+  return node_failure(Failed::call, "ret", status);
 }
 
 // The port starts when everything else is set.
 IoStatus AmplifierPower::enableAmp(u32 channels, bool on) {
   const UseCount before[] = {port_, channels_[0], channels_[1]};
-  u32 changed = 0;
-  const auto count = [&](UseCount& users, u32 bits) {
-    return users.modifyRefCount(on, [&](bool) { return changed |= bits, IoStatus::ok; });
+  const bool was_started = port_;
+  bool has_changed = false;
+  const auto count = [&](UseCount& users) {
+    return users.modifyRefCount(on, [&](bool) { return has_changed = true, IoStatus::ok; });
   };
-  const auto write_bits = [&](u32 bits) {
-    channel_enable = (channel_enable & ~bits) | (on ? bits : 0);
-    return write(kChannels, channel_enable);
-  };
-  IoStatus status = count(port_, kPort);
-  for (u32 channel = 0; channel < std::size(kChannelBits); ++channel)
-    if (channels >> channel & 1 && status == IoStatus::ok)
-      status = count(channels_[channel], kChannelBits[channel]);
-  if (status == IoStatus::ok && changed) status = write_bits(changed);
-  if (status == IoStatus::ok && changed & kPort) status = write_bits(kPortStarted);
+  IoStatus status = count(port_);
+  for (u32 channel = 0; channel < std::size(channels_); ++channel)
+    if (channels >> channel & 1 && status == IoStatus::ok) status = count(channels_[channel]);
+  const bool is_counted = status == IoStatus::ok;
+  if (is_counted && has_changed) status = write_channels(was_started);
+  if (status == IoStatus::ok && was_started != port_) status = write_channels(on);
   if (status == IoStatus::ok) return status;
   port_ = before[0], channels_[0] = before[1], channels_[1] = before[2];
-  if (changed) ignore(read(kChannels, channel_enable));
+  if (is_counted && write_channels(was_started) != IoStatus::ok) retry_later();
   return status;
 }
 
 IoStatus AmplifierPower::enableAmpHW(u32 channels, bool on) {
-  using Step = IoStatus (*)(AmplifierPower&, u32, bool);
-  constexpr Step kSteps[] = {
-      [](AmplifierPower& power, u32, bool on) { return power.enableBoostBypass(on); },
-      [](AmplifierPower& power, u32, bool on) { return power.enableBoost(on); },
-      [](AmplifierPower& power, u32, bool on) { return power.configureAmpTop(on); },
-      [](AmplifierPower& power, u32 channels, bool on) { return power.enableAmp(channels, on); }};
-  const IoStatus status =
-      enable_in_order(std::size(kSteps), on, [&](u64 i, bool on) { return kSteps[i](*this, channels, on); });
-  return status == IoStatus::ok ? status : HMX_failure(status);
+  const u32 parts[] = {kBypass, kBoost, kTop, kTop + channels};
+  return on ? enable(parts) : release(parts);
 }
 
 IoStatus AmplifierPower::getAmpHWReady(u32 channels) {
   constexpr u64 kBoostTime = 2800, kLeast = 500;  // microseconds
   const bool is_on = channels && channels <= kAmp12En && boost_ && top_ && port_ &&
                      (!(channels & kAmp1En) || channels_[0]) && (!(channels & kAmp2En) || channels_[1]);
-  if (!is_on) return HMX_failure(IoStatus::unsupported);
+  if (!is_on) return node_failure(Failed::call, "kIOReturnUnsupported", IoStatus::unsupported);
   const u64 elapsed = HMX_get_time() - boost_time_;
   HMX_sleep_us(static_cast<u32>(std::max(kBoostTime - std::min(elapsed, kBoostTime), kLeast)));
   return IoStatus::ok;
 }
 
 IoStatus AmplifierPower::turn_off() {
-  if (boost_ || port_ || channels_[0] || channels_[1]) {
-    HMX_log(kLogDebug, "%s::%s Turning off Amplifier", "CS35L92", "_enableLowPowerMode");
-    boost_ = port_ = channels_[0] = channels_[1] = UseCount(1);
-    if (const IoStatus status = enableAmp(kAmp12En, false); status != IoStatus::ok) return status;
-    if (const IoStatus status = enableBoost(false); status != IoStatus::ok) return status;
-  }
+  const bool is_on = boost_ || port_ || channels_[0] || channels_[1];
+  if (is_on) HMX_log(kLogDebug, "%s::%s Turning off Amplifier", "CS35L92", "_enableLowPowerMode");
+  boost_ = port_ = channels_[0] = channels_[1] = UseCount(is_on);
   bypass_ = top_ = UseCount(1);
-  if (const IoStatus status = enableBoostBypass(false); status != IoStatus::ok) return status;
-  return configureAmpTop(false);
+  unreleased_ = {};
+  pause_ = 0;
+  retry_.stop();
+  constexpr u32 kOrder[] = {u32{kTop} + kAmp12En, kBoost, kBypass, kTop};
+  for (const u32 part : std::span(kOrder).subspan(is_on ? 0 : 2))
+    if (const IoStatus status = enable(part, false); status != IoStatus::ok) return status;
+  return IoStatus::ok;
 }

@@ -1,10 +1,9 @@
 // Writes waveforms and register sequences into the amplifier's memory, some registers at a time, so that others have their
-// turn meanwhile. The chip plays them without this processor.
+// turn meanwhile.
 #pragma once
 #include "hub/audio/amplifier/power.h"
 #include "hub/audio/assets/store.h"
 #include "hub/framework/circular_buffer.h"
-#include "hub/framework/run_loops/run_loop.h"
 
 class AmplifierProgrammer {
  public:
@@ -27,16 +26,16 @@ class AmplifierProgrammer {
     u32 number;
   };
 
-  IoStatus request(const Request& request);
+  IoStatus requestAsyncProgramming(const Request& request);
   AssetStore& store() const;
   void step();
   IoStatus prepare();
-  IoStatus write_headers(const AudioResource& waveform, u32 address);
   IoStatus write_some();
   IoStatus write_words(u32 first, u32 count);
   u32 word_at(u32 place) const;
   IoStatus configure_trigger();
   void finish_asset();
+  IoStatus unlock();
   void finish(bool has_failed);
 
   AmplifierPower& power_;
@@ -49,6 +48,3 @@ class AmplifierProgrammer {
   u64 pause_ = 0;
   TimerRunLoopEventSource step_{};
 };
-
-// Pins of the chip that start sequences while nothing else can.
-std::span<const u32> amplifier_trigger_pins();

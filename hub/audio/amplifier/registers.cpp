@@ -1,10 +1,15 @@
 #include "hub/audio/amplifier/registers.h"
 
 #include "common/bytes.h"
-#include "hub/buses/board_ports.h"
+#include "hub/audio/failure.h"
 
 namespace amplifier {
 namespace {
+constexpr u32 kDevice = 11;  // of the board
+
+constinit HmxIODevicePeripheralBus wires(kDevice);
+constinit PeripheralBusDataTransformer registers(wires);
+
 template <typename Transfer>
 IoStatus try_often(Transfer transfer) {
   constexpr int kTries = 5;
@@ -15,11 +20,26 @@ IoStatus try_often(Transfer transfer) {
 }
 }  // namespace
 
+PeripheralBus& bus() { return registers; }
+
+IoStatus _writeMultipleRegisters(u32 first, std::span<u32> values) {
+  return node_failure(Failed::call,
+                      "_transferData(kIODirectionOut, &inAddress, sizeof(AddressType), inData, "
+                      "sizeof(DataType) * inDataCount)",
+                      registers.transfer(kIODirectionOut, bytes_of(first), std::as_writable_bytes(values)));
+}
+IoStatus _readMultipleRegisters(u32 first, std::span<u32> values) {
+  return node_failure(Failed::call,
+                      "_transferData(kIODirectionIn, &inAddress, sizeof(AddressType), ioData, "
+                      "sizeof(DataType) * inDataCount)",
+                      registers.transfer(kIODirectionIn, bytes_of(first), std::as_writable_bytes(values)));
+}
+
 IoStatus read(u32 number, u32& value) {
-  return try_often([&] { return HMX_register_read(amplifier_port, number, writable_bytes_of(value)); });
+  return try_often([&] { return _readMultipleRegisters(number, {&value, 1}); });
 }
 IoStatus write(u32 number, u32 value) {
-  return try_often([&] { return HMX_register_write(amplifier_port, number, bytes_of(value)); });
+  return try_often([&] { return _writeMultipleRegisters(number, {&value, 1}); });
 }
 
 IoStatus write(std::span<const Setting> settings) {
@@ -31,10 +51,22 @@ IoStatus write(std::span<const Setting> settings) {
 IoStatus change(u32 number, u32 mask, u32 value) {
   u32 before;
   const IoStatus status = read(number, before);
-  return status == IoStatus::ok ? write(number, (before & ~mask) | (value & mask)) : status;
+  if (status != IoStatus::ok)
+    return node_failure(Failed::call, "_read32Reg(inAddress, dataRead, inRetryCount)", status);
+  return node_failure(Failed::call, "_write32Reg(inAddress, dataToWrite, inVerifyWrite, inRetryCount)",
+                      write(number, (before & ~mask) | (value & mask)));
 }
 
-IoStatus read_row(u32 first, std::span<u32> values) {
-  return HMX_register_read(amplifier_port, first, std::as_writable_bytes(values));
+static IoStatus change_pin(u32 number, u32 pin, u32 mask, u32 value) {
+  constexpr u32 kPins = 8;
+  if (pin - 1 >= kPins)
+    return node_failure(Failed::condition, "(inGpioId > 0) && (inGpioId <= kCS35L92GPIOCount)",
+                        IoStatus::bad_argument);
+  return change(number, mask << (pin - 1), value << (pin - 1));
+}
+IoStatus enable_pin_input(u32 pin, bool on) { return change_pin(kPinInputs, pin, 1, on); }
+IoStatus drive_pin_low(u32 pin) {
+  constexpr u32 kIsOutput = 1, kLevel = 1 << 16;
+  return change_pin(kPinOutputs, pin, kIsOutput | kLevel, kIsOutput);
 }
 }  // namespace amplifier

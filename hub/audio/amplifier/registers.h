@@ -1,8 +1,6 @@
 // The amplifier CS35L92 and its registers, which lie four apart. Numbers from kMemory on are its own memory.
 #pragma once
-#include <span>
-
-#include "common/io_status.h"
+#include "hub/audio/amplifier/peripheral_bus.h"
 
 namespace amplifier {
 enum Register : u32 {
@@ -40,10 +38,20 @@ struct Setting {
   u32 number, value;
 };
 
-// They try several times. Each waits for the bus.
+// Its chain of buses; nothing else works before this.
+PeripheralBus& bus();
+
+// Each waits for the bus.
+IoStatus _writeMultipleRegisters(u32 first, std::span<u32> values);
+IoStatus _readMultipleRegisters(u32 first, std::span<u32> values);  // at most sixteen
+
+// They try several times.
 IoStatus read(u32 number, u32& value);
 IoStatus write(u32 number, u32 value);
-IoStatus write(std::span<const Setting> settings);    // until one fails
-IoStatus change(u32 number, u32 mask, u32 value);     // the bits of the mask
-IoStatus read_row(u32 first, std::span<u32> values);  // once; at most sixteen
+IoStatus write(std::span<const Setting> settings);  // until one fails
+IoStatus change(u32 number, u32 mask, u32 value);   // the bits of the mask
+
+// The chip has eight pins, from 1 on.
+IoStatus enable_pin_input(u32 pin, bool on);
+IoStatus drive_pin_low(u32 pin);
 }  // namespace amplifier

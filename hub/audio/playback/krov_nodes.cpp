@@ -7,23 +7,16 @@
 #include "hub/audio/drivers/krov/processor.h"
 #include "hub/audio/drivers/use_count.h"
 #include "hub/audio/failure.h"
+#include "hub/audio/graph/switched_node.h"
 #include "hub/audio/playback/named_switch.h"
-#include "hub/audio/playback/switched_node.h"
+#include "hub/audio/trace.h"
 #include "hub/framework/patches.h"
 #include "kernel/host/io_reporting.h"
 
 namespace {
-constinit u64 failures = 0;  // of the processor to start or stop
-
-IoStatus enable_processor(bool on) {
-  const IoStatus status = on ? krov::start(krov_firmware.image()) : krov::stop();
-  failures += status != IoStatus::ok;
-  return node_failure(Failed::call, on ? "_enableKrovs(true)" : "_enableKrovs(false)", status);
-}
-
 class ProcessorNode final : public SwitchedNode {
  public:
-  using SwitchedNode::SwitchedNode;
+  constexpr ProcessorNode() : SwitchedNode(AudioState::pre_warm1) {}
 
   IoStatus init(RunLoop& run_loop) override { return start_components(run_loop); }
 
@@ -31,17 +24,17 @@ class ProcessorNode final : public SwitchedNode {
     constexpr u32 kStops = 1 << 4, kNeverStops = 1 << 3;
     const u32 options = hub_patch_audio_debug.value;
     krov::setIsDebugEnabled((options & (kStops | kNeverStops)) == kStops);
-    const KSQ_ioreport_channel channel{.id = 0x4B52'4F56'4641'494C,  // "KROVFAIL"
+    const KSQ_ioreport_channel channel{.id = pack_name("KROVFAIL"),
                                        .name = "KROVFailCount",
                                        .group = "BEVAudioFW",
-                                       .category = 1,
-                                       .unit = 0,
+                                       .category = 256,
+                                       .unit = kUnitCount,
                                        .count = 1,
                                        .kind = kIoReportSimple,
                                        .provider = {},
                                        .context = nullptr};
-    const bool is_told = _ksq_ioreport_add_simple(
-                             &channel, [](void*) { return failures & 0xFF; }, nullptr) == KSQ_ST_OK;
+    const auto count = [](void* node) -> u64 { return static_cast<ProcessorNode*>(node)->failures_ & 0xFF; };
+    const bool is_told = _ksq_ioreport_add_simple(&channel, count, this) == KSQ_ST_OK;
     ignore(node_failure(Failed::call,
                         "BEVAudioIOReporting::registerReportSimpleCount(&mKrovFailureCountReport)",
                         is_told ? IoStatus::ok : IoStatus::error));
@@ -77,11 +70,23 @@ class ProcessorNode final : public SwitchedNode {
     Reader reader(address);
     offset = reader.read<u64>();
     if (!is_on()) return IoStatus::not_running;
-    return reader.failed() ? node_failure(IoStatus::bad_argument) : IoStatus::ok;
+    return node_failure(Failed::pointer, "inAddress",
+                        reader.failed() ? IoStatus::bad_argument : IoStatus::ok);
+  }
+
+  IoStatus enable(bool on) override {
+    using enum AudioState;
+    const IoStatus status =
+        trace_step(record->identifier, steps_, on ? pre_warm0 : pre_warm1, on ? pre_warm1 : pre_warm0,
+                   [on] { return on ? krov::start(krov_firmware.image()) : krov::stop(); });
+    failures_ += status != IoStatus::ok;
+    return node_failure(Failed::call, on ? "_enableKrovs(true)" : "_enableKrovs(false)", status);
   }
 
   u32 most_records() const { return krov::kMostRecords; }
   u32 nothing() const { return 0; }
+
+  u32 steps_ = 0, failures_ = 0;  // of the processor to start or stop
 };
 constinit const NodeProperties ProcessorNode::kProperties{
     .inherited = &AudioNode::kProperties,
@@ -89,8 +94,14 @@ constinit const NodeProperties ProcessorNode::kProperties{
             readable<&ProcessorNode::nothing>(kNothing)},
 };
 
-struct PlainNode final : SwitchedNode {
-  using SwitchedNode::SwitchedNode;
+class PartNode final : public SwitchedNode {
+ public:
+  constexpr PartNode(AudioState state, IoStatus (&enable)(bool on)) : SwitchedNode(state), enable_(enable) {}
+
+ private:
+  IoStatus enable(bool on) override { return enable_(on); }
+
+  IoStatus (&enable_)(bool on);
 };
 
 template <KrovPath path>
@@ -119,13 +130,13 @@ IoStatus enable_dma(bool on) {
 }
 
 using enum AudioState;
-constinit ProcessorNode processor(pre_warm1, enable_processor);
-constinit PlainNode haptic(powered, enable_path<KrovPath::haptic>);
-constinit PlainNode haptic_debug(powered, enable_path<KrovPath::haptic_debug>);
-constinit PlainNode detent(running, enable_path<KrovPath::detent>);
-constinit PlainNode audio(powered, enable_path<KrovPath::audio>);
-constinit PlainNode haptic_control(powered, enable_control);
-constinit PlainNode dma(pre_warm1, enable_dma);
+constinit ProcessorNode processor;
+constinit PartNode haptic(powered, enable_path<KrovPath::haptic>);
+constinit PartNode haptic_debug(powered, enable_path<KrovPath::haptic_debug>);
+constinit PartNode detent(running, enable_path<KrovPath::detent>);
+constinit PartNode audio(powered, enable_path<KrovPath::audio>);
+constinit PartNode haptic_control(powered, enable_control);
+constinit PartNode dma(pre_warm1, enable_dma);
 }  // namespace
 
 AUDIO_NODE(krov, processor);

@@ -6,15 +6,18 @@
 
 class SwitchedNode : public AudioNode {
  public:
-  constexpr SwitchedNode(AudioState state, IoStatus (&enable)(bool on)) : state_(state), enable_(enable) {}
+  constexpr explicit SwitchedNode(AudioState state) : state_(state) {}
 
  protected:
   ~SwitchedNode() = default;
   bool is_on() const { return state() >= state_; }
 
+  virtual IoStatus enable(bool on) = 0;
+
+  // Whoever overrides it adds what other steps do.
   IoStatus performStateChange(AudioState from, AudioState to) override {
-    if (to == state_ && from < to) return enable_(true);
-    if (from == state_ && to < from) stopped_ = enable_(false);
+    if (to == state_ && from < to) return enable(true);
+    if (from == state_ && to < from) stopped_ = enable(false);
     return IoStatus::ok;
   }
   IoStatus settle() override {
@@ -25,6 +28,5 @@ class SwitchedNode : public AudioNode {
 
  private:
   const AudioState state_;
-  IoStatus (&enable_)(bool on);
   IoStatus stopped_ = IoStatus::ok;  // on the last way down
 };

@@ -1,0 +1,112 @@
+#include "hub/audio/amplifier/channel_node.h"
+
+#include <utility>
+
+#include "hub/audio/trace.h"
+
+using enum AmplifierChip::Event;
+using enum AudioState;
+
+namespace {
+constinit u32 steps = 0;  // of all three
+}
+
+IoStatus AmplifierChannelNode::set(AmplifierChip::Event event) const {
+  constexpr const char* kTexts[] = {"mAmpHandle->setState(mAmpPrewarmEvent)",
+                                    "mAmpHandle->setState(mAmpPrewarmDisableEvent)",
+                                    "mAmpHandle->setState(mAmpEnableEvent)"};
+  constexpr u32 kChannels = 3;
+  return node_failure(Failed::call, kTexts[event / kChannels],
+                      amplifier_chip.setState(static_cast<AmplifierChip::Event>(event + channel_)));
+}
+
+// Nobody but the client who asks wishes more than idle at that time.
+IoStatus AmplifierChannelNode::check_clock() const {
+  const IoStatus status = amplifier_chip.isClockReady() ? IoStatus::ok : IoStatus::not_ready;
+  u32 asking = 0;
+  for (u32 client = 0; client < std::size(kAudioChains); ++client)
+    if (wish_of(client) > idle) asking = audio_record(kAudioChains[client]).identifier;
+  trace(AudioEvent::amplifier_clock, record->identifier, asking, code_of(pre_warm0),
+        static_cast<u32>(status));
+  return status;
+}
+
+IoStatus AmplifierChannelNode::performStateChange(AudioState from, AudioState to) {
+  if (from == idle) return check_clock();
+  if (from == pre_warm1 && to == powered)
+    return trace_step(record->identifier, steps, from, to, [this] { return set(kAmp1Ready); });
+  return SwitchedNode::performStateChange(from, to);
+}
+IoStatus AmplifierChannelNode::enable(bool on) {
+  return trace_step(record->identifier, steps, on ? pre_warm0 : pre_warm1, on ? pre_warm1 : pre_warm0,
+                    [&] { return set(on ? kAmp1On : kAmp1Off); });
+}
+
+IoStatus AmplifierChannelNode::setAmpState(u16 state, u16 client) {
+  if (!is_ready_) return IoStatus::not_ready;
+  if (client < wishes_.size()) wishes_[client] = state;
+  const u32 highest = getHighestAmpState();
+  const IoStatus status = forceAmpState(highest);
+  if (status == IoStatus::ok) amp_state_ = highest;
+  return node_failure(Failed::call, "_setAmpStateInternal(highestAmpState)", status);
+}
+
+// The chip itself sees to it that what does not go off at once does so later.
+IoStatus AmplifierChannelNode::forceAmpState(u32 state) {
+  constexpr u32 kPowered = 1, kMost = 3;
+  if (!is_ready_) return IoStatus::not_ready;
+  if (state > kMost) return node_failure(IoStatus::bad_argument);
+  const bool on = state >= kPowered;
+  if (std::exchange(has_power_, on) != on)
+    if (const IoStatus status = set(on ? kAmp1On : kAmp1Off); status != IoStatus::ok)
+      return has_power_ = false, status;
+  return state > kPowered ? set(kAmp1Ready) : IoStatus::ok;
+}
+
+IoStatus AmplifierChannelNode::set_wish(AudioNodeBase& node, Bytes data) {
+  struct Wish {
+    u16 state, client;
+  };
+  if (data.size() != sizeof(Wish)) return IoStatus::bad_argument;
+  const auto [state, client] = Reader(data).read<Wish>();
+  return static_cast<AmplifierChannelNode&>(node).setAmpState(state, client);
+}
+
+IoStatus AmplifierChannelNode::get_state(const AudioNodeBase& base, Writer& out) {
+  const auto& node = static_cast<const AmplifierChannelNode&>(base);
+  return out.write(code_of(node.is_ready_ ? node.state() : AudioState::init)) ? IoStatus::ok
+                                                                              : IoStatus::bad_argument;
+}
+
+// These two need more room than they take; else they are not written, and that is no failure.
+IoStatus AmplifierChannelNode::get_unused(const AudioNodeBase&, Writer& out) {
+  constexpr u8 kZeros[28]{};
+  if (out.left() > sizeof kZeros) out.write(kZeros);
+  return IoStatus::ok;
+}
+IoStatus AmplifierChannelNode::get_dump(const AudioNodeBase& base, Writer& out) {
+  if (out.left() <= AmplifierChip::kDumpSize) return IoStatus::ok;
+  if (!static_cast<const AmplifierChannelNode&>(base).is_ready_)
+    return node_failure(Failed::condition, "mDeviceIsReady", IoStatus::no_device);
+  return node_failure(Failed::call, "mAmpHandle->getAmpRegisterDump(ioPropertyData, ioPropertyDataSize)",
+                      amplifier_chip.getAmpRegisterDump(out));
+}
+
+constinit const NodeProperties AmplifierChannelNode::kProperties{
+    .inherited = &AudioNode::kProperties,
+    .own =
+        {
+            {100, get_state, nullptr},
+            readable<&AmplifierChannelNode::is_device_ready>(200),
+            readable<&AmplifierChannelNode::getAmpState>(201, set_wish),
+            {209, get_unused, nullptr},
+            {210, get_dump, nullptr},
+        },
+};
+
+namespace {
+constinit AmplifierChannelNode first(0), second(1), both(2);
+}
+AUDIO_NODE(am1, first);
+AUDIO_NODE(am2, second);
+AUDIO_NODE(am12, both);

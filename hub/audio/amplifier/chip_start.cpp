@@ -1,0 +1,92 @@
+// How the amplifier starts: the system's management controller releases its reset, then it is told its settings.
+#include "hub/audio/amplifier/chip.h"
+#include "hub/audio/amplifier/registers.h"
+#include "hub/audio/failure.h"
+#include "hub/audio/trace.h"
+#include "hub/framework/log.h"
+#include "hub/links/system_controller/outputs.h"
+
+using namespace amplifier;
+
+namespace {
+constexpr u64 kResetPause = 50'000, kStartTime = 1300;  // microseconds
+constexpr u32 kResetOutput = 0, kReleased = 0x101;      // of the controller
+
+constexpr Setting kSettings[] = {{kPowerSupply, 0x000F'0700},
+                                 {kClockDetection, 1},
+                                 {kTemperatureWarning, 2000},
+                                 {kBoostContinuous, 0x7000'0005}};
+constexpr Setting kBrownOutSettings[] = {
+    {kBrownOut, 0x4B4B'4132},        {kBrownOut + 0x04, 0x0C0C'0400}, {kBrownOutSoftStart, 0x0404'0400},
+    {kBrownOut + 0x0C, 0x0202'0200}, {kBrownOut + 0x10, 0x0202'0201}, {kBrownOut + 0x14, 0x0101'0101},
+    {kBrownOut + 0x18, 0x0C04'005A}, {kBrownOut + 0x1C, 0x0508'0704}, {kBrownOut + 0x20, 0x0000'0400}};
+}  // namespace
+
+void AmplifierChip::controllerReady() {
+  if (phase_ == Phase::waiting || phase_ == Phase::stuck) request_reset();
+}
+
+void AmplifierChip::request_reset() {
+  const auto answer = [](void* context, IoStatus status, const void*, u64) {
+    auto& self = *static_cast<AmplifierChip*>(context);
+    self.run_loop_->run([&self, status] { self.take_reset(status); });
+  };
+  phase_ = Phase::waiting;
+  HMX_board_smc_gpio_write(kResetOutput, kReleased, answer, this);
+}
+
+void AmplifierChip::take_reset(IoStatus status) {
+  constexpr u32 kMostFailures = 5;
+  if (phase_ != Phase::waiting) return;
+  if (status != IoStatus::ok && failed_resets_++ <= kMostFailures) return reset_.after(kResetPause);
+  failed_resets_ = 0;
+  is_released_ = status == IoStatus::ok;
+  if (is_released_) return start_.after(kStartTime);
+  phase_ = Phase::stuck;
+  HMX_log(kLogError, "%s::%s(remoteGPIO=%d, State=0x%x) failed. Aborting error:0x%x", "CS35L92",
+          "notifyRemoteGPIOCallback", kResetOutput, kReleased, static_cast<u32>(status));
+}
+
+void AmplifierChip::initHardware() {
+  if (phase_ == Phase::ready || phase_ == Phase::low_power) return;
+  trace(AudioEvent::amplifier_started, record->identifier);
+  phase_ = bring_up() == IoStatus::ok ? Phase::ready : Phase::stuck;
+  if (phase_ == Phase::stuck) return;
+  if (is_host_awake_) ignore(hold_for_host(true));
+  programmer_.start();
+}
+
+IoStatus AmplifierChip::identify() {
+  constexpr u32 kMask = 0x00FF'FFF0, kExpected = 0x0035'A920;
+  u32 identity, revision;
+  IoStatus status = read(kIdentity, identity);
+  if (status == IoStatus::ok) status = read(kRevision, revision);
+  return status != IoStatus::ok || (identity & kMask) == (kExpected & kMask) ? status : IoStatus::not_ready;
+}
+
+IoStatus AmplifierChip::configure_power() {
+  IoStatus status = write(kSettings);
+  if (status == IoStatus::ok) status = calibration_.configureBoostCoefficients();
+  if (status == IoStatus::ok) status = write(kBrownOutSettings);
+  return status == IoStatus::ok ? configureInterrupts(true) : status;
+}
+
+IoStatus AmplifierChip::enable_interrupts() {
+  const IoStatus status = node_failure(Failed::call, "_clearInterrupts()", clearInterrupts());
+  if (status == IoStatus::ok) interrupt_.enable();
+  return status;
+}
+
+IoStatus AmplifierChip::bring_up() {
+  constexpr struct {
+    const char* text;
+    IoStatus (AmplifierChip::*run)();
+  } kSteps[] = {{"_ping()", &AmplifierChip::identify},
+                {"_configurePowerTop()", &AmplifierChip::configure_power},
+                {"_enableInterrupts()", &AmplifierChip::enable_interrupts},
+                {"_configureAmpTop(false)", &AmplifierChip::release_top}};
+  for (const auto& [text, run] : kSteps)
+    if (const IoStatus status = (this->*run)(); status != IoStatus::ok)
+      return node_failure(Failed::call, text, status, "_initHardware");
+  return IoStatus::ok;
+}

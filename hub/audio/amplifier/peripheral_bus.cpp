@@ -1,0 +1,113 @@
+#include "hub/audio/amplifier/peripheral_bus.h"
+
+#include <algorithm>
+
+#include "common/bytes.h"
+#include "common/reader.h"
+#include "hub/audio/failure.h"
+#include "hub/framework/board/target.h"
+
+namespace {
+constexpr u64 kWord = sizeof(u32);
+
+struct Check {
+  bool holds;
+  Failed kind;
+  const char* text;
+};
+IoStatus check(std::initializer_list<Check> checks) {
+  for (const auto& [holds, kind, text] : checks)
+    if (!holds) return node_failure(kind, text, IoStatus::bad_argument, "transfer");
+  return IoStatus::ok;
+}
+}  // namespace
+
+IoStatus PeripheralBus::init() {
+  if (successor_)
+    if (const IoStatus status = successor_->init(); status != IoStatus::ok)
+      return node_failure(Failed::call, "mSuccessorPeripheralBus->init()", status);
+  is_initialized_ = true;
+  return IoStatus::ok;
+}
+
+bool PeripheralBus::isReady(bool recursive) const {
+  return is_initialized_ && (!recursive || !successor_ || successor_->isReady(false));
+}
+
+IoStatus PeripheralBus::transfer(u32 direction, Bytes address, std::span<std::byte> data) {
+  return successor_ ? successor_->transfer(direction, address, data) : IoStatus::ok;
+}
+
+IoStatus HmxIODevicePeripheralBus::init() {
+  device_ = HMX_board_target().getBusClient(number_);
+  if (!device_) return node_failure(Failed::pointer, "mIODevice", IoStatus::no_device);
+  device_->configure(HMXRegisterPort::kAccess);
+  return PeripheralBus::init();
+}
+
+IoStatus HmxIODevicePeripheralBus::transfer(u32 direction, Bytes address, std::span<std::byte> data) {
+  if (!device_) return node_failure(Failed::pointer, "_getIODevice()", IoStatus::no_device);
+  const IoStatus status = check({{address.data() != nullptr, Failed::pointer, "inAddressBuffer"},
+                                 {data.data() != nullptr, Failed::pointer, "ioDataBuffer"}});
+  if (status != IoStatus::ok) return status;
+  if (address.size() != 1 && address.size() != 2 && address.size() != 4)
+    return node_failure(IoStatus::unsupported);
+  u32 number = 0;
+  std::ranges::copy(address, writable_bytes_of(number).begin());
+  if (direction & kIODirectionIn) return HMX_register_read(*device_, number, data);
+  return direction & kIODirectionOut ? HMX_register_write(*device_, number, data) : IoStatus::ok;
+}
+
+IoStatus PeripheralBusDataTransformer::setConfig(Bytes data) {
+  if (!data.data()) return node_failure(Failed::pointer, "inConfigData", IoStatus::bad_argument);
+  const auto config = Reader(data).read<Config>();
+  if (data.size() != sizeof config || !config.max_words_per_transfer ||
+      config.max_words_per_transfer > kMostWords)
+    return node_failure(Failed::condition, "sizeof(mBusDataTransferConfig) == inConfigDataSize",
+                        IoStatus::bad_argument);
+  config_ = config;
+  return IoStatus::ok;
+}
+
+IoStatus PeripheralBusDataTransformer::transfer(u32 direction, Bytes address, std::span<std::byte> data) {
+  if (direction & kIODirectionIn) return read(address, data);
+  return direction & kIODirectionOut ? write(address, data) : IoStatus::ok;
+}
+
+// All at once.
+IoStatus PeripheralBusDataTransformer::read(Bytes address, std::span<std::byte> data) {
+  IoStatus status =
+      check({{address.data() != nullptr, Failed::pointer, "inAddressBuffer"},
+             {data.data() != nullptr, Failed::pointer, "ioDataBuffer"},
+             {data.size() >= kWord, Failed::condition, "!(inNumberOfWords == 0)"},
+             {address.size() == kWord, Failed::condition, "!(inAddressSize != sizeof(AddressType))"}});
+  if (status != IoStatus::ok) return status;
+  const u32 first = in_order(Reader(address).read<u32>());
+  data = data.first(data.size() / kWord * kWord);
+  status = PeripheralBus::transfer(kIODirectionIn, bytes_of(first), data);
+  if (status != IoStatus::ok || !config_.swaps_bytes) return status;
+  for (; !data.empty(); data = data.subspan(kWord)) std::ranges::reverse(data.first(kWord));
+  return IoStatus::ok;
+}
+
+IoStatus PeripheralBusDataTransformer::write(Bytes address, Bytes data) {
+  const IoStatus status =
+      check({{address.data() != nullptr, Failed::pointer, "inAddressBuffer"},
+             {data.data() != nullptr, Failed::pointer, "inDataBuffer"},
+             {!data.empty(), Failed::condition, "!(inDataSize == 0)"},
+             {data.size() % kWord == 0, Failed::condition, "!((inDataSize % sizeof(DataType)) != 0)"},
+             {address.size() == kWord, Failed::condition, "!(inAddressSize != sizeof(AddressType))"}});
+  if (status != IoStatus::ok) return status;
+  u32 next = Reader(address).read<u32>();
+  for (Reader words(data); words.left();) {
+    u32 chunk[kMostWords];
+    const u32 count = std::min(static_cast<u32>(words.left() / kWord), config_.max_words_per_transfer);
+    for (u32& word : std::span(chunk).first(count)) word = in_order(words.read<u32>());
+    const u32 first = in_order(next);
+    const IoStatus written = PeripheralBus::transfer(kIODirectionOut, bytes_of(first),
+                                                     std::as_writable_bytes(std::span(chunk).first(count)));
+    if (written != IoStatus::ok) return written;
+    next += config_.address_stride * count;
+  }
+  return IoStatus::ok;
+}

@@ -1,0 +1,335 @@
+// needs: images/hubfw
+// The amplifier behind its bus: what it keeps, what the factory has told about it, and what happens when it does not answer.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "common/reader.h"
+#include "host/hub/haptics.h"
+#include "host/hub/machine.h"
+#include "hub/audio/graph/state.h"
+
+namespace {
+constexpr u32 kTop = 0x1D, kBoost = 2;
+enum Register : u32 {
+  kGlobalEnable = 0x400,
+  kBypass = 0x2000,
+  kBoostDiscontinuous = 0x240C,
+  kBoostErrorFilter = 0x2440,
+  kChannels = 0x4400,
+  kHallSensor = 0x780C,
+  kProtection = 0x8464,
+  kSequenceStart = 0xC004,
+  kTrigger = 0xC018,
+  kSequenceMemory = 0x1000'0500,
+  kWaveformMemory = 0x1000'1000
+};
+enum Property : u32 { kReady = 200, kBusReady, kLowPower, kState, kIndex, kDump = 210, kHallRecord = 300 };
+
+struct SilentAmplifier : testing::Test {
+  struct Booted : host::HubMachine {
+    Booted() {
+      session.boot();
+      driver.start();
+    }
+  };
+  void connect() {
+    ASSERT_EQ(machine.controller.connect(), IoStatus::ok);
+    machine.session.run_for(20 * soc::kMillisecond);
+    ASSERT_EQ(haptics.load_firmware(host::audio_processor_firmware()), IoStatus::ok);
+    ASSERT_EQ(haptics.load_waveform(0, host::tap_waveform(150, 2)), IoStatus::ok);
+  }
+
+  u32 number(u32 node, u32 property) { return Reader(audio.property(node, property).data).read<u32>(); }
+  template <typename T>
+  IoStatus set(u32 property, const T& value, u32 node = 'l92a') {
+    const u32 words[] = {node, property, sizeof value};
+    return audio.command(NodeCommand::set_property, words, bytes_of(value)).status;
+  }
+  // Of the amplifier, as its host reads them.
+  std::vector<u32> read(u32 first, u32 count) {
+    const struct [[gnu::packed]] {
+      RegisterAccess access{.node = 'l92a', .address_size = 4};
+      u32 address, size;
+    } request{.address = first, .size = static_cast<u32>(sizeof(u32)) * count};
+    const host::HubAnswer answer = audio.command(NodeCommand::access_register, {}, bytes_of(request), 8192);
+    EXPECT_EQ(answer.status, IoStatus::ok);
+    std::vector<u32> words(count);
+    for (Reader reader(answer.data); u32 & word : words) word = reader.read<u32>();
+    return words;
+  }
+  void run(soc::Time duration) { machine.session.run_for(duration); }
+
+  bool is_on() const { return chip.get(kGlobalEnable) & kBoost || chip.get(kChannels); }
+  bool can_tap() {
+    const u64 before = machine.board.motor.pulses.size();
+    if (haptics.power('pwrd') != IoStatus::ok || haptics.tap(0) != IoStatus::ok) return false;
+    run(50 * soc::kMillisecond);
+    return haptics.power('idle') == IoStatus::ok && machine.board.motor.pulses.size() == before + 1 &&
+           !is_on();
+  }
+
+  Booted machine;
+  host::HubAudio audio{machine.driver};
+  host::HubHaptics haptics{machine.driver};
+  soc::Cs35l92& chip = machine.board.amplifier;
+};
+
+struct Amplifier : SilentAmplifier {
+  Amplifier() { connect(); }
+};
+
+// With silence between its repeats each of them has a header.
+TEST_F(Amplifier, KeepsAWaveformThatReadsBack) {
+  const std::vector<s16> samples = host::tap_waveform(200, 3);
+  const WaveformHeader header{.descriptor = {.type = 'PCM ', .version = WaveformHeader::kVersion, .id = 0},
+                              .rate = 48'000,
+                              .sample_bits = 16,
+                              .repeats = 2,
+                              .silence_before = 0,
+                              .silence_between = 100,
+                              .size = static_cast<u16>(2 * samples.size())};
+  ASSERT_EQ(haptics.load('lpeM', host::join(bytes_of(header), std::as_bytes(std::span(samples)))),
+            IoStatus::ok);
+  run(soc::kSecond);
+  ASSERT_EQ(number('l92a', kState), 4u);
+  const u32 sound = static_cast<u32>(samples.size() - 1) << 16 | 1 << 4, source = 0x1028u << 16 | 15 << 8,
+            silence = 99 << 16 | 1 << 4 | 2;
+  std::vector<u32> expected{sound, source, silence, 0, sound, source, silence, 0, sound | 1, source};
+  for (u64 i = 0; i < samples.size(); i += 2)
+    expected.push_back(static_cast<u16>(samples[i]) | static_cast<u32>(samples[i + 1]) << 16);
+  EXPECT_EQ(read(kWaveformMemory, static_cast<u32>(expected.size())), expected);
+
+  ASSERT_EQ(haptics.load_waveform(0, std::vector<s16>(3060, 7), 'lpeM'), IoStatus::ok)
+      << "but it is too long";
+  run(soc::kSecond);
+  EXPECT_EQ(read(kWaveformMemory, 1)[0], sound);
+}
+
+// One runs whenever the chip's top is switched on, the other one when its pin says so.
+TEST_F(Amplifier, RunsSequencesOfItsOwn) {
+  std::array<u8, 592> hall{};
+  hall[31] = 0x12, hall[33] = 0x34, hall[571] = 2, hall[572] = 5;
+  const u32 tag = 'vibe';
+  std::memcpy(hall.data(), &tag, sizeof tag);
+  const auto finish = [&](u8 version) {
+    hall[4] = version;
+    u16 sum = 0;
+    for (u64 i = 0; i < 590; ++i) sum = static_cast<u16>(sum - hall[i]);
+    std::memcpy(&hall[590], &sum, sizeof sum);
+  };
+  finish(6);
+  EXPECT_EQ(set(kHallRecord, hall), IoStatus::bad_argument);
+  finish(5);
+  ++hall[100];
+  EXPECT_EQ(set(kHallRecord, hall), IoStatus::bad_argument);
+  --hall[100];
+  EXPECT_EQ(set(kHallRecord, hall), IoStatus::ok);
+  EXPECT_EQ(chip.get(kHallSensor), 0x1234'0502u);
+
+  std::vector<u32> words(23);
+  for (u32 i = 0; i < words.size(); ++i) words[i] = 0x0101'0101 * i;
+  ASSERT_EQ(haptics.load_sequence(0, words, 1), IoStatus::ok) << "but nobody knows this version";
+  run(100 * soc::kMillisecond);
+  EXPECT_EQ(number('l92a', kState), 0u);
+  ASSERT_EQ(haptics.load_sequence(0, words), IoStatus::ok);
+  ASSERT_EQ(haptics.load_sequence(1, std::span(words).first(3)), IoStatus::ok);
+  run(soc::kSecond);
+  EXPECT_EQ(number('l92a', kState), 4u);
+  EXPECT_EQ(number('l92a', kIndex), 0x1'0001u);
+  EXPECT_EQ(read(kSequenceMemory, 23), words);
+  EXPECT_EQ(read(0x1000'00C0, 3), std::vector(words.begin(), words.begin() + 3));
+  EXPECT_EQ(chip.get(kSequenceStart), 0x140u);
+  EXPECT_EQ(chip.get(kTrigger), 0x30u | 1 << 19 | 1 << 20 | 0x40 << 22);
+  EXPECT_EQ(chip.sequences(), 1u);
+  EXPECT_TRUE(can_tap());
+
+  // The host's sleep lets go of the top. When it is back, the chip has forgotten what the factory knows, and is told again.
+  machine.driver.stop();
+  run(10 * soc::kMillisecond);
+  EXPECT_EQ(chip.get(kGlobalEnable), 0u);
+  chip.is_sequence_stuck = true;
+  machine.driver.start();
+  run(10 * soc::kMillisecond);
+  EXPECT_EQ(chip.get(kGlobalEnable), 0u);
+  EXPECT_EQ(haptics.power('pwrd'), IoStatus::no_mapping);
+  EXPECT_FALSE(is_on());
+  chip.is_sequence_stuck = false;
+  EXPECT_TRUE(can_tap());
+  EXPECT_EQ(chip.get(kGlobalEnable), kTop | 1 << 5) << "held for the host again";
+}
+
+// Five tries are made, and the bus makes two of each. Whatever a step does, it leaves nothing on for nobody.
+TEST_F(Amplifier, MayFailAtEachStep) {
+  constexpr u32 kOneTry = 1, kAllTries = 10, kForGood = 1'000'000;
+  const auto count_accesses = [&](u32 state) {
+    const u32 before = chip.accesses();
+    EXPECT_EQ(haptics.power(state), IoStatus::ok);
+    return chip.accesses() - before;
+  };
+  const struct {
+    u32 from, to, accesses;
+  } kWays[] = {{'idle', 'pwrd', count_accesses('pwrd')}, {'pwrd', 'idle', count_accesses('idle')}};
+  for (const auto& [from, to, accesses] : kWays) {
+    EXPECT_GE(accesses, 3u);
+    for (u32 step = 0; step < accesses; ++step)
+      for (const u32 count : {kOneTry, kAllTries, kForGood}) {
+        SCOPED_TRACE(testing::Message() << "access " << step << " to " << FourCharacters(to).text << " fails "
+                                        << count << " times");
+        ASSERT_EQ(haptics.power(from), IoStatus::ok);
+        chip.refuse(step, count);
+        const bool arrives = count == kOneTry;
+        EXPECT_EQ(haptics.power(to) == IoStatus::ok, arrives);
+        EXPECT_EQ(number('aohp', 200), arrives ? to : 'idle');
+        chip.refuse(0, 0);
+        if (arrives) {
+          ASSERT_EQ(haptics.power('idle'), IoStatus::ok);
+        }
+        run(200 * soc::kMillisecond);
+        EXPECT_FALSE(is_on());
+      }
+  }
+  EXPECT_TRUE(can_tap());
+}
+
+// A chip holds the clock of the bus, and nobody can speak on it.
+TEST_F(Amplifier, ComesBackAfterItsBusHasHung) {
+  for (const u32 before : {'idle', 'pwrd'}) {
+    ASSERT_EQ(haptics.power(before), IoStatus::ok);
+    machine.board.command_bus.hold_clock(true);
+    EXPECT_NE(haptics.power(before == 'idle' ? 'pwrd' : 'idle'), IoStatus::ok);
+    EXPECT_EQ(number('aohp', 200), 'idle');
+    machine.board.command_bus.hold_clock(false);
+    run(soc::kSecond);
+    EXPECT_FALSE(is_on());
+    EXPECT_TRUE(can_tap());
+  }
+}
+
+// While it is silent it may also have something to tell.
+TEST_F(Amplifier, IsHeardAgainWhenItAnswers) {
+  constexpr u32 kOvervoltage = 1 << 16;
+  chip.is_stuck = true;
+  chip.raise(kOvervoltage);
+  run(50 * soc::kMillisecond);
+  chip.is_stuck = false;
+  EXPECT_TRUE(can_tap());
+  EXPECT_EQ(chip.events(), 0u);
+  chip.raise(kOvervoltage);
+  run(50 * soc::kMillisecond);
+  EXPECT_EQ(chip.events(), 0u);
+}
+
+TEST_F(SilentAmplifier, StartsWithTheFirstRequestThatFindsIt) {
+  chip.is_stuck = true;
+  connect();
+  EXPECT_EQ(number('l92a', kReady), 0u);
+  EXPECT_EQ(number('l92a', kBusReady), 1u);
+  EXPECT_EQ(haptics.power('pwrd'), IoStatus::not_ready);
+  chip.is_stuck = false;
+  EXPECT_TRUE(can_tap());
+  EXPECT_EQ(number('l92a', kReady), 1u);
+}
+
+// The system's management controller does not release it.
+TEST_F(SilentAmplifier, NeedsItsReset) {
+  constexpr u32 kResetKey = 'gP23';
+  const host::HubBytes value = machine.controller.keys.extract(kResetKey).mapped();
+  connect();
+  run(soc::kSecond);
+  EXPECT_EQ(std::ranges::count(machine.controller.asked, kResetKey), 7) << "then it gives up";
+  EXPECT_EQ(haptics.power('pwrd'), IoStatus::not_ready);
+  machine.controller.keys[kResetKey] = value;
+  run(soc::kSecond);
+  EXPECT_TRUE(can_tap());
+}
+
+TEST_F(Amplifier, IsCalibrated) {
+  const std::array<u32, 5> boost{1, 2, 3, 4, 5}, variant_boost{6, 7, 8, 9, 10};
+  const std::array<u32, 3> protection{11, 12, 13}, variant_protection{14, 15, 16};
+  struct [[gnu::packed]] {
+    u32 tag = 'zand';
+    u8 version = 1, selection = 1;
+    u16 unused = 0, sum = 0;
+  } variant;
+  for (u64 i = 0; i < 8; ++i)
+    variant.sum = static_cast<u16>(variant.sum - std::to_integer<u8>(bytes_of(variant)[i]));
+  const auto values = [&](std::initializer_list<u32> registers) {
+    std::vector<u32> found;
+    for (const u32 number : registers) found.push_back(chip.get(number));
+    return found;
+  };
+  const auto boost_values = [&] { return values({0x2418, 0x241C, 0x2440, 0x2410, 0x240C}); };
+  const auto protection_values = [&] { return values({0x8464, 0x8468, 0x8480}); };
+  const std::vector<u32> built_in{0x0301'0010, 0x03A1'2910, 0, 0x0063'0005, 0x0071'0030};
+
+  EXPECT_EQ(boost_values(), built_in);
+  EXPECT_EQ(set(308, variant), IoStatus::no_mapping) << "its own values are not known yet";
+  EXPECT_EQ(set(306, variant_boost), IoStatus::ok);
+  EXPECT_EQ(set(307, variant_protection), IoStatus::ok);
+  EXPECT_EQ(protection_values(), std::vector<u32>(3));
+  ++variant.unused;
+  EXPECT_EQ(set(308, variant), IoStatus::bad_argument);
+  --variant.unused;
+  EXPECT_EQ(set(308, variant), IoStatus::ok);
+  EXPECT_EQ(protection_values(), (std::vector<u32>{14, 15, 16}));
+  EXPECT_EQ(boost_values(), built_in);
+
+  EXPECT_EQ(set(304, protection), IoStatus::bad_argument) << "too short";
+  EXPECT_EQ(set(304, boost), IoStatus::ok);
+  EXPECT_EQ(boost_values(), (std::vector<u32>{1, 2, 3, 4, 5}));
+  EXPECT_EQ(protection_values(), (std::vector<u32>{14, 15, 16}));
+  EXPECT_EQ(set(305, protection), IoStatus::ok);
+  EXPECT_EQ(protection_values(), (std::vector<u32>{11, 12, 13}));
+  EXPECT_EQ(number('l92a', 305), 11u);
+}
+
+// Whoever asks without the graph.
+TEST_F(Amplifier, FulfilsTheHighestWish) {
+  struct Wish {
+    u16 state, client;
+  };
+  constexpr u32 kWish = 201;
+  const auto wish = [&](u16 state, u16 client) { return set(kWish, Wish{state, client}, 'am2 '); };
+  EXPECT_EQ(wish(2, 0), IoStatus::ok);
+  EXPECT_EQ(wish(1, 1), IoStatus::ok);
+  EXPECT_EQ(number('am2 ', kWish), 2u);
+  EXPECT_EQ(wish(0, 0), IoStatus::ok);
+  EXPECT_EQ(number('am2 ', kWish), 1u);
+  EXPECT_EQ(chip.get(kChannels), 0x41C5u);
+  EXPECT_EQ(wish(4, 0), IoStatus::bad_argument);
+  EXPECT_EQ(number('am2 ', kWish), 1u);
+  EXPECT_EQ(wish(0, 0), IoStatus::ok);
+  EXPECT_EQ(wish(0, 1), IoStatus::ok);
+  EXPECT_EQ(wish(3, 5), IoStatus::ok) << "nobody knows this client";
+  EXPECT_FALSE(is_on());
+}
+
+TEST_F(Amplifier, RefusesWhatItDoesNotHave) {
+  constexpr u32 kPin = 301, kChannelImage = 302;
+  EXPECT_EQ(set(kPin, u32{9}), IoStatus::bad_argument);
+  EXPECT_EQ(set(kPin, u32{8}), IoStatus::ok);
+  EXPECT_EQ(read(0x1440, 1)[0], 0x80u);
+  EXPECT_EQ(number('l92a', kPin), 8u);
+  EXPECT_NE(set(kChannelImage, u32{1}), IoStatus::ok);
+  EXPECT_EQ(set(kLowPower, u32{0}), IoStatus::ok) << "which it is not in";
+  EXPECT_TRUE(can_tap());
+  for (const auto& [property, size] : {std::pair(209u, 28u), {u32{kDump}, 1963u}})
+    for (const u32 room : {size, size + 1}) {
+      const u32 words[] = {'am1 ', property, 0};
+      const auto answer = audio.command(NodeCommand::get_property, words, {}, sizeof(u32) + room);
+      EXPECT_EQ(Reader(answer.data).read<u32>(), room > size ? size : 0);
+    }
+}
+
+// A failure is found in the log, from the wires up.
+TEST_F(Amplifier, SaysWhatHasFailed) {
+  chip.is_stuck = true;
+  EXPECT_NE(haptics.power('pwrd'), IoStatus::ok);
+  for (const char* const text :
+       {"exp \"_transferData(kIODirectionOut, &inAddress, ", "exp \"ret\" fail, write_global(",
+        "exp \"_enableBoost(true)\" fail, ", "exp \"_enableAmpHW(kAmp12En, true)\" fail, setState(), ln ",
+        "exp \"mAmpHandle->setState(mAmpPrewarmEvent)\" fail, "})
+    EXPECT_TRUE(machine.session.syslog.has_line(text)) << text;
+}
+}  // namespace
