@@ -86,6 +86,29 @@ TEST_F(Haptics, ARefusedOneLeavesTheNextPossible) {
   EXPECT_EQ(taps.size(), 1u);
 }
 
+// Each channel counts; of two entries for the same one, the last one is played.
+TEST_F(Haptics, AreCountedByTheirWaveforms) {
+  constexpr u32 kPlayCounts = 207;
+  const auto counts = [&] {
+    const host::HubAnswer answer = audio.property('bhap', kPlayCounts);
+    Reader reader(answer.data);
+    EXPECT_EQ(reader.read<u32>(), 20u);
+    const u32 first = reader.read<u32>();
+    return std::pair(first, reader.read<u32>());
+  };
+  ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
+  for (const u32 second : {kPlayingAmplifiers[0], kPlayingAmplifiers[1]}) {
+    ClientPlayHapticRequest request{.chain = 'aohp', .count = 2};
+    request.entries[0] = {.amplifier = kPlayingAmplifiers[1], .asset = 0, .gain = 1 << 16};
+    request.entries[1] = {.amplifier = second, .asset = 0, .gain = 1 << 16};
+    ASSERT_EQ(haptics.play(request), IoStatus::ok);
+    machine.session.run_for(50 * soc::kMillisecond);
+  }
+  EXPECT_EQ(counts(), std::pair(3u, 0u));
+  ASSERT_EQ(haptics.load_waveform(0, host::tap_waveform(150, 2)), IoStatus::ok);
+  EXPECT_EQ(counts(), std::pair(0u, 0u));
+}
+
 // The manager powers the amplifiers itself, and a little longer than they are needed.
 TEST_F(Haptics, TheManagerTapsAndLetsGo) {
   host::HubService& manager = machine.driver.service("bev-haptics-manager");

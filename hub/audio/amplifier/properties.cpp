@@ -13,8 +13,14 @@ void AmplifierChip::tell_boost() {
   if (isDeviceReady()) ignore(calibration_.configureBoostCoefficients());
 }
 
+static IoStatus check_longest(Bytes data, u64 size) {
+  return node_failure(Failed::call, "super::_setProperty(inProperty, inPropertyData, inPropertyDataSize)",
+                      data.size() > size ? node_property::refuse_size(data.size(), size) : IoStatus::ok);
+}
+
 IoStatus AmplifierChip::set_hall_sensor(AmplifierChip& self, Bytes data) {
-  const IoStatus status = self.calibration_.take_hall_sensor(data);
+  IoStatus status = check_longest(data, kHallSensorRecordSize);
+  if (status == IoStatus::ok) status = self.calibration_.take_hall_sensor(data);
   return status == IoStatus::ok && self.isDeviceReady() && self.power_.is_top_on()
              ? self.calibration_.configureHallSensorCtrl()
              : status;
@@ -31,13 +37,12 @@ template <auto record, auto has_record>
 IoStatus AmplifierChip::keep(AmplifierChip& self, Bytes data) {
   auto& kept = self.calibration_.*record;
   constexpr bool kIsBoost = std::is_same_v<std::remove_reference_t<decltype(kept)>, AmplifierBoost>;
-  const char* const wrong = data.size() > sizeof kept
-                                ? "!(mPropertyTable[inProperty].SetPropertyData(inPropertyData, "
-                                  "inPropertyDataSize) != kSuccess)"
-                            : data.size() == sizeof kept ? nullptr
-                            : kIsBoost                   ? "inPropertyDataSize >= sizeof(CS35L92BoostConfig)"
-                                       : "inPropertyDataSize >= sizeof(CS35L92AmpBPEConfig)";
-  if (wrong) return node_failure(Failed::condition, wrong, IoStatus::bad_argument);
+  if (data.size() < sizeof kept)
+    return node_failure(Failed::condition,
+                        kIsBoost ? "inPropertyDataSize >= sizeof(CS35L92BoostConfig)"
+                                 : "inPropertyDataSize >= sizeof(CS35L92AmpBPEConfig)",
+                        IoStatus::bad_argument);
+  if (const IoStatus status = check_longest(data, sizeof kept); status != IoStatus::ok) return status;
   std::memcpy(&kept, data.data(), sizeof kept);
   self.calibration_.*has_record = true;
   return IoStatus::ok;

@@ -7,7 +7,7 @@ namespace {
 alignas(8) constinit std::array<std::byte, FirmwareNode::kMostBytes> memory{};
 }
 
-Bytes FirmwareNode::image() const { return Bytes(memory).first(size_); }
+const std::byte* FirmwareNode::getBuffer() const { return memory.data(); }
 
 IoStatus FirmwareNode::load(AudioNodeBase& node, Bytes image) {
   auto& self = static_cast<FirmwareNode&>(node);
@@ -53,7 +53,7 @@ constinit const NodeProperties FirmwareNode::kProperties{
         {
             {kImage, nullptr, load},
             readable<&FirmwareNode::most_bytes>(kMostSize, refuse),
-            readable<&FirmwareNode::size_>(kSize, refuse),
+            readable<&FirmwareNode::getSize>(kSize, refuse),
             readable<&FirmwareNode::checksum>(kChecksum, refuse),
             {kNothing, nullptr, refuse},
         },

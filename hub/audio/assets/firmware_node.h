@@ -7,7 +7,9 @@ class FirmwareNode final : public AudioNodeBase {
  public:
   static constexpr u32 kMostBytes = 46'832;
 
-  Bytes image() const;
+  const std::byte* getBuffer() const;
+  u32 getSize() const { return size_; }
+  Bytes image() const { return {getBuffer(), getSize()}; }
 
   // What it has no use for is accepted, and forgotten.
   IoStatus setProperty(u32 id, Bytes data) override {

@@ -61,13 +61,13 @@ class AssetPlayerNode final : public AudioNode {
     if (self.state() == AudioState::running) return IoStatus::busy;
     ClientPlayHapticRequest request{};
     if (!read_play_request(data, request)) return IoStatus::bad_argument;
-    if (const IoStatus status = self.mixer_.prepare(request, self.assets_); status != IoStatus::ok)
-      return status;
-    for (const auto& entry : std::span(request.entries).first(request.count))
-      if (std::ranges::count(kPlayingAmplifiers, entry.amplifier)) ++self.play_counts_[entry.asset];
+    const ChannelEntries entries = entries_of_channels(request);
     trace(AudioEvent::waveforms, self.record->identifier,
-          (request.entries[0].asset & 0xFF) << 8 | (request.entries[1].asset & 0xFF));
-    return IoStatus::ok;
+          (entries[0].asset & 0xFF) << 8 | (entries[1].asset & 0xFF));
+    const IoStatus status = self.mixer_.prepare(request, self.assets_);
+    for (const auto& entry : entries)
+      if (status == IoStatus::ok && entry.amplifier) ++self.play_counts_[entry.asset];
+    return status;
   }
 
   static IoStatus refuse(AudioNodeBase&, Bytes) {

@@ -13,19 +13,28 @@ bool read_play_request(Bytes data, ClientPlayHapticRequest& out) {
   return out.count <= out.kMostEntries && out.size(out.count) <= data.size();
 }
 
+ChannelEntries entries_of_channels(const ClientPlayHapticRequest& request) {
+  constexpr ClientPlayHapticRequest::Entry kSilence{.amplifier = 0, .asset = 0xFFFF, .start = 0, .gain = 0};
+  ChannelEntries entries{kSilence, kSilence};
+  for (const auto& entry : std::span(request.entries).first(request.count))
+    for (u32 i = 0; i < entries.size(); ++i)
+      if (entry.amplifier == kPlayingAmplifiers[i]) entries[i] = entry;
+  return entries;
+}
+
 IoStatus HapticMixer::prepare(const ClientPlayHapticRequest& request, const AssetStore& assets) {
   std::array<Channel, kChannels> channels{};
   u32 first = safety_offset, end = 0;
-  for (const auto& entry : std::span(request.entries).first(request.count)) {
-    const auto amplifier = std::ranges::find(kPlayingAmplifiers, entry.amplifier);
-    if (amplifier == std::end(kPlayingAmplifiers)) continue;
+  const ChannelEntries entries = entries_of_channels(request);
+  for (u32 i = 0; i < kChannels; ++i) {
+    const auto& entry = entries[i];
+    if (!entry.amplifier) continue;
     const AudioResource* const waveform = assets.resourceForId(entry.asset);
     if (!waveform)
       return node_failure(Failed::condition, "mCurrentPlaybackRequest[channelIndex].asset < AssetCount",
                           IoStatus::bad_argument);
     const u32 start = static_cast<u16>(entry.start), stop = start + waveform->frames();
-    channels[amplifier - kPlayingAmplifiers] = {waveform->data, waveform->frame_size(), start, stop,
-                                                entry.gain};
+    channels[i] = {waveform->data, waveform->frame_size(), start, stop, entry.gain};
     first = std::min(first, start);
     end = std::max(end, stop);
   }

@@ -6,6 +6,10 @@
 // False: it is cut off, or has more entries than fit.
 bool read_play_request(Bytes data, ClientPlayHapticRequest& out);
 
+// What each channel plays: the last entry for its amplifier, or one without.
+using ChannelEntries = std::array<ClientPlayHapticRequest::Entry, ClientPlayHapticRequest::kMostEntries>;
+ChannelEntries entries_of_channels(const ClientPlayHapticRequest& request);
+
 class HapticMixer {
  public:
   static constexpr u32 kChannels = ClientPlayHapticRequest::kMostEntries;

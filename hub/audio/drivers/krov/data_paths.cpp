@@ -43,7 +43,9 @@ IoStatus enable(KrovPath path, bool on) {
   return krov::enable_powered(
       on,
       [&](bool on) {
-        return node_failure(Failed::call, "mKROVDataControl.powerEnable(inEnable)", control.powerEnable(on));
+        return node_failure(Failed::call,
+                            on ? "mKROVDataControl.powerEnable(true)" : "mKROVDataControl.powerEnable(false)",
+                            control.powerEnable(on));
       },
       [&](bool on) {
         return on ? krov::start(control)
