@@ -5,7 +5,7 @@
 namespace GXV {
 
 struct DisplayTimings {
-  enum Origin : u32 { kNone = 0, kRunning = 1, kBuiltIn = 2, kConfiguration = 3, kTimestampQueue = 4 };
+  enum Origin : u32 { kNone = 0, kRunning = 1, kBuiltIn = 2, kConfiguration = 3, kLink = 4 };
   struct Axis {
     u32 active, blank_before, blank_after, blank_sync;
   };

@@ -44,6 +44,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   explicit UPBlock_BICS_v4(PipeServices& pipe);
 
   // Start (start.cpp)
+  void set_memory(Ref<KSQMemoryMap> memory) { memory_.emplace(std::move(memory)); }  // for the early buffers
   bool did_boot() override;
   bool alloc_early_buffers();
   bool alloc_late_buffers();
@@ -146,6 +147,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   u64 accounted_until_ = 0;       // ticks; 0: no frame has been captured since
   bool skips_always_on_ = false;  // nothing is counted while frames have their times
 
+  std::optional<MemBlockAllocator> memory_;  // nothing: the host's driver has to lend some
   BicDataPool pool_;
   Ref<BicData> current_, next_, parked_;
   u32 parked_until_ = 0;        // the swap with which the hardware leaves the parked tables

@@ -7,14 +7,14 @@
 
 void BicExposure::init() { worker_ = UPAsynchronousScheduler::create("gxv_bics", 4096, 10); }
 
-bool BicExposure::alloc_captures(const std::array<u32, 3>& widths, u32 height) {
+bool BicExposure::alloc_captures(const std::array<u32, 3>& widths, u32 height, MemBlockAllocator* block) {
   constexpr u32 kAlignment = 128;
   widths_ = widths;
   height_ = height;
   for (u32 channel = 0; channel < captures.size(); ++channel) {
     const u32 size = (widths[channel] * height + kAlignment - 1) / kAlignment * kAlignment;
     captures[channel].stride = widths[channel];
-    if (iomem_alloc(captures[channel].memory, size, kCached, kForDevice) != GXV_OK) return false;
+    if (iomem_alloc(captures[channel].memory, size, block) != GXV_OK) return false;
   }
   return true;
 }

@@ -20,7 +20,7 @@ class BicExposure {
   explicit BicExposure(Owner& owner) : owner_(owner) {}
   void init();  // the worker
 
-  bool alloc_captures(const std::array<u32, 3>& widths, u32 height);
+  bool alloc_captures(const std::array<u32, 3>& widths, u32 height, MemBlockAllocator* block);
   GXVStatus alloc_main(bool is_wide);
 
   // For as many seconds. GXV_NOT_READY: the last frame is still being added.

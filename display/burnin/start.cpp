@@ -13,6 +13,7 @@ using namespace bic_registers;
 UPBlock_BICS_v4::UPBlock_BICS_v4(PipeServices& pipe) : UPBlock(pipe) {}
 
 bool UPBlock_BICS_v4::did_boot() {
+  if (memory_ && !alloc_early_buffers()) memory_.reset();
   is_powered_ = !pipe.is_headless;
   is_enabled_.reset(is_powered_);
   takes_updates_.reset(is_powered_);
@@ -85,9 +86,11 @@ void UPBlock_BICS_v4::adopt_levels() {
 bool UPBlock_BICS_v4::alloc_early_buffers() {
   if (current_) return true;
   const std::array<u32, 3> widths{pipe.width, pipe.width, pipe.width};
-  if (!exposure_.alloc_captures(widths, pipe.height)) return false;
+  MemBlockAllocator* const block = memory_ ? &*memory_ : nullptr;
+  if (!exposure_.alloc_captures(widths, pipe.height, block) ||
+      !pool_.init(widths, pipe.height, params_->sample_bits, block))
+    return false;
   dirty_ |= kCaptures;
-  if (!pool_.init(widths, pipe.height, params_->sample_bits)) return false;
   current_ = pool_.take();
   return static_cast<bool>(current_);
 }

@@ -2,12 +2,11 @@
 
 #include "display/library/log.h"
 
-bool BicData::init(const std::array<u32, 3>& widths, u32 height, u32 sample_bits) {
+bool BicData::init(const std::array<u32, 3>& widths, u32 height, u32 sample_bits, MemBlockAllocator* block) {
   for (u32 i = 0; i < channels.size(); ++i) {
     Channel& channel = channels[i];
     const auto allocate = [&](IoMemory& memory, BicTable table) {
-      return iomem_alloc(memory, buf_size(widths[i], height, table, sample_bits), kCached, kForDevice) ==
-             GXV_OK;
+      return iomem_alloc(memory, buf_size(widths[i], height, table, sample_bits), block) == GXV_OK;
     };
     if (allocate(channel.data, BicTable::data) && allocate(channel.entries, BicTable::entries)) continue;
     log_error("GXV BicData %s: Failed to allocate pool entry.\n", __func__);
@@ -62,10 +61,11 @@ void BicData::release() {
   *std::ranges::find(pool_.free_, nullptr) = this;
 }
 
-bool BicDataPool::init(const std::array<u32, 3>& widths, u32 height, u32 sample_bits) {
+bool BicDataPool::init(const std::array<u32, 3>& widths, u32 height, u32 sample_bits,
+                       MemBlockAllocator* block) {
   for (u32 i = 0; i < kSets; ++i) {
     auto set = std::make_unique<BicData>(*this);
-    if (!set->init(widths, height, sample_bits)) return false;
+    if (!set->init(widths, height, sample_bits, block)) return false;
     free_[i] = set.get();
     sets_[i] = std::move(set);
   }

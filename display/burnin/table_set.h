@@ -30,7 +30,7 @@ class BicData {
   void retain() { ++holders_; }
   void release();  // at last back to the pool
 
-  bool init(const std::array<u32, 3>& widths, u32 height, u32 sample_bits);
+  bool init(const std::array<u32, 3>& widths, u32 height, u32 sample_bits, MemBlockAllocator* block);
   void reset();  // to the sizes of maps as fine as the panel
   void set_scales(const std::array<BicScale, 3>& to) {
     scales = to;
@@ -62,7 +62,9 @@ class BicDataPool {
  public:
   static constexpr u32 kSets = 2;
 
-  bool init(const std::array<u32, 3>& widths, u32 height, u32 sample_bits);
+  // In that block, or in memory of the host.
+  bool init(const std::array<u32, 3>& widths, u32 height, u32 sample_bits,
+            MemBlockAllocator* block = nullptr);
   Ref<BicData> take();  // null if all are in use
 
  private:

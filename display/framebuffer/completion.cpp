@@ -1,5 +1,6 @@
 // The end of a swap, shown or not.
 #include "display/framebuffer/gexpo.h"
+#include "display/framebuffer/swap_trace.h"
 #include "display/library/log.h"
 #include "display/library/trace.h"
 #include "display/link/link.h"
@@ -22,8 +23,7 @@ void Gexpo::surface_complete(bool displayed) {
 
 void Gexpo::end_swap(SwapRequest& request, bool is_shown) {
   const GXVSwap& swap = request.swap;
-  trace(0x3180'0044, +swap.swap_id, +swap.host_times[0]);
-  trace(0x3180'0048, +swap.swap_id, +swap.host_times[1]);
+  GXV::trace_completion(request, displayed_);
   history_.update_swap_record(request, is_shown ? GXV::kShown : GXV::kDropped);
   if (is_shown) {
     displayed_.show(request);

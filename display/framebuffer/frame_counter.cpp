@@ -9,11 +9,9 @@ void FrameCounter::count(u32 wanted_mode, u32 wanted_value) {
 }
 
 u32 FrameCounter::frames() const {
-  constexpr u64 kSecond = 1'000'000'000, kOne = 0x1'0000;
-  if (!base_rate) return 1;
-  const u64 rate = mode_ == 0 ? base_rate : value_ ? base_rate * kOne / value_ : 0;
-  const u64 period = rate ? kSecond * kOne / rate : 0;
-  return period ? static_cast<u32>(frame_duration / period) : 0;
+  if (!frame_period) return 1;
+  const u64 period = mode_ == 0 ? frame_period : frame_period * value_ >> 16;  // 16 bits behind the point
+  return period ? static_cast<u32>((frame_duration + period / 2) / period) : 0;
 }
 
 }  // namespace GXV

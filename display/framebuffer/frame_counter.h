@@ -10,9 +10,9 @@ class FrameCounter {
  public:
   void count(u32 wanted_mode, u32 wanted_value);
 
-  // From the pipe: how long a frame has stood, and the rate of frames, a 16.16 figure; 0: one swap is one frame.
-  u64 frame_duration = 0;  // nanoseconds
-  u32 base_rate = 0;
+  // From the pipe, in the same unit: how long the last frame has stood, and the shortest time for one; 0: one swap is
+  // one frame.
+  u64 frame_duration = 0, frame_period = 0;
 
   const std::array<u32, 2>& counts() const { return counts_; }
 

@@ -31,6 +31,11 @@ class Gexpo {
   Gexpo(const Gexpo&) = delete;
 
   UPWorkloop workloop;
+  static constexpr const char* get_name() { return "VelkoCLCD"; }  // in the log
+
+  // Once, when the host's boot loader wants the display; again only if that has failed.
+  bool start_ignix();
+  bool is_started() const { return is_ready_; }
 
   // --- For the host -------------------------------------------------------------------------------------------------
   GXVStatus swap_start(u32* swap_id, const ClientContext* context);
@@ -69,7 +74,7 @@ class Gexpo {
   bool is_size_known() const { return width_ && height_; }
   void get_display_size(Out<u32> width, Out<u32> height) const;
   GXVStatus get_scaled_size(ScaledSize* size) const;  // as the display's clients see it
-  bool get_refresh_timing(FrameTiming* timing, bool fixed_rate) const;
+  virtual bool get_refresh_timing(FrameTiming* timing, bool fixed_rate) const;
   GXVStatus get_client_value(u32* value) const;
   void set_client_value(u32 value) { client_value_ = value; }
   bool setDisplayRefreshProperties();
@@ -78,7 +83,7 @@ class Gexpo {
   void set_completion_value(u32 low, u32 high) { reports_.set_completion_value(low | u64{high} << 32); }
   GXVStatus set_default_framebuffer(Ref<GXV::Surface> surface);
   bool set_default_surface(const HostSurface* surface);
-  bool set_default_picture(const HostSurface* surface, double, u64) { return set_default_surface(surface); }
+  bool set_default_picture(const HostSurface* surface, double, u64 address);
   void begin_stop();  // ends all waits
   void stop();        // the driver goes; another one may come
 
@@ -102,9 +107,7 @@ class Gexpo {
 
   void watch_power();  // of the host, whose swaps are reported when it is awake
 
-  // --- Start --------------------------------------------------------------------------------------------------------
-  bool start_ignix();         // while the host is still in its boot loader
-  bool start_tarmac_gated();  // its driver is there
+  bool start_tarmac_gated();  // the host's driver is there
 
   // --- What the queue asks of the derived class ---------------------------------------------------------------------
   virtual bool start_hardware() = 0;
@@ -176,7 +179,7 @@ class Gexpo {
   bool disp_has_no_clients_gated();
   GXVStatus set_edr_scale(u32 value);
   bool boot_failure(const char* reason) const;  // false
-  void apply_property_arguments();
+  void parse_RTP_boot_args();
   bool writeDebugInfoJob(u64 argument);
   bool add_swap_state(ZLKDictionary& to) const;
   bool show_debug_information(u64 argument, std::span<const std::byte> information);
@@ -187,8 +190,8 @@ class Gexpo {
   GXV::DisplayedData displayed_;
   GXV::SwapReports reports_;
   GXV::UPInterruptEventSource remote_power_;
-  GXVSwap default_swap_{};  // shows the default framebuffer, which the host has allocated
-  Ref<GXV::Surface> default_framebuffer_;
+  Ref<GXV::Surface> default_framebuffer_;  // which the host has allocated
+  u64 default_address_ = 0;
   u32 last_swap_id_ = 0, last_shown_swap_id_ = 0;
   u32 width_ = 0, height_ = 0;
   u32 start_count_ = 0, client_value_ = 0;

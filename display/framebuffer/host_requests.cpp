@@ -54,6 +54,11 @@ GXVStatus Gexpo::set_parameters(u32 id, const std::array<u64, 4>& values, u32 co
   return count <= values.size() ? set_parameter(id, std::span(values).first(count)) : GXV_INVALID;
 }
 
+bool Gexpo::set_default_picture(const HostSurface* surface, double, u64 address) {
+  if (!set_default_surface(surface)) return false;
+  default_address_ = address;
+  return true;
+}
 bool Gexpo::set_default_surface(const HostSurface* surface) {
   return set_default_framebuffer(surface ? make<GXV::Surface>(*surface) : nullptr) == GXV_OK;
 }

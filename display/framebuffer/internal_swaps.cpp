@@ -20,14 +20,18 @@ GXVStatus Gexpo::submit_internal_swap(u32 intent) {
   }
   u32 swap_id;
   if (swap_start(&swap_id, nullptr) != GXV_OK) return GXV_NO_MEMORY;
-  GXVSwap swap{};
-  if (intent == kShowDefault || intent == kShowSecondDefault) swap = default_swap_;
-  swap.swap_id = swap_id;
-  swap.intent = intent;
-  swap.presentation_time = submission_time(intent);
+  GXVSwap swap{.presentation_time = submission_time(intent), .swap_id = swap_id, .intent = intent};
+  if (intent == kShowDefault || intent == kShowSecondDefault) swap.enabled = swap.completed = ~0u;
   GXV::Surfaces surfaces;
-  if (intent == kShowDefault) surfaces[0] = default_framebuffer_;
-  const GXVStatus status = swap_submit(swap, surfaces, {}, nullptr);
+  Submission more;
+  if (const Ref<GXV::Surface> picture = default_framebuffer_; picture && intent == kShowDefault) {
+    surfaces[0] = picture;
+    more.addresses[0] = default_address_;
+    swap.surface_ids[0] = picture->id;
+    swap.source[0] = {0, 0, picture->width, picture->height};
+    swap.destination[0] = {0, 0, width_, height_};
+  }
+  const GXVStatus status = swap_submit(swap, surfaces, more, nullptr);
   if (status != GXV_OK) static_cast<void>(cancel_temp_swap(swap_id));
   return status;
 }
@@ -46,16 +50,10 @@ GXVStatus Gexpo::set_default_framebuffer(Ref<GXV::Surface> surface) {
   return default_framebuffer_ ? GXV_OK : GXV_NOT_FOUND;
 }
 
+// The host describes it while it is asked, or later.
 GXVStatus Gexpo::reset_default_swaps() {
-  default_swap_ = {.enabled = ~0u, .completed = ~0u};
   if (!width_ || !height_ || !link_calls_allowed) return GXV_OK;
-  if (!call_host(driver_calls::allocate_default_framebuffer, width_, height_)) {
-    default_framebuffer_ = nullptr;
-    return GXV_NO_MEMORY;
-  }
-  if (default_framebuffer_) {
-    default_swap_.destination[0] = {0, 0, width_, height_};
-    default_swap_.surface_ids[0] = default_framebuffer_->id;
-  }
-  return GXV_OK;
+  if (call_host(driver_calls::allocate_default_framebuffer, width_, height_)) return GXV_OK;
+  default_framebuffer_ = nullptr;
+  return GXV_NO_MEMORY;
 }

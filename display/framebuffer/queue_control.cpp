@@ -132,15 +132,21 @@ GXVStatus Gexpo::wait_for_swap(bool once, u32 swap_id, u32 mode, u32) {
   }
   if (holds_power && !has_controller_power()) return GXV_NO_POWER;
   trace(0x3180'0018, swap_id, last_shown_swap_id_, !may_wait);
+  enum Reason : u32 { kIsQueued = 1, kIsNotLastShown, kIsOver, kMayNotWait };
   for (;;) {
     if (is_benchmark()) return GXV_OK;
     const Ref<SwapRequest> awaited(find_swap(swap_id));
+    if (awaited && awaited.get() != pending_swap_.get()) trace(0x3180'003C, swap_id, kIsQueued);
     if (mode == kUntilIdle) {
       if (!pending_swap_ && swap_queue_.is_empty()) return GXV_OK;
     } else if (!awaited && (mode == kUntilOver || swap_id != last_shown_swap_id_)) {
+      trace(0x3180'003C, swap_id, mode == kUntilOver ? kIsOver : kIsNotLastShown);
       return GXV_OK;
     }
-    if (!may_wait) return GXV_BUSY;
+    if (!may_wait) {
+      trace(0x3180'003C, swap_id, kMayNotWait);
+      return GXV_BUSY;
+    }
     if (awaited && awaited->is_cancelled) return GXV_ABORTED;
     workloop.commandSleep(&swap_queue_);
     if (is_stopping_ || once) return GXV_ABORTED;

@@ -1,4 +1,8 @@
 // The framebuffer's start, and its end.
+#include <array>
+#include <cstdio>
+#include <cstring>
+
 #include "display/framebuffer/gexpo.h"
 #include "display/library/boot_arg.h"
 #include "display/library/log.h"
@@ -7,29 +11,37 @@
 #include "display/protocol/driver_calls.h"
 #include "display/registry/runtime_properties.h"
 
+// Why the display does not start, for whoever looks into this memory when nobody has read the log.
+constinit std::array<char, 1024> display_boot_failures{};
+
 bool Gexpo::boot_failure(const char* reason) const {
+  if (gxv_boot_args_available()) {
+    const std::size_t used = strnlen(display_boot_failures.data(), display_boot_failures.size() - 1);
+    std::snprintf(&display_boot_failures[used], display_boot_failures.size() - used, "%s\n", reason);
+  }
   log_error("%s\n", reason);
   if (switches_.panics_on_failure) KSQ_abort("DISPLAY DRIVER FAILED TO LOAD");
   return false;
 }
 
 bool Gexpo::start_ignix() {
+  if (is_ready_) return true;
   switches_ = GXV::BootSwitches::read();
   if (switches_.is_disabled) return boot_failure("Display disabled using boot-arg gxv_disable_display");
   if (!start_hardware()) return boot_failure("start_hardware failed");
   is_ready_ = true;
-  apply_property_arguments();
+  parse_RTP_boot_args();
   return true;
 }
 
-void Gexpo::apply_property_arguments() {
+void Gexpo::parse_RTP_boot_args() {
   for (u32 id = 0; id < GXV::kRuntimeProperties; ++id) {
     const char* const name = GXV::runtime_properties[id].boot_argument;
     u32 value = 0;
     if (!gxv_get_boot_arg(name, &value, sizeof value)) continue;
     if (const GXVStatus status = applyProperty(id, value); status != GXV_OK)
-      log_error("%s: applying boot-arg RTP %s with value 0x%x returned 0x%x\n", __func__, name, value,
-                status);
+      log_error("%s: applying boot-arg RTP %s with value 0x%x returned 0x%x\n", __PRETTY_FUNCTION__, name,
+                value, status);
   }
 }
 
@@ -40,14 +52,17 @@ bool Gexpo::start_tarmac_gated() {
     call_host(driver_calls::connected);
     holds_noop_swaps = false;
   } else {
-    log_error("%s: Driver didn't load in Ignix\n", __func__);
+    log_error("%s: Driver didn't load in Ignix\n", "virtual bool Gexpo::start_tarmac_gated()");
   }
   return is_ready_;
 }
 
 void Gexpo::stop() {
-  begin_stop();
+  constexpr u32 kUntilOver = 1;
   workloop.runAction([this] {
+    if (submit_internal_swap(kShowDefault) == GXV_OK)
+      static_cast<void>(wait_for_swap(false, last_swap_id_, kUntilOver, 0));
+    begin_stop();
     static_cast<void>(set_display_state_gated({.enabled = 0, .powered = 0}));
     default_framebuffer_ = nullptr;
     displayed_.clear();

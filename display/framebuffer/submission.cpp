@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "display/framebuffer/gexpo.h"
+#include "display/framebuffer/swap_trace.h"
 #include "display/library/log.h"
 #include "display/library/memory.h"
 #include "display/library/trace.h"
@@ -50,7 +51,7 @@ GXVStatus Gexpo::swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces,
     log_error(
         "%s: GXV_SWAP_SUBMIT_LOST, transaction->swapID: %d, transaction->enabled: %d, "
         "transaction->completed: %d\n",
-        __func__, id, +swap.enabled, +swap.completed);
+        get_name(), id, +swap.enabled, +swap.completed);
     return GXV_ERROR;
   }
   // Until it is queued, others do no more than signal its layers, or cancel it.
@@ -64,9 +65,10 @@ GXVStatus Gexpo::swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces,
     request->submission = SwapRequest::kIsRefused;
     return GXV_INVALID;
   }
+  GXV::trace_submission(*request);
   GXVStatus status = GXV_INVALID;
   if (!verify_swap(*request))
-    log_error("%s: verify_swap failed for swap id: %d\n", __func__, id);
+    log_error("%s: verify_swap failed for swap id: %d\n", get_name(), id);
   else
     status = workloop.runAction([&] { return verifyKeepOnScreen_gated(*request); });
   if (status != GXV_OK) {
@@ -204,6 +206,7 @@ GXVStatus Gexpo::verifyKeepOnScreen_gated(SwapRequest& request) {
   history_.update_swap_record(request, GXV::kQueued);
   trace(0x3180'0010, +swap.swap_id, +swap.enabled, +swap.completed, +swap.intent);
   trace(0x3180'0130, +swap.swap_id, +swap.presentation_time);
+  trace(0x3180'0138, +swap.swap_id, request.submit_time);
   schedule_swaps();
   kick_swap_begin();
   return GXV_OK;

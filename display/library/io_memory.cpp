@@ -48,3 +48,15 @@ GXVStatus iomem_alloc(IoMemory& memory, u32 size, bool is_cached, bool is_for_de
   }
   return status;
 }
+
+GXVStatus MemBlockAllocator::iomem_alloc(IoMemory& memory, u32 size) {
+  constexpr u64 kAlignment = 128;
+  const u64 start = round_up(used_, kAlignment);
+  if (start + size > block_->length()) {
+    log_error("GXV %s failed to allocate memory descriptor\n", __func__);
+    return GXV_NO_MEMORY;
+  }
+  used_ = start + size;
+  memory = IoMemory(block_->bytes().subspan(start, size), block_->address() + start);
+  return GXV_OK;
+}

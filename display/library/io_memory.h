@@ -44,3 +44,19 @@ class IoMemory {
 
 constexpr bool kCached = true, kForDevice = true;
 GXVStatus iomem_alloc(IoMemory& memory, u32 size, bool is_cached = kCached, bool is_for_device = false);
+
+// Memory that somebody has set apart, given out from its start to its end. What lies in it lasts as long as this does.
+class MemBlockAllocator {
+ public:
+  explicit MemBlockAllocator(Ref<KSQMemoryMap> block) : block_(std::move(block)) {}
+  GXVStatus iomem_alloc(IoMemory& memory, u32 size);  // for the device, too
+
+ private:
+  Ref<KSQMemoryMap> block_;
+  u64 used_ = 0;
+};
+
+// From the block, or from the host if there is none.
+inline GXVStatus iomem_alloc(IoMemory& memory, u32 size, MemBlockAllocator* block) {
+  return block ? block->iomem_alloc(memory, size) : iomem_alloc(memory, size, kCached, kForDevice);
+}

@@ -27,6 +27,16 @@ KSQMemoryMap::KSQMemoryMap(u64 address, u64 length, u64 options) : address_(addr
   }
 }
 
+Ref<KSQMemoryMap> KSQMemoryMap::of_host(u64 address, u64 length) {
+  void* mapped;
+  KSQ_mc_cookie cookie;
+  if (!length || KSQ_mc_register_remote(address, length, &mapped, &cookie, KSQ_MC_ATTRIBUTES) != KSQ_ST_OK)
+    return nullptr;
+  const auto map = make<KSQMemoryMap>(address, length, static_cast<u8*>(mapped), cookie);
+  map->cache_assume();
+  return map;
+}
+
 KSQMemoryMap::~KSQMemoryMap() {
   if (cookie_) {
     cache_release();

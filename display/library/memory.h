@@ -18,6 +18,10 @@ class KSQMemoryMap : public RefCounted {
   enum Options : u64 { kReadOnly = 1, kDevice = 0x100, kRemote = 0x700 };
 
   KSQMemoryMap(u64 address, u64 length, u64 options);
+  KSQMemoryMap(u64 address, u64 length, u8* data, KSQ_mc_cookie cookie)
+      : address_(address), length_(length), data_(data), cookie_(cookie) {}
+  // The host's memory, wherever it says. Null: it cannot be there.
+  static Ref<KSQMemoryMap> of_host(u64 address, u64 length);
   u32 type_tag() const override { return 'MMAP'; }
 
   u8* data() const { return data_; }

@@ -31,20 +31,29 @@ class Reservation {
   const u32 size_;
 };
 
+void check_range(u32 offset, u32 size) {
+  if (offset + size <= kBufferSize) return;
+  log_error("ap_link: shared_to_ptr_memcpy: shared buffer underflow [%u]\n", size);
+  KSQ_abort("ap_link: rpc_callee_gated: shared_to_ptr_memcpy failed with 0x%x", kLinkFull);
+}
+
 LinkCallHeader read_header(const LinkStream& stream, LinkMessage request) {
   const u32 offset = request.offset, length = request.length;
   if (length > kBufferSize)
     KSQ_abort("ap_link: rpc_callee_gated: payload too big: %u > %u", length, kBufferSize);
+  if (request.phase == kLinkReply)  // to a call that nobody has made
+    KSQ_abort("ap_link: rpc_callee_gated: message is not ok: 0x%llx",
+              static_cast<unsigned long long>(request.word));
   LinkCallHeader header;
   if (length < sizeof header)
     KSQ_abort("ap_link: rpc_callee_gated: payload size too small: %u < %zu", length, sizeof header);
-  if (offset + length > kBufferSize)
-    KSQ_abort("ap_link: rpc_callee_gated: shared_to_ptr_memcpy failed with 0x%x", kLinkFull);
+  check_range(offset, sizeof header);
   const SharedRange range(stream.peer_buffer() + offset, sizeof header);
   std::memcpy(&header, link.region + stream.peer_buffer() + offset, sizeof header);
   const u64 sum = sizeof header + u64{header.input_length} + header.output_length;
   if (sum != length)
     KSQ_abort("ap_link: rpc_callee_gated: payload size mismatch: %u != %zu", length, std::size_t{sum});
+  check_range(offset, length);
   return header;
 }
 
@@ -118,13 +127,19 @@ LinkResult rpc_caller_gated(LinkStream& stream, bool opens, u32 selector, std::s
   request.opens = opens;
   request.offset = place.offset;
   request.length = total;
-  if (const LinkResult result = link_send_message(stream, request); result != kLinkOk) return result;
+  const auto refused = [](LinkResult result, const char* step) {
+    log_error("ap_link: rpc_caller_gated: %s failed with 0x%x\n", step, result);
+    return result;
+  };
+  if (const LinkResult result = link_send_message(stream, request); result != kLinkOk)
+    return refused(result, "link_send_message");
   for (;;) {
     stream.workloop.commandSleep(&stream);
     const LinkMessage message = stream.last;
     if (message.phase == kLinkReply) break;
     rpc_callee_gated(stream, message);
-    if (const LinkResult result = reply(stream, message); result != kLinkOk) return result;
+    if (const LinkResult result = reply(stream, message); result != kLinkOk)
+      return refused(result, "link_cond_wait_priv");
   }
   if (const u32 status = stream.last.status)
     KSQ_abort("ap_link: rpc_caller_gated: callee link failure: 0x%x", status);

@@ -22,14 +22,23 @@ LinkResult send(LinkMessage message) {
   return status == KSQ_ST_OK ? kLinkOk : kLinkError;
 }
 
-void send(LinkMessageType type, LinkPhase phase, u64 value) {
+LinkResult send(LinkMessageType type, LinkPhase phase, u64 value) {
   LinkMessage message;
   message.type = type;
   message.phase = phase;
   message.opener = kLinkSide;
   message.value = value;
-  if (const LinkResult result = send(message); result != kLinkOk)
-    KSQ_abort("ap_link: link_message_handler failed with 0x%x", result);
+  return send(message);
+}
+
+void check_sent(LinkResult result, const char* step) {
+  if (result == kLinkOk) return;
+  log_error("ap_link: %s failed with 0x%x\n", step, result);
+  KSQ_abort("ap_link: link_message_handler failed with 0x%x", result);
+}
+void send_region() { check_sent(send(kLinkInit, kLinkReply, link.region_address), "link_init_callback"); }
+void send_ready() {
+  check_sent(send(kLinkInitReady, kLinkRequest, _ksq_cache_largest_line_size()), "link_init_ready_callback");
 }
 
 void take_region(u64 address) {
@@ -41,6 +50,8 @@ void take_region(u64 address) {
               status);
     return;
   }
+  log_error("shared memory dva: 0x%llx 0x%llx\n", static_cast<unsigned long long>(address),
+            static_cast<unsigned long long>(reinterpret_cast<u64>(memory)));
   link_region::Header header;
   {
     const SharedRange range(0, sizeof header);
@@ -53,7 +64,10 @@ void take_region(u64 address) {
   link.call_alignment = std::max(header.alignment, static_cast<u32>(_ksq_cache_largest_line_size()));
   link.region_address = address;
   link.workloop.runAction([&] { link.region = static_cast<u8*>(memory); });
-  send(kLinkInitReady, kLinkRequest, _ksq_cache_largest_line_size());
+  const u32 heap = static_cast<u32>(KSQ_heap_size());
+  log_error("ap_link: GXV: PYX heap size: 0x%x [Ignix:0x%x] [LinkService:0x%x]\n\n", heap,
+            heap - header.heap_size, header.heap_size);
+  send_ready();
 }
 
 LinkStream& link_stream_lookup(LinkMessage message) {
@@ -82,11 +96,11 @@ void link_handle_message(LinkMessage message) {
   switch (message.type) {
     case kLinkInit:
       if (message.phase == kLinkRequest)
-        send(kLinkInit, kLinkReply, link.region_address);
+        send_region();
       else if (!link.region)
         take_region(message.value);
       break;
-    case kLinkInitReady: send(kLinkInitReady, kLinkRequest, _ksq_cache_largest_line_size()); break;
+    case kLinkInitReady: send_ready(); break;
     case kLinkCall: hand_over(message); break;
     default: KSQ_abort("ap_link: unsupported message type [%u]", u32(message.type));
   }
@@ -151,6 +165,7 @@ bool link_start() {
   messages.init<&LinkState::link_message_handler>(link, link.workloop);
   for (const u32 opener : {kFirmwareSide, kHostSide})
     for (u32 i = 0; i < link_region::kStreams; ++i) start_stream(opener, i, kNames[opener][i]);
-  send(kLinkInit, kLinkRequest, kGreeting);
+  if (const LinkResult result = send(kLinkInit, kLinkRequest, kGreeting); result != kLinkOk)
+    log_error("ap_link: init failed with 0x%x\n", result);
   return true;
 }

@@ -23,11 +23,19 @@ const UPPipe::Calibration UPPipe::kCalibrations[] = {
     {"gamma-calibration-lut", [](UPPipe& pipe) { return pipe.prc_.regenerate_luts(); }},
     {"wusk-t0-data", [](UPPipe& pipe) { return pipe.vsh_.load_calibration() == GXV_OK; }, true},
     {"display-vsh-comp", [](UPPipe& pipe) { return pipe.vsh_.restore_vsh_value(); }, true},
+    {"bics-param-set", reload_bics_param_set, true},
+    {"tembrel*", reload_bics_param_set, true},
 };
+
+bool UPPipe::reload_bics_param_set(UPPipe& pipe) {
+  pipe.burn_in_.set_config(bics_params(pipe.read_node("bics-param-set", 0)));
+  return true;
+}
 
 // Whoever tells of it may be one for whom the framebuffer waits.
 void UPPipe::calibration_changed(std::string_view key) {
-  const auto* const found = std::ranges::find(kCalibrations, key, &Calibration::key);
+  const auto* const found =
+      std::ranges::find_if(kCalibrations, [&](const Calibration& each) { return each.has(key); });
   if (found == std::end(kCalibrations)) return;
   __atomic_or_fetch(&changed_calibrations_, 1u << (found - kCalibrations), __ATOMIC_RELEASE);
   load_calibrations_.trigger();

@@ -20,6 +20,17 @@ bool UnifiedPipeline::refresh_digital_out_mode() {
   return true;
 }
 
+void UnifiedPipeline::find_display_size() {
+  u32 width = 0, height = 0;
+  if (!is_size_known() && pipe_.timing_active_size(&width, &height)) set_display_size(width, height);
+}
+
+// The display's controller knows better, if it runs the frames.
+bool UnifiedPipeline::get_refresh_timing(FrameTiming* timing, bool fixed_rate) const {
+  return (fixed_rate && timing && pipe_.run_modes().fill_frame_periods(timing)) ||
+         Gexpo::get_refresh_timing(timing, fixed_rate);
+}
+
 bool UnifiedPipeline::refresh_headless() {
   refresh_digital_out_mode();
   return pipe_.is_headless;
@@ -69,7 +80,6 @@ bool UnifiedPipeline::has_vsh_calibration() {
 }
 
 void UnifiedPipeline::set_vsh_value(u32 value) {
-  if (!video_) return;
   log_error("GXV: Setting VSH value %u\n", value);
   video_->set_vsh_value(value);
 }

@@ -41,8 +41,7 @@ void UnifiedPipeline::introduce_to_host() {
 
 void UnifiedPipeline::start_reports() {
   FrameTiming timing;
-  if (pipe_.is_external_link || !pipe_.run_modes().fill_frame_periods(&timing))
-    get_refresh_timing(&timing, !pipe_.is_external_link);
+  get_refresh_timing(&timing, !pipe_.is_external_link);
   const u64 period = timing[1];
   if (!reporters_) reporters_ = GXV::UPReporterMgr::create(period);
   if (!reporters_) log_error("GXV %s: Could not create stats reporter\n", "start_tarmac_gated");

@@ -31,9 +31,13 @@ bool UPPipe::start_burn_in() {
     log_error("GXV %s: Failed to allocate BIC processor\n", __func__);
     return false;
   }
-  if (burn_in_.alloc_early_buffers() && burn_in_.alloc_late_buffers()) return true;
-  log_error("GXV %s: Failed to allocate UPBlock_BICS buffers\n", __func__);
-  return false;
+  if (!burn_in_.alloc_early_buffers() || !burn_in_.alloc_late_buffers()) {
+    log_error("GXV %s: Failed to allocate UPBlock_BICS buffers\n", __func__);
+    return false;
+  }
+  if (const auto image = std::exchange(first_compensation_, nullptr))
+    burn_in_.deploy_bic({reinterpret_cast<const u32*>(image->data()), image->length() / sizeof(u32)});
+  return true;
 }
 
 GXVStatus UPPipe::property_changed(RuntimeProperty id, bool is_new) {
@@ -58,6 +62,13 @@ void UPPipe::tell_brightness_code() {
 void UPPipe::show_nits(float nits) {
   if (backlight_worker_->startThreadWithAction([nits] { show_brightness(nits); }) != GXV_OK)
     brightness_scale_.forget();
+}
+
+void UPPipe::set_frame(const DisplayTimings& timings) {
+  width = timings.horizontal.active;
+  height = timings.vertical.active;
+  prc_.set_frame_size(width, height);
+  timing_.set_timings(timings);
 }
 
 void UPPipe::panel_was_lit() {

@@ -18,6 +18,14 @@ void publish_text(const char* key, const Ref<ZLKObject>& value) {
   if (const auto text = _ZLKDynamicCast<ZLKString>(value)) publish_named_zlk_string(key, text.get());
 }
 
+GXV::DisplayTimings timings_of(const VideoTiming& timing) {
+  const auto axis = [](u32 active, const VideoTiming::Blanking& blanking) -> GXV::DisplayTimings::Axis {
+    return {active, blanking.before, blanking.after, blanking.sync};
+  };
+  return {axis(timing.width, timing.horizontal), axis(timing.height, timing.vertical),
+          GXV::DisplayTimings::kLink};
+}
+
 // In which order the components of a pixel leave the pipe.
 std::array<u32, 3> component_order(u32 encoding) {
   switch (encoding) {
@@ -107,7 +115,7 @@ GXVStatus UnifiedPipeline::mode_set_gated() {
   if (!mode) return GXV_ERROR;
   const auto& [timing, colour] = *mode;
   set_display_size(timing.width, timing.height);
-  if (is_changing_mode_) pipe_.width = timing.width, pipe_.height = timing.height;
+  if (is_changing_mode_) pipe_.set_frame(timings_of(timing));
   pipe_.configuration().set_active_size(timing.width, timing.height);
   if (timing.is_split) {
     log_error("%s: Requires DP Split\n", __func__);

@@ -49,15 +49,20 @@ UPBlock_PCC_v1::Surfaces surfaces_of(const LayerCrossbar& crossbar) {
 }
 }  // namespace
 
+void UPPipe::init() {
+  KSQ_require(KSQ_dev_map_registers(&display_pipe_window));
+  stream.init(display_pipe_window);
+  load_calibrations_.init<&UPPipe::load_calibrations>(*this, framebuffer_.workloop);
+  tell_brightness_code_.init<&UPPipe::tell_brightness_code>(*this, framebuffer_.workloop);
+}
+
 bool UPPipe::did_boot(std::string_view name) {
   constexpr const char* kSelection = "bool GXV::UPPipePYX_Vx10::setup_tunables_base_target()";
   if (!tunables_.select(name)) {
     log_error("%s: Tunables Target %s not supported\n", kSelection, name.data());
     return false;
   }
-  KSQ_require(KSQ_dev_map_registers(&display_pipe_window));
   log_error("%s: Tunables Target %d target_name %s\n", kSelection, tunables_.panel(), name.data());
-  stream.init(display_pipe_window);
   run_modes_.did_boot();
   panel_processor_.did_boot();
   run_modes_.will_power_on();
@@ -90,8 +95,6 @@ bool UPPipe::did_boot(std::string_view name) {
   for (u32 i = 0; i < interrupts_.size(); ++i)
     interrupts_[i].init<&UPPipe::int_handler, &UPPipe::int_filter>(*this, framebuffer_.workloop,
                                                                    display_pipe_lines[i]);
-  load_calibrations_.init<&UPPipe::load_calibrations>(*this, framebuffer_.workloop);
-  tell_brightness_code_.init<&UPPipe::tell_brightness_code>(*this, framebuffer_.workloop);
   return true;
 }
 

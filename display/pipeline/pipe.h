@@ -41,6 +41,7 @@ class UPPipe final : public PipeServices, PropertyOwner, VshDisplay {
   explicit UPPipe(UnifiedPipeline& framebuffer) : framebuffer_(framebuffer) {}
 
   // Start, and power
+  void init();
   bool did_boot(std::string_view panel);
   bool did_power_on();
   void will_power_off();
@@ -51,6 +52,7 @@ class UPPipe final : public PipeServices, PropertyOwner, VshDisplay {
   bool late_init_tarmac();           // the host's driver is ready for what needs its memory
   RunModes& run_modes() { return run_modes_; }
   GXVStatus set_perf_boost(u32 /*level*/, u32, u32) { return GXV_OK; }  // it is always as fast as it can be
+  const RunModes& run_modes() const { return run_modes_; }
 
   // Frames
   static constexpr u32 kWidestSource = 576, kHighestSource = 4096,
@@ -68,6 +70,7 @@ class UPPipe final : public PipeServices, PropertyOwner, VshDisplay {
   bool read_limits();                                      // and tells the host of them
   void updateFrequencies() { clocks_.updateFrequencies(mode_ ? &*mode_ : nullptr); }
   void set_mode(const std::optional<PipeClocks::Timing>& mode);  // of a display that can be unplugged
+  void set_frame(const DisplayTimings& timings);                 // of that, while it is off
   void set_wake_up_time(u64 time);  // ticks; when the next frame is due, and this core may sleep until then
   void account_aot_time() { burn_in_.frame_done(frame_index_); }  // what has been on the glass meanwhile
 
@@ -92,7 +95,10 @@ class UPPipe final : public PipeServices, PropertyOwner, VshDisplay {
                          InOut<std::array<u32, 3>> bytes_per_row) const;  // what the boot loader shows
   bool has_lcd_panel() const { return is_lcd; }
   void set_panel_temperatures(const std::array<s32, 4>& temperatures, s32 average);  // degrees in 16.16
-  void take_region(u32 index, Ref<MemoryDescriptor> memory) { regions_[index] = std::move(memory); }
+  // From the boot loader: memory for what needs some before the host's driver is there, and compensation of the panel's
+  // wear until that has brought its history.
+  void set_tz_region(Ref<KSQMemoryMap> memory) { burn_in_.set_memory(std::move(memory)); }
+  void set_dbic_region(Ref<KSQMemoryMap> memory) { first_compensation_ = std::move(memory); }
   UPBlock_Config& configuration() { return config_; }
   UPBlock_Blend_v1& blender() { return blend_; }
   UPBlock_VFTG_v1& timing_block() { return timing_; }
@@ -144,8 +150,8 @@ class UPPipe final : public PipeServices, PropertyOwner, VshDisplay {
   u32 pending_interrupts_ = 0;              // changed atomically
   u64 frame_start_ = 0, last_capture_ = 0;  // ticks; the latter of a frame that stays for a while
   u32 counter_mask_ = 0, host_percentage_ = 0;
-  Ref<MemoryDescriptor> regions_[14];  // from the boot loader, by its numbers
-  u32 frame_index_ = 0;                // programmed last
+  Ref<KSQMemoryMap> first_compensation_;
+  u32 frame_index_ = 0;  // programmed last
   bool is_stopped_ = false;
   bool was_partial_ = true;  // the last frame
   bool skips_checks_ = false;
@@ -194,10 +200,15 @@ class UPPipe final : public PipeServices, PropertyOwner, VshDisplay {
   RunModes run_modes_{framebuffer_, *this, {histogram_, panel_settings_, faults_}};
 
   struct Calibration {
-    std::string_view key;
+    std::string_view key;        // a star stands for any end
     bool (*load)(UPPipe& pipe);  // false: there is nothing that makes sense
     bool is_announced = false;   // in the log
+
+    bool has(std::string_view name) const {
+      return key.ends_with('*') ? name.starts_with(key.substr(0, key.size() - 1)) : name == key;
+    }
   };
+  static bool reload_bics_param_set(UPPipe& pipe);
   static const Calibration kCalibrations[];
 
   PipeColour colour_{matrices_, colour_manager_, white_point_};

@@ -105,14 +105,32 @@ void UnifiedPipeline::program_pipe_gated() {
   frame_kick_.cancel();
 }
 
+// While the display's controller repeats frames by itself, a swap stands for as many as have passed.
+void UnifiedPipeline::count_frames(u64 now) {
+  FrameTiming timing;
+  const bool repeats = pipe_.run_modes().is_normal() && pipe_.run_modes().fill_frame_periods(&timing);
+  frames_.frame_period = repeats ? timing[1] : 0;
+  frames_.frame_duration = now - last_frame_time_;
+}
+
 void UnifiedPipeline::frame_done_gated(u32 frame_id) {
-  last_frame_time_ = _ksq_timebase_now();
-  if (reporters_) reporters_->frame_done(last_frame_time_);
+  const u64 now = _ksq_timebase_now();
+  count_frames(now);
+  last_frame_time_ = now;
+  if (reporters_) reporters_->frame_done(now);
   if (std::exchange(last_frame_, frame_id) != frame_id) swap_complete_gated();
   if (!has_timings_) return;
   swap_begin_gated();
   // Switching off has waited for the last frame.
   if (!pending_swap_ && !power_level_) static_cast<void>(set_display_state_gated({.only_if_changed = false}));
+}
+
+// The display's controller only takes whole frames.
+void UnifiedPipeline::flush_stream() {
+  if (pipe_.run_modes().is_normal())
+    request_kpe();
+  else if (has_timings_)
+    pipe_.swap_flush_stream(current_frame_);
 }
 
 void UnifiedPipeline::publish_shown_swap(u32 swap_id) {

@@ -29,7 +29,11 @@ bool UnifiedPipeline::init_ignix() {
   properties().holds_changes = [] { return instance().is_aot_active(); };
   watch_power();
   learn_role();
-  return workloop.runAction([&] { return start_ignix(); });
+  pipe_.init();
+  if (!PYXExpert::instance()->isExternalRole()) return true;
+  // Nobody asks for a second display.
+  return workloop.runAction(
+      [&] { return start_ignix() && (has_timings_ || set_power_state_gated(1, false, {}) == GXV_OK); });
 }
 
 void UnifiedPipeline::learn_role() {

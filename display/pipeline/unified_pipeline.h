@@ -15,7 +15,7 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
  public:
   static UnifiedPipeline& instance();
 
-  bool init_ignix();          // while the host is still in its boot loader
+  bool init_ignix();          // the host's boot loader may use the display from now on
   bool start_tarmac_gated();  // its driver is there
 
   GXVStatus set_display_state_gated(const DisplayStateRequest& request) override;
@@ -28,6 +28,9 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   GXVStatus supports_external_link(u32) const;
   bool refresh_digital_out_mode();  // whether the display's size is known
   bool refresh_headless();
+  u32 find_display_width() { return find_display_size(), display_width(); }
+  u32 find_display_height() { return find_display_size(), display_height(); }
+  bool get_refresh_timing(FrameTiming* timing, bool fixed_rate) const override;
   bool update_display_temperature();  // from the host's power unit. False: it has none
   void publishIdleCachingMethod(u32 method) { setPropertyU32("IdleCachingMethod", method); }
   bool set_timing_enabled(bool on);   // of the panel. False: it was so, or has no power
@@ -52,6 +55,7 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   // For the pipe
   void frame_done_gated(u32 frame_id);  // on the glass; again and again, if nothing follows
   void request_kpe();                   // a frame is to follow soon, if the host has none
+  void flush_stream();                  // what has been programmed counts now
   void swap_begin_gated() override;
   void signal_swap_begin() { swap_begin_.trigger(); }  // from any thread
   void kick_swap_begin() override { signal_swap_begin(); }
@@ -72,7 +76,7 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   bool precedes_pause(u32 swap_id) const { return swap_id == near_swap_; }
   void schedule_swaps() override;
 
-  bool is_panel_ready() const { return video_ && video_->is_link_ready(); }
+  bool is_panel_ready() const { return video_->is_link_ready(); }
   void set_vsh_value(u32 value);  // of the panel
 
   void note_frame_info(const FrameInfo& info) { frame_info_.add(info); }
@@ -96,6 +100,8 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   void flush_queued_swaps_gated();
   bool verify_swap(GXV::SwapRequest& request) override { return pipe_.verify_surfaces(request); }
   void set_swap_fraction(double rest) override { pipe_.set_host_fraction(rest); }
+
+  void count_frames(u64 now);
 
   // --- When a frame is made (pacing.cpp) ----------------------------------------------------------------------------
   void arm_kpe_timer();
@@ -154,6 +160,9 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   void update_display_visible(bool on);
   void set_display_visible_gated(bool on);
   void wait_until_steady();
+
+  void find_display_size();  // if nobody has told it
+  bool can_blank_display() const override { return timings_enabled_; }
 
   // --- From the panel's link ----------------------------------------------------------------------------------------
   void start_link();

@@ -45,7 +45,8 @@ struct BootResponseHeader {
 };
 
 // --- What follows the header -----------------------------------------------------------------------------------------
-struct BootResource {  // after their count
+constexpr u32 kBootWorkMemory = 3, kBootCompensation = 11;  // indices of resources that the pipe uses
+struct BootResource {                                       // after their count
   u32 is_valid, index;
   u64 address;
   u32 size;

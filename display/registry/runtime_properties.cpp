@@ -48,7 +48,9 @@ GXVStatus PropMgr::set(u32 id, u32 value, RuntimePropertyType type) {
 GXVStatus PropMgr::setProp(u32 id, u32 value) {
   const PropertyValue* const property = find(id);
   if (property) return set(id, value, getRuntimePropertyType(property->id));
-  log_error("property not found: %u\n", id & 0xFF);
+  id &= 0xFF;
+  log_error("property not found: %s\n",
+            id < kRuntimeProperties ? runtime_properties[id].name : "RuntimeProperty::UNKNOWN");
   return GXV_INVALID;
 }
 

@@ -7,7 +7,10 @@
 bool save_colour_accuracy(const GXV::ColourAccuracyMemory& memory) {
   static constinit WatchedService<ZLKSMCService> controller;
   static constinit bool is_watched = false;
-  if (!__atomic_exchange_n(&is_watched, true, __ATOMIC_ACQ_REL)) controller.watch();
+  if (!__atomic_exchange_n(&is_watched, true, __ATOMIC_ACQ_REL)) {
+    log_error("GXV: addNotification( SMCService, Publish )\n");
+    controller.watch([] { log_error("GXV: SMCService published\n"); });
+  }
   const auto found = controller.get();
   if (!found) {
     log_error("GXV: SMC Service not matched - cannot enable gpio from PYX!\n");

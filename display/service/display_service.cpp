@@ -3,7 +3,9 @@
 #include <cstring>
 
 #include "display/expert/platform_expert.h"
+#include "display/library/log.h"
 #include "display/link/link.h"
+#include "display/link/power.h"
 #include "display/pipeline/unified_pipeline.h"
 #include "display/service/boot_loader/interface.h"
 #include "display/service/config.h"
@@ -21,10 +23,13 @@ class VelkoPYXDisplayService : public ZLKDTService {
   bool start(ZLKService* provider) override {
     watch_power_manager();
     is_started_ = UnifiedPipeline::instance().init_ignix();
-    if (!is_started_)
-      zlk_log(kLogErrors, "%s: Could not initialize UnifiedPipeline. Bailing out.", "start_display");
-    if (is_started_) PYXIgnixInterface::start();
-    if (!link_start()) zlk_log(kLogErrors, "the framebuffer has no link to the host");
+    if (is_started_) {
+      PYXIgnixInterface::start();
+      if (!link_start()) zlk_log(kLogErrors, "the framebuffer has no link to the host");
+    } else {
+      zlk_log(kLogErrors, "%s: Could not initialize UnifiedPipeline. Bailing out.\n", "start_display");
+      link_unregister_power_callbacks();
+    }
     return ZLKDTService::start(provider);
   }
 
@@ -37,10 +42,21 @@ class VelkoPYXDisplayService : public ZLKDTService {
   static void tell_framebuffer(u32 type, u64 argument) {
     auto& framebuffer = UnifiedPipeline::instance();
     constexpr u64 kBootLoaderIsDone = 0x2'0001;
-    if (type == kPYXMessageTypeHeadless) framebuffer.note_headless();
+    if (type == kPYXMessageTypeHeadless) tell_headless(framebuffer, argument);
     if (type == kPYXMessageTypeStage && argument == kBootLoaderIsDone) framebuffer.kick_swap_begin();
     if (const ZLKString* const key = type == kPYXMessageTypeProperty ? changed_property(argument) : nullptr)
       framebuffer.pipe().calibration_changed(key->getCStringNoCopy());
+  }
+
+  static void tell_headless(UnifiedPipeline& framebuffer, u64 argument) {
+    if (argument) {
+      log_error("GXV: VelkoPYXDisplayService message: kPYXMessageTypeHeadless, param = %lu\n", argument);
+      framebuffer.note_headless();
+    } else {
+      log_error(
+          "GXV: VelkoPYXDisplayService ignored message: kPYXMessageTypeHeadless, param = %lu, mipi = %u\n",
+          argument, PYXExpert::instance()->getRoleLinkType());
+    }
   }
 
   bool is_started_ = false;

@@ -78,7 +78,10 @@ Ref<PMGRService> find_power_manager() {
 }
 }  // namespace
 
-void watch_power_manager() { power_manager.watch(); }
+void watch_power_manager() {
+  zlk_log(kLogStart, "GXV: addNotification( PMGRService, Publish )\n");
+  power_manager.watch([] { zlk_log(kLogStart, "GXV: PMGRService published\n"); });
+}
 
 void power_gate_key(u32 kind, char (&key)[kPowerGateKeySize]) {
   constexpr const char* kKinds[] = {"", "len-", "stg2-"};

@@ -276,8 +276,16 @@ bool VideoInterfaceYOKA::is_plugged() const {
 
 namespace {
 VideoTiming describe(const PYXAVVideoTimingElement& timing) {
-  return {static_cast<u32>(timing.id()), timing.active(0), timing.active(1), timing.preciseSyncRate(1),
-          timing.isSplit()};
+  const auto blanking = [&](u32 axis) -> VideoTiming::Blanking {
+    return {timing.axis(axis).back_porch, timing.axis(axis).front_porch, timing.axis(axis).sync_width};
+  };
+  return {static_cast<u32>(timing.id()),
+          timing.active(0),
+          timing.active(1),
+          timing.preciseSyncRate(1),
+          timing.isSplit(),
+          blanking(0),
+          blanking(1)};
 }
 VideoColour describe(const PYXAVVideoColorElement& colour) {
   return {static_cast<u32>(colour.id()), colour.colorimetry(), colour.eotf(),

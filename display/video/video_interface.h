@@ -15,6 +15,10 @@ struct VideoTiming {
   u32 id, width, height;
   u32 rate;               // 16 bits behind the point
   bool is_split = false;  // into halves that go their own ways
+  struct Blanking {
+    u32 before, after, sync;
+  };
+  Blanking horizontal{}, vertical{};
 };
 struct VideoColour {
   u32 id, colorimetry, transfer_function, encoding, bits_per_component;

@@ -2,16 +2,21 @@
 
 namespace host {
 
-BootLoader::BootLoader(DisplaySessions& sessions) : sessions_(sessions) {
-  if (!sessions.is_connected()) sessions.connect();
-}
-
 DisplayAnswer BootLoader::send(BootRequestType type, DisplayBytes payload) {
+  if (!sessions_.is_connected()) sessions_.connect();
   const BootRequestHeader header{type, static_cast<u32>(sizeof header + payload.size())};
   std::vector<std::byte> request(header.length);
   std::memcpy(request.data(), &header, sizeof header);
   std::ranges::copy(payload, request.begin() + sizeof header);
   return sessions_["disp0-service"].command(kBootRequestPacket, request, 1024);
+}
+
+IoStatus BootLoader::lend(u32 resource, const Buffer& memory) {
+  const struct [[gnu::packed]] {
+    u32 count = 1;
+    BootResource resource;
+  } list{.resource = {true, resource, memory.address, static_cast<u32>(memory.bytes.size())}};
+  return request(kBootSetResources, list);
 }
 
 BootSurface BootLoader::describe(const Surface& surface) {

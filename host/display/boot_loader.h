@@ -1,8 +1,7 @@
-// The host's boot loader, which uses the display without its driver.
+// The host's boot loader, which starts the display, and uses it without a driver.
 //
-//   BootLoader boot_loader(machine.sessions(35));
-//   boot_loader.request(kBootSetPower, BootPower{true});
-//   boot_loader.show(surface);
+//   machine.boot_loader.start_display();
+//   machine.boot_loader.request(kBootSetSurface, BootLoader::describe(surface));
 #pragma once
 #include "common/bytes.h"
 #include "display/protocol/boot_requests.h"
@@ -13,7 +12,10 @@ namespace host {
 
 class BootLoader {
  public:
-  explicit BootLoader(DisplaySessions& sessions);
+  explicit BootLoader(DisplaySessions& sessions) : sessions_(sessions) {}
+
+  IoStatus start_display() { return request(kBootSetPower, BootPower{true}); }
+  IoStatus lend(u32 resource, const Buffer& memory);  // before the start
 
   IoStatus request(BootRequestType type) { return send(type, {}).status; }
   template <typename Payload>

@@ -3,16 +3,18 @@
 #include <algorithm>
 
 #include "display/protocol/registry_calls.h"
+#include "host/display/boot_loader.h"
 #include "host/text.h"
 
 namespace host {
 
-DisplayDriver::DisplayDriver(Session& session)
+DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
     : session(session),
       panel_history(link, [this](u64 handle) { return lent_.at(static_cast<u32>(handle)); }),
       burn_in(BurnInHost::Way{std::bind_front(&DisplayDriver::get_block, this),
                               std::bind_front(&DisplayDriver::set_block, this),
-                              [this] { this->session.run_for(soc::kMillisecond); }}) {
+                              [this] { this->session.run_for(soc::kMillisecond); }}),
+      boot_loader_(boot_loader) {
   // Start
   link.answer(driver_calls::connected, [] {});
   link.answer(driver_calls::services_known, [] {});
@@ -115,6 +117,7 @@ void DisplayDriver::switch_power(bool on) {
 }
 
 void DisplayDriver::connect() {
+  ignore(boot_loader_.start_display());
   link.open();
   if (!link.call(host_calls::start_tarmac_gated)) throw std::runtime_error("the display does not start");
 }

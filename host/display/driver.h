@@ -16,6 +16,8 @@
 
 namespace host {
 
+class BootLoader;
+
 struct Surface {
   Buffer memory;
   HostSurface description;
@@ -38,9 +40,9 @@ class DisplayDriver {
     soc::Time time;
   };
 
-  explicit DisplayDriver(Session& session);
+  DisplayDriver(Session& session, BootLoader& boot_loader);
 
-  void connect();
+  void connect();                                         // when the boot loader has started the display
   void start_burn_in(std::span<const u32> history = {});  // compensation, with what an earlier start has left
   void renew_compensation();                              // by the wear that there is now
   void switch_power(bool on);
@@ -87,6 +89,7 @@ class DisplayDriver {
   HostCode get_block(u32 type, std::span<const u64> parameters, std::span<u8> record);
   HostCode set_block(u32 type, std::span<const u64> parameters, std::span<const u8> record);
 
+  BootLoader& boot_loader_;
   u32 surfaces_ = 0;
   std::map<u32, Buffer> lent_;  // to the firmware, by handle
 };

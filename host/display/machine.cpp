@@ -15,6 +15,11 @@ DisplayMachine::DisplayMachine(std::string_view image, const MachineOptions& opt
   connect_panel();
 }
 
+void DisplayMachine::boot() {
+  session.boot();
+  if (boot_loader.start_display() != IoStatus::ok) throw std::runtime_error("the display does not start");
+}
+
 void DisplayMachine::connect_panel() {
   chip.core.add_device(soc::map::kDsiHost, soc::map::kDsiHostSize, link.host);
   chip.core.add_device(soc::map::kDsiPhy, soc::map::kDsiPhySize, link.clocks);

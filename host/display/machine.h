@@ -1,6 +1,7 @@
 // The display's coprocessor with its pipe and a panel, its host with the display driver, and the system management
 // controller, for which its start waits.
 #pragma once
+#include "host/display/boot_loader.h"
 #include "host/display/driver.h"
 #include "host/display/management_controller.h"
 #include "host/display/sessions.h"
@@ -14,6 +15,8 @@ namespace host {
 class DisplayMachine : public Machine {
  public:
   explicit DisplayMachine(std::string_view image = "dispfw", const MachineOptions& options = {});
+
+  void boot();  // the image, and the display with it
 
   soc::DisplayPipe pipe{chip};
   soc::WakeTimer wake_timer{chip, [this] { pipe.raise(soc::DisplayPipe::kWakeUp); }};
@@ -30,7 +33,8 @@ class DisplayMachine : public Machine {
 
  public:
   DisplaySessions& system = sessions(32);
-  DisplayDriver driver{session};
+  BootLoader boot_loader{sessions(35)};
+  DisplayDriver driver{session, boot_loader};
 };
 
 }  // namespace host

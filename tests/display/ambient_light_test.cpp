@@ -24,7 +24,7 @@ struct Watch : testing::Test {
     display.session.image.patches().set('bevA', memory.address);
     display.session.image.patches().set('bevS', kLinkMemory);
     hub.session.start();
-    display.session.boot();
+    display.boot();
     EXPECT_TRUE(joint.run_until([&] { return hub.session.is_up(); }));
     host::HubService& control = hub.driver.service("pyx-control");
     EXPECT_EQ(control.set(kDisplayLinkMemory, DisplayLinkMemory{memory.address, kLinkMemory}), IoStatus::ok);

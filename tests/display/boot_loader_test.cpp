@@ -12,6 +12,7 @@ namespace {
 constexpr u32 kWidth = 396, kHeight = 484;
 
 struct Booting : testing::Test {
+  Booting() { machine.boot(); }
   host::Surface picture(u32 width, u32 height, u32 colour) {
     const host::Surface surface = machine.driver.allocate(width, height);
     for (u32 y = 0; y < height; ++y)
@@ -21,11 +22,31 @@ struct Booting : testing::Test {
   u32 shown(u32 x, u32 y) { return machine.pipe.picture.at(x, y); }
 
   host::DisplayMachine machine;
-  host::BootLoader loader = [this] {
-    machine.session.boot();
-    return host::BootLoader(machine.sessions(35));
-  }();
+  host::BootLoader& loader = machine.boot_loader;
 };
+
+TEST(BootLoader, StartsTheDisplayForTheDriver) {
+  host::DisplayMachine machine;
+  machine.session.boot();
+  EXPECT_EQ(machine.boot_loader.send(kBootGetTimingModes).status, IoStatus::error);
+  EXPECT_FALSE(machine.boot_loader.ask<BootDetection>(kBootDetect).is_connected);
+  host::DisplayLink& link = machine.driver.link;
+  link.open();
+  EXPECT_FALSE(link.call(host_calls::start_tarmac_gated));
+  EXPECT_EQ(machine.boot_loader.start_display(), IoStatus::ok);
+  EXPECT_TRUE(link.call(host_calls::start_tarmac_gated));
+  EXPECT_TRUE(machine.driver.wait(machine.driver.show({}, 0xFFFFFF)).is_shown);
+}
+
+TEST(BootLoader, IsToldIfTheDisplayDoesNotStart) {
+  host::DisplayMachine machine;
+  machine.session.image.patches().set('bArg', "gxv_disable_display=1 ");
+  machine.session.boot();
+  EXPECT_EQ(machine.boot_loader.start_display(), IoStatus::error);
+  const auto bytes = machine.session.variable("display_boot_failures", 1024).bytes;
+  EXPECT_STREQ(reinterpret_cast<const char*>(bytes.data()),
+               "Display disabled using boot-arg gxv_disable_display\n");
+}
 
 TEST_F(Booting, ShowsAPictureAtOnce) {
   EXPECT_EQ(loader.request(kBootSetSurface, loader.describe(picture(kWidth, kHeight, 0xFFFFFF))),

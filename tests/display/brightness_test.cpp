@@ -14,7 +14,7 @@ constexpr s32 fixed(double value) { return static_cast<s32>(value * 65536); }
 
 struct Display : host::DisplayMachine {
   Display() {
-    session.boot();
+    boot();
     sessions(42).connect();
     root();
   }

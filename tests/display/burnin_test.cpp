@@ -14,9 +14,10 @@ constexpr u32 kBrightness = 15;  // property
 // The firmware keeps the history itself, or the host does.
 struct Ageing : testing::TestWithParam<const char*> {
   struct Run {
-    explicit Run(bool controller_runs_frames = false) {
+    explicit Run(bool controller_runs_frames = false, std::span<const u32> first_compensation = {}) {
       machine.session.image.patches().set('bArg', GetParam());
       machine.session.boot();
+      if (!first_compensation.empty()) lend(first_compensation);
       if (controller_runs_frames) {
         driver.registry.node["swmpr-t-nclks"] = {1000};
         driver.registry.node["frame-duration-nclks"] = {400'000};
@@ -25,8 +26,19 @@ struct Ageing : testing::TestWithParam<const char*> {
       driver.link.call(host_calls::set_fixed, kBrightness, 650 << 16);
       machine.pipe.panel.ages = true;
     }
+    // The boot loader's: memory for the tables, and what they begin with.
+    void lend(std::span<const u32> compensation) {
+      const host::Buffer image = machine.session.memory.allocate((compensation.size() + 1) * sizeof(u32));
+      image.at<u32>(0) = static_cast<u32>(compensation.size());
+      std::ranges::copy(compensation, &image.at<u32>(sizeof(u32)));
+      tables = machine.session.memory.allocate(4 << 20);
+      EXPECT_EQ(machine.boot_loader.lend(kBootWorkMemory, tables), IoStatus::ok);
+      EXPECT_EQ(machine.boot_loader.lend(kBootCompensation, image), IoStatus::ok);
+    }
+
     host::DisplayMachine machine;
     host::DisplayDriver& driver = machine.driver;
+    host::Buffer tables;
   };
 
   // An hour of a watch face: white figures that never move, and a hand.
@@ -82,6 +94,19 @@ TEST_P(Ageing, APanelThatHasWornForYearsIsEvenOnceItsHistoryIsThere) {
   run.driver.renew_compensation();
   run.machine.session.run_for(soc::kSecond);  // a frame follows by itself
   EXPECT_LT(unevenness(run), 0.002f);
+
+  // The next time it is even before the history is there.
+  const auto compensation = run.driver.burn_in.compensation().words;
+  Run next(false, compensation);
+  next.machine.pipe.panel.age = age;
+  next.driver.wait(next.driver.show({}, 1));
+  EXPECT_GT(unevenness(next), 0.2f);
+  EXPECT_TRUE(next.driver.link.call(host_calls::late_init_tarmac));
+  next.machine.session.run_for(soc::kSecond);
+  EXPECT_LT(unevenness(next), 0.002f);
+  constexpr u64 kTableAddress = 0x90170;
+  const u64 table = next.machine.pipe.get(kTableAddress) - next.tables.address;
+  EXPECT_LT(table, next.tables.bytes.size());
 }
 
 TEST_P(Ageing, TheFirmwareCountsWhatThePanelLivesThrough) {

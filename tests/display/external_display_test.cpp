@@ -29,12 +29,18 @@ struct ExternalDisplay : testing::Test, host::DisplayMachine {
     constexpr u32 kNextModeIsForced = 12;
     EXPECT_EQ(driver.link.call(host_calls::set_parameters, kNextModeIsForced, {}, 0), HostCode());
   }
-  bool shows_pictures() {
-    const host::Surface white = driver.allocate(396, 484);
-    for (u32 y = 0; y < 484; ++y)
-      for (u32 x = 0; x < 396; ++x) white.pixel(x, y) = ~0u;
+  bool shows_pictures(u32 width = 396, u32 height = 484) {
+    const host::Surface dots = driver.allocate(width, height);
+    const auto colour = [](u32 x, u32 y) { return (x * 7 + y * 13) % 5 ? 0u : 0xFF'FFFFu; };
+    for (u32 y = 0; y < height; ++y)
+      for (u32 x = 0; x < width; ++x) dots.pixel(x, y) = 0xFF00'0000 | colour(x, y);
     pipe.picture = {};
-    return driver.wait(driver.show({{white}})).is_shown && pipe.picture.at(395, 483) == 0xFFFFFF;
+    if (!driver.wait(driver.show({{dots}})).is_shown) return false;
+    if (pipe.picture.width != width || pipe.picture.height != height) return false;
+    for (u32 y = 0; y < height; ++y)
+      for (u32 x = 0; x < width; ++x)
+        if (pipe.picture.at(x, y) != colour(x, y)) return false;
+    return true;
   }
 };
 
@@ -81,6 +87,32 @@ TEST_F(ExternalDisplay, ShowsPicturesInTheModeThatTheHostChooses) {
     EXPECT_FALSE(driver.is_on);
     EXPECT_FALSE(driver.figures.contains("DisplayWidth"));
   }
+}
+
+TEST_F(ExternalDisplay, ShowsPicturesOfEachSize) {
+  constexpr u32 kLarge = 1000 + 576;
+  plug(true);
+  driver.connect();
+  for (int again = 0; again < 2; ++again)
+    for (const auto& [timing, width, height] : {std::tuple{kLarge, 576u, 640u}, {kTiming, 396, 484}}) {
+      EXPECT_EQ(set_mode(timing), HostCode());
+      EXPECT_EQ(driver.link.call(host_calls::display_width), width);
+      EXPECT_EQ(driver.link.call(host_calls::find_display_height), height);
+      EXPECT_TRUE(shows_pictures(width, height));
+    }
+}
+
+// Which sees all that the display can do.
+TEST_F(ExternalDisplay, HasItsModeSetByTheBootLoader) {
+  EXPECT_EQ(boot_loader.start_display(), IoStatus::ok);
+  plug(true);
+  const auto timings = boot_loader.modes<BootTimingMode>(kBootGetTimingModes);
+  const auto colours = boot_loader.modes<BootColourMode>(kBootGetColourModes);
+  const auto wanted = std::ranges::find(timings, 576u, &BootTimingMode::width);
+  ASSERT_TRUE(wanted != timings.end() && !colours.empty());
+  EXPECT_EQ(boot_loader.request(kBootSetMode, BootModes{*wanted, colours[0]}), IoStatus::ok);
+  driver.connect();
+  EXPECT_TRUE(shows_pictures(wanted->width, wanted->height));
 }
 
 TEST(BuiltInDisplay, HasNoModesToChooseFrom) {

@@ -200,6 +200,27 @@ TEST_F(HostCalls, NoneIsUnderWayWhenTheHostSleeps) {
   EXPECT_TRUE(machine.session.run_until([&] { return management.host_power() == KSQ_POWER_SLEEP; }));
 }
 
+TEST_F(HostCalls, ShowTheDefaultPictureWhenNobodyUsesTheDisplay) {
+  const host::Surface white = driver.allocate(396, 484);
+  for (u32 y = 0; y < 484; ++y)
+    for (u32 x = 0; x < 396; ++x) white.pixel(x, y) = ~0u;
+  const auto corner = [&] { return machine.pipe.picture.at(395, 483); };
+  u32 handled = 0, level = 0, colour_when_blanked = 1;
+  link.answer(driver_calls::has_default_framebuffer, [] { return true; });
+  link.answer(driver_calls::blanked, [&] { colour_when_blanked = corner(); });
+  link.answer(driver_calls::no_clients_handled, [&](u32) { ++handled; });
+  EXPECT_TRUE(link.call(host_calls::set_default_picture, &white.description, 0.0, white.memory.address));
+  driver.wait(driver.show({}, 0x123456));
+  link.call(host_calls::disp_has_no_clients, Out<u32>{&level});
+  EXPECT_EQ(colour_when_blanked, 0u);
+  EXPECT_EQ(corner(), 0xFFFFFFu);
+  EXPECT_EQ(level, 1u);
+  EXPECT_EQ(handled, 1u);
+  link.answer(driver_calls::stays_lit, [] { return true; });
+  link.call(host_calls::disp_has_no_clients, Out<u32>{&level});
+  EXPECT_EQ(handled, 1u);
+}
+
 TEST_F(HostCalls, SignalAndDropWaitingSwaps) {
   constexpr HostCode kFailed(GXV_UNSUPPORTED);
   const host::Surface surface = driver.allocate(64, 64);

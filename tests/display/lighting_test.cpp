@@ -62,7 +62,7 @@ TEST(Start, LeavesNothingOnIfItFails) {
   Display display;
   display.pipe.compensation.is_stuck = true;
   display.session.boot();
-  display.session.run_for(10 * soc::kMillisecond);
+  EXPECT_EQ(display.boot_loader.start_display(), IoStatus::error);
   for (const char* const line : {"GXV: deviceEnabledAtBoot? 0", "start_pipe: did power on failed",
                                  "start_hardware_ignix_gated: start_hardware_root failed",
                                  "src/UnifiedPipeline ERROR: DRIVER DIDN'T LOAD (start_hardware() failed.)"})

@@ -12,6 +12,7 @@ TEST(Subpixels, AreCorrectedAsTheHostSays) {
   constexpr u32 kControl = 0x98004, kOn = 3;
   host::DisplayMachine machine;
   host::DisplayDriver& driver = machine.driver;
+  machine.session.image.patches().set('bArg', "gxv_vistub=1");  // or the panel says who it is
   machine.session.boot();
   driver.product["extended-panel-id"] = std::vector<u8>(SpucHeader::kIdSize, 'p');
   driver.connect();

@@ -13,7 +13,7 @@ constexpr u32 kNits = 100, kDegrees = 25, kRightVoltage = 119;
 
 struct Display {
   explicit Display(std::span<const u32> history = {}) {
-    machine.session.boot();
+    machine.boot();
     EXPECT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
     driver.connect();
     driver.link.answer(driver_calls::measure_vsh, [this](u64, u64, bool, bool, Out<u32> average) {

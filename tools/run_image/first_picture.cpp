@@ -3,7 +3,6 @@
 
 #include <iostream>
 
-#include "host/display/boot_loader.h"
 #include "host/display/machine.h"
 #include "host/text.h"
 
@@ -15,9 +14,9 @@ double milliseconds(soc::Time time) { return static_cast<double>(time) / soc::kM
 
 void show_first_picture() {
   host::DisplayMachine machine;
-  machine.session.boot();
+  machine.boot();
   machine.session.run_for(soc::kSecond / 5);  // until the panel's link is there
-  host::BootLoader loader(machine.sessions(35));
+  host::BootLoader& loader = machine.boot_loader;
   std::cout << "before there is a driver, the boot loader learns the display's modes:\n";
   for (const auto& mode : loader.modes<BootTimingMode>(kBootGetTimingModes))
     std::cout << print("  %u x %u at %u hertz\n", mode.width, mode.height, mode.rate >> 16);

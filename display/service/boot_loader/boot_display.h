@@ -18,7 +18,7 @@ class BootDisplay {
       const BootBrightness& brightness);  // outside the gate: it waits for other services
   GXVStatus brightness_config_set(const BootBrightnessSetting& setting);
   GXVStatus display_detect(BootDetection& answer);
-  std::vector<BootTimingMode> timing_modes();  // never empty
+  std::vector<BootTimingMode> timing_modes();
   std::vector<BootColourMode> colour_modes();
   GXVStatus mode_set(const BootModes& modes);
 
@@ -43,6 +43,8 @@ class BootDisplay {
   GXVStatus pyx_swap_wait_set(const BootWait& wait);
 
  private:
+  bool has_modes();  // that the link tells of
+  GXVStatus set_panel_mode(u32 colour, u32 timing);
   std::optional<DisplayPreset> preset() {
     return DisplayPreset::read(read_product_data(DisplayPreset::kKey));
   }

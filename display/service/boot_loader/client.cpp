@@ -20,6 +20,9 @@ class VelkoPYXDisplayServiceZORClient : public ZLKEndpointInterfaceClientBase {
     if (command.type != kBootRequestPacket || payload.empty()) {
       if (command.type != kBootRequestPacket)
         zlk_log(kLogErrors, "%s: Bad packet type %d\n", "validateInput", command.type);
+      else
+        zlk_log(kLogErrors, "%s: Bad pointers / sizes\n", "validateInput");
+      zlk_log(kLogErrors, "%s: Bad packet!", "handleCommand");
       return ZLKEndpointInterfaceClientBase::handleCommand(session, command, payload);
     }
     getGlobalQueue().enqueue([display, command, request = std::vector(payload.begin(), payload.end())] {

@@ -9,6 +9,7 @@
 namespace {
 constexpr u32 kOne = 0x1'0000;
 constexpr u32 kUsual = 1;
+constexpr const char* kLogName = "operator()";
 
 struct Code {
   u32 link, boot_loader;
@@ -66,12 +67,13 @@ bool find_mode(const std::vector<Element>& elements, const Mode& wanted, u32& id
       id = element.id;
       return true;
     }
-  log_error("%s: %s mode not found\n", "mode_set", what);
+  log_error("%s: %s mode not found\n", kLogName, what);
   return false;
 }
 }  // namespace
 
 GXVStatus BootDisplay::display_power_set(const BootPower& power) {
+  if (!framebuffer_.start_ignix()) return GXV_ERROR;
   if (framebuffer_.has_timings() == (power.is_on != 0)) return GXV_OK;
   return framebuffer_.set_power_state_gated(power.is_on != 0, false, {});
 }
@@ -81,7 +83,7 @@ GXVStatus BootDisplay::brightness_set(const BootBrightness& brightness) {
 }
 GXVStatus BootDisplay::brightness_config_set(const BootBrightnessSetting& setting) {
   if (setting.version == 1) return framebuffer_.set_brightness_correction(setting.value);
-  log_error("%s: unsupported brightness config version\n", __func__);
+  log_error("%s: unsupported brightness config version\n", kLogName);
   return GXV_ERROR;
 }
 
@@ -93,21 +95,31 @@ GXVStatus BootDisplay::display_detect(BootDetection& answer) {
   return GXV_OK;
 }
 
-// A link without modes of its own has one of each.
+bool BootDisplay::has_modes() {
+  VideoInterface& video = framebuffer_.video();
+  if (!video.colours().empty() && !video.timings().empty()) return true;
+  log_error("%s: WARNING: no color or timing modes from the link.Faking, since we have non-null VI.\n",
+            kLogName);
+  return false;
+}
+
+// A link without modes of its own has one of each. Before there is a link, there are none.
 std::vector<BootTimingMode> BootDisplay::timing_modes() {
   constexpr u32 kUsualRate = 60 * kOne;
+  if (!framebuffer_.is_started()) return {};
+  if (!has_modes())
+    return {{1, framebuffer_.find_display_width(), framebuffer_.find_display_height(), kUsualRate, {}}};
   std::vector<BootTimingMode> modes;
   for (const VideoTiming& timing : framebuffer_.video().timings()) modes.push_back(mode_of(timing));
-  if (modes.empty())
-    modes.push_back({1, framebuffer_.display_width(), framebuffer_.display_height(), kUsualRate, {}});
   if (const auto last = preset(); last && last->mode)
     put_first(modes, mode_of(VideoTiming{0, last->mode->width, last->mode->height, last->mode->rate}));
   return modes;
 }
 std::vector<BootColourMode> BootDisplay::colour_modes() {
+  if (!framebuffer_.is_started()) return {};
+  if (!has_modes()) return {{1, kUsual, kUsual, kUsual, 32, 0}};
   std::vector<BootColourMode> modes;
   for (const VideoColour& colour : framebuffer_.video().colours()) modes.push_back(mode_of(colour));
-  if (modes.empty()) modes.push_back({1, kUsual, kUsual, kUsual, 32, 0});
   if (const auto last = preset(); last && last->mode) {
     const auto& [colorimetry, transfer_function, encoding, bits, width, height, rate] = *last->mode;
     put_first(modes, mode_of(VideoColour{0, colorimetry, transfer_function, encoding, bits / 4}));
@@ -115,16 +127,30 @@ std::vector<BootColourMode> BootDisplay::colour_modes() {
   return modes;
 }
 
+// A panel whose link runs keeps its mode.
+GXVStatus BootDisplay::set_panel_mode(u32 colour, u32 timing) {
+  constexpr u32 kSecondary = 2;
+  VideoInterface& video = framebuffer_.video();
+  const auto mode = video.mode();
+  if (video.is_link_ready()) {
+    if (mode && mode->colour.id == colour && mode->timing.id == timing) return GXV_OK;
+    if (framebuffer_.pipe().system_type != kSecondary) return GXV_ERROR;
+  }
+  return video.set_mode(colour, timing) ? GXV_OK : GXV_ERROR;
+}
+
 GXVStatus BootDisplay::mode_set(const BootModes& modes) {
-  u32 colour, timing;
-  if (!find_mode(framebuffer_.video().colours(), modes.colour, colour, "Color") ||
-      !find_mode(framebuffer_.video().timings(), modes.timing, timing, "Timing"))
+  if (!framebuffer_.is_started()) return GXV_NOT_READY;
+  u32 colour = 0, timing = 0;
+  if (has_modes() && (!find_mode(framebuffer_.video().colours(), modes.colour, colour, "Color") ||
+                      !find_mode(framebuffer_.video().timings(), modes.timing, timing, "Timing")))
     return GXV_NOT_FOUND;
-  GXVStatus status;
-  if (framebuffer_.pipe().is_external_link)
-    status = framebuffer_.set_digital_out_mode(colour, timing);
-  else
-    status = framebuffer_.video().set_mode(colour, timing) ? GXV_OK : GXV_ERROR;
+  if (framebuffer_.pipe().is_external_link) {
+    const GXVStatus status = framebuffer_.set_digital_out_mode(colour, timing);
+    framebuffer_.find_display_width();
+    return status;
+  }
+  const GXVStatus status = set_panel_mode(colour, timing);
   if (const auto last = preset())
     for (const auto& [type, parameters, record] : last->blocks)
       static_cast<void>(framebuffer_.pipe().block_data.set(type, parameters, record));

@@ -66,7 +66,7 @@ GXVStatus list_modes(BootDisplay& display, Payload, Writer& answer) {
   const auto list = (display.*modes)();
   answer.write(static_cast<u32>(list.size()));
   for (const auto& mode : list) answer.write(mode);
-  return GXV_OK;
+  return list.empty() ? GXV_NOT_READY : GXV_OK;
 }
 
 // --- Records of the pipe's blocks ------------------------------------------------------------------------------------

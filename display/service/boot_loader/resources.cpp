@@ -2,21 +2,23 @@
 #include "display/service/boot_loader/boot_display.h"
 
 namespace {
-// What the pipe's parts use memory for, by the boot loader's numbers. Some take theirs again.
+// What the boot loader has memory for, by its numbers. This pipe takes only some of it.
 struct Use {
   u32 index;
-  const char* name;
-  u64 map_options;
-  bool is_once;
+  const char *name, *refusal;
+  void (GXV::UPPipe::*take)(Ref<KSQMemoryMap> memory) = nullptr;
+  bool is_once = true;
 };
+constexpr const char *kCouldNot = "Could not", *kUnable = "Unable to";
 constexpr Use kUses[] = {
-    {3, "TZ", 0, true},
-    {5, "PIODMA", KSQMemoryMap::kRemote, true},
-    {6, "PSF", KSQMemoryMap::kRemote, true},
-    {7, "ADCL", KSQMemoryMap::kRemote, false},
-    {9, "LAC", KSQMemoryMap::kRemote, false},
-    {10, "LAS", 0, true},
-    {12, "LTS", 0, true},
+    {kBootWorkMemory, "TZ", kCouldNot, &GXV::UPPipe::set_tz_region},
+    {5, "PIODMA", kCouldNot},
+    {6, "PSF", kCouldNot},
+    {7, "ADCL", kCouldNot, nullptr, false},
+    {9, "LAC", kCouldNot},
+    {10, "LAS", kCouldNot},
+    {kBootCompensation, "dBIC", kUnable, &GXV::UPPipe::set_dbic_region},
+    {12, "LTS", kCouldNot},
 };
 }  // namespace
 
@@ -26,14 +28,9 @@ void BootDisplay::save_resource(const BootResource& resource) {
   has_resource_[index] = true;
   for (const Use& use : kUses) {
     if (use.index != index) continue;
-    const auto memory = make<GXV::MemoryDescriptor>(+resource.address, u64{resource.size},
-                                                    static_cast<u32>(use.map_options | GXV::kReadWrite));
-    if (!resource.address || !resource.size) {
-      log_error("%s: Could not map %s\n", __func__, use.name);
-      has_resource_[index] = false;
-    } else {
-      framebuffer_.pipe().take_region(index, memory);
-      has_resource_[index] = use.is_once;
-    }
+    const auto memory = KSQMemoryMap::of_host(resource.address, resource.size);
+    if (!memory) log_error("%s: %s map %s\n", __func__, use.refusal, use.name);
+    if (memory && use.take) (framebuffer_.pipe().*use.take)(memory);
+    has_resource_[index] = memory && use.is_once;
   }
 }

@@ -1,0 +1,20 @@
+#include "display/framebuffer/frame_counter.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+TEST(FrameCounter, CountsFramesThatThePipeRepeats) {
+  constexpr u32 kFull = 1, kSlow = 2, kHalfAsOften = 2 << 16;
+  GXV::FrameCounter counter;
+  counter.frame_duration = 59'999;
+  counter.count(kFull, 0);  // one swap is one frame
+  counter.frame_period = 10'000;
+  counter.count(0, 0);
+  EXPECT_EQ(counter.counts()[0], 1u + 6);
+  counter.count(kSlow, kHalfAsOften);
+  counter.count(0, 0);
+  EXPECT_EQ(counter.counts()[1], 3u + 3);
+  counter.count(kFull, 0);
+  EXPECT_EQ(counter.counts()[0], 7u + 6);
+}
+}  // namespace

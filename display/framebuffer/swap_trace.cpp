@@ -1,0 +1,61 @@
+#include "display/framebuffer/swap_trace.h"
+
+#include "display/library/trace.h"
+
+namespace GXV {
+namespace {
+constexpr u64 packed(u64 a, u64 b, u64 c = 0, u64 d = 0) {
+  return (a & 0xFFFF) | (b & 0xFFFF) << 16 | (c & 0xFFFF) << 32 | (d & 0xFFFF) << 48;
+}
+u64 packed(const Rectangle& area) {
+  return packed(static_cast<u32>(area.x), static_cast<u32>(area.y), area.width, area.height);
+}
+
+// The first three layers with a surface.
+struct ShownLayers {
+  static constexpr u32 kMost = 3;
+
+  void add(u32 index, const Layer& layer) {
+    if (!layer.surface || count == kMost) return;
+    layers[count++] = &layer;
+    mask |= 1 << index;
+  }
+  u64 size(u32 i) const {
+    return i < count ? packed(layers[i]->surface->width, layers[i]->surface->height) : 0;
+  }
+  u32 format(u32 i) const { return i < count ? layers[i]->surface->format : 0; }
+  u32 id(u32 i) const { return i < count ? layers[i]->surface->id : 0; }
+
+  std::array<const Layer*, kMost> layers{};
+  u32 count = 0, mask = 0;
+};
+}  // namespace
+
+void trace_submission(const SwapRequest& request) {
+  const GXVSwap& swap = request.swap;
+  const u32 id = swap.swap_id;
+  ShownLayers shown;
+  for (u32 i = 0; i < kSwapLayers; ++i)
+    if (request.has(i)) shown.add(i, request.layers[i]);
+  trace(0x3180'0300, id, +swap.presentation_time);
+  trace(0x3180'0038, id, shown.size(0), shown.size(1), shown.size(2));
+  trace(0x3180'0050, id, shown.format(0), shown.format(1), +swap.intent);
+  trace(0x3180'0054, id, +swap.presentation_time);
+  for (u32 i = 0; i < shown.count; ++i)
+    trace(i ? 0x3180'0110 : 0x3180'010C, id, packed(shown.layers[i]->source),
+          packed(shown.layers[i]->destination));
+}
+
+void trace_completion(const SwapRequest& request, const DisplayedData& displayed) {
+  const GXVSwap& swap = request.swap;
+  const u32 id = swap.swap_id;
+  ShownLayers shown;
+  for (u32 i = 0; i < kSwapLayers; ++i) shown.add(i, request.has(i) ? request.layers[i] : displayed.layer(i));
+  trace(0x3180'001C, id, packed(shown.id(0), shown.id(1), shown.id(2)),
+        shown.format(0) | u64{shown.format(1)} << 32, shown.format(2));
+  trace(0x3180'0040, id, _ksq_timebase_now(), shown.mask);
+  trace(0x3180'0044, id, +swap.host_times[0]);
+  trace(0x3180'0048, id, +swap.host_times[1]);
+}
+
+}  // namespace GXV
