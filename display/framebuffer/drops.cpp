@@ -82,11 +82,13 @@ bool Gexpo::drop_noop_swap() {
 }
 
 void Gexpo::drop_obsolete_swaps() {
-  constexpr u64 kTwoFrames = 33'333;         // microseconds
+  constexpr u64 kTwoFrames = 33'333;  // microseconds
+  u32 frame = 0;
   const auto next = [&]() -> SwapRequest* {  // before a frame that is soon due
     SwapRequest* obsolete = nullptr;
     for (SwapRequest& request : swap_queue_) {
       if (is_frame(request.swap.intent)) {
+        frame = request.swap.swap_id;
         const u64 soon = _ksq_timebase_now() + _ksq_timer_us_to_ticks(kTwoFrames);
         return request.swap.presentation_time < soon ? obsolete : nullptr;
       }
@@ -95,7 +97,7 @@ void Gexpo::drop_obsolete_swaps() {
     return nullptr;
   };
   while (SwapRequest* const request = next()) {
-    trace(0x3180'011C, +request->swap.swap_id, +request->swap.intent);
+    trace(0x3180'011C, +request->swap.swap_id, frame, +request->swap.intent);
     complete_queued_swap(*request, false);
   }
 }

@@ -4,6 +4,7 @@
 #include "display/link/link.h"
 #include "display/pipeline/pipe.h"
 #include "display/protocol/driver_calls.h"
+#include "display/registry/host_services.h"
 #include "display/service/brightness.h"
 
 namespace GXV {
@@ -69,6 +70,22 @@ void UPPipe::set_frame(const DisplayTimings& timings) {
   height = timings.vertical.active;
   prc_.set_frame_size(width, height);
   timing_.set_timings(timings);
+}
+
+GXVStatus UPPipe::refresh_temperature_services() {
+  const auto unit = HostServices::instance().getPowerUnitService();
+  if (has_read_temperature_ || !unit) return GXV_OK;
+  const auto hundredths = unit->read(UPIOSvcProxy::kLongWord, "Temperature");
+  if (!hundredths) return GXV_OK;
+  const s32 degrees = static_cast<s32>((static_cast<u32>(*hundredths) << 16) / 100);
+  compensation_.temperature.set_temperature(degrees);
+  compensation_.temperatures.reset_default_grid(degrees);
+  has_read_temperature_ = true;
+  return GXV_OK;
+}
+GXVStatus UPPipe::refresh_brightness_service() {
+  compensation_.backlight.load();
+  return GXV_OK;
 }
 
 void UPPipe::panel_was_lit() {

@@ -95,6 +95,8 @@ class UPPipe final : public PipeServices, PropertyOwner, VshDisplay {
                          InOut<std::array<u32, 3>> bytes_per_row) const;  // what the boot loader shows
   bool has_lcd_panel() const { return is_lcd; }
   void set_panel_temperatures(const std::array<s32, 4>& temperatures, s32 average);  // degrees in 16.16
+  GXVStatus refresh_temperature_services();  // how warm the panel is, if nobody has told it yet
+  GXVStatus refresh_brightness_service();    // what its factory knows of its light
   // From the boot loader: memory for what needs some before the host's driver is there, and compensation of the panel's
   // wear until that has brought its history.
   void set_tz_region(Ref<KSQMemoryMap> memory) { burn_in_.set_memory(std::move(memory)); }
@@ -151,6 +153,7 @@ class UPPipe final : public PipeServices, PropertyOwner, VshDisplay {
   u64 frame_start_ = 0, last_capture_ = 0;  // ticks; the latter of a frame that stays for a while
   u32 counter_mask_ = 0, host_percentage_ = 0;
   Ref<KSQMemoryMap> first_compensation_;
+  bool has_read_temperature_ = false;
   u32 frame_index_ = 0;  // programmed last
   bool is_stopped_ = false;
   bool was_partial_ = true;  // the last frame

@@ -82,6 +82,9 @@ TEST_F(HostCalls, LeadToTheRegistry) {
 
   driver.registry.figures[{kPowerUnitService, "Temperature"}] = 2500;
   EXPECT_TRUE(link.call(host_calls::update_display_temperature));
+  EXPECT_EQ(link.call(host_calls::refresh_temperature_services), HostCode());
+  EXPECT_EQ(driver.figures["InitialPanelTemperature"], 25u << 16);
+  EXPECT_EQ(link.call(host_calls::refresh_brightness_service), HostCode());
   link.answer(driver_calls::has_power_unit_service, [] { return false; });
   EXPECT_FALSE(link.call(host_calls::update_display_temperature));
 }

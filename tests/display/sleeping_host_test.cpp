@@ -1,0 +1,55 @@
+// needs: images/dispfw
+// Before it goes to sleep, the host may leave frames for later, each with its time.
+#include <gtest/gtest.h>
+
+#include "display/registry/runtime_properties.h"
+#include "host/display/machine.h"
+
+namespace {
+struct SleepingHost : testing::Test {
+  SleepingHost() {
+    machine.boot();
+    machine.session.run_until([&] { return machine.panel.is_on(); });
+    driver.connect();
+    const u32 stays_on = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
+    EXPECT_EQ(driver.link.call(host_calls::set_boolean, stays_on, true), HostCode());
+  }
+  void leave_frame(u32 colour, soc::Time delay) {
+    constexpr u64 kTicksPerMicrosecond = 24;
+    const GXVSwap swap{
+        .presentation_time = machine.chip.core.ticks() + delay / soc::kMicrosecond * kTicksPerMicrosecond,
+        .swap_id = driver.start_swap(),
+        .enabled = kSwapHasColour,
+        .colour = colour};
+    EXPECT_EQ(driver.link.call(host_calls::swap_submit_pyx, &swap, nullptr, nullptr, nullptr, nullptr,
+                               std::array<u64, kSwapLayers>{}, false, 0.0, 0, Out<bool>{nullptr}),
+              HostCode());
+  }
+  void set_host_power(u32 state) {
+    machine.session.management.set_host_power(state);
+    EXPECT_TRUE(machine.session.run_until([&] { return machine.session.management.host_power() == state; }));
+  }
+
+  host::DisplayMachine machine;
+  host::DisplayDriver& driver = machine.driver;
+};
+
+TEST_F(SleepingHost, HasItsFramesShownAtTheirTimes) {
+  const soc::Time start = machine.chip.now();
+  for (u32 i = 1; i <= 3; ++i) leave_frame(i, i * soc::kSecond);
+  std::map<u32, soc::Time> shown;
+  machine.pipe.on_picture = [&](const soc::Picture& picture) {
+    shown.try_emplace(picture.at(0, 0), machine.chip.now() - start);
+  };
+  driver.link.call(host_calls::quiesce, false);
+  set_host_power(KSQ_POWER_SLEEP);
+  machine.session.run_for(4 * soc::kSecond);
+  for (u32 i = 1; i <= 3; ++i) {
+    ASSERT_TRUE(shown.contains(i)) << i;
+    EXPECT_NEAR(static_cast<double>(shown[i]) / soc::kSecond, i, 0.06);
+  }
+  EXPECT_TRUE(driver.completions.empty());  // it is not woken up for that
+  set_host_power(KSQ_POWER_ON);
+  EXPECT_TRUE(machine.session.run_until([&] { return driver.completions.size() == 3; }));
+}
+}  // namespace
