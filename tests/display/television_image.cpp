@@ -82,13 +82,13 @@ class Transmitter : public PYXAVController {
 
 // Small pictures, of which a display pipe can make all but the widest. Their identifiers are beyond the others'.
 void add_small_timings(ZLKArray& to) {
-  constexpr u32 kHeight = 484, kBlank = 64, kRate = 60, kFirstId = 1000;
-  for (const u32 width : {396, 576, 577}) {
+  constexpr u32 kBlank = 64, kRate = 60, kFirstId = 1000;
+  for (const auto& [width, height] : {std::pair{396u, 484u}, {576, 640}, {577, 484}}) {
     TimingRecord record{};
     record.axes[0].active = width;
-    record.axes[1].active = kHeight;
+    record.axes[1].active = height;
     record.axes[0].front_porch = record.axes[1].front_porch = kBlank;
-    record.pixel_clock = kRate * (width + kBlank) * (kHeight + kBlank);
+    record.pixel_clock = kRate * (width + kBlank) * (height + kBlank);
     PYXAV::completeTimingTotals(record);
     const auto timing = PYXAVVideoTimingElement::create(record);
     timing->set_id(kFirstId + width);
