@@ -59,6 +59,7 @@ class UPPipe final : public PipeServices, PropertyOwner, VshDisplay {
                        kMostSourcePixels = kWidestSource * kHighestSource;
   bool verify_surfaces(SwapRequest& request);  // widens what is too narrow to be read
   GXVStatus program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]);
+  void swap_flush_stream(const SwapRequest& request);  // the hardware shows what has been programmed
   void require_full_program();  // the next frame relies on nothing that was written before
   bool takes_frames() const { return makes_frames(run_modes_.current()) && !is_stopped_; }
   bool is_idle() const;
@@ -122,7 +123,6 @@ class UPPipe final : public PipeServices, PropertyOwner, VshDisplay {
   static constexpr u32 kPlanes = LayerCrossbar::kPlanes;
 
   void program_active_region(const SwapRequest& request, const LayerCrossbar& crossbar);
-  void swap_flush_stream(const SwapRequest& request);  // the hardware shows what has been programmed
   bool counts_always_on(const SwapRequest& request);
   GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
   bool is_panel_ready() const override;

@@ -130,7 +130,7 @@ void UnifiedPipeline::flush_stream() {
   if (pipe_.run_modes().is_normal())
     request_kpe();
   else if (has_timings_)
-    pipe_.swap_flush_stream(current_frame_);
+    pipe_.swap_flush_stream(*make<GXV::SwapRequest>());
 }
 
 void UnifiedPipeline::publish_shown_swap(u32 swap_id) {
