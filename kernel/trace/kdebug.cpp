@@ -249,6 +249,7 @@ void _ksq_kdebug_alloc_local_ring() {
 
 const KdebugEvent* _ksq_kdebug_record(u32 debug_id, u32 count, u64 first, u64 second, u64 third, u64 fourth,
                                       u64) {
+  if (!device.ring.events && !device.local_ring) return nullptr;  // what most calls come to
   const u64 given[] = {first, second, third, fourth};
   KdebugEvent event{.id = debug_id,
                     .thread = static_cast<u32>(reinterpret_cast<u64>(_ksq_current_threads[0]))};
