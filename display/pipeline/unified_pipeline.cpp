@@ -68,7 +68,7 @@ bool UnifiedPipeline::start_hardware_ignix_gated() {
   log_error("GXV: deviceEnabledAtBoot? %d\n", was_on);
   set_device_power(true);
   if (start_hardware_root_ignix(was_on)) return true;
-  log_error("%s: start_hardware_root failed\n", __func__);
+  log_error("%s: start_hardware_root failed\n", "bool UnifiedPipeline::start_hardware_ignix_gated()");
   return false;
 }
 
@@ -87,7 +87,7 @@ bool UnifiedPipeline::boot_pipe() {
   publishIdleCachingMethod(kNoMethod);
   const auto& name = display_patch_timing_tag.value;
   if (!pipe_.did_boot({name.data(), strnlen(name.data(), name.size())})) {
-    log_error("%s did boot failed\n", "start_hardware_root_ignix");
+    log_error("%s did boot failed\n", "bool UnifiedPipeline::start_hardware_root_ignix()");
     return false;
   }
   start_link();

@@ -11,6 +11,10 @@ struct Display : host::DisplayMachine {
     session.image.patches().set('bArg', boot_arguments);
   }
   void start() { driver.connect(); }
+  void configure(const char* key, u32 value) {  // before the start
+    if (!sessions(34).is_connected()) sessions(34).connect();
+    EXPECT_EQ(sessions(34)["pyxexpert-service"].set(key, bytes_of(value)), IoStatus::ok);
+  }
   bool has_logged(std::string_view text) { return session.syslog.has_line(text); }
   host::Surface white() {
     const host::Surface surface = driver.allocate(396, 484);
@@ -20,6 +24,24 @@ struct Display : host::DisplayMachine {
   }
   bool is_white() const { return pipe.picture.at(395, 483) == 0xFFFFFF; }
 };
+
+TEST(Lighting, GivesSomePanelsTimeSoThatTheyDoNotFlash) {
+  soc::Time waited[2];
+  for (const u32 version : {0, 1}) {
+    Display display;
+    display.session.boot();
+    display.configure("KSF_version", version);
+    display.start();
+    const u32 swap = display.driver.show({{display.white()}});
+    ASSERT_TRUE(display.session.run_until([&] { return display.panel.is_on(); }));
+    const soc::Time start = display.chip.now();
+    waited[version] = display.driver.wait(swap).time - start;
+    EXPECT_TRUE(display.is_white());
+    EXPECT_TRUE(display.has_logged("GXV kfp_setup_gated: KSF_version = "));
+  }
+  EXPECT_LT(waited[0], 50 * soc::kMillisecond);
+  EXPECT_GE(waited[1], 129 * soc::kMillisecond);
+}
 
 // What it showed before it went off is not there any more, whoever lights the panel.
 TEST(Lighting, ComesWithSomethingToSee) {
@@ -58,15 +80,22 @@ TEST(Lighting, WaitsForItsSupply) {
   EXPECT_GE(display.chip.now(), 300 * soc::kMillisecond);
 }
 
+// And may be tried again.
 TEST(Start, LeavesNothingOnIfItFails) {
   Display display;
-  display.pipe.compensation.is_stuck = true;
   display.session.boot();
+  display.pipe.compensation.is_stuck = true;
   EXPECT_EQ(display.boot_loader.start_display(), IoStatus::error);
   for (const char* const line : {"GXV: deviceEnabledAtBoot? 0", "start_pipe: did power on failed",
-                                 "start_hardware_ignix_gated: start_hardware_root failed",
+                                 "start_hardware_ignix_gated(): start_hardware_root failed",
                                  "src/UnifiedPipeline ERROR: DRIVER DIDN'T LOAD (start_hardware() failed.)"})
     EXPECT_TRUE(display.has_logged(line)) << line;
+
+  display.pipe.compensation.is_stuck = false;
+  EXPECT_EQ(display.boot_loader.start_display(), IoStatus::ok);
+  display.start();
+  EXPECT_TRUE(display.driver.wait(display.driver.show({{display.white()}})).is_shown);
+  EXPECT_TRUE(display.is_white());
 }
 
 TEST(Start, GoesOnWhenTheHostHasThoughtBetter) {
