@@ -152,8 +152,8 @@ void UnifiedPipeline::enable_timings_gated(bool on) {
 
 void UnifiedPipeline::set_device_power(bool on) {
   if (std::exchange(has_device_power_, on) == on) return;
-  if (set_display_power_gates(on) != IoStatus::ok)
-    log_error("GXV: Device power %d failed\n", on);
-  else if (!on)
-    flash_state_ = protects_from_flash_ ? kDark : kDone;
+  if (set_display_power_gates(on) != IoStatus::ok) return log_error("GXV: Device power %d failed\n", on);
+  if (on || !protects_from_flash_) return;
+  flash_protection_.cancel();
+  flash_state_ = kDark;
 }
