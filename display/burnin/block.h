@@ -81,7 +81,8 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   State state() const { return state_; }
   const GXVBlockManager& gate() const { return pipe.block_data; }
   void set_state(State state);
-  GXVStatus request_update();                // of the compensation
+  GXVStatus request_update();  // of the compensation
+  GXVStatus get_aot_record_c(ScreenTimeRecord& record) { return record = screen_time_.record(), GXV_OK; }
   u32 forward_query(u64 first, u64 second);  // to the processor, from a host that helps it
   GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
 

@@ -16,6 +16,7 @@ enum Type : u32 {
   kSbim = 17,
   kTbim = 18,
   kPanelId = 31,
+  kScreenTime = 41,  // display/burnin/screen_time.h
 };
 
 // Parameters: the chunk's number, then columns and rows for each sample (1, 2 or 4), then the transfer that the firmware

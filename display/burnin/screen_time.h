@@ -2,11 +2,22 @@
 #pragma once
 #include "common/types.h"
 
+struct ScreenTimeRecord {  // for the host
+  u32 version, reserved0;
+  u8 reserved1, is_running, reserved2[6];
+  u64 start;  // ticks; of the interval that goes on
+  u64 seconds;
+};
+static_assert(sizeof(ScreenTimeRecord) == 32);
+
 class ScreenTime {
  public:
   void start();  // of an interval; again is no matter
   void stop();
   u64 seconds() const;
+  ScreenTimeRecord record() const {
+    return {.version = 1, .is_running = started_ != 0, .start = started_, .seconds = seconds()};
+  }
   void add(u64 seconds) { before_ += seconds; }  // from before this start
 
  private:

@@ -18,6 +18,7 @@ bool UPBlock_BICS_v4::did_boot() {
   is_enabled_.reset(is_powered_);
   takes_updates_.reset(is_powered_);
   transfers_.register_handlers();
+  pipe.block_data.add<&UPBlock_BICS_v4::get_aot_record_c>(bic_protocol::kScreenTime, *this);
   exposure_.init();
   second_ = _ksq_timer_us_to_ticks(1'000'000);
   skips_always_on_ = gxv_boot_arg("gxv_disable_aot_bis", false);

@@ -98,13 +98,13 @@ void UPPipe::woke_up() {
   framebuffer_.kick_swap_begin();
 }
 
-// The controller has captured what wears the panel: of the frame that stays until the next one's time has come, and of one
-// that this core was woken up for.
+// The controller has captured what wears the panel: of frames that stay for a while, and of those that this core was woken
+// up for.
 bool UPPipe::counts_always_on(const SwapRequest& request) {
   if (!framebuffer_.aot_enabled() || !run_modes_.is_normal() || !burn_in_.counts_always_on()) return false;
   const u64 now = _ksq_timebase_now(), second = _ksq_timer_us_to_ticks(1'000'000);
   const u32 intent = request.swap.intent;
-  const bool stays = intent == kFrame && framebuffer_.precedes_pause(request.swap.swap_id);
+  const bool stays = intent == kFrame && framebuffer_.is_beside_pause(request.swap.swap_id);
   if (intent != kPresentationWakeUp && (!stays || now - last_capture_ < second)) return false;
   last_capture_ = intent == kPresentationWakeUp ? 0 : now;
   return true;

@@ -147,7 +147,7 @@ void UnifiedPipeline::swap_complete_gated() {
   }
   surface_complete(true);
   pipe_.swap_shown(id);
-  if (id == near_swap_ || id == far_swap_) schedule_presentation_wakeup(true);
+  if (is_beside_pause(id)) schedule_presentation_wakeup(true);
   if (lights_with_next_frame_) update_display_visible(true);
 }
 

@@ -73,7 +73,7 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   void reset_display_gated();       // and programs everything anew
   void emergency_shutdown_gated();  // of the display's controller, which does not go on
   bool is_swap_pending() const { return static_cast<bool>(pending_swap_); }
-  bool precedes_pause(u32 swap_id) const { return swap_id == near_swap_; }
+  bool is_beside_pause(u32 swap_id) const { return swap_id == near_swap_ || swap_id == far_swap_; }
   void schedule_swaps() override;
 
   bool is_panel_ready() const { return video_->is_link_ready(); }

@@ -124,12 +124,13 @@ std::optional<u32> GXVPIODMAManager::find_window(u32 number, Window kind, u32& u
                                                  kRanges[static_cast<u32>(kind)].count);
   const bool is_generic = kind != Window::registers;
   auto found = std::ranges::find_if(range, [&](const WindowState& window) {
-    return window.users && window.number == number && window.is_generic == is_generic;
+    return window.number == number && window.is_generic == is_generic;
   });
-  if (found == range.end()) found = std::ranges::find(range, 0u, &WindowState::users);
+  const bool is_new = found == range.end();
+  if (is_new) found = std::ranges::find(range, 0u, &WindowState::users);
   if (found == range.end()) return std::nullopt;
   const u32 index = static_cast<u32>(&*found - windows_.data());
-  if (!found->users) {
+  if (is_new) {
     found->number = number;
     found->is_generic = is_generic;
     write_window(index);

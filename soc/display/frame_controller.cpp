@@ -11,6 +11,7 @@ namespace {
 enum Register : u64 {
   kStopRequest = 0x8E18,
   kSlots = 0x80F4,
+  kTexts = 0x82F4,
   kShownTimeHigh = 0x84FC,
   kShownTimeLow = 0x857C,
   kShownFrames = 0x85FC,
@@ -40,7 +41,9 @@ enum Register : u64 {
   kPipeInterrupts = 0x4'5828,
 };
 constexpr u32 kHasRoom = 1, kNotEmpty = 1 << 3, kIsEmpty = 1 << 17;
-constexpr u32 kStopped = 1 << 3, kDone = 1 << 3, kEvent = 0, kShown = 1, kFigures = 2;
+constexpr u32 kStopped = 1 << 3, kDone = 1 << 3, kEvent = 0, kShown = 1, kFigures = 2, kLogLine = 3,
+              kFatal = 4;
+constexpr u32 kBurnIn = 3, kCounted = 15;  // an event
 }  // namespace
 
 FrameController::FrameController(Chip& chip, Storage& registers, std::function<void(u64, u32)> write)
@@ -91,7 +94,7 @@ void FrameController::write(u64 offset, u32 value) {
     case kInboxWrite:                        // a slot is free again
       if (!(word(kSlots + 4 * value) & kDone)) throw std::runtime_error("a slot comes back unserved");
       return;
-    case kQueueEntry: return take_frame();
+    case kQueueEntry: return take_frame(value);
     case kModeRequest:
       if (is_stuck) return;
       is_normal_ = !is_normal_;
@@ -102,11 +105,12 @@ void FrameController::write(u64 offset, u32 value) {
   }
 }
 
-void FrameController::take_frame() {
+void FrameController::take_frame(u32 entry) {
   if (std::exchange(loses_frame, false)) return;
   const u64 due = u64{word(kDueHigh)} << 32 | word(kDueLow),
             address = u64{word(kCommandHigh)} << 32 | word(kCommandLow);
   const u32 words = word(kPushWord) >> 8;
+  counts_ |= (entry >> 22 & 1) << (entry >> 16 & 0xF);
   const u64 ticks = due > now() ? due - now() : 0;
   chip_.core.after(ticks * kMicrosecond / 24 + 1, [=, this] { run_command(address, words); });
 }
@@ -143,6 +147,11 @@ void FrameController::frame_shown(u32 frame) {
   registers_.set(kShownTimeLow + 4 * entry, now() & 0xFFFF'FFFF);
   registers_.set(kShownFrames + 4 * entry, frame);
   tell(kShown | entry << 8);
+  if (counts_ >> frame & 1) {
+    counts_ &= ~(1u << frame);
+    ++counted_frames;
+    tell_event(kBurnIn, kCounted, frame);
+  }
   if (!tells_figures) return;
   registers_.set(kFigureTimeHigh + 4 * entry, now() >> 32);
   registers_.set(kFigureTimeLow + 4 * entry, now() & 0xFFFF'FFFF);
@@ -157,6 +166,13 @@ void FrameController::tell_event(u32 kind, u32 code, u32 value) {
   registers_.set(kEventKinds + 4 * entry, kind | code << 8);
   registers_.set(kEventValues + 4 * entry, value);
   tell(kEvent | entry << 8);
+}
+
+void FrameController::say(std::string_view text, bool is_fatal, u32 place) {
+  const u32 words = static_cast<u32>(text.size() / 4 + 1);
+  for (u32 i = 0; i < 4 * words; ++i)
+    registers_.set(kTexts + 4 * place + i, i < text.size() ? static_cast<u8>(text[i]) : 0, 1);
+  tell((is_fatal ? kFatal : kLogLine) | place << 8 | words << 15);
 }
 
 void FrameController::tell(u32 command) {

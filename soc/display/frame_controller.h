@@ -2,6 +2,7 @@
 // has come, writes the registers that their commands name, and tells through its mailbox when they are on the glass.
 #pragma once
 #include <deque>
+#include <string_view>
 
 #include "soc/chip.h"
 
@@ -22,8 +23,11 @@ class FrameController {
   bool is_normal() const { return is_normal_; }
   void frame_shown(u32 frame);
   void tell_event(u32 kind, u32 code, u32 value = 0);  // that has happened to the pipe
+  // In its log, or as the last thing that it does. The text lies so many words behind the first one.
+  void say(std::string_view text, bool is_fatal = false, u32 place = 0);
 
   u32 frames = 0;              // that it has run
+  u32 counted_frames = 0;      // whose wear it was to have counted
   bool is_stuck = false;       // and does not change its mode any more
   bool loses_frame = false;    // the next one
   bool tells_figures = false;  // of each frame
@@ -31,7 +35,7 @@ class FrameController {
  private:
   static constexpr u64 kClockLow = 0x4'4020, kClockHigh = 0x4'4024, kMailboxRead = 0x1'0044;
 
-  void take_frame();
+  void take_frame(u32 entry);
   void run_command(u64 address, u32 words);
   void tell(u32 command);
   void update_line();
@@ -43,6 +47,7 @@ class FrameController {
   const std::function<void(u64 offset, u32 value)> write_;
   bool is_normal_ = false;
   u32 next_slot_ = 0, next_entry_ = 0, next_event_ = 0;
+  u32 counts_ = 0;  // a bit for each frame that is to be counted
   std::deque<u32> outbox_;
 };
 

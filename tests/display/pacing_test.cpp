@@ -2,6 +2,8 @@
 // Frames that have their times, so that the coprocessor sleeps between them.
 #include <gtest/gtest.h>
 
+#include "display/burnin/protocol.h"
+#include "display/burnin/screen_time.h"
 #include "display/registry/runtime_properties.h"
 #include "host/display/machine.h"
 
@@ -9,18 +11,31 @@ namespace {
 constexpr u64 kTicks = 24'000'000;  // a second
 
 struct Pacing : testing::Test {
-  Pacing() {
+  explicit Pacing(std::string_view boot_arguments = "", bool counts_wear = false) {
+    machine.session.image.patches().set('bArg', boot_arguments);
     machine.session.boot();
     driver.registry.node["swmpr-t-nclks"] = {1000};
     driver.registry.node["frame-duration-nclks"] = {400'000};
     driver.connect();
     machine.session.run_until([&] { return machine.panel.is_on(); });
     machine.session.run_for(3 * soc::DisplayPipe::kFrame);
+    if (counts_wear) driver.start_burn_in();
     set(GXV::RuntimeProperty::enableNormalMode, true);
+    driver.wait(driver.show({}, 100));
     set(GXV::RuntimeProperty::enableAOT, true);
   }
   void set(GXV::RuntimeProperty id, bool on) {
     EXPECT_EQ(driver.link.call(host_calls::set_boolean, static_cast<u32>(id), on), HostCode());
+  }
+
+  // Some, two seconds from each other.
+  void show_frames(u32 frames) {
+    const u64 start = machine.chip.ticks();
+    for (u32 i = 1; i <= frames; ++i) {
+      driver.due = start + 2 * i * kTicks;
+      driver.show({}, i);
+    }
+    machine.session.run_for((2 * frames + 1) * soc::kSecond);
   }
 
   host::DisplayMachine machine;
@@ -38,11 +53,7 @@ TEST_F(Pacing, TheCoreIsWokenUpShortlyBeforeAFrameIsDue) {
   };
   const u64 start = machine.chip.ticks();
   constexpr u32 kFrames = 4;
-  for (u32 i = 1; i <= kFrames; ++i) {
-    driver.due = start + 2 * i * kTicks;
-    driver.show({}, i);
-  }
-  machine.session.run_for((2 * kFrames + 1) * soc::kSecond);
+  show_frames(kFrames);
   ASSERT_EQ(shown.size(), kFrames);
   for (u32 i = 0; i < kFrames; ++i) {
     EXPECT_EQ(shown[i].colour, i + 1);
@@ -51,4 +62,25 @@ TEST_F(Pacing, TheCoreIsWokenUpShortlyBeforeAFrameIsDue) {
   }
   EXPECT_EQ(machine.wake_timer.wake_ups, kFrames);
 }
+
+TEST_F(Pacing, TheHostCanAskForHowLongThePanelWasOn) {
+  ScreenTimeRecord before{}, after{};
+  EXPECT_EQ(driver.get_record(bic_protocol::kScreenTime, before), HostCode());
+  machine.session.run_for(5 * soc::kSecond);
+  EXPECT_EQ(driver.get_record(bic_protocol::kScreenTime, after), HostCode());
+  EXPECT_TRUE(after.is_running);
+  EXPECT_EQ(after.seconds, before.seconds + 5);
+}
+
+// By the controller, unless a boot argument says otherwise.
+struct WithWear : Pacing, testing::WithParamInterface<const char*> {
+  WithWear() : Pacing(GetParam(), true) {}
+};
+TEST_P(WithWear, IsCountedForFramesThatStay) {
+  constexpr u32 kFrames = 4;
+  show_frames(kFrames);
+  EXPECT_EQ(machine.pipe.controller.counted_frames, *GetParam() ? 0 : kFrames);
+}
+INSTANTIATE_TEST_SUITE_P(, WithWear, testing::Values("", "gxv_disable_aot_bis=1"),
+                         [](const auto& info) { return *info.param ? "Never" : "Usually"; });
 }  // namespace

@@ -36,6 +36,7 @@ TEST_F(RunModes, ShowTheSamePictures) {
   for (const bool normal : {false, true, false}) {
     EXPECT_EQ(set_normal(normal), HostCode());
     EXPECT_EQ(controller.is_normal(), normal);
+    EXPECT_EQ(driver.figures["NormalModeActive"], normal);
     EXPECT_TRUE(driver.wait(driver.show({{surface}}, normal)).is_shown);
     pictures.push_back(machine.pipe.picture);
   }
@@ -68,6 +69,16 @@ struct WithPanel : RunModes {
 };
 TEST_F(WithPanel, TheControllerIsToldOfItsSettings) {
   constexpr u64 kBrightnessCode = 0x8034;
+  constexpr u32 kFunction = 3;
+  u32 calls = 0;
+  driver.link.answer(driver_calls::bind_function, [](u32, const HostKey& name, u32, u32) {
+    return std::string_view(name.data()) == "function-swmpr_enable" ? kFunction : 0;
+  });
+  driver.link.answer(driver_calls::release_function, [](u32) { return 0u; });
+  driver.link.answer(driver_calls::call_function, [&](u32 function, u64 is_on, u64, u64) {
+    calls += function == kFunction && is_on;
+    return HostCode();
+  });
   ASSERT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
   machine.session.run_for(3 * soc::DisplayPipe::kFrame);
   for (int again = 0; again < 2; ++again) {
@@ -81,6 +92,8 @@ TEST_F(WithPanel, TheControllerIsToldOfItsSettings) {
     EXPECT_EQ(set_normal(false), HostCode());
   }
   EXPECT_EQ(set_normal(true), HostCode());
+  EXPECT_TRUE(driver.wait(driver.show({}, 5)).is_shown);
+  EXPECT_EQ(calls, 1u);
   host::PanelDriver panel(machine);
   EXPECT_EQ(panel.move_to(300, 0), IoStatus::ok);
   machine.session.run_for(100 * soc::kMillisecond);
@@ -167,6 +180,53 @@ TEST_F(RunModes, TheHostCanReadHowBrightThePicturesAre) {
   EXPECT_EQ(report("GEXPORED") - red, passed * 0x80);
   EXPECT_EQ(report("GEXPOGRN"), green);
   EXPECT_EQ(report("GEXPOAPS"), 1000 + report("GEXPOAPL"));
+}
+
+TEST_F(RunModes, TheControllerFollowsTheHostsSettings) {
+  using Id = GXV::RuntimeProperty;
+  constexpr u64 kDefaultGray = 0x80DC, kEvents = 0x8680, kStatistics = 0x8'4004;
+  const auto flag = [&](Id id, bool on) {
+    return driver.link.call(host_calls::set_boolean, static_cast<u32>(id), on);
+  };
+  const auto figure = [&](Id id, u32 value) {
+    EXPECT_EQ(driver.link.call(host_calls::set_uint32, static_cast<u32>(id), value), HostCode());
+    return driver.link.call(host_calls::get_uint32, static_cast<u32>(id));
+  };
+  EXPECT_EQ(set_normal(true), HostCode());
+  EXPECT_EQ(machine.pipe.get(kEvents), 0x10'0008u);
+  EXPECT_EQ(figure(Id::aptEventsMask, 0x11), 0x11u);
+  EXPECT_EQ(flag(Id::enableAPTEvents, true), HostCode());
+  EXPECT_EQ(machine.pipe.get(kEvents), 0x10'0019u);
+  for (const bool is_gray : {false, true}) {
+    EXPECT_EQ(machine.pipe.get(kDefaultGray), is_gray ? 0x8000u : 0x400'8000u);
+    EXPECT_EQ(flag(Id::enableAPTDefaultGray, is_gray), HostCode());
+    EXPECT_EQ(machine.pipe.get(kStatistics), is_gray ? 0x10u : 0x12u);
+  }
+  EXPECT_EQ(figure(Id::aptDefaultGrayValue, 300), 255u);
+  EXPECT_EQ(flag(Id::enableAPTCDFD, true), HostCode(GXV_UNSUPPORTED));
+}
+
+TEST_F(RunModes, WhatTheControllerSaysIsLogged) {
+  const auto is_logged = [&](std::string_view line) {
+    machine.session.run_for(soc::kMillisecond);
+    return machine.session.syslog.has_line(line);
+  };
+  EXPECT_EQ(set_normal(true), HostCode());
+  controller.say("nobody asked");
+  EXPECT_FALSE(is_logged("nobody asked"));
+  constexpr u32 kLogs = static_cast<u32>(GXV::RuntimeProperty::enableAPTLogs);
+  EXPECT_EQ(driver.link.call(host_calls::set_boolean, kLogs, true), HostCode());
+  controller.say("all is well\n");
+  EXPECT_TRUE(is_logged("apt firmware: all is well"));
+  controller.say(std::string(36, 'x'), false, 120);
+  EXPECT_TRUE(is_logged("message out of bounds (offset:0x1e0 length:40)"));
+  controller.say("out of frames", true);
+  try {
+    machine.session.run_for(soc::kMillisecond);
+    ADD_FAILURE() << "the image goes on";
+  } catch (const host::ImageStopped& stopped) {
+    EXPECT_NE(std::string_view(stopped.what()).find("apt firmware: out of frames"), std::string_view::npos);
+  }
 }
 
 // The frame that it has lost is given up, and this core makes the next ones.
