@@ -63,8 +63,10 @@ HubAnswer HubAudio::property(u32 node, u32 id, u32 longest_answer) {
 }
 
 IoStatus HubAudio::set(u32 node, u32 id, std::span<const std::byte> value) {
+  constexpr std::size_t kMostInPacket = 4096;  // of what waits in the ring with others
   const u32 words[] = {node, id, static_cast<u32>(value.size())};
-  return command(NodeCommand::set_property, words, value).status;
+  const u32 longest_answer = value.size() > kMostInPacket ? sizeof(u32) : 0;
+  return command(NodeCommand::set_property, words, value, longest_answer).status;
 }
 
 }  // namespace host

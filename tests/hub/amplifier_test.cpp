@@ -43,8 +43,7 @@ struct SilentAmplifier : testing::Test {
   u32 number(u32 node, u32 property) { return Reader(audio.property(node, property).data).read<u32>(); }
   template <typename T>
   IoStatus set(u32 property, const T& value, u32 node = 'l92a') {
-    const u32 words[] = {node, property, sizeof value};
-    return audio.command(NodeCommand::set_property, words, bytes_of(value)).status;
+    return audio.set(node, property, bytes_of(value));
   }
   // Of the amplifier, as its host reads them.
   std::vector<u32> read(u32 first, u32 count) {
@@ -231,6 +230,15 @@ TEST_F(SilentAmplifier, StartsWithTheFirstRequestThatFindsIt) {
   EXPECT_EQ(number('l92a', kReady), 1u);
 }
 
+TEST_F(SilentAmplifier, WaitsForItsClock) {
+  chip.has_clock = false;
+  connect();
+  EXPECT_EQ(number('l92a', kReady), 1u);
+  EXPECT_EQ(haptics.power('pwrd'), IoStatus::not_ready);
+  chip.has_clock = true;
+  EXPECT_TRUE(can_tap());
+}
+
 // The system's management controller does not release it.
 TEST_F(SilentAmplifier, NeedsItsReset) {
   constexpr u32 kResetKey = 'gP23';
@@ -282,6 +290,42 @@ TEST_F(Amplifier, IsCalibrated) {
   EXPECT_EQ(set(305, protection), IoStatus::ok);
   EXPECT_EQ(protection_values(), (std::vector<u32>{11, 12, 13}));
   EXPECT_EQ(number('l92a', 305), 11u);
+}
+
+// The speaker's road and the detents' have the first channel in common.
+TEST_F(Amplifier, StaysOnForWhoeverNeedsIt) {
+  constexpr u32 kPort = 0x4101, kFirst = 0x02, kSecond = 0xC4;
+  constexpr soc::Time kBoostTime = 2800 * soc::kMicrosecond;
+  ASSERT_EQ(audio.power('apa ', 'pw1 '), IoStatus::ok);
+  EXPECT_EQ(chip.get(kChannels), kPort | kFirst);
+  const soc::Time boosted = machine.chip.now();
+  ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
+  EXPECT_GE(machine.chip.now() - boosted, kBoostTime / 2) << "it is not ready at once";
+  EXPECT_EQ(chip.get(kChannels), kPort | kFirst | kSecond);
+  ASSERT_EQ(audio.power('apa ', 'idle'), IoStatus::ok);
+  EXPECT_EQ(chip.get(kChannels), kPort | kFirst | kSecond);
+  ASSERT_EQ(haptics.power('idle'), IoStatus::ok);
+  EXPECT_FALSE(is_on());
+}
+
+// The system goes down, and asks again if that fails.
+TEST_F(Amplifier, IsLeftToItsPinsAtTheSecondAttempt) {
+  constexpr u32 kAllTries = 10, kPinInputs = 0x1400;
+  const auto shut_down = [&] {
+    const u32 words[] = {kShutdownEvent, 1};
+    const u8 mode = 1;
+    return audio.command(NodeCommand::handle_event, words, bytes_of(mode)).status;
+  };
+  ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
+  chip.refuse(1, kAllTries);
+  EXPECT_NE(shut_down(), IoStatus::ok);
+  EXPECT_EQ(shut_down(), IoStatus::ok);
+  EXPECT_FALSE(is_on());
+  EXPECT_EQ(chip.get(kPinInputs), 0x11u);
+  EXPECT_EQ(set(kLowPower, u32{0}), IoStatus::ok) << "but nothing changes";
+  EXPECT_EQ(number('l92a', kLowPower), 1u);
+  EXPECT_EQ(haptics.power('idle'), IoStatus::ok);
+  EXPECT_EQ(haptics.power('pwrd'), IoStatus::not_ready);
 }
 
 // Whoever asks without the graph.

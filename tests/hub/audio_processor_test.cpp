@@ -79,6 +79,34 @@ TEST(AudioProcessor, CountsItsFailures) {
   EXPECT_EQ(channel->elements.at(0).value, 2u);
 }
 
+// Its host may look into it, and change words of it.
+TEST(AudioProcessor, KeepsItsFirmware) {
+  enum Property : u32 { kImage = 200, kMostSize, kSize, kChecksum };
+  Playing it;
+  it.load_firmware();
+  const host::HubBytes image = host::audio_processor_firmware();
+  struct [[gnu::packed]] Write {
+    RegisterAccess access{.node = 'lpfw', .address_size = 4, .is_write = 1};
+    u32 address, size = 4, value = 0;
+  };
+  const auto write = [&](u32 address, u32 value) {
+    const Write request{.address = address, .value = value};
+    return it.audio.command(NodeCommand::access_register, {}, bytes_of(request)).status;
+  };
+  EXPECT_EQ(it.number('lpfw', kMostSize), 46'832u);
+  EXPECT_EQ(it.number('lpfw', kSize), image.size());
+  const u32 checksum = it.number('lpfw', kChecksum), first = Reader(image).read<u32>();
+  EXPECT_EQ(write(0, ~first), IoStatus::ok);
+  EXPECT_EQ(it.number('lpfw', kChecksum), ~checksum);
+  EXPECT_EQ(write(static_cast<u32>(image.size()) - 2, 0), IoStatus::bad_argument);
+  EXPECT_EQ(it.audio.set('lpfw', kSize, bytes_of(first)), IoStatus::not_writable);
+  EXPECT_EQ(it.audio.set('lpfw', kImage, host::HubBytes(46'833)), IoStatus::overrun);
+  EXPECT_EQ(it.number('lpfw', kSize), image.size());
+  EXPECT_EQ(it.audio.set('krov', 204, bytes_of(first)), IoStatus::not_writable);
+  EXPECT_EQ(it.audio.set('krov', 113, bytes_of(first)), IoStatus::ok) << "and forgotten";
+  EXPECT_EQ(it.number('krov', 113), 0u);
+}
+
 // To find the step that fails, the whole image stops there.
 TEST(AudioProcessor, StopsTheImageWhereItIsDebugged) {
   constexpr u32 kStops = 1 << 4;
