@@ -20,6 +20,7 @@ enum class [[nodiscard]] IoStatus : u32{
     not_writable = 0xE000'02CF,
     misaligned = 0xE000'02D0,
     invalid_image = 0xE000'02D1,
+    driver_failed = 0xE000'02D4,
     busy = 0xE000'02D5,
     timed_out = 0xE000'02D6,
     offline = 0xE000'02D7,

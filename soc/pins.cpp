@@ -44,6 +44,11 @@ bool Pins::level(u32 pin) const {
   return driven != driven_.end() && driven->second;
 }
 
+u32 Pins::function_of(u32 pin) const {
+  const Pin state{static_cast<u32>(get(4 * u64{pin}))};
+  return state.mode == kElsewhere ? +state.function : 0;
+}
+
 void Pins::drive(u32 pin, bool level_now) {
   const bool before = level(pin);
   driven_[pin] = level_now;

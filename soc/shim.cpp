@@ -10,7 +10,8 @@ namespace soc {
 namespace {
 
 constexpr u64 kChannelSize = 0x4000;
-constexpr u64 kRegisters[] = {0x1800, 0x1000}, kData[] = {0x3000, 0x2000};  // by direction
+constexpr u64 kTransfer[] = {0x800, 0}, kRegisters[] = {0x1800, 0x1000},
+              kData[] = {0x3000, 0x2000};  // by direction
 constexpr u64 kRegistersSize = 0x20, kDataSize = 0x10;
 enum ChannelRegister : u64 {
   kAddressLow = 0x00,
@@ -58,6 +59,11 @@ void Shim::lose_power() {
   mask_ = {~0u, ~0u};
   storage_ = {};
   update_lines();
+}
+
+Shim::Transfer Shim::transfer(Direction direction, u32 number) const {
+  const u32 word = static_cast<u32>(storage_.get(kChannelSize * number + kTransfer[direction]));
+  return {word & 3, word >> 4 & 3};
 }
 
 void Shim::raise_timeout(Direction direction, u32 number) {

@@ -59,6 +59,10 @@ class Shim : public Device {
   u64 peripheral_address(Direction direction, u32 channel) const {
     return channels_[direction][channel].address;
   }
+  struct Transfer {  // of samples, as powers of two
+    u32 width, burst;
+  };
+  Transfer transfer(Direction direction, u32 channel) const;
   void raise_timeout(Direction direction, u32 channel);
   void raise_unavailable(Direction direction, u32 channel);
 

@@ -14,7 +14,7 @@ enum class AudioEvent : u32 {
   host_woke = 26,
   amplifier_event = 27,  // who, its interrupts
   amplifier_started = 28,
-  output_ended = 29,     // who, whether it is empty
+  output_ended = 29,     // who, whether it is empty, whether that was all
   waveforms = 30,        // who, their numbers
   amplifier_clock = 31,  // who, for which chain, state wanted, status
   wrist_raised = 32,

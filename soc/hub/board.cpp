@@ -17,7 +17,7 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
       baseband_uart(chip, map::kBasebandUartLine),
       baseband(chip, pins, baseband_uart),
       ranging_radio(chip, pins),
-      microphone(chip, shim),
+      microphone(chip, shim, pins),
       serial_ports(chip),
       audio_processor(chip, shim, serial_ports),
       amplifier(chip),

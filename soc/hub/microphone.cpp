@@ -21,13 +21,16 @@ enum InterfaceRegister : u64 {
 };
 constexpr u32 kFlushBit = 1 << 1, kResetBit = 1 << 0, kStartBit = 1 << 0, kRunningBit = 1 << 28;
 constexpr u64 kDecimatorRate = 0x14;
+constexpr u32 kPins[] = {41, 42};  // its clock, its bits
+constexpr u64 kTwoBytes = 1;
 
 }  // namespace
 
-Microphone::Microphone(Chip& chip, Shim& shim)
-    : chip_(chip), shim_(shim), samples_{.unit = 2, .rate = 16'000, .give = [this](std::span<u8> unit) {
-                                           return give_sample(unit);
-                                         }} {
+Microphone::Microphone(Chip& chip, Shim& shim, const Pins& pins)
+    : chip_(chip),
+      shim_(shim),
+      pins_(pins),
+      samples_{.unit = 2, .rate = 16'000, .give = [this](std::span<u8> unit) { return give_sample(unit); }} {
   chip.core.add_device(map::kMicrophoneInterface, map::kMicrophoneInterfaceSize, interface_);
   chip.core.add_device(map::kDecimator, map::kDecimatorSize, decimator_);
   shim.connect(Shim::receive, map::kMicrophoneShimChannel, samples_);
@@ -44,14 +47,20 @@ u64 Microphone::clock() const {
   if (!std::ranges::all_of(kOutputs, is_on) || !std::ranges::all_of(kDomains, is_powered) || !divider ||
       !(power(kDivider) >> 19 & 1) || !(chip_.window("always-on control").get(kGate) & 1))
     return 0;
+  if (uses_crystal() && !has_crystal) return 0;
   return 2 * (uses_crystal() ? kCrystal : kReferences[power(kReference) >> 24 & 15]) / divider;
 }
 
 u64 Microphone::sample_rate() const { return clock() / ((decimator_.get(kDecimatorRate) & 0x3FF) + 1); }
 bool Microphone::uses_crystal() const { return !(power(kSource) >> 24 & 1); }
 
+bool Microphone::is_connected() const {
+  return std::ranges::all_of(kPins, [this](u32 pin) { return pins_.function_of(pin) == 1; }) &&
+         shim_.transfer(Shim::receive, map::kMicrophoneShimChannel).width == kTwoBytes;
+}
+
 bool Microphone::give_sample(std::span<u8> unit) {
-  if (!(interface_.get(kStatus) & kRunningBit) || !clock()) return false;
+  if (!(interface_.get(kStatus) & kRunningBit) || !clock() || !is_connected()) return false;
   const double seconds = started_ + static_cast<double>(given_++) / static_cast<double>(samples_.rate);
   const s16 sample = static_cast<s16>(std::lround(32767 * std::clamp(sound(seconds), -1.0, 1.0)));
   heard.push_back(sample);
@@ -66,7 +75,10 @@ Microphone::Interface::Interface(Microphone& microphone) : microphone_(microphon
 
 void Microphone::Interface::write(u64 offset, int width, u64 value) {
   if (offset == kFlush) value &= ~u64{kFlushBit};
-  if (offset == kReset) value &= ~u64{kResetBit};
+  if (offset == kReset) {
+    value &= ~u64{kResetBit};
+    set(kStatus, 0);
+  }
   const bool is_running = get(kStatus) & kRunningBit, runs = value & kStartBit;
   if (offset == kControl && !microphone_.is_stuck && runs != is_running) {
     microphone_.shim_.catch_up();

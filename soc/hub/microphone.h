@@ -3,27 +3,30 @@
 //
 //   machine.board.microphone.sound = [](double seconds) { return 0.5 * std::sin(2 * std::numbers::pi * 440 * seconds); };
 //
-// It hears only while everything on the way is powered and clocked, and as fast as its clock says.
+// It hears only while everything on the way is powered, clocked and set up, and as fast as its clock says.
 #pragma once
 #include "soc/chip.h"
+#include "soc/pins.h"
 #include "soc/shim.h"
 
 namespace soc {
 
 class Microphone {
  public:
-  Microphone(Chip& chip, Shim& shim);
+  Microphone(Chip& chip, Shim& shim, const Pins& pins);
   Microphone(const Microphone&) = delete;
 
   std::function<double(double seconds)> sound = [](double) { return 0.0; };  // 1 is the loudest
   std::vector<s16> heard;                                                    // all samples so far
   u64 lost() const { return samples_.lost; }  // bytes that nobody fetched in time
 
-  bool is_stuck = false;  // the interface does not start any more
+  bool is_stuck = false;                      // the interface does not start any more
+  Device& interface() { return interface_; }  // for whoever stands between
 
   u64 clock() const;  // Hz; 0 while it is off
   u64 sample_rate() const;
-  bool uses_crystal() const;  // which sleeps with the host
+  bool uses_crystal() const;
+  bool has_crystal = true;  // it sleeps with the host
 
  private:
   class Interface : public Storage {
@@ -36,10 +39,12 @@ class Microphone {
   };
 
   u64 power(u64 offset) const;
+  bool is_connected() const;
   bool give_sample(std::span<u8> unit);
 
   Chip& chip_;
   Shim& shim_;
+  const Pins& pins_;
   Interface interface_{*this};
   Storage decimator_;
   Peripheral samples_;

@@ -8,10 +8,11 @@ struct [[gnu::packed]] DecimatorFilter {
   u8 sample_bits;
   u8 burst;  // samples that the interface hands on at once: 1, 2 or 4
   u32 coefficient_count;
-  std::array<s32, 126> coefficients;  // stage by stage
+  std::array<s32, 121> coefficients;  // stage by stage
 
   constexpr u32 ratio() const { return ratios[0] * ratios[1] * ratios[2]; }
 };
+static_assert(sizeof(DecimatorFilter) == 496);
 
 struct PdmInterfaceConfiguration {
   u32 channels;  // a bit for each

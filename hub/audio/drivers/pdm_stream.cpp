@@ -1,58 +1,91 @@
 #include "hub/audio/drivers/pdm_stream.h"
 
-#include "hub/audio/drivers/in_order.h"
+#include "hub/audio/drivers/gpio.h"
 #include "hub/audio/failure.h"
 
 namespace {
 using enum Block;
 
-// Between an oscillator other than the crystal and the divider.
-constexpr u32 kReferenceFrequency = 24'000'000;
-constexpr Block kClock[] = {reference0, ref0, pre0, dvn0, in0};
-constexpr Block kDataClocks[] = {low_power_decimator, appd, lpdc, pclk, sns2};
+struct MicrophonePin {
+  u32 pin, running, stopped;  // modes
+};
+constexpr MicrophonePin kPins[] = {{41, 0x08, 0x0B}, {42, 0x08, 0x0B}};
+
+IoStatus set_pins(bool on) {
+  IoStatus status = IoStatus::ok;
+  for (const auto& [pin, running, stopped] : kPins)
+    status = first_failure(status, audio_gpio.setMode(pin, on ? running : stopped));
+  return status;
+}
 }  // namespace
 
 // The reference is only needed while its followers are set.
-IoStatus pdm_stream::configClk(Block source, u32 frequency) {
+IoStatus PdmStream::configClk(Block source, std::span<const u32> frequencies) {
   const bool is_direct = source == xi0;
-  if (!is_direct)
-    if (const IoStatus status = configure({ref0, source, kReferenceFrequency}); status != IoStatus::ok)
-      return status;
-  constexpr Block kReference[] = {reference0, ref0};
-  if (const IoStatus status = enable(kReference, true); status != IoStatus::ok) return status;
-  const ClockChoice settings[] = {{pre0, is_direct ? xi0 : ref0}, {dvn0, pre0, frequency}, {in0, dvn0}};
-  const IoStatus status = configure(settings);
-  const IoStatus released = enable(kReference, false);
-  return first_failure(status, released);
-}
-
-IoStatus pdm_stream::enableClk(bool on) {
-  constexpr ClockChoice kSettings[] = {{appd, in0}, {lpdc, dvn0}, {sns2, plla, 48'000'000}};
-  if (!on) {
-    if (const IoStatus status = enable(kDataClocks, false); status != IoStatus::ok) return status;
-    const IoStatus status = enable(kClock, false);
-    if (status != IoStatus::ok) ignore(enable(kDataClocks, true));
-    return status;
-  }
-  if (const IoStatus status = enable(kClock, true); status != IoStatus::ok) return status;
-  IoStatus status = configure(kSettings);
-  if (status == IoStatus::ok) status = enable(kDataClocks, true);
-  if (status != IoStatus::ok) ignore(enable(kClock, false));
+  if (frequencies.size() != (is_direct ? 1 : 2))
+    return driver_failure(Failed::condition, "!(numOfDivStagesExpected != inClkCfg.numDivStagesUsed)",
+                          IoStatus::bad_argument);
+  IoStatus status = is_direct ? IoStatus::ok : configure({ref0, {source, frequencies[0]}});
+  if (status == IoStatus::ok) status = reference_.enable(true);
+  if (status != IoStatus::ok) return status;
+  const ClockChoice settings[] = {
+      {pre0, {is_direct ? xi0 : ref0}}, {dvn0, {pre0, frequencies.back()}}, {in0, {dvn0}}};
+  status = configure(settings);
+  ignore(reference_.enable(false));
+  has_clock_ |= status == IoStatus::ok;
   return status;
 }
 
-IoStatus pdm_stream::configData(const DecimatorFilter& filter) {
-  static constexpr DecimatorChannel kChannel{};
+IoStatus PdmStream::enableClk(bool on) {
+  if (!on) return stop_clock();
+  if (clock_runs_) return IoStatus::ok;
+  if (!has_clock_) return driver_failure(Failed::condition, "mIsClkCfgSet", IoStatus::not_permitted);
+  const IoStatus status = start_clock();
+  clock_runs_ = status == IoStatus::ok;
+  if (!clock_runs_) ignore(stop_clock());
+  return status;
+}
+
+IoStatus PdmStream::start_clock() {
+  IoStatus status = set_pins(true);
+  if (status == IoStatus::ok) status = clock_.enable(true);
+  if (status == IoStatus::ok) status = data_clocks_.enable(true);
+  return status == IoStatus::ok ? pdm_interface.enableClock(true) : status;
+}
+
+IoStatus PdmStream::stop_clock() {
+  clock_runs_ = false;
+  IoStatus status = pdm_interface.enableClock(false);
+  status = first_failure(status, data_clocks_.enable(false));
+  status = first_failure(status, set_pins(false));
+  status = first_failure(status, clock_.enable(false));
+  return first_failure(status, reference_.enable(false));
+}
+
+IoStatus PdmStream::configData(u32 channels, const DecimatorFilter& filter, const Channels& settings) {
+  constexpr u32 kWord = 32;  // of the FIFO; samples stand at its end
+  if (data_runs_) return driver_failure(Failed::condition, "!(mIsDataEnabled)", IoStatus::not_permitted);
   const PdmInterfaceConfiguration samples{
-      .channels = 1, .shift = static_cast<u8>(32 - filter.sample_bits), .burst = filter.burst};
+      .channels = channels, .shift = static_cast<u8>(kWord - filter.sample_bits), .burst = filter.burst};
   IoStatus status = pdm_interface.reset();
   if (status == IoStatus::ok) status = pdm_interface.reconfigure(bytes_of(samples));
+  if (status == IoStatus::ok && channels != 1)
+    status = driver_failure(Failed::pointer, "dec", IoStatus::no_mapping);
   if (status == IoStatus::ok)
-    status = pdm_decimator.reconfigure(bytes_of(DecimatorConfiguration{&filter, &kChannel}));
+    status = pdm_decimator.reconfigure(bytes_of(DecimatorConfiguration{&filter, &settings[0]}));
+  has_data_ = status == IoStatus::ok;
   return status;
 }
 
-IoStatus pdm_stream::enableData(bool on) {
-  Component* const blocks[] = {&pdm_decimator, &pdm_interface};
-  return enable_in_order(std::size(blocks), on, [&](u64 i, bool on) { return blocks[i]->enable(on); });
+// One that does not stop is reset before it starts again.
+IoStatus PdmStream::enableData(bool on) {
+  if (on == data_runs_) return IoStatus::ok;
+  if (on && !has_data_) return driver_failure(Failed::condition, "mIsDataCfgSet", IoStatus::not_permitted);
+  IoStatus status = on ? pdm_decimator.enable(true) : IoStatus::ok;
+  if (status == IoStatus::ok) status = pdm_interface.enable(on);
+  data_runs_ = on && status == IoStatus::ok;
+  if (data_runs_) return status;
+  if (on) ignore(pdm_interface.enable(false));
+  has_data_ = false;
+  return first_failure(status, pdm_decimator.enable(false));
 }

@@ -71,3 +71,19 @@ class Use {
  private:
   bool is_on_ = false;
 };
+
+// Several uses that belong together, in the order in which they go on: all or none. On the way off each goes that can.
+template <u64 count, typename Switch>
+IoStatus use_in_order(std::array<Use, count>& uses, bool on, Switch enable_shared) {
+  IoStatus first = IoStatus::ok;
+  for (u64 i = 0; i < count; ++i) {
+    const u64 at = on ? i : count - 1 - i;
+    const IoStatus status = uses[at].enable(on, [&](bool on) { return enable_shared(at, on); });
+    if (status == IoStatus::ok) continue;
+    if (first == IoStatus::ok) first = status;
+    if (!on) continue;
+    ignore(use_in_order(uses, false, enable_shared));
+    return status;
+  }
+  return first;
+}

@@ -1,6 +1,7 @@
 // needs: hub/native hub/framework/run_loops kernel/threads
 // needs: hub/audio/graph/table.cpp hub/audio/graph/node_by_hand.cpp hub/audio/graph/node_samples.cpp
-// needs: hub/audio/graph/chain_by_hand.cpp hub/audio/microphone/input_chains.cpp
+// needs: hub/audio/graph/chain_by_hand.cpp
+// needs: hub/audio/microphone/input_chain.cpp hub/audio/microphone/exposure_chain.cpp
 #include "hub/audio/graph/chain.h"
 
 #include <gtest/gtest.h>

@@ -1,44 +1,52 @@
 // 'pdm0': the microphone. Its clock runs from a client's second step up, so that it has settled when its samples are
 // wanted. One client, 'hpai', only wants a better clock, which then serves all.
+#include "hub/audio/drivers/gpio.h"
+#include "hub/audio/drivers/shim_channel.h"
+#include "hub/audio/failure.h"
 #include "hub/audio/graph/node.h"
-#include "hub/audio/microphone/settings.h"
-#include "hub/framework/devices.h"
+#include "hub/audio/microphone/hardware.h"
 #include "hub/framework/log.h"
-#include "hub/framework/power/power_state_manager.h"
-#include "kernel/devices/peripherals/dev_shim.h"
 
 namespace {
 class MicrophoneNode final : public AudioNode {
  public:
-  IoStatus init(RunLoop&) override { return map_audio_windows(); }
+  IoStatus init(RunLoop&) override {
+    const IoStatus status = first_failure(audio_gpio.init(), microphone_shim_channel.init());
+    return first_failure(status, map_audio_windows());
+  }
 
-  // The crystal runs only while the host is awake.
+  // The crystal runs only while the host is awake, and waits for nobody: what fails is tried again at once.
   void hostPowerChanged(bool is_awake) override {
     HMX_log(kLogDebug, "PDMDev<pdm0> %s notification. Prev AP state %d", is_awake ? "wake" : "sleep",
             is_host_awake_);
     is_host_awake_ = is_awake;
-    ignore(settle());
+    const char* const call =
+        is_awake ? "mClkPolicy.setApPowerState(true)" : "mClkPolicy.setApPowerState(false)";
+    if (node_failure(Failed::call, call, settle_hardware()) != IoStatus::ok) ignore(settle_hardware());
   }
 
   u32 inputFramesAvailable(bool& has_ended) override {
     has_ended = false;
     drop_unsettled();
-    return microphone_channel.available() / output_format().frame_size();
+    return unsettled_ ? 0 : microphone_shim_channel.getBytesAvailable() / output_format().frame_size();
   }
 
  private:
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
+  static constexpr u32 kBetterClock = client_number(AudioPlace::hpai);
+
   IoStatus read_samples(std::span<std::byte> buffer, u32& size) override {
-    size = microphone_channel.read({reinterpret_cast<u8*>(buffer.data()), buffer.size()});
+    if (const IoStatus status = node_failure(Failed::call, "mRxShim.readData(inBuf, &inBytes)",
+                                             microphone_shim_channel.readData(buffer, size));
+        status != IoStatus::ok)
+      return status;
     if (size == buffer.size()) return IoStatus::ok;
-    HMX_log(kLogError, "%s::%s failed to read enough bytes from shim. Wanted: %u got %u\n",
-            "PDMAudioNodeBase", "_readInputFrames", static_cast<u32>(buffer.size()), size);
+    HMX_log(kLogError, "%s::%s failed to read enough bytes from shim. Wanted: %d got %d\n",
+            "PDMAudioNodeBase", "_readInputFrames", static_cast<int>(buffer.size()), static_cast<int>(size));
     return IoStatus::overrun;
   }
-
-  static constexpr u32 kBetterClock = client_number(AudioPlace::hpai);
 
   AudioState wish_of_listeners() const {
     AudioState wish = AudioState::idle;
@@ -46,75 +54,46 @@ class MicrophoneNode final : public AudioNode {
       if (client != kBetterClock) wish = std::max(wish, wish_of(client));
     return wish;
   }
+  bool has_better_clock() const {
+    return wish_of(kBetterClock) >= AudioState::powered && better_clock_.source != 'off ';
+  }
   ClockSettings wanted_clock() const {
-    if (wish_of(kBetterClock) >= AudioState::powered) return better_clock_;
-    if (wish_of_listeners() < AudioState::pre_warm1) return {};
-    return {is_host_awake_ && settings_.clock.source != 'off ' ? u32{'xi0 '} : settings_.clock.source,
-            settings_.clock.frequency};
+    if (has_better_clock()) return better_clock_;
+    if (wish_of_listeners() < AudioState::pre_warm1 || usual_clock_.source == 'off ') return {};
+    return {is_host_awake_ ? u32{'xi0 '} : usual_clock_.source, usual_clock_.frequency};
+  }
+
+  // Up only with the hardware; down also if something of it stays on.
+  IoStatus settle() override {
+    const IoStatus status = settle_hardware();
+    if (status != IoStatus::ok && highest_wish() > state()) return status;
+    return first_failure(status, AudioNode::settle());
   }
 
   // What a clock of another frequency interrupts goes on with it.
-  IoStatus settle() override {
-    const bool wants_data = wish_of_listeners() == AudioState::running;
-    const ClockSettings clock = wanted_clock();
-    if (has_data_ && (!wants_data || clock.frequency != clock_.frequency))
-      if (const IoStatus status = enable_data(false); status != IoStatus::ok) return status;
-    const bool interrupts = clock_.frequency && clock.frequency && clock.frequency != clock_.frequency;
+  IoStatus settle_hardware() {
+    if (!hardware_.clock().frequency) usual_clock_ = settings_.clock;
+    const bool wants_samples = wish_of_listeners() == AudioState::running;
+    const ClockSettings before = hardware_.clock(), clock = wanted_clock();
+    const bool interrupts = before.frequency && clock.frequency && before.frequency != clock.frequency;
     if (interrupts) HMX_log(kLogDebug, "PDMDev<pdm0> Disable LP Path");
-    if (clock != clock_)
-      if (const IoStatus status = change_clock(clock); status != IoStatus::ok) return status;
+    IoStatus status = IoStatus::ok;
+    if (hardware_.gives_samples() && (!wants_samples || interrupts)) status = hardware_.stop_samples();
+    if (clock != before)
+      HMX_log(kLogDebug, "PDMDev<pdm0> %s->%s, %u->%u AP state %d", FourCharacters(before.source).text,
+              FourCharacters(clock.source).text, u32{before.frequency}, u32{clock.frequency}, is_host_awake_);
+    status = first_failure(status, node_failure(Failed::call, "mPdmClk->_doCfgClk(inCfg.mSrc, inCfg.mFreq)",
+                                                hardware_.change_clock(clock)));
     if (interrupts) HMX_log(kLogDebug, "PDMDev<pdm0> Re-Enable LP Path");
-    if (wants_data && !has_data_)
-      if (const IoStatus status = enable_data(true); status != IoStatus::ok) return status;
-    return AudioNode::settle();
+    if (!wants_samples || hardware_.gives_samples() || hardware_.clock() != clock) return status;
+    return first_failure(status, start_samples());
   }
 
-  IoStatus change_clock(const ClockSettings& wanted) {
-    HMX_log(kLogDebug, "PDMDev<pdm0> %s->%s, %u->%u AP state %d", FourCharacters(clock_.source).text,
-            FourCharacters(wanted.source).text, u32{clock_.frequency}, u32{wanted.frequency}, is_host_awake_);
-    const bool was_on = clock_.frequency, is_on = wanted.frequency;
-    if (is_on) {
-      if (wanted.source == 'off ') return IoStatus::not_ready;
-      const Block source = wanted.source == 'xi0 ' ? Block::xi0 : Block::plla;
-      if (const IoStatus status = pdm_stream::configClk(source, wanted.frequency); status != IoStatus::ok)
-        return status;
-    }
-    if (was_on != is_on) {
-      if (is_on) ignore(dma_power.setClientActive(PowerStateManager::audio, true));
-      const IoStatus status = pdm_stream::enableClk(is_on);
-      if (is_on != (status == IoStatus::ok))
-        ignore(dma_power.setClientActive(PowerStateManager::audio, false));
-      if (status != IoStatus::ok) return status;
-      clock_started_ = HMX_get_time();
-    }
-    clock_ = wanted;
-    return IoStatus::ok;
-  }
-
-  // The FIFO is there before the first sample and until the last.
-  IoStatus enable_data(bool on) {
-    if (!on) {
-      const IoStatus status = pdm_stream::enableData(false);
-      if (status == IoStatus::ok) microphone_channel.disable();
-      has_data_ = status != IoStatus::ok;
-      return status;
-    }
-    if (clock_.frequency / settings_.filter.ratio() != output_format().rate) return IoStatus::not_permitted;
-    if (const IoStatus status = pdm_stream::configData(settings_.filter); status != IoStatus::ok)
-      return status;
-    if (!has_channel_ && microphone_channel.start() != KSQ_ST_OK) return IoStatus::device_error;
-    has_channel_ = true;
-    microphone_channel.reset();
-    microphone_channel.enable(nullptr, nullptr);
-    const IoStatus status = pdm_stream::enableData(true);
-    has_data_ = status == IoStatus::ok;
-    if (!has_data_) {
-      ignore(pdm_stream::enableData(false));
-      microphone_channel.disable();
-      return status;
-    }
-    unsettled_ = bytes_until_settled();
-    return IoStatus::ok;
+  IoStatus start_samples() {
+    const DecimatorFilter& filter = has_better_clock() ? better_filter_ : settings_.filter;
+    const IoStatus status = hardware_.start_samples(settings_, filter, output_format().rate);
+    if (status == IoStatus::ok) unsettled_ = bytes_until_settled();
+    return status;
   }
 
   u32 bytes_until_settled() const {
@@ -123,54 +102,67 @@ class MicrophoneNode final : public AudioNode {
     const MicrophoneFigures& times = settings_.turn_on_times;
     for (u32 i = 0; i < std::min<u64>(times.count, times.values.size()); ++i)
       longest = std::max(longest, times.values[i] * kMilli);
-    const u64 elapsed = HMX_get_time() - clock_started_;
-    return longest > elapsed ? static_cast<u32>((longest - elapsed) * output_format().rate / kSecond) *
-                                   output_format().frame_size()
-                             : 0;
+    const u64 elapsed = HMX_get_time() - hardware_.clock_started();
+    if (longest <= elapsed) return 0;
+    const u64 frames = (longest - elapsed) * output_format().rate / kSecond;
+    return static_cast<u32>(frames) * output_format().frame_size();
   }
   void drop_unsettled() {
     while (unsettled_) {
-      std::array<u8, 256> dropped;
-      const u32 size =
-          microphone_channel.read(std::span(dropped).first(std::min<u64>(unsettled_, dropped.size())));
+      std::array<std::byte, 256> dropped;
+      u32 size = 0;
+      ignore(microphone_shim_channel.readData(
+          std::span(dropped).first(std::min<u64>(unsettled_, dropped.size())), size));
       if (!size) return;
       unsettled_ -= size;
     }
   }
 
-  // What is running keeps its frequency until it has stopped.
+  // A running clock keeps its frequency until it has stopped.
   IoStatus setSettings(const MicrophoneSettings& settings) {
-    const bool changes = clock_.frequency && settings.clock.frequency != settings_.clock.frequency;
-    if (changes) return IoStatus::unsupported;
     settings_ = settings;
-    HMX_log(kLogDebug, "PDMDev<pdm0> LPClkCfg=Src:%s,Freq:%d", FourCharacters(settings_.clock.source).text,
-            u32{settings_.clock.frequency});
-    return settle();
+    const ClockSettings& clock = settings_.clock;
+    HMX_log(kLogDebug, "PDMDev<pdm0> LPClkCfg=Src:%s,Freq:%d", FourCharacters(clock.source).text,
+            static_cast<int>(clock.frequency));
+    const u32 frequency = hardware_.clock().frequency;
+    if (frequency && !has_better_clock() && (clock.source == 'off ' || clock.frequency != frequency))
+      return node_failure(Failed::condition, "!((mEnableCount > 0) && (cfg.mFreq != mCurrentClkCfg.mFreq))",
+                          IoStatus::unsupported);
+    usual_clock_ = clock;
+    return settle_hardware();
   }
   IoStatus setBetterClock(const ClockSettings& clock) {
     better_clock_ = clock;
     HMX_log(kLogDebug, "PDMDev<pdm0> HPClkCfg=Src:%s,Freq:%d", FourCharacters(clock.source).text,
-            u32{clock.frequency});
+            static_cast<int>(clock.frequency));
     return IoStatus::ok;
   }
 
-  const MicrophoneFigures& turn_on_times() const { return settings_.turn_on_times; }
-  const MicrophoneFigures& sensitivities() const { return settings_.sensitivities; }
-  const MicrophoneFigures& calibrations() const { return settings_.calibrations; }
-  const MicrophoneFigures& settle_times() const { return settings_.settle_times; }
-  static IoStatus set_settle_times(AudioNodeBase& node, Bytes data) {
-    MicrophoneFigures& times = static_cast<MicrophoneNode&>(node).settings_.settle_times;
-    if (data.size() != sizeof times) return IoStatus::bad_argument;
-    return times = Reader(data).read<MicrophoneFigures>(), IoStatus::ok;
+  template <MicrophoneFigures MicrophoneSettings::*figures>
+  static constexpr NodeProperty figures_of(u32 id) {
+    return {id,
+            [](const AudioNodeBase& node, Writer& out) {
+              const auto& settings = static_cast<const MicrophoneNode&>(node).settings_;
+              return out.write(settings.*figures)
+                         ? IoStatus::ok
+                         : node_property::refuse_room(out.left(), sizeof(MicrophoneFigures));
+            },
+            [](AudioNodeBase& node, Bytes data) {
+              if (data.size() != sizeof(MicrophoneFigures))
+                return node_property::refuse_size(data.size(), sizeof(MicrophoneFigures));
+              static_cast<MicrophoneNode&>(node).settings_.*figures = Reader(data).read<MicrophoneFigures>();
+              return IoStatus::ok;
+            }};
   }
   u32 interface() const { return 'I2Sm'; }
   u32 one() const { return 1; }
 
+  MicrophoneHardware hardware_;
   MicrophoneSettings settings_ = default_microphone_settings();
-  ClockSettings better_clock_, clock_;  // the one that is on
-  u64 clock_started_ = 0;
+  DecimatorFilter better_filter_ = default_filter_of_better_clock();
+  ClockSettings usual_clock_, better_clock_;
   u32 unsettled_ = 0;  // bytes
-  bool is_host_awake_ = true, has_data_ = false, has_channel_ = false;
+  bool is_host_awake_ = true;
 };
 
 constinit const NodeProperties MicrophoneNode::kProperties{
@@ -181,10 +173,11 @@ constinit const NodeProperties MicrophoneNode::kProperties{
             writable<&MicrophoneNode::better_clock_, &MicrophoneNode::setBetterClock>(201),
             readable<&MicrophoneNode::interface>(203),
             readable<&MicrophoneNode::one>(205),
-            readable<&MicrophoneNode::turn_on_times>(206),
-            readable<&MicrophoneNode::settle_times>(207, MicrophoneNode::set_settle_times),
-            readable<&MicrophoneNode::sensitivities>(208),
-            readable<&MicrophoneNode::calibrations>(209),
+            figures_of<&MicrophoneSettings::turn_on_times>(206),
+            figures_of<&MicrophoneSettings::settle_times>(207),
+            figures_of<&MicrophoneSettings::sensitivities>(208),
+            figures_of<&MicrophoneSettings::calibrations>(209),
+            writable<&MicrophoneNode::better_filter_>(210),
         },
 };
 

@@ -3,6 +3,7 @@
 #include <span>
 
 #include "hub/audio/drivers/in_order.h"
+#include "hub/audio/drivers/use_count.h"
 #include "hub/audio/failure.h"
 
 struct NamedSwitch {
@@ -10,8 +11,16 @@ struct NamedSwitch {
   IoStatus (*enable)(bool on);
 };
 
+inline IoStatus enable(const NamedSwitch& it, bool on) {
+  return node_failure(Failed::call, on ? it.on : it.off, it.enable(on));
+}
+
 inline IoStatus enable_all(std::span<const NamedSwitch> switches, bool on) {
-  return enable_in_order(switches.size(), on, [&](u64 i, bool on) {
-    return node_failure(Failed::call, on ? switches[i].on : switches[i].off, switches[i].enable(on));
-  });
+  return enable_in_order(switches.size(), on, [&](u64 i, bool on) { return enable(switches[i], on); });
+}
+
+// Off goes what can, and the next time tries the rest again.
+template <u64 count>
+IoStatus use_all(std::array<Use, count>& uses, const NamedSwitch (&switches)[count], bool on) {
+  return use_in_order(uses, on, [&](u64 i, bool on) { return enable(switches[i], on); });
 }

@@ -2,87 +2,89 @@
 // frame has left it, the chains are told.
 #include "hub/audio/drivers/clocks.h"
 #include "hub/audio/drivers/krov/data_paths.h"
-#include "hub/audio/failure.h"
-#include "hub/audio/graph/node.h"
+#include "hub/audio/drivers/shim_channel.h"
 #include "hub/audio/playback/named_switch.h"
+#include "hub/audio/playback/switched_node.h"
 #include "hub/audio/trace.h"
-#include "hub/framework/devices.h"
-#include "hub/framework/power/power_state_manager.h"
 
 namespace {
-class OutputNode final : public AudioNode {
+IoStatus enable_shim(bool on) {
+  static constexpr NamedSwitch kSwitches[] = {
+      {"mShimPS.enable(true)", "mShimPS.enable(false)", [](bool on) { return enable(Block::ashm, on); }},
+      {"mShimClk.configure()", "mShimClk.clearConfig()",
+       [](bool on) {
+         return on ? configure(ClockChoice{Block::ashm_clock, {Block::plla, 24'000'000}}) : IoStatus::ok;
+       }},
+      {"mShimClk.enable(true)", "mShimClk.enable(false)",
+       [](bool on) { return enable(Block::ashm_clock, on); }},
+      {"mShim.enable(true)", "mShim.enable(false)", [](bool on) { return audio_shim.enable(on); }}};
+  static constinit std::array<Use, std::size(kSwitches)> uses{};
+  return use_all(uses, kSwitches, on);
+}
+
+class OutputNode final : public SwitchedNode {
  public:
+  constexpr OutputNode() : SwitchedNode(AudioState::pre_warm1, enable_shim) {}
+
   IoStatus init(RunLoop& run_loop) override {
     set_format({.rate = kRate, .channels = 2});
     look_.init<&OutputNode::look_for_end>(this);
     run_loop.addEventSource(look_);
-    return IoStatus::ok;
+    return first_failure(output_shim_channel.init(), audio_shim.init());
   }
 
-  u32 outputFramesAvailable() override { return haptic_channel.available() / kFrame; }
+  u32 outputFramesAvailable() override { return output_shim_channel.getBytesAvailable() / kFrame; }
 
  private:
-  static constexpr u32 kRate = 48'000, kFrame = 4;
-  static constexpr AudioState kShimState = AudioState::pre_warm1;  // from which on it has power
-  static constexpr u64 kSecond = 1'000'000, kPause = 200;          // microseconds
+  static constexpr u32 kRate = 48'000, kChannels = 2, kFrame = 4;
+  static constexpr u64 kSecond = 1'000'000, kPause = 200;  // microseconds
   static constexpr u32 kMostLooks = 30;
 
-  static u64 waiting_frames() { return (haptic_channel.fifo_size - haptic_channel.available()) / kFrame; }
-
   IoStatus write_samples(const AudioFrames& frames) override {
-    const auto* const bytes = reinterpret_cast<const u8*>(frames.samples.data());
-    const char* const wrong = frames.samples.size() > haptic_channel.available()
-                                  ? "!(bytesAvailable < inByteCount)"
-                              : haptic_channel.write({bytes, frames.samples.size()}) != frames.samples.size()
-                                  ? "!(bytesWritten != inByteCount)"
-                                  : nullptr;
-    if (wrong) return node_failure(Failed::condition, wrong, IoStatus::incomplete);
-    written_ += static_cast<u32>(frames.samples.size());
+    const u64 size = frames.samples.size();
+    if (size > output_shim_channel.getBytesAvailable())
+      return node_failure(Failed::condition, "!(bytesAvailable < inByteCount)", IoStatus::incomplete);
+    u32 written = 0;
+    const IoStatus status = node_failure(Failed::call, "mShimChannel.writeData(inBuffer, &bytesWritten)",
+                                         output_shim_channel.writeData(frames.samples, written));
+    if (status != IoStatus::ok) return status;
+    if (written != size)
+      return node_failure(Failed::condition, "!(bytesWritten != inByteCount)", IoStatus::incomplete);
+    written_ += written;
     if (frames.is_last) {
       looks_ = 0;
-      look_.after(waiting_frames() * kSecond / kRate);
+      look_.after(u64{output_shim_channel.held() / kFrame} * kSecond / kRate);
     }
     return IoStatus::ok;
   }
 
   IoStatus performStateChange(AudioState from, AudioState to) override {
     if (to == AudioState::running) return start_channel();
-    if (from == AudioState::running) {
-      look_.stop();
-      haptic_channel.disable();
-    }
-    if (to == kShimState && from < to) return enable_shim(true);
-    if (from == kShimState && to < from) return enable_shim(false);
-    return IoStatus::ok;
-  }
-
-  static IoStatus enable_shim(bool on) {
-    static constexpr NamedSwitch kSwitches[] = {
-        {"mShimPS.enable(true)", "mShimPS.enable(false)", [](bool on) { return enable(Block::ashm, on); }},
-        {"mShimClk.configure()", "mShimClk.clearConfig()",
-         [](bool on) {
-           return on ? configure(ClockChoice{Block::ashm_clock, Block::plla, 24'000'000}) : IoStatus::ok;
-         }},
-        {"mShimClk.enable(true)", "mShimClk.enable(false)",
-         [](bool on) { return enable(Block::ashm_clock, on); }},
-        {"mShim.enable(true)", "mShim.enable(false)",
-         [](bool on) { return dma_power.setClientActive(PowerStateManager::audio, on); }}};
-    return enable_all(kSwitches, on);
+    if (from == AudioState::running) stop_channel();
+    return SwitchedNode::performStateChange(from, to);
   }
 
   static IoStatus start_channel() {
-    if (haptic_channel.start() != KSQ_ST_OK)
-      return node_failure(Failed::call, "mShimChannel.configure()", IoStatus::device_error);
-    haptic_channel.enable(nullptr, nullptr);
-    return IoStatus::ok;
+    constexpr ShimChannelConfig kTransfer{.burst = kChannels, .bits = 8 * kFrame / kChannels};
+    has_run_dry(KrovPath::detent);  // before does not count
+    const IoStatus status = node_failure(Failed::call, "mShimChannel.configure()",
+                                         output_shim_channel.reconfigure(bytes_of(kTransfer)));
+    if (status != IoStatus::ok) return status;
+    return node_failure(Failed::call, "mShimChannel.enable(true)", output_shim_channel.enable(true));
+  }
+  void stop_channel() {
+    look_.stop();
+    ignore(node_failure(Failed::call, "mShimChannel.enable(false)", output_shim_channel.enable(false)));
+    ignore(node_failure(Failed::call, "mShimChannel.reset()", output_shim_channel.reset()));
   }
 
   // The hardware says that it has run dry. If it does not, that holds up nobody.
   void look_for_end() {
     if (state() != AudioState::running) return;
-    const bool is_over = has_run_dry(KrovPath::detent) && !waiting_frames();
+    const bool is_empty = !output_shim_channel.held();
+    const bool is_over = has_run_dry(KrovPath::detent) && is_empty;
     if (!is_over && ++looks_ < kMostLooks) return look_.after(kPause);
-    trace(AudioEvent::output_ended, record->identifier, is_over);
+    trace(AudioEvent::output_ended, record->identifier, is_empty, true);
     handleIOCompletion(IoStatus::ok);
   }
 

@@ -120,6 +120,15 @@ void DmaShimChannel::disable() {
   halt();
 }
 
+void DmaShimChannel::set_transfer(u32 width, u32 burst) {
+  const InterruptsOff off;
+  PeripheralTransfer transfer;
+  transfer.width = width;
+  transfer.burst = burst;
+  transfer_ = transfer.word;
+  if (is_enabled_) ::write(*this, transfer, kTransferInChannel[index()]);
+}
+
 void DmaShimChannel::reset() {
   const InterruptsOff off;
   halt();
@@ -142,6 +151,7 @@ void DmaShimChannel::program() {
   ::write(window, placement, registers());
   ::write(window, Threshold{threshold}, registers());
   ::write(window, PeripheralHigh{static_cast<u32>(peripheral >> 32)}, registers());
+  if (transfer_) ::write(window, PeripheralTransfer{transfer_}, kTransferInChannel[index()]);
   ::write(window, ChannelEnable{1}, registers());
   ::write(window, InterruptEnable{1}, registers());
   asks_ = true;

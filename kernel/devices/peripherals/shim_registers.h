@@ -8,10 +8,18 @@ union ShimRegister {
   u32 word = 0;
 };
 
-// Every channel has a part of the window, and in it, for each direction (receive, transmit), a block of registers and a
-// place through which data passes.
+// Every channel has a part of the window, and in it, for each direction (receive, transmit), how its peripheral transfers, a
+// block of registers and a place through which data passes.
 constexpr u64 kChannelSize = 0x4000;
-constexpr u64 kRegistersInChannel[] = {0x1800, 0x1000}, kDataInChannel[] = {0x3000, 0x2000};
+constexpr u64 kTransferInChannel[] = {0x800, 0}, kRegistersInChannel[] = {0x1800, 0x1000},
+              kDataInChannel[] = {0x3000, 0x2000};
+
+union PeripheralTransfer {  // both as powers of two
+  static constexpr u64 offset = 0;
+  u32 word = 0;
+  Field32<0, 1> width;  // bytes of a unit
+  Field32<4, 5> burst;  // units at once
+};
 
 using PeripheralLow = ShimRegister<0x00>;
 using PeripheralHigh = ShimRegister<0x04>;

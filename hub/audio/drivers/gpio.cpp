@@ -1,0 +1,56 @@
+#include "hub/audio/drivers/gpio.h"
+
+#include "common/fields.h"
+#include "hub/audio/failure.h"
+#include "hub/framework/devices.h"
+
+constinit Gpio audio_gpio;
+
+namespace {
+union Mode {
+  u32 word = 0;
+  Field32<0, 7> function;
+  Field32<8, 9> level;
+  Field32<10, 12> pull;
+  Field32<13, 14> bit13;
+  Field32<15, 18> drive;
+  Field32<19, 20> bit14;
+};
+
+u32 function_of(u32 function) {
+  if (function >= 2 && function <= 10) return function - 1;
+  return function == KSQ_PIN_OFF || function == KSQ_PIN_OUTPUT ? function : u32{KSQ_PIN_INPUT};
+}
+
+IoStatus check(const char* call, KSQ_status status) {
+  return driver_failure(Failed::call, call, status == KSQ_ST_OK ? IoStatus::ok : IoStatus::device_error);
+}
+}  // namespace
+
+u32 getKsqGpioCfgMask(u32 word) {
+  constexpr u8 kPulls[8] = {0, 1, 3, 2}, kBits13[4] = {0, 2, 1, 3}, kBits14[4] = {0, 1, 2};
+  const Mode mode{word};
+  KSQ_pin_configuration pin;
+  pin.mode = function_of(mode.function);
+  pin.level = mode.level == 2;
+  pin.pull = kPulls[mode.pull];
+  pin.bit13 = kBits13[mode.bit13];
+  pin.drive = +mode.drive;
+  pin.bit14 = kBits14[mode.bit14];
+  return pin.word;
+}
+
+IoStatus Gpio::get(u32 pin, u32& value) const {
+  u8 level = 0;
+  const KSQ_status status = pins.get_level(pin, &level);
+  value = level;
+  return check("KSQ_gpio_get_value(mKsqGpio, (KSQ_gpio_pin_t)inGpioNum, &inVal)", status);
+}
+IoStatus Gpio::set(u32 pin, u32 value) const {
+  return check("KSQ_gpio_set_value(mKsqGpio, (KSQ_gpio_pin_t)inGpioNum, inVal)", pins.set_level(pin, value));
+}
+IoStatus Gpio::setMode(u32 pin, u32 mode) const {
+  return check(
+      "KSQ_gpio_config(mKsqGpio, (KSQ_gpio_pin_t)inGpioNum, _getKsqGpioCfgMask(inGpioCfgMask), NULL)",
+      pins.configure(pin, getKsqGpioCfgMask(mode), nullptr));
+}

@@ -1,0 +1,16 @@
+// Pins as the audio drivers speak of them.
+#pragma once
+#include "hub/audio/drivers/component.h"
+
+// Their word for how a pin is used, as the kernel's (dev_pins.h).
+u32 getKsqGpioCfgMask(u32 mode);
+
+class Gpio final : public Component {
+ public:
+  constexpr Gpio() : Component('gpio', 'gpio') {}
+
+  IoStatus get(u32 pin, u32& value) const;
+  IoStatus set(u32 pin, u32 value) const;
+  IoStatus setMode(u32 pin, u32 mode) const;
+};
+extern Gpio audio_gpio;

@@ -1,0 +1,61 @@
+#include "hub/audio/drivers/pdm_stream.h"
+
+#include <gtest/gtest.h>
+
+#include "hub/audio/drivers/gpio.h"
+#include "hub/native/audio_registers.h"
+
+// The pins' modes
+static std::map<u32, u32> modes;
+constinit Gpio audio_gpio;
+IoStatus Gpio::setMode(u32 pin, u32 mode) const { return modes[pin] = mode, IoStatus::ok; }
+
+namespace {
+using enum AudioWindow;
+constexpr u32 kClock[] = {960'000}, kReferenceAndClock[] = {24'000'000, 960'000};
+constexpr DecimatorFilter kFilter{.ratios = {4, 4, 4}, .sample_bits = 24, .burst = 4};
+
+struct Stream : testing::Test {
+  Stream() {
+    registers.clear();
+    registers[{microphone, 0x14}] = 1 << 16;  // one channel
+  }
+  ~Stream() override { EXPECT_EQ(stream.enableClk(false), IoStatus::ok); }
+  PdmStream stream;
+};
+
+TEST_F(Stream, NeedsEachStepBeforeTheNext) {
+  u32 ratio = 0;
+  EXPECT_EQ(stream.enableClk(true), IoStatus::not_permitted);
+  EXPECT_TRUE(modes.empty());
+  EXPECT_EQ(stream.configClk(Block::xi0, kReferenceAndClock), IoStatus::bad_argument);
+  EXPECT_EQ(stream.configClk(Block::plla, kClock), IoStatus::bad_argument);
+  ASSERT_EQ(stream.configClk(Block::plla, kReferenceAndClock), IoStatus::ok);
+  for (int i = 0; i < 2; ++i) ASSERT_EQ(stream.enableClk(true), IoStatus::ok);
+  EXPECT_EQ(modes, (std::map<u32, u32>{{41, 0x08}, {42, 0x08}}));
+
+  EXPECT_EQ(stream.getDecimatorRatio(ratio), IoStatus::bad_argument);
+  EXPECT_EQ(stream.enableData(true), IoStatus::not_permitted);
+  EXPECT_EQ(stream.configData(2, kFilter, {}), IoStatus::bad_argument) << "there is no second one";
+  ASSERT_EQ(stream.configData(1, kFilter, {}), IoStatus::ok);
+  EXPECT_EQ(stream.getDecimatorRatio(ratio), IoStatus::ok);
+  EXPECT_EQ(ratio, 64u);
+  EXPECT_EQ((registers[{microphone, 0x08}]), 8u << 8);
+  EXPECT_EQ((registers[{decimator, 0x14}]) & 0x3FF, 63u);
+}
+
+TEST_F(Stream, GoesOffPastWhatIsStuck) {
+  constexpr u32 kDivider = 0x3'980C, kOn = 1 << 19;
+  const auto is_on = [](u32 domain) { return (registers[{power_manager, domain}] & 0xF) != 0; };
+  ASSERT_EQ(stream.configClk(Block::xi0, kClock), IoStatus::ok);
+  ASSERT_EQ(stream.enableClk(true), IoStatus::ok);
+  EXPECT_TRUE(is_on(0x8'8040) && is_on(0x8'8088));
+  stuck = kDivider;
+  EXPECT_EQ(stream.enableClk(false), IoStatus::timed_out);
+  EXPECT_FALSE(is_on(0x8'8040) || is_on(0x8'8088));
+  EXPECT_EQ(modes, (std::map<u32, u32>{{41, 0x0B}, {42, 0x0B}}));
+  stuck = 0;
+  EXPECT_EQ(stream.enableClk(false), IoStatus::ok);
+  EXPECT_FALSE((registers[{power_manager, kDivider}]) & kOn);
+}
+}  // namespace

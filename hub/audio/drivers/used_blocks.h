@@ -1,0 +1,26 @@
+// Clocks and power domains that somebody needs together, in the order in which they go on. What does not go off is tried again
+// the next time.
+#pragma once
+#include <array>
+
+#include "hub/audio/drivers/clocks.h"
+
+template <u64 count>
+class UsedBlocks {
+ public:
+  // Those with a source are set before they go on.
+  constexpr explicit UsedBlocks(const std::array<ClockChoice, count>& blocks) : blocks_(blocks) {}
+
+  IoStatus enable(bool on) {
+    return use_in_order(uses_, on, [this](u64 i, bool on) {
+      const ClockChoice& block = blocks_[i];
+      if (on && block.setting.source != Block::none)
+        if (const IoStatus status = configure(block); status != IoStatus::ok) return status;
+      return ::enable(block.clock, on);
+    });
+  }
+
+ private:
+  const std::array<ClockChoice, count> blocks_;
+  std::array<Use, count> uses_{};
+};

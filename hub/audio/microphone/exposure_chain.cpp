@@ -1,0 +1,76 @@
+// 'dos0': listens for whoever measures how loud it is, and tells him what the level of a sound is computed from, as numbers of the
+// first microphone.
+#include "hub/audio/failure.h"
+#include "hub/audio/microphone/input_chain.h"
+#include "hub/audio/microphone/listener.h"
+#include "hub/audio/microphone/settings.h"
+
+namespace {
+using enum AudioPlace;
+
+class ExposureChain final : public InputChain {
+ public:
+  using InputChain::InputChain;
+
+ private:
+  static const NodeProperties kProperties;
+  const NodeProperties& properties() const override { return kProperties; }
+
+  // The first one of several, or 0
+  template <u32 property>
+  static IoStatus get_figure(const AudioNodeBase&, Writer& out) {
+    MicrophoneFigures figures{};
+    Writer all({reinterpret_cast<u8*>(&figures), sizeof figures});
+    const AudioNode* const microphone = audio_node(pdm0);
+    const IoStatus status = microphone ? microphone->getProperty(property, all) : IoStatus::no_device;
+    if (status != IoStatus::ok) return node_failure(status);
+    const u32 first = figures.count ? figures.values[0] : 0;
+    return out.write(first) ? IoStatus::ok : node_property::refuse_room(out.left(), sizeof first);
+  }
+  static IoStatus refuse(AudioNodeBase&, Bytes) { return node_failure(IoStatus::not_writable); }
+
+  static constexpr u32 kSettleTimes = 207;
+  static IoStatus set_settle_time(AudioNodeBase&, Bytes data) {
+    if (data.size() != sizeof(u32)) return node_property::refuse_size(data.size(), sizeof(u32));
+    const MicrophoneFigures times{1, {Reader(data).read<u32>()}};
+    AudioNode* const microphone = audio_node(pdm0);
+    return node_failure(
+        Failed::call,
+        "pdm0.setProperty(VelkoBEVPDM2Properties::kPDM2MicSettleTimeMsArray, "
+        "&micSettleTimes, sizeof(micSettleTimes))",
+        microphone ? microphone->setProperty(kSettleTimes, bytes_of(times)) : IoStatus::no_device);
+  }
+
+  // For whoever measures
+  struct ControlMessage {
+    u32 type, size;
+    std::array<std::byte, 8> payload;
+  };
+  IoStatus pass_on(const ControlMessage& message) {
+    const auto* const node = static_cast<const ListenerNode*>(audio_node(sen0));
+    if (!node || !node->listener) return node_failure(IoStatus::no_device);
+    if (message.size > message.payload.size()) return node_failure(IoStatus::bad_argument);
+    const IoStatus status =
+        node->listener->control(message.type, std::span(message.payload).first(message.size));
+    if (status == IoStatus::ok) message_ = message;
+    return status;
+  }
+
+  ControlMessage message_{};
+};
+constinit const NodeProperties ExposureChain::kProperties{
+    .inherited = &InputChain::kProperties,
+    .own =
+        {
+            {400, get_figure<206>, refuse},
+            {401, get_figure<kSettleTimes>, set_settle_time},
+            {402, get_figure<208>, refuse},
+            {403, get_figure<209>, refuse},
+            writable<&ExposureChain::message_, &ExposureChain::pass_on>(404),
+        },
+};
+
+constinit ExposureChain exposure({.up = {pdm0, in0, sen0}, .down = {in0, pdm0, sen0}});
+}  // namespace
+
+AUDIO_NODE(dos0, exposure);

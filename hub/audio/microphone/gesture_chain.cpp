@@ -1,0 +1,74 @@
+// 'lgai': listens for a while whenever the wrist is raised, so that the first words are not lost.
+#include "hub/audio/failure.h"
+#include "hub/audio/microphone/input_chain.h"
+#include "hub/audio/service.h"
+#include "hub/audio/trace.h"
+#include "hub/framework/log.h"
+
+namespace {
+using enum AudioPlace;
+
+class GestureChain final : public InputChain {
+ public:
+  using InputChain::InputChain;
+
+  IoStatus init(RunLoop& run_loop) override {
+    off_.init<&GestureChain::stop>(this);
+    run_loop.addEventSource(off_);
+    return InputChain::init(run_loop);
+  }
+
+  void wakeHint() override {
+    constexpr u64 kLongEnough = 4'000'000;
+    off_.stop();
+    if (!is_on_) return;
+    trace(AudioEvent::wrist_raised, record->identifier);
+    off_.after(kLongEnough);
+    ignore(node_failure(Failed::call,
+                        "setProperty(ClientManagerProperties::kCurrentPowerRequest, &req, sizeof(req))",
+                        request(AudioState::running)));
+  }
+
+ private:
+  static const NodeProperties kProperties;
+  const NodeProperties& properties() const override { return kProperties; }
+
+  IoStatus set_on(const u32& on) {
+    if (on == 1)
+      if (const IoStatus status =
+              node_failure(Failed::call, "getProvider()->registerForWakeHint()", registerForWakeHint());
+          status != IoStatus::ok)
+        return status;
+    return is_on_ = on, IoStatus::ok;
+  }
+
+  void stop() {
+    const IoStatus status = request(AudioState::idle);
+    if (status != IoStatus::ok)
+      HMX_log(kLogError, "%s::%s kCurrentPowerRequest faied: w/ status = %d", "RaiseToSpk", "gestureOffTimer",
+              static_cast<int>(status));
+    trace(AudioEvent::wrist_raise_handled, record->identifier, static_cast<u32>(status));
+  }
+
+  IoStatus request(AudioState state) {
+    const ClientPowerRequest request{
+        .chain = record->identifier, .sequence = ++sequence_, .state = code_of(state), .parameter = 3};
+    const IoStatus status = requestPower(request);
+    if (status == IoStatus::ok)
+      HMX_log(kLogDebug, "wakeHint <%s> pwr state = <%s> ", FourCharacters(request.chain).text,
+              FourCharacters(request.state).text);
+    return status;
+  }
+
+  u32 is_on_ = 0, sequence_ = 0;
+  TimerRunLoopEventSource off_{};
+};
+constinit const NodeProperties GestureChain::kProperties{
+    .inherited = &InputChain::kProperties,
+    .own = {writable<&GestureChain::is_on_, &GestureChain::set_on>(400)},
+};
+
+constinit GestureChain gesture({.up = {pdm0, in0, mbx0}, .down = {in0, pdm0, mbx0}});
+}  // namespace
+
+AUDIO_NODE(lgai, gesture);

@@ -1,0 +1,85 @@
+#include "hub/audio/microphone/hardware.h"
+
+#include "hub/audio/drivers/shim_channel.h"
+#include "hub/audio/failure.h"
+#include "hub/framework/time.h"
+
+IoStatus MicrophoneHardware::change_clock(const ClockSettings& wanted) {
+  const bool interrupts = wanted.frequency != clock_.frequency;
+  const bool is_left_on = !clock_.frequency && is_left_on_;
+  const IoStatus stopped = interrupts || is_left_on ? stop_clock() : IoStatus::ok;
+  if (!wanted.frequency) return stopped;
+  if (wanted == clock_) return IoStatus::ok;
+  IoStatus status = configure_clock(wanted);
+  if (status == IoStatus::ok && interrupts) status = start_clock();
+  if (status == IoStatus::ok) clock_ = wanted;
+  return status;
+}
+
+IoStatus MicrophoneHardware::configure_clock(const ClockSettings& wanted) {
+  constexpr u32 kReference = 24'000'000;
+  const u32 frequencies[] = {kReference, wanted.frequency};
+  const bool is_direct = wanted.source == 'xi0 ';
+  return node_failure(
+      Failed::call, "mPdmStream.configClk(clkCfg)",
+      stream_.configClk(is_direct ? Block::xi0 : Block::plla, std::span(frequencies).subspan(is_direct)));
+}
+
+IoStatus MicrophoneHardware::start_clock() {
+  IoStatus status = shim_.enable(true, [](bool on) { return audio_shim.enable(on); });
+  if (status == IoStatus::ok)
+    status = node_failure(Failed::call, "mPdmStream.enableClk(inEnable)", stream_.enableClk(true));
+  if (status != IoStatus::ok) ignore(stop_clock());
+  clock_started_ = HMX_get_time();
+  return status;
+}
+
+IoStatus MicrophoneHardware::stop_clock() {
+  clock_ = {};
+  const IoStatus status =
+      node_failure(Failed::call, "mPdmStream.enableClk(inEnable)", stream_.enableClk(false));
+  is_left_on_ = status != IoStatus::ok;
+  return first_failure(status, shim_.enable(false, [](bool on) { return audio_shim.enable(on); }));
+}
+
+IoStatus MicrophoneHardware::configure_samples(const MicrophoneSettings& settings,
+                                               const DecimatorFilter& filter, u32 rate) {
+  constexpr u32 kChannels = 1;
+  const ShimChannelConfig transfer{.burst = filter.burst, .bits = 16};
+  u32 ratio = 0;
+  IoStatus status = node_failure(Failed::call, "mRxShim.setConfig(&shimCfg, sizeof(shimCfg))",
+                                 microphone_shim_channel.reconfigure(bytes_of(transfer)));
+  if (status == IoStatus::ok)
+    status = node_failure(Failed::call, "mPdmStream.configData(pdmDataCfg)",
+                          stream_.configData(kChannels, filter, settings.channels));
+  if (status == IoStatus::ok)
+    status = node_failure(Failed::call, "mPdmStream.getDecimatorRatio(decimatorRatio)",
+                          stream_.getDecimatorRatio(ratio));
+  if (status == IoStatus::ok && clock_.frequency / ratio != rate)
+    status = node_failure(Failed::condition, "!(mDownstreamFormat.mSampleRate != freq / decimatorRatio)",
+                          IoStatus::not_permitted);
+  return status;
+}
+
+// The FIFO is there before the first sample.
+IoStatus MicrophoneHardware::start_samples(const MicrophoneSettings& settings, const DecimatorFilter& filter,
+                                           u32 rate) {
+  IoStatus status = configure_samples(settings, filter, rate);
+  if (status != IoStatus::ok) return status;
+  status = node_failure(Failed::call, "mRxShim.reset()", microphone_shim_channel.reset());
+  if (status == IoStatus::ok)
+    status = node_failure(Failed::call, "mRxShim.enable(true)", microphone_shim_channel.enable(true));
+  if (status == IoStatus::ok)
+    status = node_failure(Failed::call, "mPdmStream.enableData(true)", stream_.enableData(true));
+  gives_samples_ = status == IoStatus::ok;
+  if (!gives_samples_) ignore(stop_samples());
+  return status;
+}
+
+IoStatus MicrophoneHardware::stop_samples() {
+  gives_samples_ = false;
+  const IoStatus status =
+      node_failure(Failed::call, "mRxShim.enable(false)", microphone_shim_channel.enable(false));
+  return first_failure(status,
+                       node_failure(Failed::call, "mPdmStream.enableData(false)", stream_.enableData(false)));
+}

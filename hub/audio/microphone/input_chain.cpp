@@ -1,0 +1,55 @@
+#include "hub/audio/microphone/input_chain.h"
+
+#include "hub/audio/failure.h"
+#include "hub/audio/protocol.h"
+#include "hub/framework/log.h"
+
+constinit const NodeProperties InputChain::kProperties{
+    .inherited = &AudioChain::kProperties,
+    .own =
+        {
+            readable<&InputChain::kind_>(300),
+            readable<&InputChain::channels_>(kChannelControl, setChannelControl),
+            readable<&InputChain::format_>(302),
+        },
+};
+
+// There is one microphone, whose samples are kept in any case: nobody has a use for frames without samples.
+IoStatus InputChain::setChannelControl(AudioNodeBase& node, Bytes data) {
+  constexpr u32 kMicrophones = 1;
+  if (data.size() < sizeof(ChannelControl))
+    return node_failure(Failed::condition, "!(sizeof(BEVChannelControl) > inPropertyDataSize)",
+                        IoStatus::bad_argument);
+  const auto control = Reader(data).read<ChannelControl>();
+  if ((control.channels & control.of_these) != kMicrophones) return node_failure(IoStatus::bad_argument);
+  static_cast<InputChain&>(node).channels_ = control;
+  return IoStatus::ok;
+}
+
+IoStatus InputChain::follow(const ClientPowerRequest& request) {
+  const AudioState before = state();
+  const IoStatus status = AudioChain::follow(request);
+  if (status != IoStatus::ok)
+    HMX_log(kLogError, "%s: (%s) %s -> %s Err %d", "_performStateChange",
+            FourCharacters(record->identifier).text, FourCharacters(code_of(before)).text,
+            FourCharacters(request.state).text, static_cast<int>(status));
+  return status;
+}
+
+namespace {
+using enum AudioPlace;
+
+struct PlainChain final : InputChain {
+  using InputChain::InputChain;
+};
+
+constinit PlainChain low_power({.up = {pdm0, in0, mbx0}, .down = {in0, pdm0, mbx0}}, 1);
+constinit PlainChain listening({.up = {pdm0, in0, mbx0, vt0}, .down = {in0, pdm0, mbx0, vt0}});
+constinit PlainChain provider({.up = {pdm0, in0, prov}, .down = {in0, pdm0, prov}});
+constinit PlainChain better_clock({.up = {pdm0}, .down = {pdm0}});
+}  // namespace
+
+AUDIO_NODE(lpai, low_power);
+AUDIO_NODE(lai, listening);
+AUDIO_NODE(aprv, provider);
+AUDIO_NODE(hpai, better_clock);

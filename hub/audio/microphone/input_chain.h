@@ -1,0 +1,26 @@
+// The roads of the microphone. On the way up it runs before those who take its samples; on the way down the pump stops
+// first.
+#pragma once
+#include "hub/audio/graph/chain.h"
+
+class InputChain : public AudioChain {
+ public:
+  constexpr explicit InputChain(const ChainOrder& order, u32 kind = 0) : AudioChain(order), kind_(kind) {}
+
+ protected:
+  ~InputChain() = default;
+  static const NodeProperties kProperties;
+  const NodeProperties& properties() const override { return kProperties; }
+
+  IoStatus follow(const ClientPowerRequest& request) override;
+
+ private:
+  struct ChannelControl {
+    u32 channels, of_these, unused, kept;  // masks
+  };
+  static IoStatus setChannelControl(AudioNodeBase& node, Bytes data);
+
+  const u32 kind_;
+  ChannelControl channels_{1, 1, 0, 1};
+  const AudioFormat format_{};
+};

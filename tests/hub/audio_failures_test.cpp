@@ -1,0 +1,191 @@
+// needs: images/hubfw
+// Each step that the microphone's hardware has to confirm fails, once or for good.
+#include <gtest/gtest.h>
+
+#include <deque>
+#include <set>
+
+#include "host/hub/audio.h"
+#include "host/hub/machine.h"
+
+namespace {
+struct Steps {
+  u32 count = 0, failing = ~0u;  // the number of the one that fails
+  bool is_for_good = false;
+  u64 dead = 0;  // its register, from then on
+
+  bool fails(u64 address) {
+    const bool is_it = count++ == failing || address == dead;
+    if (is_it && is_for_good) dead = address;
+    return is_it;
+  }
+};
+
+// Some registers between the core and their hardware: a write that fails does not reach it, and stays pending. Only changes
+// of some bits are steps.
+class Unreliable final : public soc::Device {
+ public:
+  Unreliable(soc::Core& core, Steps& steps, soc::Device& hardware, u64 block, u64 start, u64 size,
+             u32 pending, u32 confirmed = ~0u)
+      : steps_(steps),
+        hardware_(hardware),
+        address_(block + start),
+        start_(start),
+        pending_(pending),
+        confirmed_(confirmed) {
+    core.add_device(address_, size, *this);
+  }
+  u64 read(u64 offset, int width) override {
+    return hardware_.read(start_ + offset, width) | (offset == failed_ ? pending_ : 0);
+  }
+  void write(u64 offset, int width, u64 value) override {
+    const bool changes = (value ^ read(offset, width)) & confirmed_;
+    failed_ = changes && steps_.fails(address_ + offset) ? offset : ~u64{0};
+    if (failed_ != offset) hardware_.write(start_ + offset, width, value & ~u64{pending_});
+  }
+
+ private:
+  Steps& steps_;
+  soc::Device& hardware_;
+  const u64 address_, start_;
+  const u32 pending_, confirmed_;
+  u64 failed_ = ~u64{0};
+};
+
+struct AudioFailures : testing::Test {
+  struct Booted : host::HubMachine {
+    Booted() {
+      session.boot();
+      driver.start();
+    }
+  };
+  AudioFailures() {
+    using namespace soc::map;
+    const auto watch_power = [this](u64 offset, u64 size, u32 pending) {
+      registers.emplace_back(machine.chip.core, steps, machine.chip.power_manager, kAlwaysOnPowerManager,
+                             in_power_manager(offset), size, pending);
+    };
+    watch_power(0x3'5020, 0x10, 1u << 30);            // clocks
+    watch_power(0x3'9808, 0x30, 1u << 30 | 1 << 18);  // and those of microphones
+    watch_power(0x8'8040, 0x50, 0);                   // domains
+    registers.emplace_back(machine.chip.core, steps, machine.chip.window("always-on control"), kAlwaysOnBlock,
+                           kGate, 4, 1 << 1);
+    const auto watch_interface = [this](u64 offset, u32 pending, u32 confirmed) {
+      registers.emplace_back(machine.chip.core, steps, machine.board.microphone.interface(),
+                             kMicrophoneInterface, offset, 4, pending, confirmed);
+    };
+    watch_interface(0x0C, 1 << 1, ~0u);  // flush
+    watch_interface(0x10, 0, 1 << 0);    // start
+    watch_interface(0x24, 1 << 0, ~0u);  // reset
+  }
+  static constexpr u64 kPower = soc::map::kPowerBlock, kGate = 0x500;
+
+  u64 power(u64 offset) { return machine.chip.power_manager.get(soc::map::in_power_manager(offset)); }
+
+  // The registers of what is on.
+  std::set<u64> powered() {
+    std::set<u64> on;
+    const auto look = [&](std::initializer_list<u64> offsets, u32 bits) {
+      for (const u64 offset : offsets)
+        if (power(offset) & bits) on.insert(kPower + offset);
+    };
+    look({0x8'8040, 0x8'8088}, 0xF);
+    look({0x3'5020, 0x3'502C, 0x3'9824, 0x3'9828, 0x3'9834}, 1u << 31);
+    look({0x3'980C}, 1 << 19);
+    if (machine.chip.window("always-on control").get(kGate) & 1) on.insert(soc::map::kAlwaysOnBlock + kGate);
+    return on;
+  }
+
+  u64 sounds_in(soc::Time time) {
+    audio.sounds.clear();
+    machine.session.run_for(time);
+    return audio.sounds.size();
+  }
+  void fail(u32 step, bool for_good) { steps = {.failing = step, .is_for_good = for_good}; }
+
+  Booted machine;
+  host::HubAudio audio{machine.driver};
+  Steps steps;
+  std::deque<Unreliable> registers;
+};
+
+TEST_F(AudioFailures, LeaveNothingOnAndNothingBehind) {
+  ASSERT_EQ(powered(), std::set<u64>{});
+  ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);  // what it sets once stays
+  ASSERT_EQ(audio.power('lpai', 'idle'), IoStatus::ok);
+  for (const u32 chain : {'lpai', 'lai ', 'aprv', 'dos0', 'lgai'}) {
+    fail(~0u, false);
+    ASSERT_EQ(audio.power(chain, 'runn'), IoStatus::ok);
+    const u32 steps_up = steps.count;
+    ASSERT_EQ(audio.power(chain, 'idle'), IoStatus::ok);
+    const u32 all_steps = steps.count;
+    ASSERT_GE(steps_up, 16u);
+    ASSERT_GE(all_steps, steps_up + 10);
+    u32 failures = 0;  // of the way up; a clock that stays on where it is needed later is none
+    for (const bool for_good : {false, true})
+      for (u32 step = 0; step < all_steps; ++step) {
+        SCOPED_TRACE(testing::Message()
+                     << "step " << step << " of " << all_steps << (for_good ? " for good" : ""));
+        fail(step, for_good);
+        const bool is_up = audio.power(chain, 'runn') == IoStatus::ok;
+        failures += !is_up;
+        if (is_up) {
+          EXPECT_NE(machine.board.microphone.clock(), 0u);
+        }
+        const IoStatus down = audio.power(chain, 'idle');
+        if (step >= steps_up) {
+          EXPECT_NE(down, IoStatus::ok);
+        }
+        std::set<u64> on = powered();
+        on.erase(steps.dead);
+        EXPECT_EQ(on, std::set<u64>{});
+
+        fail(~0u, false);
+        EXPECT_EQ(audio.power(chain, 'runn'), IoStatus::ok);
+        if (chain == 'lpai') {
+          EXPECT_GT(sounds_in(50 * soc::kMillisecond), 0u);
+        }
+        EXPECT_EQ(audio.power(chain, 'idle'), IoStatus::ok);
+        EXPECT_EQ(powered(), std::set<u64>{});
+      }
+    EXPECT_GE(failures, 2 * (steps_up - 2));
+  }
+}
+
+// A clock that others need as well is not touched. A better one, with another frequency, interrupts them only.
+TEST_F(AudioFailures, DisturbNobodyElse) {
+  constexpr u32 kBetterClock = 201;
+  const std::array<u32, 2> clock{'plla', 2'400'000};
+  ASSERT_EQ(audio
+                .command(NodeCommand::set_property, std::array<u32, 3>{'pdm0', kBetterClock, sizeof clock},
+                         bytes_of(clock))
+                .status,
+            IoStatus::ok);
+  ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
+  const std::set<u64> on = powered();
+  fail(0, true);
+  for (const u32 state : {'runn', 'idle'}) EXPECT_EQ(audio.power('lai ', state), IoStatus::ok);
+  EXPECT_EQ(steps.count, 0u);
+
+  fail(~0u, false);
+  ASSERT_EQ(audio.power('hpai', 'pwrd'), IoStatus::ok);
+  const u32 all_steps = steps.count;
+  EXPECT_EQ(machine.board.microphone.clock(), 2'400'000u);
+  EXPECT_GT(sounds_in(100 * soc::kMillisecond), 3u);
+  ASSERT_EQ(audio.power('hpai', 'idle'), IoStatus::ok);
+  u32 failures = 0;  // that have kept the better clock away
+  for (u32 step = 0; step < all_steps; ++step) {
+    SCOPED_TRACE(testing::Message() << "step " << step << " of " << all_steps);
+    fail(step, false);
+    const bool is_better = audio.power('hpai', 'pwrd') == IoStatus::ok;
+    EXPECT_EQ(machine.board.microphone.clock(), is_better ? 2'400'000u : 960'000u);
+    failures += !is_better;
+    EXPECT_GT(sounds_in(100 * soc::kMillisecond), 3u);
+    ignore(audio.power('hpai', 'idle'));
+    EXPECT_EQ(machine.board.microphone.clock(), 960'000u);
+    EXPECT_GT(sounds_in(100 * soc::kMillisecond), 3u);
+    EXPECT_EQ(powered(), on);
+  }
+  EXPECT_GE(failures, 16u);
+}
+}  // namespace

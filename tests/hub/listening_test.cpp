@@ -1,0 +1,123 @@
+// needs: images/hubfw
+// The host, who measures how loud it is, and a raised wrist start and stop the same microphone whenever they like, while the host
+// sleeps and wakes.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "common/reader.h"
+#include "host/hub/audio.h"
+#include "host/hub/machine.h"
+#include "hub/audio/exposure/protocol.h"
+
+namespace {
+constexpr u32 kHistory = 16'000;  // samples
+
+// Each sample tells which one comes behind it.
+constexpr s16 after(s16 sample) { return sample < 30'000 ? static_cast<s16>(sample + 1) : s16{-30'000}; }
+
+// What has arrived, by its position.
+class Recording {
+ public:
+  void take(const host::HubSound& sound) {
+    const std::vector<s16>& samples = sound.samples;
+    const u64 end = sound.stream.position / sizeof(s16), start = end - samples.size();
+    const bool is_history = sound.packet.kind == AudioPacketKind::history;
+    if (!may_have_gap) {
+      EXPECT_TRUE(is_history ? start <= end_ : start == end_) << end_ << " to " << start;
+    }
+    EXPECT_GE(end, end_) << "out of order";
+    for (u64 i = 1; i < samples.size(); ++i) EXPECT_EQ(samples[i], after(samples[i - 1]));
+    for (u64 i = start; i < end; ++i) {
+      s16& known = samples_[i % kHistory];
+      if (i >= end_)
+        known = samples[i - start];
+      else
+        EXPECT_EQ(known, samples[i - start]) << "heard before in another way";
+    }
+    if (!may_have_gap && start == end_) {
+      EXPECT_EQ(samples[0], after(last_));
+    }
+    last_ = samples.back();
+    received += end - std::max(start, end_);
+    end_ = end;
+    may_have_gap = false;
+  }
+
+  bool may_have_gap = true;  // before the next ones
+  u64 received = 0;
+
+ private:
+  std::array<s16, kHistory> samples_{};
+  u64 end_ = 0;
+  s16 last_ = 0;
+};
+
+struct Listening : testing::Test {
+  struct Booted : host::HubMachine {
+    Booted() {
+      session.boot();
+      driver.start();
+    }
+  };
+  Listening() {
+    microphone.sound = [sample = s16{0}](double) mutable { return (sample = after(sample)) / 32767.0; };
+    audio.on_sound = [this](const host::HubSound& sound) { recording.take(sound); };
+  }
+
+  u32 heard_by_exposure() { return Reader(audio.property('sen0', 110).data).read<u32>(); }  // bytes
+
+  Booted machine;
+  soc::Microphone& microphone = machine.board.microphone;
+  host::HubAudio audio{machine.driver};
+  host::HubService& exposure = machine.driver.service("bev-envsense");
+  Recording recording;
+};
+
+TEST_F(Listening, LosesNothingWhoeverComesAndGoes) {
+  constexpr soc::Time kDuration = 20 * soc::kSecond;  // an hour of it is as well
+  constexpr u32 kAudioLink = 37;
+  const host::LinkEndpoint& link = machine.driver.link(kAudioLink);
+  std::mt19937 random(1);
+  const auto pick = [&](u32 count) { return static_cast<u32>(random() % count); };
+  ASSERT_EQ(exposure.set(kExposureConfiguration, ExposureConfiguration{.period = 400, .duration = 150}),
+            IoStatus::ok);
+  bool host_listens = false, is_measured = false, is_raised = false, sleeps = false;
+  u32 heard_before = 0;
+  while (machine.chip.now() < kDuration) {
+    switch (sleeps ? 3 : pick(4)) {
+      case 0:
+        host_listens = !host_listens;
+        recording.may_have_gap |= host_listens;
+        ASSERT_EQ(audio.power('lpai', host_listens ? 'runn' : 'idle'), IoStatus::ok);
+        break;
+      case 1:
+        is_measured = !is_measured;
+        if (is_measured) {
+          heard_before = heard_by_exposure();
+        } else {
+          const u32 heard = heard_by_exposure() - heard_before;
+          const u32 measured = Reader(exposure.get(kProcessedBytes).data).read<u32>();
+          EXPECT_GE(measured, heard);
+          EXPECT_LE(measured, heard_by_exposure() - heard_before);
+        }
+        ASSERT_EQ(exposure.command(is_measured ? kStartMeasuring : kStopMeasuring).status, IoStatus::ok);
+        break;
+      case 2:
+        is_raised = !is_raised;
+        ASSERT_EQ(audio.power('lgai', is_raised ? 'runn' : 'idle'), IoStatus::ok);
+        break;
+      default:
+        sleeps = !sleeps;
+        sleeps ? machine.driver.stop() : machine.driver.start();
+        recording.may_have_gap |= !host_listens;
+        machine.session.run_until([&] { return !sleeps || link.state() == LinkConversation::stopped; },
+                                  soc::kSecond);
+        microphone.has_crystal = !sleeps;
+    }
+    machine.session.run_for((50 + pick(800)) * soc::kMillisecond);
+  }
+  EXPECT_GT(recording.received, kDuration / soc::kSecond * 16'000 / 4);
+  EXPECT_EQ(microphone.lost(), 0u);
+}
+}  // namespace
