@@ -20,8 +20,8 @@ struct Exposure : testing::Test {
     }
   };
   Exposure() {
-    microphone.sound = [this](double seconds) {  // a tone of 1 kHz, at 0 as loud as the loudest sine
-      return std::pow(10, loudness / 20) * std::sin(2 * std::numbers::pi * 1000 * seconds);
+    microphone.sound = [this](double seconds) {  // at 0 as loud as the loudest sine
+      return std::pow(10, loudness / 20) * std::sin(2 * std::numbers::pi * frequency * seconds);
     };
   }
 
@@ -47,7 +47,7 @@ struct Exposure : testing::Test {
     return audio.set('dos0', kControl, std::array<u32, 4>{type, size, on, 0});
   }
 
-  double loudness = -20;  // dB
+  double loudness = -20, frequency = 1000;  // dB, Hz
   Booted machine;
   soc::Microphone& microphone = machine.board.microphone;
   host::HubAudio audio{machine.driver};
@@ -179,6 +179,17 @@ TEST_F(Exposure, LeavesTheMicrophoneToOthers) {
   ASSERT_EQ(pause(0, 1, 0), IoStatus::ok);
   machine.session.run_for(soc::kSecond);
   EXPECT_EQ(told().size(), 1u);
+}
+
+TEST_F(Exposure, HearsAsTheEarDoes) {
+  constexpr std::pair<double, double> kCurve[] = {
+      {50, -30.2}, {100, -19.1}, {250, -8.6}, {1000, 0}, {4000, 1.0}};
+  start({.period = 500, .duration = 300});
+  for (const auto& [tone, weight] : kCurve) {
+    frequency = tone;
+    machine.session.run_for(soc::kSecond);
+    EXPECT_NEAR(get<float>(kLastLevel), 97 + weight, 0.5) << tone << " Hz";
+  }
 }
 
 TEST_F(Exposure, PlaysLevelsForTests) {

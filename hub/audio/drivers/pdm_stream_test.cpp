@@ -44,6 +44,21 @@ TEST_F(Stream, NeedsEachStepBeforeTheNext) {
   EXPECT_EQ((registers[{decimator, 0x14}]) & 0x3FF, 63u);
 }
 
+TEST_F(Stream, RefusesFiltersThatItCannotMake) {
+  const auto refuses = [this](auto change) {
+    DecimatorFilter filter = kFilter;
+    change(filter);
+    return stream.configData(1, filter, {}) == IoStatus::bad_argument;
+  };
+  EXPECT_FALSE(refuses([](auto&) {}));
+  EXPECT_TRUE(refuses([](auto& filter) { filter.ratios[1] = 0; }));
+  EXPECT_TRUE(refuses([](auto& filter) { filter.ratios[2] = 64; }));
+  EXPECT_TRUE(refuses([](auto& filter) { filter.lengths[0] = 128; }));
+  EXPECT_TRUE(refuses([](auto& filter) { filter.coefficient_count = 122; }));
+  EXPECT_TRUE(refuses([](auto& filter) { filter.burst = 3; }));
+  EXPECT_TRUE(refuses([](auto& filter) { filter.sample_bits = 0; }));
+}
+
 TEST_F(Stream, GoesOffPastWhatIsStuck) {
   constexpr u32 kDivider = 0x3'980C, kOn = 1 << 19;
   const auto is_on = [](u32 domain) { return (registers[{power_manager, domain}] & 0xF) != 0; };

@@ -55,7 +55,8 @@ class MicrophoneNode final : public AudioNode {
     return wish;
   }
   bool has_better_clock() const {
-    return wish_of(kBetterClock) >= AudioState::powered && better_clock_.source != 'off ';
+    return wish_of(kBetterClock) >= AudioState::powered && better_clock_.source != 'off ' &&
+           better_clock_.frequency;
   }
   ClockSettings wanted_clock() const {
     if (has_better_clock()) return better_clock_;

@@ -1,0 +1,160 @@
+// needs: images/hubfw
+// How the host sets the microphone up, and what else the watch does meanwhile.
+#include <gtest/gtest.h>
+
+#include "common/reader.h"
+#include "host/hub/haptics.h"
+#include "host/hub/machine.h"
+
+namespace {
+enum Property : u32 {
+  kSettings = 200,
+  kBetterClock,
+  kTurnOnTimes = 206,
+  kSettleTimes,
+  kSensitivities,
+  kFirstTurnOnTime = 400,  // of 'dos0'
+  kFirstSettleTime,
+  kFirstSensitivity,
+};
+struct Figures {
+  u32 count = 0;
+  std::array<u32, 5> values{};
+};
+
+struct Microphone : testing::Test {
+  struct Booted : host::HubMachine {
+    Booted() {
+      session.boot();
+      driver.start();
+    }
+  };
+
+  IoStatus set(u32 node, u32 property, std::span<const std::byte> value) {
+    const std::array<u32, 3> words{node, property, static_cast<u32>(value.size())};
+    return audio.command(NodeCommand::set_property, words, value, sizeof(u32)).status;
+  }
+  host::HubBytes settings() {
+    host::HubAnswer answer =
+        audio.command(NodeCommand::get_property, std::array<u32, 3>{'pdm0', kSettings, 0}, {}, 1000);
+    answer.data.erase(answer.data.begin(), answer.data.begin() + sizeof(u32));
+    return answer.data;
+  }
+  u32 figure(u32 property) { return Reader(audio.property('dos0', property).data).read<u32>(); }
+
+  Booted machine;
+  soc::Microphone& microphone = machine.board.microphone;
+  host::HubAudio audio{machine.driver};
+};
+
+TEST_F(Microphone, KeepsItsFrequencyWhileItRuns) {
+  constexpr u32 kFrequency = 8;  // where it stands
+  const u32 twice = 1'920'000;
+  host::HubBytes changed = settings();
+  ASSERT_EQ(changed.size(), 631u);
+  const host::HubBytes before = changed;
+  std::ranges::copy(bytes_of(twice), changed.begin() + kFrequency);
+
+  ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
+  EXPECT_EQ(set('pdm0', kSettings, changed), IoStatus::unsupported);
+  EXPECT_EQ(settings(), changed);
+  EXPECT_EQ(audio.power('lai ', 'runn'), IoStatus::ok);
+  EXPECT_EQ(microphone.clock(), 960'000u);
+  ASSERT_EQ(audio.power('lai ', 'idle'), IoStatus::ok);
+  ASSERT_EQ(audio.power('lpai', 'idle'), IoStatus::ok);
+
+  ASSERT_EQ(audio.power('lpai', 'pwrd'), IoStatus::ok);
+  EXPECT_EQ(microphone.clock(), twice);
+  EXPECT_EQ(audio.power('lpai', 'runn'), IoStatus::not_permitted)
+      << "the filter does not make 16 kHz of that";
+  ASSERT_EQ(audio.power('lpai', 'idle'), IoStatus::ok);
+  ASSERT_EQ(set('pdm0', kSettings, before), IoStatus::ok);
+  ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
+}
+
+TEST_F(Microphone, KeepsSamplesToItselfUntilItHasSettled) {
+  constexpr u32 kTurnOnTime = 50;  // ms
+  microphone.sound = [sample = 0](double) mutable { return ++sample / 32767.0; };
+  ASSERT_EQ(set('pdm0', kTurnOnTimes, bytes_of(Figures{2, {10, kTurnOnTime}})), IoStatus::ok);
+  ASSERT_EQ(audio.power('lpai', 'pwrd'), IoStatus::ok);
+  machine.session.run_for(20 * soc::kMillisecond);
+  ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
+  machine.session.run_for(200 * soc::kMillisecond);
+  ASSERT_FALSE(audio.sounds.empty());
+  EXPECT_NEAR(audio.sounds[0].samples[0], 480, 20);
+}
+
+TEST_F(Microphone, TellsItsFiguresToWhoMeasures) {
+  EXPECT_EQ(figure(kFirstTurnOnTime), 0u);
+  EXPECT_EQ(figure(kFirstSettleTime), 50u);
+  ASSERT_EQ(set('pdm0', kTurnOnTimes, bytes_of(Figures{2, {10, 20}})), IoStatus::ok);
+  EXPECT_EQ(figure(kFirstTurnOnTime), 10u);
+  ASSERT_EQ(set('pdm0', kSensitivities, bytes_of(Figures{})), IoStatus::ok);
+  EXPECT_EQ(figure(kFirstSensitivity), 0u);
+  const u32 time = 70;
+  EXPECT_EQ(set('dos0', kFirstSettleTime, bytes_of(u16{70})), IoStatus::bad_argument);
+  ASSERT_EQ(set('dos0', kFirstSettleTime, bytes_of(time)), IoStatus::ok);
+  EXPECT_EQ(figure(kFirstSettleTime), time);
+  EXPECT_EQ(set('dos0', kFirstTurnOnTime, bytes_of(time)), IoStatus::not_writable);
+}
+
+TEST_F(Microphone, HasOneChannel) {
+  constexpr u32 kChannelControl = 301, kOfThePump = 201;
+  using Masks = std::array<u32, 4>;
+  EXPECT_EQ(set('lpai', kChannelControl, bytes_of(Masks{3, 1, 0, 0})), IoStatus::ok);
+  EXPECT_EQ(audio.property('in0 ', kOfThePump).data, host::join(bytes_of(Masks{3, 1, 0, 0})));
+  EXPECT_EQ(set('lpai', kChannelControl, bytes_of(std::array<u32, 5>{1, 1, 0, 1, 7})), IoStatus::ok);
+  for (const Masks& masks : {Masks{2, 1, 0, 1}, Masks{3, 3, 0, 1}})
+    EXPECT_EQ(set('lpai', kChannelControl, bytes_of(masks)), IoStatus::bad_argument);
+  EXPECT_EQ(set('lpai', kChannelControl, bytes_of(std::array<u32, 3>{1, 1, 0})), IoStatus::bad_argument);
+}
+
+// What is felt and what is heard go through the same run loop and the same shim.
+TEST_F(Microphone, HearsOnWhileTheWatchTaps) {
+  ASSERT_EQ(machine.controller.connect(), IoStatus::ok);
+  machine.session.run_for(20 * soc::kMillisecond);
+  host::HubHaptics haptics{machine.driver};
+  ASSERT_EQ(haptics.load_firmware(host::audio_processor_firmware()), IoStatus::ok);
+  ASSERT_EQ(haptics.load_waveform(0, host::tap_waveform(150, 2)), IoStatus::ok);
+  host::HubAudio listener{machine.driver};
+  u64 end = 0;
+  listener.on_sound = [&](const host::HubSound& sound) {
+    if (end) {
+      EXPECT_EQ(sound.stream.position - end, sound.samples.size() * sizeof(s16));
+    }
+    end = sound.stream.position;
+  };
+  ASSERT_EQ(listener.power('lpai', 'runn'), IoStatus::ok);
+  for (int i = 0; i < 3; ++i) {
+    ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
+    ASSERT_EQ(haptics.tap(0), IoStatus::ok);
+    machine.session.run_for(30 * soc::kMillisecond);
+    ASSERT_EQ(haptics.power('idle'), IoStatus::ok);
+    machine.session.run_for(30 * soc::kMillisecond);
+  }
+  EXPECT_EQ(machine.board.motor.pulses.size(), 3u);
+  EXPECT_EQ(microphone.lost(), 0u);
+  EXPECT_GT(end, 0u);
+}
+
+TEST_F(Microphone, APacketThatLiesAboutItsLengthIsRefused) {
+  host::HubService& service = machine.driver.service("bev-audio");
+  const std::array<u32, 3> payload{'pdm0', 100, 0};
+  const auto send = [&](u32 length) {
+    const AudioPacket header{.kind = AudioPacketKind(kFirstNodeCommand + u32(NodeCommand::get_property)),
+                             .length = length};
+    return service.command(kNodeCommand, host::join(bytes_of(header), bytes_of(payload))).status;
+  };
+  constexpr u32 kLength = sizeof(AudioPacket) + sizeof payload;
+  ASSERT_EQ(send(kLength), IoStatus::ok);
+  for (const u32 length : {0u, 35u, 36u, kLength - 5, kLength + 1, kLength + 4096, ~0u})
+    EXPECT_EQ(send(length), IoStatus::bad_argument) << length;
+  for (const u32 size : {1u, 4096u, ~0u, ~0u - 11}) {
+    const std::array<u32, 3> words{'pdm0', kTurnOnTimes, size};
+    EXPECT_EQ(audio.command(NodeCommand::set_property, words).status, IoStatus::bad_argument) << size;
+  }
+  const ClientPowerRequest request{.chain = 'lpai', .state = 'runn'};
+  EXPECT_EQ(service.command(kPowerRequest, bytes_of(request).first(47)).status, IoStatus::bad_argument);
+  EXPECT_EQ(microphone.clock(), 0u);
+}
+}  // namespace
