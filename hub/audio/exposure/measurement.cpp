@@ -1,8 +1,10 @@
 #include "hub/audio/exposure/measurement.h"
 
 #include <algorithm>
+#include <tuple>
 #include <utility>
 
+#include "common/bytes.h"
 #include "common/reader.h"
 #include "hub/audio/failure.h"
 
@@ -33,7 +35,8 @@ IoStatus ExposureMeasurement::configure(const ExposureConfiguration& wanted,
   configuration_ = wanted;
   microphone_ = microphone;
   is_continuous_ = is_continuous;
-  levels_.clear();
+  levels_.Reset();
+  levels_.InitReader(host_);
   begin();
   return IoStatus::ok;
 }
@@ -111,8 +114,19 @@ std::optional<ExposureEvent> ExposureMeasurement::finish(u64 now, u32 elapsed) {
 }
 
 void ExposureMeasurement::keep(const SoundLevel& level) {
-  if (levels_.is_full()) ++lost, has_lost_ = true;
-  levels_.push(level, true);
+  u32 unread = 0;
+  if (levels_.WriteObjects(bytes_of(level)) == HistoryRing::Status::ok &&
+      levels_.GetAvailable(host_, unread) == HistoryRing::Status::ok)
+    return;
+  std::ignore = levels_.RewindReader(host_, levels_.GetStored());
+  ++lost;
+  has_lost_ = true;
+}
+
+u32 ExposureMeasurement::waiting() const {
+  u32 unread = 0;
+  std::ignore = levels_.GetAvailable(host_, unread);
+  return unread / u32{sizeof(SoundLevel)};
 }
 
 // What the host is to be told: 0 if there is nothing but a new level. Also the others hold off what comes after them.
@@ -138,7 +152,7 @@ IoStatus ExposureMeasurement::OverrideThresh(bool on, u32 levels) {
 
 u32 ExposureMeasurement::read(std::span<SoundLevel> out) {
   const u32 count = std::min<u32>({waiting(), levels_per_read, static_cast<u32>(out.size())});
-  for (SoundLevel& level : out.first(count)) level = levels_.take_oldest();
+  if (count) std::ignore = levels_.ReadObjects(host_, std::as_writable_bytes(out.first(count)));
   was_too_loud_ = has_lost_ = had_many_ = false;
   return count;
 }

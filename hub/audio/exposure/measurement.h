@@ -5,9 +5,9 @@
 #include <span>
 
 #include "common/io_status.h"
+#include "hub/audio/exposure/history_ring.h"
 #include "hub/audio/exposure/level_meter.h"
 #include "hub/audio/exposure/protocol.h"
-#include "hub/framework/circular_buffer.h"
 
 struct MicrophoneFacts {
   u32 turn_on_time = 0, settle_time = 0;   // ms
@@ -37,7 +37,7 @@ class ExposureMeasurement {
 
   // The oldest ones, `levels_per_read` at most. The host knows then what he was told.
   u32 read(std::span<SoundLevel> out);
-  u32 waiting() const { return levels_.count(); }
+  u32 waiting() const;
 
   // To see what the host does then: a level instead of what is heard, and how many levels are not worth telling yet.
   void OverrideSPL(bool on, float level);
@@ -62,7 +62,9 @@ class ExposureMeasurement {
   MicrophoneFacts microphone_;
   bool is_continuous_ = false;
   LevelMeter meter_;
-  CircularBuffer<SoundLevel, kMostLevels + 1> levels_;
+  std::array<std::byte, kMostLevels * sizeof(SoundLevel)> storage_{};
+  HistoryRing levels_{storage_};
+  HistoryRing::Reader host_;
   static constexpr u32 kManyLevels = 119;
   u32 many_levels_ = kManyLevels;
   std::optional<float> played_level_;

@@ -3,8 +3,8 @@
 #include "hub/audio/drivers/clocks.h"
 #include "hub/audio/drivers/krov/data_paths.h"
 #include "hub/audio/drivers/shim_channel.h"
+#include "hub/audio/graph/switched_node.h"
 #include "hub/audio/playback/named_switch.h"
-#include "hub/audio/playback/switched_node.h"
 #include "hub/audio/trace.h"
 
 namespace {
@@ -24,7 +24,7 @@ IoStatus enable_shim(bool on) {
 
 class OutputNode final : public SwitchedNode {
  public:
-  constexpr OutputNode() : SwitchedNode(AudioState::pre_warm1, enable_shim) {}
+  constexpr OutputNode() : SwitchedNode(AudioState::pre_warm1) {}
 
   IoStatus init(RunLoop& run_loop) override {
     set_format({.rate = kRate, .channels = 2});
@@ -39,6 +39,8 @@ class OutputNode final : public SwitchedNode {
   static constexpr u32 kRate = 48'000, kChannels = 2, kFrame = 4;
   static constexpr u64 kSecond = 1'000'000, kPause = 200;  // microseconds
   static constexpr u32 kMostLooks = 30;
+
+  IoStatus enable(bool on) override { return enable_shim(on); }
 
   IoStatus write_samples(const AudioFrames& frames) override {
     const u64 size = frames.samples.size();
