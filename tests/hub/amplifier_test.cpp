@@ -105,6 +105,26 @@ TEST_F(Amplifier, KeepsAWaveformThatReadsBack) {
   EXPECT_EQ(read(kWaveformMemory, 1)[0], sound);
 }
 
+// What it was given in the middle of a failure is lost; what comes later is not.
+TEST_F(Amplifier, TakesWaveformsAgainWhenItAnswers) {
+  enum State : u32 { kWriting = 2, kDone = 4 };
+  const std::vector<s16> samples = host::tap_waveform(200, 3);
+  ASSERT_EQ(haptics.load_waveform(0, samples, 'lpeM'), IoStatus::ok);
+  run(10 * soc::kMillisecond);
+  EXPECT_EQ(number('l92a', kState), kWriting);
+  chip.is_stuck = true;
+  run(soc::kSecond);
+  EXPECT_EQ(number('l92a', kState), kWriting) << "where it has failed";
+  chip.is_stuck = false;
+  ASSERT_EQ(haptics.load_waveform(0, samples, 'lpeM'), IoStatus::ok);
+  run(soc::kSecond);
+  EXPECT_EQ(number('l92a', kState), kDone);
+  EXPECT_EQ(read(kWaveformMemory, 1)[0], static_cast<u32>(samples.size() - 1) << 16 | 1 << 4 | 1);
+  machine.driver.stop();
+  run(10 * soc::kMillisecond);
+  EXPECT_EQ(chip.get(kGlobalEnable), 0u) << "nobody needs it any more";
+}
+
 // One runs whenever the chip's top is switched on, the other one when its pin says so.
 TEST_F(Amplifier, RunsSequencesOfItsOwn) {
   std::array<u8, 592> hall{};

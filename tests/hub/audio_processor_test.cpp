@@ -66,6 +66,23 @@ TEST(AudioProcessor, ComesBackWithItsPower) {
     }
 }
 
+// The way of a tap's samples is emptied when it is over. Until that is done no other one starts.
+TEST(AudioProcessor, LeavesTheNextTapPossible) {
+  Playing it;
+  it.load_firmware();
+  ASSERT_EQ(it.haptics.power('pwrd'), IoStatus::ok);
+  it.machine.board.audio_processor.has_stuck_fifos = true;
+  EXPECT_EQ(it.haptics.tap(0), IoStatus::ok);
+  it.machine.session.run_for(50 * soc::kMillisecond);
+  for (int times = 0; times < 2; ++times) {
+    EXPECT_EQ(it.number('aohp', 200), 'pwrd');
+    EXPECT_EQ(it.number('dtdt', 100), 'pwrd');
+    EXPECT_EQ(it.haptics.tap(0), IoStatus::timed_out);
+  }
+  it.machine.board.audio_processor.has_stuck_fifos = false;
+  EXPECT_TRUE(it.can_tap());
+}
+
 TEST(AudioProcessor, CountsItsFailures) {
   Playing it;
   EXPECT_EQ(it.haptics.power('pwrd'), IoStatus::not_ready) << "it has no firmware";
