@@ -10,8 +10,6 @@
 using namespace amplifier;
 
 namespace {
-constexpr char kName[] = "CS35L92";
-
 // What interrupts.
 constexpr u32 kClockIsReady = 1 << 4, kClockIsLocked = 1 << 5, kBoostFailed = 1 << 21;
 constexpr struct {

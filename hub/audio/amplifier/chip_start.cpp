@@ -43,7 +43,7 @@ void AmplifierChip::take_reset(IoStatus status) {
   is_released_ = status == IoStatus::ok;
   if (is_released_) return start_.after(kStartTime);
   phase_ = Phase::stuck;
-  HMX_log(kLogError, "%s::%s(remoteGPIO=%d, State=0x%x) failed. Aborting error:0x%x", "CS35L92",
+  HMX_log(kLogError, "%s::%s(remoteGPIO=%d, State=0x%x) failed. Aborting error:0x%x", kName,
           "notifyRemoteGPIOCallback", kResetOutput, kReleased, static_cast<u32>(status));
 }
 

@@ -133,7 +133,7 @@ IoStatus AmplifierPower::run_sequence() {
     u32 word = 0;
     if (read(kSequenceStatus, word) == IoStatus::ok && word & kDone) {
       const IoStatus status = calibration_.configure_top();
-      if (status == IoStatus::ok) HMX_log(kLogDebug, "%s::%s Amptop Config Complete", "CS35L92", __func__);
+      if (status == IoStatus::ok) HMX_log(kLogDebug, "%s::%s Amptop Config Complete", kName, __func__);
       return status;
     }
     HMX_sleep_us(kPause);
@@ -187,7 +187,7 @@ IoStatus AmplifierPower::getAmpHWReady(u32 channels) {
 
 IoStatus AmplifierPower::turn_off() {
   const bool is_on = boost_ || port_ || channels_[0] || channels_[1];
-  if (is_on) HMX_log(kLogDebug, "%s::%s Turning off Amplifier", "CS35L92", "_enableLowPowerMode");
+  if (is_on) HMX_log(kLogDebug, "%s::%s Turning off Amplifier", kName, "_enableLowPowerMode");
   boost_ = port_ = channels_[0] = channels_[1] = UseCount(is_on);
   bypass_ = top_ = UseCount(1);
   unreleased_ = {};

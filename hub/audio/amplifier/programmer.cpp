@@ -11,7 +11,6 @@
 using namespace amplifier;
 
 namespace {
-constexpr char kName[] = "CS35L92";
 constexpr u32 kHeldParts[] = {AmplifierPower::kTop};  // without which the memory cannot be reached
 }  // namespace
 

@@ -3,6 +3,8 @@
 #include "hub/audio/amplifier/peripheral_bus.h"
 
 namespace amplifier {
+constexpr char kName[] = "CS35L92";  // for the log
+
 enum Register : u32 {
   kIdentity = 0x0000,
   kRevision = 0x0004,
