@@ -1,5 +1,5 @@
-// A way of samples between memory and the audio processor, or one there and one back, as one thing. Each has a FIFO, a port of
-// the processor's DMA, and a port by which its firmware knows that it is wanted.
+// A way of samples between memory and the audio processor, or one there and one back, as one thing. Each has a FIFO, a
+// port of the processor's DMA, and a port by which its firmware knows that it is wanted.
 #pragma once
 #include "hub/audio/drivers/krov/core.h"
 #include "hub/audio/drivers/krov/dma_port.h"

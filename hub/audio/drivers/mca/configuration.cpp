@@ -155,7 +155,8 @@ SyncGenConfig getSyncGenConfig(const Stream& stream) {
                                       : Source{Source::port, *getPortIndex(frames.source)}};
 }
 
-// What is sent with a clock from outside starts one bit late. A receiver gets its masks in this order, whatever they are called.
+// What is sent with a clock from outside starts one bit late. A receiver gets its masks in this order, whatever they
+// are called.
 SerDesConfig getSerDesConfig(const Stream& stream, const StreamUnit& unit) {
   const bool is_late =
       unit.transmits && !is_master(stream) && unit.endian == stream.frame_generator->flags[0];
