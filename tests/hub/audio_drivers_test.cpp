@@ -43,6 +43,10 @@ std::vector<u32> in_pairs(u32 first, u32 count) {
 
 TEST_F(AudioDrivers, AreFoundByName) {
   const std::pair<u32, std::vector<u32>> kinds[] = {
+      {'gpio', {'gpio'}},
+      {'srch', {'p0rx'}},
+      {'stch', {'detO'}},
+      {'shim', {'aush'}},
       {'lcom', {'hlcp'}},
       {'lecp', {'hpdt', 'hpcp', 'hddt', 'dtdp'}},
       {'osc ', {'xi0 ', 'pllf', 'plla'}},
