@@ -8,11 +8,12 @@ enum Register : u32 {
   kSequenceStatus = 0x0430,
   kInterrupts = 0x1014,
   kInterruptMask = 0x1094,
+  kBypass = 0x2000,
   kChannels = 0x4400
 };
 constexpr u32 kTopAndBoost = 0x1F, kRunsSequence = 1 << 5, kSequenceDone = 1 << 6;
 constexpr u32 kPort = 0x4101, kChannelBits[] = {0x02, 0xC4};
-constexpr u32 kClock = 3 << 4;
+constexpr u32 kClock = 3 << 4, kBoostGivesUp = 1 << 21;
 }  // namespace
 
 Cs35l92::Cs35l92(Surroundings& chip) : RegisterChip({.address_bytes = 4, .value_bytes = 4}), chip_(chip) {
@@ -22,6 +23,7 @@ Cs35l92::Cs35l92(Surroundings& chip) : RegisterChip({.address_bytes = 4, .value_
 void Cs35l92::start_afresh() {
   registers_ = {{kIdentity, 0x0035'A920}, {kGlobalEnable, 0x1D}, {kInterruptMask, ~0u}};
   events_ = sequences_ = 0;
+  has_given_up_ = false;
 }
 
 void Cs35l92::release_reset(bool released) {
@@ -46,12 +48,14 @@ u32 Cs35l92::get(u32 number) const {
 
 bool Cs35l92::plays(u32 channel) const {
   const u32 wanted = kPort | kChannelBits[channel];
-  return is_released_ && (get(kGlobalEnable) & kTopAndBoost) == kTopAndBoost &&
+  return is_released_ && !has_given_up_ && (get(kGlobalEnable) & kTopAndBoost) == kTopAndBoost &&
          (get(kChannels) & wanted) == wanted;
 }
 
 void Cs35l92::raise(u32 events) {
+  before_change();
   events_ |= events;
+  has_given_up_ |= (events & kBoostGivesUp) != 0;
   interrupt(events_ & ~get(kInterruptMask));
 }
 
@@ -63,7 +67,8 @@ u32 Cs35l92::read_register(u32 number) {
 }
 
 void Cs35l92::write_register(u32 number, u32 value) {
-  if (number == kGlobalEnable || number == kChannels) before_change();
+  if (number == kGlobalEnable || number == kChannels || number == kBypass) before_change();
+  has_given_up_ &= number != kBypass || value & 1;
   if (number == kGlobalEnable) sequences_ += (value & ~get(number) & kRunsSequence) != 0;
   if (number != kInterrupts) registers_[number] = value;
   if (number == kInterrupts) events_ &= ~value;

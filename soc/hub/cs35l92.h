@@ -23,7 +23,8 @@ class Cs35l92 : public RegisterChip {
   void refuse(u32 after, u32 count) { first_refused_ = accesses_ + after, refused_ = count; }
   u32 accesses() const { return accesses_; }
 
-  void raise(u32 events);  // something has gone wrong inside
+  void raise(
+      u32 events);  // something has gone wrong inside; the boost converter may give up until it is restarted
   u32 events() const { return events_; }
   u32 sequences() const { return sequences_; }  // that were run since the reset
 
@@ -47,6 +48,7 @@ class Cs35l92 : public RegisterChip {
   bool is_released_ = false;
   Time released_ = 0;
   u32 events_ = 0, sequences_ = 0;
+  bool has_given_up_ = false;
   u32 accesses_ = 0, first_refused_ = 0, refused_ = 0;
 };
 

@@ -156,6 +156,20 @@ TEST_F(Haptics, GoOnWhileTheHostSleeps) {
   EXPECT_FALSE(amplifier.plays(1));
 }
 
+// The amplifier's boost converter is started again before the wearer notices.
+TEST_F(Haptics, GoOnWhenTheBoostConverterGivesUp) {
+  constexpr u32 kBoostFailed = 1 << 21;
+  ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
+  ASSERT_EQ(haptics.tap(1), IoStatus::ok);
+  machine.driver.stop();
+  machine.session.run_for(20 * soc::kMillisecond);
+  amplifier.raise(kBoostFailed);
+  EXPECT_FALSE(amplifier.plays(1));
+  machine.session.run_for(soc::kSecond);
+  ASSERT_EQ(taps.size(), 1u);
+  EXPECT_NEAR(static_cast<double>(taps[0].end - taps[0].start) / soc::kMillisecond, 99, 0.5);
+}
+
 // For the time when nothing else is awake.
 TEST_F(Haptics, TheAmplifierGetsWaveformsOfItsOwn) {
   constexpr u32 kMemory = 0x1000'1000;

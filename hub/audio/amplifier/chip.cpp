@@ -63,11 +63,12 @@ IoStatus AmplifierChip::clearInterrupts() {
   power_.has_clock |= (events & kClockIsReady) != 0;
   for (const auto& [bit, text] : kWarnings)
     if (events & bit) HMX_log(kLogError, text, kName);
-  if (!(events & kBoostFailed) || !is_held_for_host_) return IoStatus::ok;
-  status = node_failure(Failed::call, "setState(kCS35L92EventApSleep)", setState(kHostSleeps));
-  return status == IoStatus::ok
-             ? node_failure(Failed::call, "setState(kCS35L92EventApWake)", setState(kHostWakes))
-             : status;
+  for (const bool on : {false, true})
+    if (events & kBoostFailed && status == IoStatus::ok)
+      status =
+          node_failure(Failed::call, on ? "setState(kCS35L92EventApWake)" : "setState(kCS35L92EventApSleep)",
+                       power_.switch_shared(on));
+  return status;
 }
 
 bool AmplifierChip::isClockReady() {

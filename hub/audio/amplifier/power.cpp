@@ -69,24 +69,36 @@ void AmplifierPower::retry() {
   retry_.stop();
 }
 
-// What was not taken back when something else failed is on without being counted.
+// Something may also be on or off against what is counted, if it was not taken back when something else failed.
 IoStatus AmplifierPower::release_rest() {
   for (u32 part = kParts; part-- > 0;)
     for (; unreleased_[part]; --unreleased_[part])
       if (const IoStatus status = enable(part, false); status != IoStatus::ok) return status;
-  if (const IoStatus status = write_channels(port_); status != IoStatus::ok) return status;
-  return write_global((boost_ ? 0 : kBoostBit) | (top_ ? 0 : kTopBits | kTopSequence), false);
+  IoStatus status = write_channels(port_);
+  if (status == IoStatus::ok)
+    status = write_global((boost_ ? 0 : kBoostBit) | (top_ ? 0 : kTopBits | kTopSequence), false);
+  if (status == IoStatus::ok && bypass_) status = switch_bypass(true);
+  return status == IoStatus::ok && top_ && !(global_enable & kTopBits) ? switch_top(true) : status;
 }
 
 IoStatus AmplifierPower::enableBoostBypass(bool on) {
+  return bypass_.modifyRefCount(on, [this](bool on) { return switch_bypass(on); });
+}
+
+IoStatus AmplifierPower::switch_bypass(bool on) {
   constexpr u32 kVoltageMask = 0x7F, kVoltage = 0x5F;
-  return bypass_.modifyRefCount(on, [this](bool on) {
-    if (on)
-      if (const IoStatus status = change(kBoostVoltage, kVoltageMask, kVoltage); status != IoStatus::ok)
-        return status;
-    has_clock &= on;
-    return change(amplifier::kBypass, 1, on);
-  });
+  if (on)
+    if (const IoStatus status = change(kBoostVoltage, kVoltageMask, kVoltage); status != IoStatus::ok)
+      return status;
+  has_clock &= on;
+  return change(amplifier::kBypass, 1, on);
+}
+
+IoStatus AmplifierPower::switch_shared(bool on) {
+  IoStatus status = bypass_ ? switch_bypass(on) : IoStatus::ok;
+  if (status == IoStatus::ok && top_) status = switch_top(on);
+  if (status != IoStatus::ok) retry_later();
+  return status;
 }
 
 IoStatus AmplifierPower::write_global(u32 bits, bool on) {

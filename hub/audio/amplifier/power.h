@@ -26,7 +26,8 @@ class AmplifierPower {
   IoStatus enableAmpHW(u32 channels, bool on);
   IoStatus getAmpHWReady(u32 channels);  // waits until they can play
   IoStatus turn_off();                   // whoever needs what
-  IoStatus restart_top();  // so that it runs its sequence; unless somebody plays: then the next time
+  IoStatus restart_top();           // so that it runs its sequence; unless somebody plays: then the next time
+  IoStatus switch_shared(bool on);  // for all who use it; off and on again it forgets a fault
 
   bool is_top_on() const { return top_; }
 
@@ -36,6 +37,7 @@ class AmplifierPower {
 
  private:
   IoStatus enable(u32 part, bool on);
+  IoStatus switch_bypass(bool on);
   IoStatus write_global(u32 bits, bool on);
   IoStatus write_channels(bool is_started);
   IoStatus switch_top(bool on);
