@@ -92,6 +92,10 @@ struct AudioFailures : testing::Test {
     look({0x8'8040, 0x8'8088}, 0xF);
     look({0x3'5020, 0x3'502C, 0x3'9824, 0x3'9828, 0x3'9834}, 1u << 31);
     look({0x3'980C}, 1 << 19);
+    for (const u32 shim : {0x3F, 0x4D})  // and the fabric behind it
+      if (const u64 state = soc::map::always_on_power_state(shim);
+          machine.chip.power_manager.get(state) & 0xF)
+        on.insert(soc::map::kAlwaysOnPowerManager + state);
     if (machine.chip.window("always-on control").get(kGate) & 1) on.insert(soc::map::kAlwaysOnBlock + kGate);
     return on;
   }

@@ -5,6 +5,7 @@
 #include "common/reader.h"
 #include "host/hub/haptics.h"
 #include "host/hub/machine.h"
+#include "hub/motion/gesture/protocol.h"
 
 namespace {
 enum Property : u32 {
@@ -30,16 +31,7 @@ struct Microphone : testing::Test {
     }
   };
 
-  IoStatus set(u32 node, u32 property, std::span<const std::byte> value) {
-    const std::array<u32, 3> words{node, property, static_cast<u32>(value.size())};
-    return audio.command(NodeCommand::set_property, words, value, sizeof(u32)).status;
-  }
-  host::HubBytes settings() {
-    host::HubAnswer answer =
-        audio.command(NodeCommand::get_property, std::array<u32, 3>{'pdm0', kSettings, 0}, {}, 1000);
-    answer.data.erase(answer.data.begin(), answer.data.begin() + sizeof(u32));
-    return answer.data;
-  }
+  host::HubBytes settings() { return audio.property('pdm0', kSettings, 1000).data; }
   u32 figure(u32 property) { return Reader(audio.property('dos0', property).data).read<u32>(); }
 
   Booted machine;
@@ -56,7 +48,7 @@ TEST_F(Microphone, KeepsItsFrequencyWhileItRuns) {
   std::ranges::copy(bytes_of(twice), changed.begin() + kFrequency);
 
   ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
-  EXPECT_EQ(set('pdm0', kSettings, changed), IoStatus::unsupported);
+  EXPECT_EQ(audio.set('pdm0', kSettings, changed), IoStatus::unsupported);
   EXPECT_EQ(settings(), changed);
   EXPECT_EQ(audio.power('lai ', 'runn'), IoStatus::ok);
   EXPECT_EQ(microphone.clock(), 960'000u);
@@ -68,14 +60,14 @@ TEST_F(Microphone, KeepsItsFrequencyWhileItRuns) {
   EXPECT_EQ(audio.power('lpai', 'runn'), IoStatus::not_permitted)
       << "the filter does not make 16 kHz of that";
   ASSERT_EQ(audio.power('lpai', 'idle'), IoStatus::ok);
-  ASSERT_EQ(set('pdm0', kSettings, before), IoStatus::ok);
+  ASSERT_EQ(audio.set('pdm0', kSettings, before), IoStatus::ok);
   ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
 }
 
 TEST_F(Microphone, KeepsSamplesToItselfUntilItHasSettled) {
   constexpr u32 kTurnOnTime = 50;  // ms
   microphone.sound = [sample = 0](double) mutable { return ++sample / 32767.0; };
-  ASSERT_EQ(set('pdm0', kTurnOnTimes, bytes_of(Figures{2, {10, kTurnOnTime}})), IoStatus::ok);
+  ASSERT_EQ(audio.set('pdm0', kTurnOnTimes, Figures{2, {10, kTurnOnTime}}), IoStatus::ok);
   ASSERT_EQ(audio.power('lpai', 'pwrd'), IoStatus::ok);
   machine.session.run_for(20 * soc::kMillisecond);
   ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
@@ -87,26 +79,48 @@ TEST_F(Microphone, KeepsSamplesToItselfUntilItHasSettled) {
 TEST_F(Microphone, TellsItsFiguresToWhoMeasures) {
   EXPECT_EQ(figure(kFirstTurnOnTime), 0u);
   EXPECT_EQ(figure(kFirstSettleTime), 50u);
-  ASSERT_EQ(set('pdm0', kTurnOnTimes, bytes_of(Figures{2, {10, 20}})), IoStatus::ok);
+  ASSERT_EQ(audio.set('pdm0', kTurnOnTimes, Figures{2, {10, 20}}), IoStatus::ok);
   EXPECT_EQ(figure(kFirstTurnOnTime), 10u);
-  ASSERT_EQ(set('pdm0', kSensitivities, bytes_of(Figures{})), IoStatus::ok);
+  ASSERT_EQ(audio.set('pdm0', kSensitivities, Figures{}), IoStatus::ok);
   EXPECT_EQ(figure(kFirstSensitivity), 0u);
   const u32 time = 70;
-  EXPECT_EQ(set('dos0', kFirstSettleTime, bytes_of(u16{70})), IoStatus::bad_argument);
-  ASSERT_EQ(set('dos0', kFirstSettleTime, bytes_of(time)), IoStatus::ok);
+  EXPECT_EQ(audio.set('dos0', kFirstSettleTime, u16{70}), IoStatus::bad_argument);
+  ASSERT_EQ(audio.set('dos0', kFirstSettleTime, time), IoStatus::ok);
   EXPECT_EQ(figure(kFirstSettleTime), time);
-  EXPECT_EQ(set('dos0', kFirstTurnOnTime, bytes_of(time)), IoStatus::not_writable);
+  EXPECT_EQ(audio.set('dos0', kFirstTurnOnTime, time), IoStatus::not_writable);
 }
 
 TEST_F(Microphone, HasOneChannel) {
   constexpr u32 kChannelControl = 301, kOfThePump = 201;
   using Masks = std::array<u32, 4>;
-  EXPECT_EQ(set('lpai', kChannelControl, bytes_of(Masks{3, 1, 0, 0})), IoStatus::ok);
+  EXPECT_EQ(audio.set('lpai', kChannelControl, Masks{3, 1, 0, 0}), IoStatus::ok);
   EXPECT_EQ(audio.property('in0 ', kOfThePump).data, host::join(bytes_of(Masks{3, 1, 0, 0})));
-  EXPECT_EQ(set('lpai', kChannelControl, bytes_of(std::array<u32, 5>{1, 1, 0, 1, 7})), IoStatus::ok);
+  EXPECT_EQ(audio.set('lpai', kChannelControl, std::array<u32, 5>{1, 1, 0, 1, 7}), IoStatus::ok);
   for (const Masks& masks : {Masks{2, 1, 0, 1}, Masks{3, 3, 0, 1}})
-    EXPECT_EQ(set('lpai', kChannelControl, bytes_of(masks)), IoStatus::bad_argument);
-  EXPECT_EQ(set('lpai', kChannelControl, bytes_of(std::array<u32, 3>{1, 1, 0})), IoStatus::bad_argument);
+    EXPECT_EQ(audio.set('lpai', kChannelControl, masks), IoStatus::bad_argument);
+  EXPECT_EQ(audio.set('lpai', kChannelControl, std::array<u32, 3>{1, 1, 0}), IoStatus::bad_argument);
+}
+
+TEST_F(Microphone, ListensOnWheneverTheWristIsRaisedAgain) {
+  constexpr u32 kListensOnGesture = 400, kOn = 1;
+  using Wrist = soc::Wrist;
+  machine.board.wear({{Wrist::lowered, 1},
+                      {Wrist::still, 3},
+                      {Wrist::raised, 0.8},
+                      {Wrist::still, 0.8},
+                      {Wrist::lowered, 0.8},
+                      {Wrist::still, 0.5},
+                      {Wrist::raised, 0.8},
+                      {Wrist::still, 20}});
+  ASSERT_EQ(audio.set('lgai', kListensOnGesture, kOn), IoStatus::ok);
+  const ControlGestures may_wake{.control = ControlGestures::kMayWake, .option = 1};
+  ASSERT_EQ(machine.driver.service("gesture").command(kGestureCommand, bytes_of(may_wake)).status,
+            IoStatus::ok);
+  ASSERT_TRUE(machine.session.run_until([&] { return microphone.clock() != 0; }, 6 * soc::kSecond));
+  const soc::Time start = machine.chip.now();
+  ASSERT_TRUE(machine.session.run_until([&] { return microphone.clock() == 0; }, 20 * soc::kSecond));
+  EXPECT_GT(machine.chip.now() - start, 6 * soc::kSecond);
+  EXPECT_LT(machine.chip.now() - start, 7500 * soc::kMillisecond);
 }
 
 // What is felt and what is heard go through the same run loop and the same shim.
