@@ -129,9 +129,22 @@ GXVStatus UnifiedPipeline::mode_set_gated() {
   setPropertyU32(kWidth, timing.width);
   setPropertyU32(kHeight, timing.height);
   setPropertyU32(kTiming, timing.id);
-  log_error("%s: %dx%d@%d Hz link: %d\n", __func__, timing.width, timing.height, timing.rate >> 16,
+  log_error("%s: %dx%d@%d Hz link: %d\n", __func__, timing.width, timing.height, refresh_rate(),
             video_->is_link_ready());
   return GXV_OK;
+}
+
+u32 UnifiedPipeline::refresh_rate() const {
+  constexpr u32 kUsual = 60;
+  const auto mode = video_->mode();
+  return mode ? mode->timing.rate >> 16 : kUsual;
+}
+
+u64 UnifiedPipeline::bandwidth() {
+  constexpr u32 kPipe = 0;
+  const auto mode = video_->mode();
+  const u64 kilohertz = pipe_.getClockFrequency(kPipe) / 1000;
+  return mode && kilohertz ? u64{mode->timing.width} * mode->timing.height * 1000 / kilohertz : 0;
 }
 
 void UnifiedPipeline::clear_mode_state() {

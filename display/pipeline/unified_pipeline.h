@@ -30,6 +30,8 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   bool refresh_headless();
   u32 find_display_width() { return find_display_size(), display_width(); }
   u32 find_display_height() { return find_display_size(), display_height(); }
+  u32 refresh_rate() const;  // Hz, of the link's mode
+  u64 bandwidth();           // microseconds that the pipe's clock takes for one of its pictures; 0: unknown
   bool get_refresh_timing(FrameTiming* timing, bool fixed_rate) const override;
   bool update_display_temperature();  // from the host's power unit. False: it has none
   void publishIdleCachingMethod(u32 method) { setPropertyU32("IdleCachingMethod", method); }

@@ -186,7 +186,7 @@ bool VideoInterfaceYOKA::choose_compression() {
   const u32 bits = colour_->depth() * 3 * 8 / 10 / kStep * kStep * kSixteenths;
   if (bits >= link_->dscBitsPerPixel(kAvUpstream)) return true;
   ignore(link_->completeLink(kAvAllDirections));
-  ignore(link_->setDSCBitsPerPixel(static_cast<u16>(bits), kAvAllDirections));
+  ignore(link_->setDSCBitsPerPixel(static_cast<u16>(bits), kAvUpstream));
   return prepare() == IoStatus::ok;
 }
 
@@ -194,18 +194,20 @@ bool VideoInterfaceYOKA::compress() {
   if (!choose_compression()) return false;
   CompressionParameters parameters{};
   if (listener_.compress(*mode(), parameters) == GXV_OK)
-    return link_->setDSCParameters(parameters, kAvAllDirections) == IoStatus::ok;
+    return link_->setDSCParameters(parameters, kAvUpstream) == IoStatus::ok;
   log_error(" %s Couldnt setup dsc. \n ", "plug_gated");
   return false;
 }
 
 bool VideoInterfaceYOKA::start_link() {
   configure_clock();
-  ignore(link_->setLinkMode(kAvSlave, kAvAllDirections));
+  ignore(link_->setLinkMode(kAvSlave, kAvUpstream));
   ignore(link_->setColorElement(colour_.get(), kAvAllDirections));
   ignore(link_->setTimingElement(timing_.get(), kAvAllDirections));
+  if (varies_refresh_) ignore(link_->setRequiresVariableRefreshRate(true, kAvUpstream));
   if (prepare() != IoStatus::ok) return false;
   if (link_->requiresDSC(kAvUpstream) && !compress()) return false;
+  ignore(link_->setScreenVirtualTemperature(temperature_));
   const IoStatus status = link_->startLink(kAvAllDirections);
   if (status == IoStatus::no_device && is_built_in_) post([this] { listener_.link_refused(); });
   if (status != IoStatus::ok)
@@ -409,8 +411,12 @@ void VideoInterfaceYOKA::set_measurable(bool on) {
 }
 void VideoInterfaceYOKA::set_temperature(u32 degrees) {
   gate_.runAction([&] {
+    temperature_ = degrees;
     if (link_) ignore(link_->setScreenVirtualTemperature(degrees));
   });
+}
+void VideoInterfaceYOKA::set_variable_refresh(bool on) {
+  gate_.runAction([&] { varies_refresh_ = on; });
 }
 void VideoInterfaceYOKA::set_visible(bool on) {
   gate_.runAction([&] {

@@ -30,6 +30,7 @@ class VideoInterfaceYOKA final : public VideoInterface {
   void set_vsh_value(u32 value) override;
   void set_measurable(bool on) override;
   void set_temperature(u32 degrees) override;
+  void set_variable_refresh(bool on) override;
 
  private:
   using Link = PYXAVVideoInterface;
@@ -84,6 +85,8 @@ class VideoInterfaceYOKA final : public VideoInterface {
   Ref<Colour> colour_;
   Ref<Timing> timing_;
   u32 wanted_colour_ = 0, wanted_timing_ = 0;  // 0: the best one
+  u32 temperature_ = 20 << 16;                 // of the display, until somebody has measured it
+  bool varies_refresh_ = false;
   bool wants_power_ = false, is_always_on_ = false;
   bool is_plugged_ = false, was_plugged_ = false;  // since the last time that it was not
   bool is_open_ = false, is_prepared_ = false;

@@ -75,6 +75,7 @@ class VideoInterface : public RefCounted {
   virtual void set_vsh_value(u32) {}          // a supply voltage of the panel, in its own steps
   virtual void set_measurable(bool) {}        // that voltage
   virtual void set_temperature(u32 /*degrees, 16 bits behind the point*/) {}
+  virtual void set_variable_refresh(bool) {}  // from its next start on
 
  private:
   Ref<GXV::UPVAFProxy> panel_function_;  // null: there is none

@@ -12,7 +12,7 @@ struct ExternalDisplay : testing::Test, host::DisplayMachine {
     constexpr u32 kBehindExternalLink = 0x200'0001;
     session.image.patches().set('role', kBehindExternalLink);
     session.boot();
-    sessions(36).connect();
+    for (const u32 endpoint : {36, 39}) sessions(endpoint).connect();
   }
   void plug(bool on) {
     constexpr u32 kWake = 10, kSleep = 11;
@@ -70,6 +70,8 @@ TEST_F(ExternalDisplay, ShowsPicturesInTheModeThatTheHostChooses) {
     EXPECT_EQ(set_mode(kTiming), HostCode());
     EXPECT_EQ(driver.figures["DisplayWidth"], 396u);
     EXPECT_EQ(driver.figures["DPTimingModeId"], kTiming);
+    EXPECT_EQ(host::AvSession(sessions(39), "pyxav-device-zorc", 1).property("Link")["Video"]["Mode"].text,
+              "Slave");  // to the pipe, which has the clock
     EXPECT_TRUE(shows_pictures());
     const soc::Time before = chip.now();
     EXPECT_EQ(set_mode(kTiming), HostCode());
