@@ -5,7 +5,7 @@
 #include <deque>
 #include <set>
 
-#include "host/hub/audio.h"
+#include "host/hub/haptics.h"
 #include "host/hub/machine.h"
 
 namespace {
@@ -65,9 +65,9 @@ struct AudioFailures : testing::Test {
       registers.emplace_back(machine.chip.core, steps, machine.chip.power_manager, kAlwaysOnPowerManager,
                              in_power_manager(offset), size, pending);
     };
-    watch_power(0x3'5020, 0x10, 1u << 30);            // clocks
+    watch_power(0x3'5004, 0x5C, 1u << 30);            // clocks
     watch_power(0x3'9808, 0x30, 1u << 30 | 1 << 18);  // and those of microphones
-    watch_power(0x8'8040, 0x50, 0);                   // domains
+    watch_power(0x8'8010, 0xA4, 0);                   // domains
     registers.emplace_back(machine.chip.core, steps, machine.chip.window("always-on control"), kAlwaysOnBlock,
                            kGate, 4, 1 << 1);
     const auto watch_interface = [this](u64 offset, u32 pending, u32 confirmed) {
@@ -89,8 +89,9 @@ struct AudioFailures : testing::Test {
       for (const u64 offset : offsets)
         if (power(offset) & bits) on.insert(kPower + offset);
     };
-    look({0x8'8040, 0x8'8088}, 0xF);
-    look({0x3'5020, 0x3'502C, 0x3'9824, 0x3'9828, 0x3'9834}, 1u << 31);
+    look({0x8'8010, 0x8'8040, 0x8'8088, 0x8'8090, 0x8'8098, 0x8'80A0, 0x8'80A8, 0x8'80B0}, 0xF);
+    look({0x3'5004, 0x3'5008, 0x3'500C, 0x3'505C, 0x3'5020, 0x3'502C, 0x3'9824, 0x3'9828, 0x3'9834},
+         1u << 31);
     look({0x3'980C}, 1 << 19);
     for (const u32 shim : {0x3F, 0x4D})  // and the fabric behind it
       if (const u64 state = soc::map::always_on_power_state(shim);
@@ -137,7 +138,7 @@ TEST_F(AudioFailures, LeaveNothingOnAndNothingBehind) {
           EXPECT_NE(machine.board.microphone.clock(), 0u);
         }
         const IoStatus down = audio.power(chain, 'idle');
-        if (step >= steps_up) {
+        if (step >= steps_up && for_good) {
           EXPECT_NE(down, IoStatus::ok);
         }
         std::set<u64> on = powered();
@@ -191,5 +192,43 @@ TEST_F(AudioFailures, DisturbNobodyElse) {
     EXPECT_EQ(powered(), on);
   }
   EXPECT_GE(failures, 16u);
+}
+
+// What a register that is stuck for good keeps on goes off with the next tap after it has recovered.
+TEST_F(AudioFailures, OfHapticsLeaveNothingOnEither) {
+  ASSERT_EQ(machine.controller.connect(), IoStatus::ok);
+  machine.session.run_for(20 * soc::kMillisecond);
+  host::HubHaptics haptics{machine.driver};
+  ASSERT_EQ(haptics.load_firmware(host::audio_processor_firmware()), IoStatus::ok);
+  ASSERT_EQ(haptics.load_waveform(0, host::tap_waveform(150, 2)), IoStatus::ok);
+  const auto tap = [&] {
+    machine.board.motor.pulses.clear();
+    EXPECT_EQ(haptics.power('pwrd'), IoStatus::ok);
+    EXPECT_EQ(haptics.tap(0), IoStatus::ok);
+    machine.session.run_for(30 * soc::kMillisecond);
+    EXPECT_EQ(haptics.power('idle'), IoStatus::ok);
+    EXPECT_EQ(machine.board.motor.pulses.size(), 1u);
+    EXPECT_EQ(powered(), std::set<u64>{});
+  };
+  tap();
+  fail(~0u, false);
+  tap();
+  const u32 all_steps = steps.count;
+  ASSERT_GE(all_steps, 14u);
+  for (const bool for_good : {false, true})
+    for (u32 step = 0; step < all_steps; ++step) {
+      SCOPED_TRACE(testing::Message()
+                   << "step " << step << " of " << all_steps << (for_good ? " for good" : ""));
+      fail(step, for_good);
+      ignore(haptics.power('pwrd'));
+      ignore(haptics.tap(0));
+      machine.session.run_for(30 * soc::kMillisecond);
+      ignore(haptics.power('idle'));
+      if (!for_good) {
+        EXPECT_EQ(powered(), std::set<u64>{});
+      }
+      fail(~0u, false);
+      tap();
+    }
 }
 }  // namespace

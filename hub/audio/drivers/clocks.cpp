@@ -26,14 +26,14 @@ IoStatus ClockBlock::set_level(u32 level) const {
   return reached ? registers().pollForValue(0, reached, in_field(reached, level)) : IoStatus::ok;
 }
 
-// Its parent goes on before it, and off after it.
+// Its parent goes on before it, and off after it. Nobody comes back to switch it off, so that is tried twice.
 IoStatus ClockBlock::switch_between(u32 off, u32 on_level, bool on) {
   return enable_in_order(2, on, [&](u64 step, bool on) {
     if (!step) return record_.parent == Block::none ? IoStatus::ok : ::enable(record_.parent, on);
     if (off == on_level) return IoStatus::ok;
     const IoStatus status = set_level(on ? on_level : off);
     if (status != IoStatus::ok && on) registers().changeRegBits(0, record_.kind.on, off);
-    return status;
+    return status == IoStatus::ok || on ? status : set_level(off);
   });
 }
 
