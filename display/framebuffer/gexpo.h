@@ -100,12 +100,14 @@ class Gexpo {
   }
   const GXV::DisplayedData& displayed() const { return displayed_; }
   const GXV::SwapHistory& history() const { return history_; }
+  void come_back();  // a frame is due
 
  protected:
   Gexpo() = default;
   ~Gexpo() = default;
 
-  void watch_power();  // of the host, whose swaps are reported when it is awake
+  void watch_power();            // of the host, whose swaps are reported when it is awake
+  void rest_until_next_frame();  // unless the host is awake
 
   bool start_tarmac_gated();  // the host's driver is there
 
@@ -173,7 +175,10 @@ class Gexpo {
   void end_swap(GXV::SwapRequest& request, bool is_shown);
   template <typename Condition>
   void drop_queued_swaps(GXV::SwapStage stage, const Ref<GXV::SwapRequest>& end, Condition condition);
+  void local_power_changed();
   void remote_power_changed();
+  void end_rest();
+  void hold_core(bool on);
   static bool is_frame(u32 intent);  // a swap that puts one on the glass
   bool is_benchmark() const { return switches_.benchmark_period || benchmark_flags & kBenchmarkFlag; }
   bool disp_has_no_clients_gated();
@@ -189,7 +194,8 @@ class Gexpo {
   GXV::SwapQueue temp_queue_;  // started
   GXV::DisplayedData displayed_;
   GXV::SwapReports reports_;
-  GXV::UPInterruptEventSource remote_power_;
+  GXV::UPInterruptEventSource local_power_, remote_power_;
+  bool wants_rest_ = false, wants_display_ = false, is_resting_ = false, holds_core_ = false;
   Ref<GXV::Surface> default_framebuffer_;  // which the host has allocated
   u64 default_address_ = 0;
   u32 last_swap_id_ = 0, last_shown_swap_id_ = 0;

@@ -7,7 +7,6 @@
 #include "display/library/boot_arg.h"
 #include "display/library/log.h"
 #include "display/link/link.h"
-#include "display/link/power.h"
 #include "display/protocol/driver_calls.h"
 #include "display/registry/runtime_properties.h"
 
@@ -69,17 +68,6 @@ void Gexpo::stop() {
     stop_hardware();
   });
   debug_memory_ = nullptr;
-}
-
-void Gexpo::watch_power() {
-  remote_power_.init<&Gexpo::remote_power_changed>(*this, workloop);
-  link_register_power_callbacks(nullptr, &remote_power_);
-}
-
-void Gexpo::remote_power_changed() {
-  if (!is_ready_ || !link_resumed) return;
-  if (aot_enabled()) reports_.batched_swap_complete_ap_gated();
-  host_woke_up();
 }
 
 void Gexpo::begin_stop() {

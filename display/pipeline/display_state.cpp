@@ -77,7 +77,7 @@ void UnifiedPipeline::start_timings() {
   share_state();
   set_device_power(true);
   if (!is_idle_always_on_ && link_calls_allowed) call_host(driver_calls::display_power, true);
-  flush_queued_swaps_gated();
+  if (!is_idle_always_on_) flush_queued_swaps_gated();
   start_pipe();
 }
 
@@ -112,7 +112,7 @@ void UnifiedPipeline::stop_timings() {
   pipe_.will_power_off();
   has_timings_ = is_pipe_on_ = false;
   share_state();
-  flush_queued_swaps_gated();
+  if (!is_idle_always_on_) flush_queued_swaps_gated();
   video_->did_power_off(is_changing_mode_);
   if (!is_idle_always_on_ && !switches_.keeps_host_power && link_calls_allowed)
     call_host(driver_calls::display_power, false);

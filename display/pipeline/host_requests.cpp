@@ -87,6 +87,7 @@ void UnifiedPipeline::set_vsh_value(u32 value) {
 // What has changed meanwhile is told now.
 void UnifiedPipeline::host_woke_up() {
   properties().flush();
+  figures_.flush();
   kick_swap_begin();
 }
 

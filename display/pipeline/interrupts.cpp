@@ -95,6 +95,7 @@ void UPPipe::set_wake_up_time(u64 time) {
 void UPPipe::woke_up() {
   PYXExpert::instance()->disarmWakeTimer();
   if (framebuffer_.aot_enabled()) framebuffer_.schedule_swaps();
+  framebuffer_.come_back();
   framebuffer_.kick_swap_begin();
 }
 

@@ -92,6 +92,7 @@ bool UPPipe::did_boot(std::string_view name) {
   vsh_.did_boot(compensation_.temperature);
   burn_in_.attach(vsh_);
   panel_settings_.did_boot();
+  properties.listen(RuntimeProperty::enableAOT, *this);  // which has an interrupt of its own
   for (u32 i = 0; i < interrupts_.size(); ++i)
     interrupts_[i].init<&UPPipe::int_handler, &UPPipe::int_filter>(*this, framebuffer_.workloop,
                                                                    display_pipe_lines[i]);

@@ -36,7 +36,7 @@ class UnifiedPipeline;
 
 namespace GXV {
 
-class UPPipe final : public PipeServices, PropertyOwner, VshDisplay {
+class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDisplay {
  public:
   explicit UPPipe(UnifiedPipeline& framebuffer) : framebuffer_(framebuffer) {}
 
@@ -132,6 +132,7 @@ class UPPipe final : public PipeServices, PropertyOwner, VshDisplay {
   void show_nits(float nits);
   void brightness_changed(u32 nits);  // 16.16
   bool start_burn_in();
+  void property_set(RuntimeProperty) override { set_interrupts_enabled(interrupts_enabled_); }
   void set_interrupts_enabled(bool on);
   bool for_all_blocks(const char* station, bool (UPBlock::*visit)());  // until the first that fails
   bool int_filter();                                                   // in interrupt context

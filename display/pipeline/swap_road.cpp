@@ -147,6 +147,7 @@ void UnifiedPipeline::swap_complete_gated() {
   }
   surface_complete(true);
   pipe_.swap_shown(id);
+  if (is_aot_active() && id == near_swap_ && !wake_up_.is_armed()) rest_until_next_frame();
   if (is_beside_pause(id)) schedule_presentation_wakeup(true);
   if (lights_with_next_frame_) update_display_visible(true);
 }

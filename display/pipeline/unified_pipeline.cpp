@@ -26,7 +26,7 @@ bool UnifiedPipeline::init_ignix() {
   wake_up_.init<&UnifiedPipeline::wake_up_frame>(*this, workloop);
   flash_protection_.init<&UnifiedPipeline::flash_protection_step>(*this, workloop);
   late_light_.init<&UnifiedPipeline::light_up>(*this, workloop);
-  properties().holds_changes = [] { return instance().is_aot_active(); };
+  properties().holds_changes = figures_.holds_changes = [] { return instance().is_aot_active(); };
   watch_power();
   learn_role();
   pipe_.init();

@@ -8,7 +8,10 @@
 
 void PublishedFigures::set(const Figure& figure) {
   const auto& [name, value, is_boolean] = figure;
-  if (!link_calls_allowed) return waiting_.push_back(figure);
+  if (!link_calls_allowed || holds_changes()) {
+    forget(name);
+    return waiting_.push_back(figure);
+  }
   if (is_boolean)
     call_host(driver_calls::set_boolean, name, value);
   else
@@ -16,7 +19,10 @@ void PublishedFigures::set(const Figure& figure) {
 }
 
 void PublishedFigures::remove(const char* name) {
-  if (link_calls_allowed) return call_host(driver_calls::remove_figure, name);
+  forget(name);
+  if (link_calls_allowed) call_host(driver_calls::remove_figure, name);
+}
+void PublishedFigures::forget(const char* name) {
   std::erase_if(waiting_, [name](const Figure& each) { return std::string_view(each.name) == name; });
 }
 

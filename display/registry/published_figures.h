@@ -10,7 +10,8 @@ class PublishedFigures {
   void set(const char* name, u32 value) { set({name, value, false}); }
   void set_boolean(const char* name, bool value) { set({name, value, true}); }
   void remove(const char* name);
-  void flush();  // the driver is there
+  void flush();                                    // the driver is there, or awake again
+  bool (*holds_changes)() = [] { return false; };  // the host sleeps, and is not to be woken up
 
  private:
   struct Figure {
@@ -19,6 +20,7 @@ class PublishedFigures {
     bool is_boolean;
   };
   void set(const Figure& figure);
+  void forget(const char* name);
 
   std::vector<Figure> waiting_;
 };

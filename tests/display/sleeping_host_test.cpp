@@ -43,7 +43,13 @@ TEST_F(SleepingHost, HasItsFramesShownAtTheirTimes) {
   };
   driver.link.call(host_calls::quiesce, false);
   set_host_power(KSQ_POWER_SLEEP);
-  machine.session.run_for(4 * soc::kSecond);
+  // Between them the panel refreshes itself.
+  for (u32 i = 1; i <= 3; ++i) {
+    machine.session.run_for(i == 1 ? 3 * soc::kSecond / 2 : soc::kSecond);
+    EXPECT_FALSE(driver.link.state().has_timings || machine.link.is_up()) << i;
+    EXPECT_TRUE(machine.panel.is_on());
+  }
+  machine.session.run_for(soc::kSecond);
   for (u32 i = 1; i <= 3; ++i) {
     ASSERT_TRUE(shown.contains(i)) << i;
     EXPECT_NEAR(static_cast<double>(shown[i]) / soc::kSecond, i, 0.06);
@@ -51,5 +57,7 @@ TEST_F(SleepingHost, HasItsFramesShownAtTheirTimes) {
   EXPECT_TRUE(driver.completions.empty());  // it is not woken up for that
   set_host_power(KSQ_POWER_ON);
   EXPECT_TRUE(machine.session.run_until([&] { return driver.completions.size() == 3; }));
+  EXPECT_TRUE(driver.wait(driver.show({}, 4)).is_shown);
+  EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
 }
 }  // namespace
