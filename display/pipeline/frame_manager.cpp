@@ -85,7 +85,7 @@ void UPTSQManager::init_mailboxes() {
   queue_.tell_offset = [this](s64 ticks) { mailboxes_->set_time_offset(ticks); };
 }
 
-GXVStatus UPTSQManager::power_up_M3(ControllerSettings& settings) {
+GXVStatus UPTSQManager::power_up_ctrl_cpu(ControllerSettings& settings) {
   if (!mailboxes_) init_mailboxes();
   mailboxes_->set_enable(true);
   controller_.set_state(M3Hal_v1::State::held_in_reset);

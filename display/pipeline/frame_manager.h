@@ -23,7 +23,7 @@ class UPTSQManager final : PropertyOwner, GXVPIODMAManager::Submitter {
   void retire_frames();                                         // those that were queued are over
 
   // The controller
-  GXVStatus power_up_M3(ControllerSettings& settings);
+  GXVStatus power_up_ctrl_cpu(ControllerSettings& settings);
   GXVStatus request_mode_change(bool normal);  // and waits until it has happened
   void stop_M3();                              // whatever it is doing
   void power_down_M3();

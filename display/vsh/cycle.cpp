@@ -16,9 +16,17 @@ u32 to_fixed(float value) {
   return std::isnan(value) ? 0 : static_cast<u32>(static_cast<s64>(value * 65536));
 }
 
-GXVStatus prepare_measurement() {
+GXVStatus host_query_D003() {
   if (!link_calls_allowed) return GXV_NOT_READY;
   return host_error_to_gxv_status(call_host(driver_calls::prepare_vsh_measurement).code);
+}
+
+// Of the time between both, as far as they are known.
+GXVStatus host_query_D004(std::optional<u64> begin, std::optional<u64> end, u32* average) {
+  if (!link_calls_allowed) return GXV_NOT_READY;
+  return host_error_to_gxv_status(call_host(driver_calls::measure_vsh, begin.value_or(0), end.value_or(0),
+                                            !begin, !end, Out<u32>{average})
+                                      .code);
 }
 }  // namespace
 
@@ -107,7 +115,7 @@ void VSHProcessor::prepare() {
   display_.set_measurable(true);
   pipe_.publish("SaturatePositiveCount", too_high_ = 0);
   pipe_.publish("SaturateNegativeCount", too_low_ = 0);
-  if (prepare_measurement() == GXV_OK) return;
+  if (host_query_D003() == GXV_OK) return;
   display_.set_measurable(false);
   phase_ = kCancel;
 }
@@ -146,13 +154,11 @@ GXVStatus VSHProcessor::cancel() {
 }
 
 GXVStatus VSHProcessor::measure_adc() {
-  if (!link_calls_allowed) return GXV_NOT_READY;
   u32 average = 0;
-  const HostCode result = call_host(driver_calls::measure_vsh, begin_.value_or(0), end_.value_or(0), !begin_,
-                                    !end_, Out<u32>{&average});
+  const GXVStatus status = host_query_D004(begin_, end_, &average);
   if (average) reading_ = static_cast<u16>(average);
   log_error("VSH: Average measured ADC value 0x%x\n", reading_);
-  return host_error_to_gxv_status(result.code);
+  return status;
 }
 
 // --- What follows from it ---------------------------------------------------------------------------------------------

@@ -63,6 +63,31 @@ TEST_F(RunModes, ChangeAtAnyMoment) {
   EXPECT_GT(controller.frames, 30u);
 }
 
+// When the host's driver is there, and later.
+struct Choice {
+  const char *name, *boot_arguments;
+  bool is_normal, may_be_normal;
+};
+struct Chosen : RunModes, testing::WithParamInterface<Choice> {
+  Chosen() : RunModes(GetParam().boot_arguments) {}
+};
+TEST_P(Chosen, ByBootArgumentsAndTheHost) {
+  EXPECT_TRUE(driver.link.call(host_calls::late_init_tarmac));
+  EXPECT_EQ(controller.is_normal(), GetParam().is_normal);
+  EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
+  EXPECT_EQ(set_normal(false), HostCode());
+  EXPECT_FALSE(controller.is_normal());
+  EXPECT_EQ(set_normal(true), HostCode(GetParam().may_be_normal ? GXV_OK : GXV_UNSUPPORTED));
+  EXPECT_EQ(controller.is_normal(), GetParam().may_be_normal);
+  EXPECT_TRUE(driver.wait(driver.show({}, 2)).is_shown);
+}
+INSTANTIATE_TEST_SUITE_P(
+    , Chosen,
+    testing::Values(Choice{"usual", "gxv_vistub=1", true, true},
+                    Choice{"refused", "gxv_vistub=1 gxv_force_normal_mode=0", false, true},
+                    Choice{"forbidden", "gxv_vistub=1 gxv_disallow_normal_mode=1", false, false}),
+    [](const auto& info) { return std::string(info.param.name); });
+
 // Then the controller speaks to it, too, as long as their link is up.
 struct WithPanel : RunModes {
   WithPanel() : RunModes("") {}
