@@ -96,7 +96,8 @@ IoStatus AmplifierChip::hold_for_host(bool on) {
 void AmplifierChip::hostPowerChanged(bool is_awake) {
   is_host_awake_ = is_awake;
   if (is_awake) trace(AudioEvent::host_woke, record->identifier);
-  ignore(node_failure(Failed::call,
+  report("notificationCallback",
+         node_failure(Failed::call,
                       is_awake ? "setState(kCS35L92EventApWake)" : "setState(kCS35L92EventApSleep)",
                       setState(is_awake ? kHostWakes : kHostSleeps), "notificationCallback"));
 }
