@@ -22,7 +22,9 @@ class MicrophoneNode final : public AudioNode {
     is_host_awake_ = is_awake;
     const char* const call =
         is_awake ? "mClkPolicy.setApPowerState(true)" : "mClkPolicy.setApPowerState(false)";
-    if (node_failure(Failed::call, call, settle_hardware()) != IoStatus::ok) ignore(settle_hardware());
+    const IoStatus status = node_failure(Failed::call, call, settle_hardware());
+    if (status != IoStatus::ok) ignore(settle_hardware());
+    report("notificationCallback", status);
   }
 
   u32 inputFramesAvailable(bool& has_ended) override {
