@@ -260,4 +260,22 @@ TEST_F(AudioGraph, ThePumpMayStartWithARaisedWrist) {
   EXPECT_EQ(audio.wakes[0].kind, AudioPacketKind::wake);
   EXPECT_EQ(states({'pdm0', 'in0 ', 'mbx0'}), std::vector<u32>(3, 'runn'));
 }
+
+// To look at the rest of the image without audio.
+TEST(AudioAside, NothingReachesTheHardware) {
+  constexpr u32 kAside = 1u << 31;
+  host::HubMachine machine;
+  machine.session.image.patches().set('adbg', kAside);
+  machine.session.boot();
+  machine.driver.start();
+  host::HubAudio audio(machine.driver);
+  const auto state = [&](u32 node, u32 property) {
+    return Reader(audio.property(node, property).data).read<u32>();
+  };
+  EXPECT_EQ(state('pdm0', kState), 'zomb');
+  EXPECT_EQ(audio.set('pdm0', kPowered, 1), IoStatus::offline);
+  EXPECT_EQ(audio.power('lpai', 'runn'), IoStatus::not_permitted);
+  EXPECT_EQ(state('lpai', kChainState), 'idle');
+  EXPECT_EQ(machine.board.microphone.clock(), 0u);
+}
 }  // namespace
