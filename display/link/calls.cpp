@@ -93,7 +93,7 @@ LinkStream& link_stream_alloc() {
         stream.owner = _ksq_thread_get_current_thread_pointer();
         return &stream;
       }
-      link.workloop.commandSleep(&link.streams);
+      link.workloop.commandSleep(&link.stream_freed);
     }
   });
 }
@@ -102,7 +102,7 @@ void link_stream_free(LinkStream& stream) {
   link.workloop.runAction([&] {
     stream.owner = nullptr;
     stream.in_use = false;
-    UPWorkloop::commandWakeup(&link.streams);
+    UPWorkloop::commandWakeup(&link.stream_freed);
   });
 }
 

@@ -21,7 +21,7 @@ void link_power_callback(void*, const KSQ_power_change& change) {
 void host_woke_up() {
   power_gate = true;
   for (LinkStream& stream : link.streams[kLinkSide]) stream.is_closed = false;
-  UPWorkloop::commandWakeup(&link.streams);
+  UPWorkloop::commandWakeup(&link.stream_freed);
 }
 
 void link_route_power_callback(void*, const KSQ_power_change& change) {
@@ -57,7 +57,7 @@ void link_close_streams() {
   link.workloop.runAction([&] {
     for (auto& side : link.streams)
       for (LinkStream& stream : side) {
-        while (stream.in_use && stream.owner != caller) link.workloop.commandSleep(&link.streams);
+        while (stream.in_use && stream.owner != caller) link.workloop.commandSleep(&link.stream_freed);
         stream.is_closed = &side == &link.streams[kLinkSide];
       }
   });

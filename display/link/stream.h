@@ -35,6 +35,7 @@ struct LinkState {
   u64 region_address = 0;
   KSQ_mc_cookie region_cookie = nullptr;
   u32 call_alignment = 0;
+  char stream_freed = 0;  // slept on by whoever needs a stream; on a stream itself he waits for an answer
 };
 extern LinkState link;
 
