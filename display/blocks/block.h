@@ -33,8 +33,11 @@ struct PipeServices {
   virtual std::vector<u8> read_product_data(const char* name) = 0;
   virtual void publish(const char* name, u32 value) = 0;  // in the host's registry
   virtual BrightnessLimits read_brightness_limits() { return {}; }
+  virtual std::optional<s32> read_temperature() { return {}; }  // of the device, degrees in 16.16
   virtual void run_mode_changed(bool /*is_normal*/) {}
+  virtual bool is_changing_mode() const { return false; }  // of a display that can be unplugged
   virtual void publish_long(const char* name, u64 value) = 0;
+  virtual void publish_brightness_scale(u32 scale) { publish("Brightness_Scale", scale); }  // 16.16
 
   // Hz; 0: nobody knows
   virtual u64 getClockFrequency(u32 index) = 0;  // 0: the pipe's own, 1: of the panel's pixels
@@ -47,7 +50,6 @@ struct PipeServices {
   ScreenSpace screen_space = kDisplayP3Space;  // of its picture
   u32 white_luminance = 0x1'0000;              // after all corrections, of what it could be; 16.16
   u32 highest_brightness = 650 << 16;          // nits in 16.16
-  u32 panel_type = 0;                          // 3 and 4 count brightness in codes of ten bits
   u32 panel = 1;                               // its kind, as the hardware's documents number them
   u32 system_type = 0;                         // other than 0: not the usual device
   bool is_for_boot_loader = false;             // the image was loaded by it, and another one follows

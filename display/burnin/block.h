@@ -71,6 +71,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
 
   // What the panel lives with
   void set_level(u32 level);                                     // nits in 16.16
+  void set_picture_level(double level);                          // average, 1: it is white
   void set_temperatures(const PanelTemperatures* temperatures);  // null: nobody knows them
   void request_gains_update();                                   // they have changed
   void set_statistics_allowed(bool allowed);
@@ -159,6 +160,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   BicTransfers transfers_{*this};
 
   u32 level_ = 100 << 16;
+  double picture_level_ = 0;
   BicLevels levels_;
   std::optional<u32> light_table_shift_;     // of the tables that the hardware has
   std::array<double, 3> ageing_{};           // the highest gain of each colour

@@ -135,7 +135,7 @@ void UPBlock_BICS_v4::write_gains() {
 
 // The gains make subpixels brighter, so all others are dimmed by what the most worn one needs.
 void UPBlock_BICS_v4::update_gains() {
-  levels_ = BicLevels::at(*params_, level_ / 65536.0);
+  levels_ = BicLevels::at(*params_, level_ / 65536.0, picture_level_);
   exposure_.set_weights(
       {bis_weight(*params_, levels_, 0), bis_weight(*params_, levels_, 1), bis_weight(*params_, levels_, 2)});
   const double factor = exposure_factor(params_->gains, levels_.relative_level);
@@ -159,6 +159,13 @@ void UPBlock_BICS_v4::set_level(u32 level) {
   level_ = level;
   dirty_ |= kLevel;
   update_gains();
+}
+
+// A bright picture leaves less light to each of its pixels. The next frame says so.
+void UPBlock_BICS_v4::set_picture_level(double level) {
+  if (!is_powered_ || std::exchange(picture_level_, level) == level) return;
+  levels_ = BicLevels::at(*params_, level_ / 65536.0, level);
+  dirty_ |= kLight;
 }
 
 // --- Statistics -------------------------------------------------------------------------------------------------------
@@ -186,7 +193,7 @@ void UPBlock_BICS_v4::program_statistics() {
   stream.write(BandLevel{fixed(levels_.band_level, 18, 20)});
   stream.write(Reference{fixed(levels_.reference, 18, 19)});
   stream.write(Slope{fixed(params_->slope, 18, 19)});
-  stream.write(SlopeOffset{0});
+  stream.write(SlopeOffset{fixed(picture_level_, 18, 19)});
   const u32 shift = levels_.statistics_shift;
   stream.write(StatisticsShift{shift});
   if (std::exchange(light_table_shift_, shift) != shift)

@@ -54,6 +54,14 @@ bool TemperatureCompensator::load() {
   return is_measured;
 }
 
+void TemperatureCompensator::read_temperature() {
+  if (has_read_temperature_) return;
+  const std::optional<s32> degrees = pipe_.read_temperature();
+  if (!degrees) return;
+  set_temperature(*degrees);
+  has_read_temperature_ = true;
+}
+
 void TemperatureCompensator::replace(std::unique_ptr<CompensationTable> table) {
   table_ = std::move(table);
   normalize();

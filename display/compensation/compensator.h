@@ -58,6 +58,8 @@ class TemperatureCompensator : public TableCompensator, GXV::MatrixHandler::List
 
   void update(u32 row_key) override;
   bool load();
+  void read_temperature();                        // of the host's power unit, which only counts once
+  virtual void set_temperature(s32 degrees) = 0;  // 16.16, of all the panel
 
  protected:
   ~TemperatureCompensator() = default;
@@ -69,6 +71,8 @@ class TemperatureCompensator : public TableCompensator, GXV::MatrixHandler::List
 
  private:
   void matrix_changed(u32) override;
+
+  bool has_read_temperature_ = false;
 
   const GXV::MatrixHandler& matrix_;
 };

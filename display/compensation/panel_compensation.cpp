@@ -27,10 +27,24 @@ void PanelCompensation::did_boot() {
 
   auto& records = pipe_.block_data;
   using OneByTemperature = TemperatureCompensator1D;
-  records.add<&UniformityCompensator::get_v1, &UniformityCompensator::set_v1>(19, uniformity, {0, 1});
+  records.add<&UniformityCompensator::get_record, &UniformityCompensator::set_record>(
+      19, uniformity, {0, 1},
+      {.version = UniformityGridRecord::kVersion,
+       .address = offsetof(UniformityGridRecord, grid),
+       .size = offsetof(UniformityGridRecord, grid_size)});
   records.add<&BacklightCompensator::get_record>(6, backlight);
   records.add<&TemperatureCompensator2D::get_record, &TemperatureCompensator2D::set_record>(1, temperatures);
   records.add<&OneByTemperature::get_record, &OneByTemperature::set_record>(0, temperature, {0, 1});
+}
+
+GXVStatus PanelCompensation::refresh_temperature_services() {
+  temperature.read_temperature();
+  temperatures.read_temperature();
+  return GXV_OK;
+}
+GXVStatus PanelCompensation::refresh_brightness_service() {
+  static_cast<void>(backlight.load());
+  return GXV_OK;
 }
 
 void PanelCompensation::set_level(u32 nits) {

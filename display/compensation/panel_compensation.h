@@ -10,7 +10,9 @@ class PanelCompensation : GXV::PropertyOwner {
   PanelCompensation(GXV::PipeServices& pipe, GXV::MatrixHandler& primary_matrix);
 
   void did_boot();
-  void set_level(u32 nits);  // of the display, 16.16: tables may have a row for it
+  void set_level(u32 nits);                  // of the display, 16.16: tables may have a row for it
+  GXVStatus refresh_temperature_services();  // the host has a power unit now
+  GXVStatus refresh_brightness_service();    // and the product's data
 
   TemperatureCompensator1D temperature;
   TemperatureCompensator2D temperatures;  // of the panel's parts

@@ -1,5 +1,7 @@
 // What the host reads and writes of the panel's compensators.
 #pragma once
+#include <cstddef>
+
 #include "display/compensation/table.h"
 
 using CompensationEntries = CompensationTable::Entry[CompensationTable::kMostEntries];
@@ -67,3 +69,26 @@ struct UniformityRecord {
   u32 reserved3;
 };
 static_assert(sizeof(UniformityRecord) == 4048);
+
+// Version 2 of it: a grid may be larger, and lies in the host's memory, colour after colour and row after row.
+struct UniformityGridRecord {
+  static constexpr u32 kVersion = 2, kMostCells = 64, kBounds = kMostCells - 1;
+  enum Flags : u8 { kEnabled = 1, kSecondOrder = 2, kHasAxes = 4 };
+  struct Axis {
+    u32 bounds[kBounds];
+    u32 steps[kBounds - 1];  // one through how wide the parts are, 12.20
+  };
+
+  u32 version, reserved;
+  u8 flags;
+  u8 reserved2[3];
+  u32 values[2];
+  u32 columns[kBounds], rows[kBounds];
+  Axis column_axis, row_axis;  // as the hardware is to have them; count only with kHasAxes
+  u32 size;
+  u64 grid;
+  u32 grid_size;  // bytes
+  u8 reserved3[2508];
+};
+static_assert(sizeof(UniformityGridRecord) == sizeof(UniformityRecord));
+static_assert(offsetof(UniformityGridRecord, size) == 1524);

@@ -8,8 +8,8 @@ class TemperatureCompensator1D final : public TemperatureCompensator {
 
   using TemperatureCompensator::TemperatureCompensator;
 
-  void set_temperature(s32 temperature) {
-    set_region_temperatures({temperature, temperature, temperature, temperature});
+  void set_temperature(s32 degrees) override {
+    set_region_temperatures({degrees, degrees, degrees, degrees});
   }
   void set_region_temperatures(const Temperatures& temperatures);
   const Temperatures& temperatures() const { return temperatures_; }

@@ -10,6 +10,7 @@ class TemperatureCompensator2D final : public TemperatureCompensator, public Pan
 
   using TemperatureCompensator::TemperatureCompensator;
 
+  void set_temperature(s32 degrees) override { reset_default_grid(degrees); }
   void reset_default_grid(s32 temperature);  // unless the host has said how its grid lies
 
   std::span<const u32> axis(u32 which) const override;  // 0: columns, 1: rows; their ends

@@ -1,6 +1,7 @@
 #include "display/compensation/uniformity.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "display/library/log.h"
 
@@ -13,15 +14,21 @@ void UniformityCompensator::set_hardware_active(bool on) {
 }
 
 // Parts end further and further away, and the last one at the panel's edge.
-void UniformityCompensator::repair(Bounds& bounds, u32 size) {
+void UniformityCompensator::repair(Axis& axis, u32 size) {
+  constexpr u32 kOne = 0x10'0000;
+  auto& [bounds, steps] = axis;
   u32 last = 0;
-  for (; last < bounds.size(); ++last) {
-    if (last > 0 && bounds[last] <= bounds[last - 1]) break;
-    if (bounds[last] >= size) return;
+  while (last < bounds.size() && (last == 0 || bounds[last] > bounds[last - 1]) && bounds[last] < size)
+    ++last;
+  if (last == bounds.size() || (last && bounds[last] <= bounds[last - 1])) {
+    log_error("GXV Uniformity Compensator set(): grid too small for panel (%d < %d).\n", bounds[last - 1],
+              size);
+    bounds[last - 1] = size;
   }
-  log_error("GXV Uniformity Compensator set(): grid too small for panel (%d < %d).\n", bounds[last - 1],
-            size);
-  bounds[last - 1] = size;
+  steps.resize(bounds.size());
+  u32 before = 0;
+  for (u32 i = 0; i < bounds.size() && bounds[i] > before; before = bounds[i++])
+    steps[i] = kOne / (bounds[i] - before);
 }
 
 GXVStatus UniformityCompensator::set(bool enable, Grid grid) {
@@ -36,6 +43,8 @@ GXVStatus UniformityCompensator::set(bool enable, Grid grid) {
   return GXV_OK;
 }
 
+// --- For the host -----------------------------------------------------------------------------------------------------
+
 namespace {
 constexpr u32 kCells = UniformityRecord::kCells, kBounds = UniformityRecord::kBounds;
 
@@ -49,26 +58,45 @@ GXVStatus refuse_page(const char* operation) {
   log_error("GXV %s: Illegal page number\n", operation);
   return GXV_ERROR;
 }
+
+// As many as there are, and as there is room for.
+void copy(const std::vector<u32>& from, std::span<u32> to) {
+  std::ranges::copy_n(from.begin(), static_cast<s64>(std::min(from.size(), to.size())), to.begin());
+}
+std::vector<u32> first_of(std::span<const u32> figures, u32 count) {
+  return {figures.begin(), figures.begin() + count};
+}
 }  // namespace
 
-GXVStatus UniformityCompensator::get_v1(UniformityRecord& record, GXV::BlockParameters page) {
+GXVStatus UniformityCompensator::get_record(UniformityRecord& record, GXV::BlockParameters page,
+                                            std::span<u8> buffer) {
   const u64 number = page.empty() ? 0 : page[0];
-  if (number > 1) return refuse_page(__func__);
+  if (buffer.empty()) return get_v1(record, number);
+  return number ? GXV_INVALID : get_v2(reinterpret_cast<UniformityGridRecord&>(record), buffer);
+}
+
+GXVStatus UniformityCompensator::set_record(const UniformityRecord& record, GXV::BlockParameters page,
+                                            std::span<u8> buffer) {
+  const u64 number = page.empty() ? 0 : page[0];
+  if (record.version == 1) return set_v1(record, number);
+  if (record.version != UniformityGridRecord::kVersion) return GXV_UNSUPPORTED;
+  return number ? GXV_INVALID : set_v2(reinterpret_cast<const UniformityGridRecord&>(record), buffer);
+}
+
+GXVStatus UniformityCompensator::get_v1(UniformityRecord& record, u64 page) const {
+  if (page > 1) return refuse_page(__func__);
   record = {.version = 1};
-  const auto copy = [](const Bounds& bounds, u32* to) {
-    std::ranges::copy_n(bounds.begin(), std::min<u32>(static_cast<u32>(bounds.size()), kBounds), to);
-  };
-  if (number == 1) {
+  if (page == 1) {
     if (!is_enabled_) return GXV_OK;
     auto& bounds = reinterpret_cast<BoundsPage&>(record);
-    copy(grid_.columns, bounds.columns);
-    copy(grid_.rows, bounds.rows);
+    copy(grid_.columns.bounds, bounds.columns);
+    copy(grid_.rows.bounds, bounds.rows);
     return GXV_OK;
   }
   record.is_enabled = is_enabled_;
   std::ranges::copy(grid_.values, record.values);
-  copy(grid_.columns, record.columns);
-  copy(grid_.rows, record.rows);
+  copy(grid_.columns.bounds, record.columns);
+  copy(grid_.rows.bounds, record.rows);
   const u32 cells = std::min(grid_.size, kCells);
   for (u32 colour = 0; colour < 3; ++colour)
     for (u32 row = 0; row < cells; ++row)
@@ -76,23 +104,73 @@ GXVStatus UniformityCompensator::get_v1(UniformityRecord& record, GXV::BlockPara
   return GXV_OK;
 }
 
-GXVStatus UniformityCompensator::set_v1(const UniformityRecord& record, GXV::BlockParameters page) {
-  if (record.version != 1) return GXV_UNSUPPORTED;
-  const u64 number = page.empty() ? 0 : page[0];
-  if (number > 1) return refuse_page(__func__);
-  if (number == 1) {
+GXVStatus UniformityCompensator::set_v1(const UniformityRecord& record, u64 page) {
+  if (page > 1) return refuse_page(__func__);
+  if (page == 1) {
     const auto& bounds = reinterpret_cast<const BoundsPage&>(record);
-    grid_.columns.assign(std::begin(bounds.columns), std::end(bounds.columns));
-    grid_.rows.assign(std::begin(bounds.rows), std::end(bounds.rows));
+    grid_.columns.bounds = first_of(bounds.columns, kBounds);
+    grid_.rows.bounds = first_of(bounds.rows, kBounds);
+    repair(grid_.columns, pipe_.width);
+    repair(grid_.rows, pipe_.height);
     changed();
     return GXV_OK;
   }
   Grid grid{.size = kCells,
             .values = {record.values[0], record.values[1]},
-            .columns = Bounds(std::begin(record.columns), std::end(record.columns)),
-            .rows = Bounds(std::begin(record.rows), std::end(record.rows))};
+            .columns = {first_of(record.columns, kBounds), {}},
+            .rows = {first_of(record.rows, kBounds), {}}};
   for (u32 colour = 0; colour < 3; ++colour)
     for (const auto& row : record.grid[colour])
       grid.planes[colour].insert(grid.planes[colour].end(), std::begin(row), std::end(row));
   return set(record.is_enabled & 1, std::move(grid));
+}
+
+GXVStatus UniformityCompensator::get_v2(UniformityGridRecord& record, std::span<u8> buffer) const {
+  using Record = UniformityGridRecord;
+  const u32 plane = grid_.size * grid_.size * static_cast<u32>(sizeof(u32));
+  if (buffer.size() < 3 * plane) return GXV_INVALID;
+  record = {.version = Record::kVersion, .flags = Record::kEnabled};
+  std::ranges::copy(grid_.values, record.values);
+  if (!is_enabled_) return GXV_OK;
+  for (u32 colour = 0; colour < 3; ++colour)
+    std::memcpy(buffer.data() + colour * plane, grid_.planes[colour].data(), plane);
+  copy(grid_.columns.bounds, record.columns);
+  copy(grid_.rows.bounds, record.rows);
+  for (const auto& [axis, to] :
+       {std::pair(&grid_.columns, &record.column_axis), {&grid_.rows, &record.row_axis}}) {
+    copy(axis->bounds, to->bounds);
+    copy(axis->steps, to->steps);
+  }
+  record.size = grid_.size;
+  record.flags |= Record::kHasAxes;
+  return GXV_OK;
+}
+
+// The hardware draws straight lines only.
+GXVStatus UniformityCompensator::set_v2(const UniformityGridRecord& record, std::span<const u8> buffer) {
+  using Record = UniformityGridRecord;
+  const bool on = record.flags & Record::kEnabled;
+  if (on && record.flags & Record::kSecondOrder) return GXV_UNSUPPORTED;
+  if (!on) return set(false, {});
+  if (record.size < 2 || record.size > kMostCells) return GXV_INVALID;
+  const u32 cells = record.size * record.size, bounds = record.size - 1;
+  if (buffer.size() < 3 * cells * sizeof(u32)) return GXV_INVALID;
+  Grid grid{.size = record.size,
+            .values = {record.values[0], record.values[1]},
+            .columns = {first_of(record.columns, bounds), {}},
+            .rows = {first_of(record.rows, bounds), {}}};
+  for (u32 colour = 0; colour < 3; ++colour) {
+    grid.planes[colour].resize(cells);
+    std::memcpy(grid.planes[colour].data(), buffer.data() + colour * cells * sizeof(u32),
+                cells * sizeof(u32));
+  }
+  const GXVStatus status = set(true, std::move(grid));
+  if (status != GXV_OK || !(record.flags & Record::kHasAxes)) return status;
+  for (const auto& [from, axis] :
+       {std::pair(&record.column_axis, &grid_.columns), {&record.row_axis, &grid_.rows}}) {
+    axis->bounds = first_of(from->bounds, bounds);
+    std::ranges::copy_n(from->steps, std::min<u32>(bounds, std::size(from->steps)), axis->steps.begin());
+  }
+  changed();
+  return GXV_OK;
 }

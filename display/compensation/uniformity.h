@@ -7,14 +7,17 @@ class UniformityCompensator {
  public:
   static constexpr u32 kMostCells = 64;
   using Plane = std::vector<u32>;  // row by row, 4.28
-  using Bounds = std::vector<u32>;
+  struct Axis {
+    std::vector<u32> bounds;  // where the parts end, one less than the grid is large
+    std::vector<u32> steps;   // one through how wide each part is, 12.20
+  };
 
   // What it is made of; `size` is that of the grid.
   struct Grid {
     u32 size = 0;
     std::array<u32, 2> values{};  // for the hardware
     std::array<Plane, 3> planes;
-    Bounds columns, rows;  // where the parts end, one less than the grid is large
+    Axis columns, rows;
   };
 
   explicit UniformityCompensator(GXV::PipeServices& pipe) : pipe_(pipe) {}
@@ -26,12 +29,17 @@ class UniformityCompensator {
   bool is_active() const { return is_enabled_ && is_hardware_active_; }
   const Grid& grid() const { return grid_; }
 
-  // For the host: the first page has the grid, the second one only the bounds.
-  GXVStatus get_v1(UniformityRecord& record, GXV::BlockParameters page);
-  GXVStatus set_v1(const UniformityRecord& record, GXV::BlockParameters page);
+  // For the host, with a buffer if the record has version 2. Otherwise the first page has the grid, the second one only
+  // the bounds.
+  GXVStatus get_record(UniformityRecord& record, GXV::BlockParameters page, std::span<u8> buffer);
+  GXVStatus set_record(const UniformityRecord& record, GXV::BlockParameters page, std::span<u8> buffer);
 
  private:
-  static void repair(Bounds& bounds, u32 size);
+  GXVStatus get_v1(UniformityRecord& record, u64 page) const;
+  GXVStatus set_v1(const UniformityRecord& record, u64 page);
+  GXVStatus get_v2(UniformityGridRecord& record, std::span<u8> buffer) const;
+  GXVStatus set_v2(const UniformityGridRecord& record, std::span<const u8> buffer);
+  static void repair(Axis& axis, u32 size);
   void changed();
 
   GXV::PipeServices& pipe_;

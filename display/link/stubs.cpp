@@ -23,6 +23,9 @@ GXV::PropMgr& properties() { return pipe().properties; }
 GXV::PanelCharge& charge() { return pipe().charge(); }
 GXV::RunModes& run_modes() { return pipe().run_modes(); }
 GXV::PipeColour& colour() { return pipe().colour(); }
+GXV::UPBlock_WPC_UC& white_point() { return pipe().white_point(); }
+GXV::PanelBrightness& brightness() { return pipe().brightness(); }
+PanelCompensation& compensation() { return pipe().compensation(); }
 GXV::GXVBlockManager& block_data() { return pipe().block_data; }
 GXV::UPBlock_Config& configuration() { return pipe().configuration(); }
 GXV::UPBlock_Blend_v1& blender() { return pipe().blender(); }

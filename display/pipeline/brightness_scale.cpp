@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "display/library/log.h"
+#include "display/library/trace.h"
 
 u32 brightness_gain(const BrightnessGainParams& parameters, u32 part, u32 level) {
   double strength = part / 65536.0, nits = level / 65536.0;
@@ -29,10 +30,10 @@ float part_of(float nits) {
 }  // namespace
 
 u32 BrightnessScale::scale() const {
+  constexpr float kMost = 0x1p31f;
   const float part = part_of(static_cast<float>(level_) / 65536);
-  return static_cast<u32>((part * (65536.0f / static_cast<float>(denominator_)) + 1 - part) *
-                              static_cast<float>(numerator_) +
-                          0.5f);
+  const float scale = (part * (65536.0f / static_cast<float>(denominator_)) + 1 - part) * missing_light_;
+  return static_cast<u32>(std::min(scale * static_cast<float>(numerator_) + 0.5f, kMost));
 }
 
 void BrightnessScale::brightness_changed(u32 level) {
@@ -52,9 +53,17 @@ void BrightnessScale::update_brightness_scale() {
   if (!std::exchange(has_changed_, false)) return;
   const u32 scale = this->scale();
   const float nits = static_cast<float>(brightness_gain(panel_, scale, level_)) / 65536;
-  show_(limit_ != 0 ? std::min(nits, limit_) : nits);
+  shown_nits_ = limit_ != 0 ? std::min(nits, limit_) : nits;
+  trace(0x3180'020C, level_, scale, static_cast<u32>(shown_nits_ * 65536));
+  show_(shown_nits_);
   compensator_.set_factor(scale);
-  if (std::exchange(published_, scale) != scale) pipe_.publish("Brightness_Scale", scale);
+  if (std::exchange(published_, scale) != scale) pipe_.publish_brightness_scale(scale);
+}
+
+void BrightnessScale::set_missing_light(float factor) {
+  if (std::exchange(missing_light_, factor) == factor) return;
+  forget();
+  update_brightness_scale();
 }
 
 void BrightnessScale::set_brightness_limit(float nits) {
@@ -68,8 +77,9 @@ bool BrightnessScale::update_brightness_limits() {
   const u32 lowest = limits.lowest.value_or(5 << 16), highest = limits.highest.value_or(650 << 16);
   log_error("%s: min_bright 0x%x %strusted, max_bright 0x%x %strusted\n", "get_bright_extrema", lowest,
             limits.lowest ? "" : "not ", highest, limits.highest ? "" : "not ");
-  panel_.lowest = limits.lowest ? lowest / 65536.0 : 0;
+  panel_.lowest = lowest / 65536.0;
   panel_.highest = highest / 65536.0;
+  limit_ = 0;
   pipe_.highest_brightness = highest;
   correct();
   forget();

@@ -24,10 +24,14 @@ class BrightnessScale {
 
   void brightness_changed(u32 level);
   void update_brightness_scale();         // if something has changed
+  void set_missing_light(float factor);   // of the picture, which the panel makes up for
   void set_brightness_limit(float nits);  // whatever the host wants
   bool update_brightness_limits();        // by the factory's data; false: there is none
   bool is_dimmed_digitally() const { return level_ && level_ < static_cast<u32>(panel_.lowest * kOne); }
   void forget() { has_changed_ = level_ != 0; }  // the panel does, without power
+
+  u32 level() const { return level_; }
+  float shown_nits() const { return shown_nits_; }
 
  private:
   static constexpr u32 kOne = 0x1'0000;
@@ -41,7 +45,8 @@ class BrightnessScale {
   const ShowNits show_;
   BrightnessGainParams panel_{.highest = 650, .lowest = 0};
   float limit_ = 0;  // nits; 0: none
-  u32 level_ = 0;    // 0: the host has not said any
+  float missing_light_ = 1, shown_nits_ = 0;
+  u32 level_ = 0;  // 0: the host has not said any
   u32 numerator_ = kOne, denominator_ = kOne;
   u32 published_ = 0;
   bool has_changed_ = false;

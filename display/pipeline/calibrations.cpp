@@ -13,8 +13,7 @@ const UPPipe::Calibration UPPipe::kCalibrations[] = {
      [](UPPipe& pipe) {
        return pipe.colour_.load_calibration(pipe.read_product_data("primary-calibration-matrix"));
      }},
-    {"backlight-calibration-parameters",
-     [](UPPipe& pipe) { return pipe.brightness_scale_.update_brightness_limits(); }},
+    {"backlight-calibration-parameters", [](UPPipe& pipe) { return pipe.brightness_.update_limits(); }},
     {"display-backlight-compensation-v1", [](UPPipe& pipe) { return pipe.compensation_.backlight.load(); }},
     {"display-temp-compensation",
      [](UPPipe& pipe) {

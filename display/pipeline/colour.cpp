@@ -79,12 +79,16 @@ GXVStatus PipeColour::set_coefficients(u32 location, const CoefficientBytes* coe
 }
 
 GXVStatus PipeColour::set_compensation_enable(u32 index, u32 value) {
-  enum { kPrimaryCalibration = 0, kWhitePoint = 5 };
+  enum { kPrimaryCalibration = 0, kTemperature = 1, kBacklight = 2, kWhitePoint = 5 };
+  const bool on = value != 0;
   switch (index) {
-    case kPrimaryCalibration: matrices_.primary.set_enabled(value != 0); return GXV_OK;
-    case kWhitePoint: matrices_.white.set_enabled(value != 0); return GXV_OK;
+    case kPrimaryCalibration: matrices_.primary.set_enabled(on); break;
+    case kTemperature: panel_.temperature.set_enabled(on); break;
+    case kBacklight: panel_.backlight.set_enabled(on); break;
+    case kWhitePoint: matrices_.white.set_enabled(on); break;
     default: return GXV_UNSUPPORTED;
   }
+  return GXV_OK;
 }
 
 GXVStatus PipeColour::set_p3_target_gamut(const std::array<float, 2>& white,

@@ -4,6 +4,8 @@
 #include "display/protocol/colour_record.h"
 #include "display/protocol/status.h"
 
+class PanelCompensation;
+
 namespace GXV {
 
 class UPBlock_ColorManager;
@@ -16,8 +18,9 @@ struct ColourMatrices {
 
 class PipeColour {
  public:
-  PipeColour(ColourMatrices& matrices, UPBlock_ColorManager& colour_manager, UPBlock_WPC_UC& white_point)
-      : matrices_(matrices), colour_manager_(colour_manager), white_point_(white_point) {}
+  PipeColour(ColourMatrices& matrices, UPBlock_ColorManager& colour_manager, UPBlock_WPC_UC& white_point,
+             PanelCompensation& panel)
+      : matrices_(matrices), colour_manager_(colour_manager), white_point_(white_point), panel_(panel) {}
 
   void did_boot(std::span<const u8> calibration);  // the blocks follow the matrices from now on
 
@@ -40,6 +43,7 @@ class PipeColour {
   ColourMatrices& matrices_;
   UPBlock_ColorManager& colour_manager_;
   UPBlock_WPC_UC& white_point_;
+  PanelCompensation& panel_;
 };
 
 }  // namespace GXV

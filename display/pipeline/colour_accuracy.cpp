@@ -7,8 +7,12 @@
 namespace GXV {
 
 GXVStatus PanelCharge::init_ca_pmu() {
-  if (!pipe_.is_headless && !worker_) worker_ = UPAsynchronousScheduler::create("gxv_ca", 4096, 16);
-  return GXV_OK;
+  constexpr u32 kSecondary = 2;
+  if (pipe_.is_headless || pipe_.system_type == kSecondary || worker_) return GXV_OK;
+  worker_ = UPAsynchronousScheduler::create("gxv_ca", 4096, 16);
+  if (worker_) return GXV_OK;
+  log_error("%s : UPAsynchronousScheduler allocation failed\n ", __func__);
+  return GXV_NO_MEMORY;
 }
 
 void PanelCharge::note_accuracy(const ColourAccuracy& accuracy) {
@@ -18,12 +22,14 @@ void PanelCharge::note_accuracy(const ColourAccuracy& accuracy) {
 
 void PanelCharge::note_charge(u32 charge) {
   charge_ = charge;
+  if (!std::exchange(has_extremes_, true)) lowest_charge_ = highest_charge_ = charge;
   lowest_charge_ = std::min(lowest_charge_, charge);
   highest_charge_ = std::max(highest_charge_, charge);
 }
 
 GXVStatus PanelCharge::property_changed(RuntimeProperty, bool) {
   if (resets_accuracy_) {
+    if (pipe_.is_changing_mode()) return GXV_BUSY;
     save_pmu_data(true);
     resets_accuracy_.reset(false);
   }
@@ -35,6 +41,7 @@ GXVStatus PanelCharge::property_changed(RuntimeProperty, bool) {
   }
   if (resets_charge_) {
     lowest_charge_ = highest_charge_ = 0;
+    has_extremes_ = false;
     resets_charge_.reset(false);
   }
   return GXV_OK;

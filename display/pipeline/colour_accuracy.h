@@ -42,6 +42,7 @@ class PanelCharge final : PropertyOwner {
   _ksq_lock lock_;
   ColourAccuracy accuracy_{};  // guarded by lock_
   u32 charge_ = 0, lowest_charge_ = 0, highest_charge_ = 0;
+  bool has_extremes_ = false;
 
   // The host sets them, and they are false again when it is done.
   Property<RuntimeProperty::resetAPTCA> resets_accuracy_{pipe_.properties, *this, false};

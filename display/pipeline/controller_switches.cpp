@@ -26,6 +26,7 @@ constexpr std::array kSwitches{
     Switch{Id::panicOnStuckPolarity, false, "gxv_panic_stuck_polarity"},
     Switch{Id::limitRefreshRate, false},
     Switch{Id::enableFrameInfoForRepeats, false},
+    Switch{Id::adclLoadAll, true},
 };
 }  // namespace
 

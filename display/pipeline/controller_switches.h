@@ -13,7 +13,7 @@ class ControllerSwitches final : PropertyOwner {
  private:
   GXVStatus property_changed(RuntimeProperty, bool) override { return GXV_UNSUPPORTED; }
 
-  std::array<PropertyValue, 14> values_{};
+  std::array<PropertyValue, 15> values_{};
 };
 
 }  // namespace GXV

@@ -49,7 +49,9 @@ void UPPipe::count_picture() {
     __atomic_store_n(&is_counting_, false, __ATOMIC_RELAXED);
     framebuffer_.workloop.runAction([this] {
       if (!framebuffer_.has_timings()) return;
+      const double before = picture_level_.level();
       picture_level_.accumulate_subframe_stats(frame_index_, framebuffer_.display_reporter());
+      if (picture_level_.level() != before) brightness_.picture_level_changed(picture_level_.level());
       if (vsh_.wants_picture_level()) vsh_.set_picture_level(static_cast<float>(picture_level_.level()));
     });
   });

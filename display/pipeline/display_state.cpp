@@ -51,6 +51,7 @@ void UnifiedPipeline::change_display_state(const DisplayStateRequest& request) {
   const bool had_timings = has_timings_, was_visible = std::exchange(is_visible_, is_visible);
   if (had_timings && !has_timings && stays_on_) {
     is_idle_always_on_ = true;
+    setup_aot_watcher();
     video_->set_always_on(true);
     schedule_presentation_wakeup(false);
   }

@@ -1,6 +1,7 @@
 // What the pipe interrupts this core for.
 #include "display/expert/platform_expert.h"
 #include "display/library/log.h"
+#include "display/library/trace.h"
 #include "display/pipeline/pipe.h"
 #include "display/pipeline/unified_pipeline.h"
 
@@ -64,6 +65,12 @@ bool UPPipe::int_filter() {
   return __atomic_or_fetch(&pending_interrupts_, status.word, __ATOMIC_SEQ_CST);
 }
 
+void UPPipe::frame_presented(u64 time) {
+  frame_start_ = time;
+  trace(0x3180'0108, time >> 32, time & 0xFFFF'FFFF);
+  brightness_.update();
+}
+
 void UPPipe::int_handler() {
   const InterruptStatus status{__atomic_exchange_n(&pending_interrupts_, 0, __ATOMIC_SEQ_CST)};
   if (status.wakes_up) woke_up();
@@ -74,6 +81,7 @@ void UPPipe::int_handler() {
     if (status.word & block->int_mask()) block->int_handler(status.word, frame_index_);
   }
   if (status.frame_started) config_.trace_interrupt();
+  if (status.frame_started && !run_modes_.is_normal()) frame_presented(frame_start_);
   if (status.frame_done && is_idle() && !run_modes_.is_normal()) {
     run_modes_.frame_done();
     framebuffer_.frame_done_gated(frame_index_);

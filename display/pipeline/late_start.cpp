@@ -1,11 +1,9 @@
-// What the pipe starts with the host's help, when its driver is there, and what follows the display's brightness.
+// What the pipe starts with the host's help, when its driver is there.
 #include "display/library/boot_arg.h"
 #include "display/library/log.h"
 #include "display/link/link.h"
 #include "display/pipeline/pipe.h"
 #include "display/protocol/driver_calls.h"
-#include "display/registry/host_services.h"
-#include "display/service/brightness.h"
 
 namespace GXV {
 
@@ -41,28 +39,9 @@ bool UPPipe::start_burn_in() {
   return true;
 }
 
-GXVStatus UPPipe::property_changed(RuntimeProperty id, bool is_new) {
-  if (!is_new) return GXV_OK;
-  if (id == RuntimeProperty::brightnessLevel)
-    brightness_changed(brightness_);
-  else
-    require_full_program();
+GXVStatus UPPipe::property_changed(RuntimeProperty, bool is_new) {
+  if (is_new) require_full_program();
   return GXV_OK;
-}
-
-// Whoever tells of it may be one for whom the framebuffer waits.
-void UPPipe::brightness_code_changed(u16 code) {
-  __atomic_store_n(&brightness_code_, code, __ATOMIC_RELAXED);
-  tell_brightness_code_.trigger();
-}
-void UPPipe::tell_brightness_code() {
-  panel_settings_.set_brightness(__atomic_load_n(&brightness_code_, __ATOMIC_RELAXED),
-                                 brightness_scale_.is_dimmed_digitally());
-}
-
-void UPPipe::show_nits(float nits) {
-  if (backlight_worker_->startThreadWithAction([nits] { show_brightness(nits); }) != GXV_OK)
-    brightness_scale_.forget();
 }
 
 void UPPipe::set_frame(const DisplayTimings& timings) {
@@ -70,42 +49,6 @@ void UPPipe::set_frame(const DisplayTimings& timings) {
   height = timings.vertical.active;
   prc_.set_frame_size(width, height);
   timing_.set_timings(timings);
-}
-
-GXVStatus UPPipe::refresh_temperature_services() {
-  const auto unit = HostServices::instance().getPowerUnitService();
-  if (has_read_temperature_ || !unit) return GXV_OK;
-  const auto hundredths = unit->read(UPIOSvcProxy::kLongWord, "Temperature");
-  if (!hundredths) return GXV_OK;
-  const s32 degrees = static_cast<s32>((static_cast<u32>(*hundredths) << 16) / 100);
-  compensation_.temperature.set_temperature(degrees);
-  compensation_.temperatures.reset_default_grid(degrees);
-  has_read_temperature_ = true;
-  return GXV_OK;
-}
-GXVStatus UPPipe::refresh_brightness_service() {
-  compensation_.backlight.load();
-  return GXV_OK;
-}
-
-void UPPipe::panel_was_lit() {
-  brightness_scale_.forget();
-  brightness_scale_.update_brightness_scale();
-}
-
-void UPPipe::set_panel_temperatures(const std::array<s32, 4>& temperatures, s32 average) {
-  panel_settings_.set_temperature(average);
-  compensation_.temperature.set_region_temperatures(temperatures);
-  request_kpe();
-}
-
-void UPPipe::brightness_changed(u32 nits) {
-  burn_in_.set_level(nits);
-  subpixels_.set_brightness(nits);
-  compensation_.set_level(nits);
-  if (is_lcd) pixel_compensation_.set_dim(nits);
-  vsh_.on_brightness_change(nits);
-  brightness_scale_.brightness_changed(nits);
 }
 
 }  // namespace GXV

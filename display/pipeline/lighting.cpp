@@ -81,7 +81,7 @@ void UnifiedPipeline::set_display_visible_gated(bool on) {
   if (!video_->is_link_ready()) return;
   video_->set_visible(on);
   if (!on) return;
-  pipe_.panel_was_lit();
+  pipe_.brightness().panel_was_lit();
   if (link_calls_allowed && !is_aot_active()) call_host(driver_calls::panel_is_lit, true);
 }
 

@@ -2,6 +2,7 @@
 // sleep. And whoever has new settings gets a frame for them, if none follows by itself.
 #include <algorithm>
 
+#include "display/library/log.h"
 #include "display/library/trace.h"
 #include "display/link/link.h"
 #include "display/pipeline/unified_pipeline.h"
@@ -44,6 +45,7 @@ void UnifiedPipeline::schedule_presentation_wakeup(bool keeps_timer) {
     const u64 time = request.swap.presentation_time;
     if (time > estimate + 3 * period) {
       far_swap_ = request.swap.swap_id;
+      if (!is_first && keeps_timer) pipe_.take_activity_hold(GXV::UPPipe::kNearFrames);
       return pipe_.set_wake_up_time(is_first || keeps_timer ? time : first);
     }
     estimate = std::max(estimate + period, time);
@@ -63,6 +65,23 @@ void UnifiedPipeline::wake_up_frame() {
   if (!is_aot_active() || !next || _ksq_timebase_now() + 3 * frame() >= next->swap.presentation_time) return;
   static_cast<void>(submit_internal_swap(kPresentationWakeUp));
   swap_begin_gated();
+}
+
+// While the panel refreshes itself, a new brightness reaches it only with a frame.
+void UnifiedPipeline::setup_aot_watcher() {
+  if (!std::exchange(watches_brightness_, true))
+    properties().listen(GXV::RuntimeProperty::brightnessLevel, *this);
+}
+
+void UnifiedPipeline::property_set(GXV::RuntimeProperty) {
+  const GXV::SwapRequest* next = swap_queue_.first();
+  if (!is_aot_active() || !next || next->swap.presentation_time < _ksq_timebase_now() + 3 * frame()) return;
+  pipe_.take_activity_hold(GXV::UPPipe::kBrightness);
+  static_cast<void>(submit_internal_swap(kBrightnessWakeUp));
+  next = swap_queue_.first();
+  if (next && next->swap.intent == kBrightnessWakeUp) return swap_begin_gated();
+  log_error("GXV watcher_cb(): queueing failed\n");
+  pipe_.release_activity_hold(GXV::UPPipe::kBrightness);
 }
 
 void UnifiedPipeline::request_kpe() {

@@ -36,12 +36,8 @@ GXVStatus UnifiedPipeline::parameter_changed(u32 id, std::span<const u64> values
 
 // All figures have 16 bits behind the point.
 GXVStatus UnifiedPipeline::set_panel_temperatures(const std::array<s32, 4>& temperatures) {
-  s64 sum = 0;
-  for (const s32 temperature : temperatures) sum += temperature;
-  const s32 average = static_cast<s32>(sum / 4);
-  video_->set_temperature(static_cast<u32>(average));
-  pipe_.set_panel_temperatures(temperatures, average);
-  return GXV_OK;
+  video_->set_temperature(static_cast<u32>(GXV::PanelTemperature::average(temperatures)));
+  return pipe_.temperature().set_panel_temperatures(temperatures);
 }
 
 GXVStatus UnifiedPipeline::set_compensations(std::span<const u64> switches) {

@@ -5,12 +5,13 @@
 #include "display/expert/platform_expert.h"
 #include "display/library/boot_arg.h"
 #include "display/library/log.h"
+#include "display/library/trace.h"
 #include "display/link/link.h"
 #include "display/main/devices.h"
 #include "display/pipeline/active_region.h"
 #include "display/pipeline/frame_ring.h"
 #include "display/pipeline/unified_pipeline.h"
-#include "display/protocol/driver_calls.h"
+#include "display/protocol/registry_calls.h"
 #include "display/registry/host_services.h"
 #include "display/registry/publications.h"
 #include "display/service/config.h"
@@ -53,7 +54,7 @@ void UPPipe::init() {
   KSQ_require(KSQ_dev_map_registers(&display_pipe_window));
   stream.init(display_pipe_window);
   load_calibrations_.init<&UPPipe::load_calibrations>(*this, framebuffer_.workloop);
-  tell_brightness_code_.init<&UPPipe::tell_brightness_code>(*this, framebuffer_.workloop);
+  brightness_.init(framebuffer_.workloop);
 }
 
 bool UPPipe::did_boot(std::string_view name) {
@@ -77,18 +78,24 @@ bool UPPipe::did_boot(std::string_view name) {
   is_for_boot_loader = PYXExpert::instance()->boot_stage() == 1;
   is_lcd = read_node("lcd-panel", 0) != 0;
   compensation_.did_boot();
-  backlight_worker_ = UPAsynchronousScheduler::create("gxv_backlight", 4096, 16);
-  brightness_scale_.update_brightness_limits();
+  if (!brightness_.did_boot()) return false;
   skips_checks_ = read_node("no-verify", 0) != 0;
   colour_.did_boot(read_product_data("primary-calibration-matrix"));
   block_data.in_gate = [](const GXVBlockManager::Action& action) {
     return UnifiedPipeline::instance().workloop.runAction(action);
   };
+  block_data.with_buffer = [](u64 address, u32 size, const GXVBlockManager::BufferAction& action) {
+    const auto memory = MemoryDescriptor::withAddressRange(address, size);
+    return action(memory ? memory->map().bytes() : std::span<u8>());
+  };
+  block_data.add<&UPPipe::get_headroom>(38, *this);
   faults_.did_boot();
   if (gxv_boot_arg("gxv_force_crcs", 0))
     for (UPBlock* const block : blocks_) block->hold(true);
   if (!for_all_blocks("did_boot", &UPBlock::did_boot)) return false;
-  burn_in_temperatures_.did_boot();
+  for (UPBlock_GenPipe_v2& plane : planes_) plane.set_scale_source(&brightness_.light_of_layers());
+  lateral_leakage_.did_boot();
+  temperature_.did_boot(framebuffer_.workloop);
   vsh_.did_boot(compensation_.temperature);
   burn_in_.attach(vsh_);
   panel_settings_.did_boot();
@@ -117,6 +124,7 @@ bool UPPipe::timing_active_size(u32* width, u32* height) const {
 bool UPPipe::is_idle() const { return stream.read<PipeStatus>().busy == 0; }
 u32 UPPipe::hardware_frame() const { return stream.read<FrameStatus>().frame; }
 void UPPipe::request_kpe() { framebuffer_.request_kpe(); }
+bool UPPipe::is_changing_mode() const { return framebuffer_.is_changing_mode(); }
 bool UPPipe::read_node_u32_array(const char* name, std::span<u32> values) {
   return framebuffer_.read_node_u32_array(name, values);
 }
@@ -141,8 +149,21 @@ void UPPipe::set_measurable(bool on) {
 }
 
 void UPPipe::publish(const char* name, u32 value) { framebuffer_.setPropertyU32(name, value); }
+void UPPipe::publish_brightness_scale(u32 scale) {
+  if (link_calls_allowed)
+    call_host(driver_calls::brightness_scale, scale);
+  else
+    PipeServices::publish_brightness_scale(scale);
+}
 void UPPipe::publish_long(const char* name, u64 value) {
   publish_named_os_number(name, OSNumber::withNumber(value, 64).get());
+}
+
+// The host's power unit counts hundredths of a degree.
+std::optional<s32> UPPipe::read_temperature() {
+  const auto unit = HostServices::instance().getPowerUnitService();
+  const auto found = unit ? unit->read(UPIOSvcProxy::kLongWord, "Temperature") : std::nullopt;
+  return found ? std::optional(static_cast<s32>(static_cast<u32>(*found << 16) / 100)) : std::nullopt;
 }
 
 u64 UPPipe::getClockFrequency(u32 index) {
@@ -181,7 +202,7 @@ GXVStatus UPPipe::program_swap(SwapRequest& request, u32 frame_index, u8 (&plane
     log_error("GXV %s: only 4 bits supported for frameID.\n", __func__);
     return GXV_INVALID;
   }
-  brightness_scale_.update_brightness_scale();
+  brightness_.update();
   LayerCrossbar crossbar(request, framebuffer_.displayed());
   crossbar.tell_planes(planes);
   for (u32 i = 0; i < kPlanes; ++i)
@@ -199,6 +220,20 @@ GXVStatus UPPipe::program_swap(SwapRequest& request, u32 frame_index, u8 (&plane
       return status;
   frame_index_ = frame_index;
   swap_flush_stream(request);
+  return GXV_OK;
+}
+
+GXVStatus UPPipe::get_headroom(HeadroomRecord& record) {
+  constexpr u32 kOne = 0x1'0000;
+  record = {.version = 1,
+            .gain = static_cast<s32>(brightness_.gain() * kOne + 0.5f),
+            .brightness = static_cast<s32>(brightness_.level())};
+  for (u32 i = 0; i < kSwapLayers; ++i) {
+    const Surface* const surface = framebuffer_.displayed().layer(i).surface.get();
+    if (!surface) continue;
+    const u64 ratio = surface->reference ? u64{surface->brightest} * kOne / surface->reference : kOne;
+    record.layers[i] = {.is_shown = 1, .ratio = static_cast<s32>(ratio), .surface = surface->id};
+  }
   return GXV_OK;
 }
 

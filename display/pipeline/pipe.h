@@ -20,12 +20,13 @@
 #include "display/compensation/panel_compensation.h"
 #include "display/cpu/panel_processor.h"
 #include "display/library/event_source.h"
-#include "display/pipeline/brightness_scale.h"
-#include "display/pipeline/burn_in_temperatures.h"
+#include "display/pipeline/activity_holds.h"
 #include "display/pipeline/clocks.h"
 #include "display/pipeline/colour.h"
 #include "display/pipeline/colour_accuracy.h"
 #include "display/pipeline/faults.h"
+#include "display/pipeline/panel_brightness.h"
+#include "display/pipeline/panel_temperature.h"
 #include "display/pipeline/picture_level.h"
 #include "display/pipeline/run_modes.h"
 #include "display/protocol/call.h"
@@ -36,7 +37,7 @@ class UnifiedPipeline;
 
 namespace GXV {
 
-class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDisplay {
+class UPPipe final : public PipeServices, public ActivityHolds, PropertyOwner, PropertyListener, VshDisplay {
  public:
   explicit UPPipe(UnifiedPipeline& framebuffer) : framebuffer_(framebuffer) {}
 
@@ -64,11 +65,10 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   bool takes_frames() const { return makes_frames(run_modes_.current()) && !is_stopped_; }
   bool is_idle() const;
   void swap_shown(u32 swap_id) { burn_in_.release_parked(swap_id); }
-  u32 hardware_frame() const;                              // that it works on, or has worked on last
-  void panel_was_lit();                                    // it knows no brightness yet
-  void learn_screen_space();                               // from the host's driver
-  void frame_presented(u64 time) { frame_start_ = time; }  // ticks
-  bool read_limits();                                      // and tells the host of them
+  u32 hardware_frame() const;      // that it works on, or has worked on last
+  void learn_screen_space();       // from the host's driver
+  void frame_presented(u64 time);  // ticks
+  bool read_limits();              // and tells the host of them
   void updateFrequencies() { clocks_.updateFrequencies(mode_ ? &*mode_ : nullptr); }
   void set_mode(const std::optional<PipeClocks::Timing>& mode);  // of a display that can be unplugged
   void set_frame(const DisplayTimings& timings);                 // of that, while it is off
@@ -86,6 +86,10 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   u32 host_percentage() const { return host_percentage_; }
   void fill_swap_info(SwapInfoBlobV2& info, bool is_current);
   PipeColour& colour() { return colour_; }
+  PanelBrightness& brightness() { return brightness_; }
+  PanelTemperature& temperature() { return temperature_; }
+  PanelCompensation& compensation() { return compensation_; }
+  UPBlock_WPC_UC& white_point() { return white_point_; }
   UPBlock_ALSS_v1& light() { return light_; }
   PanelCharge& charge() { return charge_; }
   VSHProcessor& vsh() { return vsh_; }
@@ -95,9 +99,6 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   bool read_boot_surface(u32* format, InOut<std::array<u64, 3>> addresses,
                          InOut<std::array<u32, 3>> bytes_per_row) const;  // what the boot loader shows
   bool has_lcd_panel() const { return is_lcd; }
-  void set_panel_temperatures(const std::array<s32, 4>& temperatures, s32 average);  // degrees in 16.16
-  GXVStatus refresh_temperature_services();  // how warm the panel is, if nobody has told it yet
-  GXVStatus refresh_brightness_service();    // what its factory knows of its light
   // From the boot loader: memory for what needs some before the host's driver is there, and compensation of the panel's
   // wear until that has brought its history.
   void set_tz_region(Ref<KSQMemoryMap> memory) { burn_in_.set_memory(std::move(memory)); }
@@ -106,7 +107,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   UPBlock_Blend_v1& blender() { return blend_; }
   UPBlock_VFTG_v1& timing_block() { return timing_; }
   void calibration_changed(std::string_view key);  // from any thread, as the next one
-  void brightness_code_changed(u16 code);          // of the panel
+  GXVStatus get_headroom(HeadroomRecord& record);
 
   void request_kpe() override;
   void set_block_int_enabled(const UPBlock& block, bool on) override;
@@ -116,8 +117,11 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   void publish_long(const char* name, u64 value) override;
   std::vector<u8> read_product_data(const char* name) override;
   void publish(const char* name, u32 value) override;
+  void publish_brightness_scale(u32 scale) override;
   BrightnessLimits read_brightness_limits() override;
+  std::optional<s32> read_temperature() override;
   void run_mode_changed(bool is_normal) override;
+  bool is_changing_mode() const override;
 
  private:
   static constexpr u32 kPlanes = LayerCrossbar::kPlanes;
@@ -129,8 +133,6 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   bool has_panel_history() const override { return burn_in_.can_access_hw(); }
   void set_measurable(bool on) override;
   void set_vsh_value(u32 value) override;
-  void show_nits(float nits);
-  void brightness_changed(u32 nits);  // 16.16
   bool start_burn_in();
   void property_set(RuntimeProperty) override { set_interrupts_enabled(interrupts_enabled_); }
   void set_interrupts_enabled(bool on);
@@ -139,7 +141,6 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   void int_handler();
   void woke_up();
   void load_calibrations();
-  void tell_brightness_code();
   void count_picture();
 
   UnifiedPipeline& framebuffer_;
@@ -148,13 +149,10 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   u32 changed_calibrations_ = 0;  // bits of kCalibrations; changed atomically
   u32 muted_interrupts_ = 0;
   bool interrupts_enabled_ = false;
-  UPInterruptEventSource tell_brightness_code_;
-  u16 brightness_code_ = 0;                 // changed atomically
   u32 pending_interrupts_ = 0;              // changed atomically
   u64 frame_start_ = 0, last_capture_ = 0;  // ticks; the latter of a frame that stays for a while
   u32 counter_mask_ = 0, host_percentage_ = 0;
   Ref<KSQMemoryMap> first_compensation_;
-  bool has_read_temperature_ = false;
   u32 frame_index_ = 0;  // programmed last
   bool is_stopped_ = false;
   bool was_partial_ = true;  // the last frame
@@ -165,7 +163,6 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   Property<RuntimeProperty::enablePartialUpdate> updates_parts_{properties, true};
   // Of the scalers
   Property<RuntimeProperty::disableDisplayOptimize> forbidden_shortcuts_{properties, *this, 0};
-  Property<RuntimeProperty::brightnessLevel> brightness_{properties, *this, 1 << 16};
 
   // A block is a member, and has its places in the orders in which all are started and programmed.
   UPBlock_Tunables_v1 tunables_{stream};
@@ -191,7 +188,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   UPBlock_SPUC_v1 subpixels_{*this};
   PanelProcessor panel_processor_{*this};
   UPBlock_PCC_v1 pixel_compensation_{*this, panel_processor_};
-  BurnInTemperatures burn_in_temperatures_{compensation_.temperatures, burn_in_};
+  LateralLeakageHandler lateral_leakage_{*this};
   VSHProcessor vsh_{*this, *this, white_point_.matrix()};
   UPBlock* const blocks_[16]{&config_, &timing_,         &planes_[0],   &planes_[1],
                              &blend_,  &colour_manager_, &white_point_, &prc_,
@@ -215,12 +212,13 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   static bool reload_bics_param_set(UPPipe& pipe);
   static const Calibration kCalibrations[];
 
-  PipeColour colour_{matrices_, colour_manager_, white_point_};
-  BrightnessCorrectionFactor brightness_correction_{*this, white_point_.matrix()};
-  BrightnessScale brightness_scale_{*this, brightness_correction_, compensation_.backlight,
-                                    [this](float nits) { show_nits(nits); }};
+  PipeColour colour_{matrices_, colour_manager_, white_point_, compensation_};
+  PanelBrightness brightness_{
+      *this,
+      white_point_.matrix(),
+      {burn_in_, subpixels_, pixel_compensation_, compensation_, lateral_leakage_, vsh_, panel_settings_}};
+  PanelTemperature temperature_{*this, compensation_, burn_in_, lateral_leakage_, panel_settings_};
   PanelCharge charge_{*this, save_colour_accuracy};
-  Ref<UPAsynchronousScheduler> backlight_worker_;  // the panel's service may wait for the framebuffer
 };
 
 }  // namespace GXV

@@ -50,6 +50,7 @@ void UnifiedPipeline::retire_next() {
 
 void UnifiedPipeline::begin_next() {
   constexpr u32 kUsual = 1, kFast = 2;
+  if (!aot_enabled()) pipe_.release_activity_hold(GXV::UPPipe::kNearFrames);
   SwapRequest& next = *swap_queue_.first();
   if (next.swap.intent == kIdleCache) {
     complete_queued_swap(next, false);
@@ -148,6 +149,8 @@ void UnifiedPipeline::swap_complete_gated() {
   surface_complete(true);
   pipe_.swap_shown(id);
   if (is_aot_active() && id == near_swap_ && !wake_up_.is_armed()) rest_until_next_frame();
+  if (id == near_swap_) pipe_.release_activity_hold(GXV::UPPipe::kNearFrames);
+  pipe_.release_activity_hold(GXV::UPPipe::kBrightness);
   if (is_beside_pause(id)) schedule_presentation_wakeup(true);
   if (lights_with_next_frame_) update_display_visible(true);
 }

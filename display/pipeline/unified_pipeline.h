@@ -11,7 +11,7 @@
 #include "display/registry/reporters.h"
 #include "display/video/video_interface.h"
 
-class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
+class UnifiedPipeline final : public Gexpo, VideoInterface::Listener, GXV::PropertyListener {
  public:
   static UnifiedPipeline& instance();
 
@@ -78,6 +78,7 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   bool is_beside_pause(u32 swap_id) const { return swap_id == near_swap_ || swap_id == far_swap_; }
   void schedule_swaps() override;
 
+  bool is_changing_mode() const { return is_changing_mode_; }
   bool is_panel_ready() const { return video_->is_link_ready(); }
   void set_vsh_value(u32 value);  // of the panel
 
@@ -115,6 +116,8 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   void delay_swap_begin(u64 time);
   void schedule_presentation_wakeup(bool keeps_timer);
   void wake_up_frame();
+  void setup_aot_watcher();
+  void property_set(GXV::RuntimeProperty) override;
   u64 submission_time(u32 intent) const override;
 
   // --- Start --------------------------------------------------------------------------------------------------------
@@ -209,6 +212,7 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
 
   UPEventMonitor frame_kick_, delayed_begin_, wake_up_, flash_protection_, late_light_;
   u32 near_swap_ = 0, far_swap_ = 0;  // before and after a pause between frames
+  bool watches_brightness_ = false;
 
   bool handles_power_ = false;  // since the start, if the host does not
   bool has_booted_ = false;     // the pipe, once

@@ -56,6 +56,7 @@ inline constexpr Call<'D569', u32(HostKey key, u32 value)> show_figure;
 inline constexpr Call<'D570', HostCode(const EncodedObject& dictionary, u32 is_missing)> show_dictionary;
 
 // The display's own figures there
+inline constexpr Call<'D211', void(u32 scale)> brightness_scale;  // 16.16, of what the host wants
 inline constexpr Call<'D102', void(HostKey key, u32 value)> set_figure;
 inline constexpr Call<'D103', void(HostKey key, u32 value)> set_boolean;
 inline constexpr Call<'D105', u32()> display_figure;

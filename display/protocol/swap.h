@@ -33,7 +33,8 @@ enum SwapIntent : u32 {
   kShowSecondDefault = 7,
   kIdleCache = 8,  // to be kept for idle times: never shown
   kBlankFrame = 15,
-  kFrameKick = 19,  // shows what is there already, with new settings
+  kFrameKick = 19,         // shows what is there already, with new settings
+  kBrightnessWakeUp = 21,  // brings the panel a new brightness, as its next frame is far
   kPresentationWakeUp = 22,
   kNoSwap = 23,  // of a stage in the history that belongs to no swap
 };

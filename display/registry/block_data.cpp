@@ -1,11 +1,27 @@
 #include "display/registry/block_data.h"
 
+#include <algorithm>
 #include <cstring>
 #include <memory>
 
 #include "display/library/log.h"
 
 namespace GXV {
+namespace {
+struct Buffer {
+  u64 address = 0;
+  u32 size = 0;  // 0: none
+};
+Buffer buffer_of(const BlockBuffer& place, std::span<const u8> record) {
+  u32 version = 0;
+  std::memcpy(&version, record.data(), std::min(record.size(), sizeof version));
+  Buffer buffer;
+  if (!place.version || version != place.version) return buffer;
+  std::memcpy(&buffer.address, record.data() + place.address, sizeof buffer.address);
+  if (buffer.address) std::memcpy(&buffer.size, record.data() + place.size, sizeof buffer.size);
+  return buffer;
+}
+}  // namespace
 
 const GXVBlockManager::Handler* GXVBlockManager::find(u32 type, Transfer Handler::*direction) const {
   for (const Handler& each : handlers_)
@@ -22,26 +38,51 @@ void GXVBlockManager::add(const Handler& handler) {
   handlers_.push_back(handler);
 }
 
-// Owners see a copy: the host may change its memory at any time, and there records lie anywhere.
-GXVStatus GXVBlockManager::run(Transfer Handler::*direction, u32 type, BlockParameters parameters,
-                               std::span<const u8> in, std::span<u8> out) const {
-  const Handler* const handler = find(type, direction);
+GXVStatus GXVBlockManager::check(const Handler* handler, BlockParameters parameters,
+                                 std::span<const u8> record) {
   if (!handler) return GXV_UNSUPPORTED;
   const auto& [least, most] = handler->parameters;
-  if (parameters.size() < least || parameters.size() > most || in.size() != handler->size) return GXV_INVALID;
+  const bool fits = parameters.size() >= least && parameters.size() <= most && record.size() == handler->size;
+  return fits ? GXV_OK : GXV_INVALID;
+}
+
+// Owners see a copy: the host may change its memory at any time, and there records lie anywhere.
+GXVStatus GXVBlockManager::run(const Handler& handler, Transfer transfer, BlockParameters parameters,
+                               std::span<const u8> in, std::span<u8> out) const {
   const auto record = std::make_unique<u64[]>((in.size() + 7) / 8);
-  std::memcpy(record.get(), in.data(), in.size());
-  const auto transfer = [&] { return (handler->*direction)(handler->owner, record.get(), parameters); };
-  const GXVStatus status = handler->place == kDirect ? transfer() : in_gate(transfer);
-  if (!out.empty()) std::memcpy(out.data(), record.get(), out.size());
+  auto* const bytes = reinterpret_cast<u8*>(record.get());
+  std::memcpy(bytes, in.data(), in.size());
+  const auto perform = [&](std::span<u8> buffer) {
+    const auto action = [&] { return transfer(handler.owner, bytes, parameters, buffer); };
+    return handler.place == kDirect ? action() : in_gate(action);
+  };
+  const auto [address, size] = buffer_of(handler.buffer, {bytes, in.size()});
+  const GXVStatus status = size ? with_buffer(address, size, perform) : perform({});
+  if (!out.empty()) std::memcpy(out.data(), bytes, out.size());
   return status;
 }
 
 GXVStatus GXVBlockManager::get(u32 type, BlockParameters parameters, std::span<u8> record) const {
-  return run(&Handler::get, type, parameters, record, record);
+  const Handler* const handler = find(type, &Handler::get);
+  const GXVStatus status = check(handler, parameters, record);
+  return status == GXV_OK ? run(*handler, handler->get, parameters, record, record) : status;
 }
 GXVStatus GXVBlockManager::set(u32 type, BlockParameters parameters, std::span<const u8> record) const {
-  return run(&Handler::set, type, parameters, record, {});
+  const Handler* const handler = find(type, &Handler::set);
+  const GXVStatus status = check(handler, parameters, record);
+  return status == GXV_OK ? run(*handler, handler->set, parameters, record, {}) : status;
+}
+
+// The record only leads to the buffer.
+GXVStatus GXVBlockManager::get_buf(u32 type, BlockParameters parameters, std::span<const u8> record) const {
+  const Handler* const handler = find(type, &Handler::get);
+  if (!handler || !handler->fills_buffer) return GXV_UNSUPPORTED;
+  if (const GXVStatus status = check(handler, parameters, record); status != GXV_OK) return status;
+  if (const auto [address, size] = buffer_of(handler->buffer, record); !size) {
+    log_error("%s: invalid %s\n", __func__, address ? "size" : "buffer");
+    return GXV_INVALID;
+  }
+  return run(*handler, handler->get, parameters, record, {});
 }
 
 HostCode GXVBlockManager::set_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
@@ -54,6 +95,12 @@ HostCode GXVBlockManager::get_block(u64, u32 type, u32 reserved, const BlockHead
                                     u64 length, BlockRecord& record) const {
   if (reserved || parameters > header.size() || length > record.size()) return GXV_INVALID;
   return get(type, std::span(header).first(parameters), std::span(record).first(length));
+}
+
+HostCode GXVBlockManager::get_buf_block(u64, u32 type, u32 reserved, const BlockHeader& header,
+                                        u32 parameters, const BlockRecord& record, u64 length, bool) const {
+  if (reserved || parameters > header.size() || length > record.size()) return GXV_INVALID;
+  return get_buf(type, std::span(header).first(parameters), std::span(record).first(length));
 }
 
 }  // namespace GXV

@@ -16,13 +16,19 @@ namespace GXV {
 
 using BlockParameters = std::span<const u64>;  // what the host adds to say which record it means
 
+// Records of this version lead to memory of the host's, with what has no room in them.
+struct BlockBuffer {
+  u32 version = 0;            // the record's first word; 0: none does
+  u32 address = 0, size = 0;  // where they lie in the record, with 64 and 32 bits
+};
+
 class GXVBlockManager {
  public:
   struct ParameterCount {
     u32 least = 0, most = 0;
   };
   enum Place : bool { kInGate, kDirect };  // where the owner runs: kDirect is for who needs no gate
-  using Transfer = GXVStatus (*)(void* owner, void* record, BlockParameters parameters);
+  using Transfer = GXVStatus (*)(void* owner, void* record, BlockParameters parameters, std::span<u8> buffer);
   struct Handler {
     u32 type;
     std::size_t size;  // of the record
@@ -30,30 +36,41 @@ class GXVBlockManager {
     void* owner;
     Transfer get, set;  // or null
     Place place;
+    BlockBuffer buffer;
+    bool fills_buffer;  // getting does, and the host may ask for that alone
   };
 
   void add(const Handler& handler);  // whoever comes first serves a kind
 
   template <auto get, auto set = nullptr, typename Owner>
   void add(u32 type, Owner& owner, ParameterCount parameters = {}, Place place = kInGate) {
-    using Record = RecordOf<std::conditional_t<is_missing<get>, decltype(set), decltype(get)>>::Type;
-    add({type, sizeof(Record), parameters, &owner, transfer<Owner, Record, get>(),
-         transfer<Owner, Record, set>(), place});
+    add(handler<get, set>(type, owner, parameters, place, {}));
+  }
+  template <auto get, auto set = nullptr, typename Owner>
+  void add(u32 type, Owner& owner, ParameterCount parameters, const BlockBuffer& buffer) {
+    add(handler<get, set>(type, owner, parameters, kInGate, buffer));
   }
 
   // GXV_UNSUPPORTED: nobody has it. GXV_INVALID: the record has another size.
   GXVStatus get(u32 type, BlockParameters parameters, std::span<u8> record) const;
   GXVStatus set(u32 type, BlockParameters parameters, std::span<const u8> record) const;
+  GXVStatus get_buf(u32 type, BlockParameters parameters, std::span<const u8> record) const;
 
   // Runs an action inside the framebuffer's gate.
   using Action = std::function<GXVStatus()>;
   GXVStatus (*in_gate)(const Action& action) = [](const Action& action) { return action(); };
+  // Runs an action with a buffer of the host's, which is empty if it cannot be reached.
+  using BufferAction = std::function<GXVStatus(std::span<u8> buffer)>;
+  GXVStatus (*with_buffer)(u64 address, u32 size, const BufferAction& action) =
+      [](u64, u32, const BufferAction& action) { return action({}); };
 
   // For the host. What comes before the type and after the length has no meaning here, and `reserved` is 0.
   HostCode set_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
                      const BlockRecord& record, u64 length, bool) const;
   HostCode get_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters, u64 length,
                      BlockRecord& record) const;
+  HostCode get_buf_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
+                         const BlockRecord& record, u64 length, bool) const;
 
  private:
   template <auto operation>
@@ -69,22 +86,44 @@ class GXVBlockManager {
   struct RecordOf<GXVStatus (Owner::*)(Record&, Rest...) const> : RecordOf<GXVStatus (Owner::*)(Record&)> {};
 
   template <typename Owner, typename Record, auto operation>
+  static constexpr bool takes_buffer =
+      std::is_invocable_v<decltype(operation), Owner&, Record&, BlockParameters, std::span<u8>>;
+
+  template <typename Owner, typename Record, auto operation>
   static constexpr Transfer transfer() {
     if constexpr (is_missing<operation>)
       return nullptr;
     else
-      return [](void* owner, void* bytes, BlockParameters parameters) -> GXVStatus {
+      return [](void* owner, void* bytes, BlockParameters parameters, std::span<u8> buffer) -> GXVStatus {
         Owner& target = *static_cast<Owner*>(owner);
         Record& record = *static_cast<Record*>(bytes);
-        if constexpr (std::is_invocable_v<decltype(operation), Owner&, Record&, BlockParameters>)
+        if constexpr (takes_buffer<Owner, Record, operation>)
+          return (target.*operation)(record, parameters, buffer);
+        else if constexpr (std::is_invocable_v<decltype(operation), Owner&, Record&, BlockParameters>)
           return (target.*operation)(record, parameters);
         else
           return (target.*operation)(record);
       };
   }
 
+  template <auto get, auto set, typename Owner>
+  static Handler handler(u32 type, Owner& owner, ParameterCount parameters, Place place,
+                         const BlockBuffer& buffer) {
+    using Record = RecordOf<std::conditional_t<is_missing<get>, decltype(set), decltype(get)>>::Type;
+    return {type,
+            sizeof(Record),
+            parameters,
+            &owner,
+            transfer<Owner, Record, get>(),
+            transfer<Owner, Record, set>(),
+            place,
+            buffer,
+            takes_buffer<Owner, Record, get>};
+  }
+
   const Handler* find(u32 type, Transfer Handler::*direction) const;
-  GXVStatus run(Transfer Handler::*direction, u32 type, BlockParameters parameters, std::span<const u8> in,
+  static GXVStatus check(const Handler* handler, BlockParameters parameters, std::span<const u8> record);
+  GXVStatus run(const Handler& handler, Transfer transfer, BlockParameters parameters, std::span<const u8> in,
                 std::span<u8> out) const;
 
   std::vector<Handler> handlers_;

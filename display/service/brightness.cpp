@@ -21,12 +21,22 @@ void find_services() {
 }
 }  // namespace
 
-bool show_brightness(float nits) {
+bool show_brightness(float nits, float picture_level) {
   find_services();
   trace(0x3180'0208, 3, 0, static_cast<s64>(nits * 65536));
   const auto shown_by = panel.get();
   const auto converter = brightness.get();
-  const u32 dbv = converter ? converter->nitsToDBV(nits) : kNoDBV;
-  if (dbv != kNoDBV) UnifiedPipeline::instance().pipe().brightness_code_changed(static_cast<u16>(dbv));
+  const u32 dbv = converter ? converter->nitsToDBVWithPLC(nits, picture_level) : kNoDBV;
+  if (dbv != kNoDBV)
+    UnifiedPipeline::instance().pipe().brightness().brightness_code_changed(static_cast<u16>(dbv));
   return shown_by && dbv != kNoDBV && shown_by->setBrightnessLevel(dbv) == IoStatus::ok;
+}
+
+void set_panel_nits(float nits) {
+  find_services();
+  if (const auto found = brightness.get()) static_cast<void>(found->setNits(nits));
+}
+void set_panel_current(u32 setting) {
+  find_services();
+  if (const auto found = brightness.get()) static_cast<void>(found->setCurrent(setting));
 }

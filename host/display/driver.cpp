@@ -35,6 +35,7 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
   });
   link.answer(driver_calls::set_figure,
               [this](const HostKey& key, u32 value) { figures[key.data()] = value; });
+  link.answer(driver_calls::brightness_scale, [this](u32 scale) { figures["Brightness_Scale"] = scale; });
   link.answer(driver_calls::limits_known, [] { return u32{1}; });
   link.answer(driver_calls::limits_accepted, [] { return u32{1}; });
   link.answer(driver_calls::set_boolean,
@@ -58,7 +59,12 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
   });
   link.answer(driver_calls::prepare_memory, [](u32, u32) { return HostCode(); });
   link.answer(driver_calls::complete_memory, [](u32, u32) { return HostCode(); });
+  constexpr u32 kOwnMemory = ~0u;  // a handle to what the host does not lend, but only shows
+  link.answer(driver_calls::with_address_range, [](u64 address, u64 length, u32, u32, u64) {
+    return HostMemory{address, length, kOwnMemory};
+  });
   link.answer(driver_calls::release_memory, [this](u32 handle) {
+    if (handle == kOwnMemory) return u32{0};
     this->session.memory.release(lent_.at(handle));
     lent_.erase(handle);
     return u32{0};
@@ -130,15 +136,6 @@ HostCode DisplayDriver::get_block(u32 type, std::span<const u64> parameters, std
                                   static_cast<u32>(parameters.size()), record.size(), bytes);
   std::ranges::copy_n(bytes.begin(), static_cast<s64>(record.size()), record.begin());
   return code;
-}
-
-HostCode DisplayDriver::set_block(u32 type, std::span<const u64> parameters, std::span<const u8> record) {
-  BlockHeader header{};
-  std::ranges::copy(parameters, header.begin());
-  BlockRecord bytes{};
-  std::ranges::copy(record, bytes.begin());
-  return link.call(host_calls::set_block, 0, type, 0, header, static_cast<u32>(parameters.size()), bytes,
-                   record.size(), false);
 }
 
 void DisplayDriver::start_burn_in(std::span<const u32> history) {

@@ -67,6 +67,12 @@ class DisplayDriver {
     return get_block(type, std::span(parameters.begin(), parameters.size()),
                      {reinterpret_cast<u8*>(&record), sizeof record});
   }
+  // Only what the record leads to is filled.
+  template <typename Record>
+  HostCode get_buffer(u32 type, const Record& record, std::initializer_list<u64> parameters = {}) {
+    return send_block(host_calls::get_buf_block, type, std::span(parameters.begin(), parameters.size()),
+                      {reinterpret_cast<const u8*>(&record), sizeof record});
+  }
 
   void complete(u32 swap_id, bool is_shown);  // what the firmware reports; once for each swap
 
@@ -87,7 +93,18 @@ class DisplayDriver {
 
  private:
   HostCode get_block(u32 type, std::span<const u64> parameters, std::span<u8> record);
-  HostCode set_block(u32 type, std::span<const u64> parameters, std::span<const u8> record);
+  HostCode set_block(u32 type, std::span<const u64> parameters, std::span<const u8> record) {
+    return send_block(host_calls::set_block, type, parameters, record);
+  }
+  template <typename Declared>
+  HostCode send_block(Declared call, u32 type, std::span<const u64> parameters, std::span<const u8> record) {
+    BlockHeader header{};
+    std::ranges::copy(parameters, header.begin());
+    BlockRecord bytes{};
+    std::ranges::copy(record, bytes.begin());
+    return link.call(call, 0, type, 0, header, static_cast<u32>(parameters.size()), bytes, record.size(),
+                     false);
+  }
 
   BootLoader& boot_loader_;
   u32 surfaces_ = 0;

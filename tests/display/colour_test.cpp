@@ -10,6 +10,7 @@
 #include "display/colour/conversions.h"
 #include "display/colour/primaries.h"
 #include "display/compensation/records.h"
+#include "display/pipeline/dimming_records.h"
 #include "display/registry/runtime_properties.h"
 #include "host/display/machine.h"
 #include "host/display/panel_calibration.h"
@@ -131,8 +132,12 @@ TEST_F(Colours, APanelIsCorrectedByItsTemperatureAndMadeDarker) {
   record.plain.count = 2;
   record.plain.entries[0] = {0, {kOne, kOne, kOne}};
   record.plain.entries[1] = {50 << 16, {kOne / 2, kOne, kOne * 3 / 4}};
-  for (s32& temperature : record.plain.temperatures) temperature = 25 << 16;
   EXPECT_EQ(driver.set_record(kTemperatures, record), HostCode());
+  constexpr u32 kOfThePanel = 0;  // a parameter, by quarters
+  constexpr u64 kDegrees = 25 << 16;
+  EXPECT_EQ(driver.link.call(host_calls::set_parameters, kOfThePanel,
+                             {kDegrees - 9, kDegrees + 9, kDegrees, kDegrees}, 4),
+            HostCode());
   const auto weakened = [](double by) {
     return [by](const Colour& signal, u32, u32) {
       const Colour light = each<decode>(signal);
@@ -169,6 +174,84 @@ TEST_F(Colours, ADimmedPictureIsMadeBrighter) {
   constexpr u32 kCorrection = static_cast<u32>(GXV::RuntimeProperty::brightnessCorrection);
   EXPECT_EQ(driver.link.call(host_calls::set_fixed, kCorrection, 0x8000), HostCode());
   EXPECT_LT(difference(unchanged), kRounding);
+}
+
+// Layers leave room for what is brighter than white. Where the host wants steps, the panel makes up for them.
+TEST_F(Colours, LayersGiveAsMuchOfTheirLightAsTheHostWants) {
+  constexpr u32 kRamp = 37, kHeadroom = 38, kNits = 100;
+  constexpr u32 kLevel = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
+  const auto darkened = [](const Colour& signal, u32, u32) {
+    return Colour{signal[0] / 2, signal[1] / 2, signal[2] / 2};
+  };
+  const auto brightness = [&] {
+    machine.session.run_for(50 * soc::kMillisecond);
+    return machine.panel.brightness();
+  };
+  EXPECT_EQ(driver.link.call(host_calls::set_fixed, kLevel, kNits << 16), HostCode());
+  EXPECT_LT(difference(unchanged), 0.01);
+  EXPECT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
+  const u32 usual = brightness();
+  driver.link.call(host_calls::set_dimming_factor, 0.5f);
+  EXPECT_LT(difference(darkened), 1);
+  EXPECT_EQ(brightness(), usual);
+  HeadroomRecord headroom;
+  EXPECT_EQ(driver.get_record(kHeadroom, headroom), HostCode());
+  EXPECT_EQ(headroom.gain, 0x8000);
+  EXPECT_EQ(headroom.layers[0].surface, photo.description.id);
+
+  constexpr u32 kSteps = 60;  // nearly a second
+  EXPECT_EQ(driver.set_record(kRamp, DimmingRampRecord{.version = 1, .floor = 0x1'0000, .steps_up = kSteps}),
+            HostCode());
+  driver.link.call(host_calls::set_dimming_factor, 0.0f);
+  EXPECT_GT(brightness(), usual * 5 / 4);
+  EXPECT_LT(difference(darkened), 40);
+  machine.session.run_for(soc::kSecond);
+  EXPECT_EQ(brightness(), usual);
+  EXPECT_LT(difference(unchanged), 0.01);
+
+  // Or the host darkens the picture itself, and gets the light back behind the blender.
+  constexpr u32 kByLayers = static_cast<u32>(GXV::RuntimeProperty::enableHighGrayOD);
+  EXPECT_EQ(driver.link.call(host_calls::set_boolean, kByLayers, false), HostCode());
+  driver.link.call(host_calls::set_dimming_factor, 0.5f);
+  EXPECT_LT(difference([](const Colour& signal, u32, u32) {
+              const Colour light = each<decode>(signal);
+              return each<encode>({light[0] * 2, light[1] * 2, light[2] * 2});
+            }),
+            kRounding);
+}
+
+// More than a record can hold lies in the host's own memory.
+TEST_F(Colours, ALargeGridMakesThePanelAlike) {
+  constexpr u32 kUniformity = 19, kCells = 9, kColumn = 50;
+  using Record = UniformityGridRecord;
+  const host::Buffer grid = machine.session.memory.allocate(3 * kCells * kCells * sizeof(u32));
+  const auto record = std::make_unique<Record>();
+  *record = {.version = Record::kVersion,
+             .flags = Record::kEnabled,
+             .size = kCells,
+             .grid = grid.address,
+             .grid_size = static_cast<u32>(grid.bytes.size())};
+  for (u32 i = 0; i < kCells - 1; ++i) record->columns[i] = record->rows[i] = kColumn * (i + 1);
+  const auto cell = [&](u32 colour, u32 i) -> u32& {
+    return grid.at<u32>((colour * kCells * kCells + i) * sizeof(u32));
+  };
+  for (u32 colour = 0; colour < 3; ++colour)
+    for (u32 i = 0; i < kCells * kCells; ++i) cell(colour, i) = (1 << 28) - (colour ? 0 : i % kCells << 25);
+  EXPECT_EQ(driver.set_record(kUniformity, *record), HostCode());
+  constexpr u32 kIsUsed = static_cast<u32>(GXV::RuntimeProperty::uniformity2D);
+  EXPECT_EQ(driver.link.call(host_calls::set_boolean, kIsUsed, true), HostCode());
+  EXPECT_LT(difference([](const Colour& signal, u32 x, u32) {
+              const Colour light = each<decode>(signal);
+              return each<encode>({light[0] * (1 - x / 8.0 / kColumn), light[1], light[2]});
+            }),
+            1);
+
+  const u32 before = std::exchange(cell(0, 7), 0);
+  EXPECT_EQ(driver.get_buffer(kUniformity, *record), HostCode());
+  EXPECT_EQ(cell(0, 7), before);
+  record->grid_size = 8;
+  EXPECT_EQ(driver.get_buffer(kUniformity, *record), HostCode(GXV_INVALID));
+  EXPECT_EQ(driver.set_record(kUniformity, *record), HostCode(GXV_INVALID));
 }
 
 TEST_F(Colours, PartsOfThePanelAreMadeAlike) {

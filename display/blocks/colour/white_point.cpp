@@ -59,10 +59,10 @@ bool UPBlock_WPC_UC::did_boot() {
 void UPBlock_WPC_UC::read_back_uniformity() {
   UniformityCompensator::Grid grid{.size = kCells};
   stream.read(kUniformityValues, grid.values);
-  for (const auto& [bounds, places] :
+  for (const auto& [axis, places] :
        {std::pair(&grid.columns, kUniformityAxes[0]), {&grid.rows, kUniformityAxes[1]}}) {
-    bounds->resize(kCells - 1);
-    stream.read(places.bounds, *bounds);
+    axis->bounds.resize(kCells - 1);
+    stream.read(places.bounds, axis->bounds);
   }
   for (u32 colour = 0; colour < 3; ++colour) {
     grid.planes[colour].resize(kCells * kCells);
@@ -179,8 +179,11 @@ void UPBlock_WPC_UC::program_uniformity() {
   const std::array<u32, 3> values{grid.values[0], grid.values[1],
                                   distance ? static_cast<u32>((u64{1} << 32) / distance) : 0};
   stream.write(kUniformityValues, values);
-  write_axis(stream, kUniformityAxes[0], grid.columns);
-  write_axis(stream, kUniformityAxes[1], grid.rows);
+  for (const auto& [axis, places] :
+       {std::pair(&grid.columns, kUniformityAxes[0]), {&grid.rows, kUniformityAxes[1]}}) {
+    stream.write(places.bounds, axis->bounds);
+    stream.write(places.steps, axis->steps);
+  }
   for (u32 colour = 0; colour < 3; ++colour) {
     Cells cells(kCells * kCells);
     for (u32 i = 0; i < grid.size * grid.size; ++i)
@@ -208,6 +211,11 @@ MatrixRecord UPBlock_WPC_UC::get_matrix_fixed() const {
 bool UPBlock_WPC_UC::get_float_matrix(std::array<double, 9>& matrix) const {
   if (has_float_matrix_) matrix = float_matrix_;
   return has_float_matrix_;
+}
+
+GXVStatus UPBlock_WPC_UC::set_host_switch(bool on) {
+  if (std::exchange(host_switch_, on) != on) pipe.request_kpe();
+  return GXV_OK;
 }
 
 GXVStatus UPBlock_WPC_UC::get_record(Record& record) {

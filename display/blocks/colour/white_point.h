@@ -29,6 +29,9 @@ class UPBlock_WPC_UC final : public UPBlock {
   };
   GXVStatus get_record(Record& record);
 
+  // A switch of the host's, which means nothing to this hardware but a new frame.
+  GXVStatus set_host_switch(bool on);
+
  private:
   union Control {
     static constexpr u32 offset = 0x78004;
@@ -75,6 +78,7 @@ class UPBlock_WPC_UC final : public UPBlock {
   Control wanted_;  // as long as nothing changes
   u32 last_control_ = kUnknown;
   bool needs_size_ = true, needs_matrix_ = true, has_float_matrix_ = false;
+  bool host_switch_ = false;
   bool uses_boot_grid_ = false;  // of temperatures, which the boot loader has set up
 
   static constexpr u32 kUnknown = 1u << 31;

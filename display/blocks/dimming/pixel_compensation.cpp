@@ -243,6 +243,7 @@ void UPBlock_PCC_v1::set_gain(float dimming) {
   if (is_gain_locked() || 1 / dimming == gain_) return;
   gain_ = 1 / dimming;
   changes_.gain = 1;
+  pipe.request_kpe();
 }
 
 void UPBlock_PCC_v1::set_dim(u32 backlight) {
@@ -294,6 +295,7 @@ GXVStatus UPBlock_PCC_v1::property_changed(RuntimeProperty id, bool is_new) {
     case RuntimeProperty::enablePCCTrevane:
     case RuntimeProperty::requestPixelBacklightModulation:
     case RuntimeProperty::pixelBacklightModulationForceState: changes_.modulation = 1; break;
+    case RuntimeProperty::pccLumaGammaFactor: use_luma_curve(); break;
     default: changes_.contrast = 1;
   }
   pipe.request_kpe();

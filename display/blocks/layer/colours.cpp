@@ -90,7 +90,7 @@ bool LayerColours::program_conversion(const LayerRegisters& registers, u32 conve
 
 // 16.16
 u32 LayerColours::output_scale(const HostSurface& surface) const {
-  float scale = source_ && source_->is_enabled ? source_->factor : 1;
+  float scale = part();
   if (surface.brightest != surface.reference && surface.brightest && surface.reference)
     scale *= static_cast<float>(surface.reference) / static_cast<float>(surface.brightest);
   return static_cast<u32>(std::max(scale, 0.0f) * kFullLight + 0.5f);
@@ -112,6 +112,7 @@ bool LayerColours::program_output_matrix(const LayerRegisters& registers, const 
 
 void LayerColours::program(const LayerRegisters& registers, const HostSurface& surface,
                            const PixelFormatDescriptor& format) {
+  programmed_part_ = part();
   if (format.packing == Format::passthrough) return registers.write(ColourControl{1});
   const bool is_light = format.is_rgb() && !isSurfaceFormatSupported(&surface);  // and needs no decoding
   ColourControl control;

@@ -6,20 +6,14 @@
 
 namespace GXV {
 
-// How much of its light a layer is to give, from whoever dims it.
-struct ScaleSource {
-  bool is_enabled = false;
-  float factor = 1;
-};
-
 u32 select_csc(const HostSurface& surface,
                const PixelFormatDescriptor* format);  // to RGB; 0: it is RGB already
 
 class LayerColours {
  public:
-  void forget();  // the hardware has lost everything
-  void set_scale_source(const ScaleSource* source) { source_ = source; }
-  bool has_scale_source() const { return source_; }
+  void forget();                                              // the hardware has lost everything
+  void set_scale_source(const float* part) { part_ = part; }  // of its light that a layer is to give
+  bool is_dimmed_anew() const { return part() != programmed_part_; }
   void program(const LayerRegisters& registers, const HostSurface& surface,
                const PixelFormatDescriptor& format);
   bool program_output_matrix(const LayerRegisters& registers,
@@ -28,10 +22,12 @@ class LayerColours {
  private:
   static constexpr u32 kNothing = 31;
 
+  float part() const { return part_ ? *part_ : 1; }
   u32 output_scale(const HostSurface& surface) const;
   bool program_conversion(const LayerRegisters& registers, u32 conversion);
 
-  const ScaleSource* source_ = nullptr;
+  const float* part_ = nullptr;
+  float programmed_part_ = 1;
   u32 conversion_ = kNothing, gamut_ = kNothing, scale_ = 0;
   bool has_decoding_ = false, has_encoding_ = false;
 };

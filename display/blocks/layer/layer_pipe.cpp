@@ -65,10 +65,12 @@ GXVStatus UPBlock_GenPipe_v2::program_layer(const SwapRequest& request, PlaneInp
   input.is_rgb = format.is_rgb();
 
   const auto edges = input.is_new ? std::to_array(request.swap.edges) : edges_;
-  if (layer_ >= kOff || edges != edges_ || !layer.looks_like(look_) || colours_.has_scale_source()) {
+  if (layer_ >= kOff || edges != edges_ || !layer.looks_like(look_)) {
     edges_ = edges;
     layer_ = kUnknown;
     if (const GXVStatus status = program_look(layer, format); status != GXV_OK) return status;
+  } else if (colours_.is_dimmed_anew()) {
+    colours_.program(registers_, *layer.surface, format);
   }
   if (input.is_new || layer_ != input.index) program_addresses(layer.address);
   layer_ = input.index;

@@ -25,7 +25,7 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
   void program_output_matrix(const HostSurface& surface) {
     colours_.program_output_matrix(registers_, surface);
   }
-  void set_scale_source(const ScaleSource* source) { colours_.set_scale_source(source); }
+  void set_scale_source(const float* part) { colours_.set_scale_source(part); }  // of its light
 
   bool is_enabled() const;
   bool get_programmed_size(u32* width, u32* height) const;  // false: it shows nothing

@@ -79,7 +79,7 @@ GXVStatus BootDisplay::display_power_set(const BootPower& power) {
 }
 
 GXVStatus BootDisplay::brightness_set(const BootBrightness& brightness) {
-  return show_brightness(brightness.nits) ? GXV_OK : GXV_NOT_READY;
+  return show_brightness(brightness.nits, 0) ? GXV_OK : GXV_NOT_READY;
 }
 GXVStatus BootDisplay::brightness_config_set(const BootBrightnessSetting& setting) {
   if (setting.version == 1) return framebuffer_.set_brightness_correction(setting.value);

@@ -1,0 +1,161 @@
+#include "display/compensation/lateral_leakage.h"
+
+#include <algorithm>
+
+#include "display/library/log.h"
+
+namespace {
+constexpr u32 kTag = 'CLUT';
+constexpr u16 kStreamVersion = 1;
+
+u16 read_half(NestedReader& stream) {
+  const u32 low = stream.read_byte();
+  return static_cast<u16>(low | u32{stream.read_byte()} << 8);
+}
+}  // namespace
+
+// Pieces come with their starts ascending, and are looked through from the highest one.
+bool LeakageConfiguration::read_curve(NestedReader& descriptor, Curve& curve) {
+  constexpr u32 kHighestOrder = 3, kRationalSize = 8;
+  double start = 0;
+  while (descriptor.left()) {
+    Curvelet piece{start, descriptor.read_byte(), {}};
+    if (piece.kind == Curvelet::kPolynomial) {
+      const u32 order = descriptor.read_byte();
+      if (order > kHighestOrder) {
+        log_error("GXV %s: Polynomials not supported with order > %d\n", "init", kHighestOrder);
+        return false;
+      }
+      for (u32 i = 0; i <= order; ++i) piece.parameters.push_back(descriptor.read_rational());
+    } else if (piece.kind == Curvelet::kPower) {
+      std::array<double, 5> p;
+      for (double& each : p) each = descriptor.read_rational();
+      piece.parameters = {p[0], p[3], p[1], p[4], p[2]};
+    }
+    curve.insert(curve.begin(), std::move(piece));
+    const bool has_rest = descriptor.left() && descriptor.left() <= kRationalSize;
+    if (descriptor.is_exhausted() || has_rest) {
+      log_error("GXV %s: error parsing curve descriptor\n", "init");
+      return false;
+    }
+    if (!descriptor.left()) return true;
+    if (const double next = descriptor.read_rational(); next > start)
+      start = next;
+    else
+      return false;
+  }
+  return true;
+}
+
+bool LeakageConfiguration::read(std::span<const u8> bytes) {
+  NestedReader stream(bytes);
+  // Whatever a count says, it ends with the stream.
+  const auto read_each = [&](u32 count, auto& to, const auto& read_one) {
+    for (u32 i = 0; i < count && !stream.is_exhausted(); ++i) to.push_back(read_one());
+  };
+  const auto half = [&] { return read_half(stream); };
+  const auto word = [&] { return stream.read_word(); };
+
+  read_each(half(), curve_sets, [&] {
+    CurveSet set{.figure = half()};
+    const u16 count = half();
+    read_each(count, set.values, word);
+    read_each(count, set.more_values, half);
+    return set;
+  });
+  const u32 levels = record.level_count, warmths = record.temperature_count;
+  read_each(warmths * reference + levels - reference, entries, [&] {
+    std::array<u16, 6> entry;
+    std::ranges::generate(entry, half);
+    return entry;
+  });
+  read_each(half(), grids, [&] {
+    std::vector<Cell> grid;
+    read_each(kCells, grid, [&] {
+      Cell cell;
+      std::ranges::generate(cell.words, word);
+      cell.last = half();
+      return cell;
+    });
+    return grid;
+  });
+  const u16 curve_count = half();
+  if (stream.is_exhausted() || grids.empty() || !curve_count) return false;
+  for (u32 i = 0; i < curve_count; ++i) {
+    const u16 size = half();
+    if (size > stream.left()) log_error("GXV %s: error parsing curve descriptor\n", "init");
+    if (stream.is_exhausted() || size > stream.left()) return false;
+    NestedReader descriptor(stream, size);
+    if (!read_curve(descriptor, curves.emplace_back())) return false;
+  }
+  return true;
+}
+
+void LateralLeakageHandler::did_boot() {
+  using Handler = LateralLeakageHandler;
+  pipe_.block_data.add<nullptr, &Handler::set_configuration>(35, *this, {},
+                                                             {.version = 1,
+                                                              .address = offsetof(LeakageRecord, stream),
+                                                              .size = offsetof(LeakageRecord, stream_size)});
+  pipe_.block_data.add<&Handler::get_status>(36, *this);
+}
+
+GXVStatus LateralLeakageHandler::property_changed(GXV::RuntimeProperty, bool is_new) {
+  if (is_new && client_) client_->leakage_changed();
+  return GXV_OK;
+}
+
+GXVStatus LateralLeakageHandler::set_configuration(const LeakageRecord& record, GXV::BlockParameters,
+                                                   std::span<u8> stream) {
+  constexpr u32 kHeader = 6;
+  NestedReader header(stream);
+  if (record.version != 1 || stream.size() < kHeader || header.read_word() != kTag ||
+      read_half(header) != kStreamVersion)
+    return GXV_INVALID;
+  if (!client_) {
+    log_error("GXV %s: No register offsets\n", "set");
+    return GXV_NOT_READY;
+  }
+  configuration_ = nullptr;
+  const u32 levels = record.level_count;
+  if (std::max<u32>({levels, record.temperature_count, record.third_count}) > LeakageRecord::kMost)
+    return GXV_INVALID;
+  auto configuration = std::make_unique<LeakageConfiguration>();
+  configuration->record = record;
+  if (!levels || !record.temperature_count) return GXV_ERROR;
+  const auto* const found = std::ranges::find_if(record.levels, record.levels + levels - 1,
+                                                 [&](s32 level) { return level >= record.reference_level; });
+  if (*found != record.reference_level) return GXV_ERROR;
+  configuration->reference = static_cast<u32>(found - record.levels) + 1;
+  if (!configuration->read(stream.subspan(kHeader))) return GXV_ERROR;
+  configuration_ = std::move(configuration);
+  client_->leakage_changed();
+  return GXV_OK;
+}
+
+// Beyond its tables the correction stays the same.
+void LateralLeakageHandler::follow(LeakageStatus::Figure& figure, s32 value, const Keys& keys) {
+  if (std::exchange(figure.last, value) == value || !is_active()) return;
+  const LeakageRecord& record = configuration_->record;
+  const s32 first = (record.*keys.values)[0], last = (record.*keys.values)[record.*keys.count - 1];
+  const s32 known = std::clamp(value, first, std::max(first, last));
+  if (known < figure.low || known > figure.high) client_->leakage_changed();
+}
+
+void LateralLeakageHandler::set_level(u32 nits) {
+  follow(brightness, static_cast<s32>(nits), {&LeakageRecord::levels, &LeakageRecord::level_count});
+}
+void LateralLeakageHandler::set_temperature(s32 degrees) {
+  follow(temperature, degrees, {&LeakageRecord::temperatures, &LeakageRecord::temperature_count});
+}
+
+GXVStatus LateralLeakageHandler::get_status(LeakageStatus& status) {
+  status = {.version = 1,
+            .is_enabled = is_enabled_,
+            .is_configured = configuration_ != nullptr,
+            .brightness = brightness,
+            .temperature = temperature,
+            .factor = factor,
+            .figure = figure};
+  return GXV_OK;
+}

@@ -1,0 +1,81 @@
+#include "display/compensation/temperature_feed.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "display/library/log.h"
+
+namespace {
+constexpr u32 kCellCount = TempComp2DRecord::kCells * TempComp2DRecord::kCells;
+s32 to_fixed(float degrees) { return static_cast<s32>(degrees * 65536); }
+}  // namespace
+
+std::optional<float> DeviceThermometer::read() {
+  const std::optional<s32> degrees = pipe_.read_temperature();
+  return degrees ? std::optional(static_cast<float>(*degrees) / 65536) : std::nullopt;
+}
+
+void TemperatureFeed::start(Mode known) {
+  known_ = known;
+  GXV::PropertyOwner& owner = *this;
+  is_disabled_.emplace(pipe_.properties, owner, false);
+  choose();
+}
+
+GXVStatus TemperatureFeed::property_changed(GXV::RuntimeProperty, bool) {
+  choose();
+  return GXV_OK;
+}
+
+void TemperatureFeed::choose() {
+  constexpr const char* kNames[] = {nullptr, "0D", "2D", "both 0D and 2D"};
+  mode_ = *is_disabled_ ? kOff : known_;
+  if (mode_ != kOff) log_error("GXV: TempMonitorHandler: using %s\n", kNames[mode_]);
+  log_error("GXV: TempMonitorHandler: state is %u\n", u32{mode_});
+}
+
+void TemperatureFeed::step() {
+  constexpr u32 kCallsToGrid = 6;
+  if (mode_ == kOff) return;
+  const std::optional<float> degrees = mode_ == kParts || is_fixed_ ? kFixed : thermometer_.read();
+  if (!degrees) return;
+  if (mode_ != kWhole && ++calls_ == kCallsToGrid) {
+    calls_ = 0;
+    send_grid();
+    thermometer_.acknowledge_grid();
+  }
+  if (mode_ != kParts) static_cast<void>(send_temperature(degrees));
+}
+
+GXVStatus TemperatureFeed::send_temperature(std::optional<float> degrees) {
+  if (is_fixed_)
+    degrees = kFixed;
+  else if (!degrees)
+    degrees = thermometer_.read();
+  if (!degrees) return GXV_ERROR;
+  const s32 temperature = to_fixed(*degrees);
+  if (told_ && std::abs(temperature - *told_) < kThreshold) return GXV_OK;
+  told_ = temperature;
+  TempCompRecord record{.version = 2, .parts = kHasTemperatures};
+  record.plain.temperatures[0] = record.plain.temperatures[1] = temperature;
+  return whole_.set_record(record, {});
+}
+
+void TemperatureFeed::send_grid() {
+  auto record = std::make_unique<TempComp2DRecord>();
+  if (is_fixed_)
+    std::ranges::fill_n(&record->temperatures[0][0], kCellCount, to_fixed(kFixed));
+  else if (!thermometer_.read_grid(*record))
+    return;
+  record->version = 1;
+  record->parts |= kHasTemperatures;
+  const auto differs = [&](u32 i) {
+    const s32 before = (&told_grid_->temperatures[0][0])[i], now = (&record->temperatures[0][0])[i];
+    return std::abs(now - before) >= kThreshold;
+  };
+  u32 same = 0;
+  while (told_grid_ && same < kCellCount && !differs(same)) ++same;
+  if (same == kCellCount) return;
+  static_cast<void>(parts_.set_record(*record));
+  told_grid_ = std::move(record);
+}

@@ -1,0 +1,44 @@
+// How warm the panel is: the host says it, or a thermometer of the device's.
+#pragma once
+#include "display/blocks/swmpr.h"
+#include "display/burnin/block.h"
+#include "display/compensation/lateral_leakage.h"
+#include "display/compensation/panel_compensation.h"
+#include "display/compensation/temperature_feed.h"
+#include "display/library/event_monitor.h"
+
+namespace GXV {
+
+class PanelTemperature final : CompensatorClient, PanelTemperatures {
+ public:
+  using Readings = TemperatureCompensator1D::Temperatures;  // of the panel's quarters, 16.16 degrees
+  static s32 average(const Readings& degrees);
+
+  PanelTemperature(PipeServices& pipe, PanelCompensation& panel, UPBlock_BICS_v4& burn_in,
+                   LateralLeakageHandler& leakage, UPBlock_SWMPR& panel_settings)
+      : pipe_(pipe), panel_(panel), burn_in_(burn_in), leakage_(leakage), panel_settings_(panel_settings) {}
+
+  void did_boot(KSQ_workloop& workloop);
+  void start_feed();  // the host's driver is there
+  GXVStatus set_panel_temperatures(const Readings& degrees);
+
+ private:
+  void step();
+
+  // The panel ages faster where it is warm. If nobody knows its parts, the whole panel counts as one.
+  void reconfigure() override { refresh(); }
+  void refresh() override;
+  std::span<const u32> axis(u32) const override { return {}; }
+  s32 cell_temperature(u32, u32) const override { return panel_.temperature.average(); }
+
+  PipeServices& pipe_;
+  PanelCompensation& panel_;
+  UPBlock_BICS_v4& burn_in_;
+  LateralLeakageHandler& leakage_;
+  UPBlock_SWMPR& panel_settings_;
+  DeviceThermometer thermometer_{pipe_};
+  TemperatureFeed feed_{pipe_, thermometer_, panel_.temperature, panel_.temperatures};
+  UPEventMonitor next_reading_;
+};
+
+}  // namespace GXV
