@@ -2,6 +2,7 @@
 #include "display/expert/platform_expert.h"
 #include "display/library/boot_arg.h"
 #include "display/library/log.h"
+#include "display/library/trace.h"
 #include "display/pipeline/unified_pipeline.h"
 #include "display/registry/host_services.h"
 
@@ -73,6 +74,12 @@ GXVStatus UnifiedPipeline::getPropRTPForName(std::string_view name, u32* id) con
   log_error("%s: getting property for name %.*s failed\n", __func__, static_cast<int>(name.size()),
             name.data());
   return GXV_INVALID;
+}
+
+HostCode UnifiedPipeline::get_traced_block(u64 context, u32 type, u32 reserved, const BlockHeader& header,
+                                           u32 parameters, u64 length, BlockRecord& record) const {
+  const TracedScope traced(0x3180'0201, type);
+  return pipe_.block_data.get_block(context, type, reserved, header, parameters, length, record);
 }
 
 bool UnifiedPipeline::has_vsh_calibration() {

@@ -48,6 +48,8 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener, GXV::Prope
   bool has_vsh_calibration();  // of the panel that is on
   GXVStatus getProp(u32 id, u32* value) const;
   GXVStatus getPropRTPForName(std::string_view name, u32* id) const;
+  HostCode get_traced_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
+                            u64 length, BlockRecord& record) const;
 
   // For its boot loader
   bool has_timings() const { return has_timings_; }

@@ -128,7 +128,7 @@ TEST_F(Booting, IsRefusedWhatMakesNoSense) {
 // Records of any length with anything in them; most of their words are small.
 TEST_F(Booting, SurvivesNonsense) {
   std::mt19937 random(6);
-  for (u32 i = 0; i < 400; ++i) {
+  for (u32 i = 0; i < 1000; ++i) {
     const auto type = static_cast<BootRequestType>(random() % (kBootRequests + 1));
     if (type == kBootWaitForSwap) continue;  // nobody would end the wait
     std::vector<u32> words(random() % 80);

@@ -113,6 +113,23 @@ TEST_F(HostCalls, SetWhatThePipeFollows) {
             HostCode(GXV_UNSUPPORTED));  // this pipe has no such switch
 }
 
+TEST_F(HostCalls, LeaveATrace) {
+  constexpr u32 kNobodys = 77;
+  machine.session.kdebug.start();
+  machine.session.run_for(soc::kMillisecond);
+  BlockRecord record{};
+  EXPECT_EQ(link.call(host_calls::get_traced_block, 0, kNobodys, 0, BlockHeader{}, 0, 0, record),
+            HostCode(GXV_UNSUPPORTED));
+  machine.session.kdebug.fetch();
+  machine.session.run_for(soc::kMillisecond);
+  const auto& events = machine.session.kdebug.events;
+  const auto begin = std::ranges::find(events, 0x3180'0201u, &KdebugEvent::id);
+  ASSERT_NE(begin, events.end());
+  EXPECT_EQ(begin->arguments[0], kNobodys);
+  EXPECT_NE(std::find_if(begin, events.end(), [](const auto& event) { return event.id == 0x3180'0202; }),
+            events.end());
+}
+
 // The host finds it in its own time.
 TEST_F(HostCalls, BindAFunctionOfTheHosts) {
   constexpr u32 kBinding = 5;
