@@ -6,6 +6,8 @@
 
 #include <random>
 
+#include "display/compensation/records.h"
+#include "display/pipeline/dimming_records.h"
 #include "host/display/machine.h"
 
 namespace {
@@ -102,6 +104,41 @@ TEST_F(Booting, ReadsAndChangesSettings) {
   EXPECT_EQ(loader.request(kBootSetParameter, parameter), IoStatus::ok);
   parameter.count = 17;
   EXPECT_EQ(loader.request(kBootSetParameter, parameter), IoStatus::error);
+}
+
+template <typename Record>
+struct [[gnu::packed]] BlockAndRecord {
+  BootBlock block;
+  Record record;
+};
+template <typename Record>
+BlockAndRecord<Record> of_block(u32 type, const Record& record) {
+  return {{.type = type, .length = sizeof record}, record};
+}
+
+TEST_F(Booting, ReadsAndWritesRecordsOfBlocks) {
+  constexpr u32 kUniformity = 19, kRamp = 37, kCells = 2;
+  EXPECT_EQ(loader.request(kBootSetBlock, of_block(kRamp, DimmingRampRecord{.version = 1, .steps_up = 7})),
+            IoStatus::ok);
+  const auto ramp = loader.ask<BlockAndRecord<DimmingRampRecord>>(
+      kBootGetBlock, BootBlock{.type = kRamp, .length = sizeof(DimmingRampRecord)});
+  EXPECT_EQ(ramp.record.steps_up, 7u);
+
+  machine.driver.connect();  // which lends the memory
+  const host::Buffer grid = machine.session.memory.allocate(3 * kCells * kCells * sizeof(u32));
+  const UniformityGridRecord record{.version = UniformityGridRecord::kVersion,
+                                    .flags = UniformityGridRecord::kEnabled,
+                                    .columns = {100},
+                                    .rows = {100},
+                                    .size = kCells,
+                                    .grid = grid.address,
+                                    .grid_size = static_cast<u32>(grid.bytes.size())};
+  grid.at<u32>(4) = 1 << 27;
+  EXPECT_EQ(loader.request(kBootSetBlock, of_block(kUniformity, record)), IoStatus::ok);
+  grid.at<u32>(4) = 0;
+  EXPECT_EQ(loader.request(kBootGetBlockBuffer, of_block(kUniformity, record)), IoStatus::ok);
+  EXPECT_EQ(grid.at<u32>(4), 1u << 27);
+  EXPECT_EQ(loader.request(kBootGetBlockBuffer, of_block(kRamp, ramp.record)), IoStatus::error);
 }
 
 TEST_F(Booting, IsRefusedWhatMakesNoSense) {

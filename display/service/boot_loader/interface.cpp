@@ -70,13 +70,14 @@ GXVStatus list_modes(BootDisplay& display, Payload, Writer& answer) {
 }
 
 // --- Records of the pipe's blocks ------------------------------------------------------------------------------------
-GXVStatus set_block(BootDisplay& display, Payload payload, Writer&) {
+template <auto operation>
+GXVStatus send_block(BootDisplay& display, Payload payload, Writer&) {
   Reader reader(payload);
   const auto block = reader.read<BootBlock>();
   const Payload record = reader.take(block.length);
   if (reader.failed() || block.parameter_count > block.parameters.size()) return GXV_INVALID;
   const std::span parameters(block.parameters.data(), block.parameter_count);
-  return display.framebuffer().pipe().block_data.set(
+  return (display.framebuffer().pipe().block_data.*operation)(
       block.type, parameters, {reinterpret_cast<const u8*>(record.data()), record.size()});
 }
 GXVStatus get_block(BootDisplay& display, Payload payload, Writer& answer) {
@@ -95,8 +96,6 @@ GXVStatus get_block(BootDisplay& display, Payload payload, Writer& answer) {
   if (status == GXV_OK) answer.skip(block.length);
   return status;
 }
-
-GXVStatus get_block_buffer(BootDisplay&, Payload, Writer&) { return GXV_UNSUPPORTED; }  // no block has one
 
 bool has_all_resources(Payload payload) {
   Reader reader(payload);
@@ -127,7 +126,9 @@ constexpr Request kRequests[kBootRequests] = {
     request<&BootDisplay::pyx_matrix_set>("setMatrixRequest"),
     request<&BootDisplay::pyx_property_set>("setPropertyRequest"),
     request<&BootDisplay::pyx_property_get>("getPropertyRequest!"),
-    {.shortest = sizeof(BootBlock), .name = "setBlockRequest", .perform = set_block},
+    {.shortest = sizeof(BootBlock),
+     .name = "setBlockRequest",
+     .perform = send_block<&GXV::GXVBlockManager::set>},
     {.shortest = sizeof(BootBlock),
      .answer = sizeof(BootBlock),
      .name = "getBlockRequest!",
@@ -140,7 +141,9 @@ constexpr Request kRequests[kBootRequests] = {
     request<&BootDisplay::brightness_config_set>(),
     request<&BootDisplay::pyx_named_property_set>(),
     request<&BootDisplay::pyx_named_property_get>(),
-    {.shortest = sizeof(BootBlock), .name = "getBufBlockRequest", .perform = get_block_buffer},
+    {.shortest = sizeof(BootBlock),
+     .name = "getBufBlockRequest",
+     .perform = send_block<&GXV::GXVBlockManager::get_buf>},
 };
 }  // namespace
 
