@@ -99,8 +99,7 @@ TEST_F(Amplifier, KeepsAWaveformThatReadsBack) {
     expected.push_back(static_cast<u16>(samples[i]) | static_cast<u32>(samples[i + 1]) << 16);
   EXPECT_EQ(read(kWaveformMemory, static_cast<u32>(expected.size())), expected);
 
-  ASSERT_EQ(haptics.load_waveform(0, std::vector<s16>(3060, 7), 'lpeM'), IoStatus::ok)
-      << "but it is too long";
+  EXPECT_EQ(haptics.load_waveform(0, std::vector<s16>(3060, 7), 'lpeM'), IoStatus::no_memory);
   run(soc::kSecond);
   EXPECT_EQ(read(kWaveformMemory, 1)[0], sound);
 }
@@ -112,6 +111,7 @@ TEST_F(Amplifier, TakesWaveformsAgainWhenItAnswers) {
   ASSERT_EQ(haptics.load_waveform(0, samples, 'lpeM'), IoStatus::ok);
   run(10 * soc::kMillisecond);
   EXPECT_EQ(number('l92a', kState), kWriting);
+  EXPECT_EQ(haptics.load_waveform(0, samples, 'lpeM'), IoStatus::locked) << "while it is written";
   chip.is_stuck = true;
   run(soc::kSecond);
   EXPECT_EQ(number('l92a', kState), kWriting) << "where it has failed";

@@ -2,12 +2,11 @@
 
 #include "hub/audio/failure.h"
 
-// What has arrived as it was sent is accepted, even if there is no place for it.
 IoStatus ResourceNode::load(AudioNodeBase& node, Bytes packet) {
   auto& self = static_cast<ResourceNode&>(node);
   Bytes asset;
   if (const IoStatus status = unpack_asset(packet, asset); status != IoStatus::ok) return status;
-  return ignore(self.store.load(asset)), IoStatus::ok;
+  return self.store.load(asset);
 }
 
 IoStatus ResourceNode::refuse(AudioNodeBase&, Bytes) {
