@@ -127,16 +127,19 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
     kLevel = 1 << 9,
     kLight = 1 << 10,
     kControl = 1 << 11,
+    kReadOut = 1 << 12,
   };
   bool take(u32 dirty);  // whether something of it has changed, and forgets it
   void program_tables();
   void program_compensation();
   void program_statistics();
+  void follow_limits();
   void write_control(bool compensates, bool counts);
   void write_tunables();
   void write_format();
   void write_table_addresses();
   void write_gains();
+  void write_exposure_tables(u32 shift);
   void write_captures();
   void write_temperatures();
 
@@ -162,7 +165,11 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   u32 level_ = 100 << 16;
   double picture_level_ = 0;
   BicLevels levels_;
-  std::optional<u32> light_table_shift_;     // of the tables that the hardware has
+  BicTemperatureTable wear_by_heat_{};
+  u32 highest_brightness_ = 0;  // that has been reckoned with
+  struct {
+    std::optional<u32> exposure_shift, light_shift;  // of the tables that the hardware has
+  } written_;
   std::array<double, 3> ageing_{};           // the highest gain of each colour
   std::array<u32, 3> gains_{}, headroom_{};  // 8.24
   const PanelTemperatures* temperatures_ = nullptr;

@@ -164,6 +164,35 @@ TEST_F(BurnInBlockTest, AFrameThatChangesNothingWritesNothing) {
   for (const u32 offset : {kControl, 0x90140u, 0x9010Cu, 0x90818u}) EXPECT_EQ(reg(offset), 0x1234u);
 }
 
+TEST_F(BurnInBlockTest, OtherBrightnessWritesNoTablesThatTheHardwareHas) {
+  constexpr u32 kRelativeLevel = 0x90108, kExposure = 0x91000;
+  burn_in.bring_history({});
+  show_for(120);
+  make_tables();
+  const auto exposure_at = [&](u32 nits) {
+    pipe.registers.set(kExposure, 0);
+    block.set_level(nits << 16);
+    frame();
+    EXPECT_EQ(reg(kRelativeLevel), (nits << 18) / 1000);
+    return reg(kExposure);
+  };
+  EXPECT_EQ(exposure_at(600), 0u);
+  EXPECT_EQ(exposure_at(1001), 1u << 18);  // their range is another one
+}
+
+TEST_F(BurnInBlockTest, AWarmerPanelWearsFaster) {
+  constexpr u32 kWear = 0x92510;  // at the lowest temperature; 32 are 1
+  struct : PanelTemperatures {
+    std::span<const u32> axis(u32) const override { return {}; }
+    s32 cell_temperature(u32, u32) const override { return 50 << 16; }
+  } warm;
+  frame();
+  EXPECT_EQ(reg(kWear), 32u);
+  block.set_temperatures(&warm);
+  frame();
+  EXPECT_NEAR(reg(kWear), 32 / std::pow(0.6, 2), 1);
+}
+
 TEST_F(BurnInBlockTest, TheHostMayForbidStatistics) {
   frame();
   EXPECT_EQ(reg(kControl), 2u);
@@ -244,6 +273,16 @@ TEST_F(BurnInBlockTest, CompensationComesBackFromTheHostAndOnlyTheRightOne) {
   EXPECT_NE(reg(0x90140), before);
   EXPECT_EQ(reg(0x9010C), headroom);
   EXPECT_EQ(burn_in.compensation().words, words);
+}
+
+TEST_F(BurnInBlockTest, WhatItCannotDoIsRefused) {
+  burn_in.bring_history({});
+  bic_protocol::Chunk chunk{};
+  EXPECT_EQ(burn_in.report(bic_protocol::kHistory, chunk, {bic_protocol::kMigration, 1, 1, 0}),
+            HostCode(GXV_UNSUPPORTED));
+  EXPECT_EQ(burn_in.history().code, HostCode());
+  EXPECT_FALSE(block.set_processor(nullptr));
+  EXPECT_EQ(burn_in.bring_compensation({}), HostCode(GXV_NOT_READY));
 }
 
 // Damage that no sum shows: the host made it itself.

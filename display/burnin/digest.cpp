@@ -1,15 +1,14 @@
 #include "display/burnin/digest.h"
 
-#include <md5.h>
-
 #include <algorithm>
 
+#include "common/md5.h"
 #include "kernel/memory/cache.h"
 #include "kernel/time/timer.h"
 
 namespace {
 // Data written by one build are read by the next, so this text never changes.
-constexpr char BIC_SALT[80] = "each subpixel ages on its own, and whoever knows its past can mend.";
+constexpr u8 BIC_SALT[80] = "each subpixel ages on its own, and whoever knows its past can mend.";
 static_assert(BIC_SALT[66] == '.' && BIC_SALT[67] == 0, "67 characters, then zeros");
 constexpr std::size_t kMostInput = 20;
 }  // namespace
@@ -17,11 +16,7 @@ constexpr std::size_t kMostInput = 20;
 void make_bic_digest(const BicDigestRequest& request, std::span<u8, kBicDigestSize> digest,
                      std::span<const u8> input) {
   const u64 now = _ksq_timebase_now();
-  MD5_CTX hash;
-  MD5Init(&hash);
-  MD5Update(&hash, reinterpret_cast<const u8*>(BIC_SALT), sizeof BIC_SALT);
-  MD5Update(&hash, reinterpret_cast<const u8*>(&now), sizeof now);
-  MD5Update(&hash, input.data(), std::min(input.size(), kMostInput));
-  MD5Final(digest.data(), &hash);
+  const std::span time(reinterpret_cast<const u8*>(&now), sizeof now);
+  std::ranges::copy(md5({BIC_SALT, time, input.first(std::min(input.size(), kMostInput))}), digest.begin());
   if (request.cleans_cache) KSQ_cache_clean(digest.data(), digest.size());
 }

@@ -1,10 +1,10 @@
 #include "display/burnin/digest.h"
 
 #include <gtest/gtest.h>
-#include <md5.h>
 
-#include <array>
 #include <string>
+
+#include "common/md5.h"
 
 namespace {
 u64 now = 0x0102'0304'0506'0708;
@@ -12,7 +12,7 @@ u64 now = 0x0102'0304'0506'0708;
 u64 _ksq_timebase_now() { return now; }
 
 namespace {
-using Digest = std::array<u8, kBicDigestSize>;
+using Digest = Md5Digest;
 
 Digest digest_of(std::size_t length, u8 last) {
   std::array<u8, 32> input{};
@@ -28,13 +28,9 @@ TEST(BicDigest, IsThatOfSaltTimeAndInput) {
   text += "\x08\x07\x06\x05\x04\x03\x02\x01";
   for (const std::string input : {"", "abc"}) {
     const std::string all = text + input;
-    Digest expected, digest;
-    MD5_CTX hash;
-    MD5Init(&hash);
-    MD5Update(&hash, reinterpret_cast<const u8*>(all.data()), all.size());
-    MD5Final(expected.data(), &hash);
+    Digest digest;
     make_bic_digest({}, digest, std::span(reinterpret_cast<const u8*>(input.data()), input.size()));
-    EXPECT_EQ(digest, expected);
+    EXPECT_EQ(digest, md5({std::span(reinterpret_cast<const u8*>(all.data()), all.size())}));
   }
 }
 

@@ -25,6 +25,7 @@ GXVStatus BicExposure::alloc_main(bool is_wide) {
 
 GXVStatus BicExposure::start_bis_accum(u32 seconds) {
   constexpr u32 kLongest = 120;
+  if (!main.is_allocated()) return GXV_NOT_READY;
   if (__atomic_exchange_n(&is_busy_, true, __ATOMIC_ACQ_REL)) {
     if (owner_.trace_state())
       log_error("GXV BICS %s: BIS buffer lost (overlapping BIS processing)\n", __func__);
@@ -79,11 +80,13 @@ GXVStatus BicExposure::set_sbim_enabled(bool on) {
 }
 
 GXVStatus BicExposure::get_sbim_ungated(SbimRecord& record, bool resets) {
-  bic_trace(BicTrace::kSbimRequest, owner_.trace_state(), sbim_.is_allocated(), sbim_.count);
   const LockGuard guard(sbim_lock_);
-  if (!sbim_.is_allocated()) {
+  bic_trace(BicTrace::kSbimRequest, owner_.trace_state(), sbim_.is_allocated(), sbim_.count);
+  const GXVStatus status = sbim_.is_allocated() ? GXV_OK : GXV_TOO_LATE;
+  bic_trace(BicTrace::kSbimDone, owner_.trace_state(), status);
+  if (status != GXV_OK) {
     log_error("GXV %s: SBIM not enabled\n", __func__);
-    return GXV_TOO_LATE;
+    return status;
   }
   record = {};
   for (u32 channel = 0; channel < record.highest.size(); ++channel)
@@ -93,6 +96,5 @@ GXVStatus BicExposure::get_sbim_ungated(SbimRecord& record, bool resets) {
     sbim_.reset();
     first_sbim_time_ = last_sbim_time_ = _ksq_timebase_now();
   }
-  bic_trace(BicTrace::kSbimDone, owner_.trace_state());
   return GXV_OK;
 }

@@ -23,7 +23,7 @@ class BicExposure {
   bool alloc_captures(const std::array<u32, 3>& widths, u32 height, MemBlockAllocator* block);
   GXVStatus alloc_main(bool is_wide);
 
-  // For as many seconds. GXV_NOT_READY: the last frame is still being added.
+  // For as many seconds. GXV_NOT_READY: the last frame is still being added, or there is no processor yet.
   GXVStatus start_bis_accum(u32 seconds);
   void set_weights(const std::array<float, 3>& weights) { weights_ = weights; }
   void set_max_frame_increment(double increment) { max_frame_increment_ = increment; }

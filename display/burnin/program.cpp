@@ -4,6 +4,7 @@
 #include "display/burnin/block.h"
 #include "display/burnin/map_rows.h"
 #include "display/burnin/registers.h"
+#include "display/library/log.h"
 #include "display/library/trace.h"
 
 namespace GXV {
@@ -41,23 +42,25 @@ bool UPBlock_BICS_v4::statistics_enabled() const { return allows_statistics_ && 
 
 // A frame that changes nothing ends after the first lines.
 GXVStatus UPBlock_BICS_v4::program_frame(const SwapRequest& request, bool is_passthrough) {
-  constexpr u32 kForStatistics = kTemperature | kStatistics | kLevel | kLight | kControl;
+  constexpr u32 kForStatistics = kTemperature | kStatistics | kLevel | kLight;
   constexpr u32 kForCompensation = kGains | kTables | kFormat | kTunables;
+  constexpr u32 kAlways = kCaptures | kControl | kReadOut;
   if (!is_powered_) return GXV_OK;
+  is_adopting_ = false;
+  if (parked_ && dirty_ & kTables) parked_until_ = request.swap.swap_id;
+  follow_limits();
   account_exposure();
   const bool compensates = is_enabled_ && current_ && current_->is_valid && !is_passthrough;
   const bool counts = Control{control_}.counts || dirty_ & kCaptures;
-  const u32 work =
-      (compensates ? kForCompensation : 0) | (counts ? kForStatistics : 0) | kCaptures | kControl;
+  const u32 work = (compensates ? kForCompensation : 0) | (counts ? kForStatistics : 0) | kAlways;
   if (!(dirty_ & work) && compensates == Control{control_}.compensates) return GXV_OK;
 
   const TracedScope traced(0x3180'01D5, 12, +request.swap.swap_id);
-  is_adopting_ = false;
-  if (parked_ && dirty_ & kTables) parked_until_ = request.swap.swap_id;
   if (dirty_ & (kGains | kLight)) stream.write(Dimming{fixed(levels_.dimming, 18, 19)});
   if (compensates) program_compensation();
   if (take(kCaptures)) write_captures();
   if (counts) program_statistics();
+  if (take(kReadOut)) log_error("%s: no bwr handler\n", "program_bwr");  // nobody knows the panel's read-out
   write_control(compensates, counts);
   return GXV_OK;
 }
@@ -122,10 +125,15 @@ void UPBlock_BICS_v4::write_gains() {
   for (u32 i = 0; i < 3; ++i) stream.write(Headroom{headroom_[i] & 0x1FF'FFFF}, 4 * i);
   stream.write(LightShift{levels_.light_shift});
   stream.write(RelativeLevel{fixed(levels_.relative_level, 18, 20)});
+  const u32 shift = levels_.light_shift;
+  if (std::exchange(written_.exposure_shift, shift) != shift) write_exposure_tables(shift);
+}
+
+void UPBlock_BICS_v4::write_exposure_tables(u32 shift) {
   std::array<u32, kExposureEntries> table;
   for (u32 i = 0; i < 3; ++i) {
     for (u32 k = 0; k < table.size(); ++k) {
-      const float level = static_cast<float>(k << levels_.light_shift) / 128;
+      const float level = static_cast<float>(k << shift) / 128;
       table[k] =
           static_cast<u32>(std::floor(std::ldexp(exposure_factor(params_->exposure[i], level), 18) + 0.5f));
     }
@@ -170,6 +178,12 @@ void UPBlock_BICS_v4::set_picture_level(double level) {
 
 // --- Statistics -------------------------------------------------------------------------------------------------------
 
+// How much a frame can add depends on the brightest light of the panel, which may become known late.
+void UPBlock_BICS_v4::follow_limits() {
+  if (std::exchange(highest_brightness_, pipe.highest_brightness) == pipe.highest_brightness) return;
+  exposure_.set_max_frame_increment(bic_max_frame_increment(*params_, highest_brightness_ / 65536.0));
+}
+
 void UPBlock_BICS_v4::write_captures() {
   constexpr u32 kUnits = ~0x7Fu;
   for (u32 i = 0; i < 3; ++i) {
@@ -186,7 +200,6 @@ void UPBlock_BICS_v4::program_statistics() {
     stream.write(StatisticsDimensions(pipe.height, pipe.width));
     stream.write(StatisticsMode{kMode});
     dirty_ |= kLight;
-    light_table_shift_.reset();
   }
   if (take(kTemperature)) write_temperatures();
   if (!take(kLevel | kLight)) return;
@@ -196,15 +209,14 @@ void UPBlock_BICS_v4::program_statistics() {
   stream.write(SlopeOffset{fixed(picture_level_, 18, 19)});
   const u32 shift = levels_.statistics_shift;
   stream.write(StatisticsShift{shift});
-  if (std::exchange(light_table_shift_, shift) != shift)
+  if (std::exchange(written_.light_shift, shift) != shift)
     write_each(stream, kLightTables, 0x104, bic_light_table(*params_, 1u << shift));
 }
 
 void UPBlock_BICS_v4::write_temperatures() {
-  const auto table = bic_temperature_table(*params_);
   const auto grid = temperatures_
-                        ? BicTemperatureGrid::of(table, pipe.width, pipe.height, *temperatures_)
-                        : BicTemperatureGrid::of(table, pipe.width, pipe.height,
+                        ? BicTemperatureGrid::of(wear_by_heat_, pipe.width, pipe.height, *temperatures_)
+                        : BicTemperatureGrid::of(wear_by_heat_, pipe.width, pipe.height,
                                                  static_cast<s32>(params_->reference_temperature * 65536));
   stream.write(kColumnBounds, grid.axes[0].bounds);
   stream.write(kColumnSlopes, grid.axes[0].slopes);

@@ -86,6 +86,7 @@ void UPBlock_BICS_v4::adopt_levels() {
 
 bool UPBlock_BICS_v4::alloc_early_buffers() {
   if (current_) return true;
+  if (!memory_) log_error("GXV BICS %s: no MemBlockAllocator found\n", "alloc_buffers");
   const std::array<u32, 3> widths{pipe.width, pipe.width, pipe.width};
   MemBlockAllocator* const block = memory_ ? &*memory_ : nullptr;
   if (!exposure_.alloc_captures(widths, pipe.height, block) ||
@@ -131,7 +132,9 @@ bool UPBlock_BICS_v4::alloc_late_buffers() {
 void UPBlock_BICS_v4::set_config(const BicParams& params) {
   params_ = &params;
   if (processor_) processor_->set_params(params);
-  exposure_.set_max_frame_increment(bic_max_frame_increment(params, pipe.highest_brightness / 65536.0));
+  wear_by_heat_ = bic_temperature_table(params);
+  highest_brightness_ = 0;
+  written_ = {};
   update_gains();
   dirty_ |= kTemperature | kStatistics | kLevel;
 }
@@ -142,6 +145,7 @@ bool UPBlock_BICS_v4::did_power_on() {
   is_powered_ = !pipe.is_headless;
   keeps_current_ = is_powered_ && current_ && current_->is_valid && exposure_.main.is_allocated();
   if (is_powered_) screen_time_.start();
+  dirty_ |= kReadOut;
   return UPBlock::did_power_on();
 }
 
@@ -160,6 +164,7 @@ void UPBlock_BICS_v4::will_power_off() {
   control_ = kOff;
   dirty_ |= kGains | kTables | kFormat | kTunables | kTemperature | kStatistics | kLevel | kLight;
   if (current_) dirty_ |= kCaptures;
+  written_ = {};
   is_adopting_ = keeps_current_ = false;
   is_powered_ = false;
   // Nothing is read any more.

@@ -3,7 +3,7 @@
 #pragma once
 #include <optional>
 
-#include "common/types.h"
+#include "common/md5.h"
 
 namespace GXV {
 
@@ -27,7 +27,7 @@ struct VshCalibration {
   u8 unused2[2178];
   Figure scales[kBrightnesses][kPictures];  // 8.8
   u8 unused3[726];
-  u8 digest[16];  // MD5 of all before it
+  Md5Digest digest;  // of all before it
   u8 unused4;
 };
 static_assert(sizeof(VshCalibration) == 3244 && offsetof(VshCalibration, readings) == 0x3B &&

@@ -1,7 +1,5 @@
 #include "display/vsh/processor.h"
 
-#include <md5.h>
-
 #include <algorithm>
 #include <cstring>
 #include <string>
@@ -54,12 +52,8 @@ GXVStatus VSHProcessor::check_vsh_data(std::span<const u8> data) {
     return GXV_UNSUPPORTED;
   }
   if (found->length != VshCalibration::kLength) return GXV_UNSUPPORTED;
-  u8 digest[sizeof found->digest];
-  MD5_CTX hash;
-  MD5Init(&hash);
-  MD5Update(&hash, data.data(), offsetof(VshCalibration, digest));
-  MD5Final(digest, &hash);
-  for (u32 i = 0; i < sizeof digest; ++i)
+  const Md5Digest digest = md5({data.first(offsetof(VshCalibration, digest))});
+  for (u32 i = 0; i < digest.size(); ++i)
     if (digest[i] != found->digest[i]) {
       log_error("%s: MD5 mismatch --> needed 0x%x, got 0x%x at index %d\n", __func__, found->digest[i],
                 digest[i], i);

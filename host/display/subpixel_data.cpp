@@ -1,10 +1,10 @@
 #include "host/display/subpixel_data.h"
 
-#include <md5.h>
-
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+
+#include "common/md5.h"
 
 namespace host {
 namespace {
@@ -58,11 +58,7 @@ std::vector<u8> SubpixelData::pack() const {
   append(bytes, static_cast<u32>(data.size()));
   bytes.insert(bytes.end(), data.begin(), data.end());
   if (const u32 total = SpucHeader::total(version)) bytes.resize(total - SpucHeader::kDigestSize);
-  MD5_CTX hash;
-  MD5Init(&hash);
-  MD5Update(&hash, bytes.data(), bytes.size());
-  std::array<u8, SpucHeader::kDigestSize> digest;
-  MD5Final(digest.data(), &hash);
+  const Md5Digest digest = md5({bytes});
   bytes.insert(bytes.end(), digest.begin(), digest.end());
   return bytes;
 }

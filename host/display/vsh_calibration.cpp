@@ -1,7 +1,5 @@
 #include "host/display/vsh_calibration.h"
 
-#include <md5.h>
-
 namespace host {
 
 using GXV::VshCalibration;
@@ -27,10 +25,7 @@ VshCalibration make_vsh_calibration() {
 
 std::vector<u8> seal(VshCalibration calibration) {
   const auto* const bytes = reinterpret_cast<const u8*>(&calibration);
-  MD5_CTX hash;
-  MD5Init(&hash);
-  MD5Update(&hash, bytes, offsetof(VshCalibration, digest));
-  MD5Final(calibration.digest, &hash);
+  calibration.digest = md5({{bytes, offsetof(VshCalibration, digest)}});
   return {bytes, bytes + sizeof calibration};
 }
 

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "display/burnin/processor/statistics.h"
+#include "display/compensation/records.h"
 #include "host/display/machine.h"
 
 namespace {
@@ -143,6 +144,23 @@ TEST_P(Ageing, ADamagedHistoryIsNotApplied) {
   const auto words = run.driver.burn_in.history().words;
   EXPECT_TRUE(
       std::all_of(words.begin() + first_sample(), words.end() - 2, [](u32 word) { return word == 0; }));
+}
+
+TEST(Ageing, IsFasterWhereThePanelIsWarm) {
+  constexpr u64 kWear = 0x92510;  // of red at the lowest temperature; 32 are 1
+  host::DisplayMachine machine;
+  machine.session.boot();
+  machine.driver.connect();
+  machine.driver.start_burn_in();
+  machine.driver.wait(machine.driver.show({}, 1));
+  EXPECT_EQ(machine.pipe.get(kWear), 32u);
+  TempCompRecord warm{};
+  warm.version = 1;
+  warm.parts = 2;
+  for (auto& each : warm.plain.temperatures) each = 50 << 16;
+  EXPECT_EQ(machine.driver.set_record(0, warm), HostCode());
+  machine.session.run_for(soc::kSecond);  // a frame follows by itself
+  EXPECT_NEAR(static_cast<double>(machine.pipe.get(kWear)), 32 / std::pow(0.6, 2), 1);
 }
 
 INSTANTIATE_TEST_SUITE_P(Everywhere, Ageing, testing::Values("", "bics_mode=1"),

@@ -82,6 +82,9 @@ TEST_F(Subpixels, TheHardwareReadsThePlanesOfTheFactory) {
   frame_at(300);
   EXPECT_EQ(reg(kControl), 3u);
   EXPECT_EQ(reg(kCode), 300u);
+  pipe.panel = 4;  // has codes for it
+  frame_at(301);
+  EXPECT_EQ(reg(kCode), 205u);
   EXPECT_EQ(reg(0x9800C), kHeight << 16 | kWidth);
   constexpr u32 kColumns = kWidth / 2 + 1, kRows = kHeight / 2 + 1;
   for (u32 colour = 0; colour < 3; ++colour) {

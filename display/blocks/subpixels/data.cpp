@@ -1,8 +1,7 @@
 // Which data are accepted.
-#include <md5.h>
-
 #include <algorithm>
 
+#include "common/md5.h"
 #include "common/reader.h"
 #include "display/blocks/subpixels/block.h"
 #include "display/library/log.h"
@@ -73,11 +72,7 @@ GXVStatus check_digest(const SpucHeader& header, std::span<const u8> data) {
     log_error("%s: Bad data / data too small for version %d\n", kCheck, header.version);
     return GXV_ERROR;
   }
-  MD5_CTX hash;
-  MD5Init(&hash);
-  MD5Update(&hash, data.data(), place);
-  std::array<u8, kSize> digest;
-  MD5Final(digest.data(), &hash);
+  const Md5Digest digest = md5({data.first(place)});
   for (u32 i = 0; i < kSize; ++i) {
     log_error("GXV: Checking MD5 at index %d\n", i);
     if (data[place + i] == digest[i]) continue;

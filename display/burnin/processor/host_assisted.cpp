@@ -84,26 +84,26 @@ GXVStatus HostAssistedBicProcessor::init_worker(const Command& command) {
   return command.memory && *command.memory ? do_init(command) : GXV_OK;
 }
 
-GXVStatus HostAssistedBicProcessor::do_init(const Command& command) {
+// In either direction, by the call for that scale.
+template <typename Call, typename CoarseCall>
+GXVStatus HostAssistedBicProcessor::pass_history(const char* caller, const Command& command, const Call& call,
+                                                 const CoarseCall& coarse_call) {
   if (!command.scale.is_native() && command.scale != kCoarse) {
-    log_error("GXV.UBP %s: Unsupported LTH scaling: %d x %d\n", __func__, command.scale.x, command.scale.y);
+    log_error("GXV.UBP %s: Unsupported LTH scaling: %d x %d\n", caller, command.scale.x, command.scale.y);
     return GXV_INVALID;
   }
   return with_buffer(*command.memory, [&](u64 buffer, bool has_none) {
-    return command.scale.is_native() ? call_host(driver_calls::burn_in_bring, buffer, has_none)
-                                     : call_host(driver_calls::burn_in_bring_coarse, buffer, has_none);
+    return command.scale.is_native() ? call_host(call, buffer, has_none)
+                                     : call_host(coarse_call, buffer, has_none);
   });
 }
 
+GXVStatus HostAssistedBicProcessor::do_init(const Command& command) {
+  return pass_history(__func__, command, driver_calls::burn_in_bring, driver_calls::burn_in_bring_coarse);
+}
+
 GXVStatus HostAssistedBicProcessor::do_export(const Command& command) {
-  if (!command.scale.is_native() && command.scale != kCoarse) {
-    log_error("GXV.UBP %s: Unsupported LTH scaling: %d x %d\n", __func__, command.scale.x, command.scale.y);
-    return GXV_INVALID;
-  }
-  return with_buffer(*command.memory, [&](u64 buffer, bool has_none) {
-    return command.scale.is_native() ? call_host(driver_calls::burn_in_save, buffer, has_none)
-                                     : call_host(driver_calls::burn_in_save_coarse, buffer, has_none);
-  });
+  return pass_history(__func__, command, driver_calls::burn_in_save, driver_calls::burn_in_save_coarse);
 }
 
 BicResult HostAssistedBicProcessor::export_worker(const Command& command) {

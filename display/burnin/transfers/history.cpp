@@ -72,7 +72,7 @@ GXVStatus BicTransfers::get_bis_data(Chunk& record, BlockParameters parameters) 
   if (status != GXV_OK || retry) return status;
   if (!history_) {
     record.retry = 1;
-    const GXVStatus begun = begin_export();
+    const GXVStatus begun = begin_export(request.is_migration);
     return begun == GXV_OK ? begun : fail(begun);
   }
   record.total = sequence_.total;
@@ -83,7 +83,7 @@ GXVStatus BicTransfers::get_bis_data(Chunk& record, BlockParameters parameters) 
   return GXV_OK;
 }
 
-GXVStatus BicTransfers::begin_export() {
+GXVStatus BicTransfers::begin_export(bool is_migration) {
   sequence_.repeat(0);
   sequence_.total = history_words(sequence_.scale);
   if (const GXVStatus status = iomem_alloc(history_, 4 * sequence_.total); status != GXV_OK) {
@@ -93,7 +93,7 @@ GXVStatus BicTransfers::begin_export() {
   history_.invalidate();
   block_.set_state(State::kHistoryExport);
   const GXVStatus status = block_.processor_->export_saved_history(in_gate<&BicTransfers::exported>(*this),
-                                                                   history_, sequence_.scale, false);
+                                                                   history_, sequence_.scale, is_migration);
   if (status != GXV_OK) block_.set_state(State::kRunning);
   return status;
 }

@@ -34,6 +34,10 @@ bool BicTransfers::is_active() const {
 }
 
 BicSequence::Answer BicTransfers::validate_xfer(const BicSequence::Request& request) {
+  if (!block_.processor_) {
+    log_error("GXV BICS %s: transfer request too early (bgp unset).\n", __func__);
+    return {GXV_NOT_READY};
+  }
   if (request.chunk == 0 && request.id == 0 && !is_active()) end();
   const auto answer = sequence_.validate_xfer(request);
   if (answer.status == GXV_INVALID) end();
@@ -87,6 +91,7 @@ void BicTransfers::statistics_made(const BicResult& result) {
 }
 
 GXVStatus BicTransfers::get_sbim(BicExposure::SbimRecord& record, BlockParameters parameters) {
+  if (!block_.can_access_hw()) return GXV_UNSUPPORTED;
   return block_.exposure_.get_sbim_ungated(record, parameters.empty() || parameters[0]);
 }
 

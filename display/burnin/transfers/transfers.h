@@ -42,7 +42,7 @@ class BicTransfers {
   u32 history_words(BicScale scale) const;
   GXVStatus get_bis_data(Chunk& record, BlockParameters parameters);
   GXVStatus set_bis_data(const Chunk& record, BlockParameters parameters);
-  GXVStatus begin_export();
+  GXVStatus begin_export(bool is_migration);
   void exported(const BicResult& result);
   GXVStatus on_history_data_available();
   void imported(const BicResult& result);
