@@ -5,11 +5,10 @@
 
 #pragma GCC diagnostic ignored "-Wframe-larger-than="  // the motion run loop has the stack for it
 
-void ArmFeatures::add(const SlowDeviceMotionEntry& entry, float sign) {
-  const QVRMatrix3 to_reference = quatToMatrix(entry.attitude, -1);
-  const Vector3 forearm{to_reference(0, 0), to_reference(1, 0), to_reference(2, 0)};
+void ArmFeatures::add(const SlowDeviceMotionEntry& entry, const QVRMatrix3& to_reference, float sign) {
+  const Vector3 forearm = to_reference.column(0);
   attitudes_.push({entry.attitude, entry.time});
-  verticals_.push((to_reference * entry.user_acceleration).z);
+  verticals_.push(dot(to_reference.row(2), entry.user_acceleration));
   const float level = std::sqrt(forearm.x * forearm.x + forearm.y * forearm.y);
   tilts_.push({entry.time, sign * std::atan2(forearm.z, level) * kDegrees});
 

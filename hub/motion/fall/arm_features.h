@@ -5,11 +5,11 @@
 
 class ArmFeatures {
  public:
-  void add(const SlowDeviceMotionEntry& entry, float sign);        // -1: the x axis points to the elbow
+  // The attitude once more as a matrix, from the device to the reference frame. Sign -1: the x axis points to the elbow.
+  void add(const SlowDeviceMotionEntry& entry, const QVRMatrix3& to_reference, float sign);
   void describe(FallImpactRecord& impact, float fast_stop) const;  // what can be known by now
 
   float tilt() const { return tilts_.newest().degrees; }  // of the forearm, signed by the wrist
-  Vector3 forearm() const { return attitudes_.newest().forearm(); }
 
   struct Attitude {
     QVRQuaternion attitude;

@@ -170,12 +170,13 @@ void QVRHMXFall::onDeviceMotion(const SlowDeviceMotionEntry& entry) {
       kDegrees * rate.y, kDegrees * rate.z, is_off, is_moving, time);
   is_moving_ = entry.is_moving;
   if (arm_.attitudes().is_full()) recorder_.add(arm_.attitudes().at(0).attitude, arm_.attitudes().at(0).time);
-  arm_.add(entry, arm_sign());
-  finder_.set_attitude(entry.attitude, entry.time);
+  const QVRMatrix3 to_reference = quatToMatrix(entry.attitude, -1);
+  arm_.add(entry, to_reference, arm_sign());
+  finder_.add({.time = entry.time, .up = to_reference.row(2), .down = quatDownAxis(entry.attitude)});
   finder_.forget_stops(entry.time - std::min(entry.time, kReach));
   for (u32 i = 0; i < impacts_.count(); ++i) arm_.describe(impacts_.at(i), finder_.hardest_stop());
 
-  const auto window = rotations_.add(arm_.forearm(), entry.time);
+  const auto window = rotations_.add(to_reference.column(0), entry.time);
   for (FallAlertStateMachine* const machine : machines()) {
     machine->onMotionSample(entry.user_acceleration, arm_.tilt());
     if (window) machine->onEventWindow(*window);

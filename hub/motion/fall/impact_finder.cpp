@@ -4,12 +4,6 @@ constexpr float kAntiAliasB[] = {0.029954582f, 0.059909165f, 0.029954582f};
 constexpr float kAntiAliasA[] = {1, -1.4542435f, 0.57406193f};
 constinit const QVRIIRCoefficients ImpactFinder::kAntiAlias = {kAntiAliasB, kAntiAliasA, 2};
 
-void ImpactFinder::set_attitude(const QVRQuaternion& attitude, u64 time) {
-  const QVRMatrix3 to_reference = quatToMatrix(attitude, -1);
-  attitudes_.push(
-      {time, {to_reference(2, 0), to_reference(2, 1), to_reference(2, 2)}, quatDownAxis(attitude)});
-}
-
 std::optional<FallImpactRecord> ImpactFinder::add(std::span<const AccelerometerEntry, kBatch> batch) {
   constexpr u32 kCheckEvery = kRate / 10;
   constexpr float kLeastStep = 6.25f, kLeastPeak = 16;  // g squared, g

@@ -10,9 +10,13 @@
 class ImpactFinder {
  public:
   static constexpr u32 kBatch = 16;
+  struct Attitude {
+    u64 time = 0;
+    Vector3 up{0, 0, 1}, down{0, 0, -1};  // of the reference frame, as the device sees them
+  };
 
   std::optional<FallImpactRecord> add(std::span<const AccelerometerEntry, kBatch> samples);
-  void set_attitude(const QVRQuaternion& attitude, u64 time);
+  void add(const Attitude& attitude) { attitudes_.push(attitude); }
   void forget_stops(u64 before);
   float hardest_stop() const;  // since then, in g; kNotYet: nobody knows
 
@@ -23,10 +27,6 @@ class ImpactFinder {
   static constexpr u32 kRate = 800;
   static const QVRIIRCoefficients kAntiAlias;
 
-  struct Attitude {
-    u64 time = 0;
-    Vector3 up{0, 0, 1}, down{0, 0, -1};  // of the reference frame, as the device sees them
-  };
   struct Stop {
     u64 time;
     float least;

@@ -44,6 +44,8 @@ struct QVRMatrix3 {
 
   constexpr float& operator()(u32 row, u32 column) { return at[row + 3 * column]; }
   constexpr float operator()(u32 row, u32 column) const { return at[row + 3 * column]; }
+  constexpr Vector3 row(u32 i) const { return {at[i], at[i + 3], at[i + 6]}; }
+  constexpr Vector3 column(u32 i) const { return {at[3 * i], at[3 * i + 1], at[3 * i + 2]}; }
   static constexpr QVRMatrix3 identity() { return {{1, 0, 0, 0, 1, 0, 0, 0, 1}}; }
 };
 
