@@ -2,6 +2,8 @@
 #pragma once
 #include "hub/motion/maths/quaternion.h"
 
+constexpr u64 time_apart(u64 one, u64 other) { return one > other ? one - other : other - one; }
+
 struct AccelerometerEntry {
   Vector3 acceleration;  // g, along gravity: (0, 0, -1) for a device that lies on its back
   u64 time;

@@ -93,10 +93,7 @@ void QVRVerticalRateSegmenter::judge_last_climb() {
   if (!windows_.count()) return;
   const u64 newest = samples_.newest().time;
   const u64 middle = epochs_.count() ? newest - 7'500'000 : 0;
-  const auto distance = [&](u32 i) {
-    const u64 time = windows_.at(i).time;
-    return std::max(time, middle) - std::min(time, middle);
-  };
+  const auto distance = [&](u32 i) { return time_apart(windows_.at(i).time, middle); };
   u32 nearest = 0;
   while (nearest + 1 < windows_.count() && distance(nearest + 1) <= distance(nearest)) ++nearest;
   windows_.at(nearest).probability = climb_probability(newest - 10 * kSecond, newest - 5 * kSecond);

@@ -38,8 +38,7 @@ std::optional<VerticalMotionEntry> VerticalFilter::take_pressure(const PressureE
   last_pressure_ = sample.time;
   acceleration_count_ = 0;
   acceleration_sum_ = 0;
-  const u64 apart = std::max(last_motion_, sample.time) - std::min(last_motion_, sample.time);
-  if (!is_continuous_ || apart >= kFresh) return {};
+  if (!is_continuous_ || time_apart(last_motion_, sample.time) >= kFresh) return {};
   return estimate(sample.time);
 }
 

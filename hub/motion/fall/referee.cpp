@@ -2,6 +2,7 @@
 
 #include "hub/motion/activity/activity_code.h"
 #include "hub/motion/core/log.h"
+#include "hub/motion/core/samples.h"
 
 namespace {
 constexpr u64 kSecond = 1'000'000;
@@ -94,7 +95,7 @@ bool QVRHMXFallAlertStateMachineReferee::sendFallAlert(const FallAlertStateMachi
   const bool is_cycling = &machine == &cycling;
   FallAlertStateMachine& other = is_cycling ? general : cycling;
   const u64 impact = machine.impact().impactTimestamp, others = other.impact().impactTimestamp;
-  const bool is_same = (impact > others ? impact - others : others - impact) < kNear;
+  const bool is_same = time_apart(impact, others) < kNear;
   const Decision decision = decide(impact);
   const bool may_send = decision == kOff ? !is_cycling : decision == kRides ? is_cycling : true;
   if (is_same && (decision == kJustStopped || decision == kSoonRides) && !other.is_idle()) other.supersede();

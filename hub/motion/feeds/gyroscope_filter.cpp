@@ -55,7 +55,7 @@ void GyroscopeFilter::tune(u32 interval) {
     filter_.restart();
     return;
   }
-  const auto distance = [=](u32 each) { return each > interval ? each - interval : interval - each; };
+  const auto distance = [=](u32 each) { return time_apart(each, interval); };
   u32 i = 0;
   while (i + 1 < std::size(kIntervals) && distance(kIntervals[i + 1]) <= distance(kIntervals[i])) ++i;
   if (kIntervals[i] == nominal_interval_) return;

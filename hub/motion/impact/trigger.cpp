@@ -5,8 +5,6 @@
 namespace {
 constexpr float kGravity = 9.80665f;
 constexpr u64 kFarApart = 150'000;  // microseconds
-
-u64 distance(u64 a, u64 b) { return a > b ? a - b : b - a; }
 }  // namespace
 
 void ImpactTrigger::Peak::push(float value) {
@@ -114,8 +112,8 @@ bool ImpactTrigger::alignAccelDM() {
     for (u32 i = 1; i < after; ++i) motions_.drop_oldest();
     u32 nearer = 0;
     if (after) {
-      const u64 before_it = distance(motions_.at(0).time, sample.time);
-      const u64 behind_it = distance(motions_.at(1).time, sample.time);
+      const u64 before_it = time_apart(motions_.at(0).time, sample.time);
+      const u64 behind_it = time_apart(motions_.at(1).time, sample.time);
       if (before_it > kFarApart && behind_it > kFarApart) {
         QVR_LOG("[Tessel] old dT idx %u, dist_before %llu, dist_after %llu", after, before_it, behind_it);
         continue;
