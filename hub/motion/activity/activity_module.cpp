@@ -5,6 +5,7 @@
 #include "hub/motion/activity/commands.h"
 #include "hub/motion/attitude/gyro_bias_record.h"
 #include "hub/motion/core/modules.h"
+#include "hub/motion/gesture/protocol.h"
 
 namespace {
 constinit std::optional<QVRActivityAggregate> algorithms;  // apart, so that the image doesn't carry its zeros
@@ -32,7 +33,7 @@ class ActivityModule final : public QVRMotionModule, public ActivityListener {
   void take_field(const CompassEntry& entry) { activity_->add_magnetometer(entry.field); }
   void take_turn(const GyroscopeEntry& entry);
   void take_attitude(const SlowDeviceMotionEntry& entry);
-  void take_orientation(const u32& word);
+  void take_orientation(const WristOrientation& worn);
   void follow_demand();
 
   void take_speed(const GpsSpeed& speed);
@@ -47,7 +48,7 @@ class ActivityModule final : public QVRMotionModule, public ActivityListener {
   ChannelReader<LightEntry> light_{channels::light};
   ChannelReader<GyroscopeEntry> gyroscope_{channels::gyroscope};
   Subscription<GyroBiasRecord> gyro_bias_{topics::gyro_bias};
-  Subscription<u32> wrist_{topics::wrist};
+  Subscription<WristOrientation> wrist_{topics::wrist};
   ChannelReader<CompassEntry> compass_{channels::compass};
   QVREventGroupWatcher state_watcher_{topics::stateGroup}, step_watcher_{topics::stepGroup};
 };
@@ -110,8 +111,8 @@ void ActivityModule::take_attitude(const SlowDeviceMotionEntry& entry) {
   activity_->classifier.turning.add(entry.attitude, entry.rotation_rate, activity_->orientation());
 }
 
-void ActivityModule::take_orientation(const u32& word) {
-  activity_->set_orientation({(word >> 8 & 0xFF) == 1, (word >> 16 & 0xFF) != 0});
+void ActivityModule::take_orientation(const WristOrientation& worn) {
+  activity_->set_orientation({worn.wrist == 1, worn.crown != 0});
 }
 
 void ActivityModule::take_speed(const GpsSpeed& command) {

@@ -5,9 +5,9 @@
 
 // How the watch is worn. It tells whether the x axis points to the hand or to the elbow.
 struct Orientation {
-  u32 a = 0, b = 1;
+  u32 wrist = 0, crown = 1;  // on which side: 0 left, 1 right
 
-  constexpr float tilt_sign() const { return a == b ? 1 : -1; }
+  constexpr float tilt_sign() const { return wrist == crown ? 1 : -1; }
 };
 
 class QVRMotionFrontEnd {

@@ -27,9 +27,9 @@ float vivid_probability(const VerticalStats& v) {
 
 void TurningStatistics::add(const QVRQuaternion& attitude, Vector3 rotation, Orientation worn) {
   Vector3 down = quatDownAxis(attitude), x = vec3Normalize(quatRotate(attitude, {1, 0, 0}));
-  if (worn.b == 0) down.y = -down.y, rotation.x = -rotation.x;
-  if (worn.a == worn.b) down.x = -down.x, rotation.y = -rotation.y;
-  if (worn.a == 1) rotation.z = -rotation.z;
+  if (worn.crown == 0) down.y = -down.y, rotation.x = -rotation.x;
+  if (worn.wrist == worn.crown) down.x = -down.x, rotation.y = -rotation.y;
+  if (worn.wrist == 1) rotation.z = -rotation.z;
   if (has_last_) {
     welfordUpdate(heading, angle_between(levelled(x), levelled(last_x_)));
     welfordUpdate(pointing, angle_between(last_x_, x));

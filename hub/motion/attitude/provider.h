@@ -4,6 +4,7 @@
 #include "hub/motion/attitude/container.h"
 #include "hub/motion/attitude/field_monitor.h"
 #include "hub/motion/core/modules.h"
+#include "hub/motion/gesture/protocol.h"
 
 class QVRHMXDMProvider final : public QVRMotionModule {
  public:
@@ -25,7 +26,7 @@ class QVRHMXDMProvider final : public QVRMotionModule {
   void onVisualLocalization(const VisualLocalization& seen);
   void onVehicleState(const ActivityResult& activity);
   void onCourse(const CourseOverGround& course) { container.onCourse(course); }
-  void onDeviceOrientation(const u32& wrist) { inputs_.headingFlip = wrist >> 16 & 0xFF; }
+  void onDeviceOrientation(const WristOrientation& worn) { inputs_.headingFlip = worn.crown; }
 
   GyroMode wanted_mode() const;
   void control_gyroscope();
@@ -46,7 +47,7 @@ class QVRHMXDMProvider final : public QVRMotionModule {
   Subscription<VisualLocalization> localization_{topics::visual_localization};
   Subscription<ActivityResult> activity_{topics::stateGroup};
   Subscription<CourseOverGround> course_{topics::course};
-  Subscription<u32> wrist_{topics::wrist};
+  Subscription<WristOrientation> wrist_{topics::wrist};
 
  public:
   QVRHMXDMContainer container{inputs_};

@@ -45,5 +45,6 @@ constinit Topic<VisualLocalization> visual_localization;
 constinit Topic<ChargeStatus> charge_status;
 constinit Topic<ChargePath> charge_path;
 constinit Topic<BasebandSpeed> baseband_speed;
-constinit Topic<u32> wrist, baseband_loads, speaker_plays, gyroscope_interval;
+constinit Topic<WristOrientation> wrist;
+constinit Topic<u32> baseband_loads, speaker_plays, gyroscope_interval;
 }  // namespace topics

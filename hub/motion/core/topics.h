@@ -13,7 +13,8 @@ struct CompassCalibration;   // compass/calibration_record.h
 struct ElevationRecord;      // elevation/elevation_record.h
 struct TesselTriggerResult;  // impact/protocol.h
 struct TesselAxisRecord;
-struct ChargeStatus;         // host_settings.h
+struct WristOrientation;  // gesture/protocol.h
+struct ChargeStatus;      // host_settings.h
 struct ChargePath;
 struct BasebandSpeed;  // sideband.h
 struct Configuration;  // commands.h
@@ -54,8 +55,8 @@ extern Topic<GyroBiasRecord> gyro_bias;
 extern Topic<CompassCalibration> compass_calibration;
 extern Topic<u64> magnetic_disturbance;  // its time
 extern Topic<ElevationRecord> elevation;
-extern Topic<u32> wrist;       // on which one, and where the crown is: the gesture service's
-extern Topic<u64> fall_state;  // two words that the host is told
+extern Topic<WristOrientation> wrist;  // how the watch is worn, as the gesture service was told
+extern Topic<u64> fall_state;          // two words that the host is told
 extern Topic<CourseOverGround> course;
 extern Topic<Vector3> announcement;  // to all services
 extern Topic<TesselTriggerResult> impact;

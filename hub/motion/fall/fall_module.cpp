@@ -6,6 +6,7 @@
 #include "hub/motion/core/modules.h"
 #include "hub/motion/fall/commands.h"
 #include "hub/motion/fall/fall.h"
+#include "hub/motion/gesture/protocol.h"
 
 namespace {
 constinit std::optional<QVRHMXFall> algorithms;  // apart, so that the image doesn't carry its zeros
@@ -37,7 +38,7 @@ class FallModule final : public QVRMotionModule, public FallHost {
   void take_clean_pressure(const CleanPressureEntry& entry) {
     fall_->onPressureSample({entry.time, entry.pressure});
   }
-  void take_wrist(const u32& word) { fall_->set_wrist((word >> 8 & 0xFF) != (word >> 16 & 0xFF)); }
+  void take_wrist(const WristOrientation& worn) { fall_->set_wrist(worn.wrist != worn.crown); }
   void take_steps(const StepRecord& steps) { fall_->onStepCount(steps.newSteps, steps.time); }
   void take_activity(const ActivitySession& session) { fall_->onActivitySessionOverride(session); }
 
@@ -50,7 +51,7 @@ class FallModule final : public QVRMotionModule, public FallHost {
   Subscription<GyroBiasRecord> gyro_bias_{topics::gyro_bias};
   ChannelReader<PressureEntry> pressure_{channels::pressure};
   ChannelReader<CleanPressureEntry> clean_pressure_{channels::filteredPressureChannel};
-  Subscription<u32> wrist_{topics::wrist};
+  Subscription<WristOrientation> wrist_{topics::wrist};
   Subscription<StepRecord> steps_{topics::stepGroup};
   Subscription<ActivitySession> activity_{topics::activity_session};
 };

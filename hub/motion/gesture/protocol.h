@@ -14,9 +14,8 @@ struct [[gnu::packed]] ScheduleGesture {
 struct [[gnu::packed]] WristOrientation {
   static constexpr u8 kId = 4;
   u8 id = kId;
+  u8 wrist = 0, crown = 0;  // on which side: 0 left, 1 right
   u8 unused = 0;
-  u8 is_turned;  // 0: x and y are those of the device
-  u8 unused2 = 0;
 };
 
 struct [[gnu::packed]] ControlGestures {

@@ -1,6 +1,5 @@
 // "gesture": tells the host when its wearer raises the wrist, and wakes it for that. It lives on the main run loop, where
 // the samples wait for it.
-#include <cstring>
 
 #include "hub/framework/services/table.h"
 #include "hub/framework/trace/events.h"
@@ -274,10 +273,8 @@ u32 QVRHMXGestureService::schedule(const ScheduleGesture& command) {
 }
 
 u32 QVRHMXGestureService::orient(const WristOrientation& orientation) {
-  u32 first_word;
-  std::memcpy(&first_word, &orientation, sizeof first_word);
-  topics::wrist.post(first_word);
-  if (const bool is_normal = !orientation.is_turned; is_normal != is_normal_) {
+  topics::wrist.post(orientation);
+  if (const bool is_normal = !orientation.crown; is_normal != is_normal_) {
     detector_.resetGesture();
     detector_.resetRaiseBookkeeping();
     is_normal_ = is_normal;
