@@ -10,9 +10,8 @@ void require(IoStatus status, const char* text, u32 line = __builtin_LINE()) {
 }
 }  // namespace
 
-void QVREventDramGroupDispatcher::init(QVREvent& event) {
-  const auto handle = [](void* event) -> u32 { return static_cast<QVREvent*>(event)->handle(), 0; };
-  require(HMX_dram_client_init(&client_, handle, &event), "HMX_dram_client_init");
+void QVREventDramGroupDispatcher::init(HMX_dram_client::Callback callback, void* object) {
+  require(HMX_dram_client_init(&client_, callback, object), "HMX_dram_client_init");
 }
 
 void QVREventDramGroupDispatcher::run() { require(HMX_dram_client_run(&client_), "HMX_dram_client_run"); }

@@ -1,22 +1,27 @@
-// Runs a subscription's handler while the system's DRAM is powered instead of on a run loop: for handlers that lie there,
-// or keep something there.
+// Runs the handlers of subscriptions regularly while the system's DRAM is powered, instead of on a run loop: for those who
+// keep something there.
 //
 //   ChannelReader<CompassEntry> fields_{channels::compass};
 //   QVREventDramGroupDispatcher dispatcher_;
 //   ...
 //   fields_.attach<&Collector::take_field>(this);
-//   dispatcher_.init(fields_);
-//   dispatcher_.run();       // from now on, regularly
+//   dispatcher_.init<&Collector::take_all>(this);  // where it calls fields_.handle()
+//   dispatcher_.run();
 #pragma once
 #include "hub/framework/dram/client.h"
-#include "hub/motion/core/events.h"
+#include "kernel/threads/workloop.h"
 
 class QVREventDramGroupDispatcher {
  public:
-  void init(QVREvent& event);
+  template <auto function, typename Object>
+  void init(Object* object) {
+    init(call_member<function, Object>, object);
+  }
   void run();
   void stop();
 
  private:
+  void init(HMX_dram_client::Callback callback, void* object);
+
   HMX_dram_client client_;
 };

@@ -1,8 +1,7 @@
 // The collection of impacts as a motion module. It takes what the streams have brought once a second, all at once,
 // since its memory lies in the system's DRAM; everything else happens on the main run loop, too.
-#include "hub/framework/dram/client.h"
 #include "hub/framework/dram/scratch.h"
-#include "hub/framework/log.h"
+#include "hub/motion/core/dram_group.h"
 #include "hub/motion/core/modules.h"
 #include "hub/motion/impact/collection.h"
 
@@ -20,8 +19,7 @@ class QVRHMXTesselCollector final : public QVRMotionModule, public ImpactListene
     pressure_.attach<&Self::take_pressure>(this);
     motion_.attach<&Self::take_motion>(this);
     axes_.attach<&Self::take_axis>(this);
-    const auto serve = [](void* self) -> u32 { return static_cast<Self*>(self)->take_all(), 0; };
-    if (HMX_dram_client_init(&dram_, serve, this) != IoStatus::ok) HMX_assert_fail("HMX_dram_client_init");
+    dispatcher_.init<&Self::take_all>(this);
     trigger_.attach<&Self::take_trigger>(this, HMX_main_runloop);
   }
 
@@ -36,7 +34,7 @@ class QVRHMXTesselCollector final : public QVRMotionModule, public ImpactListene
   }
 
   void switch_streams(bool on) override {
-    ignore(on ? HMX_dram_client_run(&dram_) : HMX_dram_client_stop(&dram_));
+    on ? dispatcher_.run() : dispatcher_.stop();
     const auto change = [on](auto&... streams) {
       if (on) (streams.skipToNewest(), ...);
       (streams.setEnabled(on), ...);
@@ -68,7 +66,7 @@ class QVRHMXTesselCollector final : public QVRMotionModule, public ImpactListene
 
   QVRHMXService* service_ = nullptr;
   ImpactCollection collection_{rings, *this};
-  HMX_dram_client dram_;
+  QVREventDramGroupDispatcher dispatcher_;
   u64 now_ = 0;
   ChannelReader<AccelerometerEntry> fast_acceleration_{channels::fast_accelerometer};
   ChannelReader<AccelerometerEntry> acceleration_{channels::accelerometer};
