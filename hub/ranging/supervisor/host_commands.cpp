@@ -272,9 +272,7 @@ IoStatus VelkoBEVRhuneSupervisor::enable_low_power_emission(Bytes data) {
   _resetJobs(false);
   RHUNE_LOG("** LPEMEnableCmd. Mode %u. Bitmasks: tx %u, rx %u, rx sync %u, ch %u", command.mode,
             command.sent, command.received, command.received_sync, command.channels);
-  if (!radio_._allowedToCommandRhune())
-    RHUNE_WARNING("sendLPEMEnableCommand called but _allowedToCommandRhune() is false");
-  const IoStatus status = radio_.send(command);
+  const IoStatus status = radio_.sendAnyway(command, "sendLPEMEnableCommand");
   if (status != IoStatus::ok) RHUNE_ERROR("LPEM Enable: failed to send command.");
   return status;
 }

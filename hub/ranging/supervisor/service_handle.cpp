@@ -71,23 +71,24 @@ IoStatus RhuneServiceHandle::sendIfAllowed(Bytes message, const char* name) {
   return IoStatus::not_ready;
 }
 
+IoStatus RhuneServiceHandle::sendAnyway(Bytes message, const char* name) {
+  if (!_allowedToCommandRhune()) RHUNE_WARNING("%s called but _allowedToCommandRhune() is false", name);
+  return sendMessage(message);
+}
+
 void RhuneServiceHandle::configureFWSleep(bool is_allowed) {
   RHUNE_LOG("RhuneServiceHandle::configureFWSleep(%s)", is_allowed ? "true" : "false");
-  if (!_allowedToCommandRhune())
-    RHUNE_WARNING("configureFWSleep called but _allowedToCommandRhune() is false");
   const struct [[gnu::packed]] {
     u32 header = radio_message(kRadioCommand, kRadioSleep);
     u8 is_allowed, one = 1;
     u32 zero = 0;
   } command{.is_allowed = is_allowed};
-  ignore(send(command));
+  ignore(sendAnyway(command, "configureFWSleep"));
 }
 
 IoStatus RhuneServiceHandle::sendRangeDisable(u16 session, bool is_final) {
   RHUNE_LOG("Range disable command. Ses id: %d", session);
-  if (!_allowedToCommandRhune())
-    RHUNE_WARNING("Send range disable called but _allowedToCommandRhune() is false");
-  return send(RangeDisable{.session = session, .is_final = is_final});
+  return sendAnyway(RangeDisable{.session = session, .is_final = is_final}, "Send range disable");
 }
 
 IoStatus RhuneServiceHandle::sendSessionData(u16 session, const SessionData& data) {

@@ -20,15 +20,16 @@ class RhuneServiceHandle {
 
   // Queues it, in fragments if it is long: all of them or none.
   IoStatus sendMessage(Bytes message);
-  template <typename Message>
-  IoStatus send(const Message& message) {
-    return sendMessage(bytes_of(message));
-  }
   // Not while the supervisor resets its jobs. The name is for the log.
   IoStatus sendIfAllowed(Bytes message, const char* name);
   template <typename Message>
   IoStatus sendIfAllowed(const Message& message, const char* name) {
     return sendIfAllowed(bytes_of(message), name);
+  }
+  // Then, too, but the log tells of it.
+  template <typename Message>
+  IoStatus sendAnyway(const Message& message, const char* name) {
+    return sendAnyway(bytes_of(message), name);
   }
   // These also go while it resets them.
   void configureFWSleep(bool is_allowed);
@@ -52,6 +53,7 @@ class RhuneServiceHandle {
  private:
   static constexpr u32 kCommands = 48;
 
+  IoStatus sendAnyway(Bytes message, const char* name);
   IoStatus reserve(u64 commands);
   IoStatus sendCommandFIFO(RhuneRadioMessageHeader header, Bytes rest);
   IoStatus sendFragmented(RhuneRadioMessageHeader header, Bytes rest);
