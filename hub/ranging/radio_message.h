@@ -1,6 +1,8 @@
 // What the hub and the ranging radio say to each other: messages of up to 48 bytes, longer ones in fragments. Each begins
 // with a header word; answers and events go on with a status and the session that they are about.
 #pragma once
+#include <cmath>
+
 #include "common/fields.h"
 
 enum RadioMessageType : u32 { kRadioCommand = 1, kRadioResponse = 2, kRadioEvent = 3 };
@@ -103,6 +105,9 @@ struct [[gnu::packed]] RadioTransportMessage {
 };
 
 constexpr double kRadioTicksPerMicrosecond = 38.4;
+inline s64 radio_ticks_in(double microseconds) {
+  return std::llround(microseconds * kRadioTicksPerMicrosecond);
+}
 
 struct [[gnu::packed]] RangeResultEvent {
   u32 header = radio_message(kRadioEvent, kRangeResult);

@@ -31,9 +31,11 @@ bool RangingClocks::convertTimeRequest(const ConvertTimeCommandPacket& request, 
                                         : time;
   };
   u64 converted;
-  if (!b_to_a_time(request.from, request.to, scaled(request.from, request.time, kRate), converted))
+  if (!b_to_a_time(request.from, request.to, scaled(request.from, request.time, kRadioTicksPerMicrosecond),
+                   converted))
     return false;
-  result = {request.from, request.to, request.time, scaled(request.to, converted, 1 / kRate)};
+  result = {request.from, request.to, request.time,
+            scaled(request.to, converted, 1 / kRadioTicksPerMicrosecond)};
   constexpr const char* kNames[] = {"U", "R", "B", "A"};
   RHUNE_DEBUG("#time-convert Conversion result: %llu (%s) to %llu (%s)", llu(result.given),
               kNames[static_cast<u32>(request.from)], llu(result.result),

@@ -4,6 +4,7 @@
 #include "hub/framework/run_loops/run_loop.h"
 #include "hub/ranging/clocks/time_sync_history.h"
 #include "hub/ranging/protocol.h"
+#include "hub/ranging/radio_message.h"
 
 class RangingClocks {
  public:
@@ -31,8 +32,7 @@ class RangingClocks {
   static bool see(Side& side, Side& other);
   void _onBluetoothTimeSyncTimeout();
 
-  static constexpr double kRate = 38.4;  // of the radio's ticks, each microsecond
-  TimeSyncHistory hub_{{1 / kRate, {115'200'000, 3'000'000}, {384'000'000, 10'000'000}}};
+  TimeSyncHistory hub_{{1 / kRadioTicksPerMicrosecond, {115'200'000, 3'000'000}, {384'000'000, 10'000'000}}};
   u64 last_radio_time_ = 0;
   Side radio_side_{}, bluetooth_side_{};
   TimerRunLoopEventSource bluetooth_timeout_{};

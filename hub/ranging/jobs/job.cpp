@@ -1,7 +1,5 @@
 #include "hub/ranging/jobs/job.h"
 
-#include <cmath>
-
 #include "hub/ranging/log.h"
 
 BEVRhuneJob::BEVRhuneJob(const ServiceRequest& request, const JobSetting& setting)
@@ -31,7 +29,7 @@ IoStatus BEVRhuneJob::run(u64 start, u32 uncertainty) {
 std::optional<u64> BEVRhuneJob::radio_time_in(u64 microseconds) {
   u64 now;
   if (!setting_.delegate.b_to_a_time(RangingClock::hub, RangingClock::radio, HMX_get_time(), now)) return {};
-  return now + static_cast<u64>(std::round(static_cast<double>(microseconds) * kRadioTicksPerMicrosecond));
+  return now + static_cast<u64>(radio_ticks_in(static_cast<double>(microseconds)));
 }
 
 IoStatus BEVRhuneJob::stopJob() {

@@ -1,6 +1,5 @@
 // One session with a device that the host names by its address. It starts at a time, or with a moment of the Bluetooth
 // connection that both devices know.
-#include <cmath>
 #include <cstdlib>
 
 #include "hub/ranging/jobs/kinds.h"
@@ -122,7 +121,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
             FutureConnectionEvent{.ticket = request.ticket, .counter = counter});
     set_peer(task, armed_->peer);
     const double offset = static_cast<double>(armed_->offset) - armed_->uncertainty / 2;
-    const s64 start = static_cast<s64>(ticks) + std::llround(offset * kRadioTicksPerMicrosecond);
+    const s64 start = static_cast<s64>(ticks) + radio_ticks_in(offset);
     if (run(static_cast<u64>(start), armed_->uncertainty) == IoStatus::ok) return;
     RHUNE_ERROR("Failed to runTask for ticket id: %d", request.ticket);
     complain(RangingDetail::task_not_run);
