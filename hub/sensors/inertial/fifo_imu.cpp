@@ -147,13 +147,21 @@ u32 FifoImu::divisor(u32 interval) const {
   return ratio < 2 ? 1 : HMX_interval_table_ceil(model_.divisors, ratio).value;
 }
 
-IoStatus FifoImu::writeRates(u32 code, const std::array<u32, kParts>& divisors) {
+IoStatus FifoImu::applyRates(u32 code, u32 latency) {
+  IoStatus status = writeRates(code);
+  if (status == IoStatus::ok) status = updateFifo(latency);
+  if (status != IoStatus::ok) return HMX_failure(status);
+  tellParts();
+  return IoStatus::ok;
+}
+
+IoStatus FifoImu::writeRates(u32 code) {
   ImuPower power{registers_[model_.power]};
   ImuDecimation decimation{registers_[model_.decimation]};
   const auto code_of = [this](u32 divisor) {
     return static_cast<u16>(HMX_interval_table_ceil(model_.divisors, divisor).code);
   };
-  const auto [acceleration, rotation] = divisors;
+  const auto [acceleration, rotation] = divisors_;
   power.rate = static_cast<u16>(code);
   power.accelerometer_decimated = acceleration != 1;
   power.gyroscope_decimated = rotation != 1;

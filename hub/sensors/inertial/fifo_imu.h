@@ -138,9 +138,7 @@ class FifoImu : public HMXImuDriver {
   }
   void updateIntervals(u32 value);  // as the chip's clock goes
   u32 divisor(u32 interval) const;
-  IoStatus writeRates(u32 code, const std::array<u32, kParts>& divisors);
-  IoStatus updateFifo(u32 latency);
-  void tellParts();
+  IoStatus applyRates(u32 code, u32 latency);  // with the base interval and the divisors
 
   IoStatus restartFifo();
   bool applyWatermark();  // whether there was a new one
@@ -174,6 +172,9 @@ class FifoImu : public HMXImuDriver {
 
  private:
   IoStatus switch_power(u32 parts);
+  IoStatus writeRates(u32 code);
+  IoStatus updateFifo(u32 latency);
+  void tellParts();
   bool drainFifo();
   Drained drain();  // all frames that wait
   IoStatus set(u32 part, const ImuModel::Setting& setting, u32 value);

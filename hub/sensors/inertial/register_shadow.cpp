@@ -10,6 +10,12 @@ std::size_t RegisterShadow::place(u32 number) const {
   return static_cast<std::size_t>(found - numbers_.begin());
 }
 
+IoStatus RegisterShadow::write(std::span<const std::pair<u32, u32>> settings) {
+  for (const auto& [number, value] : settings)
+    if (const IoStatus status = write(number, value); status != IoStatus::ok) return status;
+  return IoStatus::ok;
+}
+
 IoStatus RegisterShadow::restore() {
   for (std::size_t i = 0; i < numbers_.size(); ++i)
     if (const IoStatus status = send(numbers_[i], values_[i]); status != IoStatus::ok) return status;

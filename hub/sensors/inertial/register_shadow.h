@@ -2,6 +2,7 @@
 // after the chip was without power.
 #pragma once
 #include <array>
+#include <utility>
 
 #include "hub/buses/register_port.h"
 
@@ -19,6 +20,7 @@ class RegisterShadow {
     if (status == IoStatus::ok) known = static_cast<u16>(value);
     return status;
   }
+  IoStatus write(std::span<const std::pair<u32, u32>> settings);  // up to the first that fails
   IoStatus writeChanged(u32 number, u32 value) {
     return (*this)[number] == value ? IoStatus::ok : write(number, value);
   }

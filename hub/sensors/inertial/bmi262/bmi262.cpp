@@ -138,10 +138,8 @@ IoStatus Bmi262::boot() {
                                           {kGyroscopeRange, 0},
                                           {kWatermark, fifo_.watermark() | kFifoRuns}};
   if (const IoStatus status = writeFixedSettings(); status != IoStatus::ok) return status;
-  for (const auto& [number, value] : settings)
-    if (const IoStatus status = registers_.write(number, value); status != IoStatus::ok)
-      return HMX_failure(status);
-  return IoStatus::ok;
+  const IoStatus status = registers_.write(settings);
+  return status == IoStatus::ok ? status : HMX_failure(status);
 }
 
 // Properties.
@@ -214,12 +212,7 @@ IoStatus Bmi262::configureRates(u32, u32, u32, u32, u32) {
     const bool leaves_out = chip_ == kBmi282 && sensor(part).mode_request() == kDecimated;
     divisors_[part] = leaves_out ? divisor(sensor(part).rates.requested) : 1;
   }
-  IoStatus status = writeRates(rate.code, divisors_);
-  if (status == IoStatus::ok)
-    status = updateFifo(wished.latency ? wished.latency : kMostEntries * base_interval_);
-  if (status != IoStatus::ok) return HMX_failure(status);
-  tellParts();
-  return IoStatus::ok;
+  return applyRates(rate.code, wished.latency ? wished.latency : kMostEntries * base_interval_);
 }
 
 IoStatus Bmi262::readChipState(u32, Writer& out) {

@@ -108,11 +108,7 @@ IoStatus Bmi284::configureRates(u32 part, u32, u32, u32, u32) {
   base_interval_ = rate.value;
   for (u32 each = 0; each < kParts; ++each)
     divisors_[each] = sensor(each).mode_request() > 1 ? divisor(sensor(each).rates.requested) : 1;
-  IoStatus status = writeRates(rate.code, divisors_);
-  if (status == IoStatus::ok) status = updateFifo(wished.latency);
-  if (status != IoStatus::ok) return HMX_failure(status);
-  tellParts();
-  return IoStatus::ok;
+  return applyRates(rate.code, wished.latency);
 }
 
 Bmi284::Entry Bmi284::decode(Bytes entry) const {
@@ -120,16 +116,13 @@ Bmi284::Entry Bmi284::decode(Bytes entry) const {
   return entry_of(EntryHeader{raw.header}, raw);
 }
 
-void Bmi284::deliver(const Entry& entry, u64 time, bool) {
+void Bmi284::deliver(const Entry& entry, u64 time, bool is_last) {
   for_each_enabled([&](InertialSensor& sensor, u32 part) {
     const auto& [is_valid, counts] = entry.samples[part];
     const auto [x, y, z] = counts;
     sensor.notifyRawFrame(time, x, y, z, is_valid);
   });
-  const auto& [acceleration, rotation] = entry.samples;
-  if (is_on(kGyroscope) && rotation.is_valid) gyroscope_.processSample(time, temperature_, rotation.counts);
-  if (is_on(kAccelerometer) && acceleration.is_valid)
-    accelerometer_.processSample(time, temperature_, acceleration.counts, false);
+  Bmi284Family::deliver(entry, time, is_last);
 }
 
 void Bmi284::printStatus(u32 section, TaggedWriter& out) {

@@ -65,7 +65,5 @@ IoStatus Bmi284::boot() {
                                           {kSetting50, 7},
                                           {kDataInterrupt, 0},
                                           {kWatermark, fifo_.watermark() | kFifoRuns}};
-  for (const auto& [number, value] : settings)
-    if (const IoStatus status = registers_.write(number, value); status != IoStatus::ok) return status;
-  return IoStatus::ok;
+  return registers_.write(settings);
 }

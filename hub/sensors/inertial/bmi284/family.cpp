@@ -29,6 +29,13 @@ IoStatus Bmi284Family::wake(RunLoop& main, std::span<std::byte> program, std::sp
   return IoStatus::ok;
 }
 
+void Bmi284Family::deliver(const Entry& entry, u64 time, bool) {
+  const auto& [acceleration, rotation] = entry.samples;
+  if (is_on(kGyroscope) && rotation.is_valid) gyroscope_.processSample(time, temperature_, rotation.counts);
+  if (is_on(kAccelerometer) && acceleration.is_valid)
+    accelerometer_.processSample(time, temperature_, acceleration.counts, false);
+}
+
 void Bmi284Family::write(u32 number, u16 value) {
   ignore(HMX_register_write(port_, number, bytes_of(value)));
 }

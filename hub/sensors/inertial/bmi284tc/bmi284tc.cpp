@@ -131,13 +131,10 @@ IoStatus Bmi284tc::configureRates(u32 part, u32 interval, u32, u32, u32) {
   base_interval_ = rate.value;
   for (u32 each = 0; each < kParts; ++each)
     divisors_[each] = sensor(each).mode_request() == kDecimated ? divisor(sensor(each).rates.requested) : 1;
-  IoStatus status = writeRates(rate.code, divisors_);
-  if (status == IoStatus::ok) status = updateFifo(wished.latency);
-  if (status != IoStatus::ok) return HMX_failure(status);
-  if (part == HMXImuDriver::kAccelerometer && divisors_[part] != 1)
+  const IoStatus status = applyRates(rate.code, wished.latency);
+  if (status == IoStatus::ok && part == HMXImuDriver::kAccelerometer && divisors_[part] != 1)
     accelerometer_.discardUntil(HMX_get_time() + 2 * u64{interval});
-  tellParts();
-  return IoStatus::ok;
+  return status;
 }
 
 // Samples.
@@ -145,14 +142,6 @@ IoStatus Bmi284tc::configureRates(u32 part, u32 interval, u32, u32, u32) {
 Bmi284tc::Entry Bmi284tc::decode(Bytes entry) const {
   const auto raw = Reader(entry).read<RawEntry>();
   return entry_of(EntryHeader{raw.header}, raw);
-}
-
-void Bmi284tc::deliver(const Entry& entry, u64 time, bool) {
-  const auto& [acceleration, rotation] = entry.samples;
-  if (is_on(HMXImuDriver::kGyroscope) && rotation.is_valid)
-    gyroscope_.processSample(time, temperature_, rotation.counts);
-  if (is_on(HMXImuDriver::kAccelerometer) && acceleration.is_valid)
-    accelerometer_.processSample(time, temperature_, acceleration.counts, false);
 }
 
 void Bmi284tc::tellSampleTime(const Drained& drained) {

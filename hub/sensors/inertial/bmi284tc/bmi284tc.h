@@ -37,7 +37,6 @@ class Bmi284tc final : public Bmi284Family {
   void copy_temperature_coefficients();
 
   Entry decode(Bytes entry) const override;
-  void deliver(const Entry& entry, u64 time, bool is_last) override;
   void tellSampleTime(const Drained& drained) override;
 
   // Switching its gyroscope.

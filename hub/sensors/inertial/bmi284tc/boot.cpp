@@ -125,8 +125,6 @@ IoStatus Bmi284tc::boot() {
                                           {kSetting118, 7},
                                           {kSetting11A, 4},
                                           {kWatermark, fifo_.watermark() | kFifoRuns}};
-  for (const auto& [number, value] : settings)
-    if (const IoStatus status = registers_.write(number, value); status != IoStatus::ok)
-      return HMX_failure(status);
-  return IoStatus::ok;
+  const IoStatus status = registers_.write(settings);
+  return status == IoStatus::ok ? status : HMX_failure(status);
 }
