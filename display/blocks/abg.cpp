@@ -21,7 +21,9 @@ bool UPBlock_ABG::did_boot() {
 }
 
 void UPBlock_ABG::did_stop() {
-  if (is_available()) stream.write(Control{0});
+  if (!is_available()) return;
+  stream.write(Control{0});
+  is_enabled_ = false;
 }
 
 void UPBlock_ABG::will_power_off() {
@@ -32,15 +34,14 @@ void UPBlock_ABG::will_power_off() {
 GXVStatus UPBlock_ABG::program_frame(const SwapRequest&, bool is_passthrough) {
   if (!is_available()) return GXV_OK;
   const bool enables = wanted_ && !is_passthrough;
-  if (enables && std::exchange(needs_tables_, false)) {
-    Control control{tables_->control};
-    control.enabled = 1;
+  if (std::exchange(is_enabled_, enables) != enables) {
+    Control control{enables ? tables_->control : 0};
+    control.enabled = enables;
     stream.write(control);
+  }
+  if (enables && std::exchange(needs_tables_, false)) {
     stream.write(kSmallTable, tables_->small);
     stream.write_direct(kLargeTable, tables_->large);
-    is_enabled_ = true;
-  } else if (std::exchange(is_enabled_, enables) != enables) {
-    stream.write(Control{enables});
   }
   settings_changed = false;
   return GXV_OK;

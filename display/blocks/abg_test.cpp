@@ -27,6 +27,25 @@ TEST(AbgTable, ComesBackAfterEveryPowerOn) {
   }
 }
 
+TEST(AbgTable, IsSwitchedWithoutBeingWrittenAgain) {
+  NativePipe pipe;
+  GXV::UPBlock_ABG block(pipe);
+  pipe.registers.set(kControl, 0x10);
+  block.did_boot();
+  ASSERT_EQ(block.program_frame({}, false), GXV_OK);
+  pipe.registers.logs = true;
+  for (const bool on : {false, true}) {
+    EXPECT_EQ(pipe.properties.set(kProperty, on), GXV_OK);
+    ASSERT_EQ(block.program_frame({}, false), GXV_OK);
+    EXPECT_EQ(pipe.registers.get(kControl), on ? 0x11u : 0u);
+  }
+  block.did_stop();  // and frames go on
+  EXPECT_EQ(pipe.registers.get(kControl), 0u);
+  ASSERT_EQ(block.program_frame({}, false), GXV_OK);
+  EXPECT_EQ(pipe.registers.get(kControl), 0x11u);
+  EXPECT_EQ(pipe.registers.writes.size(), 4u);
+}
+
 TEST(AbgTable, StaysOffWithoutAPanel) {
   NativePipe pipe;
   pipe.is_headless = true;

@@ -1,8 +1,8 @@
 #include "display/blocks/blend.h"
 
+#include "display/blocks/block_trace.h"
 #include "display/colour/transfer_functions.h"
 #include "display/library/log.h"
-#include "display/library/trace.h"
 #include "display/pipeline/pixel_format.h"
 
 namespace GXV {
@@ -78,7 +78,7 @@ void UPBlock_Blend_v1::set_default_colour(u32 colour) {
   colour_ = colour;
 }
 
-void UPBlock_Blend_v1::set_curve_object(DestinationCurve* curve) {
+void UPBlock_Blend_v1::set_curve_object(const DisplayColorState* curve) {
   curve_ = curve;
   curve_changed_ = false;
 }
@@ -94,13 +94,13 @@ bool UPBlock_Blend_v1::program_curve() {
     return false;
   }
   const bool is_new = std::exchange(curve_changed_, false);
-  if (is_new && !curve_->program_curve_lut(stream, kCurve, curve_scale_))
+  if (is_new && !program_curve_lut(*curve_, stream, StageCurve::blender, kCurve, curve_scale_))
     log_error("%s: failed to set dst curve\n", "program_degamma");
   return is_new;
 }
 
 void UPBlock_Blend_v1::program_degamma(const SwapRequest& request, const LayerCrossbar& crossbar) {
-  const TracedScope traced(0x3180'01D5, 3, +request.swap.swap_id);
+  const BlockTrace traced(TracedBlock::blender, request);
   const bool has_new_curve = program_curve();
   if (request.has_colour()) set_default_colour(request.swap.colour);
   if (std::exchange(colour_changed_, false))

@@ -69,27 +69,20 @@ TEST_F(BlendBlock, KeepsABackgroundUntilASwapBringsAnother) {
   EXPECT_EQ(at(kRed), 0x80'8080u);
 }
 
-struct Curve : GXV::DestinationCurve {
-  bool is_active() const override { return active; }
-  bool program_curve_lut(VelkoRegisterStream&, const LutLayout& layout, float scale) override {
-    EXPECT_EQ(layout.table_register, kCurve);
-    scales.push_back(scale);
-    return true;
-  }
-  bool active = true;
-  std::vector<float> scales;
-};
-
 TEST_F(BlendBlock, TakesAnotherCurveOnceForEachChange) {
-  Curve curve;
-  block.set_curve_object(&curve);
+  constexpr u32 kHalf = kCurve + 4 * 512, kOne = 0x100'0000;
+  const CurveParams line{.type = 1, .g = 1}, square{.type = 1, .g = 2};
+  DisplayColorState state{.is_active = true, .source = {&line}, .destination = &square};
+  block.set_curve_object(&state);
   program({});
-  EXPECT_TRUE(curve.scales.empty());
+  EXPECT_EQ(at(kHalf), 0u);
   block.set_curve_scale(2);
-  for (int i = 0; i < 2; ++i) program({});
-  EXPECT_EQ(curve.scales, std::vector<float>{2});
-  EXPECT_EQ(at(kCurve + 4 * 1024), 0u);
-  curve.active = false;
+  program({});
+  EXPECT_EQ(at(kHalf), kOne / 8);  // a quarter of the scale, squared
+  pipe.registers.set(kHalf, 0);
+  program({});
+  EXPECT_EQ(at(kHalf), 0u);
+  state.is_active = false;
   program({});
   EXPECT_EQ(at(kCurve + 4 * 1024), 0xFF'FFFFu);  // back to that of sRGB
 }

@@ -18,6 +18,12 @@ struct BrightnessLimits {  // of the panel, as the factory has measured them; ni
   std::optional<u32> lowest, highest;
 };
 
+enum SystemType : u32 {
+  kUsualSystem = 0,
+  kFreshSystem = 1,     // takes nothing over from the boot loader
+  kSecondarySystem = 2  // beside the one that has the display
+};
+
 struct PipeServices {
   virtual void request_kpe() = 0;  // something has changed that a frame must program
   virtual void set_block_int_enabled(const UPBlock& block, bool on) = 0;  // they are at first
@@ -51,12 +57,12 @@ struct PipeServices {
   u32 white_luminance = 0x1'0000;              // after all corrections, of what it could be; 16.16
   u32 highest_brightness = 650 << 16;          // nits in 16.16
   u32 panel = 1;                               // its kind, as the hardware's documents number them
-  u32 system_type = 0;                         // other than 0: not the usual device
-  bool is_for_boot_loader = false;             // the image was loaded by it, and another one follows
-  bool is_lcd = false;                         // it has a light behind it
-  bool is_headless = false;                    // there is none
-  bool is_external_link = false;               // it can be unplugged
-  bool is_bypassed = false;                    // the picture goes through unchanged
+  u32 system_type = kUsualSystem;
+  bool is_for_boot_loader = false;  // the image was loaded by it, and another one follows
+  bool is_lcd = false;              // it has a light behind it
+  bool is_headless = false;         // there is none
+  bool is_external_link = false;    // it can be unplugged
+  bool is_bypassed = false;         // the picture goes through unchanged
 
  protected:
   ~PipeServices() = default;

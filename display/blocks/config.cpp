@@ -88,8 +88,7 @@ void UPBlock_Config::restore(u32 first, u32 last) {
   for (u32 i = first; i < last; ++i) stream.write(kRegisters[i], {&captured_[i], 1});
 }
 
-GXVStatus UPBlock_Config::program_frame(const SwapRequest& request, bool) {
-  const TracedScope traced(0x3180'01D5, 6, +request.swap.swap_id);
+GXVStatus UPBlock_Config::program_frame(const SwapRequest&, bool) {
   if (std::exchange(needs_captured_, false)) restore(0, kWithTheFrame);
   if (std::exchange(settings_changed, false))
     for (const u32 next : {0, 4}) stream.write(QosDebug{qos_debug_}, next);

@@ -24,7 +24,7 @@ u32 next_phase(u32 phase, u32 period) {  // of a value that comes twice
 
 std::vector<DitherSequence::State> DitherSequence::table(u32 sequence, u32 period, u32 width, u32 height) {
   constexpr u32 kLines = 4, kPixels = 4, kLinesWithout = 32;
-  std::vector<State> states((height - kLinesWithout) / kLines);
+  std::vector<State> states(height > kLinesWithout ? (height - kLinesWithout) / kLines : 0);
   u32 value = 24, phase = 24;
   bool is_repeated = false;
   for (State& state : states) {

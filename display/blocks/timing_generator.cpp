@@ -1,8 +1,9 @@
 #include "display/blocks/timing_generator.h"
 
+#include <algorithm>
+
 #include "display/library/boot_arg.h"
 #include "display/library/log.h"
-#include "display/library/trace.h"
 #include "kernel/threads/wait.h"
 
 namespace GXV {
@@ -105,21 +106,34 @@ bool UPBlock_VFTG_v1::get_active_size(u32* width, u32* height) const {
   return is_read || (is_found && is_running_);
 }
 
-bool UPBlock_VFTG_v1::did_power_on() {
-  if (!is_running_ && !pipe.is_headless) {
-    if (!timings_.horizontal.active && !get_default_timings(timings_)) {
-      log_error("GXV %s: timings not set, none found in EDT / tunables\n", __func__);
+bool UPBlock_VFTG_v1::find_timings() {
+  const bool is_fresh = pipe.system_type == kFreshSystem;
+  if (pipe.is_headless || (is_running_ && !is_fresh)) return true;
+  if (!timings_.horizontal.active || is_fresh) {
+    if (!get_default_timings(timings_)) {
+      log_error("GXV %s: timings not set, none found in EDT / tunables\n", "did_power_on");
       return false;
     }
-    log_error("GXV %s: timings not set; reading 'display-timing-info' from origin %u\n", __func__,
+    log_error("GXV %s: timings not set; reading 'display-timing-info' from origin %u\n", "did_power_on",
               timings_.origin);
-    set_timings(timings_);
   }
-  program_colour();
-  stream.write_direct(Subframes{kActiveSubframes});
+  needs_timings_ = true;
+  pipe.request_kpe();
+  return true;
+}
+
+void UPBlock_VFTG_v1::adopt_panel_signal() {
+  if (std::exchange(has_panel_signal_, true)) return;
   te_control_ = is_running_ ? (stream.read<TeControl>().word & ~0x37Fu) | 0x111 : 0x111;
   stream.write_direct(TeControl{te_control_});
-  if (std::exchange(needs_te_line_, false)) te_line_ = static_cast<u16>(stream.read<TeLine>().word);
+  te_line_ = static_cast<u16>(stream.read<TeLine>().word);
+}
+
+bool UPBlock_VFTG_v1::did_power_on() {
+  if (!find_timings()) return false;
+  program_colour();
+  stream.write_direct(Subframes{kActiveSubframes});
+  adopt_panel_signal();
   Control control{control_};
   control.is_powered = 1;
   control_ = control.word;
@@ -130,13 +144,17 @@ bool UPBlock_VFTG_v1::did_power_on() {
 }
 
 void UPBlock_VFTG_v1::will_power_off() {
-  needs_timings_ = needs_colour_ = needs_mode_fields_ = true;
+  needs_timings_ = needs_colour_ = needs_mode_fields_ = needs_colour_offsets_ = true;
   stream.write_direct(TeLine{0});
 }
 
 void UPBlock_VFTG_v1::set_timings(const DisplayTimings& timings) {
   if (is_running_) log_error("GXV WARNING: %s() called after timings were started.\n", __func__);
   timings_ = timings;
+  if (timings.origin == DisplayTimings::kLink) {
+    timings_.horizontal.active += h_offset_;
+    timings_.horizontal.blank_after -= h_offset_;
+  }
   needs_timings_ = true;
   pipe.request_kpe();
 }
@@ -170,7 +188,7 @@ bool UPBlock_VFTG_v1::set_running(bool on) {
   if (std::exchange(is_running_, on) == on) return false;
   set_te(on);
   Control control{control_};
-  control.enabled = 0;
+  control.enabled = on && pipe.system_type == kSecondarySystem;
   if (on) {
     control.is_powered = 1;
     control_ = control.word;
@@ -211,19 +229,19 @@ void UPBlock_VFTG_v1::set_mipi_mode(bool by_hardware) {
 void UPBlock_VFTG_v1::write_control(u32 word) { stream.write_direct(HostControl{word}); }
 
 void UPBlock_VFTG_v1::set_mode_fields(u32 first, u32 second, u32 third) {
-  const std::array fields{first, second, third};
+  constexpr u32 kMost = 3;
+  const std::array fields{std::min(first, kMost), std::min(second, kMost), std::min(third, kMost)};
   if (std::exchange(mode_fields_, fields) == fields) return;
   needs_mode_fields_ = true;
   pipe.request_kpe();
 }
 
 void UPBlock_VFTG_v1::program_now() {
-  if (!needs_colour_ && !needs_mode_fields_) return;
+  if (!needs_colour_ && !needs_mode_fields_ && !needs_colour_offsets_) return;
   if (needs_colour_) program_colour();
-  if (std::exchange(needs_mode_fields_, false)) {
+  if (std::exchange(needs_mode_fields_, false))
     stream.write_direct(ModeFields{mode_fields_[0] << 8 | mode_fields_[1] << 10 | mode_fields_[2] << 12});
-    stream.write_direct(kColourOffsets, std::array<u32, 3>{});
-  }
+  if (std::exchange(needs_colour_offsets_, false)) stream.write_direct(kColourOffsets, std::array<u32, 3>{});
   latch();
 }
 
@@ -233,8 +251,7 @@ void UPBlock_VFTG_v1::latch() {
   stream.write_direct(control);
 }
 
-GXVStatus UPBlock_VFTG_v1::program_frame(const SwapRequest& request, bool) {
-  const TracedScope traced(0x3180'01D5, 21, +request.swap.swap_id);
+GXVStatus UPBlock_VFTG_v1::program_frame(const SwapRequest&, bool) {
   program_now();
   return GXV_OK;
 }

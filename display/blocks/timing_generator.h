@@ -32,7 +32,10 @@ class UPBlock_VFTG_v1 final : public UPBlock {
   void set_mipi_mode(bool by_hardware);  // who starts frames
   void set_te(bool on);                  // the panel's signal that it begins a new frame
   void set_timings(const DisplayTimings& timings);
-  void set_mode_fields(u32 first, u32 second, u32 third);  // 0-3
+  void set_h_offset(u32 columns) {
+    h_offset_ = columns;
+  }  // that a link's lines are longer, and their blanking shorter
+  void set_mode_fields(u32 first, u32 second, u32 third);  // 0-3, which also stands for more
   const DisplayTimings& timings() const { return timings_; }
   bool get_active_size(u32* width, u32* height) const;  // also before it runs; whether it does
   void program_now();                                   // what a frame would program
@@ -44,17 +47,20 @@ class UPBlock_VFTG_v1 final : public UPBlock {
  private:
   bool read_running_timings(DisplayTimings& timings) const;
   bool get_default_timings(DisplayTimings& timings) const;
+  bool find_timings();
+  void adopt_panel_signal();
   void program_timings();
   void program_colour();
 
   DisplayTimings timings_{};
   std::array<u32, 3> mode_fields_{0, 1, 2};
-  u32 control_, te_control_ = 0x151;
-  u32 panel_ = 0;
+  u32 control_, te_control_ = 0;
+  u32 panel_ = 0, h_offset_ = 0;
   u16 te_line_ = 0;
-  bool needs_te_line_ = true;  // which the boot loader has left
+  bool has_panel_signal_ = false;  // as the boot loader has left it
   bool is_running_ = false;
-  bool needs_timings_ = false, needs_colour_ = true, needs_mode_fields_ = true;
+  bool needs_timings_ = false, needs_colour_ = true;
+  bool needs_mode_fields_ = false, needs_colour_offsets_ = false;  // they were lost, or changed
 };
 
 }  // namespace GXV

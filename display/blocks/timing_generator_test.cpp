@@ -55,6 +55,45 @@ TEST_F(TimingTest, StartAndStop) {
   EXPECT_EQ(at(kTe), 0u);
 }
 
+// The panel's signal is the host's from the first start on.
+TEST_F(TimingTest, WhatTheHostChoosesOutlivesASleep) {
+  constexpr u32 kModes = 0x48028, kSoftware = 0x40;
+  block.select(4);
+  block.did_boot();
+  ASSERT_TRUE(block.did_power_on());
+  pipe.registers.set(kTeStatus, 1);
+  block.program_now();
+  EXPECT_EQ(at(kModes), 0u);  // as it was
+  block.set_mode_fields(0, 2, 9);
+  block.set_mipi_mode(false);
+  block.will_power_off();
+  ASSERT_TRUE(block.did_power_on());
+  EXPECT_TRUE(block.set_running(true));
+  block.program_now();
+  EXPECT_EQ(at(kModes), 0x3800u);
+  EXPECT_EQ(at(kTe), 0x111u | kSoftware);
+}
+
+TEST_F(TimingTest, ALinkMayHaveLongerLines) {
+  constexpr GXV::DisplayTimings kTimings{{100, 8, 50, 8}, {80, 8, 9, 1}, GXV::DisplayTimings::kLink};
+  block.did_boot();
+  block.set_h_offset(4);
+  block.set_timings(kTimings);
+  ASSERT_TRUE(block.did_power_on());
+  EXPECT_TRUE(block.set_running(true));
+  EXPECT_EQ(at(kActive), 80u << 16 | 104);
+  EXPECT_EQ(at(0x48030), 9u << 16 | 46);
+}
+
+TEST_F(TimingTest, ASecondarySystemStartsFramesByItself) {
+  pipe.system_type = GXV::kSecondarySystem;
+  block.select(4);
+  block.did_boot();
+  ASSERT_TRUE(block.did_power_on());
+  EXPECT_TRUE(block.set_running(true));
+  EXPECT_EQ(at(kControl) >> 31, 1u);
+}
+
 TEST_F(TimingTest, ARegionLeavesTheLineAsLongAsItWas) {
   block.select(4);
   block.did_boot();

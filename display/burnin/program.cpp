@@ -5,7 +5,6 @@
 #include "display/burnin/map_rows.h"
 #include "display/burnin/registers.h"
 #include "display/library/log.h"
-#include "display/library/trace.h"
 
 namespace GXV {
 
@@ -55,7 +54,6 @@ GXVStatus UPBlock_BICS_v4::program_frame(const SwapRequest& request, bool is_pas
   const u32 work = (compensates ? kForCompensation : 0) | (counts ? kForStatistics : 0) | kAlways;
   if (!(dirty_ & work) && compensates == Control{control_}.compensates) return GXV_OK;
 
-  const TracedScope traced(0x3180'01D5, 12, +request.swap.swap_id);
   if (dirty_ & (kGains | kLight)) stream.write(Dimming{fixed(levels_.dimming, 18, 19)});
   if (compensates) program_compensation();
   if (take(kCaptures)) write_captures();

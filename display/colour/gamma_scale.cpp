@@ -4,11 +4,15 @@
 
 #include "display/colour/transfer_functions.h"
 
-CurveLut make_srgb_gamma_lut(const GammaScaleState& state, const LutLayout& layout) {
+TransferCurve scaled_gamma(const GammaScaleState& state) {
   const float ratio = static_cast<float>(state.numerator) / static_cast<float>(state.denominator);
   const float most = 1 / state.factor;
   const float scale = state.is_scaled ? std::min(std::max(ratio, 1.0f), most) : most;
-  return sample_curve_to_lut(srgb_with_toe(scale), layout);
+  return srgb_with_toe(scale);
+}
+
+CurveLut make_srgb_gamma_lut(const GammaScaleState& state, const LutLayout& layout) {
+  return sample_curve_to_lut(scaled_gamma(state), layout);
 }
 
 DegammaTable build_degamma_table(float scale, bool is_linear) {

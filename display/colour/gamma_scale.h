@@ -4,11 +4,13 @@
 #include "display/colour/curve_lut.h"
 
 struct GammaScaleState {
+  const char* name = nullptr;  // of who gives a block this curve, if he also says when the hardware gets it
   s32 numerator = 1, denominator = 1;  // how much brighter than usual
   bool is_scaled = false;              // otherwise the ratio does not count
   float factor = 1;                    // the brightest that there is
 };
 
+TransferCurve scaled_gamma(const GammaScaleState& state);
 CurveLut make_srgb_gamma_lut(const GammaScaleState& state, const LutLayout& layout);
 
 // The light of each of 256 signals, times a scale; what statistics of signals are weighed with.

@@ -1,6 +1,8 @@
 // Events of the display in the host's trace (kernel/trace/kdebug.h): a code, then up to four numbers. Codes that come in
-// pairs begin and end something.
+// pairs begin and end something, with the same numbers.
 #pragma once
+#include <array>
+
 #include "kernel/trace/kdebug.h"
 
 template <typename... Values>
@@ -12,12 +14,14 @@ void trace(u32 code, Values... values) {
 class TracedScope {
  public:
   template <typename... Values>
-  explicit TracedScope(u32 begin_code, Values... values) : end_code_(begin_code + 1) {
+  explicit TracedScope(u32 begin_code, Values... values)
+      : end_code_(begin_code + 1), count_(sizeof...(values)), values_{static_cast<u64>(values)...} {
     trace(begin_code, values...);
   }
-  ~TracedScope() { trace(end_code_); }
+  ~TracedScope() { _ksq_kdebug_record(end_code_, count_, values_[0], values_[1], values_[2], values_[3]); }
   TracedScope(const TracedScope&) = delete;
 
  private:
-  const u32 end_code_;
+  const u32 end_code_, count_;
+  const std::array<u64, 4> values_;
 };

@@ -48,6 +48,7 @@ void UPPipe::set_frame(const DisplayTimings& timings) {
   width = timings.horizontal.active;
   height = timings.vertical.active;
   prc_.set_frame_size(width, height);
+  dither_.set_size(width, height);
   timing_.set_timings(timings);
 }
 

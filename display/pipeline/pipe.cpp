@@ -92,7 +92,7 @@ bool UPPipe::did_boot(std::string_view name) {
   faults_.did_boot();
   if (gxv_boot_arg("gxv_force_crcs", 0))
     for (UPBlock* const block : blocks_) block->hold(true);
-  if (!for_all_blocks("did_boot", &UPBlock::did_boot)) return false;
+  if (!for_all_blocks(__func__, "did_boot", &UPBlock::did_boot)) return false;
   for (UPBlock_GenPipe_v2& plane : planes_) plane.set_scale_source(&brightness_.light_of_layers());
   lateral_leakage_.did_boot();
   temperature_.did_boot(framebuffer_.workloop);
@@ -106,10 +106,11 @@ bool UPPipe::did_boot(std::string_view name) {
   return true;
 }
 
-bool UPPipe::for_all_blocks(const char* station, bool (UPBlock::*visit)()) {
+bool UPPipe::for_all_blocks(const char* caller, const char* station, bool (UPBlock::*visit)()) {
+  constexpr u32 kFirst = 1;  // after the tunables
   for (u32 i = 0; i < std::size(blocks_); ++i)
     if (!(blocks_[i]->*visit)()) {
-      log_error("GXV %s: Block %d %s() failed\n", station, i, station);
+      log_error("GXV %s: Block %d %s() failed\n", caller, kFirst + i, station);
       return false;
     }
   return true;
@@ -215,9 +216,11 @@ GXVStatus UPPipe::program_swap(SwapRequest& request, u32 frame_index, u8 (&plane
           pixel_compensation_.program_swap(request, surfaces_of(crossbar), is_passthrough);
       status != GXV_OK)
     return status;
-  for (UPBlock* const block : programmed_)
-    if (const GXVStatus status = block->program_frame(request, is_passthrough); status != GXV_OK)
+  for (const auto& [block, name] : programmed_) {
+    const BlockTrace traced(name, request);
+    if (const GXVStatus status = block.program_frame(request, is_passthrough); status != GXV_OK)
       return status;
+  }
   frame_index_ = frame_index;
   swap_flush_stream(request);
   return GXV_OK;

@@ -2,6 +2,7 @@
 #pragma once
 #include "display/blocks/abg.h"
 #include "display/blocks/blend.h"
+#include "display/blocks/block_trace.h"
 #include "display/blocks/colour/colour_manager.h"
 #include "display/blocks/colour/curve_lut_block.h"
 #include "display/blocks/colour/prc.h"
@@ -136,8 +137,9 @@ class UPPipe final : public PipeServices, public ActivityHolds, PropertyOwner, P
   bool start_burn_in();
   void property_set(RuntimeProperty) override { set_interrupts_enabled(interrupts_enabled_); }
   void set_interrupts_enabled(bool on);
-  bool for_all_blocks(const char* station, bool (UPBlock::*visit)());  // until the first that fails
-  bool int_filter();                                                   // in interrupt context
+  // Until the first that fails.
+  bool for_all_blocks(const char* caller, const char* station, bool (UPBlock::*visit)());
+  bool int_filter();  // in interrupt context
   void int_handler();
   void woke_up();
   void load_calibrations();
@@ -194,9 +196,21 @@ class UPPipe final : public PipeServices, public ActivityHolds, PropertyOwner, P
                              &blend_,  &colour_manager_, &white_point_, &prc_,
                              &dither_, &histogram_,      &curves_,      &burn_in_,
                              &light_,  &subpixels_,      &abg_,         &pixel_compensation_};
-  UPBlock* const programmed_[12]{&colour_manager_, &white_point_, &prc_,       &dither_,
-                                 &timing_,         &histogram_,   &abg_,       &burn_in_,
-                                 &curves_,         &light_,       &subpixels_, &config_};
+  const struct {
+    UPBlock& block;
+    TracedBlock name;
+  } programmed_[12]{{colour_manager_, TracedBlock::colour_manager},
+                    {white_point_, TracedBlock::white_point},
+                    {prc_, TracedBlock::prc},
+                    {dither_, TracedBlock::dither},
+                    {timing_, TracedBlock::timing_generator},
+                    {histogram_, TracedBlock::histogram},
+                    {abg_, TracedBlock::abg},
+                    {burn_in_, TracedBlock::burn_in},
+                    {curves_, TracedBlock::curves},
+                    {light_, TracedBlock::light},
+                    {subpixels_, TracedBlock::subpixels},
+                    {config_, TracedBlock::configuration}};
   UPBlock_SWMPR panel_settings_{*this};
   RunModes run_modes_{framebuffer_, *this, {histogram_, panel_settings_, faults_}};
 

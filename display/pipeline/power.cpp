@@ -56,8 +56,8 @@ bool UPPipe::did_power_on() {
   tunables_.did_power_on();
   brightness_.did_power_on();
   require_full_program();
-  if (!for_all_blocks("did_power_on", &UPBlock::did_power_on) ||
-      !for_all_blocks("did_program_static", &UPBlock::did_program_static))
+  if (!for_all_blocks(__func__, "did_power_on", &UPBlock::did_power_on) ||
+      !for_all_blocks(__func__, "did_program_static", &UPBlock::did_program_static))
     return false;
   picture_level_.restart();
   ignore(PYXExpert::instance()->setInterruptRoute(kController, kItsInterrupt, true));

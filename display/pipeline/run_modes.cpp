@@ -22,9 +22,8 @@ RunModes::RunModes(UnifiedPipeline& framebuffer, PipeServices& pipe, const Contr
 // --- What is wanted --------------------------------------------------------------------------------------------------
 
 void RunModes::did_boot() {
-  constexpr u32 kSecondary = 2;
   gives_up_ = gxv_boot_arg("gxv_mode_change_timeout", true);
-  allows_normal_ = !gxv_boot_arg("gxv_disallow_normal_mode", pipe_.system_type == kSecondary);
+  allows_normal_ = !gxv_boot_arg("gxv_disallow_normal_mode", pipe_.system_type == kSecondarySystem);
   frames_.did_boot();
   patience_.init<&RunModes::reset_display>(*this, framebuffer_.workloop);
 }

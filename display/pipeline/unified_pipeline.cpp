@@ -38,8 +38,8 @@ bool UnifiedPipeline::init_ignix() {
 
 void UnifiedPipeline::learn_role() {
   const PYXExpert& expert = *PYXExpert::instance();
-  constexpr u32 kUsual = 0, kSecondary = 2, kNoDisplay = ~0u;
-  pipe_.system_type = expert.getRoleField16() == 1 ? kSecondary : kUsual;
+  constexpr u32 kNoDisplay = ~0u;
+  pipe_.system_type = expert.getRoleField16() == 1 ? GXV::kSecondarySystem : GXV::kUsualSystem;
   if (gxv_get_boot_arg("gxv_system_type", &pipe_.system_type, sizeof pipe_.system_type))
     log_error("GXV: SystemTypeBootArg - Detecting system type %d\n", pipe_.system_type);
   log_error("GXV: SystemType: %d\n", pipe_.system_type);

@@ -35,6 +35,7 @@ TEST(Subpixels, AreCorrectedAsTheHostSays) {
   machine.session.run_for(soc::kSecond);
   driver.wait(driver.show({}, 1));
   ASSERT_EQ(reg(kControl), kOn);
+  EXPECT_EQ(reg(0x98010), 300u * 1023 / 1500);  // this panel counts its brightness in codes
 
   const u32 columns = data.width / 2 + 1, rows = data.height / 2 + 1;
   for (u32 colour = 0; colour < 3; ++colour) {

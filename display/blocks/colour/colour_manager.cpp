@@ -50,6 +50,11 @@ bool UPBlock_ColorManager::did_power_on() {
   return UPBlock::did_power_on();
 }
 
+bool UPBlock_ColorManager::did_program_static() {
+  if (has_provider()) write_gamma();  // who may not notice that it was lost
+  return true;
+}
+
 void UPBlock_ColorManager::will_power_off() {
   gamma_changed_ = degamma_changed_ = was_off_ = true;
   reference_changed_ |= has_reference();

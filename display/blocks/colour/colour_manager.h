@@ -4,7 +4,6 @@
 #include "display/blocks/block.h"
 #include "display/blocks/colour/curves.h"
 #include "display/colour/calibration_curve.h"
-#include "display/colour/colour_state.h"
 #include "display/colour/matrix_handler.h"
 
 namespace GXV {
@@ -16,6 +15,7 @@ class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, publ
 
   bool did_boot() override;
   bool did_power_on() override;
+  bool did_program_static() override;
   void will_power_off() override;
   GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
   bool is_ready(ActiveRegion&) override;
@@ -61,7 +61,6 @@ class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, publ
 
   const CalibrationProvider& calibration_;
   const MatrixHandler* matrix_handler_ = nullptr;
-  DisplayColorState* reference_ = nullptr;
   u32 output_scale_ = 100 << 16;
   Property<RuntimeProperty::blendOutCSCMethod> signal_conversion_{pipe.properties, *this, 0};
   Property<RuntimeProperty::cmDegammaMethod> degamma_method_{pipe.properties, *this, 0};

@@ -103,6 +103,27 @@ TEST_F(ColourManager, RefusesMatricesOfOtherStages) {
   EXPECT_EQ(frame(kControl), 0u);
 }
 
+// Whoever gives it a curve and has a name also says when the hardware is to have it, but for its first one after a sleep.
+TEST_F(ColourManager, EncodesAsItsProviderSays) {
+  constexpr u32 kHalf = kGamma + 4 * 640;
+  GXV::CurveClient& client = block;
+  const auto half = [&] { return static_cast<double>(frame(kHalf)) / 0x20'0000; };
+  set(GXV::RuntimeProperty::blendOutCSCMethod, kInversion);
+  GammaScaleState provider{.name = "", .factor = 0.5f};
+  client.set_curve_provider(&provider);
+  client.gamma_source_changed();
+  EXPECT_NEAR(half(), 0.7297, 1e-3);  // the root of 2.2
+  provider = {.name = "somebody"};
+  client.gamma_source_changed();
+  EXPECT_NEAR(half(), 0.7297, 1e-3);
+  client.flush_gamma();
+  EXPECT_NEAR(half(), 0.7354, 1e-3);  // sRGB
+  pipe.registers.set(kHalf, 0);
+  block.did_power_on();
+  block.did_program_static();
+  EXPECT_NEAR(half(), 0.7354, 1e-3);
+}
+
 TEST_F(ColourManager, FollowsAPictureOfOtherColours) {
   const CurveParams square{.type = 1, .g = 2};
   DisplayColorState state{.is_active = true, .output = {.params = &square}};

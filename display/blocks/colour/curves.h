@@ -1,26 +1,21 @@
-// How a block encodes light for the panel: with sRGB, unless somebody provides another curve or wants more contrast.
+// How a block encodes light for the panel: with sRGB, unless somebody provides another curve or wants more contrast, or a
+// picture in other colours is shown.
 #pragma once
-#include "display/colour/transfer_curve.h"
+#include "display/colour/colour_state.h"
+#include "display/colour/gamma_scale.h"
 #include "display/colour/transfer_functions.h"
 
 namespace GXV {
-
-// Who gives a block its curve tells it of each change, and if he has a name, also when the hardware is to get it.
-struct CurveProvider {
-  const char* name;
-  TransferCurve curve;
-
-  bool decides_when() const { return name && *name; }
-};
 
 class CurveClient {
  public:
   virtual void gamma_source_changed() = 0;
   virtual void flush_gamma() = 0;  // to the hardware, if it has changed
 
-  void set_curve_provider(const CurveProvider* provider) { provider_ = provider; }
+  void set_curve_provider(const GammaScaleState* provider) { provider_ = provider; }
   void set_contrast_clip(float clip) {
     contrast_clip_ = clip;
+    if (reference_) reference_->contrast = clip;
     gamma_source_changed();
   }
 
@@ -28,13 +23,16 @@ class CurveClient {
   ~CurveClient() = default;
 
   TransferCurve encoding() const {
-    if (provider_) return provider_->curve;
+    if (provider_) return scaled_gamma(*provider_);
     return contrast_clip_ != 0 ? with_contrast(srgb_encode, contrast_clip_) : TransferCurve(srgb_encode);
   }
-  bool encodes_by_itself() const { return !provider_ || !provider_->decides_when(); }
+  bool has_provider() const { return provider_; }
+  bool encodes_by_itself() const { return !provider_ || !provider_->name || !*provider_->name; }
+
+  DisplayColorState* reference_ = nullptr;  // takes the place of all that while it is active
 
  private:
-  const CurveProvider* provider_ = nullptr;
+  const GammaScaleState* provider_ = nullptr;
   float contrast_clip_ = 0;
 };
 

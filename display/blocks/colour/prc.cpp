@@ -56,10 +56,13 @@ bool UPBlock_PRC_v2::did_program_static() {
   return true;
 }
 
+// What the boot loader has written is kept before it is lost.
 void UPBlock_PRC_v2::did_stop() {
+  read_back_tables();
   Control stopped;
   stopped.encodes = 1;
   stream.write(stopped);
+  settings_changed = true;
 }
 
 void UPBlock_PRC_v2::will_power_off() { settings_changed = needs_encoding_ = needs_size_ = true; }

@@ -8,7 +8,6 @@
 #include "display/blocks/colour/polarity_luts.h"
 #include "display/blocks/colour/prc_records.h"
 #include "display/colour/calibration_curve.h"
-#include "display/colour/colour_state.h"
 
 namespace GXV {
 
@@ -95,7 +94,6 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
   std::optional<std::array<u32, kTableY>> table_y_;
   std::vector<u32> encoding_;  // empty: to be computed
 
-  DisplayColorState* reference_ = nullptr;
   bool keeps_encoding_ = false;  // of the boot loader
   bool is_normal_mode_ = false;
   bool is_configured_ = false;  // since the last frame

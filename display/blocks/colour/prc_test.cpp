@@ -117,6 +117,9 @@ TEST_F(Prc, TheHostSetsThePartsThatItNames) {
 }
 
 TEST_F(Prc, EverythingComesBackAfterThePowerWasOff) {
+  pipe.registers.set(kTableY, 6);  // by the boot loader
+  block.did_stop();
+  EXPECT_EQ(at(kControl), 8u);
   block.will_power_off();
   pipe.registers.clear();
   block.did_power_on();
@@ -125,5 +128,6 @@ TEST_F(Prc, EverythingComesBackAfterThePowerWasOff) {
   frame();
   EXPECT_EQ(at(kControl), 9u);
   EXPECT_EQ(at(kHighSet0 + 4 * 63), 0x3F3F'3F3Fu);
+  EXPECT_EQ(at(kTableY), 6u);
 }
 }  // namespace

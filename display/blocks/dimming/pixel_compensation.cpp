@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "display/blocks/block_trace.h"
 #include "display/library/boot_arg.h"
 #include "display/library/log.h"
-#include "display/library/trace.h"
 
 namespace GXV {
 namespace {
@@ -90,8 +90,8 @@ bool UPBlock_PCC_v1::soft_reset() {
 }
 
 bool UPBlock_PCC_v1::did_program_static() {
-  constexpr u32 kSecondary = 2, kRuns = 0x2000'0000;
-  if (pipe.system_type != kSecondary && !soft_reset()) return false;
+  constexpr u32 kRuns = 0x2000'0000;
+  if (pipe.system_type != kSecondarySystem && !soft_reset()) return false;
   for (const auto& [offset, value] : kAfterReset) stream.write(offset, {&value, 1});
   if (changes_.registers && !changes_.is_unused) restore_registers();
   stream.write(ClockGate{kRuns});
@@ -143,7 +143,7 @@ GXVStatus UPBlock_PCC_v1::program_swap(const SwapRequest& request, const Surface
   const bool has_changes = on ? changes_.word != 0 : changes_.registers != 0;
   if (!has_changes && !luma_ && !needs_full_program && is_enabled_ == on && is_powered_ == on) return GXV_OK;
 
-  const TracedScope traced(0x3180'01D5, 16, +request.swap.swap_id);
+  const BlockTrace traced(TracedBlock::pixel_compensation, request);
   changes_.is_unused = 0;
   if (changes_.registers)
     restore_registers();

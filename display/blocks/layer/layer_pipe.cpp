@@ -1,8 +1,8 @@
 #include "display/blocks/layer/layer_pipe.h"
 
+#include "display/blocks/block_trace.h"
 #include "display/blocks/layer/planes.h"
 #include "display/blocks/layer/register_map.h"
-#include "display/library/trace.h"
 #include "display/pipeline/scaling.h"
 
 namespace GXV {
@@ -49,7 +49,7 @@ void UPBlock_GenPipe_v2::did_stop() {
 }
 
 GXVStatus UPBlock_GenPipe_v2::program_layer(const SwapRequest& request, PlaneInput& input) {
-  const TracedScope traced(0x3180'01D5, registers_.place ? 2 : 1, +request.swap.swap_id);
+  const BlockTrace traced(registers_.place ? TracedBlock::second_layer : TracedBlock::first_layer, request);
   if (std::exchange(needs_full_program, false)) {
     registers_.write(Hold{held});
     layer_ = kUnknown;

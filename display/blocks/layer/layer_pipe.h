@@ -22,8 +22,8 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
   // Frames mostly differ in where their pixels lie. Only if a layer looks different, all of it is programmed.
   GXVStatus program_layer(const SwapRequest& request, PlaneInput& input);
   GXVStatus program_active_region(const ActiveRegion& region) override;
-  void program_output_matrix(const HostSurface& surface) {
-    colours_.program_output_matrix(registers_, surface);
+  void program_output_matrix() {  // of what is shown, when its light is to change
+    if (look_.surface) colours_.program_output_matrix(registers_, *look_.surface);
   }
   void set_scale_source(const float* part) { colours_.set_scale_source(part); }  // of its light
 

@@ -85,7 +85,7 @@ bool UPBlock_ALSS_v1::read_sums() {
 void UPBlock_ALSS_v1::int_handler(u32, u32 frame) {
   if (!is_measuring()) return;
   const u64 time = _ksq_timebase_now();
-  read_sums();
+  if (!read_sums()) return;  // those of an earlier frame are nobody's business
   if (std::exchange(last_frame_sent_, frame) != frame) send_data(time, frame);
 }
 

@@ -67,6 +67,20 @@ TEST_F(Light, IsMeasuredWhereTheSensorsServiceWants) {
   EXPECT_EQ(pipe.registers.get(kControl) & 1, 0u);
 }
 
+TEST_F(Light, SumsThatCannotBeReadAreNotSent) {
+  EXPECT_EQ(configure(1), GXV_OK);
+  EXPECT_EQ(call(kLightCall, reinterpret_cast<u64>(&hear), reinterpret_cast<u64>(this)), GXV_OK);
+  EXPECT_EQ(call(kLightEnable), GXV_OK);
+  frame(1);
+  constexpr u32 kLatches = 2;
+  pipe.registers.set(kControl, kLatches);  // for ever
+  for (const u32 index : {2, 3}) block.int_handler(block.int_mask(), index);
+  pipe.registers.set(kControl, 0);
+  block.int_handler(block.int_mask(), 3);
+  let_worker_run();
+  EXPECT_EQ(std::vector(frames.end() - 2, frames.end()), (std::vector<u32>{1, 3}));
+}
+
 TEST_F(Light, AServiceThatIsTooSlowHearsThatItHasLostFrames) {
   EXPECT_EQ(configure(1), GXV_OK);
   EXPECT_EQ(call(kLightCall, reinterpret_cast<u64>(&hear), reinterpret_cast<u64>(this)), GXV_OK);

@@ -3,7 +3,6 @@
 
 #include "display/blocks/subpixels/block.h"
 #include "display/burnin/map_rows.h"
-#include "display/library/trace.h"
 
 namespace GXV {
 namespace {
@@ -91,7 +90,7 @@ Curve curve_with_dark_points(const SPUCDataset& data, const SPUCDataset::Row& ro
 }  // namespace
 
 u32 UPBlock_SPUC_v1::brightness_to_code(u32 nits) const {
-  const bool takes_codes = pipe.panel == 3 || pipe.panel == 4;
+  const bool takes_codes = pipe.panel == 3 || pipe.panel == 4;  // of ten bits
   return takes_codes ? static_cast<u32>(nits / 1500.0 * 1023.0) : nits;
 }
 
@@ -107,9 +106,8 @@ SPUCDataset* UPBlock_SPUC_v1::select_dataset() const {
   return found == datasets_.end() ? current_ : found->get();
 }
 
-GXVStatus UPBlock_SPUC_v1::program_frame(const SwapRequest& request, bool) {
+GXVStatus UPBlock_SPUC_v1::program_frame(const SwapRequest&, bool) {
   if (!std::exchange(settings_changed, false)) return GXV_OK;
-  const TracedScope traced(0x3180'01D5, 19, +request.swap.swap_id);
   SPUCDataset* const wanted = is_wanted_ ? select_dataset() : nullptr;
   const bool has_lost_registers = std::exchange(needs_full_program, false);
   if (std::exchange(current_, wanted) != wanted || has_lost_registers) {

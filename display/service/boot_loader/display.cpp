@@ -129,12 +129,11 @@ std::vector<BootColourMode> BootDisplay::colour_modes() {
 
 // A panel whose link runs keeps its mode.
 GXVStatus BootDisplay::set_panel_mode(u32 colour, u32 timing) {
-  constexpr u32 kSecondary = 2;
   VideoInterface& video = framebuffer_.video();
   const auto mode = video.mode();
   if (video.is_link_ready()) {
     if (mode && mode->colour.id == colour && mode->timing.id == timing) return GXV_OK;
-    if (framebuffer_.pipe().system_type != kSecondary) return GXV_ERROR;
+    if (framebuffer_.pipe().system_type != GXV::kSecondarySystem) return GXV_ERROR;
   }
   return video.set_mode(colour, timing) ? GXV_OK : GXV_ERROR;
 }

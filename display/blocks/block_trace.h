@@ -1,0 +1,32 @@
+// Shows in the host's trace when a frame programs which block, and so what each costs.
+#pragma once
+#include "display/framebuffer/swap_request.h"
+#include "display/library/trace.h"
+
+namespace GXV {
+
+enum class TracedBlock : u32 {
+  abg = 0,
+  light = 1,
+  burn_in = 2,
+  blender = 3,
+  histogram = 4,
+  colour_manager = 5,
+  configuration = 6,
+  dither = 7,
+  first_layer = 8,
+  second_layer = 9,
+  pixel_compensation = 15,
+  prc = 16,
+  curves = 17,
+  subpixels = 19,
+  timing_generator = 21,
+  white_point = 22
+};
+
+struct BlockTrace : TracedScope {
+  BlockTrace(TracedBlock block, const SwapRequest& request)
+      : TracedScope(0x3180'01D5, static_cast<u32>(block), +request.swap.swap_id) {}
+};
+
+}  // namespace GXV

@@ -1,0 +1,122 @@
+// needs: images/dispfw
+// What the host sees of the pipe's hardware blocks: their registers, their statistics, and what each costs a frame.
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "display/blocks/block_trace.h"
+#include "display/blocks/statistics/light_record.h"
+#include "display/registry/runtime_properties.h"
+#include "host/display/machine.h"
+
+namespace {
+using GXV::RuntimeProperty;
+
+struct Blocks : testing::Test {
+  void boot() {
+    machine.session.boot();
+    driver.connect();
+  }
+  u32 reg(u64 offset) const { return static_cast<u32>(machine.pipe.get(offset)); }
+  void show(u32 colour) { EXPECT_TRUE(driver.wait(driver.show({}, colour)).is_shown); }
+  void set(RuntimeProperty id, bool value) {
+    EXPECT_EQ(driver.link.call(host_calls::set_boolean, static_cast<u32>(id), value), HostCode());
+  }
+  void set(RuntimeProperty id, u32 value) {
+    EXPECT_EQ(driver.link.call(host_calls::set_uint32, static_cast<u32>(id), value), HostCode());
+  }
+
+  host::DisplayMachine machine;
+  host::DisplayDriver& driver = machine.driver;
+};
+
+TEST_F(Blocks, AreProgrammedOneAfterTheOther) {
+  boot();
+  host::Kdebug& trace = machine.session.kdebug;
+  trace.start();
+  machine.session.run_for(soc::kMillisecond);
+  trace.events.clear();
+  const u32 swap = driver.show({}, 1);
+  driver.wait(swap);
+  trace.fetch();
+  machine.session.run_for(soc::kMillisecond);
+  constexpr u32 kBegins = 0x3180'01D5, kEnds = kBegins + 1;
+  std::set<u64> blocks;
+  std::optional<u64> current;
+  for (const KdebugEvent& event : trace.events) {
+    if ((event.id != kBegins && event.id != kEnds) || event.arguments[1] != swap) continue;
+    const u64 block = event.arguments[0];
+    if (event.id == kBegins) {
+      EXPECT_FALSE(current);
+      EXPECT_TRUE(blocks.insert(block).second) << block;
+      current = block;
+    } else {
+      EXPECT_EQ(std::exchange(current, std::nullopt), block);
+    }
+  }
+  EXPECT_GE(blocks.size(), 15u);
+}
+
+// What the panel's kind does not decide.
+TEST_F(Blocks, KeepTheBootLoadersSettings) {
+  constexpr u64 kPattern = 0x7C010, kSettings[] = {kPattern + 4 * 63, 0x7FBEC, 0x7FEF8 + 4 * 32};
+  constexpr u32 kValue = 5;
+  for (const u64 offset : kSettings) machine.pipe.set(offset, kValue);
+  boot();
+  show(1);
+  driver.switch_power(false);
+  for (const u64 offset : kSettings) machine.pipe.set(offset, 0);
+  driver.switch_power(true);
+  show(2);
+  for (const u64 offset : kSettings) EXPECT_EQ(reg(offset), kValue) << std::hex << offset;
+}
+
+TEST_F(Blocks, FollowTheHostsSettings) {
+  constexpr u64 kQos = 0x46140, kModeFields = 0x48028, kActiveSize = 0x4603C, kDither = 0x80004,
+                kAbg = 0xA0004, kHistogram = 0x84004;
+  boot();
+  show(1);
+  const struct {
+    const char* name;
+    std::function<void()> change;
+    u64 offset;
+    u32 value;
+  } changes[] = {
+      {"quality of service", [&] { set(RuntimeProperty::qosDebug, 3u); }, kQos, 3},
+      {"mode fields", [&] { driver.link.call(host_calls::set_mode_fields, 2, 7, 1); }, kModeFields, 0x1E00},
+      {"no dither", [&] { set(RuntimeProperty::enableDither, false); }, kDither, 2},
+      {"dither", [&] { set(RuntimeProperty::enableDither, true); }, kDither, 3},
+      {"no table", [&] { set(RuntimeProperty::enableABG, false); }, kAbg, 0},
+      {"table", [&] { set(RuntimeProperty::enableABG, true); }, kAbg, 1},
+  };
+  for (const auto& [name, change, offset, value] : changes) {
+    change();
+    machine.session.run_for(3 * soc::DisplayPipe::kFrame);  // a frame follows by itself
+    EXPECT_EQ(reg(offset), value) << name;
+  }
+  driver.link.call(host_calls::set_active_size, 100, 200);
+  driver.link.call(host_calls::program_active_size);
+  EXPECT_EQ(reg(kActiveSize), 100u << 16 | 200);
+  EXPECT_EQ(reg(kHistogram) & 0x10, 0x10u);
+}
+
+TEST_F(Blocks, MeasureTheLightWhereTheHostWants) {
+  constexpr u32 kRecord = 24, kWhite = 4095;
+  boot();
+  const auto record = std::make_unique<GXVALSSConfig>();
+  *record = {.version = 1, .window_count = 2, .channel_count = 4};
+  record->windows[0] = {10, 20, 30, 10, 1};
+  record->windows[1] = {200, 300, 5, 4, 1};
+  std::ranges::fill(record->coefficients, 64);
+  EXPECT_EQ(driver.set_record(kRecord, *record), HostCode());
+  set(RuntimeProperty::enableAmbientLightSensorStatistics, true);
+  for (const u32 colour : {0u, 0xFF'FFFFu}) show(colour);
+  machine.session.run_for(soc::DisplayPipe::kFrame);
+  EXPECT_EQ(driver.get_record(kRecord, *record), HostCode());
+  for (const u32 channel : {1, 2, 3}) EXPECT_EQ(record->sums[channel][0], 300 * kWhite);
+  EXPECT_EQ(record->sums[1][1], 320 * kWhite);
+  EXPECT_NEAR(static_cast<double>(record->sums[0][0]), 300 * kWhite * 0.75, 3);
+  record->window_count = 17;
+  EXPECT_EQ(driver.set_record(kRecord, *record), HostCode(GXV_INVALID));
+}
+}  // namespace
