@@ -22,12 +22,14 @@ namespace soc {
 struct HubBoardOptions {
   enum class Inertial { none, bmi284, bmi286, bmi284tc, bmi262, bmi282 };
 
-  // By the name of a chip or a movement. Throws std::invalid_argument with all that there are.
+  // By the name of a chip, a movement or a sound. Throws std::invalid_argument with all that there are.
   void choose(std::string_view name);
 
   Inertial inertial = Inertial::bmi284;
   Environment::Options environment = {};
-  Wrist::Movement movement = Wrist::still;  // for whoever shows it
+  // For whoever shows them
+  Wrist::Movement movement = Wrist::still;
+  double tone = 1000;  // Hz
 };
 
 class HubBoard {

@@ -43,6 +43,10 @@ constexpr struct {
     {"exercising", [](auto& options) { options.movement = Wrist::exercising; }},
     {"fidgeting", [](auto& options) { options.movement = Wrist::fidgeting; }},
     {"tumbling", [](auto& options) { options.movement = Wrist::tumbling; }},
+
+    {"hum", [](auto& options) { options.tone = 100; }},
+    {"voice", [](auto& options) { options.tone = 250; }},
+    {"whistle", [](auto& options) { options.tone = 3000; }},
 };
 }  // namespace
 

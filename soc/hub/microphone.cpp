@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "soc/hub/map.h"
 
@@ -25,6 +26,10 @@ constexpr u32 kPins[] = {41, 42};  // its clock, its bits
 constexpr u64 kTwoBytes = 1;
 
 }  // namespace
+
+Sound tone(double frequency, double loudness) {
+  return [=](double seconds) { return loudness * std::sin(2 * std::numbers::pi * frequency * seconds); };
+}
 
 Microphone::Microphone(Chip& chip, Shim& shim, const Pins& pins)
     : chip_(chip),

@@ -1,7 +1,7 @@
 // What the always-on processor hears: a microphone with its clock, the interface that takes its bits and the decimator
 // that makes samples of them. They wait in the DMA shim until they are fetched.
 //
-//   machine.board.microphone.sound = [](double seconds) { return 0.5 * std::sin(2 * std::numbers::pi * 440 * seconds); };
+//   machine.board.microphone.sound = soc::tone(440);
 //
 // It hears only while everything on the way is powered, clocked and set up, and as fast as its clock says.
 #pragma once
@@ -11,13 +11,16 @@
 
 namespace soc {
 
+using Sound = std::function<double(double seconds)>;  // 1 is the loudest
+Sound tone(double frequency, double loudness = 1);
+
 class Microphone {
  public:
   Microphone(Chip& chip, Shim& shim, const Pins& pins);
   Microphone(const Microphone&) = delete;
 
-  std::function<double(double seconds)> sound = [](double) { return 0.0; };  // 1 is the loudest
-  std::vector<s16> heard;                                                    // all samples so far
+  Sound sound = [](double) { return 0.0; };
+  std::vector<s16> heard;                     // all samples so far
   u64 lost() const { return samples_.lost; }  // bytes that nobody fetched in time
 
   bool is_stuck = false;                      // the interface does not start any more

@@ -22,9 +22,7 @@ struct Audio : testing::Test {
     }
   };
 
-  Audio() {
-    microphone.sound = [](double seconds) { return 0.5 * std::sin(2 * std::numbers::pi * 440 * seconds); };
-  }
+  Audio() { microphone.sound = soc::tone(440, 0.5); }
 
   std::vector<s16> received() const {
     std::vector<s16> samples;

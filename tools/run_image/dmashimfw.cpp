@@ -6,6 +6,7 @@
 
 #include "host/dmashim/machine.h"
 #include "host/text.h"
+#include "tools/run_image/curve.h"
 #include "tools/run_image/demonstration.h"
 
 namespace {
@@ -66,12 +67,12 @@ void write_tone(const host::Buffer& sound) {
   }
 }
 
-// The left channel as a curve: a good period of the tone, the time downwards.
+// The left channel, a good period of the tone.
 void draw(const Bytes& sound) {
-  for (u32 at = 0; at < 120 * kFrame; at += 8 * kFrame) {
-    const int level = static_cast<s16>(sound[at] | sound[at + 1] << 8) / 1000;
-    std::cout << std::string(static_cast<std::size_t>(26 + level), ' ') << "*\n";
-  }
+  std::array<s16, 120> samples;
+  for (u32 i = 0; i < samples.size(); ++i)
+    samples[i] = static_cast<s16>(sound[i * kFrame] | sound[i * kFrame + 1] << 8);
+  draw_curve(samples, 8);
 }
 
 void play_and_record(host::ShimMachine& machine) {

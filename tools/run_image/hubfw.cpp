@@ -1,19 +1,17 @@
 // The services that the image has, what the one for the image itself answers, what the sensors feel while the wrist moves,
-// what the microphone hears, what the wearer feels, and how far away another device is. The choices are those of soc/hub/board_options.cpp: ./run hubfw bmi286 raised
-#include <cmath>
+// what the microphone hears, what the wearer feels, and how far away another device is. The choices are those of
+// soc/hub/board_options.cpp: ./run hubfw bmi286 raised whistle
 #include <iostream>
-#include <numbers>
 #include <utility>
 
 #include "common/reader.h"
-#include "host/hub/haptics.h"
 #include "host/hub/ranging.h"
 #include "host/text.h"
-#include "hub/audio/exposure/protocol.h"
 #include "hub/sensors/properties.h"
 #include "hub/sensors/samples.h"
 #include "tools/run_image/demonstration.h"
 #include "tools/run_image/hub_day.h"
+#include "tools/run_image/hub_sounds.h"
 
 namespace {
 using host::print;
@@ -119,70 +117,6 @@ void show_ranging(host::HubMachine& machine) {
   }
   ignore(ranging.cancel(kTicket));
   std::cout << host::table(rows);
-}
-
-// Zero crossings tell the tone.
-double frequency_of(const host::HubAudio& audio) {
-  std::vector<s16> samples;
-  for (const host::HubSound& sound : audio.sounds)
-    samples.insert(samples.end(), sound.samples.begin(), sound.samples.end());
-  u32 crossings = 0;
-  for (u64 i = 1; i < samples.size(); ++i) crossings += samples[i - 1] < 0 && samples[i] >= 0;
-  return samples.empty() ? 0 : 16'000.0 * crossings / static_cast<double>(samples.size());
-}
-
-void show_sounds(host::HubMachine& machine) {
-  constexpr u32 kPeriod = 1000, kDuration = 500;
-  std::cout << "\nits microphone hears a tone, louder and louder:\n";
-  double loudness = 0;
-  machine.board.microphone.sound = [&](double seconds) {
-    return loudness * std::sin(2 * std::numbers::pi * 1000 * seconds);
-  };
-  host::HubAudio audio(machine.driver);
-  host::HubService& exposure = machine.driver.service("bev-envsense");
-  ignore(
-      exposure.set(kExposureConfiguration, ExposureConfiguration{.period = kPeriod, .duration = kDuration}));
-  ignore(audio.power('lpai', 'runn'));
-  exposure.command(kStartMeasuring);
-  host::Rows rows{{"seconds", "loudness", "frequency (Hz)", "level (dBA)", ""}};
-  for (loudness = 0.001; loudness < 1; loudness *= 5) {
-    audio.sounds.clear();
-    exposure.reports.clear();
-    machine.session.run_until([&] { return !exposure.reports.empty(); }, 3 * soc::kSecond);
-    if (exposure.reports.empty()) break;
-    const auto event = Reader(exposure.reports.back().data).read<ExposureEvent>();
-    rows.push_back({host::seconds(machine.chip.now()), print("%.3f", loudness),
-                    print("%.0f", frequency_of(audio)), print("%.1f", event.level),
-                    event.type == 1 ? "too loud: the host is woken" : ""});
-  }
-  exposure.command(kStopMeasuring);
-  ignore(audio.power('lpai', 'idle'));
-  std::cout << host::table(rows);
-}
-
-// Stronger and stronger, as the motor moves.
-void show_taps(host::HubMachine& machine) {
-  constexpr u32 kShort = 0, kLong = 1;
-  ignore(machine.controller.connect());  // which switches the amplifier on
-  machine.session.run_for(20 * soc::kMillisecond);
-  host::HubHaptics haptics(machine.driver);
-  ignore(haptics.load_firmware(host::audio_processor_firmware()));
-  ignore(haptics.load_waveform(kShort, host::tap_waveform(150, 2)));
-  ignore(haptics.load_waveform(kLong, host::tap_waveform(150, 8)));
-  ignore(haptics.power('pwrd'));
-  host::Rows rows{{"asked at", "waveform", "felt from", "to", "strength"}};
-  for (const auto& [waveform, gain] : {std::pair(kShort, 0.25), {kShort, 1.0}, {kLong, 0.5}}) {
-    const soc::Time asked = machine.chip.now();
-    auto& taps = machine.board.motor.pulses;
-    taps.clear();
-    ignore(haptics.tap(waveform, gain));
-    machine.session.run_for(150 * soc::kMillisecond);
-    for (const auto& [start, end, strength] : taps)
-      rows.push_back({host::seconds(asked), print("%u", waveform), host::seconds(start), host::seconds(end),
-                      print("%.2f", strength)});
-  }
-  ignore(haptics.power('idle'));
-  std::cout << "\nits wearer is tapped:\n" << host::table(rows);
 }
 
 const Demonstration demonstration("hubfw", [](host::Machine& any) {
