@@ -32,8 +32,8 @@ float part_of(float nits) {
 u32 BrightnessScale::scale() const {
   constexpr float kMost = 0x1p31f;
   const float part = part_of(static_cast<float>(level_) / 65536);
-  const float scale = (part * (65536.0f / static_cast<float>(denominator_)) + 1 - part) * missing_light_;
-  return static_cast<u32>(std::min(scale * static_cast<float>(numerator_) + 0.5f, kMost));
+  const float scale = (part * (65536.0f / static_cast<float>(white_)) + 1 - part) * missing_light_;
+  return static_cast<u32>(std::min(scale * 65536.0f + 0.5f, kMost));
 }
 
 void BrightnessScale::brightness_changed(u32 level) {
@@ -50,6 +50,7 @@ void BrightnessScale::correct() {
 }
 
 void BrightnessScale::update_brightness_scale() {
+  if (const u32 white = pipe_.white_luminance; std::exchange(white_, white) != white) forget();
   if (!std::exchange(has_changed_, false)) return;
   const u32 scale = this->scale();
   const float nits = static_cast<float>(brightness_gain(panel_, scale, level_)) / 65536;

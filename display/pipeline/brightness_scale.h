@@ -47,7 +47,7 @@ class BrightnessScale {
   float limit_ = 0;  // nits; 0: none
   float missing_light_ = 1, shown_nits_ = 0;
   u32 level_ = 0;  // 0: the host has not said any
-  u32 numerator_ = kOne, denominator_ = kOne;
+  u32 white_ = kOne;  // what its correction leaves of white's light; the panel makes up for it, too
   u32 published_ = 0;
   bool has_changed_ = false;
 };

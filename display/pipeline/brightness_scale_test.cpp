@@ -30,6 +30,16 @@ TEST_F(BrightnessScale, IsThePanelsAsFarAsItGoes) {
   }
 }
 
+TEST_F(BrightnessScale, MakesUpForWhatWhitesCorrectionTakes) {
+  scale.brightness_changed(100 << 16);
+  pipe.white_luminance = 0x8000;
+  scale.update_brightness_scale();
+  EXPECT_NEAR(shown_nits, 100 * (0.31 * 2 + 0.69), 0.01);  // dark levels less than others
+  pipe.white_luminance = 0x1'0000;
+  scale.update_brightness_scale();
+  EXPECT_FLOAT_EQ(shown_nits, 100);
+}
+
 TEST_F(BrightnessScale, IsLimitedAndComesBackWithThePower) {
   scale.forget();
   shown_nits = -1;

@@ -309,6 +309,20 @@ TEST_F(Colours, ThePanelIsAsBrightAsTheHostWants) {
   EXPECT_LT(difference(unchanged), 0.01);
   machine.session.run_for(50 * soc::kMillisecond);
   EXPECT_EQ(machine.panel.brightness(), before);
+
+  // A white that has less light than the panel could give gets some of it back.
+  constexpr u32 kWhite = 9, kWhitePoint = 5;
+  before = brightness_at(200);
+  MatrixRecord dim{};
+  for (const u32 diagonal : {3, 7, 11}) dim[diagonal] = s64{1} << 32;
+  dim[7] /= 2;  // green
+  const auto bytes = std::bit_cast<MatrixBytes>(dim);
+  EXPECT_EQ(driver.link.call(host_calls::set_matrix, kWhite, &bytes), HostCode());
+  machine.session.run_for(200 * soc::kMillisecond);
+  EXPECT_GT(machine.panel.brightness(), before);
+  EXPECT_EQ(driver.link.call(host_calls::set_compensation_enable, kWhitePoint, 0), HostCode());
+  machine.session.run_for(200 * soc::kMillisecond);
+  EXPECT_EQ(machine.panel.brightness(), before);
 }
 
 TEST_F(Colours, WhatThePanelHasBecomeIsForgottenWhenTheHostWants) {

@@ -3,6 +3,9 @@
 #include "display/library/log.h"
 
 namespace GXV {
+namespace {
+constexpr u32 kFullLight = 0x1'0000;
+}
 
 void WPMatrixHandler::register_matrix_handler(MatrixHandler& handler) {
   if (handler.index() > 1) {
@@ -15,6 +18,7 @@ void WPMatrixHandler::register_matrix_handler(MatrixHandler& handler) {
 }
 
 void WPMatrixHandler::changed() {
+  if (!white_ || !white_->is_active()) pipe_.white_luminance = kFullLight;
   has_changed_ = is_noticed_ = true;
   pipe_.request_kpe();
 }

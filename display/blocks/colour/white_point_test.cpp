@@ -69,6 +69,8 @@ TEST_F(WhitePoint, WhiteIsAsBrightAsItCanBe) {
   white.set(dim);
   frame();
   EXPECT_NEAR(pipe.white_luminance, 0.9278 * kOne, 4);
+  white.set_enabled(false);
+  EXPECT_EQ(pipe.white_luminance, kOne);
 }
 
 TEST_F(WhitePoint, ThePanelsTemperatureWeakensItsColours) {
