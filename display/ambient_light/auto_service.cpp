@@ -9,8 +9,6 @@
 namespace {
 constexpr std::size_t kUsedCurve = 1;
 
-int thousandths(float value) { return static_cast<int>(value * 1000); }
-
 BrightnessCurve read_curve(const LTQ::CurveRecord& record) {
   BrightnessCurve curve{};
   curve.count = record.count;

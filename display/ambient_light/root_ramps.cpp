@@ -7,10 +7,6 @@
 #include "display/service/requests.h"
 #include "kit/work/time.h"
 
-namespace {
-int thousandths(float value) { return static_cast<int>(value * 1000); }
-}  // namespace
-
 void LTQRootService::addRamp(LTQRamp ramp) {
   getWorkloop()->runAction([&] {
     const float frequency = ramp.frequency;

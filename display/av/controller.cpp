@@ -123,11 +123,6 @@ void PYXAVController::closeAuxiliaryProviders() {
   if (AudioLinkDelegate* const audio = std::exchange(audio_, nullptr)) audio->close();
 }
 
-void PYXAVController::addRegisterSet(const char* name, const PYXAVRegisterSet::Range& range,
-                                     PYXAVRegisterSet::Reader reader) {
-  PYXAV::appendObject(register_sets_.get(), PYXAVRegisterSet::create(name, range, std::move(reader)));
-}
-
 bool PYXAVController::synchronize() {
   return getWorkloop()->runAction([] { return true; });
 }

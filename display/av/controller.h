@@ -28,7 +28,7 @@ class AudioLinkDelegate {
   virtual void close() = 0;
 };
 
-class PYXAVController : public ZLKService, public PYXAVDelegate {
+class PYXAVController : public ZLKService, public PYXAVDelegate, public RegisterSetOwner {
   KIT_CLASS(PYXAVController, ZLKService);
 
  public:
@@ -86,8 +86,6 @@ class PYXAVController : public ZLKService, public PYXAVDelegate {
   void notifyDeviceEventB(PYXAVDevice& device) { notify(kAvDeviceEventB, device); }
   void notifyDeviceStartFailed(PYXAVDevice& device) { notify(kAvDeviceStartFailed, device); }
 
-  void addRegisterSet(const char* name, const PYXAVRegisterSet::Range& range,
-                      PYXAVRegisterSet::Reader reader);
   u32 getUnit() const override { return 0; }
 
  protected:
@@ -109,7 +107,7 @@ class PYXAVController : public ZLKService, public PYXAVDelegate {
   struct {
     u32 most, least;
   } sample_rate_{48'000, 48'000}, sample_size_{24, 16}, channels_{8, 1};
-  Ref<ZLKArray> devices_, register_sets_;
+  Ref<ZLKArray> devices_;
   Ref<PYXAVEventLog> event_log_;
   AudioLinkDelegate* audio_ = nullptr;
   u32 adding_ = 0;  // devices

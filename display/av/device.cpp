@@ -84,11 +84,6 @@ void PYXAVDevice::publish() {
   setPropertyByName("Power", PYXAV::computedBoolean([this](bool& on) { return controller_->getPower(on); }));
 }
 
-void PYXAVDevice::addRegisterSet(const char* name, const PYXAVRegisterSet::Range& range,
-                                 PYXAVRegisterSet::Reader reader) {
-  PYXAV::appendObject(register_sets_.get(), PYXAVRegisterSet::create(name, range, std::move(reader)));
-}
-
 // Links
 
 LinkRecord& PYXAVDevice::with_clock(LinkRecord& link) {

@@ -4,7 +4,7 @@
 #include "display/av/controller.h"
 #include "display/av/held_service.h"
 
-class PYXAVDevice : public HeldService, public PYXAVDelegate {
+class PYXAVDevice : public HeldService, public PYXAVDelegate, public RegisterSetOwner {
   KIT_CLASS(PYXAVDevice, ZLKService);
 
  public:
@@ -68,8 +68,6 @@ class PYXAVDevice : public HeldService, public PYXAVDelegate {
   PYXAVController& getController() const { return *controller_; }
   Ref<ZLKString> getName() const { return name_; }
   void setName(const char* name) { name_ = ZLKString::withCString(name); }
-  void addRegisterSet(const char* name, const PYXAVRegisterSet::Range& range,
-                      PYXAVRegisterSet::Reader reader);
 
  protected:
   virtual bool handleStart(ZLKService* provider) = 0;
@@ -83,7 +81,6 @@ class PYXAVDevice : public HeldService, public PYXAVDelegate {
 
   Ref<PYXAVController> controller_;
   Ref<ZLKString> name_;
-  Ref<ZLKArray> register_sets_;
   Ref<PYXAVEventLog> event_log_;
   Callback callback_;
   std::array<InfoFrame, InfoFrame::kTypes> frames_{};  // belong to the gate

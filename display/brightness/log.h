@@ -5,4 +5,5 @@
 
 enum LtqDetail : u32 { kLtqEvents = 1, kLtqCalls = 3 };
 
+constexpr int thousandths(float value) { return static_cast<int>(value * 1000); }  // as fractions are shown
 [[gnu::format(printf, 2, 3)]] void ltq_log(LtqDetail detail, const char* format, ...);

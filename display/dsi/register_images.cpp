@@ -7,7 +7,6 @@ namespace {
 constexpr u64 kNanoseconds = 1'000'000'000;
 
 constexpr u64 divide_up(u64 dividend, u64 divisor) { return (dividend + divisor - 1) / divisor; }
-constexpr u32 round_to_even(u32 value) { return value + (value & 1); }
 
 u32 colour_coding(u32 bits_per_pixel) {
   switch (bits_per_pixel) {

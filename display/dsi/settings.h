@@ -15,6 +15,7 @@ struct DisplayTiming {
   u32 refresh_rate;  // Hz
 };
 static_assert(sizeof(DisplayTiming) == 56);
+constexpr u32 round_to_even(u32 pixels) { return pixels + pixels % 2; }  // links and panels take pairs
 
 struct LinkSettings {
   u32 lanes;

@@ -6,7 +6,6 @@
 namespace {
 std::optional<PanelWindow> find_window(const ZLKService& service, const DisplayTiming& timing) {
   constexpr const char* kKey = "sram-addresses";
-  const auto round_to_even = [](u32 value) { return value + (value & 1); };
   if (service.searchProperty(ZLKString(kKey))) return find_record<PanelWindow>(service, kKey);
   return PanelWindow{0, round_to_even(timing.columns) - 1, 0, round_to_even(timing.rows) - 1};
 }

@@ -21,3 +21,8 @@ bool PYXAVRegisterSet::serialize(ZLKSerialize& output) {
   PYXAV::setDictionaryNumber64(to, "RegisterSize", range_.size);
   return dictionary->serialize(output);
 }
+
+void RegisterSetOwner::addRegisterSet(const char* name, const PYXAVRegisterSet::Range& range,
+                                      PYXAVRegisterSet::Reader reader) {
+  PYXAV::appendObject(register_sets_.get(), PYXAVRegisterSet::create(name, range, std::move(reader)));
+}

@@ -30,3 +30,13 @@ class PYXAVRegisterSet : public ZLKObject {
   const Range range_;
   const Reader reader_;
 };
+
+// Whoever shows such registers to the host.
+class RegisterSetOwner {
+ public:
+  void addRegisterSet(const char* name, const PYXAVRegisterSet::Range& range,
+                      PYXAVRegisterSet::Reader reader);
+
+ protected:
+  Ref<ZLKArray> register_sets_;  // since it has started
+};

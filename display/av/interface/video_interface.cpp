@@ -177,7 +177,7 @@ void PYXAVAbstractVideoInterface::number_tile(VideoLinkData& link) const {
 }
 
 namespace {
-u32 thousandths(u32 sixteenths) { return (sixteenths & 15) * 1000 >> 4; }
+u32 fraction_of(u32 sixteenths) { return (sixteenths & 15) * 1000 >> 4; }  // in thousandths
 }  // namespace
 
 IoStatus PYXAVAbstractVideoInterface::prepareLinkWithData(VideoLinkData& link, u32 direction) {
@@ -191,8 +191,8 @@ IoStatus PYXAVAbstractVideoInterface::prepareLinkWithData(VideoLinkData& link, u
   AV_LOG(kAvSteps, "prepareLink", "Video attr dsc enable in link data from %d to %d", link.flags & kFlag,
          own.flags & kFlag);
   AV_LOG(kAvSteps, "prepareLink", "Video attr dsc bpp in link data from %u.%03u to %u.%03u",
-         link.bits_per_pixel >> 4, thousandths(link.bits_per_pixel), own.bits_per_pixel >> 4,
-         thousandths(own.bits_per_pixel));
+         link.bits_per_pixel >> 4, fraction_of(link.bits_per_pixel), own.bits_per_pixel >> 4,
+         fraction_of(own.bits_per_pixel));
   link.flags = static_cast<u8>((link.flags & ~kFlag) | (own.flags & kFlag));
   link.bits_per_pixel = own.bits_per_pixel;
   return IoStatus::ok;

@@ -81,11 +81,6 @@ IoStatus PYXAVService::handle_message(u32 type) {
   return status;
 }
 
-void PYXAVService::addRegisterSet(const char* name, const PYXAVRegisterSet::Range& range,
-                                  PYXAVRegisterSet::Reader reader) {
-  PYXAV::appendObject(register_sets_.get(), PYXAVRegisterSet::create(name, range, std::move(reader)));
-}
-
 // Links
 
 u32 PYXAVService::getLinkType(u32 direction) const {

@@ -10,6 +10,7 @@
 
 class PYXAVService : public HeldService,
                      public PYXAVDelegate,
+                     public RegisterSetOwner,
                      public SinkPort,
                      private HDMIErrorMonitor::Owner {
   KIT_CLASS(PYXAVService, ZLKService);
@@ -88,8 +89,6 @@ class PYXAVService : public HeldService,
 
   u32 getLocation() const override { return device_->getLocation(); }
   u32 getUnit() const override { return device_->getUnit(); }
-  void addRegisterSet(const char* name, const PYXAVRegisterSet::Range& range,
-                      PYXAVRegisterSet::Reader reader);
 
  protected:
   virtual bool handleStart(ZLKService* provider) = 0;
@@ -161,7 +160,6 @@ class PYXAVService : public HeldService,
   void powerOffOccurred();
 
   Ref<PYXAVDevice> device_;
-  Ref<ZLKArray> register_sets_;
   Ref<PYXAVEventLog> event_log_;
   Ref<ZLKData> physical_address_;
   std::array<Ref<PYXAVInterface>, 2> interfaces_;  // by kind
