@@ -10,6 +10,13 @@ KelsundMode kelsund_mode;
 KelsundClockGroup kelsund_clock_groups[2] = {{0, 0, 0}, {1, 0, 0}};
 u32 kelsund_last_clock_group = kNoClockGroup;
 
+std::optional<IoStatus> KelsundMode::request(u32 wanted) {
+  if (is_changing()) return requested == wanted ? IoStatus::ok : IoStatus::not_ready;
+  if (current == wanted) return IoStatus::ok;
+  requested = wanted;
+  return {};
+}
+
 void kelsund_mode_settle() {
   if (!kelsund_mode.is_changing()) return;
   kelsund_mode.current = std::exchange(kelsund_mode.requested, KelsundMode::kNone);

@@ -1,6 +1,8 @@
 // What the host may choose for the kelsund stream, whichever chip measures it.
 #pragma once
-#include "common/types.h"
+#include <optional>
+
+#include "common/io_status.h"
 
 struct KelsundSettings {
   u8 report_tag = 0;
@@ -18,6 +20,8 @@ struct KelsundMode {
   u32 current = 0, requested = kNone;
 
   bool is_changing() const { return requested < kNone; }
+  std::optional<IoStatus> request(
+      u32 wanted);  // the host's answer; none yet: the device has to begin the change
 };
 extern KelsundMode kelsund_mode;
 void kelsund_mode_settle();

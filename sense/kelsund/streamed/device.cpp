@@ -71,10 +71,7 @@ IoStatus set_mode(const u8& wanted) {
   const bool is_steady =
       kls_state == kKelsundReady || kls_state == kKelsundStreams || kls_state == kKelsundRuns;
   if ((wanted != kOff && wanted != kStream) || !is_steady) return IoStatus::unsupported;
-  if (kelsund_mode.is_changing())
-    return kelsund_mode.requested == wanted ? IoStatus::ok : IoStatus::not_ready;
-  if (kelsund_mode.current == wanted) return IoStatus::ok;
-  kelsund_mode.requested = wanted;
+  if (const auto answer = kelsund_mode.request(wanted)) return *answer;
   if (wanted == kStream) {
     client_level_vote(kKelsundLevel, kBusyLevel);
     kls_start(1);

@@ -53,10 +53,7 @@ IoStatus set_mode(const u8& wanted) {
   constexpr u32 kBusyLevel = 2;
   if (orvane_aux_is_direct) return IoStatus::not_permitted;
   if (wanted > kSingleMode || !can_change_to(wanted)) return IoStatus::unsupported;
-  if (kelsund_mode.is_changing())
-    return kelsund_mode.requested == wanted ? IoStatus::ok : IoStatus::not_ready;
-  if (kelsund_mode.current == wanted) return IoStatus::ok;
-  kelsund_mode.requested = wanted;
+  if (const auto answer = kelsund_mode.request(wanted)) return *answer;
   if (wanted) client_level_vote(kKelsundLevel, kBusyLevel);
   constexpr AuxRequest kRequests[] = {kAuxStop, kAuxStop, kAuxStartStream, kAuxStartSingle};
   orvane_aux_request(kRequests[wanted]);
