@@ -32,8 +32,7 @@ void BridgedDevice::answer_request(u8 report, SecondCoprocessor::Payload asked) 
   std::array<u8, kForwardedMessage> message;
   if (asked.size() != message.size()) throw std::runtime_error("a forwarded request of a wrong length");
   std::memcpy(message.data(), asked.data(), asked.size());
-  HidHeader header;
-  std::memcpy(&header, message.data(), sizeof header);
+  const HidHeader header = hid_header(message);
   const auto data = std::span(message).subspan(sizeof header + 1);
   const auto known = reports.find(report);
   if (known == reports.end()) {

@@ -34,20 +34,18 @@ u32 forward(std::span<u8> message, const HidHeader& asked) {
     return finish_answer(message, asked, IoStatus::bad_argument);
   if (asked.type == kHidSet && asked.length > 1 && report[1] == kClear) clear_own_counters(*report);
   wqn_hid_forward(*report, message.data());
-  HidHeader answer;
-  std::memcpy(&answer, message.data(), sizeof answer);
+  const HidHeader answer = hid_header(message);
   constexpr std::size_t kLongest = kForwardedMessage - sizeof answer;
   const u32 length = std::clamp<u32>(answer.length, 1, kLongest);
   return finish_answer(message, answer, answer.status, asked.type == kHidSet ? 1 : length);
 }
 
 u32 wqn_hid_request_handler(std::span<u8> message, u32 length) {
-  HidHeader asked;
-  std::memcpy(&asked, message.data(), sizeof asked);
+  HidHeader asked = hid_header(message);
   if (is_forwarded(message[sizeof asked])) return forward(message, asked);
   const u32 answered = answer_hid_request(kCommonRequests, message, length);
   if (asked.type != kHidSet) return answered;
-  std::memcpy(&asked, message.data(), sizeof asked);
+  asked = hid_header(message);
   return finish_answer(message, asked, asked.status);
 }
 

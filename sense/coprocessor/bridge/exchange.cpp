@@ -51,8 +51,7 @@ void send_detent_command(const void* payload, u32 length) {
 
 // The firmware's own counters have places among those of the device.
 void add_counters(u32 opcode) {
-  HidHeader header;
-  std::memcpy(&header, reply, sizeof header);
+  const HidHeader header = hid_header(reply);
   if (header.length == 1) return;
   if (opcode == BridgedReports::id) {
     const auto& [failed, sent, not_sent] = bridge_counters;

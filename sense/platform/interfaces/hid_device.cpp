@@ -71,8 +71,7 @@ void hid_req_unsupported(hid_msg* message) {
 }
 
 u32 hid_req_dispatch(std::span<u8> message, u32 length, const HidRequests* requests, u8 interface) {
-  HidHeader header;
-  std::memcpy(&header, message.data(), sizeof header);
+  HidHeader header = hid_header(message);
   hid_req_record& record = hid_req_trace.records[hid_req_trace.next];
   record = {.report = message[sizeof header],
             .type = header.type,
@@ -82,7 +81,7 @@ u32 hid_req_dispatch(std::span<u8> message, u32 length, const HidRequests* reque
             .interface = interface};
   const u32 answered = requests ? answer_hid_request(*requests, message, length)
                                 : finish_answer(message, header, IoStatus::no_device);
-  std::memcpy(&header, message.data(), sizeof header);
+  header = hid_header(message);
   record.status = header.status;
   record.end = microseconds_now();
   constexpr u32 kRecords = std::size(decltype(hid_req_trace.records){});

@@ -20,6 +20,12 @@ struct HidHeader {
 };
 static_assert(sizeof(HidHeader) == 8);
 
+inline HidHeader hid_header(std::span<const u8> message) {
+  HidHeader header;
+  std::memcpy(&header, message.data(), sizeof header);
+  return header;
+}
+
 // A whole message, with room for the longest answer.
 struct hid_msg {
   HidHeader header;

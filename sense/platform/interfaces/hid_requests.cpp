@@ -43,8 +43,7 @@ Answer answer(const HidRequest& request, HidMessageType type, std::span<u8> repo
 }  // namespace
 
 u32 answer_hid_request(const HidRequests& requests, std::span<u8> message, u32 length) {
-  HidHeader header;
-  std::memcpy(&header, message.data(), sizeof header);
+  const HidHeader header = hid_header(message);
   const auto report = message.subspan(sizeof header);
   const auto finish = [&](const Answer& answer) {
     return finish_answer(message, header, answer.status, answer.length);

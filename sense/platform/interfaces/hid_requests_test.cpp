@@ -77,8 +77,7 @@ TEST(HidRequests, AnswerAsTheirRowsSay) {
     std::memcpy(message.data(), &request, sizeof request);
     std::ranges::copy(c.report, message.begin() + sizeof request);
     const u32 length = answer_hid_request(kRequests, message, sizeof request + request.length);
-    HidHeader answer;
-    std::memcpy(&answer, message.data(), sizeof answer);
+    const HidHeader answer = hid_header(message);
     EXPECT_EQ(answer.status, c.status);
     EXPECT_EQ(answer.length + sizeof answer, length);
     EXPECT_EQ(Bytes(message.begin() + sizeof answer, message.begin() + length), c.answer);

@@ -138,8 +138,7 @@ u32 control_capture(std::span<u8> message, u32 length) {
     kFrame = 0x45,
     kWriteState = 0x54
   };
-  HidHeader header;
-  std::memcpy(&header, message.data(), sizeof header);
+  HidHeader header = hid_header(message);
   const auto data = message.subspan(sizeof header + 1, header.length - 1u);
   const auto finish = [&](IoStatus status) { return finish_answer(message, header, status); };
   if (data.empty()) return finish(IoStatus::bad_argument);
@@ -158,7 +157,7 @@ u32 control_capture(std::span<u8> message, u32 length) {
   if (command == kFrame && !cut_contacts(header, data)) return finish(IoStatus::bad_argument);
   std::memcpy(message.data(), &header, sizeof header);
   tulvo_ctl_request(message, length);
-  std::memcpy(&header, message.data(), sizeof header);
+  header = hid_header(message);
   if (header.status != IoStatus::ok) return finish(IoStatus::error);
   if (command <= kStream) capture_state = std::min<u8>(command, 2);
   return finish(IoStatus::ok);
@@ -166,8 +165,7 @@ u32 control_capture(std::span<u8> message, u32 length) {
 
 u32 ask(std::span<u8> message, u32 length) {
   constexpr u8 kCapture = 0xA7;
-  HidHeader header;
-  std::memcpy(&header, message.data(), sizeof header);
+  const HidHeader header = hid_header(message);
   if (message[sizeof header] != kCapture) return share_with_controller(kShared, message, length);
   if (header.type == kHidSet) return control_capture(message, length);
   static constexpr HidRequest kRow[] = {{kCapture, reads(capture_state)}};

@@ -11,8 +11,7 @@
 bool tulvo_sensor_up;
 
 u32 tulvo_ctl_request(std::span<u8> message, u32 length) {
-  HidHeader header;
-  std::memcpy(&header, message.data(), sizeof header);
+  const HidHeader header = hid_header(message);
   const bool is_too_long = header.length > kLargestControlRequest;
   if (tulvo_sensor_up && !is_too_long) return zembla_ctl_xfer(message, length);
   ++(tulvo_sensor_up ? _tulvo_log.too_long_requests : _tulvo_log.early_requests);
@@ -25,8 +24,7 @@ bool ControllerRequest::ask(HidMessageType type, u8 report, std::span<const u8> 
   message_[sizeof header] = report;
   std::ranges::copy(sent, message_ + sizeof header + 1);
   tulvo_ctl_request(message_, sizeof header + header.length);
-  HidHeader answer;
-  std::memcpy(&answer, message_, sizeof answer);
+  const HidHeader answer = hid_header(message_);
   status = answer.status;
   data = std::span(message_).subspan(sizeof answer + 1, answer.length ? answer.length - 1u : 0);
   return status == IoStatus::ok;

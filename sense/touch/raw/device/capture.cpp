@@ -125,12 +125,11 @@ void forget_capture() {
 }
 
 u32 control_capture(std::span<u8> message, u32 length) {
-  HidHeader header;
-  std::memcpy(&header, message.data(), sizeof header);
+  HidHeader header = hid_header(message);
   const auto data = message.subspan(sizeof header + 1, header.length - 1u);
   if (is_for_controller(data)) {
     tulvo_ctl_request(message, length);
-    std::memcpy(&header, message.data(), sizeof header);
+    header = hid_header(message);
     if (header.status != IoStatus::ok) header.status = IoStatus::error;
   } else {
     header.status = data.empty() ? IoStatus::bad_argument : control(data);

@@ -175,8 +175,7 @@ constinit const HidRequests kTouchRequests{kRows};
 
 u32 ask_touch_controller(std::span<u8> message, u32 length) {
   constexpr u8 kCapture = 0xA7;
-  HidHeader header;
-  std::memcpy(&header, message.data(), sizeof header);
+  const HidHeader header = hid_header(message);
   const auto report = message.subspan(sizeof header, header.length);
   if (report[0] == kCapture && header.type == kHidSet) return control_capture(message, length);
   if (!is_controllers(header, report)) return answer_hid_request(kOwn, message, length);

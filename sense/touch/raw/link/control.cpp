@@ -125,8 +125,7 @@ bool switch_zembla(bool on) {
 }
 
 u32 zembla_ctl_xfer(std::span<u8> message, u32) {
-  HidHeader header;
-  std::memcpy(&header, message.data(), sizeof header);
+  const HidHeader header = hid_header(message);
   const auto report = message.subspan(sizeof header);
   const auto finish = [&](IoStatus status, u32 length) {
     return finish_answer(message, header, status, length);
