@@ -7,12 +7,6 @@
 namespace host {
 namespace {
 constexpr soc::Time kTransferTime = 50 * soc::kMicrosecond;
-
-std::vector<u16> words_of(SecondCoprocessor::Payload payload) {
-  std::vector<u16> words(payload.size() / sizeof(u16));
-  std::memcpy(words.data(), payload.data(), words.size() * sizeof(u16));
-  return words;
-}
 }  // namespace
 
 KelsundStream::KelsundStream(SecondCoprocessor& coprocessor, soc::Surroundings& chip, soc::Kelsund& kelsund)
@@ -27,7 +21,7 @@ KelsundStream::KelsundStream(SecondCoprocessor& coprocessor, soc::Surroundings& 
 }
 
 void KelsundStream::take(u8 opcode, SecondCoprocessor::Payload payload) {
-  const std::vector<u16> words = words_of(payload);
+  const std::vector<u16> words = soc::words_of(payload);
   std::vector<u16> answer;
   if (opcode == kKelsundCommandList) answer = exchange(words);
   if (opcode == kKelsundFrameList) frame_commands_.assign(words.begin() + 1, words.end());

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
-#include <utility>
 
 #include "sense/variants/second_generation/bexite/frame.h"
 
@@ -35,6 +33,7 @@ constexpr double kFactors[] = {3, 6, 9, 12, 18, 24, 48, 1};
 }  // namespace
 
 u32 Bexite::sample_port() const { return 0xFD; }
+u32 Bexite::status_register() const { return kStatus; }
 FrontEndChip::Registers Bexite::first_registers() { return {{kStatus, kBexiteReady}}; }
 
 void Bexite::confirm_start(u16 step) {
@@ -69,10 +68,7 @@ bool Bexite::is_due(u32 resource) const {
   return !resource || is_alone || frames_ % std::max(second / first, 1u) == 0;
 }
 
-void Bexite::has_measured() {
-  ++frames_;
-  registers_[kStatus] |= std::exchange(faults, u16{0});
-}
+void Bexite::has_measured() { ++frames_; }
 
 // Each half's light with our own, then what there is without it; modulated light needs no second look.
 void Bexite::measure_slot(u32 resource, u32 slot, u32 channel, std::vector<u64>& samples) {
@@ -116,9 +112,7 @@ std::vector<u16> Bexite::measure(bool is_configured) {
   BexiteSampleWord first{samples[0]};
   first.is_configured = is_configured;
   samples[0] = first.word;
-  std::vector<u16> words(4 * kBexiteSamples);
-  std::memcpy(words.data(), samples.data(), sizeof(u64) * kBexiteSamples);
-  return words;
+  return words_of(std::as_bytes(std::span(samples)));
 }
 
 }  // namespace soc

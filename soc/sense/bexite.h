@@ -9,10 +9,9 @@ class Bexite : public FrontEndChip {
  public:
   using FrontEndChip::FrontEndChip;
 
-  u16 faults = 0;  // bits of the status that come with the next frame
-
  private:
   u32 sample_port() const override;
+  u32 status_register() const override;
   Registers first_registers() override;
   void write(u16& stored, u32 place, u16 value) override;
   bool is_setting(u32 place) const override;

@@ -1,5 +1,6 @@
 #include "soc/sense/front_end_chip.h"
 
+#include <cstring>
 #include <utility>
 
 #include "sense/front_ends/command_words.h"
@@ -10,8 +11,15 @@ constexpr Time kStartTime = kMillisecond;
 constexpr u32 kChecksumBehindEnd = 4;  // words
 }  // namespace
 
+std::vector<u16> words_of(std::span<const std::byte> bytes) {
+  std::vector<u16> words(bytes.size() / sizeof(u16));
+  std::memcpy(words.data(), bytes.data(), words.size() * sizeof(u16));
+  return words;
+}
+
 FrontEndChip::FrontEndChip(Surroundings& chip, Skin& skin)
     : chip_(chip), skin_(skin), start_(chip, [this] { frame_is_ready(true); }), frame_(chip, [this] {
+        registers_[status_register()] |= std::exchange(faults, u16{0});
         has_measured();
         if (!is_silent) frame_is_ready(true);
         if (runs_) frame_.set(period());

@@ -3,6 +3,7 @@
 #pragma once
 #include <deque>
 #include <map>
+#include <span>
 #include <vector>
 
 #include "soc/alarm.h"
@@ -11,6 +12,8 @@
 
 namespace soc {
 
+std::vector<u16> words_of(std::span<const std::byte> bytes);  // as they go over the bus
+
 class FrontEndChip : public SpiChip {
  public:
   FrontEndChip(Surroundings& chip, Skin& skin);
@@ -18,6 +21,7 @@ class FrontEndChip : public SpiChip {
   std::function<void(bool level)> frame_is_ready = [](bool) {};
   void set_power(bool on);  // or let it out of its reset
 
+  u16 faults = 0;          // bits of the status that come with the next frame
   u32 wrong_answers = 0;   // so many of the next ones
   bool is_silent = false;  // it calls for nothing any more
 
@@ -31,6 +35,7 @@ class FrontEndChip : public SpiChip {
   using Registers = std::map<u32, u16>;  // by page and address
 
   virtual u32 sample_port() const { return 0xF0; }
+  virtual u32 status_register() const { return 0x00; }
   virtual Registers first_registers() = 0;  // and forgets what it did
   virtual void write(u16& stored, u32 place, u16 value) = 0;
   virtual bool is_setting(u32 place) const = 0;  // a change of it takes effect with the next frame

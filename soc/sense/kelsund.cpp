@@ -1,8 +1,6 @@
 #include "soc/sense/kelsund.h"
 
-#include <cstring>
-#include <utility>
-
+#include "common/bytes.h"
 #include "sense/kelsund/streamed/protocol.h"
 
 namespace soc {
@@ -26,7 +24,7 @@ bool Kelsund::is_told_to_run() const { return get(0, kRun) >> 15; }
 Time Kelsund::period() const { return kSecond / (get(0, kRate) & 1 ? 64 : 32); }
 
 void Kelsund::has_measured() {
-  KelsundStatus status{registers_[kStatus] | u32{std::exchange(faults, u16{0})}};
+  KelsundStatus status{registers_[kStatus]};
   status.is_ready = 1;
   registers_[kStatus] = static_cast<u16>(status.word);
 }
@@ -42,9 +40,7 @@ std::vector<u16> Kelsund::measure(bool) {
       word = sample.word;
     }
   }
-  std::vector<u16> words(4 * kKelsundSamples);
-  std::memcpy(words.data(), samples, sizeof samples);
-  return words;
+  return words_of(bytes_of(samples));
 }
 
 }  // namespace soc

@@ -8,7 +8,6 @@ class Kelsund : public FrontEndChip {
  public:
   using FrontEndChip::FrontEndChip;
 
-  u16 faults = 0;                                        // bits of the status that come with the next frame
   std::function<s16()> level = [] { return s16{100}; };  // of a sample
 
  private:

@@ -1,8 +1,8 @@
 #include "soc/sense/orvane.h"
 
 #include <algorithm>
-#include <cstring>
 
+#include "common/bytes.h"
 #include "sense/variants/first_generation/orvane/frame.h"
 
 namespace soc {
@@ -96,9 +96,7 @@ std::vector<u16> OrvanePrimary::measure(bool is_configured) {
   first.position = position_;
   first.configured = is_configured;
   samples[0].tag = first.word;
-  std::vector<u16> words(sizeof samples / (sizeof(u16)));
-  std::memcpy(words.data(), samples, sizeof samples);
-  return words;
+  return words_of(bytes_of(samples));
 }
 
 }  // namespace soc

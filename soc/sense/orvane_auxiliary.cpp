@@ -1,8 +1,6 @@
 #include "soc/sense/orvane_auxiliary.h"
 
-#include <cstring>
-#include <utility>
-
+#include "common/bytes.h"
 #include "sense/variants/first_generation/orvane_aux/frame.h"
 #include "sense/variants/first_generation/orvane_aux/registers.h"
 
@@ -16,14 +14,6 @@ constexpr u64 kLevelMask = 0xFF'FFFF;
 u64 value_of(double lit, double dark) {
   const auto counts = [](double share) { return static_cast<u64>(share * kFullLight) & kLevelMask; };
   return counts(lit) | counts(dark) << 24;
-}
-
-template <typename T>
-std::vector<u16> words_of(const T& record) {
-  constexpr std::size_t kSize = sizeof record;
-  std::vector<u16> words(kSize / sizeof(u16));
-  std::memcpy(words.data(), &record, kSize);
-  return words;
 }
 }  // namespace
 
@@ -49,7 +39,7 @@ Time OrvaneAuxiliary::period() const {
 }
 
 void OrvaneAuxiliary::has_measured() {
-  AuxStatus status{registers_[kStatus] | u32{std::exchange(faults, u16{0})}};
+  AuxStatus status{registers_[kStatus]};
   const u32 mode = this->mode();
   is_last_ = mode == kAuxStopped;
   if (mode == kAuxStream) {
@@ -63,7 +53,7 @@ void OrvaneAuxiliary::has_measured() {
 
 std::vector<u16> OrvaneAuxiliary::measure(bool) {
   AuxSample samples[kAuxSamples] = {};
-  if (measured_mode_ != kAuxStream) return words_of(samples);
+  if (measured_mode_ != kAuxStream) return words_of(bytes_of(samples));
   const Light light = this->light(1);
   for (AuxSample& sample : samples) {
     AuxTag tag;
@@ -73,7 +63,7 @@ std::vector<u16> OrvaneAuxiliary::measure(bool) {
     sample.set_tag(tag);
   }
   if (is_last_) measured_mode_ = kAuxStopped;
-  return words_of(samples);
+  return words_of(bytes_of(samples));
 }
 
 std::vector<u16> OrvaneAuxiliary::port(u32 number) const {
@@ -81,7 +71,7 @@ std::vector<u16> OrvaneAuxiliary::port(u32 number) const {
   AuxTailTag tag;
   tag.is_valid = measured_mode_ == kAuxSingle;
   tag.is_last = is_last_;
-  return words_of(AuxTail{value_of(0.5, 0.25), tag.word});
+  return words_of(bytes_of(AuxTail{value_of(0.5, 0.25), tag.word}));
 }
 
 }  // namespace soc

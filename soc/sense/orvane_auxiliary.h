@@ -8,8 +8,6 @@ class OrvaneAuxiliary : public FrontEndChip {
  public:
   using FrontEndChip::FrontEndChip;
 
-  u16 faults = 0;  // bits of the status that come with the next frame
-
  private:
   Registers first_registers() override;
   void write(u16& stored, u32 place, u16 value) override;
