@@ -1,5 +1,6 @@
 // What the continuous heart-rate algorithm finds every five seconds, as the scheduler reads it, and the host.
 #pragma once
+#include "sense/heart_rate/results/variance_tracker.h"
 #include "sense/platform/timebase.h"
 
 #pragma pack(push, 1)
@@ -26,6 +27,19 @@ struct ArbiterResult {
 };
 #pragma pack(pop)
 static_assert(sizeof(ArbiterResult) == 33);
+
+// What is known when five seconds are over.
+struct ResultWindow {
+  const VarianceTracker& tracker;
+  u32 tracker_flags;
+  const HeartRateEstimate& latest;  // told if none was the best
+  u64 start, end;                   // since the algorithm began, and now
+  u32 sample_flags;                 // SampleBinFlags
+  bool is_strong;                   // the signal
+  u8 motion_count, wear_score;
+  u8 least_confidence;  // of 255, of a result that shows that somebody wears the watch
+};
+ArbiterResult result_of(const ResultWindow& window);
 
 // Whether a result comes so long after the last one that both tell of the same time.
 inline bool belongs_to_last(u64 interval) {

@@ -26,10 +26,9 @@ constexpr float kLowPass[] = {0.000168582f,
                               0,
                               -1.340700746f,
                               0.749794722f};
-constexpr u64 kTicksPerHalfPeriod = 12'000'000, kLongestGap = 7'200'000'000;
-constexpr float kLightScale = 20000, kMotion = 0.001f;
+constexpr u64 kLongestGap = 7'200'000'000;
+constexpr float kLightScale = 20000;
 constexpr u32 kWearInterval = 20;  // frames with a sample for it
-constexpr u8 kWorn = 205, kSure = 21;
 }  // namespace
 
 VarianceArbiter::LightFilter::LightFilter() : high_pass(kHighPass), low_pass(kLowPass) {}
@@ -149,24 +148,16 @@ void VarianceArbiter::judge_signal() {
 }
 
 ArbiterResult VarianceArbiter::make_result() {
-  const bool has_best = flags_ & VarianceTracker::kWindowHasBest && !current_.network_rests;
-  const HeartRateEstimate& chosen = has_best ? state_.tracker.best() : estimate_;
-  const u64 age = has_best ? VarianceTracker::age_of_best(flags_) * kTicksPerHalfPeriod : 0;
-
-  ArbiterResult result{.kind = ArbiterResult::kResult, .time = current_.time - age};
-  result.elapsed = result.time - start_;
-  result.heart_rate = static_cast<u8>(chosen.heart_rate);
-  result.flags = state_.bins.flags();
-  if (!result.flags) {
-    result.valid = has_best;
-    result.best = has_best ? 255 : 0;
-    result.confidence = static_cast<u8>(std::max(chosen.confidence, 0) * 255 / 100);
-  }
-  if (!is_strong_) result.flags |= ArbiterResult::kWeakSignal;
-  if (state_.tracker.longer_motion() > kMotion) result.flags |= ArbiterResult::kMotion;
-  result.spread = float_to_uq_sat(24, state_.tracker.longer_motion());
-  result.motion_count = std::exchange(state_.motion_count, u8{0});
-  result.wear_score = wear_.value();
-  if (result.wear_score >= kWorn && result.confidence >= kSure) result.kind = ArbiterResult::kWornResult;
-  return result;
+  constexpr u8 kSure = 21;
+  return result_of(
+      {.tracker = state_.tracker,
+       .tracker_flags = current_.network_rests ? flags_ & ~VarianceTracker::kWindowHasBest : flags_,
+       .latest = estimate_,
+       .start = start_,
+       .end = current_.time,
+       .sample_flags = state_.bins.flags(),
+       .is_strong = is_strong_,
+       .motion_count = std::exchange(state_.motion_count, u8{0}),
+       .wear_score = wear_.value(),
+       .least_confidence = kSure});
 }

@@ -4,12 +4,10 @@
 #include <memory>
 #include <utility>
 
-#include "common/numeric.h"
 #include "sense/variants/second_generation/heart_rate/drossel/variability.h"
 
 namespace {
-constexpr float kMotion = 0.001f, kLeastScore = -0.22f;
-constexpr u8 kWorn = 205, kSure = 154;
+constexpr float kLeastScore = -0.22f;
 
 // Rates far from the usual ones need less to look suspicious.
 bool is_irregular(u32 heart_rate, float blend) {
@@ -90,29 +88,21 @@ void DrosselHeartRate::note_motion() {
 }
 
 ArbiterResult DrosselHeartRate::make_result() {
+  constexpr u8 kSure = 154;
   const VarianceTracker& tracker = detector_.tracker();
-  const bool has_best = flags_ & VarianceTracker::kWindowHasBest;
-  const HeartRateEstimate& chosen = has_best ? tracker.best() : detector_.estimate();
-  const u64 age = has_best ? VarianceTracker::age_of_best(flags_) * sensing_second / 2 : 0;
-
-  ArbiterResult result{.kind = ArbiterResult::kResult, .time = current_.time - age};
-  result.elapsed = result.time - start_;
-  result.heart_rate = static_cast<u8>(chosen.heart_rate);
-  result.flags = state_.bins.flags();
-  if (!result.flags) {
-    result.valid = has_best;
-    result.best = has_best ? 255 : 0;
-    result.confidence = static_cast<u8>(std::max(chosen.confidence, 0) * 255 / 100);
-  }
-  if (!state_.quality.is_strong()) result.flags |= ArbiterResult::kWeakSignal;
-  if (tracker.longer_motion() > kMotion) result.flags |= ArbiterResult::kMotion;
+  ArbiterResult result = result_of({.tracker = tracker,
+                                    .tracker_flags = flags_,
+                                    .latest = detector_.estimate(),
+                                    .start = start_,
+                                    .end = current_.time,
+                                    .sample_flags = state_.bins.flags(),
+                                    .is_strong = state_.quality.is_strong(),
+                                    .motion_count = std::exchange(motion_count_, u8{0}),
+                                    .wear_score = wear_.value(),
+                                    .least_confidence = kSure});
   if (detector_.quality().score <= kLeastScore) result.flags |= ArbiterResult::kPoorBeats;
   if (is_irregular(tracker.best().heart_rate, detector_.blend())) result.flags |= ArbiterResult::kIrregular;
   result.variability = static_cast<u16>(variability_);
-  result.spread = float_to_uq_sat(24, tracker.longer_motion());
-  result.motion_count = std::exchange(motion_count_, u8{0});
-  result.wear_score = wear_.value();
-  if (result.wear_score >= kWorn && result.confidence >= kSure) result.kind = ArbiterResult::kWornResult;
   least_motion_ = VarianceTracker::kRest;
   return result;
 }
