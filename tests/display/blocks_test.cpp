@@ -71,6 +71,29 @@ TEST_F(Blocks, KeepTheBootLoadersSettings) {
   for (const u64 offset : kSettings) EXPECT_EQ(reg(offset), kValue) << std::hex << offset;
 }
 
+// The boot loader has switched a filter on, so more is processed than has changed.
+TEST_F(Blocks, GetThePixelsAroundAChangeThatAFilterNeeds) {
+  constexpr u64 kFilter = 0x8C004, kProcessed = 0x458B4, kUpdated = 0x462BC;
+  machine.pipe.set(kFilter, 1);
+  boot();
+  const auto filled = [&](u32 colour) {
+    const host::Surface surface = driver.allocate(200, 200);
+    std::ranges::fill(std::span(&surface.pixel(0, 0), 200 * 200), colour);
+    return surface;
+  };
+  const host::Surface surface = filled(0xFF11'2233), changed = filled(0xFF44'5566);
+  const auto show_changed = [&](const Rectangle& part) {
+    EXPECT_TRUE(driver.wait(driver.show({{changed, {}, {10, 20, 200, 200}}}, 0, part)).is_shown);
+  };
+  for (u32 i = 0; i < 3; ++i)  // until all blocks are up
+    driver.wait(driver.show({{surface, {}, {10, 20, 200, 200}}}, i));
+  show_changed({40, 60, 16, 8});
+  const auto top = [&](u64 offset) { return reg(offset) & 0xFFFF; };
+  EXPECT_EQ(top(kProcessed) + 3, top(kUpdated));
+  EXPECT_EQ(machine.pipe.picture.at(50, 80), 0x44'5566u);
+  EXPECT_EQ(machine.pipe.picture.at(150, 80), 0x11'2233u);
+}
+
 TEST_F(Blocks, FollowTheHostsSettings) {
   constexpr u64 kQos = 0x46140, kModeFields = 0x48028, kActiveSize = 0x4603C, kDither = 0x80004,
                 kAbg = 0xA0004, kHistogram = 0x84004;

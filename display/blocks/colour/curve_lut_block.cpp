@@ -43,6 +43,12 @@ bool UPBlock_CurveLUT::did_boot() {
   return true;
 }
 
+// What follows looks at neighbouring pixels.
+bool UPBlock_CurveLUT::is_ready(ActiveRegion& region) {
+  if (tables_) region.has_filter_margin = Control{tables_->settings[0]}.enabled;
+  return !tables_ || !needs_tables_;
+}
+
 GXVStatus UPBlock_CurveLUT::program_frame(const SwapRequest&, bool) {
   if (!tables_ || !std::exchange(needs_tables_, false)) return GXV_OK;
   stream.write(Control::offset, tables_->settings);

@@ -14,7 +14,7 @@ class UPBlock_CurveLUT final : public UPBlock {
   bool did_boot() override;
   void will_power_off() override { needs_tables_ = true; }
   GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
-  bool is_ready(ActiveRegion&) override { return !tables_ || !needs_tables_; }
+  bool is_ready(ActiveRegion& region) override;
 
  private:
   struct Tables {
