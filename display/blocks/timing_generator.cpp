@@ -4,7 +4,7 @@
 
 #include "display/library/boot_arg.h"
 #include "display/library/log.h"
-#include "kernel/threads/wait.h"
+#include "display/library/wait.h"
 
 namespace GXV {
 namespace {
@@ -202,20 +202,15 @@ bool UPBlock_VFTG_v1::set_running(bool on) {
 
 void UPBlock_VFTG_v1::wait_until_stopped() const {
   constexpr u32 kTries = 6, kPause = 5000;  // microseconds
-  for (u32 i = 0; i < kTries && stream.read<Control>().runs; ++i) sleep_for(kPause);
+  wait_for(kTries, kPause, [this] { return !stream.read<Control>().runs; });
 }
 
 void UPBlock_VFTG_v1::set_te(bool on) {
   constexpr u32 kTries = 17, kPause = 1000;  // microseconds
   te_control_ = (te_control_ & ~0x33Fu) | (on ? 0x111 : 0);
   stream.write_direct(TeControl{te_control_});
-  for (u32 i = 0; !on && !stream.read<TeStatus>().is_idle; ++i) {
-    if (i == kTries) {
-      log_error("GXV: VFTG wait for TE not idle timed out\n");
-      return;
-    }
-    sleep_for(kPause);
-  }
+  if (!on && !wait_for(kTries, kPause, [this] { return stream.read<TeStatus>().is_idle; }))
+    log_error("GXV: VFTG wait for TE not idle timed out\n");
 }
 
 void UPBlock_VFTG_v1::set_mipi_mode(bool by_hardware) {

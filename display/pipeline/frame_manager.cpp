@@ -2,8 +2,8 @@
 
 #include "display/library/boot_arg.h"
 #include "display/library/log.h"
+#include "display/library/wait.h"
 #include "display/main/devices.h"
-#include "kernel/threads/wait.h"
 
 namespace GXV {
 namespace {
@@ -128,7 +128,7 @@ void UPTSQManager::stop_M3() {
   StopRequest request;
   request.stops = 1;
   pipe_.stream.write_direct(request);
-  for (u32 i = 0; i < kTries && !pipe_.stream.read<StopRequest>().has_stopped; ++i) sleep_for(kPause);
+  wait_for(kTries, kPause, [this] { return pipe_.stream.read<StopRequest>().has_stopped; });
 }
 
 void UPTSQManager::power_down_M3() {

@@ -1,9 +1,9 @@
 // The pipe goes on and off, and out of a state that only a reset ends.
 #include "display/expert/platform_expert.h"
 #include "display/library/log.h"
+#include "display/library/wait.h"
 #include "display/pipeline/pipe.h"
 #include "display/pipeline/unified_pipeline.h"
-#include "kernel/threads/wait.h"
 
 namespace GXV {
 namespace {
@@ -38,15 +38,6 @@ union FrameHold {
   u32 word = 0;
   Bit32<0> holds;
 };
-
-template <typename Condition>
-bool wait_for(u32 tries, u32 pause, const Condition& condition) {  // microseconds
-  while (!condition()) {
-    if (!tries--) return false;
-    sleep_for(pause);
-  }
-  return true;
-}
 }  // namespace
 
 bool UPPipe::did_power_on() {

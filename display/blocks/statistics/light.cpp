@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "display/library/log.h"
+#include "display/library/wait.h"
 
 namespace GXV {
 namespace {
@@ -67,9 +68,7 @@ bool UPBlock_ALSS_v1::read_sums() {
   Control control{control_};
   control.latches = 1;
   stream.write_direct(control);
-  u32 tries = 0;
-  while (stream.read<Control>().latches)
-    if (++tries == kTries) return false;
+  if (!wait_for(kTries, 0, [this] { return !stream.read<Control>().latches; })) return false;
   const u32 counter = stream.read<FrameCounter>().word & 0xFFFF;
   if (std::exchange(last_counter_, counter) == counter) return true;
   for (u32 channel = 0; channel < kChannels; ++channel) {
