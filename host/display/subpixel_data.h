@@ -19,7 +19,7 @@ struct SubpixelData {
   std::array<u8, SpucHeader::kIdSize> panel_id{};
   std::array<u16, kPoints> brightness{1000, 800, 600, 500, 400, 300, 200, 100, 50, 20, 2};
   std::array<u8, kPoints> greys{0, 20, 40, 60, 80, 100, 130, 160, 190, 220, 255};
-  // The tables: the second one is only in versions 3 and 4. Brightness counts as above.
+  // How each grey is driven, by the order above. The second table, of versions 3 and 4, leads back to the greys.
   std::function<u16(u32 table, u32 colour, u32 brightness, u32 grey)> value = [](auto...) { return 0; };
   std::function<s32(u32 colour, u32 x, u32 y)> sample = [](auto...) { return 0; };  // -127 to 127
 

@@ -2,12 +2,16 @@
 
 #include <algorithm>
 #include <cmath>
-#include <stdexcept>
-
-#include "soc/display/coded_map.h"
 
 namespace soc {
 namespace {
+constexpr PanelMap::Places kMap{.format = 0x9'011C,
+                                .geometry = 0x9'0128,
+                                .entries = 0x9'0140,
+                                .entries_size = 0x9'014C,
+                                .data = 0x9'0170,
+                                .data_size = 0x9'017C,
+                                .part = 0x9'0ED0};
 
 // Of a table of points, the value between two of them.
 float between(const auto& value_of, float place, u32 last) {
@@ -18,38 +22,30 @@ float between(const auto& value_of, float place, u32 last) {
 
 }  // namespace
 
-void BurnInUnit::pass(Image<Light>& picture) const {
+void BurnInUnit::pass(Image<Light>& picture, const PanelPart& part, bool is_partial) const {
   for (u32 colour = 0; colour < 3; ++colour) {
-    if (control() & 1) compensate(colour, picture);
+    if (control() & 1) compensate(colour, picture, part, is_partial);
     if (control() & 2) count(colour, picture);
   }
 }
 
-std::vector<float> BurnInUnit::gains(u32 colour, u32 width, u32 height) const {
+void BurnInUnit::compensate(u32 colour, Image<Light>& picture, const PanelPart& part, bool is_partial) const {
   const u32 format = word(0x9'011C + 4 * colour), sample_bits = format >> 9 & 15,
             fraction_bits = format >> 13;
-  if (format & 15) throw std::runtime_error("the burn-in unit's model does not know coarse maps");
-  const auto entries = core_.memory(word(0x9'0140 + 4 * colour), word(0x9'014C + 4 * colour));
-  const auto data = core_.memory(word(0x9'0170 + 4 * colour), word(0x9'017C + 4 * colour));
-  std::vector<float> gains;
-  for (const u32 value : read_coded_map({entries, data, sample_bits}, width, height))
-    gains.push_back(std::ldexp(static_cast<float>(value), -static_cast<int>(sample_bits + fraction_bits)));
-  return gains;
-}
-
-void BurnInUnit::compensate(u32 colour, Image<Light>& picture) const {
-  const std::vector<float> map = gains(colour, picture.width, picture.height);
+  const PanelMap map({registers_, core_, is_partial}, kMap, colour, sample_bits);
+  const float one = std::ldexp(1.0f, static_cast<int>(sample_bits + fraction_bits));
   const float rest = std::ldexp(static_cast<float>(word(0x9'010C + 4 * colour)), -24);
   const float level = std::ldexp(static_cast<float>(word(0x9'0108)), -18);
   const float range = static_cast<float>(1u << word(0x9'0118));
   const auto exposure = [&](u32 i) { return word(0x9'1000 + 0x204 * colour + 4 * i); };
   std::array<float, 129> table;
   for (u32 i = 0; i < table.size(); ++i) table[i] = std::ldexp(static_cast<float>(exposure(i)), -18);
-  for (std::size_t i = 0; i < map.size(); ++i) {
-    float& light = picture.pixels[i][colour];
-    const float factor = between([&](u32 k) { return table[k]; }, light * level / range * 128, 128);
-    light *= rest * (1 + map[i] * factor);
-  }
+  for (u32 y = part.top; y < part.top + part.height; ++y)
+    for (u32 x = part.left; x < part.left + part.width; ++x) {
+      float& light = picture.at(x, y)[colour];
+      const float factor = between([&](u32 k) { return table[k]; }, light * level / range * 128, 128);
+      light *= rest * (1 + map.at(x, y) / one * factor);
+    }
 }
 
 void BurnInUnit::count(u32 colour, const Image<Light>& picture) const {

@@ -15,6 +15,10 @@ struct Pixel {
   bool operator==(const Pixel&) const = default;
 };
 
+struct PanelPart {
+  u32 left, top, width, height;
+};
+
 template <typename Value>
 struct Image {
   Image() = default;

@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "soc/display/subpixel_correction.h"
+
 namespace soc {
 namespace {
 
@@ -49,11 +51,12 @@ void DisplayPipe::write(u64 offset, int width, u64 value) {
 
 DisplayPipe::Frame DisplayPipe::frame() const {
   const bool is_partial = word(kPartEnabled) & 1;
-  const auto part = [&](u64 origin, u64 size) -> Part {
+  const auto part = [&](u64 origin, u64 size) -> PanelPart {
     if (!is_partial) return {0, 0, low(word(kPanelSize)), high(word(kPanelSize))};
     return {high(word(origin)), low(word(origin)), high(word(size)), low(word(size))};
   };
-  return {part(kPartOrigin, kPartSize),
+  return {is_partial,
+          part(kPartOrigin, kPartSize),
           part(kShownOrigin, kShownSize),
           Blender(*this),
           ColourStages(*this),
@@ -67,7 +70,7 @@ void DisplayPipe::start_frame() {
   // Memory is read until the last line is out: a surface that is given back too early is seen.
   chip_.core.after(kFrame * 9 / 10, [this, frame = frame(), index = word(kHardwareFrame) >> 8 & 0xF] {
     show(frame);
-    if (burn_in_.is_on() || panel.ages) give_to_panel();
+    if (burn_in_.is_on() || panel.ages) give_to_panel(frame);
     if (on_picture) on_picture(picture);
     raise(kFrameDone | (statistics_.count(picture) ? kStatistics : 0) |
           (compensation.follow_frame() ? kDimmed : 0));
@@ -80,10 +83,12 @@ void DisplayPipe::show(const Frame& frame) {
   for (u32 i = 0; i < Blender::kInputs; ++i)
     if (const LayerPipe& layer = frame.layers[i]; layer.is_on() && frame.blender.has(i))
       layers[i] = {layer.left(), layer.top(), layer.fetch(chip_.core)};
-  const auto& [processed, shown, blender, colours, pipes] = frame;
+  const auto& [is_partial, processed, shown, blender, colours, pipes] = frame;
   const Image<Light> blended = blender.blend(processed.width, processed.height, layers);
   const u32 size = word(kPanelSize);
   if (picture.width != low(size) || picture.height != high(size)) picture = {low(size), high(size)};
+  std::optional<SubpixelCorrection> subpixels;
+  if (SubpixelCorrection::is_on(*this)) subpixels.emplace(PanelMap::Source{*this, chip_.core, is_partial});
   Light before{};
   u32 polarities = ~0u, pixel = 0;
   for (u32 y = shown.top; y < shown.top + shown.height; ++y)
@@ -96,12 +101,12 @@ void DisplayPipe::show(const Frame& frame) {
         before = light;
         polarities = here;
       }
-      picture.at(x, y) = pixel;
+      picture.at(x, y) = subpixels ? subpixels->correct(pixel, x, y) : pixel;
     }
   updated_pixels = u64{shown.width} * shown.height;
 }
 
-void DisplayPipe::give_to_panel() {
+void DisplayPipe::give_to_panel(const Frame& frame) {
   static const auto kLight = [] {
     std::array<float, 256> light;
     for (u32 i = 0; i < light.size(); ++i) {
@@ -110,13 +115,18 @@ void DisplayPipe::give_to_panel() {
     }
     return light;
   }();
-  Image<Light> light(picture.width, picture.height);
-  for (std::size_t i = 0; i < light.pixels.size(); ++i) {
-    const u32 pixel = picture.pixels[i];
-    light.pixels[i] = {kLight[pixel >> 16 & 0xFF], kLight[pixel >> 8 & 0xFF], kLight[pixel & 0xFF]};
+  PanelPart part = frame.shown;
+  if (light_.width != picture.width || light_.height != picture.height) {
+    light_ = {picture.width, picture.height};
+    part = {0, 0, picture.width, picture.height};
   }
-  burn_in_.pass(light);
-  if (panel.ages) panel.show(light, chip_.core.now());
+  for (u32 y = part.top; y < part.top + part.height; ++y)
+    for (u32 x = part.left; x < part.left + part.width; ++x) {
+      const u32 pixel = picture.at(x, y);
+      light_.at(x, y) = {kLight[pixel >> 16 & 0xFF], kLight[pixel >> 8 & 0xFF], kLight[pixel & 0xFF]};
+    }
+  burn_in_.pass(light_, part, frame.is_partial);
+  if (panel.ages) panel.show(light_, chip_.core.now());
 }
 
 void DisplayPipe::raise(u32 interrupts) {

@@ -47,11 +47,9 @@ class DisplayPipe : public Storage {
  private:
   static constexpr u64 kRegisters = map::kDisplayPipeSize / 2;  // then they come again
 
-  struct Part {  // of the panel
-    u32 left, top, width, height;
-  };
   struct Frame {
-    Part processed, shown;  // the filters may need more than is shown
+    bool is_partial;
+    PanelPart processed, shown;  // the filters may need more than is shown
     Blender blender;
     ColourStages colours;
     LayerPipe layers[Blender::kInputs];
@@ -61,10 +59,11 @@ class DisplayPipe : public Storage {
   void start_frame();
   Frame frame() const;
   void show(const Frame& frame);
-  void give_to_panel();
+  void give_to_panel(const Frame& frame);
   void update_line();
 
   const BurnInUnit burn_in_{*this, chip_.core};
+  Image<Light> light_;  // that the panel gives
   PictureStatistics statistics_{*this};
 };
 

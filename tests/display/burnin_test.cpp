@@ -11,6 +11,7 @@
 namespace {
 constexpr u32 kWidth = 396, kHeight = 484, kSamples = kWidth * kHeight;
 constexpr u32 kBrightness = 15;  // property
+constexpr u32 kGrey = 0x80'8080;
 
 // The firmware keeps the history itself, or the host does.
 struct Ageing : testing::TestWithParam<const char*> {
@@ -60,7 +61,10 @@ struct Ageing : testing::TestWithParam<const char*> {
   }
   // By how much pixels of an even picture differ.
   static float unevenness(Run& run) {
-    run.driver.wait(run.driver.show({}, 0x80'8080));
+    run.driver.wait(run.driver.show({}, kGrey));
+    return present_unevenness(run);
+  }
+  static float present_unevenness(const Run& run) {
     float lowest = 1, highest = 0;
     for (const soc::Light& light : run.machine.pipe.panel.light().pixels)
       for (const float each : light) {
@@ -95,6 +99,16 @@ TEST_P(Ageing, APanelThatHasWornForYearsIsEvenOnceItsHistoryIsThere) {
   run.driver.renew_compensation();
   run.machine.session.run_for(soc::kSecond);  // a frame follows by itself
   EXPECT_LT(unevenness(run), 0.002f);
+
+  const auto grey = [&] {
+    const host::Surface surface = run.driver.allocate(kWidth, kHeight);
+    for (u32 i = 0; i < kSamples; ++i) surface.pixel(i % kWidth, i / kWidth) = 0xFF00'0000 | kGrey;
+    return surface;
+  };
+  for (u32 i = 0; i < 2; ++i) run.driver.wait(run.driver.show({{grey()}}));
+  run.driver.wait(run.driver.show({{grey()}}, 0, {50, 61, 120, 73}));  // only this part has changed
+  EXPECT_LT(run.machine.pipe.updated_pixels, kSamples);
+  EXPECT_LT(present_unevenness(run), 0.002f);
 
   // The next time it is even before the history is there, wherever that is kept.
   if (is_at_host()) return;

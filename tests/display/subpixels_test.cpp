@@ -1,61 +1,93 @@
 // needs: images/dispfw
-// Corrections of subpixels that the host brings are in the hardware with the next frame, and again after a sleep.
+// The panel shows its subpixels corrected by the data that the host has brought, also in frames that update a part of it, and
+// after a sleep.
 #include <gtest/gtest.h>
 
 #include "display/registry/runtime_properties.h"
 #include "host/display/machine.h"
 #include "host/display/subpixel_data.h"
-#include "soc/display/coded_map.h"
 
 namespace {
-TEST(Subpixels, AreCorrectedAsTheHostSays) {
-  constexpr u32 kControl = 0x98004, kOn = 3;
-  host::DisplayMachine machine;
-  host::DisplayDriver& driver = machine.driver;
-  machine.session.image.patches().set('bArg', "gxv_vistub=1");  // or the panel says who it is
-  machine.session.boot();
-  driver.product["extended-panel-id"] = std::vector<u8>(SpucHeader::kIdSize, 'p');
-  driver.connect();
-  const auto reg = [&](u32 offset) { return static_cast<u32>(machine.pipe.get(offset)); };
-  const auto set_brightness = [&](u32 nits) {
+struct Subpixels : testing::Test {
+  static constexpr u32 kWidth = 396, kHeight = 484;
+
+  Subpixels() {
+    machine.session.image.patches().set('bArg', "gxv_vistub=1");  // or the panel says who it is
+    machine.session.boot();
+    driver.product["extended-panel-id"] = std::vector<u8>(SpucHeader::kIdSize, 'p');
+    driver.connect();
     constexpr u32 kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
-    EXPECT_EQ(driver.link.call(host_calls::set_fixed, kBrightness, nits << 16), HostCode());
-  };
-  set_brightness(300);
+    EXPECT_EQ(driver.link.call(host_calls::set_fixed, kBrightness, 300 << 16), HostCode());
 
-  host::SubpixelData data;
-  data.panel_id.fill('p');
-  data.sample = [](u32 colour, u32 x, u32 y) {
-    return static_cast<s32>(x / 9 + y / 5 * (colour + 1)) % 200 - 99;
-  };
-  const std::vector<u8> bytes = data.pack();
-  const auto chunks = host::chunks_of(bytes);
-  for (u32 i = 0; i < chunks.size(); ++i)
-    ASSERT_EQ(driver.set_record(spuc_protocol::kData, chunks[i], {i, 0, bytes.size()}), HostCode()) << i;
-  machine.session.run_for(soc::kSecond);
-  driver.wait(driver.show({}, 1));
-  ASSERT_EQ(reg(kControl), kOn);
-  EXPECT_EQ(reg(0x98010), 300u * 1023 / 1500);  // this panel counts its brightness in codes
-
-  const u32 columns = data.width / 2 + 1, rows = data.height / 2 + 1;
-  for (u32 colour = 0; colour < 3; ++colour) {
-    const auto memory = [&](u32 address, u32 size) {
-      return machine.chip.core.memory(reg(address + 4 * colour), reg(size + 4 * colour));
+    // Four steps of how a subpixel is driven are one of its grey.
+    data.panel_id.fill('p');
+    data.value = [greys = data.greys](u32, u32, u32, u32 grey) {
+      return static_cast<u16>(grey ? 1000 + 4 * greys[grey] : 0);
     };
-    const auto plane =
-        soc::read_coded_map({memory(0x980B0, 0x980BC), memory(0x98080, 0x9808C), 8}, columns, rows);
-    for (u32 i = 0; i < plane.size(); ++i)
-      ASSERT_EQ(static_cast<s32>(plane[i]) - 128, data.sample(colour, i % columns, i / columns));
+    data.sample = [](u32 colour, u32 x, u32 y) {
+      return static_cast<s32>(x / 9 + y / 5 * (colour + 1)) % 200 - 99;
+    };
   }
 
+  void bring() {
+    const std::vector<u8> bytes = data.pack();
+    const auto chunks = host::chunks_of(bytes);
+    for (u32 i = 0; i < chunks.size(); ++i)
+      ASSERT_EQ(driver.set_record(spuc_protocol::kData, chunks[i], {i, 0, bytes.size()}), HostCode()) << i;
+    machine.session.run_for(soc::kSecond);
+  }
+  host::Surface filled(u8 grey) {
+    const host::Surface surface = driver.allocate(kWidth, kHeight);
+    for (u32 y = 0; y < kHeight; ++y)
+      for (u32 x = 0; x < kWidth; ++x) surface.pixel(x, y) = 0xFF00'0000 | grey * 0x01'0101u;
+    return surface;
+  }
+  // By how much a subpixel differs from what it should show.
+  s32 error(u32 colour, u32 x, u32 y, u32 grey) const {
+    const s32 shown = machine.pipe.picture.at(x, y) >> (16 - 8 * colour) & 0xFF;
+    return std::abs(4 * (shown - static_cast<s32>(grey)) - data.sample(colour, x / 2, y / 2));
+  }
+  void expect_corrected(u32 grey, const Rectangle& part = {0, 0, kWidth, kHeight}) const {
+    const u32 left = static_cast<u32>(part.x), top = static_cast<u32>(part.y);
+    for (u32 colour = 0; colour < 3; ++colour)
+      for (u32 y = top; y < top + part.height; y += 2)
+        for (u32 x = left; x < left + part.width; x += 2)
+          ASSERT_LE(error(colour, x, y, grey), 4) << colour << ' ' << x << ' ' << y;
+  }
+
+  host::DisplayMachine machine;
+  host::DisplayDriver& driver = machine.driver;
+  host::SubpixelData data;
+};
+
+TEST_F(Subpixels, AreCorrectedAsTheHostSays) {
+  driver.wait(driver.show({{filled(120)}}));
+  EXPECT_EQ(machine.pipe.picture.at(7, 8), 0x78'7878u);
+  bring();
+  driver.wait(driver.show({{filled(120)}}));
+  EXPECT_EQ(machine.pipe.get(0x98010), 300u * 1023 / 1500);  // this panel counts its brightness in codes
+  expect_corrected(120);
+
+  const Rectangle changed{40, 62, 100, 30};
+  const host::Surface next = filled(160);
+  driver.wait(driver.show({{next}}, 0, changed));
+  EXPECT_LT(machine.pipe.updated_pixels, u64{kWidth} * kHeight / 2);
+  expect_corrected(160, changed);
+  expect_corrected(120, {0, 200, kWidth, 200});
+
   driver.switch_power(false);
-  machine.pipe.set(kControl, 0);
+  machine.pipe.set(0x98004, 0);
   driver.switch_power(true);
-  driver.wait(driver.show({}, 2));
-  EXPECT_EQ(reg(kControl), kOn);
+  driver.wait(driver.show({{next}}));
+  expect_corrected(160);
   spuc_protocol::Status status{};
   EXPECT_EQ(driver.get_record(spuc_protocol::kStatus, status), HostCode());
   EXPECT_EQ(status.count, 1u);
   EXPECT_EQ(status.current_highest, 650.0f);
+
+  constexpr u32 kSwitch = static_cast<u32>(GXV::RuntimeProperty::enableSPUC);
+  EXPECT_EQ(driver.link.call(host_calls::set_boolean, kSwitch, false), HostCode());
+  driver.wait(driver.show({{filled(120)}}));
+  EXPECT_EQ(machine.pipe.picture.at(7, 8), 0x78'7878u);
 }
 }  // namespace

@@ -1,0 +1,42 @@
+// A figure for each subpixel of a colour, out of a map in memory (coded_map.h): it has a sample for every one, every second or
+// every fourth, and between them lie lines. A frame that updates a part of the panel reads only the rows that registers name.
+#pragma once
+#include "soc/core/core.h"
+#include "soc/storage.h"
+
+namespace soc {
+
+class PanelMap {
+ public:
+  struct Places {  // of the first colour's registers; those of the next one follow each
+    u64 format, geometry, entries, entries_size, data, data_size, part;
+  };
+  struct Source {
+    const Storage& registers;
+    const Core& core;
+    bool is_partial;
+  };
+
+  PanelMap(const Source& source, const Places& places, u32 colour, u32 sample_bits);
+
+  float at(u32 x, u32 y) const {
+    const u32 column = x >> x_shift_, row = y >> y_shift_;
+    if (x_shift_ + y_shift_ == 0) return sample(column, row);
+    const float right = part(x, x_shift_), down = part(y, y_shift_);
+    const auto across = [&](u32 of) {
+      return right ? sample(column, of) * (1 - right) + sample(column + 1, of) * right : sample(column, of);
+    };
+    return down ? across(row) * (1 - down) + across(row + 1) * down : across(row);
+  }
+
+ private:
+  static float part(u32 place, u32 shift) {
+    return static_cast<float>(place % (1u << shift)) / static_cast<float>(1u << shift);
+  }
+  float sample(u32 column, u32 row) const { return static_cast<float>(samples_.at(row * columns_ + column)); }
+
+  u32 x_shift_, y_shift_, columns_;
+  std::vector<u32> samples_;  // row by row; 0: has not been read
+};
+
+}  // namespace soc

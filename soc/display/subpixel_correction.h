@@ -1,0 +1,36 @@
+// Corrects each subpixel by what the factory has measured of it. Curves lead from its grey to how it is driven, and back; in
+// between, a map adds how far this one is off. The curves differ by the panel's brightness.
+#pragma once
+#include <array>
+#include <vector>
+
+#include "soc/display/panel_map.h"
+
+namespace soc {
+
+class SubpixelCorrection {
+ public:
+  static bool is_on(const Storage& registers) { return registers.get(0x98004) & 1; }
+  explicit SubpixelCorrection(const PanelMap::Source& source);
+
+  u32 correct(u32 pixel, u32 x, u32 y) const;  // 0x00RRGGBB
+
+ private:
+  static constexpr u32 kNodes = 17;
+  struct Curve {
+    std::array<float, kNodes> inputs, outputs;
+    std::array<float, kNodes - 1> slopes;
+    float operator()(float input) const;
+  };
+  struct Colour {
+    std::array<float, 256> drive;  // by grey
+    Curve grey;                    // by drive
+  };
+  static Colour colour(const Storage& registers, u32 brightness, u32 index);
+
+  std::array<Colour, 3> dark_, bright_;  // the measured brightnesses around the panel's
+  float place_ = 0;                      // between them
+  std::vector<PanelMap> deviations_;     // by colour
+};
+
+}  // namespace soc
