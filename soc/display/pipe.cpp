@@ -1,5 +1,6 @@
 #include "soc/display/pipe.h"
 
+#include <bit>
 #include <cmath>
 
 #include "soc/display/subpixel_correction.h"
@@ -15,6 +16,10 @@ constexpr u64 kPartEnabled = 0x45880, kPartOrigin = 0x458B4, kPartSize = 0x458B8
 constexpr u64 kShownOrigin = 0x462BC, kShownSize = 0x462C0;
 constexpr u32 kTriggered = 1 << 12, kFrameIndex = 0xF00;
 constexpr u32 kFrameDone = 1 << 10, kStatistics = 1 << 19, kFrameStarted = 1 << 20, kDimmed = 1 << 17;
+
+// Blocks that can give a checksum of what they have made; it stands behind the register that asks for it.
+constexpr u64 kLayers[] = {0x5015C, 0x5815C}, kBlender = 0x63034,
+              kBehindBlender[] = {0x46130, 0x65424, 0x78418, 0x7C124, 0x80018};
 
 constexpr u32 high(u32 pair) { return pair >> 16; }
 constexpr u32 low(u32 pair) { return pair & 0xFFFF; }
@@ -78,6 +83,17 @@ void DisplayPipe::start_frame() {
   });
 }
 
+template <typename Value>
+void DisplayPipe::add_up(u64 block, const Image<Value>& image) {
+  if (!(word(block) & 1)) return;
+  constexpr u32 kStart = 0x811C'9DC5, kFactor = 0x0100'0193;  // FNV-1a, word by word
+  u32 sum = kStart;
+  for (const Value& pixel : image.pixels)
+    for (const u32 part : std::bit_cast<std::array<u32, sizeof(Value) / sizeof(u32)>>(pixel))
+      sum = (sum ^ part) * kFactor;
+  set(block + 4, sum);
+}
+
 void DisplayPipe::show(const Frame& frame) {
   PlacedLayer layers[Blender::kInputs];
   for (u32 i = 0; i < Blender::kInputs; ++i)
@@ -104,6 +120,9 @@ void DisplayPipe::show(const Frame& frame) {
       picture.at(x, y) = subpixels ? subpixels->correct(pixel, x, y) : pixel;
     }
   updated_pixels = u64{shown.width} * shown.height;
+  for (u32 i = 0; i < Blender::kInputs; ++i) add_up(kLayers[i], layers[i].image);
+  add_up(kBlender, blended);
+  for (const u64 block : kBehindBlender) add_up(block, picture);
 }
 
 void DisplayPipe::give_to_panel(const Frame& frame) {

@@ -59,6 +59,8 @@ class DisplayPipe : public Storage {
   void start_frame();
   Frame frame() const;
   void show(const Frame& frame);
+  template <typename Value>
+  void add_up(u64 block, const Image<Value>& image);  // for a host that compares pictures
   void give_to_panel(const Frame& frame);
   void update_line();
 

@@ -6,6 +6,7 @@
 
 #include "display/blocks/block_trace.h"
 #include "display/blocks/statistics/light_record.h"
+#include "display/colour/conversions.h"
 #include "display/registry/runtime_properties.h"
 #include "host/display/machine.h"
 
@@ -55,6 +56,39 @@ TEST_F(Blocks, AreProgrammedOneAfterTheOther) {
     }
   }
   EXPECT_GE(blocks.size(), 15u);
+}
+
+// A host that wants to compare pictures gets a checksum of what each block has made.
+TEST_F(Blocks, TellWhetherTwoPicturesAreTheSame) {
+  boot();
+  std::map<u32, SwapInfoBlobV2> reports;
+  driver.link.answer(driver_calls::swap_done, [&](const SwapDone& done) {
+    for (const SwapInfoBlobV2& info : std::span(done.infos).first(done.info_count))
+      reports[info.frame.swap_id] = info;
+    driver.complete(done.swap_id, done.is_shown);
+  });
+  std::array<u32, 11> wanted{};
+  std::fill_n(wanted.begin(), 6, 1);
+  driver.link.call(host_calls::enable_counters, wanted);
+  set(RuntimeProperty::blendOutCSCMethod, kInversion);  // or the colour manager is off
+  const host::Surface surface = driver.allocate(64, 64);
+  const auto sums_of = [&](u32 pixel, u32 background) {
+    surface.pixel(63, 63) = pixel;
+    const u32 swap = driver.show({{surface}}, background);
+    driver.wait(swap);
+    const auto& counters = reports.at(swap).counters;
+    EXPECT_EQ(counters[3], driver.link.call(host_calls::read_block_status, 3, 0));
+    return std::array{counters[0], counters[3], counters[4], counters[5]};
+  };
+  const auto first = sums_of(0xFF00'0000, 1), other_pixel = sums_of(0xFF00'0100, 1),
+             other_background = sums_of(0xFF00'0000, 2), same = sums_of(0xFF00'0000, 1);
+  EXPECT_EQ(first, same);
+  EXPECT_EQ(first[0], other_background[0]);  // the layer alone
+  for (u32 i = 0; i < first.size(); ++i) {
+    EXPECT_NE(first[i], 0u);
+    EXPECT_NE(first[i], other_pixel[i]) << i;
+  }
+  for (const u32 i : {1, 2, 3}) EXPECT_NE(first[i], other_background[i]) << i;
 }
 
 // What the panel's kind does not decide.
