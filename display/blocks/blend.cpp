@@ -25,6 +25,12 @@ enum InputMode : u32 {
 constexpr LutKnot kKnots[] = {{0, 0}, {0x400, 0x10'0000}, {0x401, 0x12'0000}};
 constexpr LutLayout kCurve{
     .samples = 1026, .knots = kKnots, .full_scale = 0x100'0000, .output_bits = 24, .table_register = 0x6001C};
+// Other curves may lead beyond white.
+constexpr LutLayout kDestinationCurve = [] {
+  LutLayout layout = kCurve;
+  layout.output_bits = 31;
+  return layout;
+}();
 
 InputMode mode_of(const PlaneInput& input, bool is_bypassed) {
   if (!input.layer) return kOff;
@@ -94,7 +100,8 @@ bool UPBlock_Blend_v1::program_curve() {
     return false;
   }
   const bool is_new = std::exchange(curve_changed_, false);
-  if (is_new && !program_curve_lut(*curve_, stream, StageCurve::blender, kCurve, curve_scale_))
+  needs_curve_ |= is_new;  // when the picture is a usual one again
+  if (is_new && !program_curve_lut(*curve_, stream, StageCurve::blender, kDestinationCurve, curve_scale_))
     log_error("%s: failed to set dst curve\n", "program_degamma");
   return is_new;
 }

@@ -79,11 +79,18 @@ TEST_F(BlendBlock, TakesAnotherCurveOnceForEachChange) {
   block.set_curve_scale(2);
   program({});
   EXPECT_EQ(at(kHalf), kOne / 8);  // a quarter of the scale, squared
+  EXPECT_EQ(at(kCurve + 4 * 1025), kOne / 2 * 81 / 64);
   pipe.registers.set(kHalf, 0);
   program({});
   EXPECT_EQ(at(kHalf), 0u);
-  state.is_active = false;
-  program({});
-  EXPECT_EQ(at(kCurve + 4 * 1024), 0xFF'FFFFu);  // back to that of sRGB
+  for (u32 i = 0; i < 2; ++i) {
+    state.is_active = false;
+    program({});
+    EXPECT_EQ(at(kCurve + 4 * 1024), 0xFF'FFFFu);  // back to that of sRGB
+    state.is_active = true;
+    block.mark_curve_changed();
+    program({});
+    EXPECT_EQ(at(kCurve + 4 * 1024), kOne / 2);
+  }
 }
 }  // namespace

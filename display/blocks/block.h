@@ -114,7 +114,7 @@ class UPBlock : public PropertyOwner {
   virtual void int_handler(u32 /*status*/, u32 /*frame*/) {}
   virtual void frame_done(u32 /*frame*/) {}
 
-  virtual u32 read_status() { return 0; }  // a counter for the host
+  virtual u32 read_status() { return 0; }  // a checksum of what the block has made, while it is held
 
   GXVStatus property_changed(RuntimeProperty, bool is_new) override {
     if (is_new) {
@@ -124,7 +124,7 @@ class UPBlock : public PropertyOwner {
     return GXV_OK;
   }
 
-  bool held = false;  // allows no partial updates
+  bool held = false;  // adds up whole frames for the host, and so allows no partial updates
   void hold(bool on) {
     if (std::exchange(held, on) != on) require_full_program();
   }
