@@ -78,7 +78,7 @@ void DisplayPipe::start_frame() {
     if (burn_in_.is_on() || panel.ages) give_to_panel(frame);
     if (on_picture) on_picture(picture);
     raise(kFrameDone | (statistics_.count(picture) ? kStatistics : 0) |
-          (compensation.follow_frame() ? kDimmed : 0));
+          (compensation.end_frame() ? kDimmed : 0));
     controller.frame_shown(index);
   });
 }
@@ -100,7 +100,8 @@ void DisplayPipe::show(const Frame& frame) {
     if (const LayerPipe& layer = frame.layers[i]; layer.is_on() && frame.blender.has(i))
       layers[i] = {layer.left(), layer.top(), layer.fetch(chip_.core)};
   const auto& [is_partial, processed, shown, blender, colours, pipes] = frame;
-  const Image<Light> blended = blender.blend(processed.width, processed.height, layers);
+  Image<Light> blended = blender.blend(processed.width, processed.height, layers);
+  compensation.pass(blended, is_partial);
   const u32 size = word(kPanelSize);
   if (picture.width != low(size) || picture.height != high(size)) picture = {low(size), high(size)};
   std::optional<SubpixelCorrection> subpixels;

@@ -1,34 +1,82 @@
 #include "soc/display/pixel_compensation.h"
 
+#include <algorithm>
+
+#include "soc/display/colour_registers.h"
+
 namespace soc {
 namespace {
 enum Register : u64 {
-  kControl = 0xB0004,
   kStatus = 0xB0008,
   kDimming = 0xB001C,
   kGain = 0xB0020,
+  kMostSaved = 0xB0024,
   kAppliedDimming = 0xB0030,
   kTransition = 0xB0034,
-  kReset = 0xB0118
+  kReset = 0xB0118,
+  kCurve = 0xB0400
 };
+constexpr float kGainOne = 0x1p12f, kCurveOne = 0x1p18f;
+constexpr u32 kCurveEntries = 225;
+constexpr CurveKnot kOctaves[] = {{0, 0},          {32, 1.0f / 64}, {64, 1.0f / 32}, {96, 1.0f / 16},
+                                  {128, 1.0f / 8}, {160, 1.0f / 4}, {192, 1.0f / 2}, {224, 1}};
+
+float strongest(const Light& light) { return std::ranges::max(light); }
 }  // namespace
 
 void PixelCompensation::written(u64 offset) {
   if (offset == kReset && !is_stuck) registers_.set(kReset, 0);  // it does not take long
 }
 
-bool PixelCompensation::follow_frame() {
-  const u64 on = registers_.get(kControl) & 1;
+void PixelCompensation::pass(Image<Light>& picture, bool is_partial) {
+  constexpr u32 kHasCurve = 1 << 3;
+  if (!is_on()) return;
+  dim(picture, is_partial);
+  if (registers_.get(kControl) & kHasCurve) follow_curve(picture);
+}
+
+// What is saved behind the panel, its pixels let through.
+void PixelCompensation::dim(Image<Light>& picture, bool is_partial) {
+  const float most = static_cast<float>(registers_.get(kMostSaved)) / kGainOne;
+  if (most <= 1) {
+    saved_ = 1;
+    return;
+  }
+  if (!is_partial) {
+    float peak = 1 / most;
+    for (const Light& light : picture.pixels) peak = std::max(peak, strongest(light));
+    saved_ = std::max(1 / peak, 1.0f);
+  }
+  for (Light& light : picture.pixels)
+    for (float& each : light) each *= saved_;
+}
+
+void PixelCompensation::follow_curve(Image<Light>& picture) const {
+  std::vector<float> entries;
+  for (u32 i = 0; i < 3 * kCurveEntries; ++i)  // the same for all colours
+    entries.push_back(static_cast<float>(registers_.get(kCurve + 4 * (i % kCurveEntries))) / kCurveOne);
+  if (entries.back() == 0) return;  // nobody has set it up
+  const CurveTables curve(std::move(entries), kOctaves);
+  for (Light& light : picture.pixels) {
+    const float peak = std::min(strongest(light), 1.0f);
+    if (peak <= 0) continue;
+    const float gain = curve({peak, peak, peak})[0] / peak;
+    for (float& each : light) each *= gain;
+  }
+}
+
+bool PixelCompensation::end_frame() {
+  const bool on = is_on();
   registers_.set(kStatus, on);
   registers_.set(kTransition, 1);
-  const u64 before = registers_.get(kAppliedDimming), now = on ? registers_.get(kDimming) : before;
+  const u64 before = registers_.get(kAppliedDimming);
+  const u64 now = on ? static_cast<u64>(static_cast<float>(registers_.get(kDimming)) / saved_) : before;
   registers_.set(kAppliedDimming, now);
   return now != before;
 }
 
 float pixel_gain(const Storage& registers) {
-  constexpr float kOne = 0x1p12f;
-  return registers.get(kControl) & 1 ? static_cast<float>(registers.get(kGain)) / kOne : 1;
+  return registers.get(0xB0004) & 1 ? static_cast<float>(registers.get(kGain)) / kGainOne : 1;
 }
 
 }  // namespace soc

@@ -42,7 +42,13 @@ constexpr struct {
 } kAfterReset[] = {{0xB011C, ~0u}, {0xB0120, 0}, {0xB012C, ~0u}, {0xB0130, 0}, {0xB0100, 2048}, {0xB0104, 0}};
 
 constexpr u32 kEnabled = 1, kNoSize = 0x20'0020;
-constexpr u32 control_of(u32 panel) { return panel <= 4 ? 0x1E : 0x5E; }
+
+// Of each kind, from the first one on. On others it does not know where a part of the picture lies.
+constexpr struct Panel {
+  u32 width, height, control;
+} kPanels[] = {{368, 448, 0x1E}, {324, 394, 0x1E}, {352, 430, 0x1E}, {396, 484, 0x1E},
+               {352, 430, 0x5E}, {396, 484, 0x5E}, {502, 410, 0x5E}};
+const Panel& panel_of(const PipeServices& pipe) { return kPanels[pipe.panel - 1]; }
 }  // namespace
 
 // --- Start, and power -----------------------------------------------------------------------------------------------
@@ -54,7 +60,7 @@ bool UPBlock_PCC_v1::did_boot() {
   has_dark_enhancer_.reset(is_allowed && is_active());
   may_modulate_.reset(is_allowed && is_supported());
   registers_.capture(stream);
-  registers_[CompensationRegisters::kControl] = control_of(pipe.panel);
+  registers_[CompensationRegisters::kControl] = panel_of(pipe).control;
   will_power_off();
   if (registers_[CompensationRegisters::kPanelSize] == kNoSize) {
     changes_.is_unused = 1;
@@ -197,9 +203,11 @@ void UPBlock_PCC_v1::update_controls() {
 bool UPBlock_PCC_v1::is_ready(ActiveRegion&) {
   if (!is_active()) return true;
   if (is_enabled_ != is_enabled_by_host_) return false;
+  const Panel& panel = panel_of(pipe);
+  const bool is_known = pipe.width == panel.width && pipe.height == panel.height;
   return !is_enabled_ ||
-         (!changes_.registers && !changes_.is_unused && !(changes_.modulation && can_modulate()) &&
-          !(changes_.contrast && enhances_contrast()));
+         (is_known && !changes_.registers && !changes_.is_unused &&
+          !(changes_.modulation && can_modulate()) && !(changes_.contrast && enhances_contrast()));
 }
 
 u32 UPBlock_PCC_v1::read_status() { return stream.read<FrameCounter>().word; }

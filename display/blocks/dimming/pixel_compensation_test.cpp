@@ -32,6 +32,9 @@ struct PixelCompensation : testing::Test, GXV::UPBlock_PCC_v1::Processor {
     is_forbidden = false;
     pipe.stream.init({window.base, window.size, 1});
     pipe.is_lcd = true;
+    pipe.panel = 4;
+    pipe.width = 396;
+    pipe.height = 484;
   }
   GXVStatus set_power(bool on) override {
     if (status == GXV_OK) is_powered = on;
@@ -61,6 +64,8 @@ TEST_F(PixelCompensation, WorksOnlyWhileItsProcessorRuns) {
   EXPECT_TRUE(is_powered && !is_on() && !block.is_ready(region));
   EXPECT_EQ(show(), GXV_OK);
   EXPECT_TRUE(is_on() && block.is_ready(region));
+  pipe.height = 480;
+  EXPECT_FALSE(block.is_ready(region));  // another panel's parts lie elsewhere
 
   hardware.logs = true;
   EXPECT_EQ(show(), GXV_OK);
