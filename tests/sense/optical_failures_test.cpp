@@ -2,6 +2,7 @@
 // What may happen to an optical front end, and to the skin under it, while the host wants it to measure.
 #include <algorithm>
 
+#include "host/sense/heart_rate.h"
 #include "tests/sense/optical.h"
 
 namespace {
@@ -76,6 +77,21 @@ TEST_P(OpticalFailures, ChangesItsModeWhileTheChipFails) {
   host.reports.clear();
   run_for(soc::kSecond);
   EXPECT_NEAR(static_cast<double>(frames().size()), 256, 5);
+}
+
+// While nobody wears the watch, no light comes back, however much there is.
+TEST_P(OpticalFailures, FindsTheHeartWhenTheWatchIsPutOnLater) {
+  u32 beats = 0;
+  host.on_report = [&](const host::SensingReport& report) { beats += host::heart_beat(report).has_value(); };
+  machine.skin.reflectance = 0;
+  choose(kBeats);
+  run_for(3 * soc::kSecond);
+  EXPECT_EQ(beats, 0u);
+  machine.skin = {};
+  run_for(5 * soc::kSecond);
+  beats = 0;
+  run_for(4 * soc::kSecond);
+  EXPECT_NEAR(beats, 4, 1);
 }
 
 // A host that sleeps misses what was measured while nothing more fitted in, and only that.

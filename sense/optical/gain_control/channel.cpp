@@ -16,14 +16,20 @@ u8 first_gain(u32 measurement, u32 sub) {
   return te_quolla_get_optical_led_wl(measurement) <= kRedLight && !is_near ? kHigh : 0;
 }
 
-// What the frame was measured with. A difference has the chip told again.
+constexpr s32 kLargest = 0x7F'FFFF;  // that a photodiode can tell
+bool is_overrun(const OpticalSample& sample) {
+  return std::max(lit_value(sample), dark_value(sample)) >= kLargest;
+}
+
+// What the frame was measured with. A difference has the chip told again. The chip also marks the samples of an overrun
+// photodiode, but they are worth something: there is too much light.
 struct InForce {
   bool changes = true;  // those that were made last
   bool others = true;
   bool is_good;
 };
 InForce compare(const AgcChannel& channel, const AgcSamples& samples) {
-  const u16 status = samples.all[0].flags & ~kSampleClipped;
+  const u16 status = is_overrun(samples.all[0]) ? 0 : samples.all[0].flags & ~kSampleClipped;
   InForce in_force{.is_good = status == 0};
   for (u32 i = 0; i < samples.all.size(); ++i) {
     const u32 sub = samples.keys[i] % 4u, wanted = agc_gain(channel.gains[sub]);
@@ -93,12 +99,24 @@ bool advance(AgcChannel& channel, const AgcSamples& samples, const InForce& in_f
     default: return false;
   }
 }
+
+// By our own light, so that less of it would help.
+bool is_blinded(const AgcChannel& channel, const AgcSamples& samples) {
+  for (u32 i = 0; i < samples.all.size(); ++i) {
+    const OpticalSample& sample = samples.all[i];
+    if (channel.tunes(samples.keys[i] % 4u) && lit_value(sample) >= kLargest && dark_value(sample) < kLargest)
+      return true;
+  }
+  return false;
+}
 }  // namespace
 
 void agc_channel_step(AgcChannel& channel, const AgcSamples& samples) {
   const InForce in_force = compare(channel, samples);
   for (u32 steps = 0; steps < 4 && advance(channel, samples, in_force); ++steps) {
   }
+  const bool stays_blind = channel.state == kAgcSettled && is_blinded(channel, samples);
+  channel.blind_frames = stays_blind ? static_cast<u16>(channel.blind_frames + 1) : u16{0};
   channel.is_settled =
       channel.state == kAgcSettled && in_force.changes && in_force.others && in_force.is_good;
   if (!channel.is_settled && !channel.is_reported && samples.rate)
@@ -182,6 +200,7 @@ void AgcChannel::load() {
   agc_clear_averages(*this);
   retries = 0;
   current_changed = is_reported = false;
+  blind_frames = 0;
   current = 0;
   bool is_tuning = false;
   for (u32 sub = 0; sub < kSubs; ++sub) {

@@ -67,6 +67,15 @@ void report_settled(AgcChannel& channel, u64 settled_after) {
   channel.is_reported = true;
   optical_report_send(&report, sizeof report);
 }
+
+u32 leader_of(u32 measurement) {
+  u32 leader = kAgcClients;
+  for (u32 client = 0; client < kAgcClients; ++client)
+    if (active_clients >> client & 1 && agc_uses(client, measurement) &&
+        agc_client_priority(client) < agc_client_priority(leader))
+      leader = client;
+  return leader;
+}
 }  // namespace
 
 void agc_client_enable(u32 client, u32 on) {
@@ -89,8 +98,10 @@ u16 optical_shared_rate() { return agreement.rate(); }
 std::span<AgcChannel> agc_channels() { return channels; }
 u32 agc_settling() { return settling; }
 
-// The samples of a measurement stand together.
+// The samples of a measurement stand together. One that was tuned while nothing came back, since nobody wore the watch, sees
+// nothing when somebody does: after a second it is tuned again.
 void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes) {
+  u32 blind = kAgcMeasurements;  // none
   for (std::size_t first = 0, end; first < codes.size(); first = end) {
     const u32 measurement = codes[first] / 4u;
     for (end = first + 1; end < codes.size() && codes[end] / 4u == measurement;) ++end;
@@ -101,9 +112,12 @@ void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes
                                samples[first].rate});
     if (channel.is_settled && !channel.is_reported) report_settled(channel, ticks);
     note_state(channel);
+    if (channel.blind_frames > samples[first].rate) blind = measurement;
   }
   if (agreement.step(channels))
     for (const AgcChannel& channel : channels) note_state(channel);
+  if (blind == kAgcMeasurements) return;
+  if (const u32 leader = leader_of(blind); leader != kAgcClients) agc_client_enable(leader, 1);
 }
 
 void agc_channels_hold(bool hold) { agreement.hold(channels, hold); }

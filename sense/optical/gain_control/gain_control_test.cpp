@@ -25,13 +25,14 @@ struct Skin {
     const auto value = [&](double light) {
       return static_cast<s32>(std::min(light * 1'500'000 * amplification, 8'388'607.0));
     };
+    const s32 lit = value(daylight + reflectance * current / 255.0);
     return {.rate = 256,
-            .flags = kSampleValid,
+            .flags = lit == 8'388'607 ? kSampleDoubtful : kSampleValid,
             .current = current,
             .gain = static_cast<u8>(amplification),
             .type = 2,
             .value = value(daylight),
-            .second_value = value(daylight + reflectance * current / 255.0)};
+            .second_value = lit};
   }
 };
 Skin* skin;
@@ -63,6 +64,28 @@ TEST(GainControl, FindsTheMostLightThatThePhotodiodesBear) {
     EXPECT_TRUE(lit > 0.5 * kRange || (case_.current == 255 && case_.reflectance < 0.1)) << lit;
     agc_client_enable(kTachogram, 0);
   }
+}
+
+// Nothing comes back as long as nobody wears the watch, and then too much for the gain that was right.
+TEST(GainControl, TunesAgainWhenItsOwnLightBlinds) {
+  constexpr u32 kTachogram = 3;
+  constexpr u16 kCode = sample_code(2, 1);
+  Skin case_{0, 0.02};
+  skin = &case_;
+  const auto measure_for = [&](u32 frames) {
+    OpticalSample sample;
+    for (u32 i = 0; i < frames; ++i) {
+      sample = case_.measure();
+      agc_step({&sample, 1}, {&kCode, 1});
+    }
+    return sample.second_value;
+  };
+  agc_client_enable(kTachogram, 1);
+  measure_for(512);
+  case_.reflectance = 0.5;
+  EXPECT_EQ(measure_for(1), 8'388'607);
+  EXPECT_LT(measure_for(512), 0.8 * kRange);
+  agc_client_enable(kTachogram, 0);
 }
 
 // The host's own client, which may choose between two rates.
