@@ -4,6 +4,12 @@
 
 extern const HidRequests kKelsundRequests;  // then those of all devices
 
+// Requests that a generation does not serve, but whose form it checks.
+template <u32 length, u32 largest = 0xFF>
+IoStatus refuse(std::span<const u8> data) {
+  return data.size() == length && data[0] <= largest ? IoStatus::unsupported : IoStatus::bad_argument;
+}
+
 struct KelsundBoard {
   u32 device_name, board_revision, third_value;
 };

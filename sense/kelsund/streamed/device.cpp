@@ -263,10 +263,6 @@ IoStatus read_registers(const RegisterRange& range) {
       read_back.append(range.count, [&](u16* to) { return kls_reg_read(to, range.first, range.count); }));
 }
 
-template <u32 length>
-IoStatus refuse(std::span<const u8> data) {
-  return data.size() == length ? IoStatus::unsupported : IoStatus::bad_argument;
-}
 IoStatus refuse_always(std::span<const u8>) { return IoStatus::bad_argument; }
 constexpr u8 kZero = 0;
 

@@ -61,11 +61,6 @@ IoStatus set_mode(const u8& wanted) {
 }
 u8 mode() { return static_cast<u8>(kelsund_mode.current); }
 
-// Requests that this device does not serve, but whose form it checks.
-template <u32 length, u32 largest = 0xFF>
-IoStatus refuse(std::span<const u8> data) {
-  return data.size() == length && data[0] <= largest ? IoStatus::unsupported : IoStatus::bad_argument;
-}
 IoStatus refuse_pair(std::span<const u8> data) {
   return data.size() == 2 && (data[0] || data[1]) ? IoStatus::unsupported : IoStatus::bad_argument;
 }
