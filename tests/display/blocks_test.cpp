@@ -91,6 +91,45 @@ TEST_F(Blocks, TellWhetherTwoPicturesAreTheSame) {
   for (const u32 i : {1, 2, 3}) EXPECT_NE(first[i], other_background[i]) << i;
 }
 
+// As the one before this firmware has left it on the glass.
+TEST_F(Blocks, SayWhatIsShown) {
+  boot();
+  const host::Surface surface = driver.allocate(64, 32);
+  driver.wait(driver.show({{surface}}));
+  u32 format = 0, planes = 0;
+  std::array<u64, 3> addresses{};
+  std::array<u32, 3> bytes_per_row{};
+  EXPECT_TRUE(driver.link.call(host_calls::read_boot_surface, &format, InOut<std::array<u64, 3>>{&addresses},
+                               InOut<std::array<u32, 3>>{&bytes_per_row}));
+  EXPECT_EQ(format, u32{'BGRA'});
+  EXPECT_EQ(addresses[0], surface.memory.address);
+  EXPECT_EQ(bytes_per_row[0], surface.description.bytes_per_row);
+  EXPECT_TRUE(driver.link.call(host_calls::max_planes, &planes));
+  EXPECT_EQ(planes, 2u);
+  EXPECT_TRUE(driver.link.call(host_calls::is_running));
+  driver.link.call(host_calls::write_control, 5);
+  EXPECT_EQ(reg(0x48000), 5u);
+}
+
+TEST_F(Blocks, TakeOverADisplayThatRuns) {
+  constexpr u64 kPanelSignal = 0x4882C, kSize = 0x4802C, kSignalLine = 0x48050;
+  constexpr u32 kLine = 7;
+  for (const auto& [offset, value] :
+       {std::pair{kPanelSignal, 0x1'0111u}, {kSize, 484u << 16 | 396}, {kSignalLine, kLine}})
+    machine.pipe.set(offset, value);
+  boot();
+  show(1);
+  EXPECT_EQ(reg(kPanelSignal), 0x1'0111u);
+  EXPECT_EQ(reg(kSignalLine), kLine);
+  driver.switch_power(false);
+  EXPECT_EQ(reg(kPanelSignal) & 0xF, 0u);
+  EXPECT_EQ(reg(kSignalLine), 0u);
+  driver.switch_power(true);
+  show(2);
+  EXPECT_EQ(reg(kPanelSignal), 0x1'0111u);
+  EXPECT_EQ(reg(kSignalLine), kLine);
+}
+
 // What the panel's kind does not decide.
 TEST_F(Blocks, KeepTheBootLoadersSettings) {
   constexpr u64 kPattern = 0x7C010, kSettings[] = {kPattern + 4 * 63, 0x7FBEC, 0x7FEF8 + 4 * 32};
