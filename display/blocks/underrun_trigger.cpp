@@ -2,6 +2,7 @@
 
 #include "display/library/log.h"
 #include "display/library/memory.h"
+#include "kernel/devices/registers.h"
 
 namespace GXV {
 namespace {
@@ -11,13 +12,13 @@ constexpr u32 kKey = 0xC5AC'CE55, kSources = 6;
 }  // namespace
 
 void trigger_on_underruns(u32 mask) {
-  const auto memory = MemoryDescriptor::withAddressRange(kAddress, kSize, KSQMemoryMap::kDevice);
-  if (!memory) return;
+  const auto memory =
+      MemoryDescriptor::map_physical(kAddress, kSize, MemoryDescriptor::kWithoutHost | kReadWrite);
   log_error("Enable DU Display underrun Trigger: enable: %x mask: %x\n", 1, mask);
-  auto* const words = reinterpret_cast<volatile u32*>(memory->map(KSQMemoryMap::kDevice).data());
-  words[kLock / 4] = kKey;
-  words[kEnable / 4] = 1;
-  for (u32 i = 0; i < kSources; ++i) words[kSource / 4 + i] = mask >> i & 1;
+  const u64 base = reinterpret_cast<u64>(memory->map(KSQMemoryMap::kDevice).data());
+  write_register32(base + kLock, kKey);
+  write_register32(base + kEnable, 1);
+  for (u32 i = 0; i < kSources; ++i) write_register32(base + kSource + 4 * i, mask >> i & 1);
 }
 
 }  // namespace GXV

@@ -90,7 +90,6 @@ Ref<MemoryDescriptor> MemoryDescriptor::withAddressRange(u64 address, u64 length
 }
 
 Ref<MemoryDescriptor> MemoryDescriptor::map_physical(u64 address, u64 length, u32 options) {
-  constexpr u32 kWithoutHost = 1u << 31;
   if (options & kWithoutHost) return make<MemoryDescriptor>(address, length, options & ~kWithoutHost);
   const HostMemory memory = call_host(driver_calls::map_physical, address, length, options, 0);
   if (!memory.handle || !memory.length) KSQ_abort("%s: MemDescRelay::map_physical failed\n", __func__);

@@ -49,6 +49,7 @@ class MemoryDescriptor : public RefCounted {
  public:
   // Null if the host refuses, or has no driver for the display yet.
   static Ref<MemoryDescriptor> withAddressRange(u64 address, u64 length, u32 options = kReadWrite);
+  static constexpr u32 kWithoutHost = 1u << 31;  // it neither knows nor minds
   static Ref<MemoryDescriptor> map_physical(u64 address, u64 length,
                                             u32 options);  // a refusal stops the image
 

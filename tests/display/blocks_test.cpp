@@ -111,6 +111,32 @@ TEST_F(Blocks, SayWhatIsShown) {
   EXPECT_EQ(reg(0x48000), 5u);
 }
 
+// For whoever wants to know why frames come late.
+TEST_F(Blocks, StopAndTellWhereTheHostWants) {
+  constexpr u64 kStops = 0x46138, kInterrupts = 0x45834, kTrigger = 0x2'1871'8000;
+  soc::Storage trigger;
+  machine.chip.core.add_device(kTrigger, 0x1000, trigger);
+  machine.session.image.patches().set(
+      'bArg',
+      "gxv_gate_on_underrun=1 gxv_gate_on_intr=0x408 gxv_piotr_ctl=3 gxv_piotr_f1=0x123456789 gxv_trgr=5");
+  boot();
+  show(1);
+  EXPECT_EQ(reg(kStops), 2u);
+  EXPECT_EQ(reg(kInterrupts), 0x408u);
+  for (const auto& [offset, value] :
+       {std::pair{0xFB0u, 0xC5AC'CE55u}, {0, 1}, {0x20, 1}, {0x24, 0}, {0x28, 1}})
+    EXPECT_EQ(trigger.get(offset), value) << offset;
+  const auto logs = [&](std::string_view text) {
+    return std::ranges::any_of(machine.session.syslog.lines, [&](const host::LogLine& line) {
+      return line.text.find(text) != std::string::npos;
+    });
+  };
+  for (const char* const line :
+       {"GXV: found boot-arg PIO trace configuration", "CTRL: 0x3", "FILTER[1]: 0x123456789",
+        "Enable DU Display underrun Trigger: enable: 1 mask: 5"})
+    EXPECT_TRUE(logs(line)) << line;
+}
+
 TEST_F(Blocks, TakeOverADisplayThatRuns) {
   constexpr u64 kPanelSignal = 0x4882C, kSize = 0x4802C, kSignalLine = 0x48050;
   constexpr u32 kLine = 7;
