@@ -14,7 +14,8 @@ namespace {
 using GXV::RuntimeProperty;
 
 struct Blocks : testing::Test {
-  void boot() {
+  void boot(const char* arguments = "") {
+    machine.session.image.patches().set('bArg', arguments);
     machine.session.boot();
     driver.connect();
   }
@@ -116,10 +117,7 @@ TEST_F(Blocks, StopAndTellWhereTheHostWants) {
   constexpr u64 kStops = 0x46138, kInterrupts = 0x45834, kTrigger = 0x2'1871'8000;
   soc::Storage trigger;
   machine.chip.core.add_device(kTrigger, 0x1000, trigger);
-  machine.session.image.patches().set(
-      'bArg',
-      "gxv_gate_on_underrun=1 gxv_gate_on_intr=0x408 gxv_piotr_ctl=3 gxv_piotr_f1=0x123456789 gxv_trgr=5");
-  boot();
+  boot("gxv_gate_on_underrun=1 gxv_gate_on_intr=0x408 gxv_piotr_ctl=3 gxv_piotr_f1=0x123456789 gxv_trgr=5");
   show(1);
   EXPECT_EQ(reg(kStops), 2u);
   EXPECT_EQ(reg(kInterrupts), 0x408u);
@@ -135,6 +133,35 @@ TEST_F(Blocks, StopAndTellWhereTheHostWants) {
        {"GXV: found boot-arg PIO trace configuration", "CTRL: 0x3", "FILTER[1]: 0x123456789",
         "Enable DU Display underrun Trigger: enable: 1 mask: 5"})
     EXPECT_TRUE(logs(line)) << line;
+}
+
+TEST_F(Blocks, AddUpEveryFrameIfTheHostWantsThatFromTheStart) {
+  boot("gxv_force_crcs=1");
+  const host::Surface surface = driver.allocate(396, 484);
+  for (u32 i = 0; i < 3; ++i) driver.wait(driver.show({{surface}}, i));
+  const u32 before = driver.link.call(host_calls::read_status);
+  surface.pixel(5, 5) = ~0u;
+  driver.wait(driver.show({{surface}}, 2, {5, 5, 1, 1}));
+  EXPECT_NE(driver.link.call(host_calls::read_status), before);
+  EXPECT_EQ(machine.pipe.updated_pixels, 396u * 484);  // not only what has changed
+}
+
+TEST_F(Blocks, KeepTheBootLoadersEncodingIfTheyAreTold) {
+  constexpr u64 kEncoding = 0x7D000, kLast = kEncoding + 4 * 1250;
+  const auto expect_its_own = [&] {
+    EXPECT_EQ(reg(kEncoding + 4 * 300), 7u);
+    EXPECT_EQ(reg(kLast), 0x3000u);
+  };
+  machine.pipe.set(kEncoding + 4 * 300, 7);
+  machine.pipe.set(kLast, 0x3000);
+  boot("gxv_prc_tunable_engamma=1");
+  show(1);
+  expect_its_own();
+  driver.switch_power(false);
+  for (u64 offset = kEncoding; offset <= kLast; offset += 4) machine.pipe.set(offset, 0);
+  driver.switch_power(true);
+  show(2);
+  expect_its_own();
 }
 
 TEST_F(Blocks, TakeOverADisplayThatRuns) {
