@@ -49,6 +49,9 @@ struct PipeServices {
   virtual u64 getClockFrequency(u32 index) = 0;  // 0: the pipe's own, 1: of the panel's pixels
   virtual u64 read_frequency(const char* name) = 0;
 
+  // Pixels are dimmed themselves, and not the light behind them.
+  bool pcc_brightness_mode() const { return !system_type && !is_external_link; }
+
   VelkoRegisterStream stream;
   PropMgr properties;
   GXVBlockManager block_data;

@@ -24,7 +24,8 @@ constexpr BicParams panel(u32 id) {
           .level_factors = {1, 1},
           .bands = {{{50, 50}, {200, 200}, {500, 500}, {1000, 1000}}},
           .band_count = 4,
-          .channel_scale = {1, 1, 1}};
+          .channel_scale = {1, 1, 1},
+          .picture_share = {1.0f / 3, 1.0f / 3, 1.0f / 3}};
 }
 
 constexpr BicParams kPanels[] = {panel(30), panel(29), panel(31), panel(32), panel(33), panel(58), panel(59)};

@@ -46,6 +46,7 @@ struct BicParams {
   std::array<Band, 8> bands;
   u32 band_count;
   PerColour channel_scale;  // 0: 1
+  PerColour picture_share;  // of a colour in how bright the picture is; white: 1
   Curve level_factor, level_coefficients;
 };
 

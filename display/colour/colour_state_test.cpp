@@ -52,7 +52,7 @@ TEST(GammaScale, StretchesSrgbOverWhatIsLost) {
   EXPECT_NEAR(half({.factor = 0.5f}), std::pow(0.5, 1 / 2.2) * 10'000, 1);  // where both meet
   EXPECT_EQ(half({.numerator = 3, .denominator = 2, .is_scaled = true, .factor = 0.1f}),
             half({.factor = 2.0f / 3}));
-  EXPECT_NEAR(build_degamma_table(2, false)[128], 2 * 0.21586, 1e-4);
-  EXPECT_EQ(build_degamma_table(2, true)[255], 2);
+  EXPECT_NEAR(build_degamma_table({}, false).light[128], 0.21586, 1e-4);
+  EXPECT_EQ(build_degamma_table({}, true).light[51], 0.2);
 }
 }  // namespace

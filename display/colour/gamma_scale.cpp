@@ -15,11 +15,11 @@ CurveLut make_srgb_gamma_lut(const GammaScaleState& state, const LutLayout& layo
   return sample_curve_to_lut(scaled_gamma(state), layout);
 }
 
-DegammaTable build_degamma_table(float scale, bool is_linear) {
-  DegammaTable table;
-  for (u32 i = 0; i < table.size(); ++i) {
+DegammaTable build_degamma_table(const std::array<float, 3>& scale, bool is_linear) {
+  DegammaTable table{.scale = scale, .light = {}};
+  for (u32 i = 0; i < table.light.size(); ++i) {
     const double signal = i / 255.0;
-    table[i] = (is_linear ? signal : srgb_decode(signal)) * scale;
+    table.light[i] = is_linear ? signal : srgb_decode(signal);
   }
   return table;
 }

@@ -13,6 +13,9 @@ struct GammaScaleState {
 TransferCurve scaled_gamma(const GammaScaleState& state);
 CurveLut make_srgb_gamma_lut(const GammaScaleState& state, const LutLayout& layout);
 
-// The light of each of 256 signals, times a scale; what statistics of signals are weighed with.
-using DegammaTable = std::array<double, 256>;
-DegammaTable build_degamma_table(float scale, bool is_linear);
+// The light of each of 256 signals, and how much that of each colour counts; what statistics of signals are weighed with.
+struct DegammaTable {
+  std::array<float, 3> scale;
+  std::array<double, 256> light;
+};
+DegammaTable build_degamma_table(const std::array<float, 3>& scale, bool is_linear);

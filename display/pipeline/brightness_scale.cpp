@@ -49,6 +49,13 @@ void BrightnessScale::correct() {
   correction_.set_base(is_dimmed_digitally() ? static_cast<u32>((u64{level_} << 16) / lowest) : kOne);
 }
 
+// Of the level that the compensator knows. Behind pixels that are dimmed themselves the light stays at its highest.
+u32 BrightnessScale::backlight_factor(u32 scale) const {
+  if (!pipe_.pcc_brightness_mode()) return scale;
+  const u64 part = (u64{level_} << 16) / std::max(pipe_.highest_brightness, 1u);
+  return part ? static_cast<u32>((u64{scale} << 16) / part) : 0;
+}
+
 void BrightnessScale::update_brightness_scale() {
   if (const u32 white = pipe_.white_luminance; std::exchange(white_, white) != white) forget();
   if (!std::exchange(has_changed_, false)) return;
@@ -57,7 +64,7 @@ void BrightnessScale::update_brightness_scale() {
   shown_nits_ = limit_ != 0 ? std::min(nits, limit_) : nits;
   trace(0x3180'020C, level_, scale, static_cast<u32>(shown_nits_ * 65536));
   show_(shown_nits_);
-  compensator_.set_factor(scale);
+  compensator_.set_factor(backlight_factor(scale));
   if (std::exchange(published_, scale) != scale) pipe_.publish_brightness_scale(scale);
 }
 

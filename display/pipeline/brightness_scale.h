@@ -37,6 +37,7 @@ class BrightnessScale {
   static constexpr u32 kOne = 0x1'0000;
 
   u32 scale() const;
+  u32 backlight_factor(u32 scale) const;
   void correct();
 
   PipeServices& pipe_;

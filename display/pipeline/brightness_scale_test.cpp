@@ -40,6 +40,19 @@ TEST_F(BrightnessScale, MakesUpForWhatWhitesCorrectionTakes) {
   EXPECT_FLOAT_EQ(shown_nits, 100);
 }
 
+// Its colours are those of the strongest light, unless the light is what is dimmed.
+TEST_F(BrightnessScale, DimsPixelsOrTheLightBehindThem) {
+  EXPECT_FALSE(scale.update_brightness_limits());
+  for (const bool by_pixels : {true, false}) {
+    pipe.is_external_link = !by_pixels;
+    for (const u32 nits : {10, 100, 500}) {
+      backlight.update(nits << 16);
+      scale.brightness_changed(nits << 16);
+      EXPECT_NEAR(backlight.key() / 65536.0, by_pixels ? 650 : nits, 1) << nits;
+    }
+  }
+}
+
 TEST_F(BrightnessScale, IsLimitedAndComesBackWithThePower) {
   scale.forget();
   shown_nits = -1;

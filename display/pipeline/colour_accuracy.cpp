@@ -54,6 +54,8 @@ void PanelCharge::save_pmu_data(bool reset) {
     if (reset) accuracy_ = {};
   }
   if (!worker_) return;
+  constexpr const char* kFailure = "%s: save_pmu_data failed with 0x%x\n";
+  constexpr const char* kOperation = "GXVStatus GXV::UPPipe::save_pmu_data(bool)";
   const GXVStatus status = worker_->startThreadWithAction([this] {
     ColourAccuracyMemory memory{};
     {
@@ -61,9 +63,12 @@ void PanelCharge::save_pmu_data(bool reset) {
       memory = {accuracy_.figures, static_cast<u32>(accuracy_.sum >> 32), static_cast<u32>(accuracy_.sum),
                 accuracy_.last_figure};
     }
-    if (!save_(memory)) log_error("%s: save_pmu_data failed\n", "PanelCharge");
+    const u32 result = static_cast<u32>(save_(memory));
+    if (!result) return;
+    log_error("GXV save_pmu_data: pmu ram access write error (%x)\n", result);
+    log_error(kFailure, kOperation, result);
   });
-  if (status != GXV_OK) log_error("%s: save_pmu_data failed with 0x%x\n", "PanelCharge", u32{status});
+  if (status != GXV_OK) log_error(kFailure, kOperation, u32{status});
 }
 
 }  // namespace GXV

@@ -1,6 +1,7 @@
 // How true the panel's colours are and what charge it holds, as the display's own controller finds out frame by frame. The
 // system management controller keeps the first over a restart, and the host asks for the other.
 #pragma once
+#include "common/io_status.h"
 #include "display/blocks/block.h"
 #include "display/library/scheduler.h"
 #include "kernel/threads/lock.h"
@@ -24,7 +25,7 @@ static_assert(sizeof(ColourAccuracyMemory) == 64);
 
 class PanelCharge final : PropertyOwner {
  public:
-  using Save = bool (*)(const ColourAccuracyMemory& memory);  // may wait for the controller
+  using Save = IoStatus (*)(const ColourAccuracyMemory& memory);  // may wait for the controller
 
   PanelCharge(PipeServices& pipe, Save save) : pipe_(pipe), save_(save) {}
 

@@ -34,11 +34,9 @@ bool ControllerSettings::init_m3_timing_params() {
   times_.are_valid = pipe_.read_node_u32_array("swmpr-t-nclks", {&times_.link, 1}) &&
                      pipe_.read_node_u32_array("frame-duration-nclks", {&times_.frame, 1});
   if (!times_.are_valid) return false;
-  const auto shown = make<OSDictionary>();
-  shown->setObject("frame-duration-nclks", OSNumber::withNumber(times_.frame, 32));
-  shown->setObject("piodma-t-nclks", OSNumber::withNumber(times_.engine, 32));
-  shown->setObject("swmpr-t-nclks", OSNumber::withNumber(times_.link, 32));
-  publish_named_os_dictionary("M3TimingParameters", shown.get());
+  publish_dictionary("M3TimingParameters", {{"frame-duration-nclks", times_.frame},
+                                            {"piodma-t-nclks", times_.engine},
+                                            {"swmpr-t-nclks", times_.link}});
   return true;
 }
 

@@ -30,10 +30,19 @@ void DimmingRamp::update_high_gray_od() {
   if (std::exchange(is_active_, on) != on) changed_();
 }
 
-void DimmingRamp::set_target(float part) {
-  constexpr float kMost = 0x1p15f;  // as a 16.16 figure
-  target_ = part > 0 ? std::min(part, kMost) : 1;
+void DimmingRamp::restart() {
+  gain_ = target_ = 1;
+  light_ = light_now();
 }
+
+namespace {
+float part_of_light(float part) {
+  constexpr float kMost = 0x1p15f;  // as a 16.16 figure
+  return part > 0 ? std::min(part, kMost) : 1;
+}
+}  // namespace
+void DimmingRamp::set_target(float part) { target_ = part_of_light(part); }
+void DimmingRamp::set_plain_light(float part) { plain_light_ = part_of_light(part); }
 
 bool DimmingRamp::step() {
   float next = target_;
@@ -46,7 +55,7 @@ bool DimmingRamp::step() {
   next = std::min(next, target_);
   trace(0x3180'01C4, std::bit_cast<u32>(target_), std::bit_cast<u32>(next), is_active_);
   const bool has_moved = std::exchange(gain_, next) != next;
-  if (const float light = is_active_ ? gain_ : 1; std::exchange(light_, light) != light) pipe_.request_kpe();
+  if (const float light = light_now(); std::exchange(light_, light) != light) pipe_.request_kpe();
   return has_moved;
 }
 

@@ -14,9 +14,10 @@ class DimmingRamp final : PropertyOwner, PropertyListener {
   DimmingRamp(PipeServices& pipe, std::function<void()> changed);
 
   void did_boot();
-  void restart() { gain_ = target_ = light_ = 1; }  // the display had no power
+  void restart();  // the display had no power
   void set_target(float part);
-  bool step();  // whether it has moved
+  void set_plain_light(float part);  // that layers give while it is off; 0: all
+  bool step();                       // whether it has moved
   // A pipe that reports which way its pictures go: from this trend on the gain falls.
   void follow_trend(s32 limit) { trend_limit_ = limit; }
 
@@ -24,7 +25,7 @@ class DimmingRamp final : PropertyOwner, PropertyListener {
   float target() const { return target_; }
   float gain() const { return gain_; }
   float missing_light() const;                   // that the panel makes up for, as a factor
-  const float& light() const { return light_; }  // that layers give: the gain, or all while it is off
+  const float& light() const { return light_; }  // that layers give: the gain, while it is on
 
   GXVStatus get_record(DimmingRampRecord& record);
   GXVStatus set_record(const DimmingRampRecord& record);
@@ -33,11 +34,12 @@ class DimmingRamp final : PropertyOwner, PropertyListener {
   GXVStatus property_changed(RuntimeProperty, bool is_new) override;
   void property_set(RuntimeProperty) override { update_high_gray_od(); }
   void update_high_gray_od();
+  float light_now() const { return is_active_ ? gain_ : plain_light_; }
   bool is_falling() const { return trend_limit_ && (trend_ < 0 || trend_ >= *trend_limit_); }
 
   PipeServices& pipe_;
   const std::function<void()> changed_;
-  float gain_ = 1, target_ = 1, light_ = 1;
+  float gain_ = 1, target_ = 1, plain_light_ = 1, light_ = 1;
   float floor_ = 0, step_down_ = 0, step_up_ = 0;
   u32 steps_down_ = 0, steps_up_ = 0;
   s32 trend_ = 0;

@@ -69,5 +69,8 @@ TEST_F(DimmingRamp, LeavesAConvertedPictureAlone) {
     ramp.step();
     EXPECT_EQ(ramp.light(), ramp.is_active() ? 0.5f : 1);
   }
+  ramp.set_plain_light(0.25f);  // unless the host wants that, too
+  ramp.step();
+  EXPECT_EQ(ramp.light(), 0.25f);
 }
 }  // namespace

@@ -24,7 +24,7 @@ bool UPPipe::start_burn_in() {
   }
   publish("bics_mode", option);
   publish("GXVBICSType", 1);
-  burn_in_.set_config(bics_params(read_node("bics-param-set", 0)));
+  reload_bics_param_set(*this);
   burn_in_.set_statistics_allowed(call_host(driver_calls::takes_burn_in_statistics));
   if (!burn_in_.set_processor(BICProcessor::create(option))) {
     log_error("GXV %s: Failed to allocate BIC processor\n", __func__);

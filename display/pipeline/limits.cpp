@@ -6,23 +6,6 @@
 #include "display/registry/publications.h"
 
 namespace GXV {
-namespace {
-struct Limit {
-  const char* name;
-  u64 value;
-};
-struct Limits {
-  const char* name;
-  std::vector<Limit> limits;
-};
-
-void show(const Limits& all) {
-  const auto dictionary = make<OSDictionary>();
-  for (const auto& [name, value] : all.limits)
-    dictionary->setObject(name, OSNumber::withNumber(value, value >> 32 ? 64 : 32));
-  publish_named_os_dictionary(all.name, dictionary.get());
-}
-}  // namespace
 
 void UPPipe::set_mode(const std::optional<PipeClocks::Timing>& mode) {
   mode_ = mode;
@@ -31,27 +14,25 @@ void UPPipe::set_mode(const std::optional<PipeClocks::Timing>& mode) {
 
 bool UPPipe::read_limits() {
   updateFrequencies();
-  show({"DisplayPipeStrideRequirements",
-        {{"StrideLinearHorizontal", kRowAlignment}, {"StrideLinearVertical", 1}}});
-  show({"GXVMaxSrcPixels",
-        {{"MaxSrcRectWidth", kWidestSource},
-         {"MaxSrcRectTotal", kMostSourcePixels},
-         {"MaxSrcBufferWidth", 0x1'0000},
-         {"MaxSrcBufferHeight", 0x1'0000},
-         {"MaxVideoSrcDownscalingWidth", clocks_.widest_downscaled()},
-         {"VideoClock", clocks_.video_clock()},
-         {"PixelClock", clocks_.pixel_clock()},
-         {"GXVMaxCompressedSizeInBytes", kLargestCompressed}}});
-  show({"DisplayPipePlaneBaseAlignment",
-        {{"DefaultStride", call_host(driver_calls::default_stride)},
-         {"LinearX_Alignment", kRowAlignment},
-         {"LinearY_Alignment", 1},
-         {"PlaneBaseAlignmentLinear", kRowAlignment}}});
-  show({"GXVScalingLimits",
-        {{"RGBLayer_MinScaleFraction", 4},
-         {"RGBLayer_MaxScale", 4},
-         {"YUVLayer_MinScaleFraction", 4},
-         {"YUVLayer_MaxScale", 4}}});
+  publish_dictionary("DisplayPipeStrideRequirements",
+                     {{"StrideLinearHorizontal", u64{kRowAlignment}}, {"StrideLinearVertical", u64{1}}});
+  publish_dictionary("GXVMaxSrcPixels", {{"MaxSrcRectWidth", kWidestSource},
+                                         {"MaxSrcRectTotal", kMostSourcePixels},
+                                         {"MaxSrcBufferWidth", 0x1'0000},
+                                         {"MaxSrcBufferHeight", 0x1'0000},
+                                         {"MaxVideoSrcDownscalingWidth", clocks_.widest_downscaled()},
+                                         {"VideoClock", clocks_.video_clock()},
+                                         {"PixelClock", clocks_.pixel_clock()},
+                                         {"GXVMaxCompressedSizeInBytes", kLargestCompressed}});
+  publish_dictionary("DisplayPipePlaneBaseAlignment",
+                     {{"DefaultStride", call_host(driver_calls::default_stride)},
+                      {"LinearX_Alignment", kRowAlignment},
+                      {"LinearY_Alignment", 1},
+                      {"PlaneBaseAlignmentLinear", kRowAlignment}});
+  publish_dictionary("GXVScalingLimits", {{"RGBLayer_MinScaleFraction", 4},
+                                          {"RGBLayer_MaxScale", 4},
+                                          {"YUVLayer_MinScaleFraction", 4},
+                                          {"YUVLayer_MaxScale", 4}});
   for (const auto& [name, is_supported] : {std::pair{"GXVSupportsYFlip", true},
                                            {"GXVSupportsXFlip", true},
                                            {"ALSSSupported", true},

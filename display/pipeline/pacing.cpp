@@ -56,13 +56,18 @@ void UnifiedPipeline::schedule_presentation_wakeup(bool keeps_timer) {
 
 GXVStatus UnifiedPipeline::set_brightness_level(u32 level) {
   constexpr u32 kAFrameOrTwo = 32'000;  // microseconds
-  if (is_aot_active()) wake_up_.arm(kAFrameOrTwo);
+  if (is_aot_active()) {
+    come_back();
+    wake_up_.arm(kAFrameOrTwo);
+  }
   return pipe_.properties.set(GXV::RuntimeProperty::brightnessLevel, level);
 }
 
 void UnifiedPipeline::wake_up_frame() {
   const GXV::SwapRequest* const next = swap_queue_.first();
-  if (!is_aot_active() || !next || _ksq_timebase_now() + 3 * frame() >= next->swap.presentation_time) return;
+  if (!is_aot_active()) return;
+  if (!next) return rest_until_next_frame();
+  if (_ksq_timebase_now() + 3 * frame() >= next->swap.presentation_time) return;
   static_cast<void>(submit_internal_swap(kPresentationWakeUp));
   swap_begin_gated();
 }

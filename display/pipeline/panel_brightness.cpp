@@ -114,6 +114,11 @@ void PanelBrightness::set_dimming_factor(float part) {
   dimming_changed();
 }
 
+void PanelBrightness::set_edr_scale(float part) {
+  dimming_.set_plain_light(part);
+  set_dimming_factor(part);
+}
+
 // While the layers keep their light, the host has dimmed the picture itself, and gets it back behind the blender.
 void PanelBrightness::dimming_changed() {
   step_dimming_ramp();

@@ -39,6 +39,7 @@ class PanelBrightness final : PropertyOwner {
   void picture_level_changed(double level);  // average, 1: it is white
 
   void set_dimming_factor(float part);  // of their light that layers are to give; 0: all
+  void set_edr_scale(float part);       // the same, of a host that leaves the dimming to this pipe
   const float& light_of_layers() const { return dimming_.light(); }
   u32 level() const { return level_; }  // nits in 16.16
   float gain() const { return dimming_.gain(); }

@@ -1,7 +1,7 @@
 // How bright the pictures are, as the hardware counts their colours: for the host's reports.
 #pragma once
 #include "display/blocks/statistics/histogram.h"
-#include "display/colour/gamma_scale.h"
+#include "display/burnin/parameters.h"
 #include "display/registry/reporters.h"
 
 namespace GXV {
@@ -11,6 +11,7 @@ class PictureLevel {
   PictureLevel(PipeServices& pipe, const UPBlock_CDFD_v1& block) : pipe_(pipe), block_(block) {}
 
   void set_frame_period(u64 ticks) { frame_period_ = ticks; }
+  void set_colour_shares(const std::array<float, 3>& shares) { light_.scale = shares; }  // of white
   void restart();                // the pipe had no power
   void window_ended(u64 time) {  // in interrupt context
     __atomic_store_n(&window_end_, time, __ATOMIC_RELAXED);
@@ -24,7 +25,7 @@ class PictureLevel {
 
   PipeServices& pipe_;
   const UPBlock_CDFD_v1& block_;
-  const DegammaTable light_ = build_degamma_table(1.0f / 3, false);  // of each colour
+  DegammaTable light_ = build_degamma_table(bics_params(30).picture_share, false);
   u64 frame_period_ = 0;
   u64 window_start_ = 0, window_end_ = 0;  // ticks; 0: there is none. The end is changed atomically
   u32 frame_ = ~0u;                        // measured last

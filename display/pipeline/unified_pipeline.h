@@ -105,6 +105,7 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener, GXV::Prope
   void flush_queued_swaps_gated();
   bool verify_swap(GXV::SwapRequest& request) override { return pipe_.verify_surfaces(request); }
   void set_swap_fraction(double rest) override { pipe_.set_host_fraction(rest); }
+  void apply_edr_scale(u32, float scale) override { pipe_.brightness().set_edr_scale(scale); }
 
   void count_frames(u64 now);
 

@@ -21,6 +21,7 @@ struct HostKey : std::array<char, 64> {
   HostKey() = default;
 };
 using HostData = std::array<u8, 3072>;
+using HostPiece = std::array<u8, 4096>;  // of its memory
 
 namespace driver_calls {
 // Start
@@ -70,6 +71,8 @@ inline constexpr Call<'D201', HostCode(u32 handle, u32, u8 flags, bool has_no_ha
                                        Out<u64> address)>
     map_for_device;
 inline constexpr Call<'D202', void(u64 handle, u64 mapping, u64 address, u32)> unmap_for_device;
+// Without lending it; 0: that is not possible.
+inline constexpr Call<'D205', u16(u64 address, u32 length, HostPiece& piece)> read_memory;
 
 // Swaps
 inline constexpr Call<'D581', void(u32 low, bool, u32 high, bool is_given)> completion_value;

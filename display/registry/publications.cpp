@@ -38,3 +38,10 @@ GXVStatus publish_dictionary(const OSDictionary* dictionary) {
   return host_error_to_gxv_status(
       call_host(driver_calls::show_dictionary, *field, dictionary == nullptr).code);
 }
+
+void publish_dictionary(const char* name, std::initializer_list<NamedNumber> entries) {
+  const auto dictionary = make<OSDictionary>();
+  for (const auto& [key, value, bits] : entries)
+    dictionary->setObject(key, OSNumber::withNumber(value, bits));
+  publish_named_os_dictionary(name, dictionary.get());
+}

@@ -5,6 +5,8 @@
 // Null stands for a value that there is not. Before the host's driver is there, values are kept, and told then. The
 // results are the host's: 0 if it could not take the value.
 #pragma once
+#include <initializer_list>
+
 #include "display/protocol/status.h"
 #include "display/registry/containers.h"
 #include "kit/objects/collections.h"
@@ -14,3 +16,14 @@
 #undef PUBLICATION
 u32 publish_named_u32(const char* key, u32 value);
 GXVStatus publish_dictionary(const OSDictionary* dictionary);  // instead of all that was shown
+
+// Numbers, each as wide as its type.
+struct NamedNumber {
+  template <typename Value>
+  constexpr NamedNumber(const char* key, Value value)
+      : key(key), value(static_cast<u64>(value)), bits(8 * sizeof value) {}
+  const char* key;
+  u64 value;
+  u32 bits;
+};
+void publish_dictionary(const char* name, std::initializer_list<NamedNumber> entries);

@@ -4,7 +4,7 @@
 #include "kit/services/watched_service.h"
 #include "kit/system/smc.h"
 
-bool save_colour_accuracy(const GXV::ColourAccuracyMemory& memory) {
+IoStatus save_colour_accuracy(const GXV::ColourAccuracyMemory& memory) {
   static constinit WatchedService<ZLKSMCService> controller;
   static constinit bool is_watched = false;
   if (!__atomic_exchange_n(&is_watched, true, __ATOMIC_ACQ_REL)) {
@@ -14,10 +14,7 @@ bool save_colour_accuracy(const GXV::ColourAccuracyMemory& memory) {
   const auto found = controller.get();
   if (!found) {
     log_error("GXV: SMC Service not matched - cannot enable gpio from PYX!\n");
-    return false;
+    return IoStatus::not_ready;
   }
-  const IoStatus status = found->smcWriteKey('DCAL', &memory, sizeof memory);
-  if (status != IoStatus::ok)
-    log_error("GXV save_pmu_data: pmu ram access write error (%x)\n", static_cast<u32>(status));
-  return status == IoStatus::ok;
+  return found->smcWriteKey('DCAL', &memory, sizeof memory);
 }

@@ -2,4 +2,4 @@
 #pragma once
 #include "display/pipeline/colour_accuracy.h"
 
-bool save_colour_accuracy(const GXV::ColourAccuracyMemory& memory);  // waits for the controller
+IoStatus save_colour_accuracy(const GXV::ColourAccuracyMemory& memory);  // waits for the controller

@@ -76,6 +76,10 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
                 return HostCode();
               });
   link.answer(driver_calls::unmap_for_device, [](u64, u64, u64, u32) {});
+  link.answer(driver_calls::read_memory, [this](u64 address, u32 length, HostPiece& piece) {
+    std::memcpy(piece.data(), this->session.memory.at(address, length).bytes.data(), length);
+    return u16{1};
+  });
 
   link.answer(driver_calls::debug_information, [](u64, u64, u32, bool) { return true; });
 

@@ -35,7 +35,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
   void int_handler(u32, u32) override { update(true); }
   u32 read_status() override;
 
-  bool is_active() const { return !pipe.system_type && !pipe.is_external_link; }
+  bool is_active() const { return pipe.pcc_brightness_mode(); }
   bool is_supported() const { return is_active() && pipe.is_lcd; }  // to dim the light by the picture
   bool want_enabled() const {
     return is_active() && !pipe.is_bypassed && !pipe.is_for_boot_loader && is_enabled_by_host_;

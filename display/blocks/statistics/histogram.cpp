@@ -74,18 +74,21 @@ void UPBlock_CDFD_v1::get_histogram(PictureHistogram& histogram) const {
 }
 
 // For every picture, so each bin is added as it is read.
-double UPBlock_CDFD_v1::weigh(const std::array<double, PictureHistogram::kBins>& weights) const {
+double UPBlock_CDFD_v1::weigh(const DegammaTable& weights) const {
   const u64 base = Registers(stream.window()).base;
+  constexpr double kOne = 0x1p32;
+  const u64 scale[] = {static_cast<u64>(weights.scale[0] * kOne), static_cast<u64>(weights.scale[1] * kOne),
+                       static_cast<u64>(weights.scale[2] * kOne)};
   const auto count = [&](u32 colour, u64 bin) {
-    return read_register32(base + kBins[colour] + bin) & 0xFF'FFFF;
+    return scale[colour] * (read_register32(base + kBins[colour] + bin) & 0xFF'FFFF);
   };
   double sum = 0;
   u64 bin = 0;
-  for (const double weight : weights) {
-    sum += weight * (count(0, bin) + count(1, bin) + count(2, bin));
+  for (const double light : weights.light) {
+    sum += light * static_cast<double>(count(0, bin) + count(1, bin) + count(2, bin));
     bin += sizeof(u32);
   }
-  return sum;
+  return sum / kOne;
 }
 
 std::array<u8, 3> UPBlock_CDFD_v1::get_stats() const {

@@ -1,6 +1,7 @@
 // Counts the picture's colours while somebody wants to know them: a histogram of each, and three figures for the whole.
 #pragma once
 #include "display/blocks/block.h"
+#include "display/colour/gamma_scale.h"
 
 namespace GXV {
 
@@ -28,8 +29,8 @@ class UPBlock_CDFD_v1 final : public UPBlock {
   void configure_hw();  // at once
   bool stats_available() const { return true; }
   void get_histogram(PictureHistogram& histogram) const;
-  double weigh(const std::array<double, PictureHistogram::kBins>& weights) const;  // the bins of all colours
-  std::array<u8, 3> get_stats() const;  // how bright each colour is
+  double weigh(const DegammaTable& weights) const;  // the bins of all colours
+  std::array<u8, 3> get_stats() const;              // how bright each colour is
 
  private:
   u32 control() const;

@@ -1,0 +1,321 @@
+// needs: images/dispfw
+// How bright the panel is, and how its light is kept right.
+#include "display/blocks/dimming/record.h"
+#include "display/compensation/records.h"
+#include "display/pipeline/dimming_records.h"
+#include "display/protocol/registry_calls.h"
+#include "tests/display/colours.h"
+
+namespace {
+using Id = GXV::RuntimeProperty;
+constexpr u32 kOne = 0x1'0000;
+enum Compensation : u32 { kTemperature = 1, kBacklight = 2 };  // that the host switches
+
+struct PanelLight : Colours {
+  HostCode set(Id id, u32 value) {
+    return driver.link.call(host_calls::setProp, static_cast<u32>(id), value);
+  }
+  HostCode set_parameter(u32 id, u64 value) {
+    return driver.link.call(host_calls::set_parameters, id, {value}, 1);
+  }
+  u32 brightness() {
+    machine.session.run_for(50 * soc::kMillisecond);
+    return machine.panel.brightness();
+  }
+  // The panel as it is at 0 and at 50 degrees.
+  void teach_temperatures(const Gains& hot) {
+    TempCompRecord record{.version = 1, .parts = kHasTable};
+    record.plain.count = 2;
+    record.plain.entries[0] = {0, {kOne, kOne, kOne}};
+    record.plain.entries[1] = {50 << 16, hot};
+    EXPECT_EQ(driver.set_record(0, record), HostCode());
+  }
+  void set_device_temperature(u32 degrees) {
+    driver.registry.figures[{kPowerUnitService, "Temperature"}] = 100 * degrees;
+  }
+  static auto weakened(double red, double green = 1, double blue = 1) {
+    return [=](const Colour& signal, u32, u32) {
+      const Colour light = each<decode>(signal);
+      return each<encode>({light[0] * red, light[1] * green, light[2] * blue});
+    };
+  }
+};
+
+TEST_F(PanelLight, APanelIsCorrectedByItsTemperatureAndMadeDarker) {
+  teach_temperatures({kOne / 2, kOne, kOne * 3 / 4});
+  constexpr u32 kOfThePanel = 0;  // a parameter, by quarters
+  constexpr u64 kDegrees = 25 << 16;
+  EXPECT_EQ(driver.link.call(host_calls::set_parameters, kOfThePanel,
+                             {kDegrees - 9, kDegrees + 9, kDegrees, kDegrees}, 4),
+            HostCode());
+  EXPECT_LT(difference(weakened(0.75, 1, 0.875)), kRounding);
+  EXPECT_EQ(set(Id::brightnessCorrection, kOne / 4), HostCode());
+  EXPECT_LT(difference(weakened(0.75 / 4, 0.25, 0.875 / 4)), kRounding);
+  EXPECT_EQ(set(Id::brightnessCorrection, 2 * kOne), HostCode());
+  EXPECT_EQ(driver.link.call(host_calls::get_fixed, static_cast<u32>(Id::brightnessCorrection)), kOne);
+  EXPECT_LT(difference(weakened(0.75, 1, 0.875)), kRounding);
+  EXPECT_EQ(driver.link.call(host_calls::set_compensation_enable, kTemperature, 0), HostCode());
+  EXPECT_LT(difference(unchanged), 0.01);
+}
+
+// What a correction takes from the picture the pixel compensation can give back.
+TEST_F(PanelLight, ADimmedPictureIsMadeBrighter) {
+  constexpr u32 kCompensation = 20, kGainOne = PCCConfigRecord::kGainOne;
+  for (u32 i = 0; i < 3; ++i) EXPECT_LT(difference(unchanged), 0.01);
+  const auto record = std::make_unique<PCCConfigRecord>();
+  EXPECT_EQ(driver.get_record(kCompensation, *record), HostCode());
+  EXPECT_EQ(record->gain, kGainOne);
+  record->gain = 2 * kGainOne;
+  EXPECT_EQ(driver.set_record(kCompensation, *record), HostCode());
+  EXPECT_LT(difference(weakened(2, 2, 2)), kRounding);
+  driver.switch_power(false);
+  driver.switch_power(true);
+  for (u32 i = 0; i < 2; ++i) driver.wait(driver.show({{photo}}, 100 + i));
+  EXPECT_LT(difference(weakened(2, 2, 2)), kRounding);
+  EXPECT_EQ(set(Id::brightnessCorrection, kOne / 2), HostCode());
+  EXPECT_LT(difference(unchanged), kRounding);
+}
+
+// Layers leave room for what is brighter than white. Where the host wants steps, the panel makes up for them.
+TEST_F(PanelLight, LayersGiveAsMuchOfTheirLightAsTheHostWants) {
+  constexpr u32 kRamp = 37, kHeadroom = 38, kNits = 100;
+  const auto darkened = [](const Colour& signal, u32, u32) {
+    return Colour{signal[0] / 2, signal[1] / 2, signal[2] / 2};
+  };
+  EXPECT_EQ(set(Id::brightnessLevel, kNits << 16), HostCode());
+  EXPECT_LT(difference(unchanged), 0.01);
+  EXPECT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
+  const u32 usual = brightness();
+  driver.link.call(host_calls::set_dimming_factor, 0.5f);
+  EXPECT_LT(difference(darkened), 1);
+  EXPECT_EQ(brightness(), usual);
+  HeadroomRecord headroom;
+  EXPECT_EQ(driver.get_record(kHeadroom, headroom), HostCode());
+  EXPECT_EQ(headroom.gain, 0x8000);
+  EXPECT_EQ(headroom.layers[0].surface, photo.description.id);
+
+  constexpr u32 kSteps = 60;  // nearly a second
+  EXPECT_EQ(driver.set_record(kRamp, DimmingRampRecord{.version = 1, .floor = 0x1'0000, .steps_up = kSteps}),
+            HostCode());
+  driver.link.call(host_calls::set_dimming_factor, 0.0f);
+  EXPECT_GT(brightness(), usual * 5 / 4);
+  EXPECT_LT(difference(darkened), 40);
+  machine.session.run_for(soc::kSecond);
+  EXPECT_EQ(brightness(), usual);
+  EXPECT_LT(difference(unchanged), 0.01);
+
+  // Or the host darkens the picture itself, and gets the light back behind the blender.
+  EXPECT_EQ(set(Id::enableHighGrayOD, false), HostCode());
+  driver.link.call(host_calls::set_dimming_factor, 0.5f);
+  EXPECT_LT(difference(weakened(2, 2, 2)), kRounding);
+}
+
+// Or it leaves both to the pipe.
+TEST_F(PanelLight, PicturesCanBeBrighterThanWhite) {
+  constexpr u32 kScale = 6;
+  const auto darkened = [](const Colour& signal, u32, u32) {
+    return Colour{signal[0] / 2, signal[1] / 2, signal[2] / 2};
+  };
+  for (const bool by_steps : {true, false}) {
+    EXPECT_EQ(set(Id::enableHighGrayOD, by_steps), HostCode());
+    EXPECT_EQ(set_parameter(kScale, kOne / 2), HostCode());
+    const auto brighter = [&](const Colour& signal, u32 x, u32 y) {
+      return weakened(2, 2, 2)(darkened(signal, x, y), x, y);
+    };
+    EXPECT_LT(by_steps ? difference(darkened) : difference(brighter), 1.5) << by_steps;
+    EXPECT_EQ(set_parameter(kScale, 0), HostCode());
+    EXPECT_LT(difference(unchanged), 0.01);
+  }
+}
+
+// More than a record can hold lies in the host's own memory.
+TEST_F(PanelLight, ALargeGridMakesThePanelAlike) {
+  constexpr u32 kUniformity = 19, kCells = 9, kColumn = 50;
+  using Record = UniformityGridRecord;
+  const host::Buffer grid = machine.session.memory.allocate(3 * kCells * kCells * sizeof(u32));
+  const auto record = std::make_unique<Record>();
+  *record = {.version = Record::kVersion,
+             .flags = Record::kEnabled,
+             .size = kCells,
+             .grid = grid.address,
+             .grid_size = static_cast<u32>(grid.bytes.size())};
+  for (u32 i = 0; i < kCells - 1; ++i) record->columns[i] = record->rows[i] = kColumn * (i + 1);
+  const auto cell = [&](u32 colour, u32 i) -> u32& {
+    return grid.at<u32>((colour * kCells * kCells + i) * sizeof(u32));
+  };
+  for (u32 colour = 0; colour < 3; ++colour)
+    for (u32 i = 0; i < kCells * kCells; ++i) cell(colour, i) = (1 << 28) - (colour ? 0 : i % kCells << 25);
+  EXPECT_EQ(driver.set_record(kUniformity, *record), HostCode());
+  constexpr u32 kIsUsed = static_cast<u32>(GXV::RuntimeProperty::uniformity2D);
+  EXPECT_EQ(driver.link.call(host_calls::set_boolean, kIsUsed, true), HostCode());
+  EXPECT_LT(difference([](const Colour& signal, u32 x, u32) {
+              const Colour light = each<decode>(signal);
+              return each<encode>({light[0] * (1 - x / 8.0 / kColumn), light[1], light[2]});
+            }),
+            1);
+
+  const u32 before = std::exchange(cell(0, 7), 0);
+  EXPECT_EQ(driver.get_buffer(kUniformity, *record), HostCode());
+  EXPECT_EQ(cell(0, 7), before);
+  record->grid_size = 8;
+  EXPECT_EQ(driver.get_buffer(kUniformity, *record), HostCode(GXV_INVALID));
+  EXPECT_EQ(driver.set_record(kUniformity, *record), HostCode(GXV_INVALID));
+}
+
+TEST_F(PanelLight, PartsOfThePanelAreMadeAlike) {
+  constexpr u32 kUniformity = 19, kTemperatures = 1;
+  constexpr s32 kDegree = 1 << 16;
+  constexpr u32 kOne = 0x1'0000;
+  const auto grid = std::make_unique<UniformityRecord>();
+  *grid = {.version = 1, .is_enabled = 1};
+  const auto warmth = std::make_unique<TempComp2DRecord>();
+  *warmth = {
+      .version = 1, .parts = kHasTable | kHasTemperatures | kHasAxes, .range = {0, 64 * kDegree}, .count = 2};
+  warmth->entries[0] = {0, {kOne, kOne, kOne}};
+  warmth->entries[1] = {64 * kDegree, {kOne, kOne, 0}};
+  constexpr u32 kColumn = 24, kRow = 30;
+  for (u32 i = 0; i < UniformityRecord::kBounds; ++i) {
+    grid->columns[i] = warmth->columns[i] = kColumn * (i + 1);
+    grid->rows[i] = warmth->rows[i] = kRow * (i + 1);
+  }
+  for (u32 row = 0; row < UniformityRecord::kCells; ++row)
+    for (u32 column = 0; column < UniformityRecord::kCells; ++column) {
+      for (auto& plane : grid->grid) plane[row][column] = 1 << 28;
+      grid->grid[0][row][column] -= column << 23;  // the red light fades to the right
+      warmth->temperatures[row][column] = static_cast<s32>(2 * row) * kDegree;  // and the blue one downwards
+    }
+  EXPECT_EQ(driver.set_record(kUniformity, *grid), HostCode());
+  EXPECT_EQ(driver.set_record(kTemperatures, *warmth), HostCode());
+  for (const auto id :
+       {GXV::RuntimeProperty::uniformity2D, GXV::RuntimeProperty::enable2DTemperatureCorrection})
+    EXPECT_EQ(driver.link.call(host_calls::set_boolean, static_cast<u32>(id), true), HostCode());
+  const auto evened = [](const Colour& signal, u32 x, u32 y) {
+    const Colour light = each<decode>(signal);
+    const double column = static_cast<double>(x) / kColumn, row = static_cast<double>(y) / kRow;
+    return each<encode>({light[0] * (1 - column / 32), light[1], light[2] * (1 - row / 32)});
+  };
+  EXPECT_LT(difference(evened), 1);
+}
+
+TEST_F(PanelLight, IsAsBrightAsTheHostWants) {
+  const auto brightness_at = [&](double nits) {
+    EXPECT_EQ(set(Id::brightnessLevel, static_cast<u32>(nits * kOne)), HostCode());
+    EXPECT_LT(difference(unchanged), 0.01) << nits;
+    EXPECT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
+    return brightness();
+  };
+  std::vector<u32> seen;  // the first level comes while the panel is still dark
+  for (const u32 nits : {5, 50, 200, 600}) seen.push_back(brightness_at(nits));
+  EXPECT_TRUE(std::ranges::is_sorted(seen, std::less_equal()));
+  EXPECT_EQ(driver.figures["Brightness_Scale"], kOne);
+  driver.switch_power(false);
+  driver.switch_power(true);
+  EXPECT_LT(difference(unchanged), 0.01);
+  EXPECT_EQ(brightness(), seen[3]);
+
+  EXPECT_EQ(set(Id::blNitsCap, 200 << 16), HostCode());
+  EXPECT_LT(difference(unchanged), 0.01);
+  EXPECT_EQ(brightness(), seen[2]);
+  // Where the panel cannot be that dark, the picture is.
+  EXPECT_EQ(set(Id::brightnessLevel, 5 * kOne / 2), HostCode());
+  EXPECT_LT(difference(weakened(0.5, 0.5, 0.5)), kRounding);
+  EXPECT_EQ(brightness(), seen[0]);
+}
+
+// A white that has less light than the panel could give gets some of it back.
+TEST_F(PanelLight, MakesUpForWhatWhitesCorrectionTakes) {
+  constexpr u32 kWhite = 9, kWhitePoint = 5;
+  EXPECT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
+  EXPECT_EQ(set(Id::brightnessLevel, 200 << 16), HostCode());
+  const u32 before = brightness();
+  MatrixRecord dim{};
+  for (const u32 diagonal : {3, 7, 11}) dim[diagonal] = s64{1} << 32;
+  dim[7] /= 2;  // green
+  const auto bytes = std::bit_cast<MatrixBytes>(dim);
+  EXPECT_EQ(driver.link.call(host_calls::set_matrix, kWhite, &bytes), HostCode());
+  machine.session.run_for(200 * soc::kMillisecond);
+  EXPECT_GT(brightness(), before);
+  EXPECT_EQ(driver.link.call(host_calls::set_compensation_enable, kWhitePoint, 0), HostCode());
+  machine.session.run_for(200 * soc::kMillisecond);
+  EXPECT_EQ(brightness(), before);
+}
+
+// The factory's table may come with the host's driver.
+TEST_F(PanelLight, IsCorrectedByItsStrength) {
+  constexpr u32 kHighest = 650 << 16;
+  const u32 table[] = {1, 0, kOne, kOne, kOne, kHighest, kOne / 2, kOne, kOne / 4};
+  const auto bytes = std::as_bytes(std::span(table));
+  std::vector<u8>& stored = driver.product["display-backlight-compensation-v1"];
+  for (const std::byte each : bytes) stored.push_back(static_cast<u8>(each));
+  EXPECT_EQ(driver.link.call(host_calls::refresh_brightness_service), HostCode());
+  EXPECT_EQ(set(Id::brightnessLevel, 100 << 16), HostCode());
+  for (const bool on : {true, false, true}) {
+    EXPECT_EQ(driver.link.call(host_calls::set_compensation_enable, kBacklight, on), HostCode());
+    EXPECT_LT(on ? difference(weakened(0.5, 1, 0.25)) : difference(unchanged), 1) << on;
+  }
+}
+
+TEST_F(PanelLight, IsCorrectedByTheDevicesTemperature) {
+  teach_temperatures({0, kOne, kOne});
+  set_device_temperature(10);
+  EXPECT_EQ(driver.link.call(host_calls::refresh_temperature_services), HostCode());
+  EXPECT_LT(difference(weakened(0.8)), 1);
+  set_device_temperature(40);  // from now on somebody else says it
+  EXPECT_EQ(driver.link.call(host_calls::refresh_temperature_services), HostCode());
+  EXPECT_LT(difference(weakened(0.8)), 1);
+}
+
+// Some displays have it followed, as a whole or by parts, which are all alike as long as nothing measures them.
+struct Followed : PanelLight, testing::WithParamInterface<u32> {};
+TEST_P(Followed, TemperaturesComeEverySecond) {
+  enum : u32 { kWhole = 1, kParts = 2 };  // or both
+  constexpr u32 kByParts = 1;             // a record
+  const bool has_whole = GetParam() & kWhole, has_parts = GetParam() & kParts;
+  teach_temperatures({0, kOne, kOne});
+  const auto parts = std::make_unique<TempComp2DRecord>();
+  *parts = {.version = 1, .parts = kHasTable, .range = {0, 60 << 16}, .count = 2};
+  parts->entries[0] = {0, {kOne, kOne, kOne}};
+  parts->entries[1] = {60 << 16, {kOne, kOne, 0}};
+  EXPECT_EQ(driver.set_record(kByParts, *parts), HostCode());
+  set_device_temperature(10);
+  driver.registry.node["temperature-feed"] = {GetParam()};
+  EXPECT_TRUE(driver.link.call(host_calls::start_tarmac_gated));
+  const auto after_seconds = [&](u32 seconds, double red, double blue) {
+    machine.session.run_for(seconds * soc::kSecond);
+    return difference(weakened(red, 1, blue));
+  };
+  set_device_temperature(20);
+  if (has_whole) {
+    EXPECT_LT(after_seconds(2, 0.6, 1), 1);
+  }
+  EXPECT_EQ(set(Id::disableTempComp, true), HostCode());
+  set_device_temperature(40);
+  if (has_whole) {
+    EXPECT_LT(after_seconds(2, 0.6, 1), 1);
+  }
+  EXPECT_EQ(set(Id::disableTempComp, false), HostCode());
+  EXPECT_EQ(set(Id::enableDefaultTemperatureCorrection, true), HostCode());  // 30 degrees
+  EXPECT_EQ(set(Id::enable2DTemperatureCorrection, has_parts), HostCode());
+  EXPECT_LT(has_parts ? after_seconds(7, 1, 0.5) : after_seconds(2, 0.4, 1), 1);
+}
+INSTANTIATE_TEST_SUITE_P(, Followed, testing::Values(1, 2, 3));
+
+TEST_F(PanelLight, WhatThePanelHasBecomeIsForgottenWhenTheHostWants) {
+  std::vector<std::size_t> saved;
+  machine.controller.actions['DCAL'] = [&](std::span<const std::byte> record) {
+    saved.push_back(record.size());
+    return std::vector<std::byte>();
+  };
+  constexpr u32 kReset = static_cast<u32>(GXV::RuntimeProperty::resetAPTCA);
+  constexpr u32 kPublish = static_cast<u32>(GXV::RuntimeProperty::publishChargeValues);
+  EXPECT_EQ(driver.link.call(host_calls::init_ca_pmu), HostCode());
+  machine.session.run_for(100 * soc::kMillisecond);  // the controller's service starts late
+  for (const u32 property : {kReset, kPublish}) {
+    EXPECT_EQ(driver.link.call(host_calls::set_boolean, property, true), HostCode());
+    EXPECT_FALSE(driver.link.call(host_calls::get_boolean, property));
+  }
+  EXPECT_TRUE(machine.session.run_until([&] { return !saved.empty(); }));
+  EXPECT_EQ(saved, std::vector<std::size_t>{64});
+  EXPECT_EQ(driver.figures.count("PanelChargeMax"), 1u);
+}
+}  // namespace
