@@ -49,25 +49,20 @@ std::span<Sample> BicAccumulator::samples(u32 channel) const {
 }
 
 template <typename Sample>
-void BicAccumulator::add_channel(u32 channel, const BicCapture& capture, u32 weight, BicRows rows) {
+void BicAccumulator::add_channel(u32 channel, const IoMemory& capture, u32 weight) {
   const auto sums = samples<Sample>(channel);
   if (!count) std::ranges::fill(sums, 0);
-  const u32 width = widths_[channel];
-  const u8* const values = capture.memory.bytes().data();
-  if (capture.stride == width)
-    return add_values(&sums[rows.first * width], values, rows.count * width, weight);
-  for (u32 row = 0; row < rows.count; ++row)
-    add_values(&sums[(rows.first + row) * width], values + row * capture.stride, width, weight);
+  add_values(sums.data(), capture.bytes().data(), sums.size(), weight);
 }
 
-void BicAccumulator::add(const BicCaptures& captures, std::array<float, 3> weights, BicRows rows) {
+void BicAccumulator::add(const BicCaptures& captures, std::array<float, 3> weights) {
+  const float half = kind_ == kSbim ? 0.5f : 1;
   for (u32 channel = 0; channel < captures.size(); ++channel) {
-    const BicCapture& capture = captures[channel];
-    capture.memory.invalidate();
-    const float half = kind_ == kSbim ? 0.5f : 1;
+    const IoMemory& capture = captures[channel];
+    capture.invalidate();
     const u32 weight = static_cast<u32>(std::floor(weights[channel] * half * 256 + 0.5f));
-    sample_bits == 32 ? add_channel<u32>(channel, capture, weight, rows)
-                      : add_channel<u16>(channel, capture, weight, rows);
+    sample_bits == 32 ? add_channel<u32>(channel, capture, weight)
+                      : add_channel<u16>(channel, capture, weight);
   }
   usage.memory.clean();
   ++count;

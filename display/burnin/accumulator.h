@@ -2,16 +2,8 @@
 #pragma once
 #include "display/burnin/processor/processor.h"
 
-// What the hardware writes of a frame: a byte for each subpixel.
-struct BicCapture {
-  IoMemory memory;
-  u32 stride = 0;  // bytes of a row
-};
-using BicCaptures = std::array<BicCapture, 3>;
-
-struct BicRows {  // of the panel that are in use
-  u32 first = 0, count = 0;
-};
+// What the hardware writes of a frame: a byte for each subpixel, colour after colour and row by row.
+using BicCaptures = std::array<IoMemory, 3>;
 
 class BicAccumulator {
  public:
@@ -22,7 +14,7 @@ class BicAccumulator {
   void free() { usage.memory.iomem_free(); }
   bool is_allocated() const { return static_cast<bool>(usage.memory); }
 
-  void add(const BicCaptures& captures, std::array<float, 3> weights, BicRows rows);
+  void add(const BicCaptures& captures, std::array<float, 3> weights);
   void reset() { count = 0; }
   u64 capacity(double max_frame_increment) const;  // frames
   u32 highest(u32 channel) const;                  // sample
@@ -35,7 +27,7 @@ class BicAccumulator {
   template <typename Sample>
   std::span<Sample> samples(u32 channel) const;
   template <typename Sample>
-  void add_channel(u32 channel, const BicCapture& capture, u32 weight, BicRows rows);
+  void add_channel(u32 channel, const IoMemory& capture, u32 weight);
 
   Kind kind_ = kMain;
   std::array<u32, 3> widths_{};

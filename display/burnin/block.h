@@ -68,6 +68,9 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   GXVStatus program_active_region(const ActiveRegion& region) override;
   void frame_done(u32 frame) override;
   void release_parked(u32 swap_id);  // that swap is on the glass
+  // Adds up what it reads for a line of the panel, or begins anew. That is the same in all frames.
+  void accumulate_stats(std::span<const float, 129> record, float* first, float* second,
+                        bool accumulate) const;
 
   // What the panel lives with
   void set_level(u32 level);                                     // nits in 16.16
@@ -99,7 +102,6 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   void account_exposure();
   void frame_added() override;
   bool takes_main_frames() const override { return state_ != kHistoryUpdate; }
-  BicRows active_rows() const override { return {0, pipe.height}; }
   u32 trace_state() const override { return state_; }
 
   // --- State --------------------------------------------------------------------------------------------------------
@@ -179,7 +181,6 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   std::array<std::array<u32, 3>, 3> tunables_{};
   bool is_powered_ = false, allows_statistics_ = true;
   bool is_adopting_ = false;  // new tables wait for a whole frame
-  bool was_passthrough_ = false;
   bool wants_update_ = false;
 
   Property<RuntimeProperty::enableBIC> is_enabled_{pipe.properties, *this, true};

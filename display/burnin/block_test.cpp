@@ -210,6 +210,16 @@ TEST_F(BurnInBlockTest, TheHostMayForbidStatistics) {
   EXPECT_EQ(reg(kControl), 2u);
 }
 
+TEST_F(BurnInBlockTest, TellsWhatALineTakes) {
+  const std::array<float, 129> record{};
+  float first = 5, second = 7;
+  for (const bool accumulate : {false, true}) block.accumulate_stats(record, &first, &second, accumulate);
+  EXPECT_EQ(first, 2 * kWidth * 3.375f);
+  block.will_power_off();
+  block.accumulate_stats(record, &first, &second, true);
+  EXPECT_EQ(second, 2 * kWidth * 3.375f);
+}
+
 TEST_F(BurnInBlockTest, PowerBringsEverythingBack) {
   burn_in.bring_history({});
   show_for(120);

@@ -13,8 +13,7 @@ bool BicExposure::alloc_captures(const std::array<u32, 3>& widths, u32 height, M
   height_ = height;
   for (u32 channel = 0; channel < captures.size(); ++channel) {
     const u32 size = (widths[channel] * height + kAlignment - 1) / kAlignment * kAlignment;
-    captures[channel].stride = widths[channel];
-    if (iomem_alloc(captures[channel].memory, size, block) != GXV_OK) return false;
+    if (iomem_alloc(captures[channel], size, block) != GXV_OK) return false;
   }
   return true;
 }
@@ -43,7 +42,7 @@ void BicExposure::add_frame(u32 seconds) {
   const bool is_free = owner_.takes_main_frames();
   if (is_free && main.count < main.capacity(max_frame_increment_)) {
     const TracedScope traced(0x3180'0140, main.count, seconds);
-    main.add(captures, weights, owner_.active_rows());
+    main.add(captures, weights);
   } else if (owner_.trace_state()) {
     log_error("GXV BICS %s: BIS buffer lost (accum buffer %s)\n", __func__, is_free ? "full" : "busy");
   }
@@ -57,7 +56,7 @@ void BicExposure::add_to_sbim(const std::array<float, 3>& weights) {
   const u64 capacity = sbim_.capacity(max_frame_increment_);
   if (!sbim_.is_allocated() || sbim_.count >= capacity) return;
   last_sbim_time_ = _ksq_timebase_now();
-  sbim_.add(captures, weights, owner_.active_rows());
+  sbim_.add(captures, weights);
   if (sbim_.count == capacity) log_error("GXV BICS accumulate: sbim buffer full.\n");
 }
 

@@ -10,7 +10,6 @@ class BicExposure {
   struct Owner {
     virtual void frame_added() = 0;              // on the worker's thread
     virtual bool takes_main_frames() const = 0;  // the processor does not read the sums
-    virtual BicRows active_rows() const = 0;
     virtual u32 trace_state() const = 0;
 
    protected:

@@ -185,7 +185,7 @@ void UPBlock_BICS_v4::follow_limits() {
 void UPBlock_BICS_v4::write_captures() {
   constexpr u32 kUnits = ~0x7Fu;
   for (u32 i = 0; i < 3; ++i) {
-    const IoMemory& memory = exposure_.captures[i].memory;
+    const IoMemory& memory = exposure_.captures[i];
     stream.write(CaptureAddress{static_cast<u32>(memory.device_address()) & kUnits}, 4 * i);
     stream.write(CaptureSize{memory.size() & kUnits}, 4 * i);
   }
@@ -240,6 +240,13 @@ void UPBlock_BICS_v4::set_statistics_allowed(bool allowed) {
   accounted_until_ = 0;
   allows_statistics_ = allowed;
   dirty_ |= kControl;
+}
+
+void UPBlock_BICS_v4::accumulate_stats(std::span<const float, 129>, float* first, float* second,
+                                       bool accumulate) const {
+  constexpr float kPerPixel = 3.375f;  // bytes
+  const float line = is_powered_ ? static_cast<float>(pipe.width + pipe.width % 2) * kPerPixel : 0;
+  for (float* const total : {first, second}) *total = (accumulate ? *total : 0) + line;
 }
 
 // --- A part of the panel ----------------------------------------------------------------------------------------------

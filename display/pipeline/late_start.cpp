@@ -17,7 +17,8 @@ bool UPPipe::late_init_tarmac() {
 
 bool UPPipe::start_burn_in() {
   if (!burn_in_.can_access_hw() || burn_in_.has_processor()) return true;
-  u32 option = gxv_boot_arg("bics_mode", BICProcessor::kHostAssisted);
+  const bool has_help = system_type != kSecondarySystem;  // of a host that keeps the history
+  u32 option = gxv_boot_arg("bics_mode", has_help ? BICProcessor::kHostAssisted : BICProcessor::kOnDevice);
   if (option > BICProcessor::kOnDevice) {
     log_error("GXV %s: Illegal bics mode requested; setting secure mode\n", "set_bics_mode");
     option = BICProcessor::kHostAssisted;
