@@ -23,7 +23,7 @@ Buffer buffer_of(const BlockBuffer& place, std::span<const u8> record) {
 }
 }  // namespace
 
-const GXVBlockManager::Handler* GXVBlockManager::find(u32 type, Transfer Handler::*direction) const {
+const GXVBlockManager::Handler* GXVBlockManager::find_handler(u32 type, Transfer Handler::*direction) const {
   for (const Handler& each : handlers_)
     if (each.type == type && each.*direction) return &each;
   return nullptr;
@@ -31,7 +31,7 @@ const GXVBlockManager::Handler* GXVBlockManager::find(u32 type, Transfer Handler
 
 void GXVBlockManager::add(const Handler& handler) {
   for (const auto direction : {&Handler::get, &Handler::set})
-    if (handler.*direction && find(handler.type, direction)) {
+    if (handler.*direction && find_handler(handler.type, direction)) {
       log_error("GXV Block mgr %s: Redundant handler for block type %d (ignored)\n", __func__, handler.type);
       return;
     }
@@ -63,19 +63,19 @@ GXVStatus GXVBlockManager::run(const Handler& handler, Transfer transfer, BlockP
 }
 
 GXVStatus GXVBlockManager::get(u32 type, BlockParameters parameters, std::span<u8> record) const {
-  const Handler* const handler = find(type, &Handler::get);
+  const Handler* const handler = find_handler(type, &Handler::get);
   const GXVStatus status = check(handler, parameters, record);
   return status == GXV_OK ? run(*handler, handler->get, parameters, record, record) : status;
 }
 GXVStatus GXVBlockManager::set(u32 type, BlockParameters parameters, std::span<const u8> record) const {
-  const Handler* const handler = find(type, &Handler::set);
+  const Handler* const handler = find_handler(type, &Handler::set);
   const GXVStatus status = check(handler, parameters, record);
   return status == GXV_OK ? run(*handler, handler->set, parameters, record, {}) : status;
 }
 
 // The record only leads to the buffer.
 GXVStatus GXVBlockManager::get_buf(u32 type, BlockParameters parameters, std::span<const u8> record) const {
-  const Handler* const handler = find(type, &Handler::get);
+  const Handler* const handler = find_handler(type, &Handler::get);
   if (!handler || !handler->fills_buffer) return GXV_UNSUPPORTED;
   if (const GXVStatus status = check(handler, parameters, record); status != GXV_OK) return status;
   if (const auto [address, size] = buffer_of(handler->buffer, record); !size) {

@@ -121,7 +121,7 @@ class GXVBlockManager {
             takes_buffer<Owner, Record, get>};
   }
 
-  const Handler* find(u32 type, Transfer Handler::*direction) const;
+  const Handler* find_handler(u32 type, Transfer Handler::*direction) const;
   static GXVStatus check(const Handler* handler, BlockParameters parameters, std::span<const u8> record);
   GXVStatus run(const Handler& handler, Transfer transfer, BlockParameters parameters, std::span<const u8> in,
                 std::span<u8> out) const;

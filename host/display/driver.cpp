@@ -25,7 +25,7 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
   link.answer(driver_calls::read_data, [this](u32, const HostKey& key, u32, u32, HostData& data) {
     const auto found = product.find(key.data());
     if (found == product.end()) return u32{0};
-    std::ranges::copy(found->second, data.begin());
+    std::copy_n(found->second.begin(), std::min(found->second.size(), data.size()), data.begin());
     return static_cast<u32>(found->second.size());
   });
   link.answer(driver_calls::bind_function, [](u32, const HostKey&, u32, u32) { return u32{0}; });

@@ -15,17 +15,30 @@ void append(std::vector<u8>& bytes, Values... values) {
 }
 void append_big_endian(std::vector<u8>& bytes, u16 value) { append(bytes, __builtin_bswap16(value)); }
 
-// As it is, which the format allows.
+// Only runs of the same byte become shorter.
 std::vector<u8> deflate(std::span<const u8> data) {
-  constexpr std::size_t kLongest = 0xFFFF;
   std::vector<u8> result;
+  u32 size = 0;  // in bits
+  const auto put = [&](u32 code, u32 bits) {
+    while (bits-- > 0) {
+      if (size % 8 == 0) result.push_back(0);
+      result.back() = static_cast<u8>(result.back() | (code >> bits & 1) << size % 8);
+      ++size;
+    }
+  };
+  const auto repeat = [&](u32 code, u32 bits) { put(code << 5, bits + 5); };  // the byte before
+  put(0b110, 3);                                                              // one block, of common codes
   while (!data.empty()) {
-    const auto block = data.first(std::min(data.size(), kLongest));
-    data = data.subspan(block.size());
-    const u16 size = static_cast<u16>(block.size());
-    append(result, static_cast<u8>(data.empty()), size, static_cast<u16>(~size));
-    result.insert(result.end(), block.begin(), block.end());
+    const u8 value = data[0];
+    value < 144 ? put(0x30 + value, 8) : put(0x100 + value, 9);
+    const auto other = std::ranges::find_if(data, [=](u8 each) { return each != value; });
+    auto run = other - data.begin() - 1;
+    data = data.subspan(static_cast<std::size_t>(run) + 1);
+    for (; run >= 258; run -= 258) repeat(0xC5, 8);
+    for (; run >= 3; run -= 3) repeat(1, 7);
+    for (; run > 0; --run) value < 144 ? put(0x30 + value, 8) : put(0x100 + value, 9);
   }
+  put(0, 7);
   return result;
 }
 }  // namespace

@@ -80,6 +80,28 @@ struct Ageing : testing::TestWithParam<const char*> {
       for (const soc::Light& each : age.pixels) history.push_back(static_cast<u32>(each[colour] * 32));
     return history;
   }
+  // The host is told how much light each colour has lost, of the whole panel and of its parts.
+  static void expect_reports(Run& run, const std::vector<u32>& age) {
+    host::BurnInHost& burn_in = run.driver.burn_in;
+    run.driver.renew_compensation();
+    BimRecord wear{};
+    TbimRecord parts{};
+    EXPECT_EQ(burn_in.report(bic_protocol::kBim, wear), HostCode());
+    EXPECT_EQ(burn_in.report(bic_protocol::kTbim, parts), HostCode());
+    EXPECT_EQ(parts.region_count, 15u);
+    for (u32 colour = 0; colour < 3; ++colour) {
+      const u32 most = *std::max_element(&age[colour * kSamples], &age[colour * kSamples] + kSamples);
+      const double lost = 1 - std::exp(-std::pow(most / 32.0 / soc::Oled::kLife[colour], 0.6));
+      EXPECT_NEAR(wear.statistics.highest[colour], lost * 10'000, 1);
+      EXPECT_GT(parts.losses[colour][7].highest, 0);
+    }
+    bic_protocol::StatusReport status{};
+    EXPECT_EQ(burn_in.report(bic_protocol::kStatus, status), HostCode());
+    EXPECT_TRUE(status.is_accessible && status.is_initialised);
+    bic_protocol::ConfigurationReport configuration{};
+    EXPECT_EQ(burn_in.report(bic_protocol::kConfiguration, configuration), HostCode());
+    EXPECT_EQ(burn_in.history(configuration.history_scale[0]).words.size(), configuration.history_words);
+  }
   // What the host has of it besides the samples: its seal, and how long the panel was on.
   static bool is_at_host() { return std::string_view(GetParam()).empty(); }
   static u32 first_sample() { return is_at_host() ? 8 : 0; }
@@ -139,6 +161,7 @@ TEST_P(Ageing, TheFirmwareCountsWhatThePanelLivesThrough) {
     for (u32 i = 0; i < age.size(); i += 997)
       EXPECT_NEAR(history[first_sample() + i], age[i], 0.03 * age[i] + 200) << i;
     EXPECT_NEAR(history[history.size() - 2], 3600, 60);
+    expect_reports(run, age);
   }
   Run next;  // with the same panel
   next.driver.start_burn_in(history);

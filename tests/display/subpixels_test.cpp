@@ -90,4 +90,13 @@ TEST_F(Subpixels, AreCorrectedAsTheHostSays) {
   driver.wait(driver.show({{filled(120)}}));
   EXPECT_EQ(machine.pipe.picture.at(7, 8), 0x78'7878u);
 }
+
+TEST_F(Subpixels, AreCorrectedByWhatTheFactoryHasStored) {
+  data.sample = [](u32 colour, u32, u32) { return 30 * static_cast<s32>(colour) - 40; };
+  driver.product["spuc-data"] = data.pack();
+  driver.start_burn_in();  // the host's memory can be used from then on
+  machine.session.run_for(soc::kSecond);
+  driver.wait(driver.show({{filled(120)}}));
+  expect_corrected(120);
+}
 }  // namespace

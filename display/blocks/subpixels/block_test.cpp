@@ -221,6 +221,9 @@ TEST_F(Subpixels, TheFirstVersionsHaveAFixedSize) {
   std::vector<u8> bytes(SpucHeader::total(2));
   const std::vector<u8> packed = data.pack();
   std::copy_n(packed.begin(), bytes.size() - SpucHeader::kDigestSize, bytes.begin());
-  EXPECT_EQ(upload(bytes), GXV_UNSUPPORTED);  // it does not fit uncompressed
+  EXPECT_EQ(upload(bytes), GXV_UNSUPPORTED);  // there is more than fits
+  data.sample = [](auto...) { return 5; };
+  EXPECT_EQ(upload(data.pack()), GXV_OK);
+  EXPECT_TRUE(status().sets[0].is_ready);
 }
 }  // namespace
