@@ -59,10 +59,14 @@ bool UPBlock_Dither_v3::did_boot() {
   panel_bits_ = pipe.read_node("display-panel-bit-depth", 8);
   for (Bank& bank : banks_) stream.read(bank.base, bank.words);
   is_wide_ = (reg_addr(kSize) & 0xFFFF) >= kWidePanel || pipe.is_external_link;
-  for (u32 i = 0; i < kUnits; ++i)
-    if (const u32 period = reg_addr(kPeriod + i * kUnitDistance))
-      tables_[i] =
-          DitherSequence::table(reg_addr(kSeed + i * kUnitDistance), period, pipe.width, pipe.height);
+  for (u32 i = 0; i < kUnits; ++i) {
+    const u32 unit = i * kUnitDistance, period = reg_addr(kPeriod + unit), seed = reg_addr(kSeed + unit);
+    const bool is_known = i && period == reg_addr(kPeriod) && seed == reg_addr(kSeed);
+    if (is_known)  // mostly, and a table takes long
+      tables_[i] = tables_[0];
+    else if (period)
+      tables_[i] = DitherSequence::table(seed, period, pipe.width, pipe.height);
+  }
   needs_modes_ = settings_changed = true;
   return true;
 }

@@ -164,6 +164,19 @@ TEST_F(Blocks, KeepTheBootLoadersEncodingIfTheyAreTold) {
   expect_its_own();
 }
 
+// Its frames begin by themselves.
+TEST_F(Blocks, BelongToASecondarySystemAsWell) {
+  constexpr u64 kFrames = 0x48024;
+  boot("gxv_system_type=2");
+  show(1);
+  EXPECT_EQ(reg(kFrames) >> 31, 1u);
+  driver.switch_power(false);
+  EXPECT_EQ(reg(kFrames) >> 31, 0u);
+  driver.switch_power(true);
+  show(2);
+  EXPECT_EQ(machine.pipe.picture.at(0, 0), 2u);
+}
+
 TEST_F(Blocks, TakeOverADisplayThatRuns) {
   constexpr u64 kPanelSignal = 0x4882C, kSize = 0x4802C, kSignalLine = 0x48050;
   constexpr u32 kLine = 7;
