@@ -131,8 +131,7 @@ IoStatus take_node_command(Bytes packet, Writer& out) {
   if (reader.failed())
     return node_failure(Failed::condition, "!(sizeof(struct SubPacket) > inBufferSize)",
                         IoStatus::bad_argument);
-  if (header.length < sizeof header) return node_failure(IoStatus::bad_argument);
-  const Reader payload(reader.take(header.length - sizeof header));
+  const Reader payload(reader.take(u64{header.length} - sizeof header));
   if (reader.failed()) return node_failure(IoStatus::bad_argument);
   const u32 code = static_cast<u32>(header.kind);
   if (code - kFirstNodeCommand < std::size(kHandlers))

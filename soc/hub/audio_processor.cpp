@@ -1,6 +1,7 @@
 #include "soc/hub/audio_processor.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "soc/hub/map.h"
 
@@ -91,6 +92,11 @@ void AudioProcessor::write(Registers& to, u64 offset, int width, u64 value) {
   to.set(offset, is_status ? to.get(offset) & ~value : value & ~clearing, width);
   if (&to == &wrapper_) update_line();
   if (&to != &memory_ || offset == kDetentPort) open_or_close();  // most of it is memory
+}
+
+void AudioProcessor::give(std::span<const u8> bytes, Time time) {
+  std::memcpy(&played.emplace_back(), bytes.data(), sizeof(Frame));
+  play(played.back(), time);
 }
 
 void AudioProcessor::open_or_close() {

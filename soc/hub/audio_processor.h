@@ -11,7 +11,9 @@ class AudioProcessor {
   AudioProcessor(Chip& chip, Shim& shim, SerialPorts& serial_ports);
   AudioProcessor(const AudioProcessor&) = delete;
 
-  std::function<void(std::span<const u8> frame, Time time)> play;  // to the amplifier
+  using Frame = std::array<s16, 2>;                   // a sample for each channel of the amplifier
+  std::vector<Frame> played;                          // all that it was given so far
+  std::function<void(const Frame&, Time time)> play;  // to the amplifier
 
   bool has_cores = true;         // else it does not start
   bool has_stuck_units = false;  // serial ones, whose resets never end
@@ -45,7 +47,9 @@ class AudioProcessor {
   Chip& chip_;
   Shim& shim_;
   SerialPorts& serial_ports_;
-  Peripheral frames_{.unit = 4, .rate = 48'000, .take = [this](auto frame, Time time) { play(frame, time); }};
+  void give(std::span<const u8> frame, Time time);
+  Peripheral frames_{
+      .unit = sizeof(Frame), .rate = 48'000, .take = [this](auto frame, Time time) { give(frame, time); }};
   Registers memory_, wrapper_, fifos_, serial_;
   bool is_open_ = false;
 };

@@ -34,7 +34,7 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
   command_bus_wires.connect(0x30, amplifier);
   amplifier.interrupt = [this](bool level) { pins.drive(47, !level); };
   amplifier.before_change = [this] { shim.catch_up(); };
-  audio_processor.play = [this](auto frame, Time time) { play(frame, time); };
+  audio_processor.play = [this](auto& frame, Time time) { play(frame, time); };
   baseband_uart.connect(shim, map::kBasebandShimChannel);
 
   // The chips' pins start runs of the sequencers that read them.
@@ -63,12 +63,10 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
   }
 }
 
-void HubBoard::play(std::span<const u8> frame, Time time) {
+void HubBoard::play(const AudioProcessor::Frame& frame, Time time) {
   Transducer* const driven[] = {&speaker, &motor};
   for (u32 channel = 0; channel < std::size(driven); ++channel)
-    if (amplifier.plays(channel))
-      driven[channel]->drive(time,
-                             static_cast<s16>(frame[2 * channel] | frame[2 * channel + 1] << 8) / 32768.0);
+    if (amplifier.plays(channel)) driven[channel]->drive(time, frame[channel] / 32768.0);
 }
 
 void HubBoard::wear(std::vector<Wrist::Phase> phases) {

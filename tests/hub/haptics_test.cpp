@@ -52,9 +52,13 @@ TEST_F(Haptics, ATapIsFeltOnce) {
 
 // It does not fit into the FIFO at once.
 TEST_F(Haptics, ALongOneIsFeltWithoutAGap) {
+  constexpr u32 kSettlingFrames = 20;
   ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
   ASSERT_EQ(haptics.tap(1), IoStatus::ok);
   machine.session.run_for(soc::kSecond);
+  std::vector<soc::AudioProcessor::Frame> expected(kSettlingFrames);
+  for (const s16 sample : host::tap_waveform(150, 15)) expected.push_back({0, sample});
+  EXPECT_EQ(machine.board.audio_processor.played, expected);
   ASSERT_EQ(taps.size(), 1u);
   EXPECT_NEAR(static_cast<double>(taps[0].end - taps[0].start) / soc::kMillisecond, 99, 0.5);
 }
@@ -80,7 +84,10 @@ TEST_F(Haptics, ARefusedOneLeavesTheNextPossible) {
   ClientPlayHapticRequest too_many{.chain = 'aohp', .count = 3};
   EXPECT_EQ(haptics.play(too_many), IoStatus::bad_argument);
   EXPECT_EQ(state(), 'pwrd');
-  ASSERT_EQ(haptics.tap(0), IoStatus::ok);
+  ClientPlayHapticRequest with_address{.chain = 'aohp', .count = 1};
+  with_address.entries[0] = {.amplifier = kPlayingAmplifiers[1], .asset = 0, .gain = 1 << 16};
+  with_address.completion = reinterpret_cast<decltype(with_address.completion)>(0x1000);
+  ASSERT_EQ(haptics.play(with_address), IoStatus::ok) << "but nothing of the host's is called";
   EXPECT_EQ(haptics.tap(0), IoStatus::not_ready) << "one after the other";
   machine.session.run_for(soc::kSecond);
   EXPECT_EQ(taps.size(), 1u);

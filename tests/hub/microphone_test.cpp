@@ -151,7 +151,7 @@ TEST_F(Microphone, HearsOnWhileTheWatchTaps) {
   EXPECT_GT(end, 0u);
 }
 
-TEST_F(Microphone, APacketThatLiesAboutItsLengthIsRefused) {
+TEST_F(Microphone, LiesOfTheHostAreRefused) {
   host::HubService& service = machine.driver.service("bev-audio");
   const std::array<u32, 3> payload{'pdm0', 100, 0};
   const auto send = [&](u32 length) {
@@ -167,8 +167,11 @@ TEST_F(Microphone, APacketThatLiesAboutItsLengthIsRefused) {
     const std::array<u32, 3> words{'pdm0', kTurnOnTimes, size};
     EXPECT_EQ(audio.command(NodeCommand::set_property, words).status, IoStatus::bad_argument) << size;
   }
-  const ClientPowerRequest request{.chain = 'lpai', .state = 'runn'};
+  ClientPowerRequest request{.chain = 'lpai', .state = 'runn'};
   EXPECT_EQ(service.command(kPowerRequest, bytes_of(request).first(47)).status, IoStatus::bad_argument);
   EXPECT_EQ(microphone.clock(), 0u);
+  request.completion = reinterpret_cast<decltype(request.completion)>(0x1000);
+  EXPECT_EQ(service.command(kPowerRequest, bytes_of(request)).status, IoStatus::ok)
+      << "but nothing of the host's is called";
 }
 }  // namespace

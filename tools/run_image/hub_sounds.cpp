@@ -29,21 +29,6 @@ double frequency_of(const Samples& samples) {
   return samples.empty() ? 0 : kRate * crossings / static_cast<double>(samples.size());
 }
 
-// What the second channel of the amplifier is given, which drives the motor.
-Samples record_tap(host::HubMachine& machine, host::HubHaptics& haptics, u32 waveform, double gain) {
-  Samples frames;
-  auto& play = machine.board.audio_processor.play;
-  const auto to_amplifier = play;
-  play = [&](std::span<const u8> frame, soc::Time time) {
-    frames.push_back(static_cast<s16>(frame[2] | frame[3] << 8));
-    to_amplifier(frame, time);
-  };
-  machine.board.motor.pulses.clear();
-  ignore(haptics.tap(waveform, gain));
-  machine.session.run_for(150 * soc::kMillisecond);
-  play = to_amplifier;
-  return frames;
-}
 }  // namespace
 
 void show_sounds(host::HubMachine& machine) {
@@ -88,16 +73,21 @@ void show_taps(host::HubMachine& machine) {
   ignore(haptics.load_waveform(kLong, host::tap_waveform(150, 8)));
   ignore(haptics.power('pwrd'));
   host::Rows rows{{"asked at", "waveform", "frames", "felt from", "to", "strength"}};
-  Samples shown;
+  auto& frames = machine.board.audio_processor.played;
   for (const auto& [waveform, gain] : {std::pair(kLong, 0.5), {kShort, 0.25}, {kShort, 1.0}}) {
     const soc::Time asked = machine.chip.now();
-    shown = record_tap(machine, haptics, waveform, gain);
+    machine.board.motor.pulses.clear();
+    frames.clear();
+    ignore(haptics.tap(waveform, gain));
+    machine.session.run_for(150 * soc::kMillisecond);
     for (const auto& [start, end, strength] : machine.board.motor.pulses)
-      rows.push_back({host::seconds(asked), print("%u", waveform), print("%zu", shown.size()),
+      rows.push_back({host::seconds(asked), print("%u", waveform), print("%zu", frames.size()),
                       host::seconds(start), host::seconds(end), print("%.2f", strength)});
   }
   ignore(haptics.power('idle'));
   std::cout << "\nits wearer is tapped:\n"
             << host::table(rows) << "what went to the amplifier for the last one, in half milliseconds:\n";
-  draw_curve(shown, kHalfMillisecond);
+  Samples samples;
+  for (const auto& [speaker, motor] : frames) samples.push_back(motor);
+  draw_curve(samples, kHalfMillisecond);
 }
