@@ -45,6 +45,8 @@ class AudioService final : public HMXService {
     });
     hints_.init<&AudioService::tell_of_hint>(this);
     run_loop_.addEventSource(hints_);
+    retry_.init<&AudioService::retry>(this);
+    run_loop_.addEventSource(retry_);
     return IoStatus::ok;
   }
 
@@ -118,6 +120,11 @@ class AudioService final : public HMXService {
     return hears_hints_ = true, status;
   }
 
+  void retry_later() {
+    constexpr u64 kFirstPause = 100'000;  // microseconds
+    if (!pause_) retry_.after(pause_ = kFirstPause);
+  }
+
  private:
   static constexpr u64 kStack = 4096;
   static constexpr u32 kPriority = 17;
@@ -132,6 +139,14 @@ class AudioService final : public HMXService {
     for_nodes([](AudioNodeBase& node) { node.wakeHint(); });
     trace(AudioEvent::wrist_raise_handled, 'cntl');
     HMX_log(kLogDebug, "Cntl::_wakeHint() handled");
+  }
+
+  // What is broken for good is tried less and less often.
+  void retry() {
+    constexpr u64 kLongestPause = 60'000'000;
+    const u64 pause = std::exchange(pause_, 0);
+    for_nodes([](AudioNodeBase& node) { node.retry(); });
+    if (pause_) retry_.after(pause_ = std::min(2 * pause, kLongestPause));
   }
 
   // It begins with the one that is asked.
@@ -159,6 +174,8 @@ class AudioService final : public HMXService {
   ControllerNode controller_;
   RunLoopEventSource hints_{};
   bool hears_hints_ = false;
+  TimerRunLoopEventSource retry_{};
+  u64 pause_ = 0;  // until then; 0: nobody has asked
 };
 
 constinit AudioService audio;
@@ -269,3 +286,4 @@ void send_wake_packet(u32 source) {
 }
 
 IoStatus registerForWakeHint() { return audio.register_for_hints(); }
+void retry_later() { audio.retry_later(); }

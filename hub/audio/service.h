@@ -18,3 +18,4 @@ void sendHostReport(AudioStreamPosition last, Bytes first, Bytes second);
 void sendHostPacketReport(AudioStreamPosition last, Bytes first, Bytes second);
 void send_wake_packet(u32 source);  // somebody has begun to listen because the wrist was raised
 IoStatus registerForWakeHint();     // AudioNodeBase::wakeHint
+void retry_later();                 // AudioNodeBase::retry

@@ -107,6 +107,12 @@ struct AudioFailures : testing::Test {
     return audio.sounds.size();
   }
   void fail(u32 step, bool for_good) { steps = {.failing = step, .is_for_good = for_good}; }
+  // Then what it has kept on goes off, though nobody asks.
+  void recover() {
+    fail(~0u, false);
+    machine.session.run_for(soc::kSecond / 4);
+    EXPECT_EQ(powered(), std::set<u64>{});
+  }
 
   Booted machine;
   host::HubAudio audio{machine.driver};
@@ -145,7 +151,7 @@ TEST_F(AudioFailures, LeaveNothingOnAndNothingBehind) {
         on.erase(steps.dead);
         EXPECT_EQ(on, std::set<u64>{});
 
-        fail(~0u, false);
+        recover();
         EXPECT_EQ(audio.power(chain, 'runn'), IoStatus::ok);
         if (chain == 'lpai') {
           EXPECT_GT(sounds_in(50 * soc::kMillisecond), 0u);
@@ -194,7 +200,6 @@ TEST_F(AudioFailures, DisturbNobodyElse) {
   EXPECT_GE(failures, 16u);
 }
 
-// What a register that is stuck for good keeps on goes off with the next tap after it has recovered.
 TEST_F(AudioFailures, OfHapticsLeaveNothingOnEither) {
   ASSERT_EQ(machine.controller.connect(), IoStatus::ok);
   machine.session.run_for(20 * soc::kMillisecond);
@@ -227,7 +232,7 @@ TEST_F(AudioFailures, OfHapticsLeaveNothingOnEither) {
       if (!for_good) {
         EXPECT_EQ(powered(), std::set<u64>{});
       }
-      fail(~0u, false);
+      recover();
       tap();
     }
 }

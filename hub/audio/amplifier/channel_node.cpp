@@ -37,9 +37,14 @@ IoStatus AmplifierChannelNode::performStateChange(AudioState from, AudioState to
     return trace_step(record->identifier, steps, from, to, [this] { return set(kAmp1Ready); });
   return SwitchedNode::performStateChange(from, to);
 }
+// The chip itself sees to it that what does not go off at once does so later.
 IoStatus AmplifierChannelNode::enable(bool on) {
-  return trace_step(record->identifier, steps, on ? pre_warm0 : pre_warm1, on ? pre_warm1 : pre_warm0,
-                    [&] { return set(on ? kAmp1On : kAmp1Off); });
+  if (!on && !std::exchange(is_in_use_, false)) return IoStatus::ok;
+  const IoStatus status =
+      trace_step(record->identifier, steps, on ? pre_warm0 : pre_warm1, on ? pre_warm1 : pre_warm0,
+                 [&] { return set(on ? kAmp1On : kAmp1Off); });
+  is_in_use_ = on && status == IoStatus::ok;
+  return status;
 }
 
 IoStatus AmplifierChannelNode::setAmpState(u16 state, u16 client) {
@@ -51,7 +56,6 @@ IoStatus AmplifierChannelNode::setAmpState(u16 state, u16 client) {
   return node_failure(Failed::call, "_setAmpStateInternal(highestAmpState)", status);
 }
 
-// The chip itself sees to it that what does not go off at once does so later.
 IoStatus AmplifierChannelNode::forceAmpState(u32 state) {
   constexpr u32 kPowered = 1, kMost = 3;
   if (!is_ready_) return IoStatus::not_ready;

@@ -33,6 +33,7 @@ class AmplifierChannelNode final : public SwitchedNode {
   IoStatus set(AmplifierChip::Event event) const;  // of the first channel
 
   const u32 channel_;
+  bool is_in_use_ = false;                     // by the graph
   bool is_ready_ = false, has_power_ = false;  // without the graph
   std::array<u16, 2> wishes_{};
   u32 amp_state_ = 0;

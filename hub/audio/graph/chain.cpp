@@ -143,12 +143,12 @@ IoStatus AudioChain::descend(AudioState next) {
   return status;
 }
 
+// It goes down by itself first: a node in the middle of its way cannot be reset.
 IoStatus AudioChain::forceResetNodes() {
-  if (is_moving_) return IoStatus::busy;
-  IoStatus status = IoStatus::ok;
+  IoStatus status = requestState(AudioState::idle);
+  if (is_moving_ || !is_complete()) return status;
   for (const AudioPlace place : order_.down)
-    if (AudioNode* const node = audio_node(place)) status = first_failure(status, node->forceReset());
-  state_ = requested_ = AudioState::idle;
+    status = first_failure(status, audio_node(place)->forceReset());
   is_powered_by_hand_ = runs_by_hand_ = 0;
   return status;
 }

@@ -10,6 +10,7 @@
 #include "hub/framework/profile/profiler.h"
 
 IoStatus registerForWakeHint() { return IoStatus::ok; }
+void retry_later() {}
 Profiler* HMX_profiler_get(u32) { return nullptr; }
 void HMX_profile_event11(Profiler*, u32, u32, u32, u32, u32, u32) {}
 
@@ -141,6 +142,9 @@ TEST_F(Chains, DoNotMoveANodeThatIsHeld) {
 }
 
 TEST_F(Chains, CanBeResetUnderTheirNeighbours) {
+  ASSERT_EQ(host.requestState(AudioState::pre_warm1), IoStatus::ok);
+  EXPECT_EQ(host.forceResetNodes(), IoStatus::ok);
+  for (const PlayedNode* node : nodes) EXPECT_EQ(node->state(), AudioState::idle);
   for (AudioChain* const one : {&host, &listening})
     ASSERT_EQ(one->requestState(AudioState::running), IoStatus::ok);
   EXPECT_EQ(host.forceResetNodes(), IoStatus::ok);
@@ -176,6 +180,11 @@ TEST_F(Chains, RecoverFromEveryFailure) {
       }
       if (!count) all_steps = steps;
       fail(kNever, 0);
+      for (PlayedNode* const node : nodes) {
+        node->retry();
+        const AudioState host_wants = node == &trigger ? AudioState::idle : host.state();
+        EXPECT_EQ(node->state(), std::max(host_wants, listening.state())) << "without being asked";
+      }
       for (const AudioState wanted : {AudioState::running, AudioState::idle})
         for (AudioChain* const one : {&host, &listening}) EXPECT_EQ(one->requestState(wanted), IoStatus::ok);
       for (const PlayedNode* node : nodes) ASSERT_EQ(node->state(), AudioState::idle);

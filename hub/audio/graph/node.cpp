@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "hub/audio/failure.h"
+#include "hub/audio/service.h"
 #include "hub/audio/trace.h"
 #include "hub/framework/log.h"
 
@@ -111,6 +112,8 @@ IoStatus AudioNode::move() {
   is_moving_ = true;
   const IoStatus status = settle();
   is_moving_ = false;
+  is_unsettled_ = status != IoStatus::ok;
+  if (is_unsettled_) retry_later();
   return status;
 }
 

@@ -66,6 +66,11 @@ class AudioNode : public AudioNodeBase {
   bool isReadyForIO() const { return state_ == AudioState::powered && !is_moving_ && !runs_by_hand_; }
   u8 flag = 0;  // for whoever has a chain: it marks all nodes at once
 
+  // What hardware did not do in time is asked for again until it does. Nobody else would come back to what stays on.
+  void retry() override {
+    if (is_unsettled_ && !is_moving_) ignore(move());
+  }
+
   // Samples are counted in frames of the node's formats. A node that is not running takes none, and counts what it drops.
   virtual u32 inputFramesAvailable(bool& has_ended);
   virtual u32 outputFramesAvailable() { return 0; }
@@ -149,6 +154,7 @@ class AudioNode : public AudioNodeBase {
   AudioState state_ = AudioState::error;        // until it is started
   AudioState override_ = AudioState::error;     // none
   bool is_moving_ = false;                      // its hardware may be waited for, and others ask meanwhile
+  bool is_unsettled_ = false;                   // it is not where its clients want it, or not all of its hardware
   std::array<AudioState, kHand + 1> wishes_{};  // `error`: no client of this node
   u32 is_powered_by_hand_ = 0, runs_by_hand_ = 0, is_enabled_ = 0;
   HostRecord<AudioFormat> input_format_, output_format_;

@@ -22,6 +22,7 @@ class AudioNodeBase {
   virtual void controllerReady() {}       // the system's management controller can be asked
   virtual void hostPowerChanged(bool) {}  // whether it is awake
   virtual void wakeHint() {}              // its wearer raises the wrist, if it has asked for that
+  virtual void retry() {}                 // what it has failed to do, after it has asked for that
 
   IoStatus getProperty(u32 id, Writer& out) const;
   IoStatus getProperty32(u32 id, u32& value) const;

@@ -11,6 +11,7 @@ IoStatus HMX_failure(IoStatus status, const char*, u32) { return status; }
 void HMX_log_line(u32, const char*, u32, const char*, ...) {}
 Profiler* HMX_profiler_get(u32) { return nullptr; }
 void HMX_profile_event11(Profiler*, u32, u32, u32, u32, u32, u32) {}
+void retry_later() {}
 
 namespace {
 std::string heard;

@@ -1,5 +1,5 @@
 // A node that switches something on with the step up into a state, and off with the step out of it. It goes down even if
-// not everything behind it does: that is answered, and left to the next start.
+// not everything behind it does: that is answered, and tried again.
 #pragma once
 #include "hub/audio/failure.h"
 #include "hub/audio/graph/node.h"
@@ -12,21 +12,24 @@ class SwitchedNode : public AudioNode {
   ~SwitchedNode() = default;
   bool is_on() const { return state() >= state_; }
 
+  // Off until it succeeds, also after a start that has failed.
   virtual IoStatus enable(bool on) = 0;
 
   // Whoever overrides it adds what other steps do.
   IoStatus performStateChange(AudioState from, AudioState to) override {
-    if (to == state_ && from < to) return enable(true);
-    if (from == state_ && to < from) stopped_ = enable(false);
-    return IoStatus::ok;
+    if (to != state_ || to < from) return IoStatus::ok;
+    needs_stop_ = true;
+    return enable(true);
   }
   IoStatus settle() override {
-    stopped_ = IoStatus::ok;
     const IoStatus status = AudioNode::settle();
-    return first_failure(status, stopped_);
+    if (is_on() || !needs_stop_) return status;
+    const IoStatus stopped = enable(false);
+    needs_stop_ = stopped != IoStatus::ok;
+    return first_failure(status, stopped);
   }
 
  private:
   const AudioState state_;
-  IoStatus stopped_ = IoStatus::ok;  // on the last way down
+  bool needs_stop_ = false;
 };

@@ -74,6 +74,12 @@ IoStatus DataControl::flush() {
   return driver_failure(Failed::call, "_performFlush()", for_ways(flush_way));
 }
 
+bool DataControl::isPowered() const {
+  return std::ranges::all_of(ways_, [](const DataWay& way) {
+    return way.fifo->isPowered() && way.dma->isPowered() && way.port->isPowered();
+  });
+}
+
 bool DataControl::is_configured() const {
   return std::ranges::any_of(ways_, [](const DataWay& way) { return way.fifo->isConfigSet(); });
 }

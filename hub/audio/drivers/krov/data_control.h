@@ -28,6 +28,7 @@ class DataControl {
   IoStatus enable(bool on);  // off past what fails, and without its configuration
   IoStatus flush();
   bool is_configured() const;
+  bool isPowered() const;  // all of it
 
  private:
   template <typename Action>

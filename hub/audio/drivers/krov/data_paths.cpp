@@ -15,12 +15,12 @@ constinit const DataWay kWays[] = {
 };
 const DataWay& way_of(KrovPath path) { return kWays[static_cast<u8>(path)]; }
 
-// All of it or nothing. Off goes past what fails, so that at least the power is released.
+// All of it or nothing. Off goes past what fails, so that at least the power is released; without it all has stopped.
 template <typename Power, typename Enable>
-IoStatus enable_powered(bool on, Power power, Enable enable) {
+IoStatus enable_powered(bool on, bool has_power, Power power, Enable enable) {
   const LockGuard guard(audio_drivers_lock);
   IoStatus status = on ? power(true) : IoStatus::ok;
-  if (status == IoStatus::ok) status = enable(on);
+  if (status == IoStatus::ok && (on || has_power)) status = enable(on);
   return on && status == IoStatus::ok ? status : first_failure(status, power(false));
 }
 
@@ -41,7 +41,7 @@ IoStatus start(DataControl& control) {
 IoStatus enable(KrovPath path, bool on) {
   krov::DataControl control({&krov::way_of(path), 1});
   return krov::enable_powered(
-      on,
+      on, control.isPowered(),
       [&](bool on) {
         return node_failure(Failed::call,
                             on ? "mKROVDataControl.powerEnable(true)" : "mKROVDataControl.powerEnable(false)",
@@ -58,7 +58,7 @@ bool has_run_dry(KrovPath path) { return krov::way_of(path).dma->hasRunDry(); }
 IoStatus enable_haptic_control(bool on) {
   krov::ControlPort& port = krov::control_ports[krov::kHapticControl];
   return krov::enable_powered(
-      on,
+      on, port.isPowered(),
       [&](bool on) {
         return node_failure(Failed::call, "mKROVControlPort.powerEnable(inEnable)",
                             krov::enable_power_of(port, on));

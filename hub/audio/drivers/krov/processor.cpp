@@ -133,8 +133,7 @@ IoStatus start(Bytes firmware) {
     return node_failure(Failed::condition, "lKROVAudioControlConfig._firmwareLength > 0",
                         IoStatus::not_ready);
   const LockGuard guard(audio_drivers_lock);
-  if (audio_control.is_on())  // since the last time
-    if (const IoStatus status = stop(); status != IoStatus::ok) return status;
+  if (const IoStatus status = stop(); status != IoStatus::ok) return status;  // what the last time has left on
   IoStatus status = node_failure(Failed::call, "mKROVAudioControl.configure(&lKROVAudioControlConfig)",
                                  audio_control.configure(firmware));
   if (status == IoStatus::ok)
@@ -142,9 +141,13 @@ IoStatus start(Bytes firmware) {
   if (status == IoStatus::ok)
     status = node_failure(Failed::call, "mKROVAudioControl.enableSyncClocks(true)",
                           audio_control.enableSyncClocks(true));
-  if (status != IoStatus::ok && audio_control.is_on()) ignore(audio_control.reset());
+  if (status != IoStatus::ok) ignore(stop());
   return status;
 }
 
-IoStatus stop() { return node_failure(Failed::call, "mKROVAudioControl.reset()", audio_control.reset()); }
+IoStatus stop() {
+  const LockGuard guard(audio_drivers_lock);
+  if (!audio_control.is_on()) return IoStatus::ok;
+  return node_failure(Failed::call, "mKROVAudioControl.reset()", audio_control.reset());
+}
 }  // namespace krov
