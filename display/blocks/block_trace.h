@@ -21,7 +21,8 @@ enum class TracedBlock : u32 {
   curves = 17,
   subpixels = 19,
   timing_generator = 21,
-  white_point = 22
+  white_point = 22,
+  headroom = 23
 };
 
 struct BlockTrace : TracedScope {

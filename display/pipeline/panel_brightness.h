@@ -42,6 +42,7 @@ class PanelBrightness final : PropertyOwner {
   void set_edr_scale(float part);       // the same, of a host that leaves the dimming to this pipe
   const float& light_of_layers() const { return dimming_.light(); }
   u32 level() const { return level_; }  // nits in 16.16
+  float nits() const { return scale_.shown_nits(); }  // that the panel has been told
   float gain() const { return dimming_.gain(); }
 
  private:

@@ -204,6 +204,7 @@ GXVStatus UPPipe::program_swap(SwapRequest& request, u32 frame_index, u8 (&plane
     return GXV_INVALID;
   }
   brightness_.update();
+  headroom_.program_swap(request, {static_cast<float>(white_luminance) / 65536, brightness_.nits()});
   LayerCrossbar crossbar(request, framebuffer_.displayed());
   crossbar.tell_planes(planes);
   for (u32 i = 0; i < kPlanes; ++i)

@@ -26,6 +26,7 @@
 #include "display/pipeline/colour.h"
 #include "display/pipeline/colour_accuracy.h"
 #include "display/pipeline/faults.h"
+#include "display/pipeline/layer_headroom.h"
 #include "display/pipeline/panel_brightness.h"
 #include "display/pipeline/panel_temperature.h"
 #include "display/pipeline/picture_level.h"
@@ -231,6 +232,7 @@ class UPPipe final : public PipeServices, public ActivityHolds, PropertyOwner, P
       *this,
       white_point_.matrix(),
       {burn_in_, subpixels_, pixel_compensation_, compensation_, lateral_leakage_, vsh_, panel_settings_}};
+  LayerHeadroom headroom_{matrices_.picture};
   PanelTemperature temperature_{*this, compensation_, burn_in_, lateral_leakage_, panel_settings_};
   PanelCharge charge_{*this, save_colour_accuracy};
 };

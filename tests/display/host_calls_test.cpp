@@ -197,6 +197,23 @@ TEST_F(HostCalls, SwapsAreCountedInTheReports) {
   const u64 before = kicked_frames();
   EXPECT_EQ(link.call(host_calls::set_uint32, kQosDebug, 1), HostCode());
   EXPECT_EQ(kicked_frames(), before + 1);
+  for (int i = 0; i < 2; ++i) {  // one for each change of this switch, too
+    EXPECT_EQ(link.call(host_calls::set_host_switch, true), HostCode());
+    EXPECT_EQ(kicked_frames(), before + 2);
+  }
+}
+
+TEST_F(HostCalls, ADriverGoesAndTheNextOneComes) {
+  for (const u32 selector : {u32{'A400'}, u32{'A402'}}) {
+    transmit(selector, {});
+    EXPECT_FALSE(link.state().has_timings);
+    EXPECT_TRUE(link.call(host_calls::start_tarmac_gated));
+    u32 level;
+    link.call(host_calls::set_power_state_gated, u64{1}, true, Out<u32>{&level});
+    driver.switch_power(true);
+    EXPECT_TRUE(driver.wait(driver.show({}, selector)).is_shown);
+    EXPECT_EQ(machine.pipe.picture.at(0, 0), selector & 0xFF'FFFF);
+  }
 }
 
 TEST_F(HostCalls, NoneIsUnderWayWhenTheHostSleeps) {

@@ -301,18 +301,19 @@ TEST_P(Followed, TemperaturesComeEverySecond) {
 INSTANTIATE_TEST_SUITE_P(, Followed, testing::Values(1, 2, 3));
 
 TEST_F(PanelLight, WhatThePanelHasBecomeIsForgottenWhenTheHostWants) {
+  EXPECT_EQ(driver.link.call(host_calls::init_ca_pmu), HostCode());
+  machine.session.run_for(100 * soc::kMillisecond);  // the controller's service starts late
+  EXPECT_EQ(set(Id::resetAPTCA, true), HostCode());
+  EXPECT_TRUE(machine.session.run_until(  // the controller knows no such key
+      [&] { return machine.session.syslog.has_line("save_pmu_data failed with 0x"); }));
   std::vector<std::size_t> saved;
   machine.controller.actions['DCAL'] = [&](std::span<const std::byte> record) {
     saved.push_back(record.size());
     return std::vector<std::byte>();
   };
-  constexpr u32 kReset = static_cast<u32>(GXV::RuntimeProperty::resetAPTCA);
-  constexpr u32 kPublish = static_cast<u32>(GXV::RuntimeProperty::publishChargeValues);
-  EXPECT_EQ(driver.link.call(host_calls::init_ca_pmu), HostCode());
-  machine.session.run_for(100 * soc::kMillisecond);  // the controller's service starts late
-  for (const u32 property : {kReset, kPublish}) {
-    EXPECT_EQ(driver.link.call(host_calls::set_boolean, property, true), HostCode());
-    EXPECT_FALSE(driver.link.call(host_calls::get_boolean, property));
+  for (const Id property : {Id::resetAPTCA, Id::publishChargeValues}) {
+    EXPECT_EQ(set(property, true), HostCode());
+    EXPECT_FALSE(driver.link.call(host_calls::get_boolean, static_cast<u32>(property)));
   }
   EXPECT_TRUE(machine.session.run_until([&] { return !saved.empty(); }));
   EXPECT_EQ(saved, std::vector<std::size_t>{64});

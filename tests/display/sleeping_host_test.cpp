@@ -60,4 +60,37 @@ TEST_F(SleepingHost, HasItsFramesShownAtTheirTimes) {
   EXPECT_TRUE(driver.wait(driver.show({}, 4)).is_shown);
   EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
 }
+
+// Somebody may still change the brightness, and the panel gets it without waiting for the next frame.
+TEST_F(SleepingHost, HasANewBrightnessShownAtOnce) {
+  constexpr u32 kBrightness = 1;
+  constexpr u64 kTaken = 0x3000'0AE5, kGivenBack = 0x3000'0AF0;  // the display is held awake for it
+  const soc::Time start = machine.chip.now();
+  machine.session.kdebug.start();
+  leave_frame(1, soc::kSecond);
+  leave_frame(2, 10 * soc::kSecond);
+  driver.link.call(host_calls::quiesce, false);
+  machine.session.run_for(3 * soc::kSecond);
+  EXPECT_FALSE(driver.link.state().has_timings || machine.link.is_up());
+  for (const auto& [nits, level] : {std::pair(300, 492u), {100, 299u}}) {
+    EXPECT_EQ(driver.link.call(host_calls::set_parameters, kBrightness, {u64(nits) << 16}, 1), HostCode());
+    EXPECT_TRUE(
+        machine.session.run_until([&] { return machine.panel.brightness() == level; }, soc::kSecond / 5))
+        << machine.panel.brightness();
+    machine.session.run_for(soc::kSecond);
+    EXPECT_FALSE(driver.link.state().has_timings || machine.link.is_up());
+  }
+  ASSERT_TRUE(
+      machine.session.run_until([&] { return machine.pipe.picture.at(0, 0) == 2; }, 8 * soc::kSecond));
+  EXPECT_NEAR(static_cast<double>(machine.chip.now() - start) / soc::kSecond, 10, 0.06);
+  machine.session.kdebug.fetch();
+  machine.session.run_for(soc::kMillisecond);
+  const auto count = [&](u64 what) {
+    return std::ranges::count_if(machine.session.kdebug.events, [&](const KdebugEvent& event) {
+      return event.id == 0x3180'01C0 && event.arguments[0] == what;
+    });
+  };
+  EXPECT_GT(count(kTaken), 0);
+  EXPECT_EQ(count(kTaken), count(kGivenBack));
+}
 }  // namespace
