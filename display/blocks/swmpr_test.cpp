@@ -43,4 +43,26 @@ TEST(PanelSettings, KeepTheirTableIfAnotherMakesNoSense) {
     EXPECT_EQ(compensator.value(), 236);
   }
 }
+
+// The factory's table names levels, and the panel says what voltages they are.
+TEST(PanelSettings, HaveAVoltageForEachBrightness) {
+  NativePipe pipe;
+  DBVVPCompensator voltage(pipe);
+  const auto at = [&](u16 code, bool is_dimmed_digitally = false) {
+    voltage.set_code(code, is_dimmed_digitally);
+    return voltage.value();
+  };
+  voltage.load();
+  EXPECT_EQ((std::array<int, 2>{at(0), at(1023)}), (std::array{17, 10}));
+  const u32 levels[] = {1, 0, 3, 1000, 1};
+  const auto* const bytes = reinterpret_cast<const u8*>(levels);
+  pipe.product = {{"dbv-vp-lut", {bytes, bytes + sizeof levels}},
+                  {"dbv-vph", {40}},
+                  {"dbv-vpm", {30}},
+                  {"dbv-vpl", {20}},
+                  {"dbv-vpdig", {5}}};
+  voltage.load();
+  EXPECT_EQ((std::array<int, 2>{at(0), at(500)}), (std::array{20, 30}));
+  EXPECT_EQ(at(500, true), 5);
+}
 }  // namespace

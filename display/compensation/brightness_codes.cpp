@@ -8,12 +8,16 @@ namespace {
 constexpr s32 kHighestCode = 1023;
 constexpr TableVersion kVersions[] = {{1, TableFormat::figures}};
 using Entry = CompensationTable::Entry;
+
+std::unique_ptr<CompensationTable> line(u32 darkest, u32 brightest) {
+  return std::make_unique<CompensationTable>(
+      std::array{Entry{0, {darkest, 0, 0}}, Entry{kHighestCode, {brightest, 0, 0}}});
+}
 }  // namespace
 
 DBSRCompensator::DBSRCompensator(GXV::PipeServices& pipe) : TableCompensator(pipe) {
   constexpr u32 kUsual = 236;
-  constexpr Entry kAlways[] = {{0, {kUsual, 0, 0}}, {kHighestCode, {kUsual, 0, 0}}};
-  table_ = std::make_unique<CompensationTable>(kAlways);
+  table_ = line(kUsual, kUsual);
 }
 
 void DBSRCompensator::load() {
@@ -39,7 +43,7 @@ GXVStatus DBSRCompensator::get_record(DBSRRecord& record) {
 
 GXVStatus DBSRCompensator::set_record(const DBSRRecord& record) {
   if (record.version != 1) {
-    log_error("GXV %s: unsupported version %u\n", "set", record.version);
+    log_error("GXV %s: unsupported struct version: %u\n", "set", record.version);
     return GXV_ERROR;
   }
   std::vector<Entry> entries;
@@ -54,8 +58,14 @@ GXVStatus DBSRCompensator::set_record(const DBSRRecord& record) {
   return GXV_OK;
 }
 
+DBVVPCompensator::DBVVPCompensator(GXV::PipeServices& pipe) : TableCompensator(pipe) {
+  constexpr u32 kDark = 17, kBright = 10;
+  table_ = line(kDark, kBright);
+}
+
 // The factory's table may name one of four levels, whose voltages the panel has told.
 void DBVVPCompensator::load() {
+  constexpr const char* kTable = "dbv-vp-lut";
   constexpr const char* kLevels[] = {"dbv-vph", "dbv-vpm", "dbv-vpl", "dbv-vpdig"};
   std::array<u32, 4> levels{};
   bool has_levels = true;
@@ -65,7 +75,12 @@ void DBVVPCompensator::load() {
     if (!level.empty()) levels[i] = level[0];
     if (i == 3 && !level.empty()) digital_value_ = level[0];
   }
-  if (!setup_table("dbv-vp-lut", kVersions) || !has_levels) return;
+  auto table = read_table(pipe_.read_product_data(kTable), kVersions);
+  if (!table)
+    return log_error("GXV: GXV %s: Could not find table '%s' in registry. Using default table.\n",
+                     "setup_panel_table", kTable);
+  table_ = std::move(table);
+  if (!has_levels) return;
   std::vector<Entry> entries;
   for (u32 i = 0; i < table_->entry_count(); ++i) {
     Entry entry = table_->entry(i);

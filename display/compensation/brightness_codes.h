@@ -35,7 +35,7 @@ class DBSRCompensator final : public TableCompensator {
 
 class DBVVPCompensator final : public TableCompensator {
  public:
-  using TableCompensator::TableCompensator;
+  explicit DBVVPCompensator(GXV::PipeServices& pipe);  // until it is loaded, that of a usual panel
 
   void load();
   u16 value() const;
