@@ -72,7 +72,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   void accumulate_stats(std::span<const float, 129> record, float* first, float* second,
                         bool accumulate) const;
 
-  // What the panel lives with
+  // What the panel lives with (counting.cpp)
   void set_level(u32 level);                                     // nits in 16.16
   void set_picture_level(double level);                          // average, 1: it is white
   void set_temperatures(const PanelTemperatures* temperatures);  // null: nobody knows them
@@ -179,6 +179,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   u32 dirty_ = 0;
   u32 control_ = 0;  // as written last
   std::array<std::array<u32, 3>, 3> tunables_{};
+  std::array<u32, 3> formats_{};  // of the maps, as the hardware has them
   bool is_powered_ = false, allows_statistics_ = true;
   bool is_adopting_ = false;  // new tables wait for a whole frame
   bool wants_update_ = false;

@@ -11,17 +11,7 @@ namespace GXV {
 using namespace bic_registers;
 
 namespace {
-u32 fixed(double value, int fraction_bits, u32 bits) {
-  return static_cast<u32>(std::ldexp(value, fraction_bits)) & ((1u << bits) - 1);
-}
-
 u32 code_of(u32 factor) { return factor == 1 ? 0 : factor == 2 ? 1 : 2; }
-
-template <typename Each, std::size_t count>
-void write_each(VelkoRegisterStream& stream, u32 offset, u32 distance,
-                const std::array<Each, count>& tables) {
-  for (u32 i = 0; i < count; ++i) stream.write(offset + i * distance, tables[i]);
-}
 }  // namespace
 
 u16 bic_samples_across(u32 width, u32 factor) {
@@ -36,8 +26,6 @@ bool UPBlock_BICS_v4::take(u32 dirty) {
   dirty_ &= ~dirty;
   return is_dirty;
 }
-
-bool UPBlock_BICS_v4::statistics_enabled() const { return allows_statistics_ && Control{control_}.counts; }
 
 // A frame that changes nothing ends after the first lines.
 GXVStatus UPBlock_BICS_v4::program_frame(const SwapRequest& request, bool is_passthrough) {
@@ -97,15 +85,18 @@ void UPBlock_BICS_v4::write_format() {
   stream.write(Format{0});
   stream.write(Dimensions(pipe.height, pipe.width));
   for (u32 i = 0; i < 3; ++i) {
-    const auto [x, y] = current_->scales[i];
+    const BicScale scale = current_->scales[i];
     ChannelFormat format;
-    format.x_code = code_of(x);
-    format.y_code = code_of(y);
+    format.x_code = code_of(scale.x);
+    format.y_code = code_of(scale.y);
     format.has_no_half_row = 1;
     format.sample_bits = params_->sample_bits;
     format.fraction_bits = params_->extra_fraction_bits;
     stream.write(format, 4 * i);
-    stream.write(TableGeometry(bic_samples_down(pipe.height, y), bic_samples_across(pipe.width, x)), 4 * i);
+    formats_[i] = format.word;
+    stream.write(
+        TableGeometry(bic_samples_down(pipe.height, scale.y), bic_samples_across(pipe.width, scale.x)),
+        4 * i);
   }
 }
 
@@ -174,73 +165,7 @@ void UPBlock_BICS_v4::set_picture_level(double level) {
   dirty_ |= kLight;
 }
 
-// --- Statistics -------------------------------------------------------------------------------------------------------
-
-// How much a frame can add depends on the brightest light of the panel, which may become known late.
-void UPBlock_BICS_v4::follow_limits() {
-  if (std::exchange(highest_brightness_, pipe.highest_brightness) == pipe.highest_brightness) return;
-  exposure_.set_max_frame_increment(bic_max_frame_increment(*params_, highest_brightness_ / 65536.0));
-}
-
-void UPBlock_BICS_v4::write_captures() {
-  constexpr u32 kUnits = ~0x7Fu;
-  for (u32 i = 0; i < 3; ++i) {
-    const IoMemory& memory = exposure_.captures[i];
-    stream.write(CaptureAddress{static_cast<u32>(memory.device_address()) & kUnits}, 4 * i);
-    stream.write(CaptureSize{memory.size() & kUnits}, 4 * i);
-  }
-}
-
-void UPBlock_BICS_v4::program_statistics() {
-  constexpr u32 kMode = 2;
-  if (take(kStatistics)) {
-    stream.write(Statistics{0});
-    stream.write(StatisticsDimensions(pipe.height, pipe.width));
-    stream.write(StatisticsMode{kMode});
-    dirty_ |= kLight;
-  }
-  if (take(kTemperature)) write_temperatures();
-  if (!take(kLevel | kLight)) return;
-  stream.write(BandLevel{fixed(levels_.band_level, 18, 20)});
-  stream.write(Reference{fixed(levels_.reference, 18, 19)});
-  stream.write(Slope{fixed(params_->slope, 18, 19)});
-  stream.write(SlopeOffset{fixed(picture_level_, 18, 19)});
-  const u32 shift = levels_.statistics_shift;
-  stream.write(StatisticsShift{shift});
-  if (std::exchange(written_.light_shift, shift) != shift)
-    write_each(stream, kLightTables, 0x104, bic_light_table(*params_, 1u << shift));
-}
-
-void UPBlock_BICS_v4::write_temperatures() {
-  const auto grid = temperatures_
-                        ? BicTemperatureGrid::of(wear_by_heat_, pipe.width, pipe.height, *temperatures_)
-                        : BicTemperatureGrid::of(wear_by_heat_, pipe.width, pipe.height,
-                                                 static_cast<s32>(params_->reference_temperature * 65536));
-  stream.write(kColumnBounds, grid.axes[0].bounds);
-  stream.write(kColumnSlopes, grid.axes[0].slopes);
-  stream.write(kRowBounds, grid.axes[1].bounds);
-  stream.write(kRowSlopes, grid.axes[1].slopes);
-  for (u32 row = 0; row < grid.rows.size(); ++row)
-    stream.write(kTemperatureGrid + row * kGridRow, grid.rows[row]);
-  write_each(stream, kTemperatureTables, kTemperatureTable, grid.tables);
-}
-
-void UPBlock_BICS_v4::set_temperatures(const PanelTemperatures* temperatures) {
-  temperatures_ = temperatures;
-  request_gains_update();
-}
-void UPBlock_BICS_v4::request_gains_update() {
-  dirty_ |= kTemperature;
-  pipe.request_kpe();
-}
-
-void UPBlock_BICS_v4::set_statistics_allowed(bool allowed) {
-  if (allowed == allows_statistics_) return;
-  account_exposure();
-  accounted_until_ = 0;
-  allows_statistics_ = allowed;
-  dirty_ |= kControl;
-}
+// --- A part of the panel ----------------------------------------------------------------------------------------------
 
 void UPBlock_BICS_v4::accumulate_stats(std::span<const float, 129>, float* first, float* second,
                                        bool accumulate) const {
@@ -248,8 +173,6 @@ void UPBlock_BICS_v4::accumulate_stats(std::span<const float, 129>, float* first
   const float line = is_powered_ ? static_cast<float>(pipe.width + pipe.width % 2) * kPerPixel : 0;
   for (float* const total : {first, second}) *total = (accumulate ? *total : 0) + line;
 }
-
-// --- A part of the panel ----------------------------------------------------------------------------------------------
 
 bool UPBlock_BICS_v4::is_ready(ActiveRegion&) {
   if (is_adopting_ || (current_ && current_->is_initialised && !current_->is_valid)) return false;
@@ -260,11 +183,11 @@ bool UPBlock_BICS_v4::is_ready(ActiveRegion&) {
 }
 
 GXVStatus UPBlock_BICS_v4::program_active_region(const ActiveRegion& region) {
+  if (!Control{control_}.compensates) return GXV_OK;
   const u32 first_row = static_cast<u32>(region.margin.y), rows = region.margin.height;
   for (u32 i = 0; i < 3; ++i) {
-    const u32 across = stream.read<TableGeometry>(4 * i).low;
-    const auto [first, entries, count] =
-        rows_of_map(stream.read<ChannelFormat>(4 * i), across, first_row, rows);
+    const u32 across = bic_samples_across(pipe.width, current_->scales[i].x);
+    const auto [first, entries, count] = rows_of_map(ChannelFormat{formats_[i]}, across, first_row, rows);
     stream.write(FirstEntries{first}, 4 * i);
     stream.write(EntriesOfRows{entries}, 4 * i);
     stream.write(GeometryOfRows(count, across), 4 * i);

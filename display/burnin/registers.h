@@ -1,6 +1,8 @@
 // The burn-in unit of the display pipe. Where there are several registers of a kind, the first one is told; those of the
 // next colour follow it.
 #pragma once
+#include <cmath>
+
 #include "display/pipeline/register_stream.h"
 
 namespace bic_registers {
@@ -60,5 +62,10 @@ using StatisticsMode = FigureRegister<0x90848>;
 constexpr u32 kTemperatureGrid = 0x92000, kGridRow = 0x48;
 constexpr u32 kTemperatureTables = 0x92510, kTemperatureTable = 0x84;
 constexpr u32 kLightTables = 0x9269C;
+
+// A figure with as many bits behind the point, of as many as the register has.
+inline u32 fixed(double value, int fraction_bits, u32 bits) {
+  return static_cast<u32>(std::ldexp(value, fraction_bits)) & ((1u << bits) - 1);
+}
 
 }  // namespace bic_registers

@@ -63,6 +63,7 @@ bool UPBlock_BICS_v4::adopt_tables() {
     channel.entries_size = entries_size;
     channel.data_size = data_size;
     const auto format = stream.read<ChannelFormat>(4 * i);
+    formats_[i] = format.word;
     scales[i] = {static_cast<u16>(1 << format.x_code), static_cast<u16>(1 << format.y_code)};
   }
   if (!is_ours) {

@@ -41,4 +41,34 @@ TEST(DisplaySpeed, OfAFrame) {
     EXPECT_LE(written, most_writes) << name;
   }
 }
+
+// Each frame has another brightness, of which the compensation of the panel's wear takes notice.
+TEST(DisplaySpeed, OfAChangeOfTheBrightness) {
+  constexpr u32 kFrames = 50, kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
+  host::DisplayMachine machine;
+  host::DisplayDriver& driver = machine.driver;
+  machine.session.image.patches().set('bArg', "bics_mode=1");
+  machine.session.boot();
+  driver.connect();
+  driver.start_burn_in();
+  driver.renew_compensation();
+  const auto change = [&](u32 frames) {
+    for (u32 i = 0; i < frames; ++i) {
+      driver.link.call(host_calls::set_fixed, kBrightness, (550 + i) << 16);
+      driver.wait(driver.show({}, i + 1));
+    }
+  };
+  change(5);
+  machine.session.run_for(soc::kSecond);
+  const soc::Time busy = machine.chip.core.busy();
+  machine.pipe.logs = true;
+  machine.pipe.writes.clear();
+  change(kFrames);
+  const soc::Time each = (machine.chip.core.busy() - busy) / kFrames;
+  const u64 written = machine.pipe.writes.size() / kFrames;
+  RecordProperty("with it", std::to_string(each) + " instructions, " + std::to_string(written) + " writes");
+  EXPECT_EQ(machine.pipe.get(0x90004) & 3, 3u);
+  EXPECT_LE(each, 100'000u);
+  EXPECT_LE(written, 25u);
+}
 }  // namespace

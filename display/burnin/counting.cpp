@@ -1,0 +1,85 @@
+// What the hardware needs to know to say how much a frame wears each subpixel.
+#include "display/burnin/block.h"
+#include "display/burnin/registers.h"
+
+namespace GXV {
+
+using namespace bic_registers;
+
+namespace {
+template <typename Each, std::size_t count>
+void write_each(VelkoRegisterStream& stream, u32 offset, u32 distance,
+                const std::array<Each, count>& tables) {
+  for (u32 i = 0; i < count; ++i) stream.write(offset + i * distance, tables[i]);
+}
+}  // namespace
+
+bool UPBlock_BICS_v4::statistics_enabled() const { return allows_statistics_ && Control{control_}.counts; }
+
+// How much a frame can add depends on the brightest light of the panel, which may become known late.
+void UPBlock_BICS_v4::follow_limits() {
+  if (std::exchange(highest_brightness_, pipe.highest_brightness) == pipe.highest_brightness) return;
+  exposure_.set_max_frame_increment(bic_max_frame_increment(*params_, highest_brightness_ / 65536.0));
+}
+
+void UPBlock_BICS_v4::write_captures() {
+  constexpr u32 kUnits = ~0x7Fu;
+  for (u32 i = 0; i < 3; ++i) {
+    const IoMemory& memory = exposure_.captures[i];
+    stream.write(CaptureAddress{static_cast<u32>(memory.device_address()) & kUnits}, 4 * i);
+    stream.write(CaptureSize{memory.size() & kUnits}, 4 * i);
+  }
+}
+
+void UPBlock_BICS_v4::program_statistics() {
+  constexpr u32 kMode = 2;
+  if (take(kStatistics)) {
+    stream.write(Statistics{0});
+    stream.write(StatisticsDimensions(pipe.height, pipe.width));
+    stream.write(StatisticsMode{kMode});
+    dirty_ |= kLight;
+  }
+  if (take(kTemperature)) write_temperatures();
+  if (!take(kLevel | kLight)) return;
+  stream.write(BandLevel{fixed(levels_.band_level, 18, 20)});
+  stream.write(Reference{fixed(levels_.reference, 18, 19)});
+  stream.write(Slope{fixed(params_->slope, 18, 19)});
+  stream.write(SlopeOffset{fixed(picture_level_, 18, 19)});
+  const u32 shift = levels_.statistics_shift;
+  stream.write(StatisticsShift{shift});
+  if (std::exchange(written_.light_shift, shift) != shift)
+    write_each(stream, kLightTables, 0x104, bic_light_table(*params_, 1u << shift));
+}
+
+void UPBlock_BICS_v4::write_temperatures() {
+  const auto grid = temperatures_
+                        ? BicTemperatureGrid::of(wear_by_heat_, pipe.width, pipe.height, *temperatures_)
+                        : BicTemperatureGrid::of(wear_by_heat_, pipe.width, pipe.height,
+                                                 static_cast<s32>(params_->reference_temperature * 65536));
+  stream.write(kColumnBounds, grid.axes[0].bounds);
+  stream.write(kColumnSlopes, grid.axes[0].slopes);
+  stream.write(kRowBounds, grid.axes[1].bounds);
+  stream.write(kRowSlopes, grid.axes[1].slopes);
+  for (u32 row = 0; row < grid.rows.size(); ++row)
+    stream.write(kTemperatureGrid + row * kGridRow, grid.rows[row]);
+  write_each(stream, kTemperatureTables, kTemperatureTable, grid.tables);
+}
+
+void UPBlock_BICS_v4::set_temperatures(const PanelTemperatures* temperatures) {
+  temperatures_ = temperatures;
+  request_gains_update();
+}
+void UPBlock_BICS_v4::request_gains_update() {
+  dirty_ |= kTemperature;
+  pipe.request_kpe();
+}
+
+void UPBlock_BICS_v4::set_statistics_allowed(bool allowed) {
+  if (allowed == allows_statistics_) return;
+  account_exposure();
+  accounted_until_ = 0;
+  allows_statistics_ = allowed;
+  dirty_ |= kControl;
+}
+
+}  // namespace GXV
