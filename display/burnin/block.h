@@ -131,6 +131,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
     kControl = 1 << 11,
     kReadOut = 1 << 12,
   };
+  bool can_compensate() const { return is_enabled_ && current_ && current_->is_valid; }
   bool take(u32 dirty);  // whether something of it has changed, and forgets it
   void program_tables();
   void program_compensation();

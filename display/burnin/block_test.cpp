@@ -210,6 +210,21 @@ TEST_F(BurnInBlockTest, TheHostMayForbidStatistics) {
   EXPECT_EQ(reg(kControl), 2u);
 }
 
+TEST_F(BurnInBlockTest, ItsSwitchConcernsAllOfThePanel) {
+  burn_in.bring_history({});
+  show_for(120);
+  make_tables();
+  frame();
+  GXV::ActiveRegion region{.request = *request, .wanted = {}};
+  EXPECT_TRUE(block.is_ready(region));
+  for (const bool on : {false, true}) {
+    EXPECT_EQ(pipe.properties.set(RuntimeProperty::enableBIC, on), GXV_OK);
+    EXPECT_FALSE(block.is_ready(region));
+    frame();
+    EXPECT_TRUE(block.is_ready(region));
+  }
+}
+
 TEST_F(BurnInBlockTest, TellsWhatALineTakes) {
   const std::array<float, 129> record{};
   float first = 5, second = 7;

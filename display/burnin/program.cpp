@@ -37,7 +37,7 @@ GXVStatus UPBlock_BICS_v4::program_frame(const SwapRequest& request, bool is_pas
   if (parked_ && dirty_ & kTables) parked_until_ = request.swap.swap_id;
   follow_limits();
   account_exposure();
-  const bool compensates = is_enabled_ && current_ && current_->is_valid && !is_passthrough;
+  const bool compensates = can_compensate() && !is_passthrough;
   const bool counts = Control{control_}.counts || dirty_ & kCaptures;
   const u32 work = (compensates ? kForCompensation : 0) | (counts ? kForStatistics : 0) | kAlways;
   if (!(dirty_ & work) && compensates == Control{control_}.compensates) return GXV_OK;
@@ -178,12 +178,13 @@ bool UPBlock_BICS_v4::is_ready(ActiveRegion&) {
   if (is_adopting_ || (current_ && current_->is_initialised && !current_->is_valid)) return false;
   const Control control{control_};
   const bool counts = control.counts || dirty_ & kCaptures;
+  if (control.compensates != can_compensate()) return false;  // it begins or ends everywhere at once
   if (control.compensates && dirty_ & (kGains | kTables | kFormat | kTunables)) return false;
   return !(counts && dirty_ & (kTemperature | kStatistics | kLevel | kCaptures));
 }
 
 GXVStatus UPBlock_BICS_v4::program_active_region(const ActiveRegion& region) {
-  if (!Control{control_}.compensates) return GXV_OK;
+  if (!current_) return GXV_OK;
   const u32 first_row = static_cast<u32>(region.margin.y), rows = region.margin.height;
   for (u32 i = 0; i < 3; ++i) {
     const u32 across = bic_samples_across(pipe.width, current_->scales[i].x);
