@@ -24,11 +24,14 @@ class UPBlock_PCC_v1 final : public UPBlock {
 
   UPBlock_PCC_v1(PipeServices& pipe, Processor& processor) : UPBlock(pipe), processor_(processor) {}
 
+  // Start, and power (start.cpp)
   bool did_boot() override;
   bool did_power_on() override;
   bool did_program_static() override;
   void did_stop() override;
   void will_power_off() override;
+
+  // Frames
   GXVStatus program_swap(const SwapRequest& request, const Surfaces& shown, bool is_passthrough);
   bool is_ready(ActiveRegion&) override;
   u32 int_mask() const override { return is_supported() ? kDimmed : 0; }

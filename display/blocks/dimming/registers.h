@@ -1,4 +1,5 @@
-// The registers of the pixel compensation that are lost without power, and a copy of them that is not.
+// The registers of the pixel compensation. Some hold what it has been set up with, which is lost without power: there is a copy
+// of them that is not.
 #pragma once
 #include <array>
 
@@ -25,5 +26,38 @@ class CompensationRegisters {
  private:
   std::array<u32, 523> words_{};
 };
+
+namespace compensation_registers {
+
+using Control = FigureRegister<CompensationRegisters::kControl>;
+union Status {
+  static constexpr u32 offset = 0xB0008;
+  u32 word = 0;
+  Bit32<0> is_working;
+};
+using ClockGate = FigureRegister<0xB000C>;
+using Dimming = FigureRegister<0xB001C>;
+using Gain = FigureRegister<0xB0020>;
+using ModulationGain = FigureRegister<0xB0024>;
+using Contrast = FigureRegister<0xB002C>;
+union AppliedDimming {
+  static constexpr u32 offset = 0xB0030;
+  u32 word = 0;
+  Field32<2, 18> ratio;
+};
+union Transition {
+  static constexpr u32 offset = 0xB0034;
+  u32 word = 0;
+  Bit32<0> is_done;
+};
+union Reset {
+  static constexpr u32 offset = 0xB0118;
+  u32 word = 0;
+  Bit32<0> is_under_way;
+};
+using Hold = FigureRegister<0xB3C00>;
+using FrameCounter = FigureRegister<0xB3C04>;
+
+}  // namespace compensation_registers
 
 }  // namespace GXV

@@ -1,0 +1,108 @@
+// Start, and power.
+#include "display/blocks/dimming/pixel_compensation.h"
+#include "display/library/boot_arg.h"
+#include "display/library/log.h"
+#include "kernel/time/timer.h"
+
+namespace GXV {
+
+using namespace compensation_registers;
+
+namespace {
+constexpr struct {
+  u32 offset, value;
+} kAfterReset[] = {{0xB011C, ~0u}, {0xB0120, 0}, {0xB012C, ~0u}, {0xB0130, 0}, {0xB0100, 2048}, {0xB0104, 0}};
+
+constexpr u32 kEnabled = 1, kNoSize = 0x20'0020;
+
+// Of each kind of panel, from the first one on
+constexpr u32 kControls[] = {0x1E, 0x1E, 0x1E, 0x1E, 0x5E, 0x5E, 0x5E};
+}  // namespace
+
+bool UPBlock_PCC_v1::did_boot() {
+  const bool is_allowed = !gxv_boot_arg("gxv_pcc_disable", 0);
+  is_enabled_by_host_.reset(is_allowed && is_active());
+  has_contrast_.reset(is_allowed && is_active());
+  has_dark_enhancer_.reset(is_allowed && is_active());
+  may_modulate_.reset(is_allowed && is_supported());
+  registers_.capture(stream);
+  registers_[CompensationRegisters::kControl] = kControls[pipe.panel - 1];
+  will_power_off();
+  if (registers_[CompensationRegisters::kPanelSize] == kNoSize) {
+    changes_.is_unused = 1;
+    changes_.registers = 0;
+  }
+  pipe.block_data.add<&UPBlock_PCC_v1::get_config, &UPBlock_PCC_v1::set_config>(20, *this);
+  return true;
+}
+
+void UPBlock_PCC_v1::will_power_off() {
+  changes_.registers = changes_.modulation = changes_.gain = changes_.dimming = changes_.contrast = 1;
+}
+
+bool UPBlock_PCC_v1::did_power_on() {
+  is_enabled_ = false;
+  may_power_up_ = true;
+  if (!want_enabled()) update(false);
+  return UPBlock::did_power_on();
+}
+
+bool UPBlock_PCC_v1::soft_reset() {
+  constexpr u32 kTries = 17, kPause = 42;  // microseconds
+  stream.write_direct(Reset{1});
+  for (u32 i = 0; stream.read<Reset>().is_under_way; ++i) {
+    if (i == kTries) {
+      log_error("%s: SoftReset timed out\n",
+                "bool GXV::UPBlock_PCC_v1::soft_reset(GXV::VelkoRegisterStream *)");
+      return false;
+    }
+    _ksq_delay_ticks(kPause);
+  }
+  return true;
+}
+
+bool UPBlock_PCC_v1::did_program_static() {
+  constexpr u32 kRuns = 0x2000'0000;
+  if (pipe.system_type != kSecondarySystem && !soft_reset()) return false;
+  for (const auto& [offset, value] : kAfterReset) stream.write(offset, {&value, 1});
+  if (changes_.registers && !changes_.is_unused) restore_registers();
+  stream.write(ClockGate{kRuns});
+  write_control(false);
+  update_controls();
+  return true;
+}
+
+void UPBlock_PCC_v1::did_stop() {
+  if (is_active())
+    static_cast<void>(set_mcpu_power(
+        false, "virtual void GXV::UPBlock_PCC_v1::did_black_frame(GXV::VelkoRegisterStream *)"));
+  stream.write_direct(Control{0});
+  stream.write_direct(Status{0});
+  registers_[CompensationRegisters::kControl] &= ~kEnabled;
+  is_enabled_ = false;
+}
+
+GXVStatus UPBlock_PCC_v1::set_mcpu_power(bool on, const char* caller) {
+  if (is_powered_ == on) return GXV_OK;
+  const GXVStatus status = processor_.set_power(on);
+  if (status == GXV_OK)
+    is_powered_ = on;
+  else
+    log_error("%s: set_mcpu_power failed with 0x%x\n", caller, static_cast<u32>(status));
+  return status;
+}
+
+void UPBlock_PCC_v1::write_control(bool on) {
+  u32& control = registers_[CompensationRegisters::kControl];
+  control = (control & ~kEnabled) | (on ? kEnabled : 0);
+  stream.write(Control{control});
+  is_enabled_ = on;
+}
+
+void UPBlock_PCC_v1::restore_registers() {
+  registers_.restore(stream);
+  changes_.registers = 0;
+  is_luma_active_ = false;
+}
+
+}  // namespace GXV
