@@ -4,13 +4,16 @@
 
 #include <cmath>
 
+#include "display/burnin/exposure.h"
 #include "display/burnin/processor/statistics.h"
 #include "display/compensation/records.h"
+#include "display/registry/runtime_properties.h"
 #include "host/display/machine.h"
 
 namespace {
 constexpr u32 kWidth = 396, kHeight = 484, kSamples = kWidth * kHeight;
-constexpr u32 kBrightness = 15;  // property
+constexpr u32 kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel),
+              kOwnSum = static_cast<u32>(GXV::RuntimeProperty::enableSBIM);
 constexpr u32 kGrey = 0x80'8080;
 
 // The firmware keeps the history itself, or the host does.
@@ -95,6 +98,12 @@ struct Ageing : testing::TestWithParam<const char*> {
       EXPECT_NEAR(wear.statistics.highest[colour], lost * 10'000, 1);
       EXPECT_GT(parts.losses[colour][7].highest, 0);
     }
+    BicExposure::SbimRecord own_sum{};  // of the last hour, until the host has read it
+    EXPECT_EQ(burn_in.report(bic_protocol::kSbim, own_sum), HostCode());
+    EXPECT_GT(own_sum.highest[0], 0u);
+    EXPECT_NEAR(static_cast<double>(own_sum.duration) / 1e6, 3600, 130);
+    EXPECT_EQ(burn_in.report(bic_protocol::kSbim, own_sum), HostCode());
+    EXPECT_EQ(own_sum.highest[0], 0u);
     bic_protocol::StatusReport status{};
     EXPECT_EQ(burn_in.report(bic_protocol::kStatus, status), HostCode());
     EXPECT_TRUE(status.is_accessible && status.is_initialised);
@@ -153,6 +162,7 @@ TEST_P(Ageing, TheFirmwareCountsWhatThePanelLivesThrough) {
     Run run(true);
     run.driver.start_burn_in();
     EXPECT_TRUE(run.machine.pipe.controller.is_normal());
+    EXPECT_EQ(run.driver.link.call(host_calls::set_boolean, kOwnSum, true), HostCode());
     const host::Surface picture = face(run.driver);
     show_an_hour(run, picture);
     history = run.driver.burn_in.history().words;
