@@ -10,6 +10,13 @@ void encode_text(Writer& output, std::string_view text) {
   output.write(text.data(), text.size());
   output.write('\0');
 }
+// What holds nothing in a place cannot be told.
+void encode_member(Writer& output, const Ref<OSObject>& object) {
+  if (object)
+    object->encode(output);
+  else
+    output.write(nullptr, output.left() + 1);  // never fits
+}
 template <typename Encode>
 std::size_t encode_into(std::span<u8> buffer, Encode encode) {
   Writer output(buffer);
@@ -35,14 +42,14 @@ void OSString::encode(Writer& output) const { encode_text(output, text); }
 
 void OSArray::encode(Writer& output) const {
   encode_head(output, 'a', objects.size());
-  for (const auto& object : objects) object->encode(output);
+  for (const auto& object : objects) encode_member(output, object);
 }
 
 void OSDictionary::encode(Writer& output) const {
   encode_head(output, 'd', entries.size());
   for (const auto& [key, object] : entries) {
     encode_text(output, key);
-    object->encode(output);
+    encode_member(output, object);
   }
 }
 

@@ -34,5 +34,7 @@ TEST(Containers, AreEncodedWithoutGaps) {
       EXPECT_EQ(OSEncodeObject(std::span(buffer).first(room), object.get()), 0u);
   }
   EXPECT_EQ(OSEncodeObject({}, nullptr), 0u);
+  std::vector<u8> buffer(100);
+  EXPECT_EQ(OSEncodeObject(buffer, array_of<OSObject>({nullptr}).get()), 0u);
 }
 }  // namespace
