@@ -10,10 +10,6 @@ namespace GXV {
 
 using namespace bic_registers;
 
-namespace {
-u32 code_of(u32 factor) { return factor == 1 ? 0 : factor == 2 ? 1 : 2; }
-}  // namespace
-
 u16 bic_samples_across(u32 width, u32 factor) {
   return static_cast<u16>(factor == 1 ? width : (width + 2 * factor - 3) / factor + 1);
 }
@@ -87,8 +83,8 @@ void UPBlock_BICS_v4::write_format() {
   for (u32 i = 0; i < 3; ++i) {
     const BicScale scale = current_->scales[i];
     ChannelFormat format;
-    format.x_code = code_of(scale.x);
-    format.y_code = code_of(scale.y);
+    format.x_code = scale.x_code();
+    format.y_code = scale.y_code();
     format.has_no_half_row = 1;
     format.sample_bits = params_->sample_bits;
     format.fraction_bits = params_->extra_fraction_bits;

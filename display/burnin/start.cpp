@@ -64,7 +64,7 @@ bool UPBlock_BICS_v4::adopt_tables() {
     channel.data_size = data_size;
     const auto format = stream.read<ChannelFormat>(4 * i);
     formats_[i] = format.word;
-    scales[i] = {static_cast<u16>(1 << format.x_code), static_cast<u16>(1 << format.y_code)};
+    scales[i] = BicScale::from_codes(format.x_code, format.y_code);
   }
   if (!is_ours) {
     log_error("GXV %s - disable BIC (config init failed)\n", "read_bic");

@@ -11,9 +11,6 @@ namespace {
 constexpr u32 kChunkWords = bic_protocol::Chunk::kWords;
 
 std::span<u32> words_of(IoMemory& memory, u32 size) { return memory.as<u32>().first(size / sizeof(u32)); }
-
-u8 code_of(u32 factor) { return factor == 4 ? 2 : factor == 2 ? 1 : 0; }
-
 }  // namespace
 
 GXVStatus BicTransfers::get_bic_data(Chunk& record, BlockParameters parameters) {
@@ -93,8 +90,8 @@ void BicTransfers::build_header() {
   header.fraction_bits.fill(static_cast<u8>(params.extra_fraction_bits));
   header.sample_bits.fill(static_cast<u8>(params.sample_bits));
   header.one.fill(1);
-  header.x_code.fill(code_of(scale.x));
-  header.y_code.fill(code_of(scale.y));
+  header.x_code.fill(scale.x_code());
+  header.y_code.fill(scale.y_code());
   const u16 across = bic_samples_across(block_.pipe.width, scale.x);
   const u16 down = bic_samples_down(block_.pipe.height, scale.y);
   header.samples.fill({across, down});

@@ -141,7 +141,7 @@ GXVStatus BicTransfers::install() {
   for (u32 i = 0; i < 3; ++i) {
     BicData::Channel& channel = new_->channels[i];
     channel.data_size = header.data_size[i];
-    scales[i] = {static_cast<u16>(1 << header.x_code[i]), static_cast<u16>(1 << header.y_code[i])};
+    scales[i] = BicScale::from_codes(header.x_code[i], header.y_code[i]);
   }
   block_.ageing_ = ageing;
   new_->set_scales(scales);
