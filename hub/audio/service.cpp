@@ -9,7 +9,6 @@
 #include "hub/audio/playback/mixer.h"
 #include "hub/audio/protocol.h"
 #include "hub/audio/trace.h"
-#include "hub/framework/endpoints/endpoint.h"
 #include "hub/framework/log.h"
 #include "hub/framework/patches.h"
 #include "hub/framework/services/reports.h"
@@ -122,7 +121,7 @@ class AudioService final : public HMXService {
 
   void retry_later() {
     constexpr u64 kFirstPause = 100'000;  // microseconds
-    if (!pause_) retry_.after(pause_ = kFirstPause);
+    retry_.after(pause_ = kFirstPause);
   }
 
  private:
@@ -247,42 +246,6 @@ IoStatus writeRegister(u32 identifier, Bytes address, Bytes data) {
 IoStatus request_audio_state(u32 chain, AudioState state) {
   const ClientPowerRequest request{.chain = chain, .state = code_of(state), .parameter = 3};
   return setDeviceProperty(chain, kPowerRequests, bytes_of(request));
-}
-
-void publish_audio(u64 time, Bytes report) {
-  HMX_service_publish(audio.record, kAudioReport, 0, time, report);
-}
-
-// What does not fit any more is lost.
-static void send_to_host(std::span<const RingPart> parts, u32 reason) {
-  if (audio.endpoint && !audio.endpoint->adapter.sendReport(*audio.record, reason, 0, parts))
-    HMX_log(kLogError, "%s: what was heard before is lost", audio.record->name);
-}
-constexpr u32 kHistoryReason = 17;
-
-void sendHostReport(AudioStreamPosition last, Bytes first, Bytes second) {
-  last.length = static_cast<u32>(sizeof last + first.size() + second.size());
-  const HMX_report_header header = HMX_report_header_init(kAudioReport, last.length);
-  send_to_host(std::array<RingPart, 4>{bytes_of(header), bytes_of(last), first, second}, kHistoryReason);
-}
-
-void sendHostPacketReport(AudioStreamPosition last, Bytes first, Bytes second) {
-  static u32 sequence;
-  last.length = static_cast<u32>(sizeof last + first.size() + second.size());
-  const AudioPacket packet{.kind = AudioPacketKind::history,
-                           .sequence = ++sequence,
-                           .time = HMX_get_time(),
-                           .length = sizeof packet};
-  const HMX_report_header header = HMX_report_header_init(kAudioHistoryReport, last.length + sizeof packet);
-  send_to_host(std::array<RingPart, 5>{bytes_of(header), bytes_of(last), bytes_of(packet), first, second},
-               kHistoryReason);
-}
-
-void send_wake_packet(u32 source) {
-  const AudioPacket packet{
-      .source = source, .kind = AudioPacketKind::wake, .time = HMX_get_time(), .length = sizeof packet};
-  const HMX_report_header header = HMX_report_header_init(kAudioHistoryReport, sizeof packet);
-  send_to_host(std::array<RingPart, 2>{bytes_of(header), bytes_of(packet)}, 0);
 }
 
 IoStatus registerForWakeHint() { return audio.register_for_hints(); }

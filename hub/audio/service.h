@@ -12,10 +12,5 @@ IoStatus writeRegister(u32 node, Bytes address, Bytes data);
 IoStatus request_audio_state(u32 chain, AudioState state);
 
 // For the nodes.
-void publish_audio(u64 time, Bytes report);  // to the host and to who has registered
-// Samples, oldest first: plain ones for a host that has just woken, or behind the header of a packet.
-void sendHostReport(AudioStreamPosition last, Bytes first, Bytes second);
-void sendHostPacketReport(AudioStreamPosition last, Bytes first, Bytes second);
-void send_wake_packet(u32 source);  // somebody has begun to listen because the wrist was raised
-IoStatus registerForWakeHint();     // AudioNodeBase::wakeHint
-void retry_later();                 // AudioNodeBase::retry
+IoStatus registerForWakeHint();  // AudioNodeBase::wakeHint
+void retry_later();              // AudioNodeBase::retry

@@ -200,6 +200,25 @@ TEST_F(AudioFailures, DisturbNobodyElse) {
   EXPECT_GE(failures, 16u);
 }
 
+// The host takes the crystal along. A clock that cannot leave it at that time does so as soon as it can.
+TEST_F(AudioFailures, DoNotSilenceTheMicrophoneForGood) {
+  const soc::Microphone& microphone = machine.board.microphone;
+  ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
+  for (u32 step = 0; step < 6; ++step) {
+    SCOPED_TRACE(testing::Message() << "step " << step);
+    fail(step, true);
+    machine.driver.stop();
+    machine.session.run_for(150 * soc::kMillisecond);
+    fail(~0u, false);
+    machine.session.run_for(soc::kSecond);
+    EXPECT_FALSE(microphone.uses_crystal());
+    EXPECT_EQ(microphone.clock(), 960'000u);
+    machine.driver.start();
+    EXPECT_GT(sounds_in(100 * soc::kMillisecond), 3u);
+    EXPECT_TRUE(microphone.uses_crystal());
+  }
+}
+
 TEST_F(AudioFailures, OfHapticsLeaveNothingOnEither) {
   ASSERT_EQ(machine.controller.connect(), IoStatus::ok);
   machine.session.run_for(20 * soc::kMillisecond);

@@ -30,7 +30,6 @@ IoStatus AmplifierChip::init(RunLoop& run_loop) {
   run_loop.addEventSource(interrupt_);
   run_loop.addEventSource(reset_);
   run_loop.addEventSource(start_);
-  power_.init(run_loop);
   programmer_.init(run_loop);
   const IoStatus status = bus().setConfig(bytes_of(kWordsOneByOne));
   return status == IoStatus::ok ? node_failure(Failed::call, "mPeripheralBus.init()", bus().init(), "start")

@@ -12,6 +12,7 @@ class AmplifierChip final : public AudioNodeBase {
   void controllerReady() override;
   void hostPowerChanged(bool is_awake) override;
   void propertyChangeNotification(u32 node, u32 property, Bytes packet) override;
+  void retry() override { power_.retry(); }
   IoStatus readRegister(Bytes address, std::span<std::byte> data) override;
   IoStatus writeRegister(Bytes address, Bytes data) override;
 

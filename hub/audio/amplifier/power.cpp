@@ -1,9 +1,11 @@
 #include "hub/audio/amplifier/power.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "hub/audio/amplifier/registers.h"
 #include "hub/audio/failure.h"
+#include "hub/audio/service.h"
 #include "hub/framework/log.h"
 #include "hub/framework/sleep.h"
 
@@ -22,11 +24,6 @@ constexpr const char* kPartTexts[][2] = {
 };
 }  // namespace
 
-void AmplifierPower::init(RunLoop& run_loop) {
-  retry_.init<&AmplifierPower::retry>(this);
-  run_loop.addEventSource(retry_);
-}
-
 IoStatus AmplifierPower::enable(u32 part, bool on) {
   const IoStatus status = part == kBypass  ? enableBoostBypass(on)
                           : part == kBoost ? enableBoost(on)
@@ -36,7 +33,7 @@ IoStatus AmplifierPower::enable(u32 part, bool on) {
 }
 
 IoStatus AmplifierPower::enable(std::span<const u32> parts) {
-  if (pause_) retry();
+  retry();
   for (u64 i = 0; i < parts.size(); ++i)
     if (const IoStatus status = enable(parts[i], true); status != IoStatus::ok)
       return ignore(release(parts.first(i))), status;
@@ -52,21 +49,18 @@ IoStatus AmplifierPower::release(std::span<const u32> parts) {
     status = first_failure(status, released);
     if (released == IoStatus::ok) continue;
     ++unreleased_[parts[i]];
-    retry_later();
+    leave_rest();
   }
   return status;
 }
 
-void AmplifierPower::retry_later() {
-  constexpr u64 kFirstPause = 100'000;  // microseconds
-  retry_.after(pause_ = kFirstPause);
+void AmplifierPower::leave_rest() {
+  has_rest_ = true;
+  retry_later();
 }
 
 void AmplifierPower::retry() {
-  constexpr u64 kLongestPause = 60'000'000;
-  if (release_rest() != IoStatus::ok) return retry_.after(pause_ = std::min(2 * pause_, kLongestPause));
-  pause_ = 0;
-  retry_.stop();
+  if (std::exchange(has_rest_, false) && release_rest() != IoStatus::ok) leave_rest();
 }
 
 // Something may also be on or off against what is counted, if it was not taken back when something else failed.
@@ -97,7 +91,7 @@ IoStatus AmplifierPower::switch_bypass(bool on) {
 IoStatus AmplifierPower::switch_shared(bool on) {
   IoStatus status = bypass_ ? switch_bypass(on) : IoStatus::ok;
   if (status == IoStatus::ok && top_) status = switch_top(on);
-  if (status != IoStatus::ok) retry_later();
+  if (status != IoStatus::ok) leave_rest();
   return status;
 }
 
@@ -127,7 +121,7 @@ IoStatus AmplifierPower::switch_top(bool on) {
   if (!on) return write_global(kTopBits | kTopSequence, false);
   IoStatus status = write_global(has_sequence ? kTopBits | kTopSequence : kTopBits, true);
   if (status == IoStatus::ok && has_sequence) status = run_sequence();
-  if (status != IoStatus::ok && write_global(kTopBits | kTopSequence, false) != IoStatus::ok) retry_later();
+  if (status != IoStatus::ok && write_global(kTopBits | kTopSequence, false) != IoStatus::ok) leave_rest();
   return status;
 }
 
@@ -178,7 +172,7 @@ IoStatus AmplifierPower::enableAmp(u32 channels, bool on) {
   if (status == IoStatus::ok && was_started != port_) status = write_channels(on);
   if (status == IoStatus::ok) return status;
   port_ = before[0], channels_[0] = before[1], channels_[1] = before[2];
-  if (is_counted && write_channels(was_started) != IoStatus::ok) retry_later();
+  if (is_counted && write_channels(was_started) != IoStatus::ok) leave_rest();
   return status;
 }
 
@@ -203,8 +197,7 @@ IoStatus AmplifierPower::turn_off() {
   boost_ = port_ = channels_[0] = channels_[1] = UseCount(is_on);
   bypass_ = top_ = UseCount(1);
   unreleased_ = {};
-  pause_ = 0;
-  retry_.stop();
+  has_rest_ = false;
   constexpr u32 kOrder[] = {u32{kTop} + kAmp12En, kBoost, kBypass, kTop};
   for (const u32 part : std::span(kOrder).subspan(is_on ? 0 : 2))
     if (const IoStatus status = enable(part, false); status != IoStatus::ok) return status;

@@ -3,7 +3,6 @@
 #pragma once
 #include "hub/audio/amplifier/calibration.h"
 #include "hub/audio/drivers/use_count.h"
-#include "hub/framework/run_loops/run_loop.h"
 
 class AmplifierPower {
  public:
@@ -12,7 +11,6 @@ class AmplifierPower {
   enum Part : u32 { kBypass, kBoost, kTop, kParts = kTop + kAmp12En + 1 };
 
   constexpr explicit AmplifierPower(const AmplifierCalibration& calibration) : calibration_(calibration) {}
-  void init(RunLoop& run_loop);
 
   IoStatus enableBoostBypass(bool on);
   IoStatus enableBoost(bool on);
@@ -29,6 +27,8 @@ class AmplifierPower {
   IoStatus restart_top();           // so that it runs its sequence; unless somebody plays: then the next time
   IoStatus switch_shared(bool on);  // for all who use it; off and on again it forgets a fault
 
+  void retry();  // what was left on or off
+
   bool is_top_on() const { return top_; }
 
   u32 global_enable = 0, channel_enable = 0;  // as the chip was told
@@ -42,8 +42,7 @@ class AmplifierPower {
   IoStatus write_channels(bool is_started);
   IoStatus switch_top(bool on);
   IoStatus run_sequence();
-  void retry_later();
-  void retry();
+  void leave_rest();
   IoStatus release_rest();
 
   const AmplifierCalibration& calibration_;
@@ -52,6 +51,5 @@ class AmplifierPower {
   u64 boost_time_ = 0;
 
   std::array<u32, kParts> unreleased_{};  // how often
-  u64 pause_ = 0;                         // until they are tried again
-  TimerRunLoopEventSource retry_{};
+  bool has_rest_ = false;                 // to be tried again
 };

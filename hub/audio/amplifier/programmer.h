@@ -4,6 +4,7 @@
 #include "hub/audio/amplifier/power.h"
 #include "hub/audio/assets/store.h"
 #include "hub/framework/circular_buffer.h"
+#include "hub/framework/run_loops/run_loop.h"
 
 class AmplifierProgrammer {
  public:

@@ -79,7 +79,7 @@ TEST_F(Measurement, TellsOnlyWhatWasHeardLongEnoughAndUndisturbed) {
 }
 
 TEST_F(Measurement, HoldsOffWhatItHasJustTold) {
-  ASSERT_EQ(measurement.configure({.hold_off = 25'000}, microphone), IoStatus::ok);
+  ASSERT_EQ(measurement.configure({.hold_off = 30'000}, microphone), IoStatus::ok);
   measurement.OverrideSPL(true, 100.0f);
   EXPECT_EQ(measure()->type, 0u) << "exactly the limit";
   measurement.OverrideSPL(true, 101.0f);

@@ -59,7 +59,7 @@ IoStatus AudioChain::requestPower(const ClientPowerRequest& request) {
     HMX_log(kLogError, "Client req to change state '%s'->'%s' failed with 0x%x, cur req state '%s'",
             FourCharacters(code_of(before)).text, FourCharacters(request.state).text,
             static_cast<u32>(status), FourCharacters(code_of(requested_)).text);
-  if (!request.chain) return status;
+  if (!request.chain) return status;  // nobody to answer
   trace(AudioEvent::power_answered, request.chain, request.sequence, 0, static_cast<u32>(status));
   if (request.completion) request.completion(static_cast<u32>(status), request);
   return status;

@@ -98,7 +98,8 @@ class AudioNode : public AudioNodeBase {
 
   // What the hardware has to do for a single step. If it fails, all is as before. It may wait for an Outcome.
   virtual IoStatus performStateChange(AudioState /*from*/, AudioState /*to*/) { return IoStatus::ok; }
-  // Brings the node to where its clients want it.
+  // Brings the node to where its clients want it; what fails is tried again later.
+  IoStatus move();
   virtual IoStatus settle();
   AudioState highest_wish() const { return is_state_overridden() ? override_ : std::ranges::max(wishes_); }
   virtual IoStatus performEnable(bool) { return IoStatus::ok; }  // the host's switch, apart from all states
@@ -131,7 +132,6 @@ class AudioNode : public AudioNodeBase {
   u32 passes_ = 0, read_ = 0, written_ = 0;  // how often samples were moved; bytes
 
  private:
-  IoStatus move();
   IoStatus change_override(u32 overrider, AudioState state, const char* text_if_busy);
   IoStatus propagate(AudioDirection direction, u32 id, Bytes data) const;
   bool is_between() const;

@@ -2,8 +2,8 @@
 // was heard before comes first.
 #include "hub/audio/checksum.h"
 #include "hub/audio/graph/node.h"
+#include "hub/audio/host_reports.h"
 #include "hub/audio/protocol.h"
-#include "hub/audio/service.h"
 #include "hub/framework/log.h"
 #include "hub/framework/logging/cyclic_bytes.h"
 

@@ -23,7 +23,7 @@ class MicrophoneNode final : public AudioNode {
     const char* const call =
         is_awake ? "mClkPolicy.setApPowerState(true)" : "mClkPolicy.setApPowerState(false)";
     const IoStatus status = node_failure(Failed::call, call, settle_hardware());
-    if (status != IoStatus::ok) ignore(settle_hardware());
+    if (status != IoStatus::ok) ignore(move());
     report("notificationCallback", status);
   }
 

@@ -2,6 +2,7 @@
 // does a raised wrist if the host wants that.
 #include "hub/audio/failure.h"
 #include "hub/audio/graph/io_handler.h"
+#include "hub/audio/host_reports.h"
 #include "hub/audio/protocol.h"
 #include "hub/audio/service.h"
 #include "hub/audio/trace.h"

@@ -1,0 +1,45 @@
+#include "hub/audio/host_reports.h"
+
+#include "hub/audio/protocol.h"
+#include "hub/framework/endpoints/endpoint.h"
+#include "hub/framework/log.h"
+#include "hub/framework/services/reports.h"
+#include "hub/framework/services/table.h"
+
+void publish_audio(u64 time, Bytes report) {
+  HMX_service_publish(service_audio->record, kAudioReport, 0, time, report);
+}
+
+// What does not fit any more is lost.
+static void send_to_host(std::span<const RingPart> parts, u32 reason) {
+  HMXEndpoint* const endpoint = service_audio->endpoint;
+  const ServiceRecord& record = *service_audio->record;
+  if (endpoint && !endpoint->adapter.sendReport(record, reason, 0, parts))
+    HMX_log(kLogError, "%s: what was heard before is lost", record.name);
+}
+constexpr u32 kHistoryReason = 17;
+
+void sendHostReport(AudioStreamPosition last, Bytes first, Bytes second) {
+  last.length = static_cast<u32>(sizeof last + first.size() + second.size());
+  const HMX_report_header header = HMX_report_header_init(kAudioReport, last.length);
+  send_to_host(std::array<RingPart, 4>{bytes_of(header), bytes_of(last), first, second}, kHistoryReason);
+}
+
+void sendHostPacketReport(AudioStreamPosition last, Bytes first, Bytes second) {
+  static u32 sequence;
+  last.length = static_cast<u32>(sizeof last + first.size() + second.size());
+  const AudioPacket packet{.kind = AudioPacketKind::history,
+                           .sequence = ++sequence,
+                           .time = HMX_get_time(),
+                           .length = sizeof packet};
+  const HMX_report_header header = HMX_report_header_init(kAudioHistoryReport, last.length + sizeof packet);
+  send_to_host(std::array<RingPart, 5>{bytes_of(header), bytes_of(last), bytes_of(packet), first, second},
+               kHistoryReason);
+}
+
+void send_wake_packet(u32 source) {
+  const AudioPacket packet{
+      .source = source, .kind = AudioPacketKind::wake, .time = HMX_get_time(), .length = sizeof packet};
+  const HMX_report_header header = HMX_report_header_init(kAudioHistoryReport, sizeof packet);
+  send_to_host(std::array<RingPart, 2>{bytes_of(header), bytes_of(packet)}, 0);
+}
