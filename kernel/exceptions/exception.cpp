@@ -6,6 +6,7 @@
 #include "kernel/host/crashlog.h"
 #include "kernel/memory/vm.h"
 #include "kernel/threads/scheduler.h"
+#include "kernel/time/armv8_decrementer.h"
 
 namespace {
 struct Node {
@@ -50,6 +51,14 @@ bool is_claimed(_ksq_thread_context* frame, u32 type) {
   }
   return false;
 }
+
+// The thread that goes on instead of the one that the exception struck. One that has interrupts masked cannot give way;
+// the timer strikes as soon as it has them no longer.
+ThreadFrame* next_thread(const _ksq_thread_context* frame) {
+  if (!_ksq_masks_irq(frame->status)) return _ksq_arch_svc_handler();
+  if (_ksq_scheduler.switch_wanted) KSQ_dev_decrementer.arm_step(1);
+  return nullptr;
+}
 }  // namespace
 
 KSQ_status _ksq_exception_append_handler(KSQ_exception_handler handler, KSQ_exception_scope scope) {
@@ -70,7 +79,7 @@ ThreadFrame* _ksq_arch_exception(_ksq_thread_context* frame, u32 exception_class
   if (!is_nested) {
     if (is_claimed(frame, type)) {
       --nesting_depth;
-      return _ksq_masks_irq(frame->status) ? nullptr : _ksq_arch_svc_handler();
+      return next_thread(frame);
     }
     asm volatile("msr daifclr, #4");  // another asynchronous abort may tell more
   }

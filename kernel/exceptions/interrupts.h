@@ -13,6 +13,9 @@ inline bool KSQ_are_interrupts_enabled() { return !(KSQ_READ_REGISTER(daif) & 0x
 inline bool _ksq_is_irq_pending() { return KSQ_READ_REGISTER(isr_el1) & 0x80; }
 inline void _ksq_mask_irq() { asm volatile("msr daifset, #2" ::: "memory"); }
 inline void _ksq_unmask_irq() { asm volatile("msr daifclr, #2" ::: "memory"); }
+// All that may wake threads: asynchronous aborts, too.
+inline void _ksq_mask_events() { asm volatile("msr daifset, #6" ::: "memory"); }
+inline void _ksq_unmask_events() { asm volatile("msr daifclr, #6" ::: "memory"); }
 inline u64 _ksq_get_masks() { return KSQ_READ_REGISTER(daif); }
 inline bool _ksq_masks_irq(u64 masks) { return masks & 0x80; }
 inline void _ksq_restore_masks(u64 masks) { KSQ_WRITE_REGISTER(daif, masks); }
@@ -31,6 +34,8 @@ bool KSQ_are_interrupts_enabled();
 bool _ksq_is_irq_pending();
 void _ksq_mask_irq();
 void _ksq_unmask_irq();
+inline void _ksq_mask_events() { _ksq_mask_irq(); }
+inline void _ksq_unmask_events() { _ksq_unmask_irq(); }
 inline u64 _ksq_get_masks() { return KSQ_are_interrupts_enabled(); }
 inline bool _ksq_masks_irq(u64 were_enabled) { return !were_enabled; }
 inline void _ksq_restore_masks(u64 were_enabled) { were_enabled ? _ksq_unmask_irq() : _ksq_mask_irq(); }
@@ -67,7 +72,7 @@ class InterruptsOff {
 // For sections of a few dozen instructions: does not tell whoever measures how long interrupts stay masked.
 class InterruptsBrieflyOff {
  public:
-  InterruptsBrieflyOff() { _ksq_mask_irq(); }
+  InterruptsBrieflyOff() { _ksq_mask_events(); }
   ~InterruptsBrieflyOff() { _ksq_restore_masks(masks_); }
   InterruptsBrieflyOff(const InterruptsBrieflyOff&) = delete;
 

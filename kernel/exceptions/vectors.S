@@ -204,12 +204,13 @@ _ksq_arch_give_way:                     // (frame of the next thread)
     msr spsel, #1
     b resume_thread
 
-thread_fast_interrupt:
-    current_frame
+thread_fast_interrupt:                  // perhaps of a thread that is giving way, so its frame is left alone
+    msr tpidr_el1, x0
+    sub sp, sp, #FRAME_SIZE
+    mov x0, sp
     save_scratch
     bl _ksq_arch_fast_interrupt
-    mrs x0, tpidrro_el0
-    b resume_interrupted
+    b resume_handler
 
 handler_exception:
     check_interrupt_stack
@@ -225,6 +226,8 @@ handler_exception:
     mov x0, sp
     restore_access x0
     restore_rest
+resume_handler:                         // or whoever was interrupted on top of one
+    mov x0, sp
     restore_status
     restore_scratch
     add sp, sp, #FRAME_SIZE

@@ -37,8 +37,8 @@ void refuse_to_block(bool masked) { stop_image(masked, true); }
 void wait_in_place(const _ksq_thread* self) {
   do {
     _ksq_platform_wait_for_interrupt();
-    _ksq_unmask_irq();
-    _ksq_mask_irq();
+    _ksq_unmask_events();
+    _ksq_mask_events();
   } while (self->kq_state != KSQ_THRSTATE_RUNNABLE);
 }
 

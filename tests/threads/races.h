@@ -1,4 +1,4 @@
-// Operations that an interrupt strikes on every one of their instructions.
+// Operations that an interrupt, or an error that the bus reports late, strikes on every one of their instructions.
 #pragma once
 #include "common/types.h"
 
@@ -18,6 +18,10 @@ enum class Race : u32 {
   time_out_of_semaphore,  // the interrupt signals it at about the end of the time
   time_out_of_queue,      // the same with an entry
   time_out_while_others_run,
+  yield_to_equal,
+  mask_interrupts,
+  become_less_urgent,      // by the interrupt's handler
+  have_another_suspended,  // likewise
 };
 
 constexpr u32 kTimeOut = 20;  // microseconds

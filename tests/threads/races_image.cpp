@@ -1,3 +1,4 @@
+#include "kernel/exceptions/exception.h"
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/power/platform.h"
 #include "kernel/threads/terminator.h"
@@ -6,11 +7,11 @@
 #include "tests/threads/races.h"
 
 namespace {
-constexpr u32 kMain = 15, kHigher = 20, kHighest = 25;
+constexpr u32 kLowest = 5, kLower = 10, kMain = 15, kHigher = 20, kHighest = 25;
 constexpr u64 kStack = 2048;
 
 _ksq_semaphore wake_higher, wake_highest;
-volatile u32 higher_runs = 0;
+volatile u32 higher_runs = 0, interrupts = 0;
 
 bool has_base_priority() {
   u64 priority;
@@ -141,6 +142,78 @@ bool entry_is_once() {
   return KSQ_queue_try_remove(&queue, nullptr) == (outcome == KSQ_ST_OK ? KSQ_ST_EMPTY : KSQ_ST_OK);
 }
 
+// A thread that does something each time it is woken.
+struct Companion {
+  Companion(u32 priority, void (*action)())
+      : action(action), thread(KSQ_thread_create("companion", run, this, nullptr, kStack, priority)) {}
+  static void run(void* companion) {
+    auto* const self = static_cast<Companion*>(companion);
+    for (;;) {
+      ignore(KSQ_semaphore_wait(&self->wake));
+      self->runs = self->runs + 1;
+      self->action();
+    }
+  }
+
+  void (*const action)();
+  _ksq_semaphore wake;
+  volatile u32 runs = 0;
+  _ksq_thread* const thread;
+};
+
+Companion* equal;
+bool yield_to_equal() {
+  ignore(KSQ_semaphore_signal(&equal->wake));
+  KSQ_thread_yield();
+  return true;
+}
+bool equal_has_run() {
+  static u32 runs = 0;
+  return equal->runs == ++runs;
+}
+// A thread that waits is not suspended, and the interrupted one cannot be.
+void suspend_equal() {
+  if (_ksq_thread_get_current_thread_pointer() != equal->thread)
+    ignore(KSQ_thread_set_attribute(equal->thread, KSQ_THREAD_STATE, KSQ_THRSTATE_SUSPENDED));
+}
+bool equal_runs_once_resumed() {
+  u64 state;
+  ignore(KSQ_thread_get_attribute(equal->thread, KSQ_THREAD_STATE, &state));
+  if (state == KSQ_THRSTATE_SUSPENDED) {
+    ignore(KSQ_thread_set_attribute(equal->thread, KSQ_THREAD_STATE, KSQ_THRSTATE_RUNNABLE));
+    KSQ_thread_yield();
+  }
+  return equal_has_run();
+}
+
+// Who is woken meanwhile runs right afterwards.
+bool mask_interrupts() {
+  {
+    const InterruptsOff off;
+    const u32 runs = higher_runs;
+    for (u32 i = 0; i < 20; ++i)
+      if (higher_runs != runs) return false;
+  }
+  const u32 wakes = interrupts;
+  _ksq_delay_ticks(1);
+  return higher_runs >= wakes;
+}
+
+_ksq_thread* main_thread;
+Companion* lower;
+bool lock_and_unlock() {
+  for (u32 i = 0; i < 3; ++i) const LockGuard guard(lock);
+  return true;
+}
+void become_less_urgent() {
+  ignore(KSQ_semaphore_signal(&lower->wake));
+  _ksq_thread_set_base_priority(main_thread, kLowest);
+}
+bool is_urgent_again() {
+  static u32 runs = 0;
+  return lower->runs == ++runs && has_base_priority();
+}
+
 const Operation kOperations[] = {
     {[] { return KSQ_semaphore_wait(&a) == KSQ_ST_OK; }, signal_a},
     {[] { return KSQ_semaphore_wait_timeout(&a, 1'000'000) == KSQ_ST_OK; }, signal_a},
@@ -163,17 +236,27 @@ const Operation kOperations[] = {
     {wait_in_vain, signal_a, nullptr, nullptr, signal_is_once},
     {receive_in_vain, add_entry, nullptr, nullptr, entry_is_once},
     {[] { return KSQ_semaphore_wait_timeout(&b, 1) == KSQ_ST_TIMED_OUT; }, wake, [] { _ksq_delay_ticks(2); }},
+    {yield_to_equal, wake, nullptr, nullptr, equal_has_run},
+    {mask_interrupts, wake, nullptr, nullptr, higher_has_run},
+    {lock_and_unlock, become_less_urgent, nullptr, nullptr, is_urgent_again},
+    {yield_to_equal, suspend_equal, nullptr, nullptr, equal_runs_once_resumed},
 };
 const Operation* operation;
 
 _ksq_semaphore served;
 void serve(void*) {
   report(kServe);
+  interrupts = interrupts + 1;
   operation->interrupt();
   ignore(KSQ_semaphore_signal(&served));
 }
+u32 serve_bus_error(_ksq_thread_context*, u32) { return serve(nullptr), KSQ_EXCEPTION_RETRY; }
 
 void prepare() {
+  static Companion equal_thread(kMain, [] {});
+  static Companion lower_thread(kLower, [] { _ksq_thread_set_base_priority(main_thread, kMain); });
+  equal = &equal_thread;
+  lower = &lower_thread;
   ignore(KSQ_queue_init(&queue, 3));
   ignore(KSQ_queue_init(&full_queue, 1));
   ignore(KSQ_queue_try_add(&full_queue, &sent));
@@ -201,6 +284,7 @@ void prepare() {
         }
       },
       nullptr, nullptr, kStack, kHighest);
+  ignore(_ksq_exception_append_handler(serve_bus_error));
   KSQ_interrupt_attach(kLine, serve, nullptr);
   ignore(KSQ_interrupt_enable(kLine));
 }
@@ -210,7 +294,8 @@ int main() {
   if (KSQ_dev_platform.start() != KSQ_ST_OK) return 1;
   operation = &kOperations[scenario()];
   KSQ_enable_all_interrupts();
-  KSQ_thread_create("main", nullptr, nullptr, nullptr, 0, kMain);
+  KSQ_enable_fiq(true);
+  main_thread = KSQ_thread_create("main", nullptr, nullptr, nullptr, 0, kMain);
   if (KSQ_terminator_thread_init() != KSQ_ST_OK) return 1;
   prepare();
   KSQ_scheduler_pause(10'000);  // until the host has said all it has to say

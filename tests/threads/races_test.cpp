@@ -1,4 +1,4 @@
-// An interrupt on every instruction of the operations that block and wake threads.
+// An interrupt of either kind, or a late bus error, on every instruction of the operations that block and wake threads.
 #include "tests/threads/races.h"
 
 #include <gtest/gtest.h>
@@ -14,7 +14,9 @@ struct Window {
   Time step = 1;
 };
 
-class Races : public testing::TestWithParam<Window>, private soc::Device {
+enum class Strike { interrupt, bus_error, fast_interrupt };
+
+class Races : public testing::TestWithParam<std::tuple<Window, Strike>>, private soc::Device {
  protected:
   Races() {
     chip_.core.add_device(soc::map::kProbe + kBegin, 24, *this);
@@ -30,16 +32,29 @@ class Races : public testing::TestWithParam<Window>, private soc::Device {
     return outcome_;
   }
 
-  ProbedMachine machine_{"tests/threads/races", static_cast<u64>(GetParam().race)};
+  const Window window_ = std::get<Window>(GetParam());
+  ProbedMachine machine_{"tests/threads/races", static_cast<u64>(window_.race)};
   soc::Chip& chip_ = machine_.chip;
 
  private:
   u64 read(u64, int) override { return 0; }
   void write(u64 offset, int, u64 value) override {
     switch (kBegin + offset) {
-      case kBegin: return chip_.core.after(delay_, [this] { chip_.interrupts.set_line(kLine, true); });
+      case kBegin: return chip_.core.after(delay_, [this] { strike(); });
       case kServe: return chip_.interrupts.set_line(kLine, false);
       case kEnd: has_ended_ = true; outcome_ = value ? faulty : well;
+    }
+  }
+
+  void strike() {
+    const auto interrupt = [this] { chip_.interrupts.set_line(kLine, true); };
+    switch (std::get<Strike>(GetParam())) {
+      case Strike::interrupt: return interrupt();
+      case Strike::bus_error: return chip_.core.raise_serror();
+      case Strike::fast_interrupt:  // for no reason
+        chip_.core.set_fiq(true);
+        chip_.core.after(10, [this] { chip_.core.set_fiq(false); });
+        chip_.core.after(soc::kMicrosecond, interrupt);
     }
   }
 
@@ -48,8 +63,8 @@ class Races : public testing::TestWithParam<Window>, private soc::Device {
   bool has_ended_ = false;
 };
 
-TEST_P(Races, EndWellWheneverTheInterruptComes) {
-  for (Time delay = GetParam().first; delay < GetParam().last; delay += GetParam().step)
+TEST_P(Races, EndWellWhateverComesWhenever) {
+  for (Time delay = window_.first; delay < window_.last; delay += window_.step)
     ASSERT_EQ(run_round(delay), well) << "after " << delay << " instructions\n"
                                       << chip_.core.inspector.describe();
 }
@@ -70,6 +85,13 @@ constexpr Window kWindows[] = {
     {Race::time_out_of_semaphore, 19'000, 21'500},
     {Race::time_out_of_queue, 19'000, 21'500},
     {Race::time_out_while_others_run, 1, 300},
+    {Race::yield_to_equal, 1, 600},
+    {Race::mask_interrupts, 1, 300},
+    {Race::become_less_urgent, 1, 400},
+    {Race::have_another_suspended, 1, 600},
 };
-INSTANTIATE_TEST_SUITE_P(, Races, testing::ValuesIn(kWindows));
+INSTANTIATE_TEST_SUITE_P(, Races,
+                         testing::Combine(testing::ValuesIn(kWindows),
+                                          testing::Values(Strike::interrupt, Strike::bus_error,
+                                                          Strike::fast_interrupt)));
 }  // namespace

@@ -40,11 +40,13 @@ static void renew_pages() {
   }
 }
 
+constexpr u64 kAbortPending = 1 << 8;  // the core clears it as it takes the abort
+
 static void set_interrupts() {
-  constexpr u64 fiq = 1 << 6, irq = 1 << 7, serror = 1 << 8;  // the core clears the last one as it takes it
+  constexpr u64 fiq = 1 << 6, irq = 1 << 7;
   const u64 before = READ(hcr_el2);
-  const u64 after =
-      (before & ~(irq | fiq)) | (door.irq ? irq : 0) | (door.fiq ? fiq : 0) | (door.serror ? serror : 0);
+  const u64 after = (before & ~(irq | fiq)) | (door.irq ? irq : 0) | (door.fiq ? fiq : 0) |
+                    (door.serror ? kAbortPending : 0);
   if (after != before) WRITE(hcr_el2, after);
   door.serror = 0;
 }
@@ -118,9 +120,11 @@ static u64 syndrome_of_call(u64 call) {
   return 3 << 20 | op2 << 17 | op1 << 14 | 15 << 10 | reg << 5 | crm << 1 | read;
 }
 
+// An abort that the firmware masks ends the wait all the same.
 static void wait() {
   skip_instruction();
   ++now;
+  door.serror = (READ(hcr_el2) & kAbortPending) != 0;
   ask(ExitKind::wait);
 }
 
