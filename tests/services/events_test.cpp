@@ -6,6 +6,7 @@
 #include <random>
 
 #include "host/session.h"
+#include "kernel/protocol/system_endpoints.h"
 
 namespace {
 struct Machine {
@@ -95,6 +96,35 @@ TEST(Events, DoNotHoldUpASleepOfTheHost) {
       EXPECT_TRUE(session.run_until([&] { return !session.kdebug.events.empty(); }));
     }
   }
+}
+
+// A host that answers a notice with an index outside the ring has not answered it.
+TEST(Events, AreNotTakenForReadUpToNowhere) {
+  Machine machine(false);
+  auto& session = machine.session;
+  const auto notices = [&] {
+    return std::ranges::count_if(session.mailbox.transcript, [](const host::Traffic& traffic) {
+      return !traffic.from_host && traffic.endpoint == KSQ_EP_KDEBUG &&
+             KdebugWord{traffic.word}.type == kKdebugReady;
+    });
+  };
+  const auto answer = [&](u64 index) {
+    KdebugWord word;
+    word.type = kKdebugConsumed;
+    word.value = index;
+    session.mailbox[KSQ_EP_KDEBUG].send(word.word);
+    session.kdebug.fetch();
+    session.run_for(soc::kMillisecond);
+  };
+  session.kdebug.set_reading(false);
+  session.kdebug.fetch();
+  session.run_for(soc::kMillisecond);
+  const auto before = notices();
+  ASSERT_GT(before, 0);
+  for (const u64 index : {u64{session.kdebug.capacity()}, u64{1} << 32, u64{1} << 47}) answer(index);
+  EXPECT_EQ(notices(), before);
+  answer(0);
+  EXPECT_GT(notices(), before);
 }
 
 TEST(Events, GoOnInANewRingAtAnyMoment) {

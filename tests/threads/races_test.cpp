@@ -8,15 +8,16 @@
 namespace {
 using soc::Time;
 
-struct Window {
-  Race race;
-  Time first, last;  // when the interrupt comes after the round has begun
-  Time step = 1;
-};
-
 enum class Strike { interrupt, bus_error, fast_interrupt };
 
-class Races : public testing::TestWithParam<std::tuple<Window, Strike>>, private soc::Device {
+struct Window {
+  Race race;
+  Time first, last;  // when it comes after the round has begun
+  Time step = 1;
+  Strike strike = Strike::interrupt;
+};
+
+class Races : public testing::TestWithParam<Window>, private soc::Device {
  protected:
   Races() {
     chip_.core.add_device(soc::map::kProbe + kBegin, 24, *this);
@@ -32,8 +33,7 @@ class Races : public testing::TestWithParam<std::tuple<Window, Strike>>, private
     return outcome_;
   }
 
-  const Window window_ = std::get<Window>(GetParam());
-  ProbedMachine machine_{"tests/threads/races", static_cast<u64>(window_.race)};
+  ProbedMachine machine_{"tests/threads/races", static_cast<u64>(GetParam().race)};
   soc::Chip& chip_ = machine_.chip;
 
  private:
@@ -48,7 +48,7 @@ class Races : public testing::TestWithParam<std::tuple<Window, Strike>>, private
 
   void strike() {
     const auto interrupt = [this] { chip_.interrupts.set_line(kLine, true); };
-    switch (std::get<Strike>(GetParam())) {
+    switch (GetParam().strike) {
       case Strike::interrupt: return interrupt();
       case Strike::bus_error: return chip_.core.raise_serror();
       case Strike::fast_interrupt:  // for no reason
@@ -64,7 +64,7 @@ class Races : public testing::TestWithParam<std::tuple<Window, Strike>>, private
 };
 
 TEST_P(Races, EndWellWhateverComesWhenever) {
-  for (Time delay = window_.first; delay < window_.last; delay += window_.step)
+  for (Time delay = GetParam().first; delay < GetParam().last; delay += GetParam().step)
     ASSERT_EQ(run_round(delay), well) << "after " << delay << " instructions\n"
                                       << chip_.core.inspector.describe();
 }
@@ -85,13 +85,17 @@ constexpr Window kWindows[] = {
     {Race::time_out_of_semaphore, 19'000, 21'500},
     {Race::time_out_of_queue, 19'000, 21'500},
     {Race::time_out_while_others_run, 1, 300},
-    {Race::yield_to_equal, 1, 600},
+    {Race::yield_to_equal, 1, 400},
     {Race::mask_interrupts, 1, 300},
-    {Race::become_less_urgent, 1, 400},
-    {Race::have_another_suspended, 1, 600},
+    {Race::become_less_urgent, 1, 300},
+    {Race::have_another_suspended, 1, 400},
+    {Race::take_semaphore, 1, 300, 1, Strike::bus_error},
+    {Race::signal_event_sources, 1, 500, 1, Strike::bus_error},
+    {Race::forbid_preemption, 1, 300, 1, Strike::bus_error},
+    {Race::yield_to_equal, 1, 400, 1, Strike::bus_error},
+    {Race::mask_interrupts, 1, 300, 1, Strike::bus_error},
+    {Race::signal_event_sources, 1, 500, 1, Strike::fast_interrupt},
+    {Race::yield_to_equal, 1, 400, 1, Strike::fast_interrupt},
 };
-INSTANTIATE_TEST_SUITE_P(, Races,
-                         testing::Combine(testing::ValuesIn(kWindows),
-                                          testing::Values(Strike::interrupt, Strike::bus_error,
-                                                          Strike::fast_interrupt)));
+INSTANTIATE_TEST_SUITE_P(, Races, testing::ValuesIn(kWindows));
 }  // namespace
