@@ -80,6 +80,8 @@ bool UPPipe::did_boot(std::string_view name) {
   compensation_.did_boot();
   if (!brightness_.did_boot()) return false;
   skips_checks_ = read_node("no-verify", 0) != 0;
+  average_bits_.reset(read_node("max-avg-bpp", 0));
+  most_bits_.reset(read_node("max-peak-bpp", 0));
   colour_.did_boot(read_product_data("primary-calibration-matrix"));
   block_data.in_gate = [](const GXVBlockManager::Action& action) {
     return UnifiedPipeline::instance().workloop.runAction(action);

@@ -164,6 +164,9 @@ class UPPipe final : public PipeServices, public ActivityHolds, PropertyOwner, P
   std::optional<PipeClocks::Timing> mode_;
 
   Property<RuntimeProperty::enablePartialUpdate> updates_parts_{properties, true};
+  // Bits for each pixel of a compressed picture, 16.16, as the host is told them
+  Property<RuntimeProperty::maxAvgBpp> average_bits_{properties, 0};
+  Property<RuntimeProperty::maxPeakBpp> most_bits_{properties, 0};
   // Of the scalers
   Property<RuntimeProperty::disableDisplayOptimize> forbidden_shortcuts_{properties, *this, 0};
 

@@ -80,6 +80,17 @@ TEST(Lighting, WaitsForItsSupply) {
   EXPECT_GE(display.chip.now(), 300 * soc::kMillisecond);
 }
 
+TEST(Start, ShowsTheHostWhatIsConfigured) {
+  constexpr u32 kAverage = 36, kMost = 37;
+  Display display;
+  display.session.boot();
+  display.configure("max-avg-bpp", 8 << 16);
+  display.configure("max-peak-bpp", 12 << 16);
+  display.start();
+  EXPECT_EQ(display.driver.link.call(host_calls::get_fixed, kAverage), 8u << 16);
+  EXPECT_EQ(display.driver.link.call(host_calls::get_fixed, kMost), 12u << 16);
+}
+
 // And may be tried again.
 TEST(Start, LeavesNothingOnIfItFails) {
   Display display;

@@ -64,10 +64,11 @@ TEST_F(SleepingHost, HasItsFramesShownAtTheirTimes) {
 // Somebody may still change the brightness, and the panel gets it without waiting for the next frame.
 TEST_F(SleepingHost, HasANewBrightnessShownAtOnce) {
   constexpr u32 kBrightness = 1;
-  constexpr u64 kTaken = 0x3000'0AE5, kGivenBack = 0x3000'0AF0;  // the display is held awake for it
+  constexpr u64 kTaken = 0x3000'0AE5, kGivenBack = 0x3000'0AF0;  // the display is held awake
   const soc::Time start = machine.chip.now();
   machine.session.kdebug.start();
   leave_frame(1, soc::kSecond);
+  leave_frame(3, soc::kSecond + soc::DisplayPipe::kFrame);
   leave_frame(2, 10 * soc::kSecond);
   driver.link.call(host_calls::quiesce, false);
   machine.session.run_for(3 * soc::kSecond);
@@ -90,7 +91,9 @@ TEST_F(SleepingHost, HasANewBrightnessShownAtOnce) {
       return event.id == 0x3180'01C0 && event.arguments[0] == what;
     });
   };
-  EXPECT_GT(count(kTaken), 0);
-  EXPECT_EQ(count(kTaken), count(kGivenBack));
+  for (const u64 reason : {0, 1 << 24}) {  // frames that follow each other are the other one
+    EXPECT_GT(count(kTaken | reason), 0) << reason;
+    EXPECT_EQ(count(kTaken | reason), count(kGivenBack | reason)) << reason;
+  }
 }
 }  // namespace
