@@ -180,16 +180,21 @@ u32 DisplayDriver::start_swap() {
 
 HostCode DisplayDriver::submit(u32 swap_id, const std::vector<Layer>& layers, u32 background,
                                const Rectangle& changed) {
-  GXVSwap swap{.presentation_time = due,
-               .swap_id = swap_id,
-               .enabled = kSwapHasColour,
-               .colour = background,
-               .active_region = changed,
-               .has_active_region = !changed.is_empty()};
+  return submit({.presentation_time = due,
+                 .swap_id = swap_id,
+                 .enabled = kSwapHasColour,
+                 .colour = background,
+                 .active_region = changed,
+                 .has_active_region = !changed.is_empty()},
+                layers);
+}
+
+HostCode DisplayDriver::submit(GXVSwap swap, const std::vector<Layer>& layers) {
+  u32 unready = 0;
   const HostSurface* surfaces[kSwapLayers]{};
   std::array<u64, kSwapLayers> addresses{};
   for (u32 i = 0; i < layers.size(); ++i) {
-    const auto& [surface, source, destination, rotation, is_removed] = layers[i];
+    const auto& [surface, source, destination, rotation, is_removed, is_ready] = layers[i];
     if (is_removed) swap.enabled |= 1 << i;
     if (!surface.description.format) continue;
     const Rectangle whole{0, 0, surface.description.width, surface.description.height};
@@ -198,14 +203,15 @@ HostCode DisplayDriver::submit(u32 swap_id, const std::vector<Layer>& layers, u3
     swap.source[i] = source.is_empty() ? whole : source;
     swap.destination[i] = destination.is_empty() ? whole : destination;
     swap.rotation[i] = rotation;
+    unready |= u32{!is_ready} << i;
     surfaces[i] = &surface.description;
     addresses[i] = surface.memory.address;
   }
-  swap.completed = swap.enabled & kSwapLayerMask;
+  swap.completed = swap.enabled & kSwapLayerMask & ~unready;
   bool is_over = false;
   const HostCode code = link.call(host_calls::swap_submit_pyx, &swap, surfaces[0], surfaces[1], surfaces[2],
                                   surfaces[3], addresses, false, 0.0, 0, Out<bool>{&is_over});
-  if (is_over) complete(swap_id, false);
+  if (is_over) complete(swap.swap_id, false);
   return code;
 }
 

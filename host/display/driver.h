@@ -34,6 +34,7 @@ class DisplayDriver {
     Rectangle source{}, destination{};  // empty: all of the surface, in the upper left corner
     u32 rotation = 0;                   // quarters, clockwise; 4: mirrored, 5: upside down
     bool is_removed = false;            // what is there, if there is no surface
+    bool is_ready = true;               // else somebody still paints it; swap_signal says when it is
   };
   struct Completion {
     bool is_shown;
@@ -52,6 +53,7 @@ class DisplayDriver {
   // `changed` is all that differs from the picture before, in the source of the layer; empty: anything may.
   HostCode submit(u32 swap_id, const std::vector<Layer>& layers, u32 background = 0,
                   const Rectangle& changed = {});
+  HostCode submit(GXVSwap swap, const std::vector<Layer>& layers);  // with what else the host may say of it
   u32 show(const std::vector<Layer>& layers, u32 background = 0,
            const Rectangle& changed = {});  // both; throws what is refused
   const Completion& wait(u32 swap_id, soc::Time patience = soc::kSecond);

@@ -30,10 +30,18 @@ void greet(ManagementRecord& record) {
   wait_until(&record, [&] { return record.state == kManagementRunning; });
 }
 
+void services_are_ready(ManagementRecord& record) {
+  record.services_ready = true;
+  ignore(_ksq_thread_wakeup_all(&record));
+}
+
+// A host that has stayed on meanwhile does not say so again.
 void come_up(ManagementRecord& record, const KSQ_power_change& change) {
   if (!change.loses_registers && !change.loses_agreements) return;
   restart_route();
-  if (record.state != kManagementRunning) greet(record);  // it still runs after an idle period
+  if (record.state == kManagementRunning) return;  // after an idle period
+  greet(record);
+  if (KSQ_power_remote_state(ManagementRecord::kRoute) == KSQ_POWER_ON) services_are_ready(record);
 }
 
 void go_down(ManagementRecord& record, const KSQ_power_change& change) {
@@ -94,10 +102,7 @@ KSQ_status KSQ_platform_ack_local_power_state(u32 state) {
 KSQ_status KSQ_platform_ack_remote_power_state(u32 state, ManagementRecord* record) {
   if (!record) return KSQ_ST_INVALID;
   const KSQ_status status = acknowledge(kHostPower, state, KSQ_WAIT_FOREVER);
-  if (state == KSQ_POWER_ON) {
-    record->services_ready = true;
-    ignore(_ksq_thread_wakeup_all(record));
-  }
+  if (state == KSQ_POWER_ON) services_are_ready(*record);
   return status;
 }
 

@@ -23,6 +23,7 @@ enum Register : u64 {
   kFigureTimeLow = 0x8E9C,
   kFigureFrames = 0x8F1C,
   kVersion = 0x1'0000,
+  kRunControl = 0x1'0008,
   kInterruptEnable = 0x1'0028,
   kInterrupts = 0x1'002C,
   kInbox = 0x1'0030,
@@ -40,6 +41,7 @@ enum Register : u64 {
   kMode = 0x4'5808,
   kPipeInterrupts = 0x4'5828,
 };
+constexpr u32 kRuns = 1;
 constexpr u32 kHasRoom = 1, kNotEmpty = 1 << 3, kIsEmpty = 1 << 17;
 constexpr u32 kStopped = 1 << 3, kDone = 1 << 3, kEvent = 0, kShown = 1, kFigures = 2, kLogLine = 3,
               kFatal = 4;
@@ -64,6 +66,7 @@ u64 FrameController::now() const {
 bool FrameController::owns(u64 offset) const {
   switch (offset) {
     case kStopRequest:
+    case kRunControl:
     case kInterruptEnable:
     case kInterrupts:
     case kInbox:
@@ -89,6 +92,10 @@ u64 FrameController::read(u64 offset) {
 void FrameController::write(u64 offset, u32 value) {
   switch (offset) {
     case kStopRequest: return registers_.set(offset, value & 1 ? kStopped : 0);
+    case kRunControl:
+      registers_.set(offset, value);
+      if (value != kRuns) forget_frames();
+      return;
     case kInterruptEnable: registers_.set(offset, value); return update_line();
     case kInterrupts: return update_line();  // they last as long as their reason
     case kInboxWrite:                        // a slot is free again
@@ -112,7 +119,9 @@ void FrameController::take_frame(u32 entry) {
   const u32 words = word(kPushWord) >> 8;
   counts_ |= (entry >> 22 & 1) << (entry >> 16 & 0xF);
   const u64 ticks = due > now() ? due - now() : 0;
-  chip_.core.after(ticks * kMicrosecond / 24 + 1, [=, this] { run_command(address, words); });
+  chip_.core.after(ticks * kMicrosecond / 24 + 1, [=, this, start = starts_] {
+    if (start == starts_) run_command(address, words);
+  });
 }
 
 // Packets of values, each with the place of its first register.

@@ -36,6 +36,7 @@ class FrameController {
   static constexpr u64 kClockLow = 0x4'4020, kClockHigh = 0x4'4024, kMailboxRead = 0x1'0044;
 
   void take_frame(u32 entry);
+  void forget_frames() { ++starts_; }  // that wait for their time
   void run_command(u64 address, u32 words);
   void tell(u32 command);
   void update_line();
@@ -46,6 +47,7 @@ class FrameController {
   Storage& registers_;
   const std::function<void(u64 offset, u32 value)> write_;
   bool is_normal_ = false;
+  u32 starts_ = 0;
   u32 next_slot_ = 0, next_entry_ = 0, next_event_ = 0;
   u32 counts_ = 0;  // a bit for each frame that is to be counted
   std::deque<u32> outbox_;

@@ -261,17 +261,7 @@ TEST_F(HostCalls, ShowTheDefaultPictureWhenNobodyUsesTheDisplay) {
 TEST_F(HostCalls, SignalAndDropWaitingSwaps) {
   constexpr HostCode kFailed(GXV_UNSUPPORTED);
   const host::Surface surface = driver.allocate(64, 64);
-  const auto submit = [&] {
-    const u32 id = driver.start_swap();
-    const GXVSwap swap{.swap_id = id,
-                       .surface_ids = {surface.description.id},
-                       .source = {{0, 0, 64, 64}},
-                       .destination = {{0, 0, 64, 64}},
-                       .enabled = 1};
-    link.call(host_calls::swap_submit_pyx, &swap, &surface.description, nullptr, nullptr, nullptr,
-              {surface.memory.address}, false, 0.0, 0, Out<bool>{nullptr});
-    return id;
-  };
+  const auto submit = [&] { return driver.show({{.surface = surface, .is_ready = false}}); };
   const u32 signalled = submit(), dropped = submit();
   EXPECT_FALSE(link.call(host_calls::signal_surface_gated, dropped, surface.description.id, 0, kFailed));
   EXPECT_FALSE(driver.wait(dropped).is_shown);

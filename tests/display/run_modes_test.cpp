@@ -63,6 +63,17 @@ TEST_F(RunModes, ChangeAtAnyMoment) {
   EXPECT_GT(controller.frames, 30u);
 }
 
+TEST_F(RunModes, ChangeAlsoWhenTheCoprocessorHasSlept) {
+  for (const bool normal : {true, false, true}) {
+    machine.session.management.request_power(KSQ_POWER_SLEEP);
+    ASSERT_TRUE(machine.session.run_until([&] { return machine.chip.core.is_off(); }));
+    machine.chip.start(soc::map::kRam);
+    ASSERT_TRUE(machine.session.run_until(machine.session.is_up));
+    EXPECT_EQ(set_normal(normal), HostCode());
+    EXPECT_TRUE(driver.wait(driver.show({}, 1 + normal)).is_shown);
+  }
+}
+
 // When the host's driver is there, and later.
 struct Choice {
   const char *name, *boot_arguments;

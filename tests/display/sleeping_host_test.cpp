@@ -16,14 +16,9 @@ struct SleepingHost : testing::Test {
   }
   void leave_frame(u32 colour, soc::Time delay) {
     constexpr u64 kTicksPerMicrosecond = 24;
-    const GXVSwap swap{
-        .presentation_time = machine.chip.core.ticks() + delay / soc::kMicrosecond * kTicksPerMicrosecond,
-        .swap_id = driver.start_swap(),
-        .enabled = kSwapHasColour,
-        .colour = colour};
-    EXPECT_EQ(driver.link.call(host_calls::swap_submit_pyx, &swap, nullptr, nullptr, nullptr, nullptr,
-                               std::array<u64, kSwapLayers>{}, false, 0.0, 0, Out<bool>{nullptr}),
-              HostCode());
+    driver.due = machine.chip.core.ticks() + delay / soc::kMicrosecond * kTicksPerMicrosecond;
+    driver.show({}, colour);
+    driver.due = 0;
   }
   void set_host_power(u32 state) {
     machine.session.management.set_host_power(state);

@@ -1,0 +1,54 @@
+// needs: images/dispfw
+// needs: tests/display/television
+// A host that does anything at any time. Each of its swaps is reported once, pictures go on, and nothing is left behind.
+//
+//   build/tests/tests.display.endurance --gtest_shuffle --gtest_random_seed=1 --gtest_repeat=1000
+//
+// has a thousand others, and --gtest_also_run_disabled_tests one that goes on for hours.
+#include <gtest/gtest.h>
+
+#include "tests/display/restless_host.h"
+
+namespace {
+using host::RestlessHost, host::Surroundings;
+
+struct Endurance : testing::TestWithParam<Surroundings> {
+  static void run(u32 rounds) {
+    constexpr u32 kActions = 50;
+    constexpr u64 kKept = 4096;  // of the last swap, and what the services of the display's link remember
+    const u32 seed =
+        GTEST_FLAG_GET(shuffle) ? static_cast<u32>(testing::UnitTest::GetInstance()->random_seed()) : 1;
+    RestlessHost host(seed, GetParam());
+    try {
+      host.do_everything();
+      host.settle();
+      const u64 free = host.free_memory();
+      for (u32 round = 0; round < rounds; ++round) {
+        for (u32 i = 0; i < kActions; ++i) {
+          host.act();
+          host.pause();
+        }
+        host.settle();
+        ASSERT_GE(host.free_memory() + kKept, free) << "seed " << seed << ", round " << round;
+      }
+    } catch (const std::exception& error) {
+      FAIL() << "seed " << seed << ": " << error.what() << "\n" << host.trail();
+    }
+  }
+};
+TEST_P(Endurance, OfTheDisplay) { run(3); }
+TEST_P(Endurance, DISABLED_ForHours) { run(300); }
+INSTANTIATE_TEST_SUITE_P(
+    , Endurance,
+    testing::Values(
+        Surroundings{"WithItsPanel"}, Surroundings{"WithoutAPanel", "gxv_vistub=1"},
+        Surroundings{.name = "WithAPanelThatFlashes", .protects_from_flash = true},
+        Surroundings{.name = "CountingItsWear", .counts_wear = true},
+        Surroundings{
+            .name = "BehindACable",
+            .boot_arguments =
+                "av_controller_log_size=4 av_device_log_size=4 av_service_log_size=4 av_interface_log_size=4",
+            .image = "tests/display/television",
+            .is_external = true}),
+    [](const auto& info) { return std::string(info.param.name); });
+}  // namespace

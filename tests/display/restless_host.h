@@ -1,0 +1,295 @@
+// A host that does anything at any time, and keeps account of its swaps.
+//
+//   RestlessHost host(seed, {.boot_arguments = "gxv_vistub=1"});
+//   host.act();
+//   host.pause();
+//   host.settle();  // or throws what has gone wrong
+#pragma once
+#include <deque>
+#include <random>
+#include <set>
+
+#include "display/registry/runtime_properties.h"
+#include "host/display/av_session.h"
+#include "host/display/panel_driver.h"
+#include "host/text.h"
+
+namespace host {
+
+struct Surroundings {
+  const char *name, *boot_arguments = "", *image = "dispfw";
+  bool protects_from_flash = false, counts_wear = false, is_external = false;
+};
+
+class RestlessHost : public DisplayMachine {
+ public:
+  RestlessHost(u32 seed, const Surroundings& surroundings)
+      : DisplayMachine(surroundings.image), is_external_(surroundings.is_external), random_(seed) {
+    constexpr u32 kBehindExternalLink = 0x200'0001;
+    session.image.patches().set('bArg', surroundings.boot_arguments);
+    if (is_external_) session.image.patches().set('role', kBehindExternalLink);
+    session.boot();
+    for (const u32 endpoint : {34, 36}) sessions(endpoint).connect();
+    if (surroundings.protects_from_flash)
+      ignore(sessions(34)["pyxexpert-service"].set("KSF_version", bytes_of(1u)));
+    driver.registry.node["swmpr-t-nclks"] = {1000};
+    driver.registry.node["frame-duration-nclks"] = {400'000};
+    driver.link.answer(driver_calls::swap_done, [this](const SwapDone& done) {
+      if (is_restless_ && chance(8)) show();
+      driver.complete(done.swap_id, done.is_shown);
+      if (is_restless_ && chance(8)) cancel();
+    });
+    driver.connect();
+    for (const auto& [width, height] : {std::pair{396u, 484u}, {200, 100}, {64, 300}}) {
+      surfaces_.push_back(driver.allocate(width, height));
+      for (u32 y = 0; y < height; ++y)
+        for (u32 x = 0; x < width; ++x) surfaces_.back().pixel(x, y) = static_cast<u32>(random_());
+    }
+    if (is_external_) plug();
+    if (surroundings.counts_wear) driver.start_burn_in();
+  }
+
+  void act() {
+    u32 all = 0;
+    for (const Action& action : kActions) all += action.weight;
+    u32 rest = pick(all);
+    for (const Action& action : kActions) {
+      if (rest < action.weight) return perform(action);
+      rest -= action.weight;
+    }
+  }
+  void do_everything() {  // so that all is there that is made when it is needed first
+    for (const bool is_normal : {true, false}) {
+      set(GXV::RuntimeProperty::enableNormalMode, is_normal);
+      for (const Action& action : kActions) perform(action);
+    }
+  }
+  void pause() {
+    constexpr soc::Time kLongest[] = {30 * soc::kMicrosecond,       soc::kMillisecond,
+                                      soc::DisplayPipe::kFrame,     soc::DisplayPipe::kFrame,
+                                      4 * soc::DisplayPipe::kFrame, soc::kSecond};
+    session.run_for(random_() % kLongest[pick(std::size(kLongest))]);
+  }
+
+  // Until a last picture is there, and all else is over.
+  void settle() {
+    note("settle");
+    is_restless_ = false;
+    set(GXV::RuntimeProperty::enableAOT, false);
+    if (is_external_) plug();
+    while (!unready_.empty()) signal();
+    enable(true);
+    driver.switch_power(true);
+    for (const u32 swap : started_) driver.link.call(host_calls::cancel_temp_swap, swap);
+    started_.clear();
+    show_last();
+    session.run_for(soc::kSecond);
+    check_reports();
+    if (!panel.mistakes.empty()) throw std::runtime_error("the panel's mistake: " + panel.mistakes[0]);
+    is_restless_ = true;
+  }
+
+  std::string trail() const {
+    std::string text;
+    for (const std::string& action : trail_) text += action + "\n";
+    return text;
+  }
+  u64 free_memory() {
+    if (!session.refresh_reports()) throw std::runtime_error("the image sends no reports");
+    const auto channels = session.io_reports.channels();
+    return std::ranges::find(channels, "Free heap", &ReportChannel::name)->elements.at(0).value;
+  }
+
+ private:
+  struct Action {
+    const char* name;
+    u32 weight;
+    void (RestlessHost::*perform)();
+  };
+  static const Action kActions[15];
+
+  void perform(const Action& action) {
+    note(action.name);
+    (this->*action.perform)();
+  }
+
+  u32 pick(std::size_t count) { return static_cast<u32>(random_() % count); }
+  bool chance(u32 of) { return pick(of) == 0; }
+  void note(const std::string& action) {
+    trail_.push_back(seconds(chip.now()) + " " + action);
+    if (trail_.size() > 30) trail_.pop_front();
+  }
+  void set(GXV::RuntimeProperty id, bool on) {
+    driver.link.call(host_calls::set_boolean, static_cast<u32>(id), on);
+  }
+  void enable(bool on) {
+    u32 level;
+    driver.link.call(host_calls::set_power_state_gated, on, true, Out<u32>{&level});
+  }
+  u32 next_swap() {
+    const ClientContext client{.value = 1 + pick(2)};
+    u32 id = 0;
+    ClientContext context = client;
+    driver.link.call(host_calls::swap_start, &id, &context);
+    return id;
+  }
+
+  void show_last() {
+    const u32 last = next_swap();
+    const DisplayDriver::Layer none{.is_removed = true};
+    if (driver.submit(last, {{surfaces_[0]}, none, none, none}, pick(0xFFFFFF)) != HostCode())
+      throw std::runtime_error("the last swap is refused");
+    submitted_.insert(last);
+    if (!driver.wait(last, 20 * soc::kSecond).is_shown)
+      throw std::runtime_error("the last swap is not shown");
+  }
+  void check_reports() {
+    for (const u32 swap : submitted_)
+      if (!driver.completions.erase(swap)) throw std::runtime_error(print("nobody tells of %u", swap));
+    if (!driver.completions.empty()) throw std::runtime_error("swaps are reported that were refused");
+    submitted_.clear();
+  }
+
+  void show() {
+    const u32 id = next_swap();
+    if (chance(10)) return static_cast<void>(started_.insert(id));
+    GXVSwap swap{.swap_id = id, .enabled = kSwapHasColour, .colour = pick(5)};
+    if (chance(5)) swap.presentation_time = chip.ticks() + pick(10'000'000);
+    swap.is_droppable = chance(5);
+    swap.is_immediate = chance(10);
+    swap.goes_first = chance(20);
+    if (chance(30)) swap.intent = kIdleCache;
+    std::vector<DisplayDriver::Layer> layers(pick(4));
+    bool is_ready = true;
+    for (auto& layer : layers) {
+      if (chance(2))
+        layer = {.surface = surfaces_[pick(surfaces_.size())], .is_ready = !chance(8)};
+      else
+        layer.is_removed = chance(2);
+      is_ready &= layer.is_ready;
+    }
+    note(print("  swap %u, at %lu, %d%d%d", id, +swap.presentation_time, swap.is_droppable, swap.is_immediate,
+               is_ready));
+    if (driver.submit(swap, layers) != HostCode()) return;
+    submitted_.insert(id);
+    if (!is_ready) unready_.insert(id);
+  }
+  u32 any(const std::set<u32>& swaps) {
+    return swaps.empty() ? 0 : *std::next(swaps.begin(), pick(swaps.size()));
+  }
+  void cancel() {
+    switch (pick(4)) {
+      case 0: return static_cast<void>(driver.link.call(host_calls::cancel_swap, any(submitted_)));
+      case 1: return static_cast<void>(driver.link.call(host_calls::cancel_swap, any(started_)));
+      case 2:
+        return static_cast<void>(
+            driver.link.call(host_calls::cancel_swaps_from, chip.ticks() + pick(10'000'000)));
+      default:
+        ClientContext client{.value = 1 + pick(2)};
+        driver.link.call(host_calls::drop_client_swaps_gated, &client);
+    }
+  }
+  void signal() {
+    const u32 swap = any(unready_);
+    for (u32 layer = 0; swap && layer < kSwapLayers; ++layer)
+      driver.link.call(host_calls::swap_signal, swap, layer);
+    unready_.erase(swap);
+  }
+  void switch_power() {
+    const bool on = !chance(3);
+    note(on ? "  on" : "  off");
+    driver.switch_power(on);
+  }
+  void switch_display() { enable(!chance(3)); }
+  void change_mode() { set(GXV::RuntimeProperty::enableNormalMode, chance(2)); }
+  void switch_always_on() {  // of a panel that can refresh itself
+    if (!is_external_) set(GXV::RuntimeProperty::enableAOT, chance(2));
+  }
+  void change_brightness() {
+    if (!panel_) panel_.emplace(*this);
+    static_cast<void>(panel_->move_to(2 + pick(1000), pick(3000) / 1000.0));
+  }
+  void change_setting() {
+    driver.link.call(host_calls::setProp, static_cast<u32>(GXV::RuntimeProperty::brightnessCorrection),
+                     0x4000 + pick(0xC000));
+  }
+  void reset_pipe() {
+    constexpr u32 kPipe = 20, kNeedsReset = 16;
+    if (pipe.controller.is_normal()) pipe.controller.tell_event(kPipe, kNeedsReset);
+  }
+  void lose_frame() {
+    if (!pipe.controller.is_normal()) return;
+    pipe.controller.loses_frame = true;
+    session.run_for(pick(40) * soc::kMillisecond);
+    pipe.controller.loses_frame = false;
+    set(GXV::RuntimeProperty::enableNormalMode, false);
+  }
+  void plug(bool on = true) {
+    constexpr u32 kWake = 10, kSleep = 11, kTiming = 1000 + 396;
+    AvSession(sessions(36), "pyxav-controller-zorc", 1).ask(on ? kWake : kSleep, 16);
+    session.run_for(on ? soc::kSecond / 10 : pick(100) * soc::kMillisecond);
+    if (!on) return;
+    const auto colour = driver.registry.shown.at("ColorElements").members.at(0)["ID"].number;
+    driver.link.call(host_calls::set_digital_out_mode, static_cast<u32>(colour), kTiming);
+  }
+  void plug_or_unplug() {
+    if (is_external_) plug(chance(2));
+  }
+  // The coprocessor does, while its panel goes on.
+  void rest() {
+    session.management.request_power(KSQ_POWER_SLEEP);
+    if (!session.run_until([&] { return chip.core.is_off(); }, 5 * soc::kSecond))
+      throw std::runtime_error("the coprocessor does not sleep");
+    session.run_for(pick(1000) * soc::kMillisecond);
+    chip.start(soc::map::kRam);
+    if (!session.run_until(session.is_up)) throw std::runtime_error("the coprocessor does not come back");
+  }
+  void sleep() {
+    const auto reach = [&](u32 state) {
+      session.management.set_host_power(state);
+      if (!session.run_until([&] { return session.management.host_power() == state; }, 5 * soc::kSecond))
+        throw std::runtime_error("the host's power is not noted");
+    };
+    driver.link.call(host_calls::quiesce, false);
+    reach(KSQ_POWER_SLEEP);
+    session.run_for(pick(3000) * soc::kMillisecond);
+    reach(KSQ_POWER_ON);
+  }
+  void restart() {
+    driver.link.call(host_calls::stop);
+    if (chance(2)) ignore(boot_loader.request(kBootSetPower, BootPower{true}));
+    if (chance(2)) ignore(boot_loader.request(kBootSetSurface, boot_loader.describe(surfaces_[0])));
+    session.run_for(pick(20) * soc::kMillisecond);
+    if (!driver.link.call(host_calls::start_tarmac_gated))
+      throw std::runtime_error("it does not start again");
+    enable(true);
+    driver.switch_power(true);
+  }
+
+  const bool is_external_;
+  std::mt19937 random_;
+  bool is_restless_ = true;  // else it only answers
+  std::vector<Surface> surfaces_;
+  std::set<u32> started_, submitted_, unready_;
+  std::optional<PanelDriver> panel_;
+  std::deque<std::string> trail_;
+};
+
+constexpr RestlessHost::Action RestlessHost::kActions[] = {
+    {"show", 60, &RestlessHost::show},
+    {"cancel", 8, &RestlessHost::cancel},
+    {"signal", 8, &RestlessHost::signal},
+    {"power", 6, &RestlessHost::switch_power},
+    {"display", 4, &RestlessHost::switch_display},
+    {"mode", 6, &RestlessHost::change_mode},
+    {"always on", 3, &RestlessHost::switch_always_on},
+    {"brightness", 3, &RestlessHost::change_brightness},
+    {"setting", 3, &RestlessHost::change_setting},
+    {"reset", 1, &RestlessHost::reset_pipe},
+    {"plug", 3, &RestlessHost::plug_or_unplug},
+    {"lose", 1, &RestlessHost::lose_frame},
+    {"sleep", 2, &RestlessHost::sleep},
+    {"rest", 1, &RestlessHost::rest},
+    {"restart", 1, &RestlessHost::restart}};
+
+}  // namespace host
