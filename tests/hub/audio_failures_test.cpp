@@ -1,12 +1,14 @@
 // needs: images/hubfw
-// Each step that the microphone's hardware has to confirm fails, once or for good.
+// Each step that the audio hardware has to confirm fails, once or for good.
 #include <gtest/gtest.h>
 
 #include <deque>
+#include <random>
 #include <set>
 
 #include "host/hub/haptics.h"
 #include "host/hub/machine.h"
+#include "hub/audio/exposure/protocol.h"
 
 namespace {
 struct Steps {
@@ -114,8 +116,25 @@ struct AudioFailures : testing::Test {
     EXPECT_EQ(powered(), std::set<u64>{});
   }
 
+  void load_haptics() {
+    ASSERT_EQ(machine.controller.connect(), IoStatus::ok);
+    machine.session.run_for(20 * soc::kMillisecond);
+    ASSERT_EQ(haptics.load_firmware(host::audio_processor_firmware()), IoStatus::ok);
+    ASSERT_EQ(haptics.load_waveform(0, host::tap_waveform(150, 2)), IoStatus::ok);
+  }
+  void tap() {
+    machine.board.motor.pulses.clear();
+    EXPECT_EQ(haptics.power('pwrd'), IoStatus::ok);
+    EXPECT_EQ(haptics.tap(0), IoStatus::ok);
+    machine.session.run_for(30 * soc::kMillisecond);
+    EXPECT_EQ(haptics.power('idle'), IoStatus::ok);
+    EXPECT_EQ(machine.board.motor.pulses.size(), 1u);
+    EXPECT_EQ(powered(), std::set<u64>{});
+  }
+
   Booted machine;
-  host::HubAudio audio{machine.driver};
+  host::HubHaptics haptics{machine.driver};
+  host::HubAudio audio{machine.driver};  // who comes last hears
   Steps steps;
   std::deque<Unreliable> registers;
 };
@@ -220,20 +239,7 @@ TEST_F(AudioFailures, DoNotSilenceTheMicrophoneForGood) {
 }
 
 TEST_F(AudioFailures, OfHapticsLeaveNothingOnEither) {
-  ASSERT_EQ(machine.controller.connect(), IoStatus::ok);
-  machine.session.run_for(20 * soc::kMillisecond);
-  host::HubHaptics haptics{machine.driver};
-  ASSERT_EQ(haptics.load_firmware(host::audio_processor_firmware()), IoStatus::ok);
-  ASSERT_EQ(haptics.load_waveform(0, host::tap_waveform(150, 2)), IoStatus::ok);
-  const auto tap = [&] {
-    machine.board.motor.pulses.clear();
-    EXPECT_EQ(haptics.power('pwrd'), IoStatus::ok);
-    EXPECT_EQ(haptics.tap(0), IoStatus::ok);
-    machine.session.run_for(30 * soc::kMillisecond);
-    EXPECT_EQ(haptics.power('idle'), IoStatus::ok);
-    EXPECT_EQ(machine.board.motor.pulses.size(), 1u);
-    EXPECT_EQ(powered(), std::set<u64>{});
-  };
+  load_haptics();
   tap();
   fail(~0u, false);
   tap();
@@ -254,5 +260,50 @@ TEST_F(AudioFailures, OfHapticsLeaveNothingOnEither) {
       recover();
       tap();
     }
+}
+
+// Everybody comes and goes, and the host sleeps and wakes, while parts of the hardware fail and work again.
+TEST_F(AudioFailures, AreOverWhateverHappenedMeanwhile) {
+  constexpr u32 kChains[] = {'aph ', 'aphd', 'apa ', 'aohp', 'lpai', 'lai ', 'lgai', 'aprv', 'hpai'},
+                kStates[] = {'idle', 'pw0 ', 'pw1 ', 'pwrd', 'runn'};
+  constexpr int kRounds = 8, kRequests = 40;
+  soc::HubBoard& board = machine.board;
+  bool* const faults[] = {&board.microphone.is_stuck, &board.amplifier.is_stuck,
+                          &board.audio_processor.has_stuck_units, &board.audio_processor.has_stuck_fifos};
+  host::HubService& exposure = machine.driver.service("bev-envsense");
+  load_haptics();
+  ASSERT_EQ(exposure.set(kExposureConfiguration, ExposureConfiguration{.period = 400, .duration = 150}),
+            IoStatus::ok);
+  std::mt19937 random(1);
+  const auto pick = [&](auto& from) { return from[random() % std::size(from)]; };
+  for (int round = 0; round < kRounds; ++round) {
+    SCOPED_TRACE(testing::Message() << "round " << round);
+    for (int request = 0; request < kRequests; ++request) {
+      switch (random() % 10) {
+        case 0: ignore(haptics.tap(0)); break;
+        case 1: exposure.command(random() % 2 ? kStartMeasuring : kStopMeasuring); break;
+        case 2: machine.driver.stop(); break;
+        case 3: fail(random() % 60, random() % 2); break;
+        case 4: *pick(faults) ^= true; break;
+        default: ignore(audio.power(pick(kChains), pick(kStates)));
+      }
+      machine.session.run_for(random() % 40 * soc::kMillisecond);
+      machine.driver.start();
+    }
+    fail(~0u, false);
+    for (bool* const fault : faults) *fault = false;
+    exposure.command(kStopMeasuring);
+    for (const u32 chain : kChains) ignore(audio.power(chain, 'idle'));
+    const auto is_off = [&] {
+      return powered().empty() && !board.amplifier.plays(0) && !board.amplifier.plays(1);
+    };
+    EXPECT_TRUE(machine.session.run_until(is_off, 61 * soc::kSecond)) << "without being asked";
+    for (const u32 chain : kChains)
+      for (const u32 state : {'pwrd', 'idle'}) EXPECT_EQ(audio.power(chain, state), IoStatus::ok);
+    tap();
+    EXPECT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
+    EXPECT_GT(sounds_in(100 * soc::kMillisecond), 3u);
+    EXPECT_EQ(audio.power('lpai', 'idle'), IoStatus::ok);
+  }
 }
 }  // namespace

@@ -6,7 +6,7 @@
 #include <numbers>
 
 #include "common/reader.h"
-#include "host/hub/audio.h"
+#include "host/hub/haptics.h"
 #include "host/hub/machine.h"
 #include "hub/audio/exposure/protocol.h"
 #include "hub/framework/services/protocol.h"
@@ -177,6 +177,23 @@ TEST_F(Exposure, LeavesTheMicrophoneToOthers) {
   EXPECT_TRUE(told().empty());
   EXPECT_EQ(get(kMissedPeriods), 2u);
   ASSERT_EQ(pause(0, 1, 0), IoStatus::ok);
+  machine.session.run_for(soc::kSecond);
+  EXPECT_EQ(told().size(), 1u);
+}
+
+TEST_F(Exposure, DoesNotCountWhatTheWatchItselfPlays) {
+  host::HubHaptics haptics{machine.driver};
+  ASSERT_EQ(machine.controller.connect(), IoStatus::ok);
+  machine.session.run_for(20 * soc::kMillisecond);
+  ASSERT_EQ(haptics.load_firmware(host::audio_processor_firmware()), IoStatus::ok);
+  start({.period = 1000, .duration = 500});
+  machine.session.run_for(1200 * soc::kMillisecond);
+  ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
+  machine.session.run_for(100 * soc::kMillisecond);
+  ASSERT_EQ(haptics.power('idle'), IoStatus::ok);
+  machine.session.run_for(500 * soc::kMillisecond);
+  EXPECT_TRUE(told().empty());
+  EXPECT_EQ(get(kDisturbedPeriods), 1u);
   machine.session.run_for(soc::kSecond);
   EXPECT_EQ(told().size(), 1u);
 }

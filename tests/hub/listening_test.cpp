@@ -23,6 +23,10 @@ class Recording {
     const std::vector<s16>& samples = sound.samples;
     const u64 end = sound.stream.position / sizeof(s16), start = end - samples.size();
     const bool is_history = sound.packet.kind == AudioPacketKind::history;
+    if (is_history) {
+      EXPECT_GT(histories_due, 0u) << "told again what it has heard";
+    }
+    histories_due = is_history ? histories_due - 1 : 0;
     if (!may_have_gap) {
       EXPECT_TRUE(is_history ? start <= end_ : start == end_) << end_ << " to " << start;
     }
@@ -46,6 +50,7 @@ class Recording {
 
   bool may_have_gap = true;  // before the next ones
   u64 received = 0;
+  u32 histories_due = 0;  // before the next other ones
 
  private:
   std::array<s16, kHistory> samples_{};
@@ -89,6 +94,7 @@ TEST_F(Listening, LosesNothingWhoeverComesAndGoes) {
       case 0:
         host_listens = !host_listens;
         recording.may_have_gap |= host_listens;
+        recording.histories_due += host_listens;
         ASSERT_EQ(audio.power('lpai', host_listens ? 'runn' : 'idle'), IoStatus::ok);
         break;
       case 1:
@@ -97,6 +103,7 @@ TEST_F(Listening, LosesNothingWhoeverComesAndGoes) {
           heard_before = heard_by_exposure();
         } else {
           const u32 heard = heard_by_exposure() - heard_before;
+          machine.session.run_for(soc::kMillisecond);  // in which it is measured
           const u32 measured = Reader(exposure.get(kProcessedBytes).data).read<u32>();
           EXPECT_GE(measured, heard);
           EXPECT_LE(measured, heard_by_exposure() - heard_before);
@@ -109,6 +116,7 @@ TEST_F(Listening, LosesNothingWhoeverComesAndGoes) {
         break;
       default:
         sleeps = !sleeps;
+        recording.histories_due += !sleeps;
         sleeps ? machine.driver.stop() : machine.driver.start();
         recording.may_have_gap |= !host_listens;
         machine.session.run_until([&] { return !sleeps || link.state() == LinkConversation::stopped; },
