@@ -22,10 +22,10 @@ PanelBrightness::PanelBrightness(PipeServices& pipe, WPMatrixHandler& white, con
 void PanelBrightness::init(KSQ_workloop& workloop) {
   tell_brightness_code_.init<&PanelBrightness::tell_brightness_code>(*this, workloop);
   dimming_step_.init<&PanelBrightness::step_dimming_ramp>(*this, workloop);
+  worker_ = UPAsynchronousScheduler::create("gxv_backlight", 4096, 16);
 }
 
 bool PanelBrightness::did_boot() {
-  worker_ = UPAsynchronousScheduler::create("gxv_backlight", 4096, 16);
   if (!worker_) {
     log_error("GXV %s: Couldn't allocate scheduler object\n", __func__);
     return false;

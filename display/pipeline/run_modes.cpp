@@ -192,9 +192,10 @@ GXVStatus RunModes::enter_or_fall_back(RunMode target) {
 }
 
 GXVStatus RunModes::enter_normal() {
-  if (is_unavailable_) return GXV_UNSUPPORTED;
+  // Without the host's driver there is no memory for the engine; that is no fault of the controller's.
+  if (is_unavailable_ || !frames_.start_engine()) return GXV_UNSUPPORTED;
   pipe_.stream.write_base = 0;
-  GXVStatus status = frames_.start_engine() ? frames_.power_up_ctrl_cpu(settings_) : GXV_UNSUPPORTED;
+  GXVStatus status = frames_.power_up_ctrl_cpu(settings_);
   if (status == GXV_OK) status = frames_.request_mode_change(true);
   if (status == GXV_OK) {
     log_error("GXV: switch to normal mode succeeded\n");

@@ -8,6 +8,7 @@
 
 #include "display/compensation/records.h"
 #include "display/pipeline/dimming_records.h"
+#include "display/registry/runtime_properties.h"
 #include "host/display/machine.h"
 
 namespace {
@@ -163,17 +164,34 @@ TEST_F(Booting, IsRefusedWhatMakesNoSense) {
 }
 
 // Records of any length with anything in them; most of their words are small.
-TEST_F(Booting, SurvivesNonsense) {
+void send_nonsense(host::BootLoader& loader, bool switches_power) {
   std::mt19937 random(6);
   for (u32 i = 0; i < 1000; ++i) {
     const auto type = static_cast<BootRequestType>(random() % (kBootRequests + 1));
     if (type == kBootWaitForSwap) continue;  // nobody would end the wait
+    if (type == kBootSetPower && !switches_power) continue;
     std::vector<u32> words(random() % 80);
     for (u32& word : words) word = random() % 8 ? random() % 4 : static_cast<u32>(random());
     loader.send(type, std::as_bytes(std::span(words)));
   }
+}
+
+TEST_F(Booting, SurvivesNonsense) {
+  send_nonsense(loader, true);
   ignore(loader.request(kBootSetPower, BootPower{true}));  // unless the nonsense has done it
   EXPECT_EQ(loader.request(kBootSetSurface, loader.describe(picture(kWidth, kHeight, 0xFFFFFF))),
             IoStatus::ok);
+}
+
+TEST(BootLoader, MayChangeSettingsBeforeTheStart) {
+  host::DisplayMachine machine;
+  machine.session.boot();
+  host::BootLoader& loader = machine.boot_loader;
+  send_nonsense(loader, false);
+  for (u32 id = 0; id < GXV::kRuntimeProperties; ++id)
+    for (const u32 value : {200u << 16, 0u, 1u})
+      loader.send(kBootSetProperty, bytes_of(BootProperty{.id = id, .value = value}));
+  EXPECT_EQ(loader.start_display(), IoStatus::ok);
+  EXPECT_TRUE(loader.ask<BootDetection>(kBootDetect).is_connected);
 }
 }  // namespace

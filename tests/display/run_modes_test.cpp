@@ -99,6 +99,23 @@ INSTANTIATE_TEST_SUITE_P(
                     Choice{"forbidden", "gxv_vistub=1 gxv_disallow_normal_mode=1", false, false}),
     [](const auto& info) { return std::string(info.param.name); });
 
+// It needs memory of the host's.
+TEST(EarlyRunMode, ComesWithTheHostsDriver) {
+  host::DisplayMachine machine;
+  machine.session.image.patches().set('bArg', "gxv_vistub=1");
+  machine.session.boot();
+  host::DisplayDriver& driver = machine.driver;
+  driver.registry.node["swmpr-t-nclks"] = {1000};
+  driver.registry.node["frame-duration-nclks"] = {400'000};
+  const BootProperty normal{.id = static_cast<u32>(GXV::RuntimeProperty::enableNormalMode), .value = true};
+  EXPECT_EQ(machine.boot_loader.request(kBootSetProperty, normal), IoStatus::ok);
+  driver.connect();
+  EXPECT_FALSE(machine.pipe.controller.is_normal());
+  EXPECT_TRUE(driver.link.call(host_calls::late_init_tarmac));
+  EXPECT_TRUE(machine.pipe.controller.is_normal());
+  EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
+}
+
 // Then the controller speaks to it, too, as long as their link is up.
 struct WithPanel : RunModes {
   WithPanel() : RunModes("") {}
