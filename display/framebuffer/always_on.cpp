@@ -15,19 +15,20 @@ void Gexpo::rest_until_next_frame() {
   local_power_.trigger();
 }
 void Gexpo::come_back() {
-  wants_display_ = true;
+  wants_rest_ = false;
   local_power_.trigger();
 }
 
+// The end of a frame that is under way comes to this thread, too, so nothing here waits for it: it triggers this once more.
 void Gexpo::local_power_changed() {
   if (!is_ready_ || !defer_swap_reports()) return;
-  if (std::exchange(wants_rest_, false)) {
+  if (!wants_rest_) {
+    hold_core(true);
+    end_rest();
+  } else if (!pending_swap_) {
     is_resting_ = true;
     static_cast<void>(set_display_state_gated({.enabled = 0}));
     hold_core(false);
-  } else if (std::exchange(wants_display_, false)) {
-    hold_core(true);
-    end_rest();
   }
 }
 
@@ -42,7 +43,7 @@ void Gexpo::hold_core(bool on) {
 
 void Gexpo::remote_power_changed() {
   if (!is_ready_ || !link_resumed) return;
-  wants_rest_ = wants_display_ = false;
+  wants_rest_ = false;
   end_rest();
   hold_core(false);  // it stays awake for the host
   if (aot_enabled()) reports_.batched_swap_complete_ap_gated();

@@ -17,6 +17,7 @@ void Gexpo::surface_complete(bool displayed) {
     const Ref<SwapRequest> request = std::exchange(pending_swap_, nullptr);
     end_swap(*request, displayed && request->swap.intent != kIdleCache);
     UPWorkloop::commandWakeup(&swap_queue_);
+    if (wants_rest_) local_power_.trigger();
   }
   after_swap_complete();
 }

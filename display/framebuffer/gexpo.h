@@ -195,7 +195,7 @@ class Gexpo {
   GXV::DisplayedData displayed_;
   GXV::SwapReports reports_;
   GXV::UPInterruptEventSource local_power_, remote_power_;
-  bool wants_rest_ = false, wants_display_ = false, is_resting_ = false, holds_core_ = false;
+  bool wants_rest_ = false, is_resting_ = false, holds_core_ = false;
   Ref<GXV::Surface> default_framebuffer_;  // which the host has allocated
   u64 default_address_ = 0;
   u32 last_swap_id_ = 0, last_shown_swap_id_ = 0;

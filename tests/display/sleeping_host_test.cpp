@@ -2,6 +2,8 @@
 // Before it goes to sleep, the host may leave frames for later, each with its time.
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "display/registry/runtime_properties.h"
 #include "host/display/machine.h"
 
@@ -90,5 +92,29 @@ TEST_F(SleepingHost, HasANewBrightnessShownAtOnce) {
     EXPECT_GT(count(kTaken | reason), 0) << reason;
     EXPECT_EQ(count(kTaken | reason), count(kGivenBack | reason)) << reason;
   }
+}
+
+// The next one may be due before the display rests.
+TEST_F(SleepingHost, HasFramesShownAtAnyDistance) {
+  constexpr u32 kFrames = 30;
+  std::mt19937 random(1);
+  std::map<u32, soc::Time> due, shown;
+  soc::Time next = machine.chip.now() + soc::kSecond / 4;
+  for (u32 i = 1; i <= kFrames; ++i) {
+    due[i] = next += (20 + random() % 120) * soc::kMillisecond;
+    leave_frame(i, next - machine.chip.now());
+  }
+  machine.pipe.on_picture = [&](const soc::Picture& picture) {
+    shown.try_emplace(picture.at(0, 0), machine.chip.now());
+  };
+  driver.link.call(host_calls::quiesce, false);
+  set_host_power(KSQ_POWER_SLEEP);
+  machine.session.run_for(next + soc::kSecond / 10 - machine.chip.now());
+  for (u32 i = 1; i <= kFrames; ++i) {
+    ASSERT_TRUE(shown.contains(i)) << i;
+    EXPECT_NEAR(static_cast<double>(shown[i]) / soc::kSecond, static_cast<double>(due[i]) / soc::kSecond,
+                0.05);
+  }
+  EXPECT_FALSE(driver.link.state().has_timings);
 }
 }  // namespace
