@@ -57,10 +57,8 @@ bool Gexpo::start_tarmac_gated() {
 }
 
 void Gexpo::stop() {
-  constexpr u32 kUntilOver = 1;
   workloop.runAction([this] {
-    if (submit_internal_swap(kShowDefault) == GXV_OK)
-      static_cast<void>(wait_for_swap(false, last_swap_id_, kUntilOver, 0));
+    if (can_blank_display()) static_cast<void>(show_and_wait(kShowDefault));
     begin_stop();
     static_cast<void>(set_display_state_gated({.enabled = 0, .powered = 0}));
     default_framebuffer_ = nullptr;

@@ -258,6 +258,14 @@ TEST_F(HostCalls, ShowTheDefaultPictureWhenNobodyUsesTheDisplay) {
   EXPECT_EQ(handled, 1u);
 }
 
+TEST_F(HostCalls, StopTheDriverWhateverTheDisplayDoes) {
+  link.answer(driver_calls::has_default_framebuffer, [] { return true; });
+  for (const bool on : {false, true}) {
+    driver.switch_power(on);
+    link.call(host_calls::stop);
+  }
+}
+
 TEST_F(HostCalls, SignalAndDropWaitingSwaps) {
   constexpr HostCode kFailed(GXV_UNSUPPORTED);
   const host::Surface surface = driver.allocate(64, 64);
