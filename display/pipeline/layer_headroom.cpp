@@ -23,9 +23,7 @@ void LayerHeadroom::matrix_changed(u32) {
 
 // Layers come to the blender as sRGB.
 LayerHeadroom::Figures LayerHeadroom::measure(const Surface& surface, const Panel& panel) const {
-  float light = gain_;
-  if (surface.brightest != surface.reference && surface.brightest && surface.reference)
-    light *= static_cast<float>(surface.brightest) / static_cast<float>(surface.reference);
+  const float light = gain_ * surface.brightness_ratio();
   const float signal = light == 1 ? 1 : static_cast<float>(srgb_encode(light));
   return {panel.white / signal, panel.nits / gain_};
 }

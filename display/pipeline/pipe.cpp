@@ -230,15 +230,16 @@ GXVStatus UPPipe::program_swap(SwapRequest& request, u32 frame_index, u8 (&plane
 }
 
 GXVStatus UPPipe::get_headroom(HeadroomRecord& record) {
-  constexpr u32 kOne = 0x1'0000;
+  constexpr float kOne = 0x1'0000, kMost = 0x7FFF'FF80;
   record = {.version = 1,
             .gain = static_cast<s32>(brightness_.gain() * kOne + 0.5f),
             .brightness = static_cast<s32>(brightness_.level())};
   for (u32 i = 0; i < kSwapLayers; ++i) {
     const Surface* const surface = framebuffer_.displayed().layer(i).surface.get();
     if (!surface) continue;
-    const u64 ratio = surface->reference ? u64{surface->brightest} * kOne / surface->reference : kOne;
-    record.layers[i] = {.is_shown = 1, .ratio = static_cast<s32>(ratio), .surface = surface->id};
+    record.layers[i] = {.is_shown = 1,
+                        .ratio = static_cast<s32>(std::min(surface->brightness_ratio() * kOne, kMost)),
+                        .surface = surface->id};
   }
   return GXV_OK;
 }

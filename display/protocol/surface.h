@@ -74,6 +74,9 @@ struct [[gnu::packed]] HostSurface {
     return std::memcmp(this, &other, kId) == 0 &&
            std::memcmp(record_a, other.record_a, sizeof other - kRest) == 0;
   }
+  float brightness_ratio() const {  // of its brightest content to white
+    return brightest && reference ? static_cast<float>(brightest) / static_cast<float>(reference) : 1;
+  }
   bool has_panel_gamut() const { return colour_space == 12; }  // its colours are shown as they are
   u32 planes_in_use() const { return has_planes && plane_count ? plane_count : 1; }
   SurfacePlane plane(u32 index) const {  // as if each were described

@@ -93,6 +93,7 @@ TEST_F(PanelLight, LayersGiveAsMuchOfTheirLightAsTheHostWants) {
   EXPECT_EQ(driver.get_record(kHeadroom, headroom), HostCode());
   EXPECT_EQ(headroom.gain, 0x8000);
   EXPECT_EQ(headroom.layers[0].surface, photo.description.id);
+  EXPECT_EQ(static_cast<u32>(headroom.layers[0].ratio), kOne);
 
   constexpr u32 kSteps = 60;  // nearly a second
   EXPECT_EQ(driver.set_record(kRamp, DimmingRampRecord{.version = 1, .floor = 0x1'0000, .steps_up = kSteps}),

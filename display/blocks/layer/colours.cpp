@@ -90,9 +90,7 @@ bool LayerColours::program_conversion(const LayerRegisters& registers, u32 conve
 
 // 16.16
 u32 LayerColours::output_scale(const HostSurface& surface) const {
-  float scale = part();
-  if (surface.brightest != surface.reference && surface.brightest && surface.reference)
-    scale *= static_cast<float>(surface.reference) / static_cast<float>(surface.brightest);
+  const float scale = part() / surface.brightness_ratio();
   return static_cast<u32>(std::max(scale, 0.0f) * kFullLight + 0.5f);
 }
 
