@@ -65,7 +65,7 @@ void UPBlock_Blend_v1::did_stop() {
 }
 
 bool UPBlock_Blend_v1::is_ready(ActiveRegion& region) {
-  if (needs_curve_) return false;
+  if (has_curve() ? curve_changed_ : needs_curve_) return false;
   u32 active = 0;
   for (u32 i = 0; i < kSwapLayers; ++i) {
     const Layer& layer = region.request.layers[i];

@@ -77,7 +77,13 @@ TEST_F(BlendBlock, TakesAnotherCurveOnceForEachChange) {
   program({});
   EXPECT_EQ(at(kHalf), 0u);
   block.set_curve_scale(2);
+  request->swap.enabled = 1;
+  request->layers[0] = layer('BGRA');
+  request->layers[0].source = request->layers[0].destination = {0, 0, 8, 8};
+  GXV::ActiveRegion region{*request, {}};
+  EXPECT_FALSE(block.is_ready(region));
   program({});
+  EXPECT_TRUE(block.is_ready(region));
   EXPECT_EQ(at(kHalf), kOne / 8);  // a quarter of the scale, squared
   EXPECT_EQ(at(kCurve + 4 * 1025), kOne / 2 * 81 / 64);
   pipe.registers.set(kHalf, 0);
