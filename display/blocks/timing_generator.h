@@ -31,10 +31,9 @@ class UPBlock_VFTG_v1 final : public UPBlock {
   void write_control(u32 word);
   void set_mipi_mode(bool by_hardware);  // who starts frames
   void set_te(bool on);                  // the panel's signal that it begins a new frame
+  // By so many columns the lines of a link are longer, and their blanking is shorter, in all timings that follow.
+  void set_h_offset(u32 columns) { h_offset_ = columns; }
   void set_timings(const DisplayTimings& timings);
-  void set_h_offset(u32 columns) {
-    h_offset_ = columns;
-  }  // that a link's lines are longer, and their blanking shorter
   void set_mode_fields(u32 first, u32 second, u32 third);  // 0-3, which also stands for more
   const DisplayTimings& timings() const { return timings_; }
   bool get_active_size(u32* width, u32* height) const;  // also before it runs; whether it does

@@ -11,8 +11,8 @@ class HubHaptics {
 
   IoStatus load(u32 node, std::span<const std::byte> asset);
   IoStatus load_waveform(u16 id, std::span<const s16> samples, u32 node = 'bhap');
-  IoStatus load_sequence(u16 id, std::span<const u32> words,
-                         u16 version = 0);  // of the amplifier's registers
+  // Of the amplifier's registers
+  IoStatus load_sequence(u16 id, std::span<const u32> words, u16 version = 0);
 
   IoStatus load_firmware(std::span<const std::byte> image);  // of the audio processor
 

@@ -23,8 +23,8 @@ class Cs35l92 : public RegisterChip {
   void refuse(u32 after, u32 count) { first_refused_ = accesses_ + after, refused_ = count; }
   u32 accesses() const { return accesses_; }
 
-  void raise(
-      u32 events);  // something has gone wrong inside; the boost converter may give up until it is restarted
+  // Something has gone wrong inside. The boost converter may give up until it is restarted.
+  void raise(u32 events);
   u32 events() const { return events_; }
   u32 sequences() const { return sequences_; }  // that were run since the reset
 

@@ -20,8 +20,8 @@ struct KelsundMode {
   u32 current = 0, requested = kNone;
 
   bool is_changing() const { return requested < kNone; }
-  std::optional<IoStatus> request(
-      u32 wanted);  // the host's answer; none yet: the device has to begin the change
+  // The host's answer. If there is none yet, the device has to begin the change.
+  std::optional<IoStatus> request(u32 wanted);
 };
 extern KelsundMode kelsund_mode;
 void kelsund_mode_settle();
