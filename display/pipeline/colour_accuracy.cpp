@@ -7,8 +7,7 @@
 namespace GXV {
 
 GXVStatus PanelCharge::init_ca_pmu() {
-  constexpr u32 kSecondary = 2;
-  if (pipe_.is_headless || pipe_.system_type == kSecondary || worker_) return GXV_OK;
+  if (pipe_.is_headless || pipe_.system_type == kSecondarySystem || worker_) return GXV_OK;
   worker_ = UPAsynchronousScheduler::create("gxv_ca", 4096, 16);
   if (worker_) return GXV_OK;
   log_error("%s : UPAsynchronousScheduler allocation failed\n ", __func__);
