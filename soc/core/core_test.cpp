@@ -99,14 +99,17 @@ TEST(Core, AnInterruptStrikesAtAnyChosenInstruction) {
   }
 }
 
+// It ends the wait, even if it is masked or came before.
 TEST(Core, EachKindOfInterruptHasItsVector) {
   struct {
     void (*raise)(Core&);
     u64 vector, pending;
+    Time moment = kMicrosecond;
   } const cases[] = {{[](Core& core) { core.set_irq(true); }, 0x280, 0x80},
                      {[](Core& core) { core.set_fiq(true); }, 0x300, 0x40},
-                     {[](Core& core) { core.raise_serror(); }, 0x380, 0x100}};
-  for (const auto& [raise, vector, pending] : cases) {
+                     {[](Core& core) { core.raise_serror(); }, 0x380, 0x100},
+                     {[](Core& core) { core.raise_serror(); }, 0x380, 0x100, 1}};
+  for (const auto& [raise, vector, pending, moment] : cases) {
     Machine machine(R"(
       adr x1, vectors
       msr vbar_el1, x1
@@ -125,9 +128,9 @@ TEST(Core, EachKindOfInterruptHasItsVector) {
       b .
       .balign 128
       .endr)");
-    machine.core.at(kMicrosecond, [&] { raise(machine.core); });
+    machine.core.at(moment, [&] { raise(machine.core); });
     machine.core.run_until(2 * kMicrosecond);
-    EXPECT_EQ(machine.values(), (Values{pending, vector, pending == 0x100 ? 0 : pending}));
+    EXPECT_EQ(machine.values(), (Values{pending, vector, pending == 0x100 ? 0 : pending})) << moment;
   }
 }
 
@@ -216,6 +219,7 @@ TEST(Core, AnInterruptEndsAWaitEvenIfTheStateIsLost) {
 TEST(Core, AStoppedFirmwareTakesNoTimeWhateverIsPending) {
   Machine machine("1: wfi\nb 1b");
   machine.core.set_irq(true);
+  machine.core.raise_serror();
   u32 events = 0;
   for (Time time = kSecond; time < kSecond * 100; time += kSecond) machine.core.at(time, [&] { ++events; });
   machine.core.run_until(100 * kSecond);
