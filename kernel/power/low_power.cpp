@@ -10,14 +10,14 @@
 #include "kernel/threads/thread.h"
 
 namespace {
+// What comes from now on ends the wait for an interrupt at once, and is handled behind it.
 class AllInterruptsOff {
  public:
-  AllInterruptsOff() : fiq_(KSQ_enable_fiq(false)) {}
-  ~AllInterruptsOff() { KSQ_enable_fiq(fiq_); }
+  AllInterruptsOff() { KSQ_enable_fiq(false); }
 
  private:
   InterruptsOff irq_;
-  bool fiq_;
+  InterruptsBrieflyOff others_;  // asynchronous aborts; in the end, fast interrupts are as they were, too
 };
 
 bool is_idle() {

@@ -7,4 +7,5 @@ enum Report : u32 {
   kHostChange = 0x8,   // the same
   kCount = 0x10,
   kDutyCycle = 0x18,
+  kBusError = 0x20,  // a thread that its handler has woken runs
 };

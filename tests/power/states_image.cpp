@@ -1,10 +1,12 @@
 // Sleeps and idles as its loader and its host want, and tells the probe what it notices: every change of a power state,
-// and a count that one thread raises each millisecond.
+// a count that one thread raises each millisecond, and bus errors.
 #include "kernel/boot/patch.h"
+#include "kernel/exceptions/exception.h"
 #include "kernel/host/management.h"
 #include "kernel/host/syslog.h"
 #include "kernel/power/platform.h"
 #include "kernel/power/power.h"
+#include "kernel/threads/semaphore.h"
 #include "kernel/threads/terminator.h"
 #include "kernel/threads/thread.h"
 #include "tests/power/states.h"
@@ -29,6 +31,12 @@ void* context(Report what) { return reinterpret_cast<void*>(u64{what}); }
     KSQ_scheduler_pause(1000);
   }
 }
+
+_ksq_semaphore bus_error;
+u32 wake(_ksq_thread_context*, u32) { return ignore(KSQ_semaphore_signal(&bus_error)), KSQ_EXCEPTION_RETRY; }
+[[noreturn]] void report_bus_errors(void*) {
+  for (;; report(kBusError)) ignore(KSQ_semaphore_wait(&bus_error));
+}
 }  // namespace
 
 int main() {
@@ -42,6 +50,8 @@ int main() {
   ignore(_ksq_power_register_ap_callback(note_change, context(kHostChange)));
   KSQ_enable_all_interrupts();
   KSQ_thread_create("main", count, nullptr, nullptr, 0, 15);
+  ignore(_ksq_exception_append_handler(wake));
+  KSQ_thread_create("bus errors", report_bus_errors, nullptr, nullptr, 2048, 20);
   if (KSQ_power_enable() != KSQ_ST_OK) return 1;
   KSQ_mgmt_wait_for_services();
   count(nullptr);

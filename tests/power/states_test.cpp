@@ -183,6 +183,24 @@ TEST(Idle, ServesTheHostAtAnyMoment) {
   }
 }
 
+// The core reports an error of its buses ever later on that way. Whom its handler wakes does not wait for an interrupt.
+TEST(Idle, NotWhenABusErrorHasWokenAThread) {
+  for (const bool ignores_naps : {true, false}) {
+    SCOPED_TRACE(ignores_naps);
+    Machine machine;
+    machine.session.image.patches().set('TINp', ignores_naps);
+    machine.boot();
+    for (soc::Time delay = 0; delay < 6 * soc::kMicrosecond; delay += 37) {
+      SCOPED_TRACE(delay);
+      machine.count_to(machine.counted() + 1);
+      const std::size_t errors = machine.reported(kBusError).size();
+      machine.chip.core.after(delay, [&] { machine.chip.core.raise_serror(); });
+      machine.session.run_for(delay + 20 * soc::kMicrosecond);
+      ASSERT_EQ(machine.reported(kBusError).size(), errors + 1);
+    }
+  }
+}
+
 TEST(Idle, NotWhenATimerCallIsDueSoon) {
   for (const u32 timeout : {500u, 1500u}) {  // the next count is due after 1000
     Machine machine;
