@@ -27,6 +27,8 @@ enum AudioCommand : u32 {
 };
 constexpr u16 kAudioReport = 238, kAudioHistoryReport = 32;
 
+enum AudioChainProperty : u32 { kChainState = 200, kChainRequestedState, kPowerRequests, kChainNodes };
+
 // Asks a chain for a state. Who is inside the image may have a function called, once, on the audio run loop.
 struct ClientPowerRequest {
   u32 chain;
@@ -66,7 +68,7 @@ struct ClientPlayHapticRequest {
 };
 static_assert(sizeof(ClientPlayHapticRequest) == ClientPlayHapticRequest::size(2));
 // Of who takes the microphone's samples inside the image, and of the chains of the microphone.
-constexpr u32 kListenerRegistration = 202, kChannelControl = 301;
+constexpr u32 kListenerRegistration = 202, kChannelControl = 301, kStreamFormat = 302;
 
 // Properties of who gives the samples, and of the chain.
 constexpr u32 kPrepareToPlay = 206, kPlayRequest = 300;

@@ -16,8 +16,7 @@
 #include "kernel/boot/version.h"
 
 namespace {
-constexpr u32 kPowerRequests = 202;  // a property of chains
-constexpr u32 kZombies = 1u << 31;   // of the debug options
+constexpr u32 kZombies = 1u << 31;  // of the debug options
 
 // To look at the rest of the image without audio, the host may put all nodes aside; chains stay.
 bool is_aside(const AudioNodeBase& node) {

@@ -199,7 +199,7 @@ TEST_F(Amplifier, MayFailAtEachStep) {
         chip.refuse(step, count);
         const bool arrives = count == kOneTry;
         EXPECT_EQ(haptics.power(to) == IoStatus::ok, arrives);
-        EXPECT_EQ(number('aohp', 200), arrives ? to : 'idle');
+        EXPECT_EQ(number('aohp', kChainState), arrives ? to : 'idle');
         chip.refuse(0, 0);
         if (arrives) {
           ASSERT_EQ(haptics.power('idle'), IoStatus::ok);
@@ -217,7 +217,7 @@ TEST_F(Amplifier, ComesBackAfterItsBusHasHung) {
     ASSERT_EQ(haptics.power(before), IoStatus::ok);
     machine.board.command_bus.hold_clock(true);
     EXPECT_NE(haptics.power(before == 'idle' ? 'pwrd' : 'idle'), IoStatus::ok);
-    EXPECT_EQ(number('aohp', 200), 'idle');
+    EXPECT_EQ(number('aohp', kChainState), 'idle');
     machine.board.command_bus.hold_clock(false);
     run(soc::kSecond);
     EXPECT_FALSE(is_on());

@@ -9,6 +9,7 @@
 #include "host/hub/haptics.h"
 #include "host/hub/machine.h"
 #include "hub/audio/exposure/protocol.h"
+#include "hub/audio/microphone/protocol.h"
 
 namespace {
 struct Steps {
@@ -116,6 +117,16 @@ struct AudioFailures : testing::Test {
     EXPECT_EQ(powered(), std::set<u64>{});
   }
 
+  // For a moment
+  void sleep() {
+    constexpr u32 kAudioLink = 37;
+    const host::LinkEndpoint& link = machine.driver.link(kAudioLink);
+    machine.driver.stop();
+    ASSERT_TRUE(machine.session.run_until([&] { return link.state() == LinkConversation::stopped; }));
+    machine.session.run_for(20 * soc::kMillisecond);
+    machine.driver.start();
+  }
+
   void load_haptics() {
     ASSERT_EQ(machine.controller.connect(), IoStatus::ok);
     machine.session.run_for(20 * soc::kMillisecond);
@@ -184,7 +195,6 @@ TEST_F(AudioFailures, LeaveNothingOnAndNothingBehind) {
 
 // A clock that others need as well is not touched. A better one, with another frequency, interrupts them only.
 TEST_F(AudioFailures, DisturbNobodyElse) {
-  constexpr u32 kBetterClock = 201;
   const std::array<u32, 2> clock{'plla', 2'400'000};
   ASSERT_EQ(audio
                 .command(NodeCommand::set_property, std::array<u32, 3>{'pdm0', kBetterClock, sizeof clock},
@@ -282,13 +292,12 @@ TEST_F(AudioFailures, AreOverWhateverHappenedMeanwhile) {
       switch (random() % 10) {
         case 0: ignore(haptics.tap(0)); break;
         case 1: exposure.command(random() % 2 ? kStartMeasuring : kStopMeasuring); break;
-        case 2: machine.driver.stop(); break;
+        case 2: sleep(); break;
         case 3: fail(random() % 60, random() % 2); break;
         case 4: *pick(faults) ^= true; break;
         default: ignore(audio.power(pick(kChains), pick(kStates)));
       }
       machine.session.run_for(random() % 40 * soc::kMillisecond);
-      machine.driver.start();
     }
     fail(~0u, false);
     for (bool* const fault : faults) *fault = false;

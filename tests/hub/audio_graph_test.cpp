@@ -75,8 +75,6 @@ enum Property : u32 {
   kClients,
   kDropped,
   kHeld,
-  kChainState = 200,
-  kChainNodes = 203,
 };
 
 struct AudioGraph : testing::Test {

@@ -59,7 +59,7 @@ TEST(AudioProcessor, ComesBackWithItsPower) {
       ASSERT_EQ(it.haptics.power(before), IoStatus::ok);
       it.machine.chip.power_manager.hold(place, true);
       EXPECT_EQ(it.haptics.power(before == 'idle' ? 'pwrd' : 'idle'), IoStatus::timed_out);
-      EXPECT_EQ(it.number('aohp', 200), 'idle');
+      EXPECT_EQ(it.number('aohp', kChainState), 'idle');
       it.machine.chip.power_manager.hold(place, false);
       EXPECT_TRUE(it.can_tap());
       EXPECT_TRUE(is_off());
@@ -75,7 +75,7 @@ TEST(AudioProcessor, LeavesTheNextTapPossible) {
   EXPECT_EQ(it.haptics.tap(0), IoStatus::ok);
   it.machine.session.run_for(50 * soc::kMillisecond);
   for (int times = 0; times < 2; ++times) {
-    EXPECT_EQ(it.number('aohp', 200), 'pwrd');
+    EXPECT_EQ(it.number('aohp', kChainState), 'pwrd');
     EXPECT_EQ(it.number('dtdt', 100), 'pwrd');
     EXPECT_EQ(it.haptics.tap(0), IoStatus::timed_out);
   }

@@ -9,6 +9,7 @@
 #include "host/hub/haptics.h"
 #include "host/hub/machine.h"
 #include "hub/audio/exposure/protocol.h"
+#include "hub/audio/microphone/protocol.h"
 #include "hub/framework/services/protocol.h"
 
 namespace {
@@ -43,8 +44,7 @@ struct Exposure : testing::Test {
     return types;
   }
   IoStatus pause(u32 type, u32 size, u8 on) {
-    constexpr u32 kControl = 404;
-    return audio.set('dos0', kControl, std::array<u32, 4>{type, size, on, 0});
+    return audio.set('dos0', kListenerControl, std::array<u32, 4>{type, size, on, 0});
   }
 
   double loudness = -20, frequency = 1000;  // dB, Hz

@@ -28,7 +28,7 @@ struct Haptics : testing::Test {
     EXPECT_EQ(haptics.load_waveform(1, host::tap_waveform(150, 15)), IoStatus::ok);
   }
   u32 number(u32 node, u32 property) { return Reader(audio.property(node, property).data).read<u32>(); }
-  u32 state() { return number('aohp', 200); }
+  u32 state() { return number('aohp', kChainState); }
 
   Booted machine;
   host::HubAudio audio{machine.driver};
@@ -287,7 +287,7 @@ TEST_F(Haptics, AllRoadsCanBeSwitched) {
   for (const u32 chain : {'aph ', 'aphd', 'apa ', 'aohp'})
     for (const u32 wanted : {'runn', 'pw1 ', 'pwrd', 'idle'}) {
       EXPECT_EQ(audio.power(chain, wanted), IoStatus::ok) << FourCharacters(chain).text;
-      EXPECT_EQ(number(chain, 200), wanted);
+      EXPECT_EQ(number(chain, kChainState), wanted);
     }
   for (const u32 node : {'krov', 'hpdt', 'am12', 'apsr', 'shim'}) EXPECT_EQ(number(node, 100), 'idle');
   EXPECT_FALSE(amplifier.plays(0) || amplifier.plays(1));

@@ -5,24 +5,10 @@
 #include "common/reader.h"
 #include "host/hub/haptics.h"
 #include "host/hub/machine.h"
+#include "hub/audio/microphone/protocol.h"
 #include "hub/motion/gesture/protocol.h"
 
 namespace {
-enum Property : u32 {
-  kSettings = 200,
-  kBetterClock,
-  kTurnOnTimes = 206,
-  kSettleTimes,
-  kSensitivities,
-  kFirstTurnOnTime = 400,  // of 'dos0'
-  kFirstSettleTime,
-  kFirstSensitivity,
-};
-struct Figures {
-  u32 count = 0;
-  std::array<u32, 5> values{};
-};
-
 struct Microphone : testing::Test {
   struct Booted : host::HubMachine {
     Booted() {
@@ -31,7 +17,7 @@ struct Microphone : testing::Test {
     }
   };
 
-  host::HubBytes settings() { return audio.property('pdm0', kSettings, 1000).data; }
+  host::HubBytes settings() { return audio.property('pdm0', kMicrophoneSettings, 1000).data; }
   u32 figure(u32 property) { return Reader(audio.property('dos0', property).data).read<u32>(); }
 
   Booted machine;
@@ -48,7 +34,7 @@ TEST_F(Microphone, KeepsItsFrequencyWhileItRuns) {
   std::ranges::copy(bytes_of(twice), changed.begin() + kFrequency);
 
   ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
-  EXPECT_EQ(audio.set('pdm0', kSettings, changed), IoStatus::unsupported);
+  EXPECT_EQ(audio.set('pdm0', kMicrophoneSettings, changed), IoStatus::unsupported);
   EXPECT_EQ(settings(), changed);
   EXPECT_EQ(audio.power('lai ', 'runn'), IoStatus::ok);
   EXPECT_EQ(microphone.clock(), 960'000u);
@@ -60,14 +46,14 @@ TEST_F(Microphone, KeepsItsFrequencyWhileItRuns) {
   EXPECT_EQ(audio.power('lpai', 'runn'), IoStatus::not_permitted)
       << "the filter does not make 16 kHz of that";
   ASSERT_EQ(audio.power('lpai', 'idle'), IoStatus::ok);
-  ASSERT_EQ(audio.set('pdm0', kSettings, before), IoStatus::ok);
+  ASSERT_EQ(audio.set('pdm0', kMicrophoneSettings, before), IoStatus::ok);
   ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
 }
 
 TEST_F(Microphone, KeepsSamplesToItselfUntilItHasSettled) {
   constexpr u32 kTurnOnTime = 50;  // ms
   microphone.sound = [sample = 0](double) mutable { return ++sample / 32767.0; };
-  ASSERT_EQ(audio.set('pdm0', kTurnOnTimes, Figures{2, {10, kTurnOnTime}}), IoStatus::ok);
+  ASSERT_EQ(audio.set('pdm0', kTurnOnTimes, MicrophoneFigures{2, {10, kTurnOnTime}}), IoStatus::ok);
   ASSERT_EQ(audio.power('lpai', 'pwrd'), IoStatus::ok);
   machine.session.run_for(20 * soc::kMillisecond);
   ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
@@ -76,12 +62,12 @@ TEST_F(Microphone, KeepsSamplesToItselfUntilItHasSettled) {
   EXPECT_NEAR(audio.sounds[0].samples[0], 480, 20);
 }
 
-TEST_F(Microphone, TellsItsFiguresToWhoMeasures) {
+TEST_F(Microphone, TellsItsMicrophoneFiguresToWhoMeasures) {
   EXPECT_EQ(figure(kFirstTurnOnTime), 0u);
   EXPECT_EQ(figure(kFirstSettleTime), 50u);
-  ASSERT_EQ(audio.set('pdm0', kTurnOnTimes, Figures{2, {10, 20}}), IoStatus::ok);
+  ASSERT_EQ(audio.set('pdm0', kTurnOnTimes, MicrophoneFigures{2, {10, 20}}), IoStatus::ok);
   EXPECT_EQ(figure(kFirstTurnOnTime), 10u);
-  ASSERT_EQ(audio.set('pdm0', kSensitivities, Figures{}), IoStatus::ok);
+  ASSERT_EQ(audio.set('pdm0', kSensitivities, MicrophoneFigures{}), IoStatus::ok);
   EXPECT_EQ(figure(kFirstSensitivity), 0u);
   const u32 time = 70;
   EXPECT_EQ(audio.set('dos0', kFirstSettleTime, u16{70}), IoStatus::bad_argument);

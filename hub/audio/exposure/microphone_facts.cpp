@@ -1,6 +1,7 @@
 #include "hub/audio/exposure/microphone_facts.h"
 
 #include "hub/audio/failure.h"
+#include "hub/audio/microphone/protocol.h"
 #include "hub/audio/service.h"
 
 IoStatus read_microphone_facts(AudioFormat& known_format, MicrophoneFacts& known_facts) {
@@ -11,20 +12,20 @@ IoStatus read_microphone_facts(AudioFormat& known_format, MicrophoneFacts& known
     std::span<std::byte> value;
     const char* call;
   } kFacts[] = {
-      {302, writable_bytes_of(format),
+      {kStreamFormat, writable_bytes_of(format),
        "mAudioCtrlr->getDeviceProperty(kEnvDosimetryInput, "
        "LPAudioInputManagerProperties::kDownstreamFormatProperty, &outIOCfg.strmDescription, &propSize)"},
-      {400, writable_bytes_of(facts.turn_on_time),
+      {kFirstTurnOnTime, writable_bytes_of(facts.turn_on_time),
        "mAudioCtrlr->getDeviceProperty(kEnvDosimetryInput, EnvSenseInputManagerProperties::kMicTurnOnTimeMs, "
        "&outIOCfg.tuningParams.micTurnOnTimeMs, &propSize)"},
-      {401, writable_bytes_of(facts.settle_time),
+      {kFirstSettleTime, writable_bytes_of(facts.settle_time),
        "mAudioCtrlr->getDeviceProperty(kEnvDosimetryInput, EnvSenseInputManagerProperties::kMicSettleTimeMs, "
        "&outIOCfg.tuningParams.micSettleTimeMs, &propSize)"},
-      {402, writable_bytes_of(facts.sensitivity),
+      {kFirstSensitivity, writable_bytes_of(facts.sensitivity),
        "mAudioCtrlr->getDeviceProperty(kEnvDosimetryInput, "
        "EnvSenseInputManagerProperties::kMicSensitivitydB, &outIOCfg.tuningParams.micSensitivitydB, "
        "&propSize)"},
-      {403, writable_bytes_of(facts.calibration),
+      {kFirstCalibration, writable_bytes_of(facts.calibration),
        "mAudioCtrlr->getDeviceProperty(kEnvDosimetryInput, "
        "EnvSenseInputManagerProperties::kMicCalibrationdB, &outIOCfg.tuningParams.micCaldB, &propSize)"},
   };

@@ -11,10 +11,10 @@ constinit const NodeProperties AudioChain::kProperties{
             writable<&AudioChain::is_powered_by_hand_, &AudioChain::setPowered>(kPreWarmed),
             writable<&AudioChain::runs_by_hand_, &AudioChain::setRunning>(kIORunning),
             writable<&AudioChain::is_enabled_, &AudioChain::setEnable>(kEnable),
-            readable<&AudioChain::state_>(200, set_state),
-            readable<&AudioChain::requested_>(201),
-            writable<&AudioChain::request_, &AudioChain::setPowerRequest>(202),
-            {203, get_node_list, nullptr},
+            readable<&AudioChain::state_>(kChainState, set_state),
+            readable<&AudioChain::requested_>(kChainRequestedState),
+            writable<&AudioChain::request_, &AudioChain::setPowerRequest>(kPowerRequests),
+            {kChainNodes, get_node_list, nullptr},
         },
 };
 

@@ -3,7 +3,7 @@
 #include "hub/audio/failure.h"
 #include "hub/audio/microphone/input_chain.h"
 #include "hub/audio/microphone/listener.h"
-#include "hub/audio/microphone/settings.h"
+#include "hub/audio/microphone/protocol.h"
 
 namespace {
 using enum AudioPlace;
@@ -29,7 +29,6 @@ class ExposureChain final : public InputChain {
   }
   static IoStatus refuse(AudioNodeBase&, Bytes) { return node_failure(IoStatus::not_writable); }
 
-  static constexpr u32 kSettleTimes = 207;
   static IoStatus set_settle_time(AudioNodeBase&, Bytes data) {
     if (data.size() != sizeof(u32)) return node_property::refuse_size(data.size(), sizeof(u32));
     const MicrophoneFigures times{1, {Reader(data).read<u32>()}};
@@ -62,11 +61,11 @@ constinit const NodeProperties ExposureChain::kProperties{
     .inherited = &InputChain::kProperties,
     .own =
         {
-            {400, get_figure<206>, refuse},
-            {401, get_figure<kSettleTimes>, set_settle_time},
-            {402, get_figure<208>, refuse},
-            {403, get_figure<209>, refuse},
-            writable<&ExposureChain::message_, &ExposureChain::pass_on>(404),
+            {kFirstTurnOnTime, get_figure<kTurnOnTimes>, refuse},
+            {kFirstSettleTime, get_figure<kSettleTimes>, set_settle_time},
+            {kFirstSensitivity, get_figure<kSensitivities>, refuse},
+            {kFirstCalibration, get_figure<kCalibrations>, refuse},
+            writable<&ExposureChain::message_, &ExposureChain::pass_on>(kListenerControl),
         },
 };
 

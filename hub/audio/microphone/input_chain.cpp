@@ -10,7 +10,7 @@ constinit const NodeProperties InputChain::kProperties{
         {
             readable<&InputChain::kind_>(300),
             readable<&InputChain::channels_>(kChannelControl, setChannelControl),
-            readable<&InputChain::format_>(302),
+            readable<&InputChain::format_>(kStreamFormat),
         },
 };
 

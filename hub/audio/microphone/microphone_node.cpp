@@ -37,7 +37,7 @@ class MicrophoneNode final : public AudioNode {
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
-  static constexpr u32 kBetterClock = client_number(AudioPlace::hpai);
+  static constexpr u32 kClockClient = client_number(AudioPlace::hpai);
 
   IoStatus read_samples(std::span<std::byte> buffer, u32& size) override {
     if (const IoStatus status = node_failure(Failed::call, "mRxShim.readData(inBuf, &inBytes)",
@@ -53,11 +53,11 @@ class MicrophoneNode final : public AudioNode {
   AudioState wish_of_listeners() const {
     AudioState wish = AudioState::idle;
     for (u32 client = 0; client <= kHand; ++client)
-      if (client != kBetterClock) wish = std::max(wish, wish_of(client));
+      if (client != kClockClient) wish = std::max(wish, wish_of(client));
     return wish;
   }
   bool has_better_clock() const {
-    return wish_of(kBetterClock) >= AudioState::powered && better_clock_.source != 'off ' &&
+    return wish_of(kClockClient) >= AudioState::powered && better_clock_.source != 'off ' &&
            better_clock_.frequency;
   }
   ClockSettings wanted_clock() const {
@@ -172,15 +172,15 @@ constinit const NodeProperties MicrophoneNode::kProperties{
     .inherited = &AudioNode::kProperties,
     .own =
         {
-            writable<&MicrophoneNode::settings_, &MicrophoneNode::setSettings>(200),
-            writable<&MicrophoneNode::better_clock_, &MicrophoneNode::setBetterClock>(201),
+            writable<&MicrophoneNode::settings_, &MicrophoneNode::setSettings>(kMicrophoneSettings),
+            writable<&MicrophoneNode::better_clock_, &MicrophoneNode::setBetterClock>(kBetterClock),
             readable<&MicrophoneNode::interface>(203),
             readable<&MicrophoneNode::one>(205),
-            figures_of<&MicrophoneSettings::turn_on_times>(206),
-            figures_of<&MicrophoneSettings::settle_times>(207),
-            figures_of<&MicrophoneSettings::sensitivities>(208),
-            figures_of<&MicrophoneSettings::calibrations>(209),
-            writable<&MicrophoneNode::better_filter_>(210),
+            figures_of<&MicrophoneSettings::turn_on_times>(kTurnOnTimes),
+            figures_of<&MicrophoneSettings::settle_times>(kSettleTimes),
+            figures_of<&MicrophoneSettings::sensitivities>(kSensitivities),
+            figures_of<&MicrophoneSettings::calibrations>(kCalibrations),
+            writable<&MicrophoneNode::better_filter_>(kBetterFilter),
         },
 };
 

@@ -3,11 +3,7 @@
 #include <bit>
 
 #include "hub/audio/drivers/pdm_stream.h"
-
-struct [[gnu::packed]] MicrophoneFigures {  // one for each microphone
-  u32 count;
-  std::array<u32, 5> values;
-};
+#include "hub/audio/microphone/protocol.h"
 
 struct [[gnu::packed]] ClockSettings {
   u32 source = 'off ';  // four characters
