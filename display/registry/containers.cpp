@@ -15,7 +15,7 @@ void encode_member(Writer& output, const Ref<OSObject>& object) {
   if (object)
     object->encode(output);
   else
-    output.write(nullptr, output.left() + 1);  // never fits
+    output.write(output.rest().data(), output.left() + 1);  // never fits
 }
 template <typename Encode>
 std::size_t encode_into(std::span<u8> buffer, Encode encode) {
