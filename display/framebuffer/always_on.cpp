@@ -47,5 +47,6 @@ void Gexpo::remote_power_changed() {
   end_rest();
   hold_core(false);  // it stays awake for the host
   if (aot_enabled()) reports_.batched_swap_complete_ap_gated();
+  tell_keeps_on_screen();
   host_woke_up();
 }

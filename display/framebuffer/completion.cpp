@@ -37,8 +37,13 @@ void Gexpo::end_swap(SwapRequest& request, bool is_shown) {
     last_shown_swap_id_ = swap.swap_id;
     publish_shown_swap(swap.swap_id);
   }
-  if (is_shown && swap.intent == kFrame &&
-      std::exchange(keeps_on_screen_, swap.keeps_on_screen != 0) != keeps_on_screen_ && link_calls_allowed)
-    call_host(driver_calls::keeps_on_screen, keeps_on_screen_);
+  if (is_shown && swap.intent == kFrame) keeps_on_screen_ = swap.keeps_on_screen != 0;
+  tell_keeps_on_screen();
   reports_.completed(request, is_shown, defer_swap_reports(), width_, height_);
+}
+
+void Gexpo::tell_keeps_on_screen() {
+  if (!link_calls_allowed || defer_swap_reports()) return;
+  if (std::exchange(told_keeps_on_screen_, keeps_on_screen_) != keeps_on_screen_)
+    call_host(driver_calls::keeps_on_screen, keeps_on_screen_);
 }

@@ -173,6 +173,7 @@ class Gexpo {
   void cancel(GXV::SwapQueue& queue, GXV::SwapRequest& request);
   bool show_and_wait(u32 intent);
   void end_swap(GXV::SwapRequest& request, bool is_shown);
+  void tell_keeps_on_screen();  // when the host is awake
   template <typename Condition>
   void drop_queued_swaps(GXV::SwapStage stage, const Ref<GXV::SwapRequest>& end, Condition condition);
   void local_power_changed();
@@ -202,7 +203,7 @@ class Gexpo {
   u32 width_ = 0, height_ = 0;
   u32 start_count_ = 0, client_value_ = 0;
   bool is_ready_ = false, is_stopping_ = false;
-  bool keeps_on_screen_ = false;
+  bool keeps_on_screen_ = false, told_keeps_on_screen_ = false;
   float edr_scale_ = 1;
   std::array<u8, 24> flush_record_{};
   Ref<UPAsynchronousScheduler> low_scheduler_;  // for work that may wait; made when there is some

@@ -95,6 +95,7 @@ void UnifiedPipeline::set_vsh_value(u32 value) {
 void UnifiedPipeline::host_woke_up() {
   properties().flush();
   figures_.flush();
+  pipe_.temperature().host_woke_up();
   kick_swap_begin();
 }
 

@@ -37,10 +37,14 @@ void PanelTemperature::start_feed() {
   next_reading_.arm(TemperatureFeed::kPeriod);
 }
 
-// A question would wake up the host.
+// A host that sleeps would not answer, and is not to be woken up for it.
 void PanelTemperature::step() {
-  if (!link_suspended) feed_.step();
+  if (!link_resumed) return;
+  feed_.step();
   next_reading_.arm(TemperatureFeed::kPeriod);
+}
+void PanelTemperature::host_woke_up() {
+  if (feed_.is_started()) next_reading_.arm(TemperatureFeed::kPeriod);
 }
 
 }  // namespace GXV

@@ -19,7 +19,8 @@ class PanelTemperature final : CompensatorClient, PanelTemperatures {
       : pipe_(pipe), panel_(panel), burn_in_(burn_in), leakage_(leakage), panel_settings_(panel_settings) {}
 
   void did_boot(KSQ_workloop& workloop);
-  void start_feed();  // the host's driver is there
+  void start_feed();    // the host's driver is there
+  void host_woke_up();  // and can be asked again
   GXVStatus set_panel_temperatures(const Readings& degrees);
 
  private:

@@ -37,6 +37,7 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener, GXV::Prope
   void publishIdleCachingMethod(u32 method) { setPropertyU32("IdleCachingMethod", method); }
   bool set_timing_enabled(bool on);   // of the panel. False: it was so, or has no power
   bool aot_enabled() const override;  // frames have times, and the core sleeps between them
+  bool is_aot_active() const;         // while the host sleeps, which takes no calls then
   void end_pacing();
   GXVStatus request_backlight_modulation(u32 on);
   GXVStatus set_brightness_correction(u32 factor);  // 16 bits behind the point
@@ -113,7 +114,6 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener, GXV::Prope
   void arm_kpe_timer();
   void kick_frame();
   bool is_due(const GXV::SwapRequest& request) const;
-  bool is_aot_active() const;  // while the host sleeps
   bool defer_swap_reports() const override { return is_aot_active(); }
   void host_woke_up() override;
   void delay_swap_begin(u64 time);

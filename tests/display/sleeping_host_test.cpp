@@ -4,6 +4,8 @@
 
 #include <random>
 
+#include "display/pipeline/dimming_records.h"
+#include "display/protocol/registry_calls.h"
 #include "display/registry/runtime_properties.h"
 #include "host/display/machine.h"
 
@@ -12,15 +14,22 @@ struct SleepingHost : testing::Test {
   SleepingHost() {
     machine.boot();
     machine.session.run_until([&] { return machine.panel.is_on(); });
+    driver.registry.node["temperature-feed"] = {1};
     driver.connect();
     const u32 stays_on = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
     EXPECT_EQ(driver.link.call(host_calls::set_boolean, stays_on, true), HostCode());
   }
-  void leave_frame(u32 colour, soc::Time delay) {
+  void leave_frame(u32 colour, soc::Time delay, bool keeps_on_screen = false) {
     constexpr u64 kTicksPerMicrosecond = 24;
-    driver.due = machine.chip.core.ticks() + delay / soc::kMicrosecond * kTicksPerMicrosecond;
-    driver.show({}, colour);
-    driver.due = 0;
+    const GXVSwap swap{
+        .presentation_time = machine.chip.core.ticks() + delay / soc::kMicrosecond * kTicksPerMicrosecond,
+        .swap_id = driver.start_swap(),
+        .enabled = kSwapHasColour,
+        .colour = colour,
+        .keeps_on_screen = keeps_on_screen};
+    EXPECT_EQ(driver.link.call(host_calls::swap_submit_pyx, &swap, nullptr, nullptr, nullptr, nullptr,
+                               std::array<u64, kSwapLayers>{}, false, 0.0, 0, Out<bool>{nullptr}),
+              HostCode());
   }
   void set_host_power(u32 state) {
     machine.session.management.set_host_power(state);
@@ -61,11 +70,10 @@ TEST_F(SleepingHost, HasItsFramesShownAtTheirTimes) {
 // Somebody may still change the brightness, and the panel gets it without waiting for the next frame.
 TEST_F(SleepingHost, HasANewBrightnessShownAtOnce) {
   constexpr u32 kBrightness = 1;
-  constexpr u64 kTaken = 0x3000'0AE5, kGivenBack = 0x3000'0AF0;  // the display is held awake
+  constexpr u64 kTaken = 0x3000'0AE5, kGivenBack = 0x3000'0AF0;  // the display is held awake for it
   const soc::Time start = machine.chip.now();
   machine.session.kdebug.start();
   leave_frame(1, soc::kSecond);
-  leave_frame(3, soc::kSecond + soc::DisplayPipe::kFrame);
   leave_frame(2, 10 * soc::kSecond);
   driver.link.call(host_calls::quiesce, false);
   machine.session.run_for(3 * soc::kSecond);
@@ -88,10 +96,8 @@ TEST_F(SleepingHost, HasANewBrightnessShownAtOnce) {
       return event.id == 0x3180'01C0 && event.arguments[0] == what;
     });
   };
-  for (const u64 reason : {0, 1 << 24}) {  // frames that follow each other are the other one
-    EXPECT_GT(count(kTaken | reason), 0) << reason;
-    EXPECT_EQ(count(kTaken | reason), count(kGivenBack | reason)) << reason;
-  }
+  EXPECT_GT(count(kTaken), 0);
+  EXPECT_EQ(count(kTaken), count(kGivenBack));
 }
 
 // The next one may be due before the display rests.
@@ -116,5 +122,33 @@ TEST_F(SleepingHost, HasFramesShownAtAnyDistance) {
                 0.05);
   }
   EXPECT_FALSE(driver.link.state().has_timings);
+}
+
+// What it is to know waits for it, and no frame waits for that.
+TEST_F(SleepingHost, IsNotCalled) {
+  constexpr u32 kFrames = 4;
+  u32 changes = 0, questions = 0;
+  driver.link.answer(driver_calls::keeps_on_screen, [&](bool) { ++changes; });
+  for (u32 i = 1; i <= kFrames; ++i) leave_frame(i, i * soc::kSecond * 5 / 4, i != 2);
+  // The light of the layers comes back in the second after that, and the panel makes up for it.
+  constexpr u32 kBrightness = 1;
+  EXPECT_EQ(driver.link.call(host_calls::set_parameters, kBrightness, {300u << 16}, 1), HostCode());
+  constexpr DimmingRampRecord kRamp{.version = 1, .floor = 1 << 16, .steps_down = 60, .steps_up = 60};
+  EXPECT_EQ(driver.set_record(37, kRamp), HostCode());
+  for (const float part : {0.5f, 1.0f}) driver.link.call(host_calls::set_dimming_factor, part);
+  driver.link.call(host_calls::quiesce, false);
+  set_host_power(KSQ_POWER_SLEEP);
+  machine.session.run_for(11 * soc::kSecond / 2);
+  EXPECT_EQ(machine.pipe.picture.at(0, 0), kFrames);
+  EXPECT_EQ(changes, 0u);
+  set_host_power(KSQ_POWER_ON);
+  EXPECT_TRUE(machine.session.run_until([&] { return driver.completions.size() == kFrames; }));
+  EXPECT_TRUE(machine.session.run_until([&] { return changes == 1; }));
+  driver.link.answer(driver_calls::read_u64, [&](u32, const HostKey&, InOut<u64>, u32) {
+    ++questions;
+    return u32{1};
+  });
+  machine.session.run_for(5 * soc::kSecond / 2);
+  EXPECT_EQ(questions, 2u);  // how warm it is
 }
 }  // namespace
