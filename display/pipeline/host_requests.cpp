@@ -37,13 +37,10 @@ bool UnifiedPipeline::refresh_headless() {
   return pipe_.is_headless;
 }
 
-// The unit counts hundredths of a degree.
 bool UnifiedPipeline::update_display_temperature() {
   if (is_aot_active()) return true;  // the host sleeps, and its unit with it
-  const auto unit = HostServices::instance().getPowerUnitService();
-  if (!unit) return false;
-  if (const auto found = unit->read(UPIOSvcProxy::kLongWord, "Temperature"))
-    video_->set_temperature(static_cast<u32>((*found & 0xFFFF'FFFF'FFFF) << 14) / 25);
+  if (!HostServices::instance().getPowerUnitService()) return false;
+  if (const auto degrees = pipe_.read_temperature()) video_->set_temperature(static_cast<u32>(*degrees));
   return true;
 }
 

@@ -166,7 +166,7 @@ void UPPipe::publish_long(const char* name, u64 value) {
 std::optional<s32> UPPipe::read_temperature() {
   const auto unit = HostServices::instance().getPowerUnitService();
   const auto found = unit ? unit->read(UPIOSvcProxy::kLongWord, "Temperature") : std::nullopt;
-  return found ? std::optional(static_cast<s32>(static_cast<u32>(*found << 16) / 100)) : std::nullopt;
+  return found ? std::optional(static_cast<s32>(*found << 16) / 100) : std::nullopt;
 }
 
 u64 UPPipe::getClockFrequency(u32 index) {

@@ -30,8 +30,8 @@ struct PanelLight : Colours {
     record.plain.entries[1] = {50 << 16, hot};
     EXPECT_EQ(driver.set_record(0, record), HostCode());
   }
-  void set_device_temperature(u32 degrees) {
-    driver.registry.figures[{kPowerUnitService, "Temperature"}] = 100 * degrees;
+  void set_device_temperature(s32 degrees) {
+    driver.registry.figures[{kPowerUnitService, "Temperature"}] = static_cast<u64>(100 * degrees);
   }
   static auto weakened(double red, double green = 1, double blue = 1) {
     return [=](const Colour& signal, u32, u32) {
@@ -285,6 +285,10 @@ TEST_P(Followed, TemperaturesComeEverySecond) {
     machine.session.run_for(seconds * soc::kSecond);
     return difference(weakened(red, 1, blue));
   };
+  if (has_whole) {
+    set_device_temperature(-5);
+    EXPECT_LT(after_seconds(2, 1, 1), 1);
+  }
   set_device_temperature(20);
   if (has_whole) {
     EXPECT_LT(after_seconds(2, 0.6, 1), 1);
