@@ -278,6 +278,32 @@ TEST_F(HostCalls, SignalAndDropWaitingSwaps) {
   EXPECT_TRUE(driver.wait(signalled).is_shown);
 }
 
+// The firmware judges a copy, at whatever instruction the host changes its record.
+TEST_F(HostCalls, CannotChangeASwapThatIsAccepted) {
+  constexpr u32 kSide = 64, kWhite = 0xFF'FFFF;
+  const host::Surface surface = driver.allocate(kSide, kSide);
+  for (u32 i = 0; i < kSide * kSide; ++i) surface.pixel(i % kSide, i / kSide) = ~0u;
+  auto* const region =
+      reinterpret_cast<u8*>(const_cast<link_region::State*>(&link.state())) - link_region::kState;
+  auto* const swap = reinterpret_cast<GXVSwap*>(region + link_region::buffer(kHostSide, kHostSide, 0) +
+                                                sizeof(LinkCallHeader));
+  u32 accepted = 0, refused = 0;
+  for (soc::Time delay = 1; delay < 20 * soc::kMicrosecond; delay += 397) {
+    const u32 id = driver.start_swap();
+    machine.chip.core.after(delay, [=] { swap->source[0] = {0, 0, 0x7FFF'FFF0, 0x7FFF'FFF0}; });
+    if (driver.submit(id, {{surface}}, id) != HostCode()) {
+      ++refused;
+      continue;
+    }
+    ++accepted;
+    EXPECT_TRUE(driver.wait(id).is_shown);
+    EXPECT_EQ(machine.pipe.picture.at(kSide - 1, kSide - 1), kWhite) << delay;
+    EXPECT_EQ(machine.pipe.picture.at(kSide, kSide), id) << delay;
+  }
+  EXPECT_GT(accepted, 5u);
+  EXPECT_GT(refused, 5u);
+}
+
 TEST_F(HostCalls, ComeInAnyOrder) {
   // They belong to something that the firmware has asked for, and to the host's sleep.
   constexpr u32 kLeftOut[] = {'A300', 'A500'};

@@ -74,7 +74,7 @@ class Show {
     std::cout << "a moving picture on the panel, and when each frame is there:\n";
     print_pictures(frames);
     std::cout << print(
-        "the last frame took %llu instructions from its submission to its report, and %zu registers\n",
+        "the last frame took %llu instructions from its submission to its report, and wrote %zu registers\n",
         static_cast<unsigned long long>(cost_.instructions), cost_.registers);
   }
 

@@ -1,0 +1,65 @@
+// needs: images/dispfw
+// What the host wants while the firmware is busy with the end of a frame, at one instruction after the other.
+#include <gtest/gtest.h>
+
+#include "display/registry/runtime_properties.h"
+#include "host/display/machine.h"
+
+namespace {
+struct Wish {
+  const char* name;
+  void (*say)(host::DisplayDriver& driver, u32 swap);  // the one whose frame ends
+};
+void set_normal(host::DisplayDriver& driver, bool on) {
+  driver.link.call(host_calls::set_boolean, static_cast<u32>(GXV::RuntimeProperty::enableNormalMode), on);
+}
+void PrintTo(const Wish& wish, std::ostream* to) { *to << wish.name; }
+
+struct FramesEnd : testing::TestWithParam<Wish> {};
+TEST_P(FramesEnd, BearsIt) {
+  constexpr soc::Time kWork = 30 * soc::kMicrosecond, kStep = 1999;  // an instruction takes a nanosecond
+  host::DisplayMachine machine;
+  host::DisplayDriver& driver = machine.driver;
+  machine.session.image.patches().set('bArg', "gxv_vistub=1");
+  machine.session.boot();
+  driver.registry.node["swmpr-t-nclks"] = {1000};
+  driver.registry.node["frame-duration-nclks"] = {400'000};
+  driver.connect();
+  driver.wait(driver.show({}, 1));
+  bool has_ended = false;
+  machine.pipe.on_picture = [&](const soc::Picture&) { has_ended = true; };
+  u32 colour = 1;
+  for (const bool is_normal : {false, true}) {
+    set_normal(driver, is_normal);
+    for (soc::Time instruction = 1; instruction < kWork; instruction += kStep) {
+      has_ended = false;
+      const u32 swap = driver.show({}, ++colour);
+      ASSERT_TRUE(machine.session.run_until([&] { return has_ended; }));
+      machine.session.run_for(instruction);
+      GetParam().say(driver, swap);
+      ASSERT_TRUE(driver.wait(driver.show({}, ++colour)).is_shown) << instruction;
+      EXPECT_EQ(machine.pipe.picture.at(0, 0), colour) << instruction;
+      EXPECT_EQ(driver.completions.size(), driver.started_swaps) << instruction;
+    }
+  }
+}
+INSTANTIATE_TEST_SUITE_P(
+    , FramesEnd,
+    testing::Values(Wish{"AnotherSwap", [](auto& driver, u32) { driver.show({}, 0); }},
+                    Wish{"ACancellation",
+                         [](auto& driver, u32 swap) { driver.link.call(host_calls::cancel_swap, swap); }},
+                    Wish{"AWait",
+                         [](auto& driver, u32 swap) {
+                           driver.link.call(host_calls::wait_for_swap, false, swap, 1, 0);
+                         }},
+                    Wish{"APowerCycle",
+                         [](auto& driver, u32) {
+                           driver.switch_power(false);
+                           driver.switch_power(true);
+                         }},
+                    Wish{"AnotherMode",
+                         [](auto& driver, u32) {
+                           for (const bool is_normal : {true, false, true}) set_normal(driver, is_normal);
+                         }}),
+    [](const auto& info) { return std::string(info.param.name); });
+}  // namespace
