@@ -14,6 +14,12 @@ void GpioRunLoopEventSource::disable() {
   if (std::exchange(is_armed_, false)) ignore(pins.set_interrupt_mode(pin_, true));
 }
 
+bool GpioRunLoopEventSource::is_high() const {
+  u8 level = 0;
+  ignore(pins.get_level(pin_, &level));
+  return level;
+}
+
 void GpioRunLoopEventSource::take_interrupt(void* context) {
   GpioRunLoopEventSource& source = *static_cast<GpioRunLoopEventSource*>(context);
   source.last_time_ = HMX_get_time();

@@ -28,6 +28,7 @@ class GpioRunLoopEventSource : public RunLoopEventSource {
 
   void enable();  // a one-shot source again after each time
   void disable();
+  bool is_high() const;                         // the pin, now
   u64 last_time() const { return last_time_; }  // microseconds
 
  private:

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "hub/framework/devices.h"
 #include "hub/framework/endpoints/endpoint.h"
 #include "hub/framework/log.h"
 #include "hub/framework/patches.h"
@@ -20,7 +19,7 @@ constexpr u32 kFlagged = 4;  // in the flags of data and reports
 class UartBasebandService final : public HMXService {
  public:
   constexpr UartBasebandService(UartBasebandLink& link, u16 line)
-      : link_(link), has_line_(line != kNoLine), line_pin_(line), line_(line, kLineConfiguration) {}
+      : link_(link), has_line_(line != kNoLine), line_(line, kLineConfiguration) {}
 
   IoStatus init(RunLoop& main) override;
   IoStatus start(RunLoop& main) override;
@@ -75,7 +74,6 @@ class UartBasebandService final : public HMXService {
   static void forwardQvraReport(void* service, const HMX_report& report);
   static void answerQvra(void* service, u64, Bytes answer, u32 flags);
 
-  bool is_line_high() const;
   void lineChanged();
   void quiesce();
 
@@ -90,7 +88,6 @@ class UartBasebandService final : public HMXService {
   BasebandStatistics statistics_{};  // those of packets are changed with interrupts masked
 
   const bool has_line_;
-  const u16 line_pin_;
   GpioRunLoopEventSource line_;
 
   u32 packets_ = 0;
@@ -127,17 +124,12 @@ void UartBasebandService::systemReady(RunLoop&) {
       HMX_service_register_data_callback(motion_.service, forwardQvraReport, this, this) != IoStatus::ok)
     HMX_assert_fail("qvra");
   ranging_.service = HMX_service_find_by_name("rhune-supervisor");
-  if (has_line_ && is_line_high()) link_.setQuiesced(false);
+  if (has_line_ && line_.is_high()) link_.setQuiesced(false);
   HMX_log(kLogDebug, "%s ready!!", "UartBasebandService");
 }
 
 // The baseband switches itself off and on.
-void UartBasebandService::lineChanged() { is_line_high() ? link_.setQuiesced(false) : quiesce(); }
-bool UartBasebandService::is_line_high() const {
-  u8 level = 0;
-  ignore(pins.get_level(line_pin_, &level));
-  return level;
-}
+void UartBasebandService::lineChanged() { line_.is_high() ? link_.setQuiesced(false) : quiesce(); }
 void UartBasebandService::quiesce() {
   link_.setQuiesced(true);
   motion_.reply = ranging_.reply = {};
