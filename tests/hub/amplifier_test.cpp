@@ -239,6 +239,18 @@ TEST_F(Amplifier, IsHeardAgainWhenItAnswers) {
   EXPECT_EQ(chip.events(), 0u);
 }
 
+// Its line falls once for both.
+TEST_F(Amplifier, IsHeardWhileItIsServed) {
+  constexpr u32 kOvervoltage = 1 << 16, kUndervoltage = 1 << 18;
+  for (soc::Time between = 0; between < soc::kMillisecond; between += soc::kMillisecond / 50) {
+    chip.raise(kOvervoltage);
+    run(between);
+    chip.raise(kUndervoltage);
+    run(5 * soc::kMillisecond);
+    ASSERT_EQ(chip.events(), 0u) << between;
+  }
+}
+
 TEST_F(SilentAmplifier, StartsWithTheFirstRequestThatFindsIt) {
   chip.is_stuck = true;
   connect();

@@ -10,8 +10,9 @@
 using namespace amplifier;
 
 namespace {
-// What interrupts.
+// Events. All but the lock of the clock interrupt.
 constexpr u32 kClockIsReady = 1 << 4, kClockIsLocked = 1 << 5, kBoostFailed = 1 << 21;
+constexpr u32 kInterrupting = 0x003D'1010;
 constexpr struct {
   u32 bit;
   const char* text;
@@ -44,13 +45,13 @@ void AmplifierChip::catch_up() {
 }
 
 IoStatus AmplifierChip::configureInterrupts(bool on) {
-  constexpr u32 kAll = 0x003D'1010;
-  return change(kInterruptMask, kAll, on ? 0 : kAll);
+  return change(kInterruptMask, kInterrupting, on ? 0 : kInterrupting);
 }
 
 void AmplifierChip::take_interrupt() { has_missed_events_ = clearInterrupts() != IoStatus::ok; }
 
-// A boost converter that has given up is started again.
+// A boost converter that has given up is started again. For what happens between reading and clearing the line does not fall
+// again: it is still low.
 IoStatus AmplifierChip::clearInterrupts() {
   u32 events;
   IoStatus status = read(kInterrupts, events);
@@ -58,6 +59,7 @@ IoStatus AmplifierChip::clearInterrupts() {
     return node_failure(Failed::call, "_read32Reg(CS35L92_IRQ1A_IRQ1A_INT_2, int2Val)", status);
   if (status = write(kInterrupts, events); status != IoStatus::ok)
     return node_failure(Failed::call, "_write32Reg(CS35L92_IRQ1A_IRQ1A_INT_2, int2Val)", status);
+  if (events & kInterrupting && !interrupt_.is_high()) interrupt_.signal();
   trace(AudioEvent::amplifier_event, record->identifier, events);
   power_.has_clock |= (events & kClockIsReady) != 0;
   for (const auto& [bit, text] : kWarnings)

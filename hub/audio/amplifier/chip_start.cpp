@@ -71,10 +71,10 @@ IoStatus AmplifierChip::configure_power() {
   return status == IoStatus::ok ? configureInterrupts(true) : status;
 }
 
+// What happens from then on is heard, and what was before is cleared.
 IoStatus AmplifierChip::enable_interrupts() {
-  const IoStatus status = node_failure(Failed::call, "_clearInterrupts()", clearInterrupts());
-  if (status == IoStatus::ok) interrupt_.enable();
-  return status;
+  interrupt_.enable();
+  return node_failure(Failed::call, "_clearInterrupts()", clearInterrupts());
 }
 
 IoStatus AmplifierChip::bring_up() {
