@@ -238,16 +238,18 @@ void RunModes::frame_shown(u32 frame, u64 time) {
     frames_.retire_frames();
     framebuffer_.pipe().frame_presented(frames_.local_time(time));
     framebuffer_.frame_done_gated(frame);
-    if (is_normal() && !std::exchange(speaks_to_panel_, true)) let_controller_speak();
+    if (is_normal()) let_controller_speak();
   });
 }
 
 // With its first frame it takes over the panel's settings, too. The host's part of that stays until it starts anew.
 void RunModes::let_controller_speak() {
   constexpr u32 kNoResult = 0;
-  panel_settings_.set_running(true);
-  framebuffer_.let_controller_speak(true);
-  if (!link_calls_allowed || std::exchange(has_told_host_, true)) return;
+  if (!std::exchange(speaks_to_panel_, true)) {
+    panel_settings_.set_running(true);
+    framebuffer_.let_controller_speak(true);
+  }
+  if (!link_calls_allowed || framebuffer_.is_aot_active() || std::exchange(has_told_host_, true)) return;
   if (const auto enable = UPVAFProxy::withService(kProviderService, "function-swmpr_enable", kNoResult))
     static_cast<void>(enable->call(true, 0, nullptr));
   else

@@ -14,7 +14,8 @@ struct SleepingHost : testing::Test {
   SleepingHost() {
     machine.boot();
     machine.session.run_until([&] { return machine.panel.is_on(); });
-    driver.registry.node["temperature-feed"] = {1};
+    driver.registry.node = {
+        {"temperature-feed", {1}}, {"swmpr-t-nclks", {1000}}, {"frame-duration-nclks", {400'000}}};
     driver.connect();
     const u32 stays_on = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
     EXPECT_EQ(driver.link.call(host_calls::set_boolean, stays_on, true), HostCode());
@@ -128,6 +129,7 @@ TEST_F(SleepingHost, HasFramesShownAtAnyDistance) {
 TEST_F(SleepingHost, IsNotCalled) {
   constexpr u32 kFrames = 4;
   u32 changes = 0, questions = 0;
+  driver.start_burn_in();  // and the display's controller runs the frames
   driver.link.answer(driver_calls::keeps_on_screen, [&](bool) { ++changes; });
   for (u32 i = 1; i <= kFrames; ++i) leave_frame(i, i * soc::kSecond * 5 / 4, i != 2);
   // The light of the layers comes back in the second after that, and the panel makes up for it.
