@@ -2,8 +2,6 @@
 // Then the configuration says so, and each step takes its time:
 //
 //   dark -> visible -> link ready -(109 ms)-> may light -> lit -(20 ms)-> done: now frames may begin
-#include <algorithm>
-
 #include "display/library/log.h"
 #include "display/link/link.h"
 #include "display/pipeline/unified_pipeline.h"
@@ -52,9 +50,9 @@ void UnifiedPipeline::flash_protection_step() {
 }
 
 bool UnifiedPipeline::shows_something() const {
-  return std::ranges::any_of(std::array{0, 1, 2, 3}, [this](u32 layer) {
-    return static_cast<bool>(displayed().layer(layer).surface);
-  });
+  for (u32 i = 0; i < kSwapLayers; ++i)
+    if (displayed().layer(i).surface) return true;
+  return false;
 }
 
 void UnifiedPipeline::light_up() {
