@@ -300,6 +300,21 @@ TEST_F(BurnInBlockTest, CompensationComesBackFromTheHostAndOnlyTheRightOne) {
   EXPECT_EQ(burn_in.compensation().words, words);
 }
 
+TEST_F(BurnInBlockTest, APictureCountsByTheBrightnessThatItHad) {
+  constexpr u32 kHighest = kWidth - 1 + 3 * (kHeight - 1), kUrgent = 20;
+  _ksq_thread_set_base_priority(nullptr, kUrgent);  // the worker comes later
+  EXPECT_EQ(pipe.properties.set(RuntimeProperty::enableSBIM, true), GXV_OK);
+  frame();
+  show();
+  sleep_for(100'000'000);
+  block.set_level(40 << 16);
+  _ksq_thread_set_base_priority(nullptr, kTestPriority);
+  settle();
+  BicExposure::SbimRecord sum{};
+  EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), HostCode());
+  EXPECT_EQ(sum.highest[0], 100 * kHighest / 2);  // each frame counts half
+}
+
 TEST_F(BurnInBlockTest, WhatItCannotDoIsRefused) {
   burn_in.bring_history({});
   bic_protocol::Chunk chunk{};

@@ -31,14 +31,15 @@ GXVStatus BicExposure::start_bis_accum(u32 seconds) {
     return GXV_NOT_READY;
   }
   seconds = std::min(seconds, kLongest);
-  const GXVStatus status = worker_->startThreadWithAction([this, seconds] { add_frame(seconds); });
+  Weights weights = weights_;  // the brightness may change before the worker's turn
+  for (float& weight : weights) weight *= static_cast<float>(std::max(seconds, 1u));
+  const GXVStatus status =
+      worker_->startThreadWithAction([this, seconds, weights] { add_frame(seconds, weights); });
   if (status != GXV_OK) is_busy_ = false;
   return status;
 }
 
-void BicExposure::add_frame(u32 seconds) {
-  std::array<float, 3> weights = weights_;
-  for (float& weight : weights) weight *= static_cast<float>(std::max(seconds, 1u));
+void BicExposure::add_frame(u32 seconds, const Weights& weights) {
   const bool is_free = owner_.takes_main_frames();
   if (is_free && main.count < main.capacity(max_frame_increment_)) {
     const TracedScope traced(0x3180'0140, main.count, seconds);
@@ -51,7 +52,7 @@ void BicExposure::add_frame(u32 seconds) {
   owner_.frame_added();
 }
 
-void BicExposure::add_to_sbim(const std::array<float, 3>& weights) {
+void BicExposure::add_to_sbim(const Weights& weights) {
   const LockGuard guard(sbim_lock_);
   const u64 capacity = sbim_.capacity(max_frame_increment_);
   if (!sbim_.is_allocated() || sbim_.count >= capacity) return;

@@ -7,6 +7,8 @@
 
 class BicExposure {
  public:
+  using Weights = std::array<float, 3>;  // by colour
+
   struct Owner {
     virtual void frame_added() = 0;              // on the worker's thread
     virtual bool takes_main_frames() const = 0;  // the processor does not read the sums
@@ -24,7 +26,7 @@ class BicExposure {
 
   // For as many seconds. GXV_NOT_READY: the last frame is still being added, or there is no processor yet.
   GXVStatus start_bis_accum(u32 seconds);
-  void set_weights(const std::array<float, 3>& weights) { weights_ = weights; }
+  void set_weights(const Weights& weights) { weights_ = weights; }
   void set_max_frame_increment(double increment) { max_frame_increment_ = increment; }
 
   bool is_due_for_update() const;  // there is enough for the processor
@@ -44,14 +46,14 @@ class BicExposure {
   BicCaptures captures;
 
  private:
-  void add_frame(u32 seconds);
-  void add_to_sbim(const std::array<float, 3>& weights);
+  void add_frame(u32 seconds, const Weights& weights);
+  void add_to_sbim(const Weights& weights);
 
   Owner& owner_;
   Ref<UPAsynchronousScheduler> worker_;
   std::array<u32, 3> widths_{};
   u32 height_ = 0;
-  std::array<float, 3> weights_{};
+  Weights weights_{};
   double max_frame_increment_ = 0;
   bool is_busy_ = false;  // a frame is being added, or is going to be
 
