@@ -72,7 +72,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   void accumulate_stats(std::span<const float, 129> record, float* first, float* second,
                         bool accumulate) const;
 
-  // What the panel lives with (counting.cpp)
+  // What the panel lives with (program.cpp, counting.cpp)
   void set_level(u32 level);                                     // nits in 16.16
   void set_picture_level(double level);                          // average, 1: it is white
   void set_temperatures(const PanelTemperatures* temperatures);  // null: nobody knows them

@@ -9,6 +9,7 @@
 #include "display/colour/conversions.h"
 #include "display/registry/runtime_properties.h"
 #include "host/display/machine.h"
+#include "tests/display/surfaces.h"
 
 namespace {
 using GXV::RuntimeProperty;
@@ -124,15 +125,10 @@ TEST_F(Blocks, StopAndTellWhereTheHostWants) {
   for (const auto& [offset, value] :
        {std::pair{0xFB0u, 0xC5AC'CE55u}, {0, 1}, {0x20, 1}, {0x24, 0}, {0x28, 1}})
     EXPECT_EQ(trigger.get(offset), value) << offset;
-  const auto logs = [&](std::string_view text) {
-    return std::ranges::any_of(machine.session.syslog.lines, [&](const host::LogLine& line) {
-      return line.text.find(text) != std::string::npos;
-    });
-  };
   for (const char* const line :
        {"GXV: found boot-arg PIO trace configuration", "CTRL: 0x3", "FILTER[1]: 0x123456789",
         "Enable DU Display underrun Trigger: enable: 1 mask: 5"})
-    EXPECT_TRUE(logs(line)) << line;
+    EXPECT_TRUE(machine.session.syslog.has_line(line)) << line;
 }
 
 TEST_F(Blocks, AddUpEveryFrameIfTheHostWantsThatFromTheStart) {
@@ -215,12 +211,8 @@ TEST_F(Blocks, GetThePixelsAroundAChangeThatAFilterNeeds) {
   constexpr u64 kFilter = 0x8C004, kProcessed = 0x458B4, kUpdated = 0x462BC;
   machine.pipe.set(kFilter, 1);
   boot();
-  const auto filled = [&](u32 colour) {
-    const host::Surface surface = driver.allocate(200, 200);
-    std::ranges::fill(std::span(&surface.pixel(0, 0), 200 * 200), colour);
-    return surface;
-  };
-  const host::Surface surface = filled(0xFF11'2233), changed = filled(0xFF44'5566);
+  const host::Surface surface = filled(driver, 200, 200, 0x11'2233),
+                      changed = filled(driver, 200, 200, 0x44'5566);
   const auto show_changed = [&](const Rectangle& part) {
     EXPECT_TRUE(driver.wait(driver.show({{changed, {}, {10, 20, 200, 200}}}, 0, part)).is_shown);
   };

@@ -10,6 +10,7 @@
 #include "display/pipeline/dimming_records.h"
 #include "display/registry/runtime_properties.h"
 #include "host/display/machine.h"
+#include "tests/display/surfaces.h"
 
 namespace {
 constexpr u32 kWidth = 396, kHeight = 484;
@@ -17,10 +18,7 @@ constexpr u32 kWidth = 396, kHeight = 484;
 struct Booting : testing::Test {
   Booting() { machine.boot(); }
   host::Surface picture(u32 width, u32 height, u32 colour) {
-    const host::Surface surface = machine.driver.allocate(width, height);
-    for (u32 y = 0; y < height; ++y)
-      for (u32 x = 0; x < width; ++x) surface.pixel(x, y) = 0xFF00'0000 | colour;
-    return surface;
+    return filled(machine.driver, width, height, colour);
   }
   u32 shown(u32 x, u32 y) { return machine.pipe.picture.at(x, y); }
 

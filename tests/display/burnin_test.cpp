@@ -9,6 +9,7 @@
 #include "display/compensation/records.h"
 #include "display/registry/runtime_properties.h"
 #include "host/display/machine.h"
+#include "tests/display/surfaces.h"
 
 namespace {
 constexpr u32 kWidth = 396, kHeight = 484, kSamples = kWidth * kHeight;
@@ -131,11 +132,7 @@ TEST_P(Ageing, APanelThatHasWornForYearsIsEvenOnceItsHistoryIsThere) {
   run.machine.session.run_for(soc::kSecond);  // a frame follows by itself
   EXPECT_LT(unevenness(run), 0.002f);
 
-  const auto grey = [&] {
-    const host::Surface surface = run.driver.allocate(kWidth, kHeight);
-    for (u32 i = 0; i < kSamples; ++i) surface.pixel(i % kWidth, i / kWidth) = 0xFF00'0000 | kGrey;
-    return surface;
-  };
+  const auto grey = [&] { return filled(run.driver, kWidth, kHeight, kGrey); };
   for (u32 i = 0; i < 2; ++i) run.driver.wait(run.driver.show({{grey()}}));
   run.driver.wait(run.driver.show({{grey()}}, 0, {50, 61, 120, 73}));  // only this part has changed
   EXPECT_LT(run.machine.pipe.updated_pixels, kSamples);

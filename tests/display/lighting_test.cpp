@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "host/display/machine.h"
+#include "tests/display/surfaces.h"
 
 namespace {
 struct Display : host::DisplayMachine {
@@ -16,12 +17,7 @@ struct Display : host::DisplayMachine {
     EXPECT_EQ(sessions(34)["pyxexpert-service"].set(key, bytes_of(value)), IoStatus::ok);
   }
   bool has_logged(std::string_view text) { return session.syslog.has_line(text); }
-  host::Surface white() {
-    const host::Surface surface = driver.allocate(396, 484);
-    for (u32 y = 0; y < 484; ++y)
-      for (u32 x = 0; x < 396; ++x) surface.pixel(x, y) = ~0u;
-    return surface;
-  }
+  host::Surface white() { return filled(driver, 396, 484, 0xFF'FFFF); }
   bool is_white() const { return pipe.picture.at(395, 483) == 0xFFFFFF; }
 };
 

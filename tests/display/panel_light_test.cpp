@@ -166,7 +166,6 @@ TEST_F(PanelLight, ALargeGridMakesThePanelAlike) {
 TEST_F(PanelLight, PartsOfThePanelAreMadeAlike) {
   constexpr u32 kUniformity = 19, kTemperatures = 1;
   constexpr s32 kDegree = 1 << 16;
-  constexpr u32 kOne = 0x1'0000;
   const auto grid = std::make_unique<UniformityRecord>();
   *grid = {.version = 1, .is_enabled = 1};
   const auto warmth = std::make_unique<TempComp2DRecord>();

@@ -224,9 +224,7 @@ TEST(Faults, OfThePipeStopTheImageOrAreLogged) {
     const auto run = [&] { machine.session.run_for(20 * soc::kMillisecond); };
     if (is_logged) {
       run();
-      EXPECT_TRUE(std::ranges::any_of(machine.session.syslog.lines, [&](const host::LogLine& line) {
-        return line.text.find(kText) != std::string::npos;
-      }));
+      EXPECT_TRUE(machine.session.syslog.has_line(kText));
       EXPECT_EQ(machine.driver.figures["underrun"], 1u);
     } else {
       EXPECT_THROW(run(), host::ImageStopped);

@@ -7,6 +7,7 @@
 #include "display/protocol/frame_info.h"
 #include "display/registry/runtime_properties.h"
 #include "host/display/panel_driver.h"
+#include "tests/display/surfaces.h"
 
 namespace {
 struct RunModes : testing::Test {
@@ -214,19 +215,16 @@ TEST_F(RunModes, TheHostCanReadHowBrightThePicturesAre) {
     return machine.session.io_reports.channel(id).value().elements.at(0).value;
   };
   EXPECT_EQ(set_normal(true), HostCode());
-  const host::Surface surface = driver.allocate(396, 484);
   const auto show = [&](u32 colour) {
-    for (u32 y = 0; y < 484; ++y)
-      for (u32 x = 0; x < 396; ++x) surface.pixel(x, y) = colour;
-    driver.wait(driver.show({{surface}}));
+    driver.wait(driver.show({{filled(driver, 396, 484, colour)}}));
     machine.session.run_for(soc::kMillisecond);
     EXPECT_TRUE(machine.session.refresh_reports());
   };
-  show(0xFFFF'FFFF);
+  show(0xFF'FFFF);
   EXPECT_NEAR(report("GEXPOAPL"), 1000, 1);
   const u64 red = report("GEXPORED"), green = report("GEXPOGRN"), frames = report("GEXPOFCC");
   machine.session.run_for(9 * soc::DisplayPipe::kFrame);
-  show(0xFF80'0000);
+  show(0x80'0000);
   EXPECT_NEAR(report("GEXPOAPL"), 1000 * 0.2159 / 3, 1);
   const u64 passed = report("GEXPOFCC") - frames;
   EXPECT_NEAR(passed, 10, 1);

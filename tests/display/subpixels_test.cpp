@@ -6,6 +6,7 @@
 #include "display/registry/runtime_properties.h"
 #include "host/display/machine.h"
 #include "host/display/subpixel_data.h"
+#include "tests/display/surfaces.h"
 
 namespace {
 struct Subpixels : testing::Test {
@@ -36,12 +37,7 @@ struct Subpixels : testing::Test {
       ASSERT_EQ(driver.set_record(spuc_protocol::kData, chunks[i], {i, 0, bytes.size()}), HostCode()) << i;
     machine.session.run_for(soc::kSecond);
   }
-  host::Surface filled(u8 grey) {
-    const host::Surface surface = driver.allocate(kWidth, kHeight);
-    for (u32 y = 0; y < kHeight; ++y)
-      for (u32 x = 0; x < kWidth; ++x) surface.pixel(x, y) = 0xFF00'0000 | grey * 0x01'0101u;
-    return surface;
-  }
+  host::Surface all_grey(u8 level) { return filled(driver, kWidth, kHeight, level * 0x01'0101u); }
   // By how much a subpixel differs from what it should show.
   s32 error(u32 colour, u32 x, u32 y, u32 grey) const {
     const s32 shown = machine.pipe.picture.at(x, y) >> (16 - 8 * colour) & 0xFF;
@@ -61,15 +57,15 @@ struct Subpixels : testing::Test {
 };
 
 TEST_F(Subpixels, AreCorrectedAsTheHostSays) {
-  driver.wait(driver.show({{filled(120)}}));
+  driver.wait(driver.show({{all_grey(120)}}));
   EXPECT_EQ(machine.pipe.picture.at(7, 8), 0x78'7878u);
   bring();
-  driver.wait(driver.show({{filled(120)}}));
+  driver.wait(driver.show({{all_grey(120)}}));
   EXPECT_EQ(machine.pipe.get(0x98010), 300u * 1023 / 1500);  // this panel counts its brightness in codes
   expect_corrected(120);
 
   const Rectangle changed{40, 62, 100, 30};
-  const host::Surface next = filled(160);
+  const host::Surface next = all_grey(160);
   driver.wait(driver.show({{next}}, 0, changed));
   EXPECT_LT(machine.pipe.updated_pixels, u64{kWidth} * kHeight / 2);
   expect_corrected(160, changed);
@@ -87,7 +83,7 @@ TEST_F(Subpixels, AreCorrectedAsTheHostSays) {
 
   constexpr u32 kSwitch = static_cast<u32>(GXV::RuntimeProperty::enableSPUC);
   EXPECT_EQ(driver.link.call(host_calls::set_boolean, kSwitch, false), HostCode());
-  driver.wait(driver.show({{filled(120)}}));
+  driver.wait(driver.show({{all_grey(120)}}));
   EXPECT_EQ(machine.pipe.picture.at(7, 8), 0x78'7878u);
 }
 
@@ -96,7 +92,7 @@ TEST_F(Subpixels, AreCorrectedByWhatTheFactoryHasStored) {
   driver.product["spuc-data"] = data.pack();
   driver.start_burn_in();  // the host's memory can be used from then on
   machine.session.run_for(soc::kSecond);
-  driver.wait(driver.show({{filled(120)}}));
+  driver.wait(driver.show({{all_grey(120)}}));
   expect_corrected(120);
 }
 }  // namespace

@@ -159,13 +159,8 @@ struct TalkativeTelevision : Television {
 TEST_F(TalkativeTelevision, TellsWhatItReads) {
   controller().ask(kWake, 16);
   start(1920, 1080);
-  const auto tells = [&](std::string_view text) {
-    return std::ranges::any_of(session.syslog.lines, [&](const host::LogLine& line) {
-      return line.text.find(text) != std::string::npos;
-    });
-  };
-  EXPECT_TRUE(tells("Processing CEA Extension v3"));
-  EXPECT_TRUE(tells("command=StartLink source=Upstream ret=0x00000000"));
+  EXPECT_TRUE(session.syslog.has_line("Processing CEA Extension v3"));
+  EXPECT_TRUE(session.syslog.has_line("command=StartLink source=Upstream ret=0x00000000"));
 }
 
 struct TestPattern : Television {

@@ -113,7 +113,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
   Property<RuntimeProperty::requestPixelBacklightModulation> wants_modulation_{pipe.properties, *this, false};
   Property<RuntimeProperty::pixelBacklightModulationForceState> forced_modulation_{pipe.properties, *this, 2};
   Property<RuntimeProperty::pccNormBrightOut> shown_dim_{pipe.properties, 0};
-  Property<RuntimeProperty::pccLumaGammaFactor> luma_gamma_{pipe.properties, *this, 0};  // 0: no curve
+  Property<RuntimeProperty::pccLumaGammaFactor> luma_gamma_{pipe.properties, *this, 0};  // 0: the curve stays
   Property<RuntimeProperty::pdcCutoffLux> bright_surroundings_{pipe.properties, 0};      // above this one
 };
 
