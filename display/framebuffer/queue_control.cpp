@@ -51,7 +51,7 @@ void Gexpo::drop_swap(GXV::SwapQueue& queue, SwapRequest& request, GXV::SwapStag
   request.is_cancelled = true;
   history_.update_swap_record(request, stage);
   request.layers = {};
-  if (&queue == &swap_queue_) reports_.dropped(request);
+  if (&queue == &swap_queue_) reports_.dropped(request, defer_swap_reports());
 }
 
 // One that is just being submitted is given up by whoever submits it.

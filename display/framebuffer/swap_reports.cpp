@@ -52,6 +52,7 @@ void SwapReports::hold_back(u32 swap_id, const SwapReport& report) {
 }
 
 void SwapReports::batched_swap_complete_ap_gated() {
+  for (const u32 swap_id : std::exchange(dropped_, {})) call_host(driver_calls::swap_dropped, swap_id);
   if (!held_back_.count) return;
   held_back_.reserved = 1;
   // The answer, other numbers for the swaps, has no meaning and would be too large for the stack.
@@ -61,9 +62,10 @@ void SwapReports::batched_swap_complete_ap_gated() {
   held_back_ = {};
 }
 
-void SwapReports::dropped(const SwapRequest& request) {
-  if (link_calls_allowed && !request.swap.wants_no_report)
-    call_host(driver_calls::swap_dropped, request.swap.swap_id);
+void SwapReports::dropped(const SwapRequest& request, bool hold_back) {
+  if (!link_calls_allowed || request.swap.wants_no_report) return;
+  if (hold_back) return dropped_.push_back(request.swap.swap_id);
+  call_host(driver_calls::swap_dropped, request.swap.swap_id);
 }
 
 }  // namespace GXV

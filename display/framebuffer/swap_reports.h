@@ -2,6 +2,7 @@
 // and sent together when it is back.
 #pragma once
 #include <span>
+#include <vector>
 
 #include "display/framebuffer/swap_request.h"
 
@@ -15,7 +16,7 @@ class SwapReports {
 
   void set_completion_value(u64 value);  // goes out with the next report, whichever swap it is of
   void completed(const SwapRequest& request, bool is_shown, bool hold_back, u32 width, u32 height);
-  void dropped(const SwapRequest& request);
+  void dropped(const SwapRequest& request, bool hold_back);
   void batched_swap_complete_ap_gated();  // what was held back
 
  private:
@@ -25,6 +26,7 @@ class SwapReports {
   SwapReport next_{};
   SwapDone done_{};  // too large for a stack, as is the next one
   SwapsDone held_back_{};
+  std::vector<u32> dropped_;  // and held back
 };
 
 }  // namespace GXV

@@ -20,7 +20,7 @@ struct SleepingHost : testing::Test {
     const u32 stays_on = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
     EXPECT_EQ(driver.link.call(host_calls::set_boolean, stays_on, true), HostCode());
   }
-  void leave_frame(u32 colour, soc::Time delay, bool keeps_on_screen = false) {
+  u32 leave_frame(u32 colour, soc::Time delay, bool keeps_on_screen = false) {
     constexpr u64 kTicksPerMicrosecond = 24;
     const GXVSwap swap{
         .presentation_time = machine.chip.core.ticks() + delay / soc::kMicrosecond * kTicksPerMicrosecond,
@@ -31,6 +31,7 @@ struct SleepingHost : testing::Test {
     EXPECT_EQ(driver.link.call(host_calls::swap_submit_pyx, &swap, nullptr, nullptr, nullptr, nullptr,
                                std::array<u64, kSwapLayers>{}, false, 0.0, 0, Out<bool>{nullptr}),
               HostCode());
+    return swap.swap_id;
   }
   void set_host_power(u32 state) {
     machine.session.management.set_host_power(state);
@@ -132,6 +133,8 @@ TEST_F(SleepingHost, IsNotCalled) {
   driver.start_burn_in();  // and the display's controller runs the frames
   driver.link.answer(driver_calls::keeps_on_screen, [&](bool) { ++changes; });
   for (u32 i = 1; i <= kFrames; ++i) leave_frame(i, i * soc::kSecond * 5 / 4, i != 2);
+  const u32 cancelled = leave_frame(0, 8 * soc::kSecond);
+  EXPECT_EQ(driver.link.call(host_calls::cancel_swap, cancelled), HostCode());
   // The light of the layers comes back in the second after that, and the panel makes up for it.
   constexpr u32 kBrightness = 1;
   EXPECT_EQ(driver.link.call(host_calls::set_parameters, kBrightness, {300u << 16}, 1), HostCode());
@@ -144,7 +147,8 @@ TEST_F(SleepingHost, IsNotCalled) {
   EXPECT_EQ(machine.pipe.picture.at(0, 0), kFrames);
   EXPECT_EQ(changes, 0u);
   set_host_power(KSQ_POWER_ON);
-  EXPECT_TRUE(machine.session.run_until([&] { return driver.completions.size() == kFrames; }));
+  EXPECT_TRUE(machine.session.run_until([&] { return driver.completions.size() == kFrames + 1; }));
+  EXPECT_FALSE(driver.completions.at(cancelled).is_shown);
   EXPECT_TRUE(machine.session.run_until([&] { return changes == 1; }));
   driver.link.answer(driver_calls::read_u64, [&](u32, const HostKey&, InOut<u64>, u32) {
     ++questions;
