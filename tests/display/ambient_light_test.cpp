@@ -56,10 +56,10 @@ TEST_F(Watch, IsAsBrightAsTheLightAroundIt) {
   EXPECT_EQ(brightness().command(kLTQCommandAOTState, bytes_of(kAlwaysOn)).status, IoStatus::ok);
   sensor.lux = 530;
   start_sensor();
-  joint.run_for(3 * soc::kSecond);
+  joint.run_for(2 * soc::kSecond);
   EXPECT_NEAR(nits(), 85, 1);
   sensor.lux = 30;
-  joint.run_for(7 * soc::kSecond);
+  joint.run_for(5 * soc::kSecond);
   EXPECT_NEAR(nits(), 16.5, 1);
 }
 
