@@ -35,8 +35,18 @@ bool UnifiedPipeline::can_use_link() const {
   return !pipe_.is_external_link || (uses_link_ && video_->is_plugged());
 }
 
+// A frame that the controller has lost never ends.
+void UnifiedPipeline::await_pending_swap() {
+  constexpr u32 kPatience = 2'000'000;  // microseconds
+  const u64 end = _ksq_timebase_now() + _ksq_timer_us_to_ticks(kPatience);
+  while (pending_swap_ && _ksq_timebase_now() < end) workloop.commandSleep(&swap_queue_, end);
+  if (pending_swap_ && pipe_.run_modes().is_normal())
+    static_cast<void>(pipe_.run_modes().leave_lost_frames(GXV::RunMode::automatic));
+  settle_pending_swap();
+}
+
 void UnifiedPipeline::change_display_state(const DisplayStateRequest& request) {
-  while (request.waits_for_idle && pending_swap_) workloop.commandSleep(&swap_queue_);
+  if (request.waits_for_idle) await_pending_swap();
 
   const u32 enabled = request.enabled.value_or(display_state_),
             powered = request.powered.value_or(power_level_);

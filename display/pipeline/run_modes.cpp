@@ -96,7 +96,10 @@ GXVStatus RunModes::set_run_mode_safe(RunMode target) {
   is_changing_ = false;
   requested_.reset();
   UPWorkloop::commandWakeup(&is_changing_);
-  if (is_not_normal() || target == RunMode::normal) return status;
+  return is_not_normal() || target == RunMode::normal ? status : leave_lost_frames(target);
+}
+
+GXVStatus RunModes::leave_lost_frames(RunMode target) {
   log_error("set_run_mode_safe failed -- attempting emergency shutdown\n");
   framebuffer_.emergency_shutdown_gated();
   return set_run_mode(target);

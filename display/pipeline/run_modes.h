@@ -24,6 +24,7 @@ class RunModes final : public PropertyOwner, CmdModeMailboxHandler::Listener {
 
   // A change waits until no frame is under way.
   GXVStatus set_run_mode_safe(RunMode target);
+  GXVStatus leave_lost_frames(RunMode target);  // which the controller will never end
   bool run_mode_change_pending() const { return is_changing_; }
   GXVStatus ready_for_run_mode_change();
   bool change_gated();  // if somebody waits for it. False: no swap may begin yet

@@ -153,6 +153,7 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener, GXV::Prope
   void stop_timings();
   void show_blank_frame();
   void enable_timings_gated(bool on);
+  void await_pending_swap();
   void settle_pending_swap();
   void set_device_power(bool on);
   void publish_shown_swap(u32 swap_id) override;

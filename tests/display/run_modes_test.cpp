@@ -295,6 +295,21 @@ TEST_F(RunModes, AControllerThatLosesFramesCanBeLeft) {
   EXPECT_TRUE(driver.wait(driver.show({}, 5)).is_shown);
 }
 
+TEST_F(RunModes, ALostFrameDoesNotKeepTheDisplayOn) {
+  EXPECT_EQ(set_normal(true), HostCode());
+  EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
+  controller.loses_frame = true;
+  const u32 lost = driver.show({}, 2);
+  machine.session.run_for(50 * soc::kMillisecond);
+  driver.switch_power(false);
+  EXPECT_FALSE(driver.wait(lost).is_shown);
+  EXPECT_FALSE(machine.panel.is_on());
+  controller.loses_frame = false;
+  driver.switch_power(true);
+  EXPECT_TRUE(driver.wait(driver.show({}, 3)).is_shown);
+  EXPECT_EQ(machine.pipe.picture.at(0, 0), 3u);
+}
+
 TEST_F(RunModes, AControllerThatDoesNotAnswerIsGivenUp) {
   controller.is_stuck = true;
   EXPECT_NE(set_normal(true), HostCode());
