@@ -28,11 +28,14 @@ PanelSupplySettings read_supply_settings(const ZLKService& service, const ZLKStr
           .needs_remote_power = find_word(service, "requires-remote-power", 0) != 0};
 }
 
+// The coprocessor may fall asleep while the panel starts or stops, which then goes on where it was.
 IoStatus PanelSupplies::write(const std::optional<SwitchedLine>& line, bool on) const {
   const auto controller = controller_();
   if (!line || !controller) return IoStatus::ok;
   const u32 value = on ? line->on : line->off;
-  const IoStatus status = controller->smcWriteKey(line->key, &value, sizeof value);
+  IoStatus status;
+  while ((status = controller->smcWriteKey(line->key, &value, sizeof value)) == IoStatus::not_running)
+    controller->wait_until_powered();
   if (status != IoStatus::ok)
     AV_LOG_FOR(AVClass::controller, kAvFailures, __func__, "ret=%x", static_cast<u32>(status));
   return status;

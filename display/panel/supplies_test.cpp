@@ -25,6 +25,7 @@ struct PlayedController : ZLKSMCService {
   }
   IoStatus smcReadKey(u32, void*, u64*) override { return IoStatus::unsupported; }
   IoStatus smcWriteReadKey(u32, const void*, u32, void*, u32) override { return IoStatus::unsupported; }
+  void wait_until_powered() override {}
   void handleMessage(u64, _ZLKEndpoint&) override {}
 
   NativeChip& chip;

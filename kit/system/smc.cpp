@@ -123,6 +123,13 @@ IoStatus VelkoSMC::smcWriteReadKey(u32 key, const void* input, u32 input_length,
   });
 }
 
+void VelkoSMC::wait_until_powered() {
+  const auto workloop = getWorkloop();
+  workloop->runAction([&] {
+    while (!is_powered()) ignore(workloop->sleep(&power_state_));
+  });
+}
+
 // Device memory takes whole words only.
 void VelkoSMC::copy_in(std::span<const std::byte> data) {
   for (std::size_t at = 0; at < data.size(); at += sizeof(u32)) {
@@ -143,6 +150,7 @@ bool VelkoSMC::handlePowerStateChange(const ZLKPowerSource& source, const ZLKPow
   if (source.kind != ZLKPowerSource::local) return true;
   return getWorkloop()->runAction([&] {
     power_state_ = states.next;
+    if (is_powered()) ZLKWorkloop::wakeup(&power_state_);
     return !(delays_power_change_ = states.current == KSQ_POWER_ON && !is_powered() && done_ != commands_);
   });
 }

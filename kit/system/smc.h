@@ -17,6 +17,7 @@ class ZLKSMCService : public _ZLKEndpointClient {
   virtual IoStatus smcReadKey(u32 key, void* buffer, u64* length) = 0;  // of the buffer, then of the value
   virtual IoStatus smcWriteReadKey(u32 key, const void* input, u32 input_length, void* output,
                                    u32 output_length) = 0;
+  virtual void wait_until_powered() = 0;  // before that, commands are refused with `not_running`
 };
 
 class VelkoSMC : public ZLKSMCService {
@@ -35,6 +36,7 @@ class VelkoSMC : public ZLKSMCService {
   IoStatus smcReadKey(u32 key, void* buffer, u64* length) override;
   IoStatus smcWriteReadKey(u32 key, const void* input, u32 input_length, void* output,
                            u32 output_length) override;
+  void wait_until_powered() override;
 
  private:
   template <typename Take>

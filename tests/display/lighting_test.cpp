@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "host/display/machine.h"
+#include "host/text.h"
 #include "tests/display/surfaces.h"
 
 namespace {
@@ -60,6 +61,32 @@ TEST(Lighting, ComesWithSomethingToSee) {
       EXPECT_EQ(display.driver.lightings, by_host ? 0 : before + 1);
     }
   }
+}
+
+// Its supplies come and go in order nevertheless.
+TEST(Lighting, OutlastsASleepOfTheCoprocessorsAtAnyMoment) {
+  Display display;
+  display.session.boot();
+  display.start();
+  const host::Surface white = display.white();
+  EXPECT_TRUE(display.driver.wait(display.driver.show({{white}})).is_shown);
+  for (const u32 microseconds : {0, 50, 100, 200, 400, 700, 1000, 1500, 2000, 2500, 3000, 8000, 60'000})
+    for (const bool on : {false, true}) {
+      SCOPED_TRACE(host::print("%u us after it is switched %s", microseconds, on ? "on" : "off"));
+      display.driver.switch_power(on);
+      display.session.run_for(microseconds * soc::kMicrosecond);
+      display.session.management.request_power(KSQ_POWER_SLEEP);
+      ASSERT_TRUE(display.session.run_until([&] { return display.chip.core.is_off(); }));
+      display.session.run_for(soc::kSecond / 10);
+      display.chip.start(soc::map::kRam);
+      ASSERT_TRUE(display.session.run_until(display.session.is_up));
+      EXPECT_TRUE(display.session.run_until([&] { return display.panel.is_powered() == on; }));
+      display.pipe.picture = {};
+      if (!on) continue;
+      EXPECT_TRUE(display.driver.wait(display.driver.show({{white}})).is_shown);
+      EXPECT_TRUE(display.panel.is_on() && display.is_white());
+    }
+  EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
 }
 
 // Pictures are there before.

@@ -235,9 +235,8 @@ class RestlessHost : public DisplayMachine {
   void plug_or_unplug() {
     if (is_external_) plug(chance(2));
   }
-  // The coprocessor does, while its panel goes on. The panel's start is not interrupted.
+  // The coprocessor does, while its panel goes on.
   void rest() {
-    session.run_for(soc::kSecond / 5);
     session.management.request_power(KSQ_POWER_SLEEP);
     if (!session.run_until([&] { return chip.core.is_off(); }, 5 * soc::kSecond))
       throw std::runtime_error("the coprocessor does not sleep");
