@@ -46,8 +46,8 @@ class PanelLink {
   IoStatus sendShortCommand(u8 type, u8 first, u8 second);
   IoStatus sendLongCommand(u8 type, std::span<const u8> data);
   IoStatus receiveShortCommand(u8 type, u8* buffer);
-  IoStatus receiveLongCommand(u8 type, u8* buffer,
-                              std::size_t* length);  // the room, then what has come of it
+  // The length is that of the buffer, then of what has come.
+  IoStatus receiveLongCommand(u8 type, u8* buffer, std::size_t* length);
 
   // The link goes up or down, once each. Then its clock can run between packets, and only then pictures are sent.
   IoStatus enableInterface(bool enable);

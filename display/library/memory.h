@@ -50,8 +50,8 @@ class MemoryDescriptor : public RefCounted {
   // Null if the host refuses, or has no driver for the display yet.
   static Ref<MemoryDescriptor> withAddressRange(u64 address, u64 length, u32 options = kReadWrite);
   static constexpr u32 kWithoutHost = 1u << 31;  // it neither knows nor minds
-  static Ref<MemoryDescriptor> map_physical(u64 address, u64 length,
-                                            u32 options);  // a refusal stops the image
+  // A refusal stops the image.
+  static Ref<MemoryDescriptor> map_physical(u64 address, u64 length, u32 options);
 
   MemoryDescriptor(u64 address, u64 length, u32 options, u32 handle = 0)
       : address_(address), length_(length), options_(options), handle_(handle) {}

@@ -27,8 +27,8 @@ class UPIOSvcProxy : public RefCounted {
   u64 clock_rate(u32 index) const;
   GXVStatus request(u32 first, u32 second) const;
   GXVStatus exchange(u32 selector, u32* value) const;
-  std::array<u32, 6> find_object(u32 selector,
-                                 u32 argument) const;  // how the host knows it; zeros: it does not
+  // How the host knows it. Zeros: it does not.
+  std::array<u32, 6> find_object(u32 selector, u32 argument) const;
 
   void replay();  // the driver is there
 

@@ -5,8 +5,8 @@
 
 #include "common/types.h"
 
-u32 read_config_u32_array(const char* key,
-                          std::span<u32> values);   // gives how many there are; 0: no such key
+// Gives how many there are. 0: there is no such key.
+u32 read_config_u32_array(const char* key, std::span<u32> values);
 std::vector<u8> read_config_data(const char* key);  // empty: no such key
 
 class ZLKService;

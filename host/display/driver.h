@@ -54,8 +54,8 @@ class DisplayDriver {
   HostCode submit(u32 swap_id, const std::vector<Layer>& layers, u32 background = 0,
                   const Rectangle& changed = {});
   HostCode submit(GXVSwap swap, const std::vector<Layer>& layers);  // with what else the host may say of it
-  u32 show(const std::vector<Layer>& layers, u32 background = 0,
-           const Rectangle& changed = {});  // both; throws what is refused
+  // Both at once; throws what is refused.
+  u32 show(const std::vector<Layer>& layers, u32 background = 0, const Rectangle& changed = {});
   const Completion& wait(u32 swap_id, soc::Time patience = soc::kSecond);
 
   // Records of the pipe's blocks (display/registry/block_data.h)

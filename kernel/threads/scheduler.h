@@ -55,9 +55,8 @@ void switch_to(_ksq_thread* next);
 [[noreturn, gnu::cold]] void refuse_to_switch();
 template <typename Guard>
 [[gnu::always_inline]] inline void preempt(_ksq_thread* by, const Guard& guard) {
-  if (guard.were_masked() && !KSQ_arch_in_thread_context())
-    _ksq_scheduler.switch_wanted = true;  // kernel/exceptions switches to the best thread
-  else if (_ksq_scheduler.hold != Scheduler::none) [[unlikely]]
+  const bool is_handler = guard.were_masked() && !KSQ_arch_in_thread_context();
+  if (is_handler || _ksq_scheduler.hold != Scheduler::none)
     _ksq_scheduler.switch_wanted = true;
   else if (guard.were_masked()) [[unlikely]]
     refuse_to_switch();

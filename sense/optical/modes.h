@@ -12,8 +12,8 @@ struct OpticalClientState {
 };
 extern OpticalClientState optical_clients[kOpticalClients];
 
-u32 optical_mode_index(u32 client,
-                       u32 mode);  // the mode's key in the table of algorithms; unknown ones stop the image
+// The mode's key in the table of algorithms. Unknown ones stop the image.
+u32 optical_mode_index(u32 client, u32 mode);
 bool optical_mode_valid(u32 client, u32 mode);
 u32 optical_mode_of(u32 client);  // the one that is in progress, or `none`
 

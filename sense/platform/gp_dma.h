@@ -16,8 +16,8 @@ struct gp_dma_chan {
   DmaSegment queue[kDmaQueue]{};
 };
 
-gp_dma_chan* gp_dma_channel_init(u32 agent,
-                                 void (*completion)());  // 0: the dock channel; 1: other host transfers
+// 0: the dock channel; 1: other host transfers.
+gp_dma_chan* gp_dma_channel_init(u32 agent, void (*completion)());
 void gp_dma_open(gp_dma_chan* channel, u32 number, void (*completion)());
 void gp_dma_add_desc(gp_dma_chan* channel, u64 source, u64 destination, u32 length);
 u32 gp_dma_program(gp_dma_chan* channel);  // 4: nothing is queued

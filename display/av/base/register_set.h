@@ -17,8 +17,8 @@ class PYXAVRegisterSet : public ZLKObject {
   // Fills the bytes with registers from that offset on.
   using Reader = std::function<IoStatus(const Range& range, std::span<std::byte> bytes)>;
 
-  static Ref<PYXAVRegisterSet> create(const char* name, const Range& range,
-                                      Reader reader);  // null: no such range
+  // Null: there is no such range.
+  static Ref<PYXAVRegisterSet> create(const char* name, const Range& range, Reader reader);
 
   PYXAVRegisterSet(const char* name, const Range& range, Reader reader)
       : name_(name), range_(range), reader_(std::move(reader)) {}

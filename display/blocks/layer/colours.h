@@ -6,8 +6,8 @@
 
 namespace GXV {
 
-u32 select_csc(const HostSurface& surface,
-               const PixelFormatDescriptor* format);  // to RGB; 0: it is RGB already
+// To RGB. 0: it is RGB already.
+u32 select_csc(const HostSurface& surface, const PixelFormatDescriptor* format);
 
 class LayerColours {
  public:
@@ -16,8 +16,8 @@ class LayerColours {
   bool is_dimmed_anew() const { return part() != programmed_part_; }
   void program(const LayerRegisters& registers, const HostSurface& surface,
                const PixelFormatDescriptor& format);
-  bool program_output_matrix(const LayerRegisters& registers,
-                             const HostSurface& surface);  // false: none is needed
+  // False: none is needed.
+  bool program_output_matrix(const LayerRegisters& registers, const HostSurface& surface);
 
  private:
   static constexpr u32 kNothing = 31;

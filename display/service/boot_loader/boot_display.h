@@ -14,8 +14,8 @@ class BootDisplay {
 
   // --- The display (display.cpp) ------------------------------------------------------------------------------------
   GXVStatus display_power_set(const BootPower& power);
-  GXVStatus brightness_set(
-      const BootBrightness& brightness);  // outside the gate: it waits for other services
+  // Outside the gate: it waits for other services.
+  GXVStatus brightness_set(const BootBrightness& brightness);
   GXVStatus brightness_config_set(const BootBrightnessSetting& setting);
   GXVStatus display_detect(BootDetection& answer);
   std::vector<BootTimingMode> timing_modes();

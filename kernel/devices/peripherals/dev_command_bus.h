@@ -47,8 +47,8 @@ class CommandBus : public KSQ_dev_handle, public CommandBusSettings {
 
   KSQ_status receiveBytes(u32 address, u8* buffer, u32 size);
   KSQ_status writeBytes(u32 address, u8 first, const u8* buffer, u32 size);  // size: behind the first
-  KSQ_status transfer(std::span<const u32> commands, u8* buffer,
-                      u32 size);  // any, as the master executes them
+  // Any commands, as the master executes them.
+  KSQ_status transfer(std::span<const u32> commands, u8* buffer, u32 size);
   KSQ_status quickCommand(u32 address, u32 read);
   KSQ_status readWithCommand(u32 address, u8 command, u8* buffer, u32 size);
   KSQ_status writeThenRead(u32 address, const u8* written, u32 write_size, u8* buffer, u32 size);

@@ -65,10 +65,10 @@ class DmaShimChannel : public KSQ_dev_handle, public ShimChannelSettings {
   // The callback is called when there is something to do, and again only after a read or write.
   void enable(Callback callback, void* context);
   void disable();
-  void set_transfer(u32 width,
-                    u32 burst);  // of the peripheral: bytes of a unit, units at once, as powers of two
-  void reset();                  // empties the FIFO
-  u32 available() const;         // bytes that wait, or that there is room for
+  // Of the peripheral: bytes of a unit, and units at once, as powers of two.
+  void set_transfer(u32 width, u32 burst);
+  void reset();           // empties the FIFO
+  u32 available() const;  // bytes that wait, or that there is room for
 
   // As much as the FIFO holds or has room for: how many bytes.
   u32 read(std::span<u8> bytes);

@@ -34,8 +34,8 @@ class Uart : public KSQ_dev_handle, public UartSettings {
 
   KSQ_status setBaudRate(u32 rate);
   u32 writeByte(u32 waits, u32 byte);  // 1: written
-  KSQ_status setMode(u32 mode,
-                     u32* previous);  // 0, 4, 8 or 12: with so many bytes left, the transmitter asks for more
+  // 0, 4, 8 or 12: with so many bytes left, the transmitter asks for more.
+  KSQ_status setMode(u32 mode, u32* previous);
   KSQ_status setReceiveCallback(KSQ_interrupt_handler callback, void* context);
   void set_callback(Event event, Callback callback);
 
