@@ -61,11 +61,11 @@ void sleep_until_there_is_work() {
 
 // From sleep the tunables come back first: the shims are reached through the fabric.
 void dmashim_tunables_power_callback(void*, const KSQ_power_change& change) {
-  if (change.from == KSQ_POWER_SLEEP && change.reaches_on()) apply_saved_tunables();
+  if (change.ends_sleep) apply_saved_tunables();
 }
 
 void dmashim_power_callback(void*, const KSQ_power_change& change) {
-  if (change.from == KSQ_POWER_SLEEP && change.reaches_on()) shim_irq_setup_internal();
+  if (change.ends_sleep) shim_irq_setup_internal();
 }
 
 u32 dmashim_crashlog_writer(void*, u8* output, u32 room) {

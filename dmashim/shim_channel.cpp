@@ -48,6 +48,12 @@ void ShimChannel::arm(u32 bytes) {
   armed_threshold = bytes;
 }
 
+// A receiver's page may be too small, or too full, for what the host has configured.
+void ShimChannel::arm_for_page() {
+  if (direction == kMemoryToDevice) return arm(threshold);
+  arm(current ? std::min(threshold, current->left()) : 1);
+}
+
 const char* ShimChannel::refusal(const FifoConfiguration& wanted) const {
   if (has_fifo && wanted.size != fifo_size) return "Attempt to reconfigure Shim %s(%d) fifo size";
   if (wanted.size == 0) return "Configuring Shim %s(%d) without a fifo";
@@ -127,8 +133,7 @@ bool shim_channel_disable(const ShimChannel* channel) {
 
 void shim_channel_kick(ShimChannel* channel) {
   const InterruptsBrieflyOff masked;
-  if (!channel->current && channel->endpoint->has_page())
-    channel->arm(channel->direction == kMemoryToDevice ? channel->threshold : 1);
+  if (!channel->current && channel->endpoint->has_page()) channel->arm_for_page();
   shim_channel_enable(channel);
 }
 

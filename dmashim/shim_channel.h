@@ -21,6 +21,7 @@ struct ShimChannel {
   const char* refusal(const FifoConfiguration& configuration) const;  // what breaks the rules, or null
   void program();       // (re)starts the hardware channel with an empty FIFO
   void arm(u32 bytes);  // the shim asks for service at this level
+  void arm_for_page();  // at the one that the page under way wants, or the next one
   u32 level() const;    // bytes waiting in the FIFO (receive) or free in it (transmit)
   void hand_back_finished_page();
   void print_state() const;

@@ -89,7 +89,7 @@ u32 ShimChannel::service_d2m() {
   note_level(waiting);
   while (current || take_page()) {
     if (waiting == 0) {
-      arm(std::min(threshold, current->left()));
+      arm_for_page();
       break;
     }
     const u32 size = std::min(current->left(), waiting);

@@ -128,7 +128,9 @@ void shim_irq_setup(u32 number) {
     for (const Direction direction : {kMemoryToDevice, kDeviceToMemory})
       if (ShimChannel* const channel = shim_channels[direction][i]) {
         channel->program();
-        if (channel->is_enabled()) shim_channel_irq_on(channel);  // it was before the shim lost its power
+        if (!channel->is_enabled()) continue;
+        channel->arm_for_page();  // it was under way when the shim lost its power
+        shim_channel_irq_on(channel);
       }
   for (const u32 line : {shim.service_line, shim.timeout_line, shim.unavailable_line})
     ignore(KSQ_interrupt_enable(line_of(line)));

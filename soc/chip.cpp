@@ -44,7 +44,11 @@ Chip::Chip(const ChipOptions& chosen)
   interrupts.irq = [this](bool level) { core.set_irq(level); };
   interrupts.fiq = [this](bool level) { core.set_fiq(level); };
   core.timer_line = [this](bool level) { interrupts.set_line(map::kTimerLine, level); };
-  core.on_wait = [this] { return control_block.treatment_of_wait(); };
+  core.on_wait = [this] {
+    const Wait wait = control_block.treatment_of_wait();
+    if (wait == Wait::off) lose_power();
+    return wait;
+  };
   connect_mailbox();
   add_devices(options);
 }
@@ -54,6 +58,15 @@ void Chip::read_memory(u64 address, std::span<std::byte> to) const {
 }
 void Chip::write_memory(u64 address, std::span<const std::byte> from) {
   std::ranges::copy(from, memory_of(core, address, from.size()).begin());
+}
+
+void Chip::lose_power() {
+  interrupts.lose_power();
+  mailbox.lose_power();
+  mailbox_host_side.lose_power();
+  wrapper.clear();
+  control_block.clear();
+  if (on_power_down) on_power_down();
 }
 
 void Chip::connect_mailbox() {

@@ -50,6 +50,9 @@ class Chip : public Surroundings {
 
   void start(u64 entry, u64 argument = 0) { core.start(entry, argument); }  // also after a power-down
 
+  // The core has just gone off. What shares its power has lost its registers; a board takes those of its own blocks.
+  std::function<void()> on_power_down;
+
   Time now() const override { return core.now(); }
   u64 ticks() const override { return core.ticks(); }
   void after(Time delay, std::function<void()> event) override { core.after(delay, std::move(event)); }
@@ -69,6 +72,7 @@ class Chip : public Surroundings {
  private:
   static constexpr u32 kLinks = 4;  // of the mailbox block, numbered from 1
 
+  void lose_power();
   void connect_mailbox();
   void update_mailbox_lines();
   void add_devices(const ChipOptions& options);

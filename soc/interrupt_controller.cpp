@@ -119,6 +119,13 @@ void InterruptController::reset(u32 value) {
   group_masked_.fill(true);
 }
 
+void InterruptController::lose_power() {
+  reset(1);
+  reset_ = 0;
+  configuration_ = {};
+  update();
+}
+
 void InterruptController::update() {
   const bool level = next_pending() != 0;
   if (level == irq_level_) return;

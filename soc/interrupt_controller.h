@@ -19,6 +19,7 @@ class InterruptController : public Device {
   void raise(u32 specifier);  // an external line, as software does: until the firmware clears it
   void set_fast(u32 reason);  // fast interrupts pending, a bit each; firmware takes any as fatal
   bool is_masked(u32 specifier) const;
+  void lose_power();
 
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;

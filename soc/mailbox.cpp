@@ -33,6 +33,12 @@ Mailbox::Control Mailbox::control(unsigned queue) const {
   return control;
 }
 
+void Mailbox::lose_power() {
+  mask_ = ~0u;
+  enabled_.assign(enabled_.size(), false);
+  if (mask_changed) mask_changed();
+}
+
 u64 Mailbox::read(u64 offset, int) {
   if (offset == kMaskSet || offset == kMaskClear) return mask_;
   if (const u64 queue = (offset - kControl) / 4; queue < queues_.size())

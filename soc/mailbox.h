@@ -29,6 +29,8 @@ class Mailbox : public Device {
   bool wants_reader(unsigned queue) const;
   bool wants_writer(unsigned queue) const;
 
+  void lose_power();  // the queues are the host's as well and keep what is in them
+
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;
 

@@ -12,8 +12,8 @@ void tell(GXV::UPInterruptEventSource* listener) {
 }
 
 void link_power_callback(void*, const KSQ_power_change& change) {
-  if (change.leaves_on() && change.to == KSQ_POWER_SLEEP) link_suspended = true;
-  if (!change.reaches_on() || change.from != KSQ_POWER_SLEEP) return;
+  if (change.begins_sleep) link_suspended = true;
+  if (!change.ends_sleep) return;
   link_suspended = false;
   tell(local_listener);
 }
@@ -26,7 +26,7 @@ void host_woke_up() {
 
 void link_route_power_callback(void*, const KSQ_power_change& change) {
   const bool wakes = change.reaches_on();
-  if (!wakes && !(change.leaves_on() && change.to == KSQ_POWER_SLEEP)) return;
+  if (!wakes && !change.begins_sleep) return;
   link_resumed = wakes;
   link.workloop.runAction([&] {
     if (!link.region) return;

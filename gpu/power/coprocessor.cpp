@@ -74,18 +74,19 @@ void kpqLocalPowerCallback(void*, const KSQ_power_change& change) {
     KSQ_abort("Transitioning from KSQ_POWER_SLEEP to KSQ_POWER_NAP directly");
   if (from == KSQ_POWER_NAP && to == KSQ_POWER_SLEEP)
     KSQ_abort("Transitioning from KSQ_POWER_NAP to KSQ_POWER_SLEEP directly");
-  if (to == KSQ_POWER_ON && (from == KSQ_POWER_NAP || from == KSQ_POWER_SLEEP)) return wake_up(from);
-  if (from != KSQ_POWER_ON) return;
-  if (to == KSQ_POWER_NAP) nap();
-  if (to == KSQ_POWER_SLEEP) fall_asleep();
+  if (change.begins_sleep) fall_asleep();
+  if (change.ends_sleep) wake_up(KSQ_POWER_SLEEP);
+  if (!change.is_idle) return;
+  if (change.leaves_on()) nap();
+  if (change.reaches_on()) wake_up(KSQ_POWER_NAP);
 }
 
 // While the host is on, the core waits for its next word; while it sleeps, the core is switched off.
 void kpqHostPowerCallback(void*, const KSQ_power_change& change) {
   constexpr u32 kWaits = 2, kIsOff = 1;
   report(GpuEvent::kHostPower, change.from, change.to);
-  if (change.from == KSQ_POWER_SLEEP && change.to == KSQ_POWER_ON) _ksq_power_set_deep_idle_mode(kWaits);
-  if (change.from == KSQ_POWER_ON && change.to == KSQ_POWER_SLEEP) _ksq_power_set_deep_idle_mode(kIsOff);
+  if (change.ends_sleep) _ksq_power_set_deep_idle_mode(kWaits);
+  if (change.begins_sleep) _ksq_power_set_deep_idle_mode(kIsOff);
 }
 }  // namespace
 

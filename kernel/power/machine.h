@@ -10,9 +10,27 @@
 
 struct _ksq_thread;
 
+// Remembers over the changes of one side whether it has slept since it was last on.
+class Sleep {
+ public:
+  explicit constexpr Sleep(bool is_asleep) : is_asleep_(is_asleep) {}
+
+  KSQ_power_change follow(KSQ_power_change change) {
+    const bool was_asleep = is_asleep_;
+    is_asleep_ = change.to != KSQ_POWER_ON && (was_asleep || change.to < KSQ_POWER_NAP);
+    change.begins_sleep = is_asleep_ && !was_asleep;
+    change.ends_sleep = was_asleep && !is_asleep_;
+    return change;
+  }
+
+ private:
+  bool is_asleep_;
+};
+
 // The host's power state as one mailbox route knows it.
 struct HostPower {
   u32 state = KSQ_POWER_OFF;
+  Sleep sleep{true};
   u32 requested = KSQ_POWER_OFF;       // written by interrupt handlers
   ManagementRecord* record = nullptr;  // the change is acknowledged through it
   PowerCallback primary;               // called before and after the others
@@ -30,6 +48,7 @@ struct PowerMachine {
   // Written by the power thread alone.
   u32 state = KSQ_POWER_OFF;
   u32 entering = KSQ_POWER_OFF;  // the target during a transition, else the state
+  Sleep sleep{false};            // after the start there is nothing to restore
 
   _ksq_lock lock;  // taken for whole transitions; guards the callbacks
   PowerCallbacks callbacks;
@@ -48,14 +67,13 @@ struct PowerMachine {
     if (_ksq_arch_has_retention()) return in_state >= KSQ_POWER_NAP || entering == KSQ_POWER_NAP;
     return in_state >= KSQ_POWER_NAP && platform_mode == KSQ_PLATFORM_WAITS;
   }
-  // From the state that the coprocessor is in to the one that it is entering, or to what that state passes for.
-  KSQ_power_change change_to(u32 next) const {
-    const u32 lower = std::min(state, next);
-    return {.from = state,
-            .to = next,
-            .is_idle = entering == KSQ_POWER_NAP,
-            .loses_registers = !keeps_core_state(lower),
-            .loses_agreements = is_deep(lower)};
+  KSQ_power_change change(u32 from, u32 to) {
+    const u32 lower = std::min(from, to);
+    return sleep.follow({.from = from,
+                         .to = to,
+                         .is_idle = entering == KSQ_POWER_NAP,
+                         .loses_registers = !keeps_core_state(lower),
+                         .loses_agreements = is_deep(lower)});
   }
 };
 extern PowerMachine _ksq_power;

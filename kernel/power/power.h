@@ -13,16 +13,12 @@ struct KSQ_power_change {
   bool is_idle = false;           // nobody asked for it, the host is not told, and the next interrupt ends it
   bool loses_registers = false;   // of the core and of the devices that share its power
   bool loses_agreements = false;  // with the host: buffers, endpoints, settings
-  u32 route = 0;                  // of a host's change: the one that knows the host
+  // A sleep lasts until "on" is reached, whichever states lie between. Who saves and restores something does it here.
+  bool begins_sleep = false, ends_sleep = false;
+  u32 route = 0;  // of a host's change: the one that knows the host
 
   bool reaches_on() const { return to == KSQ_POWER_ON && from != to; }
   bool leaves_on() const { return from == KSQ_POWER_ON && from != to; }
-  KSQ_power_change back() const {
-    KSQ_power_change change = *this;
-    change.from = to;
-    change.to = from;
-    return change;
-  }
 };
 using KSQ_power_callback = void (*)(void* context, const KSQ_power_change& change);
 

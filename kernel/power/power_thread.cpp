@@ -28,10 +28,10 @@ KSQ_power_change take_change(HostPower& host, u32 route) {
   const InterruptsOff masked;  // the next announcement comes after this one or replaces it
   _ksq_power.changed_hosts &= ~(1u << route);
   const u32 from = std::exchange(host.state, host.requested);
-  return {.from = from,
-          .to = host.state,
-          .loses_agreements = is_deep(std::min(from, host.state)),
-          .route = route};
+  return host.sleep.follow({.from = from,
+                            .to = host.state,
+                            .loses_agreements = is_deep(std::min(from, host.state)),
+                            .route = route});
 }
 
 void follow_host(u32 route) {
@@ -40,20 +40,22 @@ void follow_host(u32 route) {
   {
     const LockGuard guard(_ksq_power.lock);
     KSQ_power_change change = take_change(host, route);
-    host.primary.call(change);
-    host.callbacks.go_up(change);
-    change.from = change.to;
-    host.primary.call(change);
+    if (change.from != change.to) {  // else the host has taken it back before anybody was told
+      host.primary.call(change);
+      host.callbacks.go_up(change);
+      change.from = change.to;
+      host.primary.call(change);
+    }
   }
   ignore(KSQ_platform_ack_remote_power_state(host.state, host.record));
 }
 
-void sleep_and_return(const KSQ_power_change& change) {
-  _ksq_power_sleep(change.to);
+void sleep_and_return(u32 state) {
+  _ksq_power_sleep(state);
   // Whoever wakes the core wants it back where it was, unless he has asked for something else meanwhile.
-  u32 served = change.to;
+  u32 served = state;
   _ksq_power.requested.compare_exchange_strong(served, _ksq_power.state);
-  _ksq_power.callbacks.go_up(change.back());
+  _ksq_power.callbacks.go_up(_ksq_power.change(state, _ksq_power.state));
 }
 
 void enter_state(u32 state) {
@@ -61,7 +63,7 @@ void enter_state(u32 state) {
   {
     const LockGuard guard(_ksq_power.lock);
     _ksq_power.entering = state;
-    const KSQ_power_change change = _ksq_power.change_to(state);
+    const KSQ_power_change change = _ksq_power.change(_ksq_power.state, state);
     if (change.to > change.from)
       _ksq_power.callbacks.go_up(change);
     else
@@ -69,7 +71,7 @@ void enter_state(u32 state) {
     if (state >= KSQ_POWER_QUIESCED)
       _ksq_power.state = state;
     else
-      sleep_and_return(change);
+      sleep_and_return(state);
     _ksq_power.entering = _ksq_power.state;
   }
   ignore(KSQ_platform_ack_local_power_state(_ksq_power.state));
@@ -91,11 +93,11 @@ void idle() {
   const u32 state = idle_state();
   const PowerCallbacks& callbacks = idle_callbacks(state);
   _ksq_power.entering = KSQ_POWER_NAP;
-  const KSQ_power_change change = _ksq_power.change_to(state);
   // A hold that is taken meanwhile turns back those who have been told.
-  const u32 first_told = callbacks.go_down(change, [] { return _ksq_power.holds == 0; });
+  const u32 first_told =
+      callbacks.go_down(_ksq_power.change(_ksq_power.state, state), [] { return _ksq_power.holds == 0; });
   if (first_told == 0) _ksq_power_idle(state);
-  callbacks.go_up(change.back(), first_told);
+  callbacks.go_up(_ksq_power.change(state, _ksq_power.state), first_told);
   _ksq_power.entering = _ksq_power.state;
 }
 

@@ -74,6 +74,8 @@ class PowerThreadTest : public testing::Test {
     _ksq_power.state = _ksq_power.entering = KSQ_POWER_OFF;
     _ksq_power.requested = KSQ_POWER_OFF;
     _ksq_power.hosts[0].state = _ksq_power.hosts[0].requested = KSQ_POWER_OFF;
+    _ksq_power.sleep = Sleep{false};
+    _ksq_power.hosts[0].sleep = Sleep{true};
     _ksq_power_set_platform_mode(KSQ_PLATFORM_IDLE);
     _ksq_power_set_deep_idle_mode(0);
     _ksq_power_set_idle_timeout(0);
@@ -194,6 +196,47 @@ TEST_F(PowerThreadTest, TellsWhatAChangeMeans) {
   EXPECT_EQ(_ksq_power_unregister_callback(note_meaning), KSQ_ST_OK);
 }
 
+// Whichever way there and back.
+TEST_F(PowerThreadTest, TellsWhereASleepBeginsAndEnds) {
+  const auto note_sleep = [](void*, const KSQ_power_change& change) {
+    if (change.begins_sleep) story += "sleeps ";
+    if (change.ends_sleep) story += "wakes ";
+  };
+  for (const auto note : {note_a, note_b}) EXPECT_EQ(_ksq_power_unregister_callback(note), KSQ_ST_OK);
+  EXPECT_EQ(_ksq_power_register_sleep_callback(note_sleep, nullptr), KSQ_ST_OK);
+  EXPECT_EQ(_ksq_power_register_ap_callback(note_sleep, nullptr), KSQ_ST_OK);
+  comes_back = true;
+  const auto visit = [](std::initializer_list<u32> states) {
+    std::string told;
+    for (const u32 state : states) {
+      _ksq_power_request_local_state(state);
+      _ksq_power_do_next();
+      for (const char* const word : {"sleeps ", "wakes "})
+        if (story.find(word) != std::string::npos) told += word;
+      take_story();
+    }
+    return told;
+  };
+  EXPECT_EQ(visit({KSQ_POWER_ON, KSQ_POWER_QUIESCED, KSQ_POWER_ON}), "");
+  EXPECT_EQ(visit({KSQ_POWER_SLEEP}), "sleeps wakes ");
+  EXPECT_EQ(visit({KSQ_POWER_QUIESCED, KSQ_POWER_SLEEP, KSQ_POWER_DEEP_SLEEP}), "sleeps ");
+  EXPECT_EQ(visit({KSQ_POWER_ON}), "wakes ");
+
+  const auto follow_host = [&](u32 state) {
+    _ksq_power_host_state_changed(0, state, nullptr);
+    return next();
+  };
+  EXPECT_EQ(follow_host(KSQ_POWER_ON), "wakes host-ack33 ");
+  EXPECT_EQ(follow_host(KSQ_POWER_QUIESCED), "host-ack32 ");
+  EXPECT_EQ(follow_host(KSQ_POWER_SLEEP), "sleeps host-ack8 ");
+  EXPECT_EQ(follow_host(KSQ_POWER_QUIESCED), "host-ack32 ");
+  EXPECT_EQ(follow_host(KSQ_POWER_ON), "wakes host-ack33 ");
+
+  EXPECT_EQ(_ksq_power_unregister_callback(note_sleep), KSQ_ST_OK);
+  EXPECT_EQ(_ksq_power_unregister_callback(note_sleep), KSQ_ST_OK);
+  for (const auto note : {note_a, note_b}) EXPECT_EQ(KSQ_power_register_callback(note, nullptr), KSQ_ST_OK);
+}
+
 struct IdleCase {
   u32 mode;
   bool retention;
@@ -276,6 +319,8 @@ TEST_F(PowerThreadTest, FollowsTheHost) {
   EXPECT_EQ(next(), "p1>33 c1>33 d1>33 p33>33 host-ack33 ");  // before the coprocessor's own state
   EXPECT_EQ(KSQ_power_remote_state(), KSQ_POWER_ON);
   EXPECT_THROW(_ksq_power_host_state_changed(0, KSQ_POWER_ON, nullptr), Stopped);
+  for (const u32 state : {KSQ_POWER_SLEEP, KSQ_POWER_ON}) _ksq_power_host_state_changed(0, state, nullptr);
+  EXPECT_EQ(next(), "host-ack33 ") << "nobody is told of a change that is taken back at once";
   _ksq_power_host_state_changed(1, KSQ_POWER_ON, nullptr);
   EXPECT_EQ(next(), "b33>32 a33>32 ack32 ");
 }

@@ -111,7 +111,9 @@ void _ksq_timer_expire(void*) {
     if (call->deadline > now) return arm_hardware(call, now);
     unlink(call);
     if (call->period) {
+      // One call stands for all periods that were missed, in a sleep for instance.
       call->deadline += call->period;
+      if (call->deadline <= now) call->deadline = now + call->period - (now - call->deadline) % call->period;
       link(call);
     } else if (is_first(&timers)) {
       _ksq_timer_hw_stop(false);

@@ -155,7 +155,7 @@ TEST_P(Timer, CallsMayArmAndCancelOthers) {
             (std::vector<Fired>{{1, 240}, {4, 360}, {1, 480}, {3, 600}, {4, 720}, {1, 720}, {4, 1080}}));
 }
 
-TEST_P(Timer, CatchesUpWithPeriodsThatItCouldNotServe) {
+TEST_P(Timer, CallsOnceForAllPeriodsThatItCouldNotServe) {
   Call periodic(1);
   periodic.then = [&] {
     if (fired.size() == 4) KSQ_timer_cancel(&periodic);
@@ -163,7 +163,7 @@ TEST_P(Timer, CatchesUpWithPeriodsThatItCouldNotServe) {
   KSQ_timer_call_every(&periodic, 100);
   now += 250 * soc::kMicrosecond;  // with interrupts masked
   run_until(now + soc::kSecond);
-  EXPECT_EQ(fired, (std::vector<Fired>{{1, 6000}, {1, 6000}, {1, 7200}, {1, 9600}}));
+  EXPECT_EQ(fired, (std::vector<Fired>{{1, 6000}, {1, 7200}, {1, 9600}, {1, 12'000}}));
 }
 
 // Against the plainest list there is: every call that is due runs once, by deadline and then by age.

@@ -225,9 +225,8 @@ void KdebugDevice::resume() {
 }
 
 void host_power_changed(void*, const KSQ_power_change& change) {
-  constexpr u32 kLow = 9;
-  if (change.leaves_on() && change.to < kLow) device.suspend();
-  if (change.reaches_on() && change.from < kLow) device.resume();
+  if (change.begins_sleep) device.suspend();
+  if (change.ends_sleep) device.resume();
 }
 }  // namespace
 

@@ -24,6 +24,12 @@ struct ShimBoard {
     }
     chip.core.add_device(kFabric, kPlainSize, fabric);
     chip.core.add_device(kAlwaysOnPower, kPlainSize, power);
+    chip.on_power_down = [this] { lose_power(); };
+  }
+
+  void lose_power() {  // with the core
+    for (u32 i = 0; !is_always_on(i); ++i) shims[i].lose_power();
+    fabric.clear();
   }
 
   std::deque<Shim> shims;

@@ -1,17 +1,14 @@
 // needs: images/dmashimfw
-// What the firmware restores after its sleep, in which the shims lose their settings.
+// What the firmware restores after its sleep, in which all but the always-on shims lose their settings.
 #include <gtest/gtest.h>
 
 #include "tests/dmashim/machine.h"
 
 namespace {
 struct Sleep : testing::Test {
-  // The shims of the always-on domain keep theirs.
   void sleep_and_wake() {
     machine.session.management.request_power(KSQ_POWER_SLEEP);
     ASSERT_TRUE(machine.session.run_until([&] { return machine.chip.core.is_off(); }));
-    for (u32 shim = 0; shim < 3; ++shim) machine.board.shims[shim].lose_power();
-    machine.board.fabric.set(kTuned, 0, 8);
     machine.session.run_for(soc::kSecond);
     machine.chip.start(soc::map::kRam);
     ASSERT_TRUE(machine.session.run_until(machine.session.is_up));

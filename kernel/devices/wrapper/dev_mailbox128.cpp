@@ -1,5 +1,7 @@
 #include "kernel/devices/wrapper/dev_mailbox128.h"
 
+#include <utility>
+
 namespace {
 template <u64 at, typename Type = u32>
 union Word {
@@ -34,4 +36,17 @@ MailboxMessage MailboxRegisters::receive() const {
   message.payload = read<FirstWord>(registers_, layout_.receive).word;
   message.endpoint = read<SecondWord>(registers_, layout_.receive).word;
   return message;
+}
+
+void SavedMailbox::save(const MailboxRegisters& side) {
+  control_ = side.control().word;
+  mask_ = side.masked();
+}
+
+void SavedMailbox::restore(const MailboxRegisters& side, u32 bits) {
+  if (const u32 control = std::exchange(control_, 0)) {
+    side.set_control(control);
+    side.mask(bits & mask_);
+    side.unmask(bits & ~mask_);
+  }
 }

@@ -46,3 +46,13 @@ class MailboxRegisters {
   Registers registers_;
   const MailboxLayout& layout_;
 };
+
+// One side's settings while the registers are lost.
+class SavedMailbox {
+ public:
+  void save(const MailboxRegisters& side);
+  void restore(const MailboxRegisters& side, u32 bits);  // those of the mask; nothing if nothing is saved
+
+ private:
+  u32 control_ = 0, mask_ = 0;
+};

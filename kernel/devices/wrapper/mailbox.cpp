@@ -56,12 +56,12 @@ KSQ_status Mailbox::map() {
   if (ap_instance.base) {
     ap_instance.size = kWindowSize;
     if (const KSQ_status status = KSQ_dev_map_registers(&ap_instance)) return status;
-    if (!remote) {
-      const auto callback = [](void* self, const KSQ_power_change& change) {
-        static_cast<Mailbox*>(self)->power_changed(change);
-      };
-      if (const KSQ_status status = _ksq_power_register_sleep_callback(callback, this)) return status;
-    }
+  }
+  if (!remote) {
+    const auto callback = [](void* self, const KSQ_power_change& change) {
+      static_cast<Mailbox*>(self)->power_changed(change);
+    };
+    if (const KSQ_status status = _ksq_power_register_sleep_callback(callback, this)) return status;
   }
   layout_ = MailboxLayout::of(kind, index, remote);
   static_cast<RegisterWindow&>(*this) = window;
@@ -252,20 +252,15 @@ void Mailbox::check_errors(const char* error) {
   KSQ_abort("Mbox:%s (h=%p %x=%x)", error, static_cast<void*>(this), layout_.control, control.word);
 }
 
-// The host's side of the mailbox forgets its settings with ours. If the agreements are lost, too, the host sets it up.
+// Both sides of the mailbox forget their settings. If the agreements are lost, too, the host sets up its own.
 void Mailbox::power_changed(const KSQ_power_change& change) {
-  if (!change.loses_registers || change.loses_agreements) return;
-  if (change.leaves_on()) {
-    saved_host_control_ = host_side().control().word;
-    saved_host_mask_ = host_side().masked();
-  } else if (change.reaches_on() && saved_host_control_) {
-    constexpr u32 kOutboxBits = 0x1100;
-    const u32 bits = MailboxLayout::of(1, index, remote).both_bits() | kOutboxBits;
-    host_side().set_control(saved_host_control_);
-    host_side().mask(bits & saved_host_mask_);
-    host_side().unmask(bits & ~saved_host_mask_);
-    saved_host_control_ = 0;
-  }
+  if (!change.loses_registers) return;
+  const bool goes_down = change.to < change.from;
+  goes_down ? own_.save(registers()) : own_.restore(registers(), layout_.both_bits());
+  if (!ap_instance.base || change.loses_agreements) return;
+  constexpr u32 kOutboxBits = 0x1100;
+  const u32 bits = MailboxLayout::of(1, index, remote).both_bits() | kOutboxBits;
+  goes_down ? of_host_.save(host_side()) : of_host_.restore(host_side(), bits);
 }
 
 KSQ_status _ksq_mailbox_set_callback(KSQ_dev_handle* mailbox, void (*callback)(void*), void* context) {

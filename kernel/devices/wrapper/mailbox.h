@@ -64,7 +64,7 @@ struct Mailbox : KSQ_dev_handle, MailboxSettings {
   bool has_lines_ = false;  // handlers of all but the main one
   bool touched_ = false;    // by a send or a receive since the start
   bool suspended_ = false;
-  u32 saved_host_control_ = 0, saved_host_mask_ = 0;  // over low-power states
+  SavedMailbox own_, of_host_;  // over low-power states
 };
 
 enum KSQ_mailbox_selector : u32 {

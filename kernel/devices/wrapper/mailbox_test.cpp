@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <vector>
 
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/native/clock.h"
@@ -20,8 +21,10 @@ InterruptController KSQ_dev_wrapper_icu;
 namespace {
 bool irq_level;
 std::function<void()> while_waiting;  // what happens elsewhere while the driver sleeps
-KSQ_power_callback power_callback;
-void* power_context;
+std::vector<std::pair<KSQ_power_callback, void*>> power_callbacks;
+void tell(const KSQ_power_change& change) {
+  for (const auto& [callback, context] : power_callbacks) callback(context, change);
+}
 
 void take_interrupts() {
   native_interrupts_enabled = false;
@@ -42,8 +45,7 @@ bool _ksq_is_irq_pending() { return irq_level; }
 u32 _ksq_power_state_being_entered() { return KSQ_POWER_ON; }
 bool _ksq_power_state_check(u32 state) { return state > KSQ_POWER_NAP; }
 KSQ_status _ksq_power_register_sleep_callback(KSQ_power_callback callback, void* context) {
-  power_callback = callback;
-  power_context = context;
+  power_callbacks.emplace_back(callback, context);
   return KSQ_ST_OK;
 }
 
@@ -56,6 +58,7 @@ constexpr u32 kLink = 2;
 class MailboxTest : public testing::Test {
  protected:
   MailboxTest() {
+    power_callbacks.clear();
     interrupts.irq = [](bool level) { irq_level = level; };
     from_host.changed = to_host.changed = block.mask_changed = [this] {
       interrupts.set_line(soc::map::kInboxLine, block.wants_reader(0));
@@ -257,17 +260,25 @@ TEST_F(MailboxTest, DrainsWhatNobodyWants) {
   EXPECT_FALSE(block.read(0x108, 4) & 1) << "disabled, as it was before";
 }
 
-TEST_F(MailboxTest, RestoresTheHostsSideAfterAStateThatForgetsIt) {
+TEST_F(MailboxTest, RestoresWhatASleepForgets) {
   ignore(_ksq_dev_control(&outbox, KSQ_MAILBOX_HOST_ROUTING, 1));
-  const auto forget = [&](u32 state) {
-    const KSQ_power_change change{
-        .from = KSQ_POWER_ON, .to = state, .loses_registers = true, .loses_agreements = is_deep(state)};
-    power_callback(power_context, change);
-    host_side = soc::Mailbox({&from_host, &to_host});
-    power_callback(power_context, change.back());
+  for (Mailbox* const mailbox : {&inbox, &link_inbox}) {
+    ignore(_ksq_dev_control(mailbox, KSQ_MAILBOX_ENABLE, 1));
+    ignore(_ksq_dev_control(mailbox, KSQ_MAILBOX_RECEIVE_INTERRUPT, 1));
+  }
+  const u64 mask = block.read(0x100, 4);
+  const auto restores_host_side = [&](u32 from, u32 to) {
+    const bool is_deep_sleep = is_deep(to);
+    tell({.from = from, .to = to, .loses_registers = true, .loses_agreements = is_deep_sleep});
+    block.lose_power();
+    host_side.lose_power();
+    tell({.from = to, .to = from, .loses_registers = true, .loses_agreements = is_deep_sleep});
+    EXPECT_EQ(block.read(0x100, 4), mask);
+    EXPECT_TRUE(block.read(0x108, 4) & 1);
     return host_side.read(0x10C, 4) & 1 && host_side.read(0x100, 4) == ~0x1000u;
   };
-  EXPECT_TRUE(forget(KSQ_POWER_SLEEP));
-  EXPECT_FALSE(forget(KSQ_POWER_SLEEP_UNREACHABLE)) << "the host sets its side up again itself";
+  EXPECT_TRUE(restores_host_side(KSQ_POWER_ON, KSQ_POWER_SLEEP));
+  EXPECT_TRUE(restores_host_side(KSQ_POWER_QUIESCED, KSQ_POWER_SLEEP));
+  EXPECT_FALSE(restores_host_side(KSQ_POWER_ON, KSQ_POWER_SLEEP_UNREACHABLE)) << "the host does it itself";
 }
 }  // namespace
