@@ -29,20 +29,10 @@ void LinkEndpoint::take(LinkWord word) {
     if (word.value == kRingFillsUp) read_kept();
     return read_ring();
   }
-  if (starts_afresh(word)) {
-    drop_memory();
-    begin();
-  }
   if (!receive(word))
     throw std::runtime_error(print("endpoint %u says something out of place: %s", number,
                                    describe_link_word(false, word.word).c_str()));
   if (word.command == kLinkStarted) read_kept();
-}
-
-// The coprocessor has been started again.
-bool LinkEndpoint::starts_afresh(LinkWord word) const {
-  return (manner.opening == LinkOpening::is_greeted && word.command == kLinkReady) ||
-         (manner.opening == LinkOpening::awaits_go && word.command == kLinkGo);
 }
 
 RingAnswer LinkEndpoint::send(std::span<const RingPart> parts, u32 interface, u32 flags) {

@@ -38,7 +38,6 @@ class LinkEndpoint : public LinkConversation {
   static const iop_ringbuffer_callbacks kRingCallbacks;
 
   void take(LinkWord word);
-  bool starts_afresh(LinkWord word) const;
   void ring_bell(const RingWrite& write);
 
   void say(LinkWord word) override { mailbox_[number].send(word.word); }

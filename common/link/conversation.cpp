@@ -43,30 +43,51 @@ namespace {
 constexpr u64 kReadyValue = 8;
 }
 
-void LinkConversation::begin() {
-  forget();
+LinkConversation::State LinkConversation::first_state() const {
   switch (manner.opening) {
+    case LinkOpening::is_greeted: return waits_for_greeting;
     case LinkOpening::greets:
-      state_ = waits_for_go;
-      say(link_word(kLinkReady, kReadyValue));
-      return;
-    case LinkOpening::is_greeted: return;
-    case LinkOpening::awaits_go: state_ = waits_for_go; return;
-    case LinkOpening::goes:
-      state_ = waits_for_memory;  // before the other side can answer
-      say(link_word(kLinkGo));
-      if (manner.is_owner()) agree_on_memory({});
-      return;
+    case LinkOpening::awaits_go: return waits_for_go;
+    case LinkOpening::goes: return waits_for_memory;
   }
+  return waits_for_greeting;
+}
+
+void LinkConversation::begin() {
+  start_over();
+  if (manner.opening == LinkOpening::greets) say(link_word(kLinkReady, kReadyValue));
+  if (manner.opening != LinkOpening::goes) return;
+  say(link_word(kLinkGo));
+  if (manner.is_owner()) agree_on_memory({});
+}
+
+// For its users it is as if the other side had shut down.
+void LinkConversation::start_over() {
+  if (activity_ != LinkActivity::shut_down) note(LinkActivity::shutting_down);
+  forget();
+  note(LinkActivity::shut_down);
 }
 
 void LinkConversation::forget() {
   told_ = known_;
-  address_is_told_ = reads_ = writes_ = will_stop_ = false;
-  state_ = waits_for_greeting;
+  address_is_told_ = reads_ = writes_ = false;
+  state_ = first_state();
+  drop_memory();
+}
+
+// An owner who was not there yet answers everybody who has wanted to go meanwhile, so the same client may hear it twice.
+bool LinkConversation::begins(LinkWord word) const {
+  switch (manner.opening) {
+    case LinkOpening::greets: return false;
+    case LinkOpening::is_greeted: return word.command == kLinkReady;
+    case LinkOpening::awaits_go: return word.command == kLinkGo;
+    case LinkOpening::goes: return word.command == kLinkMemorySize && state_ != waits_for_memory;
+  }
+  return false;
 }
 
 bool LinkConversation::receive(LinkWord word) {
+  if (begins(word)) start_over();
   for (const Step& step : kSteps) {
     if (step.command != word.command) continue;
     const bool is_in_place =
@@ -210,7 +231,6 @@ void LinkConversation::note(LinkActivity activity) {
 
 void LinkConversation::start() {
   wants_to_run_ = true;
-  will_stop_ = false;
   if (state_ == stopped) {
     state_ = waits_for_started;
     say(link_word(kLinkStart));
@@ -222,14 +242,8 @@ void LinkConversation::start() {
 
 bool LinkConversation::stop(LinkCommand how) {
   wants_to_run_ = false;
-  if (state_ == waits_for_started) {
-    will_stop_ = true;
-  } else if (state_ == started) {
-    ask_for_stop(how);
-  } else {
-    return state_ != waits_for_stopped;
-  }
-  return false;
+  if (state_ == started) ask_for_stop(how);
+  return state_ != waits_for_started && state_ != waits_for_stopped;
 }
 
 void LinkConversation::ask_for_stop(LinkCommand how) {
@@ -239,12 +253,6 @@ void LinkConversation::ask_for_stop(LinkCommand how) {
 
 void LinkConversation::shut_down() {
   if (state_ == started) say(link_word(kLinkShutDown));
-}
-
-void LinkConversation::give_up() {
-  forget();
-  drop_memory();
-  note(LinkActivity::shut_down);
 }
 
 bool LinkConversation::answer(LinkActivity first, LinkCommand word, LinkActivity then) {
@@ -267,7 +275,7 @@ bool LinkConversation::take_start(LinkWord) {
 bool LinkConversation::take_started(LinkWord) {
   state_ = started;
   note(LinkActivity::running);
-  if (std::exchange(will_stop_, false)) ask_for_stop(kLinkStop);
+  if (!wants_to_run_) ask_for_stop(kLinkStop);  // since he has asked
   return true;
 }
 
@@ -285,6 +293,7 @@ bool LinkConversation::take_quiesce(LinkWord) {
 bool LinkConversation::take_stopped(LinkWord) {
   state_ = stopped;
   has_stopped();
+  if (wants_to_run_) start();  // since he has asked
   return true;
 }
 
@@ -294,7 +303,6 @@ bool LinkConversation::take_shut_down(LinkWord) {
   read_ring();
   note(LinkActivity::shutting_down);
   forget();
-  drop_memory();
   say(link_word(kLinkIsShutDown));
   note(LinkActivity::shut_down);
   return true;
@@ -304,7 +312,6 @@ bool LinkConversation::take_is_shut_down(LinkWord) {
   if (manner.flow != LinkFlow::by_turns) return false;
   read_ring();
   forget();
-  drop_memory();
   note(LinkActivity::shut_down);
   return true;
 }

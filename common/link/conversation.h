@@ -18,6 +18,9 @@
 //                                      <-- ready for it
 //
 // The parts of the two combine freely. Who derives from it says how words and memory get across.
+//
+// Either side may begin at any time: because it was started again, or because it finds the rings gone. The other one
+// hears the first word in whatever state it is, forgets all that was, and answers. There is no second way to begin.
 #pragma once
 #include <span>
 
@@ -89,7 +92,7 @@ class LinkConversation {
   constexpr explicit LinkConversation(const LinkManner& manner) : manner(manner) {}
   LinkConversation(const LinkConversation&) = delete;
 
-  void begin();                               // also again
+  void begin();                               // at any time
   [[nodiscard]] bool receive(LinkWord word);  // false: out of place or impossible, and nothing has changed
 
   void client_is_ready();  // where packets flow from then on
@@ -97,7 +100,6 @@ class LinkConversation {
   void start();
   [[nodiscard]] bool stop(LinkCommand how = kLinkStop);  // false: has_stopped() tells later
   void shut_down();                                      // while it is started
-  void give_up();  // the other side is gone without a word; it may greet again
 
   State state() const { return state_; }
   bool is_open() const { return state_ >= waits_for_start; }
@@ -120,7 +122,8 @@ class LinkConversation {
   virtual void set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) = 0;
   virtual void read_ring() = 0;  // takes all that the other side has written
 
-  virtual void opened() {}               // the rings may be used
+  virtual void opened() {
+  }  // the rings may be used, and the other side knows nothing of what it was told before
   virtual void changed(LinkActivity) {}  // the other side gets its answer between the two changes of a word
   virtual void has_stopped() {}
   virtual void has_room() {}  // again, after the other side was told that there was none
@@ -132,6 +135,9 @@ class LinkConversation {
     u64 address = 0, size = 0;
   };
 
+  State first_state() const;
+  bool begins(LinkWord word) const;
+  void start_over();
   void forget();
   void open(State state);
   void flow();
@@ -160,7 +166,7 @@ class LinkConversation {
 
   State state_ = waits_for_greeting;
   LinkActivity activity_ = LinkActivity::shut_down;
-  bool wants_to_run_ = true, will_stop_ = false, is_ready_ = false;
+  bool wants_to_run_ = true, is_ready_ = false;
 
   // Of a client.
   Place known_, told_;

@@ -208,6 +208,61 @@ TEST(Conversation, BeginsAnewAfterAShutDown) {
   }
 }
 
+// One side was started again and remembers nothing. Who waits to be spoken to is spoken to when his user wants it.
+TEST(Conversation, BeginsAnewFromEitherSideAtAnyTime) {
+  for (const LinkOpening opening : {greets, is_greeted, awaits_go, goes})
+    for (const LinkFlow flow : {by_turns, on_request, always})
+      for (const bool has_memory : {false, true})
+        for (std::size_t words = 0; words < 12; ++words) {
+          SCOPED_TRACE(testing::Message()
+                       << int(opening) << ' ' << int(flow) << ' ' << has_memory << ' ' << words);
+          Pair pair(opening, flow, has_memory);
+          pair.owner.begin();
+          pair.client.begin();
+          if (flow == always) pair.client.client_is_ready();
+          for (std::size_t passed = 0; passed < words; ++passed)
+            Pair::pass(pair.owner, pair.client) || Pair::pass(pair.client, pair.owner);
+          Side& first = opening == greets || opening == goes ? pair.owner : pair.client;
+          first.said.clear();
+          (&first == &pair.owner ? pair.client : pair.owner).said.clear();
+          first.begin();
+          pair.talk();
+          for (Side* const side : {&pair.owner, &pair.client}) {
+            EXPECT_EQ(side->state(), LinkConversation::started);
+            EXPECT_EQ(side->activity(), LinkActivity::running);
+          }
+          EXPECT_EQ(pair.owner.rings.size(), 3u);
+          EXPECT_TRUE(are_equal(pair.owner.rings, pair.client.rings));
+        }
+}
+
+TEST(Conversation, StartRightBehindAStopCounts) {
+  for (const LinkFlow flow : {by_turns, on_request}) {
+    Pair pair(greets, flow, false);
+    pair.begin();
+    EXPECT_FALSE(pair.client.stop());
+    pair.client.start();
+    pair.talk();
+    EXPECT_EQ(pair.client.state(), LinkConversation::started);
+    EXPECT_EQ(pair.owner.activity(), LinkActivity::running);
+  }
+}
+
+// It has spoken twice before the owner was there.
+TEST(Conversation, ClientTakesTheLastMemoryThatItIsTold) {
+  Pair pair(awaits_go, always, true);
+  pair.client.begin();
+  pair.client.begin();
+  pair.client.client_is_ready();
+  ASSERT_EQ(pair.client.said.size(), 2u);
+  pair.owner.begin();
+  while (Pair::pass(pair.client, pair.owner)) {
+  }
+  while (!pair.owner.said.empty()) EXPECT_TRUE(Pair::pass(pair.owner, pair.client));
+  EXPECT_EQ(pair.client.state(), LinkConversation::started);
+  EXPECT_TRUE(are_equal(pair.owner.rings, pair.client.rings));
+}
+
 TEST(Conversation, WhoSleepsForRoomIsToldOfIt) {
   Pair pair(greets, by_turns, false);
   pair.begin();

@@ -64,13 +64,19 @@ void LinkEndpoint::serve() {
   if (std::exchange(is_serving_, true)) return;
   while (std::exchange(again_, false)) {
     for (LinkWord word; KSQ_mbi_endpoint_receive_msg(handle_, &word.word, 0) == KSQ_ST_OK;)
-      if (is_doorbell(word))  // from before there was a handler for it
+      if (is_doorbell(word)) {  // from before there was a handler for it
         has_records_ = true;
-      else
+      } else {
+        read_what_is_new();  // which was written before the word
         follow(word);
-    if (__atomic_exchange_n(&has_records_, false, __ATOMIC_ACQ_REL)) read_ring();
+      }
+    read_what_is_new();
   }
   is_serving_ = false;
+}
+
+void LinkEndpoint::read_what_is_new() {
+  if (__atomic_exchange_n(&has_records_, false, __ATOMIC_ACQ_REL)) read_ring();
 }
 
 void LinkEndpoint::read_ring() {

@@ -46,7 +46,7 @@ class LinkEndpoint : public LinkConversation {
   virtual void deliver(const RingRecord& record) = 0;
   virtual bool wants_records() const { return true; }  // false: they stay in the ring until look_again()
   void look_again();                                   // from any context
-  virtual void hear(LinkWord) {}                       // in interrupt context, before any thread takes the word
+  virtual void hear(LinkWord) {}  // in interrupt context, before any thread takes the word
   virtual LinkCommand doorbell() const {
     return manner.is_owner() ? kLinkOwnerHasWritten : kLinkClientHasWritten;
   }
@@ -71,6 +71,7 @@ class LinkEndpoint : public LinkConversation {
   static void power_changed(void* endpoint, const KSQ_power_change& change);
   static const iop_ringbuffer_callbacks kRingCallbacks;
   void serve();
+  void read_what_is_new();
   RingAnswer write(Ring& ring, std::span<const RingPart> parts, u32 interface, u32 flags);
   void ring_bell(RingDoorbell::Reasons reasons);
 

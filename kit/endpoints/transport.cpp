@@ -84,10 +84,6 @@ bool MailboxSharedMemoryEndpoint::concerns_clients(LinkWord word) const {
 }
 
 void MailboxSharedMemoryEndpoint::take(LinkWord word) {
-  // Somebody who greets in the middle has been started anew.
-  if (word.command == kLinkReady && manner.opening == LinkOpening::is_greeted &&
-      state() != waits_for_greeting)
-    give_up();
   if (!receive(word))
     zlk_log(kLogStart, "unexpected: msg=%016llx cmd: %x %s", static_cast<unsigned long long>(word.word),
             static_cast<u32>(+word.command), link_command_name(word.command));

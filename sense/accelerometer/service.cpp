@@ -2,9 +2,11 @@
 // clients and sends what the other side is told.
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 
 #include "kernel/host/crashlog.h"
-#include "kernel/threads/queue.h"
+#include "kernel/threads/lock.h"
+#include "kernel/threads/semaphore.h"
 #include "kernel/threads/thread.h"
 #include "sense/accelerometer/motion.h"
 #include "sense/accelerometer/reports.h"
@@ -22,24 +24,60 @@ accel_svc_statistics accel_svc_stats;
 
 namespace {
 constexpr u64 kMicrosecond = 1'000'000;  // as a share of a second
+constexpr u64 kPause = 1000;             // until the next try
 constexpr u16 kSetProperty = 4, kAcknowledged = 0x84, kSample = 0xC2, kMotionEvent = 0xC4;
 
-struct Command {
-  enum Type : u32 { period = 0, latency = 22, algorithms = 208 };
-  u32 zero;
-  Type type;
-  u32 value;
+// What the other side is to know of us. It hears one thing after the other, each when it has answered the last, and all of
+// it again when the link is new.
+struct Setting {
+  u32 zero = 0;
+  const u32 type;
+  u32 value = 0;
 };
+constexpr u32 kSettings = 3;
+enum : u32 { kPeriod, kLatency, kAlgorithms };
+Setting settings[kSettings] = {{.type = 0}, {.type = 22}, {.type = 208}};
+bool is_told[kSettings] = {true, true, true}, awaits_answer;
+_ksq_lock telling;  // guards them
 
-_ksq_queue commands;
-_ksq_semaphore work, acknowledged;
+_ksq_semaphore work;
 volatile bool is_active;
-u64 last_time;  // of a sample; 0: none has come since the stream began
+bool is_silent;  // since the watchdog has expired
+u64 last_time;   // of a sample; 0: none has come since the stream began
 u32 watchdog = kNoWatchdog;
 
-void post(Command::Type type, u32 value) {
-  const Command command{0, type, value};
-  if (KSQ_queue_try_add(&commands, &command) != KSQ_ST_OK) KSQ_abort("[AccelSvc] Msg queue out of space");
+void set(u32 setting, u32 value) {
+  {
+    const LockGuard guard(telling);
+    settings[setting].value = value;
+    is_told[setting] = false;
+  }
+  ignore(KSQ_semaphore_signal(&work));
+}
+
+void tell_all_again() {
+  {
+    const LockGuard guard(telling);
+    for (u32 i = 0; i < kSettings; ++i) is_told[i] = is_told[i] && !settings[i].value;
+    awaits_answer = false;
+  }
+  ignore(KSQ_semaphore_signal(&work));
+}
+
+// False: there is no room for it now.
+bool tell_next() {
+  const LockGuard guard(telling);
+  bool* const next = std::ranges::find(is_told, false);
+  if (next == std::end(is_told) || awaits_answer || !mbox_ll_is_open(kMotionInterface)) return true;
+  const auto message = std::as_bytes(std::span(&settings[next - is_told], 1));
+  return *next = awaits_answer = mbox_tl_send_hst_cmd(kMotionInterface, kSetProperty, message) == 0;
+}
+
+void take_answer() {
+  {
+    const LockGuard guard(telling);
+    awaits_answer = false;
+  }
   ignore(KSQ_semaphore_signal(&work));
 }
 
@@ -102,7 +140,7 @@ void take_event(const Packet& message) {
 void accel_svc_rx(const Packet& message) {
   const bool is_data = message.category == PacketCategory::report;
   if (message.type == kAcknowledged)
-    ignore(KSQ_semaphore_signal(&acknowledged));
+    take_answer();
   else if (message.type == kSample && is_data)
     take_sample(message);
   else if (message.type == kMotionEvent && is_data)
@@ -111,35 +149,32 @@ void accel_svc_rx(const Packet& message) {
     ++accel_svc_stats.unknown_commands;
 }
 
-void send(const Command& command) {
-  constexpr u32 kRetries = 5;
-  constexpr u64 kPause = 1000;
-  const auto bytes = std::as_bytes(std::span(&command, 1));
-  for (u32 failures = 0; mbox_tl_send_hst_cmd(kMotionInterface, kSetProperty, bytes) != 0; ++failures) {
-    if (failures == kRetries) KSQ_abort("[accel_svc] mbox_tl_send_hst_cmd failed");
-    ++accel_svc_stats.retries;
-    KSQ_scheduler_pause(kPause);
-  }
-  ignore(KSQ_semaphore_wait(&acknowledged));
-}
-
 void accel_svc_main(void*) {
   for (;;) {
     ignore(KSQ_semaphore_wait(&work));
     const ProbedScope probe(kAccelerometerProbe);
-    for (Command command; KSQ_queue_try_remove(&commands, &command) == KSQ_ST_OK;) send(command);
+    if (__atomic_exchange_n(&is_silent, false, __ATOMIC_ACQ_REL)) tell_all_again();
+    while (!tell_next()) {
+      ++accel_svc_stats.retries;
+      KSQ_scheduler_pause(kPause);
+    }
     for (accel_sample sample; accel_take_unread(&sample);) accel_call_clients(sample);
   }
 }
 
-void accel_svc_wdg_expired(u32) { ++accel_svc_stats.silences; }
+// Perhaps the other side was started again, and nobody has noticed.
+void accel_svc_wdg_expired(u32) {
+  ++accel_svc_stats.silences;
+  __atomic_store_n(&is_silent, true, __ATOMIC_RELEASE);
+  ignore(KSQ_semaphore_signal(&work));
+}
 
 bool start() {
   constexpr wdg_config kWatchdog{.limit = 10, .expired = accel_svc_wdg_expired, .name = "accel"};
   watchdog = wdg_register(&kWatchdog);
   if (watchdog == kNoWatchdog ||
-      mbox_tl_iface_attach(kMotionInterface, {.largest = 256, .receive = accel_svc_rx}) != 0 ||
-      KSQ_queue_init(&commands, 10, sizeof(Command)) != KSQ_ST_OK ||
+      mbox_tl_iface_attach(kMotionInterface,
+                           {.largest = 256, .receive = accel_svc_rx, .opened = tell_all_again}) != 0 ||
       !KSQ_thread_create("accel_thrd", accel_svc_main, nullptr, nullptr, 2048, 6))
     return false;
   comm_blob_add(0x68, accel_svc_stats);
@@ -157,9 +192,9 @@ void accel_svc_config(u32 period, u8 option) {
     last_time = 0;
     wdg_set_active(watchdog, 0);
   }
-  post(Command::period, period);
-  post(Command::latency, period * option);
+  set(kPeriod, period);
+  set(kLatency, period * option);
   if (period) wdg_set_active(watchdog, 1);
 }
 
-void accel_svc_post(u32 value) { post(Command::algorithms, value); }
+void accel_svc_post(u32 value) { set(kAlgorithms, value); }

@@ -64,6 +64,20 @@ TEST_F(Sensing, SwitchesTheDmaAndReadsHowLongItTook) {
   EXPECT_EQ(sensing.comm.command(kSwitchDma, bytes_of(u64{1})).status, IoStatus::bad_argument);
 }
 
+TEST_F(Sensing, BeginsAnewWithoutWhatItAskedForBefore) {
+  constexpr u32 kStatistics = 215;
+  EXPECT_EQ(sensing.motion.set(kReportInterval, u32{10'000}), IoStatus::ok);
+  EXPECT_EQ(sensing.comm.command(kSwitchDma, bytes_of(DmaSwitchRequest{.on = true})).status, IoStatus::ok);
+  sensing.start();
+  sensing.motion.reports.clear();
+  machine.session.run_for(100 * soc::kMillisecond);
+  EXPECT_TRUE(sensing.motion.reports.empty());
+  EXPECT_EQ(Reader(sensing.comm.get(kStatistics).data).read<DmaStatistics>().users, 0u);
+  EXPECT_EQ(sensing.motion.set(kReportInterval, u32{10'000}), IoStatus::ok);
+  machine.session.run_for(100 * soc::kMillisecond);
+  EXPECT_FALSE(sensing.motion.reports.empty());
+}
+
 // The display's coprocessor sleeps: it is woken before anything is said to it, and gets what waited together.
 TEST_F(Peers, TheDisplayGetsReportsThroughItsSession) {
   host::Mailbox display(machine.chip.core, machine.chip.link(3).peer);

@@ -12,14 +12,6 @@ void HMXEndpoint::startAndWait(RunLoop& run_loop) {
   run_loop.runUntil([this] { return is_ready_; });
 }
 
-void HMXEndpoint::set_state(EndpointState state) {
-  {
-    const LockGuard guard(lock);
-    if (std::exchange(state_, state) == state) return;
-  }
-  adapter.stateChanged(state);
-}
-
 void HMXEndpoint::become_ready() {
   is_ready_ = true;
   adapter.ready();

@@ -77,11 +77,25 @@ class HMXEndpoint {
       : kind(setup.kind), name(setup.name), adapter(adapter), options_(setup.options) {}
   ~HMXEndpoint() = default;
 
-  void set_state(EndpointState state);  // and tells the services
-  void become_ready();                  // from now on the services' reports go out
+  // And tells the services. What still belongs to the old state is done first, while nothing else goes out.
+  template <typename Last>
+  void set_state(EndpointState state, Last last) {
+    if (change_state(state, last)) adapter.stateChanged(state);
+  }
+  void set_state(EndpointState state) {
+    set_state(state, [] {});
+  }
+  void become_ready();  // from now on the services' reports go out
   _ksq_endpoint_handle find_handle() const;
 
  private:
+  template <typename Last>
+  bool change_state(EndpointState state, Last last) {
+    const LockGuard guard(lock);
+    last();
+    return std::exchange(state_, state) != state;
+  }
+
   const u32 options_;
   EndpointState state_ = EndpointState::stopped;
   bool is_ready_ = false;

@@ -10,6 +10,7 @@ void MailboxSharedMemoryEndpoint::init(RunLoop& run_loop) {
 }
 
 void MailboxSharedMemoryEndpoint::start(RunLoop& run_loop) {
+  if (LinkEndpoint::handle()) return begin();
   const _ksq_endpoint_handle handle = find_handle();
   wait_for_endpoint(handle);
   KSQ_require(attach(handle, run_loop));
@@ -41,11 +42,18 @@ void MailboxSharedMemoryEndpoint::read_ring() {
   session_ ? session_->serviceReceiveQueue() : read_ring_now();
 }
 
-// The other side may read what was kept as soon as it is told that reports flow again.
+LinkMemory MailboxSharedMemoryEndpoint::own_memory(u64 size) {
+  if (memory_ && !part_.address) part_ = memory_->take(size);
+  return part_;
+}
+
+// The other side may read what was kept as soon as it is told that reports flow again. What is published in that moment
+// is kept, too, and goes out with the change that ends it.
 void MailboxSharedMemoryEndpoint::changed(LinkActivity activity) {
   switch (activity) {
     case LinkActivity::starting: set_state(EndpointState::starting); return replay();
-    case LinkActivity::running: return set_state(EndpointState::running);
+    case LinkActivity::running:
+      return set_state(EndpointState::running, [this] { report_store.replay(this); });
     case LinkActivity::stopping: return set_state(EndpointState::stopping);
     case LinkActivity::quiescing: return set_state(EndpointState::quiescing);
     case LinkActivity::quiesced: return set_state(EndpointState::quiesced);

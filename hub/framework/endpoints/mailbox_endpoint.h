@@ -17,7 +17,7 @@ class MailboxSharedMemoryEndpoint final : public SharedMemoryEndpoint {
         session_(session) {}
 
   void init(RunLoop& run_loop) override;
-  void start(RunLoop& run_loop) override;
+  void start(RunLoop& run_loop) override;  // also again, for a peer that has been started again
   void kick(u32 reason) override;
   bool enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason) override;
 
@@ -30,10 +30,11 @@ class MailboxSharedMemoryEndpoint final : public SharedMemoryEndpoint {
   void follow(LinkWord word) override;
   void say(LinkWord word) override;
   void read_ring() override;
-  LinkMemory own_memory(u64 size) override { return memory_ ? memory_->take(size) : LinkMemory{}; }
+  LinkMemory own_memory(u64 size) override;
   void opened() override { become_ready(); }
   void changed(LinkActivity activity) override;
 
   EndpointSharedMemoryAllocator* const memory_;
   EndpointSession* const session_;
+  LinkMemory part_ = {};  // of the memory, which stays the same
 };

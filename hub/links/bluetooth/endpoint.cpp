@@ -78,8 +78,13 @@ void MailboxSharedControlBlockEndpoint::follow(BluetoothWord word) {
   }
 }
 
+// A start counts at any time: the controller may have been started again, and then it takes nothing from before.
 void MailboxSharedControlBlockEndpoint::converse(BluetoothWord word) {
   const u32 command = static_cast<u32>(word.command);
+  if (conversation_ == ready && command == PELMO_BEV_START) {
+    switch_link(false);
+    switch_link(true);
+  }
   if (conversation_ == awaits_start) {
     if (command != PELMO_BEV_START || word.value != kBluetoothVersion) HMX_assert_fail(word.word);
     HMX_os_log(kLogDebug, "sending PELMO_BEV_START");

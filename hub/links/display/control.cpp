@@ -73,9 +73,8 @@ class PYXControl final : public HMXService {
   }
 
   void enable() {
-    if (std::exchange(is_enabled_, true)) return;
     HMX_os_log(kLogDebug, "[BEV:PYXControl] enabling BEV-PYX Endpoint...");
-    display_endpoint.adapter.connect(*record, record->id);
+    if (!std::exchange(is_enabled_, true)) display_endpoint.adapter.connect(*record, record->id);
     display_endpoint.start(HMX_main_runloop);
   }
 

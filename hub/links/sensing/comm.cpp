@@ -44,6 +44,12 @@ class CVLComm final : public HMXService {
     return status;
   }
 
+  // Who was started again begins without a vote.
+  void endpointPowerChanged(HMXEndpoint&, bool on) override {
+    while (!on && dma_power.clientCount(PowerStateManager::sensing))
+      ignore(dma_power.setClientActive(PowerStateManager::sensing, false));
+  }
+
  private:
   enum Property : u32 {
     kLongestLatency = 214,

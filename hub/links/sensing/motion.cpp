@@ -54,6 +54,13 @@ class CVLMotion final : public HMXService {
     return IoStatus::ok;
   }
 
+  // Who was started again has not asked for samples.
+  void endpointPowerChanged(HMXEndpoint&, bool on) override {
+    if (on) return;
+    is_enabled_ = false;
+    if (interval_) ignore(set_interval(bytes_of(u32{0})));
+  }
+
  private:
   enum Property : u32 { kEnabled = 208, kCounters = 227 };
 

@@ -22,6 +22,7 @@ struct {
   std::span<mbox_ll_endpoint> endpoints;
   _ksq_semaphore work;
   ClientState client = not_ready;
+  bool begins = true;
 } layer;
 
 bool can_serve(std::span<const u32> endpoints) {
@@ -59,9 +60,9 @@ bool attach(const mbox_ll_endpoint& endpoint) {
 }
 
 void mbox_ll_rx_thread(void*) {
-  for (mbox_ll_endpoint& endpoint : layer.endpoints) endpoint.begin();
-  for (;;) {
-    ignore(KSQ_semaphore_wait(&layer.work));
+  for (;; ignore(KSQ_semaphore_wait(&layer.work))) {
+    if (__atomic_exchange_n(&layer.begins, false, __ATOMIC_ACQ_REL))
+      for (mbox_ll_endpoint& endpoint : layer.endpoints) endpoint.begin();
     for (mbox_ll_endpoint& endpoint : layer.endpoints) endpoint.receive_all();
     if (layer.client != ready_requested) continue;
     for (mbox_ll_endpoint& endpoint : layer.endpoints) endpoint.client_is_ready();
@@ -87,6 +88,11 @@ bool mbox_ll_init(const mbox_ll_config& config) {
 void mbox_ll_client_ready() {
   if (layer.client != not_ready) KSQ_abort("[mbox ll]: update client state err %d", layer.client);
   layer.client = ready_requested;
+  ignore(KSQ_semaphore_signal(&layer.work));
+}
+
+void mbox_ll_begin() {
+  __atomic_store_n(&layer.begins, true, __ATOMIC_RELEASE);
   ignore(KSQ_semaphore_signal(&layer.work));
 }
 

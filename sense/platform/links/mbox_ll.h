@@ -13,10 +13,12 @@ struct mbox_ll_config {
   std::span<const u32> endpoints;     // of route 0, which leads to the always-on processor
   u32 (*endpoint_of)(u32 interface);  // whose record it is
   void (*receive)(u32 interface, std::span<const std::byte> message);  // in the ring, until it returns
+  void (*opened)(u32 endpoint);  // the other side knows nothing of what it was told before
 };
 
 bool mbox_ll_init(const mbox_ll_config& config);  // false: the image cannot do without
 void mbox_ll_client_ready();                      // once, when those who use the link are there
+void mbox_ll_begin();                             // anew, with all endpoints; from any thread
 
 enum MboxAnswer : u32 { kMboxSent, kMboxNotRunning, kMboxUnknown, kMboxNoRoom, kMboxWrongContext };
 bool mbox_ll_is_open(u32 interface);  // its rings may be used

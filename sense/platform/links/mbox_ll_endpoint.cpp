@@ -1,5 +1,7 @@
 #include "sense/platform/links/mbox_ll_endpoint.h"
 
+#include <algorithm>
+
 #include "kernel/host/crashlog.h"
 #include "sense/platform/timebase.h"
 
@@ -27,8 +29,11 @@ constexpr iop_ringbuffer_callbacks iop_ringbuffer_ops = {
     .invalidate = mbox_ll_mc_assume_subrange,
     .clean = mbox_ll_mc_release_subrange,
     .notify = mbox_ll_endpt_signal,
-    .abort = [](void* context, const char* source,
-                u32 line) { KSQ_abort("[mbox ll]: ring err [ctxt=%p; %s:%u]", context, source, line); },
+    .abort =
+        [](void* context, const char* source, u32 line) {
+          const SharedRing& ring = *static_cast<SharedRing*>(context);
+          ring.endpoint->ring_is_broken(ring, source, line);
+        },
 };
 }  // namespace
 
@@ -41,6 +46,20 @@ void SharedPool::take(u64 physical, u64 size) {
   status = KSQ_mc_assume(cookie);
   if (status != KSQ_ST_OK) KSQ_abort("[mbox ll]: mc assume err [ctxt=%p; st=%x]", address, status);
   memory = {static_cast<std::byte*>(address), size};
+}
+
+// Where there is nothing any more, the other side was started again.
+void mbox_ll_endpoint::ring_is_broken(const SharedRing& ring, const char* source, u32 line) {
+  const auto is_nothing = [](std::byte byte) { return byte == std::byte{}; };
+  if (std::all_of(ring.base, ring.base + ring.data, is_nothing)) return mbox_ll_begin();
+  KSQ_abort("[mbox ll]: ring err [ctxt=%p; %s:%u]", static_cast<const void*>(&ring), source, line);
+}
+
+void mbox_ll_endpoint::drop_memory() {
+  const LockGuard guard(sending_);
+  transmit_ = {};
+  receive_ = {};
+  flags_.transmits = flags_.receives = 0;
 }
 
 void mbox_ll_endpoint::say(LinkWord word) {
@@ -57,8 +76,11 @@ void mbox_ll_endpoint::receive_all() {
     ++log_.words;
     log_.last_word = microseconds_now();
     const bool may_read = flags_.client_ready && (is_open() || state() == waits_for_owner);
-    if (word.command == kLinkOwnerHasWritten && may_read)
+    const bool is_bell = word.command == kLinkOwnerHasWritten;
+    if (is_bell && may_read)
       read_ring();
+    else if (is_bell && state() < waits_for_client)
+      continue;  // from before it has heard that we begin
     else if (!receive(word))
       refuse(word);
   }
@@ -84,14 +106,16 @@ void mbox_ll_endpoint::read_ring() {
 }
 
 MboxAnswer mbox_ll_endpoint::send(u32 interface, std::span<const RingPart> parts) {
-  if (state() < waits_for_start) {
+  const LockGuard guard(sending_);
+  const RingAnswer answer =
+      is_open() ? iop_ringbuffer_write(&transmit_, parts, interface, 0) : RingAnswer::broken;
+  if (answer == RingAnswer::broken) {
     ++log_.refused;
     ++mbox_ll_link_errors.refused;
     return kMboxNotRunning;
   }
-  const LockGuard guard(sending_);
   log_.last_sent = microseconds_now();
-  if (iop_ringbuffer_write(&transmit_, parts, interface, 0) == RingAnswer::written) {
+  if (answer == RingAnswer::written) {
     ++log_.sent;
     return kMboxSent;
   }

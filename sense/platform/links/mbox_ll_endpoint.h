@@ -36,6 +36,7 @@ class mbox_ll_endpoint final : public LinkConversation {
   void receive_all();
   MboxAnswer send(u32 interface, std::span<const RingPart> parts);
   void signal();
+  void ring_is_broken(const SharedRing& ring, const char* source, u32 line);
   void client_is_ready() {
     flags_.client_ready = 1;
     LinkConversation::client_is_ready();
@@ -54,9 +55,10 @@ class mbox_ll_endpoint final : public LinkConversation {
 
   void say(LinkWord word) override;
   std::span<std::byte> map(u64 address, u64 size) override;
-  void drop_memory() override {}
+  void drop_memory() override;
   void set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) override;
   void read_ring() override;
+  void opened() override { config_.opened(number); }
   [[noreturn]] void refuse(LinkWord word) const;
 
   SharedPool& pool_;

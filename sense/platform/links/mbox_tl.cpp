@@ -91,6 +91,11 @@ void mbox_tl_drdy_handler(u32 id, std::span<const std::byte> record) {
   packet ? deliver(*interface, *packet) : drop(interface->log.short_ones);
 }
 
+void mbox_tl_opened(u32 endpoint) {
+  for (const Interface& interface : interfaces)
+    if (interface.endpoint == endpoint && interface.client.opened) interface.client.opened();
+}
+
 bool mbox_tl_init() {
   static constexpr u32 kEndpoints[] = {32, 33, 34};
   comm_counters_set(kLinkCounters, mbox_ll_link_errors);
@@ -100,7 +105,8 @@ bool mbox_tl_init() {
                        .stack_size = 2048,
                        .endpoints = kEndpoints,
                        .endpoint_of = mbox_tl_iface_endpoint,
-                       .receive = mbox_tl_drdy_handler});
+                       .receive = mbox_tl_drdy_handler,
+                       .opened = mbox_tl_opened});
 }
 }  // namespace
 

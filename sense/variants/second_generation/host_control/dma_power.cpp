@@ -20,7 +20,8 @@ namespace {
 u32 votes[kDmaPowerClients], on_count;
 _ksq_lock voting;  // also while the answer is awaited
 _ksq_semaphore answered;
-bool is_attached;  // to the link that answers
+bool is_attached, is_linked;    // to the link that answers, and whether that has been open
+bool is_wanted, awaits_answer;  // what the other side was told last
 
 union HostPath {  // copies to the host's memory are under way
   static constexpr u64 offset = 0;
@@ -37,19 +38,33 @@ void gp_dma_power_answer(const Packet& answer) {
   }
   std::memcpy(&status, answer.payload.data(), sizeof status);
   if (status) KSQ_abort("Unable to control DMA ps[%d]", status);
-  ignore(KSQ_semaphore_signal(&answered));
+  if (__atomic_exchange_n(&awaits_answer, false, __ATOMIC_ACQ_REL)) ignore(KSQ_semaphore_signal(&answered));
+}
+
+void tell() {
+  const DmaPowerRequest request{.time = microseconds_now(), .on = is_wanted};
+  const auto message = std::as_bytes(std::span(&request, 1));
+  const u32 failure = mbox_tl_send_hst_cmd(kCommInterface, kDmaPowerCommand, message);
+  if (!failure || failure == kMboxNotRunning) return;  // then it is told when the link is open again
+  ++dma_power_statistics.failed_requests;
+  KSQ_abort("request failed");
+}
+
+// Whoever waits for an answer of the old link gets that of the new one.
+void link_opened() {
+  is_linked = true;
+  if (is_wanted || __atomic_load_n(&awaits_answer, __ATOMIC_ACQUIRE)) tell();
 }
 
 void ask(bool on) {
-  const DmaPowerRequest request{.time = microseconds_now(), .on = on};
-  if (mbox_tl_send_hst_cmd(kCommInterface, kDmaPowerCommand, std::as_bytes(std::span(&request, 1)))) {
-    ++dma_power_statistics.failed_requests;
-    KSQ_abort("request failed");
-  }
+  const u64 start = microseconds_now();
+  is_wanted = on;
+  __atomic_store_n(&awaits_answer, true, __ATOMIC_RELEASE);
+  tell();
   ignore(KSQ_semaphore_wait(&answered));
-  const u64 now = microseconds_now(), duration = now - request.time;
+  const u64 now = microseconds_now(), duration = now - start;
   if (duration <= dma_power_statistics.slowest) return;
-  dma_power_statistics.slowest_began = request.time;
+  dma_power_statistics.slowest_began = start;
   dma_power_statistics.slowest_ended = now;
   dma_power_statistics.slowest = duration;
 }
@@ -59,9 +74,10 @@ bool dram_begin() {
   if (KSQ_dev_map_registers(&host_path) != KSQ_ST_OK) return false;
   dma_power_statistics = {};
   constexpr u32 kLargestAnswer = 256;
-  if (mbox_tl_iface_attach(kCommInterface, {kLargestAnswer, gp_dma_power_answer}))
+  if (mbox_tl_iface_attach(kCommInterface, {kLargestAnswer, gp_dma_power_answer, link_opened}))
     KSQ_abort("%s: failed to register comm iface", "pwr_gp_dma_init");
   is_attached = true;
+  is_linked = is_linked || gp_dma_power_ready();
   gp_dma_power_mode_changed(comm_wake_mode);
   return true;
 }
@@ -75,7 +91,7 @@ void gp_dma_power_mode_changed(u32 mode) {
 // A vote that comes before the link is there is lost, but the wake mode's is made good with the next one.
 void gp_dma_power_request(u32 client, u32 on) {
   const LockGuard guard(voting);
-  if (votes[client] == on || !gp_dma_power_ready()) return;
+  if (votes[client] == on || !is_linked) return;
   if (on ? on_count++ == 0 : --on_count == 0) ask(on);
   votes[client] = on;
   if (comm_wake_mode != kWakeByNotice || votes[kWakeModeVote] || !on) return;
