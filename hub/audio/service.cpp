@@ -49,11 +49,7 @@ class AudioService final : public HMXService {
   }
 
   void systemReady(RunLoop&) override {
-    run_loop_.call([] { for_nodes([](AudioNodeBase& node) { node.ready(); }); });
-    HMX_log(kLogDebug, "%s %s (built %s) debug 0x%x ready!!", record->name, KSQ_version_identity,
-            audio_build_time, u32{hub_patch_audio_debug.value});
-    if (hub_patch_audio_debug.value & kZombies)
-      HMX_log(kLogError, "bev-audio ZOMBIE MODE - system may be unstable!!!\n");
+    run_loop_.run([this] { get_ready(); });
   }
 
   void notify(const Notification& notification) override {
@@ -131,6 +127,13 @@ class AudioService final : public HMXService {
   static void for_nodes(Action action) {
     for (const AudioNodeRecord& record : all_audio_nodes())
       if (AudioNodeBase* const node = record.node(); node && !is_aside(*node)) action(*node);
+  }
+  void get_ready() {
+    for_nodes([](AudioNodeBase& node) { node.ready(); });
+    HMX_log(kLogDebug, "%s %s (built %s) debug 0x%x ready!!", record->name, KSQ_version_identity,
+            audio_build_time, u32{hub_patch_audio_debug.value});
+    if (hub_patch_audio_debug.value & kZombies)
+      HMX_log(kLogError, "bev-audio ZOMBIE MODE - system may be unstable!!!\n");
   }
   void tell_of_hint() {
     trace(AudioEvent::wrist_raised, 'cntl');

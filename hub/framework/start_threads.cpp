@@ -4,7 +4,6 @@
 #include "hub/framework/startup.h"
 #include "kernel/assert.h"
 #include "kernel/boot/link.h"
-#include "kernel/memory/vm.h"
 #include "kernel/threads/terminator.h"
 
 namespace {
@@ -25,9 +24,8 @@ struct Startup {
 
 void take_over_stack(_ksq_thread* init) {
   const u64 size = link_value(__ksq_crt_init_stack_len);
-  void* const stack = reinterpret_cast<void*>(_ksq_stack_guard_remap(link_value(__ksq_init_stack), size));
   KSQ_require(_ksq_terminator_once_init());
-  HMX_main_runloop.init("main", stack, size, kMainPriority);
+  HMX_main_runloop.init("main", reinterpret_cast<void*>(link_value(__ksq_init_stack)), size, kMainPriority);
   HMX_main_runloop.addEventSource(_ksq_terminator_source);
   KSQ_require(_ksq_terminator_enqueue(init));
   KSQ_require(KSQ_thread_join(init));

@@ -9,13 +9,13 @@
 #include "kernel/host/io_reporting.h"
 
 namespace {
-constexpr u32 kStackSize = 8192, kPriority = 19;
+constexpr u64 kStack = 8192;
+constexpr u32 kPriority = 19;
 constexpr u32 kPlayer = 'aohp';  // the audio service's chain that drives the motor
-alignas(16) constinit std::byte stack[kStackSize] = {};
 }  // namespace
 
 IoStatus HapticsManager::init(RunLoop&) {
-  loop_.init("haptics-manager", stack, sizeof stack, kPriority);
+  loop_.init("haptics-manager", nullptr, kStack, kPriority);
   run_loop = &loop_;
   update_.init<&HapticsManager::update_amplifiers>(this);
   play_.init<&HapticsManager::play_next>(this);

@@ -69,16 +69,21 @@ void SystickWatchdogClient::tick(u64 time) {
 
 void SystickWatchdogClient::give_up() { KSQ_abort("Systick Watchog %p not pet!", this); }
 
+// Nobody waits for the clock to change: what still ticks after the stop is not heard.
 void SystickTimerSource::start(u64 period) {
   SystickService& systick = HMX_systick_service();
-  systick.run_loop->call([&] {
+  clear();
+  enable();
+  systick.run_loop->run([this, &systick, period] {
     if (!std::exchange(is_attached_, true)) systick.attach(client_);
     client_.activate(period, systick.batch_period(), systick.has_watchdogs);
   });
 }
 void SystickTimerSource::stop() {
-  if (is_attached_) HMX_systick_service().run_loop->call([&] { client_.deactivate(); });
-  clear();
+  disable();
+  HMX_systick_service().run_loop->run([this] {
+    if (is_attached_) client_.deactivate();
+  });
 }
 
 // The service.

@@ -3,6 +3,7 @@
 
 #include "kernel/memory/cache.h"
 #include "kernel/memory/mmu.h"
+#include "kernel/memory/vm.h"
 #include "kernel/native/stopped.h"
 
 std::map<VirtualPage, NativePage> native_pages;
@@ -74,3 +75,6 @@ void _ksq_icache_sync(const void* address, u64 size) {
 }
 u32 _ksq_cache_largest_line_size() { return 64; }
 u32 KSQ_cache_get_line_size() { return 64; }
+
+// The threads of a test have stacks of the PC.
+u64 _ksq_stack_guard_remap(u64 stack_base, u64) { return stack_base; }

@@ -41,12 +41,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
   }
 
   void systemReady(RunLoop&) override {
-    state_ = State::ready;
-    if (read_microphone_facts(format_, microphone_) != IoStatus::ok)
-      return HMX_log(kLogError, "%s::%s EnvSense not ready!! <%s>", kName, "systemReady",
-                     exposure_banner.data());
-    ignore(engine_.RegisterEnvSenseInfoPriv(*this, microphone_));
-    HMX_log(kLogDebug, "EnvSense ready!! <%s>", exposure_banner.data());
+    run_loop_.run([this] { get_ready(); });
   }
 
   IoStatus getProperty(u32 key, Writer& out, Client client) override {
@@ -150,6 +145,15 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
   static IoStatus reply(Writer& out, Bytes data, const char* call) {
     if (!out.left()) return driver_failure(Failed::call, call, IoStatus::bad_argument, "processCommand");
     return out.write_part(data.data(), data.size()), IoStatus::ok;
+  }
+
+  void get_ready() {
+    state_ = State::ready;
+    if (read_microphone_facts(format_, microphone_) != IoStatus::ok)
+      return HMX_log(kLogError, "%s::%s EnvSense not ready!! <%s>", kName, "systemReady",
+                     exposure_banner.data());
+    ignore(engine_.RegisterEnvSenseInfoPriv(*this, microphone_));
+    HMX_log(kLogDebug, "EnvSense ready!! <%s>", exposure_banner.data());
   }
 
   // What its state does not allow.

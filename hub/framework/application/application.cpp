@@ -1,4 +1,4 @@
-// "HMXApp": what the host asks of the image as a whole.
+// "HMXApp": what the host asks of the image as a whole. It has a run loop of its own, because it asks all other services.
 #include <algorithm>
 #include <array>
 
@@ -31,13 +31,17 @@ void write_text(Writer& out, std::initializer_list<std::string_view> parts) {
 
 class FervonApp final : public HMXService {
  public:
-  IoStatus start(RunLoop& run_loop) override {
+  IoStatus init(RunLoop& main) override {
+    constexpr u64 kStack = 4096;
+    constexpr u32 kPriority = 15;
+    run_loop = &run_loop_;
+    run_loop_.init("HMXApp", nullptr, kStack, kPriority);
     wake_.init<&FervonApp::wake_host>(this);
-    run_loop.addEventSource(wake_);
+    run_loop_.addEventSource(wake_);
     stop_.init<&FervonApp::stop_image>(this);
-    run_loop.addEventSource(stop_);
-    dram_.init(run_loop);
-    return IoStatus::ok;
+    run_loop_.addEventSource(stop_);
+    dram_.init(run_loop_);
+    return HMXService::init(main);
   }
 
   IoStatus getProperty(u32 key, Writer& out, Client client) override {
@@ -338,6 +342,7 @@ class FervonApp final : public HMXService {
     KSQ_abort("user panic: %s", is_text ? reinterpret_cast<const char*>(text.data()) : "<unknown>");
   }
 
+  RunLoop run_loop_;
   TimerRunLoopEventSource wake_{}, stop_{};
   DramHolder dram_;
   LoadSpinner spinner_;

@@ -45,6 +45,7 @@ class PacketAdapter final : public EndpointAdapter {
  public:
   constexpr explicit PacketAdapter(HMXEndpoint& endpoint) : EndpointAdapter(endpoint) {}
 
+  bool has_room() const;  // else commands wait in the ring
   void receive(u32 connection, Bytes message) override;
   bool sendReport(const ServiceRecord& service, u32 reason, u32 flags,
                   std::span<const RingPart> parts) override;

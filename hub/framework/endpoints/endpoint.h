@@ -59,6 +59,7 @@ class HMXEndpoint {
   virtual bool writeHistory(u32, std::span<const RingPart>) { return false; }
   virtual void kick(u32) {}                            // asks a sleeping peer to read, for this reason
   virtual void setNotifyCoalescing(u16) {}             // how many reports ring its bell once
+  virtual void readOn() {}                             // what there was no room for; from any thread
   virtual void flushNotify() {}                        // rings it now if it does not know of all reports
   virtual void setQueueSizes(const EndpointSizes&) {}  // before it is started
   virtual bool getStatistics(EndpointStatistics&) const { return false; }

@@ -11,7 +11,7 @@
 
 namespace {
 constexpr u64 kNoMeaning = sizeof(u32);  // in front of a command's data
-constexpr u32 kMostCommands = 16;
+constexpr u32 kMostCommands = 16;  // of a service that are begun or wait for it; one message may bring more
 constexpr u64 kMostParts = 8;
 constexpr u16 kAnswers = 0x80;
 constexpr u16 kWokeReader = 0x8000;
@@ -125,6 +125,12 @@ bool PacketAdapter::send(u32 connection, u64 time, std::span<const RingPart> par
   return endpoint_.enqueueReport(connection, {all.begin(), end}, flags, reason);
 }
 
+bool PacketAdapter::has_room() const {
+  for (const Connection* at = connections_; at; at = at->next)
+    if (__atomic_load_n(&at->commands, __ATOMIC_ACQUIRE) >= kMostCommands) return false;
+  return true;
+}
+
 // Nothing in a message is trusted: what does not fit its own lengths ends it.
 void PacketAdapter::receive(u32 connection, Bytes message) {
   Connection* to = connections_;
@@ -142,8 +148,6 @@ void PacketAdapter::take(Connection& connection, const Packet& packet) {
   if (packet.category > kLastCategory) return;
   auto delivered = std::make_unique<Delivered>(*this, connection, packet);
   const bool is_command = delivered->is_command();
-  if (is_command && __atomic_load_n(&connection.commands, __ATOMIC_RELAXED) == kMostCommands)
-    return answer(connection, packet, IoStatus::busy);
   if (!delivered->take_data())
     return is_command ? answer(connection, packet, IoStatus::bad_argument) : void();
   __atomic_add_fetch(&connection.commands, is_command, __ATOMIC_RELAXED);
@@ -153,8 +157,9 @@ void PacketAdapter::take(Connection& connection, const Packet& packet) {
 void PacketAdapter::answer_command(HMX_command& completed, IoStatus status) {
   const std::unique_ptr<Delivered> delivered(static_cast<Delivered*>(completed.context));
   Connection& connection = delivered->connection;
-  __atomic_sub_fetch(&connection.commands, 1, __ATOMIC_RELAXED);
   delivered->adapter.answer(connection, delivered->packet, status, delivered->answer_of(status));
+  if (__atomic_fetch_sub(&connection.commands, 1, __ATOMIC_ACQ_REL) == kMostCommands)
+    delivered->adapter.endpoint_.readOn();
 }
 
 void PacketAdapter::answer(const Connection& connection, const Packet& command, IoStatus status, Bytes data) {

@@ -4,7 +4,6 @@
 
 #include "hub/framework/endpoints/mailbox_endpoint.h"
 #include "hub/framework/log.h"
-#include "kernel/assert.h"
 
 namespace {
 constinit std::array<EventDispatcher, 5> dispatchers;
@@ -54,22 +53,26 @@ void EventDispatcher::run() {
 
 void EndpointForceWakeSession::open(MailboxSharedMemoryEndpoint& endpoint, RunLoop& run_loop) {
   endpoint_ = &endpoint;
-  run_loop_ = &run_loop;
-  KSQ_require(KSQ_queue_init(&words_, kMostWords));
   wake_.attach<&EndpointForceWakeSession::send_all>(this, run_loop);
 }
 
-// On the run loop that takes the words out nobody waits for room without serving it.
 void EndpointForceWakeSession::post(LinkWord word) {
-  if (run_loop_->isCurrent())
-    run_loop_->runUntil([&] { return KSQ_queue_try_add(&words_, &word) == KSQ_ST_OK; });
-  else
-    KSQ_require(KSQ_queue_add(&words_, &word));
+  {
+    Waiting* const last = new Waiting(word);
+    const LockGuard guard(lock_);
+    words_.append(last);
+  }
   wake_.request();
 }
 
+std::unique_ptr<EndpointForceWakeSession::Waiting> EndpointForceWakeSession::take_first() {
+  const LockGuard guard(lock_);
+  std::unique_ptr<Waiting> first(words_.first_or_null());
+  if (first) words_.remove(first.get());
+  return first;
+}
 void EndpointForceWakeSession::send_all() {
-  for (LinkWord word; KSQ_queue_try_remove(&words_, &word) == KSQ_ST_OK;) endpoint_->say_now(word);
+  while (const auto waiting = take_first()) endpoint_->say_now(waiting->word);
 }
 
 void EndpointSession::open(MailboxSharedMemoryEndpoint& endpoint, RunLoop& run_loop) {

@@ -1,9 +1,12 @@
 // For a peer that sleeps most of the time: reports to it are kept and go out together a little later, and it is woken
 // before anything is said to it.
 #pragma once
+#include <memory>
+
 #include "common/link/link_word.h"
+#include "common/list.h"
 #include "hub/framework/dram/event_source.h"
-#include "kernel/threads/queue.h"
+#include "kernel/threads/lock.h"
 
 class MailboxSharedMemoryEndpoint;
 
@@ -50,18 +53,22 @@ class EndpointForceWakeSession {
   constexpr explicit EndpointForceWakeSession(PowerDomain& peer) : wake_(peer, kTimeLimit) {}
 
   void open(MailboxSharedMemoryEndpoint& endpoint, RunLoop& run_loop);
-  void post(LinkWord word);  // from any thread, which waits while there are too many
+  void post(LinkWord word);  // from any thread
 
  private:
   static constexpr u32 kTimeLimit = 500'000;  // microseconds
-  static constexpr u32 kMostWords = 10;
 
+  struct Waiting : Link<Waiting> {
+    explicit Waiting(LinkWord word) : word(word) {}
+    const LinkWord word;
+  };
+  std::unique_ptr<Waiting> take_first();
   void send_all();
 
   IOPWakeupRunLoopEventSource wake_;
   MailboxSharedMemoryEndpoint* endpoint_ = nullptr;
-  RunLoop* run_loop_ = nullptr;
-  _ksq_queue words_{};
+  _ksq_lock lock_;  // guards the words
+  List<Waiting, Waiting> words_;
 };
 
 class EndpointSession {

@@ -10,6 +10,7 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
   bool writeHistory(u32 connection, std::span<const RingPart> parts) override;
   void setNotifyCoalescing(u16 count) override { coalesce(count); }
   void flushNotify() override { flush(); }
+  void readOn() override { look_again(); }
   void setQueueSizes(const EndpointSizes& sizes) override;
   bool getStatistics(EndpointStatistics& out) const override { return out = statistics_, true; }
 
@@ -27,6 +28,7 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
   bool keep(ReportStore::Goal goal, u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason);
   void replay();  // what was kept
 
+  bool wants_records() const override { return adapter_.has_room(); }
   void deliver(const RingRecord& record) override { adapter_.receive(record.interface, record.payload); }
 
  private:

@@ -1,6 +1,9 @@
 #include "hub/framework/run_loops/run_loop.h"
 
 #include "kernel/assert.h"
+#include "kernel/host/crashlog.h"
+#include "kernel/memory/malloc.h"
+#include "kernel/memory/page.h"
 #include "kernel/memory/vm.h"
 #include "kernel/threads/wait.h"
 
@@ -8,10 +11,14 @@ constinit RunLoop HMX_main_runloop;
 
 namespace {
 constinit RunLoop* first = nullptr;  // only ever grows, at the front
-}
+constinit u32 count = 0;
+}  // namespace
 
 void RunLoop::init(const char* name, void* stack, u64 stack_size, u32 priority) {
+  if (!stack) stack = aligned_alloc(kPageSize, stack_size = round_up(stack_size, kPageSize));
+  stack = reinterpret_cast<void*>(_ksq_stack_guard_remap(reinterpret_cast<u64>(stack), stack_size));
   KSQ_require(KSQ_workloop_create(this, name, stack, stack_size, priority));
+  bit_ = u64{1} << __atomic_fetch_add(&count, 1, __ATOMIC_RELAXED);
   next_ = __atomic_load_n(&first, __ATOMIC_RELAXED);
   while (!__atomic_compare_exchange_n(&first, &next_, this, false, __ATOMIC_RELEASE, __ATOMIC_RELAXED)) {
   }
@@ -21,8 +28,6 @@ void RunLoop::init(const char* name, void* stack, u64 stack_size, u32 priority) 
 
 RunLoop* RunLoop::create(const char* name, void* stack, u64 stack_size, u32 priority) {
   RunLoop* const run_loop = new RunLoop;
-  if (stack)
-    stack = reinterpret_cast<void*>(_ksq_stack_guard_remap(reinterpret_cast<u64>(stack), stack_size));
   run_loop->init(name, stack, stack_size, priority);
   return run_loop;
 }
@@ -53,17 +58,34 @@ void RunLoop::run(RunLoopTask& task) {
   has_tasks_.signal();
 }
 
-// The task may wait for others, so those behind it get their turn before it ends.
-void RunLoop::run_task() {
+// One in each pass, so that a crowd of them does not keep others waiting.
+bool RunLoop::run_task() {
   RunLoopTask* task;
   {
     const LockGuard guard(lock_);
     task = first_task_;
-    if (!task) return;
+    if (!task) return false;
     first_task_ = task->next;
-    first_task_ ? has_tasks_.signal() : void(last_link_ = &first_task_);
+    if (!first_task_) last_link_ = &first_task_;
   }
   task->function(*task);
+  return true;
+}
+
+// Directly, or through others.
+bool RunLoop::has_called(const RunLoop& other) const {
+  for (const RunLoop* loop = __atomic_load_n(&first, __ATOMIC_ACQUIRE); loop; loop = loop->next_)
+    if (called_ & loop->bit_ && (loop == &other || loop->has_called(other))) return true;
+  return false;
+}
+
+// Two that may wait for each other stand still when they do so at once, which hardly ever happens. So it is enough that both
+// have done it.
+void RunLoop::expect_call() {
+  RunLoop* const caller = ofThisThread();
+  if (!caller || caller->called_ & bit_) return;
+  if (has_called(*caller)) KSQ_abort("%s and %s wait for each other", caller->thread->name, thread->name);
+  caller->called_ |= bit_;
 }
 
 // A pass inside another one does not wait, so the waiting is done here, with the gate open for others.
@@ -75,15 +97,9 @@ void RunLoop::await_event() {
 }
 
 void Outcome::set() {
-  RunLoop* const waiting = waiting_;
   is_set_ = true;
-  if (!waiting)
-    ignore(_ksq_thread_wakeup_all(this));
-  else if (!waiting->isCurrent())
-    ignore(KSQ_semaphore_signal(&waiting->wakeup));
+  ignore(_ksq_thread_wakeup_all(this));
 }
-
 void Outcome::wait() {
-  const auto is_set = [this] { return is_set_; };
-  waiting_ ? waiting_->runUntil(is_set) : wait_until(this, is_set);
+  wait_until(this, [this] { return is_set_; });
 }

@@ -1,6 +1,8 @@
-// A run loop is a thread that runs the actions of its event sources, one after the other. Whatever belongs to one run
-// loop needs no lock. Others reach it by signalling one of its sources, from anywhere, also from interrupt handlers, or
-// by giving it something to do.
+// A run loop is a thread that runs the actions of its event sources, one after the other: the next one begins when the one
+// before has ended, even if that waits for another run loop. Whatever belongs to one run loop needs no lock. Others reach it
+// by signalling one of its sources, from anywhere, also from interrupt handlers, or by giving it something to do.
+//
+// Waiting goes one way. Whom others wait for does not wait for them, so the main run loop, which all need, waits for nobody.
 #pragma once
 #include <new>
 #include <utility>
@@ -16,10 +18,10 @@ struct RunLoopTask {
 
 class RunLoop : public KSQ_workloop {
  public:
-  // Without a stack it gets one from the heap. What cannot be created or added stops the image.
+  // Without a stack it gets one from the heap. There are guard pages around it. What cannot be created or added stops the
+  // image.
   void init(const char* name, void* stack, u64 stack_size, u32 priority);
-  static RunLoop* create(const char* name, void* stack, u64 stack_size,
-                         u32 priority);  // with a guarded stack
+  static RunLoop* create(const char* name, void* stack, u64 stack_size, u32 priority);
 
   void addEventSource(KSQ_event_source& source);
   void removeEventSource(KSQ_event_source& source) { _ksq_workloop_remove_event_source(this, &source); }
@@ -28,13 +30,12 @@ class RunLoop : public KSQ_workloop {
   void run(RunLoopTask& task);
   template <typename Function>
   void run(Function function);
-  // The same, and returns when it is done. Meanwhile the caller's own run loop serves its other events, so that two may
-  // call each other: what the caller knew of its own state may have changed afterwards.
+  // The same, and returns when it is done. Two run loops that call each other stop the image, whether they meet or not.
   template <typename Function>
   void call(Function function);
 
-  // Serves events, from within an action too, until the condition holds. Who makes it hold on another thread wakes the
-  // run loop.
+  // Serves events until the condition holds, which one of them brings about. Only while the image starts: nothing else is
+  // begun within an action.
   template <typename Condition>
   void runUntil(Condition holds) {
     while (!holds()) {
@@ -48,10 +49,13 @@ class RunLoop : public KSQ_workloop {
   static RunLoop* ofThisThread();  // null on such a thread
 
  private:
-  void run_task();
+  bool run_task();
   void await_event();
+  void expect_call();  // by the run loop of this thread
+  bool has_called(const RunLoop& other) const;
 
-  RunLoop* next_ = nullptr;  // of all that there are
+  RunLoop* next_ = nullptr;   // of all that there are
+  u64 bit_ = 1, called_ = 0;  // its own, and of those that it has ever waited for
   RunLoopEventSource has_tasks_{};
   _ksq_lock lock_;  // guards the tasks
   RunLoopTask* first_task_ = nullptr;
@@ -61,14 +65,13 @@ class RunLoop : public KSQ_workloop {
 // On it services are started, and all run that have none of their own.
 extern RunLoop HMX_main_runloop;
 
-// Waiting that does not hold up the caller's run loop: it goes on serving its events.
+// What one thread waits for and another one brings about.
 class Outcome {
  public:
-  void set();   // once, from any thread; then this may be gone
-  void wait();  // by the thread that made it
+  void set();  // once; then this may be gone
+  void wait();
 
  private:
-  RunLoop* const waiting_ = RunLoop::ofThisThread();
   volatile bool is_set_ = false;
 };
 
@@ -100,6 +103,7 @@ void RunLoop::call(Function function) {
     Function& function;
     Outcome outcome;
   } call(function);
+  expect_call();
   run(static_cast<RunLoopTask&>(call));
   call.outcome.wait();
 }

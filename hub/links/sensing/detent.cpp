@@ -122,8 +122,11 @@ void CVLDetent::take_step(const DetentEvent& step) {
       .settings = direction,
       .scales = {scale_for(speed, 0, direction), scale_for(speed, 1, direction)},
   };
-  Writer reply({});
-  if (HMX_service_call(haptics_, kPlayDetent, bytes_of(click), reply) == IoStatus::ok) last_click_ = click;
+  haptics_->service().run_loop->run([this, click] {
+    Writer reply({});
+    if (HMX_service_call(haptics_, kPlayDetent, bytes_of(click), reply) == IoStatus::ok)
+      run_loop->run([this, click] { last_click_ = click; });
+  });
 }
 
 u32 CVLDetent::scale_for(u32 speed, u32 channel, Direction direction) const {
