@@ -22,6 +22,10 @@ void IOPeriodicIntr::disarm() {
   is_armed_ = false;
 }
 
+void IOPeriodicIntr::collect(u32 frames) {
+  if (is_armed_) port_->collect(HMXRegisterPort::kStream, frames);
+}
+
 bool IOPeriodicIntr::fetch(std::span<std::byte> frame, u64& time) {
   return is_armed_ && port_->fetchResult(sequence_, frame, &time);
 }

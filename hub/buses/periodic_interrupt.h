@@ -1,5 +1,5 @@
 // A chip's FIFO, which the sequencer empties into frames in memory each time the chip's pin says that enough has come
-// together. The driver is called on its run loop to take them:
+// together. The driver is called on its run loop to take them, as soon as one is there or as many as it collects:
 //
 //   fifo_.init<&Gyroscope::drain>(this);
 //   fifo_.attach(run_loop, port);
@@ -26,6 +26,7 @@ class IOPeriodicIntr {
 
   void arm(HMXSequence sequence, u32 frames = kFrames, u32 trigger = 1);  // the sequence stays where it is
   void disarm();
+  void collect(u32 frames);  // before it is called; takes effect at once, until it is armed anew
   bool fetch(std::span<std::byte> frame, u64& time);
 
   bool is_armed() const { return is_armed_; }

@@ -67,6 +67,10 @@ void HMXRegisterPort::recover(u32 channel) {
   if (HMXBusChannel* const found = find(channel)) controller_.recover(*found);
 }
 
+void HMXRegisterPort::collect(u32 channel, u32 frames) {
+  if (HMXBusChannel* const found = find(channel)) controller_.collect(*found, frames);
+}
+
 bool HMXRegisterPort::isPinHigh(u32 channel) {
   const HMXBusChannel* const found = find(channel);
   u8 level = 0;

@@ -53,7 +53,8 @@ class HMXRegisterPort {
                       u32 trigger = 1);
   void stop(u32 channel);
   void recover(u32 channel);
-  bool isPinHigh(u32 channel);  // with which the chip starts runs
+  void collect(u32 channel, u32 frames);  // the source is signalled when so many wait; 1 at first
+  bool isPinHigh(u32 channel);            // with which the chip starts runs
 
   // On the streaming channel.
   void startOneShot(HMXSequence sequence, RunLoopEventSource& source);

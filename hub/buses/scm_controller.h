@@ -31,7 +31,7 @@ struct HMXBusChannel {
   SCMChannelState* state = nullptr;
 };
 
-// What is called, in interrupt context, when runs are complete or the channel needs to recover.
+// What is called, in interrupt context, when as many runs are complete as the channel collects, or it needs to recover.
 struct HMXCompletion {
   KSQ_status (*function)(void* context) = nullptr;
   void* context = nullptr;
@@ -63,7 +63,8 @@ class SCMController {
   virtual void setEnabled(HMXBusChannel&, bool) {}
   virtual void stopTrigger(HMXBusChannel&) {}
   virtual void flush(HMXBusChannel&) {}
-  virtual void recover(HMXBusChannel&) {}  // also lets the completion be called again
+  virtual void collect(HMXBusChannel&, u32 /*frames*/) {}  // so many complete it
+  virtual void recover(HMXBusChannel&) {}                  // also lets the completion be called again
   virtual void stop(HMXBusChannel&) {}
 
   // The oldest complete frame, if there is one, with the time in microseconds at which it was begun.

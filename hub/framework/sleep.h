@@ -1,5 +1,7 @@
-// Waiting until hardware is ready. The image does not idle meanwhile.
+// Waiting until hardware is ready, while the image does not idle; and who woke the core when it did.
 #pragma once
+#include <utility>
+
 #include "kernel/power/power.h"
 #include "kernel/threads/thread.h"
 
@@ -8,3 +10,10 @@ inline void HMX_sleep_us(u32 microseconds) {
   KSQ_scheduler_pause(microseconds);
 }
 inline void HMX_sleep_ms(u32 milliseconds) { HMX_sleep_us(milliseconds * 1000); }
+
+// Whether it has since the last one asked: then it was woken for who asks now.
+inline bool HMX_core_has_slept() {
+  static u32 naps = 0;
+  const u32 now = _ksq_power_sleep_count();
+  return std::exchange(naps, now) != now;
+}

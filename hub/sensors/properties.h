@@ -56,7 +56,7 @@ struct [[gnu::packed]] SensorClientInfo {
   u32 secondary_interval, interval, latency;
   bool is_used, is_active;
   u8 mode;
-  u8 more[17];  // the sensor's own
+  u8 more[17];  // the sensor's own; the last four: how often it woke the core, u32
 };
 static_assert(sizeof(SensorClientInfo) == 44);
 

@@ -3,6 +3,7 @@
 
 #include "hub/framework/services/reports.h"
 #include "hub/framework/services/table.h"
+#include "hub/sensors/properties.h"
 #include "hub/sensors/samples.h"
 #include "kernel/assert.h"
 
@@ -14,6 +15,7 @@ class SimpleOrientation final : public HMXService {
     if (!accelerometer) return;
     ignore(HMX_service_register_data_callback(accelerometer, take_sample, this, this));
     constexpr u32 kInterval = 100'000;
+    ignore(HMX_service_set_property(accelerometer, kLatency, bytes_of(kInterval), this));
     ignore(HMX_service_set_property(accelerometer, kReportInterval, bytes_of(kInterval), this));
   }
 

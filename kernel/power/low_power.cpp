@@ -8,6 +8,7 @@
 #include "kernel/power/machine.h"
 #include "kernel/power/platform.h"
 #include "kernel/threads/thread.h"
+#include "kernel/time/timer.h"
 
 namespace {
 // What comes from now on ends the wait for an interrupt at once, and is handled behind it.
@@ -52,7 +53,9 @@ bool _ksq_power_idle(u32 state) {
   KSQ_platform_hibernate(state);
   KSQ_platform_set_minimum_power_state(_ksq_power.platform_mode == KSQ_PLATFORM_WAITS ? KSQ_MINIMUM_WAITING
                                                                                       : KSQ_MINIMUM_IDLE);
+  _ksq_timer_fall_asleep();
   wait_in_idle();
+  _ksq_timer_wake();
   KSQ_platform_set_minimum_power_state(KSQ_MINIMUM_RUNNING);
   KSQ_platform_resume(state);
   _ksq_power.entering = entering;

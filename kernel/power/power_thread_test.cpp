@@ -45,6 +45,8 @@ void (*_ksq_platform_wait_for_interrupt)() = [] { story += "platform-wait "; };
 void _ksq_dcache_clean_whole() { story += "clean "; }
 bool KSQ_enable_fiq(bool) { return true; }
 bool _ksq_scheduler_has_only_caller() { return !others_are_ready; }
+void _ksq_timer_fall_asleep() {}
+void _ksq_timer_wake() {}
 KSQ_status _ksq_timer_next_deadline(u64* microseconds) {
   *microseconds = next_deadline;
   return next_deadline ? KSQ_ST_OK : KSQ_ST_EMPTY;

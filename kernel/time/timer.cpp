@@ -91,6 +91,20 @@ void KSQ_timer_call_every(_ksq_timer_call* call, u64 microseconds) {
   arm(call, ticks, ticks);
 }
 
+// The hardware is armed for the first call that is worth waking for.
+void _ksq_timer_fall_asleep() {
+  if (!timers.next->lets_sleep) return;
+  const _ksq_timer_call* call = timers.next;
+  while (call->lets_sleep) call = call->next;
+  if (call == &timers)
+    _ksq_timer_hw_stop(false);
+  else
+    arm_hardware(call, KSQ_DEV_TIMEBASE.now());
+}
+void _ksq_timer_wake() {
+  if (timers.next->lets_sleep) arm_hardware(timers.next, KSQ_DEV_TIMEBASE.now());
+}
+
 void KSQ_timer_cancel(_ksq_timer_call* call) {
   const InterruptsBrieflyOff guard;
   if (!is_armed(call)) return;

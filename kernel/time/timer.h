@@ -11,6 +11,7 @@ struct _ksq_timer_call {
   u64 period = 0;                     // 0: one-shot
   void (*callback)(void*) = nullptr;  // in interrupt context
   void* argument = nullptr;
+  bool lets_sleep = false;  // while the core idles, it waits until something else wakes it
 };
 
 constexpr u32 KSQ_WAIT_FOREVER = 0xFFFFFFFF;  // time-outs of the mailbox layer
@@ -25,6 +26,10 @@ void KSQ_timer_call_every(_ksq_timer_call* call, u64 microseconds);
 void KSQ_timer_cancel(_ksq_timer_call* call);
 void _ksq_timer_insert(_ksq_timer_call* call, bool reprogram);  // by its deadline and period
 KSQ_status _ksq_timer_next_deadline(u64* microseconds);         // KSQ_ST_EMPTY when nothing is armed
+
+// Around each idle time, with interrupts masked.
+void _ksq_timer_fall_asleep();
+void _ksq_timer_wake();
 
 void _ksq_delay_ticks(s64 microseconds);  // busy
 

@@ -60,6 +60,7 @@ struct SCMChannelState {
   bool is_enabled = false;  // as its user wishes
   ChannelBuffer program, results;
   u32 frames = 0, frame_units = 0;
+  u32 collected = 1;  // frames that complete it
   u32 trigger = 0;
   u32 period = 0;  // microseconds
   HMXCompletion completion;

@@ -63,6 +63,7 @@ void SequencerController::load(HMXBusChannel& channel, HMXSequence sequence, SCM
   require(_ksq_scm_enable_channel(&sequencer_, channel.channel, false));
   state.mode = mode;
   state.frames = frames;
+  state.collected = 1;
   state.frame_units = resultWordCount(channel, sequence);
   state.completion = completion;
   state.needs_recovery = false;
@@ -90,7 +91,8 @@ void SequencerController::attachMemory(HMXBusChannel& channel) {
 
 void SequencerController::listen(HMXBusChannel& channel) {
   installErrorHandler(channel, failed, &channel);
-  require(_ksq_scm_attach_handler(&sequencer_, channel.channel, KSQ_SCM_THRESHOLD, 1, completed, &channel));
+  require(_ksq_scm_attach_handler(&sequencer_, channel.channel, KSQ_SCM_THRESHOLD, channel.state->collected,
+                                  completed, &channel));
 }
 
 void SequencerController::completed(Sequencer*, u32, void* channel) {
@@ -179,6 +181,11 @@ void SequencerController::stopTrigger(HMXBusChannel& channel) {
 
 void SequencerController::flush(HMXBusChannel& channel) {
   require(_ksq_scm_result_restart(&sequencer_, channel.channel, nullptr));
+}
+
+void SequencerController::collect(HMXBusChannel& channel, u32 frames) {
+  channel.state->collected = frames;
+  require(_ksq_scm_set_threshold(&sequencer_, channel.channel, frames));
 }
 
 void SequencerController::stop(HMXBusChannel& channel) {

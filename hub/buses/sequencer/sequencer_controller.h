@@ -35,6 +35,7 @@ class SequencerController : public SCMController {
   void setEnabled(HMXBusChannel& channel, bool on) override;
   void stopTrigger(HMXBusChannel& channel) override;
   void flush(HMXBusChannel& channel) override;
+  void collect(HMXBusChannel& channel, u32 frames) override;
   void recover(HMXBusChannel& channel) override;
   void stop(HMXBusChannel& channel) override;
   u32 fetchResult(HMXBusChannel& channel, HMXSequence sequence, std::span<std::byte> result,

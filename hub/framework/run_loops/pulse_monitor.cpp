@@ -20,7 +20,8 @@ constinit Listener* first = nullptr;
 constinit bool is_paused = false;
 
 void check(void*);
-constinit _ksq_timer_call timer{.callback = check};
+constinit _ksq_timer_call timer{.callback = check,
+                                .lets_sleep = true};  // nobody is stuck who waits for the next interrupt
 
 void ask_all() {
   for (Listener* listener = first; listener; listener = listener->next) {

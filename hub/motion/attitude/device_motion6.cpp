@@ -53,7 +53,7 @@ class QVRHMXDeviceMotion6Service final : public HMXService {
 
   bool is_host_awake_ = false;
   u32 decimation_ = 1, passed_ = 0;
-  ChannelReader<DeviceMotionEntry> motion_{channels::device_motion};
+  ChannelReader<DeviceMotionEntry> motion_{channels::device_motion, kAtOnce};
 };
 
 constinit QVRHMXDeviceMotion6Service device_motion6;

@@ -40,7 +40,7 @@ class QVRHMXDMProvider final : public QVRMotionModule {
   FieldMonitor field_{inputs_};
 
   ChannelReader<AccelerometerEntry> acceleration_{channels::accelerometer};
-  ChannelReader<GyroscopeEntry> rotation_{channels::raw_gyroscope};
+  ChannelReader<GyroscopeEntry> rotation_{channels::raw_gyroscope, kAtOnce};
   ChannelReader<CompassEntry> compass_{channels::compass};
   Subscription<GyroBiasRecord> gyro_bias_{topics::gyro_bias};
   Subscription<CompassCalibration> calibration_{topics::compass_calibration};

@@ -37,6 +37,7 @@ class QVRHMXDeviceMotion6 final : public QVRMotionModule {
 
   void updateMode();
   void updateGyroInterval(u32 interval);
+  void listen(u32 interval);
   void take_rotation(const GyroscopeEntry& sample);
   void take_acceleration(const AccelerometerEntry& sample);
   bool notice_motion();
@@ -47,7 +48,7 @@ class QVRHMXDeviceMotion6 final : public QVRMotionModule {
   void note(u16 flag, bool has_happened) { flags_ |= has_happened ? flag : 0; }
 
   Mode mode_ = Mode::off;
-  u32 interval_ = 0, motion_countdown_ = kStaysMoving;
+  u32 interval_ = 0, patience_ = 0, motion_countdown_ = kStaysMoving;
   u16 flags_ = 0;
   QVRHMXDMInputs inputs_;
   QVRAttitudeFilter filter_{inputs_};
@@ -66,7 +67,7 @@ void QVRHMXDeviceMotion6::updateMode() {
   mode_ = full_watcher_.pendingCount()   ? Mode::full_rate
           : slow_watcher_.pendingCount() ? Mode::while_moving
                                          : Mode::off;
-  if (mode_ == before) return;
+  if (mode_ == before) return listen(interval_);
   if (before == Mode::off) {
     QVR_LOG("fusion6 enabled");
     filter_.reset();
@@ -88,10 +89,15 @@ void QVRHMXDeviceMotion6::updateGyroInterval(u32 interval) {
   bias_.setDemand(interval);
   interval_ = interval;
   inputs_.setGyroInterval(interval);
-  HMX_main_runloop.run([this, interval] {  // without waiting for it here
-    ignore(gyroscope_.setReportInterval(interval));
-    ignore(gyroscope_.setBatchInterval(interval));
-  });
+  patience_ = ~0u;
+  listen(interval);
+}
+
+void QVRHMXDeviceMotion6::listen(u32 interval) {
+  const u32 patience = (mode_ == Mode::full_rate ? full_watcher_ : slow_watcher_).patience();
+  if (std::exchange(patience_, patience) == patience) return;
+  HMX_main_runloop.run(
+      [=, this] { ignore(gyroscope_.listen(interval, patience)); });  // without waiting for it here
 }
 
 void QVRHMXDeviceMotion6::take_bias(const GyroBiasRecord& record) {
@@ -113,7 +119,9 @@ void QVRHMXDeviceMotion6::take_rotation(const GyroscopeEntry& sample) {
   flags_ &= kLastingFlags;
 }
 
+// The chip hands out several samples of both at once.
 void QVRHMXDeviceMotion6::take_acceleration(const AccelerometerEntry& sample) {
+  for (GyroscopeEntry rotation; rotation_.readUntil(sample.time, rotation);) take_rotation(rotation);
   if (mode_ == Mode::off) return;
   inputs_.onAccel(sample.acceleration, sample.time);
   const bool is_moving = notice_motion();

@@ -1,5 +1,6 @@
 #include "hub/motion/core/events.h"
 
+#include <algorithm>
 #include <cstring>
 
 void QVREventGroup::post(const void* payload) {
@@ -47,4 +48,12 @@ u32 QVREventGroupWatcher::pendingCount() const {
   u32 count = 0;
   for (const QVREvent* event = group_.events; event; event = event->next_) count += event->active_;
   return count;
+}
+
+u32 QVREventGroupWatcher::patience() const {
+  const LockGuard guard(group_.lock);
+  u32 least = kUsualPatience;
+  for (const QVREvent* event = group_.events; event; event = event->next_)
+    if (event->active_) least = std::min(least, event->patience_);
+  return least;
 }

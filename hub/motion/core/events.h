@@ -8,14 +8,18 @@
 // A topic's latest value is all that a subscriber gets. Where every single one matters, as with samples, the topic is a
 // channel, which keeps the last of them, and a ChannelReader gets each once, in order.
 //
-// Whoever produces something costly asks first whether it is wanted, with a watcher.
+// Whoever produces something costly asks first whether it is wanted, and how late it may come, with a watcher.
 #pragma once
+#include <algorithm>
 #include <span>
 
 #include "hub/framework/run_loops/run_loop.h"
 
 class QVREvent;
 class QVREventGroupWatcher;
+
+// How late listeners may hear, in microseconds. The usual ones judge over seconds.
+constexpr u32 kAtOnce = 0, kUsualPatience = 80'000;
 
 // What topics and channels have in common.
 struct QVREventGroup {
@@ -46,8 +50,8 @@ class QVREvent {
   void handle() { source_.action(source_.context); }
 
  protected:
-  constexpr QVREvent(QVREventGroup& group, void* payload, u32 size)
-      : group_(group), payload_(payload), size_(size) {}
+  constexpr QVREvent(QVREventGroup& group, void* payload, u32 size, u32 patience = kUsualPatience)
+      : group_(group), payload_(payload), size_(size), patience_(patience) {}
   void attach(u32 (*handler)(void* event), void* object, RunLoop* run_loop);
 
   QVREventGroup& group_;
@@ -63,7 +67,7 @@ class QVREvent {
   RunLoopEventSource source_{};
   QVREvent* next_ = nullptr;
   void* const payload_;
-  const u32 size_;
+  const u32 size_, patience_;
   bool active_ = false, enabled_ = false;  // with the group's lock
   bool has_run_loop_ = false;
 };
@@ -71,7 +75,8 @@ class QVREvent {
 // Wants the producer to run, and does not look at what it produces.
 class Demand : public QVREvent {
  public:
-  constexpr explicit Demand(QVREventGroup& group) : QVREvent(group, nullptr, 0) {}
+  constexpr explicit Demand(QVREventGroup& group, u32 patience = kUsualPatience)
+      : QVREvent(group, nullptr, 0, patience) {}
   void attach() {
     QVREvent::attach([](void*) -> u32 { return 0; }, nullptr, nullptr);
   }
@@ -88,6 +93,7 @@ class QVREventGroupWatcher {
     attach(run_loop);
   }
   u32 pendingCount() const;  // how many want the producer to run
+  u32 patience() const;      // of the least patient of them
 
  private:
   friend class QVREvent;
@@ -166,9 +172,10 @@ class QVREventChannel : public QVREventGroup {
 template <typename Entry>
 class ChannelReader : public QVREvent {
  public:
-  constexpr explicit ChannelReader(QVREventChannel<Entry>& channel) : QVREvent(channel, nullptr, 0) {}
+  constexpr explicit ChannelReader(QVREventChannel<Entry>& channel, u32 patience = kUsualPatience)
+      : QVREvent(channel, nullptr, 0, patience) {}
 
-  // Called for each entry.
+  // Called for each entry; or, if it takes none, once for all that have come, to read them itself.
   template <auto handler, typename Object>
   void attach(Object* object, RunLoop& run_loop) {
     QVREvent::attach(call<handler, Object>, object, &run_loop);
@@ -184,6 +191,17 @@ class ChannelReader : public QVREvent {
   }
 
   bool read(Entry& entry) { return channel().read(position_, entry); }
+  bool readUntil(u64 time, Entry& entry) {
+    u64 next = position_;
+    const bool is_due = channel().read(next, entry) && entry.time <= time;
+    if (is_due) position_ = next;
+    return is_due;
+  }
+  u64 timeOfNext() {  // 0: there is none
+    u64 next = position_;
+    Entry entry;
+    return channel().read(next, entry) ? entry.time : 0;
+  }
   u64 unread() { return channel().written() - position_; }
   void skipToNewest() { position_ = channel().written(); }  // for those who start again
 
@@ -191,10 +209,33 @@ class ChannelReader : public QVREvent {
   template <auto handler, typename Object>
   static u32 call(void* event) {
     ChannelReader& self = *static_cast<ChannelReader*>(event);
-    for (Entry entry; self.read(entry);) (static_cast<Object*>(self.object_)->*handler)(entry);
+    Object& object = *static_cast<Object*>(self.object_);
+    if constexpr (std::is_invocable_v<decltype(handler), Object&>)
+      (object.*handler)();
+    else
+      for (Entry entry; self.read(entry);) (object.*handler)(entry);
     return 0;
   }
   QVREventChannel<Entry>& channel() { return static_cast<QVREventChannel<Entry>&>(group_); }
 
   u64 position_ = 0;
 };
+
+// Two channels whose entries come in batches, each at times of its own, are taken in the order in which things happened. The one
+// that is ahead waits for the other, but not for one that rests.
+template <typename First, typename Second, typename TakeFirst, typename TakeSecond>
+void take_in_order(ChannelReader<First>& first, ChannelReader<Second>& second, TakeFirst take_first,
+                   TakeSecond take_second) {
+  const u64 now = HMX_get_time(), old = now - std::min<u64>(now, 3 * kUsualPatience);
+  First a;
+  Second b;
+  for (;;) {
+    const u64 next_a = first.timeOfNext(), next_b = second.timeOfNext();
+    if (first.readUntil(next_b ? next_b : old, a))
+      take_first(a);
+    else if (second.readUntil(next_a ? next_a : old, b))
+      take_second(b);
+    else
+      return;
+  }
+}

@@ -1,5 +1,7 @@
 #include "hub/motion/core/sensor.h"
 
+#include <algorithm>
+
 #include "common/bytes.h"
 #include "hub/motion/core/log.h"
 
@@ -16,6 +18,12 @@ IoStatus QVRHMXServiceInterface::registerDataCallback(HMX_report_callback callba
   const IoStatus status = HMX_service_register_data_callback(service_, callback, context, this);
   if (status != IoStatus::ok) QVR_LOG("HMX_service_register_data_callback() = %d.", status);
   return status;
+}
+
+IoStatus QVRHMXServiceInterface::listen(u32 interval, u32 patience) {
+  // First, so that the chip is set only once.
+  const IoStatus status = setPatience(std::max(interval, patience));
+  return status == IoStatus::ok ? setProperty(kReportInterval, interval) : status;
 }
 
 IoStatus QVRHMXServiceInterface::setProperty(u32 key, u32 value) {

@@ -2,6 +2,7 @@
 // What goes wrong is in the motion log.
 #pragma once
 #include "hub/framework/services/reports.h"
+#include "hub/motion/core/events.h"
 #include "hub/motion/maths/vector.h"
 #include "hub/sensors/properties.h"
 #include "hub/sensors/samples.h"
@@ -12,8 +13,11 @@ class QVRHMXServiceInterface {
   // The callback runs on the sensor's run loop.
   IoStatus registerDataCallback(HMX_report_callback callback, void* context, u32 page, u32 usage);
 
-  IoStatus setReportInterval(u32 microseconds) { return setProperty(kReportInterval, microseconds); }
-  IoStatus setBatchInterval(u32 microseconds) { return setProperty(kLatency, microseconds); }
+  // Samples so often, microseconds. The core sleeps while they wait, for as long as the least patient of a chip's listeners
+  // lets them: who is called sooner than he needs to be wakes it for nothing.
+  IoStatus listen(u32 interval, u32 patience);  // interval 0: none
+  IoStatus setPatience(u32 patience) { return setProperty(kLatency, patience); }
+  void stop() { ignore(setProperty(kReportInterval, 0)); }
   IoStatus setProperty(u32 key, u32 value);
   u32 getPropertyU32(u32 key) { return get<u32>(key); }  // 0 if there is none
   u8 getPropertyU8(u32 key) { return get<u8>(key); }

@@ -201,7 +201,8 @@ void QVRHMXService::take_acceleration(void*, const HMX_report& report) {
 
 void QVRHMXService::switch_accelerometer() {
   constexpr u32 kInterval = 10'000;
-  ignore(accelerometer_.setReportInterval(accelerometer_watcher_.pendingCount() ? kInterval : 0));
+  ignore(accelerometer_.listen(accelerometer_watcher_.pendingCount() ? kInterval : 0,
+                               accelerometer_watcher_.patience()));
 }
 
 void QVRHMXService::endpointPowerChanged(HMXEndpoint&, bool on) {

@@ -38,7 +38,7 @@ class Sideband {
   QVRHMXService& service_;
   ServiceRecord* pelmo_ = nullptr;
   Subscription<TimedMotionState> state_{topics::recordGroup};
-  Demand device_motion_{channels::device_motion};
+  Demand device_motion_{channels::device_motion, kAtOnce};
   u16 wanted_ = 0, overridden_ = 0;  // Wanted
   u8 computed_ = unknown, override_state_ = unknown, state_now_ = unknown;
   u8 override_signal_ = kNoSignal, signal_now_ = kNoSignal;

@@ -56,8 +56,7 @@ class QVRPressureRateControl final : public QVRMotionModule {
   void setRate(u32 interval) {
     if (std::exchange(interval_, interval) == interval) return;
     HMX_main_runloop.run([this, interval] {  // the sensor takes its time
-      ignore(pressure_.setReportInterval(interval));
-      const IoStatus status = pressure_.setBatchInterval(interval);
+      const IoStatus status = pressure_.listen(interval, consumers_.patience());
       QVR_LOG(
           "togglePressureRate,ExpectedPressureInterval,%u,ErrorSetBatchInterval,%d,"
           "ReturnedBatchIntervalMicroseconds,%u,timestamp,%llu",

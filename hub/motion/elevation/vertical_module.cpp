@@ -11,8 +11,8 @@ class PKF final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop& motion, QVRHMXService& service) override {
     service_ = &service;
-    pressure_.attach<&PKF::take_pressure>(this, motion);
-    motion_.attach<&PKF::take_motion>(this, motion);
+    pressure_.attach<&PKF::take_samples>(this, motion);
+    motion_.attach<&PKF::take_samples>(this, motion);
     smooth_pressure_.attach<&PKF::take_smooth_pressure>(this, motion);
     smooth_pressure_.signal();
     steps_.attach<&PKF::take_steps>(this, motion);
@@ -22,7 +22,11 @@ class PKF final : public QVRMotionModule {
   }
 
  private:
-  void take_motion(const SlowDeviceMotionEntry& entry) { filter_.take_motion(entry); }
+  void take_samples() {
+    take_in_order(
+        motion_, pressure_, [this](const SlowDeviceMotionEntry& entry) { filter_.take_motion(entry); },
+        [this](const PressureEntry& sample) { take_pressure(sample); });
+  }
   void take_smooth_pressure(const CleanPressureEntry& entry) { filter_.take_smooth_pressure(entry.pressure); }
   void take_pressure(const PressureEntry& sample) {
     if (const auto entry = filter_.take_pressure(sample)) channels::vertical_motion.push(*entry);

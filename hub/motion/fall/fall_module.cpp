@@ -47,7 +47,8 @@ class FallModule final : public QVRMotionModule, public FallHost {
   ChannelReader<AccelerometerEntry> fast_accelerometer_{channels::fast_accelerometer};
   ChannelReader<AccelerometerEntry> accelerometer_{channels::accelerometer};
   ChannelReader<SlowDeviceMotionEntry> motion_{channels::slow_device_motion};
-  ChannelReader<GyroscopeEntry> gyroscope_{channels::raw_gyroscope};
+  ChannelReader<GyroscopeEntry> gyroscope_{channels::raw_gyroscope,
+                                           kAtOnce};  // while something may have happened
   Subscription<GyroBiasRecord> gyro_bias_{topics::gyro_bias};
   ChannelReader<PressureEntry> pressure_{channels::pressure};
   ChannelReader<CleanPressureEntry> clean_pressure_{channels::filteredPressureChannel};

@@ -28,7 +28,7 @@ class CompassFeed final : public QVRMotionModule {
 
   void switch_compass() {
     constexpr u32 kInterval = 10'000;
-    ignore(compass_.setReportInterval(watcher_.pendingCount() ? kInterval : 0));
+    ignore(compass_.listen(watcher_.pendingCount() ? kInterval : 0, kAtOnce));
   }
 
   QVRHMXService* service_ = nullptr;

@@ -12,7 +12,7 @@ class QVRGyroFeed final : public QVRMotionModule {
     if (gyroscope_.registerDataCallback(take_sample, this, kSensorPage, kGyroscopeUsage) != IoStatus::ok)
       return;
     ignore(gyroscope_.setProperty(kClientActive, false));
-    ignore(gyroscope_.setReportInterval(kInterval));
+    ignore(gyroscope_.listen(kInterval, kUsualPatience));
     switch_gyroscope();
     interval_.attach<&QVRGyroFeed::take_interval>(this, HMX_main_runloop);
     interval_.signal();

@@ -8,7 +8,7 @@ class QVRHMXAmbientLightSensor final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop& motion, QVRHMXService&) override {
     if (light_.registerDataCallback(take_sample, this, kSensorPage, kLightUsage) != IoStatus::ok) return;
-    ignore(light_.setReportInterval(0));
+    light_.stop();
     watcher_.attachWatcher<&QVRHMXAmbientLightSensor::switch_sensor>(this, motion);
   }
 
@@ -30,7 +30,7 @@ class QVRHMXAmbientLightSensor final : public QVRMotionModule {
       return QVR_LOG("QVRHMXAmbientLightSensor,currentState,%d,stateChange,%d", is_on_, is_wanted);
     is_on_ = is_wanted;
     const u32 interval = is_wanted ? kInterval : 0;
-    ignore(light_.setReportInterval(interval));
+    ignore(light_.listen(interval, kAtOnce));
     QVR_LOG("QVRHMXAmbientLightSensor,reportInterval,%lu", interval);
   }
 

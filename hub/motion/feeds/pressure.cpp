@@ -23,16 +23,18 @@ class PressureProducer final : public QVRMotionModule {
 
   void switch_sensor() {
     constexpr u32 kInterval = 4166;
-    const bool is_wanted = watcher_.pendingCount();
-    if (std::exchange(is_on_, is_wanted) == is_wanted) return;
-    ignore(pressure_.setReportInterval(is_wanted ? kInterval : 0));
-    ignore(pressure_.setBatchInterval(is_wanted ? kInterval : 0));
+    const Wish wish{watcher_.pendingCount() ? kInterval : 0, watcher_.patience()};
+    if (std::exchange(wish_, wish) == wish) return;
+    ignore(pressure_.listen(wish.interval, wish.patience));
   }
 
   QVRHMXServiceInterface pressure_;
   Subscription<PressureBiasFit> fit_{topics::pressure_bias_fit};
   QVREventGroupWatcher watcher_{channels::pressure};
-  bool is_on_ = false;
+  struct Wish {
+    u32 interval = 0, patience = 0;
+    bool operator==(const Wish&) const = default;
+  } wish_;
 };
 
 constinit PressureProducer pressure_producer;

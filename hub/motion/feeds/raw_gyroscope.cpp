@@ -16,9 +16,7 @@ class QVRRawGyroChannel final : public QVRMotionModule {
   }
 
   void switch_gyroscope() {
-    const u32 interval = watcher_.pendingCount() ? 5000 : 0;
-    ignore(gyroscope_.setReportInterval(interval));
-    ignore(gyroscope_.setBatchInterval(interval));
+    ignore(gyroscope_.listen(watcher_.pendingCount() ? 5000 : 0, watcher_.patience()));
   }
 
   QVRHMXServiceInterface gyroscope_;

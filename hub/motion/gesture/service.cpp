@@ -36,6 +36,7 @@ class QVRHMXGestureService final : public HMXService {
   static constexpr u32 kFastGyroscope = 10'000;
 
   void startDetector(u8 mode);
+  u32 batch() const;
   void updateBatch();
   void switch_gyroscope(bool on);
 
@@ -121,21 +122,23 @@ void QVRHMXGestureService::startDetector(u8 mode) {
   activity_.signal();
   session_.signal();
   interval_ = mode < std::size(kIntervals) ? kIntervals[mode] : 0;
-  ignore(accelerometer_.setReportInterval(interval_));
-  updateBatch();
+  batch_ = batch();
+  ignore(accelerometer_.listen(interval_, batch_));
   is_started_ = true;
 }
 
 // The more it looks like a raise, the sooner samples are wanted.
-void QVRHMXGestureService::updateBatch() {
+u32 QVRHMXGestureService::batch() const {
   constexpr u32 kMost = 8, kLeast = 2;
   const u8 mode = detector_.selected_mode();
   const u32 most = mode == kRaises ? kMost : mode == kRaisesWhileActive ? kMost - 1 : kLeast;
   const u32 samples =
       detector_.is_up() ? kLeast : std::clamp(kMost - std::min(detector_.evidence(), kMost), kLeast, most);
-  if (samples * interval_ == batch_) return;
-  batch_ = samples * interval_;
-  ignore(accelerometer_.setBatchInterval(batch_));
+  return samples * interval_;
+}
+void QVRHMXGestureService::updateBatch() {
+  if (const u32 wanted = batch(); std::exchange(batch_, wanted) != wanted)
+    ignore(accelerometer_.setPatience(batch_));
 }
 
 void QVRHMXGestureService::switch_gyroscope(bool on) {
@@ -148,8 +151,7 @@ void QVRHMXGestureService::switch_gyroscope(bool on) {
     if (gyroscope_since_) gyroscope_total_ += now - gyroscope_since_;
     QVR_LOG("[Gesture] DisableGyro");
   }
-  ignore(gyroscope_.setReportInterval(on ? kFastGyroscope : 0));
-  ignore(gyroscope_.setBatchInterval(on ? 2 * kFastGyroscope : 0));
+  ignore(gyroscope_.listen(on ? kFastGyroscope : 0, 2 * kFastGyroscope));
   gyroscope_is_on_ = on;
 }
 

@@ -68,11 +68,11 @@ class QVRHMXTesselCollector final : public QVRMotionModule, public ImpactListene
   ImpactCollection collection_{rings, *this};
   QVREventDramGroupDispatcher dispatcher_;
   u64 now_ = 0;
-  ChannelReader<AccelerometerEntry> fast_acceleration_{channels::fast_accelerometer};
+  ChannelReader<AccelerometerEntry> fast_acceleration_{channels::fast_accelerometer, kAtOnce};
   ChannelReader<AccelerometerEntry> acceleration_{channels::accelerometer};
   ChannelReader<CompassEntry> field_{channels::compass};
   ChannelReader<PressureEntry> pressure_{channels::pressure};
-  ChannelReader<DeviceMotionEntry> motion_{channels::device_motion};
+  ChannelReader<DeviceMotionEntry> motion_{channels::device_motion, kAtOnce};
   ChannelReader<TesselAxisRecord> axes_{channels::impact_axes};
   Subscription<TesselTriggerResult> trigger_{topics::impact};
 };

@@ -51,8 +51,8 @@ class QVRHMXTesselTrigger final : public QVRMotionModule {
   bool has_triggered_ = false;  // once is enough until the host has looked at it
   ImpactTrigger trigger_;
   TesselAxisEstimator axes_;
-  ChannelReader<AccelerometerEntry> acceleration_{channels::fast_accelerometer};
-  ChannelReader<DeviceMotionEntry> motion_{channels::device_motion};
+  ChannelReader<AccelerometerEntry> acceleration_{channels::fast_accelerometer, kAtOnce};
+  ChannelReader<DeviceMotionEntry> motion_{channels::device_motion, kAtOnce};
 };
 
 constinit QVRHMXTesselTrigger impact_trigger;

@@ -123,6 +123,15 @@ u32 SensorController::latency_of_clients() {
   return smallest ? smallest : clientMinimum(SensorClient::kInterval, true);
 }
 
+u32 SensorController::patience() const {
+  return test_mode == SensorTestMode::off
+             ? std::ranges::min_element(clients, {}, &SensorClient::patience)->patience()
+             : 0;
+}
+void SensorController::noteWakeup() {
+  ++std::ranges::min_element(clients, {}, &SensorClient::patience)->wakeups;
+}
+
 void SensorController::setModeRequest(u8 mode, Client client) { set(client, SensorClient::kMode, mode); }
 u32 SensorController::modeRequest() { return clientMinimum(SensorClient::kMode, true); }
 

@@ -28,6 +28,11 @@ struct SensorClient {
 
   bool is_used() const { return identity; }
   bool is_streaming() const { return is_used() && interval; }
+  // How long its samples may wait while the core sleeps. Who says nothing wants them as soon as the chip hands them out.
+  u32 patience() const {
+    if (!is_streaming() || !is_active) return ~0u;
+    return latency ? std::max(interval, latency) : 0;
+  }
   void follow(u32 new_sensor_interval);  // samples come at other times now
 
   Client identity = nullptr;
@@ -35,6 +40,7 @@ struct SensorClient {
   u32 sensor_interval = 0;  // when that was decided
   u32 interval = 0, latency = 0, secondary_interval = 0;
   u32 threshold = 0, duration = 0;
+  u32 wakeups = 0;  // of the core, for its samples
   u8 mode = 0;
   bool is_active = true;
 };
@@ -59,6 +65,8 @@ class SensorController {
   virtual u32 secondaryInterval();
   virtual u32 requestedInterval();
   virtual u32 latency();
+  u32 patience() const;  // of the least patient client
+  void noteWakeup();     // the core was woken for it
   virtual void setModeRequest(u8 mode, Client client);
   virtual u32 modeRequest();
   virtual u32 clientMinimum(u32 property, bool only_streaming) const;  // the smallest but 0

@@ -70,7 +70,7 @@ IoStatus FervonSensor::updateReportState(u32 interval, Client client) {
   note_ends(before, {requested != 0, host_interval_ != 0});
   rates.secondary = roundInterval(controller->secondaryInterval());
   rates.requested = roundInterval(requested);
-  rates.latency = controller->latency();
+  agree_on_latency();
   mode_request_ = wanted_mode();
 
   const IoStatus status = rates.requested ? run() : stop();

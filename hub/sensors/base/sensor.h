@@ -27,6 +27,7 @@ struct SensorRates {  // microseconds
   u32 sample = 0;     // between two samples of the chip, of which it may leave out some
   u32 secondary = 0;
   u32 latency = 0;          // how late samples may come
+  u32 patience = 0;         // how long they may wait while the core sleeps
   u32 applied_latency = 0;  // what the chip was told
   u32 batch_period = 0;     // that a reading of the FIFO covers
   u32 announced_batch_period = 0;
@@ -157,6 +158,7 @@ class FervonSensor : public HMXService {
   void update_watermark();
 
   IoStatus set_latency(u32 latency, Client client);
+  bool agree_on_latency();  // false: it is as before
   IoStatus set_secondary_interval(u32 interval, Client client);
   IoStatus set_controller_flag(SensorController::Flag flag, bool on);
   IoStatus update_mode();

@@ -154,11 +154,16 @@ IoStatus FervonSensor::setProperty(u32 key, Bytes data, Client client) {
 
 IoStatus FervonSensor::set_latency(u32 latency, Client client) {
   if (!controller->set(client, SensorClient::kLatency, latency)) return HMX_failure(IoStatus::no_resources);
-  const bool has_changed = std::exchange(rates.latency, controller->latency()) != rates.latency;
-  if (has_changed && is_running_)
+  if (agree_on_latency() && is_running_)
     if (const IoStatus status = configure(); status != IoStatus::ok) return status;
   if (is_host(client)) update_watermark();
   return IoStatus::ok;
+}
+
+bool FervonSensor::agree_on_latency() {
+  const u32 latency = std::exchange(rates.latency, controller->latency());
+  const u32 patience = std::exchange(rates.patience, controller->patience());
+  return latency != rates.latency || patience != rates.patience;
 }
 
 IoStatus FervonSensor::update_mode() {
@@ -206,6 +211,7 @@ SensorClientInfo FervonSensor::describe(const SensorClient& client) {
                         .more = {}};
   name_client(client.identity, info);
   describeClient(client, info.more);
+  Writer(std::span(info.more).last<sizeof client.wakeups>()).write(client.wakeups);
   return info;
 }
 

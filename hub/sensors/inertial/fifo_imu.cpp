@@ -1,6 +1,7 @@
 #include "hub/sensors/inertial/fifo_imu.h"
 
 #include "hub/framework/log.h"
+#include "hub/framework/sleep.h"
 
 // Settings.
 
@@ -181,6 +182,10 @@ IoStatus FifoImu::updateFifo(u32 latency) {
   const u32 before = std::exchange(fifo_divisor_, divisor_of_fifo());
   const IoStatus status = before == fifo_divisor_ ? IoStatus::ok : restartFifo();
   fifo_.requestWatermark(latency / entryInterval());
+  u32 patience = ~0u;
+  for_each_enabled(
+      [&](const InertialSensor& sensor, u32) { patience = std::min(patience, sensor.rates.patience); });
+  tells_batch_period_ |= fifo_.collect(patience / entryInterval());
   return status;
 }
 
@@ -193,9 +198,9 @@ void FifoImu::tellParts() {
 }
 
 void FifoImu::tellBatchPeriod() {
-  for_each_enabled([period = fifo_.watermark() * entryInterval()](InertialSensor& sensor, u32) {
-    sensor.setBatchPeriod(period);
-    sensor.announceBatchPeriod(period);
+  for_each_enabled([this](InertialSensor& sensor, u32) {
+    sensor.setBatchPeriod(fifo_.watermark() * entryInterval());
+    sensor.announceBatchPeriod(fifo_.collected() * entryInterval());
   });
 }
 
@@ -235,6 +240,9 @@ bool FifoImu::applyWatermark() {
 }
 
 bool FifoImu::drainFifo() {
+  if (HMX_core_has_slept())
+    sensor(gyroscope_.controller->patience() < accelerometer_.controller->patience())
+        .controller->noteWakeup();
   if (const Drained drained = drain(); drained.first_frame) tellSampleTime(drained);
   return !applyWatermark();
 }

@@ -1,16 +1,22 @@
 #include "hub/sensors/inertial/fifo_reader.h"
 
-#include <algorithm>
-
 void FifoReader::arm() {
   sequence_[0] = address_to_read(layout_.number);
   sequence_[1] = read_bytes(frame_size());
-  interrupt_.arm(sequence_);
+  interrupt_.arm(sequence_, layout_.frames);
+  update();
 }
 
 void FifoReader::requestWatermark(u32 entries) {
   entries = std::clamp(entries, 1u, layout_.most_entries);
   if (entries != watermark_ || pending_) pending_ = entries;
+  update();
+}
+
+bool FifoReader::collect(u32 entries) {
+  const u32 before = std::exchange(wanted_, entries) / watermark_;
+  update();
+  return before != entries / watermark_;
 }
 
 bool FifoReader::takeWatermark() {

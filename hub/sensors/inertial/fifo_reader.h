@@ -1,6 +1,9 @@
 // The FIFO of an inertial chip. The chip says when as many entries wait as its watermark tells, and a frame of just so many
 // arrives. A new watermark takes effect once the frames of the old one have been taken.
+//
+// The chip has room for a few entries only. If everybody can wait longer, whole frames wait in memory while the core sleeps.
 #pragma once
+#include <algorithm>
 #include <array>
 
 #include "hub/buses/periodic_interrupt.h"
@@ -11,6 +14,7 @@ class FifoReader {
     u32 number;        // of the register where it is read
     u32 entry_size;    // bytes
     u32 most_entries;  // in a frame
+    u32 frames;        // for which the sequencer's buffer has room
   };
   constexpr explicit FifoReader(const Layout& layout) : layout_(layout) {}
 
@@ -35,7 +39,14 @@ class FifoReader {
   bool takeWatermark();
   u32 watermark() const { return watermark_; }
 
+  // The driver is called for so many entries at once, if they are more than a frame. Whether that changes anything.
+  bool collect(u32 entries);
+  u32 collected() const { return frames_at_once() * watermark_; }
+
  private:
+  // At most half of what there is room for: the rest is for what comes while the core is busy.
+  u32 frames_at_once() const { return std::clamp(wanted_ / watermark_, 1u, layout_.frames / 2); }
+  void update() { interrupt_.collect(pending_ ? 1 : frames_at_once()); }
   u32 frame_size() const { return watermark_ * layout_.entry_size; }
 
   const Layout layout_;
@@ -43,5 +54,6 @@ class FifoReader {
   HMXSequenceItem sequence_[2]{};
   u32 watermark_ = 1;
   u32 pending_ = 0;  // 0: none
+  u32 wanted_ = 0;   // entries at once
   std::array<std::byte, 640> frame_{};
 };

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "hub/framework/sleep.h"
+
 namespace {
 constexpr u64 kRetryTime = 4000;  // microseconds
 }
@@ -117,6 +119,7 @@ IoStatus Bap482Family::getProperty(u32 key, Writer& out, Client client) {
 
 bool Bap482Family::drain() {
   heard_ = HMX_get_time();
+  if (HMX_core_has_slept()) controller_.noteWakeup();
   take_frames();
   return true;
 }

@@ -51,7 +51,7 @@ struct RawEntry {
 static_assert(sizeof(RawEntry) == kEntrySize);
 
 constexpr ImuModel kModel{
-    .fifo = {.number = kFifo, .entry_size = kEntrySize, .most_entries = kMostEntries},
+    .fifo = {.number = kFifo, .entry_size = kEntrySize, .most_entries = kMostEntries, .frames = 2},
     .register_size = 1,
     .watermark = kWatermark,
     .power = kPower,

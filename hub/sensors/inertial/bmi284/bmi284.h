@@ -42,5 +42,5 @@ class Bmi284 final : public Bmi284Family {
 
   u16 variant_ = 0;
   alignas(64) std::array<std::byte, 1344> program_{};
-  alignas(64) std::array<std::byte, 2624> results_{};
+  alignas(64) std::array<std::byte, 5248> results_{};
 };

@@ -51,5 +51,5 @@ class Bmi284tc final : public Bmi284Family {
   u32 sample_version_ = 0;
   u64 serial_number_ = 0;
   alignas(64) std::array<std::byte, 1600> program_{};
-  alignas(64) std::array<std::byte, 3136> results_{};
+  alignas(64) std::array<std::byte, 6272> results_{};
 };
