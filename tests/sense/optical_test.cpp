@@ -76,7 +76,7 @@ TEST_P(OpticalTest, MeasuresWhatAnAlgorithmAsksForWithTheLightThatItBears) {
       EXPECT_EQ(samples[i].rate, rate);
       EXPECT_TRUE(lights.empty() || samples[i].light == lights[i / 2]) << i;
       const double light = light_of(samples[i]);
-      EXPECT_TRUE(i < settled_from || (light > 0.5 * kRange && light < 0.75 * kRange)) << i << ": " << light;
+      EXPECT_TRUE(i < settled_from || (light > 0.3 * kRange && light < 0.5 * kRange)) << i << ": " << light;
     }
   }
   choose(0);

@@ -100,11 +100,12 @@ bool advance(AgcChannel& channel, const AgcSamples& samples, const InForce& in_f
   }
 }
 
-// By our own light, so that less of it would help.
+// So that less light or gain would help.
 bool is_blinded(const AgcChannel& channel, const AgcSamples& samples) {
   for (u32 i = 0; i < samples.all.size(); ++i) {
-    const OpticalSample& sample = samples.all[i];
-    if (channel.tunes(samples.keys[i] % 4u) && lit_value(sample) >= kLargest && dark_value(sample) < kLargest)
+    const u32 sub = samples.keys[i] % 4u;
+    if (!channel.tunes(sub) || !is_overrun(samples.all[i])) continue;
+    if (dark_value(samples.all[i]) < kLargest || channel.gains[sub] != channel.settings[sub].least_gain)
       return true;
   }
   return false;
@@ -210,7 +211,7 @@ void AgcChannel::load() {
     is_tuning |= is_tuned(settings[sub]);
     if (is_tuned(settings[sub])) {
       current = agc_measurement(measurement).first_current;
-      gain_changed[sub] = true;
+      gain_changed[sub] = current_changed = true;
       gains[sub] = first_gain(measurement, sub);
     } else {
       if (settings[sub].state % 3 == 0) current = settings[sub].current;

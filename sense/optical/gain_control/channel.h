@@ -52,7 +52,7 @@ struct AgcChannel {
   Sums sums[kSubs];
   Averages averages[kSubs];
   u8 ready;
-  u16 blind_frames;  // in a row, since it has settled: our own light overruns a photodiode
+  u16 blind_frames;  // in a row, since it has settled: a photodiode is overrun
 
   Found found;
   u8 over, failed_photodiodes, failed_noise, failed_second_noise, passed;

@@ -98,8 +98,8 @@ u16 optical_shared_rate() { return agreement.rate(); }
 std::span<AgcChannel> agc_channels() { return channels; }
 u32 agc_settling() { return settling; }
 
-// The samples of a measurement stand together. One that was tuned while nothing came back, since nobody wore the watch, sees
-// nothing when somebody does: after a second it is tuned again.
+// The samples of a measurement stand together. One that was tuned in the dark, or while nobody wore the watch, is blinded by
+// the sun, or by its own light once somebody does: after a second it is tuned again.
 void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes) {
   u32 blind = kAgcMeasurements;  // none
   for (std::size_t first = 0, end; first < codes.size(); first = end) {

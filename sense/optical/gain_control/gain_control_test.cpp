@@ -44,30 +44,35 @@ u32 hw_arbiter_slot_gain(u32, u32, u32 code) { return skin->gain = static_cast<u
 void optical_report_send(const void*, u32) { ++reports; }
 
 namespace {
+// On any skin and in any daylight, however the photodiodes were blinded at first.
 TEST(GainControl, FindsTheMostLightThatThePhotodiodesBear) {
   constexpr u32 kTachogram = 3;
   constexpr u16 kCode = sample_code(2, 1);
-  for (Skin case_ : {Skin{0.5, 0.02}, Skin{0.05, 0.0}, Skin{0.9, 0.1}}) {
-    SCOPED_TRACE(case_.reflectance);
-    skin = &case_;
-    reports = 0;
-    agc_client_enable(kTachogram, 1);
-    u32 frames = 0;
-    for (; !reports && frames < 1000; ++frames) {
+  for (const double reflectance : {0.05, 0.25, 0.5, 0.9}) {
+    for (const double daylight : {0.0, 0.02, 0.225, 0.5, 1.0, 2.0, 3.0}) {
+      SCOPED_TRACE(testing::Message() << reflectance << " in daylight of " << daylight);
+      Skin case_{reflectance, daylight};
+      skin = &case_;
+      reports = 0;
+      agc_client_enable(kTachogram, 1);
+      u32 frames = 0;
+      for (; !reports && frames < 1000; ++frames) {
+        const OpticalSample sample = case_.measure();
+        agc_step({&sample, 1}, {&kCode, 1});
+      }
+      EXPECT_LT(frames, 256u) << "within a second";
       const OpticalSample sample = case_.measure();
-      agc_step({&sample, 1}, {&kCode, 1});
+      const double lit = sample.second_value, light = lit - sample.value;
+      EXPECT_LT(lit, 8'388'607);
+      EXPECT_LT(light, 0.5 * kRange);
+      EXPECT_TRUE(light > 0.4 * kRange || case_.current == 255) << light;
+      agc_client_enable(kTachogram, 0);
     }
-    EXPECT_LT(frames, 256u) << "within a second";
-    const OpticalSample sample = case_.measure();
-    const double lit = sample.second_value - sample.value;
-    EXPECT_LT(lit, 0.7 * kRange * 1.05);
-    EXPECT_TRUE(lit > 0.5 * kRange || (case_.current == 255 && case_.reflectance < 0.1)) << lit;
-    agc_client_enable(kTachogram, 0);
   }
 }
 
-// Nothing comes back as long as nobody wears the watch, and then too much for the gain that was right.
-TEST(GainControl, TunesAgainWhenItsOwnLightBlinds) {
+// Nothing comes back as long as nobody wears the watch, and then too much for the gain that was right. So does the sun.
+TEST(GainControl, TunesAgainWhenItIsBlinded) {
   constexpr u32 kTachogram = 3;
   constexpr u16 kCode = sample_code(2, 1);
   Skin case_{0, 0.02};
@@ -83,6 +88,9 @@ TEST(GainControl, TunesAgainWhenItsOwnLightBlinds) {
   agc_client_enable(kTachogram, 1);
   measure_for(512);
   case_.reflectance = 0.5;
+  EXPECT_EQ(measure_for(1), 8'388'607);
+  EXPECT_LT(measure_for(512), 0.8 * kRange);
+  case_.daylight = 2;
   EXPECT_EQ(measure_for(1), 8'388'607);
   EXPECT_LT(measure_for(512), 0.8 * kRange);
   agc_client_enable(kTachogram, 0);

@@ -32,7 +32,9 @@ extern const AgcGeneration kAgcGeneration;
 
 const AgcMeasurement& agc_measurement(u32 number);
 
-// Neutral settings: as much light as the photodiodes bear, at the algorithm's own rate.
+// Neutral settings: as much light as the photodiodes bear, at the algorithm's own rate. They see our light on top of the
+// daylight, and clip at 127 percent of the range. Both limits with their margins stay below that, or a blinded photodiode
+// would pass for a settled one.
 constexpr AgcSettings agc_tuned(u8 rate_class, u8 other_class) {
   constexpr float kNever = std::numeric_limits<float>::infinity();
   return {.state = kAgcTuned,
@@ -40,7 +42,7 @@ constexpr AgcSettings agc_tuned(u8 rate_class, u8 other_class) {
           .least_gain = 7,
           .highest_gain = 3,
           .dark_limit = 70,
-          .light_limit = 70,
+          .light_limit = 45,
           .rate_classes = static_cast<u8>(1 << rate_class | 1 << other_class),
           .photodiode_limit = 0,
           .noise_limits = {kNever, kNever, kNever, kNever},

@@ -11,10 +11,11 @@ constexpr AgcMeasurement kMeasurements[] = {kOther, kOther, kSlow,  kOther, kGre
 constexpr AgcSettings kAt8 = agc_tuned(0), kAt64 = agc_tuned(3), kAt256 = agc_tuned(5);
 // Those who look after the measurements of others take their rate.
 constexpr AgcSettings kAtAnyRate = agc_tuned(3, 5);
-// The detector of skin contact wants light in the middle of the range.
+// The detector of skin contact wants 17 to 57 percent of the range, and from gain 3 the next one is 1.
 constexpr AgcSettings kAtSkin = [] {
   AgcSettings settings = agc_tuned(0);
-  settings.light_limit = 40;
+  settings.dark_limit = 60;
+  settings.light_limit = 54;
   return settings;
 }();
 
