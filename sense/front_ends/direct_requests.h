@@ -5,12 +5,14 @@
 #include <utility>
 
 #include "common/writer.h"
+#include "sense/platform/comm_status.h"
 #include "sense/platform/devices.h"
 #include "sense/platform/interfaces/hid_message.h"
 
 constexpr u32 kChipRegisters = 256;  // of a page
 
 constexpr IoStatus done(u32 result) { return result ? IoStatus::error : IoStatus::ok; }
+constexpr IoStatus done(CommStatus status) { return !status ? IoStatus::error : IoStatus::ok; }
 
 template <u32... pins>
 IoStatus pin_levels(Writer& answer) {

@@ -3,6 +3,7 @@
 #pragma once
 #include "common/io_status.h"
 #include "common/saturating.h"
+#include "sense/platform/comm_status.h"
 #include "sense/platform/dock/packet_ring.h"
 
 struct HidRequests;
@@ -54,3 +55,6 @@ struct tl_scm_errors {
 extern tl_scm_errors tl_scm_link_errors;
 
 IoStatus comm_status_to_hid_status(u32 status);  // what our modules answer each other
+inline IoStatus comm_status_to_hid_status(CommStatus status) {
+  return comm_status_to_hid_status(static_cast<u32>(status));
+}

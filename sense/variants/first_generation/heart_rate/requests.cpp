@@ -2,9 +2,9 @@
 #include "sense/heart_rate/device/requests.h"
 
 #include "sense/heart_rate/device/statistics.h"
+#include "sense/optical/front_end.h"
 #include "sense/variants/first_generation/heart_rate/continuous.h"
 #include "sense/variants/first_generation/optical/scan_patterns.h"
-#include "sense/variants/first_generation/orvane/orvane_pri.h"
 #include "sense/variants/first_generation/quolla/requests.h"
 
 HeartRateBoard heart_rate_board{.device_name = 0x1'0000, .board_revision = ~0u};
@@ -41,7 +41,7 @@ Identity identity() {
 
 u64 unused_pattern;
 IoStatus set_unused_pattern(const u64& requests) {
-  if (_orvane_pri_state != kOrvaneIdle || !has_scan_pattern(requests)) return IoStatus::error;
+  if (front_end_state() != FrontEndState::idle || !has_scan_pattern(requests)) return IoStatus::error;
   unused_pattern = requests;
   return IoStatus::ok;
 }

@@ -47,54 +47,56 @@ u64 without_lone_extras(u64 requests) {
   return requests & kHostPattern || !is_served ? requests & ~kExtras : requests;
 }
 
-u32 program_patterns(const OpticalConfiguration& configuration) {
+CommStatus program_patterns(const OpticalConfiguration& configuration) {
+  CommStatus result = CommStatus::ok;
   for (u32 pattern = 0; pattern < OpticalConfiguration::kMostPatterns; ++pattern) {
     const auto& measurements = configuration.patterns[pattern];
     if (measurements.empty()) continue;
-    if (orvane_pri_pattern_length_set(pattern, static_cast<u32>(measurements.size()))) return kFailed;
+    result |= orvane_pri_pattern_length_set(pattern, static_cast<u32>(measurements.size()));
     for (u32 entry = 0; entry < measurements.size(); ++entry) {
       const u32 slot = optical_measurement(static_cast<u8>(measurements[entry])).slot;
-      if (orvane_pri_pattern_slot_set(pattern, entry, slot)) return kFailed;
+      result |= orvane_pri_pattern_slot_set(pattern, entry, slot);
     }
   }
-  return kDone;
+  return result;
 }
 
-u32 program_measurement(const OpticalConfiguration& configuration, u32 number) {
+CommStatus program_measurement(const OpticalConfiguration& configuration, u32 number) {
   constexpr u32 kNoPhotodiode = 15;
   const OpticalMeasurement& measurement = optical_measurement(number);
   const u32 selection = used_photodiodes(configuration, number);
-  u32 failures = 0;
+  CommStatus result = CommStatus::ok;
   for (u32 sub = 0; sub < kSubMeasurements; ++sub)
-    failures |= orvane_pri_slot_pd_set(measurement.slot, sub,
-                                       selection >> sub & 1 ? measurement.photodiodes[sub] : kNoPhotodiode);
-  return failures | orvane_pri_slot_flag_set(measurement.slot, 1, selection != 0) |
+    result |= orvane_pri_slot_pd_set(measurement.slot, sub,
+                                     selection >> sub & 1 ? measurement.photodiodes[sub] : kNoPhotodiode);
+  return result | orvane_pri_slot_flag_set(measurement.slot, 1, selection != 0) |
          orvane_pri_slot_mode_set(measurement.slot, selection) |
          orvane_pri_slot_type_set(measurement.slot, 0, measurement.type) |
          orvane_pri_slot_flag_set(measurement.slot, 0, measurement.is_watched);
 }
 
-u32 program_measurements(const OpticalConfiguration& configuration) {
+CommStatus program_measurements(const OpticalConfiguration& configuration) {
   u64 done = 0;
-  u32 failures = 0;
+  CommStatus result = CommStatus::ok;
   for (const auto& pattern : configuration.patterns)
     for (const char measurement : pattern) {
       const u32 number = static_cast<u8>(measurement);
       const u64 bit = u64{1} << number;
-      if (!(done & bit)) failures |= program_measurement(configuration, number);
+      if (!(done & bit)) result |= program_measurement(configuration, number);
       done |= bit;
     }
-  return failures;
+  return result;
 }
 
-u32 program(const OpticalConfiguration& configuration) {
+CommStatus program(const OpticalConfiguration& configuration) {
   constexpr u32 kPeriodUnits = 32768;  // a second of them
   const u32 length = static_cast<u32>(configuration.sequence.size());
-  u32 failures = orvane_pri_period_set(kPeriodUnits / configuration.rate) | program_patterns(configuration) |
-                 program_measurements(configuration) | orvane_pri_seq_length_set(length);
+  CommStatus result = orvane_pri_period_set(kPeriodUnits / configuration.rate) |
+                      program_patterns(configuration) | program_measurements(configuration) |
+                      orvane_pri_seq_length_set(length);
   for (u32 position = 0; position < length; ++position)
-    failures |= orvane_pri_seq_pattern_set(position, configuration.pattern_at(position));
-  return failures;
+    result |= orvane_pri_seq_pattern_set(position, configuration.pattern_at(position));
+  return result;
 }
 
 bool differs(u64 requests) {
@@ -108,8 +110,9 @@ const OpticalMeasurement* measurement_with_slot(u32 measurement) {
 
 // The chip takes new settings between two frames, so they may be written whenever the last ones are in force.
 bool front_end_may_be_programmed() {
-  return _orvane_pri_state == kOrvaneIdle || orvane_pri_overrides.is_direct ||
-         (_orvane_pri_state == kOrvaneRunning && hw_arbiter_frame_is_stable);
+  const OrvaneFrontEnd::State state = orvane_pri.state();
+  return state == OrvaneFrontEnd::kIdle || orvane_pri.is_direct ||
+         (state == OrvaneFrontEnd::kRunning && hw_arbiter_frame_is_stable);
 }
 
 u32 hw_arbiter_config_index(u64 requests) { return configuration_index(scan_pattern_of(requests)); }
@@ -165,7 +168,7 @@ u32 hw_arbiter_apply(bool now) {
   const bool is_same = !differs(wanted.requests);
   if (!is_same && wanted.pattern != kNoPattern) {
     if (!front_end_may_be_programmed()) return kNotNow;
-    if (program(scan_configuration(wanted.pattern))) return kFailed;
+    if (!program(scan_configuration(wanted.pattern))) return kFailed;
   }
   hw_arbiter_programmed = wanted;
   if (is_same && now) hw_arbiter_take_over();
@@ -219,14 +222,15 @@ bool hw_arbiter_pattern_update(optical_alg_desc* algorithm, u8 mode_key) {
   if (hw_arbiter_apply(false)) KSQ_abort("[optical]: unexpected optical_hw_arbiter_apply error");
   constexpr u32 kSkinLight = 22;
   if (algorithm->alg_id == kFerraneDetector) hw_arbiter_slot_bit(kSkinLight, 0);
-  hw_arbiter_programmed.pattern == kNoPattern ? orvane_pri_request_stop() : orvane_pri_request_start();
+  ignore(hw_arbiter_programmed.pattern == kNoPattern ? orvane_pri_request_stop()
+                                                     : orvane_pri_request_start());
   return changes;
 }
 
 u32 hw_arbiter_slot_bit(u32 measurement, u32 on) {
   const OpticalMeasurement* const record = measurement_with_slot(measurement);
   if (!record) return kFailed;
-  if (front_end_may_be_programmed()) return orvane_pri_slot_bit_set(record->slot, on);
+  if (front_end_may_be_programmed()) return !orvane_pri_slot_bit_set(record->slot, on);
   defer(bits[record->slot], on);
   return kDone;
 }
@@ -248,26 +252,26 @@ u32 hw_arbiter_slot_gain(u32 measurement, u32 sub, u32 code) {
 u32 hw_arbiter_slot_pd(u32 measurement, u32 sub, u32 code) {
   const OpticalMeasurement* const record = measurement_with_slot(measurement);
   if (!record) return kFailed;
-  return front_end_may_be_programmed() ? orvane_pri_slot_pd_set(record->slot, sub, code) : kNotNow;
+  return front_end_may_be_programmed() ? !orvane_pri_slot_pd_set(record->slot, sub, code) : kNotNow;
 }
 
 u32 hw_arbiter_slot_mode(u32 measurement, u32 mode) {
   const OpticalMeasurement* const record = measurement_with_slot(measurement);
   if (!record) return kFailed;
-  return front_end_may_be_programmed() ? orvane_pri_slot_mode_set(record->slot, mode) : kNotNow;
+  return front_end_may_be_programmed() ? !orvane_pri_slot_mode_set(record->slot, mode) : kNotNow;
 }
 
 void hw_arbiter_write_deferred() {
   if (!std::exchange(has_deferred, false)) return;
   const auto write = [](Deferred& setting, auto set) {
     if (!setting.is_pending) return;
-    set(setting.value);
+    ignore(set(setting.value));
     setting.is_pending = false;
   };
   for (u32 slot = 0; slot < kSlots; ++slot) {
-    write(bits[slot], [=](u32 on) { orvane_pri_slot_bit_set(slot, on); });
+    write(bits[slot], [=](u32 on) { return orvane_pri_slot_bit_set(slot, on); });
     for (u32 sub = 0; sub < kSubMeasurements; ++sub)
-      write(gains[slot][sub], [=](u32 code) { orvane_pri_slot_field3_set(slot, sub, code); });
-    write(currents[slot], [=](u32 current) { orvane_pri_slot_byte_set(slot, 0, current); });
+      write(gains[slot][sub], [=](u32 code) { return orvane_pri_slot_field3_set(slot, sub, code); });
+    write(currents[slot], [=](u32 current) { return orvane_pri_slot_byte_set(slot, 0, current); });
   }
 }

@@ -22,7 +22,6 @@
 #include "sense/variants/first_generation/optical/frame_builder.h"
 #include "sense/variants/first_generation/optical/scan_patterns.h"
 #include "sense/variants/first_generation/orvane/orvane_pri.h"
-#include "sense/variants/first_generation/orvane/saturation.h"
 
 namespace {
 FrameQueue<OpticalFrame, 40> frames;
@@ -67,21 +66,21 @@ void program_front_end() {
   optical_adopt_settings();
 }
 
-u32 optical_frame_handler(const OrvaneFrame* measured) {
-  if (front_end_is_direct() || optical_settings.is_suspended) return 0;
-  hw_arbiter_frame_is_stable = !(measured->flags & kOrvaneChanged);
+void optical_frame_handler(const OrvaneFrame& measured) {
+  if (optical_settings.is_suspended) return;
+  hw_arbiter_frame_is_stable = !(measured.flags & kOrvaneChanged);
   u32 flags = pending_flags;
   pending_flags = 0;
-  if (measured->flags & kOrvaneRestarted) flags |= kFrameRestarted;
+  if (measured.flags & kOrvaneRestarted) flags |= kFrameRestarted;
   if (!hw_arbiter_frame_is_stable) flags |= kFrameUnstable;
-  if (measured->flags & kOrvaneConfigured) {
+  if (measured.flags & kOrvaneConfigured) {
     flags |= kFrameConfigured;
     take_configuration_over(&flags);
   }
-  if (_orvane_pri_state >= kOrvaneStarting && hw_arbiter_in_force.pattern != kNoPattern) {
+  if (orvane_pri.is_measuring() && hw_arbiter_in_force.pattern != kNoPattern) {
     OpticalFrame& frame = frames.next();
-    build_optical_frame(*measured, flags, frame);
-    if (optical_settings.enables[kFrameRecords]) optical_iface_send(measured, sizeof *measured);
+    build_optical_frame(measured, flags, frame);
+    if (optical_settings.enables[kFrameRecords]) optical_iface_send(&measured, sizeof measured);
     {
       const ProbedScope probe(kGainControlProbe);
       agc_step(std::span(frame.sample).first(frame.keys.count),
@@ -93,7 +92,6 @@ u32 optical_frame_handler(const OrvaneFrame* measured) {
     run_algorithms();
   }
   program_front_end();
-  return 0;
 }
 
 void optical_serve_request() {
@@ -102,10 +100,7 @@ void optical_serve_request() {
     program_front_end();
 }
 
-u32 optical_frame_restart() {
-  optical_light_has_come({kOptical, kTelurix, kFerrane, kVandrel});
-  return 0;
-}
+void optical_frame_restart() { optical_light_has_come({kOptical, kTelurix, kFerrane, kVandrel}); }
 
 void send_control_event(u64 time, u8 on) {
   const struct [[gnu::packed]] {
@@ -123,12 +118,12 @@ void send_control_event(u64 time, u8 on) {
 
 bool start() {
   comm_stats_add(kOptical, frames.statistics);
-  comm_stats_add(kOptical, orvane_pri_statistics);
+  comm_stats_add(kOptical, orvane_pri.errors.statistics);
   comm_stats_add(kOptical, optical_light_statistics);
   for (const u32 mode : {0, 9, 11}) hw_arbiter_reset(mode);
   optical_uses_clear();
-  orvane_pri_event_hook = send_control_event;
-  return orvane_pri_add_client({optical_frame_handler, optical_frame_restart, optical_serve_request});
+  orvane_pri.saturation.changed = send_control_event;
+  return orvane_pri.add_client({optical_frame_handler, optical_frame_restart, optical_serve_request});
 }
 }  // namespace
 

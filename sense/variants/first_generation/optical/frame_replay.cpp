@@ -33,7 +33,7 @@ IoStatus optical_replay(std::span<const u8> container) {
   if (read_container(container, take_section) != kAllKinds) return IoStatus::bad_argument;
   for (OpticalSample& sample : replayed.sample) sample.status |= kFrameIsReplayed;
   waits = true;
-  ignore(KSQ_semaphore_signal(&orvane_pri_request));
+  orvane_pri.wake();
   return IoStatus::ok;
 }
 

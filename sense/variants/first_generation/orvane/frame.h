@@ -56,9 +56,8 @@ static_assert(sizeof(OrvaneMeasuredSample) == 21);
 
 enum OrvaneFrameFlags : u32 {
   kOrvaneRestarted = 1,
-  kOrvaneConfigured = 2,    // this is the first frame of a new configuration
-  kOrvaneChanged = 4,       // what was written last is not in force yet
-  kOrvaneWithoutFrame = 8,  // somebody has asked for something between two frames
+  kOrvaneConfigured = 2,  // this is the first frame of a new configuration
+  kOrvaneChanged = 4,     // what was written last is not in force yet
 };
 constexpr u8 kFrameRecordReport = 0x34;
 struct OrvaneFrame {

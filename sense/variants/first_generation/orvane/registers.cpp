@@ -59,3 +59,25 @@ static_assert(all_registers().back().place() == kTail[std::size(kTail) - 1].plac
 }  // namespace
 
 constinit const std::array<ChipRegister, 285> kOrvaneRegisters = all_registers();
+
+u8 orvane_photodiodes(u32 sub, u32 code) {
+  constexpr u8 orvane_pri_code_map[16][kOrvaneSubMeasurements] = {
+      {},
+      {0x01, 0x02, 0x04, 0x08},
+      {0x10, 0x20, 0x40, 0x80},
+      {},
+      {0x02, 0x10, 0x08, 0x40},
+      {0x03, 0x12, 0x0C, 0x48},
+      {0x12, 0x30, 0x48, 0xC0},
+      {},
+      {0x04, 0x08, 0x01, 0},
+      {0x05, 0x0A, 0x05, 0x08},
+      {},
+      {},
+      {0x06, 0x18, 0x09, 0x40},
+      {},
+      {},
+      {0x81, 0x81, 0x81, 0x81},
+  };
+  return code < std::size(orvane_pri_code_map) ? orvane_pri_code_map[code][sub] : u8{0};
+}

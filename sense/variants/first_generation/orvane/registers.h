@@ -9,9 +9,9 @@ constexpr u32 kOrvanePositions = 32, kOrvanePatterns = 8, kOrvaneSlots = 16, kOr
               kOrvaneSubMeasurements = 4;
 
 // Page, address, first bit, width; and the size of the blocks that have it each.
-constexpr ChipField kOrvaneStatus{0, 0x00, 0, 16}, kOrvaneSecondStatus{0, 0x01, 0, 16},
-    kOrvaneRun{0, 0x10, 0, 1}, kOrvaneSequenceLength{0, 0x11, 0, 5}, kOrvanePeriod{0, 0x12, 0, 16},
-    kOrvaneSampleMode{0, 0x19, 3, 2}, kOrvaneMonitoring{0, 0x24, 0, 1}, kOrvaneLockOut{0, 0x2A, 5, 1};
+constexpr ChipField kOrvaneRun{0, 0x10, 0, 1}, kOrvaneSequenceLength{0, 0x11, 0, 5},
+    kOrvanePeriod{0, 0x12, 0, 16}, kOrvaneSampleMode{0, 0x19, 3, 2}, kOrvaneMonitoring{0, 0x24, 0, 1},
+    kOrvaneLockOut{0, 0x2A, 5, 1};
 constexpr ChipField kOrvanePatternLength{0, 0x58, 0, 4, 8}, kOrvanePatternFlag{0, 0x58, 4, 1, 8};
 constexpr ChipField orvane_position(u32 position) {
   return {0, static_cast<u8>(0x50 + position / 4), static_cast<u8>(4 * (position % 4)), 3};
@@ -35,4 +35,5 @@ constexpr ChipField orvane_slot_photodiodes(u32 sub) {
 }
 
 extern const std::array<ChipRegister, 285> kOrvaneRegisters;
-extern ChipRegisters orvane_pri_registers;
+
+u8 orvane_photodiodes(u32 sub, u32 code);  // a bit each; 0x81: none, 0: there is no such code

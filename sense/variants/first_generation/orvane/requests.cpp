@@ -11,49 +11,49 @@
 #include "sense/optical/front_end.h"
 #include "sense/platform/devices.h"
 #include "sense/platform/interfaces/hid_device.h"
-#include "sense/variants/first_generation/orvane/acquisition.h"
 #include "sense/variants/first_generation/orvane/orvane_pri.h"
-#include "sense/variants/first_generation/orvane/registers.h"
-#include "sense/variants/first_generation/orvane/saturation.h"
 #include "sense/variants/first_generation/orvane/settings.h"
 
 namespace {
 constexpr u16 kWindowPort = 0xF1;
 constexpr u32 kWindowWords = 256;
 
-IoStatus in_direct_mode() { return orvane_pri_overrides.is_direct ? IoStatus::ok : IoStatus::not_permitted; }
+IoStatus in_direct_mode() { return orvane_pri.is_direct ? IoStatus::ok : IoStatus::not_permitted; }
 IoStatus done_if(bool success) { return success ? IoStatus::ok : IoStatus::error; }
 
 IoStatus set_direct(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
-  bool& is_direct = orvane_pri_overrides.is_direct;
-  if (is_direct == bool(on)) return IoStatus::ok;
+  if (orvane_pri.is_direct == bool(on)) return IoStatus::ok;
   if (on) {
-    is_direct = true;
-    orvane_pri_wdg_set(0);
+    orvane_pri.is_direct = true;
+    orvane_pri.wake();  // nobody watches the chip any more
     return IoStatus::ok;
   }
-  if (_orvane_pri_state != kOrvaneIdle) return IoStatus::error;
-  is_direct = false;
-  orvane_pri_defaults_load();
-  return done(orvane_pri_apply());
+  if (orvane_pri.state() != OrvaneFrontEnd::kIdle) return IoStatus::error;
+  orvane_pri.is_direct = false;
+  orvane_pri.registers.load_defaults();
+  return done(orvane_pri.apply());
 }
 
-IoStatus apply(const u8& one) { return one == 1 ? done(orvane_pri_apply()) : IoStatus::bad_argument; }
+IoStatus apply(const u8& one) { return one == 1 ? done(orvane_pri.apply()) : IoStatus::bad_argument; }
 
 u8 measuring() {
   constexpr u8 kNeither = 255;
-  return _orvane_pri_state == kOrvaneIdle ? 0 : _orvane_pri_state == kOrvaneRunning ? 1 : kNeither;
+  switch (orvane_pri.state()) {
+    case OrvaneFrontEnd::kIdle: return 0;
+    case OrvaneFrontEnd::kRunning: return 1;
+    default: return kNeither;
+  }
 }
 IoStatus measure(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
-  orvane_pri_overrides.apply_pending = true;
-  const u32 result = on ? orvane_pri_request_start() : orvane_pri_request_stop();
-  if (result) orvane_pri_overrides.apply_pending = false;
-  return done(result);
+  orvane_pri.apply_pending = true;
+  const CommStatus status = on ? orvane_pri.request_start() : orvane_pri.request_stop();
+  if (!status) orvane_pri.apply_pending = false;
+  return done(status);
 }
 
-u16 period() { return static_cast<u16>(orvane_pri_registers.get(kOrvanePeriod) + 1); }
+u16 period() { return static_cast<u16>(orvane_pri.registers.get(kOrvanePeriod) + 1); }
 IoStatus set_period(const u16& period) {
   if (static_cast<s16>(period) < 1) return IoStatus::bad_argument;
   return done(orvane_pri_period_set(period));
@@ -61,14 +61,14 @@ IoStatus set_period(const u16& period) {
 
 IoStatus window(Writer& answer) {
   static u16 words[kWindowWords];
-  if (orvane_pri_port_read(words, kWindowPort, kWindowWords)) return IoStatus::error;
+  if (!orvane_pri.port_read(kWindowPort, words)) return IoStatus::error;
   answer.write(words);
   return IoStatus::ok;
 }
 IoStatus set_window(std::span<const u8> data) {
   constexpr std::size_t kBytes = kWindowWords * sizeof(u16);
   if (data.size() < kBytes || data.size() > kBytes + 1) return IoStatus::bad_argument;
-  OrvaneBatch& batch = orvane_pri_batch;
+  auto& batch = orvane_pri.batch;
   const LockGuard guard(batch.lock);
   if (batch.room() <= kWindowWords + 2) return IoStatus::error;
   batch.add(select_page(0));
@@ -83,30 +83,31 @@ struct Pair {
   u8 first, second;
 };
 Pair monitoring() {
-  return {orvane_pri_overrides.monitoring, static_cast<u8>(orvane_pri_registers.get(kOrvaneMonitoring))};
+  return {orvane_pri.saturation.has_own_monitoring,
+          static_cast<u8>(orvane_pri.registers.get(kOrvaneMonitoring))};
 }
 IoStatus override_monitoring(const Pair& wanted) {
   if (wanted.first > 1 || wanted.second > 1) return IoStatus::bad_argument;
-  orvane_pri_overrides.monitoring = wanted.first;
-  if (wanted.first) orvane_pri_registers.set(kOrvaneMonitoring, wanted.second);
+  orvane_pri.saturation.has_own_monitoring = wanted.first;
+  if (wanted.first) orvane_pri.registers.set(kOrvaneMonitoring, wanted.second);
   return IoStatus::ok;
 }
 
-constexpr u32 kTestPin = 97, kPowerPin = 71;
+constexpr u32 kTestPin = 97;
 IoStatus set_test_pin(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
   return done_if(always_on_pins.configure(kTestPin, KSQ_PIN_OUTPUT, nullptr) == KSQ_ST_OK &&
                  always_on_pins.set_level(kTestPin, on) == KSQ_ST_OK);
 }
-IoStatus set_power(const u8& on) { return on > 1 ? IoStatus::ok : done(orvane_pri_power_set(on)); }
+IoStatus set_power(const u8& on) { return on > 1 ? IoStatus::ok : done(orvane_pri.power_set(on)); }
 
 IoStatus patterns(Writer& answer) {
   answer.write(static_cast<u8>(kOrvanePatterns));
   for (u32 pattern = 0; pattern < kOrvanePatterns; ++pattern) {
-    const u32 entries = orvane_pri_registers.get(kOrvanePatternLength, pattern) + 1u;
+    const u32 entries = orvane_pri.registers.get(kOrvanePatternLength, pattern) + 1u;
     answer.write(Pair{static_cast<u8>(pattern), static_cast<u8>(entries)});
     for (u32 entry = 0; entry < entries; ++entry)
-      answer.write(static_cast<u8>(orvane_pri_registers.get(orvane_pattern_slot(entry), pattern)));
+      answer.write(static_cast<u8>(orvane_pri.registers.get(orvane_pattern_slot(entry), pattern)));
   }
   return IoStatus::ok;
 }
@@ -121,20 +122,20 @@ IoStatus set_patterns(std::span<const u8> data) {
   for (u32 i = 0; i < count; ++i) {
     if (bytes.left() < 2) return IoStatus::error;
     const u32 pattern = bytes.read<u8>(), entries = bytes.read<u8>();
-    if (entries > kMostEntries || bytes.left() < entries || orvane_pri_pattern_length_set(pattern, entries))
+    if (entries > kMostEntries || bytes.left() < entries || !orvane_pri_pattern_length_set(pattern, entries))
       return IoStatus::error;
     for (u32 entry = 0; entry < entries; ++entry)
-      if (orvane_pri_pattern_slot_set(pattern, entry, bytes.read<u8>())) return IoStatus::error;
+      if (!orvane_pri_pattern_slot_set(pattern, entry, bytes.read<u8>())) return IoStatus::error;
   }
   return IoStatus::ok;
 }
 
 IoStatus sequence(Writer& answer) {
-  const u32 length = orvane_pri_registers.get(kOrvaneSequenceLength) + 1u;
+  const u32 length = orvane_pri.registers.get(kOrvaneSequenceLength) + 1u;
   answer.write(static_cast<u8>(length));
   for (u32 position = 0; position < length; ++position)
     answer.write(Pair{static_cast<u8>(position),
-                      static_cast<u8>(orvane_pri_registers.get(orvane_position(position)))});
+                      static_cast<u8>(orvane_pri.registers.get(orvane_position(position)))});
   return IoStatus::ok;
 }
 IoStatus set_sequence(std::span<const u8> data) {
@@ -143,50 +144,55 @@ IoStatus set_sequence(std::span<const u8> data) {
   Reader bytes(std::as_bytes(data));
   if (bytes.left() < 2) return IoStatus::error;
   const u32 length = bytes.read<u8>();
-  if (orvane_pri_seq_length_set(length)) return IoStatus::error;
+  if (!orvane_pri_seq_length_set(length)) return IoStatus::error;
   for (u32 i = 0; i < length; ++i) {
     if (bytes.left() < 2) return IoStatus::error;
     const u32 position = bytes.read<u8>(), pattern = bytes.read<u8>();
-    if (orvane_pri_seq_pattern_set(position, pattern)) return IoStatus::error;
+    if (!orvane_pri_seq_pattern_set(position, pattern)) return IoStatus::error;
   }
   return IoStatus::ok;
 }
 
 // A setting that every slot has: pairs of slot and value.
-template <OrvaneSlotGetter getter, u32 which>
+using SlotField = ChipField(u32 which);
+using SlotSetter = CommStatus(u32 slot, u32 which, u32 value);
+template <SlotField field, u32 which>
 IoStatus slots(Writer& answer) {
-  u8 pairs[2 * kOrvaneSlots];
-  answer.write(pairs, orvane_pri_slots_get(getter, which, pairs));
+  for (u8 slot = 0; slot < kOrvaneSlots; ++slot)
+    answer.write(Pair{slot, static_cast<u8>(orvane_pri.registers.get(field(which), slot))});
   return IoStatus::ok;
 }
-template <OrvaneSlotSetter setter, u32 which>
+// What was right before the first mistake stays set.
+template <SlotSetter set, u32 which>
 IoStatus set_slots(std::span<const u8> pairs) {
   if (pairs.size() > 2 * kOrvaneSlots) return IoStatus::bad_argument;
-  return done(orvane_pri_slots_set(setter, which, pairs));
+  if (pairs.size() < 2) return IoStatus::error;
+  for (; pairs.size() >= 2; pairs = pairs.subspan(2))
+    if (!set(pairs[0], which, pairs[1])) return IoStatus::error;
+  return pairs.empty() ? IoStatus::ok : IoStatus::error;
 }
-template <OrvaneSlotGetter getter, OrvaneSlotSetter setter, u32 which = 0>
+template <SlotField field, SlotSetter set, u32 which = 0>
 constexpr HidRequest per_slot(u8 id) {
-  return {id, reads<slots<getter, which>>(), writes<set_slots<setter, which>>(), in_direct_mode};
+  return {id, reads<slots<field, which>>(), writes<set_slots<set, which>>(), in_direct_mode};
 }
 template <const ChipField& field>
-u32 get_field(u32 slot, u32, u8* value) {
-  *value = static_cast<u8>(orvane_pri_registers.get(field, slot));
-  return 0;
+constexpr ChipField only(u32) {
+  return field;
 }
 template <const ChipField& field>
-u32 set_field(u32 slot, u32, u32 value) {
-  if (slot >= kOrvaneSlots || value >> field.width) return 1;
-  orvane_pri_registers.set(field, value, slot);
-  return 0;
+CommStatus set_only(u32 slot, u32, u32 value) {
+  if (slot >= kOrvaneSlots || value >> field.width) return CommStatus::failed;
+  orvane_pri.registers.set(field, value, slot);
+  return CommStatus::ok;
 }
 
 IoStatus pattern_enables(Writer& answer) {
-  if (!orvane_pri_overrides.pattern_enables) return IoStatus::ok;
+  if (!orvane_pri.saturation.has_own_enables) return IoStatus::ok;
   for (u32 pattern = 0; pattern < kOrvanePatterns; ++pattern) {
     answer.write(Pair{static_cast<u8>(pattern),
-                      static_cast<u8>(orvane_pri_registers.get(kOrvanePatternFlag, pattern))});
+                      static_cast<u8>(orvane_pri.registers.get(kOrvanePatternFlag, pattern))});
     for (u32 entry = 0; entry < kOrvaneEntries; ++entry)
-      answer.write(static_cast<u8>(orvane_pri_registers.get(orvane_pattern_enable(entry), pattern)));
+      answer.write(static_cast<u8>(orvane_pri.registers.get(orvane_pattern_enable(entry), pattern)));
   }
   return IoStatus::ok;
 }
@@ -194,11 +200,11 @@ struct PatternEnables {
   u8 pattern, flag, entries[kOrvaneEntries];
 };
 IoStatus set_pattern_enables(const PatternEnables& wanted) {
-  if (!orvane_pri_overrides.pattern_enables) return IoStatus::error;
+  if (!orvane_pri.saturation.has_own_enables) return IoStatus::error;
   if (wanted.pattern >= kOrvanePatterns || wanted.flag > 1) return IoStatus::bad_argument;
-  orvane_pri_registers.set(kOrvanePatternFlag, wanted.flag, wanted.pattern);
+  orvane_pri.registers.set(kOrvanePatternFlag, wanted.flag, wanted.pattern);
   for (u32 entry = 0; entry < kOrvaneEntries; ++entry)
-    if (orvane_pri_pattern_enable_set(wanted.pattern, entry, wanted.entries[entry])) return IoStatus::error;
+    if (!orvane_pri_pattern_enable_set(wanted.pattern, entry, wanted.entries[entry])) return IoStatus::error;
   return IoStatus::ok;
 }
 
@@ -212,7 +218,7 @@ IoStatus write_registers(std::span<const u8> data) {
   RegisterRange range;
   if (!take_registers(data, range, values) || range.first + range.count >= kChipRegisters)
     return IoStatus::bad_argument;
-  OrvaneBatch& batch = orvane_pri_batch;
+  auto& batch = orvane_pri.batch;
   const LockGuard guard(batch.lock);
   if (!range.count || range.page >= kPages || batch.room() < burst_words(range.count) + 1)
     return IoStatus::error;
@@ -224,20 +230,21 @@ IoStatus write_registers(std::span<const u8> data) {
 ReadBack read_back;
 IoStatus read_registers(const RegisterRange& range) {
   if (range.count > ReadBack::kMost) return IoStatus::bad_argument;
-  if (orvane_pri_batch.is_pending || orvane_pri_overrides.apply_pending) return IoStatus::not_ready;
-  return done(read_back.append(
-      range.count, [&](u16* to) { return orvane_pri_reg_read(to, range.page, range.first, range.count); }));
+  if (orvane_pri.batch.is_pending || orvane_pri.apply_pending) return IoStatus::not_ready;
+  return done(read_back.append(range.count, [&](u16* to) {
+    return !orvane_pri.reg_read(range.page, range.first, {to, range.count});
+  }));
 }
 
 // One or two fields of registers that only the host knows.
 template <const ChipField& field>
 u8 read_field() {
-  return static_cast<u8>(orvane_pri_registers.get(field));
+  return static_cast<u8>(orvane_pri.registers.get(field));
 }
 template <const ChipField& field, u32 largest>
 IoStatus write_field(const u8& value) {
   if (value > largest) return IoStatus::error;
-  orvane_pri_registers.set(field, value);
+  orvane_pri.registers.set(field, value);
   return IoStatus::ok;
 }
 template <const ChipField& first, const ChipField& second>
@@ -247,8 +254,8 @@ Pair read_fields() {
 template <const ChipField& first, const ChipField& second, u32 largest, IoStatus refusal = IoStatus::error>
 IoStatus write_fields(const Pair& wanted) {
   if (wanted.first > 1 || wanted.second > largest) return refusal;
-  orvane_pri_registers.set(first, wanted.first);
-  orvane_pri_registers.set(second, wanted.second);
+  orvane_pri.registers.set(first, wanted.first);
+  orvane_pri.registers.set(second, wanted.second);
   return IoStatus::ok;
 }
 constexpr ChipField k2C{0, 0x2C, 0, 2}, k59Bit2{0, 0x59, 2, 1}, k59Bits10{0, 0x59, 10, 2},
@@ -256,38 +263,38 @@ constexpr ChipField k2C{0, 0x2C, 0, 2}, k59Bit2{0, 0x59, 2, 1}, k59Bits10{0, 0x5
     kEE{0, 0xEE, 0, 16};
 
 IoStatus saturation(Writer& answer) {
-  const OrvaneSaturation& saturation = orvane_pri_saturation;
+  const OrvaneSaturation& saturation = orvane_pri.saturation;
   answer.write(saturation.limits.window);
   answer.write(saturation.limits.limit);
-  answer.write(static_cast<u8>(orvane_pri_overrides.lock_out_blocked));
-  answer.write(static_cast<u8>(orvane_pri_registers.get(kOrvaneLockOut)));
-  answer.write(u32{saturation.lock_out_mode});
+  answer.write(static_cast<u8>(saturation.is_blocked));
+  answer.write(static_cast<u8>(orvane_pri.registers.get(kOrvaneLockOut)));
+  answer.write(u32{saturation.mode()});
   return IoStatus::ok;
 }
 IoStatus set_saturation(std::span<const u8> data) {
   if (data.size() < 3 || data.size() > 5) return IoStatus::bad_argument;
-  if (!orvane_pri_saturation.limits.set(data[0] | u32{data[1]} << 8, data[2])) return IoStatus::error;
+  if (!orvane_pri.saturation.limits.set(data[0] | u32{data[1]} << 8, data[2])) return IoStatus::error;
   if (data.size() == 3) return IoStatus::ok;
   if (data[3] > 1) return IoStatus::error;
-  orvane_pri_overrides.lock_out_blocked = data[3];
+  orvane_pri.saturation.is_blocked = data[3];
   if (!data[3])
-    orvane_pri_registers.set(kOrvaneLockOut, 1);
+    orvane_pri.registers.set(kOrvaneLockOut, 1);
   else if (data.size() == 5)
-    orvane_pri_lockout_mode_set(data[4]);
+    orvane_pri.saturation.lockout_mode_set(data[4]);
   return IoStatus::ok;
 }
 
-IoStatus inject(const OrvaneInjections& wanted) {
-  OrvaneInjections& injections = orvane_pri_injections;
+IoStatus inject(const OrvaneFrontEnd::Injections& wanted) {
+  OrvaneFrontEnd::Injections& injections = orvane_pri.injections;
   if (injections.status12 || injections.saturation || injections.tag8) return IoStatus::error;
   injections = wanted;
   return IoStatus::ok;
 }
 
-void clear_errors() { std::ranges::fill(_orvane_pri_error_log, Saturating()); }
+void clear_errors() { std::ranges::fill(orvane_pri.errors.log, Saturating()); }
 
 constexpr HidRequest kRows[] = {
-    {0x30, reads(orvane_pri_overrides.is_direct), writes<set_direct>()},
+    {0x30, reads(orvane_pri.is_direct), writes<set_direct>()},
     {0x31, {}, writes<apply>(), in_direct_mode},
     {0x32, reads<measuring>(), writes<measure>(), in_direct_mode},
     {0x33, reads<period>(), writes<set_period>(), in_direct_mode},
@@ -296,37 +303,37 @@ constexpr HidRequest kRows[] = {
     {0x4B, reads<pin_levels<kTestPin>>(), writes<set_test_pin>(), in_direct_mode},
     {0x50, reads<patterns>(), writes<set_patterns>(), in_direct_mode},
     {0x51, reads<sequence>(), writes<set_sequence>(), in_direct_mode},
-    per_slot<orvane_pri_slot_byte_get, orvane_pri_slot_byte_set, 0>(0x52),
-    per_slot<orvane_pri_slot_byte_get, orvane_pri_slot_byte_set, 1>(0x53),
-    per_slot<get_field<kOrvaneSlotMode>, set_field<kOrvaneSlotMode>>(0x54),
-    per_slot<orvane_pri_slot_flag_get, orvane_pri_slot_flag_set, 0>(0x55),
-    per_slot<orvane_pri_slot_flag_get, orvane_pri_slot_flag_set, 1>(0x56),
-    per_slot<get_field<kOrvaneSlotBit>, set_field<kOrvaneSlotBit>>(0x57),
-    per_slot<orvane_pri_slot_field3_get, orvane_pri_slot_field3_set, 0>(0x58),
-    per_slot<orvane_pri_slot_field3_get, orvane_pri_slot_field3_set, 1>(0x59),
-    per_slot<orvane_pri_slot_field3_get, orvane_pri_slot_field3_set, 2>(0x5A),
-    per_slot<orvane_pri_slot_field3_get, orvane_pri_slot_field3_set, 3>(0x5B),
-    per_slot<orvane_pri_slot_pd_get, orvane_pri_slot_pd_set, 0>(0x5C),
-    per_slot<orvane_pri_slot_pd_get, orvane_pri_slot_pd_set, 1>(0x5D),
-    per_slot<orvane_pri_slot_pd_get, orvane_pri_slot_pd_set, 2>(0x5E),
-    per_slot<orvane_pri_slot_pd_get, orvane_pri_slot_pd_set, 3>(0x5F),
-    per_slot<orvane_pri_slot_type_get, orvane_pri_slot_type_set, 0>(0x60),
-    per_slot<orvane_pri_slot_type_get, orvane_pri_slot_type_set, 1>(0x61),
-    per_slot<get_field<kOrvaneSlotBits10>, set_field<kOrvaneSlotBits10>>(0x62),
-    {0x63, reads(orvane_pri_overrides.pattern_enables),
-     writes(orvane_pri_overrides.pattern_enables, 1, IoStatus::bad_argument)},
+    per_slot<orvane_slot_byte, orvane_pri_slot_byte_set, 0>(0x52),
+    per_slot<orvane_slot_byte, orvane_pri_slot_byte_set, 1>(0x53),
+    per_slot<only<kOrvaneSlotMode>, set_only<kOrvaneSlotMode>>(0x54),
+    per_slot<orvane_slot_flag, orvane_pri_slot_flag_set, 0>(0x55),
+    per_slot<orvane_slot_flag, orvane_pri_slot_flag_set, 1>(0x56),
+    per_slot<only<kOrvaneSlotBit>, set_only<kOrvaneSlotBit>>(0x57),
+    per_slot<orvane_slot_gain, orvane_pri_slot_field3_set, 0>(0x58),
+    per_slot<orvane_slot_gain, orvane_pri_slot_field3_set, 1>(0x59),
+    per_slot<orvane_slot_gain, orvane_pri_slot_field3_set, 2>(0x5A),
+    per_slot<orvane_slot_gain, orvane_pri_slot_field3_set, 3>(0x5B),
+    per_slot<orvane_slot_photodiodes, orvane_pri_slot_pd_set, 0>(0x5C),
+    per_slot<orvane_slot_photodiodes, orvane_pri_slot_pd_set, 1>(0x5D),
+    per_slot<orvane_slot_photodiodes, orvane_pri_slot_pd_set, 2>(0x5E),
+    per_slot<orvane_slot_photodiodes, orvane_pri_slot_pd_set, 3>(0x5F),
+    per_slot<orvane_slot_type, orvane_pri_slot_type_set, 0>(0x60),
+    per_slot<orvane_slot_type, orvane_pri_slot_type_set, 1>(0x61),
+    per_slot<only<kOrvaneSlotBits10>, set_only<kOrvaneSlotBits10>>(0x62),
+    {0x63, reads(orvane_pri.saturation.has_own_enables),
+     writes(orvane_pri.saturation.has_own_enables, 1, IoStatus::bad_argument)},
     {0x64, reads<pattern_enables>(), writes<set_pattern_enables>()},
     {0x65, {}, writes<write_registers>(), in_direct_mode},
     {0x66, reads<take_read_back<read_back>>(), writes<read_registers>(), in_direct_mode},
-    {0x67, reads<pin_levels<kPowerPin>>(), writes<set_power>()},
+    {0x67, reads<pin_levels<OrvaneChip::kPowerPin>>(), writes<set_power>()},
     {0x68, reads<read_field<k2C>>(), writes<write_field<k2C, 3>>(), in_direct_mode},
     {0x69, reads<read_fields<k59Bit2, k59Bits10>>(), writes<write_fields<k59Bit2, k59Bits10, 2>>(),
      in_direct_mode},
     {0x6A, reads<read_fields<k23Bit4, k23Bit3>>(), writes<write_fields<k23Bit4, k23Bit3, 1>>(),
      in_direct_mode},
-    {0x6B, reads(orvane_pri_reports.raw_frames),
-     writes(orvane_pri_reports.raw_frames, 1, IoStatus::bad_argument)},
-    {0x6C, reads(_orvane_pri_error_log), clears<clear_errors>()},
+    {0x6B, reads(orvane_pri.sends_raw_frames),
+     writes(orvane_pri.sends_raw_frames, 1, IoStatus::bad_argument)},
+    {0x6C, reads(orvane_pri.errors.log), clears<clear_errors>()},
     {0x6D, reads<read_fields<k2DBit6, k2DBit7>>(),
      writes<write_fields<k2DBit6, k2DBit7, 1, IoStatus::bad_argument>>()},
     {0x6E, reads<read_field<kEE>>(), writes<write_field<kEE, 15>>()},
@@ -336,9 +343,3 @@ constexpr HidRequest kRows[] = {
 }  // namespace
 
 constinit const HidRequests kFrontEndRequests{kRows, &kOpticalCoreRequests};
-
-FrontEndState front_end_state() {
-  if (_orvane_pri_state == kOrvaneOff) return FrontEndState::off;
-  return _orvane_pri_state == kOrvaneIdle ? FrontEndState::idle : FrontEndState::busy;
-}
-bool front_end_is_direct() { return orvane_pri_overrides.is_direct; }

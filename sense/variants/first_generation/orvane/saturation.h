@@ -2,20 +2,52 @@
 // may happen.
 #pragma once
 #include "sense/front_ends/saturation_history.h"
+#include "sense/platform/comm_status.h"
+#include "sense/variants/first_generation/orvane/errors.h"
+#include "sense/variants/first_generation/orvane/registers.h"
 
-struct OrvaneSaturation {
-  bool is_allowed = true;  // the lights are wanted
-  bool has_tripped;
-  u8 lock_out_mode;
+class OrvaneSaturation {
+ public:
+  constexpr OrvaneSaturation(ChipRegisters& registers, OrvaneErrors& errors)
+      : registers_(registers), errors_(errors) {}
+
+  void sync(bool measures);                      // before every write-back
+  void follow(bool has_watched, bool measures);  // after each frame's errors were counted
+  void clear() { history_.clear(); }
+  bool is_expected(u64 time) const;  // right after the lights were switched on
+
+  CommStatus lockout_release(u32 mode);  // failed: the host has blocked it
+  void lockout_mode_set(u32 mode);       // 1: the chip may not lock the lights out
+  u8 mode() const { return mode_; }
+
+  // What the host may decide for us.
+  bool is_allowed = true;           // the lights are wanted
+  bool has_own_monitoring = false;  // register 0x24 is the host's
+  bool has_own_enables = false;     // so are the enable bits of the patterns
+  bool is_blocked = false;
+  bool trips = false;  // too many saturated frames switch the lights off
   SaturationLimits limits{.window = 128, .limit = 1};
-  u64 switched_on;  // ticks: when the chip began to watch; 0: never
-};
-extern OrvaneSaturation orvane_pri_saturation;
+  void (*changed)(u64 time, u8 is_saturated) = nullptr;
 
-void orvane_pri_enable_sync();  // before every write-back
-void orvane_pri_sat_monitor(u32 increased);
-void orvane_pri_sat_monitor_reset();
-void orvane_pri_control_event(u32 on);
-u32 orvane_pri_lockout_release(u32 mode);
-void orvane_pri_lockout_mode_set(u32 mode);
-extern void (*orvane_pri_event_hook)(u64 time, u8 on);
+ private:
+  void add(bool is_saturated, bool measures);
+  void tell(bool is_saturated);
+  void set_monitoring(bool on);
+
+  ChipRegisters& registers_;
+  OrvaneErrors& errors_;
+  SaturationHistory history_;
+  u32 counted_ = 0;  // saturations until the latest frame
+  bool has_tripped_ = false, is_told_ = false;
+  u8 mode_ = 0;
+  u64 switched_on_ = 0;  // ticks: when the chip began to watch; 0: never
+  u64 tripped_at_ = 0;   // microseconds
+
+  // What was in force at the last sync().
+  struct Seen {
+    u32 version;
+    bool measures, has_tripped, is_allowed, has_own_monitoring, has_own_enables;
+    bool operator==(const Seen&) const = default;
+  };
+  Seen seen_{};
+};

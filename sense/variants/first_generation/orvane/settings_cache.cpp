@@ -1,7 +1,5 @@
 #include "sense/variants/first_generation/orvane/settings_cache.h"
 
-#include "sense/variants/first_generation/orvane/settings.h"
-
 namespace {
 u8 kind_of(u32 type, bool is_watched) {
   if (type < 4) return is_watched ? 2 : 0;
@@ -10,11 +8,11 @@ u8 kind_of(u32 type, bool is_watched) {
 }
 }  // namespace
 
-void OrvaneSettings::refresh() {
-  const ChipRegisters& registers = orvane_pri_registers;
+void OrvaneSettings::refresh(const ChipRegisters& registers) {
   const auto get = [&](const ChipField& field, u32 block = 0) {
     return static_cast<u8>(registers.get(field, block));
   };
+  are_known = true;
   for (u32 i = 0; i < kOrvanePositions; ++i) pattern_of[i] = get(orvane_position(i));
   for (u32 i = 0; i < kOrvanePatterns; ++i) {
     patterns[i].length = static_cast<u8>(get(kOrvanePatternLength, i) + 1);
@@ -36,8 +34,14 @@ void OrvaneSettings::refresh() {
     for (u32 sub = 0; sub < kOrvaneSubMeasurements; ++sub) {
       slot.samples[sub] = common;
       slot.samples[sub].gain = get(orvane_slot_gain(sub), i);
-      slot.samples[sub].photodiodes = static_cast<u8>(orvane_pri_slot_pd_mask_get(i, sub));
+      slot.samples[sub].photodiodes = orvane_photodiodes(sub, get(orvane_slot_photodiodes(sub), i));
     }
   }
   period = static_cast<u16>(registers.get(kOrvanePeriod) + 1);
+}
+
+bool OrvaneSettings::has_watched(u32 position) const {
+  const Pattern& pattern = at(position);
+  return std::any_of(pattern.slots, pattern.slots + pattern.length,
+                     [this](u8 slot) { return slots[slot].is_watched; });
 }

@@ -5,20 +5,19 @@
 #include "sense/front_ends/direct_requests.h"
 #include "sense/kelsund/common/requests.h"
 #include "sense/kelsund/common/settings.h"
+#include "sense/kelsund/common/thread.h"
 #include "sense/platform/dock/tl_scm.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/statistics.h"
 #include "sense/platform/startup.h"
 #include "sense/platform/votes.h"
 #include "sense/variants/first_generation/orvane_aux/orvane_aux.h"
-#include "sense/variants/first_generation/orvane_aux/rates.h"
-#include "sense/variants/first_generation/orvane_aux/read_back.h"
-#include "sense/variants/first_generation/orvane_aux/stream.h"
 
 KelsundBoard kelsund_board{.device_name = 0x2'8000, .board_revision = ~0u, .third_value = 3};
 
 namespace {
-ChipRegisters& registers = orvane_aux_registers;
+using State = AuxiliaryFrontEnd;
+ChipRegisters& registers = orvane_aux.registers;
 
 // Properties
 
@@ -34,29 +33,29 @@ constexpr HidProperty kProperties[] = {
 
 // Mode
 
-IoStatus when_idle() { return _orvane_aux_state == kAuxIdle ? IoStatus::ok : IoStatus::error; }
-IoStatus in_direct_mode() { return orvane_aux_is_direct ? IoStatus::ok : IoStatus::not_permitted; }
+IoStatus when_idle() { return orvane_aux.state() == State::kIdle ? IoStatus::ok : IoStatus::error; }
+IoStatus in_direct_mode() { return orvane_aux.is_direct ? IoStatus::ok : IoStatus::not_permitted; }
 IoStatus when_direct_and_idle() {
   return in_direct_mode() == IoStatus::ok ? when_idle() : IoStatus::not_permitted;
 }
 
 enum ClientMode : u8 { kOff, kUnknownMode, kStreamMode, kSingleMode };
 bool can_change_to(u8 mode) {
-  switch (_orvane_aux_state) {
-    case kAuxIdle: return mode != kUnknownMode;
-    case kAuxStreams: return mode == kOff || mode == kStreamMode;
-    case kAuxMeasuresSingly: return mode == kOff || mode == kSingleMode;
+  switch (orvane_aux.state()) {
+    case State::kIdle: return mode != kUnknownMode;
+    case State::kStreams: return mode == kOff || mode == kStreamMode;
+    case State::kSingle: return mode == kOff || mode == kSingleMode;
     default: return false;
   }
 }
 IoStatus set_mode(const u8& wanted) {
   constexpr u32 kBusyLevel = 2;
-  if (orvane_aux_is_direct) return IoStatus::not_permitted;
+  if (orvane_aux.is_direct) return IoStatus::not_permitted;
   if (wanted > kSingleMode || !can_change_to(wanted)) return IoStatus::unsupported;
   if (const auto answer = kelsund_mode.request(wanted)) return *answer;
   if (wanted) client_level_vote(kKelsundLevel, kBusyLevel);
-  constexpr AuxRequest kRequests[] = {kAuxStop, kAuxStop, kAuxStartStream, kAuxStartSingle};
-  orvane_aux_request(kRequests[wanted]);
+  constexpr AuxRunMode kModes[] = {kAuxStopped, kAuxStopped, kAuxStream, kAuxSingle};
+  ignore(orvane_aux.request(kModes[wanted]));
   return IoStatus::ok;
 }
 u8 mode() { return static_cast<u8>(kelsund_mode.current); }
@@ -73,30 +72,30 @@ std::array<u8, size> zeros() {
 // Settings of the stream
 
 IoStatus may_tune() {
-  if (_orvane_aux_state != kAuxIdle) return IoStatus::not_permitted;
-  return orvane_aux_is_direct ? IoStatus::bad_argument : IoStatus::ok;
+  if (orvane_aux.state() != State::kIdle) return IoStatus::not_permitted;
+  return orvane_aux.is_direct ? IoStatus::bad_argument : IoStatus::ok;
 }
-IoStatus written() { return orvane_aux_flush() ? IoStatus::bad_argument : IoStatus::ok; }
+IoStatus written() { return !orvane_aux.flush() ? IoStatus::bad_argument : IoStatus::ok; }
 
 struct Pair {
   u8 first, second;
 };
 IoStatus set_step(const Pair& wanted) {
-  if (orvane_aux_is_direct) return IoStatus::bad_argument;
-  return comm_status_to_hid_status(orvane_aux_mode_set(wanted.first, wanted.second));
+  if (orvane_aux.is_direct) return IoStatus::bad_argument;
+  return comm_status_to_hid_status(orvane_aux.mode_set(wanted.first, wanted.second));
 }
 IoStatus select_source(const u8& source) {
   if (source > 3) return IoStatus::bad_argument;
-  orvane_aux_stream.selection = source;
+  orvane_aux.selection = source;
   registers.set(kAuxFirst.selection, source);
   registers.set(kAuxSecond.selection, source);
   return written();
 }
-u8 rate() { return static_cast<u8>(orvane_aux_stream.rate + 1); }
+u8 rate() { return static_cast<u8>(orvane_aux.rate + 1); }
 IoStatus set_rate(const u8& number) {
   if (!number || number > std::size(kAuxRates)) return IoStatus::bad_argument;
-  orvane_aux_stream.rate = static_cast<u8>(number - 1);
-  const AuxRate& rate = kAuxRates[orvane_aux_stream.rate];
+  orvane_aux.rate = static_cast<u8>(number - 1);
+  const AuxRate& rate = kAuxRates[orvane_aux.rate];
   for (const AuxMeasurement& measurement : {kAuxFirst, kAuxSecond}) {
     registers.set(measurement.filter, rate.filter);
     registers.set(measurement.shift, rate.shift);
@@ -109,39 +108,38 @@ IoStatus set_rate(const u8& number) {
 
 IoStatus set_direct(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
-  if (orvane_aux_is_direct == bool(on)) return IoStatus::ok;
+  if (orvane_aux.is_direct == bool(on)) return IoStatus::ok;
   if (on) {
-    orvane_aux_is_direct = true;
-    orvane_aux_wdg_set(0);
+    orvane_aux.is_direct = true;
+    orvane_aux.wake();  // nobody watches the chip any more
     return IoStatus::ok;
   }
-  if (_orvane_aux_state != kAuxIdle) return IoStatus::error;
-  orvane_aux_is_direct = false;
-  orvane_aux_flush();
+  if (orvane_aux.state() != State::kIdle) return IoStatus::error;
+  orvane_aux.is_direct = false;
+  ignore(orvane_aux.flush());
   return IoStatus::ok;
 }
 IoStatus set_step_directly(const Pair& wanted) {
   if (wanted.first > 3 || wanted.second > 31) return IoStatus::error;
-  return done(orvane_aux_mode_set(wanted.first, wanted.second));
+  return done(orvane_aux.mode_set(wanted.first, wanted.second));
 }
 u8 measuring() {
-  switch (_orvane_aux_state) {
-    case kAuxIdle: return 0;
-    case kAuxStartsStream:
-    case kAuxStreams: return 1;
-    case kAuxMeasuresSingly: return 2;
+  switch (orvane_aux.state()) {
+    case State::kIdle: return 0;
+    case State::kStartsStream:
+    case State::kStreams: return 1;
+    case State::kSingle: return 2;
     default: return 255;
   }
 }
 IoStatus measure(const u8& kind) {
-  constexpr u32 kBusy = 5;
-  if (kind > kAuxStartSingle) return IoStatus::bad_argument;
-  const u32 result = orvane_aux_request(kind);
-  return result == kBusy ? IoStatus::not_ready : done(result);
+  constexpr AuxRunMode kModes[] = {kAuxStopped, kAuxStream, kAuxSingle};
+  if (kind >= std::size(kModes)) return IoStatus::bad_argument;
+  const CommStatus status = orvane_aux.request(kModes[kind]);
+  return status == CommStatus::not_now ? IoStatus::not_ready : done(status);
 }
 
-constexpr u32 kPowerPin = 71;
-IoStatus set_power(const u8& on) { return on > 1 ? IoStatus::bad_argument : done(orvane_aux_power_set(on)); }
+IoStatus set_power(const u8& on) { return on > 1 ? IoStatus::bad_argument : done(orvane_aux.power_set(on)); }
 
 struct RegisterRange {
   u8 page, first;
@@ -153,29 +151,27 @@ IoStatus write_registers(std::span<const u8> data) {
   if (!take_registers(data, range, values) || range.page > 1 ||
       u32{range.first} + range.count > kChipRegisters)
     return IoStatus::bad_argument;
-  return done(orvane_aux_block_write(range.page, range.first, values, range.count));
+  return done(orvane_aux.block_write(range.page, range.first, {values, range.count}));
 }
 
-IoStatus take_words(Writer& answer) {
-  u16 words[ReadBack::kMost];
-  u32 count;
-  orvane_aux_reg_read_take(words, &count);
-  answer.write(words, count * sizeof(u16));
-  return IoStatus::ok;
-}
+ReadBack read_back;
 IoStatus read_registers(const RegisterRange& range) {
   if (range.page > 1 || u32{range.first} + range.count > kChipRegisters) return IoStatus::bad_argument;
-  return orvane_aux_block_read_append(range.page, range.first, range.count) ? IoStatus::error : IoStatus::ok;
+  return done(read_back.append(range.count, [&](u16* to) {
+    return !orvane_aux.reg_read(range.page, range.first, {to, range.count});
+  }));
 }
 IoStatus read_port(const RegisterRange& range) {
   if (range.page > 1 || range.count > kChipRegisters) return IoStatus::bad_argument;
-  return orvane_aux_reg_read_append(range.first, range.count) ? IoStatus::error : IoStatus::ok;
+  return done(read_back.append(range.count, [&](u16* to) {
+    return !orvane_aux.port_read(range.first, {to, range.count});
+  }));
 }
 
 constexpr u32 kCoefficientPort = 0xF2;
 IoStatus coefficients(Writer& answer) {
   static u16 words[kAuxCoefficients];
-  if (_orvane_aux_state != kAuxIdle || orvane_aux_port_read(words, kCoefficientPort, kAuxCoefficients))
+  if (orvane_aux.state() != State::kIdle || !orvane_aux.port_read(kCoefficientPort, words))
     return IoStatus::error;
   answer.write(words);
   return IoStatus::ok;
@@ -184,15 +180,15 @@ struct Coefficients {
   u16 words[kAuxCoefficients];
 };
 IoStatus set_coefficients(const Coefficients& wanted) {
-  std::ranges::copy(wanted.words, orvane_aux_coefficients);
-  orvane_aux_coeff_upload();
+  std::ranges::copy(wanted.words, orvane_aux.coefficients.begin());
+  ignore(orvane_aux.coeff_upload());
   return IoStatus::ok;
 }
 
 // Fields of registers: as the chip has them, or as it was told last.
 IoStatus read_word(const ChipField& field, u16& word) {
-  if (_orvane_aux_state == kAuxOff) return IoStatus::not_ready;
-  return done(orvane_aux_reg_read(field.page, &word, field.address, 1));
+  if (orvane_aux.state() == State::kOff) return IoStatus::not_ready;
+  return done(orvane_aux.reg_read(field.page, field.address, {&word, 1}));
 }
 constexpr u8 extract(u16 word, const ChipField& field) {
   return static_cast<u8>(word >> field.first & ((1 << field.width) - 1));
@@ -211,7 +207,7 @@ u8 told_field() {
 template <const ChipField& field, u32 largest, u32 missing = ~0u>
 IoStatus write_field(const u8& value) {
   if (value > largest || value == missing) return IoStatus::bad_argument;
-  return done(orvane_aux_reg_write(field, value));
+  return done(orvane_aux.reg_write(field, value));
 }
 IoStatus set_run_bit(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
@@ -228,7 +224,7 @@ IoStatus reference(Writer& answer) {
 }
 IoStatus set_reference(const u8& which) {
   if (which > 2) return IoStatus::bad_argument;
-  return done(orvane_aux_reg_write(kAuxReference, which == 2 ? 0 : which << 1 | 1u));
+  return done(orvane_aux.reg_write(kAuxReference, which == 2 ? 0 : which << 1 | 1u));
 }
 
 struct MeasurementSettings {
@@ -249,8 +245,8 @@ void apply(const AuxMeasurement& measurement, const MeasurementSettings& wanted)
 }
 IoStatus first_measurement(Writer& answer) {
   u16 words[3];
-  if (_orvane_aux_state == kAuxOff) return IoStatus::not_ready;
-  if (orvane_aux_reg_read(0, words, kAuxFirst.value3.address, std::size(words))) return IoStatus::error;
+  if (orvane_aux.state() == State::kOff) return IoStatus::not_ready;
+  if (!orvane_aux.reg_read(0, kAuxFirst.value3.address, words)) return IoStatus::error;
   answer.write(MeasurementSettings{extract(words[0], kAuxFirst.selection),
                                    extract(words[0], kAuxFirst.value3), extract(words[0], kAuxFirst.filter),
                                    extract(words[2], kAuxFirst.shift)});
@@ -259,7 +255,7 @@ IoStatus first_measurement(Writer& answer) {
 IoStatus set_first_measurement(const MeasurementSettings& wanted) {
   if (!wanted.is_sound()) return IoStatus::bad_argument;
   apply(kAuxFirst, wanted);
-  return done(orvane_aux_flush());
+  return done(orvane_aux.flush());
 }
 TimedSettings second_measurement() {
   return {{told_field<kAuxSecond.selection>(), told_field<kAuxSecond.value3>(),
@@ -270,7 +266,7 @@ IoStatus set_second_measurement(const TimedSettings& wanted) {
   if (!wanted.is_sound()) return IoStatus::bad_argument;
   apply(kAuxSecond, wanted);
   registers.set(kAuxPeriod, wanted.period);
-  return done(orvane_aux_flush());
+  return done(orvane_aux.flush());
 }
 u16 gain() {
   const u32 filter = registers.get(kAuxFirst.filter), shift = registers.get(kAuxFirst.shift);
@@ -289,14 +285,14 @@ constexpr HidRequest kRows[] = {
     {0x08, reads<zeros<2>>(), writes<refuse_pair>()},
     {0x09, reads<zeros<1>>(), writes<refuse<1>>()},
     {0x0A, {}, writes<set_step>()},
-    {0x0B, reads(orvane_aux_stream.selection), writes<select_source>(), may_tune},
+    {0x0B, reads(orvane_aux.selection), writes<select_source>(), may_tune},
     {0x0C, reads<rate>(), writes<set_rate>(), may_tune},
-    {0x30, reads(orvane_aux_is_direct), writes<set_direct>()},
+    {0x30, reads(orvane_aux.is_direct), writes<set_direct>()},
     {0x33, {}, writes<set_step_directly>(), in_direct_mode},
-    {0x49, reads<pin_levels<kPowerPin>>(), writes<set_power>()},
-    {0x4D, reads(_orvane_aux_error_log), clears<orvane_aux_forget_errors>()},
+    {0x49, reads<pin_levels<AuxiliaryFrontEnd::kPowerPin>>(), writes<set_power>()},
+    {0x4D, reads(orvane_aux.errors.log), clears<[] { orvane_aux.forget_errors(); }>()},
     {0x50, {}, writes<write_registers>(), in_direct_mode},
-    {0x51, reads<take_words>(), writes<read_registers>(), in_direct_mode},
+    {0x51, reads<take_read_back<read_back>>(), writes<read_registers>(), in_direct_mode},
     {0x52, reads<measuring>(), writes<measure>(), in_direct_mode},
     {0x53, reads<read_chip_field<kAuxRange>>(), writes<write_field<kAuxRange, 7, 3>>(), when_direct_and_idle},
     {0x54, reads<reference>(), writes<set_reference>(), when_direct_and_idle},
@@ -308,7 +304,7 @@ constexpr HidRequest kRows[] = {
     {0x5A, reads<read_chip_field<kAux28>>(), writes<write_field<kAux28, 1>>(), when_direct_and_idle},
     {0x5B, reads<told_field<kAux2B>>(), writes<write_field<kAux2B, 1>>(), when_direct_and_idle},
     {0x5C, reads<coefficients>(), writes<set_coefficients>(), when_idle},
-    {0x61, reads<take_words>(), writes<read_port>(), in_direct_mode},
+    {0x61, reads<take_read_back<read_back>>(), writes<read_port>(), in_direct_mode},
     {0x62, reads<told_field<kAuxRunBit>>(), writes<set_run_bit>(), when_direct_and_idle},
     {0xA0, reads(property_status)},
 };
@@ -316,20 +312,18 @@ constexpr HidRequest kRows[] = {
 constexpr auto kReports = report_descriptor(0x0A, 0x10, {{0x34, 251}, {0x35, 470}, {0x42, 478}});
 static_assert(kReports.size() == 45);
 
-void kelsund_trigger() {
-  static bool has_power;
-  if (!has_power && !orvane_aux_dev_call(1)) has_power = orvane_aux_power_set(1) == 0;
-}
-
 constexpr hid_device kDevice{.requests = {kRows, &kKelsundRequests},
                              .reports = kReports,
                              .properties = {kProperties, &property_status},
-                             .trigger = kelsund_trigger};
+                             .trigger = [] { orvane_aux.switch_on(); }};
 
 bool start() {
   comm_stats_add(kKelsund, nullptr, 4);
-  comm_stats_add(kKelsund, orvane_aux_statistics);
-  return kelsund_stream_start() && comm_iface_register(kKelsund, &kDevice) == 0;
+  comm_stats_add(kKelsund, orvane_aux.errors.statistics);
+  constexpr wdg_config kWatchdog{
+      .limit = 20, .expired = [](u32) { orvane_aux.note_silence(); }, .name = "orv_aux"};
+  return sequencer.table && orvane_aux.start(wdg_register(&kWatchdog)) &&
+         kelsund_start_thread([] { orvane_aux.serve(); }) && comm_iface_register(kKelsund, &kDevice) == 0;
 }
 }  // namespace
 

@@ -3,7 +3,7 @@
 #include <span>
 
 #include "sense/kelsund/common/entry_report.h"
-#include "sense/variants/first_generation/orvane_aux/stream.h"
+#include "sense/variants/first_generation/orvane_aux/orvane_aux.h"
 
 namespace {
 #pragma pack(push, 1)

@@ -1,12 +1,28 @@
 // What the auxiliary optical front end delivers, and what is made of it.
 #pragma once
+#include <array>
+
 #include "common/fields.h"
+#include "sense/front_ends/command_words.h"
 
 constexpr u32 kAuxFrameUnits = 65;  // of two words, in both directions
 constexpr u32 kAuxSamples = 16;
 
 // Words of a received frame.
 constexpr u32 kAuxFrameStatus = 2, kAuxFrameSamples = 6, kAuxFrameTail = 118;
+
+// What fetches one: the status, which is cleared, the samples, and a measurement by itself.
+constexpr std::array<u16, 2 * kAuxFrameUnits> kFetchAuxFrame = [] {
+  std::array<u16, 2 * kAuxFrameUnits> words{};
+  words[0] = select_page(0);
+  words[1] = chip_command(kReadRegisters, 0x00, 2);
+  words[2] = chip_command(kWriteRegisters, 0x00, 2);
+  words[3] = words[4] = 0xFFFF;
+  words[5] = chip_command(kStreamPort, 0xF0);
+  words[117] = chip_command(kStreamPort, 0xF1);
+  words[124] = kEndOfList;
+  return words;
+}();
 
 union AuxStatus {
   u32 word = 0;

@@ -1,14 +1,8 @@
 #include "sense/variants/first_generation/orvane_aux/registers.h"
 
-namespace {
-constexpr ChipRegister kRegisters[] = {
+constinit const std::array<ChipRegister, 19> kAuxRegisters{{
     {0, 0x00, 0x0000}, {0, 0x01, 0x0000}, {0, 0x08, 0x2FFE}, {0, 0x10, 0x0004}, {0, 0x12, 0x0121},
     {0, 0x13, 0x0004}, {0, 0x15, 0x0D37}, {0, 0x1B, 0x0000}, {0, 0x1C, 0x0008}, {0, 0x1D, 0x0001},
     {0, 0x1F, 0x0EBF}, {0, 0x20, 0x0EBF}, {0, 0x21, 0x001B}, {0, 0x22, 0x000B}, {0, 0x27, 0x0000},
     {0, 0x28, 0x0119}, {0, 0x2A, 0x8000}, {0, 0x2B, 0x0001}, {1, 0x0B, 0x0010},
-};
-u16 values[std::size(kRegisters)];
-bool changed[std::size(kRegisters)];
-}  // namespace
-
-constinit ChipRegisters orvane_aux_registers(kRegisters, values, changed);
+}};

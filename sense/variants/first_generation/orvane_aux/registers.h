@@ -1,5 +1,7 @@
 // The registers of the auxiliary optical front end.
 #pragma once
+#include <array>
+
 #include "sense/front_ends/chip_registers.h"
 
 enum AuxRunMode : u32 { kAuxStopped = 0, kAuxSingle = 2, kAuxStream = 3 };
@@ -20,4 +22,4 @@ constexpr AuxMeasurement aux_measurement(u8 which) {
 }
 constexpr AuxMeasurement kAuxFirst = aux_measurement(0), kAuxSecond = aux_measurement(1);
 
-extern ChipRegisters orvane_aux_registers;
+extern const std::array<ChipRegister, 19> kAuxRegisters;

@@ -6,7 +6,7 @@
 #include "sense/heart_rate/device/mode.h"
 #include "sense/heart_rate/device/requests.h"
 #include "sense/platform/dock/tl_scm.h"
-#include "sense/variants/first_generation/orvane/settings.h"
+#include "sense/variants/first_generation/orvane/registers.h"
 #include "sense/variants/first_generation/quolla/quolla.h"
 
 namespace {
@@ -164,10 +164,10 @@ Choices choices(const QuollaSlot& slot) {
 }
 bool set_choices(QuollaSlot& slot, Choices wanted) {
   for (u32 sub = 0; sub < wanted.size(); ++sub)
-    if (!orvane_pri_photodiodes(sub, wanted[sub])) return false;
+    if (!orvane_photodiodes(sub, wanted[sub])) return false;
   for (u32 sub = 0; sub < wanted.size(); ++sub) {
     slot.photodiode[sub].choice = wanted[sub];
-    slot.photodiode[sub].mask = orvane_pri_photodiodes(sub, wanted[sub]);
+    slot.photodiode[sub].mask = orvane_photodiodes(sub, wanted[sub]);
   }
   return true;
 }

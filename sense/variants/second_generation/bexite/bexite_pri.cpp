@@ -140,6 +140,7 @@ void resume() {
       resources[i].is_active |= bexite_regs.get(kBexiteSlotCount[i]) != 0;
     return bexite_pri_wdg_set(1);
   }
+  bexite_pri_wdg_set(0);
   if (std::ranges::any_of(resources, &Resource::shall_start)) return bexite_pri_start();
   for (Resource& resource : resources) resource = {};
   if (bexite_manual_mode) return;
@@ -291,8 +292,7 @@ void bexite_pri_wdg_kick() { wdg_kick(watchdog); }
 static void bexite_pri_wdg_expired(u32 id) {
   if (id != watchdog || bexite_manual_mode) return;
   bexite_pri_count(kSilences);
-  bexite_pri_reset();
-  bexite_pri_wdg_set(0);
+  bexite_pri_reset();  // and again, if that does not help
 }
 
 void bexite_pri_begin_watch() {

@@ -1,0 +1,72 @@
+// An optical front end's chip in unit tests, behind a sequencer and with the pin that gives it power. Who drives it, the
+// test runs on a thread of its own:
+//
+//   FrontEndBoard<soc::OrvanePrimary> board(4);            // its frames' line
+//   OrvaneFrontEnd front_end(board.sequencer, board.pins);
+//   board.serve(front_end);
+//   ... board.run_for(soc::kSecond) ...
+#pragma once
+#include <gtest/gtest.h>
+
+#include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/devices/peripherals/dev_pins.h"
+#include "kernel/devices/scm/sequencer.h"
+#include "kernel/native/chip.h"
+#include "kernel/native/forever.h"
+#include "kernel/native/processor.h"
+#include "kernel/native/registers.h"
+#include "soc/pins.h"
+#include "soc/sense/skin.h"
+#include "soc/sequencer.h"
+
+template <typename Chip>
+class FrontEndBoard : public NativeChip {
+  static constexpr u64 kSequencer = 0x1000'0000, kSerial = 0x2000'0000, kPins = 0x3000'0000;
+  static constexpr soc::Sequencer::Lines kLines{0x1'0019, 0x1'001B, 0x1'001D};
+  static constexpr u32 kPowerPin = 71;
+
+ public:
+  explicit FrontEndBoard(u32 frame_line) {
+    native_never_destroy();  // what a sequencer's channels have is theirs for good
+    native_start_threads();
+    sequencer_model_.connect(link_);
+    chip.frame_is_ready = [this, frame_line](bool calls) { sequencer_model_.set_trigger(frame_line, calls); };
+    pins_model_.set(sizeof(u32) * kPowerPin, soc::Pins::kDriven);
+    pins_model_.output(kPowerPin) = [this](bool on) { chip.set_power(on); };
+    EXPECT_EQ(_ksq_dev_control(&serial_, KSQ_DEV_INIT), KSQ_ST_OK);
+    EXPECT_EQ(_ksq_dev_control(&sequencer, KSQ_DEV_INIT), KSQ_ST_OK);
+    EXPECT_EQ(pins.start(), KSQ_ST_OK);
+  }
+  void serve(auto& front_end) {
+    native_start_thread(kTestPriority + 1, [&] {
+      while (!has_ended_) front_end.serve();
+    });
+  }
+  void end(auto& front_end) {
+    has_ended_ = true;
+    front_end.wake();
+    run_for(soc::kMillisecond);
+  }
+
+  soc::Skin skin;
+  Chip chip{*this, skin};
+
+ private:
+  soc::SpiLink link_{chip};
+  soc::Storage serial_model_;
+  soc::Sequencer sequencer_model_{*this, kLines, &serial_model_};
+  soc::Pins pins_model_{*this, 0x1'002D};
+  NativeWindow sequencer_window_{kSequencer, soc::Sequencer::kSize, sequencer_model_},
+      serial_window_{kSerial, 0x100, serial_model_}, pins_window_{kPins, soc::Pins::kSize, pins_model_};
+  SerialInterface serial_{{kSerial, 0x100}};
+  bool has_ended_ = false;
+
+ public:
+  Sequencer sequencer{{kSequencer, soc::Sequencer::kSize},
+                      {.parent = &serial_,
+                       .done_line = kLines.done,
+                       .threshold_line = kLines.threshold,
+                       .error_line = kLines.error,
+                       .configuration = 0x0124'9F00}};
+  PinController pins{{kPins, soc::Pins::kSize}, {}};
+};

@@ -1,0 +1,15 @@
+// What our modules answer each other. `if (!front_end.apply())` holds when it could not.
+#pragma once
+#include "common/io_status.h"
+
+enum class [[nodiscard]] CommStatus : u32{
+    ok = 0, failed = 1, bad_argument = 2, wrong_state = 4, not_now = 5, unsupported = 11,
+};
+
+constexpr bool operator!(CommStatus status) { return status != CommStatus::ok; }
+// Of several: what has gone wrong first.
+constexpr CommStatus operator|(CommStatus first, CommStatus second) { return !first ? first : second; }
+constexpr CommStatus& operator|=(CommStatus& first, CommStatus second) { return first = first | second; }
+
+constexpr CommStatus ok_if(bool success) { return success ? CommStatus::ok : CommStatus::failed; }
+constexpr void ignore(CommStatus) {}

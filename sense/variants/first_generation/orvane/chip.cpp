@@ -1,0 +1,65 @@
+#include "sense/variants/first_generation/orvane/chip.h"
+
+#include "kernel/threads/thread.h"
+#include "kernel/time/timer.h"
+#include "sense/front_ends/chebyshev_window.h"
+
+bool OrvaneChip::counted(bool is_answered) {
+  if (!is_answered) errors_.count(kBadChecksums);
+  return is_answered;
+}
+
+void OrvaneChip::restart() {
+  constexpr u64 kOffTime = 31;
+  ignore(pins_.set_level(kPowerPin, 0));
+  _ksq_delay_ticks(_ksq_timer_us_to_ticks(kOffTime));
+  ignore(pins_.set_level(kPowerPin, 1));
+}
+
+bool OrvaneChip::is_first_revision() {
+  constexpr u32 kRevision = 0xE9;
+  if (!revision_ && !read(kRevision, {&revision_, 1})) revision_ = 0;
+  return revision_ == 1;
+}
+
+// There is a second set of registers behind three of the first.
+bool OrvaneChip::write_indirectly(u8 address, u8 data) {
+  constexpr u32 kAddress = 0x30, kData = 0x31, kResult = 0x32, kLooks = 9;
+  constexpr u64 kPause = 200;
+  constexpr u16 kDone = 4;
+  if (!write(kAddress, static_cast<u16>((address << 8) + 0x44)) || !write(kData, data)) return false;
+  u16 answer = 0;
+  for (u32 i = 0; i < kLooks && !answer; ++i) {
+    KSQ_scheduler_pause(kPause);
+    if (!read(kResult, {&answer, 1})) return false;
+  }
+  return answer == kDone && write(kResult, kDone);
+}
+
+bool OrvaneChip::set_first_revision_up() {
+  if (!write(0x452, 0x0640) || !write(0x442, 0x0001)) return false;
+  KSQ_scheduler_pause(180'000);
+  if (!write(0x440, 0x00BB)) return false;
+  KSQ_scheduler_pause(20'000);
+  return true;
+}
+
+bool OrvaneChip::set_up() {
+  static constexpr auto kWindow = chebyshev_window(0xFFFF);
+  static_assert(kWindow[1] == 0x18 && kWindow[2] == 0x1F && kWindow[5] == 0x3C && kWindow[127] == 0xFFFF);
+  constexpr u16 kWriteWindow = 0xF1 << 8 | kWritePort;
+  constexpr u32 kBringUp = 0x2E;
+  constexpr struct {
+    u8 address, data;
+    u32 pause;  // microseconds
+  } kSteps[] = {{0xF1, 0x9A, 0}, {0x9F, 0x11, 10'000}, {0x9F, 0x10, 0},
+                {0x9F, 0x12, 5}, {0x9F, 0x13, 0},      {0x9F, 0x00, 0}};
+  if (!link_.send_data(kWriteWindow, kWindow) || (is_first_revision() && !set_first_revision_up()) ||
+      !revision_ || !write(kBringUp, 0x0C00))
+    return false;
+  for (const auto& [address, data, pause] : kSteps) {
+    if (!write_indirectly(address, data)) return false;
+    if (pause) KSQ_scheduler_pause(pause);
+  }
+  return write(kBringUp, 0x0800);
+}

@@ -1,0 +1,41 @@
+// Commands to the chip of the primary optical front end. False: it has not understood, and is of no use until it has
+// started again.
+#pragma once
+#include "kernel/devices/peripherals/dev_pins.h"
+#include "sense/front_ends/chip_link.h"
+#include "sense/variants/first_generation/orvane/errors.h"
+
+class OrvaneChip {
+ public:
+  constexpr OrvaneChip(Sequencer& sequencer, PinController& pins, OrvaneErrors& errors)
+      : link_(sequencer, kCommandChannel, true), pins_(pins), errors_(errors) {}
+
+  [[nodiscard]] bool start() { return link_.start() && link_.enable(true); }
+  [[nodiscard]] bool set_power(bool on) { return pins_.set_level(kPowerPin, on) == KSQ_ST_OK; }
+  void restart();
+  [[nodiscard]] bool set_up();  // what it needs after each start, before its registers
+  bool is_first_revision();
+
+  [[nodiscard]] bool send_changes(ChipRegisters& registers, std::span<const u16> behind_them) {
+    return counted(link_.send_changes(registers, behind_them));
+  }
+  [[nodiscard]] bool read(u32 place, std::span<u16> values) { return counted(link_.read(place, values)); }
+  [[nodiscard]] bool read_port(u32 place, std::span<u16> values) {
+    return counted(link_.read_port(place, values));
+  }
+
+  static constexpr u32 kPowerPin = 71;
+
+ private:
+  static constexpr u32 kCommandChannel = 3;
+
+  bool write(u32 place, u16 value) { return counted(link_.write(place, value)); }
+  bool write_indirectly(u8 address, u8 data);
+  bool set_first_revision_up();
+  bool counted(bool is_answered);
+
+  ChipLink link_;
+  PinController& pins_;
+  OrvaneErrors& errors_;
+  u16 revision_ = 0;
+};

@@ -1,0 +1,19 @@
+#include "sense/variants/first_generation/orvane/errors.h"
+
+#include <algorithm>
+
+void OrvaneErrors::count(OrvaneError error) {
+  constexpr u8 kNone = 0xFF;
+  // The place of each error in the statistics.
+  constexpr u8 kTwins[kOrvaneErrors] = {0,  1, 19, 7,  23, 24,    8,  14, 10, 25, kNone, 27, 28, 29, 16, 13,
+                                        20, 3, 18, 17, 22, kNone, 15, 11, 30, 32, 31,    4,  5,  6,  43};
+  ++log[error];
+  if (kTwins[error] != kNone) ++statistics[kTwins[error]];
+}
+
+// The host may clear the log; the statistics go on.
+void OrvaneErrors::note_queue_level(u32 most_queued) {
+  Saturating& rises = statistics[kQueueRises];
+  log[kMostQueued].count = std::max(log[kMostQueued].count, most_queued);
+  rises.count = std::max(rises.count, most_queued);
+}

@@ -1,0 +1,252 @@
+#include "sense/variants/first_generation/orvane/front_end.h"
+
+#include <utility>
+
+#include "sense/platform/interfaces/hid_device.h"
+#include "sense/platform/interfaces/probes.h"
+
+namespace {
+void send_raw(const OrvaneReading& frame) {
+  static OrvaneRawFrame report;
+  report.counter = frame.counter;
+  report.time = frame.time;
+  std::ranges::copy(frame.status, report.status);
+  std::ranges::copy(frame.samples, report.samples);
+  std::ranges::copy(frame.monitors, report.monitors);
+  comm_iface_send(kOptical, &report, sizeof report, kSendPlain);
+}
+}  // namespace
+
+bool OrvaneFrontEnd::start(u32 watchdog) {
+  constexpr u32 kQueuedFrames = 21;
+  watchdog_ = watchdog;
+  registers.load_defaults();
+  return frames_.start(kQueuedFrames) && chip_.start();
+}
+
+bool OrvaneFrontEnd::add_client(const OrvaneClient& client) {
+  if (client_count_ == std::size(clients_)) return false;
+  clients_[client_count_++] = client;
+  return true;
+}
+
+void OrvaneFrontEnd::switch_on() {
+  if (std::exchange(is_on_, true)) return;
+  frames_.enable(true);
+  must_restart_ =
+      true;  // the auxiliary front end may have switched the power on before, which was lost on us
+  wake();
+}
+
+// What others ask for
+
+CommStatus OrvaneFrontEnd::request_start() {
+  if (state() == kOff) return CommStatus::failed;
+  wants_light_ = true;
+  if (!is_measuring()) wake();
+  return CommStatus::ok;
+}
+
+CommStatus OrvaneFrontEnd::request_stop() {
+  if (state() == kOff) return CommStatus::failed;
+  wants_light_ = false;
+  return CommStatus::ok;
+}
+
+CommStatus OrvaneFrontEnd::apply() {
+  if (state() < kIdle) return CommStatus::failed;
+  if (state() == kIdle) return flush();
+  apply_pending = true;
+  return CommStatus::ok;
+}
+
+void OrvaneFrontEnd::restart() {
+  if (!must_restart_) errors.count(kResets);
+  must_restart_ = true;
+  wake();
+}
+
+void OrvaneFrontEnd::note_silence() {
+  if (is_direct) return;
+  errors.count(kSilences);
+  restart();
+}
+
+CommStatus OrvaneFrontEnd::checked(bool is_answered) {
+  if (!is_answered) restart();
+  return ok_if(is_answered);
+}
+
+CommStatus OrvaneFrontEnd::reg_read(u32 page, u32 first, std::span<u16> values) {
+  constexpr u32 kMost = 512;
+  if (values.empty() || first + values.size() > kMost) return CommStatus::failed;
+  return checked(chip_.read(page << 8 | first, values));
+}
+CommStatus OrvaneFrontEnd::port_read(u32 port, std::span<u16> values) {
+  return checked(chip_.read_port(port, values));
+}
+
+// What the host has put into the batch follows our own changes.
+CommStatus OrvaneFrontEnd::flush() {
+  if (state() == kOff) return CommStatus::failed;
+  saturation.sync(is_measuring());
+  is_changing_ |= registers.has_changes();
+  const LockGuard guard(batch.lock);
+  const bool has_batch = is_direct && batch.is_pending;
+  const std::span<const u16> own(batch.words, has_batch ? batch.count : 0);
+  if (own.empty() && !registers.has_changes()) return CommStatus::ok;
+  const CommStatus status = checked(chip_.send_changes(registers, own));
+  if (has_batch) batch.clear();
+  return status;
+}
+
+// The chip's states
+
+void OrvaneFrontEnd::forget() {
+  state_ = kOff;
+  settings_ = {};
+  last_frame_ = kNoFrame;
+  is_changing_ = false;
+}
+
+void OrvaneFrontEnd::power_cycle() {
+  must_restart_ = false;
+  chip_.restart();
+  frames_.drain();
+  forget();
+}
+
+// The chip has started: it gets its settings, and goes on if light is wanted.
+void OrvaneFrontEnd::bring_up() {
+  batch.clear();
+  if (is_direct) {
+    registers.load_defaults();
+    wants_light_ = false;
+  }
+  registers.set(kOrvaneRun, wants_light_);
+  registers.touch_all();
+  state_ = wants_light_ ? kStarting : kIdle;
+  if (!chip_.set_up() || !flush()) {
+    errors.count(kFailedBringUps);
+    return restart();
+  }
+  for (const OrvaneClient& client : clients())
+    if (client.restart) client.restart();
+  record_.time = reading_.time;
+  record_.flags = kOrvaneRestarted;
+  if (state_ == kStarting) return;
+  record_.flags |= kOrvaneConfigured;  // no frame will say so
+  tell_clients();
+  write_back();
+}
+
+// The chip has stopped when a frame says so. One that never does is taken to have.
+void OrvaneFrontEnd::follow(bool is_configured) {
+  constexpr u32 kPatience = 22;
+  if (state_ == kStarting) state_ = kRunning;
+  if (state_ != kStopping || (!is_configured && ++unconfirmed_frames_ < kPatience)) return;
+  if (!is_configured) errors.count(kUnconfirmedStops);
+  unconfirmed_frames_ = 0;
+  state_ = kIdle;
+}
+
+void OrvaneFrontEnd::tell_clients() {
+  if (is_changing_ || record_.flags & kOrvaneRestarted) record_.flags |= kOrvaneChanged;
+  for (const OrvaneClient& client : clients())
+    if (client.frame && !is_direct) client.frame(record_);
+  record_.flags = 0;
+}
+
+// Between two frames the chip takes new settings, and starts or stops.
+void OrvaneFrontEnd::write_back() {
+  if (state() < kIdle || (is_direct && !apply_pending)) return;
+  if (wants_light_ != is_measuring()) {
+    registers.set(kOrvaneRun, wants_light_);
+    state_ = wants_light_ ? kStarting : kStopping;
+    if (wants_light_) saturation.clear();
+  }
+  ignore(flush());
+  apply_pending = false;
+}
+
+// The way of a frame
+
+void OrvaneFrontEnd::inject() {
+  const auto is_due = [](u8& left) { return left && left--; };
+  if (is_due(injections.status12)) reading_.status[0] |= 1 << 12;
+  const bool saturates = is_due(injections.saturation), errs = is_due(injections.tag8);
+  if (!saturates && !errs) return;
+  const OrvaneSettings::Pattern& pattern = settings_.at(reading_.first().position);
+  for (OrvaneSample& sample : pattern.of(reading_.samples)) {
+    OrvaneTag tag{sample.tag};
+    if (saturates && settings_.slots[pattern.slots[tag.entry]].is_watched) tag.saturated = 1;
+    if (errs) tag.error8 = 1;
+    sample.tag = tag.word;
+  }
+}
+
+bool OrvaneFrontEnd::is_duplicate() {
+  const u32 frame = reading_.counter | u32{reading_.first().position} << 16;
+  return std::exchange(last_frame_, frame) == frame;
+}
+
+void OrvaneFrontEnd::take(const OrvaneRawWords& received) {
+  if (!frames_.is_sound(received.words)) {
+    errors.count(kBadChecksums);
+    return restart();
+  }
+  reading_.take(received);
+  if (sends_raw_frames && state_ != kOff) send_raw(reading_);
+  if (reading_.has_started() && state_ != kOff) {
+    errors.count(kUnexpectedRestarts);
+    forget();
+  }
+  if (state_ != kOff && reading_.first().configured) {
+    settings_.refresh(registers);
+    is_changing_ = false;
+  }
+  inject();
+  constexpr u16 kStatus6Bit = 1 << 6;  // means nothing in the first revision
+  if (reading_.status[0] & kStatus6Bit && chip_.is_first_revision()) reading_.status[0] &= ~kStatus6Bit;
+  bool is_good = reading_.check_status(errors, state_ >= kIdle);
+  if (state_ == kOff) {
+    if (reading_.has_started()) return bring_up();
+    errors.count(kMissingStarts);
+    return restart();
+  }
+  if (!settings_.are_known) return;  // it was measured before the chip had them
+
+  if (state_ >= kIdle) {
+    is_good &= reading_.check_samples(errors, settings_, saturation.is_expected(reading_.time)) || is_direct;
+    saturation.follow(settings_.has_watched(reading_.first().position), state_ == kRunning);
+  }
+  if (!is_good) return restart();
+  if (state_ == kStarting) last_frame_ = kNoFrame;
+  if (state_ >= kIdle && is_duplicate()) return errors.count(kDuplicates);
+
+  reading_.describe(settings_, record_);
+  if (reading_.first().configured) record_.flags |= kOrvaneConfigured;
+  follow(reading_.first().configured);
+  tell_clients();
+  write_back();
+  wdg_kick(watchdog_);
+}
+
+// A frame is due from when the chip is switched on until it rests.
+void OrvaneFrontEnd::watch() { wdg_set_active(watchdog_, is_on_ && state_ != kIdle && !is_direct); }
+
+void OrvaneFrontEnd::serve() {
+  const bool is_asked = frames_.wait(request_);
+  const ProbedScope probe(kOpticalThreadProbe);
+  if (frames_.has_overflown()) restart();
+  if (must_restart_) power_cycle();
+  if (frames_.has_overflown()) frames_.recover();
+  if (is_asked) {
+    write_back();
+    for (const OrvaneClient& client : clients())
+      if (client.request) client.request();
+  }
+  while (!must_restart_ && frames_.take(&received_)) take(received_);
+  errors.note_queue_level(frames_.most_queued());
+  watch();
+}

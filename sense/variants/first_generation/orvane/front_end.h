@@ -1,0 +1,108 @@
+// The primary optical front end. Its thread brings the chip up whenever it has started, has it measure while light is
+// wanted, and gives what it measures to those who use it:
+//
+//   sequencer -> take(frame) -> clients
+//
+// Everybody else only asks: for light, for settings (settings.h), or for a restart.
+#pragma once
+#include "kernel/threads/semaphore.h"
+#include "sense/front_ends/command_batch.h"
+#include "sense/front_ends/frame_channel.h"
+#include "sense/platform/comm_status.h"
+#include "sense/platform/watchdog.h"
+#include "sense/variants/first_generation/orvane/chip.h"
+#include "sense/variants/first_generation/orvane/reading.h"
+#include "sense/variants/first_generation/orvane/saturation.h"
+#include "sense/variants/first_generation/orvane/settings_cache.h"
+
+// Those who get the frames, on the front end's thread.
+struct OrvaneClient {
+  void (*frame)(const OrvaneFrame& frame);  // also when the chip has come up and rests: then without samples
+  void (*restart)();                        // the chip has come up
+  void (*request)();                        // somebody has woken the front end
+};
+
+class OrvaneFrontEnd {
+ public:
+  enum State : u32 { kOff, kStopping, kIdle, kStarting, kRunning };
+
+  constexpr OrvaneFrontEnd(Sequencer& sequencer, PinController& pins)
+      : chip_(sequencer, pins, errors),
+        frames_(sequencer, kFrameChannel, commands_, ring_.words, errors.log[kQueueOverflows],
+                {.trigger = kTriggerLine, .name = "orvane_pri INT"}) {}
+
+  [[nodiscard]] bool start(u32 watchdog);                     // which calls note_silence()
+  [[nodiscard]] bool add_client(const OrvaneClient& client);  // false: there are four
+  void switch_on();                                           // for good
+  void serve();  // its thread: waits for a frame or a request, and does all that there is to do
+
+  State state() const { return must_restart_ ? kOff : state_; }
+  bool is_measuring() const { return state() >= kStarting; }
+  CommStatus request_start();  // a chip that is off refuses
+  CommStatus request_stop();
+  CommStatus apply();  // writes changed settings: now or, while it measures, between two frames
+  void wake() { ignore(KSQ_semaphore_signal(&request_)); }
+  void restart();  // the chip is of no use any more
+  void note_silence();
+
+  // For the host.
+  CommStatus reg_read(u32 page, u32 first, std::span<u16> values);
+  CommStatus port_read(u32 port, std::span<u16> values);
+  CommStatus power_set(bool on) { return ok_if(chip_.set_power(on)); }
+
+  OrvaneErrors errors;
+
+ private:
+  u16 values_[kOrvaneRegisters.size()] = {};
+  bool changed_[kOrvaneRegisters.size()] = {};
+
+ public:
+  ChipRegisters registers{kOrvaneRegisters, values_, changed_};
+  OrvaneSaturation saturation{registers, errors};
+  CommandBatch<ChipLink::kMostWords> batch{};
+
+  bool is_direct = false;         // the host drives the chip itself; no algorithm gets a frame
+  bool apply_pending = false;     // what it has changed goes out with the next frame
+  bool sends_raw_frames = false;  // to the host
+  struct Injections {
+    u8 status12, saturation, tag8;
+  } injections{};  // faults that the host wants to see, for so many of the next frames
+
+ private:
+  static constexpr u32 kFrameChannel = 4, kTriggerLine = 4, kNoFrame = ~0u;
+
+  void take(const OrvaneRawWords& received);
+  void inject();
+  bool is_duplicate();
+  void forget();
+  void power_cycle();
+  void bring_up();
+  void follow(bool is_configured);
+  void tell_clients();
+  void write_back();
+  CommStatus flush();
+  CommStatus checked(bool is_answered);
+  void watch();
+  std::span<const OrvaneClient> clients() const { return std::span(clients_).first(client_count_); }
+
+  OrvaneChip chip_;
+  alignas(64) std::array<u16, OrvaneRawWords::kWords> commands_ = kFetchOrvaneFrame;
+  FrameRing<OrvaneRawWords> ring_{};
+  FrameChannel frames_;
+  _ksq_semaphore request_;
+  u32 watchdog_ = kNoWatchdog;
+  OrvaneClient clients_[4] = {};
+  u32 client_count_ = 0;
+
+  State state_ = kOff;
+  volatile bool must_restart_ = false;
+  bool is_on_ = false, wants_light_ = false;
+  bool is_changing_ = false;  // what was written last is not in force yet
+  u32 unconfirmed_frames_ = 0;
+
+  OrvaneSettings settings_{};  // that the frames were measured with
+  OrvaneRawWords received_{};
+  OrvaneReading reading_{};
+  u32 last_frame_ = kNoFrame;  // its counter and position
+  OrvaneFrame record_{};
+};

@@ -1,0 +1,119 @@
+// needs: kernel/threads kernel/devices/scm
+#include "sense/variants/first_generation/orvane/front_end.h"
+
+#include <gtest/gtest.h>
+
+#include "kernel/trace/pulvo.h"
+#include "sense/front_ends/native/board.h"
+#include "sense/optical/switching/acquisition_mode.h"
+#include "sense/platform/interfaces/hid_device.h"
+#include "sense/platform/interfaces/probes.h"
+#include "soc/sense/orvane.h"
+
+namespace {
+constexpr soc::Time kPeriod = soc::kSecond * 128 / 32768;
+
+bool is_watched;
+struct Told {
+  u32 flags;
+  u8 slots;
+};
+std::vector<Told> told;
+}  // namespace
+
+void wdg_set_active(u32, u32 on) { is_watched = on; }
+void wdg_kick(u32) {}
+void KSQ_pulvo_trace_buffer_add_user_string(const char*) {}
+void perf_probe_begin(u32) {}
+void perf_probe_end(u32) {}
+u32 optical_off_time_class(u64) { return 0; }
+u32 comm_iface_send(u8, const void*, u32, u32) { return 0; }
+
+namespace {
+struct OrvaneTest : testing::Test {
+  OrvaneTest() {
+    told.clear();
+    EXPECT_TRUE(front_end.start(0));
+    EXPECT_TRUE(front_end.add_client({.frame =
+                                          [](const OrvaneFrame& frame) {
+                                            told.push_back({frame.flags, frame.slots});
+                                          },
+                                      .restart = nullptr,
+                                      .request = nullptr}));
+    board.serve(front_end);
+    front_end.switch_on();
+    board.run_for(50 * soc::kMillisecond);
+    EXPECT_EQ(front_end.state(), OrvaneFrontEnd::kIdle);
+  }
+  ~OrvaneTest() { board.end(front_end); }
+  void measure() {
+    EXPECT_EQ(front_end.request_start(), CommStatus::ok);
+    board.run_for(10 * kPeriod);
+    EXPECT_EQ(front_end.state(), OrvaneFrontEnd::kRunning);
+  }
+  u32 count(OrvaneError error) const { return front_end.errors.log[error]; }
+
+  FrontEndBoard<soc::OrvanePrimary> board{4};
+  soc::OrvanePrimary& chip = board.chip;
+  OrvaneFrontEnd front_end{board.sequencer, board.pins};
+};
+
+TEST_F(OrvaneTest, GivesItsClientsEachFrameWhileLightIsWanted) {
+  EXPECT_EQ(told.size(), 1u) << "it has come up";
+  EXPECT_FALSE(is_watched) << "a chip that rests sends no frames";
+  measure();
+  EXPECT_TRUE(is_watched);
+  ASSERT_GE(told.size(), 10u);
+  EXPECT_TRUE(told[1].flags & kOrvaneConfigured);
+  EXPECT_EQ(told.back().flags, 0u);
+  EXPECT_EQ(told.back().slots, 1u);
+  EXPECT_EQ(front_end.request_stop(), CommStatus::ok);
+  board.run_for(3 * kPeriod);
+  EXPECT_EQ(front_end.state(), OrvaneFrontEnd::kIdle);
+  EXPECT_FALSE(is_watched);
+}
+
+// At any time within a frame. What was measured before the chip had its settings again reaches nobody.
+TEST_F(OrvaneTest, GoesOnWhenTheChipHasLostItsPower) {
+  measure();
+  for (u32 i = 0; i < 40; ++i) {
+    told.clear();
+    chip.set_power(false);
+    chip.set_power(true);
+    board.run_for(50 * soc::kMillisecond + i * kPeriod / 40);
+    ASSERT_EQ(front_end.state(), OrvaneFrontEnd::kRunning) << i;
+    const auto first = std::ranges::find_if(told, [](const Told& t) { return t.flags & kOrvaneRestarted; });
+    ASSERT_NE(first, told.end()) << i;
+    EXPECT_EQ(first->flags, kOrvaneRestarted | kOrvaneConfigured | kOrvaneChanged) << i;
+  }
+  EXPECT_EQ(count(kUnexpectedRestarts), 40u);
+}
+
+TEST_F(OrvaneTest, IsRestartedUntilItAnswers) {
+  measure();
+  const auto line = std::exchange(chip.frame_is_ready, [](bool) {});
+  const auto watchdog_expires = [this] {
+    ASSERT_TRUE(is_watched);
+    front_end.note_silence();
+    board.run_for(100 * soc::kMillisecond);
+  };
+  for (u32 i = 0; i < 2; ++i) watchdog_expires();
+  EXPECT_EQ(front_end.state(), OrvaneFrontEnd::kOff);
+  chip.frame_is_ready = line;
+  watchdog_expires();
+  EXPECT_EQ(front_end.state(), OrvaneFrontEnd::kRunning);
+  EXPECT_EQ(count(kResets), 3u);
+}
+
+TEST_F(OrvaneTest, StartsAgainAfterAWrongAnswerAndAWrongStatus) {
+  measure();
+  chip.wrong_answers = 1;
+  board.run_for(100 * soc::kMillisecond);
+  EXPECT_EQ(front_end.state(), OrvaneFrontEnd::kRunning);
+  EXPECT_EQ(count(kBadChecksums), 1u);
+  chip.faults = kOrvaneStarted;
+  board.run_for(100 * soc::kMillisecond);
+  EXPECT_EQ(front_end.state(), OrvaneFrontEnd::kRunning);
+  EXPECT_EQ(count(kUnexpectedRestarts), 1u);
+}
+}  // namespace

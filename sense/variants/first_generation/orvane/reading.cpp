@@ -1,0 +1,87 @@
+#include "sense/variants/first_generation/orvane/reading.h"
+
+#include <algorithm>
+#include <cstring>
+
+void OrvaneReading::take(const OrvaneRawWords& frame) {
+  time = frame.ticks();
+  counter = frame.words[kFrameCounter];
+  std::copy_n(&frame.words[kFrameStatus], 2, status);
+  std::copy_n(&frame.words[kFrameMonitors], 3, monitors);
+  std::memcpy(samples, &frame.words[kFrameSamples], sizeof samples);
+}
+
+bool OrvaneReading::check_status(OrvaneErrors& errors, bool is_up) const {
+  const auto has = [&](u32 bit) { return (status[0] >> bit & 1) != 0; };
+  const struct {
+    bool happened;
+    OrvaneError error;
+    bool is_bad = true;
+  } kChecks[] = {
+      {has(6), kStatus6},
+      {(status[1] & 1) != 0, kSecondStatus0},
+      {has(12), kStatus12},
+      {has(13), kStatus13},
+      {is_up && !(monitors[1] & 1), kUnhealthy},
+      {is_up && !(monitors[2] & 1), kSecondUnhealthy},
+      {has(2), kStatus2},
+      {has(1), kStatus1},
+      {has(10), kStatus10},
+      {has(11), kStatus11, false},
+      {has(15), kStatus15, false},
+  };
+  bool is_good = true;
+  for (const auto& [happened, error, is_bad] : kChecks) {
+    if (!happened) continue;
+    errors.count(error);
+    is_good &= !is_bad;
+  }
+  return is_good;
+}
+
+namespace {
+void check_watched(OrvaneErrors& errors, OrvaneTag tag) {
+  if (tag.saturated) errors.count(kWatchedSaturations);
+  if (tag.error9) {
+    errors.count(kTag9);
+    errors.count(tag.saturated ? kTag9Saturated : kTag9Alone);
+  } else if (tag.saturated) {
+    errors.count(kSaturatedAlone);
+  }
+}
+}  // namespace
+
+bool OrvaneReading::check_samples(OrvaneErrors& errors, const OrvaneSettings& settings,
+                                  bool may_saturate) const {
+  bool is_good = true;
+  const OrvaneSettings::Pattern& pattern = settings.at(first().position);
+  for (const OrvaneSample& sample : pattern.of(samples)) {
+    const OrvaneTag tag{sample.tag};
+    const bool is_watched = settings.slots[pattern.slots[tag.entry]].is_watched;
+    if (is_watched && !may_saturate) check_watched(errors, tag);
+    if (!is_watched && tag.saturated) errors.count(kSaturations);
+    if (tag.error8) errors.count(kTag8);
+    if (tag.error29) errors.count(kTag29);
+    if (tag.error28) errors.count(kTag28);
+    is_good &= !tag.error28;
+  }
+  return is_good;
+}
+
+void OrvaneReading::describe(const OrvaneSettings& settings, OrvaneFrame& record) const {
+  const OrvaneSettings::Pattern& pattern = settings.at(first().position);
+  record.time = time;
+  record.period = settings.period;
+  record.pattern = settings.pattern_of[first().position];
+  record.slots = pattern.length;
+  record.temperature = monitors[0];
+  record.monitor = monitors[1] >> 2 & 1;
+  OrvaneMeasuredSample* next = record.samples;
+  for (const OrvaneSample& sample : pattern.of(samples)) {
+    const OrvaneTag tag{sample.tag};
+    *next = settings.slots[pattern.slots[tag.entry]].samples[tag.sub];
+    next->value = sample.value;
+    next++->tag = sample.tag;
+  }
+  std::fill(next, std::end(record.samples), OrvaneMeasuredSample{});
+}

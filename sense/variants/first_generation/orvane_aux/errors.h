@@ -1,0 +1,31 @@
+// What has gone wrong with the auxiliary optical front end, as the host reads it.
+#pragma once
+#include "common/saturating.h"
+
+// Their numbers in the log.
+enum AuxError : u32 {
+  kAuxSilences = 0,
+  kAuxMostQueued = 1,
+  kAuxOverflows = 2,
+  kAuxStatus1 = 3,
+  kAuxStatus2 = 4,
+  kAuxStatus5 = 5,
+  kAuxStatus6 = 6,
+  kAuxStatus7 = 7,
+  kAuxStatus9 = 8,
+  kAuxStatus8 = 9,
+  kAuxBadChecksums = 10,
+  kAuxRestarts = 12,
+  kAuxResets = 13,
+  kAuxStatus4 = 14,
+  kAuxErrors
+};
+
+struct AuxErrors {
+  Saturating log[kAuxErrors], statistics[kAuxErrors];
+
+  void count(AuxError error) {  // in both
+    ++log[error];
+    ++statistics[error];
+  }
+};

@@ -1,0 +1,317 @@
+#include "sense/variants/first_generation/orvane_aux/front_end.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "kernel/host/crashlog.h"
+#include "kernel/time/timer.h"
+#include "sense/front_ends/chebyshev_window.h"
+#include "sense/kelsund/common/settings.h"
+
+namespace {
+constexpr u32 kPages = 2, kRegisterCount = 256;
+constexpr u16 kCoefficientPort = 0xF2;
+
+AuxStatus status_of(const ChipFrame<kAuxFrameUnits>& frame) {
+  return {.word = frame.words[kAuxFrameStatus] | u32{frame.words[kAuxFrameStatus + 1]} << 16};
+}
+
+void send_raw(const ChipFrame<kAuxFrameUnits>& frame) {
+  static AuxRawFrame report;
+  report.time = frame.ticks();
+  report.tag = kelsund_settings.raw_tag;
+  report.status = status_of(frame).word;
+  std::memcpy(report.samples, &frame.words[kAuxFrameSamples], sizeof report.samples);
+  std::memcpy(&report.tail, &frame.words[kAuxFrameTail], sizeof report.tail);
+  kelsund_iface_send(&report, sizeof report);
+  ++report.sequence;
+}
+}  // namespace
+
+bool AuxiliaryFrontEnd::start(u32 watchdog) {
+  constexpr u32 kQueuedFrames = 16;
+  static constexpr auto kWindow = chebyshev_window(0xFFFF);
+  watchdog_ = watchdog;
+  coefficients = kWindow;
+  registers.load_defaults();
+  return link_.start() && link_.enable(true) && frames_.start(kQueuedFrames);
+}
+
+void AuxiliaryFrontEnd::switch_on() {
+  if (std::exchange(is_on_, true)) return;
+  frames_.enable(true);
+  must_restart_ = true;  // the primary front end may have switched the power on before, which was lost on us
+  wake();
+}
+
+// What others ask for
+
+CommStatus AuxiliaryFrontEnd::request(AuxRunMode wanted) {
+  const State state = this->state();
+  if (state == kOff) return CommStatus::not_now;
+  if (wanted == kAuxStopped) {
+    if (state == kStartsStream) return CommStatus::not_now;
+  } else {
+    if (state == kStopsStream || state == kStopsSingle) return CommStatus::not_now;
+    if (state != kIdle && (wanted == kAuxSingle) != (state == kSingle)) return CommStatus::failed;
+  }
+  wanted_ = wanted;
+  wake();
+  return CommStatus::ok;
+}
+
+CommStatus AuxiliaryFrontEnd::mode_set(u32 mode, u32 value) {
+  constexpr u32 kLargest = 31, kSteps[] = {3, 5};
+  if (value > kLargest) return CommStatus::bad_argument;
+  if (state() != (mode >= 2 ? kIdle : kStreams)) return CommStatus::wrong_state;
+  if (mode >= 2) {
+    registers.set(kAuxStepOff, mode == 3);
+  } else {
+    registers.set(kAuxStepValue, value);
+    registers.set(kAuxStepMode, kSteps[mode]);
+  }
+  return flush();
+}
+
+void AuxiliaryFrontEnd::restart() {
+  if (!must_restart_) errors.count(kAuxResets);
+  must_restart_ = has_restarted_ = true;
+  wake();
+}
+
+void AuxiliaryFrontEnd::note_silence() {
+  if (is_direct) return;
+  errors.count(kAuxSilences);
+  restart();
+}
+
+CommStatus AuxiliaryFrontEnd::checked(bool is_answered) {
+  if (!is_answered) {
+    errors.count(kAuxBadChecksums);
+    restart();
+  }
+  return ok_if(is_answered);
+}
+
+CommStatus AuxiliaryFrontEnd::flush() {
+  return registers.has_changes() ? checked(link_.send_changes(registers)) : CommStatus::failed;
+}
+
+// By itself, whatever else has changed. A register that could not be written goes out with the next changes.
+CommStatus AuxiliaryFrontEnd::reg_write(const ChipField& field, u32 value) {
+  registers.note(field, value);
+  const u16 word = registers.get({field.page, field.address, 0, 16});
+  const CommStatus status = checked(link_.write(u32{field.page} << 8 | field.address, word));
+  if (!status) registers.set(field, value);
+  return status;
+}
+
+CommStatus AuxiliaryFrontEnd::block_write(u32 page, u32 address, std::span<const u16> values) {
+  u16 words[1 + burst_words(kRegisterCount)] = {select_page(page)};
+  if (values.empty() || page >= kPages || values.size() > kRegisterCount) return CommStatus::failed;
+  const u32 size = 1 + list_registers(words + 1, address, values);
+  return checked(link_.send({words, size}));
+}
+
+CommStatus AuxiliaryFrontEnd::reg_read(u32 page, u32 address, std::span<u16> values) {
+  if (values.empty() || page >= kPages || address + values.size() > kRegisterCount) return CommStatus::failed;
+  return checked(link_.read(page << 8 | address, values));
+}
+
+CommStatus AuxiliaryFrontEnd::port_read(u32 port, std::span<u16> values) {
+  constexpr u32 kSamplePort = 0xF0, kTailPort = 0xF1, kSampleWords = 112, kTailWords = 6;
+  const u32 most = port == kSamplePort ? kSampleWords : port == kTailPort ? kTailWords : kAuxCoefficients;
+  if (values.empty() || values.size() > most) return CommStatus::failed;
+  return checked(link_.read_port(port, values));
+}
+
+CommStatus AuxiliaryFrontEnd::coeff_upload() {
+  u16 words[2 + kAuxCoefficients] = {select_page(0), kCoefficientPort << 8 | kWritePort};
+  std::ranges::copy(coefficients, words + 2);
+  return checked(link_.send(words));
+}
+
+void AuxiliaryFrontEnd::forget_errors() {
+  std::ranges::fill(errors.log, Saturating());
+  frames_.forget_most_queued();
+}
+
+// The chip's states
+
+void AuxiliaryFrontEnd::power_cycle() {
+  constexpr u64 kOffTime = 31;
+  must_restart_ = false;
+  ignore(power_set(false));
+  _ksq_delay_ticks(_ksq_timer_us_to_ticks(kOffTime));
+  ignore(power_set(true));
+  frames_.drain();
+  state_ = kOff;
+}
+
+// The chip has started: it gets its settings, and goes on with what is wanted.
+void AuxiliaryFrontEnd::bring_up() {
+  if (is_direct) {
+    registers.load_defaults();
+    wanted_ = kAuxStopped;
+  }
+  registers.set(kAuxRunMode, kAuxStopped);
+  registers.touch_all();
+  state_ = kIdle;
+  if (!flush() || !coeff_upload()) return;
+  client_.restart();
+  if (has_restarted_) record_.flags |= kKelsundRestarted;
+  if (wanted_ == kAuxStopped && has_restarted_) {  // nothing more is to come
+    record_.count = 0;
+    record_.tail = {};
+    tell_client();
+  }
+  write_back();
+}
+
+AuxiliaryFrontEnd::State AuxiliaryFrontEnd::next() const {
+  switch (state_) {
+    case kIdle: return wanted_ == kAuxStream ? kStartsStream : wanted_ == kAuxSingle ? kSingle : kIdle;
+    case kStreams: return wanted_ == kAuxStopped ? kStopsStream : kStreams;
+    case kSingle: return wanted_ == kAuxStopped ? kStopsSingle : kSingle;
+    default: return state_;
+  }
+}
+
+void AuxiliaryFrontEnd::write_back() {
+  if (must_restart_ || next() == state_) return;
+  state_ = next();
+  ignore(reg_write(kAuxRunMode, wanted_));
+}
+
+void AuxiliaryFrontEnd::follow(AuxStatus status) {
+  const auto is_last = [this] {
+    return is_single() ? AuxTailTag{record_.tail.measured.tag}.is_last != 0
+                       : record_.samples[kAuxSamples - 1].measured.whole_tag().is_last != 0;
+  };
+  switch (state_) {
+    case kStartsStream:
+      if (!status.begins_stream) return restart();
+      state_ = kStreams;
+      return write_back();
+    case kStreams: return status.is_streaming ? tell_client() : restart();
+    case kSingle: return status.is_single ? tell_client() : restart();
+    case kStopsStream:
+    case kStopsSingle:
+      if (is_last()) state_ = kIdle;
+      return tell_client();
+    default: return;
+  }
+}
+
+void AuxiliaryFrontEnd::tell_client() {
+  if (!is_direct) client_.record(record_);
+  record_.flags &= ~u32{kKelsundRestarted};
+}
+
+// The way of a frame
+
+bool AuxiliaryFrontEnd::check(AuxStatus status) {
+  const bool runs = state_ == kStreams || state_ == kSingle;
+  const struct {
+    bool happened;
+    AuxError error;
+    bool is_bad;
+  } kChecks[] = {
+      {status.error1 != 0, kAuxStatus1, true},    {status.error2 != 0, kAuxStatus2, true},
+      {status.error4 != 0, kAuxStatus4, true},    {status.error5 != 0, kAuxStatus5, true},
+      {status.error6 != 0, kAuxStatus6, true},    {status.note7 != 0, kAuxStatus7, false},
+      {status.note8 && runs, kAuxStatus8, false}, {status.note9 && runs, kAuxStatus9, false},
+  };
+  bool is_good = true;
+  for (const auto& [happened, error, is_bad] : kChecks) {
+    if (!happened) continue;
+    errors.count(error);
+    is_good &= !is_bad;
+  }
+  return is_good;
+}
+
+void AuxiliaryFrontEnd::take_samples(const Frame& frame) {
+  constexpr u64 kSpacing = 46'875;  // ticks
+  constexpr u32 kInWindows = kSampleIsOwn | kSampleInFirstWindow | kSampleInSecondWindow;
+  constexpr u32 kSources[] = {0, kSampleSecondSource, kSampleFirstSource,
+                              kSampleSecondSource | kSampleFirstSource};
+  const u32 source = kSources[selection];
+  record_.count = is_streaming() ? kAuxSamples : 0;
+  if (!record_.count) std::ranges::fill(record_.samples, kelsund_record::Sample());
+  const u32 common = source | (registers.get(kAuxStepOff) ? 0 : u32{kSampleStepIsOn});
+  for (u32 i = 0; i < record_.count; ++i) {
+    kelsund_record::Sample& sample = record_.samples[i];
+    std::memcpy(&sample.measured, &frame.words[kAuxFrameSamples + i * sizeof(AuxSample) / sizeof(u16)],
+                sizeof sample.measured);
+    const AuxTag tag = sample.measured.whole_tag();
+    if (!tag.is_valid) KSQ_abort("Kelsund: unexpected empty sample");
+    sample.time = frame.ticks() - (kAuxSamples - 1 - i) * kSpacing;
+    sample.flags = common | (tag.is_in_windows ? kInWindows : kSampleIsOwn);
+  }
+  record_.tail = {};
+  if (!is_single()) return;
+  record_.tail = {.time = frame.ticks(), .flags = source | kSampleIsOwn, .measured = {}};
+  std::memcpy(&record_.tail.measured, &frame.words[kAuxFrameTail], sizeof record_.tail.measured);
+  if (AuxTailTag{record_.tail.measured.tag}.is_valid) record_.flags |= kKelsundHasTail;
+}
+
+void AuxiliaryFrontEnd::build_record(const Frame& frame) {
+  constexpr u32 kSecond = 0x8000'0000, kStreamScale = 0x200'0000;
+  record_.time = frame.ticks();
+  record_.flags &= kKelsundRestarted;
+  if (frame.is_marked()) record_.flags |= kKelsundLostTime;
+  take_samples(frame);
+  const AuxRate& settings = kAuxRates[rate];
+  if (is_streaming()) {
+    record_.first_scale = kStreamScale;
+    record_.second_scale = kSecond / settings.step;
+  } else if (is_single()) {
+    record_.first_scale = record_.second_scale = kSecond / settings.period;
+  }
+  record_.range = static_cast<u8>(registers.get(kAuxRange));
+  record_.filter = settings.filter;
+  record_.shift = settings.shift;
+  record_.value3 = static_cast<u8>(registers.get(kAuxFirst.value3));
+  record_.value6 = static_cast<u8>(registers.get(kAuxFirst.value6));
+}
+
+void AuxiliaryFrontEnd::take(const Frame& frame) {
+  if (!frames_.is_sound(frame.words)) return ignore(checked(false));
+  if (kelsund_settings.sends_raw_frames && state_ != kOff) send_raw(frame);
+  const AuxStatus status = status_of(frame);
+  const bool is_good = check(status);
+  if (status.started && state_ != kOff) {
+    errors.count(kAuxRestarts);
+    has_restarted_ = true;
+    state_ = kOff;
+  }
+  if (state_ == kOff) return status.started && status.can_start ? bring_up() : restart();
+  if (!is_good) return restart();
+  build_record(frame);
+  follow(status);
+  wdg_kick(watchdog_);
+}
+
+void AuxiliaryFrontEnd::note_queue() {
+  Saturating& most = errors.log[kAuxMostQueued];
+  if (frames_.most_queued() <= most) return;
+  errors.statistics[kAuxMostQueued].count += frames_.most_queued() - most;
+  most.count = frames_.most_queued();
+}
+
+void AuxiliaryFrontEnd::serve() {
+  const bool is_asked = frames_.wait(request_);
+  if (frames_.has_overflown()) {
+    ++errors.statistics[kAuxOverflows];
+    restart();
+  }
+  if (must_restart_) power_cycle();
+  if (frames_.has_overflown()) frames_.recover();
+  if (is_asked) write_back();
+  while (!must_restart_ && frames_.take(&received_)) take(received_);
+  note_queue();
+  // A frame is due from when the chip is switched on until it rests.
+  wdg_set_active(watchdog_, is_on_ && state_ != kIdle && !is_direct);
+}

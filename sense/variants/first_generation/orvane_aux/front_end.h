@@ -1,0 +1,107 @@
+// The auxiliary optical front end. Its thread brings the chip up whenever it has started, has it measure what is wanted,
+// and gives each frame as a record to its client:
+//
+//   sequencer -> take(frame) -> client
+//
+// The host's requests come on another thread, and only say what is wanted.
+#pragma once
+#include "kernel/devices/peripherals/dev_pins.h"
+#include "sense/front_ends/chip_link.h"
+#include "sense/front_ends/frame_channel.h"
+#include "sense/platform/comm_status.h"
+#include "sense/platform/watchdog.h"
+#include "sense/variants/first_generation/orvane_aux/errors.h"
+#include "sense/variants/first_generation/orvane_aux/frame.h"
+#include "sense/variants/first_generation/orvane_aux/rates.h"
+#include "sense/variants/first_generation/orvane_aux/registers.h"
+
+constexpr u32 kAuxCoefficients = 256;
+
+struct AuxClient {
+  void (*record)(const kelsund_record& record);
+  void (*restart)();           // the chip has come up
+  bool (*clocks_are_apart)();  // a frame that comes then has a mark
+};
+
+class AuxiliaryFrontEnd {
+ public:
+  enum State : u32 { kOff, kIdle, kStartsStream, kStreams, kStopsStream, kUnused, kSingle, kStopsSingle };
+
+  constexpr AuxiliaryFrontEnd(Sequencer& sequencer, PinController& pins, const AuxClient& client)
+      : link_(sequencer, kCommandChannel, true),
+        pins_(pins),
+        client_(client),
+        frames_(sequencer, kFrameChannel, commands_, ring_.words, errors.log[kAuxOverflows],
+                {.trigger = kFrameChannel, .name = "orvane_aux INT", .marks = client.clocks_are_apart}) {}
+
+  [[nodiscard]] bool start(u32 watchdog);  // which calls note_silence()
+  void switch_on();                        // for good
+  void serve();  // its thread: waits for a frame or a request, and does all that there is to do
+
+  State state() const { return must_restart_ ? kOff : next(); }
+  CommStatus request(AuxRunMode wanted);  // not now: it is about to change
+  CommStatus mode_set(u32 mode, u32 value);
+  void wake() { ignore(KSQ_semaphore_signal(&request_)); }
+  void restart();  // the chip is of no use any more
+  void note_silence();
+
+  CommStatus flush();  // writes changed settings
+  CommStatus reg_write(const ChipField& field, u32 value);
+  CommStatus block_write(u32 page, u32 address, std::span<const u16> values);
+  CommStatus reg_read(u32 page, u32 address, std::span<u16> values);
+  CommStatus port_read(u32 port, std::span<u16> values);
+  CommStatus coeff_upload();
+  CommStatus power_set(bool on) { return ok_if(pins_.set_level(kPowerPin, on) == KSQ_ST_OK); }
+  void forget_errors();
+
+  static constexpr u32 kPowerPin = 71;  // the primary front end has the same
+
+  AuxErrors errors;
+
+ private:
+  u16 values_[kAuxRegisters.size()] = {};
+  bool changed_[kAuxRegisters.size()] = {};
+
+ public:
+  ChipRegisters registers{kAuxRegisters, values_, changed_};
+  std::array<u16, kAuxCoefficients> coefficients{};
+  u8 selection = 0;         // of the source, 0 to 3
+  u8 rate = kFirstAuxRate;  // in the table
+  bool is_direct = false;   // the host drives the chip itself
+
+ private:
+  static constexpr u32 kCommandChannel = 0, kFrameChannel = 5;
+  using Frame = ChipFrame<kAuxFrameUnits>;
+
+  void take(const Frame& frame);
+  bool check(AuxStatus status);
+  void bring_up();
+  void follow(AuxStatus status);
+  void write_back();
+  void power_cycle();
+  void build_record(const Frame& frame);
+  void take_samples(const Frame& frame);
+  void tell_client();
+  void note_queue();
+  CommStatus checked(bool is_answered);
+  State next() const;  // what was asked for counts at once
+  bool is_streaming() const { return state_ >= kStreams && state_ <= kUnused; }
+  bool is_single() const { return state_ >= kSingle; }
+
+  ChipLink link_;
+  PinController& pins_;
+  const AuxClient client_;
+  alignas(64) std::array<u16, Frame::kWords> commands_ = kFetchAuxFrame;
+  FrameRing<Frame> ring_{};
+  FrameChannel frames_;
+  _ksq_semaphore request_;
+  u32 watchdog_ = kNoWatchdog;
+
+  State state_ = kOff;
+  AuxRunMode wanted_ = kAuxStopped;
+  volatile bool must_restart_ = false;
+  bool is_on_ = false;
+  bool has_restarted_ = false;  // since it was switched on
+  Frame received_{};
+  kelsund_record record_{};
+};

@@ -1,0 +1,103 @@
+// needs: kernel/threads kernel/devices/scm
+#include "sense/variants/first_generation/orvane_aux/front_end.h"
+
+#include <gtest/gtest.h>
+
+#include "kernel/trace/pulvo.h"
+#include "sense/front_ends/native/board.h"
+#include "sense/kelsund/common/settings.h"
+#include "soc/sense/orvane_auxiliary.h"
+
+namespace {
+bool is_watched;
+struct Told {
+  u32 flags, samples;
+};
+std::vector<Told> told;
+}  // namespace
+
+KelsundSettings kelsund_settings;
+u32 kelsund_iface_send(const void*, u32) { return 0; }
+void wdg_set_active(u32, u32 on) { is_watched = on; }
+void wdg_kick(u32) {}
+void KSQ_pulvo_trace_buffer_add_user_string(const char*) {}
+
+namespace {
+struct AuxiliaryTest : testing::Test {
+  AuxiliaryTest() {
+    told.clear();
+    EXPECT_TRUE(front_end.start(0));
+    board.serve(front_end);
+  }
+  ~AuxiliaryTest() { board.end(front_end); }
+  void switch_on() {
+    front_end.switch_on();
+    board.run_for(50 * soc::kMillisecond);
+    EXPECT_EQ(front_end.state(), AuxiliaryFrontEnd::kIdle);
+  }
+  void stream() {
+    EXPECT_EQ(front_end.request(kAuxStream), CommStatus::ok);
+    board.run_for(soc::kSecond);
+    EXPECT_EQ(front_end.state(), AuxiliaryFrontEnd::kStreams);
+  }
+
+  FrontEndBoard<soc::OrvaneAuxiliary> board{5};
+  AuxiliaryFrontEnd front_end{board.sequencer,
+                              board.pins,
+                              {.record =
+                                   [](const kelsund_record& record) {
+                                     told.push_back({record.flags, record.count});
+                                   },
+                               .restart = [] {},
+                               .clocks_are_apart = nullptr}};
+};
+
+TEST_F(AuxiliaryTest, StreamsUntilItIsToldToStop) {
+  switch_on();
+  EXPECT_TRUE(told.empty());
+  stream();
+  ASSERT_GT(told.size(), 28u);
+  for (const Told& record : told) EXPECT_EQ(record.samples, kAuxSamples);
+  EXPECT_EQ(front_end.request(kAuxSingle), CommStatus::failed);
+  EXPECT_EQ(front_end.request(kAuxStopped), CommStatus::ok);
+  board.run_for(100 * soc::kMillisecond);
+  EXPECT_EQ(front_end.state(), AuxiliaryFrontEnd::kIdle);
+  EXPECT_FALSE(is_watched);
+}
+
+TEST_F(AuxiliaryTest, GoesOnWhenTheChipHasLostItsPower) {
+  switch_on();
+  stream();
+  for (u32 i = 0; i < 20; ++i) {
+    told.clear();
+    board.chip.set_power(false);
+    board.chip.set_power(true);
+    board.run_for(200 * soc::kMillisecond + i * soc::kMillisecond * 3 / 2);
+    ASSERT_EQ(front_end.state(), AuxiliaryFrontEnd::kStreams) << i;
+    ASSERT_FALSE(told.empty());
+    EXPECT_TRUE(told[0].flags & kKelsundRestarted) << i;
+  }
+}
+
+// Its power comes with that of the other front end, and so did its call, which nobody has heard.
+TEST_F(AuxiliaryTest, WorksAlsoIfItHasHadPowerForLong) {
+  EXPECT_EQ(board.pins.set_level(AuxiliaryFrontEnd::kPowerPin, 1), KSQ_ST_OK);
+  board.run_for(soc::kSecond);
+  switch_on();
+  stream();
+}
+
+TEST_F(AuxiliaryTest, IsRestartedUntilItAnswers) {
+  switch_on();
+  stream();
+  const auto line = std::exchange(board.chip.frame_is_ready, [](bool) {});
+  for (u32 i = 0; i < 3; ++i) {
+    board.run_for(100 * soc::kMillisecond);
+    ASSERT_TRUE(is_watched);
+    if (i == 2) board.chip.frame_is_ready = line;
+    front_end.note_silence();
+  }
+  board.run_for(200 * soc::kMillisecond);
+  EXPECT_EQ(front_end.state(), AuxiliaryFrontEnd::kStreams);
+}
+}  // namespace
