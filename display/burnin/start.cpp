@@ -160,7 +160,7 @@ void UPBlock_BICS_v4::did_stop() {
 
 void UPBlock_BICS_v4::will_power_off() {
   constexpr u32 kOff = 0xC;
-  screen_time_.stop();
+  if (!pipe.properties.get(RuntimeProperty::enableAOT)) screen_time_.stop();  // the panel keeps its picture
   pipe.publish("Time", static_cast<u32>(screen_time_.seconds() / 3600));
   control_ = kOff;
   dirty_ |= kGains | kTables | kFormat | kTunables | kTemperature | kStatistics | kLevel | kLight;

@@ -46,7 +46,7 @@ void Gexpo::remote_power_changed() {
   wants_rest_ = false;
   end_rest();
   hold_core(false);  // it stays awake for the host
-  if (aot_enabled()) reports_.batched_swap_complete_ap_gated();
+  reports_.send();
   tell_keeps_on_screen();
   host_woke_up();
 }

@@ -10,16 +10,14 @@ using GXV::SwapRequest;
 
 void Gexpo::surface_complete(bool displayed) {
   const TracedScope traced(0x3180'01E9, pending_swap_ ? pending_swap_->swap.swap_id : 0, displayed);
-  if (pending_swap_) {
-    const u32 id = pending_swap_->swap.swap_id;
-    reports_.set_info_count(notify_swap_done_gated(id, reports_.infos()));
-    // Nobody finds it pending any more, as the host may call back while it is told.
-    const Ref<SwapRequest> request = std::exchange(pending_swap_, nullptr);
-    end_swap(*request, displayed && request->swap.intent != kIdleCache);
-    UPWorkloop::commandWakeup(&swap_queue_);
-    if (wants_rest_) local_power_.trigger();
-  }
-  after_swap_complete();
+  if (!pending_swap_) return;
+  const u32 id = pending_swap_->swap.swap_id;
+  reports_.set_info_count(notify_swap_done_gated(id, reports_.infos()));
+  // Nobody finds it pending any more, as the host may call back while it is told.
+  const Ref<SwapRequest> request = std::exchange(pending_swap_, nullptr);
+  end_swap(*request, displayed && request->swap.intent != kIdleCache);
+  UPWorkloop::commandWakeup(&swap_queue_);
+  if (wants_rest_) local_power_.trigger();
 }
 
 void Gexpo::end_swap(SwapRequest& request, bool is_shown) {
@@ -39,7 +37,7 @@ void Gexpo::end_swap(SwapRequest& request, bool is_shown) {
   }
   if (is_shown && swap.intent == kFrame) keeps_on_screen_ = swap.keeps_on_screen != 0;
   tell_keeps_on_screen();
-  reports_.completed(request, is_shown, defer_swap_reports(), width_, height_);
+  reports_.completed(request, is_shown, width_, height_);
 }
 
 void Gexpo::tell_keeps_on_screen() {

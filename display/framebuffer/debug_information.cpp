@@ -62,7 +62,7 @@ Ref<ZLKDictionary> describe_swap(const SwapRequest& request) {
   return description;
 }
 
-Ref<ZLKArray> describe_queue(const SwapQueue& queue) {
+Ref<ZLKArray> describe_queue(const SwapList& queue) {
   const auto description = ZLKArray::create();
   for (const SwapRequest& request : queue) description->setObject(describe_swap(request));
   return description;
@@ -137,7 +137,8 @@ bool Gexpo::add_swap_state(ZLKDictionary& to) const {
   to.setObject("Current Display", GXV::describe_displayed(displayed_));
   if (pending_swap_) to.setObject("Pending Swap", GXV::describe_swap(*pending_swap_));
   if (!swap_queue_.is_empty()) to.setObject("Swap Queue", GXV::describe_queue(swap_queue_));
-  if (!temp_queue_.is_empty()) to.setObject("Temp Queue", GXV::describe_queue(temp_queue_));
+  if (const GXV::SwapList& started = swap_queue_.started(); !started.is_empty())
+    to.setObject("Temp Queue", GXV::describe_queue(started));
   return true;
 }
 

@@ -9,7 +9,7 @@ namespace GXV {
 
 Ref<ZLKDictionary> describe_displayed(const DisplayedData& displayed);
 Ref<ZLKDictionary> describe_swap(const SwapRequest& request);
-Ref<ZLKArray> describe_queue(const SwapQueue& queue);
+Ref<ZLKArray> describe_queue(const SwapList& queue);
 Ref<ZLKDictionary> describe_history(const SwapHistory& history);
 
 }  // namespace GXV

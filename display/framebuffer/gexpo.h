@@ -11,7 +11,7 @@
 #include "display/framebuffer/boot_switches.h"
 #include "display/framebuffer/debug_information.h"
 #include "display/framebuffer/frame_counter.h"
-#include "display/framebuffer/swap_reports.h"
+#include "display/framebuffer/swap_queue.h"
 #include "display/library/memory.h"
 #include "display/library/scheduler.h"
 #include "display/library/workloop.h"
@@ -55,8 +55,8 @@ class Gexpo {
 
   GXVStatus swap_signal(u32 swap_id, u32 layer);  // the layer is ready to be shown
   bool signal_surface_gated(u32 swap_id, u32 surface_id, u64 time, HostCode result);
-  GXVStatus cancel_swap(u32 swap_id);
-  GXVStatus cancel_temp_swap(u32 swap_id);
+  GXVStatus cancel_swap(u32 swap_id) { return swap_queue_.cancel_swap(swap_id); }
+  GXVStatus cancel_temp_swap(u32 swap_id) { return swap_queue_.cancel_temp_swap(swap_id); }
   GXVStatus cancel_swaps_from(u64 time);
   GXVStatus drop_client_swaps_gated(const ClientContext* client);
   GXVStatus is_surface_releasable(u32 surface_id, bool* releasable) const;
@@ -123,7 +123,6 @@ class Gexpo {
   virtual bool defer_swap_reports() const { return false; }
   virtual bool aot_enabled() const { return false; }
   virtual void host_woke_up() {}
-  virtual void after_swap_complete() {}
   virtual GXVStatus set_display_state_gated(const DisplayStateRequest& request) = 0;
   virtual void swap_begin_gated() = 0;
   virtual GXVStatus applyProperty(u32 id, u32 value) = 0;
@@ -136,9 +135,6 @@ class Gexpo {
   virtual u64 submission_time(u32 intent) const;  // of the firmware's own swaps
 
   // --- For the swap begin -------------------------------------------------------------------------------------------
-  bool drop_superseded_swaps();       // whether a frame is to be programmed although one is pending
-  GXVStatus purge_cancelled_swaps();  // GXV_NO_RESOURCES: none is left
-  GXVStatus drop_late_swaps();        // GXV_NOT_READY: the next one is early
   bool drop_noop_swap();
   void drop_obsolete_swaps();
   void complete_queued_swap(GXV::SwapRequest& request, bool is_shown);
@@ -151,9 +147,10 @@ class Gexpo {
   void set_display_size(u32 width, u32 height) { width_ = width, height_ = height; }
 
   GXV::BootSwitches switches_;
-  GXV::SwapQueue swap_queue_;  // accepted; sleepers on it wait for swaps to end
-  Ref<GXV::SwapRequest> pending_swap_;
   GXV::SwapHistory history_;
+  GXV::SwapReports reports_{[this] { return defer_swap_reports(); }};
+  GXV::SwapQueue swap_queue_{history_, reports_};  // sleepers on it wait for swaps to end
+  Ref<GXV::SwapRequest> pending_swap_;
   GXV::FrameCounter frames_;
   bool holds_noop_swaps = false;  // swaps that change nothing are shown nevertheless
   u32 display_state_ = 0,
@@ -169,18 +166,13 @@ class Gexpo {
   GXVStatus check_blending_gated(const GXV::SwapRequest& request) const;
   const GXV::Layer& layer_after_queue(const GXV::SwapRequest& request, u32 layer) const;
   GXV::SwapRequest* find_swap(u32 swap_id) const;  // accepted or pending
-  void drop_swap(GXV::SwapQueue& queue, GXV::SwapRequest& request, GXV::SwapStage stage);
-  void cancel(GXV::SwapQueue& queue, GXV::SwapRequest& request);
   bool show_and_wait(u32 intent);
   void end_swap(GXV::SwapRequest& request, bool is_shown);
   void tell_keeps_on_screen();  // when the host is awake
-  template <typename Condition>
-  void drop_queued_swaps(GXV::SwapStage stage, const Ref<GXV::SwapRequest>& end, Condition condition);
   void local_power_changed();
   void remote_power_changed();
   void end_rest();
   void hold_core(bool on);
-  static bool is_frame(u32 intent);  // a swap that puts one on the glass
   bool is_benchmark() const { return switches_.benchmark_period || benchmark_flags & kBenchmarkFlag; }
   bool disp_has_no_clients_gated();
   GXVStatus set_edr_scale(u32 value);
@@ -192,14 +184,12 @@ class Gexpo {
 
   static constexpr u32 kBenchmarkFlag = 1 << 4;
 
-  GXV::SwapQueue temp_queue_;  // started
   GXV::DisplayedData displayed_;
-  GXV::SwapReports reports_;
   GXV::UPInterruptEventSource local_power_, remote_power_;
   bool wants_rest_ = false, is_resting_ = false, holds_core_ = false;
   Ref<GXV::Surface> default_framebuffer_;  // which the host has allocated
   u64 default_address_ = 0;
-  u32 last_swap_id_ = 0, last_shown_swap_id_ = 0;
+  u32 last_shown_swap_id_ = 0;
   u32 width_ = 0, height_ = 0;
   u32 start_count_ = 0, client_value_ = 0;
   bool is_ready_ = false, is_stopping_ = false;

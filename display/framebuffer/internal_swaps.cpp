@@ -14,9 +14,10 @@ GXVStatus Gexpo::submit_internal_swap(u32 intent) {
   if (!is_ready_) return GXV_NOT_READY;
   if (intent == kShowDefault) {
     if (!link_calls_allowed || !call_host(driver_calls::has_default_framebuffer)) return GXV_UNSUPPORTED;
-  } else if (!is_frame(intent)) {
-    // It would only say what the next frame says as well.
-    if (!swap_queue_.is_empty() || (pending_swap_ && pending_swap_->stage != GXV::kProgrammed)) return GXV_OK;
+  } else if (!GXV::SwapQueue::is_frame(intent)) {
+    // It would only say what the next frame says as well, if that comes at once.
+    const bool is_programming = pending_swap_ && pending_swap_->stage != GXV::kProgrammed;
+    if (is_programming || swap_queue_.is_next_due(aot_enabled())) return GXV_OK;
   }
   u32 swap_id;
   if (swap_start(&swap_id, nullptr) != GXV_OK) return GXV_NO_MEMORY;
@@ -37,9 +38,7 @@ GXVStatus Gexpo::submit_internal_swap(u32 intent) {
 }
 
 Ref<SwapRequest> Gexpo::make_empty_swap(u32 intent) {
-  u32 id;
-  static_cast<void>(swap_start(&id, nullptr));
-  const Ref<SwapRequest> request = temp_queue_.take(*temp_queue_.find(id));
+  const Ref<SwapRequest> request = swap_queue_.started().take(*swap_queue_.start(0));
   request->swap.enabled = request->swap.completed = ~0u;
   request->swap.intent = intent;
   return request;

@@ -15,7 +15,7 @@ SwapRequest* Gexpo::find_swap(u32 swap_id) const {
 GXVStatus Gexpo::swap_signal(u32 swap_id, u32 layer) {
   if (layer >= kSwapLayers) return GXV_INVALID;
   SwapRequest* const queued = swap_queue_.find(swap_id);
-  SwapRequest* const request = queued ? queued : temp_queue_.find(swap_id);
+  SwapRequest* const request = queued ? queued : swap_queue_.started().find(swap_id);
   if (!request) return GXV_ERROR;
   GXVSwap& swap = request->swap;
   if (queued) {
@@ -42,59 +42,19 @@ bool Gexpo::signal_surface_gated(u32 swap_id, u32 surface_id, u64 time, HostCode
   });
   if (host_error_to_gxv_status(result.code) == GXV_OK && layer != request->layers.end())
     return swap_signal(swap_id, static_cast<u32>(layer - request->layers.begin())) == GXV_OK;
-  if (request != pending_swap_.get()) drop_swap(swap_queue_, *request, GXV::kDropped);
+  if (request != pending_swap_.get()) swap_queue_.drop_swap(*request);
   return false;
 }
 
-void Gexpo::drop_swap(GXV::SwapQueue& queue, SwapRequest& request, GXV::SwapStage stage) {
-  const Ref<SwapRequest> taken = queue.take(request);
-  request.is_cancelled = true;
-  history_.update_swap_record(request, stage);
-  request.layers = {};
-  if (&queue == &swap_queue_) reports_.dropped(request, defer_swap_reports());
-}
-
-// One that is just being submitted is given up by whoever submits it.
-void Gexpo::cancel(GXV::SwapQueue& queue, SwapRequest& request) {
-  if (request.submission == SwapRequest::kIsSubmitted)
-    request.is_cancelled = true;
-  else
-    drop_swap(queue, request, GXV::kDropped);
-}
-
-GXVStatus Gexpo::cancel_temp_swap(u32 swap_id) {
-  SwapRequest* const request = temp_queue_.find(swap_id);
-  if (!request) return GXV_INVALID;
-  cancel(temp_queue_, *request);
-  return GXV_OK;
-}
-
-GXVStatus Gexpo::cancel_swap(u32 swap_id) {
-  if (cancel_temp_swap(swap_id) == GXV_OK) return GXV_OK;
-  SwapRequest* const request = swap_queue_.find(swap_id);
-  if (!request) return GXV_INVALID;
-  request->is_cancelled = true;
-  return GXV_OK;
-}
-
 GXVStatus Gexpo::cancel_swaps_from(u64 time) {
-  for (SwapRequest& request : temp_queue_)
-    if (request.swap.intent == kFrame) cancel(temp_queue_, request);
-  bool is_reached = false;
-  for (SwapRequest& request : swap_queue_) {
-    is_reached |= request.swap.presentation_time >= time;
-    if (is_reached && request.swap.intent == kFrame) cancel(swap_queue_, request);
-  }
-  static_cast<void>(purge_cancelled_swaps());
-  UPWorkloop::commandWakeup(&swap_queue_);
+  swap_queue_.cancel_swaps_from(time);
   return GXV_OK;
 }
 
 // Those under way are dropped when they end.
 GXVStatus Gexpo::drop_client_swaps_gated(const ClientContext* client) {
   if (!client) return GXV_INVALID;
-  for (SwapRequest& request : swap_queue_)
-    if (request.client == client->value) drop_swap(swap_queue_, request, GXV::kDropped);
+  swap_queue_.drop_client_swaps(client->value);
   if (pending_swap_ && pending_swap_->client == client->value) pending_swap_->is_cancelled = true;
   return GXV_OK;
 }
@@ -108,8 +68,9 @@ GXVStatus Gexpo::is_surface_releasable(u32 surface_id, bool* releasable) const {
   for (u32 i = 0; i < kSwapLayers; ++i)
     if (shows(displayed_.layer(i))) layer = i;
   *releasable = false;
-  for (const GXV::SwapQueue* const queue : {&swap_queue_, &temp_queue_})
-    for (const SwapRequest& request : *queue) {
+  for (const GXV::SwapList* const list :
+       {static_cast<const GXV::SwapList*>(&swap_queue_), &swap_queue_.started()})
+    for (const SwapRequest& request : *list) {
       if (layer && request.has(*layer)) {
         *releasable = true;  // something else takes its place
         return GXV_OK;

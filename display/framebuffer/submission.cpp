@@ -13,14 +13,9 @@ using GXV::Layer;
 using GXV::SwapRequest;
 
 GXVStatus Gexpo::swap_start(u32* swap_id, const ClientContext* context) {
-  if (++last_swap_id_ == 0) ++last_swap_id_;
-  const auto request = make<SwapRequest>();
-  request->swap.swap_id = last_swap_id_;
-  if (context) request->client = context->value;
-  if (swap_id) *swap_id = last_swap_id_;
-  temp_queue_.append(request);
-  history_.create_swap_record(request.get(), GXV::kStarted);
-  trace(0x3180'0034, last_swap_id_);
+  const u32 id = swap_queue_.start(context ? context->value : 0)->swap.swap_id;
+  if (swap_id) *swap_id = id;
+  trace(0x3180'0034, id);
   return GXV_OK;
 }
 
@@ -57,7 +52,7 @@ GXVStatus Gexpo::swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces,
   // Until it is queued, others do no more than signal its layers, or cancel it.
   const bool is_good = take_layers(*request, surfaces, more);
   if (drops_at_once(completed != nullptr)) {
-    workloop.runAction([&] { temp_queue_.take(*request); });
+    workloop.runAction([&] { swap_queue_.started().take(*request); });
     if (completed) *completed = true;
     return is_good ? GXV_OK : GXV_INVALID;
   }
@@ -72,7 +67,7 @@ GXVStatus Gexpo::swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces,
   else
     status = workloop.runAction([&] { return verifyKeepOnScreen_gated(*request); });
   if (status != GXV_OK) {
-    workloop.runAction([&] { drop_swap(temp_queue_, *request, GXV::kStarted); });
+    workloop.runAction([&] { swap_queue_.refuse(*request); });
     if (switches_.panics_on_rejected_swap) KSQ_abort("GXV: swap rejected");
   }
   return status;
@@ -80,7 +75,7 @@ GXVStatus Gexpo::swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces,
 
 // The host may change its record while it is read: from here on, our copy counts.
 Ref<SwapRequest> Gexpo::claim_gated(const GXVSwap& swap, u32 swap_id) {
-  const Ref<SwapRequest> request(temp_queue_.find(swap_id));
+  const Ref<SwapRequest> request(swap_queue_.started().find(swap_id));
   if (!request || request->submission != SwapRequest::kIsNew) return nullptr;
   request->submission = SwapRequest::kIsSubmitted;
   const u32 signalled = request->swap.completed;
@@ -163,8 +158,7 @@ bool Gexpo::drops_at_once(bool can_tell) const {
 
 const Layer& Gexpo::layer_after_queue(const SwapRequest& request, u32 layer) const {
   if (request.has(layer)) return request.layers[layer];
-  for (const SwapRequest* queued = swap_queue_.last(); queued; queued = swap_queue_.before(*queued))
-    if (queued->has(layer)) return queued->layers[layer];
+  if (const Layer* const queued = swap_queue_.last_layer(layer)) return *queued;
   return pending_swap_ ? layer_after(*pending_swap_, layer) : displayed_.layer(layer);
 }
 
@@ -192,18 +186,12 @@ GXVStatus Gexpo::check_blending_gated(const SwapRequest& request) const {
 }
 
 GXVStatus Gexpo::verifyKeepOnScreen_gated(SwapRequest& request) {
-  constexpr u32 kWaitingIntents = 1 << 0 | 1 << 2 | 1 << 9 | 1 << 12 | 1 << 13;  // the others go first
-  if (request.is_cancelled || temp_queue_.find(request.swap.swap_id) != &request) return GXV_ABORTED;
+  if (request.is_cancelled || swap_queue_.started().find(request.swap.swap_id) != &request)
+    return GXV_ABORTED;
   if (const GXVStatus status = check_blending_gated(request); status != GXV_OK) return status;
 
   const GXVSwap& swap = request.swap;
-  const bool waits = swap.intent < 32 && kWaitingIntents >> swap.intent & 1;
-  const Ref<SwapRequest> taken = temp_queue_.take(request);
-  if (waits && !swap.goes_first)
-    swap_queue_.append(taken);
-  else
-    swap_queue_.prepend(taken);
-  history_.update_swap_record(request, GXV::kQueued);
+  swap_queue_.queue(request);
   trace(0x3180'0010, +swap.swap_id, +swap.enabled, +swap.completed, +swap.intent);
   trace(0x3180'0130, +swap.swap_id, +swap.presentation_time);
   trace(0x3180'0138, +swap.swap_id, request.submit_time);

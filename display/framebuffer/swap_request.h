@@ -78,14 +78,14 @@ struct SwapRequest : RefCounted, Link<SwapRequest> {
 };
 
 // Requests in order, with a reference on each. A request is in one queue at most.
-class SwapQueue {
+class SwapList {
  public:
-  void append(Ref<SwapRequest> request) {
+  void append(const Ref<SwapRequest>& request) {
     request->retain();
     requests_.append(request.get());
   }
-  void prepend(Ref<SwapRequest> request) {
-    if (requests_.is_empty()) return append(std::move(request));
+  void prepend(const Ref<SwapRequest>& request) {
+    if (requests_.is_empty()) return append(request);
     request->retain();
     requests_.insert_before(requests_.first(), request.get());
   }

@@ -67,14 +67,13 @@ void UnifiedPipeline::change_display_state(const DisplayStateRequest& request) {
   }
   if (was_visible && !is_visible) {
     pipe_.stop_frame_output();
-    update_display_visible(false);
+    if (!is_idle_always_on_) lighting_.turn_off();
     video_->enter_low_power();
   }
   if (has_timings && !had_timings) start_timings();
   if (!has_timings && had_timings) stop_timings();
   if (is_visible && !was_visible) {
-    flash_state_ = std::max(flash_state_, kVisible);
-    earliest_light_ = video_->power_on();
+    lighting_.turn_on(video_->power_on());
     pipe_.resume_frame_output();
   }
   if (has_timings && std::exchange(is_idle_always_on_, false)) video_->set_always_on(false);
@@ -164,7 +163,5 @@ void UnifiedPipeline::enable_timings_gated(bool on) {
 void UnifiedPipeline::set_device_power(bool on) {
   if (std::exchange(has_device_power_, on) == on) return;
   if (set_display_power_gates(on) != IoStatus::ok) return log_error("GXV: Device power %d failed\n", on);
-  if (on || !protects_from_flash_) return;
-  flash_protection_.cancel();
-  flash_state_ = kDark;
+  if (!on && !is_idle_always_on_) lighting_.lost_power();
 }

@@ -1,4 +1,6 @@
 // A display that can be unplugged: the host hears of it, learns its modes, and chooses one.
+#include <algorithm>
+
 #include "display/av/link/colours.h"
 #include "display/library/log.h"
 #include "display/link/link.h"
@@ -173,6 +175,11 @@ GXVStatus UnifiedPipeline::set_digital_out_mode_impl(u32 colour_id, u32 timing_i
               mode->timing.width, mode->timing.height, 1);
     return GXV_OK;
   }
+  // A link that does not say what it can do has nothing to refuse.
+  const auto has = [](const auto& modes, u32 id) {
+    return modes.empty() || std::ranges::any_of(modes, [=](const auto& mode) { return mode.id == id; });
+  };
+  if (!has(video_->timings(), timing_id) || !has(video_->colours(), colour_id)) return GXV_REFUSED;
   is_changing_mode_ = true;
   const GXVStatus status = change_mode(colour_id, timing_id);
   is_changing_mode_ = false;

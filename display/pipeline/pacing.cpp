@@ -18,11 +18,6 @@ u64 frame() { return (second() + 59) / 60; }
 
 bool UnifiedPipeline::is_aot_active() const { return stays_on_ && !link_suspended && !link_resumed; }
 
-bool UnifiedPipeline::is_due(const GXV::SwapRequest& request) const {
-  const u64 time = request.swap.presentation_time;
-  return !time || !stays_on_ || time <= _ksq_timebase_now() + ns_to_ticks(50 * kMillisecond);
-}
-
 void UnifiedPipeline::delay_swap_begin(u64 time) {
   if (delayed_begin_.is_armed()) return;
   const u64 start = _ksq_timebase_now() + second() / 59;
@@ -107,15 +102,14 @@ void UnifiedPipeline::kick_frame() {
   if (has_timings_) static_cast<void>(submit_internal_swap(kFrameKick));
 }
 
-// Behind all frames that wait for their time, if it shows anything.
+// Behind all frames that wait for their time, if it shows anything. Wake-ups come before them.
 u64 UnifiedPipeline::submission_time(u32 intent) const {
-  constexpr u32 kShows = 1 << 0 | 1 << 3 | 1 << 5 | 1 << 6 | 1 << 7 | 1 << 8 | 1 << 9 | 1 << 10 | 1 << 12 |
-                         1 << 13 | 1 << 16 | 1 << 17 | 1 << 18;
   u64 time = _ksq_timebase_now();
   const auto follow = [&](const GXV::SwapRequest& request) {
     if (request.swap.presentation_time > time) time = request.swap.presentation_time + 1;
   };
-  if (intent >= 32 || !(kShows >> intent & 1)) return time;
+  if (!GXV::SwapQueue::is_frame(intent) || intent == kBrightnessWakeUp || intent == kPresentationWakeUp)
+    return time;
   if (pending_swap_) follow(*pending_swap_);
   for (const GXV::SwapRequest& request : swap_queue_) follow(request);
   return time;

@@ -8,15 +8,15 @@
 
 using GXV::SwapRequest;
 
+namespace {
+constexpr u32 kFramePatience = 250'000;  // microseconds; a frame's time may be 50 ms ahead
+}  // namespace
+
 // Whoever wonders why nothing is shown, finds in the trace what is missing: a bit for each.
 bool UnifiedPipeline::can_begin() const {
-  const bool conditions[] = {power_level_ != 0,
-                             has_timings_,
-                             timings_enabled_,
-                             served_ticket_ == last_ticket_,
-                             flash_state_ == kDone || !protects_from_flash_,
-                             pipe_.takes_frames(),
-                             video_->is_link_ready()};
+  const bool conditions[] = {
+      power_level_ != 0,     has_timings_,         timings_enabled_,       served_ticket_ == last_ticket_,
+      lighting_.is_steady(), pipe_.takes_frames(), video_->is_link_ready()};
   u32 missing = 0;
   for (u32 i = 0; i < std::size(conditions); ++i) missing |= u32{!conditions[i]} << i;
   if (missing) trace(0x3180'0134, missing);
@@ -35,9 +35,11 @@ void UnifiedPipeline::swap_begin_gated() {
   }
   drop_obsolete_swaps();
   drop_noop_swap();
-  drop_superseded_swaps();
+  swap_queue_.drop_superseded_swaps();
+  swap_queue_.purge_cancelled_swaps();
+  if (switches_.drops_obsolete_swaps) swap_queue_.drop_late_swaps();
   // The host has been told of each, and may have begun a swap itself.
-  if (purge_cancelled_swaps() == GXV_OK && !pending_swap_ && next_is_ready()) begin_next();
+  if (!swap_queue_.is_empty() && !pending_swap_ && next_is_ready()) begin_next();
 }
 
 // Pictures go nowhere, but the host's swaps go on.
@@ -66,7 +68,7 @@ void UnifiedPipeline::begin_next() {
 bool UnifiedPipeline::next_is_ready() {
   constexpr u32 kPatience = 3600;
   const SwapRequest& next = *swap_queue_.first();
-  if (!is_due(next)) {
+  if (!GXV::SwapQueue::is_due(next, stays_on_)) {
     trace(0x3180'0130, +next.swap.swap_id, +next.swap.presentation_time);
     delay_swap_begin(next.swap.presentation_time);
     return false;
@@ -104,6 +106,19 @@ void UnifiedPipeline::program_pipe_gated() {
   }
   history_.update_swap_record(request, GXV::kProgrammed);
   frame_kick_.cancel();
+  lost_frame_.arm(kFramePatience);
+}
+
+// Whoever makes the frames has lost one. The next one relies on nothing that it was to bring. A change of the run mode gives
+// up what it waits for by itself.
+void UnifiedPipeline::give_up_frame() {
+  if (!pending_swap_ || pending_swap_->stage != GXV::kProgrammed) return;
+  if (pipe_.run_modes().run_mode_change_pending()) return lost_frame_.arm(kFramePatience);
+  log_error("GXV %s: frame %u of swap %u is lost\n", __func__, pending_swap_->frame_index,
+            +pending_swap_->swap.swap_id);
+  pipe_.require_full_program();
+  surface_complete(false);
+  signal_swap_begin();
 }
 
 // While the display's controller repeats frames by itself, a swap stands for as many as have passed.
@@ -119,7 +134,8 @@ void UnifiedPipeline::frame_done_gated(u32 frame_id) {
   count_frames(now);
   last_frame_time_ = now;
   if (reporters_) reporters_->frame_done(now);
-  if (std::exchange(last_frame_, frame_id) != frame_id) swap_complete_gated();
+  const bool is_new = std::exchange(last_frame_, frame_id) != frame_id;
+  if (is_new && pending_swap_ && pending_swap_->frame_index == frame_id) swap_complete_gated();
   if (!has_timings_) return;
   swap_begin_gated();
   // Switching off has waited for the last frame.
@@ -141,6 +157,7 @@ void UnifiedPipeline::publish_shown_swap(u32 swap_id) {
 
 void UnifiedPipeline::swap_complete_gated() {
   if (!pending_swap_ || pending_swap_->stage != GXV::kProgrammed) return;
+  lost_frame_.cancel();
   const u32 id = pending_swap_->swap.swap_id;
   if (pending_swap_->swap.intent == kFrameKick) {
     ++kicked_frames_;
@@ -152,7 +169,7 @@ void UnifiedPipeline::swap_complete_gated() {
   if (id == near_swap_) pipe_.release_activity_hold(GXV::UPPipe::kNearFrames);
   pipe_.release_activity_hold(GXV::UPPipe::kBrightness);
   if (is_beside_pause(id)) schedule_presentation_wakeup(true);
-  if (lights_with_next_frame_) update_display_visible(true);
+  lighting_.frame_shown();
 }
 
 u32 UnifiedPipeline::notify_swap_done_gated(u32 swap_id, std::span<SwapInfoBlobV2> infos) {

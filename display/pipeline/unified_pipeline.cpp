@@ -21,11 +21,11 @@ bool UnifiedPipeline::init_ignix() {
   workloop.init("gxv_driver", 16384, 16);
   swap_begin_.init<&UnifiedPipeline::swap_begin_gated>(*this, workloop);
   frame_kick_.init<&UnifiedPipeline::kick_frame>(*this, workloop);
+  lost_frame_.init<&UnifiedPipeline::give_up_frame>(*this, workloop);
   delayed_begin_.init<&UnifiedPipeline::swap_begin_gated>(*this, workloop);
   headless_.init<&UnifiedPipeline::become_headless_gated>(*this, workloop);
   wake_up_.init<&UnifiedPipeline::wake_up_frame>(*this, workloop);
-  flash_protection_.init<&UnifiedPipeline::flash_protection_step>(*this, workloop);
-  late_light_.init<&UnifiedPipeline::light_up>(*this, workloop);
+  lighting_.init(workloop);
   properties().holds_changes = figures_.holds_changes = [] { return instance().is_aot_active(); };
   watch_power();
   learn_role();
@@ -112,7 +112,7 @@ void UnifiedPipeline::link_ready() {
   workloop.runAction([&] { link_ready_gated(false); });
 }
 void UnifiedPipeline::may_light_from(u64 time) {
-  workloop.runAction([&] { earliest_light_ = time; });
+  workloop.runAction([&] { lighting_.may_light_from(time); });
 }
 void UnifiedPipeline::become_headless_gated() {
   log_error("GXV: Setting headless %d\n", 1);

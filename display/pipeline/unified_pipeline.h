@@ -6,12 +6,16 @@
 #include "display/library/event_monitor.h"
 #include "display/link/link.h"
 #include "display/pipeline/frame_ring.h"
+#include "display/pipeline/panel_lighting.h"
 #include "display/pipeline/pipe.h"
 #include "display/registry/published_figures.h"
 #include "display/registry/reporters.h"
 #include "display/video/video_interface.h"
 
-class UnifiedPipeline final : public Gexpo, VideoInterface::Listener, GXV::PropertyListener {
+class UnifiedPipeline final : public Gexpo,
+                              VideoInterface::Listener,
+                              GXV::PropertyListener,
+                              GXV::PanelLighting::Panel {
  public:
   static UnifiedPipeline& instance();
 
@@ -97,6 +101,7 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener, GXV::Prope
   void retire_next();
   void begin_next();
   void program_pipe_gated();
+  void give_up_frame();
   GXVStatus set_perf_boost(u32 level, u32 first, u32 second) {
     return pipe_.set_perf_boost(level, first, second);
   }
@@ -113,7 +118,6 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener, GXV::Prope
   // --- When a frame is made (pacing.cpp) ----------------------------------------------------------------------------
   void arm_kpe_timer();
   void kick_frame();
-  bool is_due(const GXV::SwapRequest& request) const;
   bool defer_swap_reports() const override { return is_aot_active(); }
   void host_woke_up() override;
   void delay_swap_begin(u64 time);
@@ -163,12 +167,11 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener, GXV::Prope
   // --- When the panel lights up (lighting.cpp) ----------------------------------------------------------------------
   void kfp_setup_gated(bool was_on);
   void link_ready_gated(bool changes_mode);
-  void flash_protection_step();
-  bool shows_something() const;
-  void light_up();
-  void update_display_visible(bool on);
-  void set_display_visible_gated(bool on);
-  void wait_until_steady();
+  bool can_be_lit() const override;
+  bool shows_something() const override;
+  bool is_lit_by_host() override;
+  void set_light(bool on) override;
+  void became_steady() override { swap_begin_gated(); }
 
   void find_display_size();  // if nobody has told it
   bool can_blank_display() const override { return timings_enabled_; }
@@ -214,7 +217,8 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener, GXV::Prope
   bool boosts_performance_ = true;
   GXV::UPInterruptEventSource swap_begin_;
 
-  UPEventMonitor frame_kick_, delayed_begin_, wake_up_, flash_protection_, late_light_;
+  UPEventMonitor frame_kick_, lost_frame_, delayed_begin_, wake_up_;
+  GXV::PanelLighting lighting_{*this};
   u32 near_swap_ = 0, far_swap_ = 0;  // before and after a pause between frames
   bool watches_brightness_ = false;
 
@@ -225,11 +229,7 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener, GXV::Prope
   bool has_timings_ = false, timings_enabled_ = false;
   bool is_visible_ = false;
   bool is_idle_always_on_ = false;           // without timings, as the panel refreshes itself
-  bool lights_with_next_frame_ = false;      // nothing was on the glass yet
-  u64 earliest_light_ = 0;                   // ticks; 0: at once
   u32 last_ticket_ = 0, served_ticket_ = 0;  // of power sequences; equal: there is none
-  enum FlashProtection : u32 { kDark, kVisible, kLinkReady, kMayLight, kLit, kDone } flash_state_ = kDone;
-  bool protects_from_flash_ = false;
 
   // Of a display that can be unplugged
   bool is_plugged_ = false, is_changing_mode_ = false;

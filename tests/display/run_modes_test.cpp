@@ -295,6 +295,18 @@ TEST_F(RunModes, AControllerThatLosesFramesCanBeLeft) {
   EXPECT_TRUE(driver.wait(driver.show({}, 5)).is_shown);
 }
 
+TEST_F(RunModes, ALostFrameDoesNotStopThePicture) {
+  EXPECT_EQ(set_normal(true), HostCode());
+  EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
+  controller.loses_frame = true;
+  const u32 lost = driver.show({}, 2), next = driver.show({}, 3);
+  machine.session.run_for(50 * soc::kMillisecond);
+  controller.loses_frame = false;
+  EXPECT_FALSE(driver.wait(lost).is_shown);
+  EXPECT_TRUE(driver.wait(next).is_shown);
+  EXPECT_EQ(machine.pipe.picture.at(0, 0), 3u);
+}
+
 TEST_F(RunModes, ALostFrameDoesNotKeepTheDisplayOn) {
   EXPECT_EQ(set_normal(true), HostCode());
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
