@@ -75,11 +75,10 @@ TEST(Chip, MessagesInterruptTheFirmwareAndCallItsCorrespondents) {
 
 TEST(Chip, ADisabledCorePowersDownWhateverWaitsForIt) {
   Echoing chip(R"(
+    cbnz x0, 2f                   // only the first start disables the core
     add x23, x23, #0x150000
-    ldr x1, [x23]
-    eor x1, x1, #1 << 37          // disabled by the first start, enabled by the second
+    mov x1, #1 << 37
     str x1, [x23]
-    tbz x1, #37, 2f
     wfi
   2:)");
   chip.core.at(0, [&] { chip.host.send({1, 32}); });
@@ -87,7 +86,7 @@ TEST(Chip, ADisabledCorePowersDownWhateverWaitsForIt) {
   EXPECT_TRUE(chip.core.is_off());
   EXPECT_EQ(chip.host.receive(), std::nullopt);
 
-  chip.start(map::kRam);
+  chip.start(map::kRam, 1);
   chip.core.run_for(kMicrosecond);
   EXPECT_EQ(chip.host.receive(), (Message{1, 32}));
 }
