@@ -56,7 +56,7 @@ thread_local int slots_held = 0;  // by this thread
 Slot::Slot() : file_(slots_held++ ? -1 : take_idle()) {
   if (slots_held > 1) return;
   while (file_ < 0 && (file_ = lock_free_file()) < 0) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));  // rarely, as many may wait
     file_ = take_idle();
   }
 }
