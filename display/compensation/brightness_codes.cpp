@@ -49,8 +49,7 @@ GXVStatus DBSRCompensator::set_record(const DBSRRecord& record) {
   std::vector<Entry> entries;
   for (u32 i = 0; i < std::min<u32>(record.count, CompensationTable::kMostEntries); ++i)
     entries.push_back({static_cast<s32>(record.pairs[i].code), {record.pairs[i].value, 0, 0}});
-  if (record.count > CompensationTable::kMostEntries || entries.empty() ||
-      !std::ranges::is_sorted(entries, std::less_equal(), &Entry::key))
+  if (record.count > CompensationTable::kMostEntries || !CompensationTable::is_table(entries))
     log_error("GXV %s Warning: couldn't allocate new DBSR LUT\n", "set");
   else
     table_ = std::make_unique<CompensationTable>(entries);

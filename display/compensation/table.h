@@ -1,6 +1,7 @@
 // Tables of how a panel is corrected: a temperature, a backlight or a brightness leads to a strength of each colour. Between
 // two keys it is a line. A table may have rows for another figure, of which one is chosen at a time.
 #pragma once
+#include <algorithm>
 #include <array>
 #include <memory>
 #include <span>
@@ -23,7 +24,12 @@ class CompensationTable {
   };
   static constexpr u32 kMostEntries = 20, kMostRows = 1000;  // from the host
 
-  explicit CompensationTable(std::span<const Entry> entries);  // at least one, in the order of their keys
+  // Whoever describes a table gives at least one entry, and in the order of their keys. Two of the same key are a step.
+  static bool is_table(std::span<const Entry> entries) {
+    return !entries.empty() && std::ranges::is_sorted(entries, {}, &Entry::key);
+  }
+
+  explicit CompensationTable(std::span<const Entry> entries);
   CompensationTable(std::span<const Entry> entries, const Range& range);
   CompensationTable(std::span<const Entry> entries, u32 rows, const Range& range);  // all rows the same
 

@@ -21,12 +21,16 @@ std::vector<u32> words_of(std::span<const u8> data) {
 u32 from_2_30(u32 value) { return static_cast<u32>((s64{static_cast<s32>(value)} + (1 << 13)) >> 14); }
 Gains gains_2_30(Words words) { return {from_2_30(words[0]), from_2_30(words[1]), from_2_30(words[2])}; }
 
+Table make_table(std::span<const Entry> entries) {
+  return CompensationTable::is_table(entries) ? std::make_unique<CompensationTable>(entries) : nullptr;
+}
+
 Table read_gains(Words words) {
   if (words.size() < 4 || words.size() % 4) return nullptr;
   std::vector<Entry> entries;
   for (; !words.empty(); words = words.subspan(4))
     entries.push_back({static_cast<s32>(words[0]), {words[1], words[2], words[3]}});
-  return std::make_unique<CompensationTable>(entries);
+  return make_table(entries);
 }
 
 Table read_figures(Words words) {
@@ -34,7 +38,7 @@ Table read_figures(Words words) {
   std::vector<Entry> entries;
   for (; !words.empty(); words = words.subspan(2))
     entries.push_back({static_cast<s32>(words[0]), {words[1], 0, 0}});
-  return std::make_unique<CompensationTable>(entries);
+  return make_table(entries);
 }
 
 constexpr u32 kRangeWords = 6;
@@ -49,7 +53,7 @@ Table read_ranged(Words words) {
   std::vector<Entry> entries;
   for (words = words.subspan(kRangeWords); !words.empty(); words = words.subspan(4))
     entries.push_back({static_cast<s32>(words[0]), gains_2_30(words.subspan(1))});
-  return std::make_unique<CompensationTable>(entries, range);
+  return CompensationTable::is_table(entries) ? std::make_unique<CompensationTable>(entries, range) : nullptr;
 }
 
 Table read_grid(Words words) {
@@ -61,6 +65,7 @@ Table read_grid(Words words) {
     return nullptr;
   std::vector<Entry> entries(columns);
   for (u32 i = 0; i < columns; ++i) entries[i].key = static_cast<s32>(words[kHeader + i]);
+  if (!CompensationTable::is_table(entries)) return nullptr;
   auto table = std::make_unique<CompensationTable>(entries, static_cast<u32>(rows), read_range(words));
   words = words.subspan(kHeader + columns);
   for (u32 row = 0; row < rows; ++row, words = words.subspan(1 + 3 * columns)) {

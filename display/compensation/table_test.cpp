@@ -46,6 +46,8 @@ TEST(CompensationTable, IsReadInItsFourForms) {
   EXPECT_FALSE(read(grid));
   EXPECT_FALSE(read({5, 10, 1, 2, 3}));
   EXPECT_FALSE(read({1, 10, 1, 2}));
+  EXPECT_FALSE(read({1, 20, 1, 2, 3, 10, 4, 5, 6}));  // backwards
+  EXPECT_FALSE(read({4, 1023, 17, 0, 236}));
   EXPECT_EQ(read({4, 0, 236, 1023, 17})->lookup(1023)[0], 17u);
 }
 
@@ -58,6 +60,15 @@ TEST(CompensationTable, DrawsLinesBetweenItsKeys) {
   } cases[] = {{-99, {0, 7, 100}}, {-10, {0, 7, 100}}, {0, {50, 7, 50}}, {10, {100, 7, 0}},
                {15, {150, 7, 2}},  {20, {200, 7, 3}},  {99, {200, 7, 3}}};
   for (const auto& [key, gains] : cases) EXPECT_EQ(table.lookup(key), gains) << key;
+}
+
+TEST(CompensationTable, MayHaveAStep) {
+  constexpr CompensationTable::Entry kEntries[] = {
+      {0, {1, 0, 0}}, {0, {2, 0, 0}}, {9, {2, 0, 0}}, {9, {3, 0, 0}}};
+  ASSERT_TRUE(CompensationTable::is_table(kEntries));
+  const CompensationTable table(kEntries);
+  for (const auto& [key, gain] : {std::pair(0, 1u), {1, 2}, {9, 2}, {10, 3}})
+    EXPECT_EQ(table.lookup(key)[0], gain) << key;
 }
 
 TEST(CompensationTable, FollowsThePanelsMatrix) {

@@ -62,7 +62,9 @@ GXVStatus TemperatureCompensator1D::set_plain(const TempCompRecord& record) {
   const auto& [entries, count, reserved, temperatures, reserved2] = record.plain;
   if (record.parts & kHasTable) {
     if (count < 2 || count > std::size(entries)) return GXV_ERROR;
-    replace(std::make_unique<CompensationTable>(std::span(entries).first(count)));
+    const std::span table = std::span(entries).first(count);
+    if (!CompensationTable::is_table(table)) return GXV_ERROR;
+    replace(std::make_unique<CompensationTable>(table));
     table_changed();
   }
   if (!(record.parts & kHasTemperatures)) return GXV_OK;
@@ -78,6 +80,7 @@ GXVStatus TemperatureCompensator1D::set_grid(const TempCompRecord& record, u32 p
   if (record.parts & kHasTable) {
     if (grid.count < 1 || grid.count > std::size(grid.entries)) return page ? GXV_INVALID : GXV_ERROR;
     const std::span entries = std::span(grid.entries).first(grid.count);
+    if (!CompensationTable::is_table(entries)) return page ? GXV_INVALID : GXV_ERROR;
     if (page == 0) {
       if (grid.rows < 1 || grid.rows > CompensationTable::kMostRows) return GXV_ERROR;
       replace(std::make_unique<CompensationTable>(entries, grid.rows, grid.range));

@@ -87,9 +87,10 @@ GXVStatus TemperatureCompensator2D::set_record(const TempComp2DRecord& record) {
     is_configured_ = true;
   }
   if (record.parts & kHasTable) {
-    if (record.count >= 2 && record.count <= CompensationTable::kMostEntries)
-      replace(
-          std::make_unique<CompensationTable>(std::span(record.entries).first(record.count), record.range));
+    const u32 count = std::min(record.count, CompensationTable::kMostEntries);
+    const std::span entries = std::span(record.entries).first(count);
+    if (count >= 2 && count == record.count && CompensationTable::is_table(entries))
+      replace(std::make_unique<CompensationTable>(entries, record.range));
     else
       log_error("GXV %s Warning: couldn't allocate new 2DTC LUT\n", "set");
     is_other_form = true;

@@ -37,6 +37,11 @@ Ref<KSQMemoryMap> KSQMemoryMap::of_host(u64 address, u64 length) {
   return map;
 }
 
+Ref<KSQMemoryMap> KSQMemoryMap::of_lent(u64 address, u64 length) {
+  auto* const data = reinterpret_cast<u8*>(KSQ_vm_map_memory(address, length));
+  return data ? make<KSQMemoryMap>(address, length, data, nullptr) : nullptr;
+}
+
 KSQMemoryMap::~KSQMemoryMap() {
   if (cookie_) {
     cache_release();
@@ -120,6 +125,19 @@ GXVStatus MemoryDescriptor::complete(u32 argument) const {
 MemoryDescriptor::~MemoryDescriptor() {
   map_ = nullptr;
   if (handle_) call_host(driver_calls::release_memory, handle_);
+}
+
+LentMemory::LentMemory(u64 address, u64 length)
+    : descriptor_(MemoryDescriptor::withAddressRange(address, length)) {
+  if (descriptor_ && (descriptor_->length() < length || descriptor_->prepare() != GXV_OK))
+    descriptor_ = nullptr;
+  if (descriptor_) map_ = KSQMemoryMap::of_lent(descriptor_->address(), length);
+}
+
+// What was written is there before the host hears that it is.
+LentMemory::~LentMemory() {
+  map_ = nullptr;
+  if (descriptor_) static_cast<void>(descriptor_->complete());
 }
 
 }  // namespace GXV

@@ -20,8 +20,9 @@ class KSQMemoryMap : public RefCounted {
   KSQMemoryMap(u64 address, u64 length, u64 options);
   KSQMemoryMap(u64 address, u64 length, u8* data, KSQ_mc_cookie cookie)
       : address_(address), length_(length), data_(data), cookie_(cookie) {}
-  // The host's memory, wherever it says. Null: it cannot be there.
+  // The host's memory, wherever it says: that of its own cache, or any. Null: it cannot be there.
   static Ref<KSQMemoryMap> of_host(u64 address, u64 length);
+  static Ref<KSQMemoryMap> of_lent(u64 address, u64 length);
   u32 type_tag() const override { return 'MMAP'; }
 
   u8* data() const { return data_; }
@@ -83,15 +84,27 @@ class BufferDescriptor : public MemoryDescriptor {
   u32 type_tag() const override { return 'BUFD'; }
 };
 
+// Memory that the host lends as long as this lasts: it prepares it, and is told when it can have it back.
+class LentMemory {
+ public:
+  LentMemory(u64 address, u64 length);
+  LentMemory(const LentMemory&) = delete;
+  ~LentMemory();
+
+  std::span<u8> bytes() const { return map_ ? map_->bytes() : std::span<u8>(); }  // empty: there are none
+
+ private:
+  Ref<MemoryDescriptor> descriptor_;
+  Ref<KSQMemoryMap> map_;
+};
+
 }  // namespace GXV
 
 // A record of the host's, or zeros if it cannot be reached.
 template <typename Record>
 Record read_host_record(u64 address) {
   Record record{};
-  const auto memory = GXV::MemoryDescriptor::withAddressRange(address, sizeof record);
-  if (!memory || memory->prepare() != GXV_OK) return record;
-  std::memcpy(&record, memory->map().data(), sizeof record);
-  static_cast<void>(memory->complete());
+  const GXV::LentMemory memory(address, sizeof record);
+  if (!memory.bytes().empty()) std::memcpy(&record, memory.bytes().data(), sizeof record);
   return record;
 }

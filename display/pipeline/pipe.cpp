@@ -87,8 +87,8 @@ bool UPPipe::did_boot(std::string_view name) {
     return UnifiedPipeline::instance().workloop.runAction(action);
   };
   block_data.with_buffer = [](u64 address, u32 size, const GXVBlockManager::BufferAction& action) {
-    const auto memory = MemoryDescriptor::withAddressRange(address, size);
-    return action(memory ? memory->map().bytes() : std::span<u8>());
+    const LentMemory memory(address, size);
+    return memory.bytes().empty() ? GXV_NO_RESOURCES : action(memory.bytes());
   };
   block_data.add<&UPPipe::get_headroom>(38, *this);
   faults_.did_boot();

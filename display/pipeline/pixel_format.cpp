@@ -164,6 +164,15 @@ bool can_be_brighter(const PixelFormatDescriptor& format) {
          format.layout == PixelFormatDescriptor::rgb_and_alpha;
 }
 
+u32 bits_per_pixel(const PixelFormatDescriptor& format, u32 plane, u32 planes) {
+  constexpr u32 kAlpha = 8;
+  if (format.is_rgb() && plane) return kAlpha;
+  if (format.is_rgb())
+    return 8 * format.size - (format.layout == PixelFormatDescriptor::rgb_and_alpha ? kAlpha : 0);
+  const u32 component = format.size == 8 || format.packing == PixelFormatDescriptor::tight ? format.size : 16;
+  return plane || planes == 1 ? 2 * component : component;
+}
+
 bool hasAlpha(const PixelFormatDescriptor* format) {
   if (!format) return false;
   switch (format->layout) {

@@ -33,6 +33,8 @@ struct PixelFormatDescriptor {
 const PixelFormatDescriptor* getPixelFormatDescriptor(u32 code);  // null: there is no such format
 bool can_be_brighter(
     const PixelFormatDescriptor& format);  // than white, unless the surface has the panel's gamut
+// What the hardware reads for a pixel in one of `planes`. Colours without a plane of their own lie between the luma.
+u32 bits_per_pixel(const PixelFormatDescriptor& format, u32 plane, u32 planes);
 bool hasAlpha(const PixelFormatDescriptor* format);
 bool isSurfaceFormatSupported(const HostSurface* surface);
 

@@ -1,5 +1,6 @@
 #include "display/pipeline/surface_checks.h"
 
+#include "display/blocks/layer/planes.h"
 #include "display/library/code_text.h"
 #include "display/library/log.h"
 #include "display/pipeline/pixel_format.h"
@@ -9,6 +10,7 @@ namespace GXV {
 namespace {
 constexpr u32 kSmallest = 32, kLargest = 65535, kLongestLine = 4096;  // pixels
 constexpr u32 kPackedAlignment = 128;
+constexpr u32 kPlanesRead = 2;  // the hardware leaves a third one alone
 constexpr char kStep[] = "verify_surfaces";
 
 struct Plane : SurfacePlane {
@@ -36,7 +38,7 @@ bool verify_twiddled(const Plane& plane) {
   const Surface& surface = *plane.layer.surface;
   if (surface.planes_in_use() > 1 || !plane.format.is_rgb())
     log_error("%s: No Twiddled/Tiled support for format %s\n", kSurfaceCheck, CodeText(surface.format).text);
-  else if (!verify_kpw_surface(surface, plane.index))
+  else if (plane.bytes_per_element != plane.format.size || !verify_kpw_surface(surface, plane.index))
     log_error("%s: Error with the graphics surface \n", kSurfaceCheck);
   else
     return verify_length(plane.layer);
@@ -90,6 +92,45 @@ bool verify_rows(const Plane& plane) {
   return plane.tiling == SurfacePlane::kLinear ? verify_alignment(plane) : verify_headers(plane);
 }
 
+// The hardware believes what it is told. So each plane has the whole picture, in rows as long as their pixels ...
+bool verify_picture(const Plane& plane) {
+  const Surface& surface = *plane.layer.surface;
+  const SurfacePlane picture = surface.plane(0);
+  const auto part = [&](u32 size, u32 subsampling) {
+    return plane.index ? size / std::max(subsampling, 1u) : size;
+  };
+  const u32 width = part(picture.width, plane.format.horizontal_subsampling),
+            height = part(picture.height, plane.format.vertical_subsampling);
+  const u32 bits = bits_per_pixel(plane.format, plane.index, surface.planes_in_use());
+  const bool has_rows =
+      plane.tiling != SurfacePlane::kCompressed && plane.tiling != SurfacePlane::kCompressedTiles;
+  if (plane.width < width || plane.height < height)
+    log_error("GXV %s: layer %d plane %d (%dx%d) is smaller than its picture\n", kStep, plane.layer_index,
+              plane.index, +plane.width, +plane.height);
+  else if (has_rows && u64{plane.bytes_per_row} * 8 < u64{width} * bits)
+    log_error("GXV %s: rows of layer %d plane %d (%d bytes) are too short for %d pixels\n", kStep,
+              plane.layer_index, plane.index, +plane.bytes_per_row, width);
+  else
+    return true;
+  return false;
+}
+
+// ... and lies in its surface. Without records of planes, that has one size for the plane and for itself.
+bool verify_place(const Plane& plane) {
+  constexpr u64 kAddresses = u64{1} << 32;
+  const Surface& surface = *plane.layer.surface;
+  PlanePlace place;
+  if (figure_pix_size(surface, plane.index, place) && place.end >= place.start) {
+    const u64 end = surface.has_planes ? std::max(place.end, place.header_end)
+                                       : place.start + u64{plane.bytes_per_row} * plane.height;
+    if (end <= (surface.size ? surface.size : kAddresses) &&
+        static_cast<u32>(plane.layer.address) + end <= kAddresses)
+      return true;
+  }
+  log_error("GXV %s: layer %d plane %d does not lie in its surface\n", kStep, plane.layer_index, plane.index);
+  return false;
+}
+
 bool verify_size(const Plane& plane) {
   const Rectangle& source = plane.layer.source;
   if (plane.width > kLargest || plane.height > kLargest)
@@ -98,6 +139,8 @@ bool verify_size(const Plane& plane) {
   else if (plane.width < kSmallest || plane.height < kSmallest)
     log_error("GXV %s: plane requires a minimum of %dx%d for the source buffer\n", kStep, kSmallest,
               kSmallest);
+  else if (plane.width < u64{source.width} + source.x)
+    log_error("GXV %s: plane width (%d) is smaller than source rect width + x offset\n", kStep, +plane.width);
   else if (plane.height < u64{source.height} + source.y)
     log_error("GXV %s: plane height (%d) is smaller than source rect height + y offset\n", kStep,
               +plane.height);
@@ -131,6 +174,7 @@ bool verify_surface(const Layer& layer, u32 layer_index) {
     const Plane plane(layer, i, layer_index);
     if (!(plane.is_twiddled() ? verify_twiddled(plane) : verify_rows(plane))) return false;
     if (i == 0 && !verify_size(plane)) return false;
+    if (i < kPlanesRead && !(verify_picture(plane) && verify_place(plane))) return false;
   }
   return true;
 }

@@ -103,7 +103,12 @@ bool verify_kpw_surface(const HostSurface& surface, u32 index) {
       log_error("GXV %s: Pitch is not tile width aligned \n", __func__);
       return false;
     }
-    const u64 tile_height = 1u << gpu_tile_row_bits(element);
+    const u64 tile_height = 1u << gpu_tile_row_bits(element),
+              tile_width = 1u << (gpu_tile_bits(element) - gpu_tile_row_bits(element));
+    if (blocks(plane.width, static_cast<u32>(tile_width)) * tile_width * element > row) {
+      log_error("GXV %s: Pitch insufficient for a row of tiles\n", __func__);
+      return false;
+    }
     height = (height + tile_height - 1) / tile_height * tile_height;
   } else {
     if (!std::has_single_bit(row)) {

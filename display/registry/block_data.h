@@ -59,7 +59,7 @@ class GXVBlockManager {
   // Runs an action inside the framebuffer's gate.
   using Action = std::function<GXVStatus()>;
   GXVStatus (*in_gate)(const Action& action) = [](const Action& action) { return action(); };
-  // Runs an action with a buffer of the host's, which is empty if it cannot be reached.
+  // Runs an action with a buffer of the host's, if that can be reached.
   using BufferAction = std::function<GXVStatus(std::span<u8> buffer)>;
   GXVStatus (*with_buffer)(u64 address, u32 size, const BufferAction& action) =
       [](u64, u32, const BufferAction& action) { return action({}); };

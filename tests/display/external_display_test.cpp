@@ -80,6 +80,8 @@ TEST_F(ExternalDisplay, ShowsPicturesInTheModeThatTheHostChooses) {
     EXPECT_EQ(set_mode(kTiming), HostCode());
     EXPECT_GT(chip.now() - before, 200 * soc::kMillisecond);
     EXPECT_TRUE(shows_pictures());
+    EXPECT_EQ(set_mode(7).code, 6u);  // which it does not have: it goes on as it is
+    EXPECT_TRUE(shows_pictures());
 
     driver.switch_power(false);
     driver.switch_power(true);

@@ -161,6 +161,27 @@ TEST_F(PanelLight, ALargeGridMakesThePanelAlike) {
   record->grid_size = 8;
   EXPECT_EQ(driver.get_buffer(kUniformity, *record), HostCode(GXV_INVALID));
   EXPECT_EQ(driver.set_record(kUniformity, *record), HostCode(GXV_INVALID));
+
+  // The host prepares it each time, hears when it can have it back, and may refuse.
+  constexpr Call<'D453', std::array<u8, 20>(std::array<u8, 32>)> kLend;
+  constexpr Call<'D454', u32(u32, u32)> kPrepare;
+  constexpr Call<'D455', u32(u32, u32)> kComplete;
+  constexpr u32 kNoResources = 10;
+  u32 prepared = 0, completed = 0, refusal = 0;
+  driver.link.answer(kPrepare, [&](u32, u32) { return ++prepared, refusal; });
+  driver.link.answer(kComplete, [&](u32, u32) { return ++completed, 0; });
+  record->grid_size = static_cast<u32>(grid.bytes.size());
+  EXPECT_EQ(driver.set_record(kUniformity, *record), HostCode());
+  EXPECT_TRUE(prepared == 1 && completed == 1);
+  refusal = 1;
+  EXPECT_EQ(driver.set_record(kUniformity, *record).code, kNoResources);
+  EXPECT_TRUE(prepared == 2 && completed == 1);
+  refusal = 0;
+  record->grid_size = 0xFFFF'FFFF;  // more than there are addresses
+  EXPECT_EQ(driver.get_buffer(kUniformity, *record).code, kNoResources);
+  record->grid_size = static_cast<u32>(grid.bytes.size());
+  driver.link.answer(kLend, [](const auto&) { return std::array<u8, 20>{}; });
+  EXPECT_EQ(driver.get_buffer(kUniformity, *record).code, kNoResources);
 }
 
 TEST_F(PanelLight, PartsOfThePanelAreMadeAlike) {

@@ -134,13 +134,13 @@ GXVStatus UPBlock_GenPipe_v2::program_surface(const Layer& layer, const Format& 
 }
 
 void UPBlock_GenPipe_v2::program_addresses(u64 address) {
-  const u32 start = static_cast<u32>(address);
+  const auto at = [=](u64 place) { return static_cast<u32>(address + place); };
   for (u32 i = 0; i < plane_count_; ++i) {
     const PlanePlace& place = places_[i];
-    registers_.write_twice<StartMirror>(PlaneStart{(start + place.start) & ~0x3Fu}, i);
-    registers_.write_twice<EndMirror>(PlaneEnd{(start + place.end) & ~0x3Fu}, i);
-    registers_.write_twice<HeaderStartMirror>(HeaderStart{(start + place.header_start) & ~0x7Fu}, i);
-    registers_.write_twice<HeaderEndMirror>(HeaderEnd{(start + place.header_end) & ~0x7Fu}, i);
+    registers_.write_twice<StartMirror>(PlaneStart{at(place.start) & ~0x3Fu}, i);
+    registers_.write_twice<EndMirror>(PlaneEnd{at(place.end) & ~0x3Fu}, i);
+    registers_.write_twice<HeaderStartMirror>(HeaderStart{at(place.header_start) & ~0x7Fu}, i);
+    registers_.write_twice<HeaderEndMirror>(HeaderEnd{at(place.header_end) & ~0x7Fu}, i);
   }
 }
 

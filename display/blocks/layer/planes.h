@@ -6,8 +6,8 @@ namespace GXV {
 
 struct PlanePlace {
   u32 bytes_per_row = 0;
-  u32 start = 0, end = 0;
-  u32 header_start = 0, header_end = 0;  // of a compressed plane
+  u64 start = 0, end = 0;
+  u64 header_start = 0, header_end = 0;  // of a compressed plane
 };
 
 // False: nothing is known of this plane, nor of those behind it.

@@ -111,12 +111,10 @@ BicResult HostAssistedBicProcessor::export_worker(const Command& command) {
 }
 
 GXVStatus HostAssistedBicProcessor::update_worker(const Command& command) {
-  auto& [memory, offsets] = *command.usage;
+  const auto& [memory, offsets] = *command.usage;
   return with_buffer(memory, [&](u64 buffer, bool has_none) {
-    const BicHostUpdate update =
-        call_host(driver_calls::burn_in_update, buffer, offsets, command.sample_bits == 32, has_none);
-    offsets = update.offsets;
-    return update.status;
+    return +call_host(driver_calls::burn_in_update, buffer, offsets, command.sample_bits == 32, has_none)
+                .status;
   });
 }
 
@@ -143,6 +141,10 @@ BicResult HostAssistedBicProcessor::gain_worker(const Command& command) {
     return +reply->status;
   });
   if (status != GXV_OK) return {status};
+  if (!are_bic_gains(reply->highest_gains)) {
+    log_error("GXV: BICS %s: impossible gains\n", __func__);
+    return {GXV_INVALID};
+  }
   statistics_ = reply->statistics;
   has_statistics_ = true;
   if (!request->has_no_regions) region_losses_ = reply->regions;

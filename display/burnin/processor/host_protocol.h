@@ -4,7 +4,7 @@
 #include "display/protocol/call.h"
 
 struct [[gnu::packed]] BicHostUpdate {
-  std::array<u32, 3> offsets;  // of the colours in the buffer
+  std::array<u32, 3> offsets;  // of the colours in the buffer, as the host has found them
   u32 status;                  // 0: good, as everywhere here
 };
 

@@ -1,5 +1,7 @@
 // What a subpixel's history has cost it, and what makes up for it.
 #pragma once
+#include <algorithm>
+#include <array>
 #include <vector>
 
 #include "display/burnin/parameters.h"
@@ -11,6 +13,9 @@ enum class BicLossModel { own, common };  // the colour's, or that for all
 u32 bic_loss(const BicParams& params, u32 history, u32 channel, BicLossModel model = BicLossModel::own);
 
 float bic_gain(const BicParams& params, u32 history, u32 channel);  // beyond 1
+constexpr bool are_bic_gains(const std::array<double, 3>& gains) {  // whoever says so
+  return std::ranges::all_of(gains, [](double gain) { return gain >= 0 && gain <= 1; });
+}
 u32 bic_gain_sample(const BicParams& params, float gain);           // as compensation maps have it
 
 // The samples of many histories: powers take long, so it is found out once where each sample begins.

@@ -7,6 +7,7 @@
 #include <random>
 #include <vector>
 
+#include "display/burnin/processor/host_protocol.h"
 #include "display/burnin/processor/map_decoder.h"
 #include "display/native/host.h"
 #include "kernel/native/chip.h"
@@ -226,5 +227,46 @@ TEST_F(BicProcessorTest, RefusesWhatItCannotDo) {
   EXPECT_EQ(processor->request_resample({}, {}, {}, {}, {}), GXV_INVALID);
   EXPECT_EQ(processor->request_gain({}, {{{2, 2}}}, {{{70, 30}, {140, 30}, {70, 30}}}, {}), GXV_UNSUPPORTED);
   EXPECT_EQ(BICProcessor::create(2), nullptr);
+}
+
+// Where the sums lie stays as it is, and no colour gets less than its light or more than twice of it.
+TEST_F(BicProcessorTest, DoesNotBelieveAllThatTheHostSays) {
+  constexpr Call<'D751', std::array<u8, 16>(std::array<u8, 28>)> kUpdate;
+  constexpr Call<'D753', std::array<u8, 2520>(std::array<u8, 2528>)> kGains;
+  double gain = 0;
+  host.answer(kUpdate, [](const auto&) {
+    std::array<u8, 16> answer{};
+    std::fill_n(answer.begin(), 12, 0xEE);  // offsets; then a good status
+    return answer;
+  });
+  host.answer(kGains, [&](const auto&) {
+    std::array<u8, 2520> answer{};
+    std::memcpy(&answer[12 + 8], &gain, sizeof gain);  // of green
+    return answer;
+  });
+  host.answer(driver_calls::burn_in_panel, [](u32, u32, u32, u32) {});
+  host.answer(driver_calls::burn_in_regions, [] { return 0u; });
+  host.answer(driver_calls::burn_in_has_regions, [] { return 0u; });
+  processor = BICProcessor::create(BICProcessor::kHostAssisted);
+  ASSERT_TRUE(processor->setup(params, kPanel));
+  processor->host_ready(true);
+  init();
+  BicUsage usage{IoMemory(used, 0), {0, 70 * 30 * 2, 210 * 30 * 2}};
+  const auto offsets = usage.offsets;
+  EXPECT_EQ(finish([&](auto completion) { return processor->request_update(completion, usage, 16); }).status,
+            GXV_OK);
+  EXPECT_EQ(usage.offsets, offsets);
+
+  std::vector<std::vector<u32>> tables(3, std::vector<u32>(1000));
+  std::vector<std::vector<u8>> data(3, std::vector<u8>(100'000));
+  BicMaps maps;
+  for (u32 i = 0; i < 3; ++i) maps[i] = {tables[i], data[i]};
+  for (const auto& [value, is_good] :
+       {std::pair(0.0, true), {1.0, true}, {-1.0, false}, {1000.0, false}, {INFINITY, false}, {NAN, false}}) {
+    gain = value;
+    const GXVStatus status =
+        finish([&](auto completion) { return processor->request_gain_full(completion, maps); }).status;
+    EXPECT_EQ(status == GXV_OK, is_good) << value;
+  }
 }
 }  // namespace

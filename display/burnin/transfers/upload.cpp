@@ -134,7 +134,7 @@ GXVStatus BicTransfers::install() {
   const std::array<double, 3> ageing =
       header.version == 1 ? std::array{header.common_ageing, header.common_ageing, header.common_ageing}
                           : header.ageing;
-  if (!std::ranges::all_of(ageing, [](double gain) { return gain >= 0 && gain <= 1; })) return GXV_INVALID;
+  if (!are_bic_gains(ageing)) return GXV_INVALID;
   for (u32 i = 0; i < 3; ++i)
     if (leads_outside(new_->channels[i], header.data_size[i])) return GXV_INVALID;
   std::array<BicScale, 3> scales;

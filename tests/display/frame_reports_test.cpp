@@ -1,0 +1,148 @@
+// needs: images/dispfw
+// What a host hears of its frames, whatever it does meanwhile. It reads and writes its records byte by byte.
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "host/display/machine.h"
+
+namespace {
+template <std::size_t size>
+using Bytes = std::array<u8, size>;
+constexpr Call<'D589', void(Bytes<1692>)> kSwapDone;
+constexpr Call<'D590', Bytes<1024>(Bytes<5896>)> kSwapsDone;
+constexpr Call<'D592', void(Bytes<4>)> kSwapDropped;
+constexpr u32 kStaysOn = 128;  // a runtime property
+
+u32 word(std::span<const u8> record, std::size_t offset) {
+  u32 value;
+  std::memcpy(&value, &record[offset], sizeof value);
+  return value;
+}
+
+struct FrameReports : testing::Test {
+  enum Fate { kGivenUp, kShown, kDropped };
+
+  void boot(std::string_view arguments = "") {
+    machine.session.image.patches().set('bArg', arguments);
+    machine.boot();
+    machine.session.run_until([&] { return machine.panel.is_on(); });
+    driver.registry.node = {{"swmpr-t-nclks", {1000}}, {"frame-duration-nclks", {400'000}}};
+    driver.connect();
+    driver.link.answer(kSwapDone, [this](const auto& record) { hear(word(record, 0), Fate(record[4])); });
+    driver.link.answer(kSwapDropped, [this](const auto& record) { hear(word(record, 0), kDropped); });
+    driver.link.answer(kSwapsDone, [this](const auto& record) {
+      const u32 count = word(record, 1024);
+      for (u32 i = 0; i < count; ++i) hear(word(record, 4 * i), kShown);
+      batches.push_back(count);
+      return Bytes<1024>{};
+    });
+  }
+  void hear(u32 swap, Fate fate) { EXPECT_TRUE(fates.try_emplace(swap, fate).second) << swap; }
+
+  // A colour all over the panel, some milliseconds from now.
+  u32 show(u32 colour, s64 delay, bool is_droppable = false) {
+    const u32 id = driver.start_swap();
+    const u64 time = machine.chip.ticks() + static_cast<u64>(delay * 24'000);
+    constexpr u32 kHasColour = 0x8000'0000;
+    Bytes<792> swap{};
+    std::memcpy(&swap[0x000], &time, 8);
+    std::memcpy(&swap[0x050], &id, 4);
+    std::memcpy(&swap[0x104], &kHasColour, 4);
+    std::memcpy(&swap[0x10C], &colour, 4);
+    swap[0x2E1] = is_droppable;
+    EXPECT_EQ(driver.link.call(host_calls::swap_submit_pyx, reinterpret_cast<const GXVSwap*>(swap.data()),
+                               nullptr, nullptr, nullptr, nullptr, {}, false, 0.0, 0, Out<bool>{nullptr}),
+              HostCode());
+    return id;
+  }
+  void stay_on(bool on) { EXPECT_EQ(driver.link.call(host_calls::set_boolean, kStaysOn, on), HostCode()); }
+  void sleep() {
+    driver.link.call(host_calls::quiesce, false);
+    set_host_power(KSQ_POWER_SLEEP);
+  }
+  void set_host_power(u32 state) {
+    machine.session.management.set_host_power(state);
+    EXPECT_TRUE(machine.session.run_until([&] { return machine.session.management.host_power() == state; }));
+  }
+  u64 screen_seconds() {
+    Bytes<32> record{};
+    EXPECT_EQ(driver.get_record(41, record), HostCode());
+    return word(record, 24);
+  }
+
+  host::DisplayMachine machine;
+  host::DisplayDriver& driver = machine.driver;
+  std::map<u32, Fate> fates;
+  std::vector<u32> batches;
+};
+
+TEST_F(FrameReports, WaitForASleepingHostHoweverManyTheyAre) {
+  boot();
+  stay_on(true);
+  constexpr u32 kFrames = 300;
+  for (u32 i = 1; i <= kFrames; ++i) show(i, 100 + 40 * i);
+  sleep();
+  machine.session.run_for(13 * soc::kSecond);
+  EXPECT_EQ(machine.pipe.picture.at(0, 0), kFrames);
+  EXPECT_TRUE(fates.empty());
+  set_host_power(KSQ_POWER_ON);
+  EXPECT_TRUE(machine.session.run_until([&] { return fates.size() == kFrames; }));
+  EXPECT_EQ(batches, (std::vector<u32>{256, 44}));
+}
+
+TEST_F(FrameReports, ReachAHostThatLeavesAlwaysOnModeAsItWakesUp) {
+  boot();
+  stay_on(true);
+  for (u32 i = 1; i <= 3; ++i) show(i, 500 * i);
+  sleep();
+  machine.session.run_for(2 * soc::kSecond);
+  set_host_power(KSQ_POWER_ON);
+  stay_on(false);
+  EXPECT_TRUE(machine.session.run_until([&] { return fates.size() == 3; }));
+  const u32 next = show(4, 0);
+  EXPECT_TRUE(machine.session.run_until([&] { return fates.contains(next); }));
+}
+
+struct LateFrames : FrameReports, testing::WithParamInterface<bool> {};
+TEST_P(LateFrames, AreDroppedIfTheHostCanDoWithoutThem) {
+  const bool drops = GetParam();
+  boot(drops ? "gxv_drop_obsolete_swap=1" : "");
+  const u32 first = show(1, 0);
+  EXPECT_TRUE(machine.session.run_until([&] { return fates.contains(first); }));
+  show(5, 0);  // the others wait for this one, for a whole frame
+  const u32 late = show(2, -100, true), needed = show(3, -90), due = show(4, 0, true);
+  EXPECT_TRUE(machine.session.run_until([&] { return fates.size() == 5; }));
+  EXPECT_EQ(fates[late], drops ? kDropped : kShown);
+  EXPECT_EQ(fates[needed], kShown);
+  EXPECT_EQ(fates[due], kShown);
+}
+INSTANTIATE_TEST_SUITE_P(, LateFrames, testing::Bool());
+
+TEST_F(FrameReports, AreNotAwaitedByNewSettings) {
+  constexpr u32 kSetting = 63;
+  constexpr u64 kRegister = 0x46140;
+  boot();
+  stay_on(true);
+  show(1, 0);
+  const u32 later = show(2, 60'000);
+  machine.session.run_for(soc::kSecond);
+  EXPECT_EQ(driver.link.call(host_calls::set_uint32, kSetting, 1), HostCode());
+  machine.session.run_for(soc::kSecond / 10);
+  EXPECT_EQ(machine.pipe.get(kRegister), 1u);
+  EXPECT_EQ(machine.pipe.picture.at(0, 0), 1u);
+  EXPECT_FALSE(fates.contains(later));
+}
+
+TEST_F(FrameReports, AndThePanelsTimeGoOnWhileTheHostSleeps) {
+  boot();
+  stay_on(true);
+  const u64 before = screen_seconds();
+  for (u32 i = 1; i <= 2; ++i) show(i, 30'000 * i);
+  sleep();
+  machine.session.run_for(61 * soc::kSecond);
+  set_host_power(KSQ_POWER_ON);
+  EXPECT_TRUE(machine.session.run_until([&] { return fates.size() == 2; }));
+  EXPECT_NEAR(static_cast<double>(screen_seconds() - before), 61, 1);
+}
+}  // namespace
