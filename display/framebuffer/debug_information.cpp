@@ -125,17 +125,17 @@ bool Gexpo::writeDebugInfoJob(u64 argument) {
   }
   all->setObject("Last Swaps Dictionary", GXV::describe_history(*history));
   const auto power = ZLKDictionary::create();
-  power->setObject("GXV power info controller", zlk_boolean(has_controller_power()));
-  power->setObject("GXV power info panel", zlk_boolean(power_level_ != 0));
+  power->setObject("GXV power info controller", zlk_boolean(power_.has_timings()));
+  power->setObject("GXV power info panel", zlk_boolean(power_.level() != 0));
   all->setObject("GXV power info", power);
   ZLKSerialize output;
   return !all->serialize(output) || show_debug_information(argument, output.bytes());
 }
 
 bool Gexpo::add_swap_state(ZLKDictionary& to) const {
-  if (is_stopping_ || !display_state_) return false;
-  to.setObject("Current Display", GXV::describe_displayed(displayed_));
-  if (pending_swap_) to.setObject("Pending Swap", GXV::describe_swap(*pending_swap_));
+  if (is_stopping_ || !power_.is_enabled()) return false;
+  to.setObject("Current Display", GXV::describe_displayed(displayed()));
+  if (road_.pending()) to.setObject("Pending Swap", GXV::describe_swap(*road_.pending()));
   if (!swap_queue_.is_empty()) to.setObject("Swap Queue", GXV::describe_queue(swap_queue_));
   if (const GXV::SwapList& started = swap_queue_.started(); !started.is_empty())
     to.setObject("Temp Queue", GXV::describe_queue(started));
@@ -149,7 +149,8 @@ bool Gexpo::show_debug_information(u64 argument, std::span<const std::byte> info
   const u64 size = round_up(information.size(), kPage);
   if (!debug_memory_ || debug_memory_->length() < size)
     debug_memory_ = GXV::BufferDescriptor::withOptions(GXV::kReadWrite, size, kAlignment);
-  if (!debug_memory_) return call_host(driver_calls::debug_information, argument, 0, 0, true);
+  if (!debug_memory_ || debug_memory_->length() < size)
+    return call_host(driver_calls::debug_information, argument, 0, 0, true);
   KSQMemoryMap& memory = debug_memory_->map();
   std::ranges::copy(information, reinterpret_cast<std::byte*>(memory.data()));
   KSQ_cache_clean(memory.data(), information.size());

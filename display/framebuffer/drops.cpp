@@ -6,16 +6,10 @@
 
 using GXV::SwapRequest;
 
-void Gexpo::complete_queued_swap(SwapRequest& request, bool is_shown) {
-  history_.update_swap_record(request, GXV::kRetired);
-  pending_swap_ = swap_queue_.take(request);
-  surface_complete(is_shown);
-}
-
 bool Gexpo::drop_noop_swap() {
   SwapRequest* const first = swap_queue_.first();
   if (!switches_.drops_noop_swaps || holds_noop_swaps || !first || !first->is_ready()) return false;
-  if (is_replaying() || displayed_.would_change(*first)) return false;
+  if (displayed().would_change(*first)) return false;
   complete_queued_swap(*first, true);
   return true;
 }
@@ -29,17 +23,15 @@ void Gexpo::drop_obsolete_swaps() {
 }
 
 GXVStatus Gexpo::flush_swaps() {
-  if (!pending_swap_ && swap_queue_.is_empty()) return GXV_OK;
+  if (!road_.pending() && swap_queue_.is_empty()) return GXV_OK;
   swap_queue_.append(make_empty_swap(kFrame));
   const Ref<SwapRequest> marker(swap_queue_.last());
   while (!marker->is_cancelled) {
-    if (!pending_swap_) {
-      SwapRequest* const first = swap_queue_.first();
+    SwapRequest* const first = swap_queue_.first();
+    if (!road_.surface_complete(false)) {
       if (!first) break;
-      pending_swap_ = swap_queue_.take(*first);
-      history_.update_swap_record(*pending_swap_, GXV::kProgrammed);
+      road_.pass(swap_queue_.take(*first), false);
     }
-    surface_complete(false);
     if (link_calls_allowed) call_host(driver_calls::swap_flushed, flush_record_);
   }
   return GXV_OK;

@@ -1,7 +1,7 @@
 // The framebuffer as the host's display driver knows it: swaps that are started, submitted, wait their turn, and are
 // reported when they have been shown. How they get onto the glass is the derived class's business.
 //
-//   swap_start -> started -> swap_submit -> swap_queue_ -> pending_swap_ -> surface_complete -> displayed_
+//   swap_start -> swap_submit -> swap_queue_ -> road_ -> reports_
 //
 // All of it happens inside the gate of `workloop`, except where a function says that it enters the gate itself. Whoever
 // sleeps in the gate, or calls the host, finds another world afterwards.
@@ -12,19 +12,14 @@
 #include "display/framebuffer/debug_information.h"
 #include "display/framebuffer/frame_counter.h"
 #include "display/framebuffer/swap_queue.h"
+#include "display/framebuffer/swap_road.h"
 #include "display/library/memory.h"
 #include "display/library/scheduler.h"
 #include "display/library/workloop.h"
+#include "display/pipeline/display_power.h"
 #include "display/protocol/call.h"
 #include "display/protocol/host_figures.h"
 #include "display/protocol/status.h"
-
-// What the display is to do. States that are to stay as they are, are not given.
-struct DisplayStateRequest {
-  std::optional<u32> enabled, powered;  // 0: off
-  bool only_if_changed = true;
-  bool waits_for_idle = true;  // until no swap is pending
-};
 
 class Gexpo {
  public:
@@ -33,8 +28,6 @@ class Gexpo {
   UPWorkloop workloop;
   static constexpr const char* get_name() { return "VelkoCLCD"; }  // in the log
 
-  // Once, when the host's boot loader wants the display; again only if that has failed.
-  bool start_ignix();
   bool is_started() const { return is_ready_; }
 
   // --- For the host -------------------------------------------------------------------------------------------------
@@ -62,11 +55,6 @@ class Gexpo {
   GXVStatus is_surface_releasable(u32 surface_id, bool* releasable) const;
   GXVStatus wait_for_swap(bool once, u32 swap_id, u32 mode, u32 timeout);
 
-  GXVStatus set_parameter(u32 id, std::span<const u64> values);
-  GXVStatus set_parameters(u32 id, const std::array<u64, 4>& values, u32 count);
-  void disp_has_no_clients(Out<u32> power_level);  // the host's: it is to show something harmless
-  GXVStatus set_power_state_gated(u64 value, bool is_display_state, Out<u32> power_level);
-
   u32 display_width() const { return width_; }
   u32 display_height() const { return height_; }
   bool keeps_on_screen() const { return keeps_on_screen_; }
@@ -74,10 +62,8 @@ class Gexpo {
   bool is_size_known() const { return width_ && height_; }
   void get_display_size(Out<u32> width, Out<u32> height) const;
   GXVStatus get_scaled_size(ScaledSize* size) const;  // as the display's clients see it
-  virtual bool get_refresh_timing(FrameTiming* timing, bool fixed_rate) const;
   GXVStatus get_client_value(u32* value) const;
   void set_client_value(u32 value) { client_value_ = value; }
-  bool setDisplayRefreshProperties();
   // The host gets the framebuffer's state, with this argument.
   bool writeDebugInfo(u64 argument);
   void set_completion_value(u32 low, u32 high) { reports_.set_completion_value(low | u64{high} << 32); }
@@ -85,7 +71,6 @@ class Gexpo {
   bool set_default_surface(const HostSurface* surface);
   bool set_default_picture(const HostSurface* surface, double, u64 address);
   void begin_stop();  // ends all waits
-  void stop();        // the driver goes; another one may come
 
   // Set by the host
   bool resets_fraction = false;  // with each layer that is signalled
@@ -96,51 +81,33 @@ class Gexpo {
   // --- For the pipe -------------------------------------------------------------------------------------------------
   // What a layer will show after a request: its own content, or what it shows already.
   const GXV::Layer& layer_after(const GXV::SwapRequest& request, u32 layer) const {
-    return request.has(layer) ? request.layers[layer] : displayed_.layer(layer);
+    return request.has(layer) ? request.layers[layer] : displayed().layer(layer);
   }
-  const GXV::DisplayedData& displayed() const { return displayed_; }
+  const GXV::DisplayedData& displayed() const { return road_.displayed; }
   const GXV::SwapHistory& history() const { return history_; }
-  void come_back();  // a frame is due
 
  protected:
-  Gexpo() = default;
+  Gexpo(GXV::SwapRoad::Display& road, GXV::DisplayPower::Display& power, std::function<bool()> is_host_asleep)
+      : reports_(std::move(is_host_asleep)), road_(road, history_), power_(workloop, power) {}
   ~Gexpo() = default;
-
-  void watch_power();            // of the host, whose swaps are reported when it is awake
-  void rest_until_next_frame();  // unless the host is awake
 
   bool start_tarmac_gated();  // the host's driver is there
 
-  // --- What the queue asks of the derived class ---------------------------------------------------------------------
-  virtual bool start_hardware() = 0;
-  virtual void stop_hardware() {}
-  virtual bool verify_swap(
-      GXV::SwapRequest& request) = 0;  // may the pipe show it? Outside the gate; may change it
-  virtual void schedule_swaps() {}     // the queue has changed
-  virtual void kick_swap_begin() = 0;  // there may be a swap to begin
-  virtual bool is_replaying() const { return false; }  // the pipe repeats frames by itself
-  virtual u32 notify_swap_done_gated(u32 swap_id, std::span<SwapInfoBlobV2> infos) = 0;  // gives their number
-  virtual bool defer_swap_reports() const { return false; }
-  virtual bool aot_enabled() const { return false; }
-  virtual void host_woke_up() {}
-  virtual GXVStatus set_display_state_gated(const DisplayStateRequest& request) = 0;
-  virtual void swap_begin_gated() = 0;
-  virtual GXVStatus applyProperty(u32 id, u32 value) = 0;
-  virtual GXVStatus parameter_changed(u32 /*id*/, std::span<const u64>) { return GXV_UNSUPPORTED; }
-  virtual void set_swap_fraction(double) {}  // of the host's time for a frame
-  virtual void apply_edr_scale(u32 /*value*/, float /*scale*/) {}
-  virtual void publish_shown_swap(u32 /*swap_id*/) {}  // in memory that the host looks at
-  virtual bool has_controller_power() const = 0;
-  virtual bool can_blank_display() const { return false; }
-  virtual u64 submission_time(u32 intent) const;  // of the firmware's own swaps
+  // --- What the queue asks of the pipe ------------------------------------------------------------------------------
+  virtual bool verify_swap(GXV::SwapRequest& request) = 0;  // outside the gate; may change it
+  virtual void set_swap_fraction(double rest) = 0;          // of the host's time for a frame
+  virtual void schedule_swaps() = 0;                        // the queue has changed
+  virtual void kick_swap_begin() = 0;                       // there may be a swap to begin
 
   // --- For the swap begin -------------------------------------------------------------------------------------------
   bool drop_noop_swap();
   void drop_obsolete_swaps();
-  void complete_queued_swap(GXV::SwapRequest& request, bool is_shown);
-  void surface_complete(bool is_shown);  // the pending swap is over
+  void complete_queued_swap(GXV::SwapRequest& request, bool is_shown) {
+    road_.complete_queued_swap(swap_queue_.take(request), is_shown);
+  }
+  void tell_host(const GXV::SwapRequest& request, bool is_shown, const GXV::SwapInfos& infos);  // it is over
   GXVStatus flush_swaps();
-  GXVStatus submit_internal_swap(u32 intent);
+  GXVStatus submit_internal_swap(u32 intent, u64 time, bool has_times);  // and whether others have, too
   Ref<GXV::SwapRequest> make_empty_swap(u32 intent);  // which changes every layer, and is in no queue
   GXVStatus reset_default_swaps();
 
@@ -148,14 +115,19 @@ class Gexpo {
 
   GXV::BootSwitches switches_;
   GXV::SwapHistory history_;
-  GXV::SwapReports reports_{[this] { return defer_swap_reports(); }};
+  GXV::SwapReports reports_;
   GXV::SwapQueue swap_queue_{history_, reports_};  // sleepers on it wait for swaps to end
-  Ref<GXV::SwapRequest> pending_swap_;
+  GXV::SwapRoad road_;
+  GXV::DisplayPower power_;
   GXV::FrameCounter frames_;
   bool holds_noop_swaps = false;  // swaps that change nothing are shown nevertheless
-  u32 display_state_ = 0,
-      power_level_ = 0;      // as wanted; 0: off. While the display is off, swaps are over at once
-  u64 last_frame_time_ = 0;  // ticks
+  u32 last_shown_swap_id_ = 0;
+  bool is_ready_ = false, is_stopping_ = false;
+  bool keeps_on_screen_ = false;
+  Ref<GXV::Surface> default_framebuffer_;  // which the host has allocated
+  Ref<GXV::BufferDescriptor> debug_memory_;
+
+  void tell_keeps_on_screen();  // when the host is awake
 
  private:
   Ref<GXV::SwapRequest> claim_gated(const GXVSwap& swap, u32 swap_id);
@@ -166,36 +138,17 @@ class Gexpo {
   GXVStatus check_blending_gated(const GXV::SwapRequest& request) const;
   const GXV::Layer& layer_after_queue(const GXV::SwapRequest& request, u32 layer) const;
   GXV::SwapRequest* find_swap(u32 swap_id) const;  // accepted or pending
-  bool show_and_wait(u32 intent);
-  void end_swap(GXV::SwapRequest& request, bool is_shown);
-  void tell_keeps_on_screen();  // when the host is awake
-  void local_power_changed();
-  void remote_power_changed();
-  void end_rest();
-  void hold_core(bool on);
   bool is_benchmark() const { return switches_.benchmark_period || benchmark_flags & kBenchmarkFlag; }
-  bool disp_has_no_clients_gated();
-  GXVStatus set_edr_scale(u32 value);
-  bool boot_failure(const char* reason) const;  // false
-  void parse_RTP_boot_args();
   bool writeDebugInfoJob(u64 argument);
   bool add_swap_state(ZLKDictionary& to) const;
   bool show_debug_information(u64 argument, std::span<const std::byte> information);
 
   static constexpr u32 kBenchmarkFlag = 1 << 4;
 
-  GXV::DisplayedData displayed_;
-  GXV::UPInterruptEventSource local_power_, remote_power_;
-  bool wants_rest_ = false, is_resting_ = false, holds_core_ = false;
-  Ref<GXV::Surface> default_framebuffer_;  // which the host has allocated
   u64 default_address_ = 0;
-  u32 last_shown_swap_id_ = 0;
   u32 width_ = 0, height_ = 0;
   u32 start_count_ = 0, client_value_ = 0;
-  bool is_ready_ = false, is_stopping_ = false;
-  bool keeps_on_screen_ = false, told_keeps_on_screen_ = false;
-  float edr_scale_ = 1;
+  bool told_keeps_on_screen_ = false;
   std::array<u8, 24> flush_record_{};
   Ref<UPAsynchronousScheduler> low_scheduler_;  // for work that may wait; made when there is some
-  Ref<GXV::BufferDescriptor> debug_memory_;
 };

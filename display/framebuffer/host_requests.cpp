@@ -6,12 +6,21 @@
 #include "display/registry/publications.h"
 #include "kernel/time/timer.h"
 
-bool Gexpo::get_refresh_timing(FrameTiming* timing, bool fixed_rate) const {
-  constexpr u64 kSecond = 1'000'000'000, kSixtieth = 0x444'4444, kTwentyFourth = 0xAAA'AAAA;
-  const auto ticks = [](u64 fraction) { return _ksq_timer_us_to_ticks((fraction * kSecond >> 32) / 1000); };
-  const u64 longest = fixed_rate ? kSixtieth : kTwentyFourth;
-  if (timing) *timing = {kSixtieth, ticks(kSixtieth), longest, ticks(longest), 0, 0};
-  return true;
+bool Gexpo::start_tarmac_gated() {
+  ++start_count_;
+  is_stopping_ = false;
+  if (is_ready_) {
+    call_host(driver_calls::connected);
+    holds_noop_swaps = false;
+  } else {
+    log_error("%s: Driver didn't load in Ignix\n", "virtual bool Gexpo::start_tarmac_gated()");
+  }
+  return is_ready_;
+}
+
+void Gexpo::begin_stop() {
+  is_stopping_ = true;
+  UPWorkloop::commandWakeup(&swap_queue_);
 }
 
 void Gexpo::get_display_size(Out<u32> width, Out<u32> height) const {
@@ -28,30 +37,9 @@ GXVStatus Gexpo::get_scaled_size(ScaledSize* size) const {
   return GXV_OK;
 }
 
-bool Gexpo::setDisplayRefreshProperties() {
-  constexpr const char* kNames[] = {"displayMinRefreshInterval", "displayMinRefreshIntervalMachTime",
-                                    "displayMaxRefreshInterval", "displayMaxRefreshIntervalMachTime",
-                                    "displayRefreshStep",        "displayRefreshStepMachTime"};
-  FrameTiming timing;
-  if (!get_refresh_timing(&timing, has_fixed_rate)) {
-    log_error("%s: get_timing_attributes_gated failed\n", __func__);
-    return false;
-  }
-  const auto shown = make<OSDictionary>();
-  for (u32 i = 0; i < timing.size(); ++i)
-    shown->setObject(kNames[i], OSNumber::withNumber(static_cast<u32>(timing[i]), 64));
-  publish_named_os_dictionary("GXVDisplayRefresh", shown.get());
-  return true;
-}
-
 GXVStatus Gexpo::get_client_value(u32* value) const {
   if (value) *value = client_value_;
   return GXV_OK;
-}
-
-// The host's calls have room for four, whatever they say.
-GXVStatus Gexpo::set_parameters(u32 id, const std::array<u64, 4>& values, u32 count) {
-  return count <= values.size() ? set_parameter(id, std::span(values).first(count)) : GXV_INVALID;
 }
 
 bool Gexpo::set_default_picture(const HostSurface* surface, double, u64 address) {

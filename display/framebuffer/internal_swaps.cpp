@@ -7,21 +7,19 @@
 
 using GXV::SwapRequest;
 
-u64 Gexpo::submission_time(u32) const { return 0; }
-
-GXVStatus Gexpo::submit_internal_swap(u32 intent) {
+GXVStatus Gexpo::submit_internal_swap(u32 intent, u64 time, bool has_times) {
   if (intent >= kSwapIntents) return GXV_INVALID;
   if (!is_ready_) return GXV_NOT_READY;
   if (intent == kShowDefault) {
     if (!link_calls_allowed || !call_host(driver_calls::has_default_framebuffer)) return GXV_UNSUPPORTED;
   } else if (!GXV::SwapQueue::is_frame(intent)) {
     // It would only say what the next frame says as well, if that comes at once.
-    const bool is_programming = pending_swap_ && pending_swap_->stage != GXV::kProgrammed;
-    if (is_programming || swap_queue_.is_next_due(aot_enabled())) return GXV_OK;
+    const bool is_programming = road_.pending() && !road_.is_programmed();
+    if (is_programming || swap_queue_.is_next_due(has_times)) return GXV_OK;
   }
   u32 swap_id;
   if (swap_start(&swap_id, nullptr) != GXV_OK) return GXV_NO_MEMORY;
-  GXVSwap swap{.presentation_time = submission_time(intent), .swap_id = swap_id, .intent = intent};
+  GXVSwap swap{.presentation_time = time, .swap_id = swap_id, .intent = intent};
   if (intent == kShowDefault || intent == kShowSecondDefault) swap.enabled = swap.completed = ~0u;
   GXV::Surfaces surfaces;
   Submission more;

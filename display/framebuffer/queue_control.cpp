@@ -9,7 +9,8 @@ using GXV::SwapRequest;
 
 SwapRequest* Gexpo::find_swap(u32 swap_id) const {
   if (SwapRequest* const queued = swap_queue_.find(swap_id)) return queued;
-  return pending_swap_ && pending_swap_->swap.swap_id == swap_id ? pending_swap_.get() : nullptr;
+  SwapRequest* const pending = road_.pending();
+  return pending && pending->swap.swap_id == swap_id ? pending : nullptr;
 }
 
 GXVStatus Gexpo::swap_signal(u32 swap_id, u32 layer) {
@@ -42,7 +43,7 @@ bool Gexpo::signal_surface_gated(u32 swap_id, u32 surface_id, u64 time, HostCode
   });
   if (host_error_to_gxv_status(result.code) == GXV_OK && layer != request->layers.end())
     return swap_signal(swap_id, static_cast<u32>(layer - request->layers.begin())) == GXV_OK;
-  if (request != pending_swap_.get()) swap_queue_.drop_swap(*request);
+  if (request != road_.pending()) swap_queue_.drop_swap(*request);
   return false;
 }
 
@@ -55,7 +56,8 @@ GXVStatus Gexpo::cancel_swaps_from(u64 time) {
 GXVStatus Gexpo::drop_client_swaps_gated(const ClientContext* client) {
   if (!client) return GXV_INVALID;
   swap_queue_.drop_client_swaps(client->value);
-  if (pending_swap_ && pending_swap_->client == client->value) pending_swap_->is_cancelled = true;
+  if (SwapRequest* const pending = road_.pending(); pending && pending->client == client->value)
+    pending->is_cancelled = true;
   return GXV_OK;
 }
 
@@ -66,7 +68,7 @@ GXVStatus Gexpo::is_surface_releasable(u32 surface_id, bool* releasable) const {
   };
   std::optional<u32> layer;
   for (u32 i = 0; i < kSwapLayers; ++i)
-    if (shows(displayed_.layer(i))) layer = i;
+    if (shows(displayed().layer(i))) layer = i;
   *releasable = false;
   for (const GXV::SwapList* const list :
        {static_cast<const GXV::SwapList*>(&swap_queue_), &swap_queue_.started()})
@@ -88,18 +90,18 @@ GXVStatus Gexpo::wait_for_swap(bool once, u32 swap_id, u32 mode, u32) {
   const bool may_wait = !(mode & kDoNotWait);
   mode &= ~kDoNotWait;
   if (mode == kPowerIsOn || mode == kPowerIsOff) {
-    const bool is_so = (power_level_ != 0) == (mode == kPowerIsOn);
+    const bool is_so = (power_.level() != 0) == (mode == kPowerIsOn);
     return is_so ? GXV_OK : may_wait ? GXV_INVALID : GXV_BUSY;
   }
-  if (holds_power && !has_controller_power()) return GXV_NO_POWER;
+  if (holds_power && !power_.has_timings()) return GXV_NO_POWER;
   trace(0x3180'0018, swap_id, last_shown_swap_id_, !may_wait);
   enum Reason : u32 { kIsQueued = 1, kIsNotLastShown, kIsOver, kMayNotWait };
   for (;;) {
     if (is_benchmark()) return GXV_OK;
     const Ref<SwapRequest> awaited(find_swap(swap_id));
-    if (awaited && awaited.get() != pending_swap_.get()) trace(0x3180'003C, swap_id, kIsQueued);
+    if (awaited && awaited.get() != road_.pending()) trace(0x3180'003C, swap_id, kIsQueued);
     if (mode == kUntilIdle) {
-      if (!pending_swap_ && swap_queue_.is_empty()) return GXV_OK;
+      if (!road_.pending() && swap_queue_.is_empty()) return GXV_OK;
     } else if (!awaited && (mode == kUntilOver || swap_id != last_shown_swap_id_)) {
       trace(0x3180'003C, swap_id, mode == kUntilOver ? kIsOver : kIsNotLastShown);
       return GXV_OK;

@@ -153,13 +153,13 @@ bool Gexpo::check_layer(const Layer& layer) const {
 
 // While the display is off, and in a benchmark while the display is busy, if the caller hears of it.
 bool Gexpo::drops_at_once(bool can_tell) const {
-  return !display_state_ || (can_tell && is_benchmark() && !swap_queue_.is_empty());
+  return !power_.is_enabled() || (can_tell && is_benchmark() && !swap_queue_.is_empty());
 }
 
 const Layer& Gexpo::layer_after_queue(const SwapRequest& request, u32 layer) const {
   if (request.has(layer)) return request.layers[layer];
   if (const Layer* const queued = swap_queue_.last_layer(layer)) return *queued;
-  return pending_swap_ ? layer_after(*pending_swap_, layer) : displayed_.layer(layer);
+  return road_.pending() ? layer_after(*road_.pending(), layer) : displayed().layer(layer);
 }
 
 GXVStatus Gexpo::check_blending_gated(const SwapRequest& request) const {

@@ -135,11 +135,11 @@ void SwapQueue::drop_superseded_swaps() {
 
 void SwapQueue::drop_late_swaps() {
   constexpr u64 kMargin = 8000;  // microseconds
-  const u64 now = _ksq_timebase_now(), margin = _ksq_timer_us_to_ticks(kMargin);
+  const u64 latest = _ksq_timebase_now() - _ksq_timer_us_to_ticks(kMargin);
   bool is_in_time = false;
   drop_swaps(kDropped, [&](const SwapRequest& request) {
     const u64 time = request.swap.presentation_time;
-    is_in_time |= !time || time + margin >= now || &request == last();
+    is_in_time |= !time || time >= latest || &request == last();
     return !is_in_time && request.swap.is_droppable;
   });
 }

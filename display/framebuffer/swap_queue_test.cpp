@@ -53,7 +53,7 @@ struct SwapQueue : testing::Test {
   }
   void show_next() {
     const Ref<SwapRequest> next = queue.take(*queue.first());
-    reports.completed(*next, true, 0, 0);
+    reports.completed(*next, true, 0, 0, {});
   }
 
   NativeHost host;

@@ -14,14 +14,15 @@ void SwapReports::set_completion_value(u64 value) {
   next_.has_completion_value = true;
 }
 
-void SwapReports::completed(const SwapRequest& request, bool is_shown, u32 width, u32 height) {
+void SwapReports::completed(const SwapRequest& request, bool is_shown, u32 width, u32 height,
+                            std::span<const SwapInfoBlobV2> infos) {
   const GXVSwap& swap = request.swap;
   const bool is_hosts = swap.intent == kFrame || swap.intent == kIdleCache;
   if (!is_hosts && is_host_asleep_()) return;
   SwapReport report = std::exchange(next_, {});
   report.is_idle_cache = swap.intent == kIdleCache;
   if (!link_calls_allowed || swap.wants_no_report) return;
-  if (is_hosts) return frame_completed(swap.swap_id, is_shown, report);
+  if (is_hosts) return frame_completed(swap.swap_id, is_shown, report, infos);
   if (swap.intent == kShowDefault || swap.intent == kShowSecondDefault || swap.intent == kBlankFrame)
     call_host(driver_calls::own_swap_done, swap.swap_id, is_shown, swap.intent, width, height);
   if (const u64 value = report.completion_value; report.has_completion_value)
@@ -29,13 +30,16 @@ void SwapReports::completed(const SwapRequest& request, bool is_shown, u32 width
               true);
 }
 
-void SwapReports::frame_completed(u32 swap_id, bool is_shown, const SwapReport& report) {
+void SwapReports::frame_completed(u32 swap_id, bool is_shown, const SwapReport& report,
+                                  std::span<const SwapInfoBlobV2> infos) {
   if (is_host_asleep_()) return waiting_.push_back({swap_id, false, report});
   send();
   trace(0x3180'044D, swap_id);
   done_.swap_id = swap_id;
   done_.is_shown = is_shown;
   done_.report = report;
+  done_.info_count = static_cast<u32>(infos.size());
+  std::ranges::copy(infos, done_.infos);
   call_host(driver_calls::swap_done, done_);
   trace(0x3180'044E);
 }

@@ -13,14 +13,13 @@ class SwapReports {
  public:
   explicit SwapReports(std::function<bool()> is_host_asleep) : is_host_asleep_(std::move(is_host_asleep)) {}
 
-  // Of the swap that ends next, before its end: where the pipe's notes of its frames go, and how many there are.
-  std::span<SwapInfoBlobV2> infos() { return done_.infos; }
-  void set_info_count(u32 count) { done_.info_count = count; }
-
   void set_completion_value(u64 value);  // goes out with the next report, whichever swap it is of
-  void completed(const SwapRequest& request, bool is_shown, u32 width, u32 height);
+  // Of a display of that size, with the pipe's notes of its frames
+  void completed(const SwapRequest& request, bool is_shown, u32 width, u32 height,
+                 std::span<const SwapInfoBlobV2> infos);
   void dropped(const SwapRequest& request);  // which `send` tells
   void send();                               // what waits, unless the host sleeps
+  bool defer_swap_reports() const { return is_host_asleep_(); }
 
  private:
   struct Waiting {
@@ -29,7 +28,8 @@ class SwapReports {
     SwapReport report;
   };
 
-  void frame_completed(u32 swap_id, bool is_shown, const SwapReport& report);
+  void frame_completed(u32 swap_id, bool is_shown, const SwapReport& report,
+                       std::span<const SwapInfoBlobV2> infos);
   static void batched_swap_complete_ap_gated(std::span<const Waiting> swaps);
 
   const std::function<bool()> is_host_asleep_;

@@ -5,6 +5,7 @@
 #include "display/library/trace.h"
 #include "display/pipeline/unified_pipeline.h"
 #include "display/registry/host_services.h"
+#include "display/registry/publications.h"
 
 using GXV::RuntimeProperty;
 
@@ -16,7 +17,7 @@ GXVStatus UnifiedPipeline::supports_external_link(u32) const {
 bool UnifiedPipeline::refresh_digital_out_mode() {
   u32 width = 0, height = 0;
   if (pipe_.is_external_link || is_size_known()) return true;
-  if (!has_timings_ || !pipe_.timing_active_size(&width, &height)) return false;
+  if (!has_timings() || !pipe_.timing_active_size(&width, &height)) return false;
   set_display_size(width, height);
   return true;
 }
@@ -28,8 +29,28 @@ void UnifiedPipeline::find_display_size() {
 
 // The display's controller knows better, if it runs the frames.
 bool UnifiedPipeline::get_refresh_timing(FrameTiming* timing, bool fixed_rate) const {
-  return (fixed_rate && timing && pipe_.run_modes().fill_frame_periods(timing)) ||
-         Gexpo::get_refresh_timing(timing, fixed_rate);
+  if (fixed_rate && timing && pipe_.run_modes().fill_frame_periods(timing)) return true;
+  constexpr u64 kSecond = 1'000'000'000, kSixtieth = 0x444'4444, kTwentyFourth = 0xAAA'AAAA;
+  const auto ticks = [](u64 fraction) { return _ksq_timer_us_to_ticks((fraction * kSecond >> 32) / 1000); };
+  const u64 longest = fixed_rate ? kSixtieth : kTwentyFourth;
+  if (timing) *timing = {kSixtieth, ticks(kSixtieth), longest, ticks(longest), 0, 0};
+  return true;
+}
+
+bool UnifiedPipeline::setDisplayRefreshProperties() {
+  constexpr const char* kNames[] = {"displayMinRefreshInterval", "displayMinRefreshIntervalMachTime",
+                                    "displayMaxRefreshInterval", "displayMaxRefreshIntervalMachTime",
+                                    "displayRefreshStep",        "displayRefreshStepMachTime"};
+  FrameTiming timing;
+  if (!get_refresh_timing(&timing, has_fixed_rate)) {
+    log_error("%s: get_timing_attributes_gated failed\n", __func__);
+    return false;
+  }
+  const auto shown = make<OSDictionary>();
+  for (u32 i = 0; i < timing.size(); ++i)
+    shown->setObject(kNames[i], OSNumber::withNumber(static_cast<u32>(timing[i]), 64));
+  publish_named_os_dictionary("GXVDisplayRefresh", shown.get());
+  return true;
 }
 
 bool UnifiedPipeline::refresh_headless() {
@@ -44,7 +65,7 @@ bool UnifiedPipeline::update_display_temperature() {
   return true;
 }
 
-bool UnifiedPipeline::set_timing_enabled(bool on) { return has_timings_ && pipe_.set_timing_enabled(on); }
+bool UnifiedPipeline::set_timing_enabled(bool on) { return has_timings() && pipe_.set_timing_enabled(on); }
 
 namespace {
 const char* name_of(u32 id) {
@@ -80,7 +101,7 @@ HostCode UnifiedPipeline::get_traced_block(u64 context, u32 type, u32 reserved, 
 }
 
 bool UnifiedPipeline::has_vsh_calibration() {
-  return pipe_.vsh().load_calibration() == GXV_OK && display_state_ == 1;
+  return pipe_.vsh().load_calibration() == GXV_OK && power_.enabled() == 1;
 }
 
 void UnifiedPipeline::set_vsh_value(u32 value) {
@@ -88,12 +109,35 @@ void UnifiedPipeline::set_vsh_value(u32 value) {
   video_->set_vsh_value(value);
 }
 
-// What has changed meanwhile is told now.
-void UnifiedPipeline::host_woke_up() {
+// What has changed while the host slept is told now.
+void UnifiedPipeline::host_power_changed() {
+  if (!is_ready_ || !link_resumed) return;
+  rest_.host_woke_up();
+  reports_.send();
+  tell_keeps_on_screen();
   properties().flush();
   figures_.flush();
   pipe_.temperature().host_woke_up();
   kick_swap_begin();
+}
+
+void UnifiedPipeline::hold_core(bool on) {
+  PYXExpert& expert = *PYXExpert::instance();
+  ignore(expert.requestPowerAssertion(on, expert));
+}
+
+bool UnifiedPipeline::is_aot_active() const { return stays_on_ && !link_suspended && !link_resumed; }
+
+GXVStatus UnifiedPipeline::set_brightness_level(u32 level) {
+  if (is_aot_active()) {
+    rest_.come_back();
+    pacing_.brightness_is_coming();
+  }
+  return pipe_.properties.set(RuntimeProperty::brightnessLevel, level);
+}
+
+void UnifiedPipeline::setup_aot_watcher() {
+  if (!std::exchange(watches_brightness_, true)) properties().listen(RuntimeProperty::brightnessLevel, *this);
 }
 
 bool UnifiedPipeline::aot_enabled() const { return pipe_.properties.get(RuntimeProperty::enableAOT); }

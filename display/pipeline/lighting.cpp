@@ -16,14 +16,14 @@ void UnifiedPipeline::kfp_setup_gated(bool was_on) {
 void UnifiedPipeline::link_ready_gated(bool changes_mode) {
   if (!video_->is_link_ready() || (is_changing_mode_ && !changes_mode)) return;
   uses_link_ = true;
-  if (!has_timings_ && pipe_.is_external_link) {
+  if (!has_timings() && pipe_.is_external_link) {
     constexpr DisplayStateRequest kAsItIs{.only_if_changed = false};
     if (changes_mode)  // whoever does that has his turn already
-      change_display_state(kAsItIs);
+      power_.change_display_state(kAsItIs);
     else
-      static_cast<void>(set_display_state_gated(kAsItIs));
+      static_cast<void>(power_.set_display_state_gated(kAsItIs));
   }
-  if (has_timings_ && !timings_enabled_) start_frames();
+  if (has_timings() && !timings_enabled_) start_frames();
   lighting_.link_ready();
   signal_swap_begin();
 }

@@ -4,8 +4,8 @@
 #include "display/av/link/colours.h"
 #include "display/library/log.h"
 #include "display/link/link.h"
-#include "display/pipeline/power_sequence.h"
 #include "display/pipeline/sink_modes.h"
+#include "display/pipeline/unified_pipeline.h"
 #include "display/protocol/driver_calls.h"
 #include "display/registry/av_properties.h"
 #include "display/registry/publications.h"
@@ -80,7 +80,7 @@ void UnifiedPipeline::unplug_gated() {
        {kColours, kTimings, kAttributes, kTransport, kIdentity, kContainer, kSameIdentity})
     removeProperty(key);
   uses_link_ = false;
-  static_cast<void>(set_display_state_gated({.only_if_changed = false}));
+  static_cast<void>(power_.set_display_state_gated({.only_if_changed = false}));
   if (link_calls_allowed) hotplug_notify(false);
 }
 
@@ -166,7 +166,7 @@ GXVStatus UnifiedPipeline::set_digital_out_mode(u32 colour_id, u32 timing_id) {
 }
 
 GXVStatus UnifiedPipeline::set_digital_out_mode_impl(u32 colour_id, u32 timing_id) {
-  const PowerSequence sequence(*this);
+  const GXV::DisplayPower::PowerSequence sequence(power_);
   const auto mode = video_->mode();
   const bool is_set =
       mode && mode->timing.id == timing_id && mode->colour.id == colour_id && video_->is_link_ready();
@@ -191,7 +191,7 @@ GXVStatus UnifiedPipeline::change_mode(u32 colour_id, u32 timing_id) {
   constexpr u32 kUntilDark = 200'000;  // microseconds
   clear_mode_state();
   uses_link_ = false;
-  change_display_state({.only_if_changed = false});
+  power_.change_display_state({.only_if_changed = false});
   workloop.commandSleep(&is_changing_mode_, _ksq_timebase_now() + _ksq_timer_us_to_ticks(kUntilDark));
   log_error("%s: timingID: %d colorID: %d\n", "set_digital_out_mode_impl", timing_id, colour_id);
   if (!video_->set_mode(colour_id, timing_id)) return GXV_REFUSED;

@@ -1,6 +1,7 @@
-// What the host's numbered parameters (display/framebuffer/parameters.cpp) mean to the pipe.
+// The host's numbered parameters. Some have no meaning here any more, but are taken.
 #include <algorithm>
 
+#include "display/library/trace.h"
 #include "display/pipeline/unified_pipeline.h"
 
 using GXV::RuntimeProperty;
@@ -9,6 +10,8 @@ namespace {
 enum Parameter : u32 {
   kPanelTemperatures = 0,  // of its quarters, in degrees
   kBrightness = 1,         // nits
+  kEdrScale = 6,           // of what is brighter than white
+  kSwapBegin = 9,
   kVshPhase = 10,
   kNextModeIsForced = 12,
   kTemperatureCompensation = 15,
@@ -16,8 +19,31 @@ enum Parameter : u32 {
   kCompensations = 100,  // any number of switches: which one in the upper half
 };
 
+constexpr u32 kAnyCount = ~0u;
+struct Values {
+  u32 id, count;
+  u64 most = ~u64{0};  // of the first one
+};
+constexpr Values kParameters[] = {{0, 4},  {1, 1},  {2, 1},  {3, 1},           {4, 1, 100}, {5, 0},
+                                  {6, 1},  {7, 1},  {9, 0},  {10, kAnyCount},  {12, 0},     {13, 0},
+                                  {14, 1}, {15, 1}, {16, 1}, {100, kAnyCount}, {101, 1}};
+
 u32 word(u64 value) { return static_cast<u32>(value); }
 }  // namespace
+
+// The host's calls have room for four, whatever they say.
+GXVStatus UnifiedPipeline::set_parameters(u32 id, const std::array<u64, 4>& values, u32 count) {
+  return count <= values.size() ? set_parameter(id, std::span(values).first(count)) : GXV_INVALID;
+}
+
+GXVStatus UnifiedPipeline::set_parameter(u32 id, std::span<const u64> values) {
+  const TracedScope traced(0x3180'01CD, id);
+  const auto* const wanted = std::ranges::find(kParameters, id, &Values::id);
+  if (wanted == std::end(kParameters) || (wanted->count != kAnyCount && values.size() != wanted->count) ||
+      (!values.empty() && values[0] > wanted->most))
+    return GXV_INVALID;
+  return parameter_changed(id, values);
+}
 
 GXVStatus UnifiedPipeline::parameter_changed(u32 id, std::span<const u64> values) {
   switch (id) {
@@ -25,13 +51,29 @@ GXVStatus UnifiedPipeline::parameter_changed(u32 id, std::span<const u64> values
       return set_panel_temperatures({static_cast<s32>(values[0]), static_cast<s32>(values[1]),
                                      static_cast<s32>(values[2]), static_cast<s32>(values[3])});
     case kBrightness: return set_brightness_level(word(values[0]));
-    case kVshPhase: return pipe_.vsh().set_phase_gated(word(std::min<u64>(values[0], ~0u)), values[1]);
+    case kEdrScale: return set_edr_scale(word(values[0]));
+    case kSwapBegin: return swap_begin_gated(), GXV_OK;
+    case kVshPhase: return set_vsh_phase(values);
     case kNextModeIsForced: return forces_mode_ = true, GXV_OK;
     case kTemperatureCompensation: return properties().set(RuntimeProperty::disableTempComp, !values[0]);
     case kStatistics: return reset_statistics(word(values[0]));
     case kCompensations: return set_compensations(values);
     default: return GXV_UNSUPPORTED;
   }
+}
+
+GXVStatus UnifiedPipeline::set_edr_scale(u32 value) {
+  constexpr float kOne = 0x1'0000;
+  if (!switches_.scales_for_edr) return GXV_UNSUPPORTED;
+  pipe_.brightness().set_edr_scale(static_cast<float>(static_cast<s32>(value)) / kOne);
+  return GXV_OK;
+}
+
+GXVStatus UnifiedPipeline::set_vsh_phase(std::span<const u64> values) {
+  if (values.empty() || values.size() > 2) return GXV_INVALID;
+  const u64 phase = values[0];
+  const bool takes_argument = (phase == 2 || phase == 3) && values.size() == 2;
+  return pipe_.vsh().set_phase_gated(word(std::min<u64>(phase, ~0u)), takes_argument ? values[1] : 0);
 }
 
 // All figures have 16 bits behind the point.

@@ -9,7 +9,7 @@
 #include "display/link/link.h"
 #include "display/main/devices.h"
 #include "display/pipeline/active_region.h"
-#include "display/pipeline/frame_ring.h"
+#include "display/framebuffer/frame_ring.h"
 #include "display/pipeline/unified_pipeline.h"
 #include "display/protocol/registry_calls.h"
 #include "display/registry/host_services.h"

@@ -21,7 +21,6 @@
 #include "display/compensation/panel_compensation.h"
 #include "display/cpu/panel_processor.h"
 #include "display/library/event_source.h"
-#include "display/pipeline/activity_holds.h"
 #include "display/pipeline/clocks.h"
 #include "display/pipeline/colour.h"
 #include "display/pipeline/colour_accuracy.h"
@@ -39,7 +38,7 @@ class UnifiedPipeline;
 
 namespace GXV {
 
-class UPPipe final : public PipeServices, public ActivityHolds, PropertyOwner, PropertyListener, VshDisplay {
+class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDisplay {
  public:
   explicit UPPipe(UnifiedPipeline& framebuffer) : framebuffer_(framebuffer) {}
 

@@ -4,6 +4,7 @@
 #include "display/library/boot_arg.h"
 #include "display/library/log.h"
 #include "display/link/link.h"
+#include "display/link/power.h"
 #include "display/main/patches.h"
 #include "display/protocol/registry_calls.h"
 #include "display/registry/host_services.h"
@@ -20,20 +21,20 @@ UnifiedPipeline& UnifiedPipeline::instance() {
 bool UnifiedPipeline::init_ignix() {
   workloop.init("gxv_driver", 16384, 16);
   swap_begin_.init<&UnifiedPipeline::swap_begin_gated>(*this, workloop);
-  frame_kick_.init<&UnifiedPipeline::kick_frame>(*this, workloop);
-  lost_frame_.init<&UnifiedPipeline::give_up_frame>(*this, workloop);
-  delayed_begin_.init<&UnifiedPipeline::swap_begin_gated>(*this, workloop);
+  pacing_.init(workloop);
+  road_.init(workloop);
   headless_.init<&UnifiedPipeline::become_headless_gated>(*this, workloop);
-  wake_up_.init<&UnifiedPipeline::wake_up_frame>(*this, workloop);
   lighting_.init(workloop);
   properties().holds_changes = figures_.holds_changes = [] { return instance().is_aot_active(); };
-  watch_power();
+  rest_.init(workloop);
+  host_power_.init<&UnifiedPipeline::host_power_changed>(*this, workloop);
+  link_register_power_callbacks(&rest_.power_changes(), &host_power_);
   learn_role();
   pipe_.init();
   if (!PYXExpert::instance()->isExternalRole()) return true;
   // Nobody asks for a second display.
   return workloop.runAction(
-      [&] { return start_ignix() && (has_timings_ || set_power_state_gated(1, false, {}) == GXV_OK); });
+      [&] { return start_ignix() && (has_timings() || set_power_state_gated(1, false, {}) == GXV_OK); });
 }
 
 void UnifiedPipeline::learn_role() {
@@ -61,7 +62,7 @@ void UnifiedPipeline::start_link() {
 bool UnifiedPipeline::start_hardware() { return start_hardware_ignix_gated() || give_up_start(); }
 
 bool UnifiedPipeline::start_hardware_ignix_gated() {
-  handles_power_ = gxv_boot_arg("gxv_handle_power", 1) != 0;
+  power_.is_handled_here = gxv_boot_arg("gxv_handle_power", 1) != 0;
   boosts_performance_ = gxv_boot_arg("gxv_disp_perf_boost", 1) != 0;
   if (pipe_.is_external_link) setPropertyBool("external", true);
   const bool was_on = had_display_power();
@@ -77,8 +78,8 @@ bool UnifiedPipeline::start_hardware_root_ignix(bool was_on) {
   has_booted_ = true;
   static_cast<void>(set_perf_boost(1, 1, 1));
   kfp_setup_gated(was_on);
-  force_display_state({.enabled = 1, .powered = 1});
-  return is_pipe_on_ || !has_timings_;  // there may be no display yet
+  power_.force_display_state({.enabled = 1, .powered = 1});
+  return is_pipe_on_ || !has_timings();  // there may be no display yet
 }
 
 bool UnifiedPipeline::boot_pipe() {
@@ -97,7 +98,7 @@ bool UnifiedPipeline::boot_pipe() {
 
 // Nothing stays on.
 bool UnifiedPipeline::give_up_start() {
-  force_display_state({.enabled = 0, .powered = 0, .waits_for_idle = false});
+  power_.force_display_state({.enabled = 0, .powered = 0, .waits_for_idle = false});
   set_device_power(false);
   log_error("%s ERROR: DRIVER DIDN'T LOAD (start_hardware() failed.)\n", "src/UnifiedPipeline");
   stop_hardware();

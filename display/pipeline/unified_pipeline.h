@@ -1,11 +1,12 @@
-// The framebuffer's way to the glass: begins one swap after the other, has the pipe show it, and completes it when its
-// frame is done. Around it the display goes on and off, frames wait for their time, and the panel's link comes and goes.
+// The framebuffer's way to the glass. It brings together who begins one swap after the other (framebuffer/swap_road.h), when
+// (frame_pacing.h), whether the display is on (display_power.h, display_rest.h) and when its panel lights up
+// (panel_lighting.h) with the pipe and the panel's link.
 #pragma once
 #include "display/framebuffer/frame_info.h"
 #include "display/framebuffer/gexpo.h"
-#include "display/library/event_monitor.h"
 #include "display/link/link.h"
-#include "display/pipeline/frame_ring.h"
+#include "display/pipeline/display_rest.h"
+#include "display/pipeline/frame_pacing.h"
 #include "display/pipeline/panel_lighting.h"
 #include "display/pipeline/pipe.h"
 #include "display/registry/published_figures.h"
@@ -13,6 +14,10 @@
 #include "display/video/video_interface.h"
 
 class UnifiedPipeline final : public Gexpo,
+                              GXV::SwapRoad::Display,
+                              GXV::FramePacing::Display,
+                              GXV::DisplayPower::Display,
+                              GXV::DisplayRest::Display,
                               VideoInterface::Listener,
                               GXV::PropertyListener,
                               GXV::PanelLighting::Panel {
@@ -20,9 +25,10 @@ class UnifiedPipeline final : public Gexpo,
   static UnifiedPipeline& instance();
 
   bool init_ignix();          // the host's boot loader may use the display from now on
+  bool start_ignix();         // the same; again only if that has failed
   bool start_tarmac_gated();  // its driver is there
+  void stop();                // the driver goes; another one may come
 
-  GXVStatus set_display_state_gated(const DisplayStateRequest& request) override;
   GXVStatus set_digital_out_mode(u32 colour_id, u32 timing_id);  // of a display that can be unplugged
   GXVStatus set_brightness_level(u32 level);
   void note_headless() { headless_.trigger(); }  // there is no panel; from any thread
@@ -36,19 +42,20 @@ class UnifiedPipeline final : public Gexpo,
   u32 find_display_height() { return find_display_size(), display_height(); }
   u32 refresh_rate() const;  // Hz, of the link's mode
   u64 bandwidth();           // microseconds that the pipe's clock takes for one of its pictures; 0: unknown
-  bool get_refresh_timing(FrameTiming* timing, bool fixed_rate) const override;
+  bool get_refresh_timing(FrameTiming* timing, bool fixed_rate) const;
+  bool setDisplayRefreshProperties();
   bool update_display_temperature();  // from the host's power unit. False: it has none
   void publishIdleCachingMethod(u32 method) { setPropertyU32("IdleCachingMethod", method); }
   bool set_timing_enabled(bool on);   // of the panel. False: it was so, or has no power
   bool aot_enabled() const override;  // frames have times, and the core sleeps between them
   bool is_aot_active() const;         // while the host sleeps, which takes no calls then
-  void end_pacing();
+  void end_pacing() override;
   GXVStatus request_backlight_modulation(u32 on);
   GXVStatus set_brightness_correction(u32 factor);  // 16 bits behind the point
   GXVStatus set_color_remap_mode(u32 mode);
   GXVStatus enable_colour_remapping(u32 on) { return set_color_remap_mode(on != 0); }
   GXVStatus get_color_remap_mode(u32* mode) const;
-  GXVStatus applyProperty(u32 id, u32 value) override;
+  GXVStatus applyProperty(u32 id, u32 value);
   void apply_property(u32 id, u32 value) { static_cast<void>(applyProperty(id, value)); }
   bool has_vsh_calibration();  // of the panel that is on
   GXVStatus getProp(u32 id, u32* value) const;
@@ -56,15 +63,20 @@ class UnifiedPipeline final : public Gexpo,
   HostCode get_traced_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
                             u64 length, BlockRecord& record) const;
 
+  GXVStatus set_parameter(u32 id, std::span<const u64> values);
+  GXVStatus set_parameters(u32 id, const std::array<u64, 4>& values, u32 count);
+  void disp_has_no_clients(Out<u32> power_level);  // the host's: it is to show something harmless
+  GXVStatus set_power_state_gated(u64 value, bool is_display_state, Out<u32> power_level);
+
   // For its boot loader
-  bool has_timings() const { return has_timings_; }
+  bool has_timings() const override { return power_.has_timings(); }
   void let_controller_speak(bool on) { video_->let_controller_speak(on); }
   VideoInterface& video() { return *video_; }
 
   // For the pipe
-  void frame_done_gated(u32 frame_id);  // on the glass; again and again, if nothing follows
-  void request_kpe();                   // a frame is to follow soon, if the host has none
-  void flush_stream();                  // what has been programmed counts now
+  void frame_done_gated(u32 frame_id);           // on the glass; again and again, if nothing follows
+  void request_kpe() { pacing_.request_kpe(); }  // a frame is to follow soon, if the host has none
+  void flush_stream();                           // what has been programmed counts now
   void swap_begin_gated() override;
   void signal_swap_begin() { swap_begin_.trigger(); }  // from any thread
   void kick_swap_begin() override { signal_swap_begin(); }
@@ -81,9 +93,10 @@ class UnifiedPipeline final : public Gexpo,
   }
   void reset_display_gated();       // and programs everything anew
   void emergency_shutdown_gated();  // of the display's controller, which does not go on
-  bool is_swap_pending() const { return static_cast<bool>(pending_swap_); }
-  bool is_beside_pause(u32 swap_id) const { return swap_id == near_swap_ || swap_id == far_swap_; }
-  void schedule_swaps() override;
+  bool is_swap_pending() const override { return road_.pending(); }
+  void come_back() { rest_.come_back(); }  // a frame is due
+  bool is_beside_pause(u32 swap_id) const { return pacing_.is_beside_pause(swap_id); }
+  void schedule_swaps() override { pacing_.schedule_swaps(); }
 
   bool is_changing_mode() const { return is_changing_mode_; }
   bool is_panel_ready() const { return video_->is_link_ready(); }
@@ -95,74 +108,89 @@ class UnifiedPipeline final : public Gexpo,
   GXV::PropMgr& properties() { return pipe_.properties; }
 
  private:
-  // --- The road of a swap (swap_road.cpp) ---------------------------------------------------------------------------
+  UnifiedPipeline() : Gexpo(*this, *this, [this] { return is_aot_active(); }) {}
+
+  // --- One swap after the other (swap_begin.cpp) --------------------------------------------------------------------
   bool can_begin() const;
   bool next_is_ready();
   void retire_next();
   void begin_next();
-  void program_pipe_gated();
-  void give_up_frame();
+  GXVStatus program_swap(GXV::SwapRequest& request, u32 frame_index, u8 (&planes)[4]) override;
+  void require_full_program() override { pipe_.require_full_program(); }
+  bool is_leaving_frames() const override { return pipe_.run_modes().run_mode_change_pending(); }
+  u32 wanted_counters() const override { return is_aot_active() ? 0 : pipe_.counter_mask(); }
+  void fill_swap_info(SwapInfoBlobV2& info, bool is_current) override {
+    pipe_.fill_swap_info(info, is_current);
+  }
+  void swap_is_over(GXV::SwapRequest& request, bool is_shown, const GXV::SwapInfos& infos) override;
+  void may_begin_next() override { signal_swap_begin(); }
   GXVStatus set_perf_boost(u32 level, u32 first, u32 second) {
     return pipe_.set_perf_boost(level, first, second);
   }
-  FrameRecord& note_frame(GXV::SwapRequest& request);
-  void swap_complete_gated();
-  u32 notify_swap_done_gated(u32 swap_id, std::span<SwapInfoBlobV2> infos) override;
+  void swap_shown(const GXV::SwapRequest& request);  // by a frame
+  void turn_swap_back();
   void flush_queued_swaps_gated();
   bool verify_swap(GXV::SwapRequest& request) override { return pipe_.verify_surfaces(request); }
   void set_swap_fraction(double rest) override { pipe_.set_host_fraction(rest); }
-  void apply_edr_scale(u32, float scale) override { pipe_.brightness().set_edr_scale(scale); }
-
   void count_frames(u64 now);
 
-  // --- When a frame is made (pacing.cpp) ----------------------------------------------------------------------------
-  void arm_kpe_timer();
-  void kick_frame();
-  bool defer_swap_reports() const override { return is_aot_active(); }
-  void host_woke_up() override;
-  void delay_swap_begin(u64 time);
-  void schedule_presentation_wakeup(bool keeps_timer);
-  void wake_up_frame();
+  // --- When a frame is made (frame_pacing.h) ------------------------------------------------------------------------
+  bool is_host_asleep() const override { return is_aot_active(); }
+  void set_wake_up_time(u64 time) override { pipe_.set_wake_up_time(time); }
+  void rest_until_next_frame() override { rest_.rest_until_next_frame(); }
+  GXVStatus submit_internal_swap(u32 intent) override {
+    return Gexpo::submit_internal_swap(intent, pacing_.submission_time(intent, road_.pending()),
+                                       aot_enabled());
+  }
   void setup_aot_watcher();
-  void property_set(GXV::RuntimeProperty) override;
-  u64 submission_time(u32 intent) const override;
+  void property_set(GXV::RuntimeProperty) override { pacing_.brightness_changed(); }
+
+  // --- While the host sleeps (display_rest.h) -----------------------------------------------------------------------
+  void set_enabled(bool on) override { static_cast<void>(power_.set_display_state_gated({.enabled = on})); }
+  void hold_core(bool on) override;
+  void host_power_changed();
 
   // --- Start --------------------------------------------------------------------------------------------------------
   void learn_role();
-  bool start_hardware() override;
+  bool boot_failure(const char* reason) const;  // false
+  void parse_RTP_boot_args();
+  bool start_hardware();
   bool start_hardware_ignix_gated();
   bool start_hardware_root_ignix(bool was_on);
   bool boot_pipe();
   bool give_up_start();  // false
-  void stop_hardware() override;
+  void stop_hardware();
   void introduce_to_host();
   void start_reports();
 
   // --- The host's numbered parameters (parameters.cpp) --------------------------------------------------------------
-  GXVStatus parameter_changed(u32 id, std::span<const u64> values) override;
+  GXVStatus parameter_changed(u32 id, std::span<const u64> values);
+  GXVStatus set_edr_scale(u32 value);
+  GXVStatus set_vsh_phase(std::span<const u64> values);
   GXVStatus set_panel_temperatures(const std::array<s32, 4>& temperatures);
   GXVStatus set_compensations(std::span<const u64> switches);
   GXVStatus reset_statistics(u32 group);
 
   // --- On and off (display_state.cpp) -------------------------------------------------------------------------------
-  class PowerSequence;
-  void queue_power_state_change();
-  void end_power_sequence();
-  void force_display_state(const DisplayStateRequest& request);   // even if the host handles the power
-  void change_display_state(const DisplayStateRequest& request);  // within a sequence
-  bool can_use_link() const;
-  void start_timings();
+  void await_pending_swap() override;
+  bool can_use_link() const override;
+  void set_resting(bool on) override;
+  void hide() override;
+  void start_timings() override;
+  void stop_timings() override;
+  void did_stop_timings() override;
+  void show() override;
+  void may_light_up() override { link_ready_gated(false); }
+  void display_state_changed(bool has_timings, bool is_visible) override;
   void start_pipe();
   void start_frames();
-  void stop_timings();
   void show_blank_frame();
   void enable_timings_gated(bool on);
-  void await_pending_swap();
   void settle_pending_swap();
   void set_device_power(bool on);
-  void publish_shown_swap(u32 swap_id) override;
-  void share_state() const { link_share_state({has_timings_, shown_swap_}); }
-  bool has_controller_power() const override { return has_timings_; }
+  void share_state() const { link_share_state({has_timings(), last_shown_swap_id_}); }
+  bool show_and_wait(u32 intent);
+  bool disp_has_no_clients_gated();
 
   // --- When the panel lights up (lighting.cpp) ----------------------------------------------------------------------
   void kfp_setup_gated(bool was_on);
@@ -174,7 +202,6 @@ class UnifiedPipeline final : public Gexpo,
   void became_steady() override { swap_begin_gated(); }
 
   void find_display_size();  // if nobody has told it
-  bool can_blank_display() const override { return timings_enabled_; }
 
   // --- From the panel's link ----------------------------------------------------------------------------------------
   void start_link();
@@ -210,26 +237,20 @@ class UnifiedPipeline final : public Gexpo,
   PublishedFigures figures_;
   GXV::FrameInfoBuffer frame_info_{pipe_.properties};
   std::unique_ptr<GXV::UPReporterMgr> reporters_;  // null: nobody can read them
-  GXV::FrameRing frames_programmed_;
-  u32 current_frame_ = 0, last_frame_ = ~0u;  // programmed last; of the last event
   u32 not_ready_checks_ = 0;
   u64 kicked_frames_ = 0;  // that have been shown
   bool boosts_performance_ = true;
   GXV::UPInterruptEventSource swap_begin_;
 
-  UPEventMonitor frame_kick_, lost_frame_, delayed_begin_, wake_up_;
+  GXV::FramePacing pacing_{*this, swap_queue_};
+  GXV::DisplayRest rest_{*this};
+  GXV::UPInterruptEventSource host_power_;
   GXV::PanelLighting lighting_{*this};
-  u32 near_swap_ = 0, far_swap_ = 0;  // before and after a pause between frames
   bool watches_brightness_ = false;
 
-  bool handles_power_ = false;  // since the start, if the host does not
-  bool has_booted_ = false;     // the pipe, once
+  bool has_booted_ = false;  // the pipe, once
   bool has_device_power_ = false, is_pipe_on_ = false;
-  u32 shown_swap_ = 0;
-  bool has_timings_ = false, timings_enabled_ = false;
-  bool is_visible_ = false;
-  bool is_idle_always_on_ = false;           // without timings, as the panel refreshes itself
-  u32 last_ticket_ = 0, served_ticket_ = 0;  // of power sequences; equal: there is none
+  bool timings_enabled_ = false;
 
   // Of a display that can be unplugged
   bool is_plugged_ = false, is_changing_mode_ = false;

@@ -1,19 +1,17 @@
-// The framebuffer's start, and its end.
+// The start for the host's boot loader, and the end.
 #include <array>
 #include <cstdio>
 #include <cstring>
 
-#include "display/framebuffer/gexpo.h"
 #include "display/library/boot_arg.h"
 #include "display/library/log.h"
-#include "display/link/link.h"
-#include "display/protocol/driver_calls.h"
+#include "display/pipeline/unified_pipeline.h"
 #include "display/registry/runtime_properties.h"
 
 // Why the display does not start, for whoever looks into this memory when nobody has read the log.
 constinit std::array<char, 1024> display_boot_failures{};
 
-bool Gexpo::boot_failure(const char* reason) const {
+bool UnifiedPipeline::boot_failure(const char* reason) const {
   if (gxv_boot_args_available()) {
     const std::size_t used = strnlen(display_boot_failures.data(), display_boot_failures.size() - 1);
     std::snprintf(&display_boot_failures[used], display_boot_failures.size() - used, "%s\n", reason);
@@ -23,7 +21,7 @@ bool Gexpo::boot_failure(const char* reason) const {
   return false;
 }
 
-bool Gexpo::start_ignix() {
+bool UnifiedPipeline::start_ignix() {
   if (is_ready_) return true;
   switches_ = GXV::BootSwitches::read();
   if (switches_.is_disabled) return boot_failure("Display disabled using boot-arg gxv_disable_display");
@@ -33,42 +31,25 @@ bool Gexpo::start_ignix() {
   return true;
 }
 
-void Gexpo::parse_RTP_boot_args() {
+void UnifiedPipeline::parse_RTP_boot_args() {
   for (u32 id = 0; id < GXV::kRuntimeProperties; ++id) {
     const char* const name = GXV::runtime_properties[id].boot_argument;
     u32 value = 0;
     if (!gxv_get_boot_arg(name, &value, sizeof value)) continue;
     if (const GXVStatus status = applyProperty(id, value); status != GXV_OK)
-      log_error("%s: applying boot-arg RTP %s with value 0x%x returned 0x%x\n", __PRETTY_FUNCTION__, name,
-                value, status);
+      log_error("%s: applying boot-arg RTP %s with value 0x%x returned 0x%x\n",
+                "void Gexpo::parse_RTP_boot_args()", name, value, status);
   }
 }
 
-bool Gexpo::start_tarmac_gated() {
-  ++start_count_;
-  is_stopping_ = false;
-  if (is_ready_) {
-    call_host(driver_calls::connected);
-    holds_noop_swaps = false;
-  } else {
-    log_error("%s: Driver didn't load in Ignix\n", "virtual bool Gexpo::start_tarmac_gated()");
-  }
-  return is_ready_;
-}
-
-void Gexpo::stop() {
+void UnifiedPipeline::stop() {
   workloop.runAction([this] {
-    if (can_blank_display()) static_cast<void>(show_and_wait(kShowDefault));
+    if (timings_enabled_) static_cast<void>(show_and_wait(kShowDefault));
     begin_stop();
-    static_cast<void>(set_display_state_gated({.enabled = 0, .powered = 0}));
+    static_cast<void>(power_.set_display_state_gated({.enabled = 0, .powered = 0}));
     default_framebuffer_ = nullptr;
-    displayed_.clear();
+    road_.displayed.clear();
     stop_hardware();
   });
   debug_memory_ = nullptr;
-}
-
-void Gexpo::begin_stop() {
-  is_stopping_ = true;
-  UPWorkloop::commandWakeup(&swap_queue_);
 }

@@ -1,4 +1,4 @@
-#include "display/pipeline/frame_ring.h"
+#include "display/framebuffer/frame_ring.h"
 
 namespace GXV {
 

@@ -1,0 +1,115 @@
+#include "display/framebuffer/swap_road.h"
+
+#include "display/framebuffer/swap_trace.h"
+#include "display/library/log.h"
+#include "display/library/trace.h"
+
+namespace GXV {
+
+void SwapRoad::restart(u32 hardware_frame) {
+  frames_.restart(hardware_frame);
+  last_frame_ = hardware_frame;
+}
+
+void SwapRoad::begin(Ref<SwapRequest> next) {
+  pending_ = std::move(next);
+  history_.update_swap_record(*pending_, kBegun);
+  program_pipe_gated();
+}
+
+void SwapRoad::complete_queued_swap(Ref<SwapRequest> next, bool is_shown) {
+  pending_ = std::move(next);
+  history_.update_swap_record(*pending_, kRetired);
+  surface_complete(is_shown);
+}
+
+Ref<SwapRequest> SwapRoad::pass(Ref<SwapRequest> next, bool is_shown) {
+  pending_ = std::move(next);
+  history_.update_swap_record(*pending_, kProgrammed);
+  note_frame();
+  return surface_complete(is_shown);
+}
+
+Ref<SwapRequest> SwapRoad::turn_back() {
+  return is_programmed() ? nullptr : std::exchange(pending_, nullptr);
+}
+
+FrameRecord& SwapRoad::note_frame() {
+  FrameRecord& frame = frames_.add(*pending_, display_.wanted_counters());
+  pending_->frame_index = frame.frame_index;
+  return frame;
+}
+
+// A frame that cannot be programmed is tried again, and then given up: the next one must have its turn.
+void SwapRoad::program_pipe_gated() {
+  constexpr u32 kMostFailures = 3;
+  SwapRequest& request = *pending_;
+  FrameRecord& frame = note_frame();
+  trace(0x3180'013C, +request.swap.swap_id, request.frame_index, +request.swap.presentation_time);
+  if (const GXVStatus status = display_.program_swap(request, request.frame_index, frame.planes);
+      status != GXV_OK) {
+    log_error("GXV %s: Program swap failed (%X)\n", __func__, status);
+    display_.require_full_program();
+    if (++request.failures == kMostFailures) surface_complete(false);
+    return display_.may_begin_next();
+  }
+  history_.update_swap_record(request, kProgrammed);
+  lost_frame_.arm(kPatience);
+}
+
+// A frame is told again and again, if nothing follows. The end of one that has been given up is that of no other.
+Ref<SwapRequest> SwapRoad::frame_done(u32 frame) {
+  const bool is_new = std::exchange(last_frame_, frame) != frame;
+  return is_new && is_programmed() && pending_->frame_index == frame ? surface_complete(true) : nullptr;
+}
+
+void SwapRoad::give_up() {
+  if (!is_programmed()) return;
+  if (display_.is_leaving_frames()) return lost_frame_.arm(kPatience);
+  log_error("GXV %s: frame %u of swap %u is lost\n", "give_up_frame", pending_->frame_index,
+            +pending_->swap.swap_id);
+  display_.require_full_program();
+  surface_complete(false);
+  display_.may_begin_next();
+}
+
+Ref<SwapRequest> SwapRoad::surface_complete(bool is_shown) {
+  const TracedScope traced(0x3180'01E9, pending_ ? pending_->swap.swap_id : 0, is_shown);
+  if (!pending_) return nullptr;
+  lost_frame_.cancel();
+  const SwapInfos infos = notify_swap_done_gated();
+  const Ref<SwapRequest> request = std::exchange(pending_, nullptr);
+  is_shown = is_shown && request->swap.intent != kIdleCache;
+  trace_completion(*request, displayed);
+  history_.update_swap_record(*request, is_shown ? kShown : kDropped);
+  if (is_shown) {
+    displayed.show(*request);
+  } else {
+    request->is_cancelled = true;
+    request->layers = {};
+  }
+  display_.swap_is_over(*request, is_shown, infos);
+  return request;
+}
+
+SwapInfos SwapRoad::notify_swap_done_gated() {
+  SwapInfos infos;
+  const u32 swap_id = pending_->swap.swap_id;
+  const auto report = [&](const FrameRecord& frame) {
+    if (infos.size() == SwapDone::kInfos) {
+      log_error("GXV %s: exhausted SwapInfoBlobV2 count (%u)\n", "notify_swap_done_gated", SwapDone::kInfos);
+      return;
+    }
+    if (frame.swap_id != swap_id)
+      log_error("GXV %s: frame notify missed for swapID %d\n", "notify_swap_done_gated", +frame.swap_id);
+    display_.fill_swap_info(infos.emplace_back(SwapInfoBlobV2{.frame = frame, .is_valid = true}),
+                            frame.swap_id == swap_id);
+  };
+  if (pending_->stage != kRetired)
+    frames_.take_until(swap_id, report);
+  else if (const u32 counters = display_.wanted_counters(); counters && pending_->swap.intent == kFrame)
+    report(FrameRing::record(*pending_, counters));
+  return infos;
+}
+
+}  // namespace GXV

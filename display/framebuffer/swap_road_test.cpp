@@ -1,0 +1,137 @@
+// needs: kernel/threads
+#include "display/framebuffer/swap_road.h"
+
+#include <gtest/gtest.h>
+
+#include "kernel/native/chip.h"
+#include "kernel/native/processor.h"
+
+namespace {
+using GXV::SwapRequest;
+constexpr soc::Time kMs = soc::kMillisecond;
+
+struct SwapRoad : testing::Test, GXV::SwapRoad::Display {
+  SwapRoad() {
+    native_start_threads();
+    workloop.init("road", 16384, 16);
+    road.init(workloop);
+  }
+  GXVStatus program_swap(SwapRequest& request, u32 frame_index, u8 (&)[4]) override {
+    programmed.push_back({+request.swap.swap_id, frame_index});
+    return status;
+  }
+  void require_full_program() override { ++full_programs; }
+  bool is_leaving_frames() const override { return is_leaving; }
+  u32 wanted_counters() const override { return counters; }
+  void fill_swap_info(SwapInfoBlobV2& info, bool is_current) override { info.blend_counter = is_current; }
+  void swap_is_over(SwapRequest& request, bool is_shown, const GXV::SwapInfos& infos) override {
+    EXPECT_EQ(road.pending(), nullptr);
+    over.push_back({+request.swap.swap_id, is_shown});
+    if (on_over) std::exchange(on_over, nullptr)();
+    this->infos = infos;
+  }
+  void may_begin_next() override { ++begins; }
+
+  u32 begin(u32 id) {  // and gives its frame
+    const auto request = make<SwapRequest>();
+    request->swap.swap_id = id;
+    request->swap.enabled = 1;
+    request->layers[0].surface = make<GXV::Surface>(HostSurface{.id = id});
+    workloop.runAction([&] { road.begin(request); });
+    return request->frame_index;
+  }
+  bool frame_done(u32 frame) {
+    return workloop.runAction([&] { return static_cast<bool>(road.frame_done(frame)); });
+  }
+
+  using Pairs = std::vector<std::pair<u32, u32>>;
+  NativeChip chip;
+  UPWorkloop workloop;
+  GXV::SwapHistory history;
+  GXV::SwapRoad road{*this, history};
+  GXVStatus status = GXV_OK;
+  bool is_leaving = false;
+  u32 counters = 0, full_programs = 0, begins = 0;
+  Pairs programmed, over;  // swap and frame; swap, and whether it was shown
+  GXV::SwapInfos infos;
+  std::function<void()> on_over;
+};
+
+TEST_F(SwapRoad, LeadsToTheGlass) {
+  road.restart(5);
+  for (u32 id = 1; id <= 20; ++id) {
+    const u32 frame = begin(id);
+    EXPECT_EQ(frame, (5 + id) % 16);
+    EXPECT_FALSE(frame_done((frame + 15) % 16));  // the one before is told again
+    EXPECT_EQ(over.size(), id - 1);
+    EXPECT_TRUE(frame_done(frame));
+    EXPECT_EQ(over.back(), std::pair(id, 1u));
+    EXPECT_EQ(road.displayed.layer(0).surface->id, id);
+  }
+}
+
+TEST_F(SwapRoad, GoesOnAfterALostFrame) {
+  const u32 lost = begin(1);
+  chip.run_for(249 * kMs);
+  EXPECT_TRUE(over.empty());
+  chip.run_for(2 * kMs);
+  EXPECT_EQ(over, (Pairs{{1, 0}}));
+  EXPECT_EQ(begins, 1u);
+  EXPECT_EQ(full_programs, 1u);  // the next one has to bring what this one should have
+  const u32 next = begin(2);
+  EXPECT_FALSE(frame_done(lost));  // too late, and no other's
+  EXPECT_TRUE(road.is_programmed());
+  EXPECT_TRUE(frame_done(next));
+  chip.run_for(300 * kMs);
+  EXPECT_EQ(over, (Pairs{{1, 0}, {2, 1}}));
+
+  is_leaving = true;
+  begin(3);
+  chip.run_for(600 * kMs);
+  EXPECT_EQ(over.size(), 2u);
+  is_leaving = false;
+  chip.run_for(250 * kMs);
+  EXPECT_EQ(over.back(), std::pair(3u, 0u));
+}
+
+TEST_F(SwapRoad, TriesAFrameThreeTimes) {
+  status = GXV_ERROR;
+  begin(1);
+  for (u32 tries = 1; tries < 3; ++tries) {
+    EXPECT_TRUE(road.pending() && over.empty());
+    EXPECT_EQ(begins, tries);
+    workloop.runAction([&] { road.program_pipe_gated(); });
+  }
+  EXPECT_EQ(over, (Pairs{{1, 0}}));
+  EXPECT_EQ(full_programs, 3u);
+  begin(2);
+  const Ref<SwapRequest> back = workloop.runAction([&] { return road.turn_back(); });
+  ASSERT_TRUE(back);
+  EXPECT_EQ(back->swap.swap_id, 2u);
+  EXPECT_EQ(road.pending(), nullptr);
+  EXPECT_EQ(over.size(), 1u);  // it waits for another turn
+}
+
+// Whoever hears of its end may begin the next one, and its notes stay its own.
+TEST_F(SwapRoad, TellsWhatTheHostWantsToKnowOfEachFrame) {
+  counters = 1;
+  workloop.runAction([&] {
+    for (u32 id = 1; id <= 2; ++id) {
+      const auto request = make<SwapRequest>();
+      request->swap.swap_id = id;
+      road.begin(request);
+      if (id == 1) road.restart(0);  // nobody hears of that one's frame
+      on_over = [&] {
+        const auto other = make<SwapRequest>();
+        other->swap.swap_id = 9;
+        road.complete_queued_swap(other, true);
+      };
+      road.surface_complete(true);
+    }
+  });
+  ASSERT_EQ(infos.size(), 1u);
+  EXPECT_EQ(infos[0].frame.swap_id, 2u);
+  EXPECT_TRUE(infos[0].is_valid && infos[0].blend_counter);
+  EXPECT_EQ(over, (Pairs{{1, 1}, {9, 1}, {2, 1}, {9, 1}}));
+}
+}  // namespace

@@ -1,0 +1,41 @@
+// While the host sleeps, the display rests until its next frame is due, and this core with it.
+#pragma once
+#include "display/library/event_source.h"
+
+namespace GXV {
+
+class DisplayRest {
+ public:
+  class Display {
+   public:
+    virtual bool is_host_asleep() const = 0;
+    virtual bool is_swap_pending() const = 0;
+    virtual void set_enabled(bool on) = 0;
+    virtual void hold_core(bool on) = 0;  // awake
+
+   protected:
+    ~Display() = default;
+  };
+
+  explicit DisplayRest(Display& display) : display_(display) {}
+  void init(KSQ_workloop& workloop) { changed_.init<&DisplayRest::follow>(*this, workloop); }
+
+  void rest_until_next_frame() { want(true); }  // unless the host is awake
+  void come_back() { want(false); }             // a frame is due
+  void swap_is_over();
+  void host_woke_up();
+
+  UPInterruptEventSource& power_changes() { return changed_; }  // of this core
+
+ private:
+  void want(bool rest);
+  void follow();
+  void end();
+  void hold_core(bool on);
+
+  Display& display_;
+  UPInterruptEventSource changed_;
+  bool is_wanted_ = false, is_resting_ = false, holds_core_ = false;
+};
+
+}  // namespace GXV

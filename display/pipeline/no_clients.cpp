@@ -1,0 +1,48 @@
+// The host's drivers switch the display on and off, and say when nobody uses it any more.
+#include "display/library/log.h"
+#include "display/link/link.h"
+#include "display/pipeline/unified_pipeline.h"
+#include "display/protocol/driver_calls.h"
+
+GXVStatus UnifiedPipeline::set_power_state_gated(u64 value, bool is_display_state, Out<u32> power_level) {
+  DisplayStateRequest request;
+  (is_display_state ? request.enabled : request.powered) = static_cast<u32>(value);
+  if (is_display_state && !value) switches_.lights_up = false;
+  const GXVStatus status = power_.set_display_state_gated(request);
+  if (power_level.to) *power_level.to = power_.level();
+  return status;
+}
+
+// Whether the firmware's own picture has been shown.
+bool UnifiedPipeline::show_and_wait(u32 intent) {
+  constexpr u32 kUntilOver = 1;
+  if (submit_internal_swap(intent) != GXV_OK) return true;  // there is none to wait for
+  const GXVStatus status = wait_for_swap(false, swap_queue_.last_swap_id(), kUntilOver, 0);
+  if (status != GXV_OK)
+    log_error("%s: something really bad happened (%d)...bailing out\n", __func__, __LINE__);
+  return status == GXV_OK;
+}
+
+// Blanks the display and then shows the default picture. Whether that is done.
+bool UnifiedPipeline::disp_has_no_clients_gated() {
+  const auto set_power_level = [&](u32 level) {
+    if (has_fixed_rate) static_cast<void>(power_.set_display_state_gated({.powered = level}));
+  };
+  if (is_stopping_ || !power_.is_enabled()) return false;
+  set_power_level(1);
+  if (keeps_on_screen_ || call_host(driver_calls::stays_lit)) return false;
+  const bool can_blank = !never_blanks && has_timings() && timings_enabled_;
+  if (can_blank && !show_and_wait(kShowSecondDefault)) {
+    set_power_level(0);
+    return false;
+  }
+  call_host(driver_calls::no_clients_step);
+  call_host(driver_calls::blanked);
+  return !can_blank || show_and_wait(kShowDefault);
+}
+
+void UnifiedPipeline::disp_has_no_clients(Out<u32> power_level) {
+  const bool is_done = disp_has_no_clients_gated();
+  if (power_level.to) *power_level.to = power_.level();
+  if (is_done) call_host(driver_calls::no_clients_handled, 1);
+}

@@ -1,0 +1,166 @@
+// When the next swap sets out for the glass, and what follows once its frame is there (display/framebuffer/swap_road.h).
+#include <algorithm>
+#include <iterator>
+
+#include "display/library/log.h"
+#include "display/library/trace.h"
+#include "display/pipeline/unified_pipeline.h"
+
+using GXV::SwapRequest;
+
+// Whoever wonders why nothing is shown, finds in the trace what is missing: a bit for each.
+bool UnifiedPipeline::can_begin() const {
+  const bool conditions[] = {power_.level() != 0,    has_timings(),         timings_enabled_,
+                             !power_.is_changing(),  lighting_.is_steady(), pipe_.takes_frames(),
+                             video_->is_link_ready()};
+  u32 missing = 0;
+  for (u32 i = 0; i < std::size(conditions); ++i) missing |= u32{!conditions[i]} << i;
+  if (missing) trace(0x3180'0134, missing);
+  return !missing;
+}
+
+// At most one swap is on its way; the next one begins when it is complete.
+void UnifiedPipeline::swap_begin_gated() {
+  if (!pipe_.run_modes().change_gated()) return;
+  refresh_digital_out_mode();
+  if (pipe_.is_headless) return retire_next();
+  if (!can_begin()) return;
+  if (road_.pending()) {
+    if (!road_.is_programmed()) road_.program_pipe_gated();
+    return;
+  }
+  drop_obsolete_swaps();
+  drop_noop_swap();
+  swap_queue_.drop_superseded_swaps();
+  swap_queue_.purge_cancelled_swaps();
+  if (switches_.drops_obsolete_swaps) swap_queue_.drop_late_swaps();
+  // The host has been told of each, and may have begun a swap itself.
+  if (!swap_queue_.is_empty() && !road_.pending() && next_is_ready()) begin_next();
+}
+
+// Pictures go nowhere, but the host's swaps go on.
+void UnifiedPipeline::retire_next() {
+  SwapRequest* const next = swap_queue_.first();
+  if (!next || road_.pending()) return;
+  complete_queued_swap(*next, true);
+  signal_swap_begin();
+}
+
+void UnifiedPipeline::begin_next() {
+  constexpr u32 kUsual = 1, kFast = 2;
+  pacing_.frame_begins();
+  SwapRequest& next = *swap_queue_.first();
+  if (next.swap.intent == kIdleCache) {
+    complete_queued_swap(next, false);
+    return signal_swap_begin();
+  }
+  if (boosts_performance_) static_cast<void>(set_perf_boost(kFast, 1, 0));
+  road_.begin(swap_queue_.take(next));
+  if (boosts_performance_) static_cast<void>(set_perf_boost(kUsual, 1, 0));
+}
+
+bool UnifiedPipeline::next_is_ready() {
+  constexpr u32 kPatience = 3600;
+  const SwapRequest& next = *swap_queue_.first();
+  if (!GXV::SwapQueue::is_due(next, stays_on_)) {
+    trace(0x3180'0130, +next.swap.swap_id, +next.swap.presentation_time);
+    pacing_.delay_swap_begin(next.swap.presentation_time);
+    return false;
+  }
+  if (next.is_ready()) {
+    not_ready_checks_ = 0;
+    return true;
+  }
+  if (++not_ready_checks_ == kPatience) {
+    log_error("GXV %s: swap was not completed after %d checks\n", __func__, kPatience);
+    not_ready_checks_ = 0;
+  }
+  return false;
+}
+
+// --- What the road needs of the pipe ---------------------------------------------------------------------------------
+
+// The settings that wait for a frame have it.
+GXVStatus UnifiedPipeline::program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]) {
+  const GXVStatus status = pipe_.program_swap(request, frame_index, planes);
+  if (status == GXV_OK) pacing_.frame_programmed();
+  return status;
+}
+
+void UnifiedPipeline::swap_is_over(SwapRequest& request, bool is_shown, const GXV::SwapInfos& infos) {
+  const u32 intent = request.swap.intent;
+  if (intent == kFrame || intent == kBlankFrame) {
+    last_shown_swap_id_ = request.swap.swap_id;
+    share_state();
+  }
+  if (reporters_)
+    for (const SwapInfoBlobV2& info : infos)
+      if (!info.frame.is_left_out_of_histogram) reporters_->swap_done(info.frame.shown_time);
+  tell_host(request, is_shown, infos);
+  rest_.swap_is_over();
+}
+
+// --- Its frame is on the glass ---------------------------------------------------------------------------------------
+
+// While the display's controller repeats frames by itself, a swap stands for as many as have passed.
+void UnifiedPipeline::count_frames(u64 now) {
+  FrameTiming timing;
+  const bool repeats = pipe_.run_modes().is_normal() && pipe_.run_modes().fill_frame_periods(&timing);
+  frames_.frame_period = repeats ? timing[1] : 0;
+  frames_.frame_duration = now - pacing_.last_frame();
+}
+
+void UnifiedPipeline::frame_done_gated(u32 frame_id) {
+  const u64 now = _ksq_timebase_now();
+  count_frames(now);
+  pacing_.frame_done(now);
+  if (reporters_) reporters_->frame_done(now);
+  if (const Ref<SwapRequest> request = road_.frame_done(frame_id)) swap_shown(*request);
+  if (!has_timings()) return;
+  swap_begin_gated();
+  // Switching off has waited for the last frame.
+  if (!road_.pending() && !power_.level())
+    static_cast<void>(power_.set_display_state_gated({.only_if_changed = false}));
+}
+
+// The display's controller only takes whole frames.
+void UnifiedPipeline::flush_stream() {
+  if (pipe_.run_modes().is_normal())
+    request_kpe();
+  else if (has_timings())
+    pipe_.swap_flush_stream(*make<GXV::SwapRequest>());
+}
+
+void UnifiedPipeline::swap_shown(const SwapRequest& request) {
+  const u32 id = request.swap.swap_id;
+  if (request.swap.intent == kFrameKick) {
+    ++kicked_frames_;
+    if (reporters_) reporters_->set_kicked_frames(kicked_frames_);
+  }
+  pipe_.swap_shown(id);
+  pacing_.frame_shown(id);
+  lighting_.frame_shown();
+}
+
+// --- Without frames --------------------------------------------------------------------------------------------------
+
+// Frames that the controller has are given up, and so is whatever waits for them.
+void UnifiedPipeline::emergency_shutdown_gated() {
+  if (pipe_.run_modes().is_not_normal()) return;
+  pipe_.run_modes().stop_ctrl_cpu();
+  road_.surface_complete(false);
+  flush_queued_swaps_gated();
+  log_error("%s: finished!\n", __func__);
+}
+
+// While the display is off, swaps are over without having been shown.
+void UnifiedPipeline::flush_queued_swaps_gated() {
+  turn_swap_back();
+  while (SwapRequest* const next = road_.pending() ? nullptr : swap_queue_.first())
+    road_.pass(swap_queue_.take(*next), false);
+}
+
+// What has not reached the pipe waits for its turn again.
+void UnifiedPipeline::turn_swap_back() {
+  if (const Ref<SwapRequest> request = road_.turn_back()) swap_queue_.prepend(request);
+}
