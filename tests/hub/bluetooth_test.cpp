@@ -86,4 +86,25 @@ TEST_F(Bluetooth, StopsTheImageWithARecordThatIsTooLong) {
   controller[32].send(bluetooth_word(kBluetoothRecord, 1).word);
   EXPECT_NE(stop().find("assert"), std::string::npos);
 }
+
+// With an answer that it has not taken, and one behind it.
+TEST_F(Bluetooth, BeginsAnewWithAControllerThatWasStartedAgain) {
+  open();
+  say(kBluetoothLoopback, 1);
+  for (const u8 sequence : {1, 2}) {
+    send(sequence, "123456789");
+    hear(kBluetoothTaken, sequence);
+    if (sequence == 1) hear(kBluetoothRecord, 0);
+  }
+  for (int starts = 0; starts < 2; ++starts) {
+    say(PELMO_BEV_START, kBluetoothVersion);
+    hear(PELMO_BEV_START, kBluetoothVersion);
+  }
+  say(PELMO_BEV_TRANSPORT_READY, 0);
+  hear(PELMO_BEV_TRANSPORT_READY, 0);
+  send(1, "123456789");
+  hear(kBluetoothTaken, 1);
+  hear(kBluetoothRecord, 0);
+  EXPECT_FALSE(controller[32].has_message());
+}
 }  // namespace

@@ -96,7 +96,8 @@ TEST_F(Hub, AnswersEveryRequestWithItsStatus) {
       {"a valid state", IoStatus::ok, application.set(kKeepAwake, one)},
   };
   for (const auto& [what, expected, status] : cases) EXPECT_EQ(status, expected) << what;
-  EXPECT_TRUE(host::text_of(application.get(kVersion).data).ends_with("Client: hubfw\nModules:\n    hubfw\n\n"));
+  EXPECT_TRUE(
+      host::text_of(application.get(kVersion).data).ends_with("Client: hubfw\nModules:\n    hubfw\n\n"));
 }
 
 TEST_F(Hub, StaysAwakeAsLongAsItsHostWants) {
@@ -274,5 +275,19 @@ TEST_F(Wrist, WritesOnlyWhileItsHostReads) {
   EXPECT_EQ(count(), 0u);
   driver.start();
   EXPECT_EQ(count(), 10u);
+}
+
+TEST_F(Hub, AnswersWhatItsHostHasAskedForRightBeforeItStops) {
+  constexpr u32 kQuestion = 7;
+  for (int round = 0; round < 3; ++round) {
+    const u16 tag = application.send(kEcho, bytes_of(kQuestion));
+    driver.stop();
+    if (round) driver.start();
+    session.run_for(10 * soc::kMillisecond);
+    ASSERT_TRUE(application.answers.contains(tag)) << round;
+    EXPECT_EQ(Reader(application.answers[tag].data).read<u32>(), kQuestion);
+    driver.start();
+    EXPECT_EQ(application.command(kEcho, bytes_of(kQuestion)).status, IoStatus::ok);
+  }
 }
 }  // namespace

@@ -10,9 +10,12 @@
 namespace {
 class Publisher final : public HMXService {
  public:
-  IoStatus start(RunLoop& run_loop) override {
+  // Reports come from a thread that goes on in the middle of what the main run loop does.
+  IoStatus start(RunLoop&) override {
+    constexpr u32 kStack = 4096, kPriority = 20;
     timer_.init<&Publisher::publish>(this);
-    run_loop.addEventSource(timer_);
+    publishes_.init("publisher", nullptr, kStack, kPriority);
+    publishes_.addEventSource(timer_);
     return HMX_dram_client_init(
         &dram_, [](void* calls) -> u32 { return ++*static_cast<u32*>(calls), 0; }, &dram_calls_);
   }
@@ -39,6 +42,7 @@ class Publisher final : public HMXService {
     if (++number_ == publication_.count) timer_.stop();
   }
 
+  RunLoop publishes_;
   TimerRunLoopEventSource timer_{};
   Publication publication_{};
   u32 number_ = 0;

@@ -100,6 +100,24 @@ TEST_F(Sleep, KeepsTheReportsOfSeveralServicesApart) {
     EXPECT_EQ(Reader(accelerometer.reports[i].data).read<u32>(), i);
 }
 
+// Which begins to read in the moment of the second report.
+TEST_F(Sleep, LosesNoReportToAHostThatWakes) {
+  constexpr u32 kReports = 3, kStarts = 150;
+  constexpr soc::Time kInterval = 10 * soc::kMillisecond, kStep = 2 * soc::kMicrosecond;
+  host::HubService& service = machine.driver.service("accel");
+  for (const u32 flags : {kWakeHost | 0, kWakeHost | kKeepForHost})
+    for (u32 i = 0; i < kStarts; ++i) {
+      wake_up();
+      EXPECT_EQ(service.command(kPublish, bytes_of(Publication{kReports, flags})).status, IoStatus::ok);
+      machine.driver.stop();
+      service.reports.clear();
+      session.run_for(2 * kInterval - kStarts / 2 * kStep + i * kStep);
+      machine.driver.start();
+      session.run_for(2 * kInterval);
+      ASSERT_EQ(service.reports.size(), kReports) << i;
+    }
+}
+
 TEST_F(Sleep, LeavesTheDramToThoseWhoUseItRegularly) {
   const auto use_dram = [&](const char* name, u32 on) {
     return Reader(machine.driver.service(name).command(kUseDram, bytes_of(on)).data).read<u32>();
@@ -149,5 +167,20 @@ TEST_F(HostSleep, EndsForWhatTheHostHasAskedFor) {
   wake_up();
   ASSERT_EQ(application.reports.size(), 1u);
   EXPECT_TRUE(application.reports[0].has_woken_host());
+}
+
+// More than there is room for in their ring.
+TEST_F(HostSleep, KeepsUrgentReportsUntilTheHostHasReadTheFirstOnes) {
+  constexpr u32 kWakeHostLater = 33, kReports = 170, kOneSecond = 1;
+  host::HubService& application = machine.driver.service("HMXApp");
+  fall_asleep();
+  for (u32 i = 0; i < kReports; ++i) {
+    application.send(kWakeHostLater, bytes_of(kOneSecond));
+    session.run_for(1010 * soc::kMillisecond);
+  }
+  machine.driver.start();
+  session.run_for(100 * soc::kMillisecond);
+  ASSERT_EQ(application.reports.size(), kReports);
+  EXPECT_TRUE(std::ranges::is_sorted(application.reports, {}, &host::HubReport::time));
 }
 }  // namespace

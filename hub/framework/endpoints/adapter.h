@@ -55,7 +55,8 @@ class PacketAdapter final : public EndpointAdapter {
 
   static void answer_command(HMX_command& command, IoStatus status);
   void take(Connection& connection, const Packet& packet);
-  void answer(const Connection& connection, const Packet& command, IoStatus status, Bytes data = {});
+  void answer(const Connection& connection, const Packet& command, u32 life, IoStatus status,
+              Bytes data = {});
   u32 connection_of(const ServiceRecord& service) const;
   bool send(u32 connection, u64 time, std::span<const RingPart> parts, u32 flags, u32 reason);
 

@@ -7,13 +7,21 @@
 #include "hub/framework/log.h"
 
 bool SharedControlBlockEndpoint::enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags,
-                                               u32 reason) {
-  constexpr u32 kSequence = 2;  // where a record has it
+                                               u32) {
   const LockGuard guard(lock);
   if (!is_running()) return ++dropped_, false;
-  if (!canSend())
-    return report_store.keep({this, ReportStore::Goal::reader, connection, flags, reason}, parts);
+  return writeKept(connection, parts, flags) ||
+         report_store.keep({this, ReportStore::Goal::reader, connection, flags}, parts);
+}
 
+void SharedControlBlockEndpoint::offerKept() {
+  const LockGuard guard(lock);
+  if (is_running()) report_store.offer(*this, ReportStore::Goal::reader);
+}
+
+bool SharedControlBlockEndpoint::writeKept(u32, std::span<const RingPart> parts, u32) {
+  constexpr u32 kSequence = 2;  // where a record has it
+  if (!canSend()) return false;
   std::array<u32, kLongestRecord / sizeof(u32)> words{};
   Writer record({reinterpret_cast<u8*>(words.data()), std::min(kLongestRecord, capacity_)});
   for (const RingPart part : parts)

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "hub/framework/endpoints/report_store.h"
 #include "hub/framework/log.h"
 #include "kernel/assert.h"
 
@@ -15,6 +16,12 @@ void HMXEndpoint::startAndWait(RunLoop& run_loop) {
 void HMXEndpoint::become_ready() {
   is_ready_ = true;
   adapter.ready();
+}
+
+void HMXEndpoint::begin_life() {
+  const LockGuard guard(lock);
+  ++life_;
+  report_store.forget(*this, true);
 }
 
 _ksq_endpoint_handle HMXEndpoint::find_handle() const {

@@ -8,13 +8,16 @@
 #include "hub/framework/run_loops/run_loop.h"
 #include "hub/framework/services/reports.h"
 
+// A report's flag beside those that services know (services/reports.h): the answer to a command. It is written whether the
+// other side reads or not, but is for nobody who has begun anew meanwhile.
+constexpr u32 kAnswer = 1 << 5;
+
 enum class EndpointState : u32 { stopped = 1, running, starting, stopping, quiescing, quiesced };
 
 enum EndpointOption : u32 {
   kKeepsReports = 1 << 0,      // while the other side does not read; for urgent ones it is woken
   kHasHistory = 1 << 1,        // a third ring, which the other side reads later
   kAlwaysWrites = 1 << 2,      // whether the other side reads or not
-  kTakesOneReport = 1 << 3,    // at a time, and asks for the next one
   kWakesForAll = 1 << 8,       // all reports are urgent
   kStartedByOwner = 1 << 9,    // not with the image
   kIsNotAwaited = 1 << 10,     // when the image starts
@@ -57,6 +60,10 @@ class HMXEndpoint {
   // other side is told if it is woken.
   virtual bool enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason) = 0;
   virtual bool writeHistory(u32, std::span<const RingPart>) { return false; }
+  // The same for one that was kept. False: there is no room for it now.
+  virtual bool writeKept(u32, std::span<const RingPart>, u32) { return false; }
+  virtual void offerKept() {}                          // all that was kept, wherever it is to go
+  virtual void serveReader() {}                        // with what still finds no room, if he reads
   virtual void kick(u32) {}                            // asks a sleeping peer to read, for this reason
   virtual void setNotifyCoalescing(u16) {}             // how many reports ring its bell once
   virtual void readOn() {}                             // what there was no room for; from any thread
@@ -64,6 +71,8 @@ class HMXEndpoint {
   virtual void setQueueSizes(const EndpointSizes&) {}  // before it is started
   virtual bool getStatistics(EndpointStatistics&) const { return false; }
 
+  // Another one each time the other side begins anew, which knows nothing of what it has asked for before.
+  u32 life() const { return life_; }
   EndpointState state() const { return state_; }
   bool is_running() const { return state_ == EndpointState::running; }
   constexpr bool has(EndpointOption option) const { return options_ & option; }
@@ -78,27 +87,30 @@ class HMXEndpoint {
       : kind(setup.kind), name(setup.name), adapter(adapter), options_(setup.options) {}
   ~HMXEndpoint() = default;
 
-  // And tells the services. What still belongs to the old state is done first, while nothing else goes out.
-  template <typename Last>
-  void set_state(EndpointState state, Last last) {
-    if (change_state(state, last)) adapter.stateChanged(state);
+  // And tells the services. What the new state begins with is done while nothing else goes out.
+  template <typename First>
+  void set_state(EndpointState state, First first) {
+    if (change_state(state, first)) adapter.stateChanged(state);
   }
   void set_state(EndpointState state) {
     set_state(state, [] {});
   }
   void become_ready();  // from now on the services' reports go out
+  void begin_life();
   _ksq_endpoint_handle find_handle() const;
 
  private:
-  template <typename Last>
-  bool change_state(EndpointState state, Last last) {
+  template <typename First>
+  bool change_state(EndpointState state, First first) {
     const LockGuard guard(lock);
-    last();
-    return std::exchange(state_, state) != state;
+    const bool is_new = std::exchange(state_, state) != state;
+    first();
+    return is_new;
   }
 
   const u32 options_;
   EndpointState state_ = EndpointState::stopped;
+  u32 life_ = 0;
   bool is_ready_ = false;
 };
 

@@ -26,10 +26,14 @@ bool MailboxSharedMemoryEndpoint::enqueueReport(u32 connection, std::span<const 
                                                 u32 reason) {
   if (!has(kNeedsSession)) return SharedMemoryEndpoint::enqueueReport(connection, parts, flags, reason);
   const LockGuard guard(lock);
-  if (flags & kWriteNow) return write(connection, parts, flags | kRingNow);
-  if (!keep(ReportStore::Goal::reader, connection, parts, flags, reason)) return false;
+  if (!keep(ReportStore::Goal::reader, connection, parts, flags | kRingNow)) return false;
   session_->scheduleFlush();
   return true;
+}
+
+void MailboxSharedMemoryEndpoint::wake_for_kept() {
+  const LockGuard guard(lock);
+  if (has_kept() && !session_) kick(0);
 }
 
 void MailboxSharedMemoryEndpoint::follow(LinkWord word) {
@@ -48,17 +52,16 @@ LinkMemory MailboxSharedMemoryEndpoint::own_memory(u64 size) {
 }
 
 // The other side may read what was kept as soon as it is told that reports flow again. What is published in that moment
-// is kept, too, and goes out with the change that ends it.
+// is kept, too, and goes out with the change that ends it; if it is while it stops, it is asked to read again.
 void MailboxSharedMemoryEndpoint::changed(LinkActivity activity) {
   switch (activity) {
     case LinkActivity::starting: set_state(EndpointState::starting); return replay();
-    case LinkActivity::running:
-      return set_state(EndpointState::running, [this] { report_store.replay(this); });
+    case LinkActivity::running: return set_state(EndpointState::running, [this] { offerKept(); });
     case LinkActivity::stopping: return set_state(EndpointState::stopping);
     case LinkActivity::quiescing: return set_state(EndpointState::quiescing);
     case LinkActivity::quiesced: return set_state(EndpointState::quiesced);
     case LinkActivity::shutting_down:
-    case LinkActivity::shut_down:
-    case LinkActivity::stopped: return set_state(EndpointState::stopped);
+    case LinkActivity::shut_down: return set_state(EndpointState::stopped);
+    case LinkActivity::stopped: set_state(EndpointState::stopped); return wake_for_kept();
   }
 }

@@ -27,6 +27,7 @@ class MailboxSharedMemoryEndpoint final : public SharedMemoryEndpoint {
   using SharedMemoryEndpoint::replay;
 
  private:
+  void wake_for_kept();
   void follow(LinkWord word) override;
   void say(LinkWord word) override;
   void read_ring() override;

@@ -34,6 +34,7 @@ struct PacketAdapter::Delivered : RunLoopTask {
   PacketAdapter& adapter;
   Connection& connection;
   Packet packet;
+  const u32 life;  // of the endpoint
   std::unique_ptr<std::byte[], Free> data;
   std::array<u8, kLongestAnswer> answer;
   PeerBuffer reply;
@@ -45,6 +46,7 @@ PacketAdapter::Delivered::Delivered(PacketAdapter& adapter, Connection& connecti
     : adapter(adapter),
       connection(connection),
       packet(packet),
+      life(adapter.endpoint_.life()),
       command{.code = packet.type,
               .reply = Writer(answer),
               .client = &adapter.endpoint_,
@@ -149,7 +151,7 @@ void PacketAdapter::take(Connection& connection, const Packet& packet) {
   auto delivered = std::make_unique<Delivered>(*this, connection, packet);
   const bool is_command = delivered->is_command();
   if (!delivered->take_data())
-    return is_command ? answer(connection, packet, IoStatus::bad_argument) : void();
+    return is_command ? answer(connection, packet, endpoint_.life(), IoStatus::bad_argument) : void();
   __atomic_add_fetch(&connection.commands, is_command, __ATOMIC_RELAXED);
   connection.service.service().run_loop->run(static_cast<RunLoopTask&>(*delivered.release()));
 }
@@ -157,16 +159,20 @@ void PacketAdapter::take(Connection& connection, const Packet& packet) {
 void PacketAdapter::answer_command(HMX_command& completed, IoStatus status) {
   const std::unique_ptr<Delivered> delivered(static_cast<Delivered*>(completed.context));
   Connection& connection = delivered->connection;
-  delivered->adapter.answer(connection, delivered->packet, status, delivered->answer_of(status));
+  delivered->adapter.answer(connection, delivered->packet, delivered->life, status,
+                            delivered->answer_of(status));
   if (__atomic_fetch_sub(&connection.commands, 1, __ATOMIC_ACQ_REL) == kMostCommands)
     delivered->adapter.endpoint_.readOn();
 }
 
-void PacketAdapter::answer(const Connection& connection, const Packet& command, IoStatus status, Bytes data) {
+void PacketAdapter::answer(const Connection& connection, const Packet& command, u32 life, IoStatus status,
+                           Bytes data) {
+  const LockGuard guard(endpoint_.lock);
+  if (life != endpoint_.life()) return;
   const HMX_report_header header = HMX_report_header_init(
       command.type | kAnswers, sizeof status + data.size(), PacketCategory::response, command.sequence);
   const RingPart parts[] = {bytes_of(header), bytes_of(status), data};
-  if (!send(connection.id, 0, parts, kRingNow, 0))
+  if (!send(connection.id, 0, parts, kRingNow | kAnswer, 0))
     HMX_log(kLogError, "%s: queue is full (%d:%s:%d,%#x)", "_sendResponse", static_cast<int>(endpoint_.kind),
             endpoint_.name, connection.id, 0);
 }

@@ -6,7 +6,6 @@
 #include <memory>
 
 #include "hub/framework/endpoints/endpoint.h"
-#include "hub/framework/log.h"
 
 constinit ReportStore report_store;
 
@@ -39,50 +38,54 @@ void ReportStore::close_gaps() {
   end_ = end;
 }
 
-// The oldest one that is still there. Who takes one at a time would only have the others kept again, without end.
-ReportStore::Entry* ReportStore::find(const HMXEndpoint* endpoint) {
+template <typename Condition>
+ReportStore::Entry* ReportStore::find(Condition holds) {
   for (u64 at = 0; at < end_;) {
     Entry& entry = *reinterpret_cast<Entry*>(room_ + at);
-    if (entry.endpoint && (endpoint ? entry.endpoint == endpoint : !entry.endpoint->has(kTakesOneReport)))
-      return &entry;
+    if (entry.endpoint && holds(entry)) return &entry;
     at += entry.length();
   }
   return nullptr;
 }
+ReportStore::Entry* ReportStore::oldest(const HMXEndpoint& endpoint, Goal goal) {
+  return find([&](const Entry& entry) { return entry.endpoint == &endpoint && entry.goal == goal; });
+}
 
-bool ReportStore::take(const HMXEndpoint* endpoint, Taken& taken) {
-  const LockGuard guard(lock_);
-  Entry* const entry = find(endpoint);
-  if (!entry) return false;
-  static_cast<Report&>(taken) = *entry;
-  taken.size = entry->size;
-  taken.payload = std::make_unique<std::byte[]>(entry->size);
-  std::copy_n(entry->payload(), entry->size, taken.payload.get());
-  entry->endpoint = nullptr;
+void ReportStore::remove(Entry& entry) {
+  entry.endpoint = nullptr;
   if (--count_ == 0) end_ = 0;
+}
+
+bool ReportStore::copy_oldest(const HMXEndpoint& endpoint, Goal goal, Copy& copy) {
+  const LockGuard guard(lock_);
+  Entry* const entry = oldest(endpoint, goal);
+  if (!entry) return false;
+  static_cast<Report&>(copy) = *entry;
+  copy.size = entry->size;
+  copy.payload = std::make_unique<std::byte[]>(entry->size);
+  std::copy_n(entry->payload(), entry->size, copy.payload.get());
   return true;
 }
 
-bool ReportStore::offer(const Taken& report) {
-  const std::array<RingPart, 1> parts{RingPart{report.payload.get(), report.size}};
-  HMXEndpoint& endpoint = *report.endpoint;
-  return report.goal == Goal::history
-             ? endpoint.writeHistory(report.connection, parts)
-             : endpoint.enqueueReport(report.connection, parts, report.flags | kWriteNow, report.reason);
+// Others may keep theirs meanwhile, so the store is not locked while one is offered.
+bool ReportStore::offer(HMXEndpoint& endpoint, Goal goal) {
+  bool are_taken = true;
+  for (Copy report; copy_oldest(endpoint, goal, report);) {
+    const std::array<RingPart, 1> parts{RingPart{report.payload.get(), report.size}};
+    const bool is_taken = goal == Goal::history ? endpoint.writeHistory(report.connection, parts)
+                                                : endpoint.writeKept(report.connection, parts, report.flags);
+    are_taken &= is_taken;
+    if (!is_taken && goal == Goal::reader) break;
+    const LockGuard guard(lock_);
+    remove(*oldest(endpoint, goal));
+  }
+  return are_taken;
 }
 
-// An endpoint may keep a report again, so each is out of the store before it is offered.
-bool ReportStore::replay(const HMXEndpoint* only) {
-  const HMXEndpoint* refusing = nullptr;
-  for (Taken report; take(only, report);)
-    if (!offer(report)) refusing = report.endpoint;
-  if (refusing)
-    HMX_log(kLogDebug, "sendToHistorical failed; ep=%p (%s)", static_cast<const void*>(refusing),
-            refusing->name);
-  return !refusing;
-}
-
-bool ReportStore::replay_next(const HMXEndpoint& endpoint) {
-  Taken report;
-  return take(&endpoint, report) && offer(report);
+void ReportStore::forget(const HMXEndpoint& endpoint, bool only_answers) {
+  const LockGuard guard(lock_);
+  const auto is_meant = [&](const Entry& entry) {
+    return entry.endpoint == &endpoint && (entry.flags & kAnswer || !only_answers);
+  };
+  while (Entry* const entry = find(is_meant)) remove(*entry);
 }

@@ -16,14 +16,15 @@ class ReportStore {
   struct Report {
     HMXEndpoint* endpoint;
     Goal goal;
-    u32 connection, flags, reason;
+    u32 connection, flags;
   };
 
   [[nodiscard]] bool keep(const Report& report, std::span<const RingPart> parts);  // false: no room
-  // Of one endpoint, or of all. Whether all of them were taken.
-  bool replay(const HMXEndpoint* only);
-  bool replay_next(
-      const HMXEndpoint& endpoint);  // for one that takes a single report at a time; false: there is none
+
+  // All that were kept, the oldest first; under the endpoint's lock. False: one found no room. For a reader it waits for the
+  // next time, and so do those behind it; a full history loses it.
+  bool offer(HMXEndpoint& endpoint, Goal goal);
+  void forget(const HMXEndpoint& endpoint, bool only_answers);
 
   bool is_nearly_full() const { return end_ >= kNearlyFull; }
 
@@ -37,15 +38,17 @@ class ReportStore {
     std::byte* payload() { return reinterpret_cast<std::byte*>(this + 1); }
   };
 
-  struct Taken : Report {
+  struct Copy : Report {
     std::unique_ptr<std::byte[]> payload;
     u32 size;
   };
 
   void close_gaps();
-  Entry* find(const HMXEndpoint* endpoint);
-  bool take(const HMXEndpoint* endpoint, Taken& taken);
-  static bool offer(const Taken& report);
+  template <typename Condition>
+  Entry* find(Condition holds);
+  Entry* oldest(const HMXEndpoint& endpoint, Goal goal);
+  bool copy_oldest(const HMXEndpoint& endpoint, Goal goal, Copy& copy);
+  void remove(Entry& entry);
 
   _ksq_lock lock_;  // guards the rest
   u32 end_ = 0, count_ = 0;

@@ -10,6 +10,8 @@
 #include "hub/framework/endpoints/endpoint.h"
 
 namespace {
+constexpr ReportStore::Goal kReader = ReportStore::Goal::reader;
+
 struct Adapter final : EndpointAdapter {
   explicit Adapter(HMXEndpoint& endpoint) : EndpointAdapter(endpoint) {}
   void receive(u32, Bytes) override {}
@@ -17,52 +19,63 @@ struct Adapter final : EndpointAdapter {
 };
 
 struct Endpoint final : HMXEndpoint {
-  explicit Endpoint(u32 options = 0) : HMXEndpoint({.name = "played", .options = options}, adapter) {}
+  Endpoint() : HMXEndpoint({.name = "played"}, adapter) {}
   void start(RunLoop&) override {}
-  bool enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason) override {
-    if (is_busy)
-      return report_store.keep({this, ReportStore::Goal::reader, connection, flags, reason}, parts);
+  bool enqueueReport(u32, std::span<const RingPart>, u32, u32) override { return false; }
+  bool writeKept(u32 connection, std::span<const RingPart>, u32) override {
+    if (taken.size() == room) return false;
     taken.push_back(connection);
     return true;
   }
 
   Adapter adapter{*this};
   std::vector<u32> taken;
-  bool is_busy = false;
+  std::size_t room = 1000;
 };
 
 TEST(ReportStore, LeavesReportsToWhoTakesOneAtATime) {
-  Endpoint ring, registers(kTakesOneReport);
-  registers.is_busy = true;
+  Endpoint ring, registers;
+  registers.room = 0;
   const u32 payload = 7;
   const std::array<RingPart, 1> parts{bytes_of(payload)};
   for (u32 i = 0; i < 3; ++i)
     for (HMXEndpoint* const endpoint :
          {static_cast<HMXEndpoint*>(&registers), static_cast<HMXEndpoint*>(&ring)})
-      EXPECT_TRUE(report_store.keep({endpoint, ReportStore::Goal::reader, i, 0, 0}, parts));
-  EXPECT_TRUE(report_store.replay(nullptr));
+      EXPECT_TRUE(report_store.keep({endpoint, kReader, i, 0}, parts));
+  EXPECT_TRUE(report_store.offer(ring, kReader));
+  EXPECT_FALSE(report_store.offer(registers, kReader));
   EXPECT_EQ(ring.taken, (std::vector<u32>{0, 1, 2}));
-  registers.is_busy = false;
-  while (report_store.replay_next(registers)) {
-  }
+  for (; registers.room < 3; ++registers.room) EXPECT_FALSE(report_store.offer(registers, kReader));
+  EXPECT_TRUE(report_store.offer(registers, kReader));
   EXPECT_EQ(registers.taken, (std::vector<u32>{0, 1, 2}));
 }
 
 TEST(ReportStore, HasRoomForOthersWhileOneIsNotTaken) {
-  Endpoint ring, registers(kTakesOneReport);
+  Endpoint ring, registers;
   const std::array<std::byte, 1000> payload{};
   const std::array<RingPart, 1> parts{payload};
   const auto keep = [&](Endpoint& endpoint, u32 connection) {
-    return report_store.keep({&endpoint, ReportStore::Goal::reader, connection, 0, 0}, parts);
+    return report_store.keep({&endpoint, kReader, connection, 0}, parts);
   };
   for (u32 i = 0; i < 100; ++i) {
     ASSERT_TRUE(keep(ring, i));
     ASSERT_TRUE(i != 5 || keep(registers, i));
-    ASSERT_TRUE(i % 10 != 9 || report_store.replay(&ring));
+    ASSERT_TRUE(i % 10 != 9 || report_store.offer(ring, kReader));
   }
   ASSERT_EQ(ring.taken.size(), 100u);
   EXPECT_TRUE(std::ranges::is_sorted(ring.taken));
-  EXPECT_TRUE(report_store.replay_next(registers));
+  EXPECT_TRUE(report_store.offer(registers, kReader));
   EXPECT_EQ(registers.taken, std::vector<u32>{5});
+}
+
+TEST(ReportStore, ForgetsAnswersForWhoHasBegunAnew) {
+  Endpoint ring;
+  const u32 payload = 7;
+  const std::array<RingPart, 1> parts{bytes_of(payload)};
+  for (const u32 flags : {u32{kAnswer}, u32{kWakeHost}, u32{kAnswer}})
+    EXPECT_TRUE(report_store.keep({&ring, kReader, flags, flags}, parts));
+  report_store.forget(ring, true);
+  EXPECT_TRUE(report_store.offer(ring, kReader));
+  EXPECT_EQ(ring.taken, std::vector<u32>{kWakeHost});
 }
 }  // namespace

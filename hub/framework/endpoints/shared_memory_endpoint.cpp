@@ -1,6 +1,7 @@
 #include "hub/framework/endpoints/shared_memory_endpoint.h"
 
 #include "hub/framework/dram/deferred_call.h"
+#include "hub/framework/endpoints/table.h"
 #include "hub/framework/log.h"
 
 void SharedMemoryEndpoint::setQueueSizes(const EndpointSizes& sizes) {
@@ -14,12 +15,16 @@ void SharedMemoryEndpoint::setQueueSizes(const EndpointSizes& sizes) {
 //   kWakeHost                   written                       kept, and the other side is woken
 //   kKeepForHost                written                       kept for the history, if there is one
 //   kWriteNow                   written                       written; with kKeepForHost into the history, if there is one
+//   kAnswer                     written                       written
+//
+// While reports that were kept still find no room, urgent ones wait behind them, and others are refused.
 SharedMemoryEndpoint::Way SharedMemoryEndpoint::way_of(u32 flags) const {
   const bool keeps = flags & kKeepForHost, is_now = flags & kWriteNow;
-  if (is_running() || has(kAlwaysWrites)) return Way::out;
-  if (is_now) return keeps && has(kHasHistory) ? Way::into_history : Way::out;
   const bool is_urgent =
-      flags & kWakeHost || has(kWakesForAll) || HMXEndpoint::state() == EndpointState::starting;
+      flags & (kWakeHost | kAnswer) || has(kWakesForAll) || HMXEndpoint::state() == EndpointState::starting;
+  if (is_running() && has_kept_) return is_urgent ? Way::kept_for_reader : Way::nowhere;
+  if (is_running() || has(kAlwaysWrites) || flags & kAnswer) return Way::out;
+  if (is_now) return keeps && has(kHasHistory) ? Way::into_history : Way::out;
   if (has(kKeepsReports) && is_urgent) return Way::kept_for_reader;
   return keeps && has(kHasHistory) ? Way::kept_for_history : Way::nowhere;
 }
@@ -27,6 +32,7 @@ SharedMemoryEndpoint::Way SharedMemoryEndpoint::way_of(u32 flags) const {
 bool SharedMemoryEndpoint::enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags,
                                          u32 reason) {
   const LockGuard guard(lock);
+  serveReader();
   const Way way = way_of(flags);
   if (way == Way::nowhere) return false;
   if (way == Way::out) return write(connection, parts, flags);
@@ -35,25 +41,30 @@ bool SharedMemoryEndpoint::enqueueReport(u32 connection, std::span<const RingPar
     ++statistics_.kept;
     return writeHistory(connection, parts) || (++statistics_.not_kept, false);
   }
-  if (way == Way::kept_for_history) return keep(ReportStore::Goal::history, connection, parts, flags, reason);
-  const bool is_kept = keep(ReportStore::Goal::reader, connection, parts, flags, reason);
+  if (way == Way::kept_for_history) return keep(ReportStore::Goal::history, connection, parts, flags);
+  const bool is_kept = keep(ReportStore::Goal::reader, connection, parts, flags);
   if (HMXEndpoint::state() != EndpointState::starting) kick(reason);
   return is_kept;
 }
 
 bool SharedMemoryEndpoint::keep(ReportStore::Goal goal, u32 connection, std::span<const RingPart> parts,
-                                u32 flags, u32 reason) {
-  const bool is_kept = report_store.keep({this, goal, connection, flags, reason}, parts);
+                                u32 flags) {
+  const bool is_kept = report_store.keep({this, goal, connection, flags}, parts);
   ++statistics_.kept;
   statistics_.not_kept += !is_kept;
-  if (has(kHasHistory) && report_store.is_nearly_full())
-    HMX_dram_call([](void*) { report_store.replay(nullptr); }, nullptr);
+  has_kept_ |= is_kept && goal == ReportStore::Goal::reader;
+  if (is_kept && has(kHasHistory) && report_store.is_nearly_full())
+    HMX_dram_call(
+        [](void*) {
+          for (HMXEndpoint* const endpoint : all_endpoints()) endpoint->offerKept();
+        },
+        nullptr);
   return is_kept;
 }
 
 bool SharedMemoryEndpoint::write(u32 connection, std::span<const RingPart> parts, u32 flags) {
   ++statistics_.written;
-  if (send(parts, connection, flags & kRingNow ? u32{kRingAtOnce} : 0) == RingAnswer::written) return true;
+  if (send(parts, connection, ring_flags(flags)) == RingAnswer::written) return true;
   ++statistics_.not_written;
   if (!std::exchange(has_told_of_overflow_, true))
     HMX_log(kLogError, "%s: queue is full (%d:%s:%d,%#x)", "enqueueReport", static_cast<int>(kind), name,
@@ -65,9 +76,38 @@ bool SharedMemoryEndpoint::writeHistory(u32 connection, std::span<const RingPart
   return LinkEndpoint::keep(parts, connection) == RingAnswer::written;
 }
 
+bool SharedMemoryEndpoint::writeKept(u32 connection, std::span<const RingPart> parts, u32 flags) {
+  const bool may_wait = !has(kNeedsSession);  // else a peer that sleeps would take all the room there is
+  if (!is_open()) return !may_wait;
+  const RingAnswer answer = send(parts, connection, ring_flags(flags));
+  if (answer == RingAnswer::no_room && may_wait) return false;
+  ++statistics_.written;
+  statistics_.not_written += answer != RingAnswer::written;
+  return true;
+}
+
+bool SharedMemoryEndpoint::offer(ReportStore::Goal goal) {
+  const LockGuard guard(lock);
+  const bool are_taken = report_store.offer(*this, goal);
+  if (goal == ReportStore::Goal::history) return are_taken;
+  has_kept_ = !are_taken;
+  if (has_kept_ && is_running()) HMX_endpoints_serve_readers_later();
+  return are_taken;
+}
+
+void SharedMemoryEndpoint::offerKept() {
+  offer(ReportStore::Goal::reader);
+  offer(ReportStore::Goal::history);
+}
+
+void SharedMemoryEndpoint::serveReader() {
+  if (has_kept_ && is_running()) offer(ReportStore::Goal::reader);
+}
+
 void SharedMemoryEndpoint::replay() {
   ++statistics_.replays;
-  if (report_store.replay(this)) return;
+  offer(ReportStore::Goal::reader);
+  if (offer(ReportStore::Goal::history)) return;
   ++statistics_.not_replayed;
   HMX_log(kLogError, "%s: historical queue is full (%d:%s)", "queue_start", static_cast<int>(kind), name);
 }

@@ -8,6 +8,9 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
  public:
   bool enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason) override;
   bool writeHistory(u32 connection, std::span<const RingPart> parts) override;
+  bool writeKept(u32 connection, std::span<const RingPart> parts, u32 flags) override;
+  void offerKept() override;
+  void serveReader() override;
   void setNotifyCoalescing(u16 count) override { coalesce(count); }
   void flushNotify() override { flush(); }
   void readOn() override { look_again(); }
@@ -25,8 +28,13 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
   ~SharedMemoryEndpoint() = default;
 
   bool write(u32 connection, std::span<const RingPart> parts, u32 flags);  // to the ring, now
-  bool keep(ReportStore::Goal goal, u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason);
-  void replay();  // what was kept
+  bool keep(ReportStore::Goal goal, u32 connection, std::span<const RingPart> parts, u32 flags);
+  bool has_kept() const { return has_kept_; }  // for the reader
+  void replay();                               // what was kept, since he begins to read
+  void drop_memory() override {
+    begin_life();
+    LinkEndpoint::drop_memory();
+  }
 
   bool wants_records() const override { return adapter_.has_room(); }
   void deliver(const RingRecord& record) override { adapter_.receive(record.interface, record.payload); }
@@ -44,10 +52,14 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
     full_percent = sizes.percent ? sizes.percent : 50;
   }
 
+  static constexpr u32 ring_flags(u32 flags) { return flags & kRingNow ? u32{kRingAtOnce} : 0; }
+  bool offer(ReportStore::Goal goal);
+
   enum class Way { out, kept_for_reader, kept_for_history, into_history, nowhere };
   Way way_of(u32 flags) const;
 
   PacketAdapter adapter_;
   EndpointStatistics statistics_;
   bool has_told_of_overflow_ = false;
+  bool has_kept_ = false;  // guarded by the endpoint's lock
 };

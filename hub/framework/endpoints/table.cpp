@@ -7,6 +7,7 @@
 #include "kernel/boot/table.h"
 
 extern HMXEndpoint* const bluetooth_endpoint [[gnu::weak]];
+alignas(kPageSize) constinit std::byte HMX_sensing_region[12288] = {};  // which the sensing coprocessor maps
 
 namespace {
 constexpr u32 kPlain = kTransientBuffer, kKeeps = kKeepsReports | kTransientBuffer,
@@ -54,8 +55,7 @@ constinit Host host_endpoints[] = {
     Host({.name = "misc", .options = kKeepsReports}),
 };
 
-alignas(kPageSize) constinit std::byte sensing_region[12288] = {};
-constinit EndpointSharedMemoryAllocator sensing_memory(sensing_region);
+constinit EndpointSharedMemoryAllocator sensing_memory(HMX_sensing_region);
 constinit Host sensing_comm(
     {.name = "cvl_comm", .kind = EndpointKind::sensing, .options = kSensing, .sizes = {2048, 2048}},
     &sensing_memory);
@@ -70,6 +70,7 @@ constinit EndpointForceWakeSession display_wake(display_power_domain);
 constinit EndpointSession display_session(&display_wake);
 }  // namespace
 
+constinit RunLoop HMX_sensing_runloop;
 constinit EndpointSharedMemoryAllocator display_memory;
 constinit MailboxSharedMemoryEndpoint display_endpoint(
     {.name = "pyx", .kind = EndpointKind::display, .options = kDisplay}, &display_memory, &display_session);
@@ -85,6 +86,12 @@ constinit u64 endpoint_count = 0;
 void add(HMXEndpoint& endpoint) {
   endpoints[endpoint_count++] = &endpoint;
   endpoint.init(HMX_main_runloop);
+}
+
+constinit TimerRunLoopEventSource room_may_have_come{};
+u32 serve_readers(void*) {
+  for (HMXEndpoint* const endpoint : all_endpoints()) endpoint->serveReader();
+  return 0;
 }
 
 // Who is reached through an endpoint that is not called like its service.
@@ -131,7 +138,17 @@ HMXEndpoint* HMX_endpoint_find(EndpointKind kind, std::string_view name) {
   return nullptr;
 }
 
+void HMX_endpoints_serve_readers_later() {
+  constexpr u64 kPause = 10'000;  // microseconds
+  room_may_have_come.after(kPause);
+}
+
 void _hmx_endpoints_init() {
+  constexpr u64 kStack = 4096;
+  constexpr u32 kPriority = 20;
+  HMX_sensing_runloop.init("sensing", nullptr, kStack, kPriority);
+  room_may_have_come.init(serve_readers, nullptr);
+  HMX_main_runloop.addEventSource(room_may_have_come);
   if (&bluetooth_endpoint) add(*bluetooth_endpoint);
   for (HMXEndpoint* const endpoint : std::initializer_list<HMXEndpoint*>{
            &sensing_comm, &sensing_detent, &sensing_motion, &display_endpoint, &controller_endpoint})
@@ -143,7 +160,10 @@ void _hmx_endpoints_attach_services() {
   for (HMXEndpoint* const endpoint : all_endpoints()) {
     connect_services(*endpoint);
     if (endpoint->has(kStartedByOwner)) continue;
-    endpoint->has(kIsNotAwaited) ? endpoint->start(HMX_main_runloop)
-                                 : endpoint->startAndWait(HMX_main_runloop);
+    RunLoop& run_loop = endpoint->kind == EndpointKind::sensing ? HMX_sensing_runloop : HMX_main_runloop;
+    if (endpoint->has(kIsNotAwaited))
+      run_loop.run([endpoint, &run_loop] { endpoint->start(run_loop); });
+    else
+      endpoint->startAndWait(run_loop);
   }
 }

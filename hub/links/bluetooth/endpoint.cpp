@@ -46,6 +46,7 @@ void MailboxSharedControlBlockEndpoint::switch_link(bool on) {
   conversation_ = on ? awaits_start : idle;
   waits_for_taking_ = false;
   set_state(on ? EndpointState::running : EndpointState::stopped);
+  if (!on) report_store.forget(*this, false);  // their numbers would be those of before
 }
 
 void MailboxSharedControlBlockEndpoint::signalPeer(u8 sequence) {
@@ -66,10 +67,11 @@ void MailboxSharedControlBlockEndpoint::follow(BluetoothWord word) {
     case PELMO_BEV_START:
     case PELMO_BEV_TRANSPORT_READY: return converse(word);
     case kBluetoothRecord: return read_record();
-    case kBluetoothTaken:
+    case kBluetoothTaken: {
+      const LockGuard in_order(lock);
       waits_for_taking_ = false;
-      report_store.replay_next(*this);
-      return;
+      return offerKept();
+    }
     case kBluetoothLoopback:
       is_in_loopback_ = word.value != 0;
       HMX_os_log(kLogDebug, "enabling loopback mode: %u", u32{is_in_loopback_});
@@ -81,7 +83,7 @@ void MailboxSharedControlBlockEndpoint::follow(BluetoothWord word) {
 // A start counts at any time: the controller may have been started again, and then it takes nothing from before.
 void MailboxSharedControlBlockEndpoint::converse(BluetoothWord word) {
   const u32 command = static_cast<u32>(word.command);
-  if (conversation_ == ready && command == PELMO_BEV_START) {
+  if (conversation_ != awaits_start && command == PELMO_BEV_START) {
     switch_link(false);
     switch_link(true);
   }

@@ -21,10 +21,8 @@ class PelmoBTSCBEndpointAdapter final : public EndpointAdapter {
 class MailboxSharedControlBlockEndpoint final : public SharedControlBlockEndpoint {
  public:
   constexpr MailboxSharedControlBlockEndpoint()
-      : SharedControlBlockEndpoint({.name = "pelmo-bluetooth",
-                                    .kind = EndpointKind::bluetooth,
-                                    .options = kIsNotAwaited | kTakesOneReport},
-                                   adapter_),
+      : SharedControlBlockEndpoint(
+            {.name = "pelmo-bluetooth", .kind = EndpointKind::bluetooth, .options = kIsNotAwaited}, adapter_),
         adapter_(*this) {}
 
   void init(RunLoop&) override {}

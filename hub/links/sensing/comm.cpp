@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 
+#include "hub/framework/endpoints/table.h"
 #include "hub/framework/log.h"
 #include "hub/framework/power/power_state_manager.h"
 #include "hub/framework/services/table.h"
@@ -10,6 +11,11 @@
 namespace {
 class CVLComm final : public HMXService {
  public:
+  IoStatus init(RunLoop& main) override {
+    run_loop = &HMX_sensing_runloop;
+    return HMXService::init(main);
+  }
+
   IoStatus getProperty(u32 key, Writer& out, Client) override {
     const auto reply = [&](const auto& value) {
       return out.write(value) ? IoStatus::ok : HMX_failure(IoStatus::error);
