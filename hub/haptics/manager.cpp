@@ -6,6 +6,7 @@
 #include "hub/framework/log.h"
 #include "hub/framework/services/reply.h"
 #include "hub/framework/services/table.h"
+#include "hub/haptics/trace.h"
 #include "kernel/host/io_reporting.h"
 
 namespace {
@@ -120,16 +121,16 @@ IoStatus HapticsManager::setProperty(u32 key, Bytes data, Client) {
 }
 
 IoStatus HapticsManager::processCommand(u32 code, Bytes data, Writer& out) {
-  switch (code) {
-    case kPlayDetent: return play_detent(data);
-    case kPlayAsset: return play_asset(data);
-    default: return HMXService::processCommand(code, data, out);
-  }
+  if (code != kPlayDetent && code != kPlayAsset) return HMXService::processCommand(code, data, out);
+  const IoStatus status = code == kPlayDetent ? play_detent(data) : play_asset(data);
+  if (status != IoStatus::ok) trace(HapticsEvent::command_failed, static_cast<u32>(status), code);
+  return status;
 }
 
 IoStatus HapticsManager::play_detent(Bytes data) {
   if (data.size() != sizeof(PlayDetentRequest)) return HMX_failure(IoStatus::bad_argument);
   const auto detent = Reader(data).read<PlayDetentRequest>();
+  trace(HapticsEvent::detent_asked, detent.client, detent.id, detent.settings, is_configured_);
   if (!is_configured_) return IoStatus::not_ready;
   if (detent.settings >= settings_.size()) return HMX_failure(IoStatus::bad_argument);
   const HapticChannelSettings& settings = settings_[detent.settings];
@@ -149,6 +150,8 @@ IoStatus HapticsManager::play_asset(Bytes data) {
 }
 
 IoStatus HapticsManager::play_asset(const PlayAssetRequest& asset) {
+  const u64 now = HMX_get_time(), last = std::exchange(last_asked_, now);
+  trace(HapticsEvent::asset_asked, asset.client, asset.id, is_active_, static_cast<u32>(now - last));
   if (!is_active_) return IoStatus::not_ready;
   if (is_verbose_)
     HMX_log(kLogDebug,
@@ -162,6 +165,8 @@ IoStatus HapticsManager::play_asset(const PlayAssetRequest& asset) {
   count(kReceived, asset.client);
   if (!request.amplifier_count) return IoStatus::ok;
   const IoStatus status = policy_.enqueue(request, is_playing_);
+  trace(HapticsEvent::queued, request.word, static_cast<u32>(status), policy_.count(), is_playing_);
+  trace_amplifiers();
   if (status == IoStatus::busy) count(kRefused, asset.client);
   if (status == IoStatus::no_space) count(kQueueWasFull, asset.client);
   if (status == IoStatus::ok) want_update();
@@ -184,6 +189,10 @@ HapticsPlayRequest HapticsManager::prepare(const PlayAssetRequest& asset) {
   return request;
 }
 
+void HapticsManager::trace_amplifiers() const {
+  for (const HapticsAmp& amplifier : amplifiers_) trace(amplifier);
+}
+
 void HapticsManager::want_update() {
   has_changed_ = true;
   update_.signal();
@@ -201,10 +210,12 @@ void HapticsManager::update_amplifiers() {
 void HapticsManager::update(HapticsAmp& amplifier) {
   constexpr u64 kMillisecond = 1000;
   if (amplifier.pending && !amplifier.is_coming()) {
+    if (amplifier.state == HapticsAmp::State::holding) trace(HapticsEvent::hold_ends, amplifier.channel);
     amplifier.power_down.stop();
     send(amplifier, kPowerUp);
   } else if (!amplifier.pending && amplifier.is_coming()) {
     if (!amplifier.delay) return send(amplifier, kGoIdle);
+    trace(HapticsEvent::hold_begins, amplifier.channel, amplifier.delay);
     amplifier.power_down.after(amplifier.delay * kMillisecond);
     send(amplifier, HapticsPolicy::kHoldEvent);
   }
@@ -212,7 +223,9 @@ void HapticsManager::update(HapticsAmp& amplifier) {
 
 u32 HapticsManager::power_down(void* context) {
   HapticsAmp& amplifier = *static_cast<HapticsAmp*>(context);
-  if (!amplifier.pending) amplifier.manager.send(amplifier, kGoIdle);
+  if (amplifier.pending) return 0;
+  trace(HapticsEvent::time_is_up, amplifier.channel);
+  amplifier.manager.send(amplifier, kGoIdle);
   return 0;
 }
 
@@ -222,6 +235,7 @@ void HapticsManager::send(HapticsAmp& amplifier, AmplifierEvent event) {
                     : amplifier.pending ? State::powering
                                         : State::holding;
   const u32 sequence = amplifier.sequence = events_++;
+  trace(HapticsEvent::amplifier_asked, amplifier.channel, event, sequence);
   amplifier.is_asked = true;
   const ClientPowerRequest message{
       .chain = kPlayer,
@@ -233,6 +247,8 @@ void HapticsManager::send(HapticsAmp& amplifier, AmplifierEvent event) {
       .completion =
           [](u32 status, const ClientPowerRequest& answered) {
             HapticsAmp& amplifier = *static_cast<HapticsAmp*>(answered.context);
+            trace(HapticsEvent::amplifier_answered, amplifier.channel, answered.state, answered.sequence,
+                  status);
             amplifier.manager.loop_.run([&amplifier, status, sequence = answered.sequence,
                                          event = static_cast<AmplifierEvent>(answered.state)] {
               amplifier.manager.take_answer(amplifier, sequence, event, status);
@@ -242,6 +258,7 @@ void HapticsManager::send(HapticsAmp& amplifier, AmplifierEvent event) {
   Writer reply({});
   const IoStatus status = HMX_service_call(audio_, kPowerRequest, bytes_of(message), reply);
   if (status == IoStatus::ok) return;
+  trace(HapticsEvent::amplifier_failed, amplifier.channel, event, sequence, static_cast<u32>(status));
   if (is_verbose_)
     HMX_log(kLogDebug, "Amp request error: ID:%d; result:%d; amp:%d\n", sequence, static_cast<int>(status),
             amplifier.selector);
@@ -265,7 +282,9 @@ void HapticsManager::take_answer(HapticsAmp& amplifier, u32 sequence, AmplifierE
 }
 
 void HapticsManager::play_next() {
+  trace(HapticsEvent::looks_for_next, 1, is_playing_);
   const HapticsPlayRequest* const next = policy_.peek();
+  if (next) trace(*next);
   if (!next || is_playing_ || has_changed_ || is_updating_) return;
   const std::span amplifiers = std::span(next->amplifiers).first(next->amplifier_count);
   const bool are_powered = std::ranges::all_of(
@@ -276,6 +295,7 @@ void HapticsManager::play_next() {
   is_playing_ = true;
   if (are_powered && start_play(*next) == IoStatus::ok) return;
   if (is_verbose_) HMX_log(kLogDebug, "Play request failed\n");
+  trace(HapticsEvent::play_failed, next->word);
   finish_play(play);
   count(kFailed, client);
 }
@@ -287,8 +307,9 @@ IoStatus HapticsManager::start_play(const HapticsPlayRequest& request) {
       .time = request.time,
       .sequence = plays_,
       .completion =
-          [](u32, const ClientPlayHapticRequest& played) {
+          [](u32 status, const ClientPlayHapticRequest& played) {
             HapticsManager& manager = *static_cast<HapticsManager*>(played.context);
+            trace(HapticsEvent::play_ended, played.request, status);
             manager.loop_.run([&manager, play = played.sequence] { manager.finish_play(play); });
           },
       .context = this};
@@ -298,14 +319,18 @@ IoStatus HapticsManager::start_play(const HapticsPlayRequest& request) {
                                         request.silence[channel], request.gains[channel]};
   }
   Writer reply({});
-  return HMX_service_call(audio_, kHapticRequest, bytes_of(message).first(message.size(message.count)),
-                          reply);
+  trace(HapticsEvent::play_begins, request.word);
+  const IoStatus status =
+      HMX_service_call(audio_, kHapticRequest, bytes_of(message).first(message.size(message.count)), reply);
+  if (status != IoStatus::ok) trace(HapticsEvent::play_refused, request.word, static_cast<u32>(status));
+  return status;
 }
 
 // A play that fails is over when the call returns, and its completion is told, too.
 void HapticsManager::finish_play(u32 play) {
   if (play != plays_ || !std::exchange(is_playing_, false)) return;
   policy_.pop();
+  trace_amplifiers();
   want_update();
 }
 

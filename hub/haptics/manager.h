@@ -29,6 +29,7 @@ class HapticsManager final : public HMXService {
   IoStatus play_asset(const PlayAssetRequest& asset);
   HapticsPlayRequest prepare(const PlayAssetRequest& asset);
 
+  void trace_amplifiers() const;
   void want_update();
   void update_amplifiers();
   void update(HapticsAmp& amplifier);
@@ -49,7 +50,8 @@ class HapticsManager final : public HMXService {
   bool is_playing_ = false;
   u32 plays_ = 0;
   bool has_changed_ = false, is_updating_ = false;  // what the amplifiers are wanted for
-  u32 events_ = 0;                                  // that the audio service was sent
+  u64 last_asked_ = 0;
+  u32 events_ = 0;  // that the audio service was sent
 
   ServiceRecord* audio_ = nullptr;
   ServiceRecord* wake_hints_ = nullptr;

@@ -5,12 +5,16 @@
 
 #include <deque>
 
+#include "hub/framework/profile/profiler.h"
 #include "hub/framework/services/table.h"
 #include "hub/links/sensing/detent.h"
 #include "hub/native/framework.h"
 #include "kernel/host/io_reporting.h"
 
 KSQ_status _ksq_ioreport_register_channel(const KSQ_ioreport_channel*) { return KSQ_ST_OK; }
+Profiler* HMX_profiler_get(u32) { return nullptr; }
+void HMX_profile_event11(Profiler*, u32, u32, u32, u32, u32, u32) {}
+void HMX_profile_short_data11(Profiler*, u32, const void*, u32) {}
 
 namespace {
 constexpr u32 kTwice = 2 << 16;

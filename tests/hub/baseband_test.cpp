@@ -3,8 +3,11 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "common/reader.h"
 #include "host/hub/machine.h"
+#include "hub/framework/profile/protocol.h"
 #include "hub/links/baseband/statistics.h"
 
 namespace {
@@ -157,5 +160,28 @@ TEST_F(BasebandTest, SurvivesABasebandThatLeavesAtAnyMoment) {
     ASSERT_FALSE(frames.empty()) << moment;
     ASSERT_EQ(frames.back(), Frame(51, {2})) << moment;
   }
+}
+
+// A record has the layer in its code, and what happened in its first word; those of bytes have other codes.
+TEST_F(BasebandTest, TellsWhatHappensOnItsWay) {
+  host::HubService& profile = machine.driver.service("profile");
+  constexpr char kAllLayers[] = "6:0:2a";
+  ASSERT_EQ(profile.command(kProfileConfigureByText, bytes_of(kAllLayers)).status, IoStatus::ok);
+  EXPECT_EQ(service.command(kProbe, bytes({1, 2, 3})).status, IoStatus::ok);
+  run(100);
+  std::set<std::pair<u32, u32>> seen;
+  for (host::HubBytes data; !(data = profile.get(kProfileRecords).data).empty();)
+    for (Reader reader(data); reader.left();) {
+      const auto record = reader.read<ProfileRecord>();
+      seen.emplace(record.code, record.code & 2 ? record.words[0] : record.words[0] & 0xFFFF);
+    }
+  constexpr u32 kLink = 0x0600'0103, kStream = 0x0600'0303, kPackets = 0x0600'0503;
+  for (const auto& event : std::set<std::pair<u32, u32>>{
+           {kLink, 1},      {kLink, 2},       {kLink, 3},        {kLink, 6},     {kLink, 30},
+           {kLink, 31},     {kLink, 32},      {kLink - 2, 5},    {kLink - 2, 6}, {kLink - 2, 8},
+           {kLink - 2, 14}, {kStream, 50},    {kStream, 60},     {kStream, 61},  {kStream, 62},
+           {kStream, 63},   {kStream - 2, 9}, {kStream - 2, 10}, {kPackets, 3},  {kPackets, 40},
+           {kPackets, 42},  {kPackets - 2, 3}})
+    EXPECT_TRUE(seen.contains(event)) << std::hex << event.first << std::dec << ' ' << event.second;
 }
 }  // namespace

@@ -111,4 +111,20 @@ TEST_F(Profile, FillsAShorterQueueAfterALongerOne) {
     EXPECT_NE(memory.at<ProfileRecord>(sizeof queue).sequence, 0u);
   }
 }
+
+TEST_F(Profile, HasWhatHappensToHaptics) {
+  constexpr u32 kPlayAsset = 33, kHaptics = 0x0B07'0003;
+  host::HubService& haptics = machine.driver.service("bev-haptics-manager");
+  EXPECT_EQ(configure("b:7:1"), IoStatus::ok);
+  const std::array<u32, 10> request{0, 5};  // of the host, for no channel
+  EXPECT_EQ(haptics.command(kPlayAsset, bytes_of(request)).status, IoStatus::ok);
+  EXPECT_EQ(haptics.command(kPlayAsset).status, IoStatus::bad_argument);
+  const auto noted = records();
+  ASSERT_EQ(noted.size(), 2u);
+  for (const ProfileRecord& record : noted) EXPECT_EQ(record.code, kHaptics);
+  EXPECT_EQ(noted[0].words[0], 2u) << "asked for an asset";
+  EXPECT_EQ(noted[0].words[3], 5u);
+  EXPECT_EQ(noted[1].words[0], 3u) << "refused";
+  EXPECT_EQ(noted[1].words[2], 0xE00002C2u);
+}
 }  // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "hub/links/baseband/trace.h"
 #include "kernel/exceptions/interrupts.h"
 
 using Device = UartDevice;
@@ -53,6 +54,7 @@ void UartBasebandLink::attach(UartBasebandPacket& received, UartBasebandPacket& 
 }
 
 void UartBasebandLink::send(UartBasebandPacket& packet) {
+  trace_bytes(BasebandLinkEvent::packet_queued, packet.frame());
   {
     const InterruptsOff off;
     queue_.append(packet);
@@ -85,8 +87,18 @@ void UartBasebandLink::enter(State state) {
   handle(Event::entered);
 }
 
-// What a state does not know does not concern it.
 void UartBasebandLink::handle(Event event) {
+  const State state = state_;
+  const auto tell = [&](BasebandLinkEvent when) {
+    trace(when, static_cast<u32>(state), static_cast<u32>(event), awaited_, retries_left_);
+  };
+  tell(BasebandLinkEvent::handles);
+  pass_on(event);
+  tell(BasebandLinkEvent::has_handled);
+}
+
+// What a state does not know does not concern it.
+void UartBasebandLink::pass_on(Event event) {
   switch (state_) {
     case State::asleep: return when_asleep(event);
     case State::waking: return when_waking(event);
@@ -273,6 +285,10 @@ void UartBasebandLink::shut_down() {
 void UartBasebandLink::send_command(BasebandCommand command, bool is_urgent,
                                     void (*sent)(void*, IoStatus, UartBasebandPacket&)) {
   command_->buildLinkCommand(command, *prefix_, {sent, this});
+  trace(BasebandLinkEvent::command_queued, static_cast<u32>(command));
+  trace_bytes(
+      command == BasebandCommand::wake ? BasebandLinkEvent::wake_command : BasebandLinkEvent::sleep_command,
+      command_->frame());
   {
     const InterruptsOff off;
     is_urgent ? queue_.put_first(*command_) : queue_.append(*command_);
@@ -306,6 +322,8 @@ void UartBasebandLink::start_next() {
   }
   to_write_ = current_->frame();
   idles_quickly_ = current_->is_flagged();
+  trace(BasebandLinkEvent::starts);
+  trace_bytes(BasebandLinkEvent::packet_started, to_write_);
   transmit_timer_.after(0);
 }
 
@@ -323,6 +341,7 @@ void UartBasebandLink::abandon_first() {
 // The next step of the current packet: it waits for its time, is written, or has left.
 void UartBasebandLink::transmit(IoStatus status) {
   if (!current_) return;
+  trace(BasebandLinkEvent::transmits, static_cast<u32>(status));
   if (status != IoStatus::ok) return finish(status);
   const u64 now = HMX_get_time();
   if (next_transmission_ > now) return transmit_timer_.after(next_transmission_ - now);
@@ -332,6 +351,7 @@ void UartBasebandLink::transmit(IoStatus status) {
 }
 
 void UartBasebandLink::finish(IoStatus status) {
+  trace(BasebandLinkEvent::finishes, static_cast<u32>(status));
   transmit_timer_.stop();
   next_transmission_ = HMX_get_time() + setting(kTransmitGap);
   std::exchange(current_, nullptr)->complete(status);
@@ -355,8 +375,10 @@ void UartBasebandLink::receive(Bytes data) {
 void UartBasebandLink::take_frames() {
   using Parsed = UartBasebandPacket::Parsed;
   for (Parsed parsed; (parsed = received_->parse()) != Parsed::incomplete; received_->consume()) {
-    received_->complete(parsed == Parsed::complete ? IoStatus::ok : IoStatus::error);
-    if (parsed != Parsed::complete) continue;
+    const bool is_complete = parsed == Parsed::complete;
+    trace(is_complete ? BasebandLinkEvent::frame_received : BasebandLinkEvent::frame_refused);
+    received_->complete(is_complete ? IoStatus::ok : IoStatus::error);
+    if (!is_complete) continue;
     const BasebandCommand command = received_->linkCommandResult();
     if (command == BasebandCommand::wake) handle(Event::peer_wakes);
     if (command == BasebandCommand::sleep) handle(Event::peer_sleeps);

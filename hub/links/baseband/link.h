@@ -89,6 +89,7 @@ class UartBasebandLink final : UartStreamClient {
 
   void enter(State state);
   void handle(Event event);
+  void pass_on(Event event);
   void when_asleep(Event event);
   void when_waking(Event event);
   void when_woken(Event event);

@@ -6,9 +6,14 @@
 #include <deque>
 #include <vector>
 
+#include "hub/framework/profile/profiler.h"
 #include "hub/native/framework.h"
 #include "kernel/native/processor.h"
 #include "kernel/power/power.h"
+
+Profiler* HMX_profiler_get(u32) { return nullptr; }
+void HMX_profile_event6(Profiler*, u32, u32, u32, u32, u32, u32, u32) {}
+void HMX_profile_data6(Profiler*, u32, u32, u32, const void*, u32) {}
 
 int power_holds = 0;
 void _ksq_power_hold_update(bool take) { power_holds += take ? 1 : -1; }

@@ -11,6 +11,7 @@
 #include "hub/framework/services/table.h"
 #include "hub/links/baseband/link.h"
 #include "hub/links/baseband/statistics.h"
+#include "hub/links/baseband/trace.h"
 #include "kernel/exceptions/interrupts.h"
 
 namespace {
@@ -224,6 +225,7 @@ IoStatus UartBasebandService::processCommand(u32 code, Bytes data, Writer& out) 
   }
 }
 IoStatus UartBasebandService::sendForHost(u8 type, Bytes data) {
+  trace(BasebandPacketEvent::host_sends, link_.isQuiesced());
   return link_.isQuiesced() ? IoStatus::offline : sendPacket(type, false, data);
 }
 
@@ -237,6 +239,7 @@ IoStatus UartBasebandService::send(UartBasebandPacket::Completion completion, u8
     ++statistics_.sent_by_type[baseband_type_group(type)];
     statistics_.last_sent = HMX_get_time();
   }
+  trace(BasebandPacketEvent::sent, type);
   const auto packet = std::ranges::find_if(sent_, [](UartBasebandPacket& each) { return each.claim(); });
   if (packet == std::end(sent_)) return IoStatus::busy;
   packet->completion = completion;
@@ -278,6 +281,9 @@ void UartBasebandService::await_packet() {
 }
 void UartBasebandService::take_packet(void* context, IoStatus status, UartBasebandPacket& packet) {
   UartBasebandService& service = *static_cast<UartBasebandService*>(context);
+  const auto event = status == IoStatus::ok ? BasebandPacketEvent::received : BasebandPacketEvent::failed;
+  trace(event, packet.type());
+  trace_bytes(event, packet.frame());
   if (status == IoStatus::ok)
     service.dispatch(packet);
   else
@@ -300,11 +306,18 @@ void UartBasebandService::dispatch(const UartBasebandPacket& packet) {
       return;
     case kBasebandMotionAnswer: motion_.answer(packet); return;
     case kBasebandProbeAnswer:
+      trace(BasebandPacketEvent::probe, packet.type(), packet.sequence());
       probe_answer_size_ = std::min(payload.size(), kLongestAnswer);
       std::ranges::copy(payload.first(probe_answer_size_), probe_answer_.begin());
       return;
+    case kBasebandDiagnostics:
+      if (payload.size() < 2 || payload[0] == std::byte{}) return;
+      trace(BasebandPacketEvent::diagnostic, std::to_integer<u32>(payload[0]),
+            std::to_integer<u32>(payload[1]));
+      return trace_bytes(BasebandPacketEvent::diagnostic_frame, packet.frame());
     case kBasebandReport: return HMX_service_publish(record, kSideband, flags, HMX_get_time(), payload);
     case kBasebandProbe: {
+      trace(BasebandPacketEvent::probe, packet.type(), packet.sequence());
       std::array<std::byte, 256> inverted;
       std::ranges::transform(payload, inverted.begin(), [](std::byte byte) { return ~byte; });
       ignore(

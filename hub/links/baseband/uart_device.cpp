@@ -2,6 +2,7 @@
 
 #include "hub/framework/log.h"
 #include "hub/framework/power/power_state_manager.h"
+#include "hub/links/baseband/trace.h"
 #include "kernel/assert.h"
 #include "kernel/devices/KSQ_device_methods.h"
 
@@ -59,6 +60,9 @@ void ShimUartDevice::startTransmit() {
 }
 void ShimUartDevice::stopTransmit() {
   constexpr u32 kTimeLimit = 100;  // milliseconds
+  u32 power = 0;
+  ignore(KSQ_dev_pmgr.get_state(power_device_, &power));
+  trace(BasebandStreamEvent::transmitter_stops, power);
   ignore(uart_.drain(kTimeLimit));
   set({KSQ_UART_TRANSMIT_REQUESTS, KSQ_UART_TRANSMITTER}, false);
   transmit_.disable();

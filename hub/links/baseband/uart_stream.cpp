@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "hub/links/baseband/trace.h"
+#include "kernel/exceptions/context.h"
 #include "kernel/power/power.h"
 
 void UartStream::init(RunLoop& run_loop, UartStreamClient& client) {
@@ -34,6 +36,7 @@ IoStatus UartStream::getProperty(u32 key, u32* value) const {
 }
 
 void UartStream::use_power(bool on) {
+  trace(BasebandStreamEvent::power, KSQ_arch_in_thread_context(), on);
   if (on && power_users_++ == 0) {
     device.setPower(true);
     device.configure(rate_, option_);
@@ -52,7 +55,13 @@ void UartStream::configure(u32 rate, u32 option) {
   if (receives_.users) device.startReceive();
 }
 
+void UartStream::tell(const Direction& direction, bool on) const {
+  trace(&direction == &receives_ ? BasebandStreamEvent::receiver : BasebandStreamEvent::transmitter,
+        KSQ_arch_in_thread_context(), on);
+}
+
 void UartStream::open(Direction& direction, void (UartDevice::*start)()) {
+  tell(direction, true);
   use_power(true);
   if (direction.users++) return;
   (device.*start)();
@@ -61,11 +70,13 @@ void UartStream::open(Direction& direction, void (UartDevice::*start)()) {
 }
 void UartStream::close(Direction& direction, void (UartDevice::*stop)()) {
   if (!direction.users) return;
+  tell(direction, false);
   if (--direction.users == 0) {
     (device.*stop)();
     if (std::exchange(direction.holds_power, false)) _ksq_power_hold_update(false);
   }
   use_power(false);
+  if (!direction.users) trace(BasebandStreamEvent::statistics, &direction == &receives_ ? 2 : 1);
 }
 
 void UartStream::openReceive() { open(receives_, &UartDevice::startReceive); }
@@ -88,6 +99,7 @@ void UartStream::transmit() {
   if (!is_writing_ || !transmits_.users) return;
   if (to_write_.empty()) return finish(IoStatus::ok);
   const u64 written = device.write(to_write_, is_repeated_);
+  if (!is_repeated_) trace_bytes(BasebandStreamEvent::transmitted, to_write_.first(written));
   to_write_ = is_repeated_ ? to_write_.first(to_write_.size() - written) : to_write_.subspan(written);
 }
 
@@ -103,6 +115,7 @@ void UartStream::receive() {
   while (receives_.users) {
     const u64 count = device.read(bytes);
     if (!count) break;
+    trace_bytes(BasebandStreamEvent::received, std::span(bytes).first(count));
     client_->receive({bytes, count});
   }
   is_reading_ = false;

@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "hub/framework/log.h"
+#include "hub/framework/profile/profiler.h"
 #include "hub/framework/services/registry.h"
 #include "hub/framework/services/reply.h"
 #include "hub/framework/services/table.h"
@@ -107,12 +108,23 @@ void CVLDetent::set_smoothing(bool on) {
   is_smoothing_ = on;
 }
 
+// For the host that wants to know: a class of events of the profiler that haptics have, too.
+void CVLDetent::trace(TraceEvent event, u32 first, u32 second, u32 third, u32 fourth) {
+  constexpr u32 kProfiler = 11, kClass = 9;
+  if (Profiler* const profiler = HMX_profiler_get(kProfiler))
+    HMX_profile_event11(profiler, kClass, static_cast<u32>(event), first, second, third, fourth);
+}
+
 void CVLDetent::take_step(const DetentEvent& step) {
   constexpr u64 kSecond = 1'000'000;
   ++steps_;
   last_step_ = step;
+  const u32 distance = static_cast<u32>(std::abs(step.steps));
+  u32 speed =
+      step.duration ? static_cast<u32>(std::min<u64>(distance * kSecond / step.duration, 0x7FFF'FFFF)) : 0;
+  trace(TraceEvent::came, steps_, static_cast<u32>(step.time), static_cast<u32>(step.time >> 32));
+  trace(TraceEvent::measured, distance, step.steps <= 0, step.duration, speed);
   if (!step.steps || !step.duration) return;
-  u32 speed = static_cast<u32>(std::min<u64>(std::abs(step.steps) * kSecond / step.duration, 0x7FFF'FFFF));
   if (is_smoothing_) speed = static_cast<u32>(std::max(filter_.step(static_cast<s32>(speed)), 0));
   const Direction direction = step.steps > 0 ? forwards : backwards;
   const PlayDetentRequest click{
@@ -122,10 +134,11 @@ void CVLDetent::take_step(const DetentEvent& step) {
       .settings = direction,
       .scales = {scale_for(speed, 0, direction), scale_for(speed, 1, direction)},
   };
-  haptics_->service().run_loop->run([this, click] {
+  haptics_->service().run_loop->run([this, click, speed] {
     Writer reply({});
-    if (HMX_service_call(haptics_, kPlayDetent, bytes_of(click), reply) == IoStatus::ok)
-      run_loop->run([this, click] { last_click_ = click; });
+    if (HMX_service_call(haptics_, kPlayDetent, bytes_of(click), reply) != IoStatus::ok) return;
+    trace(TraceEvent::clicked, click.id, speed, click.scales[0], click.scales[1]);
+    run_loop->run([this, click] { last_click_ = click; });
   });
 }
 

@@ -36,6 +36,12 @@ class CVLDetent final : public HMXService {
   void set_smoothing(bool on);
   void use_filter();
 
+  enum class TraceEvent : u32 {
+    measured = 21,  // steps, whether backwards, their duration, speed
+    clicked = 23,   // request, speed, the scales of both channels
+    came = 24,      // how many have, its time
+  };
+  static void trace(TraceEvent event, u32 first, u32 second, u32 third = 0, u32 fourth = 0);
   void take_step(const DetentEvent& step);
   u32 scale_for(u32 speed, u32 channel, Direction direction) const;
 

@@ -1,0 +1,46 @@
+// What happens to haptic requests, for the host that wants to know: a class of events of the profiler that audio has, too.
+#pragma once
+#include "hub/framework/profile/profiler.h"
+#include "hub/haptics/policy.h"
+
+enum class HapticsEvent : u32 {
+  detent_asked = 1,         // client, request, settings, whether there are any
+  asset_asked = 2,          // client, request, whether haptics are active, microseconds since the last one
+  command_failed = 3,       // status, code
+  queued = 4,               // request, status, how many wait, whether one plays
+  hold_begins = 6,          // channel, milliseconds
+  hold_ends = 7,            // channel: it is wanted again
+  time_is_up = 8,           // channel
+  amplifier_asked = 9,      // channel, state wanted, sequence
+  amplifier_failed = 10,    // the same, status
+  amplifier_answered = 11,  // the same
+  looks_for_next = 12,      // 1, whether one plays
+  play_failed = 13,         // request
+  play_begins = 14,         // request
+  play_refused = 15,        // request, status
+  play_ended = 16,          // request, or 0; status
+};
+constexpr u32 kHapticsProfiler = 11;
+
+inline void trace(HapticsEvent event, u32 first = 0, u32 second = 0, u32 third = 0, u32 fourth = 0) {
+  constexpr u32 kClass = 7;
+  if (Profiler* const profiler = HMX_profiler_get(kHapticsProfiler))
+    HMX_profile_event11(profiler, kClass, static_cast<u32>(event), first, second, third, fourth);
+}
+
+inline void trace(const HapticsAmp& amplifier) {
+  constexpr u32 kSnapshot = 1;
+  const u32 words[] = {static_cast<u32>(amplifier.state), amplifier.pending, amplifier.channel};
+  if (Profiler* const profiler = HMX_profiler_get(kHapticsProfiler))
+    HMX_profile_short_data11(profiler, kSnapshot, words, sizeof words);
+}
+inline void trace(const HapticsPlayRequest& request) {
+  constexpr u32 kPlay = 2;
+  const struct {
+    s32 gains[kHapticChannels];
+    u32 assets[kHapticChannels];
+    u32 word;
+  } play{{request.gains[0], request.gains[1]}, {request.assets[0], request.assets[1]}, request.word};
+  if (Profiler* const profiler = HMX_profiler_get(kHapticsProfiler))
+    HMX_profile_short_data11(profiler, kPlay, &play, sizeof play);
+}
