@@ -1,21 +1,43 @@
 #include "kernel/host/crashlog_relay.h"
 
+#include <algorithm>
+#include <array>
+
+#include "kernel/exceptions/interrupts.h"
 #include "kernel/host/endpoint.h"
 #include "kernel/power/platform.h"
 
 namespace {
 constexpr u64 kRetryPeriod = 2'000'000;  // microseconds
 
-// A coprocessor may say where its log will be while the host does not listen. Then the last word counts.
-struct Direction {
-  _ksq_endpoint_handle from = 0, to = 0;
-  u64 word = 0;
-  bool has_word = false;
+// A coprocessor may say where its log will be while the host does not listen yet. Then the last word counts.
+class Direction {
+ public:
+  void begin(_ksq_endpoint_handle to) { *this = {}, to_ = to; }
 
-  void pass_on() {
-    while (KSQ_mbi_endpoint_receive_msg(from, &word, 0) == KSQ_ST_OK) has_word = true;
-    if (has_word && KSQ_mbi_endpoint_send_msg(to, word, 0) == KSQ_ST_OK) has_word = false;
+  void take(u64 word) {  // in interrupt context
+    if (!_ksq_mbi_endpoint_is_started(to_)) read_ = written_;
+    words_[written_++ % words_.size()] = word;
+    read_ = std::max<u64>(read_ + words_.size(), written_) - words_.size();
   }
+  void pass_on() {
+    for (u64 place, word; next(place, word) && KSQ_mbi_endpoint_send_msg(to_, word, 0) == KSQ_ST_OK;) {
+      const InterruptsOff off;
+      read_ = std::max(read_, place + 1);
+    }
+  }
+
+ private:
+  bool next(u64& place, u64& word) const {
+    const InterruptsOff off;
+    place = read_;
+    word = words_[read_ % words_.size()];
+    return read_ < written_;
+  }
+
+  _ksq_endpoint_handle to_ = 0;
+  std::array<u64, 8> words_{};
+  u64 read_ = 0, written_ = 0;  // counted since the start
 };
 Direction to_host, to_peer;
 
@@ -28,22 +50,30 @@ u32 pass_on(void*) {
   return 0;
 }
 
-bool has_come(void*, u64) {
+bool take(void* direction, u64 word) {
+  static_cast<Direction*>(direction)->take(word);
   ignore(_ksq_event_source_signal(&words));
-  return false;  // it waits in the endpoint's queue
+  return true;
+}
+
+// What has come already goes first.
+KSQ_status connect(_ksq_endpoint_handle from, Direction& direction) {
+  const InterruptsOff off;
+  for (u64 word; KSQ_mbi_endpoint_receive_msg(from, &word, 0) == KSQ_ST_OK;) direction.take(word);
+  return KSQ_mbi_endpoint_attach(from, take, &direction);
 }
 }  // namespace
 
 KSQ_status _ksq_crashlog_relay_start(u32 route) {
   const _ksq_endpoint_handle host = endpoint_handle(0, KSQ_EP_PEER_CRASHLOG);
   const _ksq_endpoint_handle peer = endpoint_handle(route, KSQ_EP_PEER_CRASHLOG);
-  to_host = {peer, host};
-  to_peer = {host, peer};
+  to_host.begin(host);
+  to_peer.begin(peer);
   _ksq_event_source_init(&words, pass_on, nullptr);
   _ksq_timer_event_source_init(&retry, pass_on, nullptr);
   KSQ_status status = _ksq_workloop_add_event_source(&ksq_ep_work, &words);
   if (status == KSQ_ST_OK) status = _ksq_workloop_add_event_source(&ksq_ep_work, &retry);
-  for (const _ksq_endpoint_handle endpoint : {host, peer})
-    if (status == KSQ_ST_OK) status = KSQ_mbi_endpoint_attach(endpoint, has_come, nullptr);
+  if (status == KSQ_ST_OK) status = connect(host, to_peer);
+  if (status == KSQ_ST_OK) status = connect(peer, to_host);
   return status == KSQ_ST_OK ? _ksq_timer_event_source_arm(&retry, kRetryPeriod, true) : status;
 }

@@ -107,6 +107,13 @@ TEST_F(HubStart, PassesOnWhatTheSensingCoprocessorSaysOfItsCrashLogs) {
   at_host.send(22);
   EXPECT_TRUE(session.run_until([&] { return at_peer.has_message(); }, soc::kMillisecond));
   EXPECT_EQ(at_peer.receive(), 22u);
+
+  received.clear();
+  const std::vector<u64> in_a_row{31, 32, 33, 34, 35, 36};
+  for (const u64 word : in_a_row) at_peer.send(word), at_host.send(word);
+  session.run_for(soc::kMillisecond);
+  EXPECT_EQ(received, in_a_row);
+  for (const u64 word : in_a_row) EXPECT_EQ(at_peer.receive(), word);
 }
 
 // Mapped a second time, between pages that are not.

@@ -58,7 +58,10 @@ class FervonApp final : public HMXService {
         ServiceRecord* const sensing = HMX_service_find_by_name("cvl_comm");
         return sensing ? HMX_service_get_property(sensing, key, out, client) : IoStatus::ok;
       }
-      case kRadioState: return HMX_service_get_property(HMX_service_find_by_name("nimbar"), key, out, client);
+      case kRadioState: {
+        ServiceRecord* const radio = HMX_service_find_by_name("nimbar");
+        return radio ? HMX_service_get_property(radio, key, out, client) : IoStatus::not_found;
+      }
       case kLogThreshold:
       case kLogThresholdToo: return get_log_threshold(out);
       case kLogLevels: return out.left() < 3 ? IoStatus::bad_argument : HMX_reply(out, HMX_log_levels());
@@ -88,8 +91,10 @@ class FervonApp final : public HMXService {
         ServiceRecord* const sensing = HMX_service_find_by_name("cvl_comm");
         return sensing ? HMX_service_set_property(sensing, key, data, client) : IoStatus::ok;
       }
-      case kRadioState:
-        return HMX_service_set_property(HMX_service_find_by_name("nimbar"), key, data, client);
+      case kRadioState: {
+        ServiceRecord* const radio = HMX_service_find_by_name("nimbar");
+        return radio ? HMX_service_set_property(radio, key, data, client) : IoStatus::not_found;
+      }
       case kLogThreshold:
       case kLogThresholdToo: return set_log_threshold(reader);
       case kCorePower: return count_core_power(reader);
