@@ -104,6 +104,16 @@ TEST(Workouts, ThatNobodyAnnouncedAreReported) {
   EXPECT_LT(life.activity.last_record().sessionStart, 15'000'000u);
 }
 
+TEST(Steps, CountWhenSomebodyWalksCalmlyAfterARun) {
+  Life life({{Wrist::lowered, 1}, {Wrist::running, 60, 1.03, 1.2}, {Wrist::walking, 30, 0.9, 0.6}, {Wrist::still, 15}});
+  life.live(61);
+  const u32 run = life.activity.stepCount();
+  const double steps_run = life.wearer.wrist.steps(61);
+  life.live(45);
+  const double walked = life.wearer.wrist.steps(106) - steps_run;
+  EXPECT_NEAR(life.activity.stepCount() - run, walked, 0.15 * walked);
+}
+
 TEST(Steps, ComeWithTheirDistance) {
   Life life({{Wrist::lowered, 1}, {Wrist::walking, 60}, {Wrist::still, 15}});
   life.activity.step_detector.set_user_height(175);

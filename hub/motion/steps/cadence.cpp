@@ -10,7 +10,7 @@ void StepCadence::estimate(bool is_counting) {
 }
 
 bool StepCadence::decide() {
-  has_new_axis_ = false;
+  has_new_axis_ = doubts_axis_ = false;
   if (profile_.alternateProfile()) {
     choose_alternate_axis();
   } else {
@@ -177,7 +177,8 @@ bool StepCadence::choose_axis() {
     if (score(axis) > score(best_axis_)) best_axis_ = axis;
   if (newer(best_axis_).frequency <= 0) return false;
 
-  if (axis_ != best_axis_) {
+  doubts_axis_ = axis_ != best_axis_;
+  if (doubts_axis_) {
     const float faster = newer(best_axis_).frequency - newer(axis_).frequency;
     const float factor = faster > kSame ? 1.25f : faster < -kSame ? 0.75f : 1;
     has_new_axis_ = axis_ < 0 || factor * newer(best_axis_).magnitude / newer(axis_).magnitude > 1.35f ||

@@ -24,6 +24,7 @@ class StepCadence {
   void set_mode(u32 mode) { mode_ = mode; }
   s32 axis() const { return axis_; }  // that shows the steps best; -1: none
   bool has_new_axis() const { return has_new_axis_; }
+  bool doubts_axis() const { return doubts_axis_; }  // another one shows them better
   const QVRSpectralPeak& axis_peak() const { return newer(axis_); }
   const QVRSpectralPeak& candidate() const { return candidate_; }
   float period() const { return period_; }                 // seconds
@@ -69,7 +70,7 @@ class StepCadence {
 
   u32 mode_ = 0;
   s32 axis_ = -1, best_axis_ = 0;
-  bool has_new_axis_ = false;
+  bool has_new_axis_ = false, doubts_axis_ = false;
   bool use_quarter_rate_ = false, both_strong_ = false, is_consistent_ = false;
   float harmonic_ratio_ = 0;
   Result result_ = kNone;

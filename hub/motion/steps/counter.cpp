@@ -37,6 +37,7 @@ void StepCounter::restart() {
   trough_ = crest_ = 0;
   pending_ = 0;
   state_ = kIdle;
+  forget_strength();
 }
 
 void StepCounter::forget_axis() {
@@ -113,7 +114,6 @@ void StepCounter::reject() {
     return;
   }
   restart();
-  amplitude_threshold_ = cadence_.peakThreshold();
 }
 
 void StepCounter::accept() {

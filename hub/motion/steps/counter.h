@@ -21,6 +21,7 @@ class StepCounter {
     bout_start_ = bout_end_;
   }
   void restart();      // the next step is the first of a row
+  void forget_strength() { amplitude_threshold_ = cadence_.peakThreshold(); }  // who runs may walk next
   void forget_axis();  // nothing of what the filter has seen counts any longer
   void reset();        // and the last samples will be looked at again
   void follow_axis();  // which is another one now

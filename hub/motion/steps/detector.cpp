@@ -20,6 +20,7 @@ void QVRStepDetector::processEpoch(u64 samplePeriod) {
   }
 
   if (cadence_.has_new_axis()) counter_.follow_axis();
+  if (cadence_.doubts_axis()) counter_.forget_strength();
   const s32 before = counter_.totalSteps();
   const u32 end = counter_.processSamples(samplePeriod);
   const u32 counted = static_cast<u32>(counter_.totalSteps() - before);
