@@ -82,6 +82,13 @@ void FallAlertStateMachine::startAlert(const FallImpactRecord& record) {
 void FallAlertStateMachine::begin(const Stillness&) {
   monitor_.start(impact_.impactTimestamp, impact_.operatingMode);
   decision_time_ = 0;
+  arbiter_.watchBegins(*this);
+}
+
+void FallAlertStateMachine::abandon() {
+  machine_.reset(kIdle);
+  distance_.abandon();
+  complete_stop();
 }
 
 void FallAlertStateMachine::scheduleStop() {

@@ -14,6 +14,7 @@ class FallArbiter {
   virtual bool sendFallAlert(const FallAlertStateMachine& machine) = 0;  // true: it may
   virtual bool cyclingVeto(const FallAlertStateMachine& machine,
                            u64 time) = 0;  // there was no fall after all
+  virtual void watchBegins(const FallAlertStateMachine& machine) = 0;
 
  protected:
   ~FallArbiter() = default;
@@ -52,6 +53,7 @@ class FallAlertStateMachine {
     stop_scheduled_ = false;
   }
   void scheduleStop();
+  void abandon();  // the watch, if there is one
   bool is_enabled() const { return enabled_; }
   bool is_idle() const { return machine_.state() == kIdle; }
   u8 state() const { return machine_.state(); }

@@ -23,6 +23,7 @@ class FallDistance {
   FallDistance(FallHost& host, FallImpactRecord& impact) : host_(host), impact_(impact) {}
 
   void start();  // with the impact as it is now
+  void abandon() { machine_.reset(kIdle); }
   void add(const PressureHistory& history);
 
  private:

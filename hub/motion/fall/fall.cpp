@@ -18,10 +18,18 @@ void QVRHMXFall::visitConfigure(const Configuration& wanted) {
   FallImpactRecord& last = reporter_.last_fall;
   if (!detects_) {
     last = {};
+    forget_wearer();
   } else if (!wanted.last_fall_answer && last.impactTimestamp) {
     QVR_LOG("QVRHMXFall resending impact");
     reporter_.sendImpact(last, false, settings_.impactReportMinimum);
   }
+}
+
+// Nobody looks any more: an alarm that came when somebody looks again would be for a fall that is long over.
+void QVRHMXFall::forget_wearer() {
+  impacts_.clear();
+  for (FallAlertStateMachine* const machine : machines()) machine->abandon();
+  if (!is_on()) recorder_.stop();
 }
 
 void QVRHMXFall::set_thresholds(const FallSettings& wanted) {
@@ -176,7 +184,7 @@ void QVRHMXFall::onDeviceMotion(const SlowDeviceMotionEntry& entry) {
   finder_.forget_stops(entry.time - std::min(entry.time, kReach));
   for (u32 i = 0; i < impacts_.count(); ++i) arm_.describe(impacts_.at(i), finder_.hardest_stop());
 
-  const auto window = rotations_.add(to_reference.column(0), entry.time);
+  const auto window = rotations_.add(to_reference.row(0), entry.time);  // the reference's x axis
   for (FallAlertStateMachine* const machine : machines()) {
     machine->onMotionSample(entry.user_acceleration, arm_.tilt());
     if (window) machine->onEventWindow(*window);

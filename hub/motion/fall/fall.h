@@ -37,7 +37,9 @@ class QVRHMXFall {
 
   // Device motion doesn't know how a wrist turns that hardly moves; so these come from the gyroscope itself, 200 a second
   // and without its bias.
-  bool wants_gyroscope() const { return is_moving_ || recorder_.is_running() || !is_idle(); }
+  bool wants_gyroscope() const {
+    return is_on() && (is_moving_ || recorder_.is_running() || !is_idle());
+  }
   void take_turn(const GyroscopeEntry& sample);
 
   ImpactHistory history;
@@ -57,6 +59,7 @@ class QVRHMXFall {
   };
   static constexpr u8 kTurned = 255;
 
+  void forget_wearer();
   void begin(FallImpactRecord impact);
   void startRecording(bool strong);
   void simulate(u8 event, u64 time);

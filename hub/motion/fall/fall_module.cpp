@@ -29,6 +29,7 @@ class FallModule final : public QVRMotionModule, public FallHost {
     if (!is_awake()) service_->wake(reason);
   }
   void configure(const Configuration& wanted);
+  void switch_gyroscope();
 
   void take_fast_acceleration(const AccelerometerEntry& entry) { fall_->onFastAccel(entry); }
   void take_acceleration(const AccelerometerEntry& entry) { fall_->onAccel(entry); }
@@ -102,11 +103,16 @@ void FallModule::configure(const Configuration& wanted) {
   motion_.setEnabled(fall_->is_on());
   accelerometer_.setEnabled(wanted.records_falls || fall_->detects());
   pressure_.setEnabled(wanted.records_falls || wanted.studies_pressure);
+  switch_gyroscope();
 }
 
-// The gyroscope takes a lot of power: it runs only where something may have happened.
 void FallModule::take_motion(const SlowDeviceMotionEntry& entry) {
   fall_->onDeviceMotion(entry);
+  switch_gyroscope();
+}
+
+// It takes a lot of power, and runs only where something may have happened.
+void FallModule::switch_gyroscope() {
   const bool is_wanted = fall_->wants_gyroscope();
   if (is_wanted == gyroscope_.is_active()) return;
   gyroscope_.setEnabled(is_wanted);

@@ -23,7 +23,7 @@ struct Fall : testing::Test {
     std::normal_distribution<double> noise(0, 0.002);
     for (u32 i = 1; i < 800 * seconds; ++i) {
       const double now = i / 800.0;
-      host.time = static_cast<u64>(1e6 * now);
+      host.time = begin + static_cast<u64>(1e6 * now);
       const auto feeling = wrist.feel(now);
       const auto measure = [&](double g) {
         return static_cast<float>(std::clamp(g + noise(random), -kRange, kRange));
@@ -49,6 +49,7 @@ struct Fall : testing::Test {
     }
   }
 
+  u64 begin = 0;  // microseconds
   ToldFallHost host;
   QVRHMXFall fall{host};
 };
@@ -74,6 +75,19 @@ TEST_P(Stories, End) {
   EXPECT_EQ(host.reasons() & reason, reason) << std::hex << host.reasons();
 
   EXPECT_EQ(host.all<MotionAlarmReport>().empty(), end == FallAlert::none);
+}
+
+TEST_F(Fall, BringsNoHelpAMinuteLater) {
+  live({{Wrist::lowered, 1}, {Wrist::walking, 10}, {Wrist::tumbling, 7}});
+  EXPECT_TRUE(fall.wants_gyroscope());
+  fall.visitConfigure(Configuration{.fall_statistics = 3});
+  EXPECT_FALSE(fall.wants_gyroscope());
+  host.reports.clear();
+  begin = host.time + 60'000'000;
+  fall.visitConfigure(Configuration{.last_fall_answer = 1, .fall_statistics = 3, .detects_falls = 1});
+  live({{Wrist::still, 30}});
+  EXPECT_TRUE(host.all<MotionAlarmReport>().empty());
+  EXPECT_TRUE(host.all<ImpactReport>().empty());
 }
 
 TEST_F(Fall, IsSimulated) {

@@ -18,6 +18,11 @@ void FallRecorder::start_whole(u32 accelerations, u32 attitudes, bool has_detect
   attitudes_left_ = has_detector ? attitudes + kAttitudesAfter : 0;
 }
 
+void FallRecorder::stop() {
+  if (end_) finish();
+  fast_left_ = 0;
+}
+
 void FallRecorder::finish() {
   end_ = 0;
   fast_left_ = accelerations_left_ = turns_left_ = attitudes_left_ = 0;

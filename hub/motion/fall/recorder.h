@@ -18,6 +18,7 @@ class FallRecorder {
   // Also the samples of the histories, and what follows. Without a detector there are no turns.
   void start_whole(u32 accelerations, u32 attitudes, bool has_detector);
   bool is_running() const { return end_; }
+  void stop();
 
   // Before a batch of sixteen replaces the oldest ones.
   void add_fast(const FastSamples& samples, const BatchTimes& times);

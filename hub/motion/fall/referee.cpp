@@ -67,6 +67,13 @@ void QVRHMXFallAlertStateMachineReferee::add_ride(u32 activity, float distance) 
   distance_ = distance;
 }
 
+// What the host has told of a ride belongs to the impact before.
+void QVRHMXFallAlertStateMachineReferee::watchBegins(const FallAlertStateMachine& machine) {
+  if (&machine != &cycling) return;
+  ridden_.clear();
+  distance_ = 0;
+}
+
 // Whether somebody was riding when it happened, or nearly.
 QVRHMXFallAlertStateMachineReferee::Decision QVRHMXFallAlertStateMachineReferee::decide(u64 impact) const {
   constexpr u64 kNear = 3 * kSecond, kSoon = 10 * kSecond;

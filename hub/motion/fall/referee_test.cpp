@@ -76,6 +76,13 @@ TEST_F(Referee, EndsAWatchBeforeAWorkout) {
   EXPECT_EQ(referee.operatingMode, kOtherWorkout);
 }
 
+TEST_F(Referee, HelpsWhoRodeOnAfterAnEarlierBump) {
+  referee.set_workout(kCyclingWorkout);
+  for (u32 i = 0; i < 9; ++i) referee.add_ride(128, 400);
+  fall();
+  EXPECT_FALSE(referee.cyclingVeto(referee.cycling, 0));
+}
+
 TEST_F(Referee, TrustsWhoRidesOn) {
   fall();
   referee.add_ride(0, 45);
