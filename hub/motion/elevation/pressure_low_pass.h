@@ -1,4 +1,4 @@
-// The pressure with less noise and a short, known delay: five values a second, while at least 28 samples come in.
+// The pressure with less noise and a short, known delay: nearly five values a second, while samples come quickly.
 #pragma once
 #include <optional>
 
@@ -8,7 +8,7 @@
 class PressureLowPass {
  public:
   std::optional<CleanPressureEntry> add(float pressure, u64 time) {
-    constexpr u64 kLongestInterval = 36'364, kDelay = 300'000, kSpacing = 200'000;
+    constexpr u64 kLongestInterval = 80'000, kDelay = 300'000, kSpacing = 200'000;
     const u64 interval = time - last_input_;
     if (time < last_input_) {
       filter_.reset();

@@ -32,6 +32,11 @@ void QVRVerticalRateSegmenter::forget() {
   sums_ = {};
 }
 
+void QVRVerticalRateSegmenter::keep(const Sample& sample) {
+  constexpr u64 kSpacing = 33'000;
+  if (!samples_.count() || sample.time >= samples_.newest().time + kSpacing) samples_.push(sample);
+}
+
 void QVRVerticalRateSegmenter::start_gathering(u64 time) {
   window_start_ = last_flush_ = time;
   is_quick_ = is_fresh_ = true;
@@ -40,12 +45,12 @@ void QVRVerticalRateSegmenter::start_gathering(u64 time) {
 void QVRVerticalRateSegmenter::onFilterSample(const VerticalMotionEntry& entry) {
   constexpr u64 kLongestGap = 50'000, kEachWindow = 200'000, kEachFlush = 20 * kSecond;
   const Sample sample{entry.time, entry.altitude, entry.speed, entry.acceleration};
-  if (!samples_.count()) {
+  const u64 before = std::exchange(last_sample_, entry.time);
+  if (!before) {
     QVR_LOG("ADR,first sample after mode switch");
-    samples_.push(sample);
+    keep(sample);
     return start_gathering(entry.time);
   }
-  const u64 before = samples_.newest().time;
   const bool is_quick = entry.time <= before + kLongestGap;
   if (!is_quick) {
     if (is_quick_) {
@@ -55,8 +60,7 @@ void QVRVerticalRateSegmenter::onFilterSample(const VerticalMotionEntry& entry) 
       segment(true);
       forget();
     }
-    samples_.push(sample);
-    return;
+    return keep(sample);
   }
   if (!is_quick_) {
     QVR_LOG("ADR,switching from low to full ODR,timestamp,%llu,back,%llu,diff,%f", entry.time, before,
@@ -64,7 +68,7 @@ void QVRVerticalRateSegmenter::onFilterSample(const VerticalMotionEntry& entry) 
     forget();
     start_gathering(entry.time);
   }
-  samples_.push(sample);
+  keep(sample);
   gather(entry);
   if (entry.time - window_start_ > kEachWindow) close_window(entry.time);
   if (entry.time - last_flush_ < kEachFlush) return;

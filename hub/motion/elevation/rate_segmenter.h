@@ -50,6 +50,7 @@ class QVRVerticalRateSegmenter {
 
   void start_gathering(u64 time);
   void forget();
+  void keep(const Sample& sample);
   void gather(const VerticalMotionEntry& sample);
   void close_window(u64 time);
   void judge_last_climb();
@@ -64,7 +65,8 @@ class QVRVerticalRateSegmenter {
   const Report report_;
   void* const context_;
 
-  QVRRingBuffer<Sample, 308> samples_;
+  QVRRingBuffer<Sample, 308> samples_;  // ten seconds: not each that comes
+  u64 last_sample_ = 0;                 // 0: there was none
   QVRRingBuffer<Epoch, 4> epochs_;
   QVRRingBuffer<Window, SpeedPartition::kMostSpeeds> windows_;  // a minute
   StepTrack steps_;

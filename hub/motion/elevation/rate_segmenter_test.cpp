@@ -7,7 +7,8 @@
 
 namespace {
 struct Segments : testing::Test {
-  void move(double seconds, float speed, double pace, u64 interval = 33'000) {
+  // As often as the image's device motion comes.
+  void move(double seconds, float speed, double pace, u64 interval = 10'000) {
     std::normal_distribution<float> noise(0, 0.15f);
     for (const u64 end = time + static_cast<u64>(seconds * 1e6); time < end; time += interval) {
       height += speed * static_cast<float>(interval) * 1e-6f;

@@ -1,0 +1,27 @@
+#include "hub/motion/elevation/pressure_low_pass.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+// As the barometer gives them to whoever walks, and as it gives them at rest.
+TEST(PressureLowPass, FollowsQuickSamples) {
+  const struct {
+    u64 interval;
+    u32 least, most;  // values in ten seconds
+  } cases[] = {{33'333, 40, 50}, {41'660, 40, 50}, {1'000'000, 0, 0}};
+  for (const auto& [interval, least, most] : cases) {
+    PressureLowPass filter;
+    std::vector<float> values;
+    for (u64 time = 1'000'000; time < 11'000'000; time += interval)
+      if (const auto entry = filter.add(101'325, time)) {
+        EXPECT_EQ(entry->time, time - 300'000);
+        values.push_back(entry->pressure);
+      }
+    EXPECT_GE(values.size(), least) << interval;
+    EXPECT_LE(values.size(), most) << interval;
+    if (!values.empty()) {
+      EXPECT_NEAR(values.back(), 101'325, 5);
+    }
+  }
+}
