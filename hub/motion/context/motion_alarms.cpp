@@ -30,7 +30,6 @@ void QVRMotionAlarms::update_conditions(const TimedMotionState& record) {
 
   const auto since = [this](u32 trigger) -> u64& { return triggers_[trigger].since; };
   since(7) = state.moving ? since(1) : kNever;
-  since(12) = !is_any(kRunning) ? kNever : since(3) == kNever ? since(12) : record.time;
   const struct {
     u8 trigger;
     bool holds;
@@ -50,6 +49,7 @@ void QVRMotionAlarms::update_conditions(const TimedMotionState& record) {
   };
   for (const auto& [trigger, holds] : conditions)
     since(trigger) = holds ? std::min(since(trigger), record.time) : kNever;
+  since(12) = !is_any(kRunning) ? kNever : since(3) == kNever ? since(12) : record.time;
 }
 
 // The wearer rode for longer than that, and does something else now, less than a minute later.

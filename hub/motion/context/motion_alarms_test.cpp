@@ -38,6 +38,14 @@ TEST_F(Alarms, FireOnceAfterTheirTimeWithoutABreak) {
   EXPECT_EQ(live(60, kStill), Fired{});
 }
 
+TEST_F(Alarms, OfARunHaveToBeForNow) {
+  alarms.arm(12, 5 * kSecond);
+  live(10, kWalking);
+  EXPECT_EQ(live(60, kRunning), Fired{});
+  alarms.arm(4, 5 * kSecond);
+  EXPECT_EQ(live(1, kRunning), Fired{4});
+}
+
 TEST_F(Alarms, KnowWhoGotOff) {
   struct {
     const char* what;

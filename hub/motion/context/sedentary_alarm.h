@@ -31,7 +31,7 @@ class QVRSedentaryAlarm {
 
   void start(const SedentaryAlarmParams& wanted, u64 now);
   void stop();
-  bool is_running() const { return period_ && period_start_; }
+  bool is_running() const { return period_; }
 
   // Each 2.56 seconds. Sometimes there is something to tell.
   std::optional<Alarm> update(u32 total_steps, u64 now);

@@ -21,18 +21,17 @@ struct Day {
   bool in_wheelchair = false;
 };
 
-Told live(const Day& day, u64 minutes) {
+Told live(const Day& day, u64 minutes, u64 start = 1000) {
   QVRSedentaryAlarm alarm;
   alarm.in_wheelchair = day.in_wheelchair;
-  constexpr u64 kStart = 1000;
-  alarm.start(kHour, kStart);
+  alarm.start(kHour, start);
   Told told;
   u32 steps = 0;
   for (u64 time = 0; time < minutes * 60'000; time += 2560) {
     const u64 minute = time / 60'000;
     alarm.is_standing = minute >= day.stands_from && minute < day.stands_until;
     if (minute >= day.walks_from && minute < day.walks_until) steps += 4;
-    if (const auto now = alarm.update(steps, kStart + time / 1000)) told.emplace_back(minute, now->type);
+    if (const auto now = alarm.update(steps, start + time / 1000)) told.emplace_back(minute, now->type);
   }
   return told;
 }
@@ -53,6 +52,10 @@ TEST(SedentaryAlarm, TellsOnceWhatAPeriodCameTo) {
        {{50, Alarm::reminder_idle}, {60, Alarm::expired}, {110, Alarm::reminder_idle}}},
   };
   for (const auto& [what, day, told] : cases) EXPECT_EQ(live(day, 115), told) << what;
+}
+
+TEST(SedentaryAlarm, MayBeSetRightAfterTheStart) {
+  EXPECT_EQ(live({}, 55, 0), (Told{{50, Alarm::reminder_idle}}));
 }
 
 TEST(SedentaryAlarm, IsSilentWhenStopped) {
