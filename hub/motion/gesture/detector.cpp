@@ -51,7 +51,7 @@ bool QVRGestureDetector::follow_activity() {
   constexpr u64 kSecond = 1'000'000;
   constexpr u32 kLongEnough = 3;
   const bool is_vigorous = activity.code & kVigorous;
-  if (mode_ == kRaisesWhileActive && !is_vigorous) {
+  if (in_session_ ? mode_ != kRaises : mode_ == kRaisesWhileActive && !is_vigorous) {
     setMode(kRaises);
     return true;
   }
@@ -82,12 +82,11 @@ void QVRGestureDetector::run_machine() {
     return;
   }
 
-  const bool was_up = memory_.state == GestureState::held || memory_.state == GestureState::abandoned;
   const auto wish = RaiseMachine(signals_, memory_, *limits_).run(in_session_);
-  if (wish == RaiseMachine::kNothing) return;
-  if (wish == RaiseMachine::kForgetMovement) resetRaiseBookkeeping();
+  if (!wish.forgets_gesture) return;
+  if (wish.forgets_movement) resetRaiseBookkeeping();
   resetGesture();
-  if (was_up) memory_.state = GestureState::lowered;
+  if (wish.is_lowered) memory_.state = GestureState::lowered;
 }
 
 void QVRGestureDetector::force() {

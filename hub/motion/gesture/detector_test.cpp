@@ -96,6 +96,10 @@ TEST(Gestures, MayBeBursts) {
   EXPECT_EQ(life.live(5), States());
   EXPECT_EQ(life.live(5), (States{held, none, held, none, held}));
   EXPECT_EQ(life.detector->type(), GestureType::burst);
+  life.detector->set_session(true);
+  life.detector->setMode(kBursts);
+  life.live(0.02);
+  EXPECT_EQ(life.detector->selected_mode(), kRaises) << "who works out means something else";
 }
 
 TEST(Gestures, CanBeForcedWhileTheArmIsUp) {

@@ -13,11 +13,11 @@ RaiseMachine::Wish RaiseMachine::run(bool in_session) {
     m_.lose_evidence();
   } else {
     if (m_.evidence == 0 && m_.state != GestureState::held && !PostureCapture(s_, m_, limits_).run())
-      return kForgetMovement;
+      return {.forgets_gesture = true, .forgets_movement = true};
     const bool knows_nothing = s_.gravity.newest() == Vector3() && s_.rates.newest() == Vector3();
-    if (s_.pitches.count() < 25 || knows_nothing) return kNothing;
+    if (s_.pitches.count() < 25 || knows_nothing) return {};
     const auto judgement = evidence.judge();
-    if (judgement == RaiseEvidence::kWait) return kNothing;
+    if (judgement == RaiseEvidence::kWait) return {};
     is_judged = judgement == RaiseEvidence::kJudged;
   }
 
@@ -30,12 +30,12 @@ RaiseMachine::Wish RaiseMachine::run(bool in_session) {
     else
       raise();
   }
-  if (m_.state != before) return kNothing;
+  if (m_.state != before) return {};
 
   if (m_.state == GestureState::raised) hold(evidence);
-  if (!is_lowered()) return kNothing;
+  if (!is_lowered()) return {};
   m_.saved.lowered = s_.time;
-  return s_.abs_x > 0.5f ? kForgetMovement : kForgetGesture;
+  return {.forgets_gesture = true, .forgets_movement = s_.abs_x > 0.5f, .is_lowered = true};
 }
 
 void RaiseMachine::raise() {

@@ -7,11 +7,9 @@ class RaiseMachine {
   RaiseMachine(const GestureSignals& signals, GestureMemory& memory, const GestureLimits& limits)
       : s_(signals), m_(memory), limits_(limits) {}
 
-  enum Wish {
-    kNothing,
-    kForgetGesture,
-    kForgetMovement
-  };  // what the detector is to do then; the last one does both
+  struct Wish {  // what the detector is to do then
+    bool forgets_gesture = false, forgets_movement = false, is_lowered = false;
+  };
   Wish run(bool in_session);
 
  private:

@@ -38,6 +38,7 @@ class QVRHMXGestureService final : public HMXService {
   void startDetector(u8 mode);
   u32 batch() const;
   void updateBatch();
+  void updateRate();
   void switch_gyroscope(bool on);
 
   void take_acceleration(const AccelerometerEntry& entry);
@@ -115,16 +116,23 @@ IoStatus QVRHMXGestureService::getReportDescriptor(Writer& out) {
 }
 
 void QVRHMXGestureService::startDetector(u8 mode) {
-  constexpr u32 kIntervals[] = {10'000, 10'000, 2'500};
   if (is_started_ && detector_.selected_mode() == mode) return;
   QVR_LOG("[Gesture] Detector,start,%u,mode,%u", 1, mode);
   detector_.setMode(mode == kRaisesWhileActive ? u8{kRaises} : mode);
   activity_.signal();
   session_.signal();
-  interval_ = mode < std::size(kIntervals) ? kIntervals[mode] : 0;
+  updateRate();
+  is_started_ = true;
+}
+
+// The detector may have changed its mode by itself.
+void QVRHMXGestureService::updateRate() {
+  constexpr u32 kIntervals[] = {10'000, 10'000, 2'500};
+  const u8 mode = detector_.selected_mode();
+  const u32 interval = mode < std::size(kIntervals) ? kIntervals[mode] : 0;
+  if (std::exchange(interval_, interval) == interval) return updateBatch();
   batch_ = batch();
   ignore(accelerometer_.listen(interval_, batch_));
-  is_started_ = true;
 }
 
 // The more it looks like a raise, the sooner samples are wanted.
@@ -166,7 +174,7 @@ void QVRHMXGestureService::take_acceleration(const AccelerometerEntry& entry) {
     QVR_LOG("[FSM] %u,event,accel,transition,from,%u,to,%u", 1, before, detector_.state());
     trace(kTransition, before, detector_.state());
   }
-  updateBatch();
+  updateRate();
   tell();
 }
 
