@@ -35,11 +35,23 @@ struct MotionLog {
     const u32 start = write, end = start + count + 1;
     if (overtakes_reader || (start < read && read <= end)) {
       has_lost = true;
-      read = (end + 1) % kSize;  // not `end`, which would mean that there is nothing at all
+      read = (end + 1) % kSize;  // somewhere in a record; not `end`, which would mean that there is nothing at all
     }
     write = end;
     words[end - 1] = count << kTextBits;
     return words + start;
+  }
+
+  // The oldest record that is still whole, from the newest one back.
+  u32 first_whole() const {
+    u32 first = write;
+    for (u32 left = (write + kSize - read) % kSize; left;) {
+      const u32 end = first ? first : kSize, length = 1 + (words[end - 1] >> kTextBits);
+      if (length > left) break;
+      left -= length;
+      first = end - length;
+    }
+    return first;
   }
 };
 constinit MotionLog motion_log_ring;
@@ -75,7 +87,10 @@ void motion_log::drain(bool is_wanted, Publish publish, void* reader) {
   MotionLog& log = motion_log_ring;
   const LockGuard guard(log.lock);
   MotionLogChunk chunk{};
-  if (log.has_lost) chunk.flags = MotionLogChunk::kLost;
+  if (log.has_lost) {
+    chunk.flags = MotionLogChunk::kLost;
+    log.read = log.first_whole();
+  }
   const auto send = [&] {
     chunk.number = log.chunks++;
     publish(reader, chunk);
