@@ -34,8 +34,7 @@ class QVREmbeddedBiasEstimation final : public QVRMotionModule {
   void take_path(const ChargePath& path) { reset_if(disturbances_.take(path)); }
   void take_baseband(const u32& is_loading);
   void take_speaker(const u32& is_in_use);
-  void hold(bool on);
-  void end_hold();
+  void end_load();
   void reset_if(bool is_disturbed);
 
   void post();
@@ -73,7 +72,7 @@ class QVREmbeddedBiasEstimation final : public QVRMotionModule {
   Subscription<u32> baseband_{topics::baseband_loads}, speaker_{topics::speaker_plays};
   Subscription<u32> interval_{topics::gyroscope_interval};
   QVREventGroupWatcher consumers_{topics::gyro_bias};
-  TimerRunLoopEventSource each_second_{}, each_rest_{}, each_period_{}, hold_limit_{};
+  TimerRunLoopEventSource each_second_{}, each_rest_{}, each_period_{}, load_limit_{};
 };
 
 constexpr u64 kSecond = 1'000'000;
@@ -104,8 +103,8 @@ void QVREmbeddedBiasEstimation::onSystemReady(RunLoop& motion, QVRHMXService& se
   each_second_.init<&Self::report_estimation>(this);
   each_rest_.init<&Self::run_proactively>(this);
   each_period_.init<&Self::report_temperature>(this);
-  hold_limit_.init<&Self::end_hold>(this);
-  for (auto* const timer : {&each_second_, &each_rest_, &each_period_, &hold_limit_})
+  load_limit_.init<&Self::end_load>(this);
+  for (auto* const timer : {&each_second_, &each_rest_, &each_period_, &load_limit_})
     motion.addEventSource(*timer);
   each_period_.every(600 * kSecond);
 }
@@ -118,7 +117,7 @@ void QVREmbeddedBiasEstimation::onCommand(const MotionCommand& command) {
   else if (const auto* battery = command.as<BatteryStatus>())
     reset_if(disturbances_.take(*battery));
   else if (const auto* wanted = command.as<HoldGyroBias>())
-    hold(wanted->is_on);
+    reset_if(disturbances_.set_hold(wanted->is_on));
 }
 
 void QVREmbeddedBiasEstimation::configure(const Configuration& wanted) {
@@ -230,7 +229,7 @@ void QVREmbeddedBiasEstimation::choose_demand() {
 void QVREmbeddedBiasEstimation::take_baseband(const u32& is_loading) {
   QVR_LOG("[GBE] onBasebandFirmwareLoadStatus(), isLoading (%u)", is_loading);
   constexpr u64 kLongestLoad = 15 * kSecond;
-  is_loading ? hold_limit_.after(kLongestLoad) : hold_limit_.stop();
+  is_loading ? load_limit_.after(kLongestLoad) : load_limit_.stop();
   reset_if(disturbances_.set_baseband_loading(is_loading));
 }
 
@@ -239,20 +238,10 @@ void QVREmbeddedBiasEstimation::take_speaker(const u32& is_in_use) {
   speaker_plays_ = is_in_use;
 }
 
-void QVREmbeddedBiasEstimation::hold(bool on) {
-  constexpr u64 kLongestHold = 15 * kSecond;
-  if (!on)
-    hold_limit_.stop();
-  else if (!(disturbances_.word() & GyroDisturbances::kBasebandLoads))
-    hold_limit_.after(kLongestHold);
-  reset_if(disturbances_.set_hold(on));
-}
-
-// Who has announced a disturbance may forget to end it.
-void QVREmbeddedBiasEstimation::end_hold() {
+// Who has announced a load may forget to end it.
+void QVREmbeddedBiasEstimation::end_load() {
   QVR_LOG("[GBE] onBasebandFirmwareLoadTimeout()");
-  const bool has_loaded = disturbances_.set_baseband_loading(false), was_held = disturbances_.set_hold(false);
-  reset_if(has_loaded || was_held);
+  reset_if(disturbances_.set_baseband_loading(false));
 }
 
 void QVREmbeddedBiasEstimation::reset_if(bool is_disturbed) {
