@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 #include "sense/merva/protocol.h"
 #include "sense/variants/second_generation/host_control/protocol.h"
@@ -36,6 +37,21 @@ AlwaysOnProcessor::AlwaysOnProcessor(Session& session)
   links[0].on_record = [this](const RingRecord& record) { obey(record); };
   links[1].on_record = [this](const RingRecord& record) { power(record); };
   links[2].on_record = [this](const RingRecord& record) { feel(record); };
+  for (u32 link = 0; link < links.size(); ++link)
+    links[link].on_change = [this, link](LinkActivity activity) {
+      if (activity == LinkActivity::shut_down) forget(link);
+    };
+}
+
+// What the coprocessor has asked for ends with its link.
+void AlwaysOnProcessor::forget(u32 link) {
+  if (link == kMotionLink) stream_every(0);
+  if (link == kPowerLink) powers_dma = false;
+}
+
+void AlwaysOnProcessor::stream_every(u32 period) {
+  period_ = period;
+  period_ ? next_sample_.set(period_ * soc::kMicrosecond) : next_sample_.cancel();
 }
 
 bool AlwaysOnProcessor::is_up() const { return std::ranges::all_of(links, &LinkEndpoint::is_open); }
@@ -48,9 +64,7 @@ void AlwaysOnProcessor::obey(const RingRecord& record) {
   if (command->payload.size() != sizeof words) throw std::runtime_error("a motion command of a wrong length");
   std::memcpy(words, command->payload.data(), sizeof words);
   send(kMotionLink, PacketCategory::response, kAcknowledged, {});
-  if (words[1] != kReportInterval) return;
-  period_ = words[2];
-  period_ ? next_sample_.set(period_ * soc::kMicrosecond) : next_sample_.cancel();
+  if (words[1] == kReportInterval) stream_every(words[2]);
 }
 
 void AlwaysOnProcessor::feel(const RingRecord& record) {
@@ -73,7 +87,8 @@ void AlwaysOnProcessor::power(const RingRecord& record) {
   std::memcpy(&request, command->payload.data(), sizeof request);
   power_requests.push_back(request.on);
   if (ignores_power_requests) return;
-  if (!power_refusal) powers_dma = request.on;
+  if (!power_refusal && std::exchange(powers_dma, request.on) == request.on)
+    throw std::runtime_error("power is asked for twice, or given back twice");
   send(kPowerLink, PacketCategory::response, kDmaPowerAnswer, std::as_bytes(std::span(&power_refusal, 1)));
 }
 

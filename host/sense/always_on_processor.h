@@ -44,6 +44,8 @@ class AlwaysOnProcessor {
   };
   void send(u32 link, PacketCategory category, u16 type, std::span<const std::byte> payload);
   void send_sample();
+  void stream_every(u32 period);
+  void forget(u32 link);
 
   Session& session_;
   soc::Alarm next_sample_;

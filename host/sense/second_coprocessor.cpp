@@ -28,10 +28,12 @@ SecondCoprocessor::SecondCoprocessor(Session& session, soc::Mailbox32& mailbox)
         }
       }) {
   mailbox.on_run = [this] {
-    if (!is_silent) starts_.set(kStartTime);
+    if (!is_silent) restart();
   };
   mailbox.on_words = [this] { looks_.set(Mailbox::kLatency); };
 }
+
+void SecondCoprocessor::restart() { starts_.set(kStartTime); }
 
 void SecondCoprocessor::obey(CoprocessorWord word) {
   switch (word.command) {

@@ -22,6 +22,7 @@ class SecondCoprocessor {
   std::function<void(u8 opcode, Payload payload)> on_device_message;
 
   void crash(const std::string& message);
+  void restart();  // alone
 
   std::string version = "second sensing coprocessor";
   bool is_silent = false;  // it does not start

@@ -82,6 +82,22 @@ TEST_F(SecondCoprocessorTest, HasToStart) {
   EXPECT_EQ(stop_message(), "[WQN]: control endpoint timeout");
 }
 
+// Alone, with messages on their way in both directions.
+TEST_F(SecondCoprocessorTest, MayStartAgain) {
+  boot();
+  constexpr u8 kShortReport = 207;
+  const Bytes report{0x42, 1, 2, 3};
+  for (int round = 0; round < 5; ++round) {
+    SCOPED_TRACE(round);
+    coprocessor.send(kCoprocessorDevice, kShortReport, bytes_of(report));
+    host.send_packet(0x11, kMerva, 200, {kHidGet, 0, 1, 0, 0, 0, 0, 0, 5});
+    coprocessor.restart();
+    machine.session.run_for(round * soc::kMillisecond);
+    machine.session.run_for(10 * soc::kMillisecond);
+    EXPECT_EQ(host.get(kMerva, 0x05), (host::SensingHost::Answer{IoStatus::ok, {1, 2, 3}}));
+  }
+}
+
 TEST_F(SecondCoprocessorTest, TakesTheFirstOneWithItWhenItCrashes) {
   boot();
   host.send_packet(0x11, kComm, 1, {kHidSet, 0, 2, 0, 0, 0, 0, 0, 0x93, 1});
@@ -93,9 +109,8 @@ TEST(SecondCoprocessorLink, StopsAtABrokenProtocol) {
     u32 word;
     const char* message;
   };
-  for (const auto& [word, message] : {Case{0x1, "route_init with invalid state[3]"},
-                                      {0x2, "wqn_comm: unknown opcode[2]"},
-                                      {0x307, "ep register failed, ep[3]"}}) {
+  for (const auto& [word, message] :
+       {Case{0x2, "wqn_comm: unknown opcode[2]"}, {0x307, "ep register failed, ep[3]"}}) {
     SCOPED_TRACE(message);
     host::SensingMachine machine("sensefw_wx72");
     machine.session.boot();

@@ -19,7 +19,7 @@ BridgeCounters bridge_counters;
 namespace {
 constexpr s64 kPatience = 150'000;  // microseconds
 
-bool is_ready;
+volatile bool is_ready, has_begun_anew;
 _ksq_semaphore ready, answered;
 _ksq_lock exchanging;  // guards the answers
 u8 reply[kForwardedMessage];
@@ -92,17 +92,34 @@ void wqn_crashlog_received(const void* payload, u32 length, u32 opcode, u32) {
 
 void wqn_endpoint_ready(u32 is_registered) {
   is_ready = is_registered;
-  if (is_ready) ignore(KSQ_semaphore_signal(&ready));
+  if (!is_registered) has_begun_anew = true;
+  ignore(KSQ_semaphore_signal(is_registered ? &ready : &answered));
 }
 
-void exchange(u32 opcode, const void* payload, u32 length) {
-  if (!is_ready) KSQ_abort("endpoint not ready");
-  const u64 start = microseconds_now();
-  if (iop_smd_write_vec(kCoprocessorDevice, payload, length, opcode))
-    KSQ_abort("wqn_comm_send error with opcode[%d]", opcode);
+bool await_ready() {
+  while (!is_ready)
+    if (KSQ_semaphore_wait_timeout(&ready, kPatience) != KSQ_ST_OK) return false;
+  return true;
+}
+
+void ask(u32 opcode, const void* payload, u32 length) {
+  if (!await_ready()) KSQ_abort("endpoint not ready");
+  has_begun_anew = false;
+  ignore(KSQ_semaphore_try(&answered));  // what came too late for the last one
+  const bool is_sent = iop_smd_write_vec(kCoprocessorDevice, payload, length, opcode) == 0;
+  if (has_begun_anew) return;
+  if (!is_sent) KSQ_abort("wqn_comm_send error with opcode[%d]", opcode);
   if (KSQ_semaphore_wait_timeout(&answered, kPatience) != KSQ_ST_OK)
     KSQ_abort("wqn_comm_send timeout with opcode[%d] iop_smd_wr_bytes[%zu] pld[%d]", opcode,
               std::size_t{wqn_comm_rx_free()}, length > 9 ? static_cast<const u8*>(payload)[9] : 0);
+}
+
+// Who was started again in the middle is asked again.
+void exchange(u32 opcode, const void* payload, u32 length) {
+  const u64 start = microseconds_now();
+  do {
+    ask(opcode, payload, length);
+  } while (has_begun_anew);
   times.longest_exchange = std::max(u64{times.longest_exchange}, microseconds_now() - start);
   ++times.exchanges;
 }
@@ -111,7 +128,7 @@ void exchange(u32 opcode, const void* payload, u32 length) {
 bool wqn_bridge_start() {
   if (wqn_comm_ep_attach(kCoprocessorDevice, wqn_crashlog_received, wqn_endpoint_ready)) return false;
   coprocessor_hold();
-  if (KSQ_semaphore_wait_timeout(&ready, kPatience) != KSQ_ST_OK) return false;
+  if (!await_ready()) return false;
   comm_stats_add(kMerva, bridge_statistics);
   comm_stats_add(kMerva, peer_statistics);
   return true;

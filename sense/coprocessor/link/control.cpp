@@ -1,6 +1,7 @@
 #include "sense/coprocessor/link/control.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "kernel/host/crashlog.h"
 #include "kernel/threads/lock.h"
@@ -15,7 +16,7 @@ namespace {
 constexpr s64 kPatience = 150'000;  // microseconds
 
 struct {
-  bool is_ready, has_version;
+  bool is_ready, has_version, is_leaving;
   _ksq_semaphore ready, answer;
   u64 longest_start;  // microseconds
 } control;
@@ -27,7 +28,8 @@ struct {
 
 void cvl_ctrl_ep_rx(const void* payload, u32 length, u32 opcode, u32) {
   constexpr u32 kLongest = 63;
-  if (opcode == kControlAnswer) ignore(KSQ_semaphore_signal(&control.answer));
+  if (opcode == kControlAnswer && std::exchange(control.is_leaving, false))
+    ignore(KSQ_semaphore_signal(&control.answer));
   if (opcode != kVersionText) return;
   const u32 size = std::min(length, kLongest);
   std::copy_n(static_cast<const char*>(payload), size, peer_text_info);
@@ -35,9 +37,13 @@ void cvl_ctrl_ep_rx(const void* payload, u32 length, u32 opcode, u32) {
   control.has_version = true;
 }
 
+void say_goodbye() { iop_smd_write_vec(kCoprocessorControl, nullptr, 0, kControlAnswer); }
+
 void cvl_ctrl_ep_state(u32 state) {
   control.is_ready = state;
-  if (state) ignore(KSQ_semaphore_signal(&control.ready));
+  if (!state) return;
+  ignore(KSQ_semaphore_signal(&control.ready));
+  if (control.is_leaving) say_goodbye();  // it was started again since it was told
 }
 
 void wait_for(_ksq_semaphore& event) {
@@ -49,13 +55,14 @@ void switch_on() {
   const u64 start = microseconds_now();
   power_coprocessor(true);
   coprocessor_inbox.run_processor();
-  wait_for(control.ready);
+  while (!control.is_ready) wait_for(control.ready);
   control.longest_start = std::max(control.longest_start, microseconds_now() - start);
   if (!control.has_version) iop_smd_write_vec(kCoprocessorControl, nullptr, 0, kVersionText);
 }
 
 void switch_off() {
-  iop_smd_write_vec(kCoprocessorControl, nullptr, 0, kControlAnswer);
+  control.is_leaving = true;
+  say_goodbye();
   wait_for(control.answer);
   power_coprocessor(false);
   wqn_comm_reset_endpoints();

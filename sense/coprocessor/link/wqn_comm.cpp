@@ -48,11 +48,10 @@ void wqn_comm_send_msg(CoprocessorCommand command, u32 argument = 0) {
 
 class SharedRing final : public SmdRing {
  public:
-  void iop_smd_ring_init(std::span<std::byte> memory) {
+  void share(std::span<std::byte> memory) {
     if (const KSQ_status status = KSQ_mc_register_local(memory.data(), memory.size(), &cookie_, 0))
       KSQ_abort("mc register local failed[%d]", status);
     if (const KSQ_status status = KSQ_mc_assume(cookie_)) KSQ_abort("mc assume failed[%d]", status);
-    begin(memory, true);
   }
 
  private:
@@ -127,8 +126,9 @@ void read_messages() {
   }
 }
 
+// At any time: the other processor may have been started again, and knows nothing of what was.
 void route_init() {
-  if (link_state != idle) KSQ_abort("route_init with invalid state[%d]", link_state);
+  if (link_state != idle) wqn_comm_reset_endpoints();
   link_state = starts;
   wqn_comm_send_msg(kOurRing, static_cast<u32>(KSQ_vm_virt_to_phys(our_memory)));
   wqn_comm_send_msg(kOurRingSize, sizeof our_memory);
@@ -165,10 +165,10 @@ void wqn_comm_thread(void*) {
 
 bool wqn_comm_init() {
   constexpr u32 kStack = 2048, kPriority = 20, kWords = 8;
+  our_ring.share(our_memory);
+  their_ring.share(their_memory);
   wqn_comm_reset_endpoints();
   comm_counters_set(kCoprocessorCounters, totals);
-  our_ring.iop_smd_ring_init(our_memory);
-  their_ring.iop_smd_ring_init(their_memory);
   if (KSQ_queue_init(&words, kWords, sizeof(CoprocessorWord)) != KSQ_ST_OK) return false;
   if (!KSQ_thread_create("wqn_comm", wqn_comm_thread, nullptr, nullptr, kStack, kPriority))
     KSQ_abort("Unable to create wqn_comm thread");
@@ -212,10 +212,16 @@ u32 iop_smd_write_vec(u32 number, const void* payload, u32 length, u32 opcode) {
 u32 wqn_comm_rx_free() { return their_ring.room(); }
 
 void wqn_comm_reset_endpoints() {
-  for (wqn_comm_ep& endpoint : endpoints) {
-    endpoint.status &= wqn_comm_ep::has_handler;
-    endpoint.sent = endpoint.expected = 0;
-    if (endpoint.state) endpoint.state(0);
+  {
+    const LockGuard guard(sending);
+    link_state = idle;
+    our_ring.begin(our_memory, true);
+    their_ring.begin(their_memory, true);
+    for (wqn_comm_ep& endpoint : endpoints) {
+      endpoint.status &= wqn_comm_ep::has_handler;
+      endpoint.sent = endpoint.expected = 0;
+    }
   }
-  link_state = idle;
+  for (const wqn_comm_ep& endpoint : endpoints)
+    if (endpoint.state) endpoint.state(0);
 }

@@ -1,5 +1,6 @@
 // The link to the second sensing coprocessor: messages on three endpoints, through a pair of rings in our memory. That
-// processor asks for the rings and registers its endpoints; a thread of ours follows its words and reads its messages.
+// processor asks for the rings and registers its endpoints; a thread of ours follows its words and reads its messages. It may
+// be started again and ask anew at any time.
 // It is part of this system, so whoever breaks the protocol stops the image.
 #pragma once
 #include "sense/coprocessor/protocol.h"
@@ -15,5 +16,5 @@ u32 wqn_comm_ep_set(u32 endpoint, wqn_message_handler message, u32 is_local);
 u32 iop_smd_write_vec(u32 endpoint, const void* payload, u32 length, u32 opcode);  // 2: it is not ready
 u32 wqn_comm_rx_free();  // bytes, in the ring that we read
 
-// After the other processor was switched off: it begins anew.
+// The other processor begins anew, since it was switched off or started again.
 void wqn_comm_reset_endpoints();

@@ -13,7 +13,8 @@ struct mbox_ll_config {
   std::span<const u32> endpoints;     // of route 0, which leads to the always-on processor
   u32 (*endpoint_of)(u32 interface);  // whose record it is
   void (*receive)(u32 interface, std::span<const std::byte> message);  // in the ring, until it returns
-  void (*opened)(u32 endpoint);  // the other side knows nothing of what it was told before
+  void (*closed)(u32 endpoint);  // the other side has forgotten what it was told
+  void (*opened)(u32 endpoint);
 };
 
 bool mbox_ll_init(const mbox_ll_config& config);  // false: the image cannot do without

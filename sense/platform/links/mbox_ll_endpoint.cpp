@@ -56,10 +56,13 @@ void mbox_ll_endpoint::ring_is_broken(const SharedRing& ring, const char* source
 }
 
 void mbox_ll_endpoint::drop_memory() {
-  const LockGuard guard(sending_);
-  transmit_ = {};
-  receive_ = {};
-  flags_.transmits = flags_.receives = 0;
+  {
+    const LockGuard guard(sending_);
+    transmit_ = {};
+    receive_ = {};
+    flags_.transmits = flags_.receives = 0;
+  }
+  config_.closed(number);
 }
 
 void mbox_ll_endpoint::say(LinkWord word) {

@@ -91,9 +91,10 @@ void mbox_tl_drdy_handler(u32 id, std::span<const std::byte> record) {
   packet ? deliver(*interface, *packet) : drop(interface->log.short_ones);
 }
 
-void mbox_tl_opened(u32 endpoint) {
+template <void (*mbox_tl_client::*event)()>
+void tell_client(u32 endpoint) {
   for (const Interface& interface : interfaces)
-    if (interface.endpoint == endpoint && interface.client.opened) interface.client.opened();
+    if (interface.endpoint == endpoint && interface.client.*event) (interface.client.*event)();
 }
 
 bool mbox_tl_init() {
@@ -106,7 +107,8 @@ bool mbox_tl_init() {
                        .endpoints = kEndpoints,
                        .endpoint_of = mbox_tl_iface_endpoint,
                        .receive = mbox_tl_drdy_handler,
-                       .opened = mbox_tl_opened});
+                       .closed = tell_client<&mbox_tl_client::closed>,
+                       .opened = tell_client<&mbox_tl_client::opened>});
 }
 }  // namespace
 

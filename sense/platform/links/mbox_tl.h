@@ -10,8 +10,9 @@ enum MboxInterface : u32 { kMotionInterface = 0x481, kDetentInterface = 0x482, k
 
 struct mbox_tl_client {
   u32 largest;                             // message
-  void (*receive)(const Packet& message);  // on the link's thread, and so is the next one
-  void (*opened)() = nullptr;              // the other side knows nothing of what it was told before
+  void (*receive)(const Packet& message);  // on the link's thread, and so are the next ones
+  void (*closed)() = nullptr;              // the other side has forgotten what it was told
+  void (*opened)() = nullptr;
 };
 u32 mbox_tl_iface_attach(u32 interface, const mbox_tl_client& client);  // 2: it cannot be
 u32 mbox_tl_send_hst_cmd(u32 interface, u16 command,

@@ -1,6 +1,7 @@
 #include "sense/variants/second_generation/host_control/dma_power.h"
 
 #include <cstring>
+#include <utility>
 
 #include "kernel/devices/device.h"
 #include "kernel/host/crashlog.h"
@@ -20,8 +21,10 @@ namespace {
 u32 votes[kDmaPowerClients], on_count;
 _ksq_lock voting;  // also while the answer is awaited
 _ksq_semaphore answered;
-bool is_attached, is_linked;    // to the link that answers, and whether that has been open
-bool is_wanted, awaits_answer;  // what the other side was told last
+bool is_attached, is_linked;  // to the link that answers, and whether that has been open
+
+_ksq_lock telling;  // guards these
+bool is_wanted, is_told, awaits_answer;
 
 union HostPath {  // copies to the host's memory are under way
   static constexpr u64 offset = 0;
@@ -29,6 +32,23 @@ union HostPath {  // copies to the host's memory are under way
   Bit32<13> in_use;
 };
 RegisterWindow host_path{0x2'3D28'0128, 4};
+
+void finish() {
+  if (std::exchange(awaits_answer, false)) ignore(KSQ_semaphore_signal(&answered));
+}
+
+// The other side counts, so it hears of each change once.
+void tell() {
+  if (is_told == is_wanted) return finish();
+  const DmaPowerRequest request{.time = microseconds_now(), .on = is_wanted};
+  const auto message = std::as_bytes(std::span(&request, 1));
+  const u32 failure = mbox_tl_send_hst_cmd(kCommInterface, kDmaPowerCommand, message);
+  if (failure == kMboxNotRunning) return;  // it is told when the link is open again
+  is_told = is_wanted;
+  if (!failure) return;
+  ++dma_power_statistics.failed_requests;
+  KSQ_abort("request failed");
+}
 
 void gp_dma_power_answer(const Packet& answer) {
   u32 status;
@@ -38,29 +58,30 @@ void gp_dma_power_answer(const Packet& answer) {
   }
   std::memcpy(&status, answer.payload.data(), sizeof status);
   if (status) KSQ_abort("Unable to control DMA ps[%d]", status);
-  if (__atomic_exchange_n(&awaits_answer, false, __ATOMIC_ACQ_REL)) ignore(KSQ_semaphore_signal(&answered));
+  const LockGuard guard(telling);
+  finish();
 }
 
-void tell() {
-  const DmaPowerRequest request{.time = microseconds_now(), .on = is_wanted};
-  const auto message = std::as_bytes(std::span(&request, 1));
-  const u32 failure = mbox_tl_send_hst_cmd(kCommInterface, kDmaPowerCommand, message);
-  if (!failure || failure == kMboxNotRunning) return;  // then it is told when the link is open again
-  ++dma_power_statistics.failed_requests;
-  KSQ_abort("request failed");
+void link_closed() {
+  const LockGuard guard(telling);
+  is_told = false;
 }
 
-// Whoever waits for an answer of the old link gets that of the new one.
+// Whoever waits for an answer of the old link gets that of the new one, or there is nothing to ask for.
 void link_opened() {
+  const LockGuard guard(telling);
   is_linked = true;
-  if (is_wanted || __atomic_load_n(&awaits_answer, __ATOMIC_ACQUIRE)) tell();
+  tell();
 }
 
 void ask(bool on) {
   const u64 start = microseconds_now();
-  is_wanted = on;
-  __atomic_store_n(&awaits_answer, true, __ATOMIC_RELEASE);
-  tell();
+  {
+    const LockGuard guard(telling);
+    is_wanted = on;
+    awaits_answer = true;
+    tell();
+  }
   ignore(KSQ_semaphore_wait(&answered));
   const u64 now = microseconds_now(), duration = now - start;
   if (duration <= dma_power_statistics.slowest) return;
@@ -74,7 +95,7 @@ bool dram_begin() {
   if (KSQ_dev_map_registers(&host_path) != KSQ_ST_OK) return false;
   dma_power_statistics = {};
   constexpr u32 kLargestAnswer = 256;
-  if (mbox_tl_iface_attach(kCommInterface, {kLargestAnswer, gp_dma_power_answer, link_opened}))
+  if (mbox_tl_iface_attach(kCommInterface, {kLargestAnswer, gp_dma_power_answer, link_closed, link_opened}))
     KSQ_abort("%s: failed to register comm iface", "pwr_gp_dma_init");
   is_attached = true;
   is_linked = is_linked || gp_dma_power_ready();
