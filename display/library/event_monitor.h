@@ -1,7 +1,7 @@
 // Something that is watched for a time: idle, then armed, and expired if nobody cancels it. Each real change calls the
 // owner once, inside its gate.
 //
-//   frame_kick_.init<&UnifiedPipeline::kick_frame>(*this, workloop);
+//   frame_kick_.init<&FramePacing::kick_frame>(*this, workloop);
 //   frame_kick_.arm(25'000);
 #pragma once
 #include "display/library/event_source.h"

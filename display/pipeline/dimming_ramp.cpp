@@ -37,8 +37,8 @@ void DimmingRamp::restart() {
 
 namespace {
 float part_of_light(float part) {
-  constexpr float kMost = 0x1p15f;  // as a 16.16 figure
-  return part > 0 ? std::min(part, kMost) : 1;
+  constexpr float kLeast = 0x1p-16f, kMost = 0x1p15f;  // as a 16.16 figure
+  return part > 0 ? std::clamp(part, kLeast, kMost) : 1;
 }
 }  // namespace
 void DimmingRamp::set_target(float part) { target_ = part_of_light(part); }
