@@ -6,13 +6,13 @@
 
 using Matrix3 = std::array<double, 9>;  // row by row
 
-struct Chromaticity {
+struct ColourPoint {
   double x, y;
 };
 struct Gamut {
-  Chromaticity white, red, green, blue;
+  ColourPoint white, red, green, blue;
 };
-constexpr Chromaticity kD65{0.3127, 0.3290};
+constexpr ColourPoint kD65{0.3127, 0.3290};
 constexpr Gamut kRec709{kD65, {0.64, 0.33}, {0.30, 0.60}, {0.15, 0.06}};
 constexpr Gamut kDisplayP3{kD65, {0.68, 0.32}, {0.265, 0.69}, {0.15, 0.06}};
 constexpr Gamut kRec2020{kD65, {0.708, 0.292}, {0.170, 0.797}, {0.131, 0.046}};

@@ -13,7 +13,7 @@ constinit u32 ksqpmgr_log_level = 2;
 namespace {
 constexpr u32 kInformation = 3, kDetails = 4;
 
-constinit PowerDomain domains[8] = {
+constinit PowerNode domains[8] = {
     {.id = 77, .parent = 0},
     {.id = 79, .parent = 77, .flags = kAuxiliaryPower},
     {.id = 80, .parent = 79, .flags = kAuxiliaryPower},
@@ -33,27 +33,27 @@ constexpr u32 shown(u32 id) { return id - 73; }  // in the log
   va_end(arguments);
 }
 
-PowerDomain& domain_of(u32 id, const char* complaint, u32 line = __builtin_LINE()) {
-  PowerDomain* const domain = _ksq_pmgr_find_node(id);
+PowerNode& domain_of(u32 id, const char* complaint, u32 line = __builtin_LINE()) {
+  PowerNode* const domain = _ksq_pmgr_find_node(id);
   if (!domain) KSQ_abort(complaint, "pmgr", line, id);
   return *domain;
 }
-PowerDomain& device(u32 id) { return domain_of(id, "%s:%d Unknown device[%d]"); }
-PowerDomain& parent(u32 id) { return domain_of(id, "%s:%d node for parent_id[%d] not found"); }
+PowerNode& device(u32 id) { return domain_of(id, "%s:%d Unknown device[%d]"); }
+PowerNode& parent(u32 id) { return domain_of(id, "%s:%d node for parent_id[%d] not found"); }
 
-u32 level_of(const PowerDomain& domain) {
+u32 level_of(const PowerNode& domain) {
   u32 level = KSQ_DEVICE_UNKNOWN;
   ksqpmgr_get_manual_ps_reg(domain.id, &level, domain.flags);
   return level;
 }
 
-void drop_user(PowerDomain& domain) {
+void drop_user(PowerNode& domain) {
   if (domain.users && --domain.users == 0) ksqpmgr_set_ps_reg(domain.id, KSQ_DEVICE_OFF, domain.flags);
 }
 }  // namespace
 
-PowerDomain* _ksq_pmgr_find_node(u32 id) {
-  const auto found = std::ranges::find(domains, id, &PowerDomain::id);
+PowerNode* _ksq_pmgr_find_node(u32 id) {
+  const auto found = std::ranges::find(domains, id, &PowerNode::id);
   return id && found != std::ranges::end(domains) ? found : nullptr;
 }
 
@@ -86,7 +86,7 @@ void ksqpmgr_set_ps_reg(u32 id, u32 level, u32 flags) {
 }
 
 void ksqpmgr_enable_parent(u32 id) {
-  PowerDomain& domain = parent(id);
+  PowerNode& domain = parent(id);
   log(kDetails,
       domain.parent ? "%s  parent's[%d] parent=%d" : "%s  ROOT Parent reached. parent's[%d] parent=%d",
       __func__, shown(id), domain.parent);
@@ -98,7 +98,7 @@ void ksqpmgr_enable_parent(u32 id) {
 
 void KSQPMGR_enable_device(u32 id) {
   log(kInformation, "%s  device_id=%d, targetPSLevel=%d", __func__, shown(id), KSQ_DEVICE_ON);
-  PowerDomain& domain = device(id);
+  PowerNode& domain = device(id);
   const u32 level = level_of(domain);
   log(kDetails, "%s  device_id=%d, curr_ps_level=%x", __func__, shown(id), level);
   if (domain.is_user || (!domain.users && level == KSQ_DEVICE_ON)) return;
@@ -111,12 +111,12 @@ void KSQPMGR_enable_device(u32 id) {
 
 void KSQPMGR_disable_device(u32 id) {
   log(kInformation, "%s  device_id=%d", __func__, shown(id));
-  PowerDomain& domain = device(id);
+  PowerNode& domain = device(id);
   if (!domain.is_user || level_of(domain) == KSQ_DEVICE_OFF) return;
   domain.is_user = false;
   drop_user(domain);
   for (u32 above = domain.parent; above;) {
-    PowerDomain& next = parent(above);
+    PowerNode& next = parent(above);
     drop_user(next);
     log(kDetails, "KSQPMGR_disable_parent  parent_id=%d, parent_node->ref_count=%d", shown(above),
         next.users);
@@ -125,7 +125,7 @@ void KSQPMGR_disable_device(u32 id) {
 }
 
 u32 KSQPMGR_get_powerstate(u32 id) {
-  const PowerDomain& domain = device(id);
+  const PowerNode& domain = device(id);
   u32 level = KSQ_DEVICE_UNKNOWN;
   if (!(domain.flags & kVirtualDomain)) ignore(KSQ_dev_pmgr.get_state(id, &level));
   const bool is_told_by_users = !domain.users || domain.flags & kVirtualDomain;

@@ -9,20 +9,20 @@ enum PowerDomainFlag : u32 {
   kAuxiliaryPower = 0x20000,  // set the auxiliary bits while it is off
 };
 
-struct PowerDomain {
+struct PowerNode {
   u8 id, parent;  // devices of the power manager; parent 0: none
   u8 users;       // itself, if it was turned on, and what was turned on below it
   bool is_user;   // it was turned on itself
   u32 flags;
 };
-static_assert(sizeof(PowerDomain) == 8);
+static_assert(sizeof(PowerNode) == 8);
 
 // As services speak of them.
 enum PowerMode : u32 { kPowerOff = 0, kPowerGated = 4, kPowerOn = 15 };
 
 extern u32 ksqpmgr_log_level;
 
-PowerDomain* _ksq_pmgr_find_node(u32 id);  // null: there is none
+PowerNode* _ksq_pmgr_find_node(u32 id);  // null: there is none
 void ksqpmgr_get_manual_ps_reg(u32 id, u32* level, u32 flags);
 void ksqpmgr_set_ps_reg(u32 id, u32 level, u32 flags);
 void ksqpmgr_enable_parent(u32 id);

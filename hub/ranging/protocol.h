@@ -155,7 +155,7 @@ enum class HostReportKind : u32 {
   subrate = 242,              // SubrateReport
   key_based_started = 243,    //
   session_statistics = 244,   // u8, u16 ticket, 32 bytes
-  activity = 245,             // ActivityReport
+  activity = 245,             // RangingActivity
   clocks = 246,               // u8: whether times can be converted
   converted_time = 247,       // ConvertedTime
   low_power_emission = 248,   //
@@ -221,7 +221,7 @@ struct [[gnu::packed]] ConvertedTime {
 };
 enum class KeyOperation : u8 { got = 0, created = 1, changed = 2, set = 3, deleted = 4 };
 
-struct [[gnu::packed]] ActivityReport {
+struct [[gnu::packed]] RangingActivity {
   u64 time;
   u32 count = 0;
   u32 entries[24] = {};  // bits 0-15 ticket, 16-23 kind, 24 whether it ranges

@@ -28,7 +28,7 @@ class Sleep {
 };
 
 // The host's power state as one mailbox route knows it.
-struct HostPower {
+struct RoutePower {
   u32 state = KSQ_POWER_OFF;
   Sleep sleep{true};
   u32 requested = KSQ_POWER_OFF;       // written by interrupt handlers
@@ -53,7 +53,7 @@ struct PowerMachine {
   _ksq_lock lock;  // taken for whole transitions; guards the callbacks
   PowerCallbacks callbacks;
   PowerCallbacks nap_callbacks;  // those of them that are told of every nap
-  HostPower hosts[kMailboxRoutes];
+  RoutePower hosts[kMailboxRoutes];
   u32 host_count = 1;
 
   u32 idle_timeout = 0;  // microseconds

@@ -24,7 +24,7 @@ class HighestPriority {
   static constexpr u32 kIdlePriority = 0;  // below all other threads
 };
 
-KSQ_power_change take_change(HostPower& host, u32 route) {
+KSQ_power_change take_change(RoutePower& host, u32 route) {
   const InterruptsOff masked;  // the next announcement comes after this one or replaces it
   _ksq_power.changed_hosts &= ~(1u << route);
   const u32 from = std::exchange(host.state, host.requested);
@@ -36,7 +36,7 @@ KSQ_power_change take_change(HostPower& host, u32 route) {
 
 void follow_host(u32 route) {
   const HighestPriority priority;
-  HostPower& host = _ksq_power.hosts[route];
+  RoutePower& host = _ksq_power.hosts[route];
   {
     const LockGuard guard(_ksq_power.lock);
     KSQ_power_change change = take_change(host, route);

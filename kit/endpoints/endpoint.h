@@ -109,7 +109,7 @@ class ZLKMailboxLocalSharedMemoryEndpoint : public ZLKMailboxRemoteSharedMemoryE
   LentMemory* lent_memory() override { return &lent_; }
 
  private:
-  Ref<SharedBuffer> memory_for_rings(u64 size) override { return SharedBuffer::allocate(size); }
+  Ref<LentBuffer> memory_for_rings(u64 size) override { return LentBuffer::allocate(size); }
   LentMemory lent_;
 };
 

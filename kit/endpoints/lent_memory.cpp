@@ -5,7 +5,7 @@
 
 #include "kernel/assert.h"
 
-Ref<SharedBuffer> SharedBuffer::allocate(u64 size) {
+Ref<LentBuffer> LentBuffer::allocate(u64 size) {
   constexpr u64 kPage = 4096;
   const u64 whole = (size + kPage - 1) / kPage * kPage;
   auto* const memory =
@@ -14,21 +14,21 @@ Ref<SharedBuffer> SharedBuffer::allocate(u64 size) {
   std::fill_n(memory, whole, std::byte{});
   KSQ_mc_cookie cookie;
   if (KSQ_mc_register_local(memory, whole, &cookie, 0) != KSQ_ST_OK) return std::free(memory), nullptr;
-  return make<SharedBuffer>(memory, size, cookie);
+  return make<LentBuffer>(memory, size, cookie);
 }
 
-SharedBuffer::~SharedBuffer() {
+LentBuffer::~LentBuffer() {
   give();
   KSQ_require(KSQ_mc_destroy(cookie));
   std::free(bytes.data());
 }
 
-void LentMemory::lend(Ref<SharedBuffer> buffer) {
+void LentMemory::lend(Ref<LentBuffer> buffer) {
   const LockGuard lock(lock_);
   buffers_.push_back(std::move(buffer));
 }
 
-Ref<SharedBuffer> LentMemory::find(u64 cookie) const {
+Ref<LentBuffer> LentMemory::find(u64 cookie) const {
   const LockGuard lock(lock_);
   const auto found = std::ranges::find(
       buffers_, cookie, [](const auto& buffer) { return reinterpret_cast<u64>(buffer->cookie); });
@@ -36,13 +36,13 @@ Ref<SharedBuffer> LentMemory::find(u64 cookie) const {
 }
 
 void LentMemory::take_back(u64 cookie) {
-  const Ref<SharedBuffer> buffer = find(cookie);
+  const Ref<LentBuffer> buffer = find(cookie);
   const LockGuard lock(lock_);
   std::erase_if(buffers_, [&](const auto& other) { return other.get() == buffer.get(); });
 }
 
 void LentMemory::take_all_back() {
-  std::vector<Ref<SharedBuffer>> buffers;
+  std::vector<Ref<LentBuffer>> buffers;
   const LockGuard lock(lock_);
   buffers.swap(buffers_);
 }

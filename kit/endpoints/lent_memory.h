@@ -8,11 +8,11 @@
 #include "kernel/threads/lock.h"
 #include "kit/objects/object.h"
 
-class SharedBuffer : public ZLKObject {
+class LentBuffer : public ZLKObject {
  public:
-  SharedBuffer(std::byte* memory, u64 size, KSQ_mc_cookie cookie) : bytes{memory, size}, cookie(cookie) {}
-  ~SharedBuffer() override;
-  static Ref<SharedBuffer> allocate(u64 size);  // whole pages; null: there is no memory
+  LentBuffer(std::byte* memory, u64 size, KSQ_mc_cookie cookie) : bytes{memory, size}, cookie(cookie) {}
+  ~LentBuffer() override;
+  static Ref<LentBuffer> allocate(u64 size);  // whole pages; null: there is no memory
 
   u64 address() const { return _ksq_mc_get_remote_address(cookie); }  // for the other end
   void give() { ignore(KSQ_mc_release(cookie, true)); }               // what was written here
@@ -24,12 +24,12 @@ class SharedBuffer : public ZLKObject {
 
 class LentMemory {
  public:
-  void lend(Ref<SharedBuffer> buffer);
-  Ref<SharedBuffer> find(u64 cookie) const;
+  void lend(Ref<LentBuffer> buffer);
+  Ref<LentBuffer> find(u64 cookie) const;
   void take_back(u64 cookie);  // nothing happens if it was not lent
   void take_all_back();
 
  private:
   mutable _ksq_lock lock_;
-  std::vector<Ref<SharedBuffer>> buffers_;  // guarded by lock_
+  std::vector<Ref<LentBuffer>> buffers_;  // guarded by lock_
 };

@@ -54,7 +54,7 @@ bool OutOfLineBuffers::open_input() {
 bool OutOfLineBuffers::open_output() {
   if (!places_.output_size) return true;
   if (places_.output) return output_.open(places_.output, places_.output_size);
-  output_.lent = lender_ ? SharedBuffer::allocate(places_.output_size) : nullptr;
+  output_.lent = lender_ ? LentBuffer::allocate(places_.output_size) : nullptr;
   if (!output_.lent) return false;
   output_.bytes = output_.lent->bytes;
   return true;

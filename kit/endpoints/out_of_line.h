@@ -29,7 +29,7 @@ class OutOfLineBuffers : public ZLKObject {
     void close();
     std::span<std::byte> bytes;
     KSQ_mc_cookie cookie = nullptr;
-    Ref<SharedBuffer> lent;
+    Ref<LentBuffer> lent;
   };
   bool open_input();
   bool open_output();

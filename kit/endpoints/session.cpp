@@ -174,9 +174,9 @@ IoStatus ZLKEndpointInterface::sendCommand(u64 id, u16 type, Bytes payload, u32 
   const bool is_ending = state() & kInactive;
   if (options && !endpoint_->lent_memory()) return IoStatus::unsupported;
   OutOfLinePlaces places;
-  Ref<SharedBuffer> data, response;
+  Ref<LentBuffer> data, response;
   if (options & kDataOutOfLine) {
-    data = SharedBuffer::allocate(payload.size());
+    data = LentBuffer::allocate(payload.size());
     if (!data) return no_buffer("outputBuffer");
     std::ranges::copy(payload, data->bytes.begin());
     data->give();
@@ -185,7 +185,7 @@ IoStatus ZLKEndpointInterface::sendCommand(u64 id, u16 type, Bytes payload, u32 
     payload = {};
   }
   if (options & kResponseOutOfLine) {
-    response = SharedBuffer::allocate(response_size);
+    response = LentBuffer::allocate(response_size);
     if (!response) return no_buffer("responseBuffer");
     response->give();
     places.input = response->address();
@@ -266,7 +266,7 @@ void ZLKEndpointInterface::handleCommand(const ZLKCommand& command, Bytes payloa
 void ZLKEndpointInterface::lend_memory(const ZLKCommand& command, Bytes payload) {
   LentMemory* const lent = endpoint_->lent_memory();
   if (!lent) return command.reply(IoStatus::no_resources);
-  const auto buffer = SharedBuffer::allocate(Reader(payload).read<u32>());
+  const auto buffer = LentBuffer::allocate(Reader(payload).read<u32>());
   if (!buffer) return command.reply(no_buffer("handleAllocateOOBCommand"));
   buffer->give();
   lent->lend(buffer);

@@ -92,7 +92,7 @@ class ZLKEndpointInterface : public ZLKService {
   struct Pending {
     u16 sequence;
     u64 id;
-    Ref<SharedBuffer> data, response;  // out of line
+    Ref<LentBuffer> data, response;  // out of line
   };
   struct Statistics {
     u32 commands_in = 0, responses_out = 0, commands_out = 0, responses_in = 0, reports_in = 0,

@@ -16,9 +16,9 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
  public:
   class Client {
    public:
-    virtual void handleMessage(const RingRecord& record) = 0;            // on the workloop
-    virtual void endpointStateChanged(SessionEvent event) = 0;           // on "q"
-    virtual Ref<SharedBuffer> memory_for_rings(u64) { return nullptr; }  // null: the other side has it
+    virtual void handleMessage(const RingRecord& record) = 0;          // on the workloop
+    virtual void endpointStateChanged(SessionEvent event) = 0;         // on "q"
+    virtual Ref<LentBuffer> memory_for_rings(u64) { return nullptr; }  // null: the other side has it
 
    protected:
     ~Client() = default;
@@ -58,7 +58,7 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   Client& client_;
   Ref<ZLKWorkloop> workloop_;
   Ref<ZLKTimerEventSource> next_try_;
-  Ref<SharedBuffer> own_;
+  Ref<LentBuffer> own_;
   u32 tasks_ = 0;  // words that "q" has not yet followed
   bool was_connected_ = false;
   bool rings_later_ = false;  // the endpoint was stopped

@@ -6,6 +6,7 @@
 #include "hub/framework/services/table.h"
 #include "hub/links/system_controller/keys.h"
 #include "hub/links/system_controller/protocol.h"
+#include "hub/motion/core/service.h"
 #include "kernel/assert.h"
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/host/crashlog.h"
@@ -15,7 +16,6 @@ constexpr u32 kMostRequests = 4;
 constexpr u64 kAnswerTime = 500'000, kReadyTime = 60'000'000, kTemperaturePeriod = 1'000'000;  // microseconds
 
 enum CompassProperty : u32 { kChargeCurrent = 213, kChargeVoltage = 218, kTemperature = 225 };
-enum MotionProperty : u32 { kChargePath = 214 };
 
 template <typename T>
 void tell(ServiceRecord* service, u32 property, const T& value) {

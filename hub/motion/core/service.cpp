@@ -47,14 +47,6 @@ IoStatus QVRHMXService::getReportDescriptor(Writer& out) {
   return out.write(kDescriptor) ? IoStatus::ok : IoStatus::no_space;
 }
 
-enum MotionProperty : u32 {
-  kChargerConnected = 212,
-  kCharging = 213,
-  kChargePath = 214,
-  kBasebandLoads = 215,
-  kSpeakerPlays = 216,
-};
-
 IoStatus QVRHMXService::getProperty(u32 key, Writer& out, Client) {
   switch (key) {
     case kChargerConnected:

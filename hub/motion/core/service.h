@@ -19,6 +19,14 @@ enum class WakeReason : u8 {
   impact = 11,
 };
 
+enum MotionServiceProperty : u32 {
+  kChargerConnected = 212,
+  kCharging = 213,
+  kChargePath = 214,
+  kBasebandLoads = 215,
+  kSpeakerPlays = 216,
+};
+
 class QVRHMXService final : public HMXService {
  public:
   constexpr explicit QVRHMXService(std::span<WakeReason> wake_reasons) : wake_reasons_(wake_reasons) {}

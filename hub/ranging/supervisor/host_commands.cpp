@@ -168,10 +168,10 @@ IoStatus VelkoBEVRhuneSupervisor::report_session(Bytes data) {
 }
 
 void VelkoBEVRhuneSupervisor::report_activity() {
-  ActivityReport report{.time = HMX_get_time()};
+  RangingActivity report{.time = HMX_get_time()};
   for_each_job(
       [](void* context, BEVRhuneJob& job) {
-        ActivityReport& report = *static_cast<ActivityReport*>(context);
+        RangingActivity& report = *static_cast<RangingActivity*>(context);
         constexpr u32 kIsActive = 1 << 24;
         report.entries[report.count++] =
             job.request.ticket | u32{job.request.kind} << 16 | (job.isRanging() ? kIsActive : 0);
