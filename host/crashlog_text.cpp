@@ -1,4 +1,5 @@
 #include "host/crashlog.h"
+#include "host/image/source_lines.h"
 #include "host/syndrome.h"
 #include "host/text.h"
 #include "kernel/protocol/thread_state.h"
@@ -23,25 +24,54 @@ std::string reason(const CrashLog& log) {
   return text;
 }
 
-std::string call(u64 address, const Symbols& symbols) {
-  switch (address) {
-    case kChainTooLong: return "...";
-    case kChainHasNullFrame: return "(end of the stack)";
-    case kChainHasBadFrame: return "(no readable stack frame)";
-    case kChainReturnsToData: return "(not a code address)";
-    default: return symbols.function_at(address);
+// The log's addresses in words: function and line if the image has its debug information, else its symbols.
+class Places {
+ public:
+  Places(const CrashLog& log, const Symbols& symbols)
+      : symbols_(symbols), lines_(symbols.program, all_of(log)) {}
+
+  std::string place(u64 address) const {
+    const auto lines = lines_.at(address);
+    return lines.empty() ? symbols_.function_at(address) : lines.front();
   }
-}
+  std::string calls(std::span<const u64> addresses) const {
+    std::string text;
+    for (const u64 address : addresses) {
+      const auto lines = lines_.at(address);
+      if (lines.empty()) text += "    " + mark_or_function(address) + '\n';
+      for (const std::string& line : lines) text += "    " + line + '\n';
+    }
+    return text;
+  }
 
-std::string calls(std::span<const u64> addresses, const Symbols& symbols) {
-  std::string text;
-  for (const u64 address : addresses) text += "    " + call(address, symbols) + '\n';
-  return text;
-}
+ private:
+  static std::vector<u64> all_of(const CrashLog& log) {
+    std::vector<u64> all;
+    const auto add = [&](const std::vector<u64>& calls) {
+      all.insert(all.end(), calls.begin(), calls.end());
+    };
+    if (log.registers) add({log.registers->pc, log.registers->x[30]});
+    if (log.calls) add(log.calls->addresses);
+    for (const auto& thread : log.threads) add(thread.calls);
+    return all;
+  }
+  std::string mark_or_function(u64 address) const {
+    switch (address) {
+      case kChainTooLong: return "...";
+      case kChainHasNullFrame: return "(end of the stack)";
+      case kChainHasBadFrame: return "(no readable stack frame)";
+      case kChainReturnsToData: return "(not a code address)";
+      default: return symbols_.function_at(address);
+    }
+  }
 
-std::string registers(const _ksq_thread_context& frame, const Symbols& symbols) {
-  std::string text = "registers\n  at " + symbols.function_at(frame.pc) + ", link register " +
-                     symbols.function_at(frame.x[30]) + ", status " + hex(frame.status) + '\n';
+  const Symbols& symbols_;
+  const SourceLines lines_;
+};
+
+std::string registers(const _ksq_thread_context& frame, const Places& places) {
+  std::string text = "registers\n  at " + places.place(frame.pc) + ", link register " +
+                     places.place(frame.x[30]) + ", status " + hex(frame.status) + '\n';
   if (frame.syndrome)
     text += "  " + describe_syndrome(frame.syndrome) + ", address " + hex(frame.fault_address) +
             (~frame.fault_physical ? ", physical " + hex(frame.fault_physical) : "") + '\n';
@@ -106,16 +136,17 @@ std::string crash_reason(u32 type) {
 }
 
 std::string to_text(const CrashLog& log, const Symbols& symbols, const Languages& languages) {
+  const Places places(log, symbols);
   std::string text = reason(log);
-  if (log.registers) text += registers(*log.registers, symbols);
+  if (log.registers) text += registers(*log.registers, places);
   if (log.calls) {
     text +=
         log.calls->thread ? print("calls in thread %u", *log.calls->thread) : "calls before the first thread";
     text +=
-        std::string(log.calls->in_handler ? ", in a handler\n" : "\n") + calls(log.calls->addresses, symbols);
+        std::string(log.calls->in_handler ? ", in a handler\n" : "\n") + places.calls(log.calls->addresses);
   }
   if (!log.threads.empty()) text += "threads\n";
-  for (const auto& thread : log.threads) text += thread_line(thread) + calls(thread.calls, symbols);
+  for (const auto& thread : log.threads) text += thread_line(thread) + places.calls(thread.calls);
   if (log.power)
     text += print("slept %lu times, lost its state %lu times, awake %u %% of the time\n", log.power->sleeps,
                   log.power->wakes, log.power->duty_cycle);

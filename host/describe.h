@@ -12,6 +12,7 @@ namespace host {
 struct Language {
   std::string endpoint;  // its name
   std::function<std::string(bool from_host, u64 word)> describe;
+  bool is_about_records = false;  // what counts is said in shared memory
 };
 using Languages = std::map<u32, Language>;  // by the endpoint's number
 extern const Languages kKernelLanguages;

@@ -9,7 +9,7 @@ namespace host {
 LinkEndpoint::LinkEndpoint(Session& session, u32 number, const LinkManner& manner, const RingFormat& format,
                            const LinkMemory& own)
     : LinkEndpoint(session, session.mailbox, number, manner, format, own) {
-  session.languages[number] = {"endpoint " + std::to_string(number), describe_link_word};
+  session.languages[number] = {"endpoint " + std::to_string(number), describe_link_word, true};
 }
 
 LinkEndpoint::LinkEndpoint(Session& session, Mailbox& mailbox, u32 number, const LinkManner& manner,
@@ -36,7 +36,23 @@ void LinkEndpoint::take(LinkWord word) {
 }
 
 RingAnswer LinkEndpoint::send(std::span<const RingPart> parts, u32 interface, u32 flags) {
-  return iop_ringbuffer_write(&transmit_, parts, interface, flags, format_.tag);
+  const RingAnswer answer = iop_ringbuffer_write(&transmit_, parts, interface, flags, format_.tag);
+  if (answer == RingAnswer::written && session_.on_statement) {
+    std::vector<std::byte> message;
+    for (const RingPart part : parts) message.insert(message.end(), part.begin(), part.end());
+    tell(true, interface, message);
+  }
+  return answer;
+}
+
+void LinkEndpoint::tell(bool from_host, u32 interface, std::span<const std::byte> message) const {
+  const std::string place = name_speaker ? name_speaker(interface) : print("%u/%#x", number, interface);
+  const auto say = [&](const std::string& text) {
+    session_.on_statement({session_.chip.core.now(), from_host, place, text});
+  };
+  PacketReader packets(message);
+  while (const auto packet = packets.next()) say(describe(*packet, name_type ? name_type(*packet) : ""));
+  if (packets.left()) say("no packet:" + digits(message));
 }
 
 void LinkEndpoint::set_reading(bool on) {
@@ -47,8 +63,10 @@ void LinkEndpoint::set_reading(bool on) {
 void LinkEndpoint::read_kept() { read(kept_); }
 
 void LinkEndpoint::read(Ring& ring) {
-  for (RingRecord record; is_reading_ && iop_ringbuffer_read(&ring, &record); iop_ringbuffer_release(&ring))
+  for (RingRecord record; is_reading_ && iop_ringbuffer_read(&ring, &record); iop_ringbuffer_release(&ring)) {
+    if (session_.on_statement) tell(false, record.interface, record.payload);
     if (on_record) on_record(record);
+  }
 }
 
 const iop_ringbuffer_callbacks LinkEndpoint::kRingCallbacks = {

@@ -10,6 +10,7 @@
 
 #include "common/link/conversation.h"
 #include "common/link/doorbell.h"
+#include "common/link/packet.h"
 #include "host/session.h"
 
 namespace host {
@@ -29,6 +30,9 @@ class LinkEndpoint : public LinkConversation {
 
   std::function<void(const RingRecord& record)> on_record;
   std::function<void(LinkActivity activity)> on_change;
+  // For people: who speaks on an interface, and what the type of his packet means.
+  std::function<std::string(u32 interface)> name_speaker;
+  std::function<std::string(const Packet& packet)> name_type;
   const u32 number;
 
  private:
@@ -39,6 +43,7 @@ class LinkEndpoint : public LinkConversation {
 
   void take(LinkWord word);
   void ring_bell(const RingWrite& write);
+  void tell(bool from_host, u32 interface, std::span<const std::byte> message) const;
 
   void say(LinkWord word) override { mailbox_[number].send(word.word); }
   LinkMemory own_memory(u64) override { return own_; }

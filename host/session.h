@@ -19,6 +19,7 @@
 #include "host/ioreport.h"
 #include "host/kdebug.h"
 #include "host/management.h"
+#include "host/statement.h"
 #include "host/syslog.h"
 #include "soc/chip.h"
 
@@ -49,6 +50,9 @@ class Session {
 
   std::function<bool()> is_up = [this] { return management.is_up(); };
   Languages languages = kKernelLanguages;  // drivers add those of an application's endpoints
+
+  // What is said in packets and calls, for whoever writes it down.
+  std::function<void(const Statement&)> on_statement;
 
   void start();                                  // also again, with a fresh image
   void boot(soc::Time patience = soc::kSecond);  // starts it and runs until it is up, or throws what keeps it

@@ -58,6 +58,7 @@ void Pins::drive(u32 pin, bool level_now) {
 void Pins::look_at(u32 pin, bool before) {
   const Pin state{static_cast<u32>(get(4 * u64{pin}))};
   const bool now = level(pin);
+  if (now != before && on_change) on_change(pin, now);
   const auto tell = [&](auto& listeners) {
     const auto listener = listeners.find(pin);
     if (now != before && listener != listeners.end() && listener->second) listener->second(now);

@@ -22,7 +22,8 @@ class Pins : public Storage {
 
   void drive(u32 pin, bool level);
   bool level(u32 pin) const;
-  u32 function_of(u32 pin) const;  // of the blocks that can have it; 0: none does
+  u32 function_of(u32 pin) const;                      // of the blocks that can have it; 0: none does
+  std::function<void(u32 pin, bool level)> on_change;  // of any pin, whoever drives it
   Listener& output(u32 pin) { return outputs_[pin]; }
   Listener& function(u32 pin) { return functions_[pin]; }
 

@@ -1,9 +1,29 @@
 #include "host/display/link.h"
 
+#include "display/protocol/driver_calls.h"
+#include "display/protocol/host_calls.h"
 #include "host/text.h"
 
 namespace host {
 namespace {
+
+// The operation that a selector stands for; those whose answer never changes have no name.
+const char* name_of(u32 selector) {
+  switch (selector) {
+#define HOST_CALL(selector, target, operation, ...) \
+  case selector:                                    \
+    return #operation;
+#define GATED_CALL HOST_CALL
+#define GET_CALL HOST_CALL
+#define SET_CALL HOST_CALL
+#define SAME_CALL(selector, operation) HOST_CALL(selector, , operation, )
+#define FIXED_CALL(...)
+#define DRIVER_CALL(selector, operation, ...) HOST_CALL(selector, , operation, )
+#include "display/protocol/driver_calls.inc"
+#include "display/protocol/host_calls.inc"
+    default: return "";
+  }
+}
 
 std::string describe_message(bool, u64 word) {
   const LinkMessage message{word};
@@ -21,10 +41,19 @@ std::string describe_message(bool, u64 word) {
 
 }  // namespace
 
+// A call and its answer in one line, which stands where the call has ended.
+void DisplayLink::tell(bool from_host, u32 selector, std::span<const u8> input,
+                       std::span<const u8> output) const {
+  if (!session_.on_statement) return;
+  session_.on_statement({session_.chip.core.now(), from_host, "call " + characters(selector, 4),
+                         print("%s(%s) =%s", name_of(selector), digits(std::as_bytes(input)).c_str(),
+                               digits(std::as_bytes(output)).c_str())});
+}
+
 DisplayLink::DisplayLink(Session& session) : session_(session) {
   for (const u32 side : {kHostSide, kFirmwareSide})
     for (u32 i = 0; i < link_region::kStreams; ++i) streams_[side][i] = {side, i};
-  session.languages[kDisplayLinkEndpoint] = {"gxv-link", describe_message};
+  session.languages[kDisplayLinkEndpoint] = {"gxv-link", describe_message, true};
 }
 
 void DisplayLink::open() {
@@ -81,6 +110,7 @@ void DisplayLink::transmit(u32 selector, std::span<const u8> input, std::span<u8
   if (!is_answered)
     throw std::runtime_error("the display firmware does not answer " + characters(selector, 4));
   std::ranges::copy(place.last(output.size()), output.begin());
+  tell(true, selector, input, output);
 }
 
 void DisplayLink::receive(LinkMessage message) {
@@ -105,6 +135,8 @@ void DisplayLink::serve(Stream& stream, LinkMessage message) {
   if (answer == answers_.end() ||
       !answer->second(place.subspan(sizeof header, header.input_length), place.last(header.output_length)))
     throw std::runtime_error("the host has no answer to " + characters(header.selector, 4));
+  tell(false, header.selector, place.subspan(sizeof header, header.input_length),
+       place.last(header.output_length));
   --stream.depth;
   serving_.pop_back();
   message.phase = kLinkReply;

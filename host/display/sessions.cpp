@@ -7,10 +7,43 @@
 #include "kit/endpoints/packet_types.h"
 
 namespace host {
+namespace {
+// A command's payload begins with a word without meaning.
+std::string name_type(const Packet& packet) {
+  if (packet.category == PacketCategory::report) switch (packet.type) {
+      case kPacketPublished: return "there is a session";
+      case kPacketTerminated: return "the session is gone";
+      default: return "";
+    }
+  if (packet.category != PacketCategory::command) return "";
+  const auto payload = packet.payload.subspan(std::min(sizeof(u32), packet.payload.size()));
+  switch (packet.type) {
+    case kPacketOpened: return "opened";
+    case kPacketClosed: return "closed";
+    case kGetNumbered: return "get by number";
+    case kSetNumbered: return "set by number";
+    case kGetProperty:
+    case kGetPropertyObject: return "get \"" + text_of(payload) + '"';
+    case kSetProperty:
+    case kSetPropertyObject: {
+      Reader reader(payload);
+      const u32 length = reader.read<u32>();
+      return "set \"" + text_of(reader.take(std::min<std::size_t>(length, reader.left()))) + '"';
+    }
+    default: return "";
+  }
+}
+}  // namespace
 
 DisplaySessions::DisplaySessions(Session& session, u32 number)
     : session(session), link(session, number, {}, {.tag = kDisplayTag}) {
   link.on_record = [this](const RingRecord& record) { receive(record); };
+  link.name_speaker = [this](u32 interface) {
+    const auto known = sessions_.find(interface);
+    const std::string place = print("%u/%#x", link.number, interface);
+    return known == sessions_.end() ? place : known->second.name + ' ' + place;
+  };
+  link.name_type = name_type;
 }
 
 void DisplaySessions::connect() {

@@ -34,6 +34,7 @@ std::string describe_doorbell(bool, u64 word) {
 
 extern const MachineKind gpu_machine = {
     "gpufw", [](std::string_view image, const MachineOptions& options) -> std::unique_ptr<Machine> {
+      refuse_choices(options);
       auto machine = std::make_unique<GpuMachine>(image, options);
       machine->control_power();
       return machine;

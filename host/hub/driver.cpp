@@ -8,6 +8,25 @@
 #include "hub/framework/services/protocol.h"
 
 namespace host {
+namespace {
+std::string name_type(const Packet& packet) {
+  if (packet.category == PacketCategory::report)
+    return packet.type == kServiceDescriptor ? "there is a service" : "";
+  if (packet.category != PacketCategory::command) return "";
+  Reader payload(packet.payload);
+  payload.read<u32>();  // without meaning
+  switch (packet.type) {
+    case kGetProperty: return print("get property %u", payload.read<u32>());
+    case kSetProperty: return print("set property %u", payload.read<u32>());
+    case kGetReportDescriptor: return "get the report descriptor";
+    case kGetReport: return "get a report";
+    case kSetReport: return "set a report";
+    case kClientOpen: return "a client opens";
+    case kClientClose: return "a client closes";
+    default: return "";
+  }
+}
+}  // namespace
 
 u16 HubService::send(PacketCategory category, u32 code, std::span<const std::byte> payload) {
   const Packet packet{.category = category,
@@ -73,6 +92,12 @@ HubDriver::HubDriver(Session& session) : session_(session) {
     LinkEndpoint& link = links_.emplace_back(session, kFirstEndpoint + i,
                                              LinkManner{LinkOpening::is_greeted, LinkFlow::on_request});
     link.on_record = [this, &link](const RingRecord& record) { receive(link, record); };
+    link.name_speaker = [this, &link](u32 connection) {
+      const auto known = services_.find({link.number, connection});
+      const std::string place = print("%u/%#x", link.number, connection);
+      return known == services_.end() ? place : known->second.name + ' ' + place;
+    };
+    link.name_type = name_type;
   }
 }
 

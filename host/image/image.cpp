@@ -34,7 +34,9 @@ bool is_inside(u64 address, u64 size, u64 outer_address, u64 outer_size) {
 
 std::filesystem::path image_file(std::string_view name) { return std::filesystem::path(IMAGE_FOLDER) / name; }
 
-Image::Image(std::string_view name) : Image(read_file(image_file(name))) {}
+Image::Image(std::string_view name) : Image(read_file(image_file(name))) {
+  symbols.program = image_file(name).concat(".elf");
+}
 
 Image::Image(std::vector<std::byte> file) : file_(std::move(file)) {
   Reader reader(file_);

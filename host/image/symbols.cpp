@@ -7,9 +7,8 @@
 #include <sstream>
 
 namespace host {
-namespace {
-// The name as it stands in the source, without parameters and template arguments.
-std::string readable(const std::string& name) {
+
+std::string readable_name(const std::string& name) {
   const std::unique_ptr<char, decltype(&std::free)> text(
       abi::__cxa_demangle(name.c_str(), nullptr, nullptr, nullptr), std::free);
   if (!text) return name;
@@ -25,7 +24,6 @@ std::string readable(const std::string& name) {
   }
   return result;
 }
-}  // namespace
 
 std::optional<u64> Symbols::address(std::string_view name) const {
   const auto found = addresses_.find(name);
@@ -41,7 +39,7 @@ std::string Symbols::function_at(u64 address) const {
     text << address;
   } else {
     const auto& [start, name] = *std::prev(next);
-    text << readable(name);
+    text << readable_name(name);
     if (address != start) text << " + " << address - start;
   }
   return text.str();

@@ -1,5 +1,6 @@
 // The names in an image: what lies at an address, and where a name lies.
 #pragma once
+#include <filesystem>
 #include <map>
 #include <optional>
 #include <string>
@@ -9,6 +10,9 @@
 
 namespace host {
 
+// As it stands in the source, without parameters and template arguments.
+std::string readable_name(const std::string& linked);
+
 class Symbols {
  public:
   void add(std::string_view name, u64 address) { addresses_.emplace(name, address); }
@@ -17,6 +21,8 @@ class Symbols {
 
   std::optional<u64> address(std::string_view name) const;  // of a name as the linker knows it
   std::string function_at(u64 address) const;               // readable: "Queue::push + 0x1c"
+
+  std::filesystem::path program;  // with debug information; empty: there is none
 
  private:
   std::map<std::string, u64, std::less<>> addresses_;

@@ -19,8 +19,10 @@ namespace {
 constexpr u32 kTraceInterruptMasking = 0;  // filter flag
 
 constinit AccountingBlock nobody;  // charged while there is no thread
+}  // namespace
 
-struct {
+// Touched with interrupts masked. Its name is unique, so that tools find the ring.
+struct PulvoTrace {
   PulvoRing ring;
   KSQ_dev_handle* listener = nullptr;
   bool accounts = false;
@@ -31,7 +33,11 @@ struct {
   // The core sleeps within a low-power state, and that is what the trace shows.
   AccountingBlock low_power{.context = kLowPowerContext}, sleep{.context = kLowPowerContext};
   AccountingBlock interrupt{.context = kInterruptContext}, exception{.context = kExceptionContext};
-} constinit state;  // touched with interrupts masked
+};
+constinit PulvoTrace _ksq_pulvo_trace;
+
+namespace {
+constexpr PulvoTrace& state = _ksq_pulvo_trace;
 
 u64 time_of(u64 counter) { return counter + KSQ_DEV_TIMEBASE.offset; }
 

@@ -4,25 +4,25 @@
 #include <bit>
 
 void PulvoRing::start(u32* buffer, u32 words) {
-  buffer_ = buffer;
-  words_ = words;
-  read_ = write_ = count_ = 0;
+  place_.buffer = buffer;
+  place_.size = words;
+  place_.oldest = write_ = place_.count = 0;
   needs_sync_ = true;
   wrapped = nullptr;
 }
 
 void PulvoRing::append(u32 word) {
-  if (!words_) return;
-  if (count_ == words_)
-    read_ = read_ + 1 == words_ ? 0 : read_ + 1;
+  if (!place_.size) return;
+  if (place_.count == place_.size)
+    place_.oldest = place_.oldest + 1 == place_.size ? 0 : place_.oldest + 1;
   else
-    ++count_;
-  buffer_[write_] = word;
-  if (flush_threshold && count_ % flush_threshold == 0) flush_pending = true;
-  if (++write_ < words_) return;
+    ++place_.count;
+  place_.buffer[write_] = word;
+  if (flush_threshold && place_.count % flush_threshold == 0) flush_pending = true;
+  if (++write_ < place_.size) return;
   write_ = 0;
   needs_sync_ = true;
-  if (wrapped) wrapped(buffer_, words_);
+  if (wrapped) wrapped(place_.buffer, place_.size);
 }
 
 void PulvoRing::append_rest(u64 value) {
@@ -81,9 +81,9 @@ void PulvoRing::data(std::span<const u8> bytes, u64 time, u64 previous) {
 }
 
 u32 PulvoRing::take(std::span<u32> words) {
-  const u32 taken = std::min<u32>(count_, words.size());
+  const u32 taken = std::min<u32>(place_.count, words.size());
   for (u32 i = 0; i < taken; ++i) words[i] = (*this)[i];
-  count_ -= taken;
-  if (taken) read_ = (read_ + taken) % words_;
+  place_.count -= taken;
+  if (taken) place_.oldest = (place_.oldest + taken) % place_.size;
   return taken;
 }

@@ -4,10 +4,18 @@
 
 #include "kernel/protocol/pulvo_words.h"
 
+// Where it lies, also for whoever looks at the image from outside.
+struct PulvoRingPlace {
+  u32* buffer = nullptr;
+  u32 size = 0, oldest = 0, count = 0;  // words
+};
+
 class PulvoRing {
+  PulvoRingPlace place_;  // first
+
  public:
   void start(u32* buffer, u32 words);
-  bool is_on() const { return words_ != 0; }
+  bool is_on() const { return place_.size != 0; }
 
   // Times are ticks since the previous switch; `previous` is when that was.
   void switched(u32 context_left, u64 time, u64 previous);
@@ -16,9 +24,11 @@ class PulvoRing {
 
   u32 take(std::span<u32> words);  // the oldest ones; how many there were
 
-  bool is_full() const { return count_ == words_; }
-  u32 count() const { return count_; }
-  u32 operator[](u32 index) const { return buffer_[(read_ + index) % words_]; }  // 0: the oldest
+  bool is_full() const { return place_.count == place_.size; }
+  u32 count() const { return place_.count; }
+  u32 operator[](u32 index) const {
+    return place_.buffer[(place_.oldest + index) % place_.size];
+  }  // 0: the oldest
 
   // After so many words somebody is to be told.
   u32 flush_threshold = 0;
@@ -30,8 +40,6 @@ class PulvoRing {
   void append_rest(u64 value);  // in as many continuation words as it takes
   void sync_if_needed(u64 previous);
 
-  u32* buffer_ = nullptr;
-  u32 words_ = 0;
-  u32 read_ = 0, write_ = 0, count_ = 0;
+  u32 write_ = 0;
   bool needs_sync_ = true;  // a reader cannot know the time of what follows
 };

@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <cstdio>
@@ -27,8 +28,9 @@ namespace {
 
 std::vector<std::string> command_line() {
   const std::string memory = std::to_string(SharedMemory::kSize >> 20) + "M";
-  // For a debugger or a trace: "-S -gdb tcp::1234", "-d int,in_asm -D trace.log"
-  const char* const options = std::getenv("EMULATOR_OPTIONS");
+  // For a debugger or a trace of the first machine: "-S -gdb tcp::1234", "-d int,in_asm -D trace.log"
+  static std::atomic<bool> is_first = true;
+  const char* const options = is_first.exchange(false) ? std::getenv("EMULATOR_OPTIONS") : nullptr;
   std::istringstream line(
       "qemu-system-aarch64 -nodefaults -no-user-config -display none -cpu max"
       " -machine virt,virtualization=on,gic-version=2,memory-backend=ram -m " +

@@ -175,7 +175,8 @@ TEST_F(Session, SaysWhyAnImageStopped) {
     ASSERT_EQ(session.crash_logs.logs.size(), 1u);
     EXPECT_EQ(session.crash_logs.logs[0].kind.type, reason);
     EXPECT_EQ(session.crash_logs.logs[0].message, message);
-    EXPECT_NE(session.describe_stop().find(" main + "), std::string::npos) << session.describe_stop();
+    EXPECT_NE(session.describe_stop().find(" at tests/host/session_image.cpp:"), std::string::npos)
+        << session.describe_stop();
   }
 }
 

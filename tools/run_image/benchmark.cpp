@@ -7,12 +7,14 @@
 #include "tools/run_image/demonstration.h"
 
 namespace {
-void show(std::string_view image) {
+template <const auto& image>
+void show() {
   std::cout << to_text(host::run_benchmark(image)) << "bytes of code in an image of nothing but the kernel\n"
             << host::table({{"debug configuration", std::to_string(host::code_size("minimal"))},
                             {"release configuration", std::to_string(host::code_size("minimal_release"))}});
 }
 
-const Demonstration release("benchmark", [](host::Machine&) { show("benchmark"); });
-const Demonstration debug("benchmark_checked", [](host::Machine&) { show("benchmark_checked"); });
+constexpr std::string_view kRelease = "benchmark", kChecked = "benchmark_checked";
+const Demonstration release({kRelease}, {scene<show<kRelease>>("table")});
+const Demonstration checked({kChecked}, {scene<show<kChecked>>("table")});
 }  // namespace

@@ -1,17 +1,27 @@
 #include "tools/run_image/demonstration.h"
 
+#include <algorithm>
 #include <map>
+#include <stdexcept>
 
 namespace {
-std::map<std::string_view, Demonstration::Play>& demonstrations() {
-  static std::map<std::string_view, Demonstration::Play> demonstrations;
+std::map<std::string_view, std::vector<Scene>>& demonstrations() {
+  static std::map<std::string_view, std::vector<Scene>> demonstrations;
   return demonstrations;
 }
 }  // namespace
 
-Demonstration::Demonstration(std::string_view image, Play play) { demonstrations()[image] = play; }
+Demonstration::Demonstration(const std::vector<std::string_view>& images, const std::vector<Scene>& scenes) {
+  for (const std::string_view image : images) demonstrations()[image] = scenes;
+}
 
-Demonstration::Play Demonstration::find(std::string_view image) {
-  const auto found = demonstrations().find(image);
-  return found == demonstrations().end() ? nullptr : found->second;
+std::vector<Scene> Demonstration::find(std::string_view image, std::string_view only) {
+  const auto& scenes = demonstrations()[image];
+  if (only.empty()) return scenes;
+  const auto found = std::ranges::find(scenes, only, &Scene::name);
+  if (found != scenes.end()) return {*found};
+  std::string names;
+  for (const Scene& scene : scenes) names += " " + std::string(scene.name);
+  throw std::invalid_argument("there is no scene " + std::string(only) +
+                              (names.empty() ? " of this image" : ", but these:" + names));
 }

@@ -52,10 +52,8 @@ void show_start() {
   std::cout << "services as they start:\n" << host::table(rows);
 }
 
-const Demonstration demonstration("dispfw", [](host::Machine& any) {
-  auto& machine = dynamic_cast<host::DisplayMachine&>(any);
-  show_start();
-  machine.system.connect();
+void show_sessions(host::DisplayMachine& machine) {
+  if (!machine.system.is_connected()) machine.system.connect();
   const auto& system = machine.system["system"];
   std::cout << "sessions on endpoint 32:\n";
   for (const auto& [interface, session] : machine.system.all())
@@ -67,7 +65,11 @@ const Demonstration demonstration("dispfw", [](host::Machine& any) {
   const auto name = host::text_of(system.command(kGetProperty, host::display_bytes("name")).data);
   std::cout << print("its service is called %s; the answer took %lu instructions\n", name.c_str(),
                      machine.chip.core.busy() - before);
+}
 
+void show_services(host::DisplayMachine& machine) {
+  if (!machine.system.is_connected()) machine.system.connect();
+  const auto& system = machine.system["system"];
   host::Rows services;
   show(system.ask(kGetServices), "", services);
   std::cout << "the services:\n" << host::table(services);
@@ -78,10 +80,12 @@ const Demonstration demonstration("dispfw", [](host::Machine& any) {
       classes.push_back({record["name"].text, std::to_string(record["count"].number),
                          std::to_string(record["totalAllocCount"].number)});
   std::cout << "objects now and ever:\n" << host::table(classes);
-  show_first_picture();
-  show_pictures(machine);
-  show_colours(machine);
-  show_burn_in();
-  show_panel();
-});
+}
+
+const Demonstration demonstration({"dispfw"},
+                                  {scene<show_start>("start"), scene<show_sessions>("sessions"),
+                                   scene<show_services>("services"),
+                                   scene<show_first_picture>("first-picture"),
+                                   scene<show_pictures>("pictures"), scene<show_colours>("colours"),
+                                   scene<show_burn_in>("burn-in"), scene<show_panel>("panel")});
 }  // namespace

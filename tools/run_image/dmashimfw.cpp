@@ -130,10 +130,10 @@ void count_instructions(host::ShimMachine& machine) {
   machine.board.shims[kAudioShim].disconnect(soc::Shim::transmit, 1);
 }
 
-const Demonstration demonstration("dmashimfw", [](host::Machine& any) {
-  auto& machine = dynamic_cast<host::ShimMachine&>(any);
+void show_streams(host::ShimMachine& machine) {
   machine.driver.set_up(host::ShimDriver::describe({{kUart, 1}, {kMca, 2}}));
   play_and_record(machine);
   count_instructions(machine);
-});
+}
+const Demonstration demonstration({"dmashimfw"}, {scene<show_streams>("streams")});
 }  // namespace

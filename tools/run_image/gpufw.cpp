@@ -119,11 +119,11 @@ void count_instructions(host::GpuMachine& machine) {
   machine.gpu.on_start = {};
 }
 
-const Demonstration demonstration("gpufw", [](host::Machine& any) {
-  auto& machine = dynamic_cast<host::GpuMachine&>(any);
+void show_log(host::GpuMachine& machine) {
   for (const std::string& line : machine.driver.log) std::cout << "log: " << line << '\n';
-  draw_frames(machine);
-  survive_a_hang(machine);
-  count_instructions(machine);
-});
+}
+
+const Demonstration demonstration({"gpufw"},
+                                  {scene<show_log>("log"), scene<draw_frames>("frames"),
+                                   scene<survive_a_hang>("hang"), scene<count_instructions>("instructions")});
 }  // namespace

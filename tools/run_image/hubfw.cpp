@@ -19,7 +19,8 @@ using soc::Wrist;
 
 constexpr u32 kEcho = 0, kReportInterval = 0, kWakeHostLater = 33, kVersion = 20;
 
-void show_services(host::HubDriver& driver) {
+void show_services(host::HubMachine& machine) {
+  host::HubDriver& driver = machine.driver;
   std::cout << print("%u endpoints are open; these services are there:\n", driver.open_links());
   host::Rows rows;
   for (const auto& [place, service] : driver.services())
@@ -119,15 +120,9 @@ void show_ranging(host::HubMachine& machine) {
   std::cout << host::table(rows);
 }
 
-const Demonstration demonstration("hubfw", [](host::Machine& any) {
-  auto& machine = dynamic_cast<host::HubMachine&>(any);
-  show_services(machine.driver);
-  speak_with_application(machine);
-  show_motion(machine);
-  show_day(machine);
-  show_fall(machine);
-  show_sounds(machine);
-  show_taps(machine);
-  show_ranging(machine);
-});
+const Demonstration demonstration({"hubfw"}, {scene<show_services>("services"),
+                                              scene<speak_with_application>("application"),
+                                              scene<show_motion>("sensors"), scene<show_day>("day"),
+                                              scene<show_fall>("fall"), scene<show_sounds>("sounds"),
+                                              scene<show_taps>("taps"), scene<show_ranging>("ranging")});
 }  // namespace

@@ -155,11 +155,12 @@ void count_memory(host::NeuralMachine& machine) {
   tell("process", loaded, created);
 }
 
-const Demonstration demonstration("neuralfw", [](host::Machine& any) {
-  Network network(dynamic_cast<host::NeuralMachine&>(any));
+void show_network(host::NeuralMachine& machine) {
+  Network network(machine);
   show_texts(network);
   show_calls(network);
   count_instructions(network);
   count_memory(network.machine);
-});
+}
+const Demonstration demonstration({"neuralfw"}, {scene<show_network>("network")});
 }  // namespace

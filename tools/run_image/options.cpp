@@ -9,14 +9,13 @@ namespace {
 constexpr struct {
   const char* name;
   bool RunOptions::*value;
-  const char* meaning;
 } kSwitches[] = {
-    {"--no-retention", &RunOptions::no_retention, "the core loses its state whenever it waits"},
-    {"--transcript", &RunOptions::transcript, "every word between image and host, with its digits"},
-    {"--crash-log", &RunOptions::crash_log, "asks for a crash log at the end"},
-    {"--reports", &RunOptions::reports, "shows the image's counters at the end"},
-    {"--events", &RunOptions::events, "shows the debug events that the image has kept"},
-    {"--profile", &RunOptions::profile, "shows in which functions the image spends its time"},
+    {"--no-retention", &RunOptions::no_retention},
+    {"--transcript", &RunOptions::transcript},
+    {"--crash-log", &RunOptions::crash_log},
+    {"--reports", &RunOptions::reports},
+    {"--events", &RunOptions::events},
+    {"--profile", &RunOptions::profile},
 };
 
 unsigned number(const std::string& text) {
@@ -28,24 +27,25 @@ unsigned number(const std::string& text) {
 }
 }  // namespace
 
-void show_usage() {
-  std::cout << "./run IMAGE [CHOICE...] [OPTIONS]\n"
-               "  CHOICE          of what the image's machine leaves open, by name; a wrong one lists them\n"
-               "  --seconds N     of the chip's time, 3 otherwise\n";
-  for (const auto& [name, value, meaning] : kSwitches)
-    std::cout << "  " << name << std::string(16 - std::string(name).size(), ' ') << meaning << '\n';
-}
-
-std::optional<RunOptions> parse_options(const std::vector<std::string>& arguments) {
+RunOptions parse_options(const std::vector<std::string>& arguments) {
   RunOptions options;
   for (auto argument = arguments.begin(); argument != arguments.end(); ++argument) {
+    const auto value = [&] {
+      if (argument + 1 == arguments.end())
+        throw std::invalid_argument(*argument + " needs something behind it");
+      return *++argument;
+    };
     const auto found = std::ranges::find(kSwitches, *argument, [](auto& option) { return option.name; });
     if (found != std::end(kSwitches))
       options.*found->value = true;
-    else if (*argument == "--help")
-      return std::nullopt;
     else if (*argument == "--seconds")
-      options.seconds = number(argument + 1 == arguments.end() ? "" : *++argument);
+      options.seconds = number(value());
+    else if (*argument == "--only")
+      options.only = value();
+    else if (*argument == "--save")
+      options.save_folder = value();
+    else if (*argument == "--read-crash-log")
+      options.crash_log_file = value();
     else if (argument->starts_with('-'))
       throw std::invalid_argument("there is no option " + *argument + "; --help lists them");
     else if (options.image.empty())

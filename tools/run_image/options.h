@@ -1,17 +1,17 @@
 #pragma once
-#include <optional>
 #include <string>
 #include <vector>
 
 struct RunOptions {
   std::string image;
   std::vector<std::string> choices;
-  unsigned seconds = 3;  // on the chip's clock
+  std::string only;            // a scene
+  std::string save_folder;     // empty: nothing is saved
+  std::string crash_log_file;  // of a real chip; nothing is booted
+  unsigned seconds = 3;        // on the chip's clock
   bool no_retention = false;
   bool transcript = false, crash_log = false, reports = false, events = false, profile = false;
 };
 
-void show_usage();
-
-// Nothing if help is asked for. Throws std::invalid_argument with what is wrong.
-std::optional<RunOptions> parse_options(const std::vector<std::string>& arguments);
+// Throws std::invalid_argument with what is wrong. What they mean stands in usage.txt, which ./run shows.
+RunOptions parse_options(const std::vector<std::string>& arguments);

@@ -13,22 +13,22 @@
 namespace {
 using host::print;
 
-void show_devices(const host::SensingHost& driver) {
+void show_devices(host::SensingMachine& machine) {
   std::cout << "These devices have announced themselves:\n";
   host::Rows rows;
-  for (const auto& [interface, device] : driver.devices)
+  for (const auto& [interface, device] : machine.host.devices)
     rows.push_back(
         {print("interface %u", interface), device.name, print("%zu properties", device.properties.size())});
   std::cout << host::table(rows);
 }
 
-struct Scene {
+struct Stretch {
   const char* name;
   double pulse;     // beats a minute
   double daylight;  // as a share of our own
 };
 constexpr soc::Time kSettling = 5 * soc::kSecond, kSceneLength = 7 * soc::kSecond;
-constexpr Scene kScenes[] = {
+constexpr Stretch kDay[] = {
     {"at rest", 62, 0.02},
     {"running", 140, 0.02},
     {"running with a loose band", 140, 0.6},
@@ -59,6 +59,7 @@ double seconds_until_worn(host::SensingMachine& machine, bool is_worn) {
 }
 
 void show_skin_contact(host::SensingMachine& machine) {
+  start_light(machine);
   ignore(machine.host.set(kFerrane, kMode, {1}).status);
   const double until_on = seconds_until_worn(machine, true);
   const double worn = std::exchange(machine.skin.reflectance, 0);
@@ -100,14 +101,15 @@ void follow_heart(host::SensingMachine& machine) {
     confirmed += beat->is_confirmed;
     ++beats;
   };
+  start_light(machine);
   const BusyTime busy(machine.chip.core);
   ignore(driver.set(kTelurix, kMode, {kBeats}).status);
 
   std::cout << "The Tachogram follows the heart:\n";
-  machine.skin.pulse = [](double) { return kScenes[0].pulse; };
+  machine.skin.pulse = [](double) { return kDay[0].pulse; };
   machine.session.run_for(kSettling);
   host::Rows rows{{"", "the heart", "measured", "of the light", "confirmed beats", "the last one after"}};
-  for (const Scene& scene : kScenes) {
+  for (const Stretch& scene : kDay) {
     machine.skin.pulse = [&](double) { return scene.pulse; };
     machine.skin.daylight = scene.daylight;
     confirmed = beats = 0;
@@ -119,6 +121,7 @@ void follow_heart(host::SensingMachine& machine) {
                     beats ? print("%.2f %%", amplitude) : "", print("%u of %u", confirmed, beats),
                     print("%.1f s", static_cast<double>(last_beat - begin) / soc::kSecond)});
   }
+  driver.on_report = {};
   std::cout << host::table(rows);
   std::cout << "The core was busy for " << busy.share() << " of the time.\n";
 }
@@ -131,40 +134,28 @@ void follow_heart_all_day(host::SensingMachine& machine) {
   machine.host.on_report = [&](const host::SensingReport& report) {
     if (const auto rate = host::heart_rate(report)) last = *rate;
   };
+  start_light(machine);
   const BusyTime busy(machine.chip.core);
   ignore(machine.host.set(kTelurix, kMode, {kContinuous}).status);
   std::cout << "So does the continuous algorithm:\n";
   host::Rows rows{{"", "the heart", "measured", "confidence"}};
-  for (const Scene& scene : kScenes) {
+  for (const Stretch& scene : kDay) {
     machine.skin.pulse = [&](double) { return scene.pulse; };
     machine.skin.daylight = scene.daylight;
     machine.session.run_for(kLongScene);
     rows.push_back({scene.name, print("%.0f/min", scene.pulse), print("%u/min", last.beats_per_minute),
                     print("%.0f %%", 100 * last.confidence)});
   }
+  machine.host.on_report = {};
   std::cout << host::table(rows) << "The core was busy for " << busy.share() << " of the time.\n";
 }
 
-void show(host::Machine& machine) {
-  auto& sensing = dynamic_cast<host::SensingMachine&>(machine);
-  show_devices(sensing.host);
-  show_touches(sensing);
-  start_light(sensing);
-  show_skin_contact(sensing);
-  follow_heart(sensing);
-}
-const Demonstration kRawTouch("sensefw_wx72", show), kCleanTouch("sensefw_wx73", show);
+const std::vector<Scene> kFirstScenes = {scene<show_devices>("devices"), scene<show_touches>("touches"),
+                                         scene<show_skin_contact>("worn"), scene<follow_heart>("heart")};
+const Demonstration first_generation({"sensefw_wx72", "sensefw_wx73"}, kFirstScenes);
 
-void show_second_generation(host::Machine& machine) {
-  auto& sensing = dynamic_cast<host::SensingMachine&>(machine);
-  show_devices(sensing.host);
-  show_crown(sensing);
-  start_light(sensing);
-  show_skin_contact(sensing);
-  follow_heart(sensing);
-  follow_heart_all_day(sensing);
-}
-const Demonstration kWithCoprocessor("sensefw_wx74", show_second_generation),
-    kWithoutCoprocessor("sensefw_wx75", show_second_generation),
-    kForwardedTouch("sensefw_wx76", show_second_generation);
+const std::vector<Scene> kSecondScenes = {scene<show_devices>("devices"), scene<show_crown>("crown"),
+                                          scene<show_skin_contact>("worn"), scene<follow_heart>("heart"),
+                                          scene<follow_heart_all_day>("day")};
+const Demonstration second_generation({"sensefw_wx74", "sensefw_wx75", "sensefw_wx76"}, kSecondScenes);
 }  // namespace

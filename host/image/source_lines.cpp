@@ -1,0 +1,48 @@
+#include "host/image/source_lines.h"
+
+#include <cstdio>
+#include <memory>
+
+#include "host/image/symbols.h"
+#include "host/text.h"
+
+namespace host {
+namespace {
+// Paths lie in the build's folder: ".../build/./kernel/threads/lock.cpp:30"
+std::string below_project(const std::string& place) {
+  const auto start = place.rfind("/./");
+  return start == std::string::npos ? place : place.substr(start + 3);
+}
+}  // namespace
+
+// For each address the symbolizer prints pairs of lines, function and place, and then an empty one.
+SourceLines::SourceLines(const std::filesystem::path& program, std::span<const u64> addresses) {
+  if (addresses.empty() || !exists(program)) return;
+  std::string command = "llvm-symbolizer --no-demangle --obj='" + program.string() + '\'';
+  for (const u64 address : addresses) command += print(" %#lx", address);
+  const std::unique_ptr<std::FILE, decltype(&pclose)> output(popen((command + " 2>/dev/null").c_str(), "r"),
+                                                             pclose);
+  if (!output) return;
+  const auto next_line = [&] {
+    std::string line;
+    for (int next; (next = std::fgetc(output.get())) != EOF && next != '\n';) line += static_cast<char>(next);
+    return line;
+  };
+  for (const u64 address : addresses) {
+    auto& lines = lines_[address];
+    lines.clear();
+    for (std::string function; !(function = next_line()).empty();) {
+      std::string place = below_project(next_line());
+      place.resize(place.rfind(':'));  // without the column
+      if (!place.starts_with("??")) lines.push_back(readable_name(function) + " at " + place);
+    }
+  }
+}
+
+std::span<const std::string> SourceLines::at(u64 address) const {
+  const auto found = lines_.find(address);
+  if (found == lines_.end()) return {};
+  return found->second;
+}
+
+}  // namespace host

@@ -1,0 +1,41 @@
+#include "host/statement.h"
+
+#include "common/reader.h"
+#include "host/text.h"
+
+namespace host {
+namespace {
+std::string kind(const Packet& packet) {
+  switch (packet.category) {
+    case PacketCategory::report: return print("report %u", packet.type);
+    case PacketCategory::command:
+    case PacketCategory::command_with_buffers: return print("command %u", packet.type);
+    case PacketCategory::response: return "answer";
+  }
+  return print("packet of category %u", static_cast<u32>(packet.category));
+}
+}  // namespace
+
+std::string to_text(const Statement& statement) {
+  return print("%s %s %-13s %s", seconds(statement.time).c_str(), statement.from_host ? "->" : "<-",
+               statement.place.c_str(), statement.text.c_str());
+}
+
+std::string digits(std::span<const std::byte> bytes) {
+  constexpr std::size_t kMost = 32;
+  std::string text;
+  for (const std::byte byte : bytes.first(std::min(bytes.size(), kMost)))
+    text += print(" %02x", static_cast<u32>(byte));
+  return bytes.size() > kMost ? text + " ..." : text;
+}
+
+std::string describe(const Packet& packet, const std::string& type) {
+  Reader payload(packet.payload);
+  std::string text = print("#%u %s", packet.sequence, kind(packet).c_str());
+  if (!type.empty()) text += ", " + type;
+  if (packet.category == PacketCategory::response) text += print(" %#x", payload.read<u32>());
+  const auto content = payload.take(payload.left());
+  return text + print(", %zu bytes", content.size()) + (content.empty() ? "" : ":" + digits(content));
+}
+
+}  // namespace host

@@ -1,0 +1,16 @@
+// Levels of lines over time, as programs for logic analysers read them. Lines become known with their first change.
+#pragma once
+#include <filesystem>
+#include <map>
+#include <string>
+
+#include "soc/core/time.h"
+
+class ValueChanges {
+ public:
+  void set(const std::string& line, soc::Time time, bool level) { changes_.insert({time, {line, level}}); }
+  void write(const std::filesystem::path& file) const;
+
+ private:
+  std::multimap<soc::Time, std::pair<std::string, bool>> changes_;
+};
