@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <mutex>
 #include <stdexcept>
+#include <string>
 #include <thread>
 #include <vector>
 
@@ -26,18 +27,22 @@ Process& process() {
   return process;
 }
 
-// A slot is a locked file: the system unlocks it when its process ends, however that happens.
-int lock_free_file() {
+// A slot is a locked file: the system unlocks it when its process ends, however that happens. -1: another one has it.
+int lock_file(const std::string& name) {
   static const std::filesystem::path folder = std::filesystem::temp_directory_path() / "emulated-cores";
   std::filesystem::create_directories(folder);
-  const unsigned count = std::max(1u, std::thread::hardware_concurrency() / 2);
-  for (unsigned i = 0; i < count; ++i) {
-    const int file = open((folder / std::to_string(i)).c_str(), O_RDONLY | O_CREAT | O_CLOEXEC, 0644);
-    if (file < 0) throw std::runtime_error("no slot files in " + folder.string());
-    if (flock(file, LOCK_EX | LOCK_NB) == 0) return file;
-    close(file);
-  }
+  const int file = open((folder / name).c_str(), O_RDONLY | O_CREAT | O_CLOEXEC, 0644);
+  if (file < 0) throw std::runtime_error("no slot files in " + folder.string());
+  if (flock(file, LOCK_EX | LOCK_NB) == 0) return file;
+  close(file);
   return -1;
+}
+
+int lock_free_file() {
+  const unsigned count = std::max(1u, std::thread::hardware_concurrency() / 2);
+  int file = -1;
+  for (unsigned i = 0; file < 0 && i < count; ++i) file = lock_file(std::to_string(i));
+  return file;
 }
 
 int take_idle() {
@@ -53,12 +58,18 @@ int take_idle() {
 
 thread_local int slots_held = 0;  // by this thread
 
+// Of all that wait, one looks often; the others look now and then whether it is their turn, and whether their own process
+// has a slot to spare.
 Slot::Slot() : file_(slots_held++ ? -1 : take_idle()) {
   if (slots_held > 1) return;
-  while (file_ < 0 && (file_ = lock_free_file()) < 0) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));  // rarely, as many may wait
+  int turn = -1;
+  while (file_ < 0) {
+    if (turn < 0) turn = lock_file("next");
+    if (turn >= 0 && (file_ = lock_free_file()) >= 0) break;
+    std::this_thread::sleep_for(std::chrono::milliseconds(turn < 0 ? 20 : 1));
     file_ = take_idle();
   }
+  if (turn >= 0) close(turn);
 }
 
 Slot::~Slot() {
