@@ -75,7 +75,7 @@ endmacro()
 #   APPLICATION            folders of the tree: all modules below them. Images that differ name different ones
 #   KERNEL debug|release   which configuration of the kernel
 #   PAGE_SIZE 4096|16384
-#   INIT_STACK, IRQ_STACK, EXC_STACK, HEAP bytes
+#   INIT_STACK, IRQ_STACK, HEAP bytes
 #   PAGE_TABLES            of PAGE_SIZE, for all that is mapped while the image runs
 #   START_TABLES           for the image itself, each for 2 MB (with large pages 32 MB) of it
 #   ADDRESS_SPACE_LOG2 bits
@@ -87,12 +87,11 @@ function(firmware_image)
   set(PAGE_SIZE 4096)
   set(INIT_STACK 16384)
   set(IRQ_STACK 4096)
-  set(EXC_STACK 4096)
   set(HEAP 196608)
   set(PAGE_TABLES 72)
   set(ADDRESS_SPACE_LOG2 32)
   set(TTBR_SELECT 3)
-  set(options KERNEL PAGE_SIZE INIT_STACK IRQ_STACK EXC_STACK HEAP PAGE_TABLES START_TABLES ADDRESS_SPACE_LOG2 TTBR_SELECT)
+  set(options KERNEL PAGE_SIZE INIT_STACK IRQ_STACK HEAP PAGE_TABLES START_TABLES ADDRESS_SPACE_LOG2 TTBR_SELECT)
   cmake_parse_arguments(PARSE_ARGV 0 GIVEN "" "NAME;DESCRIPTION;SEGMENTS;${options}"
     "SOURCES;APPLICATION;TABLES;CONST_TABLES")
   if(GIVEN_UNPARSED_ARGUMENTS)

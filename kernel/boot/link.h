@@ -17,6 +17,7 @@ extern char __ksq_text_size[], __ksq_const_size[], __ksq_data_size[];  // of the
 // Stacks, filled with "KSQSTACK" at build time.
 extern char __ksq_init_stack[], __ksq_crt_init_stack_len[];
 extern char __ksq_irq_stack[], __ksq_crt_irq_stack_top[];
+extern char __ksq_exc_stack[];  // a page below the start-up stack that nobody may touch
 
 // In use before there is anything else: the start-up stack and the boot area.
 extern char __ksq_in_use_start[], __ksq_in_use_end[];

@@ -56,6 +56,7 @@ extern "C" [[noreturn]] void _ksq_arm_start_bootstrap_area(u64 data_slide, u64* 
   arm_copy_init_data();
   _ksq_mmu_init(data_slide);
   _ksq_vm_init();
+  ignore(KSQ_mmu_unmap(virtual_page(__ksq_exc_stack), 1));  // an overflow of this stack faults
   _ksq_image_information = &_UUID;
   _ksq_arch_cache_init();
   mark_started();

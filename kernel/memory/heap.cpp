@@ -101,6 +101,23 @@ void* KSQHeap::allocateAlignedBlock(u64 alignment, u64 size) {
   return address;
 }
 
+void* KSQHeap::allocatePages(u64 size) {
+  const u64 room = kPageSize + kMinBlockSize;
+  if (size + room < size) return nullptr;
+  void* const block = allocateBlock(size + room);
+  if (!block) return nullptr;
+  const u64 data = reinterpret_cast<u64>(block);
+  u64 pages = round_up(data, kPageSize);
+  if (pages != data && pages - data < kMinBlockSize) pages += kPageSize;
+  if (const u64 before = pages - data) {
+    HeapBlock* const header = HeapBlock::of(block);
+    header->behind(before)->set(header->size() - before, 0);
+    header->set(before, previousFreeFlag(header));
+    releaseBlock(block);
+  }
+  return resizeBlock(reinterpret_cast<void*>(pages), size);  // gives back what lies behind
+}
+
 void* KSQHeap::resizeBlock(void* address, u64 size) {
   void* const original = originalBlock(address);
   HeapBlock* const header = allocatedBlock(original);

@@ -17,6 +17,7 @@ class KSQHeap {
   void releaseBlock(void* block);
   bool releaseAtOnce(void* block);  // if that takes a few steps only; otherwise nothing is done
   void* allocateAlignedBlock(u64 alignment, u64 size);
+  void* allocatePages(u64 size);               // a block of its own whose data begins with a page
   void* resizeBlock(void* address, u64 size);  // null and nothing done when nothing fits
 
   // Only blocks can be released, and an aligned address lies within one. Other addresses are their own.

@@ -166,6 +166,24 @@ TEST_F(HeapTest, HandsOutWholeBlocksUnlessTheRestIsABlock) {
   }
 }
 
+TEST_F(HeapTest, GivesPagesAndKeepsWhatLiesAround) {
+  add(0, 40 * kPage);
+  const u64 free = heap.freePoolBytes();
+  std::vector<void*> blocks;
+  for (u64 i = 0; i < 10; ++i) {  // from ends that lie differently in their pages
+    blocks.push_back(heap.allocateBlock(8 * i));
+    const u64 before = heap.freePoolBytes();
+    blocks.push_back(heap.allocatePages(kPage));
+    ASSERT_TRUE(blocks.back());
+    EXPECT_EQ(reinterpret_cast<u64>(blocks.back()) % kPage, 0u);
+    EXPECT_LT(before - heap.freePoolBytes(), kPage + 2 * KSQHeap::kMinBlockSize);
+  }
+  for (void* const block : blocks) heap.releaseBlock(block);
+  check();
+  EXPECT_EQ(heap.freePoolBytes(), free);
+  EXPECT_EQ(heap.allocatePages(-u64{kPage}), nullptr);
+}
+
 TEST_F(HeapTest, RefusesWhatCannotBe) {
   add(0, kPage);
   const u64 free = heap.freePoolBytes();

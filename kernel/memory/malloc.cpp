@@ -78,6 +78,11 @@ extern "C" void* aligned_alloc(std::size_t alignment, std::size_t size) {
   return allocator().allocateAlignedBlock(alignment, size);
 }
 
+void* _ksq_allocate_pages(u64 size) {
+  const HeapLock lock;
+  return allocator().allocatePages(size);
+}
+
 namespace {
 // With interrupts masked instead of the lock, if nobody holds that.
 inline bool release_at_once(void* block) {

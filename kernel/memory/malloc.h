@@ -14,6 +14,9 @@ void* aligned_alloc(std::size_t alignment, std::size_t size);
 void free(void* address);
 }
 
+// Whole pages, which free() takes back. Unlike aligned_alloc it leaves what lies around them to others.
+void* _ksq_allocate_pages(u64 size);
+
 KSQ_status KSQ_heap_add_pool(u64 base, u64 size);
 KSQ_status _ksq_heap_add_physical_pool(u64 physical, u64 size);
 u64 KSQ_heap_free();

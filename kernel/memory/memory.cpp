@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "kernel/assert.h"
 #include "kernel/memory/mmu.h"
 #include "kernel/memory/vm.h"
@@ -21,17 +23,32 @@ bool _ksq_vm_is_executable(u64 address) {
   return _ksq_mmu_get_attributes(virtual_page(address)) & (kExecutable | kExecutableAtEl0);
 }
 
+namespace {
+// A stack in the middle of its own stretch of addresses.
+struct StackWindow {
+  explicit constexpr StackWindow(u64 stack_size)
+      : size(std::max<u64>(128 << 10, stack_size + 2 * kPageSize)),
+        offset((size - stack_size) / 2 / kPageSize * kPageSize) {}
+  u64 size, offset;
+};
+}  // namespace
+
 u64 _ksq_stack_guard_remap(u64 stack_base, u64 size) {
-  constexpr u64 kWindow = 128 << 10;
-  if (stack_base % kPageSize || size % kPageSize || size > kWindow - 2 * kPageSize) return stack_base;
-  const u64 window = KSQ_vm_allocate_virtual_space(KSQ_VM_GENERAL, kWindow);
-  if (!window) return stack_base;
+  if (stack_base % kPageSize || size % kPageSize) return stack_base;
+  const StackWindow window(size);
+  const u64 start = KSQ_vm_allocate_virtual_space(KSQ_VM_GENERAL, window.size);
+  if (!start) return stack_base;
   const VirtualPage from = virtual_page(stack_base);
-  const VirtualPage to = virtual_page(window + (kWindow - size) / 2);
+  const VirtualPage to = virtual_page(start + window.offset);
   for (u64 i = 0; i < size / kPageSize; ++i)
     if (KSQ_mmu_map(physical_page(KSQ_mmu_virt_to_phys(from + i)), to + i, 1, kMapData) != KSQ_ST_OK) {
-      _ksq_vm_unmap_memory(window, kWindow);
+      _ksq_vm_unmap_memory(start, window.size);
       return stack_base;
     }
   return address_of(to);
+}
+
+void _ksq_stack_guard_release(u64 stack_base, u64 size) {
+  const StackWindow window(size);
+  _ksq_vm_unmap_memory(stack_base - window.offset, window.size);
 }

@@ -41,9 +41,10 @@ bool _ksq_vm_is_executable(u64 address);
 void _ksq_vm_for_each_mapping(void (*visit)(void* context, u32 region, u64 address, u64 pages),
                               void* context);
 
-// Maps a stack into the middle of a 128 KB window, so that an overflow faults. The new base, or the old one
-// when the stack does not fill whole pages or there is no room.
+// Maps a stack into the middle of a window of 128 KB or more, so that an overflow faults. The new base, or the old one when
+// the stack does not fill whole pages or there is no room.
 u64 _ksq_stack_guard_remap(u64 stack_base, u64 size);
+void _ksq_stack_guard_release(u64 stack_base, u64 size);  // of the new base; the memory stays where it was before
 
 // Where the regions lie, other than those of the image itself. An image may define it; without, the kernel
 // divides the address space.

@@ -2,6 +2,7 @@
 #include "kernel/native/mmu.h"
 
 #include "kernel/memory/cache.h"
+#include "kernel/memory/malloc.h"
 #include "kernel/memory/mmu.h"
 #include "kernel/memory/vm.h"
 #include "kernel/native/stopped.h"
@@ -76,5 +77,8 @@ void _ksq_icache_sync(const void* address, u64 size) {
 u32 _ksq_cache_largest_line_size() { return 64; }
 u32 KSQ_cache_get_line_size() { return 64; }
 
+void* _ksq_allocate_pages(u64 size) { return std::aligned_alloc(kPageSize, size); }
+
 // The threads of a test have stacks of the PC.
 u64 _ksq_stack_guard_remap(u64 stack_base, u64) { return stack_base; }
+void _ksq_stack_guard_release(u64, u64) {}

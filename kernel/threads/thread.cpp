@@ -5,6 +5,7 @@
 #include "kernel/assert.h"
 #include "kernel/boot/link.h"
 #include "kernel/memory/malloc.h"
+#include "kernel/memory/vm.h"
 #include "kernel/threads/scheduler.h"
 #include "kernel/threads/stack_watermark.h"
 #include "kernel/threads/terminator.h"
@@ -20,6 +21,7 @@ constexpr u64 kFloatingPoint = 3 << 20;  // allowed
 
 struct Thread : _ksq_thread {
   ThreadFrame registers;
+  u64 stack_memory;  // where the stack lay before it was put between unmapped pages
 };
 
 Thread* make_record(const char* name, u8 priority) {
@@ -37,6 +39,7 @@ Thread* make_record(const char* name, u8 priority) {
 
 struct Stack {
   u64 base, size;
+  u64 memory = 0;
   u32 flags = 0;
 };
 
@@ -46,20 +49,24 @@ bool is_valid_stack(void* base, u64 size) {
 }
 
 Stack start_up_stack() {
-  const Stack stack{link_value(__ksq_init_stack), link_value(__ksq_crt_init_stack_len)};
-  _ksq_stack_fill(stack.base, kStackAlignment);  // the rest is in use
-  return stack;
+  const u64 base = link_value(__ksq_init_stack);
+  _ksq_stack_fill(base, kStackAlignment);  // the rest is in use
+  return {base, link_value(__ksq_crt_init_stack_len), base};
 }
 
+// A stack of whole pages gets unmapped ones around it, so that an overflow stops the image before it spoils anything.
 // Without a base there is no memory for it.
-Stack prepare_stack(void* base, u64 size) {
-  Stack stack{reinterpret_cast<u64>(base), size};
+Stack prepare_stack(void* memory, u64 size) {
   KSQ_ASSERT(size > kSmallestStack, "stack_size > 128", size, kSmallestStack);
-  if (!base) {
-    stack.base = reinterpret_cast<u64>(aligned_alloc(kStackAlignment, size));
+  Stack stack{.base = 0, .size = size, .memory = reinterpret_cast<u64>(memory)};
+  if (!memory) {
+    stack.size = round_up(size, kPageSize);
+    stack.memory = reinterpret_cast<u64>(_ksq_allocate_pages(stack.size));
     stack.flags = kKernelAllocatedStack;
   }
-  if (stack.base) _ksq_stack_fill(stack.base, size);
+  if (!stack.memory) return stack;
+  _ksq_stack_fill(stack.memory, stack.size);
+  stack.base = _ksq_stack_guard_remap(stack.memory, stack.size);
   return stack;
 }
 
@@ -132,6 +139,7 @@ _ksq_thread* KSQ_thread_create_with_attributes(const char* name, void (*entry)(v
   const Stack stack = adopts ? start_up_stack() : prepare_stack(stack_base, stack_size);
   thread->stack_base = stack.base;
   thread->stack_size = stack.size;
+  thread->stack_memory = stack.memory;
   thread->flags = stack.flags;
   prepare_registers(thread->registers, stack, entry, argument);
 
@@ -147,7 +155,9 @@ _ksq_thread* KSQ_thread_create_with_attributes(const char* name, void (*entry)(v
 }
 
 void _ksq_thread_free(_ksq_thread* thread) {
-  if (thread->flags & kKernelAllocatedStack) free(reinterpret_cast<void*>(thread->stack_base));
+  const u64 stack_memory = static_cast<const Thread*>(thread)->stack_memory;
+  if (thread->stack_base != stack_memory) _ksq_stack_guard_release(thread->stack_base, thread->stack_size);
+  if (thread->flags & kKernelAllocatedStack) free(reinterpret_cast<void*>(stack_memory));
   for (u64* const block : std::span(thread->values).subspan(1)) free(block);
   _ksq_pulvo_thread_ended(thread->accounting);
   free(thread->accounting);

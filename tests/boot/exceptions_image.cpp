@@ -29,6 +29,12 @@ u32 repair(_ksq_thread_context* frame, u32 type) {
 
 _ksq_semaphore semaphore;
 u32 wake(_ksq_thread_context*, u32) { return ignore(KSQ_semaphore_signal(&semaphore)), KSQ_EXCEPTION_SKIP; }
+[[gnu::noinline]] void overflow(void*) {
+  volatile u8 room[100];
+  for (volatile u8& byte : room) byte = 1;
+  if (room[0]) overflow(nullptr);
+  room[0] = 1;
+}
 void start_threads() {
   const auto wait = [](void*) {
     for (;; report(kWoken)) ignore(KSQ_semaphore_wait(&semaphore));
@@ -94,6 +100,12 @@ int main() {
     case Exception::undefined_instruction: asm volatile("udf #0"); break;
     case Exception::unmapped: load(kUnmapped); break;
     case Exception::backtrace: report_callers(); break;
+    case Exception::overflow: overflow(nullptr); break;
+    case Exception::thread_overflow:
+      KSQ_enable_all_interrupts();
+      KSQ_thread_create("main", nullptr, nullptr, nullptr, 0, 15);
+      KSQ_thread_create("deep", overflow, nullptr, nullptr, 1024, 20);
+      break;
     case Exception::waking:
       use(wake);
       start_threads();

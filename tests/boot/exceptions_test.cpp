@@ -61,7 +61,9 @@ TEST(Exceptions, WhatNobodyHandlesStopsTheImage) {
     Values handled = {};
   } cases[] = {{Exception::undefined_instruction, kUndefinedInstruction, 0x00, "main"},
                {Exception::watched, kUndefinedInstruction, 0x00, "main", {kUndefinedInstruction}},
-               {Exception::unmapped, kDataAbort, 0x25, kLoad}};
+               {Exception::unmapped, kDataAbort, 0x25, kLoad},
+               {Exception::overflow, kDataAbort, 0x25, "overflow"},
+               {Exception::thread_overflow, kDataAbort, 0x25, "overflow"}};
   for (const auto& expected : cases) {
     Faulty machine(expected.what);
     ASSERT_TRUE(machine.run_until(kCrashSyndrome)) << machine.chip.core.inspector.describe();

@@ -48,6 +48,8 @@ enum class Exception : u32 {
   watched,  // the same, seen by a handler that declines
   unmapped,
   backtrace,
-  waking,  // the handler wakes a thread
+  waking,    // the handler wakes a thread
+  overflow,  // of the start-up stack
+  thread_overflow,
 };
 constexpr u64 kLoadedByHandler = 0x1CED'CAFE;

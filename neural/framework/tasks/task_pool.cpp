@@ -33,10 +33,9 @@ CTaskPool::CTaskPool(const char* name, CObject* parent, int count)
   terminator.is_used = true;
   terminator.set_name("TASKTERMINATOR");
   terminator.priority = kTerminatorPriority;
-  terminator.stack.allocate(kTerminatorStack);
   instance = this;
   if (!_ksq_terminator_source.owner)  // the image may have one already
-    KSQ_require(KSQ_terminator_thread_init(terminator.stack.base(), kTerminatorStack, kTerminatorPriority));
+    KSQ_require(KSQ_terminator_thread_init(nullptr, kTerminatorStack, kTerminatorPriority));
 }
 
 _ksq_thread* CTaskPool::Spawn(const char* name, u64 priority, u64 stack_size, void (*body)(), void* argument,
@@ -52,7 +51,6 @@ _ksq_thread* CTaskPool::Spawn(const char* name, u64 priority, u64 stack_size, vo
     watermark_ = std::max(watermark_, count_ - KSQ_queue_count(&free_));
     task.set_name(name);
     task.priority = kernels;
-    task.stack.allocate(stack_size * kStackUnit);
     task.body = body;
     task.argument = argument;
     task.flag = flag;
@@ -60,8 +58,8 @@ _ksq_thread* CTaskPool::Spawn(const char* name, u64 priority, u64 stack_size, vo
   }
   constexpr u32 kAttributes[] = {KSQ_THREAD_EXIT_CALLBACK, KSQ_THREAD_SCHEDULING, KSQ_THREAD_CORE};
   const u64 values[] = {reinterpret_cast<u64>(&ended_), !flag, ~u64{0}};
-  task.thread = KSQ_thread_create_with_attributes(task.name, TaskWrapper, &task, task.stack.base(),
-                                                  task.stack.size, 1, 3, kAttributes, values);
+  task.thread = KSQ_thread_create_with_attributes(task.name, TaskWrapper, &task, nullptr,
+                                                  stack_size * kStackUnit, 1, 3, kAttributes, values);
   if (!task.thread) {
     release(task);
     return nullptr;
@@ -81,7 +79,6 @@ void CTaskPool::TaskWrapper(void* argument) {
 
 void CTaskPool::release(Task& task) {
   const CScopedLock guard(&lock_);
-  task.stack = {};
   task.is_used = false;
   task.set_name(kNobody);
   task.thread = nullptr;

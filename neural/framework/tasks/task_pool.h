@@ -34,25 +34,11 @@ class CTaskPool : public CObject {
     u64 ticks[3], microseconds[3];
     static Times of(u32 context);
   };
-  struct Stack {
-    static constexpr u64 kAlignment = 16;
-    std::unique_ptr<u8[]> memory;
-    u64 size = 0;
-
-    void allocate(u64 bytes) {
-      memory.reset(new u8[bytes + kAlignment]);
-      size = bytes;
-    }
-    void* base() const {
-      return reinterpret_cast<void*>((reinterpret_cast<u64>(memory.get()) + kAlignment - 1) & -kAlignment);
-    }
-  };
   struct Task {
     bool is_used = false;
     bool flag = false;
     char name[33] = "---";
     u8 priority = 0;  // the kernel's
-    Stack stack;
     _ksq_thread* thread = nullptr;
     u32 thread_id = 0;
     void (*body)() = nullptr;

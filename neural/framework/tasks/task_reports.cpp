@@ -63,9 +63,10 @@ void CTaskPool::List(Outputter out, const char* title, bool is_delimited) const 
   for (u32 i = 0; i < count_; ++i) {
     const Task& task = tasks_[i];
     if (!task.is_used) continue;
+    const u64 stack = task.thread ? task.thread->stack_base : 0;
+    const u64 size = task.thread ? task.thread->stack_size : 0;
     out(" %2s | 0x%08x | %3d | %9s | %p %#08x | %s\n", "  ", short_address(task.thread), task.priority,
-        state_of(task.thread), static_cast<const void*>(task.stack.memory.get()),
-        static_cast<u32>(task.stack.size), task.name);
+        state_of(task.thread), reinterpret_cast<const void*>(stack), static_cast<u32>(size), task.name);
   }
   if (is_delimited) StringDelimiter(out, nullptr);
 }
