@@ -13,14 +13,8 @@ inline void handle_all() {
   while (_ksq_is_irq_pending());
 }
 
-[[gnu::noinline]] void handle_and_account() {
-  _ksq_pulvo_interrupt_began();
-  handle_all();
-  _ksq_pulvo_interrupt_ended();
-}
-
-// From here on another thread runs, if a better one has become runnable.
-inline ThreadFrame* switch_if_wanted() {
+// From here on another thread runs, if a better one has become runnable. Null: there is none.
+inline _ksq_thread* switch_if_wanted() {
   Scheduler& scheduler = _ksq_scheduler;
   if (!scheduler.switch_wanted || scheduler.hold != Scheduler::none) return nullptr;
   scheduler.switch_wanted = false;
@@ -29,20 +23,38 @@ inline ThreadFrame* switch_if_wanted() {
   _ksq_thread* const next = _ksq_scheduler_choose(current);
   if (next == current) return nullptr;
   _ksq_current_threads[0] = next;
-  if (_ksq_pulvo_active) [[unlikely]]
+  return next;
+}
+inline ThreadFrame* frame_of(const _ksq_thread* next) { return next ? next->context : nullptr; }
+
+// A trace has its reader told before the next thread is chosen; for mere accounts the handler's end and the switch are one.
+[[gnu::noinline]] ThreadFrame* handle_and_account() {
+  _ksq_pulvo_interrupt_began();
+  handle_all();
+  const bool is_traced = _ksq_pulvo_active & kReadsTrace;
+  if (is_traced) [[unlikely]]
+    _ksq_pulvo_interrupt_ended();
+  const _ksq_thread* const next = switch_if_wanted();
+  if (next)
     _ksq_pulvo_switched(next);
-  return next->context;
+  else if (!is_traced)
+    _ksq_pulvo_interrupt_ended();
+  return frame_of(next);
 }
 }  // namespace
 
 ThreadFrame* _ksq_arch_interrupt() {
   if (_ksq_pulvo_active) [[unlikely]]
-    handle_and_account();
-  else
-    handle_all();
-  return switch_if_wanted();
+    return handle_and_account();
+  handle_all();
+  return frame_of(switch_if_wanted());
 }
 
 void _ksq_arch_fast_interrupt() { KSQ_dev_wrapper_icu.dispatch(InterruptController::kFast); }
 
-ThreadFrame* _ksq_arch_svc_handler() { return switch_if_wanted(); }
+ThreadFrame* _ksq_arch_svc_handler() {
+  const _ksq_thread* const next = switch_if_wanted();
+  if (next && _ksq_pulvo_active) [[unlikely]]
+    _ksq_pulvo_switched(next);
+  return frame_of(next);
+}
