@@ -23,7 +23,7 @@ bool is_valid(const Sequencer& scm, const scm_channel_config& config) {
 }
 
 KSQ_status take_into_use(Sequencer& scm, scm_channel& state) {
-  const PowerGuard guard(scm);
+  const LockGuard guard(scm.lock);
   if (state.in_use) return KSQ_ST_OK;
   if (scm.stopped) return KSQ_ST_NOT_READY;
   if (scm.on_demand_power && !scm.users)
@@ -129,7 +129,7 @@ KSQ_status _ksq_scm_configure_channel(Sequencer* scm, u32 channel, const scm_cha
 }
 
 KSQ_status _ksq_scm_release_channel(Sequencer* scm, u32 channel) {
-  const sequencer::PowerGuard guard(*scm);
+  const LockGuard guard(scm->lock);
   scm_channel& state = *scm->table[channel];
   if (!state.in_use) return KSQ_ST_OK;
   state.in_use = false;

@@ -1,7 +1,5 @@
 // What the parts of the sequencer's driver share.
 #pragma once
-#include <optional>
-
 #include "kernel/devices/scm/registers.h"
 #include "kernel/devices/scm/sequencer.h"
 #include "kernel/time/timer.h"
@@ -17,17 +15,6 @@ bool wait_until(u64 ticks, Condition holds) {
     if (holds()) return true;
   return holds();
 }
-
-// Guards users and power. With interrupts masked there is nobody to exclude.
-class PowerGuard {
- public:
-  explicit PowerGuard(Sequencer& scm) {
-    if (KSQ_are_interrupts_enabled()) guard_.emplace(scm.lock);
-  }
-
- private:
-  std::optional<LockGuard> guard_;
-};
 
 KSQ_status power_up(Sequencer& scm);
 void power_down(Sequencer& scm);

@@ -62,7 +62,7 @@ KSQ_status start(Sequencer& scm) {
 }
 
 KSQ_status stop(Sequencer& scm) {
-  const PowerGuard guard(scm);
+  const LockGuard guard(scm.lock);
   scm.stopped = true;
   if (scm.users) return KSQ_ST_NOT_READY;
   if (!scm.on_demand_power && scm.clock_gate && scm.gate) power_down(scm);
@@ -70,7 +70,7 @@ KSQ_status stop(Sequencer& scm) {
 }
 
 KSQ_status resume(Sequencer& scm) {
-  const PowerGuard guard(scm);
+  const LockGuard guard(scm.lock);
   if (!scm.on_demand_power)
     if (const KSQ_status status = power_up(scm)) return status;
   scm.stopped = false;
