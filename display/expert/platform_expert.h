@@ -81,7 +81,7 @@ class PYXExpert : public ZLKPlatformExpert {
   void export_eeprom();
 
   void start_power();
-  void follow_host(u32 state);
+  void follow_host(const KSQ_power_change& change);
   void choose_mode();
 
   KSQ_dev_handle* comms_ = nullptr;

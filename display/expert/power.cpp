@@ -46,7 +46,7 @@ void PYXExpert::start_power() {
     policy_.sleep_threshold = threshold(*this, "s2r-threshold");
     policy_.gate_threshold = threshold(*this, "pg-threshold");
     const auto follow = [](void* context, const KSQ_power_change& change) {
-      static_cast<PYXExpert*>(context)->follow_host(change.to);
+      static_cast<PYXExpert*>(context)->follow_host(change);
     };
     if (_ksq_power_register_ap_callback(follow, this) != KSQ_ST_OK)
       ZLKPanic("PYXExpert failed register AP power state callback");
@@ -90,9 +90,9 @@ void PYXExpert::choose_mode() {
 }
 
 // While the host is on, it may want something at any moment.
-void PYXExpert::follow_host(u32 state) {
-  const bool is_on = state == KSQ_POWER_ON;
-  if ((!is_on && state != KSQ_POWER_SLEEP) || is_on == holds_for_host_) return;
+void PYXExpert::follow_host(const KSQ_power_change& change) {
+  const bool is_on = change.reaches_on();
+  if ((!is_on && !change.begins_sleep) || is_on == holds_for_host_) return;
   ignore(requestPowerAssertion(is_on, *this));
   holds_for_host_ = is_on;
 }

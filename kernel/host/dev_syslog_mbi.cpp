@@ -206,7 +206,7 @@ void SyslogDevice::take_host_buffer(u64 address) {
 
 // The host reads while both sides are on. One that wakes while the coprocessor is quiesced has not started the endpoint.
 void SyslogDevice::power_changed(const KSQ_power_change& change, bool other_side_is_on) {
-  if (change.from == KSQ_POWER_NAP || change.to == KSQ_POWER_NAP) return;
+  if (change.is_idle) return;
   if (change.reaches_on() && other_side_is_on && !is_remote_awake) host_wakes();
   if (change.to > change.from) return;
   if (is_remote_awake) host_sleeps();

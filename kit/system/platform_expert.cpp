@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "kernel/assert.h"
 #include "kit/log.h"
@@ -31,14 +32,19 @@ bool ZLKPlatformExpert::start(ZLKService* provider) {
   return true;
 }
 
-// On the thread "power", which acknowledges the new state when this returns.
+// On the thread "power", which acknowledges the new state when this returns. The services know only the chosen states, so
+// a way that leads through others is one change to them. That the coprocessor sleeps they hear whatever the state.
 template <ZLKPowerSource::Kind kind>
 void ZLKPlatformExpert::power_changed(void* context, const KSQ_power_change& change) {
+  constexpr bool is_local = kind == ZLKPowerSource::local;
   auto* const expert = static_cast<ZLKPlatformExpert*>(context);
   const ZLKPowerSource source{kind, change.route};
-  const u32 states = power_state_bit(change.from) | power_state_bit(change.to);
-  if ((expert->mask(source) & states) == states)
-    expert->powerStateChange(source, {change.from, change.to}, expert);
+  const auto is_chosen = [mask = expert->mask(source)](u32 state) { return mask & power_state_bit(state); };
+  u32& known = is_local ? expert->known_local_state_ : expert->known_remote_states_[change.route];
+  if (is_chosen(change.from)) known = change.from;
+  if (!known || !(is_chosen(change.to) || (is_local && change.begins_sleep))) return;
+  if (known == change.to && change.from != change.to) return;
+  expert->powerStateChange(source, {std::exchange(known, change.to), change.to}, expert);
 }
 
 void ZLKPlatformExpert::register_for_power() {
