@@ -69,6 +69,7 @@ GpuMachine::GpuMachine(std::string_view image, const MachineOptions& options)
   driver.on_recovery = [this](const GpuRecoveryReport&) { recoveries.expect(); };
   describe_hardware();
   gpu.buffers.memory = [this](u64 gpu_address) -> u32& { return driver.addresses.at(gpu_address); };
+  chip.on_power_down = [this] { power_controller.clear(); };
   session.languages[kGpuMessageEndpoint] = {"gfx_msgs", describe_message};
   session.languages[kGpuDoorbellEndpoint] = {"gfx_ints", describe_doorbell};
   session.management.on_up = [this] { send_init_data(); };

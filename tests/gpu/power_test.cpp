@@ -79,7 +79,6 @@ TEST_F(GpuPower, IsOffWhileTheCoprocessorSleeps) {
     EXPECT_EQ(machine.chip.core.is_off(), host_sleeps);
     EXPECT_FALSE(stamp.is_reached());
     if (host_sleeps) {
-      machine.power_controller.clear();
       machine.chip.start(soc::map::kRam);
       management.set_host_power(KSQ_POWER_ON);
     } else {

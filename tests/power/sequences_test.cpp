@@ -1,74 +1,182 @@
 // needs: images/dispfw images/hubfw images/gpufw images/dmashimfw
-// Whichever way its host puts an image to sleep, it answers as long as it can be reached, and is on again afterwards.
+// Whichever way its host puts an image to sleep, in the middle of its work, it answers as long as it can be reached, and
+// what it has begun is done when it is on again.
 #include <gtest/gtest.h>
 
-#include "host/machines.h"
+#include "host/display/machine.h"
+#include "host/dmashim/machine.h"
+#include "host/gpu/machine.h"
+#include "host/hub/machine.h"
 
 namespace {
+constexpr soc::Time kPiece = 5 * soc::kMillisecond;  // so long a piece of work takes
+
+struct Work {
+  virtual ~Work() = default;
+  virtual host::Machine& machine() = 0;
+  virtual void begin() = 0;  // a piece
+  virtual bool is_done() = 0;
+  virtual void prepare_for_host_sleep() {}
+};
+
+class Frames : public Work {
+ public:
+  Frames() {
+    display_.boot();
+    driver_.registry.node = {{"swmpr-t-nclks", {1000}}, {"frame-duration-nclks", {400'000}}};
+    driver_.connect();
+  }
+  host::Machine& machine() override { return display_; }
+  void begin() override { swap_ = driver_.show({}, ++colour_); }
+  bool is_done() override { return driver_.completions.contains(swap_); }
+  void prepare_for_host_sleep() override { driver_.link.call(host_calls::quiesce, false); }
+
+ private:
+  host::DisplayMachine display_;
+  host::DisplayDriver& driver_ = display_.driver;
+  u32 swap_ = 0, colour_ = 0;
+};
+
+class Reports : public Work {
+ public:
+  Reports() { EXPECT_EQ(accelerometer_->set(kInterval, u32{10'000}), IoStatus::ok); }
+  host::Machine& machine() override { return hub_; }
+  void begin() override { accelerometer_->reports.clear(); }
+  bool is_done() override { return accelerometer_->reports.size() > 5; }
+
+ private:
+  static constexpr u32 kInterval = 0;  // a property of each sensor, in microseconds
+  host::HubMachine hub_;
+  host::HubService* const accelerometer_ = (hub_.session.boot(), &hub_.driver.service("accel"));
+};
+
+class Commands : public Work {
+ public:
+  Commands() {
+    gpu_.control_power();
+    gpu_.session.boot();
+  }
+  host::Machine& machine() override { return gpu_; }
+  void begin() override { stamp_ = queue_.submit({.duration = kPiece}); }
+  bool is_done() override { return stamp_->is_reached(); }
+
+ private:
+  host::GpuMachine gpu_;
+  host::GpuQueue& queue_ = gpu_.driver.add_queue(kCompute);
+  std::optional<host::GpuStamp> stamp_;
+};
+
+class Tone : public Work {
+ public:
+  Tone() {
+    shims_.session.boot();
+    shims_.driver.set_up(host::ShimDriver::describe({{kMca, 1}}));
+    shims_.board.shims[2].connect(soc::Shim::transmit, 0, speaker_);
+    stream_.configure({.address = 0x2'4000'0000, .size = 256, .trigger = 64, .limit = 128, .reserved = 0});
+  }
+  host::Machine& machine() override { return shims_; }
+  void begin() override { tag_ = stream_.enqueue({{{samples_.address, 960}}}); }
+  bool is_done() override { return stream_.is_complete(tag_); }
+
+ private:
+  host::ShimMachine shims_;
+  soc::Peripheral speaker_{.unit = 4, .rate = 48'000};
+  host::ShimStream& stream_ = shims_.driver.endpoint(40);
+  const host::Buffer samples_ = shims_.session.memory.allocate(960);
+  u32 tag_ = 0;
+};
+
+struct Image {
+  const char* name;
+  std::unique_ptr<Work> (*start)();
+};
+template <typename Kind>
+constexpr Image image(const char* name) {
+  return {name, [] { return std::unique_ptr<Work>(std::make_unique<Kind>()); }};
+}
+
 using States = std::vector<u32>;  // one after the other; a sleep ends with a start
 
-class Sequences : public testing::TestWithParam<const char*> {
+class Sequences : public testing::TestWithParam<Image> {
  protected:
-  void boot() {
-    machine = host::make_machine(GetParam());
-    machine->session.boot();
-  }
-  bool is_in(u32 state) {
-    return machine->session.run_until([&] { return machine->session.management.power() == state; });
-  }
+  host::Session& session() { return work->machine().session; }
+  host::Management& management() { return session().management; }
   bool answers() {
-    host::Management& management = machine->session.management;
-    management.echo(++echoes_);
-    return machine->session.run_until([&] { return management.echoed() == echoes_; });
+    management().echo(++echoes_);
+    return session().run_until([&] { return management().echoed() == echoes_; });
+  }
+  void set_host_power(u32 state) {
+    management().set_host_power(state);
+    ASSERT_TRUE(session().run_until([&] { return management().host_power() == state; }));
   }
   // Through all states and back to "on".
   void visit(const States& states) {
-    host::Management& management = machine->session.management;
     u32 power = KSQ_POWER_ON;
+    const auto reaches = [&](u32 state) {
+      return session().run_until([&] { return management().power() == state; });
+    };
     for (const u32 state : states) {
       SCOPED_TRACE(state);
-      management.request_power(state);
-      ASSERT_TRUE(is_in(state));
+      management().request_power(state);
+      ASSERT_TRUE(reaches(state));
       if (state >= KSQ_POWER_QUIESCED) {
         power = state;
         continue;
       }
-      machine->session.run_for(soc::kMillisecond);
-      if (machine->chip.core.is_off())
-        machine->chip.start(soc::map::kRam);
+      session().run_for(soc::kMillisecond);
+      if (work->machine().chip.core.is_off())
+        work->machine().chip.start(soc::map::kRam);
       else
-        management.request_power(power);
-      ASSERT_TRUE(is_in(power)) << "it does not come back";
+        management().request_power(power);
+      ASSERT_TRUE(reaches(power)) << "it does not come back";
     }
-    if (power != KSQ_POWER_ON) management.request_power(KSQ_POWER_ON);
-    ASSERT_TRUE(machine->session.run_until(machine->session.is_up));
+    if (power != KSQ_POWER_ON) management().request_power(KSQ_POWER_ON);
+    ASSERT_TRUE(reaches(KSQ_POWER_ON));
+  }
+  void sleep_at_work(const States& states, bool with_host) {
+    work->begin();
+    session().run_for(kPiece / 3);
+    if (with_host) {  // it is on again when the coprocessor is
+      work->prepare_for_host_sleep();
+      set_host_power(KSQ_POWER_SLEEP);
+    }
+    visit(states);
+    ASSERT_TRUE(session().run_until(session().is_up));
     ASSERT_TRUE(answers());
-    machine->session.run_for(10 * soc::kMillisecond);
+    EXPECT_TRUE(session().run_until([&] { return work->is_done(); })) << "what was under way is lost";
+    work->begin();
+    EXPECT_TRUE(session().run_until([&] { return work->is_done(); })) << "it does no more work";
   }
 
-  std::unique_ptr<host::Machine> machine;
+  std::unique_ptr<Work> work;
 
  private:
   u32 echoes_ = 0;
 };
-INSTANTIATE_TEST_SUITE_P(All, Sequences, testing::Values("dispfw", "hubfw", "gpufw", "dmashimfw"),
-                         [](const auto& image) { return std::string(image.param); });
+INSTANTIATE_TEST_SUITE_P(All, Sequences,
+                         testing::Values(image<Frames>("dispfw"), image<Reports>("hubfw"),
+                                         image<Commands>("gpufw"), image<Tone>("dmashimfw")),
+                         [](const auto& info) { return std::string(info.param.name); });
 
 constexpr u32 kSleeps[] = {KSQ_POWER_SLEEP, KSQ_POWER_SLEEP_UNREACHABLE, KSQ_POWER_DEEP_SLEEP,
                            KSQ_POWER_DEEP_SLEEP_UNREACHABLE};
 
 TEST_P(Sequences, LeadBack) {
+  std::vector<States> ways = {{KSQ_POWER_QUIESCED}};
   for (const u32 sleep : kSleeps)
     for (const States& states :
-         {States{sleep}, {KSQ_POWER_QUIESCED, sleep}, {KSQ_POWER_QUIESCED, sleep, sleep}}) {
-      SCOPED_TRACE(testing::PrintToString(states));
+         {States{sleep}, {KSQ_POWER_QUIESCED, sleep}, {KSQ_POWER_QUIESCED, sleep, sleep}})
+      ways.push_back(states);
+  for (const States& states : ways)
+    for (const bool with_host : {false, true}) {
+      SCOPED_TRACE(testing::PrintToString(states) + (with_host ? " while the host sleeps" : ""));
       try {
-        if (!machine) boot();
-        if (visit(states); machine->session.is_up()) continue;
+        if (!work) work = GetParam().start();
+        if (sleep_at_work(states, with_host); !HasFailure()) continue;
       } catch (const std::exception& error) {
         ADD_FAILURE() << error.what();
       }
-      machine.reset();  // the next one starts afresh
+      work.reset();  // the next one starts afresh
     }
 }
 }  // namespace
