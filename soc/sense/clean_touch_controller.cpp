@@ -22,8 +22,11 @@ class CleanTouchController : public TouchController {
 
  protected:
   Bytes frame(double seconds, const std::vector<Finger>& fingers) override {
-    CleanFrame frame{
-        .number = next_number(), .time = static_cast<u32>(seconds * 1000), .position = {}, .force = {}};
+    CleanFrame frame{.number = next_number(),
+                     .time = static_cast<u32>(seconds * 1000),
+                     .for_host = {1, 2, 3, 4},
+                     .position = {},
+                     .force = {}};
     if (asks) frame.flags = CleanFrame::kWantsAnswer;
     const auto position = glass.measure(fingers), force = glass.measure(fingers);
     std::ranges::copy(position, frame.position);

@@ -101,17 +101,31 @@ class RawTouchController : public TouchController {
   Bytes message_for(const ZemblaTransfer& transfer) {
     if (transfer.operation != ZemblaTransfer::read) return {};
     if (transfer.target == ZemblaTransfer::control) return reply_;
-    if (!has_data()) return {};
-    const u32 size = zembla_packet_size(static_cast<u32>(waiting().size()));
-    if (transfer.target == ZemblaTransfer::flipboard)
-      return {static_cast<u8>(size), static_cast<u8>(size >> 8)};
-    const Bytes payload = next();
-    Bytes block(size);
-    write_packet(block, {.length = static_cast<u16>(payload.size())}, payload);
-    return block;
+    if (transfer.target == ZemblaTransfer::flipboard) {
+      if (block_.empty()) gather();
+      return {static_cast<u8>(block_.size()), static_cast<u8>(block_.size() >> 8)};
+    }
+    const auto end = block_.begin() + std::min<std::ptrdiff_t>(transfer.length, std::ssize(block_));
+    const Bytes part(block_.begin(), end);
+    block_.erase(block_.begin(), end);
+    return part;
+  }
+
+  // All that waits is one block, in which each packet's checksum is over everything before it.
+  void gather() {
+    while (has_data()) {
+      const Bytes payload = next();
+      Bytes packet(zembla_packet_size(static_cast<u32>(payload.size())));
+      write_packet(packet, {.length = static_cast<u16>(payload.size())}, payload);
+      block_.insert(block_.end(), packet.begin(), packet.end() - sizeof(u32));
+      DockChecksum sum;
+      sum.add(block_);
+      append(block_, sum.value());
+    }
   }
 
   Bytes reply_;
+  Bytes block_;  // that is being fetched
 };
 }  // namespace
 

@@ -8,13 +8,21 @@ TouchController::TouchController(Surroundings& chip, Call calls, u32 rows, u32 h
       calls_(std::move(calls)),
       header_words_(header_words),
       alarm_(chip, [this] { work(); }) {
-  waiting_.push_back({0x60, 0x10, 0, 0});  // it is there
-  alarm_.set(kPeriod);
+  restart(kPeriod);
+}
+
+void TouchController::restart(Time duration) {
+  waiting_ = {{0x60, 0x10, 0, 0}};  // it is there
+  set.clear();
+  is_starting_ = true;
+  alarm_.cancel();
+  alarm_.set(duration);
 }
 
 // What nobody fetches is lost.
 void TouchController::work() {
   constexpr std::size_t kMostWaiting = 8;
+  is_starting_ = false;
   const double seconds = static_cast<double>(chip_.now()) / kSecond;
   if (waiting_.size() < kMostWaiting) waiting_.push_back(frame(seconds, fingers_(seconds)));
   calls_(false);  // it calls again as long as something waits
@@ -59,7 +67,7 @@ SequencerLink::Outcome TouchController::execute(u32 word, const SerialSettings& 
 }
 
 void TouchController::end() {
-  if (sent_.size() > header_words_)
+  if (sent_.size() > header_words_ && !is_starting_)
     take({reinterpret_cast<const u8*>(sent_.data()), sent_.size() * sizeof(u32)});
 }
 

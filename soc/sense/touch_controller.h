@@ -23,7 +23,8 @@ class TouchController : public SequencerLink {
 
   void scan(Fingers fingers) { fingers_ = std::move(fingers); }         // from now on
   void tell(Bytes payload) { waiting_.push_back(std::move(payload)); }  // besides frames
-  virtual Bytes description() const = 0;                                // of the glass
+  void restart(Time duration);            // it knows nothing any more, and announces itself after that time
+  virtual Bytes description() const = 0;  // of the glass
 
   void begin() override { sent_.clear(); }
   Outcome execute(u32 word, const SerialSettings& settings, std::vector<u32>& received) override;
@@ -50,7 +51,6 @@ class TouchController : public SequencerLink {
   Bytes next();  // that waits; empty: nothing does
   u8 next_number() { return number_++; }
   bool has_data() const { return !waiting_.empty(); }
-  const Bytes& waiting() const { return waiting_.front(); }
 
  private:
   void work();
@@ -64,6 +64,7 @@ class TouchController : public SequencerLink {
   Bytes outgoing_;             // in it
   std::deque<Bytes> waiting_;  // payloads
   u8 number_ = 0;              // of the next frame
+  bool is_starting_ = false;
 };
 
 // Whose frames have what an untouched glass measures in them.

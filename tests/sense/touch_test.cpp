@@ -196,6 +196,141 @@ TEST_P(TouchTest, AsksForAResetOfASilentController) {
   EXPECT_EQ(host.get(kTouch, 0x9B).status, IoStatus::no_device) << "until it announces itself again";
 }
 
+// A controller that does its own thing: `kAsksForReset` is what the host hears when the firmware has given it up.
+struct ControllerTest : TouchTest {
+  ControllerTest() {
+    host.on_report = [&](const host::SensingReport& report) {
+      const Bytes kAsksForReset{0xA0, 1, 0xA7, 0};
+      const auto& bytes = report.bytes;
+      asked_for_resets += report.interface == kComm && bytes.size() >= 4 &&
+                          std::equal(kAsksForReset.begin(), kAsksForReset.end(), bytes.begin());
+      const auto touches = host::as_touches(report);
+      if (!touches) return;
+      for (const auto& contact : touches->contacts) {
+        ++contacts;
+        lifted += contact.contact_class == ContactClass::lifted;
+      }
+    };
+  }
+  void rest_a_finger() {
+    machine.touch->scan([](double) { return std::vector<soc::Finger>{{10, 15}}; });
+    machine.session.run_for(300 * soc::kMillisecond);
+    contacts = lifted = 0;
+  }
+  void send(u8 type, const Bytes& report) {
+    Bytes message{type, 0, static_cast<u8>(report.size()), 0, 0, 0, 0, 0};
+    message.insert(message.end(), report.begin(), report.end());
+    host.send_packet(0x11, kTouch, 0, message);
+  }
+  u32 asked_for_resets = 0, contacts = 0, lifted = 0;
+};
+INSTANTIATE_TEST_SUITE_P(BothKinds, ControllerTest, testing::Values("sensefw_wx72", "sensefw_wx74"));
+
+TEST_P(ControllerTest, MayRestartAndBeBusyForAMoment) {
+  expect_touches();
+  machine.touch->is_silent = true;
+  machine.touch->tell({0x60, 0x10, 0, 0});
+  machine.session.run_for(200 * soc::kMillisecond);
+  machine.touch->is_silent = false;
+  machine.touch->restart(100 * soc::kMillisecond);
+  machine.session.run_for(300 * soc::kMillisecond);
+  rest_a_finger();
+  machine.session.run_for(300 * soc::kMillisecond);
+  EXPECT_GT(contacts, 8u);
+}
+
+TEST_P(ControllerTest, MayComeLongAfterTheHostHasAskedForTouches) {
+  machine.touch->restart(3 * soc::kSecond);
+  if (GetParam() == std::string("sensefw_wx72")) {
+    ASSERT_EQ(host::calibrate_touch(host), IoStatus::ok);
+  }
+  ASSERT_EQ(host.trigger(kTouch), IoStatus::ok);
+  std::vector<u8> states;
+  machine.session.run_for(3500 * soc::kMillisecond);
+  for (const host::SensingReport& report : host.reports)
+    if (report.interface == kComm && report.bytes[0] == 0xF1 && report.bytes[1] == 1)
+      states.push_back(report.bytes[2]);
+  EXPECT_EQ(states.back(), 0);
+  rest_a_finger();
+  machine.session.run_for(300 * soc::kMillisecond);
+  EXPECT_GT(contacts, 8u);
+}
+
+// A channel that is in use is no broken one.
+TEST_P(ControllerTest, IsNotResetWhenSettingsMeetQuestions) {
+  expect_touches();
+  rest_a_finger();
+  for (u8 hold = 1; hold < 8; ++hold) {
+    send(0x80, {0xA8, u8(hold & 1)});
+    for (int i = 0; i < 4; ++i) send(0x81, {0xDE});
+    for (int i = 0; i < 4; ++i) send(0x81, {0x4C});
+    machine.session.run_for(50 * soc::kMillisecond);
+  }
+  EXPECT_EQ(asked_for_resets, 0u);
+  EXPECT_EQ(host.set(kTouch, 0x4C, {1, 2, 3}).status, IoStatus::ok);
+}
+
+TEST_P(ControllerTest, HasAllSettingsThatWereSentInARow) {
+  expect_touches();
+  send(0x80, {0x71, 3});
+  send(0x80, {0xA8, 1});
+  send(0x80, {0x70, 11});
+  send(0x80, {0x9D, 2, 0, 0, 0, 0, 0, 0, 0});
+  machine.session.run_for(50 * soc::kMillisecond);
+  EXPECT_EQ(host.get(kTouch, 0x71).data, Bytes{3});
+  EXPECT_EQ(host.get(kTouch, 0x70).data, Bytes{11});
+  EXPECT_EQ(host.get(kTouch, 0x9D).data[0], 2);
+}
+
+// It sleeps while something lies on the glass, and nothing that waits for it stops the watch.
+TEST_P(ControllerTest, FeedsAHostThatSleeps) {
+  expect_touches();
+  rest_a_finger();
+  host.sleep_for(25 * soc::kSecond);
+  machine.session.run_for(24 * soc::kSecond);
+  machine.touch->is_silent = true;
+  send(0x81, {0x4C});  // while there is no room for the answer, either
+  machine.session.run_for(2 * soc::kSecond);
+  EXPECT_EQ(asked_for_resets, 1u);
+  EXPECT_EQ(host.get(kComm, 0xD1).data, Bytes(5));
+}
+
+struct RawControllerTest : ControllerTest {};
+INSTANTIATE_TEST_SUITE_P(FirstKind, RawControllerTest, testing::Values("sensefw_wx72"));
+
+// More than one transfer holds.
+TEST_P(RawControllerTest, MayHaveMuchToSay) {
+  expect_touches();
+  for (const u32 reports : {9u, 60u}) {
+    host.reports.clear();
+    for (u32 i = 0; i < reports; ++i) machine.touch->tell(Bytes(480, 0x12));
+    machine.session.run_for(100 * soc::kMillisecond);
+    const auto told = std::ranges::count_if(host.reports, [](const host::SensingReport& report) {
+      return report.interface == kTouch && report.bytes == Bytes(480, 0x12);
+    });
+    EXPECT_EQ(told, reports == 9 ? 9 : 0) << "or it is lost";
+    rest_a_finger();
+    machine.session.run_for(300 * soc::kMillisecond);
+    EXPECT_GT(contacts, 8u) << reports;
+  }
+}
+
+TEST_P(RawControllerTest, KeepsAFingerWhenTheHostSetsSomething) {
+  expect_touches();
+  rest_a_finger();
+  ASSERT_EQ(host.set(kTouch, 0xAC, {2}).status, IoStatus::ok);
+  machine.session.run_for(400 * soc::kMillisecond);
+  EXPECT_GT(contacts, 10u);
+  EXPECT_EQ(lifted, 0u);
+}
+
+TEST_P(RawControllerTest, HasToAnswerBeforeItLearnsAnew) {
+  expect_touches();
+  EXPECT_EQ(host.set(kTouch, 0xA0, {0}).status, IoStatus::ok);
+  machine.touch->is_silent = true;
+  EXPECT_EQ(host.set(kTouch, 0xA0, {0}).status, IoStatus::io_error);
+}
+
 // What the host sees of the firmware's state goes back into it, and touches go on as before.
 TEST_P(TouchTest, GoesOnWithARestoredState) {
   expect_touches();

@@ -62,13 +62,15 @@ HostRingPlace tl_scm_remote_place() {
   return wanted;
 }
 
-void tl_scm_remote_choose() {
+bool tl_scm_remote_choose() {
   const LockGuard guard(configuring);
-  if (std::exchange(is_new, false)) {
+  const bool is_other = std::exchange(is_new, false), was_used = is_used;
+  if (is_other) {
     place = wanted;
     indices = {};
   }
   is_used = place.size && !_comm_dock_ch_override && dram_is_reachable();
+  return is_other || is_used != was_used;
 }
 bool tl_scm_remote_is_used() { return is_used; }
 

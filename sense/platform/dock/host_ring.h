@@ -17,7 +17,8 @@ HostRingPlace tl_scm_remote_place();
 extern bool _comm_dock_ch_override;  // the FIFO is used nevertheless
 
 // These are for the thread that sends.
-void tl_scm_remote_choose();  // does what the host has said last; until then everything stays as it is
+// Does what the host has said last; until then everything stays as it is. True: packets go elsewhere now.
+bool tl_scm_remote_choose();
 bool tl_scm_remote_is_used();
 u32 tl_scm_remote_write(std::span<const u8> bytes);  // how many there was room for
 bool tl_scm_remote_finish();  // shows the host what was written; true: it deserves a notice

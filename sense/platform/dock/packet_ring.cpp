@@ -39,7 +39,19 @@ u32 PacketRing::checksum(u32 from, u32 to) const {
   return sum.value();
 }
 
-std::span<const u8> PacketRing::next() const {
-  const u32 read = read_;
-  return space_.subspan(read, std::min(used(), size() - read));
+std::span<const u8> PacketRing::next(u32 skipped) const {
+  const u32 from = advance(read_, skipped);
+  return space_.subspan(from, std::min(used() - skipped, size() - from));
+}
+
+u32 PacketRing::remove_packets(u32 sent) {
+  while (sent) {
+    u16 length;  // in the header's first word, which never wraps
+    std::memcpy(&length, &space_[read_ + offsetof(DockHeader, length)], sizeof length);
+    const u32 packet = static_cast<u32>(sizeof(DockHeader) + sizeof(u32)) + length;
+    if (packet > sent) break;
+    remove(packet);
+    sent -= packet;
+  }
+  return sent;
 }

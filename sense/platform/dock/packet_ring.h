@@ -20,8 +20,10 @@ class PacketRing {
   // The payload's length in the header is filled in. False: there is no room.
   bool add(DockHeader header, std::span<const comm_iovec> payload);
 
-  std::span<const u8> next() const;  // up to the end of the space
+  std::span<const u8> next(u32 skipped = 0) const;  // up to the end of the space
   void remove(u32 bytes) { read_ = advance(read_, bytes); }
+  // The whole packets among the next bytes, of which this many have been sent. Returns how long the rest is.
+  u32 remove_packets(u32 sent);
 
   u32 used() const { return distance(read_, committed_); }
   bool has_enough() const { return used() >= enough_; }

@@ -62,28 +62,32 @@ void tl_scm_hal_send_dummy_pkt() {
     KSQ_abort("%s: dock send failed", "tl_scm_hal_send_dummy_pkt");
 }
 
-// The ring in its memory is full: we wait until it has read some of it, or wants no ring or another one.
-void remind_host() {
+// The ring in its memory is full: we wait until it has read some of it, or wants no ring or another one. True: it does.
+bool remind_host() {
   constexpr u64 kPause = 1000;
   tl_scm_hal_send_dummy_pkt();
   KSQ_scheduler_pause(kPause);
-  tl_scm_remote_choose();
+  return tl_scm_remote_choose();
 }
 
-// Whatever there is room for, at least a word.
+// Whatever there is room for, at least a word. A packet stays until the host's ring has all of it, since it begins again
+// if the host wants it elsewhere.
 bool drain(PacketRing& ring) {
   const bool had_data = ring.used();
+  u32 begun = 0;  // bytes of the first packet that the host's ring has
   while (ring.used()) {
-    auto part = ring.next();
+    auto part = ring.next(begun);
     if (tl_scm_remote_is_used()) {
-      part = part.first(tl_scm_remote_write(part));
-      if (part.empty()) remind_host();
+      if (const u32 written = tl_scm_remote_write(part))
+        begun = ring.remove_packets(begun + written);
+      else if (remind_host())
+        begun = 0;
     } else {
       const u32 room = std::max(dock_fifo.room() & ~(kDockGranule - 1), kDockGranule);
       part = part.first(std::min<std::size_t>(part.size(), room));
       transmit(part, "%s: send failed, size[%d]");
+      ring.remove(static_cast<u32>(part.size()));
     }
-    ring.remove(static_cast<u32>(part.size()));
   }
   return had_data;
 }
@@ -153,9 +157,9 @@ void answer(Request& request) {
   if (length > sizeof request.payload) KSQ_abort("%s: invalid reply sz[%d]", "__process_rx_pkt", length);
   const comm_iovec reply{request.payload, length};
   const u16 echo = header.echo;
-  if (const u32 error =
-          tl_scm_pkt_send(kDockRequest, header.tag, header.interface, &echo, &reply, 1, kTlUrgent))
-    KSQ_abort("[dock ch tl]: cr wr err [err=%d]", error);
+  constexpr u64 kPause = 1000;  // until a host that has slept reads what waits for it
+  while (tl_scm_pkt_send(kDockRequest, header.tag, header.interface, &echo, &reply, 1, kTlUrgent))
+    KSQ_scheduler_pause(kPause);
   ++stats.replied;
 }
 

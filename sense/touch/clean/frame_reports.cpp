@@ -132,8 +132,10 @@ u8 report_contacts(const CleanFrame& frame, u32 flags) {
   Writer writer(bytes);
   writer.write(FrameReportHeader{.frame_number = frame.number,
                                  .time = frame.time,
-                                 .frame_flags = 0,
-                                 .image_setting = 0,
+                                 .frame_flags = frame.for_host[0],
+                                 .reserved0 = frame.for_host[1],
+                                 .image_setting = frame.for_host[2],
+                                 .reserved1 = {frame.for_host[3]},
                                  .flags = 0,
                                  .activity = frame.scans});
   writer.write_part(frame_contacts.bytes, frame_contacts.size);

@@ -49,6 +49,7 @@ void find_touches(const CleanFrame& frame, TouchMode mode) {
                                 .is_touch_active = false,
                                 .frames_until_large = 1,
                                 .is_wide = is_wide,
+                                .allows_hand = allows_hand(touch_settings.rate),
                                 .is_held = touch_settings.mode.hold != 0,
                                 .is_released = true,
                                 .swipe_side = touch_settings.rate.swipe_side};

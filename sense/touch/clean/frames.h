@@ -17,7 +17,8 @@ struct CleanFrame {
   u8 number;
   u16 reserved0 = 0;
   u32 time;  // milliseconds
-  u8 reserved1[6] = {};
+  u8 for_host[4] = {};
+  u8 reserved1[2] = {};
   u8 scans = 0;  // that found much of the glass active
   u8 value = 0;  // how much it moved
   u8 flags = 0;

@@ -1,7 +1,6 @@
 // The link to the touch controller of the clean glass.
 #include <optional>
 
-#include "kernel/host/crashlog.h"
 #include "kernel/threads/lock.h"
 #include "kernel/threads/thread.h"
 #include "kernel/trace/pulvo.h"
@@ -175,9 +174,9 @@ void take(const CleanPacket& event) {
 }
 }  // namespace
 
+// The controller may call again before its last event is taken, which leaves no room for another one.
 void drain_fifo() {
-  if (events.results() != 1) KSQ_abort("[zembla]: IRQ sample count > rcv buffer.");
-  take(events.take_packet());
+  if (events.results()) take(events.take_packet());
   events.arm();
 }
 
@@ -195,6 +194,8 @@ bool switch_zembla(bool on) {
   ++link_statistics()[kSwitchFailed];
   return false;
 }
+
+bool zembla_is_on() { return is_enabled; }
 
 u32 zembla_ctl_xfer(std::span<u8> message, u32) {
   const HidHeader header = hid_header(message);

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
-#include "kernel/host/crashlog.h"
+#include "kernel/threads/thread.h"
+#include "kernel/time/timer.h"
+#include "sense/platform/dock/host_ring.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/touch/device/kind.h"
 #include "sense/touch/device/log.h"
@@ -19,12 +21,19 @@ u32 tulvo_ctl_request(std::span<u8> message, u32 length) {
 }
 
 bool ControllerRequest::ask(HidMessageType type, u8 report, std::span<const u8> sent) {
+  constexpr u32 kTries = 200, kPause = 1000;  // microseconds
   const HidHeader header{.type = type, .length = static_cast<u16>(1 + sent.size())};
-  std::memcpy(message_, &header, sizeof header);
   message_[sizeof header] = report;
   std::ranges::copy(sent, message_ + sizeof header + 1);
-  tulvo_ctl_request(message_, sizeof header + header.length);
-  const HidHeader answer = hid_header(message_);
+  HidHeader answer;
+  for (u32 i = 0; i < kTries; ++i) {
+    if (i) KSQ_scheduler_pause(kPause);
+    std::memcpy(message_, &header, sizeof header);
+    tulvo_ctl_request(message_, sizeof header + header.length);
+    answer = hid_header(message_);
+    const bool is_busy = answer.status == IoStatus::no_device && tulvo_sensor_up && zembla_is_on();
+    if (!is_busy) break;
+  }
   status = answer.status;
   data = std::span(message_).subspan(sizeof answer + 1, answer.length ? answer.length - 1u : 0);
   return status == IoStatus::ok;
@@ -40,15 +49,22 @@ bool ControllerRequest::set(u8 report, u32 value) {
 }
 bool ControllerRequest::get(u8 report) { return ask(kHidGet, report, {}); }
 
-void tulvo_reset_request() {
-  constexpr u8 kRequest[20] = {0xA0, 1, 0xA7};
-  ++_tulvo_log.reset_requests;
-  ++touch_statistics().front();
+// A host that sleeps may have left no room for it.
+static void send_reset_request(void* = nullptr) {
+  constexpr u64 kPause = 100'000;  // microseconds
+  constexpr u8 kRequest[20] = {0xA0, 1, 0xA7}, kNothing[4] = {};
+  static _ksq_timer_call again{.callback = send_reset_request};
+  if (tulvo_sensor_up) return;  // it has begun anew by itself
   if (comm_iface_send(kComm, kRequest, sizeof kRequest, kSendNotice)) {
     ++_tulvo_log.failed_reset_requests;
-    KSQ_abort("[tulvo]: reset request xfer failure");
+    return KSQ_timer_call_after(&again, kPause);
   }
+  if (!_comm_dock_ch_override) comm_iface_send(kComm, kNothing, sizeof kNothing, kSendPlain);
+}
+
+void tulvo_reset_request() {
+  ++_tulvo_log.reset_requests;
+  ++touch_statistics().front();
   tulvo_sensor_up = false;
-  constexpr u8 kNothing[4] = {};
-  comm_iface_send(kComm, kNothing, sizeof kNothing, kSendPlain);
+  send_reset_request();
 }

@@ -10,6 +10,7 @@
 #include "sense/platform/interfaces/probes.h"
 #include "sense/platform/interfaces/statistics.h"
 #include "sense/platform/startup.h"
+#include "sense/platform/votes.h"
 #include "sense/touch/device/controller.h"
 #include "sense/touch/device/kind.h"
 #include "sense/touch/device/link_events.h"
@@ -25,7 +26,20 @@ namespace {
 constexpr u32 kFrameFlags = 1, kAcknowledgedFlags = 4;
 
 bool tulvo_descriptor_ok, is_started, is_enabled;
+bool has_answered;  // the host: whether there will be touches
 u32 switch_value;
+
+// A moment after the host has asked for touches, it learns whether there will be any; and again if the controller comes
+// later.
+constexpr u64 kMoment = 1'000'000;  // microseconds
+void tulvo_iface_status(void*);
+_ksq_timer_call status_timer{.callback = tulvo_iface_status};
+
+void tulvo_iface_status(void*) {
+  is_enabled = tulvo_sensor_up && tulvo_descriptor_ok;
+  has_answered = comm_iface_notify_state(kTouch, !is_enabled) == 0;
+  if (!has_answered) KSQ_timer_call_after(&status_timer, kMoment);
+}
 
 void tulvo_packet_handler(std::span<const u8> payload, bool is_acknowledged) {
   constexpr u8 kAnnouncement = 0x60;
@@ -35,6 +49,7 @@ void tulvo_packet_handler(std::span<const u8> payload, bool is_acknowledged) {
     const bool is_first = !tulvo_sensor_up && !tulvo_descriptor_ok;
     tulvo_sensor_up = true;
     tulvo_descriptor_ok = read_out_glass();
+    if (has_answered && !is_enabled) tulvo_iface_status(nullptr);
     if (is_first) return;
   }
   if (is_enabled && tulvo_descriptor_ok)
@@ -60,12 +75,6 @@ void tulvo_packet_handler(std::span<const u8> payload, bool is_acknowledged) {
   }
 }
 
-// A moment after the host has asked for touches, it learns whether there will be any.
-void tulvo_iface_status(void*) {
-  is_enabled = is_started && tulvo_sensor_up && tulvo_descriptor_ok;
-  if (const u32 status = comm_iface_notify_state(kTouch, !is_enabled))
-    KSQ_abort("[tulvo]: iface status err [r=%#x]", status);
-}
 bool start_touch() {
   comm_stats_add(kTouch, touch_statistics().data(), static_cast<u32>(touch_statistics().size_bytes()));
   comm_stats_add(kTouch, link_statistics().data(), static_cast<u32>(link_statistics().size_bytes()));
@@ -73,6 +82,7 @@ bool start_touch() {
   comm_blob_add(0x64, _zembla_log);
   if (!start_zembla({tulvo_packet_handler, tulvo_reset_request}))
     KSQ_abort("[tulvo] comms failed to initialize: %i", 1);
+  client_level_vote(kTouchLevel, 1);
   return KSQ_thread_create("tulvo", tulvo_thread_main, nullptr, nullptr, kTouchThread.stack_size,
                            kTouchThread.priority) &&
          comm_iface_register(kTouch, &kTouchDevice) == 0;
@@ -82,16 +92,14 @@ bool start_touch() {
 START(touch, start_touch);
 
 void tulvo_start() {
-  constexpr u64 kMoment = 1'000'000;
-  static _ksq_timer_call timer{.callback = tulvo_iface_status};
-  if (!is_started) KSQ_timer_call_after(&timer, kMoment);
+  if (!is_started) KSQ_timer_call_after(&status_timer, kMoment);
   is_started = true;
 }
 
 u32 tulvo_cmd_set_enable(u16 selector, u32* value) {
   if (selector != kLinkSwitch || *value > 1) return kHidBadArgument;
   switch_value = *value;
-  switch_zembla(*value);
+  if (switch_zembla(*value) && *value) ignore(KSQ_semaphore_signal(&tulvo_settings_sem));
   return kHidDone;
 }
 u32 tulvo_cmd_get_enable(u16 selector, u32* value) {

@@ -28,12 +28,12 @@ inline IoStatus position_override(Writer& answer) {
 
 template <typename T, T ModeRecord::*field>
 IoStatus stage_mode(const T& value) {
-  ModeRecord mode = touch_settings.mode;
+  ModeRecord mode = staged.mode.newest(touch_settings.mode);
   mode.*field = value;
   return tulvo_stage_mode_record(mode) ? IoStatus::ok : IoStatus::not_permitted;
 }
 inline IoStatus stage_mode_words(const std::array<u32, 2>& words) {
-  ModeRecord mode = touch_settings.mode;
+  ModeRecord mode = staged.mode.newest(touch_settings.mode);
   mode.word = words[0];
   mode.second_word = words[1];
   return tulvo_stage_mode_record(mode) ? IoStatus::ok : IoStatus::not_permitted;
@@ -45,12 +45,12 @@ inline IoStatus stage_rate(RateWord rate) {
 }
 inline IoStatus stage_rate_class(const u8& rate) {
   if (rate < 10 || rate > 12) return IoStatus::ok;  // it has no effect
-  RateWord word = touch_settings.rate;
+  RateWord word = staged.rate.newest(touch_settings.rate);
   word.rate = rate;
   return stage_rate(word);
 }
 inline IoStatus stage_swipe_side(const std::array<u8, 8>& sides) {
-  RateWord word = touch_settings.rate;
+  RateWord word = staged.rate.newest(touch_settings.rate);
   word.swipe_side = sides[0];
   return stage_rate(word);
 }

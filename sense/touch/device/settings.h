@@ -1,6 +1,7 @@
 // What the host sets. It becomes valid between two frames: whoever answers the host puts it here, and the touch thread takes
 // it.
 #pragma once
+#include "kernel/exceptions/interrupts.h"
 #include "kernel/threads/semaphore.h"
 #include "sense/touch/contacts/grid.h"
 
@@ -22,10 +23,14 @@ struct PositionOverride {
 static_assert(sizeof(ModeRecord) == 12 && sizeof(PositionOverride) == 5);
 
 struct RateWord {
-  u8 rate = 10;       // 12: the whole hand may lie on the glass
+  u8 rate = 10;
   u8 swipe_side = 0;  // 1 or 2
   u16 reserved = 0;
 };
+inline bool allows_hand(const RateWord& word) {
+  constexpr u8 kWholeHand = 12;
+  return word.rate == kWholeHand;
+}
 
 struct TouchSettings {
   ModeRecord mode;
@@ -50,11 +55,14 @@ template <typename T>
 class Staged {
  public:
   bool is_waiting() const { return __atomic_load_n(&is_waiting_, __ATOMIC_ACQUIRE); }
+  // What will be valid: whoever changes a part of it begins with this.
+  T newest(const T& valid) const { return is_waiting() ? value_ : valid; }
   void put(const T& value);
   bool take(T& value) {
-    if (!is_waiting()) return false;
+    const InterruptsOff off;
+    if (!is_waiting_) return false;
     value = value_;
-    __atomic_store_n(&is_waiting_, false, __ATOMIC_RELEASE);
+    is_waiting_ = false;
     return true;
   }
 
@@ -66,8 +74,11 @@ class Staged {
 extern _ksq_semaphore tulvo_settings_sem, tulvo_host_job_sem;  // wake the touch thread
 template <typename T>
 void Staged<T>::put(const T& value) {
-  value_ = value;
-  __atomic_store_n(&is_waiting_, true, __ATOMIC_RELEASE);
+  {
+    const InterruptsOff off;
+    value_ = value;
+    is_waiting_ = true;
+  }
   ignore(KSQ_semaphore_signal(&tulvo_settings_sem));
 }
 

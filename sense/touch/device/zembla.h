@@ -16,6 +16,7 @@ struct ZemblaHooks {
 
 bool start_zembla(const ZemblaHooks& hooks);
 bool switch_zembla(bool on);  // false: it is neither on nor off
+bool zembla_is_on();
 
 extern _ksq_semaphore tulvo_fifo_sem;  // data waits:
 void drain_fifo();                     // fetches it

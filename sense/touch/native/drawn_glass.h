@@ -33,6 +33,7 @@ struct DrawnGlass {
                                   .is_touch_active = is_touch_active,
                                   .frames_until_large = static_cast<u8>(is_touch_active ? 6 : 3),
                                   .is_wide = is_wide,
+                                  .allows_hand = is_wide,
                                   .is_held = false,
                                   .is_released = false,
                                   .swipe_side = 0};

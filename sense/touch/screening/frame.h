@@ -18,7 +18,8 @@ struct ScreeningFrame {
   TouchFigures figures;
   bool is_touch_active;
   u8 frames_until_large;  // that something covers the glass before it counts as one object
-  bool is_wide;           // the whole hand may lie on the glass
+  bool is_wide;           // the whole hand may lie on the glass,
+  bool allows_hand;       // as far as the host is concerned
   bool is_held;           // the host expects a hand there
   bool is_released;       // and has not for long
   u8 swipe_side;          // 1 or 2: where swipes begin; 0: nowhere

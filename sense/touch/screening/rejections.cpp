@@ -42,7 +42,7 @@ void reject_resting_contacts(const ScreeningFrame& frame, TouchContacts& contact
     if (track.contact_class >= ContactClass::now_released || frame.now() - track.accept_time < kLongAccepted)
       continue;
     const bool is_suspicious = track.screening.may_be_swipe || track.largest_major > kLong ||
-                               (frame.is_wide && track.largest_peak <= kFaintPeak);
+                               (frame.allows_hand && track.largest_peak <= kFaintPeak);
     if (is_suspicious && rests_inside(frame, track)) track.status = ContactStatus::rejected;
   }
 }

@@ -28,10 +28,11 @@ void tulvo_mode_update() {
                    flag << 4 | (touch_settings.changes >> 4 & 1u) << 5;
   if (mode == last_mode) return;
   constexpr u32 kHold = 6;
-  if ((mode ^ last_mode) & kHold) touch_state.images.learn_anew();
-  if (ControllerRequest().set(0x5A, mode))
+  if (last_mode != kNeverSent && (mode ^ last_mode) & kHold) touch_state.images.learn_anew();
+  ControllerRequest request;
+  if (request.set(0x5A, mode))
     last_mode = mode;
-  else
+  else if (tulvo_sensor_up && request.status != IoStatus::no_device)
     tulvo_reset_request();
 }
 

@@ -61,16 +61,11 @@ u8 tulvo_touch_state_flags_eval(const TouchContacts& contacts) {
   return static_cast<u8>(flags);
 }
 
-bool is_wide() {
-  constexpr u8 kWideRate = 12;
-  return touch_settings.rate.rate == kWideRate;
-}
-
 GlassImages::Conditions conditions() {
   const TouchContacts& contacts = touch_state.contacts();
   const u8 flags = contacts.screening.touch_flags;
   return {.options = touch_settings.processing,
-          .has_all_nodes = is_wide(),
+          .has_all_nodes = allows_hand(touch_settings.rate),
           .is_covered = touch_state.cover.state == Cover::lasting,
           .may_be_touched = (flags & (kPossibleFlag | kOverEdgeFlag)) != 0,
           .touch = {.is_touched = (flags & kTouchedFlag) != 0,
@@ -108,7 +103,8 @@ void find_touches(const RawFrame& raw) {
                                 .figures = figures_of(grid, frame.signal),
                                 .is_touch_active = frame.is_touch_active,
                                 .frames_until_large = static_cast<u8>(frame.is_touch_active ? 6 : 3),
-                                .is_wide = is_wide(),
+                                .is_wide = allows_hand(touch_settings.rate),
+                                .allows_hand = allows_hand(touch_settings.rate),
                                 .is_held = touch_settings.mode.hold != 0,
                                 .is_released = tulvo_hold_release_age() > kLongReleased,
                                 .swipe_side = touch_settings.rate.swipe_side};
@@ -169,7 +165,7 @@ void tulvo_frame_process(std::span<const u8> packet, u32 flags) {
   if (raw.has_pair()) {
     touch_state.cover.update({.time = raw.header.time,
                               .nodes = static_cast<u32>(touch_state.grid.rows * touch_state.grid.columns),
-                              .is_wide = is_wide(),
+                              .is_wide = allows_hand(touch_settings.rate),
                               .has_forgotten = images.has_forgotten(),
                               .pressed_for = images.model.press.time_above},
                              images.reference, images.position, contacts);

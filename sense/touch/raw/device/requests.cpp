@@ -38,16 +38,16 @@ IoStatus set_test_images(std::span<const u8> data) {
   }
   if (data[0] > 1) return IoStatus::error;
   test_images.are_used = data[0];
-  tulvo_mode_write(data[0], data[0] ? kTestMode : 0);
-  return IoStatus::ok;
+  return tulvo_mode_write(data[0], data[0] ? kTestMode : 0) ? IoStatus::ok : IoStatus::error;
 }
 
 ChosenKind kind_of_touch() { return chosen_kind(touch_state.contacts().screening.estimate); }
 
 IoStatus learn_anew(const u8&) {
   touch_state.images.learn_anew();
-  ControllerRequest().set(0xA3, u32{2});
-  return IoStatus::ok;
+  ControllerRequest request;
+  request.set(0xA3, u32{2});
+  return request.status;
 }
 
 u8 data_select;

@@ -124,6 +124,8 @@ bool switch_zembla(bool on) {
   return false;
 }
 
+bool zembla_is_on() { return tulvo_fifo_ready; }
+
 u32 zembla_ctl_xfer(std::span<u8> message, u32) {
   const HidHeader header = hid_header(message);
   const auto report = message.subspan(sizeof header);

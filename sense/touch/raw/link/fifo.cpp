@@ -1,4 +1,5 @@
-#include "kernel/host/crashlog.h"
+#include <algorithm>
+
 #include "kernel/trace/pulvo.h"
 #include "sense/touch/device/zembla.h"
 #include "sense/touch/raw/link/channels.h"
@@ -10,7 +11,7 @@ _ksq_semaphore tulvo_fifo_sem;
 namespace {
 constexpr u32 kNoticeLine = 7, kNotice = 8, kAcknowledgement = 12;  // bytes
 
-ChannelBuffers<kLargestBlock> fifo_buffers;
+ChannelBuffers<kLargestTransfer> fifo_buffers;
 ChannelBuffers<kNotice> flipboard_buffers;
 ChannelBuffers<kAcknowledgement> acknowledgement_buffers;
 constinit ZemblaChannel fifo_out(1, fifo_buffers.sent, fifo_buffers.received);
@@ -28,21 +29,41 @@ void zembla_irq(Sequencer*, u32, void*) {
 }
 void zembla_fifo_out_irq(Sequencer*, u32, void*) { ignore(KSQ_semaphore_signal(&zembla_fifo_out_done_sem)); }
 
+// The controller may call again before its last notice is taken, which leaves no room for another one.
 u32 waiting_bytes() {
-  if (flipboard.results() != 1) KSQ_abort("[ZEMBLA]: IRQ sample count > rcv buffer.");
-  const auto notice = flipboard.take_message();
+  u32 bytes = 0;
+  if (flipboard.results()) {
+    const auto notice = flipboard.take_message();
+    bytes = notice[0] | notice[1] << 8u;
+  }
   flipboard.arm();
-  return notice[0] | notice[1] << 8u;
+  return bytes;
 }
 
-std::span<const u8> fetch_block(u32 size) {
-  fifo_out.set_header({ZemblaTransfer::read, ZemblaTransfer::fifo, static_cast<u16>(size)});
-  fifo_out.run(words_for(size));
+bool fetch_part(std::span<u8> part) {
+  fifo_out.set_header({ZemblaTransfer::read, ZemblaTransfer::fifo, static_cast<u16>(part.size())});
+  fifo_out.run(words_for(static_cast<u32>(part.size())));
   ignore(KSQ_semaphore_wait(&zembla_fifo_out_done_sem));
-  if (fifo_out.results() != 1) KSQ_abort("[ZEMBLA]: fifo out sample count does not equal 1.");
-  const auto block = fifo_out.take_message();
+  const bool has_come = fifo_out.results();
+  if (has_come) {
+    const auto message = fifo_out.take_message();  // of whole words
+    std::copy_n(message.begin(), std::min(message.size(), part.size()), part.begin());
+  }
   fifo_out.arm();
-  return block;
+  return has_come;
+}
+
+// All that waits is one block, also if it takes several transfers. What is longer than any block is fetched nevertheless:
+// the controller would go on offering it. Nothing: it is damaged.
+std::span<u8> fetch_block(u32 size) {
+  static u8 block[kLargestBlock];
+  const bool has_room = size <= sizeof block;
+  bool is_whole = has_room && size >= zembla_packet_size(0);
+  for (u32 at = 0, part; at < size; at += part) {
+    part = std::min(size - at, kLargestTransfer);
+    is_whole &= fetch_part(std::span(block).subspan(has_room ? at : 0, part));
+  }
+  return is_whole && is_sound(std::span(block).first(size)) ? std::span(block).first(size) : std::span<u8>{};
 }
 
 void acknowledge(const ZemblaPacket& packet) {
@@ -89,10 +110,8 @@ void take(const ZemblaPacket& packet, std::span<u8> bytes) {
 void drain_fifo() {
   const u32 size = waiting_bytes();
   if (!size) return;
-  if (size < zembla_packet_size(0) || size > kLargestBlock) return count(kBadBlock);
-  const auto received = fetch_block(size);
-  std::span block(const_cast<u8*>(received.data()), size);  // our own memory
-  if (!is_sound(block)) return count(kBadBlock);
+  std::span block = fetch_block(size);
+  if (block.empty()) return count(kBadBlock);
   while (block.size() >= zembla_packet_size(0)) {
     ZemblaPacket packet;
     std::memcpy(&packet, block.data(), sizeof packet);
