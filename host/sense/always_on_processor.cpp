@@ -86,7 +86,6 @@ void AlwaysOnProcessor::power(const RingRecord& record) {
     throw std::runtime_error("a request for power of a wrong length");
   std::memcpy(&request, command->payload.data(), sizeof request);
   power_requests.push_back(request.on);
-  if (ignores_power_requests) return;
   if (!power_refusal && std::exchange(powers_dma, request.on) == request.on)
     throw std::runtime_error("power is asked for twice, or given back twice");
   send(kPowerLink, PacketCategory::response, kDmaPowerAnswer, std::as_bytes(std::span(&power_refusal, 1)));
@@ -95,6 +94,7 @@ void AlwaysOnProcessor::power(const RingRecord& record) {
 void AlwaysOnProcessor::send(u32 link, PacketCategory category, u16 type,
                              std::span<const std::byte> payload) {
   constexpr u64 kTicks = 24;  // in a microsecond
+  if (category == PacketCategory::response && lost_answers && lost_answers--) return;
   Sequences& sequences = sequences_[link];
   u16& sequence = category == PacketCategory::report ? sequences.reports : sequences.answers;
   const PacketHeaders headers(

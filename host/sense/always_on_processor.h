@@ -22,9 +22,10 @@ class AlwaysOnProcessor {
   using Acceleration = std::array<double, 3>;
   std::function<Acceleration(double seconds)> acceleration = [](double) { return Acceleration{0, 0, 1}; };
   u32 sample_period() const { return period_; }  // microseconds; 0: nobody wants samples
+  u32 lost_answers = 0;                          // so many of the next ones, on any link
 
   // The DMA controller that reaches the host's memory has its power from here.
-  bool powers_dma = false, ignores_power_requests = false;
+  bool powers_dma = false;
   u32 power_refusal = 0;  // the status of the next answers
   std::vector<bool> power_requests;
 

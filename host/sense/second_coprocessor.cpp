@@ -20,13 +20,15 @@ SecondCoprocessor::SecondCoprocessor(Session& session, soc::Mailbox32& mailbox)
                 std::ranges::fill(sent_, u16{0});
                 say(kStartLink);
               }),
-      looks_(session.chip, [this] {
-        while (!mailbox_.inbox.empty()) {
-          const CoprocessorWord word{mailbox_.inbox.front()};
-          mailbox_.inbox.pop_front();
-          obey(word);
-        }
-      }) {
+      looks_(session.chip,
+             [this] {
+               while (!mailbox_.inbox.empty()) {
+                 const CoprocessorWord word{mailbox_.inbox.front()};
+                 mailbox_.inbox.pop_front();
+                 obey(word);
+               }
+             }),
+      registers_(session.chip, [this] { say(kRegisterEndpoint, kCoprocessorDevice); }) {
   mailbox.on_run = [this] {
     if (!is_silent) restart();
   };
@@ -53,8 +55,8 @@ void SecondCoprocessor::open(Ring& ring, u32 size) {
 }
 
 void SecondCoprocessor::register_endpoints() {
-  for (const u8 endpoint : {kCoprocessorControl, kCoprocessorCrash, kCoprocessorDevice})
-    if (endpoint != kCoprocessorDevice || has_device) say(kRegisterEndpoint, endpoint);
+  for (const u8 endpoint : {kCoprocessorControl, kCoprocessorCrash}) say(kRegisterEndpoint, endpoint);
+  if (has_device) registers_.set(device_delay);
 }
 
 void SecondCoprocessor::read_messages() {

@@ -25,8 +25,9 @@ class SecondCoprocessor {
   void restart();  // alone
 
   std::string version = "second sensing coprocessor";
-  bool is_silent = false;  // it does not start
-  bool has_device = true;  // registers the endpoint
+  bool is_silent = false;      // it does not start
+  bool has_device = true;      // registers the endpoint
+  soc::Time device_delay = 0;  // until it does so
   bool is_up() const { return is_up_; }
 
  private:
@@ -51,7 +52,7 @@ class SecondCoprocessor {
 
   Session& session_;
   soc::Mailbox32& mailbox_;
-  soc::Alarm starts_, looks_;
+  soc::Alarm starts_, looks_, registers_;
   Ring theirs_{mailbox_}, ours_{mailbox_};
   u16 sent_[kCoprocessorEndpoints] = {};
   bool is_up_ = false;

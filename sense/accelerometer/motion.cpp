@@ -6,6 +6,7 @@
 
 #include "kernel/threads/lock.h"
 #include "sense/accelerometer/accelerometer.h"
+#include "sense/accelerometer/reports.h"
 #include "sense/accelerometer/statistics.h"
 
 namespace {
@@ -43,7 +44,8 @@ void accel_stats_client(const accel_sample* sample) {
   running_stats_update(&magnitudes, filter.step(static_cast<float>(std::sqrt(squares))) * kGain);
 
   accel_motion motion = latest;
-  if (wants_snapshot) {
+  const bool closes_window = wants_snapshot;
+  if (closes_window) {
     wants_snapshot = false;
     const u32 samples = counts.close();
     for (u32 i = 0; i < std::size(axes); ++i)
@@ -51,8 +53,11 @@ void accel_stats_client(const accel_sample* sample) {
   }
   motion.time = sample->time;
   motion.magnitude = variance(magnitudes);
-  const LockGuard guard(lock);
-  latest = motion;
+  {
+    const LockGuard guard(lock);
+    latest = motion;
+  }
+  accel_report_motion(motion, {closes_window, counts.total, magnitudes.count});
 }
 
 accel_motion accel_latest_motion() {

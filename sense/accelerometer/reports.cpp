@@ -33,6 +33,27 @@ void accel_report_sample(const accel_sample& sample, const Packet& message) {
   optical_iface_send(&report, sizeof report);
 }
 
+void accel_report_motion(const accel_motion& motion, const AccelWindow& window) {
+  if (!optical_settings.enables[kMotionStatistics]) return;
+  static u16 number;
+  const struct [[gnu::packed]] {
+    u8 report = 0x42;
+    u64 time;
+    u16 number;
+    u8 tag, is_new;
+    u32 samples, magnitudes;
+    s32 variances[3];
+  } report{.time = motion.time,
+           .number = number++,
+           .tag = optical_settings.report_tag,
+           .is_new = window.is_new,
+           .samples = window.samples,
+           .magnitudes = window.magnitudes,
+           .variances = {motion.axes[0], motion.axes[1], motion.axes[2]}};
+  static_assert(sizeof report == 33);
+  optical_iface_send(&report, sizeof report);
+}
+
 void accel_report_clients(u32 id, u32 clients) {
   static u16 numbers[2];
   constexpr u32 kEnabledClients = 0x45;

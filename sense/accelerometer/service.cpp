@@ -27,8 +27,8 @@ constexpr u64 kMicrosecond = 1'000'000;  // as a share of a second
 constexpr u64 kPause = 1000;             // until the next try
 constexpr u16 kSetProperty = 4, kAcknowledged = 0x84, kSample = 0xC2, kMotionEvent = 0xC4;
 
-// What the other side is to know of us. It hears one thing after the other, each when it has answered the last, and all of
-// it again when the link is new.
+// What the other side is to know of us. It hears one thing after the other, each when it has answered the last or should
+// have done so long ago, and all of it again when the link is new.
 struct Setting {
   u32 zero = 0;
   const u32 type;
@@ -38,6 +38,9 @@ constexpr u32 kSettings = 3;
 enum : u32 { kPeriod, kLatency, kAlgorithms };
 Setting settings[kSettings] = {{.type = 0}, {.type = 22}, {.type = 208}};
 bool is_told[kSettings] = {true, true, true}, awaits_answer;
+u32 last_told;
+u64 told_at;  // microseconds
+constexpr u64 kAnswerTime = 100'000;
 _ksq_lock telling;  // guards them
 
 _ksq_semaphore work;
@@ -67,9 +70,13 @@ void tell_all_again() {
 // False: there is no room for it now.
 bool tell_next() {
   const LockGuard guard(telling);
+  if (awaits_answer && microseconds_now() - told_at >= kAnswerTime)
+    is_told[last_told] = awaits_answer = false;
   bool* const next = std::ranges::find(is_told, false);
   if (next == std::end(is_told) || awaits_answer || !mbox_ll_is_open(kMotionInterface)) return true;
-  const auto message = std::as_bytes(std::span(&settings[next - is_told], 1));
+  last_told = static_cast<u32>(next - is_told);
+  told_at = microseconds_now();
+  const auto message = std::as_bytes(std::span(&settings[last_told], 1));
   return *next = awaits_answer = mbox_tl_send_hst_cmd(kMotionInterface, kSetProperty, message) == 0;
 }
 
@@ -151,7 +158,10 @@ void accel_svc_rx(const Packet& message) {
 
 void accel_svc_main(void*) {
   for (;;) {
-    ignore(KSQ_semaphore_wait(&work));
+    if (awaits_answer)
+      ignore(KSQ_semaphore_wait_timeout(&work, kAnswerTime));
+    else
+      ignore(KSQ_semaphore_wait(&work));
     const ProbedScope probe(kAccelerometerProbe);
     if (__atomic_exchange_n(&is_silent, false, __ATOMIC_ACQ_REL)) tell_all_again();
     while (!tell_next()) {

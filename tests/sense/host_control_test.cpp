@@ -53,6 +53,28 @@ TEST_F(HostControlTest, KeepsThePowerForAHostThatIsAwake) {
   EXPECT_EQ(host.set(kComm, 0x95, Bytes(15)).status, IoStatus::not_permitted) << "it reads nothing there";
 }
 
+TEST_F(HostControlTest, GoesOnWhenAnAnswerIsLost) {
+  host.receive_through_ring(4096);
+  always_on.lost_answers = 2;
+  talk();
+  EXPECT_EQ(always_on.lost_answers, 0u);
+}
+
+// The stream of motion ends although nobody has said that it had begun.
+TEST_F(HostControlTest, EndsMotionAfterALostAnswer) {
+  EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
+  machine.session.run_for(50 * soc::kMillisecond);
+  for (const u32 lost : {1, 0, 2}) {
+    always_on.lost_answers = lost;
+    EXPECT_EQ(host.set(kTelurix, 0x00, {6}).status, IoStatus::ok);
+    machine.session.run_for(soc::kSecond);
+    EXPECT_EQ(always_on.sample_period(), 10'000u) << lost;
+    EXPECT_EQ(host.set(kTelurix, 0x00, {0}).status, IoStatus::ok);
+    machine.session.run_for(soc::kSecond);
+    EXPECT_EQ(always_on.sample_period(), 0u) << lost;
+  }
+}
+
 TEST_F(HostControlTest, StopsWhenItIsRefused) {
   always_on.power_refusal = 5;
   EXPECT_THROW(host.receive_through_ring(4096), host::ImageStopped);

@@ -46,6 +46,19 @@ TEST_F(StreamedKelsundTest, StreamsUntilItIsStopped) {
   EXPECT_GE(sent(kEntries).size(), 4u) << "it can be started again";
 }
 
+TEST_F(StreamedKelsundTest, StreamsAlthoughItsCoprocessorWasSlowOnce) {
+  machine.second_coprocessor.device_delay = 50 * soc::kMillisecond;
+  boot();
+  machine.session.run_for(100 * soc::kMillisecond);
+  machine.second_coprocessor.device_delay = 0;
+  ASSERT_EQ(set_mode(kStream), IoStatus::ok);
+  run();
+  EXPECT_GE(sent(kEntries).size(), 4u);
+  EXPECT_EQ(set_mode(kOff), IoStatus::ok);
+  run();
+  EXPECT_FALSE(machine.second_coprocessor.is_up());
+}
+
 TEST_F(StreamedKelsundTest, MarksWhatIsSpecial) {
   boot();
   ASSERT_EQ(set_mode(kStream), IoStatus::ok);

@@ -31,6 +31,7 @@ _ksq_lock sending;    // guards the answers
 _ksq_lock switching;  // guards whether it is enabled
 _ksq_semaphore ready, answered;
 bool is_ready, is_enabled;
+bool is_late;  // switched on, but not ready in time
 u16 commands[kWords], results[kWords];
 
 _ksq_queue frames;
@@ -57,9 +58,14 @@ void kls_rx_handler(const void* payload, u32 length, u32 opcode, u32) {
   ignore(KSQ_semaphore_signal(&answered));
 }
 
+// Whoever has waited for it in vain goes on from the chip's thread.
+constexpr u8 kLinkIsReady = 0xFF;  // in place of a frame's last mark
 void kls_ep_ready(u32 is_registered) {
   is_ready = is_registered;
-  if (is_ready) ignore(KSQ_semaphore_signal(&ready));
+  if (!is_ready) return;
+  ignore(KSQ_semaphore_signal(&ready));
+  static constexpr KelsundFrame kNotice{.is_held = kLinkIsReady};
+  if (is_late) ignore(KSQ_queue_try_add(&frames, &kNotice));
 }
 
 void kls_send(u32 opcode, const void* data, u32 length) {
@@ -72,10 +78,11 @@ void kls_send(u32 opcode, const void* data, u32 length) {
 }
 void kls_send(u32 opcode, u16 value) { kls_send(opcode, &value, sizeof value); }
 
-u32 switch_on() {
+bool switch_on() {
   constexpr s64 kPatience = 10'000;
-  coprocessor_hold();
-  if (KSQ_semaphore_wait_timeout(&ready, kPatience) != KSQ_ST_OK) return 1;
+  if (!is_late) coprocessor_hold();
+  is_late = KSQ_semaphore_wait_timeout(&ready, kPatience) != KSQ_ST_OK;
+  if (is_late) return false;
   struct {
     u16 units = kKelsundFrameUnits;
     std::array<u16, 2 * kKelsundFrameUnits> words = kFrameCommands;
@@ -84,7 +91,7 @@ u32 switch_on() {
   kls_send(kKelsundFrameList, &frame_list, sizeof frame_list);
   kls_send(kKelsundCommands, 1);
   kls_send(kKelsundStream, 1);
-  return 0;
+  return true;
 }
 }  // namespace
 
@@ -94,13 +101,15 @@ bool kls_ep_attach() {
 }
 
 u32 kls_link_enable(u32 on) {
-  if (is_enabled == bool(on)) return 0;  // the watchdog asks in an interrupt
+  const auto is_done = [on] { return is_enabled == bool(on) && (on || !is_late); };
+  if (is_done()) return 0;  // the watchdog asks in an interrupt
   const LockGuard guard(switching);
-  if (is_enabled == bool(on)) return 0;
+  if (is_done()) return 0;
   if (on) {
-    if (switch_on()) return 1;
+    if (!switch_on()) return 1;
   } else {
-    kls_send(kKelsundStream, 0);
+    if (is_enabled) kls_send(kKelsundStream, 0);
+    is_late = false;
     coprocessor_release();
   }
   is_enabled = on;
@@ -122,7 +131,13 @@ bool kls_exchange(u32 words) {
 }
 std::span<const u16> kls_result_words() { return results; }
 
-void kls_frame_await(KelsundFrame* frame) { ignore(KSQ_queue_remove(&frames, frame)); }
+void kls_frame_await(KelsundFrame* frame) {
+  for (;;) {
+    ignore(KSQ_queue_remove(&frames, frame));
+    if (frame->is_held != kLinkIsReady) return;
+    if (is_late) kls_link_enable(1);
+  }
+}
 void kls_queue_drain() {
   while (KSQ_queue_try_remove(&frames, nullptr) == KSQ_ST_OK) {
   }

@@ -119,7 +119,7 @@ void comm_publish_wake_reason(u32 kind, u8 interface) {
   const WakeReason reason{.interface = interface, .time = microseconds_now()};
   const HidHeader header{.length = sizeof reason};
   const comm_iovec parts[] = {{&header, sizeof header}, {&reason, sizeof reason}};
-  if (tl_scm_send(kComm, parts, std::size(parts), kTlBulk)) KSQ_abort("publish wake reason failed");
+  tl_scm_send(kComm, parts, std::size(parts), kTlBulk);  // a host that sleeps on misses some of them
 }
 
 void comm_wake_host(u8 interface) {

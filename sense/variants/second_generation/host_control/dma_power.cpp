@@ -74,6 +74,15 @@ void link_opened() {
   tell();
 }
 
+// One may get lost. The other side counts, so it is not asked again: after a while the power is taken to be as it should.
+void await_answer() {
+  constexpr s64 kPatience = 100'000;  // microseconds
+  while (KSQ_semaphore_wait_timeout(&answered, kPatience) != KSQ_ST_OK) {
+    const LockGuard guard(telling);
+    if (is_told == is_wanted) finish();
+  }
+}
+
 void ask(bool on) {
   const u64 start = microseconds_now();
   {
@@ -82,7 +91,7 @@ void ask(bool on) {
     awaits_answer = true;
     tell();
   }
-  ignore(KSQ_semaphore_wait(&answered));
+  await_answer();
   const u64 now = microseconds_now(), duration = now - start;
   if (duration <= dma_power_statistics.slowest) return;
   dma_power_statistics.slowest_began = start;
