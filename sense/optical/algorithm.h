@@ -20,6 +20,7 @@ struct AlgorithmInput {
   std::span<const MotionSample> motion;  // the latest is the last one
   u64 requests;
   FrameContext& context;
+  const LightPower* power = nullptr;  // what the lamps took; null: nobody knows
 
   u16 status() const { return samples[0].status; }  // FrameStatus
 };

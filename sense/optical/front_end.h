@@ -5,6 +5,7 @@
 
 enum class FrontEndState { off, idle, busy };
 FrontEndState front_end_state();
+bool front_end_takes_modes();                // not while its chip is of no use
 bool front_end_is_direct();                  // the host decides what the chip does, not the algorithms
 void front_end_switch_on();                  // for good
 extern const HidRequests kFrontEndRequests;  // with which it does so; then the common ones

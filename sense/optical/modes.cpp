@@ -79,12 +79,21 @@ void optical_add_mode_hook(const OpticalModeHook& hook) {
   if (hook_count < std::size(hooks)) hooks[hook_count++] = hook;
 }
 
+bool optical_is_streaming() {
+  return std::ranges::any_of(optical_clients, [](const auto& client) { return client.current != 0; });
+}
+bool optical_is_requested() {
+  return std::ranges::any_of(optical_clients,
+                             [](const auto& client) { return client.requested != client.none; });
+}
+
 u32 optical_client_request(u32 client, u32 mode) {
   constexpr u32 kDone = 0, kNoSuchMode = 1, kDirect = 4, kBusy = 5;
   if (front_end_is_direct() || optical_override.is_active) return kDirect;
   if (!optical_mode_valid(client, mode)) return kNoSuchMode;
   OpticalClientState& state = optical_clients[client];
   if (mode == (current.client == client ? optical_mode_of(client) : state.current)) return kDone;
+  if (!front_end_takes_modes()) return kBusy;
   {
     const LockGuard guard(lock);
     if (state.requested != state.none) return kBusy;

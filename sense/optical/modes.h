@@ -18,9 +18,12 @@ bool optical_mode_valid(u32 client, u32 mode);
 u32 optical_mode_of(u32 client);  // the one that is in progress, or `none`
 
 // What a device does with its host's wish. 0: it will happen or has, 4: the host drives the front end itself, 5: another
-// one is waiting, 1: there is no such mode.
+// one is waiting, or the front end is not ready, 1: there is no such mode.
 u32 optical_client_request(u32 client, u32 mode);
 inline u32 ferrane_mode_request(u32 mode) { return optical_client_request(kFerraneClient, mode); }
+
+bool optical_is_streaming();  // a client's mode is another than its idle one
+bool optical_is_requested();  // or will be
 
 u32 optical_pending_endings();              // FrameStatus of a frame behind which a switch can begin
 u32 optical_mode_switch_start(u32* flags);  // 5: busy. The flags are the next frame's; they may be null

@@ -3,13 +3,21 @@
 #include <algorithm>
 
 #include "sense/platform/interfaces/hid_device.h"
+#include "sense/platform/timebase.h"
 
-void optical_iface_send(const void* report, u32 length) {
-  comm_iface_send(kOptical, report, length, kSendPlain);
+OpticalReports optical_reports;
+
+namespace {
+void send(const void* report, u32 length, u32 flags) {
+  auto& result =
+      comm_iface_send(kOptical, report, length, flags) ? optical_reports.failed : optical_reports.sent;
+  result.last = sensing_now();
+  result.count = saturating_add(result.count, 1);
 }
-void optical_iface_send_wake(const void* report, u32 length) {
-  comm_iface_send(kOptical, report, length, kSendWithWake);
-}
+}  // namespace
+
+void optical_iface_send(const void* report, u32 length) { send(report, length, kSendPlain); }
+void optical_iface_send_wake(const void* report, u32 length) { send(report, length, kSendWithWake); }
 
 void optical_report_send(const void* report, u32 length) {
   constexpr u8 kWaking[] = {0x47, 0x48, 0x49, 0x60, 0x61, 0x99, 0x9A};

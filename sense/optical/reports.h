@@ -1,6 +1,15 @@
 // What the optical device sends the host besides frames, and how.
 #pragma once
-#include "common/types.h"
+#include "common/saturating.h"
+
+struct [[gnu::packed]] OpticalReports {
+  struct [[gnu::packed]] {
+    u64 last;  // ticks
+    u32 count;
+  } sent, failed;
+};
+static_assert(sizeof(OpticalReports) == 24);
+extern OpticalReports optical_reports;  // for the host
 
 void optical_iface_send(const void* report, u32 length);
 void optical_iface_send_wake(const void* report, u32 length);

@@ -114,6 +114,35 @@ TEST_P(OpticalTest, ReplaysAFrame) {
   EXPECT_EQ(host.set(kOptical, kOverride, {0, 0}).status, IoStatus::ok);
 }
 
+// A recorded second gives an algorithm's result once more.
+TEST_P(OpticalTest, ReplaysASecondForAnAlgorithm) {
+  constexpr u8 kOverride = 0x22, kReplay = 0x23, kBandPassAlgorithm = 5, kSecondOfPulse = 0x98;
+  const auto results = [&] {
+    return std::ranges::count_if(host.reports, [](const host::SensingReport& report) {
+      return report.interface == kTelurix && report.bytes[0] == kSecondOfPulse;
+    });
+  };
+  host.reports.clear();
+  choose(7);
+  run_for(1800 * soc::kMillisecond);
+  choose(0);
+  run_for(100 * soc::kMillisecond);
+  const auto recorded = results();
+  ASSERT_GE(recorded, 1);
+  std::vector<Bytes> all;
+  for (const host::SensingReport& report : host.reports)
+    if (is_frame(report)) all.push_back(report.bytes);
+  host.reports.clear();
+  ASSERT_EQ(host.set(kOptical, kOverride, {1, kBandPassAlgorithm}).status, IoStatus::ok);
+  for (const Bytes& frame : all) {
+    ASSERT_EQ(host.set(kOptical, kReplay, frame).status, IoStatus::ok);
+    run_for(soc::kMillisecond);
+  }
+  EXPECT_NEAR(static_cast<double>(results()), static_cast<double>(recorded), 1);
+  EXPECT_GE(results(), 1);
+  EXPECT_EQ(host.set(kOptical, kOverride, {0, 0}).status, IoStatus::ok);
+}
+
 // Nobody has to wait for the chip before he chooses what it is for.
 TEST(OpticalStart, BeginsWithTheModeThatWasChosenBefore) {
   for (const Generation& generation : kGenerations) {

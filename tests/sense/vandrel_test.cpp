@@ -42,8 +42,35 @@ TEST_F(Vandrel, SendsRowAfterRow) {
   VandrelRow row;
   std::memcpy(&row, &rows[10][3], sizeof row);
   EXPECT_EQ(+row.flags, VandrelRow::kContinuous);
-  for (const s32 light : row.ring) EXPECT_GT(light, 0);
+  for (const s32 light : row.ring) EXPECT_LT(light, 0) << "daylight less our own";
   EXPECT_EQ(reports[0x02].size(), 1u);
+}
+
+// Nobody but the host ends what is to be continuous, and all of it is lit.
+TEST_F(Vandrel, GoesOnForAsLongAsTheHostWants) {
+  constexpr u8 kReportsMotion = 0x96, kMotion = 0x96;
+  set(kReportsMotion, {1});
+  set(kMode, {1});
+  machine.session.run_for(8 * soc::kSecond);
+  machine.skin.daylight = 1000;
+  machine.session.run_for(100 * soc::kMillisecond);
+  machine.skin.daylight = soc::Skin().daylight;
+  machine.session.run_for(12 * soc::kSecond);
+  reports[kRow].clear();
+  machine.session.run_for(soc::kSecond);
+  ASSERT_GT(reports[kRow].size(), 50u);
+  VandrelRow row;
+  std::memcpy(&row, &reports[kRow].back()[3], sizeof row);
+  constexpr s32 kRange = 6'574'794;
+  for (const s32 light : row.pulse) {
+    EXPECT_LT(light / 256, -kRange / 5);
+    EXPECT_GT(light / 256, -kRange);
+  }
+  EXPECT_EQ(row.motion[2], 65536) << "gravity";
+  ASSERT_GE(reports[kMotion].size(), 2u);
+  s32 mean_z;
+  std::memcpy(&mean_z, &reports[kMotion].back()[16], sizeof mean_z);
+  EXPECT_NEAR(mean_z, 65536, 10);
 }
 
 TEST_F(Vandrel, MeasuresAnEpisodeWhenTheHostWantsIt) {

@@ -80,6 +80,7 @@ TEST_F(Algorithms, TachogramFindsTheSameBeatsAtBothRates) {
     EXPECT_EQ(field<s16>(results.back(), 43), 0);
     EXPECT_EQ(field<u16>(results.back(), 45), 0);  // nothing was missing
     EXPECT_NEAR(field<u32>(results.back(), 12) / 256., 300, 2);
+    EXPECT_NEAR(field<s32>(results.back(), 19) / 65536., 32, 1) << "32 samples of 1 g";
     stop(tachogram, wrist);
   }
 }

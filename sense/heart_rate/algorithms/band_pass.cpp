@@ -105,8 +105,9 @@ void take_samples(const AlgorithmInput& input) {
     const ChannelLight light = read_light(input, lights.channels[i]);
     sample.light[i] = lights.polarity * (light.lit - light.dark);
     is_flagged |= light.flags != 0;
-    bins.add_flagged(i, light.flags != 0);
+    bins.add_flagged(i, (light.flags & kSampleClipped) != 0);
   }
+  if (is_flagged && lights.doubtful_is_missing) bins.add_missing();
   if (input.motion.size() > 1) {
     const MotionSample& motion = input.motion[1];
     sample.motion[0] = motion.x;

@@ -7,7 +7,8 @@ struct AlgorithmLights {
   u32 measurements;  // a bit for each; frames don't count while gain control settles one of them
   u64 slow, fast;    // what the arbiter is asked for, at 64 and 256 frames a second
 
-  s8 polarity = 1;  // of the pulse that the host is shown
+  s8 polarity = 1;                   // of the pulse that the host is shown
+  bool doubtful_is_missing = false;  // a frame with samples that can't be used
 
   u64 requests() const { return optical_shared_rate() == kSlowRate ? slow : fast; }
   bool settle(const AlgorithmInput& input) const { return input.context.gain_state & measurements; }

@@ -136,7 +136,8 @@ TachogramInput tachogram_read_input(const AlgorithmInput& input) {
   if (!result.lacks_motion) {
     const MotionSample& motion = input.motion[1];
     const s32 axes[] = {motion.x, motion.y, motion.z};
-    for (u32 i = 0; i < 3; ++i) result.acceleration[i] = static_cast<float>(axes[i]);
+    constexpr float kUnit = 1.f / 65536;  // g
+    for (u32 i = 0; i < 3; ++i) result.acceleration[i] = static_cast<float>(axes[i]) * kUnit;
   }
   return result;
 }

@@ -5,6 +5,7 @@
 
 #include "sense/heart_rate/device/reports.h"
 #include "sense/heart_rate/memory/sort.h"
+#include "sense/heart_rate/scheduler/manner.h"
 
 HeartRateHistory heart_rate_history;
 
@@ -291,16 +292,18 @@ u16 HeartRateHistory::judge(u32 channel, u8 heart_rate, bool* is_confirmed) cons
   return static_cast<u16>((is_in_band ? 0 : kOutsideBand) | (is_close && !is_in_band ? 0 : kNoMatch));
 }
 
-// Marks the ages of some pattern entries: both ends, what is nearest to their middle, then the highest rates.
+// Marks the ages of some pattern entries: both ends, what is nearest to their middle, then the highest rates or
+// the surest ones.
 void HeartRateHistory::report_confirmation(u32 channel, u8 heart_rate) {
   struct Candidate {
-    u8 age, heart_rate;
+    u8 age, rank;
   };
   std::array<Candidate, kHistoryLength / (kLookBack + 1) + 1> list;
   u32 count = 0;
   for_each_pattern_entry(block(channel), [&](u32 position, u8 rate) {
     if (channel != 0 && std::abs(rate - heart_rate) >= channels[channel].rule.match_tolerance) return;
-    if (count < list.size()) list[count++] = {static_cast<u8>(kHistoryLength - 1 - position), rate};
+    const u8 rank = kSchedulerManner.prefers_sure_readings ? entries_[slot(position)].confidence : rate;
+    if (count < list.size()) list[count++] = {static_cast<u8>(kHistoryLength - 1 - position), rank};
   });
   ConfirmationReport report{.newest_time = newest_time_,
                             .threshold = memory_[channel].threshold,
@@ -311,7 +314,7 @@ void HeartRateHistory::report_confirmation(u32 channel, u8 heart_rate) {
     const s32 oldest = list[0].age, youngest = list[count - 1].age;
     const std::span candidates = std::span(list).first(count);
     sort_recursive_f32(candidates, [](const Candidate& a, const Candidate& b) {
-      return a.heart_rate != b.heart_rate ? a.heart_rate > b.heart_rate : a.age <= b.age;
+      return a.rank != b.rank ? a.rank > b.rank : a.age <= b.age;
     });
     mark(static_cast<u8>(oldest));
     mark(static_cast<u8>(youngest));

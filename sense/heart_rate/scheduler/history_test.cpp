@@ -5,6 +5,9 @@
 #include <cstring>
 
 #include "sense/heart_rate/native/reports.h"
+#include "sense/heart_rate/scheduler/manner.h"
+
+constinit const SchedulerManner kSchedulerManner{};
 
 namespace {
 constexpr u64 kSecond = 24'000'000;

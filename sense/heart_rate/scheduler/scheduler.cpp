@@ -198,6 +198,8 @@ void HeartRateScheduler::judge_gap(const ArbiterResult& result) {
 
 // While a check is open the history stands still: results wait until it is decided.
 void HeartRateScheduler::keep_result(const ArbiterResult& result) {
+  for (u32 i = 0; i < kHistoryChannels; ++i)
+    heart_rate_history.channels[i].snapshot_mode = reports[kSnapshots + i];
   if (check.is_armed) {
     if (check.buffered < kMostBuffered) buffer_[check.buffered++] = result;
     if (verdict.time || check.buffered >= kMostBuffered) finish_check();
@@ -348,7 +350,7 @@ void HeartRateScheduler::reset() {
   switch_channel(1, false);
   heart_rate_history.clear();
   for (HistoryChannel& channel : heart_rate_history.channels) channel.alert_mode = 1;
-  state = {};
+  state = {.allows_checks = state.allows_checks};  // that is the host's
 }
 
 void HeartRateScheduler::select_spots(u8 kind) {

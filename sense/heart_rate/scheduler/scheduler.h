@@ -57,7 +57,7 @@ enum SchedulerReports : u8 {  // that the host wants; some have modes
   kSpots,
   kBudgets,
   kSpotMotion,
-  kSnapshots,
+  kSnapshots,  // of each history channel
   kWear = 7,
   kVerdicts,
   kMotionEvents,

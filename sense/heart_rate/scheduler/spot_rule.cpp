@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "sense/heart_rate/results/result.h"
+#include "sense/heart_rate/scheduler/manner.h"
 
 void SpotRule::clear() {
   motion_ = {};
@@ -23,11 +24,10 @@ const SpotRule::Published& SpotRule::judge(u64 time, u8 motion_count, bool is_fi
 
   const u32 sum = std::accumulate(motion_.begin(), motion_.end(), 0u);
   Trigger trigger = kNone;
-  if (sum < kMotionLimit) {
-    if (is_first)
-      trigger = time >= last_end + period_minutes * 60 * sensing_second ? kFirst : kNone;
-    else
-      trigger = is_full_ ? kRegular : kNone;
+  const bool may_be_short = is_first && !kSchedulerManner.first_spot_needs_rest;
+  if (sum < kMotionLimit && (is_full_ || may_be_short)) {
+    const bool is_due = time >= last_end + period_minutes * 60 * sensing_second;
+    trigger = !is_first ? kRegular : is_due ? kFirst : kNone;
   }
   return published_ = {time, trigger, is_first, static_cast<u8>(sum)};
 }

@@ -99,6 +99,7 @@ void send_motion(const accel_sample& sample, bool restarts) {
   if (telurix_iface_send_wake(&report, sizeof report) != 0 || !restarts) return;
   restarts_motion = false;
   comm_wake_host(kTelurix);
+  if (!wrist_settings.sends_motion) accel_svc_request_stop(kMotionClient);
 }
 
 void send_decimator_report(const accel_sample& sample) {

@@ -10,6 +10,7 @@
 #include "sense/optical/gain_control/rate_agreement.h"
 #include "sense/optical/reports.h"
 #include "sense/optical/settings.h"
+#include "sense/platform/timebase.h"
 
 void (*agc_table_hook)(const AgcTableRecord& record);
 
@@ -43,26 +44,28 @@ void load_channels() {
   }
 }
 
-void report_settled(AgcChannel& channel, u64 settled_after) {
+void report_settled(AgcChannel& channel, u64 time, u64 settled_after) {
   static u16 number;
   struct [[gnu::packed]] {
     u8 report = 0x48;
     u16 number;
     u8 tag;
-    u8 measurement, current, gains[4], rate_class, passed;
-    u64 ticks;
+    u64 time;
+    u16 measurement, milliseconds;
+    u8 current, gains[4], passed;
+    u8 rate_class, rate_classes, reserved[4] = {};
     u32 clients;
-    u8 reserved[8];
   } const report{.number = number++,
                  .tag = optical_settings.report_tag,
+                 .time = time,
                  .measurement = channel.measurement,
+                 .milliseconds = static_cast<u16>(settled_after * 1000 / sensing_second),
                  .current = channel.current,
                  .gains = {channel.gains[0], channel.gains[1], channel.gains[2], channel.gains[3]},
-                 .rate_class = channel.rate_class,
                  .passed = channel.passed,
-                 .ticks = settled_after,
-                 .clients = active_clients,
-                 .reserved = {}};
+                 .rate_class = channel.rate_class,
+                 .rate_classes = channel.rate_classes,
+                 .clients = active_clients};
   static_assert(sizeof report == 32);
   channel.is_reported = true;
   optical_report_send(&report, sizeof report);
@@ -100,7 +103,7 @@ u32 agc_settling() { return settling; }
 
 // The samples of a measurement stand together. One that was tuned in the dark, or while nobody wore the watch, is blinded by
 // the sun, or by its own light once somebody does: after a second it is tuned again.
-void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes) {
+void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes, u64 time) {
   u32 blind = kAgcMeasurements;  // none
   for (std::size_t first = 0, end; first < codes.size(); first = end) {
     const u32 measurement = codes[first] / 4u;
@@ -110,7 +113,7 @@ void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes
     const u64 ticks = channel.ticks;
     agc_channel_step(channel, {samples.subspan(first, end - first), codes.subspan(first, end - first),
                                samples[first].rate});
-    if (channel.is_settled && !channel.is_reported) report_settled(channel, ticks);
+    if (channel.is_settled && !channel.is_reported) report_settled(channel, time, ticks);
     note_state(channel);
     if (channel.blind_frames > samples[first].rate) blind = measurement;
   }

@@ -6,8 +6,9 @@
 #include "sense/optical/gain_control/channel.h"
 
 void agc_client_enable(u32 client, u32 on);
-void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes);  // with each frame
-u32 agc_clients();  // a bit for each that is on
+void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes,
+              u64 time);  // with each frame
+u32 agc_clients();        // a bit for each that is on
 std::span<AgcChannel> agc_channels();
 u32 agc_settling();         // a bit for each measurement whose light or gain is about to change
 u16 optical_shared_rate();  // of measurements whose rate several clients have agreed on

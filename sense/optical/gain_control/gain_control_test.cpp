@@ -58,7 +58,7 @@ TEST(GainControl, FindsTheMostLightThatThePhotodiodesBear) {
       u32 frames = 0;
       for (; !reports && frames < 1000; ++frames) {
         const OpticalSample sample = case_.measure();
-        agc_step({&sample, 1}, {&kCode, 1});
+        agc_step({&sample, 1}, {&kCode, 1}, 0);
       }
       EXPECT_LT(frames, 256u) << "within a second";
       const OpticalSample sample = case_.measure();
@@ -81,7 +81,7 @@ TEST(GainControl, TunesAgainWhenItIsBlinded) {
     OpticalSample sample;
     for (u32 i = 0; i < frames; ++i) {
       sample = case_.measure();
-      agc_step({&sample, 1}, {&kCode, 1});
+      agc_step({&sample, 1}, {&kCode, 1}, 0);
     }
     return sample.second_value;
   };
@@ -118,7 +118,7 @@ void settle(u16 code) {
   reports = 0;
   for (u32 frames = 0; !reports && frames < 1000; ++frames) {
     const OpticalSample sample = skin->measure();
-    agc_step({&sample, 1}, {&code, 1});
+    agc_step({&sample, 1}, {&code, 1}, 0);
   }
   EXPECT_EQ(reports, 1u);
   EXPECT_TRUE(optical_shared_rate() == 64 || optical_shared_rate() == 128) << optical_shared_rate();

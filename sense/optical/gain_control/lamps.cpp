@@ -27,11 +27,11 @@ const LampCalibration& calibration() {
   return *reinterpret_cast<const LampCalibration*>(optical_light_calibration);
 }
 
-u32 lamp_of(u32 measurement, const char* failure) {
+u32 lamp_of(u32 measurement) {
   constexpr u8 kLampOf[] = {13, 9,  10, 11, 12, 5,  6,  7,  8, 0, 1, 2, 3, 13,
                             13, 13, 13, 13, 13, 13, 13, 13, 4, 4, 1, 3, 0, 0};
   const u32 lamp = measurement < std::size(kLampOf) ? kLampOf[measurement] : kLamps;
-  if (lamp >= kLamps) KSQ_abort("%s", failure);
+  if (lamp >= kLamps) KSQ_abort("[GET_HW_CAL_LED_IDX]: invalid meas_idx");
   return lamp;
 }
 }  // namespace
@@ -42,18 +42,12 @@ float quolla_get_hw_cal_led_idx(u32 current, u32 measurement) {
   constexpr float kScale = 19.656f;
   constexpr u32 kFirstOfHost = 28;
   const bool is_hosts = measurement >= kFirstOfHost && measurement - kFirstOfHost < std::size(host_lamps);
-  const u32 lamp = is_hosts ? u32{host_lamps[measurement - kFirstOfHost]}
-                            : lamp_of(measurement, "[GET_HW_CAL_LED_IDX]: invalid meas_idx");
+  const u32 lamp = is_hosts ? u32{host_lamps[measurement - kFirstOfHost]} : lamp_of(measurement);
   if (lamp == kNoLamp) return static_cast<float>(current);
   const auto& [a, b, c, d] = calibration().lamps[lamp];
   const float code = static_cast<float>(current);
   const float brightness = poly3_eval(a, b, c, d, code * kMilliamperes) * kScale / kMilliamperes;
   return calibration().size && std::isfinite(brightness) && brightness > 0 ? brightness : code;
-}
-
-float quolla_get_kDCE_hw_cal_led_idx(u32 measurement, u32 which) {
-  const u32 lamp = lamp_of(measurement, "[GET_KDCE_HW_CAL_LED_IDX]: invalid meas_idx");
-  return calibration().lamps[lamp][which % kCoefficients];
 }
 
 float optical_led_power_estimate(u32 measurement, bool second, u32 current, u32, float extra) {

@@ -10,7 +10,6 @@ float poly3_eval(float a, float b, float c, float d, float x);
 
 // How bright the lamp of a measurement is at this current; the current itself while there is no calibration.
 float quolla_get_hw_cal_led_idx(u32 current, u32 measurement);
-float quolla_get_kDCE_hw_cal_led_idx(u32 measurement, u32 which);  // one of its coefficients
 
 float optical_led_power_estimate(u32 measurement, bool second, u32 current, u32 code, float extra);
 

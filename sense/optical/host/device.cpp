@@ -11,6 +11,7 @@
 #include "sense/optical/host/use_statistics.h"
 #include "sense/optical/host/watch_calibration.h"
 #include "sense/optical/modes.h"
+#include "sense/optical/reports.h"
 #include "sense/optical/settings.h"
 #include "sense/optical/switching/acquisition_mode.h"
 #include "sense/optical/switching/algorithm_switch.h"
@@ -36,16 +37,6 @@ constexpr auto kReports = report_descriptor(
                  {0x43, 18},   {0x51, 372},  {0x47, 53},   {0x50, 270},  {0x48, 31},   {0x60, 33},
                  {0x49, 33},   {0x61, 277},  {0x58, 1664}, {0x99, 19},   {0x9A, 11}});
 static_assert(kReports.size() == 245);
-
-// A client's mode other than its idle one, or one that is asked for.
-bool is_streaming() {
-  return std::ranges::any_of(optical_clients,
-                             [](const OpticalClientState& client) { return client.current != 0; });
-}
-bool is_asked() {
-  return std::ranges::any_of(
-      optical_clients, [](const OpticalClientState& client) { return client.requested != client.none; });
-}
 
 IoStatus force_mode(const u8& wanted) {
   if (wanted > kNoAcquisitionMode) return IoStatus::error;
@@ -84,7 +75,7 @@ IoStatus override_algorithm(const Pair& wanted) {
     u8 group, key, alg_id, value;
   } kSelections[] = {{0, 6, 2, 7},  {0, 1, 1, 0},  {0, 1, 2, 1},  {0, 1, 6, 2},   {0, 7, 6, 7},
                      {0, 1, 19, 3}, {0, 1, 19, 4}, {0, 1, 19, 5}, {1, 10, 10, 7}, {0, 1, 19, 6}};
-  if (is_streaming()) return IoStatus::not_permitted;
+  if (optical_is_streaming()) return IoStatus::not_permitted;
   const auto [on, selection] = wanted;
   if (on > 1 || (on && (!selection || selection > std::size(kSelections)))) return IoStatus::bad_argument;
   if (on && optical_override.is_active && optical_override.selection == selection) return IoStatus::ok;
@@ -94,13 +85,6 @@ IoStatus override_algorithm(const Pair& wanted) {
   const auto& [group, key, alg_id, value] = kSelections[selection - 1];
   if (optical_alg_override_start(group, key, alg_id, value)) return IoStatus::error;
   optical_override = {true, selection};
-  return IoStatus::ok;
-}
-
-IoStatus set_low_drive(const u8& on) {
-  if (on > 1) return IoStatus::bad_argument;
-  if (is_streaming() || is_asked()) return IoStatus::error;
-  optical_acquisition.has_low_drive = on;
   return IoStatus::ok;
 }
 
@@ -127,22 +111,16 @@ IoStatus add_host_slot(const HostSlot& wanted) {
   return IoStatus::ok;
 }
 
-struct {
-  u64 first, second;
-  u8 third;
-} frame_status;
 IoStatus status(Writer& answer) {
-  constexpr u8 kCounters[24] = {};
   answer.write(property_status.missing);
-  answer.write(kCounters);
+  answer.write(optical_reports);
   answer.write(property_status.requested);
   answer.write(property_status.invalid);
   answer.write(property_status.pending);
-  answer.write(frame_status.first);
-  answer.write(frame_status.second);
-  answer.write(frame_status.third);
+  answer.write(optical_status);
   return IoStatus::ok;
 }
+void optical_status_clear() { optical_status = {}; }
 
 struct [[gnu::packed]] Identity {
   u16 zero = 0;
@@ -211,8 +189,7 @@ constexpr HidRequest kRows[] = {
     {0x2A, reads(optical_votes_are_silent), writes(optical_votes_are_silent)},
     {0x3B, reads(stored_byte), writes(stored_byte)},
     {0x3F, reads(optical_settings.release), writes<set_release_time>()},
-    {0xA0, reads<status>(), clears<[] { frame_status = {}; }>()},
-    {0xA1, reads(optical_acquisition.has_low_drive), writes<set_low_drive>()},
+    {0xA0, reads<status>(), clears<optical_status_clear>()},
     {0xB0, reads<first_host_settings>(), writes<set_host_settings>()},
     {0xB1, reads<first_host_slot>(), writes<add_host_slot>()},
     {0xF0, reads<identity>()},

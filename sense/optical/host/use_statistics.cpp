@@ -8,6 +8,7 @@
 
 OpticalUse optical_uses[kOpticalUses];
 u32 optical_light_use[8][8][5];
+OpticalStatus optical_status;
 
 namespace {
 constexpr u8 kNothing = 0, kSkinContact = 16;

@@ -21,3 +21,11 @@ struct OpticalRates {
 };
 void optical_note_use(u32 running, u32 enabled, const OpticalRates& rates,
                       std::span<const OpticalSample> samples);
+
+struct [[gnu::packed]] OpticalStatus {  // of the latest frame
+  enum State : u8 { kNone = 0, kMeasures = 1, kRests = 6 };
+  u64 time, requests;
+  State state;
+};
+static_assert(sizeof(OpticalStatus) == 17);
+extern OpticalStatus optical_status;

@@ -10,7 +10,7 @@ struct OpticalAcquisition {
   u8 requested = kNoAcquisitionMode;  // by the algorithms
   u8 forced = kNoAcquisitionMode;     // by the host
   u8 usual;                           // as the host has it, from the next frame on
-  bool off_while_idle, has_low_drive;
+  bool off_while_idle;
 };
 extern OpticalAcquisition optical_acquisition;
 

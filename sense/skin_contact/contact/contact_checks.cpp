@@ -88,11 +88,13 @@ Check ContactChecks::variation(const ContactFilter& filter, u8 gain, ContactPhas
   const bool is_long = phase == ContactPhase::watch_long;
   const s64 variance = filter.variance(), own = variance - filter.blank_variance();
   const s64 enough = least_for.squared(is_long ? limits.enough_for_long : limits.enough);
+  const s64 least = is_long ? enough : least_for.squared(limits.least);
+  enough_ = static_cast<u32>(enough);
+  least_ = static_cast<u32>(least);
   if (variance > enough) {
     const bool is_doubtful = phase == ContactPhase::watch && variance <= least_for.squared(limits.doubtful);
     return is_doubtful ? Check::undecided : Check::passed;
   }
-  const s64 least = is_long ? enough : least_for.squared(limits.least);
   if (variance >= least && (is_long || own >= least_for.squared(limits.own))) {
     variation_misses_ = 0;
     return Check::passed;
@@ -101,6 +103,11 @@ Check ContactChecks::variation(const ContactFilter& filter, u8 gain, ContactPhas
   variation_misses_ = 0;
   if (phase == ContactPhase::watch) return fail(kVariesTooLittleLater);
   return fail(is_long || variance < least ? kVariesTooLittle : kLooksLikeALamp);
+}
+
+void ContactChecks::write_limits(Writer& to) const {
+  to.write(enough_);
+  to.write(least_);
 }
 
 void ContactChecks::write_counts(Writer& to) const {

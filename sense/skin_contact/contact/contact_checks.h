@@ -39,6 +39,7 @@ class ContactChecks {
   Check level(const ContactLight& light, bool is_clipped);  // next: the filters have to begin anew
   Check variation(const ContactFilter& filter, u8 gain, ContactPhase phase);
 
+  void write_limits(Writer& to) const;  // of the variation, squared
   void write_counts(Writer& to) const;  // of frames that did not fit
   void write_second_counts(Writer& to) const;
 
@@ -48,6 +49,7 @@ class ContactChecks {
     return Check::failed;
   }
   u8 reason_ = kNoReason;
+  u32 enough_ = 0, least_ = 0;  // variation, squared
   u8 drive_misses_ = 0, drops_ = 0, variation_misses_ = 0;
   u16 range_misses_ = 0, bright_ = 0, saturated_ = 0;
   bool was_warned_ = false;

@@ -1,5 +1,7 @@
 #include "sense/skin_contact/contact/contact_detector.h"
 
+#include "sense/skin_contact/contact/contact_limits.h"
+
 void ContactDetector::arm() {
   is_armed_ = true;
   end(kUndecided, kNoReason);
@@ -14,8 +16,8 @@ void ContactDetector::arm() {
 
 void ContactDetector::step(const ContactFrame& frame) {
   if (frame.quality == ContactFrame::kNothing) return;
-  const bool may_end =
-      settings_.force == ContactSettings::kNotForced || settings_.force == ContactSettings::kOnce;
+  const bool may_end = settings_.force == ContactSettings::kNotForced ||
+                       (settings_.force == ContactSettings::kOnce && kContactLimits.ends_when_forced_once);
   if (frame.quality == ContactFrame::kConfigured && is_armed_ && may_end) {
     is_armed_ = false;
     end(kOff, kForcedToEnd);
@@ -39,7 +41,7 @@ void ContactDetector::step(const ContactFrame& frame) {
 }
 
 void ContactDetector::begin(const ContactFrame& frame) {
-  state_ = frame.is_clipped ? kWaits : kSettles;
+  state_ = frame.is_modulated ? kWaits : kSettles;
   wants_modulation_ = false;
   after_wait_ = kSettles;
   after_settling_ = kChecks;
@@ -50,7 +52,7 @@ void ContactDetector::begin(const ContactFrame& frame) {
 // For the front end to change the kind of its light.
 void ContactDetector::wait(const ContactFrame& frame) {
   constexpr u8 kMostRetries = 6;
-  if (frame.is_clipped != wants_modulation_ && retries_ < kMostRetries) {
+  if (frame.is_modulated != wants_modulation_ && retries_ < kMostRetries) {
     front_end_.modulate(wants_modulation_);
     ++retries_;
     return;
@@ -122,7 +124,7 @@ bool ContactDetector::count_cycle() {
 }
 
 void ContactDetector::retune(const ContactFrame& frame, State next) {
-  if (frame.is_clipped) {
+  if (frame.is_modulated) {
     wants_modulation_ = false;
     state_ = kWaits;
     after_wait_ = kSettles;
@@ -156,7 +158,7 @@ void ContactDetector::watch(const ContactFrame& frame) {
   if (found == Check::failed) return stop();
   if (found == Check::next) state_ = kWatchesLong;
   if (found == Check::again && !keeps_undecided) return retune(frame, state);
-  if (found == Check::undecided && state == kWatches && settings_.checks_modulated && frame.is_clipped &&
+  if (found == Check::undecided && state == kWatches && settings_.checks_modulated && frame.is_modulated &&
       watched_ >= kFramesWithModulation) {
     wants_modulation_ = false;
     state_ = kWaits;
@@ -246,11 +248,13 @@ void ContactDetector::judge_second(const ContactFrame& frame, Check level) {
 
 void ContactDetector::write_snapshot(Writer& to, bool with_blanks) const {
   constexpr u8 kZeros[42] = {};
-  for (const u8 byte : {u8{result_}, reason_, u8{state_}, u8{last_state_}, phase_, u8{after_settling_},
+  enum Evaluation : u8 { kGoesOn = 1, kFailed = 2, kPassed = 3 };
+  const u8 evaluation = result_ == kOn ? kPassed : result_ == kOff ? kFailed : kGoesOn;
+  for (const u8 byte : {u8{result_}, reason_, u8{state_}, evaluation, phase_, u8{after_settling_},
                         u8{after_wait_}, u8{wants_modulation_}, retries_, u8{is_armed_}})
     to.write(byte);
   filter_.write_signal(to, true);
-  to.write(kZeros, 2 * sizeof(u32));  // the limits follow from the level
+  checks_.write_limits(to);
   checks_.write_counts(to);
   to.write(watched_);
   to.write(checks_.reason());

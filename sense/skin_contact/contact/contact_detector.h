@@ -26,6 +26,7 @@ struct ContactFrame {
   Quality quality;
   ContactLight light;
   ContactChecks::Drive drive;
+  bool is_modulated;
   bool is_clipped;  // and modulated
   bool gain_settles;
   Quality second_quality;
@@ -34,7 +35,6 @@ struct ContactFrame {
   bool is_second_clipped;
   struct Origin {           // for whoever looks into it
     u16 light, photodiode;  // a bit
-    bool is_modulated;
   } origin{};
 };
 

@@ -18,5 +18,8 @@ struct ContactLimits {
   };
   Share doubtful, enough, least, own, enough_for_long;
   u8 for_gain;
+
+  // With a frame that can't be judged, although the host has forced the contact once.
+  bool ends_when_forced_once;
 };
 extern const ContactLimits kContactLimits;

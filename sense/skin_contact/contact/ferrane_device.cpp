@@ -7,6 +7,7 @@
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/statistics.h"
 #include "sense/platform/startup.h"
+#include "sense/skin_contact/contact/calibration.h"
 #include "sense/skin_contact/contact/ferrane.h"
 #include "sense/skin_contact/contact/generation.h"
 #include "sense/skin_contact/episodes/pimbo.h"
@@ -15,12 +16,11 @@ namespace {
 ContactSettings& contact = ferrane_settings.contact;
 
 u32 device_name = 0x1'0000, board_revision = ~0u;
-u8 light_calibration[728];
 HidPropertyStatus property_status{.missing = 3, .requested = 1, .invalid = 1, .pending = 1};
 constexpr HidProperty kProperties[] = {
     property(0, "device-name", device_name),
     property(1, "board-rev", board_revision),
-    calibration(0x8000, "cal-FrBC", light_calibration, 3, 3),
+    calibration(0x8000, "cal-FrBC", contact_calibration, 3, 3),
 };
 
 u8 mode() { return static_cast<u8>(optical_clients[kFerraneClient].current); }
@@ -90,7 +90,7 @@ constexpr hid_device kDevice{.requests = {.rows = {}, .rest = &kFerraneRequests}
                              .properties = {kProperties, &property_status}};
 
 bool start() {
-  contact.first_photodiode = kContactGeneration.first_photodiode;
+  contact = kContactGeneration.settings;
   optical_alg_register(kFerraneGroup, kPrimaryList, &fr_druv);
   optical_alg_register(kHeartRateGroup, kAuxiliaryList, &pimbo);
   comm_stats_add(kFerrane, nullptr, 8);

@@ -120,7 +120,7 @@ void report_snapshot(const AlgorithmInput& input, const ContactFrame& frame) {
   const auto index_of = [](u16 bits) { return static_cast<u8>(bits ? __builtin_ctz(bits) : 0); };
   writer.write(index_of(frame.origin.light));
   writer.write(index_of(frame.origin.photodiode));
-  writer.write(static_cast<u8>(frame.origin.is_modulated));
+  writer.write(static_cast<u8>(frame.is_modulated));
   writer.write(static_cast<u8>(frame.is_clipped));
   writer.write(frame.light.lit);
   writer.write(frame.light.dark);

@@ -11,9 +11,9 @@ struct ContactGeneration {
   u64 requests;  // what the arbiter is asked for
   u8 snapshot;   // report
   u16 snapshot_size;
-  bool has_blanks;          // measurements without light, too
-  u64 summary_interval;     // microseconds
-  u8 first_photodiode = 0;  // as long as the host has not said how the watch is worn
+  bool has_blanks;                // measurements without light, too
+  u64 summary_interval;           // microseconds
+  ContactSettings settings = {};  // until the host has others
 };
 extern const ContactGeneration kContactGeneration;
 

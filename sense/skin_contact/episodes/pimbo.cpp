@@ -5,6 +5,15 @@
 #include "sense/heart_rate/results/result.h"
 
 bool StillnessTrigger::step(u32 motion, u32 rate, bool is_active, const PimboStillness& settings) {
+  record_ = {.motion = motion, .rate_changed = rate_ && rate != rate_};
+  const bool begins = judge(motion, rate, is_active, settings);
+  if (!record_.is_judged) record_.frames = hold_off_ ? static_cast<u16>(hold_off_) : frames_;
+  record_.still_windows = still_windows_;
+  record_.begins = begins;
+  return begins;
+}
+
+bool StillnessTrigger::judge(u32 motion, u32 rate, bool is_active, const PimboStillness& settings) {
   if (is_active != was_active_) frames_ = most_motion_ = 0;
   was_active_ = is_active;
   if (rate_ && rate != rate_) {
@@ -19,6 +28,9 @@ bool StillnessTrigger::step(u32 motion, u32 rate, bool is_active, const PimboSti
   most_motion_ = std::max(most_motion_, motion);
   if (2 * ++frames_ < 5 * rate) return false;
 
+  record_.is_judged = true;
+  record_.frames = frames_;
+  record_.motion = most_motion_;
   const bool is_still = most_motion_ < settings.threshold;
   const u64 window = 5 * u64{rate} / 2;
   frames_ = most_motion_ = 0;

@@ -29,7 +29,10 @@ struct PimboSettings {
   u32 seconds_with_episodes = 10;
   PimboPeriod period;
   PimboHeartRate high, low;
-  u8 events[3] = {};  // which records the host wants: 1 with triggers, 2 with judgements, 3 always
+  enum Event : u8 { kEpisodeEvent, kStillnessEvent, kHeartRateEvent, kEvents };
+  enum Wanted : u8 { kWithTriggers = 1, kWithJudgements = 2, kAlways = 3 };
+  u8 events[kEvents] = {};      // which records the host wants, and when
+  u8 reports_measurements = 0;  // frames with what only gain control looks at
 };
 extern PimboSettings pimbo_settings;
 
@@ -45,20 +48,35 @@ class StillnessTrigger {
   void clear() { *this = {}; }
   bool step(u32 motion, u32 rate, bool is_active, const PimboStillness& settings);
 
+  struct Record {  // of the last step, for the host
+    u32 frames, motion, still_windows;
+    u16 rate_changed;
+    u8 is_judged, begins;
+  };
+  static_assert(sizeof(Record) == 16);
+  const Record& record() const { return record_; }
+
  private:
+  bool judge(u32 motion, u32 rate, bool is_active, const PimboStillness& settings);
+
+  Record record_{};
   u32 rate_ = 0, frames_ = 0, still_windows_ = 0, most_motion_ = 0;
   u64 hold_off_ = 0;  // frames
   bool was_active_ = false;
 };
 
-// Whether enough of the last heart rates were beyond the limit.
 // Others may need the gains, or have nothing measured; which, depends on the generation.
 bool pimbo_must_rest(u32 running);
 
+// Whether enough of the last heart rates were beyond the limit.
 class HeartRateTrigger {
  public:
   void clear() { *this = {}; }
   bool step(u64 time, bool is_hit, const PimboHeartRate& settings);
+
+  u32 hits() const { return count_; }
+  u32 next() const { return next_; }  // place in the window
+  bool is_full() const { return is_full_; }
 
  private:
   std::array<bool, 256> hits_{};

@@ -1,5 +1,6 @@
 // Pimbo in the optical table: it runs with every frame, beside all others.
 #include <algorithm>
+#include <utility>
 
 #include "kernel/host/crashlog.h"
 #include "sense/accelerometer/accelerometer.h"
@@ -94,12 +95,38 @@ struct Wish {
   u32 seconds;
 };
 
+template <typename Record>
+void send_event(PimboSettings::Event event, u64 time, bool begins, bool is_judged, const Record& record) {
+  constexpr BulkRecord kRecords[] = {kPimboEpisodeRecord, kPimboStillnessRecord, kPimboHeartRateRecord};
+  const u8 wanted = pimbo_settings.events[event];
+  static_assert(sizeof record == 16);
+  if (wanted == PimboSettings::kAlways || (wanted && begins) ||
+      (wanted == PimboSettings::kWithJudgements && is_judged))
+    telurix_bulk_send(kRecords[event], time, record);
+}
+
 Wish judge_heart_rate(const AlgorithmInput& input, const PimboHeartRate& settings, bool is_high) {
   constexpr u32 kVarianceArbiterBit = 1 << 1;
   const ArbiterResult& result = arbiter_result;
   if (!(input.context.running & kVarianceArbiterBit) || result.kind == ArbiterResult::kNone) return {};
   const bool is_beyond = is_high ? result.heart_rate >= settings.limit : result.heart_rate <= settings.limit;
-  return {heart_rates.step(result.time, is_beyond && result.valid, settings), settings.seconds};
+  static u64 last_result;
+  const bool is_new = std::exchange(last_result, u64{result.time}) != result.time;
+  const bool begins = is_new && heart_rates.step(result.time, is_beyond && result.valid, settings);
+  const struct [[gnu::packed]] {
+    u64 time;
+    u8 heart_rate, hits, is_judged, begins, next, is_full, is_valid, zero;
+  } record{result.time,
+           result.heart_rate,
+           static_cast<u8>(heart_rates.hits()),
+           is_new,
+           begins,
+           static_cast<u8>(heart_rates.next()),
+           heart_rates.is_full(),
+           result.valid,
+           0};
+  send_event(PimboSettings::kHeartRateEvent, input.head.time, begins, is_new, record);
+  return {begins, settings.seconds};
 }
 
 Wish judge(const AlgorithmInput& input, u8 mode) {
@@ -107,8 +134,10 @@ Wish judge(const AlgorithmInput& input, u8 mode) {
   switch (mode) {
     case PimboSettings::kWhenStill: {
       const u32 motion = input.motion.empty() ? 0 : static_cast<u32>(std::max(input.motion[0].x, 0));
-      return {stillness.step(motion, input.samples[0].rate, is_active, settings.stillness),
-              settings.stillness.seconds};
+      const bool begins = stillness.step(motion, input.samples[0].rate, is_active, settings.stillness);
+      const StillnessTrigger::Record& record = stillness.record();
+      send_event(PimboSettings::kStillnessEvent, input.head.time, begins, record.is_judged, record);
+      return {begins, settings.stillness.seconds};
     }
     case PimboSettings::kWithEpisodes:
       return {heart_rate_scheduler.asks_for_first_check(), settings.seconds_with_episodes};
@@ -122,17 +151,13 @@ Wish judge(const AlgorithmInput& input, u8 mode) {
   }
 }
 
-void send_event(const AlgorithmInput& input, bool begins, bool changed) {
-  enum Wanted : u8 { kWithTriggers = 1, kAlways = 3 };
-  constexpr BulkRecord kEpisodeEvent{0x3C};
-  const u8 wanted = pimbo_settings.events[0];
-  if (wanted != kAlways && !(wanted && (begins || (changed && wanted != kWithTriggers)))) return;
+void send_episode(const AlgorithmInput& input, bool begins) {
   const struct {
     u8 zero, begins, is_active, was_active;
     u32 running;
     u64 deadline;
   } record{0, begins, is_active, was_active, input.context.running, deadline};
-  telurix_bulk_send(kEpisodeEvent, input.head.time, record);
+  send_event(PimboSettings::kEpisodeEvent, input.head.time, begins, was_active != is_active, record);
 }
 
 u32 pimbo_process(const AlgorithmInput& input) {
@@ -148,7 +173,7 @@ u32 pimbo_process(const AlgorithmInput& input) {
     begin_episode(time, wish.seconds);
   else if (is_active && time >= deadline)
     end_episode(time);
-  send_event(input, wish.begins, was_active != is_active);
+  send_episode(input, wish.begins);
   return 0;
 }
 

@@ -27,18 +27,11 @@ u32 VandrelCycle::quota(u16 code) const {
   return !is_pulse ? 0 : is_fast_ ? kMostAtOnce : 1;
 }
 
-void VandrelCycle::count_missing(bool is_missing) {
-  constexpr u32 kMostInTurn = 16, kMost = 17;
-  missing_in_turn_ = is_missing ? missing_in_turn_ + 1 : 0;
-  missing_ += is_missing;
-  misses_too_much_ |= missing_in_turn_ > kMostInTurn || missing_ >= kMost;
-}
-
 void VandrelCycle::add(u16 code, const VandrelSample& sample, bool is_usable) {
   if (code >= kCodes || fills(code)) return;
   if (is_usable) last_[code] = sample;
-  count_missing(!is_usable);
-  values_[code][counts_[code]++] = static_cast<float>(last_[code].light());
+  missing_.count(!is_usable);
+  values_[code][counts_[code]++] = static_cast<float>(last_[code].difference());
 }
 
 bool VandrelCycle::is_complete() const {

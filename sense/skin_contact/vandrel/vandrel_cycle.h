@@ -11,11 +11,11 @@ constexpr u16 kFirstRingCode = 20, kSecondRingCode = 36;
 
 struct VandrelSample {
   s32 dark = 0, lit = 0;
-  s32 light() const { return lit - dark; }
+  s32 difference() const { return dark - lit; }  // as the host wants it
 };
 
 #pragma pack(push, 1)
-struct VandrelRow {  // lights in 1/256
+struct VandrelRow {  // what a lamp adds to the daylight in 1/256, below 0
   enum Flags : u32 {
     kFirst = 0x2,
     kLast = 0x4,
@@ -27,11 +27,14 @@ struct VandrelRow {  // lights in 1/256
     kIsFlagged = 0x100,
     kFollowsGap = 0x200,
     kRestarted = 0x400,
+    kTooLittleMotion = 0x800,
   };
   u32 flags;
   s32 pulse[kPulseSamples], smoothed[kRingSamples], ring[kRingSamples];
   s32 plain[kPlainSamples], plain_dark[kPlainSamples];
-  u32 auxiliary[3], auxiliary_records[8], auxiliary_status;
+  s32 motion[3];  // of the wrist, in 1/65536 g
+  u32 power[8];   // of the red and infrared lamps, in 1/128; 0: unknown
+  u32 motion_rate;
 };
 #pragma pack(pop)
 static_assert(sizeof(VandrelRow) == 244);
@@ -44,7 +47,24 @@ class VandrelCycle {
   void add(u16 code, const VandrelSample& sample, bool is_usable);
   bool is_complete() const;
   void finish(VandrelRow* row);
-  bool misses_too_much() const { return misses_too_much_; }
+  bool misses_too_much() const { return missing_.is_too_much(); }
+  void forgive() { missing_ = {}; }  // what was missing until now
+
+  // Some samples of a window may be missing.
+  class Missing {
+   public:
+    void count(bool is_missing) {
+      in_turn_ = is_missing ? in_turn_ + 1 : 0;
+      all_ += is_missing;
+      was_too_much_ |= in_turn_ > kMostInTurn || all_ >= kMost;
+    }
+    bool is_too_much() const { return was_too_much_; }
+
+   private:
+    static constexpr u32 kMostInTurn = 16, kMost = 17;
+    u32 in_turn_ = 0, all_ = 0;
+    bool was_too_much_ = false;
+  };
 
  private:
   static constexpr u32 kCodes = 52, kMostAtOnce = 4, kTaps = 15, kDelay = 3;
@@ -55,14 +75,12 @@ class VandrelCycle {
   bool fills(u16 code) const { return counts_[code] >= quota(code); }
   float smooth(u32 channel);
   float filter_pulse(u32 channel);
-  void count_missing(bool is_missing);
 
   bool is_fast_ = false, has_begun_ = false;
   std::array<VandrelSample, kCodes> last_{};
   float values_[kCodes][kMostAtOnce] = {};
   std::array<u8, kCodes> counts_{};
-  u32 missing_in_turn_ = 0, missing_ = 0;
-  bool misses_too_much_ = false;
+  Missing missing_;
 
   struct Smoother {
     float baseline = 0;

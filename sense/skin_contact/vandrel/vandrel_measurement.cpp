@@ -13,6 +13,11 @@ enum Diagnostic : u32 { kSamplesRecord = 12, kFrameNote = 13 };
 enum State : u8 { kStopped, kStarted, kRuns, kComplete } state;
 VandrelCycle cycle;
 WristRest rest;
+VandrelCycle::Missing missing_motion;
+struct Surroundings {  // as they were known last
+  s32 motion[3];
+  u32 power[8], motion_rate;
+} surroundings;
 u32 rest_judgements, flags;
 u16 rows, next_number;
 bool has_told_start;
@@ -54,6 +59,8 @@ u32 vandrel_measure_start() {
   rest.clear();
   rest_judgements = flags = 0;
   rows = 0;
+  missing_motion = {};
+  surroundings = {};
   has_told_start = false;
   return 0;
 }
@@ -138,30 +145,60 @@ void collect(const AlgorithmInput& input) {
   if (input.status() & kFrameRestarted) flags |= VandrelRow::kRestarted;
 }
 
+void note_power(const LightPower& power) {
+  constexpr u32 kFirstRed = 5;
+  for (u32 i = 0; i < power.count; ++i)
+    if (const u32 place = power.measurement[i] - kFirstRed; place < std::size(surroundings.power))
+      surroundings.power[place] = power.power[i];
+}
+
+void note_motion(const AlgorithmInput& input) {
+  const bool is_known = input.motion.size() > 1 && input.motion[1].status == kMotionValid;
+  missing_motion.count(!is_known);
+  if (!is_known) return;
+  const MotionSample& motion = input.motion[1];
+  surroundings.motion[0] = motion.x;
+  surroundings.motion[1] = motion.y;
+  surroundings.motion[2] = motion.z;
+  surroundings.motion_rate = motion.rate;
+}
+
 void judge_rest(const AlgorithmInput& input, bool continuous) {
   if (input.motion.size() < 2 || !rest.add(input.motion[1], vandrel_settings.limits)) return;
+  if (vandrel_settings.reports_motion) vandrel_report_motion(rest);
   ++rest_judgements;
   if (continuous) return;
   if (!rest.is_still()) flags |= VandrelRow::kNotStill;
   if (!rest.is_level()) flags |= VandrelRow::kNotLevel;
 }
 
+// Measurements that the host wants to be continuous only tell what disturbs them.
 void send_row(const AlgorithmInput& input) {
   static u16 sequence;
-  constexpr u32 kDisturbances =
-      VandrelRow::kTooManyMissing | VandrelRow::kIsFlagged | VandrelRow::kFollowsGap | VandrelRow::kRestarted;
+  constexpr u32 kDisturbances = VandrelRow::kTooManyMissing | VandrelRow::kIsFlagged |
+                                VandrelRow::kFollowsGap | VandrelRow::kRestarted |
+                                VandrelRow::kTooLittleMotion;
   constexpr u32 kUnrest = VandrelRow::kNotStill | VandrelRow::kNotLevel, kPatience = 5;
   const bool continuous = is_continuous(input);
   judge_rest(input, continuous);
+  note_motion(input);
   if (cycle.misses_too_much()) flags |= VandrelRow::kTooManyMissing;
-  if (rows + 1 >= row_limit(continuous) || flags & kDisturbances ||
-      (flags & kUnrest && rest_judgements >= kPatience))
+  if (missing_motion.is_too_much()) flags |= VandrelRow::kTooLittleMotion;
+  const bool is_full = ++rows >= row_limit(continuous);
+  if (!continuous && (is_full || flags & kDisturbances || (flags & kUnrest && rest_judgements >= kPatience)))
     flags |= VandrelRow::kLast;
+  if (is_full) {
+    rows = 0;
+    cycle.forgive();
+    missing_motion = {};
+  }
   RowReport report{.sequence = sequence++, .row = {}};
   cycle.finish(&report.row);
+  std::ranges::copy(surroundings.motion, report.row.motion);
+  std::ranges::copy(surroundings.power, report.row.power);
+  report.row.motion_rate = surroundings.motion_rate;
   report.row.flags = flags | (continuous ? VandrelRow::kContinuous : VandrelRow::kInEpisode);
   vandrel_report_send(&report, sizeof report);
-  ++rows;
   if (flags & VandrelRow::kLast) state = kComplete;
   flags = 0;
 }
@@ -185,6 +222,7 @@ u32 vandrel_measure_process(const AlgorithmInput& input) {
   if (input.context.gain_state & kMeasurements) return 0;
   if (!has_told_start) tell_start(input);
   collect(input);
+  if (input.power) note_power(*input.power);
   if (cycle.is_complete()) send_row(input);
   return 0;
 }

@@ -97,13 +97,13 @@ TEST(VandrelCycle, SmoothsAndDelaysItsRows) {
     cycle.finish(&rows.emplace_back());
     EXPECT_FALSE(cycle.is_complete());
   }
-  EXPECT_EQ(+rows[0].ring[3], 1000 * 256);
-  EXPECT_EQ(+rows[3].ring[3], 1000 * 256);
-  EXPECT_EQ(+rows[4].ring[3], 1010 * 256);
-  EXPECT_EQ(+rows[19].plain[0], 1190 * 256);
+  EXPECT_EQ(+rows[0].ring[3], -1000 * 256);
+  EXPECT_EQ(+rows[3].ring[3], -1000 * 256);
+  EXPECT_EQ(+rows[4].ring[3], -1010 * 256);
+  EXPECT_EQ(+rows[19].plain[0], -1190 * 256);
   EXPECT_EQ(+rows[19].plain_dark[0], 100 * 256);
-  EXPECT_NEAR(rows[19].smoothed[5] / 256., 1157, 3);  // as late as the others
-  EXPECT_NEAR(rows[19].pulse[2] / 256., 1155, 8);
+  EXPECT_NEAR(rows[19].smoothed[5] / 256., -1157, 3);  // as late as the others
+  EXPECT_NEAR(rows[19].pulse[2] / 256., -1155, 8);
 }
 
 TEST(VandrelCycle, BearsSomeMissingSamples) {

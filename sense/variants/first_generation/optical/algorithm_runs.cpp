@@ -10,6 +10,7 @@
 #include "sense/optical/settings.h"
 #include "sense/platform/interfaces/probes.h"
 #include "sense/platform/timebase.h"
+#include "sense/skin_contact/episodes/pimbo.h"
 #include "sense/variants/first_generation/optical/scan_patterns.h"
 
 namespace {
@@ -63,7 +64,11 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
                            optical_settings.algorithm_reports >> algorithm.alg_id & 1;
   const u16 status = frame.sample[0].status;
   if (status & kBegins[group]) algorithm.frame_seq = algorithm.pending_flags = 0;
-  const u32 own_rate = hw_arbiter_rate(group, algorithm.requests, true);
+  // Those that look on live on what others have asked for, and a replayed frame on what was asked for when it was new.
+  const bool is_replayed = status & kFrameIsReplayed;
+  const u64 requests = is_replayed ? +frame.keys.requests : algorithm.requests,
+            motion_requests = is_primary ? requests : +frame.keys.requests;
+  const u32 own_rate = hw_arbiter_rate(group, requests, true);
   const bool is_due = own_rate ? frames_since_start % std::max(sequence_rate / own_rate, 1u) == 0
                                : !is_primary && (algorithm.list == kAuxiliaryList || primary_ran[group]);
   if (!is_due) {
@@ -78,18 +83,20 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
   }
   const u32 rate = own_rate ? own_rate : sequence_rate;
   set_rate(frame, rate);
-  const u32 motion_rate = hw_arbiter_rate2(group, algorithm.requests, true);
+  const u32 motion_rate = hw_arbiter_rate2(group, motion_requests, true);
   frame.sample[0].status = static_cast<u16>(status | algorithm.pending_flags | kFrameIsSampled |
                                             kFrameIsMotionSample | (motion_rate ? kFrameHasMotion : 0));
   frame.sample_section.number = algorithm.frame_seq++;
-  frame.motion_section.count =
-      static_cast<u8>(fill_motion(frame.motion, frame.sample_section.time, rate, motion_rate));
+  if (!is_replayed)
+    frame.motion_section.count =
+        static_cast<u8>(fill_motion(frame.motion, frame.sample_section.time, rate, motion_rate));
   const AlgorithmInput input{.head = frame.sample_section,
                              .samples = std::span(frame.sample).first(frame.keys.count),
                              .codes = std::span(frame.keys.codes).first(frame.keys.count),
                              .motion = std::span(frame.motion).first(frame.motion_section.count),
                              .requests = frame.keys.requests,
-                             .context = frame.context};
+                             .context = frame.context,
+                             .power = &frame.power};
   {
     const ProbedScope probe(algorithm_probe(algorithm.alg_id));
     if (process) process(input);
@@ -110,8 +117,13 @@ bool algorithms_want_motion() {
 
 void hw_arbiter_run_lists(OpticalFrame* frame) {
   if (frame->sample[0].status & kFrameConfigured) frames_since_start = 0;  // the sequence begins again
-  if (optical_wants_frame(frame->context.running, frame->context.enabled))
+  constexpr u64 kForGainControl = 0x0100'0100'0017'8000;
+  enum : u8 { kHasMore = 1 };  // than algorithms look at
+  const bool has_more = pimbo_settings.reports_measurements && frame->keys.requests & kForGainControl;
+  if (has_more) frame->context.flags |= kHasMore;
+  if (has_more || optical_wants_frame(frame->context.running, frame->context.enabled))
     optical_hal_report_send(optical_settings.wakes_for_frames, frame);
+  frame->context.flags &= static_cast<u8>(~kHasMore);
   const u32 number = frame->sample_section.number, sequence_rate = frame->sample[0].rate;
   for (const u8 group : {kFerraneGroup, kHeartRateGroup, kVandrelGroup}) {
     primary_ran[group] = false;

@@ -70,7 +70,7 @@ CommStatus program_measurement(const OpticalConfiguration& configuration, u32 nu
     result |= orvane_pri_slot_pd_set(measurement.slot, sub,
                                      selection >> sub & 1 ? measurement.photodiodes[sub] : kNoPhotodiode);
   return result | orvane_pri_slot_flag_set(measurement.slot, 1, selection != 0) |
-         orvane_pri_slot_mode_set(measurement.slot, selection) |
+         orvane_pri_slot_mode_set(measurement.slot, lamp_drive(configuration, number)) |
          orvane_pri_slot_type_set(measurement.slot, 0, measurement.type) |
          orvane_pri_slot_flag_set(measurement.slot, 0, measurement.is_watched);
 }
@@ -253,12 +253,6 @@ u32 hw_arbiter_slot_pd(u32 measurement, u32 sub, u32 code) {
   const OpticalMeasurement* const record = measurement_with_slot(measurement);
   if (!record) return kFailed;
   return front_end_may_be_programmed() ? !orvane_pri_slot_pd_set(record->slot, sub, code) : kNotNow;
-}
-
-u32 hw_arbiter_slot_mode(u32 measurement, u32 mode) {
-  const OpticalMeasurement* const record = measurement_with_slot(measurement);
-  if (!record) return kFailed;
-  return front_end_may_be_programmed() ? !orvane_pri_slot_mode_set(record->slot, mode) : kNotNow;
 }
 
 void hw_arbiter_write_deferred() {

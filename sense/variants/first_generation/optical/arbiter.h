@@ -26,7 +26,6 @@ u32 hw_arbiter_rate_of(u64 requests);
 // Settings of a measurement's slot. Those that can't be written now are kept until the front end may be programmed.
 u32 hw_arbiter_slot_bit(u32 measurement, u32 on);
 u32 hw_arbiter_slot_pd(u32 measurement, u32 sub, u32 code);  // 2: not now
-u32 hw_arbiter_slot_mode(u32 measurement, u32 mode);
 void hw_arbiter_write_deferred();
 
 extern bool hw_arbiter_frame_is_stable;  // what was written is in force

@@ -49,6 +49,9 @@ void take_configuration_over(u32* flags) {
 
 void note_use(const OpticalFrame& frame) {
   const u64 requests = frame.keys.requests;
+  optical_status = {
+      frame.sample_section.time, requests,
+      front_end_state() == FrontEndState::idle ? OpticalStatus::kRests : OpticalStatus::kMeasures};
   optical_note_use(
       frame.context.running, frame.context.enabled,
       {hw_arbiter_rate(kHeartRateGroup, requests, false), hw_arbiter_rate(kFerraneGroup, requests, false)},
@@ -84,7 +87,7 @@ void optical_frame_handler(const OrvaneFrame& measured) {
     {
       const ProbedScope probe(kGainControlProbe);
       agc_step(std::span(frame.sample).first(frame.keys.count),
-               std::span(frame.keys.codes).first(frame.keys.count));
+               std::span(frame.keys.codes).first(frame.keys.count), frame.sample_section.time);
       frame.context.gain_state = agc_settling();
     }
     note_use(frame);

@@ -53,13 +53,16 @@ constexpr AgcSettings kAtAnyRate = agc_tuned(3, 5);
 constexpr u8 kWrist[] = {92, 94}, kGreen[] = {4, 5, 9, 10, 14, 15, 16, 19}, kSkin[] = {89, 91},
              kColours[] = {20, 21, 22, 23, 24, 25, 26, 27, 28, 29, 30, 31, 32, 33, 34, 35,
                            36, 37, 38, 39, 40, 41, 42, 43, 44, 45, 46, 47, 48, 49, 50, 51},
+             kPulseAndColours[] = {4,  5,  9,  10, 14, 15, 16, 19, 20, 21, 22, 23, 24, 25,
+                                   26, 27, 28, 29, 30, 31, 32, 33, 34, 35, 36, 37, 38, 39,
+                                   40, 41, 42, 43, 44, 45, 46, 47, 48, 49, 50, 51},
              kLightCheck[] = {96, 97, 98, 99, 100, 101, 102, 103};
 
 constexpr AgcClient kClients[] = {
-    {0, 1, kWrist, kAt8},          {1, 2, kGreen, kAt256},        {3, 1, kGreen, kAt256},
-    {4, 1, kGreen, kAt256},        {5, 1, kColours, kAt256},      {6, 1, kLightCheck, kAt8},
-    {8, 1, kSkin, kAt8},           {9, 10, kGreen, kAt256},       {10, 250, kGreen, kAt64},
-    {24, 240, kGreen, kAtAnyRate}, {25, 240, kGreen, kAtAnyRate}, {27, 240, kColours, kAtAnyRate}};
+    {0, 1, kWrist, kAt8},          {1, 2, kGreen, kAt256},           {3, 1, kGreen, kAt256},
+    {4, 1, kGreen, kAt256},        {5, 1, kPulseAndColours, kAt256}, {6, 1, kLightCheck, kAt8},
+    {8, 1, kSkin, kAt8},           {9, 10, kGreen, kAt256},          {10, 250, kGreen, kAt64},
+    {24, 240, kGreen, kAtAnyRate}, {25, 240, kGreen, kAtAnyRate},    {27, 240, kColours, kAtAnyRate}};
 }  // namespace
 
 constinit const AgcGeneration kAgcGeneration{measurements, kClients, quolla_get_hw_cal_led_idx};

@@ -2,7 +2,7 @@
 
 #include "sense/variants/first_generation/quolla/quolla.h"
 
-bool uses_other_photodiodes;
+bool uses_other_photodiodes, uses_low_drive;
 
 const OpticalConfiguration& scan_configuration(u32 pattern) {
   return pattern == kHostPattern ? quolla_configuration() : configuration_of(pattern);
@@ -14,8 +14,17 @@ const OpticalMeasurement& optical_measurement(u32 number) {
 
 bool optical_measurement_exists(u32 number) { return number < kMeasurements + kQuollaSlots; }
 
+namespace {
+u32 both_selections(const OpticalConfiguration& configuration, u32 measurement) {
+  return measurement < kMeasurements ? configuration.selection(measurement) : quolla_selection(measurement);
+}
+}  // namespace
+
 u32 used_photodiodes(const OpticalConfiguration& configuration, u32 measurement) {
-  const u32 both =
-      measurement < kMeasurements ? configuration.selection(measurement) : quolla_selection(measurement);
+  const u32 both = both_selections(configuration, measurement);
   return uses_other_photodiodes ? both & 15 : both >> 4;
+}
+u32 lamp_drive(const OpticalConfiguration& configuration, u32 measurement) {
+  const u32 both = both_selections(configuration, measurement);
+  return uses_low_drive ? both & 15 : both >> 4;
 }

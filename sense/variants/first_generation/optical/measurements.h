@@ -9,6 +9,8 @@ bool optical_measurement_exists(u32 number);
 // The sub-measurements that are made, a bit for each.
 u32 used_photodiodes(const OpticalConfiguration& configuration, u32 measurement);
 extern bool uses_other_photodiodes;  // another set of them
+u32 lamp_drive(const OpticalConfiguration& configuration, u32 measurement);
+extern bool uses_low_drive;
 
 // What gain control has to know of one of the host's. The sort says where its lamp is, and with watched slots apart, which
 // colour it has.

@@ -1,6 +1,7 @@
 #include "sense/variants/first_generation/optical/requests.h"
 
 #include "sense/optical/host/gain_requests.h"
+#include "sense/optical/modes.h"
 #include "sense/variants/first_generation/optical/arbiter.h"
 #include "sense/variants/first_generation/optical/measurements.h"
 
@@ -26,7 +27,16 @@ IoStatus choose(const Choice& wanted) {
   return IoStatus::ok;
 }
 
-constexpr HidRequest kRows[] = {{0x25, reads<arbiter_state>(), writes<choose>()}};
+// Of the lamps, from the next configuration on.
+IoStatus set_low_drive(const u8& on) {
+  if (on > 1) return IoStatus::bad_argument;
+  if (optical_is_streaming() || optical_is_requested()) return IoStatus::error;
+  uses_low_drive = on;
+  return IoStatus::ok;
+}
+
+constexpr HidRequest kRows[] = {{0x25, reads<arbiter_state>(), writes<choose>()},
+                                {0xA1, reads(uses_low_drive), writes<set_low_drive>()}};
 }  // namespace
 
 constinit const HidRequests kOpticalCoreRequests{kRows, &kGainRequests};

@@ -35,6 +35,7 @@ FrontEndState front_end_state() {
   if (orvane_pri.state() == OrvaneFrontEnd::kOff) return FrontEndState::off;
   return orvane_pri.state() == OrvaneFrontEnd::kIdle ? FrontEndState::idle : FrontEndState::busy;
 }
+bool front_end_takes_modes() { return true; }  // it takes them up when it can
 bool front_end_is_direct() { return orvane_pri.is_direct; }
 
 // In mode 0 the chip may not lock the watched lights out by itself.

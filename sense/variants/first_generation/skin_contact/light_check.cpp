@@ -5,10 +5,12 @@
 #include "common/numeric.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/skin_contact/contact/ferrane.h"
+#include "sense/variants/first_generation/skin_contact/light_calibration.h"
 
 namespace {
 constexpr u32 kGainClient = 6;
 constexpr u16 kFirstCode = 96, kSlowRate = 4;
+constexpr float kFrameSeconds = 0.125f;
 
 #pragma pack(push, 1)
 struct LightReport {
@@ -21,7 +23,7 @@ struct LightReport {
     u8 mark = 0xFD, flags[2];
     s32 ratios[2];  // in 1/65536, the second one first
     u8 seconds_outside[4], gains[4], currents[4];
-    s32 calibration[8] = {};
+    s32 models[4], coefficients[4];
   } sets[LightComparison::kSets];
   u8 padding[70] = {};
 };
@@ -34,6 +36,8 @@ LightReport::Set report_of(const LightComparison::Set& set) {
                           .ratios = {float_to_q_sat(16, set.ratios[1]), float_to_q_sat(16, set.ratios[0])},
                           .gains = {second, first, second, first}};
   for (u32 i = 0; i < LightComparison::kLights; ++i) {
+    result.models[i] = float_to_q_sat(16, set.lights[i].model);
+    result.coefficients[i] = float_to_q_sat(16, set.lights[i].coefficient);
     result.seconds_outside[i] = static_cast<u8>(set.seconds_outside[i] + 0.5f);
     result.currents[i] = static_cast<u8>(set.lights[LightComparison::kLights - 1 - i].current);
   }
@@ -49,50 +53,62 @@ void LightCheck::tune() {
   lights_.clear();
 }
 
-bool LightCheck::read(const AlgorithmInput& input, std::array<ComparedLight, kSets * kLights>& all) {
+// Both sets come with the same frame, or each with every other one.
+bool LightCheck::collect(const AlgorithmInput& input) {
+  constexpr u8 kAll = 0xFF;
   flags_ = 0;
-  for (u32 i = 0; i < all.size(); ++i) {
-    const OpticalSample* const sample = optical_slot_find(input, static_cast<u16>(kFirstCode + i));
-    if (!sample) return false;
+  for (u32 i = 0; i < collected_.size(); ++i) {
+    const u16 code = static_cast<u16>(kFirstCode + i);
+    const OpticalSample* const sample = optical_slot_find(input, code);
+    if (!sample) continue;
     flags_ |= static_cast<u8>(sample->flags);
-    all[i] = {sample->second_value, sample->value, sample->current, sample->pair, sample->gain};
+    if (flags_ & ~kSampleClipped) return false;
+    rate_ = sample->rate;
+    const u32 measurement = code / 4u, photodiode = code % 4u;
+    collected_[i] = {.lit = sample->second_value,
+                     .dark = sample->value,
+                     .current = sample->current,
+                     .photodiodes = sample->pair,
+                     .gain = sample->gain,
+                     .model = lamp_model(measurement, sample->gain),
+                     .coefficient = quolla_get_kDCE_hw_cal_led_idx(measurement, photodiode)};
+    has_collected_ |= static_cast<u8>(1 << i);
   }
-  return !(flags_ & ~kSampleClipped);
+  if (has_collected_ != kAll) return false;
+  has_collected_ = 0;
+  return true;
 }
 
-bool LightCheck::is_clipped_for_long(float seconds) {
+bool LightCheck::is_clipped_for_long() {
   constexpr float kPatience = 3;
-  clipped_seconds_ = flags_ & kSampleClipped ? clipped_seconds_ + seconds : 0;
+  clipped_seconds_ = flags_ & kSampleClipped ? clipped_seconds_ + kFrameSeconds : 0;
   return clipped_seconds_ > kPatience;
 }
 
 u8 LightCheck::judge(const AlgorithmInput& input) {
-  constexpr float kFast = 0.125f, kSlow = 0.25f;
   if (std::exchange(is_wanted, false)) {
     tune();
     return LightComparison::kNothing;
   }
   is_busy_ = (input.context.gain_state & kLightCheckChanges) != 0;
-  std::array<ComparedLight, kSets * kLights> all;
   if (is_busy_) {
     tuning_seconds_ = 0;
     lights_.clear();
     return LightComparison::kNothing;
   }
-  const bool is_complete = read(input, all);
-  rate_ = input.samples[0].rate;
-  const float seconds = rate_ == kSlowRate ? kSlow : kFast;
+  const bool is_complete = collect(input);
   if (tuning_seconds_ > 0) {
-    tuning_seconds_ -= seconds;
+    tuning_seconds_ -= kFrameSeconds;
     lights_.clear();
     return LightComparison::kNothing;
   }
-  if (!is_complete) return LightComparison::kNothing;
-  if ((!holds && is_clipped_for_long(seconds)) || lights_.compare(all, seconds, light_limits)) {
+  const bool is_clipped = !holds && is_clipped_for_long();
+  const float seconds = rate_ == kSlowRate ? 2 * kFrameSeconds : kFrameSeconds;
+  if (is_clipped || (is_complete && lights_.compare(collected_, seconds, light_limits))) {
     if (!holds) tune();
     return LightComparison::kNothing;
   }
-  return lights_.code();
+  return is_complete ? lights_.code() : u8{LightComparison::kNothing};
 }
 
 u8 LightCheck::step(const AlgorithmInput& input) {
@@ -114,7 +130,8 @@ void LightCheck::report(u64 time, u8 code) const {
       .sequence = sequence++,
       .time = time,
       .state = static_cast<u8>(1 | bit(1, flags_) | bit(2, is_busy_) | bit(3, tuning_seconds_ > 0) |
-                               bit(4, is_flagged(0) && is_flagged(1)) | bit(6, true) | bit(7, rate_ == 8)),
+                               bit(4, is_flagged(0) && is_flagged(1)) |
+                               bit(6, !lights_.set(kSets - 1).is_calibrated) | bit(7, rate_ == 8)),
       .kind = kind < std::size(kKinds) ? kKinds[kind] : u8{0},
       .flags = flags_,
       .clipped_seconds = static_cast<u8>(clipped_seconds_)};

@@ -18,11 +18,13 @@ class LightCheck {
 
  private:
   static constexpr u32 kSets = LightComparison::kSets, kLights = LightComparison::kLights;
-  bool read(const AlgorithmInput& input, std::array<ComparedLight, kSets * kLights>& all);
-  bool is_clipped_for_long(float seconds);
+  bool collect(const AlgorithmInput& input);  // true: all are there
+  bool is_clipped_for_long();
   u8 judge(const AlgorithmInput& input);
   void report(u64 time, u8 code) const;
 
+  std::array<ComparedLight, kSets * kLights> collected_{};
+  u8 has_collected_ = 0;  // a bit for each
   LightComparison lights_;
   float tuning_seconds_ = 0, clipped_seconds_ = 0;
   u16 rate_ = 0;

@@ -1,6 +1,7 @@
 #include "sense/variants/first_generation/skin_contact/light_comparison.h"
 
 #include <algorithm>
+#include <bit>
 #include <limits>
 
 #include "sense/optical/gain_control/model.h"
@@ -39,7 +40,8 @@ bool LightComparison::watch_levels(Set& set, float seconds, const LightLimits& l
       is_latched_ = false;
       return retries_every_other_;
     }
-    if (difference >= lowest && difference <= highest) {
+    const bool has_limits = highest > lowest;
+    if (!has_limits || (difference >= lowest && difference <= highest)) {
       outside = 0;
       retries_every_other_ = false;
     } else {
@@ -49,12 +51,22 @@ bool LightComparison::watch_levels(Set& set, float seconds, const LightLimits& l
   return false;
 }
 
-bool LightComparison::judge(Set& set, float limit) {
+float ComparedLight::share() const {
+  constexpr float kMilliamperes = 0.702f, kCoefficientUnit = 1000;
+  if (!current) return 0;
+  const float light = hw_arbiter_scale_adc(lit - dark, static_cast<u32>(std::popcount(photodiodes)), gain) /
+                      (static_cast<float>(current) * kMilliamperes);
+  return is_calibrated() ? light * model * kCoefficientUnit / coefficient : light;
+}
+
+bool LightComparison::judge(Set& set, const LightLimits& limits) {
+  set.is_calibrated = std::ranges::all_of(set.lights, &ComparedLight::is_calibrated);
+  const float limit = set.is_calibrated ? limits.calibrated_ratio : limits.ratio;
   float shares[kLights];
   for (u32 i = 0; i < kLights; ++i) {
-    const auto& [lit, dark, current, pair, gain] = set.lights[i];
-    const float drive = static_cast<float>(current) * 0.702f;
-    shares[i] = drive > 0 ? hw_arbiter_scale_adc(lit - dark, pair, gain) / drive : 0;
+    ComparedLight light = set.lights[i];
+    if (!set.is_calibrated) light.coefficient = 0;
+    shares[i] = light.share();
     if (shares[i] > 0) continue;
     set.exceeded[0] = set.exceeded[1] = 0;
     set.flags[0] = set.flags[1] = true;
@@ -97,7 +109,7 @@ bool LightComparison::compare(const std::array<ComparedLight, kSets * kLights>& 
     Set& set = sets_[number];
     for (u32 i = 0; i < kLights; ++i) set.lights[i] = lights[kOrder[number][i]];
     if (watch_levels(set, seconds, limits)) return true;
-    if (!judge(set, limits.ratio)) return false;
+    if (!judge(set, limits)) return false;
   }
   decide();
   return false;

@@ -8,12 +8,17 @@
 struct ComparedLight {
   s32 lit, dark;
   u16 current;
-  u8 pair, gain;
+  u8 photodiodes, gain;              // a bit for each of the former, whose light adds up
+  float model = 0, coefficient = 0;  // what the host has measured of it; 0: nothing
+
+  float share() const;  // of our light that comes back; 0: that can't be
+  bool is_calibrated() const { return coefficient != 0; }
 };
 
-struct LightLimits {                      // the host's
-  float ratio = 0, calibrated_ratio = 0;  // 0: all ratios are right
-  s32 levels[4] = {};                     // of both sets the lowest and the highest
+struct LightLimits {  // the host's
+  float ratio = 0,
+        calibrated_ratio = 0;  // the latter for lights that it has measured. 0: all ratios are right
+  s32 levels[4] = {};          // of both sets the lowest and the highest; equal ones: any
   float windows[4] = {};
 };
 
@@ -28,6 +33,7 @@ class LightComparison {
     float seconds_outside[kLights] = {};  // of what is usual
     u8 exceeded[2] = {};                  // how often in turn
     bool flags[2] = {};
+    bool is_calibrated = false;
   };
 
   LightComparison() { forget_extremes(); }
@@ -42,7 +48,7 @@ class LightComparison {
 
  private:
   bool watch_levels(Set& set, float seconds, const LightLimits& limits);
-  bool judge(Set& set, float limit);  // false: there is a light that can't be
+  bool judge(Set& set, const LightLimits& limits);  // false: there is a light that can't be
   void decide();
 
   std::array<Set, kSets> sets_;

@@ -60,7 +60,7 @@ struct Measured {
   ContactFrame::Origin origin{};
   ContactLight light;
   ContactChecks::Drive drive{};
-  bool is_clipped = false;
+  bool is_modulated = false, is_clipped = false;
 };
 
 Measured measure(const AlgorithmInput& input, u32 photodiode, const Failures& failures) {
@@ -75,8 +75,9 @@ Measured measure(const AlgorithmInput& input, u32 photodiode, const Failures& fa
   const bool is_doubtful =
       sample->flags & kSampleDoubtful && !(sample->flags & (kSampleSaturated | kSampleClipped));
   result.quality = is_doubtful ? ContactFrame::kConfigured : ContactFrame::kMeasured;
-  result.origin = {sample->light, sample->photodiodes, is_modulated(*sample)};
-  result.is_clipped = is_modulated(*sample) && sample->flags & kSampleClipped;
+  result.origin = {sample->light, sample->photodiodes};
+  result.is_modulated = is_modulated(*sample);
+  result.is_clipped = result.is_modulated && sample->flags & kSampleClipped;
   result.drive = {static_cast<u8>(sample->current), sample->gain};
   const auto [lit, dark] = light_of(*sample, photodiode, failures.signal);
   result.light.lit = lit;
@@ -114,6 +115,7 @@ ContactFrame contact_measure(const AlgorithmInput& input) {
   return {.quality = a.quality,
           .light = a.light,
           .drive = a.drive,
+          .is_modulated = a.is_modulated,
           .is_clipped = a.is_clipped,
           .gain_settles = (input.context.gain_state & kGainSettles) != 0,
           .second_quality = b.quality,

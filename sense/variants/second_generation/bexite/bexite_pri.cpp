@@ -35,7 +35,7 @@ struct Resource {
   bool is_active, shall_start, shall_stop;
 };
 Resource resources[kBexiteResources];
-bool was_reset;     // since it had power
+bool has_been_up;
 bool has_written;   // what no frame has confirmed
 bool apply_is_due;  // in manual mode
 u32 stop_frames;
@@ -161,7 +161,8 @@ void bexite_pri_configure() {
   for (const u8 address : {0x22, 0x24, 0x27}) bexite_regs.set(bexite_register(address), 0);
   if (!send_window() || !bexite_pri_flush()) return;
   _bexite_pri_state = kBexiteIdle;
-  if (was_reset) return resume();
+  if (std::exchange(has_been_up, true)) return resume();
+  bexite_pri_wdg_set(0);
   for (const BexiteClient& client : all_clients()) client.restart();
   ignore(KSQ_semaphore_signal(&bexite_pri_request));  // an idle chip sends no frames, but somebody may wait
 }
@@ -220,7 +221,6 @@ bool bexite_pri_open() {
 void bexite_pri_reset() {
   constexpr u64 kOffTime = 31;  // microseconds
   _bexite_pri_state = kBexiteReset;
-  was_reset = true;
   bexite_pri_reset_line_set(0, 0);
   _ksq_delay_ticks(_ksq_timer_us_to_ticks(kOffTime));
   bexite_pri_reset_line_set(0, 1);

@@ -124,11 +124,16 @@ void front_end_allow_lights(bool on) {
   bexite_pri_error_report(!on);
 }
 
-// The chip comes out of its reset with the first wish of the host.
+static bool is_on;
+
+// The chip comes out of its reset with the first wish of the host. One that misses it is reset again.
 void front_end_switch_on() {
-  static bool is_on;
   if (is_on) return;
   is_on = true;
   bexite_pri_reset_line_set(1, 1);
   bexite_pri_reset_line_set(0, 1);
+  bexite_pri_wdg_set(1);
 }
+
+// Until then it keeps the mode that it will have.
+bool front_end_takes_modes() { return !is_on || _bexite_pri_state > kBexiteLastStep; }

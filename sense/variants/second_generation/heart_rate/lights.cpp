@@ -20,7 +20,8 @@ constexpr AlgorithmLights lights(std::span<const ChannelCodes> channels, u64 sca
           .measurements = measurements_of(channels),
           .slow = scan << 32 | 4,
           .fast = scan << 32 | 8,
-          .polarity = -1};
+          .polarity = -1,
+          .doubtful_is_missing = true};
 }
 constexpr AlgorithmLights kSpotLights = lights(kSpot, 0x2000),
                           kTurnedSpotLights = lights(kTurnedSpot, 0x1000);

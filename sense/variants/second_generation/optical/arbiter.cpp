@@ -118,6 +118,8 @@ bool hw_arbiter_request_apply(optical_alg_desc* algorithm, u8 mode_key) {
   hw_arbiter_apply(resource);
   const Programmed& now = programmed[resource];
   if (now.request.frequency) {
+    // Whoever looks for skin begins with steady light and has it modulated later.
+    if (resource && !bexite_manual_mode) hal_set_mode_preset(0);
     bexite_pri_request_start(resource);
   } else {
     bexite_pri_request_stop(resource);

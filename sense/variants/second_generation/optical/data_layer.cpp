@@ -8,6 +8,7 @@
 #include "sense/optical/arbiter.h"
 #include "sense/optical/host/frame_container.h"
 #include "sense/optical/settings.h"
+#include "sense/skin_contact/episodes/pimbo.h"
 #include "sense/variants/second_generation/optical/request_keys.h"
 
 namespace {
@@ -112,8 +113,9 @@ u16 optical_dal_slot_rate(u32 resource, const SecondOpticalFrame& frame) {
 }
 
 void optical_dal_run_list(u8 group, u8 list, const ResourceRates& rates, SecondOpticalFrame& frame) {
+  const bool is_replayed = frame.sample[0].status & kFrameIsReplayed;  // for whoever runs now
   for (optical_alg_desc* algorithm : optical_algs(group, list))
-    if (frame.context.running >> algorithm->alg_id & 1) offer(group, *algorithm, rates, frame);
+    if (is_replayed || frame.context.running >> algorithm->alg_id & 1) offer(group, *algorithm, rates, frame);
 }
 
 void hw_arbiter_clear_all() {
@@ -124,13 +126,15 @@ void hw_arbiter_clear_all() {
 
 void optical_dal_process(SecondOpticalFrame* frame) {
   static u32 number;
-  enum : u8 { kWholeFrame = 2 };
+  enum : u8 { kHasMore = 1, kWholeFrame = 2 };  // than algorithms look at
   const u32 own_number = frame->sample_section.number;
   if (!(frame->sample[0].status & kFrameIsReplayed)) frame->context_section.number = number++;
-  frame->context.flags |= kWholeFrame;
-  if (optical_wants_frame(frame->context.running, frame->context.enabled))
+  constexpr u64 kForGainControl = u64{3} << 41;
+  const bool has_more = pimbo_settings.reports_measurements && frame->keys.requests & kForGainControl;
+  frame->context.flags |= static_cast<u8>(kWholeFrame | (has_more ? kHasMore : 0));
+  if (has_more || optical_wants_frame(frame->context.running, frame->context.enabled))
     optical_hal_report_send(optical_settings.wakes_for_frames, frame);
-  frame->context.flags &= static_cast<u8>(~kWholeFrame);
+  frame->context.flags &= static_cast<u8>(~(kWholeFrame | kHasMore));
   const ResourceRates rates{optical_dal_slot_rate(0, *frame), optical_dal_slot_rate(1, *frame)};
   for (const u8 group : {kFerraneGroup, kHeartRateGroup})
     for (u8 list = 0; list < kOpticalLists; ++list) optical_dal_run_list(group, list, rates, *frame);

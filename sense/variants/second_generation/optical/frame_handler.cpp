@@ -87,13 +87,16 @@ void control_gain(SecondOpticalFrame& frame) {
   const u32 count = frame.keys.count;
   for (u32 i = 0; i < count; ++i)
     keys[i] = static_cast<u16>(4 * (frame.keys.codes[i] / 2) + frame.keys.codes[i] % 2);
-  agc_step(std::span(frame.sample).first(count), std::span(keys).first(count));
+  agc_step(std::span(frame.sample).first(count), std::span(keys).first(count), frame.sample_section.time);
   watch_gains(frame.keys.requests);
   record_gain_steps(frame.sample_section.time);
   frame.context.gain_state = agc_settling();
 }
 
 void note_use(const SecondOpticalFrame& frame) {
+  optical_status = {
+      frame.sample_section.time, frame.keys.requests,
+      front_end_state() == FrontEndState::idle ? OpticalStatus::kRests : OpticalStatus::kMeasures};
   optical_note_use(frame.context.running, frame.context.enabled,
                    {optical_dal_slot_rate(0, frame), optical_dal_slot_rate(1, frame)},
                    std::span(frame.sample).first(frame.keys.count));

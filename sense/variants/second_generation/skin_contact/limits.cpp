@@ -11,4 +11,5 @@ constinit const ContactLimits kContactLimits{.least_drive = 3394,
                                              .least = {332'039, 1'660'195, 5},
                                              .own = {398'447, 1'992'235, 5},
                                              .enough_for_long = {616'644, 1'849'932, 3},
-                                             .for_gain = 20};
+                                             .for_gain = 20,
+                                             .ends_when_forced_once = false};

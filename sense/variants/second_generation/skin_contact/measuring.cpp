@@ -92,12 +92,13 @@ void report_quick_check(u64 time, bool moves) {
 }
 }  // namespace
 
-constinit const ContactGeneration kContactGeneration{.requests = 0x4000'0000'0010,
-                                                     .snapshot = 0x90,
-                                                     .snapshot_size = 681,
-                                                     .has_blanks = false,
-                                                     .summary_interval = 37'500'000,
-                                                     .first_photodiode = 1};
+constinit const ContactGeneration kContactGeneration{
+    .requests = 0x4000'0000'0010,
+    .snapshot = 0x90,
+    .snapshot_size = 681,
+    .has_blanks = false,
+    .summary_interval = 37'500'000,
+    .settings = {.cycle_frames = 1, .first_photodiode = 1, .checks_modulated = 1, .uses_second = 1}};
 
 ContactFrame contact_measure(const AlgorithmInput& input) {
   const OpticalSample* const first = find(input, kFirstHalf, false);
@@ -110,8 +111,9 @@ ContactFrame contact_measure(const AlgorithmInput& input) {
   if (first) {
     frame.light = light_of(*first);
     frame.drive = drive_of(*first);
+    frame.is_modulated = is_modulated(*first);
     frame.is_clipped = is_clipped(*first);
-    frame.origin = {first->light, first->photodiodes, is_modulated(*first)};
+    frame.origin = {first->light, first->photodiodes};
   }
   if (second) {
     frame.second = light_of(*second);

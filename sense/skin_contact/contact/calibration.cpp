@@ -1,0 +1,3 @@
+#include "sense/skin_contact/contact/calibration.h"
+
+alignas(float) u8 contact_calibration[728];

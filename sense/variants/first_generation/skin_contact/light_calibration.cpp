@@ -1,0 +1,39 @@
+#include "sense/variants/first_generation/skin_contact/light_calibration.h"
+
+#include <iterator>
+
+#include "kernel/host/crashlog.h"
+#include "sense/optical/gain_control/model.h"
+#include "sense/skin_contact/contact/calibration.h"
+
+namespace {
+constexpr u32 kLamps = 13, kPhotodiodes = 4, kGains = 8;
+
+struct LightCalibration {
+  u8 magic, version;
+  u16 size;
+  float coefficients[kLamps][kPhotodiodes];
+  float models[kLamps][kGains];
+};
+static_assert(sizeof(LightCalibration) <= sizeof contact_calibration);
+
+const LightCalibration& calibration() {
+  return *reinterpret_cast<const LightCalibration*>(contact_calibration);
+}
+
+u32 lamp_of(u32 measurement) {
+  constexpr u8 kNone = kLamps;
+  constexpr u8 kLampOf[] = {kNone, 0,     1,     2,     3,     4,     5,     6,     7,     8,  9,  10, 11,
+                            kNone, kNone, kNone, kNone, kNone, kNone, kNone, kNone, kNone, 12, 12, 9,  11};
+  const u32 lamp = measurement < std::size(kLampOf) ? kLampOf[measurement] : kNone;
+  if (lamp == kNone) KSQ_abort("[GET_KDCE_HW_CAL_LED_IDX]: invalid meas_idx");
+  return lamp;
+}
+}  // namespace
+
+float quolla_get_kDCE_hw_cal_led_idx(u32 measurement, u32 photodiode) {
+  return calibration().coefficients[lamp_of(measurement)][photodiode % kPhotodiodes];
+}
+float lamp_model(u32 measurement, u32 gain) {
+  return calibration().models[lamp_of(measurement)][agc_gain_code(gain)];
+}

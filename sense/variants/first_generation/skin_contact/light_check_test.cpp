@@ -1,0 +1,83 @@
+// needs: sense/variants/first_generation/skin_contact sense/optical/samples.cpp soc
+#include "sense/variants/first_generation/skin_contact/light_check.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <vector>
+
+#include "sense/optical/gain_control/lamps.h"
+#include "sense/skin_contact/contact/calibration.h"
+#include "sense/skin_contact/contact/ferrane.h"
+
+FerraneSettings ferrane_settings;
+u32 hw_arbiter_slot_bit(u32, u32) { return 0; }
+void agc_client_enable(u32, u32) {}
+s32 hw_arbiter_led_angle(u32, u32, s32 value) { return value; }
+u32 comm_iface_send(u8, const void*, u32, u32) { return 0; }
+
+namespace {
+constexpr u8 kNothing = 255, kLightsDiffer = 13;
+
+// Eight lights of two measurements, each on four photodiodes; half of them come with every other frame.
+struct ComparedLights : testing::Test {
+  ComparedLights() {
+    light_limits = {.ratio = 1.5f};
+    std::memset(contact_calibration, 0, sizeof contact_calibration);
+  }
+  u8 compare(u32 frames) {
+    FrameSection head{};
+    FrameContext context{};
+    u8 found = kNothing;
+    for (u32 i = 0; i < frames; ++i) {
+      std::vector<OpticalSample> samples;
+      std::vector<u16> codes;
+      for (u16 photodiode = 0; photodiode < 4; ++photodiode) {
+        const u16 code = static_cast<u16>(96 + 4 * (i % 2) + photodiode);
+        codes.push_back(code);
+        samples.push_back({.rate = 4,
+                           .flags = kSampleValid,
+                           .current = 20,
+                           .pair = static_cast<u8>(1 << photodiode),
+                           .gain = 12,
+                           .value = 1000,
+                           .second_value = 1000 + light[code - 96]});
+      }
+      const u8 code = check.step({head, samples, codes, {}, 0, context});
+      if (code != kNothing) found = code;
+    }
+    return found;
+  }
+  s32 light[8] = {50'000, 50'000, 50'000, 50'000, 50'000, 50'000, 50'000, 50'000};
+  LightCheck check;
+};
+
+TEST_F(ComparedLights, AreOfOneColourWhenTheyAreEqual) {
+  EXPECT_EQ(compare(40), kNothing);
+  EXPECT_FLOAT_EQ(check.lights().set(0).ratios[0], 1);
+  EXPECT_FLOAT_EQ(check.lights().set(1).ratios[1], 1);
+}
+
+TEST_F(ComparedLights, EndTheContactWhenTheyDiffer) {
+  for (const u32 strong : {3, 6}) light[strong] = 100'000;
+  EXPECT_EQ(compare(8), kLightsDiffer);
+}
+
+// A lamp that is twice as bright as the others is no other colour.
+TEST_F(ComparedLights, AreJudgedByWhatTheHostHasMeasured) {
+  for (const u32 strong : {3, 6}) light[strong] = 100'000;
+  light_limits.calibrated_ratio = 1.5f;
+  constexpr u32 kHead = 4, kLamps = 13, kPhotodiodes = 4, kGains = 8, kCodeOfGain12 = 3;
+  const auto put = [](u32 place, float value) {
+    std::memcpy(&contact_calibration[kHead + sizeof value * place], &value, sizeof value);
+  };
+  for (const u32 lamp : {9, 11}) {
+    for (u32 i = 0; i < kPhotodiodes; ++i) put(kPhotodiodes * lamp + i, 1000);
+    put(kLamps * kPhotodiodes + kGains * lamp + kCodeOfGain12, 1);
+  }
+  put(kPhotodiodes * 9 + 3, 2000);
+  put(kPhotodiodes * 11 + 2, 2000);
+  EXPECT_EQ(compare(40), kNothing);
+  EXPECT_FLOAT_EQ(check.lights().set(0).ratios[0], 1);
+}
+}  // namespace
