@@ -23,16 +23,15 @@ template <typename Chip>
 class FrontEndBoard : public NativeChip {
   static constexpr u64 kSequencer = 0x1000'0000, kSerial = 0x2000'0000, kPins = 0x3000'0000;
   static constexpr soc::Sequencer::Lines kLines{0x1'0019, 0x1'001B, 0x1'001D};
-  static constexpr u32 kPowerPin = 71;
 
  public:
-  explicit FrontEndBoard(u32 frame_line) {
+  explicit FrontEndBoard(u32 frame_line, u32 power_pin = 71) {
     native_never_destroy();  // what a sequencer's channels have is theirs for good
     native_start_threads();
     sequencer_model_.connect(link_);
     chip.frame_is_ready = [this, frame_line](bool calls) { sequencer_model_.set_trigger(frame_line, calls); };
-    pins_model_.set(sizeof(u32) * kPowerPin, soc::Pins::kDriven);
-    pins_model_.output(kPowerPin) = [this](bool on) { chip.set_power(on); };
+    pins_model_.set(sizeof(u32) * power_pin, soc::Pins::kDriven);
+    pins_model_.output(power_pin) = [this](bool on) { chip.set_power(on); };
     EXPECT_EQ(_ksq_dev_control(&serial_, KSQ_DEV_INIT), KSQ_ST_OK);
     EXPECT_EQ(_ksq_dev_control(&sequencer, KSQ_DEV_INIT), KSQ_ST_OK);
     EXPECT_EQ(pins.start(), KSQ_ST_OK);

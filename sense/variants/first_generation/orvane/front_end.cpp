@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "sense/platform/interfaces/hid_device.h"
-#include "sense/platform/interfaces/probes.h"
 
 namespace {
 void send_raw(const OrvaneReading& frame) {
@@ -19,7 +18,7 @@ void send_raw(const OrvaneReading& frame) {
 
 bool OrvaneFrontEnd::start(u32 watchdog) {
   constexpr u32 kQueuedFrames = 21;
-  watchdog_ = watchdog;
+  begin_watch(watchdog);
   registers.load_defaults();
   return frames_.start(kQueuedFrames) && chip_.start();
 }
@@ -28,14 +27,6 @@ bool OrvaneFrontEnd::add_client(const OrvaneClient& client) {
   if (client_count_ == std::size(clients_)) return false;
   clients_[client_count_++] = client;
   return true;
-}
-
-void OrvaneFrontEnd::switch_on() {
-  if (std::exchange(is_on_, true)) return;
-  frames_.enable(true);
-  must_restart_ =
-      true;  // the auxiliary front end may have switched the power on before, which was lost on us
-  wake();
 }
 
 // What others ask for
@@ -60,16 +51,9 @@ CommStatus OrvaneFrontEnd::apply() {
   return CommStatus::ok;
 }
 
-void OrvaneFrontEnd::restart() {
-  if (!must_restart_) errors.count(kResets);
-  must_restart_ = true;
-  wake();
-}
-
-void OrvaneFrontEnd::note_silence() {
-  if (is_direct) return;
-  errors.count(kSilences);
-  restart();
+void OrvaneFrontEnd::count(Trouble trouble) {
+  if (trouble == Trouble::restart) errors.count(kResets);
+  if (trouble == Trouble::silence) errors.count(kSilences);
 }
 
 CommStatus OrvaneFrontEnd::checked(bool is_answered) {
@@ -110,9 +94,7 @@ void OrvaneFrontEnd::forget() {
 }
 
 void OrvaneFrontEnd::power_cycle() {
-  must_restart_ = false;
   chip_.restart();
-  frames_.drain();
   forget();
 }
 
@@ -229,24 +211,17 @@ void OrvaneFrontEnd::take(const OrvaneRawWords& received) {
   follow(reading_.first().configured);
   tell_clients();
   write_back();
-  wdg_kick(watchdog_);
+  tell_watch();
 }
 
-// A frame is due from when the chip is switched on until it rests.
-void OrvaneFrontEnd::watch() { wdg_set_active(watchdog_, is_on_ && state_ != kIdle && !is_direct); }
+void OrvaneFrontEnd::serve_request() {
+  write_back();
+  for (const OrvaneClient& client : clients())
+    if (client.request) client.request();
+}
 
-void OrvaneFrontEnd::serve() {
-  const bool is_asked = frames_.wait(request_);
-  const ProbedScope probe(kOpticalThreadProbe);
-  if (frames_.has_overflown()) restart();
-  if (must_restart_) power_cycle();
-  if (frames_.has_overflown()) frames_.recover();
-  if (is_asked) {
-    write_back();
-    for (const OrvaneClient& client : clients())
-      if (client.request) client.request();
-  }
-  while (!must_restart_ && frames_.take(&received_)) take(received_);
-  errors.note_queue_level(frames_.most_queued());
-  watch();
+bool OrvaneFrontEnd::take_next() {
+  if (!frames_.take(&received_)) return false;
+  take(received_);
+  return true;
 }

@@ -5,11 +5,9 @@
 //
 // Everybody else only asks: for light, for settings (settings.h), or for a restart.
 #pragma once
-#include "kernel/threads/semaphore.h"
 #include "sense/front_ends/command_batch.h"
-#include "sense/front_ends/frame_channel.h"
+#include "sense/front_ends/front_end.h"
 #include "sense/platform/comm_status.h"
-#include "sense/platform/watchdog.h"
 #include "sense/variants/first_generation/orvane/chip.h"
 #include "sense/variants/first_generation/orvane/reading.h"
 #include "sense/variants/first_generation/orvane/saturation.h"
@@ -22,28 +20,24 @@ struct OrvaneClient {
   void (*request)();                        // somebody has woken the front end
 };
 
-class OrvaneFrontEnd {
+class OrvaneFrontEnd final : public FrontEnd {
  public:
   enum State : u32 { kOff, kStopping, kIdle, kStarting, kRunning };
 
   constexpr OrvaneFrontEnd(Sequencer& sequencer, PinController& pins)
-      : chip_(sequencer, pins, errors),
+      : FrontEnd(frames_, kOpticalThreadProbe),
+        chip_(sequencer, pins, errors),
         frames_(sequencer, kFrameChannel, commands_, ring_.words, errors.log[kQueueOverflows],
                 {.trigger = kTriggerLine, .name = "orvane_pri INT"}) {}
 
-  [[nodiscard]] bool start(u32 watchdog);                     // which calls note_silence()
+  [[nodiscard]] bool start(u32 watchdog);
   [[nodiscard]] bool add_client(const OrvaneClient& client);  // false: there are four
-  void switch_on();                                           // for good
-  void serve();  // its thread: waits for a frame or a request, and does all that there is to do
 
-  State state() const { return must_restart_ ? kOff : state_; }
+  State state() const { return must_restart() ? kOff : state_; }
   bool is_measuring() const { return state() >= kStarting; }
   CommStatus request_start();  // a chip that is off refuses
   CommStatus request_stop();
   CommStatus apply();  // writes changed settings: now or, while it measures, between two frames
-  void wake() { ignore(KSQ_semaphore_signal(&request_)); }
-  void restart();  // the chip is of no use any more
-  void note_silence();
 
   // For the host.
   CommStatus reg_read(u32 page, u32 first, std::span<u16> values);
@@ -61,8 +55,7 @@ class OrvaneFrontEnd {
   OrvaneSaturation saturation{registers, errors};
   CommandBatch<ChipLink::kMostWords> batch{};
 
-  bool is_direct = false;         // the host drives the chip itself; no algorithm gets a frame
-  bool apply_pending = false;     // what it has changed goes out with the next frame
+  bool apply_pending = false;     // what the host has changed goes out with the next frame
   bool sends_raw_frames = false;  // to the host
   struct Injections {
     u8 status12, saturation, tag8;
@@ -71,32 +64,34 @@ class OrvaneFrontEnd {
  private:
   static constexpr u32 kFrameChannel = 4, kTriggerLine = 4, kNoFrame = ~0u;
 
+  void count(Trouble trouble) override;
+  void note_queue_level(u32 most_queued) override { errors.note_queue_level(most_queued); }
+  void power_cycle() override;
+  bool is_resting() const override { return state_ == kIdle; }
+  void serve_request() override;
+  bool take_next() override;
+
   void take(const OrvaneRawWords& received);
   void inject();
   bool is_duplicate();
   void forget();
-  void power_cycle();
   void bring_up();
   void follow(bool is_configured);
   void tell_clients();
   void write_back();
   CommStatus flush();
   CommStatus checked(bool is_answered);
-  void watch();
   std::span<const OrvaneClient> clients() const { return std::span(clients_).first(client_count_); }
 
   OrvaneChip chip_;
   alignas(64) std::array<u16, OrvaneRawWords::kWords> commands_ = kFetchOrvaneFrame;
   FrameRing<OrvaneRawWords> ring_{};
   FrameChannel frames_;
-  _ksq_semaphore request_;
-  u32 watchdog_ = kNoWatchdog;
   OrvaneClient clients_[4] = {};
   u32 client_count_ = 0;
 
   State state_ = kOff;
-  volatile bool must_restart_ = false;
-  bool is_on_ = false, wants_light_ = false;
+  bool wants_light_ = false;
   bool is_changing_ = false;  // what was written last is not in force yet
   u32 unconfirmed_frames_ = 0;
 

@@ -6,6 +6,7 @@
 #include "sense/optical/switching/acquisition_mode.h"
 #include "sense/platform/devices.h"
 #include "sense/platform/startup.h"
+#include "sense/platform/watchdog.h"
 
 constinit OrvaneFrontEnd orvane_pri(sequencer, always_on_pins);
 

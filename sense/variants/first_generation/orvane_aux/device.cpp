@@ -10,6 +10,7 @@
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/statistics.h"
 #include "sense/platform/startup.h"
+#include "sense/platform/watchdog.h"
 #include "sense/platform/votes.h"
 #include "sense/variants/first_generation/orvane_aux/orvane_aux.h"
 

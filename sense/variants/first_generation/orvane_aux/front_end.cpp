@@ -32,17 +32,10 @@ void send_raw(const ChipFrame<kAuxFrameUnits>& frame) {
 bool AuxiliaryFrontEnd::start(u32 watchdog) {
   constexpr u32 kQueuedFrames = 16;
   static constexpr auto kWindow = chebyshev_window(0xFFFF);
-  watchdog_ = watchdog;
+  begin_watch(watchdog);
   coefficients = kWindow;
   registers.load_defaults();
   return link_.start() && link_.enable(true) && frames_.start(kQueuedFrames);
-}
-
-void AuxiliaryFrontEnd::switch_on() {
-  if (std::exchange(is_on_, true)) return;
-  frames_.enable(true);
-  must_restart_ = true;  // the primary front end may have switched the power on before, which was lost on us
-  wake();
 }
 
 // What others ask for
@@ -74,16 +67,12 @@ CommStatus AuxiliaryFrontEnd::mode_set(u32 mode, u32 value) {
   return flush();
 }
 
-void AuxiliaryFrontEnd::restart() {
-  if (!must_restart_) errors.count(kAuxResets);
-  must_restart_ = has_restarted_ = true;
-  wake();
-}
-
-void AuxiliaryFrontEnd::note_silence() {
-  if (is_direct) return;
-  errors.count(kAuxSilences);
-  restart();
+void AuxiliaryFrontEnd::count(Trouble trouble) {
+  switch (trouble) {
+    case Trouble::restart: has_restarted_ = true; return errors.count(kAuxResets);
+    case Trouble::silence: return errors.count(kAuxSilences);
+    case Trouble::overflow: ++errors.statistics[kAuxOverflows];
+  }
 }
 
 CommStatus AuxiliaryFrontEnd::checked(bool is_answered) {
@@ -141,11 +130,9 @@ void AuxiliaryFrontEnd::forget_errors() {
 
 void AuxiliaryFrontEnd::power_cycle() {
   constexpr u64 kOffTime = 31;
-  must_restart_ = false;
   ignore(power_set(false));
   _ksq_delay_ticks(_ksq_timer_us_to_ticks(kOffTime));
   ignore(power_set(true));
-  frames_.drain();
   state_ = kOff;
 }
 
@@ -179,7 +166,7 @@ AuxiliaryFrontEnd::State AuxiliaryFrontEnd::next() const {
 }
 
 void AuxiliaryFrontEnd::write_back() {
-  if (must_restart_ || next() == state_) return;
+  if (must_restart() || next() == state_) return;
   state_ = next();
   ignore(reg_write(kAuxRunMode, wanted_));
 }
@@ -291,27 +278,18 @@ void AuxiliaryFrontEnd::take(const Frame& frame) {
   if (!is_good) return restart();
   build_record(frame);
   follow(status);
-  wdg_kick(watchdog_);
+  tell_watch();
 }
 
-void AuxiliaryFrontEnd::note_queue() {
+void AuxiliaryFrontEnd::note_queue_level(u32 most_queued) {
   Saturating& most = errors.log[kAuxMostQueued];
-  if (frames_.most_queued() <= most) return;
-  errors.statistics[kAuxMostQueued].count += frames_.most_queued() - most;
-  most.count = frames_.most_queued();
+  if (most_queued <= most) return;
+  errors.statistics[kAuxMostQueued].count += most_queued - most;
+  most.count = most_queued;
 }
 
-void AuxiliaryFrontEnd::serve() {
-  const bool is_asked = frames_.wait(request_);
-  if (frames_.has_overflown()) {
-    ++errors.statistics[kAuxOverflows];
-    restart();
-  }
-  if (must_restart_) power_cycle();
-  if (frames_.has_overflown()) frames_.recover();
-  if (is_asked) write_back();
-  while (!must_restart_ && frames_.take(&received_)) take(received_);
-  note_queue();
-  // A frame is due from when the chip is switched on until it rests.
-  wdg_set_active(watchdog_, is_on_ && state_ != kIdle && !is_direct);
+bool AuxiliaryFrontEnd::take_next() {
+  if (!frames_.take(&received_)) return false;
+  take(received_);
+  return true;
 }

@@ -7,9 +7,8 @@
 #pragma once
 #include "kernel/devices/peripherals/dev_pins.h"
 #include "sense/front_ends/chip_link.h"
-#include "sense/front_ends/frame_channel.h"
+#include "sense/front_ends/front_end.h"
 #include "sense/platform/comm_status.h"
-#include "sense/platform/watchdog.h"
 #include "sense/variants/first_generation/orvane_aux/errors.h"
 #include "sense/variants/first_generation/orvane_aux/frame.h"
 #include "sense/variants/first_generation/orvane_aux/rates.h"
@@ -23,27 +22,23 @@ struct AuxClient {
   bool (*clocks_are_apart)();  // a frame that comes then has a mark
 };
 
-class AuxiliaryFrontEnd {
+class AuxiliaryFrontEnd final : public FrontEnd {
  public:
   enum State : u32 { kOff, kIdle, kStartsStream, kStreams, kStopsStream, kUnused, kSingle, kStopsSingle };
 
   constexpr AuxiliaryFrontEnd(Sequencer& sequencer, PinController& pins, const AuxClient& client)
-      : link_(sequencer, kCommandChannel, true),
+      : FrontEnd(frames_),
+        link_(sequencer, kCommandChannel, true),
         pins_(pins),
         client_(client),
         frames_(sequencer, kFrameChannel, commands_, ring_.words, errors.log[kAuxOverflows],
                 {.trigger = kFrameChannel, .name = "orvane_aux INT", .marks = client.clocks_are_apart}) {}
 
-  [[nodiscard]] bool start(u32 watchdog);  // which calls note_silence()
-  void switch_on();                        // for good
-  void serve();  // its thread: waits for a frame or a request, and does all that there is to do
+  [[nodiscard]] bool start(u32 watchdog);
 
-  State state() const { return must_restart_ ? kOff : next(); }
+  State state() const { return must_restart() ? kOff : next(); }
   CommStatus request(AuxRunMode wanted);  // not now: it is about to change
   CommStatus mode_set(u32 mode, u32 value);
-  void wake() { ignore(KSQ_semaphore_signal(&request_)); }
-  void restart();  // the chip is of no use any more
-  void note_silence();
 
   CommStatus flush();  // writes changed settings
   CommStatus reg_write(const ChipField& field, u32 value);
@@ -67,22 +62,26 @@ class AuxiliaryFrontEnd {
   std::array<u16, kAuxCoefficients> coefficients{};
   u8 selection = 0;         // of the source, 0 to 3
   u8 rate = kFirstAuxRate;  // in the table
-  bool is_direct = false;   // the host drives the chip itself
 
  private:
   static constexpr u32 kCommandChannel = 0, kFrameChannel = 5;
   using Frame = ChipFrame<kAuxFrameUnits>;
+
+  void count(Trouble trouble) override;
+  void note_queue_level(u32 most_queued) override;
+  void power_cycle() override;
+  bool is_resting() const override { return state_ == kIdle; }
+  void serve_request() override { write_back(); }
+  bool take_next() override;
 
   void take(const Frame& frame);
   bool check(AuxStatus status);
   void bring_up();
   void follow(AuxStatus status);
   void write_back();
-  void power_cycle();
   void build_record(const Frame& frame);
   void take_samples(const Frame& frame);
   void tell_client();
-  void note_queue();
   CommStatus checked(bool is_answered);
   State next() const;  // what was asked for counts at once
   bool is_streaming() const { return state_ >= kStreams && state_ <= kUnused; }
@@ -94,13 +93,9 @@ class AuxiliaryFrontEnd {
   alignas(64) std::array<u16, Frame::kWords> commands_ = kFetchAuxFrame;
   FrameRing<Frame> ring_{};
   FrameChannel frames_;
-  _ksq_semaphore request_;
-  u32 watchdog_ = kNoWatchdog;
 
   State state_ = kOff;
   AuxRunMode wanted_ = kAuxStopped;
-  volatile bool must_restart_ = false;
-  bool is_on_ = false;
   bool has_restarted_ = false;  // since it was switched on
   Frame received_{};
   kelsund_record record_{};

@@ -1,8 +1,9 @@
+#include "sense/variants/second_generation/bexite/frame_parse.h"
+
 #include <algorithm>
 #include <utility>
 
 #include "sense/platform/timebase.h"
-#include "sense/variants/second_generation/bexite/bexite_pri.h"
 
 bexite_frame_record bexite_record;
 

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "sense/variants/second_generation/bexite/bexite_pri.h"
-
 constinit const std::array<ChipRegister, 56> kBexiteRegisters{{
     {0, 0x00, 0x84A8}, {0, 0x08, 0x6038}, {0, 0x10, 0x0010}, {0, 0x15, 0x0000}, {0, 0x16, 0x8F7C},
     {0, 0x17, 0x7130}, {0, 0x1B, 0x0104}, {0, 0x1F, 0x0600}, {0, 0x22, 0x0000}, {0, 0x24, 0x0000},
@@ -66,9 +64,9 @@ u32 bexite_pri_set_mode_preset(u32 resource, u32 mode) {
   return set(true, 1, kBexiteMode[1], !mode);
 }
 
-u32 bexite_pri_set_slot_count(u32 resource, u32 count) {
+u32 bexite_pri_set_slot_count(u32 resource, u32 count, bool moves_channels) {
   if (resource >= kBexiteResources || count > kBexiteSlots[resource]) return kRefused;
-  if (!resource && !bexite_manual_mode) move_second_channels(bexite_regs.get(kBexiteSlotCount[0]), count);
+  if (!resource && moves_channels) move_second_channels(bexite_regs.get(kBexiteSlotCount[0]), count);
   return set(true, resource, kBexiteSlotCount[resource], count);
 }
 

@@ -41,7 +41,8 @@ constexpr ChipField bexite_slot_level(u32 resource, u32 slot) {
 
 u32 bexite_pri_set_period(u32 resource, u32 period);  // in 1/32768 s
 u32 bexite_pri_set_mode_preset(u32 resource, u32 mode);
-u32 bexite_pri_set_slot_count(u32 resource, u32 count);
+// The second resource's channels follow the first one's slots, unless the host sets them itself.
+u32 bexite_pri_set_slot_count(u32 resource, u32 count, bool moves_channels = true);
 u32 bexite_pri_set_slot_level0(u32 slot, u32 level);  // of the first resource's lamp
 u32 bexite_pri_set_slot_level1(u32 slot, u32 level);
 u32 bexite_pri_set_selector_field(u32 slot, u32 selector);  // the first resource's lamp itself

@@ -5,8 +5,6 @@
 
 #include <vector>
 
-bool bexite_manual_mode;
-
 namespace {
 TEST(BexiteRegisters, KeepTheSecondResourcesChannelsBehindTheFirstOnesSlots) {
   bexite_regs.load_defaults();

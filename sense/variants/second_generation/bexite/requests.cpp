@@ -10,7 +10,6 @@
 #include "sense/optical/front_end.h"
 #include "sense/platform/devices.h"
 #include "sense/platform/interfaces/hid_device.h"
-#include "sense/variants/second_generation/bexite/acquisition.h"
 #include "sense/variants/second_generation/bexite/bexite_pri.h"
 #include "sense/variants/second_generation/bexite/error_log.h"
 #include "sense/variants/second_generation/bexite/supply.h"
@@ -18,34 +17,36 @@
 namespace {
 constexpr u32 kWindowPort = 0xFC, kWindowWords = 256;
 
-IoStatus in_manual_mode() { return bexite_manual_mode ? IoStatus::ok : IoStatus::not_permitted; }
+IoStatus in_manual_mode() { return bexite_pri.is_direct ? IoStatus::ok : IoStatus::not_permitted; }
 
 IoStatus set_manual_mode(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
-  if (bexite_manual_mode == bool(on)) return IoStatus::ok;
+  if (bexite_pri.is_direct == bool(on)) return IoStatus::ok;
   if (on) {
-    bexite_manual_mode = true;
-    bexite_pri_wdg_set(0);
+    bexite_pri.is_direct = true;
+    bexite_pri.wake();
     return IoStatus::ok;
   }
-  if (_bexite_pri_state != kBexiteIdle) return IoStatus::error;
-  for (u32 resource = 0; resource < kBexiteResources; ++resource) bexite_pri_set_slot_count(resource, 0);
-  bexite_manual_mode = false;
-  return done(bexite_pri_apply());
+  if (bexite_pri.state() != BexiteFrontEnd::kIdle) return IoStatus::error;
+  for (u32 resource = 0; resource < kBexiteResources; ++resource)
+    bexite_pri_set_slot_count(resource, 0, false);
+  bexite_pri.is_direct = false;
+  return done(bexite_pri.apply());
 }
 
-IoStatus apply(const u8& one) { return one == 1 ? done(bexite_pri_apply()) : IoStatus::bad_argument; }
+IoStatus apply(const u8& one) { return one == 1 ? done(bexite_pri.apply()) : IoStatus::bad_argument; }
 
 u8 measuring() {
   constexpr u8 kNeither = 0xFF;
-  return _bexite_pri_state == kBexiteIdle ? 0 : _bexite_pri_state == kBexiteRunning ? 1 : kNeither;
+  const BexiteFrontEnd::State state = bexite_pri.state();
+  return state == BexiteFrontEnd::kIdle ? 0 : state == BexiteFrontEnd::kRunning ? 1 : kNeither;
 }
 IoStatus measure(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
-  if (_bexite_pri_state <= kBexiteLastStep) return IoStatus::error;
+  if (!bexite_pri.is_up()) return IoStatus::error;
   for (u32 resource = 0; resource < kBexiteResources; ++resource)
-    (on ? bexite_pri_request_start : bexite_pri_request_stop)(resource);
-  return on ? IoStatus::ok : done(bexite_pri_apply());
+    on ? bexite_pri.request_start(resource) : bexite_pri.request_stop(resource);
+  return on ? IoStatus::ok : done(bexite_pri.apply());
 }
 
 template <u32 resource>
@@ -127,7 +128,7 @@ u32 get_slots(u32 place, u8* value) {
 }
 template <u32 resource, Setter setter>
 u32 set_slots(u32 place, u32 value) {
-  return place ? setter(place - 1, value) : bexite_pri_set_slot_count(resource, value);
+  return place ? setter(place - 1, value) : bexite_pri_set_slot_count(resource, value, false);
 }
 IoStatus set_first_slots(const std::array<u8, 9>& slots) {
   if (slots[0] > kBexiteSlots[0]) return IoStatus::bad_argument;
@@ -162,7 +163,7 @@ IoStatus write_registers(std::span<const u8> data) {
   RegisterRange range;
   if (!take_registers(data, range, values) || range.first + range.count >= kChipRegisters)
     return IoStatus::bad_argument;
-  BexiteBatch& batch = bexite_pri_batch;
+  BexiteBatch& batch = bexite_pri.batch;
   const LockGuard guard(batch.lock);
   if (!range.count || batch.has_window || batch.room() < burst_words(range.count)) return IoStatus::error;
   batch.count += list_registers(&batch.words[batch.count], range.first, {values, range.count});
@@ -171,13 +172,14 @@ IoStatus write_registers(std::span<const u8> data) {
 }
 ReadBack read_back;
 IoStatus read_registers(const RegisterRange& range) {
-  return done(read_back.append(range.count,
-                               [&](u16* to) { return bexite_pri_reg_read(to, range.first, range.count); }));
+  return done(read_back.append(range.count, [&](u16* to) {
+    return !bexite_pri.reg_read(range.first, {to, range.count});
+  }));
 }
 
 IoStatus window(Writer& answer) {
   static u16 words[kWindowWords];
-  if (bexite_pri_window_read(words)) return IoStatus::error;
+  if (!bexite_pri.window_read(words)) return IoStatus::error;
   answer.write(words);
   return IoStatus::ok;
 }
@@ -185,7 +187,7 @@ IoStatus window(Writer& answer) {
 IoStatus set_window(std::span<const u8> data) {
   constexpr std::size_t kBytes = kWindowWords * sizeof(u16);
   if (data.size() < kBytes || data.size() > kBytes + 1) return IoStatus::bad_argument;
-  BexiteBatch& batch = bexite_pri_batch;
+  BexiteBatch& batch = bexite_pri.batch;
   const LockGuard guard(batch.lock);
   if (batch.count) return IoStatus::error;
   batch.add(chip_command(kWritePort, kWindowPort));
@@ -236,19 +238,19 @@ IoStatus set_output(const u8& wanted) {
 struct Trims {
   u8 a, b, checks;
 };
-Trims trims() { return {bexite_trims.a, bexite_trims.b, bexite_startup_check}; }
+Trims trims() { return {bexite_pri.trims.a, bexite_pri.trims.b, bexite_pri.checks_start}; }
 IoStatus set_trims(const Trims& wanted) {
-  if (wanted.a > BexiteTrims::kLargestA || wanted.b > BexiteTrims::kLargestB || wanted.checks > 1)
-    return IoStatus::bad_argument;
-  bexite_trims = {wanted.a, wanted.b};
-  bexite_startup_check = wanted.checks;
+  const BexiteTrims trims{wanted.a, wanted.b};
+  if (!trims.are_sound() || wanted.checks > 1) return IoStatus::bad_argument;
+  bexite_pri.trims = trims;
+  bexite_pri.checks_start = wanted.checks;
   return IoStatus::ok;
 }
 
 void clear_errors() { std::ranges::fill(_bexite_pri_error_log, Saturating()); }
 
 constexpr HidRequest kRows[] = {
-    {48, reads(bexite_manual_mode), writes<set_manual_mode>()},
+    {48, reads(bexite_pri.is_direct), writes<set_manual_mode>()},
     {49, {}, writes<apply>(), in_manual_mode},
     {50, reads<measuring>(), writes<measure>(), in_manual_mode},
     {51, reads<period<0>>(), writes<set_period<0>>(), in_manual_mode},
@@ -263,10 +265,8 @@ constexpr HidRequest kRows[] = {
     each<get_half<bexite_pri_get_pair_field, kBexitePairs>, set_half<bexite_pri_set_pair_field, kBexitePairs>,
          2 * kBexitePairs>(57),
     {58, reads<read_field<kAEBit0>>(), writes<write_field<kAEBit0, 1>>(), in_manual_mode},
-    {60, reads(bexite_pri_reports.raw_frames),
-     writes(bexite_pri_reports.raw_frames, 1, IoStatus::bad_argument)},
-    {61, reads(bexite_pri_reports.has_strobe),
-     writes(bexite_pri_reports.has_strobe, 1, IoStatus::bad_argument)},
+    {60, reads(bexite_pri.sends_raw_frames), writes(bexite_pri.sends_raw_frames, 1, IoStatus::bad_argument)},
+    {61, reads(bexite_pri.has_strobe), writes(bexite_pri.has_strobe, 1, IoStatus::bad_argument)},
     {62, reads<saturation>(), writes<set_saturation>()},
     {64, {}, writes<write_registers>(), in_manual_mode},
     {65, reads<take_read_back<read_back>>(), writes<read_registers>(), in_manual_mode},
@@ -289,9 +289,3 @@ constexpr HidRequest kRows[] = {
 }  // namespace
 
 constinit const HidRequests kFrontEndRequests{kRows, &kOpticalCoreRequests};
-
-FrontEndState front_end_state() {
-  if (_bexite_pri_state <= kBexiteLastStep) return FrontEndState::off;
-  return _bexite_pri_state == kBexiteIdle ? FrontEndState::idle : FrontEndState::busy;
-}
-bool front_end_is_direct() { return bexite_manual_mode; }

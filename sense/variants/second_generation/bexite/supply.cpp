@@ -4,8 +4,8 @@
 #include "sense/optical/switching/acquisition_mode.h"
 #include "sense/platform/devices.h"
 #include "sense/platform/timebase.h"
-#include "sense/variants/second_generation/bexite/bexite_pri.h"
 #include "sense/variants/second_generation/bexite/error_log.h"
+#include "sense/variants/second_generation/bexite/registers.h"
 
 BexiteSupply bexite_supply;
 void (*bexite_pri_event_hook)(u8 state);
@@ -43,7 +43,7 @@ u32 bexite_pri_line53_set(u32 mode) {
   bexite_supply.is_monitored = mode == 0;
   if (mode == 1) {
     is_cut = false;
-    if (_bexite_pri_state > kBexiteIdle && bexite_pri_ext_needed()) bexite_pri_line45_set(1);
+    if (bexite_regs.get(kBexiteRun) && bexite_pri_ext_needed()) bexite_pri_line45_set(1);
   }
   return result(always_on_pins.configure(kMonitorPin, mode ? kDrivenHigh : u32{KSQ_PIN_INPUT}, nullptr));
 }
@@ -73,7 +73,7 @@ namespace {
 void bexite_pri_burst_step(bool is_saturated) {
   u8 is_lit = 1;
   ignore(always_on_pins.get_level(kLampPin, &is_lit));
-  if (_bexite_pri_state != kBexiteRunning || !is_lit) return;
+  if (!bexite_regs.get(kBexiteRun) || !is_lit) return;
   const bool is_too_much = history.add(is_saturated, bexite_regs.get(kBexitePeriod[0]), bexite_supply.limits);
   bexite_pri_error_report(is_saturated);
   if (!is_too_much) return;
@@ -123,17 +123,3 @@ void front_end_allow_lights(bool on) {
   bexite_supply.is_allowed = on;
   bexite_pri_error_report(!on);
 }
-
-static bool is_on;
-
-// The chip comes out of its reset with the first wish of the host. One that misses it is reset again.
-void front_end_switch_on() {
-  if (is_on) return;
-  is_on = true;
-  bexite_pri_reset_line_set(1, 1);
-  bexite_pri_reset_line_set(0, 1);
-  bexite_pri_wdg_set(1);
-}
-
-// Until then it keeps the mode that it will have.
-bool front_end_takes_modes() { return !is_on || _bexite_pri_state > kBexiteLastStep; }

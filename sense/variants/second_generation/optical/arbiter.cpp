@@ -83,7 +83,7 @@ u32 hw_arbiter_apply(u32 resource) {
 
   const u32 pattern = pattern_of(resource, wanted.key);
   bexite_pri_set_period(resource, wanted.frequency ? kUnitsPerSecond / wanted.frequency : 0);
-  if (bexite_pri_set_slot_count(resource, wanted.slots)) return kNotNow;
+  if (bexite_pri_set_slot_count(resource, wanted.slots, !bexite_pri.is_direct)) return kNotNow;
   choose_lamps(resource, pattern);
   if (resource && pattern != now.pattern) begin_with_usual_light(pattern);
   now = {wanted, pattern};
@@ -119,11 +119,11 @@ bool hw_arbiter_request_apply(optical_alg_desc* algorithm, u8 mode_key) {
   const Programmed& now = programmed[resource];
   if (now.request.frequency) {
     // Whoever looks for skin begins with steady light and has it modulated later.
-    if (resource && !bexite_manual_mode) hal_set_mode_preset(0);
-    bexite_pri_request_start(resource);
+    if (resource && !bexite_pri.is_direct) hal_set_mode_preset(0);
+    bexite_pri.request_start(resource);
   } else {
-    bexite_pri_request_stop(resource);
-    if (_bexite_pri_state == kBexiteIdle) hw_arbiter_take_over();
+    bexite_pri.request_stop(resource);
+    if (bexite_pri.state() == BexiteFrontEnd::kIdle) hw_arbiter_take_over();
   }
   return now.request.key != hw_arbiter_in_force[resource].key;
 }

@@ -189,7 +189,7 @@ bool start() {
   bexite_pri_event_hook = optical_mask_report;
   for (const u32 mode : {0, 9}) hw_arbiter_reset(mode);
   optical_uses_clear();
-  return bexite_pri_add_client({optical_frame_handler_gen2, optical_restart_notify, optical_serve_request});
+  return bexite_pri.add_client({optical_frame_handler_gen2, optical_restart_notify, optical_serve_request});
 }
 }  // namespace
 

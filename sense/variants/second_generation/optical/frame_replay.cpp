@@ -22,7 +22,7 @@ IoStatus optical_replay(std::span<const u8> container) {
   if (read_container(container, take) != kAllKinds) return IoStatus::bad_argument;
   for (OpticalSample& sample : replayed.sample) sample.status |= kFrameIsReplayed;
   waits = true;
-  ignore(KSQ_semaphore_signal(&bexite_pri_request));
+  bexite_pri.wake();
   return IoStatus::ok;
 }
 

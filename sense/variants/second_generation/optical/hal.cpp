@@ -13,7 +13,7 @@
 bool hal_frame_is_stable;
 constinit const float kLightOfACount = 2.576e-5f;
 
-bool front_end_may_be_programmed() { return _bexite_pri_state == kBexiteIdle || hal_frame_is_stable; }
+bool front_end_may_be_programmed() { return bexite_pri.state() == BexiteFrontEnd::kIdle || hal_frame_is_stable; }
 
 void hal_set_led(u32 resource, u32 slot, u32 lamp) {
   if (!front_end_may_be_programmed()) return;
@@ -43,7 +43,7 @@ void hal_set_level(u32 measurement, u32 level) {
 bool hal_gain_valid(u32 gain) { return hw_arbiter_freq_known(gain); }
 u8 hal_gain_code(u32 gain) { return static_cast<u8>(hw_arbiter_freq_index(gain)); }
 
-void hal_trims_load() { bexite_trims = {}; }
+void hal_trims_load() { bexite_pri.trims = {}; }
 
 float hal_counts_scale(s32 counts, u32 first_gain, u32 second_gain) {
   return hw_arbiter_scale_adc(counts, first_gain, second_gain);

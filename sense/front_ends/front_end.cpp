@@ -1,0 +1,48 @@
+#include "sense/front_ends/front_end.h"
+
+#include <utility>
+
+#include "sense/platform/watchdog.h"
+
+// Several chips share a power pin: this one may have called before, when nobody listened.
+void FrontEnd::switch_on() {
+  if (std::exchange(is_on_, true)) return;
+  channel_.enable(true);
+  must_restart_ = true;
+  wake();
+}
+
+void FrontEnd::restart() {
+  if (!must_restart_) count(Trouble::restart);
+  must_restart_ = true;
+  wake();
+}
+
+void FrontEnd::note_silence() {
+  if (is_direct) return;
+  count(Trouble::silence);
+  restart();
+}
+
+void FrontEnd::tell_watch() { wdg_kick(watchdog_); }
+
+void FrontEnd::serve() {
+  const bool is_asked = channel_.wait(request_);
+  const ProbedScope probe(probe_);
+  if (channel_.has_overflown()) {
+    count(Trouble::overflow);
+    restart();
+  }
+  if (must_restart_) {
+    must_restart_ = false;
+    power_cycle();
+    channel_.drain();
+  }
+  if (channel_.has_overflown()) channel_.recover();
+  if (is_asked) serve_request();
+  while (!must_restart_ && take_next()) {
+  }
+  note_queue_level(channel_.most_queued());
+  // A frame is due from when the chip is switched on until it rests.
+  wdg_set_active(watchdog_, is_on_ && !is_resting() && !is_direct);
+}

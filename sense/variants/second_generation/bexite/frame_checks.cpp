@@ -1,0 +1,46 @@
+#include "sense/variants/second_generation/bexite/frame_checks.h"
+
+#include <iterator>
+
+#include "sense/variants/second_generation/bexite/error_log.h"
+#include "sense/variants/second_generation/bexite/registers.h"
+
+namespace {
+bool counts(bool is_bad, BexiteError error) {
+  if (is_bad) bexite_pri_count(error);
+  return is_bad;
+}
+}  // namespace
+
+// Lamps with a supply of their own bring errors with them that are none.
+bool bexite_status_is_good(const BexiteFrame& frame) {
+  const u32 status = frame.words[kBexiteStatusWord], error = frame.words[kBexiteErrorWord];
+  const auto has = [=](u32 bit, BexiteError counted) { return counts(status >> bit & 1, counted); };
+  bool is_bad = has(15, kStatus15) | has(2, kStatus2) | has(14, kStatus14) | has(9, kStatus9) |
+                counts(error >= 0x4000, kHighErrorWords) | counts(error & 0xFC, kErrorBits) |
+                has(7, kStatus7);
+  if (status >> 8 & 1 && bexite_pri_ext_needed()) {
+    bexite_pri_count(kExcusedStatus);
+    is_bad = false;
+  }
+  return !(is_bad | has(10, kStatus10) | has(1, kStatus1));
+}
+
+bool bexite_samples_are_good(const BexiteFrame& frame) {
+  constexpr u64 kSuspicious = u64{0b11'1101} << 50;  // any of the flags below
+  u64 all = 0;
+  for (u32 number = 0; number < kBexiteSamples; ++number) all |= bexite_sample(frame, number).word;
+  if (!(all & kSuspicious)) return true;
+  constexpr u8 kPlaces[] = {2, 1, 0};  // of the three kinds in the log
+  bool is_bad = false;
+  for (u32 number = 0; number < kBexiteSamples; ++number) {
+    const BexiteSampleWord sample = bexite_sample(frame, number);
+    if (!(sample.word & kSuspicious)) continue;
+    for (u32 kind = 0; kind < std::size(kPlaces); ++kind)
+      if (sample.errors >> kind & 1) bexite_pri_count(kSampleErrors + kPlaces[kind]);
+    is_bad |= sample.errors != 0;
+    if (sample.has_selector_error && bexite_pri_ext_needed()) bexite_pri_count(kSelectorErrors);
+    if (sample.is_clipped) bexite_pri_count(kClippedSamples);
+  }
+  return !is_bad;
+}

@@ -1,0 +1,7 @@
+// Puts a frame in order: each sample with the settings that it was measured with.
+#pragma once
+#include "sense/variants/second_generation/bexite/frame.h"
+
+extern bexite_frame_record bexite_record;  // of the latest frame
+void bexite_pri_frame_parse(const BexiteFrame* frame,
+                            bool refresh);  // null: forgets how many there were

@@ -1,0 +1,304 @@
+#include "sense/variants/second_generation/bexite/front_end.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "kernel/host/crashlog.h"
+#include "kernel/time/timer.h"
+#include "sense/front_ends/chebyshev_window.h"
+#include "sense/platform/interfaces/hid_device.h"
+#include "sense/variants/second_generation/bexite/error_log.h"
+#include "sense/variants/second_generation/bexite/frame_checks.h"
+#include "sense/variants/second_generation/bexite/frame_parse.h"
+#include "sense/variants/second_generation/bexite/supply.h"
+
+namespace {
+constexpr u32 kWindowPort = 0xFC;
+constexpr ChipField kTrimA{0, 0x15, 4, 4}, kTrimB{0, 0x16, 2, 6}, kStartMask{0, 0x30, 2, 3},
+    kTrimsAreSet{0, 0x22, 14, 1}, kStartSteps{0, 0x24, 3, 1}, kNextStep{0, 0x27, 1, 1};
+constexpr u32 kBothConfigured =
+    bexite_frame_record::kFirstConfigured | bexite_frame_record::kSecondConfigured;
+static_assert(sizeof(BexiteFrame) == 428);
+
+void send_raw(const BexiteFrame& frame) {
+  struct [[gnu::packed]] {
+    u8 report = 0x30;
+    u16 first_word;
+    u64 time;
+    u16 status[3];  // with what the start and the errors say
+    u64 samples[kBexiteSamples];
+    u8 zero = 0;
+  } static report;
+  static_assert(sizeof report == 402);
+  report.first_word = frame.words[0];
+  report.time = frame.ticks();
+  std::memcpy(report.status, &frame.words[kBexiteStatusWord], sizeof report.status);
+  std::memcpy(report.samples, &frame.words[kBexiteSampleWords], sizeof report.samples);
+  comm_iface_send(kOptical, &report, sizeof report, kSendPlain);
+}
+}  // namespace
+
+bool BexiteFrontEnd::start(u32 watchdog) {
+  constexpr u32 kQueuedFrames = 32;
+  begin_watch(watchdog);
+  bexite_regs.load_defaults();
+  bexite_pri_frame_parse(nullptr, true);
+  return frames_.start(kQueuedFrames) && chip_.start() && chip_.enable(true);
+}
+
+bool BexiteFrontEnd::add_client(const BexiteClient& client) {
+  if (client_count_ == std::size(clients_)) return false;
+  clients_[client_count_++] = client;
+  return true;
+}
+
+// What others ask for
+
+void BexiteFrontEnd::request_start(u32 resource) {
+  const bool had_light = std::exchange(wants_light_[resource], true);
+  if (!had_light && !resource && state() == kRunning) bexite_pri_burst_clear();
+  wake();
+}
+
+CommStatus BexiteFrontEnd::apply() {
+  if (state() < kIdle) return CommStatus::failed;
+  apply_is_due_ = true;
+  wake();
+  return CommStatus::ok;
+}
+
+CommStatus BexiteFrontEnd::reg_read(u32 address, std::span<u16> values) {
+  constexpr u32 kRegisters = 256;
+  if (values.empty() || address + values.size() > kRegisters) return CommStatus::failed;
+  return checked(chip_.read(address, values));
+}
+CommStatus BexiteFrontEnd::window_read(std::span<u16, 256> window) {
+  return checked(chip_.read_port(kWindowPort, window));
+}
+
+void BexiteFrontEnd::count(Trouble trouble) {
+  if (trouble == Trouble::silence) bexite_pri_count(kSilences);
+  if (trouble == Trouble::overflow) bexite_pri_count(kQueueOverflows);
+}
+
+void BexiteFrontEnd::note_queue_level(u32 most_queued) {
+  Saturating& logged = _bexite_pri_error_log[kMostQueued];
+  logged.count = std::max(logged.count, most_queued);
+  if (most_queued > highest_level_)
+    bexite_pri_statistic(kQueueRises).count += most_queued - std::exchange(highest_level_, most_queued);
+}
+
+// What is written
+
+CommStatus BexiteFrontEnd::checked(bool is_answered) {
+  if (!is_answered) {
+    bexite_pri_count(kBadChecksums);
+    restart();
+  }
+  return ok_if(is_answered);
+}
+
+// The host's own commands follow our changes.
+CommStatus BexiteFrontEnd::send_batch() {
+  const LockGuard guard(batch.lock);
+  const std::span<const u16> own(batch.words, batch.is_pending ? batch.count : 0);
+  const bool is_alone = !own.empty() && batch.has_window;
+  bool is_answered = chip_.send_changes(bexite_regs, is_alone ? std::span<const u16>() : own);
+  if (is_alone) is_answered &= chip_.send_data(own[0], own.subspan(1));
+  batch.clear();
+  batch.has_window = false;
+  return checked(is_answered);
+}
+
+CommStatus BexiteFrontEnd::flush() {
+  if (state() == kReset) return CommStatus::failed;
+  bexite_pri_pending_service();
+  has_written_ |= bexite_regs.has_changes();
+  return is_direct ? send_batch() : checked(chip_.send_changes(bexite_regs));
+}
+bool BexiteFrontEnd::set(const ChipField& field, u32 value) {
+  bexite_regs.set(field, value);
+  return flush() == CommStatus::ok;
+}
+
+// Between two frames the chip takes new settings, and starts or stops.
+void BexiteFrontEnd::write_back() {
+  if (state() < kStopping || (is_direct && !std::exchange(apply_is_due_, false))) return;
+  change();
+}
+
+void BexiteFrontEnd::change() {
+  for (u32 i = 0; i < kBexiteResources; ++i) {
+    const bool had_light = std::exchange(has_light_[i], wants_light_[i]);
+    if (had_light && !has_light_[i]) bexite_resource_changed[i] = true;
+  }
+  if (state_ == kRunning && !wants_light()) {
+    bexite_regs.set(kBexiteRun, 0);
+    state_ = kStopping;
+  }
+  if (!flush()) return;
+  if (state_ == kIdle && wants_light()) begin();
+}
+
+// The chip's states
+
+void BexiteFrontEnd::power_cycle() {
+  constexpr u64 kOffTime = 31;  // microseconds
+  state_ = kReset;
+  bexite_pri_reset_line_set(0, 0);
+  _ksq_delay_ticks(_ksq_timer_us_to_ticks(kOffTime));
+  bexite_pri_reset_line_set(0, 1);
+  bexite_pri_frame_parse(nullptr, true);
+}
+
+void BexiteFrontEnd::set_trims() {
+  bexite_regs.set(kTrimB, trims.b);
+  bexite_regs.set(kTrimA, trims.a);
+}
+
+void BexiteFrontEnd::come_up(u16 status) {
+  constexpr u32 kStatus = 0x2C;
+  constexpr u16 kClearTwice[] = {chip_command(kWriteRegisters, kStatus), 4, 0, 0, 0, 0,
+                                 chip_command(kWriteRegisters, kStatus), 4};
+  {
+    const LockGuard guard(batch.lock);
+    batch.clear();
+  }
+  if (!(status & kBexiteReady)) return restart();
+  if (!checked(chip_.write(kStatus, status) && chip_.send(kClearTwice))) return;
+  bexite_regs.note(kBexiteStatus, 0);
+  state_ = kBadTrims;
+  if (!checks_start) return configure();
+  if (!trims.are_sound()) return;
+  bexite_regs.set(kBexiteStart, 0x1F);
+  if (!set(kStartMask, 0)) return;
+  set_trims();
+  if (flush() == CommStatus::ok && set(kTrimsAreSet, 1) && set(kStartSteps, 1)) state_ = kFirstStep;
+}
+
+// The chip confirms each step by a bit of its own, from bit 2 on.
+void BexiteFrontEnd::take_step(u16 confirmed) {
+  const u32 step = state_ - kFirstStep;
+  bexite_regs.note(kBexiteStart, confirmed);
+  if (!(confirmed >> (2 + step) & 1)) return restart();
+  if (state_ == kLastStep) return configure();
+  if (set(kNextStep, !step)) state_ = static_cast<State>(state_ + 1);
+}
+
+void BexiteFrontEnd::configure() {
+  static constexpr auto kWindow = chebyshev_window(0x7FFF);
+  static_assert(kWindow[0] == 21 && kWindow[1] == 12 && kWindow[12] == 100 && kWindow[127] == 0x7FFF);
+  if (is_direct) {
+    bexite_regs.load_defaults();
+    bexite_pri_set_slot_count(0, 6, false);
+    bexite_pri_set_slot_count(1, 2);
+    std::ranges::fill(wants_light_, false);
+  }
+  bexite_regs.touch_all();
+  set_trims();
+  bexite_regs.set(kBexiteStart, 0x1C);
+  bexite_regs.set(bexite_register(0x30), 0x1F);
+  for (const u8 address : {0x22, 0x24, 0x27}) bexite_regs.set(bexite_register(address), 0);
+  if (!checked(chip_.send_data(chip_command(kWritePort, kWindowPort), kWindow)) || !flush()) return;
+  state_ = kIdle;
+  if (std::exchange(has_been_up_, true)) return resume();
+  for (const BexiteClient& client : clients()) client.restart();
+  wake();  // an idle chip sends no frames, but somebody may wait
+}
+
+// After a reset the chip goes on with what it did.
+void BexiteFrontEnd::resume() {
+  bexite_record.flags |= bexite_frame_record::kRestarted;
+  if (bexite_regs.get(kBexiteRun)) {
+    state_ = kRunning;
+  } else if (wants_light()) {
+    begin();
+  } else if (!is_direct) {
+    bexite_record.flags |= kBothConfigured;  // no frame will say so
+    tell_clients();
+    write_back();
+  }
+}
+
+// Those who are waiting for it are told when the first frame has come.
+void BexiteFrontEnd::begin() {
+  bexite_regs.set(kBexiteRun, 1);
+  state_ = kRunning;
+  bexite_pri_burst_clear();
+  ignore(flush());
+}
+
+// A chip that never confirms is taken to have stopped.
+void BexiteFrontEnd::await_stop() {
+  constexpr u32 kPatience = 32;
+  if (!BexiteSampleWord{bexite_record.samples[0].word}.is_configured) {
+    if (++frames_since_stop_ <= kPatience) return;
+    bexite_pri_count(kMissingStops);
+    bexite_record.flags |= kBothConfigured;
+  }
+  frames_since_stop_ = 0;
+  state_ = kIdle;
+}
+
+void BexiteFrontEnd::tell_clients() {
+  if (is_direct) return;
+  const bool is_stable = !has_written_ && !(bexite_record.flags & bexite_frame_record::kRestarted);
+  for (const BexiteClient& client : clients()) client.frame(&bexite_record, is_stable);
+  bexite_record.flags &= ~u32{bexite_frame_record::kRestarted};
+}
+
+// The way of a frame
+
+void BexiteFrontEnd::follow(const BexiteFrame& frame) {
+  if (bexite_sample(frame, 0).is_configured) has_written_ = false;
+  switch (state_) {
+    case kReset: return come_up(frame.words[kBexiteStatusWord]);
+    case kFirstStep ... kLastStep: return take_step(frame.words[kBexiteStartWord]);
+    case kBadTrims:
+    case kIdle: return;
+    case kStopping: await_stop(); break;
+    case kRunning: break;
+    default: KSQ_abort("[bexite_pri]: state machine unexpected state %d", state_);
+  }
+  tell_clients();
+  write_back();
+}
+
+void BexiteFrontEnd::take(const BexiteFrame& frame) {
+  if (!frames_.is_sound(frame.words)) return ignore(checked(false));
+  if (has_strobe) {
+    bexite_pri_strobe_set(1);
+    bexite_pri_strobe_set(0);
+  }
+  if (state_ != kReset) {
+    if (sends_raw_frames) send_raw(frame);
+    if (frame.words[kBexiteStatusWord] & kBexiteReady) {
+      bexite_pri_count(kUnexpectedResets);
+      return restart();
+    }
+  }
+
+  bexite_regs.note(kBexiteErrorState, frame.words[kBexiteErrorWord]);
+  bool is_good = bexite_status_is_good(frame);
+  if (state_ >= kIdle) is_good &= bexite_samples_are_good(frame);
+  if (!is_good && has_seen_one_) return restart();
+  has_seen_one_ = true;
+  const u32 saturations = _bexite_pri_error_log[kSelectorErrors];
+  bexite_pri_watch_light(saturations != std::exchange(seen_saturations_, saturations));
+
+  bexite_pri_frame_parse(&frame, false);
+  follow(frame);
+  if (!is_direct) tell_watch();
+}
+
+void BexiteFrontEnd::serve_request() {
+  if (state() == kIdle) change();
+  for (const BexiteClient& client : clients())
+    if (client.request) client.request();
+}
+
+bool BexiteFrontEnd::take_next() {
+  if (!frames_.take(&received_)) return false;
+  take(received_);
+  return true;
+}

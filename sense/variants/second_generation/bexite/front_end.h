@@ -1,0 +1,132 @@
+// The optical front end. Its thread brings the chip up after every reset, has it measure while somebody wants light, and
+// gives what it has measured to those who use it:
+//
+//   sequencer -> take(frame) -> clients
+//
+// Everybody else only asks: for a resource's light, for settings (registers.h), or for a restart.
+#pragma once
+#include <array>
+
+#include "sense/front_ends/chip_link.h"
+#include "sense/front_ends/command_batch.h"
+#include "sense/front_ends/command_words.h"
+#include "sense/front_ends/front_end.h"
+#include "sense/platform/comm_status.h"
+#include "sense/variants/second_generation/bexite/frame.h"
+
+// Those who get the frames, on the front end's thread. `is_stable`: everything that was written to the chip is in force.
+struct BexiteClient {
+  u32 (*frame)(const bexite_frame_record* record, bool is_stable);
+  u32 (*restart)();             // the chip is up for the first time
+  void (*request)() = nullptr;  // somebody has woken the front end
+};
+
+// How the chip is set up after a reset.
+struct BexiteTrims {
+  static constexpr u32 kLargestA = 15, kLargestB = 63;
+  u8 a = 0, b = 31;
+  bool are_sound() const { return a <= kLargestA && b <= kLargestB; }
+};
+
+// Commands of the host's own. Those with a window go out alone, without an end and checksums.
+struct BexiteBatch : CommandBatch<400> {
+  bool has_window;
+};
+
+// What fetches a frame: the status, the samples, the status again, which is cleared, and a monitor.
+constexpr std::array<u16, BexiteFrame::kWords> kFetchBexiteFrame = [] {
+  std::array<u16, BexiteFrame::kWords> words{};
+  words[0] = chip_command(kReadRegisters, 0x2C, 3);
+  words[4] = chip_command(kStreamPort, 0xFD);
+  words[197] = chip_command(kWriteRegisters, 0x2C, 3);
+  words[198] = words[199] = words[200] = 0xFFFF;
+  words[201] = chip_command(kReadRegisters, 0xF2);
+  words[204] = kEndOfList;
+  return words;
+}();
+
+class BexiteFrontEnd final : public FrontEnd {
+ public:
+  enum State : u32 {
+    kReset,      // until a frame says that the chip is ready
+    kBadTrims,   // until other ones and a reset have come
+    kFirstStep,  // of three that the chip confirms
+    kLastStep = 4,
+    kStopping = 6,  // until a frame says that it has
+    kIdle = 8,
+    kRunning = 10
+  };
+
+  constexpr explicit BexiteFrontEnd(Sequencer& sequencer)
+      : FrontEnd(frames_, kOpticalThreadProbe),
+        chip_(sequencer, kCommandChannel, false),
+        frames_(sequencer, kFrameChannel, commands_, ring_.words, overflows_,
+                {.trigger = kTriggerLine, .name = "bexite_pri INT"}) {}
+
+  [[nodiscard]] bool start(u32 watchdog);
+  [[nodiscard]] bool add_client(const BexiteClient& client);  // false: there are four
+
+  State state() const { return must_restart() ? kReset : state_; }
+  bool is_up() const { return state() > kLastStep; }
+  // A resource measures from its start to its stop, and the chip runs for both.
+  void request_start(u32 resource);
+  void request_stop(u32 resource) { wants_light_[resource] = false; }
+  CommStatus apply();  // writes what has changed in the registers
+
+  // For the host.
+  CommStatus reg_read(u32 address, std::span<u16> values);
+  CommStatus window_read(std::span<u16, 256> window);
+
+  BexiteBatch batch{};
+  BexiteTrims trims;
+  bool checks_start = true;  // in steps that the chip confirms
+  bool sends_raw_frames = false;
+  bool has_strobe = false;  // a pin shows each frame that comes
+
+ private:
+  static constexpr u32 kCommandChannel = 3, kFrameChannel = 4, kTriggerLine = 4;
+
+  void count(Trouble trouble) override;
+  void note_queue_level(u32 most_queued) override;
+  void power_cycle() override;
+  bool is_resting() const override { return state_ == kIdle; }
+  void serve_request() override;
+  bool take_next() override;
+
+  void take(const BexiteFrame& frame);
+  void follow(const BexiteFrame& frame);
+  void come_up(u16 status);
+  void take_step(u16 confirmed);
+  void configure();
+  void resume();
+  void begin();
+  void await_stop();
+  void tell_clients();
+  void write_back();
+  void change();
+  void set_trims();
+  bool set(const ChipField& field, u32 value);
+  CommStatus flush();
+  CommStatus send_batch();
+  CommStatus checked(bool is_answered);
+  bool wants_light() const { return wants_light_[0] || wants_light_[1]; }
+  std::span<const BexiteClient> clients() const { return std::span(clients_).first(client_count_); }
+
+  ChipLink chip_;
+  alignas(64) std::array<u16, BexiteFrame::kWords> commands_ = kFetchBexiteFrame;
+  FrameRing<BexiteFrame> ring_{};
+  Saturating overflows_;
+  FrameChannel frames_;
+  BexiteClient clients_[4] = {};
+  u32 client_count_ = 0;
+
+  State state_ = kReset;
+  bool wants_light_[kBexiteResources] = {}, has_light_[kBexiteResources] = {};
+  bool has_been_up_ = false;
+  bool has_written_ = false;   // what no frame has confirmed
+  bool apply_is_due_ = false;  // while the host drives the chip
+  bool has_seen_one_ = false;  // a frame; the first may be bad: the chip was in whatever state it was
+  u32 frames_since_stop_ = 0;
+  u32 seen_saturations_ = 0, highest_level_ = 0;
+  BexiteFrame received_{};
+};

@@ -1,0 +1,105 @@
+// needs: kernel/threads kernel/devices/scm
+#include "sense/variants/second_generation/bexite/front_end.h"
+
+#include <gtest/gtest.h>
+
+#include "kernel/trace/pulvo.h"
+#include "sense/front_ends/native/board.h"
+#include "sense/optical/switching/acquisition_mode.h"
+#include "sense/platform/interfaces/hid_device.h"
+#include "sense/platform/interfaces/probes.h"
+#include "sense/platform/timebase.h"
+#include "sense/variants/second_generation/bexite/error_log.h"
+#include "soc/sense/bexite.h"
+
+constinit PinController always_on_pins{{0x3000'0000, soc::Pins::kSize}, {}};  // those of the board
+
+namespace {
+constexpr soc::Time kPeriod = soc::kSecond * 512 / 32768;
+
+bool is_watched;
+std::vector<u32> told;  // the flags of each frame
+}  // namespace
+
+void wdg_set_active(u32, u32 on) { is_watched = on; }
+void wdg_kick(u32) {}
+void KSQ_pulvo_trace_buffer_add_user_string(const char*) {}
+void perf_probe_begin(u32) {}
+void perf_probe_end(u32) {}
+u32 optical_off_time_class(u64) { return 0; }
+u32 comm_iface_send(u8, const void*, u32, u32) { return 0; }
+
+namespace {
+struct BexiteFrontEndTest : testing::Test {
+  BexiteFrontEndTest() {
+    told.clear();
+    std::ranges::fill(_bexite_pri_error_log, Saturating());
+    EXPECT_EQ(KSQ_dev_map_registers(&always_on_pins), KSQ_ST_OK);
+    EXPECT_TRUE(front_end.start(0));
+    EXPECT_TRUE(front_end.add_client({.frame = [](const bexite_frame_record* record, bool) -> u32 {
+                                        told.push_back(+record->flags);
+                                        return 0;
+                                      },
+                                      .restart = []() -> u32 { return 0; }}));
+    board.serve(front_end);
+    front_end.switch_on();
+    board.run_for(50 * soc::kMillisecond);
+    EXPECT_EQ(front_end.state(), BexiteFrontEnd::kIdle);
+    bexite_pri_set_period(0, 512);
+    bexite_pri_set_slot_count(0, 1);
+  }
+  ~BexiteFrontEndTest() { board.end(front_end); }
+  void measure() {
+    front_end.request_start(0);
+    board.run_for(10 * kPeriod);
+    EXPECT_EQ(front_end.state(), BexiteFrontEnd::kRunning);
+  }
+
+  FrontEndBoard<soc::Bexite> board{4, 44};
+  soc::Bexite& chip = board.chip;
+  BexiteFrontEnd front_end{board.sequencer};
+};
+
+TEST_F(BexiteFrontEndTest, RunsWhileOneOfItsResourcesIsWanted) {
+  EXPECT_FALSE(is_watched) << "a chip that rests sends no frames";
+  measure();
+  EXPECT_TRUE(is_watched);
+  EXPECT_GE(told.size(), 9u);
+  front_end.request_start(1);
+  front_end.request_stop(0);
+  board.run_for(5 * kPeriod);
+  EXPECT_EQ(front_end.state(), BexiteFrontEnd::kRunning);
+  front_end.request_stop(1);
+  board.run_for(5 * kPeriod);
+  EXPECT_EQ(front_end.state(), BexiteFrontEnd::kIdle);
+  EXPECT_FALSE(is_watched);
+}
+
+// At any time within a frame.
+TEST_F(BexiteFrontEndTest, GoesOnWhenTheChipHasLostItsPower) {
+  measure();
+  for (u32 i = 0; i < 40; ++i) {
+    told.clear();
+    chip.set_power(false);
+    chip.set_power(true);
+    board.run_for(100 * soc::kMillisecond + i * kPeriod / 40);
+    ASSERT_EQ(front_end.state(), BexiteFrontEnd::kRunning) << i;
+    EXPECT_EQ(std::ranges::count_if(told, [](u32 flags) { return flags & bexite_frame_record::kRestarted; }),
+              1)
+        << i;
+  }
+}
+
+TEST_F(BexiteFrontEndTest, IsRestartedUntilItAnswers) {
+  measure();
+  const auto line = std::exchange(chip.frame_is_ready, [](bool) {});
+  for (u32 i = 0; i < 3; ++i) {
+    ASSERT_TRUE(is_watched);
+    if (i == 2) chip.frame_is_ready = line;
+    front_end.note_silence();
+    board.run_for(100 * soc::kMillisecond);
+  }
+  EXPECT_EQ(front_end.state(), BexiteFrontEnd::kRunning);
+  EXPECT_EQ(_bexite_pri_error_log[kSilences], 3u);
+}
+}  // namespace
