@@ -22,12 +22,19 @@ void note_run(KSQ_event_timing& timing, u64 start) {
 
 enum class Outcome { done, wants_more, removed };
 
+// An action that runs the workloop itself is not begun again before it has ended.
+inline bool is_under_way(const KSQ_workloop* workloop, const KSQ_event_source* source) {
+  for (const KSQ_workloop::Run* run = workloop->current; run; run = run->outer)
+    if (run->source == source) return true;
+  return false;
+}
+
 // The first one behind that order, which is not pending any more; null if there is none.
 inline KSQ_event_source* take_pending(KSQ_workloop* workloop, u64 order) {
   const InterruptsBrieflyOff guard;
   KSQ_event_source** link = &workloop->first_pending;
   while (KSQ_event_source* const source = *link) {
-    if (source->enabled && source->order > order) {
+    if (source->enabled && source->order > order && !is_under_way(workloop, source)) {
       *link = source->next_pending;
       source->pending = false;
       return source;
@@ -46,9 +53,8 @@ Outcome run_source(KSQ_workloop* workloop, KSQ_event_source* source) {
   workloop->current = run.outer;
   if (!run.source) return Outcome::removed;
   if (source->timing) note_run(*source->timing, start);
-  if (!wants_more) return Outcome::done;
-  _ksq_event_source_set_pending(source, true);
-  return Outcome::wants_more;
+  if (wants_more) _ksq_event_source_set_pending(source, true);
+  return source->pending ? Outcome::wants_more : Outcome::done;
 }
 
 // Runs sources that are pending, in their order. Whether there may be more of them.

@@ -17,6 +17,7 @@ class EndpointAdapter {
   virtual void stateChanged(EndpointState state);
 
   virtual void receive(u32 connection, Bytes message) = 0;  // on the endpoint's run loop
+  virtual void send_answers() {}                            // that wait until the other side has read
   // A report's header and payload, from any thread. False: it is lost.
   virtual bool sendReport(const ServiceRecord& service, u32 reason, u32 flags,
                           std::span<const RingPart> parts) = 0;
@@ -26,7 +27,7 @@ class EndpointAdapter {
     ServiceRecord& service;
     u32 id;
     Connection* next = nullptr;
-    u32 commands = 0;  // of the other side that wait for their answers
+    u32 commands = 0;  // of the other side that it has no answers to yet
   };
 
   constexpr explicit EndpointAdapter(HMXEndpoint& endpoint) : endpoint_(endpoint) {}
@@ -40,12 +41,14 @@ class EndpointAdapter {
 };
 
 // For messages of packets, as they travel through rings (common/link/packet.h). Each command has its answer, whatever
-// happens to it.
+// happens to it, and as soon as there is room for it.
 class PacketAdapter final : public EndpointAdapter {
  public:
   constexpr explicit PacketAdapter(HMXEndpoint& endpoint) : EndpointAdapter(endpoint) {}
 
   bool has_room() const;  // else commands wait in the ring
+  void send_answers() override;
+  void stateChanged(EndpointState state) override;
   void receive(u32 connection, Bytes message) override;
   bool sendReport(const ServiceRecord& service, u32 reason, u32 flags,
                   std::span<const RingPart> parts) override;
@@ -55,10 +58,14 @@ class PacketAdapter final : public EndpointAdapter {
 
   static void answer_command(HMX_command& command, IoStatus status);
   void take(Connection& connection, const Packet& packet);
-  void answer(const Connection& connection, const Packet& command, u32 life, IoStatus status,
-              Bytes data = {});
+  void answer(Delivered& command);
+  bool send_answer(const Delivered& command);
   u32 connection_of(const ServiceRecord& service) const;
   bool send(u32 connection, u64 time, std::span<const RingPart> parts, u32 flags, u32 reason);
 
+  // Guarded by the endpoint's lock.
   u16 sequence_ = 0;
+  RunLoopTask* first_answer_ = nullptr;
+  RunLoopTask** last_answer_ = &first_answer_;
+  bool waits_for_room_ = false;
 };

@@ -17,6 +17,7 @@ class InterruptSharedMemoryEndpoint final : public SharedMemoryEndpoint {
   void start(RunLoop& run_loop) override;
   void setActive(bool on);
   bool enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason) override;
+  void readOn() override { has_records_.signal(); }
 
  private:
   void say(LinkWord) override { doorbell_(context_); }

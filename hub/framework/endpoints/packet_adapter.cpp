@@ -5,6 +5,7 @@
 #include "hub/framework/endpoints/adapter.h"
 #include "hub/framework/endpoints/endpoint.h"
 #include "hub/framework/endpoints/peer_buffer.h"
+#include "hub/framework/endpoints/table.h"
 #include "hub/framework/log.h"
 #include "kernel/assert.h"
 #include "kernel/memory/malloc.h"
@@ -21,15 +22,16 @@ struct Free {
 };
 }  // namespace
 
-// A packet from its arrival until its service has dealt with it, on whatever run loop that happens.
+// A packet from its arrival until its service has dealt with it, on whatever run loop that happens; a command until its
+// answer is written.
 struct PacketAdapter::Delivered : RunLoopTask {
   Delivered(PacketAdapter& adapter, Connection& connection, const Packet& packet);
 
-  bool is_command() const { return command.completion == answer_command; }
+  bool is_command() const { return kind == RunLoopTask::command; }
   bool take_data();
   bool take_data(Bytes from);
   bool take_buffers();
-  Bytes answer_of(IoStatus status);
+  void complete(IoStatus with);
 
   PacketAdapter& adapter;
   Connection& connection;
@@ -40,6 +42,8 @@ struct PacketAdapter::Delivered : RunLoopTask {
   PeerBuffer reply;
   BufferAnswer reply_place{};
   HMX_command command;
+  IoStatus status{};
+  Bytes answered;
 };
 
 PacketAdapter::Delivered::Delivered(PacketAdapter& adapter, Connection& connection, const Packet& packet)
@@ -57,8 +61,10 @@ PacketAdapter::Delivered::Delivered(PacketAdapter& adapter, Connection& connecti
     Delivered& delivered = static_cast<Delivered&>(task);
     delivered.connection.service.service().handleMessage(delivered.command);
   };
-  if (packet.category == PacketCategory::command || packet.category == PacketCategory::command_with_buffers)
+  if (packet.category == PacketCategory::command || packet.category == PacketCategory::command_with_buffers) {
+    kind = RunLoopTask::command;
     return;
+  }
   command.code = packet.category == PacketCategory::response ? kResponse : kReport;
   command.completion = [](HMX_command& completed, IoStatus) {
     delete static_cast<Delivered*>(completed.context);
@@ -92,13 +98,18 @@ bool PacketAdapter::Delivered::take_buffers() {
   return true;
 }
 
-Bytes PacketAdapter::Delivered::answer_of(IoStatus status) {
+void PacketAdapter::Delivered::complete(IoStatus with) {
+  status = with;
+  data.reset();
   const u64 size = status == IoStatus::ok ? command.reply.used() : 0;
-  if (packet.category == PacketCategory::command) return std::as_bytes(std::span(answer).first(size));
-  reply.give_back();
-  reply_place.size = static_cast<u32>(size);
-  if (status != IoStatus::ok) reply_place.address = 0;
-  return bytes_of(reply_place);
+  if (packet.category == PacketCategory::command) {
+    answered = std::as_bytes(std::span(answer).first(size));
+  } else {
+    reply.give_back();
+    reply_place.size = static_cast<u32>(size);
+    if (status != IoStatus::ok) reply_place.address = 0;
+    answered = bytes_of(reply_place);
+  }
 }
 
 u32 PacketAdapter::connection_of(const ServiceRecord& service) const {
@@ -149,30 +160,67 @@ void PacketAdapter::take(Connection& connection, const Packet& packet) {
   constexpr PacketCategory kLastCategory{4};
   if (packet.category > kLastCategory) return;
   auto delivered = std::make_unique<Delivered>(*this, connection, packet);
-  const bool is_command = delivered->is_command();
-  if (!delivered->take_data())
-    return is_command ? answer(connection, packet, endpoint_.life(), IoStatus::bad_argument) : void();
-  __atomic_add_fetch(&connection.commands, is_command, __ATOMIC_RELAXED);
-  connection.service.service().run_loop->run(static_cast<RunLoopTask&>(*delivered.release()));
+  const bool has_data = delivered->take_data();
+  if (!delivered->is_command() && !has_data) return;
+  if (delivered->is_command()) __atomic_add_fetch(&connection.commands, 1, __ATOMIC_RELAXED);
+  Delivered& taken = *delivered.release();
+  if (!has_data) return HMX_command_complete(taken.command, IoStatus::bad_argument);
+  connection.service.service().run_loop->run(static_cast<RunLoopTask&>(taken));
 }
 
 void PacketAdapter::answer_command(HMX_command& completed, IoStatus status) {
-  const std::unique_ptr<Delivered> delivered(static_cast<Delivered*>(completed.context));
-  Connection& connection = delivered->connection;
-  delivered->adapter.answer(connection, delivered->packet, delivered->life, status,
-                            delivered->answer_of(status));
-  if (__atomic_fetch_sub(&connection.commands, 1, __ATOMIC_ACQ_REL) == kMostCommands)
-    delivered->adapter.endpoint_.readOn();
+  Delivered* const delivered = static_cast<Delivered*>(completed.context);
+  delivered->complete(status);
+  delivered->next = nullptr;
+  delivered->adapter.answer(*delivered);
 }
 
-void PacketAdapter::answer(const Connection& connection, const Packet& command, u32 life, IoStatus status,
-                           Bytes data) {
-  const LockGuard guard(endpoint_.lock);
-  if (life != endpoint_.life()) return;
-  const HMX_report_header header = HMX_report_header_init(
-      command.type | kAnswers, sizeof status + data.size(), PacketCategory::response, command.sequence);
-  const RingPart parts[] = {bytes_of(header), bytes_of(status), data};
-  if (!send(connection.id, 0, parts, kRingNow | kAnswer, 0))
+void PacketAdapter::answer(Delivered& delivered) {
+  {
+    const LockGuard in_order(endpoint_.lock);
+    *last_answer_ = &delivered;
+    last_answer_ = &delivered.next;
+  }
+  send_answers();
+}
+
+// In their order. Those that find no room wait for it.
+void PacketAdapter::send_answers() {
+  bool has_room_again = false;
+  {
+    const LockGuard in_order(endpoint_.lock);
+    while (first_answer_) {
+      Delivered& first = static_cast<Delivered&>(*first_answer_);
+      if (!send_answer(first)) {
+        if (endpoint_.is_running()) HMX_endpoints_serve_readers_later();
+        break;
+      }
+      first_answer_ = first.next;
+      if (!first_answer_) last_answer_ = &first_answer_;
+      has_room_again |= __atomic_fetch_sub(&first.connection.commands, 1, __ATOMIC_ACQ_REL) == kMostCommands;
+      delete &first;
+    }
+  }
+  if (has_room_again) endpoint_.readOn();
+}
+
+bool PacketAdapter::send_answer(const Delivered& delivered) {
+  if (delivered.life != endpoint_.life()) return true;  // nobody has asked in this one
+  const Packet& command = delivered.packet;
+  const HMX_report_header header =
+      HMX_report_header_init(command.type | kAnswers, sizeof delivered.status + delivered.answered.size(),
+                             PacketCategory::response, command.sequence);
+  const RingPart parts[] = {bytes_of(header), bytes_of(delivered.status), delivered.answered};
+  const bool is_sent = send(delivered.connection.id, 0, parts, kRingNow | kAnswer, 0);
+  if (!is_sent) --sequence_;  // it is tried again
+  if (!is_sent && !waits_for_room_)
     HMX_log(kLogError, "%s: queue is full (%d:%s:%d,%#x)", "_sendResponse", static_cast<int>(endpoint_.kind),
-            endpoint_.name, connection.id, 0);
+            endpoint_.name, delivered.connection.id, 0);
+  waits_for_room_ = !is_sent;
+  return is_sent;
+}
+
+void PacketAdapter::stateChanged(EndpointState state) {
+  if (state == EndpointState::running) send_answers();
+  EndpointAdapter::stateChanged(state);
 }

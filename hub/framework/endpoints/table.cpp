@@ -89,8 +89,13 @@ void add(HMXEndpoint& endpoint) {
 }
 
 constinit TimerRunLoopEventSource room_may_have_come{};
+constinit bool will_serve_readers = false;
 u32 serve_readers(void*) {
-  for (HMXEndpoint* const endpoint : all_endpoints()) endpoint->serveReader();
+  __atomic_store_n(&will_serve_readers, false, __ATOMIC_RELEASE);
+  for (HMXEndpoint* const endpoint : all_endpoints()) {
+    endpoint->serveReader();
+    endpoint->adapter.send_answers();
+  }
   return 0;
 }
 
@@ -140,7 +145,7 @@ HMXEndpoint* HMX_endpoint_find(EndpointKind kind, std::string_view name) {
 
 void HMX_endpoints_serve_readers_later() {
   constexpr u64 kPause = 10'000;  // microseconds
-  room_may_have_come.after(kPause);
+  if (!__atomic_exchange_n(&will_serve_readers, true, __ATOMIC_ACQ_REL)) room_may_have_come.after(kPause);
 }
 
 void _hmx_endpoints_init() {

@@ -6,7 +6,8 @@
 std::span<HMXEndpoint* const> all_endpoints();
 HMXEndpoint* HMX_endpoint_find(EndpointKind kind, std::string_view name);  // null if there is none
 
-// Those with kept reports that found no room try again soon: the other side does not say when it has read. From any thread.
+// Those with kept reports or answers that found no room try again soon: the other side does not say when it has read. From
+// any thread.
 void HMX_endpoints_serve_readers_later();
 
 void _hmx_endpoints_init();  // from now on they are found

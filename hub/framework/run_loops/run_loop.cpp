@@ -1,24 +1,16 @@
 #include "hub/framework/run_loops/run_loop.h"
 
 #include "kernel/assert.h"
-#include "kernel/host/crashlog.h"
-#include "kernel/memory/malloc.h"
-#include "kernel/memory/page.h"
-#include "kernel/memory/vm.h"
 #include "kernel/threads/wait.h"
 
 constinit RunLoop HMX_main_runloop;
 
 namespace {
 constinit RunLoop* first = nullptr;  // only ever grows, at the front
-constinit u32 count = 0;
-}  // namespace
+}
 
 void RunLoop::init(const char* name, void* stack, u64 stack_size, u32 priority) {
-  if (!stack) stack = aligned_alloc(kPageSize, stack_size = round_up(stack_size, kPageSize));
-  stack = reinterpret_cast<void*>(_ksq_stack_guard_remap(reinterpret_cast<u64>(stack), stack_size));
   KSQ_require(KSQ_workloop_create(this, name, stack, stack_size, priority));
-  bit_ = u64{1} << __atomic_fetch_add(&count, 1, __ATOMIC_RELAXED);
   next_ = __atomic_load_n(&first, __ATOMIC_RELAXED);
   while (!__atomic_compare_exchange_n(&first, &next_, this, false, __ATOMIC_RELEASE, __ATOMIC_RELAXED)) {
   }
@@ -58,34 +50,35 @@ void RunLoop::run(RunLoopTask& task) {
   has_tasks_.signal();
 }
 
+bool RunLoop::may_begin(const RunLoopTask& task) const {
+  return !is_waiting_ || task.kind == RunLoopTask::question ||
+         (task.kind == RunLoopTask::event && !is_in_event_);
+}
+
+RunLoopTask* RunLoop::take_task() {
+  const LockGuard guard(lock_);
+  RunLoopTask** link = &first_task_;
+  while (*link && !may_begin(**link)) link = &(*link)->next;
+  RunLoopTask* const task = *link;
+  if (!task) return nullptr;
+  *link = task->next;
+  if (!*link) last_link_ = link;
+  return task;
+}
+
 // One in each pass, so that a crowd of them does not keep others waiting.
 bool RunLoop::run_task() {
-  RunLoopTask* task;
-  {
-    const LockGuard guard(lock_);
-    task = first_task_;
-    if (!task) return false;
-    first_task_ = task->next;
-    if (!first_task_) last_link_ = &first_task_;
-  }
+  RunLoopTask* const task = take_task();
+  if (!task) return false;
+  const bool was_in_event = std::exchange(is_in_event_, is_in_event_ || task->kind == RunLoopTask::event);
   task->function(*task);
+  is_in_event_ = was_in_event;
   return true;
 }
 
-// Directly, or through others.
-bool RunLoop::has_called(const RunLoop& other) const {
-  for (const RunLoop* loop = __atomic_load_n(&first, __ATOMIC_ACQUIRE); loop; loop = loop->next_)
-    if (called_ & loop->bit_ && (loop == &other || loop->has_called(other))) return true;
-  return false;
-}
-
-// Two that may wait for each other stand still when they do so at once, which hardly ever happens. So it is enough that both
-// have done it.
-void RunLoop::expect_call() {
-  RunLoop* const caller = ofThisThread();
-  if (!caller || caller->called_ & bit_) return;
-  if (has_called(*caller)) KSQ_abort("%s and %s wait for each other", caller->thread->name, thread->name);
-  caller->called_ |= bit_;
+void RunLoop::give_way() {
+  bool is_over = false;
+  runUntil([&] { return std::exchange(is_over, true); });
 }
 
 // A pass inside another one does not wait, so the waiting is done here, with the gate open for others.
@@ -97,9 +90,15 @@ void RunLoop::await_event() {
 }
 
 void Outcome::set() {
+  RunLoop* const waiting = waiting_;
   is_set_ = true;
-  ignore(_ksq_thread_wakeup_all(this));
+  if (!waiting)
+    ignore(_ksq_thread_wakeup_all(this));
+  else if (!waiting->isCurrent())
+    ignore(KSQ_semaphore_signal(&waiting->wakeup));
 }
+
 void Outcome::wait() {
-  wait_until(this, [this] { return is_set_; });
+  const auto is_set = [this] { return is_set_; };
+  waiting_ ? waiting_->runUntil(is_set) : wait_until(this, is_set);
 }

@@ -1,8 +1,11 @@
-// A run loop is a thread that runs the actions of its event sources, one after the other: the next one begins when the one
-// before has ended, even if that waits for another run loop. Whatever belongs to one run loop needs no lock. Others reach it
-// by signalling one of its sources, from anywhere, also from interrupt handlers, or by giving it something to do.
+// A run loop is a thread that runs the actions of its event sources, one after the other. Whatever belongs to one run
+// loop needs no lock. Others reach it by signalling one of its sources, from anywhere, also from interrupt handlers, or
+// by giving it something to do.
 //
-// Waiting goes one way. Whom others wait for does not wait for them, so the main run loop, which all need, waits for nobody.
+// An action may ask another run loop and wait for the answer. Its own one goes on meanwhile with other events and with
+// what it is asked itself, so two may ask each other: what the action knew of its state may have changed afterwards. But
+// nothing begins again before it has ended, and a host's command begins when the one before has ended. So no stack grows
+// with what comes in at once.
 #pragma once
 #include <new>
 #include <utility>
@@ -12,7 +15,15 @@
 
 // Something to be done once on some run loop. It must stay where it is until then.
 struct RunLoopTask {
+  // Whether it begins while the run loop waits in the middle of something.
+  enum Kind : u8 {
+    question,  // at once: somebody waits for it
+    event,     // one after the other
+    command,   // of a host: not before that has ended
+  };
+
   void (*function)(RunLoopTask& task);
+  Kind kind = event;
   RunLoopTask* next = nullptr;
 };
 
@@ -30,19 +41,23 @@ class RunLoop : public KSQ_workloop {
   void run(RunLoopTask& task);
   template <typename Function>
   void run(Function function);
-  // The same, and returns when it is done. Two run loops that call each other stop the image, whether they meet or not.
+  // The same, and returns when it is done.
   template <typename Function>
   void call(Function function);
 
-  // Serves events until the condition holds, which one of them brings about. Only while the image starts: nothing else is
-  // begun within an action.
+  // Waits until the condition holds. Who makes it hold on another thread wakes the run loop.
   template <typename Condition>
   void runUntil(Condition holds) {
+    const bool waited = std::exchange(is_waiting_, true);
     while (!holds()) {
       _ksq_workloop_run(this, true);
-      if (!holds()) await_event();
+      if (!run_task() && !holds()) await_event();
     }
+    is_waiting_ = waited;
+    if (first_task_) has_tasks_.signal();  // a command
   }
+
+  void give_way();  // within something long: events have their turn
 
   bool isCurrent() const { return _ksq_event_source_on_current_thread(this); }
   static RunLoop& getCurrent();    // the main one on a thread that has none
@@ -50,12 +65,12 @@ class RunLoop : public KSQ_workloop {
 
  private:
   bool run_task();
+  RunLoopTask* take_task();
+  bool may_begin(const RunLoopTask& task) const;
   void await_event();
-  void expect_call();  // by the run loop of this thread
-  bool has_called(const RunLoop& other) const;
 
-  RunLoop* next_ = nullptr;   // of all that there are
-  u64 bit_ = 1, called_ = 0;  // its own, and of those that it has ever waited for
+  RunLoop* next_ = nullptr;  // of all that there are
+  bool is_waiting_ = false, is_in_event_ = false;
   RunLoopEventSource has_tasks_{};
   _ksq_lock lock_;  // guards the tasks
   RunLoopTask* first_task_ = nullptr;
@@ -65,13 +80,14 @@ class RunLoop : public KSQ_workloop {
 // On it services are started, and all run that have none of their own.
 extern RunLoop HMX_main_runloop;
 
-// What one thread waits for and another one brings about.
+// What one thread waits for and another one brings about, or the same one on its run loop.
 class Outcome {
  public:
-  void set();  // once; then this may be gone
-  void wait();
+  void set();   // once; then this may be gone
+  void wait();  // by the thread that made it
 
  private:
+  RunLoop* const waiting_ = RunLoop::ofThisThread();
   volatile bool is_set_ = false;
 };
 
@@ -94,7 +110,7 @@ template <typename Function>
 void RunLoop::call(Function function) {
   if (isCurrent()) return function();
   struct Call : RunLoopTask {
-    explicit Call(Function& function) : RunLoopTask{run}, function(function) {}
+    explicit Call(Function& function) : RunLoopTask{run, question}, function(function) {}
     static void run(RunLoopTask& task) {
       Call& call = static_cast<Call&>(task);
       call.function();
@@ -103,7 +119,6 @@ void RunLoop::call(Function function) {
     Function& function;
     Outcome outcome;
   } call(function);
-  expect_call();
   run(static_cast<RunLoopTask&>(call));
   call.outcome.wait();
 }

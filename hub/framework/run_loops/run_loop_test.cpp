@@ -3,10 +3,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <string>
 
 #include "kernel/native/processor.h"
-#include "kernel/native/stopped.h"
 
 namespace {
 struct RunLoops : testing::Test {
@@ -18,33 +18,58 @@ struct RunLoops : testing::Test {
   static inline RunLoop lower, upper;
 };
 
-TEST_F(RunLoops, BeginNothingElseWhileTheyWait) {
-  static std::string events;
-  upper.run([] {
-    events += "first ";
-    upper.run([] { events += "at once "; });
-    lower.call([] {
-      upper.run([] { events += "second "; });
-      KSQ_scheduler_pause(1000);
-      events += "lower ";
-    });
-    events += "end ";
-  });
+// What arrives while a run loop waits in the middle of a command.
+TEST_F(RunLoops, GoOnWithAllButCommandsWhileTheyWait) {
+  static std::string ran;
+  struct Note : RunLoopTask {
+    std::string what;
+  };
+  static const auto note = [](RunLoopTask::Kind kind, std::string what) {
+    const auto take = [](RunLoopTask& task) {
+      ran += static_cast<Note&>(task).what;
+      delete &static_cast<Note&>(task);
+    };
+    upper.run(static_cast<RunLoopTask&>(*new Note{{take, kind}, std::move(what)}));
+  };
+  static RunLoopTask first{[](RunLoopTask&) {
+                             ran += "first ";
+                             lower.call([] {
+                               note(RunLoopTask::command, "second ");
+                               note(RunLoopTask::event, "event ");
+                               upper.call([] { ran += "question "; });
+                             });
+                             ran += "end ";
+                           },
+                           RunLoopTask::command};
+  upper.run(first);
   KSQ_scheduler_pause(5000);
-  EXPECT_EQ(events, "first at once lower end second ");
+  EXPECT_EQ(ran, "first event question end second ");
 }
 
-// Though they never meet.
-TEST_F(RunLoops, ThatCallEachOtherAreFoundOut) {
-  static std::string found;
-  upper.call([] { lower.call([] {}); });
-  lower.call([] {
-    try {
-      upper.call([] {});
-    } catch (const Stopped& stopped) {
-      found = stopped.what();
-    }
-  });
-  EXPECT_NE(found.find("lower and upper wait for each other"), std::string::npos) << found;
+// Each waits in its middle. Begun inside one another they would fill any stack.
+TEST_F(RunLoops, BeginEventsOneAfterTheOther) {
+  static int depth = 0, deepest = 0, ended = 0;
+  static const auto wait = [] {
+    deepest = std::max(deepest, ++depth);
+    lower.call([] { KSQ_scheduler_pause(100); });
+    --depth, ++ended;
+  };
+  static RunLoopEventSource source{};
+  source.init([](void*) { return wait(), 0u; }, nullptr);
+  upper.addEventSource(source);
+  for (int i = 0; i < 20; ++i) {
+    upper.run(+wait);
+    source.signal();
+    KSQ_scheduler_pause(20);
+  }
+  KSQ_scheduler_pause(20'000);
+  EXPECT_GE(ended, 21);
+  EXPECT_LE(deepest, 2);  // a task and the source
+}
+
+TEST_F(RunLoops, MayAskEachOtherInACircle) {
+  static int answer = 0;
+  upper.call([] { lower.call([] { upper.call([] { lower.call([] { answer = 4; }); }); }); });
+  EXPECT_EQ(answer, 4);
 }
 }  // namespace

@@ -6,8 +6,8 @@
 //   - init, probe, start, systemReady and announce, on the main run loop, while the image starts.
 //   - A callback that it registers for another service's reports, on the run loop that publishes them. It only copies
 //     what it needs and signals an event source of its own, unless both live on the same one.
-// Who waits for another service's answer begins nothing else meanwhile. Only services with a run loop of their own may wait for
-// others than those on the main one, which waits for nobody (run_loops/run_loop.h); it tells them without waiting.
+// Who waits for another service's answer goes on meanwhile with events and with what others ask, but with no other command
+// of the host: its members may have changed after the call.
 #pragma once
 #include <string_view>
 
