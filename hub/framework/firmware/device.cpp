@@ -37,6 +37,7 @@ KSQ_status read_table(KSQFirmwareSource& source, const FirmwareTrailer& trailer,
                .memory_size = entry.memory_size,
                .attribute = entry.attribute,
                .flags = entry.flags & ~KSQFirmwareSegment::kWordsOnly};
+    if (segment.file_size > segment.size()) return KSQ_ST_UNKNOWN_STATE;
     at += sizeof entry;
   }
   return KSQ_ST_OK;

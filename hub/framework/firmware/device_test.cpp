@@ -130,6 +130,7 @@ TEST_F(Firmware, ThatMakesNoSenseIsRefused) {
       {"another version", make({segment(kFirst, 0, 0x200)}, 2), KSQ_ST_UNKNOWN_STATE},
       {"beyond a window", make({segment(kFirst + 0x700, 0, 0x200)}), KSQ_ST_NOT_FOUND},
       {"around the end of all addresses", make({segment(~u64{0} - 0x10, 0, 0x200)}), KSQ_ST_NOT_FOUND},
+      {"more than there is room for", make({segment(kFirst, 0, 0x200, 0x100)}), KSQ_ST_UNKNOWN_STATE},
       {"beyond the image", make({segment(kFirst, 0x300, 0x400)}), KSQ_ST_INVALID},
   };
   for (const auto& [what, image, status] : cases) EXPECT_EQ(load(image), status) << what;
