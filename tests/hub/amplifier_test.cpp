@@ -99,9 +99,12 @@ TEST_F(Amplifier, KeepsAWaveformThatReadsBack) {
     expected.push_back(static_cast<u16>(samples[i]) | static_cast<u32>(samples[i + 1]) << 16);
   EXPECT_EQ(read(kWaveformMemory, static_cast<u32>(expected.size())), expected);
 
-  EXPECT_EQ(haptics.load_waveform(0, std::vector<s16>(3060, 7), 'lpeM'), IoStatus::no_memory);
+  EXPECT_EQ(haptics.load_waveform(0, std::vector<s16>(3073, 7), 'lpeM'), IoStatus::no_memory);
   run(soc::kSecond);
   EXPECT_EQ(read(kWaveformMemory, 1)[0], sound);
+  EXPECT_EQ(haptics.load_waveform(0, std::vector<s16>(3060, 7), 'lpeM'), IoStatus::ok) << "in its place";
+  run(soc::kSecond);
+  EXPECT_EQ(read(kWaveformMemory, 1)[0], 3059u << 16 | 1 << 4 | 1);
 }
 
 // What it was given in the middle of a failure is lost; what comes later is not.
@@ -223,6 +226,34 @@ TEST_F(Amplifier, ComesBackAfterItsBusHasHung) {
     EXPECT_FALSE(is_on());
     EXPECT_TRUE(can_tap());
   }
+}
+
+TEST_F(Amplifier, LeavesNoHolesInRecordingsWhenItsBusHangs) {
+  host::HubAudio listener(machine.driver);
+  ASSERT_EQ(listener.power('lpai', 'runn'), IoStatus::ok);
+  run(100 * soc::kMillisecond);
+  machine.board.command_bus.hold_clock(true);
+  for (int i = 0; i < 5; ++i) {
+    EXPECT_NE(haptics.power('pwrd'), IoStatus::ok);
+    run(i * 30 * soc::kMillisecond);
+  }
+  run(soc::kSecond);
+  EXPECT_EQ(machine.board.microphone.lost(), 0u);
+  ASSERT_FALSE(listener.sounds.empty());
+  EXPECT_GT(listener.sounds.back().stream.position, 40'000u);
+}
+
+TEST_F(Amplifier, MayBeLookedAtInTheMiddleOfATap) {
+  constexpr u32 kRoom = 2000;
+  ASSERT_EQ(haptics.load_waveform(1, host::tap_waveform(150, 15)), IoStatus::ok);
+  ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
+  ASSERT_EQ(haptics.tap(1), IoStatus::ok);
+  run(20 * soc::kMillisecond);
+  EXPECT_EQ(audio.property('am2 ', kDump, kRoom).data.size(), 1963u);
+  run(soc::kSecond);
+  ASSERT_EQ(machine.board.motor.pulses.size(), 1u);
+  const auto& pulse = machine.board.motor.pulses[0];
+  EXPECT_NEAR(static_cast<double>(pulse.end - pulse.start) / soc::kMillisecond, 99, 0.5);
 }
 
 // While it is silent it may also have something to tell.

@@ -30,7 +30,8 @@ constexpr u32 size_of_dump() {
 
 static_assert(AmplifierChip::kDumpSize == size_of_dump());
 
-// What cannot be read is left out, and so is what has no power.
+// What cannot be read is left out, and so is what has no power. It takes so long that what is heard and felt has to go on
+// meanwhile.
 IoStatus AmplifierChip::getAmpRegisterDump(Writer& out) const {
   constexpr u32 kFirstOfTop = 0x3C00, kLongest = 16;
   constexpr u8 kFormat[] = {4, 4, 4};
@@ -44,6 +45,7 @@ IoStatus AmplifierChip::getAmpRegisterDump(Writer& out) const {
   const std::size_t start = out.used();
   for (const auto& [first, count] : kDump) {
     u32 values[kLongest];
+    run_loop_->give_way();
     if (first >= kFirstOfTop && !power_.is_top_on()) continue;
     if (amplifier::_readMultipleRegisters(first, std::span(values).first(count)) != IoStatus::ok) continue;
     out.write(u32{first});

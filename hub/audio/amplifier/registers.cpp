@@ -2,6 +2,7 @@
 
 #include "common/bytes.h"
 #include "hub/audio/failure.h"
+#include "hub/framework/time.h"
 
 namespace amplifier {
 namespace {
@@ -10,12 +11,27 @@ constexpr u32 kDevice = 11;  // of the board
 constinit HmxIODevicePeripheralBus wires(kDevice);
 constinit PeripheralBusDataTransformer registers(wires);
 
+// A bus that hangs holds up whoever waits for it, and with him the samples of the microphone. So one access finds that out,
+// and others fail at once for a while.
+constexpr u64 kHangs = 10'000, kRest = 50'000;  // microseconds
+constinit u64 rests_until = 0;
+
+IoStatus transfer(IODirection direction, u32 first, std::span<u32> values) {
+  const u64 start = HMX_get_time();
+  if (start < rests_until) return IoStatus::timed_out;
+  const IoStatus status = registers.transfer(direction, bytes_of(first), std::as_writable_bytes(values));
+  const u64 end = HMX_get_time();
+  if (status == IoStatus::ok || end - start < kHangs) return status;
+  rests_until = end + kRest;
+  return IoStatus::timed_out;
+}
+
 template <typename Transfer>
 IoStatus try_often(Transfer transfer) {
   constexpr int kTries = 5;
   IoStatus status = IoStatus::ok;
   for (int tries = 0; tries < kTries; ++tries)
-    if (status = transfer(); status == IoStatus::ok) break;
+    if (status = transfer(); status == IoStatus::ok || status == IoStatus::timed_out) break;
   return status;
 }
 }  // namespace
@@ -26,13 +42,13 @@ IoStatus _writeMultipleRegisters(u32 first, std::span<u32> values) {
   return node_failure(Failed::call,
                       "_transferData(kIODirectionOut, &inAddress, sizeof(AddressType), inData, "
                       "sizeof(DataType) * inDataCount)",
-                      registers.transfer(kIODirectionOut, bytes_of(first), std::as_writable_bytes(values)));
+                      transfer(kIODirectionOut, first, values));
 }
 IoStatus _readMultipleRegisters(u32 first, std::span<u32> values) {
   return node_failure(Failed::call,
                       "_transferData(kIODirectionIn, &inAddress, sizeof(AddressType), ioData, "
                       "sizeof(DataType) * inDataCount)",
-                      registers.transfer(kIODirectionIn, bytes_of(first), std::as_writable_bytes(values)));
+                      transfer(kIODirectionIn, first, values));
 }
 
 IoStatus read(u32 number, u32& value) {
