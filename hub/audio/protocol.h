@@ -53,7 +53,7 @@ struct ClientPlayHapticRequest {
     s32 gain;   // 16 bits of fraction
   };
   static constexpr u32 kMostEntries = 2, kUntilTheEnd = ~0u;
-  static constexpr u64 size(u32 entries) { return 48 + entries * sizeof(Entry); }
+  static constexpr u64 size(u32 entries) { return entries ? 44 + entries * sizeof(Entry) : 48; }
 
   u32 chain;
   u32 request;
@@ -66,7 +66,7 @@ struct ClientPlayHapticRequest {
   Entry entries[kMostEntries];
   u32 end;
 };
-static_assert(sizeof(ClientPlayHapticRequest) == ClientPlayHapticRequest::size(2));
+static_assert(sizeof(ClientPlayHapticRequest) == 80);
 // Of who takes the microphone's samples inside the image, and of the chains of the microphone.
 constexpr u32 kListenerRegistration = 202, kChannelControl = 301, kStreamFormat = 302;
 

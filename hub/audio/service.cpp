@@ -66,8 +66,7 @@ class AudioService final : public HMXService {
   }
 
   IoStatus getProperty(u32 key, Writer& out, Client client) override {
-    return controller_.has(key) ? controller_.getProperty(key, out)
-                                : HMXService::getProperty(key, out, client);
+    return key == kTag ? HMXService::getProperty(key, out, client) : controller_.getProperty(key, out);
   }
   IoStatus setProperty(u32 key, Bytes data, Client client) override {
     return controller_.has(key) ? controller_.setProperty(key, data)

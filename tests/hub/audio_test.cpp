@@ -161,6 +161,10 @@ TEST_F(Audio, AnswersForItsNodes) {
             IoStatus::not_permitted);
   EXPECT_EQ(audio.property('none', 100).status, IoStatus::no_device);
 
+  const host::HubAnswer unknown = machine.driver.service("bev-audio").get(500);
+  EXPECT_EQ(unknown.status, IoStatus::ok);
+  EXPECT_EQ(unknown.data, host::HubBytes(4));
+
   constexpr u32 kOwn = 12'345;  // the node keeps what it does not know
   const u32 value = 42;
   EXPECT_EQ(audio.set('in0 ', kOwn, value), IoStatus::ok);

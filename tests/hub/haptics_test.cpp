@@ -50,6 +50,18 @@ TEST_F(Haptics, ATapIsFeltOnce) {
   EXPECT_EQ(state(), 'pwrd');
 }
 
+TEST_F(Haptics, ARequestIsAsLongAsItsEntries) {
+  constexpr u64 kWithOne = 60;
+  ClientPlayHapticRequest request{.chain = 'aohp', .count = 1};
+  request.entries[0] = {.amplifier = 16, .asset = 0, .gain = 1 << 16};
+  ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
+  host::HubService& service = machine.driver.service("bev-audio");
+  EXPECT_EQ(service.command(38, bytes_of(request).first(kWithOne - 1)).status, IoStatus::bad_argument);
+  ASSERT_EQ(service.command(38, bytes_of(request).first(kWithOne)).status, IoStatus::ok);
+  machine.session.run_for(soc::kSecond);
+  EXPECT_EQ(taps.size(), 1u);
+}
+
 // It does not fit into the FIFO at once.
 TEST_F(Haptics, ALongOneIsFeltWithoutAGap) {
   constexpr u32 kSettlingFrames = 20;

@@ -67,6 +67,9 @@ TEST_F(Microphone, TellsItsMicrophoneFiguresToWhoMeasures) {
   EXPECT_EQ(figure(kFirstSettleTime), 50u);
   ASSERT_EQ(audio.set('pdm0', kTurnOnTimes, MicrophoneFigures{2, {10, 20}}), IoStatus::ok);
   EXPECT_EQ(figure(kFirstTurnOnTime), 10u);
+  ASSERT_EQ(audio.set('pdm0', kTurnOnTimes, std::array<u32, 2>{1, 30}), IoStatus::ok) << "its start alone";
+  EXPECT_EQ(figure(kFirstTurnOnTime), 30u);
+  EXPECT_EQ(audio.set('pdm0', kTurnOnTimes, std::array<u32, 7>{1, 30}), IoStatus::bad_argument);
   ASSERT_EQ(audio.set('pdm0', kSensitivities, MicrophoneFigures{}), IoStatus::ok);
   EXPECT_EQ(figure(kFirstSensitivity), 0u);
   const u32 time = 70;

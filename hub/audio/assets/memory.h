@@ -10,6 +10,8 @@ class AssetMemory {
   constexpr AssetMemory(std::span<std::byte> memory, u32 least) : memory_(memory), least_(least) {}
 
   std::span<std::byte> allocate(u32 size);       // empty: there is no room
+  // The same one with what is free on either side of it, without its content. Empty: it is as it was.
+  std::span<std::byte> enlarge(std::span<std::byte> block, u32 size);
   IoStatus release(std::span<std::byte> block);  // not permitted: it is none of these
 
   u32 freeBytes() const { return static_cast<u32>(memory_.size()) - used_; }
@@ -19,6 +21,8 @@ class AssetMemory {
   struct Block {
     u32 start, end;
   };
+  u32 round(u32 size) const;
+  u32 find(std::span<std::byte> block) const;
 
   const std::span<std::byte> memory_;
   const u32 least_;

@@ -91,9 +91,12 @@ IoStatus AssetStore::load(Bytes asset) {
 // What was there stays until there is a better place.
 IoStatus AssetStore::make_room(Slot& slot, u32 size) {
   if (slot.memory.size() >= size) return IoStatus::ok;
-  const std::span<std::byte> larger = memory.allocate(size);
+  std::span<std::byte> larger = memory.allocate(size);
+  if (larger.empty())
+    larger = memory.enlarge(slot.memory, size);
+  else
+    ignore(memory.release(slot.memory));
   if (larger.empty()) return IoStatus::no_memory;
-  if (!slot.memory.empty()) ignore(memory.release(slot.memory));
   slot.memory = larger;
   slot.data = {};
   return IoStatus::ok;

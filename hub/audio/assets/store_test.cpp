@@ -53,6 +53,15 @@ TEST_F(Assets, KeepTheirPlaceWhileTheyFit) {
   EXPECT_EQ(store.resourceForId(0)->frames(), 5u) << "what was there stays";
 }
 
+TEST_F(Assets, GrowInTheirPlaceWhenThereIsNoOther) {
+  EXPECT_EQ(store.load(waveform(0, 1200)), IoStatus::ok);
+  EXPECT_EQ(store.load(waveform(0, 2000)), IoStatus::ok);
+  EXPECT_EQ(store.resourceForId(0)->frames(), 1000u);
+  EXPECT_EQ(store.memory.usedBytes(), 2000u);
+  EXPECT_EQ(store.load(waveform(0, 2050)), IoStatus::no_memory);
+  EXPECT_EQ(store.resourceForId(0)->frames(), 1000u);
+}
+
 TEST_F(Assets, AreCheckedBeforeAnythingIsReplaced) {
   EXPECT_EQ(store.load(waveform(0, 100)), IoStatus::ok);
   auto cut_off = waveform(0, 100);
@@ -81,7 +90,14 @@ TEST(AssetMemory, GivesTheFirstPlaceThatIsLargeEnough) {
   EXPECT_EQ(memory.release(second), IoStatus::ok);
   EXPECT_EQ(memory.allocate(532).data(), bytes.data());
   EXPECT_TRUE(memory.allocate(300).empty());
-  EXPECT_EQ(memory.release(third), IoStatus::ok);
+  const auto fourth = memory.allocate(100);
+  EXPECT_TRUE(memory.enlarge(third, 300).empty()) << "the next one begins behind it";
+  EXPECT_EQ(memory.release(fourth), IoStatus::ok);
+  const auto larger = memory.enlarge(third, 492);
+  EXPECT_EQ(larger.data(), bytes.data() + 532);
+  EXPECT_EQ(memory.usedBytes(), 1024u);
+  EXPECT_EQ(memory.release(third), IoStatus::not_permitted);
+  EXPECT_EQ(memory.release(larger), IoStatus::ok);
   EXPECT_EQ(memory.usedBytes(), 532u);
 }
 }  // namespace

@@ -26,12 +26,12 @@ class LevelMeter {
  public:
   void process(float sample, bool counts = true);  // 1 is the loudest
   float level(float calibration) const;            // dBA, not below 0
-  u32 count() const { return count_; }
+  u64 count() const { return count_; }
   void reset(bool with_filter = true);
   void set_rate(AWeighting::Rate rate) { filter_.rate = rate, reset(); }
 
  private:
   AWeighting filter_;
   double sum_ = 0;
-  u32 count_ = 0;
+  u64 count_ = 0;
 };

@@ -89,8 +89,9 @@ bool ExposureMeasurement::may_tell(HoldOff& hold_off, bool wants, u64 now) const
 std::optional<ExposureEvent> ExposureMeasurement::finish(u64 now, u32 elapsed) {
   const u64 least = u64{configuration_.duration} * microphone_.rate * 8 / 10'000;
   disturbed += is_disturbed_;
-  last_count = meter_.count();
-  const bool is_valid = !std::exchange(is_disturbed_, false) && last_count >= least;
+  const u64 count = meter_.count();
+  last_count = static_cast<u32>(std::min(count, u64{~0u}));
+  const bool is_valid = !std::exchange(is_disturbed_, false) && count >= least;
   last_level = is_valid ? meter_.level(microphone_.correction()) : 0;
   meter_.reset(!is_continuous_);
 

@@ -71,6 +71,18 @@ IoStatus set(AudioNodeBase& node, Bytes data) {
     return (object.*setter)(Reader(data).read<Value>());
 }
 
+template <auto member, auto setter>
+IoStatus set_start(AudioNodeBase& node, Bytes data) {
+  auto& object = static_cast<ClassOf<member>&>(node);
+  auto& value = object.*member;
+  if (data.size() > sizeof value) return refuse_size(data.size(), sizeof value);
+  std::memcpy(&value, data.data(), data.size());
+  if constexpr (std::is_null_pointer_v<decltype(setter)>)
+    return IoStatus::ok;
+  else
+    return (object.*setter)();
+}
+
 template <auto member>
 IoStatus get_part(const AudioNodeBase& node, Writer& out) {
   const auto& record = static_cast<const ClassOf<member>&>(node).*member;
@@ -94,6 +106,11 @@ constexpr NodeProperty readable(u32 id, decltype(NodeProperty::set) set = nullpt
 template <auto member, auto setter = nullptr>
 constexpr NodeProperty writable(u32 id) {
   return {id, node_property::get<member>, node_property::set<member, setter>};
+}
+// The host may also write its first bytes alone; the others stay.
+template <auto member, auto setter = nullptr>
+constexpr NodeProperty writable_from_start(u32 id) {
+  return {id, node_property::get<member>, node_property::set_start<member, setter>};
 }
 template <auto member>
 constexpr NodeProperty host_record(u32 id) {

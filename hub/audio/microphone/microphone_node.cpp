@@ -122,8 +122,7 @@ class MicrophoneNode final : public AudioNode {
   }
 
   // A running clock keeps its frequency until it has stopped.
-  IoStatus setSettings(const MicrophoneSettings& settings) {
-    settings_ = settings;
+  IoStatus use_settings() {
     const ClockSettings& clock = settings_.clock;
     HMX_log(kLogDebug, "PDMDev<pdm0> LPClkCfg=Src:%s,Freq:%d", FourCharacters(clock.source).text,
             static_cast<int>(clock.frequency));
@@ -134,10 +133,9 @@ class MicrophoneNode final : public AudioNode {
     usual_clock_ = clock;
     return settle_hardware();
   }
-  IoStatus setBetterClock(const ClockSettings& clock) {
-    better_clock_ = clock;
-    HMX_log(kLogDebug, "PDMDev<pdm0> HPClkCfg=Src:%s,Freq:%d", FourCharacters(clock.source).text,
-            static_cast<int>(clock.frequency));
+  IoStatus note_better_clock() {
+    HMX_log(kLogDebug, "PDMDev<pdm0> HPClkCfg=Src:%s,Freq:%d", FourCharacters(better_clock_.source).text,
+            static_cast<int>(better_clock_.frequency));
     return IoStatus::ok;
   }
 
@@ -151,9 +149,9 @@ class MicrophoneNode final : public AudioNode {
                          : node_property::refuse_room(out.left(), sizeof(MicrophoneFigures));
             },
             [](AudioNodeBase& node, Bytes data) {
-              if (data.size() != sizeof(MicrophoneFigures))
-                return node_property::refuse_size(data.size(), sizeof(MicrophoneFigures));
-              static_cast<MicrophoneNode&>(node).settings_.*figures = Reader(data).read<MicrophoneFigures>();
+              auto& own = static_cast<MicrophoneNode&>(node).settings_.*figures;
+              if (data.size() > sizeof own) return node_property::refuse_size(data.size(), sizeof own);
+              std::memcpy(&own, data.data(), data.size());
               return IoStatus::ok;
             }};
   }
@@ -172,15 +170,15 @@ constinit const NodeProperties MicrophoneNode::kProperties{
     .inherited = &AudioNode::kProperties,
     .own =
         {
-            writable<&MicrophoneNode::settings_, &MicrophoneNode::setSettings>(kMicrophoneSettings),
-            writable<&MicrophoneNode::better_clock_, &MicrophoneNode::setBetterClock>(kBetterClock),
+            writable_from_start<&MicrophoneNode::settings_, &MicrophoneNode::use_settings>(kMicrophoneSettings),
+            writable_from_start<&MicrophoneNode::better_clock_, &MicrophoneNode::note_better_clock>(kBetterClock),
             readable<&MicrophoneNode::interface>(203),
             readable<&MicrophoneNode::one>(205),
             figures_of<&MicrophoneSettings::turn_on_times>(kTurnOnTimes),
             figures_of<&MicrophoneSettings::settle_times>(kSettleTimes),
             figures_of<&MicrophoneSettings::sensitivities>(kSensitivities),
             figures_of<&MicrophoneSettings::calibrations>(kCalibrations),
-            writable<&MicrophoneNode::better_filter_>(kBetterFilter),
+            writable_from_start<&MicrophoneNode::better_filter_>(kBetterFilter),
         },
 };
 
