@@ -52,7 +52,7 @@ bool AudioProcessor::plays() const {
   for (const u64 domain : kDomains)
     if (PowerManager::PowerState{static_cast<u32>(power(domain))}.actual != 15) return false;
   return power(kClock) >> 31 & 1 && has_firmware() && memory_.get(kDetentPort) & 1 &&
-         wrapper_.get(kDma) & kDmaEnabled && serial_ports_.frame_rate(0) && serial_ports_.reaches_pins(0);
+         wrapper_.get(kDma) & kDmaEnabled && serial_ports_.reaches_pins(0) && serial_ports_.processor_outputs(0);
 }
 
 void AudioProcessor::raise(Source source, u32 number, u32 events) {

@@ -6,6 +6,7 @@
 // It hears only while everything on the way is powered, clocked and set up, and as fast as its clock says.
 #pragma once
 #include "soc/chip.h"
+#include "soc/hub/decimator.h"
 #include "soc/pins.h"
 #include "soc/shim.h"
 
@@ -19,9 +20,10 @@ class Microphone {
   Microphone(Chip& chip, Shim& shim, const Pins& pins);
   Microphone(const Microphone&) = delete;
 
-  Sound sound = [](double) { return 0.0; };
-  std::vector<s16> heard;                     // all samples so far
-  u64 lost() const { return samples_.lost; }  // bytes that nobody fetched in time
+  Sound sound;                   // none: silence
+  std::function<s16()> samples;  // instead, for whoever wants to know each one again: none is filtered
+  std::vector<s16> heard;        // all samples so far
+  u64 lost() const { return output_.lost; }  // bytes that nobody fetched in time
 
   bool is_stuck = false;                      // the interface does not start any more
   Device& interface() { return interface_; }  // for whoever stands between
@@ -43,16 +45,17 @@ class Microphone {
 
   u64 power(u64 offset) const;
   bool is_connected() const;
+  s16 next_sample();
   bool give_sample(std::span<u8> unit);
 
   Chip& chip_;
   Shim& shim_;
   const Pins& pins_;
   Interface interface_{*this};
-  Storage decimator_;
-  Peripheral samples_;
+  Decimator decimator_;
+  Peripheral output_;
   double started_ = 0;  // seconds
-  u64 given_ = 0;       // samples since then
+  u64 heard_ = 0;       // clocks since then
 };
 
 }  // namespace soc

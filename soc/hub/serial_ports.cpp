@@ -13,9 +13,12 @@ enum PortRegister : u64 {
   kReceivers = 0x200,
   kSenders = 0x300,
   kPins = 0x600,
+  kPinClocks = 0x604,
   kOutputs = 0x608,
+  kProcessorOutputs = 0x60C,
 };
 constexpr u32 kOn = 1, kReset = 2, kDataPin = 1 << 3, kClockPins = 3 << 1;
+constexpr u32 kMasterClock = 0;  // as the source of a clock; all others are pins, and nobody drives these
 enum FifoRegister : u64 { kConfiguration = 0, kResets = 4, kLevels = 8, kSent = 0xC, kReceived = 0x10 };
 
 constexpr u64 kMasterClocks = 0x35008;
@@ -24,10 +27,11 @@ constexpr u64 kMasterFrequencies[16] = {24'000'000, 24'000'000, 24'000'000, 12'0
 
 struct Format {
   u32 channels, bits;
+  u32 frames;  // from 1: the generator that it follows
 };
 constexpr Format format_of(u32 configuration) {
   constexpr u32 kBits[8] = {8, 16, 20, 24, 32, 32, 32, 32};
-  return {(configuration & 0x3F) + 1, kBits[configuration >> 6 & 7]};
+  return {(configuration & 0x3F) + 1, kBits[configuration >> 6 & 7], configuration >> 16 & 7};
 }
 }  // namespace
 
@@ -38,15 +42,25 @@ SerialPorts::SerialPorts(Chip& chip) : chip_(chip) {
 
 u64 SerialPorts::frame_rate(u32 port) const {
   const auto get = [&](u64 offset) { return ports_.get(kStep * port + offset); };
-  const u64 master = chip_.power_manager.get(map::in_power_manager(kMasterClocks + 4 * port));
-  const u64 divisor = get(kClockSource) >> 8 & 0x1F, clocks = get(kPhases) + 1 + get(kPhases + 4) + 1;
-  if (!(master >> 31 & 1) || !(get(kClockGenerator) & get(kFrameGenerator) & kOn) || !divisor) return 0;
-  return kMasterFrequencies[master >> 24 & 15] / divisor / clocks;
+  const u64 clock = (get(kFrameGenerator + 4) & 15) - 1;  // the generator that the frames are made of
+  if (clock >= frames_.size() || !(get(kFrameGenerator) & kOn)) return 0;
+  const u64 master = chip_.power_manager.get(map::in_power_manager(kMasterClocks + 4 * clock));
+  const u64 selection = ports_.get(kStep * clock + kClockSource), divisor = selection >> 8 & 0x1F;
+  if (!(master >> 31 & 1) || !(ports_.get(kStep * clock + kClockGenerator) & kOn) ||
+      (selection & 7) != kMasterClock || !divisor)
+    return 0;
+  return kMasterFrequencies[master >> 24 & 15] / divisor / (get(kPhases) + 1 + get(kPhases + 4) + 1);
 }
 
 bool SerialPorts::reaches_pins(u32 port) const {
   constexpr u32 kAll = kDataPin | kClockPins;
-  return (ports_.get(kStep * port + kPins) & kAll) == kAll;
+  const u64 frames = (ports_.get(kStep * port + kPinClocks) >> 8 & 15) - 1;
+  return (ports_.get(kStep * port + kPins) & kAll) == kAll && frames < frames_.size() && frame_rate(frames);
+}
+
+u32 SerialPorts::processor_outputs(u32 port) const {
+  return ports_.get(kStep * port + kPins) & kDataPin ? ports_.get(kStep * port + kProcessorOutputs) & 0xFFF
+                                                     : 0;
 }
 
 u32 SerialPorts::in_unit(u32 unit, u64 offset) const {
@@ -54,29 +68,37 @@ u32 SerialPorts::in_unit(u32 unit, u64 offset) const {
 }
 
 void SerialPorts::catch_up() {
-  for (u32 port = 0; port < frames_.size(); ++port) {
-    Frames& frames = frames_[port];
+  for (u32 generator = 0; generator < frames_.size(); ++generator) {
+    Frames& frames = frames_[generator];
     const u64 due = (chip_.now() - frames.started) * frames.rate / kSecond;
     for (; frames.count < due; ++frames.count)
-      for (const u32 unit : {2 * port, 2 * port + 1}) move_frame(unit);
+      for (u32 unit = 0; unit < kUnits; ++unit) {
+        if (format_of(in_unit(unit, kSenders + 4)).frames == generator + 1) send_frame(unit);
+        if (format_of(in_unit(unit, kReceivers + 8)).frames == generator + 1) hear_frame(unit);
+      }
   }
 }
 
-void SerialPorts::move_frame(u32 number) {
+void SerialPorts::send_frame(u32 number) {
+  if (!(in_unit(number, kSenders) & kOn)) return;
   Unit& unit = units_[number];
-  const auto shift = [&](u32 first) { return fifos_.get(kStep * number) >> first & 0x1F; };
-  if (in_unit(number, kSenders) & kOn) {
-    const auto [channels, bits] = format_of(in_unit(number, kSenders + 4));
-    for (u32 i = 0; i < channels && !unit.to_send.empty(); ++i, unit.to_send.pop_front())
-      for (u32 port = 0; port < std::size(sent); ++port)
-        if (ports_.get(kStep * port + kOutputs) >> number & 1 && ports_.get(kStep * port + kPins) & kDataPin)
-          sent[port].push_back(unit.to_send.front() << shift(0) >> (32 - bits));
-  }
-  if (in_unit(number, kReceivers) & kOn) {
-    const auto [channels, bits] = format_of(in_unit(number, kReceivers + 8));
-    for (u32 i = 0; i < channels && unit.received.size() < kDepth; ++i)
-      unit.received.push_back(hear(number, unit.heard++) << (32 - bits) >> shift(8));
-  }
+  const u32 shift = fifos_.get(kStep * number) & 0x1F;
+  const auto [channels, bits, _] = format_of(in_unit(number, kSenders + 4));
+  for (u32 i = 0; i < channels && !unit.to_send.empty(); ++i, unit.to_send.pop_front())
+    for (u32 port = 0; port < std::size(sent); ++port)
+      if (ports_.get(kStep * port + kOutputs) >> number & 1 && ports_.get(kStep * port + kPins) & kDataPin)
+        sent[port].push_back(unit.to_send.front() << shift >> (32 - bits));
+}
+
+// Of the pins or units that it is connected to; else it hears nothing.
+void SerialPorts::hear_frame(u32 number) {
+  if (!(in_unit(number, kReceivers) & kOn)) return;
+  Unit& unit = units_[number];
+  const u32 shift = fifos_.get(kStep * number) >> 8 & 0x1F;
+  const bool is_connected = in_unit(number, kReceivers + 4);
+  const auto [channels, bits, _] = format_of(in_unit(number, kReceivers + 8));
+  for (u32 i = 0; i < channels && unit.received.size() < kDepth; ++i)
+    unit.received.push_back((is_connected ? hear(number, unit.heard++) : 0) << (32 - bits) >> shift);
 }
 
 void SerialPorts::Ports::write(u64 offset, int width, u64 value) {

@@ -21,9 +21,11 @@ class SerialPorts {
   std::vector<u32> sent[2];  // samples, by the pin of each port
   std::function<u32(u32 unit, u64 number)> hear = [](u32, u64) { return 0; };
 
-  u64 frame_rate(u32 port) const;     // 0 while it has no clock
+  u64 frame_rate(u32 port) const;     // of its generator; 0 while that has no clock
   bool reaches_pins(u32 port) const;  // its data with both clocks
-  std::function<void()> changed;      // any of that, perhaps
+  // Which transmitters of the audio processor are on the port's pin, a bit for each.
+  u32 processor_outputs(u32 port) const;
+  std::function<void()> changed;  // any of that, perhaps
 
  private:
   static constexpr u32 kUnits = 4, kDepth = 64;
@@ -50,7 +52,8 @@ class SerialPorts {
   };
 
   void catch_up();
-  void move_frame(u32 unit);
+  void send_frame(u32 unit);
+  void hear_frame(u32 unit);
   u32 in_unit(u32 unit, u64 offset) const;
 
   Chip& chip_;

@@ -66,7 +66,7 @@ struct Listening : testing::Test {
     }
   };
   Listening() {
-    microphone.sound = [sample = s16{0}](double) mutable { return (sample = after(sample)) / 32767.0; };
+    microphone.samples = [sample = s16{0}]() mutable { return sample = after(sample); };
     audio.on_sound = [this](const host::HubSound& sound) { recording.take(sound); };
   }
 

@@ -52,7 +52,7 @@ TEST_F(Microphone, KeepsItsFrequencyWhileItRuns) {
 
 TEST_F(Microphone, KeepsSamplesToItselfUntilItHasSettled) {
   constexpr u32 kTurnOnTime = 50;  // ms
-  microphone.sound = [sample = 0](double) mutable { return ++sample / 32767.0; };
+  microphone.samples = [sample = s16{0}]() mutable { return ++sample; };
   ASSERT_EQ(audio.set('pdm0', kTurnOnTimes, MicrophoneFigures{2, {10, kTurnOnTime}}), IoStatus::ok);
   ASSERT_EQ(audio.power('lpai', 'pwrd'), IoStatus::ok);
   machine.session.run_for(20 * soc::kMillisecond);

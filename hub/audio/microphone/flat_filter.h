@@ -1,0 +1,55 @@
+// The decimator's filter unless the host has another one: what is heard stays as loud as it is, up to nearly half the rate of
+// the samples, and what lies above is not heard. The first stage averages over what it leaves out, three times. There is
+// nothing to hear near its edges, so the last stage gets nearly all coefficients: it has to be the steepest.
+#pragma once
+#include <numbers>
+#include <span>
+
+#include "hub/audio/drivers/pdm_blocks.h"
+
+namespace flat_filter_design {
+constexpr double bessel(double x) {
+  double sum = 1, term = 1;
+  for (int k = 1; k < 20; ++k) sum += term *= x / (2 * k) * (x / (2 * k));
+  return sum;
+}
+
+// A sinc in a Kaiser window, which lets pass what has room after the decimation.
+constexpr void make_low_pass(std::span<double> taps, u32 ratio) {
+  constexpr double kShape = 4;
+  const double count = static_cast<double>(taps.size());
+  for (u64 i = 0; i < taps.size(); ++i) {
+    const double place = static_cast<double>(i) - (count - 1) / 2, angle = std::numbers::pi * place / ratio;
+    const double edge = 2 * place / (count + 1);
+    taps[i] =
+        (angle != 0 ? __builtin_sin(angle) / angle : 1) * bessel(kShape * __builtin_sqrt(1 - edge * edge));
+  }
+}
+
+constexpr void average_three_times(std::span<double> taps, u32 ratio) {
+  taps[0] = 1;
+  for (int times = 0; times < 3; ++times)
+    for (u64 i = taps.size(); i-- > 0;)
+      for (u64 before = 1; before < ratio && before <= i; ++before) taps[i] += taps[i - before];
+}
+}  // namespace flat_filter_design
+
+constexpr DecimatorFilter flat_filter(const std::array<u8, 3>& ratios) {
+  constexpr double kOne = 1 << 23;
+  constexpr u8 kSecond = 21;
+  DecimatorFilter filter{.ratios = ratios, .sample_bits = 16, .burst = 4};
+  const u8 first = static_cast<u8>(3 * ratios[0] - 2);
+  filter.lengths = {first, kSecond, static_cast<u8>(filter.coefficients.size() - first - kSecond)};
+  for (u32 stage = 0; stage < ratios.size(); ++stage) {
+    std::array<double, filter.coefficients.size()> all{};
+    const std::span taps = std::span(all).first(filter.lengths[stage]);
+    stage ? flat_filter_design::make_low_pass(taps, ratios[stage])
+          : flat_filter_design::average_three_times(taps, ratios[stage]);
+    double sum = 0;
+    for (const double tap : taps) sum += tap;
+    for (const double tap : taps)
+      filter.coefficients[filter.coefficient_count++] =
+          static_cast<s32>(kOne * tap / sum + (tap < 0 ? -0.5 : 0.5));
+  }
+  return filter;
+}
