@@ -1,24 +1,43 @@
-// Two images on their chips in common time (soc/joint.h): whichever stops, the run ends with its reason.
+// Images on their chips in common time (soc/joint.h): one in the middle and its neighbours. Whichever stops, the run ends
+// with its reason.
+//
+//   host::Joint joint(hub.session, sensing.session, display.session);
+//   joint.to(display.session).connect(hub.chip.link(3).peer, display.chip.link(3).peer);
 #pragma once
+#include <algorithm>
+#include <map>
+
 #include "host/session.h"
 #include "soc/joint.h"
 
 namespace host {
 
-class Joint : public soc::Joint {
+class Joint {
  public:
-  Joint(Session& first, Session& second)
-      : soc::Joint(first.chip.core, second.chip.core), first_(first), second_(second) {}
+  template <std::same_as<Session>... Neighbours>
+  explicit Joint(Session& middle, Neighbours&... neighbours) : middle_(middle) {
+    (to(neighbours), ...);
+  }
+
+  soc::Joint& to(Session& neighbour) {
+    return joints_.try_emplace(&neighbour, middle_.chip.core, neighbour.chip.core).first->second;
+  }
 
   bool run_until(const std::function<bool()>& done, soc::Time patience = soc::kSecond) {
-    const bool is_done = first_.run_until([&] { return second_.stop_code() || (done && done()); }, patience);
-    if (second_.stop_code()) second_.run_for(0);  // throws what it says of it
+    const auto stopped = [&] {
+      return std::ranges::find_if(joints_, [](const auto& joint) { return joint.first->stop_code(); });
+    };
+    const bool is_done =
+        middle_.run_until([&] { return stopped() != joints_.end() || (done && done()); }, patience);
+    if (const auto joint = stopped(); joint != joints_.end())
+      joint->first->run_for(0);  // throws what it says of it
     return is_done;
   }
   void run_for(soc::Time duration) { run_until({}, duration); }
 
  private:
-  Session &first_, &second_;
+  Session& middle_;
+  std::map<Session*, soc::Joint> joints_;
 };
 
 }  // namespace host

@@ -26,8 +26,15 @@ struct Joint::Wire {
 };
 
 Joint::Joint(Core& first, Core& second) : cores_{&first, &second} {
-  first.pace = [this] { return keep_pace(0); };
-  second.pace = [this] { return keep_pace(1); };
+  for (const int core : {0, 1}) set_pace(core);
+}
+
+void Joint::set_pace(int core) {
+  std::function<Time()>& pace = cores_[core]->pace;
+  pace = [this, core, others = std::move(pace)] {
+    const Time own = keep_pace(core);
+    return others ? std::min(own, others()) : own;
+  };
 }
 
 Joint::~Joint() = default;
@@ -61,11 +68,8 @@ Time Joint::keep_pace(int leader) {
   if (is_following_) return kNever;
   const Core& core = *cores_[leader];
   Core& other = *cores_[1 - leader];
-  const Time acts = other.next_activity();
-  if (acts > core.now()) {
-    follow(other, core.now());  // asleep
-  } else if (acts + kLatency <= core.now()) {
-    hand_memory_to(1 - leader);
+  if (other.now() + kLatency <= core.now()) {
+    if (other.next_activity() <= core.now()) hand_memory_to(1 - leader);
     follow(other, core.now());
   }
   hand_memory_to(leader);

@@ -7,6 +7,8 @@
 //   hub.core.run_for(soc::kMillisecond);
 //
 // Memory changes hands when the chips do, which is often enough for both to see one order of all that is written.
+//
+// A chip may have several neighbours, with a joint to each; but there is one way only from any chip to any other.
 #pragma once
 #include <memory>
 #include <vector>
@@ -36,6 +38,7 @@ class Joint {
     std::span<std::byte> bytes[2];
   };
 
+  void set_pace(int core);
   Time keep_pace(int leader);
   void follow(Core& core, Time until);
   void hand_memory_to(int core);

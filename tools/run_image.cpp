@@ -1,5 +1,5 @@
 // run_image IMAGE [OPTIONS]: boots an image on the simulated chip and shows what it and its host say to each other,
-// and its log. The result is 0 if the image is alive at the end.
+// and its log. The result is 0 if the image is alive at the end. Several images run side by side.
 #include <fstream>
 #include <iostream>
 #include <iterator>
@@ -11,6 +11,7 @@
 #include "tools/run_image/demonstration.h"
 #include "tools/run_image/options.h"
 #include "tools/run_image/recorder.h"
+#include "tools/run_image/watch.h"
 
 namespace {
 // Log entries are shown as lines, and channels in the reports. Empty words are sent for their own sake.
@@ -117,7 +118,10 @@ void run(const RunOptions& options) {
 
 int main(int count, char** arguments) try {
   const auto options = parse_options({arguments + 1, arguments + count});
-  options.crash_log_file.empty() ? run(options) : read_crash_log(options);
+  if (!options.crash_log_file.empty())
+    read_crash_log(options);
+  else
+    options.images.size() > 1 ? run_watch(options) : run(options);
   return 0;
 } catch (const std::exception& problem) {
   std::cout << std::flush;

@@ -7,6 +7,8 @@
 
 namespace host {
 namespace {
+constexpr std::string_view kCodeSegment = "__ETEXT", kDataSegment = "__EDATA";
+
 soc::ChipOptions always_on_chip() {
   using namespace soc::map;
   return {.wrapper = kAlwaysOnWrapper,
@@ -31,8 +33,8 @@ HubMachine::HubMachine(std::string_view image, const MachineOptions& options,
                        const soc::HubBoardOptions& board_options)
     : Machine(image, options, always_on_chip()),
       board(chip, board_options),
-      overlay_code(place("__ETEXT", 'EC0p')),
-      overlay_data(place("__EDATA", 'ED0p')) {
+      overlay_code(place(kCodeSegment, 'EC0p')),
+      overlay_data(place(kDataSegment, 'ED0p')) {
   constexpr u32 kAmplifierReset = 'gP23';
   controller.keys[kAmplifierReset] = {};
   controller.on_write = [this](u32 key) {
@@ -49,12 +51,26 @@ Buffer HubMachine::place(std::string_view name, u32 patch) {
   const auto segment = std::ranges::find(segments, name, &Image::Segment::name);
   if (segment == segments.end()) return {};
   const Buffer memory = session.memory.allocate(segment->size);
-  std::ranges::copy(segment->content, memory.bytes.begin());
-  for (const auto& section : segment->sections)
-    if (section.is_code)
-      chip.core.adopt_code(memory.bytes.subspan(section.address - segment->address, section.size));
+  fill(memory, *segment);
   session.image.patches().set(patch, memory.address);
   return memory;
+}
+
+void HubMachine::fill(const Buffer& memory, const Image::Segment& segment) {
+  std::ranges::fill(memory.bytes, std::byte{});
+  std::ranges::copy(segment.content, memory.bytes.begin());
+  for (const auto& section : segment.sections)
+    if (section.is_code)
+      chip.core.adopt_code(memory.bytes.subspan(section.address - segment.address, section.size));
+}
+
+void HubMachine::restart() {
+  for (const Image::Segment& segment : session.image.segments()) {
+    if (segment.name == kCodeSegment) fill(overlay_code, segment);
+    if (segment.name == kDataSegment) fill(overlay_data, segment);
+  }
+  session.syslog.lines.clear();
+  session.start();
 }
 
 }  // namespace host

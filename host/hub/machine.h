@@ -14,6 +14,8 @@ class HubMachine : public Machine {
   explicit HubMachine(std::string_view image = "hubfw", const MachineOptions& options = {},
                       const soc::HubBoardOptions& board_options = {});
 
+  void restart();  // with a fresh image, also in the system's DRAM
+
   soc::HubBoard board;
   const Buffer overlay_code, overlay_data;  // empty if the image has none
   HubDriver driver{session};
@@ -22,6 +24,7 @@ class HubMachine : public Machine {
 
  private:
   Buffer place(std::string_view segment, u32 patch);
+  void fill(const Buffer& memory, const Image::Segment& segment);
 };
 
 }  // namespace host

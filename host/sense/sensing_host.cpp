@@ -72,6 +72,15 @@ void SensingHost::sleep_for(soc::Time duration) {
   });
 }
 
+void SensingHost::begin_anew() {
+  dock_.take();
+  received_.clear();
+  received_through_ring_.clear();
+  ring_ = {};
+  answers_.clear();
+  devices.clear();
+}
+
 void SensingHost::receive() {
   if (is_asleep_) return;
   const Bytes bytes = dock_.take();

@@ -50,6 +50,7 @@ class SensingHost {
   // From now on packets come through a ring in our memory. We look into it when we are told.
   void receive_through_ring(u32 size);
   void sleep_for(soc::Time duration);  // and read nothing
+  void begin_anew();                   // with a firmware that is started again
 
   std::map<CommInterface, SensingDevice> devices;  // announced
   std::vector<SensingReport> reports;

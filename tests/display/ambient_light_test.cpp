@@ -17,10 +17,10 @@ constexpr u32 kLinkMemory = 32768;
 
 struct Watch : testing::Test {
   Watch() {
-    joint.connect(display.chip.link(3).peer, hub.chip.link(3).peer);
+    joint.to(hub.session).connect(display.chip.link(3).peer, hub.chip.link(3).peer);
     display.session.memory.allocate(16 << 20);  // which the other one uses for itself
     const host::Buffer memory = display.session.memory.allocate(kLinkMemory);
-    joint.share(memory.address, kLinkMemory);
+    joint.to(hub.session).share(memory.address, kLinkMemory);
     display.session.image.patches().set('bevA', memory.address);
     display.session.image.patches().set('bevS', kLinkMemory);
     hub.session.start();

@@ -13,10 +13,10 @@ TEST(Neighbours, ExchangePackets) {
   host::DisplayMachine display;
   host::HubMachine hub("tests/hub/display");
   host::Joint joint{display.session, hub.session};
-  joint.connect(display.chip.link(3).peer, hub.chip.link(3).peer);
+  joint.to(hub.session).connect(display.chip.link(3).peer, hub.chip.link(3).peer);
   display.session.memory.allocate(16 << 20);  // which the other one uses for itself
   const host::Buffer memory = display.session.memory.allocate(kDisplayMemory);
-  joint.share(memory.address, kDisplayMemory);
+  joint.to(hub.session).share(memory.address, kDisplayMemory);
   display.session.image.patches().set('bevA', memory.address);
   display.session.image.patches().set('bevS', kDisplayMemory);
   hub.session.start();

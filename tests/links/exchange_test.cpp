@@ -32,8 +32,8 @@ struct Coprocessor {
 struct Exchange {
   explicit Exchange(u32 pause = 0, bool retention = true)
       : owner(soc::map::kRam, true, pause, retention), client(kSecondRam, false, pause, retention) {
-    joint.connect(owner.chip.link(3).peer, client.chip.link(3).peer);
-    joint.share(owner.session.variable("shared_memory", kSharedSize).address, kSharedSize);
+    joint.to(client.session).connect(owner.chip.link(3).peer, client.chip.link(3).peer);
+    joint.to(client.session).share(owner.session.variable("shared_memory", kSharedSize).address, kSharedSize);
     owner.session.boot();
     client.session.boot();
   }

@@ -5,6 +5,8 @@
 #include <iostream>
 #include <stdexcept>
 
+#include "host/image/image.h"
+
 namespace {
 constexpr struct {
   const char* name;
@@ -49,7 +51,9 @@ RunOptions parse_options(const std::vector<std::string>& arguments) {
     else if (argument->starts_with('-'))
       throw std::invalid_argument("there is no option " + *argument + "; --help lists them");
     else if (options.image.empty())
-      options.image = *argument;
+      options.images = {options.image = *argument};
+    else if (exists(host::image_file(*argument)))
+      options.images.push_back(*argument);
     else
       options.choices.push_back(*argument);
   }

@@ -4,6 +4,7 @@
 
 struct RunOptions {
   std::string image;
+  std::vector<std::string> images = {};  // all of them, if there are several side by side
   std::vector<std::string> choices;
   std::string only;            // a scene
   std::string save_folder;     // empty: nothing is saved

@@ -1,0 +1,154 @@
+#include "host/watch.h"
+
+#include <algorithm>
+
+#include "common/reader.h"
+#include "display/ambient_light/commands.h"
+#include "host/sense/crown.h"
+#include "hub/framework/application/protocol.h"
+#include "hub/links/display/protocol.h"
+
+namespace host {
+namespace {
+constexpr u64 kOwnRam = soc::map::kRam + (32 << 20);  // beside that of the image that maps a part of it
+constexpr u64 kSensingMemory = 12'288, kDisplayMemory = 32'768;
+
+template <typename Kind>
+std::unique_ptr<Kind> make(const std::vector<std::string>& images, std::string_view prefix) {
+  const auto image =
+      std::ranges::find_if(images, [&](const std::string& name) { return name.starts_with(prefix); });
+  return image == images.end() ? nullptr : std::make_unique<Kind>(*image);
+}
+
+void require(IoStatus status, const char* what) {
+  if (status != IoStatus::ok) throw std::runtime_error(what);
+}
+}  // namespace
+
+Watch::Watch(const std::vector<std::string>& images)
+    : hub("hubfw", {.address = kOwnRam}),
+      sensing(make<SensingMachine>(images, "sensefw_")),
+      display(make<DisplayMachine>(images, "dispfw")) {
+  if (sensing) join_sensing();
+  if (display) join_display();
+  set_light(300);
+}
+
+void Watch::join_sensing() {
+  soc::Joint& wires = joint.to(sensing->session);
+  wires.connect(hub.chip.link(1).peer, sensing->chip.host);
+  wires.share(hub.session.variable("HMX_sensing_region", kSensingMemory).address, kSensingMemory);
+  sensing->session.is_up = [this] { return sensing->host.devices.contains(kOptical); };
+  sensing->skin.pulse = [this](double) { return pulse; };
+  sensing->host.on_report = [this](const SensingReport& report) {
+    if (const auto rate = host::heart_rate(report)) heart_rate = *rate;
+    sensing->host.reports.clear();
+  };
+}
+
+// Its memory is the host's.
+void Watch::join_display() {
+  soc::Joint& wires = joint.to(display->session);
+  wires.connect(hub.chip.link(3).peer, display->chip.link(3).peer);
+  display_memory_ = display->session.memory.allocate(kDisplayMemory);
+  wires.share(display_memory_.address, kDisplayMemory);
+  display->session.image.patches().set('bevA', display_memory_.address);
+  display->session.image.patches().set('bevS', kDisplayMemory);
+}
+
+void Watch::boot() {
+  if (sensing) sensing->session.start();
+  if (display) display->session.start();
+  hub.session.start();
+  const auto are_up = [&] {
+    return hub.session.is_up() && (!sensing || sensing->session.is_up()) &&
+           (!display || display->session.is_up());
+  };
+  if (!joint.run_until(are_up)) throw std::runtime_error("the images do not start side by side");
+}
+
+void Watch::restart(Machine& machine) {
+  if (&machine == sensing.get()) sensing->host.begin_anew();
+  &machine == &hub ? hub.restart() : machine.session.start();
+  if (!joint.run_until(machine.session.is_up)) throw std::runtime_error("an image does not start again");
+}
+
+void Watch::use() {
+  use(hub);
+  if (sensing) use(*sensing);
+  if (display) use(*display);
+}
+
+void Watch::use(Machine& machine) {
+  if (&machine == &hub) use_light_sensor();
+  if (&machine == sensing.get()) use_sensing();
+  if (&machine == display.get()) use_display();
+  if (!display || &machine == sensing.get()) return;
+  HubService& control = hub.driver.service("pyx-control");
+  control.set(kDisplayLinkMemory, DisplayLinkMemory{display_memory_.address, kDisplayMemory});
+  require(control.set(kDisplayLinkEnable, u8{1}), "the link to the display does not open");
+}
+
+void Watch::use_sensing() {
+  constexpr u8 kWakeMode = 0xC1, kByNotice = 2, kDetents = 9, kMode = 0, kContinuous = 1;
+  SensingHost& host = sensing->host;
+  require(host.set(kComm, kWakeMode, {kByNotice}).status, "no notices");
+  require(host.trigger(kOptical), "no light");
+  if (sensing->crown) {
+    require(use_crown(host, CrownUse::turns), "no crown");
+    require(host.set(kMerva, kDetents, {1}).status, "no detents");
+  }
+  run_for(50 * soc::kMillisecond);
+  require(host.set(kTelurix, kMode, {kContinuous}).status, "no heart rate");
+}
+
+void Watch::use_light_sensor() {
+  constexpr u32 kReportInterval = 0, kCalibration = 11, kCrosstalk = 0x162E, kTells = 232;
+  HubService& light = hub.driver.service("als");
+  require(light.set(kCalibration, hub.board.environment.light.calibration()), "no light sensor");
+  require(light.set(kReportInterval, u16{100}), "no light");
+  require(ask_hub(kCrosstalk, static_cast<u32>(AskedOperation::set), kTells, bytes_of(u32{1})).status,
+          "nobody tells the display of the light");
+}
+
+void Watch::use_display() {
+  constexpr u32 kAlwaysOn = 1;
+  display->sessions(35).connect();
+  require(display->boot_loader.start_display(), "the display does not start");
+  display->sessions(42).connect();
+  require(
+      display->sessions(42)["ltqroot-service"].command(LTQ::kLTQCommandAOTState, bytes_of(kAlwaysOn)).status,
+      "the display does not look after its brightness");
+}
+
+HubAnswer Watch::ask_hub(u32 service, u32 operation, u32 key, std::span<const std::byte> data) {
+  const u32 head[] = {service, operation, key};
+  return hub.driver.service("HMXApp").command(kAskOther, join(bytes_of(head), data));
+}
+
+u32 Watch::detents_felt() {
+  constexpr u32 kDetents = 0x482, kCount = 209;
+  return Reader(ask_hub(kDetents, static_cast<u32>(AskedOperation::get), kCount).data).read<u32>();
+}
+
+double Watch::brightness() {
+  return static_cast<double>(display->sessions(42)["ltqroot-service"].property("CurrentBrightness").number) /
+         65536;
+}
+
+void Watch::set_light(double lux) {
+  constexpr double kFullLight = 15'000;  // of the optical front end
+  hub.board.environment.light.lux = lux;
+  if (sensing) sensing->skin.daylight = lux / kFullLight;
+}
+
+void Watch::turn_crown(double degrees, double seconds) {
+  const double start = static_cast<double>(sensing->chip.now()) / soc::kSecond;
+  sensing->crown->sensor.angle = [=, from = crown_](double now) {
+    return from + degrees * std::clamp((now - start) / seconds, 0.0, 1.0);
+  };
+  crown_ += degrees;
+  run_for(static_cast<soc::Time>(seconds * soc::kSecond));
+}
+
+}  // namespace host
