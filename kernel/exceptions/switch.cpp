@@ -41,14 +41,13 @@ inline ThreadFrame* frame_of(const _ksq_thread* next) { return next ? next->cont
     _ksq_pulvo_interrupt_ended();
   return frame_of(next);
 }
-}  // namespace
-
-ThreadFrame* _ksq_arch_interrupt() {
-  if (_ksq_pulvo_active) [[unlikely]]
-    return handle_and_account();
+[[gnu::noinline]] ThreadFrame* handle() {
   handle_all();
   return frame_of(switch_if_wanted());
 }
+}  // namespace
+
+ThreadFrame* _ksq_arch_interrupt() { return _ksq_pulvo_active ? handle_and_account() : handle(); }
 
 void _ksq_arch_fast_interrupt() { KSQ_dev_wrapper_icu.dispatch(InterruptController::kFast); }
 

@@ -93,6 +93,10 @@ void update_activity() {
     state.ring.masked(masked, now - state.switched_at, time_of(state.switched_at));
 }
 
+[[gnu::noinline]] void trace_interrupt_begin(u64 now) {
+  if (current_thread()) pass_on(block_of(kToInterrupt), now, true);
+}
+
 [[gnu::noinline]] void trace_interrupt_end(u64 now) {
   pass_on(block_of(kToThread), now, false);
   _ksq_pulvo_notify_listener();
@@ -105,16 +109,16 @@ void update_activity() {
 }  // namespace
 
 void _ksq_pulvo_interrupt_began() {
-  if (!current_thread()) return;
   const u64 now = read_counter();
   if (state.ring.is_on()) [[unlikely]]
-    return pass_on(block_of(kToInterrupt), now, true);
+    return trace_interrupt_begin(now);
   charge(block_of(kToInterrupt), now, true);
 }
 
 void _ksq_pulvo_interrupt_ended() {
-  if (!current_thread()) return;
   const u64 now = read_counter();
+  if (!current_thread()) [[unlikely]]
+    return charge(&nobody, now, false);
   if (state.ring.is_on()) [[unlikely]]
     return trace_interrupt_end(now);
   charge(block_of(kToThread), now, false);
