@@ -19,9 +19,15 @@ constexpr u8 kDefaultMode = 1;
 constexpr u64 kThreadStatus = 4;         // EL1, thread stack pointer, interrupts enabled
 constexpr u64 kFloatingPoint = 3 << 20;  // allowed
 
+struct Stack {
+  u64 base, size;
+  void* memory = nullptr;  // from the heap, whole pages
+  u64 guarded = 0;         // where they are mapped between unmapped ones; 0: nowhere
+};
+
 struct Thread : _ksq_thread {
   ThreadFrame registers;
-  u64 stack_memory;  // where the stack lay before it was put between unmapped pages
+  Stack stack;
 };
 
 Thread* make_record(const char* name, u8 priority) {
@@ -37,12 +43,6 @@ Thread* make_record(const char* name, u8 priority) {
   return thread;
 }
 
-struct Stack {
-  u64 base, size;
-  u64 memory = 0;
-  u32 flags = 0;
-};
-
 bool is_valid_stack(void* base, u64 size) {
   if (size == 0) return _ksq_current_threads[0] == KSQ_THREAD_INIT_THREAD;  // becomes the new thread
   return (reinterpret_cast<u64>(base) | size) % kStackAlignment == 0;
@@ -51,23 +51,20 @@ bool is_valid_stack(void* base, u64 size) {
 Stack start_up_stack() {
   const u64 base = link_value(__ksq_init_stack);
   _ksq_stack_fill(base, kStackAlignment);  // the rest is in use
-  return {base, link_value(__ksq_crt_init_stack_len), base};
+  return {base, link_value(__ksq_crt_init_stack_len)};
 }
 
-// A stack of whole pages gets unmapped ones around it, so that an overflow stops the image before it spoils anything.
+// An overflow reaches unmapped pages before it spoils anything. What the stack leaves of its first page lies below it.
 // Without a base there is no memory for it.
-Stack prepare_stack(void* memory, u64 size) {
+Stack prepare_stack(void* given, u64 size) {
   KSQ_ASSERT(size > kSmallestStack, "stack_size > 128", size, kSmallestStack);
-  Stack stack{.base = 0, .size = size, .memory = reinterpret_cast<u64>(memory)};
-  if (!memory) {
-    stack.size = round_up(size, kPageSize);
-    stack.memory = reinterpret_cast<u64>(_ksq_allocate_pages(stack.size));
-    stack.flags = kKernelAllocatedStack;
-  }
-  if (!stack.memory) return stack;
-  _ksq_stack_fill(stack.memory, stack.size);
-  stack.base = _ksq_stack_guard_remap(stack.memory, stack.size);
-  return stack;
+  const u64 room = given ? size : round_up(size, kPageSize);
+  void* const memory = given ? given : _ksq_allocate_pages(room);
+  if (!memory) return {0, size};
+  const u64 start = reinterpret_cast<u64>(memory), mapped = _ksq_stack_guard_remap(start, room);
+  const u64 base = mapped + room - size;
+  _ksq_stack_fill(base, size);
+  return {base, size, given ? nullptr : memory, mapped == start ? 0 : mapped};
 }
 
 void run_thread(void* argument, void (*entry)(void*)) {
@@ -139,8 +136,8 @@ _ksq_thread* KSQ_thread_create_with_attributes(const char* name, void (*entry)(v
   const Stack stack = adopts ? start_up_stack() : prepare_stack(stack_base, stack_size);
   thread->stack_base = stack.base;
   thread->stack_size = stack.size;
-  thread->stack_memory = stack.memory;
-  thread->flags = stack.flags;
+  thread->stack = stack;
+  if (stack.memory) thread->flags = kKernelAllocatedStack;
   prepare_registers(thread->registers, stack, entry, argument);
 
   bool is_complete = stack.base;
@@ -155,9 +152,9 @@ _ksq_thread* KSQ_thread_create_with_attributes(const char* name, void (*entry)(v
 }
 
 void _ksq_thread_free(_ksq_thread* thread) {
-  const u64 stack_memory = static_cast<const Thread*>(thread)->stack_memory;
-  if (thread->stack_base != stack_memory) _ksq_stack_guard_release(thread->stack_base, thread->stack_size);
-  if (thread->flags & kKernelAllocatedStack) free(reinterpret_cast<void*>(stack_memory));
+  const Stack& stack = static_cast<const Thread*>(thread)->stack;
+  if (stack.guarded) _ksq_stack_guard_release(stack.guarded, round_up(stack.size, kPageSize));
+  free(stack.memory);
   for (u64* const block : std::span(thread->values).subspan(1)) free(block);
   _ksq_pulvo_thread_ended(thread->accounting);
   free(thread->accounting);
