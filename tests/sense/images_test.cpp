@@ -124,8 +124,6 @@ TEST(SensingImages, AreWhatTheirModelsNeed) {
     EXPECT_EQ(statistics(machine.host), image.statistics);
     std::vector<Thread> wanted = image.threads, found = threads(machine.session);
     wanted.insert(wanted.end(), kEverywhere.begin(), kEverywhere.end());
-    constexpr u32 kPage = 4096;
-    for (Thread& thread : wanted) thread.stack = (thread.stack + kPage - 1) & ~(kPage - 1);
     std::ranges::sort(wanted);
     std::ranges::sort(found);
     EXPECT_EQ(found, wanted);
