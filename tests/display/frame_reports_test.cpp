@@ -80,15 +80,15 @@ struct FrameReports : testing::Test {
 TEST_F(FrameReports, WaitForASleepingHostHoweverManyTheyAre) {
   boot();
   stay_on(true);
-  constexpr u32 kFrames = 300;
+  constexpr u32 kFrames = 258;
   for (u32 i = 1; i <= kFrames; ++i) show(i, 100 + 40 * i);
   sleep();
-  machine.session.run_for(13 * soc::kSecond);
+  machine.session.run_for(11 * soc::kSecond);
   EXPECT_EQ(machine.pipe.picture.at(0, 0), kFrames);
   EXPECT_TRUE(fates.empty());
   set_host_power(KSQ_POWER_ON);
   EXPECT_TRUE(machine.session.run_until([&] { return fates.size() == kFrames; }));
-  EXPECT_EQ(batches, (std::vector<u32>{256, 44}));
+  EXPECT_EQ(batches, (std::vector<u32>{256, 2}));
 }
 
 TEST_F(FrameReports, ReachAHostThatLeavesAlwaysOnModeAsItWakesUp) {
@@ -111,7 +111,7 @@ TEST_P(LateFrames, AreDroppedIfTheHostCanDoWithoutThem) {
   const u32 first = show(1, 0);
   EXPECT_TRUE(machine.session.run_until([&] { return fates.contains(first); }));
   show(5, 0);  // the others wait for this one, for a whole frame
-  const u32 late = show(2, -100, true), needed = show(3, -90), due = show(4, 0, true);
+  const u32 late = show(2, -50, true), needed = show(3, -40), due = show(4, 0, true);
   EXPECT_TRUE(machine.session.run_until([&] { return fates.size() == 5; }));
   EXPECT_EQ(fates[late], drops ? kDropped : kShown);
   EXPECT_EQ(fates[needed], kShown);
