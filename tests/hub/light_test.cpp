@@ -59,6 +59,21 @@ TEST_F(Light, IsMeasuredAsOftenAsItsHostWants) {
   }
 }
 
+TEST(LightSensor, EndsForAHostThatAskedBeforeItSentTheCalibration) {
+  Booted machine;
+  soc::Ct836& chip = machine.board.environment.light;
+  host::HubService& light = machine.driver.service("als");
+  EXPECT_EQ(light.set(kReportInterval, u32{200'000}), IoStatus::ok);
+  EXPECT_EQ(light.set(kCalibration, chip.calibration()), IoStatus::ok);
+  machine.session.run_for(soc::kSecond);
+  EXPECT_FALSE(light.reports.empty());
+  EXPECT_EQ(light.set(kReportInterval, u32{0}), IoStatus::ok);
+  u32 samples = 0;
+  chip.on_sample = [&](soc::Time) { ++samples; };
+  machine.session.run_for(soc::kSecond);
+  EXPECT_EQ(samples, 0u);
+}
+
 TEST_F(Light, GoesOnAfterItsChipWasSilent) {
   chip.answers = false;
   measure(50 * soc::kMillisecond);

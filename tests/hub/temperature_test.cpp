@@ -42,6 +42,13 @@ TEST_F(Temperature, ArrivesInDegreesFromEachChip) {
   EXPECT_EQ(measure(package, 2).size(), 0u);
 }
 
+TEST_F(Temperature, ComesNoFasterThanItsChipMeasures) {
+  EXPECT_EQ(package.set(kReportInterval, u32{1}), IoStatus::ok);
+  const auto degrees = measure(package, 1);
+  EXPECT_GT(degrees.size(), 40u);
+  EXPECT_LT(degrees.size(), 64u);
+}
+
 TEST_F(Temperature, IsCorrectedByWhatTheFactoryFound) {
   struct Record {
     u32 version;

@@ -57,6 +57,15 @@ IoStatus AmbientLight::setClientInterval(Client client, u32 interval) {
   return IoStatus::ok;
 }
 
+// It may have listened before, like any other.
+void AmbientLight::make_primary(Client client) {
+  primaryClient = client;
+  Listener* const listener = client ? find(client) : nullptr;
+  if (!listener) return;
+  *listener = {};
+  primaryActive = true;
+}
+
 // Whoever is not asked any more whether he wants a reading has gone.
 void AmbientLight::publish(u64 time, const HMX_light_sample& reading) {
   last_report_ = time;
@@ -134,7 +143,7 @@ IoStatus AmbientLight::setProperty(u32 key, Bytes data, Client client) {
     case kLightRawMode: return rawMode = static_cast<u8>(value), IoStatus::ok;
     case kLightCalibration:
       ALS_LOG("%s: Recieve calibration data.", "setProperty");
-      primaryClient = client;
+      make_primary(client);
       return applyCalibration(data);
     case kApMode:
       ALS_LOG("%s: AP requested mode %d, current = %d", "setProperty", value, apMode);

@@ -79,6 +79,7 @@ class AmbientLight : public HMXService {
   static bool should_deliver(HMXService& service, Client client);
   bool shouldDeliver(Client client);
   Listener* find(Client client);
+  void make_primary(Client client);
   IoStatus choose_gain(u32 allowed);
   IoStatus set_shared_word(u32 index, Bytes data);
   static void take_wake_hint(void* self, const HMX_report& report);

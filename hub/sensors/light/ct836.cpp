@@ -197,12 +197,13 @@ IoStatus Ct836::getProperty(u32 key, Writer& out, Client client) {
   }
 }
 
-// The primary client's interval is milliseconds as u16, that of others microseconds.
+// The primary client's interval is milliseconds as u16, that of others microseconds. It ends with a 0 of either size.
 IoStatus Ct836::set_interval_of(Client client, Bytes data) {
   Reader reader(data);
   if (is_primary(client)) {
-    if (data.size() != sizeof(u16)) return IoStatus::ok;
-    const u16 interval = reader.read<u16>();
+    const bool is_end = std::ranges::all_of(data, [](std::byte byte) { return byte == std::byte{}; });
+    if (data.size() != sizeof(u16) && !is_end) return IoStatus::ok;
+    const u16 interval = is_end ? 0 : reader.read<u16>();
     primaryActive = interval;
     if (!interval) return has_clients() ? IoStatus::ok : request(kOff);
     ALS_LOG("Setting report interval=%u", interval);

@@ -138,7 +138,7 @@ void Bap482::take_frames() {
 
 IoStatus Bap482::getProperty(u32 key, Writer& out, Client client) {
   if (key != kHmxPropertyPressureHeaterTargetResistance) return Bap482Family::getProperty(key, out, client);
-  return out.write(target_resistance_.value_or(0)) ? IoStatus::ok : HMX_failure(IoStatus::no_space);
+  return out.write(target_resistance_) ? IoStatus::ok : HMX_failure(IoStatus::no_space);
 }
 
 IoStatus Bap482::setProperty(u32 key, Bytes data, Client client) {
@@ -146,7 +146,7 @@ IoStatus Bap482::setProperty(u32 key, Bytes data, Client client) {
   if (data.size() != sizeof(u32)) return HMX_failure(IoStatus::bad_argument);
   target_resistance_ = Reader(data).read<u32>();
   HMX_log(kLogDebug, "kHmxPropertyPressureHeaterTargetResistance : target-resistance set to %d mOhms",
-          *target_resistance_);
+          target_resistance_);
   return IoStatus::ok;
 }
 

@@ -39,7 +39,7 @@ class Bap482 final : public Bap482Family {
   char name_[30] = {};
   IoStatus pin_test_ = IoStatus::ok;
   float heater_trim_ = 1;
-  std::optional<u32> target_resistance_;
+  u32 target_resistance_ = 0;  // 0: none
   HMXSequenceItem read_fifo_[2]{};
   alignas(64) std::array<std::byte, 448> program_{};
   alignas(64) std::array<std::byte, 1088> results_{};

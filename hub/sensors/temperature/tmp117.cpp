@@ -1,5 +1,7 @@
 #include "hub/sensors/temperature/tmp117.h"
 
+#include <algorithm>
+
 #include "hub/buses/board_ports.h"
 #include "hub/framework/services/table.h"
 #include "hub/framework/sleep.h"
@@ -80,6 +82,11 @@ IoStatus Tmp117::setEnabled(bool on) {
   timer_.stop();
   is_armed_ = false;
   return set_mode(kShutdown);
+}
+
+u32 Tmp117::roundInterval(u32 interval) {
+  constexpr u32 kConversion = 17'500;  // at most, without averaging
+  return interval ? std::max(interval, kConversion) : 0;
 }
 
 IoStatus Tmp117::configureRate(u32 interval, u32, u32, u32) {

@@ -24,6 +24,7 @@ class Tmp117 final : public PortSensor<FervonSensor, u16> {
   bool matchesUsage(u32 page, u32 usage) override;
 
   IoStatus setEnabled(bool on) override;
+  u32 roundInterval(u32 interval) override;
   IoStatus configureRate(u32 interval, u32 latency, u32 mode, u32 secondary_interval) override;
   IoStatus readChipInterval(u32& interval) override;
   IoStatus readChipState(Writer& out) override;
