@@ -1,11 +1,20 @@
 #include "hub/buses/periodic_interrupt.h"
 
+#include "hub/framework/sleep.h"
+
+namespace {
+constinit IOPeriodicIntr* all = nullptr;
+}
+
 void IOPeriodicIntr::attach(RunLoop& run_loop, HMXRegisterPort& port) {
   port_ = &port;
   port.configure(HMXRegisterPort::kStream);
   source_.init<&IOPeriodicIntr::onEvent>(this);
   run_loop.addEventSource(source_);
   source_.enable();
+  silence_.init<&IOPeriodicIntr::notice_silence>(this);
+  run_loop.addEventSource(silence_);
+  next_ = std::exchange(all, this);
 }
 
 void IOPeriodicIntr::arm(HMXSequence sequence, u32 frames, u32 trigger) {
@@ -13,6 +22,7 @@ void IOPeriodicIntr::arm(HMXSequence sequence, u32 frames, u32 trigger) {
   sequence_ = sequence;
   port_->startTriggered(HMXRegisterPort::kStream, sequence, frames, source_, trigger);
   is_armed_ = true;
+  collected_ = 1;
 }
 
 void IOPeriodicIntr::disarm() {
@@ -23,13 +33,53 @@ void IOPeriodicIntr::disarm() {
 }
 
 void IOPeriodicIntr::collect(u32 frames) {
-  if (is_armed_) port_->collect(HMXRegisterPort::kStream, frames);
+  if (!is_armed_ || std::exchange(collected_, frames) == frames) return;
+  port_->collect(HMXRegisterPort::kStream, frames);
 }
 
 bool IOPeriodicIntr::fetch(std::span<std::byte> frame, u64& time) {
-  return is_armed_ && port_->fetchResult(sequence_, frame, &time);
+  const bool is_there = is_armed_ && port_->fetchResult(sequence_, frame, &time);
+  is_heard_ |= is_there;
+  return is_there;
 }
 
 void IOPeriodicIntr::onEvent() {
-  if (is_armed_ && handler_(context_)) port_->recover(HMXRegisterPort::kStream);
+  is_early_ = std::exchange(will_be_early_, false);
+  if (!is_armed_) return;
+  has_woken_core_ = HMX_core_has_slept();
+  if (has_woken_core_) share_wakeup();
+  is_heard_ = false;
+  if (handler_(context_)) port_->recover(HMXRegisterPort::kStream);
+  if (!is_heard_) return;
+  restarts_ = 0;
+  watch();
+}
+
+void IOPeriodicIntr::share_wakeup() {
+  for (IOPeriodicIntr* other = all; other; other = other->next_) {
+    if (other == this || other->collected_ == 1) continue;
+    other->will_be_early_ = true;
+    other->source_.signal();
+  }
+}
+
+void IOPeriodicIntr::expect(u64 period) {
+  period_ = period;
+  if (period) return watch();
+  restarts_ = 0;
+  silence_.stop();
+}
+
+// A chip that has died is tried ever more rarely.
+void IOPeriodicIntr::watch() {
+  constexpr u64 kTolerance = 200'000;
+  constexpr u32 kTriesEach = 4, kMostDoublings = 5;
+  const u32 doublings = std::min(restarts_ / kTriesEach, kMostDoublings);
+  if (period_) silence_.after((kTolerance + 2 * period_) << doublings);
+}
+
+void IOPeriodicIntr::notice_silence() {
+  ++restarts_;
+  watch();
+  restart_(context_);
 }

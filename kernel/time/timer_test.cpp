@@ -229,6 +229,22 @@ TEST_P(Timer, SwitchesTheHardwareOffWithTheLastCall) {
   EXPECT_FALSE(hardware.next_rise(now));
 }
 
+TEST_P(Timer, WakesNobodyForACallThatLetsSleep) {
+  Call patient(1), other(2);
+  patient.lets_sleep = true;
+  KSQ_timer_call_after(&patient, 100);
+  _ksq_timer_fall_asleep();
+  EXPECT_FALSE(hardware.next_rise(now)) << "there is nothing else";
+  _ksq_timer_wake();
+  KSQ_timer_call_after(&other, 500);
+  _ksq_timer_fall_asleep();
+  EXPECT_EQ(*hardware.next_rise(now), now + 500 * soc::kMicrosecond);
+  now += 500 * soc::kMicrosecond;
+  _ksq_timer_wake();
+  run_until(now + soc::kMillisecond);
+  EXPECT_EQ(fired, (std::vector<Fired>{{1, 12'001}, {2, 12'001}}));
+}
+
 TEST_P(Timer, OutlivesACoreThatLosesItsRegisters) {
   ASSERT_EQ(_ksq_dev_control(&KSQ_dev_timesync_0, KSQ_DEV_INIT), KSQ_ST_OK);
   Call call(1);

@@ -101,9 +101,8 @@ TEST_P(Compass, GoesOnAfterItsChipWasSilent) {
   run_for(20 * soc::kMillisecond);
   EXPECT_EQ(run_for(soc::kSecond).size(), 0u);
   chip.answers = true;
-  request(0);
-  request(10'000);
-  EXPECT_NEAR(static_cast<double>(run_for(soc::kSecond).size()), 98, 3);
+  run_for(soc::kSecond);
+  EXPECT_NEAR(static_cast<double>(run_for(soc::kSecond).size()), 100, 3);
 }
 
 TEST_P(Compass, ShowsWhatItKnowsToWhoeverExaminesIt) {

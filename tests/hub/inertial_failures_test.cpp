@@ -29,6 +29,28 @@ struct Failures : testing::Test {
   host::HubDriver& driver = machine.driver;
 };
 
+struct Silence : Failures, testing::WithParamInterface<Chip> {
+  Silence() : Failures(GetParam()) {}
+};
+TEST_P(Silence, EndsWhenTheChipAnswersAgain) {
+  session.boot();
+  auto& accelerometer = driver.service("accel");
+  EXPECT_EQ(accelerometer.set(kReportInterval, u32{10'000}), IoStatus::ok);
+  for (const u64 duration : {30, 100, 2'000}) {
+    session.run_for(soc::kSecond);
+    machine.board.imu->answers = false;
+    session.run_for(duration * soc::kMillisecond);
+    machine.board.imu->answers = true;
+    session.run_for(3 * soc::kSecond);
+    EXPECT_GT(accelerometer.reports.size(), 100u);
+    for (const host::HubReport& report : std::exchange(accelerometer.reports, {}))
+      EXPECT_LT(Reader(report.data).read<HMX_motion_sample>().z, -(1 << 15)) << "nobody was weightless";
+    session.run_for(soc::kSecond);
+    EXPECT_NEAR(static_cast<double>(std::exchange(accelerometer.reports, {}).size()), 100, 10) << duration;
+  }
+}
+INSTANTIATE_TEST_SUITE_P(Chips, Silence, testing::Values(Chip::bmi284, Chip::bmi284tc, Chip::bmi262));
+
 struct WithoutChip : Failures {
   WithoutChip() : Failures(Chip::none) {}
 };

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <deque>
 
+#include "kernel/native/clock.h"
+
 // Handlers run when the test says so.
 namespace {
 std::deque<KSQ_event_source*> pending;
@@ -85,5 +87,30 @@ TEST_F(Events, AChannelGivesEachEntryOnceAsLongAsItHasIt) {
   for (int i = 5; i < 15; ++i) channel.push(i);
   run();
   EXPECT_EQ(listener.heard, (std::vector{3, 4, 11, 12, 13, 14}));
+}
+
+// Each comes in batches of its own.
+TEST_F(Events, TwoChannelsAreTakenInTheOrderOfTheirTimes) {
+  struct Sample {
+    u64 time;
+  };
+  Sample rings[2][32];
+  QVREventChannel<Sample> a(rings[0]), b(rings[1]);
+  ChannelReader<Sample> first(a), second(b);
+  std::vector<u64> taken;
+  const auto take = [&] {
+    const auto add = [&](const Sample& sample) { taken.push_back(sample.time); };
+    take_in_order(first, second, add, add);
+    return std::exchange(taken, {});
+  };
+  const u64 now = HMX_get_time();
+  for (const u64 time : {10, 20, 30, 40}) a.push({now + time});
+  EXPECT_EQ(take(), std::vector<u64>()) << "the other one may have some before";
+  for (const u64 time : {5, 25}) b.push({now + time});
+  EXPECT_EQ(take(), (std::vector{now + 5, now + 10, now + 20, now + 25}));
+  b.push({now + 60});
+  EXPECT_EQ(take(), (std::vector{now + 30, now + 40}));
+  native_ticks += 24'000'000;
+  EXPECT_EQ(take(), std::vector{now + 60}) << "the other one rests";
 }
 }  // namespace

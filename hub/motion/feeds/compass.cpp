@@ -1,4 +1,4 @@
-// The compass's samples, while somebody wants them.
+// The compass's samples. It always runs, so that it is calibrated before somebody wants to know where north is.
 #include "hub/motion/compass/protocol.h"
 #include "hub/motion/core/modules.h"
 
@@ -8,7 +8,7 @@ class CompassFeed final : public QVRMotionModule {
   void onSystemReady(RunLoop&, QVRHMXService& service) override {
     service_ = &service;
     if (compass_.registerDataCallback(take_sample, this, kSensorPage, kCompassUsage) == IoStatus::ok)
-      watcher_.attachWatcher<&CompassFeed::switch_compass>(this, HMX_main_runloop);
+      watcher_.attachWatcher<&CompassFeed::choose_patience>(this, HMX_main_runloop);
   }
   void onCommand(const MotionCommand& command) override {
     if (command.as<RestartCompassCount>()) __atomic_store_n(&samples_, 0, __ATOMIC_RELAXED);
@@ -26,9 +26,9 @@ class CompassFeed final : public QVRMotionModule {
     if (samples % kToldEach == 0) self.service_->publish(CompassReport{.samples = samples});
   }
 
-  void switch_compass() {
-    constexpr u32 kInterval = 10'000;
-    ignore(compass_.listen(watcher_.pendingCount() ? kInterval : 0, kAtOnce));
+  void choose_patience() {
+    constexpr u32 kInterval = 10'000, kUntilOthersWake = 2 * kUsualPatience;
+    ignore(compass_.listen(kInterval, watcher_.pendingCount() ? kAtOnce : kUntilOthersWake));
   }
 
   QVRHMXService* service_ = nullptr;

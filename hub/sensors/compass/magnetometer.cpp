@@ -61,7 +61,7 @@ IoStatus Magnetometer::start(RunLoop& main) {
   setIntervals(kIntervalCodes);
   resetOrientation();
   setDeviceInfo(identity_, model_.vendor, model_.product, model_.version);
-  frames_.init<&Magnetometer::drainFifo>(this);
+  frames_.init<&Magnetometer::drainFifo, &Magnetometer::restart>(this);
   frames_.attach(main, port_);
   load_fifo();
   return IoStatus::ok;
@@ -108,6 +108,11 @@ IoStatus Magnetometer::configureRate(u32 interval, u32 latency, u32 mode, u32) {
   return IoStatus::ok;
 }
 
+IoStatus Magnetometer::setActive(bool on) {
+  if (!on) frames_.expect(0);
+  return IoStatus::ok;
+}
+
 void Magnetometer::load_fifo() {
   read_fifo_[0] = address_to_read(model_.fifo);
   read_fifo_[1] = read_bytes(model_.status + watermark_ * sizeof(Frame));
@@ -116,15 +121,34 @@ void Magnetometer::load_fifo() {
 
 void Magnetometer::updateWatermark(u32 interval, u32 latency) {
   const u32 wanted = interval && latency ? std::clamp(latency / interval, 1u, kMostSamples) : kMostSamples;
-  if (wanted != watermark_) {
-    stop_fifo();
-    frames_.disarm();
-    watermark_ = static_cast<u8>(wanted);
-    load_fifo();
-    if (const IoStatus status = write(kFifoControl, fifo_control()); status != IoStatus::ok)
-      ignore(HMX_failure(status));
-  }
+  if (wanted != watermark_) start_fifo(wanted);
   setBatchPeriod(watermark_ * interval);
+  collect();
+}
+
+// At most half of what there is room for: the rest is for what comes while the core is busy.
+void Magnetometer::collect() {
+  const u32 period = rates.batch_period;
+  const u32 frames = period ? std::clamp(rates.patience / period, 1u, kRingSamples / 2 / watermark_) : 1;
+  frames_.collect(frames);
+  frames_.expect(u64{frames} * period);
+}
+
+void Magnetometer::start_fifo(u32 watermark) {
+  stop_fifo();
+  frames_.disarm();
+  watermark_ = static_cast<u8>(watermark);
+  load_fifo();
+  if (const IoStatus status = write(kFifoControl, fifo_control()); status != IoStatus::ok)
+    ignore(HMX_failure(status));
+}
+
+// The chip may have forgotten how to measure, too.
+void Magnetometer::restart() {
+  drainFifo();
+  start_fifo(watermark_);
+  collect();
+  if (const IoStatus status = write_control(); status != IoStatus::ok) ignore(HMX_failure(status));
 }
 
 // Frames.
@@ -132,6 +156,7 @@ void Magnetometer::updateWatermark(u32 interval, u32 latency) {
 bool Magnetometer::drainFifo() {
   constexpr u32 kMostBytes = sizeof(u16) + 4 * sizeof(Frame);
   std::array<std::byte, kMostBytes> bytes;
+  if (frames_.has_woken_core()) controller->noteWakeup();
   const u32 count = watermark_;
   const auto used = std::span(bytes).first(model_.status + count * sizeof(Frame));
   for (u64 time; frames_.fetch(used, time);) {
@@ -166,7 +191,7 @@ void Magnetometer::take(const Frame& frame, u64 time) {
 Magnetometer::Verdict Magnetometer::judge(const Frame& frame) {
   const FrameStatus status{frame.status};
   const Verdict used = status.has_field ? Verdict::good : Verdict::empty;
-  if (frame.marker == kNoFrame) return ++counters_.invalid, Verdict::bad;
+  if (frame.marker == kNoFrame || is_silence(bytes_of(frame))) return ++counters_.invalid, Verdict::bad;
   if (status.rate != expected_rate_) return ++counters_.wrong_rates, used;
   if (frame.ones != kOnes || frame.pattern != kPattern) return ++counters_.reserved, Verdict::bad;
   if (!status.has_field) return ignore(HMX_failure(IoStatus::error)), used;

@@ -15,6 +15,7 @@ class Magnetometer : public PortSensor<Compass, u8> {
   IoStatus getProperty(u32 key, Writer& out, Client client) override;
   IoStatus setProperty(u32 key, Bytes data, Client client) override;
   IoStatus configureRate(u32 interval, u32 latency, u32 mode, u32 secondary_interval) override;
+  IoStatus setActive(bool on) override;
   u32 noiseAmplitude(u32 level) override;
   IoStatus readChipInterval(u32& interval) override;
   IoStatus readChipState(Writer& out) override;
@@ -102,6 +103,9 @@ class Magnetometer : public PortSensor<Compass, u8> {
 
   IoStatus identify();
   void load_fifo();
+  void start_fifo(u32 watermark);
+  void restart();
+  void collect();
   void take(const compass::Frame& frame, u64 time);
   Verdict judge(const compass::Frame& frame);
   bool is_spike(const Field3& field, s32 temperature);
@@ -110,7 +114,7 @@ class Magnetometer : public PortSensor<Compass, u8> {
   IoStatus set_current_coefficients(Bytes data);
   IoStatus set_host_correction(u32 key, Bytes data);
 
-  static constexpr u32 kMostSamples = 1, kRingSamples = 8;
+  static constexpr u32 kMostSamples = 1, kRingSamples = 32;
 
   ControllerFor<SensorController, 8> controller_{*this};
   HostCorrection host_;

@@ -1,7 +1,6 @@
 #include "hub/sensors/inertial/fifo_imu.h"
 
 #include "hub/framework/log.h"
-#include "hub/framework/sleep.h"
 
 // Settings.
 
@@ -186,6 +185,7 @@ IoStatus FifoImu::updateFifo(u32 latency) {
   for_each_enabled(
       [&](const InertialSensor& sensor, u32) { patience = std::min(patience, sensor.rates.patience); });
   tells_batch_period_ |= fifo_.collect(patience / entryInterval());
+  fifo_.expect(fifo_divisor_ * base_interval_);
   return status;
 }
 
@@ -221,7 +221,7 @@ IoStatus FifoImu::readChipState(u32 part, Writer& out) { return HMX_reply_u32(ou
 // The FIFO.
 
 void FifoImu::attachFifo(RunLoop& run_loop, std::span<std::byte> program, std::span<std::byte> results) {
-  fifo_.attach<&FifoImu::drainFifo>(this, run_loop, port_, program, results);
+  fifo_.attach<&FifoImu::drainFifo, &FifoImu::wakeFifo>(this, run_loop, port_, program, results);
   for (u32 part = 0; part < kParts; ++part) sensor(part).setIntervals(model_.intervals);
 }
 
@@ -231,23 +231,42 @@ IoStatus FifoImu::restartFifo() {
   return status == IoStatus::ok ? registers_.write(model_.watermark, watermark | kFifoRuns) : status;
 }
 
-bool FifoImu::applyWatermark() {
-  if (!fifo_.takeWatermark()) return false;
+void FifoImu::beginFrames() {
   if (const IoStatus status = restartFifo(); status != IoStatus::ok) ignore(HMX_failure(status));
   fifo_.arm();
   tellBatchPeriod();
-  return true;
+}
+
+bool FifoImu::applyWatermark() {
+  const bool is_new = fifo_.takeWatermark();
+  if (is_new) beginFrames();
+  return is_new;
+}
+
+// The chip was silent. What it still has in its registers is unknown.
+void FifoImu::wakeFifo() {
+  drain();
+  has_lost_registers_ = true;
+  const IoStatus status = restoreRegisters(kAccelerometer, true);
+  if (status != IoStatus::ok && status != IoStatus::unsupported) return ignore(HMX_failure(status));
+  fifo_.takeWatermark();
+  beginFrames();
 }
 
 bool FifoImu::drainFifo() {
-  if (HMX_core_has_slept())
+  if (fifo_.has_woken_core())
     sensor(gyroscope_.controller->patience() < accelerometer_.controller->patience())
         .controller->noteWakeup();
   if (const Drained drained = drain(); drained.first_frame) tellSampleTime(drained);
-  return !applyWatermark();
+  return fifo_.is_early() || !applyWatermark();
 }
 void FifoImu::tellSampleTime(const Drained& drained) {
   for_each_enabled([&](InertialSensor& sensor, u32) { sensor.notifySampleTime(drained.next); });
+}
+
+FifoImu::Entry FifoImu::read_entry(u32 index) const {
+  const Bytes bytes = fifo_.entry(index);
+  return is_silence(bytes) ? Entry{.is_padding = true} : decode(bytes);
 }
 
 // The frame's time is that of its last entry.
@@ -256,11 +275,15 @@ FifoImu::Drained FifoImu::drain() {
   Drained drained;
   const u32 count = fifo_.watermark();
   const auto step = [this](const Entry& entry) { return u64{fifo_divisor_} * intervals_[entry.rate]; };
+  static constinit std::array<Entry, FifoReader::kMostEntries> entries{};  // too much for a stack
   for (u64 frame_time; fifo_.fetch(frame_time);) {
     u64 time = frame_time;
-    for (u32 i = 0; i + 1 < count; ++i) time -= step(decode(fifo_.entry(i)));
     for (u32 i = 0; i < count; ++i) {
-      const Entry entry = decode(fifo_.entry(i));
+      entries[i] = read_entry(i);
+      if (i + 1 < count) time -= step(entries[i]);
+    }
+    for (u32 i = 0; i < count; ++i) {
+      const Entry& entry = entries[i];
       if (entry.has_temperature)
         temperature_ = static_cast<u32>(kRoomTemperature + entry.temperature * kCount);
       if (!entry.is_padding) deliver(entry, time, i + 1 == count);

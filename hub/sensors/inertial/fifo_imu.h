@@ -141,6 +141,7 @@ class FifoImu : public HMXImuDriver {
   IoStatus applyRates(u32 code, u32 latency);  // with the base interval and the divisors
 
   IoStatus restartFifo();
+  void beginFrames();     // of as many entries as the watermark tells now
   bool applyWatermark();  // whether there was a new one
   void tellBatchPeriod();
 
@@ -176,7 +177,9 @@ class FifoImu : public HMXImuDriver {
   IoStatus updateFifo(u32 latency);
   void tellParts();
   bool drainFifo();
+  void wakeFifo();
   Drained drain();  // all frames that wait
+  Entry read_entry(u32 index) const;
   IoStatus set(u32 part, const ImuModel::Setting& setting, u32 value);
   IoStatus get(const ImuModel::Setting& setting, u32& value);
   static IoStatus reply(const ImuModel::Setting& setting, Writer& out);

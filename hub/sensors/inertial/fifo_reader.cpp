@@ -7,6 +7,23 @@ void FifoReader::arm() {
   update();
 }
 
+void FifoReader::disarm() {
+  interrupt_.disarm();
+  interrupt_.expect(0);
+}
+
+void FifoReader::expect(u32 interval) {
+  interval_ = interval;
+  update();
+}
+
+void FifoReader::update() {
+  if (!interrupt_.is_armed()) return;
+  const u32 frames = pending_ ? 1 : frames_at_once();
+  interrupt_.collect(frames);
+  interrupt_.expect(u64{frames} * watermark_ * interval_);
+}
+
 void FifoReader::requestWatermark(u32 entries) {
   entries = std::clamp(entries, 1u, layout_.most_entries);
   if (entries != watermark_ || pending_) pending_ = entries;

@@ -10,6 +10,7 @@
 
 class FifoReader {
  public:
+  static constexpr u32 kMostEntries = 32;  // in a frame of any chip
   struct Layout {
     u32 number;        // of the register where it is read
     u32 entry_size;    // bytes
@@ -19,17 +20,19 @@ class FifoReader {
   constexpr explicit FifoReader(const Layout& layout) : layout_(layout) {}
 
   // The buffers are the sequencer's.
-  template <auto drain, typename Driver>
+  template <auto drain, auto restart, typename Driver>
   void attach(Driver* driver, RunLoop& run_loop, HMXRegisterPort& port, std::span<std::byte> program,
               std::span<std::byte> results) {
-    interrupt_.init<drain>(driver);
+    interrupt_.init<drain, restart>(driver);
     interrupt_.attach(run_loop, port);
     port.setBuffers(HMXRegisterPort::kStream, program, results);
   }
 
   void arm();
-  void disarm() { interrupt_.disarm(); }
+  void disarm();
   bool fetch(u64& time) { return interrupt_.fetch(std::span(frame_).first(frame_size()), time); }
+  bool has_woken_core() const { return interrupt_.has_woken_core(); }
+  bool is_early() const { return interrupt_.is_early(); }
   Bytes entry(u32 index) const {
     return std::span(frame_).subspan(index * layout_.entry_size, layout_.entry_size);
   }
@@ -41,12 +44,13 @@ class FifoReader {
 
   // The driver is called for so many entries at once, if they are more than a frame. Whether that changes anything.
   bool collect(u32 entries);
+  void expect(u32 interval);  // an entry so often, microseconds
   u32 collected() const { return frames_at_once() * watermark_; }
 
  private:
   // At most half of what there is room for: the rest is for what comes while the core is busy.
   u32 frames_at_once() const { return std::clamp(wanted_ / watermark_, 1u, layout_.frames / 2); }
-  void update() { interrupt_.collect(pending_ ? 1 : frames_at_once()); }
+  void update();
   u32 frame_size() const { return watermark_ * layout_.entry_size; }
 
   const Layout layout_;
@@ -55,5 +59,6 @@ class FifoReader {
   u32 watermark_ = 1;
   u32 pending_ = 0;  // 0: none
   u32 wanted_ = 0;   // entries at once
+  u32 interval_ = 0;
   std::array<std::byte, 640> frame_{};
 };

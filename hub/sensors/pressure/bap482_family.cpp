@@ -2,14 +2,12 @@
 
 #include <algorithm>
 
-#include "hub/framework/sleep.h"
-
 namespace {
 constexpr u64 kRetryTime = 4000;  // microseconds
 }
 
 void Bap482Family::attach(RunLoop& run_loop) {
-  frames_.init<&Bap482Family::drain>(this);
+  frames_.init<&Bap482Family::drain, &Bap482Family::restart>(this);
   frames_.attach(run_loop, port_);
   retry_.init<&Bap482Family::retry>(this);
   run_loop.addEventSource(retry_);
@@ -19,6 +17,7 @@ void Bap482Family::attach(RunLoop& run_loop) {
 
 IoStatus Bap482Family::setEnabled(bool on) {
   if (on) return state_ == kResting ? wake() : IoStatus::ok;
+  frames_.expect(0);
   return state_ == kResting ? IoStatus::ok : configure({});
 }
 
@@ -30,26 +29,29 @@ IoStatus Bap482Family::configureRate(u32 interval, u32 latency, u32, u32) {
 
 IoStatus Bap482Family::configure(const Request& request) {
   note(request);
-  if (state_ == kStopping) return pending_ = request, IoStatus::ok;
+  wanted_ = request;
+  frames_.expect(request.interval ? batch_period(request) : 0);
+  if (state_ == kStopping) return IoStatus::ok;
+  const bool is_same = request.interval == current_.interval && watermark(request) == watermark(current_);
+  if (state_ == kRunning && is_same) return announce(request), IoStatus::ok;
+  return begin_again();
+}
+
+IoStatus Bap482Family::begin_again() {
   if (state_ == kRunning) {
-    if (request.interval == current_.interval && watermark(request) == watermark(current_) && !is_silent())
-      return announce(request), IoStatus::ok;
     drain();
     frames_.disarm();
     if (!has_stopped()) {
       state_ = kStopping;
-      pending_ = request;
       retry_.after(kRetryTime);
       return IoStatus::ok;
     }
   }
-  return apply(request);
+  return apply(wanted_);
 }
 
-// Its pin no longer moves if nobody emptied its FIFO in time; then the next request starts it again.
-bool Bap482Family::is_silent() const {
-  constexpr u32 kPatience = 500'000;
-  return HMX_get_time() - heard_ > kPatience + 2 * u64{batch_period(current_)};
+void Bap482Family::restart() {
+  if (state_ != kStopping) ignore(begin_again());
 }
 
 // A chip that does not answer is not waited for.
@@ -62,7 +64,7 @@ bool Bap482Family::has_stopped() {
 void Bap482Family::retry() {
   if (state_ != kStopping) return;
   if (!has_stopped()) return retry_.after(kRetryTime);
-  ignore(apply(pending_));
+  ignore(apply(wanted_));
 }
 
 IoStatus Bap482Family::apply(const Request& request) {
@@ -74,7 +76,6 @@ IoStatus Bap482Family::apply(const Request& request) {
       return HMX_failure(status);
     }
     state_ = kRunning;
-    heard_ = HMX_get_time();
   }
   announce(request);
   return IoStatus::ok;
@@ -118,8 +119,7 @@ IoStatus Bap482Family::getProperty(u32 key, Writer& out, Client client) {
 // Samples.
 
 bool Bap482Family::drain() {
-  heard_ = HMX_get_time();
-  if (HMX_core_has_slept()) controller_.noteWakeup();
+  if (frames_.has_woken_core()) controller_.noteWakeup();
   take_frames();
   return true;
 }

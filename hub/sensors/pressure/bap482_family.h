@@ -59,7 +59,8 @@ class Bap482Family : public PortSensor<Pressure, u8> {
   IoStatus configure(const Request& request);
   IoStatus apply(const Request& request);
   void announce(const Request& request);
-  bool is_silent() const;
+  IoStatus begin_again();
+  void restart();
   bool has_stopped();
   void retry();
   bool drain();
@@ -68,8 +69,7 @@ class Bap482Family : public PortSensor<Pressure, u8> {
   const u16 vendor_, product_;
   ControllerFor<PressureController, 8> controller_{*this};
   TimerRunLoopEventSource retry_{};
-  Request pending_;
-  u64 heard_ = 0;      // when it started or its last frames came
+  Request wanted_;
   double offset_ = 0;  // pascals that the chip shows too much
   u32 next_change_ = 0;
   u8 measurement_ = 0;  // as last read

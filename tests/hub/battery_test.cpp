@@ -1,0 +1,47 @@
+// needs: images/hubfw
+// How often the core wakes while its host sleeps: nothing costs the watch's battery more.
+#include <gtest/gtest.h>
+
+#include "common/reader.h"
+#include "host/hub/machine.h"
+#include "hub/sensors/properties.h"
+
+namespace {
+using soc::Wrist;
+
+struct Battery : testing::Test {
+  Battery() { machine.session.boot(); }
+
+  double wakeups_a_second() {
+    constexpr u32 kSeconds = 10;
+    machine.driver.stop();
+    machine.session.run_for(15 * soc::kSecond);  // until everybody has noticed what its wearer does
+    const u32 before = naps();
+    machine.session.run_for(kSeconds * soc::kSecond);
+    const u32 after = naps();
+    machine.driver.start();
+    machine.session.run_for(100 * soc::kMillisecond);
+    return static_cast<double>(after - before) / kSeconds;
+  }
+  u32 naps() const {
+    const host::Buffer counter = machine.session.variable("_ksq_wait_entries", sizeof(u32));
+    return Reader(counter.bytes).read<u32>();
+  }
+
+  host::HubMachine machine;
+};
+
+TEST_F(Battery, LastsWhileNobodyMoves) {
+  machine.board.wear({{Wrist::still, 100}});
+  EXPECT_LE(wakeups_a_second(), 15);
+
+  constexpr u32 kCompensation = 211;  // of the pressure, by the acceleration
+  EXPECT_EQ(machine.driver.service("pressure").set(kCompensation, std::array<u32, 7>{0, 65'536'000}), IoStatus::ok);
+  EXPECT_LE(wakeups_a_second(), 15);
+}
+
+TEST_F(Battery, LastsWhileItsWearerWalks) {
+  machine.board.wear({{Wrist::lowered, 1}, {Wrist::walking, 100}});
+  EXPECT_LE(wakeups_a_second(), 30);
+}
+}  // namespace
