@@ -4,7 +4,9 @@
 
 #include <random>
 
+#include "common/reader.h"
 #include "host/hub/machine.h"
+#include "hub/motion/core/commands.h"
 #include "hub/sensors/properties.h"
 
 namespace {
@@ -44,4 +46,35 @@ TEST_P(Clients, GetEachSampleOnceAndInOrder) {
 INSTANTIATE_TEST_SUITE_P(Chips, Clients,
                          testing::Values(Choices{"hscdtd602a", "bap482"},
                                          Choices{"tld3170", "early-bap482"}));
+
+// As many processes of the host as there may be read the accelerometer, and falls are still noticed.
+TEST(Processes, LeaveRoomForTheServices) {
+  constexpr u32 kOpen = 25, kSetByName = 16, kMostProcesses = 16, kIntervalForFalls = 1250;
+  Booted machine({});
+  host::HubService& accelerometer = machine.driver.service("accel");
+  for (u64 id = 1; id <= kMostProcesses; ++id) {
+    struct [[gnu::packed]] {
+      u64 id;
+      u32 transport = 1, records = 10, record_size = 34, unused[2]{};
+    } const ring{id};
+    struct [[gnu::packed]] {
+      u64 id;
+      u32 length = 14;
+      char name[14] = {'r', 'e', 'p', 'o', 'r', 't', 'I', 'n', 't', 'e', 'r', 'v', 'a', 'l'};
+      u32 interval = 10'000;
+    } const wish{id};
+    EXPECT_EQ(accelerometer.command(kOpen, bytes_of(ring)).status, IoStatus::ok);
+    EXPECT_EQ(accelerometer.command(kSetByName, bytes_of(wish)).status, IoStatus::ok);
+  }
+  const Configuration falls{.fall_statistics = 3, .detects_falls = 1};
+  EXPECT_EQ(machine.driver.service("qvra").command(kMotionCommand, bytes_of(falls)).status, IoStatus::ok);
+  machine.session.run_for(soc::kSecond);
+  bool is_heard = false;
+  for (u32 i = 0;; ++i) {
+    const auto client = accelerometer.command(kListClients, bytes_of(i));
+    if (client.status != IoStatus::ok) break;
+    is_heard |= Reader(client.data).read<SensorClientInfo>().interval == kIntervalForFalls;
+  }
+  EXPECT_TRUE(is_heard);
+}
 }  // namespace

@@ -82,10 +82,19 @@ TEST_P(Barometer, GoesOnAfterItsChipWasSilent) {
   chips.bap482.answers = chips.early_bap482.answers = false;
   EXPECT_EQ(run_for(soc::kSecond).size(), 0u);
   chips.bap482.answers = chips.early_bap482.answers = true;
-  session.run_for(soc::kSecond);
-  request(0);
-  request(40'000);
+  session.run_for(2 * soc::kSecond);
   EXPECT_GE(run_for(soc::kSecond).size(), 24u);
+}
+
+// Whose acceleration corrects its samples.
+TEST_P(Barometer, GoesOnWhileTheAccelerometerIsSuspended) {
+  constexpr u32 kCompensation = 211;
+  constexpr u32 kAMinute = 60;
+  request(16'666);
+  EXPECT_EQ(pressure.set(kCompensation, std::array<u32, 7>{0, 65'536'000}), IoStatus::ok);
+  EXPECT_GE(run_for(soc::kSecond).size(), 22u);
+  EXPECT_EQ(machine.driver.service("accel").set(kSuspended, u32{1}), IoStatus::ok);
+  EXPECT_GE(run_for(kAMinute * soc::kSecond).size(), 22u * kAMinute);
 }
 INSTANTIATE_TEST_SUITE_P(Chips, Barometer, testing::Values(Chip::bap482, Chip::early_bap482));
 

@@ -54,6 +54,13 @@ TEST_F(Sensors, DeliverEachSampleOnceWhileClientsChangeTheirMinds) {
   }
 }
 
+TEST_F(Sensors, AnswerAHostThatTakesSamplesAsLateAsPossible) {
+  EXPECT_EQ(accelerometer.set(kLatency, u32{0xFFFF'FFFF}), IoStatus::ok);
+  EXPECT_EQ(accelerometer.set(kReportInterval, u32{10'000}), IoStatus::ok);
+  session.run_for(soc::kSecond);
+  EXPECT_EQ(accelerometer.set(kReportInterval, u32{0}), IoStatus::ok);
+}
+
 TEST_F(Sensors, TellHowLongTheyWereOn) {
   const auto time_on = [this]() -> u64 {
     EXPECT_TRUE(session.refresh_reports());

@@ -123,14 +123,19 @@ u32 SensorController::latency_of_clients() {
   return smallest ? smallest : clientMinimum(SensorClient::kInterval, true);
 }
 
+// A host that sleeps reads later anyway.
+u32 SensorController::patience_of(const SensorClient& client) const {
+  constexpr u32 kSleepersPatience = 80'000;
+  const bool sleeps = host_sleeps && client.identity == counted_client;
+  return std::max(client.patience(), sleeps ? kSleepersPatience : 0);
+}
+SensorClient& SensorController::least_patient() const {
+  return *std::ranges::min_element(clients, {}, [this](const SensorClient& each) { return patience_of(each); });
+}
 u32 SensorController::patience() const {
-  return test_mode == SensorTestMode::off
-             ? std::ranges::min_element(clients, {}, &SensorClient::patience)->patience()
-             : 0;
+  return test_mode == SensorTestMode::off ? patience_of(least_patient()) : 0;
 }
-void SensorController::noteWakeup() {
-  ++std::ranges::min_element(clients, {}, &SensorClient::patience)->wakeups;
-}
+void SensorController::noteWakeup() { ++least_patient().wakeups; }
 
 void SensorController::setModeRequest(u8 mode, Client client) { set(client, SensorClient::kMode, mode); }
 u32 SensorController::modeRequest() { return clientMinimum(SensorClient::kMode, true); }

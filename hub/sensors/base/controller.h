@@ -66,6 +66,7 @@ class SensorController {
   virtual u32 requestedInterval();
   virtual u32 latency();
   u32 patience() const;  // of the least patient client
+  virtual void patienceChanged() {}
   void noteWakeup();     // the core was woken for it
   virtual void setModeRequest(u8 mode, Client client);
   virtual u32 modeRequest();
@@ -76,6 +77,8 @@ class SensorController {
   virtual void outputModeChanged(u32) {}
 
   virtual bool isDue(u64 time, bool force = false);
+  // True: nobody gets this sample, and it needs no report.
+  virtual bool passesBy(u64 /*time*/, const std::array<s32, 3>& /*values*/) { return false; }
   // Forced reports go to everybody. The flags are those of reports; kWakeHost also passes by who is not due.
   virtual void deliverReport(const SensorReport& report, bool force, u32 flags);
 
@@ -97,6 +100,7 @@ class SensorController {
   const std::span<SensorClient> clients;
   Client counted_client = nullptr;  // the host
   u32 count = 0;                    // of deliveries to it
+  bool host_sleeps = false;
   SensorTestMode test_mode = SensorTestMode::off;
   u8 flags;
   enum NoiseKind : u32 { kSteadyNoise, kRandomNoise };  // of the noise test
@@ -108,6 +112,8 @@ class SensorController {
   u32 latency_of_clients();
 
  private:
+  u32 patience_of(const SensorClient& client) const;
+  SensorClient& least_patient() const;
   SensorClient* claim(Client identity);  // also a new one; null if there is no room
   static constexpr u64 kUnknown = ~0ull;
 

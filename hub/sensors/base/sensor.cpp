@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/link/doorbell.h"
 #include "hub/framework/endpoints/endpoint.h"
 #include "hub/framework/log.h"
 #include "hub/framework/patches.h"
@@ -209,7 +210,7 @@ void FervonSensor::update_watermark() {
   const u32 watermark = interval && period ? latency / period * period / interval : 0;
   if (std::exchange(host_watermark_, watermark) == watermark) return;
   endpoint->flushNotify();
-  endpoint->setNotifyCoalescing(static_cast<u16>(std::min<u32>(watermark, 0xFFFF)));
+  endpoint->setNotifyCoalescing(static_cast<u16>(std::min<u32>(watermark, RingDoorbell::kNever - 1)));
 }
 
 void FervonSensor::notifySampleTime(u64 time) {

@@ -77,6 +77,7 @@ class FervonSensor : public HMXService {
   IoStatus setProperty(u32 key, Bytes data, Client client) override;
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override;
   void notify(const Notification& notification) override;
+  void endpointPowerChanged(HMXEndpoint& endpoint, bool on) override;
 
   // For drivers.
   void setDeviceInfo(u8 id, const char* vendor, const char* model, const char* version);
@@ -96,6 +97,7 @@ class FervonSensor : public HMXService {
   void initPipeline(u32 report_size);  // of a sensor that was made without
   void setReportSink(ReportSink sink, void* context);
   void submitReport(const SensorReport& report);
+  bool has_stages() const { return pipeline_.has_stages(); }
   void submitNothing() { run_pipeline({}); }  // has the stages go on with what they keep
 
   AttachmentList<SensorFollower> followers, raw_followers;  // when it is ready; with each frame of the chip

@@ -160,9 +160,17 @@ IoStatus FervonSensor::set_latency(u32 latency, Client client) {
   return IoStatus::ok;
 }
 
+void FervonSensor::endpointPowerChanged(HMXEndpoint&, bool on) {
+  run_loop->run([this, on] {
+    controller->host_sleeps = !on;
+    if (agree_on_latency() && is_running_) ignore(configure());
+  });
+}
+
 bool FervonSensor::agree_on_latency() {
   const u32 latency = std::exchange(rates.latency, controller->latency());
   const u32 patience = std::exchange(rates.patience, controller->patience());
+  if (patience != rates.patience) controller->patienceChanged();
   return latency != rates.latency || patience != rates.patience;
 }
 
@@ -231,7 +239,10 @@ IoStatus FervonSensor::reply_clients(Bytes request, Writer& out) {
   all.is_used = true;
   out.write(all);
   for (const SensorClient& client : controller->clients)
-    if (!out.write(describe(client))) return HMX_failure(IoStatus::no_memory);
+    if (out.left() >= sizeof(SensorClientInfo))
+      out.write(describe(client));
+    else if (client.is_used())  // nobody misses a free place
+      return HMX_failure(IoStatus::no_memory);
   return IoStatus::ok;
 }
 

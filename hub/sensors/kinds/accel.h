@@ -47,12 +47,14 @@ class Accel : public InertialSensor {
   IoStatus clientClose(HMXServiceClient& client) override;
 
  protected:
+  static constexpr u32 kMostProcesses = 16;  // of the host
+
   ~Accel() = default;
 
   u32 motion_samples_ = 0, raw_motion_samples_ = 0;  // that a chip's own detector has seen
 
  private:
-  struct Process {  // of the host
+  struct Process {
     HMXServiceClient* client = nullptr;
     std::byte* ring = nullptr;
   };
@@ -74,6 +76,6 @@ class Accel : public InertialSensor {
   MotionThreshold motion_{};
   u64 motion_start_ = 0;  // 0: no axis is above the threshold
   u32 longest_latency_ = 0, reported_latency_ = 0, latency_limit_ = 0;
-  std::array<Process, 16> processes_{};
+  std::array<Process, kMostProcesses> processes_{};
   u32 sharing_processes_ = 0;  // of them without a ring
 };

@@ -52,6 +52,13 @@ bool AccelController::filter(HMX_motion_sample& sample) {
   return filter_.has_settled();
 }
 
+bool AccelController::passesBy(u64 time, const std::array<s32, 3>& values) {
+  if (SensorController::isDue(time)) return false;
+  HMX_motion_sample sample{.x = values[0], .y = values[1], .z = values[2]};
+  filter(sample);
+  return true;
+}
+
 void AccelController::deliverReport(const SensorReport& report, bool force, u32 flags) {
   if (report.header.type != kAccelerationSample) HMX_assert_fail(report.header.type);
   auto filtered = report.as<HMX_motion_sample>();

@@ -22,6 +22,7 @@ class AccelController : public SensorController {
   u32 requestedInterval() override;
   void intervalChosen(u32 interval) override;  // it filters from some rate on
   bool isDue(u64, bool) override { return true; }
+  bool passesBy(u64 time, const std::array<s32, 3>& values) override;
   void deliverReport(const SensorReport& report, bool force, u32 flags) override;
 
  private:

@@ -102,7 +102,8 @@ class ImuAccelPart final : public ImuPart<Accel, HMXImuDriver::kAccelerometer> {
       : ImuPart(driver, controller_), controller_(*this, filters) {}
 
  private:
-  ControllerFor<AccelController, 18> controller_;
+  static constexpr u32 kServices = 12;  // of the image and its host; so none is refused for a process
+  ControllerFor<AccelController, kMostProcesses + kServices> controller_;
 };
 
 class ImuGyroPart : public ImuPart<Gyro, HMXImuDriver::kGyroscope> {

@@ -67,6 +67,7 @@ class VelkoImuSensor : public FervonSensor {
   ~VelkoImuSensor() = default;
 
   void emit_usual(u16 type, u64 time, u32 temperature, const Axes& values) {
+    if (is_passed_by(time, values)) return;
     uses_pipeline_ ? emitSample(type, time, temperature, values)
                    : emitSampleDirect(type, time, temperature, values);
   }
@@ -85,6 +86,7 @@ class VelkoImuSensor : public FervonSensor {
   IoStatus apply_orientation_scale(u32 level, u32 full_scale);
   IoStatus set_offsets(Reader data);
   IoStatus reply_calibration(Writer& out);
+  bool is_passed_by(u64 time, const Axes& values);
   void perturb(Axes& values, u64& time) const;
   void count(const Axes& values, u64 time, bool is_event);
 

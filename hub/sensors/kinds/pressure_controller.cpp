@@ -4,11 +4,9 @@
 #include "hub/framework/services/reply.h"
 #include "hub/sensors/base/component_check.h"
 #include "hub/sensors/base/sensor.h"
-#include "kernel/host/crashlog.h"
 
 namespace {
 constexpr u32 kAccelerationInterval = 10'000;
-constexpr u32 kMostDelayed = 1800;
 
 unsigned long long now() { return HMX_get_time(); }  // as it is printed
 }  // namespace
@@ -51,6 +49,12 @@ IoStatus PressureController::configure(const PressureCompensation& configuration
   return IoStatus::ok;
 }
 
+// What is collected for longer than accelerations are kept could not be corrected.
+u32 PressureController::latency() {
+  const u32 latency = latency_of_clients();
+  return is_wanted() ? std::min(latency, kLongestBatch) : latency;
+}
+
 IoStatus PressureController::enable(bool on) {
   const char* const answer = !accelerometer_ ? "cannot be modified" : on ? "enabled" : "disabled";
   HMX_log(kLogDebug, "PrAs algorithm state : %s manually", answer);
@@ -77,17 +81,23 @@ void PressureController::run(bool on) {
   on ? start() : stop();
 }
 
-bool PressureController::ask_for_samples(u32 interval) const {
-  const u32 latency = kAccelerationInterval;
-  return HMX_service_set_property(accelerometer_, kReportInterval, bytes_of(interval), this) ==
-             IoStatus::ok &&
-         HMX_service_set_property(accelerometer_, kLatency, bytes_of(latency), this) == IoStatus::ok;
+// Accelerations may come as late as who waits for the pressure allows.
+IoStatus PressureController::ask_for_samples(u32 interval) const {
+  const u32 latency = std::clamp(patience(), kAccelerationInterval, kLongestBatch);
+  const IoStatus status = HMX_service_set_property(accelerometer_, kLatency, bytes_of(latency), this);
+  return status == IoStatus::ok
+             ? HMX_service_set_property(accelerometer_, kReportInterval, bytes_of(interval), this)
+             : status;
+}
+
+void PressureController::patienceChanged() {
+  if (is_running_) ignore(ask_for_samples(kAccelerationInterval));
 }
 
 void PressureController::start() {
   accelerations_.clear();
   waiting_.clear();
-  is_running_ = ask_for_samples(kAccelerationInterval);
+  is_running_ = ask_for_samples(kAccelerationInterval) == IoStatus::ok;
   if (is_running_) HMX_log(kLogDebug, "PressureAccelCompensator started @ %llu", now());
 }
 
@@ -96,7 +106,7 @@ void PressureController::stop() {
   accelerations_.clear();
   delayed_ = 0;
   while (!waiting_.is_empty()) deliver_corrected(waiting_.take_oldest(), nullptr);
-  ask_for_samples(0);
+  ignore(ask_for_samples(0));
   HMX_log(kLogDebug, "PressureAccelCompensator stopped @ %llu", now());
 }
 
@@ -115,21 +125,24 @@ void PressureController::take_acceleration(void* self, const HMX_report& report)
 void PressureController::deliverReport(const SensorReport& report, bool force, u32 flags) {
   if (report.header.type != kSensorData) HMX_assert_fail(report.header.type);
   if (!is_running_) return SensorController::deliverReport(report, force, flags);
-  if (waiting_.is_full()) {
+  while (!waiting_.is_empty() && has_waited_enough(report.header.time)) {
     deliver_corrected(waiting_.take_oldest(), nullptr);
     note_delay();
-  } else if (const u32 delayed = std::exchange(delayed_, 0)) {
-    HMX_log(3, "Pressure queue unblocked : num delayed samples = %u @ %llu", delayed, now());
   }
   waiting_.push({force, flags, report}, false);
   match_all();
 }
 
-// The accelerometer may be late, but not for ever.
 void PressureController::note_delay() {
-  if (++delayed_ < kMostDelayed) return;
+  constexpr u32 kWorthExamining = 1800;
+  if (++delayed_ != kWorthExamining) return;
   HMX_request_register_snapshot();
-  KSQ_abort("Pressure queue blocked : num delayed samples = %u @ %llu", delayed_, now());
+  HMX_log(kLogError, "Pressure queue blocked : num delayed samples = %u @ %llu", delayed_, now());
+}
+
+// The accelerometer may be late, off or broken: then pressure goes on without it.
+bool PressureController::has_waited_enough(u64 time) const {
+  return waiting_.is_full() || waiting_[0].report.header.time + 3 * kLongestBatch < time;
 }
 
 void PressureController::match_all() {
@@ -147,8 +160,11 @@ bool PressureController::match() {
     if (has_later && other < time) before = &accelerations_[i];
     if (other > time) has_later = true;
   }
-  if (has_later) deliver_corrected(waiting_.take_oldest(), before);
-  return has_later;
+  if (!has_later) return false;
+  if (const u32 delayed = std::exchange(delayed_, 0))
+    HMX_log(3, "Pressure queue unblocked : num delayed samples = %u @ %llu", delayed, now());
+  deliver_corrected(waiting_.take_oldest(), before);
+  return true;
 }
 
 void PressureController::deliver_corrected(const Waiting& pressure, const SensorReport* acceleration) {

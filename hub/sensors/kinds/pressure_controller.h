@@ -25,7 +25,8 @@ class PressureController : public SensorController {
 
   IoStatus setProperty(u32 key, Bytes data) override;
   IoStatus getProperty(u32 key, Writer& out) override;
-  u32 latency() override { return latency_of_clients(); }
+  u32 latency() override;
+  void patienceChanged() override;
   void sensorIntervalChanged(u32 interval) override;
   void outputModeChanged(u32 mode) override;
   void deliverReport(const SensorReport& report, bool force, u32 flags) override;
@@ -43,9 +44,10 @@ class PressureController : public SensorController {
   void run(bool on);
   void start();
   void stop();
-  bool ask_for_samples(u32 interval) const;
+  IoStatus ask_for_samples(u32 interval) const;
 
   static void take_acceleration(void* self, const HMX_report& report);
+  bool has_waited_enough(u64 time) const;
   void note_delay();
   bool match();
   void match_all();
@@ -54,7 +56,10 @@ class PressureController : public SensorController {
   PressureCompensation configuration_{};
   ServiceRecord* accelerometer_ = nullptr;
   bool is_requested_ = true, is_enabled_ = true, is_running_ = false;
-  u32 delayed_ = 0;  // samples that found too many waiting
-  CircularBuffer<SensorReport, 15> accelerations_;
-  CircularBuffer<Waiting, 5> waiting_;
+  u32 delayed_ = 0;  // samples that have waited for nothing
+
+  // Both chips hand out what they have collected; the queues hold a whole batch of each, and what comes meanwhile.
+  static constexpr u32 kLongestBatch = 80'000;  // microseconds
+  CircularBuffer<SensorReport, 32> accelerations_;
+  CircularBuffer<Waiting, 64> waiting_;
 };

@@ -85,9 +85,33 @@ TEST_F(Compensation, CorrectsByTheAccelerationJustBefore) {
   EXPECT_EQ(take(), (Samples{{9, 0}, {9, 0}}));
 }
 
+// Both chips collect for 80 ms.
+TEST_F(Compensation, CorrectsWholeBatches) {
+  EXPECT_EQ(set(kReportInterval, 2'500), IoStatus::ok);
+  for (int batch = 0; batch < 10; ++batch) {
+    const u64 begin = u64(batch) * 80'000;
+    for (u64 time = 2'000; time < 80'000; time += 4'166) press(begin + time);
+    for (u64 time = 0; time < 80'000; time += 10'000) move(begin + time, -kOne);
+  }
+  const Samples samples = take();
+  EXPECT_GE(samples.size(), 9u * 19);
+  EXPECT_EQ(samples, Samples(samples.size(), {1, 0}));
+}
+
+TEST_F(Compensation, GoesOnWithoutAnAccelerometerThatIsSilent) {
+  for (u64 i = 0; i < 4'000; ++i) press(i * 16'666);
+  EXPECT_GE(take().size(), 3'980u);
+  EXPECT_EQ(set(kReportInterval, 1'000'000), IoStatus::ok);
+  press(70'000'000);
+  press(71'000'000);
+  press(72'000'000);
+  native_reports.erase(native_reports.begin(), native_reports.end() - 2);
+  EXPECT_EQ(native_reports[0].header.time, start + 71'000'000) << "the last but one";
+}
+
 TEST_F(Compensation, LosesNoSampleWhenItStopsOrTheAccelerometerIsLate) {
-  for (u32 i = 0; i < 6; ++i) press(1'000 + i * 10'000);
-  EXPECT_EQ(take().size(), 2u) << "four wait";
+  for (u32 i = 0; i < 4; ++i) press(1'000 + i * 10'000);
+  EXPECT_EQ(take().size(), 0u);
   EXPECT_EQ(set(kRawOutput, 1), IoStatus::ok);
   EXPECT_EQ(take().size(), 4u);
   EXPECT_FALSE(accel.is_on);
