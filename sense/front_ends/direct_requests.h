@@ -40,12 +40,13 @@ class ReadBack {
  public:
   static constexpr u32 kMost = 256;
 
-  // `read` puts them where it is told, and returns 0 if it could. 1: it has failed, or there is no room.
+  // `read` puts them where it is told. It fails, too, if there is no room.
   template <typename Read>
-  u32 append(u32 count, Read read) {
-    if (count > kMost - count_ || read(words_ + count_)) return 1;
-    count_ += count;
-    return 0;
+  CommStatus append(u32 count, Read read) {
+    if (count > kMost - count_) return CommStatus::failed;
+    const CommStatus status = read(std::span(words_ + count_, count));
+    if (status == CommStatus::ok) count_ += count;
+    return status;
   }
   std::span<const u16> take() { return std::span(words_).first(std::exchange(count_, 0)); }
 

@@ -259,8 +259,9 @@ IoStatus write_registers(std::span<const u8> data) {
 ReadBack read_back;
 IoStatus read_registers(const RegisterRange& range) {
   if (range.count > kChipRegisters) return IoStatus::bad_argument;
-  return done(
-      read_back.append(range.count, [&](u16* to) { return kls_reg_read(to, range.first, range.count); }));
+  return done(read_back.append(range.count, [&](std::span<u16> to) {
+    return ok_if(!kls_reg_read(to.data(), range.first, range.count));
+  }));
 }
 
 IoStatus refuse_always(std::span<const u8>) { return IoStatus::bad_argument; }

@@ -45,7 +45,7 @@ IoStatus force_mode(const u8& wanted) {
     return IoStatus::ok;
   }
   const u8 mode = static_cast<u8>(wanted - 1);
-  if (front_end_set_acquisition_mode(mode)) return IoStatus::error;
+  if (!front_end_set_acquisition_mode(mode)) return IoStatus::error;
   optical_acquisition.forced = mode;
   return IoStatus::ok;
 }

@@ -39,7 +39,7 @@ void optical_mode_request(u8 mode) {
 
 void optical_mode_apply() {
   const auto [state, requested, forced, usual, off] = optical_acquisition;
-  front_end_set_acquisition_mode(usual == 1 || requested == kNoAcquisitionMode ? usual : requested);
+  ignore(front_end_set_acquisition_mode(usual == 1 || requested == kNoAcquisitionMode ? usual : requested));
 }
 
 void optical_sensing_enable() {

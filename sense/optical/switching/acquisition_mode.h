@@ -2,6 +2,7 @@
 // sort of measurement have a say.
 #pragma once
 #include "common/saturating.h"
+#include "sense/platform/comm_status.h"
 
 constexpr u8 kNoAcquisitionMode = 3;
 
@@ -28,6 +29,6 @@ struct OpticalLightStatistics {
 extern OpticalLightStatistics optical_light_statistics;
 
 // The front end's.
-u32 front_end_set_acquisition_mode(u8 mode);  // 1: it refuses
+CommStatus front_end_set_acquisition_mode(u8 mode);
 u8 front_end_acquisition_mode();
 void front_end_allow_lights(bool on);

@@ -40,10 +40,10 @@ bool front_end_takes_modes() { return true; }  // it takes them up when it can
 bool front_end_is_direct() { return orvane_pri.is_direct; }
 
 // In mode 0 the chip may not lock the watched lights out by itself.
-u32 front_end_set_acquisition_mode(u8 mode) {
-  if (mode > 2 || !orvane_pri.saturation.lockout_release(mode == 0)) return 1;
+CommStatus front_end_set_acquisition_mode(u8 mode) {
+  if (mode > 2 || !orvane_pri.saturation.lockout_release(mode == 0)) return CommStatus::failed;
   measures_always = mode == 1;
-  return 0;
+  return CommStatus::ok;
 }
 u8 front_end_acquisition_mode() {
   if (orvane_pri.saturation.mode()) return 0;

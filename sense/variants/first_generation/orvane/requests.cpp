@@ -231,9 +231,8 @@ ReadBack read_back;
 IoStatus read_registers(const RegisterRange& range) {
   if (range.count > ReadBack::kMost) return IoStatus::bad_argument;
   if (orvane_pri.batch.is_pending || orvane_pri.apply_pending) return IoStatus::not_ready;
-  return done(read_back.append(range.count, [&](u16* to) {
-    return !orvane_pri.reg_read(range.page, range.first, {to, range.count});
-  }));
+  return done(read_back.append(
+      range.count, [&](std::span<u16> to) { return orvane_pri.reg_read(range.page, range.first, to); }));
 }
 
 // One or two fields of registers that only the host knows.

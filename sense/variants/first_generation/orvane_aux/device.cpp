@@ -158,15 +158,13 @@ IoStatus write_registers(std::span<const u8> data) {
 ReadBack read_back;
 IoStatus read_registers(const RegisterRange& range) {
   if (range.page > 1 || u32{range.first} + range.count > kChipRegisters) return IoStatus::bad_argument;
-  return done(read_back.append(range.count, [&](u16* to) {
-    return !orvane_aux.reg_read(range.page, range.first, {to, range.count});
-  }));
+  return done(read_back.append(
+      range.count, [&](std::span<u16> to) { return orvane_aux.reg_read(range.page, range.first, to); }));
 }
 IoStatus read_port(const RegisterRange& range) {
   if (range.page > 1 || range.count > kChipRegisters) return IoStatus::bad_argument;
-  return done(read_back.append(range.count, [&](u16* to) {
-    return !orvane_aux.port_read(range.first, {to, range.count});
-  }));
+  return done(read_back.append(range.count,
+                               [&](std::span<u16> to) { return orvane_aux.port_read(range.first, to); }));
 }
 
 constexpr u32 kCoefficientPort = 0xF2;

@@ -172,9 +172,8 @@ IoStatus write_registers(std::span<const u8> data) {
 }
 ReadBack read_back;
 IoStatus read_registers(const RegisterRange& range) {
-  return done(read_back.append(range.count, [&](u16* to) {
-    return !bexite_pri.reg_read(range.first, {to, range.count});
-  }));
+  return done(
+      read_back.append(range.count, [&](std::span<u16> to) { return bexite_pri.reg_read(range.first, to); }));
 }
 
 IoStatus window(Writer& answer) {

@@ -107,12 +107,12 @@ void bexite_pri_error_report_now() {
 }
 
 // Mode 0 measures whatever the light, 1 cuts the supply when there is too much of it, 2 only reports that.
-u32 front_end_set_acquisition_mode(u8 mode) {
+CommStatus front_end_set_acquisition_mode(u8 mode) {
   constexpr u8 kModes = 3;
-  const u32 failure = bexite_pri_kick(mode == 0);
+  const bool is_done = !bexite_pri_kick(mode == 0);
   bexite_supply.is_cut_when_saturated = mode == 1;
   if (mode != 1) history.clear();
-  return mode < kModes ? failure : kFailed;
+  return ok_if(mode < kModes && is_done);
 }
 u8 front_end_acquisition_mode() {
   if (!bexite_supply.is_monitored) return 0;
