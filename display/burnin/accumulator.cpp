@@ -1,10 +1,9 @@
 #include "display/burnin/accumulator.h"
 
-#include <cmath>
 #include <limits>
 
 namespace {
-// A frame may stand for two minutes, so a sum can be full before its time; then it stays there.
+// A frame may stand for hours, so a sum can be full before its time; then it stays there.
 template <typename Sample>
 void add_values(Sample* __restrict sums, const u8* __restrict values, std::size_t count, u32 weight) {
   const auto add = [weight](u32 sum, u32 value) {
@@ -29,7 +28,7 @@ GXVStatus BicAccumulator::accum_alloc(Kind kind, u32 bits, const std::array<u32,
   sample_bits = bits;
   widths_ = widths;
   height_ = height;
-  count = 0;
+  reset();
   const GXVStatus status = iomem_alloc(usage.memory, size);
   if (status == GXV_OK) usage.memory.invalidate();
   return status;
@@ -55,17 +54,19 @@ void BicAccumulator::add_channel(u32 channel, const IoMemory& capture, u32 weigh
   add_values(sums.data(), capture.bytes().data(), sums.size(), weight);
 }
 
-void BicAccumulator::add(const BicCaptures& captures, std::array<float, 3> weights) {
-  const float half = kind_ == kSbim ? 0.5f : 1;
+void BicAccumulator::add(const BicCaptures& captures, std::array<float, 3> weights, u64 for_seconds) {
+  constexpr float kMost = 0x1p24f;  // times a byte is a word
+  const float scale = static_cast<float>(for_seconds) * (kind_ == kSbim ? 128 : 256);
   for (u32 channel = 0; channel < captures.size(); ++channel) {
     const IoMemory& capture = captures[channel];
     capture.invalidate();
-    const u32 weight = static_cast<u32>(std::floor(weights[channel] * half * 256 + 0.5f));
+    const u32 weight = static_cast<u32>(std::min(weights[channel] * scale + 0.5f, kMost));
     sample_bits == 32 ? add_channel<u32>(channel, capture, weight)
                       : add_channel<u16>(channel, capture, weight);
   }
   usage.memory.clean();
   ++count;
+  seconds += for_seconds;
 }
 
 u32 BicAccumulator::highest(u32 channel) const {

@@ -14,13 +14,14 @@ class BicAccumulator {
   void free() { usage.memory.iomem_free(); }
   bool is_allocated() const { return static_cast<bool>(usage.memory); }
 
-  void add(const BicCaptures& captures, std::array<float, 3> weights);
-  void reset() { count = 0; }
+  void add(const BicCaptures& captures, std::array<float, 3> weights, u64 for_seconds);
+  void reset() { count = 0, seconds = 0; }
   u64 capacity(double max_frame_increment) const;  // frames
   u32 highest(u32 channel) const;                  // sample
 
   BicUsage usage;
-  u32 count = 0;  // of frames
+  u32 count = 0;    // of frames
+  u64 seconds = 0;  // for which they were on the glass
   u32 sample_bits = 16;
 
  private:

@@ -109,6 +109,18 @@ TEST_F(BurnInBlockTest, WhatWasShownEntersTheHistory) {
   EXPECT_EQ(words[3 * kSamples], 3000u);  // the panel's seconds
 }
 
+// The host saves it before a restart, and the picture may have been there for hours.
+TEST_F(BurnInBlockTest, WhatIsStillOnTheGlassIsSavedWithTheHistory) {
+  constexpr u32 kHour = 3600, kHours = 3;
+  burn_in.bring_history({});
+  frame();
+  show();
+  for (u32 i = 0; i < kHours; ++i) sleep_for(kHour * 1'000'000);
+  const auto words = burn_in.history().words;
+  ASSERT_EQ(words.size(), 3 * kSamples + 2);
+  for (u32 i = 0; i < kSamples; i += 71) EXPECT_EQ(words[i], kHours * kHour * worn(i % kWidth, i / kWidth, 0));
+}
+
 TEST_F(BurnInBlockTest, ARampOfTheBrightnessKeepsTheTablesOfLight) {
   constexpr u32 kBrightest = 0x9279C;  // the first colour's last entry
   frame();
@@ -390,12 +402,14 @@ TEST_F(BurnInBlockTest, AHostThatGoesAwayInTheMiddleHoldsUpNothing) {
   bic_protocol::Chunk chunk{};
   const auto begin = [&] { return burn_in.report(bic_protocol::kCompensation, chunk, {0, 1, 1, 0}); };
   EXPECT_EQ(begin(), HostCode());
+  const auto key = chunk.key;
   EXPECT_EQ(begin(), HostCode(GXV_TOO_LATE));  // the first one goes on
   show_for(10);
   bic_protocol::StatusReport status;
   EXPECT_EQ(burn_in.report(bic_protocol::kStatus, status), HostCode());
   EXPECT_LT(status.frames, 30u);  // the processor has taken them
   EXPECT_EQ(begin(), HostCode());
+  EXPECT_NE(chunk.key, key);
   EXPECT_EQ(burn_in.report(bic_protocol::kCompensation, chunk, {5, 1, 1, chunk.transfer}),
             HostCode(GXV_INVALID));
   EXPECT_EQ(burn_in.compensation().code, HostCode());

@@ -22,49 +22,48 @@ GXVStatus BicExposure::alloc_main(bool is_wide) {
   return main.accum_alloc(BicAccumulator::kMain, is_wide ? 32 : 16, widths_, height_);
 }
 
-GXVStatus BicExposure::start_bis_accum(u32 seconds) {
-  constexpr u32 kLongest = 120;
+GXVStatus BicExposure::start_bis_accum(u64 seconds) {
   if (!main.is_allocated()) return GXV_NOT_READY;
   if (__atomic_exchange_n(&is_busy_, true, __ATOMIC_ACQ_REL)) {
     if (owner_.trace_state())
       log_error("GXV BICS %s: BIS buffer lost (overlapping BIS processing)\n", __func__);
     return GXV_NOT_READY;
   }
-  seconds = std::min(seconds, kLongest);
-  Weights weights = weights_;  // the brightness may change before the worker's turn
-  for (float& weight : weights) weight *= static_cast<float>(std::max(seconds, 1u));
-  const GXVStatus status =
-      worker_->startThreadWithAction([this, seconds, weights] { add_frame(seconds, weights); });
+  const auto add = [this, seconds, weights = weights_] {  // the brightness may change before the worker's turn
+    add_frame(seconds, weights);
+  };
+  const GXVStatus status = worker_->startThreadWithAction(add);
   if (status != GXV_OK) is_busy_ = false;
   return status;
 }
 
-void BicExposure::add_frame(u32 seconds, const Weights& weights) {
+void BicExposure::add_frame(u64 seconds, const Weights& weights) {
   const bool is_free = owner_.takes_main_frames();
   if (is_free && main.count < main.capacity(max_frame_increment_)) {
     const TracedScope traced(0x3180'0140, main.count, seconds);
-    main.add(captures, weights);
+    main.add(captures, weights, seconds);
   } else if (owner_.trace_state()) {
     log_error("GXV BICS %s: BIS buffer lost (accum buffer %s)\n", __func__, is_free ? "full" : "busy");
   }
-  add_to_sbim(weights);
+  add_to_sbim(seconds, weights);
   __atomic_store_n(&is_busy_, false, __ATOMIC_RELEASE);
   owner_.frame_added();
 }
 
-void BicExposure::add_to_sbim(const Weights& weights) {
+void BicExposure::add_to_sbim(u64 seconds, const Weights& weights) {
   const LockGuard guard(sbim_lock_);
   const u64 capacity = sbim_.capacity(max_frame_increment_);
   if (!sbim_.is_allocated() || sbim_.count >= capacity) return;
   last_sbim_time_ = _ksq_timebase_now();
-  sbim_.add(captures, weights);
+  sbim_.add(captures, weights, seconds);
   if (sbim_.count == capacity) log_error("GXV BICS accumulate: sbim buffer full.\n");
 }
 
-// The processor is given the sums when four fifths of the room are used, or after half a minute of frames.
+// The processor is given the sums when four fifths of the room are used, after half a minute of frames, or after an hour.
 bool BicExposure::is_due_for_update() const {
-  constexpr u64 kMost = 30;
-  return main.count && main.count >= std::min(kMost, 8 * main.capacity(max_frame_increment_) / 10);
+  constexpr u64 kMost = 30, kHour = 3600;
+  return main.count && (main.seconds >= kHour ||
+                        main.count >= std::min(kMost, 8 * main.capacity(max_frame_increment_) / 10));
 }
 
 GXVStatus BicExposure::set_sbim_enabled(bool on) {

@@ -25,7 +25,7 @@ class BicExposure {
   GXVStatus alloc_main(bool is_wide);
 
   // For as many seconds. GXV_NOT_READY: the last frame is still being added, or there is no processor yet.
-  GXVStatus start_bis_accum(u32 seconds);
+  GXVStatus start_bis_accum(u64 seconds);
   void set_weights(const Weights& weights) { weights_ = weights; }
   void set_max_frame_increment(double increment) { max_frame_increment_ = increment; }
 
@@ -46,8 +46,8 @@ class BicExposure {
   BicCaptures captures;
 
  private:
-  void add_frame(u32 seconds, const Weights& weights);
-  void add_to_sbim(const Weights& weights);
+  void add_frame(u64 seconds, const Weights& weights);
+  void add_to_sbim(u64 seconds, const Weights& weights);
 
   Owner& owner_;
   Ref<UPAsynchronousScheduler> worker_;

@@ -28,7 +28,7 @@ struct Chunk {
   u8 unused0[3];
   u32 transfer;
   u32 total;  // words of all chunks
-  u32 unused1[4];
+  std::array<u8, 16> key;  // in what the host reads: of this transfer and no other, also after a restart
   std::array<u32, kWords> words;
 };
 static_assert(sizeof(Chunk) == 4028);

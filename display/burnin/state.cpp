@@ -94,7 +94,7 @@ void UPBlock_BICS_v4::account_exposure() {
   const u64 passed = _ksq_timebase_now() - accounted_until_;
   if (passed < second_) return;
   const u64 seconds = passed / second_;
-  if (exposure_.start_bis_accum(static_cast<u32>(seconds)) == GXV_OK) accounted_until_ += seconds * second_;
+  if (exposure_.start_bis_accum(seconds) == GXV_OK) accounted_until_ += seconds * second_;
 }
 
 void UPBlock_BICS_v4::frame_done(u32) {

@@ -1,4 +1,4 @@
-// needs: display/burnin/processor/map_encoder.cpp display/burnin/processor/map_decoder.cpp
+// needs: display/burnin/processor/map_encoder.cpp display/burnin/processor/map_decoder.cpp display/burnin/processor/resampler.cpp
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -8,6 +8,7 @@
 
 #include "display/burnin/processor/map_decoder.h"
 #include "display/burnin/processor/map_encoder.h"
+#include "display/burnin/processor/resampler.h"
 
 namespace {
 struct Map {
@@ -111,6 +112,17 @@ TEST(BicMap, KeepsRunsAsTheyAreAtTheIntervalAndWhereNothingIsGained) {
   EXPECT_EQ(std::vector<u16>(second.begin() + 2, second.end()), std::vector<u16>(126, second[1]));
   ASSERT_TRUE(bic_map_decode_run({}, map.table[12], map.data, first));
   EXPECT_EQ(map.size % 128, 0u);
+}
+
+TEST(BicMap, ACoarserOneIsTheMeanOfWhatThePanelHas) {
+  constexpr u32 kWidth = 502;
+  Map fine = encode({}, kWidth, 4, [](u32 x, u32) { return x; }), coarse;
+  ASSERT_TRUE(bic_map_decode({}, {},
+                             {{fine.table, fine.data}, kWidth, 4, {4, 4}, {coarse.table, coarse.data}, 126, 1},
+                             coarse.size));
+  BicRun run;
+  ASSERT_TRUE(bic_map_decode_run({}, coarse.table[0], coarse.data, run));
+  for (const auto& [x, mean] : {std::pair{0, 1}, {124, 497}, {125, 500}}) EXPECT_EQ(run[x], mean) << x;
 }
 
 TEST(BicMap, WritesNothingPastItsSpace) {

@@ -7,15 +7,16 @@
 #include "display/burnin/processor/map_encoder.h"
 
 namespace {
-// Adds a row of the source to the sums of its blocks.
+// Adds a row of the source to the sums of its blocks. The last run may reach past its end.
 bool add_row(const BicMapFormat& format, const BicResampling& request, u32 row, std::vector<u32>& sums) {
-  const u32 runs = BicMapFormat::runs(request.source_width), blocks = BicMapFormat::kRun / request.scale.x;
+  const u32 runs = BicMapFormat::runs(request.source_width);
   for (u32 i = 0; i < runs; ++i) {
     BicRun run;
     if (!bic_map_decode_run(format, request.source.table[row * runs + i], request.source.data, run))
       return false;
-    for (u32 column = 0; column < run.size(); ++column)
-      sums[i * blocks + column / request.scale.x] += run[column];
+    const u32 first = i * BicMapFormat::kRun,
+              end = std::min(first + BicMapFormat::kRun, request.source_width);
+    for (u32 column = first; column < end; ++column) sums[column / request.scale.x] += run[column - first];
   }
   return true;
 }
@@ -26,7 +27,7 @@ bool bic_map_decode(const BicMapFormat& source, const BicMapFormat& result, cons
   const u32 runs = BicMapFormat::runs(request.source_width);
   if (request.source.table.size() < u64{runs} * request.source_height) return false;
   BicMapEncoder encoder(result, request.width, request.result.table, request.result.data);
-  std::vector<u32> sums(runs * BicMapFormat::kRun / request.scale.x);
+  std::vector<u32> sums((request.source_width + request.scale.x - 1) / request.scale.x);
   u32 rows = 0;
   for (u32 y = 0; y < request.height; ++y) {
     const u32 first = y * request.scale.y;
@@ -36,8 +37,11 @@ bool bic_map_decode(const BicMapFormat& source, const BicMapFormat& result, cons
       for (u32 row = first; row < first + rows; ++row)
         if (!add_row(source, request, row, sums)) return false;
     }
-    for (u32 x = 0; x < request.width; ++x)
-      encoder.add(sums[std::min<std::size_t>(x, sums.size() - 1)] / (rows * request.scale.x));
+    for (u32 x = 0; x < request.width; ++x) {
+      const u32 block = std::min(x, static_cast<u32>(sums.size()) - 1);
+      const u32 columns = std::min<u32>(request.scale.x, request.source_width - block * request.scale.x);
+      encoder.add(sums[block] / (rows * columns));
+    }
   }
   data_size = encoder.align();
   return encoder.fits();

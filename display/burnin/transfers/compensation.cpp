@@ -31,6 +31,7 @@ GXVStatus BicTransfers::get_bic_data(Chunk& record, BlockParameters parameters) 
                                               .is_possible = is_running});
   record.retry = retry;
   record.transfer = sequence_.id;
+  record.key = key_;
   if (status != GXV_OK || retry) return status;
   if (!header_) {
     if (const GXVStatus begun = begin_reading(record); begun != GXV_OK) return fail(begun);
@@ -133,6 +134,7 @@ void BicTransfers::end() {
   statistics_ = nullptr;
   new_ = source_ = nullptr;
   history_.iomem_free();
+  collected_ = kNothing;
   sequence_.end();
   if (block_.state_ == UPBlock_BICS_v4::kRunning) block_.set_state(UPBlock_BICS_v4::kRunning);
 }

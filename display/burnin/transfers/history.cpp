@@ -58,10 +58,8 @@ GXVStatus BicTransfers::get_bis_data(Chunk& record, BlockParameters parameters) 
   const bool is_running = block_.state_ == State::kRunning;
   if (!block_.can_access_hw() || !block_.processor_ || !block_.processor_->supports_scale(request.scale))
     return GXV_UNSUPPORTED;
-  if (request.chunk == 0 && !history_) {
+  if (request.chunk == 0 && !request.transfer)
     bic_trace(BicTrace::kExportRequest, block_.state_, request.transfer, static_cast<u32>(sequence_.kind));
-    if (!is_running) return GXV_BUSY;
-  }
   const auto [status, retry] = validate_xfer({.kind = BicTransferKind::history_export,
                                               .chunk = request.chunk,
                                               .scale = request.scale,
@@ -69,9 +67,12 @@ GXVStatus BicTransfers::get_bis_data(Chunk& record, BlockParameters parameters) 
                                               .is_possible = is_running});
   record.retry = retry;
   record.transfer = sequence_.id;
+  record.key = key_;
   if (status != GXV_OK || retry) return status;
   if (!history_) {
     record.retry = 1;
+    sequence_.repeat(0);
+    if (collects_exposure()) return GXV_OK;
     const GXVStatus begun = begin_export(request.is_migration);
     return begun == GXV_OK ? begun : fail(begun);
   }
@@ -83,8 +84,22 @@ GXVStatus BicTransfers::get_bis_data(Chunk& record, BlockParameters parameters) 
   return GXV_OK;
 }
 
+// What the panel has lived through since the last update belongs to the history, too: first what is on the glass, then all
+// sums. The host asks again meanwhile; what comes after has to wait for the next time.
+bool BicTransfers::collects_exposure() {
+  BicExposure& exposure = block_.exposure_;
+  if (collected_ == kNothing && !exposure.is_busy()) {
+    collected_ = kPicture;
+    block_.account_exposure();
+  }
+  if (collected_ == kPicture && !exposure.is_busy()) {
+    collected_ = kSums;
+    if (exposure.main.count) block_.update_history();
+  }
+  return collected_ != kSums || block_.state_ != State::kRunning;
+}
+
 GXVStatus BicTransfers::begin_export(bool is_migration) {
-  sequence_.repeat(0);
   sequence_.total = history_words(sequence_.scale);
   if (const GXVStatus status = iomem_alloc(history_, 4 * sequence_.total); status != GXV_OK) {
     log_error("GXV BICS %s: buf alloc fail\n", "get_bis_data");

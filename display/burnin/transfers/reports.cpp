@@ -42,7 +42,13 @@ BicSequence::Answer BicTransfers::validate_xfer(const BicSequence::Request& requ
   const auto answer = sequence_.validate_xfer(request);
   if (answer.status == GXV_INVALID) end();
   if (answer.status == GXV_OK) last_request_ = _ksq_timebase_now();
+  if (answer.status == GXV_OK && request.chunk == 0 && request.id == 0) make_key();
   return answer;
+}
+
+void BicTransfers::make_key() {
+  const std::vector<u32> id = panel_id();
+  make_bic_digest({}, key_, {reinterpret_cast<const u8*>(id.data()), id.size() * sizeof(u32)});
 }
 
 // The first request starts the computation, and the host asks until it is done.

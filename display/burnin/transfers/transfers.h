@@ -1,5 +1,6 @@
 // What the host reads and writes of burn-in compensation (protocol.h).
 #pragma once
+#include "display/burnin/digest.h"
 #include "display/burnin/exposure.h"
 #include "display/burnin/protocol.h"
 #include "display/burnin/table_set.h"
@@ -42,6 +43,7 @@ class BicTransfers {
   u32 history_words(BicScale scale) const;
   GXVStatus get_bis_data(Chunk& record, BlockParameters parameters);
   GXVStatus set_bis_data(const Chunk& record, BlockParameters parameters);
+  bool collects_exposure();
   GXVStatus begin_export(bool is_migration);
   void exported(const BicResult& result);
   GXVStatus on_history_data_available();
@@ -58,6 +60,7 @@ class BicTransfers {
   GXVStatus get_status(bic_protocol::StatusReport& record);
   GXVStatus get_panel_id(bic_protocol::PanelIdReport& record);
   std::vector<u32> panel_id();  // whole words
+  void make_key();
 
   BicSequence::Answer validate_xfer(const BicSequence::Request& request);
   GXVStatus fail(GXVStatus status);  // the transfer is over, if one has begun
@@ -66,6 +69,7 @@ class BicTransfers {
   UPBlock_BICS_v4& block_;
   BicSequence sequence_;
   u64 last_request_ = 0;  // ticks
+  std::array<u8, kBicDigestSize> key_{};
 
   // Of the transfer under way
   std::unique_ptr<Header> header_;
@@ -73,6 +77,7 @@ class BicTransfers {
   std::unique_ptr<BicStream> stream_;
   Ref<BicData> new_, source_;
   IoMemory history_;
+  enum : u8 { kNothing, kPicture, kSums } collected_ = kNothing;  // that the history is to have before it is saved
   std::unique_ptr<std::byte[]> statistics_;
   GXVStatus statistics_status_ = GXV_OK;
   u32 magic_ = bic_protocol::kMagic;
