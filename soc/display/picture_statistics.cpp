@@ -53,7 +53,7 @@ void PictureStatistics::measure_light(const Image<u32>& picture) {
   for (u32 window = 0; window < kWindows; ++window) {
     if (registers_.get(kWindowEnabled + 4 * window)) {
       const auto [left, top] = pair(kWindowStart + 4 * window);
-      const auto [width, height] = pair(kWindowSize + 4 * window);
+      const auto [width, height] = pair(kWindowSize + 4 * window);  // not the last pixel, whatever its name says
       std::array<u64, 3> light{};
       for (u32 y = top; y < top + height; ++y)
         for (u32 x = left; x < left + width; ++x)

@@ -55,6 +55,21 @@ TEST_F(Colours, TheSignalGoesThroughTheConversionThatTheHostChooses) {
   EXPECT_LT(difference(unchanged), 0.01);
 }
 
+TEST_F(Colours, EachTelevisionGetsItsOwnColours) {
+  constexpr u32 kSignalConversion = static_cast<u32>(GXV::RuntimeProperty::blendOutCSCMethod);
+  EXPECT_EQ(driver.link.call(host_calls::set_uint32, kSignalConversion, 28), HostCode());
+  const std::array white{0.3127f, 0.3290f};
+  const std::array<float, 6> televisions[] = {{0.708f, 0.292f, 0.170f, 0.797f, 0.131f, 0.046f},
+                                              {0.640f, 0.330f, 0.300f, 0.600f, 0.150f, 0.060f}};
+  for (const auto& primaries : televisions) {
+    EXPECT_EQ(driver.link.call(host_calls::set_p3_target_gamut, white, primaries), HostCode());
+    const auto& [rx, ry, gx, gy, bx, by] = primaries;
+    const Matrix3 matrix = product(inverse(rgb_to_xyz({{white[0], white[1]}, {rx, ry}, {gx, gy}, {bx, by}})),
+                                   rgb_to_xyz(kDisplayP3));
+    EXPECT_LT(difference([&](const Colour& signal, u32, u32) { return through(matrix, signal); }), 1.5);
+  }
+}
+
 TEST_F(Colours, EachPolarityHasItsCurvesOfThePanel) {
   const auto record = std::make_unique<PrcCurves>();
   constexpr u32 kCurves = 2, kSettings = 3;

@@ -169,6 +169,11 @@ void UPBlock_ColorManager::matrix_changed(u32 index) {
   pipe.request_kpe();
 }
 
+void UPBlock_ColorManager::panel_conversion_changed() {
+  signal_matrix_changed_ = true;
+  pipe.request_kpe();
+}
+
 void UPBlock_ColorManager::set_output_scale(u32 scale) {
   output_scale_ = scale;
   pipe.request_kpe();

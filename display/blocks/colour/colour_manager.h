@@ -27,6 +27,7 @@ class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, publ
   void set_output_scale(u32 scale);                      // 16.16
   void set_reference(DisplayColorState* state);          // instead of the usual curves, while it is active
   void reference_changed() { reference_changed_ = true; }
+  void panel_conversion_changed();  // of the matrices for signals
 
   void gamma_source_changed() override;
   void flush_gamma() override;

@@ -71,13 +71,14 @@ GXVStatus UPBlock_PRC_v2::program_frame(const SwapRequest&, bool is_passthrough)
   is_configured_ = false;
   const bool is_bypassed = is_passthrough || pipe.is_bypassed;
   const bool bypass_changed = std::exchange(was_bypassed_, is_bypassed) != is_bypassed;
+  const bool has_changes = std::exchange(settings_changed, false);
+  needs_settings_ |= has_changes;
   if (needs_encoding_ && encodes_by_itself()) flush_engamma();
-  if (!settings_changed && !needs_size_ && !bypass_changed) return GXV_OK;
   Control control = control_;
   control.encodes = !(follows_reference() && reference_->ends_in_colour_manager);
   if (is_bypassed || !control.encodes) control.enabled = 0;
-  stream.write(control);
-  if (control.enabled) program_settings();
+  if (has_changes || bypass_changed) stream.write(control);
+  if (control.enabled) program_settings();  // else they can wait
   return GXV_OK;
 }
 
@@ -87,7 +88,7 @@ void UPBlock_PRC_v2::program_settings() {
     stream.write(ModeWord{mode_word_});
     stream.write(FrameSize{size_});
   }
-  if (!std::exchange(settings_changed, false)) return;
+  if (!std::exchange(needs_settings_, false)) return;
   stream.write(Pattern::offset, pattern_);
   stream.write(pair_);
   stream.write(selectors_);

@@ -98,7 +98,7 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
   bool is_normal_mode_ = false;
   bool is_configured_ = false;  // since the last frame
   bool was_bypassed_ = false;
-  bool needs_encoding_ = true, needs_size_ = true;
+  bool needs_encoding_ = true, needs_settings_ = true, needs_size_ = true;  // by the hardware
 };
 
 }  // namespace GXV

@@ -116,6 +116,21 @@ TEST_F(Prc, TheHostSetsThePartsThatItNames) {
   EXPECT_EQ(settings.y[32], 7);
 }
 
+TEST_F(Prc, WithoutItsCurvesAPartOfThePanelCanBeUpdated) {
+  const GXV::SwapRequest request;
+  GXV::ActiveRegion region{.request = request, .wanted = {}};
+  PrcSettings settings{.version = 2, .parts = PrcSettings::kMode | PrcSettings::kValue, .mode = 0, .value = 5};
+  EXPECT_EQ(set(3, settings), GXV_OK);
+  frame();
+  EXPECT_TRUE(block.is_ready(region));
+  EXPECT_EQ(at(kControl), 8u);
+  settings = {.version = 2, .parts = PrcSettings::kMode, .mode = 1};
+  EXPECT_EQ(set(3, settings), GXV_OK);
+  frame();
+  EXPECT_EQ(at(kControl), 9u);
+  EXPECT_EQ(at(0x7C118), 5u);
+}
+
 TEST_F(Prc, EverythingComesBackAfterThePowerWasOff) {
   pipe.registers.set(kTableY, 6);  // by the boot loader
   block.did_stop();

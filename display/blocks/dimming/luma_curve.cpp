@@ -9,11 +9,11 @@ LumaCurve luma_curve(float gamma) {
   for (u32 octave = 0; octave < kOctaves; ++octave) {
     for (u32 i = 0; i < kSteps; ++i) {
       const float light = from + static_cast<float>(i) * step;
-      curve[octave * kSteps + i] = static_cast<u32>(double{std::pow(light, 1 / gamma) * 0x1p22f} + 0.5);
+      curve[octave * kSteps + i] = static_cast<u32>(double{std::pow(light, 1 / gamma) * 0x1p18f} + 0.5);
     }
     from += kSteps * step;
     step = from / kSteps;
   }
-  curve.back() = 1 << 22;
+  curve.back() = 1 << 18;
   return curve;
 }

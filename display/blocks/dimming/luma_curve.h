@@ -4,5 +4,5 @@
 
 #include "common/types.h"
 
-using LumaCurve = std::array<u32, 225>;  // 22 bits behind the point
+using LumaCurve = std::array<u32, 225>;  // 18 bits behind the point, as in the host's record
 LumaCurve luma_curve(float gamma);

@@ -106,8 +106,7 @@ void UPBlock_PCC_v1::program_luma_curve() {
                          pipe.properties.get(RuntimeProperty::ambientBrightness);
   if (is_bright == is_luma_active_ && !(is_bright && changes_.luma_curve)) return;
   stream.write(CompensationRegisters::kLuma,
-               is_bright ? std::span<const u32>(luma_->curve).first(CompensationRegisters::kLumaWords)
-                         : registers_.luma());
+               is_bright ? std::span<const u32>(luma_->curve) : registers_.luma());
   is_luma_active_ = is_bright;
   if (is_bright) changes_.luma_curve = 0;
 }

@@ -170,6 +170,6 @@ TEST(LumaCurve, HasAsManyValuesForEachOctave) {
     double light;
   } kPlaces[] = {{0, 0},     {31, 31.0 / 2048}, {32, 1.0 / 64}, {48, 1.5 / 64},
                  {192, 0.5}, {208, 0.75},       {224, 1}};
-  for (const auto& [entry, light] : kPlaces) EXPECT_NEAR(curve[entry], std::sqrt(light) * 0x1p22, 1) << entry;
+  for (const auto& [entry, light] : kPlaces) EXPECT_NEAR(curve[entry], std::sqrt(light) * 0x1p18, 1) << entry;
 }
 }  // namespace

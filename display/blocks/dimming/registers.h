@@ -11,7 +11,7 @@ namespace GXV {
 class CompensationRegisters {
  public:
   static constexpr u32 kControl = 0xB0004, kPanelSize = 0xB0014, kLowestGain = 0xB0028, kLuma = 0xB0400;
-  static constexpr u32 kLumaWords = 224;
+  static constexpr u32 kLumaWords = 225;
 
   void capture(const VelkoRegisterStream& stream);
   void restore(VelkoRegisterStream& stream) const;

@@ -45,6 +45,7 @@ GXVStatus UPBlock_ALSS_v1::program_frame(const SwapRequest&, bool) {
     const auto& window = windows_[i];
     enabled[i] = window.is_enabled;
     starts[i] = (window.x & 0xFFFF) | window.y << 16;
+    // What the hardware calls a window's end is its width and height, as the record has them.
     sizes[i] = (window.width & 0xFFFF) | window.height << 16;
   }
   stream.write(kEnabled, enabled);

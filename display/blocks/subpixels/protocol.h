@@ -27,7 +27,8 @@ struct [[gnu::packed]] Status {
   u32 current_version;
   float current_lowest, current_highest;
   u8 current_is_ready;
+  u32 reserved;
 };
-static_assert(sizeof(Status) == 184);
+static_assert(sizeof(Status) == 188);
 
 }  // namespace spuc_protocol
