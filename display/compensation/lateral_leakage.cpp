@@ -101,7 +101,7 @@ void LateralLeakageHandler::did_boot() {
 }
 
 GXVStatus LateralLeakageHandler::property_changed(GXV::RuntimeProperty, bool is_new) {
-  if (is_new && client_) client_->leakage_changed();
+  if (is_new) choose_ranges();
   return GXV_OK;
 }
 
@@ -112,10 +112,6 @@ GXVStatus LateralLeakageHandler::set_configuration(const LeakageRecord& record, 
   if (record.version != 1 || stream.size() < kHeader || header.read_word() != kTag ||
       read_half(header) != kStreamVersion)
     return GXV_INVALID;
-  if (!client_) {
-    log_error("GXV %s: No register offsets\n", "set");
-    return GXV_NOT_READY;
-  }
   configuration_ = nullptr;
   const u32 levels = record.level_count;
   if (std::max<u32>({levels, record.temperature_count, record.third_count}) > LeakageRecord::kMost)
@@ -129,33 +125,48 @@ GXVStatus LateralLeakageHandler::set_configuration(const LeakageRecord& record, 
   configuration->reference = static_cast<u32>(found - record.levels) + 1;
   if (!configuration->read(stream.subspan(kHeader))) return GXV_ERROR;
   configuration_ = std::move(configuration);
-  client_->leakage_changed();
+  choose_ranges();
   return GXV_OK;
 }
 
-// Beyond its tables the correction stays the same.
-void LateralLeakageHandler::follow(LeakageStatus::Figure& figure, s32 value, const Keys& keys) {
-  if (std::exchange(figure.last, value) == value || !is_active()) return;
-  const LeakageRecord& record = configuration_->record;
-  const s32 first = (record.*keys.values)[0], last = (record.*keys.values)[record.*keys.count - 1];
-  const s32 known = std::clamp(value, first, std::max(first, last));
-  if (known < figure.low || known > figure.high) client_->leakage_changed();
+void LateralLeakageHandler::choose_ranges() {
+  if (!is_active()) return;
+  choose_range(temperature_);
+  choose_range(brightness_);
 }
 
-void LateralLeakageHandler::set_level(u32 nits) {
-  follow(brightness, static_cast<s32>(nits), {&LeakageRecord::levels, &LeakageRecord::level_count});
+// Beyond the tables it stays the same.
+void LateralLeakageHandler::choose_range(Axis& axis) {
+  const LeakageRecord& record = configuration_->record;
+  const std::span keys((record.*axis.keys), record.*axis.count);
+  LeakageStatus::Figure& figure = axis.figure;
+  u32 index = 0;
+  while (index + 2 < keys.size() && keys[index + 1] <= figure.last) ++index;
+  figure.key = figure.low = keys[index];
+  figure.high = keys[std::min<std::size_t>(index + 1, keys.size() - 1)];
+  figure.figure = record.tables[axis.table][index];
+  const double width = static_cast<double>(figure.high) - figure.low;
+  const double way =
+      width > 0 ? std::clamp((figure.last - static_cast<double>(figure.low)) / width, 0.0, 1.0) : 0;
+  const auto& curves = configuration_->curves;
+  const double part = evaluate_curve(axis.table ? curves.back() : curves.front(), way);
+  figure.factor = part > 0 ? static_cast<u32>(std::min(part, 1.0) * 65536 + 0.5) : 0;
 }
-void LateralLeakageHandler::set_temperature(s32 degrees) {
-  follow(temperature, degrees, {&LeakageRecord::temperatures, &LeakageRecord::temperature_count});
+
+void LateralLeakageHandler::follow(Axis& axis, s32 value) {
+  if (std::exchange(axis.figure.last, value) != value && is_active()) choose_range(axis);
 }
+void LateralLeakageHandler::set_level(u32 nits) { follow(brightness_, static_cast<s32>(nits)); }
+void LateralLeakageHandler::set_temperature(s32 degrees) { follow(temperature_, degrees); }
 
 GXVStatus LateralLeakageHandler::get_status(LeakageStatus& status) {
+  const u64 factor = u64{brightness_.figure.factor} * temperature_.figure.factor >> 16;
   status = {.version = 1,
             .is_enabled = is_enabled_,
             .is_configured = configuration_ != nullptr,
-            .brightness = brightness,
-            .temperature = temperature,
-            .factor = factor,
-            .figure = figure};
+            .brightness = brightness_.figure,
+            .temperature = temperature_.figure,
+            .factor = static_cast<u32>(factor),
+            .figure = configuration_ ? configuration_->record.figure : 0};
   return GXV_OK;
 }

@@ -1,6 +1,6 @@
 // Light leaks sideways from a pixel into its neighbours, by how bright and how warm the panel is. The host describes that by
-// tables and curves; whoever has hardware against it is told when brightness or temperature have left the range for which
-// it has been set up.
+// tables and curves, and asks which part of them holds now: it changes when brightness or temperature leave the range
+// between two of their keys. No register of this pipe takes it, so the picture stays as it is.
 #pragma once
 #include "display/blocks/block.h"
 #include "display/colour/leakage_curve.h"
@@ -23,16 +23,16 @@ static_assert(sizeof(LeakageRecord) == 360);
 
 struct LeakageStatus {
   struct Figure {         // of the brightness, and of the temperature
-    s32 last, low, high;  // 16.16; the range that the correction is for
-    u32 figure;
+    s32 last, low, high;  // 16.16; the range that the other figures are for
+    u32 figure;           // of its table
     s32 key;
-    u32 factor;  // 16.16
+    u32 factor;  // by its curve, as far as it is on the way to the next key; 16.16
   };
   u32 version;
   u8 is_enabled, is_configured;
   u8 reserved[2];
   Figure brightness, temperature;
-  u32 factor, figure;
+  u32 factor, figure;  // both together, and the record's
 };
 static_assert(sizeof(LeakageStatus) == 64);
 
@@ -65,26 +65,13 @@ struct LeakageConfiguration {
 
 class LateralLeakageHandler final : GXV::PropertyOwner {
  public:
-  class Client {  // that corrects the picture
-   public:
-    virtual void leakage_changed() = 0;
-
-   protected:
-    ~Client() = default;
-  };
-
   explicit LateralLeakageHandler(GXV::PipeServices& pipe) : pipe_(pipe) {}
 
   void did_boot();
-  void attach(Client& client) { client_ = &client; }
   void set_level(u32 nits);               // 16.16
   void set_temperature(s32 temperature);  // 16.16 degrees, of the panel as a whole
 
-  bool is_active() const { return configuration_ && is_enabled_; }
   const LeakageConfiguration& configuration() const { return *configuration_; }
-  // What the client has set up, for which ranges.
-  LeakageStatus::Figure brightness{}, temperature{};
-  u32 factor = 0, figure = 0;
 
   // For the host
   GXVStatus get_status(LeakageStatus& status);
@@ -92,14 +79,21 @@ class LateralLeakageHandler final : GXV::PropertyOwner {
 
  private:
   GXVStatus property_changed(GXV::RuntimeProperty, bool is_new) override;
-  struct Keys {
-    s32 (LeakageRecord::*values)[LeakageRecord::kMost];
-    u16 LeakageRecord::*count;
+  struct Axis {
+    LeakageStatus::Figure figure{};
+    s32 (LeakageRecord::*const keys)[LeakageRecord::kMost];
+    u16 LeakageRecord::*const count;
+    const u32 table;
   };
-  void follow(LeakageStatus::Figure& figure, s32 value, const Keys& keys);
+  bool is_active() const { return configuration_ && is_enabled_; }
+  void follow(Axis& axis, s32 value);
+  void choose_range(Axis& axis);
+  void choose_ranges();
 
   GXV::PipeServices& pipe_;
-  Client* client_ = nullptr;
+  Axis temperature_{
+      .keys = &LeakageRecord::temperatures, .count = &LeakageRecord::temperature_count, .table = 0};
+  Axis brightness_{.keys = &LeakageRecord::levels, .count = &LeakageRecord::level_count, .table = 1};
   std::unique_ptr<const LeakageConfiguration> configuration_;  // null: the host has none
   GXV::Property<GXV::RuntimeProperty::enableLatLeakComp> is_enabled_{pipe_.properties, *this, true};
 };

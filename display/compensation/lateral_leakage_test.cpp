@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
+
 #include "display/native/pipe.h"
 
 namespace {
@@ -22,7 +24,7 @@ struct Stream {
   std::vector<u8> bytes;
 };
 
-struct LateralLeakage : testing::Test, LateralLeakageHandler::Client {
+struct LateralLeakage : testing::Test {
   LateralLeakage() {
     pipe.block_data.with_buffer = [](u64, u32, const GXV::GXVBlockManager::BufferAction& action) {
       return action(stream);
@@ -37,7 +39,6 @@ struct LateralLeakage : testing::Test, LateralLeakageHandler::Client {
               .stream = 0x1000,
               .stream_size = 1};
   }
-  void leakage_changed() override { ++changes; }
 
   // All but the curves
   static Stream tables() {
@@ -60,7 +61,6 @@ struct LateralLeakage : testing::Test, LateralLeakageHandler::Client {
   NativePipe pipe;
   LateralLeakageHandler handler{pipe};
   LeakageRecord record;
-  int changes = 0;
 };
 
 TEST_F(LateralLeakage, IsDescribedByTablesAndCurves) {
@@ -70,10 +70,8 @@ TEST_F(LateralLeakage, IsDescribedByTablesAndCurves) {
   whole.add(u16{2}).add(static_cast<u16>(curve.bytes.size()));
   whole.bytes.insert(whole.bytes.end(), curve.bytes.begin(), curve.bytes.end());
   whole.add(u16{0});
-  EXPECT_EQ(configure(whole), GXV_NOT_READY);  // there is no hardware for it
-  handler.attach(*this);
+  EXPECT_FALSE(status().is_configured);
   EXPECT_EQ(configure(whole), GXV_OK);
-  EXPECT_EQ(changes, 1);
   const LeakageConfiguration& known = handler.configuration();
   EXPECT_EQ(known.reference, 2u);
   EXPECT_EQ(known.entries.size(), 5u);
@@ -90,7 +88,6 @@ TEST_F(LateralLeakage, IsDescribedByTablesAndCurves) {
 }
 
 TEST_F(LateralLeakage, IsRefusedIfItMakesNoSense) {
-  handler.attach(*this);
   const auto with_curve = [](const Stream& curve) {
     Stream whole = tables();
     whole.add(u16{1}).add(static_cast<u16>(curve.bytes.size()));
@@ -110,23 +107,26 @@ TEST_F(LateralLeakage, IsRefusedIfItMakesNoSense) {
   EXPECT_EQ(configure(Stream().add(u32{'TULC'})), GXV_INVALID);
 }
 
-TEST_F(LateralLeakage, FollowsThePanelOutOfItsRange) {
-  handler.attach(*this);
-  Stream whole = tables();
-  EXPECT_EQ(configure(whole.add(u16{1}).add(u16{0})), GXV_OK);
-  changes = 0;
-  handler.brightness.low = 10 * kOne;
-  handler.brightness.high = 20 * kOne;
-  handler.temperature.low = handler.temperature.high = 40 * kOne;
-  handler.set_level(5 * kOne);  // as dark as the tables know
+TEST_F(LateralLeakage, TellsWhichPartOfTheTablesHolds) {
+  record.figure = 44;
+  record.tables[1][1] = 55;
+  handler.set_level(25 * kOne);
   handler.set_temperature(99 * kOne);
-  EXPECT_EQ(changes, 0);
-  for (int i = 0; i < 2; ++i) handler.set_level(25 * kOne);
-  EXPECT_EQ(changes, 1);
+  EXPECT_EQ(configure(tables().add(u16{1}).add(u16{1}).add(u8{9})), GXV_OK);  // as far as it is
+  const auto expect = [&](const LeakageStatus::Figure& figure, const LeakageStatus::Figure& expected) {
+    EXPECT_EQ(std::memcmp(&figure, &expected, sizeof figure), 0) << figure.last / kOne;
+  };
+  expect(status().brightness, {25 * kOne, 20 * kOne, 30 * kOne, 55, 20 * kOne, 0x8000});
+  expect(status().temperature, {99 * kOne, 10 * kOne, 40 * kOne, 0, 10 * kOne, 0x1'0000});
+  EXPECT_EQ(status().factor, 0x8000u);
+  EXPECT_EQ(status().figure, 44u);
+  handler.set_level(5 * kOne);  // darker than the tables know
+  expect(status().brightness, {5 * kOne, 10 * kOne, 20 * kOne, 0, 10 * kOne, 0});
   EXPECT_EQ(pipe.properties.set(GXV::RuntimeProperty::enableLatLeakComp, false), GXV_OK);
-  EXPECT_EQ(changes, 2);
-  handler.set_temperature(-kOne);
-  EXPECT_EQ(changes, 2);
-  EXPECT_EQ(status().temperature.last, -kOne);
+  handler.set_level(25 * kOne);
+  EXPECT_FALSE(status().is_enabled);
+  EXPECT_EQ(status().brightness.low, 10 * kOne);
+  EXPECT_EQ(pipe.properties.set(GXV::RuntimeProperty::enableLatLeakComp, true), GXV_OK);
+  EXPECT_EQ(status().brightness.low, 20 * kOne);
 }
 }  // namespace
