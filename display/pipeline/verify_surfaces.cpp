@@ -77,6 +77,15 @@ bool verify_active_regions(Layer& layer, bool may_be_wide) {
   return true;
 }
 
+// The hardware knows 16 bits of each figure, and would show it elsewhere.
+bool verify_destination(const Layer& layer) {
+  const auto fits = [](s32 start, u32 size) { return start == static_cast<s16>(start) && size <= kLargest; };
+  const auto& [x, y, width, height] = layer.destination;
+  if (fits(x, width) && fits(y, height)) return true;
+  log_error("GXV %s: destination %dx%d+%d,%d is out of reach\n", "verify_surfaces", +width, +height, +x, +y);
+  return false;
+}
+
 bool verify_scaling(const Layer& layer) {
   constexpr float kMost = 4;  // in both directions
   const Rectangle &source = layer.source, &destination = layer.destination;
@@ -157,7 +166,9 @@ bool UPPipe::verify_surfaces(SwapRequest& request) {
       })))
     return false;
   return std::ranges::all_of(request.layers,
-                             [](const Layer& layer) { return !layer.surface || verify_scaling(layer); }) &&
+                             [](const Layer& layer) {
+                               return !layer.surface || (verify_destination(layer) && verify_scaling(layer));
+                             }) &&
          std::ranges::all_of(blocks_, [&](UPBlock* block) { return block->verify_swap(request); });
 }
 

@@ -107,6 +107,11 @@ u64 twiddled(u32 x, u32 y, u32 width_bits, u32 height_bits) {
 // In bits
 u64 place_of(const SurfacePlane& plane, u32 element_bits, u32 x, u32 y) {
   if (plane.tiling == SurfacePlane::kLinear) return 8 * u64{y} * plane.bytes_per_row + u64{x} * element_bits;
+  if (plane.tiling == SurfacePlane::kCompressed) {
+    constexpr u32 kSide = 8;
+    const u32 tile = y / kSide * (plane.width / kSide) + x / kSide, pixel = y % kSide * kSide + x % kSide;
+    return (u64{tile} * kSide * kSide + pixel) * element_bits;
+  }
   const auto power = [](u32 size) { return static_cast<u32>(std::bit_width(size - 1)); };
   if (plane.tiling == SurfacePlane::kTwiddled)
     return twiddled(x, y, power(plane.width), power(plane.height)) * element_bits;
@@ -130,6 +135,28 @@ SurfacePlane plane_of(const Canvas& canvas, const Element& element) {
           .bytes_per_element = static_cast<u16>((element.bits + 7) / 8),
           .tiling = canvas.tiling};
 }
+
+// Headers of 0 say that a tile has not become smaller. They lie before all tiles.
+SurfaceCompression compress(SurfacePlane& plane) {
+  constexpr u32 kSide = 8, kHeader = 8;         // of rows
+  constexpr u32 kGpuSide = 16, kGpuHeader = 2;  // of what the GPU draws
+  const bool has_rows = plane.tiling == SurfacePlane::kCompressed;
+  const u32 side = has_rows ? kSide : kGpuSide, header = has_rows ? kHeader : kGpuHeader;
+  const u32 across = plane.width / side, down = plane.height / side, headers = across * down * header;
+  const SurfaceCompression record{
+      .tile_width = side,
+      .tile_height = side,
+      .header_offset = plane.offset,
+      .data_offset = plane.offset + headers,
+      .header_bytes = static_cast<u16>(header),
+      .tiles_across = across,
+      .tiles_down = down,
+      .header_row = across * header,
+      .kind = has_rows ? SurfaceCompression::kLinear : SurfaceCompression::kGpu,
+  };
+  plane.size += headers;
+  return record;
+}
 }  // namespace
 
 Surface paint(DisplayDriver& driver, const Canvas& canvas, const Painting& painting) {
@@ -146,6 +173,10 @@ Surface paint(DisplayDriver& driver, const Canvas& canvas, const Painting& paint
   for (u32 i = 0; i < format.elements.size(); ++i) {
     description.planes[i] = plane_of(canvas, format.elements[i]);
     description.planes[i].offset = size;
+    if (canvas.is_compressed) {
+      description.compression[i] = compress(description.planes[i]);
+      description.has_compression = 1;
+    }
     size += description.planes[i].size;
   }
   description.bytes_per_row = description.planes[0].bytes_per_row;
@@ -153,6 +184,8 @@ Surface paint(DisplayDriver& driver, const Canvas& canvas, const Painting& paint
   surface.memory = driver.session.memory.allocate(size);
   for (const Element& element : format.elements) {
     const SurfacePlane& plane = description.planes[element.plane];
+    const u32 start =
+        canvas.is_compressed ? +description.compression[element.plane].data_offset : +plane.offset;
     for (u32 y = 0; y < canvas.height; y += element.down)
       for (u32 x = 0; x < canvas.width; x += element.across) {
         u64 word = 0;
@@ -164,7 +197,7 @@ Surface paint(DisplayDriver& driver, const Canvas& canvas, const Painting& paint
         const u64 place = place_of(plane, element.bits, x / element.across, y / element.down);
         for (u64 bit = 0; bit < element.bits; bit += 8 - (place + bit) % 8) {
           const u64 at = place + bit;
-          surface.memory.at<u8>(plane.offset + at / 8) |= static_cast<u8>(word >> bit << at % 8);
+          surface.memory.at<u8>(start + at / 8) |= static_cast<u8>(word >> bit << at % 8);
         }
       }
   }

@@ -18,6 +18,7 @@ struct Canvas {
   u32 format = 'BGRA';
   u32 width, height;
   u8 tiling = SurfacePlane::kLinear;  // of formats with one plane
+  bool is_compressed = false;         // such as had nothing to gain: each tile is stored as it is
   u8 colour_space = kPanelColours;    // 0: that of sRGB
   u8 transfer_function = kSrgbSignal;
   u8 matrix = kRec709;  // of video

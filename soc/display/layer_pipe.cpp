@@ -6,6 +6,7 @@ namespace soc {
 namespace {
 constexpr u32 kSteps = 20, kPhases = 32, kTaps = 9, kMiddle = kTaps / 2;
 constexpr float kAlphaOffset = 0.375f;
+constexpr u32 kLongHeaders = 2;  // of a plane's header control
 
 // Of a layer's conversion control
 constexpr u32 kBypassed = 1, kNoConversion = 1 << 4, kNotDecoded = 1 << 8, kSameGamut = 1 << 12,
@@ -57,7 +58,10 @@ LayerPipe::LayerPipe(const Storage& registers, u64 place, bool is_partial) {
     const u64 plane = place + 4 * i;
     planes_[i] = {.start = at(0x30 + 4 * i),
                   .end = at(0x40 + 4 * i),
-                  .layout = {at(0x60 + 4 * i), at(0x24) & 15, at(0x24) >> 4 & 15},
+                  .header_start = at(0x48 + 4 * i),
+                  .header_end = at(0x58 + 4 * i),
+                  .layout = {at(0x60 + 4 * i), at(0x24) & 15, at(0x24) >> 4 & 15,
+                             at(0x28 + 4 * i) & kLongHeaders ? 8u : 4u},
                   .source = area(registers, plane + 0x68, plane + 0x70),
                   .across = axis(i, 0xC0, 0x3818, false),
                   .down = axis(i, 0xD8, 0x3C98, expands_alpha)};
@@ -83,7 +87,8 @@ void LayerPipe::take_part(const Storage& registers, u64 place) {
   destination_ = area(registers, place + 0x1A0, place + 0x1A4);
   for (u32 i = 0; i < 2; ++i) {
     const u64 plane = place + 4 * i;
-    auto& [start, end, layout, source, across, down] = planes_[i];
+    Area& source = planes_[i].source;
+    Axis &across = planes_[i].across, &down = planes_[i].down;
     const Area crop = area(registers, plane + 0x190, plane + 0x198);
     across.start = (s64{word(registers, plane + 0x1A8)} << 4) - (s64{crop.x - source.x} << kSteps);
     down.start = (s64{word(registers, plane + 0x1B0)} << 4) - (s64{crop.y - source.y} << kSteps);
@@ -96,8 +101,14 @@ Image<Pixel> LayerPipe::read(const Core& core, u32 index) const {
   const Plane& plane = planes_[index];
   const bool shares = index && !format_.has_two_planes;
   const Plane& where = planes_[shares ? 0 : index];
-  const SurfacePlaneReader reader(format_, index, where.layout,
-                                  core.memory(where.start, where.end - where.start));
+  constexpr u32 kUnit = 0x40, kHeaderUnit = 0x80;  // a compressed plane ends with its last one
+  const auto [size, headers] =
+      format_.is_compressed
+          ? std::pair(where.end - where.start + kUnit, where.header_end - where.header_start + kHeaderUnit)
+          : std::pair(where.end - where.start, 0u);
+  const SurfacePlaneReader reader(
+      format_, index, where.layout, core.memory(where.start, size),
+      headers ? core.memory(where.header_start, headers) : std::span<const std::byte>());
   const auto& [x, y, width, height] = plane.source;
   const bool is_turned = format_.is_turned;
   Image<Pixel> image(is_turned ? height : width, is_turned ? width : height);

@@ -33,6 +33,7 @@ class LayerPipe {
   };
   struct Plane {
     u32 start, end;
+    u32 header_start, header_end;  // of a compressed one
     SurfacePlaneReader::Layout layout;
     Area source;
     Axis across, down;

@@ -1,5 +1,6 @@
 #include "soc/display/surface_reader.h"
 
+#include <algorithm>
 #include <bit>
 #include <cmath>
 #include <cstring>
@@ -16,7 +17,7 @@ enum Rgb : u32 {  // element size and definition
   k10BitsAndAlpha = 3 << 2 | 0,
 };
 enum YccDefinition : u32 { k444, k422, k420 };
-constexpr u32 kTwiddled = 2, kTiled = 3, kTileBytes = 16384;
+constexpr u32 kRowsOfTiles = 1, kTwiddled = 2, kTiled = 3, kTileBytes = 16384;
 
 float half_float(u32 bits) {
   const int exponent = static_cast<int>(bits >> 10 & 31);
@@ -38,11 +39,11 @@ u64 twiddled(u32 x, u32 y, u32 width_bits, u32 height_bits) {
 }  // namespace
 
 SurfacePlaneReader::SurfacePlaneReader(SurfaceFormat format, bool is_second, Layout layout,
-                                       std::span<const std::byte> memory)
-    : format_(format), is_second_(is_second), layout_(layout), memory_(memory) {
+                                       std::span<const std::byte> memory, std::span<const std::byte> headers)
+    : format_(format), is_second_(is_second), layout_(layout), memory_(memory), headers_(headers) {
   constexpr u32 kRgbBytes[] = {2, 4, 8, 4};
-  if (format.is_compressed || format.tiling == 1)
-    throw std::runtime_error("the display pipe's model cannot expand compressed surfaces");
+  if (std::ranges::any_of(headers, [](std::byte each) { return each != std::byte{}; }))
+    throw std::runtime_error("the display pipe's model cannot expand compressed tiles");
   if (!format.is_rgb) return;
   element_bytes_ = is_second ? 1 : kRgbBytes[format.element_size];
   for (u32 i = 0; i < 4; ++i) sources_[i] = format.selectors >> 2 * i & 3;
@@ -53,7 +54,16 @@ std::span<const std::byte> SurfacePlaneReader::bytes(u64 place, u64 size) const 
   return memory_.subspan(place, size);
 }
 
+u64 SurfacePlaneReader::place_in_tiles(u32 x, u32 y) const {
+  constexpr u32 kRows = 8;
+  const u64 across = layout_.bytes_per_row / layout_.header_bytes,
+            count = headers_.size() / layout_.header_bytes, bytes = memory_.size() / count,
+            width = bytes / kRows / element_bytes_;
+  return (y / kRows * across + x / width) * bytes + (y % kRows * width + x % width) * element_bytes_;
+}
+
 u64 SurfacePlaneReader::place_of(u32 x, u32 y) const {
+  if (format_.tiling == kRowsOfTiles) return place_in_tiles(x, y);
   if (format_.tiling < kTwiddled) return u64{y} * layout_.bytes_per_row + u64{x} * element_bytes_;
   if (format_.tiling == kTwiddled)
     return twiddled(x, y, layout_.width_bits, layout_.height_bits) * element_bytes_;

@@ -26,23 +26,27 @@ union SurfaceFormat {
 class SurfacePlaneReader {
  public:
   struct Layout {
-    u32 bytes_per_row;
+    u32 bytes_per_row;            // of headers, if tiles are compressed row by row
     u32 width_bits, height_bits;  // of a twiddled surface's sides
+    u32 header_bytes;             // of such a tile
   };
-  SurfacePlaneReader(SurfaceFormat format, bool is_second, Layout layout, std::span<const std::byte> memory);
+  // How tiles are compressed nobody has said; those that are not begin with a header of 0, and they can be read.
+  SurfacePlaneReader(SurfaceFormat format, bool is_second, Layout layout, std::span<const std::byte> memory,
+                     std::span<const std::byte> headers);
 
   Pixel read(u32 x, u32 y) const;  // an element: red, green, blue; luma in the first; or its differences
 
  private:
   Pixel read_rgb(u64 place) const;
   float component(u64 row, u64 index) const;  // of bits that lie behind each other
+  u64 place_in_tiles(u32 x, u32 y) const;
   u64 place_of(u32 x, u32 y) const;
   std::span<const std::byte> bytes(u64 place, u64 size) const;
 
   const SurfaceFormat format_;
   const bool is_second_;
   const Layout layout_;
-  const std::span<const std::byte> memory_;
+  const std::span<const std::byte> memory_, headers_;
   u32 element_bytes_ = 0;
   std::array<u8, 4> sources_{};
 };

@@ -106,11 +106,15 @@ TEST_F(Layers, AreCroppedAndTurned) {
                   static_cast<float>(pixel & 0xFF) / 255};
   };
   constexpr u32 kSize = 128;
-  const auto surface = [&](u8 tiling) {
-    return paint(driver, {.width = kSize, .height = kSize, .tiling = tiling}, painting);
+  const auto surface = [&](u8 tiling, bool is_compressed = false) {
+    return paint(driver, {.width = kSize, .height = kSize, .tiling = tiling, .is_compressed = is_compressed},
+                 painting);
   };
   const host::Surface rows = surface(SurfacePlane::kLinear), twiddled = surface(SurfacePlane::kTwiddled),
-                      tiled = surface(SurfacePlane::kTiled);
+                      tiled = surface(SurfacePlane::kTiled),
+                      rows_of_tiles = surface(SurfacePlane::kCompressed, true),
+                      compressed = surface(SurfacePlane::kTwiddled, true),
+                      compressed_tiles = surface(SurfacePlane::kTiled, true);
   constexpr u32 x0 = 10, y0 = 20, w = 100, h = 50;
   using Place = std::pair<u32, u32>;
   const struct {
@@ -126,6 +130,9 @@ TEST_F(Layers, AreCroppedAndTurned) {
       {"twiddled", twiddled, 0, [](u32 x, u32 y) { return Place(x, y); }},
       {"a quarter clockwise", twiddled, 1, [](u32 x, u32 y) { return Place(y, h - 1 - x); }},
       {"a quarter back", tiled, 3, [](u32 x, u32 y) { return Place(w - 1 - y, x); }},
+      {"compressed rows", rows_of_tiles, 0, [](u32 x, u32 y) { return Place(x, y); }},
+      {"compressed, by the GPU", compressed, 1, [](u32 x, u32 y) { return Place(y, h - 1 - x); }},
+      {"compressed tiles", compressed_tiles, 0, [](u32 x, u32 y) { return Place(x, y); }},
   };
   for (const auto& [name, from, rotation, source] : cases) {
     SCOPED_TRACE(name);
@@ -328,6 +335,7 @@ TEST_F(Layers, MayLieBesideThePanelInPart) {
   for (const auto& [x, y, pixel] :
        {std::tuple{23, 460, 0xFF'FFFFu}, {24, 460, kBackground}, {23, 459, kBackground}})
     EXPECT_EQ(picture.at(x, y), pixel);
+  EXPECT_NE(driver.submit(driver.start_swap(), {{surface, {}, {65'536, 0, 64, 64}}}), HostCode());
 }
 
 TEST_F(Layers, TheHostLearnsTheirLimits) {
