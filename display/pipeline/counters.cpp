@@ -50,7 +50,11 @@ void UPPipe::count_picture() {
     framebuffer_.workloop.runAction([this] {
       if (!framebuffer_.has_timings()) return;
       const double before = picture_level_.level();
-      picture_level_.accumulate_subframe_stats(frame_index_, framebuffer_.display_reporter());
+      const bool is_wanted =
+          brightness_.follows_picture() || vsh_.wants_picture_level() || burn_in_.statistics_enabled();
+      picture_level_.accumulate_subframe_stats(
+          frame_index_, {static_cast<u32>(brightness_.nits() + 0.5f), brightness_.updates()}, is_wanted,
+          framebuffer_.display_reporter());
       if (picture_level_.level() != before) brightness_.picture_level_changed(picture_level_.level());
       if (vsh_.wants_picture_level()) vsh_.set_picture_level(static_cast<float>(picture_level_.level()));
     });

@@ -37,6 +37,7 @@ bool PanelBrightness::did_boot() {
 
 void PanelBrightness::did_power_on() {
   dimming_.restart();
+  missing_light_ = 1;
   scale_.set_missing_light(1);
 }
 
@@ -78,6 +79,7 @@ void PanelBrightness::brightness_changed(u32 nits) {
 
 void PanelBrightness::show_nits(float nits) {
   trace(0x3180'0208, static_cast<u32>(nits * 65536));
+  ++updates_;
   const auto show = [nits, level = static_cast<float>(picture_level_)] { show_brightness(nits, level); };
   if (worker_->startThreadWithAction(show) != GXV_OK) scale_.forget();
 }
@@ -119,15 +121,25 @@ void PanelBrightness::set_edr_scale(float part) {
   set_dimming_factor(part);
 }
 
+void PanelBrightness::program_frame() {
+  missing_light_ = dimming_.missing_light();
+  update();
+}
+
+void PanelBrightness::frame_presented() {
+  scale_.set_missing_light(missing_light_);
+  update();
+}
+
 // While the layers keep their light, the host has dimmed the picture itself, and gets it back behind the blender.
 void PanelBrightness::dimming_changed() {
   step_dimming_ramp();
   followers_.pixel_compensation.set_gain(dimming_.is_active() ? 1 : dimming_.target());
 }
 
+// Each step brings a frame.
 void PanelBrightness::step_dimming_ramp() {
   if (dimming_.step()) dimming_step_.arm(DimmingRamp::kPeriod);
-  scale_.set_missing_light(dimming_.missing_light());
 }
 
 }  // namespace GXV

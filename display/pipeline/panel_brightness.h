@@ -32,17 +32,20 @@ class PanelBrightness final : PropertyOwner {
   bool did_boot();
   void did_power_on();
   void will_power_off();
-  void panel_was_lit();                                // it knows no brightness yet
-  void update() { scale_.update_brightness_scale(); }  // if something has changed
+  void panel_was_lit();    // it knows no brightness yet
+  void program_frame();    // whose layers give as much light as there is now
+  void frame_presented();  // that one, so the panel follows
   bool update_limits() { return scale_.update_brightness_limits(); }
   void brightness_code_changed(u16 code);    // of the panel; from any thread
   void picture_level_changed(double level);  // average, 1: it is white
+  bool follows_picture() const { return follows_picture_; }
 
   void set_dimming_factor(float part);  // of their light that layers are to give; 0: all
   void set_edr_scale(float part);       // the same, of a host that leaves the dimming to this pipe
   const float& light_of_layers() const { return dimming_.light(); }
-  u32 level() const { return level_; }  // nits in 16.16
+  u32 level() const { return level_; }                // nits in 16.16
   float nits() const { return scale_.shown_nits(); }  // that the panel has been told
+  u32 updates() const { return updates_; }            // how often
   float gain() const { return dimming_.gain(); }
 
  private:
@@ -53,15 +56,18 @@ class PanelBrightness final : PropertyOwner {
   void tell_brightness_code();
   void dimming_changed();
   void step_dimming_ramp();
+  void update() { scale_.update_brightness_scale(); }  // if something has changed
 
   PipeServices& pipe_;
   const Followers followers_;
   BrightnessCorrectionFactor correction_;
   BrightnessScale scale_;
   DimmingRamp dimming_;
+  float missing_light_ = 1;  // of the frame that has been programmed last
   UPEventMonitor dimming_step_;
   Ref<UPAsynchronousScheduler> worker_;  // the panel's service may wait for the framebuffer
   double picture_level_ = 0;
+  u32 updates_ = 0;
   UPInterruptEventSource tell_brightness_code_;
   u16 brightness_code_ = 0;  // changed atomically
 

@@ -10,22 +10,25 @@ void PictureLevel::restart() {
   frame_ = ~0u;
 }
 
-void PictureLevel::accumulate_subframe_stats(u32 frame, GXVSimpleReporter* reporter) {
+// What the panel's power and energy are nobody can tell here: those reports stay at 0.
+void PictureLevel::accumulate_subframe_stats(u32 frame, const PanelLight& light, bool is_wanted,
+                                             GXVSimpleReporter* reporter) {
   using Served = FigureRegister<0x4'5820>;
   constexpr u32 kStatistics = 1 << 19;
-  if (const u64 end = __atomic_exchange_n(&window_end_, 0, __ATOMIC_RELAXED)) add_window(end);
-  if (std::exchange(frame_, frame) != frame) measure();
+  if (const u64 end = __atomic_exchange_n(&window_end_, 0, __ATOMIC_RELAXED)) add_window(end, light.nits);
+  if (std::exchange(frame_, frame) != frame && (is_wanted || reporter)) measure();
   const GXVSimpleReporter::Value values[] = {
-      {report_id("GEXPORED"), colours_[0]},  {report_id("GEXPOGRN"), colours_[1]},
-      {report_id("GEXPOBLC"), colours_[2]},  {report_id("GEXPOFCC"), frames_},
-      {report_id("GEXPOAPL"), thousandths_}, {report_id("GEXPOAPS"), sum_},
-      {report_id("GEXPOAPC"), changes_}};
+      {report_id("GEXPORED"), colours_[0]},   {report_id("GEXPOGRN"), colours_[1]},
+      {report_id("GEXPOBLC"), colours_[2]},   {report_id("GEXPOFCC"), frames_},
+      {report_id("GEXPOAPL"), thousandths_},  {report_id("GEXPOAPS"), sum_},
+      {report_id("GEXPOAPC"), changes_},      {report_id("GEXPONIT"), nits_},
+      {report_id("GEXPOBLU"), light.updates}, {report_id("GEXPOBLF"), lit_frames_}};
   if (reporter) static_cast<void>(reporter->set(values));
   pipe_.stream.write_direct(Served{kStatistics});
 }
 
 // A picture stays on the glass until the next one, which may be many frames later.
-void PictureLevel::add_window(u64 end) {
+void PictureLevel::add_window(u64 end, u32 nits) {
   const u64 start = std::exchange(window_start_, end);
   if (!start) return;
   if (end < start) return log_error("GXV:%s Stats corrupt \n", "accumulate_subframe_stats");
@@ -34,6 +37,8 @@ void PictureLevel::add_window(u64 end) {
   const auto brightness = block_.get_stats();
   for (u32 i = 0; i < colours_.size(); ++i) colours_[i] += frames * brightness[i];
   frames_ += frames;
+  nits_ += frames * nits;
+  if (nits) lit_frames_ += frames;
 }
 
 void PictureLevel::measure() {

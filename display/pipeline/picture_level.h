@@ -16,11 +16,16 @@ class PictureLevel {
   void window_ended(u64 time) {  // in interrupt context
     __atomic_store_n(&window_end_, time, __ATOMIC_RELAXED);
   }
-  void accumulate_subframe_stats(u32 frame, GXVSimpleReporter* reporter);  // null: not now
+  // Null: the reporter wants nothing now. Others may want the level all the same.
+  struct PanelLight {
+    u32 nits, updates;
+  };
+  void accumulate_subframe_stats(u32 frame, const PanelLight& light, bool is_wanted,
+                                 GXVSimpleReporter* reporter);
   double level() const { return level_; }  // of the last picture; 1: it is white
 
  private:
-  void add_window(u64 end);
+  void add_window(u64 end, u32 nits);
   void measure();
 
   PipeServices& pipe_;
@@ -32,7 +37,8 @@ class PictureLevel {
   double level_ = 0;
 
   std::array<u64, 3> colours_{};  // how bright each was, summed over all frames on the glass
-  u64 frames_ = 0;
+  u64 frames_ = 0, lit_frames_ = 0;
+  u64 nits_ = 0;                                 // of the panel, summed likewise
   u64 thousandths_ = 0, sum_ = 0, changes_ = 0;  // of the level
 };
 

@@ -118,7 +118,12 @@ bool UPPipe::for_all_blocks(const char* caller, const char* station, bool (UPBlo
   return true;
 }
 
-bool UPPipe::set_timing_enabled(bool on) { return timing_.set_running(on); }
+// While there are timings, the hardware starts frames by itself.
+bool UPPipe::set_timing_enabled(bool on) {
+  if (timing_.is_running() == on) return false;
+  timing_.set_mipi_mode(on);
+  return timing_.set_running(on);
+}
 
 bool UPPipe::timing_active_size(u32* width, u32* height) const {
   return timing_.get_active_size(width, height);
@@ -205,7 +210,8 @@ GXVStatus UPPipe::program_swap(SwapRequest& request, u32 frame_index, u8 (&plane
     log_error("GXV %s: only 4 bits supported for frameID.\n", __func__);
     return GXV_INVALID;
   }
-  brightness_.update();
+  const u32 written_before = stream.written_registers;
+  brightness_.program_frame();
   headroom_.program_swap(request, {static_cast<float>(white_luminance) / 65536, brightness_.nits()});
   LayerCrossbar crossbar(request, framebuffer_.displayed());
   crossbar.tell_planes(planes);
@@ -226,6 +232,7 @@ GXVStatus UPPipe::program_swap(SwapRequest& request, u32 frame_index, u8 (&plane
   }
   frame_index_ = frame_index;
   swap_flush_stream(request);
+  request.written_registers = stream.written_registers - written_before;
   return GXV_OK;
 }
 

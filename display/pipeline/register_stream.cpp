@@ -5,15 +5,16 @@
 void VelkoRegisterStream::write(u32 offset, std::span<const u32> values) {
   if (writes_at_once) return write_direct(offset, values);
   if (!sink) return store(u64{write_base} + offset, values);
-  check(u64{write_base} + offset, values);
+  note(u64{write_base} + offset, values);
   sink->write(write_base + offset, values);
 }
 void VelkoRegisterStream::write_direct(u32 offset, std::span<const u32> values) {
   store(u64{kImmediate} + offset, values);
 }
 
-void VelkoRegisterStream::check(u64 start, std::span<const u32> values) const {
+void VelkoRegisterStream::note(u64 start, std::span<const u32> values) {
   if (start + values.size_bytes() > window_.size) KSQ_abort("write request out of bounds of register map\n");
+  written_registers += static_cast<u32>(values.size());
   if (!observer) return;
   u32 address = static_cast<u32>(start);
   for (const u32 value : values) {
@@ -23,7 +24,7 @@ void VelkoRegisterStream::check(u64 start, std::span<const u32> values) const {
 }
 
 void VelkoRegisterStream::store(u64 start, std::span<const u32> values) {
-  check(start, values);
+  note(start, values);
   u64 address = Registers(window_).base + start;
   for (const u32 value : values) {
     write_register32(address, value);

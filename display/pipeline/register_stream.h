@@ -68,10 +68,11 @@ class VelkoRegisterStream {
   RegisterSink* sink = nullptr;
   bool writes_at_once = false;  // all of it, as no frame follows
   RegWriteObserver* observer = nullptr;
+  u32 written_registers = 0;  // so far
   const RegisterWindow& window() const { return window_; }
 
  private:
-  void check(u64 start, std::span<const u32> values) const;  // and shows them to the observer
+  void note(u64 start, std::span<const u32> values);  // and shows them to the observer
   void store(u64 start, std::span<const u32> values);
 
   RegisterWindow window_;

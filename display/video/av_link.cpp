@@ -124,6 +124,7 @@ bool VideoInterfaceYOKA::take_link(Link* link) {
     log_error("%s: display HPD asserted yoka=%p\n", "plug_gated", static_cast<void*>(link));
   if (link_) close_link();
   link_ = link;
+  if (supply_voltage_) ignore(link_->setVSHValue(*supply_voltage_));
   return true;
 }
 
@@ -401,6 +402,7 @@ void VideoInterfaceYOKA::set_always_on(bool on) {
 }
 void VideoInterfaceYOKA::set_vsh_value(u32 value) {
   gate_.runAction([&] {
+    supply_voltage_ = value;
     if (link_) ignore(link_->setVSHValue(value));
   });
 }

@@ -86,6 +86,7 @@ class VideoInterfaceYOKA final : public VideoInterface {
   Ref<Timing> timing_;
   u32 wanted_colour_ = 0, wanted_timing_ = 0;  // 0: the best one
   u32 temperature_ = 20 << 16;                 // of the display, until somebody has measured it
+  std::optional<u32> supply_voltage_;          // of the panel, if somebody has said it
   bool varies_refresh_ = false;
   bool wants_power_ = false, is_always_on_ = false;
   bool is_plugged_ = false, was_plugged_ = false;  // since the last time that it was not

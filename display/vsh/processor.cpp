@@ -105,6 +105,10 @@ bool VSHProcessor::restore_vsh_value() {
   return false;
 }
 
+void VSHProcessor::panel_found() {
+  if (!read_provider_data(kStoredValue).empty()) static_cast<void>(restore_vsh_value());
+}
+
 void VSHProcessor::restore_vsh_record(const VshRecord& record) {
   if (!record_.is_valid()) record_ = record;
   is_restored_ = true;
@@ -118,7 +122,7 @@ GXVStatus VSHProcessor::get_aot_record_a(Report& report) {
 
 GXVStatus VSHProcessor::property_changed(RuntimeProperty, bool) {
   constexpr u32 kHighest = 255;
-  if (wanted_value_ > kHighest) return GXV_OK;
+  if (wanted_value_ > kHighest) return GXV_INVALID;
   log_error("VSH: setting value to %d\n", +wanted_value_);
   set_vsh_value(static_cast<u8>(wanted_value_));
   return GXV_OK;

@@ -48,6 +48,7 @@ class VSHProcessor final : public VshRecordOwner, CompensatorClient, PropertyOwn
   void set_vsh_value(u8 value);  // as if it had always been so
   void send_vsh_value(u8 value);
   bool restore_vsh_value();  // what the host has stored
+  void panel_found();        // which may be given what has been stored already
   VshRecord get_vsh_record() const override { return record_.is_valid() ? record_ : VshRecord{}; }
   void restore_vsh_record(const VshRecord& record) override;
   struct Report {

@@ -192,7 +192,8 @@ TEST_F(Vsh, StaysWithinWhatAPanelTakes) {
   EXPECT_EQ(voltage, 126u);
   processor.send_vsh_value(0);
   EXPECT_EQ(voltage, 1u);
-  EXPECT_EQ(pipe.properties.set(GXV::RuntimeProperty::vshHistVal, 256), GXV_OK);
+  EXPECT_EQ(pipe.properties.set(GXV::RuntimeProperty::vshHistVal, 256), GXV_INVALID);
+  EXPECT_EQ(pipe.properties.get(GXV::RuntimeProperty::vshHistVal), 0u);
   EXPECT_EQ(voltage, 1u);
   EXPECT_EQ(pipe.properties.set(GXV::RuntimeProperty::vshHistVal, 90), GXV_OK);
   EXPECT_EQ(voltage, 90u);

@@ -171,6 +171,8 @@ TEST_F(HostCalls, DescribeTheFramebuffer) {
   EXPECT_EQ((*state)["Temp Queue"].members.at(0)["swapId"].number, started);
   const auto& last = (*state)["Last Swaps Dictionary"]["Last Swaps Array"].members.at(1);
   EXPECT_EQ(last["Last Swap Layers Array"].members.at(0)["Last Swap Layer Height"].number, 32u);
+  EXPECT_GT(last["Last Swap Written Registers"].number, 10u);
+  EXPECT_GT((*state)["Last Swaps Dictionary"]["Average Written Registers"].number, 0u);
 
   driver.switch_power(false);
   EXPECT_FALSE(link.state().has_timings);

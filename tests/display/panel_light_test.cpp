@@ -111,6 +111,32 @@ TEST_F(PanelLight, LayersGiveAsMuchOfTheirLightAsTheHostWants) {
   EXPECT_LT(difference(weakened(2, 2, 2)), kRounding);
 }
 
+TEST_F(PanelLight, ThePanelMakesUpForLayersInTheirOwnFrame) {
+  constexpr u32 kRamp = 37, kSteps = 4;
+  const host::Surface white = driver.allocate(kWidth, kHeight);
+  std::ranges::fill(std::span(&white.pixel(0, 0), kWidth * kHeight), ~0u);
+  EXPECT_EQ(set(Id::brightnessLevel, 100 << 16), HostCode());
+  driver.wait(driver.show({{white}}));
+  EXPECT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
+  driver.link.call(host_calls::set_dimming_factor, 0.5f);
+  driver.wait(driver.show({{white}}));
+  brightness();
+  EXPECT_EQ(driver.set_record(kRamp, DimmingRampRecord{.version = 1, .floor = 0x1'0000, .steps_up = kSteps}),
+            HostCode());
+  soc::Time layers_change = 0, panel_changes = 0;
+  u32 picture = machine.pipe.picture.at(9, 9), panel = machine.panel.brightness();
+  driver.link.call(host_calls::set_dimming_factor, 0.0f);
+  for (u32 i = 0; i < 250; ++i) {
+    machine.session.run_for(soc::kMillisecond);
+    const soc::Time now = machine.chip.core.now();
+    if (std::exchange(picture, machine.pipe.picture.at(9, 9)) != picture && !layers_change) layers_change = now;
+    if (std::exchange(panel, machine.panel.brightness()) != panel && !panel_changes) panel_changes = now;
+  }
+  ASSERT_TRUE(layers_change && panel_changes);
+  EXPECT_LT(std::max(layers_change, panel_changes) - std::min(layers_change, panel_changes),
+            soc::DisplayPipe::kFrame);
+}
+
 // Or it leaves both to the pipe.
 TEST_F(PanelLight, PicturesCanBeBrighterThanWhite) {
   constexpr u32 kScale = 6;

@@ -214,7 +214,13 @@ TEST_F(RunModes, TheHostCanReadHowBrightThePicturesAre) {
   const auto report = [&](const char* id) {
     return machine.session.io_reports.channel(id).value().elements.at(0).value;
   };
+  constexpr u32 kNits = 100;
+  EXPECT_EQ(driver.link.call(host_calls::set_fixed, static_cast<u32>(GXV::RuntimeProperty::brightnessLevel),
+                             kNits << 16),
+            HostCode());
   EXPECT_EQ(set_normal(true), HostCode());
+  driver.wait(driver.show({{filled(driver, 396, 484, 0)}}));  // the panel lights up
+  machine.session.run_for(soc::kSecond / 10);                 // until no frame follows from that
   const auto show = [&](u32 colour) {
     driver.wait(driver.show({{filled(driver, 396, 484, colour)}}));
     machine.session.run_for(soc::kMillisecond);
@@ -223,6 +229,8 @@ TEST_F(RunModes, TheHostCanReadHowBrightThePicturesAre) {
   show(0xFF'FFFF);
   EXPECT_NEAR(report("GEXPOAPL"), 1000, 1);
   const u64 red = report("GEXPORED"), green = report("GEXPOGRN"), frames = report("GEXPOFCC");
+  const u64 nits = report("GEXPONIT"), lit_frames = report("GEXPOBLF");
+  EXPECT_GT(report("GEXPOBLU"), 0u);
   machine.session.run_for(9 * soc::DisplayPipe::kFrame);
   show(0x80'0000);
   EXPECT_NEAR(report("GEXPOAPL"), 1000 * 0.2159 / 3, 1);
@@ -230,6 +238,8 @@ TEST_F(RunModes, TheHostCanReadHowBrightThePicturesAre) {
   EXPECT_NEAR(passed, 10, 1);
   EXPECT_EQ(report("GEXPORED") - red, passed * 0x80);
   EXPECT_EQ(report("GEXPOGRN"), green);
+  EXPECT_EQ(report("GEXPONIT") - nits, passed * kNits);
+  EXPECT_EQ(report("GEXPOBLF") - lit_frames, passed);
   EXPECT_EQ(report("GEXPOAPS"), 1000 + report("GEXPOAPL"));
 }
 

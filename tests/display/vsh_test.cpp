@@ -86,4 +86,15 @@ TEST(Vsh, IsRightAfterADozenCalibrations) {
   EXPECT_EQ(next.record().current, kRightVoltage);
   EXPECT_EQ(next.record().first, 120);
 }
+
+TEST(Vsh, AVoltageThatIsKnownBeforeTheDisplayStartsIsThePanels) {
+  host::DisplayMachine machine;
+  machine.session.boot();
+  machine.sessions(34).connect();
+  const std::byte voltage{111};
+  EXPECT_EQ(machine.sessions(34)["pyxexpert-service"].set("display-vsh-comp", {&voltage, 1}), IoStatus::ok);
+  EXPECT_EQ(machine.boot_loader.start_display(), IoStatus::ok);
+  EXPECT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
+  EXPECT_EQ(machine.panel.supply_voltage(), 111u);
+}
 }  // namespace
