@@ -58,5 +58,8 @@ void change_settings(const GpuDeviceControlCommand&) {
 void serve_device_control(HostWork& ring) {
   ring.refresh();
   while (!ring.is_empty())
-    ring.take([](const GpuWorkEntry& entry) { serve(std::bit_cast<GpuDeviceControlCommand>(entry)); });
+    ring.take([](const GpuWorkEntry& entry) {
+      serve(std::bit_cast<GpuDeviceControlCommand>(entry));
+      return true;
+    });
 }

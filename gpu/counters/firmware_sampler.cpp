@@ -17,7 +17,7 @@
 
 namespace {
 constexpr u64 kNotCounted = 0xDEAD'BEEF;
-constexpr u32 kMostValues = 64;  // of a sample
+constexpr u32 kMostValues = 255;  // of a sample
 
 struct {
   u64 time, cycles;
@@ -82,17 +82,18 @@ void kpqPerfCtrSample(u32 index, u32 reason, u32 kind, u32 instance, u32 argumen
   const u64 time = now(), cycles = read_gpu_counter();
   if (!ring || !ring.words() || (kind == kPeriodic && !is_due(*source, time, cycles))) return;
 
-  u64 values[kMostValues];
   const u32 count = std::min<u32>(source->counter_count, kMostValues);
-  Reader reader(reason == kWorkEnds && kind == kPixel ? rendered_work(work) : nullptr);
-  for (u32 i = 0; i < count; ++i) values[i] = reader.read(kpqStateArea->counters[i]);
   const std::span<const u64> units = source->with_units & 1 ? sample_units() : std::span<const u64>();
   const SampleHead head{reason,   count,          kind, tag, time, static_cast<u32>(cycles - last.cycles),
                         argument, instance & 0x3F};
   const u64* const staging = host_record(GpuPointer<u64>{kpqStateArea->staging});
 
   u64 place = ring.write(buffer->write / sizeof(u64), head.words(staging ? *staging : 0));
-  place = ring.write(place, {values, count});
+  Reader reader(reason == kWorkEnds && kind == kPixel ? rendered_work(work) : nullptr);
+  for (u32 i = 0; i < count; ++i) {
+    const u64 value = reader.read(kpqStateArea->counters[i]);
+    place = ring.write(place, {&value, 1});
+  }
   publish(*buffer, ring.write(place, units) * sizeof(u64));
   if (reason)
     report(GpuEvent::kSampleWritten, argument, tag, kind | reason << 16 | instance << 8, buffer->write);

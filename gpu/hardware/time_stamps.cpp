@@ -11,8 +11,8 @@ constexpr struct {
   u32 start, end;  // registers
   GpuEvent event;
 } kStamps[kDataMasters] = {
-    {0x10850, 0x10858, GpuEvent::kVertexTimes},
-    {0x10860, 0x10868, GpuEvent::kPixelTimes},
+    {0x10860, 0x10868, GpuEvent::kVertexTimes},
+    {0x10850, 0x10858, GpuEvent::kPixelTimes},
     {0x10870, 0x10878, GpuEvent::kComputeTimes},
 };
 

@@ -4,6 +4,7 @@
 #include "gpu/memory/pages.h"
 #include "gpu/startup/init_data.h"
 #include "kernel/memory/cache.h"
+#include "kernel/threads/lock.h"
 
 namespace {
 HostPages pages;
@@ -31,7 +32,10 @@ void refresh(const void* record, u64 size) {
   if (has_cacheable) KSQ_cache_clean_invalidate(record, size);
 }
 
+// A recovery may go on beside the background thread, and both serve the host.
 void kpqServiceMapRequests() {
+  static _ksq_lock lock;
+  const LockGuard guard(lock);
   GpuMapRing* const control = host_record(kpqMapRequestBlock->ring);
   const GpuMemory* const entries = host_record(kpqMapRequestBlock->entries, kGpuMapRingEntries);
   if (!control || !entries) return;

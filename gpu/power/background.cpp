@@ -81,10 +81,16 @@ bool is_idle_for_long() {
   return kpqIdlePasses >= kpqStateArea->idle_passes && (!mode || !passes || kpqSecondIdlePasses >= passes);
 }
 
+// With the host's counts of work in flight, which are to be 0.
+void report_idleness(GpuEvent event) {
+  const auto& in_flight = kpqSharedTable->scheduler.in_flight;
+  report(event, kpqIdlePasses, !in_flight[kVertex], !in_flight[kPixel], !in_flight[kCompute]);
+}
+
 void look_for_idleness() {
   if (__atomic_load_n(&kpqBackground.bits, __ATOMIC_RELAXED) & kKickAll || is_anything_left()) return;
-  if (!goes_off_when_idle() || !is_idle_for_long()) return report(GpuEvent::kIdle, kpqIdlePasses);
-  report(GpuEvent::kIdlePowerDown);
+  if (!goes_off_when_idle() || !is_idle_for_long()) return report_idleness(GpuEvent::kIdle);
+  report_idleness(GpuEvent::kIdlePowerDown);
   end_checks();
   kpqWorkQuiesce();
   kpqPowerState = kGpuOff;

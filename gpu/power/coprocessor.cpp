@@ -32,7 +32,7 @@ void count_change(u32 is_awake) {
 }
 
 void wake_up(u32 from) {
-  kpqTimeOffset = kpqConfiguration.time_offset;
+  take_time_offset();
   count_change(1);
   tell_host(1, from);
   if (from == KSQ_POWER_NAP) {

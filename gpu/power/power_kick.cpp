@@ -30,7 +30,7 @@ void prepare_scheduler() {
 void kpqPowerKick() {
   kpqIdlePasses = 0;
   if (kpqPowerState & kGpuOn) return;
-  kpqTimeOffset = kpqConfiguration.time_offset;
+  take_time_offset();
   kpqSettingsReload();
   kpqDataMasterOpsInit();
   kpqPowerState = (kpqPowerState & kSleepWanted) | kGpuOn;

@@ -37,9 +37,9 @@ enum class GpuEvent : u32 {
   kPartialRenderAnswered = 0x20,  // granted, tag, pages, wrong token
   kVertexTakenBack = 0x25,        // before it had begun
   kPixelTakenBack = 0x26,
-  kNotified = 0x28,    // channels, 32 in each argument
-  kPixelTimes = 0x2A,  // -, identifier, argument, start, end; so are the next two
-  kVertexTimes = 0x2B,
+  kNotified = 0x28,     // channels, 32 in each argument
+  kVertexTimes = 0x2A,  // -, identifier, argument, start, end; so are the next two
+  kPixelTimes = 0x2B,
   kComputeTimes = 0x2C,
   kAttentionAsked = 0x2D,
   kPartialRendersOff = 0x2F,

@@ -62,7 +62,7 @@ void list_work(GpuInFlightReport& report, const GpuRecovery& info, const Culprit
 u32 describe_data_masters() {
   u32 word = 0;
   for (const DataMaster* const master : kpqDataMasters)
-    word |= (master->is_ready | master->is_parked << 1 | (master->active != 0) << 2) << 8 * master->number;
+    word |= (master->is_ready | master->is_parked << 1 | (master->waiting != 0) << 2) << 8 * master->number;
   return word;
 }
 }  // namespace

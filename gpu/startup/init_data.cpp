@@ -4,6 +4,7 @@
 #include <span>
 
 #include "gpu/memory/physical_memory.h"
+#include "gpu/startup/threads.h"
 #include "kernel/host/endpoint.h"
 #include "kernel/memory/page.h"
 
@@ -78,6 +79,13 @@ GpuSharedRecords shared_records(const GpuSharedTable& table, const GpuStateArea&
   return records;
 }
 }  // namespace
+
+void take_time_offset() {
+  const GpuConfiguration* const configuration = host_record(kpqSharedTable->configuration);
+  if (!configuration) return;
+  refresh(configuration);
+  kpqTimeOffset = configuration->time_offset;
+}
 
 void kpqInitDataFromHost() {
   copy_init_data(wait_for_address());

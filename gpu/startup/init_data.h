@@ -5,6 +5,7 @@
 
 extern GpuInitData kpqInitData;  // a copy of the host's, as is the next one
 extern GpuConfiguration kpqConfiguration;
+void take_time_offset();  // as the host has it now: it corrects that
 extern GpuSharedTable* kpqSharedTable;
 extern GpuStateArea* kpqStateArea;
 extern GpuMapRequests* kpqMapRequestBlock;

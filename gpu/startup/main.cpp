@@ -69,7 +69,7 @@ void create_threads() {
   kpqInitDataFromHost();
   kpqHALApplyCoprocessorOption();
   set_started(0);
-  kpqTimeOffset = kpqConfiguration.time_offset;
+  take_time_offset();
   kpqSettingsReload();
   KSQ_require(_ksq_exception_append_handler(kpqCacheFlushFilter, KSQ_ALL_EXCEPTIONS));
   kpqMapWindows();

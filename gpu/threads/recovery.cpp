@@ -39,7 +39,7 @@ bool has_compute_ignored_stop(GpuRecovery& info) {
 }
 
 void recover_if_needed(GpuRecovery& info, u32 events) {
-  report(GpuEvent::kRecoveryBegins, events, info.host_asked, kpqRecoveryState, kpqHoldFlag);
+  report(GpuEvent::kRecoveryBegins, events, info.host_asked, kpqRecoveryState, has_stalled_queue());
   if (info.host_asked || has_compute_ignored_stop(info)) begin();
   kpqRecover();
   report(GpuEvent::kRecoveryEnds, events, kpqRecoveryState);

@@ -1,5 +1,7 @@
 // A channel belongs to the context of its first command until it has nothing left to do.
 #include "gpu/data_masters/data_master.h"
+#include "gpu/threads/events.h"
+#include "gpu/work/state.h"
 #include "gpu/work/work.h"
 
 _ksq_lock kpqWorkStateLock;
@@ -64,4 +66,5 @@ void kpqSchedulerUnbind(Channel& channel) {
   leave_time_slice(channel);
   channel.context->channel = GpuChannelContext::kUnbound;
   channel = {.entries = channel.entries};
+  if (kpqRingsPending()) kpqPostEvent(kpqBackground, kKickAll);  // another context may wait for the channel
 }

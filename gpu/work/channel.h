@@ -48,7 +48,8 @@ struct Channel {
   bool has_late_barriers;
 
   u32 number() const;
-  bool is_idle() const { return made == completed; }
+  // What was told of the next entry belongs to it, though that may come later.
+  bool is_idle() const { return made == completed && !barriers && !attachment; }
   bool is_full() const { return next_entry(made) == completed; }
   bool is_most_urgent() const { return !level && !scheduling_class; }
 };

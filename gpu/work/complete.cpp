@@ -36,7 +36,8 @@ void complete(Channel& channel, DataMaster& master) {
   arbitrate_end(channel);
   GpuChannelContext& context = *channel.context;
   if (!context.accepted && !context.submitted) context.busy = 0;
-  channel.ring.control->read = (completion.last_command + 1) % channel.ring.size;
+  channel.ring.control->read =
+      channel.made == channel.completed ? context.scanned : (completion.last_command + 1) % channel.ring.size;
   __atomic_thread_fence(__ATOMIC_SEQ_CST);
   if (GpuTargetList* const targets = host_record(channel.context->targets))
     kpqTargetListRelease(targets, completion.tag);

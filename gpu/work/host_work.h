@@ -12,6 +12,7 @@ class HostWork {
         end_(__atomic_load_n(&ring_->control->write, __ATOMIC_ACQUIRE) % kGpuWorkRingEntries) {}
 
   bool is_empty() const { return read_ == end_; }
+  bool is_held_up() const { return is_held_up_; }  // its next entry was left
   u64 places() const { return u64{read_} << 16 | end_; }
 
   // What the host has written there is visible from now on.
@@ -20,11 +21,13 @@ class HostWork {
     refresh_ring(ring_->records, kGpuWorkRingEntries, control.maintained % kGpuWorkRingEntries, end_);
     control.maintained = end_;
   }
-  // Calls serve() with a copy of the next entry, which is the host's again after that.
+  // Calls serve() with a copy of the next entry, which is the host's again after that; unless it answers false: then the
+  // entry stays for another time.
   template <typename Serve>
   void take(Serve serve) {
     const GpuWorkEntry entry = ring_->records[read_];
-    serve(entry);
+    is_held_up_ = !serve(entry);
+    if (is_held_up_) return;
     read_ = (read_ + 1) % kGpuWorkRingEntries;
     __atomic_store_n(&ring_->control->read, read_, __ATOMIC_RELEASE);
   }
@@ -32,4 +35,5 @@ class HostWork {
  private:
   const HostRing<GpuWorkEntry>* ring_ = nullptr;
   u32 read_ = 0, end_ = 0;
+  bool is_held_up_ = false;
 };

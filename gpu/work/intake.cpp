@@ -14,12 +14,22 @@ namespace {
 // A call takes no more than this, so that what it has taken begins soon.
 constexpr u32 kMostTaken[kDataMasters] = {20, 20, 4};
 
+// The host gives a channel to another context as soon as it has seen the last stamp of the one before.
+bool is_free_for(const GpuChannelContext* context, Channel& channel) {
+  if (!channel.context || channel.context == context) return true;
+  if (kpqChannelComplete(channel.level, channel.data_master)) kpqRunWork();
+  if (channel.context && channel.made == channel.completed) kpqSchedulerUnbind(channel);
+  return !channel.context;
+}
+
+// False: the channel still works for another context. The entry stays until it is free.
 bool take(const GpuWorkEntry& entry, u32 data_master) {
   const u32 channel = entry.channel & 0xFF;
   GpuChannelContext* const context = host_record(entry.context);
-  if (entry.data_master != data_master || channel >= kGpuChannels || !context) return false;
-  report(GpuEvent::kWorkTaken, data_master, entry.context.address, entry.write, context->time_slice.address);
+  if (entry.data_master != data_master || channel >= kGpuChannels || !context) return true;
   const LockGuard lock(kpqWorkStateLock);
+  if (!is_free_for(context, kpqChannels[channel])) return false;
+  report(GpuEvent::kWorkTaken, data_master, entry.context.address, entry.write, context->time_slice.address);
   if (entry.context_changed) {
     refresh(context);
     if (const GpuTimeSlice* const time_slice = host_record(context->time_slice)) refresh(time_slice);
@@ -29,16 +39,15 @@ bool take(const GpuWorkEntry& entry, u32 data_master) {
   if (!context->accepted) context->busy = 1;
   context->write = entry.write;
   context->submitted = 1;
-  return kpqCommandRingSubmit(context, channel, data_master);
+  if (kpqCommandRingSubmit(context, channel, data_master)) kpqRunWork();
+  return true;
 }
 
 // One of the rings, for a turn.
 void take_turn(HostWork& ring, u32 data_master, u32& taken) {
   constexpr u32 kTurns[kDataMasters] = {2, 3, 1};
-  for (u32 left = kTurns[data_master]; left && !ring.is_empty(); --left, ++taken)
-    ring.take([=](const GpuWorkEntry& entry) {
-      if (take(entry, data_master)) kpqRunWork();
-    });
+  for (u32 left = kTurns[data_master]; left && !ring.is_empty() && !ring.is_held_up(); --left, ++taken)
+    ring.take([=](const GpuWorkEntry& entry) { return take(entry, data_master); });
 }
 
 // The rings of a level take turns. Whether some work has to be left, and whether because more urgent work has come.
@@ -49,8 +58,8 @@ Left take_level(u32 level, std::span<HostWork, kDataMasters> rings, u32 (&taken)
   for (u32 active = kKickAll; active;)
     for (u32 d = 0; d < kDataMasters; ++d) {
       const bool is_over = taken[d] >= kMostTaken[d];
-      if (rings[d].is_empty() || is_over) {
-        if (!rings[d].is_empty()) left = Left::kSome;
+      if (rings[d].is_empty() || rings[d].is_held_up() || is_over) {
+        if (!rings[d].is_empty() && !rings[d].is_held_up()) left = Left::kSome;
         active &= ~(1u << d);
         continue;
       }

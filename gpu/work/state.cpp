@@ -34,13 +34,16 @@ bool vertex_only_waits() {
          });
 }
 
+bool has_stalled_queue() {
+  return std::ranges::any_of(kpqDataMasters, [](const DataMaster* master) {
+    return kpqHighestQueueState(master->number) != GpuProgress::kProgressing;
+  });
+}
+
 bool kpqMayStartWork() {
   if (kpqPowerState & kGpuChanges && !vertex_needs_memory()) return false;
   kpqRecoveryRecheck();
-  return kpqRecoveryState == GpuRecovery::kNone &&
-         std::ranges::all_of(kpqDataMasters, [](const DataMaster* master) {
-           return kpqHighestQueueState(master->number) == GpuProgress::kProgressing;
-         });
+  return kpqRecoveryState == GpuRecovery::kNone && !has_stalled_queue();
 }
 
 bool kpqInstanceGroupActive(u32 data_master, u32 group) {

@@ -9,7 +9,8 @@ inline bool is_anything_left() { return kpqRingsPending() || has_work(); }
 bool vertex_needs_memory();  // which pixel work frees, so that this has to run whatever else is going on
 bool vertex_only_waits();    // for memory: nothing of it can come forward
 bool needs_memory(const GpuVertexInstance& instance);
-bool kpqMayStartWork();  // the GPU is to stay on, and nothing has to be recovered
+bool has_stalled_queue();  // some data master does not come forward
+bool kpqMayStartWork();    // the GPU is to stay on, and nothing has to be recovered
 
 bool kpqInstanceGroupActive(u32 data_master, u32 group);
 u32 kpqHighestQueueState(u32 data_master);  // a GpuProgress::State

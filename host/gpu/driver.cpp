@@ -53,6 +53,10 @@ GpuQueue& GpuDriver::add_queue(GpuDataMaster data_master, u32 level) {
   return queues_.emplace_back(*this, static_cast<u32>(queues_.size()), data_master, level);
 }
 
+GpuQueue& GpuDriver::add_successor(const GpuQueue& queue) {
+  return queues_.emplace_back(*this, queue.channel, queue.data_master, queue.level);
+}
+
 GpuBuffer& GpuDriver::add_buffer(u32 blocks) {
   return buffers_.emplace_back(pool, addresses, static_cast<u32>(buffers_.size()), blocks);
 }

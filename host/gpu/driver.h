@@ -19,6 +19,7 @@ class GpuDriver {
   GpuDriver(Session& session, SharedPool& pool, GpuSharedTable& table, GpuStateArea& state);
 
   GpuQueue& add_queue(GpuDataMaster data_master, u32 level = 0);
+  GpuQueue& add_successor(const GpuQueue& queue);  // another context that gets its channel
 
   // Memory for vertex work to leave its results in; and one such result, for as long as its work takes.
   GpuBuffer& add_buffer(u32 blocks);

@@ -1,6 +1,7 @@
 #include "host/gpu/queue.h"
 
 #include <stdexcept>
+#include <utility>
 
 #include "host/gpu/compute_work.h"
 #include "host/gpu/driver.h"
@@ -120,10 +121,11 @@ void GpuQueue::grow_buffer(Placed<Slot> slot, const GpuWork& work, u32 stamp) {
   ++*buffer.issued.record;
 }
 
-GpuStamp GpuQueue::submit(const GpuWork& work) {
+// Before the next work.
+void GpuQueue::add_barriers(const GpuWork& work) {
   if (!has_room() || work.after.size() > kMostBarriers) throw std::length_error("too much work for a queue");
-  const GpuStamp stamp{stamp_, ++submitted_ * kGpuStampStep, channel};
-  const Placed<Slot> slot = slots_[gpu_entry_of(stamp.value)];
+  const u32 stamp = (submitted_ + 1) * kGpuStampStep;
+  const Placed<Slot> slot = slots_[gpu_entry_of(stamp)];
   for (u32 i = 0; i < work.after.size(); ++i) {
     const GpuStamp& awaited = work.after[i];
     GpuBarrier& barrier = slot->barriers[i];
@@ -131,17 +133,33 @@ GpuStamp GpuQueue::submit(const GpuWork& work) {
                .word = awaited.word,
                .value = awaited.value,
                .channel = awaited.channel,
-               .stamp = stamp.value,
+               .stamp = stamp,
                .late = work.waits_unaccepted};
     add_command(slot.address_of(barrier));
   }
+}
+
+void GpuQueue::submit_barriers(const GpuWork& work) {
+  add_barriers(work);
+  has_barriers_ = true;
+  push_commands();
+}
+
+GpuStamp GpuQueue::submit(const GpuWork& work) {
+  if (!std::exchange(has_barriers_, false)) add_barriers(work);
+  const GpuStamp stamp{stamp_, ++submitted_ * kGpuStampStep, channel};
+  const Placed<Slot> slot = slots_[gpu_entry_of(stamp.value)];
   if (data_master == kVertex && work.geometry) grow_buffer(slot, work, stamp.value);
   add_command(describe(
       slot, work,
       {.stamp_word = stamp_, .stamp = stamp.value, .channel = channel, .tag = static_cast<u32>(submitted_)}));
+  push_commands();
+  return stamp;
+}
+
+void GpuQueue::push_commands() {
   driver_.push({.data_master = data_master, .context = context_, .write = next_command_, .channel = channel},
                level);
-  return stamp;
 }
 
 }  // namespace host

@@ -56,6 +56,7 @@ class GpuQueue {
   static constexpr u32 kMostBarriers = 4;
   bool has_room() const;  // for any work
   GpuStamp submit(const GpuWork& work);
+  void submit_barriers(const GpuWork& work);  // ahead of the work, which is the next to be submitted
   GpuSharedTarget add_target(u32 commands);
   void give_up_work();  // its stamps count as reached
 
@@ -73,12 +74,15 @@ class GpuQueue {
   static constexpr u32 kCommands = 1024;
 
   void add_command(u64 address);
+  void add_barriers(const GpuWork& work);
+  void push_commands();
   void grow_buffer(Placed<Slot> slot, const GpuWork& work, u32 stamp);
   u64 describe(Placed<Slot> slot, const GpuWork& work,
                const GpuCompletion& completion);  // the command's address
 
   GpuDriver& driver_;
   u32 submitted_ = 0, targets_added_ = 0, next_command_ = 0;
+  bool has_barriers_ = false;  // the next work
   Placed<u32> stamp_;
   Placed<GpuCommandRing> ring_;
   Placed<u64> commands_;

@@ -54,10 +54,10 @@ void Gpu::write(u64 offset, int width, u64 value) {
 }
 
 void Gpu::note_times(u32 data_master, Time begin, Time end) {
-  constexpr u64 kStamps = 0x10850;
+  constexpr u64 kStamps[] = {0x10860, 0x10850, 0x10870};
   const auto ticks = [](Time time) { return time * 24 / kMicrosecond; };
-  set(kStamps + 16 * data_master, ticks(begin), 8);
-  set(kStamps + 16 * data_master + 8, ticks(end), 8);
+  set(kStamps[data_master], ticks(begin), 8);
+  set(kStamps[data_master] + 8, ticks(end), 8);
 }
 
 u64 Gpu::read_port() {

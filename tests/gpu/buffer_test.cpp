@@ -98,6 +98,69 @@ TEST_F(GpuBuffers, AsksTheHostBeforeItRendersAPart) {
   }
 }
 
+// Two applications have run out of memory, and the host is asked about the first. It says no and gives memory all the same.
+TEST_F(GpuBuffers, AQuestionOfOneHoldsUpNobodyElse) {
+  host::GpuBuffer& other_buffer = machine.driver.add_buffer(2);
+  host::GpuQueue &other_vertices = machine.driver.add_queue(kVertex, 1),
+                 &other_pixels = machine.driver.add_queue(kPixel, 1);
+  machine.session.boot();
+  const auto next_question = [&] {
+    EXPECT_TRUE(machine.session.run_until([&] { return !machine.driver.messages.empty(); }));
+    if (machine.driver.messages.empty()) return GpuPartialRenderRequest{};
+    const auto question = std::bit_cast<GpuPartialRenderRequest>(machine.driver.messages[0]);
+    machine.driver.messages.clear();
+    return question;
+  };
+  const auto refuse = [&](const GpuPartialRenderRequest& question) {
+    machine.driver.control(
+        GpuPartialRenderAnswer{.kind = static_cast<u32>(GpuDeviceControl::kAnswerPartialRender),
+                               .instance = question.instance,
+                               .token = question.token});
+  };
+  for (u32 round = 0; round < 3; ++round) {
+    const Frame frame =
+        draw(buffer.record->pages ? buffer.record->pages + 20 : 84, {.asks_before_partial_render = true});
+    const GpuPartialRenderRequest question = next_question();
+    const host::GpuGeometry geometry = machine.driver.add_geometry(other_buffer);
+    const host::GpuStamp drawn = other_vertices.submit({.duration = 50 * soc::kMicrosecond,
+                                                        .geometry = &geometry,
+                                                        .pages = 84,
+                                                        .rendered_by = &other_pixels,
+                                                        .asks_before_partial_render = true});
+    const host::GpuStamp shown =
+        other_pixels.submit({.duration = 50 * soc::kMicrosecond, .after = {drawn}, .geometry = &geometry});
+    machine.session.run_for(200 * soc::kMicrosecond);
+    buffer.add_block();
+    refuse(question);
+    refuse(question);
+    ASSERT_TRUE(wait_for(frame.pixels));
+    refuse(next_question());
+    ASSERT_TRUE(wait_for(shown));
+  }
+}
+
+TEST_F(GpuBuffers, FramesThatShareABufferAreDrawnOnce) {
+  host::GpuQueue &other_vertices = machine.driver.add_queue(kVertex, 1),
+                 &other_pixels = machine.driver.add_queue(kPixel, 1);
+  machine.session.boot();
+  std::vector<host::GpuGeometry> geometries;
+  for (u32 i = 0; i < 20; ++i) geometries.push_back(machine.driver.add_geometry(buffer));
+  host::GpuStamp last[2];
+  for (u32 i = 0; i < geometries.size(); ++i) {
+    host::GpuQueue &drawing = i % 2 ? other_vertices : vertices, &rendering = i % 2 ? other_pixels : pixels;
+    const host::GpuStamp drawn = drawing.submit({.duration = 50 * soc::kMicrosecond,
+                                                 .geometry = &geometries[i],
+                                                 .pages = 30,
+                                                 .rendered_by = &rendering});
+    last[i % 2] = rendering.submit({.duration = 100 * soc::kMicrosecond,
+                                    .identifier = kPixels,
+                                    .after = {drawn},
+                                    .geometry = &geometries[i]});
+  }
+  for (const host::GpuStamp& stamp : last) ASSERT_TRUE(wait_for(stamp));
+  EXPECT_EQ(effort(kPixels).time, 20 * 100 * soc::kMicrosecond);
+}
+
 TEST_F(GpuBuffers, LaysItsBufferOutAnew) {
   machine.session.boot();
   ASSERT_TRUE(wait_for(draw(50).pixels));

@@ -7,6 +7,7 @@
 #include <random>
 #include <set>
 
+#include "gpu/protocol/device_control.h"
 #include "host/gpu/machine.h"
 
 namespace {
@@ -50,10 +51,38 @@ struct RandomGpuWork : testing::Test {
     return some;
   }
 
+  // The host answers early, late, twice, yes and no.
+  void answer_questions() {
+    std::vector<GpuMessage>& messages = machine.driver.messages;
+    std::erase_if(messages, [this](const GpuMessage& message) {
+      const auto question = std::bit_cast<GpuPartialRenderRequest>(message);
+      if (question.kind != GpuPartialRenderRequest::kKind) return false;
+      if (any(3)) return false;
+      const GpuPartialRenderAnswer answer{.kind = static_cast<u32>(GpuDeviceControl::kAnswerPartialRender),
+                                          .is_granted = any(2),
+                                          .instance = question.instance,
+                                          .token = question.token};
+      for (u32 times = 1 + any(2); times; --times) machine.driver.control(answer);
+      return true;
+    });
+  }
+
+  void run_until(const std::function<bool()>& done) {
+    for (u32 i = 0; i < 1000 && !done(); ++i) {
+      answer_questions();
+      machine.session.run_until(done, soc::kMillisecond);
+    }
+    if (!done()) throw std::runtime_error("work stands still");
+  }
+
   host::GpuStamp submit(host::GpuQueue& queue, host::GpuWork work) {
-    EXPECT_TRUE(machine.session.run_until([&] { return queue.has_room(); }));
+    run_until([&] { return queue.has_room(); });
     work.identifier = stamps.size() + 1;
     if (!work.geometry || queue.data_master == kVertex) needed_to_begin[work.identifier] = work.after;
+    if (any(8) == 0) {
+      queue.submit_barriers(work);
+      machine.session.run_for(any(30'000));
+    }
     stamps.push_back(queue.submit(work));
     unreached[&queue].push_back({stamps.back(), work.after, work.identifier, work.duration != 0});
     return stamps.back();
@@ -62,14 +91,15 @@ struct RandomGpuWork : testing::Test {
   void draw() {
     auto& [vertices, pixels, buffer, geometries, count] = pictures[any(static_cast<u32>(pictures.size()))];
     if (any(500) == 0 && buffer->blocks() < 8) buffer->add_block();
-    EXPECT_TRUE(machine.session.run_until([p = pixels] { return p->has_room(); }));
+    run_until([p = pixels] { return p->has_room(); });
     if (count < kGpuChannelEntries) geometries.push_back(machine.driver.add_geometry(*buffer));
     const host::GpuGeometry& geometry = geometries[count++ % kGpuChannelEntries];
     const host::GpuStamp drawn = submit(*vertices, {.duration = 1 + any(50'000),
                                                     .after = some_stamps(),
                                                     .geometry = &geometry,
                                                     .pages = any(60),
-                                                    .rendered_by = pixels});
+                                                    .rendered_by = pixels,
+                                                    .asks_before_partial_render = any(2) == 0});
     submit(*pixels, {.duration = 1 + any(100'000), .after = {drawn}, .geometry = &geometry});
   }
 
@@ -98,17 +128,20 @@ struct RandomGpuWork : testing::Test {
 
 TEST_F(RandomGpuWork, IsDoneInOrderAndAfterWhatItDependsOn) {
   machine.session.boot();
-  while (stamps.size() < kItems)
+  while (stamps.size() < kItems) {
+    answer_questions();
     any(3) ? void(submit(*others[any(static_cast<u32>(others.size()))],
                          {.duration = any(2) ? 1 + any(100'000) : 0,
                           .after = some_stamps(),
                           .waits_unaccepted = any(4) == 0}))
            : draw();
-  EXPECT_TRUE(machine.session.run_until([this] {
+  }
+  const auto is_over = [this] {
     return std::ranges::all_of(unreached, [](const auto& queue) {
       return queue.second.empty() || queue.second.back().stamp.is_reached();
     });
-  }));
+  };
+  run_until(is_over);
   check_stamps();
   EXPECT_GT(std::ranges::count(machine.gpu.runs, true, &soc::Gpu::Run::was_stopped), 100)
       << "hardly anything was stopped for more urgent work";

@@ -204,4 +204,71 @@ TEST(GpuWork, IsStoppedForMoreUrgentWorkAndGoesOn) {
     EXPECT_EQ(runs[0].end - runs[0].begin + runs[2].end - runs[2].begin, soc::kMillisecond);
   }
 }
+
+TEST(GpuWork, WaitsForBarriersThatCameAlone) {
+  host::GpuMachine machine;
+  host::GpuQueue &first = machine.driver.add_queue(kCompute, 1),
+                 &second = machine.driver.add_queue(kPixel, 1);
+  machine.session.boot();
+  for (const bool has_earlier_work : {false, true}) {
+    SCOPED_TRACE(has_earlier_work);
+    if (has_earlier_work) second.submit({.duration = soc::kMicrosecond});
+    const host::GpuStamp awaited = first.submit({.duration = 300 * soc::kMicrosecond});
+    const host::GpuWork work{.duration = soc::kMicrosecond, .after = {awaited}};
+    second.submit_barriers(work);
+    machine.session.run_for(100 * soc::kMicrosecond);
+    const host::GpuStamp stamp = second.submit(work);
+    machine.session.run_for(100 * soc::kMicrosecond);
+    EXPECT_FALSE(stamp.is_reached());
+    EXPECT_TRUE(machine.wait_for(stamp));
+    EXPECT_TRUE(awaited.is_reached());
+  }
+}
+
+TEST(GpuWork, GoesThroughAChannelThatAnotherContextHasJustHad) {
+  host::GpuMachine machine;
+  std::vector<host::GpuQueue*> contexts{&machine.driver.add_queue(kCompute)};
+  machine.session.boot();
+  for (u32 i = 0; i < 40; ++i) {
+    ASSERT_TRUE(machine.wait_for(contexts.back()->submit({.duration = 1 + i * 200})));
+    contexts.push_back(&machine.driver.add_successor(*contexts.back()));
+  }
+  host::GpuQueue& last = machine.driver.add_successor(*contexts.back());
+  const host::GpuStamp before = contexts.back()->submit({.duration = 500 * soc::kMicrosecond}),
+                       behind = last.submit({.duration = soc::kMicrosecond});
+  EXPECT_TRUE(machine.wait_for(behind));
+  EXPECT_TRUE(before.is_reached()) << "it has the channel until its work is done";
+}
+
+// As the GPU's registers have them: pixel work first.
+TEST(GpuWork, HasTheTimesOfItsOwnDataMaster) {
+  host::GpuMachine machine;
+  host::GpuQueue& pixels = machine.driver.add_queue(kPixel);
+  machine.session.boot();
+  machine.driver.settings.event_classes = 1;
+  machine.driver.apply_settings();
+  const host::GpuStamp stamp = pixels.submit({.duration = 100 * soc::kMicrosecond});
+  ASSERT_TRUE(machine.wait_for(stamp));
+  machine.driver.collect();
+  const auto times = std::ranges::find(machine.driver.events, 0x2Bu, [](const GpuEventRecord& event) {
+    return event.code_and_context & 0xFF'FFFF;
+  });
+  ASSERT_NE(times, machine.driver.events.end());
+  EXPECT_EQ(times->arguments[2], machine.gpu.get(0x10850, 8));
+  EXPECT_EQ(times->arguments[3] - times->arguments[2], 2400u);
+}
+
+TEST(GpuWork, CorrectionsOfTheTimeCountFromTheNextPowerUpOn) {
+  host::GpuMachine machine;
+  machine.control_power();
+  host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+  machine.session.boot();
+  for (const u64 offset : {u64{0}, u64{7'000'000'000}}) {
+    machine.configuration->time_offset = offset;
+    machine.session.run_for(100 * soc::kMillisecond);  // the GPU goes off meanwhile
+    const host::GpuStamp stamp = queue.submit({.duration = soc::kMicrosecond});
+    ASSERT_TRUE(machine.wait_for(stamp));
+    EXPECT_EQ(queue.times_of(stamp).begin, machine.gpu.runs.back().begin * 24 / soc::kMicrosecond + offset);
+  }
+}
 }  // namespace

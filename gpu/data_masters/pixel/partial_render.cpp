@@ -66,10 +66,19 @@ void Pixel::forget_partial_render(u32 vertex_instance) {
   kpqShared.pixel->partial_renders[0].channel = ~u32{0};
 }
 
-bool Pixel::renders_next(const GpuVertexWork& work) const {
-  if (work.partial_render_channel >= kGpuChannels) return false;
-  const Channel& channel = kpqChannels[work.partial_render_channel];
-  return !channel.context || channel.retired == work.partial_render_entry;
+bool Pixel::will_return_memory(const GpuParameterBuffer& buffer) const {
+  for (const u32 number : kpqChannelSets.data_master[kPixel]) {
+    const Channel& channel = kpqChannels[number];
+    for (u32 i = channel.retired; i != channel.accepted; i = next_entry(i)) {
+      const Entry& entry = channel.entries[i];
+      const bool has_begun = entry.state != Entry::kAccepted;
+      if (!has_begun && kpqBarrierCheck(entry) != kNobodyAwaited) break;  // nor does what comes behind it
+      if (entry.kind == kPixelWork && entry.state != Entry::kFinished &&
+          host_record(entry.work<GpuPixelWork>().buffer) == &buffer)
+        return true;
+    }
+  }
+  return false;
 }
 
 // The pixel work may not be there yet, or others of its channel come first.

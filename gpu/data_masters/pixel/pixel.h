@@ -21,8 +21,8 @@ class Pixel : public DataMaster {
   // Vertex work of this instance wants its pixel work to render a part. False: there is still an older wish.
   bool want_partial_render(u32 vertex_instance, const GpuVertexWork& work);
   void forget_partial_render(u32 vertex_instance);
-  // Whether no other pixel work of the same channel has to come first.
-  bool renders_next(const GpuVertexWork& work) const;
+  // Whether work that renders what is in this buffer runs, or can.
+  bool will_return_memory(const GpuParameterBuffer& buffer) const;
   void prepare_pass() override;
   bool can_begin_without(const Entry& entry, const GpuBarrier& barrier) const override;
 

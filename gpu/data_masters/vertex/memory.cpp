@@ -50,6 +50,7 @@ struct Vertex::Waiting {
     if (GpuBufferUse* const use = host_record(geometry.use)) ++(use->*what);
   }
   void go_on() const {
+    report(GpuEvent::kVertexResumed, work.completion.tag, 0, buffer.pages);
     write(kpqGpu, MemoryThere{1});
     write(kpqGpu, VertexGoesOn{1});
     count(&GpuBufferUse::grown);
@@ -127,23 +128,35 @@ void Vertex::try_to_go_on(const Waiting& waiting) {
     select(waiting.number);
     return waiting.go_on_empty();
   }
-  u32 question = kpqShared.vertex->partial_render;
-  if (instance.sub_state != GpuVertexInstance::kOutOfMemory || question == GpuPartialRenderAnswer::kAsked ||
-      (question && asked_for_ != waiting.number))
+  const u32 question = kpqShared.vertex->partial_render;
+  const bool is_mine = question && asked_for_ == waiting.number;
+  if (instance.sub_state != GpuVertexInstance::kOutOfMemory ||
+      (is_mine && question == GpuPartialRenderAnswer::kAsked))
     return;
   select(waiting.number);
-  if (waiting.grow()) return waiting.go_on();
+  if (waiting.grow()) return take_back_question(waiting.number), waiting.go_on();
   if (const u32 rendered = buffer.rendered; rendered != instance.rendered) {
     instance.rendered = rendered;
-    return waiting.go_on_sampled();
+    return take_back_question(waiting.number), waiting.go_on_sampled();
   }
-  if (instance.rendered != buffer.filled && !kpqPixel.renders_next(waiting.work))
-    return kpqRunWork();  // other pixel work will return some
-  kpqShared.vertex->partial_render = GpuPartialRenderAnswer::kNoQuestion;
+  if (instance.rendered != buffer.filled && kpqPixel.will_return_memory(buffer)) return kpqRunWork();
+  if (question && !is_mine) return;  // the host is asked about one at a time
+  take_back_question(waiting.number);
   if (question == GpuPartialRenderAnswer::kResume) return waiting.go_on_sampled();
   if (!question && (waiting.work.ask_before_partial_render || kpqSettings.ask_before_partial_renders))
     return ask_host(waiting);
   begin_partial_render(waiting);
+}
+
+// Whoever goes on, for whatever reason, makes room for the question of another one.
+void Vertex::take_back_question(u32 number) {
+  if (!kpqShared.vertex->partial_render || asked_for_ != number) return;
+  kpqShared.vertex->partial_render = GpuPartialRenderAnswer::kNoQuestion;
+  kpqPostEvent(kpqInterrupt, kServeVertexMemory);
+}
+
+bool Vertex::is_asked_about(u32 number) const {
+  return kpqShared.vertex->partial_render == GpuPartialRenderAnswer::kAsked && asked_for_ == number;
 }
 
 void Vertex::ask_host(const Waiting& waiting) {
@@ -189,14 +202,14 @@ void Vertex::memory_returned(u32 slot) {
 void answer_partial_render(const GpuDeviceControlCommand& command) {
   const auto& answer = command.as<GpuPartialRenderAnswer>();
   const bool is_granted = answer.is_granted;
-  if (answer.token != kpqMapRequestBlock->token)  // asked before a recovery
-    return report(GpuEvent::kPartialRenderAnswered, 0, answer.tag, 0, 1);
   u32 pages = 0;
   {
     const LockGuard lock(kpqWorkStateLock);
     const u32 instance = answer.instance, context = static_cast<u32>(answer.translation_context);
-    GpuParameterBuffer* const buffer =
-        is_granted && instance < kGpuInstances[kVertex] ? buffer_of(kVertex, instance) : nullptr;
+    // It was asked before a recovery, or is answered twice.
+    if (answer.token != kpqMapRequestBlock->token || !kpqVertex.is_asked_about(instance))
+      return report(GpuEvent::kPartialRenderAnswered, 0, answer.tag, 0, 1);
+    GpuParameterBuffer* const buffer = is_granted ? buffer_of(kVertex, instance) : nullptr;
     if (buffer) {
       refresh_translation(context);
       pages = kpqParameterBufferGrow(*buffer, context);

@@ -133,8 +133,7 @@ void Vertex::lose(u32 number) {
   const u32 sub_state = instance.sub_state;
   if (sub_state > GpuVertexInstance::kDiscarded)
     KSQ_abort("Unexpected TA sub-state found in Interrupt Post recovery: %u", sub_state);
-  if (sub_state == GpuVertexInstance::kOutOfMemory)
-    kpqShared.vertex->partial_render = GpuPartialRenderAnswer::kNoQuestion;
+  take_back_question(number);
   if (sub_state == GpuVertexInstance::kRendersPart) kpqPixel.forget_partial_render(number);
   rendering_ &= ~(1 << number);
   instance.state = GpuVertexInstance::kLost;

@@ -20,12 +20,14 @@ class Vertex : public DataMaster {
   void serve_memory();                         // interrupt thread: some may be missing, or be there again
   void part_rendered(u32 channel, u32 stamp);  // of this work
   void memory_returned(u32 slot);              // pixel work has rendered what is in this buffer
+  bool is_asked_about(u32 number) const;       // the host, for a partial render
 
  private:
   struct Waiting;
   void serve_events();
   void begin_partial_render(const Waiting& waiting);
   void ask_host(const Waiting& waiting);
+  void take_back_question(u32 number);
   void try_to_go_on(const Waiting& waiting);
 
   u32 rendering_ = 0;  // instances whose pixel work still has to render a part
