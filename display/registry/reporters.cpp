@@ -32,9 +32,11 @@ GXVStatus GXVSimpleReporter::set(std::span<const Value> values) {
     log_error("GXV %s: Bad Argument Passed\n", "report_simple_value");
     return GXV_INVALID;
   }
-  for (const auto& [id, value] : values) {
-    const auto known = std::span(values_).first(count_);
-    const auto place = std::ranges::find(known, id, &Value::id);
+  const auto known = std::span(values_).first(count_);
+  auto place = known.begin();
+  for (const auto& [id, value] : values) {  // mostly in the channels' order
+    place = std::find_if(place, known.end(), [&](const Value& each) { return each.id == id; });
+    if (place == known.end()) place = std::ranges::find(known, id, &Value::id);
     if (place == known.end()) return GXV_INVALID;
     place->value = value;
   }

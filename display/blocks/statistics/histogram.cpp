@@ -84,6 +84,7 @@ double UPBlock_CDFD_v1::weigh(const DegammaTable& weights) const {
   };
   double sum = 0;
   u64 bin = 0;
+#pragma GCC unroll 8
   for (const double light : weights.light) {
     sum += light * static_cast<double>(count(0, bin) + count(1, bin) + count(2, bin));
     bin += sizeof(u32);
