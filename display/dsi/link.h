@@ -97,6 +97,7 @@ class PanelLink {
   void put(u32 offset, u32 value);  // into the controller's register, through the queue if that is on
   template <typename Take>
   IoStatus receive(u8 type, const u8* parameters, Take take);
+  void drain_answers();
   IoStatus await_answer();
   void await_command();
 

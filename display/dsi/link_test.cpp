@@ -112,6 +112,28 @@ TEST_F(LinkTest, TellsWhyThereIsNoAnswer) {
   EXPECT_EQ(link.receiveShortCommand(0x14, buffer), IoStatus::ok);
 }
 
+// What has come too late, or damaged, is nobody's answer any more.
+TEST_F(LinkTest, NeverBringsAnAnswerToAnEarlierQuestion) {
+  bring_up();
+  EXPECT_EQ(link.sendShortCommand(0x37, 4, 0), IoStatus::ok);
+  const auto ask = [&](u8 address, std::vector<u8>& answer) {
+    answer = {address, 0, 0, 0};
+    std::size_t length = answer.size();
+    return link.receiveLongCommand(0x14, answer.data(), &length);
+  };
+  std::vector<u8> answer;
+  model.errors = 1 << 5;
+  EXPECT_EQ(ask(0xE0, answer), IoStatus::device_error);
+  EXPECT_EQ(ask(0xB1, answer), IoStatus::ok);
+  EXPECT_EQ(answer, (std::vector<u8>{1, 0x97, 0, 0}));
+  panel.answer_delay = 200 * soc::kMillisecond;
+  EXPECT_EQ(ask(0xE0, answer), IoStatus::timed_out);
+  chip.run_for(soc::kSecond);
+  panel.answer_delay = 5 * soc::kMicrosecond;
+  EXPECT_EQ(ask(0xB1, answer), IoStatus::ok);
+  EXPECT_EQ(answer, (std::vector<u8>{1, 0x97, 0, 0}));
+}
+
 TEST_F(LinkTest, ChangesItsClockWhileItRuns) {
   bring_up();
   EXPECT_EQ(link.setPLLFreq(2, 451, 0), IoStatus::not_ready);

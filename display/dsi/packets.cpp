@@ -87,6 +87,7 @@ IoStatus PanelLink::receive(u8 type, const u8* parameters, Take take) {
     const bool used_queue = uses_queue_;
     if (used_queue) ignore(switch_queue(false));
     if (configuration_.has_queue) check_queue(false);
+    drain_answers();
     is_command_done_ = false;
     write(hardware_.host, DsiStatus{0x1FFF});
     IoStatus status = send_short(type, parameters[0], parameters[1]);
@@ -96,6 +97,12 @@ IoStatus PanelLink::receive(u8 type, const u8* parameters, Take take) {
     if (used_queue) ignore(switch_queue(true));
     return status;
   });
+}
+
+// Of questions that were given up.
+void PanelLink::drain_answers() {
+  while (!read<DsiCommandStatus>(hardware_.host).has_no_answer)
+    read_register32(hardware_.host.base + kDsiPayload);
 }
 
 IoStatus PanelLink::await_answer() {

@@ -23,6 +23,10 @@ class VelkoPYXSynopsysMIPIDSIController : public PYXAVController, private PanelL
   IoStatus setPower(bool on) override;
   bool getLinkStatus(const PYXAVDevice&, u32) override { return link_.getLinkStatus(); }
 
+  bool has_device() const {
+    return getWorkloop()->runAction([this] { return static_cast<bool>(device_); });
+  }
+
   PanelLink& link() { return link_; }
   VelkoPYXMIPIPowerController& getPowerController() const { return *power_controller_; }
   u32 getDisplayID() const;

@@ -22,12 +22,11 @@ bool VelkoPYXMIPIPanel::handleStart(ZLKService* provider) {
   auto settings = read_panel_settings(*this, device->getDisplayTiming(PanelLink::kNormal),
                                       power_control_window.rdi_mapped != 0);
   if (!settings) return false;
-  panel_.emplace(device->link(), device->getPowerController().lines(), *expert, expert->timing_tag(),
+  panel_.emplace(device->link(), device->getPowerController().supplies(), *expert, expert->timing_tag(),
                  std::move(*settings));
   if (!createMIPISACAggressorTables()) return false;
   publish_delays();
-  if (expert->panel() == PYXExpert::Panel::unknown) wake_early();
-  return true;
+  return expert->panel() != PYXExpert::Panel::unknown || wake_early();
 }
 
 void VelkoPYXMIPIPanel::publish_delays() {
@@ -38,7 +37,8 @@ void VelkoPYXMIPIPanel::publish_delays() {
   setNumberProperty("sleepin-resetb-delay-ms", delays.sleep_in_to_reset);
 }
 
-void VelkoPYXMIPIPanel::wake_early() {
+// False: it was not given what it needs, which does not tell whether there is a panel.
+bool VelkoPYXMIPIPanel::wake_early() {
   constexpr u32 kEarly = 1;
   const auto run = [&](const char* step, IoStatus (VelkoPYXMIPIPanel::*command)(LinkRecord*, u32, u32)) {
     const IoStatus status = (this->*command)(nullptr, kAvUpstream, kEarly);
@@ -49,8 +49,10 @@ void VelkoPYXMIPIPanel::wake_early() {
   };
   const bool is_awake =
       run("prepareLink", &VelkoPYXMIPIPanel::prepareLink) && run("startLink", &VelkoPYXMIPIPanel::startLink);
+  if (!is_awake && mipi().getPowerController().supplies().refusal() != IoStatus::ok) return false;
   panel_->set_early(is_awake);
   PYXExpert::instance()->decide_headless(!is_awake);
+  return true;
 }
 
 void VelkoPYXMIPIPanel::stop(ZLKService* provider) {
@@ -91,6 +93,7 @@ IoStatus VelkoPYXMIPIPanel::start_gated(const LinkRecord* link) {
     AV_LOG(kAvNotices, "startLinkGated", "redundant startLink call");
     return IoStatus::ok;
   }
+  if (panel_->refreshes_itself()) return panel_->exitPSR();
   mode_ = wants_low_power(link) ? PanelLink::kLowPower : PanelLink::kNormal;
   IoStatus status = choose_rates();
   if (status == IoStatus::ok) status = panel_->wake_up();
@@ -108,7 +111,7 @@ IoStatus VelkoPYXMIPIPanel::stopLink(LinkRecord*, u32, u32) {
 }
 
 IoStatus VelkoPYXMIPIPanel::stop_gated() {
-  if (!mipi().link().getLinkStatus()) {
+  if (!mipi().link().getLinkStatus() && !panel_->refreshes_itself()) {
     AV_LOG(kAvNotices, "stopLinkGated", "Redundant stopLink() call");
     return IoStatus::ok;
   }

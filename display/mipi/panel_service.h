@@ -47,7 +47,7 @@ class VelkoPYXMIPIPanel : public PYXAVService {
 
   PYXMIPIDevice& mipi() const { return static_cast<PYXMIPIDevice&>(device()); }
   void publish_delays();
-  void wake_early();
+  bool wake_early();
   bool wants_low_power(const LinkRecord* link) const;
   IoStatus start_gated(const LinkRecord* link);
   IoStatus stop_gated();

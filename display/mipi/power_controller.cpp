@@ -51,21 +51,43 @@ IoStatus VelkoPYXMIPIPowerController::panelPowerSequence(bool on) {
   return status;
 }
 
+// The host and the framebuffer both do it, one after the other.
 IoStatus VelkoPYXMIPIPowerController::handleSetPower(bool on, u64* earliest_light) {
+  const auto workloop = getWorkloop();
+  return workloop->runAction([&] {
+    while (is_switching_) ignore(workloop->sleep(&is_switching_));
+    is_switching_ = true;
+    const IoStatus status = switch_power(on, earliest_light);
+    is_switching_ = false;
+    ZLKWorkloop::wakeup(&is_switching_);
+    return status;
+  });
+}
+
+IoStatus VelkoPYXMIPIPowerController::switch_power(bool on, u64* earliest_light) {
   constexpr u32 kNoDisplay = ~0u;
   if (controller_->getDisplayID() == kNoDisplay) return IoStatus::no_device;
-  AV_LOG(kAvSteps, __func__, "%sable", on ? "en" : "dis");
+  AV_LOG(kAvSteps, "handleSetPower", "%sable", on ? "en" : "dis");
   IoStatus status;
   if (on) {
-    status = panelPowerSequence(true);
-    if (status == IoStatus::ok && earliest_light) *earliest_light = 0;
-    if (status == IoStatus::ok) status = controller_->setPower(true);
+    if (earliest_light) *earliest_light = 0;
+    status = switch_on();
   } else {
     status = controller_->setPower(false);
     ignore(panelPowerSequence(false));
   }
-  if (status != IoStatus::ok) AV_LOG(kAvFailures, __func__, "ret=%x", static_cast<u32>(status));
+  if (status != IoStatus::ok) AV_LOG(kAvFailures, "handleSetPower", "ret=%x", static_cast<u32>(status));
   return status;
+}
+
+// A panel that has power is left alone: its reset would make it dark.
+IoStatus VelkoPYXMIPIPowerController::switch_on() {
+  if (supplies_.are_on() && controller_->has_device()) return IoStatus::ok;
+  IoStatus status = panelPowerSequence(true);
+  if (status == IoStatus::ok) status = controller_->setPower(true);
+  if (status != IoStatus::ok || supplies_.refusal() == IoStatus::ok) return status;
+  ignore(controller_->setPower(false));  // it could not wake up
+  return supplies_.refusal();
 }
 
 // A crashed image leaves the panel dark rather than with a picture that stands still. Nothing may wait then, so the link

@@ -12,16 +12,19 @@ class VelkoPYXMIPIPowerController : public VelkoPYXAVPowerController {
   bool start(ZLKService* provider) override;
 
   IoStatus assertReset(bool assert) override { return supplies_.assertReset(assert); }
-  PanelLines& lines() { return supplies_; }
+  PanelSupplies& supplies() { return supplies_; }
 
  protected:
   IoStatus handleSetPower(bool on, u64* earliest_light) override;
 
  private:
+  IoStatus switch_power(bool on, u64* earliest_light);
+  IoStatus switch_on();
   IoStatus panelPowerSequence(bool on);
   void prepare_for_panic();
   void publish();
 
   VelkoPYXSynopsysMIPIDSIController* controller_ = nullptr;
   PanelSupplies supplies_;
+  bool is_switching_ = false;  // belongs to the gate
 };

@@ -33,7 +33,14 @@ void set_control_bit(u32 offset, bool on) {
 }
 }  // namespace
 
+// Any thread. While the link rests, the panel does not hear it: it is told when the link is back.
 IoStatus Panel::setBrightnessLevel(u32 level) {
+  __atomic_store_n(&untold_brightness_, level, __ATOMIC_SEQ_CST);
+  return __atomic_load_n(&refreshes_itself_, __ATOMIC_SEQ_CST) ? IoStatus::ok : tell_brightness();
+}
+IoStatus Panel::tell_brightness() {
+  const u32 level = __atomic_exchange_n(&untold_brightness_, kNone, __ATOMIC_SEQ_CST);
+  if (level == kNone) return IoStatus::ok;
   const auto [first, second] = encode(level, settings_.brightness_encoding);
   return report(send(kPanelGenericLong, {kPanelBrightness, first, second}));
 }
@@ -55,7 +62,8 @@ IoStatus Panel::setVSHValue(u8 value) {
   supply_voltage_ = value;
   knows_supply_voltage_ = true;
   publish(kSupplyVoltageProperty, {&value, 1});
-  return link_.getLinkStatus() ? sendVSHValue(value) : IoStatus::ok;
+  is_voltage_untold_ = !link_.getLinkStatus();
+  return is_voltage_untold_ ? IoStatus::ok : sendVSHValue(value);
 }
 
 IoStatus Panel::sendVSHValue(u8 value) {
@@ -87,7 +95,7 @@ IoStatus Panel::enterPSR() {
   enableHostPwrdn(true);
   _ksq_delay_ticks(25);
   const IoStatus status = link_.enableInterface(false);
-  refreshes_itself_ = status == IoStatus::ok;
+  __atomic_store_n(&refreshes_itself_, status == IoStatus::ok, __ATOMIC_SEQ_CST);
   return status;
 }
 
@@ -104,8 +112,10 @@ IoStatus Panel::exitPSR() {
   if (settings_.supports_deep_low_power) ignore(send(kPanelGenericLong, {kPanelSelfRefresh, 0, 0, 0}));
   IoStatus status = link_.enableHighSpeedMode(true);
   if (status == IoStatus::ok) status = link_.enableVideo(true);
-  refreshes_itself_ = status != IoStatus::ok;
-  return status;
+  if (status != IoStatus::ok) return status;
+  __atomic_store_n(&refreshes_itself_, false, __ATOMIC_SEQ_CST);
+  if (std::exchange(is_voltage_untold_, false)) ignore(sendVSHValue(supply_voltage_));
+  return ignore(tell_brightness()), IoStatus::ok;
 }
 
 void Panel::enableHostPwrdn(bool enable) {

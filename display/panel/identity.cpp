@@ -17,11 +17,17 @@ std::span<const u8> bytes_in(const ZLKData& data) {
 }  // namespace
 
 IoStatus Panel::read(PanelCommand address, std::size_t length, std::vector<u8>& bytes) {
-  std::vector<u8> answer(std::max<std::size_t>(length, 2));
-  answer[0] = address;
-  const IoStatus status = link_.receiveLongCommand(kPanelRead, answer.data(), &length);
-  if (status == IoStatus::ok)
-    bytes.insert(bytes.end(), answer.begin(), answer.begin() + static_cast<long>(length));
+  constexpr u32 kTries = 3;  // an answer may be damaged on its way
+  IoStatus status = IoStatus::ok;
+  for (u32 i = 0; i < kTries; ++i) {
+    std::vector<u8> answer(std::max<std::size_t>(length, 2));
+    answer[0] = address;
+    std::size_t received = length;
+    status = link_.receiveLongCommand(kPanelRead, answer.data(), &received);
+    if (status != IoStatus::ok) continue;
+    bytes.insert(bytes.end(), answer.begin(), answer.begin() + static_cast<long>(received));
+    break;
+  }
   return status;
 }
 

@@ -64,11 +64,13 @@ IoStatus Panel::end_sleep() {
 
 IoStatus Panel::switch_on() {
   if (knows_supply_voltage_) ignore(sendVSHValue(supply_voltage_));
+  is_voltage_untold_ = false;
   pause_until(sleep_ended_ + u64{settings_.delays.sleep_out_to_display_on} * 1000);
   return send(kPanelDisplayOn);
 }
 
 void Panel::fall_asleep() {
+  if (refreshes_itself_) ignore(exitPSR());  // else it would not hear the rest
   ignore(send(kPanelDisplayOff));
   pause_milliseconds(settings_.delays.display_off_to_sleep_in);
   ignore(send(kPanelEnterSleep));

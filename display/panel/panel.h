@@ -36,6 +36,7 @@ class Panel {
   bool supportsPSR() const { return settings_.power_down_offset.has_value(); }
   IoStatus enterPSR();
   IoStatus exitPSR();
+  bool refreshes_itself() const { return refreshes_itself_; }
   void enableMIPIMux(bool enable);
 
   // Between wake_up and fall_asleep; but not while nobody has asked for the picture yet.
@@ -58,6 +59,7 @@ class Panel {
   void readDBVVP();
   void send1HzDTXWorkAround();
 
+  IoStatus tell_brightness();  // if it has not been told yet
   IoStatus sendVSHValue(u8 value);
   void enableHostPwrdn(bool enable);
 
@@ -94,8 +96,10 @@ class Panel {
   u64 sleep_ended_ = 0;        // microseconds, as the next one
   u64 backlight_allowed_ = 0;  // 0: it is
   u8 supply_voltage_ = 120;
-  bool knows_supply_voltage_ = false;
-  bool refreshes_itself_ = false;
+  bool knows_supply_voltage_ = false, is_voltage_untold_ = false;
+  bool refreshes_itself_ = false;  // read by any thread
+  static constexpr u32 kNone = ~0u;
+  u32 untold_brightness_ = kNone;  // changed atomically
 };
 
 // How accurate the colours of a display's panel are, by the second and the first byte of its identity.

@@ -143,6 +143,14 @@ TEST_F(PanelTest, SaysWhereItStoppedWhenThereIsNoAnswer) {
   EXPECT_EQ(driver.wake_up(), IoStatus::ok);
 }
 
+TEST_F(PanelTest, IsAskedAgainIfItsAnswerIsDamaged) {
+  model.errors = 1 << 5;
+  Panel driver = make_panel();
+  EXPECT_EQ(driver.wake_up(), IoStatus::ok);
+  EXPECT_TRUE(panel.is_on());
+  EXPECT_EQ(_ZLKDynamicCast<ZLKData>(expert.getPropertyByName("raw-panel-id"))->getLength(), 15u);
+}
+
 TEST_F(PanelTest, TakesItsSupplyVoltageAlongIntoTheNextLife) {
   {
     Panel driver = make_panel();
@@ -163,11 +171,24 @@ TEST_F(PanelTest, RefreshesItselfWhileTheLinkRests) {
   EXPECT_FALSE(model.is_up());
   EXPECT_TRUE(panel.is_on());
   EXPECT_EQ(controls.get(504), 1u);
+  for (const u32 level : {100, 200}) EXPECT_EQ(driver.setBrightnessLevel(level), IoStatus::ok);
+  EXPECT_EQ(driver.setVSHValue(60), IoStatus::ok);
   for (int again = 0; again < 2; ++again) EXPECT_EQ(driver.exitPSR(), IoStatus::ok);
   EXPECT_TRUE(model.is_fast());
   EXPECT_EQ(controls.get(504), 0u);
+  chip.run_for(soc::kMillisecond);
+  EXPECT_EQ(panel.brightness(), 200u);
+  EXPECT_EQ(panel.supply_voltage(), 60u);
   driver.fall_asleep();
   EXPECT_THROW(ignore(driver.setHIFAEnabled(true)), Stopped);
+
+  released = 0;
+  EXPECT_EQ(driver.wake_up(), IoStatus::ok);
+  EXPECT_EQ(driver.enterPSR(), IoStatus::ok);
+  driver.fall_asleep();  // right out of it
+  EXPECT_FALSE(panel.is_awake() || model.is_up());
+  EXPECT_EQ(controls.get(504), 0u);
+  EXPECT_EQ(panel.mistakes, std::vector<std::string>());
 }
 
 TEST(PanelColours, AreKnownByTheIdentity) {

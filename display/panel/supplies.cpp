@@ -29,20 +29,22 @@ PanelSupplySettings read_supply_settings(const ZLKService& service, const ZLKStr
 }
 
 // The coprocessor may fall asleep while the panel starts or stops, which then goes on where it was.
-IoStatus PanelSupplies::write(const std::optional<SwitchedLine>& line, bool on) const {
+IoStatus PanelSupplies::write(const std::optional<SwitchedLine>& line, bool on) {
   const auto controller = controller_();
   if (!line || !controller) return IoStatus::ok;
   const u32 value = on ? line->on : line->off;
   IoStatus status;
   while ((status = controller->smcWriteKey(line->key, &value, sizeof value)) == IoStatus::not_running)
     controller->wait_until_powered();
-  if (status != IoStatus::ok)
+  if (status != IoStatus::ok) {
+    refusal_ = status;
     AV_LOG_FOR(AVClass::controller, kAvFailures, __func__, "ret=%x", static_cast<u32>(status));
+  }
   return status;
 }
 
 // The first supply that fails ends it; what is on stays on.
-IoStatus PanelSupplies::switch_on() const {
+IoStatus PanelSupplies::switch_on() {
   IoStatus status = write(settings_.dvdd, true);
   if (status == IoStatus::ok) status = write(settings_.vdd, true);
   if (status != IoStatus::ok || !settings_.vci) return status;
@@ -50,7 +52,7 @@ IoStatus PanelSupplies::switch_on() const {
   return write(settings_.vci, true);
 }
 
-IoStatus PanelSupplies::switch_off() const {
+IoStatus PanelSupplies::switch_off() {
   IoStatus status = write(settings_.vdd, false);
   if (status == IoStatus::ok) status = write(settings_.vci, false);
   if (status != IoStatus::ok || !settings_.dvdd) return status;
@@ -59,14 +61,18 @@ IoStatus PanelSupplies::switch_off() const {
 }
 
 IoStatus PanelSupplies::switch_panel(bool on, const std::function<IoStatus(bool on)>& switch_remote) {
+  are_on_ = false;
   const auto remote = [&] { return settings_.needs_remote_power ? switch_remote(on) : IoStatus::ok; };
   if (!on) {
     const IoStatus status = switch_off();
     return status == IoStatus::ok ? remote() : status;
   }
+  const bool has_controller = static_cast<bool>(controller_());
   ignore(assertReset(true));
+  refusal_ = IoStatus::ok;
   IoStatus status = remote();
-  if (controller_()) status = switch_on();
+  if (status == IoStatus::ok && has_controller) status = switch_on();
+  are_on_ = status == IoStatus::ok && has_controller;
   if (status == IoStatus::ok) reset_release_ = pyx_time_now_us() + settings_.delays.power_to_reset;
   return status;
 }

@@ -30,17 +30,22 @@ class PanelSupplies : public PanelLines {
 
   IoStatus switch_panel(bool on, const std::function<IoStatus(bool on)>& switch_remote);
 
+  bool are_on() const { return are_on_; }        // all of them
+  IoStatus refusal() const { return refusal_; }  // of the last line since they went on that was not switched
+
   IoStatus assertReset(bool assert) override;
   IoStatus enableDispRefClock(bool enable) override;
   u64 getResetReleaseTime() const override { return reset_release_; }
   const PanelSupplySettings& settings() const { return settings_; }
 
  private:
-  IoStatus write(const std::optional<SwitchedLine>& line, bool on) const;
-  IoStatus switch_on() const;
-  IoStatus switch_off() const;
+  IoStatus write(const std::optional<SwitchedLine>& line, bool on);
+  IoStatus switch_on();
+  IoStatus switch_off();
 
   PanelSupplySettings settings_{};
+  bool are_on_ = false;
+  IoStatus refusal_ = IoStatus::ok;
   u64 reset_release_ = 0;  // microseconds
   Controller controller_;
 };

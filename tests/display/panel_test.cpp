@@ -48,6 +48,31 @@ TEST(Panel, FollowsItsHost) {
   EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
 }
 
+TEST(Panel, GoesOnIfItGetsPowerAgain) {
+  Display display;
+  host::PanelDriver panel(display);
+  EXPECT_EQ(panel.set_power(true), IoStatus::ok);
+  EXPECT_EQ(panel.start(), IoStatus::ok);
+  const std::size_t switched = display.panel.switches.size();
+  EXPECT_EQ(panel.set_power(true), IoStatus::ok);
+  EXPECT_TRUE(display.panel.is_on());
+  EXPECT_EQ(display.panel.switches.size(), switched);
+  EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
+}
+
+// A supply or a line that is refused once does not mean that there is no panel.
+TEST(Panel, StartsLaterIfItsSuppliesWereRefused) {
+  Display display;
+  host::PanelDriver panel(display);
+  for (const u32 key : {'rBK2', 'rLD5', 'gP08'}) {
+    auto refused = display.controller.actions.extract(key);
+    EXPECT_EQ(static_cast<u32>(panel.set_power(true)), 0xE008'0084) << key;
+    display.controller.actions.insert(std::move(refused));
+  }
+  EXPECT_EQ(panel.set_power(true), IoStatus::ok);
+  EXPECT_TRUE(display.panel.is_on());
+}
+
 // 100 nits are its value 299, and 300 nits 492.
 TEST(Panel, MovesItsBrightnessSoThatNobodySeesAStep) {
   Display display;
@@ -93,7 +118,9 @@ TEST(Panel, HasALinkThatDisturbsNoRadio) {
   Display display;
   host::PanelDriver panel(display);
   std::vector<Row> rows;
+  std::vector<u16> flags;
   display.sessions(38).on_command = [&](u32, const Packet& packet) {
+    flags.push_back(static_cast<u16>(packet.payload[2]) | static_cast<u16>(packet.payload[3]) << 8);
     std::vector<std::byte> record(packet.payload.begin(), packet.payload.end());
     AVRecord fields{std::span(record).subspan(sizeof(AVRecordHeader))};
     for (u32 i = 0; i < fields.get<u32>(2); ++i) rows.push_back(fields.get<Row>(3 + i));
@@ -116,6 +143,7 @@ TEST(Panel, HasALinkThatDisturbsNoRadio) {
   EXPECT_EQ(choice.ask(1, 0x10).result(), IoStatus::ok);
   ASSERT_TRUE(display.session.run_until([&] { return rows.size() == 6; }));
   EXPECT_EQ(rows[1].aggressor, 113'400'000u);
+  EXPECT_EQ(flags, std::vector<u16>{1});  // longer than usual
   EXPECT_EQ(choose(6), IoStatus::bad_argument);
 
   EXPECT_EQ(panel.start(), IoStatus::ok);
