@@ -1,61 +1,20 @@
 // needs: images/dispfw
-// The always-on processor offers a session, and hears what the host has for it.
+// The always-on processor offers sessions, hears what the host has for it, and says how light it is.
 #include <gtest/gtest.h>
 
-#include "common/reader.h"
-#include "host/display/machine.h"
+#include "display/registry/runtime_properties.h"
+#include "host/display/always_on_processor.h"
 
 namespace {
-constexpr u32 kMemory = 0x8000, kSession = 5;
-
-// Lays out the rings in the memory that the loader has set apart.
-struct AlwaysOnProcessor {
-  explicit AlwaysOnProcessor(host::DisplayMachine& display)
-      : memory(display.session.memory.allocate(kMemory)),
-        mailbox(display.chip.core, display.chip.link(soc::map::kAlwaysOnLink.index).peer),
-        link(display.session, mailbox, 32, {.rings = {.reads = kMemory / 2, .writes = kMemory / 2}},
-             {.tag = kDisplayTag}, {memory.address, memory.bytes.first(kMemory)}) {
-    display.session.image.patches().set('bevA', memory.address);
-    display.session.image.patches().set('bevS', kMemory);
-    link.on_record = [this](const RingRecord& record) {
-      for (PacketReader packets(record.payload); const auto packet = packets.next();) {
-        if (packet->category == PacketCategory::command) {
-          commands.push_back(packet->type);
-          const u32 ok = 0;
-          send({.category = PacketCategory::response, .type = packet->type, .sequence = packet->sequence},
-               bytes_of(ok));
-        }
-      }
-    };
-  }
-
-  void send(const Packet& packet, std::span<const std::byte> payload, u32 session = kSession) {
-    const PacketHeaders headers(packet, payload.size(), 1, 0, PacketVersion::hub);
-    const std::array parts{headers.bytes(), payload};
-    EXPECT_EQ(link.send(parts, session), RingAnswer::written);
-  }
-  void offer(std::string_view name, u32 session) {
-    std::array<std::byte, 44> payload{};
-    std::ranges::copy(host::display_bytes(name), payload.begin());
-    send({.category = PacketCategory::report, .type = 0xC0}, payload, session);
-  }
-
-  const host::Buffer memory;
-  host::Mailbox mailbox;
-  host::LinkEndpoint link;
-  std::vector<u16> commands;
-};
-
 TEST(AlwaysOnProcessor, HearsTheHostsCommands) {
   host::DisplayMachine display;
-  AlwaysOnProcessor peer(display);
+  host::AlwaysOnProcessor peer(display);
   display.session.boot();
   display.session.run_for(soc::kMillisecond);
   for (int start = 0; start < 3; ++start) {  // it may start anew at any time
-    peer.link.begin();
-    ASSERT_TRUE(display.session.run_until([&] { return peer.link.state() == LinkConversation::started; }));
-    peer.offer("pyx-control", kSession);
-    peer.offer("nobody's", kSession + 1);
+    peer.begin();
+    peer.offer("pyx-control", 5);
+    peer.offer("nobody's", 6);
     display.session.run_for(soc::kMillisecond);
     host::DisplaySessions& test = display.sessions(33);
     test.connect();
@@ -69,5 +28,44 @@ TEST(AlwaysOnProcessor, HearsTheHostsCommands) {
         EXPECT_EQ(record["count"].number, 5u);  // with three of the host's
       }
   }
+}
+
+// While the host sleeps the panel refreshes itself, and its coprocessor wakes it for a moment if the light has changed.
+// 530 lux are worth 85 nits, 4290 lux 500.
+TEST(AlwaysOnProcessor, KeepsARestingPanelAsBrightAsTheLightAroundIt) {
+  host::DisplayMachine display;
+  host::AlwaysOnProcessor peer(display);
+  display.boot();
+  peer.begin();
+  display.session.run_until([&] { return display.panel.is_on(); });
+  display.driver.registry.node = {{"swmpr-t-nclks", {1000}}, {"frame-duration-nclks", {400'000}}};
+  display.driver.connect();
+  display.sessions(42).connect();
+  constexpr u32 kLooksAfterItself = 1;
+  EXPECT_EQ(display.sessions(42)["ltqroot-service"].command(2685, bytes_of(kLooksAfterItself)).status,
+            IoStatus::ok);
+  display.driver.wait(display.driver.show({}, 0xFFFFFF));
+  constexpr u32 kAlwaysOn = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
+  EXPECT_EQ(display.driver.link.call(host_calls::set_boolean, kAlwaysOn, true), HostCode());
+  for (const u64 seconds : {1, 60}) {  // its next minutes
+    display.driver.due = display.chip.ticks() + seconds * 24'000'000;
+    display.driver.show({}, 0xFFFF00 + static_cast<u32>(seconds));
+  }
+  display.driver.link.call(host_calls::quiesce, false);
+  display.session.management.set_host_power(KSQ_POWER_SLEEP);
+  display.session.run_for(3 * soc::kSecond);
+  EXPECT_FALSE(display.link.is_up());
+
+  u32 before = 0;
+  for (const u16 lux : {530, 4290, 30}) {
+    peer.tell_light(lux);
+    display.session.run_for(6 * soc::kSecond);
+    const u32 level = display.panel.brightness();
+    EXPECT_TRUE(lux == 30 ? level < before && level > 0 : level > before) << lux << ": " << level;
+    EXPECT_TRUE(display.panel.is_on());
+    EXPECT_FALSE(display.link.is_up()) << lux;  // it rests again
+    before = level;
+  }
+  EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
 }
 }  // namespace

@@ -1,6 +1,7 @@
 // The host asks the display image for its services.
 #include <iostream>
 #include <map>
+#include <set>
 
 #include "host/display/machine.h"
 #include "host/text.h"
@@ -8,6 +9,7 @@
 #include "tools/run_image/burn_in.h"
 #include "tools/run_image/colours.h"
 #include "tools/run_image/demonstration.h"
+#include "tools/run_image/evening.h"
 #include "tools/run_image/first_picture.h"
 #include "tools/run_image/panel.h"
 #include "tools/run_image/pictures.h"
@@ -15,17 +17,32 @@
 namespace {
 using host::print;
 
-void show(const host::Property& service, const std::string& indent, host::Rows& rows) {
+// By the node that a session names; the host knows them by their numbers, which begin with 32.
+using Endpoints = std::set<u64>;
+void note_endpoints(const host::Property& service, Endpoints& nodes) {
+  if (service["class"].text == "ZLKMailboxRemoteSharedMemoryEndpoint")
+    nodes.insert(service["properties"]["VLKO,phandle"].number);
+  if (const auto* const children = service.find("children"))
+    for (const auto& child : children->members) note_endpoints(child, nodes);
+}
+std::string value_of(const std::string& key, const host::Property& value, const Endpoints& endpoints) {
+  const auto endpoint = endpoints.find(value.number);
+  if (key != "endpoint" || endpoint == endpoints.end()) return to_text(value);
+  return std::to_string(32 + std::distance(endpoints.begin(), endpoint));
+}
+
+void show(const host::Property& service, const std::string& indent, const Endpoints& endpoints,
+          host::Rows& rows) {
   const auto& properties = service["properties"];
   std::string others;
   for (std::size_t i = 0; i < properties.members.size(); i += 2)
     if (const auto& key = properties.members[i].text; key != "name" && key != "VLKO,phandle" &&
                                                       key != "ZLKDiagnostics" && key != "score" &&
                                                       key != "category")
-      others += key + " " + to_text(properties.members[i + 1]) + "  ";
+      others += key + " " + value_of(key, properties.members[i + 1], endpoints) + "  ";
   rows.push_back({indent + properties["name"].text, service["class"].text, others});
   if (const auto* const children = service.find("children"))
-    for (const auto& child : children->members) show(child, indent + "  ", rows);
+    for (const auto& child : children->members) show(child, indent + "  ", endpoints, rows);
 }
 
 void note_names(const host::Property& service, std::map<u64, std::string>& names) {
@@ -71,7 +88,10 @@ void show_services(host::DisplayMachine& machine) {
   if (!machine.system.is_connected()) machine.system.connect();
   const auto& system = machine.system["system"];
   host::Rows services;
-  show(system.ask(kGetServices), "", services);
+  const host::Property root = system.ask(kGetServices);
+  Endpoints endpoints;
+  note_endpoints(root, endpoints);
+  show(root, "", endpoints, services);
   std::cout << "the services:\n" << host::table(services);
 
   host::Rows classes;
@@ -87,5 +107,6 @@ const Demonstration demonstration({"dispfw"},
                                    scene<show_services>("services"),
                                    scene<show_first_picture>("first-picture"),
                                    scene<show_pictures>("pictures"), scene<show_colours>("colours"),
-                                   scene<show_burn_in>("burn-in"), scene<show_panel>("panel")});
+                                   scene<show_burn_in>("burn-in"), scene<show_panel>("panel"),
+                                   scene<show_evening>("evening")});
 }  // namespace

@@ -26,8 +26,9 @@ std::string name_of(const soc::MipiPanel::Packet& packet) {
       {0xB0, "maker's registers"}, {0xB1, "who are you?"},
       {0xC4, "low voltage?"},      {0xC5, "middle voltage?"},
       {0xE0, "more identity?"},    {0xE7, "refresh timing"}};
+  if (packet.type == 0x37) return print("longest answer %u bytes", packet.bytes.at(0));
   const auto known = kCommands.find(packet.bytes.empty() ? u8{} : packet.bytes[0]);
-  std::string text = packet.type == 0x37 ? "longest answer" : known == kCommands.end() ? "?" : known->second;
+  std::string text = known == kCommands.end() ? "?" : known->second;
   for (std::size_t i = 1; i < packet.bytes.size(); ++i) text += print(" %02x", packet.bytes[i]);
   return text;
 }

@@ -14,7 +14,6 @@ class BootDisplay {
 
   // --- The display (display.cpp) ------------------------------------------------------------------------------------
   GXVStatus display_power_set(const BootPower& power);
-  // Outside the gate: it waits for other services.
   GXVStatus brightness_set(const BootBrightness& brightness);
   GXVStatus brightness_config_set(const BootBrightnessSetting& setting);
   GXVStatus display_detect(BootDetection& answer);
@@ -40,7 +39,7 @@ class BootDisplay {
   GXVStatus pyx_swap_layer_set(const BootLayer& layer);
   GXVStatus pyx_swap_timestamp_set(const BootSwapTime& time);
   GXVStatus pyx_swap_end_set(const BootSwapEnd&);
-  GXVStatus pyx_swap_wait_set(const BootWait& wait);
+  GXVStatus pyx_swap_wait_set(const BootWait& wait);  // gives the gate up meanwhile
 
  private:
   bool has_modes();  // that the link tells of
@@ -48,6 +47,7 @@ class BootDisplay {
   std::optional<DisplayPreset> preset() {
     return DisplayPreset::read(read_product_data(DisplayPreset::kKey));
   }
+  bool has_pictures(const GXVSwap& swap) const;  // for all its layers
   GXVStatus submit(GXVSwap& swap);
   void forget_layer(u32 slot);
 

@@ -4,7 +4,6 @@
 
 #include "display/library/log.h"
 #include "display/service/boot_loader/boot_display.h"
-#include "display/service/brightness.h"
 
 namespace {
 constexpr u32 kOne = 0x1'0000;
@@ -79,7 +78,9 @@ GXVStatus BootDisplay::display_power_set(const BootPower& power) {
 }
 
 GXVStatus BootDisplay::brightness_set(const BootBrightness& brightness) {
-  return show_brightness(brightness.nits, 0) ? GXV_OK : GXV_NOT_READY;
+  constexpr double kMost = 0xFFFF'FFFF;
+  const double level = brightness.nits * double{kOne};
+  return framebuffer_.set_brightness_level(level > 0 ? static_cast<u32>(std::min(level, kMost)) : 0);
 }
 GXVStatus BootDisplay::brightness_config_set(const BootBrightnessSetting& setting) {
   if (setting.version == 1) return framebuffer_.set_brightness_correction(setting.value);

@@ -14,7 +14,6 @@ using Exchange = GXVStatus (BootDisplay::*)(const In&, Out&);
 struct Request {
   std::size_t shortest = 0, answer = 0;  // without their headers
   const char* name = nullptr;            // for the log
-  bool is_gated = true;
   bool (*is_complete)(Payload payload) = [](Payload) { return true; };
   GXVStatus (*perform)(BootDisplay& display, Payload payload, Writer& answer);
 };
@@ -54,11 +53,6 @@ constexpr Request request(GXVStatus (BootDisplay::*)(Out&), const char* name) {
 template <auto operation>
 constexpr Request request(const char* name = nullptr) {
   return request<operation>(operation, name);
-}
-
-constexpr Request outside_gate(Request request) {
-  request.is_gated = false;
-  return request;
 }
 
 template <auto modes>
@@ -120,7 +114,7 @@ constexpr Request kRequests[kBootRequests] = {
     {.answer = 4, .name = "getTimingModesRequest", .perform = list_modes<&BootDisplay::timing_modes>},
     {.answer = 4, .name = "getColorModesRequest", .perform = list_modes<&BootDisplay::colour_modes>},
     request<&BootDisplay::mode_set>("setModeRequest"),
-    outside_gate(request<&BootDisplay::brightness_set>()),
+    request<&BootDisplay::brightness_set>(),
     request<&BootDisplay::pyx_bcon_regs_rw>("rwBCONRegsRequest!"),
     request<&BootDisplay::pyx_parameter_set>("setParameterRequest"),
     request<&BootDisplay::pyx_matrix_set>("setMatrixRequest"),
@@ -153,6 +147,10 @@ PYXIgnixInterface* running = nullptr;
 void PYXIgnixInterface::start() { running = new PYXIgnixInterface(UnifiedPipeline::instance()); }
 PYXIgnixInterface* PYXIgnixInterface::instance() { return running; }
 
+bool PYXIgnixInterface::waits(std::span<const std::byte> request) {
+  return Reader(request).read<BootRequestHeader>().type == kBootWaitForSwap;
+}
+
 IoStatus PYXIgnixInterface::dispatch(std::span<const std::byte> request, std::span<u8> response,
                                      std::size_t& length) {
   length = 0;
@@ -160,7 +158,7 @@ IoStatus PYXIgnixInterface::dispatch(std::span<const std::byte> request, std::sp
   const auto header = reader.read<BootRequestHeader>();
   if (reader.failed()) return IoStatus::bad_argument;
   if (header.type >= kBootRequests) return IoStatus::error;
-  const auto& [shortest, answer_size, name, is_gated, is_complete, perform] = kRequests[header.type];
+  const auto& [shortest, answer_size, name, is_complete, perform] = kRequests[header.type];
   const bool has_room = !answer_size || response.size() >= sizeof(BootResponseHeader) + answer_size;
   if (reader.left() < shortest || (shortest && header.length > request.size()) || !has_room)
     return IoStatus::bad_argument;
@@ -170,8 +168,8 @@ IoStatus PYXIgnixInterface::dispatch(std::span<const std::byte> request, std::sp
 
   Writer answer(response);
   if (answer_size) answer.skip(sizeof(BootResponseHeader));
-  const auto act = [&] { return perform(display_, payload, answer); };
-  const GXVStatus status = is_gated ? display_.framebuffer().workloop.runAction(act) : act();
+  const GXVStatus status =
+      display_.framebuffer().workloop.runAction([&] { return perform(display_, payload, answer); });
   length = answer.used();
   if (answer_size) Writer(response).write(BootResponseHeader{header.type, static_cast<u32>(length)});
   return status == GXV_OK ? IoStatus::ok : IoStatus::error;

@@ -11,6 +11,9 @@ class PYXIgnixInterface {
 
   explicit PYXIgnixInterface(UnifiedPipeline& framebuffer) : display_(framebuffer) {}
 
+  // It may take until a swap is over.
+  static bool waits(std::span<const std::byte> request);
+
   // `length` is that of the answer, which is 0 for most requests.
   IoStatus dispatch(std::span<const std::byte> request, std::span<u8> response, std::size_t& length);
 

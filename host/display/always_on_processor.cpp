@@ -1,0 +1,68 @@
+#include "host/display/always_on_processor.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+#include "display/ambient_light/commands.h"
+
+namespace host {
+namespace {
+constexpr u32 kMemory = 0x8000, kEndpoint = 32, kLight = 9;
+}
+
+AlwaysOnProcessor::AlwaysOnProcessor(DisplayMachine& display)
+    : session_(display.session),
+      memory_(session_.memory.allocate(kMemory)),
+      mailbox_(display.chip.core, display.chip.link(soc::map::kAlwaysOnLink.index).peer),
+      link_(session_, mailbox_, kEndpoint, {.rings = {.reads = kMemory / 2, .writes = kMemory / 2}},
+            {.tag = kDisplayTag}, {memory_.address, memory_.bytes.first(kMemory)}) {
+  session_.image.patches().set('bevA', memory_.address);
+  session_.image.patches().set('bevS', kMemory);
+  link_.on_record = [this](const RingRecord& record) { receive(record); };
+}
+
+void AlwaysOnProcessor::begin() {
+  has_light_ = false;
+  link_.begin();
+  if (!session_.run_until([this] { return link_.state() == LinkConversation::started; }))
+    throw std::runtime_error("the display does not speak to the always-on processor");
+}
+
+void AlwaysOnProcessor::receive(const RingRecord& record) {
+  for (PacketReader packets(record.payload); const auto packet = packets.next();) {
+    if (packet->category != PacketCategory::command) continue;
+    commands.push_back(packet->type);
+    constexpr u32 kOk = 0;
+    send({.category = PacketCategory::response,
+          .type = packet->type,
+          .sequence = packet->sequence,
+          .payload = bytes_of(kOk)},
+         record.interface);
+  }
+}
+
+void AlwaysOnProcessor::send(const Packet& packet, u32 interface) {
+  const PacketHeaders headers(packet, packet.payload.size(), 1, 0, PacketVersion::hub);
+  const std::array parts{headers.bytes(), packet.payload};
+  if (link_.send(parts, interface) != RingAnswer::written)
+    throw std::runtime_error("the display does not read what the always-on processor sends");
+}
+
+void AlwaysOnProcessor::offer(std::string_view name, u32 interface) {
+  constexpr u16 kOffer = 0xC0;
+  std::array<std::byte, 44> payload{};
+  std::ranges::copy(display_bytes(name), payload.begin());
+  send({.category = PacketCategory::report, .type = kOffer, .payload = payload}, interface);
+}
+
+void AlwaysOnProcessor::tell_light(u16 lux) {
+  constexpr u16 kSample = 0xC1;
+  if (!std::exchange(has_light_, true)) {
+    offer("alsxtalk", kLight);
+    session_.run_for(soc::kMillisecond);
+  }
+  const LTQ::LightSample sample{.lux = lux};
+  send({.category = PacketCategory::report, .type = kSample, .payload = bytes_of(sample)}, kLight);
+}
+
+}  // namespace host

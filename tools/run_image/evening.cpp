@@ -1,0 +1,71 @@
+// The display looks after its brightness itself: the always-on processor tells how light it is.
+#include "tools/run_image/evening.h"
+
+#include <iostream>
+
+#include "display/ambient_light/commands.h"
+#include "display/registry/runtime_properties.h"
+#include "host/display/always_on_processor.h"
+#include "host/text.h"
+
+namespace {
+using host::print;
+
+struct Watch {
+  Watch() {
+    machine.boot();
+    processor.begin();
+    machine.session.run_until([this] { return machine.panel.is_on(); });
+    machine.driver.registry.node = {{"swmpr-t-nclks", {1000}}, {"frame-duration-nclks", {400'000}}};
+    machine.driver.connect();
+    machine.sessions(42).connect();
+    constexpr u32 kLooksAfterItself = 1;
+    ignore(brightness().command(LTQ::kLTQCommandAOTState, bytes_of(kLooksAfterItself)).status);
+    machine.driver.wait(machine.driver.show({}, 0xFFFFFF));
+  }
+
+  const host::DisplaySession& brightness() { return machine.sessions(42)["ltqroot-service"]; }
+
+  // The host sleeps, and the panel shows by itself what it has.
+  void lower_wrist() {
+    constexpr u32 kAlwaysOn = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
+    machine.driver.link.call(host_calls::set_boolean, kAlwaysOn, true);
+    constexpr u64 kSecond = 24'000'000;  // ticks
+    const u64 now = machine.chip.ticks();
+    for (const u64 minute : {now + kSecond, now + 60 * kSecond}) {
+      machine.driver.due = minute;
+      machine.driver.show({}, static_cast<u32>(minute) | 0xFF0000);
+    }
+    machine.driver.link.call(host_calls::quiesce, false);
+    machine.session.management.set_host_power(KSQ_POWER_SLEEP);
+    machine.session.run_for(3 * soc::kSecond);
+  }
+
+  host::DisplayMachine machine;
+  host::AlwaysOnProcessor processor{machine};
+};
+}  // namespace
+
+void show_evening() {
+  Watch watch;
+  host::Rows rows{{"the light around the watch", "lux", "the panel's brightness", "its link", "awake"}};
+  const auto go = [&](const char* where, u16 lux) {
+    constexpr soc::Time kStay = 10 * soc::kSecond;
+    const soc::Time busy = watch.machine.chip.core.busy();
+    watch.processor.tell_light(lux);
+    watch.machine.session.run_for(kStay);
+    const double awake = static_cast<double>(watch.machine.chip.core.busy() - busy) / kStay;
+    rows.push_back({where, std::to_string(lux), std::to_string(watch.machine.panel.brightness()),
+                    watch.machine.link.is_up() ? "up" : "rests", print("%.2f%%", 100 * awake)});
+  };
+  go("outside, the wrist is up", 4290);
+  go("at a window", 530);
+  watch.lower_wrist();
+  go("the wrist goes down", 530);
+  go("in the hall", 30);
+  go("in bed", 1);
+  go("the lamp goes on", 200);
+  std::cout << "the display follows the light around it:\n" << host::table(rows);
+  for (const auto& mistake : watch.machine.panel.mistakes)
+    std::cout << "the panel did not like it: " << mistake << '\n';
+}
