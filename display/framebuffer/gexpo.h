@@ -48,12 +48,13 @@ class Gexpo {
 
   GXVStatus swap_signal(u32 swap_id, u32 layer);  // the layer is ready to be shown
   bool signal_surface_gated(u32 swap_id, u32 surface_id, u64 time, HostCode result);
-  GXVStatus cancel_swap(u32 swap_id) { return swap_queue_.cancel_swap(swap_id); }
+  GXVStatus cancel_swap(u32 swap_id);
   GXVStatus cancel_temp_swap(u32 swap_id) { return swap_queue_.cancel_temp_swap(swap_id); }
   GXVStatus cancel_swaps_from(u64 time);
   GXVStatus drop_client_swaps_gated(const ClientContext* client);
   GXVStatus is_surface_releasable(u32 surface_id, bool* releasable) const;
-  GXVStatus wait_for_swap(bool once, u32 swap_id, u32 mode, u32 timeout);
+  // 0 milliseconds: without limit.
+  GXVStatus wait_for_swap(bool once, u32 swap_id, u32 mode, u32 milliseconds);
 
   u32 display_width() const { return width_; }
   u32 display_height() const { return height_; }

@@ -43,12 +43,24 @@ bool Gexpo::signal_surface_gated(u32 swap_id, u32 surface_id, u64 time, HostCode
   });
   if (host_error_to_gxv_status(result.code) == GXV_OK && layer != request->layers.end())
     return swap_signal(swap_id, static_cast<u32>(layer - request->layers.begin())) == GXV_OK;
-  if (request != road_.pending()) swap_queue_.drop_swap(*request);
+  if (request != road_.pending()) {
+    swap_queue_.drop_swap(*request);
+    kick_swap_begin();
+  }
   return false;
+}
+
+// Whatever leaves the queue may have held up the next one.
+
+GXVStatus Gexpo::cancel_swap(u32 swap_id) {
+  const GXVStatus status = swap_queue_.cancel_swap(swap_id);
+  if (status == GXV_OK) kick_swap_begin();
+  return status;
 }
 
 GXVStatus Gexpo::cancel_swaps_from(u64 time) {
   swap_queue_.cancel_swaps_from(time);
+  kick_swap_begin();
   return GXV_OK;
 }
 
@@ -58,6 +70,7 @@ GXVStatus Gexpo::drop_client_swaps_gated(const ClientContext* client) {
   swap_queue_.drop_client_swaps(client->value);
   if (SwapRequest* const pending = road_.pending(); pending && pending->client == client->value)
     pending->is_cancelled = true;
+  kick_swap_begin();
   return GXV_OK;
 }
 
@@ -84,7 +97,7 @@ GXVStatus Gexpo::is_surface_releasable(u32 surface_id, bool* releasable) const {
   return GXV_OK;
 }
 
-GXVStatus Gexpo::wait_for_swap(bool once, u32 swap_id, u32 mode, u32) {
+GXVStatus Gexpo::wait_for_swap(bool once, u32 swap_id, u32 mode, u32 milliseconds) {
   constexpr u32 kDoNotWait = 1u << 31;
   enum Mode : u32 { kUnlessShown, kUntilOver, kUntilIdle, kPowerIsOn, kPowerIsOff };
   const bool may_wait = !(mode & kDoNotWait);
@@ -96,6 +109,7 @@ GXVStatus Gexpo::wait_for_swap(bool once, u32 swap_id, u32 mode, u32) {
   if (holds_power && !power_.has_timings()) return GXV_NO_POWER;
   trace(0x3180'0018, swap_id, last_shown_swap_id_, !may_wait);
   enum Reason : u32 { kIsQueued = 1, kIsNotLastShown, kIsOver, kMayNotWait };
+  const u64 end = _ksq_timebase_now() + _ksq_timer_us_to_ticks(u64{milliseconds} * 1000);
   for (;;) {
     if (is_benchmark()) return GXV_OK;
     const Ref<SwapRequest> awaited(find_swap(swap_id));
@@ -111,7 +125,12 @@ GXVStatus Gexpo::wait_for_swap(bool once, u32 swap_id, u32 mode, u32) {
       return GXV_BUSY;
     }
     if (awaited && awaited->is_cancelled) return GXV_ABORTED;
-    workloop.commandSleep(&swap_queue_);
+    if (!milliseconds)
+      workloop.commandSleep(&swap_queue_);
+    else if (_ksq_timebase_now() >= end)
+      return GXV_TIMED_OUT;
+    else
+      static_cast<void>(workloop.commandSleep(&swap_queue_, end));
     if (is_stopping_ || once) return GXV_ABORTED;
   }
 }

@@ -34,19 +34,31 @@ IoStatus PMGRService::initialize_platform() {
   return IoStatus::error;
 }
 
+namespace {
+// Which device a service switches stands in its properties, and those the host can change.
+bool has_power_state(u32 device) {
+  u32 state;
+  return KSQ_dev_pmgr.get_state(device, &state) == KSQ_ST_OK;
+}
+}  // namespace
+
 IoStatus PMGRService::pmgrSetPowerState(u32 device, u32 mode) {
   zlk_log(kLogTree, "%s devID = 0x%X, devMode = 0x%X", __func__, device, mode);
-  getWorkloop()->runAction([&] {
+  return getWorkloop()->runAction([&] {
+    if (!has_power_state(device)) return IoStatus::no_device;
     if (mode == kPowerGated || mode == kPowerOn) KSQPMGR_enable_device(device);
     if (mode == kPowerOff) KSQPMGR_disable_device(device);
+    return IoStatus::ok;
   });
-  return IoStatus::ok;
 }
 
 IoStatus PMGRService::pmgrGetPowerState(u32 device, u32* mode) {
   zlk_log(kLogTree, "%s devID = 0x%X", __func__, device);
-  *mode = getWorkloop()->runAction([&] { return KSQPMGR_get_powerstate(device); });
-  return IoStatus::ok;
+  return getWorkloop()->runAction([&] {
+    if (!has_power_state(device)) return IoStatus::no_device;
+    *mode = KSQPMGR_get_powerstate(device);
+    return IoStatus::ok;
+  });
 }
 
 IoStatus PMGRService::pmgrResetDevice(u32 number) {

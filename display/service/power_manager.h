@@ -9,7 +9,7 @@ class PYXPowerManager {
   static PYXPowerManager& instance();
 
   // When it returns, no call is under way but the host's own, and the firmware begins none until the host has slept and
-  // woken up. After a full one it never does.
+  // woken up, or calls again because it stays awake. After a full one it never does.
   void quiesce(bool full);
 };
 

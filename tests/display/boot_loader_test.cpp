@@ -10,6 +10,7 @@
 #include "display/pipeline/dimming_records.h"
 #include "display/registry/runtime_properties.h"
 #include "host/display/machine.h"
+#include "kit/system/commands.h"
 #include "tests/display/surfaces.h"
 
 namespace {
@@ -73,6 +74,82 @@ TEST_F(Booting, BuildsSwapsFromLayers) {
   EXPECT_EQ(shown(10, 20), 0xFFFFFFu);
   EXPECT_EQ(shown(9, 20), 0u);
   EXPECT_EQ(shown(110, 20), 0u);
+}
+
+TEST_F(Booting, ShowsTheNextPictureIfOneWasRefused) {
+  EXPECT_NE(loader.ask<BootSwapStarted>(kBootBeginSwap).swap_id, 0u);
+  EXPECT_EQ(loader.set_layer(0, picture(8000, 10, 0)), IoStatus::ok);  // no pipe takes lines that long
+  EXPECT_EQ(loader.request(kBootEndSwap, BootSwapEnd{}), IoStatus::error);
+  const u32 swap = loader.ask<BootSwapStarted>(kBootBeginSwap).swap_id;
+  EXPECT_NE(swap, 0u);
+  EXPECT_EQ(loader.set_layer(0, picture(kWidth, kHeight, 0xFFFFFF)), IoStatus::ok);
+  EXPECT_EQ(loader.request(kBootEndSwap, BootSwapEnd{}), IoStatus::ok);
+  EXPECT_EQ(loader.request(kBootWaitForSwap, BootWait{.swap_id = swap, .mode = 1}), IoStatus::ok);
+  EXPECT_EQ(shown(0, 0), 0xFFFFFFu);
+}
+
+// It asks to hear when the picture on the glass is no longer there, for 100 milliseconds.
+struct Waiting : Booting {
+  Waiting() {
+    const u32 swap = loader.ask<BootSwapStarted>(kBootBeginSwap).swap_id;
+    EXPECT_EQ(loader.set_layer(0, picture(kWidth, kHeight, 0xFFFFFF)), IoStatus::ok);
+    EXPECT_EQ(loader.request(kBootEndSwap, BootSwapEnd{}), IoStatus::ok);
+    EXPECT_EQ(loader.request(kBootWaitForSwap, BootWait{.swap_id = swap, .mode = 1}), IoStatus::ok);
+    start = machine.chip.now();
+    const u32 words[] = {0, 19, 32, 0, 0, 0, swap, 0, 100};
+    wait = endpoint.send(
+        0, {.category = PacketCategory::command, .type = 0xC0, .payload = std::as_bytes(std::span(words))});
+  }
+
+  host::DisplaySessions& endpoint = machine.sessions(35);
+  soc::Time start = 0;
+  u16 wait = 0;
+};
+
+TEST_F(Waiting, IsOverAtItsTimeAndHoldsUpNobody) {
+  machine.system.connect();
+  EXPECT_EQ(machine.system["system"].ask(kGetServices).type, kPropertyDictionary);
+  EXPECT_LT(machine.chip.now() - start, 50 * soc::kMillisecond);
+  EXPECT_FALSE(endpoint.answers.contains(wait));
+  EXPECT_EQ(endpoint.await(wait).status, IoStatus::error);
+  EXPECT_NEAR(static_cast<double>(machine.chip.now() - start) / soc::kMillisecond, 100, 5);
+}
+
+TEST_F(Waiting, IsForgottenByAHostThatStartsAnew) {
+  machine.session.run_for(10 * soc::kMillisecond);
+  endpoint.connect();
+  machine.session.run_for(200 * soc::kMillisecond);
+  EXPECT_FALSE(endpoint.answers.contains(wait));
+  EXPECT_TRUE(loader.ask<BootDetection>(kBootDetect).is_connected);
+}
+
+TEST_F(Waiting, EndsWithoutARingIfTheHostHasStoppedTheEndpoint) {
+  machine.session.run_for(10 * soc::kMillisecond);
+  static_cast<void>(endpoint.link.stop());
+  u32 flags = ~0u;
+  const auto receive = endpoint.link.on_record;
+  endpoint.link.on_record = [&](const RingRecord& record) { flags = record.flags, receive(record); };
+  machine.session.run_for(200 * soc::kMillisecond);
+  EXPECT_FALSE(endpoint.answers.contains(wait));
+  endpoint.link.start();
+  EXPECT_TRUE(machine.session.run_until([&] { return endpoint.answers.contains(wait); }));
+  EXPECT_EQ(flags, 1u);
+}
+
+// What a service switches stands in its properties.
+TEST_F(Booting, MayNameAPowerGateThatIsNotThere) {
+  EXPECT_EQ(machine.sessions(35)["disp0-service"].set("power-gates", bytes_of(4711u)), IoStatus::ok);
+  for (const bool on : {false, true}) EXPECT_EQ(loader.request(kBootSetPower, BootPower{on}), IoStatus::ok);
+  EXPECT_TRUE(loader.ask<BootDetection>(kBootDetect).is_connected);
+}
+
+TEST_F(Booting, FindsTheDisplayAgainWhenItConnectsAnew) {
+  host::DisplaySessions& endpoint = machine.sessions(35);
+  for (u32 i = 0; i < 3; ++i) {
+    endpoint.connect();
+    EXPECT_EQ(endpoint["disp0-service"].interface, 0u);
+    EXPECT_TRUE(loader.ask<BootDetection>(kBootDetect).is_connected);
+  }
 }
 
 TEST_F(Booting, LearnsTheDisplaysModesAndSetsThem) {

@@ -1,8 +1,10 @@
-// The session in which the host's boot loader makes its requests. They may wait for the display, so they run on a thread
-// of their own.
+// The session in which the host's boot loader makes its requests. They may wait for the display, so none of them runs on
+// the endpoint's thread.
 #include "kit/endpoints/client.h"
 
 #include <algorithm>
+#include <functional>
+#include <memory>
 
 #include "display/service/boot_loader/interface.h"
 #include "kit/log.h"
@@ -25,20 +27,50 @@ class VelkoPYXDisplayServiceZORClient : public ZLKEndpointInterfaceClientBase {
       zlk_log(kLogErrors, "%s: Bad packet!", "handleCommand");
       return ZLKEndpointInterfaceClientBase::handleCommand(session, command, payload);
     }
-    getGlobalQueue().enqueue([display, command, request = std::vector(payload.begin(), payload.end())] {
+    auto request = [display, command, bytes = std::vector(payload.begin(), payload.end())] {
       constexpr u32 kUsualSize = 512, kLargest = 8192;
       const u32 room = command.response_size ? command.response_size : kUsualSize;
       std::vector<u8> answer(std::min(room, kLargest));
       std::size_t length = 0;
-      const IoStatus status = display->dispatch(request, answer, length);
+      const IoStatus status = display->dispatch(bytes, answer, length);
       command.reply(status, std::as_bytes(std::span(answer).first(length)));
-    });
+    };
+    if (!PYXIgnixInterface::waits(payload)) return getGlobalQueue().enqueue(std::move(request));
+    if (!run_beside(std::move(request))) command.reply(IoStatus::no_resources);
   }
+
+ private:
+  using Work = std::function<void()>;
+
+  // On a thread that ends with it. False: there are too many already.
+  bool run_beside(Work work) {
+    constexpr u32 kMost = 8;
+    if (__atomic_add_fetch(&waiting_, 1, __ATOMIC_RELAXED) <= kMost) {
+      const auto run = [](void* argument) {
+        const std::unique_ptr<Waiting> waiting(static_cast<Waiting*>(argument));
+        waiting->work();
+        __atomic_sub_fetch(&waiting->client.waiting_, 1, __ATOMIC_RELAXED);
+      };
+      auto waiting = std::make_unique<Waiting>(Waiting{*this, std::move(work)});
+      if (KSQ_thread_create("disp0-wait", run, waiting.get(), nullptr, kKitStack, kKitPriority))
+        return static_cast<void>(waiting.release()), true;
+    }
+    __atomic_sub_fetch(&waiting_, 1, __ATOMIC_RELAXED);
+    return false;
+  }
+  struct Waiting {
+    VelkoPYXDisplayServiceZORClient& client;
+    Work work;
+  };
+
+  u32 waiting_ = 0;  // threads
 };
 
 namespace {
 constinit VelkoPYXDisplayServiceZORClient client;
-constexpr Property kClient[] = {{"endpoint", Node::display_endpoint}};
+constexpr Property kSession[] = {{"interface-id", 0}};
+constexpr Property kClient[] = {{"endpoint", Node::display_endpoint},
+                                {"ep-if-properties", std::span(kSession)}};
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)

@@ -3,21 +3,26 @@
 #include "display/library/log.h"
 #include "display/service/boot_loader/boot_display.h"
 
-// The framebuffer holds the surfaces as long as it needs them.
+bool BootDisplay::has_pictures(const GXVSwap& swap) const {
+  for (u32 i = 0; i < kSwapLayers; ++i)
+    if (swap.enabled >> i & 1 && !records_.value(swap.surface_ids[i])) return false;
+  return true;
+}
+
+// The framebuffer holds the surfaces as long as it needs them. If it refuses the swap, its number is used all the same.
 GXVStatus BootDisplay::submit(GXVSwap& swap) {
   GXV::Surfaces surfaces;
   Gexpo::Submission more;
   for (u32 i = 0; i < kSwapLayers; ++i) {
     if (!(swap.enabled >> i & 1)) continue;
     surfaces[i] = records_.find(swap.surface_ids[i]);
-    const auto address = records_.value(swap.surface_ids[i]);
-    if (!surfaces[i] || !address) return GXV_ERROR;
-    more.addresses[i] = *address;
+    more.addresses[i] = records_.value(swap.surface_ids[i]).value_or(0);
   }
-  if (framebuffer_.swap_submit(swap, surfaces, more, nullptr) != GXV_OK) return GXV_ERROR;
+  const GXVStatus status = framebuffer_.swap_submit(swap, surfaces, more, nullptr);
+  if (status != GXV_OK) static_cast<void>(framebuffer_.cancel_temp_swap(swap.swap_id));
   for (const auto& surface : surfaces)
     if (surface) records_.remove(*surface);
-  return GXV_OK;
+  return status == GXV_OK ? GXV_OK : GXV_ERROR;
 }
 
 void BootDisplay::forget_layer(u32 slot) {
@@ -39,17 +44,15 @@ GXVStatus BootDisplay::surface_set(const BootSurface& shown) {
     swap.preset = *last->value;
   }
   GXVStatus status = fill_swap_layer(records_, layer, swap, *surface);
+  if (status == GXV_OK && !has_pictures(swap)) status = GXV_ERROR;
   if (status == GXV_OK && framebuffer_.swap_start(&id, nullptr) != GXV_OK) {
     log_error("GXV: Swap_start error in Ignix\n");
     status = GXV_ERROR;
   }
+  if (status != GXV_OK) return records_.remove(*surface), status;
   swap.swap_id = id;
-  if (status == GXV_OK && submit(swap) != GXV_OK) {
-    log_error("GXV: Swap_submit error in Ignix\n");
-    static_cast<void>(framebuffer_.cancel_temp_swap(id));
-    status = GXV_ERROR;
-  }
-  if (status != GXV_OK) records_.remove(*surface);
+  status = submit(swap);
+  if (status != GXV_OK) log_error("GXV: Swap_submit error in Ignix\n");
   return status;
 }
 
@@ -79,9 +82,9 @@ GXVStatus BootDisplay::pyx_swap_timestamp_set(const BootSwapTime& time) {
 }
 
 GXVStatus BootDisplay::pyx_swap_end_set(const BootSwapEnd&) {
-  if (!has_swap_ || submit(swap_) != GXV_OK) return GXV_ERROR;
+  if (!has_swap_ || !has_pictures(swap_)) return GXV_ERROR;
   has_swap_ = false;
-  return GXV_OK;
+  return submit(swap_);
 }
 
 GXVStatus BootDisplay::pyx_swap_wait_set(const BootWait& wait) {
