@@ -187,7 +187,8 @@ bool iop_ringbuffer_read(iop_ringbuffer* ring, RingRecord* record) {
   std::memcpy(&header, ring->base + data + position, sizeof header);
   const u32 length = header.length(at.layout);
   const u64 size = align(u64{length} + kHeader, ring->geometry.granule);
-  if (!check(*ring, length != 0, 778) || !check(*ring, size <= at.size, 779)) return false;
+  if (!check(*ring, length != 0 || ring->has_empty_records, 778) || !check(*ring, size <= at.size, 779))
+    return false;
   if (position + size > at.size) {
     if (!check(*ring, at.write < position, 786)) return false;
     position = seen = 0;

@@ -60,6 +60,7 @@ struct RingFormat {
   RingLayout layout = kTagFirst;
   RingGeometry geometry = {};
   u32 tag = kHubTag;
+  bool has_empty_records = false;  // which mean nothing; elsewhere they break the ring
 };
 
 struct iop_ringbuffer {
@@ -70,6 +71,7 @@ struct iop_ringbuffer {
   u32 room = 0;                                   // for data
   u32 local_read = 0;
   RingGeometry geometry;
+  bool has_empty_records = false;
 
   // For rings whose indices travel in messages. The peer's index is set when it is told.
   bool has_told_indices = false;

@@ -159,6 +159,7 @@ constexpr const OledCalibration& kPanel = kBuiltInCalibration;
 constexpr Property kProperties[] = {{"LmaxProduct", word(kPanel.max_nits)},
                                     {"LmidProduct", word(kPanel.mid_nits)},
                                     {"LminProduct", word(kPanel.min_nits)},
+                                    {"max-nit-value", word(kPanel.max_nits)},
                                     {"DBVMin", word(kPanel.dbv_min)},
                                     {"DBVMax", word(kPanel.dbv_max)},
                                     {"hardware-dbv-max", word(kPanel.hardware_dbv_max)},

@@ -35,11 +35,14 @@ class ZLQSServiceClient : public ZLKEndpointInterfaceClientBase {
       return ZLKEndpointInterfaceClientBase::handleCommand(session, command, payload);
     Reader reader(payload);
     auto header = reader.read<TestHeader>();
+    constexpr std::size_t kLongest = 8192;
     const std::size_t room = command.response_size ? command.response_size : payload.size();
     if (reader.failed() || room < sizeof header) return command.reply(IoStatus::bad_argument);
     const IoStatus status = execute(command.type, reader.take(reader.left()));
     header.time = pyx_time_now_ticks();
-    command.reply(status, bytes_of(header));
+    std::vector<std::byte> answer(std::min(room, kLongest));
+    std::ranges::copy(bytes_of(header), answer.begin());
+    command.reply(status, answer);
   }
 
  private:
@@ -53,8 +56,17 @@ class ZLQSServiceClient : public ZLKEndpointInterfaceClientBase {
     return IoStatus::ok;
   }
 
+  // Whoever tells of the services goes from one to the next on his stack.
+  static bool is_too_deep(const ZLKService& service) {
+    constexpr u32 kDeepest = 16;
+    u32 depth = 0;
+    for (auto provider = service.getProvider(); provider; provider = provider->getProvider()) ++depth;
+    return depth >= kDeepest;
+  }
+
   static IoStatus create(ZLKService& provider, Bytes name) {
     if (std::ranges::find(name, std::byte{}) == name.end()) return IoStatus::bad_argument;
+    if (is_too_deep(provider)) return IoStatus::no_resources;
     const char* const text = reinterpret_cast<const char*>(name.data());
     char client_name[130];
     std::snprintf(client_name, sizeof client_name, "%s-zorc", text);

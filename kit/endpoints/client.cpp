@@ -38,9 +38,9 @@ void reply_object(const ZLKCommand& command, const Ref<ZLKObject>& value) {
   is_whole ? command.reply(IoStatus::ok, output.bytes()) : command.reply(IoStatus::error);
 }
 
-// A key and what is to be set: null if there is not both.
 struct Setting {
   Ref<ZLKObject> key, value;
+  IoStatus status = IoStatus::bad_argument;
 };
 Setting read_setting(u16 type, Bytes payload) {
   Reader reader(payload);
@@ -51,9 +51,12 @@ Setting read_setting(u16 type, Bytes payload) {
   else
     key = key_of(reader.take(number));
   const Bytes data = reader.take(reader.left());
-  if (reader.failed() || data.empty()) return {};
-  if (type == kSetPropertyObject) return {key, ZLKUnserializeBinary(data)};
-  return {key, ZLKData::withBytes(data)};
+  if (!key || reader.failed() || data.empty()) return {};
+  bool lacks_memory = false;
+  const Ref<ZLKObject> value = type == kSetPropertyObject ? ZLKUnserializeBinary(data, &lacks_memory)
+                                                          : copy_if_possible(data, &lacks_memory);
+  if (lacks_memory) return {.status = IoStatus::no_memory};
+  return value ? Setting{key, value, IoStatus::ok} : Setting{};
 }
 }  // namespace
 
@@ -171,8 +174,8 @@ void ZLKEndpointInterfaceClientBase::handleCommand(ZLKEndpointInterface&, const 
     case kSetNumbered:
     case kSetProperty:
     case kSetPropertyObject: {
-      const auto [key, value] = read_setting(command.type, payload);
-      return command.reply(key && value ? setProperty(key, value, this) : IoStatus::bad_argument);
+      const auto [key, value, status] = read_setting(command.type, payload);
+      return command.reply(status == IoStatus::ok ? setProperty(key, value, this) : status);
     }
     default: return answer_otherwise(command, payload);
   }

@@ -176,8 +176,10 @@ IoStatus ZLKEndpointImplBase::sendPacket(u32 interface, Packet packet, std::init
   ZLK_ASSERT(payload.size() < parts.size(), "payload.size() < parts.size()");
   std::ranges::copy(payload, &parts[1]);
   const auto all = std::span(parts).first(1 + payload.size());
-  return packet.category == PacketCategory::response ? transport_.send_surely(all, interface)
-                                                     : transport_.send(all, interface);
+  const bool is_news = packet.category == PacketCategory::report &&
+                       (packet.type == kPacketPublished || packet.type == kPacketTerminated);
+  return is_news || packet.category == PacketCategory::response ? transport_.send_surely(all, interface)
+                                                                : transport_.send(all, interface);
 }
 
 Ref<ZLKString> ZLKEndpointImplBase::published_name(Bytes report) {

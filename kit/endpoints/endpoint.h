@@ -59,7 +59,9 @@ class ZLKEndpointImplBase : public ZLKEndpoint, protected MailboxSharedMemoryEnd
 
   virtual LentMemory* lent_memory() { return nullptr; }  // null: the other side provides all memory
 
-  // For the sessions. An answer is never refused for want of room.
+  u32 life() const { return transport_.life(); }
+
+  // For the sessions. Answers, and the news that a session comes or goes, are never refused for want of room.
   IoStatus sendPacket(u32 interface, Packet packet, std::initializer_list<Bytes> payload);
 
  protected:

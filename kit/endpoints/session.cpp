@@ -287,10 +287,14 @@ void ZLKEndpointInterface::handleEndpointEvent(SessionEvent event) {
   if (can_still_send) enter();
 }
 
-void ZLKEndpointInterface::send_response(const Packet& packet, std::initializer_list<Bytes> data) {
-  if (endpoint_->sendPacket(id_, packet, data) == IoStatus::no_space) {  // never without an answer
+// Who has begun anew since then has perhaps a command of the same number.
+void ZLKEndpointInterface::send_response(u32 life, const Packet& packet, std::initializer_list<Bytes> data) {
+  const auto send = [&](std::initializer_list<Bytes> data) {
+    return life == endpoint_->life() ? endpoint_->sendPacket(id_, packet, data) : IoStatus::offline;
+  };
+  if (send(data) == IoStatus::no_space) {  // never without an answer
     const IoStatus status = IoStatus::no_space;
-    ignore(endpoint_->sendPacket(id_, packet, {bytes_of(status)}));
+    ignore(send({bytes_of(status)}));
   }
   bool is_last = false;
   {
@@ -308,19 +312,20 @@ ZLKCommand::ZLKCommand(ZLKEndpointInterface& session, const Packet& packet, Ref<
       response_size(buffers && buffers->has_output() ? buffers->output_size() : packet.response_size),
       session_(&session),
       buffers_(std::move(buffers)),
+      life_(session.endpoint_->life()),
       sequence_(packet.sequence) {}
 
 // The sender has its memory back before it gets the answer.
 void ZLKCommand::reply(IoStatus status, Bytes data) const {
   const Packet packet{.category = PacketCategory::response, .type = type, .sequence = sequence_};
-  if (!buffers_) return session_->send_response(packet, {bytes_of(status), data});
+  if (!buffers_) return session_->send_response(life_, packet, {bytes_of(status), data});
   if (!buffers_->has_output()) {
     const std::vector<std::byte> kept(data.begin(), data.end());  // it may lie in that memory
     buffers_->close();
-    return session_->send_response(packet, {bytes_of(status), kept});
+    return session_->send_response(life_, packet, {bytes_of(status), kept});
   }
   const OutOfLineAnswer answer = buffers_->finish(data, status == IoStatus::ok);
   const Bytes told = bytes_of(answer);
-  session_->send_response(packet,
+  session_->send_response(life_, packet,
                           {bytes_of(status), told.first(answer.cookie ? told.size() : sizeof answer.places)});
 }

@@ -4,6 +4,12 @@
 #include "kit/work/dispatch_queue.h"
 
 namespace {
+std::size_t size_of(std::span<const Bytes> parts) {
+  std::size_t size = 0;
+  for (const Bytes part : parts) size += part.size();
+  return size;
+}
+
 constexpr u64 kUntilNextTry = 1000;         // microseconds
 constexpr std::size_t kLongestKept = 8000;  // longer ones may find no room even in an empty ring
 
@@ -45,7 +51,7 @@ KSQ_status MailboxSharedMemoryEndpoint::startAsync(Ref<ZLKWorkloop> workloop, _k
 // Records belong to the workloop.
 void MailboxSharedMemoryEndpoint::read_ring() {
   if (!workloop_->onThread()) return look_again();
-  if (__atomic_exchange_n(&rings_later_, false, __ATOMIC_ACQ_REL)) {
+  if (activity() != LinkActivity::stopped && __atomic_exchange_n(&rings_later_, false, __ATOMIC_ACQ_REL)) {
     say(link_word(doorbell(), kNewRecords));
     const LockGuard lock(answers_);
     if (asked_for_room_) say(link_word(kLinkIsFull));
@@ -92,6 +98,7 @@ void MailboxSharedMemoryEndpoint::take(LinkWord word) {
 void MailboxSharedMemoryEndpoint::changed(LinkActivity activity) {
   switch (activity) {
     case LinkActivity::running:
+      look_again();  // for what was written while it was stopped, and rings for that
       if (!std::exchange(was_connected_, true)) client_.endpointStateChanged(SessionEvent::set_up);
       return client_.endpointStateChanged(SessionEvent::connected);
     case LinkActivity::stopping:
@@ -118,7 +125,8 @@ void MailboxSharedMemoryEndpoint::drop_memory() {
     kept_answers_.clear();
     keeps_answers_ = asked_for_room_ = false;
   }
-  LinkEndpoint::drop_memory();
+  LinkEndpoint::drop_memory();  // when nothing is delivered any more
+  __atomic_add_fetch(&life_, 1, __ATOMIC_RELEASE);
   own_ = nullptr;
 }
 
@@ -129,14 +137,16 @@ LinkMemory MailboxSharedMemoryEndpoint::own_memory(u64 size) {
 
 IoStatus MailboxSharedMemoryEndpoint::try_to_send(std::span<const Bytes> parts, u32 interface) {
   if (activity() == LinkActivity::shut_down) return IoStatus::offline;
-  return io_status(LinkEndpoint::send(parts, interface));
+  const bool is_stopped = activity() == LinkActivity::stopped;
+  if (is_stopped) __atomic_store_n(&rings_later_, true, __ATOMIC_RELEASE);
+  return io_status(LinkEndpoint::send(parts, interface, is_stopped ? u32{kRingSilently} : 0));
 }
 
 IoStatus MailboxSharedMemoryEndpoint::send(std::span<const Bytes> parts, u32 interface) {
   const IoStatus status = try_to_send(parts, interface);
   if (status == IoStatus::overrun) {
     const LockGuard lock(answers_);
-    ask_for_room(parts[0].size());
+    ask_for_room(size_of(parts));
   }
   return status;
 }
@@ -145,8 +155,7 @@ IoStatus MailboxSharedMemoryEndpoint::send_surely(std::span<const Bytes> parts, 
   const LockGuard lock(answers_);
   if (!keeps_answers_)
     if (const IoStatus status = try_to_send(parts, interface); status != IoStatus::overrun) return status;
-  std::size_t size = 0;
-  for (const Bytes part : parts) size += part.size();
+  const std::size_t size = size_of(parts);
   if (size > kLongestKept) return IoStatus::no_space;
   Kept kept{interface, {}};
   kept.message.reserve(size);

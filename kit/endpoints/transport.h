@@ -25,12 +25,14 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   };
 
   constexpr MailboxSharedMemoryEndpoint(Client& client, const LinkManner& manner)
-      : LinkEndpoint(manner, {.tag = kDisplayTag}), client_(client) {}
+      : LinkEndpoint(manner, {.tag = kDisplayTag, .has_empty_records = true}), client_(client) {}
 
   using LinkConversation::know_memory;
   KSQ_status startAsync(Ref<ZLKWorkloop> workloop, _ksq_endpoint_handle handle);
   IoStatus send(std::span<const Bytes> parts, u32 interface);  // the clients hear when there is room again
   IoStatus send_surely(std::span<const Bytes> parts, u32 interface);  // perhaps later, unless it is too long
+  // Counts the times that the other side has begun. What it asked for before, it does not know any more.
+  u32 life() const { return __atomic_load_n(&life_, __ATOMIC_ACQUIRE); }
 
  private:
   struct Kept {
@@ -50,6 +52,8 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   void drop_memory() override;
   LinkMemory own_memory(u64 size) override;
 
+  // The always-on processor's rings are its own, but both sides ring as their owner.
+  LinkCommand doorbell() const override { return kLinkOwnerHasWritten; }
   void has_room() override;
   void ask_for_room(std::size_t length);
   void send_kept();
@@ -59,9 +63,10 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   Ref<ZLKWorkloop> workloop_;
   Ref<ZLKTimerEventSource> next_try_;
   Ref<LentBuffer> own_;
+  u32 life_ = 0;
   u32 tasks_ = 0;  // words that "q" has not yet followed
   bool was_connected_ = false;
-  bool rings_later_ = false;  // the endpoint was stopped
+  bool rings_later_ = false;  // the other side was stopped, or sleeps
 
   _ksq_lock answers_;  // guards the rest
   std::vector<Kept> kept_answers_;

@@ -22,7 +22,7 @@ Ref<ZLKData> store(std::span<const Property> table) {
 
 Ref<ZLKObject> value_of(const Property& property) {
   switch (property.kind) {
-    case Property::kNumber: return ZLKNumber::withNumber(property.value);
+    case Property::kNumber: return constant_number(property.value);
     case Property::kBoolean: return zlk_boolean(property.value);
     case Property::kText: return ZLKString::withCStringNoCopy(property.text);
     case Property::kData: return ZLKData::withBytesNoCopy(property.data);

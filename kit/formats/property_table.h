@@ -63,3 +63,8 @@ struct Property {
   std::span<const Property> table{};
 };
 Ref<ZLKDictionary> make_dictionary(std::span<const Property> properties);
+
+// 0 and 1 are the same objects as false and true, and so the host reads them as booleans.
+inline Ref<ZLKNumber> constant_number(u64 value) {
+  return value > 1 ? ZLKNumber::withNumber(value) : Ref<ZLKNumber>(zlk_boolean(value != 0));
+}

@@ -7,11 +7,13 @@
 #include "kit/formats/property_format.h"
 #include "kit/log.h"
 #include "kit/objects/collections.h"
+#include "kit/objects/memory.h"
 
 namespace {
 class PropertyReader {
  public:
-  explicit PropertyReader(std::span<const std::byte> bytes) : reader_(bytes) {}
+  PropertyReader(std::span<const std::byte> bytes, bool* lacks_memory)
+      : reader_(bytes), lacks_memory_(lacks_memory) {}
 
   Ref<ZLKObject> read_all() {
     while (reader_.left())
@@ -79,6 +81,9 @@ class PropertyReader {
   Ref<ZLKObject> object_of(PropertyTag tag) {
     // Whatever the sender claims, each member takes a word.
     const std::size_t members = std::min<std::size_t>(tag.size, reader_.left() / sizeof tag);
+    const std::size_t grown = known_.size() == known_.capacity() ? 2 * known_.size() : 0;
+    if (!zlk_has_memory_for(members * sizeof(ZLKDictionary::Entry) + grown * sizeof(Known)))
+      return *lacks_memory_ = true, nullptr;
     switch (tag.type) {
       case kPropertyDictionary: return ZLKDictionary::withCapacity(members);
       case kPropertyArray:
@@ -86,7 +91,7 @@ class PropertyReader {
       case kPropertyNumber: return number_of(tag.size);
       case kPropertySymbol: return symbol_of(take_padded(tag.size));
       case kPropertyString: return string_of(take_padded(tag.size));
-      case kPropertyData: return ZLKData::withBytes(take_padded(tag.size));
+      case kPropertyData: return copy_if_possible(take_padded(tag.size), lacks_memory_);
       case kPropertyBoolean: return zlk_boolean(tag.size);
       case kPropertyReference: return known_object(tag.size);
     }
@@ -124,17 +129,27 @@ class PropertyReader {
   }
 
   Reader reader_;
+  bool* const lacks_memory_;
   std::vector<Open> open_;    // the innermost one is the last
   std::vector<Known> known_;  // in the order of their tags
   Ref<ZLKObject> root_;
 };
 }  // namespace
 
-Ref<ZLKObject> ZLKUnserializeBinary(std::span<const std::byte> bytes) {
+Ref<ZLKObject> copy_if_possible(std::span<const std::byte> bytes, bool* lacks_memory) {
+  const Ref<ZLKData> data = zlk_has_memory_for(bytes.size()) ? ZLKData::withBytes(bytes) : nullptr;
+  if (data && data->getLength() == bytes.size()) return data;
+  *lacks_memory = true;
+  return nullptr;
+}
+
+Ref<ZLKObject> ZLKUnserializeBinary(std::span<const std::byte> bytes, bool* lacks_memory) {
+  bool is_ignored = false;
   Reader reader(bytes);
   const u32 signature = reader.read<u32>();
   if (reader.failed()) return zlk_log(kLogErrors, "Invalid size:0x%zx", bytes.size()), nullptr;
   if ((signature & 0xFFFF) != kPropertySignature)
     return zlk_log(kLogErrors, "Invalid signature:0x%x", signature), nullptr;
-  return PropertyReader(bytes.subspan(sizeof signature)).read_all();
+  return PropertyReader(bytes.subspan(sizeof signature), lacks_memory ? lacks_memory : &is_ignored)
+      .read_all();
 }

@@ -4,4 +4,8 @@
 
 #include "kit/objects/object.h"
 
-Ref<ZLKObject> ZLKUnserializeBinary(std::span<const std::byte> bytes);  // null if anything is wrong with them
+// Null if anything is wrong with them, or if there is not enough memory.
+Ref<ZLKObject> ZLKUnserializeBinary(std::span<const std::byte> bytes, bool* lacks_memory = nullptr);
+
+// Null if there is not enough memory.
+Ref<ZLKObject> copy_if_possible(std::span<const std::byte> bytes, bool* lacks_memory);

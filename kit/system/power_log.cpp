@@ -81,7 +81,11 @@ bool ZLKPowerLogService::write_debug(ZLKSerialize& output) const {
   const auto debug = ZLKDictionary::create();
   debug->setObject("event-count", ZLKNumber::withNumber(events_));
   debug->setObject("posted-event-count", ZLKNumber::withNumber(deliveries_));
-  if (cache_size_ && cache_size_ <= kShown) debug->setObject("cache-buffer", ZLKData::withBytes(cache_));
+  if (cache_size_ && cache_size_ <= kShown) {
+    std::vector<std::byte> whole = cache_;
+    whole.resize(cache_size_);
+    debug->setObject("cache-buffer", ZLKData::withBytes(whole));
+  }
   debug->setObject("cache-cursor", ZLKNumber::withNumber(cache_.size()));
   return debug->serialize(output);
 }

@@ -43,6 +43,54 @@ TEST(Services, AreCreatedAndEndedByTheHost) {
   for (int i = 0; i < 10; ++i) ASSERT_EQ(create_and_end(), objects);
 }
 
+TEST(Services, AnswerAsMuchAsTheyWereSent) {
+  Display display("ZLQS_enable=1");
+  std::string payload(100, 0);
+  payload[0] = 7;
+  const auto echo = display.system["test-service"].command(128, display_bytes(payload));
+  EXPECT_EQ(echo.data.size(), 100u);
+  EXPECT_EQ(echo.data[0], std::byte{7});
+}
+
+// Whoever tells of them goes from one to the next.
+TEST(Services, StandOnlySoDeepBelowEachOther) {
+  Display display("ZLQS_enable=1");
+  std::string name = "test-service";
+  u32 depth = 0;
+  for (IoStatus status = IoStatus::ok; depth < 40; ++depth) {
+    const std::string next = "s" + std::to_string(depth);
+    status = display.test(name.c_str(), kTestCreate, next + '\0');
+    if (status != IoStatus::ok) break;
+    name = next;
+  }
+  EXPECT_GT(depth, 5u);
+  EXPECT_LT(depth, 20u);
+  EXPECT_EQ(display.system["system"].ask(kGetServices).type, kPropertyDictionary);
+  EXPECT_EQ(display.test("s0", kTestTerminate), IoStatus::ok);
+  EXPECT_TRUE(display.session.run_until([&] { return !display.system.has(name); }));
+}
+
+// Also if the host has not read for a while: the ring has room for some 250 answers.
+TEST(Services, AppearWhenThereIsRoomForTheirNews) {
+  for (int answers = 240; answers < 256; answers += 3) {
+    Display display("ZLQS_enable=1");
+    const u32 service = display.system["test-service"].interface;
+    display.system.link.set_reading(false);
+    display.system.on_answer = [](const Packet&) {};
+    for (int i = 0; i < answers; ++i)
+      display.system.send(service,
+                          {.category = PacketCategory::command, .type = 999, .payload = bytes_of(i)});
+    std::string request(4 + sizeof(TestHeader), 0);
+    request += std::string("late\0", 5);
+    display.system.send(
+        service,
+        {.category = PacketCategory::command, .type = kTestCreate, .payload = display_bytes(request)});
+    display.session.run_for(20 * soc::kMillisecond);
+    display.system.link.set_reading(true);
+    EXPECT_TRUE(display.session.run_until([&] { return display.system.has("late"); })) << answers;
+  }
+}
+
 // The service and its connection end at the same time.
 TEST(Services, EndWhileTheHostGoes) {
   using std::string_view_literals::operator""sv;

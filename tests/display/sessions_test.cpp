@@ -22,7 +22,7 @@ struct Display : host::DisplayMachine {
 TEST(Sessions, TellTheirServicesProperties) {
   Display display;
   const DisplaySession& system = display.system["system"];
-  EXPECT_EQ(to_text(system.properties), "{reg-chunk: 0}");
+  EXPECT_EQ(to_text(system.properties), "{reg-chunk: no}");
   EXPECT_EQ(system.property("name").text, "system");
   EXPECT_EQ(host::text_of(system.command(kGetProperty, display_bytes("name")).data), "system");
 
@@ -34,6 +34,41 @@ TEST(Sessions, TellTheirServicesProperties) {
   std::string names;
   for (const auto& child : expert["children"].members) names += child["properties"]["name"].text + ' ';
   EXPECT_EQ(names.substr(0, 7), "system ");
+}
+
+// Both headers, a name of 32 bytes, and a property whose value 0 is the boolean.
+TEST(Sessions, AreOfferedInTheUsualForm) {
+  Display display;
+  std::vector<std::size_t> sizes;
+  display.system.link.on_record = [&](const RingRecord& record) {
+    const std::string_view payload(reinterpret_cast<const char*>(record.payload.data()),
+                                   record.payload.size());
+    if (payload.size() > 47 && payload.substr(40, 7) == std::string_view("system\0", 7))
+      sizes.push_back(payload.size());
+  };
+  display.system.link.begin();
+  ASSERT_TRUE(display.session.run_until([&] { return !sizes.empty(); }));
+  EXPECT_EQ(sizes, std::vector<std::size_t>{100});
+}
+
+// A record without a payload means nothing; the others go on. This one becomes empty in the ring, where it takes 64 bytes.
+TEST(Sessions, OutliveAnEmptyRecord) {
+  Display display;
+  const DisplaySession& system = display.system["system"];
+  const std::string_view marker = "Zq#!";
+  const u16 number =
+      display.system.send(system.interface, {.category = PacketCategory::command,
+                                             .type = kGetProperty,
+                                             .payload = display_bytes(std::string(4, 0).append(marker))});
+  const auto memory = display.session.memory.at(soc::map::kDisplayHostRam, 1 << 20).bytes;
+  const std::string_view text(reinterpret_cast<const char*>(memory.data()), memory.size());
+  const std::size_t payload = text.find(marker) - 4 - 24 - 16;  // behind its headers
+  ASSERT_LT(payload, text.size());
+  ASSERT_EQ(text.substr(payload - 16, 4), "IOP ");
+  std::ranges::fill(memory.subspan(payload - 12, 4), std::byte{});
+  const auto answer = [&] { return system.property("name").text; };
+  EXPECT_EQ(answer(), "system");
+  EXPECT_FALSE(display.system.answers.contains(number));
 }
 
 TEST(Sessions, RefuseWhatMakesNoSense) {
@@ -78,6 +113,40 @@ TEST(Sessions, ComeBackWithTheHostAndLeaveNothingBehind) {
   display.system.disconnect();
   display.system.connect();
   EXPECT_EQ(display.system["ZLKSystemService"].property("name").text, "?");
+}
+
+// It may go on as long as it likes: the image keeps what it needs itself.
+TEST(Sessions, AreToldWhenThereIsNoMemoryForTheirProperties) {
+  Display display;
+  const DisplaySession& system = display.system["system"];
+  constexpr u32 kSize = 1 << 20;
+  const std::string large(kSize, 'x');
+  const auto set = [&](u16 type, const std::string& name, const std::string& value) {
+    const u32 length = static_cast<u32>(name.size());
+    return static_cast<u32>(
+        system
+            .long_command(
+                type, display_bytes(std::string(reinterpret_cast<const char*>(&length), 4) + name + value),
+                64)
+            .status);
+  };
+  u32 kept = 0;
+  while (kept < 64 && set(kSetProperty, "p" + std::to_string(kept), large) == 0) ++kept;
+  EXPECT_GT(kept, 2u);
+  EXPECT_LT(kept, 64u);
+  EXPECT_EQ(set(kSetProperty, "another", large), 0xE000'02BD);
+  for (u32 size = kSize / 2; size >= 256; size /= 2)
+    for (u32 i = 0; i < 4; ++i)
+      if (set(kSetProperty, "q" + std::to_string(size + i), large.substr(0, size)) != 0) break;
+  // Many small objects take more than the bytes in which they are told: texts without letters, in an array.
+  std::string objects("\xD3\0\0\0", 4);
+  const u32 count = 100'000, array = 0x8200'0000 | count;
+  objects.append(reinterpret_cast<const char*>(&array), 4);
+  for (u32 i = 0; i < count; ++i)
+    objects.append(i + 1 < count ? std::string("\0\0\0\x09", 4) : std::string("\0\0\0\x89", 4));
+  EXPECT_EQ(set(kSetPropertyObject, "many", objects), 0xE000'02BD);
+  EXPECT_EQ(system.property("name").text, "system");
+  EXPECT_EQ(host::text_of(system.command(kGetProperty, display_bytes("name")).data), "system");
 }
 
 TEST(Sessions, OutliveTheImagesSleep) {

@@ -1,0 +1,8 @@
+// What others have the image keep leaves it a reserve: it does not go on without memory.
+#pragma once
+#include "kernel/memory/malloc.h"
+
+inline bool zlk_has_memory_for(u64 size) {
+  constexpr u64 kReserve = 64 << 10;
+  return KSQ_heap_free() >= kReserve + size;
+}
