@@ -4,6 +4,7 @@
 
 #include "display/library/code_text.h"
 #include "display/library/log.h"
+#include "display/link/power.h"
 #include "display/link/stream.h"
 #include "kernel/memory/page.h"
 
@@ -158,6 +159,7 @@ void LinkStream::claim(LinkMessage request) {
 // The host may open the stream again as soon as it sees the reply.
 void LinkStream::serve() {
   const LinkMessage request = last;
+  link_host_calls();
   owner = _ksq_thread_get_current_thread_pointer();
   rpc_callee_gated(*this, request);
   link_stream_free(*this);

@@ -6,6 +6,8 @@
 namespace {
 GXV::UPInterruptEventSource *local_listener = nullptr, *remote_listener = nullptr;
 bool power_gate = false;  // inside the link's gate
+// The host has said that it goes to sleep, but it has not yet; and it has called again since then. Inside the link's gate.
+bool is_host_leaving = false, has_changed_its_mind = false;
 
 void tell(GXV::UPInterruptEventSource* listener) {
   if (listener) listener->trigger();
@@ -18,10 +20,15 @@ void link_power_callback(void*, const KSQ_power_change& change) {
   tell(local_listener);
 }
 
+void set_streams_closed(bool are_closed) {
+  for (LinkStream& stream : link.streams[kLinkSide]) stream.is_closed = are_closed;
+  if (!are_closed) UPWorkloop::commandWakeup(&link.stream_freed);
+}
+
 void host_woke_up() {
   power_gate = true;
-  for (LinkStream& stream : link.streams[kLinkSide]) stream.is_closed = false;
-  UPWorkloop::commandWakeup(&link.stream_freed);
+  is_host_leaving = has_changed_its_mind = false;
+  set_streams_closed(false);
 }
 
 void link_route_power_callback(void*, const KSQ_power_change& change) {
@@ -32,6 +39,8 @@ void link_route_power_callback(void*, const KSQ_power_change& change) {
     if (!link.region) return;
     if (wakes) return host_woke_up();
     while (power_gate) link.workloop.commandSleep(&power_gate);
+    is_host_leaving = false;
+    if (std::exchange(has_changed_its_mind, false)) set_streams_closed(true);
   });
   tell(remote_listener);
 }
@@ -50,6 +59,7 @@ void link_unregister_power_callbacks() {
       _ksq_power_unregister_callback(link_route_power_callback) != KSQ_ST_OK)
     return;
   local_listener = remote_listener = nullptr;
+  is_host_leaving = false;  // nobody would hear of its return
 }
 
 void link_close_streams() {
@@ -60,6 +70,16 @@ void link_close_streams() {
         while (stream.in_use && stream.owner != caller) link.workloop.commandSleep(&link.stream_freed);
         stream.is_closed = &side == &link.streams[kLinkSide];
       }
+    __atomic_store_n(&is_host_leaving, true, __ATOMIC_RELAXED);
+  });
+}
+
+void link_host_calls() {
+  if (!__atomic_load_n(&is_host_leaving, __ATOMIC_RELAXED)) return;
+  link.workloop.runAction([] {
+    if (!std::exchange(is_host_leaving, false)) return;
+    has_changed_its_mind = true;
+    set_streams_closed(false);
   });
 }
 

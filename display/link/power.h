@@ -9,5 +9,6 @@ void link_register_power_callbacks(GXV::UPInterruptEventSource* local, GXV::UPIn
 void link_unregister_power_callbacks();
 
 void link_close_streams();  // waits for the calls under way, except the one that the caller serves
+void link_host_calls();     // so it has changed its mind, and the firmware may call it, too
 // Once the host has woken up again, it has to have the streams closed before it may sleep.
 void link_set_power_gate(bool is_closed);

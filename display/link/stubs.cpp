@@ -40,6 +40,12 @@ GXV::UPBlock_BICS_v4& burn_in() { return pipe().burn_in(); }
    }},
 #define HOST_CALL(selector, target, operation, ...) \
   STUB(selector, host_calls::operation, target().operation(arguments...))
+#define EITHER_CALL(selector, target, operation, signature, ...)                          \
+  {selector, [](Input input, Output output) {                                             \
+     const auto act = [](auto... arguments) { return target().operation(arguments...); }; \
+     return host_calls::operation.serve(input, output, act) ||                            \
+            Call<selector, __VA_ARGS__>().serve(input, output, act);                      \
+   }},
 #define GATED_CALL(selector, target, operation, ...) \
   STUB(selector, host_calls::operation,              \
        framebuffer().workloop.runAction([&] { return target().operation(arguments...); }))

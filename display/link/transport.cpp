@@ -70,6 +70,16 @@ void take_region(u64 address) {
   send_ready();
 }
 
+// Of a host that has started anew. The firmware's heap and much else lie in what the first one has lent, and cannot be
+// given back: this coprocessor has to start anew, too.
+bool is_refused = false;
+void judge_region(u64 address) {
+  is_refused = address != link.region_address;
+  if (is_refused)
+    log_error("ap_link: shared memory at 0x%llx refused: that at 0x%llx is in use",
+              static_cast<unsigned long long>(address), static_cast<unsigned long long>(link.region_address));
+}
+
 LinkStream& link_stream_lookup(LinkMessage message) {
   const u32 index = message.stream;
   if (index >= link_region::kStreams) KSQ_abort("ap_link: stream id overflow: %u", index);
@@ -99,8 +109,12 @@ void link_handle_message(LinkMessage message) {
         send_region();
       else if (!link.region)
         take_region(message.value);
+      else
+        judge_region(message.value);
       break;
-    case kLinkInitReady: send_ready(); break;
+    case kLinkInitReady:
+      if (!is_refused) send_ready();
+      break;
     case kLinkCall: hand_over(message); break;
     default: KSQ_abort("ap_link: unsupported message type [%u]", u32(message.type));
   }

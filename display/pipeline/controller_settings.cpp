@@ -41,10 +41,9 @@ bool ControllerSettings::init_m3_timing_params() {
 }
 
 bool ControllerSettings::fill_frame_periods(FrameTiming* timing) const {
-  constexpr u64 kSecond = 1'000'000'000;
   if (!times_.are_valid) return false;
-  const u64 nanoseconds = _ksq_timer_ticks_to_us(times_.frame) * 1000;
-  if (timing) *timing = {(nanoseconds << 32) / kSecond, times_.frame, 0, 0, 0, 0};
+  if (timing)
+    *timing = {(u64{times_.frame} << 32) / _ksq_timer_us_to_ticks(1'000'000), times_.frame, 0, 0, 0, 0};
   return true;
 }
 

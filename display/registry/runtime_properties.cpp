@@ -81,19 +81,14 @@ u32 PropMgr::get(u32 id, RuntimePropertyType type) const {
 }
 
 void PropMgr::propertyChanged(const PropertyValue& property) {
-  const u32 id = static_cast<u32>(property.id);
   if (link_calls_allowed && !holds_changes())
-    call_host(driver_calls::property_changed, id, property.value);
-  else
-    pending_.set(id);
+    return call_host(driver_calls::property_changed, static_cast<u32>(property.id), property.value);
+  std::erase(pending_, &property);
+  pending_.push_back(&property);
 }
 
 void PropMgr::flush() {
-  for (u32 id = 0; id < kRuntimeProperties; ++id)
-    if (pending_[id]) {
-      pending_.reset(id);
-      propertyChanged(*properties_[id]);
-    }
+  for (const PropertyValue* const property : std::exchange(pending_, {})) propertyChanged(*property);
 }
 
 }  // namespace GXV

@@ -7,8 +7,8 @@
 // Changes happen inside the framebuffer's gate.
 #pragma once
 #include <array>
-#include <bitset>
 #include <type_traits>
+#include <vector>
 
 #include "display/protocol/status.h"
 
@@ -116,7 +116,7 @@ class PropMgr {
   GXVStatus change(PropertyValue& property, u32 value);
 
   std::array<PropertyValue*, kRuntimeProperties> properties_{};
-  std::bitset<kRuntimeProperties> pending_;  // the host does not know yet
+  std::vector<const PropertyValue*> pending_;  // the host does not know yet; the last change is the last one
 };
 
 template <RuntimeProperty number>

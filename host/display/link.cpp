@@ -16,6 +16,7 @@ const char* name_of(u32 selector) {
 #define GATED_CALL HOST_CALL
 #define GET_CALL HOST_CALL
 #define SET_CALL HOST_CALL
+#define EITHER_CALL HOST_CALL
 #define SAME_CALL(selector, operation) HOST_CALL(selector, , operation, )
 #define FIXED_CALL(...)
 #define DRIVER_CALL(selector, operation, ...) HOST_CALL(selector, , operation, )

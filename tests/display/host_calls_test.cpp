@@ -19,6 +19,7 @@ constexpr HostCall kCalls[] = {
 #define GATED_CALL HOST_CALL
 #define GET_CALL HOST_CALL
 #define SET_CALL HOST_CALL
+#define EITHER_CALL HOST_CALL
 #define SAME_CALL(selector, operation) HOST_CALL(selector, , operation, )
 #define FIXED_CALL(selector, signature, ...) \
   {selector, Call<selector, signature>::kInput, Call<selector, signature>::kOutput},
@@ -79,6 +80,8 @@ TEST_F(HostCalls, LeadToTheRegistry) {
   const auto& refresh = driver.registry.shown["GXVDisplayRefresh"];
   EXPECT_EQ(refresh["displayMinRefreshInterval"].number, 0x444'4444u);
   EXPECT_EQ(refresh["displayMaxRefreshInterval"].number, 0xAAA'AAAAu);
+  EXPECT_EQ(refresh["displayMinRefreshIntervalMachTime"].number, 399'999u);  // of 24 MHz
+  EXPECT_EQ(refresh["displayMaxRefreshIntervalMachTime"].number, 999'999u);
 
   driver.registry.figures[{kPowerUnitService, "Temperature"}] = 2500;
   EXPECT_TRUE(link.call(host_calls::update_display_temperature));
@@ -111,6 +114,42 @@ TEST_F(HostCalls, SetWhatThePipeFollows) {
   EXPECT_FALSE(link.call(host_calls::get_boolean, kCompensationProperty));
   EXPECT_EQ(set(kTemperatureCompensation, {1}, 1),
             HostCode(GXV_UNSUPPORTED));  // this pipe has no such switch
+}
+
+// Some hosts tell the result of a function with 32 bits, others with 64.
+TEST_F(HostCalls, MayHaveAShorterRecord) {
+  for (const std::size_t size : {16, 20}) {
+    const std::vector<u8> record(size);
+    link.transmit('A301', record, {});
+    EXPECT_EQ(link.call(host_calls::display_width), 396u);
+  }
+}
+
+// The firmware goes on with what the first one has lent, so the second one finds nobody.
+TEST_F(HostCalls, AreNotForADriverThatStartsAnew) {
+  std::vector<u64> answers;
+  host::Endpoint& endpoint = machine.session.mailbox[55];
+  endpoint.on_message([&](u64 word) { answers.push_back(word); });
+  const host::Buffer memory = machine.session.memory.allocate(0xC0000);
+  endpoint.send(memory.address << 16 | 0x40);
+  endpoint.send(0x40'0001);
+  machine.session.run_for(10 * soc::kMillisecond);
+  EXPECT_EQ(answers, std::vector<u64>());
+}
+
+TEST(PropertyChanges, ReachTheHostInTheirOrder) {
+  host::DisplayMachine machine;
+  machine.boot();
+  constexpr u32 kChanged[] = {63, 15, 20, 63};  // before there is a driver; each is told once
+  for (const u32 id : kChanged)
+    machine.boot_loader.send(kBootSetProperty, bytes_of(BootProperty{.id = id, .value = 1}));
+  std::vector<u32> told;
+  machine.driver.link.answer(driver_calls::property_changed, [&](u32 id, u32) { told.push_back(id); });
+  machine.driver.connect();
+  std::erase_if(told, [&](u32 id) { return std::ranges::find(kChanged, id) == std::end(kChanged); });
+  ASSERT_GE(told.size(), 3u);
+  told.resize(3);
+  EXPECT_EQ(told, (std::vector<u32>{15, 20, 63}));
 }
 
 TEST_F(HostCalls, LeaveATrace) {

@@ -126,6 +126,28 @@ TEST_F(SleepingHost, HasFramesShownAtAnyDistance) {
   EXPECT_FALSE(driver.link.state().has_timings);
 }
 
+// It has said that it goes to sleep, with a frame under way, and stays awake.
+TEST(WakefulHost, ChangesItsMind) {
+  host::DisplayMachine machine;
+  machine.session.boot();
+  host::DisplayDriver& driver = machine.driver;
+  driver.connect();
+  driver.wait(driver.show({}, 1));
+  for (u32 i = 2; i < 5; ++i) {
+    const u32 under_way = driver.show({}, i);
+    driver.link.call(host_calls::quiesce, false);
+    machine.session.run_for(100 * soc::kMillisecond);
+    EXPECT_TRUE(driver.wait(driver.show({}, 10 * i)).is_shown);
+    EXPECT_TRUE(driver.completions.contains(under_way));
+  }
+  driver.link.call(host_calls::quiesce, false);
+  for (const u32 state : {KSQ_POWER_SLEEP, KSQ_POWER_ON}) {
+    machine.session.management.set_host_power(state);
+    EXPECT_TRUE(machine.session.run_until([&] { return machine.session.management.host_power() == state; }));
+  }
+  EXPECT_TRUE(driver.wait(driver.show({}, 7)).is_shown);
+}
+
 // What it is to know waits for it, and no frame waits for that.
 TEST_F(SleepingHost, IsNotCalled) {
   constexpr u32 kFrames = 4;
