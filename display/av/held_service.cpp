@@ -31,6 +31,10 @@ void HeldService::end() {
   getWorkloop()->runAction([&] {
     ends_when_closed_ = isOpen();
     AV_DETAIL(kAvLifecycle, "didTerminate", "*defer=%d", ends_when_closed_);
-    ends_when_closed_ ? notify(ZLKServiceNotification::terminates, *this) : terminate();
+    if (!ends_when_closed_) return terminate();
+    notify(ZLKServiceNotification::terminates, *this);
+    const auto clients = this->clients();
+    for (const auto& client : *clients)
+      static_cast<ZLKService&>(*client).message(kProviderTerminates, 0, *this);
   });
 }

@@ -1,5 +1,5 @@
 // A service of a link, which others use through their own: its first client opens the service above it, and its last one
-// closes that again. Who ends it while somebody still has it open gets that as soon as nobody has.
+// closes that again. Who ends it while somebody still has it open gets that as soon as nobody has; they are told.
 #pragma once
 #include "display/av/base/log.h"
 #include "kit/services/service.h"

@@ -152,6 +152,56 @@ TEST_F(Television, HasPowerWhileItIsUsed) {
   EXPECT_EQ(log.members.back()["EventPayload"]["Reason"].text, "Idle Power Off");
 }
 
+// The host uses both interfaces and closes them when it hears that they end.
+TEST_F(Television, SleepsAtOnceAndLeavesNothingBehind) {
+  constexpr u32 kOpen = 6, kClose = 7, kMessage = 0, kSoundEnds = 1;
+  system.connect();
+  const auto begin_sleep = [&] {
+    std::vector<std::byte> payload(4 + 64 + 16);
+    const AVRecordHeader header{.index = kSleep, .size = 16};
+    std::memcpy(&payload[4], &header, sizeof header);
+    return sessions(kController)
+        .send(AvSession::find(sessions(kController), "pyxav-controller-zorc", 1)->interface,
+              {.category = PacketCategory::command, .type = 0xC0, .payload = payload});
+  };
+  const auto wait_for = [&](const char* name, u32 index) {
+    return session.run_until([&] {
+      const auto* const its = AvSession::find(sessions(kInterface), name, 1);
+      return its && std::ranges::any_of(its->reports, [&](const host::DisplayReport& report) {
+               return Reader(std::span(report.data).subspan(4)).read<u32>() == index;
+             });
+    });
+  };
+  // With their threads; what is done to them, the services remember.
+  const auto count_sessions = [&] {
+    u64 count = 0;
+    for (const auto& record : system["system"].property("ZLKDiagnostics").members)
+      if (const std::string& name = record["name"].text;
+          name.ends_with("Interface") || name.ends_with("EPClient") || name == "ZLKWorkloop")
+        count += record["count"].number;
+    return count;
+  };
+  u64 objects = 0;
+  for (u32 i = 0; i < 3; ++i) {
+    controller().ask(kWake, 16);
+    for (AvSession its : {video(), audio()}) EXPECT_EQ(its.ask(kOpen, 32).get<u64>(1), 1u);
+    const soc::Time start = chip.now();
+    const u16 sleep = begin_sleep();
+    ASSERT_TRUE(wait_for("pyxav-audio-interface-zorc", kSoundEnds));
+    audio().ask(kClose, 16);
+    ASSERT_TRUE(wait_for("pyxav-video-interface-zorc", kMessage));
+    video().ask(kClose, 16);
+    EXPECT_EQ(sessions(kController).await(sleep).status, IoStatus::ok);
+    EXPECT_LT(chip.now() - start, soc::kSecond / 10);
+    session.run_for(10 * soc::kMillisecond);
+    EXPECT_FALSE(has_interfaces());
+    const u64 before = std::exchange(objects, count_sessions());
+    if (i) {
+      EXPECT_EQ(objects, before);
+    }
+  }
+}
+
 struct TalkativeTelevision : Television {
   TalkativeTelevision() : Television("av_log_level=7 av_service_mask=0xFF av_video_interface_mask=0xFF") {}
 };
@@ -173,5 +223,10 @@ TEST_F(TestPattern, NeedsNoHost) {
   const auto link = open(kDevice, "pyxav-device-zorc").property("Link")["Video"];
   EXPECT_EQ(link["Mode"].text, "Master");
   EXPECT_EQ(link["Timing"]["VerticalAttributes"]["Active"].number, 1080u);
+  const soc::Time start = chip.now();
+  controller().ask(kSleep, 16);
+  EXPECT_LT(chip.now() - start, soc::kSecond / 10);
+  session.run_for(10 * soc::kMillisecond);
+  EXPECT_FALSE(has_interfaces());
 }
 }  // namespace

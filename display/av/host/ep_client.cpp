@@ -58,10 +58,11 @@ bool PYXAVEPClient::open(ZLKService& client) {
   ZLKEndpointInterfaceClientBase::close(client);
   return false;
 }
+// An owner that waits for this ends with all below it that nobody has open.
 void PYXAVEPClient::close(ZLKService& client) {
   if (!isOpen(&client)) return;
-  owner_->close(client);
   ZLKEndpointInterfaceClientBase::close(client);
+  owner_->close(client);
 }
 
 void PYXAVEPClient::message(u32 type, u64 argument, ZLKService& sender) {

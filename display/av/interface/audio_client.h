@@ -9,5 +9,5 @@ class PYXAVAudioInterfaceEPClient final : public PYXAVEPClient {
 
  public:
   explicit PYXAVAudioInterfaceEPClient(PYXAVAudioInterface& interface);
-  void willTerminate(ZLKService* provider) override;  // tells a host that uses it
+  void message(u32 type, u64 argument, ZLKService& sender) override;  // a host that uses it hears of its end
 };

@@ -55,3 +55,12 @@ void PYXAVVideoInterface::show_test_pattern(u32 mode) {
     zlk_log(kLogStart, "%s", done);
   }
 }
+
+// While it shows the pattern, it uses itself.
+void PYXAVVideoInterface::message(u32 type, u64 argument, ZLKService& sender) {
+  if (type != kProviderTerminates || &sender != this)
+    return PYXAVAbstractVideoInterface::message(type, argument, sender);
+  for (const auto step : {&PYXAVVideoInterface::willStopLink, &PYXAVVideoInterface::stopLink})
+    ignore((this->*step)(kAvAllDirections));
+  close(*this);
+}

@@ -177,6 +177,8 @@ class PYXAVVideoInterface : public PYXAVAbstractVideoInterface {
   IoStatus setBrightnessLevel(u32 level) { return service_->setBrightnessLevel(level); }
   IoStatus enableSWMPR(bool enable) { return service_->enableSWMPR(enable); }
 
+  void message(u32 type, u64 argument, ZLKService& sender) override;
+
  private:
   bool handleStart() override;
   void register_itself() override;

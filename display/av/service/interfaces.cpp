@@ -43,6 +43,7 @@ Ref<PYXAVInterface> PYXAVService::createAudioInterface() const {
 }
 
 IoStatus PYXAVService::addInterface(Ref<PYXAVInterface> interface, Ref<ZLKDictionary> properties) {
+  if (!interface) return IoStatus::ok;
   return getWorkloop()->runAction([&] {
     Ref<PYXAVInterface>& place = interfaces_[interface->kind()];
     if (const auto older = std::exchange(place, nullptr)) {

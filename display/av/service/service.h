@@ -110,7 +110,7 @@ class PYXAVService : public HeldService,
   virtual IoStatus validateLinkHook(LinkRecord&, u32, u32) { return IoStatus::ok; }
 
   void enumerateElements();  // of what the display says now
-  // What the display has told goes to them as their properties.
+  // What the display has told goes to them as their properties. Null: the display has none of that kind.
   IoStatus addInterface(Ref<PYXAVInterface> interface, Ref<ZLKDictionary> properties);
   Ref<PYXAVInterface> createVideoInterface() const;
   Ref<PYXAVInterface> createAudioInterface() const;  // null: the display has no sound

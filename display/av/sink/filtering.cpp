@@ -72,10 +72,8 @@ void PYXAVSink::filter_timings() {
       }
       better.mergeFrom(worse);
     }
-    if (!replaces) {
-      if (timing->isPreferred()) better.setPreferred(true, 0);
-      continue;
-    }
+    if (worse.isPreferred()) better.setPreferred(true, 0);
+    if (!replaces) continue;
     SINK_DETAIL(*this, kAvElements, "copyFilteredVideoTimingElements", "Replaced %llu with %llu",
                 static_cast<unsigned long long>((*found)->id()),
                 static_cast<unsigned long long>(timing->id()));

@@ -156,6 +156,7 @@ TEST_F(Sink, OfEquivalentTimingsTheOneThatSaysMoreStays) {
   ASSERT_EQ(sink.timings.size(), 1u);
   EXPECT_EQ(sink.timings[0].get(), code.get());
   EXPECT_EQ(code->colorModes().getCount(), 2u);
+  EXPECT_TRUE(code->isPreferred());  // as the other one was
   EXPECT_EQ(sink.copyCombinedElements()->getCount(), 1u);
 
   sink.clearElements();
