@@ -85,7 +85,8 @@ void Watch::use(Machine& machine) {
   if (&machine == display.get()) use_display();
   if (!display || &machine == sensing.get()) return;
   HubService& control = hub.driver.service("pyx-control");
-  control.set(kDisplayLinkMemory, DisplayLinkMemory{display_memory_.address, kDisplayMemory});
+  ignore(control.set(kDisplayLinkMemory,
+                     DisplayLinkMemory{display_memory_.address, kDisplayMemory}));  // once is enough
   require(control.set(kDisplayLinkEnable, u8{1}), "the link to the display does not open");
 }
 

@@ -134,7 +134,7 @@ TEST(SurfaceChecks, KeepTheHardwareInsideTheSurface) {
       GXV::PlanePlace place;
       ASSERT_TRUE(GXV::figure_pix_size(surface, std::min(j, planes - 1), place));
       const soc::SurfacePlaneReader reader(word, j, {place.bytes_per_row, sides & 15, sides >> 4 & 15},
-                                           std::span(memory).subspan(place.start));
+                                           std::span(memory).subspan(place.start), {});
       const u32 across = j ? std::max(format.horizontal_subsampling, 1u) : 1,
                 down = j ? std::max(format.vertical_subsampling, 1u) : 1;
       ASSERT_NO_THROW(reader.read(surface.width / across - 1, surface.height / down - 1)) << i;
