@@ -1,8 +1,19 @@
 #include "display/pipeline/picture_level.h"
 
+#include <algorithm>
+
+#include "display/colour/gamma_scale.h"
 #include "display/library/log.h"
 
 namespace GXV {
+
+PictureLevel::PictureLevel(PipeServices& pipe, const UPBlock_CDFD_v1& block) : pipe_(pipe), block_(block) {
+  const std::unique_ptr<const DegammaTable> table(  // made there: it is large
+      new DegammaTable(build_degamma_table({}, false)));
+  std::ranges::transform(table->light, light_.begin(), [](double light) {
+    return static_cast<u32>(light * UPBlock_CDFD_v1::kLightOne + 0.5);
+  });
+}
 
 void PictureLevel::restart() {
   window_start_ = 0;
@@ -43,7 +54,10 @@ void PictureLevel::add_window(u64 end, u32 nits) {
 
 void PictureLevel::measure() {
   const u64 pixels = u64{pipe_.width} * pipe_.height;
-  const double level = pixels ? block_.weigh(light_) / static_cast<double>(pixels) : 0;
+  const std::array<u64, 3> light = block_.weigh(light_);
+  double sum = 0;
+  for (u32 i = 0; i < light.size(); ++i) sum += shares_[i] * static_cast<double>(light[i]);
+  const double level = pixels ? sum / UPBlock_CDFD_v1::kLightOne / static_cast<double>(pixels) : 0;
   if (std::exchange(level_, level) == level) return;
   thousandths_ = static_cast<u64>(level * 1000);
   sum_ += thousandths_;

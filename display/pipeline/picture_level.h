@@ -8,12 +8,12 @@ namespace GXV {
 
 class PictureLevel {
  public:
-  PictureLevel(PipeServices& pipe, const UPBlock_CDFD_v1& block) : pipe_(pipe), block_(block) {}
+  PictureLevel(PipeServices& pipe, const UPBlock_CDFD_v1& block);
 
   void set_frame_period(u64 ticks) { frame_period_ = ticks; }
-  void set_colour_shares(const std::array<float, 3>& shares) { light_.scale = shares; }  // of white
-  void restart();                // the pipe had no power
-  void window_ended(u64 time) {  // in interrupt context
+  void set_colour_shares(const std::array<float, 3>& shares) { shares_ = shares; }  // of white
+  void restart();                                                                   // the pipe had no power
+  void window_ended(u64 time) {                                                     // in interrupt context
     __atomic_store_n(&window_end_, time, __ATOMIC_RELAXED);
   }
   // Null: the reporter wants nothing now. Others may want the level all the same.
@@ -30,7 +30,8 @@ class PictureLevel {
 
   PipeServices& pipe_;
   const UPBlock_CDFD_v1& block_;
-  DegammaTable light_ = build_degamma_table(bics_params(30).picture_share, false);
+  std::array<u32, PictureHistogram::kBins> light_;  // of each signal
+  std::array<float, 3> shares_ = bics_params(30).picture_share;
   u64 frame_period_ = 0;
   u64 window_start_ = 0, window_end_ = 0;  // ticks; 0: there is none. The end is changed atomically
   u32 frame_ = ~0u;                        // measured last

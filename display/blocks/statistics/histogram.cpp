@@ -74,22 +74,19 @@ void UPBlock_CDFD_v1::get_histogram(PictureHistogram& histogram) const {
 }
 
 // For every picture, so each bin is added as it is read.
-double UPBlock_CDFD_v1::weigh(const DegammaTable& weights) const {
-  const u64 base = Registers(stream.window()).base;
-  constexpr double kOne = 0x1p32;
-  const u64 scale[] = {static_cast<u64>(weights.scale[0] * kOne), static_cast<u64>(weights.scale[1] * kOne),
-                       static_cast<u64>(weights.scale[2] * kOne)};
-  const auto count = [&](u32 colour, u64 bin) {
-    return scale[colour] * (read_register32(base + kBins[colour] + bin) & 0xFF'FFFF);
-  };
-  double sum = 0;
-  u64 bin = 0;
+std::array<u64, 3> UPBlock_CDFD_v1::weigh(const std::array<u32, PictureHistogram::kBins>& light) const {
+  constexpr u64 kDistance = kBins[1] - kBins[0];
+  static_assert(kBins[2] - kBins[1] == kDistance);
+  u64 red = 0, green = 0, blue = 0;  // and not the result, which lies in memory
+  u64 bin = Registers(stream.window()).base + kBins[0];
 #pragma GCC unroll 8
-  for (const double light : weights.light) {
-    sum += light * static_cast<double>(count(0, bin) + count(1, bin) + count(2, bin));
+  for (const u32 each : light) {
+    red += u64{each} * (read_register32(bin) & 0xFF'FFFF);
+    green += u64{each} * (read_register32(bin + kDistance) & 0xFF'FFFF);
+    blue += u64{each} * (read_register32(bin + 2 * kDistance) & 0xFF'FFFF);
     bin += sizeof(u32);
   }
-  return sum / kOne;
+  return {red, green, blue};
 }
 
 std::array<u8, 3> UPBlock_CDFD_v1::get_stats() const {

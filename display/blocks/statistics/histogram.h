@@ -1,7 +1,6 @@
 // Counts the picture's colours while somebody wants to know them: a histogram of each, and three figures for the whole.
 #pragma once
 #include "display/blocks/block.h"
-#include "display/colour/gamma_scale.h"
 
 namespace GXV {
 
@@ -29,8 +28,10 @@ class UPBlock_CDFD_v1 final : public UPBlock {
   void configure_hw();  // at once
   bool stats_available() const { return true; }
   void get_histogram(PictureHistogram& histogram) const;
-  double weigh(const DegammaTable& weights) const;  // the bins of all colours
-  std::array<u8, 3> get_stats() const;              // how bright each colour is
+  // How much light each colour has in the whole picture, by that of each signal; 31 bits behind the point.
+  static constexpr double kLightOne = 0x1p31;
+  std::array<u64, 3> weigh(const std::array<u32, PictureHistogram::kBins>& light) const;
+  std::array<u8, 3> get_stats() const;  // how bright each colour is
 
  private:
   u32 control() const;
