@@ -1,4 +1,4 @@
-// needs: images/dispfw images/tests/hub/display
+// needs: images/dispfw images/tests/hub/links/display
 // The display image and the always-on image, each on its chip, set up the link between them.
 #include <gtest/gtest.h>
 
@@ -6,12 +6,12 @@
 #include "host/hub/machine.h"
 #include "host/joint.h"
 #include "kit/system/commands.h"
-#include "tests/hub/display.h"
+#include "tests/hub/links/display.h"
 
 namespace {
 TEST(Neighbours, ExchangePackets) {
   host::DisplayMachine display;
-  host::HubMachine hub("tests/hub/display");
+  host::HubMachine hub("tests/hub/links/display");
   host::Joint joint{display.session, hub.session};
   joint.to(hub.session).connect(display.chip.link(3).peer, hub.chip.link(3).peer);
   display.session.memory.allocate(16 << 20);  // which the other one uses for itself

@@ -9,11 +9,11 @@
 #include "hub/framework/services/protocol.h"
 #include "hub/links/sensing/protocol.h"
 #include "hub/sensors/samples.h"
-#include "tests/hub/display.h"
+#include "tests/hub/links/display.h"
 
 namespace {
 struct Peers : testing::Test {
-  host::HubMachine machine{"tests/hub/display"};
+  host::HubMachine machine{"tests/hub/links/display"};
   host::Session& session = machine.session;
 };
 

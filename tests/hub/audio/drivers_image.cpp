@@ -4,7 +4,7 @@
 // The always-on image with a service by which the host uses audio blocks that no node needs.
 #include "hub/audio/drivers/mca/stream.h"
 #include "hub/framework/services/registry.h"
-#include "tests/hub/audio_drivers.h"
+#include "tests/hub/audio/drivers.h"
 
 namespace {
 constexpr mca::StreamMasterClock kMasterClock{

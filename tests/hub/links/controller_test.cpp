@@ -1,5 +1,5 @@
 // The always-on image and the system's management controller, which is played here.
-#include "tests/hub/controller.h"
+#include "tests/hub/links/controller.h"
 
 #include <gtest/gtest.h>
 
@@ -11,7 +11,7 @@
 
 namespace {
 struct Booted : host::HubMachine {
-  Booted() : HubMachine("tests/hub/controller") { session.boot(); }
+  Booted() : HubMachine("tests/hub/links/controller") { session.boot(); }
 };
 
 struct Controller : testing::Test {

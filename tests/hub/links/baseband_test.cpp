@@ -1,5 +1,5 @@
 // The always-on image and the cellular baseband at the other end of its UART.
-#include "tests/hub/baseband.h"
+#include "tests/hub/links/baseband.h"
 
 #include <gtest/gtest.h>
 
@@ -18,7 +18,7 @@ constexpr u32 kProbe = 0, kSend = 32, kTakeAnswer = 33;
 constexpr u32 kRate = 66, kStatistics = 208, kQuiesced = 209, kPrefix = 210;
 
 struct Booted : host::HubMachine {
-  Booted() : HubMachine("tests/hub/baseband") {
+  Booted() : HubMachine("tests/hub/links/baseband") {
     session.image.patches().set('bbOn', 1);
     board.baseband.switch_on();
     session.boot();

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "hub/framework/services/reports.h"
-#include "tests/hub/baseband.h"
+#include "tests/hub/links/baseband.h"
 
 namespace {
 class PlayedMotion final : public HMXService {

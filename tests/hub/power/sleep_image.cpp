@@ -5,7 +5,7 @@
 // differently.
 #include "hub/framework/dram/client.h"
 #include "hub/framework/services/reports.h"
-#include "tests/hub/sleep.h"
+#include "tests/hub/power/sleep.h"
 
 namespace {
 class Publisher final : public HMXService {

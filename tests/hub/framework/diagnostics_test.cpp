@@ -1,5 +1,5 @@
 // What the framework gives its services: trace events, waits for hardware, and an end when there is a fault.
-#include "tests/hub/diagnostics.h"
+#include "tests/hub/framework/diagnostics.h"
 
 #include <gtest/gtest.h>
 
@@ -39,7 +39,7 @@ struct Diagnostics : testing::Test {
     return events;
   }
 
-  host::HubMachine machine{"tests/hub/diagnostics"};
+  host::HubMachine machine{"tests/hub/framework/diagnostics"};
   host::Session& session = machine.session;
 };
 

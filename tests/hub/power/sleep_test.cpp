@@ -1,5 +1,5 @@
 // What becomes of reports while the host sleeps, and what wakes it.
-#include "tests/hub/sleep.h"
+#include "tests/hub/power/sleep.h"
 
 #include <gtest/gtest.h>
 
@@ -19,7 +19,7 @@ struct Booted : host::HubMachine {
 };
 
 struct Sleep : testing::Test {
-  explicit Sleep(std::string_view image = "tests/hub/sleep", u32 history = 65536) : machine(image, history) {}
+  explicit Sleep(std::string_view image = "tests/hub/power/sleep", u32 history = 65536) : machine(image, history) {}
 
   void fall_asleep() {
     machine.driver.stop();

@@ -3,7 +3,7 @@
 // image: TABLES _hmx_service __qvrevent _hmx_endpoint
 // The always-on image with a compass that reads keys of the management controller for its host.
 #include "hub/links/system_controller/keys.h"
-#include "tests/hub/controller.h"
+#include "tests/hub/links/controller.h"
 
 namespace {
 class PlayedCompass final : public HMXService {

@@ -4,7 +4,7 @@
 // The always-on image with an accelerometer on a run loop of its own, whose host tells it what it feels.
 #include "hub/framework/run_loops/pin_source.h"
 #include "hub/framework/services/reports.h"
-#include "tests/hub/wrist.h"
+#include "tests/hub/framework/wrist.h"
 
 namespace {
 class PlayedAccelerometer final : public HMXService {

@@ -1,5 +1,5 @@
 // What the blocks of the audio hardware do that no node of the always-on image needs.
-#include "tests/hub/audio_drivers.h"
+#include "tests/hub/audio/drivers.h"
 
 #include <gtest/gtest.h>
 
@@ -15,7 +15,7 @@ using enum ComponentOperation;
 
 struct AudioDrivers : testing::Test {
   struct Booted : host::HubMachine {
-    Booted() : HubMachine("tests/hub/audio_drivers") {
+    Booted() : HubMachine("tests/hub/audio/drivers") {
       session.boot();
       driver.start();
     }

@@ -3,7 +3,7 @@
 // image: TABLES _hmx_service __qvrevent _hmx_endpoint
 // The always-on image with a service that passes on numbers to the display.
 #include "hub/framework/endpoints/table.h"
-#include "tests/hub/display.h"
+#include "tests/hub/links/display.h"
 
 namespace {
 class PlayedControl final : public HMXService {

@@ -11,7 +11,7 @@ namespace {
 constexpr u32 kReportInterval = 0;
 
 struct Booted : host::HubMachine {
-  Booted() : HubMachine("tests/hub/sensors") { session.boot(); }
+  Booted() : HubMachine("tests/hub/sensors/sensors") { session.boot(); }
 };
 
 struct Sensors : testing::Test {

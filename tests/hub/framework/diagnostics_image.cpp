@@ -6,7 +6,7 @@
 #include "hub/framework/services/registry.h"
 #include "hub/framework/sleep.h"
 #include "hub/framework/trace/events.h"
-#include "tests/hub/diagnostics.h"
+#include "tests/hub/framework/diagnostics.h"
 
 namespace {
 class Troubled final : public HMXService {

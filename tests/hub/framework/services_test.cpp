@@ -7,7 +7,7 @@
 #include "common/reader.h"
 #include "host/hub/machine.h"
 #include "host/text.h"
-#include "tests/hub/wrist.h"
+#include "tests/hub/framework/wrist.h"
 
 namespace {
 constexpr u32 kReportInterval = 0, kVersion = 20, kKeepAwake = 44, kEndpointList = 227;
@@ -181,7 +181,7 @@ TEST_F(Hub, WakesItsHostForWhatIsUrgentAndKeepsIt) {
 }
 
 struct Wrist : Hub {
-  Wrist() : Hub("tests/hub/wrist") {}
+  Wrist() : Hub("tests/hub/framework/wrist") {}
 
   static u16 number_of(const host::HubReport& report) {
     return Reader(report.data).read<HMX_motion_sample>().number;
