@@ -34,7 +34,7 @@ bool start_power_domains() {
 bool start_processor() {
   return apply_register_patches(soc_reg_patches) == KSQ_ST_OK && KSQ_dev_platform.start() == KSQ_ST_OK &&
          start_power_domains() && KSQ_mbi_log_create(0) == KSQ_ST_OK &&
-         KSQ_power_register_callback(cpu_power_state_changed, nullptr) == KSQ_ST_OK &&
+         _ksq_power_register_sleep_callback(cpu_power_state_changed, nullptr) == KSQ_ST_OK &&
          _ksq_crashlog_mbi_init(KSQ_EP_PEER_CRASHLOG) == KSQ_ST_OK;
 }
 

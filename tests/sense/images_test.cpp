@@ -34,7 +34,7 @@ struct Image {
   std::vector<u32> statistics;  // bytes of each interface
 };
 
-const std::vector<Thread> kEverywhere{{"power", 63, 2048},      {"system", 15, 4096},
+const std::vector<Thread> kEverywhere{{"power", 0, 2048},       {"system", 15, 4096},
                                       {"tl_scm_tx", 25, 2048},  {"tl_scm_rx", 20, 5120},
                                       {"accel_thrd", 6, 2048},  {"mbox_incoming_hid", 20, 2048},
                                       {"ksq_ep_work", 57, 2048}};

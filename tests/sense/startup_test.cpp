@@ -46,7 +46,7 @@ TEST(SensingStart, KeepsTheCoprocessorsDomainOnWhileItWorks) {
     machine.session.run_for(kBetweenTicks);
     EXPECT_FALSE(machine.gates.get(0) & kCoprocessorDomain);
 
-    machine.session.crash_logs.request();  // the one endpoint that stays open while the core idles
+    machine.session.crash_logs.request();  // also heard by a core that loses its state
     ASSERT_TRUE(machine.session.run_until([&] { return !machine.session.crash_logs.logs.empty(); }));
     const host::CrashLog& log = machine.session.crash_logs.logs[0];
     EXPECT_EQ(log.routes.size(), 2u);
@@ -55,8 +55,9 @@ TEST(SensingStart, KeepsTheCoprocessorsDomainOnWhileItWorks) {
       u32 priority;
       u64 stack;
     };
-    for (const Thread& wanted :
-         {Thread{"power", 63, 2048}, {"system", 15, 4096}, {"mbox_incoming_hid", 20, 2048}}) {
+    for (const Thread& wanted : {Thread{"power", retention ? 0u : 63u, 2048},
+                                 {"system", 15, 4096},
+                                 {"mbox_incoming_hid", 20, 2048}}) {
       const auto* const thread = log.thread(wanted.name);
       ASSERT_TRUE(thread) << wanted.name;
       EXPECT_EQ(thread->priority, wanted.priority) << wanted.name;

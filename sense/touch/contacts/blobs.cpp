@@ -1,16 +1,48 @@
 #include "sense/touch/contacts/blobs.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "sense/touch/contacts/blob_nodes.h"
 #include "sense/touch/contacts/geometry.h"
 #include "sense/touch/contacts/thresholds.h"
 
 namespace {
-s16 smoothed(const TouchImage& image, Node at) {
-  const s32 sum =
-      4 * image[at] + image[at + kLeft] + image[at + kRight] + image[at + kUp] + image[at + kDown];
-  return static_cast<s16>(static_cast<s16>(sum) >> 3);
+// A row of nodes, which the core calculates with at once.
+using NodeRow [[gnu::vector_size(kGridColumns * sizeof(s16))]] = u16;
+using SignedNodeRow [[gnu::vector_size(kGridColumns * sizeof(s16))]] = s16;
+
+NodeRow row_at(const s16* first) {
+  NodeRow row;
+  std::memcpy(&row, first, sizeof row);
+  return row;
+}
+
+// Each node together with those beside it. What comes out for the ring means nothing.
+TouchImage smoothed(const TouchGrid& grid, const TouchImage& image) {
+  TouchImage result;
+  for (s32 i = 1; i <= grid.rows; ++i) {
+    const s16* const row = image.values[i];
+    const NodeRow sum = 4 * row_at(row) + row_at(row - 1) + row_at(row + 1) + row_at(image.values[i - 1]) +
+                        row_at(image.values[i + 1]);
+    const SignedNodeRow smooth = reinterpret_cast<SignedNodeRow>(sum) >> 3;
+    std::memcpy(result.values[i], &smooth, sizeof smooth);
+  }
+  return result;
+}
+
+// The outermost nodes have no neighbours that would tell a top from noise.
+TouchImage hills_of(const TouchGrid& grid, const TouchImage& image) {
+  const TouchImage smooth = smoothed(grid, image);
+  TouchImage hills = image;
+  grid.for_each_outermost_node([&](Node node) { hills[node] = smooth[node]; });
+  return hills;
+}
+
+void take_off_floor(TouchImage& image) {
+  constexpr s16 kFloor = 2;
+  for (auto& row : image.values)
+    for (s16& value : row) value = std::max<s16>(static_cast<s16>(value - kFloor), 0);
 }
 
 void fit_box(const TouchGrid& grid, TouchBlob& blob) {
@@ -24,11 +56,12 @@ void sort_nodes(const TouchGrid& grid, const TouchImage& image, const TouchImage
                 TouchContacts& contacts) {
   constexpr s16 kLeast = 40, kLeastOutermost = 20;
   NodeSet &free = contacts.blobs[kFreeNodes].nodes, &background = contacts.blobs[kBackground].nodes;
+  const u32 all = (2u << (grid.columns + 1)) - 1, ring = 1u << (grid.columns + 1) | 1;
   for (s32 row = 0; row <= grid.rows + 1; ++row)
-    background.rows[row] = static_cast<u16>((1 << (grid.columns + 2)) - 1);
+    background.rows[row] = static_cast<u16>(row == 0 || row > grid.rows ? all : ring);
   grid.for_each_node([&](Node node) {
-    background.remove(node);
-    if (image[node] > 0 && smooth[node] > (grid.is_outermost(node) ? kLeastOutermost : kLeast))
+    if (image[node] > 0 && smooth[node] > kLeastOutermost &&
+        (smooth[node] > kLeast || grid.is_outermost(node)))
       free.add(node);
   });
 }
@@ -38,10 +71,14 @@ Node uphill(const TouchImage& hills, Node from) {
   constexpr Node kHigher[] = {{0, -1}, {1, -1}, {1, 0}, {1, 1}},
                  kAsHigh[] = {{-1, -1}, {-1, 0}, {0, 1}, {-1, 1}};
   Node best = from;
-  for (const Node step : kHigher)
-    if (hills[from + step] > hills[best]) best = from + step;
-  for (const Node step : kAsHigh)
-    if (hills[from + step] >= hills[best]) best = from + step;
+  s16 highest = hills[from];
+  const auto consider = [&](Node node, s32 least) {
+    if (hills[node] < least) return;
+    best = node;
+    highest = hills[node];
+  };
+  for (const Node step : kHigher) consider(from + step, highest + 1);
+  for (const Node step : kAsHigh) consider(from + step, highest);
   return best;
 }
 
@@ -118,8 +155,11 @@ void merge(TouchBlob& from, TouchBlob& into) {
   empty(from);
 }
 
-void merge_blobs(const TouchGrid& grid, const TouchImage& image, s32 average, TouchContacts& contacts) {
+void merge_blobs(const TouchGrid& grid, const TouchImage& measured, const TouchImage& image,
+                 TouchContacts& contacts) {
   const auto blobs = contacts.live_blobs();
+  if (blobs.size() < 2) return;
+  const s32 average = average_of_touched(grid, measured);
   for (auto a = blobs.begin(); a != blobs.end(); ++a)
     for (auto b = a + 1; b != blobs.end() && a->size; ++b) {
       if (!b->size) continue;
@@ -154,26 +194,21 @@ void tulvo_contacts_reset(TouchContacts& contacts) {
 
 void find_blobs(const TouchGrid& grid, const ContactRules& rules, TouchImage& image,
                 TouchContacts& contacts) {
-  constexpr s16 kFloor = 2;
   const bool is_busy = contacts.screening.is_busy;
-  const s32 average = average_of_touched(grid, image);
   tulvo_contacts_reset(contacts);
-  TouchImage hills = image, smooth;
-  grid.for_each_node([&](Node node) {
-    if (grid.is_outermost(node)) hills[node] = smoothed(image, node);
-  });
-  grid.for_each_node(
-      [&](Node node) { image[node] = std::max<s16>(static_cast<s16>(image[node] - kFloor), 0); });
-  grid.for_each_node([&](Node node) { smooth[node] = smoothed(image, node); });
+  const TouchImage measured = image, hills = hills_of(grid, image);
+  take_off_floor(image);
+  const TouchImage smooth = smoothed(grid, image);
   sort_nodes(grid, image, smooth, contacts);
   const auto is_high_enough = [&](Node top) {
     return hills[top] > tulvo_node_threshold(grid, is_busy, top, rules.least_peak);
   };
-  grid.for_each_node([&](Node node) {
+  const NodeSet touched = contacts.blobs[kFreeNodes].nodes;
+  touched.for_each([&](Node node) {
     if (contacts.blobs[kFreeNodes].nodes.has(node)) climb(hills, is_high_enough, node, contacts);
   });
   if (is_busy) drop_small_blobs(grid, contacts);
-  merge_blobs(grid, image, average, contacts);
+  merge_blobs(grid, measured, image, contacts);
   for (TouchBlob& blob : contacts.live_blobs())
     if (blob.size) taper(grid, smooth, image, blob);
 }

@@ -1,6 +1,8 @@
 #include "sense/touch/contacts/border.h"
 
 #include <algorithm>
+#include <array>
+#include <optional>
 #include <span>
 
 #include "sense/touch/contacts/blob_nodes.h"
@@ -10,32 +12,56 @@ namespace {
 constexpr auto kFilterOf8Rows = border_filter<8, 6>(kWeightsOf8Rows);
 constexpr auto kFilterOf7Rows = border_filter<7, 6>(kWeightsOf7Rows);
 
-std::span<const BorderFilterRow> filter_for(const TouchGrid& grid) {
+// A node of the border, and where the values lie that say what it would measure: as numbers in the image.
+struct BorderPlace {
+  BorderNode node;
+  u8 first;          // on the way inward
+  s8 inward, along;  // steps
+};
+template <s32 kRows, s32 kColumns>
+constexpr auto border_places() {
+  std::array<BorderPlace, border_length(kRows, kColumns)> places{};
+  const auto number = [](Node node) { return node.row * static_cast<s32>(kGridColumns) + node.column; };
+  walk_border(kRows, kColumns, [&](u32 i, const BorderNode& node) {
+    places[i] = {node, static_cast<u8>(number(node.at + node.inward())),
+                 static_cast<s8>(number(node.inward())), static_cast<s8>(number(node.along))};
+  });
+  return places;
+}
+constexpr auto kPlacesOf8Rows = border_places<8, 6>();
+constexpr auto kPlacesOf7Rows = border_places<7, 6>();
+
+struct Border {
+  std::span<const BorderPlace> places;
+  std::span<const BorderFilterRow> filter;
+};
+Border border_of(const TouchGrid& grid) {
   if (grid.columns != 6) return {};
-  if (grid.rows == 8) return kFilterOf8Rows;
-  if (grid.rows == 7) return kFilterOf7Rows;
+  if (grid.rows == 8) return {kPlacesOf8Rows, kFilterOf8Rows};
+  if (grid.rows == 7) return {kPlacesOf7Rows, kFilterOf7Rows};
   return {};
 }
 
 struct Inside {
+  const s16* at;
   s32 first, second, third;  // values on the way inward
 
-  Inside(const TouchImage& image, const BorderNode& node) {
-    const Node in = node.inward(), one = node.at + in, two = one + in;
-    first = image[one], second = image[two], third = image[two + in];
-  }
+  Inside(const TouchImage& image, const BorderPlace& place)
+      : at(image.values[0] + place.first),
+        first(at[0]),
+        second(at[place.inward]),
+        third(at[2 * place.inward]) {}
   // How the values go on in a straight line.
   s16 continued() const { return static_cast<s16>((7 * first - 2 * second - third) / 4); }
 };
 
-s16 response(const TouchImage& image, const BorderNode& node) {
-  const Inside inside(image, node);
-  if (node.place == BorderNode::corner)
+s16 response(const TouchImage& image, const BorderPlace& place) {
+  const Inside inside(image, place);
+  if (place.node.place == BorderNode::corner)
     return std::max(static_cast<s16>(6 * (inside.first - inside.second) + 2 * inside.third),
                     static_cast<s16>(4 * inside.first - 2 * inside.second));
-  const Node first = node.at + node.inward();
-  const s32 behind = node.place == BorderNode::after_corner ? 0 : image[first + -node.along];
-  const s32 ahead = node.place == BorderNode::before_corner ? 0 : image[first + node.along];
+  const s32 behind = place.node.place == BorderNode::after_corner ? 0 : inside.at[-place.along];
+  const s32 ahead = place.node.place == BorderNode::before_corner ? 0 : inside.at[place.along];
   return static_cast<s16>(12 * (inside.first - inside.second) + 4 * inside.third + 2 * (behind + ahead));
 }
 
@@ -53,31 +79,46 @@ Node neighbour(const TouchImage& image, const TouchContacts& contacts, const Bor
   return best;
 }
 
+// What the nodes around the border respond to. Its ends are repeated on the other side, for the filter.
+class Responses {
+ public:
+  Responses(const TouchImage& image, std::span<const BorderPlace> places) {
+    float* const first = values_ + kFilterReach;
+    for (std::size_t i = 0; i < places.size(); ++i) first[i] = response(image, places[i]);
+    std::copy_n(first + places.size() - kFilterReach, kFilterReach, values_);
+    std::copy_n(first, kFilterReach, first + places.size());
+  }
+  float filtered(const BorderFilterRow& filter, std::size_t node) const {
+    float sum = 0;
+    for (std::size_t i = 0; i < filter.size(); ++i) sum += filter[i] * values_[node + i];
+    return sum;
+  }
+
+ private:
+  float values_[kMostBorderNodes + 2 * kFilterReach];
+};
 }  // namespace
 
+// Most fingers lie inside, where nothing leads over the border.
 void imagine_border(const TouchGrid& grid, TouchImage& image, TouchContacts& contacts) {
-  const std::span filter = filter_for(grid);
-  const u32 length = static_cast<u32>(filter.size());
-  if (!length) return;
-  float responses[kMostBorderNodes + 2 * kFilterReach];  // its ends are repeated on the other side
-  walk_border(grid.rows, grid.columns,
-              [&](u32 i, const BorderNode& node) { responses[i + kFilterReach] = response(image, node); });
-  std::copy_n(responses + length, kFilterReach, responses);
-  std::copy_n(responses + kFilterReach, kFilterReach, responses + kFilterReach + length);
-  walk_border(grid.rows, grid.columns, [&](u32 i, const BorderNode& node) {
-    float sum = 0;
-    for (u32 j = 0; j < filter[i].size(); ++j) sum += filter[i][j] * responses[i + j];
-    const s16 value = static_cast<s16>(std::min<s32>(static_cast<s32>(sum), Inside(image, node).continued()));
-    if (value <= 0) return;
-    contacts.blobs[kFreeNodes].nodes.add(node.at);
-    image[node.at] = value;
-  });
+  const auto [places, filter] = border_of(grid);
+  std::optional<Responses> responses;
+  for (std::size_t i = 0; i < places.size(); ++i) {
+    const s16 most = Inside(image, places[i]).continued();
+    if (most <= 0) continue;
+    if (!responses) responses.emplace(image, places);
+    const s16 value =
+        static_cast<s16>(std::min<s32>(static_cast<s32>(responses->filtered(filter[i], i)), most));
+    if (value <= 0) continue;
+    contacts.blobs[kFreeNodes].nodes.add(places[i].node.at);
+    image[places[i].node.at] = value;
+  }
 }
 
 void assign_border(const TouchGrid& grid, const TouchImage& image, TouchContacts& contacts) {
-  walk_border(grid.rows, grid.columns, [&](u32, const BorderNode& node) {
-    if (!contacts.blobs[kFreeNodes].nodes.has(node.at)) return;
+  for (const auto& [node, first, inward, along] : border_of(grid).places) {
+    if (!contacts.blobs[kFreeNodes].nodes.has(node.at)) continue;
     const u32 slot = slot_of(contacts, neighbour(image, contacts, node), kFirstBlob);
     if (slot) add_node(contacts, slot, node.at);
-  });
+  }
 }

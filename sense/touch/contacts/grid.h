@@ -67,6 +67,12 @@ struct TouchGrid {
     for (Node node{1, 1}; node.row <= rows; ++node.row)
       for (node.column = 1; node.column <= columns; ++node.column) visit(node);
   }
+  // Of these, the ones that have the ring beside them. Corners come twice.
+  template <typename Visit>
+  void for_each_outermost_node(Visit visit) const {
+    for (s32 column = 1; column <= columns; ++column) visit(Node{1, column}), visit(Node{rows, column});
+    for (s32 row = 1; row <= rows; ++row) visit(Node{row, 1}), visit(Node{row, columns});
+  }
 };
 
 // Of values that come row by row.

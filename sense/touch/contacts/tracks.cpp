@@ -13,8 +13,8 @@ struct Overlaps {
     for (u32 now = kFirstBlob; now < static_cast<u32>(contacts.blob_count); ++now)
       for (u32 before = kFirstBlob; before < kBlobSlots; ++before)
         for (u32 row = 0; const u16 nodes_before : previous.nodes(before))
-          nodes[now][before] += static_cast<u32>(
-              std::popcount(static_cast<u16>(nodes_before & contacts.blobs[now].nodes.rows[row++])));
+          if (const u32 shared = nodes_before & contacts.blobs[now].nodes.rows[row++])
+            nodes[now][before] += static_cast<u32>(std::popcount(shared));
   }
   // Slots; 0: there is none.
   u32 before(u32 now) const {
