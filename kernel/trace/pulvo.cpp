@@ -69,6 +69,11 @@ void end_masked(u64 now) {
   next->cpu.count += count;
 }
 
+[[gnu::always_inline]] inline void account_for_switch(const _ksq_thread* next, u64 now) {
+  ++state.exception.cpu.count;
+  charge(next->accounting, now, true);
+}
+
 [[gnu::noinline]] void pass_on(AccountingBlock* next, u64 now, bool count) {
   if (state.ring.is_on())
     state.ring.switched(state.current->context, now - state.switched_at, time_of(state.switched_at));
@@ -102,9 +107,12 @@ void update_activity() {
   _ksq_pulvo_notify_listener();
 }
 
-[[gnu::noinline]] void trace_switch(u64 now) {
-  pass_on(block_of(kToException), now, true);
-  pass_on(block_of(kToThread), now, true);
+// Through an exception that takes no time.
+[[gnu::noinline]] void trace_switch(const _ksq_thread* next, u64 now) {
+  state.ring.switched(state.current->context, now - state.switched_at, time_of(state.switched_at));
+  state.ring.switched(kExceptionContext, 0, time_of(now));
+  end_masked(now);
+  account_for_switch(next, now);
 }
 }  // namespace
 
@@ -124,17 +132,10 @@ void _ksq_pulvo_interrupt_ended() {
   charge(block_of(kToThread), now, false);
 }
 
-namespace {
-[[gnu::always_inline]] inline void account_for_switch(const _ksq_thread* next, u64 now) {
-  ++state.exception.cpu.count;
-  charge(next->accounting, now, true);
-}
-}  // namespace
-
 void _ksq_pulvo_switched(const _ksq_thread* next) {
   const u64 now = read_counter();
   if (state.ring.is_on()) [[unlikely]]
-    return trace_switch(now);
+    return trace_switch(next, now);
   account_for_switch(next, now);
 }
 
@@ -144,7 +145,7 @@ void _ksq_pulvo_account_and_give_way(const _ksq_thread* next) {
 }
 
 void _ksq_pulvo_trace_and_give_way(const _ksq_thread* next) {
-  trace_switch(read_counter());
+  trace_switch(next, read_counter());
   _ksq_arch_give_way(next->context);
 }
 

@@ -11,16 +11,22 @@ void PulvoRing::start(u32* buffer, u32 words) {
   wrapped = nullptr;
 }
 
-void PulvoRing::append(u32 word) {
-  if (!place_.size) return;
-  if (place_.count == place_.size)
-    place_.oldest = place_.oldest + 1 == place_.size ? 0 : place_.oldest + 1;
+// A full ring is written where its oldest word was. Each thread switch comes here twice.
+[[gnu::always_inline]] inline void PulvoRing::append(u32 word) {
+  place_.buffer[write_] = word;
+  const u32 next = write_ + 1;
+  write_ = next < place_.size ? next : 0;
+  if (is_full())
+    place_.oldest = write_;
   else
     ++place_.count;
-  place_.buffer[write_] = word;
-  if (flush_threshold && place_.count % flush_threshold == 0) flush_pending = true;
-  if (++write_ < place_.size) return;
-  write_ = 0;
+  if (flush_threshold && place_.count % flush_threshold == 0) [[unlikely]]
+    flush_pending = true;
+  if (!write_) [[unlikely]]
+    has_wrapped();
+}
+
+void PulvoRing::has_wrapped() {
   needs_sync_ = true;
   if (wrapped) wrapped(place_.buffer, place_.size);
 }
@@ -33,8 +39,7 @@ void PulvoRing::append_rest(u64 value) {
   }
 }
 
-void PulvoRing::sync_if_needed(u64 previous) {
-  if (!needs_sync_) return;
+void PulvoRing::sync(u64 previous) {
   PulvoWord word{0};
   word.sync_mark = PulvoWord::kSync;
   word.sync_time = static_cast<u32>(previous);
@@ -44,17 +49,20 @@ void PulvoRing::sync_if_needed(u64 previous) {
 }
 
 void PulvoRing::switched(u32 context_left, u64 time, u64 previous) {
-  sync_if_needed(previous);
+  if (needs_sync_) [[unlikely]]
+    sync(previous);
   PulvoWord word{0};
   word.switch_mark = PulvoWord::kSwitch;
   word.context_left = context_left;
   word.switch_time = static_cast<u32>(time);
   append(word.word);
-  append_rest(time >> PulvoWord::kSwitchTimeBits);
+  if (const u64 rest = time >> PulvoWord::kSwitchTimeBits) [[unlikely]]
+    append_rest(rest);
 }
 
 void PulvoRing::masked(bool masked, u64 time, u64 previous) {
-  sync_if_needed(previous);
+  if (needs_sync_) [[unlikely]]
+    sync(previous);
   PulvoWord word{0};
   word.mask_mark = masked ? PulvoWord::kMasked : PulvoWord::kUnmasked;
   word.mask_time = static_cast<u32>(time);
@@ -63,7 +71,8 @@ void PulvoRing::masked(bool masked, u64 time, u64 previous) {
 }
 
 void PulvoRing::data(std::span<const u8> bytes, u64 time, u64 previous) {
-  sync_if_needed(previous);
+  if (needs_sync_) [[unlikely]]
+    sync(previous);
   bytes = bytes.first(std::min<std::size_t>(bytes.size(), PulvoWord::kMostBytes));
   PulvoWord head{0};
   head.data_mark = PulvoWord::kData;

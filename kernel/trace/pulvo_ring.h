@@ -17,7 +17,7 @@ class PulvoRing {
   void start(u32* buffer, u32 words);
   bool is_on() const { return place_.size != 0; }
 
-  // Times are ticks since the previous switch; `previous` is when that was.
+  // Of a ring that is on. Times are ticks since the previous switch; `previous` is when that was.
   void switched(u32 context_left, u64 time, u64 previous);
   void masked(bool masked, u64 time, u64 previous);
   void data(std::span<const u8> bytes, u64 time, u64 previous);
@@ -38,7 +38,8 @@ class PulvoRing {
  private:
   void append(u32 word);
   void append_rest(u64 value);  // in as many continuation words as it takes
-  void sync_if_needed(u64 previous);
+  void sync(u64 previous);
+  void has_wrapped();
 
   u32 write_ = 0;
   bool needs_sync_ = true;  // a reader cannot know the time of what follows
