@@ -11,6 +11,7 @@ constexpr Time kInterval = 100 * kMillisecond;  // between the measurements of a
 constexpr Time kReactionTime = 150 * kMicrosecond, kFrameGap = 5 * kMicrosecond, kPatience = kMillisecond;
 constexpr u32 kHostWakePin = 117, kTimeSyncPin = 80;
 constexpr u64 kStartTicks = 1'000'000;  // it was on before the hub
+constexpr u16 kRefusal = 5;             // a status that says no more than that
 
 // What it shows while it gets its firmware.
 enum Status : u32 {
@@ -63,6 +64,7 @@ void RangingRadio::power_on() { set_status(kReady); }
 void RangingRadio::restart() {
   sessions_.clear();
   unfinished_.clear();
+  may_sleep = true;
   to_send_.clear();
   next_frame_.cancel();
   sent_ = 0;
@@ -164,22 +166,45 @@ void RangingRadio::take(const KessaOSPacket& packet) {
   const Message content = header.begins() ? part : part.subspan(sizeof header);
   unfinished_.insert(unfinished_.end(), content.begin(), content.end());
   if (header.ends()) return obey(unfinished_, packet.sequence);
-  const RadioTransportMessage answer{.header = 0x9000 | kFragmentAnswer, .status = 0, .about = header.word};
-  say(RadioPacketType::response, bytes_of(answer), packet.sequence);
+  const Illness illness = this->illness ? this->illness(header.id) : Illness::none;
+  const u16 status = illness == Illness::refused ? kRefusal : u16{kRadioOk};
+  const RadioTransportMessage answer{
+      .header = 0x9000 | kFragmentAnswer, .status = status, .about = header.word};
+  this->answer(illness, bytes_of(answer), packet.sequence);
 }
 
 void RangingRadio::obey(Message message, u16 sequence) {
   Reader reader(message);
   const u32 id = RhuneRadioMessageHeader{reader.read<u32>()}.id;
+  const Illness illness = this->illness ? this->illness(id) : Illness::none;
   const bool is_start = kKinds.contains(id);
+  u16 status = is_start ? refuses_with : u16{kRadioOk};
+  if (illness == Illness::refused) status = kRefusal;
   const struct [[gnu::packed]] {
     u32 header;
     u16 status, session;
     u8 more[8] = {};
-  } answer{radio_message(kRadioResponse, id), is_start ? refuses_with : u16{kRadioOk}, reader.read<u16>()};
-  say(RadioPacketType::response, bytes_of(answer), sequence);
-  if (is_start && !refuses_with) start(id, message);
+  } answer{radio_message(kRadioResponse, id), status, reader.read<u16>()};
+  this->answer(illness, bytes_of(answer), sequence);
+  if (status) return;
+  if (is_start) start(id, message);
   if (id == kRangeDisable) stop(answer.session);
+  if (id == kRadioSleep) may_sleep = std::to_integer<bool>(message[sizeof answer.header]);
+  if (id == kRadioUpdate) ++updates;
+}
+
+void RangingRadio::answer(Illness illness, Message message, u16 sequence) {
+  if (illness == Illness::lost) return;
+  if (illness == Illness::damaged) ++damages;
+  if (illness != Illness::late) {
+    say(RadioPacketType::response, message, sequence);
+    if (illness == Illness::doubled) say(RadioPacketType::response, message, sequence);
+    return;
+  }
+  chip_.after(lateness,
+              [this, late = std::vector(message.begin(), message.end()), sequence, life = restarts_] {
+                if (life == restarts_) say(RadioPacketType::response, late, sequence);
+              });
 }
 
 void RangingRadio::start(u32 id, Message message) {

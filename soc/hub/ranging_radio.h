@@ -4,6 +4,7 @@
 #include <deque>
 #include <functional>
 #include <map>
+#include <set>
 #include <vector>
 
 #include "hub/ranging/link/packet.h"
@@ -24,11 +25,23 @@ class RangingRadio {
   bool is_silent = false;  // hears everything and says nothing
   u8 successes = 3;        // in each block of a session with a key
   u32 damages = 0;         // so many of the next packets are damaged on their way
-  u16 refuses_with = 0;    // status of its answers to commands for sessions
-  u64 ticks() const;       // its own clock
-  void power_on();         // it wants its firmware
-  void restart();          // and forget everything
+  u16 refuses_with = 0;    // status of its answers to commands that start sessions
+
+  // What happens to its answer to a command. One that it refuses has no effect.
+  enum class Illness { none, late, lost, damaged, refused, doubled };
+  std::function<Illness(u32 command)> illness;
+  Time lateness = 520 * kMillisecond;
+  bool may_sleep = true;  // between its sessions
+  u32 updates = 0;        // that it was asked for
+  u64 ticks() const;      // its own clock
+  void power_on();        // it wants its firmware
+  void restart();         // and forget everything
   u32 sessions() const { return static_cast<u32>(sessions_.size()); }
+  std::multiset<u32> numbers() const {  // that the host has given its sessions
+    std::multiset<u32> numbers;
+    for (const auto& [id, session] : sessions_) numbers.insert(session.uwb_session);
+    return numbers;
+  }
   std::vector<u8> firmware[3];  // as it has arrived
 
   // Its three ways to the sequencer, each a chip of its own to it.
@@ -39,7 +52,7 @@ class RangingRadio {
   struct Session {
     u8 type;
     u32 run;          // tells it from earlier ones with the same number
-    u32 uwb_session;  // of sessions with a key
+    u32 uwb_session;  // the host's number for it, where its kind has one
     u16 blocks = 0;
   };
   struct Link : SpiChip {
@@ -72,6 +85,7 @@ class RangingRadio {
   void measure(u16 session, u32 run);
   void finish_block(u16 number, Session& session);
   void synchronise();
+  void answer(Illness illness, Message message, u16 sequence);
   void say(RadioPacketType type, Message message, u16 answers = 0, u8 endpoint = 0);
   void offer_frame();
 

@@ -5,12 +5,12 @@
 
 #include "hub/ranging/log.h"
 
-u16 BEVRhuneTovikBlockMonitor::blocksForSeconds(u32 seconds) const {
+u32 BEVRhuneTovikBlockMonitor::blocksForSeconds(u32 seconds) const {
   constexpr float kBlock = 0.096f;
   if (!seconds) return 0;
   const float blocks =
       static_cast<float>(seconds) / (static_cast<float>(std::max(limits_.block_multiplier, 1u)) * kBlock);
-  return static_cast<u16>(std::clamp(blocks, 1.0f, 65535.0f));
+  return static_cast<u32>(std::max(blocks, 1.0f));
 }
 
 void BEVRhuneTovikBlockMonitor::reset(const Limits& limits) {
@@ -30,16 +30,17 @@ void BEVRhuneTovikBlockMonitor::reset(const Limits& limits) {
 }
 
 std::optional<BEVRhuneTovikBlockMonitor::Reason> BEVRhuneTovikBlockMonitor::take(const Block& block) {
+  now_ = statistics_.blocks ? now_ + static_cast<u32>(static_cast<s16>(block.index - now_)) : block.index;
   count(block);
   const bool has_changed = judge(block.successes && !block.has_failed);
   if (const auto reason = watch(block)) return reason;
   return has_changed ? std::optional(Reason::health_changed) : std::nullopt;
 }
 
-bool BEVRhuneTovikBlockMonitor::isDueForLog(u16 index) {
+bool BEVRhuneTovikBlockMonitor::isDueForLog() {
   constexpr u32 kInterval = 5;  // seconds
-  if (index < next_log_) return false;
-  next_log_ = static_cast<u16>(index + blocksForSeconds(kInterval));
+  if (now_ < next_log_) return false;
+  next_log_ = now_ + blocksForSeconds(kInterval);
   return true;
 }
 
@@ -83,19 +84,17 @@ bool BEVRhuneTovikBlockMonitor::judge(bool is_good) {
 std::optional<BEVRhuneTovikBlockMonitor::Reason> BEVRhuneTovikBlockMonitor::watch(const Block& block) {
   constexpr u32 kUsualInterval = 3;  // seconds
   const auto next_alert = [&](bool is_usual) {
-    return static_cast<u16>(block.index +
-                            blocksForSeconds(is_usual ? kUsualInterval : limits_.alert_interval));
+    return now_ + blocksForSeconds(is_usual ? kUsualInterval : limits_.alert_interval);
   };
   if (has_alert_) {
-    if (block.index < next_alert_) return {};
+    if (now_ < next_alert_) return {};
     const bool is_used_up = repeats_ >= limits_.alert_repeats;
     repeats_ += !is_used_up;
     next_alert_ = next_alert(repeats_ >= limits_.alert_repeats);
     return is_used_up ? Reason::repeats_used_up : alert_;
   }
-  if (!block.has_failed)
-    success_deadline_ = static_cast<u16>(block.index + blocksForSeconds(limits_.without_success));
-  const bool is_too_late = block.index >= since_start_;
+  if (!block.has_failed) success_deadline_ = now_ + blocksForSeconds(limits_.without_success);
+  const bool is_too_late = now_ >= since_start_;
   if (!is_too_late && !is_without_success(block)) return {};
   has_alert_ = true;
   alert_ = is_too_late ? Reason::since_start : Reason::no_success;

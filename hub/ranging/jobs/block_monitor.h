@@ -38,16 +38,15 @@ class BEVRhuneTovikBlockMonitor {
   void reset(const Limits& limits);
   std::optional<Reason> take(const Block& block);  // what the host has to hear
   const BlockStatistics& statistics() const { return statistics_; }
-  bool isDueForLog(u16 index);                         // every few seconds
-  bool has_repeated() const { return repeats_ > 0; }   // the last alert
-  bool is_without_success(const Block& block) const {  // for too long
-    return block.has_failed && block.index >= success_deadline_;
-  }
+  // Of the last block.
+  bool isDueForLog();                                 // every few seconds
+  bool has_repeated() const { return repeats_ > 0; }  // the last alert
+  bool is_without_success(const Block& block) const { return block.has_failed && now_ >= success_deadline_; }
 
  private:
   static constexpr u32 kLongestWindow = 64, kLastBlocks = 10;
 
-  u16 blocksForSeconds(u32 seconds) const;
+  u32 blocksForSeconds(u32 seconds) const;
   void count(const Block& block);
   bool judge(bool is_good);
   std::optional<Reason> watch(const Block& block);
@@ -58,9 +57,11 @@ class BEVRhuneTovikBlockMonitor {
   u32 window_length_ = 0, first_judgement_ = 0;
   std::array<u8, kLastBlocks> last_{};
 
-  u16 success_deadline_ = 0, since_start_ = 0;  // indices of blocks
+  // Indices of blocks, which go on where the radio's begin again.
+  u32 now_ = 0;
+  u32 success_deadline_ = 0, since_start_ = 0;
   bool has_alert_ = false;
   Reason alert_{};
-  u16 next_alert_ = 0, next_log_ = 0;
+  u32 next_alert_ = 0, next_log_ = 0;
   u8 repeats_ = 0;
 };

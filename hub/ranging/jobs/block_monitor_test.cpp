@@ -65,6 +65,23 @@ TEST_F(BlockMonitor, RepeatsItsAlertsAsOftenAsTheHostWants) {
                                          {45, Reason::repeats_used_up}}));
 }
 
+// The radio's indices begin again after 104 minutes.
+TEST_F(BlockMonitor, GoesOnForHours) {
+  monitor.reset(
+      {.block_multiplier = 1, .without_success = 60, .since_start = 36'000, .alert_interval = 3600});
+  EXPECT_EQ(run(65'000, 1).size(), 1u) << "that it is good";
+  for (int hour = 0; hour < 5; ++hour) {
+    EXPECT_EQ(run(1, 0), std::vector<Report>());
+    EXPECT_EQ(run(37'499, 1), std::vector<Report>());
+  }
+  --index;  // a block is told twice
+  EXPECT_EQ(run(1, 1), std::vector<Report>());
+  std::vector<Report> alerts;
+  for (const Report& report : run(626, 0))
+    if (report.second != Reason::health_changed) alerts.push_back(report);
+  EXPECT_EQ(alerts, (std::vector<Report>{{static_cast<u16>(65'000 + 5 * 37'500 + 624), Reason::no_success}}));
+}
+
 TEST_F(BlockMonitor, KeepsWhatTheHostReads) {
   monitor.reset({.block_multiplier = 1, .without_success = 600, .since_start = 6000});
   run(3, 0);

@@ -18,13 +18,14 @@ BEVGeneralizedRangingJob::~BEVGeneralizedRangingJob() {
 IoStatus BEVGeneralizedRangingJob::startJob(const RangingTrigger& trigger) {
   RHUNE_LOG("[GR] startJob. tkt: %d, role: %s", request.ticket, role());
   trigger_ = trigger;
+  is_wanted_again_ = state_ == State::stopping && !restarts_;
   const IoStatus status = isRanging() ? scheduleRestart("StartJob") : IoStatus::ok;
-  if (state_ != State::stopping) state_ = State::waiting_trigger;
+  if (status == IoStatus::ok && state_ != State::stopping) state_ = State::waiting_trigger;
   return status;
 }
 
 IoStatus BEVGeneralizedRangingJob::stopJob() {
-  restarts_ = false;
+  restarts_ = is_wanted_again_ = false;
   wanted_subrate_ = 0;
   bool is_done;
   return stop_session(true, is_done);
@@ -38,8 +39,10 @@ IoStatus BEVGeneralizedRangingJob::stop_session(bool is_told, bool& is_done) {
   const RhuneTaskState state = task ? setting_.scheduler.getTaskState(*task) : RhuneTaskState::none;
   if (state == RhuneTaskState::waiting_firmware || state == RhuneTaskState::running) {
     is_done = false;
-    state_ = State::stopping;
-    return setting_.scheduler.suspendTask(*task);
+    if (state_ == State::stopping && task->asked == kRangeDisable) return IoStatus::ok;
+    const IoStatus status = setting_.scheduler.suspendTask(*task);
+    if (status == IoStatus::ok) state_ = State::stopping;
+    return status;
   }
   state_ = State::stopped;
   if (!is_told) return IoStatus::ok;
@@ -48,12 +51,24 @@ IoStatus BEVGeneralizedRangingJob::stop_session(bool is_told, bool& is_done) {
   return IoStatus::ok;
 }
 
+// The radio has agreed to end it or has ended it, whatever the host hears of first.
+void BEVGeneralizedRangingJob::end_session() {
+  is_ranging_ = false;
+  missed_cycles_ = 0;
+  interval_.reset();
+  if (state_ == State::starting) state_ = State::waiting_trigger;
+  if (state_ != State::stopping) return;
+  state_ = std::exchange(is_wanted_again_, false) ? State::waiting_trigger : State::stopped;
+  if (restarts_) ignore(finalizeRestart());
+}
+
 IoStatus BEVGeneralizedRangingJob::scheduleRestart(const char* reason) {
   RHUNE_LOG("[GR] sched restart (%s). Tkt: %d", reason, request.ticket);
   restarts_ = true;
   resumption_ = Resumption::none;
   bool is_done;
   const IoStatus status = stop_session(false, is_done);
+  restarts_ = status == IoStatus::ok;
   return is_done ? finalizeRestart() : status;
 }
 
@@ -129,7 +144,7 @@ bool BEVGeneralizedRangingJob::takesAdvertisement(const RhuneAdvertisementEvent&
   if (!event.is_received) {
     const auto before = std::exchange(own_address_, event.address);
     const RhuneSchedulerTask* const task = own_task();
-    if (before && *before != event.address && task &&
+    if (before && *before != event.address && state_ != State::stopping && task &&
         setting_.scheduler.getTaskState(*task) == RhuneTaskState::running)
       return scheduleRestart("AddrRoll") != IoStatus::ok;
   }

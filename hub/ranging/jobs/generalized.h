@@ -40,6 +40,9 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   IoStatus handleSubrateResponse(const RhunePacketRecord& response) override;
   IoStatus handleSubrateEvent(const RhunePacketRecord& event) override;
   void taskInvalidated(RhuneSchedulerTask& task) override;
+  void onTaskStopped(RhuneSchedulerTask&) override {  // a running one has more to say
+    if (state_ == State::starting) state_ = State::waiting_trigger;
+  }
 
  private:
   enum class State : u8 { waiting_trigger, starting, running, stopping, stopped };
@@ -70,6 +73,7 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
 
   IoStatus begin_refused(const RhunePacketRecord& response);
   IoStatus stop_session(bool is_told, bool& is_done);
+  void end_session();
   IoStatus scheduleRestart(const char* reason);
   IoStatus finalizeRestart();
   void resume_subrate();
@@ -86,7 +90,9 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   std::optional<u64> own_address_;
   std::optional<u16> interval_;  // milliseconds
   u64 last_activity_ = 1, last_data_ = 0, missed_cycles_ = 0;
-  bool restarts_ = false, has_update_ = false;
+  bool restarts_ = false;         // by itself, which the host does not hear of
+  bool is_wanted_again_ = false;  // by the host, when it has stopped
+  bool has_update_ = false;
 
   u8 subrate_ = 0, wanted_subrate_ = 0;
   bool awaits_subrate_ = false;

@@ -23,9 +23,9 @@ IoStatus BEVGeneralizedRangingJob::handleRangeResponse(const RhunePacketRecord& 
     case kRangeDisable:
       if (state_ != State::stopping)
         RHUNE_ERROR("[GR] RngDsbl wrong state [%s]. Tkt: %d", name_of_state(), request.ticket);
-      if (!response.status || state_ != State::stopping) return IoStatus::ok;
+      if (!response.status) return end_session(), IoStatus::ok;
+      if (state_ != State::stopping) return IoStatus::ok;
       RHUNE_ERROR("[GR] RngDsbl failed with %x. Tkt: %d", response.status, request.ticket);
-      restarts_ = false;
       return IoStatus::error;
     default: return IoStatus::error;
   }
@@ -38,7 +38,6 @@ IoStatus BEVGeneralizedRangingJob::begin_refused(const RhunePacketRecord& respon
   else
     RHUNE_ERROR("[GR] RngEnbl failed. Err: 0x%X Tkt: %d", response.status, request.ticket);
   ignore(clean_up(response.session, "[GR] Failed to cleanup task"));
-  if (state_ == State::starting) state_ = State::waiting_trigger;
   return comes_again ? scheduleRestart("RngRsp") : IoStatus::error;
 }
 
@@ -75,27 +74,21 @@ void BEVGeneralizedRangingJob::resume_subrate() {
 IoStatus BEVGeneralizedRangingJob::handleRangeComplete(const RhunePacketRecord& event) {
   const u16 reason = event.at<u16>(24);
   RHUNE_LOG("[GR] RngCmpltEvt. Ses: %d Reason: %04X Tkt: %d", event.session, reason, request.ticket);
-  is_ranging_ = false;
-  missed_cycles_ = 0;
-  interval_.reset();
-  const auto try_again = [&](const char* why) {
-    RHUNE_ERROR("[GR] %s. Tkt: %d", why, request.ticket);
-    state_ = State::waiting_trigger;
-  };
+  const bool is_wanted = state_ == State::running;
+  const bool has_completed = reason == kRadioStopped || reason == kRadioCompleted;
+  end_session();
   switch (reason) {
     case kRadioStopped:
-    case kRadioCompleted:
-      state_ = State::stopped;
-      if (!restarts_) post(RhuneJobEvent::ended, RhuneJobEvent::completed);
-      break;
-    case kRadioSyncTimeout: try_again("Sync timeout"); break;
-    case kRadioYielded: try_again("Sched Conflict"); break;
-    case kRadioWrongSync: try_again("Wrong sync"); break;
-    case kRadioTooLate: try_again("Time too close or elapsed"); break;
+    case kRadioCompleted: break;
+    case kRadioSyncTimeout: RHUNE_ERROR("[GR] Sync timeout. Tkt: %d", request.ticket); break;
+    case kRadioYielded: RHUNE_ERROR("[GR] Sched Conflict. Tkt: %d", request.ticket); break;
+    case kRadioWrongSync: RHUNE_ERROR("[GR] Wrong sync. Tkt: %d", request.ticket); break;
+    case kRadioTooLate: RHUNE_ERROR("[GR] Time too close or elapsed. Tkt: %d", request.ticket); break;
     default: RHUNE_ERROR("[GR] RngCmplt unexpected reason 0x%x. Tkt: %d", reason, request.ticket);
   }
-  const IoStatus status = setting_.scheduler.cleanupCompletedTask(event.session);
-  return restarts_ && state_ == State::stopped ? finalizeRestart() : status;
+  if (is_wanted) state_ = has_completed ? State::stopped : State::waiting_trigger;
+  if (!restarts_ && (has_completed || !is_wanted)) post(RhuneJobEvent::ended, RhuneJobEvent::completed);
+  return setting_.scheduler.cleanupCompletedTask(event.session);
 }
 
 IoStatus BEVGeneralizedRangingJob::handleSSFComplete(const RhunePacketRecord& event, u64) {
@@ -120,7 +113,7 @@ IoStatus BEVGeneralizedRangingJob::end_cycle(const RhunePacketRecord& event, u32
   const bool is_missed = event.status == kRadioNothingHeard;
   if (is_missed && is_nd()) RHUNE_LOG("[GR ND] missed ranging cycle. Tkt: %d. ", request.ticket);
   missed_cycles_ = is_missed ? missed_cycles_ + 1 : 0;
-  if (is_nd() && missed_cycles_ >= kMostMissed) {
+  if (is_nd() && missed_cycles_ >= kMostMissed && state_ != State::stopping) {
     missed_cycles_ = 0;
     ignore(scheduleRestart("GRNDMisCycLim"));
   }
@@ -187,5 +180,6 @@ IoStatus BEVGeneralizedRangingJob::handleSubrateEvent(const RhunePacketRecord& e
 
 void BEVGeneralizedRangingJob::taskInvalidated(RhuneSchedulerTask& task) {
   RHUNE_DEBUG("[GR] Task invalidated. Task id: %d. Tkt: %d", task.id, request.ticket);
-  is_ranging_ = has_update_ = awaits_subrate_ = false;
+  has_update_ = awaits_subrate_ = false;
+  end_session();
 }

@@ -26,6 +26,11 @@ IoStatus BEVRhuneJob::run(u64 start, u32 uncertainty) {
   return status;
 }
 
+bool BEVRhuneJob::ranges_on() const {
+  const RhuneSchedulerTask* const task = setting_.scheduler.find(*this);
+  return is_ranging_ && task && !task->is_stopping();
+}
+
 std::optional<u64> BEVRhuneJob::radio_time_in(u64 microseconds) {
   u64 now;
   if (!setting_.delegate.b_to_a_time(RangingClock::hub, RangingClock::radio, HMX_get_time(), now)) return {};

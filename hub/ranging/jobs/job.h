@@ -54,7 +54,7 @@ class BEVRhuneJob {
   // From the scheduler.
   virtual void taskInvalidated(RhuneSchedulerTask&) { is_ranging_ = false; }  // the session is over
   virtual void onTaskRunning(RhuneSchedulerTask&) {}
-  virtual void onTaskStopped(RhuneSchedulerTask&) {}
+  virtual void onTaskStopped(RhuneSchedulerTask&) { is_ranging_ = false; }  // or it has never begun
 
   // From the Bluetooth controller.
   // Of all that want an advertisement, the one gets it that has waited for the longest time.
@@ -72,6 +72,7 @@ class BEVRhuneJob {
   RhuneSchedulerTask* task();                // makes one if there is none; null: all are taken
   IoStatus run(u64 start, u32 uncertainty);  // the task that it has, and tells the host
   std::optional<u64> radio_time_in(u64 microseconds);
+  bool ranges_on() const;  // and nobody has asked the radio to stop
 
   // What the radio says, for kinds that see it alike; the mark is the kind's in the log.
   IoStatus judge_stop(const RhunePacketRecord& response);  // tells the host if the radio refuses to stop

@@ -93,9 +93,10 @@ BEVRhuneJob* findJobByTicket(u16 ticket) {
   return place ? *place : nullptr;
 }
 
-BEVRhuneJob* findJobBySession(u32 session_type, u32 uwb_session) {
+BEVRhuneJob* findJobByKey(u32 uwb_session) {
+  constexpr u32 kKeyBased = 16;
   BEVRhuneJob** const place = find([=](auto& job) {
-    return job.request.session_type == session_type && job.request.uwb_session() == uwb_session;
+    return job.request.session_type == kKeyBased && job.request.uwb_session() == uwb_session;
   });
   return place ? *place : nullptr;
 }
@@ -107,6 +108,9 @@ bool removeJobByTicket(u16 ticket) {
 }
 
 void removeJobs(bool (*is_wanted)(const BEVRhuneJob& job)) {
+  constexpr u8 kPeerToPeer = 100;
+  const auto ends_first = [=](auto& job) { return !is_wanted(job) && job.request.kind == kPeerToPeer; };
+  while (BEVRhuneJob** const place = find(ends_first)) remove(*place);
   while (BEVRhuneJob** const place = find([=](auto& job) { return !is_wanted(job); })) remove(*place);
 }
 

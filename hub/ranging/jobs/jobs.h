@@ -5,7 +5,7 @@
 // A job with the same ticket makes room for the new one.
 IoStatus createJob(const ServiceRequest& request, const JobSetting& setting);
 BEVRhuneJob* findJobByTicket(u16 ticket);
-BEVRhuneJob* findJobBySession(u32 session_type, u32 uwb_session);  // of those whose requests name one
+BEVRhuneJob* findJobByKey(u32 uwb_session);  // the key's number of the session
 bool removeJobByTicket(u16 ticket);
 void removeJobs(bool (*is_wanted)(const BEVRhuneJob& job));
 // Stops at the first one for which it is true.

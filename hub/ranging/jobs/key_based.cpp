@@ -29,6 +29,9 @@ class BEVRhuneTovikJob final : public BEVRhuneJob {
     RHUNE_DEBUG("#tovik task invalidated. Task id: %d. Ticket: %d", task.id, request.ticket);
     state_ = State::waiting_trigger;
   }
+  void onTaskStopped(RhuneSchedulerTask&) override {  // a running one has more to say
+    if (state_ == State::waiting_confirmation) state_ = State::waiting_trigger;
+  }
   bool isRanging() const override { return state_ != State::waiting_trigger; }
 
   void report_statistics(u8 reason) override {
@@ -130,7 +133,9 @@ IoStatus BEVRhuneTovikJob::handleRangeResponse(const RhunePacketRecord& response
     RHUNE_LOG("#tovik unknown error code: %u", response.status);
     return IoStatus::unknown;
   }
-  return expects(State::running) ? judge_stop(response) : IoStatus::error;
+  if (!expects(State::running)) return IoStatus::error;
+  if (!response.status) state_ = State::waiting_trigger;
+  return judge_stop(response);
 }
 
 IoStatus BEVRhuneTovikJob::confirm_start(const RhunePacketRecord& response) {
@@ -223,7 +228,7 @@ IoStatus BEVRhuneTovikJob::handleInitiatorBlockComplete(const RhunePacketRecord&
       if (const auto entry = event.at<Entry>(kEntries + i * sizeof(Entry)); !entry.is_invalid)
         block.metric = std::max(entry.metric, block.metric.value_or(entry.metric));
   const auto reason = monitor_.take(block);
-  const bool is_due = monitor_.isDueForLog(block.index);
+  const bool is_due = monitor_.isDueForLog();
   if (is_due || (reason && *reason != Reason::health_changed)) log_block(block, reason);
   if (reason) report_statistics(static_cast<u8>(*reason));
   return IoStatus::ok;

@@ -44,13 +44,13 @@ enum JobRule : u32 {
 };
 
 // place, names of one and of all in the log, first and last kind, trigger (-1: any), rules, status when it is full. In
-// this order they end when all are reset.
+// this order the host hears of their activity.
 #define ALL_JOB_KINDS(PLACE)                                                                             \
-  PLACE(peer_to_peer, "p2p_job", "p2p_jobs_", 100, 100, -1, kHasSessionAtOnce, IoStatus::no_memory)      \
   PLACE(generalized, "GR job", "gr_jobs_", 0, 5, -1, 0, IoStatus::no_resources)                          \
   PLACE(key_based, "tovik job", "tovik_jobs", 102, 102, -1, kHasSessionAtOnce | kTellsOfRoom,            \
         IoStatus::no_memory)                                                                             \
   PLACE(fira, "FiRa unicast job", "fira_unicast_jobs_", 103, 103, -1, kTellsOfRoom, IoStatus::no_memory) \
+  PLACE(peer_to_peer, "p2p_job", "p2p_jobs_", 100, 100, -1, kHasSessionAtOnce, IoStatus::no_memory)      \
   PLACE(share_initiator, "p2s_initiator_job_", "p2s_initiator_job_", 101, 101, 0, kIsAlone,              \
         IoStatus::no_memory)                                                                             \
   PLACE(share_responder, "p2s_responder_job_", "p2s_responder_job_", 101, 101, 1, kIsAlone,              \

@@ -20,7 +20,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
       RHUNE_ERROR("BEVRhuneP2PJob trigger command timebase must be Rhune");
       return IoStatus::error;
     }
-    if (is_ranging_) return IoStatus::ok;
+    if (ranges_on()) return IoStatus::ok;
     RhuneSchedulerTask* const task = this->task();
     if (!task) {
       RHUNE_ERROR("Failed to init task for ticket id: %d", request.ticket);
@@ -37,13 +37,17 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
     return run(0, 0);
   }
 
-  bool requiresBluetoothConnectionEventTrigger() const override { return armed_.has_value(); }
+  bool requiresBluetoothConnectionEventTrigger() const override {
+    const RhuneSchedulerTask* const task = setting_.scheduler.find(*this);
+    return armed_ && (!task || setting_.scheduler.getTaskState(*task) == RhuneTaskState::waiting_trigger);
+  }
 
   void handleBluetoothConnectionEvent(const BluetoothConnectionEvent& event) override {
     const u64 time = HMX_ticks_to_us(event.time);
     watch_divergence(time);
-    RhuneSchedulerTask* const task = setting_.scheduler.find(*this);
-    if (!armed_ || !task || setting_.scheduler.getTaskState(*task) != RhuneTaskState::waiting_trigger) return;
+    if (!requiresBluetoothConnectionEventTrigger()) return;
+    RhuneSchedulerTask* const task = this->task();  // a refusal has taken the one before
+    if (!task) return complain(RangingDetail::task_not_run);
     const u64 interval = armed_->connection_interval, counter = event.counter + events_until_start(interval);
     if (counter > 0xFFFF) {
       RHUNE_ERROR("Offset too long. Results in invalid EC: %lld", static_cast<long long>(counter));

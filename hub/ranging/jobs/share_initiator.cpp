@@ -24,6 +24,7 @@ class BEVRhuneP2SInitiatorJob final : public BEVRhuneJob {
       RHUNE_ERROR("BEVRhuneP2SInitiatorJob: Failed to convert time.");
       return complain(RangingStatus::job_not_started, RangingDetail::time_not_converted);
     }
+    may_update_ = true;
     const IoStatus status = setting_.scheduler.runTask(*task, *start, 0);
     if (status == IoStatus::ok) return post(RhuneJobEvent::started, 2);
     complain(RangingStatus::task_not_spawned, RangingDetail::task_not_run, static_cast<u32>(status));

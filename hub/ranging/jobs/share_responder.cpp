@@ -15,15 +15,15 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
     RhuneAdvertisers& advertisers = setting_.delegate.advertisers();
     if (!advertisers.isInAllowlist(event.address) || advertisers.isDisallowed(event.address, HMX_get_time()))
       return;
-    const auto is_peer = [&](const RhuneSchedulerTask& task) { return task.peer() == event.address; };
-    if (std::ranges::any_of(setting_.scheduler.tasks(),
-                            [&](auto& task) { return is_mine(task) && is_peer(task); }))
-      return;
+    const auto is_peer = [&](auto& task) { return is_mine(task) && task.peer() == event.address; };
+    const auto known = std::ranges::find_if(setting_.scheduler.tasks(), is_peer);
+    const bool is_known = known != setting_.scheduler.tasks().end();
+    if (is_known && known->state() != RhuneTaskState::waiting_trigger) return;
     const auto start = computeResponderTiming(setting_.delegate, event);
     if (!start) return;
     post(RhuneJobEvent::started, 2);
-    if (count() == kMostPeers) return make_room(event.address);
-    RhuneSchedulerTask* const task = setting_.scheduler.createTask(request, *this);
+    if (!is_known && count() == kMostPeers) return make_room(event.address);
+    RhuneSchedulerTask* const task = is_known ? &*known : setting_.scheduler.createTask(request, *this);
     if (!task) return complain(RangingDetail::task_not_made, event.address);
     task->set_peer(event.address);
     if (setting_.scheduler.runTask(*task, *start, kResponderUncertainty) != IoStatus::ok)
@@ -46,6 +46,7 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
   }
 
   void taskInvalidated(RhuneSchedulerTask&) override { is_ranging_ &= !is_last(); }
+  void onTaskStopped(RhuneSchedulerTask&) override {}  // others may range on
 
   IoStatus handleRangeResponse(const RhunePacketRecord& response) override {
     const u16 status = response.status;
@@ -128,7 +129,9 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
   void make_room(u64 peer) {
     RhuneSchedulerTask* oldest = nullptr;
     for (RhuneSchedulerTask& task : setting_.scheduler.tasks())
-      if (is_mine(task) && !task.is_unwanted && (!oldest || task.start < oldest->start)) oldest = &task;
+      if (is_mine(task) && task.wish != RhuneSchedulerTask::Wish::removal &&
+          (!oldest || task.start < oldest->start))
+        oldest = &task;
     if (oldest) {
       RHUNE_LOG("P2SResp load balancing. Invalidating task id:%d", oldest->id);
       ignore(setting_.scheduler.invalidateTask(*oldest));

@@ -41,10 +41,13 @@ void RhuneService::sendPacket() {
   const RadioTransportRequest command = commands_[0];
   const KessaOSPacket packet(command.endpoint, RadioPacketType::command, ++sent_,
                              Bytes(command.message).first(command.length));
+  answer_route_ = command.route;
+  is_answered_ = false;
   await_answer(true);
   response_timer_.after((command.patience ? command.patience : kUsualPatience) * kMillisecond);
   if (const KSQ_status status = client_.sendPacket(packet); KSQ_ST_IS_ERROR(status)) HMX_assert_fail(status);
-  publishMonitorRecord(command.endpoint, true, HMX_get_time(), packet.bytes());
+  if (is_monitored(command.endpoint))
+    publishMonitorRecord(command.endpoint, true, HMX_get_time(), packet.bytes());
   ++counters_.sent[command.endpoint];
 }
 
@@ -66,6 +69,7 @@ void RhuneService::handleResponseTimeout() {
 }
 void RhuneService::forget_commands() {
   commands_.clear();
+  is_answered_ = true;
   await_answer(false);
   response_timer_.stop();
 }
@@ -103,18 +107,19 @@ RadioPacketError RhuneService::take(const RadioFrame& frame, u64 time) {
   u8 route = routes_[packet.endpoint];
   const bool is_response = packet.type == RadioPacketType::response;
   if (is_response) {
-    if (!is_waiting_ || packet.answers != sent_) {
+    if (is_answered_ || packet.answers != sent_) {
       HMX_log(kLogDebug, "seq check failed %d != %d", sent_, packet.answers);
       ++counters_.wrong_answers;
       return RadioPacketError::wrong_answer;
     }
-    if (const u8 wanted = commands_[0].route; is_single(wanted))
-      route = wanted;
+    is_answered_ = true;
+    if (is_single(answer_route_))
+      route = answer_route_;
     else
-      HMX_log(kLogDebug, "failed setting route override(%u) for resp", wanted);
-    finish_command();
+      HMX_log(kLogDebug, "failed setting route override(%u) for resp", answer_route_);
+    if (is_waiting_) finish_command();
   }
-  publishMonitorRecord(packet.endpoint, false, time, packet.bytes());
+  if (is_monitored(packet.endpoint)) publishMonitorRecord(packet.endpoint, false, time, packet.bytes());
   counters_.empty += packet.message().empty();
   ++(is_response ? counters_.responses : counters_.events)[packet.endpoint];
   deliver(packet, route);
@@ -154,7 +159,6 @@ void RhuneService::publishErrorRecord(RadioPacketError kind, u64 value, const Ra
 }
 
 void RhuneService::publishMonitorRecord(u8 endpoint, bool is_sent, u64 time, Bytes packet) {
-  if (!(monitored_ >> endpoint & 1)) return;
   const u8 route = endpoint < kEndpoints ? routes_[endpoint] : 0;
   const u8 head[] = {is_sent, route, static_cast<u8>(packet.size())};
   send_to_host(kRadioMonitor, 0, time, std::array{RingPart(std::as_bytes(std::span(head))), packet});

@@ -64,6 +64,7 @@ class RhuneService final : public HMXService {
   void reject(RadioPacketError error, const RadioFrame& frame, u64 time);
   void deliver(const KessaOSPacket& packet, u8 route);
   void publishErrorRecord(RadioPacketError kind, u64 value, const RadioFrame& frame);
+  bool is_monitored(u8 endpoint) const { return monitored_ >> endpoint & 1; }
   void publishMonitorRecord(u8 endpoint, bool is_sent, u64 time, Bytes packet);
   void forget_commands();
 
@@ -89,6 +90,8 @@ class RhuneService final : public HMXService {
   CircularBuffer<RadioTransportRequest, 4> commands_;  // the first one is with the radio
   bool is_waiting_ = false;                            // for its answer
   u16 sent_ = 0, expected_ = 0;                        // sequences
+  u8 answer_route_ = 0;                                // of the last command, which may be answered late
+  bool is_answered_ = true;
 
   struct Counters {
     u32 sent[kEndpoints], responses[kEndpoints], events[kEndpoints];

@@ -6,6 +6,9 @@
 #include "hub/ranging/advertisers/advertisers.h"
 #include "hub/ranging/protocol.h"
 
+// Why a command will not be answered any more.
+enum class CommandLoss : u8 { not_sent, not_answered, radio_is_down };
+
 class RhuneSupervisorDelegate {
  public:
   // From the radio.
@@ -13,9 +16,9 @@ class RhuneSupervisorDelegate {
   virtual void onRhuneStateUpdate(u32 state) = 0;
   virtual void onRhuneDidOpenUserClient() = 0;
   virtual void onRhuneDidCloseUserClient() = 0;
-  virtual void onCommandQueueDrained() = 0;                                    // after a reset
-  virtual void onCommandQueueHasRoom() = 0;                                    // again, after it refused one
-  virtual void onCommandDropped(u32 id, u16 session, bool is_radio_down) = 0;  // it will never be answered
+  virtual void onCommandQueueDrained() = 0;  // after a reset
+  virtual void onCommandQueueHasRoom() = 0;  // after it refused or lost some
+  virtual void onCommandDropped(u32 id, u16 session, CommandLoss loss) = 0;
 
   // From jobs. Urgent reports wake the host.
   virtual u32 onJobCreated(const ServiceRequest& request) = 0;  // the number of what it has to give back

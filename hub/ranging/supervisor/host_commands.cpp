@@ -157,11 +157,10 @@ IoStatus VelkoBEVRhuneSupervisor::update_subrate(const SubrateRequest& wanted) {
 }
 
 IoStatus VelkoBEVRhuneSupervisor::report_session(Bytes data) {
-  constexpr u32 kKeyBased = 16;
   RETURN_IF_SHORT(u32, "inBufferSize (%zu) < sizeof(TovikGetSessionStatsPacket) (%zu)");
   const u32 session = Reader(data).read<u32>();
   RHUNE_LOG("** GetSessionStatsCmd for uwb_ses_id = %u", session);
-  BEVRhuneJob* const job = findJobBySession(kKeyBased, session);
+  BEVRhuneJob* const job = findJobByKey(session);
   if (job) return job->report_statistics(0), IoStatus::ok;
   RHUNE_ERROR("#tovik get ses stats cmd no job found. Id: %u", session);
   return IoStatus::not_found;

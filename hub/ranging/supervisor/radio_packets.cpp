@@ -24,6 +24,10 @@ BEVRhuneJob* VelkoBEVRhuneSupervisor::job_of(u16 session) {
   return task ? task->owner : nullptr;
 }
 
+void VelkoBEVRhuneSupervisor::finish_share_update() {
+  for_each_job([](void*, BEVRhuneJob& job) { return job.updateFinished(), false; }, nullptr);
+}
+
 // Answers to commands.
 void VelkoBEVRhuneSupervisor::take_response(const RhunePacketRecord& record) {
   const u32 id = RhuneRadioMessageHeader{record.header}.id;
@@ -36,7 +40,9 @@ void VelkoBEVRhuneSupervisor::take_response(const RhunePacketRecord& record) {
   switch (id) {
     case kRadioHello: RHUNE_DEBUG("Got hello response"); return publish(HostReportKind::hello, record);
     case kRadioSleep: RHUNE_DEBUG("_handleFWResponse SleepEnable"); return complain_if(record.status);
-    case kRadioUpdate: return complain_if(record.status);
+    case kRadioUpdate:
+      if (record.status) finish_share_update();
+      return complain_if(record.status);
     case kRadioPowerStatistics:
       RHUNE_DEBUG("Got GetPowerStats response");
       return publish(HostReportKind::power_statistics, RecordPart<92>(record));
@@ -85,13 +91,17 @@ void VelkoBEVRhuneSupervisor::take_response(const RhunePacketRecord& record) {
           : complain(RangingDetail::not_found, ticket);
 }
 
+// One that nobody waits for is about the session that had the number before.
 IoStatus VelkoBEVRhuneSupervisor::take_session_answer(RhuneSchedulerTask& task,
                                                       const RhunePacketRecord& record) {
+  const u32 id = RhuneRadioMessageHeader{record.header}.id;
   BEVRhuneJob* const job = task.owner;
   const u16 ticket = task.ticket;
-  const IoStatus status = scheduler_.completeCommand(task, record.status);
+  const bool is_awaited = task.asked == id;
+  const IoStatus status = scheduler_.completeCommand(task, id, record.status);
+  if (!is_awaited) return status;
   const IoStatus judged = job ? job->handleRangeResponse(record) : IoStatus::ok;
-  if (!job && is_range_enable(RhuneRadioMessageHeader{record.header}.id)) {
+  if (!job && is_range_enable(id)) {
     RHUNE_ERROR("RngEnblRsp|No job matches ticket id: %d", ticket);
     if (record.status) RHUNE_ERROR("RngEnblRsp|Failed, w/no job. Cleanup task. Tkt: %d", ticket);
   }
@@ -158,9 +168,7 @@ IoStatus VelkoBEVRhuneSupervisor::take_event(const RhunePacketRecord& record, u6
     case kRangeComplete: return take_completion(record);
     case kEvent205: return publish(HostReportKind::event205, record, size), IoStatus::ok;
     case kEvent209: return publish(HostReportKind::event209, record, size), IoStatus::ok;
-    case kShareUpdateComplete:
-      for_each_job([](void*, BEVRhuneJob& job) { return job.updateFinished(), false; }, nullptr);
-      return IoStatus::ok;
+    case kShareUpdateComplete: return finish_share_update(), IoStatus::ok;
     case kGeneralizedUpdateComplete: return take_update(record);
     case kBluetoothTime: {
       const u64 ticks = record.at<u64>(24);
@@ -193,11 +201,12 @@ IoStatus VelkoBEVRhuneSupervisor::take_session_event(u32 id, const RhunePacketRe
   // Some name their session a byte earlier.
   const bool is_arrival_data = id == kArrivalAngleData || id == kArrivalTimeData;
   const u16 session = is_arrival_data ? record.at<u16>(21) : record.session;
-  const RhuneSchedulerTask* const task = scheduler_.find(session);
+  RhuneSchedulerTask* const task = scheduler_.find(session);
   if (!task) {
     tell_of_unknown_session(id, session);
     return IoStatus::not_found;
   }
+  scheduler_.noticeRanging(*task);
   const u16 ticket = task->ticket;
   switch (id) {
     case kRangeDebugResult:
@@ -271,14 +280,28 @@ IoStatus VelkoBEVRhuneSupervisor::take_completion(const RhunePacketRecord& recor
     RHUNE_WARNING("RngCmplt| No service req for task id %d", record.session);
     return IoStatus::ok;
   }
+  if (task->is_starting()) {
+    RHUNE_LOG("RngCmplt| Session %d has started anew.", record.session);
+    return IoStatus::ok;
+  }
   if (task->owner) return task->owner->handleRangeComplete(record);
   RHUNE_WARNING("RngCmplt| No job matches ticket id: %d", task->ticket);
   return scheduler_.cleanupCompletedTask(record.session);
 }
 
+// Sessions with a key are known by its number.
+BEVRhuneJob* VelkoBEVRhuneSupervisor::job_of_block(const RhunePacketRecord& record) {
+  constexpr u8 kKeyBased = 16, kFira = 24;
+  const u8 session_type = record.at<u8>(24);
+  if (session_type == kKeyBased) return findJobByKey(record.at<u32>(28));
+  BEVRhuneJob* const job = job_of(record.session);
+  return session_type == kFira && job && job->request.session_type == kFira ? job : nullptr;
+}
+
 IoStatus VelkoBEVRhuneSupervisor::take_block(const RhunePacketRecord& record, u64 size) {
   const bool is_initiator = RhuneRadioMessageHeader{record.header}.id == kInitiatorBlockComplete;
-  BEVRhuneJob* const job = findJobBySession(record.at<u8>(24), record.at<u32>(28));
+  if (RhuneSchedulerTask* const task = scheduler_.find(record.session)) scheduler_.noticeRanging(*task);
+  BEVRhuneJob* const job = job_of_block(record);
   if (!job) {
     if (is_initiator)
       RHUNE_ERROR("init block cmplt evt no job found. Id: %u", record.at<u32>(28));

@@ -7,7 +7,8 @@
 #include "hub/ranging/log.h"
 
 namespace {
-using enum RhuneTaskState;
+using Session = RhuneSchedulerTask::Session;
+using Wish = RhuneSchedulerTask::Wish;
 
 // Where the radio wants to read when a session starts; its command ends behind that or goes on to `size`.
 struct RangeEnableLayout {
@@ -18,38 +19,43 @@ constexpr RangeEnableLayout kLayouts[] = {
 };
 
 const char* name_of(RhuneTaskState state) {
-  constexpr const char* kNames[] = {"Unspecified", "Invalid",  "WaitingTrigger",
-                                    "WaitingFW",   "Runnable", "Running"};
+  constexpr const char* kNames[] = {"Unspecified", "WaitingTrigger", "WaitingFW", "Running"};
   return kNames[static_cast<u32>(state)];
 }
 }  // namespace
 
-bool RhuneScheduler::has_room() const {
-  return std::ranges::find(tasks_, none, &RhuneSchedulerTask::state) != tasks_.end();
+// A session that has ended without telling of it makes room when there is no other.
+RhuneSchedulerTask* RhuneScheduler::find_place() {
+  const auto has_ended = [](const RhuneSchedulerTask& task) {
+    return !task.owner && !task.asked && task.session == Session::ending;
+  };
+  auto place = std::ranges::find(tasks_, false, &RhuneSchedulerTask::is_taken);
+  if (place == tasks_.end()) place = std::ranges::find_if(tasks_, has_ended);
+  return place == tasks_.end() ? nullptr : &*place;
 }
 
 RhuneSchedulerTask* RhuneScheduler::createTask(const ServiceRequest& request, BEVRhuneJob& owner) {
-  const auto free = std::ranges::find(tasks_, none, &RhuneSchedulerTask::state);
-  if (free == tasks_.end()) {
+  RhuneSchedulerTask* const task = find_place();
+  if (!task) {
     RHUNE_ERROR("Error allocating task");
     return nullptr;
   }
-  const u16 id = static_cast<u16>(free - tasks_.begin());
-  *free = {.owner = &owner,
+  const u16 id = static_cast<u16>(task - tasks_.data());
+  *task = {.is_taken = true,
+           .owner = &owner,
            .id = id,
            .ticket = request.ticket,
-           .state = waiting_trigger,
            .session_type = request.session_type};
-  static_assert(sizeof request.range_enable == sizeof free->range_enable);
-  std::memcpy(free->range_enable.data(), &request.range_enable, sizeof request.range_enable);
-  std::memcpy(&free->range_enable[sizeof(u32)], &id, sizeof id);
-  return &*free;
+  static_assert(sizeof request.range_enable == sizeof task->range_enable);
+  std::memcpy(task->range_enable.data(), &request.range_enable, sizeof request.range_enable);
+  std::memcpy(&task->range_enable[sizeof(u32)], &id, sizeof id);
+  return task;
 }
 
 IoStatus RhuneScheduler::runTask(RhuneSchedulerTask& task, u64 start, u32 uncertainty) {
   RHUNE_LOG("runTask(id:%d)(tkt:%d)(start:%llu)(uncert:%u)", task.id, task.ticket, llu(start), uncertainty);
-  if (task.state != waiting_trigger) {
-    RHUNE_ERROR("Task (id:%d) not waiting trigger. State: %s", task.id, name_of(task.state));
+  if (task.state() != RhuneTaskState::waiting_trigger) {
+    RHUNE_ERROR("Task (id:%d) not waiting trigger. State: %s", task.id, name_of(task.state()));
     return IoStatus::error;
   }
   const IoStatus status = _execTask(task, start, uncertainty);
@@ -59,83 +65,79 @@ IoStatus RhuneScheduler::runTask(RhuneSchedulerTask& task, u64 start, u32 uncert
 
 IoStatus RhuneScheduler::_execTask(RhuneSchedulerTask& task, u64 start, u32 uncertainty) {
   const auto layout = std::ranges::find(kLayouts, task.session_type, &RangeEnableLayout::session_type);
-  if (layout == std::end(kLayouts)) {
+  auto command = task.range_enable;
+  const u32 id = RhuneRadioMessageHeader{Reader(std::as_bytes(std::span(command))).read<u32>()}.id;
+  if (layout == std::end(kLayouts) || !is_range_enable(id)) {
     RHUNE_ERROR("Other mac modes not yet supported");
     return IoStatus::error;
   }
   task.start = start;
-  auto command = task.range_enable;
   std::memcpy(&command[layout->start], &start, sizeof start);
   if (layout->uncertainty) std::memcpy(&command[layout->uncertainty], &uncertainty, sizeof uncertainty);
   const IoStatus sent =
       radio_.sendIfAllowed(std::as_bytes(std::span(command).first(layout->size)), "sendCommand");
-  return await(
-      task, running, sent,
-      {.status = RangingStatus::radio_service_not_responding, .arguments = {static_cast<u32>(sent)}});
-}
-
-// A command that could not be sent changes nothing, so that it can be tried again.
-IoStatus RhuneScheduler::await(RhuneSchedulerTask& task, RhuneTaskState next, IoStatus sent,
-                               RhuneErrorRecord error) {
   if (sent != IoStatus::ok) {
-    delegate_.reportError(error);
+    complain(RangingDetail::none, static_cast<u32>(sent));
     return IoStatus::error;
   }
-  task.state = waiting_firmware;
-  task.next_state = next;
+  task.wish = Wish::ranging;
+  task.asked = id;
   return IoStatus::ok;
+}
+
+void RhuneScheduler::complain(RangingDetail detail, s64 argument) {
+  delegate_.reportError(
+      {.status = RangingStatus::radio_service_not_responding, .detail = detail, .arguments = {argument}});
+}
+
+bool RhuneScheduler::stop(RhuneSchedulerTask& task) {
+  const bool is_final = task.wish == Wish::removal;
+  if (radio_.sendRangeDisable(task.id, is_final) != IoStatus::ok) return false;
+  task.asked = kRangeDisable;
+  return true;
 }
 
 IoStatus RhuneScheduler::suspendTask(RhuneSchedulerTask& task) {
   RHUNE_DEBUG("Rhune Scheduler suspendTask");
-  if (task.state == waiting_firmware) {
+  if (task.asked) {
     RHUNE_ERROR("_suspendTask,but task waiting for FW rsp.id:%d", task.id);
     return IoStatus::error;
   }
-  if (task.state != running) {
+  if (task.session != Session::ranging) {
     RHUNE_WARNING("_suspendTask,but task not running.id:%d", task.id);
     return IoStatus::ok;
   }
-  return await(task, waiting_trigger, radio_.sendRangeDisable(task.id, false),
-               {.status = RangingStatus::radio_service_not_responding,
-                .detail = RangingDetail::suspend_not_sent,
-                .arguments = {task.id}});
+  const Wish before = std::exchange(task.wish, Wish::nothing);
+  if (stop(task)) return IoStatus::ok;
+  task.wish = before;
+  complain(RangingDetail::suspend_not_sent, task.id);
+  return IoStatus::error;
 }
 
 IoStatus RhuneScheduler::invalidateTask(RhuneSchedulerTask& task) {
   RHUNE_DEBUG("Rhune Scheduler invalidateTask");
   RHUNE_DEBUG("_invalidateTask, task id: %d", task.id);
-  if (task.state == waiting_firmware) {
-    RHUNE_WARNING("_invalidateTask,but task waiting for FW rsp.id:%d", task.id);
-    task.is_unwanted = true;
-    return IoStatus::ok;
-  }
-  if (task.state == none) {
+  if (!task.is_taken) {
     RHUNE_ERROR("_invalidateTask: _task_list == nullptr");
     return IoStatus::error;
   }
-  if (task.state != running) {  // the radio has nothing to end
-    RHUNE_WARNING("No task list for task id %d", task.id);
-    removeTask(task);
+  task.wish = Wish::removal;
+  if (task.asked) {
+    RHUNE_WARNING("_invalidateTask,but task waiting for FW rsp.id:%d", task.id);
     return IoStatus::ok;
   }
-  const IoStatus status = await(task, invalid, radio_.sendRangeDisable(task.id, true),
-                                {.status = RangingStatus::radio_service_not_responding,
-                                 .detail = RangingDetail::removal_not_sent,
-                                 .arguments = {task.id}});
-  task.is_unwanted = status != IoStatus::ok;
-  return status;
+  if (task.session == Session::none) {
+    RHUNE_WARNING("No task list for task id %d", task.id);
+    return removeTask(task), IoStatus::ok;
+  }
+  if (task.session != Session::ranging || stop(task)) return IoStatus::ok;
+  complain(RangingDetail::removal_not_sent, task.id);
+  return IoStatus::error;
 }
 
-// Nobody else would end a session whose job is gone.
 void RhuneScheduler::endUnwanted() {
-  for (RhuneSchedulerTask& task : tasks_) {
-    if (task.state != running || !task.is_unwanted) continue;
-    if (radio_.sendRangeDisable(task.id, true) != IoStatus::ok) return;
-    task.is_unwanted = false;
-    task.state = waiting_firmware;
-    task.next_state = invalid;
-  }
+  for (RhuneSchedulerTask& task : tasks_)
+    if (task.is_stopping() && !task.asked && !stop(task)) return;
 }
 
 RhuneSchedulerTask* RhuneScheduler::find(const BEVRhuneJob& owner) {
@@ -151,7 +153,7 @@ void RhuneScheduler::abandon(const BEVRhuneJob& owner) {
 }
 
 RhuneSchedulerTask* RhuneScheduler::find(u32 session) {
-  return session < kTasks && tasks_[session].state != none ? &tasks_[session] : nullptr;
+  return session < kTasks && tasks_[session].is_taken ? &tasks_[session] : nullptr;
 }
 
 bool RhuneScheduler::getTicketForSession(u16 session, u16& ticket) {
@@ -160,36 +162,48 @@ bool RhuneScheduler::getTicketForSession(u16 session, u16& ticket) {
   return task;
 }
 
-IoStatus RhuneScheduler::completeCommand(RhuneSchedulerTask& task, u16 status) {
-  if (task.state != waiting_firmware) {
+IoStatus RhuneScheduler::completeCommand(RhuneSchedulerTask& task, u32 command, u16 status) {
+  if (task.asked != command) {
     RHUNE_ERROR("Got FW rsp for sess id: %d but not waiting for this id.", task.id);
     return IoStatus::error;
   }
   if (status) RHUNE_ERROR("FW error. code (0x%x) sess_id (%d)", status, task.id);
-  task.state = status ? invalid : task.next_state;
-  const bool is_unwanted = std::exchange(task.is_unwanted, false);
-  if (is_unwanted) RHUNE_DEBUG("Handle invalidate requested while waiting FW rsp (id:%d)", task.id);
-  if (!status && task.owner)
-    task.state == running ? task.owner->onTaskRunning(task) : task.owner->onTaskStopped(task);
-  if (status) {
-    if (!task.owner) removeTask(task);  // nobody else will
-    return IoStatus::error;
+  const bool is_start = task.is_starting();
+  task.asked.reset();
+  if (is_start) {
+    task.session = status ? Session::none : Session::ranging;
+    if (status && !task.owner) removeTask(task);  // nobody else will
+  } else if (!status || !task.owner) {            // who refuses to end it may not know it any more
+    task.session = Session::ending;
   }
-  return is_unwanted ? invalidateTask(task) : IoStatus::ok;
+  if (status) return IoStatus::error;
+  if (task.owner) is_start ? task.owner->onTaskRunning(task) : task.owner->onTaskStopped(task);
+  if (!task.is_stopping()) return IoStatus::ok;
+  RHUNE_DEBUG("Handle invalidate requested while waiting FW rsp (id:%d)", task.id);
+  return invalidateTask(task);
 }
 
-// The radio still believes what it did before, so what was to end a session is said again. One that is down has none.
-void RhuneScheduler::commandDropped(u32 id, u32 session, bool is_radio_down) {
+// Nobody knows what a radio does whose answer is missing, so it is taken to range.
+void RhuneScheduler::commandDropped(u32 command, u32 session, CommandLoss loss) {
   RhuneSchedulerTask* const task = find(session);
-  const bool is_start = is_range_enable(id);
-  if (!task || task->state != waiting_firmware || (!is_start && id != kRangeDisable)) return;
-  if (is_radio_down) return removeTask(*task);
-  const bool is_unwanted = std::exchange(task->is_unwanted, false) || task->next_state == invalid;
-  task->state = is_start ? waiting_trigger : running;
-  if (is_unwanted)
-    ignore(invalidateTask(*task));
-  else if (!is_start)
-    ignore(suspendTask(*task));
+  if (!task || task->asked != command) return;
+  if (loss == CommandLoss::radio_is_down) return removeTask(*task);
+  const bool is_start = task->is_starting();
+  task->asked.reset();
+  if (!is_start) return;
+  if (loss == CommandLoss::not_answered) task->session = Session::ranging;
+  if (task->wish == Wish::ranging) task->wish = Wish::nothing;
+  if (task->owner)
+    task->owner->onTaskStopped(*task);
+  else if (task->session == Session::none)
+    removeTask(*task);
+}
+
+// It was not told to end, or did not listen.
+void RhuneScheduler::noticeRanging(RhuneSchedulerTask& task) {
+  if (task.asked || task.wish == Wish::ranging || task.session == Session::none) return;
+  task.session = Session::ranging;
+  stop(task);
 }
 
 IoStatus RhuneScheduler::cleanupCompletedTask(u32 session) {
@@ -203,7 +217,7 @@ IoStatus RhuneScheduler::cleanupCompletedTask(u32 session) {
 
 void RhuneScheduler::resetAllTasks() {
   for (RhuneSchedulerTask& task : tasks_)
-    if (task.state != none) removeTask(task);
+    if (task.is_taken) removeTask(task);
 }
 
 void RhuneScheduler::removeTask(RhuneSchedulerTask& task) {

@@ -4,25 +4,41 @@
 //
 //   createTask -> waiting_trigger -> runTask -> (radio) -> running -> suspendTask -> (radio) -> waiting_trigger
 //                       invalidateTask, from wherever it is -> (radio, if it knows the session) -> gone
+//
+// What the radio does with a session and what is wanted of it are two states. What the radio says, and what it was never
+// told, changes the first; jobs change the second. A radio that ranges on against their will is told so again.
 #pragma once
 #include <array>
+#include <optional>
 
 #include "hub/ranging/supervisor/service_handle.h"
 
 class BEVRhuneJob;
 
-enum class RhuneTaskState : u8 { none, invalid, waiting_trigger, waiting_firmware, running = 5 };
+enum class RhuneTaskState : u8 { none, waiting_trigger, waiting_firmware, running };
 
 struct RhuneSchedulerTask {
+  enum class Session : u8 { none, ranging, ending };  // ending: it may still tell of the end
+  enum class Wish : u8 { nothing, ranging, removal };
+
+  bool is_taken = false;
   BEVRhuneJob* owner = nullptr;
   u16 id = 0;  // the radio's session
   u16 ticket = 0;
-  RhuneTaskState state = RhuneTaskState::none;
-  RhuneTaskState next_state = RhuneTaskState::none;  // when the radio has agreed
-  bool is_unwanted = false;                          // to be invalidated as soon as the radio can be told
+  Session session = Session::none;
+  Wish wish = Wish::nothing;
+  std::optional<u32> asked;  // the command that the radio has to answer
   u32 session_type = 0;
   u64 start = 0;  // radio ticks, when it was run
   std::array<u8, sizeof ServiceRequest::range_enable> range_enable{};
+
+  RhuneTaskState state() const {
+    if (!is_taken) return RhuneTaskState::none;
+    if (asked) return RhuneTaskState::waiting_firmware;
+    return session == Session::ranging ? RhuneTaskState::running : RhuneTaskState::waiting_trigger;
+  }
+  bool is_starting() const { return asked && *asked != kRangeDisable; }
+  bool is_stopping() const { return wish != Wish::ranging && session == Session::ranging; }
 
   u64 peer() const {
     u64 address;
@@ -43,28 +59,32 @@ class RhuneScheduler {
       : radio_(radio), delegate_(delegate) {}
 
   // For jobs.
-  bool has_room() const;
+  bool has_room() { return find_place(); }
   std::span<RhuneSchedulerTask> tasks() { return tasks_; }  // also free ones, which have no owner
   RhuneSchedulerTask* createTask(const ServiceRequest& request, BEVRhuneJob& owner);  // null: all are taken
   IoStatus runTask(RhuneSchedulerTask& task, u64 start, u32 uncertainty);             // radio ticks
   IoStatus suspendTask(RhuneSchedulerTask& task);
   IoStatus invalidateTask(RhuneSchedulerTask& task);
-  RhuneTaskState getTaskState(const RhuneSchedulerTask& task) const { return task.state; }
+  RhuneTaskState getTaskState(const RhuneSchedulerTask& task) const { return task.state(); }
   RhuneSchedulerTask* find(const BEVRhuneJob& owner);  // the first one
   void abandon(const BEVRhuneJob& owner);  // ends all that it has; it does not hear of them any more
 
   // For what the radio says.
   RhuneSchedulerTask* find(u32 session);
   bool getTicketForSession(u16 session, u16& ticket);  // false: there is none
-  IoStatus completeCommand(RhuneSchedulerTask& task, u16 status);
-  void commandDropped(u32 id, u32 session, bool is_radio_down);
-  void endUnwanted();  // what the radio could not be told before
+  IoStatus completeCommand(RhuneSchedulerTask& task, u32 command, u16 status);
+  void commandDropped(u32 command, u32 session, CommandLoss loss);
+  void noticeRanging(RhuneSchedulerTask& task);
   IoStatus cleanupCompletedTask(u32 session);
   void resetAllTasks();  // the radio has forgotten them
 
+  void endUnwanted();  // what the radio could not be told before
+
  private:
+  RhuneSchedulerTask* find_place();
   IoStatus _execTask(RhuneSchedulerTask& task, u64 start, u32 uncertainty);
-  IoStatus await(RhuneSchedulerTask& task, RhuneTaskState next, IoStatus sent, RhuneErrorRecord error);
+  bool stop(RhuneSchedulerTask& task);
+  void complain(RangingDetail detail, s64 argument);
   void removeTask(RhuneSchedulerTask& task);
 
   RhuneServiceHandle& radio_;

@@ -8,7 +8,7 @@
 
 namespace {
 using enum RhuneHandleState;
-constexpr u64 kPatience = 500'000, kTimeSyncPeriod = 1'000'000;  // microseconds
+constexpr u64 kPatience = 500'000, kTimeSyncPeriod = 1'000'000, kRoomPeriod = 20'000;  // microseconds
 constexpr u16 kMostMissedTimes = 2;
 constexpr u64 kHeader = sizeof(u32);  // of each message
 
@@ -60,7 +60,7 @@ IoStatus RhuneServiceHandle::setRoute(u8 route) {
     clearCommandQueue();
   } else {
     RHUNE_LOG("Set route to AP, disarming timer.");
-    patience_.stop();
+    if (!waits_for_room_) patience_.stop();
   }
   return status;
 }
@@ -76,14 +76,14 @@ IoStatus RhuneServiceHandle::sendAnyway(Bytes message, const char* name) {
   return sendMessage(message);
 }
 
-void RhuneServiceHandle::configureFWSleep(bool is_allowed) {
+IoStatus RhuneServiceHandle::configureFWSleep(bool is_allowed) {
   RHUNE_LOG("RhuneServiceHandle::configureFWSleep(%s)", is_allowed ? "true" : "false");
   const struct [[gnu::packed]] {
     u32 header = radio_message(kRadioCommand, kRadioSleep);
     u8 is_allowed, one = 1;
     u32 zero = 0;
   } command{.is_allowed = is_allowed};
-  ignore(sendAnyway(command, "configureFWSleep"));
+  return sendAnyway(command, "configureFWSleep");
 }
 
 IoStatus RhuneServiceHandle::sendRangeDisable(u16 session, bool is_final) {
@@ -160,7 +160,7 @@ IoStatus RhuneServiceHandle::sendFragmented(RhuneRadioMessageHeader header, Byte
 }
 
 void RhuneServiceHandle::finishResetIfIdle() {
-  if (state_ != resetting || !commands_.is_empty()) return;
+  if (state_ != resetting || !commands_.is_empty() || waits_for_room_) return;
   RHUNE_DEBUG("RhuneServiceHandle _commandQueueDidBecomeEmpty");
   delegate_.onCommandQueueDrained();
 }
@@ -171,20 +171,30 @@ void RhuneServiceHandle::_processCommandQueue() {
   asked_ = commands_.take_oldest();
   tell_of_room();
   if (header_of(asked_).begins()) session_ = session_of(asked_);
+  send_command();
+}
+
+// Others speak to the radio, too, so there may be no room for it now.
+void RhuneServiceHandle::send_command() {
   is_waiting_ = true;  // the answer may come before the call returns
+  waits_for_room_ = false;
   patience_.after(kPatience);
   drain_.signal();
   Writer no_answer({});
   const IoStatus status =
       HMX_service_call(radio_, kSendToRadio, bytes_of(asked_).first(asked_.size()), no_answer, this);
   if (status == IoStatus::ok) return;
+  if (status == IoStatus::no_space) {
+    waits_for_room_ = true;
+    return patience_.after(kRoomPeriod);
+  }
   is_waiting_ = false;
   patience_.stop();
   if (state_ == resetting)
     RHUNE_DEBUG("In Resetting state. Sending a command failed 0x%x", static_cast<u32>(status));
   delegate_.reportError(
       {.status = RangingStatus::command_not_sent, .arguments = {kSendToRadio, static_cast<u32>(status)}});
-  abandon_command(status == IoStatus::not_ready);
+  abandon_command(status == IoStatus::not_ready ? CommandLoss::radio_is_down : CommandLoss::not_sent);
 }
 
 // Some who were refused only wait for this.
@@ -193,13 +203,23 @@ void RhuneServiceHandle::tell_of_room() {
 }
 
 // What the radio has not got completely is worth nothing.
-void RhuneServiceHandle::abandon_command(bool is_radio_down) {
+void RhuneServiceHandle::abandon_command(CommandLoss loss) {
   while (!commands_.is_empty() && !header_of(commands_[0]).begins()) commands_.take_oldest();
-  delegate_.onCommandDropped(header_of(asked_).id, session_, is_radio_down);
+  delegate_.onCommandDropped(header_of(asked_).id, session_, loss);
+}
+
+// The radio also answers what has been taken out of the queue since.
+bool RhuneServiceHandle::is_answer(Bytes response) const {
+  constexpr u32 kSession = 6;
+  const u32 id = header_of(asked_).id;
+  if (header_of(response).id != id) return false;
+  const bool names_session = id == kRangeDisable || is_range_enable(id);
+  return !names_session ||
+         Reader(response.subspan(std::min<u64>(kSession, response.size()))).read<u16>() == session_;
 }
 
 void RhuneServiceHandle::_onCommandResponse() {
-  if (!is_waiting_) return;
+  if (!is_waiting_ || waits_for_room_) return;
   is_waiting_ = false;
   patience_.stop();
   drain_.signal();
@@ -207,6 +227,7 @@ void RhuneServiceHandle::_onCommandResponse() {
 
 // The queue stands still until the host resets the jobs.
 void RhuneServiceHandle::_onResponseTimeout() {
+  if (waits_for_room_) return send_command();
   RHUNE_ERROR("cmd response timer expired");
   delegate_.reportError({.status = RangingStatus::radio_not_responding});
 }
@@ -232,11 +253,14 @@ void RhuneServiceHandle::endReset() {
 void RhuneServiceHandle::clearCommandQueue() {
   RHUNE_LOG("clearCommandQueue() called");
   patience_.stop();
-  if (std::exchange(is_waiting_, false) && !header_of(asked_).ends()) abandon_command(false);
+  const bool has_been_sent = !std::exchange(waits_for_room_, false) && header_of(asked_).ends();
+  if (std::exchange(is_waiting_, false))
+    abandon_command(has_been_sent ? CommandLoss::not_answered : CommandLoss::not_sent);
   for (u32 left = commands_.count(); left; --left)
     if (const auto command = commands_.take_oldest(); header_of(command).begins())
-      delegate_.onCommandDropped(header_of(command).id, session_of(command), false);
-  tell_of_room();
+      delegate_.onCommandDropped(header_of(command).id, session_of(command), CommandLoss::not_sent);
+  has_refused_ = false;
+  delegate_.onCommandQueueHasRoom();
   drain_.signal();
 }
 
@@ -260,11 +284,11 @@ void RhuneServiceHandle::_stopTimeSyncRoutine() {
 }
 
 void RhuneServiceHandle::_timeSyncTick() {
-  if (awaits_time_) {
-    if (missed_times_ == kMostMissedTimes) return;
+  if (awaits_time_ && missed_times_ < kMostMissedTimes) {
     if (++missed_times_ == kMostMissedTimes)
-      return delegate_.reportError({.status = RangingStatus::time_sync_not_responding});
-    RHUNE_LOG("Missed timeSync. Counter: %u", missed_times_);
+      delegate_.reportError({.status = RangingStatus::time_sync_not_responding});
+    else
+      RHUNE_LOG("Missed timeSync. Counter: %u", missed_times_);
   }
   awaits_time_ = true;
   Writer no_answer({});
@@ -327,7 +351,7 @@ void RhuneServiceHandle::take_message(Bytes message) {
     return report_malformed(RangingStatus::malformed_event, RangingDetail::payload_size, size, kLongestEvent);
   if (header.group == kTransportGroup) return take_transport_message(header, message);
   if (header.group) return;
-  if (header.type == kRadioResponse) _onCommandResponse();
+  if (header.type == kRadioResponse && is_answer(message)) _onCommandResponse();
   delegate_.handleRhunePacket(
       header.type == kRadioResponse ? RadioPacketClass::response : RadioPacketClass::event, message);
 }
@@ -346,12 +370,13 @@ void RhuneServiceHandle::take_transport_message(RhuneRadioMessageHeader header, 
     return delegate_.reportError({.status = RangingStatus::radio_transport_error,
                                   .arguments = {answer.status, static_cast<s64>(+about.id)}});
   }
+  if (about.id != header_of(asked_).id) return;
   if (answer.status) {
     RHUNE_LOG("apld status = 0x%x. OID = 0x%x", answer.status, +about.id);
     delegate_.reportError({.status = RangingStatus::radio_response_error,
                            .detail = RangingDetail::fragment_error,
                            .arguments = {answer.status, static_cast<s64>(+about.id)}});
-    if (!header_of(asked_).ends()) abandon_command(false);
+    if (!header_of(asked_).ends()) abandon_command(CommandLoss::not_sent);
   }
   _onCommandResponse();
 }

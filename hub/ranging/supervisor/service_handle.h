@@ -32,7 +32,7 @@ class RhuneServiceHandle {
     return sendAnyway(bytes_of(message), name);
   }
   // These also go while it resets them.
-  void configureFWSleep(bool is_allowed);
+  IoStatus configureFWSleep(bool is_allowed);
   IoStatus sendRangeDisable(u16 session, bool is_final);
   IoStatus sendSessionData(u16 session, const SessionData& data);
   IoStatus sendGRSubratingCommand(u16 session, u8 subrate);
@@ -65,11 +65,13 @@ class RhuneServiceHandle {
   void take_transport_message(RhuneRadioMessageHeader header, Bytes message);
 
   void _processCommandQueue();
+  void send_command();
+  bool is_answer(Bytes response) const;
   void _onCommandResponse();
   void _onResponseTimeout();
   void _timeSyncTick();
   void _stopTimeSyncRoutine();
-  void abandon_command(bool is_radio_down);
+  void abandon_command(CommandLoss loss);
   void tell_of_room();
   void report_malformed(RangingStatus what, RangingDetail detail, s64 seen, s64 expected = 0);
 
@@ -79,6 +81,7 @@ class RhuneServiceHandle {
   RadioTransportRequest asked_{};  // the latest that the radio got
   u16 session_ = 0;                // that it is about, also if it is a later fragment
   bool is_waiting_ = false;        // for its answer
+  bool waits_for_room_ = false;    // before it can be sent
   RhuneHandleState state_ = RhuneHandleState::commands_allowed;
   bool has_refused_ = false;  // a message, for want of room
   u32 sent_while_resetting_ = 0;

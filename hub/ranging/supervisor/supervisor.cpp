@@ -68,7 +68,12 @@ void VelkoBEVRhuneSupervisor::endpointNotificationCallback(HMXEndpoint& from, En
 
 void VelkoBEVRhuneSupervisor::onRhuneStateUpdate(u32 state) {
   RHUNE_DEBUG("BEVRhuneSupervisor::onRhuneStateUpdate (state: %d)", state);
-  if (state == kRadioWorks && time_sync_users_) radio_.activateTimeSyncRoutine();  // it ended with the radio
+  is_radio_up_ = state == kRadioWorks;
+  if (is_radio_up_) {  // and has forgotten what it was told before
+    if (time_sync_users_) radio_.activateTimeSyncRoutine();
+    owes_sleep_ = sleep_blockers_;
+    tell_of_sleep();
+  }
   if (state != kRadioWantsFirmware) return;
   RHUNE_LOG("Cleanup on RhuneSecureROM state update");
   scheduler_.resetAllTasks();
@@ -90,6 +95,17 @@ void VelkoBEVRhuneSupervisor::onCommandQueueDrained() {
   settings_.queue_clear_allowed = 1;
   publish(HostReportKind::queue_drained, u8{1});
   radio_.endReset();
+}
+
+// What the radio has not heard changes what it does, not what is wanted of it.
+void VelkoBEVRhuneSupervisor::onCommandDropped(u32 id, u16 session, CommandLoss loss) {
+  if (id == kRadioSleep) owes_sleep_ = true;
+  if (id == kRadioUpdate) finish_share_update();
+  scheduler_.commandDropped(id, session, loss);
+}
+void VelkoBEVRhuneSupervisor::onCommandQueueHasRoom() {
+  scheduler_.endUnwanted();
+  tell_of_sleep();
 }
 
 IoStatus VelkoBEVRhuneSupervisor::writeData(u32, Bytes data, Client, const WriteReply*) {
@@ -121,7 +137,12 @@ void VelkoBEVRhuneSupervisor::_configureFWSleep(bool is_allowed) {
   const u32 before = is_allowed ? sleep_blockers_-- : sleep_blockers_++;
   if (!settings_.allow_sleep) return RHUNE_LOG("_configureFWSleep cmd ignored. Sleep not allowed.");
   if (settings_.sleep_between) return RHUNE_LOG("_configureFWSleep cmd ignored. SBR enabled.");
-  if (before == u32{is_allowed}) radio_.configureFWSleep(is_allowed);
+  if (before != u32{is_allowed}) return;
+  owes_sleep_ = radio_.configureFWSleep(is_allowed) != IoStatus::ok;
+}
+void VelkoBEVRhuneSupervisor::tell_of_sleep() {
+  if (!owes_sleep_ || !is_radio_up_ || !settings_.allow_sleep || settings_.sleep_between) return;
+  owes_sleep_ = radio_.configureFWSleep(!sleep_blockers_) != IoStatus::ok;
 }
 
 void VelkoBEVRhuneSupervisor::_requestTimeSyncActivation() {

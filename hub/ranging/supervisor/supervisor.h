@@ -25,10 +25,8 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   void onRhuneDidOpenUserClient() override;
   void onRhuneDidCloseUserClient() override;
   void onCommandQueueDrained() override;
-  void onCommandQueueHasRoom() override { scheduler_.endUnwanted(); }
-  void onCommandDropped(u32 id, u16 session, bool is_radio_down) override {
-    scheduler_.commandDropped(id, session, is_radio_down);
-  }
+  void onCommandQueueHasRoom() override;
+  void onCommandDropped(u32 id, u16 session, CommandLoss loss) override;
 
   u32 onJobCreated(const ServiceRequest& request) override;
   void onJobDestroyed(u16 ticket, u32 coexistence_ticket) override;
@@ -72,6 +70,8 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   IoStatus take_completion(const RhunePacketRecord& record);
   IoStatus take_block(const RhunePacketRecord& record, u64 size);
   BEVRhuneJob* job_of(u16 session);
+  BEVRhuneJob* job_of_block(const RhunePacketRecord& record);
+  void finish_share_update();
   void publish(HostReportKind kind, const auto&... parts) {
     publishReport(HMX_get_time(), RhuneHostReport::of(kind, parts...), false);
   }
@@ -86,6 +86,7 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   void _cancelTimeSyncActivation();
   void processPendingTimeSyncWork();
   void _configureFWSleep(bool is_allowed);
+  void tell_of_sleep();
   IoStatus get_route(Writer& out);
   IoStatus set_route(bool is_to_hub);
   IoStatus set_mac_address(u64 address);
@@ -108,6 +109,8 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   } settings_;
 
   u32 sleep_blockers_ = 0, time_sync_users_ = 0;
+  bool is_radio_up_ = false;
+  bool owes_sleep_ = false;                                // the radio may not know whether it may sleep
   bool owes_readiness_ = false, owes_conversion_ = false;  // as soon as times can be converted
   ConvertTimeCommandPacket conversion_{};
 };

@@ -1,47 +1,10 @@
 // needs: images/hubfw
 // Ranging as the host's daemon knows it, with the radio on its bus.
-#include "host/hub/ranging.h"
-
-#include <gtest/gtest.h>
+#include "tests/hub/ranging/ranging.h"
 
 #include "common/reader.h"
 
 namespace {
-using host::Ranging;
-using Event = Ranging::Event;
-
-struct Booted : host::HubMachine {
-  Booted() { session.boot(); }
-};
-
-struct RangingTest : testing::Test {
-  RangingTest() {  // the hub learns the radio's time with the first job
-    constexpr u16 kTicket = 99;
-    EXPECT_EQ(ranging.request(kTicket), IoStatus::ok);
-    run(30);
-    EXPECT_EQ(ranging.cancel(kTicket), IoStatus::ok);
-    run(1);
-    ranging.events.clear();
-  }
-  void run(u64 milliseconds) { machine.session.run_for(milliseconds * soc::kMillisecond); }
-  void range(u16 ticket) {
-    EXPECT_EQ(ranging.request(ticket), IoStatus::ok);
-    EXPECT_EQ(ranging.start(ticket, 0), IoStatus::ok);
-    run(10);
-  }
-  void allow(std::initializer_list<u8> addresses) {
-    std::vector<u8> packet(9 + 6 * addresses.size());
-    packet[1] = static_cast<u8>(addresses.size());
-    for (u32 i = 0; const u8 address : addresses) packet[9 + 6 * i++] = address;
-    const std::span<const std::byte> data = std::as_bytes(std::span(packet));
-    EXPECT_EQ(ranging.service().set(kAllowlist, data), IoStatus::ok);
-  }
-  std::vector<Event> events() { return std::exchange(ranging.events, {}); }
-
-  Booted machine;
-  Ranging ranging{machine};
-};
-
 TEST_F(RangingTest, TellsDistancesFromTheWantedTimeOn) {
   machine.board.ranging_radio.distance = 2.5;
   EXPECT_EQ(ranging.request(7), IoStatus::ok);

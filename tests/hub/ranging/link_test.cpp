@@ -78,6 +78,7 @@ TEST_F(RangingLink, DamagedPacketsAreReportedAndTheNextOnesAreRead) {
   for (int i = 0; i < 3; ++i) EXPECT_EQ(say_hello(), IoStatus::ok);
   run(1600);
   EXPECT_EQ(count(kRadioError), 3u);
+  EXPECT_EQ(count(kRadioMonitor), 3u) << "they come whole, whatever else the host monitors";
   EXPECT_EQ(say_hello(), IoStatus::ok);
   run(10);
   EXPECT_EQ(count(kRadioAnswer), 1u);

@@ -1,0 +1,367 @@
+// needs: images/hubfw
+// A radio whose answers are late, lost, damaged, refusals or doubled. Afterwards it does what the host has last asked for.
+#include <map>
+#include <random>
+
+#include "hub/ranging/link/transport.h"
+#include "tests/hub/ranging/ranging.h"
+
+namespace {
+using Illness = soc::RangingRadio::Illness;
+
+constexpr u32 kStop = 0x03, kStartPeer = 0x10, kUpdateShared = 0x14, kStartFira = 0x40;  // commands
+constexpr u8 kSharing = 15, kGeneral = 14;                                               // advertisements
+
+struct RangingFailures : RangingTest {
+  void fall_ill(u32 command, Illness illness) {  // once
+    radio.illness = [=, left = 1](u32 asked) mutable {
+      return asked == command && left-- > 0 ? illness : Illness::none;
+    };
+  }
+  bool has_reported(RangingStatus status) const {
+    return std::ranges::any_of(ranging.errors, [=](auto& error) { return error.status == status; });
+  }
+  // As the host does for itself, beside the supervisor.
+  IoStatus say_hello() {
+    const u8 request[] = {0, 1, 0, 0, 8, 0, 0x40, 0, 0, 0, 0, 0, 0};
+    return machine.driver.service("rhune").command(0x28, std::as_bytes(std::span(request))).status;
+  }
+  ServiceRequest general(u16 ticket) {
+    ServiceRequest request = Ranging::request_for(ticket, Ranging::kGeneralized);
+    request.has_advertisement_trigger = 1;
+    request.packet_type = kGeneral;
+    return request;
+  }
+  IoStatus start_with_connection(u16 ticket) {
+    return ranging.service()
+        .command(kTriggerRangingStart, bytes_of(RangingTrigger{.ticket = ticket, .on_connection_event = 1}))
+        .status;
+  }
+  void connect() {  // the Bluetooth controller has a connection event
+    struct [[gnu::packed]] {
+      u8 id = 3, unused[3] = {};
+      u64 time;
+      u8 more = 0;
+      u16 counter = 100;
+    } const event{.time = machine.chip.ticks()};
+    EXPECT_EQ(ranging.service().command(kEmulatedBTPacket, bytes_of(event)).status, IoStatus::ok);
+    run(10);
+  }
+
+  soc::RangingRadio& radio = machine.board.ranging_radio;
+};
+
+TEST_F(RangingFailures, AResetEndsASessionWhoseStartWasNeverConfirmed) {
+  for (const Illness illness : {Illness::damaged, Illness::lost}) {
+    fall_ill(kStartPeer, illness);
+    EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeer), IoStatus::ok);
+    EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
+    run(600);
+    EXPECT_EQ(radio.sessions(), 1u);
+    EXPECT_EQ(ranging.reset(), IoStatus::ok);
+    run(20);
+    EXPECT_EQ(radio.sessions(), 0u);
+  }
+  EXPECT_EQ(ranging.resets, 2u);
+}
+
+TEST_F(RangingFailures, AFullTransportIsWaitedFor) {
+  range(1);
+  radio.is_silent = true;
+  while (say_hello() == IoStatus::ok) {
+  }
+  ranging.errors.clear();
+  EXPECT_EQ(ranging.cancel(1), IoStatus::ok);
+  run(150);
+  EXPECT_TRUE(ranging.errors.empty());
+  radio.is_silent = false;
+  run(1'600);
+  EXPECT_EQ(radio.sessions(), 0u);
+}
+
+TEST_F(RangingFailures, AnAnswerThatComesLateStillCounts) {
+  fall_ill(kStartFira, Illness::late);
+  range(1);
+  run(600);
+  EXPECT_TRUE(has_reported(RangingStatus::radio_not_responding));
+  range(2);
+  EXPECT_EQ(radio.sessions(), 2u);
+  EXPECT_EQ(ranging.stop(1), IoStatus::ok);
+  EXPECT_EQ(ranging.cancel(2), IoStatus::ok);
+  run(10);
+  EXPECT_EQ(radio.sessions(), 0u);
+}
+
+TEST_F(RangingFailures, ARefusedStopIsSaidAgain) {
+  for (const bool is_cancelled : {false, true}) {
+    range(1);
+    fall_ill(kStop, Illness::refused);
+    EXPECT_EQ(ranging.stop(1), IoStatus::ok);
+    run(5);
+    EXPECT_EQ(radio.sessions(), 1u);
+    if (is_cancelled) {
+      EXPECT_EQ(ranging.cancel(1), IoStatus::ok);
+    }
+    run(110);
+    EXPECT_EQ(radio.sessions(), 0u);
+  }
+}
+
+TEST_F(RangingFailures, TheAnswerToAStopIsNotTakenForThatToAStart) {
+  EXPECT_EQ(ranging.request(1), IoStatus::ok);
+  EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
+  const u8 refusal[133] = {0, 0x03, 0x80, 0, 0, 5};  // of a stop, for session 0
+  EXPECT_EQ(ranging.service().command(0x3D, std::as_bytes(std::span(refusal))).status, IoStatus::ok);
+  run(10);
+  EXPECT_EQ(radio.sessions(), 1u);
+  EXPECT_EQ(ranging.stop(1), IoStatus::ok);
+  run(10);
+  EXPECT_EQ(radio.sessions(), 0u);
+}
+
+TEST_F(RangingFailures, AStartDuringAStopIsRememberedOrRefused) {
+  EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
+  for (const bool restarts : {false, true, false}) {
+    EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
+    EXPECT_EQ(ranging.advertise(false, 9, kGeneral), IoStatus::ok);
+    run(150);
+    EXPECT_EQ(radio.sessions(), 1u);
+    events();
+    EXPECT_EQ(ranging.stop(3), IoStatus::ok);
+    if (restarts) {
+      radio.restart();
+      run(5);
+      ranging.open();
+    }
+    EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
+    run(50);
+    EXPECT_EQ(ranging.advertise(false, 9, kGeneral), IoStatus::ok);
+    run(150);
+    EXPECT_EQ(radio.sessions(), 1u) << restarts;
+    EXPECT_EQ(ranging.stop(3), IoStatus::ok);
+    run(10);
+  }
+  range(1);
+  EXPECT_EQ(ranging.stop(1), IoStatus::ok);
+  const bool is_started = ranging.start(1, 0) == IoStatus::ok;
+  run(10);
+  EXPECT_EQ(radio.sessions(), u32{is_started});
+}
+
+TEST_F(RangingFailures, StartsAtTheRightTimeAfterTheRadioWasSilent) {
+  EXPECT_EQ(ranging.request(1), IoStatus::ok);
+  radio.is_silent = true;
+  run(6'000);
+  radio.is_silent = false;
+  run(1'100);
+  const u64 asked = machine.chip.core.now() / soc::kMicrosecond;
+  EXPECT_EQ(ranging.start(1, 100'000), IoStatus::ok);
+  run(150);
+  ASSERT_FALSE(ranging.ranges.empty());
+  EXPECT_NEAR(static_cast<double>(ranging.ranges[0].time - asked), 100'000, 20);
+}
+
+TEST_F(RangingFailures, AJobWhoseStartFailedStartsWhenItIsAskedAgain) {
+  constexpr u16 kUnknown = 37;
+  for (const auto& kind : {Ranging::kFira, Ranging::kPeerToPeer, Ranging::kKeyBased}) {
+    EXPECT_EQ(ranging.request(1, kind), IoStatus::ok);
+    for (const u16 status : {u16{5}, kUnknown}) {
+      radio.refuses_with = status;
+      EXPECT_EQ(ranging.start(1, 1), IoStatus::ok);
+      run(10);
+      radio.refuses_with = 0;
+    }
+    radio.is_silent = true;  // and the host makes the hub forget what it has asked
+    EXPECT_EQ(ranging.start(1, 1), IoStatus::ok);
+    run(10);
+    radio.is_silent = false;
+    EXPECT_EQ(ranging.service().set(kUwbCommsRoute, u8{true}), IoStatus::ok);
+    run(600);
+    EXPECT_EQ(radio.sessions(), 0u) << int{kind.kind};
+    EXPECT_EQ(ranging.start(1, 1), IoStatus::ok) << int{kind.kind};
+    run(10);
+    EXPECT_EQ(radio.sessions(), 1u) << int{kind.kind};
+    EXPECT_EQ(ranging.cancel(1), IoStatus::ok);
+    run(10);
+  }
+}
+
+TEST_F(RangingFailures, EachJobGetsAConnectionEventAlsoAfterARefusal) {
+  for (const u16 ticket : {1, 2}) {
+    EXPECT_EQ(ranging.request(ticket, Ranging::kPeerToPeer), IoStatus::ok);
+    EXPECT_EQ(start_with_connection(ticket), IoStatus::ok);
+  }
+  radio.refuses_with = 5;
+  connect();
+  radio.refuses_with = 0;
+  for (const u32 sessions : {1, 2, 2}) {
+    connect();
+    EXPECT_EQ(radio.sessions(), sessions);
+  }
+}
+
+TEST_F(RangingFailures, SharingGoesOnAfterAnUpdateThatFailed) {
+  EXPECT_EQ(ranging.request(2, Ranging::kShared), IoStatus::ok);
+  const auto advertise = [&] {
+    EXPECT_EQ(ranging.advertise(false, 9, kSharing), IoStatus::ok);
+    run(30);
+  };
+  advertise();
+  fall_ill(kUpdateShared, Illness::refused);
+  advertise();
+  EXPECT_EQ(radio.updates, 0u);
+  advertise();
+  EXPECT_EQ(radio.updates, 1u);
+  advertise();
+  EXPECT_EQ(radio.updates, 1u) << "one at a time";
+  radio.restart();
+  run(1);
+  ranging.open();
+  run(50);
+  advertise();
+  advertise();
+  EXPECT_EQ(radio.updates, 2u);
+}
+
+TEST_F(RangingFailures, TheRadioMaySleepWhenTheLastJobHasEndedWhateverWasLost) {
+  EXPECT_EQ(ranging.service().set(kAllowN7Sleep, u8{1}), IoStatus::ok);
+  range(1);
+  EXPECT_FALSE(radio.may_sleep);
+  radio.is_silent = true;
+  EXPECT_EQ(ranging.stop(1), IoStatus::ok);
+  run(5);
+  EXPECT_EQ(ranging.cancel(1), IoStatus::ok);
+  run(600);
+  radio.is_silent = false;
+  EXPECT_FALSE(radio.may_sleep);
+  EXPECT_EQ(ranging.reset(), IoStatus::ok);
+  run(20);
+  EXPECT_TRUE(radio.may_sleep);
+  range(1);
+  radio.restart();
+  run(1);
+  ranging.open();
+  run(10);
+  EXPECT_FALSE(radio.may_sleep) << "there is still a job";
+}
+
+TEST_F(RangingFailures, ActivityIsToldByKind) {
+  const Ranging::Kind* const kinds[] = {&Ranging::kPeerToPeer, &Ranging::kFira, &Ranging::kKeyBased,
+                                        &Ranging::kGeneralized};
+  for (u16 ticket = 0; ticket < 4; ++ticket) EXPECT_EQ(ranging.request(ticket, *kinds[ticket]), IoStatus::ok);
+  ranging.others.clear();
+  EXPECT_EQ(ranging.service().command(kSendActivityReport).status, IoStatus::ok);
+  run(1);
+  ASSERT_EQ(ranging.others.size(), 1u);
+  const auto activity = ranging.others[0].as<RangingActivity>();
+  ASSERT_EQ(activity.count, 4u);
+  for (u32 i = 0; i < 4; ++i) EXPECT_EQ(activity.entries[i] & 0xFFFF, 3 - i);
+}
+
+TEST_F(RangingFailures, BlocksOfAStandardSessionReachItsJob) {
+  ServiceRequest request = Ranging::request_for(1, Ranging::kFira);
+  for (const u32 antenna : {63, 64}) reinterpret_cast<u8*>(&request)[antenna] = 3;
+  EXPECT_EQ(ranging.request(request), IoStatus::ok);
+  EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
+  run(10);
+  ranging.others.clear();
+  u8 event[133] = {1, 0x54, 0xC0, 0, 0, 0, 0, 0, 0, 24};  // session 0
+  EXPECT_EQ(ranging.service().command(0x3D, std::as_bytes(std::span(event))).status, IoStatus::ok);
+  run(1);
+  ASSERT_EQ(ranging.others.size(), 1u);
+  EXPECT_EQ(ranging.others[0].kind, HostReportKind::block_complete);
+}
+
+// Jobs of all kinds, a host that changes its mind, and a radio with which one answer in four has an illness. Tickets 8 and 9
+// share: they range from the next advertisement on, for as long as they are there.
+struct RangingInDisorder : RangingFailures {
+  static constexpr u16 kTickets = 10, kInitiator = 8, kResponder = 9;
+
+  u32 draw(u32 choices) { return static_cast<u32>(random() % choices); }
+
+  IoStatus request(u16 ticket) {
+    const Ranging::Kind* const kinds[] = {
+        &Ranging::kFira,     &Ranging::kFira,     &Ranging::kPeerToPeer,  &Ranging::kPeerToPeer,
+        &Ranging::kKeyBased, &Ranging::kKeyBased, &Ranging::kGeneralized, &Ranging::kGeneralized,
+        &Ranging::kShared,   &Ranging::kShared};
+    ServiceRequest request = Ranging::request_for(ticket, *kinds[ticket]);
+    request.has_advertisement_trigger = 1;
+    request.packet_type = kGeneral;
+    request.trigger = ticket == kResponder;
+    request.range_enable[12] = static_cast<u8>(ticket);  // by which the radio's sessions are known here
+    return ranging.request(request);
+  }
+  void reset() {
+    EXPECT_EQ(ranging.reset(), IoStatus::ok);
+    jobs.clear();
+  }
+  void change_mind() {
+    const u16 ticket = static_cast<u16>(draw(kTickets));
+    const u32 what = draw(4);
+    if (!jobs.contains(ticket)) {
+      EXPECT_EQ(request(ticket), IoStatus::ok);
+      jobs[ticket] = ticket >= kInitiator;
+    } else if (what == 0) {
+      EXPECT_EQ(ranging.cancel(ticket), IoStatus::ok);
+      jobs.erase(ticket);
+    } else if (ticket < kInitiator) {
+      const IoStatus status = what == 1 ? ranging.stop(ticket) : ranging.start(ticket, 1);
+      if (status == IoStatus::ok) jobs[ticket] = what != 1;
+    }
+  }
+  void advertise() {
+    EXPECT_EQ(ranging.advertise(false, 9, kGeneral), IoStatus::ok);
+    EXPECT_EQ(ranging.advertise(false, 9, kSharing), IoStatus::ok);
+    EXPECT_EQ(ranging.advertise(true, 5, kSharing), IoStatus::ok);
+  }
+  void disturb() {
+    radio.illness = [this](u32) { return draw(4) ? Illness::none : Illness(1 + draw(5)); };
+    radio.lateness = (1 + draw(600)) * soc::kMillisecond;
+    ranging.errors.clear();
+    for (u32 i = 0; i < 30; ++i) {
+      change_mind();
+      if (!draw(3)) advertise();
+      if (!draw(10)) ++radio.damages;  // also of what it tells by itself
+      machine.session.run_for(draw(3) ? draw(700) * soc::kMicrosecond : draw(100) * soc::kMillisecond);
+      if (!draw(60)) reset();
+    }
+    radio.illness = nullptr;
+    radio.damages = 0;
+    if (draw(8)) return;
+    radio.restart();
+    run(5);
+    ranging.open();
+  }
+
+  std::mt19937 random{33};
+  std::map<u16, bool> jobs;  // whether they are to range
+};
+
+TEST_F(RangingInDisorder, TheRadioDoesWhatTheHostHasLastAskedForAndNothingElse) {
+  allow({5});
+  for (u32 round = 0; round < 60; ++round) {
+    disturb();
+    run(1'200);
+    if (has_reported(RangingStatus::radio_not_responding)) reset();
+    run(200);
+    for (const u32 ticket : radio.numbers())
+      ASSERT_TRUE(jobs[static_cast<u16>(ticket)]) << ticket << " in round " << round;
+
+    for (auto& [ticket, ranges] : jobs) {
+      if (ticket >= kInitiator) continue;
+      ranges = draw(2);
+      const IoStatus status = ranges ? ranging.start(ticket, 1) : ranging.stop(ticket);
+      EXPECT_TRUE(status == IoStatus::ok || radio.numbers().contains(ticket) == ranges) << ticket;
+    }
+    run(10);
+    for (u32 i = 0; i < 2; ++i) {
+      advertise();
+      run(10);
+    }
+    std::multiset<u32> wanted;
+    for (const auto& [ticket, ranges] : jobs)
+      if (ranges) wanted.insert(ticket);
+    ASSERT_EQ(radio.numbers(), wanted) << "round " << round;
+  }
+}
+}  // namespace
