@@ -32,14 +32,16 @@ void refresh(const void* record, u64 size) {
   if (has_cacheable) KSQ_cache_clean_invalidate(record, size);
 }
 
-// A recovery may go on beside the background thread, and both serve the host.
 void kpqServiceMapRequests() {
+  GpuMapRing* const control = host_record(kpqMapRequestBlock->ring);
+  if (!control) return;
+  volatile GpuMapRing& ring = *control;
+  if (ring.read == ring.write % kGpuMapRingEntries) return;
+  const GpuMemory* const entries = host_record(kpqMapRequestBlock->entries, kGpuMapRingEntries);
+  if (!entries) return;
+  // A recovery may go on beside the background thread, and both serve the host.
   static _ksq_lock lock;
   const LockGuard guard(lock);
-  GpuMapRing* const control = host_record(kpqMapRequestBlock->ring);
-  const GpuMemory* const entries = host_record(kpqMapRequestBlock->entries, kGpuMapRingEntries);
-  if (!control || !entries) return;
-  volatile GpuMapRing& ring = *control;
   while (ring.read != ring.write % kGpuMapRingEntries) {
     const GpuMemory memory = entries[ring.read % kGpuMapRingEntries];
     if (!is_ours(start_of(memory))) memory.flags& GpuMemory::kMap ? kpqMapMemory(memory) : unmap(memory);

@@ -1,12 +1,14 @@
 // A channel belongs to the context of its first command until it has nothing left to do.
+#include <utility>
+
 #include "gpu/data_masters/data_master.h"
 #include "gpu/threads/events.h"
-#include "gpu/work/state.h"
 #include "gpu/work/work.h"
 
 _ksq_lock kpqWorkStateLock;
 Channel kpqChannels[kGpuChannels];
 ChannelSets kpqChannelSets;
+bool kpqChannelIsAwaited = false;
 
 namespace {
 // The host sees which channels compute.
@@ -66,5 +68,5 @@ void kpqSchedulerUnbind(Channel& channel) {
   leave_time_slice(channel);
   channel.context->channel = GpuChannelContext::kUnbound;
   channel = {.entries = channel.entries};
-  if (kpqRingsPending()) kpqPostEvent(kpqBackground, kKickAll);  // another context may wait for the channel
+  if (std::exchange(kpqChannelIsAwaited, false)) kpqPostEvent(kpqBackground, kKickAll);
 }

@@ -68,6 +68,7 @@ struct ChannelSets {
   ChannelMask waiting_for[kGpuChannels + 1];
 };
 extern ChannelSets kpqChannelSets;
+extern bool kpqChannelIsAwaited;  // work of a context is left in the host's ring until another one has ended
 
 // Pixel work goes first: it frees the memory that vertex work needs.
 constexpr GpuDataMaster kDataMasterOrder[] = {kPixel, kVertex, kCompute};

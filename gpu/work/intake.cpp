@@ -15,20 +15,21 @@ namespace {
 constexpr u32 kMostTaken[kDataMasters] = {20, 20, 4};
 
 // The host gives a channel to another context as soon as it has seen the last stamp of the one before.
-bool is_free_for(const GpuChannelContext* context, Channel& channel) {
+bool is_free_for(const GpuChannelContext* context, Channel& channel, bool& has_accepted) {
   if (!channel.context || channel.context == context) return true;
-  if (kpqChannelComplete(channel.level, channel.data_master)) kpqRunWork();
+  has_accepted |= kpqChannelComplete(channel.level, channel.data_master);
   if (channel.context && channel.made == channel.completed) kpqSchedulerUnbind(channel);
+  kpqChannelIsAwaited |= channel.context != nullptr;
   return !channel.context;
 }
 
 // False: the channel still works for another context. The entry stays until it is free.
-bool take(const GpuWorkEntry& entry, u32 data_master) {
+bool take(const GpuWorkEntry& entry, u32 data_master, bool& has_accepted) {
   const u32 channel = entry.channel & 0xFF;
   GpuChannelContext* const context = host_record(entry.context);
   if (entry.data_master != data_master || channel >= kGpuChannels || !context) return true;
   const LockGuard lock(kpqWorkStateLock);
-  if (!is_free_for(context, kpqChannels[channel])) return false;
+  if (!is_free_for(context, kpqChannels[channel], has_accepted)) return false;
   report(GpuEvent::kWorkTaken, data_master, entry.context.address, entry.write, context->time_slice.address);
   if (entry.context_changed) {
     refresh(context);
@@ -39,7 +40,7 @@ bool take(const GpuWorkEntry& entry, u32 data_master) {
   if (!context->accepted) context->busy = 1;
   context->write = entry.write;
   context->submitted = 1;
-  if (kpqCommandRingSubmit(context, channel, data_master)) kpqRunWork();
+  has_accepted |= kpqCommandRingSubmit(context, channel, data_master);
   return true;
 }
 
@@ -47,7 +48,12 @@ bool take(const GpuWorkEntry& entry, u32 data_master) {
 void take_turn(HostWork& ring, u32 data_master, u32& taken) {
   constexpr u32 kTurns[kDataMasters] = {2, 3, 1};
   for (u32 left = kTurns[data_master]; left && !ring.is_empty() && !ring.is_held_up(); --left, ++taken)
-    ring.take([=](const GpuWorkEntry& entry) { return take(entry, data_master); });
+    ring.take([=](const GpuWorkEntry& entry) {
+      bool has_accepted = false;
+      const bool is_taken = take(entry, data_master, has_accepted);
+      if (has_accepted) kpqRunWork();
+      return is_taken;
+    });
 }
 
 // The rings of a level take turns. Whether some work has to be left, and whether because more urgent work has come.

@@ -113,5 +113,7 @@ bool kpqCommandRingSubmit(GpuChannelContext* context, u32 number, u32 data_maste
   if (scanned >= size || end >= size) return false;
   scan.ring.control->write = end;
   kpqCommandRingScan(scan, channel, scanned, end);
+  if (!channel.context || channel.is_idle())
+    scan.ring.control->read = context->scanned;  // nothing but skipped ones
   return channel.context && kpqChannelAccept(number);
 }

@@ -157,6 +157,11 @@ GpuStamp GpuQueue::submit(const GpuWork& work) {
   return stamp;
 }
 
+void GpuQueue::submit_command(u64 address) {
+  add_command(address);
+  push_commands();
+}
+
 void GpuQueue::push_commands() {
   driver_.push({.data_master = data_master, .context = context_, .write = next_command_, .channel = channel},
                level);

@@ -57,6 +57,8 @@ class GpuQueue {
   bool has_room() const;  // for any work
   GpuStamp submit(const GpuWork& work);
   void submit_barriers(const GpuWork& work);  // ahead of the work, which is the next to be submitted
+  void submit_command(u64 address);           // any, sensible or not
+  bool is_taken() const { return ring_->read == next_command_; }
   GpuSharedTarget add_target(u32 commands);
   void give_up_work();  // its stamps count as reached
 

@@ -241,16 +241,17 @@ TEST_F(GpuCounters, FillTheHostsBuffer) {
 TEST_F(GpuCounters, ComeFromSourcesThatTheHostDescribes) {
   constexpr u32 kBuffer = 0x12400, kPosition = 0x12408, kEnable = 0x12410, kTrigger = 0x12418,
                 kChoice = 0x12420;
+  constexpr u32 kWanted = 100, kSample = 4 + kWanted;  // words
   const auto sources = machine.pool.add<GpuCounterSource>(2);
   const auto buffers = machine.pool.add<GpuCounterBuffer>(2);
-  const auto own = machine.pool.add<u64>(64), end = machine.pool.add<u64>();
+  const auto own = machine.pool.add<u64>(256), end = machine.pool.add<u64>();
   state.counter_sources = sources.address;
   state.counter_source_count = 2;
   state.counter_buffers = buffers.address;
-  state.counters[0] = counter(0, GpuCounterDescriptor::kPlain);
+  for (u16 i = 0; i < kWanted; ++i) state.counters[i] = counter(i, GpuCounterDescriptor::kPlain);
   sources[0]->buffers = sources[1]->buffers = sources[1]->first_buffer = 1;
   sources[0]->flags = sources[1]->flags = GpuCounterSource::kWithWork;
-  sources[0]->counter_count = 1;
+  sources[0]->counter_count = kWanted;
   sources[1]->address_mask = ~u64{0};
   sources[1]->base_register = kBuffer;
   sources[1]->write_register = kPosition;
@@ -259,7 +260,7 @@ TEST_F(GpuCounters, ComeFromSourcesThatTheHostDescribes) {
   sources[1]->counter_register = kChoice;
   sources[1]->counters[0] = 44;
   sources[1]->counter_count = 1;
-  *buffers[0].record = {.size = 64 * sizeof(u64), .base = own.address, .limits = {0, end.address}};
+  *buffers[0].record = {.size = 256 * sizeof(u64), .base = own.address, .limits = {0, end.address}};
   *buffers[1].record = {.size = 0x1000, .base = 0xABC'0000, .write = 0x40};
   machine.session.boot();
   control(GpuDeviceControl::kStartCounters);
@@ -276,9 +277,9 @@ TEST_F(GpuCounters, ComeFromSourcesThatTheHostDescribes) {
   run(program);
   EXPECT_EQ(machine.gpu.get(kEnable), 1u);
   EXPECT_EQ(machine.gpu.get(kTrigger, 8), u64{9} << 32 | 10);
-  EXPECT_EQ(*end.record, 2 * 5 * sizeof(u64));
-  EXPECT_EQ(*own[4].record, 1234u);
-  EXPECT_EQ(*own[9].record, 1300u);
+  EXPECT_EQ(*end.record, 2 * kSample * sizeof(u64));
+  EXPECT_EQ(*own[kSample - 1].record, 1234u);
+  EXPECT_EQ(*own[2 * kSample - 1].record, 1300u);
 
   machine.gpu.set(kPosition, 0x80, 8);
   control(GpuDeviceControl::kStopCounters);

@@ -22,9 +22,10 @@ TEST(GpuSharing, TellsTheHostWhenItsWorkHasRunAndForHowLong) {
   const host::GpuTimes times = patient.times_of(last);
   EXPECT_EQ(times.begin, ticks(machine.gpu.runs.front().begin));
   EXPECT_EQ(times.end, ticks(machine.gpu.runs.back().end));
-  constexpr u64 kCycles = 1100 * 800;
+  constexpr u64 kCycles = 1100 * 800, kUrgentCycles = 100 * 800;
   EXPECT_EQ(patient.busy() + urgent.busy(), kCycles / soc::GpuJob::kBusyUnit);
-  EXPECT_EQ(urgent.busy(), (patient.busy() + 5) / 10);
+  EXPECT_NEAR(static_cast<double>(urgent.busy()), static_cast<double>(kUrgentCycles) / soc::GpuJob::kBusyUnit,
+              1);
 }
 
 // Work of the lowest level does not stop for what is more urgent. It is ended, and the host has to take note of that.

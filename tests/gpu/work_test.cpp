@@ -240,6 +240,20 @@ TEST(GpuWork, GoesThroughAChannelThatAnotherContextHasJustHad) {
   EXPECT_TRUE(before.is_reached()) << "it has the channel until its work is done";
 }
 
+TEST(GpuWork, IsTakenToTheEndOfItsRing) {
+  host::GpuMachine machine;
+  host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+  const auto unknown = machine.pool.add<u64>(4);
+  *unknown.record = 9;
+  machine.session.boot();
+  for (const bool has_work : {false, true}) {
+    SCOPED_TRACE(has_work);
+    if (has_work) queue.submit({.duration = 50 * soc::kMicrosecond});
+    queue.submit_command(unknown.address);
+    EXPECT_TRUE(machine.session.run_until([&] { return queue.is_taken(); }));
+  }
+}
+
 // As the GPU's registers have them: pixel work first.
 TEST(GpuWork, HasTheTimesOfItsOwnDataMaster) {
   host::GpuMachine machine;
