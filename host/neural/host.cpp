@@ -85,12 +85,30 @@ void NeuralHost::answer() {
   give_record();
 }
 
+Buffer NeuralHost::allocate(u64 size) {
+  if (!packing) return session_.memory.allocate(size);
+  constexpr u64 kSize = 64 << 20;
+  if (packed_.bytes.empty()) packed_ = session_.memory.allocate(kSize);
+  next_ = (next_ + packing - 1) / packing * packing;
+  const Buffer buffer = session_.memory.at(packed_.address + next_, size);
+  next_ += size;
+  if (next_ > kSize) throw std::runtime_error("the host has packed too much");
+  return buffer;
+}
+// Of what is packed only the last piece can be used again.
+void NeuralHost::release(const Buffer& buffer) {
+  if (!packing) return session_.memory.release(buffer);
+  if (buffer.address + buffer.bytes.size() == packed_.address + next_)
+    next_ = buffer.address - packed_.address;
+}
+
 void NeuralHost::give_record() {
   channel_count_ = platform_.scratch(kScratchChannels);
-  const Buffer record = session_.memory.allocate(offsetof(BootRecord, arguments) + 4 * arguments.size());
+  const u64 size = std::max(sizeof(BootRecord), offsetof(BootRecord, arguments) + 4 * arguments.size());
+  const Buffer record = boot_record ? session_.memory.at(boot_record, size) : allocate(size);
   auto& content = record.at<BootRecord>();
-  content.channel_table = session_.memory.allocate(platform_.scratch(kScratchTableSize)).address;
-  if (extra_heap_size) content.extra_heap = session_.memory.allocate(extra_heap_size).address;
+  content.channel_table = allocate(platform_.scratch(kScratchTableSize)).address;
+  if (extra_heap_size) content.extra_heap = allocate(extra_heap_size).address;
   content.extra_heap_size = extra_heap_size;
   content.physical_base = physical_base;
   content.argument_count = static_cast<u32>(arguments.size());
@@ -146,7 +164,9 @@ void NeuralHost::return_messages() {
 }
 void NeuralHost::keep_messages(bool on) {
   keeps_messages_ = on;
-  if (!on) return_messages();
+  if (on) return;
+  return_messages();
+  take_buffers();
 }
 
 void NeuralHost::lend_buffer(u32 pool, const Buffer& plane, u32 tag) {
@@ -160,6 +180,7 @@ void NeuralHost::lend_buffers(const BufferMessage& buffers) {
 void NeuralHost::take_buffers() {
   while (const auto loan = rings_.at(kBuffersInChannel).receive())
     if (loan->address) session_.memory.release(session_.memory.at(loan->address, sizeof(BufferMessage)));
+  if (keeps_messages_) return;
   while (const auto message = rings_.at(kBuffersOutChannel).receive()) {
     returned_buffers.push_back(
         {message->argument, session_.memory.at(message->address, message->length).at<BufferMessage>()});
@@ -206,7 +227,7 @@ void NeuralHost::lend_memory() {
   while (const auto request = rings_.at(kMemoryChannel).receive()) {
     session_.mailbox.note(false, kChannelEndpoint + kMemoryChannel,
                           request->argument << 32 | request->length);
-    if (const auto returned = loans.extract(request->address)) session_.memory.release(returned.mapped());
+    if (const auto returned = loans.extract(request->address)) release(returned.mapped());
     const u64 address = request->address ? 0 : lend(request->length);
     send(kMemoryChannel, {address, request->length, request->argument}, address);
   }
@@ -215,7 +236,7 @@ void NeuralHost::lend_memory() {
 u64 NeuralHost::lend(u64 size) {
   if (size > to_lend) return 0;
   to_lend -= size;
-  const Buffer loan = session_.memory.allocate(size);
+  const Buffer loan = allocate(size);
   loans[loan.address] = loan;
   return loan.address;
 }
@@ -228,6 +249,19 @@ Message NeuralHost::exchange(ChannelIndex channel, const Message& question) {
     throw std::runtime_error("no answer to a command");
   session_.mailbox.note(false, kChannelEndpoint + channel, 1);
   return *reply;
+}
+
+void NeuralHost::exchange_all(std::span<const Buffer> commands) {
+  const u64 most = channels_[kCommandChannel].entry_count;
+  std::size_t answered = 0;
+  for (std::size_t sent = 0; answered < commands.size();) {
+    for (; sent < commands.size() && sent - answered < most; ++sent)
+      send(kCommandChannel,
+           {commands[sent].address, commands[sent].bytes.size(), commands[sent].bytes.size()}, 1);
+    if (!session_.run_until([&] { return rings_[kCommandChannel].receive().has_value(); }, soc::kSecond))
+      throw std::runtime_error("no answer to a command");
+    ++answered;
+  }
 }
 
 void NeuralHost::say(ScratchRegister index, u32 value) {

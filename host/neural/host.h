@@ -35,6 +35,9 @@ class NeuralHost {
   std::vector<u32> arguments = std::vector<u32>(49);
   u64 extra_heap_size = 8 << 20;
   u64 physical_base = 0;
+  u64 boot_record = 0;  // where it lies, if that matters
+  // How tightly its memory lies beside ours; 0: it has whole pages for everything.
+  u64 packing = 0;
 
   bool is_up() const { return stage_ == running; }
   bool is_asleep() const { return stage_ == asleep; }  // or it has shut down
@@ -57,14 +60,26 @@ class NeuralHost {
   template <typename Record = NoRecord>
   CommandAnswer<Record> ask(u16 id, const Record& record = {}) {
     constexpr u64 kSize = sizeof(CommandHeader) + (std::is_empty_v<Record> ? 0 : sizeof(Record));
-    const Buffer buffer = session_.memory.allocate(kSize);
+    const Buffer buffer = allocate(kSize);
     buffer.at<CommandHeader>().id = id;
     if constexpr (!std::is_empty_v<Record>) buffer.at<Record>(sizeof(CommandHeader)) = record;
     exchange({buffer.address, kSize, kSize});
     CommandAnswer<Record> answer{Acknowledgement{buffer.at<CommandHeader>().acknowledgement}, record};
     if constexpr (!std::is_empty_v<Record>) answer.record = buffer.at<Record>(sizeof(CommandHeader));
-    session_.memory.release(buffer);
+    release(buffer);
     return answer;
+  }
+  // The same for many, without a pause between them. Nobody looks at the replies.
+  template <typename Record>
+  void ask_all(u16 id, std::span<const Record> records) {
+    std::vector<Buffer> buffers;
+    for (const Record& record : records) {
+      buffers.push_back(allocate(sizeof(CommandHeader) + sizeof record));
+      buffers.back().at<CommandHeader>().id = id;
+      buffers.back().at<Record>(sizeof(CommandHeader)) = record;
+    }
+    exchange_all(buffers);
+    for (; !buffers.empty(); buffers.pop_back()) release(buffers.back());
   }
   // Any message, also a wrong one: a command, or a look into the framework (debugger.h).
   Message exchange(const Message& command) { return exchange(kCommandChannel, command); }
@@ -79,7 +94,7 @@ class NeuralHost {
   };
   std::vector<ReturnedBuffers> returned_buffers;
 
-  // The firmware waits for its messages to come back.
+  // The firmware waits for its messages to come back. Buffers are not even looked for meanwhile.
   void keep_messages(bool on);
 
  private:
@@ -91,7 +106,10 @@ class NeuralHost {
   void take_channels();
   void say(ScratchRegister index, u32 value);
 
+  Buffer allocate(u64 size);
+  void release(const Buffer& buffer);
   Message exchange(ChannelIndex channel, const Message& question);
+  void exchange_all(std::span<const Buffer> commands);
   void send(ChannelIndex channel, const Message& message, u64 word);
   void take_texts();
   void take_events();
@@ -112,6 +130,8 @@ class NeuralHost {
   std::vector<std::string> lines_;
   std::vector<Message> kept_;  // of the firmware's messages
   bool keeps_messages_ = false;
+  Buffer packed_;  // all that lies tightly together
+  u64 next_ = 0;   // in it
 };
 
 }  // namespace host

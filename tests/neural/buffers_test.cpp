@@ -51,6 +51,31 @@ TEST_F(NeuralBuffers, WhatCannotBeUsedComesBackAtOnce) {
   for (u32 i = 0; i < 4; ++i) EXPECT_EQ(host.returned_buffers[i].message.buffers[0].tag, i + 1);
 }
 
+// More than there are messages for; the firmware goes on when the host takes them.
+TEST_F(NeuralBuffers, AllComeBackToAHostThatTakesThemLate) {
+  constexpr u32 kLent = 110;
+  host.keep_messages(true);
+  for (u32 tag = 0; tag < kLent; ++tag) lend(3, tag);
+  EXPECT_TRUE(host.returned_buffers.empty());
+  host.keep_messages(false);
+  machine.session.run_for(100 * soc::kMillisecond);
+  ASSERT_EQ(host.returned_buffers.size(), kLent);
+  for (u32 tag = 0; tag < kLent; ++tag) EXPECT_EQ(host.returned_buffers[tag].message.buffers[0].tag, tag);
+}
+
+// Otherwise the channel would be full soon.
+TEST(NeuralBuffersWithoutMessages, AreTakenAllTheSame) {
+  host::NeuralMachine machine("tests/neural/buffers");
+  machine.host.to_lend = 768 * 128;  // only for texts
+  machine.session.boot();
+  machine.session.run_for(soc::kMillisecond);
+  const host::Buffer plane = machine.session.memory.allocate(kCapacity);
+  for (u32 tag = 0; tag < 200; ++tag) {
+    machine.host.lend_buffer(3, plane, tag);
+    machine.session.run_for(soc::kMillisecond / 10);
+  }
+}
+
 TEST_F(NeuralBuffers, ExchangeIsCompleteWithItsLastBuffer) {
   host::Buffer planes[kExchanged];
   for (u32 round = 0; round < 10; ++round) {

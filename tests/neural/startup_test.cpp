@@ -39,6 +39,13 @@ TEST(NeuralStart, TakesWhatTheHostHas) {
   }
 }
 
+TEST(NeuralStart, ReadsARecordAtTheEndOfTheHostsMemory) {
+  host::NeuralMachine machine;
+  machine.host.boot_record = 0x4000'0000 - 112;
+  machine.host.arguments.clear();
+  machine.session.boot();
+}
+
 TEST(NeuralStart, StopsAtARecordThatIsNotInTheHostsMemory) {
   for (const u32 address : {0x4000u, 0x4F'FFFCu, 0x3FFF'FFF0u, 0x4000'0000u}) {
     SCOPED_TRACE(address);

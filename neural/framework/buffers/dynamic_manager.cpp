@@ -6,10 +6,7 @@ namespace {
 constexpr u32 kTag = 0x4D495343;  // "MISC"
 constexpr u64 kStackSize = 768;
 
-void send_patiently(Channel& channel, const Message& message) {
-  constexpr s64 kPause = 1000;
-  while (!channel.send(message)) KSQ_scheduler_pause(kPause);
-}
+constexpr s64 kPause = 1000;  // until the host is asked again
 }  // namespace
 
 CBufferPoolDynamicManager::CBufferPoolDynamicManager(const char* name, CObject* parent, int priority,
@@ -51,7 +48,7 @@ void CBufferPoolDynamicManager::take_loans() {
   while (const auto loan = from_host_.receive()) {
     ProcessH2T(loan->address, loan->length, loan->argument);
     const bool is_message = loan->argument & kManyBuffersLent;
-    send_patiently(from_host_, {is_message ? loan->address : 0, 0, kLoanAccepted});
+    from_host_.send({is_message ? loan->address : 0, 0, kLoanAccepted});  // there is room: its own entry
   }
 }
 
@@ -65,7 +62,7 @@ void CBufferPoolDynamicManager::take_messages_back() {
   }
 }
 
-// Also for our own task, which would otherwise take them back.
+// Whoever waits for the host takes messages back himself: it may be our own task, which would do it otherwise.
 BufferMessage* CBufferPoolDynamicManager::take_message() {
   constexpr int kPatience = 1;
   for (;;) {
@@ -75,11 +72,18 @@ BufferMessage* CBufferPoolDynamicManager::take_message() {
 }
 
 void CBufferPoolDynamicManager::send(const BufferMessage& message, u64 argument) {
+  if (!memory_.address()) {
+    ZQM_ERROR(*this, "the host has no memory for messages about buffers");
+    return;
+  }
   BufferMessage* const place = take_message();
   std::memcpy(place, &message, sizeof message);
   const u64 address = reinterpret_cast<u64>(place);
   is_out_[(address - memory_.address()) / sizeof message] = true;
-  send_patiently(to_host_, {address, sizeof message, argument});
+  while (!to_host_.send({address, sizeof message, argument})) {
+    KSQ_scheduler_pause(kPause);
+    take_messages_back();
+  }
 }
 
 bool CBufferPoolDynamicManager::allows(const CBufferPoolDynamic* pool, u64 index, RecycleMode mode) const {

@@ -40,7 +40,8 @@ class CBufferPoolDynamicManager : public CObject, SignalledTask {
   bool BufferRefFill(zqmInterProcBuffDescr& descriptor, CBuffer* buffer) const;  // false: it needs none
   static BufferExchange* FindFirstSyncEntry(std::span<CBuffer* const> buffers);
   static void SetBufferSyncEntry(std::span<CBuffer* const> buffers, BufferExchange* exchange);
-  void send(const BufferMessage& message, u64 argument);  // waits until the host takes it
+  // Waits until the host takes it; without its memory for messages it is not told.
+  void send(const BufferMessage& message, u64 argument);
 
   u32 most_pools() const { return most_pools_; }
   std::atomic<u64> buffer_messages_ = 0;

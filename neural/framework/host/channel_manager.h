@@ -55,5 +55,6 @@ class CChannelManager : public CObject, SignalledTask {
   const u32 cadence_ = 0;  // microseconds between two rings; 0: every message rings
   int interrupt_ = -1;
   u32 handler_ = 0;
-  const Pooled<CSemaphorePool> rung_, due_;  // the latter: the host's doorbell, when there is a cadence
+  const PooledSignal rung_;
+  const Pooled<CSemaphorePool> due_;  // for the host's doorbell, when there is a cadence
 };

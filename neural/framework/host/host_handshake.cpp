@@ -26,12 +26,13 @@ void announce(CPlatformGPIOManager& scratch, u32 least_extra_heap, u32 flag) {
 HostSettings read_settings(const CPlatformGPIOManager& scratch, std::span<u32> arguments) {
   constexpr u64 kFixed = offsetof(BootRecord, arguments);
   const u64 address = scratch.Read(kScratchChannels);
-  const HostMemory memory(address, kFixed + arguments.size_bytes());
-  if (!memory) KSQ_abort("not the host's memory: %zx", std::size_t{address});
-  const auto record = memory.read<BootRecord>();
-  bsp_physical_base_set(record.physical_base);
+  const HostMemory fixed(address, kFixed);
+  const auto record = fixed.read<BootRecord>();
   const u32 count = std::min(record.argument_count, static_cast<u32>(arguments.size()));
-  memory.read(kFixed, arguments.data(), count * sizeof arguments[0]);
+  const HostMemory words(address + kFixed, count * sizeof arguments[0]);
+  if (!fixed || (count && !words)) KSQ_abort("not the host's memory: %zx", std::size_t{address});
+  bsp_physical_base_set(record.physical_base);
+  words.read(0, arguments.data(), count * sizeof arguments[0]);
   return {record.channel_table, record.extra_heap, record.extra_heap_size, record.platform, count};
 }
 

@@ -26,7 +26,7 @@ class HostMemory : public MemoryView {
   CMMULogger::Region region_;
 };
 
-// What the host has lent us: from here on whole pages of it are nobody's but ours, whatever address a message names.
-// False: it is not the host's, or in use.
+// What the host has lent us: from here on these bytes are nobody's but ours, whatever address a message names. False: they
+// are not the host's, or in use.
 [[nodiscard]] bool keep_host_memory(u64 address, u64 size, u32 user = __builtin_LINE());
 void give_back_host_memory(u64 address);

@@ -22,7 +22,7 @@ u64 CSharedMemory::allocate(u64 size, u32 word, Waiting how) {
   size = round_up(size, kPageSize);
   const u64 address = ask({0, size, word}, how).address;
   if (!address) return 0;
-  if (address % kPageSize || !keep_host_memory(address, size, word)) {
+  if (!keep_host_memory(address, size, word)) {
     ask({address, 0, 0}, how);
     return 0;
   }

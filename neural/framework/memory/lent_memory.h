@@ -19,7 +19,7 @@ class CSharedMemory : public CObject {
   CSharedMemory(Channel& channel, CObject* parent);
   ~CSharedMemory() override { instance = nullptr; }
 
-  // Where whole pages for that size begin, or 0. The word tells what for.
+  // Where so many bytes begin, at any address that the host likes, or 0. The word tells what for.
   u64 Malloc(u64 size, u32 word) { return allocate(size, word, kSleeps); }
   void Free(u64 address) { release(address, kSleeps); }
   // For who cannot wait for a signal.

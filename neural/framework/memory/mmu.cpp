@@ -10,7 +10,8 @@
 
 namespace {
 constexpr u64 kLargestWindow = u64{1} << 30;
-constexpr u16 kOurs = 0xFFFF, kMostUsers = kOurs - 1;
+// How many use a page. The mark: some bytes of it are ours. A heap has pages for itself.
+constexpr u16 kHasOurs = 1 << 15, kUsers = kHasOurs - 1, kHeapPage = 0xFFFF, kMostUsers = kUsers - 1;
 constexpr _sMemInfo kHostMemory{_sMemInfo::kHostMemory, _sMemInfo::kUncached},
     kHeap{_sMemInfo::kHeap, _sMemInfo::kCached};
 
@@ -28,11 +29,31 @@ struct Pages {
     if (size && offset < sys_shared_size && size <= sys_shared_size - offset)
       users = {&page_users[offset / kPageSize], KSQ_mmu_pages_for_size(address % kPageSize + size)};
   }
-  // Every page has so many users at most.
-  bool have_at_most(u16 most) const {
-    return !users.empty() && std::ranges::all_of(users, [most](u16 now) { return now <= most; });
+  bool can_have_one_more() const {
+    return !users.empty() && std::ranges::all_of(users, [](u16 now) {
+      return now != kHeapPage && (now & kUsers) < kMostUsers;
+    });
+  }
+  bool are_used(u16 by = kUsers) const {
+    return std::ranges::any_of(users, [by](u16 now) { return now & by; });
+  }
+  void mark_ours() const {
+    for (u16& now : users) now |= kHasOurs;
   }
 };
+
+// Hosts may pack their memory tightly: only who shares a page looks at the bytes.
+bool is_free(const CMMULogger::Region& region) {
+  const Pages pages(region.address, region.size);
+  return pages.can_have_one_more() &&
+         !(pages.are_used(region.is_ours ? kUsers : kHasOurs) && mmu_log.has_conflict(region));
+}
+
+// A neighbour on its first or its last page keeps the mark there.
+void forget_ours(const Pages& pages) {
+  for (u16& now : pages.users) now &= kUsers;
+  mmu_log.for_ours([](const CMMULogger::Region& other) { Pages(other.address, other.size).mark_ours(); });
+}
 
 bool is_done(KSQ_status status, const void* address, u64 size) {
   if (status == KSQ_ST_OK) return true;
@@ -45,10 +66,11 @@ bool is_done(KSQ_status status, const void* address, u64 size) {
 template <typename Change>
 bool for_single_users(const Pages& pages, Change change) {
   const auto users = pages.users;
+  const auto is_single = [](u16 now) { return (now & kUsers) == 1; };
   bool is_all_done = true;
   for (auto first = users.begin();
-       has_wiring && (first = std::ranges::find(first, users.end(), 1)) != users.end();) {
-    const auto end = std::ranges::find_if(first, users.end(), [](u16 now) { return now != 1; });
+       has_wiring && (first = std::ranges::find_if(first, users.end(), is_single)) != users.end();) {
+    const auto end = std::ranges::find_if_not(first, users.end(), is_single);
     const auto* const address =
         reinterpret_cast<const void*>(pages.start + static_cast<u64>(first - users.begin()) * kPageSize);
     const u64 size = static_cast<u64>(end - first) * kPageSize;
@@ -85,13 +107,13 @@ CMMU::CMMU(const char* name, CObject* parent, bool is_wiring, bool has_log) : CO
 bool CMMU::WireShared(CMMULogger::Region& region) {
   const LockGuard guard(wiring);
   const Pages pages(region.address, region.size);
-  const bool is_free = pages.have_at_most(region.is_ours ? 0 : kMostUsers - 1);
-  if (!is_free || !add_user(pages)) {
-    if (is_free) remove_user(pages);
+  const bool may_have_it = is_free(region);
+  if (!may_have_it || !add_user(pages)) {
+    if (may_have_it) remove_user(pages);
     mmu_log.LogFailure(region);
     return false;
   }
-  if (region.is_ours) std::ranges::fill(pages.users, kOurs);
+  if (region.is_ours) pages.mark_ours();
   mmu_log.LogEnter(region);
   return true;
 }
@@ -99,9 +121,9 @@ bool CMMU::WireShared(CMMULogger::Region& region) {
 void CMMU::UnwireShared(CMMULogger::Region& region) {
   const LockGuard guard(wiring);
   const Pages pages(region.address, region.size);
-  if (region.is_ours) std::ranges::fill(pages.users, 1);
   remove_user(pages);
   mmu_log.LogLeave(region);
+  if (region.is_ours) forget_ours(pages);
 }
 
 void* CMMU::WireHeap(void* base, u64* size) {
@@ -109,14 +131,14 @@ void* CMMU::WireHeap(void* base, u64* size) {
   if (!heap) return nullptr;
   const LockGuard guard(wiring);
   const Pages pages(reinterpret_cast<u64>(heap), *size);
-  if (!pages.users.empty() && !pages.have_at_most(0)) return nullptr;
+  if (pages.are_used()) return nullptr;
   const KSQ_status status = _zqmMMUWire(heap, heap, *size, &kHeap);
   if (status != KSQ_ST_OK) {
     CLogger::Print("sts 0x%x virt_addr:%p, phy_addr:0x%lx len:0x%lx\n", status, heap,
                    reinterpret_cast<unsigned long>(heap), static_cast<unsigned long>(*size));
     return nullptr;
   }
-  std::ranges::fill(pages.users, kOurs);
+  std::ranges::fill(pages.users, kHeapPage);
   return heap;
 }
 
@@ -139,5 +161,5 @@ void CMMU::Info(Outputter out) const {
 
 bool is_host_memory(u64 address, u64 size) {
   const LockGuard guard(wiring);
-  return Pages(address, size).have_at_most(kMostUsers);
+  return is_free({{}, address, size});
 }

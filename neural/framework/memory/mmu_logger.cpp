@@ -28,6 +28,14 @@ CMMULogger::Region* CMMULogger::find(u64 address) const {
   return nullptr;
 }
 
+bool CMMULogger::has_conflict(const Region& wanted) const {
+  for (const Region& region : regions_)
+    if ((wanted.is_ours || region.is_ours) && wanted.address < region.address + region.size &&
+        region.address < wanted.address + wanted.size)
+      return true;
+  return false;
+}
+
 // Those that are the same are shown as one.
 struct CMMULogger::Place {
   bool is_first = true;  // of them

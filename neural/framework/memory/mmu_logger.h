@@ -15,7 +15,13 @@ class CMMULogger {
   void LogEnter(Region& region);
   void LogLeave(Region& region);
   void LogFailure(const Region& region);
-  Region* find(u64 address) const;  // the one that is ours from there on, or null
+  Region* find(u64 address) const;                // the one that is ours from there on, or null
+  bool has_conflict(const Region& wanted) const;  // some of its bytes are ours, or used and shall be ours
+  template <typename Visitor>
+  void for_ours(Visitor visit) const {
+    for (const Region& region : regions_)
+      if (region.is_ours) visit(region);
+  }
 
   void MmuLog(Outputter out) const;
   bool has_history = true;  // otherwise changes are only counted

@@ -73,13 +73,34 @@ TEST_F(Mmu, WhatIsOursIsNobodyElses) {
   ASSERT_TRUE(keep_host_memory(at(1), kPageSize + 1));
   EXPECT_EQ(mapped(), ".xx...");
   EXPECT_EQ(mmu.BaseRegionLength(at(1)), kPageSize + 1);
-  EXPECT_FALSE(HostMemory(at(2, 9), 1));
+  EXPECT_FALSE(HostMemory(at(2), 1));
   EXPECT_FALSE(is_host_memory(at(0), 2 * kPageSize));
   EXPECT_TRUE(HostMemory(at(3), 1));
   give_back_host_memory(at(1));
   EXPECT_EQ(mapped(), "......");
   EXPECT_EQ(mmu.BaseRegionLength(at(1)), 0u);
-  EXPECT_TRUE(HostMemory(at(2, 9), 1));
+  EXPECT_TRUE(HostMemory(at(2), 1));
+}
+
+// A page may have bytes of several owners.
+TEST_F(Mmu, WhatIsBesideOursIsTheHosts) {
+  ASSERT_TRUE(keep_host_memory(at(1, 100), kPageSize));  // up to byte 100 of the next page
+  EXPECT_TRUE(HostMemory(at(1), 100));
+  EXPECT_FALSE(HostMemory(at(1), 101));
+  EXPECT_TRUE(HostMemory(at(2, 100), 1));
+  EXPECT_FALSE(HostMemory(at(2, 99), 1));
+  {
+    const HostMemory neighbour(at(2, 200), 8);
+    EXPECT_FALSE(keep_host_memory(at(2, 99), 10));
+    EXPECT_FALSE(keep_host_memory(at(2, 150), 51));
+    ASSERT_TRUE(keep_host_memory(at(2, 100), 100));
+  }
+  give_back_host_memory(at(1, 100));
+  EXPECT_EQ(mapped(), "..x...");
+  EXPECT_TRUE(is_host_memory(at(2, 99), 1));
+  EXPECT_FALSE(is_host_memory(at(2, 99), 2));
+  give_back_host_memory(at(2, 100));
+  EXPECT_EQ(mapped(), "......");
 }
 
 TEST_F(Mmu, HeapsAreWholePages) {

@@ -22,13 +22,17 @@ void CDebugAgent::close() {
 
 void CDebugAgent::signalled(_ksq_semaphore*) {
   while (auto message = channel_->receive()) {
-    const HostMemory memory(message->address, message->length);
-    if (memory.size() >= sizeof(Header)) {
-      const Status status = process(memory, message->argument);
-      memory.write(u16{status}, offsetof(Header, status));
-    }
+    look(*message);
     channel_->send(*message);
   }
+}
+
+// The host may do anything with its memory when it has the answer: we must have left it by then.
+void CDebugAgent::look(Message& message) {
+  const HostMemory memory(message.address, message.length);
+  if (memory.size() < sizeof(Header)) return;
+  const Status status = process(memory, message.argument);
+  memory.write(u16{status}, offsetof(Header, status));
 }
 
 // What is judged and used is a copy, since the host may write at any time.

@@ -34,6 +34,7 @@ class CDebugAgent : public CObject, SignalledTask {
   static const Command kCommands[neural_debug::kCommands];
 
   void signalled(_ksq_semaphore*) override;
+  void look(Message& message);
   Status process(const HostMemory& memory, u64& argument);
 
   Outputter open_text(u32 place, u32 room);

@@ -140,6 +140,13 @@ class Pooled {
   Object* object_;
 };
 
+// One that somebody gives to a task, besides what every task waits for.
+class PooledSignal : public Pooled<CSemaphorePool> {
+ public:
+  PooledSignal() { ZQM_ASSERT_TEXT(CSignalPool::instance->Acquire(), "signalAvail == true"); }
+  ~PooledSignal() { CSignalPool::instance->Return(); }
+};
+
 inline void signal_semaphore(void* semaphore) {  // for those who want a callback
   ignore(KSQ_semaphore_signal(static_cast<_ksq_semaphore*>(semaphore)));
 }

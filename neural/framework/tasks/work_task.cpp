@@ -6,7 +6,7 @@
 
 namespace {
 constexpr u32 kInterrupts = 25, kPipeDepth = 10, kInterruptDepth = 100;
-constexpr u64 kStackSize = 0x4000;
+constexpr u64 kStackSize = 1024;
 
 u64 current_thread() {
   u64 identity = 0;

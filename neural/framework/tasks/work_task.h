@@ -114,5 +114,5 @@ class CWorkTaskCore : public CMultiFilter {
   CWorkTask* const pWorkIn;
   CPipe pipe_;
   COxluInterruptBuffer interrupts_;
-  const Pooled<CSemaphorePool> semaProcDone;
+  const PooledSignal semaProcDone;
 };
