@@ -96,6 +96,12 @@ void NeuralFile::write_task(const NeuralTask& task, u32 number) {
   CommonConfiguration common;
   common.cores_log2 = static_cast<u32>(std::countr_zero(task.cores));
   head.engine.cores = common.core_mask();
+  // In the order of the base addresses that an operation has: its text, the input, the output, and the kernel.
+  constexpr u32 kHasBase = 8;
+  head.engine.next = kHasBase | 0;
+  head.engine.source = kHasBase | 1;
+  head.engine.destination = kHasBase | 2;
+  head.engine.kernel = kHasBase | 3;
   append(text, static_cast<const DescriptorHeader&>(head));
   if (task.has_long_header) append(text, head.extension);
   if (common.word) {

@@ -20,8 +20,8 @@ constexpr u32 kNeuralText = 1, kNeuralKernel = 2, kNeuralInput = 10, kNeuralOutp
 constexpr u64 kNeuralBufferSize = 256;
 
 struct NeuralTask {
-  std::vector<soc::EngineTransfer> transfers;
-  u32 cores = 1;  // or 2
+  std::vector<soc::EngineTransfer> transfers;  // by their numbers
+  u32 cores = 1;                               // or 2
   bool has_long_header = false;
   bool may_switch = false;  // the engine, to another network, behind it
   u32 size = 0;             // at least

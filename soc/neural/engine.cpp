@@ -1,6 +1,7 @@
 #include "soc/neural/engine.h"
 
 #include <cstring>
+#include <iterator>
 #include <stdexcept>
 
 #include "soc/neural/map.h"
@@ -144,20 +145,28 @@ void NeuralEngine::go_on() {
   }
 }
 
+namespace {
+// In a header's word for each kind of transfer: whether it has a base address, and which. 0: there is none.
+u64 base_address(const EngineRun& run, u32 selector) {
+  constexpr u32 kHasBase = 8;
+  return selector & kHasBase ? run.bars[selector % kHasBase] : 0;
+}
+}  // namespace
+
 bool NeuralEngine::begin_task(Network& network) {
   u64 address = network.next;
   if (network.tasks++) {  // the first one is a copy somewhere else
-    if (!network.run.bars[0]) return tell(kAddressError, network.run.network, network.tasks - 1), false;
-    address += network.run.bars[0];
+    const u64 base = base_address(network.run, network.task.engine.next);
+    if (!base) return tell(kAddressError, network.run.network, network.tasks - 1), false;
+    address += base;
   }
   network.run.accesses.push_back({EngineAccess::kFetched, address, network.next_size});
   std::vector<u32> words(std::max<std::size_t>(network.next_size, sizeof(qtx_TD_HEADER_t)) / 4);
   chip_.read_memory(address, std::as_writable_bytes(std::span(words)));
   std::memcpy(static_cast<void*>(&network.task), words.data(), sizeof network.task);
   load_registers(network, std::span(words).subspan(network.task.flags.is_long ? 8 : 7));
-  transfer(network);
-
   const u32 task = network.task.identity.task;
+  if (!transfer(network)) return tell(kAddressError, network.run.network, task), false;
   set(kLastCommitted, network.run.network << 16 | task);
   if (network.task.events.log_events >> kCommitted & 1) tell(kCommitted, network.run.network, task);
   network.next = network.task.next;
@@ -170,27 +179,32 @@ void NeuralEngine::load_registers(Network& network, std::span<const u32> words) 
     const RegisterGroup group{words.front()};
     words = words.subspan(1);
     for (u32 i = 0; i <= group.others && !words.empty(); ++i, words = words.subspan(1)) {
-      const u64 offset = (u64{group.first} + i) * 4 - EngineTransfer::kRegisters;
-      const u64 number = offset / EngineTransfer::kStride, word = offset % EngineTransfer::kStride / 4;
-      if (number >= network.transfers.size()) continue;
-      EngineTransfer& to = network.transfers[number];
-      if (word == 0) to.control.word = words.front();
-      if (word == 1) to.offset = words.front();
-      if (word == 2) to.size = words.front();
+      for (u32 number = 0; number < EngineTransfer::kMost; ++number) {
+        EngineTransfer& to = network.transfers[number];
+        u32* const values[] = {&to.control, &to.offset, &to.size};
+        const u32 word = group.first + i - EngineTransfer::registers(number) / 4;
+        if (word < std::size(values)) *values[word] = words.front();
+      }
     }
   }
 }
 
-void NeuralEngine::transfer(Network& network) {
-  for (const EngineTransfer& transfer : network.transfers) {
-    if (!transfer.control.enabled) continue;
-    const u64 base = network.run.bars[transfer.control.base];
-    if (base)
-      network.run.accesses.push_back({transfer.control.writes ? EngineAccess::kWritten : EngineAccess::kRead,
-                                      base + transfer.offset, transfer.size});
-    else
-      tell(kAddressError, network.run.network, network.task.identity.task);
+// A kind of transfer for which the header names no base stays inside the engine.
+bool NeuralEngine::transfer(Network& network) {
+  const auto& engine = network.task.engine;
+  for (u32 number = 0; number < EngineTransfer::kMost; ++number) {
+    const auto& [control, offset, size] = network.transfers[number];
+    const bool writes = number == EngineTransfer::kTileDestination;
+    const u32 selector = writes                                  ? +engine.destination
+                         : number == EngineTransfer::kTileSource ? +engine.source
+                                                                 : +engine.kernel;
+    if (!(control & 1) || !(selector & 8)) continue;
+    const u64 base = base_address(network.run, selector);
+    if (!base) return false;
+    network.run.accesses.push_back(
+        {writes ? EngineAccess::kWritten : EngineAccess::kRead, base + offset, size});
   }
+  return true;
 }
 
 void NeuralEngine::end_task() {

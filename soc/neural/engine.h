@@ -1,7 +1,7 @@
 // The neural engine as its controller sees it. Networks are handed to its eight queues, and it follows their chains of
 // task descriptors in memory: one task at a time, of the most urgent queue, which changes only behind tasks that allow
-// it. It tells of what their headers ask for, and notes all memory that they make it touch. What a network computes is
-// up to whoever connects `compute`.
+// it. It tells of what their headers ask for, and notes all memory that they make it touch. A network ends with the first
+// address that has no base. What a network computes is up to whoever connects `compute`.
 #pragma once
 #include <deque>
 #include <functional>
@@ -69,9 +69,9 @@ class NeuralEngine : public Storage {
   void abort(u32 queue);
   void go_on();
   u32 most_urgent() const;
-  bool begin_task(Network& network);  // false: it has none that could be read
+  bool begin_task(Network& network);  // false: it has an address without a base
   void load_registers(Network& network, std::span<const u32> words);
-  void transfer(Network& network);
+  bool transfer(Network& network);
   void end_task();
   void end_network(u32 queue);
   u64 read_event();

@@ -1,5 +1,6 @@
-// What a task of the simulated neural engine does with memory: up to eight transfers, which its descriptor sets. Whoever
-// writes programs for it appends their groups.
+// What a task of the simulated neural engine does with memory: it reads a tile and up to eight pieces of its kernel, and
+// writes a tile. Its descriptor sets where each transfer begins, and its header which base address that counts from.
+// Whoever writes programs for it appends their groups.
 #pragma once
 #include <array>
 
@@ -8,22 +9,21 @@
 namespace soc {
 
 struct EngineTransfer {
-  static constexpr u32 kMost = 8, kRegisters = 0x1'8800, kStride = 0x80;
+  static constexpr u32 kKernels = 8, kTileSource = 8, kTileDestination = 9,
+                       kMost = 10;  // the first ones read kernels
+  static constexpr u32 registers(u32 number) {
+    return number == kTileSource ? 0xC800 : number == kTileDestination ? 0x1'0800 : 0x1'8800 + 0x80 * number;
+  }
 
-  union Control {
-    u32 word = 0;
-    Bit32<0> enabled;
-    Bit32<1> writes;  // memory
-    Field32<4, 6> base;
-  } control;
-  u32 offset = 0, size = 0;  // from the address in that base register
+  u32 control = 0;  // bit 0: enabled
+  u32 offset = 0, size = 0;
 };
 
 inline std::array<u32, 4> transfer_group(u32 number, const EngineTransfer& transfer) {
   RegisterGroup group;
-  group.first = (EngineTransfer::kRegisters + number * EngineTransfer::kStride) / 4;
+  group.first = EngineTransfer::registers(number) / 4;
   group.others = 2;
-  return {group.word, transfer.control.word, transfer.offset, transfer.size};
+  return {group.word, transfer.control, transfer.offset, transfer.size};
 }
 
 }  // namespace soc

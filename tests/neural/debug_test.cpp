@@ -37,6 +37,7 @@ TEST_F(NeuralDebug, TellsWhatThereIs) {
                {kTasks, " | cobrinChMan06\n"},
                {kInterrupts, "\n    [03][16] count = "},
                {kPools, "\n  Mailboxes: Total: 128, Available = "},
+               {kPools, "\n  Signals: Total: 1536, Available = 1522\n"},
                {kSharedMemory, "len=0x018000[98304]"}};
   for (const auto& each : texts) {
     const std::string text = debugger.text(each.look);

@@ -9,6 +9,7 @@
 
 namespace {
 struct NeuralEngine : NeuralPrograms {
+  static constexpr u64 kSaved = 0x9358;  // a register that comes back with the power
   u32 load_tasks(u32 tasks) { return load(host::NeuralProgram(machine.session.memory, tasks)); }
   void give_power_manager() {
     const PowerManagerAddress address{soc::map::kNeuralPowerDomains};
@@ -19,7 +20,7 @@ struct NeuralEngine : NeuralPrograms {
 TEST_F(NeuralEngine, HasPowerOnlyWhileItWorks) {
   const u32 loaded = load_tasks(3), process = create_process(loaded);
   EXPECT_TRUE(machine.engine.has_power());
-  constexpr u64 kSaved = 0x9358, kTunable = 0x14008;
+  constexpr u64 kTunable = 0x14008;
   machine.engine.write(kSaved, 4, 0x1234);
   const u64 tunable = machine.engine.read(kTunable, 4);
   EXPECT_NE(tunable, 0u);
@@ -39,6 +40,8 @@ TEST_F(NeuralEngine, HasPowerOnlyWhileItWorks) {
 
 TEST_F(NeuralEngine, ComesBackAfterSleep) {
   const u32 loaded = load_tasks(3), process = create_process(loaded);
+  machine.engine.write(kSaved, 4, 0x1234);
+  machine.engine.compute = [&](const soc::EngineRun&) { EXPECT_EQ(machine.engine.read(kSaved, 4), 0x1234u); };
   give_power_manager();
   for (u64 i = 1; i <= 3; ++i) {
     call(loaded, process, 2, i);
@@ -59,6 +62,48 @@ TEST_F(NeuralEngine, ComesBackAfterSleep) {
   EXPECT_THROW(host.exchange({command.address, sizeof(CommandHeader), sizeof(CommandHeader)}),
                std::runtime_error);
   EXPECT_TRUE(host.is_asleep());
+}
+
+TEST_F(NeuralEngine, KeepsItsSettingsWithoutAPowerManager) {
+  constexpr u64 kTunable = 0x14008;
+  const u64 tunable = machine.engine.read(kTunable, 4);
+  EXPECT_NE(tunable, 0u);
+  machine.chip.core.after(soc::kMillisecond, [this] { machine.wake(); });
+  EXPECT_EQ(host.ask(CVRB_CMD_SUSPEND).acknowledgement, kDone);
+  EXPECT_EQ(machine.engine.read(kTunable, 4), tunable);
+}
+
+// As many as a queue has places; then others need it.
+TEST_F(NeuralEngine, ErrorsEndTheirCallsAlone) {
+  const host::NeuralProgram wrong(machine.session.memory,
+                                  host::NeuralFile({.operations = {{.tasks = std::vector<host::NeuralTask>(2),
+                                                                    .bars = {{1, 10}, {2, 11}}}}}));
+  const u32 bad = load(wrong), good = load_tasks(30);
+  const u32 culprit = create_process(bad), other = create_process(good);
+  machine.engine.compute = {};
+  call(good, other, 7, 1);
+  for (u64 i = 2; i <= 4; ++i) call(bad, culprit, 7, i);
+  for (u64 i = 5; i <= 7; ++i) call(good, other, 7, i);
+  machine.session.run_for(50 * soc::kMillisecond);
+  for (u64 i = 1; i <= 7; ++i)
+    EXPECT_EQ(heard_of(i), (Heard{kCallStarted, i >= 2 && i <= 4 ? kCallFailed : kCallDone})) << i;
+}
+
+TEST_F(NeuralEngine, RefusesFirstDescriptorsWithoutAHeader) {
+  const u32 good = load_tasks(3), other = create_process(good);
+  u64 uuid = 0;
+  for (u32 size = 4; size < 28; size += 4) {
+    SCOPED_TRACE(size);
+    host::NeuralFile file({.operations = {{.tasks = std::vector<host::NeuralTask>(1)}}});
+    file.property(0).size = size;
+    const u32 bad = load(host::NeuralProgram(machine.session.memory, file));
+    ASSERT_NE(bad, kNoId);
+    call(bad, create_process(bad), 7, ++uuid);
+    call(good, other, 7, 100 + uuid);
+    machine.session.run_for(soc::kMillisecond);
+    EXPECT_EQ(heard_of(uuid), Heard{kCallFailed});
+    EXPECT_EQ(heard_of(100 + uuid), (Heard{kCallStarted, kCallDone}));
+  }
 }
 
 TEST_F(NeuralEngine, RunsQueuedCallsWithoutAGap) {

@@ -9,6 +9,7 @@ using host::NeuralFile;
 using host::NeuralTask;
 
 struct Loading : NeuralPrograms {
+  using NeuralPrograms::NeuralPrograms;
   host::NeuralProgram place(const NeuralFile& file) { return {machine.session.memory, file}; }
   u32 statistics_size(u32 program, std::optional<u64> events = {}) {
     const StatisticsSize asked{program, 0, 0, events.value_or(0), events ? kHasDebugEvents : 0, 0};
@@ -20,7 +21,8 @@ struct Loading : NeuralPrograms {
     call.uuid = ++uuid;
     const std::size_t before = machine.engine.runs.size();
     host.ask(CVRB_CMD_PROCEDURE_CALL, call);
-    machine.session.run_for(soc::kMillisecond);
+    machine.session.run_until(
+        [&] { return !heard_of(uuid).empty() && heard_of(uuid).back() != kCallStarted; });
     if (heard_of(uuid) == Heard{kCallFailed}) return {};
     EXPECT_EQ(heard_of(uuid), (Heard{kCallStarted, kCallDone}));
     return machine.engine.runs.at(before);
@@ -29,6 +31,10 @@ struct Loading : NeuralPrograms {
     return host::NeuralCall{program, process, 2, 0, input.address, output.address, procedure};
   }
   bool is_told(const char* text) const { return host.texts.find(text) != std::string::npos; }
+};
+
+struct SmallMemory : Loading {
+  SmallMemory() : Loading([](host::NeuralHost& host) { host.extra_heap_size = 0; }) {}
 };
 
 std::vector<NeuralTask> tasks(u32 count, u32 size = 0) { return {count, NeuralTask{.size = size}}; }
@@ -240,6 +246,35 @@ TEST_F(Loading, ProcessHasEightCallsAtOnce) {
   call(loaded, process, 2, 10);
   machine.session.run_for(soc::kMillisecond);
   EXPECT_EQ(heard_of(10), (Heard{kCallStarted, kCallDone}));
+}
+
+// The chain of tasks has one end, which only one of them could tell.
+TEST_F(Loading, OperationsShareAllOfTheirTasksOrNone) {
+  const NeuralFile five({.operations = {{.tasks = tasks(5)}, {.tasks = tasks(1)}},
+                         .procedures = {{.operation = 0}, {.operation = 1}}});
+  const struct {
+    u16 last, last_of_other;
+    bool is_right;
+  } cases[] = {{2, 4, false}, {4, 2, false}, {4, 4, true}};
+  for (const auto& [last, last_of_other, is_right] : cases) {
+    SCOPED_TRACE(last_of_other);
+    NeuralFile file = five;
+    file.operation(0).last_descriptor = last;
+    file.operation(1).first_descriptor = 0;
+    file.operation(1).last_descriptor = last_of_other;
+    const u32 loaded = load(place(file));
+    ASSERT_EQ(loaded != kNoId, is_right);
+    if (!is_right) continue;
+    const u32 process = create_process(loaded);
+    for (const u32 procedure : {0, 1}) EXPECT_TRUE(run(call_of(loaded, process, procedure)));
+  }
+}
+
+// Their tables would not fit into the firmware's own memory.
+TEST_F(SmallMemory, HasAllProgramsWithManyTasks) {
+  const host::NeuralProgram program = place(NeuralFile({.operations = {{.tasks = tasks(1500)}}}));
+  for (u32 i = 0; i < 64; ++i) ASSERT_EQ(load(program), i);
+  EXPECT_TRUE(run(call_of(63, create_process(63))));
 }
 
 TEST_F(Loading, TracePointsTellOfEachStep) {

@@ -6,8 +6,8 @@
 #include "host/neural/program.h"
 
 struct NeuralPrograms : testing::Test {
-  explicit NeuralPrograms(u64 physical_base = 0) {
-    host.physical_base = physical_base;
+  explicit NeuralPrograms(const std::function<void(host::NeuralHost& host)>& prepare = {}) {
+    if (prepare) prepare(host);
     machine.session.boot();
     machine.session.run_for(soc::kMillisecond);
     loans_at_first = host.loans.size();

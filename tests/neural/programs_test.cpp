@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <random>
 
+#include "host/neural/debugger.h"
+
 namespace {
 TEST_F(NeuralPrograms, CallIsRunAndReported) {
   const host::NeuralProgram program(machine.session.memory, 3);
@@ -19,6 +21,57 @@ TEST_F(NeuralPrograms, CallIsRunAndReported) {
   ASSERT_EQ(machine.engine.runs.size(), 1u);
   EXPECT_EQ(machine.engine.runs[0].queue, 5u);
   EXPECT_EQ(machine.engine.runs[0].descriptor_count, 3u);
+}
+
+// Its commands, buffers and loans lie beside each other, in the same pages.
+struct NeuralPackedMemory : testing::TestWithParam<u64> {};
+INSTANTIATE_TEST_SUITE_P(, NeuralPackedMemory, testing::Values(4096, 8));
+TEST_P(NeuralPackedMemory, ServesAsWell) {
+  struct Programs : NeuralPrograms {
+    using NeuralPrograms::NeuralPrograms;
+    void TestBody() override {}
+  } programs([](host::NeuralHost& host) { host.packing = GetParam(); });
+  const u32 loaded = programs.load(host::NeuralProgram(programs.machine.session.memory, 3));
+  for (u64 i = 1; i <= 3; ++i) {
+    const u32 process = programs.create_process(loaded);
+    EXPECT_EQ(programs.call(loaded, process, 2, i), kDone);
+    programs.machine.session.run_for(soc::kMillisecond);
+    EXPECT_EQ(programs.heard_of(i), (Heard{kCallStarted, kCallDone}));
+    if (i > 1) {
+      EXPECT_EQ(programs.terminate(loaded, process), kDone);
+    }
+  }
+}
+
+// Three calls for each of the processes that there may be, without a pause.
+TEST_F(NeuralPrograms, AllCallsRunThatAHostMayMakeAtOnce) {
+  const host::NeuralProgram program(machine.session.memory, 1);
+  const u32 loaded = load(program);
+  std::vector<ProcedureCall> calls;
+  for (u32 i = 0; i < 128; ++i) {
+    const u32 process = create_process(loaded);
+    for (u32 k = 0; k < 3; ++k)
+      calls.push_back(host::NeuralCall{loaded, process, 2 + k, calls.size(), input.address, output.address});
+  }
+  host.ask_all(CVRB_CMD_PROCEDURE_CALL, std::span<const ProcedureCall>(calls));
+  machine.session.run_for(20 * soc::kMillisecond);
+  EXPECT_EQ(std::ranges::count(host.events, kCallDone, &ProgramEvent::status),
+            static_cast<long>(calls.size()));
+  EXPECT_EQ(std::ranges::count(host.events, kCallFailed, &ProgramEvent::status), 0);
+}
+
+// What the host has looked with is free with the answer, and is lent for the process at once. Between the two the engine
+// keeps the debug agent from running.
+TEST_F(NeuralPrograms, ProcessIsCreatedRightAfterALook) {
+  const u32 loaded = load(host::NeuralProgram(machine.session.memory, 1));
+  machine.platform.on_doorbells = [this, hear = machine.platform.on_doorbells](u32 doorbells) {
+    constexpr u32 kUnknownNetwork = 200, kEvents = 60;
+    if (doorbells & (1 << kDebugChannel | 1 << kMemoryChannel))
+      for (u32 i = 0; i < kEvents; ++i) machine.engine.tell(soc::NeuralEngine::kFinished, kUnknownNetwork, i);
+    hear(doorbells);
+  };
+  host::NeuralDebugger(machine.session, host).text(neural_debug::kPools);
+  EXPECT_NE(create_process(loaded), kNoId);
 }
 
 TEST_F(NeuralPrograms, TracePointsComeInGroupsOrAfterAWhile) {

@@ -127,6 +127,31 @@ TEST_F(NeuralReports, MessagesWaitForAHostThatKeepsThem) {
   }
 }
 
+// All that the firmware promises at once, and calls that fail as long as nobody hears of it: no end is lost.
+TEST_F(NeuralReports, EveryEndReachesAHostThatLooksAway) {
+  constexpr u32 kProcesses = 40, kCallsOfEach = 8, kWrongCalls = 900;
+  std::vector<ProcedureCall> calls;
+  for (u32 i = 0; i < kProcesses; ++i) {
+    const u32 own = create_process(loaded);
+    for (u32 k = 0; k < kCallsOfEach; ++k)
+      calls.push_back(host::NeuralCall{loaded, own, 2 + k % 6, calls.size(), input.address, output.address});
+  }
+  const std::size_t right = calls.size();
+  for (u32 i = 0; i < kWrongCalls; ++i)
+    calls.push_back(host::NeuralCall{loaded, 127, 2, calls.size(), input.address, output.address});
+  host.keep_messages(true);
+  machine.chip.core.after(100 * soc::kMillisecond, [this] { host.keep_messages(false); });
+  host.ask_all(CVRB_CMD_PROCEDURE_CALL, std::span<const ProcedureCall>(calls));
+  machine.session.run_for(200 * soc::kMillisecond);
+  std::vector<u32> ends(calls.size());
+  for (const ProgramEvent& event : host.events)
+    if (event.status != kCallStarted) {
+      ++ends.at(event.uuid);
+      EXPECT_EQ(event.status == kCallDone, event.uuid < right) << event.uuid;
+    }
+  EXPECT_EQ(std::ranges::count(ends, 1u), static_cast<long>(calls.size()));
+}
+
 TEST_F(NeuralReports, FilesOfTheHostAreCopied) {
   const std::pair<const char*, u32> files[] = {{"operationbuf.bin", 320},
                                                {"actionbuf.bin", 832},
@@ -155,7 +180,8 @@ TEST_F(NeuralReports, FilesOfTheHostAreCopied) {
 }
 
 struct NeuralMemoryElsewhere : NeuralPrograms {
-  NeuralMemoryElsewhere() : NeuralPrograms(0x8'0000'0000) {}
+  NeuralMemoryElsewhere()
+      : NeuralPrograms([](host::NeuralHost& host) { host.physical_base = 0x8'0000'0000; }) {}
 };
 TEST_F(NeuralMemoryElsewhere, EventsComeFromWhereTheHostHasIt) {
   const u32 loaded = load(host::NeuralProgram(machine.session.memory, 3)), process = create_process(loaded);

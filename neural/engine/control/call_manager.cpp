@@ -27,7 +27,7 @@ CQtxCallManagerY59::~CQtxCallManagerY59() {
 int CQtxCallManagerY59::SendCall(const ProcedureCall& call, _sEngineRequest::CallEnded callback,
                                  void* context, void* argument) {
   const u64 number = accepted_;
-  if (number - handed_on_ == kCalls) return -1;
+  wait_until(&handed_on_, [this, number] { return number - handed_on_ < kCalls; });
   Call& own = calls_[number % kCalls];
   const u64 used = std::min(call.buffer_count, kCallBuffers) * sizeof(ProgramBuffer);
   std::memcpy(&own.record, &call, offsetof(ProcedureCall, buffers) + used);
@@ -67,6 +67,7 @@ int CQtxCallManagerY59::SignalProcessor(_ksq_semaphore*) {
 }
 
 void CQtxCallManagerY59::run(const Call& call) {
+  CRPCClient::instance->wait_for_host();
   if (call.callback)
     programs_.RunProc2(call.record, call.callback, call.context, call.argument);
   else if (const u32 times = repeatCount; times >= 2)

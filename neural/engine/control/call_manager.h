@@ -14,7 +14,7 @@ class CQtxCallManagerY59 : public CFilter {
   explicit CQtxCallManagerY59(CQtxProgramManager* pProgManager);
   ~CQtxCallManagerY59() override;
 
-  // With a callback, it and not the host hears of the call. -1: there are too many.
+  // With a callback, it and not the host hears of the call. Waits for a free place.
   int SendCall(const ProcedureCall& call, _sEngineRequest::CallEnded callback = nullptr,
                void* context = nullptr, void* argument = nullptr);
   void flushRequest();  // waits until all calls so far have been handed on
@@ -38,7 +38,7 @@ class CQtxCallManagerY59 : public CFilter {
   CQtxProgramManager& programs_;
   const std::unique_ptr<Call[]> calls_{new Call[kCalls]};  // taken in turn
   std::atomic<u64> accepted_ = 0, handed_on_ = 0;          // since the start
-  const Pooled<CSemaphorePool> myIntSema;                  // there are calls
+  const PooledSignal myIntSema;                            // there are calls
 
   std::atomic<u32> repeatCount = 1;
 };

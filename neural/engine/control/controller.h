@@ -139,6 +139,10 @@ class CQTXController : public CController {
   CDebugUtility files_;
   CQtxDebugEventsManager debug_events_;
   CQtxHWState hardware_{"hwState", nullptr, 2, 1};
+  const struct SystemServices {  // that work tasks need
+    SystemServices() { oxluZqmInit(); }
+    ~SystemServices() { oxluZqmDeInit(); }
+  } services_;
   CQtxProgramManager programs_;
   CQtxCallManagerY59 calls_;
   CQtxSwEngineMaster software_{{8, 8, 8}};

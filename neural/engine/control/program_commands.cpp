@@ -75,11 +75,10 @@ Acknowledgement CQTXController::call_procedure(const ProcedureCall& record) {
   return kDone;
 }
 
-// The host hears of the call only when it knows that it is accepted.
+// The host hears of the call only when it knows that it is accepted. The next command waits for the call's place.
 void CQTXController::run_call() {
   const auto& call = *reinterpret_cast<const ProcedureCall*>(record_);
-  if (calls_.SendCall(call) != 0)
-    CRPCClient::instance->ProgramEvent(call.program, call.process, call.procedure, call.uuid, kCallFailed);
+  calls_.SendCall(call);
   trace(kTraceCall + 1, call.program, call.process, call.uuid);
 }
 

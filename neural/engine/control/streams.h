@@ -47,7 +47,7 @@ class Stream {
 
   const u32 index_;
   CQTXController& controller_;
-  const Pooled<CSemaphorePool> semaphore_;
+  const PooledSignal semaphore_;
   CPipe pipe_;
   CFSM::Machine* const fsm;
 };

@@ -1,5 +1,7 @@
 // How the execution loop ends the requests of a job. Those in the engine are either run to their end soon, or taken out
 // of it with their queue.
+#include <algorithm>
+
 #include "neural/engine/hardware/y59_execution_loop.h"
 #include "neural/engine/reports/program_info.h"
 #include "neural/framework/reports/time_code.h"
@@ -19,6 +21,7 @@ int CQtxEngineExeLoopY59::SendAbortRequest(u32 user, u32 number) {
   }
   for (_sEngineRequest& request : job.waiting) drop(request);
   if (job.count) modeConfig.abortMode ? handleAbort_abortRaisePriority(job) : handleAbort_raisePriority(job);
+  end_failed();
   rest_soon();
   return 0;
 }
@@ -34,24 +37,26 @@ void CQtxEngineExeLoopY59::raise_priority(_sEngineRequest& request) {
 }
 
 void CQtxEngineExeLoopY59::handleAbort_raisePriority(const Job& job) {
+  const auto is_own = [&](const _sEngineRequest& request) { return &job_of(request) == &job; };
   for (_sEngineRequest* const request : running_[job.priority]) {
-    if (!request || &job_of(*request) != &job) continue;
-    if (request->isAborting && has_hung(*request)) return abort_queue(job.priority, job);
+    if (!request || !is_own(*request)) continue;
+    if (request->isAborting && has_hung(*request)) return abort_queue(job.priority, is_own);
     raise_priority(*request);
   }
 }
 
 // All of a job's requests in the engine are in one queue.
 void CQtxEngineExeLoopY59::handleAbort_abortRaisePriority(const Job& job) {
+  const auto is_own = [&](const _sEngineRequest& request) { return &job_of(request) == &job; };
   _sEngineRequest *own = nullptr, *neighbour = nullptr;
   for (_sEngineRequest* const request : running_[job.priority])
-    if (request) (&job_of(*request) == &job ? own : neighbour) = request;
+    if (request) (is_own(*request) ? own : neighbour) = request;
   NEURAL_TRACE(*this, "reqMatched %d foundQueue %d slotMatched %d", job.count, job.priority,
                running_[job.priority][1] == own);
   auto* const information = CQtxProgramInfo::instance;
   if (!neighbour || (own->isAborting && has_hung(*own))) {
     if (information) information->reportAbort(eProcedureAbort_hard, job.count);
-    return abort_queue(job.priority, job);
+    return abort_queue(job.priority, is_own);
   }
   if (own->isAborting) return;  // it has been asked for
   if (information) information->reportAbort(eProcedureAbort_soft, 0);
@@ -62,9 +67,23 @@ bool CQtxEngineExeLoopY59::has_hung(const _sEngineRequest& request) const {
   return IspTimeCodeGet() - request.pushTime > kLongestNetwork * IspTimestampFrequency();
 }
 
-// Whoever shares the queue with them starts anew. If the engine hangs with a network of another queue, that one ends, too.
-void CQtxEngineExeLoopY59::abort_queue(u32 queue, const Job& job) {
-  NEURAL_TRACE(*this, "[ABORT] queue %d reqMatched ? %d", queue, job.count);
+// The engine may have stopped with a network that has an error, or go on with it: it is taken out of there.
+void CQtxEngineExeLoopY59::end_failed() {
+  const auto has_failed = [](const _sEngineRequest* request) { return request && request->has_failed; };
+  while (std::exchange(some_have_failed_, false))
+    for (u32 queue = 0; queue < kPriorities; ++queue)
+      if (std::ranges::any_of(running_[queue], has_failed))
+        abort_queue(queue, [=](const _sEngineRequest& request) { return has_failed(&request); });
+}
+
+// Whoever shares the queue with those that end starts anew. If the engine hangs with a network of another queue, that one
+// ends, too.
+template <typename Ends>
+void CQtxEngineExeLoopY59::abort_queue(u32 queue, Ends ends) {
+  NEURAL_TRACE(*this, "[ABORT] queue %d reqMatched ? %d", queue,
+               static_cast<int>(std::ranges::count_if(running_[queue], [&](const _sEngineRequest* request) {
+                 return request && ends(*request);
+               })));
   _sEngineRequest* const lost = stop_engine(queue);
   _sEngineRequest* const taken_out[kQueueSlots] = {running_[queue][0], running_[queue][1]};
   take_events();  // some may have ended before
@@ -72,7 +91,7 @@ void CQtxEngineExeLoopY59::abort_queue(u32 queue, const Job& job) {
   for (u32 slot = 0; slot < kQueueSlots; ++slot) {
     _sEngineRequest* const request = taken_out[slot];
     if (!request || request != running_[queue][slot]) continue;
-    if (&job_of(*request) == &job) {
+    if (ends(*request)) {
       NEURAL_TRACE(*this, "ABORT queue %d slot %d (nid %d)", queue, slot, request->nid);
       finish(*request, kRequestAborted);
     } else {

@@ -126,7 +126,9 @@ bool CPowerControlServiceQtxY59::PowerDown() {
   return switch_all(false);
 }
 
+// What was saved before the chip was off still holds.
 void CPowerControlServiceQtxY59::Reset() {
+  const bool has_saved = !is_on();
   for (bool& domain : is_on_) domain = true;
-  PowerDown();
+  has_saved ? switch_all(false) : PowerDown();
 }

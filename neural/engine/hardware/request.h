@@ -51,6 +51,7 @@ struct _sEngineRequest : Link<_sEngineRequest> {
   u64 pushTime;
   u32 nid;  // the network's number while the engine has it
   bool isLastTDFetched, isLastTDCompleted, isAborting;
+  bool has_failed;  // the engine has told of an error
   u64 dbgEventIdx;  // its entry with the debug events' manager, which may be asked for counts until the end is told
 };
 using RequestList = List<_sEngineRequest, _sEngineRequest>;

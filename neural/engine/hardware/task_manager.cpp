@@ -113,8 +113,9 @@ bool CVrbTMDrvY59::can_enqueue(const sQtxEngineRequest& request) {
                                : !size || (address + size - 1) / kBlock != address / kBlock
                                    ? "((addr + size) >> 14 << 14) == (addr >> 14 << 14)"
                                : size % kWord || size / kWord > kMostWords ? "0 == (size & 0x3)"
-                               : request.totTdNbr > kMostQueued            ? "tq_curr_td_count <= 0xFFFF"
-                                                                           : nullptr;
+                               : size < sizeof(DescriptorHeader) ? "tdSize >= (sizeof(qtx_TD_HEADER_t) - 4)"
+                               : request.totTdNbr > kMostQueued  ? "tq_curr_td_count <= 0xFFFF"
+                                                                 : nullptr;
   if (obstacle) ZQM_MESSAGE("%s", obstacle);
   return !obstacle;
 }

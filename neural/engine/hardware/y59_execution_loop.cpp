@@ -61,7 +61,7 @@ int CQtxEngineExeLoopY59::SendHWRequest(u32 user, _sEngineRequest& request, u32 
   request.jobId = job;
   request.nid = 0;
   request.dbgEventIdx = CIndexPool::invalidIndex;
-  request.isLastTDFetched = request.isLastTDCompleted = request.isAborting = false;
+  request.isLastTDFetched = request.isLastTDCompleted = request.isAborting = request.has_failed = false;
   NEURAL_TRACE(*this, "ExeLoop Request Received");
   NEURAL_TRACE(*this, "%s", isHWReady(request));
   trace_point(kReceived, request.hwPriority, user + request.hwPriority * kClients);
@@ -137,6 +137,7 @@ void CQtxEngineExeLoopY59::enqueue(_sEngineRequest& request, u32 slot) {
 
 void CQtxEngineExeLoopY59::handle_events() {
   take_events();
+  end_failed();
   ignore(KSQ_interrupt_enable(neural_engine_line));
   rest_soon();
 }
@@ -158,7 +159,9 @@ void CQtxEngineExeLoopY59::take_events() {
       return;
     }
     if (event.type == EngineEvent::kCommitted) request->isLastTDFetched = true;
-    if (event.type == EngineEvent::kFinished) finish(*request, kRequestDone);
+    if (event.type == EngineEvent::kAddressError) some_have_failed_ = request->has_failed = true;
+    if (event.type == EngineEvent::kFinished)
+      finish(*request, request->has_failed ? kRequestAborted : kRequestDone);
   });
 }
 
@@ -287,4 +290,6 @@ void CQtxEngineExeLoopY59::Reset() {
   ignore(KSQ_interrupt_enable(neural_debug_line));
   pVrbDrv.Reset();
   tunables_->Reset();
+  const auto* const power = CPowerControlService::instance;
+  if (!power || power->is_on()) tunables_->ReloadTunables();  // otherwise they come with its power
 }

@@ -64,7 +64,9 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   void handleAbort_abortRaisePriority(const Job& job);
   void raise_priority(_sEngineRequest& request);
   bool has_hung(const _sEngineRequest& request) const;
-  void abort_queue(u32 queue, const Job& job);
+  void end_failed();
+  template <typename Ends>
+  void abort_queue(u32 queue, Ends ends);
   _sEngineRequest* stop_engine(u32 queue);
 
   Workloop workloop_;
@@ -83,6 +85,7 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   _sEngineRequest* running_[kPriorities][kQueueSlots] = {};
   CIndexPool networks_{kNetworks};
   _sEngineRequest* by_network_[kNetworks + 1] = {};
+  bool some_have_failed_ = false;  // in the engine
   bool isAllIdle = true;
   u64 last_progress_ = 0;  // when a network ended, or came while there was none
 

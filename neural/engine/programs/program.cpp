@@ -17,7 +17,8 @@ bool CQtxProgram::SetProgram(const ProgramLoad& record, bool checkTaskIds) {
       !is_host_memory(record.kernel.address, record.kernel.size))
     return REFUSED("kernelSection is not the host's");
   MapProgram();
-  if (!parseOperation() || !updateTdProp(checkTaskIds) || !parseProc()) return false;
+  if (!parseOperation() || !have_own_tasks() || !updateTdProp(checkTaskIds) || !parseProc()) return false;
+  note_first_descriptors();
   const HostMemory operations(record.operations.address, sizeof(OperationSection));
   if (!operations.read<OperationSection>().count) operations.write(OperationSection{1});
   return true;
@@ -44,6 +45,15 @@ bool CQtxProgram::parseOperation() {
   only_operation_.first_descriptor = 0;
   only_operation_.last_descriptor = static_cast<u16>(last);
   return only_operation_.last_descriptor == last || REFUSED("end < pbuf->tot && end >= start");
+}
+
+void CQtxProgram::note_first_descriptors() {
+  const DescriptorTable& descriptors = sections_.descriptors;
+  for (u32 i = 0; i < operationNbr; ++i) {
+    const u32 first = operation(i).first_descriptor;
+    const DescriptorProperty property = descriptors[first];
+    first_descriptors_[i] = {property.offset, first < descriptors.count() ? property.size : kUnknown};
+  }
 }
 
 // What is neither an operation nor a list of actions is refused when it is called.

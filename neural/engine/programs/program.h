@@ -1,6 +1,6 @@
 // A program that the host has loaded. What describes it is copied when it is set, since the host may write there at any
-// time. Its task descriptors stay in the host's memory, where the engine fetches them; we decide there which events they
-// tell of and where their chains end, or only look whether they are as they should be.
+// time. Its task descriptors stay in the host's memory, where the engine fetches them, and so does the long table of them;
+// we decide there which events they tell of and where their chains end, or only look whether they are as they should be.
 #pragma once
 #include <memory>
 #include <optional>
@@ -35,6 +35,12 @@ class CQtxProgram : public CObject {
   Operation operation(u32 index) const {
     return operationNbr == 1 ? only_operation_ : sections_.operations[index];
   }
+  // Where an operation's first task descriptor lies in the text, as it was when the program was set. Size kUnknown: there
+  // is none.
+  struct FirstDescriptor {
+    u32 offset, size;
+  };
+  const FirstDescriptor& first_descriptor(u32 operation) const { return first_descriptors_[operation]; }
   // That its networks tell of; kUnknown while it is not set.
   u32 getTotalDbgEvent() const { return totDbgEvent; }
 
@@ -56,6 +62,7 @@ class CQtxProgram : public CObject {
   template <typename Table>
   Table copy_table(const ProgramBuffer& section, const char* name, SectionCopy& copy) const;
   bool parseOperation();
+  void note_first_descriptors();
   bool parseProc();
   MemoryView content_of(u32 procedure) const;
   std::optional<DescriptorProperty> software_property(u32 descriptor) const;
@@ -64,18 +71,20 @@ class CQtxProgram : public CObject {
   struct Task;
   template <typename Handle>
   bool for_tasks(const Operation& operation, Handle handle) const;
+  bool have_own_tasks() const;
   bool updateTdProp(bool checkTaskIds);
   bool updateTdPropOneOperation(const Operation& operation, bool checkTaskIds);
   void complete_chain(Task& task) const;
   bool updateReadOnlyTdPropOneOperation(const Operation& operation, bool checkTaskIds);
 
   ProgramSections sections_;
-  SectionCopy generic_, operations_, procedures_, descriptors_;
-  std::optional<HostMemory> text_, kernel_properties_;
+  SectionCopy generic_, operations_, procedures_;
+  std::optional<HostMemory> text_, descriptors_, kernel_properties_;
 
   u32 procNbr = 0, operationNbr = 0;
   u32 procInfo[ProcedureSection::kMost] = {};  // their operations
   Operation only_operation_{};                 // has all descriptors, whatever the host has written
+  FirstDescriptor first_descriptors_[OperationSection::kMost] = {};
   u32 totDbgEvent = kUnknown;
   bool fullEvent = false, is_read_only_ = false, checks_read_only_ = false;
 };

@@ -139,6 +139,7 @@ void CQtxProgramManager::take_event(_sEngineRequest& request, eEngineRequestCall
   } else if (event == kEngineReset) {
     tell_reset(static_cast<_sEngineRequest* const*>(extra));
   } else {
+    if (has_ended) processes_[request.procId]->statistics[request.id].reset();  // it is the host's again
     if (has_ended ? request.tells_end : request.tells_start) tell(request, event);
     if (has_ended) end_call(request);
   }

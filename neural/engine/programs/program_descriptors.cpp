@@ -70,6 +70,20 @@ bool CQtxProgram::for_tasks(const Operation& operation, Handle handle) const {
   return true;
 }
 
+// A chain has one end: operations have the same tasks or different ones, or one of them would not tell of its end.
+bool CQtxProgram::have_own_tasks() const {
+  for (u32 i = 0; i < operationNbr; ++i)
+    for (u32 k = 0; k < i; ++k) {
+      const Operation one = operation(i), other = operation(k);
+      const u32 first = one.first_descriptor, last = one.last_descriptor;
+      const bool are_same = first == other.first_descriptor && last == other.last_descriptor,
+                 are_apart = last < other.first_descriptor || other.last_descriptor < first;
+      if (one.type == 0 && other.type == 0 && !are_same && !are_apart)
+        return REFUSED("Operation[%d] shares only some of its tasks with Operation[%d]", i, k);
+    }
+  return true;
+}
+
 bool CQtxProgram::updateTdProp(bool checkTaskIds) {
   totDbgEvent = 0;
   for (u32 i = 0; i < operationNbr; ++i) {

@@ -18,10 +18,15 @@ constexpr u32 kTag = 0x50524F43;  // "PROC"
 constexpr u64 kAlignment = 1024;  // of first descriptors
 constexpr u32 kAllCalls = (1 << CQtxProgramManager::kCallsPerProcess) - 1;
 constexpr u32 kNetworkSummary = 5;  // the listing that needs the fewest debug events
+constexpr u32 kWorkId = 0x5072676D, kWorkDepth = 20, kWorkPriority = 100;  // "Prgm"
+constexpr u32 kLoadProgram = 0;                                            // the only message that there is
+static_assert(CQtxProgramManager::kProcesses * CQtxProgramManager::kCallsPerProcess ==
+              CRPCClient::kMostCalls);
 }  // namespace
 
 CQtxProgramManager::CQtxProgramManager(CPlatformEnvironment& environment)
     : CObject("Prgm", nullptr),
+      CWorkTask(kWorkId, kWorkDepth, kWorkPriority),
       host_(environment.shared_memory),
       client_("this", nullptr, kProcesses, CQtxEngineExeLoop::kPriorities, QtxCallBack),
       events_(environment.channels[kEventChannel], host_) {
@@ -30,8 +35,18 @@ CQtxProgramManager::CQtxProgramManager(CPlatformEnvironment& environment)
   trace(ProgramTrace::kManagerCreated);
 }
 CQtxProgramManager::~CQtxProgramManager() {
+  end();
   trace(ProgramTrace::kManagerDestroyed);
   mInstance = nullptr;
+}
+
+void CQtxProgramManager::loadProgram() {
+  _sMessage message{};
+  message.content[0] = kLoadProgram;
+  sendMsg(message);
+}
+void CQtxProgramManager::msgHandler(_sMessage& message, u64) {
+  if (message.content[0] == kLoadProgram) NEURAL_TRACE(*this, "Received a Load Program request");
 }
 
 const CQtxProgramManager::ProgramEntry* CQtxProgramManager::GetProgInfo(u32 program) const {
@@ -117,25 +132,24 @@ u64 CQtxProgramManager::Process::descriptor(u32 request, u32 operation) const {
 }
 
 void CQtxProgramManager::Process::copy_descriptors(const CQtxProgram& from) const {
-  const ProgramSections& sections = from.sections();
+  const MemoryView& text = from.sections().text;
   for (u32 i = 0; i < operation_count; ++i) {
-    const DescriptorProperty first = sections.descriptors[from.operation(i).first_descriptor];
+    const auto [offset, size] = from.first_descriptor(i);
     for (u32 request = 0; request < kCallsPerProcess; ++request)
-      sections.text.read(first.offset, reinterpret_cast<void*>(descriptor(request, i)), first.size);
+      text.read(offset, reinterpret_cast<void*>(descriptor(request, i)), size);
   }
 }
 
 namespace {
 // For the longest of the operations' first descriptors; 0: it cannot be right.
 u32 room_for_descriptor(const CQtxProgram& program) {
-  const ProgramSections& sections = program.sections();
   u64 longest = 0;
   for (u32 i = 0; i < program.operation_count(); ++i) {
-    const u32 first = program.operation(i).first_descriptor;
-    if (first >= sections.descriptors.count()) return REFUSED("tdIndex < pTdProp->tot"), 0;
-    longest = std::max<u64>(longest, sections.descriptors[first].size);
+    const u32 size = program.first_descriptor(i).size;
+    if (size == CQtxProgram::kUnknown) return REFUSED("tdIndex < pTdProp->tot"), 0;
+    longest = std::max<u64>(longest, size);
   }
-  if (!longest || longest > sections.text.size()) return REFUSED("tdSize"), 0;
+  if (!longest || longest > program.sections().text.size()) return REFUSED("tdSize"), 0;
   return static_cast<u32>(round_up(longest, kAlignment));
 }
 }  // namespace

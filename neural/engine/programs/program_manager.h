@@ -10,16 +10,16 @@
 #include "neural/framework/memory/heap.h"
 #include "neural/framework/objects/fifo.h"
 #include "neural/framework/platform/platform_environment.h"
+#include "neural/framework/tasks/work_task.h"
 
-class CQtxProgramManager : public CObject {
+class CQtxProgramManager : public CObject, CWorkTask {
  public:
   static inline CQtxProgramManager* mInstance = nullptr;
   static constexpr u32 kPrograms = 64, kProcesses = 128, kCallsPerProcess = 8;
 
   explicit CQtxProgramManager(CPlatformEnvironment& environment);
   ~CQtxProgramManager() override;
-  // There is nothing to do yet.
-  void loadProgram() { NEURAL_TRACE(*this, "Received a Load Program request"); }
+  void loadProgram();  // asks its own task, which has nothing to do for it yet
 
   // Numbers that nobody has are refused, and the log says why.
   u32 AddProgram(const ProgramLoad& record);  // its number, or kNoId
@@ -68,6 +68,7 @@ class CQtxProgramManager : public CObject {
     std::unique_ptr<ProcedureCall> saved[kCallsPerProcess];  // for the host's files, if they are written
   };
 
+  void msgHandler(_sMessage& message, u64 size) override;
   const ProgramEntry* GetProgInfo(u32 program) const;
   Process* GetProcInfo(u32 process, u32 program) const;
   bool set_program(CQtxProgram& program, const ProgramLoad& record) const;

@@ -51,7 +51,7 @@ void CQtxProgram::MapProgram() {
   };
   sections_.generic = copy_table<BufferTable>(record.generic, "genericSection", generic_);
   sections_.text = map(record.text, "textSection", text_);
-  sections_.descriptors = copy_table<DescriptorTable>(record.descriptors, "textPropSection", descriptors_);
+  sections_.descriptors = map(record.descriptors, "textPropSection", descriptors_);
   sections_.operations = copy_table<OperationTable>(record.operations, "operationSection", operations_);
   if (sections_.operations && !sections_.operations.count()) operations_.write(OperationSection{1});
   sections_.procedures = copy_table<ProcedureTable>(record.procedures, "procedureSection", procedures_);
@@ -60,8 +60,7 @@ void CQtxProgram::MapProgram() {
 }
 
 void CQtxProgram::UnMapProgram() {
-  for (SectionCopy* copy : {&generic_, &operations_, &procedures_, &descriptors_}) copy->release();
-  text_.reset();
-  kernel_properties_.reset();
+  for (SectionCopy* copy : {&generic_, &operations_, &procedures_}) copy->release();
+  for (auto* const memory : {&text_, &descriptors_, &kernel_properties_}) memory->reset();
   sections_ = {};
 }

@@ -77,9 +77,8 @@ bool CQtxProgramManager::fill(_sEngineRequest& request, const Process& process, 
 
   request.hwSetInfo.tdAddress = process.descriptor(request.id, number);
   request.hwSetInfo.tdSectionSize = static_cast<u32>(program.sections().text.size());
-  request.hwSetInfo.tdSize = request.is_software
-                                 ? process.descriptor_room
-                                 : program.sections().descriptors[operation.first_descriptor].size;
+  request.hwSetInfo.tdSize =
+      request.is_software ? process.descriptor_room : program.first_descriptor(number).size;
   request.hwSetInfo.totTdNbr = program.getNbrOfTd(call.procedure);
   request.userWord = call.uuid;
   request.progId = call.program;

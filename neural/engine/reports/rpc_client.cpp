@@ -3,6 +3,7 @@
 #include <bit>
 #include <cstring>
 
+#include "kernel/threads/wait.h"
 #include "neural/framework/reports/time_code.h"
 
 namespace {
@@ -49,44 +50,44 @@ u32 CRPCClient::next_token(u32 index) {
 // Who comes while the host has all messages waits behind those that do.
 int CRPCClient::post(void* message, u32 size, u32 length, Answer answer) {
   const LockGuard guard(sending_);
-  const u32 index = waiting_count_;
-  if (index == kWaiting) {
+  const u32 token = next_token(waiting_count_ % kTraceIndex);
+  std::memcpy(message, &token, sizeof token);
+  const Outgoing how{answer, size, length};
+  if (!waiting_count_ && can_send()) {
+    send(message, how);
+    return 0;
+  }
+  if (!waiting_.put(how, message)) {
     ZQM_MESSAGE("out of command cache!\n");
     return -1;
   }
-  const u32 token = next_token(index);
-  std::memcpy(message, &token, sizeof token);
-  if (!index && can_send()) {
-    send(message, size, length, answer);
-    return 0;
-  }
-  Waiting& last = waiting_[(first_waiting_ + waiting_count_++) % kWaiting];
-  last.answer = answer;
-  last.size = size;
-  last.length = length;
-  std::memcpy(last.message, message, length);
+  ++waiting_count_;
   return 0;
+}
+
+void CRPCClient::wait_for_host() {
+  wait_until(&waiting_, [this] { return waiting_.used() <= kMostWaiting; });
 }
 
 bool CRPCClient::can_send() { return free_places_ && channel_.has_room(); }
 
-void CRPCClient::send(const void* message, u32 size, u32 length, Answer answer) {
+void CRPCClient::send(const void* message, const Outgoing& how) {
   const auto place = static_cast<u32>(std::countr_zero(free_places_));
   free_places_ &= free_places_ - 1;
-  answers_[place] = answer;
+  answers_[place] = how.answer;
   const u64 address = memory_.address() + place * kMessageSize;
-  std::memcpy(reinterpret_cast<void*>(address), message, length);
-  if (size == kFileCallSize) reinterpret_cast<FileCall*>(address)->names = address + kFileCallSize;
-  PostCmd(address, size);
+  std::memcpy(reinterpret_cast<void*>(address), message, how.length);
+  if (how.size == kFileCallSize) reinterpret_cast<FileCall*>(address)->names = address + kFileCallSize;
+  PostCmd(address, how.size);
 }
 
 void CRPCClient::send_waiting() {
-  while (waiting_count_ && can_send()) {
-    const Waiting& next = waiting_[first_waiting_];
-    send(next.message, next.size, next.length, next.answer);
-    first_waiting_ = (first_waiting_ + 1) % kWaiting;
-    --waiting_count_;
+  if (!waiting_count_) return;
+  for (alignas(8) u8 message[kLongest]; waiting_count_ && can_send(); --waiting_count_) {
+    const auto how = waiting_.take<Outgoing>(message);
+    send(message, how);
   }
+  ignore(_ksq_thread_wakeup_all(&waiting_));
 }
 
 template <typename Message>

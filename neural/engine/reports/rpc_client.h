@@ -1,8 +1,9 @@
 // All that the firmware tells its host of its own accord, from any thread: what became of calls, trace points, and what
 // the host shall do with its files. It has seven messages at a time and sends each back when it has dealt with it; the
-// others wait.
+// others wait. There is room for all that the calls under way may bring, so that no end of a call is lost.
 #pragma once
 #include "neural/engine/reports/trace_points.h"
+#include "neural/engine/reports/waiting_messages.h"
 #include "neural/framework/memory/lent_memory.h"
 #include "neural/framework/memory/memory_layout.h"
 #include "neural/framework/objects/fifo.h"
@@ -12,6 +13,7 @@
 class CRPCClient : public CFilter {
  public:
   static inline CRPCClient* instance = nullptr;
+  static constexpr u32 kMostCalls = 1024;  // under way
 
   CRPCClient(Channel& channel, CSharedMemory& host);
   ~CRPCClient() override;
@@ -22,6 +24,7 @@ class CRPCClient : public CFilter {
   void DbgEvent(u32 word1, u32 word2, u32 word3, u32 word4, u64 uuid, u32 kind,
                 _ksq_semaphore* answered = nullptr);
   void ErrorNotification(u32 stream, u64 value, _ksq_semaphore* answered = nullptr);
+  void wait_for_host();  // before a call begins: as long as too much waits
 
   // Waits for the host. Entries of 0xFFFF are left out; null: all are.
   void signalResetNotification(bool begins, bool has_ended, const u16* programs);
@@ -43,16 +46,19 @@ class CRPCClient : public CFilter {
   void enable(u32 word) { enable_word_ = word; }
 
  private:
-  static constexpr u32 kMessages = 7, kMessageSize = 384, kWaiting = 512, kLongest = sizeof(FileCall);
+  static constexpr u32 kMessages = 7, kMessageSize = 384, kLongest = sizeof(FileCall);
   struct Answer {  // what becomes of it
     _ksq_semaphore* signalled;
     u32* value;
   };
-  struct Waiting {
+  struct Outgoing {
     Answer answer;
     u32 size, length;  // that the host is told, and that there is
-    u8 message[kLongest];
   };
+  // A call begins, has three kinds of debug events, and ends.
+  static constexpr u32 kOfCall =
+      2 * (sizeof(Outgoing) + sizeof(::ProgramEvent)) + 3 * (sizeof(Outgoing) + sizeof(DebugEvent));
+  static constexpr u32 kMostWaiting = 32 << 10, kOfOthers = 32 << 10;
 
   template <typename Message>
   int post(Message& message, u32 size, Answer answer) {
@@ -63,7 +69,7 @@ class CRPCClient : public CFilter {
   int post(void* message, u32 size, u32 length, Answer answer);
   u32 next_token(u32 index);
   bool can_send();
-  void send(const void* message, u32 size, u32 length, Answer answer);
+  void send(const void* message, const Outgoing& how);
   void PostCmd(u64 address, u32 size) { channel_.send({host_address(address), size, size}); }
   int call_file(FileCall& call, const char* name, u32 name_length, Answer answer);
 
@@ -76,14 +82,14 @@ class CRPCClient : public CFilter {
 
   Channel& channel_;
   const LentMemory memory_, trace_memory_;
-  const Pooled<CSemaphorePool> cmdSemaT2H, traceFlushSema;
+  const PooledSignal cmdSemaT2H, traceFlushSema;
   _ksq_lock file_lock_, resetMutex, power_lock_;  // for those that wait
 
   _ksq_lock sending_;  // for what follows
   Answer answers_[kMessages] = {};
   u32 free_places_ = (1 << kMessages) - 1;  // a bit for each
-  const std::unique_ptr<Waiting[]> waiting_{new Waiting[kWaiting]};
-  u32 first_waiting_ = 0, waiting_count_ = 0;
+  WaitingMessages waiting_{kMostWaiting + kMostCalls * kOfCall + kOfOthers};
+  u32 waiting_count_ = 0;
   bool has_host_trace_ = false;
   u16 sequence_ = 0;
 

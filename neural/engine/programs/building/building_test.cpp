@@ -1,13 +1,17 @@
 // needs: neural/engine/programs/building neural/engine/hardware/task_descriptors.cpp
 // needs: host/neural/network.cpp neural/framework/objects/logger.cpp neural/framework/objects/object.cpp
+// needs: soc/neural/engine.cpp
 #include <gtest/gtest.h>
 #include <sys/mman.h>
+
+#include <map>
 
 #include "host/neural/network.h"
 #include "neural/engine/programs/building/builder.h"
 #include "neural/engine/programs/building/linker.h"
 #include "neural/engine/programs/building/relocation.h"
 #include "neural/framework/reports/trace_buffer.h"
+#include "soc/neural/engine.h"
 
 [[noreturn]] void zqm_assertion_failed(const char*, std::size_t, const char* condition) {
   throw std::logic_error(condition);
@@ -88,6 +92,50 @@ host::NeuralBytes task() {
   return text;
 }
 
+// Time passes from one event to the next.
+struct Chip : soc::Surroundings {
+  soc::Time now() const override { return time; }
+  u64 ticks() const override { return time; }
+  void after(soc::Time delay, std::function<void()> event) override { events.emplace(time + delay, event); }
+  void read_memory(u64 address, std::span<std::byte> to) const override {
+    std::memcpy(to.data(), reinterpret_cast<const void*>(address), to.size());
+  }
+  void write_memory(u64, std::span<const std::byte>) override {}
+  void set_line(u32, bool) override {}
+  void run() {
+    while (!events.empty()) {
+      const auto next = events.extract(events.begin());
+      time = next.key();
+      next.mapped()();
+    }
+  }
+  soc::Time time = 0;
+  std::multimap<soc::Time, std::function<void()>> events;
+};
+
+// The first queue's first place, as a driver fills it.
+void expect_engine_finds(const ProgramLoad& record, const std::vector<soc::EngineAccess>& expected) {
+  Chip chip;
+  soc::NeuralEngine engine(chip);
+  const ProgramSections program = sections_of(record);
+  const u64 bars[] = {program.generic[0].address, program.generic[1].address, program.generic[2].address,
+                      record.kernel.address, record.text.address};
+  for (u32 i = 0; i < std::size(bars); ++i) engine.write(0x1'E020 + 4 * i, 4, bars[i]);
+  engine.write(0x1'E040, 4, 0x101);
+  engine.write(0x1'E074, 4, record.text.address);
+  engine.write(0x1'D000, 4, record.text.address);
+  engine.write(0x1'D004, 4, program.descriptors.count() | (program.descriptors[0].size / 4 - 1) << 16);
+  engine.write(0x1'D008, 4, 1);
+  chip.run();
+  ASSERT_EQ(engine.runs.size(), 1u);
+  const auto& found = engine.runs[0].accesses;
+  ASSERT_EQ(found.size(), expected.size());
+  for (u32 i = 0; i < found.size(); ++i) {
+    EXPECT_EQ(found[i].kind, expected[i].kind) << i;
+    EXPECT_EQ(found[i].address, expected[i].address) << i;
+  }
+}
+
 TEST(Builder, ChainsTasksAndGivesThemTheirData) {
   constexpr u32 kTasks = 3;
   const LowMemory memory;
@@ -132,6 +180,19 @@ TEST(Builder, ChainsTasksAndGivesThemTheirData) {
   EXPECT_EQ(call.buffer_count, 4u);
   EXPECT_EQ(call.buffers[3].address, record.kernel.address);
 
+  expect_engine_finds(record,
+                      {{soc::EngineAccess::kFetched, record.text.address, 0},
+                       {soc::EngineAccess::kRead, record.kernel.address, 0},
+                       {soc::EngineAccess::kRead, record.kernel.address + 0x80, 0},
+                       {soc::EngineAccess::kRead, inputs.address, 0},
+                       {soc::EngineAccess::kWritten, outputs.address, 0},
+                       {soc::EngineAccess::kFetched, record.text.address + program.descriptors[1].offset, 0},
+                       {soc::EngineAccess::kFetched, record.text.address + program.descriptors[2].offset, 0},
+                       {soc::EngineAccess::kRead, record.kernel.address + 128, 0},
+                       {soc::EngineAccess::kRead, record.kernel.address + 128 + 0x80, 0},
+                       {soc::EngineAccess::kRead, inputs.address + 128, 0},
+                       {soc::EngineAccess::kWritten, outputs.address + 128, 0}});
+
   // With less memory than that it says so, and touches nothing behind the end.
   const u64 used = record.procedures.address + record.procedures.size - reinterpret_cast<u64>(memory.start);
   for (u64 size = 1; size < LowMemory::kSize; size += 997) {
@@ -145,7 +206,7 @@ TEST(Builder, ChainsTasksAndGivesThemTheirData) {
 
 // Two operations: so many tasks that read a kernel, and one that does nothing.
 host::NeuralNetwork network(u32 tasks) {
-  const host::NeuralTask reads{.transfers = {{.control = {1}, .offset = 16}}};
+  const host::NeuralTask reads{.transfers = {{.control = 1, .offset = 16}}};
   return {.operations = {{.tasks = std::vector(tasks, reads)},
                          {.tasks = std::vector<host::NeuralTask>(1), .bars = {{0, 1}, {1, 2}, {2, 11}}}},
           .procedures = {{.operation = 1}, {.operation = 0}},
