@@ -80,13 +80,13 @@ void PulvoRing::data(std::span<const u8> bytes, u64 time, u64 previous) {
   head.byte_count = static_cast<u32>(bytes.size());
   append(head.word);
   append_rest(time);
-  for (; !bytes.empty(); bytes = bytes.subspan(std::min<std::size_t>(bytes.size(), 3))) {
-    u32 three = 0;
-    for (std::size_t i = 0; i < 3 && i < bytes.size(); ++i) three |= u32{bytes[i]} << 8 * i;
+  const auto add = [this](u32 three) {
     PulvoWord word{0};
     word.bytes = three;
     append(word.word);
-  }
+  };
+  for (; bytes.size() >= 3; bytes = bytes.subspan(3)) add(bytes[0] | bytes[1] << 8 | bytes[2] << 16);
+  if (!bytes.empty()) add(bytes.size() == 1 ? bytes[0] : bytes[0] | bytes[1] << 8);
 }
 
 u32 PulvoRing::take(std::span<u32> words) {

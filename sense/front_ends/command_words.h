@@ -39,15 +39,16 @@ inline u32 list_registers(u16* list, u32 first, std::span<const u16> values) {
 
 // The chip ends each list with two of them: over all that it has received, and over all that it has sent.
 inline u16 chip_checksum(std::span<const u16> words) {
-  constexpr u64 kEverySecond = 0x0000'FFFF'0000'FFFF;
-  u64 sums = 0;  // of four words at once, in two halves that don't overflow
+  using Eight [[gnu::vector_size(8 * sizeof(u16))]] = u16;
+  Eight sums{};  // of eight words at once; what overflows would be dropped in the end, too
   std::size_t i = 0;
-  for (; i + 4 <= words.size(); i += 4) {
-    u64 four;
-    std::memcpy(&four, &words[i], sizeof four);
-    sums += (four & kEverySecond) + (four >> 16 & kEverySecond);
+  for (; i + 8 <= words.size(); i += 8) {
+    Eight eight;
+    std::memcpy(&eight, &words[i], sizeof eight);
+    sums += eight;
   }
-  u64 sum = sums + (sums >> 32);
+  u32 sum = 0;
+  for (u32 lane = 0; lane < 8; ++lane) sum += sums[lane];
   for (; i < words.size(); ++i) sum += words[i];
   return static_cast<u16>(~sum);
 }

@@ -24,6 +24,8 @@ union OrvaneTag {
   Bit32<29> error29;
   Bit32<30> saturated;
   Bit32<31> valid;
+
+  bool is_flawless() const { return !(word & 0x7000'0300); }  // neither saturated nor with an error
 };
 
 constexpr u32 kOrvaneFrameUnits = 116;  // of two words, in both directions

@@ -57,6 +57,7 @@ bool OrvaneReading::check_samples(OrvaneErrors& errors, const OrvaneSettings& se
   const OrvaneSettings::Pattern& pattern = settings.at(first().position);
   for (const OrvaneSample& sample : pattern.of(samples)) {
     const OrvaneTag tag{sample.tag};
+    if (tag.is_flawless()) continue;
     const bool is_watched = settings.slots[pattern.slots[tag.entry]].is_watched;
     if (is_watched && !may_saturate) check_watched(errors, tag);
     if (!is_watched && tag.saturated) errors.count(kSaturations);
@@ -83,5 +84,6 @@ void OrvaneReading::describe(const OrvaneSettings& settings, OrvaneFrame& record
     next->value = sample.value;
     next++->tag = sample.tag;
   }
-  std::fill(next, std::end(record.samples), OrvaneMeasuredSample{});
+  const std::span rest(next, std::end(record.samples));
+  std::memset(rest.data(), 0, rest.size_bytes());
 }
