@@ -3,9 +3,16 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "soc/core/effort.h"
 #include "soc/core/hex.h"
 
 namespace soc {
+
+namespace {
+thread_local Effort spent;
+}  // namespace
+
+Effort effort() { return spent; }
 
 Core::Core(Options options)
     : emulator_(lease_emulator()),
@@ -94,6 +101,7 @@ void Core::run_firmware(Time until) {
   door_.time = now_;
   emulator_->run();
   busy_ += door_.now - now_;
+  spent.instructions += door_.now - now_;
   now_ = door_.now;
   handle_exit();
 }
@@ -119,9 +127,11 @@ void Core::handle_wait() {
   off_ = wait == Wait::off;
   vain_waits_ = now_ - waited_ < kMicrosecond ? vain_waits_ + 1 : 0;
   waited_ = now_;
+  spent.wake_ups += is_asleep();
 }
 
 void Core::access_device() {
+  ++(door_.kind == ExitKind::read ? spent.reads : spent.writes);
   u64 offset;
   Device& device = device_at(door_.address, offset);
   const int width = static_cast<int>(door_.width);

@@ -1,10 +1,11 @@
-// What the kernel's operations cost, and how large it is.
+// What the kernel's operations cost, and how large it is; and what the images do with it.
 #include "host/benchmark.h"
 
 #include <iostream>
 
 #include "host/text.h"
 #include "tools/run_image/demonstration.h"
+#include "tools/run_image/work/work.h"
 
 namespace {
 template <const auto& image>
@@ -15,6 +16,7 @@ void show() {
 }
 
 constexpr std::string_view kRelease = "benchmark", kChecked = "benchmark_checked";
-const Demonstration release({kRelease}, {scene<show<kRelease>>("table")});
+const Demonstration release({kRelease},
+                            {scene<show<kRelease>>("table"), scene<show_work_of_images>("images")});
 const Demonstration checked({kChecked}, {scene<show<kChecked>>("table")});
 }  // namespace

@@ -1,0 +1,22 @@
+#include "host/gpu/machine.h"
+#include "tools/run_image/work/work.h"
+
+void count_gpu() {
+  using soc::kMicrosecond;
+  host::GpuMachine machine;
+  machine.session.boot();
+  host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+  soc::Effort begin, started;
+  machine.gpu.on_start = [&](const soc::Gpu::Work&) { started = soc::effort(); };
+  const auto run = [&] {
+    begin = soc::effort();
+    if (!machine.wait_for(queue.submit({.duration = 50 * kMicrosecond})))
+      throw std::runtime_error("work does not end");
+    machine.session.run_for(50 * kMicrosecond);
+  };
+  run();
+  run();
+  Costs costs("gpufw");
+  costs.add("from a doorbell to the start of the work", started - begin);
+  costs.add("until it is done and told", soc::effort() - begin);
+}

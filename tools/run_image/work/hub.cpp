@@ -1,0 +1,21 @@
+#include "host/hub/machine.h"
+#include "tools/run_image/work/work.h"
+
+// The host sleeps, which is what a watch does most of the time.
+void count_hub() {
+  using soc::kSecond;
+  host::HubMachine machine;
+  machine.session.boot();
+  Costs costs("hubfw, while its host sleeps");
+  constexpr soc::Time kUntilNoticed = 15 * kSecond;  // by all who follow what the wearer does
+  using soc::Wrist;
+  const std::pair<const char*, std::vector<Wrist::Phase>> days[] = {
+      {"a second at rest", {{Wrist::still, 100}}},
+      {"a second of walking", {{Wrist::lowered, 1}, {Wrist::walking, 100}}}};
+  machine.driver.stop();
+  for (const auto& [name, way] : days) {
+    machine.board.wear(way);
+    machine.session.run_for(kUntilNoticed);
+    costs.add_seconds(name, machine);
+  }
+}

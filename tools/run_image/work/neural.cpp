@@ -1,0 +1,23 @@
+#include "host/neural/machine.h"
+#include "host/neural/program.h"
+#include "tools/run_image/work/work.h"
+
+void count_neural() {
+  host::NeuralMachine machine;
+  machine.session.boot();
+  const host::NeuralProgram content(machine.session.memory, 12);
+  const u32 program = machine.host.ask(CVRB_CMD_LOAD_PROGRAM, content.record).record.program;
+  const u32 process = machine.host.ask(CVRB_CMD_CREATE_PROCESS, ProcessCommand{program, 0}).record.process;
+  const host::Buffer buffer = machine.session.memory.allocate(host::NeuralProgram::kBufferSize);
+  const auto call = [&] {
+    const host::NeuralCall call{program, process, 7, 1, buffer.address, buffer.address};
+    machine.host.ask(CVRB_CMD_PROCEDURE_CALL, ProcedureCall(call));
+    machine.session.run_for(soc::kMillisecond);
+  };
+  call();
+  Costs costs("neuralfw");
+  constexpr u32 kCalls = 20;
+  const soc::Effort before = soc::effort();
+  for (u32 i = 0; i < kCalls; ++i) call();
+  costs.add("a call", soc::effort() - before, kCalls);
+}

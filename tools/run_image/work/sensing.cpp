@@ -1,0 +1,56 @@
+#include "host/sense/machine.h"
+#include "host/sense/touches.h"
+#include "tools/run_image/work/work.h"
+
+namespace {
+using soc::kMillisecond, soc::kSecond;
+
+// Light is measured for single heart beats, the dearest that can be had from it.
+void follow_beats(const char* image, Costs& costs) {
+  host::SensingMachine machine(image);
+  machine.session.boot();
+  machine.session.run_for(kSecond);
+  constexpr u8 kMode = 0x00, kBeats = 6, kWakeMode = 0xC1, kByNotice = 2;
+  ignore(machine.host.set(kComm, kWakeMode, {kByNotice}).status);
+  ignore(machine.host.trigger(kOptical));
+  machine.session.run_for(50 * kMillisecond);
+  ignore(machine.host.set(kTelurix, kMode, {kBeats}).status);
+  machine.session.run_for(5 * kSecond);
+  u32 frames = 0;
+  const std::function<void(bool)> call = machine.optical_front_end->frame_is_ready;
+  machine.optical_front_end->frame_is_ready = [&](bool level) {
+    frames += level;
+    call(level);
+  };
+  const soc::Effort before = soc::effort();
+  machine.session.run_for(10 * kSecond);
+  costs.add("an optical frame with beats", soc::effort() - before, frames);
+}
+
+void touch(const char* image, Costs& costs) {
+  host::SensingMachine machine(image);
+  machine.session.boot();
+  machine.session.run_for(kSecond);
+  costs.add_seconds("a second without anything to sense", machine);
+  if (machine.host.devices[kTouch].properties.contains("cal-MtCl"))
+    ignore(host::calibrate_touch(machine.host));
+  ignore(machine.host.trigger(kTouch));
+  const std::pair<const char*, std::vector<soc::Finger>> scenes[] = {
+      {"a touch frame of an empty glass", {}}, {"a touch frame with one finger", {{11, 15}}}};
+  for (const auto& [name, fingers] : scenes) {
+    machine.touch->scan([&](double) { return fingers; });
+    machine.session.run_for(1200 * kMillisecond);
+    const soc::Effort before = soc::effort();
+    machine.session.run_for(kSecond);
+    costs.add(name, soc::effort() - before, kSecond / soc::TouchController::kPeriod);
+  }
+}
+}  // namespace
+
+void count_sensing() {
+  for (const char* const image : {"sensefw_wx72", "sensefw_wx74"}) {
+    Costs costs(image);
+    touch(image, costs);
+    follow_beats(image, costs);
+  }
+}

@@ -1,0 +1,21 @@
+#include "host/dmashim/machine.h"
+#include "tools/run_image/work/work.h"
+
+void count_streams() {
+  constexpr u32 kAudioShim = 2, kOut = 42, kBuffers = 20;
+  host::ShimMachine machine;
+  machine.session.boot();
+  machine.driver.set_up(host::ShimDriver::describe({{kUart, 1}, {kMca, 2}}));
+  soc::Peripheral speaker{.unit = 4, .rate = 48'000};
+  machine.board.shims[kAudioShim].connect(soc::Shim::transmit, 1, speaker);
+  auto& sound = machine.driver.endpoint(kOut);
+  sound.configure({.address = 0, .size = 8192, .trigger = 2048, .limit = 8192, .reserved = 0});
+  const host::Buffer memory = machine.session.memory.allocate(4096);
+  const auto play = [&] { sound.wait(sound.enqueue({{{memory.address, 4096}}})); };
+  play();
+  Costs costs("dmashimfw");
+  const soc::Effort before = soc::effort();
+  for (u32 i = 0; i < kBuffers; ++i) play();
+  costs.add("a buffer of 4 KB", soc::effort() - before, kBuffers);
+  machine.board.shims[kAudioShim].disconnect(soc::Shim::transmit, 1);
+}

@@ -1,0 +1,28 @@
+#include "tools/run_image/work/work.h"
+
+#include <iostream>
+
+Costs::Costs(const std::string& image)
+    : rows_{{image, "instructions", "wake-ups", "registers read", "written"}} {}
+
+Costs::~Costs() { std::cout << host::table(rows_, "") << std::endl; }
+
+void Costs::add(const char* piece, const soc::Effort& spent, double pieces) {
+  const auto each = [=](u64 sum) { return host::print("%.1f", static_cast<double>(sum) / pieces); };
+  rows_.push_back({std::string("  ") + piece, each(spent.instructions), each(spent.wake_ups),
+                   each(spent.reads), each(spent.writes)});
+}
+
+void Costs::add_seconds(const char* what, host::Machine& machine) {
+  constexpr u32 kSeconds = 10;
+  const soc::Effort before = soc::effort();
+  machine.session.run_for(kSeconds * soc::kSecond);
+  add(what, soc::effort() - before, kSeconds);
+}
+
+void show_work_of_images() {
+  std::cout << "what the images' work costs, where an access to a register counts as an instruction, too\n";
+  for (void (*const count)() :
+       {count_hub, count_sensing, count_display, count_gpu, count_neural, count_streams})
+    count();
+}
