@@ -30,6 +30,8 @@ class Formatter {
     Padding padding = kSpacesBefore;
     bool alternate = false;
     std::string_view plus;  // what stands in the place of a minus
+
+    bool is_plain() const { return !width && precision < 0 && !alternate; }
   };
 
   const char* parse_field(const char* text);
@@ -76,7 +78,7 @@ int Formatter::run(const char* text) {
   for (;;) {
     const char* const plain = text;
     while (*text && *text != '%') ++text;
-    put({plain, text});
+    if (text != plain) put({plain, text});
     if (!*text) break;
     const char* const kind = parse_field(text + 1);
     if (put_argument(*kind)) {
@@ -190,13 +192,15 @@ void Formatter::put_digits(std::string_view prefix, u64 value, unsigned base, ch
     const unsigned digit = value % base;
     digits[--first] = static_cast<char>(digit < 10 ? '0' + digit : ten + digit - 10);
   }
+  const std::string_view all{digits + first, std::end(digits)};
+  if (field_.is_plain() && prefix.empty() && !all.empty()) return put(all);
   const int count = sizeof digits - first;
   int zeros = std::max((field_.precision < 0 ? 1 : field_.precision) - count, 0);
   if (base == 8 && field_.alternate) zeros = std::max(zeros, 1);
   if (field_.precision >= 0 && field_.padding == kZeros) field_.padding = kSpacesBefore;
   const int behind = begin(prefix, zeros + count);
   fill('0', zeros);
-  put({digits + first, std::end(digits)});
+  put(all);
   fill(' ', behind);
 }
 
