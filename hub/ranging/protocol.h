@@ -5,6 +5,7 @@
 #include <span>
 
 #include "common/types.h"
+#include "hub/ranging/radio_message.h"
 
 enum RhuneSupervisorCommand : u32 {
   kRangingEcho = 0x00,
@@ -123,6 +124,7 @@ struct [[gnu::packed]] RhunePacketRecord {
                 std::min(message.size(), sizeof record - offsetof(RhunePacketRecord, header)));
     return record;
   }
+  u32 id() const { return RhuneRadioMessageHeader{header}.id; }
   template <typename T>
   T at(u32 offset) const {  // in the record
     T value;

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "common/fields.h"
+#include "common/reader.h"
 
 enum RadioMessageType : u32 { kRadioCommand = 1, kRadioResponse = 2, kRadioEvent = 3 };
 
@@ -16,6 +17,9 @@ union RhuneRadioMessageHeader {
   Bit32<17> is_continued;  // set in the fragments between the first and the last
   Bit32<18> is_last;
 
+  static RhuneRadioMessageHeader of(std::span<const std::byte> message) {
+    return {Reader(message).read<u32>()};
+  }
   bool begins() const { return !is_multipart || (!is_continued && !is_last); }
   bool ends() const { return !is_multipart || is_last; }
 };

@@ -43,7 +43,7 @@ class BEVRhuneFiraJob final : public BEVRhuneJob {
 
   IoStatus handleRangeResponse(const RhunePacketRecord& response) override {
     RHUNE_LOG("#fira handleRangeResponse. Status: %d. Ticket: %d", response.status, request.ticket);
-    const u32 id = RhuneRadioMessageHeader{response.header}.id;
+    const u32 id = response.id();
     if (id != kRangeDisable && id != kRangeEnableFira) {
       RHUNE_ERROR("#fira Unexpected OID: %d. Ticket: %d", id, request.ticket);
       return IoStatus::error;

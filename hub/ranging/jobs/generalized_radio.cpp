@@ -5,7 +5,7 @@
 #include "hub/ranging/log.h"
 
 IoStatus BEVGeneralizedRangingJob::handleRangeResponse(const RhunePacketRecord& response) {
-  const u32 id = RhuneRadioMessageHeader{response.header}.id;
+  const u32 id = response.id();
   switch (id) {
     case kRangeEnableGeneralized:
     case kRangeEnableGeneralizedND:

@@ -44,7 +44,7 @@ IoStatus BEVRhuneJob::stopJob() {
 
 IoStatus BEVRhuneJob::handleRangeResponse(const RhunePacketRecord& response) {
   if (!response.status) return IoStatus::ok;
-  const u32 id = RhuneRadioMessageHeader{response.header}.id;
+  const u32 id = response.id();
   RHUNE_LOG("Rsp; Ticket: %d,Ses:%d,OID:%x,Err:0x%04X", request.ticket, response.session, id,
             response.status);
   if (is_range_enable(id)) {

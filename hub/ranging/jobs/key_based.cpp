@@ -125,7 +125,7 @@ std::optional<u64> BEVRhuneTovikJob::find_start(const RangingTrigger& trigger) {
 }
 
 IoStatus BEVRhuneTovikJob::handleRangeResponse(const RhunePacketRecord& response) {
-  const u32 id = RhuneRadioMessageHeader{response.header}.id;
+  const u32 id = response.id();
   RHUNE_LOG("#tovik handleRangeResponse. Status: %d. Ticket: %d", response.status, request.ticket);
   if (id == kRangeEnableKeyBased) return confirm_start(response);
   if (id != kRangeDisable) return IoStatus::error;

@@ -73,7 +73,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
   }
 
   IoStatus handleRangeResponse(const RhunePacketRecord& response) override {
-    if (RhuneRadioMessageHeader{response.header}.id == kRangeEnablePeerToPeer && !response.status) {
+    if (response.id() == kRangeEnablePeerToPeer && !response.status) {
       post(RhuneJobEvent::ranging, 2);
       is_ranging_ = true;
     }

@@ -54,7 +54,7 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
     const bool comes_again = status == kRadioTooLate || status == kRadioBusy;  // with the next advertisement
     if (comes_again)
       RHUNE_ERROR("[P2S] RngEnbl failed with %x. Scheduling restart. Tkt: %d", status, request.ticket);
-    else if (RhuneRadioMessageHeader{response.header}.id != kRangeEnablePointToShare)
+    else if (response.id() != kRangeEnablePointToShare)
       return IoStatus::error;
     else
       RHUNE_ERROR("[P2S] RngEnbl failed with %x. Tkt: %d", status, request.ticket);

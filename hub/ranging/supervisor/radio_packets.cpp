@@ -15,8 +15,8 @@ void VelkoBEVRhuneSupervisor::handleRhunePacket(RadioPacketClass what, Bytes bod
   if (what == RadioPacketClass::response) return take_response(record);
   const IoStatus status = take_event(record, body.size());
   if (status != IoStatus::ok)
-    reportError({.status = RangingStatus::radio_event_error,
-                 .arguments = {RhuneRadioMessageHeader{record.header}.id, static_cast<s32>(status)}});
+    reportError(
+        {.status = RangingStatus::radio_event_error, .arguments = {record.id(), static_cast<s32>(status)}});
 }
 
 BEVRhuneJob* VelkoBEVRhuneSupervisor::job_of(u16 session) {
@@ -30,7 +30,7 @@ void VelkoBEVRhuneSupervisor::finish_share_update() {
 
 // Answers to commands.
 void VelkoBEVRhuneSupervisor::take_response(const RhunePacketRecord& record) {
-  const u32 id = RhuneRadioMessageHeader{record.header}.id;
+  const u32 id = record.id();
   const auto complain = [&](RangingDetail detail, s64 status = 0) {
     reportError({.status = RangingStatus::radio_response_error, .detail = detail, .arguments = {id, status}});
   };
@@ -94,7 +94,7 @@ void VelkoBEVRhuneSupervisor::take_response(const RhunePacketRecord& record) {
 // One that nobody waits for is about the session that had the number before.
 IoStatus VelkoBEVRhuneSupervisor::take_session_answer(RhuneSchedulerTask& task,
                                                       const RhunePacketRecord& record) {
-  const u32 id = RhuneRadioMessageHeader{record.header}.id;
+  const u32 id = record.id();
   BEVRhuneJob* const job = task.owner;
   const u16 ticket = task.ticket;
   const bool is_awaited = task.asked == id;
@@ -109,7 +109,7 @@ IoStatus VelkoBEVRhuneSupervisor::take_session_answer(RhuneSchedulerTask& task,
 }
 
 IoStatus VelkoBEVRhuneSupervisor::take_key_answer(const RhunePacketRecord& record) {
-  const u32 id = RhuneRadioMessageHeader{record.header}.id;
+  const u32 id = record.id();
   const u16 status = record.status;
   if (id == kRadioSetKey) RHUNE_LOG("#tovik debug set key status: %u", status);
   if (id == kRadioDeleteKeys) RHUNE_LOG("#tovik delete keys status: %u", status);
@@ -163,7 +163,7 @@ void tell_of_missing_job(u32 event, u16 ticket) {
 }  // namespace
 
 IoStatus VelkoBEVRhuneSupervisor::take_event(const RhunePacketRecord& record, u64 size) {
-  const u32 id = RhuneRadioMessageHeader{record.header}.id;
+  const u32 id = record.id();
   switch (id) {
     case kRangeComplete: return take_completion(record);
     case kEvent205: return publish(HostReportKind::event205, record, size), IoStatus::ok;
@@ -299,7 +299,7 @@ BEVRhuneJob* VelkoBEVRhuneSupervisor::job_of_block(const RhunePacketRecord& reco
 }
 
 IoStatus VelkoBEVRhuneSupervisor::take_block(const RhunePacketRecord& record, u64 size) {
-  const bool is_initiator = RhuneRadioMessageHeader{record.header}.id == kInitiatorBlockComplete;
+  const bool is_initiator = record.id() == kInitiatorBlockComplete;
   if (RhuneSchedulerTask* const task = scheduler_.find(record.session)) scheduler_.noticeRanging(*task);
   BEVRhuneJob* const job = job_of_block(record);
   if (!job) {

@@ -66,7 +66,7 @@ IoStatus RhuneScheduler::runTask(RhuneSchedulerTask& task, u64 start, u32 uncert
 IoStatus RhuneScheduler::_execTask(RhuneSchedulerTask& task, u64 start, u32 uncertainty) {
   const auto layout = std::ranges::find(kLayouts, task.session_type, &RangeEnableLayout::session_type);
   auto command = task.range_enable;
-  const u32 id = RhuneRadioMessageHeader{Reader(std::as_bytes(std::span(command))).read<u32>()}.id;
+  const u32 id = RhuneRadioMessageHeader::of(std::as_bytes(std::span(command))).id;
   if (layout == std::end(kLayouts) || !is_range_enable(id)) {
     RHUNE_ERROR("Other mac modes not yet supported");
     return IoStatus::error;

@@ -12,8 +12,9 @@ constexpr u64 kPatience = 500'000, kTimeSyncPeriod = 1'000'000, kRoomPeriod = 20
 constexpr u16 kMostMissedTimes = 2;
 constexpr u64 kHeader = sizeof(u32);  // of each message
 
-RhuneRadioMessageHeader header_of(Bytes message) { return {Reader(message).read<u32>()}; }
-RhuneRadioMessageHeader header_of(const RadioTransportRequest& command) { return header_of(command.message); }
+RhuneRadioMessageHeader header_of(const RadioTransportRequest& command) {
+  return RhuneRadioMessageHeader::of(command.message);
+}
 
 u16 session_of(const RadioTransportRequest& command) {  // of those that are about one
   Reader reader(command.message);
@@ -119,7 +120,7 @@ IoStatus RhuneServiceHandle::sendMessage(Bytes message) {
     return IoStatus::bad_argument;
   }
   if (message.size() < kHeader) return IoStatus::bad_argument;
-  RhuneRadioMessageHeader header = header_of(message);
+  RhuneRadioMessageHeader header = RhuneRadioMessageHeader::of(message);
   header.is_multipart = message.size() > kLongestRadioMessage;
   const Bytes rest = message.subspan(kHeader);
   return header.is_multipart ? sendFragmented(header, rest) : sendCommandFIFO(header, rest);
@@ -170,14 +171,14 @@ void RhuneServiceHandle::_processCommandQueue() {
   if (is_waiting_) return;
   asked_ = commands_.take_oldest();
   tell_of_room();
-  if (header_of(asked_).begins()) session_ = session_of(asked_);
+  if (asked_header().begins()) session_ = session_of(asked_);
   send_command();
 }
 
 // Others speak to the radio, too, so there may be no room for it now.
 void RhuneServiceHandle::send_command() {
   is_waiting_ = true;  // the answer may come before the call returns
-  waits_for_room_ = false;
+  waits_for_room_ = is_silent_ = false;
   patience_.after(kPatience);
   drain_.signal();
   Writer no_answer({});
@@ -205,14 +206,14 @@ void RhuneServiceHandle::tell_of_room() {
 // What the radio has not got completely is worth nothing.
 void RhuneServiceHandle::abandon_command(CommandLoss loss) {
   while (!commands_.is_empty() && !header_of(commands_[0]).begins()) commands_.take_oldest();
-  delegate_.onCommandDropped(header_of(asked_).id, session_, loss);
+  delegate_.onCommandDropped(asked_header().id, session_, loss);
 }
 
 // The radio also answers what has been taken out of the queue since.
 bool RhuneServiceHandle::is_answer(Bytes response) const {
   constexpr u32 kSession = 6;
-  const u32 id = header_of(asked_).id;
-  if (header_of(response).id != id) return false;
+  const u32 id = asked_header().id;
+  if (RhuneRadioMessageHeader::of(response).id != id) return false;
   const bool names_session = id == kRangeDisable || is_range_enable(id);
   return !names_session ||
          Reader(response.subspan(std::min<u64>(kSession, response.size()))).read<u16>() == session_;
@@ -229,7 +230,11 @@ void RhuneServiceHandle::_onCommandResponse() {
 void RhuneServiceHandle::_onResponseTimeout() {
   if (waits_for_room_) return send_command();
   RHUNE_ERROR("cmd response timer expired");
-  delegate_.reportError({.status = RangingStatus::radio_not_responding});
+  is_silent_ = true;
+  tell_of_silence();
+}
+void RhuneServiceHandle::tell_of_silence() {
+  if (is_waiting_ && is_silent_) delegate_.reportError({.status = RangingStatus::radio_not_responding});
 }
 
 void RhuneServiceHandle::beginReset() {
@@ -253,7 +258,7 @@ void RhuneServiceHandle::endReset() {
 void RhuneServiceHandle::clearCommandQueue() {
   RHUNE_LOG("clearCommandQueue() called");
   patience_.stop();
-  const bool has_been_sent = !std::exchange(waits_for_room_, false) && header_of(asked_).ends();
+  const bool has_been_sent = !std::exchange(waits_for_room_, false) && asked_header().ends();
   if (std::exchange(is_waiting_, false))
     abandon_command(has_been_sent ? CommandLoss::not_answered : CommandLoss::not_sent);
   for (u32 left = commands_.count(); left; --left)
@@ -296,91 +301,4 @@ void RhuneServiceHandle::_timeSyncTick() {
   if (status != IoStatus::ok && status != IoStatus::busy)  // then an answer is on its way already
     delegate_.reportError({.status = RangingStatus::command_not_sent,
                            .arguments = {kSynchroniseRadio, static_cast<u32>(status)}});
-}
-
-// What the radio's service says.
-void RhuneServiceHandle::onRhuneUserClientReport(void* context, const HMX_report& report) {
-  RhuneServiceHandle& handle = *static_cast<RhuneServiceHandle*>(context);
-  const Bytes payload = report.payload;
-  switch (report.header.type) {
-    case kRadioState: return handle.take_state(payload);
-    case kRadioTimeSync:
-      if (payload.size() != sizeof(RadioTimeSync))
-        return handle.report_malformed(RangingStatus::malformed_time_sync, RangingDetail::payload_size,
-                                       static_cast<s64>(payload.size()), sizeof(RadioTimeSync));
-      handle.awaits_time_ = false;
-      handle.missed_times_ = 0;
-      return handle.delegate_.handleRhunePacket(RadioPacketClass::time_sync, payload);
-    case kRadioAnswer:
-    case kRadioNews: return handle.take_message(payload);
-    case kRadioClient: return handle.take_client_status(payload);
-    default: return;
-  }
-}
-
-void RhuneServiceHandle::take_state(Bytes payload) {
-  const u32 state = Reader(payload).read<u32>();
-  if (payload.size() != sizeof state)
-    return report_malformed(RangingStatus::malformed_state, RangingDetail::payload_size,
-                            static_cast<s64>(payload.size()), sizeof state);
-  if (state > kRadioWorks)
-    return report_malformed(RangingStatus::malformed_state, RangingDetail::invalid_type, state);
-  if (state != kRadioWorks) _stopTimeSyncRoutine();
-  delegate_.onRhuneStateUpdate(state);
-}
-
-void RhuneServiceHandle::take_client_status(Bytes payload) {
-  const auto [client, is_open] = Reader(payload).read<RadioClientStatus>();
-  if (payload.size() != sizeof(RadioClientStatus))
-    return report_malformed(RangingStatus::malformed_user_client, RangingDetail::payload_size,
-                            static_cast<s64>(payload.size()), sizeof(RadioClientStatus));
-  if (client != RadioClientStatus::kDaemon)
-    return RHUNE_LOG("onRhuneUserClientReport unexpected client id %llu", llu(client));
-  is_open ? delegate_.onRhuneDidOpenUserClient() : delegate_.onRhuneDidCloseUserClient();
-}
-
-void RhuneServiceHandle::take_message(Bytes message) {
-  constexpr u64 kLongestEvent = 112;
-  const s64 size = static_cast<s64>(message.size());
-  if (message.size() < sizeof(u32))
-    return report_malformed(RangingStatus::malformed_packet, RangingDetail::payload_size, size, sizeof(u32));
-  const RhuneRadioMessageHeader header = header_of(message);
-  if (header.type != kRadioResponse && header.type != kRadioEvent)
-    return report_malformed(RangingStatus::malformed_packet, RangingDetail::invalid_type, header.type);
-  if (header.type == kRadioEvent && message.size() > kLongestEvent)
-    return report_malformed(RangingStatus::malformed_event, RangingDetail::payload_size, size, kLongestEvent);
-  if (header.group == kTransportGroup) return take_transport_message(header, message);
-  if (header.group) return;
-  if (header.type == kRadioResponse && is_answer(message)) _onCommandResponse();
-  delegate_.handleRhunePacket(
-      header.type == kRadioResponse ? RadioPacketClass::response : RadioPacketClass::event, message);
-}
-
-void RhuneServiceHandle::take_transport_message(RhuneRadioMessageHeader header, Bytes message) {
-  if (header.id != kFragmentAnswer && header.id != kTransportError) return _onCommandResponse();
-  if (message.size() < sizeof(RadioTransportMessage)) {
-    RHUNE_LOG("payload (%zu) < %s (%zu)", message.size(),
-              header.id == kTransportError ? "TR_ERR" : "TR_MP_ACK", sizeof(RadioTransportMessage));
-    return report_malformed(RangingStatus::malformed_response, RangingDetail::none, header.id);
-  }
-  const auto answer = Reader(message).read<RadioTransportMessage>();
-  const RhuneRadioMessageHeader about{answer.about};
-  if (header.id == kTransportError) {
-    RHUNE_LOG("HSI_OID_TR_ERR. status = 0x%x. OID = 0x%x", answer.status, +about.id);
-    return delegate_.reportError({.status = RangingStatus::radio_transport_error,
-                                  .arguments = {answer.status, static_cast<s64>(+about.id)}});
-  }
-  if (about.id != header_of(asked_).id) return;
-  if (answer.status) {
-    RHUNE_LOG("apld status = 0x%x. OID = 0x%x", answer.status, +about.id);
-    delegate_.reportError({.status = RangingStatus::radio_response_error,
-                           .detail = RangingDetail::fragment_error,
-                           .arguments = {answer.status, static_cast<s64>(+about.id)}});
-    if (!header_of(asked_).ends()) abandon_command(CommandLoss::not_sent);
-  }
-  _onCommandResponse();
-}
-
-void RhuneServiceHandle::report_malformed(RangingStatus what, RangingDetail detail, s64 seen, s64 expected) {
-  delegate_.reportError({.status = what, .detail = detail, .arguments = {seen, expected}});
 }

@@ -46,6 +46,7 @@ class RhuneServiceHandle {
   bool _allowedToCommandRhune() const { return radio_ && state_ == RhuneHandleState::commands_allowed; }
 
   void clearCommandQueue();
+  void tell_of_silence();  // if the radio owes an answer for too long
 
   void activateTimeSyncRoutine();
   void deactivateTimeSyncRoutine();
@@ -66,6 +67,7 @@ class RhuneServiceHandle {
 
   void _processCommandQueue();
   void send_command();
+  RhuneRadioMessageHeader asked_header() const { return RhuneRadioMessageHeader::of(asked_.message); }
   bool is_answer(Bytes response) const;
   void _onCommandResponse();
   void _onResponseTimeout();
@@ -82,6 +84,7 @@ class RhuneServiceHandle {
   u16 session_ = 0;                // that it is about, also if it is a later fragment
   bool is_waiting_ = false;        // for its answer
   bool waits_for_room_ = false;    // before it can be sent
+  bool is_silent_ = false;         // the answer is overdue
   RhuneHandleState state_ = RhuneHandleState::commands_allowed;
   bool has_refused_ = false;  // a message, for want of room
   u32 sent_while_resetting_ = 0;

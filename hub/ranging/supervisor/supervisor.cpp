@@ -61,7 +61,10 @@ void VelkoBEVRhuneSupervisor::endpointNotificationCallback(HMXEndpoint& from, En
       RHUNE_LOG("kEndpointDidPowerOff - AP went to sleep");
       _resetJobs(true);
     }
-    if (power == HostPower::on) RHUNE_LOG("kEndpointDidPowerOn - AP woke up");
+    if (power == HostPower::on) {
+      RHUNE_LOG("kEndpointDidPowerOn - AP woke up");
+      radio_.tell_of_silence();  // which it may have missed
+    }
   }
   HMXService::endpointNotificationCallback(from, event, power);
 }

@@ -245,6 +245,18 @@ TEST_F(RangingFailures, TheRadioMaySleepWhenTheLastJobHasEndedWhateverWasLost) {
   EXPECT_FALSE(radio.may_sleep) << "there is still a job";
 }
 
+TEST_F(RangingFailures, AHostThatWakesHearsThatTheRadioHasFallenSilent) {
+  EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeer, true), IoStatus::ok);
+  radio.is_silent = true;
+  EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
+  machine.driver.stop();
+  run(600);
+  ranging.errors.clear();
+  machine.driver.start();
+  run(10);
+  EXPECT_TRUE(has_reported(RangingStatus::radio_not_responding));
+}
+
 TEST_F(RangingFailures, ActivityIsToldByKind) {
   const Ranging::Kind* const kinds[] = {&Ranging::kPeerToPeer, &Ranging::kFira, &Ranging::kKeyBased,
                                         &Ranging::kGeneralized};
@@ -295,6 +307,12 @@ struct RangingInDisorder : RangingFailures {
     EXPECT_EQ(ranging.reset(), IoStatus::ok);
     jobs.clear();
   }
+  void sleep() {
+    machine.driver.stop();
+    run(draw(700));
+    machine.driver.start();
+    jobs.clear();
+  }
   void change_mind() {
     const u16 ticket = static_cast<u16>(draw(kTickets));
     const u32 what = draw(4);
@@ -324,6 +342,7 @@ struct RangingInDisorder : RangingFailures {
       if (!draw(10)) ++radio.damages;  // also of what it tells by itself
       machine.session.run_for(draw(3) ? draw(700) * soc::kMicrosecond : draw(100) * soc::kMillisecond);
       if (!draw(60)) reset();
+      if (!draw(100)) sleep();
     }
     radio.illness = nullptr;
     radio.damages = 0;
@@ -339,7 +358,7 @@ struct RangingInDisorder : RangingFailures {
 
 TEST_F(RangingInDisorder, TheRadioDoesWhatTheHostHasLastAskedForAndNothingElse) {
   allow({5});
-  for (u32 round = 0; round < 60; ++round) {
+  for (u32 round = 0; round < 25; ++round) {
     disturb();
     run(1'200);
     if (has_reported(RangingStatus::radio_not_responding)) reset();

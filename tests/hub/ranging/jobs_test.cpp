@@ -1,8 +1,7 @@
 // needs: images/hubfw
 // Ranging as the host's daemon knows it, with the radio on its bus.
-#include "tests/hub/ranging/ranging.h"
-
 #include "common/reader.h"
+#include "tests/hub/ranging/ranging.h"
 
 namespace {
 TEST_F(RangingTest, TellsDistancesFromTheWantedTimeOn) {

@@ -1,0 +1,89 @@
+// What the radio's service tells the supervisor's way to it.
+#include "hub/ranging/log.h"
+#include "hub/ranging/supervisor/service_handle.h"
+
+void RhuneServiceHandle::onRhuneUserClientReport(void* context, const HMX_report& report) {
+  RhuneServiceHandle& handle = *static_cast<RhuneServiceHandle*>(context);
+  const Bytes payload = report.payload;
+  switch (report.header.type) {
+    case kRadioState: return handle.take_state(payload);
+    case kRadioTimeSync:
+      if (payload.size() != sizeof(RadioTimeSync))
+        return handle.report_malformed(RangingStatus::malformed_time_sync, RangingDetail::payload_size,
+                                       static_cast<s64>(payload.size()), sizeof(RadioTimeSync));
+      handle.awaits_time_ = false;
+      handle.missed_times_ = 0;
+      return handle.delegate_.handleRhunePacket(RadioPacketClass::time_sync, payload);
+    case kRadioAnswer:
+    case kRadioNews: return handle.take_message(payload);
+    case kRadioClient: return handle.take_client_status(payload);
+    default: return;
+  }
+}
+
+void RhuneServiceHandle::take_state(Bytes payload) {
+  const u32 state = Reader(payload).read<u32>();
+  if (payload.size() != sizeof state)
+    return report_malformed(RangingStatus::malformed_state, RangingDetail::payload_size,
+                            static_cast<s64>(payload.size()), sizeof state);
+  if (state > kRadioWorks)
+    return report_malformed(RangingStatus::malformed_state, RangingDetail::invalid_type, state);
+  if (state != kRadioWorks) _stopTimeSyncRoutine();
+  delegate_.onRhuneStateUpdate(state);
+}
+
+void RhuneServiceHandle::take_client_status(Bytes payload) {
+  const auto [client, is_open] = Reader(payload).read<RadioClientStatus>();
+  if (payload.size() != sizeof(RadioClientStatus))
+    return report_malformed(RangingStatus::malformed_user_client, RangingDetail::payload_size,
+                            static_cast<s64>(payload.size()), sizeof(RadioClientStatus));
+  if (client != RadioClientStatus::kDaemon)
+    return RHUNE_LOG("onRhuneUserClientReport unexpected client id %llu", llu(client));
+  is_open ? delegate_.onRhuneDidOpenUserClient() : delegate_.onRhuneDidCloseUserClient();
+}
+
+void RhuneServiceHandle::take_message(Bytes message) {
+  constexpr u64 kLongestEvent = 112;
+  const s64 size = static_cast<s64>(message.size());
+  if (message.size() < sizeof(u32))
+    return report_malformed(RangingStatus::malformed_packet, RangingDetail::payload_size, size, sizeof(u32));
+  const RhuneRadioMessageHeader header = RhuneRadioMessageHeader::of(message);
+  if (header.type != kRadioResponse && header.type != kRadioEvent)
+    return report_malformed(RangingStatus::malformed_packet, RangingDetail::invalid_type, header.type);
+  if (header.type == kRadioEvent && message.size() > kLongestEvent)
+    return report_malformed(RangingStatus::malformed_event, RangingDetail::payload_size, size, kLongestEvent);
+  if (header.group == kTransportGroup) return take_transport_message(header, message);
+  if (header.group) return;
+  if (header.type == kRadioResponse && is_answer(message)) _onCommandResponse();
+  delegate_.handleRhunePacket(
+      header.type == kRadioResponse ? RadioPacketClass::response : RadioPacketClass::event, message);
+}
+
+void RhuneServiceHandle::take_transport_message(RhuneRadioMessageHeader header, Bytes message) {
+  if (header.id != kFragmentAnswer && header.id != kTransportError) return _onCommandResponse();
+  if (message.size() < sizeof(RadioTransportMessage)) {
+    RHUNE_LOG("payload (%zu) < %s (%zu)", message.size(),
+              header.id == kTransportError ? "TR_ERR" : "TR_MP_ACK", sizeof(RadioTransportMessage));
+    return report_malformed(RangingStatus::malformed_response, RangingDetail::none, header.id);
+  }
+  const auto answer = Reader(message).read<RadioTransportMessage>();
+  const RhuneRadioMessageHeader about{answer.about};
+  if (header.id == kTransportError) {
+    RHUNE_LOG("HSI_OID_TR_ERR. status = 0x%x. OID = 0x%x", answer.status, +about.id);
+    return delegate_.reportError({.status = RangingStatus::radio_transport_error,
+                                  .arguments = {answer.status, static_cast<s64>(+about.id)}});
+  }
+  if (about.id != asked_header().id) return;
+  if (answer.status) {
+    RHUNE_LOG("apld status = 0x%x. OID = 0x%x", answer.status, +about.id);
+    delegate_.reportError({.status = RangingStatus::radio_response_error,
+                           .detail = RangingDetail::fragment_error,
+                           .arguments = {answer.status, static_cast<s64>(+about.id)}});
+    if (!asked_header().ends()) abandon_command(CommandLoss::not_sent);
+  }
+  _onCommandResponse();
+}
+
+void RhuneServiceHandle::report_malformed(RangingStatus what, RangingDetail detail, s64 seen, s64 expected) {
+  delegate_.reportError({.status = what, .detail = detail, .arguments = {seen, expected}});
+}
