@@ -1,9 +1,10 @@
 #!/bin/sh
 # parts.sh OUTPUT: what each test and each test image is made of besides itself, as lines "FILE: PART... | REACHED...".
 #
-# A unit test consists of its own module and all whose headers these reach. Where kernel/native stands in for a module,
-# that is not taken unless the test asks for it. It does so in its first lines, as for all that no header tells:
-#   // needs: kernel/threads images/minimal      a test: modules, or all of a folder; images that it loads
+# A unit test consists of its own module and all whose headers these reach; FOLDER/native/X.cpp stands in for
+# FOLDER/X.cpp. Where kernel/native stands in for a module, that is not taken unless somebody asks for it. The test does so
+# in its first lines, as a header does that is made of more files than the one of its name:
+#   // needs: kernel/threads images/minimal      modules, or all of a folder; a test also images that it loads
 #   // image: dispfw/devices.cpp KERNEL release  the firmware's side of an image test: more sources, from images/, and
 #                                                options of firmware_image
 set -eu
@@ -30,19 +31,20 @@ find */ -name build -prune -o -type d -print >"$1.folders"  # they change when f
   }
   { notes[$1] = notes[$1] $3 }
 
-  # The modules whose headers a file includes, directly or through headers
-  function reached_by(file) {
-    if (!(file in reached)) {
-      split("", seen)
-      reached[file] = through_headers(file, "")
-    }
-    return reached[file]
+  # The modules whose headers a file includes, directly or through headers, and what these headers ask for
+  function follow(file) {
+    if (file in reached) return
+    split("", seen)
+    asked = ""
+    reached[file] = through_headers(file, "")
+    asked_by[file] = asked
   }
   function through_headers(file, found,    count, headers, i, module) {
     count = split(includes[file], headers, " ")
     for (i = 1; i <= count; ++i) {
       if (headers[i] in seen) continue
       seen[headers[i]] = 1
+      asked = asked notes[headers[i]]
       module = module_of(headers[i])
       if (module in exists) found = found " " module
       found = through_headers(headers[i], found)
@@ -50,7 +52,10 @@ find */ -name build -prune -o -type d -print >"$1.folders"  # they change when f
     return found
   }
 
-  function add(module) {
+  function add(module,    stand_in) {
+    stand_in = module
+    sub("[^/]*$", "native/&", stand_in)
+    if (stand_in in exists) module = stand_in
     if (module in is_part) return
     is_part[module] = 1
     parts[++part_count] = module
@@ -62,16 +67,22 @@ find */ -name build -prune -o -type d -print >"$1.folders"  # they change when f
       else add(word[i])
   }
   function is_of_pc(test) { return test ~ /^(host|soc|tests|tools)\// && notes[test] !~ /\.cpp/ }
-  function list_parts(test,    i, own, count, module, j) {
+  function list_parts(test,    i, own, file, asked_count, count, module, j) {
     split("", is_part)
     part_count = 0
     own = test
     sub(/_test/, "", own)
     if (own in exists) add(own)
     add_all(notes[test])
+    for (i = 0; i <= part_count; ++i) {
+      follow(file = i ? parts[i] : test)
+      add_all(asked_by[file])
+    }
     asked_count = part_count
     for (i = 0; i <= part_count; ++i) {
-      count = split(reached_by(i ? parts[i] : test), module, " ")
+      follow(file = i ? parts[i] : test)
+      add_all(asked_by[file])
+      count = split(reached[file], module, " ")
       for (j = 1; j <= count; ++j)
         if (!(module[j] in stood_for)) add(module[j])
     }

@@ -1,4 +1,3 @@
-// needs: display/pipeline/register_stream.cpp display/registry/runtime_properties.cpp soc/storage.cpp
 #include "display/blocks/dither.h"
 
 #include <gtest/gtest.h>

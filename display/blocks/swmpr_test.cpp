@@ -1,4 +1,3 @@
-// needs: display/compensation display/native display/registry
 #include "display/blocks/swmpr.h"
 
 #include <gtest/gtest.h>

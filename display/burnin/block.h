@@ -4,6 +4,7 @@
 // The host keeps the history: until it has brought it, nothing is compensated. Afterwards one job at a time is done, and
 // each ends in `kRunning`, where the next one begins.
 #pragma once
+// needs: display/burnin
 #include "display/blocks/block.h"
 #include "display/burnin/exposure.h"
 #include "display/burnin/screen_time.h"

@@ -1,4 +1,3 @@
-// needs: display/burnin/parameters.cpp
 #include "display/burnin/levels.h"
 
 #include <gtest/gtest.h>

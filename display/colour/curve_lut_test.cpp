@@ -1,4 +1,3 @@
-// needs: display/pipeline/register_stream.cpp soc/storage.cpp
 #include "display/colour/curve_lut.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-// needs: display/registry display/colour/leakage_curve.cpp display/pipeline/register_stream.cpp soc/storage.cpp
 #include "display/compensation/lateral_leakage.h"
 
 #include <gtest/gtest.h>

@@ -1,6 +1,7 @@
 // Tables of how a panel is corrected: a temperature, a backlight or a brightness leads to a strength of each colour. Between
 // two keys it is a line. A table may have rows for another figure, of which one is chosen at a time.
 #pragma once
+// needs: display/compensation/table_format.cpp
 #include <algorithm>
 #include <array>
 #include <memory>

@@ -1,4 +1,3 @@
-// needs: display/compensation/table_format.cpp
 #include "display/compensation/table.h"
 
 #include <gtest/gtest.h>

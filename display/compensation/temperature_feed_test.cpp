@@ -1,4 +1,3 @@
-// needs: display/compensation display/registry display/pipeline/register_stream.cpp soc/storage.cpp
 #include "display/compensation/temperature_feed.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-// needs: display/dsi kit/native kit/work kit/objects kit/formats kernel/threads
 #include "display/dsi/link.h"
 
 #include <gtest/gtest.h>

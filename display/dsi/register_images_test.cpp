@@ -1,4 +1,3 @@
-// needs: kit/native kit/objects kit/formats
 #include "display/dsi/register_images.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-// needs: display/registry/runtime_properties.cpp
 #include "display/framebuffer/frame_info.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-// needs: kernel/threads
 #include "display/framebuffer/swap_road.h"
 
 #include <gtest/gtest.h>

@@ -1,6 +1,7 @@
 // Buffers for the display's hardware in unit tests: they come from the heap, and tests find them by the address that the
 // hardware is told.
 #pragma once
+// needs: display/native/io_memory.cpp
 #include <span>
 
 #include "common/types.h"

@@ -1,5 +1,6 @@
 // The link to the panel in unit tests: the driver, the chip's models of link and panel, and their interrupts.
 #pragma once
+// needs: display/dsi kit/work
 #include "display/dsi/built_in_settings.h"
 #include "display/dsi/link.h"
 #include "kernel/exceptions/interrupts.h"

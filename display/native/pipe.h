@@ -1,5 +1,6 @@
 // What a block sees of the pipe, in unit tests: registers that keep what is written.
 #pragma once
+// needs: display/registry
 #include <algorithm>
 #include <map>
 #include <string>

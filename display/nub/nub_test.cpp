@@ -1,4 +1,4 @@
-// needs: kit/native kit/objects kit/formats kit/services kit/work kernel/threads
+// needs: kernel/threads
 #include "display/nub/nub.h"
 
 #include <gtest/gtest.h>

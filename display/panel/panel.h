@@ -1,6 +1,7 @@
 // The built-in panel: wakes and puts it to sleep in its order and with its times, learns who it is, and changes what it
 // shows. Who it is, is kept at the platform expert, so that it is asked once.
 #pragma once
+// needs: display/panel/identity.cpp display/panel/features.cpp
 #include "display/dsi/link.h"
 #include "display/panel/commands.h"
 #include "display/panel/settings.h"

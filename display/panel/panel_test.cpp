@@ -1,4 +1,3 @@
-// needs: display/dsi display/panel kit/native kit/work kit/objects kit/formats kit/services kernel/threads
 #include "display/panel/panel.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-// needs: kit/native kit/work kit/objects kit/formats kit/services kernel/threads
 #include "display/panel/supplies.h"
 
 #include <gtest/gtest.h>

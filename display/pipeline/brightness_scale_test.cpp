@@ -1,4 +1,3 @@
-// needs: display/blocks/colour display/compensation display/pipeline/brightness_correction.cpp display/pipeline/register_stream.cpp display/registry soc/storage.cpp
 #include "display/pipeline/brightness_scale.h"
 
 #include <gtest/gtest.h>

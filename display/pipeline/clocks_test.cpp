@@ -1,4 +1,3 @@
-// needs: display/registry/runtime_properties.cpp soc/storage.cpp
 #include "display/pipeline/clocks.h"
 
 #include <gtest/gtest.h>

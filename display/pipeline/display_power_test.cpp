@@ -1,4 +1,3 @@
-// needs: kernel/threads
 #include "display/pipeline/display_power.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-// needs: kernel/threads
 #include "display/pipeline/display_rest.h"
 
 #include <gtest/gtest.h>

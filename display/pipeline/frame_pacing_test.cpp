@@ -1,4 +1,3 @@
-// needs: kernel/threads
 #include "display/pipeline/frame_pacing.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-// needs: kernel/threads
 #include "display/pipeline/panel_lighting.h"
 
 #include <gtest/gtest.h>

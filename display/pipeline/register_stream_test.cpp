@@ -1,4 +1,3 @@
-// needs: soc/storage.cpp
 #include "display/pipeline/register_stream.h"
 
 #include <gtest/gtest.h>

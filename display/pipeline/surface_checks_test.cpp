@@ -1,4 +1,3 @@
-// needs: display/pipeline/pixel_format.cpp
 #include "display/pipeline/surface_checks.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-// needs: kernel/devices/power/dev_pmgr.cpp
 #include "display/power/power_domains.h"
 
 #include <gtest/gtest.h>

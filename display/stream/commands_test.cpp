@@ -1,4 +1,3 @@
-// needs: display/native display/library kernel/threads
 #include "display/stream/commands.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-// needs: kit/formats kit/objects kit/native
 #include "display/video/chromaticity.h"
 
 #include <gtest/gtest.h>

@@ -4,6 +4,7 @@
 // The host leads through the phases of a measurement, in the framebuffer's gate. It counts only if the panel was as warm and
 // as bright all the time.
 #pragma once
+// needs: display/vsh/cycle.cpp
 #include <memory>
 
 #include "display/blocks/colour/white_point_matrix.h"

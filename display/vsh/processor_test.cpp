@@ -1,4 +1,3 @@
-// needs: display/vsh display/blocks/colour display/compensation display/pipeline/register_stream.cpp display/registry soc/storage.cpp
 #include "display/vsh/processor.h"
 
 #include <gtest/gtest.h>

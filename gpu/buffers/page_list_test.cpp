@@ -1,4 +1,3 @@
-// needs: gpu/buffers/page_list.cpp
 #include <gtest/gtest.h>
 
 #include <algorithm>

@@ -1,4 +1,3 @@
-// needs: gpu/work/in_flight.cpp soc/storage.cpp
 #include "gpu/hardware/arbitration.h"
 
 #include <gtest/gtest.h>

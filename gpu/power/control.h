@@ -4,6 +4,7 @@
 //
 // All of this belongs to the power thread.
 #pragma once
+// needs: gpu/power/load_controller.cpp gpu/power/power_limiter.cpp gpu/power/target.cpp
 #include "gpu/protocol/power_record.h"
 
 // Evaluate the period that has ended.

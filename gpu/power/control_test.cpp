@@ -1,4 +1,3 @@
-// needs: gpu/power/controller.cpp gpu/power/load_controller.cpp gpu/power/power_limiter.cpp gpu/power/target.cpp
 #include "gpu/power/control.h"
 
 #include <gtest/gtest.h>

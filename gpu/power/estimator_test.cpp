@@ -1,4 +1,3 @@
-// needs: gpu/power/estimator.cpp gpu/power/controller.cpp
 #include <gtest/gtest.h>
 
 #include <cmath>

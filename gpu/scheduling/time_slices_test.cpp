@@ -1,4 +1,3 @@
-// needs: gpu/work/in_flight.cpp
 #include "gpu/scheduling/time_slices.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-// needs: kernel/threads
 #include "gpu/threads/worker.h"
 
 #include <gtest/gtest.h>

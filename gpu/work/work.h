@@ -1,5 +1,6 @@
 // The operations that move work from state to state, in the order in which a piece of work meets them.
 #pragma once
+// needs: gpu/work/in_flight.cpp
 #include <bit>
 
 #include "gpu/startup/init_data.h"

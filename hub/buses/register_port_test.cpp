@@ -1,4 +1,3 @@
-// needs: hub/native hub/buses hub/framework/run_loops hub/framework/services kernel/devices/scm kernel/threads
 #include "hub/buses/register_port.h"
 
 #include <gtest/gtest.h>

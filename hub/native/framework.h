@@ -1,7 +1,6 @@
 // The framework around a service in unit tests: real run loops on the kernel's real threads, all services that the test
 // defines, and an endpoint that keeps what they tell their host. Its first lines:
 //
-//   // needs: hub/native hub/framework/services hub/framework/run_loops kernel/threads
 //   constinit Played accelerometer;
 //   SERVICE(bmi284_accelerometer, accelerometer);
 //   ...
@@ -10,6 +9,7 @@
 //   native_run_for(50'000);
 //   EXPECT_EQ(native_reports.size(), 5u);
 #pragma once
+// needs: hub/native hub/framework/services hub/framework/run_loops
 #include <string>
 #include <vector>
 

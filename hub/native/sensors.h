@@ -1,5 +1,6 @@
 // A chip that measures as often as it is told, for tests of sensors. What it measures is the test's.
 #pragma once
+// needs: hub/sensors/base hub/sensors/kinds
 #include <gtest/gtest.h>
 
 #include "hub/native/framework.h"

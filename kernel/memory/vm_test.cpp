@@ -1,4 +1,4 @@
-// needs: kernel/memory/vm_common.cpp kernel/memory/memory.cpp kernel/memory/region.cpp
+// needs: kernel/memory/vm_common.cpp kernel/memory/memory.cpp
 #include "kernel/memory/vm.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-// needs: kernel/threads
 #include "kernel/native/chip.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-// needs: kernel/threads
 #include "kernel/threads/queue.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-// needs: kernel/threads
 #include "kernel/threads/semaphore.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-// needs: kernel/threads
 // Random programs run on the kernel's threads and on a model that follows one rule: the runnable thread with the highest
 // priority runs; of several, the one that has waited longest.
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-// needs: kernel/threads
 #include "kernel/threads/workloop.h"
 
 #include <gtest/gtest.h>

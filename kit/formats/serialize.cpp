@@ -6,8 +6,6 @@
 
 #include "common/bytes.h"
 
-bool ZLKObject::serialize(ZLKSerialize& output) { return output.addObject(*this); }
-
 bool ZLKSerialize::append(std::span<const std::byte> data) {
   is_full_ |= data.size() > limit_ - bytes_.size();
   if (is_full_) return false;

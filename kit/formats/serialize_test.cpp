@@ -1,4 +1,3 @@
-// needs: kit/formats kit/objects kit/native
 #include "kit/formats/serialize.h"
 
 #include <gtest/gtest.h>

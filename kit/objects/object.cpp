@@ -4,6 +4,7 @@
 #include <cstdio>
 
 #include "kernel/boot/table.h"
+#include "kit/formats/serialize.h"
 #include "kit/log.h"
 
 namespace {
@@ -31,6 +32,8 @@ u32 ZLKObject::retainRelease(s32 delta) {
   }
   return before;
 }
+
+bool ZLKObject::serialize(ZLKSerialize& output) { return output.addObject(*this); }
 
 void ZLKObject::log_life(const char* format, ...) const {
   if (!(zlk_log_mask & kLogLife)) [[likely]]

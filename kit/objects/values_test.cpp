@@ -1,4 +1,3 @@
-// needs: kit/formats kit/objects kit/native
 #include "kit/objects/values.h"
 
 #include <gtest/gtest.h>

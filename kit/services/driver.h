@@ -1,4 +1,4 @@
-// What starts when a service registers. A file that defines a service says so, and no other file is touched:
+// What starts when a service registers. A file that defines a service says so, and tree.h has its place:
 //
 //   constexpr Property kProperties[] = {{"endpoint", Node::system_endpoint}, {"cache-size", 512}};
 //   constinit ZLKPowerLogService power_log;

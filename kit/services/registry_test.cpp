@@ -1,4 +1,4 @@
-// needs: kit/native kit/services kit/formats kit/objects kit/work kernel/threads
+// needs: kernel/threads
 #include "kit/services/registry.h"
 
 #include <gtest/gtest.h>

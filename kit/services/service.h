@@ -10,6 +10,7 @@
 //    A child's lock is taken before its provider's, never the other way.
 //  - What a subclass adds belongs to its workloop: other threads use getWorkloop()->runAction(...).
 #pragma once
+// needs: kit/services/termination.cpp kit/services/power_changes.cpp
 #include "kernel/threads/lock.h"
 #include "kit/objects/collections.h"
 #include "kit/work/workloop.h"

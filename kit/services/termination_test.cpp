@@ -1,4 +1,3 @@
-// needs: kit/native kit/services kit/formats kit/objects kit/work kernel/threads
 // Services end on a thread of their own, while others still use them.
 #include <gtest/gtest.h>
 

@@ -1,4 +1,3 @@
-// needs: kit/native kit/services kit/formats kit/objects kit/work kernel/threads
 // Which power changes the services below are told of.
 #include "kit/system/platform_expert.h"
 

@@ -7,6 +7,7 @@
 //
 // The arithmetic stays in modules of its own, which know no frames: `process` hands them samples and sends their results.
 #pragma once
+// needs: sense/optical/samples.cpp
 #include <span>
 
 #include "sense/optical/frame.h"

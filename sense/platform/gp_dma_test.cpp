@@ -1,4 +1,3 @@
-// needs: kernel/threads
 #include "sense/platform/gp_dma.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-// needs: kit/native kit/services kit/formats kit/objects kit/work kernel/threads
 #include "display/av/base/async_event_source.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-// needs: kit/formats
 #include "display/av/base/event_log.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-// needs: kit/formats
 #include "display/av/base/register_set.h"
 
 #include <gtest/gtest.h>

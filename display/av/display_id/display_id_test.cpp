@@ -1,4 +1,3 @@
-// needs: display/av/edid display/av/edid/cea display/av/display_id display/av/sink display/av/elements
 #include "display/av/display_id/display_id.h"
 
 #include <gtest/gtest.h>

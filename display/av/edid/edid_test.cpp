@@ -1,4 +1,3 @@
-// needs: display/av/edid display/av/edid/cea display/av/display_id display/av/sink display/av/elements
 #include "display/av/edid/edid.h"
 
 #include <gtest/gtest.h>

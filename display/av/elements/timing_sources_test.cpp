@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include "display/av/elements/element_array.h"
-// needs: display/av/elements
 #include "display/av/elements/timing.h"
 
 namespace {

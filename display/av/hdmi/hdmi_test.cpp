@@ -1,4 +1,3 @@
-// needs: display/av/hdmi
 #include <gtest/gtest.h>
 
 #include "display/av/hdmi/error_monitor.h"

@@ -1,4 +1,3 @@
-// needs: display/av/link/link_fields.cpp
 #include <gtest/gtest.h>
 
 #include "display/av/link/link_fields.h"

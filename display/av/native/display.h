@@ -1,5 +1,6 @@
 // A display in unit tests: what stands in its memories can be read over its link, which carries everything.
 #pragma once
+// needs: display/av/edid display/av/edid/cea display/av/display_id display/av/sink display/av/elements
 #include <algorithm>
 #include <map>
 #include <numeric>

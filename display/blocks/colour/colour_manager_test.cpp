@@ -1,4 +1,3 @@
-// needs: display/pipeline/register_stream.cpp display/registry soc/storage.cpp
 #include "display/blocks/colour/colour_manager.h"
 
 #include <gtest/gtest.h>

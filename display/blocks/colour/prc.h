@@ -1,6 +1,7 @@
 // The last colour block encodes light for the panel and corrects it by the panel's own curves, which the factory has
 // measured. A pattern says which pixels have which polarity.
 #pragma once
+// needs: display/blocks/colour/prc_data.cpp
 #include <optional>
 
 #include "display/blocks/block.h"

@@ -1,4 +1,3 @@
-// needs: display/blocks/colour display/pipeline/register_stream.cpp display/registry soc/storage.cpp
 #include "display/blocks/colour/prc.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-// needs: display/blocks/colour display/compensation display/pipeline/register_stream.cpp display/registry soc/storage.cpp
 #include "display/blocks/colour/white_point.h"
 
 #include <gtest/gtest.h>

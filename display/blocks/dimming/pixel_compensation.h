@@ -1,6 +1,7 @@
 // Makes the pixels brighter where the light behind them, or the picture's own, has been dimmed. A small processor of its own
 // follows the picture; it has power only as long as the host wants the compensation.
 #pragma once
+// needs: display/blocks/dimming/start.cpp
 #include <memory>
 
 #include "display/blocks/block.h"

@@ -1,4 +1,3 @@
-// needs: display/blocks/dimming display/pipeline/register_stream.cpp display/registry soc/storage.cpp
 #include "display/blocks/dimming/pixel_compensation.h"
 
 #include <gtest/gtest.h>

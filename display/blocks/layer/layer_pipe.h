@@ -1,6 +1,7 @@
 // A layer pipe fetches one layer from memory, crops and turns it, scales it to its place on the panel, and converts its
 // colours for the blender.
 #pragma once
+// needs: display/blocks/layer/active_region.cpp display/blocks/layer/layer_state.cpp
 #include "display/blocks/block.h"
 #include "display/blocks/layer/colours.h"
 #include "display/blocks/layer/format.h"

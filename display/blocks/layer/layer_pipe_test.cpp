@@ -1,4 +1,3 @@
-// needs: display/blocks/layer/active_region.cpp display/blocks/layer/layer_state.cpp display/pipeline/register_stream.cpp display/pipeline/pixel_format.cpp soc/storage.cpp
 #include "display/blocks/layer/layer_pipe.h"
 
 #include <gtest/gtest.h>

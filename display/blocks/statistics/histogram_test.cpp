@@ -1,4 +1,3 @@
-// needs: display/pipeline/register_stream.cpp display/registry soc/storage.cpp
 #include "display/blocks/statistics/histogram.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-// needs: kernel/threads display/pipeline/register_stream.cpp display/registry soc/storage.cpp
 #include "display/blocks/statistics/light.h"
 
 #include <gtest/gtest.h>

@@ -1,6 +1,7 @@
 // Corrects the panel's subpixels by what the factory has measured of each. There is a data set for every range of brightness;
 // the host stores them or brings them, a worker prepares them, and the one that suits the brightness is used.
 #pragma once
+// needs: display/blocks/subpixels/data.cpp display/blocks/subpixels/program.cpp
 #include <memory>
 
 #include "display/blocks/block.h"

@@ -1,4 +1,3 @@
-// needs: kernel/threads display/blocks/subpixels display/native/io_memory.cpp display/pipeline/register_stream.cpp display/registry/runtime_properties.cpp soc/storage.cpp
 #include "display/blocks/subpixels/block.h"
 
 #include <gtest/gtest.h>

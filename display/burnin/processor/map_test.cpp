@@ -1,4 +1,3 @@
-// needs: display/burnin/processor/map_encoder.cpp display/burnin/processor/map_decoder.cpp display/burnin/processor/resampler.cpp
 #include <gtest/gtest.h>
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// needs: kernel/threads display/burnin/parameters.cpp display/native/io_memory.cpp
+// needs: display/native/io_memory.cpp
 #include "display/burnin/processor/processor.h"
 
 #include <gtest/gtest.h>

@@ -1,5 +1,6 @@
 // What the host reads and writes of burn-in compensation (protocol.h).
 #pragma once
+// needs: display/burnin/transfers
 #include "display/burnin/digest.h"
 #include "display/burnin/exposure.h"
 #include "display/burnin/protocol.h"

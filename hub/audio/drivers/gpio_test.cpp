@@ -1,4 +1,3 @@
-// needs: soc/interrupt_controller.cpp
 #include "hub/audio/drivers/gpio.h"
 
 #include <gtest/gtest.h>

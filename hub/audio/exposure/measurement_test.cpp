@@ -1,4 +1,3 @@
-// needs: hub/audio/exposure/level_meter.cpp
 #include "hub/audio/exposure/measurement.h"
 
 #include <gtest/gtest.h>

@@ -1,5 +1,6 @@
 // A chain powers the nodes of one road through the graph together, a step at a time, as its client asks.
 #pragma once
+// needs: hub/audio/graph/chain_by_hand.cpp
 #include "hub/audio/graph/node.h"
 #include "hub/audio/protocol.h"
 

@@ -1,6 +1,7 @@
 // Whatever has a place in the audio graph: it is known by four characters, and shows and takes numbered properties. They all
 // live on the run loop of the audio service, so nothing here needs a lock; others ask the service.
 #pragma once
+// needs: hub/audio/graph/node_by_hand.cpp hub/audio/graph/node_samples.cpp
 #include "common/bytes.h"
 #include "hub/audio/graph/property.h"
 #include "hub/audio/graph/table.h"

@@ -1,4 +1,3 @@
-// needs: hub/audio/graph/table.cpp hub/audio/graph/node_by_hand.cpp hub/audio/graph/node_samples.cpp
 #include "hub/audio/graph/node_base.h"
 
 #include <gtest/gtest.h>

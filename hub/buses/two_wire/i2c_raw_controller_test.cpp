@@ -1,4 +1,3 @@
-// needs: hub/native hub/buses hub/framework/run_loops hub/framework/services hub/framework/power kernel/devices/peripherals/command_bus_transfers.cpp kernel/threads
 #include "hub/buses/two_wire/i2c_raw_controller.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-// needs: hub/native hub/framework/services hub/framework/run_loops kernel/threads
+// needs: hub/native
 #include "hub/framework/endpoints/report_store.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-// needs: kernel/threads
 #include "hub/framework/run_loops/run_loop.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-// needs: hub/native hub/framework/services hub/framework/run_loops kernel/threads
 #include "hub/framework/services/registry.h"
 
 #include <gtest/gtest.h>

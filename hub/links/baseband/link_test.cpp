@@ -1,4 +1,3 @@
-// needs: hub/native hub/framework/run_loops kernel/threads
 #include "hub/links/baseband/link.h"
 
 #include <gtest/gtest.h>

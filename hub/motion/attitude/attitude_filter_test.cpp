@@ -1,4 +1,3 @@
-// needs: soc/hub/wrist.cpp
 #include "hub/motion/attitude/attitude_filter.h"
 
 #include <gtest/gtest.h>

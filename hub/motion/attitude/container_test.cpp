@@ -1,4 +1,3 @@
-// needs: soc/hub/wrist.cpp hub/motion/attitude/heading_course.cpp
 #include "hub/motion/attitude/container.h"
 
 #include <gtest/gtest.h>

@@ -1,6 +1,7 @@
 // The attitude with its heading: x of the reference frame points to magnetic north, y west, z up. The compass tells, or
 // the host, which has recognised a place, or in a vehicle the way it goes.
 #pragma once
+// needs: hub/motion/attitude/heading_course.cpp
 #include "hub/motion/attitude/attitude_filter.h"
 #include "hub/motion/attitude/heading_inputs.h"
 #include "hub/motion/attitude/placement.h"

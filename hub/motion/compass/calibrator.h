@@ -1,6 +1,7 @@
 // Finds the device's own magnetic field, by which its compass errs, from samples in many directions, and decides which
 // of the calibrations that follow is in force. It starts anew when the field was too strong or a disturbance is told.
 #pragma once
+// needs: hub/motion/compass/decisions.cpp
 #include "hub/motion/activity/records.h"
 #include "hub/motion/compass/history.h"
 #include "hub/motion/compass/quality.h"

@@ -1,4 +1,3 @@
-// needs: soc/hub/wrist.cpp hub/motion/compass/decisions.cpp
 #include "hub/motion/compass/calibrator.h"
 
 #include <gtest/gtest.h>

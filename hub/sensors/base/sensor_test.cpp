@@ -1,4 +1,3 @@
-// needs: hub/native hub/framework/services hub/framework/run_loops kernel/threads hub/sensors/base
 #include "hub/sensors/base/sensor.h"
 
 #include "hub/framework/patches.h"

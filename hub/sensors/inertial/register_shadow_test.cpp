@@ -1,4 +1,4 @@
-// needs: hub/native hub/buses hub/framework/run_loops hub/framework/services kernel/devices/scm kernel/threads hub/sensors/inertial/register_shadow.cpp soc/interrupt_controller.cpp
+// needs: hub/native
 #include "hub/sensors/inertial/register_shadow.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-// needs: hub/native hub/framework/services hub/framework/run_loops kernel/threads hub/sensors/base hub/sensors/kinds
 #include "hub/sensors/kinds/compass.h"
 
 #include "hub/framework/services/table.h"

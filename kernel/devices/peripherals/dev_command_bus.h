@@ -5,6 +5,7 @@
 //   u8 value[2];
 //   if (const KSQ_status status = bus.readWithCommand(0x48, kTemperature, value, 2)) ...
 #pragma once
+// needs: kernel/devices/peripherals/command_bus_transfers.cpp
 #include <span>
 
 #include "kernel/devices/power/dev_pmgr.h"

@@ -1,4 +1,3 @@
-// needs: kernel/threads kernel/devices/peripherals/command_bus_transfers.cpp
 #include "kernel/devices/peripherals/dev_command_bus.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-// needs: kernel/threads
 #include "kernel/devices/peripherals/dev_uart.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-// needs: kernel/devices/scm
 #include <gtest/gtest.h>
 
 #include "kernel/devices/KSQ_device_methods.h"

@@ -15,6 +15,7 @@
 //
 // program.h loads programs from items of any width and looks after the memory.
 #pragma once
+// needs: kernel/devices/scm
 #include <span>
 
 #include "kernel/devices/device.h"

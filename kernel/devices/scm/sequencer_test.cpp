@@ -1,4 +1,3 @@
-// needs: kernel/devices/scm
 #include "kernel/devices/scm/sequencer.h"
 
 #include <gtest/gtest.h>

@@ -2,6 +2,7 @@
 // time. Its task descriptors stay in the host's memory, where the engine fetches them, and so does the long table of them;
 // we decide there which events they tell of and where their chains end, or only look whether they are as they should be.
 #pragma once
+// needs: neural/engine/programs/program_mapping.cpp neural/engine/programs/program_queries.cpp neural/engine/programs/program_descriptors.cpp
 #include <memory>
 #include <optional>
 

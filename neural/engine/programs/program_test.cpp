@@ -1,5 +1,4 @@
-// needs: neural/engine/programs/program_mapping.cpp neural/engine/programs/program_queries.cpp
-// needs: neural/engine/programs/program_descriptors.cpp neural/framework/tasks kernel/threads
+// needs: neural/framework/tasks kernel/threads
 #include "neural/engine/programs/program.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-// needs: kernel/threads neural/framework/objects neural/framework/tasks
 #include "neural/engine/software/sw_engine.h"
 
 #include <gtest/gtest.h>

@@ -1,8 +1,3 @@
-// needs: kernel/threads neural/framework/objects neural/framework/tasks neural/framework/host/channel_manager.cpp
-// needs: neural/framework/host/channel.cpp neural/framework/host/real_channel.cpp
-// needs: neural/framework/platform/isr_manager.cpp neural/framework/platform/platform_isr_manager.cpp
-// needs: neural/framework/platform/platform_ipi_manager.cpp kernel/devices/device.cpp
-// needs: soc/neural/platform.cpp soc/storage.cpp soc/interrupt_controller.cpp
 #include "neural/framework/host/channels.h"
 
 #include <gtest/gtest.h>

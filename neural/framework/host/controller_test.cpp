@@ -1,8 +1,3 @@
-// needs: kernel/threads neural/framework/objects neural/framework/tasks neural/framework/host/channel_manager.cpp
-// needs: neural/framework/host/channel.cpp neural/framework/memory/mmu_logger.cpp neural/framework/memory/wiring.cpp
-// needs: neural/framework/memory/host_memory.cpp neural/framework/memory/mmu.cpp
-// needs: neural/framework/platform/isr_manager.cpp neural/framework/platform/platform_isr_manager.cpp
-// needs: neural/framework/platform/platform_ipi_manager.cpp kernel/devices/device.cpp
 #include "neural/framework/host/controller.h"
 
 #include <gtest/gtest.h>

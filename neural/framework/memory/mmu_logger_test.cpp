@@ -1,4 +1,3 @@
-// needs: kernel/threads neural/framework/objects/object.cpp
 #include "neural/framework/memory/mmu_logger.h"
 
 #include <gtest/gtest.h>

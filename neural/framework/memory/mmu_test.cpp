@@ -1,5 +1,3 @@
-// needs: kernel/threads neural/framework/objects neural/framework/memory/mmu_logger.cpp
-// needs: neural/framework/memory/wiring.cpp neural/framework/memory/host_memory.cpp
 #include "neural/framework/memory/mmu.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-// needs: kernel/threads
 #include "neural/framework/objects/state_machine.h"
 
 #include <gtest/gtest.h>

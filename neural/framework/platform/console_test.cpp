@@ -1,4 +1,3 @@
-// needs: kernel/threads
 #include "neural/framework/platform/console.h"
 
 #include <gtest/gtest.h>

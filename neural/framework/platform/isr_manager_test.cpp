@@ -1,6 +1,4 @@
-// needs: kernel/threads neural/framework/objects neural/framework/tasks
-// needs: neural/framework/platform/platform_isr_manager.cpp neural/framework/platform/platform_ipi_manager.cpp
-// needs: kernel/devices/device.cpp soc/neural/platform.cpp soc/storage.cpp soc/interrupt_controller.cpp
+// needs: neural/framework/objects kernel/threads
 #include "neural/framework/platform/isr_manager.h"
 
 #include <gtest/gtest.h>

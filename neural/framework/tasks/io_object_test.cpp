@@ -1,4 +1,3 @@
-// needs: kernel/threads neural/framework/objects neural/framework/tasks
 #include "neural/framework/tasks/io_object.h"
 
 #include <gtest/gtest.h>

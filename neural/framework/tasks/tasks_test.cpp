@@ -1,4 +1,3 @@
-// needs: kernel/threads neural/framework/objects neural/framework/tasks
 // The pools of kernel objects and the tasks, on the kernel's real threads.
 #include <gtest/gtest.h>
 

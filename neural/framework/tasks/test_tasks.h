@@ -1,5 +1,6 @@
 // The pools and tasks for unit tests, on the kernel's real threads.
 #pragma once
+// needs: neural/framework/objects neural/framework/tasks
 #include <gtest/gtest.h>
 
 #include "kernel/native/processor.h"

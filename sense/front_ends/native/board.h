@@ -6,6 +6,7 @@
 //   board.serve(front_end);
 //   ... board.run_for(soc::kSecond) ...
 #pragma once
+// needs: kernel/devices/scm
 #include <gtest/gtest.h>
 
 #include "kernel/devices/KSQ_device_methods.h"

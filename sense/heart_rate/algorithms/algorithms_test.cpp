@@ -1,4 +1,4 @@
-// needs: sense/heart_rate/algorithms sense/variants/first_generation/heart_rate sense/optical/samples.cpp
+// needs: sense/heart_rate/algorithms sense/variants/first_generation/heart_rate
 // The algorithms as the optical core runs them: frames go in, reports come out.
 #include <gtest/gtest.h>
 

@@ -1,4 +1,3 @@
-// needs: kernel/threads
 #include "sense/platform/dock/dock_fifo.h"
 
 #include <gtest/gtest.h>

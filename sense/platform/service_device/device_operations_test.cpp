@@ -1,4 +1,3 @@
-// needs: sense/platform/interfaces sense/platform/service_device/relayed_operations.cpp
 #include "sense/platform/service_device/device_operations.h"
 
 #include <gtest/gtest.h>

@@ -1,5 +1,6 @@
 // What the host sets of the slow measurements, and the algorithms in the optical table go by.
 #pragma once
+// needs: sense/skin_contact/vandrel/vandrel_scheduler.cpp
 #include "sense/skin_contact/vandrel/wrist_rest.h"
 
 struct VandrelSettings {

@@ -1,4 +1,3 @@
-// needs: sense/skin_contact/vandrel/vandrel_scheduler.cpp
 #include "sense/skin_contact/vandrel/vandrel.h"
 
 #include <gtest/gtest.h>

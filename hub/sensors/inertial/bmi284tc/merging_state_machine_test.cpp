@@ -1,4 +1,3 @@
-// needs: hub/native hub/framework/services hub/framework/run_loops kernel/threads
 #include "hub/sensors/inertial/bmi284tc/merging_state_machine.h"
 
 #include <gtest/gtest.h>

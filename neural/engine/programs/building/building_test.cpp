@@ -1,6 +1,3 @@
-// needs: neural/engine/programs/building neural/engine/hardware/task_descriptors.cpp
-// needs: host/neural/network.cpp neural/framework/objects/logger.cpp neural/framework/objects/object.cpp
-// needs: soc/neural/engine.cpp
 #include <gtest/gtest.h>
 #include <sys/mman.h>
 

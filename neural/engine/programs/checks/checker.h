@@ -1,5 +1,6 @@
 // Whether the host's programs, and the calls of their procedures, may be used. The log says what is wrong with them.
 #pragma once
+// needs: neural/engine/programs/checks
 #include "neural/engine/programs/sections.h"
 
 // Whether the sections lie in the host's memory. Nobody may look into them before.

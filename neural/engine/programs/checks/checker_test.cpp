@@ -1,5 +1,3 @@
-// needs: host/neural/network.cpp neural/framework/objects/logger.cpp neural/framework/objects/object.cpp
-// needs: neural/engine/programs/checks
 #include "neural/engine/programs/checks/checker.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-// needs: sense/variants/first_generation/skin_contact sense/optical/samples.cpp soc
+// needs: sense/variants/first_generation/skin_contact
 #include "sense/variants/first_generation/skin_contact/light_check.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-// needs: sense/variants/first_generation/skin_contact sense/optical/samples.cpp soc
+// needs: sense/variants/first_generation/skin_contact
 #include <gtest/gtest.h>
 
 #include "kernel/native/stopped.h"

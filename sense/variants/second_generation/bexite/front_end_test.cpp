@@ -1,4 +1,3 @@
-// needs: kernel/threads kernel/devices/scm
 #include "sense/variants/second_generation/bexite/front_end.h"
 
 #include <gtest/gtest.h>

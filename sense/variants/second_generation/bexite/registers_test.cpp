@@ -1,4 +1,3 @@
-// needs: sense/front_ends/chip_registers.cpp
 #include "sense/variants/second_generation/bexite/registers.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-// needs: sense/heart_rate/algorithms sense/variants/second_generation/heart_rate sense/optical/samples.cpp
+// needs: sense/heart_rate/algorithms sense/variants/second_generation/heart_rate
 // The second generation's algorithms as the optical core runs them: frames go in, reports come out.
 #include <gtest/gtest.h>
 
