@@ -7,13 +7,13 @@
 #include "hub/framework/services/table.h"
 
 void publish_audio(u64 time, Bytes report) {
-  HMX_service_publish(service_audio->record, kAudioReport, 0, time, report);
+  HMX_service_publish(hub_services::audio->record, kAudioReport, 0, time, report);
 }
 
 // What does not fit any more is lost.
 static void send_to_host(std::span<const RingPart> parts, u32 reason) {
-  HMXEndpoint* const endpoint = service_audio->endpoint;
-  const ServiceRecord& record = *service_audio->record;
+  HMXEndpoint* const endpoint = hub_services::audio->endpoint;
+  const ServiceRecord& record = *hub_services::audio->record;
   if (endpoint && !endpoint->adapter.sendReport(record, reason, 0, parts))
     HMX_log(kLogError, "%s: what was heard before is lost", record.name);
 }

@@ -2,15 +2,14 @@
 
 #include "kernel/host/crashlog.h"
 
-#define MAY_BE_MISSING(place, ...) extern SensingStart* const start_of_##place [[gnu::weak]];
-ALL_STARTS(MAY_BE_MISSING)
+PLACES_MAY_BE_MISSING(sensing_starts, ALL_STARTS)
 
 namespace {
 struct Place {
   SensingStart* const* start;
   const char* failure;
 };
-#define RECORD(place, failure) {&start_of_##place, failure},
+#define RECORD(place, failure) {&sensing_starts::place, failure},
 constexpr Place kPlaces[] = {ALL_STARTS(RECORD)};
 }  // namespace
 

@@ -6,9 +6,10 @@
 //
 // A place for which an image has no file is skipped, so an image is made of the folders that it names.
 #pragma once
+#include "common/places.h"
 
 using SensingStart = bool();
-#define START(place, function) constinit SensingStart* const start_of_##place = &(function)
+#define START(place, function) TAKE_PLACE(sensing_starts, place, function)
 
 // place, what the image stops with if it does not start (null: it goes on without)
 #define ALL_STARTS(PLACE)                                             \
@@ -36,8 +37,6 @@ using SensingStart = bool();
   PLACE(optical_core, "[optical]: orvane_pri initialization failure") \
   PLACE(optical, nullptr)
 
-#define DECLARE_START(place, ...) extern SensingStart* const start_of_##place;
-ALL_STARTS(DECLARE_START)
-#undef DECLARE_START
+DECLARE_PLACES(sensing_starts, SensingStart, ALL_STARTS)
 
 void start_modules();

@@ -1,7 +1,4 @@
-// needs: hub/native hub/framework/run_loops kernel/threads
-// needs: hub/audio/graph/table.cpp hub/audio/graph/node_by_hand.cpp hub/audio/graph/node_samples.cpp
-// needs: hub/audio/graph/chain_by_hand.cpp
-// needs: hub/audio/microphone/input_chain.cpp hub/audio/microphone/exposure_chain.cpp
+// needs: hub/native hub/audio/microphone/exposure_chain.cpp
 #include "hub/audio/graph/chain.h"
 
 #include <gtest/gtest.h>
@@ -66,7 +63,7 @@ struct Chains : testing::Test {
     }
   }
 
-  AudioChain &host = chain(audio_node_lpai), &listening = chain(audio_node_lai);
+  AudioChain &host = chain(audio_nodes::lpai), &listening = chain(audio_nodes::lai);
 };
 
 TEST_F(Chains, ShareTheirNodes) {
@@ -103,7 +100,7 @@ TEST_F(Chains, MoveTheirNodesByASingleStep) {
 }
 
 TEST_F(Chains, RefuseWhatTheyCannotPower) {
-  EXPECT_EQ(chain(audio_node_dos0).requestState(AudioState::running), IoStatus::no_device);
+  EXPECT_EQ(chain(audio_nodes::dos0).requestState(AudioState::running), IoStatus::no_device);
   EXPECT_EQ(host.requestState(AudioState::init), IoStatus::bad_argument);
 }
 

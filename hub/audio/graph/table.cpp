@@ -4,12 +4,10 @@
 
 #include "hub/audio/graph/node.h"
 
-#define MAY_BE_MISSING(place, ...) extern AudioNodeBase* const audio_node_##place [[gnu::weak]];
-ALL_AUDIO_NODES(MAY_BE_MISSING)
-#undef MAY_BE_MISSING
+PLACES_MAY_BE_MISSING(audio_nodes, ALL_AUDIO_NODES)
 
 namespace {
-#define RECORD(place, identifier, kind, attachable) {identifier, kind, attachable, &audio_node_##place},
+#define RECORD(place, identifier, kind, attachable) {identifier, kind, attachable, &audio_nodes::place},
 constinit const AudioNodeRecord records[] = {ALL_AUDIO_NODES(RECORD)};
 #undef RECORD
 }  // namespace

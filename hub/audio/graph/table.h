@@ -9,12 +9,13 @@
 #include <algorithm>
 #include <span>
 
+#include "common/places.h"
 #include "common/types.h"
 
 class AudioNodeBase;
 class AudioNode;
 
-#define AUDIO_NODE(place, object) constinit decltype(audio_node_##place) audio_node_##place = &(object)
+#define AUDIO_NODE(place, object) TAKE_PLACE(audio_nodes, place, object)
 
 // place, identifier, class, whether a client may attach to it
 #define ALL_AUDIO_NODES(PLACE)       \
@@ -57,9 +58,7 @@ class AudioNode;
 #define NAME_PLACE(place, ...) place,
 enum class AudioPlace : u8 { ALL_AUDIO_NODES(NAME_PLACE) };
 #undef NAME_PLACE
-#define DECLARE_NODE(place, ...) extern AudioNodeBase* const audio_node_##place;
-ALL_AUDIO_NODES(DECLARE_NODE)
-#undef DECLARE_NODE
+DECLARE_PLACES(audio_nodes, AudioNodeBase, ALL_AUDIO_NODES)
 
 struct AudioNodeRecord {
   u32 identifier, kind;

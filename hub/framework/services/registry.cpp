@@ -7,11 +7,9 @@
 #include "hub/framework/services/table.h"
 #include "kernel/boot/table.h"
 
-#define MAY_BE_MISSING(place, ...) extern HMXService* const service_##place [[gnu::weak]];
-ALL_SERVICES(MAY_BE_MISSING)
-#undef MAY_BE_MISSING
+PLACES_MAY_BE_MISSING(hub_services, ALL_SERVICES)
 
-#define RECORD(place, name, flags, tag, id) {name, flags, tag, id, &service_##place},
+#define RECORD(place, name, flags, tag, id) {name, flags, tag, id, &hub_services::place},
 TABLE_RECORD(_hmx_service) ServiceRecord services[] = {ALL_SERVICES(RECORD)};
 #undef RECORD
 

@@ -6,9 +6,10 @@
 //
 // A place for which no file has a service stays empty, so that a test or another image does with those it needs.
 #pragma once
+#include "common/places.h"
 #include "hub/framework/services/service.h"
 
-#define SERVICE(place, object) constinit decltype(service_##place) service_##place = &(object)
+#define SERVICE(place, object) TAKE_PLACE(hub_services, place, object)
 
 // place, name, flags, tag, id (0: by the order)
 #define ALL_SERVICES(PLACE)                                         \
@@ -59,6 +60,4 @@
   PLACE(voice_detection, "bev-vadde", 0, 0, 0)                      \
   PLACE(temperature_batches, "temp-service", 0, 0, 0)
 
-#define DECLARE_SERVICE(place, ...) extern HMXService* const service_##place;
-ALL_SERVICES(DECLARE_SERVICE)
-#undef DECLARE_SERVICE
+DECLARE_PLACES(hub_services, HMXService, ALL_SERVICES)

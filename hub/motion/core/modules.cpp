@@ -1,11 +1,9 @@
 #include "hub/motion/core/modules.h"
 
-#define MAY_BE_MISSING(place) extern QVRMotionModule* const motion_module_##place [[gnu::weak]];
-ALL_MOTION_MODULES(MAY_BE_MISSING)
-#undef MAY_BE_MISSING
+PLACES_MAY_BE_MISSING(motion_modules, ALL_MOTION_MODULES)
 
 namespace {
-#define PLACE(place) &motion_module_##place,
+#define PLACE(place) &motion_modules::place,
 constexpr QVRMotionModule* const* kPlaces[] = {ALL_MOTION_MODULES(PLACE)};
 #undef PLACE
 

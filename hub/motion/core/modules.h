@@ -7,6 +7,7 @@
 // A place that no file takes stays empty, so that an image or a test does with those it needs. Modules never call each
 // other: what they have to say is a topic (topics.h).
 #pragma once
+#include "common/places.h"
 #include "hub/motion/core/commands.h"
 #include "hub/motion/core/log.h"
 #include "hub/motion/core/service.h"
@@ -23,8 +24,7 @@ class QVRMotionModule {
   ~QVRMotionModule() = default;
 };
 
-#define MOTION_MODULE(place, object) \
-  constinit decltype(motion_module_##place) motion_module_##place = &(object)
+#define MOTION_MODULE(place, object) TAKE_PLACE(motion_modules, place, object)
 
 #define ALL_MOTION_MODULES(PLACE) \
   PLACE(impact_collection)        \
@@ -56,9 +56,7 @@ class QVRMotionModule {
   PLACE(magnetic_disturbance)     \
   PLACE(raw_gyroscope)
 
-#define DECLARE_MODULE(place) extern QVRMotionModule* const motion_module_##place;
-ALL_MOTION_MODULES(DECLARE_MODULE)
-#undef DECLARE_MODULE
+DECLARE_PLACES(motion_modules, QVRMotionModule, ALL_MOTION_MODULES)
 
 void start_motion_modules(RunLoop& motion, QVRHMXService& service);
 void show_motion_modules(const MotionCommand& command);
