@@ -31,7 +31,7 @@ void MailboxHandler::set_enable(bool on) {
     __atomic_store_n(&pending_, 0, __ATOMIC_RELAXED);
     flush(M3Hal_v1::outbox);
     flush(M3Hal_v1::inbox);
-    first_ = count_ = 0;
+    waiting_.clear();
     disabled();
   });
 }
@@ -58,24 +58,20 @@ void MailboxHandler::handle_interrupts() {
 
 // To the processor. While something waits for room there, it is not listened to: it would only have more to say.
 
-bool MailboxHandler::send_gated(u32 message) {
-  if (!is_enabled_ || count_ == kSlots) return false;
-  waiting_[(first_ + count_++) % kSlots] = message;
-  return true;
-}
+bool MailboxHandler::send_gated(u32 message) { return is_enabled_ && waiting_.add(message); }
 
 void MailboxHandler::send_waiting() {
-  for (; count_; --count_, first_ = (first_ + 1) % kSlots) {
+  for (; !waiting_.is_empty(); waiting_.drop_oldest()) {
     const u32 status = hal_->status(M3Hal_v1::inbox);
     if (status & M3Hal_v1::kFull) break;
     if (status & M3Hal_v1::kOverflow) {
       log_error("%s: mailbox overflow\n", "inbox_empty_irq_gated");
       break;
     }
-    hal_->write(M3Hal_v1::inbox, waiting_[first_]);
-    trace(0x3180'0178, waiting_[first_]);
+    hal_->write(M3Hal_v1::inbox, waiting_[0]);
+    trace(0x3180'0178, waiting_[0]);
   }
-  enable_interrupts(count_ ? M3Hal_v1::kHasRoom : M3Hal_v1::kEmpty);
+  enable_interrupts(waiting_.is_empty() ? M3Hal_v1::kEmpty : M3Hal_v1::kHasRoom);
 }
 
 // From the processor

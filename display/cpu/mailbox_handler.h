@@ -1,8 +1,7 @@
 // The conversation with one of the pipe's small processors. It puts a command into one of its 128 slots and sends the slot's
 // number; when the command has been served, the slot is marked and its number goes back.
 #pragma once
-#include <array>
-
+#include "common/value_ring.h"
 #include "display/cpu/controller.h"
 #include "display/library/event_source.h"
 #include "display/library/ref_counted.h"
@@ -61,8 +60,7 @@ class MailboxHandler : public RefCounted {
   GXV::UPInterruptEventSource interrupt_;
   bool is_enabled_ = false;
   u32 mask_ = 0, pending_ = 0;  // MailboxFlag; the latter changed atomically
-  std::array<u32, kSlots> waiting_{};
-  u32 first_ = 0, count_ = 0;  // messages to the processor
+  ValueRing<u32, kSlots> waiting_;  // messages to the processor
 };
 
 // Of the one that looks after the panel's colours: it only tells what happens to it.

@@ -16,12 +16,10 @@ void note_surfaces(const SwapRequest& request, SwapHistoryRecord& record) {
 }  // namespace
 
 void SwapHistory::create_swap_record(SwapRequest* request, SwapStage stage) {
-  SwapHistoryRecord& record = records_[next_];
-  next_ = (next_ + 1) % kMost;
-  count_ = std::min(count_ + 1, kMost);
   const u64 now = _ksq_timebase_now();
-  record = {.intent = kNoSwap, .stage = stage, .created = now, .changed = now};
+  records_.push({.intent = kNoSwap, .stage = stage, .created = now, .changed = now});
   if (!request) return;
+  SwapHistoryRecord& record = records_.newest();
   const GXVSwap& swap = request->swap;
   request->stage = stage;
   record.intent = swap.intent;
@@ -32,8 +30,8 @@ void SwapHistory::create_swap_record(SwapRequest* request, SwapStage stage) {
 }
 
 SwapHistoryRecord* SwapHistory::find(u32 swap_id) {
-  for (u32 age = 0; age < count_; ++age)
-    if (SwapHistoryRecord& record = records_[place(age)]; record.swap_id == swap_id) return &record;
+  for (u32 i = records_.count(); i-- > 0;)
+    if (SwapHistoryRecord& record = records_[i]; record.swap_id == swap_id) return &record;
   return nullptr;
 }
 

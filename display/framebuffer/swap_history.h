@@ -1,5 +1,6 @@
 // What became of the last swaps, for whoever looks for the reason of a wrong picture.
 #pragma once
+#include "common/value_ring.h"
 #include "display/framebuffer/swap_request.h"
 
 namespace GXV {
@@ -27,17 +28,17 @@ class SwapHistory {
 
   void create_swap_record(SwapRequest* request, SwapStage stage);  // null: of no swap
   void update_swap_record(SwapRequest& request, SwapStage stage);
-  void clear() { next_ = count_ = 0; }
+  void clear() { records_.clear(); }
 
-  u32 count() const { return count_; }
-  const SwapHistoryRecord& operator[](u32 age) const { return records_[place(age)]; }  // 0: the newest
+  u32 count() const { return records_.count(); }
+  const SwapHistoryRecord& operator[](u32 age) const {  // 0: the newest
+    return records_[count() - 1 - age];
+  }
 
  private:
-  u32 place(u32 age) const { return (next_ + 2 * kMost - 1 - age) % kMost; }
   SwapHistoryRecord* find(u32 swap_id);
 
-  std::array<SwapHistoryRecord, kMost> records_{};
-  u32 next_ = 0, count_ = 0;
+  ValueRing<SwapHistoryRecord, kMost> records_;
 };
 
 }  // namespace GXV

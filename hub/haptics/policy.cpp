@@ -15,7 +15,7 @@ IoStatus HapticsPolicy::enqueue(const HapticsPlayRequest& request, bool is_playi
       break;
     default: return IoStatus::bad_argument;
   }
-  if (!queue_.push(request, false)) return IoStatus::no_space;
+  if (!queue_.add(request)) return IoStatus::no_space;
   for (u32 i = 0; i < request.amplifier_count; ++i) ++request.amplifiers[i]->pending;
   return IoStatus::ok;
 }

@@ -3,7 +3,7 @@
 #include <array>
 
 #include "common/io_status.h"
-#include "hub/framework/circular_buffer.h"
+#include "common/value_ring.h"
 #include "hub/haptics/amplifier.h"
 
 struct HapticsPlayRequest {
@@ -31,5 +31,5 @@ class HapticsPolicy {
   u32 count() const { return queue_.count(); }
 
  private:
-  CircularBuffer<HapticsPlayRequest, 3> queue_;
+  ValueRing<HapticsPlayRequest, 2> queue_;
 };

@@ -48,7 +48,7 @@ IoStatus AmplifierProgrammer::take_sequence(Bytes asset) {
 }
 
 IoStatus AmplifierProgrammer::requestAsyncProgramming(const Request& request) {
-  if (!requests_.push(request, false))
+  if (!requests_.add(request))
     return node_failure(Failed::call, "_requestAsyncProgramming(&req)", IoStatus::no_resources);
   if (is_ready_) start();
   return IoStatus::ok;

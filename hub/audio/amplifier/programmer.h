@@ -1,9 +1,9 @@
 // Writes waveforms and register sequences into the amplifier's memory, some registers at a time, so that others have their
 // turn meanwhile.
 #pragma once
+#include "common/value_ring.h"
 #include "hub/audio/amplifier/power.h"
 #include "hub/audio/assets/store.h"
-#include "hub/framework/circular_buffer.h"
 #include "hub/framework/run_loops/run_loop.h"
 
 class AmplifierProgrammer {
@@ -40,7 +40,7 @@ class AmplifierProgrammer {
   void finish(bool has_failed);
 
   AmplifierPower& power_;
-  CircularBuffer<Request, 11> requests_;
+  ValueRing<Request, 10> requests_;
   Request current_{};
   bool is_ready_ = false, is_running_ = false, holds_top_ = false, holds_asset_ = false;
 

@@ -13,7 +13,7 @@ u32 ProfileRecords::last_sequence() { return __atomic_load_n(&sequence, __ATOMIC
 
 void ProfileRecords::push(const ProfileRecord& record) {
   const InterruptsOff masked;
-  records_.push(record, true);
+  records_.push(record);
 }
 
 u32 ProfileRecords::take(std::span<ProfileRecord> out) {
@@ -25,5 +25,5 @@ u32 ProfileRecords::take(std::span<ProfileRecord> out) {
 
 void ProfileRecords::keep_newest(u32 count) {
   const InterruptsOff masked;
-  while (records_.count() > count) records_.take_oldest();
+  while (records_.count() > count) records_.drop_oldest();
 }

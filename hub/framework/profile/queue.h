@@ -2,7 +2,7 @@
 #pragma once
 #include <span>
 
-#include "hub/framework/circular_buffer.h"
+#include "common/value_ring.h"
 #include "hub/framework/profile/protocol.h"
 
 class ProfileRecords {
@@ -19,6 +19,6 @@ class ProfileRecords {
 
   void (*filled)() = nullptr;  // somebody may want to see whether there are many
  private:
-  CircularBuffer<ProfileRecord, kRoom + 1> records_;
+  ValueRing<ProfileRecord, kRoom> records_;
 };
 extern ProfileRecords HMX_profile_records;

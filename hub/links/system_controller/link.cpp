@@ -1,5 +1,5 @@
 // One request at a time is under way to the controller; up to three more wait behind it.
-#include "hub/framework/circular_buffer.h"
+#include "common/value_ring.h"
 #include "hub/framework/devices.h"
 #include "hub/framework/endpoints/endpoint.h"
 #include "hub/framework/log.h"
@@ -66,7 +66,7 @@ class SMCLink final : public HMXService {
     Reader reader(data);
     const auto request = reader.read<SMCKeyRequest>();
     if (reader.failed() || request.length > SMCKeyRequest::kLongest) return IoStatus::bad_argument;
-    if (requests_.push(request, false)) return send_next(), IoStatus::ok;
+    if (requests_.add(request)) return send_next(), IoStatus::ok;
     const IoStatus refused = HMX_failure(IoStatus::no_space);
     if (request.completion)
       request.completion(request.context, refused, nullptr, 0);
@@ -178,7 +178,7 @@ class SMCLink final : public HMXService {
   }
 
   ServiceRecord *compass_ = nullptr, *motion_ = nullptr;
-  CircularBuffer<SMCKeyRequest, kMostRequests + 1> requests_;
+  ValueRing<SMCKeyRequest, kMostRequests> requests_;
   TimerRunLoopEventSource limit_{}, temperature_{};
   u16 commands_ = 0, awaited_ = 0;
   bool is_ready_ = false, waits_for_controller_ = false, is_under_way_ = false;

@@ -1,43 +1,21 @@
-// The last values of something, the oldest first, and what they have in common. Nothing is allocated.
+// The last values of something, the oldest first, and what they have in common.
 #pragma once
 #include <algorithm>
 #include <concepts>
-#include <span>
 
+#include "common/value_ring.h"
 #include "hub/motion/maths/vector.h"
 
 template <typename T, u32 kCapacity>
-class QVRRingBuffer {
-  static_assert(kCapacity <= 0xFFFF);
-
+class QVRRingBuffer : public ValueRing<T, kCapacity> {
  public:
-  constexpr void push(const T& value) {
-    elements_[place(count_)] = value;
-    if (is_full())
-      head_ = static_cast<u16>(place(1));
-    else
-      ++count_;
-  }
-  constexpr void clear() { head_ = count_ = 0; }
-  constexpr void drop_oldest() {
-    head_ = static_cast<u16>(place(1));
-    --count_;
-  }
-
-  constexpr const T& at(u32 i) const { return elements_[place(i)]; }
-  constexpr T& at(u32 i) { return elements_[place(i)]; }
-  constexpr const T& newest() const { return at(count_ - 1); }
-  constexpr u32 count() const { return count_; }
-  static constexpr u32 capacity() { return kCapacity; }
-  constexpr bool is_full() const { return count_ == kCapacity; }
-  constexpr std::span<const T, kCapacity> storage() const { return elements_; }  // as it lies there
-  constexpr void copy_to(T* out) const {  // all of a full one, the oldest first
-    std::copy(elements_, elements_ + head_, std::copy(elements_ + head_, elements_ + kCapacity, out));
-  }
+  constexpr const T& at(u32 i) const { return (*this)[i]; }
+  constexpr T& at(u32 i) { return (*this)[i]; }
+  using ValueRing<T, kCapacity>::count;
 
   constexpr u32 total() const {
     u32 total = 0;
-    for (u32 i = 0; i < count_; ++i) total += at(i);
+    for (u32 i = 0; i < count(); ++i) total += at(i);
     return total;
   }
 
@@ -48,7 +26,7 @@ class QVRRingBuffer {
     return sum;
   }
   constexpr T mean(u32 a, u32 b) const { return sum(a, b) / static_cast<float>(b - a); }
-  constexpr T mean() const { return mean(0, count_); }
+  constexpr T mean() const { return mean(0, count()); }
 
   // Of vectors, axis by axis. The earliest of equals counts.
   constexpr Vector3 variance(u32 a, u32 b) const requires std::same_as<T, Vector3> {
@@ -60,7 +38,7 @@ class QVRRingBuffer {
     }
     return sum / static_cast<float>(b - a);
   }
-  constexpr Vector3 variance() const requires std::same_as<T, Vector3> { return variance(0, count_); }
+  constexpr Vector3 variance() const requires std::same_as<T, Vector3> { return variance(0, count()); }
   constexpr u32 argMax(u32 axis, u32 a, u32 b) const requires std::same_as<T, Vector3> {
     u32 best = a;
     for (u32 i = a + 1; i < b; ++i)
@@ -68,14 +46,14 @@ class QVRRingBuffer {
     return best;
   }
   constexpr u32 argMax(u32 axis, u32 a) const requires std::same_as<T, Vector3> {
-    return argMax(axis, a, count_);
+    return argMax(axis, a, count());
   }
   constexpr float maxOnAxis(u32 axis) const requires std::same_as<T, Vector3> {
     return at(argMax(axis, 0))[axis];
   }
   constexpr float minOnAxis(u32 axis) const requires std::same_as<T, Vector3> {
     float least = at(0)[axis];
-    for (u32 i = 1; i < count_; ++i) least = std::min(least, at(i)[axis]);
+    for (u32 i = 1; i < count(); ++i) least = std::min(least, at(i)[axis]);
     return least;
   }
 
@@ -90,21 +68,12 @@ class QVRRingBuffer {
   }
   constexpr float minFrom(u32 a) const requires std::same_as<T, float> {
     float least = at(a);
-    for (u32 i = a + 1; i < count_; ++i) least = std::min(least, at(i));
+    for (u32 i = a + 1; i < count(); ++i) least = std::min(least, at(i));
     return least;
   }
   constexpr float maxFrom(u32 a) const requires std::same_as<T, float> {
     float most = at(a);
-    for (u32 i = a + 1; i < count_; ++i) most = std::max(most, at(i));
+    for (u32 i = a + 1; i < count(); ++i) most = std::max(most, at(i));
     return most;
   }
-
- private:
-  constexpr u32 place(u32 i) const {  // at most one round further
-    const u32 at = head_ + i;
-    return at < kCapacity ? at : at - kCapacity;
-  }
-
-  u16 head_ = 0, count_ = 0;
-  T elements_[kCapacity]{};
 };

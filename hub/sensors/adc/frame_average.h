@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "common/bytes.h"
-#include "hub/framework/circular_buffer.h"
+#include "common/value_ring.h"
 
 class FrameAverage {
  public:
@@ -18,7 +18,7 @@ class FrameAverage {
   // False: more have come since the frame began than can be kept.
   bool add(u64 time, s16 value) {
     const bool has_room = !samples_.is_full() || samples_[0].time <= start_;
-    samples_.push({time, value}, true);
+    samples_.push({time, value});
     return has_room;
   }
 
@@ -45,7 +45,7 @@ class FrameAverage {
     s16 value = 0;
   };
 
-  CircularBuffer<Sample, 21> samples_;
+  ValueRing<Sample, 20> samples_;
   u64 start_ = 0;  // 0: there was none yet
   u32 count_ = 0;
   std::array<Frame, kMostFrames> frames_{};

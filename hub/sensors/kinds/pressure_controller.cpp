@@ -117,7 +117,7 @@ void PressureController::take_acceleration(void* self, const HMX_report& report)
   PressureController& controller = *static_cast<PressureController*>(self);
   controller.sensor.run_loop->run([&controller, acceleration = SensorReport(report)] {
     if (!controller.is_running_) return;
-    controller.accelerations_.push(acceleration, true);
+    controller.accelerations_.push(acceleration);
     controller.match_all();
   });
 }
@@ -129,7 +129,7 @@ void PressureController::deliverReport(const SensorReport& report, bool force, u
     deliver_corrected(waiting_.take_oldest(), nullptr);
     note_delay();
   }
-  waiting_.push({force, flags, report}, false);
+  waiting_.add({force, flags, report});
   match_all();
 }
 

@@ -1,7 +1,7 @@
 // Moving the wrist presses on the air in front of the pressure sensor. With coefficients from the host each sample is corrected
 // by the acceleration just before it, and so waits until a later acceleration has come.
 #pragma once
-#include "hub/framework/circular_buffer.h"
+#include "common/value_ring.h"
 #include "hub/sensors/base/controller.h"
 #include "hub/sensors/kinds/transform.h"
 
@@ -60,6 +60,6 @@ class PressureController : public SensorController {
 
   // Both chips hand out what they have collected; the queues hold a whole batch of each, and what comes meanwhile.
   static constexpr u32 kLongestBatch = 80'000;  // microseconds
-  CircularBuffer<SensorReport, 32> accelerations_;
-  CircularBuffer<Waiting, 64> waiting_;
+  ValueRing<SensorReport, 31> accelerations_;
+  ValueRing<Waiting, 63> waiting_;
 };

@@ -6,7 +6,7 @@ void LuxOverride::attach(RunLoop& run_loop) {
 }
 
 bool LuxOverride::add(const Record& record) {
-  if (!waiting_.push(record, false)) return false;
+  if (!waiting_.add(record)) return false;
   if (waiting_.count() == 1) apply_next();
   return true;
 }

@@ -1,6 +1,6 @@
 // Light that tests play instead of what is measured: records, each with its delay after the one before it.
 #pragma once
-#include "hub/framework/circular_buffer.h"
+#include "common/value_ring.h"
 #include "hub/framework/run_loops/run_loop.h"
 
 class LuxOverride {
@@ -23,7 +23,7 @@ class LuxOverride {
   void apply(const Record& record);
   void apply_next();
 
-  CircularBuffer<Record, 64> waiting_;
+  ValueRing<Record, 63> waiting_;
   TimerRunLoopEventSource timer_{};
   Record current_{};
   bool is_active_ = false;

@@ -3,14 +3,14 @@
 #include <algorithm>
 #include <array>
 
-#include "hub/framework/circular_buffer.h"
+#include "common/value_ring.h"
 
 template <u32 count, u32 room>
 class WindowAverage {
  public:
   using Values = std::array<float, count>;
 
-  bool add(const Values& what, u64 time) { return entries_.push({what, time}, false); }
+  bool add(const Values& what, u64 time) { return entries_.add({what, time}); }
 
   // What was told before the window counts only from the last window. All that is older than its end is forgotten.
   Values take(u64 start, u64 end) {
@@ -39,6 +39,6 @@ class WindowAverage {
     u64 time = 0;
   };
 
-  CircularBuffer<Entry, room + 1> entries_;
+  ValueRing<Entry, room> entries_;
   Entry last_;
 };

@@ -23,13 +23,9 @@ void MotionContext::push(const MotionEvent& event) {
 }
 
 void MotionContext::take_counter(u32 value) {
-  const u32 before = counters_[has_all_counters_ ? next_counter_ : 0];
-  const bool is_first = !has_all_counters_ && next_counter_ == 0;
-  counters_[next_counter_] = value;
-  next_counter_ = (next_counter_ + 1) % counters_.size();
-  has_all_counters_ |= next_counter_ == 0;
-  if (!counter_override.is_on)
-    counter_override.value = is_first || value < before ? 0 : static_cast<u16>(value - before);
+  const u32 before = counters_.is_empty() ? value : counters_[0];
+  counters_.push(value);
+  if (!counter_override.is_on) counter_override.value = value < before ? 0 : static_cast<u16>(value - before);
   counter_difference_ = counter_override.value;
 }
 
@@ -37,17 +33,16 @@ void MotionContext::take_state(const MotionEvent& event) {
   const u64 last = state_override.last_event;
   state_override.last_event = event.time;
   if (!state_override.is_on) state_override.state = event.value;
-  stretches_[next_stretch_] = {
-      event.time > last ? static_cast<float>(event.time - last) / static_cast<float>(sensing_second) : 0,
-      state_bits(state_override.state)};
+  stretches_.push(
+      {event.time > last ? static_cast<float>(event.time - last) / static_cast<float>(sensing_second) : 0,
+       state_bits(state_override.state)});
 
   float total = 0, sums[2] = {};
-  for (u32 i = 0; i < stretches_.size() && total < kWindow; ++i) {
-    const auto& [seconds, bits] = stretches_[(next_stretch_ - i) % stretches_.size()];
+  for (u32 i = stretches_.count(); i-- > 0 && total < kWindow;) {
+    const auto& [seconds, bits] = stretches_[i];
     total += seconds;
     for (u32 bit = 0; bit < 2; ++bit)
       if (bits >> bit & 1) sums[bit] += seconds;
   }
   for (u32 bit = 0; bit < 2; ++bit) seconds_[bit] = total >= kWindow ? sums[bit] : 0;
-  next_stretch_ = (next_stretch_ + 1) % stretches_.size();
 }

@@ -1,8 +1,6 @@
 // What the always-on processor tells about the wearer: what state of motion he is in, and a counter of his activity.
 #pragma once
-#include <array>
-
-#include "common/types.h"
+#include "common/value_ring.h"
 
 #pragma pack(push, 1)
 struct MotionEvent {
@@ -37,15 +35,12 @@ class MotionContext {
   void take_counter(u32 value);
   void take_state(const MotionEvent& event);
 
-  std::array<u32, 13> counters_{};
-  u32 next_counter_ = 0;
-  bool has_all_counters_ = false;
+  ValueRing<u32, 13> counters_;
   u16 counter_difference_ = 0;
   struct Stretch {
     float seconds;
     u8 bits;
   };
-  std::array<Stretch, 16> stretches_{};
-  u32 next_stretch_ = 0;
+  ValueRing<Stretch, 16> stretches_;
   float seconds_[2] = {};
 };

@@ -1,8 +1,6 @@
 // When the heart rate is worth a longer look: the wrist has rested for a while, and the last spot measurement was long ago.
 #pragma once
-#include <array>
-
-#include "common/types.h"
+#include "common/value_ring.h"
 
 class SpotRule {
  public:
@@ -27,9 +25,7 @@ class SpotRule {
  private:
   static constexpr u8 kMotionLimit = 5;
 
-  std::array<u8, 9> motion_{};
-  u32 next_ = 0;
-  bool is_full_ = false;
+  ValueRing<u8, 9> motion_;
   u64 last_time_ = 0;
   Published published_{};
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "common/value_ring.h"
 #include "sense/heart_rate/memory/sort.h"
 
 struct Peak {
@@ -34,34 +35,13 @@ class PeakTracker {
   s32 direction_ = 0;
 };
 
-// Forgets the oldest one when it is full.
+// Of those that are not before it; the number of all if there is none.
 template <u32 kLimit>
-class PeakRing {
- public:
-  void push(const Peak& peak) {
-    if (count_ == kLimit) {
-      ++head_;
-      --count_;
-    }
-    (*this)[count_++] = peak;
-  }
-  void cut(u32 count) { count_ = count; }
-  void clear() { count_ = 0; }
-  u32 size() const { return count_; }
-  Peak& operator[](u32 i) { return peaks_[(head_ + i) % kSize]; }
-  const Peak& operator[](u32 i) const { return peaks_[(head_ + i) % kSize]; }
-
-  u32 first_from(u32 index) const {  // of those that are not before it; size() if there is none
-    u32 i = 0;
-    while (i < count_ && (*this)[i].index < index) ++i;
-    return i;
-  }
-
- private:
-  static constexpr u32 kSize = kLimit < 16 ? 16 : 64;
-  std::array<Peak, kSize> peaks_{};
-  u32 head_ = 0, count_ = 0;
-};
+u32 first_peak_from(const ValueRing<Peak, kLimit>& peaks, u32 index) {
+  u32 i = 0;
+  while (i < peaks.count() && peaks[i].index < index) ++i;
+  return i;
+}
 
 constexpr u32 kMostPeaks = 50;
 struct PeakRange {  // of a ring
@@ -71,8 +51,8 @@ struct PeakRange {  // of a ring
 // Of the peaks from `first` on, only those stay that have no larger one within the window. The result are the ones of
 // them that lie before `upper`; those before `lower` go.
 template <u32 kLimit>
-PeakRange tachogram_beat_merge(PeakRing<kLimit>& ring, u32 first, u32 window, u32 lower, u32 upper) {
-  const u32 count = ring.size() - first;
+PeakRange tachogram_beat_merge(ValueRing<Peak, kLimit>& ring, u32 first, u32 window, u32 lower, u32 upper) {
+  const u32 count = ring.count() - first;
   const auto peak = [&](u32 position) -> Peak& { return ring[first + position]; };
   std::array<u8, kLimit> by_value;
   std::array<bool, kLimit> stays;
@@ -95,6 +75,6 @@ PeakRange tachogram_beat_merge(PeakRing<kLimit>& ring, u32 first, u32 window, u3
     if (peak(i).index < upper) merged.end = kept + 1;
     ring[kept++] = peak(i);
   }
-  ring.cut(kept);
+  ring.keep_oldest(kept);
   return merged;
 }

@@ -217,13 +217,14 @@ void Tachogram::select_beats() {
             lower = count <= 3 * kHalfSecond ? 0 : count - 3 * kHalfSecond;
   for (u32 i = 0; i < kTachogramChannels; ++i) {
     Ring& ring = channel_peaks_[i];
-    const PeakRange merged = tachogram_beat_merge(ring, ring.first_from(lower), window_, kHalfSecond, upper);
+    const PeakRange merged =
+        tachogram_beat_merge(ring, first_peak_from(ring, lower), window_, kHalfSecond, upper);
     if (!*receiver_.is_logged || merged.begin == merged.end) continue;
     log_peaks(7, static_cast<u8>(11 + i), ring, merged);
   }
-  const u32 undecided = peaks_.first_from(last_beat_.index + 1);
+  const u32 undecided = first_peak_from(peaks_, last_beat_.index + 1);
   const PeakRange beats = tachogram_beat_merge(peaks_, undecided, window_, kHalfSecond, upper);
-  for (u32 i = 1; i < peaks_.size(); ++i) {
+  for (u32 i = 1; i < peaks_.count(); ++i) {
     Peak& peak = peaks_[i];
     if (peak.index <= lower) continue;
     peak.weight = 1;
@@ -240,7 +241,7 @@ void Tachogram::weigh(Peak& beat, const Peak& before, u32 upper) const {
   bool is_confirmed = false;
   for (const Ring& ring : channel_peaks_) {
     u32 nearest = 0, least = kHalfSecond;
-    for (u32 i = 1; i < ring.size() && ring[i].index < upper; ++i) {
+    for (u32 i = 1; i < ring.count() && ring[i].index < upper; ++i) {
       const u32 distance =
           ring[i].index > beat.index ? ring[i].index - beat.index : beat.index - ring[i].index;
       if (distance >= least) continue;
@@ -267,7 +268,7 @@ void Tachogram::report_beats(const PeakRange& beats) {
 
 TachogramBeat Tachogram::quality(const Peak& beat) const {
   float lowest = std::numeric_limits<float>::infinity(), noise_power = 0;
-  for (u32 i = 0; i < troughs_.size(); ++i) {
+  for (u32 i = 0; i < troughs_.count(); ++i) {
     const Peak& trough = troughs_[i];
     if (trough.index < last_beat_.index || trough.index >= beat.index || -trough.value >= lowest) continue;
     lowest = -trough.value;

@@ -61,7 +61,7 @@ class Tachogram {
   AxisMedians& medians() { return medians_; }  // whoever has made them frees them
 
  private:
-  using Ring = PeakRing<kMostPeaks>;
+  using Ring = ValueRing<Peak, kMostPeaks>;
 
   // Band-pass filters for all channels. They begin at the first value, so that they need not settle from zero.
   class Filters {
@@ -112,7 +112,7 @@ class Tachogram {
 
   PeakTracker channel_trackers_[kTachogramChannels], rising_, falling_;
   Ring channel_peaks_[kTachogramChannels], peaks_;
-  PeakRing<15> troughs_;
+  ValueRing<Peak, 15> troughs_;
   Peak last_beat_{};
   bool has_last_beat_ = false;
   u32 selected_ = 0;  // the count at the last selection

@@ -128,12 +128,12 @@ TEST_F(TachogramTest, LogsBeatsWithTheirChannels) {
 }
 
 TEST(Merge, KeepsTheLargerOfTwoNeighbours) {
-  PeakRing<15> ring;
+  ValueRing<Peak, 15> ring;
   for (const auto& [index, value] :
        {std::pair{100u, 9.f}, {200u, 3.f}, {290u, 4.f}, {400u, 2.f}, {480u, 1.f}, {700u, 5.f}})
     ring.push({.index = index, .value = value});
   const PeakRange merged = tachogram_beat_merge(ring, 0, 102, 128, 600);
-  ASSERT_EQ(ring.size(), 3u);
+  ASSERT_EQ(ring.count(), 3u);
   EXPECT_EQ(ring[0].index, 290u);
   EXPECT_EQ(ring[1].index, 400u);
   EXPECT_EQ(merged.end, 2u);  // 700 is still to be decided

@@ -63,15 +63,12 @@ float touch_part(float linear, float square, float drift, float reference, float
 
 u8 ActivityWindow::update(u32 now, s32 activity, bool is_quiet) {
   constexpr u32 kWindow = 820, kQuietFor = 501;
-  const auto entry = [this](u32 i) -> Entry& { return entries_[(first_ + i) % kRoom]; };
-  while (count_ && entry(count_ - 1).activity <= activity) --count_;
-  while (count_ && (now - entry(0).time > kWindow || count_ == kRoom - 1)) {
-    first_ = (first_ + 1) % kRoom;
-    --count_;
-  }
-  entry(count_++) = {activity, now};
+  while (!entries_.is_empty() && entries_.newest().activity <= activity)
+    entries_.keep_oldest(entries_.count() - 1);
+  while (!entries_.is_empty() && now - entries_[0].time > kWindow) entries_.drop_oldest();
+  entries_.push({activity, now});
   quiet_since_ = !is_quiet ? 0 : quiet_since_ ? quiet_since_ : now;
-  return quiet_since_ && now - quiet_since_ >= kQuietFor ? u8{0} : static_cast<u8>(entry(0).activity);
+  return quiet_since_ && now - quiet_since_ >= kQuietFor ? u8{0} : static_cast<u8>(entries_[0].activity);
 }
 
 struct TouchModel::Images {

@@ -4,6 +4,7 @@
 // The model has its own order of nodes: column by column, from the last row to the first.
 #pragma once
 #include "common/saturating.h"
+#include "common/value_ring.h"
 #include "sense/touch/contacts/grid.h"
 #include "sense/touch/raw/glass/parameters.h"
 
@@ -22,13 +23,11 @@ class ActivityWindow {
   u8 update(u32 now, s32 activity, bool is_quiet);
 
  private:
-  static constexpr u32 kRoom = 100;
-
   struct Entry {
     s32 activity;
     u32 time;
-  } entries_[kRoom] = {};
-  u32 first_ = 0, count_ = 0;  // activities fall from the first to the last
+  };
+  ValueRing<Entry, 99> entries_;  // activities fall from the first to the last
   u32 quiet_since_ = 0;
 };
 

@@ -1,0 +1,63 @@
+// The last values of something, the oldest first. Nothing is allocated.
+//
+//   ValueRing<float, 16> speeds;
+//   speeds.push(speed);                                      when it is full, the oldest one makes room
+//   if (!requests.add(request)) return IoStatus::no_space;   who must not lose any is refused instead
+#pragma once
+#include <algorithm>
+#include <span>
+
+#include "common/types.h"
+
+template <typename T, u32 kCapacity>
+class ValueRing {
+  static_assert(kCapacity <= 0xFFFF);
+
+ public:
+  constexpr void push(const T& value) {
+    values_[place(count_)] = value;
+    if (is_full())
+      first_ = static_cast<u16>(place(1));
+    else
+      ++count_;
+  }
+  constexpr bool add(const T& value) {
+    if (is_full()) return false;
+    push(value);
+    return true;
+  }
+  constexpr void clear() { first_ = count_ = 0; }
+  constexpr void drop_oldest() {
+    first_ = static_cast<u16>(place(1));
+    --count_;
+  }
+  constexpr T take_oldest() {
+    const T oldest = values_[first_];
+    drop_oldest();
+    return oldest;
+  }
+  constexpr void keep_oldest(u32 count) { count_ = static_cast<u16>(count); }  // of at least as many
+
+  constexpr const T& operator[](u32 i) const { return values_[place(i)]; }
+  constexpr T& operator[](u32 i) { return values_[place(i)]; }
+  constexpr const T& newest() const { return (*this)[count_ - 1u]; }
+  constexpr T& newest() { return (*this)[count_ - 1u]; }
+  constexpr u32 count() const { return count_; }
+  constexpr bool is_empty() const { return !count_; }
+  constexpr bool is_full() const { return count_ == kCapacity; }
+  static constexpr u32 capacity() { return kCapacity; }
+
+  constexpr std::span<const T, kCapacity> storage() const { return values_; }  // as it lies there
+  constexpr void copy_to(T* out) const {  // all of a full one, the oldest first
+    std::copy(values_, values_ + first_, std::copy(values_ + first_, values_ + kCapacity, out));
+  }
+
+ private:
+  constexpr u32 place(u32 i) const {  // at most one round further
+    const u32 at = first_ + i;
+    return at < kCapacity ? at : at - kCapacity;
+  }
+
+  u16 first_ = 0, count_ = 0;
+  T values_[kCapacity]{};
+};
