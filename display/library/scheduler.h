@@ -3,10 +3,11 @@
 //   const auto worker = UPAsynchronousScheduler::create("gxv_alss", 4096, 7);
 //   ignore(worker->startThreadWithAction([this] { capture(); }));
 //
-// An action is a function object of at most four words. Queueing allocates nothing: an entry comes from a fixed pool.
+// An action is a function object of at most four words, which may hold objects until it has run. Queueing allocates
+// nothing: an entry comes from a fixed pool.
 #pragma once
 #include <new>
-#include <type_traits>
+#include <utility>
 
 #include "common/list.h"
 #include "display/library/event_source.h"
@@ -24,12 +25,16 @@ class UPAsynchronousScheduler : public RefCounted {
 
   // GXV_NO_RESOURCES: too many wait already.
   template <typename Action>
-  GXVStatus startThreadWithAction(const Action& action) {
-    static_assert(sizeof(Action) <= sizeof Entry::action && std::is_trivially_copyable_v<Action>);
+  GXVStatus startThreadWithAction(Action action) {
+    static_assert(sizeof(Action) <= sizeof Entry::action);
     Entry* const entry = createArgumentEntry();
     if (!entry) return GXV_NO_RESOURCES;
-    new (entry->action) Action(action);
-    entry->run = [](void* stored) { (*static_cast<Action*>(stored))(); };
+    new (entry->action) Action(std::move(action));
+    entry->run = [](void* stored) {
+      Action& action = *static_cast<Action*>(stored);
+      action();
+      action.~Action();
+    };
     queue(*entry);
     return GXV_OK;
   }

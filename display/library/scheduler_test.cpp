@@ -1,8 +1,8 @@
-// needs: kernel/threads
 #include "display/library/scheduler.h"
 
 #include <gtest/gtest.h>
 
+#include <memory>
 #include <vector>
 
 #include "kernel/native/chip.h"
@@ -37,5 +37,15 @@ TEST_F(SchedulerTest, RefusesWhatItHasNoRoomForAndLosesNothingElse) {
     while (worker->startThreadWithActionSync([] {}) != GXV_OK) KSQ_thread_yield();
     EXPECT_EQ(runs, UPAsynchronousScheduler::kMostActions);
   }
+}
+
+TEST_F(SchedulerTest, ActionsHoldObjectsUntilTheyHaveRun) {
+  const auto worker = UPAsynchronousScheduler::create("worker", 4096, 5);
+  const auto object = std::make_shared<u32>(7);
+  EXPECT_EQ(worker->startThreadWithAction([this, object] { done.push_back(*object); }), GXV_OK);
+  EXPECT_EQ(object.use_count(), 2);
+  EXPECT_EQ(worker->startThreadWithActionSync([] {}), GXV_OK);
+  EXPECT_EQ(done, std::vector<u32>{7});
+  EXPECT_EQ(object.use_count(), 1);
 }
 }  // namespace

@@ -47,22 +47,19 @@ VideoInterfaceYOKA::~VideoInterfaceYOKA() {
   gate_.runAction([this] { close_link(); });
 }
 
+template <typename Event>
+void VideoInterfaceYOKA::post(Event event) {
+  static_cast<void>(worker_->startThreadWithAction(std::move(event)));
+}
+
 // Only those of this display. They wait for nobody who handles their news.
 template <typename Service>
 void VideoInterfaceYOKA::hand_over_if(ZLKService& any, void (VideoInterfaceYOKA::*handle)(Service& service)) {
   auto* const service = _ZLKDynamicCast<Service>(&any);
   if (!service || service->getLocation() != (is_built_in_ ? kAvEmbedded : kAvExternal)) return;
-  service->retain();
-  const GXVStatus status = worker_->startThreadWithAction([this, service, handle] {
-    const auto held = Ref<Service>::adopt(service);
-    (this->*handle)(*held);
-  });
-  if (status != GXV_OK) service->release();
+  post([this, held = Ref<Service>(service), handle] { (this->*handle)(*held); });
 }
-template <typename Event>
-void VideoInterfaceYOKA::post(Event event) {
-  static_cast<void>(worker_->startThreadWithAction(event));
-}
+
 void VideoInterfaceYOKA::tell_plugged(bool is_plugged) {
   post([this, is_plugged] { listener_.plugged(is_plugged); });
 }
