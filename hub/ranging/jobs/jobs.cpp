@@ -5,9 +5,7 @@
 #include "hub/ranging/jobs/kinds.h"
 #include "hub/ranging/log.h"
 
-#define MAY_BE_MISSING(place, ...) extern JobKind* const job_kind_##place [[gnu::weak]];
-ALL_JOB_KINDS(MAY_BE_MISSING)
-#undef MAY_BE_MISSING
+PLACES_MAY_BE_MISSING(job_kinds, ALL_JOB_KINDS)
 
 namespace {
 constexpr u8 kSharedKind = 101, kStandardKind = 103;
@@ -25,7 +23,7 @@ struct Place {
            (trigger < 0 || request.trigger == trigger);
   }
 };
-#define PLACE(place, ...) {&job_kind_##place, __VA_ARGS__},
+#define PLACE(place, ...) {&job_kinds::place, __VA_ARGS__},
 const Place kinds[] = {ALL_JOB_KINDS(PLACE)};
 #undef PLACE
 

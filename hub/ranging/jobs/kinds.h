@@ -8,6 +8,7 @@
 #include <memory>
 #include <span>
 
+#include "common/places.h"
 #include "hub/ranging/jobs/job.h"
 
 class JobKind {
@@ -35,7 +36,7 @@ class JobPool final : public JobKind {
   alignas(Job) std::byte memory_[size][sizeof(Job)] = {};
 };
 
-#define JOB_KIND(place, object) constinit decltype(job_kind_##place) job_kind_##place = &(object)
+#define JOB_KIND(place, object) TAKE_PLACE(job_kinds, place, object)
 
 enum JobRule : u32 {
   kHasSessionAtOnce = 1,  // and is refused without one
@@ -56,6 +57,4 @@ enum JobRule : u32 {
   PLACE(share_responder, "p2s_responder_job_", "p2s_responder_job_", 101, 101, 1, kIsAlone,              \
         IoStatus::no_memory)
 
-#define DECLARE_JOB_KIND(place, ...) extern JobKind* const job_kind_##place;
-ALL_JOB_KINDS(DECLARE_JOB_KIND)
-#undef DECLARE_JOB_KIND
+DECLARE_PLACES(job_kinds, JobKind, ALL_JOB_KINDS)

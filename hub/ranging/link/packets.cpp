@@ -30,7 +30,7 @@ IoStatus RhuneService::queueCommand(Bytes data, bool has_route) {
   const Bytes message = reader.take(request.length);
   if (reader.failed()) return HMX_failure(IoStatus::underrun);
   std::ranges::copy(message, request.message);
-  if (!commands_.push(request, false)) return HMX_failure(IoStatus::no_space);
+  if (!commands_.add(request)) return HMX_failure(IoStatus::no_space);
   transmit_.signal();
   return IoStatus::ok;
 }
@@ -57,7 +57,7 @@ void RhuneService::await_answer(bool on) {
 }
 
 void RhuneService::finish_command() {
-  commands_.take_oldest();
+  commands_.drop_oldest();
   await_answer(false);
   response_timer_.stop();
   transmit_.signal();

@@ -1,7 +1,7 @@
 // The service "rhune": loads the ultra-wideband radio and then carries its packets. One command at a time is with the radio;
 // what it says is published to the host, to the supervisor in this image, or to both, as the route of its endpoint says.
 #pragma once
-#include "hub/framework/circular_buffer.h"
+#include "common/value_ring.h"
 #include "hub/framework/dram/event_source.h"
 #include "hub/framework/run_loops/pin_source.h"
 #include "hub/framework/services/reports.h"
@@ -87,7 +87,7 @@ class RhuneService final : public HMXService {
 
   u8 routes_[kEndpoints] = {kToHost, 0, kToHost, kToHub, kToHost, kToHost};
   u16 monitored_ = 0;                                  // endpoints, a bit each
-  CircularBuffer<RadioTransportRequest, 4> commands_;  // the first one is with the radio
+  ValueRing<RadioTransportRequest, 3> commands_;       // the first one is with the radio
   bool is_waiting_ = false;                            // for its answer
   u16 sent_ = 0, expected_ = 0;                        // sequences
   u8 answer_route_ = 0;                                // of the last command, which may be answered late

@@ -139,7 +139,7 @@ IoStatus RhuneServiceHandle::sendCommandFIFO(RhuneRadioMessageHeader header, Byt
   RadioTransportRequest command{.length = static_cast<u8>(kHeader + rest.size())};
   std::memcpy(command.message, &header, kHeader);
   std::ranges::copy(rest, command.message + kHeader);
-  commands_.push(command, false);
+  commands_.add(command);
   if (state_ == resetting) ++sent_while_resetting_;
   drain_.signal();
   return IoStatus::ok;
@@ -205,7 +205,7 @@ void RhuneServiceHandle::tell_of_room() {
 
 // What the radio has not got completely is worth nothing.
 void RhuneServiceHandle::abandon_command(CommandLoss loss) {
-  while (!commands_.is_empty() && !header_of(commands_[0]).begins()) commands_.take_oldest();
+  while (!commands_.is_empty() && !header_of(commands_[0]).begins()) commands_.drop_oldest();
   delegate_.onCommandDropped(asked_header().id, session_, loss);
 }
 

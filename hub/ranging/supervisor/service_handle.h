@@ -1,7 +1,7 @@
 // The supervisor's way to the radio: commands wait here until the radio has answered the one before. It also asks the radio
 // every second for its time, as long as somebody needs that.
 #pragma once
-#include "hub/framework/circular_buffer.h"
+#include "common/value_ring.h"
 #include "hub/framework/services/reports.h"
 #include "hub/ranging/link/transport.h"
 #include "hub/ranging/supervisor/delegate.h"
@@ -79,7 +79,7 @@ class RhuneServiceHandle {
 
   RhuneSupervisorDelegate& delegate_;
   ServiceRecord* radio_ = nullptr;
-  CircularBuffer<RadioTransportRequest, kCommands + 1> commands_;
+  ValueRing<RadioTransportRequest, kCommands> commands_;
   RadioTransportRequest asked_{};  // the latest that the radio got
   u16 session_ = 0;                // that it is about, also if it is a later fragment
   bool is_waiting_ = false;        // for its answer
