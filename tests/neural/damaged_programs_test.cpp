@@ -1,5 +1,6 @@
 // needs: images/neuralfw
-// Whatever is wrong with a program: it is refused, or it runs, and the engine gets only the addresses that it may use.
+// Whatever is wrong with a program: it is refused, or it runs, and the engine gets only the addresses that it may use. The
+// calls of others end in time.
 #include <algorithm>
 #include <random>
 
@@ -19,6 +20,7 @@ host::NeuralFile file() {
 struct DamagedPrograms : NeuralPrograms {
   DamagedPrograms() {
     machine.engine.compute = [this](const soc::EngineRun& run) {
+      if (run.bars[0] == good.text.address) return;
       const u64 allowed[] = {0, program.text.address, program.record.kernel.address, input.address,
                              output.address};
       for (const u32 bar : run.bars) EXPECT_NE(std::ranges::find(allowed, bar), std::end(allowed)) << bar;
@@ -29,7 +31,10 @@ struct DamagedPrograms : NeuralPrograms {
       right.emplace_back(pages, std::vector(pages.bytes.begin(), pages.bytes.end()));
     }
   }
-  void TearDown() override { EXPECT_EQ(host.loans.size(), loans_at_first); }
+  void TearDown() override {
+    terminate(good_program, bystander);
+    EXPECT_EQ(host.loans.size(), loans_at_first);
+  }
 
   std::vector<host::Buffer> sections() const {
     return {program.generic,    program.kernel,     program.text,
@@ -47,7 +52,10 @@ struct DamagedPrograms : NeuralPrograms {
     if (loaded == kNoId) return void(++refused);
     const u32 process = create_process(loaded);
     call(loaded, process, 2, 1);
-    machine.session.run_for(50 * soc::kMicrosecond);
+    host.events.clear();
+    call(good_program, bystander, 2, 2);
+    const auto is_done = [this] { return heard_of(2) == (Heard{kCallStarted, kCallDone}); };
+    EXPECT_TRUE(machine.session.run_until(is_done, 10 * soc::kMillisecond));
     terminate(loaded, process);
     EXPECT_EQ(unload(loaded), kDone);
   }
@@ -63,6 +71,8 @@ struct DamagedPrograms : NeuralPrograms {
       std::memcpy(pages.bytes.data(), content.data(), content.size());
   }
 
+  const host::NeuralProgram good{machine.session.memory, 1};
+  const u32 good_program = load(good), bystander = create_process(good_program);
   std::mt19937 random{1};
   host::NeuralProgram program{machine.session.memory, file()};
   std::vector<std::pair<host::Buffer, std::vector<std::byte>>> right;

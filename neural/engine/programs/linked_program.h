@@ -1,5 +1,5 @@
 // Several loaded programs as one, in memory that the host lends us for it. The new program's record is the first thing
-// there.
+// there. For firmware that runs programs of its own accord; no command of the host links any.
 #pragma once
 #include <memory>
 #include <span>

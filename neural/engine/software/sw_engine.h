@@ -1,4 +1,5 @@
 // Does on this core what the neural engine cannot: jobs with an operation over tensors, on a few tasks of their own.
+// Whoever runs whole graphs would give it jobs; calls of the host are for the neural engine.
 //
 //   CQtxSwEngineJob* const job = master.take_job();
 //   job->config = {...};

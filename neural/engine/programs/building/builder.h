@@ -1,4 +1,5 @@
-// Makes a program of task descriptors alone, and the call that runs it. Its one operation goes through all of them.
+// Makes a program of task descriptors alone, and the call that runs it. Its one operation goes through all of them. This
+// is for programs that the firmware makes itself: the host brings its own.
 #pragma once
 #include "neural/engine/programs/building/scratch.h"
 #include "neural/protocol/program.h"
