@@ -146,9 +146,9 @@ void NeuralEngine::go_on() {
 }
 
 namespace {
-// In a header's word for each kind of transfer: whether it has a base address, and which. 0: there is none.
-u64 base_address(const EngineRun& run, u32 selector) {
-  constexpr u32 kHasBase = 8;
+// For each kind of transfer a header tells whether it has a base address, and which.
+constexpr u32 kHasBase = 8;
+u64 base_address(const EngineRun& run, u32 selector) {  // 0: there is none
   return selector & kHasBase ? run.bars[selector % kHasBase] : 0;
 }
 }  // namespace
@@ -198,7 +198,7 @@ bool NeuralEngine::transfer(Network& network) {
     const u32 selector = writes                                  ? +engine.destination
                          : number == EngineTransfer::kTileSource ? +engine.source
                                                                  : +engine.kernel;
-    if (!(control & 1) || !(selector & 8)) continue;
+    if (!(control & 1) || !(selector & kHasBase)) continue;
     const u64 base = base_address(network.run, selector);
     if (!base) return false;
     network.run.accesses.push_back(

@@ -9,8 +9,7 @@
 namespace soc {
 
 struct EngineTransfer {
-  static constexpr u32 kKernels = 8, kTileSource = 8, kTileDestination = 9,
-                       kMost = 10;  // the first ones read kernels
+  static constexpr u32 kTileSource = 8, kTileDestination = 9, kMost = 10;  // the first eight read kernels
   static constexpr u32 registers(u32 number) {
     return number == kTileSource ? 0xC800 : number == kTileDestination ? 0x1'0800 : 0x1'8800 + 0x80 * number;
   }

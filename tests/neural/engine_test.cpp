@@ -84,7 +84,7 @@ TEST_F(NeuralEngine, ErrorsEndTheirCallsAlone) {
   call(good, other, 7, 1);
   for (u64 i = 2; i <= 4; ++i) call(bad, culprit, 7, i);
   for (u64 i = 5; i <= 7; ++i) call(good, other, 7, i);
-  machine.session.run_for(50 * soc::kMillisecond);
+  machine.session.run_for(3 * soc::kMillisecond);  // four times 300 us, some of them begun anew
   for (u64 i = 1; i <= 7; ++i)
     EXPECT_EQ(heard_of(i), (Heard{kCallStarted, i >= 2 && i <= 4 ? kCallFailed : kCallDone})) << i;
 }

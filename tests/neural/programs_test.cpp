@@ -25,7 +25,7 @@ TEST_F(NeuralPrograms, CallIsRunAndReported) {
 
 // Its commands, buffers and loans lie beside each other, in the same pages.
 struct NeuralPackedMemory : testing::TestWithParam<u64> {};
-INSTANTIATE_TEST_SUITE_P(, NeuralPackedMemory, testing::Values(4096, 8));
+INSTANTIATE_TEST_SUITE_P(, NeuralPackedMemory, testing::Values(4096, 4));
 TEST_P(NeuralPackedMemory, ServesAsWell) {
   struct Programs : NeuralPrograms {
     using NeuralPrograms::NeuralPrograms;

@@ -8,6 +8,7 @@ namespace {
 constexpr u8 queuePriority[kTaskQueues] = {1, 2, 3, 4, 5, 6, 30, 31};
 constexpr u32 flushQueuePriority = 15;
 constexpr u32 kMillisecond = 1000;
+constexpr u32 kShortPause = 20;  // microseconds, while the networks of all queues wait
 
 template <u32 at>
 union Word {
@@ -202,9 +203,9 @@ void CVrbTMDrvY59::EnableTQs() const {
 }
 bool CVrbTMDrvY59::is_idle() const { return read<Status>(registers()).idle; }
 bool CVrbTMDrvY59::waitTMIdle(u32 milliseconds) const {
-  while (!is_idle()) {
-    if (!milliseconds--) return false;
-    sleep_for(kMillisecond);
+  for (u32 left = milliseconds * kMillisecond / kShortPause; !is_idle(); --left) {
+    if (!left) return false;
+    sleep_for(kShortPause);
   }
   return true;
 }
@@ -214,7 +215,7 @@ void CVrbTMDrvY59::AbortTQ(u32 queue) const {
   abort.queue = queue;
   abort.runs = 1;
   write(registers(), abort);
-  while (read<Abort>(registers()).runs) sleep_for(kMillisecond);
+  while (read<Abort>(registers()).runs) sleep_for(kShortPause);
   set_priority(registers(), queue, queuePriority[queue]);
 }
 

@@ -29,24 +29,24 @@ struct Pages {
     if (size && offset < sys_shared_size && size <= sys_shared_size - offset)
       users = {&page_users[offset / kPageSize], KSQ_mmu_pages_for_size(address % kPageSize + size)};
   }
-  bool can_have_one_more() const {
+  // Every page has so many users at most, and none of its bytes is ours.
+  bool have_at_most(u16 most) const {
+    return !users.empty() && std::ranges::all_of(users, [most](u16 now) { return now <= most; });
+  }
+  bool can_be_shared() const {
     return !users.empty() && std::ranges::all_of(users, [](u16 now) {
       return now != kHeapPage && (now & kUsers) < kMostUsers;
     });
-  }
-  bool are_used(u16 by = kUsers) const {
-    return std::ranges::any_of(users, [by](u16 now) { return now & by; });
   }
   void mark_ours() const {
     for (u16& now : users) now |= kHasOurs;
   }
 };
 
-// Hosts may pack their memory tightly: only who shares a page looks at the bytes.
-bool is_free(const CMMULogger::Region& region) {
-  const Pages pages(region.address, region.size);
-  return pages.can_have_one_more() &&
-         !(pages.are_used(region.is_ours ? kUsers : kHasOurs) && mmu_log.has_conflict(region));
+// Hosts may pack their memory tightly: where a page is shared with what is ours, the bytes decide.
+bool is_free(const CMMULogger::Region& region, const Pages& pages) {
+  return pages.have_at_most(region.is_ours ? 0 : kMostUsers - 1) ||
+         (pages.can_be_shared() && !mmu_log.has_conflict(region));
 }
 
 // A neighbour on its first or its last page keeps the mark there.
@@ -107,7 +107,7 @@ CMMU::CMMU(const char* name, CObject* parent, bool is_wiring, bool has_log) : CO
 bool CMMU::WireShared(CMMULogger::Region& region) {
   const LockGuard guard(wiring);
   const Pages pages(region.address, region.size);
-  const bool may_have_it = is_free(region);
+  const bool may_have_it = is_free(region, pages);
   if (!may_have_it || !add_user(pages)) {
     if (may_have_it) remove_user(pages);
     mmu_log.LogFailure(region);
@@ -131,7 +131,7 @@ void* CMMU::WireHeap(void* base, u64* size) {
   if (!heap) return nullptr;
   const LockGuard guard(wiring);
   const Pages pages(reinterpret_cast<u64>(heap), *size);
-  if (pages.are_used()) return nullptr;
+  if (!pages.users.empty() && !pages.have_at_most(0)) return nullptr;
   const KSQ_status status = _zqmMMUWire(heap, heap, *size, &kHeap);
   if (status != KSQ_ST_OK) {
     CLogger::Print("sts 0x%x virt_addr:%p, phy_addr:0x%lx len:0x%lx\n", status, heap,
@@ -161,5 +161,5 @@ void CMMU::Info(Outputter out) const {
 
 bool is_host_memory(u64 address, u64 size) {
   const LockGuard guard(wiring);
-  return is_free({{}, address, size});
+  return is_free({{}, address, size}, {address, size});
 }
