@@ -210,13 +210,12 @@ void RhuneServiceHandle::abandon_command(CommandLoss loss) {
 }
 
 // The radio also answers what has been taken out of the queue since.
-bool RhuneServiceHandle::is_answer(Bytes response) const {
-  constexpr u32 kSession = 6;
-  const u32 id = asked_header().id;
-  if (RhuneRadioMessageHeader::of(response).id != id) return false;
+bool RhuneServiceHandle::is_answer(u32 id, u16 session) {
   const bool names_session = id == kRangeDisable || is_range_enable(id);
-  return !names_session ||
-         Reader(response.subspan(std::min<u64>(kSession, response.size()))).read<u16>() == session_;
+  const bool is_expected = id == asked_header().id && (!names_session || session == session_);
+  if (is_expected || !forgotten_) return true;
+  --forgotten_;
+  return false;
 }
 
 void RhuneServiceHandle::_onCommandResponse() {
@@ -258,9 +257,11 @@ void RhuneServiceHandle::endReset() {
 void RhuneServiceHandle::clearCommandQueue() {
   RHUNE_LOG("clearCommandQueue() called");
   patience_.stop();
-  const bool has_been_sent = !std::exchange(waits_for_room_, false) && asked_header().ends();
+  const bool has_been_sent = is_waiting_ && !std::exchange(waits_for_room_, false);
+  forgotten_ += has_been_sent;
   if (std::exchange(is_waiting_, false))
-    abandon_command(has_been_sent ? CommandLoss::not_answered : CommandLoss::not_sent);
+    abandon_command(has_been_sent && asked_header().ends() ? CommandLoss::not_answered
+                                                           : CommandLoss::not_sent);
   for (u32 left = commands_.count(); left; --left)
     if (const auto command = commands_.take_oldest(); header_of(command).begins())
       delegate_.onCommandDropped(header_of(command).id, session_of(command), CommandLoss::not_sent);

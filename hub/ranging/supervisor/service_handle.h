@@ -68,7 +68,7 @@ class RhuneServiceHandle {
   void _processCommandQueue();
   void send_command();
   RhuneRadioMessageHeader asked_header() const { return RhuneRadioMessageHeader::of(asked_.message); }
-  bool is_answer(Bytes response) const;
+  bool is_answer(u32 id, u16 session);
   void _onCommandResponse();
   void _onResponseTimeout();
   void _timeSyncTick();
@@ -85,6 +85,7 @@ class RhuneServiceHandle {
   bool is_waiting_ = false;        // for its answer
   bool waits_for_room_ = false;    // before it can be sent
   bool is_silent_ = false;         // the answer is overdue
+  u32 forgotten_ = 0;              // commands that may still be answered
   RhuneHandleState state_ = RhuneHandleState::commands_allowed;
   bool has_refused_ = false;  // a message, for want of room
   u32 sent_while_resetting_ = 0;

@@ -54,7 +54,8 @@ void RhuneServiceHandle::take_message(Bytes message) {
     return report_malformed(RangingStatus::malformed_event, RangingDetail::payload_size, size, kLongestEvent);
   if (header.group == kTransportGroup) return take_transport_message(header, message);
   if (header.group) return;
-  if (header.type == kRadioResponse && is_answer(message)) _onCommandResponse();
+  if (header.type == kRadioResponse && is_answer(header.id, RhunePacketRecord::of(message).session))
+    _onCommandResponse();
   delegate_.handleRhunePacket(
       header.type == kRadioResponse ? RadioPacketClass::response : RadioPacketClass::event, message);
 }
@@ -73,7 +74,7 @@ void RhuneServiceHandle::take_transport_message(RhuneRadioMessageHeader header, 
     return delegate_.reportError({.status = RangingStatus::radio_transport_error,
                                   .arguments = {answer.status, static_cast<s64>(+about.id)}});
   }
-  if (about.id != asked_header().id) return;
+  if (!is_answer(about.id, session_)) return;
   if (answer.status) {
     RHUNE_LOG("apld status = 0x%x. OID = 0x%x", answer.status, +about.id);
     delegate_.reportError({.status = RangingStatus::radio_response_error,

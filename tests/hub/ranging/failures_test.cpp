@@ -332,6 +332,12 @@ struct RangingInDisorder : RangingFailures {
     EXPECT_EQ(ranging.advertise(false, 9, kSharing), IoStatus::ok);
     EXPECT_EQ(ranging.advertise(true, 5, kSharing), IoStatus::ok);
   }
+  std::multiset<u32> wanted() const {
+    std::multiset<u32> wanted;
+    for (const auto& [ticket, ranges] : jobs)
+      if (ranges) wanted.insert(ticket);
+    return wanted;
+  }
   void disturb() {
     radio.illness = [this](u32) { return draw(4) ? Illness::none : Illness(1 + draw(5)); };
     radio.lateness = (1 + draw(600)) * soc::kMillisecond;
@@ -356,6 +362,24 @@ struct RangingInDisorder : RangingFailures {
   std::map<u16, bool> jobs;  // whether they are to range
 };
 
+// With a healthy radio nothing has to be said twice.
+TEST_F(RangingInDisorder, WhateverIsAcceptedIsDone) {
+  allow({5});
+  for (u32 round = 0; round < 25; ++round) {
+    for (u32 i = 0; i < 30; ++i) {
+      change_mind();
+      if (!draw(3)) advertise();
+      machine.session.run_for(draw(700) * soc::kMicrosecond);
+    }
+    run(10);
+    for (u32 i = 0; i < 2; ++i) {
+      advertise();
+      run(10);
+    }
+    ASSERT_EQ(radio.numbers(), wanted()) << "round " << round;
+  }
+}
+
 TEST_F(RangingInDisorder, TheRadioDoesWhatTheHostHasLastAskedForAndNothingElse) {
   allow({5});
   for (u32 round = 0; round < 25; ++round) {
@@ -377,10 +401,7 @@ TEST_F(RangingInDisorder, TheRadioDoesWhatTheHostHasLastAskedForAndNothingElse) 
       advertise();
       run(10);
     }
-    std::multiset<u32> wanted;
-    for (const auto& [ticket, ranges] : jobs)
-      if (ranges) wanted.insert(ticket);
-    ASSERT_EQ(radio.numbers(), wanted) << "round " << round;
+    ASSERT_EQ(radio.numbers(), wanted()) << "round " << round;
   }
 }
 }  // namespace
