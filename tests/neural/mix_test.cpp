@@ -8,6 +8,8 @@
 
 namespace {
 struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
+  // Every other host packs its memory tightly.
+  NeuralMix() : NeuralPrograms([](host::NeuralHost& host) { host.packing = GetParam() % 2 ? 0 : 64; }) {}
   struct Process {
     u32 program, id;
   };
