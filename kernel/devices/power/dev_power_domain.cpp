@@ -105,7 +105,6 @@ void PowerDomain::look_again(Completion* completion) {
 }
 
 void PowerDomain::switch_on() {
-  account();
   if (watched_ && on_time_limit) KSQ_timer_call_after(&limit_, on_time_limit);
   set_control_bits(true);
   if (ready_while_on && _ksq_power_local_state() == KSQ_POWER_ON)
@@ -115,7 +114,6 @@ void PowerDomain::switch_on() {
 }
 
 void PowerDomain::switch_off() {
-  account();
   KSQ_timer_cancel(&ramp_);
   KSQ_timer_cancel(&limit_);
   ready_ = false;
@@ -125,17 +123,18 @@ void PowerDomain::switch_off() {
     KSQ_abort("%s wdog dc>%u%%", name, duty_limit);
 }
 
-// Nobody else changes the register meanwhile: a forced change takes no lock, and other domains share it.
+// Nobody else changes the register meanwhile: a forced change takes no lock, and other domains share it. What it says of the
+// time until now is counted.
 void PowerDomain::set_control_bits(bool on) {
   const InterruptsBrieflyOff masked;
-  modify<Word>(
-      *this, [&](Word& bits) { bits.word = on ? bits.word | on_mask : bits.word & ~on_mask; },
-      control_offset);
-}
-
-void PowerDomain::account() {
   const u64 time = now();
-  (is_enabled() ? on_time_ : off_time_) += time - changed_at_;
+  modify<Word>(
+      *this,
+      [&](Word& bits) {
+        (bits.word & on_mask ? on_time_ : off_time_) += time - changed_at_;
+        bits.word = on ? bits.word | on_mask : bits.word & ~on_mask;
+      },
+      control_offset);
   changed_at_ = time;
 }
 

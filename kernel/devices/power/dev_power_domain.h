@@ -55,7 +55,6 @@ struct PowerDomain : KSQ_dev_handle, PowerDomainSettings {
   void switch_on();
   void switch_off();
   void set_control_bits(bool on);
-  void account();
   void look_again(Completion* completion);
   void become_ready() { ready_ = true; }
   [[noreturn]] void stop_after_limit();
