@@ -56,6 +56,7 @@ void change_settings(const GpuDeviceControlCommand&) {
 }
 
 void serve_device_control(HostWork& ring) {
+  if (ring.is_empty()) return;
   ring.refresh();
   while (!ring.is_empty())
     ring.take([](const GpuWorkEntry& entry) {

@@ -76,13 +76,18 @@ u32 use_of(u32 data_master) {
 void kpqArbiterWeights(u64 vertex, u64 pixel, u64 compute) {
   constexpr u32 kNone = 0x8000'0000, kMost = 255;
   const u64 in_flight[kDataMasters] = {vertex, pixel, compute};
+  u32 working = 0;
+  for (u32 d = 0; d < kDataMasters; ++d) {
+    last_levels[d] = static_cast<u8>(in_flight[d] ? highest_level(in_flight[d]) : kLowestLevel);
+    working += in_flight[d] != 0;
+  }
+  if (!working) return;
+  if (working == 1) return set_shares(vertex ? kParts : 0, pixel ? kParts : 0, compute ? kParts : 0);
   u32 weights[kDataMasters], scores[kDataMasters]{}, shares[kDataMasters]{};
   for (u32 d = 0; d < kDataMasters; ++d) {
-    const u32 level = in_flight[d] ? highest_level(in_flight[d]) : kLowestLevel;
+    const u32 level = last_levels[d];
     weights[d] = in_flight[d] ? used[d][level] | level << 29 : kNone;
-    last_levels[d] = static_cast<u8>(level);
   }
-  if (!(vertex | pixel | compute)) return;
   const u32 least = *std::min_element(weights, weights + kDataMasters);
   u32 sum = 0, given = 0;
   for (u32 d = 0; d < kDataMasters; ++d) {

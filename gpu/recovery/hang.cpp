@@ -16,12 +16,6 @@ struct Count {
   bool has_stale;  // not looked at since somebody has last begun or ended something
 };
 
-bool has_suspects() {
-  return std::ranges::any_of(kpqDataMasters, [](const DataMaster* master) {
-    return kpqHighestQueueState(master->number) != GpuProgress::kProgressing;
-  });
-}
-
 bool is_any_running() {
   return std::ranges::any_of(kpqDataMasters, [](const DataMaster* master) {
     return kpqInstanceGroupActive(master->number, 0) || kpqInstanceGroupActive(master->number, 1);
@@ -72,7 +66,7 @@ void go_on() {
 bool is_hang(GpuRecovery& info) {
   const LockGuard lock(kpqWorkStateLock);
   info.matches = info.has_queue = info.has_data_master = info.has_instance = 0;
-  if (!is_any_running() || !has_suspects()) {
+  if (!is_any_running() || !has_stalled_queue()) {
     go_on();
     return false;
   }

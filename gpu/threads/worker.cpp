@@ -29,9 +29,11 @@ void Worker::serve(u32 events, std::span<const EventHandler> table) {
     if (!(events & served)) continue;
     handle(argument, events);
     events &= ~served;
-    if (!(__atomic_load_n(&bits, __ATOMIC_RELAXED) & hold_)) continue;
-    defer(events & ~served_while_held_);
-    events &= served_while_held_;
+    if (__atomic_load_n(&bits, __ATOMIC_RELAXED) & hold_) {
+      defer(events & ~served_while_held_);
+      events &= served_while_held_;
+    }
+    if (!events) return;
   }
 }
 

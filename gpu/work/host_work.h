@@ -1,15 +1,12 @@
-// A ring of the host's work or commands, up to where it ended when this was made. What lies behind may name memory that is
-// not mapped yet.
+// A ring of the host's work or commands, up to where it ended when all were looked at. What lies behind may name memory
+// that is not mapped yet.
 #pragma once
 #include "gpu/startup/init_data.h"
 
 class HostWork {
  public:
-  HostWork() = default;
-  explicit HostWork(u32 number)
-      : ring_(&kpqShared.work[number]),
-        read_(ring_->control->read % kGpuWorkRingEntries),
-        end_(__atomic_load_n(&ring_->control->write, __ATOMIC_ACQUIRE) % kGpuWorkRingEntries) {}
+  HostWork(u32 number, u32 end)
+      : ring_(&kpqShared.work[number]), read_(ring_->control->read % kGpuWorkRingEntries), end_(end) {}
 
   bool is_empty() const { return read_ == end_; }
   bool is_held_up() const { return is_held_up_; }  // its next entry was left
@@ -33,7 +30,29 @@ class HostWork {
   }
 
  private:
-  const HostRing<GpuWorkEntry>* ring_ = nullptr;
-  u32 read_ = 0, end_ = 0;
+  const HostRing<GpuWorkEntry>* ring_;
+  u32 read_, end_;
   bool is_held_up_ = false;
+};
+
+// A look at all rings. Mostly one of them has something.
+class HostRings {
+ public:
+  HostRings() {
+#pragma GCC unroll 16
+    for (u32 i = 0; i < kGpuWorkRings; ++i) {
+      const volatile GpuRing& control = *kpqShared.work[i].control;
+      const u32 end = control.write;
+      ends_[i] = static_cast<u8>(end);
+      differences_[i / kDataMasters] |= control.read ^ end;
+    }
+    __atomic_thread_fence(__ATOMIC_ACQUIRE);
+  }
+  bool is_level_empty(u32 level) const { return differences_[level] % kGpuWorkRingEntries == 0; }
+  HostWork operator[](u32 number) const { return {number, ends_[number]}; }
+
+ private:
+  static_assert(kGpuWorkRingEntries == 1 << 8);
+  u8 ends_[kGpuWorkRings];
+  u32 differences_[kGpuLevels + 1]{};  // between the ends of the rings of a level
 };

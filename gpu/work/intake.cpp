@@ -76,16 +76,18 @@ Left take_level(u32 level, std::span<HostWork, kDataMasters> rings, u32 (&taken)
 }
 
 // Whether some is left for another call.
-bool take_all(HostWork (&all)[kGpuWorkRings]) {
+bool take_all(const HostRings& all) {
   u32 taken[kDataMasters] = {};
   bool left_some = false;
   for (u32 level = 0; level < kGpuLevels; ++level) {
-    const std::span<HostWork, kDataMasters> rings(&all[gpu_work_ring(level, 0)], kDataMasters);
-    if (is_reported(GpuEvent::kRingsTaken))
-      report(GpuEvent::kRingsTaken, level, rings[kVertex].places(), rings[kPixel].places(),
-             rings[kCompute].places());
-    if (std::ranges::all_of(rings, &HostWork::is_empty)) continue;
-    for (HostWork& ring : rings) ring.refresh();
+    if (all.is_level_empty(level) && !is_reported(GpuEvent::kRingsTaken)) continue;
+    const auto ring = [&](u32 data_master) { return all[gpu_work_ring(level, data_master)]; };
+    HostWork rings[kDataMasters] = {ring(kVertex), ring(kPixel), ring(kCompute)};
+    report(GpuEvent::kRingsTaken, level, rings[kVertex].places(), rings[kPixel].places(),
+           rings[kCompute].places());
+    if (all.is_level_empty(level)) continue;
+    for (HostWork& each : rings)
+      if (!each.is_empty()) each.refresh();
     const Left left = take_level(level, rings, taken);
     if (left == Left::kForMoreUrgent) return true;
     left_some |= left == Left::kSome;
@@ -125,11 +127,11 @@ bool look_at_the_hosts_words() {
 
 void kpqSubmitWork(u32) {
   set_submitting(true);
-  HostWork rings[kGpuWorkRings];
-  for (u32 i = 0; i < kGpuWorkRings; ++i) rings[i] = HostWork(i);
-  report(GpuEvent::kRingsTaken, kGpuLevels, rings[kGpuDeviceControlRing].places());
+  const HostRings rings;
+  HostWork device_control = rings[kGpuDeviceControlRing];
+  report(GpuEvent::kRingsTaken, kGpuLevels, device_control.places());
   kpqServiceMapRequests();
-  serve_device_control(rings[kGpuDeviceControlRing]);
+  serve_device_control(device_control);
   bool has_news = look_at_the_hosts_words();
   const bool left_some = take_all(rings);
   has_news |= accept_and_complete();

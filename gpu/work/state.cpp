@@ -36,7 +36,9 @@ bool vertex_only_waits() {
 
 bool has_stalled_queue() {
   return std::ranges::any_of(kpqDataMasters, [](const DataMaster* master) {
-    return kpqHighestQueueState(master->number) != GpuProgress::kProgressing;
+    return std::ranges::any_of(master->progress(), [](const GpuProgress& progress) {
+      return progress.state != GpuProgress::kProgressing;
+    });
   });
 }
 
