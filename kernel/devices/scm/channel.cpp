@@ -12,9 +12,11 @@ void wait_until_ready(const Sequencer& scm, u32 channel) {
   if (!wait_until(scm.limit_ticks, [&] { return is_ready(scm, channel); })) KSQ_abort("SCMto:%u", channel);
 }
 
-// The hardware writes up to the consumer address: the word before the next unread entry.
+// The hardware writes up to the consumer address: the word before the next unread entry. It leaves the register alone.
+u64 consumer_of(const scm_channel& state) { return state.ring_address + sizeof(u32) * state.index; }
+
 KSQ_status set_consumer(const Sequencer& scm, u32 channel, scm_channel& state) {
-  const u64 address = state.ring_address + sizeof(u32) * state.index;
+  const u64 address = consumer_of(state);
   const Control control = read<Control>(scm, at(channel));
   if (control.idle && control.run)
     modify<Control>(
@@ -46,9 +48,8 @@ u32 count_entries(const Sequencer& scm, u32 channel) {
   const Registers registers(scm);
   const u64 position =
       state.saved_position ? state.saved_position : read_address<Position>(registers, channel);
-  const u64 consumer =
-      state.saved_consumer ? state.saved_consumer : read_address<Consumer>(registers, channel);
-  u32 words = (static_cast<u32>((position - consumer) / sizeof(u32)) + state.capacity - 1) % state.capacity;
+  u32 words =
+      (static_cast<u32>((position - consumer_of(state)) / sizeof(u32)) + state.capacity - 1) % state.capacity;
   if (words == 0 && read<Control>(registers, at(channel)).full) words = state.capacity;
   return words / state.entry_words;
 }
