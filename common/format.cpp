@@ -93,6 +93,8 @@ int Formatter::run(const char* text) {
 
 const char* Formatter::parse_field(const char* text) {
   field_ = {};
+  if (*text >= 'a' && *text != 'h' && *text != 'l' && *text != 'z')
+    return text;  // mostly the conversion itself
   for (bool flags = true; flags; text += flags) switch (*text) {
       case '-': field_.padding = kSpacesBehind; break;
       case '0': field_.padding = field_.padding == kSpacesBehind ? kSpacesBehind : kZeros; break;
@@ -193,7 +195,10 @@ void Formatter::put_digits(std::string_view prefix, u64 value, unsigned base, ch
     digits[--first] = static_cast<char>(digit < 10 ? '0' + digit : ten + digit - 10);
   }
   const std::string_view all{digits + first, std::end(digits)};
-  if (field_.is_plain() && prefix.empty() && !all.empty()) return put(all);
+  if (field_.is_plain() && prefix.empty() && !all.empty()) {
+    for (const char digit : all) put(digit);  // mostly two or three
+    return;
+  }
   const int count = sizeof digits - first;
   int zeros = std::max((field_.precision < 0 ? 1 : field_.precision) - count, 0);
   if (base == 8 && field_.alternate) zeros = std::max(zeros, 1);

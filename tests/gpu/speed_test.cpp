@@ -33,7 +33,7 @@ TEST_F(GpuSpeed, OfWorkFromTheDoorbellToItsStamp) {
   const host::GpuStamp stamp = queue.submit({.duration = 50 * soc::kMicrosecond});
   while (!stamp.is_reached()) machine.chip.core.run_for(10);
   RecordProperty("from the doorbell to the start", std::to_string(started - begin));
-  EXPECT_LE(started - begin, 4000);
+  EXPECT_LE(started - begin, 3800);
   const soc::Time stamped = machine.chip.core.now() - machine.gpu.runs.back().end;
   RecordProperty("from its end to the stamp", std::to_string(stamped));
   EXPECT_LE(stamped, 1800);

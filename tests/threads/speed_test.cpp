@@ -28,7 +28,7 @@ constexpr Limit kLimits[] = {
     {"wake a higher thread with a semaphore, until it waits again", 250},
     {"a queue's entry reaches the higher thread that waits for it", 130},
     {"an interrupt wakes a higher thread", 200},
-    {"log a line with two numbers", 1500},
+    {"log a line with two numbers", 1300},
     {"allocate 64 bytes behind 100 blocks", 120},
     {"free them", 40},
     {"allocate 64 bytes among 50 blocks", 120},
