@@ -1,3 +1,4 @@
+// image: HEAP 262144
 // Logs from threads of different priorities and from interrupts, faster than any host reads.
 #include "kernel/boot/patch.h"
 #include "kernel/devices/KSQ_device_methods.h"
