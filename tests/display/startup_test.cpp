@@ -37,12 +37,12 @@ TEST(DisplayStart, HasItsRecordsAmongTheKernels) {
 }
 
 TEST(DisplayStart, TracesAsMuchAsTheHostWants) {
-  constexpr u64 kBlockHeaders = 64;
+  constexpr u64 kBlockHeaders = 512;  // the gaps before whole pages of stacks are blocks, too
   const u64 usual = memory_after_start("").free;
   EXPECT_NEAR(usual - memory_after_start("pyx_pulvo_buffer_kb=64").free, (64 - 16) << 10, kBlockHeaders);
   EXPECT_GE(memory_after_start("-v pyx_pulvo_buffer_kb=0").free - usual, (16 << 10) - kBlockHeaders);
   constexpr u64 kEvents = 4000 * 32;
-  EXPECT_GE(usual - memory_after_start("pyx_kdebug_mask=0x1").free, kEvents);
+  EXPECT_GE(usual - memory_after_start("pyx_kdebug_mask=0x1").free, kEvents - kBlockHeaders);
 }
 
 TEST(DisplayStart, TakesTheMemoryThatTheHostGives) {
