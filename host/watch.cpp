@@ -67,9 +67,13 @@ void Watch::boot() {
   if (!joint.run_until(are_up)) throw std::runtime_error("the images do not start side by side");
 }
 
-void Watch::restart(Machine& machine) {
+void Watch::start_again(Machine& machine) {
   if (&machine == sensing.get()) sensing->host.begin_anew();
   &machine == &hub ? hub.restart() : machine.session.start();
+}
+
+void Watch::restart(Machine& machine) {
+  start_again(machine);
   if (!joint.run_until(machine.session.is_up)) throw std::runtime_error("an image does not start again");
 }
 

@@ -20,8 +20,9 @@ class Watch {
   // The always-on image is always there.
   explicit Watch(const std::vector<std::string>& images);
 
-  void boot();                     // all of them at once
-  void restart(Machine& machine);  // alone, with a fresh image; returns when it is up
+  void boot();                         // all of them at once
+  void start_again(Machine& machine);  // alone, with a fresh image
+  void restart(Machine& machine);      // the same; returns when it is up
   void run_for(soc::Time duration) { joint.run_for(duration); }
 
   // Its hosts want all that it does by itself: detents of the crown are felt, the heart is measured, and the display is as

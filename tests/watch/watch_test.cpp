@@ -4,14 +4,61 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
 
 namespace {
+using host::Watch;
+
+// An image or a host that is slow or asleep while another image starts again.
+struct Pause {
+  const char* what;
+  void (*begin)(Watch& watch);
+  void (*end)(Watch& watch) = [](Watch&) {};
+};
+
+void let_host_sleep(host::Machine& machine) { machine.session.management.set_host_power(KSQ_POWER_SLEEP); }
+void wake_host(host::Machine& machine) {  // an image that was started meanwhile knows it awake
+  if (machine.session.management.host_power() == KSQ_POWER_SLEEP)
+    machine.session.management.set_host_power(KSQ_POWER_ON);
+}
+void let_sleep(host::Machine& machine) { machine.session.management.request_power(KSQ_POWER_SLEEP); }
+
+constexpr Pause kPauses[] = {
+    {"nobody rests", [](Watch&) {}},
+    {"the sensing image's host is slow",
+     [](Watch& watch) { watch.sensing->host.sleep_for(300 * soc::kMillisecond); }},
+    {"the always-on image's host reads nothing", [](Watch& watch) { watch.hub.driver.stop(); },
+     [](Watch& watch) { watch.hub.driver.start(); }},
+    {"the always-on image's host sleeps",
+     [](Watch& watch) {
+       watch.hub.driver.stop();
+       let_host_sleep(watch.hub);
+     },
+     [](Watch& watch) {
+       wake_host(watch.hub);
+       watch.hub.driver.start();
+     }},
+    {"the display's host sleeps", [](Watch& watch) { let_host_sleep(*watch.display); },
+     [](Watch& watch) { wake_host(*watch.display); }},
+    {"the display sleeps", [](Watch& watch) { let_sleep(*watch.display); },
+     [](Watch& watch) {
+       if (watch.display->chip.core.is_off()) watch.display->chip.start(soc::map::kRam);
+     }},
+};
+
 struct WatchTest : testing::Test {
   WatchTest() {
+    change_light();
     watch.boot();
     watch.use();
   }
+
+  template <typename Number>
+  Number up_to(Number most) {
+    return std::uniform_int_distribution<Number>(0, most)(random);
+  }
+  void go_on_for_up_to(soc::Time milliseconds) { watch.run_for(up_to(milliseconds) * soc::kMillisecond); }
 
   // Looks twice a second.
   template <typename Condition>
@@ -23,50 +70,68 @@ struct WatchTest : testing::Test {
     return holds();
   }
 
+  // The sensing image may learn by the first detent that the other side is new, and a turn back begins with play.
   void expect_crown_is_felt() {
     const u32 felt = watch.detents_felt();
-    watch.turn_crown(felt % 2 ? 90 : -90, 0.5);
+    watch.turn_crown(felt % 2 ? 180 : -180, 0.5);
     watch.run_for(50 * soc::kMillisecond);
-    EXPECT_GE(watch.detents_felt(), felt + 3)
-        << "of four or five; the first one may show that the other side is new";
+    EXPECT_GE(watch.detents_felt(), felt + 7) << "of nine or ten";
   }
-  void expect_brightness_follows() {
-    const bool is_dark = watch.hub.board.environment.light.lux < 100;
-    watch.set_light(is_dark ? 530 : 30);
-    const double wanted = is_dark ? 85 : 16.5;
-    EXPECT_TRUE(comes_true(8, [&] { return std::abs(watch.brightness() - wanted) < 2; }))
-        << watch.brightness() << " nits instead of " << wanted;
+  // So much that the display shows it.
+  void change_light() {
+    constexpr double kIndoors = 530, kDark = 30;
+    watch.set_light(watch.hub.board.environment.light.lux == kDark ? kIndoors : kDark);
+  }
+  void expect_brightness_is_right() {
+    const double nits = watch.hub.board.environment.light.lux > 100 ? 85 : 16.5;
+    EXPECT_TRUE(comes_true(8, [&] { return std::abs(watch.brightness() - nits) < 2; }))
+        << watch.brightness() << " nits instead of " << nits;
   }
   void expect_pulse_is_right() {
-    watch.pulse = watch.pulse < 70 ? 80 : 62;
     EXPECT_TRUE(comes_true(30, [&] { return std::abs(watch.heart_rate.beats_per_minute - watch.pulse) < 4; }))
-        << +watch.heart_rate.beats_per_minute << " instead of " << watch.pulse;
+        << watch.heart_rate.beats_per_minute << " instead of " << watch.pulse;
   }
 
-  host::Watch watch{{"hubfw", "sensefw_wx74", "dispfw"}};
+  // In the middle of something, and maybe with another one.
+  void start_again(host::Machine& machine, host::Machine& other, const Pause& pause) {
+    watch.turn_crown(30, 0.2);
+    pause.begin(watch);
+    go_on_for_up_to(100);
+    watch.start_again(machine);
+    go_on_for_up_to(100);
+    if (&other != &machine) watch.start_again(other);
+    ASSERT_TRUE(watch.joint.run_until([&] { return machine.session.is_up() && other.session.is_up(); }));
+    go_on_for_up_to(300);
+    pause.end(watch);
+    go_on_for_up_to(100);
+    watch.use(machine);
+    if (&other != &machine) watch.use(other);
+  }
+
+  Watch watch{{"hubfw", "sensefw_wx74", "dispfw"}};
+  std::mt19937 random{1};
 };
 
-// Each image starts again in the middle of something, while the hosts are slow or asleep.
+// An hour of wearing, of which only the moments count in which an image starts again.
 TEST_F(WatchTest, GoesOnWhicheverImageStartsAgain) {
-  std::mt19937 random(1);
-  const auto up_to = [&](soc::Time most) {
-    return std::uniform_int_distribution<soc::Time>(0, most)(random);
-  };
-  host::Machine* const sensing = watch.sensing.get();
-  host::Machine* const display = watch.display.get();
-  for (host::Machine* const machine : {sensing, display, static_cast<host::Machine*>(&watch.hub)}) {
-    SCOPED_TRACE(machine == sensing ? "sensing" : machine == display ? "display" : "always-on");
-    watch.sensing->host.sleep_for(up_to(300 * soc::kMillisecond));
-    watch.hub.driver.stop();
-    watch.turn_crown(30, 0.2);
-    watch.run_for(up_to(100 * soc::kMillisecond));
-    watch.restart(*machine);
-    watch.hub.driver.start();
-    watch.run_for(up_to(300 * soc::kMillisecond));
-    watch.use(*machine);
-    expect_crown_is_felt();
-    expect_brightness_follows();
-    if (machine != display) expect_pulse_is_right();
+  std::pair<const char*, host::Machine*> images[] = {{"the sensing image", watch.sensing.get()},
+                                                     {"the display", watch.display.get()},
+                                                     {"the always-on image", &watch.hub}};
+  for (int round = 0; round < 3; ++round) {
+    std::ranges::shuffle(images, random);
+    watch.pulse = watch.pulse < 70 ? 80 : 62;
+    for (const auto& [name, machine] : images) {
+      const auto& [other_name, other] = images[up_to(std::size(images) - 1)];
+      const Pause& pause = kPauses[up_to(std::size(kPauses) - 1)];
+      SCOPED_TRACE(std::string(name) + " starts again, then " + other_name + ", while " + pause.what);
+      const bool light_changes_later = up_to(1);
+      if (!light_changes_later) change_light();
+      ASSERT_NO_FATAL_FAILURE(start_again(*machine, *other, pause));
+      if (light_changes_later) change_light();
+      expect_crown_is_felt();
+      expect_brightness_is_right();
+    }
+    expect_pulse_is_right();
   }
 }
 }  // namespace

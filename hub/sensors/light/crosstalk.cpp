@@ -17,12 +17,13 @@ void LightCrosstalk::systemReady(RunLoop&) {
   if (display_) display_->adapter.connect(*record, record->id);
 }
 
-// Both the display and the host hear the readings that are told.
+// Both the display and the host hear the readings that are told. A display that was started again knows of no light yet.
 void LightCrosstalk::endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event, HostPower power) {
   if (&from != display_ || event != EndpointEvent::opened)
     return HMXService::endpointNotificationCallback(from, event, power);
   HMX_endpoint_send_record_descriptor(from, *record);
   ignore(HMX_service_register_data_callback(record, HMX_endpoint_forward_report, &from, &from));
+  tells_next_ = is_enabled_ == 1;
 }
 
 // What clients ask.
