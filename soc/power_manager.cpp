@@ -28,6 +28,8 @@ void PowerManager::write(u64 offset, int width, u64 value) {
     state.events = before.events & ~state.events;
     state.busy = 0;
     set(offset, state.word);
+    if (before.actual && !state.actual)
+      for (const auto& lose_power : blocks_[offset]) lose_power();
   } else if (contains(configurations_, offset)) {
     set(offset, value & ~kConfigurationBusy);
   }

@@ -1,5 +1,7 @@
 // The power manager: a power-state register per device, and configuration registers that never stay busy.
 #pragma once
+#include <functional>
+#include <map>
 #include <set>
 #include <vector>
 
@@ -31,10 +33,15 @@ class PowerManager : public Storage {
   void write(u64 offset, int width, u64 value) override;
   void raise_events(u64 offset, u32 events);  // status bits of a power-state register
   void hold(u64 offset, bool on);             // what belongs to a register does not follow until it is let go
+  // Blocks lose their registers when what belongs to a power-state register goes off.
+  void connect(u64 offset, std::function<void()> lose_power) {
+    blocks_[offset].push_back(std::move(lose_power));
+  }
 
  private:
   std::vector<Range> power_states_, configurations_;
   std::set<u64> held_;
+  std::map<u64, std::vector<std::function<void()>>> blocks_;  // by what powers them
 };
 
 }  // namespace soc

@@ -113,6 +113,14 @@ void Uart::raise(u32 events) {
   chip_.set_line(line_, events_ & enabled);
 }
 
+void Uart::lose_power() {
+  clear();
+  received_.clear();
+  to_send_.clear();
+  line_status_ = events_ = 0;
+  raise(0);
+}
+
 void Uart::connect(Shim& shim, u32 channel) {
   shim_ = &shim;
   channel_ = channel;

@@ -28,6 +28,7 @@ class Uart : public Storage {
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;
 
+  void lose_power();
   void connect(Shim& shim, u32 channel);  // it moves the data in both directions when it is asked to
 
   // The other end of the line.

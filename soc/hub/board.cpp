@@ -36,6 +36,9 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
   amplifier.before_change = [this] { shim.catch_up(); };
   audio_processor.play = [this](auto& frame, Time time) { play(frame, time); };
   baseband_uart.connect(shim, map::kBasebandShimChannel);
+  chip.power_manager.connect(map::always_on_power_state(map::kShimPower), [this] { shim.lose_power(); });
+  chip.power_manager.connect(map::always_on_power_state(map::kBasebandUartPower),
+                             [this] { baseband_uart.lose_power(); });
 
   // The chips' pins start runs of the sequencers that read them.
   connect_trigger(31, 0, 1);

@@ -47,6 +47,7 @@ constexpr u64 kAlwaysOnShim = kAlwaysOnBlock + 0x40'0000, kAlwaysOnShimControl =
 constexpr u32 kAlwaysOnShimLine = 0x1'0055;  // and the next two
 constexpr u64 kBasebandUart = serial_interface(6);
 constexpr u32 kBasebandUartLine = 0x1'0054, kBasebandShimChannel = 0;
+constexpr u32 kBasebandUartPower = 1, kShimPower = 77;  // devices of the power manager
 constexpr u32 kBasebandReceivePin = 64, kBasebandTransmitPin = 65, kBasebandLinePin = 66;
 
 // Audio
