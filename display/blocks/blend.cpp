@@ -1,8 +1,8 @@
 #include "display/blocks/blend.h"
 
 #include "display/blocks/block_trace.h"
+#include "display/colour/curve_lut.h"
 #include "display/colour/transfer_functions.h"
-#include "display/library/log.h"
 #include "display/pipeline/pixel_format.h"
 
 namespace GXV {
@@ -25,12 +25,6 @@ enum InputMode : u32 {
 constexpr LutKnot kKnots[] = {{0, 0}, {0x400, 0x10'0000}, {0x401, 0x12'0000}};
 constexpr LutLayout kCurve{
     .samples = 1026, .knots = kKnots, .full_scale = 0x100'0000, .output_bits = 24, .table_register = 0x6001C};
-// Other curves may lead beyond white.
-constexpr LutLayout kDestinationCurve = [] {
-  LutLayout layout = kCurve;
-  layout.output_bits = 31;
-  return layout;
-}();
 
 InputMode mode_of(const PlaneInput& input, bool is_bypassed) {
   if (!input.layer) return kOff;
@@ -52,10 +46,7 @@ bool UPBlock_Blend_v1::did_power_on() {
   return UPBlock::did_power_on();
 }
 
-void UPBlock_Blend_v1::will_power_off() {
-  needs_curve_ = true;
-  curve_changed_ |= has_curve();
-}
+void UPBlock_Blend_v1::will_power_off() { needs_curve_ = true; }
 
 void UPBlock_Blend_v1::did_stop() {
   for (u32 i = 0; i < 3; ++i) stream.write(Colour{0}, 4 * i);
@@ -65,7 +56,7 @@ void UPBlock_Blend_v1::did_stop() {
 }
 
 bool UPBlock_Blend_v1::is_ready(ActiveRegion& region) {
-  if (has_curve() ? curve_changed_ : needs_curve_) return false;
+  if (needs_curve_) return false;
   u32 active = 0;
   for (u32 i = 0; i < kSwapLayers; ++i) {
     const Layer& layer = region.request.layers[i];
@@ -84,31 +75,9 @@ void UPBlock_Blend_v1::set_default_colour(u32 colour) {
   colour_ = colour;
 }
 
-void UPBlock_Blend_v1::set_curve_object(const DisplayColorState* curve) {
-  curve_ = curve;
-  curve_changed_ = false;
-}
-
-void UPBlock_Blend_v1::set_curve_scale(float scale) {
-  curve_scale_ = scale;
-  curve_changed_ = true;
-}
-
-bool UPBlock_Blend_v1::program_curve() {
-  if (!has_curve()) {
-    if (std::exchange(needs_curve_, false)) program_lut(stream, srgb_decode, kCurve);
-    return false;
-  }
-  const bool is_new = std::exchange(curve_changed_, false);
-  needs_curve_ |= is_new;  // when the picture is a usual one again
-  if (is_new && !program_curve_lut(*curve_, stream, StageCurve::blender, kDestinationCurve, curve_scale_))
-    log_error("%s: failed to set dst curve\n", "program_degamma");
-  return is_new;
-}
-
 void UPBlock_Blend_v1::program_degamma(const SwapRequest& request, const LayerCrossbar& crossbar) {
   const BlockTrace traced(TracedBlock::blender, request);
-  const bool has_new_curve = program_curve();
+  if (std::exchange(needs_curve_, false)) program_lut(stream, srgb_decode, kCurve);
   if (request.has_colour()) set_default_colour(request.swap.colour);
   if (std::exchange(colour_changed_, false))
     for (u32 i = 0; i < 3; ++i) stream.write(Colour{(colour_ >> 8 * i & 0xFF) * 0x1'0101}, 4 * i);
@@ -118,8 +87,7 @@ void UPBlock_Blend_v1::program_degamma(const SwapRequest& request, const LayerCr
                           return plane.covers_panel;
                         });
   const bool is_bypassed = is_passthrough || (is_alone && !keep_blending);
-  Mixture mixture{.control =
-                      (is_bypassed ? kBypassed : 0) | (!is_passthrough || has_new_curve ? kDecodes : 0)};
+  Mixture mixture{.control = (is_bypassed ? kBypassed : 0) | (is_passthrough ? 0 : kDecodes)};
   for (u32 i = 0; i < LayerCrossbar::kPlanes; ++i)
     mixture.inputs[i] = kNoInput | i | mode_of(crossbar.planes[i], is_bypassed);
   const bool is_new = std::exchange(mixture_, mixture) != mixture;

@@ -1,7 +1,6 @@
 // The blender lays the layers over each other and over a background colour, in linear light.
 #pragma once
 #include "display/blocks/block.h"
-#include "display/colour/colour_state.h"
 
 namespace GXV {
 
@@ -19,11 +18,6 @@ class UPBlock_Blend_v1 final : public UPBlock {
   void set_default_colour(u32 colour);  // 0x00RRGGBB
   void program_degamma(const SwapRequest& request, const LayerCrossbar& crossbar);
 
-  // Leads the layers' colours into linear light in the place of sRGB's curve, while it is active.
-  void set_curve_object(const DisplayColorState* curve);
-  void mark_curve_changed() { curve_changed_ = true; }
-  void set_curve_scale(float scale);
-
   bool keep_blending = false;  // even a single layer
 
  private:
@@ -33,14 +27,9 @@ class UPBlock_Blend_v1 final : public UPBlock {
     bool operator==(const Mixture&) const = default;
   };
 
-  bool has_curve() const { return curve_ && curve_->is_active; }
-  bool program_curve();  // whether another one than sRGB's has changed
-
   Mixture mixture_;  // written last
   u32 colour_ = 0;
-  const DisplayColorState* curve_ = nullptr;
-  float curve_scale_ = 1;
-  bool colour_changed_ = false, needs_curve_ = true, curve_changed_ = false;
+  bool colour_changed_ = false, needs_curve_ = true;
 };
 
 }  // namespace GXV

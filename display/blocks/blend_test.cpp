@@ -68,34 +68,21 @@ TEST_F(BlendBlock, KeepsABackgroundUntilASwapBringsAnother) {
   EXPECT_EQ(at(kRed), 0x80'8080u);
 }
 
-TEST_F(BlendBlock, TakesAnotherCurveOnceForEachChange) {
-  constexpr u32 kHalf = kCurve + 4 * 512, kOne = 0x100'0000;
-  const CurveParams line{.type = 1, .g = 1}, square{.type = 1, .g = 2};
-  DisplayColorState state{.is_active = true, .source = {&line}, .destination = &square};
-  block.set_curve_object(&state);
-  program({});
-  EXPECT_EQ(at(kHalf), 0u);
-  block.set_curve_scale(2);
+TEST_F(BlendBlock, GetsItsCurveAgainAfterASleep) {
+  constexpr u32 kWhite = kCurve + 4 * 1024;
   request->swap.enabled = 1;
   request->layers[0] = layer('BGRA');
   request->layers[0].source = request->layers[0].destination = {0, 0, 8, 8};
   GXV::ActiveRegion region{*request, {}};
-  EXPECT_FALSE(block.is_ready(region));
-  program({});
-  EXPECT_TRUE(block.is_ready(region));
-  EXPECT_EQ(at(kHalf), kOne / 8);  // a quarter of the scale, squared
-  EXPECT_EQ(at(kCurve + 4 * 1025), kOne / 2 * 81 / 64);
-  pipe.registers.set(kHalf, 0);
-  program({});
-  EXPECT_EQ(at(kHalf), 0u);
   for (u32 i = 0; i < 2; ++i) {
-    state.is_active = false;
+    EXPECT_FALSE(block.is_ready(region));
     program({});
-    EXPECT_EQ(at(kCurve + 4 * 1024), 0xFF'FFFFu);  // back to that of sRGB
-    state.is_active = true;
-    block.mark_curve_changed();
+    EXPECT_TRUE(block.is_ready(region));
+    EXPECT_EQ(at(kWhite), 0xFF'FFFFu);
+    pipe.registers.set(kWhite, 0);
     program({});
-    EXPECT_EQ(at(kCurve + 4 * 1024), kOne / 2);
+    EXPECT_EQ(at(kWhite), 0u);  // once is enough
+    block.will_power_off();
   }
 }
 }  // namespace

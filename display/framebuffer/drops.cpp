@@ -1,8 +1,6 @@
 // Swaps that are over without their turn.
 #include "display/framebuffer/gexpo.h"
 #include "display/library/trace.h"
-#include "display/link/link.h"
-#include "display/protocol/driver_calls.h"
 
 using GXV::SwapRequest;
 
@@ -20,19 +18,4 @@ void Gexpo::drop_obsolete_swaps() {
     trace(0x3180'011C, +request->swap.swap_id, frame, +request->swap.intent);
     complete_queued_swap(*request, false);
   }
-}
-
-GXVStatus Gexpo::flush_swaps() {
-  if (!road_.pending() && swap_queue_.is_empty()) return GXV_OK;
-  swap_queue_.append(make_empty_swap(kFrame));
-  const Ref<SwapRequest> marker(swap_queue_.last());
-  while (!marker->is_cancelled) {
-    SwapRequest* const first = swap_queue_.first();
-    if (!road_.surface_complete(false)) {
-      if (!first) break;
-      road_.pass(swap_queue_.take(*first), false);
-    }
-    if (link_calls_allowed) call_host(driver_calls::swap_flushed, flush_record_);
-  }
-  return GXV_OK;
 }

@@ -107,7 +107,6 @@ class Gexpo {
     road_.complete_queued_swap(swap_queue_.take(request), is_shown);
   }
   void tell_host(const GXV::SwapRequest& request, bool is_shown, const GXV::SwapInfos& infos);  // it is over
-  GXVStatus flush_swaps();
   GXVStatus submit_internal_swap(u32 intent, u64 time, bool has_times);  // and whether others have, too
   Ref<GXV::SwapRequest> make_empty_swap(u32 intent);  // which changes every layer, and is in no queue
   GXVStatus reset_default_swaps();
@@ -150,6 +149,5 @@ class Gexpo {
   u32 width_ = 0, height_ = 0;
   u32 start_count_ = 0, client_value_ = 0;
   bool told_keeps_on_screen_ = false;
-  std::array<u8, 24> flush_record_{};
   Ref<UPAsynchronousScheduler> low_scheduler_;  // for work that may wait; made when there is some
 };

@@ -94,7 +94,6 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
   link.answer(driver_calls::own_swap_done, [](u32, bool, u32, u32, u32) {});
   link.answer(driver_calls::completion_value, [](u32, bool, u32, bool) {});
   link.answer(driver_calls::keeps_on_screen, [](bool) {});
-  link.answer(driver_calls::swap_flushed, [](const auto&) {});
 
   // The default framebuffer: this host has none.
   link.answer(driver_calls::allocate_default_framebuffer, [](u32, u32) { return false; });

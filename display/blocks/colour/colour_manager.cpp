@@ -1,6 +1,7 @@
 #include "display/blocks/colour/colour_manager.h"
 
 #include "display/colour/conversions.h"
+#include "display/colour/curve_lut.h"
 #include "display/colour/screen_space.h"
 #include "display/library/log.h"
 
@@ -26,11 +27,6 @@ constexpr LutLayout kDegamma{.samples = 513,
                              .full_scale = 0x3'FFFF,
                              .output_bits = 18,
                              .table_register = 0x7240C};
-constexpr LutLayout kReferenceDegamma{.samples = 513,
-                                      .knots = kDegammaKnots,
-                                      .full_scale = 0x40'0000,
-                                      .output_bits = 22,
-                                      .table_register = 0x7240C};
 constexpr u32 kFromCalibration = 1;  // of CMDegammaMethod
 constexpr ScreenSpace kWorkingSpace = kDisplayP3Space;
 }  // namespace
@@ -55,10 +51,7 @@ bool UPBlock_ColorManager::did_program_static() {
   return true;
 }
 
-void UPBlock_ColorManager::will_power_off() {
-  gamma_changed_ = degamma_changed_ = was_off_ = true;
-  reference_changed_ |= has_reference();
-}
+void UPBlock_ColorManager::will_power_off() { gamma_changed_ = degamma_changed_ = was_off_ = true; }
 
 UPBlock_ColorManager::Control UPBlock_ColorManager::compute_control() const {
   Control control;
@@ -89,8 +82,7 @@ GXVStatus UPBlock_ColorManager::program_frame(const SwapRequest&, bool is_passth
 }
 
 void UPBlock_ColorManager::program_matrix(Control control) {
-  const bool follows_reference = has_reference() && reference_changed_;
-  if (!control.converts || !(std::exchange(matrix_changed_, false) || follows_reference)) return;
+  if (!control.converts || !std::exchange(matrix_changed_, false)) return;
   stream.write(Matrix::offset, compute_matrix().words({2, 24}, {4, 12}, {2, 30}));
 }
 
@@ -103,19 +95,7 @@ ColourMatrix UPBlock_ColorManager::compute_matrix() const {
 }
 
 void UPBlock_ColorManager::program_tables(Control control) {
-  if (std::exchange(showed_reference_, has_reference()) && !has_reference())
-    gamma_changed_ = degamma_changed_ = true;
-  if (has_reference()) {
-    if (std::exchange(reference_changed_, false)) {
-      if (control.encodes) program_curve_lut(*reference_, stream, StageCurve::encoding, kGamma, 1);
-      if (control.decodes) {
-        program_curve_lut(*reference_, stream, StageCurve::decoding, kReferenceDegamma, 1);
-        degamma_changed_ = false;
-      }
-    }
-  } else if (control.encodes && gamma_changed_ && encodes_by_itself()) {
-    write_gamma();
-  }
+  if (control.encodes && gamma_changed_ && encodes_by_itself()) write_gamma();
   if (control.converts_signal && std::exchange(signal_matrix_changed_, false)) program_signal_matrix();
   if (control.decodes && std::exchange(degamma_changed_, false)) program_lut(stream, decoding(), kDegamma);
 }
@@ -186,16 +166,7 @@ GXVStatus UPBlock_ColorManager::get_output_scale_record(OutputScale& record) {
   return GXV_OK;
 }
 
-void UPBlock_ColorManager::set_reference(DisplayColorState* state) {
-  reference_ = state;
-  reference_changed_ = false;
-}
-
 void UPBlock_ColorManager::gamma_source_changed() {
-  if (has_reference()) {
-    reference_changed_ = true;
-    return;
-  }
   gamma_changed_ = true;
   pipe.request_kpe();
 }

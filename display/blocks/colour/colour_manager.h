@@ -25,9 +25,7 @@ class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, publ
   void register_matrix_handler(MatrixHandler& handler);  // of index 1 or 2
   ColourMatrix compute_matrix() const;                   // from the blender's colours to the panel's
   void set_output_scale(u32 scale);                      // 16.16
-  void set_reference(DisplayColorState* state);          // instead of the usual curves, while it is active
-  void reference_changed() { reference_changed_ = true; }
-  void panel_conversion_changed();  // of the matrices for signals
+  void panel_conversion_changed();                       // of the matrices for signals
 
   void gamma_source_changed() override;
   void flush_gamma() override;
@@ -52,7 +50,6 @@ class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, publ
 
   Control compute_control() const;
   bool needs_matrix() const;
-  bool has_reference() const { return reference_ && reference_->is_active; }
   void matrix_changed(u32 index) override;
   void program_matrix(Control control);
   void program_tables(Control control);
@@ -70,7 +67,6 @@ class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, publ
   bool is_bypassed_ = false;  // and the hardware knows it
   bool matrix_changed_ = true, signal_matrix_changed_ = true;
   bool gamma_changed_ = true, degamma_changed_ = true;
-  bool reference_changed_ = false, showed_reference_ = false;
   bool was_off_ = false;
 };
 

@@ -122,18 +122,4 @@ TEST_F(ColourManager, EncodesAsItsProviderSays) {
   block.did_program_static();
   EXPECT_NEAR(half(), 0.7354, 1e-3);
 }
-
-TEST_F(ColourManager, FollowsAPictureOfOtherColours) {
-  const CurveParams square{.type = 1, .g = 2};
-  DisplayColorState state{.is_active = true, .output = {.params = &square}};
-  set(GXV::RuntimeProperty::blendOutCSCMethod, kInversion);
-  frame(kControl);
-  block.set_reference(&state);
-  block.reference_changed();
-  frame(kControl);
-  EXPECT_EQ(pipe.registers.get(kGamma + 4 * 640), 0x8'0000u);  // the square of 0.5
-  state.is_active = false;
-  frame(kControl);
-  EXPECT_GT(pipe.registers.get(kGamma + 4 * 640), 0x10'0000u);
-}
 }  // namespace

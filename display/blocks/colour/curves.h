@@ -1,7 +1,5 @@
-// How a block encodes light for the panel: with sRGB, unless somebody provides another curve or wants more contrast, or a
-// picture in other colours is shown.
+// How a block encodes light for the panel: with sRGB, unless somebody provides another curve or wants more contrast.
 #pragma once
-#include "display/colour/colour_state.h"
 #include "display/colour/gamma_scale.h"
 #include "display/colour/transfer_functions.h"
 
@@ -15,7 +13,6 @@ class CurveClient {
   void set_curve_provider(const GammaScaleState* provider) { provider_ = provider; }
   void set_contrast_clip(float clip) {
     contrast_clip_ = clip;
-    if (reference_) reference_->contrast = clip;
     gamma_source_changed();
   }
 
@@ -28,8 +25,6 @@ class CurveClient {
   }
   bool has_provider() const { return provider_; }
   bool encodes_by_itself() const { return !provider_ || !provider_->name || !*provider_->name; }
-
-  DisplayColorState* reference_ = nullptr;  // takes the place of all that while it is active
 
  private:
   const GammaScaleState* provider_ = nullptr;

@@ -75,8 +75,8 @@ GXVStatus UPBlock_PRC_v2::program_frame(const SwapRequest&, bool is_passthrough)
   needs_settings_ |= has_changes;
   if (needs_encoding_ && encodes_by_itself()) flush_engamma();
   Control control = control_;
-  control.encodes = !(follows_reference() && reference_->ends_in_colour_manager);
-  if (is_bypassed || !control.encodes) control.enabled = 0;
+  control.encodes = 1;
+  if (is_bypassed) control.enabled = 0;
   if (has_changes || bypass_changed) stream.write(control);
   if (control.enabled) program_settings();  // else they can wait
   return GXV_OK;
@@ -151,8 +151,7 @@ bool UPBlock_PRC_v2::generate_polarity_luts() {
 // --- The encoding ---------------------------------------------------------------------------------------------------
 
 void UPBlock_PRC_v2::compute_engamma() {
-  const CurveLut samples =
-      sample_curve_to_lut(follows_reference() ? output_curve(*reference_, 1) : encoding(), kEncodingLayout);
+  const CurveLut samples = sample_curve_to_lut(encoding(), kEncodingLayout);
   CurveLut curve(samples.begin(), samples.begin() + kWordsOfCurve);
   constexpr u32 kOne = 0x4000, kLargest = kOne - 1;  // the table has 14 bits, but for the last entry
   for (u32& word : curve) {
@@ -180,16 +179,6 @@ void UPBlock_PRC_v2::gamma_source_changed() {
   encoding_.clear();
   needs_encoding_ = true;
   pipe.request_kpe();
-}
-
-void UPBlock_PRC_v2::set_reference(DisplayColorState* state) {
-  reference_ = state;
-  reference_changed();
-}
-
-void UPBlock_PRC_v2::reference_changed() {
-  settings_changed = true;
-  gamma_source_changed();
 }
 
 CalibrationProvider::Layout UPBlock_PRC_v2::get_engamma_layout() const {

@@ -33,8 +33,6 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
   void gamma_source_changed() override;
   void flush_gamma() override { flush_engamma(); }
   void flush_engamma();
-  void set_reference(DisplayColorState* state);  // instead of the usual curves, while it is active
-  void reference_changed();
 
   Layout get_engamma_layout() const override;
   bool fill_positions(std::span<double>) const override { return false; }
@@ -74,7 +72,6 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
   };
 
   bool generate_polarity_luts();
-  bool follows_reference() const { return reference_ && reference_->is_active && reference_->reaches_panel; }
   void compute_engamma();
   void write_engamma();
   void program_settings();
@@ -83,7 +80,7 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
 
   static constexpr u32 kEncodingWords = 1251, kTableX = 195, kTableY = 33;
 
-  Control control_;  // as the host wants it; the encoding follows from the picture
+  Control control_;  // as the host wants it, but for the encoding, which is always on
   std::array<u32, 64> pattern_{};
   Pair pair_;
   Selectors selectors_;

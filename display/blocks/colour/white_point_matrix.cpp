@@ -24,7 +24,6 @@ void WPMatrixHandler::changed() {
 }
 
 bool WPMatrixHandler::is_needed() const {
-  if (has_reference()) return has_scale() && !reference_->ends_in_colour_manager;
   return has_scale() || has_primary() || (white_ && white_->is_active());
 }
 
@@ -39,13 +38,6 @@ const ColourMatrix& WPMatrixHandler::compute() {
   if (has_primary()) matrix_.apply(primary_->get());
   matrix_.normalize();
   if (has_white()) measure_white();
-  if (has_reference() && reference_->ends_in_colour_manager) {
-    if (reference_->has_matrix && reference_->reaches_panel) {
-      matrix_.apply(reference_->matrix);
-      matrix_.normalize();
-    }
-    return matrix_;
-  }
   if (has_scale()) matrix_.scale_rows(std::array<u64, 3>{*scale_, *scale_, *scale_}, {16, 16});
   return matrix_;
 }

@@ -2,7 +2,6 @@
 // be. It also says how much light white has after all that.
 #pragma once
 #include "display/blocks/block.h"
-#include "display/colour/colour_state.h"
 #include "display/colour/matrix_handler.h"
 
 namespace GXV {
@@ -19,8 +18,6 @@ class WPMatrixHandler final : MatrixHandler::Listener {
     if (std::exchange(uses_white_, on) != on) changed();
   }
   bool use_ilk1() const { return uses_white_; }
-  void set_reference(const DisplayColorState* state) { reference_ = state; }  // see there
-  void reference_changed() { changed(); }
 
   bool is_needed() const;  // otherwise colours stay as they are
   bool has_changed() const { return has_changed_; }
@@ -29,7 +26,6 @@ class WPMatrixHandler final : MatrixHandler::Listener {
  private:
   void matrix_changed(u32) override { changed(); }
   void changed();
-  bool has_reference() const { return reference_ && reference_->is_active; }
   bool has_scale() const { return scale_ && *scale_ != 0x1'0000; }
   bool has_white() const { return uses_white_ && white_ && white_->is_active(); }
   bool has_primary() const { return primary_ && primary_->is_active(); }
@@ -39,7 +35,6 @@ class WPMatrixHandler final : MatrixHandler::Listener {
   bool& is_noticed_;
   const MatrixHandler *primary_ = nullptr, *white_ = nullptr;
   const u32* scale_ = nullptr;
-  const DisplayColorState* reference_ = nullptr;
   ColourMatrix matrix_;
   bool uses_white_ = true;
   bool has_changed_ = true;
