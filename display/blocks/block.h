@@ -6,8 +6,8 @@
 #include <optional>
 
 #include "display/colour/screen_space.h"
-#include "display/pipeline/layer_crossbar.h"
-#include "display/pipeline/register_stream.h"
+#include "display/pipeline/pipe/register_stream.h"
+#include "display/pipeline/surfaces/layer_crossbar.h"
 #include "display/registry/block_data.h"
 #include "display/registry/runtime_properties.h"
 

@@ -16,7 +16,7 @@
 #include "display/library/memory.h"
 #include "display/library/scheduler.h"
 #include "display/library/workloop.h"
-#include "display/pipeline/display_power.h"
+#include "display/pipeline/swaps/display_power.h"
 #include "display/protocol/call.h"
 #include "display/protocol/host_figures.h"
 #include "display/protocol/status.h"

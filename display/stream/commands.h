@@ -10,7 +10,7 @@
 #include <deque>
 
 #include "display/library/io_memory.h"
-#include "display/pipeline/register_stream.h"
+#include "display/pipeline/pipe/register_stream.h"
 #include "display/stream/engine.h"
 
 // A command that is built once and used again and again by its owner.

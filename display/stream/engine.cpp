@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "display/library/log.h"
-#include "display/pipeline/register_stream.h"
+#include "display/pipeline/pipe/register_stream.h"
 #include "display/stream/commands.h"
 #include "kernel/host/crashlog.h"
 

@@ -7,7 +7,7 @@
 #include <random>
 
 #include "display/compensation/records.h"
-#include "display/pipeline/dimming_records.h"
+#include "display/pipeline/panel/dimming_records.h"
 #include "display/registry/runtime_properties.h"
 #include "host/display/machine.h"
 #include "kit/system/commands.h"

@@ -5,7 +5,7 @@
 
 #include <random>
 
-#include "display/pipeline/run_mode.h"
+#include "display/pipeline/pipe/run_mode.h"
 #include "host/display/machine.h"
 
 namespace {

@@ -2,7 +2,7 @@
 // How bright the panel is, and how its light is kept right.
 #include "display/blocks/dimming/record.h"
 #include "display/compensation/records.h"
-#include "display/pipeline/dimming_records.h"
+#include "display/pipeline/panel/dimming_records.h"
 #include "display/protocol/registry_calls.h"
 #include "tests/display/colours.h"
 
@@ -129,7 +129,8 @@ TEST_F(PanelLight, ThePanelMakesUpForLayersInTheirOwnFrame) {
   for (u32 i = 0; i < 250; ++i) {
     machine.session.run_for(soc::kMillisecond);
     const soc::Time now = machine.chip.core.now();
-    if (std::exchange(picture, machine.pipe.picture.at(9, 9)) != picture && !layers_change) layers_change = now;
+    if (std::exchange(picture, machine.pipe.picture.at(9, 9)) != picture && !layers_change)
+      layers_change = now;
     if (std::exchange(panel, machine.panel.brightness()) != panel && !panel_changes) panel_changes = now;
   }
   ASSERT_TRUE(layers_change && panel_changes);

@@ -4,7 +4,7 @@
 
 #include <random>
 
-#include "display/pipeline/dimming_records.h"
+#include "display/pipeline/panel/dimming_records.h"
 #include "display/protocol/registry_calls.h"
 #include "display/registry/runtime_properties.h"
 #include "host/display/machine.h"

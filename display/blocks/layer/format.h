@@ -2,7 +2,7 @@
 #pragma once
 #include "common/fields.h"
 #include "display/framebuffer/swap_request.h"
-#include "display/pipeline/pixel_format.h"
+#include "display/pipeline/surfaces/pixel_format.h"
 
 namespace GXV {
 

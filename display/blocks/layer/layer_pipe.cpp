@@ -3,7 +3,7 @@
 #include "display/blocks/block_trace.h"
 #include "display/blocks/layer/planes.h"
 #include "display/blocks/layer/register_map.h"
-#include "display/pipeline/scaling.h"
+#include "display/pipeline/surfaces/scaling.h"
 
 namespace GXV {
 using namespace layer_pipe;

@@ -4,7 +4,7 @@
 #include <bit>
 
 #include "display/library/log.h"
-#include "display/pipeline/surface_layout.h"
+#include "display/pipeline/surfaces/surface_layout.h"
 
 namespace GXV {
 namespace {

@@ -1,0 +1,36 @@
+#include "display/pipeline/panel/brightness_correction.h"
+
+namespace GXV {
+
+BrightnessCorrectionFactor::BrightnessCorrectionFactor(PipeServices& pipe, WPMatrixHandler& white)
+    : properties_(pipe.properties),
+      white_(white),
+      first_(pipe.properties, *this, kOne),
+      second_(pipe.properties, *this, kOne) {
+  white.set_scale(&factor_);
+}
+
+// No picture becomes brighter than it is.
+GXVStatus BrightnessCorrectionFactor::property_changed(RuntimeProperty, bool) {
+  if (first_ > kOne) first_.reset(kOne);
+  if (second_ > kOne) second_.reset(kOne);
+  recompute();
+  return GXV_OK;
+}
+
+void BrightnessCorrectionFactor::set_base(u32 base) {
+  base_ = base;
+  recompute();
+}
+
+void BrightnessCorrectionFactor::reset() {
+  for (const auto id : {RuntimeProperty::brightnessCorrection, RuntimeProperty::brightnessCorrectionB})
+    static_cast<void>(properties_.set(id, kOne));
+}
+
+void BrightnessCorrectionFactor::recompute() {
+  const u32 factor = static_cast<u32>((u64{first_} * second_ >> 16) * base_ >> 16);
+  if (std::exchange(factor_, factor) != factor) white_.scale_changed();
+}
+
+}  // namespace GXV

@@ -1,0 +1,97 @@
+#include "display/pipeline/panel/brightness_scale.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "display/library/log.h"
+#include "display/library/trace.h"
+
+u32 brightness_gain(const BrightnessGainParams& parameters, u32 part, u32 level) {
+  double strength = part / 65536.0, nits = level / 65536.0;
+  if (strength > 1) strength = std::min((strength - 1) * parameters.slope + 1, parameters.most);
+  if (nits != 0) nits = std::max(nits, parameters.lowest);
+  return static_cast<u32>(std::min(strength * (parameters.is_dark ? 0 : nits), parameters.highest) * 65536);
+}
+
+namespace GXV {
+namespace {
+// How much of a change of scale a level takes part in.
+constexpr struct {
+  float nits, part;
+} kParts[] = {{0, 0.31f},   {100, 0.31f}, {126, 0.46f}, {178, 0.54f}, {213, 0.56f},
+              {388, 0.66f}, {563, 0.76f}, {640, 0.86f}, {750, 1}};
+
+float part_of(float nits) {
+  const auto* next = std::begin(kParts) + 1;
+  while (next + 1 != std::end(kParts) && next->nits < nits) ++next;
+  const float way = std::min((nits - next[-1].nits) / (next->nits - next[-1].nits), 1.0f);
+  return next[-1].part + (next->part - next[-1].part) * way;
+}
+}  // namespace
+
+u32 BrightnessScale::scale() const {
+  constexpr float kMost = 0x1p31f;
+  const float part = part_of(static_cast<float>(level_) / 65536);
+  const float scale = (part * (65536.0f / static_cast<float>(white_)) + 1 - part) * missing_light_;
+  return static_cast<u32>(std::min(scale * 65536.0f + 0.5f, kMost));
+}
+
+void BrightnessScale::brightness_changed(u32 level) {
+  level_ = level;
+  has_changed_ = true;
+  correct();
+  update_brightness_scale();
+}
+
+// A level below what the panel can do is left to the picture.
+void BrightnessScale::correct() {
+  const u32 lowest = static_cast<u32>(panel_.lowest * kOne);
+  correction_.set_base(is_dimmed_digitally() ? static_cast<u32>((u64{level_} << 16) / lowest) : kOne);
+}
+
+// Of the level that the compensator knows. Behind pixels that are dimmed themselves the light stays at its highest.
+u32 BrightnessScale::backlight_factor(u32 scale) const {
+  if (!pipe_.pcc_brightness_mode()) return scale;
+  const u64 part = (u64{level_} << 16) / std::max(pipe_.highest_brightness, 1u);
+  return part ? static_cast<u32>((u64{scale} << 16) / part) : 0;
+}
+
+void BrightnessScale::update_brightness_scale() {
+  if (const u32 white = pipe_.white_luminance; std::exchange(white_, white) != white) forget();
+  if (!std::exchange(has_changed_, false)) return;
+  const u32 scale = this->scale();
+  const float nits = static_cast<float>(brightness_gain(panel_, scale, level_)) / 65536;
+  shown_nits_ = limit_ != 0 ? std::min(nits, limit_) : nits;
+  trace(0x3180'020C, level_, scale, static_cast<u32>(shown_nits_ * 65536));
+  show_(shown_nits_);
+  compensator_.set_factor(backlight_factor(scale));
+  if (std::exchange(published_, scale) != scale) pipe_.publish_brightness_scale(scale);
+}
+
+void BrightnessScale::set_missing_light(float factor) {
+  if (std::exchange(missing_light_, factor) == factor) return;
+  forget();
+  update_brightness_scale();
+}
+
+void BrightnessScale::set_brightness_limit(float nits) {
+  limit_ = std::min(nits, static_cast<float>(panel_.highest));
+  forget();
+  pipe_.request_kpe();
+}
+
+bool BrightnessScale::update_brightness_limits() {
+  const auto limits = pipe_.read_brightness_limits();
+  const u32 lowest = limits.lowest.value_or(5 << 16), highest = limits.highest.value_or(650 << 16);
+  log_error("%s: min_bright 0x%x %strusted, max_bright 0x%x %strusted\n", "get_bright_extrema", lowest,
+            limits.lowest ? "" : "not ", highest, limits.highest ? "" : "not ");
+  panel_.lowest = lowest / 65536.0;
+  panel_.highest = highest / 65536.0;
+  limit_ = 0;
+  pipe_.highest_brightness = highest;
+  correct();
+  forget();
+  return limits.lowest && limits.highest;
+}
+
+}  // namespace GXV

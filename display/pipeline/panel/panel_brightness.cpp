@@ -1,0 +1,145 @@
+#include "display/pipeline/panel/panel_brightness.h"
+
+#include "display/library/log.h"
+#include "display/library/trace.h"
+#include "display/service/brightness.h"
+
+namespace GXV {
+
+PanelBrightness::PanelBrightness(PipeServices& pipe, WPMatrixHandler& white, const Followers& followers)
+    : pipe_(pipe),
+      followers_(followers),
+      correction_(pipe, white),
+      scale_(pipe, correction_, followers.compensation.backlight, [this](float nits) { show_nits(nits); }),
+      dimming_(pipe, [this] { dimming_changed(); }),
+      level_(pipe.properties, *this, 1 << 16),
+      cap_(pipe.properties, *this, pipe.highest_brightness),
+      panel_nits_(pipe.properties, *this, kNothing),
+      panel_current_(pipe.properties, *this, kNothing),
+      surroundings_(pipe.properties, 1 << 16),
+      follows_picture_(pipe.properties, false) {}
+
+void PanelBrightness::init(KSQ_workloop& workloop) {
+  tell_brightness_code_.init<&PanelBrightness::tell_brightness_code>(*this, workloop);
+  dimming_step_.init<&PanelBrightness::step_dimming_ramp>(*this, workloop);
+  worker_ = UPAsynchronousScheduler::create("gxv_backlight", 4096, 16);
+}
+
+bool PanelBrightness::did_boot() {
+  if (!worker_) {
+    log_error("GXV %s: Couldn't allocate scheduler object\n", __func__);
+    return false;
+  }
+  update_limits();
+  dimming_.did_boot();
+  return true;
+}
+
+void PanelBrightness::did_power_on() {
+  dimming_.restart();
+  missing_light_ = 1;
+  scale_.set_missing_light(1);
+}
+
+void PanelBrightness::will_power_off() {
+  if (!pipe_.properties.get(RuntimeProperty::enableAOT)) correction_.reset();
+}
+
+void PanelBrightness::panel_was_lit() {
+  scale_.forget();
+  update();
+}
+
+GXVStatus PanelBrightness::property_changed(RuntimeProperty id, bool is_new) {
+  switch (id) {
+    case RuntimeProperty::brightnessLevel:
+      if (is_new) brightness_changed(level_);
+      break;
+    case RuntimeProperty::blNitsCap: scale_.set_brightness_limit(static_cast<float>(cap_) / 65536); break;
+    case RuntimeProperty::brightnessLevelMA: drive_panel(false); break;
+    case RuntimeProperty::brightnessLevelIDAC: drive_panel(true); break;
+    default: break;
+  }
+  return GXV_OK;
+}
+
+void PanelBrightness::brightness_changed(u32 nits) {
+  trace(0x3180'0204, 2, nits);
+  followers_.burn_in.set_level(nits);
+  followers_.subpixels.set_brightness(nits);
+  followers_.compensation.set_level(nits);
+  if (pipe_.is_lcd) followers_.pixel_compensation.set_dim(nits);
+  followers_.leakage.set_level(nits);
+  followers_.vsh.on_brightness_change(nits);
+  scale_.brightness_changed(nits);
+  step_dimming_ramp();
+}
+
+// --- The panel --------------------------------------------------------------------------------------------------------
+
+void PanelBrightness::show_nits(float nits) {
+  trace(0x3180'0208, static_cast<u32>(nits * 65536));
+  ++updates_;
+  const auto show = [nits, level = static_cast<float>(picture_level_)] { show_brightness(nits, level); };
+  if (worker_->startThreadWithAction(show) != GXV_OK) scale_.forget();
+}
+
+void PanelBrightness::drive_panel(bool by_current) {
+  const u32 value = by_current ? u32{panel_current_} : u32{panel_nits_};
+  if (value == kNothing) return;
+  const GXVStatus status = worker_->startThreadWithAction(
+      [=] { by_current ? set_panel_current(value) : set_panel_nits(static_cast<float>(value) / 65536); });
+  if (status != GXV_OK) log_error("%s: the brightness service is busy\n", __func__);
+}
+
+// Whoever tells of it may be one for whom the framebuffer waits.
+void PanelBrightness::brightness_code_changed(u16 code) {
+  __atomic_store_n(&brightness_code_, code, __ATOMIC_RELAXED);
+  tell_brightness_code_.trigger();
+}
+void PanelBrightness::tell_brightness_code() {
+  followers_.panel_settings.set_brightness(__atomic_load_n(&brightness_code_, __ATOMIC_RELAXED),
+                                           scale_.is_dimmed_digitally());
+}
+
+// The panel may give less light to a bright picture.
+void PanelBrightness::picture_level_changed(double level) {
+  picture_level_ = level;
+  followers_.burn_in.set_picture_level(level);
+  if (follows_picture_ && scale_.level()) show_nits(scale_.shown_nits());
+}
+
+// --- Layers -----------------------------------------------------------------------------------------------------------
+
+void PanelBrightness::set_dimming_factor(float part) {
+  dimming_.set_target(part);
+  dimming_changed();
+}
+
+void PanelBrightness::set_edr_scale(float part) {
+  dimming_.set_plain_light(part);
+  set_dimming_factor(part);
+}
+
+void PanelBrightness::program_frame() {
+  missing_light_ = dimming_.missing_light();
+  update();
+}
+
+void PanelBrightness::frame_presented() {
+  scale_.set_missing_light(missing_light_);
+  update();
+}
+
+// While the layers keep their light, the host has dimmed the picture itself, and gets it back behind the blender.
+void PanelBrightness::dimming_changed() {
+  step_dimming_ramp();
+  followers_.pixel_compensation.set_gain(dimming_.is_active() ? 1 : dimming_.target());
+}
+
+// Each step brings a frame.
+void PanelBrightness::step_dimming_ramp() {
+  if (dimming_.step()) dimming_step_.arm(DimmingRamp::kPeriod);
+}
+
+}  // namespace GXV

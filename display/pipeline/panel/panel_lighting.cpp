@@ -1,0 +1,71 @@
+#include "display/pipeline/panel/panel_lighting.h"
+
+#include <algorithm>
+
+#include "kernel/time/timer.h"
+
+namespace GXV {
+
+void PanelLighting::protect_from_flash(bool is_lit) {
+  first_step_ = kDark;
+  if (!is_lit) step_ = kDark;
+}
+
+void PanelLighting::enter(Step step, u32 microseconds) {
+  step_ = step;
+  next_step_.arm(microseconds);
+}
+
+void PanelLighting::turn_on(u64 earliest) {
+  is_wanted_ = true;
+  earliest_ = earliest;
+  step_ = std::max(step_, kPowered);
+}
+
+void PanelLighting::link_ready() {
+  constexpr u32 kUntilDark = 109'000;  // microseconds until the panel shows nothing old any more
+  if (step_ <= kPowered)
+    enter(kLinkReady, kUntilDark);
+  else if (step_ == kMayLight || step_ == kSteady)
+    light_up();
+}
+
+void PanelLighting::time_is_over() {
+  if (step_ == kLit) {
+    step_ = kSteady;
+    return panel_.became_steady();
+  }
+  if (step_ == kLinkReady) step_ = kMayLight;
+  light_up();
+}
+
+// A panel that was kept dark lights up at once: frames wait for it, so there is nothing to see yet.
+void PanelLighting::light_up() {
+  constexpr u32 kUntilSteady = 20'000;  // microseconds
+  waits_for_frame_ = false;
+  if (!is_wanted_ || !panel_.can_be_lit()) return;
+  if (!panel_.is_lit_by_host()) {
+    if (step_ == kSteady) {
+      waits_for_frame_ = !panel_.shows_something();
+      if (waits_for_frame_) return;
+      if (const u64 now = _ksq_timebase_now(); earliest_ > now)
+        return next_step_.arm(static_cast<u32>(_ksq_timer_ticks_to_us(earliest_ - now)) + 1);
+    }
+    panel_.set_light(true);
+  }
+  if (step_ == kMayLight) enter(kLit, kUntilSteady);
+}
+
+void PanelLighting::turn_off() {
+  is_wanted_ = waits_for_frame_ = false;
+  if (step_ != kLinkReady) next_step_.cancel();
+  if (step_ == kLit) step_ = kMayLight;
+  if (panel_.can_be_lit()) panel_.set_light(false);
+}
+
+void PanelLighting::lost_power() {
+  next_step_.cancel();
+  step_ = first_step_;
+}
+
+}  // namespace GXV

@@ -1,0 +1,116 @@
+#include "display/pipeline/panel/panel_lighting.h"
+
+#include <gtest/gtest.h>
+
+#include "kernel/native/chip.h"
+#include "kernel/native/processor.h"
+
+namespace {
+constexpr soc::Time kMs = soc::kMillisecond;
+
+struct PanelLighting : testing::Test, GXV::PanelLighting::Panel {
+  PanelLighting() {
+    native_start_threads();
+    workloop.init("panel", 16384, 16);
+    lighting.init(workloop);
+  }
+  bool can_be_lit() const override { return has_link; }
+  bool shows_something() const override { return has_picture; }
+  bool is_lit_by_host() override { return host_lights; }
+  void set_light(bool on) override { is_lit = on; }
+  void became_steady() override { ++frames_allowed; }
+
+  void turn_on(soc::Time earliest = 0) {
+    workloop.runAction([&] {
+      lighting.turn_on(earliest ? _ksq_timebase_now() + earliest * 24 / soc::kMicrosecond : 0);
+      has_link = true;
+      lighting.link_ready();
+    });
+  }
+  void turn_off() {
+    workloop.runAction([&] {
+      lighting.turn_off();
+      lighting.lost_power();
+      has_link = has_picture = false;
+    });
+  }
+  void show_frame() {
+    workloop.runAction([&] {
+      has_picture = true;
+      lighting.frame_shown();
+    });
+  }
+
+  NativeChip chip;
+  UPWorkloop workloop;
+  GXV::PanelLighting lighting{*this};
+  bool has_link = false, has_picture = false, host_lights = false, is_lit = false;
+  int frames_allowed = 0;
+};
+
+TEST_F(PanelLighting, WaitsForSomethingToSee) {
+  for (int again = 0; again < 2; ++again) {
+    turn_on();
+    chip.run_for(kMs);
+    EXPECT_TRUE(lighting.is_steady());
+    EXPECT_FALSE(is_lit);
+    show_frame();
+    EXPECT_TRUE(is_lit);
+    turn_off();
+    EXPECT_FALSE(is_lit);
+  }
+}
+
+TEST_F(PanelLighting, WaitsForThePanelsPower) {
+  turn_on(30 * kMs);
+  show_frame();
+  chip.run_for(29 * kMs);
+  EXPECT_FALSE(is_lit);
+  chip.run_for(2 * kMs);
+  EXPECT_TRUE(is_lit);
+}
+
+TEST_F(PanelLighting, IsGivenUpWithTheDisplay) {
+  turn_on(30 * kMs);
+  show_frame();
+  turn_off();
+  has_link = has_picture = true;
+  chip.run_for(100 * kMs);
+  EXPECT_FALSE(is_lit);
+}
+
+TEST_F(PanelLighting, TakesItsTimeWithPanelsThatFlash) {
+  lighting.protect_from_flash(false);
+  for (const bool by_host : {false, true}) {
+    host_lights = by_host;
+    frames_allowed = 0;
+    turn_on();
+    chip.run_for(108 * kMs);
+    EXPECT_FALSE(is_lit);
+    chip.run_for(2 * kMs);
+    EXPECT_EQ(is_lit, !by_host);
+    EXPECT_FALSE(lighting.is_steady());
+    chip.run_for(20 * kMs);
+    EXPECT_TRUE(lighting.is_steady());
+    EXPECT_EQ(frames_allowed, 1);
+    turn_off();
+    EXPECT_FALSE(lighting.is_steady());
+  }
+}
+
+// Off and on again before it was lit.
+TEST_F(PanelLighting, SurvivesAChangeOfMind) {
+  lighting.protect_from_flash(false);
+  for (const soc::Time after : {1 * kMs, 108 * kMs, 110 * kMs, 128 * kMs}) {
+    turn_on();
+    chip.run_for(after);
+    workloop.runAction([&] { lighting.turn_off(); });  // with its power left
+    chip.run_for(kMs);
+    turn_on();
+    chip.run_for(130 * kMs);
+    EXPECT_TRUE(lighting.is_steady());
+    EXPECT_TRUE(is_lit);
+    turn_off();
+  }
+}
+}  // namespace

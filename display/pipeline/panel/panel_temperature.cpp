@@ -1,0 +1,50 @@
+#include "display/pipeline/panel/panel_temperature.h"
+
+#include <numeric>
+
+#include "display/link/link.h"
+
+namespace GXV {
+
+s32 PanelTemperature::average(const Readings& degrees) {
+  return static_cast<s32>(std::accumulate(degrees.begin(), degrees.end(), s64{0}) / 4);
+}
+
+void PanelTemperature::did_boot(KSQ_workloop& workloop) {
+  next_reading_.init<&PanelTemperature::step>(*this, workloop);
+  panel_.temperatures.attach(*this);
+  panel_.temperature.attach(*this);
+}
+
+void PanelTemperature::refresh() {
+  const PanelTemperatures* const whole = panel_.temperature.is_active() ? this : nullptr;
+  burn_in_.set_temperatures(panel_.temperatures.is_active() ? &panel_.temperatures : whole);
+}
+
+GXVStatus PanelTemperature::set_panel_temperatures(const Readings& degrees) {
+  panel_settings_.set_temperature(average(degrees));
+  leakage_.set_temperature(average(degrees));
+  panel_.temperature.set_region_temperatures(degrees);
+  return GXV_OK;
+}
+
+// The display's node says whether its temperature is to be followed, and what of it, as a mode of the feed.
+void PanelTemperature::start_feed() {
+  static_cast<void>(panel_.refresh_temperature_services());
+  const u32 known = pipe_.read_node("temperature-feed", TemperatureFeed::kOff);
+  if (known == TemperatureFeed::kOff || known > TemperatureFeed::kBoth || feed_.is_started()) return;
+  feed_.start(TemperatureFeed::Mode{known});
+  next_reading_.arm(TemperatureFeed::kPeriod);
+}
+
+// A host that sleeps would not answer, and is not to be woken up for it.
+void PanelTemperature::step() {
+  if (!link_resumed) return;
+  feed_.step();
+  next_reading_.arm(TemperatureFeed::kPeriod);
+}
+void PanelTemperature::host_woke_up() {
+  if (feed_.is_started()) next_reading_.arm(TemperatureFeed::kPeriod);
+}
+
+}  // namespace GXV

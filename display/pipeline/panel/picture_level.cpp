@@ -1,0 +1,67 @@
+#include "display/pipeline/panel/picture_level.h"
+
+#include <algorithm>
+
+#include "display/colour/gamma_scale.h"
+#include "display/library/log.h"
+
+namespace GXV {
+
+PictureLevel::PictureLevel(PipeServices& pipe, const UPBlock_CDFD_v1& block) : pipe_(pipe), block_(block) {
+  const std::unique_ptr<const DegammaTable> table(  // made there: it is large
+      new DegammaTable(build_degamma_table({}, false)));
+  std::ranges::transform(table->light, light_.begin(), [](double light) {
+    return static_cast<u32>(light * UPBlock_CDFD_v1::kLightOne + 0.5);
+  });
+}
+
+void PictureLevel::restart() {
+  window_start_ = 0;
+  window_ended(0);
+  frame_ = ~0u;
+}
+
+// What the panel's power and energy are nobody can tell here: those reports stay at 0.
+void PictureLevel::accumulate_subframe_stats(u32 frame, const PanelLight& light, bool is_wanted,
+                                             GXVSimpleReporter* reporter) {
+  using Served = FigureRegister<0x4'5820>;
+  constexpr u32 kStatistics = 1 << 19;
+  if (const u64 end = __atomic_exchange_n(&window_end_, 0, __ATOMIC_RELAXED)) add_window(end, light.nits);
+  if (std::exchange(frame_, frame) != frame && (is_wanted || reporter)) measure();
+  const GXVSimpleReporter::Value values[] = {
+      {report_id("GEXPORED"), colours_[0]},   {report_id("GEXPOGRN"), colours_[1]},
+      {report_id("GEXPOBLC"), colours_[2]},   {report_id("GEXPOFCC"), frames_},
+      {report_id("GEXPOAPL"), thousandths_},  {report_id("GEXPOAPS"), sum_},
+      {report_id("GEXPOAPC"), changes_},      {report_id("GEXPONIT"), nits_},
+      {report_id("GEXPOBLU"), light.updates}, {report_id("GEXPOBLF"), lit_frames_}};
+  if (reporter) static_cast<void>(reporter->set(values));
+  pipe_.stream.write_direct(Served{kStatistics});
+}
+
+// A picture stays on the glass until the next one, which may be many frames later.
+void PictureLevel::add_window(u64 end, u32 nits) {
+  const u64 start = std::exchange(window_start_, end);
+  if (!start) return;
+  if (end < start) return log_error("GXV:%s Stats corrupt \n", "accumulate_subframe_stats");
+  const u64 frames =
+      frame_period_ ? (end - start + (frame_period_ - 1) / 2) / frame_period_ : u64{end != start};
+  const auto brightness = block_.get_stats();
+  for (u32 i = 0; i < colours_.size(); ++i) colours_[i] += frames * brightness[i];
+  frames_ += frames;
+  nits_ += frames * nits;
+  if (nits) lit_frames_ += frames;
+}
+
+void PictureLevel::measure() {
+  const u64 pixels = u64{pipe_.width} * pipe_.height;
+  const std::array<u64, 3> light = block_.weigh(light_);
+  double sum = 0;
+  for (u32 i = 0; i < light.size(); ++i) sum += shares_[i] * static_cast<double>(light[i]);
+  const double level = pixels ? sum / UPBlock_CDFD_v1::kLightOne / static_cast<double>(pixels) : 0;
+  if (std::exchange(level_, level) == level) return;
+  thousandths_ = static_cast<u64>(level * 1000);
+  sum_ += thousandths_;
+  ++changes_;
+}
+
+}  // namespace GXV

@@ -1,0 +1,57 @@
+// What the factory has measured may become known, or better known, while the display runs.
+#include <algorithm>
+#include <iterator>
+
+#include "display/library/log.h"
+#include "display/pipeline/pipe/pipe.h"
+
+namespace GXV {
+
+// Keys of the platform expert's properties, and what is done about each.
+const UPPipe::Calibration UPPipe::kCalibrations[] = {
+    {"primary-calibration-matrix",
+     [](UPPipe& pipe) {
+       return pipe.colour_.load_calibration(pipe.read_product_data("primary-calibration-matrix"));
+     }},
+    {"backlight-calibration-parameters", [](UPPipe& pipe) { return pipe.brightness_.update_limits(); }},
+    {"display-backlight-compensation-v1", [](UPPipe& pipe) { return pipe.compensation_.backlight.load(); }},
+    {"display-temp-compensation",
+     [](UPPipe& pipe) {
+       return pipe.compensation_.temperature.load() && pipe.compensation_.temperatures.load();
+     }},
+    {"gamma-calibration-lut", [](UPPipe& pipe) { return pipe.prc_.regenerate_luts(); }},
+    {"wusk-t0-data", [](UPPipe& pipe) { return pipe.vsh_.load_calibration() == GXV_OK; }, true},
+    {"display-vsh-comp", [](UPPipe& pipe) { return pipe.vsh_.restore_vsh_value(); }, true},
+    {"bics-param-set", reload_bics_param_set, true},
+    {"tembrel*", reload_bics_param_set, true},
+};
+
+bool UPPipe::reload_bics_param_set(UPPipe& pipe) {
+  const BicParams& panel = bics_params(pipe.read_node("bics-param-set", 0));
+  pipe.burn_in_.set_config(panel);
+  pipe.picture_level_.set_colour_shares(panel.picture_share);
+  return true;
+}
+
+// Whoever tells of it may be one for whom the framebuffer waits.
+void UPPipe::calibration_changed(std::string_view key) {
+  const auto* const found =
+      std::ranges::find_if(kCalibrations, [&](const Calibration& each) { return each.has(key); });
+  if (found == std::end(kCalibrations)) return;
+  __atomic_or_fetch(&changed_calibrations_, 1u << (found - kCalibrations), __ATOMIC_RELEASE);
+  load_calibrations_.trigger();
+}
+
+void UPPipe::load_calibrations() {
+  const u32 changed = __atomic_exchange_n(&changed_calibrations_, 0, __ATOMIC_ACQUIRE);
+  for (const Calibration& calibration : kCalibrations) {
+    if (!(changed >> (&calibration - kCalibrations) & 1)) continue;
+    if (calibration.is_announced) log_error("GXV: %s loading!\n", calibration.key.data());
+    if (calibration.load(*this))
+      request_kpe();
+    else
+      log_error("GXV: %s load failed!\n", calibration.key.data());
+  }
+}
+
+}  // namespace GXV

@@ -1,0 +1,54 @@
+#include "display/pipeline/pipe/clocks.h"
+
+#include <bit>
+
+#include "display/library/log.h"
+
+namespace GXV {
+namespace {
+constexpr const char *kFunction = "updateFrequencies", *kMinimum = "minimum-frequency";
+enum Clock : u32 { kPipe = 0, kVideo = 1 };
+
+using Printed = unsigned long long;
+}  // namespace
+
+u64 PipeClocks::read_pixel_clock() const {
+  const u64 minimum = pipe_.read_frequency(kMinimum);
+  if (minimum >= video_clock_ && minimum) return minimum;
+  const u64 clock = pipe_.getClockFrequency(kPipe);
+  if (!minimum)
+    log_error("GXV %s: %s property not found, using getClockFrequency(0) instead.\n", kFunction, kMinimum);
+  else
+    log_error(
+        "GXV %s EDT ERROR: %s pixelClock %lld < videoClock %lld. Using getClockFrequency(0) (%lld) "
+        "instead.\n",
+        kFunction, kMinimum, Printed{minimum}, Printed{video_clock_}, Printed{clock});
+  return clock;
+}
+
+void PipeClocks::updateFrequencies(const Timing* timing) {
+  if (pipe_.is_external_link && !timing) {
+    log_error("GXV %s called on secondary display with no timing set\n", "setup_video_limits");
+    return;
+  }
+  video_clock_ = pipe_.is_external_link ? timing->width * (timing->rate >> 16) * timing->height >> 1
+                                        : pipe_.getClockFrequency(kVideo);
+  pixel_clock_ = read_pixel_clock();
+  if (pixel_clock_ < video_clock_) {
+    log_error("GXV %s EDT ERROR: getClockFrequency(0) (%lld) < videoClock %lld! Giving up on frequencies.\n",
+              kFunction, Printed{pixel_clock_}, Printed{video_clock_});
+    video_clock_ = pixel_clock_ = 0;
+  }
+  widest_downscaled_ = kNarrowest;
+  if (video_clock_) {
+    const int halvings = std::min(std::countr_zero(video_clock_), std::countr_zero(pixel_clock_));
+    const u64 ratio = (pixel_clock_ >> halvings << 16) / (video_clock_ >> halvings);
+    ratio_.reset(static_cast<u32>(ratio));
+    widest_downscaled_ = static_cast<u32>(ratio * 2 * pipe_.width >> 16);
+  }
+  pipe_.publish("MaxVideoSrcDownscalingWidth", widest_downscaled_);
+  pipe_.publish_long("VideoClock", video_clock_);
+  pipe_.publish_long("PixelClock", pixel_clock_);
+}
+
+}  // namespace GXV

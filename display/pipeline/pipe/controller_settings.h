@@ -1,0 +1,51 @@
+// What the display's controller finds in its memory when it starts: how long things take, and what it is to do besides the
+// frames. The host may change some of it later.
+#pragma once
+#include "display/blocks/statistics/histogram.h"
+#include "display/blocks/swmpr.h"
+#include "display/pipeline/pipe/faults.h"
+#include "display/pipeline/pipe/run_mode.h"
+#include "display/protocol/host_figures.h"
+
+namespace GXV {
+
+class ControllerSettings final : PropertyOwner {
+ public:
+  struct Blocks {
+    UPBlock_CDFD_v1& histogram;
+    UPBlock_SWMPR& panel_settings;
+    const PipeFaults& faults;
+  };
+
+  ControllerSettings(PipeServices& pipe, const Blocks& blocks, const RunMode& mode);
+
+  bool init_m3_timing_params();  // false: the board does not say them
+  bool fill_frame_periods(FrameTiming* timing) const;
+  GXVStatus program_M3_SW_regs();  // after its memory has been loaded
+  void write_ctrl_cmd(u8 first, bool second, u16 third, u8 fourth);
+
+  static constexpr u32 kBurnInEvent = 3, kPipeEvent = 20;  // that this core always wants to hear of
+  static constexpr u32 kEvents = 1 << kBurnInEvent | 1 << kPipeEvent;
+
+ private:
+  GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
+  void apt_events_changed();
+  void apt_default_gray_changed();
+  void apt_default_gray_value_changed();
+
+  PipeServices& pipe_;
+  const Blocks blocks_;
+  const RunMode& mode_;
+
+  struct {
+    u32 engine = 42'000, link = 0, frame = 0;  // cycles of the controller
+    bool are_valid = false;
+  } times_;
+
+  Property<RuntimeProperty::enableAPTEvents> tells_events_;
+  Property<RuntimeProperty::aptEventsMask> events_;
+  Property<RuntimeProperty::enableAPTDefaultGray> has_default_gray_;  // instead of the picture's statistics
+  Property<RuntimeProperty::aptDefaultGrayValue> default_gray_;
+};
+
+}  // namespace GXV

@@ -1,0 +1,80 @@
+// What the pipe's blocks count in a frame, for a host that wants to know.
+#include <algorithm>
+
+#include "display/pipeline/pipe/pipe.h"
+#include "display/pipeline/unified_pipeline.h"
+
+namespace GXV {
+
+void UPPipe::enable_counters(const std::array<u32, kCounters>& wanted) {
+  counter_mask_ = 0;
+  for (u32 i = 0; i < kCounters; ++i) counter_mask_ |= u32{wanted[i] != 0} << i;
+  for (UPBlock_GenPipe_v2& plane : planes_) plane.hold(wanted[0] + wanted[1] + wanted[2] != 0);
+  blend_.hold(wanted[3] != 0);
+  colour_manager_.hold(wanted[4] != 0);
+  config_.hold(wanted[5] != 0);
+}
+
+u32 UPPipe::read_block_status(u32 kind, u32 index) {
+  switch (kind) {
+    case 0:
+    case 1:
+    case 2: return index < kPlanes ? planes_[index].read_status() : 0;
+    case 3: return blend_.read_status();
+    case 4: return colour_manager_.read_status();
+    case 5: return config_.read_config_status();
+    default: return 0;
+  }
+}
+
+void UPPipe::start_picture_statistics(u64 frame_period) {
+  if (statistics_worker_) return;
+  picture_level_.set_frame_period(frame_period);
+  statistics_worker_ = UPAsynchronousScheduler::create("gxv_cdfd", 16384, 14);
+  histogram_.set_wanted(histogram_.stats_available());
+}
+
+// While the display's controller runs the frames; otherwise as long as nobody has chosen who does.
+void UPPipe::run_mode_changed(bool is_normal) {
+  require_full_program();
+  prc_.set_normal_mode(is_normal);
+  histogram_.set_wanted(is_normal && histogram_.stats_available());
+  if (!is_normal) histogram_.configure_hw();
+}
+
+// Beside the frames' way. The registers have power as long as there are timings.
+void UPPipe::count_picture() {
+  if (!statistics_worker_ || __atomic_exchange_n(&is_counting_, true, __ATOMIC_RELAXED)) return;
+  const GXVStatus status = statistics_worker_->startThreadWithAction([this] {
+    __atomic_store_n(&is_counting_, false, __ATOMIC_RELAXED);
+    framebuffer_.workloop.runAction([this] {
+      if (!framebuffer_.has_timings()) return;
+      const double before = picture_level_.level();
+      const bool is_wanted =
+          brightness_.follows_picture() || vsh_.wants_picture_level() || burn_in_.statistics_enabled();
+      picture_level_.accumulate_subframe_stats(
+          frame_index_, {static_cast<u32>(brightness_.nits() + 0.5f), brightness_.updates()}, is_wanted,
+          framebuffer_.display_reporter());
+      if (picture_level_.level() != before) brightness_.picture_level_changed(picture_level_.level());
+      if (vsh_.wants_picture_level()) vsh_.set_picture_level(static_cast<float>(picture_level_.level()));
+    });
+  });
+  if (status != GXV_OK) __atomic_store_n(&is_counting_, false, __ATOMIC_RELAXED);
+}
+
+void UPPipe::set_host_fraction(double rest) {
+  constexpr double kMost = ~0u;
+  host_percentage_ = static_cast<u32>(std::clamp((1 - rest) * 100, 0.0, kMost));
+}
+
+void UPPipe::fill_swap_info(SwapInfoBlobV2& info, bool is_current) {
+  info.frame.shown_time = frame_start_;
+  if (!info.frame.counter_mask || !framebuffer_.has_timings()) return;
+  for (u32 i = 0; i < 6; ++i) info.counters[i] = read_block_status(i, i < 3 ? info.frame.planes[i] : 0);
+  info.counters[10] = host_percentage_;
+  if (!is_current) return;
+  info.blend_counter = info.counters[3];
+  info.configuration_counter = info.counters[5];
+}
+
+}  // namespace GXV

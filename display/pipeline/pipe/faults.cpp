@@ -1,0 +1,86 @@
+#include "display/pipeline/pipe/faults.h"
+
+#include "display/library/boot_arg.h"
+#include "display/library/log.h"
+#include "kernel/host/crashlog.h"
+
+namespace GXV {
+namespace {
+union UnderrunPlace {
+  static constexpr u32 offset = 0x46034;
+  u32 word = 0;
+  Field32<0, 15> line;
+  Field32<16, 31> frame;
+};
+
+#define UNDERRUN                                                                                            \
+  "GXV: display underrun [frame:%u] [line:%u] 0x%08xlatencies: GP [%u, %u] BIC [%u] PIODMA [%u] SMMU [%u] " \
+  "SPUC [%u], DecompFail [GP0:%u] [GP1:%u], [Coord %08x]"
+}  // namespace
+
+// Later ones override.
+void PipeFaults::did_boot() {
+  action_ = gxv_boot_arg("gxv_fatal_irq_action", kStop);
+  u32 value = 0;
+  if (gxv_get_boot_arg("gxv_rack_debug", &value, sizeof value)) {
+    action_ = value ? kStop : kLog;
+    if (value) decompression_action_ = kStop;
+  }
+  if (gxv_get_boot_arg("disable_display_underrun_panic", &value, sizeof value))
+    action_ = value ? kLog : kStop;
+  decompression_action_ = gxv_boot_arg("gxv_gp_decomp_err_action", decompression_action_);
+}
+
+bool PipeFaults::has_failed(u32 plane, bool only_looks) {
+  return planes_[plane].check_decompression_failure(!only_looks);
+}
+
+void PipeFaults::handle(u32 interrupts) {
+  if (interrupts & kUnderrun) report_underrun(interrupts);
+  check_gp_decompression();
+  constexpr struct {
+    u32 bit;
+    const char* name;
+  } kErrors[] = {{kOverflow, "sf_overflow"}, {kReadError, "axi_rd_err"}, {kWriteError, "axi_wr_err"}};
+  for (const auto& [bit, name] : kErrors) {
+    if (!(interrupts & bit)) continue;
+    if (action_ == kStop) KSQ_abort("GXV %s: failure: %s [0x%x]\n", "int_handler", name, interrupts);
+    if (action_ == kLog) log_error("GXV %s: failure: %s [0x%x]\n", "int_handler", name, interrupts);
+  }
+}
+
+void PipeFaults::report_underrun(u32 interrupts) {
+  const auto place = pipe_.stream.read<UnderrunPlace>();
+  const auto latency = [&](u32 offset) { return pipe_.stream.read<FigureRegister<0>>(offset).word; };
+  const bool first = has_failed(0, true), second = has_failed(1, true);
+  const u32 frame = place.frame, line = place.line;
+  const u32 figures[] = {latency(0x46148), latency(0x4614C), latency(0x4615C), latency(0x46168),
+                         latency(0x4616C), latency(0x46160), latency(0x46190)};
+  const auto& [plane0, plane1, burn_in, commands, memory, subpixels, coordinate] = figures;
+  pipe_.publish("underrun", true);
+  if (action_ == kStop && gxv_boot_args_available())
+    KSQ_abort(UNDERRUN, frame, line, interrupts, plane0, plane1, burn_in, commands, memory, subpixels, first,
+              second, coordinate);
+  if (action_ == kLog)
+    log_error(UNDERRUN "\n", frame, line, interrupts, plane0, plane1, burn_in, commands, memory, subpixels,
+              first, second, coordinate);
+}
+
+void PipeFaults::check_gp_decompression() {
+  bool has_any = false;
+  u32 enabled[2], failed[2];
+  for (u32 i = 0; i < 2; ++i) {
+    enabled[i] = planes_[i].is_enabled();
+    failed[i] = has_failed(i, action_ == kLog || !enabled[i]);
+    has_any |= failed[i] && enabled[i];
+  }
+  if (!has_any) return;
+  if (action_ == kStop && gxv_boot_args_available())
+    KSQ_abort("GXV: GP decompression failure: [GP0:%u enable:%u]                    [GP1:%u enable:%u]\n",
+              failed[0], enabled[0], failed[1], enabled[1]);
+  if (action_ == kLog)
+    log_error("GXV: GP decompression failure: [GP0:%u enable:%u]                     [GP1:%u enable:%u]\n",
+              failed[0], enabled[0], failed[1], enabled[1]);
+}
+
+}  // namespace GXV

@@ -1,0 +1,139 @@
+#include "display/pipeline/pipe/frame_manager.h"
+
+#include "display/library/boot_arg.h"
+#include "display/library/log.h"
+#include "display/library/wait.h"
+#include "display/main/devices.h"
+
+namespace GXV {
+namespace {
+union ModeState {
+  static constexpr u32 offset = 0x4'5808;
+  u32 word = 0;
+  Bit32<0> is_normal;
+};
+union ModeChanged {
+  static constexpr u32 offset = 0x4'5828;  // the pipe's interrupts
+  u32 word = 0;
+  Bit32<0> is_done;
+};
+union StopRequest {
+  static constexpr u32 offset = 0x8E18;
+  u32 word = 0;
+  Bit32<0> stops;
+  Bit32<3> has_stopped;
+};
+}  // namespace
+
+UPTSQManager::UPTSQManager(PipeServices& pipe, CmdModeMailboxHandler::Listener& listener)
+    : pipe_(pipe),
+      listener_(listener),
+      controller_(M3Hal_v1::kFrames, pipe.stream),
+      queue_(pipe.stream),
+      logs_(pipe.properties, *this, false) {}
+
+void UPTSQManager::did_boot() {
+  gives_up_ = gxv_boot_arg("gxv_mode_change_timeout", true);
+  logs_.reset(gxv_boot_arg("gxv_apt_logs", false));
+  switches_.did_boot();
+}
+
+GXVStatus UPTSQManager::property_changed(RuntimeProperty, bool) {
+  if (mailboxes_) mailboxes_->prints = logs_;
+  return GXV_OK;
+}
+
+// --- The engine ------------------------------------------------------------------------------------------------------
+
+// A frame is one command, also where the ring ends: no part of it may come without the rest.
+bool UPTSQManager::start_engine() {
+  constexpr u32 kWords = 32'768;
+  if (!engine_) engine_ = GXVPIODMAManager::create({.registers = pipe_.stream.window(), .submitter = this});
+  if (engine_ && !commands_)
+    commands_ = GXVVelkoRegStmAPIODMA::create(engine_, {.words = kWords, .keeps_whole = true});
+  if (!commands_) return false;
+  engine_->gate.runAction([this] { commands_->reset_gated(); });
+  queued_ = 0;
+  pipe_.stream.sink = commands_.get();
+  return true;
+}
+
+void UPTSQManager::queue_frame(u64 due, u32 frame, bool counts_always_on) {
+  next_ = {.due = due, .frame = frame, .counts_always_on = counts_always_on};
+  ++queued_;
+  commands_->flush();
+}
+
+void UPTSQManager::submit(u64 address, u32 push_word) {
+  next_.command = address;
+  next_.push_word = push_word;
+  queue_.post(next_);
+}
+
+void UPTSQManager::retire_frames() {
+  if (const u32 count = std::exchange(queued_, 0))
+    engine_->gate.runAction([&] { engine_->retire_commands(count); });
+}
+
+// --- The controller --------------------------------------------------------------------------------------------------
+
+void UPTSQManager::init_mailboxes() {
+  mailboxes_ = make<CmdModeMailboxHandler>(listener_);
+  mailboxes_->init(controller_, display_controller_line);
+  mailboxes_->set_event_mask(ControllerSettings::kEvents);
+  mailboxes_->prints = logs_;
+  queue_.tell_offset = [this](s64 ticks) { mailboxes_->set_time_offset(ticks); };
+}
+
+GXVStatus UPTSQManager::power_up_ctrl_cpu(ControllerSettings& settings) {
+  if (!mailboxes_) init_mailboxes();
+  mailboxes_->set_enable(true);
+  controller_.set_state(M3Hal_v1::State::held_in_reset);
+  if (const GXVStatus status = controller_.program_mems(true); status != GXV_OK) {
+    log_error("%s: program_M3_mems failed: 0x%x\n", __func__, status);
+    return status;
+  }
+  if (const GXVStatus status = settings.program_M3_SW_regs(); status != GXV_OK) {
+    log_error("%s: program_M3_SW_regs failed with 0x%x\n", __func__, status);
+    return status;
+  }
+  log_error("GXV: clearing M3 reset\n");
+  controller_.set_state(M3Hal_v1::State::running);
+  queue_.start_timebase();
+  return GXV_OK;
+}
+
+GXVStatus UPTSQManager::request_mode_change(bool normal) {
+  constexpr u32 kTries = 600, kPause = 5000;  // microseconds
+  log_error("GXV wait_for_mode_change\n");
+  queue_.request_mode_change();
+  GXVStatus status = GXV_OK;
+  for (u32 i = 0; is_normal_ != normal && status == GXV_OK;) {
+    if (pipe_.stream.read<ModeChanged>().is_done) {
+      is_normal_ = pipe_.stream.read<ModeState>().is_normal;
+      pipe_.stream.write_direct(ModeChanged{1});
+    } else if (i == kTries && gives_up_) {
+      status = GXV_TIMED_OUT;
+    } else {
+      ++i;
+      sleep_for(kPause);
+    }
+  }
+  log_error("GXV wait_for_mode_change complete [%x]\n", status);
+  return status;
+}
+
+void UPTSQManager::stop_M3() {
+  constexpr u32 kTries = 100, kPause = 10'000;  // microseconds
+  StopRequest request;
+  request.stops = 1;
+  pipe_.stream.write_direct(request);
+  wait_for(kTries, kPause, [this] { return pipe_.stream.read<StopRequest>().has_stopped; });
+}
+
+void UPTSQManager::power_down_M3() {
+  mailboxes_->set_enable(false);
+  controller_.set_state(M3Hal_v1::State::stopped);
+}
+
+}  // namespace GXV

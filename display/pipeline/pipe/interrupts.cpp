@@ -1,0 +1,122 @@
+// What the pipe interrupts this core for.
+#include "display/expert/platform_expert.h"
+#include "display/library/log.h"
+#include "display/library/trace.h"
+#include "display/pipeline/pipe/pipe.h"
+#include "display/pipeline/unified_pipeline.h"
+
+namespace GXV {
+namespace {
+template <u32 at>
+union InterruptRegister {
+  static constexpr u32 offset = at;
+  u32 word = 0;
+  Bit32<0> mode_changed;  // belongs to whoever waits for it
+  Bit32<3> underrun;
+  Bit32<10> frame_done;
+  Bit32<11> overflow;
+  Bit32<19> statistics;
+  Bit32<20> frame_started;
+  Bit32<28> wakes_up;
+  Bit32<30> read_error;
+  Bit32<31> write_error;
+};
+using InterruptStatus = InterruptRegister<0x4'5828>;  // ones written clear it
+using InterruptEnable = InterruptRegister<0x4'582C>;
+constexpr u32 kWakeUpLine = 1;  // among the pipe's
+}  // namespace
+
+void UPPipe::set_block_int_enabled(const UPBlock& block, bool on) {
+  const u32 mask = block.int_mask();
+  if (!mask) {
+    log_error("GXV %s: Block with no irq mask playing with enables.\n", __func__);
+    return;
+  }
+  muted_interrupts_ = on ? muted_interrupts_ & ~mask : muted_interrupts_ | mask;
+  if (interrupts_enabled_) set_interrupts_enabled(true);
+}
+
+// The pipe may have to wake this core up while it is off itself.
+void UPPipe::set_interrupts_enabled(bool on) {
+  InterruptEnable enable;
+  if (on) {
+    enable.underrun = enable.overflow = enable.read_error = enable.write_error = 1;
+    enable.frame_done = enable.frame_started = enable.statistics = 1;
+    for (const UPBlock* const block : blocks_) enable.word |= block->int_mask() & ~muted_interrupts_;
+  }
+  enable.wakes_up = framebuffer_.aot_enabled();
+  interrupts_enabled_ = on;
+  stream.write_direct(enable);
+  for (u32 i = 0; i < interrupts_.size(); ++i) {
+    if (on)
+      interrupts_[i].enable();
+    else if (i != kWakeUpLine || !enable.wakes_up)
+      interrupts_[i].disable();
+  }
+}
+
+bool UPPipe::int_filter() {
+  const u64 now = _ksq_timebase_now();
+  auto status = stream.read<InterruptStatus>();
+  status.mode_changed = 0;
+  if (status.frame_started && !run_modes_.is_normal()) frame_start_ = now;
+  if (status.statistics) picture_level_.window_ended(now);
+  if (status.word) stream.write_direct(status);
+  return __atomic_or_fetch(&pending_interrupts_, status.word, __ATOMIC_SEQ_CST);
+}
+
+void UPPipe::frame_presented(u64 time) {
+  frame_start_ = time;
+  trace(0x3180'0108, time >> 32, time & 0xFFFF'FFFF);
+  brightness_.frame_presented();
+}
+
+void UPPipe::int_handler() {
+  const InterruptStatus status{__atomic_exchange_n(&pending_interrupts_, 0, __ATOMIC_SEQ_CST)};
+  if (status.wakes_up) woke_up();
+  if (!framebuffer_.has_timings()) return;
+  faults_.handle(status.word);
+  for (UPBlock* const block : blocks_) {
+    if (status.frame_started) block->frame_done(frame_index_);
+    if (status.word & block->int_mask()) block->int_handler(status.word, frame_index_);
+  }
+  if (status.frame_started) config_.trace_interrupt();
+  if (status.frame_started && !run_modes_.is_normal()) frame_presented(frame_start_);
+  if (status.frame_done && is_idle() && !run_modes_.is_normal()) {
+    run_modes_.frame_done();
+    framebuffer_.frame_done_gated(frame_index_);
+  }
+  if (status.statistics) count_picture();
+}
+
+// --- While frames have their times, and this core sleeps between them ------------------------------------------------
+
+// Early enough to make the frame.
+void UPPipe::set_wake_up_time(u64 time) {
+  constexpr u64 kToMakeIt = 9000;  // microseconds
+  PYXExpert& expert = *PYXExpert::instance();
+  if (!expert.isPowerManaged()) return;
+  const u64 frame = _ksq_timer_us_to_ticks(1'000'000) / 59;
+  ignore(expert.armWakeTimer(time - _ksq_timer_us_to_ticks(kToMakeIt) - frame));
+}
+
+void UPPipe::woke_up() {
+  PYXExpert::instance()->disarmWakeTimer();
+  if (framebuffer_.aot_enabled()) framebuffer_.schedule_swaps();
+  framebuffer_.come_back();
+  framebuffer_.kick_swap_begin();
+}
+
+// The controller has captured what wears the panel: of frames that stay for a while, and of those that this core was woken
+// up for.
+bool UPPipe::counts_always_on(const SwapRequest& request) {
+  if (!framebuffer_.aot_enabled() || !run_modes_.is_normal() || !burn_in_.counts_always_on()) return false;
+  const u64 now = _ksq_timebase_now(), second = _ksq_timer_us_to_ticks(1'000'000);
+  const u32 intent = request.swap.intent;
+  const bool stays = intent == kFrame && framebuffer_.is_beside_pause(request.swap.swap_id);
+  if (intent != kPresentationWakeUp && (!stays || now - last_capture_ < second)) return false;
+  last_capture_ = intent == kPresentationWakeUp ? 0 : now;
+  return true;
+}
+
+}  // namespace GXV

@@ -1,0 +1,56 @@
+// What the pipe starts with the host's help, when its driver is there.
+#include "display/library/boot_arg.h"
+#include "display/library/log.h"
+#include "display/link/link.h"
+#include "display/pipeline/pipe/pipe.h"
+#include "display/protocol/driver_calls.h"
+
+namespace GXV {
+
+bool UPPipe::late_init_tarmac() {
+  if (!start_burn_in()) return false;
+  subpixels_.load();
+  pixel_compensation_.set_panel_size(width, height);
+  run_modes_.choose();
+  return true;
+}
+
+bool UPPipe::start_burn_in() {
+  if (!burn_in_.can_access_hw() || burn_in_.has_processor()) return true;
+  const bool has_help = system_type != kSecondarySystem;  // of a host that keeps the history
+  u32 option = gxv_boot_arg("bics_mode", has_help ? BICProcessor::kHostAssisted : BICProcessor::kOnDevice);
+  if (option > BICProcessor::kOnDevice) {
+    log_error("GXV %s: Illegal bics mode requested; setting secure mode\n", "set_bics_mode");
+    option = BICProcessor::kHostAssisted;
+  }
+  publish("bics_mode", option);
+  publish("GXVBICSType", 1);
+  reload_bics_param_set(*this);
+  burn_in_.set_statistics_allowed(call_host(driver_calls::takes_burn_in_statistics));
+  if (!burn_in_.set_processor(BICProcessor::create(option))) {
+    log_error("GXV %s: Failed to allocate BIC processor\n", __func__);
+    return false;
+  }
+  if (!burn_in_.alloc_early_buffers() || !burn_in_.alloc_late_buffers()) {
+    log_error("GXV %s: Failed to allocate UPBlock_BICS buffers\n", __func__);
+    return false;
+  }
+  if (const auto image = std::exchange(first_compensation_, nullptr))
+    burn_in_.deploy_bic({reinterpret_cast<const u32*>(image->data()), image->length() / sizeof(u32)});
+  return true;
+}
+
+GXVStatus UPPipe::property_changed(RuntimeProperty, bool is_new) {
+  if (is_new) require_full_program();
+  return GXV_OK;
+}
+
+void UPPipe::set_frame(const DisplayTimings& timings) {
+  width = timings.horizontal.active;
+  height = timings.vertical.active;
+  prc_.set_frame_size(width, height);
+  dither_.set_size(width, height);
+  timing_.set_timings(timings);
+}
+
+}  // namespace GXV

@@ -1,0 +1,278 @@
+#include "display/pipeline/pipe/pipe.h"
+
+#include <algorithm>
+
+#include "display/expert/platform_expert.h"
+#include "display/framebuffer/frame_ring.h"
+#include "display/library/boot_arg.h"
+#include "display/library/log.h"
+#include "display/library/trace.h"
+#include "display/link/link.h"
+#include "display/main/devices.h"
+#include "display/pipeline/surfaces/active_region.h"
+#include "display/pipeline/unified_pipeline.h"
+#include "display/protocol/registry_calls.h"
+#include "display/registry/host_services.h"
+#include "display/registry/publications.h"
+#include "display/service/config.h"
+#include "kernel/threads/wait.h"
+
+namespace GXV {
+namespace {
+union FrameTrigger {
+  static constexpr u32 offset = 0x4602C;
+  u32 word = 0;
+  Field32<8, 11> frame;
+  Bit32<12> triggered;
+};
+union FrameStatus {
+  static constexpr u32 offset = 0x46030;
+  u32 word = 0;
+  Field32<8, 11> frame;
+};
+union PipeStatus {
+  static constexpr u32 offset = 0x45004;
+  u32 word = 0;
+  Field32<4, 6> busy;
+};
+using HardwareVersion = FigureRegister<0x46020>;
+using RegionOrigin = PairRegister<0x458B4>;  // x, y; of the part of the panel that a frame updates
+using RegionSize = PairRegister<0x458B8>;
+using RegionEnable = FigureRegister<0x45880>;
+using SecondaryRegionEnable = FigureRegister<0x45884>;
+using ActiveSize = PairRegister<0x4802C>;  // height, width
+
+UPBlock_PCC_v1::Surfaces surfaces_of(const LayerCrossbar& crossbar) {
+  UPBlock_PCC_v1::Surfaces shown;
+  for (const PlaneInput& plane : crossbar.planes)
+    if (plane.layer) (plane.is_rgb ? shown.has_graphics : shown.has_video) = true;
+  return shown;
+}
+}  // namespace
+
+void UPPipe::init() {
+  KSQ_require(KSQ_dev_map_registers(&display_pipe_window));
+  stream.init(display_pipe_window);
+  load_calibrations_.init<&UPPipe::load_calibrations>(*this, framebuffer_.workloop);
+  brightness_.init(framebuffer_.workloop);
+}
+
+bool UPPipe::did_boot(std::string_view name) {
+  constexpr const char* kSelection = "bool GXV::UPPipePYX_Vx10::setup_tunables_base_target()";
+  if (!tunables_.select(name)) {
+    log_error("%s: Tunables Target %s not supported\n", kSelection, name.data());
+    return false;
+  }
+  log_error("%s: Tunables Target %d target_name %s\n", kSelection, tunables_.panel(), name.data());
+  run_modes_.did_boot();
+  panel_processor_.did_boot();
+  run_modes_.will_power_on();
+  log_error("GXV %s: hwvers %x\n", __func__, stream.read<HardwareVersion>().word);
+  publish("K62c_Blending_OK", 1);
+  framebuffer_.setPropertyBool("VDQ is generic pipe", true);
+  tunables_.did_boot();  // from here on the registers tell how large the panel is
+  panel = tunables_.panel();
+  timing_.select(panel);
+  timing_active_size(&width, &height);
+  prc_.set_frame_size(width, height);
+  is_for_boot_loader = PYXExpert::instance()->boot_stage() == 1;
+  is_lcd = read_node("lcd-panel", 0) != 0;
+  compensation_.did_boot();
+  if (!brightness_.did_boot()) return false;
+  skips_checks_ = read_node("no-verify", 0) != 0;
+  average_bits_.reset(read_node("max-avg-bpp", 0));
+  most_bits_.reset(read_node("max-peak-bpp", 0));
+  colour_.did_boot(read_product_data("primary-calibration-matrix"));
+  block_data.in_gate = [](const GXVBlockManager::Action& action) {
+    return UnifiedPipeline::instance().workloop.runAction(action);
+  };
+  block_data.with_buffer = [](u64 address, u32 size, const GXVBlockManager::BufferAction& action) {
+    const LentMemory memory(address, size);
+    return memory.bytes().empty() ? GXV_NO_RESOURCES : action(memory.bytes());
+  };
+  block_data.add<&UPPipe::get_headroom>(38, *this);
+  faults_.did_boot();
+  if (gxv_boot_arg("gxv_force_crcs", 0))
+    for (UPBlock* const block : blocks_) block->hold(true);
+  if (!for_all_blocks(__func__, "did_boot", &UPBlock::did_boot)) return false;
+  for (UPBlock_GenPipe_v2& plane : planes_) plane.set_scale_source(&brightness_.light_of_layers());
+  lateral_leakage_.did_boot();
+  temperature_.did_boot(framebuffer_.workloop);
+  vsh_.did_boot(compensation_.temperature);
+  burn_in_.attach(vsh_);
+  panel_settings_.did_boot();
+  properties.listen(RuntimeProperty::enableAOT, *this);  // which has an interrupt of its own
+  for (u32 i = 0; i < interrupts_.size(); ++i)
+    interrupts_[i].init<&UPPipe::int_handler, &UPPipe::int_filter>(*this, framebuffer_.workloop,
+                                                                   display_pipe_lines[i]);
+  return true;
+}
+
+bool UPPipe::for_all_blocks(const char* caller, const char* station, bool (UPBlock::*visit)()) {
+  constexpr u32 kFirst = 1;  // after the tunables
+  for (u32 i = 0; i < std::size(blocks_); ++i)
+    if (!(blocks_[i]->*visit)()) {
+      log_error("GXV %s: Block %d %s() failed\n", caller, kFirst + i, station);
+      return false;
+    }
+  return true;
+}
+
+// While there are timings, the hardware starts frames by itself.
+bool UPPipe::set_timing_enabled(bool on) {
+  if (timing_.is_running() == on) return false;
+  timing_.set_mipi_mode(on);
+  return timing_.set_running(on);
+}
+
+bool UPPipe::timing_active_size(u32* width, u32* height) const {
+  return timing_.get_active_size(width, height);
+}
+
+bool UPPipe::is_idle() const { return stream.read<PipeStatus>().busy == 0; }
+u32 UPPipe::hardware_frame() const { return stream.read<FrameStatus>().frame; }
+void UPPipe::request_kpe() { framebuffer_.request_kpe(); }
+bool UPPipe::is_changing_mode() const { return framebuffer_.is_changing_mode(); }
+bool UPPipe::read_node_u32_array(const char* name, std::span<u32> values) {
+  return framebuffer_.read_node_u32_array(name, values);
+}
+
+void UPPipe::learn_screen_space() {
+  screen_space = is_headless ? kHeadlessSpace : ScreenSpace{call_host(driver_calls::screen_space)};
+}
+std::vector<u8> UPPipe::read_product_data(const char* name) { return ::read_product_data(name); }
+BrightnessLimits UPPipe::read_brightness_limits() {
+  const auto measured = [](const char* entry) -> std::optional<u32> {
+    const u32 nits = read_config_number("backlight-calibration-parameters", entry, 0);
+    return nits ? std::optional(nits) : std::nullopt;
+  };
+  return {measured("lMinPanel"), measured("lMaxPanel")};
+}
+bool UPPipe::is_panel_ready() const { return framebuffer_.is_panel_ready(); }
+void UPPipe::set_vsh_value(u32 value) { framebuffer_.set_vsh_value(value); }
+void UPPipe::set_measurable(bool on) {
+  framebuffer_.video().set_measurable(on);
+  histogram_.set_wanted(on || run_modes_.is_normal());  // where they are always counted
+  request_kpe();
+}
+
+void UPPipe::publish(const char* name, u32 value) { framebuffer_.setPropertyU32(name, value); }
+void UPPipe::publish_brightness_scale(u32 scale) {
+  if (link_calls_allowed && !framebuffer_.is_aot_active())
+    call_host(driver_calls::brightness_scale, scale);
+  else
+    PipeServices::publish_brightness_scale(scale);
+}
+void UPPipe::publish_long(const char* name, u64 value) {
+  publish_named_os_number(name, OSNumber::withNumber(value, 64).get());
+}
+
+// The host's power unit counts hundredths of a degree.
+std::optional<s32> UPPipe::read_temperature() {
+  const auto unit = HostServices::instance().getPowerUnitService();
+  const auto found = unit ? unit->read(UPIOSvcProxy::kLongWord, "Temperature") : std::nullopt;
+  return found ? std::optional(static_cast<s32>(*found << 16) / 100) : std::nullopt;
+}
+
+u64 UPPipe::getClockFrequency(u32 index) {
+  const auto provider = HostServices::instance().getProviderService();
+  return provider ? provider->clock_rate(index) : 0;
+}
+u64 UPPipe::read_frequency(const char* name) {
+  const auto provider = HostServices::instance().getProviderService();
+  return provider ? provider->read(UPIOSvcProxy::kLongWord, name).value_or(0) : 0;
+}
+
+// Whatever stands in the way of it, the whole panel can be updated instead.
+void UPPipe::program_active_region(const SwapRequest& request, const LayerCrossbar& crossbar) {
+  constexpr u32 kLargestPanel = 576;
+  const bool may_be_partial = updates_parts_ && width <= kLargestPanel && height <= kLargestPanel;
+  std::optional region = may_be_partial ? find_active_region(request, crossbar) : std::nullopt;
+  const auto is_ready = [&](UPBlock* block) { return !block->held && block->is_ready(*region); };
+  bool is_partial = region && std::ranges::all_of(blocks_, is_ready);
+  const auto program = [&](UPBlock* block) { return block->program_active_region(*region) == GXV_OK; };
+  is_partial = is_partial && map_active_region(*region) && std::ranges::all_of(blocks_, program);
+  if (!std::exchange(was_partial_, is_partial) && !is_partial) return;
+  const Rectangle margin = region && is_partial ? region->margin : Rectangle{};
+  stream.write(RegionOrigin(margin.x, margin.y));
+  stream.write(RegionSize(margin.width, margin.height));
+  if (system_type && !run_modes_.is_normal()) stream.write(SecondaryRegionEnable{is_partial});
+  stream.write(RegionEnable{is_partial});
+}
+
+void UPPipe::require_full_program() {
+  was_partial_ = true;
+  for (UPBlock* const block : blocks_) block->require_full_program();
+}
+
+GXVStatus UPPipe::program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]) {
+  if (frame_index >= FrameRing::kFrames) {
+    log_error("GXV %s: only 4 bits supported for frameID.\n", __func__);
+    return GXV_INVALID;
+  }
+  const u32 written_before = stream.written_registers;
+  brightness_.program_frame();
+  headroom_.program_swap(request, {static_cast<float>(white_luminance) / 65536, brightness_.nits()});
+  LayerCrossbar crossbar(request, framebuffer_.displayed());
+  crossbar.tell_planes(planes);
+  for (u32 i = 0; i < kPlanes; ++i)
+    if (const GXVStatus status = planes_[i].program_layer(request, crossbar.planes[i]); status != GXV_OK)
+      return status;
+  const bool is_passthrough = crossbar.is_passthrough();
+  program_active_region(request, crossbar);
+  blend_.program_degamma(request, crossbar);
+  if (const GXVStatus status =
+          pixel_compensation_.program_swap(request, surfaces_of(crossbar), is_passthrough);
+      status != GXV_OK)
+    return status;
+  for (const auto& [block, name] : programmed_) {
+    const BlockTrace traced(name, request);
+    if (const GXVStatus status = block.program_frame(request, is_passthrough); status != GXV_OK)
+      return status;
+  }
+  frame_index_ = frame_index;
+  swap_flush_stream(request);
+  request.written_registers = stream.written_registers - written_before;
+  return GXV_OK;
+}
+
+GXVStatus UPPipe::get_headroom(HeadroomRecord& record) {
+  constexpr float kOne = 0x1'0000, kMost = 0x7FFF'FF80;
+  record = {.version = 1,
+            .gain = static_cast<s32>(brightness_.gain() * kOne + 0.5f),
+            .brightness = static_cast<s32>(brightness_.level())};
+  for (u32 i = 0; i < kSwapLayers; ++i) {
+    const Surface* const surface = framebuffer_.displayed().layer(i).surface.get();
+    if (!surface) continue;
+    record.layers[i] = {.is_shown = 1,
+                        .ratio = static_cast<s32>(std::min(surface->brightness_ratio() * kOne, kMost)),
+                        .surface = surface->id};
+  }
+  return GXV_OK;
+}
+
+bool UPPipe::read_boot_surface(u32* format, InOut<std::array<u64, 3>> addresses,
+                               InOut<std::array<u32, 3>> bytes_per_row) const {
+  UPBlock_GenPipe_v2::BootSurface surface;
+  if (!planes_[0].read_boot_surface(&surface)) return false;
+  if (format) *format = surface.format;
+  std::ranges::copy(surface.addresses, addresses.to->begin());
+  std::ranges::copy(surface.bytes_per_row, bytes_per_row.to->begin());
+  return true;
+}
+
+void UPPipe::get_largest_source(u32* width, u32* height) const {
+  if (width) *width = kWidestSource;
+  if (height) *height = kHighestSource;
+}
+
+void UPPipe::swap_flush_stream(const SwapRequest& request) {
+  if (!GXV::makes_frames(run_modes_.current())) return;
+  FrameTrigger trigger;
+  trigger.frame = frame_index_;
+  trigger.triggered = 1;
+  stream.write(trigger);
+  run_modes_.queue_frame(request.swap.presentation_time, frame_index_, counts_always_on(request));
+}
+
+}  // namespace GXV

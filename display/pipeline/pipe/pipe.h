@@ -1,0 +1,242 @@
+// The display pipe: its hardware blocks, in the orders in which they are started and programmed, and its interrupt.
+#pragma once
+#include "display/blocks/abg.h"
+#include "display/blocks/blend.h"
+#include "display/blocks/block_trace.h"
+#include "display/blocks/colour/colour_manager.h"
+#include "display/blocks/colour/curve_lut_block.h"
+#include "display/blocks/colour/prc.h"
+#include "display/blocks/colour/white_point.h"
+#include "display/blocks/config.h"
+#include "display/blocks/dimming/pixel_compensation.h"
+#include "display/blocks/dither.h"
+#include "display/blocks/layer/layer_pipe.h"
+#include "display/blocks/statistics/histogram.h"
+#include "display/blocks/statistics/light.h"
+#include "display/blocks/subpixels/block.h"
+#include "display/blocks/swmpr.h"
+#include "display/blocks/timing_generator.h"
+#include "display/blocks/tunables.h"
+#include "display/burnin/block.h"
+#include "display/compensation/panel_compensation.h"
+#include "display/cpu/panel_processor.h"
+#include "display/library/event_source.h"
+#include "display/pipeline/panel/colour.h"
+#include "display/pipeline/panel/colour_accuracy.h"
+#include "display/pipeline/panel/panel_brightness.h"
+#include "display/pipeline/panel/panel_temperature.h"
+#include "display/pipeline/panel/picture_level.h"
+#include "display/pipeline/pipe/clocks.h"
+#include "display/pipeline/pipe/faults.h"
+#include "display/pipeline/pipe/run_modes.h"
+#include "display/pipeline/surfaces/layer_headroom.h"
+#include "display/protocol/call.h"
+#include "display/service/accuracy_memory.h"
+#include "display/vsh/processor.h"
+
+class UnifiedPipeline;
+
+namespace GXV {
+
+class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDisplay {
+ public:
+  explicit UPPipe(UnifiedPipeline& framebuffer) : framebuffer_(framebuffer) {}
+
+  // Start, and power
+  void init();
+  bool did_boot(std::string_view panel);
+  bool did_power_on();
+  void will_power_off();
+  void reset_hardware();  // between power-off and power-on
+  void stop_frame_output();
+  void resume_frame_output() { is_stopped_ = false; }
+  bool set_timing_enabled(bool on);  // whether that is a change
+  bool late_init_tarmac();           // the host's driver is ready for what needs its memory
+  RunModes& run_modes() { return run_modes_; }
+  GXVStatus set_perf_boost(u32 /*level*/, u32, u32) { return GXV_OK; }  // it is always as fast as it can be
+  const RunModes& run_modes() const { return run_modes_; }
+
+  // Frames
+  static constexpr u32 kWidestSource = 576, kHighestSource = 4096,
+                       kMostSourcePixels = kWidestSource * kHighestSource;
+  bool verify_surfaces(SwapRequest& request);  // widens what is too narrow to be read
+  GXVStatus program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]);
+  void swap_flush_stream(const SwapRequest& request);  // the hardware shows what has been programmed
+  void require_full_program();  // the next frame relies on nothing that was written before
+  bool takes_frames() const { return makes_frames(run_modes_.current()) && !is_stopped_; }
+  bool is_idle() const;
+  void swap_shown(u32 swap_id) { burn_in_.release_parked(swap_id); }
+  u32 hardware_frame() const;      // that it works on, or has worked on last
+  void learn_screen_space();       // from the host's driver
+  void frame_presented(u64 time);  // ticks
+  bool read_limits();              // and tells the host of them
+  void updateFrequencies() { clocks_.updateFrequencies(mode_ ? &*mode_ : nullptr); }
+  void set_mode(const std::optional<PipeClocks::Timing>& mode);  // of a display that can be unplugged
+  void set_frame(const DisplayTimings& timings);                 // of that, while it is off
+  void set_wake_up_time(u64 time);  // ticks; when the next frame is due, and this core may sleep until then
+  void account_aot_time() { burn_in_.frame_done(frame_index_); }  // what has been on the glass meanwhile
+
+  // For the host
+  static constexpr u32 kCounters = 11;
+  void enable_counters(const std::array<u32, kCounters>& wanted);  // by words other than 0
+  UPBlock_BICS_v4& burn_in() { return burn_in_; }
+  u32 counter_mask() const { return counter_mask_; }
+  u32 read_block_status(u32 kind, u32 index);
+  void start_picture_statistics(u64 frame_period);  // ticks
+  void set_host_fraction(double rest);              // of a frame, when the host has done its part
+  u32 host_percentage() const { return host_percentage_; }
+  void fill_swap_info(SwapInfoBlobV2& info, bool is_current);
+  PipeColour& colour() { return colour_; }
+  PanelBrightness& brightness() { return brightness_; }
+  PanelTemperature& temperature() { return temperature_; }
+  PanelCompensation& compensation() { return compensation_; }
+  UPBlock_WPC_UC& white_point() { return white_point_; }
+  UPBlock_ALSS_v1& light() { return light_; }
+  PanelCharge& charge() { return charge_; }
+  VSHProcessor& vsh() { return vsh_; }
+  bool timing_active_size(u32* width, u32* height) const;
+  void get_largest_source(u32* width, u32* height) const;
+  bool max_planes(u32* planes) const { return planes && UPBlock_GenPipe_v2::max_planes(planes); }
+  bool read_boot_surface(u32* format, InOut<std::array<u64, 3>> addresses,
+                         InOut<std::array<u32, 3>> bytes_per_row) const;  // what the boot loader shows
+  bool has_lcd_panel() const { return is_lcd; }
+  // From the boot loader: memory for what needs some before the host's driver is there, and compensation of the panel's
+  // wear until that has brought its history.
+  void set_tz_region(Ref<KSQMemoryMap> memory) { burn_in_.set_memory(std::move(memory)); }
+  void set_dbic_region(Ref<KSQMemoryMap> memory) { first_compensation_ = std::move(memory); }
+  UPBlock_Config& configuration() { return config_; }
+  UPBlock_Blend_v1& blender() { return blend_; }
+  UPBlock_VFTG_v1& timing_block() { return timing_; }
+  void calibration_changed(std::string_view key);  // from any thread, as the next one
+  GXVStatus get_headroom(HeadroomRecord& record);
+
+  void request_kpe() override;
+  void set_block_int_enabled(const UPBlock& block, bool on) override;
+  bool read_node_u32_array(const char* name, std::span<u32> values) override;
+  u64 getClockFrequency(u32 index) override;
+  u64 read_frequency(const char* name) override;
+  void publish_long(const char* name, u64 value) override;
+  std::vector<u8> read_product_data(const char* name) override;
+  void publish(const char* name, u32 value) override;
+  void publish_brightness_scale(u32 scale) override;
+  BrightnessLimits read_brightness_limits() override;
+  std::optional<s32> read_temperature() override;
+  void run_mode_changed(bool is_normal) override;
+  bool is_changing_mode() const override;
+
+ private:
+  static constexpr u32 kPlanes = LayerCrossbar::kPlanes;
+
+  void program_active_region(const SwapRequest& request, const LayerCrossbar& crossbar);
+  bool counts_always_on(const SwapRequest& request);
+  GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
+  bool is_panel_ready() const override;
+  bool has_panel_history() const override { return burn_in_.can_access_hw(); }
+  void set_measurable(bool on) override;
+  void set_vsh_value(u32 value) override;
+  bool start_burn_in();
+  void property_set(RuntimeProperty) override { set_interrupts_enabled(interrupts_enabled_); }
+  void set_interrupts_enabled(bool on);
+  // Until the first that fails.
+  bool for_all_blocks(const char* caller, const char* station, bool (UPBlock::*visit)());
+  bool int_filter();  // in interrupt context
+  void int_handler();
+  void woke_up();
+  void load_calibrations();
+  void count_picture();
+
+  UnifiedPipeline& framebuffer_;
+  std::array<UPInterruptEventSource, 5> interrupts_;
+  UPInterruptEventSource load_calibrations_;
+  u32 changed_calibrations_ = 0;  // bits of kCalibrations; changed atomically
+  u32 muted_interrupts_ = 0;
+  bool interrupts_enabled_ = false;
+  u32 pending_interrupts_ = 0;              // changed atomically
+  u64 frame_start_ = 0, last_capture_ = 0;  // ticks; the latter of a frame that stays for a while
+  u32 counter_mask_ = 0, host_percentage_ = 0;
+  Ref<KSQMemoryMap> first_compensation_;
+  u32 frame_index_ = 0;  // programmed last
+  bool is_stopped_ = false;
+  bool was_partial_ = true;  // the last frame
+  bool skips_checks_ = false;
+  PipeClocks clocks_{*this};
+  std::optional<PipeClocks::Timing> mode_;
+
+  Property<RuntimeProperty::enablePartialUpdate> updates_parts_{properties, true};
+  // Bits for each pixel of a compressed picture, 16.16, as the host is told them
+  Property<RuntimeProperty::maxAvgBpp> average_bits_{properties, 0};
+  Property<RuntimeProperty::maxPeakBpp> most_bits_{properties, 0};
+  // Of the scalers
+  Property<RuntimeProperty::disableDisplayOptimize> forbidden_shortcuts_{properties, *this, 0};
+
+  // A block is a member, and has its places in the orders in which all are started and programmed.
+  UPBlock_Tunables_v1 tunables_{stream};
+  UPBlock_Config config_{*this};
+  UPBlock_VFTG_v1 timing_{*this};
+  UPBlock_GenPipe_v2 planes_[kPlanes]{{*this, 0}, {*this, 1}};
+  PipeFaults faults_{*this, planes_};
+  UPBlock_Blend_v1 blend_{*this};
+  UPBlock_PRC_v2 prc_{*this};
+  UPBlock_ColorManager colour_manager_{*this, prc_};
+  ColourMatrices matrices_;
+  PanelCompensation compensation_{*this, matrices_.primary};
+  UPBlock_WPC_UC white_point_{*this, compensation_};
+  UPBlock_Dither_v3 dither_{*this};
+  UPBlock_ABG abg_{*this};
+  UPBlock_CDFD_v1 histogram_{*this};
+  PictureLevel picture_level_{*this, histogram_};
+  Ref<UPAsynchronousScheduler> statistics_worker_;  // null: nobody wants them yet
+  bool is_counting_ = false;                        // the worker has been asked to; changed atomically
+  UPBlock_CurveLUT curves_{*this};
+  UPBlock_ALSS_v1 light_{*this};
+  UPBlock_BICS_v4 burn_in_{*this};
+  UPBlock_SPUC_v1 subpixels_{*this};
+  PanelProcessor panel_processor_{*this};
+  UPBlock_PCC_v1 pixel_compensation_{*this, panel_processor_};
+  LateralLeakageHandler lateral_leakage_{*this};
+  VSHProcessor vsh_{*this, *this, white_point_.matrix()};
+  UPBlock* const blocks_[16]{&config_, &timing_,         &planes_[0],   &planes_[1],
+                             &blend_,  &colour_manager_, &white_point_, &prc_,
+                             &dither_, &histogram_,      &curves_,      &burn_in_,
+                             &light_,  &subpixels_,      &abg_,         &pixel_compensation_};
+  const struct {
+    UPBlock& block;
+    TracedBlock name;
+  } programmed_[12]{{colour_manager_, TracedBlock::colour_manager},
+                    {white_point_, TracedBlock::white_point},
+                    {prc_, TracedBlock::prc},
+                    {dither_, TracedBlock::dither},
+                    {timing_, TracedBlock::timing_generator},
+                    {histogram_, TracedBlock::histogram},
+                    {abg_, TracedBlock::abg},
+                    {burn_in_, TracedBlock::burn_in},
+                    {curves_, TracedBlock::curves},
+                    {light_, TracedBlock::light},
+                    {subpixels_, TracedBlock::subpixels},
+                    {config_, TracedBlock::configuration}};
+  UPBlock_SWMPR panel_settings_{*this};
+  RunModes run_modes_{framebuffer_, *this, {histogram_, panel_settings_, faults_}};
+
+  struct Calibration {
+    std::string_view key;        // a star stands for any end
+    bool (*load)(UPPipe& pipe);  // false: there is nothing that makes sense
+    bool is_announced = false;   // in the log
+
+    bool has(std::string_view name) const {
+      return key.ends_with('*') ? name.starts_with(key.substr(0, key.size() - 1)) : name == key;
+    }
+  };
+  static bool reload_bics_param_set(UPPipe& pipe);
+  static const Calibration kCalibrations[];
+
+  PipeColour colour_{matrices_, colour_manager_, white_point_, compensation_};
+  PanelBrightness brightness_{
+      *this,
+      white_point_.matrix(),
+      {burn_in_, subpixels_, pixel_compensation_, compensation_, lateral_leakage_, vsh_, panel_settings_}};
+  LayerHeadroom headroom_{matrices_.picture};
+  PanelTemperature temperature_{*this, compensation_, burn_in_, lateral_leakage_, panel_settings_};
+  PanelCharge charge_{*this, save_colour_accuracy};
+};
+
+}  // namespace GXV

@@ -1,0 +1,105 @@
+// The pipe goes on and off, and out of a state that only a reset ends.
+#include "display/expert/platform_expert.h"
+#include "display/library/log.h"
+#include "display/library/wait.h"
+#include "display/pipeline/pipe/pipe.h"
+#include "display/pipeline/unified_pipeline.h"
+
+namespace GXV {
+namespace {
+using FrameOutput = FigureRegister<0x4'5888>;
+union FrameOutputStatus {
+  static constexpr u32 offset = 0x4'588C;
+  u32 word = 0;
+  Bit32<2> runs;
+};
+union Reset {
+  static constexpr u32 offset = 0x4'0000;
+  u32 word = 0;
+  Bit32<0> resets;
+};
+union EngineStatus {
+  static constexpr u32 offset = 0x4'000C;
+  u32 word = 0;
+  Bit32<31> is_busy;
+};
+union PanelSignalStatus {
+  static constexpr u32 offset = 0x4'8830;
+  u32 word = 0;
+  Field32<29, 31> busy;
+};
+union ResetStatus {
+  static constexpr u32 offset = 0x4'5C08;
+  u32 word = 0;
+  Bit32<0> is_done;
+};
+union FrameHold {
+  static constexpr u32 offset = 0x4'6158;
+  u32 word = 0;
+  Bit32<0> holds;
+};
+}  // namespace
+
+bool UPPipe::did_power_on() {
+  constexpr u32 kController = 5, kItsInterrupt = 0x40;
+  run_modes_.will_power_on();
+  faults_.check_gp_decompression();
+  tunables_.did_power_on();
+  brightness_.did_power_on();
+  require_full_program();
+  if (!for_all_blocks(__func__, "did_power_on", &UPBlock::did_power_on) ||
+      !for_all_blocks(__func__, "did_program_static", &UPBlock::did_program_static))
+    return false;
+  picture_level_.restart();
+  ignore(PYXExpert::instance()->setInterruptRoute(kController, kItsInterrupt, true));
+  set_interrupts_enabled(true);
+  is_stopped_ = false;
+  run_modes_.did_power_on();
+  stream.write_direct(FrameOutput{1});
+  if (framebuffer_.aot_enabled()) account_aot_time();
+  return true;
+}
+
+void UPPipe::will_power_off() {
+  run_modes_.will_power_off();
+  stream.write_direct(FrameOutput{0});
+  set_interrupts_enabled(false);
+  tunables_.will_power_off();
+  for (UPBlock* const block : blocks_) block->will_power_off();
+  brightness_.will_power_off();
+  if (!framebuffer_.aot_enabled()) panel_settings_.source_lines().set_code(0);
+  run_modes_.did_power_off();
+}
+
+// The last frame gets out. What the blocks still write counts at once, as no frame follows.
+void UPPipe::stop_frame_output() {
+  is_stopped_ = true;
+  stream.write_direct(FrameOutput{0});
+  wait_for(25, 1000, [this] { return !stream.read<FrameOutputStatus>().runs; });
+  wait_for(10, 10'000, [this] { return is_idle(); });
+  timing_.wait_until_stopped();
+  timing_.set_te(false);
+  stream.writes_at_once = true;
+  for (UPBlock* const block : blocks_) block->did_stop();
+  stream.writes_at_once = false;
+  stream.write_direct(FrameHold{});
+  faults_.check_gp_decompression();
+  timing_.set_te(true);
+}
+
+void UPPipe::reset_hardware() {
+  constexpr u32 kTries = 10, kPause = 10'000;  // microseconds
+  auto reset = stream.read<Reset>();
+  reset.resets = 1;
+  stream.write_direct(reset);
+  const bool is_over = wait_for(kTries, kPause, [this] {
+    return !stream.read<EngineStatus>().is_busy && !stream.read<PanelSignalStatus>().busy &&
+           stream.read<ResetStatus>().is_done;
+  });
+  if (!is_over) log_error("GXV %s: the hardware does not end its reset\n", "reset_display");
+  auto hold = stream.read<FrameHold>();
+  hold.holds = 0;
+  stream.write_direct(hold);
+}
+
+}  // namespace GXV

@@ -1,0 +1,281 @@
+#include "display/pipeline/pipe/run_modes.h"
+
+#include "display/library/boot_arg.h"
+#include "display/library/log.h"
+#include "display/library/trace.h"
+#include "display/link/link.h"
+#include "display/pipeline/unified_pipeline.h"
+#include "display/protocol/registry_calls.h"
+#include "display/registry/platform_functions.h"
+#include "kernel/host/crashlog.h"
+
+namespace GXV {
+
+RunModes::RunModes(UnifiedPipeline& framebuffer, PipeServices& pipe, const ControllerSettings::Blocks& blocks)
+    : framebuffer_(framebuffer),
+      pipe_(pipe),
+      panel_settings_(blocks.panel_settings),
+      settings_(pipe, blocks, current_),
+      frames_(pipe, *this),
+      normal_mode_(pipe.properties, *this, false) {}
+
+// --- What is wanted --------------------------------------------------------------------------------------------------
+
+void RunModes::did_boot() {
+  gives_up_ = gxv_boot_arg("gxv_mode_change_timeout", true);
+  allows_normal_ = !gxv_boot_arg("gxv_disallow_normal_mode", pipe_.system_type == kSecondarySystem);
+  frames_.did_boot();
+  patience_.init<&RunModes::reset_display>(*this, framebuffer_.workloop);
+}
+
+void RunModes::choose() {
+  if (!settings_.init_m3_timing_params()) {
+    log_error("GXV Vx10 %s: init_m3_timing_params failed\n", "late_init_tarmac");
+    is_unavailable_ = true;
+  }
+  const bool is_usual = allows_normal_ && !pipe_.is_headless && !pipe_.system_type;
+  const bool is_wanted = gxv_boot_arg("gxv_force_normal_mode", is_usual) && !is_unavailable_;
+  target_ = is_wanted ? RunMode::normal : RunMode::automatic;
+  if (makes_frames(current_)) static_cast<void>(set_run_mode_safe(target_));
+  normal_mode_.reset(target_ == RunMode::normal);
+}
+
+GXVStatus RunModes::apt_normal_mode_changed() {
+  const RunMode wanted = normal_mode_ ? RunMode::normal : RunMode::automatic;
+  if (normal_mode_ && (is_unavailable_ || !allows_normal_ || pipe_.is_headless)) return GXV_UNSUPPORTED;
+  if (target_ == wanted) return GXV_OK;
+  if (is_changing_) {
+    log_error("GXV %s: run mode change already pending\n", __func__);
+    return GXV_BUSY;
+  }
+  const RunMode before = std::exchange(target_, wanted);
+  if (!makes_frames(current_)) return GXV_OK;  // the power brings it
+  log_error("GXV %s: requesting transtition to %s mode\n", __func__, normal_mode_ ? "normal" : "auto");
+  const GXVStatus status = set_run_mode_safe(wanted);
+  if (status == GXV_OK) return status;
+  log_error("GXV %s: transition to %u failed with 0x%x\n", __func__, static_cast<u32>(wanted), status);
+  if (normal_mode_) target_ = before;
+  return status;
+}
+
+// --- Between two frames ----------------------------------------------------------------------------------------------
+
+// Sleeps until something has changed, for as long as a call may wait altogether.
+class RunModes::Patience {
+ public:
+  explicit Patience(RunModes& modes) : modes_(modes) {}
+
+  GXVStatus sleep() {
+    constexpr u32 kFrame = 32'000, kFrames = 19;  // microseconds
+    modes_.framebuffer_.workloop.commandSleep(&modes_.is_changing_,
+                                              _ksq_timebase_now() + _ksq_timer_us_to_ticks(kFrame));
+    if (++frames_ < kFrames || !modes_.gives_up_) return GXV_OK;
+    log_error("GXV %s: run mode change timed out\n", "set_run_mode_safe");
+    return GXV_TIMED_OUT;
+  }
+
+ private:
+  RunModes& modes_;
+  u32 frames_ = 0;
+};
+
+GXVStatus RunModes::set_run_mode_safe(RunMode target) {
+  if (target == RunMode::normal && is_unavailable_) return GXV_UNSUPPORTED;
+  const TracedScope traced(0x3180'0150, static_cast<u32>(current_), static_cast<u32>(target));
+  Patience patience(*this);
+  while (is_changing_)
+    if (const GXVStatus status = patience.sleep(); status != GXV_OK) return status;
+  if (current_ == target) return GXV_OK;
+  if (is_not_normal() && target != RunMode::normal) return set_run_mode(target);
+  is_changing_ = true;
+  requested_ = target;
+  framebuffer_.swap_begin_gated();
+  GXVStatus status = GXV_OK;
+  while (is_changing_ && status == GXV_OK) status = patience.sleep();
+  if (status == GXV_OK) return status_;
+  is_changing_ = false;
+  requested_.reset();
+  UPWorkloop::commandWakeup(&is_changing_);
+  return is_not_normal() || target == RunMode::normal ? status : leave_lost_frames(target);
+}
+
+GXVStatus RunModes::leave_lost_frames(RunMode target) {
+  log_error("set_run_mode_safe failed -- attempting emergency shutdown\n");
+  framebuffer_.emergency_shutdown_gated();
+  return set_run_mode(target);
+}
+
+GXVStatus RunModes::ready_for_run_mode_change() {
+  if (!is_changing_) return GXV_ERROR;
+  return change_gated() ? GXV_OK : GXV_NOT_READY;
+}
+
+bool RunModes::change_gated() {
+  if (!is_changing_ && !needs_reset_) return true;
+  if (framebuffer_.is_swap_pending() || is_resetting_) return false;
+  reset_display();
+  if (!is_changing_) return true;
+  if (!requested_) return false;
+  status_ = enter_or_fall_back(*std::exchange(requested_, std::nullopt));
+  is_changing_ = false;
+  UPWorkloop::commandWakeup(&is_changing_);
+  return true;
+}
+
+void RunModes::will_power_off() {
+  needs_reset_ = false;
+  static_cast<void>(set_run_mode(RunMode::direct));
+  if (is_resetting_ || !std::exchange(is_changing_, false)) return;
+  requested_.reset();
+  status_ = GXV_ERROR;
+  UPWorkloop::commandWakeup(&is_changing_);
+}
+
+// The controller has found that the pipe does not work as it should. The frame under way may still get to the glass.
+void RunModes::request_reset() {
+  constexpr u32 kPatience = 100;  // milliseconds
+  if (!makes_frames(current_))
+    return log_error("GXV %s: unexpected run mode %d\n", "reset_display", static_cast<u32>(current_));
+  needs_reset_ = true;
+  static_cast<void>(patience_.setTimeoutMS(kPatience));
+  framebuffer_.swap_begin_gated();
+}
+
+// Whoever waits for another mode goes on waiting.
+void RunModes::reset_display() {
+  if (!std::exchange(needs_reset_, false)) return;
+  patience_.cancel();
+  is_resetting_ = true;
+  framebuffer_.reset_display_gated();
+  is_resetting_ = false;
+}
+
+// --- From mode to mode -----------------------------------------------------------------------------------------------
+
+GXVStatus RunModes::set_run_mode(RunMode target) {
+  while (current_ != target) {
+    const RunMode next = next_state(current_, target);
+    if (const GXVStatus status = enter(next); status != GXV_OK) return status;
+    current_ = next;
+  }
+  if (makes_frames(target) && !framebuffer_.aot_enabled() &&
+      std::exchange(was_normal_, is_normal()) != is_normal())
+    framebuffer_.setPropertyBool("NormalModeActive", is_normal());
+  return GXV_OK;
+}
+
+GXVStatus RunModes::enter(RunMode next) {
+  switch (next) {
+    case RunMode::off: return GXV_OK;
+    case RunMode::direct:
+      if (is_normal()) leave_normal();
+      pipe_.stream.write_base = VelkoRegisterStream::kImmediate;
+      return GXV_OK;
+    case RunMode::automatic:
+      frames_.release_engine();
+      pipe_.stream.write_base = 0;
+      return GXV_OK;
+    case RunMode::streamed:
+      if (!frames_.start_engine()) return GXV_UNSUPPORTED;
+      frames_.start_timebase();
+      return GXV_OK;
+    case RunMode::normal: return enter_normal();
+  }
+  return GXV_ERROR;
+}
+
+// Without the controller this core makes the frames.
+GXVStatus RunModes::enter_or_fall_back(RunMode target) {
+  const GXVStatus status = set_run_mode(target);
+  if (status == GXV_OK) return status;
+  log_error("GXV %s: set_run_mode failed with 0x%x\n", "set_run_mode_safe", status);
+  target_ = RunMode::automatic;
+  static_cast<void>(set_run_mode(target_));
+  return status;
+}
+
+GXVStatus RunModes::enter_normal() {
+  // Without the host's driver there is no memory for the engine; that is no fault of the controller's.
+  if (is_unavailable_ || !frames_.start_engine()) return GXV_UNSUPPORTED;
+  pipe_.stream.write_base = 0;
+  GXVStatus status = frames_.power_up_ctrl_cpu(settings_);
+  if (status == GXV_OK) status = frames_.request_mode_change(true);
+  if (status == GXV_OK) {
+    log_error("GXV: switch to normal mode succeeded\n");
+    pipe_.run_mode_changed(true);
+    return status;
+  }
+  log_error("%s: switch to normal mode failed with 0x%x\n", "request_normal_mode", status);
+  frames_.power_down_M3();
+  frames_.release_engine();
+  pipe_.stream.write_base = VelkoRegisterStream::kImmediate;
+  pipe_.run_mode_changed(false);
+  is_unavailable_ = true;
+  return status;
+}
+
+void RunModes::leave_normal() {
+  if (std::exchange(speaks_to_panel_, false)) {
+    panel_settings_.set_running(false);
+    framebuffer_.let_controller_speak(false);
+  }
+  log_error("%s: request mode change: Auto\n", "set_run_mode");
+  if (const GXVStatus status = frames_.request_mode_change(false); status != GXV_OK)
+    KSQ_abort("%s: auto_mode_change failed with 0x%x\n", "set_run_mode", status);
+  log_error("%s: disabling M3\n", "set_run_mode");
+  frames_.power_down_M3();
+  frames_.release_engine();
+  pipe_.run_mode_changed(false);
+}
+
+void RunModes::stop_ctrl_cpu() {
+  frames_.stop_M3();
+  static_cast<void>(set_run_mode(RunMode::direct));
+}
+
+// --- From the controller ---------------------------------------------------------------------------------------------
+
+void RunModes::frame_shown(u32 frame, u64 time) {
+  framebuffer_.workloop.runAction([&] {
+    if (!is_normal()) return;
+    frames_.retire_frames();
+    framebuffer_.pipe().frame_presented(frames_.local_time(time));
+    framebuffer_.frame_done_gated(frame);
+    if (is_normal()) let_controller_speak();
+  });
+}
+
+// With its first frame it takes over the panel's settings, too. The host's part of that stays until it starts anew.
+void RunModes::let_controller_speak() {
+  constexpr u32 kNoResult = 0;
+  if (!std::exchange(speaks_to_panel_, true)) {
+    panel_settings_.set_running(true);
+    framebuffer_.let_controller_speak(true);
+  }
+  if (!link_calls_allowed || framebuffer_.is_aot_active() || std::exchange(has_told_host_, true)) return;
+  if (const auto enable = UPVAFProxy::withService(kProviderService, "function-swmpr_enable", kNoResult))
+    static_cast<void>(enable->call(true, 0, nullptr));
+  else
+    log_error("GXV SWMPR %s: no platform function\n", "operator()");
+}
+
+void RunModes::frame_info(const FrameInfo& info) {
+  framebuffer_.workloop.runAction([&] { framebuffer_.note_frame_info(info); });
+}
+
+void RunModes::controller_event(const ControllerEvent& event) {
+  constexpr u32 kFailedStatistics = 3, kStatistics = 15, kNeedsReset = 16;
+  if (event.kind == ControllerSettings::kPipeEvent) {
+    if (event.code == kNeedsReset)
+      framebuffer_.workloop.runAction([this] { request_reset(); });
+    else
+      log_error("GXV %s: unexpected signal %d\n", "m3_event_callback_gated", event.code);
+  } else if (event.kind == ControllerSettings::kBurnInEvent && event.code == kFailedStatistics) {
+    log_error("GXV %s: BIS WB FAIL %llu\n", "m3_event_callback_gated",
+              static_cast<unsigned long long>(event.value));
+  } else if (event.kind == ControllerSettings::kBurnInEvent && event.code == kStatistics) {
+    framebuffer_.workloop.runAction([&] { framebuffer_.pipe().account_aot_time(); });
+  }
+}
+
+}  // namespace GXV

@@ -1,0 +1,43 @@
+#include "display/pipeline/swaps/display_rest.h"
+
+#include <utility>
+
+namespace GXV {
+
+void DisplayRest::want(bool rest) {
+  is_wanted_ = rest;
+  changed_.trigger();
+}
+
+// The end of a frame that is under way comes to the same thread, so nothing here waits for it.
+void DisplayRest::swap_is_over() {
+  if (is_wanted_) changed_.trigger();
+}
+
+void DisplayRest::follow() {
+  if (!display_.is_host_asleep()) return;
+  if (!is_wanted_) {
+    hold_core(true);
+    end();
+  } else if (!display_.is_swap_pending()) {
+    is_resting_ = true;
+    display_.set_enabled(false);
+    hold_core(false);
+  }
+}
+
+void DisplayRest::host_woke_up() {
+  is_wanted_ = false;
+  end();
+  hold_core(false);  // it stays awake for the host
+}
+
+void DisplayRest::end() {
+  if (std::exchange(is_resting_, false)) display_.set_enabled(true);
+}
+
+void DisplayRest::hold_core(bool on) {
+  if (std::exchange(holds_core_, on) != on) display_.hold_core(on);
+}
+
+}  // namespace GXV

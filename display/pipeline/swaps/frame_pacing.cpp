@@ -1,0 +1,131 @@
+#include "display/pipeline/swaps/frame_pacing.h"
+
+#include <algorithm>
+
+#include "display/library/log.h"
+#include "kernel/time/timer.h"
+
+namespace GXV {
+namespace {
+constexpr u64 kMillisecond = 1000;  // microseconds
+
+u64 second() { return _ksq_timer_us_to_ticks(1000 * kMillisecond); }
+u64 frame() { return (second() + 59) / 60; }
+}  // namespace
+
+void FramePacing::init(KSQ_workloop& workloop) {
+  frame_kick_.init<&FramePacing::kick_frame>(*this, workloop);
+  delayed_begin_.init<&FramePacing::begin_delayed>(*this, workloop);
+  wake_up_.init<&FramePacing::wake_up_frame>(*this, workloop);
+}
+
+// --- Frames that have their times ------------------------------------------------------------------------------------
+
+void FramePacing::delay_swap_begin(u64 time) {
+  constexpr u64 kLongest = 3'600'000;  // milliseconds; then it is looked at once more
+  if (delayed_begin_.is_armed()) return;
+  const u64 start = _ksq_timebase_now() + second() / 59;
+  const u64 milliseconds = time > start ? _ksq_timer_ticks_to_us(time - start) / kMillisecond : 0;
+  delayed_begin_.arm(static_cast<u32>(std::clamp<u64>(milliseconds, 1, kLongest) * kMillisecond));
+}
+
+void FramePacing::schedule_swaps() {
+  if (display_.aot_enabled()) schedule_presentation_wakeup(true);
+}
+
+// Looks for the first pause between the times of the queued frames.
+void FramePacing::schedule_presentation_wakeup(bool keeps_timer) {
+  if (!keeps_timer) delayed_begin_.cancel();
+  if (queue_.is_empty()) return;
+  const u64 period = frame(), first = queue_.first()->swap.presentation_time;
+  u64 estimate = _ksq_timebase_now() - period;
+  bool is_first = true;
+  for (const SwapRequest& request : queue_) {
+    const u64 time = request.swap.presentation_time;
+    if (time > estimate + 3 * period) {
+      far_swap_ = request.swap.swap_id;
+      if (!is_first && keeps_timer) holds_.take_activity_hold(ActivityHolds::kNearFrames);
+      return display_.set_wake_up_time(is_first || keeps_timer ? time : first);
+    }
+    estimate = std::max(estimate + period, time);
+    near_swap_ = request.swap.swap_id;
+    is_first = false;
+  }
+}
+
+void FramePacing::frame_begins() {
+  if (!display_.aot_enabled()) holds_.release_activity_hold(ActivityHolds::kNearFrames);
+}
+
+void FramePacing::frame_shown(u32 swap_id) {
+  const bool is_last = swap_id == near_swap_;
+  if (is_last && display_.is_host_asleep() && !wake_up_.is_armed()) display_.rest_until_next_frame();
+  if (is_last) holds_.release_activity_hold(ActivityHolds::kNearFrames);
+  holds_.release_activity_hold(ActivityHolds::kBrightness);
+  if (is_beside_pause(swap_id)) schedule_presentation_wakeup(true);
+}
+
+// Behind all frames that wait for their time, if it shows anything. Wake-ups come before them.
+u64 FramePacing::submission_time(u32 intent, const SwapRequest* pending) const {
+  u64 time = _ksq_timebase_now();
+  if (!SwapQueue::is_frame(intent) || intent == kBrightnessWakeUp || intent == kPresentationWakeUp)
+    return time;
+  const auto follow = [&](const SwapRequest& request) {
+    if (request.swap.presentation_time > time) time = request.swap.presentation_time + 1;
+  };
+  if (pending) follow(*pending);
+  for (const SwapRequest& request : queue_) follow(request);
+  return time;
+}
+
+// --- A new brightness ------------------------------------------------------------------------------------------------
+
+bool FramePacing::is_next_far() const {
+  const SwapRequest* const next = queue_.first();
+  return next && next->swap.presentation_time > _ksq_timebase_now() + 3 * frame();
+}
+
+void FramePacing::brightness_is_coming() {
+  constexpr u32 kAFrameOrTwo = 32 * kMillisecond;
+  wake_up_.arm(kAFrameOrTwo);
+}
+
+void FramePacing::wake_up_frame() {
+  if (!display_.is_host_asleep()) return;
+  if (queue_.is_empty()) return display_.rest_until_next_frame();
+  if (!is_next_far()) return;
+  static_cast<void>(display_.submit_internal_swap(kPresentationWakeUp));
+  display_.swap_begin_gated();
+}
+
+void FramePacing::brightness_changed() {
+  if (!display_.is_host_asleep() || !is_next_far()) return;
+  holds_.take_activity_hold(ActivityHolds::kBrightness);
+  static_cast<void>(display_.submit_internal_swap(kBrightnessWakeUp));
+  const SwapRequest* const next = queue_.first();
+  if (next && next->swap.intent == kBrightnessWakeUp) return display_.swap_begin_gated();
+  log_error("GXV watcher_cb(): queueing failed\n");
+  holds_.release_activity_hold(ActivityHolds::kBrightness);
+}
+
+// --- New settings ----------------------------------------------------------------------------------------------------
+
+void FramePacing::request_kpe() {
+  if (!frame_kick_.is_armed()) arm_kpe_timer();
+}
+
+// A frame kick comes 17 to 33 ms later, in step with the frames before.
+void FramePacing::arm_kpe_timer() {
+  constexpr u64 kLongest = 25, kFrame = 17;  // milliseconds
+  const u64 since_last = _ksq_timer_ticks_to_us(_ksq_timebase_now() - last_frame_) / kMillisecond;
+  const u64 rest = since_last > kLongest ? kLongest : kLongest - since_last;
+  const u32 interval = static_cast<u32>(rest < kFrame ? rest + kFrame : rest);
+  trace(0x3180'0214, interval);
+  frame_kick_.arm(static_cast<u32>(interval * kMillisecond));
+}
+
+void FramePacing::kick_frame() {
+  if (display_.has_timings()) static_cast<void>(display_.submit_internal_swap(kFrameKick));
+}
+
+}  // namespace GXV

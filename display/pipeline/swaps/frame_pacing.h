@@ -1,0 +1,64 @@
+// When frames are made. The host may say when it wants one on the glass: until shortly before, the pipe and this core may
+// sleep. And whoever has new settings gets a frame for them, if none follows by itself.
+#pragma once
+#include "display/framebuffer/swap_queue.h"
+#include "display/library/event_monitor.h"
+#include "display/pipeline/swaps/activity_holds.h"
+
+namespace GXV {
+
+class FramePacing {
+ public:
+  class Display {
+   public:
+    virtual bool aot_enabled() const = 0;     // frames have times, and the core sleeps between them
+    virtual bool is_host_asleep() const = 0;  // meanwhile
+    virtual bool has_timings() const = 0;
+    virtual void set_wake_up_time(u64 time) = 0;  // ticks; until then this core may sleep
+    virtual void rest_until_next_frame() = 0;     // the display, too
+    virtual GXVStatus submit_internal_swap(u32 intent) = 0;
+    virtual void swap_begin_gated() = 0;
+
+   protected:
+    ~Display() = default;
+  };
+
+  FramePacing(Display& display, const SwapQueue& queue) : display_(display), queue_(queue) {}
+  void init(KSQ_workloop& workloop);
+
+  // Frames that have their times: one after the other, and then a pause
+  void schedule_swaps();  // the queue has changed
+  void stop() { schedule_presentation_wakeup(false); }
+  void delay_swap_begin(u64 time);
+  void frame_begins();
+  void frame_shown(u32 swap_id);
+  bool is_beside_pause(u32 swap_id) const { return swap_id == near_swap_ || swap_id == far_swap_; }
+  u64 submission_time(u32 intent, const SwapRequest* pending) const;  // of the firmware's own swaps
+
+  // While the panel refreshes itself, a new brightness reaches it only with a frame.
+  void brightness_is_coming();
+  void brightness_changed();
+
+  // New settings
+  void request_kpe();
+  void frame_programmed() { frame_kick_.cancel(); }  // which has them
+  void frame_done(u64 time) { last_frame_ = time; }
+  u64 last_frame() const { return last_frame_; }  // ticks
+
+ private:
+  void arm_kpe_timer();
+  void kick_frame();
+  void schedule_presentation_wakeup(bool keeps_timer);
+  void begin_delayed() { display_.swap_begin_gated(); }
+  void wake_up_frame();
+  bool is_next_far() const;
+
+  Display& display_;
+  const SwapQueue& queue_;
+  ActivityHolds holds_;
+  UPEventMonitor frame_kick_, delayed_begin_, wake_up_;
+  u32 near_swap_ = 0, far_swap_ = 0;  // before and after the pause
+  u64 last_frame_ = 0;
+};
+
+}  // namespace GXV

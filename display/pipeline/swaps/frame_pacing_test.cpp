@@ -1,0 +1,137 @@
+#include "display/pipeline/swaps/frame_pacing.h"
+
+#include <gtest/gtest.h>
+
+#include "display/native/host.h"
+#include "kernel/native/chip.h"
+#include "kernel/native/processor.h"
+
+namespace {
+using GXV::SwapRequest;
+constexpr soc::Time kMs = soc::kMillisecond;
+constexpr u64 kTicks = 24'000;  // a millisecond
+
+struct FramePacing : testing::Test, GXV::FramePacing::Display {
+  FramePacing() {
+    native_start_threads();
+    workloop.init("pacing", 16384, 16);
+    pacing.init(workloop);
+  }
+  ~FramePacing() override {
+    while (SwapRequest* const request = queue.first()) queue.take(*request);
+  }
+  bool aot_enabled() const override { return has_times; }
+  bool is_host_asleep() const override { return is_asleep; }
+  bool has_timings() const override { return is_on; }
+  void set_wake_up_time(u64 time) override { wake_up = time; }
+  void rest_until_next_frame() override { ++rests; }
+  GXVStatus submit_internal_swap(u32 intent) override {
+    intents.push_back(intent);
+    return GXV_OK;
+  }
+  void swap_begin_gated() override { ++begins; }
+
+  u32 add(u64 delay) {  // milliseconds
+    const Ref<SwapRequest> request = queue.start(0);
+    request->swap.presentation_time = _ksq_timebase_now() + delay * kTicks;
+    queue.queue(*request);
+    return request->swap.swap_id;
+  }
+  template <typename Action>
+  void run(Action action) {
+    workloop.runAction(action);
+  }
+
+  NativeChip chip;
+  NativeHost host;
+  UPWorkloop workloop;
+  GXV::SwapHistory history;
+  GXV::SwapReports reports{[this] { return is_asleep; }};
+  GXV::SwapQueue queue{history, reports};
+  GXV::FramePacing pacing{*this, queue};
+  bool has_times = true, is_asleep = true, is_on = true;
+  u64 wake_up = 0;
+  u32 rests = 0, begins = 0;
+  std::vector<u32> intents;
+};
+
+TEST_F(FramePacing, BringsNewSettingsInStepWithTheFrames) {
+  const struct {
+    u32 since_last, interval;  // milliseconds
+  } cases[] = {{5, 20}, {12, 30}, {25, 17}, {40, 25}};
+  for (const auto& [since_last, interval] : cases) {
+    run([&] { pacing.frame_done(_ksq_timebase_now()); });
+    chip.run_for(since_last * kMs + kMs / 10);
+    run([&] { pacing.request_kpe(); });
+    intents.clear();
+    chip.run_for(interval * kMs - kMs / 2);
+    run([&] { pacing.request_kpe(); });  // changes nothing
+    EXPECT_TRUE(intents.empty()) << since_last;
+    chip.run_for(kMs);
+    EXPECT_EQ(intents, std::vector<u32>{19}) << since_last;
+  }
+  run([&] {
+    pacing.request_kpe();
+    pacing.frame_programmed();  // they came with this one
+  });
+  chip.run_for(100 * kMs);
+  EXPECT_EQ(intents.size(), 1u);
+}
+
+TEST_F(FramePacing, LetsTheDisplayRestBetweenFramesThatAreFarFromEachOther) {
+  const u32 first = add(10), last = add(30), far = add(10'000);
+  const u64 due = queue.last()->swap.presentation_time;
+  run([&] { pacing.schedule_swaps(); });
+  EXPECT_EQ(wake_up, due);
+  for (const u32 id : {first, last}) {
+    EXPECT_EQ(rests, 0u);
+    const Ref<SwapRequest> shown = queue.take(*queue.find(id));
+    run([&] { pacing.frame_shown(id); });
+  }
+  EXPECT_EQ(rests, 1u);
+  EXPECT_TRUE(pacing.is_beside_pause(far));
+  EXPECT_FALSE(pacing.is_beside_pause(first));
+}
+
+TEST_F(FramePacing, BeginsAFrameShortlyBeforeItsTime) {
+  const u64 due = _ksq_timebase_now() + 100 * kTicks;
+  run([&] {
+    pacing.delay_swap_begin(due);
+    pacing.delay_swap_begin(due + 500 * kTicks);  // the first one counts
+  });
+  chip.run_for(82 * kMs);
+  EXPECT_EQ(begins, 0u);
+  chip.run_for(3 * kMs);
+  EXPECT_EQ(begins, 1u);
+  run([&] { pacing.delay_swap_begin(~u64{0}); });  // nobody lives that long
+  chip.run_for(soc::kSecond);
+  EXPECT_EQ(begins, 1u);
+}
+
+TEST_F(FramePacing, PutsItsOwnFramesBehindThoseThatWait) {
+  add(1'000);
+  add(2'000);
+  const u64 last = queue.last()->swap.presentation_time;
+  EXPECT_EQ(pacing.submission_time(3, nullptr), last + 1);
+  EXPECT_LT(pacing.submission_time(kFrameKick, nullptr), last);
+  EXPECT_LT(pacing.submission_time(kPresentationWakeUp, nullptr), last);
+}
+
+TEST_F(FramePacing, ShowsANewBrightnessIfTheNextFrameIsFar) {
+  add(40);
+  const auto change = [&] {
+    intents.clear();
+    run([&] { pacing.brightness_is_coming(); });
+    chip.run_for(33 * kMs);
+    return intents;
+  };
+  EXPECT_TRUE(change().empty());
+  queue.take(*queue.first());
+  EXPECT_TRUE(change().empty());
+  EXPECT_EQ(rests, 1u);
+  add(1'000);
+  EXPECT_EQ(change(), std::vector<u32>{22});
+  is_asleep = false;  // then the host makes frames
+  EXPECT_TRUE(change().empty());
+}
+}  // namespace
