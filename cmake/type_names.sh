@@ -6,7 +6,7 @@ cd "$(dirname "$0")/.."
 find kernel common display kit hub sense neural gpu dmashim \( -name native -o -name '*_test.cpp' \) -prune -o \
   \( -name '*.cpp' -o -name '*.h' \) -type f -print | sort | xargs awk '
   # What stands before a brace says what it opens: the name of a namespace or of a type, or "{" for anything else.
-  function opened_by(text,    name) {
+  function opened_by(text,    i, folder) {
     if (text ~ /(^|[^a-zA-Z_])namespace([ \t]|$)/) {
       sub(/.*namespace[ \t]*/, "", text)
       sub(/[ \t]+$/, "", text)

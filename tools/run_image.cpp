@@ -56,7 +56,7 @@ void read_crash_log(const RunOptions& options) {
   if (!file) throw std::runtime_error(options.crash_log_file + " cannot be read");
   const auto log = host::read_crash_log(std::as_bytes(std::span(bytes)));
   if (!log) throw std::runtime_error(options.crash_log_file + " holds no crash log");
-  const host::Image image(options.image);
+  const host::Image image(options.images.front());
   if (log->uuid != image.uuid)
     std::cout
         << "this log is of another build of the image, or of another image: names and lines may be wrong\n";
@@ -89,9 +89,10 @@ void demonstrate(host::Machine& machine, const std::vector<Scene>& scenes, bool 
 }
 
 void run(const RunOptions& options) {
-  const auto scenes = Demonstration::find(options.image, options.only);
+  const std::string& image = options.images.front();
+  const auto scenes = Demonstration::find(image, options.only);
   const auto machine =
-      host::make_machine(options.image, {.retention = !options.no_retention, .choices = options.choices});
+      host::make_machine(image, {.retention = !options.no_retention, .choices = options.choices});
   host::Session& session = machine->session;
   show_conversation(session, options.transcript);
   std::optional<Recorder> recorder;

@@ -9,7 +9,7 @@ class HostWork {
       : ring_(&kpqShared.work[number]), read_(ring_->control->read % kGpuWorkRingEntries), end_(end) {}
 
   bool is_empty() const { return read_ == end_; }
-  bool is_held_up() const { return is_held_up_; }  // its next entry was left
+  bool has_next() const { return !is_empty() && !is_held_up_; }  // and it was not left
   u64 places() const { return u64{read_} << 16 | end_; }
 
   // What the host has written there is visible from now on.

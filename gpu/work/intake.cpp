@@ -47,7 +47,7 @@ bool take(const GpuWorkEntry& entry, u32 data_master, bool& has_accepted) {
 // One of the rings, for a turn.
 void take_turn(HostWork& ring, u32 data_master, u32& taken) {
   constexpr u32 kTurns[kDataMasters] = {2, 3, 1};
-  for (u32 left = kTurns[data_master]; left && !ring.is_empty() && !ring.is_held_up(); --left, ++taken)
+  for (u32 left = kTurns[data_master]; left && ring.has_next(); --left, ++taken)
     ring.take([=](const GpuWorkEntry& entry) {
       bool has_accepted = false;
       const bool is_taken = take(entry, data_master, has_accepted);
@@ -64,8 +64,8 @@ Left take_level(u32 level, std::span<HostWork, kDataMasters> rings, u32 (&taken)
   for (u32 active = kKickAll; active;)
     for (u32 d = 0; d < kDataMasters; ++d) {
       const bool is_over = taken[d] >= kMostTaken[d];
-      if (rings[d].is_empty() || rings[d].is_held_up() || is_over) {
-        if (!rings[d].is_empty() && !rings[d].is_held_up()) left = Left::kSome;
+      if (!rings[d].has_next() || is_over) {
+        if (rings[d].has_next()) left = Left::kSome;
         active &= ~(1u << d);
         continue;
       }

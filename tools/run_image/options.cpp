@@ -50,13 +50,11 @@ RunOptions parse_options(const std::vector<std::string>& arguments) {
       options.crash_log_file = value();
     else if (argument->starts_with('-'))
       throw std::invalid_argument("there is no option " + *argument + "; --help lists them");
-    else if (options.image.empty())
-      options.images = {options.image = *argument};
-    else if (exists(host::image_file(*argument)))
+    else if (options.images.empty() || exists(host::image_file(*argument)))
       options.images.push_back(*argument);
     else
       options.choices.push_back(*argument);
   }
-  if (options.image.empty()) throw std::invalid_argument("no image is named");
+  if (options.images.empty()) throw std::invalid_argument("no image is named");
   return options;
 }

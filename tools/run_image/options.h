@@ -3,8 +3,7 @@
 #include <vector>
 
 struct RunOptions {
-  std::string image;
-  std::vector<std::string> images = {};  // all of them, if there are several side by side
+  std::vector<std::string> images;  // at least one; several run side by side
   std::vector<std::string> choices;
   std::string only;            // a scene
   std::string save_folder;     // empty: nothing is saved
