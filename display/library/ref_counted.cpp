@@ -23,21 +23,6 @@ void count_one_less(Account& account, u32 tag) {
 }
 }  // namespace
 
-void RefCounted::release() {
-  const u32 before = __atomic_fetch_sub(&references_, 1, __ATOMIC_SEQ_CST);
-  if (before == 0) KSQ_abort("RefCounted: reference count underflow");
-  if (before == 1) delete this;
-}
-
-void RefCounted::count_as_alive() {
-  counted_tag_ = type_tag();
-  track_type(counted_tag_, true);
-}
-
-RefCounted::~RefCounted() {
-  if (counted_tag_) track_type(counted_tag_, false);
-}
-
 void RefCounted::track_type(u32 tag, bool increment) {
   const LockGuard guard(accounts_lock);
   for (Account& account : accounts)

@@ -17,20 +17,10 @@ consteval auto named_records() {
 
 TABLE_RECORD(_zlk_sys_objt) std::array<ZLKMeta, kClasses> zlk_classes = named_records();
 
-void ZLKObject::count_as_alive() {
+void ZLKObject::account(bool is_alive) {
   ZLKMeta& record = getMetaClass();
-  __atomic_fetch_add(&record.live, 1, __ATOMIC_RELAXED);
-  __atomic_fetch_add(&record.total, 1, __ATOMIC_RELAXED);
-}
-
-u32 ZLKObject::retainRelease(s32 delta) {
-  const u32 before = __atomic_fetch_add(&holders_, static_cast<u32>(delta), __ATOMIC_ACQ_REL);
-  ZLK_ASSERT(before != 0, "reference_count != 0");
-  if (before + static_cast<u32>(delta) == 0) {
-    __atomic_fetch_sub(&getMetaClass().live, 1, __ATOMIC_RELAXED);
-    delete this;
-  }
-  return before;
+  __atomic_fetch_add(&record.live, is_alive ? 1 : -1, __ATOMIC_RELAXED);
+  if (is_alive) __atomic_fetch_add(&record.total, 1, __ATOMIC_RELAXED);
 }
 
 bool ZLKObject::serialize(ZLKSerialize& output) { return output.addObject(*this); }

@@ -1,5 +1,5 @@
-// What all objects of the display image have in common: holders are counted, the class can be asked for, and the host
-// sees how many there are of each.
+// What the kit's objects have in common: holders are counted, the class can be asked for, and the host sees how many
+// there are of each.
 //
 //   class Lamp : public ZLKObject {
 //     KIT_CLASS(Lamp, ZLKObject);  // "Lamp" is in classes.h
@@ -8,22 +8,14 @@
 //   };
 //   const Ref<Lamp> lamp = make<Lamp>(40);
 //   if (Lamp* const same = _ZLKDynamicCast<Lamp>(object)) ...
-//
-// Any thread may hold and release.
 #pragma once
-#include <cstddef>
-
-#include "common/ref.h"
 #include "kit/objects/classes.h"
+#include "kit/objects/counted.h"
 
 class ZLKSerialize;
 
-class ZLKObject {
+class ZLKObject : public Counted {
  public:
-  constexpr ZLKObject() = default;
-  virtual ~ZLKObject() = default;
-  ZLKObject(const ZLKObject&) = delete;
-
   static ZLKMeta& classTypeName() { return zlk_classes[class_index("ZLKObject")]; }
   virtual ZLKMeta& getMetaClass() const { return classTypeName(); }
   virtual ZLKObject* metaCast(const ZLKMeta& record) { return &record == &classTypeName() ? this : nullptr; }
@@ -32,18 +24,11 @@ class ZLKObject {
 
   const char* class_name() const { return getMetaClass().name; }
 
-  virtual u32 retainRelease(s32 delta);  // gives the count before; the last release deletes the object
-  void retain() { retainRelease(1); }
-  void release() { retainRelease(-1); }
-  u32 holders() const { return holders_; }
-
   // A line of the log about the object's life, for who wants to follow it: "[class:address] start".
   [[gnu::format(printf, 2, 3)]] void log_life(const char* format, ...) const;
 
-  void count_as_alive();  // in the class's record; `make` does it
-
  private:
-  u32 holders_ = 1;
+  void account(bool is_alive) override;  // in the class's record
 };
 
 #define KIT_CLASS(Class, Base)                                                 \
@@ -61,8 +46,10 @@ class ZLKObject {
 template <typename Kind>
 class Constant final : public Kind {
  public:
-  using Kind::Kind;
-  u32 retainRelease(s32) override { return ~0u; }
+  template <typename... Arguments>
+  constexpr explicit Constant(const Arguments&... arguments) : Kind(arguments...) {
+    this->keep_for_ever();
+  }
 };
 
 // Null if the object is none of that kind.
