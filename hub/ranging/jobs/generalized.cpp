@@ -242,6 +242,15 @@ void BEVGeneralizedRangingJob::update(const RhuneAdvertisementEvent& event) {
 }
 
 namespace {
-constinit JobPool<BEVGeneralizedRangingJob, 5> pool;
-}
+class Pool final : public JobPool<BEVGeneralizedRangingJob, 5> {
+  BEVRhuneJob* create(const ServiceRequest& request, const JobSetting& setting) override {
+    const std::span jobs = places();
+    const auto free = static_cast<u64>(std::ranges::count(jobs, nullptr));
+    RHUNE_LOG("CreateGRJob. size: %zu, cap: %zu", jobs.size() - free, jobs.size());
+    if (!free) RHUNE_ERROR("[GR] AT CAPACITY.");
+    return JobPool::create(request, setting);
+  }
+};
+constinit Pool pool;
+}  // namespace
 JOB_KIND(generalized, pool);

@@ -40,11 +40,23 @@ BEVRhuneJob** find(Condition holds) {
 // It is not found any more while it goes.
 void remove(BEVRhuneJob*& place) { std::destroy_at(std::exchange(place, nullptr)); }
 
+void tell_of_job(const Place& place, const BEVRhuneJob& job, RhuneScheduler& scheduler) {
+  const u16 ticket = job.request.ticket;
+  const RhuneSchedulerTask* const task = place.rules & kHasSessionAtOnce ? scheduler.find(job) : nullptr;
+  if (place.rules & kTellsMore) {
+    if (task) RHUNE_DEBUG("Sched init task success. id = %d, ticket = %d", task->id, ticket);
+    RHUNE_DEBUG("Created %s. Ticket: %d", place.job, ticket);
+  } else {
+    if (task) RHUNE_DEBUG("Sched init task success. id = %d ", task->id);
+    RHUNE_DEBUG("Created %s", place.job);
+  }
+}
+
 void tell_of_full(const Place& place, const ServiceRequest& request, const JobSetting& setting) {
   const u64 count = (*place.kind)->places().size();
   RHUNE_ERROR("failed to create job for ticket %d", request.ticket);
   RHUNE_ERROR("%s.size() == %zu", place.name, count);
-  if (!(place.rules & kTellsOfRoom)) return;
+  if (!(place.rules & kTellsMore)) return;
   const bool is_standard = request.kind == kStandardKind;
   setting.delegate.reportError(
       {.status = is_standard ? RangingStatus::fira_failed : RangingStatus::key_based_failed,
@@ -63,21 +75,24 @@ IoStatus create(const Place& place, const ServiceRequest& request, const JobSett
         remove(job);
       }
   if (place.rules & kHasSessionAtOnce && !setting.scheduler.has_room()) {
-    RHUNE_ERROR("Scheduler task initialization failed. Ticket: %d", request.ticket);
+    if (place.rules & kTellsMore)
+      RHUNE_ERROR("Scheduler task initialization failed. Ticket: %d", request.ticket);
+    else
+      RHUNE_ERROR("Scheduler task initialization failed");
     return IoStatus::error;
   }
-  if ((*place.kind)->create(request, setting)) {
-    RHUNE_DEBUG("Created %s. Ticket: %d", place.job, request.ticket);
-    return IoStatus::ok;
-  }
-  tell_of_full(place, request, setting);
-  return place.status_when_full;
+  const BEVRhuneJob* const job = (*place.kind)->create(request, setting);
+  if (place.job) job ? tell_of_job(place, *job, setting.scheduler) : tell_of_full(place, request, setting);
+  return job ? IoStatus::ok : place.status_when_full;
 }
 }  // namespace
 
 IoStatus createJob(const ServiceRequest& request, const JobSetting& setting) {
-  if (removeJobByTicket(request.ticket))
+  if (findJobByTicket(request.ticket)) {
     RHUNE_ERROR("Job with this ticket ID (%d) already exists.", request.ticket);
+    RHUNE_ERROR("The new job overrides it.");
+    removeJobByTicket(request.ticket);
+  }
   RHUNE_DEBUG("createJobForRequest for request ticket_id %d", request.request_ticket);
   for (const Place& place : kinds)
     if (place.takes(request)) return create(place, request, setting);
