@@ -12,10 +12,11 @@ constinit RegisterLogEntry entries[kEntries] = {};
 constinit u32 next = 0;
 
 u32 write_entries(void*, u8* output, u32 room) {
-  if (room < sizeof entries) return _ksq_crashlog_truncated(), 0;
-  for (u32 i = 0; i < kEntries; ++i, output += sizeof entries[0])
-    std::memcpy(output, &entries[(next + i) % kEntries], sizeof entries[0]);
-  return sizeof entries;
+  const auto log = getLogBuffer();
+  if (room < log.size_bytes()) return _ksq_crashlog_truncated(), 0;
+  for (u32 i = 0; i < kEntries; ++i, output += sizeof log[0])
+    std::memcpy(output, &log[(next + i) % kEntries], sizeof log[0]);
+  return static_cast<u32>(log.size_bytes());
 }
 }  // namespace
 
