@@ -1,5 +1,7 @@
 #include "host/hub/ranging_firmware.h"
 
+#include <algorithm>
+
 #include "hub/ranging/link/transport.h"
 
 namespace host {
@@ -12,14 +14,14 @@ RangingFirmware::RangingFirmware(HubMachine& machine) : machine_(machine) {
   }
 }
 
-IoStatus RangingFirmware::load() {
-  constexpr u32 kUnit = 64;
+IoStatus RangingFirmware::load(u32 unit_size) {
   RadioFirmware firmware{};
   for (u32 i = 0; i < segments.size(); ++i) {
     const u32 size = static_cast<u32>(segments[i].bytes.size());
+    const u32 unit = std::min(unit_size, size);
     firmware.segments[i] = {.address = segments[i].address,
-                            .unit_size = kUnit,
-                            .units = size / kUnit,
+                            .unit_size = unit,
+                            .units = size / unit,
                             .parameter = size,
                             .unused = 0};
   }

@@ -10,7 +10,8 @@ class RangingFirmware {
  public:
   explicit RangingFirmware(HubMachine& machine);
 
-  IoStatus load();  // the radio tells by its reports how far it is
+  // In units of so many bytes, at most whole segments. The radio tells by its reports how far it is.
+  IoStatus load(u32 unit_size = 64);
 
   std::array<Buffer, 3> segments;
 

@@ -70,7 +70,8 @@ void KessaOSClientHmxScm::stopReceiving() {
 }
 
 void KessaOSClientHmxScm::downloadSegment(const RadioSegment& segment, RunLoopEventSource& chunk_done) {
-  segment_ = segment;
+  next_ = segment.address;
+  words_ = u64{segment.units} * (segment.unit_size / sizeof(u32));
   is_loading_ = true;
   scm_channel_config configuration{};
   scm_trigger_defaults(&configuration.trigger[0]);
@@ -82,19 +83,18 @@ void KessaOSClientHmxScm::downloadSegment(const RadioSegment& segment, RunLoopEv
   if (!programNextChunk()) chunk_done.signal();
 }
 
-// A run is over before the bus takes it for a stalled one.
+// A run is over before the bus takes it for a stalled one, however large the host's units are.
 bool KessaOSClientHmxScm::programNextChunk() {
-  constexpr u32 kMostUnits = 255, kMostWords = 2048;
-  if (!is_loading_ || !segment_.units) return is_loading_ = false;
-  const u32 unit_words = segment_.unit_size / sizeof(u32);
-  const u32 units = std::clamp(std::min(segment_.units, kMostWords / unit_words), 1u, kMostUnits);
+  constexpr u32 kMostWords = 2048;
+  if (!is_loading_ || !words_) return is_loading_ = false;
+  const u32 words = static_cast<u32>(std::min<u64>(words_, kMostWords));
   require(_ksq_scm_enable_channel(&sequencer, kFirmwareChannel, false));
-  require(_ksq_scm_set_sequence(&sequencer, kFirmwareChannel, segment_.address, units * unit_words, 0));
+  require(_ksq_scm_set_sequence(&sequencer, kFirmwareChannel, next_, words, 0));
   require(_ksq_scm_enable_channel(&sequencer, kFirmwareChannel, true));
   require(_ksq_scm_arm_interrupt(&sequencer, kFirmwareChannel, KSQ_SCM_DONE));
   require(_ksq_scm_run(&sequencer, kFirmwareChannel));
-  segment_.units -= units;
-  segment_.address += u64{units} * segment_.unit_size;
+  words_ -= words;
+  next_ += u64{words} * sizeof(u32);
   return true;
 }
 void KessaOSClientHmxScm::stopDownload() {

@@ -26,6 +26,6 @@ class KessaOSClientHmxScm {
   void stopDownload();
 
  private:
-  RadioSegment segment_{};  // the rest of it
   bool is_loading_ = false;
+  u64 next_ = 0, words_ = 0;  // of the firmware, and how many are left
 };

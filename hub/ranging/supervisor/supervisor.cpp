@@ -123,7 +123,7 @@ u32 VelkoBEVRhuneSupervisor::onJobCreated(const ServiceRequest& request) {
   const bool is_ready = clocks_.isTimeConversionReady();
   owes_readiness_ |= !is_ready;
   publish(HostReportKind::clocks, is_ready);
-  if (settings_.coexistence_allowed)
+  if (settings_.coexistence_allowed == 1)
     return coexistence_.requestMitigation(request.ticket, request.priority, mitigation_for(request));
   RHUNE_LOG("#uwb-bb,coex is not required on this platform");
   return BasebandCoexState::kNoTicket;

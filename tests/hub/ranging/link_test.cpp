@@ -25,10 +25,10 @@ struct RangingLink : testing::Test {
     return static_cast<u32>(std::ranges::count(transport.reports, u16{type}, &host::HubReport::type));
   }
 
-  void start_radio() {
+  void start_radio(u32 unit_size = 64) {
     radio.power_on();
     run(1);
-    ASSERT_EQ(firmware.load(), IoStatus::ok);
+    ASSERT_EQ(firmware.load(unit_size), IoStatus::ok);
     run(500);
     ASSERT_EQ(states().back(), u32{kRadioWorks});
   }
@@ -50,9 +50,19 @@ TEST_F(RangingLink, LoadsTheRadio) {
   EXPECT_EQ(firmware.load(), IoStatus::unsupported) << "the radio has not asked for it";
   start_radio();
   EXPECT_EQ(states(), (std::vector<u32>{kRadioWantsFirmware, kRadioLoads, kRadioWorks}));
-  for (u32 i = 0; i < 3; ++i)
-    EXPECT_TRUE(std::ranges::equal(std::as_bytes(std::span(radio.firmware[i])), firmware.segments[i].bytes))
-        << i;
+  const auto has_all = [this] {
+    return std::ranges::equal(radio.firmware, firmware.segments, [](auto& received, auto& segment) {
+      return std::ranges::equal(std::as_bytes(std::span(received)), segment.bytes);
+    });
+  };
+  EXPECT_TRUE(has_all());
+  constexpr u32 kWholeSegments = ~0u;
+  for (const u32 unit_size : {4u, kWholeSegments}) {
+    radio.restart();
+    run(1);
+    start_radio(unit_size);
+    EXPECT_TRUE(has_all()) << unit_size;
+  }
 }
 
 TEST_F(RangingLink, CarriesOneCommandAfterTheOther) {
