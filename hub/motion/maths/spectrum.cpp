@@ -24,6 +24,11 @@ constexpr auto kGroupTurns = [] {
   for (u32 i = 0; i < turns.size(); ++i) turns[i] = on_circle(reversed(i, 6) / 128.0);
   return turns;
 }();
+constexpr auto kReversed = [] {
+  std::array<u8, kHalf> places{};
+  for (u32 i = 0; i < kHalf; ++i) places[i] = static_cast<u8>(reversed(i, 7));
+  return places;
+}();
 constexpr auto kSplitTurns = [] {
   std::array<Complex, kHalf / 2> turns{};
   for (u32 i = 0; i < turns.size(); ++i) turns[i] = on_circle((i + 1) / 256.0);
@@ -60,7 +65,7 @@ void transform_pairs(std::array<Complex, kHalf>& z) {
     }
   }
   for (u32 i = 0; i < kHalf; ++i)
-    if (const u32 r = reversed(i, 7); r > i) std::swap(z[i], z[r]);
+    if (const u32 r = kReversed[i]; r > i) std::swap(z[i], z[r]);
 }
 }  // namespace
 
