@@ -23,11 +23,14 @@ void ChipRegisters::touch_all() {
   has_changes_ = true;
 }
 
+// Where a register was found last it will be found again.
 u32 ChipRegisters::index(const ChipField& field, u32 block) const {
   const u32 place = (u32{field.page} << 8 | field.address) + block * field.block_size;
+  u16& known = known_[place % std::size(known_)];
+  if (const u32 at = known; at < map_.size() && map_[at].place() == place) return at;
   const auto found = std::ranges::lower_bound(map_, place, {}, &ChipRegister::place);
   if (found == map_.end() || found->place() != place) KSQ_abort("no chip register %#x", place);
-  return static_cast<u32>(found - map_.begin());
+  return known = static_cast<u16>(found - map_.begin());
 }
 
 u16 ChipRegisters::get(const ChipField& field, u32 block) const {

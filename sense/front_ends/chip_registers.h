@@ -46,6 +46,7 @@ class ChipRegisters {
   const std::span<const ChipRegister> map_;
   const std::span<u16> values_;
   const std::span<bool> changed_;
+  mutable u16 known_[16] = {};  // places in the map
   bool has_changes_ = false;
   u32 version_ = 0;
 };

@@ -8,6 +8,7 @@
 // The arithmetic stays in modules of its own, which know no frames: `process` hands them samples and sends their results.
 #pragma once
 // needs: sense/optical/samples.cpp
+#include <bit>
 #include <span>
 
 #include "sense/optical/frame.h"
@@ -58,7 +59,7 @@ constexpr u8 kNoAlgorithm = 255;
 
 struct optical_alg_desc {
   u8 list = 0;
-  OpticalState state = kAlgorithmIdle;
+  OpticalState state = kAlgorithmIdle;  // changed by optical_alg_set_state
   u8 alg_id;
   u8 param = 0;           // the algorithm that runs beside it, or how it is to work
   u32 resource = 0;       // of the front end: the second generation's has two
@@ -79,13 +80,22 @@ struct optical_alg_desc {
 // The table. A group without the list has none of its algorithms.
 u32 optical_alg_register(u8 group, u8 list, optical_alg_desc* algorithm);  // how many there are
 struct OpticalAlgorithmList {
-  u32 count;
+  u32 count, running;  // a bit for each place
   optical_alg_desc* algorithms[8];
 };
 extern OpticalAlgorithmList optical_lists[kOpticalGroups][kOpticalLists];
 inline std::span<optical_alg_desc* const> optical_algs(u8 group, u8 list) {
   if (group >= kOpticalGroups || list >= kOpticalLists) return {};
   return std::span(optical_lists[group][list].algorithms).first(optical_lists[group][list].count);
+}
+void optical_alg_set_state(optical_alg_desc& algorithm, OpticalState state);
+template <typename Function>
+void for_each_running(u8 group, u8 list, Function function) {
+  const OpticalAlgorithmList& all = optical_lists[group][list];
+  for (u32 place = 0; const u32 rest = all.running >> place; ++place) {
+    place += static_cast<u32>(std::countr_zero(rest));
+    function(*all.algorithms[place]);
+  }
 }
 u32 optical_alg_count(u8 group, u8 list);
 u32 optical_alg_get(u8 group, u8 list, optical_alg_desc** algorithm, u32 index);         // 1: none

@@ -21,7 +21,19 @@ u32 optical_alg_register(u8 group, u8 list, optical_alg_desc* algorithm) {
   algorithm->list = list;
   OpticalAlgorithmList& to = optical_lists[group][list];
   if (to.count < kCapacities[group][list]) to.algorithms[to.count++] = algorithm;
+  optical_alg_set_state(*algorithm, algorithm->state);
   return to.count;
+}
+
+void optical_alg_set_state(optical_alg_desc& algorithm, OpticalState state) {
+  algorithm.state = state;
+  for (auto& group : optical_lists)
+    for (OpticalAlgorithmList& list : group)
+      for (u32 place = 0; place < list.count; ++place) {
+        if (list.algorithms[place] != &algorithm) continue;
+        const u32 bit = 1u << place;
+        list.running = state == kAlgorithmRuns ? list.running | bit : list.running & ~bit;
+      }
 }
 
 u32 optical_alg_count(u8 group, u8 list) { return static_cast<u32>(optical_algs(group, list).size()); }
@@ -46,8 +58,8 @@ void optical_alg_set_param(u8 group, u8 list, u8 alg_id, u8 param) {
 
 u32 optical_alg_running_mask(u8 group, u8 list) {
   u32 mask = 0;
-  for (const optical_alg_desc* algorithm : optical_algs(group, list))
-    if (algorithm->state == kAlgorithmRuns) mask |= 1u << algorithm->alg_id;
+  for_each_running(group, list,
+                   [&](const optical_alg_desc& algorithm) { mask |= 1u << algorithm.alg_id; });
   return mask;
 }
 
@@ -85,6 +97,6 @@ void optical_alg_start_pending(u8 group, u8 list) {
   for (optical_alg_desc* algorithm : optical_algs(group, list)) {
     if (algorithm->state != kAlgorithmPending) continue;
     if (algorithm->start) algorithm->start();
-    algorithm->state = kAlgorithmRuns;
+    optical_alg_set_state(*algorithm, kAlgorithmRuns);
   }
 }

@@ -52,7 +52,7 @@ bool start_list(u8 group, u8 list, u8 alg_id, u8 key) {
     if (algorithm->state == kAlgorithmRuns) optical_alg_stop(algorithm);
   optical_alg_desc* algorithm;
   if (alg_id == kNoAlgorithm || optical_alg_find_by_id(group, list, &algorithm, alg_id)) return false;
-  algorithm->state = kAlgorithmPending;
+  optical_alg_set_state(*algorithm, kAlgorithmPending);
   return list == kPrimaryList && hw_arbiter_pattern_update(algorithm, key);
 }
 

@@ -15,7 +15,10 @@ void fill(MotionSample* motion, const accel_sample& sample) {
 }
 }  // namespace
 
+// Whoever gets a frame asks for the motion at its time.
 MotionAt motion_at(u64 time, MotionSample* motion) {
+  static accel_sample known;
+  if (known.flags && known.time == time) return fill(motion, known), MotionAt::known;
   const auto [before, after] = accel_svc_samples_around(time);
   if (!before.flags) return MotionAt::unknown;
   if (before.time == time) return fill(motion, before), MotionAt::known;
@@ -25,6 +28,7 @@ MotionAt motion_at(u64 time, MotionSample* motion) {
   motion->x = between(before.x, after.x, passed, distance);
   motion->y = between(before.y, after.y, passed, distance);
   motion->z = between(before.z, after.z, passed, distance);
+  known = {.time = time, .flags = before.flags, .x = motion->x, .y = motion->y, .z = motion->z};
   return MotionAt::known;
 }
 

@@ -104,7 +104,7 @@ bool advance(AgcChannel& channel, const AgcSamples& samples, const InForce& in_f
 bool is_blinded(const AgcChannel& channel, const AgcSamples& samples) {
   for (u32 i = 0; i < samples.all.size(); ++i) {
     const u32 sub = samples.keys[i] % 4u;
-    if (!channel.tunes(sub) || !is_overrun(samples.all[i])) continue;
+    if (!is_overrun(samples.all[i]) || !channel.tunes(sub)) continue;
     if (dark_value(samples.all[i]) < kLargest || channel.gains[sub] != channel.settings[sub].least_gain)
       return true;
   }
@@ -203,13 +203,13 @@ void AgcChannel::load() {
   current_changed = is_reported = false;
   blind_frames = 0;
   current = 0;
-  bool is_tuning = false;
+  tuned = 0;
   for (u32 sub = 0; sub < kSubs; ++sub) {
     gain_changed[sub] = false;
     gains[sub] = 0;
     if (!(uses >> sub & 1)) continue;
-    is_tuning |= is_tuned(settings[sub]);
     if (is_tuned(settings[sub])) {
+      tuned |= static_cast<u8>(1 << sub);
       current = agc_measurement(measurement).first_current;
       gain_changed[sub] = current_changed = true;
       gains[sub] = first_gain(measurement, sub);
@@ -218,6 +218,6 @@ void AgcChannel::load() {
       gains[sub] = settings[sub].least_gain;
     }
   }
-  state = is_tuning ? kAgcAverages : kAgcSettled;
-  if (is_tuning) agc_channel_rate_bits_load(*this);
+  state = tuned ? kAgcAverages : kAgcSettled;
+  if (tuned) agc_channel_rate_bits_load(*this);
 }

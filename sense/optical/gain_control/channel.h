@@ -40,7 +40,8 @@ struct AgcChannel {
   u8 measurement;
   AgcChannelState state = kAgcSettled;
   AgcSettings settings[kSubs];
-  u8 uses;  // a bit for each of them
+  u8 uses;   // a bit for each of them
+  u8 tuned;  // those whose gain and light are ours to find
 
   u8 gains[kSubs], current, rate_class;  // codes, as they should be in force
   bool gain_changed[kSubs], current_changed;
@@ -59,7 +60,7 @@ struct AgcChannel {
   bool is_settled, is_reported;
 
   void load();  // its settings have changed
-  bool tunes(u32 sub) const { return uses >> sub & 1 && is_tuned(settings[sub]); }
+  bool tunes(u32 sub) const { return tuned >> sub & 1; }
 };
 
 void agc_channel_step(AgcChannel& channel, const AgcSamples& samples);

@@ -73,8 +73,13 @@ void optical_note_use(u32 running, u32 enabled, const OpticalRates& rates,
   static u8 last_heart_rate = kNone, last_skin = kNone;
   constexpr u32 kHeartRateRests = 1 << 0, kSkinRests = 1 << 9;
   if (samples.empty()) return;
-  if (!(enabled & kHeartRateRests))
-    count(last_heart_rate, heart_rate_use(running, enabled, rates.heart_rate));
+  static struct Manner {
+    u32 running, enabled, rate;
+    u8 use;
+  } known;
+  if (known.running != running || known.enabled != enabled || known.rate != rates.heart_rate)
+    known = {running, enabled, rates.heart_rate, heart_rate_use(running, enabled, rates.heart_rate)};
+  if (!(enabled & kHeartRateRests)) count(last_heart_rate, known.use);
   const bool is_skin_measured = rates.skin == 8 && enabled & running & 1 << 10;
   if (!(enabled & kSkinRests) && rates.skin) count(last_skin, is_skin_measured ? kSkinContact : kNothing);
   note_light(samples);

@@ -33,7 +33,7 @@ u8 current_key(u8 group) {
 u32 optical_alg_stop(optical_alg_desc* algorithm) {
   const u32 result = hw_arbiter_release(algorithm);
   if (algorithm->stop) algorithm->stop();
-  algorithm->state = kAlgorithmIdle;
+  optical_alg_set_state(*algorithm, kAlgorithmIdle);
   accel_svc_request_stop(algorithm->alg_id);
   return result;
 }
@@ -63,7 +63,7 @@ void optical_alg_switch_begin(u32* flags) {
   if (disabled) optical_alg_stop(disabled);
   bool changes = false;
   if (enabled) {
-    enabled->state = kAlgorithmPending;
+    optical_alg_set_state(*enabled, kAlgorithmPending);
     changes = hw_arbiter_pattern_update(enabled, current_key(wanted.group));
   }
   client_level_vote(wanted.group == kFerraneGroup ? kFerraneLevel : kHeartRateLevel,
@@ -106,7 +106,7 @@ u32 optical_alg_override_start(u8 group, u8 key, u8 alg_id, u8 value) {
   optical_alg_mode_find(group, &mode, key);
   const auto run = [](optical_alg_desc& algorithm) {
     if (algorithm.start) algorithm.start();
-    algorithm.state = kAlgorithmRuns;
+    optical_alg_set_state(algorithm, kAlgorithmRuns);
     overridden |= 1u << algorithm.alg_id;
   };
   for (optical_alg_desc* companion : optical_algs(group, kCompanionList)) {

@@ -108,11 +108,12 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
 }  // namespace
 
 bool algorithms_want_motion() {
+  bool wants = false;
   for (u8 group = 0; group < kOpticalGroups; ++group)
-    for (const optical_alg_desc* algorithm : optical_algs(group, kPrimaryList))
-      if (algorithm->state == kAlgorithmRuns && hw_arbiter_rate2(group, algorithm->requests, true))
-        return true;
-  return false;
+    for_each_running(group, kPrimaryList, [&](const optical_alg_desc& algorithm) {
+      wants = wants || hw_arbiter_rate2(group, algorithm.requests, true);
+    });
+  return wants;
 }
 
 void hw_arbiter_run_lists(OpticalFrame* frame) {
@@ -128,8 +129,9 @@ void hw_arbiter_run_lists(OpticalFrame* frame) {
   for (const u8 group : {kFerraneGroup, kHeartRateGroup, kVandrelGroup}) {
     primary_ran[group] = false;
     for (u8 list = 0; list < kOpticalLists; ++list)
-      for (optical_alg_desc* algorithm : optical_algs(group, list))
-        if (algorithm->state == kAlgorithmRuns) run(group, *algorithm, *frame, sequence_rate);
+      for_each_running(group, list, [&](optical_alg_desc& algorithm) {
+        run(group, algorithm, *frame, sequence_rate);
+      });
   }
   frame->sample_section.number = number;
   ++frames_since_start;

@@ -114,9 +114,10 @@ u32 build_samples(const OrvaneFrame& measured, u32 status, OpticalFrame& frame) 
 }
 // Whether a running algorithm lacks something that it has asked for, which the pattern in force does not measure.
 bool is_missing_something(u8 group) {
-  return std::ranges::any_of(optical_algs(group, kPrimaryList), [](const optical_alg_desc* algorithm) {
-    return algorithm->state == kAlgorithmRuns && algorithm->requests & ~hw_arbiter_in_force.requests;
-  });
+  u64 requests = 0;
+  for_each_running(group, kPrimaryList,
+                   [&](const optical_alg_desc& algorithm) { requests |= algorithm.requests; });
+  return requests & ~hw_arbiter_in_force.requests;
 }
 
 // They change with the requests, not with each frame.

@@ -116,6 +116,8 @@ u32 find_in_any_form(u64 requests) {
 }
 
 u32 rate(u32 group, u64 requests, bool flag, u32 first) {
+  constexpr u32 kRates = 0x1FF;
+  if (!(requests >> first & kRates)) return 0;
   const auto has = [&](u32 bit) { return requests >> (first + bit) & 1; };
   const bool is_heart = group == 0, is_skin = group == 1, is_vandrel = group == 2;
   if ((has(4) && is_heart) || (has(8) && is_heart && flag) || (has(7) && is_vandrel)) return 256;
