@@ -115,7 +115,6 @@ class UPBlock : public PropertyOwner {
   // Interrupts of the pipe
   virtual u32 int_mask() const { return 0; }  // bits of its status that the block serves
   virtual void int_handler(u32 /*status*/, u32 /*frame*/) {}
-  virtual void frame_done(u32 /*frame*/) {}
 
   virtual u32 read_status() { return 0; }  // a checksum of what the block has made, while it is held
 

@@ -67,7 +67,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   GXVStatus program_frame(const SwapRequest& request, bool is_passthrough) override;
   bool is_ready(ActiveRegion& region) override;
   GXVStatus program_active_region(const ActiveRegion& region) override;
-  void frame_done(u32 frame) override;
+  void frame_done(u32 frame);
   void release_parked(u32 swap_id);  // that swap is on the glass
   // Adds up what it reads for a line of the panel, or begins anew. That is the same in all frames.
   void accumulate_stats(std::span<const float, 129> record, float* first, float* second,

@@ -8,7 +8,8 @@
 template <typename... Values>
 void trace(u32 code, Values... values) {
   static_assert(sizeof...(values) <= 4);
-  _ksq_kdebug_record(code, sizeof...(values), static_cast<u64>(values)...);
+  if (_ksq_kdebug_is_kept) [[unlikely]]
+    _ksq_kdebug_record(code, sizeof...(values), static_cast<u64>(values)...);
 }
 
 class TracedScope {
@@ -18,7 +19,10 @@ class TracedScope {
       : end_code_(begin_code + 1), count_(sizeof...(values)), values_{static_cast<u64>(values)...} {
     trace(begin_code, values...);
   }
-  ~TracedScope() { _ksq_kdebug_record(end_code_, count_, values_[0], values_[1], values_[2], values_[3]); }
+  ~TracedScope() {
+    if (_ksq_kdebug_is_kept) [[unlikely]]
+      _ksq_kdebug_record(end_code_, count_, values_[0], values_[1], values_[2], values_[3]);
+  }
   TracedScope(const TracedScope&) = delete;
 
  private:

@@ -38,7 +38,7 @@ GXVStatus GXVSimpleReporter::set(std::span<const Value> values) {
     place = std::find_if(place, known.end(), [&](const Value& each) { return each.id == id; });
     if (place == known.end()) place = std::ranges::find(known, id, &Value::id);
     if (place == known.end()) return GXV_INVALID;
-    place->value = value;
+    place++->value = value;
   }
   return GXV_OK;
 }

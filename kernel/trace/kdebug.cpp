@@ -88,6 +88,7 @@ KSQ_status KdebugDevice::make_own_ring() {
   ring.events = static_cast<KdebugEvent*>(memory);
   ring.clear();
   filter = passes_all;
+  _ksq_kdebug_is_kept = true;
   return KSQ_ST_OK;
 }
 
@@ -184,6 +185,7 @@ void KdebugDevice::take_ring(u64 address) {
     const InterruptsOff whole;
     ring.events = static_cast<KdebugEvent*>(memory.address);
     ring.read = ring.write = 0;
+    _ksq_kdebug_is_kept = true;
   }
   memory.replace(ring_mapping);
   host_is_up_to_date();
@@ -244,11 +246,12 @@ void _ksq_kdebug_set_default_filter() { device.lost_events_id = kKdebugLostEvent
 void _ksq_kdebug_alloc_local_ring() {
   device.local_capacity = KSQ_kdebug_settings.local_capacity;
   device.local_ring = static_cast<KdebugEvent*>(std::calloc(device.local_capacity, sizeof(KdebugEvent)));
+  _ksq_kdebug_is_kept = true;
 }
 
 const KdebugEvent* _ksq_kdebug_record(u32 debug_id, u32 count, u64 first, u64 second, u64 third, u64 fourth,
                                       u64) {
-  if (!device.ring.events && !device.local_ring) return nullptr;  // what most calls come to
+  if (!_ksq_kdebug_is_kept) return nullptr;  // what most calls come to
   const u64 given[] = {first, second, third, fourth};
   KdebugEvent event{.id = debug_id,
                     .thread = static_cast<u32>(reinterpret_cast<u64>(_ksq_current_threads[0]))};

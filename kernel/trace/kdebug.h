@@ -21,6 +21,9 @@ void KSQ_kdebug_set_time_type();
 void _ksq_kdebug_alloc_local_ring();    // for events while the host has no ring
 void _ksq_kdebug_set_default_filter();  // events that were lost leave a marker
 
+// Whether anybody keeps events: who has many need not put them together in vain.
+inline bool _ksq_kdebug_is_kept = false;
+
 // From any context. The event written, or null when it was dropped. It has room for four arguments; some callers give
 // a fifth.
 const KdebugEvent* _ksq_kdebug_record(u32 debug_id, u32 count, u64 first = 0, u64 second = 0, u64 third = 0,

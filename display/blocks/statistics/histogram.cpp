@@ -73,19 +73,24 @@ void UPBlock_CDFD_v1::get_histogram(PictureHistogram& histogram) const {
       histogram.bins[i][colour] = stream.read<FigureRegister<0>>(kBins[colour] + 4 * i).word & 0xFF'FFFF;
 }
 
-// For every picture, so each bin is added as it is read.
+// For every picture, so it reads no more than it must: above the brightest pixel all bins are empty.
 std::array<u64, 3> UPBlock_CDFD_v1::weigh(const std::array<u32, PictureHistogram::kBins>& light) const {
   constexpr u64 kDistance = kBins[1] - kBins[0];
   static_assert(kBins[2] - kBins[1] == kDistance);
+  constexpr u32 kAtOnce = 4;
   u64 red = 0, green = 0, blue = 0;  // and not the result, which lies in memory
+  u32 missing = 3 * pipe.width * pipe.height;
   u64 bin = Registers(stream.window()).base + kBins[0];
-#pragma GCC unroll 8
-  for (const u32 each : light) {
-    red += u64{each} * (read_register32(bin) & 0xFF'FFFF);
-    green += u64{each} * (read_register32(bin + kDistance) & 0xFF'FFFF);
-    blue += u64{each} * (read_register32(bin + 2 * kDistance) & 0xFF'FFFF);
-    bin += sizeof(u32);
-  }
+  const auto count = [&](u64 colour) { return read_register32(bin + colour * kDistance) & 0xFF'FFFF; };
+  for (u32 first = 0; missing && first < light.size(); first += kAtOnce)
+#pragma GCC unroll 4
+    for (u32 i = first; i < first + kAtOnce; ++i, bin += sizeof(u32)) {
+      const u32 reds = count(0), greens = count(1), blues = count(2);
+      red += u64{light[i]} * reds;
+      green += u64{light[i]} * greens;
+      blue += u64{light[i]} * blues;
+      missing -= reds + greens + blues;
+    }
   return {red, green, blue};
 }
 

@@ -36,4 +36,23 @@ TEST(PictureHistogram, IsCountedWhileItIsWanted) {
   EXPECT_EQ(histogram->bins[7][1], 5u);
   EXPECT_TRUE(histogram->is_before_panel);
 }
+
+// Each read of a register is a trip over the bus.
+TEST(PictureHistogram, IsWeighedUpToTheBrightestPixel) {
+  constexpr u32 kRedBins = 0x86000, kBlueBins = 0x86800, kAbove = 100;
+  NativePipe pipe;
+  pipe.width = pipe.height = 10;
+  GXV::UPBlock_CDFD_v1 block(pipe);
+  std::array<u32, GXV::PictureHistogram::kBins> light;
+  for (u32 i = 0; i < light.size(); ++i) light[i] = 1000 * i;
+  pipe.registers.set(kRedBins, 0xFF00'0000 + 100);
+  pipe.registers.set(kGreenBins + 4 * 2, 99);
+  pipe.registers.set(kGreenBins + 4 * 21, 1);
+  pipe.registers.set(kBlueBins + 4 * 20, 100);
+  pipe.registers.set(kRedBins + 4 * kAbove, 1);  // nobody looks there
+  EXPECT_EQ(block.weigh(light), (std::array<u64, 3>{0, 99 * 2000 + 21000, 100 * 20000}));
+
+  pipe.registers.set(kRedBins, 99);  // now one is missing
+  EXPECT_EQ(block.weigh(light)[0], 1000 * kAbove);
+}
 }  // namespace

@@ -28,13 +28,8 @@ void PictureLevel::accumulate_subframe_stats(u32 frame, const PanelLight& light,
   constexpr u32 kStatistics = 1 << 19;
   if (const u64 end = __atomic_exchange_n(&window_end_, 0, __ATOMIC_RELAXED)) add_window(end, light.nits);
   if (std::exchange(frame_, frame) != frame && (is_wanted || reporter)) measure();
-  const GXVSimpleReporter::Value values[] = {
-      {report_id("GEXPORED"), colours_[0]},   {report_id("GEXPOGRN"), colours_[1]},
-      {report_id("GEXPOBLC"), colours_[2]},   {report_id("GEXPOFCC"), frames_},
-      {report_id("GEXPOAPL"), thousandths_},  {report_id("GEXPOAPS"), sum_},
-      {report_id("GEXPOAPC"), changes_},      {report_id("GEXPONIT"), nits_},
-      {report_id("GEXPOBLU"), light.updates}, {report_id("GEXPOBLF"), lit_frames_}};
-  if (reporter) static_cast<void>(reporter->set(values));
+  figures_[kUpdates].value = light.updates;
+  if (reporter) static_cast<void>(reporter->set(figures_));
   pipe_.stream.write_direct(Served{kStatistics});
 }
 
@@ -46,10 +41,10 @@ void PictureLevel::add_window(u64 end, u32 nits) {
   const u64 frames =
       frame_period_ ? (end - start + (frame_period_ - 1) / 2) / frame_period_ : u64{end != start};
   const auto brightness = block_.get_stats();
-  for (u32 i = 0; i < colours_.size(); ++i) colours_[i] += frames * brightness[i];
-  frames_ += frames;
-  nits_ += frames * nits;
-  if (nits) lit_frames_ += frames;
+  for (u32 i = 0; i < brightness.size(); ++i) figures_[kRed + i].value += frames * brightness[i];
+  figures_[kFrames].value += frames;
+  figures_[kNits].value += frames * nits;
+  if (nits) figures_[kLitFrames].value += frames;
 }
 
 void PictureLevel::measure() {
@@ -59,9 +54,9 @@ void PictureLevel::measure() {
   for (u32 i = 0; i < light.size(); ++i) sum += shares_[i] * static_cast<double>(light[i]);
   const double level = pixels ? sum / UPBlock_CDFD_v1::kLightOne / static_cast<double>(pixels) : 0;
   if (std::exchange(level_, level) == level) return;
-  thousandths_ = static_cast<u64>(level * 1000);
-  sum_ += thousandths_;
-  ++changes_;
+  figures_[kThousandths].value = static_cast<u64>(level * 1000);
+  figures_[kThousandthsSum].value += figures_[kThousandths].value;
+  ++figures_[kChanges].value;
 }
 
 }  // namespace GXV

@@ -25,6 +25,20 @@ class PictureLevel {
   double level() const { return level_; }  // of the last picture; 1: it is white
 
  private:
+  // What is reported, summed over all frames on the glass unless it says otherwise.
+  enum Figure {
+    kRed,
+    kGreen,
+    kBlue,
+    kFrames,
+    kThousandths,     // of the last picture's level
+    kThousandthsSum,  // over its changes
+    kChanges,
+    kNits,            // of the panel
+    kUpdates,         // of its light
+    kLitFrames
+  };
+
   void add_window(u64 end, u32 nits);
   void measure();
 
@@ -37,10 +51,11 @@ class PictureLevel {
   u32 frame_ = ~0u;                        // measured last
   double level_ = 0;
 
-  std::array<u64, 3> colours_{};  // how bright each was, summed over all frames on the glass
-  u64 frames_ = 0, lit_frames_ = 0;
-  u64 nits_ = 0;                                 // of the panel, summed likewise
-  u64 thousandths_ = 0, sum_ = 0, changes_ = 0;  // of the level
+  GXVSimpleReporter::Value figures_[10]{
+      {report_id("GEXPORED"), 0}, {report_id("GEXPOGRN"), 0}, {report_id("GEXPOBLC"), 0},
+      {report_id("GEXPOFCC"), 0}, {report_id("GEXPOAPL"), 0}, {report_id("GEXPOAPS"), 0},
+      {report_id("GEXPOAPC"), 0}, {report_id("GEXPONIT"), 0}, {report_id("GEXPOBLU"), 0},
+      {report_id("GEXPOBLF"), 0}};
 };
 
 }  // namespace GXV

@@ -149,7 +149,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   std::array<UPInterruptEventSource, 5> interrupts_;
   UPInterruptEventSource load_calibrations_;
   u32 changed_calibrations_ = 0;  // bits of kCalibrations; changed atomically
-  u32 muted_interrupts_ = 0;
+  u32 block_interrupts_ = 0, muted_interrupts_ = 0;
   bool interrupts_enabled_ = false;
   u32 pending_interrupts_ = 0;              // changed atomically
   u64 frame_start_ = 0, last_capture_ = 0;  // ticks; the latter of a frame that stays for a while

@@ -1,6 +1,14 @@
 #include "host/display/machine.h"
 #include "tools/run_image/work/work.h"
 
+namespace {
+// Its statistics take longest when there is something of each brightness.
+void paint_all_colours(const host::Surface& surface) {
+  for (u32 y = 0; y < surface.description.height; ++y)
+    for (u32 x = 0; x < surface.description.width; ++x) surface.pixel(x, y) = 0xFF00'0000 | x % 256 * 0x1'0101;
+}
+}  // namespace
+
 void count_display() {
   host::DisplayMachine machine;
   host::DisplayDriver& driver = machine.driver;
@@ -14,9 +22,14 @@ void count_display() {
   };
   show(3);
   Costs costs("dispfw");
-  constexpr u32 kFrames = 50;
-  const soc::Effort before = soc::effort();
-  show(kFrames);
-  costs.add("a frame", soc::effort() - before, kFrames);
+  const auto count = [&](const char* what) {
+    constexpr u32 kFrames = 50;
+    const soc::Effort before = soc::effort();
+    show(kFrames);
+    costs.add(what, soc::effort() - before, kFrames);
+  };
+  count("a black frame");
+  for (const host::Surface& surface : surfaces) paint_all_colours(surface);
+  count("a frame of all colours");
   costs.add_seconds("a second with the same picture", machine);
 }
