@@ -2,6 +2,7 @@
 #pragma once
 #include <algorithm>
 #include <cstring>
+#include <type_traits>
 
 #include "common/types.h"
 
@@ -14,6 +15,8 @@ struct [[gnu::packed]] Patch {
   // The loader may have filled a shorter record than the reader expects: the rest reads zero.
   template <typename Result = Value>
   Result read() const {
+    if constexpr (std::is_same_v<Result, Value>)
+      if (length >= sizeof(Value)) return value;
     Result result{};
     std::memcpy(&result, &value, std::min<std::size_t>(length, sizeof result));
     return result;

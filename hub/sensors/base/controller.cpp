@@ -56,6 +56,7 @@ SensorClient* SensorController::claim(Client identity) {
   if (!identity) return nullptr;
   const auto free = std::ranges::find_if_not(clients, &SensorClient::is_used);
   if (free == clients.end()) return nullptr;
+  ever_used_ = std::max(ever_used_, static_cast<u32>(free - clients.begin()) + 1);
   free->identity = identity;
   return &*free;
 }
@@ -89,7 +90,7 @@ u32 SensorController::requestOf(Client identity, u32 property) const {
 
 u32 SensorController::clientMinimum(u32 property, bool only_streaming) const {
   u32 smallest = 0;
-  for (const SensorClient& client : clients)
+  for (const SensorClient& client : known_clients())
     if (client.is_used() && client.is_active && (client.interval || !only_streaming))
       smallest = smallest_but_0(smallest, client.get(property));
   return smallest;
@@ -117,7 +118,7 @@ u32 SensorController::latency() {
 // Clients without a wish take no part; if there are no others, samples come as often as somebody wants them.
 u32 SensorController::latency_of_clients() {
   u32 smallest = 0;
-  for (const SensorClient& client : clients)
+  for (const SensorClient& client : known_clients())
     if (client.is_streaming() && client.is_active && client.latency)
       smallest = smallest_but_0(smallest, std::max(client.interval, client.latency));
   return smallest ? smallest : clientMinimum(SensorClient::kInterval, true);
@@ -130,7 +131,8 @@ u32 SensorController::patience_of(const SensorClient& client) const {
   return std::max(client.patience(), sleeps ? kSleepersPatience : 0);
 }
 SensorClient& SensorController::least_patient() const {
-  return *std::ranges::min_element(clients, {}, [this](const SensorClient& each) { return patience_of(each); });
+  return *std::ranges::min_element(known_clients(), {},
+                                   [this](const SensorClient& each) { return patience_of(each); });
 }
 u32 SensorController::patience() const {
   return test_mode == SensorTestMode::off ? patience_of(least_patient()) : 0;
@@ -142,14 +144,14 @@ u32 SensorController::modeRequest() { return clientMinimum(SensorClient::kMode, 
 
 void SensorController::sensorIntervalChanged(u32 interval) {
   earliest_due_ = kUnknown;
-  for (SensorClient& client : clients)
+  for (SensorClient& client : known_clients())
     if (client.is_streaming()) client.follow(interval);
 }
 
 bool SensorController::isDue(u64 time, bool force) {
   if (force) return true;
   if (earliest_due_ == kUnknown)
-    for (const SensorClient& client : clients)
+    for (const SensorClient& client : known_clients())
       if (client.is_streaming()) earliest_due_ = std::min(earliest_due_, client.next_due);
   return earliest_due_ != kUnknown && earliest_due_ <= time;
 }
@@ -171,7 +173,7 @@ void SensorController::deliver(std::span<SensorReport> reports, bool force, u32 
   if (!isDue(time, force)) return;
   add_noise(reports);
   const Delivery delivery;
-  for (SensorClient& client : clients) {
+  for (SensorClient& client : known_clients()) {
     if (!client.is_used() || !(force || client.interval) || !takes(client, time, force, report_flags))
       continue;
     if (!force) {

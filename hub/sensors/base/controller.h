@@ -117,10 +117,13 @@ class SensorController {
   SensorClient* claim(Client identity);  // also a new one; null if there is no room
   static constexpr u64 kUnknown = ~0ull;
 
+  // Without the records at the end that nobody has needed yet. There is always one, which may be free.
+  std::span<SensorClient> known_clients() const { return clients.first(ever_used_); }
   void add_noise(std::span<SensorReport> reports) const;
   bool takes(const SensorClient& client, u64 time, bool force, u32 report_flags) const;
 
   u64 earliest_due_ = kUnknown;
+  u32 ever_used_ = 1;
 };
 
 // For chips whose mode 2 is the usual one.
