@@ -3,6 +3,8 @@
 #include <sha2.h>
 
 #include <algorithm>
+#include <bit>
+#include <cstring>
 
 #ifdef __aarch64__
 #include <arm_neon.h>
@@ -68,6 +70,7 @@ void Sha256::add(std::span<const u8> bytes) {
 
 // A bit that is 1, zeros, and the number of bits before them.
 Sha256::Digest Sha256::finish() {
+  static_assert(std::endian::native == std::endian::little);
   constexpr std::size_t kPlaceOfSize = kBlock - sizeof(u64);
   std::size_t at = size_ % kBlock;
   block_[at++] = 0x80;
@@ -76,11 +79,11 @@ Sha256::Digest Sha256::finish() {
     close_block();
     at = 0;
   }
-  std::fill(block_.begin() + at, block_.end(), 0);
-  for (std::size_t i = 0; i < sizeof(u64); ++i) block_[kBlock - 1 - i] = static_cast<u8>(8 * size_ >> 8 * i);
+  std::fill(block_.begin() + at, block_.begin() + kPlaceOfSize, 0);
+  const u64 bits = __builtin_bswap64(8 * size_);
+  std::memcpy(&block_[kPlaceOfSize], &bits, sizeof bits);
   close_block();
-  Digest digest;
-  for (std::size_t i = 0; i < digest.size(); ++i)
-    digest[i] = static_cast<u8>(state_[i / 4] >> (24 - 8 * (i % 4)));
-  return digest;
+  State words;
+  std::ranges::transform(state_, words.begin(), [](u32 word) { return __builtin_bswap32(word); });
+  return std::bit_cast<Digest>(words);
 }
