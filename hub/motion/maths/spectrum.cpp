@@ -46,24 +46,29 @@ constexpr auto kBlackman = [] {
 constexpr Complex operator+(Complex a, Complex b) { return {a.re + b.re, a.im + b.im}; }
 constexpr Complex operator-(Complex a, Complex b) { return {a.re - b.re, a.im - b.im}; }
 
+// With a span that the compiler knows, it turns several numbers at once.
+template <u32 span>
+void turn_groups(std::array<Complex, kHalf>& z) {
+  for (u32 g = 0; g < kHalf / (2 * span); ++g) {
+    Complex* const group = &z[2 * span * g];
+    const auto [c, s] = kGroupTurns[g];
+    for (u32 j = 0; j < span; ++j) {
+      const Complex a = group[j], b = group[j + span];
+      const Complex turned = {c * b.re + s * b.im, c * b.im - s * b.re};
+      group[j] = a + turned;
+      group[j + span] = a - turned;
+    }
+  }
+  if constexpr (span > 1) turn_groups<span / 2>(z);
+}
+
 void transform_pairs(std::array<Complex, kHalf>& z) {
   for (u32 k = 0; k < kHalf / 2; ++k) {
     const Complex a = z[k], b = z[k + kHalf / 2];
     z[k] = a + b;
     z[k + kHalf / 2] = a - b;
   }
-  for (u32 span = kHalf / 4; span; span /= 2) {
-    Complex* group = z.data();
-    for (u32 g = 0; g < kHalf / (2 * span); ++g, group += 2 * span) {
-      const auto [c, s] = kGroupTurns[g];
-      for (u32 j = 0; j < span; ++j) {
-        const Complex a = group[j], b = group[j + span];
-        const Complex turned = {c * b.re + s * b.im, c * b.im - s * b.re};
-        group[j] = a + turned;
-        group[j + span] = a - turned;
-      }
-    }
-  }
+  turn_groups<kHalf / 4>(z);
   for (u32 i = 0; i < kHalf; ++i)
     if (const u32 r = kReversed[i]; r > i) std::swap(z[i], z[r]);
 }
