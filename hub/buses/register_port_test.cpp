@@ -231,6 +231,12 @@ TEST_F(SpiTest, EncodesWholeWordsAndDecodesWhatCameForReads) {
   std::array<u16, 3> result;
   controller.decodeResults(channel, sequence, received, std::as_writable_bytes(std::span(result)));
   EXPECT_EQ(result, (std::array<u16, 3>{0xA1A2, 0xB1B2, 0xC1C2}));
+
+  const Item fifo[] = {read_bytes(22)};
+  const u32 entries[] = {0x10001, 2, 0xFFFF0003, 4, 5, 6, 7, 0x80008, 9, 10, 0x7000B};
+  std::array<u16, 12> read{};
+  controller.decodeResults(channel, fifo, entries, std::as_writable_bytes(std::span(read)));
+  EXPECT_EQ(read, (std::array<u16, 12>{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 0}));
   delete channel.state;
 }
 

@@ -15,6 +15,19 @@ u32 count_words(const HMXSequenceItem& item, u32 unit) {
     default: HMX_assert_fail(item.opcode);
   }
 }
+
+// The lower half of each word. Whole FIFOs come by here, so it takes four at a time.
+void copy_halves(std::span<const u32> words, std::byte* to) {
+  using Four = u32 [[gnu::vector_size(16)]];
+  using Halves = u16 [[gnu::vector_size(8)]];
+  for (; words.size() >= 4; words = words.subspan(4), to += sizeof(Halves)) {
+    Four four;
+    std::memcpy(&four, words.data(), sizeof four);
+    const Halves halves = __builtin_convertvector(four, Halves);
+    std::memcpy(to, &halves, sizeof halves);
+  }
+  for (u32 i = 0; i < words.size(); ++i) std::memcpy(&to[2 * i], &words[i], 2);
+}
 }  // namespace
 
 void SPISCMController::configureBus(HMXBusChannel& channel, const HMXBusSetup* setup) {
@@ -76,10 +89,10 @@ void SPISCMController::decodeResults(const HMXBusChannel& channel, HMXSequence s
     if (item.opcode == HMXSequenceItem::kRead) {
       const u32 units = item.length / unit;
       if (result.size() < u64{units} * unit) HMX_assert_fail(result.size());
-      const auto copy = [&](auto size) {
-        for (u32 i = 0; i < units; ++i) std::memcpy(&result[i * size], &words[i], size);
-      };
-      unit == 2 ? copy(std::integral_constant<u32, 2>()) : copy(unit);  // 2: whole FIFOs come by here
+      if (unit == 2)
+        copy_halves(words.first(units), result.data());
+      else
+        for (u32 i = 0; i < units; ++i) std::memcpy(&result[i * unit], &words[i], unit);
       result = result.subspan(u64{units} * unit);
     }
     words = words.subspan(count);
