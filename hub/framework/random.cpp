@@ -11,7 +11,7 @@
 
 namespace {
 constexpr u32 kPoolSize = 128;
-u8 pool[kPoolSize];
+u8 pool[kPoolSize + sizeof(u64) - 1];  // with room to read the last bytes as a whole number
 u32 used = kPoolSize;
 _ksq_lock pool_lock;
 
@@ -39,10 +39,10 @@ u64 HMX_random_bytes(u32 count) {
     ignore(_ksq_prng_read(&_ksq_prng_device, KSQ_RANDOM_READ, pool, &length));
     used = 0;
   }
-  u64 bytes = 0;
-  std::memcpy(&bytes, pool + used, count);
+  u64 bytes;
+  std::memcpy(&bytes, pool + used, sizeof bytes);
   used += count;
-  return bytes;
+  return bytes & ~u64{0} >> 8 * (sizeof bytes - count);
 }
 
 u32 HMX_random_uniform(u32 bound) {
