@@ -150,6 +150,11 @@ void tell_of_unknown_session(u32 event, u16 id) {
     default: return RHUNE_ERROR("UpdSubrate| ses_id unknown: %d", id);
   }
 }
+
+constexpr u8 kLastGeneralizedKind = 5;
+constexpr bool is_for_generalized(u32 event) {
+  return event == kSubrateChanged || event == kApplicationPayload;
+}
 void tell_of_missing_job(u32 event, u16 ticket) {
   switch (event) {
     case kRangeResult: return RHUNE_ERROR("RngRsltEvt|No job matches ticket id: %d", ticket);
@@ -216,7 +221,7 @@ IoStatus VelkoBEVRhuneSupervisor::take_session_event(u32 id, const RhunePacketRe
       return publish(HostReportKind::arrival_time_data, ticket, RecordPart<64>(record)), IoStatus::ok;
     default: break;
   }
-  if (!task->owner) {
+  if (!task->owner || (is_for_generalized(id) && task->owner->request.kind > kLastGeneralizedKind)) {
     tell_of_missing_job(id, ticket);
     return IoStatus::not_found;
   }

@@ -189,6 +189,55 @@ TEST_F(RangingWords, TheHostHearsWhatTheRadioSays) {
   }
 }
 
+// With other jobs both are errors.
+TEST_F(RangingWords, GeneralizedJobsHaveAPayloadAndARate) {
+  constexpr u8 kAdvertised = 14;
+  const auto begin = [&](const Words& request) {
+    EXPECT_EQ(ask(0x21, request), IoStatus::ok);
+    EXPECT_EQ(ask(0x22, filled({7, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}, 29)), IoStatus::ok);
+    EXPECT_EQ(ranging.advertise(false, 9, kAdvertised), IoStatus::ok);
+    heard();
+    reports();
+  };
+  // Of the session with the number 0; the record has 16 bytes more before it.
+  const auto say = [&](u8 what, u16 id, u8 status, const Words& more) {
+    const Words body = filled(number(id, 4) + Words{status, 0, 0, 0, 22} + more, 132);
+    EXPECT_EQ(ask(0x3D, Words{what} + body), IoStatus::ok);
+    return filled(Words(16) + Words(body.begin(), body.begin() + 112), 128);
+  };
+  const auto report = [](const Words& words) { return Messages{filled(words, 143)}; };
+
+  Words request = request_of(0, 22, 0x25);
+  put(request, 8, {1, kAdvertised});
+  begin(request);
+  const Words payload = say(1, 0xC214, 0, {1, 2, 3});
+  EXPECT_EQ(reports(), report(Words{238, 0, 0, 0, 7, 0} + payload));
+
+  EXPECT_EQ(ask(0x2F, {7, 0, 3}), IoStatus::aborted) << "it has measured nothing";
+  say(1, 0xC201, 0, {});
+  say(1, 0xC206, 0, Words(10) + number(300, 2));  // milliseconds from one to the next
+  EXPECT_EQ(ask(0x2F, {7, 0, 3}), IoStatus::ok);
+  EXPECT_EQ(heard(), (Messages{{0x29, 0x40, 0, 0, 0, 0, 3}}));
+  EXPECT_EQ(ask(0x2F, {7, 0, 4}), IoStatus::busy);
+  reports();
+  const Words changed = say(1, 0xC029, 0, {0, 0, 3});
+  EXPECT_EQ(reports(), report(Words{242, 0, 0, 0, 7, 0, 0x2C, 1, 3, 0, 0, 0, 0, 0} + changed));
+  EXPECT_EQ(ask(0x2F, {7, 0, 3}), IoStatus::ok);
+  EXPECT_EQ(heard(), Messages{}) << "that is what it has";
+  say(0, 0x8029, 0x42, {});
+  EXPECT_EQ(reports(), report({242, 0, 0, 0, 7, 0, 0x2C, 1, 3, 1, 0x42, 0, 0, 0}));
+
+  begin(request_of(103, 24, 0x40));
+  for (const u16 id : {0xC214, 0xC029}) {
+    say(1, id, 0, {});
+    const Words error =
+        Words{225, 0, 0, 0, 6, 0, 0, 0} + number(id & 0x3FFF, 8) + number(0xFFFF'FFFF'E000'02F0, 8);
+    const Messages said = reports();
+    ASSERT_EQ(said.size(), 1u);
+    EXPECT_EQ(Words(said[0].begin(), said[0].begin() + error.size()), error);
+  }
+}
+
 TEST_F(RangingWords, TheHostHearsOfItsJobs) {
   const Words ones(8, 0xFF);
   const auto event = [&](u8 what, u8 reason) {
