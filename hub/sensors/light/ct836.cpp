@@ -104,7 +104,9 @@ void Ct836::wakeHint() {
 void Ct836::end_burst() {
   constexpr u64 kLength = 1'000'000;
   is_in_burst_ = false;
-  if (burst_start_ && sample_time_ >= burst_start_ + kLength) ignore(request(kOff));
+  if (!burst_start_ || sample_time_ < burst_start_ + kLength) return;
+  burst_start_ = 0;
+  ignore(request(kOff));  // unless somebody listens now
 }
 
 // Readings.

@@ -37,7 +37,8 @@ class Ct836 final : public AmbientLight {
   bool handleData() override;
   u32 currentInterval() override { return interval_; }
   IoStatus applyCalibration(Bytes record) override;
-  IoStatus enable(u32 on) override { return on & 1 ? IoStatus::ok : request(kOff); }
+  // Nobody listens any more. A burst goes on: it is for somebody who doesn't yet.
+  IoStatus enable(u32 on) override { return on & 1 || burst_start_ ? IoStatus::ok : request(kOff); }
   IoStatus setInterval(u32 interval) override;
   void applyGain() override {}  // kGain does that
   void wakeHint() override;
@@ -73,7 +74,7 @@ class Ct836 final : public AmbientLight {
   u8 gain_ = 1, gain_register_ = 1, period_code_ = 0;
   u8 mode_ = kOff;
   bool is_on_ = false, is_in_burst_ = false;
-  u64 burst_start_ = 0;
+  u64 burst_start_ = 0;  // 0: there is none, or it is over
   u32 interval_ = 0;  // microseconds
   u32 crosstalk_mode_ = 0;
 

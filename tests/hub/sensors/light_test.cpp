@@ -4,6 +4,8 @@
 
 #include "common/reader.h"
 #include "host/hub/machine.h"
+#include "hub/motion/gesture/gesture.h"
+#include "hub/motion/gesture/protocol.h"
 #include "hub/sensors/samples.h"
 
 namespace {
@@ -98,6 +100,21 @@ TEST_F(Light, StopsAndStartsOnceItsChipAnswersAgain) {
   chip.answers = true;
   EXPECT_EQ(light.set(kReportInterval, kUsualInterval), IoStatus::ok);
   EXPECT_EQ(settle(), 300);
+}
+
+TEST_F(Light, IsMeasuredForASecondWhenSomebodyIsAboutToLook) {
+  EXPECT_EQ(light.set(kReportInterval, u16{0}), IoStatus::ok);
+  host::HubService& gestures = machine.driver.service("gesture");
+  const auto tell = [&](const auto& command) {
+    EXPECT_EQ(gestures.command(kGestureCommand, bytes_of(command)).status, IoStatus::ok);
+  };
+  tell(ControlGestures{.control = ControlGestures::kMayWake, .option = 1});
+  std::vector<soc::Time> samples;
+  chip.on_sample = [&](soc::Time time) { samples.push_back(time); };
+  tell(ScheduleGesture{.state = static_cast<u8>(GestureState::held), .after = 0});
+  session.run_for(3 * soc::kSecond);
+  ASSERT_FALSE(samples.empty());
+  EXPECT_NEAR(static_cast<double>(samples.back() - samples.front()) / soc::kSecond, 1, 0.1);
 }
 
 // The sensor lies under the display.
