@@ -42,7 +42,7 @@ void resume(const KelsundClient& client) {
   is_after_restart = true;
   const KelsundState state = saved.is_valid ? saved.state : kKelsundReady;
   if (state >= kKelsundStarts && state != kKelsundEnds) {
-    kls_start(0);  // what was saved tells how far
+    ignore(kls_start(false));  // what was saved tells how far
     return;
   }
   saved.is_valid = false;
@@ -58,7 +58,7 @@ void kls_reinit(const KelsundClient& client) {
   kls_registers.touch_all();
   kls_registers.set(kKelsundRunBit, 0);
   kls_apply_calibration();
-  if (kls_shadow_flush()) return;
+  if (!kls_shadow_flush()) return;
   if (cause != kFirstStart) return resume(client);
   kls_stream_update();
   client.reset();
@@ -84,7 +84,7 @@ void finish_start(KelsundStatus status, const KelsundClient& client) {
   client.started();
   const bool was_valid = std::exchange(saved.is_valid, false);
   const bool was_running = was_valid && (saved.state == kKelsundStartsToRun || saved.state == kKelsundRuns);
-  if (runs || was_running) kls_enter_run();
+  if (runs || was_running) ignore(kls_enter_run());
 }
 
 void finish_run(const KelsundClient& client) {
@@ -93,13 +93,13 @@ void finish_run(const KelsundClient& client) {
   kls_line_set(kKelsundLineC, false);
   kls_state = kKelsundStreams;
   watch(false);
-  if (ends) kls_stop();
+  if (ends) ignore(kls_stop());
   deliver(client);
 }
 }  // namespace
 
 void kls_stream_update() {
-  if (!kelsund_is_manual && !kelsund_holds_link) kls_link_enable(kls_state != kKelsundReady);
+  if (!kelsund_is_manual && !kelsund_holds_link) ignore(kls_link_enable(kls_state != kKelsundReady));
 }
 
 void kls_stream_restart() {
@@ -109,37 +109,37 @@ void kls_stream_restart() {
   kls_pulse_reset();
 }
 
-u32 kls_start(u32 run) {
-  if (kls_state > kKelsundReady) return 0;
-  if (kls_state != kKelsundReady) return 1;
-  kls_state = run ? kKelsundStartsToRun : kKelsundStarts;
+CommStatus kls_start(bool runs) {
+  if (kls_state > kKelsundReady) return CommStatus::ok;
+  if (kls_state != kKelsundReady) return CommStatus::failed;
+  kls_state = runs ? kKelsundStartsToRun : kKelsundStarts;
   kls_stream_update();
   kls_line_set(kKelsundLineD, true);
-  kls_reg_write(kKelsundRunBit, 1);
+  ignore(kls_reg_write(kKelsundRunBit, 1));
   watch(true);
-  return 0;
+  return CommStatus::ok;
 }
 
-u32 kls_stop() {
-  if (kls_state == kKelsundReady) return 0;
-  if (kls_state != kKelsundStreams) return 1;
-  kls_reg_write(kKelsundRunBit, 0);
+CommStatus kls_stop() {
+  if (kls_state == kKelsundReady) return CommStatus::ok;
+  if (kls_state != kKelsundStreams) return CommStatus::failed;
+  ignore(kls_reg_write(kKelsundRunBit, 0));
   kls_state = kKelsundReady;
   kls_line_set(kKelsundLineD, false);
   kls_stream_update();
-  return 0;
+  return CommStatus::ok;
 }
 
-u32 kls_enter_run() {
-  if (kls_state == kKelsundRuns) return 0;
-  if (kls_state != kKelsundStreams) return 1;
-  kls_reg_write(kKelsundTrigger, 0);
-  kls_reg_write(kKelsundTrigger, 1);
+CommStatus kls_enter_run() {
+  if (kls_state == kKelsundRuns) return CommStatus::ok;
+  if (kls_state != kKelsundStreams) return CommStatus::failed;
+  ignore(kls_reg_write(kKelsundTrigger, 0));
+  ignore(kls_reg_write(kKelsundTrigger, 1));
   kls_line_set(kKelsundLineC, true);
   kls_line_set(kKelsundLineA, true);
   kls_state = kKelsundRuns;
   watch(true);
-  return 0;
+  return CommStatus::ok;
 }
 
 bool kls_is_active() {

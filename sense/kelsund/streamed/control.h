@@ -2,6 +2,7 @@
 #pragma once
 #include "common/types.h"
 #include "sense/kelsund/streamed/protocol.h"
+#include "sense/platform/comm_status.h"
 
 enum KelsundState : u32 {
   kKelsundHalted,
@@ -22,10 +23,10 @@ extern bool kelsund_holds_link;  // it stays on
 // The optical front end's: a chip that has stopped proves itself before it is set up.
 extern u8 kelsund_checks_start;
 
-// 0: done or so already, 1: not now.
-u32 kls_start(u32 run);
-u32 kls_stop();
-u32 kls_enter_run();
+// They succeed also if it is so already.
+CommStatus kls_start(bool runs);
+CommStatus kls_stop();
+CommStatus kls_enter_run();
 bool kls_is_active();
 
 void kls_stream_update();

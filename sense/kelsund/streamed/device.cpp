@@ -74,7 +74,7 @@ IoStatus set_mode(const u8& wanted) {
   if (const auto answer = kelsund_mode.request(wanted)) return *answer;
   if (wanted == kStream) {
     client_level_vote(kKelsundLevel, kBusyLevel);
-    kls_start(1);
+    ignore(kls_start(true));
   } else if (kls_state == kKelsundRuns) {
     kls_state = kKelsundEnds;
   }
@@ -87,18 +87,18 @@ IoStatus set_manual(const u8& on) {
   if (on) {
     kelsund_is_manual = true;
     kls_wdg_set(0);
-    return done(kls_link_enable(1));
+    return done(kls_link_enable(true));
   }
   if (kls_state != kKelsundReady) return IoStatus::error;
   kelsund_is_manual = false;
-  kls_shadow_flush();
-  return done(kls_link_enable(0));
+  ignore(kls_shadow_flush());
+  return done(kls_link_enable(false));
 }
 
 IoStatus hold_link(const u8& on) {
   if (kelsund_is_manual) return IoStatus::bad_argument;
   if (std::exchange(kelsund_holds_link, on != 0) == (on != 0)) return IoStatus::ok;
-  if (on) return comm_status_to_hid_status(kls_link_enable(1));
+  if (on) return comm_status_to_hid_status(kls_link_enable(true));
   kls_stream_update();
   return IoStatus::ok;
 }
@@ -120,20 +120,20 @@ union MarkRegister {
 };
 Pair marks() {
   u16 word = 0;
-  if (kls_state >= kKelsundStreams) kls_reg_read(&word, kKelsundMarks.address, 1);
+  if (kls_state >= kKelsundStreams) ignore(kls_reg_read(&word, kKelsundMarks.address, 1));
   const MarkRegister marks{word};
   return {static_cast<u8>(+marks.first), static_cast<u8>(+marks.second)};
 }
-u32 kls_set_reg0f(const Marks& wanted) {
-  constexpr u32 kWrongState = 4, kKept = 0x80E0;
-  if (kls_state < kKelsundStreams) return kWrongState;
+CommStatus kls_set_reg0f(const Marks& wanted) {
+  constexpr u32 kKept = 0x80E0;
+  if (kls_state < kKelsundStreams) return CommStatus::wrong_state;
   MarkRegister marks{kls_registers.get(kKelsundMarks) & kKept};
   marks.first = wanted.first != 0;
   marks.second = wanted.second != 0;
   marks.first_length = wanted.first_length;
   marks.second_length = wanted.second_length;
-  kls_reg_write(kKelsundMarks, marks.word);
-  return 0;
+  ignore(kls_reg_write(kKelsundMarks, marks.word));
+  return CommStatus::ok;
 }
 constexpr u8 kLongestMark = 31;
 IoStatus mark(const Marks& wanted) {
@@ -145,7 +145,7 @@ IoStatus mark(const Marks& wanted) {
     return IoStatus::not_ready;
   if (kelsund_is_manual) return IoStatus::bad_argument;
   if (kls_state != kKelsundRuns) return IoStatus::not_ready;
-  if (const u32 result = kls_set_reg0f(wanted)) return comm_status_to_hid_status(result);
+  if (const CommStatus result = kls_set_reg0f(wanted); !result) return comm_status_to_hid_status(result);
   const u64 now = timebase_now_32k();
   kelsund_windows[0].mark(first, first_length, now);
   kelsund_windows[1].mark(second, second_length, now);
@@ -186,7 +186,7 @@ IoStatus lend_clock(const u8& on) {
 }
 u16 sync_period = kUsualSyncPeriod;
 IoStatus set_sync_period(const u16& period) {
-  if (!period || kls_clock_set_period(period)) return IoStatus::bad_argument;
+  if (!period || !kls_clock_set_period(period)) return IoStatus::bad_argument;
   sync_period = period;
   return IoStatus::ok;
 }
@@ -197,7 +197,7 @@ IoStatus range(Writer&) { return IoStatus::bad_argument; }
 IoStatus set_range(const u8& wanted) {
   constexpr u8 kLargest = 4;
   if (!kls_is_active() || wanted > kLargest) return IoStatus::bad_argument;
-  if (!kelsund_is_manual) kls_reg_write(kKelsundRange, wanted);
+  if (!kelsund_is_manual) ignore(kls_reg_write(kKelsundRange, wanted));
   return IoStatus::ok;
 }
 
@@ -218,7 +218,7 @@ u8 streams() {
 }
 IoStatus stream(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
-  return done(on ? kls_start(0) : kls_stop());
+  return done(on ? kls_start(false) : kls_stop());
 }
 
 u8 channels() {
@@ -237,9 +237,9 @@ IoStatus switch_channel(const ChannelSwitch& wanted) {
   const auto [channel, on, level] = wanted;
   if (channel >= kKelsundChannels.width || on > 1 || level > 1) return IoStatus::bad_argument;
   const u32 bit = 1u << channel, others = kls_registers.get(kKelsundChannels) & ~bit;
-  kls_reg_write(kelsund_channel_off(channel), !on);
-  kls_reg_write(kKelsundChannels, on && level ? others | bit : others);
-  if (channel == 1) kls_reg_write(kKelsundChannelPair, on ? 3 : 0);
+  ignore(kls_reg_write(kelsund_channel_off(channel), !on));
+  ignore(kls_reg_write(kKelsundChannels, on && level ? others | bit : others));
+  if (channel == 1) ignore(kls_reg_write(kKelsundChannelPair, on ? 3 : 0));
   return IoStatus::ok;
 }
 
@@ -259,9 +259,8 @@ IoStatus write_registers(std::span<const u8> data) {
 ReadBack read_back;
 IoStatus read_registers(const RegisterRange& range) {
   if (range.count > kChipRegisters) return IoStatus::bad_argument;
-  return done(read_back.append(range.count, [&](std::span<u16> to) {
-    return ok_if(!kls_reg_read(to.data(), range.first, range.count));
-  }));
+  return done(read_back.append(
+      range.count, [&](std::span<u16> to) { return kls_reg_read(to.data(), range.first, range.count); }));
 }
 
 IoStatus refuse_always(std::span<const u8>) { return IoStatus::bad_argument; }
@@ -300,7 +299,7 @@ void kelsund_properties_apply() {
   static bool is_applied;
   if (std::exchange(is_applied, true)) return;
   kls_stream_update();
-  kls_gpio44_set(1);
+  ignore(kls_gpio44_set(true));
 }
 
 constexpr hid_device kDevice{.requests = {kRows, &kKelsundRequests},

@@ -5,22 +5,25 @@
 
 bool kls_line_is_held[kKelsundLines];
 
-u32 kls_line_drive(KelsundLine line, bool level) {
+CommStatus kls_line_drive(KelsundLine line, bool level) {
   constexpr u32 kOwnFunction = 268;
   const auto [pin, kind] = kelsund_lines[line];
-  const auto drive = [&, pin = pin] { return always_on_pins.set_level(pin, level) != KSQ_ST_OK; };
+  const auto drive = [&, pin = pin] { return ok_if(always_on_pins.set_level(pin, level) == KSQ_ST_OK); };
+  const auto configure = [&, pin = pin](u32 function) {
+    return ok_if(always_on_pins.configure(pin, function, nullptr) == KSQ_ST_OK);
+  };
   switch (kind) {
     case KelsundLineUse::driven: return drive();
     case KelsundLineUse::configured_and_driven:
-      return always_on_pins.configure(pin, KSQ_PIN_OUTPUT, nullptr) != KSQ_ST_OK || drive();
-    case KelsundLineUse::own_function:
-      return always_on_pins.configure(pin, level ? kOwnFunction : 0, nullptr) != KSQ_ST_OK;
-    default: return 1;
+      if (const CommStatus result = configure(KSQ_PIN_OUTPUT); !result) return result;
+      return drive();
+    case KelsundLineUse::own_function: return configure(level ? kOwnFunction : 0);
+    default: return CommStatus::failed;
   }
 }
 
 void kls_line_set(KelsundLine line, bool level) {
-  if (!kls_line_is_held[line]) kls_line_drive(line, level);
+  if (!kls_line_is_held[line]) ignore(kls_line_drive(line, level));
 }
 
 bool kls_line_get(KelsundLine line) {
@@ -30,14 +33,14 @@ bool kls_line_get(KelsundLine line) {
   return kind != KelsundLineUse::unused && always_on_pins.get_level(pin, &level) == KSQ_ST_OK && level;
 }
 
-bool kls_gpio44_set(u32 level) {
+CommStatus kls_gpio44_set(bool level) {
   constexpr u32 kResetPin = 44;
-  return always_on_pins.set_level(kResetPin, level) != KSQ_ST_OK;
+  return ok_if(always_on_pins.set_level(kResetPin, level) == KSQ_ST_OK);
 }
 
 void kls_pulse_reset() {
   constexpr u64 kTicks = 31;
-  kls_gpio44_set(0);
+  ignore(kls_gpio44_set(false));
   _ksq_delay_ticks(kTicks);
-  kls_gpio44_set(1);
+  ignore(kls_gpio44_set(true));
 }

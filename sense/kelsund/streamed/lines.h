@@ -1,6 +1,6 @@
 // The pins that go to the kelsund chip besides its bus. The host may take one over.
 #pragma once
-#include "common/types.h"
+#include "sense/platform/comm_status.h"
 
 enum KelsundLine : u32 {
   kKelsundLineE,
@@ -17,10 +17,10 @@ struct KelsundLineUse {
 };
 extern const KelsundLineUse kelsund_lines[kKelsundLines];  // the watch model's
 
-void kls_line_set(KelsundLine line, bool level);   // unless the host holds it
-u32 kls_line_drive(KelsundLine line, bool level);  // whoever holds it; 1: it has no driver
+void kls_line_set(KelsundLine line, bool level);          // unless the host holds it
+CommStatus kls_line_drive(KelsundLine line, bool level);  // whoever holds it; not all have a driver
 bool kls_line_get(KelsundLine line);
 extern bool kls_line_is_held[kKelsundLines];
 
-bool kls_gpio44_set(u32 level);  // 0 keeps the chip in its reset; true: it has failed
+CommStatus kls_gpio44_set(bool level);  // low keeps the chip in its reset
 void kls_pulse_reset();

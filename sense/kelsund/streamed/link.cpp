@@ -100,20 +100,20 @@ bool kls_ep_attach() {
          wqn_comm_ep_attach(kCoprocessorDevice, kls_rx_handler, kls_ep_ready) == 0;
 }
 
-u32 kls_link_enable(u32 on) {
-  const auto is_done = [on] { return is_enabled == bool(on) && (on || !is_late); };
-  if (is_done()) return 0;  // the watchdog asks in an interrupt
+CommStatus kls_link_enable(bool on) {
+  const auto is_done = [on] { return is_enabled == on && (on || !is_late); };
+  if (is_done()) return CommStatus::ok;  // the watchdog asks in an interrupt
   const LockGuard guard(switching);
-  if (is_done()) return 0;
+  if (is_done()) return CommStatus::ok;
   if (on) {
-    if (!switch_on()) return 1;
+    if (!switch_on()) return CommStatus::failed;
   } else {
     if (is_enabled) kls_send(kKelsundStream, 0);
     is_late = false;
     coprocessor_release();
   }
   is_enabled = on;
-  return 0;
+  return CommStatus::ok;
 }
 bool kls_link_is_enabled() { return is_enabled; }
 
@@ -135,7 +135,7 @@ void kls_frame_await(KelsundFrame* frame) {
   for (;;) {
     ignore(KSQ_queue_remove(&frames, frame));
     if (frame->is_held != kLinkIsReady) return;
-    if (is_late) kls_link_enable(1);
+    if (is_late) ignore(kls_link_enable(true));
   }
 }
 void kls_queue_drain() {

@@ -2,11 +2,11 @@
 // to the chip, and fetches its frames.
 #pragma once
 #include "sense/kelsund/streamed/protocol.h"
+#include "sense/platform/comm_status.h"
 
 bool kls_ep_attach();
 
-// 1: nobody had it on, or it does not get ready.
-u32 kls_link_enable(u32 on);
+CommStatus kls_link_enable(bool on);  // which fails while the other coprocessor does not get ready
 bool kls_link_is_enabled();
 
 // Sends the list and waits for the chip's answer, which stands at the same places. False: they have not understood each

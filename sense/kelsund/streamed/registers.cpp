@@ -22,12 +22,12 @@ constexpr ChipField kTrimBit{0, 0xB2, 3, 1}, kFirst{0, 0xC0, 0, 6}, kSecond{0, 0
     kThird{0, 0x10, 0, 6}, kFourth{0, 0x10, 8, 6};
 constexpr u32 kRegisterCount = 256;
 
-u32 exchange(u32 words) {
-  if (kls_exchange(words)) return 0;
+CommStatus exchange(u32 words) {
+  if (kls_exchange(words)) return CommStatus::ok;
   kelsund_count(kKelsundBadChecksums);
   kls_queue_drain();
   kls_stream_restart();
-  return 1;
+  return CommStatus::failed;
 }
 }  // namespace
 
@@ -43,13 +43,13 @@ void kls_apply_calibration() {
   kls_registers.set(kFourth, kelsund_trim.fourth);
 }
 
-u32 kls_shadow_flush() {
-  if (!kls_registers.has_changes()) return 0;
+CommStatus kls_shadow_flush() {
+  if (!kls_registers.has_changes()) return CommStatus::ok;
   const auto list = kls_registers.write_changes(kls_command_words());
   return exchange(static_cast<u32>(list.size()));
 }
 
-u32 kls_reg_write(const ChipField& field, u32 value) {
+CommStatus kls_reg_write(const ChipField& field, u32 value) {
   kls_registers.note(field, value);
   const auto list = kls_command_words();
   list[0] = chip_command(kWriteRegisters, field.address);
@@ -57,19 +57,19 @@ u32 kls_reg_write(const ChipField& field, u32 value) {
   return exchange(2);
 }
 
-u32 kls_reg_read(u16* to, u32 address, u32 count) {
+CommStatus kls_reg_read(u16* to, u32 address, u32 count) {
   const auto list = kls_command_words();
-  if (!count || address + count > kRegisterCount) return 1;
+  if (!count || address + count > kRegisterCount) return CommStatus::bad_argument;
   for (u32 done = 0; done < count; done += kLongestBurst)
     list[done + done / kLongestBurst] =
         chip_command(kReadRegisters, address + done, std::min(count - done, kLongestBurst));
-  if (exchange(burst_words(count))) return 1;
+  if (const CommStatus result = exchange(burst_words(count)); !result) return result;
   for (u32 i = 0; i < count; ++i) to[i] = kls_result_words()[1 + i + i / kLongestBurst];
-  return 0;
+  return CommStatus::ok;
 }
 
-u32 kls_block_write(u32 address, const u16* from, u32 count) {
+CommStatus kls_block_write(u32 address, const u16* from, u32 count) {
   const auto list = kls_command_words();
-  if (!count || burst_words(count) > list.size()) return 1;
+  if (!count || burst_words(count) > list.size()) return CommStatus::bad_argument;
   return exchange(list_registers(list.data(), address, {from, count}));
 }

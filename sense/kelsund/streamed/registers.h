@@ -1,6 +1,7 @@
 // The registers of the kelsund chip. Changes are collected and go out together; some go out at once.
 #pragma once
 #include "sense/front_ends/chip_registers.h"
+#include "sense/platform/comm_status.h"
 
 constexpr ChipField kKelsundChannels{0, 0x02, 0, 3}, kKelsundRunBit{0, 0x02, 15, 1},
     kKelsundFast{0, 0x03, 0, 1}, kKelsundRange{0, 0x06, 0, 3}, kKelsundMode{0, 0x09, 0, 1},
@@ -18,7 +19,8 @@ struct KelsundTrim {
 extern KelsundTrim kelsund_trim;
 void kls_apply_calibration();
 
-u32 kls_shadow_flush();  // all changes; 1: the chip has not understood
-u32 kls_reg_write(const ChipField& field, u32 value);
-u32 kls_reg_read(u16* to, u32 address, u32 count);
-u32 kls_block_write(u32 address, const u16* values, u32 count);
+// A chip that has not understood starts anew, and is told everything again.
+CommStatus kls_shadow_flush();  // all changes
+CommStatus kls_reg_write(const ChipField& field, u32 value);
+CommStatus kls_reg_read(u16* to, u32 address, u32 count);
+CommStatus kls_block_write(u32 address, const u16* values, u32 count);

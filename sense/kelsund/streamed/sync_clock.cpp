@@ -31,15 +31,15 @@ union Control {
 
 void kls_clock_init() {
   if (KSQ_dev_map_registers(&clock_block) != KSQ_ST_OK) return;
-  kls_clock_set_period(kUsualSyncPeriod);
+  ignore(kls_clock_set_period(kUsualSyncPeriod));
   modify<Phase>(clock_block, [](Phase& phase) { phase.ticks = 0; });
   modify<HalfPeriod>(clock_block, [](HalfPeriod& half) { half.ticks = kUsualSyncPeriod / 2 - 1; });
 }
 
-u32 kls_clock_set_period(u32 period) {
-  if (!clock_block.rdi_mapped) return 1;
+CommStatus kls_clock_set_period(u32 period) {
+  if (!clock_block.rdi_mapped) return CommStatus::unsupported;
   modify<Period>(clock_block, [period](Period& all) { all.ticks = period; });
-  return 0;
+  return CommStatus::ok;
 }
 
 void kls_clock_enable(u32 on) {

@@ -15,8 +15,6 @@ u8 quolla_state;
 QuollaSetUp quolla_set_up;
 
 namespace {
-enum Result : u32 { kDone = 0, kUnknownSlot = 1, kNotPermitted = 4 };
-
 // What the front end was told; the host may change the set-up behind it.
 struct Measuring {
   char sequence[kQuollaPositions], measurements[kQuollaPatterns][kQuollaItems];
@@ -42,15 +40,15 @@ void open() {
 }
 
 // Each item gets the photodiodes of its slot.
-u32 commit() {
+CommStatus commit() {
   const auto patterns = std::span(quolla_set_up.patterns).first(quolla_set_up.pattern_count);
   for (QuollaPattern& pattern : patterns)
     for (QuollaItem& item : std::span(pattern.items).first(pattern.count)) {
       const u32 slot = item.measurement - kFirstQuollaMeasurement;
-      if (slot >= quolla_set_up.slot_count) return kUnknownSlot;
+      if (slot >= quolla_set_up.slot_count) return CommStatus::failed;
       item.photodiodes = quolla_set_up.slots[slot].photodiodes;
     }
-  return kDone;
+  return CommStatus::ok;
 }
 
 // The front end can't be told of a sequence that is empty or names an empty pattern.
@@ -100,11 +98,11 @@ void prepare() {
   }
 }
 
-u32 measure() {
-  if (quolla_state == kQuollaOpen || is_streaming()) return kNotPermitted;
-  if (!can_be_measured()) return kUnknownSlot;
+CommStatus measure() {
+  if (quolla_state == kQuollaOpen || is_streaming()) return CommStatus::wrong_state;
+  if (!can_be_measured()) return CommStatus::failed;
   prepare();
-  return kDone;
+  return CommStatus::ok;
 }
 
 u32 quolla_configure(optical_alg_requirement* needs, u8) {
@@ -126,17 +124,17 @@ bool start() { return optical_alg_register(kHeartRateGroup, kPrimaryList, &quoll
 
 START(quolla, start);
 
-u32 te_quolla_state_set(u32 state) {
-  if (state == quolla_state) return kDone;
+CommStatus te_quolla_state_set(u32 state) {
+  if (state == quolla_state) return CommStatus::ok;
   if (state >= kQuollaStates) KSQ_abort("te_quolla_state_set unknown state %d", state);
-  if (state == kQuollaOpen && quolla_state == kQuollaMeasures) return kNotPermitted;
-  const u32 result = state == kQuollaMeasures      ? measure()
-                     : quolla_state == kQuollaOpen ? commit()
-                                                   : u32{kDone};
-  if (result) return result;
+  if (state == kQuollaOpen && quolla_state == kQuollaMeasures) return CommStatus::wrong_state;
+  const CommStatus result = state == kQuollaMeasures      ? measure()
+                            : quolla_state == kQuollaOpen ? commit()
+                                                          : CommStatus::ok;
+  if (!result) return result;
   if (state == kQuollaOpen) open();
   quolla_state = static_cast<u8>(state);
-  return kDone;
+  return CommStatus::ok;
 }
 
 void te_quolla_get_optical_measurement(void* out, u32 measurement) {

@@ -1,12 +1,12 @@
 // A measurement that the host describes: slots of the front end with their lights and photodiodes, patterns of them, and
 // the order in which these are measured. The host edits it while it is open; closing it checks it.
 #pragma once
+#include "sense/platform/comm_status.h"
 #include "sense/variants/first_generation/optical/scan_patterns.h"
 
 enum QuollaState : u32 { kQuollaIdle, kQuollaOpen, kQuollaMeasures, kQuollaStates = 4 };
 extern u8 quolla_state;
-// 0: done, 1: it refers to what is not there, 4: not now.
-u32 te_quolla_state_set(u32 state);
+CommStatus te_quolla_state_set(u32 state);  // fails if it refers to what is not there
 
 #pragma pack(push, 1)
 struct QuollaSlot {

@@ -19,7 +19,7 @@ IoStatus set_mode(const u8& key) {
   if (key != kQuolla && heart_rate_mode() != kQuolla) return heart_rate_set_mode(key);
   if (quolla_state == kQuollaOpen) return IoStatus::not_permitted;
   const u32 before = quolla_state, state = key == kQuolla ? kQuollaMeasures : kQuollaIdle;
-  if (const u32 result = te_quolla_state_set(state)) return comm_status_to_hid_status(result);
+  if (const CommStatus result = te_quolla_state_set(state); !result) return comm_status_to_hid_status(result);
   const IoStatus status = heart_rate_set_mode(key);
   if (status != IoStatus::ok) quolla_state = static_cast<u8>(before);
   return status;

@@ -19,8 +19,8 @@ bool start() {
   constexpr wdg_config kWatchdog{.limit = 20,
                                  .expired = [](u32) { bexite_pri.note_silence(); },
                                  .name = {'b', 'e', 'x', 'i', '_', 'p', 'r', 'i'}};
-  bexite_pri_line103_set(0);
-  bexite_pri_kick(1);
+  ignore(bexite_pri_line103_set(0));
+  ignore(bexite_pri_kick(1));
   if (!sequencer.table || !bexite_pri.start(wdg_register(&kWatchdog)) ||
       !KSQ_thread_create("bc_optical", serve, nullptr, nullptr, 4096, 5))
     KSQ_abort("[optical]: bexite_pri initialization failure");
@@ -33,7 +33,7 @@ START(front_end, start);
 // What the optical core asks for
 
 void front_end_switch_on() {
-  bexite_pri_reset_line_set(1, 1);
+  ignore(bexite_pri_reset_line_set(1, 1));
   bexite_pri.switch_on();
 }
 FrontEndState front_end_state() {

@@ -29,19 +29,20 @@ void copy_configuration() {
     const u32 mode = bexite_regs.get(kBexiteMode[i]);
     resource.mode = static_cast<u8>(i ? !mode : mode);
     u8 side_mode;
-    if (!bexite_pri_get_side_mode(i, &side_mode)) resource.side_mode = side_mode;
+    if (bexite_pri_get_side_mode(i, &side_mode) == CommStatus::ok) resource.side_mode = side_mode;
     for (const bool is_second : {false, true}) kinds[i][is_second] = kind_of(i, is_second);
   }
   for (u32 half = 0; half < 3; ++half) {
     for (u32 i = 0; i < std::size(bexite_record.channels); ++i)
-      bexite_pri_get_channel_field(i, half, &bexite_record.channels[i][half]);
-    for (u32 i = 0; i < kBexitePairs; ++i) bexite_pri_get_pair_field(i, half, &bexite_record.pairs[i][half]);
+      ignore(bexite_pri_get_channel_field(i, half, &bexite_record.channels[i][half]));
+    for (u32 i = 0; i < kBexitePairs; ++i)
+      ignore(bexite_pri_get_pair_field(i, half, &bexite_record.pairs[i][half]));
   }
   for (u32 i = 0; i < std::size(bexite_record.selectors); ++i)
-    bexite_pri_get_field(i, &bexite_record.selectors[i]);
+    ignore(bexite_pri_get_field(i, &bexite_record.selectors[i]));
   for (u32 i = 0; i < std::size(bexite_record.gains); ++i)
-    bexite_pri_get_gain_field(i, &bexite_record.gains[i]);
-  for (u32 i = 0; i < kBexiteSelectors; ++i) bexite_pri_get_ext_bit(&bexite_record.marks[i], i);
+    ignore(bexite_pri_get_gain_field(i, &bexite_record.gains[i]));
+  for (u32 i = 0; i < kBexiteSelectors; ++i) ignore(bexite_pri_get_ext_bit(&bexite_record.marks[i], i));
 }
 
 // What does not apply to a sample keeps its previous value.

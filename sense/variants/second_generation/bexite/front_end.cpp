@@ -145,9 +145,9 @@ void BexiteFrontEnd::change() {
 void BexiteFrontEnd::power_cycle() {
   constexpr u64 kOffTime = 31;  // microseconds
   state_ = kReset;
-  bexite_pri_reset_line_set(0, 0);
+  ignore(bexite_pri_reset_line_set(0, 0));
   _ksq_delay_ticks(_ksq_timer_us_to_ticks(kOffTime));
-  bexite_pri_reset_line_set(0, 1);
+  ignore(bexite_pri_reset_line_set(0, 1));
   bexite_pri_frame_parse(nullptr, true);
 }
 
@@ -190,8 +190,8 @@ void BexiteFrontEnd::configure() {
   static_assert(kWindow[0] == 21 && kWindow[1] == 12 && kWindow[12] == 100 && kWindow[127] == 0x7FFF);
   if (is_direct) {
     bexite_regs.load_defaults();
-    bexite_pri_set_slot_count(0, 6, false);
-    bexite_pri_set_slot_count(1, 2);
+    ignore(bexite_pri_set_slot_count(0, 6, false));
+    ignore(bexite_pri_set_slot_count(1, 2));
     std::ranges::fill(wants_light_, false);
   }
   bexite_regs.touch_all();
@@ -267,8 +267,8 @@ void BexiteFrontEnd::follow(const BexiteFrame& frame) {
 void BexiteFrontEnd::take(const BexiteFrame& frame) {
   if (!frames_.is_sound(frame.words)) return ignore(checked(false));
   if (has_strobe) {
-    bexite_pri_strobe_set(1);
-    bexite_pri_strobe_set(0);
+    ignore(bexite_pri_strobe_set(1));
+    ignore(bexite_pri_strobe_set(0));
   }
   if (state_ != kReset) {
     if (sends_raw_frames) send_raw(frame);

@@ -44,8 +44,8 @@ struct BexiteFrontEndTest : testing::Test {
     front_end.switch_on();
     board.run_for(50 * soc::kMillisecond);
     EXPECT_EQ(front_end.state(), BexiteFrontEnd::kIdle);
-    bexite_pri_set_period(0, 512);
-    bexite_pri_set_slot_count(0, 1);
+    ignore(bexite_pri_set_period(0, 512));
+    ignore(bexite_pri_set_slot_count(0, 1));
   }
   ~BexiteFrontEndTest() { board.end(front_end); }
   void measure() {

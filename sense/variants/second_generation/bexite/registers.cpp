@@ -18,19 +18,18 @@ constinit const std::array<ChipRegister, 56> kBexiteRegisters{{
 }};
 
 namespace {
-constexpr u32 kDone = 0, kRefused = 1;
 u16 values[kBexiteRegisters.size()];
 bool changed[kBexiteRegisters.size()];
 
-u32 set(bool exists, u32 resource, const ChipField& field, u32 value) {
-  if (!exists || value >> field.width) return kRefused;
+CommStatus set(bool exists, u32 resource, const ChipField& field, u32 value) {
+  if (!exists || value >> field.width) return CommStatus::bad_argument;
   bexite_regs.set(field, value);
   bexite_resource_changed[resource] = true;
-  return kDone;
+  return CommStatus::ok;
 }
-u32 get(bool exists, const ChipField& field, u8* value) {
+CommStatus get(bool exists, const ChipField& field, u8* value) {
   *value = exists ? static_cast<u8>(bexite_regs.get(field)) : u8{0};
-  return exists ? kDone : kRefused;
+  return exists ? CommStatus::ok : CommStatus::bad_argument;
 }
 
 // The second resource's channels follow the first one's slots.
@@ -39,7 +38,8 @@ void move_second_channels(u32 from, u32 to) {
   for (u32 i = 0; i < count; ++i) {
     const u32 slot = to > from ? count - 1 - i : i;  // none is overwritten before it has moved
     for (u32 half = 0; half < kBexiteHalves && from + slot < kBexiteChannels; ++half)
-      bexite_pri_set_channel_field(to + slot, half, bexite_regs.get(bexite_channel_field(from + slot, half)));
+      ignore(bexite_pri_set_channel_field(to + slot, half,
+                                          bexite_regs.get(bexite_channel_field(from + slot, half))));
   }
 }
 }  // namespace
@@ -47,12 +47,13 @@ void move_second_channels(u32 from, u32 to) {
 constinit ChipRegisters bexite_regs(kBexiteRegisters, values, changed);
 bool bexite_resource_changed[kBexiteResources];
 
-u32 bexite_pri_set_period(u32 resource, u32 period) {
-  return resource < kBexiteResources ? set(true, resource, kBexitePeriod[resource], period) : kRefused;
+CommStatus bexite_pri_set_period(u32 resource, u32 period) {
+  return resource < kBexiteResources ? set(true, resource, kBexitePeriod[resource], period)
+                                     : CommStatus::bad_argument;
 }
 
-u32 bexite_pri_set_mode_preset(u32 resource, u32 mode) {
-  if (resource >= kBexiteResources || mode > 1) return kRefused;
+CommStatus bexite_pri_set_mode_preset(u32 resource, u32 mode) {
+  if (resource >= kBexiteResources || mode > 1) return CommStatus::bad_argument;
   if (resource == 0) return set(true, 0, kBexiteMode[0], mode);
   // The second resource's light is modulated in mode 1.
   constexpr ChipField kTiming = bexite_register(0xC4), kModulation{0, 0xBE, 9, 1};
@@ -64,59 +65,59 @@ u32 bexite_pri_set_mode_preset(u32 resource, u32 mode) {
   return set(true, 1, kBexiteMode[1], !mode);
 }
 
-u32 bexite_pri_set_slot_count(u32 resource, u32 count, bool moves_channels) {
-  if (resource >= kBexiteResources || count > kBexiteSlots[resource]) return kRefused;
+CommStatus bexite_pri_set_slot_count(u32 resource, u32 count, bool moves_channels) {
+  if (resource >= kBexiteResources || count > kBexiteSlots[resource]) return CommStatus::bad_argument;
   if (!resource && moves_channels) move_second_channels(bexite_regs.get(kBexiteSlotCount[0]), count);
   return set(true, resource, kBexiteSlotCount[resource], count);
 }
 
-u32 bexite_pri_set_slot_level0(u32 slot, u32 level) {
+CommStatus bexite_pri_set_slot_level0(u32 slot, u32 level) {
   return set(slot < kBexiteSlots[0], 0, bexite_slot_level(0, slot), level);
 }
-u32 bexite_pri_set_slot_level1(u32 slot, u32 level) {
+CommStatus bexite_pri_set_slot_level1(u32 slot, u32 level) {
   return set(slot < kBexiteSlots[1], 1, bexite_slot_level(1, slot), level);
 }
-u32 bexite_pri_set_selector_field(u32 slot, u32 selector) {
+CommStatus bexite_pri_set_selector_field(u32 slot, u32 selector) {
   return set(slot < kBexiteSlots[0], 0, bexite_selector_field(slot), selector);
 }
-u32 bexite_pri_set_gain_field(u32 slot, u32 value) {
+CommStatus bexite_pri_set_gain_field(u32 slot, u32 value) {
   return set(slot < kBexiteSlots[1], 1, bexite_gain_field(slot), value & 7);
 }
-u32 bexite_pri_set_pair_field(u32 slot, u32 half, u32 value) {
+CommStatus bexite_pri_set_pair_field(u32 slot, u32 half, u32 value) {
   constexpr u32 kLargest = 4;
   return set(slot < kBexitePairs && value <= kLargest, 0, bexite_pair_field(slot, half), value);
 }
-u32 bexite_pri_set_channel_field(u32 channel, u32 half, u32 value) {
-  if (channel >= kBexiteChannels) return kRefused;
+CommStatus bexite_pri_set_channel_field(u32 channel, u32 half, u32 value) {
+  if (channel >= kBexiteChannels) return CommStatus::bad_argument;
   bexite_regs.set(bexite_channel_field(channel, half), value);
-  return kDone;
+  return CommStatus::ok;
 }
 
-u32 bexite_pri_get_field(u32 slot, u8* selector) {
+CommStatus bexite_pri_get_field(u32 slot, u8* selector) {
   return get(slot < kBexiteSlots[0], bexite_selector_field(slot), selector);
 }
-u32 bexite_pri_get_gain_field(u32 slot, u8* value) {
+CommStatus bexite_pri_get_gain_field(u32 slot, u8* value) {
   return get(slot < kBexiteSlots[1], bexite_gain_field(slot), value);
 }
-u32 bexite_pri_get_pair_field(u32 slot, u32 half, u8* value) {
+CommStatus bexite_pri_get_pair_field(u32 slot, u32 half, u8* value) {
   return get(slot < kBexitePairs, bexite_pair_field(slot, half), value);
 }
-u32 bexite_pri_get_channel_field(u32 channel, u32 half, u8* value) {
+CommStatus bexite_pri_get_channel_field(u32 channel, u32 half, u8* value) {
   return get(channel < kBexiteChannels, bexite_channel_field(channel, half), value);
 }
-u32 bexite_pri_get_ext_bit(u8* mark, u32 selector) {
+CommStatus bexite_pri_get_ext_bit(u8* mark, u32 selector) {
   constexpr u8 kNone = 2;
-  const u32 result = get(selector < kBexiteSelectors, bexite_selector_mark(selector), mark);
-  if (result) *mark = kNone;
+  const CommStatus result = get(selector < kBexiteSelectors, bexite_selector_mark(selector), mark);
+  if (!result) *mark = kNone;
   return result;
 }
 
-u32 bexite_pri_get_side_mode(u32 resource, u8* samples) {
+CommStatus bexite_pri_get_side_mode(u32 resource, u8* samples) {
   constexpr ChipField kTests[][2] = {{{0, 0xC2, 8, 2}, {0, 0xC2, 0, 1}}, {{0, 0xC6, 0, 1}, {0, 0xC6, 8, 1}}};
   const u32 mode = resource < kBexiteResources ? bexite_regs.get(kBexiteMode[resource]) : 2;
-  if (mode > 1) return kRefused;
+  if (mode > 1) return CommStatus::bad_argument;
   *samples = bexite_regs.get(kTests[resource][mode]) ? 2 : 1;
-  return kDone;
+  return CommStatus::ok;
 }
 
 // Asked for with every frame, but it only looks when something has changed.

@@ -1,11 +1,12 @@
 // The registers of the optical front end. Two resources measure beside each other, with up to eight and four slots; in
 // each slot, two halves of the photodiodes see light.
 //
-// What is set here goes to the chip with the next flush. 0: done, 1: the value or its place does not exist.
+// What is set here goes to the chip with the next flush. It fails if the value or its place does not exist.
 #pragma once
 #include <array>
 
 #include "sense/front_ends/chip_registers.h"
+#include "sense/platform/comm_status.h"
 
 constexpr u32 kBexiteResources = 2, kBexiteHalves = 2;
 constexpr u32 kBexiteSlots[kBexiteResources] = {8, 4}, kBexiteChannels = 10, kBexitePairs = 8,
@@ -39,22 +40,22 @@ constexpr ChipField bexite_slot_level(u32 resource, u32 slot) {
   return {0, static_cast<u8>((resource ? 0xBB : 0xB7) + slot / 2), static_cast<u8>(8 * (slot % 2)), 8};
 }
 
-u32 bexite_pri_set_period(u32 resource, u32 period);  // in 1/32768 s
-u32 bexite_pri_set_mode_preset(u32 resource, u32 mode);
+CommStatus bexite_pri_set_period(u32 resource, u32 period);  // in 1/32768 s
+CommStatus bexite_pri_set_mode_preset(u32 resource, u32 mode);
 // The second resource's channels follow the first one's slots, unless the host sets them itself.
-u32 bexite_pri_set_slot_count(u32 resource, u32 count, bool moves_channels = true);
-u32 bexite_pri_set_slot_level0(u32 slot, u32 level);  // of the first resource's lamp
-u32 bexite_pri_set_slot_level1(u32 slot, u32 level);
-u32 bexite_pri_set_selector_field(u32 slot, u32 selector);  // the first resource's lamp itself
-u32 bexite_pri_set_gain_field(u32 slot, u32 value);         // the second one's
-u32 bexite_pri_set_pair_field(u32 slot, u32 half, u32 value);
-u32 bexite_pri_set_channel_field(u32 channel, u32 half, u32 value);  // the gain's code
+CommStatus bexite_pri_set_slot_count(u32 resource, u32 count, bool moves_channels = true);
+CommStatus bexite_pri_set_slot_level0(u32 slot, u32 level);  // of the first resource's lamp
+CommStatus bexite_pri_set_slot_level1(u32 slot, u32 level);
+CommStatus bexite_pri_set_selector_field(u32 slot, u32 selector);  // the first resource's lamp itself
+CommStatus bexite_pri_set_gain_field(u32 slot, u32 value);         // the second one's
+CommStatus bexite_pri_set_pair_field(u32 slot, u32 half, u32 value);
+CommStatus bexite_pri_set_channel_field(u32 channel, u32 half, u32 value);  // the gain's code
 
-u32 bexite_pri_get_field(u32 slot, u8* selector);
-u32 bexite_pri_get_gain_field(u32 slot, u8* value);
-u32 bexite_pri_get_pair_field(u32 slot, u32 half, u8* value);
-u32 bexite_pri_get_channel_field(u32 channel, u32 half, u8* value);
-u32 bexite_pri_get_ext_bit(u8* mark, u32 selector);
-u32 bexite_pri_get_side_mode(u32 resource, u8* samples);  // for each half of a slot
+CommStatus bexite_pri_get_field(u32 slot, u8* selector);
+CommStatus bexite_pri_get_gain_field(u32 slot, u8* value);
+CommStatus bexite_pri_get_pair_field(u32 slot, u32 half, u8* value);
+CommStatus bexite_pri_get_channel_field(u32 channel, u32 half, u8* value);
+CommStatus bexite_pri_get_ext_bit(u8* mark, u32 selector);
+CommStatus bexite_pri_get_side_mode(u32 resource, u8* samples);  // for each half of a slot
 
 bool bexite_pri_ext_needed();  // a slot of the first resource has a lamp that needs the external supply

@@ -16,14 +16,14 @@ TEST(BexiteRegisters, KeepTheSecondResourcesChannelsBehindTheFirstOnesSlots) {
     return channels;
   };
   const std::vector<u32> wanted{1, 2, 3, 4, 5, 6};
-  ASSERT_FALSE(bexite_pri_set_slot_count(1, 3));
-  for (u32 i = 0; i < wanted.size(); ++i) bexite_pri_set_channel_field(i / 2, i % 2, wanted[i]);
+  ASSERT_EQ(bexite_pri_set_slot_count(1, 3), CommStatus::ok);
+  for (u32 i = 0; i < wanted.size(); ++i) ignore(bexite_pri_set_channel_field(i / 2, i % 2, wanted[i]));
   for (const u32 count : {1u, 2u, 7u, 6u, 4u, 5u, 0u}) {
-    ASSERT_FALSE(bexite_pri_set_slot_count(0, count));
+    ASSERT_EQ(bexite_pri_set_slot_count(0, count), CommStatus::ok);
     EXPECT_EQ(second(), wanted) << count;
   }
-  EXPECT_TRUE(bexite_pri_set_slot_count(0, 9));
-  EXPECT_TRUE(bexite_pri_set_slot_count(1, 5));
+  EXPECT_EQ(bexite_pri_set_slot_count(0, 9), CommStatus::bad_argument);
+  EXPECT_EQ(bexite_pri_set_slot_count(1, 5), CommStatus::bad_argument);
 }
 
 TEST(BexiteRegisters, GoOutInRunsOfNeighbours) {
@@ -31,9 +31,9 @@ TEST(BexiteRegisters, GoOutInRunsOfNeighbours) {
   u16 list[100];
   bexite_regs.write_changes(list);
   EXPECT_TRUE(bexite_regs.write_changes(list).empty()) << "the chip has them";
-  bexite_pri_set_period(0, 0x80);
-  bexite_pri_set_period(1, 0x1234);
-  bexite_pri_set_slot_level0(1, 0xAB);
+  ignore(bexite_pri_set_period(0, 0x80));
+  ignore(bexite_pri_set_period(1, 0x1234));
+  ignore(bexite_pri_set_slot_level0(1, 0xAB));
   const auto words = bexite_regs.write_changes(list);
   EXPECT_EQ(std::vector(words.begin(), words.end()),
             (std::vector<u16>{0xB00C, 0x0080, 0x1234, 0xB704, 0xAB1D}));

@@ -29,7 +29,7 @@ IoStatus set_manual_mode(const u8& on) {
   }
   if (bexite_pri.state() != BexiteFrontEnd::kIdle) return IoStatus::error;
   for (u32 resource = 0; resource < kBexiteResources; ++resource)
-    bexite_pri_set_slot_count(resource, 0, false);
+    ignore(bexite_pri_set_slot_count(resource, 0, false));
   bexite_pri.is_direct = false;
   return done(bexite_pri.apply());
 }
@@ -83,13 +83,13 @@ IoStatus set_mode(const u8& mode) {
 }
 
 // Settings of which there are several, one after the other. What was right before the first mistake stays set.
-using Getter = u32 (*)(u32 place, u8* value);
-using Setter = u32 (*)(u32 place, u32 value);
+using Getter = CommStatus (*)(u32 place, u8* value);
+using Setter = CommStatus (*)(u32 place, u32 value);
 template <Getter getter, u32 count>
 IoStatus read_each(Writer& answer) {
   for (u32 place = 0; place < count; ++place) {
     u8 value;
-    if (getter(place, &value)) return IoStatus::error;
+    if (!getter(place, &value)) return IoStatus::error;
     answer.write(value);
   }
   return IoStatus::ok;
@@ -97,7 +97,7 @@ IoStatus read_each(Writer& answer) {
 template <Setter setter, std::size_t count>
 IoStatus write_each(const std::array<u8, count>& values) {
   for (u32 place = 0; place < count; ++place)
-    if (setter(place, values[place])) return IoStatus::error;
+    if (!setter(place, values[place])) return IoStatus::error;
   return IoStatus::ok;
 }
 template <Getter getter, Setter setter, u32 count>
@@ -106,28 +106,28 @@ constexpr HidRequest each(u8 id) {
 }
 
 template <u32 resource>
-u32 get_level(u32 slot, u8* level) {
+CommStatus get_level(u32 slot, u8* level) {
   *level = static_cast<u8>(bexite_regs.get(bexite_slot_level(resource, slot)));
-  return 0;
+  return CommStatus::ok;
 }
 // The first halves of all come before the second ones.
-template <u32 (*getter)(u32, u32, u8*), u32 count>
-u32 get_half(u32 place, u8* value) {
+template <CommStatus (*getter)(u32, u32, u8*), u32 count>
+CommStatus get_half(u32 place, u8* value) {
   return getter(place % count, place / count, value);
 }
-template <u32 (*setter)(u32, u32, u32), u32 count>
-u32 set_half(u32 place, u32 value) {
+template <CommStatus (*setter)(u32, u32, u32), u32 count>
+CommStatus set_half(u32 place, u32 value) {
   return setter(place % count, place / count, value);
 }
 // The number of slots comes before the lamp of each.
 template <u32 resource, Getter getter>
-u32 get_slots(u32 place, u8* value) {
+CommStatus get_slots(u32 place, u8* value) {
   if (place) return getter(place - 1, value);
   *value = static_cast<u8>(bexite_regs.get(kBexiteSlotCount[resource]));
-  return 0;
+  return CommStatus::ok;
 }
 template <u32 resource, Setter setter>
-u32 set_slots(u32 place, u32 value) {
+CommStatus set_slots(u32 place, u32 value) {
   return place ? setter(place - 1, value) : bexite_pri_set_slot_count(resource, value, false);
 }
 IoStatus set_first_slots(const std::array<u8, 9>& slots) {
@@ -151,7 +151,7 @@ IoStatus set_saturation(std::span<const u8> data) {
   if (data[3] > 1) return IoStatus::error;
   if (!data[3] && always_on_pins.set_level(kMonitorPin, 1) != KSQ_ST_OK) return IoStatus::error;
   bexite_supply.kick_is_held = data[3];
-  if (data.size() == 5 && data[3]) bexite_pri_line53_set(data[4]);
+  if (data.size() == 5 && data[3]) ignore(bexite_pri_line53_set(data[4]));
   return IoStatus::ok;
 }
 
@@ -202,14 +202,14 @@ struct Pair {
 Pair supply() {
   constexpr u8 kUnknown = 0xFF;
   u8 level;
-  return {bexite_supply.is_held, bexite_pri_line103_get(&level) ? kUnknown : level};
+  return {bexite_supply.is_held, !bexite_pri_line103_get(&level) ? kUnknown : level};
 }
 IoStatus hold_supply(const Pair& wanted) {
   if (wanted.first > 1 || wanted.second > 1) return IoStatus::bad_argument;
   bexite_supply.is_held = wanted.first;
   if (wanted.first) {
-    bexite_pri_line103_set(wanted.second);
-    bexite_pri_line45_set(wanted.second);
+    ignore(bexite_pri_line103_set(wanted.second));
+    ignore(bexite_pri_line45_set(wanted.second));
   } else {
     bexite_pri_pending_service();
   }
@@ -218,9 +218,10 @@ IoStatus hold_supply(const Pair& wanted) {
 
 IoStatus drive_resets(const Pair& wanted) {
   const auto drive = [](u32 line, u8 level) {
-    return level > 1 ? 0 : bexite_pri_reset_line_set(line, level);
+    return level > 1 ? CommStatus::ok : bexite_pri_reset_line_set(line, level);
   };
-  return done(drive(0, wanted.first) || drive(1, wanted.second));
+  const CommStatus first = drive(0, wanted.first);
+  return done(!first ? first : drive(1, wanted.second));
 }
 IoStatus drive_strobe(const u8& on) {
   return on > 1 ? IoStatus::bad_argument : done(bexite_pri_strobe_set(on));

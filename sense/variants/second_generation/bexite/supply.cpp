@@ -13,37 +13,36 @@ void (*bexite_pri_event_hook)(u8 state);
 namespace {
 constexpr u32 kResetPin = 44, kSecondResetPin = 52, kLampPin = 45, kSupplyPin = 103, kStrobePin = 102,
               kMonitorPin = 53;
-constexpr u32 kDone = 0, kFailed = 1;
 
 SaturationHistory history;
 bool is_cut, stays_reported;
 u64 cut_at;  // microseconds
 u8 reported_state;
 
-u32 result(KSQ_status status) { return status == KSQ_ST_OK ? kDone : kFailed; }
+CommStatus result(KSQ_status status) { return ok_if(status == KSQ_ST_OK); }
 }  // namespace
 
-u32 bexite_pri_reset_line_set(u32 selector, u32 level) {
+CommStatus bexite_pri_reset_line_set(u32 selector, u32 level) {
   return result(always_on_pins.set_level(selector == 1 ? kSecondResetPin : kResetPin, level));
 }
-u32 bexite_pri_line45_set(u32 level) {
-  const u32 failure = result(always_on_pins.set_level(kLampPin, level));
-  if (!level && !failure) history.clear();
-  return failure;
+CommStatus bexite_pri_line45_set(u32 level) {
+  const CommStatus done = result(always_on_pins.set_level(kLampPin, level));
+  if (!level && done == CommStatus::ok) history.clear();
+  return done;
 }
-u32 bexite_pri_line103_set(u32 level) { return result(always_on_pins.set_level(kSupplyPin, level)); }
-u32 bexite_pri_line103_get(u8* level) { return result(always_on_pins.get_level(kSupplyPin, level)); }
-u32 bexite_pri_strobe_set(u32 level) {
+CommStatus bexite_pri_line103_set(u32 level) { return result(always_on_pins.set_level(kSupplyPin, level)); }
+CommStatus bexite_pri_line103_get(u8* level) { return result(always_on_pins.get_level(kSupplyPin, level)); }
+CommStatus bexite_pri_strobe_set(u32 level) {
   return result(always_on_pins.configure(kStrobePin, KSQ_PIN_OUTPUT, nullptr)) |
          result(always_on_pins.set_level(kStrobePin, level));
 }
 
-u32 bexite_pri_line53_set(u32 mode) {
+CommStatus bexite_pri_line53_set(u32 mode) {
   constexpr u32 kDrivenHigh = KSQ_PIN_OUTPUT | 1 << 8;
   bexite_supply.is_monitored = mode == 0;
   if (mode == 1) {
     is_cut = false;
-    if (bexite_regs.get(kBexiteRun) && bexite_pri_ext_needed()) bexite_pri_line45_set(1);
+    if (bexite_regs.get(kBexiteRun) && bexite_pri_ext_needed()) ignore(bexite_pri_line45_set(1));
   }
   return result(always_on_pins.configure(kMonitorPin, mode ? kDrivenHigh : u32{KSQ_PIN_INPUT}, nullptr));
 }
@@ -52,13 +51,13 @@ void bexite_pri_pending_service() {
   if (bexite_supply.is_held) return;
   const bool is_wanted = bexite_supply.is_allowed && bexite_regs.get(kBexiteRun) && bexite_pri_ext_needed();
   u8 is_on = 0;
-  if (bexite_pri_line103_get(&is_on) || bool(is_on) == is_wanted) return;
-  bexite_pri_line103_set(is_wanted);
-  if (!is_wanted || !is_cut) bexite_pri_line45_set(is_wanted);
+  if (!bexite_pri_line103_get(&is_on) || bool(is_on) == is_wanted) return;
+  ignore(bexite_pri_line103_set(is_wanted));
+  if (!is_wanted || !is_cut) ignore(bexite_pri_line45_set(is_wanted));
 }
 
-u32 bexite_pri_kick(u32 mode) {
-  if (bexite_supply.kick_is_held) return kFailed;
+CommStatus bexite_pri_kick(u32 mode) {
+  if (bexite_supply.kick_is_held) return CommStatus::failed;
   if (is_cut) {
     bexite_pri_count(kSupplyReturns);
     bexite_pri_count(kCutTimes + optical_off_time_class(microseconds_now() - cut_at));
@@ -80,7 +79,7 @@ void bexite_pri_burst_step(bool is_saturated) {
   is_cut = stays_reported = true;
   bexite_pri_count(kSupplyCuts);
   cut_at = microseconds_now();
-  bexite_pri_line45_set(0);
+  ignore(bexite_pri_line45_set(0));
 }
 }  // namespace
 
@@ -109,10 +108,10 @@ void bexite_pri_error_report_now() {
 // Mode 0 measures whatever the light, 1 cuts the supply when there is too much of it, 2 only reports that.
 CommStatus front_end_set_acquisition_mode(u8 mode) {
   constexpr u8 kModes = 3;
-  const bool is_done = !bexite_pri_kick(mode == 0);
+  const CommStatus result = bexite_pri_kick(mode == 0);
   bexite_supply.is_cut_when_saturated = mode == 1;
   if (mode != 1) history.clear();
-  return ok_if(mode < kModes && is_done);
+  return mode < kModes ? result : CommStatus::failed;
 }
 u8 front_end_acquisition_mode() {
   if (!bexite_supply.is_monitored) return 0;

@@ -1,7 +1,8 @@
 // The chip's pins. Some lamps have a supply of their own, which is on while they measure; where they see too much light, it
-// is cut until somebody asks for it again. 0: done, 1: failed.
+// is cut until somebody asks for it again.
 #pragma once
 #include "sense/front_ends/saturation_history.h"
+#include "sense/platform/comm_status.h"
 
 struct BexiteSupply {
   bool is_held;       // the host drives the supply's pins itself
@@ -13,15 +14,15 @@ struct BexiteSupply {
 };
 extern BexiteSupply bexite_supply;
 
-u32 bexite_pri_reset_line_set(u32 selector, u32 level);  // 1: the second one, which only the host uses
-u32 bexite_pri_line45_set(u32 level);
-u32 bexite_pri_line103_set(u32 level);
-u32 bexite_pri_line103_get(u8* level);
-u32 bexite_pri_strobe_set(u32 level);
-u32 bexite_pri_line53_set(
+CommStatus bexite_pri_reset_line_set(u32 selector, u32 level);  // 1: the second one, which only the host uses
+CommStatus bexite_pri_line45_set(u32 level);
+CommStatus bexite_pri_line103_set(u32 level);
+CommStatus bexite_pri_line103_get(u8* level);
+CommStatus bexite_pri_strobe_set(u32 level);
+CommStatus bexite_pri_line53_set(
     u32 mode);  // 0: the chip's own, and we watch the light; 1: as 2, and the supply is back
-void bexite_pri_pending_service();  // before whatever is written to the chip
-u32 bexite_pri_kick(u32 mode);      // as line 53
+void bexite_pri_pending_service();     // before whatever is written to the chip
+CommStatus bexite_pri_kick(u32 mode);  // as line 53
 
 // With each frame: whether lamps with the supply have seen too much light.
 void bexite_pri_watch_light(bool is_saturated);

@@ -82,8 +82,8 @@ u32 hw_arbiter_apply(u32 resource) {
     for (u8 list = 0; list < kOpticalLists; ++list) hw_arbiter_collect_max(group, &wanted, resource, list);
 
   const u32 pattern = pattern_of(resource, wanted.key);
-  bexite_pri_set_period(resource, wanted.frequency ? kUnitsPerSecond / wanted.frequency : 0);
-  if (bexite_pri_set_slot_count(resource, wanted.slots, !bexite_pri.is_direct)) return kNotNow;
+  ignore(bexite_pri_set_period(resource, wanted.frequency ? kUnitsPerSecond / wanted.frequency : 0));
+  if (!bexite_pri_set_slot_count(resource, wanted.slots, !bexite_pri.is_direct)) return kNotNow;
   choose_lamps(resource, pattern);
   if (resource && pattern != now.pattern) begin_with_usual_light(pattern);
   now = {wanted, pattern};

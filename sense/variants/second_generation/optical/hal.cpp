@@ -13,15 +13,17 @@
 bool hal_frame_is_stable;
 constinit const float kLightOfACount = 2.576e-5f;
 
-bool front_end_may_be_programmed() { return bexite_pri.state() == BexiteFrontEnd::kIdle || hal_frame_is_stable; }
+bool front_end_may_be_programmed() {
+  return bexite_pri.state() == BexiteFrontEnd::kIdle || hal_frame_is_stable;
+}
 
 void hal_set_led(u32 resource, u32 slot, u32 lamp) {
   if (!front_end_may_be_programmed()) return;
-  resource ? bexite_pri_set_gain_field(slot, lamp) : bexite_pri_set_selector_field(slot, lamp);
+  ignore(resource ? bexite_pri_set_gain_field(slot, lamp) : bexite_pri_set_selector_field(slot, lamp));
 }
 
 void hal_set_mode_preset(u32 mode) {
-  if (front_end_may_be_programmed() && mode <= 1) bexite_pri_set_mode_preset(1, mode);
+  if (front_end_may_be_programmed() && mode <= 1) ignore(bexite_pri_set_mode_preset(1, mode));
 }
 
 void hal_set_gain(u32 measurement, u32 half, u32 gain) {
@@ -30,14 +32,15 @@ void hal_set_gain(u32 measurement, u32 half, u32 gain) {
   if (slot >= bexite_regs.get(kBexiteSlotCount[resource])) return;
   // The second resource's channels follow the first one's.
   const u32 channel = resource ? bexite_regs.get(kBexiteSlotCount[0]) + slot : slot;
-  if (!bexite_pri_set_channel_field(channel, half, agc_gain_code(gain)))
+  if (bexite_pri_set_channel_field(channel, half, agc_gain_code(gain)) == CommStatus::ok)
     bexite_resource_changed[resource] = true;
 }
 
 void hal_set_level(u32 measurement, u32 level) {
   if (!front_end_may_be_programmed()) return;
   const u32 slot = hal_tslot(measurement);
-  hal_res(measurement) ? bexite_pri_set_slot_level1(slot, level) : bexite_pri_set_slot_level0(slot, level);
+  ignore(hal_res(measurement) ? bexite_pri_set_slot_level1(slot, level)
+                              : bexite_pri_set_slot_level0(slot, level));
 }
 
 bool hal_gain_valid(u32 gain) { return hw_arbiter_freq_known(gain); }

@@ -130,7 +130,7 @@ void contact_switch_gain_control(bool on) {
 
 void contact_modulate(bool on) {
   constexpr u32 kSkinResource = 1;
-  bexite_pri_set_mode_preset(kSkinResource, on);
+  ignore(bexite_pri_set_mode_preset(kSkinResource, on));
 }
 
 u8 contact_look_again(const AlgorithmInput& input) {
