@@ -23,6 +23,7 @@ class FrontEndChip : public SpiChip {
 
   u16 faults = 0;          // bits of the status that come with the next frame
   u32 wrong_answers = 0;   // so many of the next ones
+  u32 empty_frames = 0;    // so many of the next ones have samples that were not measured
   bool is_silent = false;  // it calls for nothing any more
 
   u16 get(u32 page, u32 address) const;

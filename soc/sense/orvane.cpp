@@ -74,6 +74,7 @@ std::vector<u16> OrvanePrimary::measure(bool is_configured) {
   OrvaneSample samples[kOrvaneSamples] = {};
   const u32 pattern = get(0, kPatterns + position_ / 4) >> 4 * (position_ % 4) & 7;
   const u32 entries = (get(0, kPatternLength + 8 * pattern) & 15) + 1;
+  const bool is_empty = empty_frames && empty_frames--;
   u32 count = 0;
   for (u32 entry = 0; entry < entries; ++entry) {
     const u32 slot = get(0, kPatternSlots + 4 * pattern + entry / 4) >> 4 * (entry % 4) & 15;
@@ -87,7 +88,7 @@ std::vector<u16> OrvanePrimary::measure(bool is_configured) {
       tag.position = position_;
       tag.sub = sub;
       tag.entry = entry;
-      tag.valid = 1;
+      tag.valid = !is_empty;
       tag.saturated = lit == kLargest;
       samples[count++] = {dark << 16 | lit << 40, tag.word};
     }

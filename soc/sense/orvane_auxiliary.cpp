@@ -55,9 +55,10 @@ std::vector<u16> OrvaneAuxiliary::measure(bool) {
   AuxSample samples[kAuxSamples] = {};
   if (measured_mode_ != kAuxStream) return words_of(bytes_of(samples));
   const Light light = this->light(1);
+  const bool is_empty = empty_frames && empty_frames--;
   for (AuxSample& sample : samples) {
     AuxTag tag;
-    tag.is_valid = 1;
+    tag.is_valid = !is_empty;
     tag.is_last = is_last_ && &sample == &samples[kAuxSamples - 1];
     sample.value = value_of(light.lit, light.dark);
     sample.set_tag(tag);

@@ -68,6 +68,19 @@ TEST_F(KelsundTest, GoesOnAfterAFault) {
   expect_recovery(machine.auxiliary_front_end, kTolerated, 3, kEntries);
 }
 
+TEST_F(KelsundTest, GoesOnAfterAFrameWithoutSamples) {
+  constexpr u32 kResets = 13;
+  ASSERT_EQ(set_mode(kStream), IoStatus::ok);
+  run();
+  const u32 before = errors(kResets);
+  machine.auxiliary_front_end.empty_frames = 1;
+  run();
+  EXPECT_EQ(errors(kResets), before + 1);
+  sent(kEntries);
+  run();
+  EXPECT_GE(sent(kEntries).size(), 5u) << "it streams again";
+}
+
 TEST_F(KelsundTest, LetsTheHostDriveTheChip) {
   EXPECT_EQ(host.set(kKelsund, 0x50, {0, 0x1C, 1, 0, 5, 0}).status, IoStatus::not_permitted);
   EXPECT_EQ(host.set(kKelsund, 0x30, {1}).status, IoStatus::ok);

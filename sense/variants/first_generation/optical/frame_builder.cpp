@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 
 #include "kernel/host/crashlog.h"
 #include "sense/optical/algorithm.h"
@@ -99,12 +100,13 @@ PatternPlan plan_for(const OpticalConfiguration& configuration,
   return plan;
 }
 
-u32 build_samples(const OrvaneFrame& measured, u32 status, OpticalFrame& frame) {
+// Nothing: the chip has left one out.
+std::optional<u32> build_samples(const OrvaneFrame& measured, u32 status, OpticalFrame& frame) {
   if (measured.pattern >= std::size(plans)) return 0;
   const PatternPlan& plan = plans[measured.pattern];
   for (u32 i = 0; i < plan.count; ++i) {
     const OrvaneTag tag{measured.samples[i].tag};
-    if (!tag.valid) KSQ_abort("[optical]: orvane_pri frame mismatch, entry invalid");
+    if (!tag.valid) return {};
     if (tag.entry != plan.entries[i])
       KSQ_abort("[optical]: orvane_pri frame mismatch, wrong slot %d %d", u32{tag.entry}, plan.entries[i]);
     fill(measured.samples[i], status, plan.rates[i], frame.sample[i]);
@@ -147,7 +149,7 @@ void expect_optical_frames(u32 pattern) {
   for (u32 i = 0; i < std::size(plans); ++i) plans[i] = plan_for(configuration, configuration.patterns[i]);
 }
 
-void build_optical_frame(const OrvaneFrame& measured, u32 status, OpticalFrame& frame) {
+bool build_optical_frame(const OrvaneFrame& measured, u32 status, OpticalFrame& frame) {
   static u32 number;
   frame.sample_section = {.kind = kSampleSection,
                           .number = number++,
@@ -156,7 +158,9 @@ void build_optical_frame(const OrvaneFrame& measured, u32 status, OpticalFrame& 
                           .tag = optical_settings.report_tag,
                           .count = 0};
   frame.sample[0] = {.status = static_cast<u16>(status)};
-  const u32 count = build_samples(measured, status, frame);
+  const auto samples = build_samples(measured, status, frame);
+  if (!samples) return false;
+  const u32 count = *samples;
   frame.sample_section.count = static_cast<u8>(count);
   const FrameSection& first = frame.sample_section;
   head(frame.context_section, kContextSection, first, sizeof frame.context, 1);
@@ -169,4 +173,5 @@ void build_optical_frame(const OrvaneFrame& measured, u32 status, OpticalFrame& 
   head(frame.power_section, kLightPowerSection, first, sizeof frame.power, 1);
   estimate_light_power(frame);
   head(frame.motion_section, kMotionSection, first, 0, 0);
+  return true;
 }

@@ -82,7 +82,10 @@ void optical_frame_handler(const OrvaneFrame& measured) {
   }
   if (orvane_pri.is_measuring() && hw_arbiter_in_force.pattern != kNoPattern) {
     OpticalFrame& frame = frames.next();
-    build_optical_frame(measured, flags, frame);
+    if (!build_optical_frame(measured, flags, frame)) {
+      pending_flags = flags;  // the next one says what has begun
+      return orvane_pri.restart();
+    }
     if (optical_settings.enables[kFrameRecords]) optical_iface_send(&measured, sizeof measured);
     {
       const ProbedScope probe(kGainControlProbe);

@@ -4,7 +4,6 @@
 #include <cstring>
 #include <utility>
 
-#include "kernel/host/crashlog.h"
 #include "kernel/time/timer.h"
 #include "sense/front_ends/chebyshev_window.h"
 #include "sense/kelsund/common/settings.h"
@@ -219,7 +218,7 @@ bool AuxiliaryFrontEnd::check(AuxStatus status) {
   return is_good;
 }
 
-void AuxiliaryFrontEnd::take_samples(const Frame& frame) {
+bool AuxiliaryFrontEnd::take_samples(const Frame& frame) {
   constexpr u64 kSpacing = 46'875;  // ticks
   constexpr u32 kInWindows = kSampleIsOwn | kSampleInFirstWindow | kSampleInSecondWindow;
   constexpr u32 kSources[] = {0, kSampleSecondSource, kSampleFirstSource,
@@ -233,23 +232,24 @@ void AuxiliaryFrontEnd::take_samples(const Frame& frame) {
     std::memcpy(&sample.measured, &frame.words[kAuxFrameSamples + i * sizeof(AuxSample) / sizeof(u16)],
                 sizeof sample.measured);
     const AuxTag tag = sample.measured.whole_tag();
-    if (!tag.is_valid) KSQ_abort("Kelsund: unexpected empty sample");
+    if (!tag.is_valid) return false;
     sample.time = frame.ticks() - (kAuxSamples - 1 - i) * kSpacing;
     sample.flags = common | (tag.is_in_windows ? kInWindows : kSampleIsOwn);
   }
   record_.tail = {};
-  if (!is_single()) return;
+  if (!is_single()) return true;
   record_.tail = {.time = frame.ticks(), .flags = source | kSampleIsOwn, .measured = {}};
   std::memcpy(&record_.tail.measured, &frame.words[kAuxFrameTail], sizeof record_.tail.measured);
   if (AuxTailTag{record_.tail.measured.tag}.is_valid) record_.flags |= kKelsundHasTail;
+  return true;
 }
 
-void AuxiliaryFrontEnd::build_record(const Frame& frame) {
+bool AuxiliaryFrontEnd::build_record(const Frame& frame) {
   constexpr u32 kSecond = 0x8000'0000, kStreamScale = 0x200'0000;
   record_.time = frame.ticks();
   record_.flags &= kKelsundRestarted;
   if (frame.is_marked()) record_.flags |= kKelsundLostTime;
-  take_samples(frame);
+  if (!take_samples(frame)) return false;
   const AuxRate& settings = kAuxRates[rate];
   if (is_streaming()) {
     record_.first_scale = kStreamScale;
@@ -262,6 +262,7 @@ void AuxiliaryFrontEnd::build_record(const Frame& frame) {
   record_.shift = settings.shift;
   record_.value3 = static_cast<u8>(registers.get(kAuxFirst.value3));
   record_.value6 = static_cast<u8>(registers.get(kAuxFirst.value6));
+  return true;
 }
 
 void AuxiliaryFrontEnd::take(const Frame& frame) {
@@ -275,8 +276,7 @@ void AuxiliaryFrontEnd::take(const Frame& frame) {
     state_ = kOff;
   }
   if (state_ == kOff) return status.started && status.can_start ? bring_up() : restart();
-  if (!is_good) return restart();
-  build_record(frame);
+  if (!is_good || !build_record(frame)) return restart();
   follow(status);
   tell_watch();
 }

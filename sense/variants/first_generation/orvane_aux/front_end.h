@@ -79,8 +79,8 @@ class AuxiliaryFrontEnd final : public FrontEnd {
   void bring_up();
   void follow(AuxStatus status);
   void write_back();
-  void build_record(const Frame& frame);
-  void take_samples(const Frame& frame);
+  bool build_record(const Frame& frame);  // false: the chip has not measured
+  bool take_samples(const Frame& frame);
   void tell_client();
   CommStatus checked(bool is_answered);
   State next() const;  // what was asked for counts at once
