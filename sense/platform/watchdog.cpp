@@ -33,6 +33,12 @@ Record records[kWatchdogs];
 u32 registered;
 bool is_ready;
 
+// It would wake the core for nothing while nobody is watched.
+void run_timer_if_needed() {
+  const bool is_needed = std::ranges::any_of(records, &Record::is_armed);
+  modify<TimerControl>(watchdog_timer, [is_needed](TimerControl& timer) { timer.runs = is_needed; });
+}
+
 bool start() {
   if (KSQ_dev_map_registers(&watchdog_timer) != KSQ_ST_OK) return false;
   comm_counters_set(kWatchdogCounters, wdg_statistics.totals);
@@ -41,7 +47,6 @@ bool start() {
       watchdog_timer_line, [](void*) { wdg_check_timer(); }, nullptr);
   modify<TimerControl>(watchdog_timer, [](TimerControl& timer) { timer.word |= 0xCCC; });
   ignore(KSQ_interrupt_enable(watchdog_timer_line));
-  modify<TimerControl>(watchdog_timer, [](TimerControl& timer) { timer.runs = 1; });
   is_ready = true;
   return true;
 }
@@ -66,8 +71,10 @@ u32 wdg_register(const wdg_config* config) {
 
 void wdg_set_active(u32 id, u32 on) {
   if (id >= registered || records[id].is_armed == bool(on)) return;
+  const InterruptsOff guard;
   records[id].count = 0;
   records[id].is_armed = on;
+  run_timer_if_needed();
 }
 
 void wdg_kick(u32 id) {
