@@ -1,6 +1,7 @@
 #include "soc/dma.h"
 
 #include <algorithm>
+#include <stdexcept>
 #include <vector>
 
 namespace soc {
@@ -18,7 +19,20 @@ struct [[gnu::packed]] DmaController::Descriptor {
   u8 zero, kind;
 };
 
+void DmaController::set_power(bool on) {
+  has_power_ = on;
+  if (on) return;
+  clear();
+  for (Channel& channel : channels_) channel = {.run = channel.run + 1};
+  update_line();
+}
+
+void DmaController::expect_power() const {
+  if (!has_power_) throw std::runtime_error("the DMA controller is spoken to without power");
+}
+
 u64 DmaController::read(u64 offset, int width) {
+  expect_power();
   const u64 number = (offset - kFirstChannel) / kChannelSize;
   if (offset < kFirstChannel || number >= kChannels) return Storage::read(offset, width);
   const Channel& channel = channels_[number];
@@ -30,6 +44,7 @@ u64 DmaController::read(u64 offset, int width) {
 }
 
 void DmaController::write(u64 offset, int width, u64 value) {
+  expect_power();
   Storage::write(offset, width, value);
   const u64 number = (offset - kFirstChannel) / kChannelSize;
   if (offset < kFirstChannel || number >= kChannels) return;

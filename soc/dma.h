@@ -17,7 +17,8 @@ class DmaController : public Storage {
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;
 
-  bool is_stuck = false;  // the memory does not answer
+  void set_power(bool on);  // without it nobody may speak to it, and it forgets all that it was told
+  bool is_stuck = false;    // the memory does not answer
 
  private:
   struct Descriptor;
@@ -30,9 +31,11 @@ class DmaController : public Storage {
   void advance(Channel& channel);
   void finish(Channel& channel, const Descriptor& descriptor);
   void update_line();
+  void expect_power() const;
 
   Surroundings& chip_;
   const u32 line_;
+  bool has_power_ = true;
   std::array<Channel, kChannels> channels_;
 };
 

@@ -46,7 +46,12 @@ AlwaysOnProcessor::AlwaysOnProcessor(Session& session)
 // What the coprocessor has asked for ends with its link.
 void AlwaysOnProcessor::forget(u32 link) {
   if (link == kMotionLink) stream_every(0);
-  if (link == kPowerLink) powers_dma = false;
+  if (link == kPowerLink) switch_dma(false);
+}
+
+void AlwaysOnProcessor::switch_dma(bool on) {
+  powers_dma = on;
+  on_dma_power(on);
 }
 
 void AlwaysOnProcessor::stream_every(u32 period) {
@@ -86,8 +91,11 @@ void AlwaysOnProcessor::power(const RingRecord& record) {
     throw std::runtime_error("a request for power of a wrong length");
   std::memcpy(&request, command->payload.data(), sizeof request);
   power_requests.push_back(request.on);
-  if (!power_refusal && std::exchange(powers_dma, request.on) == request.on)
-    throw std::runtime_error("power is asked for twice, or given back twice");
+  if (!power_refusal) {
+    if (powers_dma == bool(request.on))
+      throw std::runtime_error("power is asked for twice, or given back twice");
+    switch_dma(request.on);
+  }
   send(kPowerLink, PacketCategory::response, kDmaPowerAnswer, std::as_bytes(std::span(&power_refusal, 1)));
 }
 

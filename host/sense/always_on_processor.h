@@ -26,6 +26,7 @@ class AlwaysOnProcessor {
 
   // The DMA controller that reaches the host's memory has its power from here.
   bool powers_dma = false;
+  std::function<void(bool on)> on_dma_power = [](bool) {};
   u32 power_refusal = 0;  // the status of the next answers
   std::vector<bool> power_requests;
 
@@ -47,6 +48,7 @@ class AlwaysOnProcessor {
   void send_sample();
   void stream_every(u32 period);
   void forget(u32 link);
+  void switch_dma(bool on);
 
   Session& session_;
   soc::Alarm next_sample_;

@@ -108,6 +108,10 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
     management_words.push_back(word);
     management_[kManagementEndpoint].send(kDone);
   });
+  if (is_second_generation(image)) {
+    always_on.on_dma_power = [this](bool on) { dma.set_power(on); };
+    dma.set_power(false);
+  }
   session.is_up = [this] { return always_on.is_up(); };
   session.languages[KSQ_EP_PEER_CRASHLOG] = kKernelLanguages.at(KSQ_EP_CRASHLOG);
 }

@@ -75,9 +75,12 @@ TEST_F(HostControlTest, EndsMotionAfterALostAnswer) {
   }
 }
 
-TEST_F(HostControlTest, StopsWhenItIsRefused) {
+TEST_F(HostControlTest, AsksUntilItIsGrantedPower) {
   always_on.power_refusal = 5;
-  EXPECT_THROW(host.receive_through_ring(4096), host::ImageStopped);
-  EXPECT_EQ(machine.session.crash_logs.logs.at(0).message, "Unable to control DMA ps[5]");
+  machine.chip.after(250 * soc::kMillisecond, [this] { always_on.power_refusal = 0; });
+  host.receive_through_ring(4096);
+  machine.session.run_for(soc::kSecond);
+  EXPECT_GE(always_on.power_requests.size(), 3u);
+  EXPECT_EQ(host.get(kComm, 0xD0).status, IoStatus::ok);
 }
 }  // namespace

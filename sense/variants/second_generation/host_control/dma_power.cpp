@@ -57,9 +57,9 @@ void gp_dma_power_answer(const Packet& answer) {
     return;
   }
   std::memcpy(&status, answer.payload.data(), sizeof status);
-  if (status) KSQ_abort("Unable to control DMA ps[%d]", status);
   const LockGuard guard(telling);
-  finish();
+  if (status) is_told = !is_told;  // it stays as it was
+  if (is_told || !is_wanted) finish();
 }
 
 void link_closed() {
@@ -75,11 +75,12 @@ void link_opened() {
 }
 
 // One may get lost. The other side counts, so it is not asked again: after a while the power is taken to be as it should.
+// Where it was refused, nothing can be copied, so it is asked until it grants it.
 void await_answer() {
   constexpr s64 kPatience = 100'000;  // microseconds
   while (KSQ_semaphore_wait_timeout(&answered, kPatience) != KSQ_ST_OK) {
     const LockGuard guard(telling);
-    if (is_told == is_wanted) finish();
+    tell();
   }
 }
 
