@@ -64,12 +64,12 @@ Check ContactChecks::range(const ContactLight& light) {
   return Check::undecided;
 }
 
-Check ContactChecks::level(const ContactLight& light, bool is_clipped) {
-  if (saturated_ >= 16) {
+Check ContactChecks::level(const ContactLight& light, bool is_clipped, Patience patience, bool may_fail) {
+  if (may_fail && saturated_ >= patience.saturated) {
     saturated_ = 0;
     return fail(kSaturated);
   }
-  if (bright_ > 39) {
+  if (may_fail && bright_ >= patience.bright) {
     bright_ = 0;
     return fail(kTooBright);
   }

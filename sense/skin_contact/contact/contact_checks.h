@@ -35,8 +35,12 @@ class ContactChecks {
   Check drive(u32 signal, const Drive& drive);  // right after a change of the gain
   Check drive_tolerantly(u32 signal, const Drive& drive, ContactPhase phase);
   Check drop(u32 signal, u32 level);
-  Check range(const ContactLight& light);                   // again: settle once more
-  Check level(const ContactLight& light, bool is_clipped);  // next: the filters have to begin anew
+  Check range(const ContactLight& light);  // again: settle once more
+  struct Patience {                        // with too much light, in frames
+    u16 saturated, bright;
+  };
+  // Next: the filters have to begin anew.
+  Check level(const ContactLight& light, bool is_clipped, Patience patience, bool may_fail = true);
   Check variation(const ContactFilter& filter, u8 gain, ContactPhase phase);
 
   void write_limits(Writer& to) const;  // of the variation, squared

@@ -12,6 +12,7 @@ void ContactDetector::arm() {
   second_filter_.clear();
   checks_.clear();
   second_checks_.clear();
+  second_is_well_ = false;
 }
 
 void ContactDetector::step(const ContactFrame& frame) {
@@ -152,8 +153,8 @@ void ContactDetector::watch(const ContactFrame& frame) {
     return retune(frame, state);
   }
   if (settings_.cycles) {
-    if (count_cycle()) stop();
-    return;
+    if (count_cycle()) return stop();
+    if (found != Check::next) return;
   }
   if (found == Check::failed) return stop();
   if (found == Check::next) state_ = kWatchesLong;
@@ -203,8 +204,8 @@ Check ContactDetector::evaluate_watched(const ContactFrame& frame) {
     }
   }
   if (state_ == kWatches) ++watched_;
-  const Check level = checks_.level(frame.light, frame.is_clipped);
-  if (settings_.uses_second) judge_second(frame, level);
+  const Check level = checks_.level(frame.light, frame.is_clipped, {16, 40}, !second_is_well_);
+  judge_second(frame, level);
   if (level == Check::failed) return Check::failed;
   if (level == Check::undecided) return Check::undecided;
   if (level == Check::next) phase_ |= kRestarts;
@@ -226,24 +227,32 @@ Check ContactDetector::evaluate_watched(const ContactFrame& frame) {
   return Check::next;
 }
 
-// The second photodiode is only watched: what it finds goes into the snapshots.
+// While there is too much light for the first photodiode, the second one may still tell that there is skin.
 void ContactDetector::judge_second(const ContactFrame& frame, Check level) {
-  if (frame.second_quality != ContactFrame::kMeasured) return;
-  const u32 signal = frame.second.signal();
-  if (level != Check::undecided) {
-    second_checks_.clear();
-    second_failed_ = false;
-    second_filter_.follow(frame.second);
+  if (!settings_.uses_second || frame.second_quality != ContactFrame::kMeasured) {
+    second_is_well_ = false;
     return;
   }
-  if (second_failed_) return;
   if (phase_ & kRestarts) second_filter_.restart(frame.second);
+  if (level != Check::undecided) {
+    second_checks_.clear();
+    second_filter_.clear();
+    second_filter_.follow(frame.second);
+    second_is_well_ |= level != Check::failed;
+  } else if (second_is_well_) {
+    second_is_well_ = !second_fails(frame);
+  }
+}
+
+bool ContactDetector::second_fails(const ContactFrame& frame) {
+  const Check level = second_checks_.level(frame.second, frame.is_second_clipped, {11, 29});
+  if (level == Check::failed || level == Check::undecided) return level == Check::failed;
+  const u32 signal = frame.second.signal();
   const bool is_ready = second_filter_.add(frame.second, false);
-  second_failed_ =
-      second_checks_.drop(signal, second_filter_.level()) == Check::failed ||
-      second_checks_.drive_tolerantly(signal, frame.second_drive, ContactPhase::watch) == Check::failed ||
-      (is_ready && second_checks_.variation(second_filter_, frame.second_drive.gain, ContactPhase::check) ==
-                       Check::failed);
+  return second_checks_.drop(signal, second_filter_.level()) == Check::failed ||
+         second_checks_.drive_tolerantly(signal, frame.second_drive, ContactPhase::watch) == Check::failed ||
+         (is_ready && second_checks_.variation(second_filter_, frame.second_drive.gain,
+                                               ContactPhase::check) == Check::failed);
 }
 
 void ContactDetector::write_snapshot(Writer& to, bool with_blanks) const {

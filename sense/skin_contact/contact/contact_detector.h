@@ -87,6 +87,7 @@ class ContactDetector {
   Check evaluate_watched(const ContactFrame& frame);
   bool filter(const ContactFrame& frame, ContactPhase phase);
   void judge_second(const ContactFrame& frame, Check level);
+  bool second_fails(const ContactFrame& frame);
 
   const ContactSettings& settings_;
   const ContactFrontEnd front_end_;
@@ -99,5 +100,5 @@ class ContactDetector {
   u8 reason_ = kNoReason;
   ContactFilter filter_{false}, second_filter_{true};
   ContactChecks checks_, second_checks_;
-  bool second_failed_ = false;
+  bool second_is_well_ = false;  // so that the first one may see too much light
 };

@@ -20,6 +20,7 @@ struct Contact : ::testing::Test {
       const float wave = std::sin(0.8f * static_cast<float>(number));
       frame.light.dark = daylight;
       frame.light.lit = daylight + static_cast<s32>(light * (1 + pulse * wave));
+      frame.second = {.lit = second_daylight + frame.light.lit - daylight, .dark = second_daylight};
       frame.gain_settles = i < 2;
       detector.step(frame);
       if (detector.result() == ContactDetector::kUndecided) continue;
@@ -32,9 +33,12 @@ struct Contact : ::testing::Test {
 
   ContactSettings settings;
   ContactDetector detector;
-  ContactFrame frame{.quality = ContactFrame::kMeasured, .drive = {.current = 50, .gain = 24}};
+  ContactFrame frame{.quality = ContactFrame::kMeasured,
+                     .drive = {.current = 50, .gain = 24},
+                     .second_quality = ContactFrame::kMeasured,
+                     .second_drive = {.current = 50, .gain = 24}};
   float light = 2'000'000, pulse = 0.01f;
-  s32 daylight = 100'000;
+  s32 daylight = 100'000, second_daylight = 100'000;
   u32 number = 0, first = 0;
 };
 }  // namespace
@@ -76,6 +80,17 @@ TEST_F(Contact, EndsInDaylight) {
   watch(100);
   daylight = 6'300'000;
   EXPECT_EQ(watch(60), Results{ContactDetector::kOff});
+  EXPECT_EQ(detector.reason(), kSaturated);
+}
+
+TEST_F(Contact, GoesOnInDaylightWhileTheSecondPhotodiodeSeesSkin) {
+  settings.uses_second = 1;
+  detector.arm();
+  watch(100);
+  daylight = 6'300'000;
+  EXPECT_EQ(watch(200), Results{});
+  second_daylight = daylight;
+  EXPECT_EQ(watch(20), Results{ContactDetector::kOff});
   EXPECT_EQ(detector.reason(), kSaturated);
 }
 
