@@ -38,6 +38,7 @@ void Watch::join_sensing() {
   soc::Joint& wires = joint.to(sensing->session);
   wires.connect(hub.chip.link(1).peer, sensing->chip.host);
   wires.share(hub.session.variable("HMX_sensing_region", kSensingMemory).address, kSensingMemory);
+  sensing->dma.set_power(true);  // that the hub grants it is not modelled
   sensing->session.is_up = [this] { return sensing->host.devices.contains(kOptical); };
   sensing->skin.pulse = [this](double) { return pulse; };
   sensing->host.on_report = [this](const SensingReport& report) {

@@ -27,11 +27,20 @@ void follow_beats(const char* image, Costs& costs) {
   costs.add("an optical frame with beats", soc::effort() - before, frames);
 }
 
+// The controller scans the glass, and its frames are fetched, whoever asks for touches, unless the host switches it off.
+void switch_touch(host::SensingMachine& machine, u8 on) {
+  constexpr u8 kDeviceValue = 0xB0, kLinkSwitch = 0xF8;
+  ignore(machine.host.set(kComm, kDeviceValue, {kTouch, kLinkSwitch, 0, on, 0, 0, 0}).status);
+}
+
 void touch(const char* image, Costs& costs) {
   host::SensingMachine machine(image);
   machine.session.boot();
   machine.session.run_for(kSecond);
   costs.add_seconds("a second without anything to sense", machine);
+  switch_touch(machine, 0);
+  costs.add_seconds("the same, with touch switched off", machine);
+  switch_touch(machine, 1);
   if (machine.host.devices[kTouch].properties.contains("cal-MtCl"))
     ignore(host::calibrate_touch(machine.host));
   ignore(machine.host.trigger(kTouch));
