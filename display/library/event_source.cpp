@@ -1,60 +1,31 @@
 #include "display/library/event_source.h"
 
-#include "kernel/exceptions/interrupts.h"
-
 namespace GXV {
-
-bool UPEventSource::enable() {
-  _ksq_event_source_set_enabled(&source_, true);
-  return true;
-}
-bool UPEventSource::disable() {
-  _ksq_event_source_set_enabled(&source_, false);
-  return true;
-}
 
 void UPInterruptEventSource::start(void* owner, u32 (*action)(void*), KSQ_workloop& workloop, u32 line) {
   owner_ = owner;
   action_ = action;
-  line_ = line;
-  _ksq_event_source_init(&source_, run, this);
-  KSQ_require(_ksq_workloop_add_event_source(&workloop, &source_));
-  if (line == kNoLine) return;
-  KSQ_interrupt_attach(
+  UPEventSource::start(run, this, workloop);
+  attach_line(
       line, [](void* source) { static_cast<UPInterruptEventSource*>(source)->trigger(); }, this);
-  ignore(KSQ_interrupt_enable(line));
-}
-
-UPInterruptEventSource::~UPInterruptEventSource() {
-  if (line_ != kNoLine) _ksq_interrupt_detach(line_);
-}
-
-bool UPInterruptEventSource::enable() {
-  UPEventSource::enable();
-  if (line_ != kNoLine) ignore(KSQ_interrupt_enable(line_));
-  return true;
-}
-bool UPInterruptEventSource::disable() {
-  UPEventSource::disable();
-  if (line_ != kNoLine) ignore(KSQ_interrupt_disable(line_));
-  return true;
+  set_line_enabled(true);
 }
 
 void UPInterruptEventSource::trigger() {
   if (filter_ && !filter_(owner_)) return;
-  if (line_ != kNoLine && isEnabled()) ignore(KSQ_interrupt_disable(line_));
-  ignore(_ksq_event_source_signal(&source_));
+  if (isEnabled()) set_line_enabled(false);
+  ignore(_ksq_event_source_signal(&record_));
 }
 
 u32 UPInterruptEventSource::run(void* source) {
   auto& self = *static_cast<UPInterruptEventSource*>(source);
   self.action_(self.owner_);
-  if (self.line_ != kNoLine && self.isEnabled()) ignore(KSQ_interrupt_enable(self.line_));
+  if (self.isEnabled()) self.set_line_enabled(true);
   return false;
 }
 
 GXVStatus UPTimerEventSource::setTimeoutUS(u32 microseconds) {
-  return _ksq_timer_event_source_arm(&source_, microseconds, false) == KSQ_ST_OK ? GXV_OK : GXV_INVALID;
+  return _ksq_timer_event_source_arm(&record_, microseconds, false) == KSQ_ST_OK ? GXV_OK : GXV_INVALID;
 }
 
 GXVStatus UPTimerEventSource::setDeadline(u64 ticks) {

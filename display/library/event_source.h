@@ -1,27 +1,23 @@
-// Member functions that run on a workloop, inside its gate, when something happens. The sources are members of the object
-// whose functions they call.
+// Event sources (kit/work/source.h) as members of the object whose functions they call.
 #pragma once
 #include <type_traits>
 
 #include "display/library/workloop.h"
+#include "kit/work/source.h"
 
 namespace GXV {
 
-class UPEventSource {
+class UPEventSource : public Source {
  public:
-  UPEventSource(const UPEventSource&) = delete;
-
-  bool enable();   // what was signalled before is done now
-  bool disable();  // signals are dropped meanwhile
-  bool isEnabled() const { return _ksq_event_source_is_enabled(&source_); }
-  KSQ_event_source& kernelEventSource() { return source_; }
+  bool enable() { return set_enabled(true), true; }    // what was signalled before is done now
+  bool disable() { return set_enabled(false), true; }  // signals are dropped meanwhile
+  KSQ_event_source& kernelEventSource() { return record_; }
 
  protected:
-  explicit UPEventSource(KSQ_event_source& source) : source_(source) {}
-  ~UPEventSource() { _ksq_event_source_detach(&source_); }
-
- private:
-  KSQ_event_source& source_;
+  void start(u32 (*action)(void*), void* context, KSQ_workloop& workloop) {
+    Source::init(action, context);
+    KSQ_require(_ksq_workloop_add_event_source(&workloop, &record_));
+  }
 };
 
 // An interrupt, or any thread that triggers it:
@@ -32,11 +28,6 @@ class UPEventSource {
 // action has run.
 class UPInterruptEventSource : public UPEventSource {
  public:
-  static constexpr u32 kNoLine = 0;
-
-  UPInterruptEventSource() : UPEventSource(source_) {}
-  ~UPInterruptEventSource();
-
   template <auto action, auto filter = nullptr, typename Owner>
   void init(Owner& owner, KSQ_workloop& workloop, u32 line = kNoLine) {
     if constexpr (!std::is_null_pointer_v<decltype(filter)>)
@@ -44,38 +35,27 @@ class UPInterruptEventSource : public UPEventSource {
     start(&owner, call_member<action, Owner>, workloop, line);
   }
   void trigger();  // from anywhere
-  bool enable();
-  bool disable();
 
  private:
   void start(void* owner, u32 (*action)(void*), KSQ_workloop& workloop, u32 line);
   static u32 run(void* source);
 
-  KSQ_event_source source_{};
   void* owner_ = nullptr;
   u32 (*action_)(void*) = nullptr;
   bool (*filter_)(void*) = nullptr;
-  u32 line_ = kNoLine;
 };
 
 // A time that has come.
 class UPTimerEventSource : public UPEventSource {
  public:
-  UPTimerEventSource() : UPEventSource(source_) {}
-  ~UPTimerEventSource() { cancel(); }
-
   template <auto action, typename Owner>
   void init(Owner& owner, KSQ_workloop& workloop) {
-    _ksq_timer_event_source_init(&source_, call_member<action, Owner>, &owner);
-    KSQ_require(_ksq_workloop_add_event_source(&workloop, &source_));
+    start(call_member<action, Owner>, &owner, workloop);
   }
   GXVStatus setTimeoutUS(u32 microseconds);
   GXVStatus setTimeoutMS(u32 milliseconds) { return setTimeoutUS(milliseconds * 1000); }
   GXVStatus setDeadline(u64 ticks);  // GXV_INVALID if that is over
-  void cancel() { _ksq_timer_event_source_cancel(&source_); }
-
- private:
-  KSQ_timer_event_source source_{};
+  void cancel() { _ksq_timer_event_source_cancel(&record_); }
 };
 
 }  // namespace GXV

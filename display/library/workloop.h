@@ -1,24 +1,13 @@
-// Workloops and their gates. What runs through a gate, on whichever thread, is serialised with the workloop's own
-// actions; functions that need to be inside have names that end in `_gated`. The thread that holds the gate may enter it
-// again.
-//
-//   const u32 width = workloop.runAction([&] { return width_; });
+// The display library's workloops (kit/work/gate.h).
 #pragma once
 #include "display/protocol/status.h"
 #include "kernel/assert.h"
-#include "kernel/threads/workloop.h"
+#include "kit/work/gate.h"
 
 namespace GXV {
 
-class Gate : public KSQ_workloop {
+class Gate : public ::Gate {
  public:
-  template <typename Action>
-  auto runAction(Action&& action) {
-    const GateGuard inside(*this);
-    return action();
-  }
-  bool inGate() const { return KSQ_workloop_in_gate(this); }
-
   // Inside the gate, which others may enter meanwhile: afterwards the world is another one. The event is any address that
   // both sides agree on.
   void commandSleep(const void* event) { ignore(_ksq_workloop_sleep(this, event)); }

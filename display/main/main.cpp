@@ -25,7 +25,7 @@ constexpr u32 kLoggedMessages = 128;
 constexpr u32 kEventStart = 0x3156'F001;
 constexpr const char* kKitVersion = "1.0";
 
-KSQ_workloop background, main_workloop;
+KSQ_workloop background;
 
 void start_platform() {
   KSQ_require(KSQ_dev_map_registers(&power_control_window));
@@ -73,8 +73,7 @@ void start_devices() {
            &KSQ_dev_pmgr, &KSQ_dev_wrapper_iop_inbox3, &KSQ_dev_wrapper_iop_outbox3})
     KSQ_require(_ksq_dev_control(device, KSQ_DEV_INIT));
 }
-void start_services() {
-  const auto workloop = make<ZLKWorkloop>(main_workloop);
+void start_services(const Ref<ZLKWorkloop>& workloop) {
   share_workloop("main", workloop);
   zlk_log(kLogStart, "ZLKSystem init version '%s'", kKitVersion);
   ZLK_ASSERT(ZLKRootService::create(workloop), "r");
@@ -99,9 +98,9 @@ int main() {
   KSQ_enable_all_interrupts();
 
   // From here on this is a thread.
-  KSQ_require(KSQ_workloop_create(&main_workloop, "main", nullptr, 0, kMainPriority));
-  start_services();
-  _ksq_workloop_run(&main_workloop, false);
+  const auto workloop = ZLKWorkloop::create("main", 0, kMainPriority);
+  start_services(workloop);
+  workloop->run();
   ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_STATE, KSQ_THRSTATE_SUSPENDED));
   return 0;
 }

@@ -12,8 +12,8 @@ u32 ZLKEventSourceBase::worker(void* context) {
 
 void ZLKEventSourceBase::disable() {
   log_life("disable");
-  _ksq_event_source_set_enabled(getKernelEventSource(), false);
-  _ksq_event_source_clear(getKernelEventSource());
+  set_enabled(false);
+  _ksq_event_source_clear(&record_);
 }
 
 void ZLKEventSource::clear() {
@@ -26,15 +26,6 @@ IoStatus ZLKEventSource::signal() {
   const KSQ_status status = _ksq_event_source_signal(&record_);
   if (status != KSQ_ST_OK) zlk_log(kLogErrors, "[%s] signal:0x%x", class_name(), status);
   return io_status(status);
-}
-
-ZLKTimerEventSource::ZLKTimerEventSource(Action action) : ZLKEventSourceBase(std::move(action)) {
-  _ksq_timer_event_source_init(&record_, worker, static_cast<ZLKEventSourceBase*>(this));
-}
-
-ZLKTimerEventSource::~ZLKTimerEventSource() {
-  cancel();
-  _ksq_event_source_detach(&record_);
 }
 
 void ZLKTimerEventSource::cancel() {

@@ -1,4 +1,4 @@
-// What a workloop reacts to. An action runs on the workloop's thread, in its gate, once after any number of signals.
+// Sources that services hold as objects, with actions of their own.
 //
 //   const auto source = make<ZLKEventSource>([this] { take_words(); });
 //   ignore(getWorkloop()->addEventSource(source));
@@ -14,25 +14,26 @@
 #include <vector>
 
 #include "kernel/threads/lock.h"
+#include "kit/work/source.h"
 #include "kit/work/workloop.h"
 
-class ZLKEventSourceBase : public ZLKObject {
+class ZLKEventSourceBase : public ZLKObject, public Source {
   KIT_CLASS(ZLKEventSourceBase, ZLKObject);
 
  public:
   using Action = std::function<void()>;
-  explicit ZLKEventSourceBase(Action action) : action_(std::move(action)) {}
+  explicit ZLKEventSourceBase(Action action) : action_(std::move(action)) { init(worker, this); }
 
-  virtual void enable() { _ksq_event_source_set_enabled(getKernelEventSource(), true); }
+  virtual void enable() { set_enabled(true); }
   virtual void disable();  // and forgets a signal
-  bool isEnabled() { return _ksq_event_source_is_enabled(getKernelEventSource()); }
-  virtual KSQ_event_source* getKernelEventSource() = 0;
+  KSQ_event_source* getKernelEventSource() { return &record_; }
 
  protected:
   virtual void runAction() { action_(); }
-  static u32 worker(void* source);  // the action of the kernel's event source
 
  private:
+  static u32 worker(void* source);
+
   const Action action_;
 };
 
@@ -40,34 +41,24 @@ class ZLKEventSource : public ZLKEventSourceBase {
   KIT_CLASS(ZLKEventSource, ZLKEventSourceBase);
 
  public:
-  explicit ZLKEventSource(Action action) : ZLKEventSourceBase(std::move(action)) {
-    _ksq_event_source_init(&record_, worker, static_cast<ZLKEventSourceBase*>(this));
-  }
-  ~ZLKEventSource() override { _ksq_event_source_detach(&record_); }
+  using ZLKEventSourceBase::ZLKEventSourceBase;
 
   IoStatus signal();
   virtual void clear();
-  KSQ_event_source* getKernelEventSource() override { return &record_; }
-
- private:
-  KSQ_event_source record_{};
 };
 
 class ZLKTimerEventSource : public ZLKEventSourceBase {
   KIT_CLASS(ZLKTimerEventSource, ZLKEventSourceBase);
 
  public:
-  explicit ZLKTimerEventSource(Action action);
-  ~ZLKTimerEventSource() override;
+  using ZLKEventSourceBase::ZLKEventSourceBase;
 
   void setInterval(u64 microseconds, bool repeating);  // counts from now
   void cancel();
   void enable() override;  // counts from now, too
   void disable() override;
-  KSQ_event_source* getKernelEventSource() override { return &record_; }
 
  private:
-  KSQ_timer_event_source record_{};
   u64 interval_ = 0;
   bool is_repeating_ = false;
 };
@@ -77,7 +68,7 @@ class ZLKAsyncEventSource : public ZLKEventSource {
   KIT_CLASS(ZLKAsyncEventSource, ZLKEventSource);
 
  public:
-  ZLKAsyncEventSource() : ZLKEventSource({}) {}
+  ZLKAsyncEventSource() : ZLKEventSource(Action()) {}
   IoStatus enqueue(Action work);
 
  protected:

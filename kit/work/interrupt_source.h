@@ -8,13 +8,8 @@ class ZLKInterruptEventSource : public ZLKEventSource {
  public:
   using Filter = std::function<bool()>;
   ZLKInterruptEventSource(Action action, Filter filter, u32 line);
-  ~ZLKInterruptEventSource() override;
-
-  void enable() override;
-  void disable() override;
 
  private:
   static void handle(void* source);
   const Filter filter_;
-  const u32 line_;
 };

@@ -3,12 +3,11 @@
 //
 //   service.getWorkloop()->runAction([&] { ... });  // on this thread, while the workloop waits
 //
-// The gate may be entered again by its holder. Nobody waits for another thread while he holds it, except by `sleep`,
-// which gives it up meanwhile.
+// Nobody waits for another thread while he holds the gate, except by `sleep`, which gives it up meanwhile.
 #pragma once
 #include "common/io_status.h"
-#include "kernel/threads/workloop.h"
 #include "kit/objects/object.h"
+#include "kit/work/gate.h"
 
 class ZLKEventSourceBase;
 
@@ -22,21 +21,18 @@ constexpr IoStatus io_status(KSQ_status status) {
   return IoStatus{status | 0xE0C0'0000u};
 }
 
-class ZLKWorkloop : public ZLKObject {
+class ZLKWorkloop : public ZLKObject, public Gate {
   KIT_CLASS(ZLKWorkloop, ZLKObject);
 
  public:
-  explicit ZLKWorkloop(KSQ_workloop& workloop) : workloop_(workloop) {}  // which outlives the object
-  ~ZLKWorkloop() override;
-  static Ref<ZLKWorkloop> create(const char* name, u64 stack_size = kKitStack, u32 priority = kKitPriority);
-
-  template <typename Action>
-  auto runAction(Action action) {
-    const GateGuard gate(workloop_);
-    return action();
+  ZLKWorkloop(const char* name, u64 stack_size, u32 priority);
+  ~ZLKWorkloop() override { _ksq_workloop_destroy(this); }
+  // Without a stack it is the calling thread that becomes the workloop's, and calls `run`.
+  static Ref<ZLKWorkloop> create(const char* name, u64 stack_size = kKitStack, u32 priority = kKitPriority) {
+    return make<ZLKWorkloop>(name, stack_size, priority);
   }
-  bool inGate() const { return KSQ_workloop_in_gate(&workloop_); }
-  bool onThread() const { return _ksq_event_source_on_current_thread(&workloop_); }
+
+  bool onThread() const { return _ksq_event_source_on_current_thread(this); }
 
   IoStatus addEventSource(Ref<ZLKEventSourceBase> source);  // holds it from now on
   void removeEventSource(ZLKEventSourceBase& source);
@@ -45,10 +41,6 @@ class ZLKWorkloop : public ZLKObject {
   IoStatus sleep(const void* event, u64 timeout = 0);  // 0: without limit
   static void wakeup(const void* event, bool one = false) { ignore(_ksq_workloop_wakeup(event, one)); }
 
-  KSQ_workloop& getKernelWorkloop() { return workloop_; }
-  void run() { _ksq_workloop_run(&workloop_, false); }  // on the calling thread, for `main`
-
- private:
-  KSQ_workloop& workloop_;
-  bool is_own_ = false;
+  KSQ_workloop& getKernelWorkloop() { return *this; }
+  void run() { _ksq_workloop_run(this, false); }
 };

@@ -1,0 +1,17 @@
+#include "kit/work/source.h"
+
+Source::~Source() {
+  if (line_ != kNoLine) _ksq_interrupt_detach(line_);
+  _ksq_timer_event_source_cancel(&record_);
+  _ksq_event_source_detach(&record_);
+}
+
+void Source::attach_line(u32 line, KSQ_interrupt_handler handler, void* context) {
+  line_ = line;
+  if (line != kNoLine) KSQ_interrupt_attach(line, handler, context);
+}
+
+void Source::set_enabled(bool on) {
+  _ksq_event_source_set_enabled(&record_, on);
+  set_line_enabled(on);
+}
