@@ -13,14 +13,15 @@ bool has_management = false;
 
 void check(KSQ_status status) { KSQ_CHECK(status == KSQ_ST_OK, "KSQ_ST_OK == status"); }
 
-void restart_route() {
+// Words from before a greeting belong to a conversation that is over. Once the route is enabled, it takes them.
+void restart_route(bool will_greet) {
   check(_ksq_mbi_route_set_enabled(ManagementRecord::kRoute, false));
+  if (will_greet) ignore(_ksq_dev_control(_ksq_mbi_route_inbox(ManagementRecord::kRoute), KSQ_MAILBOX_DRAIN));
   check(_ksq_mbi_route_set_enabled(ManagementRecord::kRoute, true));
   check(_ksq_mbi_endpoint_start(ManagementRecord::kEndpoint));
 }
 
 void greet(ManagementRecord& record) {
-  ignore(_ksq_dev_control(_ksq_mbi_route_inbox(ManagementRecord::kRoute), KSQ_MAILBOX_DRAIN));
   record.state = kHelloSent;
   ManagementWord hello;
   hello.type = kHello;
@@ -38,8 +39,9 @@ void services_are_ready(ManagementRecord& record) {
 // A host that has stayed on meanwhile does not say so again.
 void come_up(ManagementRecord& record, const KSQ_power_change& change) {
   if (!change.loses_registers && !change.loses_agreements) return;
-  restart_route();
-  if (record.state == kManagementRunning) return;  // after an idle period
+  const bool will_greet = record.state != kManagementRunning;  // else it was an idle period
+  restart_route(will_greet);
+  if (!will_greet) return;
   greet(record);
   if (KSQ_power_remote_state(ManagementRecord::kRoute) == KSQ_POWER_ON) services_are_ready(record);
 }

@@ -27,4 +27,21 @@ TEST(LateWord, DoesNotKeepTheImageFromComingUp) {
     EXPECT_TRUE(session.refresh_reports());
   }
 }
+
+// The host starts the coprocessor afresh before it has read its last word.
+TEST(LateWord, DoesNotReachTheNextImage) {
+  soc::Chip chip;
+  host::Session session("minimal", chip);
+  session.boot();
+  for (const auto say : {+[](host::Management& management) { management.request_power(KSQ_POWER_SLEEP); },
+                         +[](host::Management& management) { management.set_host_power(KSQ_POWER_SLEEP); },
+                         +[](host::Management& management) { management.echo(1); }}) {
+    say(session.management);
+    session.start();
+    ASSERT_TRUE(session.run_until(session.is_up));
+    session.run_for(soc::kMillisecond);
+    EXPECT_TRUE(session.is_up());
+    EXPECT_FALSE(session.management.echoed());
+  }
+}
 }  // namespace
