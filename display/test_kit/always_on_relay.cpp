@@ -90,11 +90,15 @@ class ZLKBEVTestClient : public ZLKEndpointInterfaceClientBase {
   }
 
   void handleNotification(ZLKEndpointInterface& session, SessionEvent event) override {
-    constexpr const char* kNames[] = {"kSetup", "kConnect", "kWillDisconnect", "kDidDisconnect",
-                                      "kTerminate"};
+    constexpr const char* kNames[] = {"kSetup",         "kConnect",   "kWillDisconnect",
+                                      "kDidDisconnect", "kTerminate", "kQuiesce"};
+    constexpr void* kArgument = nullptr;  // there is never one
     const u32 type = static_cast<u32>(event);
-    zlk_log(kLogStart, "%s: %p %s (%x)", __func__, static_cast<void*>(&session),
-            type < std::size(kNames) ? kNames[type] : "", type);
+    void* const from = &session;
+    if (type < std::size(kNames))
+      zlk_log(kLogStart, "%s: %p %s (%x) %p", __func__, from, kNames[type], type, kArgument);
+    else
+      zlk_log(kLogStart, "%s: %p %x %p", __func__, from, type, kArgument);
     if (event == SessionEvent::connected) test.set_session(&session);
     if (event == SessionEvent::will_disconnect) test.set_session(nullptr);
     // Lets go of a session that has ended.

@@ -44,7 +44,11 @@ KSQ_status MailboxSharedMemoryEndpoint::startAsync(Ref<ZLKWorkloop> workloop, _k
     return KSQ_ST_NO_MEMORY;
   }
   const KSQ_status status = attach(handle, workloop_->getKernelWorkloop());
-  if (status != KSQ_ST_OK) zlk_log(kLogErrors, "%s failed! %d", __func__, static_cast<int>(+status));
+  if (status != KSQ_ST_OK) {
+    zlk_log(kLogErrors, "%s failed! %d", __func__, static_cast<int>(+status));
+    zlk_log_error("attach", status);
+    zlk_log(kLogErrors, "%s: failed to create ZLKMailboxEventSource", __func__);
+  }
   return status;
 }
 
