@@ -82,6 +82,22 @@ TEST_F(Elevation, CountsTheWholeClimb) {
   EXPECT_NEAR(estimator.climbs.climbedTotal() / 100.0, 30, 3);
 }
 
+// As the barometer gives them at rest.
+TEST(PressureSmoother, FiltersSlowSamplesFromTheSecondOn) {
+  constexpr u64 kSecond = 1'000'000;
+  QVRPressureSmoother smoother;
+  u64 time = 10 * kSecond;
+  EXPECT_FALSE(smoother.add(100'000, time));
+  time += kSecond;
+  EXPECT_FALSE(smoother.add(100'000, time));
+  for (const float expected : {100'046.65f, 100'071.54f, 100'084.82f}) {
+    time += kSecond;
+    EXPECT_TRUE(smoother.add(100'100, time));
+    EXPECT_NEAR(smoother.newest().pressure, expected, 0.1);
+    EXPECT_EQ(smoother.newest().time, time - 1'591'549);
+  }
+}
+
 TEST(StepTrack, KnowsTheStepsOfAnyMoment) {
   constexpr u64 kSecond = 1'000'000;
   StepTrack track;

@@ -70,6 +70,7 @@ bool QVRPressureSmoother::add_slow(float pressure, u64 time, float interval) {
   float passed = seconds(time - last_output_);
   if (filters_) {
     filter_.set_time_constant(kTimeConstant, interval);
+    filter_.start_from(filter_.state());
   } else if (newest_.pressure > -1) {
     filter_.configure(kTimeConstant, passed);
     filter_.start_from({newest_.pressure, 0, 0});
