@@ -23,14 +23,14 @@ void TesselAxisEstimator::start() {
 }
 
 // Sums of v v', of which the first eigenvector is the main direction. What is older than six seconds counts a bit less.
-void TesselAxisEstimator::Estimate::add(Vector3 direction, u64 now, bool is_new) {
+void TesselAxisEstimator::Estimate::add(Vector3 direction, u64 now) {
   constexpr u64 kForgets = 6'000'000;
   constexpr float kKept = 0.9994f;
   const QVRMatrix3 outer = mat3Outer(direction, direction);
   if (!count) {
     matrix = outer;
     time = now;
-  } else if (is_new) {
+  } else {
     if (now - time >= kForgets) {
       time = now;
       matrix = kKept * matrix;
@@ -86,7 +86,7 @@ void TesselAxisEstimator::estimate(u64 time) {
   }
   const bool is_steady = steady_run_ >= kSteady;
   if (is_steady && yaw_.variance() >= kLeastTurning) estimate_turns(oldest.down, time, squared);
-  if (is_steady && oldest.moves) estimate_pushes(oldest.acceleration, time, squared);
+  if (is_steady && oldest.moves) estimate_pushes(oldest.acceleration, time);
   if (dot(turns_.axis, pushes_.axis) < 0) turns_.axis = -turns_.axis;
   combine();
 }
@@ -94,17 +94,20 @@ void TesselAxisEstimator::estimate(u64 time) {
 void TesselAxisEstimator::estimate_turns(Vector3 down, u64 time, float deviation) {
   constexpr float kSame = 1e-6f;
   constexpr u32 kMany = 600;
-  turns_.add(down, time, deviation >= kSame);
+  if (turns_.count && deviation < kSame)
+    ++turns_.count;  // it tells nothing new
+  else
+    turns_.add(down, time);
   const Eigen3 found = eigenSym3(turns_.matrix);
   principal_ = found.vectors[0];
   if (turns_.count >= 2) turns_.axis = found.vectors[1];
-  turns_.weight = turns_.count >= kMany ? found.values[2] / found.values[1] : 1;
+  const bool has_turned = found.values[1] > 0;
+  turns_.weight = has_turned && turns_.count >= kMany ? found.values[2] / found.values[1] : 1;
 }
 
-void TesselAxisEstimator::estimate_pushes(Vector3 acceleration, u64 time, float deviation) {
-  constexpr float kSame = 1e-6f;
+void TesselAxisEstimator::estimate_pushes(Vector3 acceleration, u64 time) {
   constexpr u32 kMany = 99;
-  pushes_.add(acceleration, time, deviation >= kSame);
+  pushes_.add(acceleration, time);
   const Eigen3 found = eigenSym3(pushes_.matrix);
   pushes_.axis = found.vectors[0];
   pushes_.weight = pushes_.count > kMany ? found.values[1] / found.values[0] : 1;

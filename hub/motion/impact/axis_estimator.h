@@ -16,7 +16,7 @@ class TesselAxisEstimator {
 
  private:
   struct Estimate {
-    void add(Vector3 direction, u64 time, bool is_new);
+    void add(Vector3 direction, u64 time);
     void reset();
 
     QVRMatrix3 matrix{};
@@ -34,7 +34,7 @@ class TesselAxisEstimator {
   void step(u64 time);
   void estimate(u64 time);
   void estimate_turns(Vector3 down, u64 time, float deviation);
-  void estimate_pushes(Vector3 acceleration, u64 time, float deviation);
+  void estimate_pushes(Vector3 acceleration, u64 time);
   void combine();
   void remember();
   void reset();

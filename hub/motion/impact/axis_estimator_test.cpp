@@ -3,6 +3,10 @@
 #include <gtest/gtest.h>
 
 namespace {
+float along(const float (&axis)[3], Vector3 direction) {
+  return std::fabs(dot({axis[0], axis[1], axis[2]}, direction));
+}
+
 TEST(AxisEstimator, FindsWhereTheWearerPushes) {
   TesselAxisEstimator estimator;
   estimator.start();
@@ -24,9 +28,6 @@ TEST(AxisEstimator, FindsWhereTheWearerPushes) {
     }
   }
   EXPECT_NEAR(count, 1200, 2);
-  const auto along = [](const float(&axis)[3], Vector3 direction) {
-    return std::fabs(dot({axis[0], axis[1], axis[2]}, direction));
-  };
   EXPECT_GT(along(record.axis_b, forward), 0.98f);
   EXPECT_GT(along(record.axis_a, {0, 1, 0}), 0.98f);  // across the axis about which it rolls
   EXPECT_LT(record.weight_b, 0.1f);
@@ -35,5 +36,23 @@ TEST(AxisEstimator, FindsWhereTheWearerPushes) {
   for (u32 i = 0; i < 400; ++i, shaken.time += 5000) record = estimator.add(shaken).value_or(record);
   EXPECT_EQ(record.count_a, 0u);
   EXPECT_EQ(record.combined_weight, 1);
+}
+
+TEST(AxisEstimator, FollowsThePushesOfAWristThatIsHeldStill) {
+  TesselAxisEstimator estimator;
+  estimator.start();
+  TesselAxisRecord record{};
+  for (u64 time = 5000; time < 60'000'000; time += 5000) {
+    const float t = static_cast<float>(time) * 1e-6f;
+    const Vector3 direction = t < 5 ? Vector3{1, 0, 0} : Vector3{0, 1, 0};
+    record = estimator
+                 .add({.rotation_rate = {0, 0, 0.012f * std::sin(0.7f * t)},
+                       .user_acceleration = 0.3f * std::sin(1.5f * t) * direction,
+                       .time = time})
+                 .value_or(record);
+  }
+  EXPECT_GT(record.count_b, 500u);
+  EXPECT_GT(along(record.axis_b, {0, 1, 0}), 0.98f);
+  EXPECT_FALSE(std::isnan(record.combined_weight));
 }
 }  // namespace
