@@ -48,7 +48,7 @@ FieldMonitor::Swing FieldMonitor::measure_swing() {
   }
   if (slow_disturbances_.is_full()) {
     swing.highest = slow_disturbances_.maxFrom(0);
-    swing.slow = std::fmax(swing.highest, newest) - slow_disturbances_.minFrom(0);
+    swing.slow = std::fmax(swing.highest, newest) - std::fmin(slow_disturbances_.minFrom(0), newest);
   }
   return swing;
 }

@@ -33,6 +33,19 @@ TEST_F(Field, IsTrustedOnceItStaysTheSameWhileTheDeviceTurns) {
   EXPECT_FALSE(feel(5, 51, false));  // now the device has to turn again
 }
 
+TEST_F(Field, MayNeitherRiseNorFallTooFar) {
+  constexpr float kStep = 0.05f;  // microtesla within 10 ms
+  u32 samples[2]{};
+  for (const bool rises : {false, true}) {
+    monitor.restart();
+    float strength = rises ? 47.5f : 52.5f;
+    ASSERT_TRUE(feel(3, strength, true));
+    while (feel(0.01, strength += rises ? kStep : -kStep, true)) ++samples[rises];
+  }
+  EXPECT_NEAR(samples[0], 76, 3);
+  EXPECT_EQ(samples[0], samples[1]);
+}
+
 TEST_F(Field, IsTakenAsItIsWhileNobodyCanTell) {
   inputs.magCalibration.source = kFirstEstimate;
   EXPECT_TRUE(feel(3, 80, false));
