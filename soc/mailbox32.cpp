@@ -9,6 +9,13 @@ void Mailbox32::send(u32 word) {
   update_line();
 }
 
+void Mailbox32::lose_power() {
+  inbox.clear();
+  outbox_.clear();
+  enabled_ = 0;
+  update_line();
+}
+
 // As long as words wait, acknowledging their interrupt changes nothing.
 void Mailbox32::update_line() {
   Mailbox32Interrupts pending;

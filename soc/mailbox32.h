@@ -18,6 +18,7 @@ class Mailbox32 : public Device {
 
   std::deque<u32> inbox;
   void send(u32 word);  // while the outbox is full, words wait
+  void lose_power();
 
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;

@@ -26,18 +26,22 @@ KSQ_status Mailbox32::control(u32 selector, u64 argument, void* result) {
   switch (selector) {
     case KSQ_DEV_INIT:
     case KSQ_DEV_RESET: return start();
+    case KSQ_DEV_WAKE: wake(); return KSQ_ST_OK;
     case KSQ_DEV_STOP:
-    case KSQ_DEV_IDLE:
-    case KSQ_DEV_WAKE: return KSQ_ST_OK;
+    case KSQ_DEV_IDLE: return KSQ_ST_OK;
     default: return _ksq_dev_common_control(kMailbox32Methods, selector, argument, result);
   }
 }
 
 KSQ_status Mailbox32::set_callback(KSQ_interrupt_handler callback, void* context) {
   if (side != outbox || !line) return KSQ_ST_BAD_STATE;
-  write(*this, Mailbox32Enabled{has_words().word});
+  wake();
   KSQ_interrupt_attach(line, callback, context);
   return KSQ_interrupt_enable(line);
+}
+
+void Mailbox32::wake() {
+  if (side == outbox && line) write(*this, Mailbox32Enabled{has_words().word});
 }
 
 void Mailbox32::acknowledge() { write(*this, Mailbox32Pending{has_words().word}); }

@@ -12,6 +12,7 @@ struct Mailbox32 : KSQ_dev_handle {
   KSQ_status control(u32 selector, u64 argument, void* result);
 
   KSQ_status set_callback(KSQ_interrupt_handler callback, void* context);  // called while words wait
+  void wake();                             // the block has been without power
   void acknowledge();                      // by the callback, when it has them all
   KSQ_status send(u32 word, u32 timeout);  // waits for room so many microseconds
   KSQ_status receive(u32* word);           // KSQ_ST_EMPTY

@@ -54,6 +54,7 @@ void wait_for(_ksq_semaphore& event) {
 void switch_on() {
   const u64 start = microseconds_now();
   power_coprocessor(true);
+  coprocessor_outbox.wake();
   coprocessor_inbox.run_processor();
   while (!control.is_ready) wait_for(control.ready);
   control.longest_start = std::max(control.longest_start, microseconds_now() - start);
