@@ -82,6 +82,7 @@ void DmaController::finish(Channel& channel, const Descriptor& descriptor) {
     channel.is_done = true;
     return update_line();
   }
+  before_copy();
   std::vector<std::byte> bytes(descriptor.length);
   chip_.read_memory(descriptor.source, bytes);
   chip_.write_memory(descriptor.destination, bytes);

@@ -1,6 +1,7 @@
 // The general-purpose DMA controller: each channel copies along a list of descriptors in memory.
 #pragma once
 #include <array>
+#include <functional>
 
 #include "soc/storage.h"
 #include "soc/surroundings.h"
@@ -19,6 +20,7 @@ class DmaController : public Storage {
 
   void set_power(bool on);  // without it nobody may speak to it, and it forgets all that it was told
   bool is_stuck = false;    // the memory does not answer
+  std::function<void()> before_copy = [] {};
 
  private:
   struct Descriptor;

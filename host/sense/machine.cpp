@@ -1,6 +1,7 @@
 #include "host/sense/machine.h"
 
 #include <algorithm>
+#include <stdexcept>
 
 #include "host/machines.h"
 #include "kernel/devices/wrapper/mailbox32_registers.h"
@@ -110,6 +111,10 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
     management_words.push_back(word);
     management_[kManagementEndpoint].send(kDone);
   });
+  dma.before_copy = [this] {
+    constexpr u32 kHostMemory = 1;
+    if (!(gates.get(0) & kHostMemory)) throw std::runtime_error("the host's memory is asleep");
+  };
   if (is_second_generation(image)) {
     always_on.on_dma_power = [this](bool on) { dma.set_power(on); };
     dma.set_power(false);
