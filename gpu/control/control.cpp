@@ -58,9 +58,5 @@ void change_settings(const GpuDeviceControlCommand&) {
 void serve_device_control(HostWork& ring) {
   if (ring.is_empty()) return;
   ring.refresh();
-  while (!ring.is_empty())
-    ring.take([](const GpuWorkEntry& entry) {
-      serve(std::bit_cast<GpuDeviceControlCommand>(entry));
-      return true;
-    });
+  for (; !ring.is_empty(); ring.drop()) serve(std::bit_cast<GpuDeviceControlCommand>(ring.next()));
 }

@@ -1,4 +1,6 @@
 // What the host says about work and its measurement.
+#include <iterator>
+
 #include "gpu/control/control.h"
 #include "gpu/hardware/gpu.h"
 #include "gpu/hardware/work_setup.h"

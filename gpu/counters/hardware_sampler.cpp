@@ -1,4 +1,6 @@
 // Hardware samplers. The firmware has no map of them: all registers are those that the host names.
+#include <iterator>
+
 #include "gpu/counters/firmware_sampler.h"
 #include "gpu/counters/host_register.h"
 #include "gpu/counters/registers.h"

@@ -83,6 +83,7 @@ class DataMaster {
 };
 
 extern DataMaster* const kpqDataMasters[kDataMasters];
+bool is_anything_active();
 void kpqSchedulerReset();  // all of them; a recovery is over
 void kpqSchedulerStart();  // the same, and they are ready: whenever the GPU is powered up
 

@@ -8,6 +8,8 @@ constinit Pixel kpqPixel;
 constinit Compute kpqCompute;
 DataMaster* const kpqDataMasters[kDataMasters] = {&kpqVertex, &kpqPixel, &kpqCompute};
 
+bool is_anything_active() { return kpqVertex.active | kpqPixel.active | kpqCompute.active; }
+
 void kpqSchedulerReset() {
   for (DataMaster* const master : kpqDataMasters) master->reset();
   kpqRecoveryFlag = 0;

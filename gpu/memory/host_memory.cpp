@@ -32,13 +32,8 @@ void refresh(const void* record, u64 size) {
   if (has_cacheable) KSQ_cache_clean_invalidate(record, size);
 }
 
-void kpqServiceMapRequests() {
-  GpuMapRing* const control = host_record(kpqMapRequestBlock->ring);
-  if (!control) return;
-  volatile GpuMapRing& ring = *control;
-  if (ring.read == ring.write % kGpuMapRingEntries) return;
-  const GpuMemory* const entries = host_record(kpqMapRequestBlock->entries, kGpuMapRingEntries);
-  if (!entries) return;
+namespace {
+[[gnu::noinline]] void serve_map_requests(volatile GpuMapRing& ring, const GpuMemory* entries) {
   // A recovery may go on beside the background thread, and both serve the host.
   static _ksq_lock lock;
   const LockGuard guard(lock);
@@ -47,4 +42,11 @@ void kpqServiceMapRequests() {
     if (!is_ours(start_of(memory))) memory.flags& GpuMemory::kMap ? kpqMapMemory(memory) : unmap(memory);
     ring.read = (ring.read + 1) % kGpuMapRingEntries;
   }
+}
+}  // namespace
+
+void kpqServiceMapRequests() {
+  volatile GpuMapRing* const ring = kpqShared.map_requests;
+  if (ring && ring->read != ring->write % kGpuMapRingEntries)
+    serve_map_requests(*ring, kpqShared.mapped_memory);
 }

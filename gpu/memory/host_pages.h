@@ -9,17 +9,22 @@ class HostPages {
   void remove(u64 address, u64 size) { set(address, size, false); }
   bool has(u64 address, u64 size) const {
     const u64 last = address + size - 1;
-    if (address < kStart || last < address) return false;
-    const u32 last_page = page_of(last);
-    for (u32 page = page_of(address); words_[page / 64] >> page % 64 & 1; ++page)
-      if (page == last_page) return true;
-    return false;
+    if (size - 1 >= kReach || !is_above(address) || !has_page(page_of(address))) return false;
+    const bool is_in_one_page = (address ^ last) / kGpuPageSize == 0;
+    return is_in_one_page || (last > address && has_others(page_of(address), page_of(last)));
   }
 
  private:
   static constexpr u64 kReach = u64{1} << 32, kStart = -kReach;
 
   static u32 page_of(u64 address) { return static_cast<u32>(address) / static_cast<u32>(kGpuPageSize); }
+
+  static bool is_above(u64 address) { return static_cast<s64>(address) >> 32 == -1; }
+  bool has_page(u32 page) const { return words_[page / 64] >> page % 64 & 1; }
+  [[gnu::noinline]] bool has_others(u32 page, u32 last) const {  // seldom asked
+    while (page != last && has_page(page + 1)) ++page;
+    return page == last;
+  }
 
   void set(u64 address, u64 size, bool on) {
     if (address < kStart) return;

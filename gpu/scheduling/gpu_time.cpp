@@ -39,6 +39,14 @@ bool account(Usage& usage, GpuChannelContext& context) {
   return slice->used > slice->budget && context.level;
 }
 
+void collect(u32 data_master, u32 instance) {
+  const u64 busy = read_busy(data_master, instance);
+  if (!busy) return;
+  Usage& usage = usages[data_master][instance];
+  usage.busy += busy;
+  if (u64* const counter = host_record(usage.counter)) *counter += busy;
+}
+
 void demote(const GpuChannelContext& context) {
   const Channel& channel = kpqChannels[context.channel % kGpuChannels];
   if (channel.context == &context && channel.time_slice)
@@ -47,14 +55,8 @@ void demote(const GpuChannelContext& context) {
 }  // namespace
 
 void kpqCollectCounters(u32 data_master, u32 instances) {
-  for (u32 i = 0; i < kGpuInstances[data_master]; ++i) {
-    if (!(instances >> i & 1)) continue;
-    const u64 busy = read_busy(data_master, i);
-    if (!busy) continue;
-    Usage& usage = usages[data_master][i];
-    usage.busy += busy;
-    if (u64* const counter = host_record(usage.counter)) *counter += busy;
-  }
+  for (u32 i = 0; i < kGpuInstances[data_master]; ++i)
+    if (instances >> i & 1) collect(data_master, i);
 }
 
 u64 take_busy_time(u32 data_master) {
@@ -67,14 +69,14 @@ u64 take_busy_time(u32 data_master) {
 }
 
 void begin_usage(u32 data_master, u32 instance, GpuPointer<u64> counter) {
-  kpqCollectCounters(data_master, 1 << instance);
+  collect(data_master, instance);
   Usage& usage = usages[data_master][instance];
   const u64* const place = host_record(counter);
   usage = {.counter = counter, .counted = place ? *place : 0, .since = now(), .busy = usage.busy};
 }
 
 void kpqAccountDataMaster(u32 data_master, u32 instance, GpuChannelContext* context) {
-  kpqCollectCounters(data_master, 1 << instance);
+  collect(data_master, instance);
   Usage& usage = usages[data_master][instance];
   if (context && account(usage, *context)) demote(*context);
   usage.counter = {};

@@ -26,7 +26,8 @@ void kpqPreemptLower(bool allow, const Channel& urgent, u32 data_master) {
   const u64 context = reinterpret_cast<u64>(urgent.context);
   if (urgent.is_most_urgent()) {
     report(GpuEvent::kAllPreempted, context, data_master);
-    return stop_all_others();
+    if (is_anything_active()) stop_all_others();
+    return;
   }
   const u64 in_flight = levels_in_flight(data_master), outranked = urgent.context->outranked;
   if (!allow || !(in_flight & outranked) || in_flight & ~outranked) return;

@@ -78,38 +78,33 @@ u32 group_for(u32 identifier) {
 }
 
 TimeSlice& known_slice(const GpuChannelContext& context, GpuTimeSlice& record) {
-  if (record.place < kPlaces && slices[record.place].address.address == context.time_slice.address)
-    return slices[record.place];
+  const GpuPointer<GpuTimeSlice> address{reinterpret_cast<u64>(&record)};
+  const auto same = [=](const TimeSlice& slice) { return slice.address.address == address.address; };
+  const u32 place = record.place;
+  if (place < kPlaces && same(slices[place])) return slices[place];
   // The host may have written its record anew.
-  const auto same = [&](const TimeSlice& slice) {
-    return slice.address.address == context.time_slice.address;
-  };
   if (const auto old = std::ranges::find_if(slices, same); old != std::end(slices)) kpqTimeSliceFree(*old);
   const u32 group = group_for(context.group);
   ++groups[group].references;
   TimeSlice& slice = free_place();
-  slice = {.address = context.time_slice, .group = group, .weight = 0, .channels = {}};
+  slice = {.address = address, .group = group, .weight = 0, .channels = {}};
   count_groups();
   record.group = static_cast<u8>(group);
   record.place = static_cast<u8>(place_of(slice));
   return slice;
 }
 
-void show_channels(const TimeSlice& slice) {
-  GpuTimeSlice* const record = slice.record();
-  if (!record) return;
-  for (u32 i = 0; i < 2; ++i) record->channels[i] = slice.channels.word(i);
-  refresh(record);
+void show_channels(const TimeSlice& slice, GpuTimeSlice& record) {
+  for (u32 i = 0; i < 2; ++i) record.channels[i] = slice.channels.word(i);
+  refresh(&record);
 }
 }  // namespace
 
-TimeSlice* join_time_slice(const Channel& channel) {
-  const GpuChannelContext& context = *channel.context;
-  GpuTimeSlice& record = *host_record(context.time_slice);
+TimeSlice* join_time_slice(const Channel& channel, GpuTimeSlice& record) {
   if ((record.place == GpuTimeSlice::kNone) != (record.group == GpuTimeSlice::kNone))
     KSQ_abort("Invalid Index in Scheduler State! (queue_table_index %d) (pid_table_index %d)", record.place,
               record.group);
-  TimeSlice& slice = known_slice(context, record);
+  TimeSlice& slice = known_slice(*channel.context, record);
   record.level = static_cast<u8>(channel.level);
   if (slice.channels.is_empty()) {
     slice.weight = kWeights[channel.scheduling_class];
@@ -118,7 +113,7 @@ TimeSlice* join_time_slice(const Channel& channel) {
     record.budget = budget_of(slice);
   }
   slice.channels.add(channel.number());
-  show_channels(slice);
+  show_channels(slice, record);
   return &slice;
 }
 
@@ -127,7 +122,7 @@ void leave_time_slice(const Channel& channel) {
   TimeSlice& slice = *channel.time_slice;
   slice.channels.remove(channel.number());
   if (slice.channels.is_empty()) groups[slice.group].weight -= slice.weight;
-  show_channels(slice);
+  if (GpuTimeSlice* const record = slice.record()) show_channels(slice, *record);
 }
 
 void kpqTimeSliceFree(TimeSlice& slice) {

@@ -16,7 +16,7 @@ struct TimeSlice {
 };
 
 struct Channel;
-TimeSlice* join_time_slice(const Channel& channel);
+TimeSlice* join_time_slice(const Channel& channel, GpuTimeSlice& record);  // its context's
 void leave_time_slice(const Channel& channel);
 
 void kpqTimeSliceFree(TimeSlice& slice);

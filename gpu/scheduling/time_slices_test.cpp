@@ -44,7 +44,7 @@ struct TimeSlices : testing::Test {
     kpqChannels[channel].context = &it.context;
     kpqChannels[channel].scheduling_class = scheduling_class;
     it.slice.countdown = GpuTimeSlice::kCountdown;
-    kpqChannels[channel].time_slice = join_time_slice(kpqChannels[channel]);
+    kpqChannels[channel].time_slice = join_time_slice(kpqChannels[channel], it.slice);
     return it;
   }
   void end(u32 channel) { leave_time_slice(kpqChannels[channel]); }

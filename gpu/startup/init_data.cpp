@@ -74,6 +74,8 @@ GpuSharedRecords shared_records(const GpuSharedTable& table, const GpuStateArea&
       .log_entries = required(table.log_entries, "log ring", kLogEntries),
       .log_texts = required(table.log_texts, "log texts", kLogEntries),
   };
+  records.mapped_memory = host_record(kpqMapRequestBlock->entries, kGpuMapRingEntries);
+  if (records.mapped_memory) records.map_requests = host_record(kpqMapRequestBlock->ring);
   for (u32 i = 0; i < kGpuWorkRings; ++i)
     records.work[i] = required_ring(table.work_rings[i], "work ring", kGpuWorkRingEntries);
   return records;

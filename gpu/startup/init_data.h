@@ -31,6 +31,8 @@ struct GpuSharedRecords {
   u32* known_selector_words;
   const u64* page_tables;
 
+  GpuMapRing* map_requests;  // null: the host has none
+  const GpuMemory* mapped_memory;
   HostRing<GpuWorkEntry> work[kGpuWorkRings];
   HostRing<GpuEventRecord> events;
   HostRing<GpuMessage> messages;

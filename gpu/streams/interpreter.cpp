@@ -82,10 +82,10 @@ void begin(DataMaster& master, Entry& entry) {
 bool begin_next(const ChannelMask& channels, DataMaster& master) {
   const ChannelMask ready = channels & kpqChannelSets.data_master[master.number];
   if (ready.is_empty() || master.is_parked || master.has_ended_pass) return false;
-  const ChannelMask last = demoted_channels(), busy = kpqChannelSets.in_flight;
-  for (const ChannelMask& group :
-       {ready - last - busy, (ready - last) & busy, (ready & last) - busy, ready & last & busy})
-    if (Entry* const entry = kpqSchedulerPick(group, master.number)) return begin(master, *entry), true;
+  const ChannelMask demoted = demoted_channels(), busy = kpqChannelSets.in_flight;
+  for (const ChannelMask& group : {ready - demoted, ready & demoted})
+    for (const ChannelMask& channels : {group - busy, group & busy})
+      if (Entry* const entry = kpqSchedulerPick(channels, master.number)) return begin(master, *entry), true;
   return false;
 }
 
@@ -118,10 +118,12 @@ bool begin_most_urgent() {
 
 void kpqCompletionPass() {
   kpqChannelSets.held_up = {};
+#pragma GCC unroll 3
   for (const u32 d : kDataMasterOrder) {
     kpqDataMasters[d]->has_ended_pass = false;
     kpqDataMasters[d]->prepare_pass();
   }
+#pragma GCC unroll 3
   for (const u32 d : kDataMasterOrder) resume(*kpqDataMasters[d]);
   while (begin_most_urgent()) {
   }

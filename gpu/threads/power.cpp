@@ -1,6 +1,8 @@
 // The thread that powers the GPU up and down, and chooses its performance meanwhile.
 #include "gpu/power/power.h"
 
+#include <initializer_list>
+
 #include "gpu/hardware/gpu.h"
 #include "gpu/memory/host_memory.h"
 #include "gpu/power/control.h"

@@ -1,16 +1,15 @@
 #include "gpu/threads/worker.h"
 
-#include "kernel/threads/wait.h"
-
 void kpqPostEvent(EventWord& word, u32 bits) {
   __atomic_fetch_or(&word.bits, bits, __ATOMIC_ACQ_REL);
-  ignore(_ksq_thread_wakeup_all(&word));
+  ignore(KSQ_semaphore_signal(&word.posted));
 }
 
 u32 wait_for_events(EventWord& word) {
-  u32 bits = 0;
-  wait_until(&word, [&] { return bits = __atomic_exchange_n(&word.bits, 0, __ATOMIC_ACQ_REL); });
-  return bits;
+  for (;;) {
+    if (const u32 bits = __atomic_exchange_n(&word.bits, 0, __ATOMIC_ACQ_REL)) return bits;
+    ignore(KSQ_semaphore_wait(&word.posted));
+  }
 }
 
 void Worker::defer(u32 events) { deferred_ |= forgets_ ? events & remembered_ : events; }
@@ -24,17 +23,12 @@ u32 Worker::wait() {
   }
 }
 
-void Worker::serve(u32 events, std::span<const EventHandler> table) {
-  for (const auto& [served, handle, argument] : table) {
-    if (!(events & served)) continue;
-    handle(argument, events);
-    events &= ~served;
-    if (__atomic_load_n(&bits, __ATOMIC_RELAXED) & hold_) {
-      defer(events & ~served_while_held_);
-      events &= served_while_held_;
-    }
-    if (!events) return;
-  }
+void Worker::serve(const EventHandler& handler, u32& events) {
+  handler.handle(handler.argument, events);
+  events &= ~handler.bits;
+  if (!(__atomic_load_n(&bits, __ATOMIC_RELAXED) & hold_)) return;
+  defer(events & ~served_while_held_);
+  events &= served_while_held_;
 }
 
 void Worker::hold(u32& remaining, bool forgets) {

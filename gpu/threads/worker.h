@@ -4,12 +4,11 @@
 //   constexpr EventHandler kHandlers[] = {{kGpuInterrupted, kpqGpuInterruptEvent}, {kRunWork, kpqCompletionEvent}};
 //   for (;;) kpqInterrupt.serve(kpqInterrupt.wait(), kHandlers);
 #pragma once
-#include <span>
-
 #include "kernel/threads/semaphore.h"
 
 struct EventWord {
   u32 bits = 0;
+  _ksq_semaphore posted;
 };
 
 void kpqPostEvent(EventWord& word, u32 bits);  // from anywhere
@@ -32,7 +31,8 @@ class Worker : public EventWord {
         remembered_(remembered | served_while_held) {}
 
   u32 wait();  // for what can be served now
-  void serve(u32 events, std::span<const EventHandler> table);
+  template <u64 count>
+  void serve(u32 events, const EventHandler (&table)[count]);
 
   // What the handlers of its two events do first. If all is to be forgotten, that holds for what comes while it is held.
   void hold(u32& remaining, bool forgets);
@@ -46,6 +46,7 @@ class Worker : public EventWord {
   void wait_for_answer() { ignore(KSQ_semaphore_wait(&answered_)); }
 
  private:
+  void serve(const EventHandler& handler, u32& events);
   void defer(u32 events);
 
   const u32 hold_, release_, served_while_held_, remembered_;
@@ -53,3 +54,14 @@ class Worker : public EventWord {
   u32 deferred_ = 0;
   _ksq_semaphore answered_;
 };
+
+// Unrolled, a constant table costs an instruction for each event that nobody has posted.
+template <u64 count>
+[[gnu::always_inline]] inline void Worker::serve(u32 events, const EventHandler (&table)[count]) {
+#pragma GCC unroll 32
+  for (u64 i = 0; i < count; ++i) {
+    if (!(events & table[i].bits)) continue;
+    serve(table[i], events);
+    if (!events) return;
+  }
+}

@@ -31,8 +31,8 @@ Channel* kpqSchedulerBind(GpuChannelContext* context, u32 data_master, u32 first
   Channel& channel = kpqChannels[number];
   if (channel.context) return channel.context == context ? &channel : nullptr;
   const u32 level = context->level, scheduling_class = context->scheduling_class;
-  if (!host_record(context->time_slice) || level >= kGpuLevels || scheduling_class >= kGpuClasses ||
-      data_master >= kDataMasters)
+  GpuTimeSlice* const time_slice = host_record(context->time_slice);
+  if (!time_slice || level >= kGpuLevels || scheduling_class >= kGpuClasses || data_master >= kDataMasters)
     return nullptr;
   Entry* const entries = channel.entries ? channel.entries : new Entry[kGpuChannelEntries];
   channel = {.completed = first,
@@ -47,7 +47,7 @@ Channel* kpqSchedulerBind(GpuChannelContext* context, u32 data_master, u32 first
              .level = level,
              .scheduling_class = scheduling_class,
              .instances = kpqDataMasters[data_master]->enabled};
-  channel.time_slice = join_time_slice(channel);
+  channel.time_slice = join_time_slice(channel, *time_slice);
   if (level && levels_in_flight(data_master) & ~context->outranked)
     set_demoted(demoted_channels().with(number));
   context->channel = number;

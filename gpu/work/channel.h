@@ -33,7 +33,7 @@ struct CommandRing {
   u32 size = 0;
 };
 
-struct Channel {
+struct alignas(128) Channel {  // they are found by their number all the time, and the reverse
   u32 completed, retired, dispatched, accepted, made;  // the first entry that is not yet
 
   GpuChannelContext* context;  // null: the channel is free

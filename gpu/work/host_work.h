@@ -9,7 +9,6 @@ class HostWork {
       : ring_(&kpqShared.work[number]), read_(ring_->control->read % kGpuWorkRingEntries), end_(end) {}
 
   bool is_empty() const { return read_ == end_; }
-  bool has_next() const { return !is_empty() && !is_held_up_; }  // and it was not left
   u64 places() const { return u64{read_} << 16 | end_; }
 
   // What the host has written there is visible from now on.
@@ -18,13 +17,8 @@ class HostWork {
     refresh_ring(ring_->records, kGpuWorkRingEntries, control.maintained % kGpuWorkRingEntries, end_);
     control.maintained = end_;
   }
-  // Calls serve() with a copy of the next entry, which is the host's again after that; unless it answers false: then the
-  // entry stays for another time.
-  template <typename Serve>
-  void take(Serve serve) {
-    const GpuWorkEntry entry = ring_->records[read_];
-    is_held_up_ = !serve(entry);
-    if (is_held_up_) return;
+  GpuWorkEntry next() const { return ring_->records[read_]; }  // a copy
+  void drop() {                                                // it is the host's again
     read_ = (read_ + 1) % kGpuWorkRingEntries;
     __atomic_store_n(&ring_->control->read, read_, __ATOMIC_RELEASE);
   }
@@ -32,7 +26,6 @@ class HostWork {
  private:
   const HostRing<GpuWorkEntry>* ring_;
   u32 read_, end_;
-  bool is_held_up_ = false;
 };
 
 // A look at all rings. Mostly one of them has something.
@@ -41,18 +34,34 @@ class HostRings {
   HostRings() {
 #pragma GCC unroll 16
     for (u32 i = 0; i < kGpuWorkRings; ++i) {
-      const volatile GpuRing& control = *kpqShared.work[i].control;
-      const u32 end = control.write;
-      ends_[i] = static_cast<u8>(end);
-      differences_[i / kDataMasters] |= control.read ^ end;
+      const GpuRing& control = *kpqShared.work[i].control;
+      const u32 place = place_of(i), shift = place % 8 * 8;
+      read_[place / 8] |= u64{low_byte(control.read)} << shift;
+      end_[place / 8] |= u64{low_byte(control.write)} << shift;
     }
     __atomic_thread_fence(__ATOMIC_ACQUIRE);
   }
-  bool is_level_empty(u32 level) const { return differences_[level] % kGpuWorkRingEntries == 0; }
-  HostWork operator[](u32 number) const { return {number, ends_[number]}; }
+  bool is_empty() const { return read_[0] == end_[0] && read_[1] == end_[1]; }
+  // The data masters that have some, a bit each.
+  u32 waiting(u32 level) const {
+    const u64 difference = (read_[level / 2] ^ end_[level / 2]) >> level % 2 * 32;
+    return (difference & 0xFF ? 1 : 0) | (difference & 0xFF00 ? 2 : 0) | (difference & 0xFF'0000 ? 4 : 0);
+  }
+  HostWork work(u32 level, u32 data_master) const {
+    return at(gpu_work_ring(level, data_master), level * 4 + data_master);
+  }
+  HostWork device_control() const { return at(kGpuDeviceControlRing, kDataMasters); }
 
  private:
+  // A byte for each: a level takes four, and the first gap is that of the device control.
   static_assert(kGpuWorkRingEntries == 1 << 8);
-  u8 ends_[kGpuWorkRings];
-  u32 differences_[kGpuLevels + 1]{};  // between the ends of the rings of a level
+  static constexpr u32 place_of(u32 number) {
+    return number == kGpuDeviceControlRing ? kDataMasters : number + number / kDataMasters;
+  }
+  static u8 low_byte(const u32& index) { return *reinterpret_cast<const volatile u8*>(&index); }
+  HostWork at(u32 number, u32 place) const {
+    return {number, static_cast<u8>(end_[place / 8] >> place % 8 * 8)};
+  }
+
+  u64 read_[2]{}, end_[2]{};
 };

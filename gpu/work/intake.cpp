@@ -1,7 +1,4 @@
 // From the host's work rings to the channels, and the passes that follow while there is something to do.
-#include <algorithm>
-#include <span>
-
 #include "gpu/control/control.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/threads/doorbell.h"
@@ -13,6 +10,7 @@
 namespace {
 // A call takes no more than this, so that what it has taken begins soon.
 constexpr u32 kMostTaken[kDataMasters] = {20, 20, 4};
+constexpr u32 kTurns[kDataMasters] = {2, 3, 1};  // and a ring no more than this before the next one's turn
 
 // The host gives a channel to another context as soon as it has seen the last stamp of the one before.
 bool is_free_for(const GpuChannelContext* context, Channel& channel, bool& has_accepted) {
@@ -31,12 +29,11 @@ bool take(const GpuWorkEntry& entry, u32 data_master, bool& has_accepted) {
   const LockGuard lock(kpqWorkStateLock);
   if (!is_free_for(context, kpqChannels[channel], has_accepted)) return false;
   report(GpuEvent::kWorkTaken, data_master, entry.context.address, entry.write, context->time_slice.address);
-  if (entry.context_changed) {
-    refresh(context);
-    if (const GpuTimeSlice* const time_slice = host_record(context->time_slice)) refresh(time_slice);
-  }
-  if (GpuTimeSlice* const time_slice = host_record(context->time_slice))
+  if (entry.context_changed) refresh(context);
+  if (GpuTimeSlice* const time_slice = host_record(context->time_slice)) {
+    if (entry.context_changed) refresh(time_slice);
     time_slice->countdown = GpuTimeSlice::kCountdown;
+  }
   if (!context->accepted) context->busy = 1;
   context->write = entry.write;
   context->submitted = 1;
@@ -44,51 +41,52 @@ bool take(const GpuWorkEntry& entry, u32 data_master, bool& has_accepted) {
   return true;
 }
 
-// One of the rings, for a turn.
-void take_turn(HostWork& ring, u32 data_master, u32& taken) {
-  constexpr u32 kTurns[kDataMasters] = {2, 3, 1};
-  for (u32 left = kTurns[data_master]; left && ring.has_next(); --left, ++taken)
-    ring.take([=](const GpuWorkEntry& entry) {
-      bool has_accepted = false;
-      const bool is_taken = take(entry, data_master, has_accepted);
-      if (has_accepted) kpqRunWork();
-      return is_taken;
-    });
+// Takes what one of the rings has for a turn. Whether it has more.
+[[gnu::noinline]] bool take_turn(HostWork ring, u32 data_master, u32& taken) {
+  ring.refresh();
+  for (u32 left = kTurns[data_master]; left && !ring.is_empty(); --left) {
+    ++taken;
+    bool has_accepted = false;
+    const bool is_taken = take(ring.next(), data_master, has_accepted);
+    if (has_accepted) kpqRunWork();
+    if (!is_taken) return false;
+    ring.drop();
+  }
+  return !ring.is_empty();
 }
 
 // The rings of a level take turns. Whether some work has to be left, and whether because more urgent work has come.
 enum class Left { kNothing, kSome, kForMoreUrgent };
-Left take_level(u32 level, std::span<HostWork, kDataMasters> rings, u32 (&taken)[kDataMasters]) {
+Left take_level(u32 level, u32 active, const HostRings& all, u32 (&taken)[kDataMasters]) {
   const u32 kicks = kicks_above(level);
   Left left = Left::kNothing;
-  for (u32 active = kKickAll; active;)
+  while (active)
     for (u32 d = 0; d < kDataMasters; ++d) {
+      if (!(active >> d & 1)) continue;
       const bool is_over = taken[d] >= kMostTaken[d];
-      if (!rings[d].has_next() || is_over) {
-        if (rings[d].has_next()) left = Left::kSome;
-        active &= ~(1u << d);
-        continue;
-      }
-      take_turn(rings[d], d, taken[d]);
+      if (is_over) left = Left::kSome;
+      if (is_over || !take_turn(all.work(level, d), d, taken[d])) active &= ~(1u << d);
       if (kicks_above(level) != kicks) return Left::kForMoreUrgent;
     }
   return left;
+}
+
+void report_places(u32 level, const HostRings& all) {
+  const auto places = [&](u32 data_master) { return all.work(level, data_master).places(); };
+  report(GpuEvent::kRingsTaken, level, places(kVertex), places(kPixel), places(kCompute));
 }
 
 // Whether some is left for another call.
 bool take_all(const HostRings& all) {
   u32 taken[kDataMasters] = {};
   bool left_some = false;
+#pragma GCC unroll 4
   for (u32 level = 0; level < kGpuLevels; ++level) {
-    if (all.is_level_empty(level) && !is_reported(GpuEvent::kRingsTaken)) continue;
-    const auto ring = [&](u32 data_master) { return all[gpu_work_ring(level, data_master)]; };
-    HostWork rings[kDataMasters] = {ring(kVertex), ring(kPixel), ring(kCompute)};
-    report(GpuEvent::kRingsTaken, level, rings[kVertex].places(), rings[kPixel].places(),
-           rings[kCompute].places());
-    if (all.is_level_empty(level)) continue;
-    for (HostWork& each : rings)
-      if (!each.is_empty()) each.refresh();
-    const Left left = take_level(level, rings, taken);
+    if (is_reported(GpuEvent::kRingsTaken)) [[unlikely]]
+      report_places(level, all);
+    const u32 waiting = all.waiting(level);
+    if (!waiting) continue;
+    const Left left = take_level(level, waiting, all, taken);
     if (left == Left::kForMoreUrgent) return true;
     left_some |= left == Left::kSome;
   }
@@ -102,8 +100,9 @@ void set_submitting(bool on) {
 
 // Whether there is something new to run.
 bool accept_and_complete() {
-  const LockGuard lock(kpqWorkStateLock);
   const ChannelSets& sets = kpqChannelSets;
+  if ((sets.to_accept | sets.to_complete).is_empty()) return false;
+  const LockGuard lock(kpqWorkStateLock);
   bool has_accepted = false;
   for (u32 level = 0; level < kGpuLevels; ++level) {
     if (((sets.to_accept | sets.to_complete) & sets.level[level]).is_empty()) continue;
@@ -118,8 +117,8 @@ bool accept_and_complete() {
 
 // Some wait for words that only the host writes: it rings when it has.
 bool look_at_the_hosts_words() {
-  const LockGuard lock(kpqWorkStateLock);
   if (kpqChannelSets.waiting_for[kGpuNoChannel].is_empty()) return false;
+  const LockGuard lock(kpqWorkStateLock);
   kpqWakeWaiting(kGpuNoChannel);
   return true;
 }
@@ -128,7 +127,7 @@ bool look_at_the_hosts_words() {
 void kpqSubmitWork(u32) {
   set_submitting(true);
   const HostRings rings;
-  HostWork device_control = rings[kGpuDeviceControlRing];
+  HostWork device_control = rings.device_control();
   report(GpuEvent::kRingsTaken, kGpuLevels, device_control.places());
   kpqServiceMapRequests();
   serve_device_control(device_control);

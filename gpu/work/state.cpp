@@ -6,14 +6,10 @@
 #include "gpu/power/power.h"
 #include "gpu/recovery/recovery.h"
 #include "gpu/startup/init_data.h"
+#include "gpu/work/host_work.h"
 #include "gpu/work/work.h"
 
-bool kpqRingsPending() {
-  return std::ranges::any_of(kpqShared.work, [](const HostRing<GpuWorkEntry>& ring) {
-    const volatile GpuRing& control = *ring.control;
-    return control.read != control.write;
-  });
-}
+bool kpqRingsPending() { return !HostRings().is_empty(); }
 
 bool has_work() {
   const ChannelSets& sets = kpqChannelSets;
@@ -35,11 +31,12 @@ bool vertex_only_waits() {
 }
 
 bool has_stalled_queue() {
-  return std::ranges::any_of(kpqDataMasters, [](const DataMaster* master) {
-    return std::ranges::any_of(master->progress(), [](const GpuProgress& progress) {
-      return progress.state != GpuProgress::kProgressing;
-    });
-  });
+  const auto is_stalled = [](const GpuProgress& progress) {
+    return progress.state != GpuProgress::kProgressing;
+  };
+  const GpuProgress(&pixel)[4] = kpqShared.pixel->progress;
+  return is_stalled(kpqShared.vertex->progress[0]) || is_stalled(pixel[0]) || is_stalled(pixel[1]) ||
+         is_stalled(kpqShared.compute->progress[0]);
 }
 
 bool kpqMayStartWork() {

@@ -5,7 +5,7 @@
 
 bool kpqRingsPending();  // the host has written something that is not taken yet
 bool has_work();         // something could go on, or runs
-inline bool is_anything_left() { return kpqRingsPending() || has_work(); }
+inline bool is_anything_left() { return has_work() || kpqRingsPending(); }
 bool vertex_needs_memory();  // which pixel work frees, so that this has to run whatever else is going on
 bool vertex_only_waits();    // for memory: nothing of it can come forward
 bool needs_memory(const GpuVertexInstance& instance);

@@ -33,10 +33,10 @@ TEST_F(GpuSpeed, OfWorkFromTheDoorbellToItsStamp) {
   const host::GpuStamp stamp = queue.submit({.duration = 50 * soc::kMicrosecond});
   while (!stamp.is_reached()) machine.chip.core.run_for(10);
   RecordProperty("from the doorbell to the start", std::to_string(started - begin));
-  EXPECT_LE(started - begin, 3800);
+  EXPECT_LE(started - begin, 2600);
   const soc::Time stamped = machine.chip.core.now() - machine.gpu.runs.back().end;
   RecordProperty("from its end to the stamp", std::to_string(stamped));
-  EXPECT_LE(stamped, 1800);
+  EXPECT_LE(stamped, 1300);
 }
 
 TEST_F(GpuSpeed, LeavesTheCoreIdleForMostOfTheTime) {
@@ -46,7 +46,7 @@ TEST_F(GpuSpeed, LeavesTheCoreIdleForMostOfTheTime) {
   for (u32 i = 0; i < kItems; ++i) run();
   const soc::Time each = (machine.chip.core.busy() - before) / kItems;
   RecordProperty("for each piece of work", std::to_string(each));
-  EXPECT_LE(each, 10'000);
+  EXPECT_LE(each, 6200);
 }
 
 TEST_F(GpuSpeed, OfCommands) {
