@@ -1,5 +1,7 @@
 #include "sense/skin_contact/contact/contact_detector.h"
 
+#include <utility>
+
 #include "sense/skin_contact/contact/contact_limits.h"
 
 void ContactDetector::arm() {
@@ -66,18 +68,20 @@ void ContactDetector::wait(const ContactFrame& frame) {
 
 // Gain control begins to look for the gain within a few frames, if it wants to at all.
 void ContactDetector::settle(const ContactFrame& frame) {
-  constexpr u8 kMostFramesBefore = 3;
+  constexpr u8 kMostFramesBefore = 3, kMostFrames = 24;
   phase_ = 0;
   if (frame.gain_settles) {
-    saw_settling_ = true;
+    if (!std::exchange(saw_settling_, true) || frames_settling_ == kMostFrames) return;
+    if (++frames_settling_ + frames_before_settling_ == kMostFrames) ++counters.slow;
     return;
   }
   if (!saw_settling_) {
     saw_settling_ = ++frames_before_settling_ >= kMostFramesBefore;
+    if (saw_settling_) ++counters.unsettled;
     return;
   }
   saw_settling_ = false;
-  frames_before_settling_ = 0;
+  frames_before_settling_ = frames_settling_ = 0;
   phase_ = kGainChanged | kRestarts;
   if (settings_.checks_modulated && after_settling_ == kChecks) {
     wants_modulation_ = true;

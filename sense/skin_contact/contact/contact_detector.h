@@ -1,6 +1,7 @@
 // Tells whether the watch lies on skin. It lets gain control settle, looks for a pulse, and then watches the light until
 // it doesn't fit any more.
 #pragma once
+#include "common/saturating.h"
 #include "sense/skin_contact/contact/contact_checks.h"
 
 struct ContactSettings {  // the host's
@@ -38,6 +39,11 @@ struct ContactFrame {
   } origin{};
 };
 
+// How often gain control has not begun to look for the gain, and how often it took long.
+struct ContactCounters {
+  Saturating unsettled, slow;
+};
+
 class ContactDetector {
  public:
   enum Result : u8 { kOff = 0, kOn = 1, kUndecided = 255 };
@@ -68,6 +74,7 @@ class ContactDetector {
 
   bool wants_tuning = false;     // the host's: settle once more
   bool keeps_undecided = false;  // go on where settling would be next
+  ContactCounters counters;
 
  private:
   enum Phase : u8 { kGainChanged = 1, kRestarts = 2 };
@@ -94,7 +101,7 @@ class ContactDetector {
   State state_ = kIdle, last_state_ = kIdle, after_wait_ = kSettles, after_settling_ = kChecks;
   u8 phase_ = 0;
   bool is_armed_ = false, wants_modulation_ = false, saw_settling_ = false, rechecks_ = false;
-  u8 retries_ = 0, frames_before_settling_ = 0;
+  u8 retries_ = 0, frames_before_settling_ = 0, frames_settling_ = 0;
   u16 cycle_ = 0, watched_ = 0;
   Result result_ = kUndecided;
   u8 reason_ = kNoReason;

@@ -104,6 +104,23 @@ TEST_F(Contact, SettlesOnceMoreBeforeItGivesUpAStrangeLevel) {
   EXPECT_EQ(detector.reason(), kOutOfRange);
 }
 
+TEST_F(Contact, CountsGainControlThatDoesNotSettle) {
+  const auto settle_for = [&](u32 frames) {
+    detector.arm();
+    for (u32 i = 0; i < frames + 5; ++i) {
+      frame.light = {.lit = 2'000'000, .dark = 100'000};
+      frame.gain_settles = i < frames;
+      detector.step(frame);
+    }
+  };
+  settle_for(10);
+  EXPECT_EQ(detector.counters.unsettled + detector.counters.slow, 0u);
+  settle_for(100);
+  EXPECT_EQ(detector.counters.slow, 1u);
+  settle_for(0);
+  EXPECT_EQ(detector.counters.unsettled, 1u);
+}
+
 TEST_F(Contact, EndsWithItsCycle) {
   settings.cycles = 1;
   settings.cycle_frames = 100;

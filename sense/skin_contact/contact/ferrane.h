@@ -11,6 +11,7 @@ extern FerraneSettings ferrane_settings;
 // Also the host's, for a detector that runs.
 void contact_tune_again();
 void contact_keep_undecided(bool on);
+ContactCounters& contact_counters();
 
 struct optical_alg_desc;
 extern optical_alg_desc fr_druv;

@@ -93,7 +93,7 @@ bool start() {
   contact = kContactGeneration.settings;
   optical_alg_register(kFerraneGroup, kPrimaryList, &fr_druv);
   optical_alg_register(kHeartRateGroup, kAuxiliaryList, &pimbo);
-  comm_stats_add(kFerrane, nullptr, 8);
+  comm_stats_add(kFerrane, contact_counters());
   comm_iface_register(kFerrane, &kDevice);
   return true;
 }

@@ -188,3 +188,4 @@ constinit optical_alg_desc fr_druv{.alg_id = 10,
 
 void contact_tune_again() { detector.wants_tuning = true; }
 void contact_keep_undecided(bool on) { detector.keeps_undecided = on; }
+ContactCounters& contact_counters() { return detector.counters; }
