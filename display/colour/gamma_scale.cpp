@@ -11,10 +11,6 @@ TransferCurve scaled_gamma(const GammaScaleState& state) {
   return srgb_with_toe(scale);
 }
 
-CurveLut make_srgb_gamma_lut(const GammaScaleState& state, const LutLayout& layout) {
-  return sample_curve_to_lut(scaled_gamma(state), layout);
-}
-
 DegammaTable build_degamma_table(const std::array<float, 3>& scale, bool is_linear) {
   DegammaTable table{.scale = scale, .light = {}};
   for (u32 i = 0; i < table.light.size(); ++i) {

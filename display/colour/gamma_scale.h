@@ -1,7 +1,10 @@
 // Gamma curves of a display whose brightness is scaled: sRGB for the part of the light that it has lost, and a plain power for
 // the rest.
 #pragma once
-#include "display/colour/curve_lut.h"
+#include <array>
+
+#include "common/types.h"
+#include "display/colour/transfer_curve.h"
 
 struct GammaScaleState {
   const char* name = nullptr;  // of who gives a block this curve, if he also says when the hardware gets it
@@ -11,7 +14,6 @@ struct GammaScaleState {
 };
 
 TransferCurve scaled_gamma(const GammaScaleState& state);
-CurveLut make_srgb_gamma_lut(const GammaScaleState& state, const LutLayout& layout);
 
 // The light of each of 256 signals, and how much that of each colour counts; what statistics of signals are weighed with.
 struct DegammaTable {

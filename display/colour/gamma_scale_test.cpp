@@ -4,13 +4,17 @@
 
 #include <cmath>
 
+#include "display/colour/curve_lut.h"
+
 namespace {
 constexpr LutKnot kEven[] = {{0, 0}, {4, 0x10'0000}};
 constexpr LutLayout kLayout{
     .samples = 5, .knots = kEven, .full_scale = 10'000, .output_bits = 16, .table_register = 0x1000};
 
 TEST(GammaScale, StretchesSrgbOverWhatIsLost) {
-  const auto half = [](const GammaScaleState& state) { return make_srgb_gamma_lut(state, kLayout)[2]; };
+  const auto half = [](const GammaScaleState& state) {
+    return sample_curve_to_lut(scaled_gamma(state), kLayout)[2];
+  };
   EXPECT_NEAR(half({}), 7354, 1);                                           // sRGB
   EXPECT_NEAR(half({.factor = 0.5f}), std::pow(0.5, 1 / 2.2) * 10'000, 1);  // where both meet
   EXPECT_EQ(half({.numerator = 3, .denominator = 2, .is_scaled = true, .factor = 0.1f}),

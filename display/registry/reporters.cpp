@@ -35,7 +35,7 @@ GXVStatus GXVSimpleReporter::set(std::span<const Value> values) {
   const auto known = std::span(values_).first(count_);
   auto place = known.begin();
   for (const auto& [id, value] : values) {  // mostly in the channels' order
-    place = std::find_if(place, known.end(), [&](const Value& each) { return each.id == id; });
+    while (place != known.end() && place->id != id) ++place;
     if (place == known.end()) place = std::ranges::find(known, id, &Value::id);
     if (place == known.end()) return GXV_INVALID;
     place++->value = value;

@@ -28,9 +28,8 @@ u32 UPPipe::read_block_status(u32 kind, u32 index) {
 }
 
 void UPPipe::start_picture_statistics(u64 frame_period) {
-  if (statistics_worker_) return;
+  if (std::exchange(counts_pictures_, true)) return;
   picture_level_.set_frame_period(frame_period);
-  statistics_worker_ = UPAsynchronousScheduler::create("gxv_cdfd", 16384, 14);
   histogram_.set_wanted(histogram_.stats_available());
 }
 
@@ -42,24 +41,17 @@ void UPPipe::run_mode_changed(bool is_normal) {
   if (!is_normal) histogram_.configure_hw();
 }
 
-// Beside the frames' way. The registers have power as long as there are timings.
+// The registers have power as long as there are timings.
 void UPPipe::count_picture() {
-  if (!statistics_worker_ || __atomic_exchange_n(&is_counting_, true, __ATOMIC_RELAXED)) return;
-  const GXVStatus status = statistics_worker_->startThreadWithAction([this] {
-    __atomic_store_n(&is_counting_, false, __ATOMIC_RELAXED);
-    framebuffer_.workloop.runAction([this] {
-      if (!framebuffer_.has_timings()) return;
-      const double before = picture_level_.level();
-      const bool is_wanted =
-          brightness_.follows_picture() || vsh_.wants_picture_level() || burn_in_.statistics_enabled();
-      picture_level_.accumulate_subframe_stats(
-          frame_index_, {static_cast<u32>(brightness_.nits() + 0.5f), brightness_.updates()}, is_wanted,
-          framebuffer_.display_reporter());
-      if (picture_level_.level() != before) brightness_.picture_level_changed(picture_level_.level());
-      if (vsh_.wants_picture_level()) vsh_.set_picture_level(static_cast<float>(picture_level_.level()));
-    });
-  });
-  if (status != GXV_OK) __atomic_store_n(&is_counting_, false, __ATOMIC_RELAXED);
+  if (!framebuffer_.has_timings()) return;
+  const double before = picture_level_.level();
+  const bool is_wanted =
+      brightness_.follows_picture() || vsh_.wants_picture_level() || burn_in_.statistics_enabled();
+  picture_level_.accumulate_subframe_stats(
+      frame_index_, {static_cast<u32>(brightness_.nits() + 0.5f), brightness_.updates()}, is_wanted,
+      framebuffer_.display_reporter());
+  if (picture_level_.level() != before) brightness_.picture_level_changed(picture_level_.level());
+  if (vsh_.wants_picture_level()) vsh_.set_picture_level(static_cast<float>(picture_level_.level()));
 }
 
 void UPPipe::set_host_fraction(double rest) {

@@ -67,12 +67,14 @@ void PipeFaults::report_underrun(u32 interrupts) {
 }
 
 void PipeFaults::check_gp_decompression() {
+  const bool failed[] = {has_failed(0, true), has_failed(1, true)};
+  if (!failed[0] && !failed[1]) return;
+  const bool enabled[] = {planes_[0].is_enabled(), planes_[1].is_enabled()};
   bool has_any = false;
-  u32 enabled[2], failed[2];
   for (u32 i = 0; i < 2; ++i) {
-    enabled[i] = planes_[i].is_enabled();
-    failed[i] = has_failed(i, action_ == kLog || !enabled[i]);
-    has_any |= failed[i] && enabled[i];
+    if (!failed[i] || !enabled[i]) continue;
+    has_any = true;
+    if (action_ != kLog) has_failed(i, false);
   }
   if (!has_any) return;
   if (action_ == kStop && gxv_boot_args_available())

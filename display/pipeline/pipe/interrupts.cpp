@@ -42,9 +42,7 @@ void UPPipe::set_interrupts_enabled(bool on) {
   if (on) {
     enable.underrun = enable.overflow = enable.read_error = enable.write_error = 1;
     enable.frame_done = enable.frame_started = enable.statistics = 1;
-    block_interrupts_ = 0;
-    for (const UPBlock* const block : blocks_) block_interrupts_ |= block->int_mask();
-    enable.word |= block_interrupts_ & ~muted_interrupts_;
+    for (const UPBlock* const block : interrupted_) enable.word |= block->int_mask() & ~muted_interrupts_;
   }
   enable.wakes_up = framebuffer_.aot_enabled();
   interrupts_enabled_ = on;
@@ -79,16 +77,15 @@ void UPPipe::int_handler() {
   if (!framebuffer_.has_timings()) return;
   faults_.handle(status.word);
   if (status.frame_started) burn_in_.frame_done(frame_index_);
-  if (status.word & block_interrupts_)
-    for (UPBlock* const block : blocks_)
-      if (status.word & block->int_mask()) block->int_handler(status.word, frame_index_);
+  for (UPBlock* const block : interrupted_)
+    if (status.word & block->int_mask()) block->int_handler(status.word, frame_index_);
   if (status.frame_started) config_.trace_interrupt();
   if (status.frame_started && !run_modes_.is_normal()) frame_presented(frame_start_);
   if (status.frame_done && is_idle() && !run_modes_.is_normal()) {
     run_modes_.frame_done();
     framebuffer_.frame_done_gated(frame_index_);
   }
-  if (status.statistics) count_picture();
+  if (status.statistics && counts_pictures_) count_picture_.trigger();
 }
 
 // --- While frames have their times, and this core sleeps between them ------------------------------------------------

@@ -54,6 +54,7 @@ void UPPipe::init() {
   KSQ_require(KSQ_dev_map_registers(&display_pipe_window));
   stream.init(display_pipe_window);
   load_calibrations_.init<&UPPipe::load_calibrations>(*this, framebuffer_.workloop);
+  count_picture_.init<&UPPipe::count_picture>(*this, framebuffer_.workloop);
   brightness_.init(framebuffer_.workloop);
 }
 

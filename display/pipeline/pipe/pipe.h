@@ -149,7 +149,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   std::array<UPInterruptEventSource, 5> interrupts_;
   UPInterruptEventSource load_calibrations_;
   u32 changed_calibrations_ = 0;  // bits of kCalibrations; changed atomically
-  u32 block_interrupts_ = 0, muted_interrupts_ = 0;
+  u32 muted_interrupts_ = 0;
   bool interrupts_enabled_ = false;
   u32 pending_interrupts_ = 0;              // changed atomically
   u64 frame_start_ = 0, last_capture_ = 0;  // ticks; the latter of a frame that stays for a while
@@ -185,8 +185,8 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   UPBlock_ABG abg_{*this};
   UPBlock_CDFD_v1 histogram_{*this};
   PictureLevel picture_level_{*this, histogram_};
-  Ref<UPAsynchronousScheduler> statistics_worker_;  // null: nobody wants them yet
-  bool is_counting_ = false;                        // the worker has been asked to; changed atomically
+  bool counts_pictures_ = false;          // the host is there, which wants it
+  UPInterruptEventSource count_picture_;  // after the frames' own events
   UPBlock_CurveLUT curves_{*this};
   UPBlock_ALSS_v1 light_{*this};
   UPBlock_BICS_v4 burn_in_{*this};
@@ -199,6 +199,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
                              &blend_,  &colour_manager_, &white_point_, &prc_,
                              &dither_, &histogram_,      &curves_,      &burn_in_,
                              &light_,  &subpixels_,      &abg_,         &pixel_compensation_};
+  UPBlock* const interrupted_[2]{&light_, &pixel_compensation_};  // those that have an int_mask()
   const struct {
     UPBlock& block;
     TracedBlock name;

@@ -2,6 +2,13 @@
 
 #include "kernel/host/crashlog.h"
 
+inline void VelkoRegisterStream::note(u64 start, std::span<const u32> values) {
+  if (start + values.size_bytes() > window_.size) KSQ_abort("write request out of bounds of register map\n");
+  written_registers += static_cast<u32>(values.size());
+  if (observer) [[unlikely]]
+    show(start, values);
+}
+
 void VelkoRegisterStream::write(u32 offset, std::span<const u32> values) {
   if (writes_at_once) return write_direct(offset, values);
   if (!sink) return store(u64{write_base} + offset, values);
@@ -12,10 +19,7 @@ void VelkoRegisterStream::write_direct(u32 offset, std::span<const u32> values) 
   store(u64{kImmediate} + offset, values);
 }
 
-void VelkoRegisterStream::note(u64 start, std::span<const u32> values) {
-  if (start + values.size_bytes() > window_.size) KSQ_abort("write request out of bounds of register map\n");
-  written_registers += static_cast<u32>(values.size());
-  if (!observer) return;
+void VelkoRegisterStream::show(u64 start, std::span<const u32> values) {
   u32 address = static_cast<u32>(start);
   for (const u32 value : values) {
     observer->observe(address, value);

@@ -72,7 +72,8 @@ class VelkoRegisterStream {
   const RegisterWindow& window() const { return window_; }
 
  private:
-  void note(u64 start, std::span<const u32> values);  // and shows them to the observer
+  void note(u64 start, std::span<const u32> values);
+  [[gnu::cold]] void show(u64 start, std::span<const u32> values);  // to the observer
   void store(u64 start, std::span<const u32> values);
 
   RegisterWindow window_;

@@ -1,5 +1,7 @@
 #include "display/pipeline/surfaces/layer_crossbar.h"
 
+#include <bit>
+
 #include "display/library/log.h"
 
 namespace GXV {
@@ -10,23 +12,22 @@ LayerCrossbar::LayerCrossbar(const SwapRequest& request, const DisplayedData& di
     return PlaneInput{
         .layer = is_new ? &request.layers[index] : &displayed.layer(index), .index = index, .is_new = is_new};
   };
-  for (u32 i = 0; i < kSwapLayers; ++i)
-    if (const PlaneInput whole = input(i); whole.layer->kind() == Layer::kPassthrough) {
-      planes[0] = whole;
+  u32 shown[2] = {};  // a bit for each; those that the swap brings are the second
+  for (u32 i = 0; i < kSwapLayers; ++i) {
+    const PlaneInput each = input(i);
+    const Layer::Kind kind = each.layer->kind();
+    if (kind == Layer::kPassthrough) {
+      planes[0] = each;
       return;
     }
+    if (kind != Layer::kEmpty) shown[each.is_new] |= 1 << i;
+  }
+  if (std::popcount(shown[true]) > static_cast<int>(kPlanes))
+    log_error("%s: more than %d active layers!\n", "layer_crossbar", kPlanes);
   // The swap's own layers go first, and each takes a plane by its importance, from the top of the picture.
   u32 active = 0, mask = 0;
-  for (const bool is_new : {true, false})
-    for (u32 i = 0; i < kSwapLayers; ++i) {
-      if (request.has(i) != is_new || !input(i).layer->is_shown()) continue;
-      if (active == kPlanes) {
-        if (is_new) log_error("%s: more than %d active layers!\n", "layer_crossbar", kPlanes);
-        break;
-      }
-      ++active;
-      mask |= 1 << i;
-    }
+  for (u32 rest : {shown[true], shown[false]})
+    for (; rest && active < kPlanes; rest &= rest - 1, ++active) mask |= rest & -rest;
   u32 used = 0;
   for (const u32 index : {2, 0, 1})
     if (mask >> index & 1) planes[used++] = input(index);

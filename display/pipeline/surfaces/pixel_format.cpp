@@ -154,8 +154,11 @@ u32 without_mark(u32 code) {
 }
 }  // namespace
 
+// What is asked for several times in a frame mostly stands in the first lines.
 const PixelFormatDescriptor* getPixelFormatDescriptor(u32 code) {
-  const auto* const found = std::ranges::find(kFormats, without_mark(code), &PixelFormatDescriptor::code);
+  const auto find = [](u32 code) { return std::ranges::find(kFormats, code, &PixelFormatDescriptor::code); };
+  const auto* found = find(code);
+  if (found == std::end(kFormats)) found = find(without_mark(code));
   return found != std::end(kFormats) ? found : nullptr;
 }
 

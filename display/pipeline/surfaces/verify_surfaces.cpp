@@ -128,10 +128,10 @@ bool verify_downscaling(const Layer& layer, u32 widest) {
   return false;
 }
 
-bool verify_passthrough(const SwapRequest& request) {
-  const auto* const found = std::ranges::find(request.layers, Layer::kPassthrough, &Layer::kind);
-  if (found == request.layers.end() ||
-      can_optimize_scaling(*found->surface, found->source, found->destination, {}).is_unscaled)
+bool verify_passthrough(std::span<Layer* const> shown) {
+  const auto found = std::ranges::find(shown, Layer::kPassthrough, &Layer::kind);
+  if (found == shown.end() ||
+      can_optimize_scaling(*(*found)->surface, (*found)->source, (*found)->destination, {}).is_unscaled)
     return true;
   log_error("%s: cannot scale passthrough formats\n", "verify_passthrough");
   return false;
@@ -140,15 +140,18 @@ bool verify_passthrough(const SwapRequest& request) {
 
 // The request keeps what has been widened and cut, even if it is refused in the end.
 bool UPPipe::verify_surfaces(SwapRequest& request) {
+  std::array<Layer*, kSwapLayers> places;
+  u32 count = 0;
+  for (Layer& layer : request.layers)
+    if (layer.is_shown()) places[count++] = &layer;
+  const std::span shown = std::span(places).first(count);
   const auto all_shown = [&](auto check) {
-    return std::ranges::all_of(request.layers,
-                               [&](Layer& layer) { return !layer.is_shown() || check(layer); });
+    return std::ranges::all_of(shown, [&](Layer* layer) { return check(*layer); });
   };
-  if (!verify_passthrough(request) ||
+  if (!verify_passthrough(shown) ||
       !all_shown([&](const Layer& layer) { return verify_downscaling(layer, clocks_.widest_downscaled()); }))
     return false;
-  const auto shown = std::ranges::count_if(request.layers, &Layer::is_shown);
-  if (shown > kPlanes) {
+  if (count > kPlanes) {
     log_error("GXV %s: cannot blend more than %d layers\n", "verify_active_surface_count", kPlanes);
     return false;
   }
@@ -156,7 +159,7 @@ bool UPPipe::verify_surfaces(SwapRequest& request) {
         return verify_surface(layer, static_cast<u32>(&layer - request.layers.data()));
       }))
     return false;
-  if (shown > 1 && properties.get(RuntimeProperty::enableAOT) &&
+  if (count > 1 && properties.get(RuntimeProperty::enableAOT) &&
       !all_shown([](const Layer& layer) { return !is_wide(*layer.surface); })) {
     log_error("GXV %s: blending with buffers > 32bpp in AOT mode not allowed.", "verify_surfaces");
     return false;
