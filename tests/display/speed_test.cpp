@@ -25,7 +25,7 @@ TEST(DisplaySpeed, OfAFrame) {
     bool is_normal;
     soc::Time most;
     u64 most_writes;
-  } cases[] = {{"made by this core", false, 32'000, 12}, {"made by the controller", true, 40'000, 30}};
+  } cases[] = {{"made by this core", false, 25'000, 12}, {"made by the controller", true, 33'000, 20}};
   for (const auto& [name, is_normal, most, most_writes] : cases) {
     constexpr u32 kFrames = 50, kNormalMode = static_cast<u32>(GXV::RuntimeProperty::enableNormalMode);
     EXPECT_EQ(driver.link.call(host_calls::set_boolean, kNormalMode, is_normal), HostCode());
