@@ -17,7 +17,7 @@ class List {
   List(const List&) = delete;
 
   bool is_empty() const { return ring_.next == &ring_; }
-  T* first() const { return static_cast<T*>(ring_.next); }  // not of an empty list
+  T* first() const { return &static_cast<T&>(*ring_.next); }  // not of an empty list
 
   // Null behind the last one.
   T* first_or_null() const { return at(ring_.next); }
@@ -25,12 +25,12 @@ class List {
   T* last_or_null() const { return at(ring_.previous); }
   T* before(const T* element) const { return at(static_cast<const Link*>(element)->previous); }
 
-  void append(T* element) { insert(element, &ring_); }
-  void insert_before(T* later, T* element) { insert(element, later); }
+  void append(T* element) { insert(link_of(element), &ring_); }
+  void insert_before(T* later, T* element) { insert(link_of(element), link_of(later)); }
 
   // Whether the list is empty now.
   static bool remove(T* element) {
-    Link* const link = element;
+    Link* const link = link_of(element);
     Link* const next = link->next;
     Link* const previous = link->previous;
     next->previous = previous;
@@ -40,7 +40,7 @@ class List {
 
   // For elements whose removal shows. Whether it was in a list.
   [[gnu::always_inline]] static bool remove_visibly(T* element) {
-    Link* const link = element;
+    Link* const link = link_of(element);
     if (!link->next) return false;
     remove(element);
     link->next = nullptr;
@@ -68,6 +68,9 @@ class List {
   Iterator end() const { return Iterator(const_cast<Link*>(&ring_)); }
 
  private:
+  static Link* link_of(T* element) {
+    return &static_cast<Link&>(*element);
+  }  // never null, and never checked for that
   T* at(Link* link) const { return link == &ring_ ? nullptr : static_cast<T*>(link); }
 
   static void insert(Link* link, Link* next) {

@@ -4,10 +4,8 @@
 
 // The registers of a thread that does not run. All of them if it was interrupted; if it gave way, only those that a
 // call preserves.
-struct ThreadFrame : _ksq_thread_context {
-  u32 gave_way;
-};
-static_assert(sizeof(ThreadFrame) == 828 + 4);  // as kernel/exceptions/vectors.S has it
+struct alignas(u64) ThreadFrame : _ksq_thread_context {};
+static_assert(sizeof(ThreadFrame) == 832);  // as kernel/exceptions/vectors.S has it
 
 #ifdef __aarch64__
 #define KSQ_READ_REGISTER(name)                    \
@@ -24,15 +22,15 @@ inline bool KSQ_arch_in_thread_context() { return (KSQ_READ_REGISTER(spsel) & 1)
 // Where the registers of the calling thread go when it is interrupted.
 inline void _ksq_arch_set_context(ThreadFrame* context) { KSQ_WRITE_REGISTER(tpidrro_el0, context); }
 
-// The calling thread gives way to another one, with interrupts masked. It goes on behind the call when it gets the core
-// back.
-extern "C" void _ksq_arch_give_way(ThreadFrame* next);
+// The calling thread gives way to another one, with interrupts masked. When it gets the core back, it goes on behind the
+// call, with these masks.
+extern "C" void _ksq_arch_give_way(ThreadFrame* next, u64 masks);
 
 extern "C" void _ksq_arch_call_on_handler_stack(void (*function)(void*), void* argument);
 #else
 bool KSQ_arch_in_thread_context();
 void _ksq_arch_set_context(ThreadFrame* context);
-void _ksq_arch_give_way(ThreadFrame* next);
+void _ksq_arch_give_way(ThreadFrame* next, u64 masks);
 inline void _ksq_arch_call_on_handler_stack(void (*function)(void*), void* argument) { function(argument); }
 #endif
 

@@ -20,6 +20,12 @@ inline u64 _ksq_get_masks() { return KSQ_READ_REGISTER(daif); }
 inline bool _ksq_masks_irq(u64 masks) { return masks & 0x80; }
 inline void _ksq_restore_masks(u64 masks) { KSQ_WRITE_REGISTER(daif, masks); }
 
+inline void _ksq_mask_all() { asm volatile("msr daifset, #7" ::: "memory"); }
+
+// Ends a section in which the calling thread has interrupts masked. One that has come is handled as if it had struck here,
+// but a call has less to save.
+extern "C" void _ksq_arch_take_interrupt(u64 masks);
+
 // Whether it was enabled before.
 inline bool KSQ_enable_fiq(bool on) {
   const bool was_enabled = !(_ksq_get_masks() & 0x40);
@@ -39,6 +45,8 @@ inline void _ksq_unmask_events() { _ksq_unmask_irq(); }
 inline u64 _ksq_get_masks() { return KSQ_are_interrupts_enabled(); }
 inline bool _ksq_masks_irq(u64 were_enabled) { return !were_enabled; }
 inline void _ksq_restore_masks(u64 were_enabled) { were_enabled ? _ksq_unmask_irq() : _ksq_mask_irq(); }
+inline void _ksq_mask_all() { _ksq_mask_irq(); }
+inline void _ksq_arch_take_interrupt(u64 masks) { _ksq_restore_masks(masks); }
 bool KSQ_enable_fiq(bool on);
 #endif
 

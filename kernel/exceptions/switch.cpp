@@ -3,7 +3,7 @@
 #include "kernel/exceptions/exception.h"
 #include "kernel/threads/scheduler.h"
 #include "kernel/time/generic_timebase.h"
-#include "kernel/trace/pulvo.h"
+#include "kernel/trace/accounts.h"
 
 u64 __ksq_arch_interrupted_pc;
 
@@ -27,27 +27,42 @@ inline _ksq_thread* switch_if_wanted() {
 }
 inline ThreadFrame* frame_of(const _ksq_thread* next) { return next ? next->context : nullptr; }
 
-// A trace has its reader told before the next thread is chosen; for mere accounts the handler's end and the switch are one.
-[[gnu::noinline]] ThreadFrame* handle_and_account() {
-  _ksq_pulvo_interrupt_began();
-  handle_all();
-  const bool is_traced = _ksq_pulvo_active & kReadsTrace;
-  if (is_traced) [[unlikely]]
-    _ksq_pulvo_interrupt_ended();
-  const _ksq_thread* const next = switch_if_wanted();
-  if (next)
-    _ksq_pulvo_switched(next);
-  else if (!is_traced)
-    _ksq_pulvo_interrupt_ended();
-  return frame_of(next);
-}
 [[gnu::noinline]] ThreadFrame* handle() {
   handle_all();
   return frame_of(switch_if_wanted());
 }
+
+// The handler's end and the switch are one.
+[[gnu::noinline]] ThreadFrame* handle_and_account() {
+  Accounts& accounts = accounts_at_hand();
+  accounts.enter(&accounts.interrupt, read_counter());
+  handle_all();
+  const _ksq_thread* const next = switch_if_wanted();
+  const u64 now = read_counter();
+  if (next)
+    accounts.enter_thread(next, now);
+  else
+    accounts.go_on(now);
+  return frame_of(next);
+}
+
+// The trace's reader is told before the next thread is chosen.
+[[gnu::noinline]] ThreadFrame* handle_and_trace() {
+  _ksq_pulvo_interrupt_began();
+  handle_all();
+  _ksq_pulvo_interrupt_ended();
+  const _ksq_thread* const next = switch_if_wanted();
+  if (next) _ksq_pulvo_switched(next);
+  return frame_of(next);
+}
 }  // namespace
 
-ThreadFrame* _ksq_arch_interrupt() { return _ksq_pulvo_active ? handle_and_account() : handle(); }
+ThreadFrame* _ksq_arch_interrupt() {
+  const u8 readers = _ksq_pulvo_active;
+  if (readers & kReadsTrace) [[unlikely]]
+    return handle_and_trace();
+  return readers ? handle_and_account() : handle();
+}
 
 void _ksq_arch_fast_interrupt() { KSQ_dev_wrapper_icu.dispatch(InterruptController::kFast); }
 

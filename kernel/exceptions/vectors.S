@@ -10,10 +10,10 @@
 #define FRAME_FPSR 280
 #define FRAME_FPCR 288
 #define FRAME_Q 296
-#define FRAME_GAVE_WAY 828              // kernel/exceptions/context.h
-#define FRAME_SIZE 832
+#define FRAME_SIZE 832                  // kernel/exceptions/context.h
 
-#define STATUS_THREAD 4                 // EL1, thread stack pointer
+// EL1, thread stack pointer. The status of a thread that gave way lacks it, since it holds the interrupt masks only.
+#define STATUS_THREAD_BIT 2
 #define SUPERVISOR_CALL 0x15
 
 // What a called function may change. x0 is the frame; its own value waits in TPIDR_EL1.
@@ -67,7 +67,6 @@
 .macro save_thread_rest frame
     mrs x1, sp_el0
     save_rest \frame, x1
-    str wzr, [\frame, #FRAME_GAVE_WAY]
 .endm
 .macro restore_thread_rest
     ldr x1, [x0, #FRAME_SP]
@@ -75,14 +74,13 @@
     restore_rest
 .endm
 
-// Of a thread that gave way. Its stack pointer and its interrupt masks are left to the caller.
-.macro restore_preserved stack_pointer, masks
+// Of a thread that gave way. Its stack pointer is left to the caller.
+.macro restore_preserved stack_pointer
     add x1, x0, #FRAME_Q + 16 * 8
     preserved_vector_registers ld1
     ldr x3, [x0, #FRAME_FPCR]
     msr fpcr, x3
     pairs ldp, x0, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29, 30
-    ldr \masks, [x0, #FRAME_STATUS]
     ldr \stack_pointer, [x0, #FRAME_SP]
 .endm
 
@@ -161,8 +159,8 @@ thread_interrupt:
 
 resume_other:                           // (its frame)
     msr tpidrro_el0, x0
-    ldr w1, [x0, #FRAME_GAVE_WAY]
-    cbnz w1, resume_behind_call
+    ldr x2, [x0, #FRAME_STATUS]
+    tbz w2, #STATUS_THREAD_BIT, resume_behind_call
 resume_thread:
     restore_thread_rest
 resume_interrupted:
@@ -172,37 +170,54 @@ resume_interrupted:
 1:  mrs x0, tpidrro_el0
     b resume_interrupted
 
-resume_behind_call:                     // of _ksq_arch_give_way
-    restore_preserved x1, x2
+resume_behind_call:                     // of _ksq_arch_give_way, with these masks in x2
+    restore_preserved x1
     msr sp_el0, x1
-    orr x2, x2, #STATUS_THREAD
+    orr x2, x2, #1 << STATUS_THREAD_BIT
     msr spsr_el1, x2
     msr elr_el1, x30
     eret
 
     .globl _ksq_arch_give_way
-_ksq_arch_give_way:                     // (frame of the next thread)
+_ksq_arch_give_way:                     // (frame of the next thread, interrupt masks for later)
     mrs x2, tpidrro_el0
     msr tpidrro_el0, x0
     pairs stp, x2, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29, 30
     mov x3, sp
-    mrs x4, daif
     mrs x5, fpcr
     stp x3, x30, [x2, #FRAME_SP]
-    str x4, [x2, #FRAME_STATUS]
+    str x1, [x2, #FRAME_STATUS]
     str x5, [x2, #FRAME_FPCR]
-    str w30, [x2, #FRAME_GAVE_WAY]      // anything but 0
     add x1, x2, #FRAME_Q + 16 * 8
     preserved_vector_registers st1
-    ldr w1, [x0, #FRAME_GAVE_WAY]
-    cbz w1, 1f
-    restore_preserved x1, x2
+    ldr x2, [x0, #FRAME_STATUS]
+    tbnz w2, #STATUS_THREAD_BIT, 1f
+    restore_preserved x1
     mov sp, x1
     msr daif, x2
     ret
 1:  msr daifset, #15                    // as in an exception, which this thread returns from
     msr spsel, #1
     b resume_thread
+
+    .globl _ksq_arch_take_interrupt
+_ksq_arch_take_interrupt:               // (interrupt masks for later)
+    mrs x1, isr_el1
+    tbz w1, #7, 1f
+    stp x29, x30, [sp, #-32]!
+    str x0, [sp, #16]
+    mov x29, sp
+    adrp x1, __ksq_arch_interrupted_pc
+    str x30, [x1, :lo12:__ksq_arch_interrupted_pc]
+    msr spsel, #1
+    bl _ksq_arch_interrupt
+    msr spsel, #0
+    ldr x1, [sp, #16]
+    ldp x29, x30, [sp], #32
+    cbnz x0, _ksq_arch_give_way
+    mov x0, x1
+1:  msr daif, x0
+    ret
 
 thread_fast_interrupt:                  // perhaps of a thread that is giving way, so its frame is left alone
     msr tpidr_el1, x0

@@ -11,9 +11,10 @@ void (*_ksq_platform_wait_for_interrupt)() = wait;
 bool _ksq_arch_wait_for_interrupt() {
   if (!_ksq_arch_has_retention()) return _ksq_platform_wait_for_interrupt(), false;
   ++_ksq_wait_entries;
-  const bool lost_state = _ksq_arch_wait_for_interrupt_retention();
-  _ksq_wait_lost_state += lost_state;
-  return lost_state;
+  if (!_ksq_arch_wait_for_interrupt_retention()) [[likely]]
+    return false;
+  ++_ksq_wait_lost_state;
+  return true;
 }
 
 void _ksq_arch_power_down() { _ksq_arch_dead_loop(); }

@@ -62,7 +62,7 @@ Fiber& fiber_of(const ThreadFrame* thread) {
 
 void switch_if_requested() {
   if (_ksq_scheduler.hold == Scheduler::none && std::exchange(_ksq_scheduler.switch_wanted, false))
-    switch_to(_ksq_scheduler_choose(_ksq_current_threads[0]));
+    switch_to(_ksq_scheduler_choose(_ksq_current_threads[0]), _ksq_get_masks());
 }
 
 bool await_timer_call() {
@@ -86,17 +86,16 @@ void native_interrupt(const std::function<void()>& handler) {
 
 void _ksq_arch_set_context(ThreadFrame* context) { running = context; }
 
-void _ksq_arch_give_way(ThreadFrame* next) {
+void _ksq_arch_give_way(ThreadFrame* next, u64 masks) {
   ThreadFrame* const self = std::exchange(running, next);
-  if (next == self) return;
-  const bool enabled = native_interrupts_enabled;
+  if (next == self) return _ksq_restore_masks(masks);
   Fiber& to = fiber_of(next);
   last = &fibers[self];
   void* shadow;
   __sanitizer_start_switch_fiber(&shadow, to.bottom, to.size);
   swapcontext(&last->context, &to.context);
   __sanitizer_finish_switch_fiber(shadow, &last->bottom, &last->size);
-  native_interrupts_enabled = enabled;
+  _ksq_restore_masks(masks);
 }
 
 char __ksq_init_stack[16], __ksq_crt_init_stack_len[1];

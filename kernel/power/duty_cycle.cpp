@@ -3,7 +3,7 @@
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/exceptions/wait.h"
 #include "kernel/power/power.h"
-#include "kernel/time/timer.h"
+#include "kernel/time/generic_timer.h"
 
 DutyCycle _ksq_duty_cycle;
 
@@ -15,7 +15,8 @@ u32 KSQ_power_get_duty_cycle() {
 
 KSQ_power_times _ksq_power_get_times() {
   const InterruptsOff masked;
-  return {_ksq_duty_cycle.awake + _ksq_timebase_now() - _ksq_duty_cycle.woke_at, _ksq_duty_cycle.asleep};
+  const u64 asleep = _ksq_duty_cycle.asleep;
+  return {read_counter() - _ksq_duty_cycle.started_at - asleep, asleep};
 }
 
 u32 _ksq_power_sleep_count() { return _ksq_wait_entries; }

@@ -9,6 +9,7 @@
 #include "kernel/power/platform.h"
 #include "kernel/threads/thread.h"
 #include "kernel/time/timer.h"
+#include "kernel/trace/accounts.h"
 
 namespace {
 // What comes from now on ends the wait for an interrupt at once, and is handled behind it.
@@ -22,14 +23,20 @@ class AllInterruptsOff {
 };
 
 bool is_idle() {
-  return _ksq_power.holds == 0 && !_ksq_power.has_request() && _ksq_scheduler_has_only_caller();
+  return !_ksq_power.is_held() && !_ksq_power.has_request() && _ksq_scheduler_has_only_caller();
+}
+
+void wait_with_saved_state() {
+  if (_ksq_arch_hibernate()) _ksq_arch_wait_for_interrupt();
 }
 
 void wait_in_idle() {
   if (_ksq_power.platform_mode == KSQ_PLATFORM_WAITS)
     _ksq_platform_wait_for_interrupt();
-  else if (_ksq_arch_has_retention() || _ksq_arch_hibernate())
+  else if (_ksq_arch_has_retention()) [[likely]]
     _ksq_arch_wait_for_interrupt();
+  else
+    wait_with_saved_state();
 }
 
 // What the host said before interrupts were masked does not end a wait for the next one.
@@ -47,8 +54,10 @@ void power_down(u32 state) {
 }  // namespace
 
 bool _ksq_power_idle(u32 state) {
-  const AllInterruptsOff masked;
-  if (!is_idle()) return false;
+  const u64 masks = _ksq_get_masks();
+  _ksq_mask_all();
+  if (!is_idle()) return _ksq_restore_masks(masks), false;
+  _ksq_pulvo_begin_masked();
   const u32 entering = std::exchange(_ksq_power.entering, u32{KSQ_POWER_NAP});
   KSQ_platform_hibernate(state);
   KSQ_platform_set_minimum_power_state(_ksq_power.platform_mode == KSQ_PLATFORM_WAITS ? KSQ_MINIMUM_WAITING
@@ -59,6 +68,9 @@ bool _ksq_power_idle(u32 state) {
   KSQ_platform_set_minimum_power_state(KSQ_MINIMUM_RUNNING);
   KSQ_platform_resume(state);
   _ksq_power.entering = entering;
+  if (_ksq_pulvo_active & kReadsTrace) [[unlikely]]
+    _ksq_pulvo_interrupt_timing_stop(true);
+  _ksq_arch_take_interrupt(masks);
   return true;
 }
 

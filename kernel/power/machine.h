@@ -61,7 +61,12 @@ struct PowerMachine {
   u32 deep_idle_mode = 0;
   _ksq_thread* thread = nullptr;
 
-  bool has_request() const { return changed_hosts || requested != state; }
+  // There is one core, so who has interrupts masked sees all that handlers have written.
+  bool has_request() const {
+    return changed_hosts.load(std::memory_order_relaxed) ||
+           requested.load(std::memory_order_relaxed) != state;
+  }
+  bool is_held() const { return holds.load(std::memory_order_relaxed); }
   bool keeps_core_state(u32 in_state) const {
     if (in_state >= KSQ_POWER_QUIESCED) return true;
     if (_ksq_arch_has_retention()) return in_state >= KSQ_POWER_NAP || entering == KSQ_POWER_NAP;

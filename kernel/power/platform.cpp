@@ -7,7 +7,7 @@
 #include "kernel/host/io_reporting.h"
 #include "kernel/power/duty_cycle.h"
 #include "kernel/power/machine.h"
-#include "kernel/trace/pulvo.h"
+#include "kernel/trace/accounts.h"
 #include "soc/memory_map.h"
 
 KSQ_METHODS kPlatformMethods[3] = {method<&Platform::control>, _ksq_dev_bad_method, _ksq_dev_bad_method};
@@ -77,13 +77,15 @@ KSQ_status Platform::start() {
   if (status == KSQ_ST_OK) status = start_devices();
   if (status == KSQ_ST_OK) status = open_host_route();
   if (status != KSQ_ST_OK) return status;
-  _ksq_duty_cycle.start(KSQ_DEV_TIMEBASE.now());
+  _ksq_duty_cycle.start(read_counter());
   return _ksq_power_register_sleep_callback(_ksq_ioreport_platform_power_changed, nullptr);
 }
 
-void Platform::suspend(u32 state) {
-  if (suspend_hook) suspend_hook(state);
-  KSQ_dev_timesync_0.suspend();
+namespace {
+// Naps are many, and in most images the core keeps its registers in them.
+bool is_mere_nap(u32 state) { return state == KSQ_POWER_NAP && _ksq_arch_has_retention(); }
+
+[[gnu::noinline]] void suspend_devices(u32 state) {
   if (!_ksq_power.keeps_core_state(state)) {
     KSQ_dev_wrapper_icu.suspend(state);
     KSQ_dev_cjq_config.save();
@@ -91,13 +93,29 @@ void Platform::suspend(u32 state) {
   KSQ_dev_cjq.suspend(state);
 }
 
-void Platform::resume(u32 state) {
+[[gnu::noinline]] void resume_devices(u32 state) {
   KSQ_dev_cjq.resume(state);
-  if (!_ksq_power.keeps_core_state(state)) {
-    KSQ_dev_cjq_config.apply();
-    KSQ_dev_wrapper_icu.resume(state);
-    ignore(KSQ_DEV_TIMEBASE.start());
-  }
+  if (_ksq_power.keeps_core_state(state)) return;
+  KSQ_dev_cjq_config.apply();
+  KSQ_dev_wrapper_icu.resume(state);
+  ignore(KSQ_DEV_TIMEBASE.start());
+}
+}  // namespace
+
+inline void Platform::suspend(u32 state) {
+  if (suspend_hook) suspend_hook(state);
+  KSQ_dev_timesync_0.suspend();
+  if (is_mere_nap(state)) [[likely]]
+    KSQ_dev_cjq.begin_wait();
+  else
+    suspend_devices(state);
+}
+
+inline void Platform::resume(u32 state) {
+  if (is_mere_nap(state)) [[likely]]
+    KSQ_dev_cjq.end_wait();
+  else
+    resume_devices(state);
   KSQ_dev_timesync_0.resume();
   if (resume_hook) resume_hook(state);
 }
@@ -115,14 +133,14 @@ KSQ_status Platform::control(u32 selector, u64 argument, void* result) {
 
 void KSQ_platform_hibernate(u32 state) {
   KSQ_dev_platform.suspend(state);
-  const u64 now = KSQ_DEV_TIMEBASE.now();
+  const u64 now = read_counter();
   _ksq_duty_cycle.fall_asleep(now);
   _ksq_pulvo_fall_asleep(now);
 }
 
 void KSQ_platform_resume(u32 state) {
   KSQ_dev_platform.resume(state);
-  const u64 now = KSQ_DEV_TIMEBASE.now();
+  const u64 now = read_counter();
   _ksq_pulvo_wake(now);
   _ksq_duty_cycle.wake(now);
 }

@@ -101,10 +101,13 @@ void idle() {
   _ksq_power.entering = _ksq_power.state;
 }
 
-bool is_timer_call_near() {
+[[gnu::noinline]] bool is_timer_call_due_within(u32 microseconds) {
   u64 deadline;
-  return _ksq_power.idle_timeout && _ksq_timer_next_deadline(&deadline) == KSQ_ST_OK &&
-         deadline <= _ksq_timer_ticks_to_us(_ksq_timebase_now()) + _ksq_power.idle_timeout;
+  return _ksq_timer_next_deadline(&deadline) == KSQ_ST_OK &&
+         deadline <= _ksq_timer_ticks_to_us(_ksq_timebase_now()) + microseconds;
+}
+bool is_timer_call_near() {
+  return _ksq_power.idle_timeout && is_timer_call_due_within(_ksq_power.idle_timeout);
 }
 
 // Whether there was nothing else to do. Interrupts are masked from beginning to end, so that no other thread could

@@ -14,6 +14,15 @@ namespace {
   KSQ_abort("ThIntr:%u,%u,%u,%u", KSQ_thread_get_current_id(), masked, !_ksq_scheduler_preemption_enabled(),
             blocking);
 }
+
+// As soon as threads are switched again.
+[[gnu::cold]] void yield_later() {
+  const InterruptsBrieflyOff guard;
+  if (_ksq_scheduler.hold == Scheduler::starting_up) return;
+  _ksq_thread* const self = _ksq_current_threads[0];
+  _ksq_thread* const next = _ksq_scheduler.runnable.next_equal(self);
+  if (next != self) preempt(next, guard);
+}
 }  // namespace
 
 void _ksq_reschedule() {
@@ -21,12 +30,12 @@ void _ksq_reschedule() {
   reschedule(guard);
 }
 
-void switch_to(_ksq_thread* next) {
+void switch_to(_ksq_thread* next, u64 masks) {
   _ksq_current_threads[0] = next;
   if (const u8 readers = _ksq_pulvo_active) [[unlikely]]
-    return readers & kReadsTrace ? _ksq_pulvo_trace_and_give_way(next)
-                                 : _ksq_pulvo_account_and_give_way(next);
-  _ksq_arch_give_way(next->context);
+    return readers & kReadsTrace ? _ksq_pulvo_trace_and_give_way(next, masks)
+                                 : _ksq_pulvo_account_and_give_way(next, masks);
+  _ksq_arch_give_way(next->context, masks);
 }
 
 void refuse_to_switch() { stop_image(true, false); }
@@ -69,12 +78,16 @@ void end_wait(_ksq_thread* thread, KSQ_status status, const InterruptsBrieflyOff
   reschedule(guard);  // perhaps somebody else is the best now, without the priority that the thread has lent
 }
 
+// The calling thread's masks come back with it, so there is nothing left to do behind the switch.
 void KSQ_thread_yield() {
-  const InterruptsBrieflyOff guard;
-  if (_ksq_scheduler.hold == Scheduler::starting_up) return;
+  const u64 masks = _ksq_get_masks();
+  if (_ksq_masks_irq(masks) || _ksq_scheduler.hold != Scheduler::none) [[unlikely]]
+    return yield_later();
+  _ksq_mask_events();
   _ksq_thread* const self = _ksq_current_threads[0];
   _ksq_thread* const next = _ksq_scheduler.runnable.next_equal(self);
-  if (next != self) preempt(next, guard);
+  if (next != self) return switch_to(next, masks);
+  _ksq_restore_masks(masks);
 }
 
 // During the start-up nothing is preempted anyway.

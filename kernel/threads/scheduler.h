@@ -48,8 +48,8 @@ inline bool _ksq_thread_unblock(_ksq_thread* thread) {
   return _ksq_scheduler.runnable.add(thread);
 }
 
-// The calling thread gives way. Returns when it is its turn again.
-void switch_to(_ksq_thread* next);
+// The calling thread gives way. Returns when it is its turn again, with these interrupt masks.
+void switch_to(_ksq_thread* next, u64 masks);
 
 // The given thread is the best one and should run now.
 [[noreturn, gnu::cold]] void refuse_to_switch();
@@ -61,7 +61,7 @@ template <typename Guard>
   else if (guard.were_masked()) [[unlikely]]
     refuse_to_switch();
   else
-    switch_to(by);
+    switch_to(by, _ksq_get_masks());
 }
 
 // Where more than one thread has changed, or one has become less urgent.
@@ -98,7 +98,7 @@ inline void reschedule(const InterruptsBrieflyOff& guard) {
   if (_ksq_scheduler.runnable.is_empty()) [[unlikely]]
     wait_in_place(self);
   else
-    switch_to(_ksq_scheduler.runnable.best());
+    switch_to(_ksq_scheduler.runnable.best(), _ksq_get_masks());
 }
 
 inline void wait_for_event(u64 object, const InterruptsBrieflyOff& guard) {

@@ -1,5 +1,7 @@
 #include "kernel/time/armv8_decrementer.h"
 
+#include <algorithm>
+
 #include "kernel/devices/method_run.h"
 #include "kernel/devices/wrapper/dev_kic.h"
 #include "kernel/time/generic_timebase.h"
@@ -19,10 +21,12 @@ KSQ_METHODS kDecrementerMethods[9] = {
 void Decrementer::start() {
   set_frequency(read_counter_frequency());
   switch_off();
-  const auto on_interrupt = [](void* self) { static_cast<Decrementer*>(self)->interrupt(); };
   const auto on_expiry = [](void* self) { static_cast<Decrementer*>(self)->expire(); };
-  KSQ_interrupt_attach(line, on_interrupt, this);
-  if (second_line) {
+  if (!second_line) {
+    KSQ_interrupt_attach(line, on_expiry, this);
+  } else {
+    KSQ_interrupt_attach(
+        line, [](void* self) { static_cast<Decrementer*>(self)->pass_on(); }, this);
     KSQ_interrupt_attach(second_line, on_expiry, this);
     ignore(KSQ_dev_wrapper_icu.configure(second_line, InterruptController::kSoftwareRaised));
     ignore(KSQ_interrupt_enable(second_line));
@@ -61,6 +65,12 @@ void Decrementer::arm(u64 ticks) {
   arm_masked(ticks);
 }
 
+void Decrementer::arm_first_step(u64 ticks) {
+  const u64 step = std::clamp<u64>(ticks, 1, kLongestStep);
+  arm_step(step);
+  if (ticks) progress_ += ticks - step;
+}
+
 KSQ_status Decrementer::remaining(u64* ticks) const {
   const InterruptsOff off;
   if (progress_ == kOff || progress_ == kExpired) return KSQ_ST_NOT_READY;
@@ -69,13 +79,9 @@ KSQ_status Decrementer::remaining(u64* ticks) const {
   return KSQ_ST_OK;
 }
 
-void Decrementer::interrupt() {
-  if (second_line) {
-    write_timer_control(0);
-    ignore(KSQ_dev_wrapper_icu.raise(second_line));
-  } else {
-    expire();
-  }
+void Decrementer::pass_on() {
+  write_timer_control(0);
+  ignore(KSQ_dev_wrapper_icu.raise(second_line));
   settle_timer();
 }
 
@@ -89,8 +95,12 @@ void Decrementer::count_on() {
 
 // The timer is usually armed again from the callback, so it stays on until it is known to rest.
 void Decrementer::expire() {
-  if (progress_ > kLastStep) return count_on();
-  progress_ = kExpired;
-  if (callback_) callback_(argument_);
-  if (progress_ == kExpired) switch_off();
+  if (progress_ > kLastStep) [[unlikely]] {
+    count_on();
+  } else {
+    progress_ = kExpired;
+    if (callback_) callback_(argument_);
+    if (progress_ == kExpired) switch_off();
+  }
+  settle_timer();
 }

@@ -1,7 +1,5 @@
 // The core's physical timer as a device that counts down and calls back once.
 #pragma once
-#include <algorithm>
-
 #include "kernel/devices/device.h"
 #include "kernel/time/generic_timer.h"
 #include "kernel/time/tick_rate.h"
@@ -30,7 +28,8 @@ struct Decrementer : KSQ_dev_handle {
  private:
   void set_frequency(u32 frequency);
   void switch_off();
-  void interrupt();
+  void arm_first_step(u64 ticks);  // of 0 or many
+  void pass_on();                  // to the second line
   void expire();
   void count_on();
 
@@ -55,9 +54,9 @@ inline void Decrementer::arm_step(u64 ticks) {
 
 inline void Decrementer::arm_masked(u64 ticks) {
   KSQ_ASSERT(rate.frequency() != 0, "instance->frequency != 0");
-  arm_step(std::clamp<u64>(ticks, 1, kLongestStep));
-  if (ticks > kLongestStep) [[unlikely]]
-    progress_ += ticks - kLongestStep;
+  if (ticks - 1 >= kLongestStep) [[unlikely]]
+    return arm_first_step(ticks);
+  arm_step(ticks);
 }
 
 inline void Decrementer::set_switch(bool on) {

@@ -44,13 +44,17 @@ void compare_rates() {
     KSQ_DEV_TIMEBASE.direct_delays = Decrementer::kLongestStep / ticks;
 }
 
+[[gnu::cold]] void arm_at_other_rate(u64 ticks) {
+  compare_rates();
+  if (!KSQ_DEV_TIMEBASE.direct_delays)
+    ticks = KSQ_dev_decrementer.to_ticks(KSQ_DEV_TIMEBASE.to_microseconds(ticks));
+  KSQ_dev_decrementer.arm_masked(ticks);
+}
+
 void arm_hardware(const _ksq_timer_call* call, u64 now) {
-  u64 ticks = call->deadline > now ? call->deadline - now : 0;
-  if (!KSQ_DEV_TIMEBASE.direct_delays) [[unlikely]] {
-    compare_rates();
-    if (!KSQ_DEV_TIMEBASE.direct_delays)
-      ticks = KSQ_dev_decrementer.to_ticks(KSQ_DEV_TIMEBASE.to_microseconds(ticks));
-  }
+  const u64 ticks = call->deadline > now ? call->deadline - now : 0;
+  if (!KSQ_DEV_TIMEBASE.direct_delays) [[unlikely]]
+    return arm_at_other_rate(ticks);
   KSQ_dev_decrementer.arm_masked(ticks);
 }
 

@@ -2,7 +2,6 @@
 
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/devices/method_run.h"
-#include "kernel/exceptions/wait.h"
 #include "kernel/time/timer.h"
 
 KSQ_METHODS kTimeSynchronisationMethods[3] = {method<&TimeSynchronisation::control>, _ksq_dev_bad_method,
@@ -21,11 +20,9 @@ void TimeSynchronisation::arm_again() {
   if (_ksq_timer_next_deadline(&deadline) == KSQ_ST_OK) _ksq_timer_arm_time(timer, deadline);
 }
 
-void TimeSynchronisation::suspend() {
-  if (secondary_timer) ignore(_ksq_dev_control(secondary_timer, KSQ_DEV_STOP));
-}
+void TimeSynchronisation::suspend_secondary() { ignore(_ksq_dev_control(secondary_timer, KSQ_DEV_STOP)); }
 
-void TimeSynchronisation::resume() {
+void TimeSynchronisation::resume_timers() {
   if (known_restarts_ != _arm_restart_count) {
     known_restarts_ = _arm_restart_count;
     ignore(_ksq_dev_control(timer, KSQ_DEV_WAKE));

@@ -1,5 +1,6 @@
 // Keeps the armed timer right over low-power states, in which the core may lose its registers.
 #pragma once
+#include "kernel/exceptions/wait.h"
 #include "kernel/time/armv8_decrementer.h"
 #include "kernel/time/generic_timebase.h"
 
@@ -7,8 +8,14 @@ struct TimeSynchronisation : KSQ_dev_handle {
   constexpr TimeSynchronisation();
 
   KSQ_status start();
-  void suspend();
-  void resume();
+  void suspend() {
+    if (secondary_timer) [[unlikely]]
+      suspend_secondary();
+  }
+  void resume() {
+    if (known_restarts_ != _arm_restart_count || secondary_timer) [[unlikely]]
+      resume_timers();
+  }
   KSQ_status control(u32 selector, u64 argument, void* result);
 
   KSQ_dev_handle* source_clock = nullptr;     // started with this device
@@ -17,6 +24,8 @@ struct TimeSynchronisation : KSQ_dev_handle {
 
  private:
   void arm_again();
+  void suspend_secondary();
+  void resume_timers();
 
   u64 known_restarts_ = 0;  // of the core
 };

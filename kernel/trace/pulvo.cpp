@@ -10,15 +10,17 @@
 #include "kernel/threads/thread.h"
 #include "kernel/time/generic_timebase.h"
 #include "kernel/time/timer.h"
+#include "kernel/trace/accounts.h"
 #include "kernel/trace/pulvo_ring.h"
 
 u8 _ksq_pulvo_active = 0;
 u8 _ksq_pulvo_times_interrupts = 0;
 
+constinit Accounts _ksq_accounts;
+
 namespace {
 constexpr u32 kTraceInterruptMasking = 0;  // filter flag
-
-constinit AccountingBlock nobody;  // charged while there is no thread
+constexpr Accounts& accounts = _ksq_accounts;
 }  // namespace
 
 // Touched with interrupts masked. Its name is unique, so that tools find the ring.
@@ -27,12 +29,6 @@ struct PulvoTrace {
   KSQ_dev_handle* listener = nullptr;
   bool accounts = false;
   u32 flags = 0;  // what the application wants traced
-  AccountingBlock* current = &nobody;
-  u64 switched_at = 0;  // when its context began, as the core counts
-  u64 masked_at = 0;    // since when it has interrupts masked, if it has
-  // The core sleeps within a low-power state, and that is what the trace shows.
-  AccountingBlock low_power{.context = kLowPowerContext}, sleep{.context = kLowPowerContext};
-  AccountingBlock interrupt{.context = kInterruptContext}, exception{.context = kExceptionContext};
 };
 constinit PulvoTrace _ksq_pulvo_trace;
 
@@ -41,44 +37,26 @@ constexpr PulvoTrace& state = _ksq_pulvo_trace;
 
 u64 time_of(u64 counter) { return counter + KSQ_DEV_TIMEBASE.offset; }
 
-_ksq_thread* current_thread() {
-  _ksq_thread* const thread = _ksq_current_threads[0];
-  return thread == KSQ_THREAD_INIT_THREAD ? nullptr : thread;
-}
-
 AccountingBlock* block_of(u32 kind) {
   switch (kind) {
-    case kToException: return &state.exception;
-    case kToInterrupt: return &state.interrupt;
-    case kToSleep: return &state.sleep;
-    case kToLowPower: return &state.low_power;
-    default: return _ksq_current_threads[0]->accounting;
+    case kToException: return &accounts.exception;
+    case kToInterrupt: return &accounts.interrupt;
+    case kToSleep: return &accounts.sleep;
+    case kToLowPower: return &accounts.low_power;
+    default: return accounts.running();
   }
 }
 
-void end_masked(u64 now) {
-  if (state.masked_at) state.current->masked.ticks += now - state.masked_at;
-  state.masked_at = 0;
-}
-
-// The end of one context is the beginning of the next.
-[[gnu::always_inline]] inline void charge(AccountingBlock* next, u64 now, bool count) {
-  state.current->cpu.ticks += now - state.switched_at;
-  state.current = next;
-  state.switched_at = now;
-  next->cpu.count += count;
-}
-
-[[gnu::always_inline]] inline void account_for_switch(const _ksq_thread* next, u64 now) {
-  ++state.exception.cpu.count;
-  charge(next->accounting, now, true);
-}
-
-[[gnu::noinline]] void pass_on(AccountingBlock* next, u64 now, bool count) {
+void trace_end_of_current(u64 now) {
   if (state.ring.is_on())
-    state.ring.switched(state.current->context, now - state.switched_at, time_of(state.switched_at));
-  end_masked(now);
-  charge(next, now, count);
+    state.ring.switched(accounts.current->context, now - accounts.began, time_of(accounts.began));
+}
+
+void pass_on(AccountingBlock* next, u64 now, bool count) {
+  trace_end_of_current(now);
+  accounts.end_masked(now);
+  accounts.pass_to(next, now);
+  next->cpu.count += count;
 }
 
 // Nobody is charged with time that was not recorded.
@@ -88,101 +66,69 @@ void update_activity() {
   _ksq_pulvo_times_interrupts =
       state.accounts || (state.ring.is_on() && state.flags >> kTraceInterruptMasking & 1);
   if (was_active == (_ksq_pulvo_active != 0)) return;
-  pass_on(_ksq_pulvo_active && current_thread() ? block_of(kToThread) : &nobody, read_counter(), false);
+  pass_on(_ksq_pulvo_active ? accounts.running() : &accounts.nobody, read_counter(), false);
 }
 
-// Thread switches and interrupts are many, and mostly there are only accounts to keep. What has to be traced, too,
-// stands apart, to spare the others a stack frame. No section with masked interrupts is under way then.
+// Stands apart, to spare those a stack frame who only keep accounts. No section with masked interrupts is under way then.
 [[gnu::noinline]] void trace_masking(bool masked, u64 now) {
-  if (state.flags >> kTraceInterruptMasking & 1)
-    state.ring.masked(masked, now - state.switched_at, time_of(state.switched_at));
-}
-
-[[gnu::noinline]] void trace_interrupt_begin(u64 now) {
-  if (current_thread()) pass_on(block_of(kToInterrupt), now, true);
-}
-
-[[gnu::noinline]] void trace_interrupt_end(u64 now) {
-  pass_on(block_of(kToThread), now, false);
-  _ksq_pulvo_notify_listener();
-}
-
-// Through an exception that takes no time.
-[[gnu::noinline]] void trace_switch(const _ksq_thread* next, u64 now) {
-  state.ring.switched(state.current->context, now - state.switched_at, time_of(state.switched_at));
-  state.ring.switched(kExceptionContext, 0, time_of(now));
-  end_masked(now);
-  account_for_switch(next, now);
+  if (accounts.current != &accounts.nobody && state.flags >> kTraceInterruptMasking & 1)
+    state.ring.masked(masked, now - accounts.began, time_of(accounts.began));
 }
 }  // namespace
 
 void _ksq_pulvo_interrupt_began() {
-  const u64 now = read_counter();
-  if (state.ring.is_on()) [[unlikely]]
-    return trace_interrupt_begin(now);
-  charge(block_of(kToInterrupt), now, true);
+  if (Accounts::thread()) pass_on(&accounts.interrupt, read_counter(), true);
 }
 
 void _ksq_pulvo_interrupt_ended() {
-  const u64 now = read_counter();
-  if (!current_thread()) [[unlikely]]
-    return charge(&nobody, now, false);
-  if (state.ring.is_on()) [[unlikely]]
-    return trace_interrupt_end(now);
-  charge(block_of(kToThread), now, false);
+  if (!Accounts::thread()) return;
+  pass_on(accounts.running(), read_counter(), false);
+  _ksq_pulvo_notify_listener();
 }
 
+// Through an exception that takes no time.
 void _ksq_pulvo_switched(const _ksq_thread* next) {
   const u64 now = read_counter();
-  if (state.ring.is_on()) [[unlikely]]
-    return trace_switch(next, now);
-  account_for_switch(next, now);
+  if (state.ring.is_on()) {
+    trace_end_of_current(now);
+    state.ring.switched(kExceptionContext, 0, time_of(now));
+  }
+  accounts.end_masked(now);
+  accounts.enter_thread(next, now);
 }
 
-void _ksq_pulvo_account_and_give_way(const _ksq_thread* next) {
-  account_for_switch(next, read_counter());
-  _ksq_arch_give_way(next->context);
+void _ksq_pulvo_account_and_give_way(const _ksq_thread* next, u64 masks) {
+  accounts.enter_thread(next, read_counter());
+  _ksq_arch_give_way(next->context, masks);
 }
 
-void _ksq_pulvo_trace_and_give_way(const _ksq_thread* next) {
-  trace_switch(next, read_counter());
-  _ksq_arch_give_way(next->context);
+void _ksq_pulvo_trace_and_give_way(const _ksq_thread* next, u64 masks) {
+  _ksq_pulvo_switched(next);
+  _ksq_arch_give_way(next->context, masks);
 }
 
 void _ksq_pulvo_transition_context_slow(u32 kind, bool count, bool is_masked) {
-  if (!current_thread() || kind < kToThread || kind > kToLowPower) return;
+  if (!Accounts::thread() || kind < kToThread || kind > kToLowPower) return;
   const u64 now = read_counter();
   pass_on(block_of(kind), now, count);
-  if (is_masked) state.masked_at = now;
+  if (is_masked) accounts.masked_since = now;
 }
 
-void _ksq_pulvo_fall_asleep_slow(u64 now) {
-  if (!current_thread()) return;
-  pass_on(&state.sleep, now - KSQ_DEV_TIMEBASE.offset, true);
-  ++state.low_power.cpu.count;
-}
-
-void _ksq_pulvo_wake_slow(u64 now) {
-  if (!current_thread()) return;
-  pass_on(block_of(kToThread), now - KSQ_DEV_TIMEBASE.offset, false);
-  state.masked_at = now - KSQ_DEV_TIMEBASE.offset;  // interrupts stay masked for a while
-}
+void _ksq_pulvo_trace_sleep(u64 now) { trace_end_of_current(now); }
 
 void _ksq_pulvo_interrupt_timing_start(u32 was_enabled) {
-  if (!was_enabled || state.current == &nobody) return;
+  if (!was_enabled) return;
   const u64 now = read_counter();
-  state.masked_at = now;
-  ++state.current->masked.count;
+  accounts.begin_masked(now);
   if (state.ring.is_on()) [[unlikely]]
     trace_masking(true, now);
 }
 
 void _ksq_pulvo_interrupt_timing_stop(u32 enable) {
-  if (!enable || state.current == &nobody) return;
-  const u64 now = read_counter();
-  end_masked(now);
+  if (!enable) return;
   if (state.ring.is_on()) [[unlikely]]
-    trace_masking(false, now);
+    trace_masking(false, read_counter());
+  if (accounts.masked_since) accounts.end_masked(read_counter());
 }
 
 AccountingBlock* _ksq_pulvo_thread_init() {
@@ -193,15 +139,16 @@ AccountingBlock* _ksq_pulvo_thread_init() {
 
 void _ksq_pulvo_start_up_adopted() {
   const InterruptsOff masked;
-  const _ksq_thread* const thread = current_thread();
   if (!_ksq_pulvo_active) return;
-  state.current = thread->accounting;
-  ++state.current->cpu.count;
+  accounts.current = accounts.running();
+  ++accounts.current->cpu.count;
+  --accounts.exception.cpu.count;  // it has not come through one
 }
 
 void _ksq_pulvo_thread_ended(const AccountingBlock* block) {
   const InterruptsOff masked;
-  if (state.current == block) state.current = &nobody;
+  accounts.exception.cpu.count += block->cpu.count;
+  if (accounts.current == block) accounts.current = &accounts.nobody;
 }
 
 void _ksq_pulvo_account(bool on) {
@@ -245,8 +192,7 @@ void _ksq_pulvo_notify_listener() {
 
 void KSQ_pulvo_trace_buffer_add_bytes(std::span<const u8> bytes) {
   const u32 token = KSQ_disable_interrupts();
-  if (state.ring.is_on())
-    state.ring.data(bytes, read_counter() - state.switched_at, time_of(state.switched_at));
+  if (state.ring.is_on()) state.ring.data(bytes, read_counter() - accounts.began, time_of(accounts.began));
   restore_interrupts(token);
 }
 
@@ -262,25 +208,35 @@ PulvoPiece _ksq_pulvo_take(std::span<u32> words) {
   return piece;
 }
 
+namespace {
+// Threads get the core through exceptions, so those are counted with the threads. Their own account has the rest.
+u64 count_exceptions() {
+  u64 count = accounts.exception.cpu.count;
+  for (u32 id = 0; id < _ksq_thread_list_size; ++id)
+    if (const _ksq_thread* const thread = _ksq_thread_from_id(id)) count += thread->accounting->cpu.count;
+  return count;
+}
+}  // namespace
+
 bool _ksq_pulvo_read_accounting(u32 context, bool masked, u64* ticks, u64* count) {
   const InterruptsOff off;  // no transition comes in between
   const AccountingBlock* block = nullptr;
   bool runs_masked = false;  // all the time, without telling
   switch (context) {
-    case kLowPowerContext: block = &state.low_power; break;
-    case kSleepContext: block = &state.sleep; break;
-    case kInterruptContext: block = &state.interrupt, runs_masked = true; break;
-    case kExceptionContext: block = &state.exception, runs_masked = true; break;
-    case kCurrentContext: block = state.current; break;
+    case kLowPowerContext: block = &accounts.low_power; break;
+    case kSleepContext: block = &accounts.sleep; break;
+    case kInterruptContext: block = &accounts.interrupt, runs_masked = true; break;
+    case kExceptionContext: block = &accounts.exception, runs_masked = true; break;
+    case kCurrentContext: block = accounts.current; break;
     default:
       if (const _ksq_thread* const thread = _ksq_thread_from_id(context)) block = thread->accounting;
   }
   if (!block) return false;
   masked &= !runs_masked;
   const Accounting& account = masked ? block->masked : block->cpu;
-  const u64 running_since = block == state.current ? masked ? state.masked_at : state.switched_at : 0;
+  const u64 running_since = block == accounts.current ? masked ? accounts.masked_since : accounts.began : 0;
   *ticks = account.ticks + (running_since ? read_counter() - running_since : 0);
-  *count = account.count;
+  *count = context == kExceptionContext ? count_exceptions() : account.count;
   return true;
 }
 

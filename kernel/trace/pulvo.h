@@ -61,27 +61,17 @@ inline void _ksq_pulvo_transition_context(u32 kind, bool count, bool is_masked) 
   if (_ksq_pulvo_active) [[unlikely]]
     _ksq_pulvo_transition_context_slow(kind, count, is_masked);
 }
-// The transitions that happen all the time, while it is active. The last one: another thread has become the current one.
-// That takes less than a tick.
+// The transitions that happen all the time, for a trace; accounts.h has them for mere accounts. The last one: another
+// thread has become the current one.
 void _ksq_pulvo_interrupt_began();
 void _ksq_pulvo_interrupt_ended();
 void _ksq_pulvo_switched(const _ksq_thread* next);
 // The same, and the calling thread gives way to it.
-void _ksq_pulvo_account_and_give_way(const _ksq_thread* next);
-void _ksq_pulvo_trace_and_give_way(const _ksq_thread* next);
+void _ksq_pulvo_account_and_give_way(const _ksq_thread* next, u64 masks);
+void _ksq_pulvo_trace_and_give_way(const _ksq_thread* next, u64 masks);
 
-// The core falls asleep, and wakes for the thread that it left: several transitions at the same time.
-void _ksq_pulvo_fall_asleep_slow(u64 now);
-void _ksq_pulvo_wake_slow(u64 now);
-inline void _ksq_pulvo_fall_asleep(u64 now) {
-  if (_ksq_pulvo_active) [[unlikely]]
-    _ksq_pulvo_fall_asleep_slow(now);
-}
-inline void _ksq_pulvo_wake(u64 now) {
-  if (_ksq_pulvo_active) [[unlikely]]
-    _ksq_pulvo_wake_slow(now);
-}
-void _ksq_pulvo_notify_listener();  // if it is time; not in a thread that has interrupts masked
+void _ksq_pulvo_trace_sleep(u64 now);  // its beginning or its end, as the core counts
+void _ksq_pulvo_notify_listener();     // if it is time; not in a thread that has interrupts masked
 
 AccountingBlock* _ksq_pulvo_thread_init();
 void _ksq_pulvo_start_up_adopted();  // the current thread was the start-up context until now; so was all it did

@@ -1,5 +1,3 @@
-#include "kernel/trace/pulvo.h"
-
 #include <gtest/gtest.h>
 
 #include <vector>
@@ -8,6 +6,7 @@
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/native/clock.h"
 #include "kernel/threads/thread.h"
+#include "kernel/trace/accounts.h"
 
 namespace {
 AccountingBlock accounting[2];
@@ -74,12 +73,12 @@ TEST_F(PulvoTest, KeepsTheSameAccountsWithAndWithoutATrace) {
     for (int i = 0; i < 4; ++i) _ksq_pulvo_read_accounting(kContexts[i], false, &ticks[i], &counts[i]);
 
     pass(10);
-    _ksq_pulvo_interrupt_began();
+    words ? _ksq_pulvo_interrupt_began() : _ksq_accounts.enter(&_ksq_accounts.interrupt, native_ticks);
     pass(3);
-    _ksq_pulvo_interrupt_ended();
+    words ? _ksq_pulvo_interrupt_ended() : _ksq_accounts.go_on(native_ticks);
     pass(20);
     _ksq_current_threads[0] = &threads[1];
-    _ksq_pulvo_switched(&threads[1]);
+    words ? _ksq_pulvo_switched(&threads[1]) : _ksq_accounts.enter_thread(&threads[1], native_ticks);
     pass(40);
 
     for (int i = 0; i < 4; ++i) {
@@ -88,6 +87,29 @@ TEST_F(PulvoTest, KeepsTheSameAccountsWithAndWithoutATrace) {
       EXPECT_EQ(ticks_now - ticks[i], kTimes[i] * 24) << kContexts[i];
       EXPECT_EQ(count - counts[i], kCounts[i]) << kContexts[i];
     }
+  }
+}
+
+TEST_F(PulvoTest, KnowsWhatANapTakes) {
+  u32 buffer[64];
+  _ksq_pulvo_account(true);
+  for (const u32 words : {0, 64}) {
+    SCOPED_TRACE(words);
+    KSQ_pulvo_trace_buffer_enable(buffer, words);
+    run(0, 0);
+    const auto used = [](u32 context) { return KSQ_pulvo_get_time(KSQ_PULVO_EXECUTION, context); };
+    const u64 awake = used(0), asleep = used(kSleepContext),
+              masked = KSQ_pulvo_get_time(KSQ_PULVO_INTERRUPTS, 0);
+    pass(5);
+    _ksq_pulvo_begin_masked();
+    pass(2);
+    _ksq_pulvo_fall_asleep(native_ticks);
+    pass(100);
+    _ksq_pulvo_wake(native_ticks);
+    pass(1);
+    EXPECT_EQ(used(0) - awake, 5u + 2 + 1);
+    EXPECT_EQ(used(kSleepContext) - asleep, 100u);
+    EXPECT_EQ(KSQ_pulvo_get_time(KSQ_PULVO_INTERRUPTS, 0) - masked, 2u);
   }
 }
 
@@ -116,6 +138,7 @@ TEST_F(PulvoTest, CallsWhoeverPassesTheWordsOn) {
 }
 }  // namespace
 
-void _ksq_arch_give_way(ThreadFrame*) {}
+void _ksq_arch_give_way(ThreadFrame*, u64) {}
+u32 _ksq_thread_list_size = 2;
 _ksq_thread* _ksq_thread_from_id(u32 id) { return id < 2 ? &threads[id] : nullptr; }
 _ksq_thread* _ksq_current_threads[1] = {&threads[0]};

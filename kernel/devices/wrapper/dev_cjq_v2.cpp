@@ -29,12 +29,6 @@ KSQ_METHODS kControlBlockMethods[14] = {
 namespace {
 constexpr u64 kWindowSize = 0x40'0000;
 
-union Control {
-  static constexpr u64 offset = 0x15'0000;
-  u64 word = 0;
-  Bit64<37> disabled;
-  Bit64<44> may_sleep;
-};
 template <u64 at>
 union Word {
   static constexpr u64 offset = at;
@@ -101,15 +95,14 @@ void ControlBlock::suspend(u32 state) {
   if (!waits) {
     write_may_sleep(false);
     enable_core(false);
-  } else if (!may_sleep_ &&
-             (_ksq_arch_has_retention() || _ksq_power_get_platform_mode() != KSQ_PLATFORM_WAITS)) {
-    write_may_sleep(true);
+  } else if (_ksq_arch_has_retention() || _ksq_power_get_platform_mode() != KSQ_PLATFORM_WAITS) {
+    begin_wait();
   }
 }
 
 void ControlBlock::resume(u32 state) {
   if (_ksq_power_state_check(state)) {  // the registers are as suspend() left them
-    if (!may_sleep_) write_may_sleep(false);
+    end_wait();
     return;
   }
   _ksq_arch_configure_cpu();
@@ -138,7 +131,7 @@ void ControlBlock::enable_core(bool on) {
 
 void ControlBlock::write_may_sleep(bool on) {
   const InterruptsBrieflyOff whole;
-  modify<Control>(*this, [&](Control& control) { control.may_sleep = on; });
+  change_may_sleep(on);
 }
 
 void ControlBlock::set_may_sleep(u32 on) {

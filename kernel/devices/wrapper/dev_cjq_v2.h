@@ -4,10 +4,24 @@
 #include "kernel/protocol/register_frame.h"
 
 struct ControlBlock : KSQ_dev_handle {
+  union Control {
+    static constexpr u64 offset = 0x15'0000;
+    u64 word = 0;
+    Bit64<37> disabled;
+    Bit64<44> may_sleep;
+  };
+
   KSQ_status map();  // may be done before the start
   KSQ_status start();
   void suspend(u32 state);
   void resume(u32 state);
+  // The same for a wait in which the core keeps its registers, with interrupts masked.
+  void begin_wait() {
+    if (!may_sleep_) change_may_sleep(true);
+  }
+  void end_wait() {
+    if (!may_sleep_) change_may_sleep(false);
+  }
   KSQ_status control(u32 selector, u64 argument, void* result);
 
   void enable_core(bool on);   // off: it is powered down at its next wait
@@ -25,6 +39,9 @@ struct ControlBlock : KSQ_dev_handle {
 
  private:
   void write_may_sleep(bool on);
+  void change_may_sleep(bool on) {
+    modify<Control>(*this, [&](Control& control) { control.may_sleep = on; });
+  }
 
   // What the registers hold outside of low-power states.
   bool may_sleep_ = false, core_option_ = false;

@@ -44,19 +44,16 @@ using FastPending = Word<0xC0C>;
 using GroupMaskSet = Word<0xC10>;
 using GroupMaskClear = Word<0xC18>;
 
-constexpr u32 kConfiguration = 10, kGroupBit = 2, kGroupSize = 8, kExternalWords = 4, kBuckets = 19;
+constexpr u32 kConfiguration = 10, kGroupBit = 2, kExternalWords = 4, kBuckets = 19;
 constexpr u32 kLineCount[8] = {0, 128, 0, 0, 12, 0, 1024, 16};  // by type
-
-// A group's lines are one.
-u32 key_of(InterruptSpecifier line) {
-  return line.word >> 16 == InterruptSpecifier::group ? line.word & ~(kGroupSize - 1) : line.word;
-}
 
 // The specifier under which a line is kept, or 0 when the controller does not have the line.
 u32 known_line(u32 specifier) {
   const InterruptSpecifier given{specifier};
   const u32 type = given.type, line = given.line;
-  return line < kLineCount[type] ? key_of({.word = type << 16 | line}) : 0;
+  if (line >= kLineCount[type]) return 0;
+  return type << 16 |
+         (type == InterruptSpecifier::group ? line & ~(InterruptSpecifier::kGroupSize - 1) : line);
 }
 
 // External lines have a bit each in rows of registers: the place in the row.
@@ -68,7 +65,7 @@ struct LineMask {
   u32 bit = 0;
 };
 LineMask mask_of(InterruptSpecifier line) {
-  const u64 row = word_of(line), group = line.line / kGroupSize * 4;
+  const u64 row = word_of(line), group = line.line / InterruptSpecifier::kGroupSize * 4;
   switch (line.type) {
     case InterruptSpecifier::external:
       return {MaskSet::offset + row, MaskClear::offset + row, 1u << line.line % 32};
@@ -188,10 +185,22 @@ KSQ_status InterruptController::configure(u32 specifier, u32 flags) {
   return flags & 0xFF ? KSQ_ST_BAD_STATE : KSQ_ST_OK;
 }
 
+InterruptController::Handler** InterruptController::place_of(u32 line) {
+  const u32 number = line & 0xFFFF;
+  switch (line >> 16) {
+    case InterruptSpecifier::external: return &external_[number % std::size(external_)];
+    case InterruptSpecifier::mailbox: return &mailboxes_[number % std::size(mailboxes_)];
+    case InterruptSpecifier::group:
+      return &groups_[number / InterruptSpecifier::kGroupSize % std::size(groups_)];
+    default: return nullptr;
+  }
+}
+
 // A lookup without the table's lock: lines are only ever added, behind all others.
-InterruptController::Handler* InterruptController::find(u32 line) const {
-  if (line >> 16 == InterruptSpecifier::external) return external_[line % std::size(external_)];
-  const auto* node = _ksq_hash_table_find(&handlers_, key_of({line}));
+InterruptController::Handler* InterruptController::find(u32 line) {
+  if (Handler** const place = place_of(line)) [[likely]]
+    return *place;
+  const auto* node = _ksq_hash_table_find(&handlers_, line);
   return node ? reinterpret_cast<Handler*>(node->value) : nullptr;
 }
 
@@ -199,12 +208,12 @@ KSQ_status InterruptController::find_or_create(u32 specifier, Handler** handler)
   const u32 line = known_line(specifier);
   if (!line) return KSQ_ST_INVALID;
   if ((*handler = find(line))) return KSQ_ST_OK;
-  void* const place = malloc(sizeof(Handler));
-  if (!place) return KSQ_ST_NO_MEMORY;
+  void* const memory = malloc(sizeof(Handler));
+  if (!memory) return KSQ_ST_NO_MEMORY;
   const LineMask mask = mask_of({line});
-  *handler = new (place) Handler{.unmask = mask.clear, .bit = mask.bit, .line = line};
-  if (line >> 16 == InterruptSpecifier::external) {
-    external_[line % std::size(external_)] = *handler;
+  *handler = new (memory) Handler{.unmask = mask.clear, .bit = mask.bit, .line = line};
+  if (Handler** const place = place_of(line)) {
+    *place = *handler;
     return KSQ_ST_OK;
   }
   const KSQ_status status = _ksq_hash_table_insert(&handlers_, line, reinterpret_cast<u64>(*handler));

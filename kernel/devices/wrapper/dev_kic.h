@@ -8,6 +8,7 @@
 // How callers name a line: 0x10005 is external line 5.
 union InterruptSpecifier {
   enum Type : u32 { external = 1, mailbox = 4, unmanaged = 6, group = 7 };
+  static constexpr u32 kGroupSize = 8;  // a group's lines are one
 
   u32 word = 0;
   Field32<0, 9> line;
@@ -39,11 +40,14 @@ struct InterruptController : KSQ_dev_handle {
  private:
   struct Handler;
 
-  Handler* find(u32 line) const;
+  Handler** place_of(u32 line);  // null: the table has it
+  Handler* find(u32 line);
   KSQ_status find_or_create(u32 specifier, Handler** handler);
 
-  Handler* external_[128]{};    // by line; most interrupts come here
-  _ksq_hash_table handlers_{};  // of the other lines
+  Handler* external_[128]{};  // by line
+  Handler* mailboxes_[16]{};
+  Handler* groups_[2]{};
+  _ksq_hash_table handlers_{};  // of the lines that the controller does not manage
   const Handler* current_ = nullptr;
   u32 unmasked_after_ = 0;  // the current line's bit, unless its handler has disabled it
   u32 saved_masks_[4]{};

@@ -26,14 +26,13 @@ struct InterruptController::Handler {
 // A line without a handler stays masked, and so does one that its handler disables.
 inline void InterruptController::handle_next() {
   const u32 line = read<PendingLine>(*this).word;
-  const u32 number = line - (u32{InterruptSpecifier::external} << 16);
+  const u32 number = line - (u32{InterruptSpecifier::external} << 16);  // most interrupts are of these
   const Handler* const handler = number < std::size(external_) ? external_[number] : find(line);
   if (!handler || !handler->function) return;
-  const u32 bit = handler->bit;
-  if (handler->take_back) write(*this, LineBits{bit}, handler->take_back);
+  if (handler->take_back) write(*this, LineBits{handler->bit}, handler->take_back);
   current_ = handler;
-  unmasked_after_ = bit;
+  unmasked_after_ = handler->bit;
   handler->function(handler->context);
   current_ = nullptr;
-  if (unmasked_after_) write(*this, LineBits{bit}, handler->unmask);
+  if (const u32 bit = unmasked_after_) write(*this, LineBits{bit}, handler->unmask);
 }
