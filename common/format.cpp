@@ -37,8 +37,10 @@ class Formatter {
   const char* parse_field(const char* text);
   const char* parse_number(const char* text, int& number);
   bool put_argument(char kind);
+  void put_plain_integer(u32 word, bool is_signed);
   void put_integer(char kind);
   void put_digits(std::string_view prefix, u64 value, unsigned base, char ten);
+  void write_digits(u64 value, int count, unsigned base, char ten);
   [[gnu::noinline]] void put_double(double value, bool scientific);  // the others need no room for it
   void put_exponent(int exponent);
   void put_string(const char* text);
@@ -51,7 +53,7 @@ class Formatter {
   }
   [[gnu::noinline]] void put(std::string_view text) {
     const std::span<char> room = take(text.size());
-    std::copy_n(text.begin(), room.size(), room.begin());
+    std::memcpy(room.data(), text.data(), room.size());
   }
   void fill(char character, int count) {
     if (count > 0) put_repeated(character, count);
@@ -76,10 +78,17 @@ class Formatter {
 
 int Formatter::run(const char* text) {
   for (;;) {
-    const char* const plain = text;
-    while (*text && *text != '%') ++text;
-    if (text != plain) put({plain, text});
-    if (!*text) break;
+    if (*text != '%') {
+      const char* const plain = text;
+      text = strchrnul(text, '%');
+      put({plain, text});
+      if (!*text) break;
+    }
+    if (const char plain = text[1]; plain == 'u' || plain == 'd') {  // as it mostly stands
+      put_plain_integer(va_arg(arguments_, u32), plain == 'd');
+      text += 2;
+      continue;
+    }
     const char* const kind = parse_field(text + 1);
     if (put_argument(*kind)) {
       text = kind + 1;
@@ -169,6 +178,28 @@ void Formatter::put_string(const char* text) {
   put_text("", {text, field_.precision < 0 ? std::strlen(text) : strnlen(text, field_.precision)});
 }
 
+void Formatter::write_digits(u64 value, int count, unsigned base, char ten) {
+  const std::span<char> room = take(count);
+  for (std::size_t i = count; i--; value /= base) {
+    const unsigned digit = value % base;
+    if (i < room.size()) room[i] = static_cast<char>(digit < 10 ? '0' + digit : ten + digit - 10);
+  }
+}
+
+void Formatter::put_plain_integer(u32 word, bool is_signed) {
+  if (is_signed && static_cast<s32>(word) < 0) {
+    put('-');
+    word = -word;
+  }
+  int count = 1;
+  for (u32 rest = word; rest >= 10; rest /= 10) ++count;
+  if (length_ + count > size_) return write_digits(word, count, 10, 'a');
+  length_ += count;
+  char* place = out_ + length_;
+  do *--place = static_cast<char>('0' + word % 10);
+  while (word /= 10);
+}
+
 void Formatter::put_integer(char kind) {
   const u64 word = field_.bits == 64 ? va_arg(arguments_, u64) : va_arg(arguments_, u32);
   const int unused = 64 - field_.bits;
@@ -188,24 +219,15 @@ void Formatter::put_integer(char kind) {
 }
 
 void Formatter::put_digits(std::string_view prefix, u64 value, unsigned base, char ten) {
-  char digits[22];
-  int first = sizeof digits;
-  for (; value; value /= base) {
-    const unsigned digit = value % base;
-    digits[--first] = static_cast<char>(digit < 10 ? '0' + digit : ten + digit - 10);
-  }
-  const std::string_view all{digits + first, std::end(digits)};
-  if (field_.is_plain() && prefix.empty() && !all.empty()) {
-    for (const char digit : all) put(digit);  // mostly two or three
-    return;
-  }
-  const int count = sizeof digits - first;
+  int count = 0;
+  for (u64 rest = value; rest; rest /= base) ++count;
+  if (field_.is_plain() && prefix.empty() && count) return write_digits(value, count, base, ten);
   int zeros = std::max((field_.precision < 0 ? 1 : field_.precision) - count, 0);
   if (base == 8 && field_.alternate) zeros = std::max(zeros, 1);
   if (field_.precision >= 0 && field_.padding == kZeros) field_.padding = kSpacesBefore;
   const int behind = begin(prefix, zeros + count);
   fill('0', zeros);
-  put(all);
+  write_digits(value, count, base, ten);
   fill(' ', behind);
 }
 

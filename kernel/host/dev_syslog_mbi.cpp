@@ -26,7 +26,8 @@ struct SyslogDevice : KSQ_dev_handle {
   KSQ_status start(u32 route, KSQ_workloop* workloop);
   KSQ_status make_local_ring();
   KSQ_status drain();
-  KSQ_status write_entry(const SyslogLine& line, bool may_wait);
+  bool may_wait() const;
+  KSQ_status write_entry(const SyslogLine& line);
   KSQ_status announce_entry(u32 slot, u32 timeout) const;
   void free_slot(SyslogRing& ring, u32 slot);
   void receive(SyslogRequest request);
@@ -135,30 +136,35 @@ KSQ_status SyslogDevice::drain() {
   return KSQ_ST_OK;
 }
 
+// Not where threads cannot be switched; and whoever keeps the host's answers from being taken must not wait for one.
+bool SyslogDevice::may_wait() const {
+  return KSQ_arch_in_thread_context() && KSQ_are_interrupts_enabled() &&
+         _ksq_scheduler_preemption_enabled() && !KSQ_workloop_in_gate(source.owner);
+}
+
 KSQ_status SyslogDevice::write(const SyslogLine* line) {
   if (!_ksq_mbi_endpoint_is_started(endpoint)) return KSQ_ST_NOT_READY;
-  if (!KSQ_arch_in_thread_context()) return KSQ_lock_owner(&lock) ? KSQ_ST_BUSY : write_entry(*line, false);
-  // Not where threads cannot be switched; and whoever keeps the host's answers from being taken must not wait for one.
-  const bool may_wait = KSQ_are_interrupts_enabled() && _ksq_scheduler_preemption_enabled() &&
-                        !KSQ_workloop_in_gate(source.owner);
-  const KSQ_status token = may_wait ? KSQ_lock_lock(&lock) : KSQ_lock_try(&lock);
+  if (!KSQ_arch_in_thread_context()) return KSQ_lock_owner(&lock) ? KSQ_ST_BUSY : write_entry(*line);
+  KSQ_status token = KSQ_lock_try(&lock);
+  if (token == KSQ_ST_BUSY && may_wait()) token = KSQ_lock_lock(&lock);
   if (KSQ_ST_IS_ERROR(token)) return token;
-  const KSQ_status status = write_entry(*line, may_wait);
+  const KSQ_status status = write_entry(*line);
   _ksq_lock_unlock_token(&lock, token);
   return status;
 }
 
-KSQ_status SyslogDevice::write_entry(const SyslogLine& line, bool may_wait) {
+KSQ_status SyslogDevice::write_entry(const SyslogLine& line) {
   SyslogRing& ring = is_remote_awake ? active() : local;
-  may_wait &= is_remote_awake && !SyslogLevel{line.level}.do_not_wait;
+  const auto waits = [&] { return is_remote_awake && !SyslogLevel{line.level}.do_not_wait && may_wait(); };
   std::optional<u32> slot = ring.take();
-  if (!slot && may_wait) wait_until(this, [&] { return (slot = ring.take()).has_value(); });
+  if (!slot && waits()) wait_until(this, [&] { return (slot = ring.take()).has_value(); });
   if (!slot) return KSQ_ST_FULL;
   ring.fill(*slot, line);
   KSQ_cache_clean(&ring[*slot], ring.entry_size());
   if (!is_remote_awake) return KSQ_ST_OK;
 
-  const KSQ_status status = announce_entry(*slot, may_wait ? KSQ_WAIT_FOREVER : 0);
+  KSQ_status status = announce_entry(*slot, 0);
+  if (status != KSQ_ST_OK && waits()) status = announce_entry(*slot, KSQ_WAIT_FOREVER);
   if (status != KSQ_ST_OK) free_slot(ring, *slot);
   return status;
 }

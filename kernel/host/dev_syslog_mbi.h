@@ -4,4 +4,3 @@
 #include "kernel/status.h"
 
 KSQ_status _ksq_syslog_write(const SyslogLine* line);
-void _ksq_syslog_init_guard();

@@ -115,7 +115,7 @@ KSQ_status start_system_endpoint(u32 number) {
   switch (number) {
     case KSQ_EP_MANAGEMENT: return _ksq_mgmt_start(&ksq_ep_work);
     case KSQ_EP_CRASHLOG: return _ksq_crashlog_mbi_init(endpoint_handle(0, number));
-    case KSQ_EP_SYSLOG: _ksq_syslog_init_guard(); return _ksq_dev_control(&KSQ_dev_syslog_mbi, KSQ_DEV_INIT);
+    case KSQ_EP_SYSLOG: return _ksq_dev_control(&KSQ_dev_syslog_mbi, KSQ_DEV_INIT);
     case KSQ_EP_REPORT: {
       KSQ_workloop* const own = KSQ_dev_platform.report_workloop;
       return _ksq_ioreport_start(0, own ? own : &ksq_ep_work);

@@ -85,7 +85,6 @@ struct FakeMailbox : KSQ_dev_handle {
 // The kernel's own endpoints and devices have no part in this.
 KSQ_dev_handle& KSQ_dev_syslog_mbi = *new FakeMailbox;
 InterruptController KSQ_dev_wrapper_icu;
-void _ksq_syslog_init_guard() {}
 KSQ_status _ksq_mgmt_start(KSQ_workloop*) { return KSQ_ST_OK; }
 KSQ_status _ksq_ioreport_start(u32, KSQ_workloop*) { return KSQ_ST_OK; }
 

@@ -1,24 +1,29 @@
 #include "kernel/host/syslog_ring.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <iterator>
 #include <utility>
 
+#include "common/format.h"
 #include "kernel/exceptions/interrupts.h"
 
 void write_syslog_source(char (&source)[24], const char* file, u32 line) {
-  char number[12]{};  // with a colon and a terminator
-  char* first = std::end(number) - 1;
-  do *--first = static_cast<char>('0' + line % 10);
+  char* const end = std::end(source) - 1;
+  char* number = end;
+  do *--number = static_cast<char>('0' + line % 10);
   while (line /= 10);
-  *--first = ':';
-  const u64 digits = std::end(number) - first;
-  const u64 length = std::strlen(file), kept = std::min(length, sizeof source - digits);
-  std::memcpy(source, file + length - kept, kept);
-  std::memcpy(source + kept, first, digits);
+  *--number = ':';
+  const u64 length = std::strlen(file), room = number - source;
+  if (length >= room) {
+    std::memcpy(source, file + length - room, room);
+    *end = 0;
+  } else {
+    std::memcpy(source, file, length);
+    std::memmove(source + length, number, end - number);
+    source[length + (end - number)] = 0;
+  }
 }
 
 bool SyslogRing::format(void* entries, u32 count, u32 text_size) {
@@ -47,23 +52,12 @@ void SyslogRing::restart(u32 entries) {
   std::fill_n(uses_, entries, readable);
 }
 
-std::optional<u32> SyslogRing::take() {
-  const InterruptsBrieflyOff whole;
-  if (is_full()) return std::nullopt;
-  const u32 slot = write_;
-  uses_[slot] = being_written;
-  write_ = next(slot);
-  ++written_;
-  return slot;
-}
-
 void SyslogRing::fill(u32 slot, const SyslogLine& line) {
   SyslogEntry& entry = (*this)[slot];
   SyslogLevel stored{line.level};
   write_syslog_source(entry.source, line.file, line.line);
   char* const room = reinterpret_cast<char*>(&entry + 1);
-  stored.truncated =
-      std::vsnprintf(room, text_size_, line.text, *line.arguments) >= static_cast<int>(text_size_);
+  stored.truncated = ::format(room, text_size_, line.text, *line.arguments) >= static_cast<int>(text_size_);
   entry.reserved = 0;
   entry.level = stored.word;
   uses_[slot] = readable;

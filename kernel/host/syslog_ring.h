@@ -4,6 +4,7 @@
 #include <cstdarg>
 #include <optional>
 
+#include "kernel/exceptions/interrupts.h"
 #include "kernel/protocol/syslog_format.h"
 
 // What one call of the log wants to have written.
@@ -23,7 +24,15 @@ class SyslogRing {
   void restart(u32 entries = 0);  // that are in the first slots already
 
   bool is_full() const { return next(write_) == read_; }
-  std::optional<u32> take();  // a slot to fill; nothing when the ring is full
+  std::optional<u32> take() {  // a slot to fill; nothing when the ring is full
+    const InterruptsBrieflyOff whole;
+    const u32 slot = write_, after = next(slot);
+    if (after == read_) return std::nullopt;
+    uses_[slot] = being_written;
+    write_ = after;
+    ++written_;
+    return slot;
+  }
   void fill(u32 slot, const SyslogLine& line);
   bool release(u32 slot);  // false: no such slot, or not in use
 

@@ -35,6 +35,7 @@ struct _ksq_thread : Link<struct RunList>, Link<struct EventList> {
   void* exit_argument;
   _ksq_thread* joiner;
   AccountingBlock* accounting;
+  bool is_logging;
 };
 
 inline _ksq_thread* const KSQ_THREAD_INIT_THREAD = reinterpret_cast<_ksq_thread*>(4);  // the start-up context

@@ -27,8 +27,11 @@ void MailboxRegisters::mask(u32 bits) const { write(registers_, MaskSet{bits}); 
 void MailboxRegisters::unmask(u32 bits) const { write(registers_, MaskClear{bits}); }
 
 void MailboxRegisters::send(const MailboxMessage& message) const {
-  write(registers_, FirstWord{message.payload}, layout_.send);
-  write(registers_, SecondWord{static_cast<u32>(message.endpoint)}, layout_.send);
+  const Registers registers = registers_;
+  const u64 place = layout_.send;
+  const SecondWord second{static_cast<u32>(message.endpoint)};
+  write(registers, FirstWord{message.payload}, place);
+  write(registers, second, place);
 }
 
 MailboxMessage MailboxRegisters::receive() const {
