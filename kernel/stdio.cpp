@@ -16,10 +16,6 @@ extern "C" int snprintf(char* out, std::size_t size, const char* text, ...) {
   return length;
 }
 
-extern "C" int vprintf(const char* text, std::va_list arguments) {
-  return format(nullptr, 0, text, arguments);
-}
-
 extern "C" int printf(const char* text, ...) {
   std::va_list arguments;
   va_start(arguments, text);

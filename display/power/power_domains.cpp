@@ -118,7 +118,7 @@ void KSQPMGR_disable_device(u32 id) {
   for (u32 above = domain.parent; above;) {
     PowerNode& next = parent(above);
     drop_user(next);
-    log(kDetails, "KSQPMGR_disable_parent  parent_id=%d, parent_node->ref_count=%d", shown(above),
+    log(kDetails, "ksqpmgr_disable_parent  parent_id=%d, parent_node->ref_count=%d", shown(above),
         next.users);
     above = next.parent;
   }
