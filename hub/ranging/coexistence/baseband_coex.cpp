@@ -56,12 +56,23 @@ IoStatus BasebandCoexState::sendCoexRequest(u32 word) {
   RHUNE_LOG("#uwb-bb,req-pt1,pc:%d,mr:%d,RxSAnt:0x%x", +packet.pc, +packet.is_on, +packet.second_antennas);
   RHUNE_LOG("#uwb-bb,req-pt2,ch5:%d,ch9:%d,RxAnt:0x%x", +packet.channel5, +packet.channel9, +packet.antennas);
   dump_packet(bytes_of(packet));
+  unsent_ = 0;
   const IoStatus status = write_(context_, bytes_of(packet));
+  if (status == IoStatus::busy) unsent_ = word;
   if (status == IoStatus::not_found) return RHUNE_ERROR("#uwb-bb,snd, no baseband_service_"), status;
   if (status != IoStatus::ok)
     RHUNE_ERROR("#uwb-bb,snd,failed:%x,kio:%x", number_of(status), static_cast<u32>(status));
   RHUNE_LOG("#uwb-bb,HMX_service_write_data returned %x.", static_cast<u32>(status));
   return status;
+}
+
+// Of several packets only the last one counts.
+void BasebandCoexState::sendAgain() {
+  if (!unsent_) return;
+  if (current_)
+    ignore(apply_again());
+  else
+    ignore(sendCoexRequest(unsent_));
 }
 
 u32 BasebandCoexState::requestMitigation(u16 job, u8 priority, CoexRequestPacket packet) {
@@ -164,16 +175,16 @@ bool BasebandCoexState::end(BasebandCoexRequest& request) {
     case State::unallocated: return RHUNE_LOG("#uwb-bb,release,req was Unallocated. failed."), false;
     case State::deactivation_requested:
       return RHUNE_LOG("#uwb-bb,release,req was DeactivationRequested. failed"), false;
-    case State::inactive: return RHUNE_LOG("#uwb-bb,release,req was inactive. success."), true;
+    case State::inactive:
+      if (unsent_) unsent_ = off(request);  // it may still have the one before
+      return RHUNE_LOG("#uwb-bb,release,req was inactive. success."), true;
     case State::activation_requested:
       RHUNE_LOG("#uwb-bb,release,req was ActivationRequested. success.");
       break;
     case State::active: break;
   }
-  CoexRequestPacket packet{request.packet};
-  packet.is_on = 0;
   request.state = State::deactivation_requested;
-  const IoStatus status = sendCoexRequest(packet.word);
+  const IoStatus status = sendCoexRequest(off(request));
   if (status != IoStatus::ok)
     RHUNE_ERROR("#uwb-bb,release request to bb failed (status: %d)", number_of(status));
   return status == IoStatus::ok;

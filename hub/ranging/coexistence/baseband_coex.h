@@ -37,6 +37,7 @@ class BasebandCoexState {
   u32 requestMitigation(u16 job, u8 priority, CoexRequestPacket packet);
   void releaseMitigation(u16 job, u32 ticket);
   IoStatus handleBasebandCoexPacket(Bytes packet);
+  void sendAgain();  // some time after there was no room for a packet
 
  private:
   enum class State : u8 { unallocated, deactivation_requested, inactive, activation_requested, active };
@@ -47,6 +48,11 @@ class BasebandCoexState {
     u32 packet;
     BasebandCoexRequest* preempted;
   };
+  static u32 off(const BasebandCoexRequest& request) {
+    CoexRequestPacket packet{request.packet};
+    packet.is_on = 0;
+    return packet.word;
+  }
 
   bool should_proceed(BasebandCoexRequest& request);
   bool activate(BasebandCoexRequest& request, IoStatus& status);
@@ -64,4 +70,5 @@ class BasebandCoexState {
   void* context_ = nullptr;
   std::array<BasebandCoexRequest, 24> requests_{};
   BasebandCoexRequest* current_ = nullptr;
+  u32 unsent_ = 0;  // the last packet, if there was no room for it
 };

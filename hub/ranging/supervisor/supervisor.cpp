@@ -36,11 +36,16 @@ void VelkoBEVRhuneSupervisor::systemReady(RunLoop& run_loop) {
   baseband_ = HMX_service_find_by_name("baseband");
   if (!baseband_) RHUNE_ERROR("#uwb-bb Failed to find baseband service.");
   const auto write = [](void* context, Bytes packet) {
+    constexpr u64 kPause = 1000;  // microseconds, in which others leave for the baseband
     VelkoBEVRhuneSupervisor& self = *static_cast<VelkoBEVRhuneSupervisor*>(context);
-    return self.baseband_ ? HMX_service_write_data(self.baseband_, 0, packet, self.record->object)
-                          : IoStatus::not_found;
+    if (!self.baseband_) return IoStatus::not_found;
+    const IoStatus status = HMX_service_write_data(self.baseband_, 0, packet, self.record->object);
+    if (status == IoStatus::busy) self.coexistence_again_.after(kPause);
+    return status;
   };
   coexistence_.init(write, this);
+  coexistence_again_.init<&BasebandCoexState::sendAgain>(&coexistence_);
+  run_loop.addEventSource(coexistence_again_);
 }
 
 IoStatus VelkoBEVRhuneSupervisor::getReportDescriptor(Writer& out) {

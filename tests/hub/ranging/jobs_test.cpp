@@ -476,5 +476,18 @@ TEST(RangingCoexistence, TheBasebandHearsOfEachJobAndOfItsEnd) {
   machine.session.run_for(10 * soc::kMillisecond);
   constexpr u32 kIsOn = 1 << 15, kChannel5 = 1 << 20, kPc = 1 << 8;
   EXPECT_EQ(requests, (std::vector<u32>{'a' | kPc | kIsOn | kChannel5, 'a' | kPc | kChannel5}));
+
+  // Their ends are more words at once than there is room for on the way.
+  for (const bool at_once : {false, true}) {
+    for (u16 ticket = 1; ticket <= 4; ++ticket) EXPECT_EQ(ranging.request(ticket), IoStatus::ok);
+    machine.session.run_for(10 * soc::kMillisecond);
+    EXPECT_TRUE(requests.back() & kIsOn);
+    if (at_once)
+      EXPECT_EQ(ranging.reset(), IoStatus::ok);
+    else
+      for (u16 ticket = 1; ticket <= 4; ++ticket) EXPECT_EQ(ranging.cancel(ticket), IoStatus::ok);
+    machine.session.run_for(10 * soc::kMillisecond);
+    EXPECT_FALSE(requests.back() & kIsOn) << at_once;
+  }
 }
 }  // namespace
