@@ -220,6 +220,7 @@ IoStatus BasebandCoexState::handleBasebandCoexPacket(Bytes data) {
   return take_event(packet.is_in_band, packet.result);
 }
 
+// It may be about the request before. The last one, which is about the current one, holds.
 IoStatus BasebandCoexState::take_answer(u8 result) {
   constexpr u8 kLastFailure = 4;
   if (!current_) {
@@ -235,7 +236,8 @@ IoStatus BasebandCoexState::take_answer(u8 result) {
     std::exchange(current_, nullptr)->state = State::inactive;
     return IoStatus::ok;
   }
-  if (result || current_->state != State::activation_requested) return IoStatus::ok;
+  if (result || (current_->state != State::activation_requested && !current_->is_pending))
+    return IoStatus::ok;
   RHUNE_LOG("#uwb-bb,success: mitigation active");
   current_->state = State::active;
   current_->is_pending = false;

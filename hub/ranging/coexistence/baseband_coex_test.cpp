@@ -58,6 +58,16 @@ TEST_F(BasebandCoex, OneHoldsUntilItIsReleasedAndTheNextOneFollows) {
   EXPECT_EQ(say('b', 1, 0), IoStatus::error) << "nobody has asked";
 }
 
+TEST_F(BasebandCoex, ALateRefusalIsNotAboutTheNextOne) {
+  request(1, 5);
+  const u32 important = request(2, 9);
+  take();
+  EXPECT_EQ(say('b', 1, 2), IoStatus::ok);
+  EXPECT_EQ(say('b', 1, 0), IoStatus::ok);
+  coex.releaseMitigation(1, important);
+  EXPECT_EQ(take(), (std::vector<Sent>{{2, false}, {1, true}}));
+}
+
 TEST_F(BasebandCoex, TheBasebandHearsOfItAgainWhenItIsBackInTheBand) {
   status = IoStatus::offline;
   request(1, 5);
