@@ -118,6 +118,8 @@ void CQtxEngineExeLoopY59::push(_sEngineRequest& request, u32 slot) {
   if (auto* const manager = CQtxDebugEventsManager::instance)
     request.dbgEventIdx =
         manager->allocDbgEventIdx(request.nid, request.hwSetInfo.totTdNbr, request.statsBuffer);
+  tasks_in_engine_ += request.hwSetInfo.totTdNbr;
+  if (wants_debug_interrupts()) ignore(KSQ_interrupt_enable(neural_debug_line));
   enqueue(request, slot);
   tell(request, kRequestPushed);
 }
@@ -145,7 +147,17 @@ void CQtxEngineExeLoopY59::handle_events() {
 void CQtxEngineExeLoopY59::handle_debug_events() {
   NEURAL_TRACE(*this, "Debug Queue Interrupt trigger");
   take_debug_events();
-  ignore(KSQ_interrupt_enable(neural_debug_line));
+  if (wants_debug_interrupts()) ignore(KSQ_interrupt_enable(neural_debug_line));
+}
+
+// Debug events have their time with them, so they can wait for the next other event, as long as the engine has room.
+bool CQtxEngineExeLoopY59::wants_debug_interrupts() const {
+  constexpr u32 kMostKept = 0xFFF;
+  return modeConfig.taskSwitchEventDisp || tasks_in_engine_ > kMostKept / kDebugEventTypes;
+}
+void CQtxEngineExeLoopY59::setTaskSwitchEventDisp(u8 on) {
+  modeConfig.taskSwitchEventDisp = on;
+  if (on) ignore(KSQ_interrupt_enable(neural_debug_line));
 }
 
 void CQtxEngineExeLoopY59::take_events() {
@@ -173,6 +185,7 @@ void CQtxEngineExeLoopY59::finish(_sEngineRequest& request, eEngineRequestCallBa
   pVrbDrv.ClearNID(queue, slot, request.nid);
   take_debug_events();  // they came before
   running_[queue][slot] = nullptr;
+  tasks_in_engine_ -= request.hwSetInfo.totTdNbr;
   by_network_[request.nid] = nullptr;
   networks_.Return(request.nid - 1);
   const _sEngineRequest* const other = running_[queue][slot ^ 1];

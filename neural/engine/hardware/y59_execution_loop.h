@@ -21,7 +21,7 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   void updateDSID(u32 stream) override { tunables_->updateDSID(stream, stream, stream); }
   void setAbortMode(u8 mode) override { modeConfig.abortMode = mode; }
   void setResetMode(u8 mode) override { modeConfig.resetMode = mode; }
-  void setTaskSwitchEventDisp(u8 on) override { modeConfig.taskSwitchEventDisp = on; }
+  void setTaskSwitchEventDisp(u8 on) override;
   void Reset() override;
 
  private:
@@ -51,6 +51,7 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   void handle_debug_events();
   void take_events();
   void take_debug_events();
+  bool wants_debug_interrupts() const;
   void finish(_sEngineRequest& request, eEngineRequestCallBackEvent event);
   _sEngineRequest* find_network(u32 network) const {  // null: it does not run
     return network <= kNetworks ? by_network_[network] : nullptr;
@@ -85,6 +86,7 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   _sEngineRequest* running_[kPriorities][kQueueSlots] = {};
   CIndexPool networks_{kNetworks};
   _sEngineRequest* by_network_[kNetworks + 1] = {};
+  u32 tasks_in_engine_ = 0;
   bool some_have_failed_ = false;  // in the engine
   bool isAllIdle = true;
   u64 last_progress_ = 0;  // when a network ended, or came while there was none
