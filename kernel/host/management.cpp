@@ -13,15 +13,18 @@ bool has_management = false;
 
 void check(KSQ_status status) { KSQ_CHECK(status == KSQ_ST_OK, "KSQ_ST_OK == status"); }
 
-// Words from before a greeting belong to a conversation that is over. Once the route is enabled, it takes them.
-void restart_route(bool will_greet) {
+void restart_route() {
   check(_ksq_mbi_route_set_enabled(ManagementRecord::kRoute, false));
-  if (will_greet) ignore(_ksq_dev_control(_ksq_mbi_route_inbox(ManagementRecord::kRoute), KSQ_MAILBOX_DRAIN));
   check(_ksq_mbi_route_set_enabled(ManagementRecord::kRoute, true));
   check(_ksq_mbi_endpoint_start(ManagementRecord::kEndpoint));
 }
 
+void drain_inbox() {
+  ignore(_ksq_dev_control(_ksq_mbi_route_inbox(ManagementRecord::kRoute), KSQ_MAILBOX_DRAIN));
+}
+
 void greet(ManagementRecord& record) {
+  drain_inbox();
   record.state = kHelloSent;
   ManagementWord hello;
   hello.type = kHello;
@@ -39,9 +42,8 @@ void services_are_ready(ManagementRecord& record) {
 // A host that has stayed on meanwhile does not say so again.
 void come_up(ManagementRecord& record, const KSQ_power_change& change) {
   if (!change.loses_registers && !change.loses_agreements) return;
-  const bool will_greet = record.state != kManagementRunning;  // else it was an idle period
-  restart_route(will_greet);
-  if (!will_greet) return;
+  restart_route();
+  if (record.state == kManagementRunning) return;  // after an idle period
   greet(record);
   if (KSQ_power_remote_state(ManagementRecord::kRoute) == KSQ_POWER_ON) services_are_ready(record);
 }
@@ -75,6 +77,7 @@ KSQ_status acknowledge(ManagementType type, u32 state, u32 timeout) {
 }  // namespace
 
 KSQ_status _ksq_mgmt_start(KSQ_workloop* workloop) {
+  drain_inbox();  // the host said that to an image before this one; once the route is enabled, words are followed
   _ksq_event_source_init(&management.source, _ksq_mgmt_serve, &management);
   KSQ_status status = _ksq_workloop_add_event_source(workloop, &management.source);
   if (status == KSQ_ST_OK)

@@ -44,4 +44,19 @@ TEST(LateWord, DoesNotReachTheNextImage) {
     EXPECT_FALSE(session.management.echoed());
   }
 }
+
+// One that sleeps is still the same, and hears on waking what was said meanwhile.
+TEST(LateWord, IsHeardByAnImageThatWakes) {
+  soc::Chip chip;
+  host::Session session("minimal", chip);
+  session.boot();
+  host::Management& management = session.management;
+  management.switches_on = false;
+  management.request_power(KSQ_POWER_SLEEP);
+  ASSERT_TRUE(session.run_until([&] { return chip.core.is_off(); }));
+  management.set_host_power(KSQ_POWER_SLEEP);
+  chip.start(soc::map::kRam);
+  EXPECT_TRUE(session.run_until([&] { return management.host_power() == KSQ_POWER_SLEEP; }));
+  EXPECT_EQ(management.power(), KSQ_POWER_ON);
+}
 }  // namespace
