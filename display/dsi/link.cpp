@@ -36,6 +36,7 @@ void PanelLink::bring_up() {
   hardware_.owner->set_link_power(true);
   if (!std::exchange(has_images_, true)) prepare_registers();
   program();
+  is_fast_ = false;
   for (const u32 clear : {0, 0, 1}) {
     write(hardware_.host, DsiTestControl{clear});
     wait(1);
@@ -49,6 +50,7 @@ void PanelLink::bring_up() {
   if (configuration_.has_queue) {
     write_register32(hardware_.queue.base + 0x20, hardware_.host_address + kDsiHeader);
     write_register32(hardware_.queue.base + 0x24, hardware_.host_address + kDsiPayload);
+    write(hardware_.queue, DsiQueueEnable{uses_queue_});
   }
   set_up(true);
 }
@@ -62,7 +64,6 @@ void PanelLink::prepare_registers() {
   for (const Mode mode : {kNormal, kLowPower})
     if (const auto& [timing, link] = configuration_.modes[mode]; timing)
       images_[mode] = make_registers(*timing, *link, now);
-  is_fast_ = false;
   if (configuration_.panics_on_error) {
     images_[kNormal].host[kDsiMask0] = 0x1F'FFFF;
     images_[kNormal].host[kDsiMask1] = 0x4'1FFF;

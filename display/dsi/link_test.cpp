@@ -75,6 +75,17 @@ TEST_F(LinkTest, CarriesPacketsOfAnyLengthWithAndWithoutTheQueue) {
   EXPECT_THROW(ignore(link.enableSWMPR(false)), Stopped);
 }
 
+// Its registers are lost with its power.
+TEST_F(LinkTest, GoesOnWithTheQueueAfterARest) {
+  bring_up();
+  EXPECT_EQ(link.enableSWMPR(true), IoStatus::ok);
+  EXPECT_EQ(link.enableInterface(false), IoStatus::ok);
+  bring_up();
+  EXPECT_TRUE(model.is_fast());
+  EXPECT_EQ(link.sendShortCommand(0x15, 0x53, 0x20), IoStatus::ok);
+  EXPECT_EQ(link.enableSWMPR(false), IoStatus::ok);
+}
+
 TEST_F(LinkTest, BringsAnswers) {
   bring_up();
   EXPECT_EQ(link.enableSWMPR(true), IoStatus::ok);  // which leaves for every answer

@@ -50,7 +50,10 @@ struct NativeLink : private PanelLink::Owner {
   bool is_powered = false;
 
  private:
-  void set_link_power(bool on) override { is_powered = on; }
+  void set_link_power(bool on) override {
+    if (!on) model.lose_power();
+    is_powered = on;
+  }
   void set_link_interrupts(bool on) override {
     for (const auto& source : sources) on ? source->enable() : source->disable();
   }

@@ -55,6 +55,29 @@ double DsiLink::lane_rate() const {
   return 24e6 * multiplier / static_cast<double>((pll & 0xF) + 1) / kDividersByCode[dividers >> 3 & 3];
 }
 
+void DsiLink::Host::reset() {
+  clear();
+  set(kMode, 1);
+}
+
+void DsiLink::lose_power() {
+  host.reset();
+  clocks.clear();
+  queue.clear();
+  phy.clear();
+  payload_.clear();
+  answer_.clear();
+  arriving_.clear();
+  queued_.clear();
+  test_ = {};
+  answered_.cancel();
+  replayed_.cancel();
+  left_.cancel();
+  idle_ = 0;
+  update_line();
+  raise_queue(0);
+}
+
 u64 DsiLink::Host::read(u64 offset, int width) {
   switch (offset) {
     case kPacketPayload: {

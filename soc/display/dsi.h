@@ -20,13 +20,16 @@ class DsiLink {
   Time byte = 800;          // that a byte takes, in nanoseconds
   std::map<u32, u8> phy{};  // settings of the lanes, by their address
 
+  void lose_power();
+
   bool is_up() const;        // its clock runs and its lanes are ready
   bool is_fast() const;      // the clock runs between packets, too
   double lane_rate() const;  // bits per second
 
  private:
   struct Host : Storage {
-    explicit Host(DsiLink& link) : link(link) { set(0x34, 1); }
+    explicit Host(DsiLink& link) : link(link) { reset(); }
+    void reset();
     u64 read(u64 offset, int width) override;
     void write(u64 offset, int width, u64 value) override;
     DsiLink& link;
