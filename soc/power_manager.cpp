@@ -1,6 +1,7 @@
 #include "soc/power_manager.h"
 
 #include <algorithm>
+#include <stdexcept>
 
 namespace soc {
 namespace {
@@ -33,6 +34,12 @@ void PowerManager::write(u64 offset, int width, u64 value) {
   } else if (contains(configurations_, offset)) {
     set(offset, value & ~kConfigurationBusy);
   }
+}
+
+bool PowerManager::is_on(u64 offset) const { return PowerState{static_cast<u32>(get(offset))}.actual != 0; }
+
+void PowerManager::expect_on(u64 offset) const {
+  if (!is_on(offset)) throw std::runtime_error("a register without power is used");
 }
 
 void PowerManager::hold(u64 offset, bool on) {

@@ -31,6 +31,7 @@ bool UnifiedPipeline::init_ignix() {
   link_register_power_callbacks(&rest_.power_changes(), &host_power_);
   learn_role();
   pipe_.init();
+  pipe_.stream.has_power = false;
   if (!PYXExpert::instance()->isExternalRole()) return true;
   // Nobody asks for a second display.
   return workloop.runAction(

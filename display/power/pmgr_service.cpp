@@ -34,18 +34,11 @@ IoStatus PMGRService::initialize_platform() {
   return IoStatus::error;
 }
 
-namespace {
-// Which device a service switches stands in its properties, and those the host can change.
-bool has_power_state(u32 device) {
-  u32 state;
-  return KSQ_dev_pmgr.get_state(device, &state) == KSQ_ST_OK;
-}
-}  // namespace
-
+// Which domain a service switches stands in its properties, and those the host can change.
 IoStatus PMGRService::pmgrSetPowerState(u32 device, u32 mode) {
   zlk_log(kLogTree, "%s devID = 0x%X, devMode = 0x%X", __func__, device, mode);
   return getWorkloop()->runAction([&] {
-    if (!has_power_state(device)) return IoStatus::no_device;
+    if (!_ksq_pmgr_find_node(device)) return IoStatus::no_device;
     if (mode == kPowerGated || mode == kPowerOn) KSQPMGR_enable_device(device);
     if (mode == kPowerOff) KSQPMGR_disable_device(device);
     return IoStatus::ok;
@@ -55,7 +48,7 @@ IoStatus PMGRService::pmgrSetPowerState(u32 device, u32 mode) {
 IoStatus PMGRService::pmgrGetPowerState(u32 device, u32* mode) {
   zlk_log(kLogTree, "%s devID = 0x%X", __func__, device);
   return getWorkloop()->runAction([&] {
-    if (!has_power_state(device)) return IoStatus::no_device;
+    if (!_ksq_pmgr_find_node(device)) return IoStatus::no_device;
     *mode = KSQPMGR_get_powerstate(device);
     return IoStatus::ok;
   });

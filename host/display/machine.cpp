@@ -21,12 +21,14 @@ void DisplayMachine::boot() {
 }
 
 void DisplayMachine::connect_panel() {
-  chip.core.add_device(soc::map::kDsiHost, soc::map::kDsiHostSize, link.host);
-  chip.core.add_device(soc::map::kDsiPhy, soc::map::kDsiPhySize, link.clocks);
+  chip.power_manager.connect(soc::map::kDisplayPipePower, [this] { pipe.lose_power(); });
+  chip.power_manager.connect(soc::map::kDsiPower, [this] { link.lose_power(); });
+  chip.core.add_device(soc::map::kDsiHost, soc::map::kDsiHostSize, dsi_host_);
+  chip.core.add_device(soc::map::kDsiPhy, soc::map::kDsiPhySize, dsi_phy_);
   for (const soc::map::Window& window : soc::map::kDisplayWindows)
     if (window.name == std::string_view("wake timer"))
       chip.core.add_device(window.address, window.size, wake_timer);
-  chip.core.add_device(soc::map::kDsiQueue, soc::map::kDsiQueueSize, link.queue);
+  chip.core.add_device(soc::map::kDsiQueue, soc::map::kDsiQueueSize, dsi_queue_);
   const struct {
     u32 key;
     soc::MipiPanel::Line line;

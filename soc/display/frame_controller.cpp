@@ -50,10 +50,23 @@ constexpr u32 kBurnIn = 3, kCounted = 15;  // an event
 
 FrameController::FrameController(Chip& chip, Storage& registers, std::function<void(u64, u32)> write)
     : chip_(chip), registers_(registers), write_(std::move(write)) {
-  registers.set(kVersion, 0x307);
-  registers.set(kEngineVersion, 0x4'0000);
-  registers.set(kInbox, kHasRoom | kIsEmpty);
-  registers.set(kOutbox, kIsEmpty);
+  reset_registers();
+}
+
+void FrameController::reset_registers() {
+  registers_.set(kVersion, 0x307);
+  registers_.set(kEngineVersion, 0x4'0000);
+  registers_.set(kInbox, kHasRoom | kIsEmpty);
+  registers_.set(kOutbox, kIsEmpty);
+}
+
+void FrameController::lose_power() {
+  forget_frames();
+  is_normal_ = false;
+  next_slot_ = next_entry_ = next_event_ = counts_ = 0;
+  outbox_.clear();
+  reset_registers();
+  update_line();
 }
 
 // Its clock is some seconds behind.

@@ -20,6 +20,8 @@ class FrameController {
     return offset == kClockLow || offset == kClockHigh || offset == kMailboxRead;
   }
 
+  void lose_power();  // with the registers, which are lost already
+
   bool is_normal() const { return is_normal_; }
   void frame_shown(u32 frame);
   void tell_event(u32 kind, u32 code, u32 value = 0);  // that has happened to the pipe
@@ -35,6 +37,7 @@ class FrameController {
  private:
   static constexpr u64 kClockLow = 0x4'4020, kClockHigh = 0x4'4024, kMailboxRead = 0x1'0044;
 
+  void reset_registers();
   void take_frame(u32 entry);
   void forget_frames() { ++starts_; }  // that wait for their time
   void run_command(u64 address, u32 words);

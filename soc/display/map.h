@@ -6,6 +6,9 @@
 
 namespace soc::map {
 
+// Registers of the power manager for the pipe and for the link to the panel.
+constexpr u64 kDisplayPipePower = 0x10'C020, kDsiPower = 0x10'C008;
+
 // The display pipe's registers, twice.
 constexpr u64 kDisplayPipe = 0x2'1800'0000, kDisplayPipeSize = 0x40'0000;
 constexpr std::array<u32, 5> kDisplayPipeLines{0x1'0000, 0x1'0002, 0x1'0004, 0x1'0005, 0x1'0007};

@@ -11,9 +11,9 @@ namespace {
 constexpr u64 kTrigger = 0x4602C, kHardwareFrame = 0x46030, kFrameOutput = 0x45888, kPanelSize = 0x4802C;
 constexpr u64 kPanelSignal = 0x4882C, kPanelSignalStatus = 0x48830;
 constexpr u64 kReset = 0x40000, kResetStatus = 0x45C08;
-constexpr u64 kInterrupts = 0x45828, kInterruptMask = 0x4582C;
 constexpr u64 kPartEnabled = 0x45880, kPartOrigin = 0x458B4, kPartSize = 0x458B8;
 constexpr u64 kShownOrigin = 0x462BC, kShownSize = 0x462C0;
+constexpr u64 kInterrupts = 0x45828, kInterruptMask = 0x4582C;
 constexpr u32 kTriggered = 1 << 12, kFrameIndex = 0xF00;
 constexpr u32 kFrameDone = 1 << 10, kStatistics = 1 << 19, kFrameStarted = 1 << 20, kDimmed = 1 << 17;
 
@@ -30,13 +30,21 @@ DisplayPipe::DisplayPipe(Chip& chip) : chip_(chip) {
   chip.core.add_device(map::kDisplayPipe, map::kDisplayPipeSize, *this);
 }
 
+// What wakes the core up always has power.
+void DisplayPipe::expect_power(u64 offset) const {
+  if (offset != kInterrupts && offset != kInterruptMask)
+    chip_.power_manager.expect_on(map::kDisplayPipePower);
+}
+
 u64 DisplayPipe::read(u64 offset, int width) {
   offset %= kRegisters;
+  expect_power(offset);
   return controller.counts(offset) ? controller.read(offset) : Storage::read(offset, width);
 }
 
 void DisplayPipe::write(u64 offset, int width, u64 value) {
   offset %= kRegisters;
+  expect_power(offset);
   if (controller.owns(offset)) return controller.write(offset, static_cast<u32>(value));
   if (offset == kInterrupts) value = get(kInterrupts) & ~value;
   Storage::write(offset, width, value);
@@ -50,8 +58,20 @@ void DisplayPipe::write(u64 offset, int width, u64 value) {
   if (offset == kInterrupts || offset == kInterruptMask) update_line();
   if (offset == kTrigger && value & kTriggered) {
     const Time now = chip_.core.now();
-    chip_.core.at((now / kFrame + 1) * kFrame, [this] { start_frame(); });
+    chip_.core.at((now / kFrame + 1) * kFrame, [this, power_up = power_ups_] {
+      if (power_up == power_ups_) start_frame();
+    });
   }
+}
+
+void DisplayPipe::lose_power() {
+  ++power_ups_;
+  const u64 mask = get(kInterruptMask) & kWakeUp, raised = get(kInterrupts) & kWakeUp;
+  clear();
+  set(kInterruptMask, mask);
+  set(kInterrupts, raised);
+  controller.lose_power();
+  update_line();
 }
 
 DisplayPipe::Frame DisplayPipe::frame() const {
@@ -73,7 +93,9 @@ void DisplayPipe::start_frame() {
   set(kHardwareFrame, word(kTrigger) & kFrameIndex);
   raise(kFrameStarted);
   // Memory is read until the last line is out: a surface that is given back too early is seen.
-  chip_.core.after(kFrame * 9 / 10, [this, frame = frame(), index = word(kHardwareFrame) >> 8 & 0xF] {
+  const u32 index = word(kHardwareFrame) >> 8 & 0xF;
+  chip_.core.after(kFrame * 9 / 10, [this, frame = frame(), index, power_up = power_ups_] {
+    if (power_up != power_ups_) return;
     show(frame);
     if (burn_in_.is_on() || panel.ages) give_to_panel(frame);
     if (on_picture) on_picture(picture);

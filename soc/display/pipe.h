@@ -32,6 +32,7 @@ class DisplayPipe : public Storage {
 
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;
+  void lose_power();  // the panel keeps its picture
 
   Picture picture;         // what the panel shows
   u64 updated_pixels = 0;  // by the last frame
@@ -56,6 +57,7 @@ class DisplayPipe : public Storage {
   };
 
   u32 word(u64 offset) const { return static_cast<u32>(get(offset)); }
+  void expect_power(u64 offset) const;
   void start_frame();
   Frame frame() const;
   void show(const Frame& frame);
@@ -64,6 +66,7 @@ class DisplayPipe : public Storage {
   void give_to_panel(const Frame& frame);
   void update_line();
 
+  u32 power_ups_ = 0;  // no frame outlives one
   const BurnInUnit burn_in_{*this, chip_.core};
   Image<Light> light_;  // that the panel gives
   PictureStatistics statistics_{*this};

@@ -1,5 +1,7 @@
 #include "display/pipeline/pipe/register_stream.h"
 
+#include <algorithm>
+
 #include "kernel/host/crashlog.h"
 
 inline void VelkoRegisterStream::note(u64 start, std::span<const u32> values) {
@@ -29,6 +31,7 @@ void VelkoRegisterStream::show(u64 start, std::span<const u32> values) {
 
 void VelkoRegisterStream::store(u64 start, std::span<const u32> values) {
   note(start, values);
+  if (!is_reachable(start)) return;
   u64 address = Registers(window_).base + start;
   for (const u32 value : values) {
     write_register32(address, value);
@@ -37,6 +40,7 @@ void VelkoRegisterStream::store(u64 start, std::span<const u32> values) {
 }
 
 void VelkoRegisterStream::read(u32 offset, std::span<u32> values) const {
+  if (!is_reachable(offset)) return void(std::ranges::fill(values, 0));
   u64 address = Registers(window_).base + offset;
   for (u32& value : values) {
     value = read_register32(address);

@@ -59,8 +59,12 @@ class VelkoRegisterStream {
   void read(u32 offset, std::span<u32> values) const;  // the same number of registers
   template <typename Register>
   Register read(u32 displacement = 0) const {
+    if (!is_reachable(Register::offset)) return {};
     return ::read<Register>(window_, displacement);
   }
+
+  // Whoever asks the pipe for something while it is off reads zeros, and what he writes is lost.
+  bool has_power = true;
 
   // The same registers a second time; what is written there counts at once and not with the next frame.
   static constexpr u32 kImmediate = 0x20'0000;
@@ -72,6 +76,12 @@ class VelkoRegisterStream {
   const RegisterWindow& window() const { return window_; }
 
  private:
+  // What wakes this core up always has power.
+  static constexpr u64 kInterruptStatus = 0x4'5828, kInterruptEnable = 0x4'582C;
+  bool is_reachable(u64 offset) const {
+    return has_power || offset % kImmediate == kInterruptStatus || offset % kImmediate == kInterruptEnable;
+  }
+
   void note(u64 start, std::span<const u32> values);
   [[gnu::cold]] void show(u64 start, std::span<const u32> values);  // to the observer
   void store(u64 start, std::span<const u32> values);

@@ -34,4 +34,21 @@ TEST(RegisterStream, ShowsWhatIsWrittenHoweverItGetsThere) {
   EXPECT_EQ(registers.get(0x204), 3u);
   EXPECT_EQ(sink.taken, 1u);
 }
+
+TEST(RegisterStream, ReachesOnlyWhatWakesTheCoreUpWhileThePipeIsOff) {
+  soc::Storage registers;
+  const NativeWindow window{0x1000'0000, 0x40'0000, registers};
+  VelkoRegisterStream stream;
+  stream.init({window.base, window.size, 1});
+  registers.set(0x100, 5);
+  stream.has_power = false;
+  std::array values{7u};
+  stream.read(0x100, values);
+  EXPECT_EQ(values[0], 0u);
+  EXPECT_EQ(stream.read<FigureRegister<0x100>>().word, 0u);
+  stream.write(0x100, std::array{6u});
+  EXPECT_EQ(registers.get(0x100), 5u);
+  stream.write_direct(0x4582C, std::array{1u << 28});
+  EXPECT_EQ(registers.get(0x24582C), 1u << 28);
+}
 }  // namespace

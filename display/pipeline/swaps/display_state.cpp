@@ -119,6 +119,9 @@ void UnifiedPipeline::enable_timings_gated(bool on) {
 
 void UnifiedPipeline::set_device_power(bool on) {
   if (std::exchange(has_device_power_, on) == on) return;
-  if (set_display_power_gates(on) != IoStatus::ok) return log_error("GXV: Device power %d failed\n", on);
+  if (!on) pipe_.stream.has_power = false;
+  const IoStatus status = set_display_power_gates(on);
+  pipe_.stream.has_power = on;
+  if (status != IoStatus::ok) return log_error("GXV: Device power %d failed\n", on);
   if (!on && !power_.is_resting()) lighting_.lost_power();
 }

@@ -1,0 +1,67 @@
+// needs: images/dispfw
+// The pipe and the panel's link lose their registers with their power, and the chip stops if they are used without.
+#include <gtest/gtest.h>
+
+#include "display/registry/runtime_properties.h"
+#include "host/display/machine.h"
+#include "tests/display/surfaces.h"
+
+namespace {
+using GXV::RuntimeProperty;
+using GXV::RuntimePropertyType;
+
+// Those that choose how the display rests, and those that end with its power.
+constexpr RuntimeProperty kOthers[] = {RuntimeProperty::enableNormalMode, RuntimeProperty::enableAOT,
+                                       RuntimeProperty::brightnessCorrection,
+                                       RuntimeProperty::brightnessCorrectionB};
+
+u32 other_value(RuntimeProperty id, u32 value) {
+  switch (getRuntimePropertyType(id)) {
+    case RuntimePropertyType::boolean: return !value;
+    case RuntimePropertyType::uint32: return 1;
+    case RuntimePropertyType::IOFixed: return 0x8000;
+  }
+  return value;
+}
+
+class Power : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(, Power, testing::Bool(),
+                         [](const auto& test) { return test.param ? "OfTheController" : "OfThePipe"; });
+
+TEST_P(Power, TakesNothingOfWhatTheHostHasSet) {
+  host::DisplayMachine machine;
+  host::DisplayDriver& driver = machine.driver;
+  machine.session.boot();
+  driver.registry.node = {{"swmpr-t-nclks", {1000}}, {"frame-duration-nclks", {400'000}}};
+  driver.connect();
+  machine.session.run_until([&] { return machine.panel.is_on(); });
+  const auto set = [&](u32 id, u32 value) { return driver.link.call(host_calls::setProp, id, value); };
+  EXPECT_EQ(set(static_cast<u32>(RuntimeProperty::enableNormalMode), GetParam()), HostCode());
+
+  const host::Surface surface = filled(driver, 396, 484, 0x405060);
+  u32 hidden = 0;  // it makes each swap a change
+  const auto show = [&] {
+    for (int again = 0; again < 2; ++again)  // some settings come with the second frame
+      EXPECT_TRUE(driver.wait(driver.show({{surface}}, ++hidden)).is_shown);
+    return machine.pipe.picture;
+  };
+  std::vector<std::pair<u32, u32>> properties;
+  for (const auto& [id, value] : driver.properties)
+    if (!std::ranges::count(kOthers, static_cast<RuntimeProperty>(id))) properties.emplace_back(id, value);
+  constexpr std::size_t kAtOnce = 4;
+  for (std::size_t first = 0; first < properties.size(); first += kAtOnce) {
+    const auto some = std::span(properties).subspan(first, std::min(kAtOnce, properties.size() - first));
+    SCOPED_TRACE(some[0].first);
+    for (const auto& [id, value] : some)
+      static_cast<void>(set(id, other_value(static_cast<RuntimeProperty>(id), value)));  // some are refused
+    const soc::Picture before = show();
+    driver.switch_power(false);
+    EXPECT_FALSE(machine.chip.power_manager.is_on(soc::map::kDisplayPipePower) ||
+                 machine.chip.power_manager.is_on(soc::map::kDsiPower));
+    driver.switch_power(true);
+    EXPECT_TRUE(show() == before);
+    EXPECT_EQ(machine.pipe.controller.is_normal(), GetParam());
+    for (const auto& [id, value] : some) static_cast<void>(set(id, value));
+  }
+}
+}  // namespace
