@@ -1,4 +1,6 @@
 // The coprocessor's own power. Nothing of the GPU may be on while it sleeps.
+#include <utility>
+
 #include "gpu/hardware/gpu.h"
 #include "gpu/power/performance_state.h"
 #include "gpu/power/power.h"
