@@ -182,10 +182,10 @@ void UPBlock_GenPipe_v2::program_place(const Layer& layer, const Format& format)
   LayerScaler::Work work{.destination = {destination.width, destination.height},
                          .is_compressed = layer.surface->compression_kind(0) != SurfaceCompression::kNone,
                          .expands_alpha = expands_alpha(*layer.surface, format)};
-  const Rectangle turned = turned_source(layer);
   for (u32 i = 0; i < 2; ++i) {
-    const Rectangle source = plane_source(turned, format, i);
-    work.planes[i] = {source.width, source.height};
+    const auto& [x, y, width, height] = plane_source(layer.source, format, i);
+    work.planes[i] = {width, height};
+    if (is_turned(layer.rotation)) std::swap(work.planes[i].width, work.planes[i].height);
   }
   scaler_.program(registers_, work);
 }

@@ -60,6 +60,17 @@ TEST_F(LayerPipe, SaysWhereTheLayerIsAndWhereItGoes) {
   EXPECT_EQ(at(0x59004), 0u);
 }
 
+// Colours of a video may be coarser across only, which is down on the panel.
+TEST_F(LayerPipe, TurnsCoarserColoursWithTheLayer) {
+  GXV::Layer turned = layer('422v', 1);
+  turned.source = {0, 0, 100, 200};
+  turned.destination = {0, 0, 200, 100};
+  turned.rotation = 1;
+  EXPECT_EQ(program(first, turned), GXV_OK);
+  const std::array steps{at(0x500C0), at(0x500C4), at(0x500D8), at(0x500DC)};
+  EXPECT_EQ(steps, (std::array<u32, 4>{0x10'0000, 0x10'0000, 0x10'0000, 0x8'0000}));
+}
+
 TEST_F(LayerPipe, TellsTheFormatsApart) {
   const struct {
     u32 format, bytes_per_pixel, word, boot_format;
