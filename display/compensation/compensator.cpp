@@ -64,11 +64,14 @@ void TemperatureCompensator::read_temperature() {
 
 void TemperatureCompensator::replace(std::unique_ptr<CompensationTable> table) {
   table_ = std::move(table);
+  table_->select_row(static_cast<s32>(row_key_));
   normalize();
 }
 
 void TemperatureCompensator::update(u32 row_key) {
-  if (row_key && table_->select_row(static_cast<s32>(row_key))) table_changed();
+  if (!row_key) return;
+  row_key_ = row_key;
+  if (table_->select_row(static_cast<s32>(row_key))) table_changed();
 }
 
 void TemperatureCompensator::matrix_changed(u32) {

@@ -73,6 +73,7 @@ class TemperatureCompensator : public TableCompensator, GXV::MatrixHandler::List
   void matrix_changed(u32) override;
 
   bool has_read_temperature_ = false;
+  u32 row_key_ = 0;  // that every table is to have chosen; 0: any
 
   const GXV::MatrixHandler& matrix_;
 };

@@ -26,6 +26,7 @@ void CompensationTable::set_row(u32 row, s32 key, std::span<const Entry> entries
     keys_[i] = entries[i].key;
     measured_[row * entries.size() + i] = gains_[row * entries.size() + i] = entries[i].gains;
   }
+  if (rows() > 1) row_ = find_interval(row_keys_, row_key_);  // that may lie elsewhere now
 }
 
 CompensationTable::Place CompensationTable::find_interval(std::span<const s32> keys, s32 key) {

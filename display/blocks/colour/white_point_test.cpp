@@ -96,6 +96,27 @@ TEST_F(WhitePoint, ThePanelsTemperatureWeakensItsColours) {
   EXPECT_EQ(pipe.published.at("InitialPanelTemperature"), 16u << 16);
 }
 
+// A table with a row for each brightness comes page by page, and is to suit the one that there is.
+TEST_F(WhitePoint, ANewTableKnowsHowBrightThePanelIs) {
+  compensation.temperature.set_temperature(16 * kDegree);
+  compensation.set_level(300 << 16);
+  TempCompRecord record{.version = 3, .parts = kHasTable};
+  record.grid.rows = 3;
+  record.grid.count = 1;
+  const struct {
+    s32 nits;
+    u32 blue;
+  } rows[] = {{100, kOne}, {200, kOne / 2}, {400, 0}};
+  for (u64 page = 0; page < std::size(rows); ++page) {
+    record.grid.row_key = rows[page].nits << 16;
+    record.grid.entries[0] = {0, {kOne, kOne, rows[page].blue}};
+    const std::span bytes(reinterpret_cast<const u8*>(&record), sizeof record);
+    EXPECT_EQ(pipe.block_data.set(0, {&page, 1}, bytes), GXV_OK);
+  }
+  frame();
+  EXPECT_EQ(at(kTemperatureLut + 4 * 17 * 2), 0x8'0000u / 4);
+}
+
 TEST_F(WhitePoint, PartsOfThePanelHaveTheirOwnTemperature) {
   auto record = std::make_unique<TempComp2DRecord>();
   *record = {
