@@ -70,19 +70,21 @@ TEST_F(Dimming, FollowsTheHostsCurve) {
   EXPECT_NEAR(show('BGRA'), 2 * light, 0.01);
 }
 
-TEST_F(Dimming, BrightSurroundingsHaveACurveOfTheirOwn) {
-  constexpr u32 kAmbientLight = 34, kGamma = 124, kBrightAbove = 125;  // properties
+TEST_F(Dimming, DarkSurroundingsHaveACurveOfTheirOwn) {
+  constexpr u32 kAmbientLight = 34, kGamma = 124, kDarkUpTo = 125;  // properties
   const double light = show('BGRA');
   const auto set = [&](u32 property, u32 value) {
     EXPECT_EQ(driver.link.call(host_calls::set_fixed, property, value), HostCode());
   };
-  set(kAmbientLight, 20'000 << 16);
-  set(kBrightAbove, 1'000 << 16);
+  set(kGamma, 0x2'0000);
+  EXPECT_NEAR(show('BGRA'), light, 0.01);  // nobody has said what is dark
+  set(kAmbientLight, 500 << 16);
+  set(kDarkUpTo, 1'000 << 16);
   set(kGamma, 0x1'0000);
   EXPECT_NEAR(show('BGRA'), light, 0.01);
   set(kGamma, 0x2'0000);
   EXPECT_NEAR(show('BGRA'), std::sqrt(light), 0.01);
-  set(kAmbientLight, 500 << 16);
+  set(kAmbientLight, 20'000 << 16);
   EXPECT_NEAR(show('BGRA'), light, 0.01);
 }
 }  // namespace

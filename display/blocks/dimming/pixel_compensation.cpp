@@ -84,7 +84,7 @@ bool UPBlock_PCC_v1::is_ready(ActiveRegion&) {
 
 u32 UPBlock_PCC_v1::read_status() { return stream.read<FrameCounter>().word; }
 
-// --- Bright surroundings --------------------------------------------------------------------------------------------
+// --- Dark surroundings ----------------------------------------------------------------------------------------------
 
 void UPBlock_PCC_v1::use_luma_curve() {
   if (!luma_) luma_ = std::make_unique<Luma>();
@@ -102,13 +102,13 @@ void UPBlock_PCC_v1::program_luma_curve() {
   if (!luma_) return;
   if (luma_->gamma == 0) build_luma_curve();
   if (luma_->gamma == 0) return;
-  const bool is_bright = pipe.properties.get(RuntimeProperty::pdcCutoffLux) <
-                         pipe.properties.get(RuntimeProperty::ambientBrightness);
-  if (is_bright == is_luma_active_ && !(is_bright && changes_.luma_curve)) return;
+  const bool is_dark = pipe.properties.get(RuntimeProperty::pdcCutoffLux) >=
+                       pipe.properties.get(RuntimeProperty::ambientBrightness);
+  if (is_dark == is_luma_active_ && !(is_dark && changes_.luma_curve)) return;
   stream.write(CompensationRegisters::kLuma,
-               is_bright ? std::span<const u32>(luma_->curve) : registers_.luma());
-  is_luma_active_ = is_bright;
-  if (is_bright) changes_.luma_curve = 0;
+               is_dark ? std::span<const u32>(luma_->curve) : registers_.luma());
+  is_luma_active_ = is_dark;
+  if (is_dark) changes_.luma_curve = 0;
 }
 
 // --- The light behind the panel -------------------------------------------------------------------------------------

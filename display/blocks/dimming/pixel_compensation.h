@@ -50,7 +50,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
   void set_dim(u32 backlight);   // nits in 16.16
   void set_gain(float dimming);  // by which the picture has been made darker
   void lock_gain(const bool* is_locked) { gain_lock_ = is_locked; }
-  void use_luma_curve();  // in bright surroundings
+  void use_luma_curve();  // in dark surroundings
 
   // For the host
   GXVStatus get_config(PCCConfigRecord& record);
@@ -115,7 +115,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
   Property<RuntimeProperty::pixelBacklightModulationForceState> forced_modulation_{pipe.properties, *this, 2};
   Property<RuntimeProperty::pccNormBrightOut> shown_dim_{pipe.properties, 0};
   Property<RuntimeProperty::pccLumaGammaFactor> luma_gamma_{pipe.properties, *this, 0};  // 0: the curve stays
-  Property<RuntimeProperty::pdcCutoffLux> bright_surroundings_{pipe.properties, 0};      // above this one
+  Property<RuntimeProperty::pdcCutoffLux> brightest_surroundings_{pipe.properties, 0};   // where it is used
 };
 
 }  // namespace GXV
