@@ -18,7 +18,7 @@ s32 interpolate(std::span<const Point> points, s32 Point::*from, s32 Point::*to,
   if (value >= high.*from) return high.*to;
   const double part =
       (static_cast<double>(value) - low.*from) / (static_cast<double>(high.*from) - low.*from);
-  return low.*to + static_cast<s32>(std::lround(part * (static_cast<double>(high.*to) - low.*to)));
+  return static_cast<s32>(low.*to + std::lround(part * (static_cast<double>(high.*to) - low.*to)));
 }
 }  // namespace
 

@@ -34,8 +34,7 @@ CompensationTable::Place CompensationTable::find_interval(std::span<const s32> k
   const auto next = std::find_if(keys.begin() + 1, keys.end(), [=](s32 each) { return each >= key; });
   const u32 index = static_cast<u32>(next - keys.begin());
   if (next == keys.end()) return {index - 1, 0};
-  const float fraction =
-      static_cast<float>(s64{key} - next[-1]) / static_cast<float>(s64{*next} - next[-1]);
+  const float fraction = static_cast<float>(s64{key} - next[-1]) / static_cast<float>(s64{*next} - next[-1]);
   return fraction >= 1 ? Place{index, fraction - 1} : Place{index - 1, fraction};
 }
 

@@ -14,13 +14,14 @@ TemperatureCompensator2D::Centre TemperatureCompensator2D::centre() const {
   const auto& range = table().range();
   const s32 temperature = grid_[middle_row_][middle_column_];
   const s32 known = std::clamp(temperature, range.lowest_key, std::max(range.lowest_key, range.highest_key));
-  return {known - temperature, known};
+  return {s64{known} - temperature, known};
 }
 
 // What the table's scale leaves of the distance from the middle.
 s32 TemperatureCompensator2D::moved(s32 temperature, const Centre& centre) const {
   const s64 here = s64{temperature} + centre.offset;
-  const s64 lost = (0x1'0000 - s64{table().range().scale}) * (here - centre.temperature) >> 16;
+  const __int128 lost_scale = 0x1'0000 - s64{table().range().scale};
+  const s64 lost = static_cast<s64>(lost_scale * (here - centre.temperature) >> 16);
   return static_cast<s32>(here - lost);
 }
 

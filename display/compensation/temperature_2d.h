@@ -24,7 +24,8 @@ class TemperatureCompensator2D final : public TemperatureCompensator, public Pan
  private:
   using Bounds = std::array<u32, kBounds>;
   struct Centre {
-    s32 offset, temperature;
+    s64 offset;
+    s32 temperature;
   };
 
   void set_bounds(Bounds& bounds, const u32 (&wanted)[kBounds], u32 size, bool warns);
