@@ -107,7 +107,7 @@ GXVStatus UPBlock_WPC_UC::program_frame(const SwapRequest&, bool is_passthrough)
     stream.write(ModeWord{0});
     stream.write(FrameSize{pipe.height, pipe.width});
   }
-  if (control.converts && (std::exchange(needs_matrix_, false) || matrix_.has_changed())) program_matrix();
+  if (control.converts && (needs_matrix_ || matrix_.has_changed())) program_matrix();
   if (const TemperatureMode mode = temperature_mode(); std::exchange(mode_, mode) != mode)
     (mode == TemperatureMode::parts ? temperatures_ : temperature_).forget();
   if (mode_ == TemperatureMode::whole) program_temperature();
@@ -117,10 +117,15 @@ GXVStatus UPBlock_WPC_UC::program_frame(const SwapRequest&, bool is_passthrough)
   return GXV_OK;
 }
 
+ColourMatrix::Words UPBlock_WPC_UC::matrix_words() {
+  needs_matrix_ |= matrix_.has_changed();  // the hardware is still to get it
+  return matrix_.compute().words({2, 30}, {4, 12}, {2, 30});
+}
+
 void UPBlock_WPC_UC::program_matrix() {
+  stream.write(kMatrix, with_short_offsets(matrix_words()));
+  needs_matrix_ = false;
   const ColourMatrix& matrix = matrix_.compute();
-  matrix_words_ = matrix.words({2, 30}, {4, 12}, {2, 30});
-  stream.write(kMatrix, with_short_offsets(matrix_words_));
   for (u32 i = 0; i < float_matrix_.size(); ++i)
     float_matrix_[i] = static_cast<double>(matrix.coefficient(i / 3, i % 3)) / ColourMatrix::kOne;
   has_float_matrix_ = true;
@@ -201,10 +206,11 @@ bool UPBlock_WPC_UC::is_ready(ActiveRegion&) {
 
 u32 UPBlock_WPC_UC::read_status() { return stream.read<Status>().word; }
 
-MatrixRecord UPBlock_WPC_UC::get_matrix_fixed() const {
+MatrixRecord UPBlock_WPC_UC::get_matrix_fixed() {
+  const ColourMatrix::Words words = matrix_words();
   MatrixRecord record;
-  for (u32 i = 0; i < record.size(); ++i) record[i] = s64{static_cast<s16>(matrix_words_[i])} << 20;
-  for (const u32 i : kMatrixOffsets) record[i] = s64{static_cast<s32>(matrix_words_[i])} << 2;
+  for (u32 i = 0; i < record.size(); ++i) record[i] = s64{static_cast<s16>(words[i])} << 20;
+  for (const u32 i : kMatrixOffsets) record[i] = s64{static_cast<s32>(words[i])} << 2;
   return record;
 }
 
@@ -219,7 +225,7 @@ GXVStatus UPBlock_WPC_UC::set_host_switch(bool on) {
 }
 
 GXVStatus UPBlock_WPC_UC::get_record(Record& record) {
-  record = {.version = 4, .control = last_control_, .matrix = with_short_offsets(matrix_words_)};
+  record = {.version = 4, .control = last_control_, .matrix = with_short_offsets(matrix_words())};
   return GXV_OK;
 }
 

@@ -17,8 +17,8 @@ class UPBlock_WPC_UC final : public UPBlock {
   u32 read_status() override;
 
   WPMatrixHandler& matrix() { return matrix_; }
-  // As the hardware has it.
-  MatrixRecord get_matrix_fixed() const;
+  // As exact as the hardware has it.
+  MatrixRecord get_matrix_fixed();
   bool get_float_matrix(std::array<double, 9>& matrix) const;  // false: there is none
 
   struct Record {
@@ -59,6 +59,7 @@ class UPBlock_WPC_UC final : public UPBlock {
 
   TemperatureMode temperature_mode() const;
   Control compute_control() const;
+  ColourMatrix::Words matrix_words();
   void program_matrix();
   void program_temperature();
   void program_temperatures();
@@ -72,7 +73,6 @@ class UPBlock_WPC_UC final : public UPBlock {
   Changes temperature_{pipe, settings_changed}, temperatures_{pipe, settings_changed};
   Changes backlight_{pipe, settings_changed}, uniformity_{pipe, settings_changed};
   GainSampler temperature_sampler_{4 << 16}, backlight_sampler_;
-  ColourMatrix::Words matrix_words_{};
   std::array<double, 9> float_matrix_{};
   TemperatureMode mode_ = TemperatureMode::none;
   Control wanted_;  // as long as nothing changes

@@ -43,6 +43,25 @@ TEST_F(WhitePoint, CostsNothingWhileNothingIsToBeCorrected) {
   EXPECT_TRUE(pipe.registers.writes.empty());
 }
 
+// The host may ask at any time, and the hardware gets the matrix nevertheless.
+TEST_F(WhitePoint, TellsTheMatrixThatColoursGoThrough) {
+  const auto diagonal = [&] {
+    const MatrixRecord matrix = block.get_matrix_fixed();
+    return std::array{matrix[3], matrix[7], matrix[11]};
+  };
+  EXPECT_EQ(diagonal(), (std::array{kOne32, kOne32, kOne32}));
+  MatrixRecord warm{};
+  warm[3] = warm[7] = kOne32;
+  warm[11] = kOne32 / 2;
+  primary.set(warm);
+  EXPECT_EQ(diagonal(), (std::array{kOne32, kOne32, kOne32 / 2}));
+  frame();
+  EXPECT_EQ(at(kMatrix + 32), 0x800u);
+  primary.set_enabled(false);
+  frame();
+  EXPECT_EQ(diagonal(), (std::array{kOne32, kOne32, kOne32}));
+}
+
 TEST_F(WhitePoint, WhiteIsAsBrightAsItCanBe) {
   MatrixRecord warm{};
   warm[3] = kOne32;
