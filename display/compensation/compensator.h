@@ -67,6 +67,7 @@ class TemperatureCompensator : public TableCompensator, GXV::MatrixHandler::List
   const CompensationTable& test_table() const override;
   void replace(std::unique_ptr<CompensationTable> table);
   void normalize() { table_->normalize_by_matrix(matrix_); }
+  u32 row_key() const { return row_key_; }
   virtual void table_changed() { notify(&CompensatorClient::reconfigure); }
 
  private:

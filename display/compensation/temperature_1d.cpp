@@ -37,6 +37,7 @@ GXVStatus TemperatureCompensator1D::get_record(TempCompRecord& record, GXV::Bloc
     record.grid.row_key = table_->row_key(static_cast<u32>(row));
     record.grid.range = table_->range();
     record.grid.count = count;
+    record.grid.selected_row = row_key();
     for (u32 i = 0; i < count; ++i) record.grid.entries[i] = table_->cell(static_cast<u32>(row), i);
     std::ranges::copy(temperatures_, record.grid.temperatures);
   } else {

@@ -134,6 +134,9 @@ TEST_F(WhitePoint, ANewTableKnowsHowBrightThePanelIs) {
   }
   frame();
   EXPECT_EQ(at(kTemperatureLut + 4 * 17 * 2), 0x8'0000u / 4);
+  const u64 page = 1;
+  EXPECT_EQ(pipe.block_data.get(0, {&page, 1}, {reinterpret_cast<u8*>(&record), sizeof record}), GXV_OK);
+  EXPECT_EQ(std::pair(record.grid.row_key, record.grid.selected_row), std::pair(200 << 16, 300u << 16));
 }
 
 TEST_F(WhitePoint, PartsOfThePanelHaveTheirOwnTemperature) {
