@@ -23,8 +23,8 @@ void MotionContext::push(const MotionEvent& event) {
 }
 
 void MotionContext::take_counter(u32 value) {
-  const u32 before = counters_.is_empty() ? value : counters_[0];
   counters_.push(value);
+  const u32 before = counters_[0];
   if (!counter_override.is_on) counter_override.value = value < before ? 0 : static_cast<u16>(value - before);
   counter_difference_ = counter_override.value;
 }

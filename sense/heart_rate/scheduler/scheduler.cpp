@@ -156,7 +156,8 @@ void HeartRateScheduler::step_check(const Source& source) {
 
 bool HeartRateScheduler::step_continuous(const ArbiterResult* result) {
   if (!result) return false;
-  if (forced.kind && !forced_since_) forced_since_ = time_;
+  // The arbiter's time begins anew after each episode.
+  if (forced.kind && (!forced_since_ || time_ < forced_since_)) forced_since_ = time_;
   if (state.has_tachogram_spots || state.has_drossel_spots) {
     if (state.resyncs_spots) state.next_spot = std::max<u64>(state.next_spot, last_result_);
     state.resyncs_spots = 0;
@@ -323,6 +324,7 @@ void HeartRateScheduler::begin_episode() {
     const u32 channel = kind_ - kFirstCheck;
     telurix_episode_start_report(
         {.time = last_result_, .code = 8u << channel, .duration = check_timing.durations[channel]});
+    heart_rate_history.clear_event();
     check = {};
   }
 }

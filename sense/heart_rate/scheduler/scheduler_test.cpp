@@ -161,6 +161,7 @@ TEST_F(Scheduler, HasASuspicionCheckedAndHearsTheVerdict) {
   ASSERT_FALSE(reports.empty());
   EXPECT_EQ(reports[0][0], 0x94);
   EXPECT_EQ(scheduler.check.is_armed, 0);
+  EXPECT_EQ(running, 1) << "one check for each suspicion";
   run_arbiter(1);
   EXPECT_EQ(scheduler.check.buffered, 0);
 }
@@ -174,6 +175,18 @@ TEST_F(Scheduler, DoesWhatItIsForcedToButSaysWhyNot) {
   std::memcpy(&status, &reports[0][15], sizeof status);
   EXPECT_EQ(status, kNotAllowed | kBudgetIsSpent);
   EXPECT_EQ(scheduler.forced.kind, 0);
+}
+
+TEST_F(Scheduler, WaitsAsLongAsItIsToldAlsoWhenTheArbiterBeginsAnew) {
+  scheduler.state.allows_checks = 1;
+  result.elapsed = 1000 * kSecond;
+  scheduler.force({.kind = 3, .delay = 60});
+  run_arbiter(2);
+  result.elapsed = 0;
+  run_arbiter(12);
+  EXPECT_EQ(running, 1);
+  run_arbiter(1);
+  EXPECT_EQ(running, 19);
 }
 
 TEST_F(Scheduler, BearsWhateverCheckStateTheHostWrites) {
