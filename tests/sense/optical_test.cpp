@@ -86,6 +86,37 @@ TEST_P(OpticalTest, MeasuresWhatAnAlgorithmAsksForWithTheLightThatItBears) {
   EXPECT_EQ(host.reports.size(), count) << "it rests";
 }
 
+// The host sees how often and how long the lights were used for what, and what was measured last.
+TEST_P(OpticalTest, KeepsAccountOfItsUse) {
+  constexpr u8 kUses = 0x03, kStatus = 0xA0, kConfirmation = 0xAA, kGainControlAt256 = 8;
+  constexpr std::size_t kUse = 9, kStatusSize = 17;
+  const auto use = [&](u8 number) {
+    const Bytes uses = host.get(kOptical, kUses).data;
+    std::array<u32, 2> entries_and_frames;
+    std::memcpy(&entries_and_frames, &uses.at(1 + kUse * number + 1), sizeof entries_and_frames);
+    return entries_and_frames;
+  };
+  for (u32 i = 0; i < 3; ++i) {
+    choose(kFastGainControl);
+    run_for(500 * soc::kMillisecond);
+    choose(0);
+    run_for(100 * soc::kMillisecond);
+  }
+  const auto [entries, frames] = use(kGainControlAt256);
+  EXPECT_EQ(entries, 3u);
+  EXPECT_NEAR(frames, 3 * 128, 12);
+  EXPECT_EQ(use(0), (std::array<u32, 2>{})) << "there was no other use between them";
+
+  const auto status = [&](CommInterface interface) {
+    const Bytes all = host.get(interface, kStatus).data;
+    return Bytes(all.end() - kStatusSize, all.end());
+  };
+  EXPECT_EQ(status(kTelurix), status(kOptical));
+  EXPECT_NE(status(kTelurix), Bytes(kStatusSize));
+  EXPECT_EQ(host.set(kTelurix, kStatus, {kConfirmation}).status, IoStatus::ok);
+  EXPECT_EQ(status(kTelurix), Bytes(kStatusSize));
+}
+
 // The host has an algorithm tested with a frame that it has got before.
 TEST_P(OpticalTest, ReplaysAFrame) {
   constexpr u8 kOverride = 0x22, kReplay = 0x23, kAlgorithmFrames = 0x06, kEnables = 0x21;
@@ -152,6 +183,24 @@ TEST(OpticalStart, BeginsWithTheModeThatWasChosenBefore) {
     watch.start();
     watch.run_for(50 * soc::kMillisecond);
     EXPECT_EQ(watch.mode(), kFastGainControl);
+  }
+}
+
+TEST(SecondOptical, TellsWhatRunsWhenTheChipMeasuresAnew) {
+  constexpr u8 kLight = 0x33;
+  OpticalWatch watch("sensefw_wx74");
+  watch.start();
+  for (const auto& [mode, running, enabled] :
+       {std::array<u32, 3>{kBeats, 1 << 2, 1 << 6}, {0, 1 << 4, 1 << 0}}) {
+    watch.host.reports.clear();
+    watch.choose(static_cast<u8>(mode));
+    watch.run_for(100 * soc::kMillisecond);
+    std::array<u32, 2> told{};
+    for (const host::SensingReport& report : watch.host.reports)
+      if (report.interface == kOptical && report.bytes[0] == kLight)
+        std::memcpy(told.data(), &report.bytes.at(9), sizeof told);
+    EXPECT_EQ(told[0] & 0x7F, running) << mode;
+    EXPECT_EQ(told[1] & 0x1FF, enabled) << mode;
   }
 }
 

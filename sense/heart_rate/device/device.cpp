@@ -13,6 +13,7 @@
 #include "sense/heart_rate/wrist/client.h"
 #include "sense/optical/algorithm.h"
 #include "sense/optical/events.h"
+#include "sense/optical/host/use_statistics.h"
 #include "sense/optical/modes.h"
 #include "sense/platform/dock/tl_scm.h"
 #include "sense/platform/interfaces/hid_device.h"
@@ -137,13 +138,14 @@ constexpr HidByte kMotionReports[] = {{&accel_reports_enabled_clients}, {&accel_
 // The device itself
 
 IoStatus status(Writer& answer) {
-  constexpr u8 kFrames[17] = {};  // nobody counts them
   answer.write(property_status);
-  answer.write(kFrames);
+  answer.write(optical_status);
   return IoStatus::ok;
 }
 IoStatus clear_status(std::span<const u8> confirmation) {
-  return !confirmation.empty() && confirmation[0] == kClear ? IoStatus::ok : IoStatus::bad_argument;
+  if (confirmation.empty() || confirmation[0] != kClear) return IoStatus::bad_argument;
+  optical_status = {};
+  return IoStatus::ok;
 }
 
 u16 unused_setting = 30;

@@ -5,6 +5,8 @@
 #include <utility>
 
 #include "sense/optical/gain_control/model.h"
+#include "sense/optical/modes.h"
+#include "sense/optical/switching/algorithm_switch.h"
 
 OpticalUse optical_uses[kOpticalUses];
 u32 optical_light_use[8][8][5];
@@ -28,7 +30,11 @@ u8 heart_rate_use(u32 running, u32 enabled, u32 rate) {
   return found == std::end(kRows) ? kNothing : found->use;
 }
 
+// While algorithms take turns, the old use goes on.
 void count(u8& last, u8 use) {
+  const bool is_switching = optical_mode_switch_waits() || optical_switch.waits;
+  if (use == kNothing && is_switching) use = last;
+  if (use >= kOpticalUses) return;
   OpticalUse& counted = optical_uses[use];
   if (std::exchange(last, use) != use) ++counted.entries;
   ++counted.frames;
@@ -73,6 +79,8 @@ void optical_note_use(u32 running, u32 enabled, const OpticalRates& rates,
   static u8 last_heart_rate = kNone, last_skin = kNone;
   constexpr u32 kHeartRateRests = 1 << 0, kSkinRests = 1 << 9;
   if (samples.empty()) return;
+  if (samples[0].status & kFrameBeginsHeartRate) last_heart_rate = kNone;
+  if (samples[0].status & kFrameBeginsFerrane) last_skin = kNone;
   static struct Manner {
     u32 running, enabled, rate;
     u8 use;
