@@ -138,7 +138,10 @@ u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable
   constexpr u32 kConfigured = bexite_frame_record::kFirstConfigured | bexite_frame_record::kSecondConfigured;
   hal_frame_is_stable = is_stable;
   u32 flags = std::exchange(pending_flags, 0) | flags_of(*record);
+  const bool was_switching = optical_mode_switch_waits() || optical_switch.waits;
   if (is_stable || record->flags & kConfigured) take_configuration_over(&flags);
+  if (record->flags & kConfigured && (was_switching || front_end_state() == FrontEndState::idle))
+    bexite_pri_error_report_now();
   const u32 endings = front_end_may_be_programmed() ? optical_pending_endings() : 0;
   flags |= endings;
   note_modes(flags);
