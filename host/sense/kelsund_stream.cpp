@@ -14,6 +14,10 @@ KelsundStream::KelsundStream(SecondCoprocessor& coprocessor, soc::Surroundings& 
   coprocessor.on_device_message = [this](u8 opcode, SecondCoprocessor::Payload payload) {
     take(opcode, payload);
   };
+  coprocessor.on_start = [this] {
+    streams_ = false;
+    frame_commands_.clear();
+  };
   kelsund.frame_is_ready = [this](bool level) {
     has_frame_ = level;
     if (has_frame_ && streams_) fetches_.set(kTransferTime);

@@ -18,6 +18,7 @@ SecondCoprocessor::SecondCoprocessor(Session& session, soc::Mailbox32& mailbox)
               [this] {
                 is_up_ = false;
                 std::ranges::fill(sent_, u16{0});
+                on_start();
                 say(kStartLink);
               }),
       looks_(session.chip,

@@ -20,6 +20,7 @@ class SecondCoprocessor {
 
   void send(CoprocessorEndpoint endpoint, u8 opcode, Payload payload);
   std::function<void(u8 opcode, Payload payload)> on_device_message;
+  std::function<void()> on_start = [] {};  // it has forgotten everything
 
   void crash(const std::string& message);
   void restart();  // alone

@@ -18,6 +18,7 @@ enum Register : u32 {
   kSelectors = 0xB4,
   kRun = 0xBD,
   kGains = 0xD1,
+  kMonitor = 0xF2,
 };
 constexpr struct {
   u32 settings, levels;  // registers
@@ -34,7 +35,7 @@ constexpr double kFactors[] = {3, 6, 9, 12, 18, 24, 48, 1};
 
 u32 Bexite::sample_port() const { return 0xFD; }
 u32 Bexite::status_register() const { return kStatus; }
-FrontEndChip::Registers Bexite::first_registers() { return {{kStatus, kBexiteReady}}; }
+FrontEndChip::Registers Bexite::first_registers() { return {{kStatus, kBexiteReady}, {kMonitor, 100 << 4}}; }
 
 void Bexite::confirm_start(u16 step) {
   registers_[kStart] |= step;

@@ -88,6 +88,50 @@ TEST_F(StreamedKelsundTest, GoesOnAfterAFault) {
   expect_recovery(machine.kelsund, kError12, 4, kEntries);
 }
 
+TEST_F(StreamedKelsundTest, GoesOnWhenItsCoprocessorWasStartedAgain) {
+  boot();
+  ASSERT_EQ(set_mode(kStream), IoStatus::ok);
+  run();
+  machine.second_coprocessor.restart();
+  machine.session.run_for(soc::kSecond);
+  sent(kEntries);
+  run();
+  EXPECT_GE(sent(kEntries).size(), 5u);
+  EXPECT_EQ(set_mode(kOff), IoStatus::ok);
+  run();
+  EXPECT_FALSE(machine.second_coprocessor.is_up());
+}
+
+TEST_F(StreamedKelsundTest, BearsAnAnswerThatComesTwice) {
+  constexpr u32 kChecksums = 10;
+  boot();
+  ASSERT_EQ(set_mode(kStream), IoStatus::ok);
+  run();
+  machine.second_coprocessor.send(kCoprocessorDevice, 3, {});
+  run();
+  EXPECT_EQ(set_mode(kOff), IoStatus::ok);
+  run();
+  EXPECT_EQ(errors(kChecksums), 0u);
+  EXPECT_FALSE(machine.second_coprocessor.is_up());
+}
+
+// Relative to what the optical front end monitors.
+TEST_F(StreamedKelsundTest, ScalesAsItIsCalibrated) {
+  constexpr u8 kOffset = 100, kFactor = 200;
+  boot();
+  EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
+  machine.session.run_for(50 * soc::kMillisecond);
+  Bytes calibration{0xA5, 2, 16, 0, kOffset, 0, 0, 0, kFactor};
+  calibration.resize(16);
+  EXPECT_EQ(host.set_property(kKelsund, "cal-QzMF", calibration), IoStatus::ok);
+  ASSERT_EQ(set_mode(kStream), IoStatus::ok);
+  run();
+  const auto reports = sent(kEntries);
+  ASSERT_FALSE(reports.empty());
+  EXPECT_EQ(at<u32>(reports[0], 17), 0x200u * (65536 + 10) * 2);
+  EXPECT_TRUE(at<u32>(reports[0], kFlags) & 0x800);
+}
+
 TEST_F(StreamedKelsundTest, LetsTheHostDriveTheChip) {
   boot();
   EXPECT_EQ(host.set(kKelsund, 0x40, {0x80, 1, 0, 5, 0}).status, IoStatus::not_permitted);

@@ -7,10 +7,10 @@
 #include "sense/kelsund/streamed/link.h"
 #include "sense/kelsund/streamed/registers.h"
 #include "sense/platform/watchdog.h"
+#include "sense/variants/second_generation/bexite/bexite_pri.h"
 
 KelsundState kls_state;
 bool kelsund_is_manual, kelsund_holds_link;
-u8 kelsund_checks_start = 1;
 
 namespace {
 u32 watchdog = kNoWatchdog;
@@ -64,9 +64,10 @@ void kls_reinit(const KelsundClient& client) {
   client.reset();
 }
 
+// Where the optical front end's start is checked, this chip also proves itself before it is set up.
 void leave_halt(KelsundStatus status, const KelsundClient& client) {
   if (!status.has_stopped) return kls_stream_restart();
-  if (!kelsund_checks_start || status.can_be_set_up) return kls_reinit(client);
+  if (!bexite_pri.checks_start || status.can_be_set_up) return kls_reinit(client);
   kls_state = kKelsundWaits;
   watch(true);
 }

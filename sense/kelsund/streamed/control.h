@@ -20,8 +20,6 @@ extern KelsundState kls_state;
 // The host's.
 extern bool kelsund_is_manual;   // it drives the chip
 extern bool kelsund_holds_link;  // it stays on
-// The optical front end's: a chip that has stopped proves itself before it is set up.
-extern u8 kelsund_checks_start;
 
 // They succeed also if it is so already.
 CommStatus kls_start(bool runs);

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "kernel/exceptions/interrupts.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/threads/lock.h"
 #include "kernel/threads/queue.h"
@@ -31,7 +32,7 @@ _ksq_lock sending;    // guards the answers
 _ksq_lock switching;  // guards whether it is enabled
 _ksq_semaphore ready, answered;
 bool is_ready, is_enabled;
-bool is_late;  // switched on, but not ready in time
+bool is_late;  // switched on, but not ready in time, or not any more
 u16 commands[kWords], results[kWords];
 
 _ksq_queue frames;
@@ -62,7 +63,10 @@ void kls_rx_handler(const void* payload, u32 length, u32 opcode, u32) {
 constexpr u8 kLinkIsReady = 0xFF;  // in place of a frame's last mark
 void kls_ep_ready(u32 is_registered) {
   is_ready = is_registered;
-  if (!is_ready) return;
+  if (!is_ready) {
+    is_late |= std::exchange(is_enabled, false);  // who was started again has forgotten what we told him
+    return;
+  }
   ignore(KSQ_semaphore_signal(&ready));
   static constexpr KelsundFrame kNotice{.is_held = kLinkIsReady};
   if (is_late) ignore(KSQ_queue_try_add(&frames, &kNotice));
@@ -72,6 +76,7 @@ void kls_send(u32 opcode, const void* data, u32 length) {
   constexpr s64 kPatience = 1'000'000;  // microseconds
   if (!is_ready) KSQ_abort("[kls]: endpoint not ready");
   const LockGuard guard(sending);
+  ignore(KSQ_semaphore_try(&answered));  // of an answer that came twice
   if (iop_smd_write_vec(kCoprocessorDevice, data, length, opcode)) KSQ_abort("[kls]: wqn_comm_send error");
   if (KSQ_semaphore_wait_timeout(&answered, kPatience) != KSQ_ST_OK)
     KSQ_abort("[kls]: wqn_comm_send timeout");
@@ -81,7 +86,8 @@ void kls_send(u32 opcode, u16 value) { kls_send(opcode, &value, sizeof value); }
 bool switch_on() {
   constexpr s64 kPatience = 10'000;
   if (!is_late) coprocessor_hold();
-  is_late = KSQ_semaphore_wait_timeout(&ready, kPatience) != KSQ_ST_OK;
+  is_late = false;
+  while (!is_ready && !is_late) is_late = KSQ_semaphore_wait_timeout(&ready, kPatience) != KSQ_ST_OK;
   if (is_late) return false;
   struct {
     u16 units = kKelsundFrameUnits;
@@ -102,13 +108,15 @@ bool kls_ep_attach() {
 
 CommStatus kls_link_enable(bool on) {
   const auto is_done = [on] { return is_enabled == on && (on || !is_late); };
-  if (is_done()) return CommStatus::ok;  // the watchdog asks in an interrupt
+  if (is_done()) return CommStatus::ok;
+  if (!KSQ_are_interrupts_enabled())
+    return CommStatus::failed;  // the watchdog asks; what is late goes on by itself
   const LockGuard guard(switching);
   if (is_done()) return CommStatus::ok;
   if (on) {
     if (!switch_on()) return CommStatus::failed;
   } else {
-    if (is_enabled) kls_send(kKelsundStream, 0);
+    if (std::exchange(is_enabled, false)) kls_send(kKelsundStream, 0);
     is_late = false;
     coprocessor_release();
   }

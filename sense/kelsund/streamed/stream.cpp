@@ -13,6 +13,7 @@
 #include "sense/kelsund/streamed/sync_clock.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/timebase.h"
+#include "sense/variants/second_generation/bexite/bexite_pri.h"
 
 KelsundWindow kelsund_windows[2];
 KelsundScale kelsund_scale;
@@ -109,7 +110,7 @@ void learn_scale() {
     scale = base << 16;
     return;
   }
-  const u32 divisor = kelsund_scale.divisor_word >> 4 & 0xFF;
+  const u32 divisor = bexite_pri.monitor >> 4 & 0xFF;
   u64 value = base * static_cast<u64>(kelsund_scale.offset / 10 + 65536);
   if (divisor) value = value * kelsund_scale.factor / divisor;
   scale = static_cast<u32>(value);

@@ -13,12 +13,11 @@ struct KelsundWindow {
 };
 extern KelsundWindow kelsund_windows[2];
 
-// How the host's calibration changes the scale. The divisor comes from the optical front end.
+// How the host's calibration changes the scale, relative to what the optical front end monitors.
 struct KelsundScale {
   bool is_known;
   s16 offset;
   u8 factor;
-  u16 divisor_word;
 };
 extern KelsundScale kelsund_scale;
 

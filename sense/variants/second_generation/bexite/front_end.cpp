@@ -278,6 +278,7 @@ void BexiteFrontEnd::take(const BexiteFrame& frame) {
     }
   }
 
+  monitor = frame.words[kBexiteMonitorWord];
   bexite_regs.note(kBexiteErrorState, frame.words[kBexiteErrorWord]);
   bool is_good = bexite_status_is_good(frame);
   if (state_ >= kIdle) is_good &= bexite_samples_are_good(frame);

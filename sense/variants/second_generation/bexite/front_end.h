@@ -83,6 +83,8 @@ class BexiteFrontEnd final : public FrontEnd {
   bool sends_raw_frames = false;
   bool has_strobe = false;  // a pin shows each frame that comes
 
+  u16 monitor = 0;  // as the last frame had it
+
  private:
   static constexpr u32 kCommandChannel = 3, kFrameChannel = 4, kTriggerLine = 4;
 
