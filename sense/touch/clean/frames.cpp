@@ -31,6 +31,8 @@ constexpr ContactRules kRules{
           constexpr s16 kThin = 59;
           return track.density <= kThin && track.strength < track.previous_strength;
         },
+    .least_density = 153,
+    .drops_released = true,
 };
 constexpr s16 kDensity = 56, kWideDensity = 102;
 
@@ -52,6 +54,7 @@ void find_touches(const CleanFrame& frame, TouchMode mode) {
                                 .allows_hand = allows_hand(touch_settings.rate),
                                 .is_held = touch_settings.mode.hold != 0,
                                 .is_released = true,
+                                .watches_released = false,
                                 .swipe_side = touch_settings.rate.swipe_side};
   large_object = {};
   if (mode != TouchMode::gestures) large_object = screen_large_object(screened, images.signal, contacts);

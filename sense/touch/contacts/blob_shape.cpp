@@ -44,12 +44,12 @@ s32 weak_score(const TouchGrid& grid, const TouchBlob& blob) {
   return share(faint, fade(tulvo_edge_flags(grid, blob.position), 0, 400));
 }
 
-s32 wide_score(const TouchBlob& blob) {
+s32 wide_score(const ContactRules& rules, const TouchBlob& blob) {
   if (blob.edges < 2) return 0;
   if (blob.edges > 2) return 256;
   const s32 area = (blob.last_row - blob.first_row + 1) * (blob.last_column - blob.first_column + 1);
   const s32 fill = blob.weight * 256 / area / 3;
-  const s32 flat = fade(blob.density, share(89, blob.strength), share(307, blob.strength));
+  const s32 flat = fade(blob.density, share(rules.least_density, blob.strength), share(307, blob.strength));
   return std::max(flat, std::clamp((fill - 179) * 256 / 25, 0, 256));
 }
 }  // namespace
@@ -83,7 +83,8 @@ TouchShape tulvo_blob_moments(const TouchGrid& grid, const TouchImage& image, To
   return ellipse(tulvo_div_scaled(xx, sum), tulvo_div_scaled(xy, sum), tulvo_div_scaled(yy, sum));
 }
 
-void measure_blobs(const TouchGrid& grid, const TouchImage& image, TouchContacts& contacts) {
+void measure_blobs(const TouchGrid& grid, const ContactRules& rules, const TouchImage& image,
+                   TouchContacts& contacts) {
   constexpr s32 kSmallest = 660, kBase = 440;
   for (TouchBlob& blob : contacts.live_blobs()) {
     if (!blob.size) continue;
@@ -93,6 +94,6 @@ void measure_blobs(const TouchGrid& grid, const TouchImage& image, TouchContacts
     blob.density = static_cast<s16>(blob.strength * 400 / (std::max(extent, kSmallest) - kBase));
     blob.edges = touched_edges(grid, image, blob);
     blob.weak_score = weak_score(grid, blob);
-    blob.wide_score = wide_score(blob);
+    blob.wide_score = wide_score(rules, blob);
   }
 }

@@ -19,12 +19,13 @@ struct BlobsTest : testing::Test {
   std::span<TouchBlob> find(std::initializer_list<Drawn> drawing) {
     image = {};
     for (const auto& [node, value] : drawing) image[node] = value;
-    find_blobs(grid, {.least_peak = 120}, image, contacts);
-    measure_blobs(grid, image, contacts);
+    find_blobs(grid, rules, image, contacts);
+    measure_blobs(grid, rules, image, contacts);
     return contacts.live_blobs();
   }
 
   TouchGrid grid{.rows = 8, .columns = 6};
+  ContactRules rules{.least_peak = 120};
   TouchImage image;
   TouchContacts contacts = {};
 };
@@ -70,6 +71,24 @@ TEST_F(BlobsTest, LieAlongAnAxis) {
   const auto down = find({{{3, 3}, 500}, {{4, 3}, 600}, {{5, 3}, 500}});
   EXPECT_EQ(down[0].shape.orientation, 16384);
   EXPECT_GT(down[0].shape.major, down[0].shape.minor);
+}
+
+TEST_F(BlobsTest, AreWideInACornerUnlessTheyAreDense) {
+  for (auto& row : grid.places)
+    for (TouchPosition& place : row) place = {static_cast<s16>(5 * place.x), static_cast<s16>(5 * place.y)};
+  const auto score = [&](s32 least_density) {
+    rules.least_density = least_density;
+    return find({{{1, 1}, 500},
+                 {{1, 2}, 450},
+                 {{1, 3}, 400},
+                 {{1, 4}, 350},
+                 {{2, 1}, 450},
+                 {{3, 1}, 400},
+                 {{4, 1}, 350}})[0]
+        .wide_score;
+  };
+  EXPECT_EQ(score(89), 136);
+  EXPECT_EQ(score(153), 193);
 }
 
 TEST_F(BlobsTest, AreSixAtMost) {

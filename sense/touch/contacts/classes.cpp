@@ -142,7 +142,7 @@ void set_statuses(u32 now, bool is_touch_active, TouchContacts& contacts) {
     if (track.status == wide) track.status = wide_for_long;
 }
 
-u16 flags_of(const TouchTrack& track) {
+u16 flags_of(const ContactRules& rules, const TouchTrack& track) {
   using enum ContactStatus;
   if (!track.frames) return 0;
   if (!tulvo_track_is_reported(track)) return kNewContact;
@@ -156,7 +156,8 @@ u16 flags_of(const TouchTrack& track) {
   }
   if (track.status > wide) return 0;
   if (track.frames == 1) return kNewContact | kFinger;
-  const bool is_accepted = track.accept_time >= track.touch_time && track.lift_time < track.accept_time;
+  const u32 end = rules.drops_released ? track.release_time : track.lift_time;
+  const bool is_accepted = track.accept_time >= track.touch_time && end < track.accept_time;
   return is_accepted ? kFinger : kUnacceptedFinger;
 }
 }  // namespace
@@ -176,7 +177,7 @@ void classify_tracks(const TouchGrid& grid, const ContactRules& rules, const Fra
     track.contact_class = class_of(timing.time, track);
   }
   if (summary.reported || summary.lifted) set_statuses(timing.time, is_touch_active, contacts);
-  for (const TouchTrack& track : tracks) contacts.flags |= flags_of(track);
+  for (const TouchTrack& track : tracks) contacts.flags |= flags_of(rules, track);
   if (contacts.flags & kLargeObject) contacts.screening.large_time = timing.time;
   for (TouchTrack& track : tracks)
     if (track.frames) judge_edge(grid, timing.time, contacts.screening.is_busy, track);

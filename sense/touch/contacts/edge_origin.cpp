@@ -5,13 +5,13 @@
 #include "sense/touch/contacts/geometry.h"
 
 namespace {
-// Where the finger was before it was first seen, if it moved as it did afterwards.
-TouchPosition before_touch(const TouchTrack& track) {
+// A small step back from the first node, wherever the finger is: only a very fast one seems to come from outside.
+TouchPosition step_back(const TouchTrack& track) {
   const s64 span = s64{48} * track.second_span;
-  const auto back = [&](s16 from, s16 step) {
-    return static_cast<s16>(span ? from - s64{track.first_span} * step / span : from);
+  const auto back = [&](s16 step) {
+    return static_cast<s16>(span ? -(s64{track.first_span} * step / span) : 0);
   };
-  return {back(track.start.x, track.first_step.x), back(track.start.y, track.first_step.y)};
+  return {back(track.first_step.x), back(track.first_step.y)};
 }
 
 // From one of the sides.
@@ -26,7 +26,7 @@ void judge_contact_at_edge(const TouchGrid& grid, u32 now, TouchTrack& track) {
     flags |= kAtEdge | (here < start ? edges : start_edges);
   else if (track.frames == 1 && start <= kNearlyOutside)
     flags |= kAtEdge | start_edges;
-  else if (track.frames == 2 && tulvo_edge_flags(grid, before_touch(track)) >= kOutside)
+  else if (track.frames == 2 && tulvo_edge_flags(grid, step_back(track)) >= kOutside)
     flags &= ~u32{kAtEdge};
   const u32 accepted_for = track.accept_time >= track.touch_time ? now - track.accept_time : 0;
   const s16 way = accepted_for ? tulvo_vec_magnitude(track.position, track.accepted_at) : s16{0};

@@ -69,7 +69,7 @@ void find_contacts(const TouchGrid& grid, const ContactRules& rules, s16 least_p
   find_blobs(grid, rules, frame.signal, contacts);
   if (!(contacts.screening.options & kNoBorder)) imagine_border(grid, frame.signal, contacts);
   assign_border(grid, frame.signal, contacts);
-  measure_blobs(grid, frame.signal, contacts);
+  measure_blobs(grid, rules, frame.signal, contacts);
   find_edge_contacts(grid, rules, frame.signal, contacts);
   bind_blobs(grid, previous, contacts);
   update_tracks(grid, timing, least_peak, contacts);

@@ -28,7 +28,7 @@ struct ContactsTest : testing::Test {
     const auto values = glass.measure(fingers);
     TouchFrame frame{image_of(grid, values.data()), {}};
     begin_frame(time += 16, memory.record.timing, contacts);
-    tulvo_signal_kernel(grid, kRules, frame, memory);
+    tulvo_signal_kernel(grid, rules, frame, memory);
   }
   std::vector<const TouchTrack*> touching() {
     std::vector<const TouchTrack*> tracks;
@@ -42,6 +42,7 @@ struct ContactsTest : testing::Test {
 
   TouchGrid grid{.rows = 8, .columns = 6};
   soc::TouchGlass glass{.rows = 8, .columns = 6};
+  ContactRules rules = kRules;
   TouchMemory<10> memory;
   TouchContacts& contacts = memory.record.contacts;
   u32 time = 1000;
@@ -87,6 +88,21 @@ TEST_F(ContactsTest, TellsALifeFromTouchToLift) {
   EXPECT_EQ(life, (std::vector{none, now_accepted, accepted, lifted, none, none, none, now_accepted}));
   EXPECT_EQ(contacts.summary.tracks.begun, 1u << 1);
   EXPECT_EQ(contacts.flags, 0x110);
+}
+
+TEST_F(ContactsTest, TellsOfAFingerThatWasReleasedAsItsRulesSay) {
+  constexpr s16 kFirm = 100;
+  rules.is_settled = [](const TouchTrack& track) { return track.strength > kFirm; };
+  rules.is_fading = [](const TouchTrack& track) { return track.strength <= kFirm; };
+  for (const bool drops_released : {false, true}) {
+    tulvo_state_reset(memory);
+    rules.drops_released = drops_released;
+    for (u32 i = 0; i < 3; ++i) see({{10, 10, 1}});
+    EXPECT_EQ(contacts.flags, 0x10);
+    see({{10, 10, 0.1}});
+    EXPECT_EQ(contacts.tracks[1].contact_class, ContactClass::now_released);
+    EXPECT_EQ(contacts.flags, drops_released ? 0x80 : 0x10);
+  }
 }
 
 // The outermost nodes lie on the glass's edge, half of a finger there is beyond the sensor.

@@ -14,4 +14,6 @@ struct ContactRules {
   float (*score)(const TouchFrame& frame, const TouchBlob& blob);  // null: there is none
   bool (*is_settled)(const TouchTrack& track);                     // to be accepted
   bool (*is_fading)(const TouchTrack& track);                      // to be released
+  s32 least_density = 89;       // 256ths of its strength: a blob at two edges that is less dense is wide
+  bool drops_released = false;  // a finger that was released counts as not accepted
 };

@@ -36,6 +36,7 @@ struct DrawnGlass {
                                   .allows_hand = is_wide,
                                   .is_held = false,
                                   .is_released = false,
+                                  .watches_released = watches_released,
                                   .swipe_side = 0};
     object = screen_large_object(screened, frame.signal, contacts);
     if (!object.hides_contacts) tulvo_signal_kernel(grid, kRules, frame, memory);
@@ -53,6 +54,6 @@ struct DrawnGlass {
   Screening screening;
   Gestures gestures;
   LargeObject object;
-  bool is_touch_active = false, is_wide = false;
+  bool is_touch_active = false, is_wide = false, watches_released = true;
   u32 time = 1000;
 };

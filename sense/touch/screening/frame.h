@@ -22,6 +22,7 @@ struct ScreeningFrame {
   bool allows_hand;       // as far as the host is concerned
   bool is_held;           // the host expects a hand there
   bool is_released;       // and has not for long
+  bool watches_released;  // what a palm shows while it is lifted tells of it, too
   u8 swipe_side;          // 1 or 2: where swipes begin; 0: nowhere
 
   u32 now() const { return timing.time; }

@@ -44,7 +44,8 @@ void reject_palms(const ScreeningFrame& frame, TouchContacts& contacts) {
   for (u32 i = 0; TouchTrack & track : contacts.live_tracks()) {
     PalmRecord& palm = contacts.screening.palms[i++];
     if (track.frames == 1) reset(palm);
-    if (track.contact_class >= ContactClass::touching)
+    const bool is_released = track.contact_class >= ContactClass::now_released;
+    if (track.contact_class >= ContactClass::touching && (frame.watches_released || !is_released))
       watch(frame.figures, began_at_palm(frame, contacts.screening, track), palm);
     if (track.status > ContactStatus::wide || !(tulvo_track_is_reported(track) || track.age == 1)) continue;
     const bool is_palm =

@@ -55,6 +55,22 @@ TEST_F(ScreeningTest, RejectsWhatLiesAlongASide) {
     EXPECT_TRUE(!tulvo_track_is_reported(track) || track.status == ContactStatus::rejected) << +track.id;
 }
 
+TEST_F(ScreeningTest, JudgesAPalmByWhatItShows) {
+  is_wide = true;
+  std::vector<soc::Finger> edge;
+  for (u32 row = 1; row < 7; ++row) edge.push_back({0, row * soc::TouchGlass::kPitch, 0.05});
+  for (const bool watches : {true, false}) {
+    watches_released = watches;
+    see_for(1000, {});
+    see_for(100, edge);
+    EXPECT_LT(contacts.tracks[1].status, ContactStatus::wide);
+    see({});
+    EXPECT_EQ(contacts.tracks[1].contact_class, ContactClass::lifted);
+    EXPECT_EQ(contacts.tracks[1].status == ContactStatus::rejected, !watches)
+        << contacts.screening.palms[0].least_border_difference;
+  }
+}
+
 TEST(TouchKindTest, FollowsTheMotionOverSeconds) {
   TouchKind kind;
   ScreeningRecord record = {};
@@ -75,6 +91,7 @@ TEST(TouchKindTest, FollowsTheMotionOverSeconds) {
                    .is_wide = false,
                    .is_held = false,
                    .is_released = true,
+                   .watches_released = true,
                    .swipe_side = 0},
                   3, record);
     }

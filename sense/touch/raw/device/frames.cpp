@@ -107,6 +107,7 @@ void find_touches(const RawFrame& raw) {
                                 .allows_hand = allows_hand(touch_settings.rate),
                                 .is_held = touch_settings.mode.hold != 0,
                                 .is_released = tulvo_hold_release_age() > kLongReleased,
+                                .watches_released = true,
                                 .swipe_side = touch_settings.rate.swipe_side};
   large_object = screen_large_object(screened, frame.signal, contacts);
   stages = stages_for(contacts.screening.options, large_object.hides_contacts);
