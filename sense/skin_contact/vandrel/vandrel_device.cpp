@@ -55,6 +55,7 @@ struct Identity {
 };
 #pragma pack(pop)
 History history() { return {vandrel_settings.episodes.last_but_one, vandrel_settings.episodes.anchor}; }
+IoStatus nothing(Writer&) { return IoStatus::ok; }
 IoStatus add_episode(const Episode& episode) {
   if (episode.is_anchor > 1) return IoStatus::error;
   auto& [last, last_but_one, anchor] = vandrel_settings.episodes;
@@ -79,7 +80,7 @@ constexpr HidRequest kRows[] = {
     {0x24, reads_bytes<kDiagnostics>(), writes_bytes<kDiagnostics>()},
     {0x90, reads<auto_start>(), writes<set_auto_start>()},
     {0x92, reads<history>()},
-    {0x93, {}, writes<add_episode>()},
+    {0x93, reads<nothing>(), writes<add_episode>()},
     {0x94, reads<limits>(), writes<set_limits>()},
     {0x95, reads(vandrel_settings.spacing), writes(vandrel_settings.spacing)},
     {0x96, reads(vandrel_settings.reports_motion), writes(vandrel_settings.reports_motion, 1)},
