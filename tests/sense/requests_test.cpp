@@ -337,6 +337,12 @@ TEST_F(Requests, TakeAndBringWhatTheyShould) {
   check(kKelsund, kSlowChannel);
 }
 
+TEST_F(Requests, MakeFlagsOfBytes) {
+  constexpr u8 kSilentVotes = 0x2A;
+  EXPECT_EQ(set(kOptical, kSilentVotes, {5, 0}), IoStatus::ok);
+  EXPECT_EQ(host.get(kOptical, kSilentVotes).data, (Bytes{1, 0}));
+}
+
 TEST_F(Requests, SwitchTheProbes) {
   constexpr u8 kSwitch = 0xD8, kOpticalThread = 12, kNoProbe = 14;
   const auto is_probed = [](const host::SensingReport& report) {

@@ -69,6 +69,12 @@ struct Pair {
 };
 Pair idle_lights() { return {optical_acquisition.off_while_idle, optical_acquisition.state}; }
 
+IoStatus silence_votes(const Pair& wanted) {
+  optical_votes_are_silent[0] = wanted.first != 0;
+  optical_votes_are_silent[1] = wanted.second != 0;
+  return IoStatus::ok;
+}
+
 Pair override_state() { return {optical_override.is_active, optical_override.selection}; }
 IoStatus override_algorithm(const Pair& wanted) {
   constexpr struct {
@@ -186,7 +192,7 @@ constexpr HidRequest kRows[] = {
     {0x24, reads(stored_flag), writes(stored_flag, 1, IoStatus::bad_argument)},
     {0x26, reads<accel_svc_option>()},
     {0x28, reads(gain_test), writes<test_gain_control>()},
-    {0x2A, reads(optical_votes_are_silent), writes(optical_votes_are_silent)},
+    {0x2A, reads(optical_votes_are_silent), writes<silence_votes>()},
     {0x3B, reads(stored_byte), writes(stored_byte)},
     {0x3F, reads(optical_settings.release), writes<set_release_time>()},
     {0xA0, reads<status>(), clears<optical_status_clear>()},
