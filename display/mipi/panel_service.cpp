@@ -137,11 +137,24 @@ u32 VelkoPYXMIPIPanel::getVideoModeIndex() const {
 
 // The panel
 
+// Not only the framebuffer starts and stops the link: the host may just have stopped it.
+template <typename Action>
+IoStatus VelkoPYXMIPIPanel::on_live_link(Action action) {
+  return getWorkloop()->runAction([&] { return panel_->is_enabled() ? action() : IoStatus::offline; });
+}
+
 IoStatus VelkoPYXMIPIPanel::enterPSR() {
-  return getWorkloop()->runAction([this] { return panel_->enterPSR(); });
+  if (!supportsPSR() || panel_->refreshes_itself()) return panel_->enterPSR();
+  return on_live_link([this] { return panel_->enterPSR(); });
 }
 IoStatus VelkoPYXMIPIPanel::exitPSR() {
   return getWorkloop()->runAction([this] { return panel_->exitPSR(); });
+}
+IoStatus VelkoPYXMIPIPanel::setHIFAEnabled(bool enable) {
+  return on_live_link([&] { return panel_->setHIFAEnabled(enable); });
+}
+IoStatus VelkoPYXMIPIPanel::enableSWMPR(bool enable) {
+  return on_live_link([&] { return mipi().link().enableSWMPR(enable); });
 }
 IoStatus VelkoPYXMIPIPanel::enableBrightnessControl(bool enable) {
   return getWorkloop()->runAction([&] { return panel_->enableBrightnessControl(enable); });

@@ -26,12 +26,12 @@ class VelkoPYXMIPIPanel : public PYXAVService {
   bool supportsPSR() const override { return panel_->supportsPSR(); }
   IoStatus enterPSR() override;
   IoStatus exitPSR() override;
-  IoStatus setHIFAEnabled(bool enable) override { return panel_->setHIFAEnabled(enable); }
+  IoStatus setHIFAEnabled(bool enable) override;
   IoStatus setVSHValue(u32 value) override;
   IoStatus sramUpdate(const void* window) override;
   IoStatus enableBrightnessControl(bool enable) override;
   IoStatus setBrightnessLevel(u32 level) override;  // soon, in the order of the calls
-  IoStatus enableSWMPR(bool enable) override { return mipi().link().enableSWMPR(enable); }
+  IoStatus enableSWMPR(bool enable) override;
   IoStatus setScreenVirtualTemperature(u32 temperature) override;  // signed, 16 bits behind the point
 
   // The rates at which its link may run, a table for each video mode; null: there is no choice.
@@ -51,6 +51,8 @@ class VelkoPYXMIPIPanel : public PYXAVService {
   bool wants_low_power(const LinkRecord* link) const;
   IoStatus start_gated(const LinkRecord* link);
   IoStatus stop_gated();
+  template <typename Action>
+  IoStatus on_live_link(Action action);
 
   bool createMIPISACAggressorTables();
   IoStatus choose_rates();

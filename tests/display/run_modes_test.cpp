@@ -156,6 +156,31 @@ TEST_F(WithPanel, TheControllerIsToldOfItsSettings) {
   EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
 }
 
+// The host may also drive the link itself, without a word to the framebuffer.
+TEST_F(WithPanel, TheHostCanStopTheLinkWhileTheControllerSpeaks) {
+  ASSERT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
+  machine.session.run_for(3 * soc::DisplayPipe::kFrame);
+  EXPECT_EQ(set_normal(true), HostCode());
+  EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
+  host::PanelDriver panel(machine);
+  EXPECT_EQ(panel.start(), IoStatus::ok);
+  for (int again = 0; again < 2; ++again) {
+    EXPECT_EQ(panel.stop(), IoStatus::ok);
+    EXPECT_FALSE(machine.panel.is_on());
+    EXPECT_EQ(panel.start(), IoStatus::ok);
+    EXPECT_TRUE(machine.panel.is_on());
+    EXPECT_EQ(panel.move_to(again ? 300 : 100, 0), IoStatus::ok);
+    machine.session.run_for(100 * soc::kMillisecond);
+    EXPECT_EQ(machine.panel.brightness(), again ? 492u : 299u);
+  }
+  EXPECT_EQ(panel.stop(), IoStatus::ok);
+  driver.switch_power(false);
+  driver.switch_power(true);
+  EXPECT_TRUE(driver.wait(driver.show({}, 2)).is_shown);
+  EXPECT_TRUE(machine.panel.is_on());
+  EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
+}
+
 TEST_F(RunModes, ThePipeIsResetWhenTheControllerAsksForIt) {
   constexpr u32 kPipe = 20, kNeedsReset = 16;
   const host::Surface surface = driver.allocate(396, 484);
