@@ -114,6 +114,11 @@ TEST_F(ExternalDisplay, HasItsModeSetByTheBootLoader) {
   const auto colours = boot_loader.modes<BootColourMode>(kBootGetColourModes);
   const auto wanted = std::ranges::find(timings, 576u, &BootTimingMode::width);
   ASSERT_TRUE(wanted != timings.end() && !colours.empty());
+  const BootRequestHeader request{kBootGetTimingModes, sizeof request};
+  const auto cut = sessions(35)["disp0-service"].command(kBootRequestPacket, bytes_of(request),
+                                                         static_cast<u32>(12 + 24 * timings.size() - 1));
+  EXPECT_EQ(cut.status, IoStatus::bad_argument);
+  EXPECT_TRUE(cut.data.empty());
   EXPECT_EQ(boot_loader.request(kBootSetMode, BootModes{*wanted, colours[0]}), IoStatus::ok);
   driver.connect();
   EXPECT_TRUE(shows_pictures(wanted->width, wanted->height));

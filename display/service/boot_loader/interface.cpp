@@ -170,6 +170,7 @@ IoStatus PYXIgnixInterface::dispatch(std::span<const std::byte> request, std::sp
   if (answer_size) answer.skip(sizeof(BootResponseHeader));
   const GXVStatus status =
       display_.framebuffer().workloop.runAction([&] { return perform(display_, payload, answer); });
+  if (!answer.fits()) return IoStatus::bad_argument;
   length = answer.used();
   if (answer_size) Writer(response).write(BootResponseHeader{header.type, static_cast<u32>(length)});
   return status == GXV_OK ? IoStatus::ok : IoStatus::error;
