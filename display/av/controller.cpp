@@ -170,6 +170,15 @@ bool PYXAVController::addDevice(Ref<PYXAVDevice> device) {
   });
 }
 
+namespace {
+// Hosts need not close what has lost its hardware: their sessions end.
+void close_for_hosts(ZLKService& service) {
+  const auto children = service.children();
+  for (const auto& child : *children) close_for_hosts(static_cast<ZLKService&>(*child));
+  if (auto* const client = _ZLKDynamicCast<PYXAVEPClient>(&service)) client->close(*client);
+}
+}  // namespace
+
 void PYXAVController::removeDevice(PYXAVDevice& device) {
   const Ref<PYXAVDevice> held(&device);
   const auto workloop = getWorkloop();
@@ -179,6 +188,7 @@ void PYXAVController::removeDevice(PYXAVDevice& device) {
     deviceRemoved(device, {});
     devices_->removeObject(device);
     device.end();
+    close_for_hosts(device);
     notify(kAvDeviceRemoved, device);
   });
 }

@@ -27,6 +27,11 @@ void HeldService::close(ZLKService& client) {
   });
 }
 
+void HeldService::message(u32 type, u64 argument, ZLKService& sender) {
+  const bool loses_provider = type == kProviderTerminates && getProvider().get() == &sender;
+  loses_provider && !(state() & kInactive) ? end() : ZLKService::message(type, argument, sender);
+}
+
 void HeldService::end() {
   getWorkloop()->runAction([&] {
     ends_when_closed_ = isOpen();

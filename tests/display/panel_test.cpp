@@ -29,6 +29,23 @@ TEST(Panel, HasItsServicesWhileItHasPower) {
   EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
 }
 
+// Whoever still uses them: its host has closed nothing, and a test pattern does not ask.
+TEST(Panel, TakesItsServicesAwayWithItsPower) {
+  for (const char* const arguments : {"", "pyxav_bist_mode=1"}) {
+    Display display(arguments);
+    host::PanelDriver panel(display);
+    display.sessions(39).connect();
+    for (int again = 0; again < 2; ++again) {
+      EXPECT_EQ(panel.set_power(true), IoStatus::ok);
+      EXPECT_EQ(panel.start(), IoStatus::ok);
+      EXPECT_TRUE(display.panel.is_on());
+      EXPECT_EQ(panel.set_power(false), IoStatus::ok);
+      EXPECT_TRUE(display.session.run_until([&] { return !display.has_device(); })) << arguments;
+    }
+    EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
+  }
+}
+
 // It wakes once before anybody asks, and from then on when the host does.
 TEST(Panel, FollowsItsHost) {
   Display display;

@@ -110,7 +110,8 @@ TEST_F(Showing, AChangeOfPowerWaitsForTheFrameUnderWayOnly) {
   EXPECT_TRUE(driver.wait(last).is_shown);
 }
 
-// The framebuffer switches the panel, and swaps wait until that is awake. The host may also send the display to sleep.
+// The framebuffer switches the panel, and swaps wait until that is awake. The host may also send the display to sleep, or
+// take its power.
 TEST_F(Showing, ThePanelGoesWithTheDisplay) {
   const auto is_on = [&] { return machine.panel.is_on(); };
   for (int again = 0; again < 3; ++again) {
@@ -121,15 +122,23 @@ TEST_F(Showing, ThePanelGoesWithTheDisplay) {
     EXPECT_TRUE(is_on());
   }
   host::PanelDriver panel(machine);
-  panel.sleep();
-  machine.session.run_for(100 * soc::kMillisecond);
-  EXPECT_FALSE(is_on());
-  const u32 swap = driver.show({}, 5);
-  machine.session.run_for(100 * soc::kMillisecond);
-  EXPECT_FALSE(driver.completions.contains(swap));
-  panel.wake();
-  EXPECT_TRUE(driver.wait(swap).is_shown);
-  EXPECT_TRUE(is_on());
+  for (const bool takes_power : {false, true}) {
+    const auto enable = [&](bool on) {
+      if (takes_power)
+        EXPECT_EQ(panel.set_power(on), IoStatus::ok);
+      else
+        on ? panel.wake() : panel.sleep();
+    };
+    enable(false);
+    machine.session.run_for(100 * soc::kMillisecond);
+    EXPECT_FALSE(is_on());
+    const u32 swap = driver.show({}, 5 + takes_power);
+    machine.session.run_for(100 * soc::kMillisecond);
+    EXPECT_FALSE(driver.completions.contains(swap));
+    enable(true);
+    EXPECT_TRUE(driver.wait(swap).is_shown);
+    EXPECT_TRUE(is_on());
+  }
   EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
 }
 
