@@ -25,14 +25,15 @@ class PYXAVPowerControllerEPClient final : public PYXAVEPClient {
 
   void handleNotification(ZLKEndpointInterface& session, SessionEvent event) override {
     PYXAVEPClient::handleNotification(session, event);
-    if (event == SessionEvent::will_disconnect) has_host_ = false;
-    if (event != SessionEvent::connected) return;
-    has_host_ = true;
-    ZLKWorkloop::wakeup(&has_host_, true);
+    if (event == SessionEvent::connected || event == SessionEvent::will_disconnect)
+      do_in_gate([this, event] {
+        has_host_ = event == SessionEvent::connected;
+        if (has_host_) ZLKWorkloop::wakeup(&has_host_, true);
+      });
   }
 
  private:
-  bool has_host_ = false;
+  bool has_host_ = false;  // belongs to the gate
 };
 
 namespace {

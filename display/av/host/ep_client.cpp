@@ -28,8 +28,8 @@ bool PYXAVEPClient::start(ZLKService* provider) {
   owner_ = provider;
   has_commands_ = PYXAVAsyncEventSource::create([this] { serve(); }, *provider, "av-commands");
   if (!has_commands_) return false;
-  has_answers_ = make<ZLKAsyncEventSource>();
-  ignore(provider->getWorkloop()->addEventSource(has_answers_));
+  has_news_ = make<ZLKAsyncEventSource>();
+  ignore(provider->getWorkloop()->addEventSource(has_news_));
   return ZLKEndpointInterfaceClientBase::start(provider);
 }
 
@@ -41,7 +41,7 @@ void PYXAVEPClient::willTerminate(ZLKService* provider) {
 // In the gate, so no command is under way unless it sleeps; those that wait are answered without being carried out.
 void PYXAVEPClient::stop(ZLKService* provider) {
   has_commands_->disable();
-  getWorkloop()->removeEventSource(*has_answers_);
+  getWorkloop()->removeEventSource(*has_news_);
   std::deque<Queued> left;
   {
     const LockGuard lock(queue_lock_);
@@ -81,10 +81,10 @@ void PYXAVEPClient::handleNotification(ZLKEndpointInterface& session, SessionEve
   if (event == SessionEvent::connected) is_connected_ = true;
   if (event == SessionEvent::will_disconnect) {
     is_connected_ = false;
-    ignore(has_answers_->enqueue([this] {
+    do_in_gate([this] {
       for (const Question* const question : std::vector(questions_)) answer(question, IoStatus::offline, {});
       close(*this);  // which a host that is gone will not do
-    }));
+    });
   }
   ZLKEndpointInterfaceClientBase::handleNotification(session, event);
 }
@@ -207,9 +207,9 @@ IoStatus PYXAVEPClient::sendRecord(u32 index, std::span<std::byte> fields, u16 f
 
 void PYXAVEPClient::handleResponse(ZLKEndpointInterface&, u64 id, IoStatus status, Bytes data) {
   const Bytes fields = data.subspan(std::min(data.size(), sizeof(AVRecordHeader)));
-  ignore(has_answers_->enqueue([this, id, status, copy = std::vector(fields.begin(), fields.end())] {
+  do_in_gate([this, id, status, copy = std::vector(fields.begin(), fields.end())] {
     answer(reinterpret_cast<const Question*>(id), status, copy);
-  }));
+  });
 }
 
 // In the gate. Nobody waits any more for what was lost with its session.

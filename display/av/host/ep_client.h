@@ -70,6 +70,10 @@ class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
   // The answer to a question for an object: slot 0 has the room for it, 1 the status, 2 its length, 3 the bytes.
   static void replyWithObject(AVRecord& record, const Ref<ZLKObject>& object);
 
+ protected:
+  // Soon, in the gate: the endpoint's thread must not wait for that.
+  void do_in_gate(std::function<void()> action) { ignore(has_news_->enqueue(std::move(action))); }
+
  private:
   struct Queued {
     std::optional<ZLKCommand> command;  // none: a report
@@ -98,8 +102,8 @@ class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
   Ref<ZLKService> owner_;
   Ref<PYXAVAsyncEventSource> has_commands_;
   bool is_connected_ = false;
-  std::vector<Question*> questions_;      // that the host has not answered yet; they belong to the gate
-  Ref<ZLKAsyncEventSource> has_answers_;  // the endpoint's thread must not wait for the gate
+  std::vector<Question*> questions_;  // that the host has not answered yet; they belong to the gate
+  Ref<ZLKAsyncEventSource> has_news_;
 
   _ksq_lock queue_lock_;
   std::deque<Queued> queue_;  // guarded by queue_lock_
