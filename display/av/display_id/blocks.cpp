@@ -56,7 +56,7 @@ IoStatus parse_timings(const Context& context) {
     const Block descriptor{left.first(kSize)};
     const u8 flags = left[3];
     context.delegate.parserDidParseTiming(
-        context.section, {.pixel_clock = ((descriptor.number(0) & 0xFF'FFFF) + 1) * kClockUnit,
+        context.section, {.pixel_clock = ((descriptor.number(0) & 0xFF'FFFF) + 1) * u64{kClockUnit},
                           .is_preferred = (flags & 0x80) != 0,
                           .is_interlaced = (flags & 0x10) != 0,
                           .aspect_ratio = kAspectRatios[flags & 0x0F],

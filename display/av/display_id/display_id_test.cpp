@@ -74,6 +74,14 @@ TEST_F(DisplayId, ShortBlocksAreInvalidButNotTheirNeighbours) {
   EXPECT_EQ(read(), IoStatus::ok);
 }
 
+TEST_F(DisplayId, NoLinkIsFasterThanItsNumber) {  // in hertz
+  auto fast = kTiming;
+  std::fill_n(fast.begin() + 3, 3, u8{0xFF});
+  memory = section({fast, kTiming});
+  EXPECT_EQ(read(), IoStatus::ok);
+  EXPECT_EQ(sink.all.size(), 1u);
+}
+
 TEST_F(DisplayId, TellsHowPicturesAreTiled) {
   memory = section({{18, 0, 22, 0xC2, 0x10, 0x10, 0x00, 0xFF, 0x09, 0xFF, 0x0B, 2, 1,
                      2,  3, 4,  1,    2,    3,    4,    5,    6,    7,    8,    9}});

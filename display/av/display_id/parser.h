@@ -49,7 +49,7 @@ struct TimingAxis {
   bool operator==(const TimingAxis&) const = default;
 };
 struct Timing {
-  u32 pixel_clock;  // hertz
+  u64 pixel_clock;  // hertz
   bool is_preferred;
   bool is_interlaced;
   u32 aspect_ratio;  // 1 to 8; 0: unknown

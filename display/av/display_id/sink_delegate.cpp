@@ -70,10 +70,11 @@ void SinkDelegate::parserDidParseTiming(const Section& section, const DisplayID:
   constexpr u8 kAspectRatios[] = {0, 9, 10, 11, 13, 14, 15, 16, 17};
   constexpr u32 kMonitor = 1;
   const DisplayID::Timing its = corrected(sink_, parsed);
-  TELL("delegate: timing %uHz %s aspect %u preferred %d: H %u/%u/%u/%u%c V %u/%u/%u/%u%c", its.pixel_clock,
-       its.is_interlaced ? "i" : "p", its.aspect_ratio, its.is_preferred, its.across.active, its.across.blank,
-       its.across.sync_offset, its.across.sync_width, its.across.is_positive ? '+' : '-', its.down.active,
-       its.down.blank, its.down.sync_offset, its.down.sync_width, its.down.is_positive ? '+' : '-');
+  TELL("delegate: timing %lluHz %s aspect %u preferred %d: H %u/%u/%u/%u%c V %u/%u/%u/%u%c",
+       static_cast<unsigned long long>(its.pixel_clock), its.is_interlaced ? "i" : "p", its.aspect_ratio,
+       its.is_preferred, its.across.active, its.across.blank, its.across.sync_offset, its.across.sync_width,
+       its.across.is_positive ? '+' : '-', its.down.active, its.down.blank, its.down.sync_offset,
+       its.down.sync_width, its.down.is_positive ? '+' : '-');
   const auto is_possible = [](const DisplayID::TimingAxis& axis) {
     return axis.sync_offset + axis.sync_width <= axis.blank;
   };
@@ -87,11 +88,11 @@ void SinkDelegate::parserDidParseTiming(const Section& section, const DisplayID:
                       .polarity = axis.is_positive,
                       .repetition = 0};
   };
-  if (!is_possible(its.across) || !is_possible(its.down)) return;
+  if (!is_possible(its.across) || !is_possible(its.down) || its.pixel_clock > ~0u) return;
   TimingRecord record{
       .flags = its.is_interlaced ? TimingRecord::kInterlaced : 0u,
       .axes = {convert(its.across), convert(its.down)},
-      .pixel_clock = its.pixel_clock,
+      .pixel_clock = static_cast<u32>(its.pixel_clock),
       .aspect_ratio = its.aspect_ratio < std::size(kAspectRatios) ? kAspectRatios[its.aspect_ratio] : 0u,
       .scan = 0};
   PYXAV::computeTimingRates(record);

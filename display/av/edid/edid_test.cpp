@@ -99,6 +99,16 @@ TEST_F(Edid, NoDamageReachesFurther) {
   EXPECT_TRUE(timing(3840, 2160, 60));
 }
 
+TEST_F(Edid, AnOldMonitorNamesTheClockOfItsLink) {
+  for (const auto& [megahertz, clock] : {std::pair{165u, 330'000'000u}, {0xFFFF, ~0u}}) {
+    u8 block[128] = {0x40, 1, 3};  // two links
+    block[10] = static_cast<u8>(megahertz);
+    block[11] = static_cast<u8>(megahertz >> 8);
+    processInterfaceExtension(sink, block);
+    EXPECT_EQ(sink.data.limits.pixel_clock, clock);
+  }
+}
+
 TEST_F(Edid, CodesBecomeTimings) {
   sink.resetSinkData();
   const u8 standard[] = {0xD1, 0xC0, 0x01, 0x01, 0x81, 0x80};

@@ -1,4 +1,6 @@
 // Blocks behind the first one, of old monitors.
+#include <algorithm>
+
 #include "display/av/edid/edid.h"
 
 // Runs of descriptors and of two kinds of codes; the walk ends where one does not fit.
@@ -34,5 +36,6 @@ void processInterfaceExtension(PYXAVSink& sink, EdidBlock block) {
       break;
     default: data.sink_type = kOther;
   }
-  data.limits.pixel_clock = links * (block[10] | block[11] << 8) * kMegahertz;
+  const u64 clock = u64{links} * (block[10] | block[11] << 8) * kMegahertz;
+  data.limits.pixel_clock = static_cast<u32>(std::min(clock, u64{~0u}));
 }
