@@ -64,6 +64,15 @@ TEST(AVLink, RecordsThatMakeNoSenseAreRefused) {
   // More than there is, and more than fits.
   const auto read = service.ask_with_data(kReadI2C, 64, 16, [](AVRecord& fields) { fields.set(2, u32{17}); });
   EXPECT_EQ(read.get<IoStatus>(3), IoStatus::bad_argument);
+  service.ask(kSetVirtualEdidMode, 32, [](AVRecord& fields) {
+    fields.set(0, u8{1});
+    fields.set(1, u32{128});
+  });
+  const auto description = service.ask_with_data(kReadI2C, 64, 8, [](AVRecord& fields) {
+    fields.set(0, u32{0x50});
+    fields.set(2, u32{8});
+  });
+  EXPECT_EQ(description.get<IoStatus>(3), IoStatus::unsupported);  // of the panel, which has none
   EXPECT_EQ(service.ask(kGetLinkData, 320, [](AVRecord& fields) { fields.set(19, u8{1}); }).get<IoStatus>(17),
             IoStatus::unsupported);
 }

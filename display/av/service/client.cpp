@@ -30,8 +30,10 @@ void refuse_metadata(PYXAVService&, AVRecord& record) {
 
 constexpr AVCommand kCommands[] = {
     {"SetVirtualEDIDMode", 32, command<[](PYXAVService& service, AVRecord& record) {
-       const auto edid = record.data(2, record.get<u32>(1));
-       service.setVirtualEDIDMode(record.get<u8>(0), edid.empty() ? nullptr : ZLKData::withBytes(edid));
+       const u32 length = record.get<u32>(1);
+       const auto edid = record.data(2, length);
+       if (edid.size() == length)  // else it has lost its end
+         service.setVirtualEDIDMode(record.get<u8>(0), length ? ZLKData::withBytes(edid) : nullptr);
      }>},
     {"CopyEDID", 48, command<[](PYXAVService& service, AVRecord& record) {
        PYXAVEPClient::replyWithObject(record, service.getEDID());
