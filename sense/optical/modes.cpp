@@ -83,14 +83,30 @@ bool optical_is_streaming() {
   return std::ranges::any_of(optical_clients, [](const auto& client) { return client.current != 0; });
 }
 bool optical_is_requested() {
-  return std::ranges::any_of(optical_clients,
-                             [](const auto& client) { return client.requested != client.none; });
+  return current.is_in_progress || std::ranges::any_of(optical_clients, [](const auto& client) {
+           return client.requested != client.none;
+         });
 }
 
+namespace {
+enum Refusal : u32 { kDone = 0, kNoSuchMode = 1, kNotPermitted = 4, kBusy = 5 };
+
+// What the host has described itself is measured alone: there is no pattern that serves anybody besides.
+Refusal beside_hosts_own(u32 client) {
+  constexpr u32 kHostsOwn = 12;
+  const auto& [mode, requested, none] = optical_clients[kHeartRateClient];
+  if (client == kHeartRateClient) return kDone;
+  const u32 next = current.client == kHeartRateClient ? kModes[current.index].mode
+                   : requested != none                ? requested
+                                                      : mode;
+  return next == kHostsOwn ? kNotPermitted : mode == kHostsOwn ? kBusy : kDone;
+}
+}  // namespace
+
 u32 optical_client_request(u32 client, u32 mode) {
-  constexpr u32 kDone = 0, kNoSuchMode = 1, kDirect = 4, kBusy = 5;
-  if (front_end_is_direct() || optical_override.is_active) return kDirect;
+  if (front_end_is_direct() || optical_override.is_active) return kNotPermitted;
   if (!optical_mode_valid(client, mode)) return kNoSuchMode;
+  if (const Refusal refusal = beside_hosts_own(client)) return refusal;
   OpticalClientState& state = optical_clients[client];
   if (mode == (current.client == client ? optical_mode_of(client) : state.current)) return kDone;
   if (!front_end_takes_modes()) return kBusy;

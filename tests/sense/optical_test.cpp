@@ -259,8 +259,16 @@ TEST_F(FirstOpticalTest, MeasuresWhatTheHostDescribes) {
               1 + 2 + 2)
         << "the third slot has no photodiodes";
   }
+  for (const CommInterface other : {kFerrane, kVandrel})
+    EXPECT_EQ(host.set(other, 0x00, {1}).status, IoStatus::not_permitted) << int{other};
   choose(0);
+  EXPECT_EQ(host.set(kFerrane, 0x00, {1}).status, IoStatus::not_ready) << "it has not ended yet";
   run_for(100 * soc::kMillisecond);
+  EXPECT_EQ(host.set(kFerrane, 0x00, {1}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kTelurix, 0x00, {kHostsOwn}).status, IoStatus::not_permitted) << "nor beside others";
+  run_for(100 * soc::kMillisecond);
+  EXPECT_EQ(host.set(kFerrane, 0x00, {0}).status, IoStatus::ok);
+  run_for(300 * soc::kMillisecond);
   describe(0x30, {1});
 }
 

@@ -23,12 +23,6 @@ struct Measuring {
   u8 selections[kQuollaSlots];
 } measuring;
 
-bool is_streaming() {
-  return std::ranges::any_of(optical_clients, [](const OpticalClientState& client) {
-    return client.requested != client.none || client.current != 0;
-  });
-}
-
 void open() {
   quolla_set_up = {};
   for (u32 i = 0; i < kQuollaSlots; ++i) {
@@ -99,7 +93,8 @@ void prepare() {
 }
 
 CommStatus measure() {
-  if (quolla_state == kQuollaOpen || is_streaming()) return CommStatus::wrong_state;
+  if (quolla_state == kQuollaOpen || optical_is_streaming() || optical_is_requested())
+    return CommStatus::wrong_state;
   if (!can_be_measured()) return CommStatus::failed;
   prepare();
   return CommStatus::ok;
