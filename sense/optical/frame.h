@@ -62,14 +62,14 @@ struct FrameSection {
 static_assert(sizeof(FrameSection) == 19);
 
 struct OpticalSample {
-  u16 rate = 0;                    // such samples a second
-  u16 status = 0;                  // FrameStatus
-  u16 flags = kSampleMissing;      // SampleStatus
-  u8 slot = 0;                     // of the chip
-  u16 light = 0, photodiodes = 0;  // a bit for each
-  u16 current = 0;                 // of the light
-  u8 pair = 0, mark = 0;           // how the chip was set
-  u8 gain = 0;                     // a factor
+  u16 rate = 0;                // such samples a second
+  u16 status = 0;              // FrameStatus
+  u16 flags = kSampleMissing;  // SampleStatus
+  u8 slot = 0;                 // of the chip
+  u16 selections[2] = {};      // photodiode and light, a bit each; the second generation's light comes first
+  u16 current = 0;             // of the light
+  u8 pair = 0, mark = 0;       // how the chip was set
+  u8 gain = 0;                 // a factor
   s32 offset = 0;
   u8 type = 0;
   s32 value = 0;  // the first generation measures without our light first, the second one with it
@@ -149,3 +149,5 @@ inline s32 lit_value(const OpticalSample& sample) {
 inline s32 dark_value(const OpticalSample& sample) {
   return kLightComesFirst ? sample.second_value : sample.value;
 }
+inline u16 selected_light(const OpticalSample& sample) { return sample.selections[!kLightComesFirst]; }
+inline u16 selected_photodiode(const OpticalSample& sample) { return sample.selections[kLightComesFirst]; }

@@ -58,6 +58,7 @@ INSTANTIATE_TEST_SUITE_P(, OpticalTest, testing::ValuesIn(kGenerations),
 
 TEST_P(OpticalTest, MeasuresWhatAnAlgorithmAsksForWithTheLightThatItBears) {
   constexpr double kRange = 6'574'794;
+  constexpr u16 kFirstLight = 1 << 2;  // the first generation has the photodiode before it
   for (const auto& [wanted, rate, lights, settled_from] : GetParam().modes) {
     SCOPED_TRACE(int{wanted});
     host.reports.clear();
@@ -74,7 +75,8 @@ TEST_P(OpticalTest, MeasuresWhatAnAlgorithmAsksForWithTheLightThatItBears) {
     ASSERT_TRUE(lights.empty() || samples.size() == 2 * lights.size()) << "both halves see each light";
     for (std::size_t i = 0; i < samples.size(); ++i) {
       EXPECT_EQ(samples[i].rate, rate);
-      EXPECT_TRUE(lights.empty() || samples[i].light == lights[i / 2]) << i;
+      const auto [first, second] = samples[i].selections;
+      EXPECT_TRUE(lights.empty() ? second >= kFirstLight : first == lights[i / 2]) << i;
       const double light = light_of(samples[i]);
       EXPECT_TRUE(i < settled_from || (light > 0.3 * kRange && light < 0.5 * kRange)) << i << ": " << light;
     }

@@ -99,7 +99,8 @@ void send_samples(const AlgorithmInput& input) {
   u32 count = 0;
   for (u16 code = kPlainSamples; code < 52; ++code)
     if (const OpticalSample* const sample = optical_slot_find(input, code))
-      record.samples[count++] = {code, sample->photodiodes, sample->light, sample->rate, sample->flags};
+      record.samples[count++] = {code, selected_photodiode(*sample), selected_light(*sample), sample->rate,
+                                 sample->flags};
   for (u32 i = 0; i < std::min<std::size_t>(input.motion.size(), 9); ++i)
     record.motion[i] = {input.motion[i].present, input.motion[i].status};
   vandrel_diag_send(kSamplesRecord, input.head.time, &record, sizeof record);

@@ -39,21 +39,21 @@ void fill(const OrvaneMeasuredSample& measured, u32 status, u16 rate, OpticalSam
   constexpr u8 kModulated = 5;
   const bool is_modulated = measured.flag == kModulated;
   const s64 value = static_cast<s64>(measured.value);
-  sample = {.rate = rate,
-            .status = static_cast<u16>(status),
-            .flags = sample_flags(measured, tag),
-            .slot = measured.slot,
-            .light = static_cast<u16>(4 << std::min<u32>(measured.type, 7)),
-            .photodiodes = static_cast<u16>(1 << tag.sub),
-            .current = measured.current,
-            .pair = measured.photodiodes,
-            .mark = measured.kind,
-            .gain = kGains[measured.gain & 7],
-            .offset = static_cast<s32>(measured.tag & 15),
-            .type = static_cast<u8>(is_modulated ? 7 : 2),
-            .value = static_cast<s32>(value << 24 >> 40),
-            .second_type = is_modulated ? modulation_code(measured.value5) : u8{4},
-            .second_value = static_cast<s32>(value >> 40)};
+  sample = {
+      .rate = rate,
+      .status = static_cast<u16>(status),
+      .flags = sample_flags(measured, tag),
+      .slot = measured.slot,
+      .selections = {static_cast<u16>(1 << tag.sub), static_cast<u16>(4 << std::min<u32>(measured.type, 7))},
+      .current = measured.current,
+      .pair = measured.photodiodes,
+      .mark = measured.kind,
+      .gain = kGains[measured.gain & 7],
+      .offset = static_cast<s32>(measured.tag & 15),
+      .type = static_cast<u8>(is_modulated ? 7 : 2),
+      .value = static_cast<s32>(value << 24 >> 40),
+      .second_type = is_modulated ? modulation_code(measured.value5) : u8{4},
+      .second_value = static_cast<s32>(value >> 40)};
 }
 
 void head(FrameSection& section, FrameSectionKind kind, const FrameSection& first, u32 length, u32 count) {

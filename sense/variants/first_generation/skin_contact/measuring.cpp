@@ -75,7 +75,7 @@ Measured measure(const AlgorithmInput& input, u32 photodiode, const Failures& fa
   const bool is_doubtful =
       sample->flags & kSampleDoubtful && !(sample->flags & (kSampleSaturated | kSampleClipped));
   result.quality = is_doubtful ? ContactFrame::kConfigured : ContactFrame::kMeasured;
-  result.origin = {sample->light, sample->photodiodes};
+  result.origin = {selected_light(*sample), selected_photodiode(*sample)};
   result.is_modulated = is_modulated(*sample);
   result.is_clipped = result.is_modulated && sample->flags & kSampleClipped;
   result.drive = {static_cast<u8>(sample->current), sample->gain};

@@ -39,8 +39,7 @@ ResourcePlan plans[kBexiteResources];
 OpticalSample constant_part(const BexiteSample& first, const BexiteSample& second, u32 rate) {
   return {.rate = static_cast<u16>(rate),
           .slot = first.slot,
-          .light = static_cast<u16>(1 << first.selector),
-          .photodiodes = static_cast<u16>(1 << first.half),
+          .selections = {static_cast<u16>(1 << first.selector), static_cast<u16>(1 << first.half)},
           .pair = static_cast<u8>(1 << first.pair),
           .mark = first.mark,
           .gain = static_cast<u8>(agc_gain(first.channel)),

@@ -20,7 +20,8 @@ const OpticalSample* find(const AlgorithmInput& input, u16 halves, bool is_quick
   for (std::size_t i = 0; i < input.samples.size(); ++i) {
     const OpticalSample& sample = input.samples[i];
     const bool is_ours = sample.type >= kFirstType && sample.type <= kLastType && !sample.mark;
-    const bool is_wanted = halves == kFirstHalf ? sample.photodiodes == kFirstHalf : sample.photodiodes & 2;
+    const u16 half = selected_photodiode(sample);
+    const bool is_wanted = halves == kFirstHalf ? half == kFirstHalf : half & 2;
     if (is_ours && is_wanted &&
         (!is_quick || std::ranges::find(kQuickCodes, input.codes[i]) != std::end(kQuickCodes)))
       return &sample;
@@ -113,7 +114,7 @@ ContactFrame contact_measure(const AlgorithmInput& input) {
     frame.drive = drive_of(*first);
     frame.is_modulated = is_modulated(*first);
     frame.is_clipped = is_clipped(*first);
-    frame.origin = {first->light, first->photodiodes};
+    frame.origin = {selected_light(*first), selected_photodiode(*first)};
   }
   if (second) {
     frame.second = light_of(*second);
