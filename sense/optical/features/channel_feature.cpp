@@ -73,7 +73,7 @@ ChannelFeatureRecord ChannelFeature::finish(const OpticalSample& sample) const {
   return {.time = 0,
           .enabled = 0,
           .running = 0,
-          .offset = static_cast<u8>(sample.offset),
+          .mark = sample.mark,
           .rate = sample.rate,
           .current = sample.current,
           .photodiodes = static_cast<u8>(selected_photodiode(sample)),

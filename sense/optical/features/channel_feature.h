@@ -10,7 +10,7 @@
 struct ChannelFeatureRecord {
   u64 time;
   u32 enabled, running;  // modes and algorithms
-  u8 offset;
+  u8 mark;               // how the chip was set
   u16 rate, current;
   u8 photodiodes, light, gain;
   s32 motion;                        // variance, in 1/2^24
