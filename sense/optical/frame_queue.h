@@ -38,8 +38,6 @@ class FrameQueue {
     }
   }
 
-  bool is_empty() const { return !waiting_; }
-
   FrameQueueStatistics statistics{};
 
  private:

@@ -229,6 +229,27 @@ TEST_F(FirstOpticalTest, ReportsWhatEachPhotodiodeSeesOfThePulse) {
   EXPECT_GE(count, 8u) << "four photodiodes, at least twice";
 }
 
+// The heart is followed with few lights; now and then, gain control looks after those for its beats.
+TEST_F(FirstOpticalTest, MeasuresMoreWhileGainControlLooksAfterIt) {
+  constexpr u8 kPimbo = 0xC0, kPeriod = 0xC3, kRegularly = 3, kFewSamples = 6;
+  const auto measures_more = [this] {
+    host.reports.clear();
+    run_for(soc::kSecond);
+    const auto all = frames();
+    EXPECT_FALSE(all.empty());
+    return !all.empty() && all.back().head.count > kFewSamples;
+  };
+  choose(kContinuous);
+  run_for(soc::kSecond);
+  EXPECT_FALSE(measures_more());
+  EXPECT_EQ(host.set(kOptical, kPeriod, {100, 0, 0, 0, 3, 0, 0, 0}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kOptical, kPimbo, {kRegularly}).status, IoStatus::ok);
+  run_for(soc::kSecond);
+  EXPECT_TRUE(measures_more());
+  run_for(2 * soc::kSecond);
+  EXPECT_FALSE(measures_more()) << "the episode is over";
+}
+
 TEST_F(FirstOpticalTest, MeasuresWhatTheHostDescribes) {
   constexpr u8 kHostsOwn = 12;
   const auto describe = [&](u8 report, const Bytes& data, IoStatus wanted = IoStatus::ok) {

@@ -68,9 +68,10 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
   const bool is_replayed = status & kFrameIsReplayed;
   const u64 requests = is_replayed ? +frame.keys.requests : algorithm.requests,
             motion_requests = is_primary ? requests : +frame.keys.requests;
-  const u32 own_rate = hw_arbiter_rate(group, requests, true);
+  const bool looks_on = algorithm.list == kAuxiliaryList;  // at every frame, whatever it has asked for
+  const u32 own_rate = looks_on ? 0 : hw_arbiter_rate(group, requests, true);
   const bool is_due = own_rate ? frames_since_start % std::max(sequence_rate / own_rate, 1u) == 0
-                               : !is_primary && (algorithm.list == kAuxiliaryList || primary_ran[group]);
+                               : looks_on || (!is_primary && primary_ran[group]);
   if (!is_due) {
     algorithm.pending_flags |= status;
     return;

@@ -1,10 +1,12 @@
 // What happens with every frame of the front end, and between two of them: switches of modes and algorithms, and new
 // settings of the chip.
+#include "sense/optical/algorithm.h"
 #include "sense/optical/events.h"
 #include "sense/optical/features/features.h"
 #include "sense/optical/frame_queue.h"
 #include "sense/optical/front_end.h"
 #include "sense/optical/gain_control/gain_control.h"
+#include "sense/optical/gain_control/settings.h"
 #include "sense/optical/host/replay.h"
 #include "sense/optical/host/use_statistics.h"
 #include "sense/optical/modes.h"
@@ -17,6 +19,7 @@
 #include "sense/platform/interfaces/probes.h"
 #include "sense/platform/interfaces/statistics.h"
 #include "sense/platform/startup.h"
+#include "sense/skin_contact/episodes/pimbo.h"
 #include "sense/variants/first_generation/optical/algorithm_runs.h"
 #include "sense/variants/first_generation/optical/arbiter.h"
 #include "sense/variants/first_generation/optical/frame_builder.h"
@@ -60,11 +63,20 @@ void note_use(const OpticalFrame& frame) {
 
 u32 pending_flags;  // of switches that began between two frames
 
+// Gain control may look after more measurements than any algorithm wants.
+void ask_for_gain_control() {
+  constexpr u32 kPimboClients[] = {24, 25, 27};
+  pimbo.requests = 0;
+  for (const u32 client : kPimboClients)
+    if (agc_clients() >> client & 1) pimbo.requests = agc_client_key(client, optical_shared_rate());
+}
+
 // What has been asked for since the last frame.
 void program_front_end() {
   if (!front_end_may_be_programmed()) return;
+  ask_for_gain_control();
   optical_switches_begin(&pending_flags);
-  if (frames.is_empty()) hw_arbiter_apply(true);
+  hw_arbiter_apply(true);
   hw_arbiter_write_deferred();
   optical_adopt_settings();
 }
