@@ -159,6 +159,24 @@ TEST_P(SkinContactOfBoth, GainControlLooksAfterOtherLightsForAWhile) {
   for (std::size_t i = 0; i < episodes.size(); ++i) EXPECT_EQ(episodes[i], i % 2 ? kEnds : kBegins);
 }
 
+// Whatever it has asked for in an episode, nobody goes on doing once there is no more light.
+TEST_P(SkinContactOfBoth, GainControlRestsWithTheHeart) {
+  constexpr u8 kMode = 0xC0, kPeriod = 0xC3, kRegularly = 3, kBegins = 0x99, kEnds = 0x9A, kBandPass = 7;
+  EXPECT_EQ(host.set(kTelurix, 0x00, {kBandPass}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kOptical, kPeriod, {1, 0, 0, 0, 100, 0, 0, 0}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kOptical, kMode, {kRegularly}).status, IoStatus::ok);
+  machine.session.run_for(2 * soc::kSecond);
+  EXPECT_NE(machine.always_on.sample_period(), 0u);
+  EXPECT_EQ(host.set(kTelurix, 0x00, {0}).status, IoStatus::ok);
+  machine.session.run_for(soc::kSecond);
+  Bytes episodes;
+  for (const host::SensingReport& report : host.reports)
+    if (report.interface == kOptical && (report.bytes[0] == kBegins || report.bytes[0] == kEnds))
+      episodes.push_back(report.bytes[0]);
+  EXPECT_EQ(episodes, (Bytes{kBegins, kEnds}));
+  EXPECT_EQ(machine.always_on.sample_period(), 0u);
+}
+
 TEST_P(SkinContactOfBoth, GainControlWaitsUntilTheWristIsStill) {
   constexpr u8 kMode = 0xC0, kStillness = 0xC1, kWhenStill = 1, kBegins = 0x99, kContinuous = 1;
   constexpr double kRest = 15;  // seconds

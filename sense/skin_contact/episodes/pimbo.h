@@ -41,6 +41,7 @@ extern const HidRequests kPimboRequests;  // of the optical device; then those o
 
 struct optical_alg_desc;
 extern optical_alg_desc pimbo;
+void pimbo_follow_mode(u32 client, u32 mode);  // a switch of the optical modes is over
 
 // Whether the wrist has been still long enough. Windows last two and a half seconds.
 class StillnessTrigger {

@@ -24,7 +24,7 @@ StillnessTrigger stillness;
 HeartRateTrigger heart_rates;
 u8 last_mode, last_client;
 bool is_active, was_active;
-u64 deadline;
+u64 deadline, frame_time;
 u32 gain_client = kNoClient;
 
 #pragma pack(push, 1)
@@ -161,7 +161,7 @@ void send_episode(const AlgorithmInput& input, bool begins) {
 }
 
 u32 pimbo_process(const AlgorithmInput& input) {
-  const u64 time = input.head.time;
+  const u64 time = frame_time = input.head.time;
   const u8 mode = pimbo_must_rest(input.context.running) ? u8{PimboSettings::kOff} : pimbo_settings.mode;
   if (mode != last_mode || pimbo_settings.client != last_client) stop(time);
   last_mode = mode;
@@ -178,11 +178,15 @@ u32 pimbo_process(const AlgorithmInput& input) {
 }
 
 u32 pimbo_stop() {
-  stop(deadline);
+  stop(frame_time);
   return 0;
 }
-
 }  // namespace
+
+// Once the heart's algorithms rest, there may be no more frames with which an episode could end.
+void pimbo_follow_mode(u32, u32) {
+  if (pimbo_must_rest(optical_alg_running_mask_all())) pimbo_stop();
+}
 
 constinit optical_alg_desc pimbo{
     .state = kAlgorithmRuns, .alg_id = 7, .process_companion = pimbo_process, .stop = pimbo_stop};
