@@ -14,26 +14,24 @@ bool StillnessTrigger::step(u32 motion, u32 rate, bool is_active, const PimboSti
 }
 
 bool StillnessTrigger::judge(u32 motion, u32 rate, bool is_active, const PimboStillness& settings) {
-  if (is_active != was_active_) frames_ = most_motion_ = 0;
+  if (is_active != was_active_) frames_ = 0;
   was_active_ = is_active;
   if (rate_ && rate != rate_) {
     hold_off_ = hold_off_ * rate / rate_;
-    frames_ = most_motion_ = 0;
+    frames_ = 0;
   }
   rate_ = rate;
   if (!is_active && hold_off_) {
     --hold_off_;
     return false;
   }
-  most_motion_ = std::max(most_motion_, motion);
   if (2 * ++frames_ < 5 * rate) return false;
 
   record_.is_judged = true;
   record_.frames = frames_;
-  record_.motion = most_motion_;
-  const bool is_still = most_motion_ < settings.threshold;
+  const bool is_still = motion < settings.threshold;
   const u64 window = 5 * u64{rate} / 2;
-  frames_ = most_motion_ = 0;
+  frames_ = 0;
   if (is_active) {
     if (!is_still) hold_off_ = window * settings.hold_off_after_motion;
     return false;

@@ -61,7 +61,7 @@ class StillnessTrigger {
   bool judge(u32 motion, u32 rate, bool is_active, const PimboStillness& settings);
 
   Record record_{};
-  u32 rate_ = 0, frames_ = 0, still_windows_ = 0, most_motion_ = 0;
+  u32 rate_ = 0, frames_ = 0, still_windows_ = 0;
   u64 hold_off_ = 0;  // frames
   bool was_active_ = false;
 };

@@ -16,6 +16,13 @@ TEST(StillnessTrigger, WantsTenStillWindowsAndThenRests) {
   EXPECT_EQ(frames_until(100, false), 80u + 200u);
 }
 
+TEST(StillnessTrigger, JudgesTheMotionAtTheEndOfAWindow) {
+  StillnessTrigger trigger;
+  const PimboStillness settings{.windows = 1};
+  for (u32 frame = 1; frame < 20; ++frame) EXPECT_FALSE(trigger.step(2000, 8, false, settings));
+  EXPECT_TRUE(trigger.step(100, 8, false, settings));
+}
+
 TEST(HeartRateTrigger, WantsHitsWithoutAGap) {
   constexpr u64 kResult = 5 * 24'000'000;
   HeartRateTrigger trigger;
