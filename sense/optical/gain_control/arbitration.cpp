@@ -54,8 +54,9 @@ void merge(AgcSettings& to, const Users& users) {
     to.photodiode_limit = std::trunc(std::max(float{to.photodiode_limit}, float{other.photodiode_limit}));
   }
   if (!to.rate_classes) KSQ_abort("[AGC] Invalid SRS rates");
+  constexpr u32 kLimits = sizeof to.noise_limits / sizeof(float);
   u32 place = 0;
-  for (u32 rate_class = 0; rate_class < 8 && place < std::size(to.noise_limits); ++rate_class) {
+  for (u32 rate_class = 0; rate_class < 8 && place < kLimits; ++rate_class) {
     if (!(to.rate_classes >> rate_class & 1)) continue;
     float first = noise_limit(own, rate_class), second = second_noise_limit(own, rate_class);
     for (const User& user : users.all()) {
@@ -78,20 +79,16 @@ void arbitrate_key(u32 client, u32 mode, u32 active, u32 key, u32 green_priority
   const AgcSettings* const own = agc_client_settings(client, key);
   if (!own) return;
   const Users others = other_users(client, active, key);
-  AgcSettings settings = *own;
-  if (mode == kClientLeaves)
+  const auto priority = [](const User& user) { return agc_client_priority(user.client); };
+  User leader{client, own};
+  if (others.count && best_priority(others) < priority(leader)) return;
+  if (others.count && mode == kClientLeaves) leader = *std::ranges::min_element(others.all(), {}, priority);
+  AgcSettings settings = *leader.settings;
+  if (!others.count && mode == kClientLeaves)
     settings.state = settings.current = settings.least_gain = settings.highest_gain = 0;
-  if (others.count && best_priority(others) < agc_client_priority(client)) {
-    if (mode != kClientLeaves) return;
-    const auto leader = std::ranges::min_element(
-        others.all(), {}, [](const User& user) { return agc_client_priority(user.client); });
-    settings = *leader->settings;
-  } else if (others.count && mode == kClientLeaves) {
-    settings = *others.list[0].settings;
-  }
   const bool was_tuned = settings.state == kAgcTuned;
   const bool is_led =
-      te_quolla_get_optical_led_wl(key / 4) == kGreenLight && green_priority < agc_client_priority(client);
+      te_quolla_get_optical_led_wl(key / 4) == kGreenLight && green_priority < priority(leader);
   if (is_led && settings.state >= 1 && settings.state <= 3)
     settings.state = static_cast<u8>(settings.state + 3);
   const bool merges = mode != kClientAlone && !(mode == kClientJoins && client == kAgcHostClient);

@@ -96,6 +96,30 @@ TEST(GainControl, TunesAgainWhenItIsBlinded) {
   agc_client_enable(kTachogram, 0);
 }
 
+TEST(GainControl, DoesNotDisturbWhoComesFirst) {
+  constexpr u32 kTachogram = 3, kEpisodes = 25;
+  constexpr u16 kCode = sample_code(2, 1);
+  Skin case_{0.5, 0.02};
+  skin = &case_;
+  const auto measure_for = [&](u32 frames) {
+    for (u32 i = 0; i < frames; ++i) {
+      const OpticalSample sample = case_.measure();
+      agc_step({&sample, 1}, {&kCode, 1}, 0);
+    }
+  };
+  agc_client_enable(kTachogram, 1);
+  measure_for(512);
+  const u8 current = case_.current, gain = case_.gain;
+  ASSERT_NE(agc_client_settings(kEpisodes, kCode), nullptr);
+  for (const bool on : {true, false}) {
+    agc_client_enable(kEpisodes, on);
+    measure_for(1);
+    EXPECT_EQ(case_.current, current) << on;
+    EXPECT_EQ(case_.gain, gain) << on;
+  }
+  agc_client_enable(kTachogram, 0);
+}
+
 // The host's own client, which may choose between two rates.
 void join_with_a_choice(u16 code) {
   constexpr float kNever = std::numeric_limits<float>::infinity();
