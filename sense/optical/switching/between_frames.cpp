@@ -8,7 +8,7 @@
 
 void optical_switches_begin(u32* flags) {
   optical_alg_switch_begin(flags);
-  optical_mode_switch_start(flags);
+  if (!optical_switch.waits) optical_mode_switch_start(flags);  // which would not find what is pending
 }
 
 void optical_adopt_settings() {
