@@ -21,6 +21,8 @@ class RegisterChip : public TwoWireChip, public SpiChip {
  public:
   bool answers = true;  // a chip without power acknowledges nothing and reads as ones
 
+  virtual void restart() {}  // its power was gone for a moment, and with it what it was told
+
   bool start(bool reading) override;
   bool write(u8 byte) override;
   u8 read() override;

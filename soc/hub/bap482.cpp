@@ -22,9 +22,18 @@ Bap482::Bap482(Surroundings& chip, const Wrist& wrist)
         set_period(0);
         registers_[kMeasurement] &= static_cast<u8>(~kRuns);
       }) {
+  restart();
+}
+
+void Bap482::restart() {
+  registers_.fill(0);
   registers_[kChip] = kChipCode;
   registers_[kVariant] = kVariantCode;
   registers_[kRevision] = 1;
+  stop_.cancel();
+  set_period(0);
+  set_watermark(0);
+  keep_samples(false);
 }
 
 u32 Bap482::behind(u32 number) const { return number == kFifo ? number : number + 1; }

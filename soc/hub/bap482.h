@@ -13,6 +13,8 @@ class Bap482 : public FifoChip {
 
   Bap482(Surroundings& chip, const Wrist& wrist);
 
+  void restart() override;
+
   double temperature = 25;  // around it, in degrees Celsius
   u8 heater_trim = 0;       // by the factory
 

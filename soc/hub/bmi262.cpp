@@ -31,6 +31,12 @@ void Bmi262::write_register(u32 number, u32 value) {
   if (number == kPower || number == kDecimation) update_power();
 }
 
+void Bmi262::restart() {
+  registers_.fill(0);
+  set_watermark_register(0);
+  update_power();
+}
+
 void Bmi262::update_power() {
   const ImuPower power{registers_[kPower]};
   const u32 rate = power.rate < kRates ? +power.rate : 0;

@@ -10,6 +10,8 @@ class Bmi262 : public InertialChip {
   Bmi262(Surroundings& chip, const Wrist& wrist)
       : InertialChip(chip, wrist, {.address_bytes = 1, .value_bytes = 1}, kEntryBytes) {}
 
+  void restart() override;
+
   bool is_bmi282 = false;
   u8 revision = bmi262::kDoubledRanges;
 

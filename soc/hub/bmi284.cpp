@@ -56,7 +56,7 @@ u32 Bmi284::read_register(u32 number) {
 
 void Bmi284::write_register(u32 number, u32 value) {
   if (number == kUnlock) return unlock(static_cast<u16>(value));
-  if (number == kRestart) return reset();
+  if (number == kRestart) return restart();
   registers_[number / 2 % registers_.size()] = static_cast<u16>(value);
   switch (number) {
     case kWatermark: return set_watermark_register(value);
@@ -69,7 +69,7 @@ void Bmi284::write_register(u32 number, u32 value) {
   }
 }
 
-void Bmi284::reset() {
+void Bmi284::restart() {
   registers_.fill(0);
   set_watermark_register(0);
   update_power();

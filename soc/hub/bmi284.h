@@ -9,6 +9,8 @@ class Bmi284 : public InertialChip {
  public:
   Bmi284(Surroundings& chip, const Wrist& wrist);
 
+  void restart() override;
+
   bool is_bmi286 = false;
   bool gyroscope_is_sound = true, accelerometer_is_sound = true;  // so their tests pass
   std::array<u16, bmi284::kTrimWords> trim;                       // by the factory
@@ -20,7 +22,6 @@ class Bmi284 : public InertialChip {
   u32 behind(u32 number) const override;
   std::vector<u32> measure(Time now) override;
 
-  void reset();
   void unlock(u16 key);
   void update_power();
   u16 read_trim() const;

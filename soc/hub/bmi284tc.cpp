@@ -24,7 +24,7 @@ Bmi284tc::Bmi284tc(Surroundings& chip, const Wrist& wrist)
     : InertialChip(chip, wrist, {.address_bytes = 2, .value_bytes = 2}, kEntryWords) {
   for (u32 i = 0; i < trim.size(); ++i) trim[i] = static_cast<u16>(0x4321 + 0x0517 * i);
   trim_check = ::trim_check(trim);
-  reset();
+  restart();
 }
 
 void Bmi284tc::select() {
@@ -52,14 +52,14 @@ u32 Bmi284tc::read_register(u32 number) {
 // What hides can't be written either.
 void Bmi284tc::write_register(u32 number, u32 value) {
   if (number == kUnlock) return unlock(static_cast<u16>(value));
-  if (number == kRestart && value == 1) return reset();
+  if (number == kRestart && value == 1) return restart();
   if (number == kPage && !std::ranges::equal(last_keys_, kKeys)) return;
   at(number) = static_cast<u16>(value);
   if (number == kWatermark) set_watermark_register(value);
   if (number == kPower || number == kDecimation) update_power();
 }
 
-void Bmi284tc::reset() {
+void Bmi284tc::restart() {
   registers_.fill(0);
   for (u32 word = 0; word < trim.size(); ++word) at(trim_register(word)) = trim[word];
   set_watermark_register(0);

@@ -10,6 +10,7 @@ class Bmi284tc : public InertialChip {
   Bmi284tc(Surroundings& chip, const Wrist& wrist);
 
   void select() override;
+  void restart() override;
 
   std::array<u16, bmi284tc::kTrimWords> trim;  // by the factory
   u16 trim_check;
@@ -23,7 +24,6 @@ class Bmi284tc : public InertialChip {
 
   u16& at(u32 number) { return registers_[number / 2 % registers_.size()]; }
   bool is_open() const { return registers_[bmi284tc::kPage / 2] == bmi284tc::kPageOpen; }
-  void reset();
   void unlock(u16 key);
   void update_power();
 

@@ -13,8 +13,15 @@ constexpr u32 kSwitchedGain = 0x8000, kLowestGain = 3;
 }  // namespace
 
 Ct836::Ct836(Surroundings& chip) : FifoChip(chip, {}, kSampleSize) {
-  registers_[kChip] = kChipCode;
   set_watermark(kSampleSize);
+  restart();
+}
+
+void Ct836::restart() {
+  registers_.fill(0);
+  registers_[kChip] = kChipCode;
+  set_period(0);
+  flush();
 }
 
 LightCalibration Ct836::calibration() const {

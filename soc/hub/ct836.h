@@ -15,6 +15,7 @@ class Ct836 : public FifoChip {
 
   explicit Ct836(Surroundings& chip);
 
+  void restart() override;
   LightCalibration calibration() const;  // as the factory would find it
 
   double lux = 300, infrared = 40;  // around it; the latter is what it would count as lux

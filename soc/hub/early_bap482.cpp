@@ -13,7 +13,15 @@ constexpr u32 kCodeOfShortest = 3, kCodes = 32;
 
 EarlyBap482::EarlyBap482(Surroundings& chip, const Wrist& wrist)
     : FifoChip(chip, {}, kSampleSize), wrist_(wrist) {
+  restart();
+}
+
+void EarlyBap482::restart() {
+  registers_.fill(0);
   registers_[kChip] = kChipCodes[0];
+  set_watermark(0);
+  set_period(0);
+  flush();
 }
 
 u32 EarlyBap482::read_register(u32 number) {

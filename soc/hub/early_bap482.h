@@ -11,6 +11,8 @@ class EarlyBap482 : public FifoChip {
  public:
   EarlyBap482(Surroundings& chip, const Wrist& wrist);
 
+  void restart() override;
+
   double temperature = 25;  // around it, in degrees Celsius
 
  private:

@@ -21,8 +21,17 @@ Magnetometer::Magnetometer(Surroundings& chip, const Wrist& wrist, Kind kind)
         registers_[kCoilResult] = coils_are_sound ? registers_[kCoils] >> 5 : 0;
         registers_[kCoils] &= 0x1F;
       }) {
-  registers_[kIdentity] = kind == Kind::hscdtd602a ? 0x40 : 0x44;
+  restart();
+}
+
+void Magnetometer::restart() {
+  registers_.fill(0);
+  registers_[kIdentity] = kind_ == Kind::hscdtd602a ? 0x40 : 0x44;
   registers_[compass::kRevision] = 0x4C;
+  coils_.cancel();
+  set_period(0);
+  set_watermark(0);
+  keep_samples(false);
 }
 
 u32 Magnetometer::behind(u32 number) const { return number == kFifo ? number : number + 1; }

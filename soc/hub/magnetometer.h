@@ -13,6 +13,8 @@ class Magnetometer : public FifoChip {
 
   Magnetometer(Surroundings& chip, const Wrist& wrist, Kind kind);
 
+  void restart() override;
+
   double temperature = 25;         // in degrees Celsius
   Space disturbance;               // microtesla, in the axes of the chip
   std::array<s8, 6> cross_axis{};  // how far the axes of an HSCDTD602A are from square, by the factory

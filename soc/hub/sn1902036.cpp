@@ -12,8 +12,13 @@ constexpr double kFullScales[] = {6144, 4096, 2048, 1024, 512, 256, 256, 256};  
 constexpr u32 kHertz[] = {8, 16, 32, 64, 128, 250, 475, 860};
 }  // namespace
 
-Sn1902036::Sn1902036(Surroundings& chip) : FifoChip(chip, {.value_bytes = 2}, 1) {
-  registers_[kConfiguration] = Configuration::kAfterReset;
+Sn1902036::Sn1902036(Surroundings& chip) : FifoChip(chip, {.value_bytes = 2}, 1) { restart(); }
+
+void Sn1902036::restart() {
+  registers_ = {0, Configuration::kAfterReset, 0x8000, 0x7FFF};
+  set_watermark(0);
+  set_period(0);
+  flush();
 }
 
 u32 Sn1902036::read_register(u32 number) {

@@ -10,6 +10,8 @@ class Sn1902036 : public FifoChip {
  public:
   explicit Sn1902036(Surroundings& chip);
 
+  void restart() override;
+
   // Millivolts at its inputs, by the code that chooses them.
   static constexpr u32 kBattery = 0, kDisplay = 3;
   std::array<double, 8> inputs{};

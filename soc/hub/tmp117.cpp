@@ -20,7 +20,7 @@ constexpr Time kCycles[] = {
     4 * kSecond,           8 * kSecond,        16 * kSecond};
 }  // namespace
 
-void Tmp117::start_afresh() {
+void Tmp117::restart() {
   configuration_.word = Configuration().word;
   std::ranges::fill(registers_, 0);
   registers_[kResult] = 0x8000;  // nothing measured yet

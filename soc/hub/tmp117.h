@@ -12,12 +12,13 @@ class Tmp117 : public RegisterChip {
   explicit Tmp117(Surroundings& chip)
       : RegisterChip({.value_bytes = 2}),
         conversion_(chip, [this] { finish_conversion(); }),
-        reset_(chip, [this] { start_afresh(); }) {
-    start_afresh();
+        reset_(chip, [this] { restart(); }) {
+    restart();
   }
 
   double temperature = 25;  // around it, in degrees Celsius
 
+  void restart() override;
   bool start(bool reading) override { return !reset_.is_set() && RegisterChip::start(reading); }
 
  private:
@@ -35,7 +36,6 @@ class Tmp117 : public RegisterChip {
   void write_register(u32 number, u32 value) override;
   u32 behind(u32 number) const override { return number; }  // until another one is named
 
-  void start_afresh();
   void start_conversion();
   void finish_conversion();
 

@@ -27,7 +27,9 @@ IoStatus SN1902036::configure(Change change) {
     return HMX_failure(status);
   change(configuration);
   const IoStatus status = write(kConfiguration, configuration.word);
-  return status == IoStatus::ok ? status : HMX_failure(status);
+  if (status != IoStatus::ok) return HMX_failure(status);
+  configuration_.word = configuration.word;
+  return status;
 }
 
 // Finding the chip.
@@ -58,7 +60,7 @@ IoStatus SN1902036::probe(u32&) {
 
 IoStatus SN1902036::start(RunLoop& main) {
   constexpr u32 kWithoutCalibration = 2;
-  conversions_.init<&SN1902036::drain>(this);
+  conversions_.init<&SN1902036::drain, &SN1902036::restart>(this);
   conversions_.attach(main, port_);
   setIntervals(kIntervalCodes);
   setDataFlow(kWithoutCalibration);
@@ -88,6 +90,7 @@ IoStatus SN1902036::setEnabled(bool on) {
     configuration.single_shot = 1;
     configuration.comparator = kOff;
   });
+  conversions_.expect(0);
   conversions_.disarm();
   port_.flush();
   port_.disable(HMXRegisterPort::kStream);
@@ -101,8 +104,17 @@ IoStatus SN1902036::configureRate(u32 interval, u32, u32, u32) {
   };
   if (rate.value != rates.report)
     if (const IoStatus status = configure(set_rate); status != IoStatus::ok) return status;
+  conversions_.expect(rate.value);
   notify_rate(rate.value);
   return IoStatus::ok;
+}
+
+// The chip was silent. It may have forgotten what it was told.
+void SN1902036::restart() {
+  if (set_thresholds() != IoStatus::ok) return;
+  conversions_.arm(kReadResult, 1, 0);
+  if (const IoStatus status = write(kConfiguration, configuration_.word); status != IoStatus::ok)
+    ignore(HMX_failure(status));
 }
 
 IoStatus SN1902036::choose_input(const VirtualChannel& channel) {

@@ -23,6 +23,8 @@ class SN1902036 final : public ADCScheduler {
   IoStatus choose_input(const VirtualChannel& channel) override;
   IoStatus set_thresholds();
   bool drain();
+  void restart();
 
   IOPeriodicIntr conversions_;
+  sn1902036::Configuration configuration_;  // as last written
 };

@@ -247,8 +247,8 @@ bool FifoImu::applyWatermark() {
 void FifoImu::wakeFifo() {
   drain();
   has_lost_registers_ = true;
-  const IoStatus status = restoreRegisters(kAccelerometer, true);
-  if (status != IoStatus::ok && status != IoStatus::unsupported) return ignore(HMX_failure(status));
+  if (const IoStatus status = restoreRegisters(kAccelerometer, true); status != IoStatus::ok)
+    return ignore(HMX_failure(status));
   fifo_.takeWatermark();
   beginFrames();
 }

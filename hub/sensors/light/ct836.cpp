@@ -36,7 +36,7 @@ IoStatus Ct836::probe(u32&) {
 }
 
 IoStatus Ct836::start(RunLoop& main) {
-  samples_.init<&Ct836::handleData>(this);
+  samples_.init<&Ct836::handleData, &Ct836::restart>(this);
   samples_.attach(main, port_);
   samples_.arm(kReadSample);
   has_light_.init<&Ct836::report>(this);
@@ -58,6 +58,7 @@ IoStatus Ct836::turn_off() {
   if (!is_on_) return IoStatus::ok;
   mode_ = kOff;
   interval_ = 0;
+  expect_samples();
   updatePowerAccounting(false);
   IoStatus status = change(kControl, kMeasures, 0);
   if (status == IoStatus::ok) status = write(kMode, 0);
@@ -71,25 +72,42 @@ IoStatus Ct836::turn_on(u8 mode) {
   last_lux_ = 0;
   updatePowerAccounting(true);
   if (!is_in_burst_) burst_start_ = 0;
-  const bool is_usual = mode == kBurst || (mode == kMeasuring && !is_factory_mode_);
+  const IoStatus status =
+      begin(mode == kBurst ? calibration_.hint_interval : calibration_.reference_interval);
+  if (status == IoStatus::ok) return status;
+  mode_ = kOff;  // whoever asks next tries it again
+  expect_samples();
+  return HMX_failure(status);
+}
+
+IoStatus Ct836::begin(u32 interval) {
+  const bool is_usual = mode_ == kBurst || (mode_ == kMeasuring && !is_factory_mode_);
   if (!is_usual) is_mode_m_ = false;
   IoStatus status = is_usual ? write(kSetting4, 0x11) : IoStatus::ok;
   if (status == IoStatus::ok && is_usual) status = write(kSetting5, 0x07);
   gain_register_ = static_cast<u8>(kGainBits | (gain_register_ & kGainAgain) | gain_);
   if (status == IoStatus::ok) status = write(ct836::kGain, gain_register_);
   if (status == IoStatus::ok) status = write(kMode, is_mode_m_ ? ct836::kModeM : kModeE);
-  if (status == IoStatus::ok)
-    status = setInterval(mode == kBurst ? calibration_.hint_interval : calibration_.reference_interval);
+  if (status == IoStatus::ok) status = setInterval(interval);
   if (status == IoStatus::ok) status = change(kControl, 0, kStartMeasuring);
   if (status == IoStatus::ok && is_mode_m_) status = HMX_register_write(port_, kStartOnce, {});
-  if (status == IoStatus::ok) return status;
-  mode_ = kOff;  // whoever asks next tries it again
-  return HMX_failure(status);
+  return status;
+}
+
+// In mode M it measures when it is told to.
+void Ct836::expect_samples() {
+  samples_.expect(mode_ == kOff || is_mode_m_ ? 0 : light_period(period_code_));
+}
+
+// The chip was silent. It may have forgotten what it was told.
+void Ct836::restart() {
+  if (const IoStatus status = begin(interval_ / 1000); status != IoStatus::ok) ignore(HMX_failure(status));
 }
 
 IoStatus Ct836::setInterval(u32 interval) {
   period_code_ = light_period_code(interval);
   interval_ = interval * 1000;
+  expect_samples();
   return write(kPeriod, period_code_);
 }
 
@@ -223,7 +241,9 @@ IoStatus Ct836::set_interval_of(Client client, Bytes data) {
 IoStatus Ct836::set_mode_m(bool on) {
   if (is_mode_m_ == on) return IoStatus::ok;
   const IoStatus status = on ? write(kMode, kModeMBit) : change(kMode, kModeMBit, 0);
-  if (status == IoStatus::ok) is_mode_m_ = on;
+  if (status != IoStatus::ok) return status;
+  is_mode_m_ = on;
+  expect_samples();
   return status;
 }
 

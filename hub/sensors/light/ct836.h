@@ -56,6 +56,9 @@ class Ct836 final : public AmbientLight {
   IoStatus request(u8 mode);
   IoStatus turn_off();
   IoStatus turn_on(u8 mode);
+  IoStatus begin(u32 interval);
+  void expect_samples();
+  void restart();
   IoStatus set_interval_of(Client client, Bytes data);
   IoStatus set_mode_m(bool on);
   IoStatus start_in_mode_m();
@@ -75,7 +78,7 @@ class Ct836 final : public AmbientLight {
   u8 mode_ = kOff;
   bool is_on_ = false, is_in_burst_ = false;
   u64 burst_start_ = 0;  // 0: there is none, or it is over
-  u32 interval_ = 0;  // microseconds
+  u32 interval_ = 0;     // microseconds
   u32 crosstalk_mode_ = 0;
 
   u64 sample_time_ = 0;

@@ -20,6 +20,8 @@ u8 light_period_code(u32 interval) {
   return static_cast<u8>(time >= kLongest ? 1 : kCycles - (time + kCycle / 2) / kCycle);
 }
 
+u32 light_period(u8 code) { return (kCycles - code) * kCycle; }
+
 LightLevel measure_light(const LightCalibration& calibration, const LightMeasurement& measurement) {
   LightLevel level{.lux = 0,
                    .has_switched_gain = (measurement.channels[0] & kSwitchedGain) != 0,

@@ -41,3 +41,4 @@ LightLevel measure_light(const LightCalibration& calibration, const LightMeasure
 
 // Of an interval in milliseconds.
 u8 light_period_code(u32 interval);
+u32 light_period(u8 code);  // microseconds

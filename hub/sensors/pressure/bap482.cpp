@@ -14,6 +14,7 @@ namespace {
 constexpr const char *kName = "Kraxel", *kMaker = "Bosch";
 constexpr u32 kPinTest = 11;  // an operating mode
 constexpr u32 kMostSamples = 15;
+constexpr u8 kUsualSettings = 2;
 
 constexpr u16 kDumped[] = {0x00, 0x01, 0x02, 0x03, 0x11, 0x13, 0x14, 0x15,
                            0x16, 0x17, 0x18, 0x1A, 0x1B, 0x1C, 0x27, 0x28};
@@ -62,8 +63,8 @@ IoStatus Bap482::probe(u32&) {
 }
 
 IoStatus Bap482::start(RunLoop& main) {
-  constexpr u8 kSetting = 2;
-  if (const IoStatus status = write(kSettings, kSetting); status != IoStatus::ok) return HMX_failure(status);
+  if (const IoStatus status = write(kSettings, kUsualSettings); status != IoStatus::ok)
+    return HMX_failure(status);
   attach(main);
   u8 trim = 0;
   if (const IoStatus status = read(kHeaterTrim, trim); status != IoStatus::ok) ignore(HMX_failure(status));
@@ -94,7 +95,8 @@ IoStatus Bap482::checkOperatingMode(SensorTestMode from, u32 to, Bytes configura
 // Running it.
 
 IoStatus Bap482::wake() {
-  const IoStatus status = write(kInterruptPin, kPinIsHigh);
+  IoStatus status = write(kSettings, kUsualSettings);
+  if (status == IoStatus::ok) status = write(kInterruptPin, kPinIsHigh);
   return status == IoStatus::ok ? write(kInterruptSource, kDataReady) : status;
 }
 

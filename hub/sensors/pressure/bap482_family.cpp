@@ -50,8 +50,11 @@ IoStatus Bap482Family::begin_again() {
   return apply(wanted_);
 }
 
+// The chip may have forgotten all that it was told.
 void Bap482Family::restart() {
-  if (state_ != kStopping) ignore(begin_again());
+  if (state_ == kStopping) return;
+  const IoStatus status = wake();
+  ignore(status == IoStatus::ok ? begin_again() : HMX_failure(status));
 }
 
 // A chip that does not answer is not waited for.

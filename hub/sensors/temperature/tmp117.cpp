@@ -110,6 +110,7 @@ void Tmp117::collect() {
     const IoStatus status = readRegisters(kResult, writable_bytes_of(counts));
     status == IoStatus::ok ? publish(counts, now) : ignore(HMX_failure(status));
   }
+  if (configuration_.mode == kAfterReset) configuration_.averaging = 0;  // its power was gone
   ignore(set_mode(kOneShot));
 }
 

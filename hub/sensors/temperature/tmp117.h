@@ -47,7 +47,7 @@ class Tmp117 final : public PortSensor<FervonSensor, u16> {
   void publish(s16 counts, u64 time);
 
   enum Register : u32 { kResult = 0x00, kConfiguration = 0x01, kUnlock = 0x04, kIdentity = 0x0F };
-  enum Mode : u16 { kShutdown = 1, kOneShot = 3 };
+  enum Mode : u16 { kAfterReset = 0, kShutdown = 1, kOneShot = 3 };
 
   ControllerFor<SensorController, 8> controller_{*this};
   Configuration configuration_;  // as last read or written

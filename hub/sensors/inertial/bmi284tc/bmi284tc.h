@@ -15,7 +15,6 @@ class Bmi284tc final : public Bmi284Family {
   IoStatus readIdentity() override;
   IoStatus setPartEnabled(u32 part, bool on) override;
   IoStatus configureRates(u32 part, u32 interval, u32 latency, u32 mode, u32 secondary_interval) override;
-  IoStatus restoreRegisters(u32, bool) override { return IoStatus::unsupported; }
   IoStatus readRegister(u32 number, std::span<std::byte> buffer) override;
   IoStatus writeRegister(u32 number, Bytes data) override;
   void printStatus(u32 section, TaggedWriter& out) override;

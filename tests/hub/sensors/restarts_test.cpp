@@ -1,0 +1,101 @@
+// needs: images/hubfw
+// A chip whose power was gone for a moment has forgotten what it was told. It measures again, as before.
+#include <gtest/gtest.h>
+
+#include "common/reader.h"
+#include "host/hub/machine.h"
+#include "hub/sensors/adc/protocol.h"
+#include "hub/sensors/samples.h"
+
+namespace {
+using Inertial = soc::HubBoardOptions::Inertial;
+using Compass = soc::Environment::Options::Compass;
+using Pressure = soc::Environment::Options::Pressure;
+
+constexpr u32 kReportInterval = 0, kRange = 6, kLightCalibration = 11;
+
+struct Sensor {
+  const char* name;
+  const char* chip;
+  soc::HubBoardOptions board;
+  soc::RegisterChip& (*find)(soc::HubBoard& board);
+  void (*begin)(host::HubService& sensor, soc::HubBoard& board);
+};
+
+template <u32 interval>
+void request(host::HubService& sensor, soc::HubBoard&) {
+  EXPECT_EQ(sensor.set(kReportInterval, interval), IoStatus::ok);
+}
+void request_of_range(host::HubService& sensor, soc::HubBoard& board) {
+  EXPECT_EQ(sensor.set(kRange, u32{16}), IoStatus::ok);
+  request<20'000>(sensor, board);
+}
+soc::RegisterChip& imu(soc::HubBoard& board) { return *board.imu; }
+soc::RegisterChip& compass(soc::HubBoard& board) { return board.environment.compass; }
+
+const Sensor kSensors[] = {
+    {"accel", "bmi284", {.inertial = Inertial::bmi284}, imu, request_of_range},
+    {"accel", "bmi284tc", {.inertial = Inertial::bmi284tc}, imu, request_of_range},
+    {"accel", "bmi262", {.inertial = Inertial::bmi262}, imu, request_of_range},
+    {"compass", "hscdtd602a", {.environment = {.compass = Compass::hscdtd602a}}, compass, request<20'000>},
+    {"compass", "tld3170", {.environment = {.compass = Compass::tld3170}}, compass, request<20'000>},
+    {"pressure",
+     "bap482",
+     {},
+     [](soc::HubBoard& board) -> soc::RegisterChip& { return board.environment.bap482; },
+     request<40'000>},
+    {"pressure",
+     "early_bap482",
+     {.environment = {.pressure = Pressure::early_bap482}},
+     [](soc::HubBoard& board) -> soc::RegisterChip& { return board.environment.early_bap482; },
+     request<40'000>},
+    {"sip-temp",
+     "tmp117",
+     {},
+     [](soc::HubBoard& board) -> soc::RegisterChip& { return board.environment.package_temperature; },
+     request<100'000>},
+    {"als",
+     "ct836",
+     {},
+     [](soc::HubBoard& board) -> soc::RegisterChip& { return board.environment.light; },
+     [](host::HubService& light, soc::HubBoard& board) {
+       EXPECT_EQ(light.set(kLightCalibration, board.environment.light.calibration()), IoStatus::ok);
+       EXPECT_EQ(light.set(kReportInterval, u16{43}), IoStatus::ok);
+     }},
+    {"batt-adc",
+     "sn1902036",
+     {},
+     [](soc::HubBoard& board) -> soc::RegisterChip& { return board.environment.converter; },
+     [](host::HubService& battery, soc::HubBoard& board) {
+       board.environment.converter.inputs[soc::Sn1902036::kBattery] = 100;
+       EXPECT_EQ(battery.command(kAdcStart, bytes_of(u32{31'250})).status, IoStatus::ok);
+     }},
+};
+
+struct ChipThatRestarts : testing::TestWithParam<Sensor> {};
+TEST_P(ChipThatRestarts, MeasuresAsBefore) {
+  const Sensor& sensor = GetParam();
+  host::HubMachine machine("hubfw", {}, sensor.board);
+  machine.session.boot();
+  host::HubService& service = machine.driver.service(sensor.name);
+  sensor.begin(service, machine.board);
+  const auto measure = [&] {
+    machine.session.run_for(2 * soc::kSecond);
+    service.reports.clear();
+    machine.session.run_for(soc::kSecond);
+    return service.reports;
+  };
+  const auto before = measure();
+  ASSERT_FALSE(before.empty());
+  sensor.find(machine.board).restart();
+  const auto afterwards = measure();
+  EXPECT_NEAR(static_cast<double>(afterwards.size()), static_cast<double>(before.size()), 2);
+  if (afterwards.empty() || sensor.begin != request_of_range) return;
+  const auto gravity = [](const host::HubReport& report) {
+    return from_q16(Reader(report.data).read<HMX_motion_sample>().z);
+  };
+  EXPECT_NEAR(gravity(afterwards.back()), gravity(before.back()), 0.01);
+}
+INSTANTIATE_TEST_SUITE_P(Chips, ChipThatRestarts, testing::ValuesIn(kSensors),
+                         [](const auto& info) { return std::string(info.param.chip); });
+}  // namespace
