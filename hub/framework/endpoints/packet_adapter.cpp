@@ -106,7 +106,7 @@ void PacketAdapter::Delivered::complete(IoStatus with) {
     answered = std::as_bytes(std::span(answer).first(size));
   } else {
     reply.give_back();
-    reply_place.size = static_cast<u32>(size);
+    reply_place.size = reply_place.address ? static_cast<u32>(size) : 0;
     if (status != IoStatus::ok) reply_place.address = 0;
     answered = bytes_of(reply_place);
   }

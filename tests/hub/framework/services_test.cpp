@@ -143,6 +143,8 @@ TEST_F(Hub, TakesLongDataAndGivesLongAnswers) {
     const auto text = random_bytes(random, size);
     EXPECT_EQ(application.command(kEcho, text, size).data, text);
   }
+  // It throws if the image claims to have written more than there was room for.
+  EXPECT_TRUE(application.command(kEcho, random_bytes(random, 100), 0).data.empty());
   const auto endpoints = application.command(10, bytes_of(kEndpointList), 8192).data;
   EXPECT_EQ(endpoints.size(), 32u * 48);
 }
