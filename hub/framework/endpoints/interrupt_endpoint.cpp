@@ -13,15 +13,17 @@ IoStatus InterruptSharedMemoryEndpoint::setBuffers(std::span<std::byte> transmit
   return IoStatus::ok;
 }
 
-void InterruptSharedMemoryEndpoint::setInterrupt(u32 line, Doorbell doorbell, void* context) {
+IoStatus InterruptSharedMemoryEndpoint::setInterrupt(u32 line, Doorbell doorbell, void* context) {
+  if (KSQ_dev_wrapper_icu.configure(line, InterruptController::kSoftwareRaised) != KSQ_ST_OK)
+    return IoStatus::bad_argument;
   line_ = line;
   doorbell_ = doorbell;
   context_ = context;
+  return IoStatus::ok;
 }
 
 void InterruptSharedMemoryEndpoint::start(RunLoop& run_loop) {
   if (!doorbell_ || !(transmits_ || receives_)) KSQ_abort("interrupt endpoint failed");
-  KSQ_require(KSQ_dev_wrapper_icu.configure(line_, InterruptController::kSoftwareRaised));
   has_records_.init<&InterruptSharedMemoryEndpoint::serve>(this);
   run_loop.addEventSource(has_records_);
   KSQ_interrupt_attach(

@@ -12,7 +12,7 @@ class InterruptSharedMemoryEndpoint final : public SharedMemoryEndpoint {
 
   // Either ring may be missing, but not both.
   IoStatus setBuffers(std::span<std::byte> transmit, std::span<std::byte> receive);
-  void setInterrupt(u32 line, Doorbell doorbell, void* context);
+  IoStatus setInterrupt(u32 line, Doorbell doorbell, void* context);  // there may be no such line
 
   void start(RunLoop& run_loop) override;
   void setActive(bool on);

@@ -53,7 +53,7 @@ class SMCControl final : public HMXService {
 
  private:
   IoStatus enable(bool on) {
-    if (!has_interrupt_ || !has_rings_) return HMX_failure(IoStatus::error);
+    if (!has_rings_) return HMX_failure(IoStatus::error);
     if (!std::exchange(is_started_, true)) controller_endpoint.start(*start_loop_);
     if (on) controller_endpoint.setActive(true);
     return IoStatus::ok;
@@ -61,11 +61,13 @@ class SMCControl final : public HMXService {
 
   IoStatus connect(const ControllerLinkDescriptor& descriptor) {
     constexpr u32 kFirstLine = 0x1'0000, kLines = 0x400;
-    if (has_interrupt_) return HMX_failure(IoStatus::error);
+    if (has_rings_) return HMX_failure(IoStatus::error);
     const Range transmit{descriptor.transmit, descriptor.transmit_size};
     const Range receive{descriptor.receive, descriptor.receive_size};
-    has_interrupt_ = true;
-    controller_endpoint.setInterrupt(kFirstLine | descriptor.interrupt % kLines, ring_bell, this);
+    if (const IoStatus status =
+            controller_endpoint.setInterrupt(kFirstLine | descriptor.interrupt % kLines, ring_bell, this);
+        status != IoStatus::ok)
+      return HMX_failure(status);
     if (!transmit.size && !receive.size) return IoStatus::ok;
     if (const IoStatus status = share(transmit, receive); status != IoStatus::ok) return HMX_failure(status);
     has_rings_ = true;
@@ -106,7 +108,7 @@ class SMCControl final : public HMXService {
   RunLoop* start_loop_ = nullptr;
   u64 bell_ = 0;  // a mapped register
   u32 bell_value_ = 0;
-  bool has_interrupt_ = false, has_rings_ = false, is_started_ = false;
+  bool has_rings_ = false, is_started_ = false;
 };
 
 constinit SMCControl control;

@@ -128,9 +128,14 @@ TEST_F(Controller, TakesNoRequestsFromOtherProcessors) {
             IoStatus::not_permitted);
 }
 
-TEST_F(Controller, IsConnectedOnce) {
+TEST_F(Controller, IsConnectedOnceButNotToWhatIsNotThere) {
   EXPECT_EQ(control.set(kControllerEnable, u8{1}), IoStatus::error);
   EXPECT_EQ(control.set(kControllerLink, u64{0}), IoStatus::bad_argument);
+  ControllerLinkDescriptor nowhere{.transmit = 0x123, .transmit_size = 4096, .interrupt = 0x3FF};
+  EXPECT_EQ(control.set(kControllerLink, nowhere), IoStatus::bad_argument);
+  nowhere.interrupt = 0x70;
+  EXPECT_EQ(control.set(kControllerLink, nowhere), IoStatus::no_mapping);
+  EXPECT_EQ(control.set(kControllerEnable, u8{1}), IoStatus::error);
   EXPECT_EQ(controller.connect(), IoStatus::ok);
   EXPECT_EQ(control.set(kControllerLink, ControllerLinkDescriptor{}), IoStatus::error);
 }
