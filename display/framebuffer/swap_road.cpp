@@ -50,7 +50,10 @@ void SwapRoad::program_pipe_gated() {
       status != GXV_OK) {
     log_error("GXV %s: Program swap failed (%X)\n", __func__, status);
     display_.require_full_program();
-    if (++request.failures == kMostFailures) surface_complete(false);
+    if (++request.failures == kMostFailures)
+      surface_complete(false);
+    else
+      frames_.take_back();
     return display_.may_begin_next();
   }
   history_.update_swap_record(request, kProgrammed);

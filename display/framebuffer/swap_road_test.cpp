@@ -111,6 +111,21 @@ TEST_F(SwapRoad, TriesAFrameThreeTimes) {
   EXPECT_EQ(over.size(), 1u);  // it waits for another turn
 }
 
+// The host gets one note of it, however often it was tried, and none with the frames behind it.
+TEST_F(SwapRoad, NotesAFrameThatIsTriedAgainOnce) {
+  counters = 1;
+  road.restart(3);
+  status = GXV_ERROR;
+  begin(1);
+  status = GXV_OK;
+  workloop.runAction([&] { road.program_pipe_gated(); });
+  EXPECT_TRUE(frame_done(programmed.back().second));
+  EXPECT_EQ(infos.size(), 1u);
+  EXPECT_TRUE(frame_done(begin(2)));
+  ASSERT_EQ(infos.size(), 1u);
+  EXPECT_EQ(infos[0].frame.swap_id, 2u);
+}
+
 // Whoever hears of its end may begin the next one, and its notes stay its own.
 TEST_F(SwapRoad, TellsWhatTheHostWantsToKnowOfEachFrame) {
   counters = 1;
