@@ -141,6 +141,11 @@ void UnifiedPipeline::setup_aot_watcher() {
 }
 
 bool UnifiedPipeline::aot_enabled() const { return pipe_.properties.get(RuntimeProperty::enableAOT); }
+GXVStatus UnifiedPipeline::property_changed(RuntimeProperty, bool) {
+  if (!stays_on_ || video_->can_stay_on()) return GXV_OK;
+  log_error("GXV: AOT not supported.\n");
+  return GXV_UNSUPPORTED;
+}
 void UnifiedPipeline::end_pacing() { static_cast<void>(properties().set(RuntimeProperty::enableAOT, false)); }
 
 GXVStatus UnifiedPipeline::request_backlight_modulation(u32 on) {

@@ -19,6 +19,7 @@ class UnifiedPipeline final : public Gexpo,
                               GXV::DisplayPower::Display,
                               GXV::DisplayRest::Display,
                               VideoInterface::Listener,
+                              GXV::PropertyOwner,
                               GXV::PropertyListener,
                               GXV::PanelLighting::Panel {
  public:
@@ -144,6 +145,7 @@ class UnifiedPipeline final : public Gexpo,
   }
   void setup_aot_watcher();
   void property_set(GXV::RuntimeProperty) override { pacing_.brightness_changed(); }
+  GXVStatus property_changed(GXV::RuntimeProperty, bool) override;
 
   // --- While the host sleeps (display_rest.h) -----------------------------------------------------------------------
   void set_enabled(bool on) override { static_cast<void>(power_.set_display_state_gated({.enabled = on})); }
@@ -226,7 +228,7 @@ class UnifiedPipeline final : public Gexpo,
   void clear_mode_state();
 
   GXV::UPPipe pipe_{*this};
-  GXV::Property<GXV::RuntimeProperty::enableAOT> stays_on_{pipe_.properties, false};
+  GXV::Property<GXV::RuntimeProperty::enableAOT> stays_on_{pipe_.properties, *this, false};
   // For the host's tools; nothing here depends on them.
   GXV::Property<GXV::RuntimeProperty::debugUInt32> debug_word_{pipe_.properties, 0};
   GXV::Property<GXV::RuntimeProperty::darkBoot> starts_dark_{pipe_.properties, false};

@@ -273,6 +273,9 @@ bool VideoInterfaceYOKA::set_mode(u32 colour_id, u32 timing_id) {
 bool VideoInterfaceYOKA::is_plugged() const {
   return gate_.runAction([this] { return is_plugged_; });
 }
+bool VideoInterfaceYOKA::can_stay_on() const {
+  return gate_.runAction([this] { return link_ && link_->supportsPSR(); });
+}
 
 namespace {
 VideoTiming describe(const PYXAVVideoTimingElement& timing) {

@@ -16,6 +16,7 @@ class VideoInterfaceYOKA final : public VideoInterface {
   bool is_link_ready() const override { return __atomic_load_n(&is_active_, __ATOMIC_ACQUIRE); }
   bool set_mode(u32 colour_id, u32 timing_id) override;
   bool is_plugged() const override;
+  bool can_stay_on() const override;
   std::vector<VideoTiming> timings() const override;
   std::vector<VideoColour> colours() const override;
   std::optional<VideoMode> mode() const override;

@@ -70,6 +70,7 @@ class VideoInterface : public RefCounted {
   virtual void enter_low_power() {}                   // nothing more is to be seen
   virtual void did_power_off(bool /*comes_back*/) {}  // no more pictures come, or in another mode
   virtual void set_visible(bool) {}
+  virtual bool can_stay_on() const { return true; }
   virtual void set_always_on(bool) {}         // the panel refreshes itself while it has low power
   virtual void let_controller_speak(bool) {}  // to the panel: the processor that runs the frames
   virtual void set_vsh_value(u32) {}          // a supply voltage of the panel, in its own steps
@@ -87,6 +88,7 @@ class VideoInterfaceNone final : public VideoInterface {
   u32 type_tag() const override { return 'VIDN'; }
   bool is_link_ready() const override { return false; }
   bool set_mode(u32, u32) override { return false; }
+  bool can_stay_on() const override { return false; }
 };
 
 // A display that is always there and wants nothing, or that the host looks after.

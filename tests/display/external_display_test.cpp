@@ -93,6 +93,19 @@ TEST_F(ExternalDisplay, ShowsPicturesInTheModeThatTheHostChooses) {
   }
 }
 
+TEST_F(ExternalDisplay, DoesNotRefreshItself) {
+  constexpr u32 kStaysOn = 128;
+  plug(true);
+  driver.connect();
+  EXPECT_EQ(set_mode(kTiming), HostCode());
+  EXPECT_EQ(driver.link.call(host_calls::set_boolean, kStaysOn, true), HostCode(GXV_UNSUPPORTED));
+  EXPECT_FALSE(driver.link.call(host_calls::get_boolean, kStaysOn));
+  for (const bool on : {false, true})
+    driver.link.call(host_calls::set_power_state_gated, on, true, Out<u32>{nullptr});
+  session.run_for(soc::kSecond / 10);
+  EXPECT_TRUE(shows_pictures());
+}
+
 TEST_F(ExternalDisplay, ShowsPicturesOfEachSize) {
   constexpr u32 kLarge = 1000 + 576;
   plug(true);
