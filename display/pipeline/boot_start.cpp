@@ -44,6 +44,7 @@ void UnifiedPipeline::parse_RTP_boot_args() {
 
 void UnifiedPipeline::stop() {
   workloop.runAction([this] {
+    end_pacing();  // its frames that wait for their time are not waited for
     if (timings_enabled_) static_cast<void>(show_and_wait(kShowDefault));
     begin_stop();
     static_cast<void>(power_.set_display_state_gated({.enabled = 0, .powered = 0}));

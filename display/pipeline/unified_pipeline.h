@@ -114,6 +114,8 @@ class UnifiedPipeline final : public Gexpo,
   // --- One swap after the other (swap_begin.cpp) --------------------------------------------------------------------
   bool can_begin() const;
   bool next_is_ready();
+  // The display's controller keeps a frame until its time, and nobody gets that one back or past it.
+  bool frames_have_times() const { return stays_on_ || pipe_.run_modes().is_normal(); }
   void retire_next();
   void begin_next();
   GXVStatus program_swap(GXV::SwapRequest& request, u32 frame_index, u8 (&planes)[4]) override;
@@ -141,7 +143,7 @@ class UnifiedPipeline final : public Gexpo,
   void rest_until_next_frame() override { rest_.rest_until_next_frame(); }
   GXVStatus submit_internal_swap(u32 intent) override {
     return Gexpo::submit_internal_swap(intent, pacing_.submission_time(intent, road_.pending()),
-                                       aot_enabled());
+                                       frames_have_times());
   }
   void setup_aot_watcher();
   void property_set(GXV::RuntimeProperty) override { pacing_.brightness_changed(); }

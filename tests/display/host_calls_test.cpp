@@ -301,8 +301,12 @@ TEST_F(HostCalls, ShowTheDefaultPictureWhenNobodyUsesTheDisplay) {
 
 TEST_F(HostCalls, StopTheDriverWhateverTheDisplayDoes) {
   link.answer(driver_calls::has_default_framebuffer, [] { return true; });
+  constexpr u32 kStaysOn = 128;
   for (const bool on : {false, true}) {
     driver.switch_power(on);
+    link.call(host_calls::set_boolean, kStaysOn, on);
+    driver.due = machine.chip.ticks() + u64{3600} * 24'000'000;  // nobody waits for that one
+    driver.show({}, 1);
     link.call(host_calls::stop);
   }
 }

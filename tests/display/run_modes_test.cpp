@@ -330,6 +330,19 @@ TEST_F(RunModes, AControllerThatLosesFramesCanBeLeft) {
   EXPECT_TRUE(driver.wait(driver.show({}, 5)).is_shown);
 }
 
+TEST_F(RunModes, ShowAFrameAtItsTimeHoweverFarThatIs) {
+  EXPECT_EQ(set_normal(true), HostCode());
+  for (const u32 milliseconds : {30, 300, 1500}) {
+    const soc::Time due = machine.chip.now() + milliseconds * soc::kMillisecond;
+    driver.due = machine.chip.ticks() + milliseconds * 24'000;
+    const host::DisplayDriver::Completion& end = driver.wait(driver.show({}, milliseconds), 2 * soc::kSecond);
+    EXPECT_TRUE(end.is_shown);
+    EXPECT_GE(end.time, due);
+    EXPECT_LE(end.time, due + 2 * soc::DisplayPipe::kFrame);
+    EXPECT_EQ(machine.pipe.picture.at(0, 0), milliseconds);
+  }
+}
+
 TEST_F(RunModes, ALostFrameDoesNotStopThePicture) {
   EXPECT_EQ(set_normal(true), HostCode());
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);

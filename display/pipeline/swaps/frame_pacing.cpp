@@ -23,7 +23,8 @@ void FramePacing::init(KSQ_workloop& workloop) {
 
 void FramePacing::delay_swap_begin(u64 time) {
   constexpr u64 kLongest = 3'600'000;  // milliseconds; then it is looked at once more
-  if (delayed_begin_.is_armed()) return;
+  if (delayed_begin_.is_armed() && time >= delayed_until_) return;
+  delayed_until_ = time;
   const u64 start = _ksq_timebase_now() + second() / 59;
   const u64 milliseconds = time > start ? _ksq_timer_ticks_to_us(time - start) / kMillisecond : 0;
   delayed_begin_.arm(static_cast<u32>(std::clamp<u64>(milliseconds, 1, kLongest) * kMillisecond));
@@ -65,10 +66,12 @@ void FramePacing::frame_shown(u32 swap_id) {
   if (is_beside_pause(swap_id)) schedule_presentation_wakeup(true);
 }
 
-// Behind all frames that wait for their time, if it shows anything. Wake-ups come before them.
+// Behind all frames that wait for their time, if it shows anything. Wake-ups come before them, and so does all while this
+// core does not sleep between frames.
 u64 FramePacing::submission_time(u32 intent, const SwapRequest* pending) const {
   u64 time = _ksq_timebase_now();
-  if (!SwapQueue::is_frame(intent) || intent == kBrightnessWakeUp || intent == kPresentationWakeUp)
+  if (!display_.aot_enabled() || !SwapQueue::is_frame(intent) || intent == kBrightnessWakeUp ||
+      intent == kPresentationWakeUp)
     return time;
   const auto follow = [&](const SwapRequest& request) {
     if (request.swap.presentation_time > time) time = request.swap.presentation_time + 1;

@@ -58,7 +58,7 @@ class FramePacing {
   ActivityHolds holds_;
   UPEventMonitor frame_kick_, delayed_begin_, wake_up_;
   u32 near_swap_ = 0, far_swap_ = 0;  // before and after the pause
-  u64 last_frame_ = 0;
+  u64 delayed_until_ = 0, last_frame_ = 0;
 };
 
 }  // namespace GXV

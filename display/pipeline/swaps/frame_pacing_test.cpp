@@ -96,8 +96,7 @@ TEST_F(FramePacing, LetsTheDisplayRestBetweenFramesThatAreFarFromEachOther) {
 TEST_F(FramePacing, BeginsAFrameShortlyBeforeItsTime) {
   const u64 due = _ksq_timebase_now() + 100 * kTicks;
   run([&] {
-    pacing.delay_swap_begin(due);
-    pacing.delay_swap_begin(due + 500 * kTicks);  // the first one counts
+    for (const u64 later : {500, 0, 700}) pacing.delay_swap_begin(due + later * kTicks);  // the earliest counts
   });
   chip.run_for(82 * kMs);
   EXPECT_EQ(begins, 0u);
@@ -115,6 +114,8 @@ TEST_F(FramePacing, PutsItsOwnFramesBehindThoseThatWait) {
   EXPECT_EQ(pacing.submission_time(3, nullptr), last + 1);
   EXPECT_LT(pacing.submission_time(kFrameKick, nullptr), last);
   EXPECT_LT(pacing.submission_time(kPresentationWakeUp, nullptr), last);
+  has_times = false;
+  EXPECT_LT(pacing.submission_time(3, nullptr), last);
 }
 
 TEST_F(FramePacing, ShowsANewBrightnessIfTheNextFrameIsFar) {

@@ -62,7 +62,7 @@ void UnifiedPipeline::begin_next() {
 bool UnifiedPipeline::next_is_ready() {
   constexpr u32 kPatience = 3600;
   const SwapRequest& next = *swap_queue_.first();
-  if (!GXV::SwapQueue::is_due(next, stays_on_)) {
+  if (!GXV::SwapQueue::is_due(next, frames_have_times())) {
     trace(0x3180'0130, +next.swap.swap_id, +next.swap.presentation_time);
     pacing_.delay_swap_begin(next.swap.presentation_time);
     return false;
