@@ -119,7 +119,7 @@ class UnifiedPipeline final : public Gexpo,
   void retire_next();
   void begin_next();
   GXVStatus program_swap(GXV::SwapRequest& request, u32 frame_index, u8 (&planes)[4]) override;
-  void require_full_program() override { pipe_.require_full_program(); }
+  void require_full_program() override;
   bool is_leaving_frames() const override { return pipe_.run_modes().run_mode_change_pending(); }
   u32 wanted_counters() const override { return is_aot_active() ? 0 : pipe_.counter_mask(); }
   void fill_swap_info(SwapInfoBlobV2& info, bool is_current) override {

@@ -320,9 +320,11 @@ TEST_F(RunModes, AControllerThatLosesFramesCanBeLeft) {
   EXPECT_EQ(set_normal(true), HostCode());
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
   controller.loses_frame = true;
-  const u32 lost = driver.show({}, 2), waiting = driver.show({}, 3);
+  constexpr u32 kWaiting = 14;  // with the lost one and the next, each of the hardware's numbers for frames
+  const u32 lost = driver.show({}, 2);
+  for (u32 i = 0; i < kWaiting; ++i) driver.show({}, 5 + i);
   EXPECT_EQ(set_normal(false), HostCode());
-  EXPECT_FALSE(driver.wait(lost).is_shown || driver.wait(waiting).is_shown);
+  for (u32 i = 0; i <= kWaiting; ++i) EXPECT_FALSE(driver.wait(lost + i).is_shown);
   EXPECT_FALSE(controller.is_normal());
   EXPECT_TRUE(driver.wait(driver.show({}, 4)).is_shown);
   EXPECT_EQ(machine.pipe.picture.at(0, 0), 4u);
@@ -346,6 +348,11 @@ TEST_F(RunModes, ShowAFrameAtItsTimeHoweverFarThatIs) {
 TEST_F(RunModes, ALostFrameDoesNotStopThePicture) {
   EXPECT_EQ(set_normal(true), HostCode());
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
+  constexpr u32 kUnderWay = 8;  // commands, at most
+  for (u32 i = 0; i < kUnderWay; ++i) {
+    controller.loses_frame = true;
+    EXPECT_FALSE(driver.wait(driver.show({}, 10 + i)).is_shown);
+  }
   controller.loses_frame = true;
   const u32 lost = driver.show({}, 2), next = driver.show({}, 3);
   machine.session.run_for(50 * soc::kMillisecond);

@@ -87,6 +87,12 @@ GXVStatus UnifiedPipeline::program_swap(SwapRequest& request, u32 frame_index, u
   return status;
 }
 
+// Nobody will tell that a frame which failed is over, so its command makes room for others now.
+void UnifiedPipeline::require_full_program() {
+  pipe_.run_modes().frame_done();
+  pipe_.require_full_program();
+}
+
 void UnifiedPipeline::swap_is_over(SwapRequest& request, bool is_shown, const GXV::SwapInfos& infos) {
   const u32 intent = request.swap.intent;
   if (intent == kFrame || intent == kBlankFrame) {
@@ -150,6 +156,7 @@ void UnifiedPipeline::emergency_shutdown_gated() {
   pipe_.run_modes().stop_ctrl_cpu();
   road_.surface_complete(false);
   flush_queued_swaps_gated();
+  road_.restart(pipe_.hardware_frame());  // which has not had their frames
   log_error("%s: finished!\n", __func__);
 }
 
