@@ -37,7 +37,8 @@ struct PipeServices {
 
   // What the factory has measured of this display. Empty if there is nothing.
   virtual std::vector<u8> read_product_data(const char* name) = 0;
-  virtual void publish(const char* name, u32 value) = 0;  // in the host's registry
+  virtual std::vector<u8> read_provider_data(const char* name) = 0;  // what the display's provider knows
+  virtual void publish(const char* name, u32 value) = 0;             // in the host's registry
   virtual BrightnessLimits read_brightness_limits() { return {}; }
   virtual std::optional<s32> read_temperature() { return {}; }  // of the device, degrees in 16.16
   virtual void run_mode_changed(bool /*is_normal*/) {}

@@ -55,11 +55,11 @@ TEST(PanelSettings, HaveAVoltageForEachBrightness) {
   EXPECT_EQ((std::array<int, 2>{at(0), at(1023)}), (std::array{17, 10}));
   const u32 levels[] = {1, 0, 3, 1000, 1};
   const auto* const bytes = reinterpret_cast<const u8*>(levels);
-  pipe.product = {{"dbv-vp-lut", {bytes, bytes + sizeof levels}},
-                  {"dbv-vph", {40}},
-                  {"dbv-vpm", {30}},
-                  {"dbv-vpl", {20}},
-                  {"dbv-vpdig", {5}}};
+  pipe.provider = {{"dbv-vp-lut", {bytes, bytes + sizeof levels}},
+                   {"dbv-vph", {40}},
+                   {"dbv-vpm", {30}},
+                   {"dbv-vpl", {20}},
+                   {"dbv-vpdig", {5}}};
   voltage.load();
   EXPECT_EQ((std::array<int, 2>{at(0), at(500)}), (std::array{20, 30}));
   EXPECT_EQ(at(500, true), 5);

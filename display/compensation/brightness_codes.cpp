@@ -69,12 +69,12 @@ void DBVVPCompensator::load() {
   std::array<u32, 4> levels{};
   bool has_levels = true;
   for (u32 i = 0; i < levels.size(); ++i) {
-    const std::vector<u8> level = pipe_.read_product_data(kLevels[i]);
+    const std::vector<u8> level = pipe_.read_provider_data(kLevels[i]);
     has_levels = has_levels && !level.empty();
     if (!level.empty()) levels[i] = level[0];
     if (i == 3 && !level.empty()) digital_value_ = level[0];
   }
-  auto table = read_table(pipe_.read_product_data(kTable), kVersions);
+  auto table = read_table(pipe_.read_provider_data(kTable), kVersions);
   if (!table)
     return log_error("GXV: GXV %s: Could not find table '%s' in registry. Using default table.\n",
                      "setup_panel_table", kTable);

@@ -22,6 +22,7 @@ struct NativePipe : GXV::PipeServices {
     return true;
   }
   std::vector<u8> read_product_data(const char* name) override { return product[name]; }
+  std::vector<u8> read_provider_data(const char* name) override { return provider[name]; }
   void publish(const char* name, u32 value) override { published[name] = value; }
   void publish_long(const char* name, u64 value) override { published[name] = static_cast<u32>(value); }
   u64 getClockFrequency(u32 index) override { return clocks[index]; }
@@ -31,8 +32,8 @@ struct NativePipe : GXV::PipeServices {
 
   soc::Storage registers;
   const NativeWindow window{0x1000'0000, 0x40'0000, registers};
-  std::map<std::string, std::vector<u32>> node;    // the display's properties
-  std::map<std::string, std::vector<u8>> product;  // what the factory has measured
+  std::map<std::string, std::vector<u32>> node;              // the display's properties
+  std::map<std::string, std::vector<u8>> product, provider;  // what the factory has measured
   std::map<std::string, u32> published;
   u64 clocks[2] = {};
   std::map<std::string, u64> frequencies;

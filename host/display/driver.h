@@ -87,11 +87,12 @@ class DisplayDriver {
   std::map<u32, Completion> completions;  // by swap
   u64 due = 0;                            // when swaps from now on are to be shown; ticks, 0: at once
   std::map<u32, u32> properties;          // what the firmware has told of its runtime properties, by number
-  std::map<std::string, std::vector<u8>> product;  // what the factory has stored for the display
-  std::map<std::string, u32> figures;              // what the firmware shows in the registry
-  std::vector<bool> plug_news;                     // whether there is an external display, as it changes
-  bool is_on = true, is_visible = true;            // the display, as the firmware says
-  u32 lightings = 0;                               // how often the firmware has lit the panel
+  // What the factory has stored for the display, by the service that knows it
+  std::map<std::string, std::vector<u8>> product, provider;
+  std::map<std::string, u32> figures;    // what the firmware shows in the registry
+  std::vector<bool> plug_news;           // whether there is an external display, as it changes
+  bool is_on = true, is_visible = true;  // the display, as the firmware says
+  u32 lightings = 0;                     // how often the firmware has lit the panel
 
  private:
   HostCode get_block(u32 type, std::span<const u64> parameters, std::span<u8> record);

@@ -89,7 +89,7 @@ TEST_F(Subpixels, AreCorrectedAsTheHostSays) {
 
 TEST_F(Subpixels, AreCorrectedByWhatTheFactoryHasStored) {
   data.sample = [](u32 colour, u32, u32) { return 30 * static_cast<s32>(colour) - 40; };
-  driver.product["spuc-data"] = data.pack();
+  driver.provider["spuc-data"] = data.pack();
   driver.start_burn_in();  // the host's memory can be used from then on
   machine.session.run_for(soc::kSecond);
   driver.wait(driver.show({{all_grey(120)}}));

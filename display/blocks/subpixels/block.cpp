@@ -28,7 +28,7 @@ void UPBlock_SPUC_v1::load() {
     mode = kStored;
   }
   if (mode != kStored) return;
-  const std::vector<u8> data = pipe.read_product_data(kKey);
+  const std::vector<u8> data = pipe.read_provider_data(kKey);
   if (data.empty())
     log_error("Expected key %s not found\n", kKey);
   else

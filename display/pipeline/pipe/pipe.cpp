@@ -142,6 +142,7 @@ void UPPipe::learn_screen_space() {
   screen_space = is_headless ? kHeadlessSpace : ScreenSpace{call_host(driver_calls::screen_space)};
 }
 std::vector<u8> UPPipe::read_product_data(const char* name) { return ::read_product_data(name); }
+std::vector<u8> UPPipe::read_provider_data(const char* name) { return ::read_provider_data(name); }
 BrightnessLimits UPPipe::read_brightness_limits() {
   const auto measured = [](const char* entry) -> std::optional<u32> {
     const u32 nits = read_config_number("backlight-calibration-parameters", entry, 0);

@@ -117,6 +117,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   u64 read_frequency(const char* name) override;
   void publish_long(const char* name, u64 value) override;
   std::vector<u8> read_product_data(const char* name) override;
+  std::vector<u8> read_provider_data(const char* name) override;
   void publish(const char* name, u32 value) override;
   void publish_brightness_scale(u32 scale) override;
   BrightnessLimits read_brightness_limits() override;
