@@ -29,9 +29,10 @@ void optical_hal_report_send(u32 wake, const SecondOpticalFrame* frame) {
 constexpr bool is_of_skin(const OpticalSample& sample) { return sample.type >= 9 && sample.type <= 14; }
 
 u32 frequency_for(u8 group, const optical_alg_desc& algorithm, u64 key) {
-  if (group == kFerraneGroup) return skin_frequency(key);
-  const u32 frequency = heart_rate_frequency(key);
-  return frequency || algorithm.alg_id != kPimbo ? frequency : pimbo_frequency(key);
+  const u32 owners = group == kFerraneGroup       ? u32{kSkinKeys}
+                     : algorithm.alg_id == kPimbo ? kHeartRateKeys | kPimboKeys
+                                                  : u32{kHeartRateKeys};
+  return highest_frequency(key, owners);
 }
 
 // A new rate, or a new beginning, counts from here.

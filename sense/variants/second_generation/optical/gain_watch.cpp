@@ -37,10 +37,10 @@ bool GainWatch::judge(const GainJudgement& judgement) {
 
 u32 beat_frequency(u64 key) {
   constexpr u64 kRests = u64{1} << 32 | u64{1} << 38;
-  for (const u32 frequency : {heart_rate_frequency(key), pimbo_frequency(key), skin_frequency(key)})
-    if (frequency) return frequency;
-  if (key && !(key & kRests)) KSQ_abort("[HW Arbiter] Invalid freq key while getting beat freq");
-  return 0;
+  const u32 frequency = highest_frequency(key, kHeartRateKeys | kSkinKeys | kPimboKeys);
+  if (!frequency && key && !(key & kRests))
+    KSQ_abort("[HW Arbiter] Invalid freq key while getting beat freq");
+  return frequency;
 }
 
 namespace {

@@ -11,9 +11,7 @@ struct Row {
   u8 bit;
   u16 value;
 };
-// The first bit that is set counts.
-constexpr Row kHeartRates[] = {{0, 8}, {1, 32}, {2, 64}, {3, 256}},
-              kPimboRates[] = {{6, 32}, {7, 64}, {8, 256}}, kSkinRates[] = {{4, 8}};
+constexpr Row kRates[] = {{0, 8}, {1, 32}, {2, 64}, {3, 256}, {4, 8}, {6, 32}, {7, 64}, {8, 256}};
 constexpr Row kSlots[] = {{32, 0}, {33, 1}, {35, 3}, {36, 3}, {37, 5}, {44, 3}, {45, 3},
                           {41, 5}, {42, 7}, {38, 0}, {39, 2}, {40, 2}, {46, 2}};
 constexpr Row kPatterns[] = {{32, 0}, {33, 5}, {35, 1}, {44, 2}, {45, 3}, {36, 6}, {37, 4}},
@@ -21,21 +19,23 @@ constexpr Row kPatterns[] = {{32, 0}, {33, 5}, {35, 1}, {44, 2}, {45, 3}, {36, 6
               kPatternsWithMore[] = {{33, 10}, {36, 7}, {44, 8}, {45, 9}},
               kSkinPatterns[] = {{38, 0}, {39, 1}, {40, 2}, {46, 3}};
 
+// The first bit that is set counts.
 u32 find(std::span<const Row> rows, u64 key, u32 otherwise) {
   const auto found = std::ranges::find_if(rows, [key](const Row& row) { return key >> row.bit & 1; });
   return found == rows.end() ? otherwise : found->value;
 }
 }  // namespace
 
-u32 heart_rate_frequency(u64 key) { return find(kHeartRates, key, 0); }
-u32 pimbo_frequency(u64 key) { return find(kPimboRates, key, 0); }
-u32 skin_frequency(u64 key) { return find(kSkinRates, key, 0); }
+u32 highest_frequency(u64 key, u32 owners) {
+  u32 highest = 0;
+  for (const auto [bit, frequency] : kRates)
+    if (key & owners & 1 << bit) highest = std::max<u32>(highest, frequency);
+  return highest;
+}
 
 void hw_arbiter_key_decode(ResourceRequest* request, u64 key) {
   request->key = key;
-  u32 frequency = heart_rate_frequency(key);
-  if (!frequency) frequency = skin_frequency(key);
-  if (!frequency) frequency = pimbo_frequency(key);
+  const u32 frequency = find(kRates, key, 0);
   if (!frequency && static_cast<u32>(key))
     KSQ_abort("[Hw Arbiter] Unknown frequency request key: %llu", static_cast<unsigned long long>(key));
   request->frequency = static_cast<u16>(frequency);

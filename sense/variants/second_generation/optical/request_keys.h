@@ -14,7 +14,7 @@ void hw_arbiter_key_decode(ResourceRequest* request, u64 key);  // an unknown fr
 u32 hw_arbiter_pattern_of(u64 key);  // the first one's
 u32 skin_pattern_of(u64 key);        // the second one's
 
-// How often an algorithm gets frames that were measured for these keys; 0: it asks for none.
-u32 heart_rate_frequency(u64 key);
-u32 pimbo_frequency(u64 key);
-u32 skin_frequency(u64 key);
+// How often somebody gets frames that were measured for the keys of all: as often as the quickest of those that he shares
+// them with; 0: they ask for none.
+enum RateOwners : u32 { kHeartRateKeys = 0xF, kSkinKeys = 0x10, kPimboKeys = 0x1C0 };
+u32 highest_frequency(u64 key, u32 owners);

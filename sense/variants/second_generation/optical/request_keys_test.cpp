@@ -36,6 +36,14 @@ TEST(RequestKeys, SayHowOftenAndWhatToMeasure) {
   EXPECT_EQ(skin_pattern_of(scan(46)), 3u);
 }
 
+TEST(RequestKeys, SayHowOftenEachGetsFramesThatAreMeasuredForSeveral) {
+  constexpr u64 kBoth = scan(33) | 1 | scan(42) | 1 << 8;  // the heart rate, continuously, and gain control
+  EXPECT_EQ(highest_frequency(kBoth, kHeartRateKeys), 8u);
+  EXPECT_EQ(highest_frequency(kBoth, kHeartRateKeys | kPimboKeys), 256u);
+  EXPECT_EQ(highest_frequency(1 | 8, kHeartRateKeys), 256u);
+  EXPECT_EQ(highest_frequency(kBoth, kSkinKeys), 0u);
+}
+
 // A slot measures one thing at a time, so each measurement of a pattern has its own.
 TEST(RequestKeys, NamePatternsThatTheChipCanMeasure) {
   for (u32 resource = 0; resource < 2; ++resource)
