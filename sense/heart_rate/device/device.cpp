@@ -32,10 +32,12 @@ HeartRateHistory& history = heart_rate_history;
 
 u8 baseline_calibration[504] = {0xFF}, offset_calibration[20] = {0xFF, 0, 20},
    light_calibration[16] = {0xFF, 0, 16, 0, 1}, board_calibration[204] = {0xFF};
+u32 third_value;  // the host may set it, although it is not told about it
 HidPropertyStatus property_status{.missing = 3, .requested = 15, .invalid = 15, .pending = 15};
 constexpr HidProperty kProperties[] = {
     property(0, "device-name", heart_rate_board.device_name),
     property(1, "board-rev", heart_rate_board.board_revision),
+    property(2, nullptr, third_value),
     calibration(0x8000, "cal-TeBC", baseline_calibration, 1, 1),
     calibration(0x8001, "cal-TeOC", offset_calibration, 1, 1),
     calibration(0x8002, "cal-TeLT", light_calibration, 1, 1),
