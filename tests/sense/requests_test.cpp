@@ -337,6 +337,13 @@ TEST_F(Requests, TakeAndBringWhatTheyShould) {
   check(kKelsund, kSlowChannel);
 }
 
+TEST_F(Requests, EndAnOverrideWithItsFirstByte) {
+  constexpr u8 kMonitoring = 0x48;
+  EXPECT_EQ(set(kOptical, kMonitoring, {1, 1}), IoStatus::ok);
+  EXPECT_EQ(set(kOptical, kMonitoring, {0}), IoStatus::ok);
+  EXPECT_EQ(host.get(kOptical, kMonitoring).data.at(0), 0);
+}
+
 TEST_F(Requests, MakeFlagsOfBytes) {
   constexpr u8 kSilentVotes = 0x2A;
   EXPECT_EQ(set(kOptical, kSilentVotes, {5, 0}), IoStatus::ok);

@@ -86,7 +86,10 @@ Pair monitoring() {
   return {orvane_pri.saturation.has_own_monitoring,
           static_cast<u8>(orvane_pri.registers.get(kOrvaneMonitoring))};
 }
-IoStatus override_monitoring(const Pair& wanted) {
+IoStatus override_monitoring(std::span<const u8> data) {  // to end it, the first byte is enough
+  Pair wanted{};
+  if (data.empty() || data.size() > sizeof wanted) return IoStatus::bad_argument;
+  std::memcpy(&wanted, data.data(), data.size());
   if (wanted.first > 1 || wanted.second > 1) return IoStatus::bad_argument;
   orvane_pri.saturation.has_own_monitoring = wanted.first;
   if (wanted.first) orvane_pri.registers.set(kOrvaneMonitoring, wanted.second);
