@@ -17,10 +17,11 @@ constexpr u32 kClock = 3 << 4, kBoostGivesUp = 1 << 21;
 }  // namespace
 
 Cs35l92::Cs35l92(Surroundings& chip) : RegisterChip({.address_bytes = 4, .value_bytes = 4}), chip_(chip) {
-  start_afresh();
+  restart();
 }
 
-void Cs35l92::start_afresh() {
+void Cs35l92::restart() {
+  before_change();
   registers_ = {{kIdentity, 0x0035'A920}, {kGlobalEnable, 0x1D}, {kInterruptMask, ~0u}};
   events_ = sequences_ = 0;
   has_given_up_ = false;
@@ -28,7 +29,7 @@ void Cs35l92::start_afresh() {
 
 void Cs35l92::release_reset(bool released) {
   before_change();
-  if (released && !is_released_) start_afresh();
+  if (released && !is_released_) restart();
   is_released_ = released;
   released_ = chip_.now();
 }

@@ -13,6 +13,7 @@ class Cs35l92 : public RegisterChip {
   explicit Cs35l92(Surroundings& chip);
 
   void release_reset(bool released);
+  void restart() override;
   bool plays(u32 channel) const;
 
   bool is_stuck = false;           // it acknowledges nothing any more
@@ -41,7 +42,6 @@ class Cs35l92 : public RegisterChip {
   u32 read_register(u32 number) override;
   void write_register(u32 number, u32 value) override;
   u32 behind(u32 number) const override { return number + 4; }
-  void start_afresh();
 
   Surroundings& chip_;
   std::map<u32, u32> registers_;

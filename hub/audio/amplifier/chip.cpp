@@ -37,6 +37,20 @@ IoStatus AmplifierChip::init(RunLoop& run_loop) {
                                 : status;
 }
 
+// A chip whose power was gone for a moment masks all its events, and has forgotten everything else, too. The mask is set
+// last: until then it is tried again.
+IoStatus AmplifierChip::mind_restart() {
+  if (phase_ != Phase::ready) return IoStatus::ok;
+  u32 masked;
+  IoStatus status = read(kInterruptMask, masked);
+  if (status == IoStatus::ok && masked & kInterrupting) {
+    status = power_.tell_again();
+    if (status == IoStatus::ok) status = configure_power();
+    if (status == IoStatus::ok) programmer_.begin_again();
+  }
+  return node_failure(Failed::call, "_configurePowerTop()", status);
+}
+
 void AmplifierChip::catch_up() {
   if (phase_ == Phase::stuck) is_released_ ? initHardware() : request_reset();
   if (phase_ != Phase::ready) return;
@@ -105,6 +119,8 @@ void AmplifierChip::hostPowerChanged(bool is_awake) {
 
 IoStatus AmplifierChip::enableAmpHW(u32 channels, bool on) {
   if (!on && phase_ == Phase::low_power) return IoStatus::ok;
+  if (on)
+    if (const IoStatus status = mind_restart(); status != IoStatus::ok) return status;
   if (!isClockReady()) return node_failure(Failed::call, "kIOReturnUnsupported", IoStatus::unsupported);
   return power_.enableAmpHW(channels, on);
 }

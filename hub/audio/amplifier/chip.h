@@ -64,6 +64,7 @@ class AmplifierChip final : public AudioNodeBase {
   void take_reset(IoStatus status);
   void initHardware();
   void catch_up();
+  IoStatus mind_restart();
   IoStatus bring_up();
   IoStatus identify();
   IoStatus configure_power();

@@ -75,6 +75,14 @@ IoStatus AmplifierPower::release_rest() {
   return status == IoStatus::ok && top_ && !(global_enable & kTopBits) ? switch_top(true) : status;
 }
 
+IoStatus AmplifierPower::tell_again() {
+  has_sequence = has_clock = false;
+  IoStatus status = write_global(kTopSequence, false);
+  if (status == IoStatus::ok && bypass_) status = switch_bypass(true);
+  if (status == IoStatus::ok && top_) status = calibration_.configure_top();
+  return status == IoStatus::ok ? write_channels(port_) : status;
+}
+
 IoStatus AmplifierPower::enableBoostBypass(bool on) {
   return bypass_.modifyRefCount(on, [this](bool on) { return switch_bypass(on); });
 }

@@ -27,7 +27,8 @@ class AmplifierPower {
   IoStatus restart_top();           // so that it runs its sequence; unless somebody plays: then the next time
   IoStatus switch_shared(bool on);  // for all who use it; off and on again it forgets a fault
 
-  void retry();  // what was left on or off
+  void retry();           // what was left on or off
+  IoStatus tell_again();  // all of it, to a chip that has forgotten everything
 
   bool is_top_on() const { return top_; }
 

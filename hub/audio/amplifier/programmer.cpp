@@ -32,6 +32,14 @@ void AmplifierProgrammer::stop() {
   if (is_running_) finish(true);
 }
 
+void AmplifierProgrammer::begin_again() {
+  for (const bool is_sequence : {false, true}) {
+    const AssetStore& store = (is_sequence ? amplifier_sequences : amplifier_waveforms).store;
+    for (u32 id = 0; const AudioResource* const asset = store.resourceForId(id); ++id)
+      if (!asset->data.empty()) ignore(requestAsyncProgramming({is_sequence, id}));
+  }
+}
+
 IoStatus AmplifierProgrammer::take_waveform(Bytes asset) {
   AudioResource waveform;
   IoStatus status = read_waveform(asset, waveform);

@@ -13,6 +13,7 @@ class AmplifierProgrammer {
   void init(RunLoop& run_loop);
   void start();  // the chip is ready
   void stop();
+  void begin_again();  // the chip has forgotten everything
   IoStatus take_waveform(Bytes asset);
   IoStatus take_sequence(Bytes asset);
 

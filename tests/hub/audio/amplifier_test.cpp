@@ -355,6 +355,36 @@ TEST_F(Amplifier, IsCalibrated) {
   EXPECT_EQ(number('l92a', 305), 11u);
 }
 
+// A moment without power costs nothing but that moment.
+TEST_F(Amplifier, IsSetUpAgainAfterItHasRestarted) {
+  constexpr u32 kOvervoltage = 1 << 16;
+  const std::array<u32, 3> protection{11, 12, 13};
+  ASSERT_EQ(set(305, protection), IoStatus::ok);
+  ASSERT_EQ(haptics.load_waveform(0, host::tap_waveform(200, 3), 'lpeM'), IoStatus::ok);
+  run(soc::kSecond);
+  const u32 header = read(kWaveformMemory, 1)[0];
+  ASSERT_TRUE(can_tap());
+  const u32 boost = chip.get(0x2418), bypass = chip.get(kBypass);
+  for (const bool is_playing : {false, true}) {
+    if (is_playing) {
+      ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
+    }
+    chip.restart();
+    if (is_playing) {
+      ASSERT_EQ(haptics.power('idle'), IoStatus::ok);
+    }
+    EXPECT_TRUE(can_tap());
+    run(soc::kSecond);
+    EXPECT_EQ(chip.get(0x8464), protection[0]);
+    EXPECT_EQ(chip.get(0x2418), boost);
+    EXPECT_EQ(chip.get(kBypass), bypass);
+    EXPECT_EQ(read(kWaveformMemory, 1)[0], header);
+    chip.raise(kOvervoltage);
+    run(50 * soc::kMillisecond);
+    EXPECT_EQ(chip.events(), 0u);
+  }
+}
+
 // The speaker's road and the detents' have the first channel in common.
 TEST_F(Amplifier, StaysOnForWhoeverNeedsIt) {
   constexpr u32 kPort = 0x4101, kFirst = 0x02, kSecond = 0xC4;
