@@ -320,7 +320,7 @@ IoStatus VaddeBEVService::setProperty(u32 key, Bytes data, Client client) {
         break;
       }
       HMX_os_log(4, "[VQXBEV] Remote Vadde Escalation: wake_delay: %d seconds", value);
-      wake_countdown_ = rate_ * value + 1;
+      wake_countdown_ = static_cast<u32>(std::min(u64{rate_} * value + 1, u64{~0u}));
       break;
     case kReset: policy_.reset(); break;
     case kDebug:
