@@ -77,6 +77,11 @@ class RestlessHost : public DisplayMachine {
     is_restless_ = false;
     set(GXV::RuntimeProperty::enableAOT, false);
     if (is_external_) plug();
+    if (panel_ && !is_external_) {
+      let_go_of_panel();
+      static_cast<void>(panel_->set_power(true));
+      panel_->wake();
+    }
     while (!unready_.empty()) signal();
     enable(true);
     driver.switch_power(true);
@@ -106,7 +111,7 @@ class RestlessHost : public DisplayMachine {
     u32 weight;
     void (RestlessHost::*perform)();
   };
-  static const Action kActions[15];
+  static const Action kActions[16];
 
   void perform(const Action& action) {
     note(action.name);
@@ -209,6 +214,26 @@ class RestlessHost : public DisplayMachine {
     if (!panel_) panel_.emplace(*this);
     static_cast<void>(panel_->move_to(2 + pick(1000), pick(3000) / 1000.0));
   }
+  // Without a word to the framebuffer. What the host has open stays, so it lets go before the display sleeps.
+  void drive_panel() {
+    if (is_external_) return;
+    if (!panel_) panel_.emplace(*this);
+    const bool has_link = AvSession::find(sessions(41), "pyxav-video-interface-zorc");
+    const u32 step = pick(has_link ? 7 : 4);
+    note(print("  step %u", step));
+    switch (step) {
+      case 0:
+      case 1: return static_cast<void>(panel_->set_power(step == 1));
+      case 2: return panel_->wake();
+      case 3: return let_go_of_panel(), panel_->sleep();
+      case 4: return static_cast<void>(panel_->stop());
+      default: return static_cast<void>(panel_->start());
+    }
+  }
+  void let_go_of_panel() {
+    sessions(41).disconnect();
+    sessions(41).connect();
+  }
   void change_setting() {
     driver.link.call(host_calls::setProp, static_cast<u32>(GXV::RuntimeProperty::brightnessCorrection),
                      0x4000 + pick(0xC000));
@@ -285,6 +310,7 @@ constexpr RestlessHost::Action RestlessHost::kActions[] = {
     {"always on", 3, &RestlessHost::switch_always_on},
     {"brightness", 3, &RestlessHost::change_brightness},
     {"setting", 3, &RestlessHost::change_setting},
+    {"panel", 8, &RestlessHost::drive_panel},
     {"reset", 1, &RestlessHost::reset_pipe},
     {"plug", 3, &RestlessHost::plug_or_unplug},
     {"lose", 1, &RestlessHost::lose_frame},
