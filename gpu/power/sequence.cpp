@@ -55,6 +55,7 @@ void control(GpuPowerRecord& record, u64 time, bool from_recovery) {
   if (from_recovery) return note_on(record, time);
   record.residency_time = static_cast<u32>(time);
   record.residency_weight = 1;
+  if (time < record.start) record.start = time - record.period;  // the host has set the time back
   const u64 periods = record.period ? (time - record.start) / record.period : 0;
   periods ? catch_up(record, periods) : go_on(record);
   arm_period_timer(record);

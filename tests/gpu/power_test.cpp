@@ -62,6 +62,17 @@ TEST_F(GpuPower, IsFasterWhileThereIsMuchToDo) {
   EXPECT_EQ(slowest, 1u);
 }
 
+TEST_F(GpuPower, FollowsTheLoadAlsoWhenTheHostSetsTheTimeBack) {
+  constexpr u64 kTicksPerSecond = 24'000'000;
+  machine.configuration->time_offset = 10 * kTicksPerSecond;
+  session.boot();
+  run(soc::kMillisecond);
+  ASSERT_TRUE(session.run_until([&] { return is_off(); }));
+  machine.configuration->time_offset = 9 * kTicksPerSecond;
+  run(40 * soc::kMillisecond);
+  EXPECT_GT(machine.power_controller.state(), 1u);
+}
+
 // If the host sleeps too, the core is powered down.
 TEST_F(GpuPower, IsOffWhileTheCoprocessorSleeps) {
   session.boot();
