@@ -1,4 +1,6 @@
 // Control periods, one after the other while the GPU is on, and all at once after it was off.
+#include <algorithm>
+
 #include "gpu/power/control.h"
 #include "gpu/power/performance_state.h"
 #include "gpu/power/timers.h"
@@ -37,8 +39,8 @@ void tell_figures(const GpuPowerRecord& record) {
 }
 
 void arm_period_timer(const GpuPowerRecord& record) {
-  const u64 time = now();
-  kpqPeriodTimer.after(record.end > time ? _ksq_timer_ticks_to_us(record.end - time) : 0);
+  const u64 time = now(), rest = record.end > time ? _ksq_timer_ticks_to_us(record.end - time) : 0;
+  kpqPeriodTimer.after(std::max(rest, EventTimer::kShortestPeriod));
 }
 
 void end_period(GpuPowerRecord& record) {

@@ -1,5 +1,6 @@
 #include "gpu/threads/event_timer.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "gpu/threads/worker.h"
@@ -16,7 +17,7 @@ void EventTimer::after(u64 microseconds) {
 
 void EventTimer::every(u64 microseconds) {
   is_armed_ = true;
-  KSQ_timer_call_every(&call_, microseconds);
+  KSQ_timer_call_every(&call_, std::max(microseconds, kShortestPeriod));
 }
 
 void EventTimer::cancel() {

@@ -14,6 +14,7 @@ class EventTimer {
 
   void after(u64 microseconds);
   void every(u64 microseconds);
+  static constexpr u64 kShortestPeriod = 100;  // whatever the host wants, so that others have time, too
   void cancel();
   bool is_armed() const { return is_armed_; }
   bool take();  // it has struck, and nobody has cancelled it

@@ -73,6 +73,13 @@ TEST_F(GpuPower, FollowsTheLoadAlsoWhenTheHostSetsTheTimeBack) {
   EXPECT_GT(machine.power_controller.state(), 1u);
 }
 
+TEST_F(GpuPower, LeavesTimeForWorkHoweverShortThePeriodsAre) {
+  machine.driver.power->period = 0;
+  machine.configuration->check_period = 1;
+  session.boot();
+  run(soc::kMillisecond);
+}
+
 // If the host sleeps too, the core is powered down.
 TEST_F(GpuPower, IsOffWhileTheCoprocessorSleeps) {
   session.boot();
