@@ -106,6 +106,21 @@ TEST_F(GpuPower, IsOffWhileTheCoprocessorSleeps) {
   }
 }
 
+// Nobody waits for memory any more, and nothing would ever come of it.
+TEST_F(GpuPower, IsOffAlsoWhenTheGpuTellsTooLateOfMissingMemory) {
+  constexpr u32 kVertexPaused = 1 << 16, kVertexOutOfMemory = 1 << 20;
+  session.boot();
+  queue.submit({.duration = 10 * soc::kMillisecond});
+  session.run_for(2 * soc::kMillisecond);
+  for (const u32 interrupt : {kVertexOutOfMemory, kVertexPaused}) {
+    machine.gpu.raise(interrupt);
+    session.run_for(100 * soc::kMicrosecond);
+  }
+  session.management.request_power(KSQ_POWER_SLEEP);
+  EXPECT_TRUE(session.run_until([&] { return session.management.power() == KSQ_POWER_SLEEP; }));
+  EXPECT_TRUE(is_off());
+}
+
 TEST_F(GpuPower, LetsTheCoprocessorNapWhenNobodyNeedsIt) {
   machine.driver.settings.event_classes = 1 << 2;
   machine.state_area.at<GpuStateArea>().settings = machine.driver.settings;

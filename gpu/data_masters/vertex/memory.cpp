@@ -91,19 +91,20 @@ void Vertex::serve_events() {
   for (u32 i = 0; i < kGpuInstances[kVertex]; ++i) {
     if (!(kpqIrqPending & (kVertexOutOfMemory | kVertexPaused) << i)) continue;
     GpuVertexInstance& instance = kpqShared.vertex->instances[i];
+    const bool has_work = is_running(i);  // or the GPU tells of what has ended, and nobody waits
     const u32 tag = instances[i].entry ? instances[i].entry->completion().tag : 0;
     select(i);
     if (take_interrupt(kVertexOutOfMemory << i)) {
       report(GpuEvent::kVertexOutOfMemory, tag);
       write(kpqGpu, OutOfMemorySeen{1});
-      instance.sub_state = GpuVertexInstance::kMemoryEvent;
+      if (has_work) instance.sub_state = GpuVertexInstance::kMemoryEvent;
       if (kpqIrqPowerView & kViewGoesOff) kpqPostEvent(kpqBackground, kKickAll);
     }
     if (take_interrupt(kVertexPaused << i)) {
       report(GpuEvent::kVertexPaused, tag);
       write(kpqGpu, VertexPauseSeen{1});
       force_handshake([] { return !(read<VertexPauseSeen>(kpqGpu).word & 1); }, kPatience);
-      instance.sub_state = GpuVertexInstance::kOutOfMemory;
+      if (has_work) instance.sub_state = GpuVertexInstance::kOutOfMemory;
       if (instances[i].entry) sample(kWorkEnds, i, instances[i].entry->work<GpuVertexWork>());
     }
     forget_stall();
