@@ -144,6 +144,16 @@ TEST_F(GpuControl, LimitsPowerByTheTightestAverage) {
   EXPECT_EQ(record.limit, 1000.f);
 }
 
+TEST_F(GpuControl, LimitsPowerWithoutPerformanceStates) {
+  kpqConfiguration.states = 0;
+  record.has_fast_limiter = 1;
+  record.fast_limiter.upper_bound = 100;
+  record.fast_limiter.highest_level = 600;
+  record.fast_limiter.lowest_level = 50;
+  kpqPowerLimiterUpdate(record, 1);
+  EXPECT_LE(+record.fast_limiter.level, 600u);
+}
+
 TEST_F(GpuControl, MeetsItsTarget) {
   constexpr struct {
     u32 level, cap, mode, lower, upper, source;

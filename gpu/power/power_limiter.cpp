@@ -73,7 +73,7 @@ u32 choose_limit(GpuPowerRecord& record, float power, u32 periods) {
 u32 level_for(const GpuController& it) {
   const auto limit = [](u32 state) { return kpqConfiguration.limits[state]; };  // percent of the full power
   const u32 excess = std::min(whole(it.output * 100 / it.upper_bound), 100u), rest = 100 - excess;
-  u32 state = performance_states() - 1;
+  u32 state = std::max(performance_states(), 1u) - 1;
   while (state && limit(state) > rest) --state;
   const u32 lower = limit(state), range = limit(state + 1) - lower;
   const u32 part = range && rest > lower ? (rest - lower) * 100 / range : 0;
