@@ -1,6 +1,7 @@
 #include "gpu/hardware/gpu.h"
 
-#include "gpu/startup/init_data.h"
+#include "gpu/power/performance_state.h"
+#include "kernel/host/crashlog.h"
 #include "kernel/memory/vm.h"
 
 RegisterWindow kpqGpu;
@@ -40,13 +41,26 @@ RegisterWindow gpu_window(GpuWindowIndex index) {
   return {window.address, window.size, window.address != 0};
 }
 
+namespace {
+bool is_needed(u32 window) {
+  return window == kGpuWindow || (window == kPowerControllerWindow && has_power_control());
+}
+
+u64 map(const GpuWindow& window, bool is_written) {
+  const u64 address = window.physical ? _ksq_vm_map_in_region(KSQ_VM_DEVICES, window.physical, window.size,
+                                                              is_written ? kMapDevice : kMapDeviceReadOnly)
+                                      : 0;
+  if (!address)
+    KSQ_abort("Unable to map registers at PA_%llX size:%u", static_cast<unsigned long long>(window.physical),
+              window.size);
+  return address;
+}
+}  // namespace
+
 void kpqMapWindows() {
   for (u32 i = 0; i < kGpuWindowCount; ++i) {
     GpuWindow& window = kpqConfiguration.windows[i];
-    if (!window.physical) continue;
-    const bool is_written = window.is_written || i == kGpuWindow;
-    window.address = _ksq_vm_map_in_region(KSQ_VM_DEVICES, window.physical, window.size,
-                                           is_written ? kMapDevice : kMapDeviceReadOnly);
+    if (window.physical || is_needed(i)) window.address = map(window, window.is_written || i == kGpuWindow);
   }
   if (GpuConfiguration* const told = host_record(kpqSharedTable->configuration))
     for (u32 i = 0; i < kGpuWindowCount; ++i) told->windows[i].address = kpqConfiguration.windows[i].address;

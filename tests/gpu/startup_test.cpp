@@ -54,6 +54,23 @@ TEST_F(GpuStart, NamesTheMemoryThatItCannotMap) {
   EXPECT_EQ(reason_of_stop(), text);
 }
 
+TEST_F(GpuStart, NamesRegistersThatItCannotMap) {
+  for (const GpuWindowIndex index : {kPowerControllerWindow, kGpuWindow})
+    for (const u32 size : {0u, ~0u}) {
+      SCOPED_TRACE(testing::Message() << index << ", " << size);
+      host::GpuMachine machine;
+      machine.control_power();
+      GpuWindow& window = machine.configuration->windows[index];
+      const u64 address = size ? +window.physical : 0;
+      window = {.physical = address, .size = size, .is_written = 1};
+      machine.session.start();
+      ASSERT_TRUE(machine.session.run_until_stopped());
+      char text[100];
+      std::snprintf(text, sizeof text, "Unable to map registers at PA_%lX size:%u", address, size);
+      EXPECT_EQ(machine.session.crash_logs.logs.at(0).message, text);
+    }
+}
+
 TEST_F(GpuStart, NamesRecordsThatItCannotReach) {
   machine.init_data.at<GpuInitData>().memory_list = 0x123;
   EXPECT_EQ(reason_of_stop().substr(0, 56), "Unable to register init mem desc at PA_123 size:16384, s");
