@@ -61,6 +61,7 @@ void clear_vertex_memory() {
 
 void wait_for_host(bool host_asked) {
   volatile GpuMapRequests& host = *kpqMapRequestBlock;
+  if (!host_asked) host.host_is_done = 0;  // that was said of another recovery
   host.host_asked = host_asked;
   host.recovery_pending = 1;
   __atomic_thread_fence(__ATOMIC_SEQ_CST);

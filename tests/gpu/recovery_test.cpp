@@ -179,6 +179,30 @@ TEST(GpuRecovery, CanBeWhatTheHostWants) {
     }
 }
 
+// Whatever it says twice counts for the recovery that it was said of.
+TEST(GpuRecovery, WaitsForTheHostEachTime) {
+  host::GpuMachine machine;
+  machine.control_power();
+  host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+  machine.session.boot();
+  machine.gpu.fate = [](u64) { return Fate::kFaults; };
+  machine.recoveries.patience = soc::kMillisecond;
+  auto& requests = machine.map_requests.at<GpuMapRequests>();
+  const auto& changes = machine.power_controller.changes;
+  for (u32 round = 1; round <= 2; ++round) {
+    const host::GpuStamp stamp = queue.submit({.duration = soc::kMillisecond, .identifier = round});
+    u64 before = 0;
+    ASSERT_TRUE(machine.session.run_until([&] {
+      const bool is_done = machine.recoveries.count == round;
+      if (!requests.recovery_pending && !is_done) before = changes.size();
+      return is_done;
+    }));
+    EXPECT_EQ(changes.size(), before) << "the GPU is restarted when the host has done its part";
+    ASSERT_TRUE(machine.wait_for(stamp));
+    requests.host_is_done = 1;
+  }
+}
+
 // Even if the host does not want hangs to be found, compute work that ignores a stop cannot stay for ever.
 TEST(GpuRecovery, EndsComputeWorkThatDoesNotStop) {
   host::GpuMachine machine;
