@@ -41,7 +41,7 @@ void map_host_memory(u64 physical, u32 count) {
   if (list.status != KSQ_ST_OK)
     KSQ_abort("Unable to register init mem desc at PA_%llX size:%u, status:0x%X", ull{physical},
               static_cast<u32>(size), list.status);
-  for (const GpuMemory& memory : std::span(list.as<GpuMemory>(), count)) kpqMapMemory(memory);
+  for (const GpuMemory memory : std::span(list.as<GpuMemory>(), count)) kpqMapMemory(memory);
 }
 
 template <typename Record>
