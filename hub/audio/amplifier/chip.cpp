@@ -40,7 +40,6 @@ IoStatus AmplifierChip::init(RunLoop& run_loop) {
 // A chip whose power was gone for a moment masks all its events, and has forgotten everything else, too. The mask is set
 // last: until then it is tried again.
 IoStatus AmplifierChip::mind_restart() {
-  if (phase_ != Phase::ready) return IoStatus::ok;
   u32 masked;
   IoStatus status = read(kInterruptMask, masked);
   if (status == IoStatus::ok && masked & kInterrupting) {
@@ -119,10 +118,11 @@ void AmplifierChip::hostPowerChanged(bool is_awake) {
 
 IoStatus AmplifierChip::enableAmpHW(u32 channels, bool on) {
   if (!on && phase_ == Phase::low_power) return IoStatus::ok;
-  if (on)
-    if (const IoStatus status = mind_restart(); status != IoStatus::ok) return status;
   if (!isClockReady()) return node_failure(Failed::call, "kIOReturnUnsupported", IoStatus::unsupported);
-  return power_.enableAmpHW(channels, on);
+  IoStatus status = power_.enableAmpHW(channels, on);
+  if (!on || status != IoStatus::ok) return status;
+  if (status = mind_restart(); status != IoStatus::ok) ignore(power_.enableAmpHW(channels, false));
+  return status;
 }
 
 IoStatus AmplifierChip::setState(Event event) {
