@@ -99,6 +99,7 @@ class UnifiedPipeline final : public Gexpo,
   bool is_beside_pause(u32 swap_id) const { return pacing_.is_beside_pause(swap_id); }
   void schedule_swaps() override { pacing_.schedule_swaps(); }
 
+  bool is_refreshed() const { return timings_enabled_; }  // the panel, by the pipe
   bool is_changing_mode() const { return is_changing_mode_; }
   bool is_panel_ready() const { return video_->is_link_ready(); }
   void set_vsh_value(u32 value);  // of the panel

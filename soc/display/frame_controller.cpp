@@ -40,8 +40,9 @@ enum Register : u64 {
   kModeRequest = 0x4'580C,
   kMode = 0x4'5808,
   kPipeInterrupts = 0x4'5828,
+  kPanelSignal = 0x4'882C,
 };
-constexpr u32 kRuns = 1;
+constexpr u32 kRuns = 1, kPanelSignalRuns = 0xF;
 constexpr u32 kHasRoom = 1, kNotEmpty = 1 << 3, kIsEmpty = 1 << 17;
 constexpr u32 kStopped = 1 << 3, kDone = 1 << 3, kEvent = 0, kShown = 1, kFigures = 2, kLogLine = 3,
               kFatal = 4;
@@ -116,7 +117,7 @@ void FrameController::write(u64 offset, u32 value) {
       return;
     case kQueueEntry: return take_frame(value);
     case kModeRequest:
-      if (is_stuck) return;
+      if (is_stuck || !(word(kPanelSignal) & kPanelSignalRuns)) return;  // it changes between two frames
       is_normal_ = !is_normal_;
       registers_.set(kMode, is_normal_);
       registers_.set(kPipeInterrupts, registers_.get(kPipeInterrupts) | 1);

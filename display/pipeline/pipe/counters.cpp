@@ -61,9 +61,9 @@ void UPPipe::set_host_fraction(double rest) {
 
 void UPPipe::fill_swap_info(SwapInfoBlobV2& info, bool is_current) {
   info.frame.shown_time = frame_start_;
+  info.counters[10] = host_percentage_;
   if (!info.frame.counter_mask || !framebuffer_.has_timings()) return;
   for (u32 i = 0; i < 6; ++i) info.counters[i] = read_block_status(i, i < 3 ? info.frame.planes[i] : 0);
-  info.counters[10] = host_percentage_;
   if (!is_current) return;
   info.blend_counter = info.counters[3];
   info.configuration_counter = info.counters[5];

@@ -36,7 +36,7 @@ void RunModes::choose() {
   const bool is_usual = allows_normal_ && !pipe_.is_headless && !pipe_.system_type;
   const bool is_wanted = gxv_boot_arg("gxv_force_normal_mode", is_usual) && !is_unavailable_;
   target_ = is_wanted ? RunMode::normal : RunMode::automatic;
-  if (makes_frames(current_)) static_cast<void>(set_run_mode_safe(target_));
+  if (framebuffer_.is_refreshed()) static_cast<void>(set_run_mode_safe(target_));
   normal_mode_.reset(target_ == RunMode::normal);
 }
 
@@ -49,7 +49,7 @@ GXVStatus RunModes::apt_normal_mode_changed() {
     return GXV_BUSY;
   }
   const RunMode before = std::exchange(target_, wanted);
-  if (!makes_frames(current_)) return GXV_OK;  // the power brings it
+  if (!framebuffer_.is_refreshed()) return GXV_OK;  // its start brings it
   log_error("GXV %s: requesting transtition to %s mode\n", __func__, normal_mode_ ? "normal" : "auto");
   const GXVStatus status = set_run_mode_safe(wanted);
   if (status == GXV_OK) return status;

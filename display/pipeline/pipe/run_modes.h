@@ -33,7 +33,12 @@ class RunModes final : public PropertyOwner, CmdModeMailboxHandler::Listener {
   void did_boot();
   void choose();  // the host's driver is there: normal, if that is possible
   void will_power_on() { static_cast<void>(set_run_mode(RunMode::direct)); }
-  void did_power_on() { static_cast<void>(enter_or_fall_back(target_)); }
+  void did_power_on() { static_cast<void>(set_run_mode(RunMode::automatic)); }
+  // The controller takes over and hands back only while the panel is being refreshed.
+  GXVStatus set_target_run_mode() { return enter_or_fall_back(target_); }
+  void will_stop_timings() {
+    if (is_normal()) static_cast<void>(set_run_mode(RunMode::automatic));
+  }
   void will_power_off();
   void did_power_off() { static_cast<void>(set_run_mode(RunMode::off)); }
   void stop_ctrl_cpu();  // whatever it is doing

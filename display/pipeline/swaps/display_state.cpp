@@ -112,9 +112,13 @@ void UnifiedPipeline::settle_pending_swap() {
 
 void UnifiedPipeline::enable_timings_gated(bool on) {
   timings_enabled_ = on;
+  if (!on) pipe_.run_modes().will_stop_timings();
   if (pipe_.set_timing_enabled(on))
     history_.create_swap_record(nullptr, on ? GXV::kTimingsOn : GXV::kTimingsOff);
-  if (on && road_.pending() && !road_.is_programmed()) road_.program_pipe_gated();
+  if (!on) return;
+  if (const GXVStatus status = pipe_.run_modes().set_target_run_mode(); status != GXV_OK)
+    log_error("%s: set_target_run_mode failed with 0x%x\n", __func__, status);
+  if (road_.pending() && !road_.is_programmed()) road_.program_pipe_gated();
 }
 
 void UnifiedPipeline::set_device_power(bool on) {
