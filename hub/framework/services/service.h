@@ -33,7 +33,11 @@ struct Notification {
     controller_link = 10,
     lockup = 11,
   };
-  enum Code : u64 { rate = 0, batch_period = 64 };  // of the general ones: hertz, microseconds
+  enum Code : u64 {  // of the general ones, from sensors
+    rate = 0,        // hertz
+    resumed = 53,
+    batch_period = 64,  // microseconds
+  };
 
   template <typename T>
   T as() const {

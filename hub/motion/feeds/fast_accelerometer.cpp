@@ -20,8 +20,10 @@ class FastAccelerometer final : public QVRMotionModule {
     const auto* settings = command.as<FastAccelerometerSettings>();
     if (!settings) return;
     QVR_LOG("[FastAccel] config BW %u, FSR %u", settings->bandwidth, settings->range);
-    change(kBandwidth, settings->bandwidth);
-    change(kRange, settings->range);
+    HMX_main_runloop.run([this, settings = *settings] {
+      change(kBandwidth, settings.bandwidth);
+      change(kRange, settings.range);
+    });
   }
 
  private:

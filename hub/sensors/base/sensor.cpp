@@ -150,7 +150,11 @@ void FervonSensor::deactivate() {
 IoStatus FervonSensor::suspend(bool on) {
   if (controller->test_mode != SensorTestMode::off) return HMX_failure(IoStatus::busy);
   if (std::exchange(is_suspended_, on) == on) return IoStatus::ok;
-  return on ? pause() : resume();
+  if (on) return pause();
+  const IoStatus status = resume();
+  HMX_service_broadcast_notification(
+      {.kind = Notification::general, .code = Notification::resumed, .source = record});
+  return status;
 }
 
 IoStatus FervonSensor::pause() {

@@ -107,7 +107,8 @@ class FervonSensor : public HMXService {
 
   // Decides anew how the chip has to run. With a client: this is its interval now.
   IoStatus updateReportState(u32 interval = 0, Client client = nullptr);
-  IoStatus suspend(bool on);  // keeps the clients' wishes
+  // The clients' wishes are kept, new ones refused. All services are told when it resumes.
+  IoStatus suspend(bool on);
 
   bool is_running() const { return is_running_; }
   u32 mode_request() const { return mode_request_; }

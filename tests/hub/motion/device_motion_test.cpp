@@ -60,6 +60,25 @@ TEST_F(DeviceMotion, IsToldAtTheIntervalThatTheHostAsksFor) {
   EXPECT_TRUE(service.reports.empty());
 }
 
+// The gyroscope is suspended when it is asked for, and when nobody needs it any more.
+TEST_F(DeviceMotion, FollowsItsHostThoughTheGyroscopeWasSuspended) {
+  auto& service = machine.driver.service("devmotion6");
+  auto& gyroscope = machine.driver.service("gyro");
+  machine.board.wear({{Wrist::walking, 60}});
+  machine.session.run_for(kSecond);
+  for (const u32 interval : {20'000, 0}) {
+    EXPECT_EQ(gyroscope.set(kSuspended, u32{1}), IoStatus::ok);
+    EXPECT_EQ(gyroscope.set(kReportInterval, u32{10'000}), IoStatus::not_ready);
+    EXPECT_EQ(service.set(kReportInterval, interval), IoStatus::ok);
+    machine.session.run_for(kSecond);
+    EXPECT_EQ(gyroscope.set(kSuspended, u32{0}), IoStatus::ok);
+    machine.session.run_for(kSecond);
+    service.reports.clear();
+    machine.session.run_for(kSecond);
+    EXPECT_NEAR(static_cast<double>(service.reports.size()), interval ? 50 : 0, 3);
+  }
+}
+
 // The host wants to know at any time, and has said that the gyroscope may be spared.
 TEST_F(DeviceMotion, SparesTheGyroscopeWhileNothingMoves) {
   constexpr u8 kSettings[] = {2, 1, 1, 0};
