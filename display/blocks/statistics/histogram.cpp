@@ -78,20 +78,26 @@ std::array<u64, 3> UPBlock_CDFD_v1::weigh(const std::array<u32, PictureHistogram
   constexpr u64 kDistance = kBins[1] - kBins[0];
   static_assert(kBins[2] - kBins[1] == kDistance);
   constexpr u32 kAtOnce = 4;
-  u64 red = 0, green = 0, blue = 0;  // and not the result, which lies in memory
   u32 missing = 3 * pipe.width * pipe.height;
+  if (!missing) return {};
+  // A sum for each bin of a step: with one for all, compilers add up the products first, in more instructions.
+  u64 red[kAtOnce]{}, green[kAtOnce]{}, blue[kAtOnce]{};
   u64 bin = Registers(stream.window()).base + kBins[0];
   const auto count = [&](u64 colour) { return read_register32(bin + colour * kDistance) & 0xFF'FFFF; };
-  for (u32 first = 0; missing && first < light.size(); first += kAtOnce)
+  // One condition: with two ways out of the loop they would also be added up in each step.
+  for (u32 first = 0; (missing != 0) & (first < light.size()); first += kAtOnce) {
+    const u32 weights[kAtOnce] = {light[first], light[first + 1], light[first + 2], light[first + 3]};
 #pragma GCC unroll 4
-    for (u32 i = first; i < first + kAtOnce; ++i, bin += sizeof(u32)) {
+    for (u32 i = 0; i < kAtOnce; ++i, bin += sizeof(u32)) {
       const u32 reds = count(0), greens = count(1), blues = count(2);
-      red += u64{light[i]} * reds;
-      green += u64{light[i]} * greens;
-      blue += u64{light[i]} * blues;
+      red[i] += u64{weights[i]} * reds;
+      green[i] += u64{weights[i]} * greens;
+      blue[i] += u64{weights[i]} * blues;
       missing -= reds + greens + blues;
     }
-  return {red, green, blue};
+  }
+  const auto sum = [](const u64(&parts)[kAtOnce]) { return parts[0] + parts[1] + parts[2] + parts[3]; };
+  return {sum(red), sum(green), sum(blue)};
 }
 
 std::array<u8, 3> UPBlock_CDFD_v1::get_stats() const {
