@@ -49,7 +49,7 @@ LinkCallHeader read_header(const LinkStream& stream, LinkMessage request) {
   if (length < sizeof header)
     KSQ_abort("ap_link: rpc_callee_gated: payload size too small: %u < %zu", length, sizeof header);
   check_range(offset, sizeof header);
-  const SharedRange range(stream.peer_buffer() + offset, sizeof header);
+  const SharedRange range(stream.peer_buffer() + offset, sizeof header, 0);
   std::memcpy(&header, link.region + stream.peer_buffer() + offset, sizeof header);
   const u64 sum = sizeof header + u64{header.input_length} + header.output_length;
   if (sum != length)
@@ -65,7 +65,7 @@ void rpc_callee_gated(const LinkStream& stream, LinkMessage request) {
     KSQ_abort("ap_link: rpc_callee_gated: link_rpc_lookup callback not found: '%.4s'",
               CodeText(header.selector).text);
   const u32 input = stream.peer_buffer() + request.offset + sizeof header;
-  const SharedRange range(input, header.input_length + header.output_length);
+  const SharedRange range(input, header.input_length, header.output_length);
   u8* const record = link.region + input;
   if (!answer({record, header.input_length}, {record + header.input_length, header.output_length}))
     KSQ_abort("ap_link: callback failed with: 0x%x", kLinkBadArgument);
@@ -119,7 +119,7 @@ LinkResult rpc_caller_gated(LinkStream& stream, bool opens, u32 selector, std::s
   const u32 start = stream.own_buffer() + place.offset;
   u8* const record = link.region + start + sizeof header;
   {
-    const SharedRange range(start, sizeof header + header.input_length);
+    const SharedRange range(start, 0, sizeof header + header.input_length);
     std::memcpy(link.region + start, &header, sizeof header);
     std::copy_n(input.begin(), input.size(), record);
   }
@@ -144,7 +144,7 @@ LinkResult rpc_caller_gated(LinkStream& stream, bool opens, u32 selector, std::s
   }
   if (const u32 status = stream.last.status)
     KSQ_abort("ap_link: rpc_caller_gated: callee link failure: 0x%x", status);
-  const SharedRange range(start + sizeof header + header.input_length, header.output_length);
+  const SharedRange range(start + sizeof header + header.input_length, header.output_length, 0);
   std::copy_n(record + input.size(), output.size(), output.begin());
   return kLinkOk;
 }

@@ -39,15 +39,15 @@ struct LinkState {
 };
 extern LinkState link;
 
-// Bytes of the region that are ours for as long as this exists.
+// Bytes of the region that are ours for as long as this exists: some only to read, and behind them some to write, too.
 class SharedRange {
  public:
-  SharedRange(u32 offset, u32 size);
+  SharedRange(u32 offset, u32 read, u32 written);
   ~SharedRange();
   SharedRange(const SharedRange&) = delete;
 
  private:
-  u32 start_, size_;
+  u32 written_, end_;  // whole cache lines
 };
 
 LinkResult link_send_message(const LinkStream& stream, LinkMessage message);

@@ -54,7 +54,7 @@ void take_region(u64 address) {
             static_cast<unsigned long long>(reinterpret_cast<u64>(memory)));
   link_region::Header header;
   {
-    const SharedRange range(0, sizeof header);
+    const SharedRange range(0, sizeof header, 0);
     std::memcpy(&header, memory, sizeof header);
   }
   if (header.heap_size)
@@ -150,17 +150,19 @@ void LinkState::link_message_handler() {
     link_handle_message(message);
 }
 
-SharedRange::SharedRange(u32 offset, u32 size) {
-  const u32 line = static_cast<u32>(_ksq_cache_largest_line_size());
-  start_ = offset / line * line;
-  size_ = static_cast<u32>(round_up(offset + size, line)) - start_;
-  KSQ_require(KSQ_mc_assume_subrange(link.region_cookie, start_, size_));
+SharedRange::SharedRange(u32 offset, u32 read, u32 written) {
+  const u32 line = static_cast<u32>(_ksq_cache_largest_line_size()), start = offset / line * line;
+  end_ = static_cast<u32>(round_up(offset + read + written, line));
+  written_ = written ? (offset + read) / line * line : end_;
+  KSQ_require(KSQ_mc_assume_subrange(link.region_cookie, start, end_ - start));
 }
-SharedRange::~SharedRange() { KSQ_require(KSQ_mc_release_subrange(link.region_cookie, start_, size_)); }
+SharedRange::~SharedRange() {
+  if (written_ != end_) KSQ_require(KSQ_mc_release_subrange(link.region_cookie, written_, end_ - written_));
+}
 
 void link_share_state(const link_region::State& state) {
   if (!link.region) return;
-  const SharedRange range(link_region::kState, sizeof state);
+  const SharedRange range(link_region::kState, 0, sizeof state);
   std::memcpy(link.region + link_region::kState, &state, sizeof state);
 }
 
