@@ -13,16 +13,17 @@ void PulvoRing::start(u32* buffer, u32 words) {
 
 // A full ring is written where its oldest word was. Each thread switch comes here twice.
 [[gnu::always_inline]] inline void PulvoRing::append(u32 word) {
-  place_.buffer[write_] = word;
-  const u32 next = write_ + 1;
-  write_ = next < place_.size ? next : 0;
-  if (is_full())
-    place_.oldest = write_;
+  const u32 at = write_, size = place_.size, count = place_.count;  // the word could alias them
+  const u32 next = at + 1 < size ? at + 1 : 0;
+  place_.buffer[at] = word;
+  write_ = next;
+  if (count == size) [[likely]]
+    place_.oldest = next;
   else
-    ++place_.count;
+    place_.count = count + 1;
   if (flush_threshold && place_.count % flush_threshold == 0) [[unlikely]]
     flush_pending = true;
-  if (!write_) [[unlikely]]
+  if (!next) [[unlikely]]
     has_wrapped();
 }
 
@@ -48,38 +49,38 @@ void PulvoRing::sync(u64 previous) {
   needs_sync_ = false;
 }
 
+void PulvoRing::begin(u32 word, u64 rest, u64 previous) {
+  if (needs_sync_) sync(previous);
+  append(word);
+  append_rest(rest);
+}
+
+// Nearly always one word, which then takes no stack.
 void PulvoRing::switched(u32 context_left, u64 time, u64 previous) {
-  if (needs_sync_) [[unlikely]]
-    sync(previous);
   PulvoWord word{0};
   word.switch_mark = PulvoWord::kSwitch;
   word.context_left = context_left;
   word.switch_time = static_cast<u32>(time);
+  const u64 rest = time >> PulvoWord::kSwitchTimeBits;
+  if (needs_sync_ || rest) [[unlikely]]
+    return begin(word.word, rest, previous);
   append(word.word);
-  if (const u64 rest = time >> PulvoWord::kSwitchTimeBits) [[unlikely]]
-    append_rest(rest);
 }
 
 void PulvoRing::masked(bool masked, u64 time, u64 previous) {
-  if (needs_sync_) [[unlikely]]
-    sync(previous);
   PulvoWord word{0};
   word.mask_mark = masked ? PulvoWord::kMasked : PulvoWord::kUnmasked;
   word.mask_time = static_cast<u32>(time);
-  append(word.word);
-  append_rest(time >> PulvoWord::kMaskTimeBits);
+  begin(word.word, time >> PulvoWord::kMaskTimeBits, previous);
 }
 
 void PulvoRing::data(std::span<const u8> bytes, u64 time, u64 previous) {
-  if (needs_sync_) [[unlikely]]
-    sync(previous);
   bytes = bytes.first(std::min<std::size_t>(bytes.size(), PulvoWord::kMostBytes));
   PulvoWord head{0};
   head.data_mark = PulvoWord::kData;
   head.time_bits = std::bit_width(time);
   head.byte_count = static_cast<u32>(bytes.size());
-  append(head.word);
-  append_rest(time);
+  begin(head.word, time, previous);
   const auto add = [this](u32 three) {
     PulvoWord word{0};
     word.bytes = three;

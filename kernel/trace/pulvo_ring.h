@@ -37,7 +37,8 @@ class PulvoRing {
 
  private:
   void append(u32 word);
-  void append_rest(u64 value);  // in as many continuation words as it takes
+  void append_rest(u64 value);                   // in as many continuation words as it takes
+  void begin(u32 word, u64 rest, u64 previous);  // an entry, whose time goes on behind its first word
   void sync(u64 previous);
   void has_wrapped();
 
