@@ -144,8 +144,10 @@ IoStatus VelkoPYXMIPIPanel::on_live_link(Action action) {
 }
 
 IoStatus VelkoPYXMIPIPanel::enterPSR() {
-  if (!supportsPSR() || panel_->refreshes_itself()) return panel_->enterPSR();
-  return on_live_link([this] { return panel_->enterPSR(); });
+  return getWorkloop()->runAction([this] {
+    const bool needs_link = supportsPSR() && !panel_->refreshes_itself();
+    return needs_link && !panel_->is_enabled() ? IoStatus::offline : panel_->enterPSR();
+  });
 }
 IoStatus VelkoPYXMIPIPanel::exitPSR() {
   return getWorkloop()->runAction([this] { return panel_->exitPSR(); });
