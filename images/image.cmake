@@ -6,6 +6,11 @@ file(GLOB_RECURSE kernel_sources CONFIGURE_DEPENDS
 list(FILTER kernel_sources EXCLUDE REGEX "_test\\.cpp$|/native/")
 set(image_libraries m ${libmd}/usr/lib/aarch64-linux-gnu/libmd.a /usr/lib/picolibc/aarch64-linux-gnu/lib/release/libc.a gcc)
 
+# The core naps hundreds of times a second. What lies on the way is compiled as one, so that it takes no calls.
+set(way_to_nap power/power_thread power/low_power power/platform exceptions/wait threads/scheduler time/timer)
+list(TRANSFORM way_to_nap REPLACE "(.+)" "${CMAKE_SOURCE_DIR}/kernel/\\1.cpp")
+set_source_files_properties(${way_to_nap} PROPERTIES UNITY_GROUP nap)
+
 # The kernel is compiled once for each configuration that some image asks for. images/defaults holds what images define
 # for it, and serves those that don't.
 file(GLOB defaults CONFIGURE_DEPENDS ${CMAKE_CURRENT_LIST_DIR}/defaults/*.cpp)
@@ -15,6 +20,7 @@ foreach(configuration debug release)
     add_library(${kernel} OBJECT EXCLUDE_FROM_ALL ${kernel_sources})
     add_library(${kernel}_defaults STATIC EXCLUDE_FROM_ALL ${defaults})
     target_link_libraries(${kernel} PUBLIC ${kernel}_defaults)
+    set_target_properties(${kernel} PROPERTIES UNITY_BUILD ON UNITY_BUILD_MODE GROUP)
     target_compile_definitions(${kernel}_defaults PUBLIC
       KSQ_DEBUG=$<STREQUAL:${configuration},debug> KSQ_PAGE_SIZE=${page_size})
   endforeach()

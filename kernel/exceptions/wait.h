@@ -24,8 +24,9 @@ inline bool _ksq_arch_has_retention() {
   union AuxiliaryIdentification {
     u64 word;
     Field64<2, 3> retention;
-  };
-  return AuxiliaryIdentification{KSQ_READ_REGISTER(aidr_el1)}.retention;
+  } identification;
+  asm("mrs %0, aidr_el1" : "=r"(identification.word));  // it never changes, so one look serves several askers
+  return identification.retention;
 }
 #else
 bool _ksq_arch_has_retention();

@@ -22,21 +22,26 @@ class AllInterruptsOff {
   InterruptsBrieflyOff others_;  // asynchronous aborts; in the end, fast interrupts are as they were, too
 };
 
-bool is_idle() {
-  return !_ksq_power.is_held() && !_ksq_power.has_request() && _ksq_scheduler_has_only_caller();
+bool is_idle(const PowerMachine& power) {
+  return !power.is_held() && !power.has_request() && _ksq_scheduler_has_only_caller();
 }
 
 void wait_with_saved_state() {
   if (_ksq_arch_hibernate()) _ksq_arch_wait_for_interrupt();
 }
 
-void wait_in_idle() {
-  if (_ksq_power.platform_mode == KSQ_PLATFORM_WAITS)
+inline void wait_in_idle() {
+  const bool in_platforms_way = _ksq_power.platform_mode == KSQ_PLATFORM_WAITS;
+  KSQ_platform_set_minimum_power_state(in_platforms_way ? KSQ_MINIMUM_WAITING : KSQ_MINIMUM_IDLE);
+  _ksq_timer_fall_asleep();
+  if (in_platforms_way)
     _ksq_platform_wait_for_interrupt();
   else if (_ksq_arch_has_retention()) [[likely]]
     _ksq_arch_wait_for_interrupt();
   else
     wait_with_saved_state();
+  _ksq_timer_wake();
+  KSQ_platform_set_minimum_power_state(KSQ_MINIMUM_RUNNING);
 }
 
 // What the host said before interrupts were masked does not end a wait for the next one.
@@ -56,22 +61,37 @@ void power_down(u32 state) {
 bool _ksq_power_idle(u32 state) {
   const u64 masks = _ksq_get_masks();
   _ksq_mask_all();
-  if (!is_idle()) return _ksq_restore_masks(masks), false;
+  if (!is_idle(_ksq_power)) return _ksq_restore_masks(masks), false;
   _ksq_pulvo_begin_masked();
   const u32 entering = std::exchange(_ksq_power.entering, u32{KSQ_POWER_NAP});
   KSQ_platform_hibernate(state);
-  KSQ_platform_set_minimum_power_state(_ksq_power.platform_mode == KSQ_PLATFORM_WAITS ? KSQ_MINIMUM_WAITING
-                                                                                      : KSQ_MINIMUM_IDLE);
-  _ksq_timer_fall_asleep();
   wait_in_idle();
-  _ksq_timer_wake();
-  KSQ_platform_set_minimum_power_state(KSQ_MINIMUM_RUNNING);
   KSQ_platform_resume(state);
   _ksq_power.entering = entering;
   if (_ksq_pulvo_active & kReadsTrace) [[unlikely]]
     _ksq_pulvo_interrupt_timing_stop(true);
   _ksq_arch_take_interrupt(masks);
   return true;
+}
+
+void _ksq_power_nap() {
+  PowerMachine& power = in_register(_ksq_power);
+  while (power.naps_unnoticed()) {
+    const u64 masks = _ksq_get_masks();
+    _ksq_mask_all();
+    if (!is_idle(power)) return _ksq_restore_masks(masks);
+    const bool is_traced = _ksq_pulvo_active & kReadsTrace;
+    if (is_traced) [[unlikely]]
+      _ksq_pulvo_interrupt_timing_start(true);
+    power.entering = KSQ_POWER_NAP;
+    _ksq_platform_begin_nap();
+    wait_in_idle();
+    _ksq_platform_end_nap();
+    power.entering = power.state;
+    if (is_traced) [[unlikely]]
+      _ksq_pulvo_interrupt_timing_stop(true);
+    _ksq_arch_take_interrupt(masks);
+  }
 }
 
 void _ksq_power_sleep(u32 state) {

@@ -72,6 +72,11 @@ struct PowerMachine {
     if (_ksq_arch_has_retention()) return in_state >= KSQ_POWER_NAP || entering == KSQ_POWER_NAP;
     return in_state >= KSQ_POWER_NAP && platform_mode == KSQ_PLATFORM_WAITS;
   }
+  // No callback, no timer call that may be near, and nothing to save.
+  bool naps_unnoticed() const {
+    return platform_mode != KSQ_PLATFORM_IDLE_AS_SLEEP && !idle_timeout && nap_callbacks.is_empty() &&
+           _ksq_arch_has_retention();
+  }
   KSQ_power_change change(u32 from, u32 to) {
     const u32 lower = std::min(from, to);
     return sleep.follow({.from = from,
@@ -83,10 +88,12 @@ struct PowerMachine {
 };
 extern PowerMachine _ksq_power;
 
-// The thread does the most urgent thing over and over. Without anything to do, it waits.
+// The thread naps as long as nobody has to notice, and then does the most urgent thing. Without anything to do, it waits.
 void _ksq_power_thread(void*);
 void _ksq_power_do_next();
 
-// Both return when the core is back. Interrupts are masked from the last look at what there is to do until then.
+// These return when the core is back. Interrupts are masked from the last look at what there is to do until then.
 void _ksq_power_sleep(u32 state);
 bool _ksq_power_idle(u32 state);  // false: there was something to do
+// Naps until there is something to do or somebody has to notice. There are hundreds in a second, so their way is short.
+void _ksq_power_nap();

@@ -81,11 +81,9 @@ KSQ_status Platform::start() {
   return _ksq_power_register_sleep_callback(_ksq_ioreport_platform_power_changed, nullptr);
 }
 
-namespace {
-// Naps are many, and in most images the core keeps its registers in them.
-bool is_mere_nap(u32 state) { return state == KSQ_POWER_NAP && _ksq_arch_has_retention(); }
-
-[[gnu::noinline]] void suspend_devices(u32 state) {
+void Platform::suspend(u32 state) {
+  if (suspend_hook) suspend_hook(state);
+  KSQ_dev_timesync_0.suspend();
   if (!_ksq_power.keeps_core_state(state)) {
     KSQ_dev_wrapper_icu.suspend(state);
     KSQ_dev_cjq_config.save();
@@ -93,29 +91,13 @@ bool is_mere_nap(u32 state) { return state == KSQ_POWER_NAP && _ksq_arch_has_ret
   KSQ_dev_cjq.suspend(state);
 }
 
-[[gnu::noinline]] void resume_devices(u32 state) {
+void Platform::resume(u32 state) {
   KSQ_dev_cjq.resume(state);
-  if (_ksq_power.keeps_core_state(state)) return;
-  KSQ_dev_cjq_config.apply();
-  KSQ_dev_wrapper_icu.resume(state);
-  ignore(KSQ_DEV_TIMEBASE.start());
-}
-}  // namespace
-
-inline void Platform::suspend(u32 state) {
-  if (suspend_hook) suspend_hook(state);
-  KSQ_dev_timesync_0.suspend();
-  if (is_mere_nap(state)) [[likely]]
-    KSQ_dev_cjq.begin_wait();
-  else
-    suspend_devices(state);
-}
-
-inline void Platform::resume(u32 state) {
-  if (is_mere_nap(state)) [[likely]]
-    KSQ_dev_cjq.end_wait();
-  else
-    resume_devices(state);
+  if (!_ksq_power.keeps_core_state(state)) {
+    KSQ_dev_cjq_config.apply();
+    KSQ_dev_wrapper_icu.resume(state);
+    ignore(KSQ_DEV_TIMEBASE.start());
+  }
   KSQ_dev_timesync_0.resume();
   if (resume_hook) resume_hook(state);
 }
@@ -131,18 +113,39 @@ KSQ_status Platform::control(u32 selector, u64 argument, void* result) {
   }
 }
 
-void KSQ_platform_hibernate(u32 state) {
-  KSQ_dev_platform.suspend(state);
+namespace {
+void account_sleep() {
   const u64 now = read_counter();
   _ksq_duty_cycle.fall_asleep(now);
   _ksq_pulvo_fall_asleep(now);
 }
-
-void KSQ_platform_resume(u32 state) {
-  KSQ_dev_platform.resume(state);
+void account_waking() {
   const u64 now = read_counter();
   _ksq_pulvo_wake(now);
   _ksq_duty_cycle.wake(now);
+}
+}  // namespace
+
+void KSQ_platform_hibernate(u32 state) {
+  KSQ_dev_platform.suspend(state);
+  account_sleep();
+}
+void KSQ_platform_resume(u32 state) {
+  KSQ_dev_platform.resume(state);
+  account_waking();
+}
+
+void _ksq_platform_begin_nap() {
+  if (KSQ_dev_platform.suspend_hook) KSQ_dev_platform.suspend_hook(KSQ_POWER_NAP);
+  KSQ_dev_timesync_0.suspend();
+  KSQ_dev_cjq.begin_wait();
+  account_sleep();
+}
+void _ksq_platform_end_nap() {
+  KSQ_dev_cjq.end_wait();
+  KSQ_dev_timesync_0.resume();
+  if (KSQ_dev_platform.resume_hook) KSQ_dev_platform.resume_hook(KSQ_POWER_NAP);
+  account_waking();
 }
 
 [[gnu::weak]] void KSQ_platform_set_minimum_power_state(u32) {}

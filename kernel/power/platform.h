@@ -29,6 +29,9 @@ extern KSQ_workloop ksq_ep_work;  // serves the system endpoints
 
 void KSQ_platform_hibernate(u32 state);
 void KSQ_platform_resume(u32 state);
+// The same for KSQ_POWER_NAP on a core that keeps its registers. Such naps are many.
+void _ksq_platform_begin_nap();
+void _ksq_platform_end_nap();
 
 // The application's hook on what the core is about to do. An image without one links an empty default.
 enum KSQ_minimum_power_state : u32 {

@@ -109,17 +109,9 @@ void idle() {
 bool is_timer_call_near() {
   return _ksq_power.idle_timeout && is_timer_call_due_within(_ksq_power.idle_timeout);
 }
-
-// Whether there was nothing else to do. Interrupts are masked from beginning to end, so that no other thread could
-// notice anything.
-bool idles_unnoticed() {
-  const u32 state = idle_state();
-  return idle_callbacks(state).is_empty() && !is_timer_call_near() && _ksq_power_idle(state);
-}
 }  // namespace
 
-void _ksq_power_do_next() {
-  if (idles_unnoticed()) return;
+[[gnu::noinline]] void _ksq_power_do_next() {
   const auto has_request = [] { return _ksq_power.has_request(); };
   if (const u32 hosts = _ksq_power.changed_hosts)
     follow_host(std::countr_zero(hosts));
@@ -133,6 +125,10 @@ void _ksq_power_do_next() {
     idle();
 }
 
-void _ksq_power_thread(void*) {
-  for (;;) _ksq_power_do_next();
+// The way into a nap and back is all in here.
+[[gnu::flatten]] void _ksq_power_thread(void*) {
+  for (;;) {
+    _ksq_power_nap();
+    _ksq_power_do_next();
+  }
 }

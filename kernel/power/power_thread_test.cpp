@@ -27,6 +27,8 @@ std::function<void()> on_callback_b, on_sleep;
 
 void KSQ_platform_hibernate(u32 state) { tell("suspend", state); }
 void KSQ_platform_resume(u32 state) { tell("resume", state); }
+void _ksq_platform_begin_nap() { story += "nap "; }
+void _ksq_platform_end_nap() { story += "back "; }
 void KSQ_platform_set_minimum_power_state(u32 state) { tell("hook", state); }
 KSQ_status KSQ_platform_ack_local_power_state(u32 state) { return tell("ack", state), KSQ_ST_OK; }
 KSQ_status KSQ_platform_ack_remote_power_state(u32 state, ManagementRecord*) {
@@ -259,6 +261,25 @@ TEST_F(PowerThreadTest, IdlesAsThePlatformSays) {
     keeps_state = c.retention;
     EXPECT_EQ(next(), c.story);
   }
+}
+
+TEST_F(PowerThreadTest, NapsAgainAndAgainWhileNobodyHasToNotice) {
+  enter(KSQ_POWER_ON);
+  const auto nap = [] { return _ksq_power_nap(), take_story(); };
+  EXPECT_EQ(nap(), "") << "callbacks want to know";
+  for (const auto note : {note_a, note_b}) EXPECT_EQ(_ksq_power_unregister_callback(note), KSQ_ST_OK);
+  int naps = 0;
+  on_sleep = [&] {
+    EXPECT_EQ(_ksq_power_state_being_entered(), KSQ_POWER_NAP);
+    if (++naps == 2) _ksq_power_hold_update(true);
+  };
+  EXPECT_EQ(nap(), "nap hook0 wait hook2 back nap hook0 wait hook2 back ");
+  EXPECT_EQ(_ksq_power_state_being_entered(), KSQ_POWER_ON);
+  EXPECT_EQ(nap(), "") << "somebody holds the core awake";
+  _ksq_power_hold_update(false);
+  _ksq_power_set_idle_timeout(100);
+  EXPECT_EQ(nap(), "") << "a timer call may be due soon";
+  for (const auto note : {note_a, note_b}) EXPECT_EQ(KSQ_power_register_callback(note, nullptr), KSQ_ST_OK);
 }
 
 TEST_F(PowerThreadTest, TurnsBackWhenSomethingComesWhileItGetsReadyToIdle) {

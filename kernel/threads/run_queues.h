@@ -11,7 +11,11 @@ class RunQueues {
   bool is_empty() const { return ready_ == 0; }
 
   // The first thread of the highest priority. Not of empty queues.
-  _ksq_thread* best() const { return queues_[kPriorities - 1 - std::countl_zero(ready_)].first(); }
+  _ksq_thread* best() const {
+    _ksq_thread* const thread = queues_[kPriorities - 1 - std::countl_zero(ready_)].first();
+    if (!thread) __builtin_unreachable();
+    return thread;
+  }
 
   // Behind the others of its priority. Whether it is the best one.
   bool add(_ksq_thread* thread) {

@@ -1,6 +1,7 @@
 // Who uses the core's time, for those who keep the accounts in passing: a switch of threads, an interrupt, a nap. All with
 // interrupts masked, and while _ksq_pulvo_active says that somebody reads them. kernel/trace/pulvo.h hands them out.
 #pragma once
+#include "common/in_register.h"
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/threads/thread.h"
 #include "kernel/time/generic_timer.h"
@@ -28,7 +29,8 @@ struct Accounts {
     ++current->masked.count;
   }
   [[gnu::always_inline]] void end_masked(u64 now) {
-    if (masked_since) current->masked.ticks += now - masked_since;
+    if (!masked_since) return;
+    current->masked.ticks += now - masked_since;
     masked_since = 0;
   }
 
@@ -51,12 +53,7 @@ struct Accounts {
 };
 extern Accounts _ksq_accounts;
 
-// The same in a register. GCC makes the address of each member of a global object anew.
-inline Accounts& accounts_at_hand() {
-  Accounts* accounts = &_ksq_accounts;
-  asm("" : "+r"(accounts));
-  return *accounts;
-}
+inline Accounts& accounts_at_hand() { return in_register(_ksq_accounts); }
 
 // Of sections with masked interrupts that are many.
 inline void _ksq_pulvo_begin_masked() {
@@ -72,12 +69,13 @@ inline void _ksq_pulvo_fall_asleep(u64 now) {
     _ksq_pulvo_trace_sleep(now);
   Accounts& accounts = accounts_at_hand();
   accounts.end_masked(now);
-  accounts.enter(&accounts.sleep, now);
-  ++accounts.low_power.cpu.count;
+  accounts.enter(&accounts.sleep, now);  // whoever reads the accounts counts it as a low-power state, too
 }
 inline void _ksq_pulvo_wake(u64 now) {
   if (!_ksq_pulvo_active) return;
   if (_ksq_pulvo_active & kReadsTrace) [[unlikely]]
     _ksq_pulvo_trace_sleep(now);
-  accounts_at_hand().go_on(now);  // interrupts stay masked for about a tick, which nobody is charged with
+  else if (_ksq_is_irq_pending())
+    return;  // its handler begins within about a tick, and ends the sleep
+  accounts_at_hand().go_on(now);
 }

@@ -236,7 +236,9 @@ bool _ksq_pulvo_read_accounting(u32 context, bool masked, u64* ticks, u64* count
   const Accounting& account = masked ? block->masked : block->cpu;
   const u64 running_since = block == accounts.current ? masked ? accounts.masked_since : accounts.began : 0;
   *ticks = account.ticks + (running_since ? read_counter() - running_since : 0);
-  *count = context == kExceptionContext ? count_exceptions() : account.count;
+  *count = account.count;
+  if (context == kExceptionContext) *count = count_exceptions();
+  if (context == kLowPowerContext) *count += accounts.sleep.cpu.count;
   return true;
 }
 

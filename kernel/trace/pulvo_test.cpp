@@ -9,6 +9,11 @@
 #include "kernel/trace/accounts.h"
 
 namespace {
+bool interrupt_is_pending;
+}
+bool _ksq_is_irq_pending() { return interrupt_is_pending; }
+
+namespace {
 AccountingBlock accounting[2];
 _ksq_thread threads[2];
 
@@ -110,6 +115,28 @@ TEST_F(PulvoTest, KnowsWhatANapTakes) {
     EXPECT_EQ(used(0) - awake, 5u + 2 + 1);
     EXPECT_EQ(used(kSleepContext) - asleep, 100u);
     EXPECT_EQ(KSQ_pulvo_get_time(KSQ_PULVO_INTERRUPTS, 0) - masked, 2u);
+  }
+}
+
+TEST_F(PulvoTest, CountsANapUntilTheInterruptThatEndsIt) {
+  _ksq_pulvo_account(true);
+  run(0, 0);
+  const u32 contexts[] = {kSleepContext, kLowPowerContext, kInterruptContext, 0};
+  u64 ticks[4], counts[4], ticks_now, count;
+  for (int i = 0; i < 4; ++i) _ksq_pulvo_read_accounting(contexts[i], false, &ticks[i], &counts[i]);
+  _ksq_pulvo_fall_asleep(native_ticks);
+  pass(100);
+  interrupt_is_pending = true;
+  _ksq_pulvo_wake(native_ticks);
+  interrupt_is_pending = false;
+  _ksq_accounts.enter(&_ksq_accounts.interrupt, native_ticks);
+  pass(3);
+  _ksq_accounts.go_on(native_ticks);
+  constexpr u64 kTimes[] = {100, 0, 3, 0}, kCounts[] = {1, 1, 1, 0};
+  for (int i = 0; i < 4; ++i) {
+    _ksq_pulvo_read_accounting(contexts[i], false, &ticks_now, &count);
+    EXPECT_EQ(ticks_now - ticks[i], kTimes[i] * 24) << contexts[i];
+    EXPECT_EQ(count - counts[i], kCounts[i]) << contexts[i];
   }
 }
 

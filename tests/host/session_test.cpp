@@ -43,8 +43,8 @@ TEST_F(Session, ComesUpAndLogs) {
 TEST_F(Session, KnowsWhereTheTimeGoes) {
   const host::Profiler profiler(chip.core, session.image.symbols);
   session.boot();
-  session.run_for(20 * soc::kMillisecond);
-  EXPECT_NE(profiler.table().find(" main\n"), std::string::npos) << profiler.table();
+  session.run_for(200 * soc::kMillisecond);
+  EXPECT_NE(profiler.table().find(" _ksq_power_thread\n"), std::string::npos) << profiler.table();
 }
 
 TEST_F(Session, ReadsReports) {

@@ -35,7 +35,7 @@ constexpr Limit kLimits[] = {
     {"free them", 40},
     {"allocate 64 bytes while 50 blocks come and go", 150},
     {"free them", 170},
-    {"an interrupt wakes the idle core, a thread runs, the core idles again", 1100},
+    {"an interrupt wakes the idle core, a thread runs, the core idles again", 650},
     {"With time accounting", kHeading},
     {"yield to a thread of the same priority", 101},
     {"an interrupt wakes a higher thread", 280},

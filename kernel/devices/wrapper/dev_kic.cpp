@@ -185,21 +185,7 @@ KSQ_status InterruptController::configure(u32 specifier, u32 flags) {
   return flags & 0xFF ? KSQ_ST_BAD_STATE : KSQ_ST_OK;
 }
 
-InterruptController::Handler** InterruptController::place_of(u32 line) {
-  const u32 number = line & 0xFFFF;
-  switch (line >> 16) {
-    case InterruptSpecifier::external: return &external_[number % std::size(external_)];
-    case InterruptSpecifier::mailbox: return &mailboxes_[number % std::size(mailboxes_)];
-    case InterruptSpecifier::group:
-      return &groups_[number / InterruptSpecifier::kGroupSize % std::size(groups_)];
-    default: return nullptr;
-  }
-}
-
-// A lookup without the table's lock: lines are only ever added, behind all others.
-InterruptController::Handler* InterruptController::find(u32 line) {
-  if (Handler** const place = place_of(line)) [[likely]]
-    return *place;
+InterruptController::Handler* InterruptController::find_unmanaged(u32 line) {
   const auto* node = _ksq_hash_table_find(&handlers_, line);
   return node ? reinterpret_cast<Handler*>(node->value) : nullptr;
 }

@@ -42,6 +42,7 @@ struct InterruptController : KSQ_dev_handle {
 
   Handler** place_of(u32 line);  // null: the table has it
   Handler* find(u32 line);
+  Handler* find_unmanaged(u32 line);
   KSQ_status find_or_create(u32 specifier, Handler** handler);
 
   Handler* external_[128]{};  // by line

@@ -23,11 +23,26 @@ struct InterruptController::Handler {
   u32 line;
 };
 
+inline InterruptController::Handler** InterruptController::place_of(u32 line) {
+  const u32 type = line >> 16, number = line & 0xFFFF;
+  if (type == InterruptSpecifier::external) [[likely]]
+    return &external_[number % std::size(external_)];
+  if (type == InterruptSpecifier::group)
+    return &groups_[number / InterruptSpecifier::kGroupSize % std::size(groups_)];
+  if (type == InterruptSpecifier::mailbox) return &mailboxes_[number % std::size(mailboxes_)];
+  return nullptr;
+}
+
+// A lookup without the table's lock: lines are only ever added, behind all others.
+inline InterruptController::Handler* InterruptController::find(u32 line) {
+  Handler** const place = place_of(line);
+  return place ? *place : find_unmanaged(line);
+}
+
 // A line without a handler stays masked, and so does one that its handler disables.
 inline void InterruptController::handle_next() {
   const u32 line = read<PendingLine>(*this).word;
-  const u32 number = line - (u32{InterruptSpecifier::external} << 16);  // most interrupts are of these
-  const Handler* const handler = number < std::size(external_) ? external_[number] : find(line);
+  const Handler* const handler = find(line);
   if (!handler || !handler->function) return;
   if (handler->take_back) write(*this, LineBits{handler->bit}, handler->take_back);
   current_ = handler;
