@@ -1,5 +1,7 @@
 #include "kernel/exceptions/wait.h"
 
+#include "kernel/boot/cpu.h"
+
 u32 _ksq_wait_entries, _ksq_wait_lost_state;
 
 namespace {
@@ -14,6 +16,7 @@ bool _ksq_arch_wait_for_interrupt() {
   if (!_ksq_arch_wait_for_interrupt_retention()) [[likely]]
     return false;
   ++_ksq_wait_lost_state;
+  _ksq_arch_configure_cpu();
   return true;
 }
 

@@ -48,6 +48,7 @@ void Core::start(u64 entry, u64 argument) {
   door_.argument = argument;
   door_.restart = 1;
   timer_ = GenericTimer(door_.counter_frequency);  // it has lost its registers like the rest of the core
+  for (const int setting : {0, 1, 2}) system_register(0, 15, 0, setting) = 0;
   waiting_ = lost_ = off_ = false;
   waited_ = now_;
 }

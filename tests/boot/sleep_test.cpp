@@ -6,7 +6,8 @@
 namespace {
 
 struct Sleeper : Machine {
-  explicit Sleeper(Sleep how) : Machine("sleep", soc::map::kRam, static_cast<u64>(how)) {
+  explicit Sleeper(Sleep how, u32 core_type = soc::map::kCoreType)
+      : Machine("sleep", soc::map::kRam, static_cast<u64>(how), core_type) {
     load();
     run();
   }
@@ -55,6 +56,16 @@ TEST(Sleep, AWaitingCoreTellsWhetherItLostItsState) {
     machine.expect_return(loses_state);
     machine.chip.core.set_irq(false);
   }
+}
+
+TEST(Sleep, AWaitingCoreThatLostItsStateHasItsSettingsAgain) {
+  Sleeper machine(Sleep::waiting, 10);
+  machine.chip.core.on_wait = [] { return soc::Wait::lost; };
+  machine.sleep();
+  machine.chip.core.set_irq(true);
+  machine.expect_return(true);
+  EXPECT_EQ(machine.chip.core.system_register(0, 15, 0, 0), 0xCu);
+  EXPECT_EQ(machine.chip.core.system_register(0, 15, 0, 1), 1u);
 }
 
 }  // namespace

@@ -56,7 +56,9 @@ CoreRegisters core_registers() {
 
 // This core type loses its registers in a plain wait, although it does not report it.
 constexpr u32 kForgetfulCore = 13;
-void wait_with_registers_saved() { _ksq_arch_wait_for_interrupt_retention(); }
+void wait_with_registers_saved() {
+  if (_ksq_arch_wait_for_interrupt_retention()) _ksq_arch_configure_cpu();
+}
 
 u32 write_crash_section(void* device, u8* output, u32 room) {
   u64 words[ControlBlock::kStatusWords];
