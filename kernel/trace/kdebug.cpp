@@ -8,6 +8,7 @@
 #include "kernel/devices/devices.h"
 #include "kernel/devices/method_run.h"
 #include "kernel/host/route_table.h"
+#include "kernel/memory/cache.h"
 #include "kernel/memory/mc.h"
 #include "kernel/memory/page.h"
 #include "kernel/power/platform.h"
@@ -213,11 +214,13 @@ void KdebugDevice::answer_query() {
   send(kKdebugFilterIs, _ksq_mc_get_remote_address(filter_mapping));
 }
 
-// A host that goes to sleep has given up its answer; it is notified again when it is back.
+// A host that goes to sleep has given up its answer; it is notified again when it is back. Meanwhile its memory is not
+// cached, and old lines of the ring would spoil the events that go past them.
 void KdebugDevice::suspend() {
   const GateGuard gate(*workloop);
   suspended = true;
   notification_wanted |= std::exchange(notification_in_flight, false);
+  if (ring_mapping) ignore(KSQ_mc_release(ring_mapping, true));
 }
 
 void KdebugDevice::resume() {
@@ -258,7 +261,9 @@ const KdebugEvent* _ksq_kdebug_record(u32 debug_id, u32 count, u64 first, u64 se
   for (u32 i = 0; i < count && i < std::size(given); ++i) event.arguments[i] = static_cast<u32>(given[i]);
   const auto record = [&] {
     const InterruptsBrieflyOff whole;
-    return device.record(event);
+    const KdebugEvent* const slot = device.record(event);
+    if (slot && device.suspended) KSQ_cache_clean_invalidate(slot, sizeof *slot);
+    return slot;
   };
   const KdebugEvent* const recorded = record();
   if (device.ring.events && device.enabled && device.ring.free() < kNotifyBelow)
