@@ -87,7 +87,7 @@ KSQ_status KSQ_mc_destroy(KSQ_mc_cookie cookie) {
   if (!cookie || cookie == KSQ_MC_INVALID_COOKIE || cookie->vaddr == 0) return KSQ_ST_INVALID;
   _ksq_mc_mapping& mapping = *cookie;
   if (mapping.flags.remote) {
-    if (mapping.flags.assumed) ignore(KSQ_mc_release(cookie, true));
+    if (mapping.flags.assumed || mapping.flags.type == KSQ_MC_CACHED) ignore(KSQ_mc_release(cookie, true));
     _ksq_vm_unmap_memory(mapping.vaddr, mapping.psize);
   } else {
     if (mapping.flags.type != KSQ_MC_CACHED) mc_grant_access(mapping, kMapData);

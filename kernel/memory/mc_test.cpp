@@ -110,6 +110,13 @@ TEST_F(MemoryCookie, RemoteMemoryChangesHands) {
   }
 }
 
+TEST_F(MemoryCookie, NothingWrittenLaterReachesMemoryThatWasGivenUp) {
+  const u64 address = reinterpret_cast<u64>(register_remote(KSQ_MC_CACHED));
+  EXPECT_EQ(KSQ_mc_destroy(cookie), KSQ_ST_OK);
+  EXPECT_EQ(operations(), std::vector{(Operation{Operation::clean_invalidate, address, kSize})})
+      << "it could be written without being assumed";
+}
+
 TEST_F(MemoryCookie, RefusesMemoryThatCannotBeMapped) {
   void* address;
   EXPECT_EQ(KSQ_mc_register_remote(kHost, kSize, nullptr, &cookie, 0), KSQ_ST_INVALID);
