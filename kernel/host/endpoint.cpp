@@ -1,7 +1,5 @@
 #include "kernel/host/endpoint.h"
 
-#include <algorithm>
-
 #include "kernel/assert.h"
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/devices/devices.h"
@@ -11,7 +9,6 @@
 #include "kernel/host/management.h"
 #include "kernel/host/route_table.h"
 #include "kernel/power/platform.h"
-#include "kernel/threads/wait.h"
 
 namespace {
 KSQ_status find(_ksq_endpoint_handle handle, Endpoint*& endpoint) {
@@ -35,20 +32,6 @@ KSQ_status set_started(_ksq_endpoint_handle handle, bool started) {
   const KSQ_status status = find(handle, endpoint);
   if (status == KSQ_ST_OK) endpoint->set_started(started);
   return status;
-}
-
-// Takes the time that it waits off the time-out.
-[[gnu::noinline]] KSQ_status wait_for_start(const Route& route, Endpoint& endpoint, u32& timeout) {
-  const u64 start = _ksq_timebase_now();
-  ++endpoint.senders;
-  const bool has_started = wait_until(&endpoint, timeout, [&] { return endpoint.started; });
-  --endpoint.senders;
-  if (!has_started || !route.up) return KSQ_ST_NOT_READY;
-  if (timeout != KSQ_WAIT_FOREVER) {
-    const u64 waited = _ksq_timer_ticks_to_us(_ksq_timebase_now() - start);
-    timeout -= std::min<u64>(waited, timeout);
-  }
-  return KSQ_ST_OK;
 }
 }  // namespace
 
@@ -78,14 +61,10 @@ KSQ_status KSQ_mbi_endpoint_attach(_ksq_endpoint_handle handle, KSQ_endpoint_cal
 KSQ_status KSQ_mbi_endpoint_send_msg(_ksq_endpoint_handle handle, u64 message, u32 timeout) {
   Route* route;
   Endpoint* endpoint;
-  KSQ_status status = find_for_messages(handle, route, endpoint);
+  const KSQ_status status = find_for_messages(handle, route, endpoint);
   if (status != KSQ_ST_OK) return status;
   if (timeout && !KSQ_arch_in_thread_context()) return KSQ_ST_INVALID;
-  if (!endpoint->started) {
-    status = wait_for_start(*route, *endpoint, timeout);
-    if (status != KSQ_ST_OK) return status;
-  }
-  return _ksq_mbi_post(*route, handle & 0xFFFF, message, timeout);
+  return _ksq_mbi_post(*route, handle & 0xFFFF, *endpoint, message, timeout);
 }
 
 KSQ_status _ksq_mbi_endpoint_answer(_ksq_endpoint_handle handle, u64 message) {
@@ -93,8 +72,7 @@ KSQ_status _ksq_mbi_endpoint_answer(_ksq_endpoint_handle handle, u64 message) {
   Endpoint* endpoint;
   const KSQ_status status = find_for_messages(handle, route, endpoint);
   if (status != KSQ_ST_OK) return status;
-  return endpoint->started ? _ksq_mbi_post(*route, handle & 0xFFFF, message, KSQ_WAIT_FOREVER)
-                           : KSQ_ST_NOT_READY;
+  return _ksq_mbi_post_if_started(*route, handle & 0xFFFF, *endpoint, message, KSQ_WAIT_FOREVER);
 }
 
 KSQ_status KSQ_mbi_endpoint_receive_msg(_ksq_endpoint_handle handle, u64* message, u32 timeout) {

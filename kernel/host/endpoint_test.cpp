@@ -63,7 +63,8 @@ struct FakeMailbox : KSQ_dev_handle {
     self(device).context = reinterpret_cast<void*>(context);
     return KSQ_ST_OK;
   }
-  static u64 send(KSQ_dev_handle* device, u64 message, u64 timeout, u64) {
+  static u64 send(KSQ_dev_handle* device, u64 message, u64 timeout, u64 wanted) {
+    if (!*reinterpret_cast<const bool*>(wanted)) return KSQ_ST_NOT_READY;
     self(device).timeout = static_cast<u32>(timeout);
     if (self(device).send_status == KSQ_ST_OK)
       self(device).messages.push_back(*reinterpret_cast<MailboxMessage*>(message));

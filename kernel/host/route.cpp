@@ -1,10 +1,12 @@
 #include "kernel/host/route.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "kernel/assert.h"
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/devices/wrapper/mailbox.h"
+#include "kernel/threads/wait.h"
 
 namespace {
 constexpr u32 kBatch = 8;  // messages taken per interrupt
@@ -136,15 +138,53 @@ void _ksq_mbi_disable_route(Route& route) {
   ignore(_ksq_dev_control(route.outbox, KSQ_DEV_STOP));
 }
 
-KSQ_status _ksq_mbi_post(Route& route, u32 endpoint, u64 payload, u32 timeout) {
-  MailboxMessage message{payload, endpoint};
+namespace {
+inline KSQ_status post(Route& route, u32 number, const Endpoint& endpoint, u64 payload, u32 timeout) {
+  MailboxMessage message{payload, number};
   if (route.format != MessageFormat::pair) [[unlikely]] {
     if (route.format == MessageFormat::unknown) return KSQ_ST_MAPPING_FAILED;
     PackedMessage packed{payload};
-    packed.endpoint = endpoint;
+    packed.endpoint = number;
     message = {packed.word, 0};
   }
-  const KSQ_status status = _ksq_mailbox_send(route.outbox, &message, timeout);
-  if (status == KSQ_ST_OK) _ksq_mbi_log_record(route.log, kMessageSent, payload, endpoint);
+  const KSQ_status status = _ksq_mailbox_send(route.outbox, &message, timeout, &endpoint.started);
+  if (status == KSQ_ST_OK) _ksq_mbi_log_record(route.log, kMessageSent, payload, number);
   return status;
+}
+
+bool wait_for_start(Endpoint& endpoint, u32 timeout) {
+  ++endpoint.senders;
+  const bool has_started = wait_until(&endpoint, timeout, [&] { return endpoint.started; });
+  --endpoint.senders;
+  return has_started;
+}
+
+// For the start, then for room, and again if a sleep has come in between.
+[[gnu::noinline]] KSQ_status wait_and_post(Route& route, u32 number, Endpoint& endpoint, u64 payload,
+                                           u32 timeout) {
+  const u64 start = _ksq_timebase_now();
+  const auto time_left = [&] {
+    if (timeout == KSQ_WAIT_FOREVER) return timeout;
+    const u64 waited = _ksq_timer_ticks_to_us(_ksq_timebase_now() - start);
+    return timeout - static_cast<u32>(std::min<u64>(waited, timeout));
+  };
+  while (wait_for_start(endpoint, time_left()) && route.up) {
+    const KSQ_status status = post(route, number, endpoint, payload, time_left());
+    if (status != KSQ_ST_NOT_READY) return status;
+  }
+  return KSQ_ST_NOT_READY;
+}
+}  // namespace
+
+KSQ_status _ksq_mbi_post(Route& route, u32 number, Endpoint& endpoint, u64 payload, u32 timeout) {
+  const KSQ_status status = post(route, number, endpoint, payload, 0);
+  const bool may_wait = status == KSQ_ST_FULL || status == KSQ_ST_NOT_READY;
+  if (timeout && may_wait) [[unlikely]]
+    return wait_and_post(route, number, endpoint, payload, timeout);
+  return status;
+}
+
+KSQ_status _ksq_mbi_post_if_started(Route& route, u32 number, const Endpoint& endpoint, u64 payload,
+                                    u32 timeout) {
+  return post(route, number, endpoint, payload, timeout);
 }

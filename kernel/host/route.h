@@ -48,4 +48,8 @@ KSQ_status _ksq_mbi_build_route(Route** route, const KSQ_endpoint_record* table,
 void _ksq_mbi_free_route(Route* route);
 KSQ_status _ksq_mbi_enable_route(Route& route);
 void _ksq_mbi_disable_route(Route& route);
-KSQ_status _ksq_mbi_post(Route& route, u32 endpoint, u64 payload, u32 timeout);
+
+// Waits until the endpoint is started and there is room. The other one waits for room alone: KSQ_ST_NOT_READY.
+KSQ_status _ksq_mbi_post(Route& route, u32 number, Endpoint& endpoint, u64 payload, u32 timeout);
+KSQ_status _ksq_mbi_post_if_started(Route& route, u32 number, const Endpoint& endpoint, u64 payload,
+                                    u32 timeout);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
 
 #include "host/session.h"
@@ -27,5 +28,32 @@ TEST(Senders, AllGetTheirTurnAndNothingIsLost) {
     for (u32 sender = 0; sender < kPatientSenders; ++sender)
       ASSERT_GT(sent[sender], before[sender]) << "sender " << sender << ", round " << round;
   }
+}
+
+// Before it has greeted the host again, no endpoint is started.
+TEST(Senders, WaitForTheGreetingAfterASleep) {
+  soc::Chip chip({.mailbox_depth = 8});
+  host::Session session("tests/management/senders", chip);
+  session.boot();
+  std::mt19937 random(1);
+  for (const u32 state : {KSQ_POWER_SLEEP, KSQ_POWER_SLEEP_UNREACHABLE})
+    for (u32 round = 0; round < 12; ++round) {
+      session.mailbox.set_reading(false);
+      session.run_for(500 * soc::kMicrosecond + random() % (200 * soc::kMicrosecond));
+      session.management.request_power(state);
+      session.run_for(random() % (20 * soc::kMicrosecond));
+      session.mailbox.set_reading(true);
+      ASSERT_TRUE(session.run_until([&] { return chip.core.is_off(); }));
+      session.run_for(soc::kMillisecond);
+      auto& transcript = session.mailbox.transcript;
+      transcript.clear();
+      chip.start(soc::map::kRam);
+      ASSERT_TRUE(session.run_until(session.is_up));
+      const auto is_map = [](const host::Traffic& word) { return word.from_host && word.word >> 52 == 8; };
+      const auto greeted = std::ranges::find_if(transcript, is_map);
+      ASSERT_NE(greeted, transcript.end());
+      for (auto word = transcript.begin(); word != greeted; ++word)
+        EXPECT_EQ(word->endpoint, 0u) << "round " << round;
+    }
 }
 }  // namespace

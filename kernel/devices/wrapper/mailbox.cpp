@@ -168,31 +168,35 @@ KSQ_status Mailbox::set_callback(KSQ_interrupt_handler callback, void* context) 
   return KSQ_ST_OK;
 }
 
-KSQ_status Mailbox::send(const MailboxMessage* message, u32 timeout) {
-  if (!rdi_mapped) return KSQ_ST_NO_DEVICE;
-  KSQ_ASSERT(!rcv_only, "!instance->rcv_only");
-  if (try_send(*message)) return KSQ_ST_OK;
-  return timeout ? send_when_there_is_room(*message, timeout) : KSQ_ST_FULL;
-}
-
-bool Mailbox::try_send(const MailboxMessage& message) {
+[[gnu::always_inline]] inline KSQ_status Mailbox::try_send(const MailboxMessage& message,
+                                                           const bool* wanted) {
   const MailboxRegisters queue = registers();
   touched_ = true;
   const InterruptsBrieflyOff off;
-  if (queue.control().full) return false;
+  if (wanted && !*wanted) return KSQ_ST_NOT_READY;
+  if (queue.control().full) return KSQ_ST_FULL;
   queue.send(message);
-  return true;
+  return KSQ_ST_OK;
+}
+
+KSQ_status Mailbox::send(const MailboxMessage* message, u32 timeout, const bool* wanted) {
+  if (!rdi_mapped) return KSQ_ST_NO_DEVICE;
+  KSQ_ASSERT(!rcv_only, "!instance->rcv_only");
+  const KSQ_status status = try_send(*message, wanted);
+  if (status != KSQ_ST_FULL || !timeout) [[likely]]
+    return status;
+  return send_when_there_is_room(*message, timeout, wanted);
 }
 
 // Everybody who waits tries again each time there is room, so nobody depends on what becomes of the others.
-KSQ_status Mailbox::send_when_there_is_room(const MailboxMessage& message, u32 timeout) {
-  bool is_sent = false;
-  const auto send_once = [&] {
-    is_sent = is_sent || try_send(message);
-    if (!is_sent) ask_for_room();
-    return is_sent;
+KSQ_status Mailbox::send_when_there_is_room(const MailboxMessage& message, u32 timeout, const bool* wanted) {
+  KSQ_status status = KSQ_ST_FULL;
+  const auto is_over = [&] {
+    if (status == KSQ_ST_FULL) status = try_send(message, wanted);
+    if (status == KSQ_ST_FULL) ask_for_room();
+    return status != KSQ_ST_FULL;
   };
-  return wait_until(this, timeout, send_once) ? KSQ_ST_OK : KSQ_ST_TIMED_OUT;
+  return wait_until(this, timeout, is_over) ? status : KSQ_ST_TIMED_OUT;
 }
 
 bool Mailbox::has_room() const {
@@ -266,8 +270,9 @@ void Mailbox::power_changed(const KSQ_power_change& change) {
 KSQ_status _ksq_mailbox_set_callback(KSQ_dev_handle* mailbox, void (*callback)(void*), void* context) {
   return _ksq_dev_call(mailbox, 3, callback, context);
 }
-KSQ_status _ksq_mailbox_send(KSQ_dev_handle* mailbox, const MailboxMessage* message, u32 timeout) {
-  return _ksq_dev_call(mailbox, 4, message, timeout);
+KSQ_status _ksq_mailbox_send(KSQ_dev_handle* mailbox, const MailboxMessage* message, u32 timeout,
+                             const bool* wanted) {
+  return _ksq_dev_call(mailbox, 4, message, timeout, wanted);
 }
 KSQ_status _ksq_mailbox_receive(KSQ_dev_handle* mailbox, MailboxMessage* message) {
   return _ksq_dev_call(mailbox, 8, message);

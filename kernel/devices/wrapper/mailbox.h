@@ -31,7 +31,8 @@ struct Mailbox : KSQ_dev_handle, MailboxSettings {
   KSQ_status transfer() { return KSQ_ST_NOT_SUPPORTED; }
 
   KSQ_status set_callback(KSQ_interrupt_handler callback, void* context);  // called while messages wait
-  KSQ_status send(const MailboxMessage* message, u32 timeout);  // waits for room so many microseconds
+  // Waits for room so many microseconds. KSQ_ST_NOT_READY: by then, the message was no longer wanted.
+  KSQ_status send(const MailboxMessage* message, u32 timeout, const bool* wanted);
   KSQ_status receive(MailboxMessage* message);
   u32 receive_several(MailboxMessage* messages, u32* count);  // 1: more messages wait
 
@@ -52,8 +53,8 @@ struct Mailbox : KSQ_dev_handle, MailboxSettings {
   void drain() const;
   void route_to_host(bool on) const;
 
-  bool try_send(const MailboxMessage& message);
-  KSQ_status send_when_there_is_room(const MailboxMessage& message, u32 timeout);
+  KSQ_status try_send(const MailboxMessage& message, const bool* wanted);
+  KSQ_status send_when_there_is_room(const MailboxMessage& message, u32 timeout, const bool* wanted);
   void ask_for_room() const;
   void room_again();
   void tell_peer_of_room() const;
@@ -89,6 +90,7 @@ extern Mailbox KSQ_DEV_WRAPPER_INBOX, KSQ_DEV_WRAPPER_OUTBOX;  // from and to th
 
 // Operations 3, 4, 8 and 9 of any mailbox device.
 KSQ_status _ksq_mailbox_set_callback(KSQ_dev_handle* mailbox, void (*callback)(void*), void* context);
-KSQ_status _ksq_mailbox_send(KSQ_dev_handle* mailbox, const MailboxMessage* message, u32 timeout);
+KSQ_status _ksq_mailbox_send(KSQ_dev_handle* mailbox, const MailboxMessage* message, u32 timeout,
+                             const bool* wanted = nullptr);  // null: in any case
 KSQ_status _ksq_mailbox_receive(KSQ_dev_handle* mailbox, MailboxMessage* message);
 u32 _ksq_mailbox_receive_several(KSQ_dev_handle* mailbox, MailboxMessage* messages, u32* count);
