@@ -36,7 +36,7 @@ bool ZLKSerialize::write_tag(PropertyType type, std::size_t size, std::span<cons
 bool ZLKSerialize::write_placeholder(const ZLKObject& object) {
   char text[128];
   std::snprintf(text, sizeof text, "%s is not serializable", object.class_name());
-  return write_tag(kPropertyString, std::strlen(text), std::as_bytes(std::span(text, std::strlen(text))));
+  return ZLKString::withCString(text)->serialize(*this);
 }
 
 bool ZLKSerialize::write_member(ZLKObject& object, bool is_last) {

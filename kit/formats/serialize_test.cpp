@@ -60,6 +60,20 @@ TEST(Serialize, ComesBackEqual) {
   EXPECT_FALSE(everything()->serialize(too_small));
 }
 
+// What stands for an object that cannot be written is counted as the reader counts it.
+TEST(Serialize, RefersToObjectsBehindAPlaceholder) {
+  const auto text = ZLKString::withCString("abcd");
+  const auto array = ZLKArray::create();
+  array->setObject(make<ZLKObject>());
+  for (int twice = 0; twice < 2; ++twice) array->setObject(text);
+  ZLKSerialize output(ZLKSerialize::kPlaceholders | ZLKSerialize::kReferences);
+  ASSERT_TRUE(array->serialize(output));
+  const auto back = _ZLKDynamicCast<ZLKArray>(read(text_of(output.bytes())));
+  ASSERT_TRUE(back);
+  EXPECT_TRUE(back->getObject(0)->isEqualTo(*ZLKString::withCString("ZLKObject is not serializable")));
+  EXPECT_TRUE(back->getObject(2)->isEqualTo(*text));
+}
+
 TEST(Serialize, EndsWhatRefersToItselfManyTimes) {
   auto objects = ZLKArray::create();
   for (int i = 0; i < 31; ++i) {
@@ -103,6 +117,21 @@ TEST(Unserialize, RefusesWhatMakesNoSense) {
     for (const u32 byte : {i + 1, (i + 1) >> 8, 0u, 0x8Cu}) known += static_cast<char>(byte);
   }
   for (const std::string_view deep : {first, only, known}) EXPECT_FALSE(read(deep));
+}
+
+// Two towers of arrays, each holding the one below twice, as the keys of a dictionary. They are equal, but only after
+// looking at billions of pairs.
+TEST(Unserialize, RefusesWhatTakesForEverToCompare) {
+  constexpr u32 kArray = 0x0200'0002, kReference = 0x8C00'0000, kNumber = 0x0400'0040, kHeight = 30;
+  std::vector<u32> words = {0xD3, 0x8100'0002};
+  for (u32 tower = 0; tower < 2; ++tower) {
+    const u32 first = 1 + tower * (kHeight + 2);
+    for (u32 i = 0; i < kHeight; ++i) words.push_back(kArray);
+    words.insert(words.end(), {kNumber, 0, 0});
+    for (u32 i = kHeight; i > 0; --i) words.push_back(kReference | (first + i));
+    words.insert(words.end(), {kNumber | (tower ? 0x8000'0000 : 0), 0, 0});
+  }
+  EXPECT_FALSE(ZLKUnserializeBinary(std::as_bytes(std::span(words))));
 }
 
 TEST(Unserialize, OutlivesDamage) {

@@ -24,10 +24,13 @@ class PropertyReader {
  private:
   // Objects end one within the other, on the stack of whoever drops the last one.
   static constexpr std::size_t kDeepest = 32;
+  // Whoever compares or prints a collection meets an object as often as something refers to it.
+  static constexpr std::size_t kHeaviest = 1 << 18;
 
   struct Known {
     Ref<ZLKObject> object;
     std::size_t height = 0;  // of the collections in it, itself included
+    std::size_t weight = 0;  // of all objects in it
   };
   struct Open {
     std::size_t index;     // of the collection, among those known
@@ -45,26 +48,26 @@ class PropertyReader {
     }
     if (!open_.empty()) place(object);
     if (!root_) root_ = object;
-    std::size_t height = 0;
-    if (tag.type == kPropertyReference)
-      height = known_[tag.size].height;
-    else
-      known_.push_back({object});
+    const bool is_reference = tag.type == kPropertyReference;
+    const std::size_t height = is_reference ? known_[tag.size].height : 0;
+    const std::size_t weight = is_reference ? known_[tag.size].weight : 0;
+    if (!is_reference) known_.push_back({object});
     const bool has_members = tag.type <= kPropertySet && tag.size;
     if (has_members) open_.push_back({known_.size() - 1, nullptr});
-    if (!grow(height)) return false;
+    if (!grow(height, weight + 1)) return false;
     if (!has_members)
       while (!open_.empty() && open_.back().is_full) open_.pop_back();
     return true;
   }
 
-  // The innermost collection holds something of that height.
-  bool grow(std::size_t height) {
+  // The innermost collection holds something of that height and weight.
+  bool grow(std::size_t height, std::size_t weight) {
     for (auto open = open_.rbegin(); open != open_.rend(); ++open) {
-      std::size_t& known = known_[open->index].height;
-      known = std::max(known, ++height);
+      Known& collection = known_[open->index];
+      collection.height = std::max(collection.height, ++height);
+      collection.weight += weight;
     }
-    return height <= kDeepest;
+    return height <= kDeepest && (open_.empty() || known_[open_[0].index].weight <= kHeaviest);
   }
 
   void place(const Ref<ZLKObject>& object) {
@@ -147,9 +150,12 @@ Ref<ZLKObject> ZLKUnserializeBinary(std::span<const std::byte> bytes, bool* lack
   bool is_ignored = false;
   Reader reader(bytes);
   const u32 signature = reader.read<u32>();
-  if (reader.failed()) return zlk_log(kLogErrors, "Invalid size:0x%zx", bytes.size()), nullptr;
-  if ((signature & 0xFFFF) != kPropertySignature)
-    return zlk_log(kLogErrors, "Invalid signature:0x%x", signature), nullptr;
+  if (reader.failed() || (signature & 0xFFFF) != kPropertySignature) {
+    zlk_log_error("", 0);
+    reader.failed() ? zlk_log(kLogErrors, "Invalid size:0x%zx", bytes.size())
+                    : zlk_log(kLogErrors, "Invalid signature:0x%x", signature);
+    return nullptr;
+  }
   return PropertyReader(bytes.subspan(sizeof signature), lacks_memory ? lacks_memory : &is_ignored)
       .read_all();
 }
