@@ -37,7 +37,7 @@ KSQ_status MailboxSharedMemoryEndpoint::startAsync(Ref<ZLKWorkloop> workloop, _k
   workloop_ = std::move(workloop);
   next_try_ = make<ZLKTimerEventSource>([this] {
     const LockGuard lock(answers_);
-    if (keeps_answers_) ask_for_room(kept_answers_[0].message.size());
+    if (wanted_room_) say_that_it_is_full();
   });
   if (const IoStatus status = workloop_->addEventSource(next_try_); status != IoStatus::ok) {
     zlk_log_error("addEventSource", static_cast<u32>(status));
@@ -58,7 +58,7 @@ void MailboxSharedMemoryEndpoint::read_ring() {
   if (activity() != LinkActivity::stopped && __atomic_exchange_n(&rings_later_, false, __ATOMIC_ACQ_REL)) {
     say(link_word(doorbell(), kNewRecords));
     const LockGuard lock(answers_);
-    if (asked_for_room_) say(link_word(kLinkIsFull));
+    if (wanted_room_) say_that_it_is_full();
   }
   LinkEndpoint::read_ring();
 }
@@ -127,7 +127,8 @@ void MailboxSharedMemoryEndpoint::drop_memory() {
   {
     const LockGuard lock(answers_);
     kept_answers_.clear();
-    keeps_answers_ = asked_for_room_ = false;
+    keeps_answers_ = was_told_of_room_ = false;
+    wanted_room_ = 0;
   }
   LinkEndpoint::drop_memory();  // when nothing is delivered any more
   __atomic_add_fetch(&life_, 1, __ATOMIC_RELEASE);
@@ -170,19 +171,29 @@ IoStatus MailboxSharedMemoryEndpoint::send_surely(std::span<const Bytes> parts, 
   return IoStatus::ok;
 }
 
+// The other side may say that there is room without having read anything.
 void MailboxSharedMemoryEndpoint::ask_for_room(std::size_t length) {
-  if (std::exchange(asked_for_room_, true)) return;
+  if (wanted_room_) return;
+  wanted_room_ = length;
+  if (std::exchange(was_told_of_room_, false))
+    next_try_->setInterval(kUntilNextTry, false);
+  else
+    say_that_it_is_full();
+}
+
+void MailboxSharedMemoryEndpoint::say_that_it_is_full() {
   LinkWord request = link_word(kLinkIsFull);
-  request.length = length;
+  request.length = wanted_room_;
   say(request);
 }
 
 void MailboxSharedMemoryEndpoint::has_room() {
   {
     const LockGuard lock(answers_);
-    asked_for_room_ = false;
+    wanted_room_ = 0;
+    was_told_of_room_ = true;
     send_kept();
-    if (keeps_answers_) return next_try_->setInterval(kUntilNextTry, false);
+    if (keeps_answers_) return ask_for_room(kept_answers_[0].message.size());
   }
   look_again();
   client_.endpointStateChanged(SessionEvent::has_room);

@@ -56,6 +56,7 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   LinkCommand doorbell() const override { return kLinkOwnerHasWritten; }
   void has_room() override;
   void ask_for_room(std::size_t length);
+  void say_that_it_is_full();
   void send_kept();
   IoStatus try_to_send(std::span<const Bytes> parts, u32 interface);
 
@@ -71,5 +72,6 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   _ksq_lock answers_;  // guards the rest
   std::vector<Kept> kept_answers_;
   bool keeps_answers_ = false;
-  bool asked_for_room_ = false;
+  std::size_t wanted_room_ = 0;  // for what the other side was asked; 0: for nothing
+  bool was_told_of_room_ = false;
 };

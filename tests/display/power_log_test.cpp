@@ -1,0 +1,78 @@
+// needs: images/dispfw
+// The host hears of every brightness that the panel gets, also of those from before it listened.
+#include <gtest/gtest.h>
+
+#include "display/ambient_light/commands.h"
+#include "host/display/machine.h"
+
+namespace {
+constexpr s32 fixed(double value) { return static_cast<s32>(value * 65536); }
+
+struct Display : host::DisplayMachine {
+  Display() {
+    session.image.patches().set('bArg', "gxv_vistub=1");  // no frames
+    session.boot();
+    system.connect();
+    sessions(42).connect();
+  }
+
+  void brighten(double seconds) {  // from 100 to 300 nits
+    const auto tell = [this](u16 command, s32 value) {
+      EXPECT_EQ(sessions(42)["ltqroot-service"].command(command, bytes_of(value)).status, IoStatus::ok);
+    };
+    tell(LTQ::kLTQCommandSetCurrentNits, fixed(100));
+    tell(LTQ::kLTQCommandSetTargetNits, fixed(300));
+    tell(LTQ::kLTQCommandTransitionRamp, fixed(seconds));
+    session.run_for(static_cast<soc::Time>((seconds + 0.1) * soc::kSecond));
+  }
+
+  std::vector<u64> events() {  // as thousandths of nits
+    std::vector<u64> nits;
+    for (const auto& report : system["powerlog-service"].reports) {
+      EXPECT_EQ(report.type, 0xC0);
+      const auto event = host::read_property(report.data);
+      EXPECT_EQ(event["logEvent"].text, "Display (Event Forward)");
+      EXPECT_GT(event["iDAC"].number, 0u);
+      nits.push_back(event["mNits"].number);
+    }
+    EXPECT_TRUE(std::ranges::is_sorted(nits));
+    EXPECT_EQ(std::ranges::adjacent_find(nits), nits.end());
+    return nits;
+  }
+};
+
+TEST(PowerLog, TellsOfEveryBrightness) {
+  Display display;
+  display.brighten(0.2);
+  const auto nits = display.events();
+  EXPECT_GT(nits.size(), 10u);
+  EXPECT_EQ(nits.back(), 300'000u);
+}
+
+TEST(PowerLog, KeepsTheFirstEventsUntilTheHostListens) {
+  Display display;
+  display.system.disconnect();
+  display.brighten(0.2);
+  display.system.connect();
+  display.system["powerlog-service"];
+  display.session.run_for(soc::kMillisecond);
+  const auto nits = display.events();
+  ASSERT_EQ(nits.size(), 4u);  // of 120 bytes, and 4 for the length of each: there is room for 512
+  EXPECT_LT(nits.back(), 200'000u);
+}
+
+// It says each time that there is room.
+TEST(PowerLog, WaitsForAHostThatDoesNotRead) {
+  Display display;
+  display.system["powerlog-service"];
+  display.system.link.set_reading(false);
+  display.brighten(2);
+  EXPECT_TRUE(display.events().empty());
+  const soc::Time busy = display.chip.core.busy();
+  display.session.run_for(soc::kSecond);
+  EXPECT_LT(display.chip.core.busy() - busy, soc::kSecond / 10);
+  display.system.link.set_reading(true);
+  display.session.run_for(10 * soc::kMillisecond);
+  EXPECT_GT(display.events().size(), 80u);
+}
+}  // namespace
