@@ -111,6 +111,34 @@ TEST(Services, EndWhileTheHostGoes) {
     ASSERT_EQ(end_and_go(delay), objects) << delay;
 }
 
+// The host may ask for what does not exist yet, but not for what comes too late.
+TEST(Services, TellOneOfTheirPropertiesInTheLog) {
+  using std::string_view_literals::operator""sv;
+  Display display("ZLQS_enable=1");
+  const auto ask = [&] {  // {key: name, name: late}
+    constexpr std::string_view kRequest =
+        "\xD3\0\0\0\2\0\0\x81\3\0\0\x09key\3\4\0\0\x09name\4\0\0\x09name\4\0\0\x89late"sv;
+    display.system["system"].report(kLogProperty, display_bytes(kRequest));
+  };
+  const auto has_told = [&] { return display.session.syslog.has_line("[ZLK]late"); };
+  ask();
+  display.session.run_for(1100 * soc::kMillisecond);
+  EXPECT_EQ(display.test("test-service", kTestCreate, "late\0"sv), IoStatus::ok);
+  display.session.run_for(10 * soc::kMillisecond);
+  EXPECT_FALSE(has_told());
+  ask();
+  EXPECT_TRUE(display.session.run_until(has_told, soc::kMillisecond));
+
+  EXPECT_EQ(display.test("late", kTestTerminate), IoStatus::ok);
+  EXPECT_TRUE(display.session.run_until([&] { return !display.system.has("late"); }));
+  display.session.syslog.lines.clear();
+  ask();
+  display.session.run_for(soc::kSecond / 2);
+  EXPECT_FALSE(has_told());
+  EXPECT_EQ(display.test("test-service", kTestCreate, "late\0"sv), IoStatus::ok);
+  EXPECT_TRUE(display.session.run_until(has_told, 10 * soc::kMillisecond));
+}
+
 TEST(Services, TellTheirLivesInTheLog) {
   Display display("pyx-zlk-log=0x32");
   EXPECT_TRUE(display.session.syslog.has_line("] start"));
