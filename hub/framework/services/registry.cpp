@@ -120,7 +120,7 @@ IoStatus HMX_service_get_property(ServiceRecord* service, u32 key, Writer& out, 
 IoStatus HMX_service_set_property(ServiceRecord* service, u32 key, Bytes data, Client client) {
   if (!service || data.empty()) return HMX_failure(IoStatus::bad_argument);
   if (data.size() > kLongestProperty) return IoStatus::no_space;
-  return ask(service, [&](HMXService& asked) { return asked.setProperty(key, data, client); });
+  return ask(service, [&](HMXService& asked) { return asked.takeWish(key, data, client); });
 }
 
 IoStatus HMX_service_write_data(ServiceRecord* service, u32 selector, Bytes data, Client client) {

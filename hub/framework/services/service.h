@@ -33,11 +33,7 @@ struct Notification {
     controller_link = 10,
     lockup = 11,
   };
-  enum Code : u64 {  // of the general ones, from sensors
-    rate = 0,        // hertz
-    resumed = 53,
-    batch_period = 64,  // microseconds
-  };
+  enum Code : u64 { rate = 0, batch_period = 64 };  // of the general ones: hertz, microseconds
 
   template <typename T>
   T as() const {
@@ -94,6 +90,8 @@ class HMXService {
   // Data and answers of the following are read and written in place.
   virtual IoStatus getProperty(u32 key, Writer& out, Client client);
   virtual IoStatus setProperty(u32 key, Bytes data, Client client);
+  // The same from another service, which does not ask again if it comes at a bad time.
+  virtual IoStatus takeWish(u32 key, Bytes data, Client client) { return setProperty(key, data, client); }
   virtual IoStatus getPropertyByName(std::string_view name, Writer& out, HMXServiceClient* client);
   virtual IoStatus setPropertyByName(std::string_view name, Bytes data, HMXServiceClient* client);
   virtual IoStatus getReportDescriptor(Writer& out);

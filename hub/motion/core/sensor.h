@@ -1,19 +1,13 @@
 // A sensor as a motion module uses it: found once by what it measures, asked and set by the numbers of its properties.
 // What goes wrong is in the motion log.
-//
-// A suspended sensor refuses what it is asked for. Modules need not know: what they wanted last is asked again when it
-// resumes. That happens on the main run loop, so whoever sets a sensor that can be suspended does it there, too.
 #pragma once
-#include <array>
-
-#include "common/list.h"
 #include "hub/framework/services/reports.h"
 #include "hub/motion/core/events.h"
 #include "hub/motion/maths/vector.h"
 #include "hub/sensors/properties.h"
 #include "hub/sensors/samples.h"
 
-class QVRHMXServiceInterface : public Link<QVRHMXServiceInterface> {
+class QVRHMXServiceInterface {
  public:
   IoStatus find(u32 page, u32 usage);
   // The callback runs on the sensor's run loop.
@@ -30,22 +24,12 @@ class QVRHMXServiceInterface : public Link<QVRHMXServiceInterface> {
 
   ServiceRecord* record() const { return service_; }
 
-  static void sensorResumed(const ServiceRecord* sensor);
-
  private:
-  struct Wish {
-    u32 key, value;
-    bool is_open;  // the sensor has not taken it yet
-  };
-
-  Wish& wish_for(u32 key);
   template <typename T>
   T get(u32 key);
   u32 id() const { return service_ ? service_->id : 0; }
 
   ServiceRecord* service_ = nullptr;
-  std::array<Wish, 4> wishes_{};
-  u32 wish_count_ = 0;
 };
 
 // What is in a sensor's report, if it is one of these.

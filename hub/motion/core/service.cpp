@@ -180,8 +180,6 @@ IoStatus QVRHMXService::writeData(u32, Bytes data, Client, const WriteReply* rep
 }
 
 void QVRHMXService::handleNotification(const Notification& notification) {
-  if (notification.code == Notification::resumed)
-    return QVRHMXServiceInterface::sensorResumed(notification.source);
   if (notification.code != Notification::rate || !gyroscope_ || notification.source != gyroscope_) return;
   const u32 hertz = notification.as<u32>();
   topics::gyroscope_interval.post(hertz ? 1'000'000 / hertz : 0);

@@ -20,18 +20,12 @@ class FastAccelerometer final : public QVRMotionModule {
     const auto* settings = command.as<FastAccelerometerSettings>();
     if (!settings) return;
     QVR_LOG("[FastAccel] config BW %u, FSR %u", settings->bandwidth, settings->range);
-    HMX_main_runloop.run([this, settings = *settings] {
-      change(kBandwidth, settings.bandwidth);
-      change(kRange, settings.range);
-    });
+    ignore(accelerometer_.setProperty(kBandwidth, settings->bandwidth));
+    ignore(accelerometer_.setProperty(kRange, settings->range));
   }
 
  private:
   enum Property : u32 { kBandwidth = 4, kRange = 6 };  // hertz, g
-
-  void change(u32 key, u32 value) {
-    if (accelerometer_.getPropertyU32(key) != value) ignore(accelerometer_.setProperty(key, value));
-  }
 
   // On the accelerometer's run loop.
   static void take_sample(void*, const HMX_report& report) {

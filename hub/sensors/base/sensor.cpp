@@ -14,6 +14,13 @@ enum PowerState : u32 { kOff, kOn };
 
 constinit u32 suspended_sensors = 0;  // of all
 
+// Some endpoint's, not only this sensor's.
+bool is_any_host(Client client) {
+  return client && std::ranges::any_of(HMX_lookup_table(), [client](const ServiceRecord* service) {
+           return service->object->endpoint == client;
+         });
+}
+
 // A chip that is always on has nothing to switch.
 IoStatus or_always_on(IoStatus status) { return status == IoStatus::unsupported ? IoStatus::ok : status; }
 }  // namespace
@@ -152,9 +159,28 @@ IoStatus FervonSensor::suspend(bool on) {
   if (std::exchange(is_suspended_, on) == on) return IoStatus::ok;
   if (on) return pause();
   const IoStatus status = resume();
-  HMX_service_broadcast_notification(
-      {.kind = Notification::general, .code = Notification::resumed, .source = record});
+  fulfil_wishes();
   return status;
+}
+
+IoStatus FervonSensor::takeWish(u32 key, Bytes data, Client client) {
+  for (Wish& older : wishes_) {
+    if (older.key != key || older.client != client) continue;
+    wishes_.remove(&older);
+    delete &older;
+  }
+  if (!is_suspended_ || key == kSuspended || is_any_host(client)) return setProperty(key, data, client);
+  wishes_.append(new Wish(key, data, client));
+  return IoStatus::ok;
+}
+
+// It may be suspended again before it has come to the last one.
+void FervonSensor::fulfil_wishes() {
+  while (!is_suspended_ && !wishes_.is_empty()) {
+    const std::unique_ptr<Wish> wish(wishes_.first());
+    wishes_.remove(wish.get());
+    ignore(setProperty(wish->key, std::span(wish->data.get(), wish->size), wish->client));
+  }
 }
 
 IoStatus FervonSensor::pause() {

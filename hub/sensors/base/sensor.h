@@ -9,6 +9,8 @@
 //
 // Everything runs on the sensor's run loop.
 #pragma once
+#include <memory>
+
 #include "hub/framework/power/state_time.h"
 #include "hub/framework/services/reply.h"
 #include "hub/sensors/base/attachments.h"
@@ -75,6 +77,7 @@ class FervonSensor : public HMXService {
   void systemReady(RunLoop& main) override;
   IoStatus getProperty(u32 key, Writer& out, Client client) override;
   IoStatus setProperty(u32 key, Bytes data, Client client) override;
+  IoStatus takeWish(u32 key, Bytes data, Client client) override;
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override;
   void notify(const Notification& notification) override;
   void endpointPowerChanged(HMXEndpoint& endpoint, bool on) override;
@@ -107,7 +110,7 @@ class FervonSensor : public HMXService {
 
   // Decides anew how the chip has to run. With a client: this is its interval now.
   IoStatus updateReportState(u32 interval = 0, Client client = nullptr);
-  // The clients' wishes are kept, new ones refused. All services are told when it resumes.
+  // The host's requests are refused meanwhile, those of services are kept until it resumes.
   IoStatus suspend(bool on);
 
   bool is_running() const { return is_running_; }
@@ -145,6 +148,18 @@ class FervonSensor : public HMXService {
     bool sensor, host;
   };
 
+  struct Wish : Link<Wish> {
+    Wish(u32 key, Bytes from, Client client)
+        : key(key), client(client), size(from.size()), data(new std::byte[size]) {
+      std::ranges::copy(from, data.get());
+    }
+    const u32 key;
+    const Client client;
+    const u64 size;
+    const std::unique_ptr<std::byte[]> data;
+  };
+
+  void fulfil_wishes();
   void run_pipeline(Bytes report);
   static void deliver_event(void* sensor, const PipelineEvent& event);
   IoStatus run();
@@ -192,4 +207,5 @@ class FervonSensor : public HMXService {
   ReportSink sink_ = nullptr;
   void* sink_context_ = nullptr;
   HMXStateTime power_log_;
+  List<Wish, Wish> wishes_;  // that have come while it is suspended
 };

@@ -174,16 +174,24 @@ TEST_F(Sensor, TellsEverybodyHowItRuns) {
   ignore(HMX_service_unregister_callback(sensor.record, CallbackKind::state, note, &states, &states));
 }
 
+// The host is told to come again. Services are not, and may change their minds.
 TEST_F(Sensor, KeepsItsClientsWishesWhileSuspended) {
-  Service service;
+  Service service, newcomer;
   EXPECT_EQ(service.set(kReportInterval, 10'000), IoStatus::ok);
   EXPECT_EQ(set(kSuspended, 1), IoStatus::ok);
   EXPECT_FALSE(sensor.is_on);
-  EXPECT_EQ(service.set(kReportInterval, 5'000), IoStatus::not_ready);
+  EXPECT_EQ(set(kReportInterval, 5'000), IoStatus::not_ready);
   EXPECT_EQ(get(kSuspended), 1u);
   EXPECT_EQ(set(kSuspended, 0), IoStatus::ok);
   EXPECT_TRUE(sensor.is_on);
   EXPECT_EQ(get(kReportInterval), 10'000u);
+
+  EXPECT_EQ(set(kSuspended, 1), IoStatus::ok);
+  for (const u32 interval : {5'000, 0}) EXPECT_EQ(service.set(kReportInterval, interval), IoStatus::ok);
+  for (const u32 interval : {0, 20'000}) EXPECT_EQ(newcomer.set(kReportInterval, interval), IoStatus::ok);
+  EXPECT_FALSE(sensor.is_on);
+  EXPECT_EQ(set(kSuspended, 0), IoStatus::ok);
+  EXPECT_EQ(get(kReportInterval), 20'000u);
 }
 
 struct SensorTests : Sensor {

@@ -126,6 +126,22 @@ TEST_F(Compensation, LosesNoSampleWhenItStopsOrTheAccelerometerIsLate) {
   EXPECT_EQ(set(kReportInterval, 0), IoStatus::ok);
   EXPECT_FALSE(accel.is_on);
 }
+
+TEST_F(Compensation, BeginsAndEndsWhileTheAccelerometerIsSuspended) {
+  const auto suspend = [](u32 on) {
+    EXPECT_EQ(set_property(accel.record, kSuspended, on, accel.endpoint), IoStatus::ok);
+  };
+  for (const u32 interval : {0, 10'000}) {
+    suspend(1);
+    EXPECT_EQ(set(kReportInterval, interval), IoStatus::ok);
+    suspend(0);
+    EXPECT_EQ(accel.is_on, interval != 0);
+  }
+  move(299'000, kOne);
+  press(300'000);
+  move(310'000, 0);
+  EXPECT_EQ(take(), (Samples{{-1, 0}}));
+}
 }  // namespace
 SERVICE(bap482_pressure, pressure);
 SERVICE(bmi284_accelerometer, accel);
