@@ -17,7 +17,7 @@ struct Listener {
 
 constinit _ksq_lock lock;  // of those who change the listeners or pause
 constinit Listener* first = nullptr;
-constinit bool is_paused = false;
+constinit u32 pauses = 0;
 
 void check(void*);
 constinit _ksq_timer_call timer{.callback = check,
@@ -45,16 +45,21 @@ void HMX_pulse_monitor_watch(RunLoop& run_loop) {
   KSQ_timer_cancel(&timer);
   listener->next = first;
   first = listener;
-  if (!is_paused) ask_all();
+  if (!pauses) ask_all();
 }
 
 void HMX_pulse_monitor_pause() {
   const LockGuard guard(lock);
-  KSQ_timer_cancel(&timer);
-  is_paused = true;
+  if (pauses++ == 0) KSQ_timer_cancel(&timer);
 }
 
 void HMX_pulse_monitor_resume() {
   const LockGuard guard(lock);
-  if (std::exchange(is_paused, false)) ask_all();
+  if (--pauses == 0) ask_all();
+}
+
+void HMX_pulse_monitor_set(bool is_paused) {
+  static constinit bool was_paused = false;
+  if (std::exchange(was_paused, is_paused) == is_paused) return;
+  is_paused ? HMX_pulse_monitor_pause() : HMX_pulse_monitor_resume();
 }

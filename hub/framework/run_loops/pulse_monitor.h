@@ -5,7 +5,5 @@
 
 void HMX_pulse_monitor_watch(RunLoop& run_loop);
 void HMX_pulse_monitor_pause();
-void HMX_pulse_monitor_resume();
-inline void HMX_pulse_monitor_set(bool is_paused) {
-  is_paused ? HMX_pulse_monitor_pause() : HMX_pulse_monitor_resume();
-}
+void HMX_pulse_monitor_resume();             // once for each pause
+void HMX_pulse_monitor_set(bool is_paused);  // by the host, however often it says so

@@ -120,6 +120,18 @@ TEST_F(Application, SurvivesItsTests) {
   EXPECT_EQ(command(kEcho), IoStatus::ok);
 }
 
+// Also after a test that needs them off for itself.
+TEST_F(Application, LeavesTheWatchdogsOffUntilTheHostWantsThem) {
+  machine.chip.core.busy_limit = soc::kSecond;
+  EXPECT_EQ(application.set(kWatchdogsOff, u32{1}), IoStatus::ok);
+  EXPECT_EQ(command(kTestPulse), IoStatus::ok);
+  session.run_for(2 * soc::kSecond);
+  EXPECT_EQ(command(kSpin, u32{1'000'000}, u32{250'000}, u32{0}, "accel"), IoStatus::ok);
+  session.run_for(2 * soc::kSecond);
+  EXPECT_EQ(application.set(kWatchdogsOff, u32{0}), IoStatus::ok);
+  EXPECT_NE(stops_with(2 * soc::kSecond).find("No pulse"), std::string::npos);
+}
+
 TEST_F(Application, StopsTheImageWhenAsked) {
   EXPECT_EQ(command(kStopLater, u32{1}), IoStatus::ok);
   EXPECT_NE(stops_with(2 * soc::kSecond).find("scheduled panic"), std::string::npos);
