@@ -28,8 +28,9 @@ void Cs35l92::restart() {
 }
 
 void Cs35l92::release_reset(bool released) {
+  if (released == is_released_) return;
   before_change();
-  if (released && !is_released_) restart();
+  if (released) restart();
   is_released_ = released;
   released_ = chip_.now();
 }

@@ -51,7 +51,8 @@ IoStatus AmplifierChip::mind_restart() {
 }
 
 void AmplifierChip::catch_up() {
-  if (phase_ == Phase::stuck) is_released_ ? initHardware() : request_reset();
+  if (phase_ == Phase::stuck || (phase_ == Phase::ready && !is_released_))
+    is_released_ ? initHardware() : request_reset();
   if (phase_ != Phase::ready) return;
   if (has_missed_events_) take_interrupt();
   ignore(hold_for_host(is_host_awake_));

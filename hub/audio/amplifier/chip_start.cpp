@@ -22,8 +22,9 @@ constexpr Setting kBrownOutSettings[] = {
     {kBrownOut + 0x18, 0x0C04'005A}, {kBrownOut + 0x1C, 0x0508'0704}, {kBrownOut + 0x20, 0x0000'0400}};
 }  // namespace
 
+// A controller that has restarted has let the reset fall again.
 void AmplifierChip::controllerReady() {
-  if (phase_ == Phase::waiting || phase_ == Phase::stuck) request_reset();
+  if (phase_ != Phase::low_power) request_reset();
 }
 
 void AmplifierChip::request_reset() {
@@ -31,24 +32,25 @@ void AmplifierChip::request_reset() {
     auto& self = *static_cast<AmplifierChip*>(context);
     self.run_loop_->run([&self, status] { self.take_reset(status); });
   };
-  phase_ = Phase::waiting;
+  if (phase_ != Phase::ready) phase_ = Phase::waiting;
   HMX_board_smc_gpio_write(kResetOutput, kReleased, answer, this);
 }
 
 void AmplifierChip::take_reset(IoStatus status) {
   constexpr u32 kMostFailures = 5;
-  if (phase_ != Phase::waiting) return;
+  if (phase_ == Phase::low_power) return;
   if (status != IoStatus::ok && failed_resets_++ <= kMostFailures) return reset_.after(kResetPause);
   failed_resets_ = 0;
   is_released_ = status == IoStatus::ok;
   if (is_released_) return start_.after(kStartTime);
-  phase_ = Phase::stuck;
+  if (phase_ != Phase::ready) phase_ = Phase::stuck;
   HMX_log(kLogError, "%s::%s(remoteGPIO=%d, State=0x%x) failed. Aborting error:0x%x", kName,
           "notifyRemoteGPIOCallback", kResetOutput, kReleased, static_cast<u32>(status));
 }
 
 void AmplifierChip::initHardware() {
-  if (phase_ == Phase::ready || phase_ == Phase::low_power) return;
+  if (phase_ == Phase::low_power) return;
+  if (phase_ == Phase::ready) return ignore(mind_restart());
   trace(AudioEvent::amplifier_started, record->identifier);
   phase_ = bring_up() == IoStatus::ok ? Phase::ready : Phase::stuck;
   if (phase_ == Phase::stuck) return;

@@ -385,6 +385,35 @@ TEST_F(Amplifier, IsSetUpAgainAfterItHasRestarted) {
   }
 }
 
+// The system's management controller may restart alone, and then its outputs fall.
+TEST_F(Amplifier, IsReleasedAgainByAControllerThatHasRestarted) {
+  constexpr u32 kResetKey = 'gP23';
+  ASSERT_EQ(haptics.load_waveform(0, host::tap_waveform(200, 3), 'lpeM'), IoStatus::ok);
+  run(soc::kSecond);
+  const u32 header = read(kWaveformMemory, 1)[0];
+  const auto restart = [&] {
+    chip.release_reset(false);
+    run(20 * soc::kMillisecond);
+    machine.controller.report(kControllerReady);
+    run(soc::kSecond);
+  };
+  for (const char* const state : {"idle", "playing"}) {
+    SCOPED_TRACE(state);
+    const bool is_playing = state[0] == 'p';
+    ASSERT_EQ(haptics.power(is_playing ? 'pwrd' : 'idle'), IoStatus::ok);
+    restart();
+    EXPECT_EQ(chip.get(kWaveformMemory), header) << "without a request";
+    EXPECT_EQ(haptics.power('idle'), IoStatus::ok);
+    EXPECT_TRUE(can_tap());
+  }
+  const host::HubBytes value = machine.controller.keys.extract(kResetKey).mapped();
+  restart();
+  machine.controller.keys[kResetKey] = value;
+  EXPECT_FALSE(can_tap());
+  run(soc::kSecond);
+  EXPECT_TRUE(can_tap()) << "the first request asked the controller again";
+}
+
 // The speaker's road and the detents' have the first channel in common.
 TEST_F(Amplifier, StaysOnForWhoeverNeedsIt) {
   constexpr u32 kPort = 0x4101, kFirst = 0x02, kSecond = 0xC4;
