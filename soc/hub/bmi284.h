@@ -10,6 +10,7 @@ class Bmi284 : public InertialChip {
   Bmi284(Surroundings& chip, const Wrist& wrist);
 
   void restart() override;
+  std::span<const u16> registers() const override { return registers_; }
 
   bool is_bmi286 = false;
   bool gyroscope_is_sound = true, accelerometer_is_sound = true;  // so their tests pass

@@ -10,6 +10,7 @@ namespace {
 constexpr u32 kEntryWords = 12;
 constexpr Time kShortestInterval = 625 * kMicrosecond;
 constexpr u32 kRates = 6;
+constexpr u32 kFirstCoefficient = 0x122, kLastCoefficient = 0x198;  // of its temperature
 
 union Header {
   u32 word = 0;
@@ -62,6 +63,8 @@ void Bmi284tc::write_register(u32 number, u32 value) {
 void Bmi284tc::restart() {
   registers_.fill(0);
   for (u32 word = 0; word < trim.size(); ++word) at(trim_register(word)) = trim[word];
+  for (u32 number = kFirstCoefficient; number <= kLastCoefficient; number += 2)
+    at(number) = static_cast<u16>(0x0123 * number);
   set_watermark_register(0);
   update_power();
 }

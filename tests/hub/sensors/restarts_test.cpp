@@ -96,6 +96,27 @@ TEST_P(ChipThatRestarts, MeasuresAsBefore) {
   };
   EXPECT_NEAR(gravity(afterwards.back()), gravity(before.back()), 0.01);
 }
+
+// Also what is only written when the image starts.
+TEST(InertialChipThatRestarts, HasAllThatItWasTold) {
+  for (const Inertial kind : {Inertial::bmi284, Inertial::bmi284tc}) {
+    host::HubMachine machine("hubfw", {}, {.inertial = kind});
+    machine.session.boot();
+    request_of_range(machine.driver.service("accel"), machine.board);
+    soc::InertialChip& chip = *machine.board.imu;
+    const auto registers = [&] {
+      machine.session.run_for(2 * soc::kSecond);
+      const auto kept = chip.registers();
+      return std::vector(kept.begin(), kept.end());
+    };
+    const auto before = registers();
+    chip.restart();
+    const auto afterwards = registers();
+    for (u64 i = 0; i < before.size(); ++i)
+      EXPECT_EQ(afterwards[i], before[i]) << std::hex << 2 * i << " of " << static_cast<u32>(kind);
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(Chips, ChipThatRestarts, testing::ValuesIn(kSensors),
                          [](const auto& info) { return std::string(info.param.chip); });
 }  // namespace

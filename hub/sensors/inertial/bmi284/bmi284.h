@@ -23,6 +23,7 @@ class Bmi284 final : public Bmi284Family {
 
   // Waking the chip (boot.cpp).
   IoStatus boot() override;
+  IoStatus writeFixedSettings() override;
   IoStatus check_factory_words();
   u16 read_trim(u32 word);
   void wait_for_trim();

@@ -56,10 +56,15 @@ void Bmi284::patch() {
   write(kPage, 0);
 }
 
+IoStatus Bmi284::writeFixedSettings() {
+  if ((chip_ & 0xFF) == kChipCode) patch();
+  return IoStatus::ok;
+}
+
 IoStatus Bmi284::boot() {
   constexpr u16 kGyroscopeSetting = 0x802;
   if (const IoStatus status = check_factory_words(); status != IoStatus::ok) return status;
-  if ((chip_ & 0xFF) == kChipCode) patch();
+  if (const IoStatus status = writeFixedSettings(); status != IoStatus::ok) return status;
   const std::pair<u32, u32> settings[] = {{bmi284::kAccelerometer, 0},
                                           {bmi284::kGyroscope, kGyroscopeSetting},
                                           {kSetting50, 7},

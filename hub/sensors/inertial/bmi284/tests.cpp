@@ -45,7 +45,9 @@ void Bmi284::restart() {
   for (u32 part = 0; part < kParts; ++part) sensor(part).discardUntil(HMX_get_time() + kBalance);
   write(kRestart, 1);
   HMX_sleep_us(kRestartTime);
-  if (const IoStatus status = registers_.restore(); status != IoStatus::ok) ignore(HMX_failure(status));
+  IoStatus status = writeFixedSettings();
+  if (status == IoStatus::ok) status = registers_.restore();
+  if (status != IoStatus::ok) ignore(HMX_failure(status));
 }
 
 IoStatus Bmi284::test_gyroscope() {

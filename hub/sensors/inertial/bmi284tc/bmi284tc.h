@@ -26,6 +26,7 @@ class Bmi284tc final : public Bmi284Family {
 
   // Waking the chip (boot.cpp).
   IoStatus boot() override;
+  IoStatus writeFixedSettings() override;
   void write_and_wait(u32 number, u16 value);
   void unlock();
   u16 change(u32 number, u16 mask, u32 value);
@@ -33,6 +34,7 @@ class Bmi284tc final : public Bmi284Family {
   void adjust_trim();
   u64 read_serial_number();
   IoStatus check_factory_words();
+  void correct_temperature();
   void copy_temperature_coefficients();
 
   Entry decode(Bytes entry) const override;

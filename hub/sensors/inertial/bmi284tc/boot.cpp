@@ -1,6 +1,7 @@
 // How the chip is woken. It is only used if the words that its factory has written into it are sound; then it gets the
 // coefficients by which it corrects itself when its temperature changes.
 #include "hub/framework/log.h"
+#include "hub/framework/run_loops/pulse_monitor.h"
 #include "hub/framework/sleep.h"
 #include "hub/sensors/inertial/bmi284tc/bmi284tc.h"
 
@@ -82,6 +83,16 @@ IoStatus Bmi284tc::check_factory_words() {
   return check_trim(words, expected);
 }
 
+void Bmi284tc::correct_temperature() {
+  write_and_wait(kPage, kPageOpen);
+  read_hidden(kSampleVersion);
+  read_serial_number();
+  write_and_wait(kPage, kPageClosed);
+  write_and_wait(kPage, kPageOpen);
+  copy_temperature_coefficients();
+  write_and_wait(kPage, kPageClosed);
+}
+
 void Bmi284tc::copy_temperature_coefficients() {
   constexpr u16 kNineBits = 0x1FF;
   // A slope is spread over two of four words.
@@ -92,11 +103,6 @@ void Bmi284tc::copy_temperature_coefficients() {
   };
   const auto copy = [this](u32 to, u32 from) { return change(to, kNineBits, read_hidden(from)); };
 
-  write_and_wait(kPage, kPageOpen);
-  read_hidden(kSampleVersion);
-  read_serial_number();
-  write_and_wait(kPage, kPageClosed);
-  write_and_wait(kPage, kPageOpen);
   std::array<u16, 9> coefficients;
   coefficients[0] = copy(0x12E, 0x124);
   coefficients[1] = copy(0x162, 0x158);
@@ -108,18 +114,31 @@ void Bmi284tc::copy_temperature_coefficients() {
   coefficients[6] = change(0x130, 0x1E0, read_hidden(0x194) >> 9 << 5);
   coefficients[7] = copy(0x164, 0x160);
   coefficients[8] = copy(0x198, 0x194);
-  write_and_wait(kPage, kPageClosed);
 
   const auto low = [&](u32 which) { return static_cast<s8>(coefficients[which]); };
   HMX_log(kLogDebug, "%s::tcocoef [tco_a2=%d %d %d] [tco_a2=%d %d %d] [tco_a2=%d %d %d]", model(), low(0),
           low(1), low(2), low(3), low(4), low(5), low(6), low(7), low(8));
 }
 
+// Again, to a chip that was without power. That takes longer than a run loop may.
+IoStatus Bmi284tc::writeFixedSettings() {
+  if (read(kManufacturer) != kManufacturerCode) return HMX_failure(IoStatus::no_device);
+  HMX_pulse_monitor_pause();
+  write_and_wait(kPower, kPowered);
+  unlock();
+  write_and_wait(kPage, kPageOpen);
+  adjust_trim();
+  copy_temperature_coefficients();
+  write_and_wait(kPage, kPageClosed);
+  HMX_pulse_monitor_resume();
+  return IoStatus::ok;
+}
+
 IoStatus Bmi284tc::boot() {
   constexpr u16 kGyroscopeSetting = 0x803;
   if (const IoStatus status = identify_sample(); status != IoStatus::ok) return status;
   if (const IoStatus status = check_factory_words(); status != IoStatus::ok) return status;
-  copy_temperature_coefficients();
+  correct_temperature();
   const std::pair<u32, u32> settings[] = {{bmi284tc::kAccelerometer, 1},
                                           {bmi284tc::kGyroscope, kGyroscopeSetting},
                                           {kSetting118, 7},
