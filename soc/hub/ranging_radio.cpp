@@ -35,6 +35,12 @@ const std::map<u32, Kind> kKinds = {
     {kRangeEnableKeyBased, {16, 40}},      {kRangeEnableGeneralized, {22, 56}},
     {kRangeEnableGeneralizedND, {23, 56}}, {kRangeEnableFira, {24, 62}},
 };
+
+// Shorter commands mean nothing.
+u64 least_size(u32 id) {
+  if (const auto kind = kKinds.find(id); kind != kKinds.end()) return kind->second.start + sizeof(u64);
+  return id == kRangeDisable ? sizeof(RangeDisable) : id == kRadioSleep ? sizeof(u32) + 1 : 0;
+}
 }  // namespace
 
 RangingRadio::RangingRadio(Surroundings& chip, Pins& pins)
@@ -179,7 +185,7 @@ void RangingRadio::obey(Message message, u16 sequence) {
   const Illness illness = this->illness ? this->illness(id) : Illness::none;
   const bool is_start = kKinds.contains(id);
   u16 status = is_start ? refuses_with : u16{kRadioOk};
-  if (illness == Illness::refused) status = kRefusal;
+  if (illness == Illness::refused || message.size() < least_size(id)) status = kRefusal;
   const struct [[gnu::packed]] {
     u32 header;
     u16 status, session;

@@ -32,9 +32,10 @@ struct RangingLink : testing::Test {
     run(500);
     ASSERT_EQ(states().back(), u32{kRadioWorks});
   }
-  IoStatus say_hello() {
-    RadioTransportRequest request{.route = kToHost, .length = 8};
-    const u32 header = radio_message(kRadioCommand, kRadioHello);
+  IoStatus say_hello() { return say(kRadioHello, 8); }
+  IoStatus say(RadioMessageId command, u8 length) {
+    RadioTransportRequest request{.route = kToHost, .length = length};
+    const u32 header = radio_message(kRadioCommand, command);
     std::memcpy(request.message, &header, sizeof header);
     return transport.command(kSendToRadio, bytes_of(request).first(request.size())).status;
   }
@@ -80,6 +81,20 @@ TEST_F(RangingLink, CarriesOneCommandAfterTheOther) {
   EXPECT_EQ(say_hello(), IoStatus::ok) << "nobody waits for a silent radio for ever";
   run(10);
   EXPECT_EQ(count(kRadioAnswer), 4u);
+}
+
+// The host may send whatever it likes.
+TEST_F(RangingLink, TheRadioRefusesWhatIsTooShort) {
+  start_radio();
+  for (const auto& [command, length] : {std::pair{kRangeEnableFira, 8}, {kRangeDisable, 6}, {kRadioSleep, 4}}) {
+    transport.reports.clear();
+    EXPECT_EQ(say(command, static_cast<u8>(length)), IoStatus::ok);
+    run(10);
+    ASSERT_EQ(count(kRadioAnswer), 1u) << command;
+    const auto answer = Reader(transport.reports[0].data).read<std::array<u8, 8>>();
+    EXPECT_EQ(answer[6], 5) << command;
+    EXPECT_EQ(radio.sessions(), 0u);
+  }
 }
 
 TEST_F(RangingLink, DamagedPacketsAreReportedAndTheNextOnesAreRead) {
