@@ -10,7 +10,8 @@ class PelmoBTControl final : public HMXService {
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override {
     if (code != kSwitchBluetoothLink) return HMXService::processCommand(code, data, out);
     if (data.empty()) return HMX_failure(IoStatus::bad_argument);
-    HMX_bluetooth_link.switch_link(data[0] != std::byte{});
+    const bool on = data[0] != std::byte{};
+    if (HMX_bluetooth_link.is_running() != on) HMX_bluetooth_link.switch_link(on);
     return IoStatus::ok;
   }
 

@@ -54,6 +54,23 @@ TEST_F(Bluetooth, IsDeafUntilTheHostWantsIt) {
   open();
 }
 
+TEST_F(Bluetooth, MayBeWantedAgainAtAnyTime) {
+  EXPECT_EQ(switch_link(true), IoStatus::ok);
+  say(PELMO_BEV_START, kBluetoothVersion);
+  hear(PELMO_BEV_START, kBluetoothVersion);
+  EXPECT_EQ(switch_link(true), IoStatus::ok);
+  say(PELMO_BEV_TRANSPORT_READY, 0);
+  hear(PELMO_BEV_TRANSPORT_READY, 0);
+  say(kBluetoothLoopback, 1);
+  send(1, "123456789");
+  hear(kBluetoothTaken, 1);
+  hear(kBluetoothRecord, 0);
+  EXPECT_EQ(switch_link(true), IoStatus::ok);
+  send(2, "123456789");
+  hear(kBluetoothTaken, 2);
+  EXPECT_FALSE(controller[32].has_message()) << "the first answer is still there";
+}
+
 // One answer at a time lies in the registers; the next one waits until it was taken.
 TEST_F(Bluetooth, AnswersRecordsInLoopback) {
   open();
