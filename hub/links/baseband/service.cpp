@@ -259,6 +259,7 @@ IoStatus UartBasebandService::writeData(u32 flags, Bytes data, Client client, co
 
 // A question that the baseband never gets, or forgets because it leaves, does not keep the next one from it.
 IoStatus UartBasebandService::ask(Partner& partner, u8 type, u32 flags, Bytes data, const WriteReply* reply) {
+  if (link_.isQuiesced()) return IoStatus::offline;
   if (partner.reply.function) return IoStatus::busy;
   const auto forget_if_lost = [](void* asking, IoStatus sent, UartBasebandPacket&) {
     if (sent != IoStatus::ok) static_cast<Partner*>(asking)->reply = {};

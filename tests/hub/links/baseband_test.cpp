@@ -116,6 +116,19 @@ TEST_F(BasebandTest, AQuestionThatIsLostDoesNotKeepTheNextOneFromIt) {
   EXPECT_EQ(frames, (std::vector<Frame>{{kBasebandMotion, {2}}, {kBasebandMotion, {3}}}));
 }
 
+// What it was asked while it was away would be out of date when it is back.
+TEST_F(BasebandTest, IsAskedNothingWhileItIsOff) {
+  baseband.switch_on(false);
+  run(1);
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(motion.command(kAskBaseband, bytes({1})).status, IoStatus::offline);
+  baseband.switch_on();
+  run(100);
+  EXPECT_TRUE(frames.empty());
+  EXPECT_EQ(motion.command(kAskBaseband, bytes({2})).status, IoStatus::ok);
+  run(5);
+  EXPECT_EQ(frames, (std::vector<Frame>{{kBasebandMotion, {2}}}));
+}
+
 TEST_F(BasebandTest, DamagedFramesAreCountedAndTheNextOneIsRead) {
   EXPECT_EQ(send(50, {1}), IoStatus::ok);
   run(2);
