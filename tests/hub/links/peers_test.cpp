@@ -62,6 +62,9 @@ TEST_F(Sensing, SwitchesTheDmaAndReadsHowLongItTook) {
   EXPECT_EQ(Reader(sensing.comm.get(kLongest).data).read<u64>(),
             std::max(on.unused - on.time, off.unused - off.time));
   EXPECT_EQ(sensing.comm.command(kSwitchDma, bytes_of(u64{1})).status, IoStatus::bad_argument);
+  const DmaSwitchRequest early{.time = now() + 1000, .unused = 0, .on = true};
+  EXPECT_EQ(sensing.comm.command(kSwitchDma, bytes_of(early)).status, IoStatus::ok);
+  EXPECT_LT(Reader(sensing.comm.get(kLongest).data).read<u64>(), 50u) << "its clock is a little ahead";
 }
 
 TEST_F(Sensing, BeginsAnewWithoutWhatItAskedForBefore) {
