@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <set>
+#include <sstream>
 
 #include "host/neural/debugger.h"
 #include "host/neural/machine.h"
@@ -46,6 +47,31 @@ TEST_F(NeuralDebug, TellsWhatThereIs) {
     EXPECT_NE(text.find(each.line), std::string::npos) << text;
   }
   EXPECT_NE(debugger.text(kObjectList, 0).find("\n  [001] |+ "), std::string::npos);
+}
+
+// Whoever has used the time since the last look, once.
+TEST_F(NeuralDebug, ChargesTheTimeToItsUser) {
+  const auto used = [&](const std::string& text, const char* name) {  // microseconds
+    const std::size_t line = text.find(std::string("\n") + name + ' ');
+    if (line == std::string::npos) return 0;
+    std::istringstream rest(text.substr(line + 31));
+    float percent;
+    int time = 0;
+    rest >> percent >> time;
+    return time;
+  };
+  debugger.text(kTaskTimes);
+  machine.session.run_for(100 * soc::kMillisecond);
+  const std::string text = debugger.text(kTaskTimes);
+  EXPECT_GE(used(text, "System Thread"), 99'900) << text;  // waits for all others
+  EXPECT_EQ(used(text, "power"), 0) << text;
+  EXPECT_EQ(text.find("cobrinChMan02"), text.rfind("cobrinChMan02"));
+
+  machine.chip.core.after(soc::kSecond, [this] { machine.wake(); });
+  machine.host.ask(CVRB_CMD_SUSPEND);
+  const std::string later = debugger.text(kTaskTimes);
+  EXPECT_GE(used(later, "IDLE"), 990'000) << later;
+  EXPECT_EQ(used(later, "FIQ"), 0);
 }
 
 // Every object can be reached from the root or the environment, and says who it is.

@@ -61,7 +61,7 @@ class CTaskPool : public CObject {
   static void measure(Task& task, u64& elapsed, u64& interval);
   static void tell_use(Outputter out, const Task& task, u64 total);
 
-  static constexpr u32 kSystemTasks = 9;
+  static constexpr u32 kSystemTasks = 6;
   const u32 count_;
   const std::unique_ptr<Task[]> tasks_;  // the first one is the terminator
   const std::unique_ptr<Used[]> used_;

@@ -1,5 +1,6 @@
 // What the host can learn of the tasks.
 #include <algorithm>
+#include <cstring>
 #include <iterator>
 
 #include "kernel/power/power.h"
@@ -7,11 +8,20 @@
 #include "neural/framework/tasks/task_pool.h"
 
 namespace {
+constexpr u32 kKernelThread = ~0u;  // the one with that name; not every image has them all
 struct {
   const char* name;
   u32 context;
-} constexpr kSystem[] = {{"Total", 0}, {"SVC", 255},   {"IRQ", 254},         {"FIQ", 253},     {"IDLE", 252},
-                         {"power", 0}, {"pwr_slv", 1}, {"System Thread", 2}, {"Terminator", 3}};
+} constexpr kSystem[] = {{"SVC", kExceptionContext},       {"IRQ", kInterruptContext},
+                         {"IDLE", kSleepContext},          {"power", kKernelThread},
+                         {"System Thread", kKernelThread}, {"Terminator", kKernelThread}};
+
+u32 context_of(const char* thread) {
+  const LockGuard guard(_ksq_thread_list_lock);
+  for (u32 id = 0; id < _ksq_thread_list_size; ++id)
+    if (_ksq_thread_list[id] && std::strcmp(_ksq_thread_list[id]->name, thread) == 0) return id;
+  return kKernelThread;  // nobody's
+}
 
 const char* state_name(u64 state) {
   constexpr const char* kNames[] = {"RUNNABLE", "SUSPENDED", "WAITING", "SEMWAIT", "BLOCKED"};
@@ -107,9 +117,11 @@ void CTaskPool::RTOSStats(bool, Outputter out, const char* title, bool) {
       order[used++] = &tasks_[i];
     }
   }
-  for (u32 i = 1; i < kSystemTasks; ++i) {
-    system_[i].set_name(kSystem[i].name);
-    system_[i].thread_id = kSystem[i].context;
+  static_assert(std::size(kSystem) == kSystemTasks);
+  for (u32 i = 0; i < kSystemTasks; ++i) {
+    const auto& [name, context] = kSystem[i];
+    system_[i].set_name(name);
+    system_[i].thread_id = context == kKernelThread ? context_of(name) : context;
     measure(system_[i], elapsed, interval);
   }
   if (!elapsed || !interval) {
@@ -129,7 +141,7 @@ void CTaskPool::RTOSStats(bool, Outputter out, const char* title, bool) {
   out("-----------interval------------\n");
   out("%-30s %-20s %-20s %-20s %-10s\n", "Task", "exe_interval(%)", "execution(us)", "interrupt(us)",
       "fiq(us)");
-  for (u32 i = 1; i < kSystemTasks; ++i) tell_use(out, system_[i], interval);
+  for (const Task& each : system_) tell_use(out, each, interval);
   for (u32 i = 0; i < used; ++i) tell_use(out, *order[i], interval);
   StringDelimiter(out, nullptr);
 }
