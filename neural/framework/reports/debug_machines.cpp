@@ -8,7 +8,10 @@ using namespace neural_debug;
 CFSM::Machine* CDebugAgent::find_machine(const Header& header, u64 handle) const {
   auto* const machine = static_cast<CFSM::Machine*>(pointer(handle));
   if (CFSM::IsFSM(machine)) return machine;
-  note(header, "%s: CMD = %x - Wrong FSM handle : %p\n", name(), header.command, static_cast<void*>(machine));
+  const bool is_for_log = header.command == kMachineLog;  // the others say it as for objects
+  note(header,
+       is_for_log ? "%s: CMD = %x - Wrong FSM handle : %p\n" : "%s: CMD = %x - Wrong component handle : %p\n",
+       name(), header.command, static_cast<void*>(machine));
   return nullptr;
 }
 
