@@ -149,9 +149,9 @@ TEST_F(NeuralDebug, TextsFitTheRoomOrGoToTheLog) {
   };
   const auto text = [&] { return std::string(&buffer.at<char>(TextRecord::kText), 24); };
   EXPECT_EQ(ask(20, 64), "");
-  EXPECT_EQ(text(), "\n- cobrin ----------####");
+  EXPECT_EQ(text(), std::string("\n- cobrin ---------\0####", 24));
   EXPECT_EQ(ask(1000, 26), "");  // more than there is
-  EXPECT_EQ(text(), "\n- cobrin ##############");
+  EXPECT_EQ(text(), std::string("\n- cobrin\0##############", 24));
   EXPECT_EQ(ask(0, 64), "");
   EXPECT_EQ(text(), std::string(24, '#'));
   EXPECT_NE(ask(0, 64, true).find("  Queues: Total: 1024"), std::string::npos);

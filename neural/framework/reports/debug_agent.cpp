@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstring>
 
 CDebugAgent::Text CDebugAgent::text_;
 
@@ -54,23 +55,23 @@ CDebugAgent::Status CDebugAgent::process(const HostMemory& memory, u64& argument
 Outputter CDebugAgent::open_text(u32 place, u32 room) {
   if (!room) return CLogger::Print;
   text_.place = place;
-  text_.room = room;
+  text_.room = static_cast<u32>(text_.memory->part(place, room).size());
   return Print;
 }
 
-// The text ends with a zero as long as there is room for one.
+// The text always ends with a zero: where it is cut, instead of its last character.
 int CDebugAgent::Print(const char* format, ...) {
   if (!text_.room) return 0;
   char text[512];
   std::va_list arguments;
   va_start(arguments, format);
-  const int length = std::vsnprintf(text, sizeof text, format, arguments);
+  const int length = std::vsnprintf(text, std::min<std::size_t>(sizeof text, text_.room), format, arguments);
   va_end(arguments);
   if (length <= 0) return 0;
-  const u32 written = std::min({static_cast<u32>(length), u32{sizeof text - 1}, text_.room});
-  text_.memory->write(text_.place, text, std::min(written + 1, text_.room));
+  const auto written = static_cast<u32>(std::strlen(text));
+  text_.memory->write(text_.place, text, written + 1);
   text_.place += written;
-  text_.room -= written;
+  text_.room = static_cast<u32>(length) < text_.room ? text_.room - written : 0;
   return length;
 }
 
