@@ -29,8 +29,9 @@ void use(CBufferPool& pool) {
     if (buffer->tag == kDeliveredTag) manager->Async(std::span(&buffer, 1), kDeliveredTag);
     if (buffer->tag < kFirstExchangedTag) {
       buffer->release(false, 0);
-      if (buffer->tag == kRecycledTag) return;
-      continue;
+      if (buffer->tag != kRecycledTag) continue;
+      CBuffer* const again = pool.Get(0);
+      return manager->Async(std::span(&again, 1), kRecycledTag);
     }
     exchanged[count++] = buffer;
     if (count < kExchanged) continue;

@@ -106,6 +106,10 @@ TEST_F(NeuralBuffers, AreDeliveredOrKept) {
   EXPECT_EQ(host.returned_buffers[1].message.kind, BufferMessage::kReturned);
   lend(kPool, kRecycledTag);
   machine.session.run_for(soc::kMillisecond);
-  EXPECT_EQ(host.returned_buffers.size(), 2u);
+  ASSERT_EQ(host.returned_buffers.size(), 3u);
+  const BufferMessage& next = host.returned_buffers[2].message;  // of the next user, who finds it empty
+  EXPECT_EQ(next.kind, BufferMessage::kDelivered);
+  EXPECT_EQ(next.buffers[0].tag, kRecycledTag);
+  EXPECT_EQ(next.buffers[0].sizes[0], 0u);
 }
 }  // namespace

@@ -9,6 +9,10 @@ void CBuffer::Assign(u64 own_tag, const PlaneLayout& own_layout, std::span<const
   tag = own_tag;
   layout = own_layout;
   for (u32 i = 0; i < std::size(planes); ++i) planes[i] = {i < layout.planes ? addresses[i] : 0, 0};
+  Renew();
+}
+
+void CBuffer::Renew() {
   is_dirty = false;
   is_fresh_ = true;
 }

@@ -28,6 +28,7 @@ class CBuffer {
   void Claim(bool) {}
 
   void Assign(u64 tag, const PlaneLayout& layout, std::span<const u64> addresses);
+  void Renew();               // its next user finds nothing in it
   void PayloadSet(u32 size);  // of every plane
   void Activate();            // somebody begins to use it
   void WriteBack();           // what the host shall see

@@ -136,6 +136,7 @@ bool CBufferPoolDynamicManager::Return(CBuffer& buffer, bool may_recycle) {
   buffer.exchange = nullptr;
   const RecycleMode mode = pool.index < most_pools_ ? pools_[pool.index].mode : kGivesBack;
   if (mode == kRecycles || (mode == kRecyclesIfAllowed && may_recycle)) {
+    buffer.Renew();
     pool.Enqueue(&buffer);
     return true;
   }
