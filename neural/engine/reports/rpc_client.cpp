@@ -133,7 +133,7 @@ void CRPCClient::signalResetNotification(bool begins, bool has_ended, const u16*
   NEURAL_TRACE(*this, "sending reset notification to driver");
   NEURAL_TRACE(*this, "Reset Notification (%d) being sent to the host. start=%d, end=%d", message.id, begins,
                has_ended);
-  post_and_wait(message, sizeof message, resetMutex);
+  post(message, sizeof message, {});
 }
 
 int CRPCClient::call_file(FileCall& call, const char* name, u32 name_length, Answer answer) {

@@ -26,7 +26,7 @@ class CRPCClient : public CFilter {
   void ErrorNotification(u32 stream, u64 value, _ksq_semaphore* answered = nullptr);
   void wait_for_host();  // before a call begins: as long as too much waits
 
-  // Waits for the host. Entries of 0xFFFF are left out; null: all are.
+  // Entries of 0xFFFF are left out; null: all are. Nobody waits for the answer: the host may want to abort something first.
   void signalResetNotification(bool begins, bool has_ended, const u16* programs);
 
   // Wait for the host unless they are given a semaphore. The data is the host's memory. -1: it cannot be asked.
@@ -83,7 +83,7 @@ class CRPCClient : public CFilter {
   Channel& channel_;
   const LentMemory memory_, trace_memory_;
   const PooledSignal cmdSemaT2H, traceFlushSema;
-  _ksq_lock file_lock_, resetMutex, power_lock_;  // for those that wait
+  _ksq_lock file_lock_, power_lock_;  // for those that wait
 
   _ksq_lock sending_;  // for what follows
   Answer answers_[kMessages] = {};
