@@ -94,12 +94,24 @@ TEST_F(NeuralReports, CallsEndWithTheListingThatIsAskedFor) {
   EXPECT_NE(host.texts.find("Total time: 720 ticks, 30 us"), std::string::npos) << host.texts;
 }
 
+TEST_F(NeuralReports, EventsHaveTheirOldRoomIfTheHostHasNoMore) {
+  host.to_lend = 0;
+  set_property(0x1301, 1);
+  set_property(4257, 5);
+  call(loaded, process, 2, 1);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallDone}));
+  EXPECT_NE(host.texts.find("Total time: 720 ticks, 30 us"), std::string::npos) << host.texts;
+}
+
+// The host may end the process before it sends the message back.
 TEST_F(NeuralReports, HungNetworkIsReported) {
   set_property(4610, 1);
   machine.engine.hangs = [](const soc::EngineRun&) { return true; };
   call(loaded, process, 2, 1);
   machine.session.run_for(1900 * soc::kMillisecond);
   EXPECT_TRUE(host.resets.empty());
+  host.keep_messages(true);
   machine.session.run_for(200 * soc::kMillisecond);
   ASSERT_EQ(host.resets.size(), 1u);
   EXPECT_EQ(host.resets[0].flags, 3u);

@@ -115,10 +115,12 @@ void CQtxDebugEventsManager::print(u64 index, u32 mode) {
     CLogger::Print("If perf event per TD is required, please use PROPERTY WRITE 0x%x\n", 0x1301);
   }
   const Records all(records(own), count);
-  std::ranges::sort(all, [by_time = mode == kByTime](const auto& one, const auto& other) {
+  const auto comes_first = [by_time = mode == kByTime](const auto& one, const auto& other) {
     if (!by_time && one.event().task != other.event().task) return one.event().task < other.event().task;
     return one.time < other.time;
-  });
+  };
+  std::ranges::make_heap(all, comes_first);  // stays in its bounds whatever the host writes there meanwhile
+  std::ranges::sort_heap(all, comes_first);
   switch (mode) {
     case kByTask: return print_by_task(own.nid, all);
     case kByTime: return print_by_time(own.nid, all);

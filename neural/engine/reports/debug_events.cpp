@@ -23,8 +23,7 @@ CQtxDebugEventsManager::CQtxDebugEventsManager(CSharedMemory& host, CObject* par
     : CObject("DbgEventsManager", parent), host_(host) {
   ZQM_ASSERT_TEXT(!instance, "__null == instance");
   NEURAL_TRACE(*this, "Creating QtxDebugEventsManager");
-  initDbgEventMem(false);
-  ZQM_ASSERT_TEXT(mpDbgEventBufBase->address(), "mpDbgEventBufBase != __null");
+  ZQM_ASSERT_TEXT(initDbgEventMem(false), "mpDbgEventBufBase != __null");
   instance = this;
 }
 
@@ -34,16 +33,14 @@ bool CQtxDebugEventsManager::initDbgEventMem(bool per_task) {
     NEURAL_TRACE(*this, "initDbgEventMem failed due to outstanding entries being used.");
     return false;
   }
-  entry_size_ = entry_size(per_task ? kMostTasks : kUsualTasks);
-  mpDbgEventBufBase.emplace(host_, mNumOfEntries * entry_size_, kTag);
-  const bool has_memory = mpDbgEventBufBase->address();
-  if (!has_memory && per_task) {  // the host has not so much
-    entry_size_ = entry_size(kUsualTasks);
-    mpDbgEventBufBase.emplace(host_, mNumOfEntries * entry_size_, kTag);
-  }
+  const u64 size = entry_size(per_task ? kMostTasks : kUsualTasks);
+  auto memory = std::make_unique<const LentMemory>(host_, mNumOfEntries * size, kTag);
+  if (!memory->address()) return false;
+  entry_size_ = size;
+  mpDbgEventBufBase = std::move(memory);
   NEURAL_TRACE(*this, "initDbgEventMem with dbgEventPerTd %d, entry size %d, total mem size %d", per_task,
-               static_cast<u32>(entry_size_), static_cast<u32>(mNumOfEntries * entry_size_));
-  return has_memory;
+               static_cast<u32>(size), static_cast<u32>(mNumOfEntries * size));
+  return true;
 }
 
 void CQtxDebugEventsManager::propertyWrite(u32 property, u32 value) {

@@ -1,7 +1,7 @@
 // The engine's debug events of the networks that it runs: counted, kept for a listing, and copied to the host's statistics
 // of the call.
 #pragma once
-#include <optional>
+#include <memory>
 
 #include "neural/engine/hardware/engine_events.h"
 #include "neural/framework/memory/lent_memory.h"
@@ -45,7 +45,8 @@ class CQtxDebugEventsManager : public CObject {
   explicit CQtxDebugEventsManager(CSharedMemory& host, CObject* parent = nullptr);
   ~CQtxDebugEventsManager() override { instance = nullptr; }
 
-  // Whether there is room for the events of every task; it takes 50 MB. False: there are networks under way.
+  // Whether there is room for the events of every task; it takes 50 MB. False: there are networks under way, or the host has
+  // not so much. Then all stays as it is.
   bool initDbgEventMem(bool per_task);
   void propertyWrite(u32 property, u32 value);
 
@@ -78,7 +79,7 @@ class CQtxDebugEventsManager : public CObject {
   CSharedMemory& host_;
   _ksq_lock lock_;  // for the pool
   CIndexPool free_{mNumOfEntries};
-  std::optional<LentMemory> mpDbgEventBufBase;
+  std::unique_ptr<const LentMemory> mpDbgEventBufBase;
   u64 entry_size_ = 0;
   bool b_debugEventPerTd = false;
   Statistics statistics_[mNumOfEntries] = {};
