@@ -117,6 +117,18 @@ TEST_F(NeuralCommands, EachIsAnsweredAsItShould) {
   EXPECT_EQ(host.ask(CVRB_CMD_RESOURCE_INFO_GET, ResourceInfo{}).record.processes, 128u);
 }
 
+// Others of the same group make the firmware ask its host, which may be waiting for the answer.
+TEST_F(NeuralCommands, UnknownPropertiesAreOnlyTold) {
+  host.keep_messages(true);
+  for (const u32 property : {3u, 0x1601u, 0x1605u, 0x1102u, 0x1302u, 0x1001u, 0x1800u}) {
+    SCOPED_TRACE(property);
+    host.texts.clear();
+    host.ask(CVRB_CMD_CH_PROPERTY_WRITE, PropertyRecord{0, property, 1});
+    machine.session.run_for(soc::kMillisecond);
+    EXPECT_NE(host.texts.find("Unknown property"), std::string::npos);
+  }
+}
+
 // The places that a host could name by mistake: the firmware answers, but neither reads nor writes there.
 TEST_F(NeuralCommands, NoMemoryButTheHostsOwnIsTouched) {
   const u64 table = machine.host.channel_table(), page = table / 0x4000 * 0x4000;
