@@ -64,6 +64,17 @@ TEST_F(NeuralEngine, ComesBackAfterSleep) {
   EXPECT_TRUE(host.is_asleep());
 }
 
+// The second one is at no address for words, the third one at the very end of all.
+TEST_F(NeuralEngine, HasNoPowerManagerWhereNoneCanBe) {
+  for (const u64 address : {u64{0x4000}, soc::map::kNeuralPowerDomains + 1, ~u64{0xF}}) {
+    SCOPED_TRACE(address);
+    EXPECT_EQ(host.ask(CVRB_CMD_SET_VRB_PMU_BASE2, PowerManagerAddress{address}).acknowledgement, kDone);
+    EXPECT_TRUE(machine.engine.has_power());
+  }
+  give_power_manager();
+  EXPECT_FALSE(machine.engine.has_power());
+}
+
 TEST_F(NeuralEngine, KeepsItsSettingsWithoutAPowerManager) {
   constexpr u64 kTunable = 0x14008;
   const u64 tunable = machine.engine.read(kTunable, 4);

@@ -46,13 +46,15 @@ void CPowerControlServiceQtxY59::SetPMUBaseAddress(u64 address) {
     NEURAL_TRACE(*this, "PMU Address is NULL");
     return;
   }
-  if (address < sys_shared_base + sys_shared_size) {
-    ZQM_ERROR(*this, "there is memory, no power manager: %p", reinterpret_cast<void*>(address));
+  RegisterWindow manager{address, kPowerDomains * DomainRegister::stride};
+  if (address < sys_shared_base + sys_shared_size || address % sizeof(DomainRegister) ||
+      KSQ_dev_map_registers(&manager) != KSQ_ST_OK) {
+    ZQM_ERROR(*this, "there is no power manager: %p", reinterpret_cast<void*>(address));
     return;
   }
   ++times_set_;
   if (manager_.base) ZQM_ERROR(*this, "PMU address already set %d", times_set_);
-  manager_ = map_registers({address, kPowerDomains * DomainRegister::stride});
+  manager_ = manager;
   NEURAL_TRACE(*this, "PowerControlSet: pAddr=%p", reinterpret_cast<void*>(address));
   sleep_for(1000);
   NEURAL_TRACE(*this, "PowerControlSet: Delay 1ms, pPMUAddress %p", reinterpret_cast<void*>(address));
