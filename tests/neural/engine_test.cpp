@@ -128,6 +128,7 @@ TEST_F(NeuralEngine, RunsQueuedCallsWithoutAGap) {
 
 TEST_F(NeuralEngine, AbortedCallsEndAndLeaveTheOthersAlone) {
   const u32 loaded = load_tasks(100), victim = create_process(loaded), other = create_process(loaded);
+  host.ask(CVRB_CMD_TRACE_ENABLE, TraceEnable{1 << 2});
   call(loaded, victim, 7, 1);  // shares its queue
   call(loaded, other, 7, 2);
   for (u64 i = 3; i <= 6; ++i) call(loaded, victim, 7, i);
@@ -137,6 +138,12 @@ TEST_F(NeuralEngine, AbortedCallsEndAndLeaveTheOthersAlone) {
   EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallDone}));  // it was too late
   for (u64 i = 3; i <= 6; ++i) EXPECT_EQ(heard_of(i), Heard{kCallFailed}) << i;
   for (const u64 i : {2, 7}) EXPECT_EQ(heard_of(i), (Heard{kCallStarted, kCallDone})) << i;
+  machine.session.run_for(20 * soc::kMillisecond);
+  const auto count_points = [this](u16 point) {
+    return std::ranges::count(host.trace_points, point, &TracePoint::point);
+  };
+  EXPECT_GT(count_points(0x204), 0);
+  EXPECT_EQ(count_points(0x204), count_points(0x205));
 }
 
 // Alone in its queue, or with a neighbour that must not suffer.

@@ -2,6 +2,7 @@
 // of it with their queue.
 #include <algorithm>
 
+#include "neural/engine/hardware/engine_trace_points.h"
 #include "neural/engine/hardware/y59_execution_loop.h"
 #include "neural/engine/reports/program_info.h"
 #include "neural/framework/reports/time_code.h"
@@ -12,6 +13,7 @@ constexpr u32 kLongestTask = 100;  // milliseconds
 }  // namespace
 
 int CQtxEngineExeLoopY59::SendAbortRequest(u32 user, u32 number) {
+  trace_point(EngineTrace::kAbortBegins);
   const GateGuard gate(workloop_);
   Job& job = jobs_[user][number];
   for (_sEngineRequest& request : ready_[job.priority]) {
@@ -23,6 +25,7 @@ int CQtxEngineExeLoopY59::SendAbortRequest(u32 user, u32 number) {
   if (job.count) modeConfig.abortMode ? handleAbort_abortRaisePriority(job) : handleAbort_raisePriority(job);
   end_failed();
   rest_soon();
+  trace_point(EngineTrace::kAbortEnds);
   return 0;
 }
 

@@ -3,21 +3,15 @@
 #include <bit>
 
 #include "kernel/exceptions/interrupts.h"
+#include "neural/engine/hardware/engine_trace_points.h"
 #include "neural/engine/hardware/power_control.h"
 #include "neural/engine/reports/debug_events.h"
-#include "neural/engine/reports/rpc_client.h"
 #include "neural/framework/platform/devices.h"
 #include "neural/framework/reports/time_code.h"
 #include "neural/framework/reports/trace_buffer.h"
 
 namespace {
 constexpr u32 kPriority = 57, kStackSize = 8 << 10;
-
-enum TracePointCode : u32 { kReceived, kEngineEvent, kRequestBegins, kRequestEnds, kAbortBegins, kAbortEnds };
-template <typename... Values>
-void trace_point(TracePointCode code, Values... values) {
-  if (CRPCClient::instance) CRPCClient::instance->TracePost2Host(kOfPrograms, code, values...);
-}
 
 // The line is off until its duty has been done.
 template <const u32& line, typename Duty>
@@ -55,7 +49,7 @@ CQtxEngineExeLoopY59::CQtxEngineExeLoopY59()
 
 int CQtxEngineExeLoopY59::SendHWRequest(u32 user, _sEngineRequest& request, u32 job) {
   if (request.hwPriority >= kPriorities || !CVrbTMDrvY59::can_enqueue(request.hwSetInfo)) return -1;
-  trace_point(kRequestBegins);
+  trace_point(EngineTrace::kRequestBegins);
   const GateGuard gate(workloop_);
   request.userId = user;
   request.jobId = job;
@@ -64,7 +58,7 @@ int CQtxEngineExeLoopY59::SendHWRequest(u32 user, _sEngineRequest& request, u32 
   request.isLastTDFetched = request.isLastTDCompleted = request.isAborting = request.has_failed = false;
   NEURAL_TRACE(*this, "ExeLoop Request Received");
   NEURAL_TRACE(*this, "%s", isHWReady(request));
-  trace_point(kReceived, request.hwPriority, user + request.hwPriority * kClients);
+  trace_point(EngineTrace::kReceived, request.hwPriority, user + request.hwPriority * kClients);
   Job& own = job_of(request);
   if (!own.waiting.is_empty() || !own.admits(request)) {
     own.waiting.append(&request);
@@ -76,7 +70,7 @@ int CQtxEngineExeLoopY59::SendHWRequest(u32 user, _sEngineRequest& request, u32 
     NEURAL_TRACE(*this,
                  request.nid ? "Executed the Server Request" : "Cached the Server Request to Priority queue");
   }
-  trace_point(kRequestEnds);
+  trace_point(EngineTrace::kRequestEnds);
   return 0;
 }
 
@@ -162,7 +156,7 @@ void CQtxEngineExeLoopY59::setTaskSwitchEventDisp(u8 on) {
 
 void CQtxEngineExeLoopY59::take_events() {
   events_.take([this](EngineEvent event) {
-    trace_point(kEngineEvent);
+    trace_point(EngineTrace::kEngineEvent);
     NEURAL_TRACE(*this, "[EventInfo] event %d nid %d tid %d irq %d aborted %d", +event.type, +event.network,
                  +event.task, 0, 0);
     _sEngineRequest* const request = find_network(event.network);

@@ -1,0 +1,18 @@
+// The execution loop's trace points, for hosts that want them.
+#pragma once
+#include "neural/engine/reports/rpc_client.h"
+
+enum class EngineTrace : u32 {
+  kReceived,
+  kEngineEvent,
+  kRequestBegins,
+  kRequestEnds,
+  kAbortBegins,
+  kAbortEnds
+};
+
+template <typename... Values>
+void trace_point(EngineTrace code, Values... values) {
+  if (CRPCClient::instance)
+    CRPCClient::instance->TracePost2Host(kOfPrograms, static_cast<u32>(code), values...);
+}
