@@ -179,6 +179,11 @@ TEST_F(NeuralEngine, CallsCanBeRepeated) {
     EXPECT_EQ(machine.engine.runs.size(), i * (kTimes + 2));
     EXPECT_EQ(heard_of(i), (Heard{kCallStarted, kCallDone}));
   }
+  set_property(kRepeatCount, 8);
+  for (u64 i = 4; i <= 9; ++i) call(loaded, process, 2, i);
+  EXPECT_EQ(host.ask(CVRB_CMD_STOP).acknowledgement, kDone);
+  for (u64 i = 4; i <= 9; ++i) EXPECT_EQ(heard_of(i), (Heard{kCallStarted, kCallDone})) << i;
+
   // Some run hangs: stopping fails, ending the process helps.
   u32 left = 5;
   machine.engine.hangs = [&](const soc::EngineRun&) { return left && !--left; };
@@ -187,6 +192,17 @@ TEST_F(NeuralEngine, CallsCanBeRepeated) {
   EXPECT_EQ(terminate(loaded, process), kDone);
   EXPECT_EQ(heard_of(3), (Heard{kCallStarted, kCallFailed}));
   EXPECT_EQ(host.ask(CVRB_CMD_STOP).acknowledgement, kDone);
+}
+
+// For years, if nobody stopped them; and the last calls find no place before the first one has ended.
+TEST_F(NeuralEngine, RepetitionsDoNotKeepTheHostFromStopping) {
+  constexpr u32 kRepeatCount = 0x1101, kCalls = 125;
+  const u32 loaded = load_tasks(1000), process = create_process(loaded);  // 10 ms
+  set_property(kRepeatCount, 0xFFFF'FFFF);
+  for (u64 i = 1; i <= kCalls; ++i) call(loaded, process, 2, i);
+  machine.session.run_for(5 * soc::kSecond);
+  EXPECT_EQ(host.ask(CVRB_CMD_STOP).acknowledgement, kDone);
+  for (u64 i = 1; i <= kCalls; ++i) ASSERT_EQ(heard_of(i), (Heard{kCallStarted, kCallDone})) << i;
 }
 
 TEST_F(NeuralEngine, UnknownEventsDoNoHarm) {

@@ -24,10 +24,19 @@ CQtxCallManagerY59::~CQtxCallManagerY59() {
   instance = nullptr;
 }
 
+template <typename Condition>
+void CQtxCallManagerY59::wait_for_calls(Condition holds) {
+  constexpr u32 kPatience = 1'000'000;  // microseconds
+  if (wait_until(&handed_on_, kPatience, holds)) return;
+  ends_repetitions_ = true;
+  wait_until(&handed_on_, holds);
+  ends_repetitions_ = false;
+}
+
 int CQtxCallManagerY59::SendCall(const ProcedureCall& call, _sEngineRequest::CallEnded callback,
                                  void* context, void* argument) {
   const u64 number = accepted_;
-  wait_until(&handed_on_, [this, number] { return number - handed_on_ < kCalls; });
+  wait_for_calls([this, number] { return number - handed_on_ < kCalls; });
   Call& own = calls_[number % kCalls];
   const u64 used = std::min(call.buffer_count, kCallBuffers) * sizeof(ProgramBuffer);
   std::memcpy(&own.record, &call, offsetof(ProcedureCall, buffers) + used);
@@ -40,7 +49,7 @@ int CQtxCallManagerY59::SendCall(const ProcedureCall& call, _sEngineRequest::Cal
 }
 
 void CQtxCallManagerY59::flushRequest() {
-  wait_until(&handed_on_, [this, accepted = u64{accepted_}] { return handed_on_ >= accepted; });
+  wait_for_calls([this, accepted = u64{accepted_}] { return handed_on_ >= accepted; });
 }
 
 void CQtxCallManagerY59::propertyWrite(u32 property, u32 value) {
@@ -76,24 +85,28 @@ void CQtxCallManagerY59::run(const Call& call) {
     programs_.RunProc(call.record);
 }
 
-// The host hears of the first run's start and of the last one's end.
+// The host hears of the first run's start and of the last one's end. It has one call then, and room for the next ones.
 void CQtxCallManagerY59::repeat(const ProcedureCall& call, u32 times) {
   if (!programs_.RunProc(call, true, false)) return;
   for (u32 i = 0; i < times && wait_for_room(call); ++i) {
+    if (ends_repetitions_) {
+      ZQM_MESSAGE("the host waits: %u runs instead of %u\n", i, times);
+      break;
+    }
     if (i && i % kBatchSize == 0) CLogger::Print("Waited out one batch done %u\n", i);
     const bool ends_batch = (i + 1) % kBatchSize == 0 || i + 1 == times;
     if (!programs_.RunProc2(call, batch_callback, this, reinterpret_cast<void*>(u64{ends_batch}))) break;
   }
-  wait_for_room(call);
+  wait_for_room(call, CQtxProgramManager::kCallsPerProcess);
   programs_.RunProc(call, false, true);
 }
 
 // A process has only so many calls at once. False: the engine hangs, so that none of them ends.
-bool CQtxCallManagerY59::wait_for_room(const ProcedureCall& call) const {
+bool CQtxCallManagerY59::wait_for_room(const ProcedureCall& call, u32 calls) const {
   constexpr u32 kPatience = 2000;  // microseconds; then the engine is looked at again
   for (bool may_end = true; may_end;) {
     may_end = CQtxEngineExeLoop::mInstance->is_working();
-    if (programs_.wait_for_room(call.program, call.process, may_end ? kPatience : 0)) return true;
+    if (programs_.wait_for_room(call.program, call.process, calls, may_end ? kPatience : 0)) return true;
   }
   return false;
 }

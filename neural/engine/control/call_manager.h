@@ -17,7 +17,8 @@ class CQtxCallManagerY59 : public CFilter {
   // With a callback, it and not the host hears of the call. Waits for a free place.
   int SendCall(const ProcedureCall& call, _sEngineRequest::CallEnded callback = nullptr,
                void* context = nullptr, void* argument = nullptr);
-  void flushRequest();  // waits until all calls so far have been handed on
+  // Waits until all calls so far have been handed on. After a second repetitions end early: the host may want to stop them.
+  void flushRequest();
   void propertyWrite(u32 property, u32 value);
   void Info(Outputter out) const override;
 
@@ -31,7 +32,9 @@ class CQtxCallManagerY59 : public CFilter {
   int SignalProcessor(_ksq_semaphore* semaphore) override;
   void run(const Call& call);
   void repeat(const ProcedureCall& call, u32 times);
-  bool wait_for_room(const ProcedureCall& call) const;
+  bool wait_for_room(const ProcedureCall& call, u32 calls = 1) const;
+  template <typename Condition>
+  void wait_for_calls(Condition holds);
   static void batch_callback(u32 program, u32 process, u32 procedure, u64 uuid, u32 event, void* manager,
                              void* is_last);
 
@@ -41,4 +44,5 @@ class CQtxCallManagerY59 : public CFilter {
   const PooledSignal myIntSema;                            // there are calls
 
   std::atomic<u32> repeatCount = 1;
+  std::atomic<bool> ends_repetitions_ = false;
 };

@@ -1,5 +1,6 @@
 // Calls on their way to the engine and back.
 #include <algorithm>
+#include <bit>
 
 #include "kernel/threads/wait.h"
 #include "neural/engine/programs/program_manager.h"
@@ -53,13 +54,14 @@ bool CQtxProgramManager::RunProc2(const ProcedureCall& call, _sEngineRequest::Ca
   return is_running;
 }
 
-bool CQtxProgramManager::wait_for_room(u32 program, u32 number, u32 microseconds) const {
+bool CQtxProgramManager::wait_for_room(u32 program, u32 number, u32 calls, u32 microseconds) const {
   const Process* process;
   {
     const CScopedLock guard(mutex);
     process = GetProcInfo(number, program);
   }
-  return process && wait_until(process, microseconds, [process] { return process->free_calls != 0; });
+  const auto has_room = [=] { return std::popcount(process->free_calls) >= static_cast<int>(calls); };
+  return process && wait_until(process, microseconds, has_room);
 }
 
 void CQtxProgramManager::clear_outputs(const ProcedureCall& call) const {

@@ -37,8 +37,8 @@ class CQtxProgramManager : public CObject, CWorkTask {
   bool RunProc(const ProcedureCall& call, bool tells_start = true, bool tells_end = true);  // to the host
   bool RunProc2(const ProcedureCall& call, _sEngineRequest::CallEnded callback, void* context,
                 void* argument);
-  // Whether the process can have one more call, or can within so many microseconds. It may not be terminated meanwhile.
-  bool wait_for_room(u32 program, u32 process, u32 microseconds) const;
+  // Whether the process can have so many more calls, or can within so many microseconds. It may not be terminated meanwhile.
+  bool wait_for_room(u32 program, u32 process, u32 calls, u32 microseconds) const;
 
   // The base addresses of an operation that does not run on the engine, from the buffers of its request.
   void updateReqBarTable(u32 program, u32 operation, const _sEngineRequest& request, u32* table,
