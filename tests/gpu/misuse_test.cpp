@@ -90,6 +90,31 @@ TEST(GpuHost, CannotLeadTheFirmwareAstray) {
   EXPECT_GT(stops, kSeeds / 4);
 }
 
+// Commands for the firmware itself, while there is work: of any kind, with values that mean something somewhere.
+TEST(GpuHost, MayCommandAnything) {
+  for (u64 seed = 0; seed < kSeeds; ++seed) {
+    SCOPED_TRACE(seed);
+    std::mt19937_64 random{seed};
+    host::GpuMachine machine;
+    if (seed % 2) machine.control_power();
+    host::GpuQueue& queue = machine.driver.add_queue(kCompute, 1);
+    machine.session.boot();
+    const u64 first = machine.shared_table.address, size = machine.session.memory.allocate(1).address - first;
+    for (u32 i = 1; i <= 200; ++i) {
+      if (i % 10 == 0) queue.submit({.duration = 30 * kMicrosecond});
+      std::array<u32, 12> command{static_cast<u32>(random() % 40)};
+      for (u32 word = 1; word < command.size(); ++word) {
+        const u64 address = first + random() % size;
+        const u64 values[] = {0, 1, random() % 8, random() % 1000, random(), ~u64{0}, address, address >> 32};
+        command[word] = static_cast<u32>(values[random() % std::size(values)]);
+      }
+      machine.driver.control(command);
+      machine.session.run_for(random() % (100 * kMicrosecond));
+    }
+    EXPECT_TRUE(machine.wait_for(queue.submit({.duration = kMicrosecond})));
+  }
+}
+
 TEST(GpuHost, CannotChangeWhereTheImageLies) {
   host::GpuMachine machine;
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
