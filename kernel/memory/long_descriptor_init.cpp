@@ -75,5 +75,6 @@ void _ksq_mmu_set_mair_device_attr(bool write_back) {
   constexpr u64 kTransient = u64{0xFF} << 40;  // index 5
   const u64 attributes = KSQ_READ_REGISTER(mair_el1);
   KSQ_WRITE_REGISTER(mair_el1, write_back ? attributes | kTransient : attributes & ~kTransient);
-  asm volatile("dsb sy\n isb" ::: "memory");
+  // The core may keep the old attribute together with the translations that it remembers.
+  asm volatile("dsb sy\n isb\n tlbi vmalle1\n dsb sy\n isb" ::: "memory");
 }
