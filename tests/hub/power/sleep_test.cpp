@@ -1,3 +1,4 @@
+// needs: images/hubfw
 // What becomes of reports while the host sleeps, and what wakes it.
 #include "tests/hub/power/sleep.h"
 
