@@ -32,6 +32,7 @@ struct KdebugDevice : KSQ_dev_handle, KdebugRecorder {
   KSQ_status request_notification();
   void suspend();
   void resume();
+  void notify_again();
   bool serve_one();
   void serve(KdebugWord request);
   void notify_host();
@@ -40,7 +41,7 @@ struct KdebugDevice : KSQ_dev_handle, KdebugRecorder {
   void take_filter(u64 address);
   void consume(u64 index);
   void host_is_up_to_date();
-  void send(u32 type, u64 value);
+  KSQ_status send(u32 type, u64 value) const;
 
   u32 time_type = 0, sent_time_type = 0;
   _ksq_endpoint_handle endpoint = 0;
@@ -120,27 +121,25 @@ KSQ_status KdebugDevice::request_notification() {
   return _ksq_event_source_signal(&source);
 }
 
-void KdebugDevice::send(u32 type, u64 value) {
+KSQ_status KdebugDevice::send(u32 type, u64 value) const {
   KdebugWord word;
   word.type = type;
   word.value = value;
-  ignore(_ksq_mbi_endpoint_answer(endpoint, word.word));
+  return _ksq_mbi_endpoint_answer(endpoint, word.word);
 }
 
 void KdebugDevice::notify_host() {
-  notification_in_flight = true;
-  if (time_type != sent_time_type) send(kKdebugTimeType, time_type);
+  if (time_type != sent_time_type) ignore(send(kKdebugTimeType, time_type));
   sent_time_type = time_type;
   if (ring_mapping) ignore(KSQ_mc_release(ring_mapping, true));
-  send(kKdebugReady, ring.write);
+  notification_in_flight = notification_wanted = send(kKdebugReady, ring.write) == KSQ_ST_OK;
 }
 
 // Whether there may be more to do. Nobody is notified of a ring that does not exist, or on an endpoint that he does not
-// want.
+// want: the next event asks again.
 bool KdebugDevice::serve_one() {
-  const bool may_notify =
-      ring.events && !suspended && !notification_in_flight && _ksq_mbi_endpoint_is_started(endpoint);
-  if (notification_wanted && may_notify) notify_host();
+  if (!_ksq_mbi_endpoint_is_started(endpoint)) notification_wanted = false;
+  if (notification_wanted && ring.events && !suspended && !notification_in_flight) notify_host();
   KdebugWord request;
   if (KSQ_mbi_endpoint_receive_msg(endpoint, &request.word, 0) != KSQ_ST_OK) return false;
   serve(request);
@@ -206,27 +205,35 @@ void KdebugDevice::consume(u64 index) {
 void KdebugDevice::host_is_up_to_date() { notification_in_flight = notification_wanted = false; }
 
 void KdebugDevice::answer_query() {
-  if (!KSQ_kdebug_settings.own_ring) return send(kKdebugCapacityIs, ring.capacity);
+  if (!KSQ_kdebug_settings.own_ring) return ignore(send(kKdebugCapacityIs, ring.capacity));
   KdebugWord geometry;
   geometry.capacity = ring.capacity;
   geometry.ring_page = _ksq_mc_get_remote_address(ring_mapping) >> 12;
-  send(kKdebugRingIs, geometry.value);
-  send(kKdebugFilterIs, _ksq_mc_get_remote_address(filter_mapping));
+  ignore(send(kKdebugRingIs, geometry.value));
+  ignore(send(kKdebugFilterIs, _ksq_mc_get_remote_address(filter_mapping)));
 }
 
-// A host that goes to sleep has given up its answer; it is notified again when it is back. Meanwhile its memory is not
-// cached, and old lines of the ring would spoil the events that go past them.
+// The host's memory is not cached while it sleeps: old lines of the ring would spoil the events that go past them.
 void KdebugDevice::suspend() {
   const GateGuard gate(*workloop);
   suspended = true;
-  notification_wanted |= std::exchange(notification_in_flight, false);
   if (ring_mapping) ignore(KSQ_mc_release(ring_mapping, true));
 }
 
 void KdebugDevice::resume() {
-  const GateGuard gate(*workloop);
   suspended = false;
+  notify_again();
+}
+
+// When either side has slept, the host owes no answer any more.
+void KdebugDevice::notify_again() {
+  const GateGuard gate(*workloop);
+  notification_wanted |= std::exchange(notification_in_flight, false);
   ignore(_ksq_event_source_signal(&source));
+}
+
+void own_power_changed(void*, const KSQ_power_change& change) {
+  if (change.reaches_on() && !change.is_idle) device.notify_again();
 }
 
 void host_power_changed(void*, const KSQ_power_change& change) {
@@ -238,7 +245,8 @@ void host_power_changed(void*, const KSQ_power_change& change) {
 KSQ_dev_handle& KSQ_dev_kdebug_mbi = device;
 
 void KSQ_kdebug_init() {
-  const KSQ_status status = _ksq_power_register_ap_callback(host_power_changed, nullptr);
+  KSQ_status status = _ksq_power_register_sleep_callback(own_power_changed, nullptr);
+  if (status == KSQ_ST_OK) status = _ksq_power_register_ap_callback(host_power_changed, nullptr);
   KSQ_CHECK(status == KSQ_ST_OK, "KSQ_ST_OK == status");
   ignore(device.start());
 }

@@ -98,6 +98,28 @@ TEST(Events, DoNotHoldUpASleepOfTheHost) {
   }
 }
 
+// While it sleeps and wakes, nobody can be told that the ring gets full.
+TEST(Events, GoOnAfterASleepOfTheCoprocessor) {
+  std::mt19937 random(1);
+  for (const bool own_ring : {false, true}) {
+    SCOPED_TRACE(own_ring);
+    Machine machine(own_ring);
+    auto& [chip, session] = machine;
+    session.management.switches_on = false;
+    for (u32 round = 0; round < 12; ++round) {
+      session.run_for(random() % (10 * soc::kMillisecond));
+      session.management.request_power(round % 2 ? KSQ_POWER_SLEEP : KSQ_POWER_SLEEP_UNREACHABLE);
+      ASSERT_TRUE(session.run_until([&] { return chip.core.is_off(); }));
+      chip.start(soc::map::kRam);
+      ASSERT_TRUE(session.run_until([&] { return session.management.power() == KSQ_POWER_ON; }));
+      session.run_for(10 * soc::kMillisecond);
+      session.kdebug.events.clear();
+      session.run_for(20 * soc::kMillisecond);
+      ASSERT_GT(session.kdebug.events.size(), 100u) << round;
+    }
+  }
+}
+
 // A host that answers a notice with an index outside the ring has not answered it.
 TEST(Events, AreNotTakenForReadUpToNowhere) {
   Machine machine(false);
