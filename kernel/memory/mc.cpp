@@ -9,6 +9,7 @@
 #include "kernel/exceptions/context.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/mc_mapping.h"
+#include "kernel/memory/mmu.h"
 #include "kernel/memory/vm.h"
 #include "kernel/threads/spinlock.h"
 
@@ -46,7 +47,9 @@ KSQ_status KSQ_mc_register_remote(u64 physical, u64 size, void** address, KSQ_mc
   mapping.attributes = mc_attributes(mapping.flags);
   mapping.vaddr = KSQ_vm_allocate_virtual_space(KSQ_VM_HOST_SHARED, size);
   if (!mapping.vaddr) return KSQ_ST_NO_MEMORY;
-  _ksq_mc_mapping* const record = add_mapping(mapping);
+  const bool can_be_mapped =
+      _ksq_mmu_has_tables(physical_page(physical), virtual_page(mapping.vaddr), mapping.pages);
+  _ksq_mc_mapping* const record = can_be_mapped ? add_mapping(mapping) : nullptr;
   if (!record) {
     _ksq_vm_unmap_memory(mapping.vaddr, size);
     return KSQ_ST_NO_MEMORY;

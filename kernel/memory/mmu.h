@@ -17,6 +17,8 @@ extern TranslationSpace _ksq_lower_space, _ksq_upper_space;
 
 KSQ_status KSQ_mmu_map(PhysicalPage physical, VirtualPage page, u64 count, u32 attributes);
 KSQ_status _ksq_mmu_map_descriptor(PhysicalPage physical, VirtualPage page, u64 count, Descriptor leaf);
+// Whether there are tables left for it: who maps without them stops the image. For lengths from outside.
+bool _ksq_mmu_has_tables(PhysicalPage physical, VirtualPage page, u64 count);
 KSQ_status KSQ_mmu_unmap(VirtualPage page, u64 count);
 KSQ_status _ksq_mmu_protect(VirtualPage page, u64 count, u32 attributes);  // keeps the output addresses
 u64 KSQ_mmu_virt_to_phys(VirtualPage page);                                // or kNotMapped

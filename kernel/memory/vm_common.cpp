@@ -50,7 +50,8 @@ u64 _ksq_vm_map_in_region(u32 id, u64 physical, u64 size, u32 attributes) {
   }
   RegionBlock* const block = region.take(count);
   if (!block) return 0;
-  if (KSQ_mmu_map(page, block->base, count, attributes) != KSQ_ST_OK) {
+  const bool has_tables = id != KSQ_VM_HOST_SHARED || _ksq_mmu_has_tables(page, block->base, count);
+  if (!has_tables || KSQ_mmu_map(page, block->base, count, attributes) != KSQ_ST_OK) {
     ignore(region.release(block, block->base, count));
     return 0;
   }

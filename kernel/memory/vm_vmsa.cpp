@@ -155,22 +155,50 @@ u64 KSQ_mmu_virt_to_phys(VirtualPage page) {
   return translate(address_of(page));
 }
 
-u32 _ksq_mmu_get_attributes(VirtualPage page, u64* physical) {
-  const SpinlockGuard lock(mmu_lock);
-  if (physical) *physical = kNotMapped;
-  const TranslationSpace* const space = _ksq_mmu_space_for_range(page, 1);
-  if (!space) return 0;
-  u32 shift = space->top_shift;
-  const u64* entry = space->top_table + space->offset(page) / pages_of_entry(shift);
+namespace {
+// With the lock held.
+struct Entry {
+  Descriptor descriptor;
+  u32 shift;
+};
+Entry find_entry(const TranslationSpace& space, VirtualPage page) {
+  u32 shift = space.top_shift;
+  const u64* entry = space.top_table + space.offset(page) / pages_of_entry(shift);
   while (is_table(*entry, shift)) {
     shift -= kIndexBits;
     entry = _ksq_mmu_tables.table(Descriptor{*entry}.output()) +
             static_cast<u64>(page) / pages_of_entry(shift) % kTableEntries;
   }
-  const Descriptor leaf{*entry};
+  return {{*entry}, shift};
+}
+}  // namespace
+
+u32 _ksq_mmu_get_attributes(VirtualPage page, u64* physical) {
+  const SpinlockGuard lock(mmu_lock);
+  if (physical) *physical = kNotMapped;
+  const TranslationSpace* const space = _ksq_mmu_space_for_range(page, 1);
+  if (!space) return 0;
+  const auto [leaf, shift] = find_entry(*space, page);
   if (!leaf.valid) return 0;
   if (physical) *physical = leaf.output() + address_of(page) % (u64{1} << shift);
   return _ksq_mmu_descriptor_to_attrs(leaf) | shift << 16;
+}
+
+bool _ksq_mmu_has_tables(PhysicalPage physical, VirtualPage page, u64 count) {
+  constexpr u64 kKept = 6;  // for the image's own memory, and for tables of higher levels
+  const SpinlockGuard lock(mmu_lock);
+  const TranslationSpace* const space = _ksq_mmu_space_for_range(page, count);
+  if (!space) return false;
+  const bool takes_blocks = (static_cast<u64>(page) - static_cast<u64>(physical)) % kTableEntries == 0;
+  u64 missing = 0;
+  while (count) {
+    const u64 reach = std::min(count, kTableEntries - static_cast<u64>(page) % kTableEntries);
+    const bool is_block = takes_blocks && reach == kTableEntries;
+    if (!is_block && find_entry(*space, page).shift > kPageShift) ++missing;
+    page = page + reach;
+    count -= reach;
+  }
+  return !missing || missing + kKept <= _ksq_mmu_tables.pages - _ksq_mmu_tables.next;
 }
 
 TranslationSpace* _ksq_mmu_space_for_range(VirtualPage page, u64 count) {

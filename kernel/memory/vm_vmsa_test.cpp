@@ -150,6 +150,23 @@ TEST_F(TranslationTables, RunOut) {
   }
 }
 
+// Lengths from outside are asked about before; what the image needs for itself stays.
+TEST_F(TranslationTables, TellWhetherTheySuffice) {
+  constexpr u64 kStart = kUpperBase + kBlock;
+  const auto has_tables = [](u64 physical, u64 size) {
+    return _ksq_mmu_has_tables(physical_page(physical), virtual_page(kStart), size / kPageSize);
+  };
+  const u64 left = kTables - _ksq_mmu_tables.next;
+  EXPECT_TRUE(has_tables(kPageSize, (left - 8) * kBlock));
+  EXPECT_FALSE(has_tables(kPageSize, (left - 1) * kBlock));
+  EXPECT_TRUE(has_tables(kBlock, 100 * kBlock + kPageSize)) << "in blocks";
+  EXPECT_FALSE(has_tables(kPageSize, u64{5} << 30)) << "beyond the space";
+  ignore(KSQ_mmu_map(physical_page(kPageSize), virtual_page(kStart), (left - 8) * kBlockPages, kMapData));
+  EXPECT_GE(_ksq_mmu_tables.pages - _ksq_mmu_tables.next, 4u);
+  ignore(KSQ_mmu_unmap(virtual_page(kStart), (left - 8) * kBlockPages));
+  EXPECT_TRUE(has_tables(kPageSize, (left - 8) * kBlock)) << "it has them from before";
+}
+
 // Every attribute word that means something, and what the processor makes of it.
 TEST_F(TranslationTables, HaveAllAttributes) {
   enum : u64 {

@@ -20,6 +20,7 @@ TranslationSpace* _ksq_mmu_space_for_range(VirtualPage page, u64 count) {
   return nullptr;
 }
 
+bool _ksq_mmu_has_tables(PhysicalPage, VirtualPage, u64) { return true; }
 KSQ_status KSQ_mmu_map(PhysicalPage physical, VirtualPage page, u64 count, u32 attributes) {
   if (!_ksq_mmu_space_for_range(page, count)) return KSQ_ST_BAD_STATE;
   for (u64 i = 0; i < count; ++i) native_pages[page + i] = {physical + i, attributes};

@@ -98,6 +98,31 @@ TEST(Sessions, RefuseWhatMakesNoSense) {
   EXPECT_EQ(nobody.command(kGetProperty, display_bytes("name")).status, IoStatus::no_device);
 }
 
+TEST(Sessions, RefuseBuffersThatTheyCannotReach) {
+  Display display;
+  const DisplaySession& system = display.system["system"];
+  const u64 memory = display.session.memory.allocate(0x4000).address;
+  const OutOfLinePlaces cases[] = {
+      {.output = memory, .output_size = 100'000'000},
+      {.output = memory, .output_size = 0xFFFF'FFFF},
+      {.input = memory, .input_size = 100'000'000},
+      {.input = memory + 64, .input_size = 4},
+      {.input = memory, .input_size = 4, .input_is_cookie = 1},  // which it has not got from here
+      {.input = 0, .input_size = 4},
+      {.output = 0, .output_size = 64},  // it has no memory to lend
+  };
+  for (const OutOfLinePlaces& places : cases) {
+    std::string payload(4, 0);
+    payload.append(reinterpret_cast<const char*>(&places), sizeof places).append("name");
+    const auto answer = display.system.await(
+        display.system.send(system.interface, {.category = PacketCategory::command_with_buffers,
+                                               .type = kGetProperty,
+                                               .payload = display_bytes(payload)}));
+    EXPECT_EQ(static_cast<u32>(answer.status), 0xE000'02C2) << &places - cases;
+  }
+  EXPECT_EQ(system.property("name").text, "system");
+}
+
 TEST(Sessions, ComeBackWithTheHostAndLeaveNothingBehind) {
   Display display;
   const auto reconnect_and_count = [&](bool says_goodbye) {
