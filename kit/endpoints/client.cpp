@@ -1,12 +1,14 @@
 #include "kit/endpoints/client.h"
 
 #include <algorithm>
+#include <memory>
 
 #include "common/reader.h"
 #include "kit/endpoints/endpoint.h"
 #include "kit/formats/serialize.h"
 #include "kit/formats/unserialize.h"
 #include "kit/log.h"
+#include "kit/objects/memory.h"
 
 namespace {
 constexpr std::size_t kLongestKey = 63;
@@ -182,12 +184,14 @@ void ZLKEndpointInterfaceClientBase::handleCommand(ZLKEndpointInterface&, const 
 }
 
 void ZLKEndpointInterfaceClientBase::answer_otherwise(const ZLKCommand& command, Bytes payload) {
-  constexpr std::size_t kUsualAnswer = 512, kLongestAnswer = 1 << 20;
-  std::size_t length = command.response_size ? command.response_size : kUsualAnswer;
-  if (length > kLongestAnswer) return command.reply(IoStatus::no_memory);
-  std::vector<std::byte> answer(length);
-  const IoStatus status = handleCommandWithResponse(command.type, payload, answer.data(), length);
-  command.reply(status, Bytes(answer).first(std::min(length, answer.size())));
+  constexpr std::size_t kUsualAnswer = 512;
+  const std::size_t room = command.response_size ? command.response_size : kUsualAnswer;
+  const std::unique_ptr<std::byte[]> answer(zlk_has_memory_for(room) ? new (std::nothrow) std::byte[room]()
+                                                                     : nullptr);
+  if (!answer) return command.reply(IoStatus::no_memory);
+  std::size_t length = room;
+  const IoStatus status = handleCommandWithResponse(command.type, payload, answer.get(), length);
+  command.reply(status, {answer.get(), std::min(length, room)});
 }
 
 IoStatus ZLKEndpointInterfaceClientBase::handleCommandWithResponse(u32, Bytes, std::byte*,

@@ -320,9 +320,10 @@ void ZLKCommand::reply(IoStatus status, Bytes data) const {
   const Packet packet{.category = PacketCategory::response, .type = type, .sequence = sequence_};
   if (!buffers_) return session_->send_response(life_, packet, {bytes_of(status), data});
   if (!buffers_->has_output()) {
-    const std::vector<std::byte> kept(data.begin(), data.end());  // it may lie in that memory
+    const auto kept = ZLKMutableData::withBytes(data);  // it may lie in that memory
     buffers_->close();
-    return session_->send_response(life_, packet, {bytes_of(status), kept});
+    if (!kept) status = IoStatus::no_memory;
+    return session_->send_response(life_, packet, {bytes_of(status), kept ? kept->bytes() : Bytes()});
   }
   const OutOfLineAnswer answer = buffers_->finish(data, status == IoStatus::ok);
   const Bytes told = bytes_of(answer);

@@ -6,6 +6,7 @@
 #include <limits>
 
 #include "kit/log.h"
+#include "kit/objects/memory.h"
 
 constinit Constant<ZLKNumber> zlk_true(1), zlk_false(0);
 
@@ -77,6 +78,11 @@ u32 ZLKMutableData::ensureCapacity(u64 capacity) {
     capacity_ = static_cast<u32>(rounded);
   }
   return capacity_;
+}
+
+Ref<ZLKMutableData> ZLKMutableData::withBytes(std::span<const std::byte> bytes) {
+  auto data = zlk_has_memory_for(bytes.size()) ? create() : nullptr;
+  return data && data->appendBytes(bytes) ? data : nullptr;
 }
 
 bool ZLKMutableData::appendBytes(std::span<const std::byte> bytes) {

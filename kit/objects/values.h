@@ -75,6 +75,8 @@ class ZLKMutableData : public ZLKData {
  public:
   explicit ZLKMutableData(u32 capacity);
   static Ref<ZLKMutableData> create() { return make<ZLKMutableData>(64); }
+  static Ref<ZLKMutableData> withBytes(
+      std::span<const std::byte> bytes);  // null: there is no memory for them
 
   u32 ensureCapacity(u64 capacity);  // gives what there is then, which is less if there is no memory
   // False, and nothing has changed: it would be too long.

@@ -174,6 +174,19 @@ TEST(Sessions, AreToldWhenThereIsNoMemoryForTheirProperties) {
   EXPECT_EQ(host::text_of(system.command(kGetProperty, display_bytes("name")).data), "system");
 }
 
+// These clients keep a command until its turn comes.
+TEST(Sessions, AreToldWhenThereIsNoMemoryForTheirCommands) {
+  Display display;
+  const std::string data(20 << 20, 'x');
+  for (const u32 endpoint : {35, 36}) {
+    display.sessions(endpoint).connect();
+    ASSERT_TRUE(display.session.run_until([&] { return !display.sessions(endpoint).all().empty(); }));
+    const DisplaySession& session = display.sessions(endpoint).all().begin()->second;
+    EXPECT_EQ(static_cast<u32>(session.long_command(0xC0, display_bytes(data), 64).status), 0xE000'02BD);
+    EXPECT_EQ(session.command(kGetProperty, display_bytes("name")).status, IoStatus::ok) << endpoint;
+  }
+}
+
 TEST(Sessions, OutliveTheImagesSleep) {
   Display display;
   const DisplaySession& system = display.system["system"];

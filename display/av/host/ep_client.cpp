@@ -48,7 +48,7 @@ void PYXAVEPClient::stop(ZLKService* provider) {
     left.swap(queue_);
   }
   for (const Queued& queued : left)
-    if (queued.command) queued.command->reply(IoStatus::offline, queued.payload);
+    if (queued.command) queued.command->reply(IoStatus::offline, queued.payload->bytes());
   ZLKEndpointInterfaceClientBase::stop(provider);
 }
 
@@ -90,15 +90,15 @@ void PYXAVEPClient::handleNotification(ZLKEndpointInterface& session, SessionEve
 }
 
 void PYXAVEPClient::handleCommand(ZLKEndpointInterface& session, const ZLKCommand& command, Bytes payload) {
-  enqueue({command, &session, {payload.begin(), payload.end()}});
+  enqueue({command, &session, ZLKMutableData::withBytes(payload)});
 }
 void PYXAVEPClient::handleReport(ZLKEndpointInterface& session, u32 type, u64, Bytes payload) {
-  if (type == kAvRecordPacket) enqueue({{}, &session, {payload.begin(), payload.end()}});
+  if (type == kAvRecordPacket) enqueue({{}, &session, ZLKMutableData::withBytes(payload)});
 }
 
 void PYXAVEPClient::enqueue(Queued queued) {
   constexpr std::size_t kLongest = 32;
-  {
+  if (queued.payload) {
     const LockGuard lock(queue_lock_);
     if (queue_.size() < kLongest) {
       queue_.push_back(std::move(queued));
@@ -134,9 +134,10 @@ void PYXAVEPClient::serve() {
 
 void PYXAVEPClient::serve(Queued& queued) {
   if (queued.command && queued.command->type != kAvRecordPacket)
-    return ZLKEndpointInterfaceClientBase::handleCommand(*queued.session, *queued.command, queued.payload);
-  const IoStatus status = execute(queued.payload);
-  if (queued.command) queued.command->reply(status, queued.payload);
+    return ZLKEndpointInterfaceClientBase::handleCommand(*queued.session, *queued.command,
+                                                         queued.payload->bytes());
+  const IoStatus status = execute(queued.payload->writable());
+  if (queued.command) queued.command->reply(status, queued.payload->bytes());
 }
 
 const AVCommand* PYXAVEPClient::find(u32 index) const {

@@ -78,7 +78,7 @@ class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
   struct Queued {
     std::optional<ZLKCommand> command;  // none: a report
     Ref<ZLKEndpointInterface> session;
-    std::vector<std::byte> payload;
+    Ref<ZLKMutableData> payload;  // null: there was no memory for it
   };
   struct Question {
     std::span<std::byte> fields;

@@ -27,12 +27,14 @@ class VelkoPYXDisplayServiceZORClient : public ZLKEndpointInterfaceClientBase {
       zlk_log(kLogErrors, "%s: Bad packet!", "handleCommand");
       return ZLKEndpointInterfaceClientBase::handleCommand(session, command, payload);
     }
-    auto request = [display, command, bytes = std::vector(payload.begin(), payload.end())] {
+    const auto kept = ZLKMutableData::withBytes(payload);
+    if (!kept) return command.reply(IoStatus::no_memory);
+    auto request = [display, command, kept] {
       constexpr u32 kUsualSize = 512, kLargest = 8192;
       const u32 room = command.response_size ? command.response_size : kUsualSize;
       std::vector<u8> answer(std::min(room, kLargest));
       std::size_t length = 0;
-      const IoStatus status = display->dispatch(bytes, answer, length);
+      const IoStatus status = display->dispatch(kept->bytes(), answer, length);
       command.reply(status, std::as_bytes(std::span(answer).first(length)));
     };
     if (!PYXIgnixInterface::waits(payload)) return getGlobalQueue().enqueue(std::move(request));
