@@ -48,11 +48,13 @@ Ref<ZLKEndpointInterface> ZLKEndpointImplBase::createInterface(Ref<ZLKDictionary
 // It stays until all its commands are answered, but gets no more.
 void ZLKEndpointImplBase::destroyInterface(ZLKEndpointInterface& interface) {
   const Ref<ZLKEndpointInterface> held(&interface);
-  {
-    const LockGuard lock(lock_);
-    std::erase_if(interfaces_, [&](const auto& other) { return other.get() == &interface; });
-  }
+  forget(interface);
   interface.terminate();
+}
+
+void ZLKEndpointImplBase::forget(const ZLKEndpointInterface& interface) {
+  const LockGuard lock(lock_);
+  std::erase_if(interfaces_, [&](const auto& other) { return other.get() == &interface; });
 }
 
 Ref<ZLKEndpointInterface> ZLKEndpointImplBase::find(u32 interface) const {
@@ -67,16 +69,18 @@ void ZLKEndpointImplBase::endpointStateChanged(SessionEvent event) {
     const LockGuard lock(lock_);
     interfaces = interfaces_;  // each may go when it hears of the change
   }
-  for (const auto& interface : interfaces) {
-    interface->handleEndpointEvent(event);
-    // What the other side has offered and nobody has taken.
-    if (event == SessionEvent::terminated && !interface->isOpen()) destroyInterface(*interface);
-  }
+  for (const auto& interface : interfaces) tell(*interface, event);
   if (event == SessionEvent::terminated && lent_memory()) lent_memory()->take_all_back();
   if (event == SessionEvent::set_up) registerService();
   if (event == SessionEvent::connected) setPropertyByName("ep-connected", ZLKTrue());
   if (event == SessionEvent::will_disconnect || event == SessionEvent::terminated)
     setPropertyByName("ep-connected", ZLKFalse());
+}
+
+void ZLKEndpointImplBase::tell(ZLKEndpointInterface& interface, SessionEvent event) {
+  interface.handleEndpointEvent(event);
+  // What the other side has offered and nobody has taken.
+  if (event == SessionEvent::terminated && !interface.isOpen()) destroyInterface(interface);
 }
 
 bool ZLKEndpointImplBase::handlePowerStateChange(const ZLKPowerSource& source, const ZLKPowerStates& states,
@@ -116,15 +120,19 @@ void ZLKEndpointImplBase::handleMessage(const RingRecord& record) {
   }
   if (packets.transport_version() != TransportHeader::kVersion) ZLKPanic("unsupported TL version");
   if (!packets.has_headers()) return;
-  const bool is_hub = packets.version() == static_cast<u8>(PacketVersion::hub);
-  if (is_hub != (version_ == PacketVersion::hub)) ZLKPanic("unsupported subpacket version");
+  if (!knows(packets.version())) ZLKPanic("unsupported subpacket version");
   while (const auto packet = packets.next()) {
-    take_packet(*interface, *packet, PacketVersion{packets.version()});
-    if (version_ == PacketVersion::hub) return;  // which sends one with each message
+    const bool is_known = take_packet(*interface, *packet, PacketVersion{packets.version()});
+    if (!is_known || version_ == PacketVersion::hub) return;  // the hub sends one with each message
   }
   if (const std::size_t left = packets.left())  // a packet begins with its payload's length
     zlk_log(kLogErrors, "%s: too small for payload (%zu < %u)", "handleSubPacketV3", left,
             Reader(std::span(message).last(left)).read<u32>());
+}
+
+bool ZLKEndpointImplBase::knows(u8 version) const {
+  const PacketVersion its{version};
+  return its == version_ || (its == PacketVersion::display3 && version_ == PacketVersion::display);
 }
 
 void ZLKEndpointImplBase::take_offer(u32 interface, const Packet& packet) {
@@ -143,15 +151,30 @@ void ZLKEndpointImplBase::take_offer(u32 interface, const Packet& packet) {
   ignore(sendPacket(interface, {PacketCategory::response, packet.type, packet.sequence}, {bytes_of(status)}));
 }
 
-void ZLKEndpointImplBase::take_packet(ZLKEndpointInterface& interface, const Packet& packet,
+// Its number may belong to the next offer at once.
+void ZLKEndpointImplBase::take_back_offer(Ref<ZLKEndpointInterface> interface) {
+  forget(*interface);
+  transport_.do_later([this, interface] {
+    for (const SessionEvent event : {SessionEvent::will_disconnect, SessionEvent::terminated})
+      tell(*interface, event);
+  });
+}
+
+bool ZLKEndpointImplBase::take_packet(ZLKEndpointInterface& interface, const Packet& packet,
                                       PacketVersion version) {
   switch (packet.category) {
-    case PacketCategory::report: return interface.handleReport(packet);
-    case PacketCategory::response: return interface.handleResponse(packet);
+    case PacketCategory::report:
+      if (interface.is_remote() && packet.type == kPacketTerminated && version != PacketVersion::hub)
+        take_back_offer(&interface);
+      else
+        interface.handleReport(packet);
+      return true;
+    case PacketCategory::response: return interface.handleResponse(packet), true;
     case PacketCategory::command:
-    case PacketCategory::command_with_buffers: return take_command(interface, packet, version);
+    case PacketCategory::command_with_buffers: return take_command(interface, packet, version), true;
   }
   zlk_log(kLogErrors, "%s: un-supported category", "handleSubPacketV3");
+  return false;
 }
 
 void ZLKEndpointImplBase::take_command(ZLKEndpointInterface& interface, const Packet& packet,
@@ -176,10 +199,10 @@ IoStatus ZLKEndpointImplBase::sendPacket(u32 interface, Packet packet, std::init
   ZLK_ASSERT(payload.size() < parts.size(), "payload.size() < parts.size()");
   std::ranges::copy(payload, &parts[1]);
   const auto all = std::span(parts).first(1 + payload.size());
+  if (packet.category == PacketCategory::response) return transport_.send_surely(all, interface, kRingAtOnce);
   const bool is_news = packet.category == PacketCategory::report &&
                        (packet.type == kPacketPublished || packet.type == kPacketTerminated);
-  return is_news || packet.category == PacketCategory::response ? transport_.send_surely(all, interface)
-                                                                : transport_.send(all, interface);
+  return is_news ? transport_.send_surely(all, interface) : transport_.send(all, interface);
 }
 
 Ref<ZLKString> ZLKEndpointImplBase::published_name(Bytes report) {

@@ -75,10 +75,14 @@ class ZLKEndpointImplBase : public ZLKEndpoint, protected MailboxSharedMemoryEnd
  private:
   void handleMessage(const RingRecord& record) override;
   void endpointStateChanged(SessionEvent event) override;
+  void tell(ZLKEndpointInterface& interface, SessionEvent event);
+  bool knows(u8 version) const;
   void take_offer(u32 interface, const Packet& packet);
-  void take_packet(ZLKEndpointInterface& interface, const Packet& packet, PacketVersion version);
+  void take_back_offer(Ref<ZLKEndpointInterface> interface);
+  bool take_packet(ZLKEndpointInterface& interface, const Packet& packet, PacketVersion version);
   void take_command(ZLKEndpointInterface& interface, const Packet& packet, PacketVersion version);
   Ref<ZLKEndpointInterface> find(u32 interface) const;
+  void forget(const ZLKEndpointInterface& interface);
 
   const PacketVersion version_;
   mutable _ksq_lock lock_;

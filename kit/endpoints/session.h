@@ -81,6 +81,7 @@ class ZLKEndpointInterface : public ZLKService {
   IoStatus sendCommand(u64 id, u16 type, Bytes payload, u32 response_size = 0, u32 options = 0);
 
   u32 id() const { return id_; }
+  bool is_remote() const { return is_remote_; }  // the other end has published it
 
   // For the endpoint.
   void handleReport(const Packet& packet);
@@ -113,7 +114,7 @@ class ZLKEndpointInterface : public ZLKService {
 
   ZLKEndpointImplBase* endpoint_ = nullptr;
   u32 id_ = 0;
-  bool is_remote_ = false;  // the other end has published it
+  bool is_remote_ = false;
 
   mutable _ksq_lock lock_;  // guards what follows
   Ref<ZLKEndpointInterfaceClient> client_;

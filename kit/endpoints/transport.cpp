@@ -70,6 +70,9 @@ void MailboxSharedMemoryEndpoint::ring_is_broken(const char* source, u32 line) {
 
 // What the endpoint's users hear of is for "q", and so is what comes after it.
 void MailboxSharedMemoryEndpoint::follow(LinkWord word) {
+  // The indices themselves stand in the rings.
+  if (word.command == kLinkReadIndex) return;
+  if (word.command == kLinkWriteIndex) return look_again();
   if (__atomic_load_n(&tasks_, __ATOMIC_ACQUIRE) == 0 && !concerns_clients(word)) return take(word);
   if (word.command == kLinkShutDown) LinkEndpoint::read_ring();  // what was written before still counts
   __atomic_fetch_add(&tasks_, 1, __ATOMIC_RELAXED);
@@ -91,6 +94,10 @@ bool MailboxSharedMemoryEndpoint::concerns_clients(LinkWord word) const {
     case kLinkReady: return activity() != LinkActivity::shut_down;
     default: return false;
   }
+}
+
+void MailboxSharedMemoryEndpoint::do_later(std::function<void()> work) {
+  endpoint_queue().enqueue(std::move(work));
 }
 
 void MailboxSharedMemoryEndpoint::take(LinkWord word) {
@@ -140,15 +147,18 @@ LinkMemory MailboxSharedMemoryEndpoint::own_memory(u64 size) {
   return own_ ? LinkMemory{own_->address(), own_->bytes} : LinkMemory{};
 }
 
-IoStatus MailboxSharedMemoryEndpoint::try_to_send(std::span<const Bytes> parts, u32 interface) {
+IoStatus MailboxSharedMemoryEndpoint::try_to_send(std::span<const Bytes> parts, u32 interface, u32 flags) {
   if (activity() == LinkActivity::shut_down) return IoStatus::offline;
   const bool is_stopped = activity() == LinkActivity::stopped;
-  if (is_stopped) __atomic_store_n(&rings_later_, true, __ATOMIC_RELEASE);
-  return io_status(LinkEndpoint::send(parts, interface, is_stopped ? u32{kRingSilently} : 0));
+  if (is_stopped) {
+    __atomic_store_n(&rings_later_, true, __ATOMIC_RELEASE);
+    flags |= kRingSilently;
+  }
+  return io_status(LinkEndpoint::send(parts, interface, flags));
 }
 
 IoStatus MailboxSharedMemoryEndpoint::send(std::span<const Bytes> parts, u32 interface) {
-  const IoStatus status = try_to_send(parts, interface);
+  const IoStatus status = try_to_send(parts, interface, 0);
   if (status == IoStatus::overrun) {
     const LockGuard lock(answers_);
     ask_for_room(size_of(parts));
@@ -156,13 +166,14 @@ IoStatus MailboxSharedMemoryEndpoint::send(std::span<const Bytes> parts, u32 int
   return status;
 }
 
-IoStatus MailboxSharedMemoryEndpoint::send_surely(std::span<const Bytes> parts, u32 interface) {
+IoStatus MailboxSharedMemoryEndpoint::send_surely(std::span<const Bytes> parts, u32 interface, u32 flags) {
   const LockGuard lock(answers_);
   if (!keeps_answers_)
-    if (const IoStatus status = try_to_send(parts, interface); status != IoStatus::overrun) return status;
+    if (const IoStatus status = try_to_send(parts, interface, flags); status != IoStatus::overrun)
+      return status;
   const std::size_t size = size_of(parts);
   if (size > kLongestKept) return IoStatus::no_space;
-  Kept kept{interface, {}};
+  Kept kept{interface, flags, {}};
   kept.message.reserve(size);
   for (const Bytes part : parts) kept.message.insert(kept.message.end(), part.begin(), part.end());
   kept_answers_.push_back(std::move(kept));
@@ -203,7 +214,7 @@ void MailboxSharedMemoryEndpoint::send_kept() {
   auto kept = kept_answers_.begin();
   for (; kept != kept_answers_.end(); ++kept) {
     const Bytes message = kept->message;
-    if (try_to_send({&message, 1}, kept->interface) == IoStatus::overrun) break;
+    if (try_to_send({&message, 1}, kept->interface, kept->flags) == IoStatus::overrun) break;
   }
   kept_answers_.erase(kept_answers_.begin(), kept);
   __atomic_store_n(&keeps_answers_, !kept_answers_.empty(), __ATOMIC_RELEASE);

@@ -5,6 +5,7 @@
 // may send, and none ever waits for a reader: answers are kept until he has room, and meanwhile no more is taken from
 // him.
 #pragma once
+#include <functional>
 #include <vector>
 
 #include "common/io_status.h"
@@ -30,13 +31,15 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   using LinkConversation::know_memory;
   KSQ_status startAsync(Ref<ZLKWorkloop> workloop, _ksq_endpoint_handle handle);
   IoStatus send(std::span<const Bytes> parts, u32 interface);  // the clients hear when there is room again
-  IoStatus send_surely(std::span<const Bytes> parts, u32 interface);  // perhaps later, unless it is too long
+  // Perhaps later, unless it is too long. The flags are those of the record (iop_ringbuffer.h).
+  IoStatus send_surely(std::span<const Bytes> parts, u32 interface, u32 flags = 0);
+  void do_later(std::function<void()> work);  // on "q"
   // Counts the times that the other side has begun. What it asked for before, it does not know any more.
   u32 life() const { return __atomic_load_n(&life_, __ATOMIC_ACQUIRE); }
 
  private:
   struct Kept {
-    u32 interface;
+    u32 interface, flags;
     std::vector<std::byte> message;
   };
 
@@ -58,7 +61,7 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   void ask_for_room(std::size_t length);
   void say_that_it_is_full();
   void send_kept();
-  IoStatus try_to_send(std::span<const Bytes> parts, u32 interface);
+  IoStatus try_to_send(std::span<const Bytes> parts, u32 interface, u32 flags);
 
   Client& client_;
   Ref<ZLKWorkloop> workloop_;

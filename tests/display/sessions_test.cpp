@@ -51,6 +51,34 @@ TEST(Sessions, AreOfferedInTheUsualForm) {
   EXPECT_EQ(sizes, std::vector<std::size_t>{100});
 }
 
+// Some hosts tell where they have written to, instead of ringing.
+TEST(Sessions, TakeAnIndexForABell) {
+  Display display;
+  const DisplaySession& system = display.system["system"];
+  display.session.run_for(10 * soc::kMillisecond);
+  u32 flags = 0;
+  display.system.link.on_record = [&](const RingRecord& record) { flags = record.flags; };
+  const std::string payload = std::string(4, 0) + "name";
+  const PacketHeaders headers({.category = PacketCategory::command, .type = kGetProperty}, payload.size(), 1,
+                              0, PacketVersion::display);
+  const std::array parts{headers.bytes(), display_bytes(payload)};
+  EXPECT_EQ(display.system.link.send(parts, system.interface, kRingSilently), RingAnswer::written);
+  display.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(flags, 0u);
+  display.session.mailbox[32].send(0x00A6'0000'0000'0080);
+  display.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(flags, 4u);  // an answer is not to wait for others
+}
+
+TEST(Sessions, StopForPacketsOfAnotherVersion) {
+  Display display;
+  const u32 system = display.system["system"].interface;
+  const PacketHeaders headers({.category = PacketCategory::command}, 0, 1, 0, PacketVersion{5});
+  EXPECT_EQ(display.system.link.send({{headers.bytes()}}, system), RingAnswer::written);
+  EXPECT_EQ(display.session.run_until_stopped(), KSQ_STOP_ABORT);
+  EXPECT_NE(display.session.describe_stop().find("unsupported subpacket version"), std::string::npos);
+}
+
 // A record without a payload means nothing; the others go on. This one becomes empty in the ring, where it takes 64 bytes.
 TEST(Sessions, OutliveAnEmptyRecord) {
   Display display;
@@ -138,6 +166,35 @@ TEST(Sessions, ComeBackWithTheHostAndLeaveNothingBehind) {
   display.system.disconnect();
   display.system.connect();
   EXPECT_EQ(display.system["ZLKSystemService"].property("name").text, "?");
+}
+
+// The always-on processor's name for a session that somebody in the image uses.
+TEST(Sessions, EndWhenTheHostTakesItsOfferBack) {
+  Display display;
+  host::DisplaySessions& sessions = display.sessions(33);
+  sessions.connect();
+  constexpr u32 kOffered = 50, kNothing = 0;
+  std::vector<u16> reports;
+  sessions.link.on_record = [&](const RingRecord& record) {
+    PacketReader packets(record.payload);
+    if (record.interface == kOffered) reports.push_back(packets.next()->type);
+  };
+  const auto offer_and_withdraw = [&] {
+    const std::string name = std::string("pyx-control") + std::string(21, 0);
+    reports.clear();
+    sessions.send(kOffered,
+                  {.category = PacketCategory::report, .type = 0x30, .payload = display_bytes(name)});
+    display.session.run_for(soc::kMillisecond);
+    sessions.send(kOffered, {.category = PacketCategory::report, .type = 50, .payload = bytes_of(kNothing)});
+    EXPECT_EQ(reports, std::vector<u16>{18});
+  };
+  offer_and_withdraw();
+  display.session.run_for(soc::kMillisecond);
+  const u64 objects = display.objects();
+  offer_and_withdraw();
+  offer_and_withdraw();  // at once
+  display.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(display.objects(), objects);
 }
 
 // It may go on as long as it likes: the image keeps what it needs itself.
