@@ -1,11 +1,22 @@
 #include "hub/framework/endpoints/shared_memory_endpoint.h"
 
+#include <algorithm>
+
 #include "hub/framework/dram/deferred_call.h"
 #include "hub/framework/endpoints/table.h"
 #include "hub/framework/log.h"
 
+// They may come from the host's loader. The other side's memory is mapped by pages, and asked for with a word that has room for
+// a few megabytes.
 void SharedMemoryEndpoint::setQueueSizes(const EndpointSizes& sizes) {
-  if (LinkEndpoint::state() == waits_for_greeting) set_sizes(sizes);
+  if (LinkEndpoint::state() != waits_for_greeting) return;
+  set_sizes(sizes);
+  u64 pages = decltype(LinkWord::ring_size)::mask * LinkWord::kUnit / kPageSize;
+  for (u32* const size : {&manner.rings.writes, &manner.rings.reads, &manner.rings.kept}) {
+    const u64 wanted = std::min(KSQ_mmu_pages_for_size(*size), pages);
+    pages -= wanted;
+    *size = static_cast<u32>(wanted * kPageSize);
+  }
 }
 
 // What becomes of a report, by what its sender wants:

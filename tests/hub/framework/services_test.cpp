@@ -76,6 +76,19 @@ TEST_F(HubStart, WaitsForAnEndpointThatTheHostDoesNotServeAndSaysWhich) {
   EXPECT_TRUE(session.run_until(session.is_up, 2 * soc::kSecond));
 }
 
+// Also if its loader wants more than the link has words for, or no whole pages.
+TEST(HubHistory, IsAsLongAsItCanBe) {
+  for (const u32 wanted : {1000u, ~0u}) {
+    host::HubMachine machine;
+    machine.session.image.patches().set('aclH', wanted);
+    machine.session.boot();
+    host::HubService& accelerometer = machine.driver.service("accel");
+    EXPECT_EQ(accelerometer.set(kReportInterval, u32{10'000}), IoStatus::ok);
+    machine.session.run_for(soc::kSecond);
+    EXPECT_GE(accelerometer.reports.size(), 90u) << wanted;
+  }
+}
+
 TEST_F(Hub, AnswersEveryRequestWithItsStatus) {
   struct Unknown {
     u32 service = 1, operation = 0, key = 0;
