@@ -81,24 +81,24 @@ void PressureController::run(bool on) {
   on ? start() : stop();
 }
 
-// Accelerations may come as late as who waits for the pressure allows.
-IoStatus PressureController::ask_for_samples(u32 interval) const {
+// Accelerations may come as late as who waits for the pressure allows. An accelerometer that fails keeps the wish, and may
+// give samples later.
+void PressureController::ask_for_samples(u32 interval) const {
   const u32 latency = std::clamp(patience(), kAccelerationInterval, kLongestBatch);
-  const IoStatus status = HMX_service_set_property(accelerometer_, kLatency, bytes_of(latency), this);
-  return status == IoStatus::ok
-             ? HMX_service_set_property(accelerometer_, kReportInterval, bytes_of(interval), this)
-             : status;
+  ignore(HMX_service_set_property(accelerometer_, kLatency, bytes_of(latency), this));
+  ignore(HMX_service_set_property(accelerometer_, kReportInterval, bytes_of(interval), this));
 }
 
 void PressureController::patienceChanged() {
-  if (is_running_) ignore(ask_for_samples(kAccelerationInterval));
+  if (is_running_) ask_for_samples(kAccelerationInterval);
 }
 
 void PressureController::start() {
   accelerations_.clear();
   waiting_.clear();
-  is_running_ = ask_for_samples(kAccelerationInterval) == IoStatus::ok;
-  if (is_running_) HMX_log(kLogDebug, "PressureAccelCompensator started @ %llu", now());
+  is_running_ = true;
+  ask_for_samples(kAccelerationInterval);
+  HMX_log(kLogDebug, "PressureAccelCompensator started @ %llu", now());
 }
 
 void PressureController::stop() {
@@ -106,7 +106,7 @@ void PressureController::stop() {
   accelerations_.clear();
   delayed_ = 0;
   while (!waiting_.is_empty()) deliver_corrected(waiting_.take_oldest(), nullptr);
-  ignore(ask_for_samples(0));
+  ask_for_samples(0);
   HMX_log(kLogDebug, "PressureAccelCompensator stopped @ %llu", now());
 }
 

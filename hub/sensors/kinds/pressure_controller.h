@@ -44,7 +44,7 @@ class PressureController : public SensorController {
   void run(bool on);
   void start();
   void stop();
-  IoStatus ask_for_samples(u32 interval) const;
+  void ask_for_samples(u32 interval) const;
 
   static void take_acceleration(void* self, const HMX_report& report);
   bool has_waited_enough(u64 time) const;

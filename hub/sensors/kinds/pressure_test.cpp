@@ -127,6 +127,15 @@ TEST_F(Compensation, LosesNoSampleWhenItStopsOrTheAccelerometerIsLate) {
   EXPECT_FALSE(accel.is_on);
 }
 
+TEST_F(Compensation, LeavesAnAccelerometerThatHasFailedWhenItBegan) {
+  EXPECT_EQ(set(kReportInterval, 0), IoStatus::ok);
+  accel.status = IoStatus::io_error;
+  EXPECT_EQ(set(kReportInterval, 10'000), IoStatus::ok);
+  accel.status = IoStatus::ok;
+  EXPECT_EQ(set(kReportInterval, 0), IoStatus::ok);
+  EXPECT_EQ(accel.controller->requestedInterval(), 0u);
+}
+
 TEST_F(Compensation, BeginsAndEndsWhileTheAccelerometerIsSuspended) {
   const auto suspend = [](u32 on) {
     EXPECT_EQ(set_property(accel.record, kSuspended, on, accel.endpoint), IoStatus::ok);
