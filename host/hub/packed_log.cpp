@@ -1,6 +1,7 @@
 #include "host/hub/packed_log.h"
 
 #include <algorithm>
+#include <bit>
 
 #include "common/bytes.h"
 #include "common/reader.h"
@@ -9,6 +10,7 @@
 namespace host {
 namespace {
 constexpr u32 kEndpoint = 8;
+constexpr std::string_view kWithFraction = "feg";
 
 struct Argument {
   LogItem kind;
@@ -55,8 +57,9 @@ std::string expand(std::string directive, const Argument& argument) {
   std::erase_if(directive,
                 [](char c) { return std::string_view("hlzjt").find(c) != std::string_view::npos; });
   const bool is_signed = conversion == 'd' || conversion == 'i';
+  const bool has_fraction = kWithFraction.find(conversion) != std::string_view::npos;
   if (conversion == 'c' || conversion == 's') return print("%#lx", argument.number);
-  directive += conversion == 'p' ? "#lx" : std::string("l") + conversion;
+  directive += conversion == 'p' ? "#lx" : (has_fraction ? "" : "l") + std::string{conversion};
   const std::string format = directive;
   char text[64];
   const u64 value = is_signed && argument.number >> 32 == 0
@@ -64,7 +67,8 @@ std::string expand(std::string directive, const Argument& argument) {
                         : argument.number;
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wformat-nonliteral"
-  std::snprintf(text, sizeof text, format.c_str(), value);
+  has_fraction ? std::snprintf(text, sizeof text, format.c_str(), std::bit_cast<double>(argument.number))
+               : std::snprintf(text, sizeof text, format.c_str(), value);
 #pragma GCC diagnostic pop
   return text;
 }
@@ -79,7 +83,7 @@ std::string expand_record(const std::string& format, std::span<const std::byte> 
       text += format[at];
       continue;
     }
-    const std::size_t end = format.find_first_of("diuxXpsc%", at + 1);
+    const std::size_t end = format.find_first_of("diuxXpsc%feg", at + 1);
     if (end == std::string::npos) throw std::runtime_error("no log format: " + format);
     if (format[end] == '%')
       text += '%';

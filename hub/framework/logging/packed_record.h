@@ -26,6 +26,8 @@ class LogArguments {
     if constexpr (std::is_convertible_v<Value, const char*>) {
       bytes_[0] = kHasPointers;
       return add(kLogString, static_cast<const char*>(value));
+    } else if constexpr (std::is_floating_point_v<Value>) {
+      return add(kLogScalar, static_cast<double>(value));
     } else {
       static_assert(sizeof(Value) <= sizeof(u64));
       using Stored = std::conditional_t<(sizeof(Value) > 4), u64, u32>;

@@ -28,6 +28,10 @@ TEST_F(PackedLog, ArrivesWithItsTexts) {
   log.fetch();
   session.run_for(soc::kMillisecond);
   EXPECT_TRUE(log.has_line("AssertMacros:   error: e00002c"));
+  EXPECT_EQ(machine.driver.service("bev-vadde").set(218, 0.9375f), IoStatus::ok);
+  log.fetch();
+  session.run_for(soc::kMillisecond);
+  EXPECT_TRUE(log.has_line("Validated upper threshold: 0.937500"));
 }
 
 // The words of the kernel's trace, between two lists of the threads.
