@@ -38,14 +38,17 @@ IoStatus AmplifierChip::init(RunLoop& run_loop) {
 }
 
 // A chip whose power was gone for a moment masks all its events, and has forgotten everything else, too. The mask is set
-// last: until then it is tried again.
+// first, which shows if that happens once more in the middle.
 IoStatus AmplifierChip::mind_restart() {
   u32 masked;
   IoStatus status = read(kInterruptMask, masked);
-  if (status == IoStatus::ok && masked & kInterrupting) {
-    status = power_.tell_again();
-    if (status == IoStatus::ok) status = configure_power();
-    if (status == IoStatus::ok) programmer_.begin_again();
+  if (status == IoStatus::ok && (masked & kInterrupting || !has_settings_)) {
+    has_settings_ = false;
+    status = configureInterrupts(true);
+    if (status == IoStatus::ok) status = power_.tell_again();
+    if (status == IoStatus::ok) status = write_settings();
+    has_settings_ = status == IoStatus::ok;
+    if (has_settings_) programmer_.begin_again();
   }
   return node_failure(Failed::call, "_configurePowerTop()", status);
 }

@@ -68,6 +68,7 @@ class AmplifierChip final : public AudioNodeBase {
   IoStatus bring_up();
   IoStatus identify();
   IoStatus configure_power();
+  IoStatus write_settings();
   IoStatus enable_interrupts();
   IoStatus release_top() { return power_.configureAmpTop(false); }
   void take_interrupt();
@@ -97,7 +98,7 @@ class AmplifierChip final : public AudioNodeBase {
   GpioRunLoopEventSource interrupt_{47, KSQ_PIN_FALLS | 4 << 9};
   Phase phase_ = Phase::waiting;
   u32 failed_resets_ = 0;
-  bool is_released_ = false;
+  bool is_released_ = false, has_settings_ = true;
   bool is_host_awake_ = true, is_held_for_host_ = false;
   bool has_missed_events_ = false;  // then its interrupt does not strike again
   u32 low_power_ = 0, trigger_pin_ = 0;

@@ -67,10 +67,13 @@ IoStatus AmplifierChip::identify() {
 }
 
 IoStatus AmplifierChip::configure_power() {
+  const IoStatus status = write_settings();
+  return status == IoStatus::ok ? configureInterrupts(true) : status;
+}
+IoStatus AmplifierChip::write_settings() {
   IoStatus status = write(kSettings);
   if (status == IoStatus::ok) status = calibration_.configureBoostCoefficients();
-  if (status == IoStatus::ok) status = write(kBrownOutSettings);
-  return status == IoStatus::ok ? configureInterrupts(true) : status;
+  return status == IoStatus::ok ? write(kBrownOutSettings) : status;
 }
 
 // What happens from then on is heard, and what was before is cleared.

@@ -414,6 +414,21 @@ TEST_F(Amplifier, IsReleasedAgainByAControllerThatHasRestarted) {
   EXPECT_TRUE(can_tap()) << "the first request asked the controller again";
 }
 
+TEST_F(Amplifier, MayRestartWhileItIsSetUpAgain) {
+  constexpr soc::Time kLongest = 15 * soc::kMillisecond;
+  ASSERT_EQ(audio.power('apa ', 'pw1 '), IoStatus::ok);
+  for (soc::Time moment = soc::kMillisecond; moment < kLongest; moment += kLongest / 60) {
+    chip.release_reset(false);
+    machine.controller.report(kControllerReady);
+    run(moment);
+    chip.restart();
+    run(50 * soc::kMillisecond);
+    ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
+    EXPECT_TRUE(chip.plays(1)) << moment;
+    ASSERT_EQ(haptics.power('idle'), IoStatus::ok);
+  }
+}
+
 // The speaker's road and the detents' have the first channel in common.
 TEST_F(Amplifier, StaysOnForWhoeverNeedsIt) {
   constexpr u32 kPort = 0x4101, kFirst = 0x02, kSecond = 0xC4;
