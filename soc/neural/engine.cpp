@@ -11,6 +11,7 @@ namespace soc {
 namespace {
 constexpr u64 kTaskManager = 0x1'D000;  // below it are the core's registers
 constexpr u64 kListAddress = 0x1'D000, kListSize = 0x1'D004, kEnqueue = 0x1'D008, kControl = 0x1'D00C;
+constexpr u64 kOthers = 0xFF80;  // bits beside the number of events
 constexpr u64 kEventCount = 0x1'D014, kEvent = 0x1'D018;
 constexpr u64 kDebugCount = 0x1'D024, kDebugEvent = 0x1'D028, kDebugTime = 0x1'D02C,
               kDebugTimeHigh = 0x1'D030;
@@ -41,7 +42,7 @@ u64 NeuralEngine::read(u64 offset, int width) {
   if (offset >= kQueue && (offset - kQueue) % kQueueSize == kPending)
     return pending(static_cast<u32>((offset - kQueue) / kQueueSize));
   switch (offset) {
-    case kEventCount: return events_.size();
+    case kEventCount: return kOthers | events_.size();
     case kEvent: return read_event();
     case kDebugCount: return debug_events_.size();
     case kDebugEvent:

@@ -200,7 +200,6 @@ TEST_F(NeuralEngine, RepetitionsDoNotKeepTheHostFromStopping) {
   const u32 loaded = load_tasks(1000), process = create_process(loaded);  // 10 ms
   set_property(kRepeatCount, 0xFFFF'FFFF);
   for (u64 i = 1; i <= kCalls; ++i) call(loaded, process, 2, i);
-  machine.session.run_for(5 * soc::kSecond);
   EXPECT_EQ(host.ask(CVRB_CMD_STOP).acknowledgement, kDone);
   for (u64 i = 1; i <= kCalls; ++i) ASSERT_EQ(heard_of(i), (Heard{kCallStarted, kCallDone})) << i;
 }

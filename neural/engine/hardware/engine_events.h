@@ -38,11 +38,16 @@ class EngineEvents {
   union Word {
     static constexpr u32 offset = at;
     u32 word = 0;
-    Field32<0, 11> count;
   };
-  using EventCount = Word<0x1D014>;
+  template <u32 at, unsigned last>
+  union Count {
+    static constexpr u32 offset = at;
+    u32 word = 0;
+    Field32<0, last> count;
+  };
+  using EventCount = Count<0x1D014, 6>;
   using Event = Word<0x1D018>;  // reading takes it, and below as well
-  using DebugCount = Word<0x1D024>;
+  using DebugCount = Count<0x1D024, 11>;
   using Debug = Word<0x1D028>;
   using DebugTime = Word<0x1D02C>;
   using DebugTimeHigh = Word<0x1D030>;
