@@ -277,6 +277,28 @@ TEST_F(SmallMemory, HasAllProgramsWithManyTasks) {
   EXPECT_TRUE(run(call_of(63, create_process(63))));
 }
 
+// There is only room for a process then, and for some of the eight.
+TEST_F(SmallMemory, CallsRunIfThereIsNoRoomForTheirFiles) {
+  constexpr u64 kRoom = 8 << 10;
+  u32 last = kNoId;  // that takes so much
+  for (u64 size = 1 << 20; size >= 32;) {
+    const u32 loaded = load(place(NeuralFile(
+        {.operations = {{.tasks = tasks(1)}}, .procedures = {{}, {.actions = {host::NeuralBytes(size)}}}})));
+    if (loaded == kNoId)
+      size /= 2;
+    else if (size >= kRoom)
+      last = loaded;
+  }
+  EXPECT_EQ(create_process(0), kNoId);
+  EXPECT_EQ(unload(last), kDone);
+  const u32 process = create_process(0);
+  ASSERT_NE(process, kNoId);
+  set_property(4259, 1);
+  for (u64 i = 1; i <= 8; ++i) call(0, process, 2, i);
+  machine.session.run_for(soc::kMillisecond);
+  for (u64 i = 1; i <= 8; ++i) EXPECT_EQ(heard_of(i), (Heard{kCallStarted, kCallDone})) << i;
+}
+
 TEST_F(Loading, TracePointsTellOfEachStep) {
   host.ask(CVRB_CMD_TRACE_ENABLE, TraceEnable{1 << 2});
   const host::NeuralProgram program = place(NeuralFile({.operations = {{.tasks = tasks(1)}}}));

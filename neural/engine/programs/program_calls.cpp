@@ -20,7 +20,7 @@ bool CQtxProgramManager::RunProc(const ProcedureCall& call, bool tells_start, bo
     request->tells_start = tells_start;
     request->tells_end = tells_end;
     if (saves_calls_ || saves_statistics_)
-      processes_[call.process]->saved[request->id] = std::make_unique<ProcedureCall>(call);
+      processes_[call.process]->saved[request->id].reset(new SavedCall(call));
     is_running = add_statistics(*request, call) && submit(*request);
     if (!is_running) end_call(*request);
   }
@@ -172,8 +172,8 @@ void CQtxProgramManager::tell_reset(_sEngineRequest* const* running) {
 void CQtxProgramManager::save(const _sEngineRequest& request) const {
   const auto& call = processes_[request.procId]->saved[request.id];
   if (!call) return;
-  if (saves_calls_) SaveProcedureCall(*call);
-  if (saves_statistics_) SaveStatsBuffer(*call);
+  if (saves_calls_) SaveProcedureCall(call->record);
+  if (saves_statistics_) SaveStatsBuffer(call->record);
 }
 
 void CQtxProgramManager::end_call(const _sEngineRequest& request) {

@@ -50,11 +50,15 @@ class CQtxProgramManager : public CObject, CWorkTask {
     bool is_used = false;
     u32 processes = 0;
   };
-  struct Process {
-    // Null if there is no memory for one more.
+  struct FromHeap {  // null if there is no memory for one more
     static void* operator new(std::size_t size) noexcept { return _zqmMalloc(size); }
-    static void operator delete(void* process) { _zqmFree(process); }
-
+    static void operator delete(void* object) { _zqmFree(object); }
+  };
+  struct SavedCall : FromHeap {
+    explicit SavedCall(const ProcedureCall& call) : record(call) {}
+    const ProcedureCall record;
+  };
+  struct Process : FromHeap {
     Process(u32 program, CSharedMemory& host, u32 operations, u32 descriptor_room);
     u64 descriptor(u32 request, u32 operation) const;  // its address
     void copy_descriptors(const CQtxProgram& from) const;
@@ -64,8 +68,8 @@ class CQtxProgramManager : public CObject, CWorkTask {
     bool is_terminating = false;
     u32 free_calls = (1 << kCallsPerProcess) - 1;  // a bit for each
     _sEngineRequest requests[kCallsPerProcess];
-    std::optional<HostMemory> statistics[kCallsPerProcess];  // of each call that wants them
-    std::unique_ptr<ProcedureCall> saved[kCallsPerProcess];  // for the host's files, if they are written
+    std::optional<HostMemory> statistics[kCallsPerProcess];    // of each call that wants them
+    std::unique_ptr<const SavedCall> saved[kCallsPerProcess];  // for the host's files, if they are written
   };
 
   void msgHandler(_sMessage& message, u64 size) override;
