@@ -57,7 +57,7 @@ GXVStatus Gexpo::swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces,
     return is_good ? GXV_OK : GXV_INVALID;
   }
   if (!is_good) {
-    request->submission = SwapRequest::kIsRefused;
+    workloop.runAction([&] { swap_queue_.leave(*request); });
     return GXV_INVALID;
   }
   GXV::trace_submission(*request);

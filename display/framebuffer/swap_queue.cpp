@@ -22,6 +22,11 @@ Ref<SwapRequest> SwapQueue::start(u64 client) {
 
 void SwapQueue::refuse(SwapRequest& request) { give_up(started_, request, kStarted); }
 
+void SwapQueue::leave(SwapRequest& request) {
+  request.submission = SwapRequest::kIsRefused;
+  if (request.is_cancelled) cancel_started(request);
+}
+
 void SwapQueue::queue(SwapRequest& request) {
   constexpr u32 kWaitingIntents = 1 << 0 | 1 << 2 | 1 << 9 | 1 << 12 | 1 << 13;  // the others go first
   const GXVSwap& swap = request.swap;

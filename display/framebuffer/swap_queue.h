@@ -21,6 +21,7 @@ class SwapQueue : public SwapList {
   SwapList& started() { return started_; }
   const SwapList& started() const { return started_; }
   void refuse(SwapRequest& request);  // whoever submits it hears of that
+  void leave(SwapRequest& request);   // the same, but it stays until it is cancelled
   void queue(SwapRequest& request);
 
   const Layer* last_layer(u32 index) const;  // null: all leave it as it is

@@ -323,6 +323,23 @@ TEST_F(HostCalls, SignalAndDropWaitingSwaps) {
   EXPECT_TRUE(driver.wait(signalled).is_shown);
 }
 
+// The firmware reads a record of the host's in the middle of it, and serves what the host wants meanwhile.
+TEST_F(HostCalls, CancelASwapWhileItIsSubmitted) {
+  const host::Surface surface = driver.allocate(64, 64);
+  const auto parameters = machine.session.memory.allocate(sizeof(SwapParameters));
+  for (const u32 width : {64, 65}) {  // the latter has no such surface
+    const u32 id = driver.start_swap();
+    link.answer(driver_calls::with_address_range, [&, id](u64 address, u64 length, u32, u32, u64) {
+      EXPECT_EQ(link.call(host_calls::cancel_temp_swap, id), HostCode());
+      return HostMemory{address, length, ~0u};
+    });
+    const GXVSwap swap{.parameters = parameters.address, .swap_id = id, .has_parameters = 1};
+    const Rectangle area{0, 0, width, 64};
+    EXPECT_NE(driver.submit(swap, {{.surface = surface, .source = area}}), HostCode());
+    EXPECT_EQ(link.call(host_calls::cancel_temp_swap, id), HostCode(GXV_INVALID)) << width;  // it is gone
+  }
+}
+
 // The firmware judges a copy, at whatever instruction the host changes its record.
 TEST_F(HostCalls, CannotChangeASwapThatIsAccepted) {
   constexpr u32 kSide = 64, kWhite = 0xFF'FFFF;
