@@ -125,8 +125,8 @@ bool VelkoPYXMIPIPanel::isLinkEnabled(u32 kind, u32 direction) const {
   return kind == kAvVideo && direction == kAvUpstream && panel_->is_enabled();
 }
 
-IoStatus VelkoPYXMIPIPanel::getLinkData(u32, LinkRecord& link, u32 direction) {
-  if (direction != kAvUpstream) return IoStatus::unsupported;
+IoStatus VelkoPYXMIPIPanel::getLinkData(u32 kind, LinkRecord& link, u32 direction) {
+  if (kind != kAvVideo || direction != kAvUpstream) return IoStatus::unsupported;
   link.video.mode = kAvSlave;
   return IoStatus::ok;
 }

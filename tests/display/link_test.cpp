@@ -73,8 +73,14 @@ TEST(AVLink, RecordsThatMakeNoSenseAreRefused) {
     fields.set(2, u32{8});
   });
   EXPECT_EQ(description.get<IoStatus>(3), IoStatus::unsupported);  // of the panel, which has none
-  EXPECT_EQ(service.ask(kGetLinkData, 320, [](AVRecord& fields) { fields.set(19, u8{1}); }).get<IoStatus>(17),
-            IoStatus::unsupported);
+  // The panel has one link, from the pipe, and it carries no sound.
+  const auto get_link = [&](u32 kind, u8 direction) {
+    const auto choose = [=](AVRecord& fields) { fields.set(18, kind), fields.set(19, direction); };
+    return service.ask(kGetLinkData, 320, choose).get<IoStatus>(17);
+  };
+  EXPECT_EQ(get_link(kAvVideo, 0), IoStatus::ok);
+  EXPECT_EQ(get_link(kAvVideo, 1), IoStatus::unsupported);
+  EXPECT_EQ(get_link(kAvAudio, 0), IoStatus::unsupported);
 }
 
 // A display behind another kind of link says itself what it can do. The host can play one.
