@@ -32,7 +32,8 @@ u32 publish_named_u32(const char* key, u32 value) {
 }
 
 GXVStatus publish_dictionary(const OSDictionary* dictionary) {
-  if (!link_calls_allowed) return GXV_NOT_READY;
+  if (!link_calls_allowed)
+    return dictionary ? HostServices::instance().framebuffer->set_all(*dictionary) : GXV_OK;
   const auto field = std::make_unique<EncodedObject>();
   if (dictionary) HostField<OSDictionary>::write(*field, *dictionary);
   return host_error_to_gxv_status(

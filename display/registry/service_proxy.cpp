@@ -86,6 +86,13 @@ u32 UPIOSvcProxy::set(const char* key, Ref<OSObject> object) {
   return 0;
 }
 
+GXVStatus UPIOSvcProxy::set_all(const OSDictionary& objects) {
+  if (link_calls_allowed) return GXV_ERROR;
+  const LockGuard lock(lock_);
+  objects_ = objects.entries;
+  return GXV_OK;
+}
+
 u32 UPIOSvcProxy::set_figure(const char* key, u32 value) {
   if (link_calls_allowed) return call_host(driver_calls::write_figure, service, key, value);
   return set(key, OSNumber::withNumber(value, 32));

@@ -38,6 +38,24 @@ TEST(ServiceProxy, KeepsWhatIsWrittenUntilTheHostIsThere) {
                                             "plain " + long_key.substr(0, 63) + "3", "object1"}));
 }
 
+TEST(ServiceProxy, MayBeGivenAllItsObjectsAtOnce) {
+  const auto service = make<UPIOSvcProxy>('TEST');
+  const auto objects = make<OSDictionary>();
+  for (const char* const key : {"first", "second"}) objects->setObject(key, make<OSBoolean>(true));
+  service->set("old", make<OSBoolean>(false));
+  EXPECT_EQ(service->set_all(*objects), GXV_OK);
+
+  NativeHost host;
+  std::vector<std::string> told;
+  host.answer(driver_calls::write_object<'D415', u32>, [&](u32, const HostKey& key, u32, u32) {
+    told.push_back(key.data());
+    return u32{0};
+  });
+  EXPECT_EQ(service->set_all(*objects), GXV_ERROR);  // from now on the host keeps them
+  service->replay();
+  EXPECT_EQ(told, (std::vector<std::string>{"first", "second"}));
+}
+
 TEST(ServiceProxy, AsksTheHostForFigures) {
   NativeHost host;
   host.answer(driver_calls::read_u32, [](u32 service, const HostKey& key, InOut<u32> value, u32) {
