@@ -76,6 +76,7 @@ TEST_F(HostCalls, AnswerWhatTheHostKeepsOrCounts) {
 }
 
 TEST_F(HostCalls, LeadToTheRegistry) {
+  EXPECT_EQ(std::pair(driver.figures.at("bics_mode"), driver.figures.at("GXVBICSType")), std::pair(0u, 1u));
   EXPECT_TRUE(link.call(host_calls::setDisplayRefreshProperties));
   const auto& refresh = driver.registry.shown["GXVDisplayRefresh"];
   EXPECT_EQ(refresh["displayMinRefreshInterval"].number, 0x444'4444u);

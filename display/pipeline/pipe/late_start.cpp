@@ -15,19 +15,24 @@ bool UPPipe::late_init_tarmac() {
   return true;
 }
 
+// The host's driver finds it when it comes.
+void UPPipe::choose_burn_in() {
+  const bool has_help = system_type != kSecondarySystem;  // of a host that keeps the history
+  burn_in_option_ =
+      gxv_boot_arg("bics_mode", has_help ? BICProcessor::kHostAssisted : BICProcessor::kOnDevice);
+  if (burn_in_option_ > BICProcessor::kOnDevice) {
+    log_error("GXV %s: Illegal bics mode requested; setting secure mode\n", "set_bics_mode");
+    burn_in_option_ = BICProcessor::kHostAssisted;
+  }
+  publish("bics_mode", burn_in_option_);
+  publish("GXVBICSType", 1);
+}
+
 bool UPPipe::start_burn_in() {
   if (!burn_in_.can_access_hw() || burn_in_.has_processor()) return true;
-  const bool has_help = system_type != kSecondarySystem;  // of a host that keeps the history
-  u32 option = gxv_boot_arg("bics_mode", has_help ? BICProcessor::kHostAssisted : BICProcessor::kOnDevice);
-  if (option > BICProcessor::kOnDevice) {
-    log_error("GXV %s: Illegal bics mode requested; setting secure mode\n", "set_bics_mode");
-    option = BICProcessor::kHostAssisted;
-  }
-  publish("bics_mode", option);
-  publish("GXVBICSType", 1);
   reload_bics_param_set(*this);
   burn_in_.set_statistics_allowed(call_host(driver_calls::takes_burn_in_statistics));
-  if (!burn_in_.set_processor(BICProcessor::create(option))) {
+  if (!burn_in_.set_processor(BICProcessor::create(burn_in_option_))) {
     log_error("GXV %s: Failed to allocate BIC processor\n", __func__);
     return false;
   }

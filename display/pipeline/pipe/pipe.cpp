@@ -70,6 +70,7 @@ bool UPPipe::did_boot(std::string_view name) {
   run_modes_.will_power_on();
   log_error("GXV %s: hwvers %x\n", __func__, stream.read<HardwareVersion>().word);
   publish("K62c_Blending_OK", 1);
+  choose_burn_in();
   framebuffer_.setPropertyBool("VDQ is generic pipe", true);
   tunables_.did_boot();  // from here on the registers tell how large the panel is
   panel = tunables_.panel();

@@ -135,6 +135,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   bool has_panel_history() const override { return burn_in_.can_access_hw(); }
   void set_measurable(bool on) override;
   void set_vsh_value(u32 value) override;
+  void choose_burn_in();
   bool start_burn_in();
   void property_set(RuntimeProperty) override { set_interrupts_enabled(interrupts_enabled_); }
   void set_interrupts_enabled(bool on);
@@ -155,6 +156,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   u32 pending_interrupts_ = 0;              // changed atomically
   u64 frame_start_ = 0, last_capture_ = 0;  // ticks; the latter of a frame that stays for a while
   u32 counter_mask_ = 0, host_percentage_ = 0;
+  u32 burn_in_option_ = 0;  // who keeps the history of the panel's wear
   Ref<KSQMemoryMap> first_compensation_;
   u32 frame_index_ = 0;  // programmed last
   bool is_stopped_ = false;
