@@ -11,7 +11,12 @@
 namespace GXV {
 
 struct Surface : RefCounted, HostSurface {
-  explicit Surface(const HostSurface& description) : HostSurface(description) {}
+  // Which records there are the host says by their addresses, which differ from buffer to buffer.
+  explicit Surface(const HostSurface& description) : HostSurface(description) {
+    has_record_a = has_record_a != 0;
+    has_planes = has_planes != 0;
+    has_compression = has_compression != 0;
+  }
   u32 type_tag() const override { return 'SURF'; }
 };
 

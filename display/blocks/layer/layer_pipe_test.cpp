@@ -110,9 +110,10 @@ TEST_F(LayerPipe, WritesOnlyAddressesUntilALayerLooksDifferent) {
   pipe.registers.logs = true;
   const auto count_writes = [&] {
     pipe.registers.writes.clear();
-    const HostSurface& description = *shown.surface;
+    HostSurface description = *shown.surface;
+    ++description.id;
+    description.has_record_a += 0x200;  // the host says so by where the record lies
     shown.surface = make<GXV::Surface>(description);
-    ++shown.surface->id;
     shown.address += 0x10'0000;
     EXPECT_EQ(program(first, shown), GXV_OK);
     EXPECT_EQ(at(0x50030), shown.address + 64);
