@@ -29,8 +29,9 @@ bool UnifiedPipeline::start_tarmac_gated() {
 void UnifiedPipeline::introduce_to_host() {
   HostServices::instance().connect();
   log_error("%s: Created AP Services\n", "start_tarmac_gated");
-  properties().flush();
-  figures_.flush();
+  properties().tell_all();
+  figures_.tell_all();
+  pipe_.brightness().tell_scale();
   log_error("%s: Flushed RTPs\n", "start_tarmac_gated");
   pipe_.learn_screen_space();
   pipe_.temperature().start_feed();

@@ -1,4 +1,4 @@
-// Figures that the display shows in the host's registry. Those from before the host's driver was there are told once it is.
+// Figures that the display shows in the host's registry. A driver hears of all of them when it comes, and of changes then.
 #pragma once
 #include <vector>
 
@@ -10,7 +10,8 @@ class PublishedFigures {
   void set(const char* name, u32 value) { set({name, value, false}); }
   void set_boolean(const char* name, bool value) { set({name, value, true}); }
   void remove(const char* name);
-  void flush();                                    // the driver is there, or awake again
+  void tell_all();                                 // the driver is there, or another one
+  void flush();                                    // it is awake again
   bool (*holds_changes)() = [] { return false; };  // the host sleeps, and is not to be woken up
 
  private:
@@ -18,9 +19,11 @@ class PublishedFigures {
     const char* name;
     u32 value;
     bool is_boolean;
+    bool is_told = false;
   };
-  void set(const Figure& figure);
+  void set(Figure figure);
   void forget(const char* name);
+  bool can_tell() const;
 
-  std::vector<Figure> waiting_;
+  std::vector<Figure> figures_;  // the last change is the last one
 };

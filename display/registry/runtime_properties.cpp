@@ -1,5 +1,6 @@
 #include "display/registry/runtime_properties.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "display/library/log.h"
@@ -85,6 +86,12 @@ void PropMgr::propertyChanged(const PropertyValue& property) {
     return call_host(driver_calls::property_changed, static_cast<u32>(property.id), property.value);
   std::erase(pending_, &property);
   pending_.push_back(&property);
+}
+
+void PropMgr::tell_all() {
+  for (const PropertyValue* const property : properties_)
+    if (property && !std::ranges::count(pending_, property)) pending_.push_back(property);
+  flush();
 }
 
 void PropMgr::flush() {

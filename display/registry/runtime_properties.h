@@ -104,9 +104,10 @@ class PropMgr {
   bool read(u32 id, u32* value) const;  // of any type. False: nobody has it
   u32 get(RuntimeProperty id) const { return get(static_cast<u32>(id), getRuntimePropertyType(id)); }
 
-  // The host hears of every change. Changes from before its driver was there are told with the first call.
+  // The host hears of every change, and a driver that comes of all properties.
   void propertyChanged(const PropertyValue& property);
   bool (*holds_changes)() = [] { return false; };  // the host sleeps, and is not to be woken up
+  void tell_all();
   void flush();
 
  private:

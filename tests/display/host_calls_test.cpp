@@ -258,6 +258,20 @@ TEST_F(HostCalls, ADriverGoesAndTheNextOneComes) {
   }
 }
 
+TEST_F(HostCalls, TellTheNextDriverWhatTheFirstOneHasHeard) {
+  constexpr u32 kBrightness = 15, kNits = 100;
+  EXPECT_EQ(link.call(host_calls::set_fixed, kBrightness, kNits << 16), HostCode());
+  EXPECT_TRUE(driver.figures.contains("Brightness_Scale"));
+  const auto figures = std::exchange(driver.figures, {});
+  const auto properties = std::exchange(driver.properties, {});
+  const auto shown = std::exchange(driver.registry.shown, {});
+  link.call(host_calls::stop);
+  EXPECT_TRUE(link.call(host_calls::start_tarmac_gated));
+  for (const auto& [name, value] : figures) EXPECT_TRUE(driver.figures.contains(name)) << name;
+  for (const auto& [id, value] : properties) EXPECT_TRUE(driver.properties.contains(id)) << id;
+  for (const auto& [name, value] : shown) EXPECT_TRUE(driver.registry.shown.contains(name)) << name;
+}
+
 TEST_F(HostCalls, NoneIsUnderWayWhenTheHostSleeps) {
   auto& management = machine.session.management;
   const auto sleep_and_wake = [&](u32 state) {

@@ -29,6 +29,9 @@ class BrightnessScale {
   bool update_brightness_limits();        // by the factory's data; false: there is none
   bool is_dimmed_digitally() const { return level_ && level_ < static_cast<u32>(panel_.lowest * kOne); }
   void forget() { has_changed_ = level_ != 0; }  // the panel does, without power
+  void tell_scale() const {                      // a driver that has just come
+    if (published_) pipe_.publish_brightness_scale(published_);
+  }
 
   u32 level() const { return level_; }
   float shown_nits() const { return shown_nits_; }

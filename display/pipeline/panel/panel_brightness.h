@@ -35,6 +35,7 @@ class PanelBrightness final : PropertyOwner {
   void panel_was_lit();    // it knows no brightness yet
   void program_frame();    // whose layers give as much light as there is now
   void frame_presented();  // that one, so the panel follows
+  void tell_scale() const { scale_.tell_scale(); }
   bool update_limits() { return scale_.update_brightness_limits(); }
   void brightness_code_changed(u16 code);    // of the panel; from any thread
   void picture_level_changed(double level);  // average, 1: it is white
