@@ -21,7 +21,10 @@ u32 kpqPowerState = kGpuOff;
 namespace {
 void prepare_scheduler() {
   const LockGuard lock(kpqWorkStateLock);
+  // A recovery that began while the GPU was off may still have to count what has been lost.
+  const u32 hold = kpqRecoveryState == GpuRecovery::kSuspected ? 0 : kpqHoldFlag;
   kpqSchedulerStart();
+  kpqHoldFlag = hold;
   kpqTimeSliceReset(false);
   if (kpqRecoveryState == GpuRecovery::kRecovering) kpqRecoveryFlag = 1;
 }

@@ -71,10 +71,12 @@ void kpqIrqPowerViewSet(u32 event, u32&) {
 
 void kpqInterruptHold(u32 event, u32& remaining) {
   if (event == kHoldInterrupt) return kpqInterrupt.hold(remaining, kpqRecoveryDropsWork);
-  if (kpqInterrupt.forgets())
+  if (kpqInterrupt.forgets()) {
     kpqIrqPowerView = kViewOff;
-  else
+    kpqHoldFlag = 0;
+  } else {
     kpqInterruptPostRecovery();
+  }
   kpqInterrupt.release(remaining);
 }
 

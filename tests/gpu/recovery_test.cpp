@@ -146,7 +146,8 @@ class Storm {
 };
 
 TEST(GpuRecovery, LosesNoStampWhateverHappens) {
-  for (u32 seed = 0; seed < 8; ++seed) {
+  constexpr u32 kFaultWhileItGoesOff = 1004;
+  for (const u32 seed : {0u, 1u, 2u, 3u, 4u, 5u, 6u, 7u, kFaultWhileItGoesOff}) {
     SCOPED_TRACE(seed);
     Storm storm(seed);
     for (u32 i = 0; i < 60; ++i) storm.blow();
