@@ -15,7 +15,7 @@ using host::RestlessHost, host::Surroundings;
 struct Endurance : testing::TestWithParam<Surroundings> {
   static void run(u32 rounds) {
     constexpr u32 kActions = 50;
-    constexpr u64 kKept = 4096;  // of the last swap, and what the services of the display's link remember
+    constexpr u64 kKept = 12 << 10;  // of the last swap, and what the services of the display's link remember
     const u32 seed =
         GTEST_FLAG_GET(shuffle) ? static_cast<u32>(testing::UnitTest::GetInstance()->random_seed()) : 1;
     RestlessHost host(seed, GetParam());

@@ -79,7 +79,7 @@ class RestlessHost : public DisplayMachine {
     if (is_external_) plug();
     if (panel_ && !is_external_) {
       let_go_of_panel();
-      static_cast<void>(panel_->set_power(true));
+      static_cast<void>(panel_->set_power(has_panel_power_ = true));
       panel_->wake();
     }
     while (!unready_.empty()) signal();
@@ -218,12 +218,13 @@ class RestlessHost : public DisplayMachine {
   void drive_panel() {
     if (is_external_) return;
     if (!panel_) panel_.emplace(*this);
-    const bool has_link = AvSession::find(sessions(41), "pyxav-video-interface-zorc");
+    // Without power, it goes soon.
+    const bool has_link = has_panel_power_ && AvSession::find(sessions(41), "pyxav-video-interface-zorc");
     const u32 step = pick(has_link ? 7 : 4);
     note(print("  step %u", step));
     switch (step) {
       case 0:
-      case 1: return static_cast<void>(panel_->set_power(step == 1));
+      case 1: return static_cast<void>(panel_->set_power(has_panel_power_ = step == 1));
       case 2: return panel_->wake();
       case 3: return let_go_of_panel(), panel_->sleep();
       case 4: return static_cast<void>(panel_->stop());
@@ -297,6 +298,7 @@ class RestlessHost : public DisplayMachine {
   std::vector<Surface> surfaces_;
   std::set<u32> started_, submitted_, unready_;
   std::optional<PanelDriver> panel_;
+  bool has_panel_power_ = true;
   std::deque<std::string> trail_;
 };
 
