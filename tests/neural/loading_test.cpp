@@ -2,6 +2,7 @@
 // What becomes of a program when it is loaded, and what its processes get.
 #include <algorithm>
 
+#include "host/text.h"
 #include "tests/neural/programs.h"
 
 namespace {
@@ -75,6 +76,16 @@ TEST_F(Loading, CompletesTheChainOfEachOperation) {
 
   set_property(4257, 1);  // a listing that shows every task
   EXPECT_EQ(statistics_size(load(program)), 52 + 20 * 4 * 6);
+}
+
+TEST_F(Loading, TextsTellOfAllSections) {
+  const host::NeuralProgram program = place(NeuralFile({.operations = {{.tasks = tasks(1)}}}));
+  host.ask(CVRB_CMD_PRINT_ENABLE, PrintEnable{1});
+  load(program);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_TRUE(
+      is_told(host::print("textSection.buffer=%#llx, size=28\n", 0ull + program.text.address).c_str()));
+  EXPECT_TRUE(is_told("procPropSection.buffer=0x0, size=0\n"));
 }
 
 TEST_F(Loading, OnlyLooksAtReadOnlyDescriptors) {

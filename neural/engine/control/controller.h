@@ -103,6 +103,7 @@ class CQTXController : public CController {
 
   // Those of programs.
   Acknowledgement load_program(ProgramLoad& record);
+  void tell_sections(const ProgramLoad& record) const;
   Acknowledgement unload_program(const ProgramCommand& record);
   Acknowledgement create_process(ProcessCommand& record);
   Acknowledgement terminate_process(const ProcessCommand& record);

@@ -24,8 +24,27 @@ bool CQTXController::is_dummy(u32 id) const {
   return dummy_mode_ && id >= CVRB_CMD_LOAD_PROGRAM && id <= CVRB_CMD_PROCEDURE_CALL;
 }
 
+void CQTXController::tell_sections(const ProgramLoad& record) const {
+  const struct {
+    const char* name;
+    const ProgramBuffer& section;
+  } sections[] = {{"generic", record.generic},
+                  {"kernel", record.kernel},
+                  {"text", record.text},
+                  {"operation", record.operations},
+                  {"procedure", record.procedures},
+                  {"kernelProp", record.kernel_properties},
+                  {"textProp", record.descriptors},
+                  {"opDbg", record.debug},
+                  {"procProp", record.procedure_properties}};
+  for (const auto& [name, section] : sections)
+    Print("%sSection.buffer=0x%llx, size=%lld\n", name, 0ull + section.address,
+          static_cast<long long>(section.size));
+}
+
 Acknowledgement CQTXController::load_program(ProgramLoad& record) {
   trace(kTraceLoad, record.program);
+  if (prints_) tell_sections(record);
   isProgramLoaded = true;
   record.program = programs_.AddProgram(record);
   trace(kTraceLoad + 1, record.program);
