@@ -18,8 +18,13 @@ UPBlock_SWMPR::UPBlock_SWMPR(PipeServices& pipe) : pipe_(pipe), source_lines_(pi
 
 void UPBlock_SWMPR::did_boot() {
   source_lines_.load();
-  voltage_.load();
   pipe_.block_data.add<&DBSRCompensator::get_record, &DBSRCompensator::set_record>(28, source_lines_, {4, 4});
+}
+
+bool UPBlock_SWMPR::load_voltages() {
+  voltage_.load();
+  reconfigure();
+  return true;
 }
 
 void UPBlock_SWMPR::program() {

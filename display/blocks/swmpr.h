@@ -10,6 +10,7 @@ class UPBlock_SWMPR final : CompensatorClient {
   explicit UPBlock_SWMPR(PipeServices& pipe);
 
   void did_boot();
+  bool load_voltages();       // the panel, or the host's driver, may say now what they are
   void set_running(bool on);  // the controller
   void set_brightness(u16 code, bool is_dimmed_digitally);
   void set_temperature(s32 temperature);  // degrees in 16.16

@@ -21,7 +21,7 @@ class UPIOSvcProxy : public RefCounted {
 
   std::vector<u8> get_property(const char* key) const;  // its bytes; empty: there is none
   u32 set(const char* key, Ref<OSObject> object);       // gives the host's answer
-  GXVStatus set_all(const OSDictionary& objects);       // instead of all others; only until the driver is there
+  GXVStatus set_all(const OSDictionary& objects);       // until the driver is there; instead of all others
   u32 set_figure(const char* key, u32 value);
   void remove(const char* key);
 

@@ -153,6 +153,14 @@ TEST_F(WithPanel, TheControllerIsToldOfItsSettings) {
   machine.session.run_for(100 * soc::kMillisecond);
   EXPECT_EQ(machine.panel.brightness(), 492u);
   EXPECT_EQ(machine.pipe.get(kBrightnessCode), 492u);
+
+  // The factory names levels for the panel's voltage, and the panel has said what they are.
+  constexpr u64 kVoltage = 0x8040;
+  constexpr u32 kLow = 3, kHigh = 1, kTable[] = {1, 0, kLow, 1000, kHigh};
+  machine.sessions(34).connect();
+  EXPECT_EQ(machine.sessions(34)["pyxexpert-service"].set("dbv-vp-lut", bytes_of(kTable)), IoStatus::ok);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(machine.pipe.get(kVoltage), 0x12 + (0x43 - 0x12) * 492 / 1000);
   EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
 }
 

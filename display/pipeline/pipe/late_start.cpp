@@ -10,6 +10,7 @@ namespace GXV {
 bool UPPipe::late_init_tarmac() {
   if (!start_burn_in()) return false;
   subpixels_.load();
+  panel_settings_.load_voltages();
   pixel_compensation_.set_panel_size(width, height);
   run_modes_.choose();
   return true;
