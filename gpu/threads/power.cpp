@@ -151,9 +151,11 @@ void kpqPowerEventHandler(u32 event, u32&) {
 
 void kpqPowerHold(u32 event, u32& remaining) {
   if (event == kReleasePower) return kpqPower.release(remaining);
-  if (kpqRecoveryDropsWork)
+  if (kpqRecoveryDropsWork) {
     for (EventTimer* const timer : {&kpqPeriodTimer, &kpqSwitchTimer, &kpqOffTimer, &kpqIdleTimer})
       timer->cancel();
+    kpqShared.power->off_requested = 0;  // the background thread forgets it, too
+  }
   kpqPower.hold(remaining, kpqRecoveryDropsWork);
 }
 

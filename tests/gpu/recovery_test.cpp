@@ -146,8 +146,8 @@ class Storm {
 };
 
 TEST(GpuRecovery, LosesNoStampWhateverHappens) {
-  constexpr u32 kFaultWhileItGoesOff = 1004;
-  for (const u32 seed : {0u, 1u, 2u, 3u, 4u, 5u, 6u, 7u, kFaultWhileItGoesOff}) {
+  constexpr u32 kFaultAsItGoesOff = 1004, kGivenUpBeforeItGoesOff = 20080;
+  for (const u32 seed : {0u, 1u, 2u, 3u, 4u, 5u, 6u, 7u, kFaultAsItGoesOff, kGivenUpBeforeItGoesOff}) {
     SCOPED_TRACE(seed);
     Storm storm(seed);
     for (u32 i = 0; i < 60; ++i) storm.blow();
