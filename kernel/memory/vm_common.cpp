@@ -43,6 +43,7 @@ u64 _ksq_vm_map_in_region(u32 id, u64 physical, u64 size, u32 attributes) {
   Region& region = region_to_allocate_from(id);
   const PhysicalPage page = physical_page(physical);
   const u64 count = pages_of(physical, size);
+  if (count == 0) return 0;
   const LockGuard lock(vm_lock);
   if (RegionBlock* const shared = region.find_mapping(page, count, attributes)) {
     ++shared->users;

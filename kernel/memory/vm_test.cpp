@@ -82,6 +82,7 @@ TEST_F(VirtualMemory, EqualMappingsAreShared) {
 
   const u64 inside = KSQ_vm_map_memory(kHost + 2 * kPageSize, kPageSize);
   EXPECT_EQ(inside, first - 0x123 + 2 * kPageSize);
+  for (const u64 size : {u64{0}, -kHost}) EXPECT_EQ(KSQ_vm_map_memory(kHost, size), 0u) << "nothing to share";
   const u64 reading = _ksq_vm_map_in_region(KSQ_VM_HOST_SHARED, kHost, kPageSize, kMapConstant);
   const u64 beyond = KSQ_vm_map_memory(kHost + 3 * kPageSize, 2 * kPageSize);
   EXPECT_EQ(native_pages.size(), 7u) << "other attributes or other pages are mappings of their own";
