@@ -68,5 +68,9 @@ KSQ_status KSQ_thread_join(_ksq_thread* thread) {
     ignore(KSQ_thread_set_attribute(self, KSQ_THREAD_WAIT_OBJECT, reinterpret_cast<u64>(join_object(self))));
   }
   ignore(KSQ_thread_set_attribute(self, KSQ_THREAD_STATE, KSQ_THRSTATE_BLOCKED));
-  return self->wait_status;
+  const KSQ_status status = self->wait_status;
+  if (status == KSQ_ST_OK) return status;
+  const LockGuard lock(_ksq_thread_list_lock);
+  if (_ksq_thread_is_listed(thread) && thread->joiner == self) thread->joiner = nullptr;
+  return status;
 }

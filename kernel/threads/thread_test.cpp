@@ -140,6 +140,10 @@ TEST_F(Thread, KnowsWhetherWhatItJoinsHasEnded) {
   _ksq_thread* const joiner = native_start_thread(kPriority, [&] { outcome = KSQ_thread_join(paused); });
   EXPECT_EQ(KSQ_thread_set_attribute(joiner, KSQ_THREAD_STATE, KSQ_THRSTATE_RUNNABLE), KSQ_ST_OK);
   EXPECT_EQ(outcome, KSQ_ST_WAIT_ABORTED);
+
+  const u32 id = paused->id;
+  EXPECT_EQ(KSQ_thread_join(paused), KSQ_ST_OK);
+  EXPECT_EQ(_ksq_thread_from_id(id), nullptr) << "it can be joined by another thread now";
 }
 
 // The terminator is above it, but finds it ready. What it has allocated for its values goes with it.
