@@ -57,15 +57,13 @@ KSQ_status Mailbox::map() {
     ap_instance.size = kWindowSize;
     if (const KSQ_status status = KSQ_dev_map_registers(&ap_instance)) return status;
   }
-  if (!remote) {
-    const auto callback = [](void* self, const KSQ_power_change& change) {
-      static_cast<Mailbox*>(self)->power_changed(change);
-    };
-    if (const KSQ_status status = _ksq_power_register_sleep_callback(callback, this)) return status;
-  }
   layout_ = MailboxLayout::of(kind, index, remote);
   static_cast<RegisterWindow&>(*this) = window;
-  return KSQ_ST_OK;
+  if (remote) return KSQ_ST_OK;
+  const auto callback = [](void* self, const KSQ_power_change& change) {
+    static_cast<Mailbox*>(self)->power_changed(change);
+  };
+  return _ksq_power_register_sleep_callback(callback, this);  // and a sleep may begin at once
 }
 
 void Mailbox::attach_lines() {

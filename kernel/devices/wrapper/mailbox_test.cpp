@@ -46,6 +46,9 @@ u32 _ksq_power_state_being_entered() { return KSQ_POWER_ON; }
 bool _ksq_power_state_check(u32 state) { return state > KSQ_POWER_NAP; }
 KSQ_status _ksq_power_register_sleep_callback(KSQ_power_callback callback, void* context) {
   power_callbacks.emplace_back(callback, context);
+  // The coprocessor may be on its way to sleep already.
+  for (const auto& [from, to] : {std::pair{KSQ_POWER_ON, KSQ_POWER_SLEEP}, {KSQ_POWER_SLEEP, KSQ_POWER_ON}})
+    callback(context, {.from = from, .to = to, .loses_registers = true});
   return KSQ_ST_OK;
 }
 
