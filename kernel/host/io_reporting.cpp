@@ -1,5 +1,6 @@
 #include "kernel/host/io_reporting.h"
 
+#include <atomic>
 #include <cstdlib>
 #include <cstring>
 #include <utility>
@@ -30,9 +31,11 @@ struct {
   _ksq_endpoint_handle endpoint = 0;
   KSQ_workloop* workloop = nullptr;
   KSQ_event_source source{};
-  // Answers of the host. Who wants one sets the flag, then asks, and waits on `state` until it is cleared.
-  bool wants_buffer = false, wants_acknowledgement = false;
+  // Answers of the host. Who wants the buffer sets the flag, then asks, and waits on `state` until it is cleared. The host
+  // acknowledges one channel after the other.
+  bool wants_buffer = false;
   SharedBuffer offer;
+  std::atomic<u32> told = 0, acknowledged = 0;  // channels, ever
 
   _ksq_lock lock;  // guards all below
   KSQ_mc_cookie mapping = nullptr;
@@ -91,11 +94,21 @@ void flush() {
   KSQ_CHECK(status == KSQ_ST_OK, "(KSQ_ST_OK == status)");
 }
 
-void announce_channel() {
-  flush();
-  state.wants_acknowledgement = true;
+// Nothing is kept from others meanwhile: who knows whether the host answers.
+void tell_host_of_channel() {
+  const u32 number = ++state.told;
   send(kIoReportChannelAdded);
-  wait_until(&state, [] { return !state.wants_acknowledgement; });
+  wait_until(&state, [&] { return static_cast<s32>(state.acknowledged - number) >= 0; });
+}
+
+void take_acknowledgement() {
+  if (state.acknowledged != state.told) ++state.acknowledged;
+}
+
+// What the host has not answered before a sleep, it never will.
+void give_up_answers() {
+  state.acknowledged = +state.told;
+  ignore(_ksq_thread_wakeup_all(&state));
 }
 
 bool has_named_elements(const Channel& channel) { return channel.head.kind != kIoReportSimple; }
@@ -133,7 +146,7 @@ KSQ_status place(Channel& channel) {
     for (u32 i = 0; i < channel.head.count; ++i) record.element_name(i) = channel.element_names[i];
   ++header().channel_count;
   sample(channel);
-  announce_channel();
+  flush();
   return KSQ_ST_OK;
 }
 
@@ -155,8 +168,13 @@ KSQ_status append(const KSQ_ioreport_channel& description) {
 
 KSQ_status add(const KSQ_ioreport_channel& channel) {
   if (!state.workloop) return KSQ_ST_NOT_READY;
-  const GateGuard gate(*state.workloop);
-  return append(channel);
+  KSQ_status status;
+  {
+    const GateGuard gate(*state.workloop);
+    status = append(channel);
+  }
+  if (status == KSQ_ST_OK) tell_host_of_channel();
+  return status;
 }
 
 // Interrupt context.
@@ -165,7 +183,7 @@ bool receive(void*, u64 message) {
     case kIoReportBuffer:
       if (std::exchange(state.wants_buffer, false)) state.offer = decode_buffer(message);
       break;
-    case kIoReportAcknowledge: state.wants_acknowledgement = false; break;
+    case kIoReportAcknowledge: take_acknowledgement(); break;
     default: ignore(_ksq_event_source_signal(&state.source)); return false;
   }
   ignore(_ksq_thread_wakeup_all(&state));
@@ -186,6 +204,17 @@ u32 serve_requests(void*) {
   for (IoReportRequest request; KSQ_mbi_endpoint_receive_msg(state.endpoint, &request.word, 0) == KSQ_ST_OK;)
     if (request.command == kIoReportRefresh) refresh();
   return 0;
+}
+
+// Puts the first channel from there on that the new buffer does not have into it. False: there is none.
+bool place_next(Channel**& at) {
+  const GateGuard gate(*state.workloop);
+  const LockGuard guard(state.lock);
+  while (Channel* const channel = *at) {
+    at = &channel->next;
+    if (!channel->offset && place(*channel) == KSQ_ST_OK) return true;
+  }
+  return false;
 }
 
 void take_buffer() {
@@ -210,9 +239,7 @@ void take_buffer() {
     flush();
   }
   send(kIoReportFormatted);
-  const GateGuard gate(*state.workloop);
-  const LockGuard guard(state.lock);
-  for (Channel* channel = state.channels; channel; channel = channel->next) ignore(place(*channel));
+  for (Channel** at = &state.channels; place_next(at);) tell_host_of_channel();
 }
 
 void release_buffer() {
@@ -224,6 +251,7 @@ void release_buffer() {
 }
 
 void power_changed(void*, const KSQ_power_change& change) {
+  if (change.leaves_on() && !change.is_idle) give_up_answers();
   if (!change.loses_agreements) return;
   if (change.reaches_on()) take_buffer();
   if (change.leaves_on()) release_buffer();

@@ -152,4 +152,33 @@ TEST(Reports, FitIntoTheHostsBuffer) {
     EXPECT_EQ(host::read_report(report).size(), channels);
   }
 }
+
+// The image cannot know that the host will never say that it has seen a channel.
+TEST(Reports, WaitForNoAnswerThatOthersNeed) {
+  for (const u32 state : {KSQ_POWER_SLEEP, KSQ_POWER_SLEEP_UNREACHABLE}) {
+    SCOPED_TRACE(state);
+    Machine machine;
+    auto& [chip, session] = machine;
+    session.boot();
+    auto& endpoint = session.mailbox[KSQ_EP_REPORT];
+    u32 answers = 0;
+    endpoint.on_message([&](u64 word) {
+      if (word == kIoReportChannelAdded && answers) endpoint.send(word), --answers;
+      if (BufferWord{word}.type == kBufferInPages)
+        endpoint.send(encode_buffer({soc::map::kHostRam + 0x100'0000, 256 << 10}));
+    });
+    session.mailbox[32].send(kAddChannel);
+    session.run_for(soc::kMillisecond);
+    session.management.echo(1);
+    ASSERT_TRUE(session.run_until([&] { return session.management.echoed() == 1; }));
+    EXPECT_FALSE(session.mailbox[32].has_message());
+
+    answers = 12;  // those that the image adds again
+    session.management.request_power(state);
+    ASSERT_TRUE(session.run_until([&] { return chip.core.is_off(); }));
+    chip.start(soc::map::kRam);
+    ASSERT_TRUE(session.run_until(session.is_up));
+    EXPECT_EQ(session.next(32), kAddChannel);
+  }
+}
 }  // namespace
