@@ -64,4 +64,25 @@ TEST_P(Power, TakesNothingOfWhatTheHostHasSet) {
     for (const auto& [id, value] : some) static_cast<void>(set(id, value));
   }
 }
+
+// The host has changed what the image knows of the chip.
+TEST(PowerDomain, MayBeAnotherThanTheHostSays) {
+  host::DisplayMachine machine;
+  machine.session.boot();
+  machine.driver.connect();
+  machine.sessions(35).connect();
+  const auto& service = machine.sessions(35)["disp0-service"];
+  const std::string domain = service.property("power-gates").text;
+  const auto turn_on_with = [&](std::string_view gates) {
+    machine.driver.switch_power(false);
+    EXPECT_EQ(service.set("power-gates", host::display_bytes(gates)), IoStatus::ok);
+    machine.driver.switch_power(true);
+    machine.session.run_for(soc::kSecond / 10);
+    return machine.chip.power_manager.is_on(soc::map::kDisplayPipePower);
+  };
+  EXPECT_FALSE(turn_on_with("\xFF\xFF\xFF\xFF"));
+  EXPECT_TRUE(turn_on_with(domain));
+  const host::Surface surface = filled(machine.driver, 396, 484, 0x405060);
+  EXPECT_TRUE(machine.driver.wait(machine.driver.show({{surface}}, 1)).is_shown);
+}
 }  // namespace

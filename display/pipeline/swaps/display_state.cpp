@@ -125,7 +125,7 @@ void UnifiedPipeline::set_device_power(bool on) {
   if (std::exchange(has_device_power_, on) == on) return;
   if (!on) pipe_.stream.has_power = false;
   const IoStatus status = set_display_power_gates(on);
-  pipe_.stream.has_power = on;
+  pipe_.stream.has_power = on && status == IoStatus::ok;
   if (status != IoStatus::ok) return log_error("GXV: Device power %d failed\n", on);
   if (!on && !power_.is_resting()) lighting_.lost_power();
 }
