@@ -33,6 +33,8 @@ class ZLKCommand {
   // it now does not matter: it gets it when it reads again.
   void reply(IoStatus status, Bytes data = {}) const;
 
+  bool has_buffer() const { return buffers_ && buffers_->has_output(); }  // of the sender's, for the answer
+
   const u16 type;
   const u32 response_size;  // that the sender expects at most; 0: it does not say
 

@@ -116,7 +116,8 @@ class ZLKSystemServiceClient : public ZLKEndpointInterfaceClientBase {
   }
 
   static void answer_with_services(const ZLKCommand& command) {
-    ZLKSerialize output(ZLKSerialize::kPlaceholders);
+    const std::size_t room = command.has_buffer() ? command.response_size : ZLKSerialize::kLongest;
+    ZLKSerialize output(ZLKSerialize::kPlaceholders, room);
     const bool is_whole = ZLKRootService::getRoot()->serialize(output);
     is_whole ? command.reply(IoStatus::ok, output.bytes()) : command.reply(IoStatus::error);
   }

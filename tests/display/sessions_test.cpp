@@ -29,6 +29,7 @@ TEST(Sessions, TellTheirServicesProperties) {
   EXPECT_EQ(system.set("gain", display_bytes("\1\2")), IoStatus::ok);
   EXPECT_EQ(system.property("gain").text, "\1\2");
 
+  EXPECT_EQ(static_cast<u32>(system.long_command(kGetServices, {}, 1000).status), 0xE000'02BC);  // too long
   const auto root = system.ask(kGetServices);
   const auto& expert = root["children"].members.at(0);
   std::string names;
