@@ -38,6 +38,11 @@ KSQ_status _ksq_mbi_endpoint_stop(_ksq_endpoint_handle handle);
 KSQ_status _ksq_mbi_endpoint_check_started(_ksq_endpoint_handle handle);  // never ready: route 0's endpoint 0
 bool _ksq_mbi_endpoint_is_started(_ksq_endpoint_handle handle);
 
+// For those who do not wait. Called in any context, whenever the endpoint is started.
+using KSQ_endpoint_start_callback = void (*)(void* context);
+KSQ_status _ksq_mbi_endpoint_watch_start(_ksq_endpoint_handle handle, KSQ_endpoint_start_callback callback,
+                                         void* context);
+
 KSQ_status KSQ_mbi_endpoint_attach(_ksq_endpoint_handle handle, KSQ_endpoint_callback callback,
                                    void* context);
 KSQ_status KSQ_mbi_endpoint_send_msg(_ksq_endpoint_handle handle, u64 message, u32 timeout);

@@ -14,10 +14,16 @@ struct Endpoint {
   _ksq_queue queue;
   KSQ_endpoint_callback callback;
   void* context;
+  KSQ_endpoint_start_callback start_callback;
+  void* start_context;
 
   void set_started(bool on) {
     started = on;
-    if (on && senders.load(std::memory_order_relaxed)) ignore(_ksq_thread_wakeup_all(this));
+    if (on) tell_start();
+  }
+  void tell_start() {
+    if (senders.load(std::memory_order_relaxed)) ignore(_ksq_thread_wakeup_all(this));
+    if (start_callback) start_callback(start_context);
   }
 };
 

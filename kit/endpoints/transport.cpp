@@ -1,5 +1,9 @@
 #include "kit/endpoints/transport.h"
 
+#include <algorithm>
+
+#include "kernel/assert.h"
+#include "kernel/host/route_table.h"
 #include "kit/log.h"
 #include "kit/work/dispatch_queue.h"
 
@@ -43,6 +47,7 @@ KSQ_status MailboxSharedMemoryEndpoint::startAsync(Ref<ZLKWorkloop> workloop, _k
     zlk_log_error("addEventSource", static_cast<u32>(status));
     return KSQ_ST_NO_MEMORY;
   }
+  ignore(_ksq_mbi_endpoint_watch_start(handle, has_started, this));
   const KSQ_status status = attach(handle, workloop_->getKernelWorkloop());
   if (status != KSQ_ST_OK) {
     zlk_log(kLogErrors, "%s failed! %d", __func__, static_cast<int>(+status));
@@ -55,6 +60,7 @@ KSQ_status MailboxSharedMemoryEndpoint::startAsync(Ref<ZLKWorkloop> workloop, _k
 // Records belong to the workloop.
 void MailboxSharedMemoryEndpoint::read_ring() {
   if (!workloop_->onThread()) return look_again();
+  say_kept();
   if (activity() != LinkActivity::stopped && __atomic_exchange_n(&rings_later_, false, __ATOMIC_ACQ_REL)) {
     say(link_word(doorbell(), kNewRecords));
     const LockGuard lock(answers_);
@@ -121,13 +127,37 @@ void MailboxSharedMemoryEndpoint::changed(LinkActivity activity) {
   }
 }
 
-// While the other side sleeps its endpoint is stopped, and no sender of records waits for it.
+// The other side may stop its endpoint at any time, and does when it sleeps. Who waited for it would keep others waiting.
 void MailboxSharedMemoryEndpoint::say(LinkWord word) {
-  const bool is_senders = word.command == doorbell() || word.command == kLinkIsFull;
-  if (is_senders && !_ksq_mbi_endpoint_is_started(handle()))
-    __atomic_store_n(&rings_later_, true, __ATOMIC_RELEASE);
-  else
-    LinkEndpoint::say(word);
+  {
+    const LockGuard lock(speaking_);
+    if (kept_words_.empty() && is_said(word.word)) return;
+    if (word.command == doorbell() || word.command == kLinkIsFull)
+      __atomic_store_n(&rings_later_, true, __ATOMIC_RELEASE);
+    else
+      kept_words_.push_back(word.word);
+    __atomic_store_n(&waits_for_start_, true, __ATOMIC_SEQ_CST);
+  }
+  if (_ksq_mbi_endpoint_is_started(handle())) look_again();  // by now
+}
+
+bool MailboxSharedMemoryEndpoint::is_said(u64 word) const {
+  const KSQ_status status = _ksq_mbi_endpoint_answer(handle(), word);
+  if (status != KSQ_ST_NOT_READY) KSQ_require(status);
+  return status == KSQ_ST_OK;
+}
+
+void MailboxSharedMemoryEndpoint::has_started(void* context) {
+  auto& endpoint = *static_cast<MailboxSharedMemoryEndpoint*>(context);
+  if (__atomic_load_n(&endpoint.waits_for_start_, __ATOMIC_SEQ_CST)) endpoint.look_again();
+}
+
+void MailboxSharedMemoryEndpoint::say_kept() {
+  if (!__atomic_exchange_n(&waits_for_start_, false, __ATOMIC_SEQ_CST)) return;
+  const LockGuard lock(speaking_);
+  const auto unsaid = std::ranges::find_if_not(kept_words_, [&](u64 word) { return is_said(word); });
+  kept_words_.erase(kept_words_.begin(), unsaid);
+  if (!kept_words_.empty()) __atomic_store_n(&waits_for_start_, true, __ATOMIC_SEQ_CST);
 }
 
 void MailboxSharedMemoryEndpoint::drop_memory() {
@@ -136,6 +166,10 @@ void MailboxSharedMemoryEndpoint::drop_memory() {
     kept_answers_.clear();
     keeps_answers_ = was_told_of_room_ = false;
     wanted_room_ = 0;
+  }
+  {
+    const LockGuard lock(speaking_);
+    kept_words_.clear();
   }
   LinkEndpoint::drop_memory();  // when nothing is delivered any more
   __atomic_add_fetch(&life_, 1, __ATOMIC_RELEASE);

@@ -52,6 +52,9 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   bool concerns_clients(LinkWord word) const;
   void changed(LinkActivity activity) override;
   void say(LinkWord word) override;
+  bool is_said(u64 word) const;  // false: the endpoint is stopped
+  static void has_started(void* endpoint);
+  void say_kept();
   void drop_memory() override;
   LinkMemory own_memory(u64 size) override;
 
@@ -72,7 +75,11 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   bool was_connected_ = false;
   bool rings_later_ = false;  // the other side was stopped, or sleeps
 
-  _ksq_lock answers_;  // guards the rest
+  bool waits_for_start_ = false;  // of the endpoint, to say something
+  _ksq_lock speaking_;
+  std::vector<u64> kept_words_;  // guarded by speaking_
+
+  _ksq_lock answers_;  // guards the rest; taken before speaking_
   std::vector<Kept> kept_answers_;
   bool keeps_answers_ = false;
   std::size_t wanted_room_ = 0;  // for what the other side was asked; 0: for nothing

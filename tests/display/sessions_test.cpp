@@ -258,6 +258,45 @@ TEST(Sessions, OutliveTheImagesSleep) {
   }
 }
 
+// Its driver may start the endpoint later than the host wakes, and says nothing itself.
+TEST(Sessions, TellAHostThatHasStoppedTheirEndpoint) {
+  Display display;
+  const u32 system = display.system["system"].interface;
+  constexpr u32 kNothing = 0;
+  for (int i = 0; i < 3; ++i) {
+    display.session.management.stop(32);
+    const u16 number = display.system.send(
+        system, {.category = PacketCategory::command, .type = 999, .payload = bytes_of(kNothing)});
+    display.session.run_for(soc::kMillisecond);
+    EXPECT_FALSE(display.system.answers.contains(number));
+    display.session.management.start(32);
+    display.session.run_for(soc::kMillisecond);
+    EXPECT_TRUE(display.system.answers.contains(number)) << i;
+  }
+}
+
+// It stops one before it has the answers. The others go on, and it gets them when it comes back.
+TEST(Sessions, DoNotWaitForAStoppedEndpointOfOthers) {
+  for (const u64 word : {0x00C0'0000'0000'0000, 0x00A8'0000'0000'0100, 0x0080'0000'0000'0008}) {
+    SCOPED_TRACE(word);
+    Display display;
+    display.system["system"];
+    display.sessions(33).connect();
+    display.session.run_for(soc::kMillisecond);
+    std::vector<u64> answers;
+    display.session.mailbox[33].on_message([&](u64 answer) { answers.push_back(answer >> 48); });
+    display.session.mailbox[33].send(word);
+    display.session.management.stop(33);
+    display.system.connect();
+    EXPECT_EQ(display.system["system"].property("name").text, "system");
+    EXPECT_EQ(answers, std::vector<u64>());
+    display.session.management.start(33);
+    display.session.run_for(soc::kMillisecond);
+    ASSERT_FALSE(answers.empty());
+    EXPECT_EQ(answers[0], word >> 48 == 0xC0 ? 0xC1u : word >> 48 == 0xA8 ? 0xA7u : 0xA0u);
+  }
+}
+
 // The image starts its services while the host connects.
 TEST(Sessions, OpenWheneverTheHostComes) {
   for (soc::Time delay = 0; delay < 400 * soc::kMicrosecond; delay += 37 * soc::kMicrosecond) {
