@@ -6,8 +6,10 @@
 #include "hub/sensors/base/sensor.h"
 
 namespace {
-// Never before the start of time.
-u64 moved(u64 time, u64 later, u64 earlier) { return time + later > earlier ? time + later - earlier : 0; }
+// Never before the start of time, which stays where it is: who has had no sample yet gets the first one.
+u64 moved(u64 time, u64 later, u64 earlier) {
+  return time && time + later > earlier ? time + later - earlier : 0;
+}
 
 bool is_motion(u16 type) {
   return type == kGyroscopeSample || type == kAccelerationSample || type == kMagneticSample ||

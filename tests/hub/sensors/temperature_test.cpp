@@ -42,6 +42,12 @@ TEST_F(Temperature, ArrivesInDegreesFromEachChip) {
   EXPECT_EQ(measure(package, 2).size(), 0u);
 }
 
+TEST_F(Temperature, ComesAtOnceAfterALongIntervalWasWanted) {
+  for (const u32 interval : {3'600'000'000u, 100'000u})
+    EXPECT_EQ(package.set(kReportInterval, interval), IoStatus::ok);
+  EXPECT_EQ(measure(package, 1).size(), 10u);
+}
+
 TEST_F(Temperature, ComesNoFasterThanItsChipMeasures) {
   EXPECT_EQ(package.set(kReportInterval, u32{1}), IoStatus::ok);
   const auto degrees = measure(package, 1);
