@@ -7,6 +7,8 @@
 //
 // A transfer names a register, and each further value belongs to the one behind it.
 #pragma once
+#include <span>
+
 #include "soc/spi_chip.h"
 #include "soc/two_wire_bus.h"
 
@@ -22,6 +24,7 @@ class RegisterChip : public TwoWireChip, public SpiChip {
   bool answers = true;  // a chip without power acknowledges nothing and reads as ones
 
   virtual void restart() {}  // its power was gone for a moment, and with it what it was told
+  virtual std::span<const std::byte> told() const { return {}; }  // what it keeps of that
 
   bool start(bool reading) override;
   bool write(u8 byte) override;

@@ -14,6 +14,7 @@ class Bap482 : public FifoChip {
   Bap482(Surroundings& chip, const Wrist& wrist);
 
   void restart() override;
+  std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }
 
   double temperature = 25;  // around it, in degrees Celsius
   u8 heater_trim = 0;       // by the factory

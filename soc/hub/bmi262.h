@@ -11,6 +11,7 @@ class Bmi262 : public InertialChip {
       : InertialChip(chip, wrist, {.address_bytes = 1, .value_bytes = 1}, kEntryBytes) {}
 
   void restart() override;
+  std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }
 
   bool is_bmi282 = false;
   u8 revision = bmi262::kDoubledRanges;

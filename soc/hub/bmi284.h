@@ -10,7 +10,7 @@ class Bmi284 : public InertialChip {
   Bmi284(Surroundings& chip, const Wrist& wrist);
 
   void restart() override;
-  std::span<const u16> registers() const override { return registers_; }
+  std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }
 
   bool is_bmi286 = false;
   bool gyroscope_is_sound = true, accelerometer_is_sound = true;  // so their tests pass

@@ -11,7 +11,7 @@ class Bmi284tc : public InertialChip {
 
   void select() override;
   void restart() override;
-  std::span<const u16> registers() const override { return registers_; }
+  std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }
 
   std::array<u16, bmi284tc::kTrimWords> trim;  // by the factory
   u16 trim_check;

@@ -16,6 +16,7 @@ class Ct836 : public FifoChip {
   explicit Ct836(Surroundings& chip);
 
   void restart() override;
+  std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }
   LightCalibration calibration() const;  // as the factory would find it
 
   double lux = 300, infrared = 40;  // around it; the latter is what it would count as lux

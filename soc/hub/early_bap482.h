@@ -12,6 +12,7 @@ class EarlyBap482 : public FifoChip {
   EarlyBap482(Surroundings& chip, const Wrist& wrist);
 
   void restart() override;
+  std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }
 
   double temperature = 25;  // around it, in degrees Celsius
 

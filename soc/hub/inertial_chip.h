@@ -13,8 +13,6 @@ class InertialChip : public FifoChip {
  public:
   double temperature = 25;  // of the chip, in degrees Celsius
 
-  virtual std::span<const u16> registers() const { return {}; }  // as far as they are only kept
-
  protected:
   struct Sample {
     s16 temperature;

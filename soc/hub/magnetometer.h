@@ -14,6 +14,7 @@ class Magnetometer : public FifoChip {
   Magnetometer(Surroundings& chip, const Wrist& wrist, Kind kind);
 
   void restart() override;
+  std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }
 
   double temperature = 25;         // in degrees Celsius
   Space disturbance;               // microtesla, in the axes of the chip

@@ -11,6 +11,7 @@ class Sn1902036 : public FifoChip {
   explicit Sn1902036(Surroundings& chip);
 
   void restart() override;
+  std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }
 
   // Millivolts at its inputs, by the code that chooses them.
   static constexpr u32 kBattery = 0, kDisplay = 3;

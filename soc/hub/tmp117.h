@@ -19,6 +19,7 @@ class Tmp117 : public RegisterChip {
   double temperature = 25;  // around it, in degrees Celsius
 
   void restart() override;
+  std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }
   bool start(bool reading) override { return !reset_.is_set() && RegisterChip::start(reading); }
 
  private:

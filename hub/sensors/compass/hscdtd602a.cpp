@@ -41,12 +41,16 @@ IoStatus Hscdtd602a::read_cross_axis() {
   return IoStatus::ok;
 }
 
+IoStatus Hscdtd602a::write_settings() {
+  const IoStatus status = write(kSetting14, 7);
+  return status == IoStatus::ok ? write(kSetting15, 4) : status;
+}
+
 IoStatus Hscdtd602a::wake() {
   sensitivity_ = 0.15f;
   has_coarse_steps_ = true;
   IoStatus status = read_cross_axis();
-  if (status == IoStatus::ok) status = write(kSetting14, 7);
-  if (status == IoStatus::ok) status = write(kSetting15, 4);
+  if (status == IoStatus::ok) status = write_settings();
   if (status == IoStatus::ok) status = write(kFifoControl, fifo_control());
   control_.word = kKeptBits;
   if (status == IoStatus::ok) status = write_control();
@@ -73,7 +77,9 @@ IoStatus Hscdtd602a::setEnabled(bool on) {
     forget_last();
     return status;
   }
-  if (const IoStatus status = write(kFifoControl, fifo_control()); status != IoStatus::ok) return status;
+  IoStatus status = write_settings();  // nobody hears that it was without power at rest
+  if (status == IoStatus::ok) status = write(kFifoControl, fifo_control());
+  if (status != IoStatus::ok) return status;
   control_.rate = expected_rate_;
   control_.mode = kMode1;
   return write_control();

@@ -19,6 +19,7 @@ class Hscdtd602a final : public Magnetometer {
   static const Model kModel;
 
   IoStatus wake() override;
+  IoStatus write_settings() override;
   IoStatus read_cross_axis();
   void stop_fifo() override;
   void flush_fifo();

@@ -146,9 +146,11 @@ void Magnetometer::start_fifo(u32 watermark) {
 // The chip may have forgotten how to measure, too.
 void Magnetometer::restart() {
   drainFifo();
+  IoStatus status = write_settings();
   start_fifo(watermark_);
   collect();
-  if (const IoStatus status = write_control(); status != IoStatus::ok) ignore(HMX_failure(status));
+  if (status == IoStatus::ok) status = write_control();
+  if (status != IoStatus::ok) ignore(HMX_failure(status));
 }
 
 // Frames.

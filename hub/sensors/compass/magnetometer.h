@@ -64,6 +64,7 @@ class Magnetometer : public PortSensor<Compass, u8> {
 
   // The chip's own.
   virtual IoStatus wake() = 0;
+  virtual IoStatus write_settings() = 0;  // that nobody changes
   virtual IoStatus write_control() { return write(compass::kControl, control_.word); }
   virtual void stop_fifo() = 0;  // before its watermark changes
   virtual void mode_changed(u32 /*interval*/) {}

@@ -37,9 +37,23 @@ IoStatus Tld3170::write_and_wait(u32 number, u32 value) {
 
 // Waking it.
 
+IoStatus Tld3170::write_first_settings() {
+  const IoStatus status = write_and_wait(kSetting14, 7);
+  return status == IoStatus::ok ? write_and_wait(kSetting15, 4) : status;
+}
+IoStatus Tld3170::write_last_settings() {
+  constexpr std::pair<u32, u32> kSettings[] = {{0x7F, 0xC7}, {0x7D, 0x12}, {0x7E, 0x80}, {0x7F, 0x00}};
+  for (const auto& [number, value] : kSettings)
+    if (const IoStatus status = write(number, value); status != IoStatus::ok) return status;
+  return IoStatus::ok;
+}
+IoStatus Tld3170::write_settings() {
+  const IoStatus status = write_first_settings();
+  return status == IoStatus::ok ? write_last_settings() : status;
+}
+
 IoStatus Tld3170::initialize() {
-  IoStatus status = write_and_wait(kSetting14, 7);
-  if (status == IoStatus::ok) status = write_and_wait(kSetting15, 4);
+  IoStatus status = write_first_settings();
   if (status == IoStatus::ok) status = write_and_wait(kFifoControl, fifo_control());
   if (status != IoStatus::ok) return status;
   control_.word = kKeptBits;
@@ -50,9 +64,7 @@ IoStatus Tld3170::initialize() {
 }
 
 IoStatus Tld3170::begin_measuring() {
-  constexpr std::pair<u32, u32> kWakeUp[] = {{0x7F, 0xC7}, {0x7D, 0x12}, {0x7E, 0x80}, {0x7F, 0x00}};
-  for (const auto& [number, value] : kWakeUp)
-    if (const IoStatus status = write(number, value); status != IoStatus::ok) return status;
+  if (const IoStatus status = write_last_settings(); status != IoStatus::ok) return status;
   if (const IoStatus status = write_and_wait(kFifoControl, fifo_control()); status != IoStatus::ok)
     return status;
   control_.word &= 0xF0;

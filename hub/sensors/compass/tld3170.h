@@ -28,6 +28,9 @@ class Tld3170 final : public Magnetometer {
   IoStatus write_and_wait(u32 number, u32 value);
   IoStatus write_control() override { return write_and_wait(compass::kControl, control_.word); }
   IoStatus wake() override;
+  IoStatus write_settings() override;
+  IoStatus write_first_settings();
+  IoStatus write_last_settings();
   IoStatus initialize();
   IoStatus begin_measuring();
   void rest(u8 kept_bits);

@@ -79,9 +79,19 @@ IoStatus FifoImu::setSuspended(bool on) {
   return IoStatus::ok;
 }
 
+// Nobody hears that a chip at rest was without power.
+bool FifoImu::has_forgotten() {
+  u32 watermark = 0;
+  const IoStatus status =
+      readRegister(model_.watermark, writable_bytes_of(watermark).first(model_.register_size));
+  return status == IoStatus::ok && watermark != registers_[model_.watermark];
+}
+
 // The part that comes first does it for both, unless it fails.
 IoStatus FifoImu::restoreRegisters(u32, bool on) {
-  if (!on || !has_lost_registers_) return IoStatus::ok;
+  if (!on) return IoStatus::ok;
+  if (!powered_) has_lost_registers_ |= has_forgotten();
+  if (!has_lost_registers_) return IoStatus::ok;
   IoStatus status = writeFixedSettings();
   if (status == IoStatus::ok) status = registers_.restore();
   has_lost_registers_ = status != IoStatus::ok;

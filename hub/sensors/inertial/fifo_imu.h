@@ -172,6 +172,7 @@ class FifoImu : public HMXImuDriver {
   bool has_lost_registers_ = false;
 
  private:
+  bool has_forgotten();
   IoStatus switch_power(u32 parts);
   IoStatus writeRates(u32 code);
   IoStatus updateFifo(u32 latency);

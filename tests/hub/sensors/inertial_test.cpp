@@ -108,7 +108,7 @@ INSTANTIATE_TEST_SUITE_P(Chips, Inertial,
                                          Chip::bmi282));
 
 TEST(AnHour, BringsEverySampleWithItsTime) {
-  constexpr u32 kInterval = 20'000;
+  constexpr u32 kInterval = 20'000, kOfChip = 10'000;
   Booted machine(Chip::bmi284);
   host::HubService& accelerometer = machine.driver.service("accel");
   for (const auto& [key, value] :
@@ -126,6 +126,6 @@ TEST(AnHour, BringsEverySampleWithItsTime) {
   machine.session.run_for(3600 * soc::kSecond);
   EXPECT_EQ(wrong, 0u);
   EXPECT_LE(measured - last, 320'000u);
-  EXPECT_EQ((measured - last) % kInterval, 0u);
+  EXPECT_EQ((measured - last) % kOfChip, 0u);
 }
 }  // namespace

@@ -12,7 +12,7 @@ using Inertial = soc::HubBoardOptions::Inertial;
 using Compass = soc::Environment::Options::Compass;
 using Pressure = soc::Environment::Options::Pressure;
 
-constexpr u32 kReportInterval = 0, kRange = 6, kLightCalibration = 11;
+constexpr u32 kReportInterval = 0, kRange = 6, kLightCalibration = 11, kSuspended = 53;
 
 struct Sensor {
   const char* name;
@@ -85,10 +85,13 @@ TEST_P(ChipThatRestarts, MeasuresAsBefore) {
     machine.session.run_for(soc::kSecond);
     return service.reports;
   };
+  soc::RegisterChip& chip = sensor.find(machine.board);
   const auto before = measure();
   ASSERT_FALSE(before.empty());
-  sensor.find(machine.board).restart();
+  const std::vector told(chip.told().begin(), chip.told().end());
+  chip.restart();
   const auto afterwards = measure();
+  for (u64 i = 0; i < told.size(); ++i) EXPECT_EQ(chip.told()[i], told[i]) << std::hex << i;
   EXPECT_NEAR(static_cast<double>(afterwards.size()), static_cast<double>(before.size()), 2);
   if (afterwards.empty() || sensor.begin != request_of_range) return;
   const auto gravity = [](const host::HubReport& report) {
@@ -97,26 +100,30 @@ TEST_P(ChipThatRestarts, MeasuresAsBefore) {
   EXPECT_NEAR(gravity(afterwards.back()), gravity(before.back()), 0.01);
 }
 
-// Also what is only written when the image starts.
-TEST(InertialChipThatRestarts, HasAllThatItWasTold) {
-  for (const Inertial kind : {Inertial::bmi284, Inertial::bmi284tc}) {
-    host::HubMachine machine("hubfw", {}, {.inertial = kind});
-    machine.session.boot();
-    request_of_range(machine.driver.service("accel"), machine.board);
-    soc::InertialChip& chip = *machine.board.imu;
-    const auto registers = [&] {
-      machine.session.run_for(2 * soc::kSecond);
-      const auto kept = chip.registers();
-      return std::vector(kept.begin(), kept.end());
-    };
-    const auto before = registers();
-    chip.restart();
-    const auto afterwards = registers();
-    for (u64 i = 0; i < before.size(); ++i)
-      EXPECT_EQ(afterwards[i], before[i]) << std::hex << 2 * i << " of " << static_cast<u32>(kind);
-  }
+
+// Nobody hears that while nobody wants its samples.
+struct ChipAtRest : ChipThatRestarts {};
+TEST_P(ChipAtRest, IsToldEverythingAgainWhenItIsWanted) {
+  const Sensor& sensor = GetParam();
+  host::HubMachine machine("hubfw", {}, sensor.board);
+  machine.session.boot();
+  host::HubService& service = machine.driver.service(sensor.name);
+  soc::RegisterChip& chip = sensor.find(machine.board);
+  const auto told = [&] {
+    machine.session.run_for(soc::kSecond);
+    return std::vector(chip.told().begin(), chip.told().end());
+  };
+  sensor.begin(service, machine.board);
+  const auto before = told();
+  ASSERT_EQ(service.set(kSuspended, u32{1}), IoStatus::ok);
+  ASSERT_NE(told(), before);
+  chip.restart();
+  ASSERT_EQ(service.set(kSuspended, u32{0}), IoStatus::ok);
+  const auto afterwards = told();
+  for (u64 i = 0; i < before.size(); ++i) EXPECT_EQ(afterwards[i], before[i]) << std::hex << i;
 }
 
-INSTANTIATE_TEST_SUITE_P(Chips, ChipThatRestarts, testing::ValuesIn(kSensors),
-                         [](const auto& info) { return std::string(info.param.chip); });
+const auto name_of = [](const auto& info) { return std::string(info.param.chip); };
+INSTANTIATE_TEST_SUITE_P(Chips, ChipThatRestarts, testing::ValuesIn(kSensors), name_of);
+INSTANTIATE_TEST_SUITE_P(Chips, ChipAtRest, testing::ValuesIn(std::begin(kSensors), std::begin(kSensors) + 7), name_of);
 }  // namespace

@@ -120,9 +120,9 @@ void Bmi284tc::copy_temperature_coefficients() {
           low(1), low(2), low(3), low(4), low(5), low(6), low(7), low(8));
 }
 
-// Again, to a chip that was without power. That takes longer than a run loop may.
+// Again, to a chip that was without power. That takes longer than a run loop may. Who does not answer is woken again later.
 IoStatus Bmi284tc::writeFixedSettings() {
-  if (read(kManufacturer) != kManufacturerCode) return HMX_failure(IoStatus::no_device);
+  if (read(kManufacturer) != kManufacturerCode) return IoStatus::ok;
   HMX_pulse_monitor_pause();
   write_and_wait(kPower, kPowered);
   unlock();
