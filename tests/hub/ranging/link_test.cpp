@@ -86,7 +86,8 @@ TEST_F(RangingLink, CarriesOneCommandAfterTheOther) {
 // The host may send whatever it likes.
 TEST_F(RangingLink, TheRadioRefusesWhatIsTooShort) {
   start_radio();
-  for (const auto& [command, length] : {std::pair{kRangeEnableFira, 8}, {kRangeDisable, 6}, {kRadioSleep, 4}}) {
+  for (const auto& [command, length] :
+       {std::pair{kRangeEnableFira, 8}, {kRangeDisable, 6}, {kRadioSleep, 4}}) {
     transport.reports.clear();
     EXPECT_EQ(say(command, static_cast<u8>(length)), IoStatus::ok);
     run(10);

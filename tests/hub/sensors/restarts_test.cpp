@@ -100,7 +100,6 @@ TEST_P(ChipThatRestarts, MeasuresAsBefore) {
   EXPECT_NEAR(gravity(afterwards.back()), gravity(before.back()), 0.01);
 }
 
-
 // Nobody hears that while nobody wants its samples.
 struct ChipAtRest : ChipThatRestarts {};
 TEST_P(ChipAtRest, IsToldEverythingAgainWhenItIsWanted) {
@@ -125,5 +124,6 @@ TEST_P(ChipAtRest, IsToldEverythingAgainWhenItIsWanted) {
 
 const auto name_of = [](const auto& info) { return std::string(info.param.chip); };
 INSTANTIATE_TEST_SUITE_P(Chips, ChipThatRestarts, testing::ValuesIn(kSensors), name_of);
-INSTANTIATE_TEST_SUITE_P(Chips, ChipAtRest, testing::ValuesIn(std::begin(kSensors), std::begin(kSensors) + 7), name_of);
+INSTANTIATE_TEST_SUITE_P(Chips, ChipAtRest, testing::ValuesIn(std::begin(kSensors), std::begin(kSensors) + 7),
+                         name_of);
 }  // namespace
