@@ -204,6 +204,24 @@ TEST_F(NeuralEngine, RepetitionsDoNotKeepTheHostFromStopping) {
   for (u64 i = 1; i <= kCalls; ++i) ASSERT_EQ(heard_of(i), (Heard{kCallStarted, kCallDone})) << i;
 }
 
+// It has told of the end, and hangs all the same.
+TEST_F(NeuralEngine, IsResetIfItNeverRests) {
+  const u32 loaded = load_tasks(3), process = create_process(loaded);
+  u32 left = 1;
+  machine.engine.hangs = [&](const soc::EngineRun&) { return left && left--; };
+  call(loaded, process, 2, 1);
+  machine.session.run_for(soc::kMillisecond);
+  machine.engine.tell(soc::NeuralEngine::kFinished, 1, 2);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallDone}));
+  give_power_manager();
+  EXPECT_EQ(host.ask(CVRB_CMD_STOP).acknowledgement, kDone);
+  EXPECT_FALSE(machine.engine.has_power());
+  call(loaded, process, 2, 2);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(heard_of(2), (Heard{kCallStarted, kCallDone}));
+}
+
 TEST_F(NeuralEngine, UnknownEventsDoNoHarm) {
   const u32 loaded = load_tasks(3), process = create_process(loaded);
   for (u32 network = 0; network < 256; network += 5)

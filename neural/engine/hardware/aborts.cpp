@@ -104,12 +104,13 @@ void CQtxEngineExeLoopY59::abort_queue(u32 queue, Ends ends) {
   }
 }
 
+void CQtxEngineExeLoopY59::reset_core() {
+  core_.Reset();
+  tunables_->ReloadTunables();
+}
+
 // Null, or whom it hung with.
 _sEngineRequest* CQtxEngineExeLoopY59::stop_engine(u32 queue) {
-  const auto reset_core = [this] {
-    core_.Reset();
-    tunables_->ReloadTunables();
-  };
   u32 network, task;
   pVrbDrv.DisableTQs();
   const bool hangs = !pVrbDrv.waitTMIdle(kLongestTask);

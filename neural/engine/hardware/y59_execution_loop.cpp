@@ -242,22 +242,25 @@ void CQtxEngineExeLoopY59::handleResetSimple() {
       if (request) return tell(*request, kEngineReset, running_);
 }
 
-// Who waits does so for somebody in the engine.
+// Who waits does so for somebody in the engine. That may go on for a while after it has told of the end, but not for ever.
 bool CQtxEngineExeLoopY59::isQtxIdle() const {
   if (debug_level() & kTraced) trace_work();
-  return !networks_.taken() && pVrbDrv.is_idle();
+  return !networks_.taken() && (pVrbDrv.is_idle() || has_stalled());
+}
+bool CQtxEngineExeLoopY59::has_stalled() const {
+  return _ksq_timebase_now() - last_progress_ > _ksq_timer_us_to_ticks(kLongestNetwork);
 }
 
 // The host hears of the end first, and may have the next call ready.
-void CQtxEngineExeLoopY59::rest_soon() {
-  constexpr u64 kPause = 50;
-  if (!networks_.taken()) KSQ_timer_call_after(&resting_, kPause);
+void CQtxEngineExeLoopY59::rest_soon(u64 microseconds) {
+  if (!networks_.taken()) KSQ_timer_call_after(&resting_, microseconds);
 }
 
 void CQtxEngineExeLoopY59::rest_if_idle() {
+  constexpr u64 kPause = 10'000;
   if (isAllIdle) return;
   powerDownQtx();
-  if (isAllIdle) ignore(_ksq_workloop_wakeup(&running_, 0));
+  isAllIdle ? ignore(_ksq_workloop_wakeup(&running_, 0)) : rest_soon(kPause);
 }
 
 void CQtxEngineExeLoopY59::powerUpQtx() {
@@ -270,13 +273,13 @@ void CQtxEngineExeLoopY59::powerUpQtx() {
 void CQtxEngineExeLoopY59::powerDownQtx() {
   const GateGuard gate(workloop_);
   if (!isQtxIdle()) return;
+  if (!isAllIdle && !pVrbDrv.is_idle()) reset_core();
   isAllIdle = true;
   KSQ_timer_cancel(&pFrameDoneTimer);
   auto* const power = CPowerControlService::instance;
   if (power && power->is_on()) power->PowerDown();
 }
 
-// A network that the engine still runs although it has told of its end is not waited for by events.
 bool CQtxEngineExeLoopY59::WaitAllIdle() {
   constexpr u64 kPause = 2000;
   const GateGuard gate(workloop_);
@@ -287,9 +290,7 @@ bool CQtxEngineExeLoopY59::WaitAllIdle() {
   return true;
 }
 
-bool CQtxEngineExeLoopY59::is_working() const {
-  return networks_.taken() && _ksq_timebase_now() - last_progress_ <= _ksq_timer_us_to_ticks(kLongestNetwork);
-}
+bool CQtxEngineExeLoopY59::is_working() const { return networks_.taken() && !has_stalled(); }
 
 void CQtxEngineExeLoopY59::Reset() {
   const GateGuard gate(workloop_);

@@ -44,7 +44,8 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   bool isQtxIdle() const;
   const char* isHWReady(const _sEngineRequest& request) const;  // or why not, for the trace
   void trace_work() const;
-  void rest_soon();
+  bool has_stalled() const;
+  void rest_soon(u64 microseconds = 50);
   void rest_if_idle();
 
   void handle_events();
@@ -69,6 +70,7 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   template <typename Ends>
   void abort_queue(u32 queue, Ends ends);
   _sEngineRequest* stop_engine(u32 queue);
+  void reset_core();
 
   Workloop workloop_;
   struct {
