@@ -313,15 +313,21 @@ TEST_F(SmallMemory, CallsRunIfThereIsNoRoomForTheirFiles) {
 TEST_F(Loading, TracePointsTellOfEachStep) {
   host.ask(CVRB_CMD_TRACE_ENABLE, TraceEnable{1 << 2});
   const host::NeuralProgram program = place(NeuralFile({.operations = {{.tasks = tasks(1)}}}));
-  const u32 loaded = load(program), process = create_process(loaded);
+  const u32 loaded = load(program);
+  create_process(loaded);
+  const u32 process = create_process(loaded);
   run(call_of(loaded, process));
   terminate(loaded, process);
+  terminate(loaded, 0);
   EXPECT_EQ(unload(loaded), kDone);
   machine.session.run_for(20 * soc::kMillisecond);
   std::vector<u32> codes;
   for (const TracePoint& point : host.trace_points)
     if (const u32 code = point.point & 0xFF; code >= 16) codes.push_back(code);
-  EXPECT_EQ(codes, (std::vector<u32>{22, 23, 18, 19, 26, 30, 31, 27, 30, 31, 20, 21, 24, 25}));
+  EXPECT_EQ(codes,
+            (std::vector<u32>{22, 23, 18, 19, 18, 19, 26, 30, 31, 27, 30, 31, 20, 21, 20, 21, 24, 25}));
+  const auto ended = std::ranges::find(host.trace_points, 0x215, &TracePoint::point);
+  EXPECT_EQ(ended->values[1], process);
 }
 
 // Only a graph engine could run them, or any call that must not bypass it.

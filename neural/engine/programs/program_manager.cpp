@@ -210,7 +210,7 @@ bool CQtxProgramManager::TerminateProcess(u32 program, u32 number) {
     wait_until(process, kPatience, [process] { return process->free_calls == kAllCalls; });
   }
   return_process(number, program);
-  trace(ProgramTrace::kTerminated);
+  trace(ProgramTrace::kTerminated, program, number);
   information_.reportProcedure(kProcessTerminated);
   return true;
 }
