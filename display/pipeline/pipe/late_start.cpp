@@ -39,6 +39,7 @@ bool UPPipe::start_burn_in() {
   }
   if (!burn_in_.alloc_early_buffers() || !burn_in_.alloc_late_buffers()) {
     log_error("GXV %s: Failed to allocate UPBlock_BICS buffers\n", __func__);
+    static_cast<void>(burn_in_.set_processor(nullptr));  // the host may try again
     return false;
   }
   if (const auto image = std::exchange(first_compensation_, nullptr))
