@@ -168,8 +168,11 @@ void LinkStream::serve() {
 }
 
 LinkResult link_rpc_call(u32 selector, std::span<const u8> input, std::span<u8> output) {
-  if (!link_calls_allowed) KSQ_abort("NO LINK CALLS ALLOWED -- id %x\n", selector);
   LinkStream* const current = stream_of_caller();
+  if (!link_calls_allowed) {
+    if (!current) KSQ_abort("NO LINK CALLS ALLOWED -- id %x\n", selector);
+    return kLinkError;  // the host itself wants something that needs its driver, before that is there
+  }
   LinkStream& stream = current ? *current : link_stream_alloc();
   const LinkResult result =
       stream.workloop.runAction([&] { return rpc_caller_gated(stream, !current, selector, input, output); });

@@ -381,6 +381,32 @@ TEST_F(HostCalls, CannotChangeASwapThatIsAccepted) {
   EXPECT_GT(refused, 5u);
 }
 
+// Some need the host's own answers, which it cannot give yet.
+TEST(EarlyHostCalls, AreNoMatter) {
+  // They belong to what comes first, or wait for a swap.
+  constexpr u32 kLeftOut[] = {'A300', 'A401', 'A459', 'A500'};
+  host::DisplayMachine machine;
+  host::DisplayDriver& driver = machine.driver;
+  machine.session.boot();
+  driver.link.open();
+  for (const bool is_display_started : {false, true}) {
+    if (is_display_started) {
+      EXPECT_EQ(machine.boot_loader.start_display(), IoStatus::ok);
+    }
+    for (const auto& [selector, input, output] : kCalls) {
+      if (std::ranges::count(kLeftOut, selector)) continue;
+      std::vector<u8> answer(output);
+      driver.link.transmit(selector, std::vector<u8>(input), answer);
+    }
+  }
+  EXPECT_TRUE(driver.link.call(host_calls::start_tarmac_gated));
+  u32 level;
+  driver.link.call(host_calls::set_power_state_gated, u64{1}, true, Out<u32>{&level});
+  driver.switch_power(true);
+  EXPECT_TRUE(driver.wait(driver.show({}, 0x123456)).is_shown);
+  driver.start_burn_in();
+}
+
 TEST_F(HostCalls, ComeInAnyOrder) {
   // They belong to something that the firmware has asked for, and to the host's sleep.
   constexpr u32 kLeftOut[] = {'A300', 'A500'};
