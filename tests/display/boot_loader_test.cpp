@@ -133,7 +133,8 @@ TEST_F(Waiting, EndsWithoutARingIfTheHostHasStoppedTheEndpoint) {
   EXPECT_FALSE(endpoint.answers.contains(wait));
   endpoint.link.start();
   EXPECT_TRUE(machine.session.run_until([&] { return endpoint.answers.contains(wait); }));
-  EXPECT_EQ(flags, 1u);
+  constexpr u32 kSilently = 1, kAnswer = 4;
+  EXPECT_EQ(flags, kAnswer | kSilently);
 }
 
 // What a service switches stands in its properties.
