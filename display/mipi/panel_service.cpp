@@ -56,7 +56,7 @@ bool VelkoPYXMIPIPanel::wake_early() {
 }
 
 void VelkoPYXMIPIPanel::stop(ZLKService* provider) {
-  if (commands_) command_thread_->removeEventSource(*commands_);
+  if (commands_) command_thread_->removeEventSource(*commands_, *getWorkloop());
   if (rate_changes_) rate_changes_->disable();
   PYXAVService::stop(provider);
 }

@@ -19,6 +19,13 @@ void ZLKWorkloop::removeEventSource(ZLKEventSourceBase& source) {
   source.release();
 }
 
+void ZLKWorkloop::removeEventSource(ZLKEventSourceBase& source, ZLKWorkloop& caller) {
+  constexpr u64 kUntilNextLook = 1000;
+  source.disable();
+  while (KSQ_lock_owner(&gate)) ignore(caller.sleep(&source, kUntilNextLook));
+  removeEventSource(source);
+}
+
 IoStatus ZLKWorkloop::sleep(const void* event, u64 timeout) {
   return io_status(timeout ? _ksq_workloop_sleep_timeout(this, event, timeout)
                            : _ksq_workloop_sleep(this, event));

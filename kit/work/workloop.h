@@ -36,6 +36,8 @@ class ZLKWorkloop : public ZLKObject, public Gate {
 
   IoStatus addEventSource(Ref<ZLKEventSourceBase> source);  // holds it from now on
   void removeEventSource(ZLKEventSourceBase& source);
+  // The same for callers in another gate, which the source's action may need. They give it up until the action has ended.
+  void removeEventSource(ZLKEventSourceBase& source, ZLKWorkloop& caller);
 
   // In the gate. Time-outs are microseconds.
   IoStatus sleep(const void* event, u64 timeout = 0);  // 0: without limit

@@ -16,8 +16,9 @@ struct Endurance : testing::TestWithParam<Surroundings> {
   static void run(u32 rounds) {
     constexpr u32 kActions = 50;
     constexpr u64 kKept = 12 << 10;  // of the last swap, and what the services of the display's link remember
-    const u32 seed =
-        GTEST_FLAG_GET(shuffle) ? static_cast<u32>(testing::UnitTest::GetInstance()->random_seed()) : 1;
+    const u32 seed = GTEST_FLAG_GET(shuffle)
+                         ? static_cast<u32>(testing::UnitTest::GetInstance()->random_seed())
+                         : GetParam().seed;
     RestlessHost host(seed, GetParam());
     try {
       host.do_everything();
@@ -41,7 +42,9 @@ TEST_P(Endurance, DISABLED_ForHours) { run(300); }
 INSTANTIATE_TEST_SUITE_P(
     , Endurance,
     testing::Values(
-        Surroundings{"WithItsPanel"}, Surroundings{"WithoutAPanel", "gxv_vistub=1"},
+        Surroundings{"WithItsPanel"},
+        // With this seed, the panel's service ends while its brightness is being set.
+        Surroundings{.name = "WithoutAPanel", .boot_arguments = "gxv_vistub=1", .seed = 3002},
         Surroundings{.name = "WithAPanelThatFlashes", .protects_from_flash = true},
         Surroundings{.name = "CountingItsWear", .counts_wear = true},
         Surroundings{

@@ -19,6 +19,7 @@ namespace host {
 struct Surroundings {
   const char *name, *boot_arguments = "", *image = "dispfw";
   bool protects_from_flash = false, counts_wear = false, is_external = false;
+  u32 seed = 1;
 };
 
 class RestlessHost : public DisplayMachine {
