@@ -149,11 +149,14 @@ void count_allocations() {
     release();
   };
 
+  // At a few sizes the large free block changes its place among the others. This keeps it away from the next one.
+  void* const distance = malloc(2048);
   Blocks blocks;
   count("allocate 64 bytes behind 100 blocks", [] {});
   blocks.leave_gaps();
   count("allocate 64 bytes among 50 blocks", [] {});
   count("allocate 64 bytes while 50 blocks come and go", [&] { blocks.replace_one(); });
+  free(distance);
 }
 
 // An interrupt that software can raise, handled as a device's.
