@@ -96,6 +96,7 @@ _arm_arch_hibernate:                    // (register area, vector area or null) 
     ldr x1, =KSQ_RESUME_READY
     address x2, _arm_arch_resume
     stp x1, x2, [x5]
+    dc cvac, x5                         // for the start-up code, which reads memory without the cache
     mov w0, #1
     ret
 
@@ -107,7 +108,7 @@ _arm_arch_resume:
     load_system
     ldr x2, =KSQ_RESUME_SPENT
     str x2, [x5]
-    dc cvac, x5                         // for the start-up code, which reads memory without the cache
+    dc cvac, x5
     dsb sy
     ldr x2, [x5, #24]
     add x2, x2, #1
