@@ -116,7 +116,7 @@ KSQ_status KdebugDevice::start() {
 // Waking the workloop switches threads, which is no good where a thread has interrupts masked.
 KSQ_status KdebugDevice::request_notification() {
   const bool may_switch = !KSQ_arch_in_thread_context() || KSQ_are_interrupts_enabled();
-  if (notification_wanted || !may_switch) return KSQ_status{2};
+  if (notification_wanted || !may_switch || !_ksq_mbi_endpoint_is_started(endpoint)) return KSQ_status{2};
   notification_wanted = true;
   return _ksq_event_source_signal(&source);
 }

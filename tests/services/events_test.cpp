@@ -107,14 +107,14 @@ TEST(Events, GoOnAfterASleepOfTheCoprocessor) {
     auto& [chip, session] = machine;
     session.management.switches_on = false;
     for (u32 round = 0; round < 12; ++round) {
-      session.run_for(random() % (10 * soc::kMillisecond));
+      session.run_for(random() % (3 * soc::kMillisecond));
       session.management.request_power(round % 2 ? KSQ_POWER_SLEEP : KSQ_POWER_SLEEP_UNREACHABLE);
       ASSERT_TRUE(session.run_until([&] { return chip.core.is_off(); }));
       chip.start(soc::map::kRam);
       ASSERT_TRUE(session.run_until([&] { return session.management.power() == KSQ_POWER_ON; }));
-      session.run_for(10 * soc::kMillisecond);
+      session.run_for(2 * soc::kMillisecond);
       session.kdebug.events.clear();
-      session.run_for(20 * soc::kMillisecond);
+      session.run_for(4 * soc::kMillisecond);
       ASSERT_GT(session.kdebug.events.size(), 100u) << round;
     }
   }
