@@ -2,6 +2,8 @@
 // More than the firmware or its host can take.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "tests/dmashim/machine.h"
 
 namespace {
@@ -70,5 +72,34 @@ TEST_F(Overload, HostThatDoesNotReadMissesNothing) {
   }
   EXPECT_EQ(buffers, kBuffers);
   EXPECT_EQ(pings, kPings);
+}
+
+// The core naps while the outbox is full, and each time its mailboxes are set up again.
+TEST(FullOutbox, IsFilledAgainByACoreThatForgets) {
+  constexpr u32 kPings = 100;
+  for (const bool retention : {true, false}) {
+    SCOPED_TRACE(retention);
+    host::ShimMachine machine("dmashimfw", {.retention = retention});
+    machine.session.boot();
+    machine.driver.place(host::ShimDriver::describe({{kMca, 1}}));
+    machine.driver.share_memory();
+    machine.session.mailbox.transcript.clear();
+    host::Mailbox& mailbox = machine.session.mailbox;
+    mailbox.set_reading(false);
+    for (u32 tag = 1; tag <= kPings; ++tag) {
+      mailbox[kShimMailboxEndpoint].send(host_message(kMca0, tag, kPing).word);
+      machine.session.run_for(20 * soc::kMicrosecond);
+    }
+    for (const auto wake : {&host::Management::hold_power, &host::Management::release_power}) {
+      (machine.session.management.*wake)();
+      machine.session.run_for(soc::kMillisecond);
+    }
+    mailbox.set_reading(true);
+    machine.session.run_for(soc::kMillisecond);
+    const auto answers = std::ranges::count_if(mailbox.transcript, [](const host::Traffic& word) {
+      return !word.from_host && word.endpoint == kShimMailboxEndpoint;
+    });
+    EXPECT_EQ(answers, kPings);
+  }
 }
 }  // namespace

@@ -43,7 +43,7 @@ KSQ_status Mailbox::start() {
   if (!remote) registers().mask(layout_.both_bits());
   if (!std::exchange(has_lines_, true)) attach_lines();  // a stop leaves them as they are
   touched_ = false;
-  ignore(_ksq_thread_wakeup_all(this));
+  let_senders_try();  // the registers no longer know that somebody waits for room
   return KSQ_ST_OK;
 }
 
@@ -211,6 +211,10 @@ void Mailbox::ask_for_room() const {
 void Mailbox::room_again() {
   if (!index) registers().mask(layout_.not_full_bit);
   interrupt_controller->set_enabled(room_line(), false);
+  let_senders_try();
+}
+
+void Mailbox::let_senders_try() {
   ignore(_ksq_thread_wakeup_all(this));
   if (on_room) on_room();
 }

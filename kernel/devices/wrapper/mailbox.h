@@ -36,7 +36,8 @@ struct Mailbox : KSQ_dev_handle, MailboxSettings {
   KSQ_status receive(MailboxMessage* message);
   u32 receive_several(MailboxMessage* messages, u32* count);  // 1: more messages wait
 
-  // Whether a message can be sent now. If not, `on_room` is called once one can, in interrupt context.
+  // Whether a message can be sent now. If not, `on_room` is called once one can, mostly in interrupt context, or when it is
+  // time to ask again.
   bool has_room() const;
   void (*on_room)() = nullptr;
 
@@ -57,6 +58,7 @@ struct Mailbox : KSQ_dev_handle, MailboxSettings {
   KSQ_status send_when_there_is_room(const MailboxMessage& message, u32 timeout, const bool* wanted);
   void ask_for_room() const;
   void room_again();
+  void let_senders_try();
   void tell_peer_of_room() const;
   void check_errors(const char* error);
   void power_changed(const KSQ_power_change& change);

@@ -191,6 +191,12 @@ TEST_F(MailboxTest, TellsOnceWhenThereIsRoom) {
     }
   }
   EXPECT_EQ(told, 2u);
+
+  while (send(outbox, 1) == KSQ_ST_OK) {
+  }
+  EXPECT_FALSE(outbox.has_room());
+  for (const u32 selector : {KSQ_DEV_STOP, KSQ_DEV_INIT}) ignore(_ksq_dev_control(&outbox, selector));
+  EXPECT_EQ(told, 3u) << "it would have to ask again";
 }
 
 TEST_F(MailboxTest, TellsAPeerWhenItsMessagesAreTaken) {
