@@ -60,13 +60,14 @@ bool OutOfLineBuffers::open_output() {
   return true;
 }
 
-// Data that is too long is left out, but its sender learns that there would be more than it has room for.
+// Who gets as much as there is room for may have got only the start.
 OutOfLineAnswer OutOfLineBuffers::finish(std::span<const std::byte> answer, bool is_ok) {
   OutOfLineAnswer told;
   if (!is_ok) return close(), told;
   told.places.output = places_.output;
-  told.places.output_size = static_cast<u32>(std::min<u64>(answer.size(), places_.output_size));
-  if (answer.size() <= output_.bytes.size()) std::ranges::copy(answer, output_.bytes.begin());
+  answer = answer.first(std::min(answer.size(), output_.bytes.size()));
+  told.places.output_size = static_cast<u32>(answer.size());
+  std::ranges::copy(answer, output_.bytes.begin());
   if (output_.lent) {
     told.places.output = output_.lent->address();
     lender_->lend(output_.lent);  // until the sender gives it back

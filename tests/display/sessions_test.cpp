@@ -29,7 +29,9 @@ TEST(Sessions, TellTheirServicesProperties) {
   EXPECT_EQ(system.set("gain", display_bytes("\1\2")), IoStatus::ok);
   EXPECT_EQ(system.property("gain").text, "\1\2");
 
-  EXPECT_EQ(static_cast<u32>(system.long_command(kGetServices, {}, 1000).status), 0xE000'02BC);  // too long
+  // There is less room than they need.
+  EXPECT_EQ(host::text_of(system.long_command(kGetProperty, display_bytes("name"), 3).data), "sys");
+  EXPECT_EQ(static_cast<u32>(system.long_command(kGetServices, {}, 1000).status), 0xE000'02BC);
   const auto root = system.ask(kGetServices);
   const auto& expert = root["children"].members.at(0);
   std::string names;
