@@ -205,6 +205,20 @@ IoStatus ZLKEndpointImplBase::sendPacket(u32 interface, Packet packet, std::init
   return is_news ? transport_.send_surely(all, interface) : transport_.send(all, interface);
 }
 
+// Who has asked at least learns that the answer is too long.
+bool ZLKEndpointImplBase::shorten(std::vector<std::byte>& message) const {
+  const IoStatus status = IoStatus::no_space;
+  const auto packet = PacketReader(message).next();
+  if (!packet || packet->category != PacketCategory::response || packet->payload.size() <= sizeof status)
+    return false;
+  const u16 number = Reader(message).read<TransportHeader>().sequence;
+  const PacketHeaders headers(*packet, sizeof status, number, packet->time, version_);
+  message.clear();
+  for (const Bytes part : {headers.bytes(), bytes_of(status)})
+    message.insert(message.end(), part.begin(), part.end());
+  return true;
+}
+
 Ref<ZLKString> ZLKEndpointImplBase::published_name(Bytes report) {
   std::array<char, kPublishedNameSize + 1> text{};
   std::memcpy(text.data(), report.data(), std::min(report.size(), kPublishedNameSize));

@@ -75,6 +75,7 @@ class ZLKEndpointImplBase : public ZLKEndpoint, protected MailboxSharedMemoryEnd
  private:
   void handleMessage(const RingRecord& record) override;
   void endpointStateChanged(SessionEvent event) override;
+  bool shorten(std::vector<std::byte>& message) const override;
   void tell(ZLKEndpointInterface& interface, SessionEvent event);
   bool knows(u8 version) const;
   void take_offer(u32 interface, const Packet& packet);

@@ -14,8 +14,8 @@ std::size_t size_of(std::span<const Bytes> parts) {
   return size;
 }
 
-constexpr u64 kUntilNextTry = 1000;         // microseconds
-constexpr std::size_t kLongestKept = 8000;  // longer ones may find no room even in an empty ring
+constexpr u64 kUntilNextTry = 1000;          // microseconds
+constexpr std::size_t kLongestKept = 16384;  // about what a ring holds
 
 ZLKDispatchQueue& endpoint_queue() {
   // The first endpoint makes it, while only `main` starts services.
@@ -247,8 +247,13 @@ void MailboxSharedMemoryEndpoint::has_room() {
 void MailboxSharedMemoryEndpoint::send_kept() {
   auto kept = kept_answers_.begin();
   for (; kept != kept_answers_.end(); ++kept) {
-    const Bytes message = kept->message;
-    if (try_to_send({&message, 1}, kept->interface, kept->flags) == IoStatus::overrun) break;
+    const auto send = [&] {
+      const Bytes message = kept->message;
+      return try_to_send({&message, 1}, kept->interface, kept->flags);
+    };
+    IoStatus status = send();
+    if (status == IoStatus::no_space && client_.shorten(kept->message)) status = send();
+    if (status == IoStatus::overrun) break;
   }
   kept_answers_.erase(kept_answers_.begin(), kept);
   __atomic_store_n(&keeps_answers_, !kept_answers_.empty(), __ATOMIC_RELEASE);

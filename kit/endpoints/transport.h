@@ -20,6 +20,8 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
     virtual void handleMessage(const RingRecord& record) = 0;          // on the workloop
     virtual void endpointStateChanged(SessionEvent event) = 0;         // on "q"
     virtual Ref<LentBuffer> memory_for_rings(u64) { return nullptr; }  // null: the other side has it
+    // A message that finds no room even in an empty ring. False: it is left out.
+    virtual bool shorten(std::vector<std::byte>& message) const = 0;
 
    protected:
     ~Client() = default;

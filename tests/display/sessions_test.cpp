@@ -342,21 +342,61 @@ TEST_F(SilentHost, GetsEveryAnswerOnceWhenItReads) {
   for (u16 i = 0; i < sent; ++i) ASSERT_EQ(answered[i], i + 1);
 }
 
+void set_property(const DisplaySession& session, const std::string& name, std::size_t size) {
+  const u32 length = static_cast<u32>(name.size());
+  const std::string setting = std::string(reinterpret_cast<const char*>(&length), 4) + name;
+  EXPECT_EQ(session.long_command(kSetProperty, display_bytes(setting + std::string(size, 'x')), 64).status,
+            IoStatus::ok);
+}
+
 TEST(Sessions, AnswerAtLeastThatAnAnswerIsTooLong) {
   Display display;
   const DisplaySession& system = display.system["system"];
+  set_property(system, "endless", 20'000);
   display.system.link.set_reading(false);
   for (int i = 0; i < 200; ++i)
     display.system.send(system.interface,
                         {.category = PacketCategory::command, .type = 999, .payload = bytes_of(i)});
   std::string request(sizeof(u32), 0);
-  request += "ZLKDiagnostics";
+  request += "endless";
   const u16 number = display.system.send(
       system.interface,
       {.category = PacketCategory::command, .type = kGetPropertyObject, .payload = display_bytes(request)});
   display.session.run_for(10 * soc::kMillisecond);
   display.system.link.set_reading(true);
   EXPECT_EQ(display.system.await(number).status, IoStatus::no_space);
+}
+
+// Of three long answers the ring holds one at a time. The last one finds no room behind the second, nor before it. The
+// other endpoint's client answers later, so that two wait.
+TEST(Sessions, GetLongAnswersOneAfterTheOther) {
+  for (const u32 endpoint : {32, 36}) {
+    SCOPED_TRACE(endpoint);
+    Display display;
+    host::DisplaySessions& sessions = display.sessions(endpoint);
+    const auto connect = [&]() -> const DisplaySession& {
+      sessions.connect();  // the rings are at their start
+      display.session.run_for(10 * soc::kMillisecond);
+      return sessions.all().begin()->second;
+    };
+    set_property(connect(), "long", 9000);
+    set_property(connect(), "longer", 12'000);
+    const DisplaySession& session = connect();
+    sessions.link.set_reading(false);
+    std::vector<u16> numbers;
+    for (const char* const name : {"long", "long", "longer"}) {
+      const std::string payload = std::string(4, 0) + name;
+      numbers.push_back(sessions.send(
+          session.interface,
+          {.category = PacketCategory::command, .type = kGetProperty, .payload = display_bytes(payload)}));
+    }
+    display.session.run_for(10 * soc::kMillisecond);
+    sessions.link.set_reading(true);
+    EXPECT_EQ(sessions.await(numbers[0]).data.size(), 9000u);
+    EXPECT_EQ(sessions.await(numbers[1]).data.size(), 9000u);
+    EXPECT_EQ(static_cast<u32>(sessions.await(numbers[2]).status), 0xE000'02DB);
+    EXPECT_EQ(session.command(kGetProperty, display_bytes("long")).data.size(), 9000u);
+  }
 }
 
 TEST(Sessions, WaitForAHostThatDoesNotLookAtItsMailbox) {
