@@ -5,6 +5,7 @@
 #include <random>
 
 #include "host/display/machine.h"
+#include "kit/endpoints/packet_types.h"
 
 namespace {
 // The host's end of an endpoint, whose memory the test can reach.
@@ -52,6 +53,73 @@ TEST(Damage, EndsOneConnectionAtMost) {
   endpoint.wrong_by = 0;
   connect();
   display.system.connect();
+  EXPECT_EQ(display.system["system"].property("name").text, "system");
+}
+
+// A packet whose parts each may be right.
+class Nonsense {
+ public:
+  explicit Nonsense(const host::Buffer& memory) : memory_(memory) {}
+
+  std::vector<std::byte> message() {
+    payload_.clear();
+    const u32 category = random_() % 4;
+    if (category) add(u32{0});
+    if (category == 3) add(places());
+    for (const char letter : one_of<std::string_view>({"name", {"\4\0\0\0gain12", 10}, "ZLKDiagnostics", ""}))
+      add(letter);
+    for (u32 i = one_of({0, 0, 40, 300}); i; --i) add(static_cast<u8>(random_()));
+    const Packet packet{.category = PacketCategory(category),
+                        .type = one_of<u16>({2, 3, 18, 19, 26, 27, 48, 50, 64, 65, 66, 67, 192, 193, 999}),
+                        .response_size = one_of<u32>({0, 0, 4096, 0xFFFF'FFFF})};
+    const u32 size = random_() % 20 ? static_cast<u32>(payload_.size()) : random_();
+    const PacketHeaders headers(packet, size, 0, 0, PacketVersion(one_of({3, 4})));
+    std::vector<std::byte> message(headers.bytes().begin(), headers.bytes().end());
+    message.insert(message.end(), payload_.begin(), payload_.end());
+    return message;
+  }
+  u32 one_of_the_first(u32 count) { return random_() % count; }
+
+ private:
+  template <typename T>
+  T one_of(std::initializer_list<T> choice) {
+    return choice.begin()[random_() % choice.size()];
+  }
+  template <typename T>
+  void add(const T& part) {
+    const auto bytes = bytes_of(part);
+    payload_.insert(payload_.end(), bytes.begin(), bytes.end());
+  }
+  OutOfLinePlaces places() {
+    const auto address = [&] { return one_of<u64>({0, memory_.address, memory_.address + 4096, 5}); };
+    const auto size = [&] { return one_of<u32>({0, 4, 100, 1 << 20, 100'000'000, 0xFFFF'FFFF}); };
+    return {address(), address(), size(), size(), 0, one_of<u8>({0, 0, 1})};
+  }
+
+  const host::Buffer memory_;
+  std::minstd_rand random_{5};
+  std::vector<std::byte> payload_;
+};
+
+TEST(Damage, OfPacketsIsRefused) {
+  host::DisplayMachine display;
+  display.session.boot();
+  display.system.connect();
+  Nonsense nonsense(display.session.memory.allocate(4 << 20));
+  for (u32 endpoint = 32; endpoint <= 42; ++endpoint) {
+    host::DisplaySessions& sessions = display.sessions(endpoint);
+    sessions.on_answer = [](const Packet&) {};
+    sessions.connect();
+    for (int i = 0; i < 150; ++i) {
+      const auto message = nonsense.message();
+      const std::array parts{RingPart(message)};
+      ASSERT_TRUE(display.session.run_until(
+          [&] { return sessions.link.send(parts, nonsense.one_of_the_first(4)) == RingAnswer::written; },
+          5 * soc::kSecond));
+    }
+    sessions.on_answer = nullptr;
+    sessions.connect();
+  }
   EXPECT_EQ(display.system["system"].property("name").text, "system");
 }
 }  // namespace
