@@ -4,6 +4,7 @@
 
 #include "common/reader.h"
 #include "host/hub/machine.h"
+#include "hub/framework/application/protocol.h"
 #include "hub/sensors/adc/protocol.h"
 #include "hub/sensors/samples.h"
 
@@ -54,6 +55,17 @@ TEST_F(Converter, MeasuresForWhoeverNeedsItMost) {
   EXPECT_NEAR(measure(battery).first, 100, 0.1);
   command(battery, kAdcStop);
   EXPECT_EQ(measure(battery).second, 0u);
+}
+
+TEST_F(Converter, IsStartedAndStoppedWhileAllSensorsAreSuspended) {
+  host::HubService& application = machine.driver.service("HMXApp");
+  for (const bool on : {true, false}) {
+    command(application, kStress, 1);
+    command(display, on ? kAdcEnableClient : kAdcDisableClient);
+    EXPECT_EQ(measure(display).second, 0u);
+    command(application, kStress, 0);
+    EXPECT_NEAR(static_cast<double>(measure(display).second), on ? 860 : 0, 5);
+  }
 }
 
 TEST_F(Converter, AveragesWhatEachFrameOfTheDisplayShows) {
