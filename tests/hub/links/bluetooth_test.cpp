@@ -8,7 +8,10 @@
 
 namespace {
 struct Booted : host::HubMachine {
-  Booted() { session.boot(); }
+  Booted() {
+    session.boot();
+    session.run_for(10 * soc::kMillisecond);  // in which sensors are switched on
+  }
 };
 
 struct Bluetooth : testing::Test {
