@@ -58,7 +58,9 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
     const u64 wrong[] = {host.loans.begin()->first, 0x4000, 0};
     const host::NeuralCall call{process.program, process.id,    2 + pick(6),
                                 outcomes.size(), input.address, is_right ? output.address : wrong[pick(3)]};
-    ASSERT_EQ(ask(CVRB_CMD_PROCEDURE_CALL, ProcedureCall(call)), kDone);
+    ProcedureCall record(call);
+    if (pick(4) == 0) record.statistics = host::describe_buffer(0, 0, statistics.address, 52 + pick(500));
+    ASSERT_EQ(ask(CVRB_CMD_PROCEDURE_CALL, record), kDone);
     outcomes.push_back(is_right ? kMayFail : kMustFail);
   }
   // Only an engine that hangs keeps it from stopping.
@@ -133,8 +135,13 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
   }
 
   std::mt19937 random{GetParam()};
-  const host::NeuralProgram contents[3] = {
-      {machine.session.memory, 1}, {machine.session.memory, 5}, {machine.session.memory, 20}};
+  const host::NeuralProgram contents[4] = {
+      {machine.session.memory, 1},
+      {machine.session.memory, 5},
+      {machine.session.memory, 20},
+      {machine.session.memory,  // more urgent ones get between its tasks
+       host::NeuralFile({.operations = {{.tasks = {30, host::NeuralTask{.may_switch = true}}}}})}};
+  const host::Buffer statistics = machine.session.memory.allocate(1000);
   std::vector<u32> programs;
   std::vector<Process> processes;
   std::vector<Outcome> outcomes;  // of the calls, by their uuid
