@@ -122,11 +122,14 @@ u32 NeuralEngine::most_urgent() const {
 }
 
 void NeuralEngine::go_on() {
-  while (!runs_ && get(kControl) & kEnabled) {
+  while (!runs_) {
+    const bool is_enabled = get(kControl) & kEnabled;
     const u32 previous = current_;
     const Network* const last =
         previous < kQueues && !queues_[previous].empty() ? &queues_[previous].front() : nullptr;
-    const bool is_bound = last && last->tasks && !last->task.flags.may_switch;
+    const bool has_begun = last && last->tasks;
+    if (!is_enabled && !(ends_networks && has_begun)) return;
+    const bool is_bound = has_begun && (!last->task.flags.may_switch || !is_enabled);
     if (!is_bound) current_ = most_urgent();
     if (current_ == kQueues) return;
     Network& network = queues_[current_].front();

@@ -42,6 +42,8 @@ class NeuralEngine : public Storage {
   std::vector<EngineRun> runs;  // those that have ended
   u32 aborted = 0;              // those that were not let to
 
+  bool ends_networks = false;  // that have begun, although its queues are disabled
+
   // What may go wrong. A network hangs until the core is reset.
   std::function<bool(const EngineRun& run)> hangs;
   void tell(Event type, u32 network, u32 task);

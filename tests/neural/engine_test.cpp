@@ -146,6 +146,19 @@ TEST_F(NeuralEngine, AbortedCallsEndAndLeaveTheOthersAlone) {
   EXPECT_EQ(count_points(0x204), count_points(0x205));
 }
 
+// The engine may go on to its network's end before it lets others be aborted.
+TEST_F(NeuralEngine, AbortsLetLongNetworksEnd) {
+  machine.engine.ends_networks = true;
+  const u32 long_one = load_tasks(30'000), loaded = load_tasks(3);  // 300 ms
+  const u32 other = create_process(long_one), victim = create_process(loaded);
+  call(long_one, other, 2, 1);
+  call(loaded, victim, 7, 2);
+  EXPECT_EQ(terminate(loaded, victim), kDone);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallDone}));
+  EXPECT_EQ(heard_of(2), (Heard{kCallStarted, kCallFailed}));
+}
+
 // Alone in its queue, or with a neighbour that must not suffer.
 TEST_F(NeuralEngine, HungNetworksAreAborted) {
   for (const bool has_neighbour : {false, true}) {

@@ -109,11 +109,23 @@ void CQtxEngineExeLoopY59::reset_core() {
   tunables_->ReloadTunables();
 }
 
+// It may go on to its network's end, but not stay with one task.
+bool CQtxEngineExeLoopY59::comes_to_rest() const {
+  u32 network, task;
+  pVrbDrv.GetLastCommittedTDInfo(&network, &task);
+  while (!pVrbDrv.waitTMIdle(kLongestTask)) {
+    const u32 network_before = network, task_before = task;
+    pVrbDrv.GetLastCommittedTDInfo(&network, &task);
+    if (network == network_before && task == task_before) return false;
+  }
+  return true;
+}
+
 // Null, or whom it hung with.
 _sEngineRequest* CQtxEngineExeLoopY59::stop_engine(u32 queue) {
   u32 network, task;
   pVrbDrv.DisableTQs();
-  const bool hangs = !pVrbDrv.waitTMIdle(kLongestTask);
+  const bool hangs = !comes_to_rest();
   pVrbDrv.GetLastCommittedTDInfo(&network, &task);
   _sEngineRequest* const last = find_network(network);
   if (hangs) reset_core();

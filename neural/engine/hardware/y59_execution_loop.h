@@ -69,6 +69,7 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   void end_failed();
   template <typename Ends>
   void abort_queue(u32 queue, Ends ends);
+  bool comes_to_rest() const;
   _sEngineRequest* stop_engine(u32 queue);
   void reset_core();
 
