@@ -87,6 +87,18 @@ TEST(Vsh, IsRightAfterADozenCalibrations) {
   EXPECT_EQ(next.record().first, 120);
 }
 
+TEST(Vsh, LeavesThePicturesCounted) {
+  constexpr u32 kHistogram = 0x84004, kEnabled = 2;
+  Display display;
+  const auto is_counted = [&] {
+    for (int i = 0; i < 3; ++i) display.driver.wait(display.driver.show({}, 0xFF'FFFF));
+    return (display.machine.pipe.get(kHistogram) & kEnabled) != 0;
+  };
+  EXPECT_TRUE(is_counted());
+  display.calibrate();
+  EXPECT_TRUE(is_counted());
+}
+
 TEST(Vsh, AVoltageThatIsKnownBeforeTheDisplayStartsIsThePanels) {
   host::DisplayMachine machine;
   machine.session.boot();

@@ -18,7 +18,7 @@ constexpr u32 kEnabled = 2, kAtPanel = 0x10;
 
 bool UPBlock_CDFD_v1::did_power_on() {
   needs_geometry_ = true;
-  settings_changed = is_wanted_;
+  settings_changed = is_on();
   return UPBlock::did_power_on();
 }
 
@@ -26,14 +26,18 @@ void UPBlock_CDFD_v1::set_wanted(bool on) {
   if (std::exchange(is_wanted_, on) != on) settings_changed = true;
 }
 
+void UPBlock_CDFD_v1::set_wanted_by_measurement(bool on) {
+  if (std::exchange(is_measuring_, on) != on) settings_changed = true;
+}
+
 u32 UPBlock_CDFD_v1::control() const {
   if (tap_point_ > 1) log_error("Warning: Tap point set to illegal value %d \n", +tap_point_);
-  return (is_wanted_ ? kEnabled : 0) | (tap_point_ == 0 ? 0 : kAtPanel);
+  return (is_on() ? kEnabled : 0) | (tap_point_ == 0 ? 0 : kAtPanel);
 }
 
 template <typename Write>
 void UPBlock_CDFD_v1::program(Write write) {
-  if (is_wanted_ && std::exchange(needs_geometry_, false)) {
+  if (is_on() && std::exchange(needs_geometry_, false)) {
     const u64 colours = u64{3} * pipe.width * pipe.height;
     if (!colours)
       log_error("%s: frame size is null (%ux%u): cannot compute inverse value\n", __func__, pipe.width,
@@ -60,7 +64,7 @@ void UPBlock_CDFD_v1::configure_hw() {
 bool UPBlock_CDFD_v1::is_ready(ActiveRegion& region) {
   if (is_ahead_ || settings_changed) return false;
   constexpr u32 kSixtyFourPixels = 6;
-  if (is_wanted_) region.alignment_shift = std::max(region.alignment_shift, kSixtyFourPixels);
+  if (is_on()) region.alignment_shift = std::max(region.alignment_shift, kSixtyFourPixels);
   return true;
 }
 

@@ -25,7 +25,8 @@ class UPBlock_CDFD_v1 final : public UPBlock {
 
   void set_wanted(bool on);  // with the next frame
   bool is_wanted() const { return is_wanted_; }
-  void configure_hw();  // at once
+  void set_wanted_by_measurement(bool on);  // whatever else is wanted
+  void configure_hw();                      // at once
   bool stats_available() const { return true; }
   void get_histogram(PictureHistogram& histogram) const;
   // How much light each colour has in the whole picture, by that of each signal; 31 bits behind the point.
@@ -34,12 +35,13 @@ class UPBlock_CDFD_v1 final : public UPBlock {
   std::array<u8, 3> get_stats() const;  // how bright each colour is
 
  private:
+  bool is_on() const { return is_wanted_ || is_measuring_; }
   u32 control() const;
   template <typename Write>
   void program(Write write);
 
   Property<RuntimeProperty::statsTapPoint> tap_point_{pipe.properties, *this, 1};
-  bool is_wanted_ = false, needs_geometry_ = true;
+  bool is_wanted_ = false, is_measuring_ = false, needs_geometry_ = true;
   bool is_ahead_ = false;  // of the frame, which has not been programmed since
 };
 

@@ -155,7 +155,7 @@ bool UPPipe::is_panel_ready() const { return framebuffer_.is_panel_ready(); }
 void UPPipe::set_vsh_value(u32 value) { framebuffer_.set_vsh_value(value); }
 void UPPipe::set_measurable(bool on) {
   framebuffer_.video().set_measurable(on);
-  histogram_.set_wanted(on || run_modes_.is_normal());  // where they are always counted
+  histogram_.set_wanted_by_measurement(on);
   request_kpe();
 }
 
