@@ -1,9 +1,11 @@
 #include "kernel/links/link_endpoint.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "kernel/assert.h"
 #include "kernel/host/crashlog.h"
+#include "kernel/host/route_table.h"
 #include "kernel/memory/cache.h"
 
 namespace {
@@ -30,6 +32,8 @@ KSQ_status LinkEndpoint::attach(_ksq_endpoint_handle handle, KSQ_workloop& workl
   _ksq_event_source_init<&LinkEndpoint::serve>(&words_, this);
   if (const KSQ_status status = _ksq_workloop_add_event_source(&workloop, &words_)) return status;
   if (const KSQ_status status = KSQ_mbi_endpoint_attach(handle, take_word, this)) return status;
+  const auto on_start = [](void* endpoint) { static_cast<LinkEndpoint*>(endpoint)->has_started(); };
+  if (const KSQ_status status = _ksq_mbi_endpoint_watch_start(handle, on_start, this)) return status;
   if (const KSQ_status status = _ksq_power_register_sleep_callback(power_changed, this)) return status;
   begin();
   return _ksq_event_source_signal(&words_);  // the other side may have spoken already
@@ -62,6 +66,7 @@ bool LinkEndpoint::take_word(void* context, u64 message) {
 void LinkEndpoint::serve() {
   again_ = true;
   if (std::exchange(is_serving_, true)) return;
+  say_unsaid();
   while (std::exchange(again_, false)) {
     for (LinkWord word; KSQ_mbi_endpoint_receive_msg(handle_, &word.word, 0) == KSQ_ST_OK;)
       if (is_doorbell(word)) {  // from before there was a handler for it
@@ -132,7 +137,41 @@ void LinkEndpoint::ring_is_broken(const char* source, u32 line) {
 }
 
 void LinkEndpoint::say(LinkWord word) {
-  KSQ_require(KSQ_mbi_endpoint_send_msg(handle_, word.word, KSQ_WAIT_FOREVER));
+  {
+    const LockGuard lock(speaking_);
+    if (unsaid_count_ == 0 && is_said(word.word)) return;
+    keep_unsaid(word);
+  }
+  if (_ksq_mbi_endpoint_is_started(handle_)) look_again();  // by now
+}
+
+// One ring of the doorbell is enough. Who asks much and listens to nothing misses the first answers.
+void LinkEndpoint::keep_unsaid(LinkWord word) {
+  const auto unsaid = std::span(unsaid_).first(unsaid_count_);
+  if (is_doorbell(word) && std::ranges::find(unsaid, word.word) != unsaid.end()) return;
+  if (unsaid.size() == std::size(unsaid_)) {
+    std::ranges::copy(unsaid.subspan(1), unsaid_);
+    --unsaid_count_;
+  }
+  unsaid_[unsaid_count_++] = word.word;
+}
+
+bool LinkEndpoint::is_said(u64 word) const {
+  const KSQ_status status = _ksq_mbi_endpoint_answer(handle_, word);
+  if (status != KSQ_ST_NOT_READY) KSQ_require(status);
+  return status == KSQ_ST_OK;
+}
+
+void LinkEndpoint::has_started() {
+  if (__atomic_load_n(&unsaid_count_, __ATOMIC_RELAXED)) look_again();
+}
+
+void LinkEndpoint::say_unsaid() {
+  if (__atomic_load_n(&unsaid_count_, __ATOMIC_RELAXED) == 0) return;
+  const LockGuard lock(speaking_);
+  const auto unsaid = std::span(unsaid_).first(unsaid_count_);
+  const auto rest = std::ranges::find_if_not(unsaid, [&](u64 word) { return is_said(word); });
+  unsaid_count_ = static_cast<u32>(std::ranges::copy(rest, unsaid.end(), unsaid_).out - unsaid_);
 }
 
 std::span<std::byte> LinkEndpoint::map(u64 address, u64 size) {
@@ -146,6 +185,10 @@ std::span<std::byte> LinkEndpoint::map(u64 address, u64 size) {
 }
 
 void LinkEndpoint::drop_memory() {
+  {
+    const LockGuard lock(speaking_);
+    unsaid_count_ = 0;  // it was about the memory
+  }
   const LockGuard receiving(receiving_), sending(sending_);
   transmit_ = {};
   kept_ = {};

@@ -24,8 +24,7 @@ class LinkEndpoint : public LinkConversation {
                                   u32 memory_flags = 0)
       : LinkConversation(manner), format_(format), memory_flags_(memory_flags) {}
 
-  // Begins the conversation. The workloop's thread must not be the caller if the endpoint may still have to wait for
-  // its start.
+  // Begins the conversation, at the latest when the endpoint is started.
   KSQ_status attach(_ksq_endpoint_handle handle, KSQ_workloop& workloop);
 
   // One record of several parts.
@@ -54,7 +53,12 @@ class LinkEndpoint : public LinkConversation {
   virtual void follow(LinkWord word) { (void)receive(word); }
   virtual void ring_is_broken(const char* source, u32 line);  // by the other side; stops the image
 
+  // The other side may stop its endpoint at any time, and does when it sleeps. Nobody waits for it: what is to be said
+  // then is kept until it is started again.
   void say(LinkWord word) override;
+  bool is_said(u64 word) const;  // false: the endpoint is stopped
+  virtual void has_started();     // in any context
+
   std::span<std::byte> map(u64 address, u64 size) override;
   void drop_memory() override;
   void set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) override;
@@ -68,6 +72,8 @@ class LinkEndpoint : public LinkConversation {
   };
 
   static bool take_word(void* endpoint, u64 word);
+  void keep_unsaid(LinkWord word);
+  void say_unsaid();
   static void power_changed(void* endpoint, const KSQ_power_change& change);
   static const iop_ringbuffer_callbacks kRingCallbacks;
   void serve();
@@ -83,6 +89,10 @@ class LinkEndpoint : public LinkConversation {
 
   bool has_records_ = false;                 // the interrupt handler sets it
   bool is_serving_ = false, again_ = false;  // of the workloop
+
+  _ksq_lock speaking_;  // guards the next two; taken last
+  u64 unsaid_[8]{};
+  u32 unsaid_count_ = 0;
 
   _ksq_lock receiving_;  // guards the ring; taken before the next one
   Ring receive_;

@@ -47,7 +47,6 @@ KSQ_status MailboxSharedMemoryEndpoint::startAsync(Ref<ZLKWorkloop> workloop, _k
     zlk_log_error("addEventSource", static_cast<u32>(status));
     return KSQ_ST_NO_MEMORY;
   }
-  ignore(_ksq_mbi_endpoint_watch_start(handle, has_started, this));
   const KSQ_status status = attach(handle, workloop_->getKernelWorkloop());
   if (status != KSQ_ST_OK) {
     zlk_log(kLogErrors, "%s failed! %d", __func__, static_cast<int>(+status));
@@ -141,15 +140,8 @@ void MailboxSharedMemoryEndpoint::say(LinkWord word) {
   if (_ksq_mbi_endpoint_is_started(handle())) look_again();  // by now
 }
 
-bool MailboxSharedMemoryEndpoint::is_said(u64 word) const {
-  const KSQ_status status = _ksq_mbi_endpoint_answer(handle(), word);
-  if (status != KSQ_ST_NOT_READY) KSQ_require(status);
-  return status == KSQ_ST_OK;
-}
-
-void MailboxSharedMemoryEndpoint::has_started(void* context) {
-  auto& endpoint = *static_cast<MailboxSharedMemoryEndpoint*>(context);
-  if (__atomic_load_n(&endpoint.waits_for_start_, __ATOMIC_SEQ_CST)) endpoint.look_again();
+void MailboxSharedMemoryEndpoint::has_started() {
+  if (__atomic_load_n(&waits_for_start_, __ATOMIC_SEQ_CST)) look_again();
 }
 
 void MailboxSharedMemoryEndpoint::say_kept() {

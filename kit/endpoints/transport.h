@@ -54,8 +54,7 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   bool concerns_clients(LinkWord word) const;
   void changed(LinkActivity activity) override;
   void say(LinkWord word) override;
-  bool is_said(u64 word) const;  // false: the endpoint is stopped
-  static void has_started(void* endpoint);
+  void has_started() override;
   void say_kept();
   void drop_memory() override;
   LinkMemory own_memory(u64 size) override;
