@@ -82,11 +82,13 @@ class PropertyReader {
   }
 
   Ref<ZLKObject> object_of(PropertyTag tag) {
-    // Whatever the sender claims, each member takes a word.
+    // Whatever the sender claims, each member takes a word, and each letter a byte.
+    const bool has_members = tag.type <= kPropertySet;
     const std::size_t members = std::min<std::size_t>(tag.size, reader_.left() / sizeof tag);
+    const std::size_t own = has_members ? members * sizeof(ZLKDictionary::Entry)
+                                        : std::min<std::size_t>(tag.size, reader_.left());
     const std::size_t grown = known_.size() == known_.capacity() ? 2 * known_.size() : 0;
-    if (!zlk_has_memory_for(members * sizeof(ZLKDictionary::Entry) + grown * sizeof(Known)))
-      return *lacks_memory_ = true, nullptr;
+    if (!zlk_has_memory_for(own + grown * sizeof(Known))) return *lacks_memory_ = true, nullptr;
     switch (tag.type) {
       case kPropertyDictionary: return ZLKDictionary::withCapacity(members);
       case kPropertyArray:
