@@ -69,8 +69,13 @@ TEST_P(Power, TakesNothingOfWhatTheHostHasSet) {
 TEST(PowerDomain, MayBeAnotherThanTheHostSays) {
   host::DisplayMachine machine;
   machine.session.boot();
+  machine.driver.registry.node = {{"swmpr-t-nclks", {1000}}, {"frame-duration-nclks", {400'000}}};
   machine.driver.connect();
+  machine.session.run_until([&] { return machine.panel.is_on(); });
   machine.sessions(35).connect();
+  EXPECT_EQ(
+      machine.driver.link.call(host_calls::setProp, static_cast<u32>(RuntimeProperty::enableNormalMode), 1),
+      HostCode());
   const auto& service = machine.sessions(35)["disp0-service"];
   const std::string domain = service.property("power-gates").text;
   const auto turn_on_with = [&](std::string_view gates) {

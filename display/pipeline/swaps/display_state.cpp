@@ -61,6 +61,7 @@ void UnifiedPipeline::start_pipe() {
 }
 
 void UnifiedPipeline::start_frames() {
+  if (!pipe_.stream.has_power) return;  // its domain cannot be switched on
   update_display_temperature();
   enable_timings_gated(true);
 }
