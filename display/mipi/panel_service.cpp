@@ -20,7 +20,7 @@ bool VelkoPYXMIPIPanel::handleStart(ZLKService* provider) {
   ignore(command_thread_->addEventSource(commands_));
 
   auto settings = read_panel_settings(*this, device->getDisplayTiming(PanelLink::kNormal),
-                                      power_control_window.rdi_mapped != 0);
+                                      power_control_window.rdi_mapped ? power_control_window.size : 0);
   if (!settings) return false;
   panel_.emplace(device->link(), device->getPowerController().supplies(), *expert, expert->timing_tag(),
                  std::move(*settings));

@@ -36,7 +36,7 @@ struct PanelTest : testing::Test, NativeLink, PanelLines {
   }
 
   Panel make_panel() {
-    return Panel(link, *this, expert, tag, read_panel_settings(node, kSmallPanel, true).value());
+    return Panel(link, *this, expert, tag, read_panel_settings(node, kSmallPanel, 0x1000).value());
   }
 
   IoStatus assertReset(bool assert) override {
@@ -67,6 +67,15 @@ struct PanelTest : testing::Test, NativeLink, PanelLines {
   soc::Storage controls;
   NativeWindow control_window{0x7000'0000, 0x1000, controls};
 };
+
+// The host can change where the register is.
+TEST_F(PanelTest, UsesOnlyRegistersThatExist) {
+  EXPECT_TRUE(make_panel().supportsPSR());
+  for (const u32 offset : {1u, 0x1000u, 0xFFFF'FFFCu}) {
+    set({{"host-pwrdn-offset", offset}});
+    EXPECT_FALSE(make_panel().supportsPSR()) << offset;
+  }
+}
 
 TEST_F(PanelTest, WakesAndSleepsInItsOrder) {
   Panel driver = make_panel();

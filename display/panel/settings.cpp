@@ -12,7 +12,7 @@ std::optional<PanelWindow> find_window(const ZLKService& service, const DisplayT
 }  // namespace
 
 std::optional<PanelSettings> read_panel_settings(const ZLKService& service, const DisplayTiming& timing,
-                                                 bool has_control_window) {
+                                                 u64 control_window_size) {
   const auto window = find_window(service, timing);
   if (!window) return std::nullopt;
   const auto word = [&](const char* key, u32 otherwise) { return find_word(service, key, otherwise); };
@@ -37,9 +37,12 @@ std::optional<PanelSettings> read_panel_settings(const ZLKService& service, cons
     ZLKPanic("CGSN offset cannot be larger than CGSN length");
   if (!settings.close_registers || !settings.open_registers)
     settings.close_registers = settings.open_registers = std::nullopt;
-  if (has_control_window) {
-    settings.power_down_offset = find_word(service, "host-pwrdn-offset");
-    settings.multiplexer_offset = find_word(service, "mipi-mux-offset");
-  }
+  const auto control_register = [&](const char* key) {
+    const auto offset = find_word(service, key);
+    const bool exists = offset && *offset < control_window_size && *offset % sizeof(u32) == 0;
+    return exists ? offset : std::nullopt;
+  };
+  settings.power_down_offset = control_register("host-pwrdn-offset");
+  settings.multiplexer_offset = control_register("mipi-mux-offset");
   return settings;
 }

@@ -29,6 +29,6 @@ struct PanelSettings {
   bool supports_deep_low_power;
 };
 
-// Nothing: the window makes no sense. The panel control window is there if the chip has it.
+// Nothing: the window makes no sense. The size is that of the panel control window, 0 if the chip has none.
 std::optional<PanelSettings> read_panel_settings(const ZLKService& service, const DisplayTiming& timing,
-                                                 bool has_control_window);
+                                                 u64 control_window_size);
