@@ -49,6 +49,7 @@ TEST_F(Motion, TakesOnlyWholeCommandsAndTellsItsLogIfAsked) {
       {"a ping", IoStatus::ok, {1, 42, 0, 0, 0}},
   };
   EXPECT_EQ(tell(Configuration{.log_level = 1}), IoStatus::ok);
+  machine.session.run_for(10 * kMillisecond);  // in which sensors are switched on, too
   motion.reports.clear();
   for (const auto& [what, expected, bytes] : cases)
     EXPECT_EQ(motion.command(kMotionCommand, std::as_bytes(std::span(bytes))).status, expected) << what;
