@@ -56,9 +56,6 @@ class LinkEndpoint : public LinkConversation {
   // The other side may stop its endpoint at any time, and does when it sleeps. Nobody waits for it: what is to be said
   // then is kept until it is started again.
   void say(LinkWord word) override;
-  bool is_said(u64 word) const;  // false: the endpoint is stopped
-  virtual void has_started();     // in any context
-
   std::span<std::byte> map(u64 address, u64 size) override;
   void drop_memory() override;
   void set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) override;
@@ -72,6 +69,8 @@ class LinkEndpoint : public LinkConversation {
   };
 
   static bool take_word(void* endpoint, u64 word);
+  bool is_said(u64 word) const;  // false: the endpoint is stopped
+  void has_started();            // in any context
   void keep_unsaid(LinkWord word);
   void say_unsaid();
   static void power_changed(void* endpoint, const KSQ_power_change& change);

@@ -1,9 +1,5 @@
 #include "kit/endpoints/transport.h"
 
-#include <algorithm>
-
-#include "kernel/assert.h"
-#include "kernel/host/route_table.h"
 #include "kit/log.h"
 #include "kit/work/dispatch_queue.h"
 
@@ -59,7 +55,6 @@ KSQ_status MailboxSharedMemoryEndpoint::startAsync(Ref<ZLKWorkloop> workloop, _k
 // Records belong to the workloop.
 void MailboxSharedMemoryEndpoint::read_ring() {
   if (!workloop_->onThread()) return look_again();
-  say_kept();
   if (activity() != LinkActivity::stopped && __atomic_exchange_n(&rings_later_, false, __ATOMIC_ACQ_REL)) {
     say(link_word(doorbell(), kNewRecords));
     const LockGuard lock(answers_);
@@ -126,42 +121,12 @@ void MailboxSharedMemoryEndpoint::changed(LinkActivity activity) {
   }
 }
 
-// The other side may stop its endpoint at any time, and does when it sleeps. Who waited for it would keep others waiting.
-void MailboxSharedMemoryEndpoint::say(LinkWord word) {
-  {
-    const LockGuard lock(speaking_);
-    if (kept_words_.empty() && is_said(word.word)) return;
-    if (word.command == doorbell() || word.command == kLinkIsFull)
-      __atomic_store_n(&rings_later_, true, __ATOMIC_RELEASE);
-    else
-      kept_words_.push_back(word.word);
-    __atomic_store_n(&waits_for_start_, true, __ATOMIC_SEQ_CST);
-  }
-  if (_ksq_mbi_endpoint_is_started(handle())) look_again();  // by now
-}
-
-void MailboxSharedMemoryEndpoint::has_started() {
-  if (__atomic_load_n(&waits_for_start_, __ATOMIC_SEQ_CST)) look_again();
-}
-
-void MailboxSharedMemoryEndpoint::say_kept() {
-  if (!__atomic_exchange_n(&waits_for_start_, false, __ATOMIC_SEQ_CST)) return;
-  const LockGuard lock(speaking_);
-  const auto unsaid = std::ranges::find_if_not(kept_words_, [&](u64 word) { return is_said(word); });
-  kept_words_.erase(kept_words_.begin(), unsaid);
-  if (!kept_words_.empty()) __atomic_store_n(&waits_for_start_, true, __ATOMIC_SEQ_CST);
-}
-
 void MailboxSharedMemoryEndpoint::drop_memory() {
   {
     const LockGuard lock(answers_);
     kept_answers_.clear();
     keeps_answers_ = was_told_of_room_ = false;
     wanted_room_ = 0;
-  }
-  {
-    const LockGuard lock(speaking_);
-    kept_words_.clear();
   }
   LinkEndpoint::drop_memory();  // when nothing is delivered any more
   __atomic_add_fetch(&life_, 1, __ATOMIC_RELEASE);

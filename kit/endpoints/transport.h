@@ -53,9 +53,6 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   void take(LinkWord word);
   bool concerns_clients(LinkWord word) const;
   void changed(LinkActivity activity) override;
-  void say(LinkWord word) override;
-  void has_started() override;
-  void say_kept();
   void drop_memory() override;
   LinkMemory own_memory(u64 size) override;
 
@@ -74,13 +71,9 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   u32 life_ = 0;
   u32 tasks_ = 0;  // words that "q" has not yet followed
   bool was_connected_ = false;
-  bool rings_later_ = false;  // the other side was stopped, or sleeps
+  bool rings_later_ = false;  // the link was stopped
 
-  bool waits_for_start_ = false;  // of the endpoint, to say something
-  _ksq_lock speaking_;
-  std::vector<u64> kept_words_;  // guarded by speaking_
-
-  _ksq_lock answers_;  // guards the rest; taken before speaking_
+  _ksq_lock answers_;  // guards the rest
   std::vector<Kept> kept_answers_;
   bool keeps_answers_ = false;
   std::size_t wanted_room_ = 0;  // for what the other side was asked; 0: for nothing
