@@ -12,9 +12,9 @@
 
 namespace host {
 namespace {
-constexpr u32 kTouchChannels[] = {1, 2, 11, 12}, kTouchLine = 7;
+constexpr u32 kTouchChannels[] = {1, 2, 11, 12}, kTouchLine = 1;
 constexpr u32 kOpticalCommands = 3,
-              kOpticalFrames = 4;  // channels of the sequencer; the latter has a line of its number
+              kOpticalFrames = 4;  // channels of the sequencer
 constexpr u32 kAuxiliaryCommands = 0, kAuxiliaryFrames = 5;
 constexpr u32 kOpticalPower = 71,
               kOpticalReset = 44;  // pins of the two generations; the latter is Kelsund's, too
@@ -92,7 +92,10 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
   for (const u32 channel : kTouchChannels) sequencer.connect(channel, *touch);
   sequencer.connect(kOpticalCommands, optical_link_);
   sequencer.connect(kOpticalFrames, optical_link_);
-  optical_front_end->frame_is_ready = [this](bool level) { sequencer.set_trigger(kOpticalFrames, level); };
+  const u32 optical_line = is_second_generation(image) ? 3 : 4;
+  optical_front_end->frame_is_ready = [this, optical_line](bool level) {
+    sequencer.set_trigger(optical_line, level);
+  };
   if (!is_second_generation(image)) {
     sequencer.connect(kAuxiliaryCommands, auxiliary_link_);
     sequencer.connect(kAuxiliaryFrames, auxiliary_link_);

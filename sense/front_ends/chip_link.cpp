@@ -4,10 +4,8 @@
 
 #include "kernel/memory/cache.h"
 
-bool ChipLink::start() {
-  scm_channel_config config{.parameter = 0, .serial = {}};
-  scm_trigger_defaults(&config.trigger[0]);
-  scm_serial_defaults(&config.serial);
+bool ChipLink::start(const ChipChannel& settings) {
+  scm_channel_config config = settings.configuration();
   const auto finished = [](Sequencer*, u32, void* self) {
     ignore(KSQ_semaphore_signal(&static_cast<ChipLink*>(self)->finished_));
   };

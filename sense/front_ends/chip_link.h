@@ -4,6 +4,7 @@
 #include "kernel/threads/semaphore.h"
 #include "sense/front_ends/chip_registers.h"
 #include "sense/front_ends/command_words.h"
+#include "sense/platform/chip_channel.h"
 
 class ChipLink {
  public:
@@ -12,7 +13,7 @@ class ChipLink {
   constexpr ChipLink(Sequencer& sequencer, u32 channel, bool has_pages)
       : sequencer_(sequencer), channel_(channel), has_pages_(has_pages) {}
 
-  bool start();
+  bool start(const ChipChannel& settings = {});
   bool enable(bool on) { return _ksq_scm_enable_channel(&sequencer_, channel_, on) == KSQ_ST_OK; }
 
   // False: the chip has not understood.

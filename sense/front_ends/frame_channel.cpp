@@ -8,10 +8,8 @@
 
 bool FrameChannel::start(u32 most_queued) {
   const u32 units = static_cast<u32>(commands_.size() / 2);
-  scm_channel_config config{.timestamps = 1, .serial = {}};
-  scm_trigger_defaults(&config.trigger[0]);
-  scm_serial_defaults(&config.serial);
-  config.trigger[0].line = settings_.trigger;
+  scm_channel_config config = settings_.channel.configuration();
+  config.timestamps = 1;
   KSQ_cache_clean(commands_.data(), commands_.size_bytes());
   checksum_ = chip_checksum(commands_.first(commands_.size() - 2));
   const auto succeeds = [](KSQ_status status) { return status == KSQ_ST_OK; };

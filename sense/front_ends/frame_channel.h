@@ -4,6 +4,7 @@
 #include "common/saturating.h"
 #include "kernel/devices/scm/sequencer.h"
 #include "kernel/threads/queue.h"
+#include "sense/platform/chip_channel.h"
 
 constexpr u32 kFrameMark = 1u << 31;  // no time is that late
 
@@ -27,7 +28,7 @@ struct alignas(64) FrameRing {
 class FrameChannel {
  public:
   struct Settings {
-    u32 trigger;  // the chip's line
+    ChipChannel channel;
     const char* name;
     bool stops_when_full = true;  // otherwise frames are left out
     bool (*marks)() = nullptr;    // asked when a frame comes

@@ -31,7 +31,7 @@ void TouchController::work() {
 }
 
 TouchController::Bytes TouchController::next() {
-  if (waiting_.empty()) return {};
+  if (is_starting_ || waiting_.empty()) return {};
   Bytes payload = std::move(waiting_.front());
   waiting_.pop_front();
   return payload;

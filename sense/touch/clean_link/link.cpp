@@ -14,7 +14,9 @@ constinit const u32 kLargestControlRequest = CleanPacket::kMostPayload;
 _ksq_semaphore tulvo_fifo_sem;
 
 namespace {
-constexpr u32 kWords = sizeof(CleanPacket) / sizeof(u32), kEventLine = 7;
+constexpr ChipChannel kTransfers{.parameter = 4, .first_time = 248, .second_time = 10},
+    kEvents{.parameter = 15, .first_time = 248, .second_time = 10};
+constexpr u32 kWords = sizeof(CleanPacket) / sizeof(u32);
 constexpr u32 kPause = 1000;  // microseconds
 
 // Every transfer sends a packet and brings one back.
@@ -183,8 +185,8 @@ void drain_fifo() {
 bool start_zembla(const ZemblaHooks& given) {
   hooks = given;
   const auto done = [](Sequencer*, u32, void*) { ignore(KSQ_semaphore_signal(&transferred)); };
-  return control.start(0, done) && acknowledgements.start() && events.start(kEventLine, zembla_irq) &&
-         switch_zembla(true);
+  return control.start(kTransfers, done) && acknowledgements.start(kTransfers) &&
+         events.start(kEvents, zembla_irq, true) && switch_zembla(true);
 }
 
 bool switch_zembla(bool on) {

@@ -2,16 +2,14 @@
 
 #include "kernel/memory/cache.h"
 
-bool ControllerChannel::start(u32 trigger, scm_handler done) {
-  scm_channel_config config{.serial = {}};
-  scm_trigger_defaults(&config.trigger[0]);
-  scm_serial_defaults(&config.serial);
-  if (trigger) config.trigger[0].line = trigger;
+bool ControllerChannel::start(const ChipChannel& settings, scm_handler done, bool is_called) {
+  scm_channel_config config = settings.configuration();
   const auto succeeds = [](KSQ_status status) { return status == KSQ_ST_OK; };
   return succeeds(_ksq_scm_configure_channel(&sequencer, number_, &config)) &&
          prepare(static_cast<u32>(sent_.size())) &&
          (!done || succeeds(_ksq_scm_attach_handler(&sequencer, number_, KSQ_SCM_DONE, 0, done, nullptr))) &&
-         (!trigger || succeeds(_ksq_scm_set_trigger_mode(&sequencer, number_, true, false))) && enable(true);
+         (!is_called || succeeds(_ksq_scm_set_trigger_mode(&sequencer, number_, true, false))) &&
+         enable(true);
 }
 
 bool ControllerChannel::prepare(u32 words) {

@@ -2,6 +2,7 @@
 #pragma once
 #include <span>
 
+#include "sense/platform/chip_channel.h"
 #include "sense/platform/devices.h"
 
 class ControllerChannel {
@@ -9,8 +10,8 @@ class ControllerChannel {
   constexpr ControllerChannel(u32 number, std::span<u32> sent, std::span<u32> received)
       : sent_(sent), number_(number), received_(received) {}
 
-  // `trigger` is the line with which the controller calls; 0: software starts each run.
-  bool start(u32 trigger = 0, scm_handler done = nullptr);
+  // Software starts each run, unless the controller calls for it.
+  bool start(const ChipChannel& settings, scm_handler done = nullptr, bool is_called = false);
   bool enable(bool on) { return _ksq_scm_enable_channel(&sequencer, number_, on) == KSQ_ST_OK; }
   void arm() { ignore(_ksq_scm_arm_interrupt(&sequencer, number_, KSQ_SCM_DONE)); }
 

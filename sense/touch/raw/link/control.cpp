@@ -113,7 +113,7 @@ bool lock() {
 bool start_zembla(const ZemblaHooks& hooks) {
   const auto done = [](Sequencer*, u32, void*) { ignore(KSQ_semaphore_signal(&transferred)); };
   reset_controller = hooks.reset_controller;
-  return start_fifo(hooks) && control.start(0, done) && switch_zembla(true);
+  return start_fifo(hooks) && control.start({}, done) && switch_zembla(true);
 }
 
 bool switch_zembla(bool on) {

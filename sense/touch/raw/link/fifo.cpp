@@ -9,7 +9,8 @@
 _ksq_semaphore tulvo_fifo_sem;
 
 namespace {
-constexpr u32 kNoticeLine = 7, kNotice = 8, kAcknowledgement = 12;  // bytes
+constexpr ChipChannel kTransfers{}, kNotices{.parameter = 7};
+constexpr u32 kNotice = 8, kAcknowledgement = 12;  // bytes
 
 ChannelBuffers<kLargestTransfer> fifo_buffers;
 ChannelBuffers<kNotice> flipboard_buffers;
@@ -125,7 +126,7 @@ void drain_fifo() {
 bool start_fifo(const ZemblaHooks& given) {
   hooks = given;
   flipboard.set_header({ZemblaTransfer::read, ZemblaTransfer::flipboard, kNotice, 0xDEAD'BEEF});
-  return flipboard.start(kNoticeLine, zembla_irq) && fifo_out.start(0, zembla_fifo_out_irq) &&
-         acknowledgements.start();
+  return flipboard.start(kNotices, zembla_irq, true) && fifo_out.start(kTransfers, zembla_fifo_out_irq) &&
+         acknowledgements.start(kTransfers);
 }
 bool enable_notices(bool on) { return flipboard.enable(on); }

@@ -28,7 +28,7 @@ class OrvaneFrontEnd final : public FrontEnd {
       : FrontEnd(frames_, kOpticalThreadProbe),
         chip_(sequencer, pins, errors),
         frames_(sequencer, kFrameChannel, commands_, ring_.words, errors.log[kQueueOverflows],
-                {.trigger = kTriggerLine, .name = "orvane_pri INT"}) {}
+                {.channel = {.line = kTriggerLine}, .name = "orvane_pri INT"}) {}
 
   [[nodiscard]] bool start(u32 watchdog);
   [[nodiscard]] bool add_client(const OrvaneClient& client);  // false: there are four

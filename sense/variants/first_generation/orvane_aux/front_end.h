@@ -32,7 +32,9 @@ class AuxiliaryFrontEnd final : public FrontEnd {
         pins_(pins),
         client_(client),
         frames_(sequencer, kFrameChannel, commands_, ring_.words, errors.log[kAuxOverflows],
-                {.trigger = kFrameChannel, .name = "orvane_aux INT", .marks = client.clocks_are_apart}) {}
+                {.channel = {.line = kFrameChannel},
+                 .name = "orvane_aux INT",
+                 .marks = client.clocks_are_apart}) {}
 
   [[nodiscard]] bool start(u32 watchdog);
 

@@ -43,7 +43,7 @@ bool BexiteFrontEnd::start(u32 watchdog) {
   begin_watch(watchdog);
   bexite_regs.load_defaults();
   bexite_pri_frame_parse(nullptr, true);
-  return frames_.start(kQueuedFrames) && chip_.start() && chip_.enable(true);
+  return frames_.start(kQueuedFrames) && chip_.start(kChannel) && chip_.enable(true);
 }
 
 bool BexiteFrontEnd::add_client(const BexiteClient& client) {

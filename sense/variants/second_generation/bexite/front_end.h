@@ -61,7 +61,7 @@ class BexiteFrontEnd final : public FrontEnd {
       : FrontEnd(frames_, kOpticalThreadProbe),
         chip_(sequencer, kCommandChannel, false),
         frames_(sequencer, kFrameChannel, commands_, ring_.words, overflows_,
-                {.trigger = kTriggerLine, .name = "bexite_pri INT"}) {}
+                {.channel = kChannel, .name = "bexite_pri INT"}) {}
 
   [[nodiscard]] bool start(u32 watchdog);
   [[nodiscard]] bool add_client(const BexiteClient& client);  // false: there are four
@@ -86,7 +86,9 @@ class BexiteFrontEnd final : public FrontEnd {
   u16 monitor = 0;  // as the last frame had it
 
  private:
-  static constexpr u32 kCommandChannel = 3, kFrameChannel = 4, kTriggerLine = 4;
+  static constexpr u32 kCommandChannel = 3, kFrameChannel = 4;
+  static constexpr ChipChannel kChannel{
+      .parameter = 4, .line = 3, .first_time = 1, .second_time = 1, .frequency = 16'000'000};
 
   void count(Trouble trouble) override;
   void note_queue_level(u32 most_queued) override;

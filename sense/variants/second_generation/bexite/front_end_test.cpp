@@ -54,7 +54,7 @@ struct BexiteFrontEndTest : testing::Test {
     EXPECT_EQ(front_end.state(), BexiteFrontEnd::kRunning);
   }
 
-  FrontEndBoard<soc::Bexite> board{4, 44};
+  FrontEndBoard<soc::Bexite> board{3, 44};
   soc::Bexite& chip = board.chip;
   BexiteFrontEnd front_end{board.sequencer};
 };

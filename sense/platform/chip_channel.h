@@ -1,0 +1,18 @@
+// How the sequencer talks to a chip on one of its channels.
+#pragma once
+#include "kernel/devices/scm/records.h"
+
+struct ChipChannel {
+  u32 parameter = 0;
+  u32 line = 1;                          // with which the chip calls
+  u32 first_time = 50, second_time = 0;  // microseconds
+  u32 frequency = 8'000'000;             // Hz
+
+  constexpr scm_channel_config configuration() const {
+    scm_channel_config config{.parameter = parameter, .serial = {}};
+    config.trigger[0] = {.line = line, .first_time = first_time, .second_time = second_time};
+    scm_serial_defaults(&config.serial);
+    config.serial.frequency = frequency;
+    return config;
+  }
+};
