@@ -91,6 +91,13 @@ TEST_P(SkinContactOfBoth, IsReportedWhenItBeginsAndWhenItEnds) {
   EXPECT_GT(std::ranges::count_if(host.reports, is_of_lights), 8);
 }
 
+TEST_P(SkinContactOfBoth, AnnouncesHowLongItsLongestReportIs) {
+  const Bytes& reports = host.devices.at(kFerrane).report_descriptor;
+  const std::size_t bits = 8 * (GetParam().snapshot_size - 1);
+  const Bytes wanted{0x85, GetParam().snapshot, 0x76, static_cast<u8>(bits), static_cast<u8>(bits >> 8)};
+  EXPECT_FALSE(std::ranges::search(reports, wanted).empty());
+}
+
 // The front end measures for both, each at its own rate.
 TEST_P(SkinContactOfBoth, IsWatchedWhileTheHeartIsFollowed) {
   constexpr u8 kBeats = 6;

@@ -34,7 +34,7 @@ constexpr u32 kFerraneReportsSize = 107;
 extern const std::array<u8, kFerraneReportsSize> kFerraneReports;
 
 // It names its usage twice.
-consteval std::array<u8, kFerraneReportsSize> ferrane_reports(u8 snapshot) {
+consteval std::array<u8, kFerraneReportsSize> ferrane_reports(HidReportSize snapshot) {
   constexpr u32 kPage = 3;
   const auto description = report_descriptor(0x00, 0x08,
                                              {{0x40, 172},
@@ -45,7 +45,7 @@ consteval std::array<u8, kFerraneReportsSize> ferrane_reports(u8 snapshot) {
                                               {0x91, 198},
                                               {0xA1, 198},
                                               {0x70, 184},
-                                              {snapshot, 0}});
+                                              snapshot});
   std::array<u8, kFerraneReportsSize> result{};
   const auto usage = std::copy_n(description.begin(), kPage, result.begin());
   usage[0] = 0x09;

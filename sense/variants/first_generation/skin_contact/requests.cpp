@@ -48,4 +48,4 @@ constexpr HidRequest kRows[] = {{0xE0, reads<limits_for_host>(), writes<set_ligh
 }  // namespace
 
 constinit const HidRequests kFerraneRequests{kRows, &kSharedFerraneRequests};
-constinit const std::array<u8, kFerraneReportsSize> kFerraneReports = ferrane_reports(0x92);
+constinit const std::array<u8, kFerraneReportsSize> kFerraneReports = ferrane_reports({0x92, 1305});

@@ -5,4 +5,4 @@
 static constexpr HidRequest kRows[] = {{0x50, reads(contact_ratio), writes(contact_ratio)}};
 
 constinit const HidRequests kFerraneRequests{kRows, &kSharedFerraneRequests};
-constinit const std::array<u8, kFerraneReportsSize> kFerraneReports = ferrane_reports(0x90);
+constinit const std::array<u8, kFerraneReportsSize> kFerraneReports = ferrane_reports({0x90, 695});
