@@ -181,6 +181,12 @@ TEST_P(CleanTouchTest, JoinsTheControllersReportsWithContacts) {
   EXPECT_EQ(host.set(kTouch, kCapture, last).status, IoStatus::bad_argument);
 }
 
+TEST_P(TouchTest, IsSwitchedOnFromTheStart) {
+  constexpr u8 kValue = 0xB1, kSwitch = 0xF8;
+  EXPECT_EQ(host.set(kComm, kValue, {kTouch, kSwitch, 0}).status, IoStatus::ok);
+  EXPECT_EQ(host.get(kComm, kValue).data, (Bytes{kTouch, kSwitch, 0, 1, 0, 0, 0}));
+}
+
 // Only the host can reset it.
 TEST_P(TouchTest, AsksForAResetOfASilentController) {
   expect_touches();

@@ -27,7 +27,7 @@ constexpr u32 kFrameFlags = 1, kAcknowledgedFlags = 4;
 
 bool tulvo_descriptor_ok, is_started, is_enabled;
 bool has_answered;  // the host: whether there will be touches
-u32 switch_value;
+u32 switch_value = 1;
 
 // A moment after the host has asked for touches, it learns whether there will be any; and again if the controller comes
 // later.
