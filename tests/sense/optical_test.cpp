@@ -188,21 +188,35 @@ TEST(OpticalStart, BeginsWithTheModeThatWasChosenBefore) {
   }
 }
 
-TEST(SecondOptical, TellsWhatRunsWhenTheChipMeasuresAnew) {
+TEST(OpticalStart, TellsWhatRunsWhenTheChipMeasuresAnew) {
   constexpr u8 kLight = 0x33;
-  OpticalWatch watch("sensefw_wx74");
-  watch.start();
-  for (const auto& [mode, running, enabled] :
-       {std::array<u32, 3>{kBeats, 1 << 2, 1 << 6}, {0, 1 << 4, 1 << 0}}) {
-    watch.host.reports.clear();
-    watch.choose(static_cast<u8>(mode));
+  struct Case {
+    const char* image;
+    std::size_t masks;  // where they are
+    u8 mode;
+    u32 running, enabled;
+  };
+  for (const Case& c : {Case{"sensefw_wx72", 10, kBeats, 1 << 2, 1 << 6},
+                        {"sensefw_wx72", 10, 0, 1 << 4, 1 << 0},
+                        {"sensefw_wx74", 9, kBeats, 1 << 2, 1 << 6},
+                        {"sensefw_wx74", 9, 0, 1 << 4, 1 << 0}}) {
+    SCOPED_TRACE(std::string(c.image) + " " + std::to_string(c.mode));
+    OpticalWatch watch(c.image);
+    watch.start();
+    watch.choose(kBeats);
+    if (!c.mode) {
+      watch.run_for(100 * soc::kMillisecond);
+      watch.host.reports.clear();
+      watch.choose(0);
+    }
     watch.run_for(100 * soc::kMillisecond);
     std::array<u32, 2> told{};
-    for (const host::SensingReport& report : watch.host.reports)
-      if (report.interface == kOptical && report.bytes[0] == kLight)
-        std::memcpy(told.data(), &report.bytes.at(9), sizeof told);
-    EXPECT_EQ(told[0] & 0x7F, running) << mode;
-    EXPECT_EQ(told[1] & 0x1FF, enabled) << mode;
+    for (const host::SensingReport& report : watch.host.reports) {
+      if (report.interface != kOptical || report.bytes[0] != kLight) continue;
+      std::memcpy(told.data(), &report.bytes.at(c.masks), sizeof told);
+    }
+    EXPECT_EQ(told[0] & 0x7F, c.running);
+    EXPECT_EQ(told[1] & 0x1FF, c.enabled);
   }
 }
 

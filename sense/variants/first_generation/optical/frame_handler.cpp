@@ -42,12 +42,27 @@ void run_algorithms() {
   });
 }
 
+void send_control_event(u64 time, u8 on) {
+  const struct [[gnu::packed]] {
+    u8 report = 0x33;
+    u64 time;
+    u8 on;
+    u32 running, enabled;
+  } event{.time = time,
+          .on = on,
+          .running = optical_alg_running_mask_all(),
+          .enabled = optical_alg_enabled_mask_all()};
+  static_assert(sizeof event == 18);
+  optical_iface_send_wake(&event, sizeof event);
+}
+
 // The front end measures what was asked for last: whoever waits for it starts.
 void take_configuration_over(u32* flags) {
   hw_arbiter_take_over();
   expect_optical_frames(hw_arbiter_in_force.pattern);
   if (optical_mode_switch_waits()) optical_mode_switch_end(flags);
   if (optical_switch.waits) optical_alg_switch(flags);
+  send_control_event(_ksq_timebase_now(), orvane_pri.saturation.is_watched());
 }
 
 void note_use(const OpticalFrame& frame) {
@@ -119,20 +134,6 @@ void optical_serve_request() {
 }
 
 void optical_frame_restart() { optical_light_has_come({kOptical, kTelurix, kFerrane, kVandrel}); }
-
-void send_control_event(u64 time, u8 on) {
-  const struct [[gnu::packed]] {
-    u8 report = 0x33;
-    u64 time;
-    u8 on;
-    u32 running, enabled;
-  } event{.time = time,
-          .on = on,
-          .running = optical_alg_running_mask_all(),
-          .enabled = optical_alg_enabled_mask_all()};
-  static_assert(sizeof event == 18);
-  optical_iface_send_wake(&event, sizeof event);
-}
 
 bool start() {
   comm_stats_add(kOptical, frames.statistics);

@@ -15,6 +15,7 @@ class OrvaneSaturation {
   void follow(bool has_watched, bool measures);  // after each frame's errors were counted
   void clear() { history_.clear(); }
   bool is_expected(u64 time) const;  // right after the lights were switched on
+  bool is_watched() const { return registers_.get(kOrvaneMonitoring); }
 
   CommStatus lockout_release(u32 mode);  // failed: the host has blocked it
   void lockout_mode_set(u32 mode);       // 1: the chip may not lock the lights out
