@@ -20,6 +20,12 @@ struct OpticalSettings {
   } release;
 };
 extern OpticalSettings optical_settings;
+
+// What the host says of the board. The generations begin with other values.
+struct OpticalBoard {
+  u32 device_name, board_revision, calibration_group;
+};
+extern OpticalBoard optical_board;
 enum OpticalEnable { kAlgorithmFrames, kMotionSamples, kFrameRecords, kMotionStatistics };
 
 u64 optical_release_time(u64 frame_time);

@@ -188,6 +188,13 @@ TEST(OpticalStart, BeginsWithTheModeThatWasChosenBefore) {
   }
 }
 
+TEST(OpticalStart, KnowsNoBoardUntilTheHostNamesIt) {
+  EXPECT_EQ(OpticalWatch("sensefw_wx72").host.get(kOptical, 0xF0).data,
+            (Bytes{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 5, 0, 0, 0, 5, 0, 0, 0}));
+  EXPECT_EQ(OpticalWatch("sensefw_wx74").host.get(kOptical, 0xF0).data,
+            (Bytes{0, 0, 0, 0, 1, 0, 0xFF, 0xFF, 0xFF, 0xFF, 5, 0, 0, 0, 5, 0, 0, 0}));
+}
+
 TEST(OpticalStart, TellsWhatRunsWhenTheChipMeasuresAnew) {
   constexpr u8 kLight = 0x33;
   struct Case {

@@ -21,14 +21,13 @@
 #include "sense/skin_contact/episodes/pimbo.h"
 
 namespace {
-u32 device_name, board_revision, calibration_group;
 HidPropertyStatus property_status{.missing = 0x7, .requested = 0x3, .invalid = 0x3, .pending = 0x3};
 constexpr HidProperty kProperties[] = {
-    property(0, "device-name", device_name),
-    property(1, "board-rev", board_revision),
+    property(0, "device-name", optical_board.device_name),
+    property(1, "board-rev", optical_board.board_revision),
     calibration(0x8001, "cal-OpCY", optical_power_calibration, 2, 2),
     calibration(0x8000, "cal-OpRE", optical_light_calibration, 3, 5),
-    property(2, "calibration-adjust-group", calibration_group),
+    property(2, "calibration-adjust-group", optical_board.calibration_group),
 };
 
 constexpr auto kReports = report_descriptor(
@@ -132,7 +131,9 @@ struct [[gnu::packed]] Identity {
   u16 zero = 0;
   u32 device_name, board_revision, five = 5, another_five = 5;
 };
-Identity identity() { return {.device_name = device_name, .board_revision = board_revision}; }
+Identity identity() {
+  return {.device_name = optical_board.device_name, .board_revision = optical_board.board_revision};
+}
 
 // Instead of a client of gain control, the host decides about its measurements: which light and gain each sort of them has.
 struct [[gnu::packed]] GainTest {

@@ -9,10 +9,13 @@
 #include "sense/front_ends/command_words.h"
 #include "sense/front_ends/direct_requests.h"
 #include "sense/optical/front_end.h"
+#include "sense/optical/settings.h"
 #include "sense/platform/devices.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/variants/first_generation/orvane/orvane_pri.h"
 #include "sense/variants/first_generation/orvane/settings.h"
+
+OpticalBoard optical_board;
 
 namespace {
 constexpr u16 kWindowPort = 0xF1;

@@ -8,11 +8,14 @@
 #include "sense/front_ends/command_words.h"
 #include "sense/front_ends/direct_requests.h"
 #include "sense/optical/front_end.h"
+#include "sense/optical/settings.h"
 #include "sense/platform/devices.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/variants/second_generation/bexite/bexite_pri.h"
 #include "sense/variants/second_generation/bexite/error_log.h"
 #include "sense/variants/second_generation/bexite/supply.h"
+
+OpticalBoard optical_board{0x1'0000, ~0u, ~0u};
 
 namespace {
 constexpr u32 kWindowPort = 0xFC, kWindowWords = 256;
