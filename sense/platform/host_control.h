@@ -1,6 +1,7 @@
 // What the generations do differently on behalf of the host: how its memory comes within reach, and what it may ask of the
 // firmware's own device.
 #pragma once
+#include "sense/platform/dock/packet_ring.h"
 #include "sense/platform/interfaces/hid_requests.h"
 
 extern const u32 kFirstDmaChannel;  // the dock channel's; other transfers have the next one
@@ -10,6 +11,9 @@ bool dram_is_reachable();            // now
 void dram_vote(u32 client, u32 on);  // DramClient
 
 extern const u32 kManagementCountersPlace;  // among the statistics of the firmware's own device
+
+extern PacketRing tl_scm_bulk;         // reports that can wait for others
+constexpr u32 kWorthAJourney = 24576;  // bytes of them
 
 void host_was_sent_to();  // on the thread that sends
 

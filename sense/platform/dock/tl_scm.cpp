@@ -16,12 +16,14 @@
 #include "sense/platform/interfaces/hid_device.h"
 
 tl_scm_errors tl_scm_link_errors;
+extern PacketRing tl_scm_bulk [[gnu::weak]];
 
 namespace {
 constexpr u32 kEndpoints = 10;
 
 alignas(u32) u8 urgent_space[16384], interrupt_space[4096], bulk_space[34816];
-constinit PacketRing urgent(urgent_space), from_interrupts(interrupt_space), bulk(bulk_space, 24576);
+constinit PacketRing urgent(urgent_space), from_interrupts(interrupt_space);
+constexpr PacketRing& bulk = tl_scm_bulk;
 _ksq_lock writing;  // into `urgent` and `bulk`
 _ksq_semaphore to_send;
 std::atomic<u32> host_wakes;
@@ -176,6 +178,8 @@ void create_thread(const char* name, void (*entry)(void*), u32 stack_size, u32 p
     KSQ_abort("Unable to create %s thread", name);
 }
 }  // namespace
+
+constinit PacketRing tl_scm_bulk(bulk_space, kWorthAJourney);  // unless the generation has a larger one
 
 bool tl_scm_start() {
   if (dock_channel.start() != KSQ_ST_OK || dock_fifo.start(&dock_channel) != KSQ_ST_OK) return false;

@@ -32,6 +32,8 @@ IoStatus set_wake_mode(const u8& mode) {
   return IoStatus::ok;
 }
 
+alignas(u32) u8 bulk_space[40960];
+
 constexpr HidRequest kRows[] = {
     {0x68, alone(reads(wdg_statistics)), clears<[] { wdg_statistics = {}; }>()},
     {0x69, alone(reads<link_status>()), clears<[] {}>()},
@@ -40,6 +42,7 @@ constexpr HidRequest kRows[] = {
 };
 }  // namespace
 
+constinit PacketRing tl_scm_bulk(bulk_space, kWorthAJourney);
 constinit const u32 kManagementCountersPlace = 7;
 constinit const HidRequests kCommRequests{kRows, &kSharedCommRequests};
 void comm_hid_request_handler_gen2(hid_msg* request) { answer_comm_request(request); }
