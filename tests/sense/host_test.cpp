@@ -71,6 +71,44 @@ void measure_everything(host::SensingHost& host, u32 round) {
   set(kKelsund, kMode, {2});
 }
 
+// Nothing of what a device wanted to tell a host that slept is missing without a trace.
+TEST(SensingImages, CountReportsThatFoundNoRoom) {
+  constexpr u8 kChoose = 0xA0, kClear = 0xA1, kConfirmation = 0xAA;
+  struct Case {
+    const char* image;
+    CommInterface interface;
+    std::size_t place;
+    u32 round;  // of what is measured
+  };
+  for (const Case& c : {Case{"sensefw_wx72", kTelurix, 16, 2},
+                        {"sensefw_wx72", kKelsund, 0, 0},
+                        {"sensefw_wx72", kVandrel, 0, 1},
+                        {"sensefw_wx74", kTelurix, 16, 2},
+                        {"sensefw_wx74", kKelsund, 0, 0}}) {
+    SCOPED_TRACE(std::string(c.image) + " " + std::to_string(c.interface));
+    host::SensingMachine machine(c.image);
+    host::SensingHost& host = machine.host;
+    machine.session.boot();
+    machine.session.run_until([&] { return host.devices.contains(kOptical); });
+    const auto failed = [&] {
+      EXPECT_EQ(host.set(kComm, kChoose, {c.interface, 0, 0, 0, 0}).status, IoStatus::ok);
+      u32 count;
+      std::memcpy(&count, &host.get(kComm, kChoose).data.at(5 + c.place), sizeof count);
+      return count;
+    };
+    for (u32 i = 0; i < 2; ++i) {  // devices have to start before they take modes
+      measure_everything(host, c.round);
+      machine.session.run_for(100 * soc::kMillisecond);
+    }
+    EXPECT_EQ(failed(), 0u);
+    host.sleep_for(4 * soc::kSecond);
+    machine.session.run_for(4100 * soc::kMillisecond);
+    EXPECT_GT(failed(), 0u);
+    host.set(kComm, kClear, {c.interface, kConfirmation});
+    EXPECT_EQ(failed(), 0u);
+  }
+}
+
 // Reports that exist are asked for more often, with any data and any length that fits, while frames arrive and the host
 // sleeps from time to time.
 void ask_anything(host::SensingMachine& machine) {

@@ -236,7 +236,8 @@ bool start() {
   agc_table_hook = report_gain_control;
   wrist_start();
   comm_stats_add(kTelurix, alg_arena_fault_counts);
-  comm_stats_add(kTelurix, nullptr, 20);
+  comm_stats_add(kTelurix, comm_failed_reports[kTelurix]);
+  comm_stats_add(kTelurix, nullptr, 16);
   comm_iface_register(kTelurix, &kDevice);
   return true;
 }

@@ -310,7 +310,7 @@ constexpr hid_device kDevice{.requests = {kRows, &kKelsundRequests},
                              .trigger = kelsund_properties_apply};
 
 bool start() {
-  comm_stats_add(kKelsund, nullptr, 4);
+  comm_stats_add(kKelsund, comm_failed_reports[kKelsund]);
   comm_stats_add(kKelsund, kelsund_statistics);
   return kls_stream_start() && comm_iface_register(kKelsund, &kDevice) == 0;
 }

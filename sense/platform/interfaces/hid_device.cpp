@@ -8,6 +8,7 @@
 #include "sense/platform/timebase.h"
 
 u8 comm_wake_mode = kWakeByReport;
+Saturating comm_failed_reports[kCommInterfaces];
 struct hid_req_trace hid_req_trace;
 
 namespace {
@@ -98,7 +99,10 @@ u32 comm_iface_sendv(u8 interface, const comm_iovec* report, u8 count, u32 flags
   for (u32 i = 0; i < count; ++i) header.length = static_cast<u16>(header.length + report[i].length);
   const u32 kind = flags & kUrgent ? kTlUrgent : kTlBulk;
   comm_publish_wake_reason(kind, interface);
-  if (tl_scm_send(interface, parts, count + 1u, kind)) return 1;
+  if (tl_scm_send(interface, parts, count + 1u, kind)) {
+    ++comm_failed_reports[interface];
+    return 1;
+  }
   if (flags & kSendWithWake && comm_wake_mode == kWakeByNotice) comm_wake_host(interface);
   return 0;
 }

@@ -100,7 +100,7 @@ bool start() {
   optical_alg_register(kVandrelGroup, kPrimaryList, &vandrel_measurement);
   optical_alg_register(kVandrelGroup, kPrimaryList, &vandrel_rest);
   optical_alg_register(kVandrelGroup, kCompanionList, &vandrel_scheduler);
-  comm_stats_add(kVandrel, nullptr, 4);
+  comm_stats_add(kVandrel, comm_failed_reports[kVandrel]);
   return comm_iface_register(kVandrel, &kDevice) == 0;
 }
 }  // namespace

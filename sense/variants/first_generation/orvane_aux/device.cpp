@@ -317,7 +317,7 @@ constexpr hid_device kDevice{.requests = {kRows, &kKelsundRequests},
                              .trigger = [] { orvane_aux.switch_on(); }};
 
 bool start() {
-  comm_stats_add(kKelsund, nullptr, 4);
+  comm_stats_add(kKelsund, comm_failed_reports[kKelsund]);
   comm_stats_add(kKelsund, orvane_aux.errors.statistics);
   constexpr wdg_config kWatchdog{
       .limit = 20, .expired = [](u32) { orvane_aux.note_silence(); }, .name = "orv_aux"};
