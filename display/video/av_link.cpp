@@ -363,6 +363,7 @@ void VideoInterfaceYOKA::leave_low_power() {
   log_error("GXV: VideoInterfaceYOKA::%s: m_yoka->exitPSR()\n", "power_on");
   if (link_) ignore(link_->exitPSR());
   update_active();
+  if (is_open_ && !is_active_) static_cast<void>(plug_gated(nullptr));  // the host has stopped it meanwhile
 }
 
 // Of an external display, which stays when it has been switched off.

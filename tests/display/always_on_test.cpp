@@ -4,6 +4,7 @@
 
 #include "display/registry/runtime_properties.h"
 #include "host/display/always_on_processor.h"
+#include "host/display/panel_driver.h"
 
 namespace {
 TEST(AlwaysOnProcessor, HearsTheHostsCommands) {
@@ -67,5 +68,28 @@ TEST(AlwaysOnProcessor, KeepsARestingPanelAsBrightAsTheLightAroundIt) {
     before = level;
   }
   EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
+}
+
+// The panel refreshes itself meanwhile, which its link's end ends.
+TEST(RestingPanel, ComesBackAfterTheHostHasStoppedItsLink) {
+  host::DisplayMachine display;
+  display.boot();
+  display.session.run_until([&] { return display.panel.is_on(); });
+  host::DisplayDriver& driver = display.driver;
+  driver.connect();
+  EXPECT_TRUE(driver.wait(driver.show({}, 0xFFFFFF)).is_shown);
+  host::PanelDriver panel(display);
+  EXPECT_EQ(panel.start(), IoStatus::ok);  // it is on, which tells the host how
+  driver.link.call(host_calls::set_boolean, static_cast<u32>(GXV::RuntimeProperty::enableAOT), true);
+  const auto enable = [&](bool on) {
+    u32 level;
+    driver.link.call(host_calls::set_power_state_gated, on, true, Out<u32>{&level});
+  };
+  enable(false);
+  display.session.run_for(soc::kSecond);
+  EXPECT_FALSE(display.link.is_up());
+  EXPECT_EQ(panel.stop(), IoStatus::ok);
+  enable(true);
+  EXPECT_TRUE(driver.wait(driver.show({}, 0xFF00)).is_shown);
 }
 }  // namespace

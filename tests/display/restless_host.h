@@ -204,7 +204,7 @@ class RestlessHost : public DisplayMachine {
   void switch_power() {
     const bool on = !chance(3);
     note(on ? "  on" : "  off");
-    driver.switch_power(on);
+    driver.switch_power(has_panel_power_ = on);
   }
   void switch_display() { enable(!chance(3)); }
   void change_mode() { set(GXV::RuntimeProperty::enableNormalMode, chance(2)); }
