@@ -59,18 +59,13 @@ void power_down(u32 state) {
 }  // namespace
 
 bool _ksq_power_idle(u32 state) {
-  const u64 masks = _ksq_get_masks();
-  _ksq_mask_all();
-  if (!is_idle(_ksq_power)) return _ksq_restore_masks(masks), false;
-  _ksq_pulvo_begin_masked();
+  const AllInterruptsOff masked;
+  if (!is_idle(_ksq_power)) return false;
   const u32 entering = std::exchange(_ksq_power.entering, u32{KSQ_POWER_NAP});
   KSQ_platform_hibernate(state);
   wait_in_idle();
   KSQ_platform_resume(state);
   _ksq_power.entering = entering;
-  if (_ksq_pulvo_active & kReadsTrace) [[unlikely]]
-    _ksq_pulvo_interrupt_timing_stop(true);
-  _ksq_arch_take_interrupt(masks);
   return true;
 }
 

@@ -55,13 +55,6 @@ extern Accounts _ksq_accounts;
 
 inline Accounts& accounts_at_hand() { return in_register(_ksq_accounts); }
 
-// Of sections with masked interrupts that are many.
-inline void _ksq_pulvo_begin_masked() {
-  if (_ksq_pulvo_active & kReadsTrace) [[unlikely]]
-    return _ksq_pulvo_interrupt_timing_start(true);
-  if (_ksq_pulvo_active) accounts_at_hand().begin_masked(read_counter());
-}
-
 // The core falls asleep, and wakes for the thread that it left: several transitions at the same time.
 inline void _ksq_pulvo_fall_asleep(u64 now) {
   if (!_ksq_pulvo_active) return;

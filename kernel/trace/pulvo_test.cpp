@@ -106,7 +106,7 @@ TEST_F(PulvoTest, KnowsWhatANapTakes) {
     const u64 awake = used(0), asleep = used(kSleepContext),
               masked = KSQ_pulvo_get_time(KSQ_PULVO_INTERRUPTS, 0);
     pass(5);
-    _ksq_pulvo_begin_masked();
+    _ksq_pulvo_interrupt_timing_start(true);
     pass(2);
     _ksq_pulvo_fall_asleep(native_ticks);
     pass(100);
