@@ -2,8 +2,9 @@
 // weight, at the present brightness.
 #pragma once
 #include <array>
+#include <span>
 
-#include "display/service/requests.h"
+#include "common/types.h"
 
 struct Crosstalk {
   u32 count = 0;  // of the parts that have a weight

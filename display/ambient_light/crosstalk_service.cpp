@@ -4,8 +4,10 @@
 #include "common/bytes.h"
 #include "display/ambient_light/crosstalk.h"
 #include "display/ambient_light/service.h"
+#include "display/blocks/statistics/light_messages.h"
 #include "display/brightness/brightness_util.h"
 #include "display/brightness/log.h"
+#include "display/service/requests.h"
 #include "kit/services/driver.h"
 #include "kit/services/registry.h"
 

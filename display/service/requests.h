@@ -14,27 +14,5 @@ struct DisplayBrightnessRequest {
 };
 void ignix_request(std::span<const std::byte> request);
 
-// Statistics of the light that the display gives off.
-enum LightStatisticsFunction : u64 {
-  kLightConfigure = 0,  // LightStatisticsSettings
-  kLightEnable = 1,
-  kLightDisable = 2,
-  kLightAbort = 3,
-  kLightCall = 4,  // the function with the context
-};
-struct LightStatisticsSettings {
-  u32 colours[3];
-  u32 count;
-  struct {
-    u32 x, y, width, height;
-  } rectangles[16];
-};
-enum LightMessage : u32 { kLightFrame = 0, kLightAborted = 1 };
-struct LightFrame {
-  u64 time;
-  u32 sums[16];  // up to and including each rectangle
-  u32 frame, reserved;
-};
-static_assert(sizeof(LightFrame) == 80);
-using LightCallback = void (*)(void* context, u32 message, const LightFrame* frame);
+// What the display measures of its light: a LightStatisticsFunction, and what it takes.
 u64 als_function(u64 function, u64 data, u64 context);

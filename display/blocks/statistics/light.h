@@ -2,9 +2,9 @@
 // each new frame's sent to it, by a worker.
 #pragma once
 #include "display/blocks/block.h"
+#include "display/blocks/statistics/light_messages.h"
 #include "display/blocks/statistics/light_record.h"
 #include "display/library/scheduler.h"
-#include "display/service/requests.h"
 
 namespace GXV {
 

@@ -1,0 +1,26 @@
+// What the light sensor's service and the block that measures the display's light say to each other.
+#pragma once
+#include "common/types.h"
+
+enum LightStatisticsFunction : u64 {
+  kLightConfigure = 0,  // LightStatisticsSettings
+  kLightEnable = 1,
+  kLightDisable = 2,
+  kLightAbort = 3,
+  kLightCall = 4,  // the function with the context
+};
+struct LightStatisticsSettings {
+  u32 colours[3];
+  u32 count;
+  struct {
+    u32 x, y, width, height;
+  } rectangles[16];
+};
+enum LightMessage : u32 { kLightFrame = 0, kLightAborted = 1 };
+struct LightFrame {
+  u64 time;
+  u32 sums[16];  // up to and including each rectangle
+  u32 frame, reserved;
+};
+static_assert(sizeof(LightFrame) == 80);
+using LightCallback = void (*)(void* context, u32 message, const LightFrame* frame);
