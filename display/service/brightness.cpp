@@ -5,7 +5,6 @@
 #include "display/brightness/oled_calibration.h"
 #include "display/library/log.h"
 #include "display/library/trace.h"
-#include "display/pipeline/unified_pipeline.h"
 #include "kit/services/watched_service.h"
 
 namespace {
@@ -21,15 +20,15 @@ void find_services() {
 }
 }  // namespace
 
-bool show_brightness(float nits, float picture_level) {
+std::optional<u16> brightness_code(float nits, float picture_level) {
   find_services();
   trace(0x3180'0208, 3, 0, static_cast<s64>(nits * 65536));
-  const auto shown_by = panel.get();
   const auto converter = brightness.get();
   const u32 dbv = converter ? converter->nitsToDBVWithPLC(nits, picture_level) : kNoDBV;
-  if (dbv != kNoDBV)
-    UnifiedPipeline::instance().pipe().brightness().brightness_code_changed(static_cast<u16>(dbv));
-  return shown_by && dbv != kNoDBV && shown_by->setBrightnessLevel(dbv) == IoStatus::ok;
+  return dbv == kNoDBV ? std::nullopt : std::optional(static_cast<u16>(dbv));
+}
+void show_brightness_code(u16 code) {
+  if (const auto found = panel.get()) ignore(found->setBrightnessLevel(code));
 }
 
 void set_panel_nits(float nits) {

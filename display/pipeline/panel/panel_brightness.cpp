@@ -80,7 +80,12 @@ void PanelBrightness::brightness_changed(u32 nits) {
 void PanelBrightness::show_nits(float nits) {
   trace(0x3180'0208, static_cast<u32>(nits * 65536));
   ++updates_;
-  const auto show = [nits, level = static_cast<float>(picture_level_)] { show_brightness(nits, level); };
+  const auto show = [this, nits, level = static_cast<float>(picture_level_)] {
+    if (const auto code = brightness_code(nits, level)) {
+      brightness_code_changed(*code);
+      show_brightness_code(*code);
+    }
+  };
   if (worker_->startThreadWithAction(show) != GXV_OK) scale_.forget();
 }
 
@@ -92,7 +97,7 @@ void PanelBrightness::drive_panel(bool by_current) {
   if (status != GXV_OK) log_error("%s: the brightness service is busy\n", __func__);
 }
 
-// Whoever tells of it may be one for whom the framebuffer waits.
+// The worker may be one for whom the framebuffer waits.
 void PanelBrightness::brightness_code_changed(u16 code) {
   __atomic_store_n(&brightness_code_, code, __ATOMIC_RELAXED);
   tell_brightness_code_.trigger();

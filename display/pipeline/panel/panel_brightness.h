@@ -37,7 +37,6 @@ class PanelBrightness final : PropertyOwner {
   void frame_presented();  // that one, so the panel follows
   void tell_scale() const { scale_.tell_scale(); }
   bool update_limits() { return scale_.update_brightness_limits(); }
-  void brightness_code_changed(u16 code);    // of the panel; from any thread
   void picture_level_changed(double level);  // average, 1: it is white
   bool follows_picture() const { return follows_picture_; }
 
@@ -54,6 +53,7 @@ class PanelBrightness final : PropertyOwner {
   void brightness_changed(u32 nits);
   void show_nits(float nits);
   void drive_panel(bool by_current);
+  void brightness_code_changed(u16 code);  // of the panel; called by the worker
   void tell_brightness_code();
   void dimming_changed();
   void step_dimming_ramp();
