@@ -5,7 +5,7 @@
 #include "common/reader.h"
 #include "display/av/base/dictionary.h"
 #include "display/av/device.h"
-#include "display/main/boot_args.h"
+#include "display/platform/boot_args.h"
 
 class PYXAVControllerEPClient final : public PYXAVEPClient {
   KIT_CLASS(PYXAVControllerEPClient, PYXAVEPClient);

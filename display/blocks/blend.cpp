@@ -3,7 +3,7 @@
 #include "display/blocks/block_trace.h"
 #include "display/colour/curve_lut.h"
 #include "display/colour/transfer_functions.h"
-#include "display/pipeline/surfaces/pixel_format.h"
+#include "display/surfaces/pixel_format.h"
 
 namespace GXV {
 namespace {

@@ -1,6 +1,6 @@
 // The blender lays the layers over each other and over a background colour, in linear light.
 #pragma once
-#include "display/blocks/block.h"
+#include "display/block_base/block.h"
 
 namespace GXV {
 

@@ -1,7 +1,7 @@
 // Shows in the host's trace when a frame programs which block, and so what each costs.
 #pragma once
-#include "display/framebuffer/swap_request.h"
 #include "display/library/trace.h"
+#include "display/surfaces/swap_request.h"
 
 namespace GXV {
 

@@ -2,9 +2,9 @@
 
 #include "display/blocks/tunables.h"
 #include "display/blocks/underrun_trigger.h"
-#include "display/library/boot_arg.h"
 #include "display/library/log.h"
 #include "display/library/trace.h"
+#include "display/platform/gxv_boot_args.h"
 
 namespace GXV {
 namespace {

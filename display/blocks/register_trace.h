@@ -2,7 +2,7 @@
 #pragma once
 #include <array>
 
-#include "display/blocks/block.h"
+#include "display/block_base/block.h"
 
 namespace GXV {
 

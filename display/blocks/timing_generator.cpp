@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "display/library/boot_arg.h"
 #include "display/library/log.h"
 #include "display/library/wait.h"
+#include "display/platform/gxv_boot_args.h"
 
 namespace GXV {
 namespace {

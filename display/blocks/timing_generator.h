@@ -1,6 +1,6 @@
 // The generator of the panel's frame timings, and of what a panel with its own memory is told about them.
 #pragma once
-#include "display/blocks/block.h"
+#include "display/block_base/block.h"
 
 namespace GXV {
 

@@ -1,7 +1,7 @@
 #include "display/blocks/underrun_trigger.h"
 
 #include "display/library/log.h"
-#include "display/library/memory.h"
+#include "display/memory/memory.h"
 #include "kernel/devices/registers.h"
 
 namespace GXV {

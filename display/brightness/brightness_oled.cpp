@@ -7,7 +7,7 @@
 #include "display/brightness/built_in_calibration.h"
 #include "display/brightness/log.h"
 #include "display/expert/platform_expert.h"
-#include "display/main/boot_args.h"
+#include "display/platform/boot_args.h"
 #include "kit/services/driver.h"
 #include "kit/work/time.h"
 

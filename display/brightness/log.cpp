@@ -1,6 +1,6 @@
 #include "display/brightness/log.h"
 
-#include "display/main/boot_args.h"
+#include "display/platform/boot_args.h"
 
 namespace {
 u32 chosen_level() {

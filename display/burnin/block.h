@@ -5,13 +5,13 @@
 // each ends in `kRunning`, where the next one begins.
 #pragma once
 // needs: display/burnin
-#include "display/blocks/block.h"
+#include "display/block_base/block.h"
 #include "display/burnin/exposure.h"
 #include "display/burnin/screen_time.h"
 #include "display/burnin/table_set.h"
 #include "display/burnin/temperature_grid.h"
 #include "display/burnin/transfers/transfers.h"
-#include "display/vsh/record.h"
+#include "display/protocol/vsh_record.h"
 
 namespace GXV {
 

@@ -3,8 +3,8 @@
 
 #include "display/burnin/block.h"
 #include "display/burnin/registers.h"
-#include "display/library/boot_arg.h"
 #include "display/library/log.h"
+#include "display/platform/gxv_boot_args.h"
 
 namespace GXV {
 

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "display/colour/transfer_curve.h"
-#include "display/pipeline/pipe/register_stream.h"
+#include "display/stream/register_stream.h"
 
 // A table may have more entries for some figures than for others: between two knots they are spread evenly.
 struct LutKnot {

@@ -1,7 +1,7 @@
 // A panel's correction by some figure that changes: the table that the factory has measured, or one from the host, and those
 // who program the hardware with what it says.
 #pragma once
-#include "display/blocks/block.h"
+#include "display/block_base/block.h"
 #include "display/compensation/records.h"
 
 class CompensatorClient {

@@ -2,7 +2,7 @@
 // tables and curves, and asks which part of them holds now: it changes when brightness or temperature leave the range
 // between two of their keys. No register of this pipe takes it, so the picture stays as it is.
 #pragma once
-#include "display/blocks/block.h"
+#include "display/block_base/block.h"
 #include "display/colour/leakage_curve.h"
 
 // The host's configuration. The rest of it is a stream in the host's memory.

@@ -1,8 +1,8 @@
 // One of the display pipe's two small processors: it is loaded, runs, and speaks through a pair of mailboxes. What it has to
 // say it writes into its data memory; a word in the mailbox tells where.
 #pragma once
-#include "display/pipeline/pipe/register_stream.h"
 #include "display/protocol/status.h"
+#include "display/stream/register_stream.h"
 
 namespace GXV {
 

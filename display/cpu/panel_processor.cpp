@@ -1,8 +1,8 @@
 #include "display/cpu/panel_processor.h"
 
-#include "display/library/boot_arg.h"
 #include "display/library/log.h"
-#include "display/main/devices.h"
+#include "display/platform/devices.h"
+#include "display/platform/gxv_boot_args.h"
 
 namespace GXV {
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <limits>
 
-#include "display/library/boot_arg.h"
 #include "display/library/log.h"
+#include "display/platform/gxv_boot_args.h"
 #include "kernel/time/timer.h"
 
 namespace GXV {

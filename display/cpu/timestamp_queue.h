@@ -3,7 +3,7 @@
 #pragma once
 #include <functional>
 
-#include "display/pipeline/pipe/register_stream.h"
+#include "display/stream/register_stream.h"
 
 namespace GXV {
 

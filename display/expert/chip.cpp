@@ -1,6 +1,6 @@
 // The platform expert of this chip, with the panels that it may have.
 #include "display/expert/platform_expert.h"
-#include "display/main/devices.h"
+#include "display/platform/devices.h"
 #include "kit/services/driver.h"
 
 class PYXExpertZ7740 : public PYXExpert {

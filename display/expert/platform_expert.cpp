@@ -1,7 +1,7 @@
 #include "display/expert/platform_expert.h"
 
-#include "display/main/devices.h"
-#include "display/main/patches.h"
+#include "display/platform/devices.h"
+#include "display/platform/patches.h"
 #include "kernel/boot/patches.h"
 #include "kernel/host/management.h"
 #include "kit/formats/unserialize.h"

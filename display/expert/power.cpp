@@ -4,8 +4,8 @@
 #include <algorithm>
 
 #include "display/expert/platform_expert.h"
-#include "display/main/devices.h"
-#include "display/main/power_hook.h"
+#include "display/platform/devices.h"
+#include "display/platform/power_hook.h"
 #include "kernel/assert.h"
 #include "kernel/devices/window.h"
 #include "kit/log.h"

@@ -2,9 +2,9 @@
 
 #include "display/framebuffer/gexpo.h"
 #include "display/library/log.h"
-#include "display/library/memory.h"
 #include "display/library/trace.h"
 #include "display/link/link.h"
+#include "display/memory/memory.h"
 #include "display/protocol/driver_calls.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/page.h"

@@ -1,8 +1,8 @@
 // The framebuffer's state for whoever looks for the reason of a wrong picture: what is on the glass, what waits, what
 // became of the last swaps. The host asks for it, and reads it as an object in memory that it shares.
 #pragma once
-#include "display/framebuffer/displayed_data.h"
 #include "display/framebuffer/swap_history.h"
+#include "display/surfaces/displayed_data.h"
 #include "kit/objects/collections.h"
 
 namespace GXV {

@@ -3,7 +3,7 @@
 #include <array>
 #include <span>
 
-#include "display/framebuffer/swap_request.h"
+#include "display/surfaces/swap_request.h"
 
 namespace GXV {
 

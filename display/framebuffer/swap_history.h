@@ -1,7 +1,7 @@
 // What became of the last swaps, for whoever looks for the reason of a wrong picture.
 #pragma once
 #include "common/value_ring.h"
-#include "display/framebuffer/swap_request.h"
+#include "display/surfaces/swap_request.h"
 
 namespace GXV {
 

@@ -5,7 +5,7 @@
 #include <span>
 #include <vector>
 
-#include "display/framebuffer/swap_request.h"
+#include "display/surfaces/swap_request.h"
 
 namespace GXV {
 

@@ -9,11 +9,11 @@
 #pragma once
 #include <vector>
 
-#include "display/framebuffer/displayed_data.h"
 #include "display/framebuffer/frame_ring.h"
 #include "display/framebuffer/swap_history.h"
 #include "display/library/event_monitor.h"
 #include "display/protocol/status.h"
+#include "display/surfaces/displayed_data.h"
 
 namespace GXV {
 

@@ -1,6 +1,6 @@
 // What the host's trace tells of the layers of a swap (display/library/trace.h).
 #pragma once
-#include "display/framebuffer/displayed_data.h"
+#include "display/surfaces/displayed_data.h"
 
 namespace GXV {
 

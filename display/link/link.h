@@ -2,7 +2,7 @@
 //
 //   if (!call_host(driver_calls::may_start)) ...
 //
-// Calls of the host are answered by stubs.cpp.
+// Calls of the host are answered by display/main/host_calls.cpp.
 #pragma once
 #include <type_traits>
 

@@ -91,3 +91,18 @@ void link_set_power_gate(bool is_closed) {
     UPWorkloop::commandWakeup(&power_gate);
   });
 }
+
+namespace GXV {
+
+PYXPowerManager& PYXPowerManager::instance() {
+  static PYXPowerManager manager;
+  return manager;
+}
+
+void PYXPowerManager::quiesce(bool full) {
+  link_close_streams();
+  link_set_power_gate(false);
+  if (full) link_unregister_power_callbacks();
+}
+
+}  // namespace GXV

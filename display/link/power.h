@@ -12,3 +12,17 @@ void link_close_streams();  // waits for the calls under way, except the one tha
 void link_host_calls();     // so it has changed its mind, and the firmware may call it, too
 // Once the host has woken up again, it has to have the streams closed before it may sleep.
 void link_set_power_gate(bool is_closed);
+
+namespace GXV {
+
+// How the host prepares the display for its own sleep, or for the end of this coprocessor's power.
+class PYXPowerManager {
+ public:
+  static PYXPowerManager& instance();
+
+  // When it returns, no call is under way but the host's own, and the firmware begins none until the host has slept and
+  // woken up, or calls again because it stays awake. After a full one it never does.
+  void quiesce(bool full);
+};
+
+}  // namespace GXV

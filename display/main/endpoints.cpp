@@ -1,6 +1,6 @@
 // The links to the host and to the other coprocessors, with their endpoints.
-#include "display/main/devices.h"
-#include "display/main/patches.h"
+#include "display/platform/devices.h"
+#include "display/platform/patches.h"
 #include "kernel/protocol/system_endpoints.h"
 #include "kit/endpoints/endpoint.h"
 #include "kit/services/driver.h"

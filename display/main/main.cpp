@@ -2,9 +2,9 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "display/main/boot_args.h"
-#include "display/main/devices.h"
-#include "display/main/patches.h"
+#include "display/platform/boot_args.h"
+#include "display/platform/devices.h"
+#include "display/platform/patches.h"
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/host/endpoint.h"

@@ -4,9 +4,9 @@
 
 #include "display/av/service/service.h"
 #include "display/expert/platform_expert.h"
-#include "display/main/boot_args.h"
 #include "display/mipi/controller_client.h"
 #include "display/mipi/device.h"
+#include "display/platform/boot_args.h"
 #include "kernel/exceptions/interrupts.h"
 #include "kit/log.h"
 #include "kit/services/data_property.h"

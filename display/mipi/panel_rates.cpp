@@ -1,7 +1,7 @@
 // The link's clock disturbs radios, so the host chooses among some rates. Each video mode has its own table of them.
 #include "display/expert/platform_expert.h"
-#include "display/main/boot_args.h"
 #include "display/mipi/panel_service.h"
+#include "display/platform/boot_args.h"
 #include "kit/services/data_property.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <cstdlib>
 
 #include "display/expert/platform_expert.h"
-#include "display/main/devices.h"
+#include "display/platform/devices.h"
 #include "kernel/assert.h"
 #include "kit/log.h"
 #include "kit/services/driver.h"

@@ -3,7 +3,7 @@
 #include <map>
 #include <vector>
 
-#include "display/library/io_memory.h"
+#include "display/memory/io_memory.h"
 
 namespace {
 std::map<u32, std::vector<u8>> buffers;

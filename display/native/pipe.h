@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "display/blocks/block.h"
+#include "display/block_base/block.h"
 #include "display/native/host.h"
 #include "kernel/native/registers.h"
 #include "soc/storage.h"

@@ -1,7 +1,7 @@
 #include "display/nub/dsi_root_nub.h"
 
 #include "display/expert/platform_expert.h"
-#include "display/main/devices.h"
+#include "display/platform/devices.h"
 #include "kit/services/driver.h"
 
 using RootNub = VelkoPYXSynopsysMIPIDSIRootNub;

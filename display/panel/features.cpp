@@ -1,8 +1,8 @@
 // What changes on a panel that is awake.
 #include "display/av/base/log.h"
-#include "display/main/devices.h"
 #include "display/panel/panel.h"
 #include "display/panel/pause.h"
+#include "display/platform/devices.h"
 #include "kernel/devices/window.h"
 #include "kernel/time/timer.h"
 #include "kit/log.h"

@@ -4,8 +4,8 @@
 
 #include <string>
 
-#include "display/main/devices.h"
 #include "display/native/panel_link.h"
+#include "display/platform/devices.h"
 #include "kernel/native/forever.h"
 #include "kernel/native/stopped.h"
 #include "kit/formats/property_table.h"

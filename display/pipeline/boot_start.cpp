@@ -3,9 +3,9 @@
 #include <cstdio>
 #include <cstring>
 
-#include "display/library/boot_arg.h"
 #include "display/library/log.h"
 #include "display/pipeline/unified_pipeline.h"
+#include "display/platform/gxv_boot_args.h"
 #include "display/registry/runtime_properties.h"
 
 // Why the display does not start, for whoever looks into this memory when nobody has read the log.

@@ -1,9 +1,9 @@
 // Small things that the host's driver asks of the framebuffer and its pipe.
 #include "display/expert/platform_expert.h"
-#include "display/library/boot_arg.h"
 #include "display/library/log.h"
 #include "display/library/trace.h"
 #include "display/pipeline/unified_pipeline.h"
+#include "display/platform/gxv_boot_args.h"
 #include "display/registry/host_services.h"
 #include "display/registry/publications.h"
 

@@ -1,7 +1,7 @@
 #include "display/power/pmgr_service.h"
 
-#include "display/main/boot_args.h"
-#include "display/main/patches.h"
+#include "display/platform/boot_args.h"
+#include "display/platform/patches.h"
 #include "kernel/assert.h"
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/devices/power/dev_pmgr.h"

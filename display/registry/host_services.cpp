@@ -3,7 +3,7 @@
 #include "display/library/log.h"
 #include "display/link/link.h"
 #include "display/protocol/registry_calls.h"
-#include "display/service/config.h"
+#include "display/registry/config.h"
 
 HostServices::HostServices()
     : provider(make<UPIOSvcProxy>(kProviderService)),

@@ -1,15 +1,12 @@
 // The service that brings the display up: the framebuffer, and the link over which the host's driver reaches it.
-#include <algorithm>
-#include <cstring>
-
 #include "display/expert/platform_expert.h"
 #include "display/library/log.h"
 #include "display/link/link.h"
 #include "display/link/power.h"
 #include "display/pipeline/unified_pipeline.h"
+#include "display/power/power_gates.h"
+#include "display/registry/config.h"
 #include "display/service/boot_loader/interface.h"
-#include "display/service/config.h"
-#include "display/service/power_gates.h"
 #include "kit/log.h"
 #include "kit/services/driver.h"
 #include "kit/services/dt_service.h"
@@ -67,26 +64,6 @@ constinit VelkoPYXDisplayService service;
 }
 
 ZLKService& display_service() { return service; }
-
-std::vector<u8> read_config_data(const char* key) {
-  const auto data = _ZLKDynamicCast<ZLKData>(service.searchProperty(ZLKString(key)));
-  if (!data) return {};
-  const auto* const bytes = reinterpret_cast<const u8*>(data->getBytesNoCopy());
-  return {bytes, bytes + data->getLength()};
-}
-
-u32 read_config_number(const char* key, const char* entry, u32 otherwise) {
-  const auto dictionary = _ZLKDynamicCast<ZLKDictionary>(service.searchProperty(ZLKString(key)));
-  const auto* const number = dictionary ? _ZLKDynamicCast<ZLKNumber>(dictionary->getObject(entry)) : nullptr;
-  return number ? static_cast<u32>(number->getValue()) : otherwise;
-}
-
-u32 read_config_u32_array(const char* key, std::span<u32> values) {
-  const std::vector<u8> data = read_config_data(key);
-  const std::size_t size = std::min(values.size_bytes(), data.size());
-  std::ranges::copy_n(data.data(), size, reinterpret_cast<u8*>(values.data()));
-  return static_cast<u32>(size / sizeof(u32));
-}
 
 constexpr Property kProperties[] = {{"clock-ids", DataWord(0u)},  // of its pipe, for the power manager
                                     {"power-gates", DataWord(123u)}};

@@ -9,9 +9,9 @@
 #pragma once
 #include <deque>
 
-#include "display/library/io_memory.h"
-#include "display/pipeline/pipe/register_stream.h"
+#include "display/memory/io_memory.h"
 #include "display/stream/engine.h"
+#include "display/stream/register_stream.h"
 
 // A command that is built once and used again and again by its owner.
 struct PinnedCommand {

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "display/library/log.h"
-#include "display/pipeline/pipe/register_stream.h"
 #include "display/stream/commands.h"
+#include "display/stream/register_stream.h"
 #include "kernel/host/crashlog.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <cstdio>
 
 #include "common/reader.h"
-#include "display/main/boot_args.h"
+#include "display/platform/boot_args.h"
 #include "display/test_kit/commands.h"
 #include "kit/endpoints/client.h"
 #include "kit/log.h"

@@ -5,7 +5,7 @@
 #include "display/expert/platform_expert.h"
 #include "display/library/log.h"
 #include "display/library/trace.h"
-#include "display/service/config.h"
+#include "display/registry/config.h"
 
 namespace {
 // The one with that identifier, or the best one.

@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "display/library/boot_arg.h"
 #include "display/library/log.h"
 #include "display/link/link.h"
+#include "display/platform/gxv_boot_args.h"
 #include "display/protocol/driver_calls.h"
 #include "display/registry/host_services.h"
 #include "display/vsh/processor.h"

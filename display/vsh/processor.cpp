@@ -5,11 +5,11 @@
 #include <string>
 
 #include "display/burnin/protocol.h"
-#include "display/library/boot_arg.h"
 #include "display/library/log.h"
 #include "display/link/link.h"
+#include "display/platform/gxv_boot_args.h"
+#include "display/registry/config.h"
 #include "display/registry/host_services.h"
-#include "display/service/config.h"
 
 namespace GXV {
 namespace {

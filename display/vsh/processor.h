@@ -9,8 +9,8 @@
 
 #include "display/blocks/colour/white_point_matrix.h"
 #include "display/compensation/temperature_1d.h"
+#include "display/protocol/vsh_record.h"
 #include "display/vsh/calibration.h"
-#include "display/vsh/record.h"
 
 namespace bic_protocol {
 struct Chunk;

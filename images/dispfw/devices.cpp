@@ -1,4 +1,4 @@
-#include "display/main/devices.h"
+#include "display/platform/devices.h"
 
 #include <string_view>
 

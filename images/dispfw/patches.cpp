@@ -1,4 +1,4 @@
-#include "display/main/patches.h"
+#include "display/platform/patches.h"
 
 constexpr u32 kNotSet = 0xFFFF'FFFF;
 

@@ -1,6 +1,6 @@
 // image: dispfw/devices.cpp
 // Uses the kernel's devices as its test wants, and tells the probe what comes of it.
-#include "display/main/devices.h"
+#include "display/platform/devices.h"
 #include "kernel/devices/devices.h"
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/power/platform.h"

@@ -6,7 +6,7 @@
 
 #include "common/link/packet.h"
 #include "common/reader.h"
-#include "display/main/devices.h"
+#include "display/platform/devices.h"
 #include "kernel/assert.h"
 #include "kernel/boot/patch.h"
 #include "kernel/devices/KSQ_device_methods.h"

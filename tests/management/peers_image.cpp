@@ -1,7 +1,7 @@
 // image: dispfw/devices.cpp
 // A coprocessor whose host is another coprocessor: nobody greets it, so it opens its route by itself whenever it comes
 // up. It has a second route, too. On both it answers every word with the next number.
-#include "display/main/devices.h"
+#include "display/platform/devices.h"
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/host/endpoint.h"

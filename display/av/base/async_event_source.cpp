@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "display/main/boot_args.h"
+#include "display/platform/boot_args.h"
 #include "kit/log.h"
 
 Ref<PYXAVAsyncEventSource> PYXAVAsyncEventSource::create(Action action, ZLKService& owner, const char* name) {

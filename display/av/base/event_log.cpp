@@ -8,7 +8,7 @@
 #include "common/reader.h"
 #include "display/av/base/dictionary.h"
 #include "display/av/link/link_dictionary.h"
-#include "display/main/boot_args.h"
+#include "display/platform/boot_args.h"
 #include "kit/work/time.h"
 
 // The records as the host gets them, too.

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "display/av/base/names.h"
-#include "display/main/boot_args.h"
+#include "display/platform/boot_args.h"
 #include "kit/formats/serialize.h"
 #include "kit/formats/unserialize.h"
 

@@ -6,7 +6,7 @@
 #include <cstdio>
 #include <cstring>
 
-#include "display/main/boot_args.h"
+#include "display/platform/boot_args.h"
 #include "kernel/host/syslog.h"
 #include "kit/log.h"
 #include "kit/objects/object.h"

@@ -1,6 +1,6 @@
 #include "display/av/base/tunables.h"
 
-#include "display/main/boot_args.h"
+#include "display/platform/boot_args.h"
 
 AVTunables AVTunables::loadTunables() {
   AVTunables all;

@@ -4,7 +4,7 @@
 
 #include "display/av/base/dictionary.h"
 #include "display/av/link/link_dictionary.h"
-#include "display/main/boot_args.h"
+#include "display/platform/boot_args.h"
 
 u32 aspect_ratio_code(u32 ratio) {
   // With 16 bits behind the point. The last one takes what is wider than all others.

@@ -1,7 +1,7 @@
 // The video interface that serves the host. Instead it can show a test pattern, to see a display without one.
 #include "display/av/interface/video_client.h"
 #include "display/av/interface/video_interface.h"
-#include "display/main/boot_args.h"
+#include "display/platform/boot_args.h"
 #include "kit/log.h"
 
 bool PYXAVVideoInterface::handleStart() {

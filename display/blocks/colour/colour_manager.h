@@ -1,7 +1,7 @@
 // The colour manager takes the blender's light to the colours of the panel. It can also encode it, send it through a matrix
 // for signals, and decode it again: BlendOutputCSCMethod chooses that one.
 #pragma once
-#include "display/blocks/block.h"
+#include "display/block_base/block.h"
 #include "display/blocks/colour/curves.h"
 #include "display/colour/calibration_curve.h"
 #include "display/colour/matrix_handler.h"

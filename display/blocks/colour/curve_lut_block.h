@@ -3,7 +3,7 @@
 #pragma once
 #include <memory>
 
-#include "display/blocks/block.h"
+#include "display/block_base/block.h"
 
 namespace GXV {
 

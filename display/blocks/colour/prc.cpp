@@ -2,8 +2,8 @@
 
 #include <memory>
 
-#include "display/library/boot_arg.h"
 #include "display/library/log.h"
+#include "display/platform/gxv_boot_args.h"
 
 namespace GXV {
 namespace {

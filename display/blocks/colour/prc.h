@@ -4,7 +4,7 @@
 // needs: display/blocks/colour/prc_data.cpp
 #include <optional>
 
-#include "display/blocks/block.h"
+#include "display/block_base/block.h"
 #include "display/blocks/colour/curves.h"
 #include "display/blocks/colour/polarity_luts.h"
 #include "display/blocks/colour/prc_records.h"

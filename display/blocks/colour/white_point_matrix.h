@@ -1,7 +1,7 @@
 // The colour matrix of the panel's white: what the factory has measured, what the host wants of it, and how bright it is to
 // be. It also says how much light white has after all that.
 #pragma once
-#include "display/blocks/block.h"
+#include "display/block_base/block.h"
 #include "display/colour/matrix_handler.h"
 
 namespace GXV {

@@ -4,7 +4,7 @@
 // needs: display/blocks/dimming/start.cpp
 #include <memory>
 
-#include "display/blocks/block.h"
+#include "display/block_base/block.h"
 #include "display/blocks/dimming/luma_curve.h"
 #include "display/blocks/dimming/registers.h"
 

@@ -4,7 +4,7 @@
 #include <array>
 
 #include "display/blocks/dimming/record.h"
-#include "display/pipeline/pipe/register_stream.h"
+#include "display/stream/register_stream.h"
 
 namespace GXV {
 

@@ -1,7 +1,7 @@
 // Start, and power.
 #include "display/blocks/dimming/pixel_compensation.h"
-#include "display/library/boot_arg.h"
 #include "display/library/log.h"
+#include "display/platform/gxv_boot_args.h"
 #include "kernel/time/timer.h"
 
 namespace GXV {

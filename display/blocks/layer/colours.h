@@ -1,8 +1,8 @@
 // Brings a layer's colours into those that the blender takes: red, green and blue of the panel's gamut, encoded as sRGB.
 #pragma once
 #include "display/blocks/layer/registers.h"
-#include "display/framebuffer/swap_request.h"
-#include "display/pipeline/surfaces/pixel_format.h"
+#include "display/surfaces/pixel_format.h"
+#include "display/surfaces/swap_request.h"
 
 namespace GXV {
 

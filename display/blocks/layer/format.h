@@ -1,8 +1,8 @@
 // The word by which a layer pipe knows what lies in memory, and how it is turned on the way.
 #pragma once
 #include "common/fields.h"
-#include "display/framebuffer/swap_request.h"
-#include "display/pipeline/surfaces/pixel_format.h"
+#include "display/surfaces/pixel_format.h"
+#include "display/surfaces/swap_request.h"
 
 namespace GXV {
 

@@ -1,9 +1,9 @@
 #include "display/blocks/layer/layer_pipe.h"
 
 #include "display/blocks/block_trace.h"
-#include "display/blocks/layer/planes.h"
 #include "display/blocks/layer/register_map.h"
-#include "display/pipeline/surfaces/scaling.h"
+#include "display/surfaces/planes.h"
+#include "display/surfaces/scaling.h"
 
 namespace GXV {
 using namespace layer_pipe;

@@ -2,11 +2,11 @@
 // colours for the blender.
 #pragma once
 // needs: display/blocks/layer/active_region.cpp display/blocks/layer/layer_state.cpp
-#include "display/blocks/block.h"
+#include "display/block_base/block.h"
 #include "display/blocks/layer/colours.h"
 #include "display/blocks/layer/format.h"
-#include "display/blocks/layer/planes.h"
 #include "display/blocks/layer/scaler.h"
+#include "display/surfaces/planes.h"
 
 namespace GXV {
 

@@ -1,6 +1,6 @@
 // A layer pipe's way to its registers, which are named by those of the first pipe.
 #pragma once
-#include "display/pipeline/pipe/register_stream.h"
+#include "display/stream/register_stream.h"
 
 namespace GXV {
 

@@ -1,6 +1,6 @@
 // Counts the picture's colours while somebody wants to know them: a histogram of each, and three figures for the whole.
 #pragma once
-#include "display/blocks/block.h"
+#include "display/block_base/block.h"
 
 namespace GXV {
 

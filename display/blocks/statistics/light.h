@@ -1,7 +1,7 @@
 // Measures the light that parts of the picture give off. The host reads its sums; the service that knows the light sensor has
 // each new frame's sent to it, by a worker.
 #pragma once
-#include "display/blocks/block.h"
+#include "display/block_base/block.h"
 #include "display/blocks/statistics/light_messages.h"
 #include "display/blocks/statistics/light_record.h"
 #include "display/library/scheduler.h"

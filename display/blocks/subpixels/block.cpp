@@ -1,7 +1,7 @@
 #include "display/blocks/subpixels/block.h"
 
-#include "display/library/boot_arg.h"
 #include "display/library/log.h"
+#include "display/platform/gxv_boot_args.h"
 
 namespace GXV {
 

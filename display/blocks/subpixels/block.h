@@ -4,7 +4,7 @@
 // needs: display/blocks/subpixels/data.cpp display/blocks/subpixels/program.cpp
 #include <memory>
 
-#include "display/blocks/block.h"
+#include "display/block_base/block.h"
 #include "display/blocks/subpixels/background.h"
 #include "display/blocks/subpixels/protocol.h"
 

@@ -3,9 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "display/burnin/processor/map_decoder.h"
-#include "display/library/boot_arg.h"
 #include "display/native/io_memory.h"
 #include "display/native/pipe.h"
+#include "display/platform/gxv_boot_args.h"
 #include "host/display/subpixel_data.h"
 #include "kernel/native/chip.h"
 #include "kernel/native/processor.h"

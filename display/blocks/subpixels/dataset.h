@@ -2,7 +2,7 @@
 // colour a plane with a sample for every other subpixel.
 #pragma once
 #include "display/blocks/subpixels/data_format.h"
-#include "display/library/io_memory.h"
+#include "display/memory/io_memory.h"
 
 struct SPUCDataset {
   static constexpr u32 kPoints = SpucData::kPoints;

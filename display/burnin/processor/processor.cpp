@@ -2,8 +2,8 @@
 
 #include "display/burnin/processor/host_assisted.h"
 #include "display/burnin/processor/on_device.h"
-#include "display/library/boot_arg.h"
 #include "display/library/log.h"
+#include "display/platform/gxv_boot_args.h"
 
 namespace {
 constexpr const char* kStateNames[] = {"invalid", "idle", "init", "update",       "gain",

@@ -10,8 +10,8 @@
 
 #include "display/burnin/processor/resampler.h"
 #include "display/burnin/processor/statistics.h"
-#include "display/library/io_memory.h"
 #include "display/library/scheduler.h"
+#include "display/memory/io_memory.h"
 
 struct BicConfig {
   u32 width, height;  // of the panel

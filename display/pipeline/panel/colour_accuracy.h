@@ -2,7 +2,7 @@
 // system management controller keeps the first over a restart, and the host asks for the other.
 #pragma once
 #include "common/io_status.h"
-#include "display/blocks/block.h"
+#include "display/block_base/block.h"
 #include "display/library/scheduler.h"
 #include "kernel/threads/lock.h"
 

@@ -1,7 +1,7 @@
 // Layers may give only a part of their light, which leaves room for what is brighter than white. The host says which part. It
 // is reached by steps where the host wants that, and meanwhile the panel makes up for the difference.
 #pragma once
-#include "display/blocks/block.h"
+#include "display/block_base/block.h"
 #include "display/pipeline/panel/dimming_records.h"
 
 namespace GXV {

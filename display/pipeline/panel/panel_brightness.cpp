@@ -1,8 +1,8 @@
 #include "display/pipeline/panel/panel_brightness.h"
 
+#include "display/brightness/brightness.h"
 #include "display/library/log.h"
 #include "display/library/trace.h"
-#include "display/service/brightness.h"
 
 namespace GXV {
 

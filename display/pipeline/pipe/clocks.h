@@ -1,6 +1,6 @@
 // How fast the pipe works compared with the panel, and so how much smaller it can make a video on its way.
 #pragma once
-#include "display/blocks/block.h"
+#include "display/block_base/block.h"
 
 namespace GXV {
 

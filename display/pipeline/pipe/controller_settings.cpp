@@ -1,7 +1,7 @@
 #include "display/pipeline/pipe/controller_settings.h"
 
-#include "display/library/boot_arg.h"
 #include "display/library/log.h"
+#include "display/platform/gxv_boot_args.h"
 #include "display/registry/publications.h"
 #include "kernel/time/timer.h"
 

@@ -1,6 +1,6 @@
 #include "display/pipeline/pipe/controller_switches.h"
 
-#include "display/library/boot_arg.h"
+#include "display/platform/gxv_boot_args.h"
 
 namespace GXV {
 namespace {

@@ -1,9 +1,9 @@
 #include "display/pipeline/pipe/frame_manager.h"
 
-#include "display/library/boot_arg.h"
 #include "display/library/log.h"
 #include "display/library/wait.h"
-#include "display/main/devices.h"
+#include "display/platform/devices.h"
+#include "display/platform/gxv_boot_args.h"
 
 namespace GXV {
 namespace {

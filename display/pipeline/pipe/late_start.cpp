@@ -1,8 +1,8 @@
 // What the pipe starts with the host's help, when its driver is there.
-#include "display/library/boot_arg.h"
 #include "display/library/log.h"
 #include "display/link/link.h"
 #include "display/pipeline/pipe/pipe.h"
+#include "display/platform/gxv_boot_args.h"
 #include "display/protocol/driver_calls.h"
 
 namespace GXV {

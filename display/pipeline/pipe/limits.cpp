@@ -1,9 +1,9 @@
 // What the pipe can show, for the host to make nothing else.
 #include "display/link/link.h"
 #include "display/pipeline/pipe/pipe.h"
-#include "display/pipeline/surfaces/surface_checks.h"
 #include "display/protocol/registry_calls.h"
 #include "display/registry/publications.h"
+#include "display/surfaces/surface_checks.h"
 
 namespace GXV {
 

@@ -4,17 +4,17 @@
 
 #include "display/expert/platform_expert.h"
 #include "display/framebuffer/frame_ring.h"
-#include "display/library/boot_arg.h"
 #include "display/library/log.h"
 #include "display/library/trace.h"
 #include "display/link/link.h"
-#include "display/main/devices.h"
-#include "display/pipeline/surfaces/active_region.h"
 #include "display/pipeline/unified_pipeline.h"
+#include "display/platform/devices.h"
+#include "display/platform/gxv_boot_args.h"
 #include "display/protocol/registry_calls.h"
+#include "display/registry/config.h"
 #include "display/registry/host_services.h"
 #include "display/registry/publications.h"
-#include "display/service/config.h"
+#include "display/surfaces/active_region.h"
 #include "kernel/threads/wait.h"
 
 namespace GXV {

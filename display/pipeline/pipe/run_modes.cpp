@@ -1,10 +1,10 @@
 #include "display/pipeline/pipe/run_modes.h"
 
-#include "display/library/boot_arg.h"
 #include "display/library/log.h"
 #include "display/library/trace.h"
 #include "display/link/link.h"
 #include "display/pipeline/unified_pipeline.h"
+#include "display/platform/gxv_boot_args.h"
 #include "display/protocol/registry_calls.h"
 #include "display/registry/platform_functions.h"
 #include "kernel/host/crashlog.h"

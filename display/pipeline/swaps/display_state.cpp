@@ -3,8 +3,8 @@
 #include "display/library/trace.h"
 #include "display/link/link.h"
 #include "display/pipeline/unified_pipeline.h"
+#include "display/power/power_gates.h"
 #include "display/protocol/driver_calls.h"
-#include "display/service/power_gates.h"
 
 // A display that can be unplugged has timings only while its link is there.
 bool UnifiedPipeline::can_use_link() const {

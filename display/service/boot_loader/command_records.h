@@ -3,7 +3,7 @@
 #include <optional>
 #include <vector>
 
-#include "display/framebuffer/swap_request.h"
+#include "display/surfaces/swap_request.h"
 #include "kernel/threads/lock.h"
 
 class CommandRecordQueue {

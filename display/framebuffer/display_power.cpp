@@ -1,0 +1,61 @@
+#include "display/framebuffer/display_power.h"
+
+#include <utility>
+
+namespace GXV {
+
+GXVStatus DisplayPower::set_display_state_gated(const DisplayStateRequest& request) {
+  if (is_handled_here) force_display_state(request);
+  return GXV_OK;
+}
+
+void DisplayPower::force_display_state(const DisplayStateRequest& request) {
+  const PowerSequence sequence(*this);
+  change_display_state(request);
+}
+
+void DisplayPower::queue_power_state_change() {
+  const u32 ticket = ++last_ticket_;
+  while (served_ticket_ + 1 != ticket) workloop_.commandSleep(&served_ticket_);
+}
+void DisplayPower::end_power_sequence() {
+  ++served_ticket_;
+  UPWorkloop::commandWakeup(&served_ticket_);
+  display_.may_begin_next();
+}
+
+void DisplayPower::change_display_state(const DisplayStateRequest& request) {
+  if (request.waits_for_idle) display_.await_pending_swap();
+
+  const u32 enabled = request.enabled.value_or(enabled_), level = request.powered.value_or(level_);
+  const bool is_new = enabled != enabled_ || level != level_;
+  if (!is_new && request.only_if_changed) return;
+  enabled_ = enabled;
+  level_ = level;
+  if (!level) display_.end_pacing();
+
+  const bool has_timings = enabled && (level || display_.is_swap_pending()) && display_.can_use_link(),
+             is_visible = has_timings && level;
+  const bool had_timings = has_timings_, was_visible = std::exchange(is_visible_, is_visible);
+  if (had_timings && !has_timings && display_.aot_enabled()) {
+    is_resting_ = true;
+    display_.set_resting(true);
+  }
+  if (was_visible && !is_visible) display_.hide();
+  if (has_timings && !had_timings) {
+    has_timings_ = true;
+    display_.start_timings();
+  }
+  if (!has_timings && had_timings) {
+    display_.stop_timings();
+    has_timings_ = false;
+    display_.did_stop_timings();
+  }
+  if (is_visible && !was_visible) display_.show();
+  if (has_timings && std::exchange(is_resting_, false)) display_.set_resting(false);
+  if (is_visible && !was_visible) display_.may_light_up();
+  if (has_timings != had_timings || is_visible != was_visible)
+    display_.display_state_changed(has_timings, is_visible);
+}
+
+}  // namespace GXV

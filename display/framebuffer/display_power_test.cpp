@@ -1,0 +1,103 @@
+#include "display/framebuffer/display_power.h"
+
+#include <gtest/gtest.h>
+
+#include "display/library/scheduler.h"
+#include "kernel/native/chip.h"
+#include "kernel/native/processor.h"
+
+namespace {
+struct DisplayPower : testing::Test, GXV::DisplayPower::Display {
+  DisplayPower() {
+    native_start_threads();
+    workloop.init("power", 16384, 16);
+    power.is_handled_here = true;
+  }
+  void await_pending_swap() override { steps += "wait "; }
+  bool is_swap_pending() const override { return has_frame; }
+  bool can_use_link() const override { return has_link; }
+  bool aot_enabled() const override { return stays_on; }
+  void end_pacing() override { stays_on = false; }
+  void set_resting(bool on) override { steps += on ? "rest " : "back "; }
+  void hide() override { steps += "hide "; }
+  void start_timings() override {
+    EXPECT_TRUE(power.has_timings());
+    steps += "start ";
+  }
+  void stop_timings() override {
+    EXPECT_TRUE(power.has_timings());  // the last frame needs them
+    steps += "stop ";
+    if (pause) workloop.commandSleep(this, _ksq_timebase_now() + pause);
+  }
+  void did_stop_timings() override {
+    EXPECT_FALSE(power.has_timings());
+    steps += "stopped ";
+  }
+  void show() override { steps += "show "; }
+  void may_light_up() override { steps += "light "; }
+  void display_state_changed(bool has_timings, bool is_visible) override { told = {has_timings, is_visible}; }
+  void may_begin_next() override { ++begins; }
+
+  std::string change(const DisplayStateRequest& request) {
+    steps.clear();
+    workloop.runAction([&] { EXPECT_EQ(power.set_display_state_gated(request), GXV_OK); });
+    return steps;
+  }
+
+  NativeChip chip;
+  UPWorkloop workloop;
+  GXV::DisplayPower power{workloop, *this};
+  bool has_frame = false, has_link = true, stays_on = false;
+  u64 pause = 0;  // ticks
+  u32 begins = 0;
+  std::string steps;
+  std::pair<bool, bool> told;
+};
+
+TEST_F(DisplayPower, GoesOnAndOffStepByStep) {
+  EXPECT_EQ(change({.powered = 1}), "wait ");  // nobody wants to see anything
+  EXPECT_EQ(change({.enabled = 1}), "wait start show light ");
+  EXPECT_EQ(told, std::pair(true, true));
+  EXPECT_EQ(change({.enabled = 1, .powered = 1, .waits_for_idle = false}), "");
+  has_frame = true;
+  EXPECT_EQ(change({.powered = 0, .waits_for_idle = false}), "hide ");
+  EXPECT_EQ(told, std::pair(true, false));
+  has_frame = false;
+  EXPECT_EQ(change({.only_if_changed = false}), "wait stop stopped ");  // after the last frame
+  has_link = false;
+  EXPECT_EQ(change({.powered = 1}), "wait ");
+  EXPECT_EQ(begins, 6u);  // each may have let a swap begin
+  power.is_handled_here = false;
+  has_link = true;
+  EXPECT_EQ(change({.only_if_changed = false}), "");
+}
+
+TEST_F(DisplayPower, LeavesThePanelToItselfInAlwaysOnMode) {
+  change({.enabled = 1, .powered = 1});
+  stays_on = true;
+  EXPECT_EQ(change({.enabled = 0}), "wait rest hide stop stopped ");
+  EXPECT_TRUE(power.is_resting());
+  EXPECT_EQ(change({.enabled = 1}), "wait start show back light ");
+  EXPECT_FALSE(power.is_resting());
+  EXPECT_EQ(change({.powered = 0}), "wait hide stop stopped ");  // that is no rest
+}
+
+// A change sleeps while the panel goes off, and others wait for its end.
+TEST_F(DisplayPower, MakesOneChangeAfterTheOther) {
+  change({.enabled = 1, .powered = 1});
+  pause = 24'000;
+  steps.clear();
+  std::vector<Ref<UPAsynchronousScheduler>> callers;
+  for (const u32 level : {0, 1, 0}) {
+    callers.push_back(UPAsynchronousScheduler::create("caller", 16384, 16));
+    static_cast<void>(callers.back()->startThreadWithAction([this, level] {
+      workloop.runAction([&] { static_cast<void>(power.set_display_state_gated({.powered = level})); });
+    }));
+    chip.run_for(100 * soc::kMicrosecond);
+  }
+  EXPECT_TRUE(power.is_changing());
+  chip.run_for(10 * soc::kMillisecond);
+  EXPECT_FALSE(power.is_changing());
+  EXPECT_EQ(steps, "wait hide stop stopped wait start show light wait hide stop stopped ");
+}
+}  // namespace

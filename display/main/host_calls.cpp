@@ -1,0 +1,72 @@
+// Leads each call of the host to who answers it, as display/protocol/host_calls.inc says.
+#include <algorithm>
+#include <iterator>
+
+#include "display/link/link.h"
+#include "display/link/power.h"
+#include "display/pipeline/unified_pipeline.h"
+#include "display/protocol/host_calls.h"
+#include "display/registry/platform_functions.h"
+
+namespace {
+using Input = std::span<const u8>;
+using Output = std::span<u8>;
+
+struct Stub {
+  u32 selector;
+  LinkStub answer;
+};
+
+// Targets in host_calls.inc
+UnifiedPipeline& framebuffer() { return UnifiedPipeline::instance(); }
+GXV::UPPipe& pipe() { return framebuffer().pipe(); }
+GXV::PropMgr& properties() { return pipe().properties; }
+GXV::PanelCharge& charge() { return pipe().charge(); }
+GXV::RunModes& run_modes() { return pipe().run_modes(); }
+GXV::PipeColour& colour() { return pipe().colour(); }
+GXV::UPBlock_WPC_UC& white_point() { return pipe().white_point(); }
+GXV::PanelBrightness& brightness() { return pipe().brightness(); }
+PanelCompensation& compensation() { return pipe().compensation(); }
+GXV::GXVBlockManager& block_data() { return pipe().block_data; }
+GXV::UPBlock_Config& configuration() { return pipe().configuration(); }
+GXV::UPBlock_Blend_v1& blender() { return pipe().blender(); }
+GXV::UPBlock_VFTG_v1& timing_generator() { return pipe().timing_block(); }
+GXV::PYXPowerManager& power_manager() { return GXV::PYXPowerManager::instance(); }
+GXV::PlatformFunctionRelay& platform_functions() { return GXV::PlatformFunctionRelay::instance(); }
+GXV::UPBlock_BICS_v4& burn_in() { return pipe().burn_in(); }
+
+#define STUB(selector, call, answer)                                                                \
+  {selector, [](Input input, Output output) {                                                       \
+     return call.serve(input, output, []([[maybe_unused]] auto&&... arguments) { return answer; }); \
+   }},
+#define HOST_CALL(selector, target, operation, ...) \
+  STUB(selector, host_calls::operation, target().operation(arguments...))
+#define EITHER_CALL(selector, target, operation, signature, ...)                          \
+  {selector, [](Input input, Output output) {                                             \
+     const auto act = [](auto... arguments) { return target().operation(arguments...); }; \
+     return host_calls::operation.serve(input, output, act) ||                            \
+            Call<selector, __VA_ARGS__>().serve(input, output, act);                      \
+   }},
+#define GATED_CALL(selector, target, operation, ...) \
+  STUB(selector, host_calls::operation,              \
+       framebuffer().workloop.runAction([&] { return target().operation(arguments...); }))
+#define GET_CALL(selector, target, member, ...) STUB(selector, host_calls::member, +target().member)
+#define SET_CALL(selector, target, member, ...) \
+  STUB(selector, host_calls::member, void(((target().member = arguments), ...)))
+#define SAME_CALL(code, operation)                                          \
+  {code, [](Input input, Output output) {                                   \
+     return link_rpc_lookup(host_calls::operation.selector)(input, output); \
+   }},
+#define FIXED_CALL(selector, signature, ...) STUB(selector, (Call<selector, signature>()), __VA_ARGS__)
+
+constexpr Stub kStubs[] = {
+#include "display/protocol/host_calls.inc"
+};
+static_assert(std::ranges::adjacent_find(kStubs, std::greater_equal(), &Stub::selector) == std::end(kStubs),
+              "the calls stand in order, each once");
+}  // namespace
+
+LinkStub link_rpc_lookup(u32 selector) {
+  const Stub* const found = std::ranges::lower_bound(kStubs, selector, {}, &Stub::selector);
+  return found != std::end(kStubs) && found->selector == selector ? found->answer : nullptr;
+}

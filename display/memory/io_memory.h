@@ -1,0 +1,62 @@
+// A buffer that this firmware shares with the display's hardware. It lasts as long as its object.
+//
+//   IoMemory table;
+//   if (iomem_alloc(table, size, kCached, kForDevice) != GXV_OK) ...
+//   stream.write(TableAddress{table.device_address()});
+#pragma once
+#include "display/memory/memory.h"
+#include "display/protocol/status.h"
+
+class IoMemory {
+ public:
+  IoMemory() = default;
+  IoMemory(std::span<u8> bytes, u64 device_address)
+      : bytes_(bytes), device_address_(device_address) {}  // of another's
+  IoMemory(IoMemory&& other) noexcept { *this = std::move(other); }
+  IoMemory& operator=(IoMemory&& other) noexcept;
+  ~IoMemory() { iomem_free(); }
+
+  std::span<u8> bytes() const { return bytes_; }
+  template <typename T>
+  std::span<T> as() const {
+    return {reinterpret_cast<T*>(bytes_.data()), bytes_.size() / sizeof(T)};
+  }
+  u32 size() const { return static_cast<u32>(bytes_.size()); }
+  u64 device_address() const { return device_address_; }
+  u32 host_handle() const {
+    return descriptor_ ? descriptor_->handle() : 0;
+  }  // 0: the host does not know of it
+  explicit operator bool() const { return !bytes_.empty(); }
+
+  void clean() const;       // what was written here is seen by others
+  void invalidate() const;  // what others have written is seen here
+  void clean_and_invalidate() const;
+
+  void iomem_free();
+
+ private:
+  friend GXVStatus iomem_alloc(IoMemory& memory, u32 size, bool is_cached, bool is_for_device);
+
+  std::span<u8> bytes_{};
+  u64 device_address_ = 0, mapping_ = 0;
+  Ref<GXV::BufferDescriptor> descriptor_;
+};
+
+constexpr bool kCached = true, kForDevice = true;
+GXVStatus iomem_alloc(IoMemory& memory, u32 size, bool is_cached = kCached, bool is_for_device = false);
+
+// Memory that somebody has set apart, given out from its start to its end. What lies in it lasts as long as this does.
+class MemBlockAllocator {
+ public:
+  explicit MemBlockAllocator(Ref<KSQMemoryMap> block) : block_(std::move(block)) {}
+  GXVStatus iomem_alloc(IoMemory& memory, u32 size);  // for the device, too
+
+ private:
+  Ref<KSQMemoryMap> block_;
+  u64 used_ = 0;
+};
+
+// From the block, or from the host if there is none.
+inline GXVStatus iomem_alloc(IoMemory& memory, u32 size, MemBlockAllocator* block) {
+  return block ? block->iomem_alloc(memory, size) : iomem_alloc(memory, size, kCached, kForDevice);
+}

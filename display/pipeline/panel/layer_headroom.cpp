@@ -1,0 +1,44 @@
+#include "display/pipeline/panel/layer_headroom.h"
+
+#include <algorithm>
+
+#include "display/blocks/block_trace.h"
+#include "display/colour/transfer_functions.h"
+
+namespace GXV {
+
+void LayerHeadroom::matrix_changed(u32) {
+  constexpr float kOne = 0x1p32f;
+  constexpr u32 kCoefficients = 3;  // behind the offsets
+  gain_ = 1;
+  if (!matrix_.is_active()) return;
+  const MatrixRecord matrix = matrix_.get();
+  for (u32 row = 0; row < 3; ++row) {
+    float more = 0, less = 0;
+    for (const s64 each : std::span(matrix).subspan(kCoefficients + 3 * row, 3))
+      (each > 0 ? more : less) += static_cast<float>(each) / kOne;
+    gain_ = std::max({gain_, more, -less});
+  }
+}
+
+// Layers come to the blender as sRGB.
+LayerHeadroom::Figures LayerHeadroom::measure(const Surface& surface, const Panel& panel) const {
+  const float light = gain_ * surface.brightness_ratio();
+  const float signal = light == 1 ? 1 : static_cast<float>(srgb_encode(light));
+  return {panel.white / signal, panel.nits / gain_};
+}
+
+void LayerHeadroom::program_swap(const SwapRequest& request, const Panel& panel) {
+  const BlockTrace traced(TracedBlock::headroom, request);
+  bool has_changed = false;
+  for (u32 i = 0; i < kSwapLayers; ++i) {
+    if (!request.has(i)) continue;
+    const Surface* const surface = request.layers[i].surface.get();
+    const Figures now = surface ? measure(*surface, panel) : Figures();
+    has_changed |= std::exchange(figures_[i], now) != now && surface;
+  }
+  if (!has_changed) return;
+  for (Client* const client : clients_) client->headroom_changed();
+}
+
+}  // namespace GXV

@@ -1,0 +1,178 @@
+// What the pipe cannot show is refused when it is submitted.
+#include <algorithm>
+
+#include "display/library/log.h"
+#include "display/pipeline/pipe/pipe.h"
+#include "display/surfaces/scaling.h"
+#include "display/surfaces/surface_checks.h"
+
+namespace GXV {
+namespace {
+constexpr u32 kSmallest = 32, kLargest = 65535;
+constexpr u32 kWidest = UPPipe::kWidestSource, kHighest = UPPipe::kHighestSource;
+
+// A narrow source is widened, towards its upper left corner.
+void widen(s32& start, u32& size) {
+  if (size >= kSmallest) return;
+  start = std::max(0, static_cast<s32>(start + size - kSmallest));
+  size = kSmallest;
+}
+
+bool verify_source_dimensions(Layer& layer) {
+  s32 x = layer.source.x, y = layer.source.y;
+  u32 width = layer.source.width, height = layer.source.height;
+  widen(x, width);
+  widen(y, height);
+  layer.source = {x, y, width, height};
+  if (u64{width} + x > kLargest || u64{height} + y > kLargest) {
+    log_error("GXV Vx10 %s: x (%d) + w (%d) or y (%d) + h (%d) cannot exceed %d\n", __func__, x, width, y,
+              height, kLargest);
+    return false;
+  }
+  if (width <= kWidest && u64{width} * height <= UPPipe::kMostSourcePixels) return true;
+  log_error(
+      "GXV Vx10 %s: width(%d) or height(%d) or (width*height) has exceeded max supported input dimensions "
+      "%dx%d\n",
+      __func__, width, height, kWidest, kHighest);
+  return false;
+}
+
+bool verify_active_regions(Layer& layer, bool may_be_wide) {
+  constexpr u32 kFarthest = 16383;
+  if (!layer.region_count) return true;
+  const PixelFormatDescriptor& format = *getPixelFormatDescriptor(layer.surface->format);
+  if (!format.is_rgb()) {
+    log_error("GXV %s: active regions only supported for RGB surfaces.\n", __func__);
+    return false;
+  }
+  if (!hasAlpha(&format)) {
+    log_error("GXV %s: active regions only supported for surfaces with alpha.\n", __func__);
+    return false;
+  }
+  const std::span regions(layer.regions.data(), layer.region_count);
+  const ScaleOptimizer scaling =
+      can_optimize_scaling(*layer.surface, layer.source, layer.destination, regions);
+  const HostSurface& surface = *layer.surface;
+  const auto is_compressed_plane = [&](u32 index) {
+    const u8 tiling = surface.plane(index).tiling;
+    return tiling == SurfacePlane::kTwiddled || tiling == SurfacePlane::kTiled ||
+           surface.compression_kind(index) == SurfaceCompression::kLinear;
+  };
+  const bool is_compressed = is_compressed_plane(0) || is_compressed_plane(1);
+  const bool is_wide = may_be_wide && (scaling.is_unscaled || scaling.keeps_rows);
+  const u32 widest = !is_wide ? kWidest : is_compressed ? 1728 : 5184;
+  for (Rectangle& region : regions) {
+    const auto [x, y, width, height] = region;
+    if (static_cast<u32>(x) > kFarthest || static_cast<u32>(y) > kFarthest || width - 1 >= widest ||
+        height - 1 >= kHighest) {
+      log_error(
+          "GXV %s: active region size violation\n .. should have max_x %d<%d, max_y %d<%d, min_w %d>%d, "
+          "max_w %d<%d, "
+          "min_h %d>%d, max_h %d<%d\n",
+          __func__, x, kFarthest, y, kFarthest, width, 1, width, kWidest, height, 1, height, kHighest);
+      return false;
+    }
+    region = common_part(region, layer.source);
+  }
+  return true;
+}
+
+// The hardware knows 16 bits of each figure, and would show it elsewhere.
+bool verify_destination(const Layer& layer) {
+  const auto fits = [](s32 start, u32 size) { return start == static_cast<s16>(start) && size <= kLargest; };
+  const auto& [x, y, width, height] = layer.destination;
+  if (fits(x, width) && fits(y, height)) return true;
+  log_error("GXV %s: destination %dx%d+%d,%d is out of reach\n", "verify_surfaces", +width, +height, +x, +y);
+  return false;
+}
+
+bool verify_scaling(const Layer& layer) {
+  constexpr float kMost = 4;  // in both directions
+  const Rectangle &source = layer.source, &destination = layer.destination;
+  if (source.is_empty() || destination.is_empty()) {
+    log_error("GXV %s: error: null rectangle: src%s:%dx%d+%d,%d dst%s:%dx%d+%d,%d\n", __func__, "",
+              +source.width, +source.height, +source.x, +source.y, "", +destination.width,
+              +destination.height, +destination.x, +destination.y);
+    return false;
+  }
+  const PixelFormatDescriptor* const format = getPixelFormatDescriptor(layer.surface->format);
+  if (!format) return false;  // of a layer that is not shown
+  const auto whole = [](u32 size, u32 subsampling) {
+    return subsampling < 2 ? size : size / subsampling * subsampling;
+  };
+  u32 width = source.width, height = source.height;
+  u32 whole_width = whole(width, format->horizontal_subsampling),
+      whole_height = whole(height, format->vertical_subsampling);
+  if (is_turned(layer)) {
+    std::swap(width, height);
+    std::swap(whole_width, whole_height);
+  }
+  const auto ratio = [](u32 from, u32 to) { return static_cast<float>(from) / static_cast<float>(to); };
+  if (ratio(width, destination.width) <= kMost && ratio(height, destination.height) <= kMost &&
+      ratio(whole_width, destination.width) >= 1 / kMost &&
+      ratio(whole_height, destination.height) >= 1 / kMost)
+    return true;
+  log_error("GXV %s: (%dx%d) -> (%dx%d) illegal scaling requested\n", __func__, width, height,
+            +destination.width, +destination.height);
+  return false;
+}
+
+// Video may only be made smaller as far as the pipe reads fast enough.
+bool verify_downscaling(const Layer& layer, u32 widest) {
+  const Rectangle &source = layer.source, &destination = layer.destination;
+  const PixelFormatDescriptor* const format = getPixelFormatDescriptor(layer.surface->format);
+  const bool shrinks = source.width > destination.width || source.height > destination.height;
+  if ((format && format->is_rgb()) || !shrinks || source.width <= widest) return true;
+  log_error("%s: source video downscaling width %d exceeds %d\n", "verify_downscaling", +source.width,
+            widest);
+  return false;
+}
+
+bool verify_passthrough(std::span<Layer* const> shown) {
+  const auto found = std::ranges::find(shown, Layer::kPassthrough, &Layer::kind);
+  if (found == shown.end() ||
+      can_optimize_scaling(*(*found)->surface, (*found)->source, (*found)->destination, {}).is_unscaled)
+    return true;
+  log_error("%s: cannot scale passthrough formats\n", "verify_passthrough");
+  return false;
+}
+}  // namespace
+
+// The request keeps what has been widened and cut, even if it is refused in the end.
+bool UPPipe::verify_surfaces(SwapRequest& request) {
+  std::array<Layer*, kSwapLayers> places;
+  u32 count = 0;
+  for (Layer& layer : request.layers)
+    if (layer.is_shown()) places[count++] = &layer;
+  const std::span shown = std::span(places).first(count);
+  const auto all_shown = [&](auto check) {
+    return std::ranges::all_of(shown, [&](Layer* layer) { return check(*layer); });
+  };
+  if (!verify_passthrough(shown) ||
+      !all_shown([&](const Layer& layer) { return verify_downscaling(layer, clocks_.widest_downscaled()); }))
+    return false;
+  if (count > kPlanes) {
+    log_error("GXV %s: cannot blend more than %d layers\n", "verify_active_surface_count", kPlanes);
+    return false;
+  }
+  if (!all_shown([&](const Layer& layer) {
+        return verify_surface(layer, static_cast<u32>(&layer - request.layers.data()));
+      }))
+    return false;
+  if (count > 1 && properties.get(RuntimeProperty::enableAOT) &&
+      !all_shown([](const Layer& layer) { return !is_wide(*layer.surface); })) {
+    log_error("GXV %s: blending with buffers > 32bpp in AOT mode not allowed.", "verify_surfaces");
+    return false;
+  }
+  if (!skips_checks_ && (!all_shown(verify_source_dimensions) || !all_shown([&](Layer& layer) {
+        return verify_active_regions(layer, config_.default_bit9());
+      })))
+    return false;
+  return std::ranges::all_of(request.layers,
+                             [](const Layer& layer) {
+                               return !layer.surface || (verify_destination(layer) && verify_scaling(layer));
+                             }) &&
+         std::ranges::all_of(blocks_, [&](UPBlock* block) { return block->verify_swap(request); });
+}
+
+}  // namespace GXV

@@ -1,0 +1,111 @@
+#include "display/power/power_gates.h"
+
+#include <cstdio>
+#include <optional>
+#include <vector>
+
+#include "display/expert/platform_expert.h"
+#include "display/power/pmgr_service.h"
+#include "display/registry/config.h"
+#include "kit/log.h"
+#include "kit/services/watched_service.h"
+
+namespace {
+constinit WatchedService<PMGRService> power_manager;
+
+IoStatus missing(const char* key, const char* what = "missing") {
+  zlk_log(kLogErrors, "GXV: %s EDT entry %s - cannot control power from PYX!", key, what);
+  return IoStatus::error;
+}
+
+IoStatus switch_list(PMGRService& manager, u32 mode) {
+  char count_key[kPowerGateKeySize], list_key[kPowerGateKeySize];
+  power_gate_key(1, count_key);
+  power_gate_key(0, list_key);
+  u32 count = 0;
+  if (!read_config_u32_array(count_key, {&count, 1})) return missing(count_key);
+  if (!count) {
+    zlk_log(kLogErrors, "GXV: 0 nodes found for %s", count_key);
+    return IoStatus::error;
+  }
+  const std::vector<u8> list = read_config_data(list_key);
+  if (list.size() / sizeof(u32) != count) return missing(list_key, "missing / node_count mismatch");
+  std::vector<u32> nodes(count);
+  read_config_u32_array(list_key, nodes);
+  for (const u32 node : nodes)
+    if (const IoStatus status = manager.pmgrSetPowerState(node, mode); status != IoStatus::ok) {
+      zlk_log(kLogErrors, "GXV: Error setting PS to %d for node 0x%x!", mode, node);
+      return status;
+    }
+  return IoStatus::ok;
+}
+
+bool is_split() {
+  u32 is_split = 0;
+  read_config_u32_array("power-node-split", {&is_split, 1});
+  return is_split != 0;
+}
+
+// Of this display, where others have theirs beside it. Nothing: there is no list.
+std::optional<u32> shared_node() {
+  const PYXExpert& expert = *PYXExpert::instance();
+  const u32 index = !expert.isExternalRole() ? 0 : expert.getRoleIndex() ? expert.getRoleIndex() : 1;
+  u32 nodes[2] = {};
+  const u32 count =
+      read_config_u32_array("power-gates", std::span(nodes).first(expert.isExternalRole() ? 2 : 1));
+  if (!count) ignore(missing("power-gates"));
+  return index < count ? std::optional(nodes[index]) : std::nullopt;
+}
+
+IoStatus switch_shared(PMGRService& manager, u32 mode) {
+  const auto node = shared_node();
+  return node ? manager.pmgrSetPowerState(*node, mode) : IoStatus::error;
+}
+
+std::optional<u32> split_node() {
+  const char* const key =
+      PYXExpert::instance()->isExternalRole() ? "power-gates-stg2-dispext" : "power-gates-stg2-disp";
+  u32 node = 0;
+  if (read_config_u32_array(key, {&node, 1})) return node;
+  ignore(missing(key));
+  return std::nullopt;
+}
+
+Ref<PMGRService> find_power_manager() {
+  auto manager = power_manager.get();
+  if (!manager) zlk_log(kLogErrors, "GXV: PMGR Service not matched - cannot control power from PYX!");
+  return manager;
+}
+}  // namespace
+
+void watch_power_manager() {
+  zlk_log(kLogStart, "GXV: addNotification( PMGRService, Publish )\n");
+  power_manager.watch([] { zlk_log(kLogStart, "GXV: PMGRService published\n"); });
+}
+
+void power_gate_key(u32 kind, char (&key)[kPowerGateKeySize]) {
+  constexpr const char* kKinds[] = {"", "len-", "stg2-"};
+  if (kind >= std::size(kKinds)) return;
+  const PYXExpert& expert = *PYXExpert::instance();
+  const u32 index = expert.getRoleIndex();
+  std::snprintf(key, sizeof key, "power-gates-%s%s%u", kKinds[kind],
+                expert.isExternalRole() ? "dispext" : "disp", index ? index - 1 : 0);
+}
+
+IoStatus set_display_power_gates(bool on) {
+  const auto manager = find_power_manager();
+  if (!manager) return IoStatus::not_ready;
+  const u32 mode = on ? kPowerOn : kPowerOff;
+  return is_split() ? switch_list(*manager, mode) : switch_shared(*manager, mode);
+}
+
+// Without a word about its power it has always had some.
+bool had_display_power() {
+  const auto manager = find_power_manager();
+  if (!manager) return true;
+  const bool is_in_list = is_split();
+  const auto node = is_in_list ? split_node() : shared_node();
+  if (!node) return !is_in_list;
+  u32 mode = kPowerOff;
+  return manager->pmgrGetPowerState(*node, &mode) == IoStatus::ok && mode == kPowerOn;
+}

@@ -1,0 +1,49 @@
+#include "display/stream/register_stream.h"
+
+#include <algorithm>
+
+#include "kernel/host/crashlog.h"
+
+inline void VelkoRegisterStream::note(u64 start, std::span<const u32> values) {
+  if (start + values.size_bytes() > window_.size) KSQ_abort("write request out of bounds of register map\n");
+  written_registers += static_cast<u32>(values.size());
+  if (observer) [[unlikely]]
+    show(start, values);
+}
+
+void VelkoRegisterStream::write(u32 offset, std::span<const u32> values) {
+  if (writes_at_once) return write_direct(offset, values);
+  if (!sink) return store(u64{write_base} + offset, values);
+  note(u64{write_base} + offset, values);
+  sink->write(write_base + offset, values);
+}
+void VelkoRegisterStream::write_direct(u32 offset, std::span<const u32> values) {
+  store(u64{kImmediate} + offset, values);
+}
+
+void VelkoRegisterStream::show(u64 start, std::span<const u32> values) {
+  u32 address = static_cast<u32>(start);
+  for (const u32 value : values) {
+    observer->observe(address, value);
+    address += sizeof value;
+  }
+}
+
+void VelkoRegisterStream::store(u64 start, std::span<const u32> values) {
+  note(start, values);
+  if (!is_reachable(start)) return;
+  u64 address = Registers(window_).base + start;
+  for (const u32 value : values) {
+    write_register32(address, value);
+    address += sizeof value;
+  }
+}
+
+void VelkoRegisterStream::read(u32 offset, std::span<u32> values) const {
+  if (!is_reachable(offset)) return void(std::ranges::fill(values, 0));
+  u64 address = Registers(window_).base + offset;
+  for (u32& value : values) {
+    value = read_register32(address);
+    address += sizeof value;
+  }
+}

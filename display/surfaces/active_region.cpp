@@ -1,0 +1,105 @@
+#include "display/surfaces/active_region.h"
+
+#include <cmath>
+
+#include "display/surfaces/pixel_format.h"
+#include "display/surfaces/scaling.h"
+
+namespace GXV {
+namespace {
+struct Span {
+  s32 start, end;  // behind the last one
+};
+Span across(const Rectangle& area) { return {area.x, area.x + static_cast<s32>(area.width)}; }
+Span down(const Rectangle& area) { return {area.y, area.y + static_cast<s32>(area.height)}; }
+Rectangle area(const Span& across, const Span& down) {
+  const auto size = [](const Span& span) { return static_cast<u32>(std::max(span.end - span.start, 0)); };
+  return {across.start, down.start, size(across), size(down)};
+}
+
+constexpr s32 round_down(s32 value, s32 step) { return value & -step; }
+constexpr s32 round_up(s32 value, s32 step) { return round_down(value + step - 1, step); }
+
+constexpr u32 step_of(u32 source, u32 destination) {  // 20 fraction bits
+  return static_cast<u32>(((u64{source} << 21) / destination + 1) / 2) & ~15u;
+}
+
+// Every place that the filter mixes a changed element into.
+Span through_scaler(const Span& changed, const Span& source, const Span& destination, u32 step) {
+  constexpr float kReach = 4, kRounding = 0.515625f;
+  const float scale = static_cast<float>(step) * 0x1p-20f;
+  const auto start = static_cast<float>(changed.start - source.start) - kReach - kRounding;
+  const auto end = static_cast<float>(changed.end - source.start) + kReach - kRounding;
+  return {destination.start + static_cast<s32>(std::ceil(std::max(start, 0.0f) / scale)),
+          std::min(destination.start + static_cast<s32>(end / scale) + 1, destination.end)};
+}
+
+// The edges move outwards, but not out of the layer.
+Span aligned(const Span& span, const Span& within, s32 step) {
+  return {round_down(span.start, step), std::min(round_up(span.end, step), within.end)};
+}
+
+constexpr s32 kMargin = 3;  // of the filters behind the blender
+
+Span with_margin(const Span& span, const Span& within, s32 step) {
+  return {std::max(round_down(span.start - kMargin, step), 0),
+          std::min(round_down(span.end + kMargin + step - 1, step), within.end)};
+}
+}  // namespace
+
+std::optional<ActiveRegion> find_active_region(const SwapRequest& request, const LayerCrossbar& crossbar) {
+  if (!request.swap.has_active_region || crossbar.is_passthrough()) return {};
+  u32 changed = 0;
+  for (u32 i = 0; i < kSwapLayers; ++i) changed += request.has(i) && request.layers[i].surface;
+  if (changed > 1) return {};
+  ActiveRegion region{request, request.swap.active_region};
+  for (u32 i = 0; i < crossbar.planes.size(); ++i) {
+    const PlaneInput& input = crossbar.planes[i];
+    if (!input.layer) continue;
+    const Rectangle &source = input.layer->source, &destination = input.layer->destination;
+    if (!input.is_rgb || input.layer->rotation) return {};
+    region.planes[i] = {
+        .source = source,
+        .destination = destination,
+        .step_across = step_of(source.width, destination.width),
+        .step_down = step_of(source.height, destination.height),
+        .is_unscaled = can_optimize_scaling(*input.layer->surface, source, destination, {}).is_unscaled != 0,
+        .is_shown = true};
+    if (input.is_new) region.selected = i;
+  }
+  region.wanted = common_part(region.wanted, region.planes[region.selected].source);
+  if (region.wanted.is_empty()) return {};
+  return region;
+}
+
+bool map_active_region(ActiveRegion& region) {
+  const ActiveRegion::Plane& plane = region.planes[region.selected];
+  const Rectangle &source = plane.source, &destination = plane.destination, &wanted = region.wanted;
+  const Span columns = across(destination), rows = down(destination);
+  const s32 right = destination.x - source.x, below = destination.y - source.y;
+  Span x{wanted.x + right, across(wanted).end + right}, y{wanted.y + below, down(wanted).end + below};
+  if (!plane.is_unscaled) {
+    x = through_scaler(across(wanted), across(source), columns, plane.step_across);
+    y = through_scaler(down(wanted), down(source), rows, plane.step_down);
+  }
+  if (region.has_filter_margin) {
+    x = with_margin(x, columns, 1);
+    y = with_margin(y, rows, 1);
+  }
+  x = aligned(x, columns, region.is_aligned_to_four ? 4 : 2);
+  y = aligned(y, rows, region.is_aligned_to_four ? 4 : 1);
+  region.mapped = area(x, y);
+  x = aligned(x, columns, 1 << region.alignment_shift);
+  y = aligned(y, rows, 1 << region.alignment_shift);
+  region.aligned = area(x, y);
+  if (region.has_filter_margin) {
+    x = with_margin(x, columns, 2);
+    y = with_margin(y, rows, 1);
+  }
+  region.margin = area(x, y);
+  return std::ranges::all_of(region.planes, [&](const ActiveRegion::Plane& each) {
+    return !each.is_shown || !common_part(each.destination, region.mapped).is_empty();
+  });
+}
+
+}  // namespace GXV

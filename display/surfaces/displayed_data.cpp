@@ -1,0 +1,42 @@
+#include "display/surfaces/displayed_data.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace GXV {
+namespace {
+constexpr u32 kTopLayer = 2;
+
+bool differs(const Layer& wanted, const Layer& shown) {
+  if (wanted.surface.get() != shown.surface.get()) return true;
+  return wanted.surface && (wanted.source != shown.source || wanted.rotation != shown.rotation ||
+                            wanted.option != shown.option || wanted.destination != shown.destination ||
+                            wanted.address != shown.address);
+}
+}  // namespace
+
+bool DisplayedData::would_change(const SwapRequest& request) const {
+  const GXVSwap& swap = request.swap;
+  if (request.has_colour() && swap.colour != colour_) return true;
+  if (swap.is_change || std::ranges::any_of(swap.change_markers, [](u8 marker) { return marker != 0; }))
+    return true;
+  if (swap.intent != kFrame) return true;
+  for (u32 i = 0; i < kSwapLayers; ++i)
+    if (request.has(i) && differs(request.layers[i], layers_[i])) return true;
+  return request.has(kTopLayer) && request.layers[kTopLayer].surface &&
+         std::memcmp(&edges_, &swap.edges, sizeof edges_) != 0;
+}
+
+void DisplayedData::show(SwapRequest& request) {
+  const GXVSwap& swap = request.swap;
+  for (u32 i = 0; i < kSwapLayers; ++i) {
+    if (!request.has(i)) continue;
+    const bool has_surface = static_cast<bool>(request.layers[i].surface);
+    layers_[i] = has_surface ? std::move(request.layers[i]) : Layer{};
+    swap_ids_[i] = has_surface ? swap.swap_id : 0;
+    if (i == kTopLayer && has_surface) std::memcpy(&edges_, &swap.edges, sizeof edges_);
+  }
+  if (request.has_colour()) colour_ = swap.colour;
+}
+
+}  // namespace GXV

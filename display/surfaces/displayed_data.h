@@ -1,0 +1,25 @@
+// What is on the glass.
+#pragma once
+#include "display/surfaces/swap_request.h"
+
+namespace GXV {
+
+class DisplayedData {
+ public:
+  const Layer& layer(u32 index) const { return layers_[index]; }
+  // That has put something there; 0: nothing is there.
+  u32 last_swap(u32 index) const { return swap_ids_[index]; }
+  u32 colour() const { return colour_; }
+
+  bool would_change(const SwapRequest& request) const;
+  void show(SwapRequest& request);  // and takes its surfaces; what was there is given back
+  void clear() { *this = {}; }
+
+ private:
+  Layers layers_;
+  std::array<u32, kSwapLayers> swap_ids_{};
+  std::array<u16, 4> edges_{};  // of the top layer
+  u32 colour_ = 0;
+};
+
+}  // namespace GXV

@@ -1,0 +1,42 @@
+#include "display/surfaces/layer_crossbar.h"
+
+#include <bit>
+
+#include "display/library/log.h"
+
+namespace GXV {
+
+LayerCrossbar::LayerCrossbar(const SwapRequest& request, const DisplayedData& displayed) {
+  const auto input = [&](u32 index) {
+    const bool is_new = request.has(index);
+    return PlaneInput{
+        .layer = is_new ? &request.layers[index] : &displayed.layer(index), .index = index, .is_new = is_new};
+  };
+  u32 shown[2] = {};  // a bit for each; those that the swap brings are the second
+  for (u32 i = 0; i < kSwapLayers; ++i) {
+    const PlaneInput each = input(i);
+    const Layer::Kind kind = each.layer->kind();
+    if (kind == Layer::kPassthrough) {
+      planes[0] = each;
+      return;
+    }
+    if (kind != Layer::kEmpty) shown[each.is_new] |= 1 << i;
+  }
+  if (std::popcount(shown[true]) > static_cast<int>(kPlanes))
+    log_error("%s: more than %d active layers!\n", "layer_crossbar", kPlanes);
+  // The swap's own layers go first, and each takes a plane by its importance, from the top of the picture.
+  u32 active = 0, mask = 0;
+  for (u32 rest : {shown[true], shown[false]})
+    for (; rest && active < kPlanes; rest &= rest - 1, ++active) mask |= rest & -rest;
+  u32 used = 0;
+  for (const u32 index : {2, 0, 1})
+    if (mask >> index & 1) planes[used++] = input(index);
+}
+
+void LayerCrossbar::tell_planes(u8 (&plane_of_layer)[kSwapLayers]) const {
+  std::ranges::fill(plane_of_layer, u8{kPlanes});
+  for (u32 i = 0; i < kPlanes; ++i)
+    if (planes[i].layer) plane_of_layer[planes[i].index] = static_cast<u8>(i);
+}
+
+}  // namespace GXV

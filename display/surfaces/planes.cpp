@@ -1,0 +1,84 @@
+#include "display/surfaces/planes.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "display/library/log.h"
+#include "display/surfaces/surface_layout.h"
+
+namespace GXV {
+namespace {
+// Whatever the host says, it is no less than that.
+constexpr u64 product(std::initializer_list<u64> factors) {
+  constexpr u64 kFar = u64{1} << 62;
+  u64 result = 1;
+  for (const u64 factor : factors)
+    if (__builtin_mul_overflow(result, factor, &result) || result > kFar) return kFar;
+  return result;
+}
+
+constexpr u32 power_of(u32 size) { return size > 1 ? static_cast<u32>(std::bit_width(size - 1)) : 0; }
+
+void place_compressed_rows(const SurfaceCompression& record, u32 element, PlanePlace& place) {
+  place = {
+      .bytes_per_row = record.header_row, .start = record.data_offset, .header_start = record.header_offset};
+  place.end =
+      place.start +
+      product({record.tile_width, element, record.tile_height, record.tiles_across, record.tiles_down}) - 1;
+  place.header_end = place.header_start + u64{record.tiles_down >> record.shift} * record.header_row - 1;
+}
+
+void place_twiddled(const SurfacePlane& plane, const SurfaceCompression* record, PlanePlace& place) {
+  const bool is_tiled = plane.tiling == SurfacePlane::kTiled;
+  const u32 tile_rows = gpu_tile_row_bits(plane.bytes_per_element);
+  if (is_tiled) place.bytes_per_row <<= tile_rows;  // a row of tiles
+  if (!record || record->kind == SurfaceCompression::kNone) return;
+  u64 data = 0, headers = 0;
+  if (record->kind == SurfaceCompression::kGpu) {
+    const u64 height = is_tiled ? (plane.height + (1u << tile_rows) - 1) >> tile_rows << tile_rows
+                                : std::bit_ceil(+plane.height);
+    const auto [across, down] = gpu_blocks(plane);
+    data = height * plane.bytes_per_row;
+    headers = u64{2} * std::bit_ceil(across) * std::bit_ceil(down);
+  }
+  place.start = record->data_offset;
+  place.end = place.start + data - 1;
+  place.header_start = record->header_offset;
+  place.header_end = place.header_start + headers - 1;
+}
+}  // namespace
+
+bool figure_pix_size(const HostSurface& surface, u32 index, PlanePlace& place) {
+  const SurfacePlane plane = surface.plane(index);
+  const SurfaceCompression* const record = surface.compression_of(index);
+  if (plane.tiling == SurfacePlane::kCompressed) {
+    if (!record || record->kind != SurfaceCompression::kLinear) {
+      log_error("KWTC Compressed surface not okay!\n");
+      return false;
+    }
+    place_compressed_rows(*record, plane.bytes_per_element, place);
+    return true;
+  }
+  place = {
+      .bytes_per_row = plane.bytes_per_row, .start = plane.offset, .end = u64{plane.offset} + plane.size};
+  if (plane.tiling == SurfacePlane::kTwiddled || plane.tiling == SurfacePlane::kTiled)
+    place_twiddled(plane, record, place);
+  return true;
+}
+
+u32 header_control(const SurfaceCompression& record) {
+  constexpr u32 kEightBytes = 2;
+  return (record.flags & 1) | (record.header_bytes == 8 ? kEightBytes : 0) | (record.shift & 3u) << 3;
+}
+
+u32 twiddled_sides(const HostSurface& surface, u32 index) {
+  const SurfacePlane plane = surface.plane(index);
+  u32 sides = (power_of(plane.width) & 15) | (power_of(plane.height) & 15) << 4;
+  if (surface.compression_kind(index) == SurfaceCompression::kGpu) {
+    const auto [across, down] = gpu_blocks(plane);
+    sides |= (power_of(across) & 15) << 8 | (power_of(down) & 15) << 12;
+  }
+  return sides;
+}
+
+}  // namespace GXV

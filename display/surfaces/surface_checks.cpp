@@ -1,0 +1,182 @@
+#include "display/surfaces/surface_checks.h"
+
+#include "display/library/code_text.h"
+#include "display/library/log.h"
+#include "display/surfaces/pixel_format.h"
+#include "display/surfaces/planes.h"
+#include "display/surfaces/surface_layout.h"
+
+namespace GXV {
+namespace {
+constexpr u32 kSmallest = 32, kLargest = 65535, kLongestLine = 4096;  // pixels
+constexpr u32 kPackedAlignment = 128;
+constexpr u32 kPlanesRead = 2;  // the hardware leaves a third one alone
+constexpr char kStep[] = "verify_surfaces";
+
+struct Plane : SurfacePlane {
+  Plane(const Layer& layer, u32 index, u32 layer_index)
+      : SurfacePlane(layer.surface->plane(index)),
+        layer(layer),
+        format(*getPixelFormatDescriptor(layer.surface->format)),
+        index(index),
+        layer_index(layer_index) {}
+
+  bool is_twiddled() const { return tiling == kTwiddled || tiling == kTiled; }
+
+  const Layer& layer;
+  const PixelFormatDescriptor& format;
+  const u32 index, layer_index;
+};
+
+bool verify_length(const Layer& layer) {  // along the lines as they are read
+  if ((is_turned(layer) ? layer.source.height : layer.source.width) <= kLongestLine) return true;
+  log_error("%s: Non-linear format width limited to 4096 pixels \n", kSurfaceCheck);
+  return false;
+}
+
+bool verify_twiddled(const Plane& plane) {
+  const Surface& surface = *plane.layer.surface;
+  if (surface.planes_in_use() > 1 || !plane.format.is_rgb())
+    log_error("%s: No Twiddled/Tiled support for format %s\n", kSurfaceCheck, CodeText(surface.format).text);
+  else if (plane.bytes_per_element != plane.format.size || !verify_kpw_surface(surface, plane.index))
+    log_error("%s: Error with the graphics surface \n", kSurfaceCheck);
+  else
+    return verify_length(plane.layer);
+  return false;
+}
+
+bool verify_alignment(const Plane& plane) {
+  const bool is_packed = plane.format.packing == PixelFormatDescriptor::tight && plane.format.size == 12;
+  const u32 alignment = is_packed ? kPackedAlignment : kRowAlignment;
+  if (plane.bytes_per_row % alignment)
+    log_error("GXV %s, bytesPerRow for layer %d plane %d: %d is not aligned to %d bytes \n", kStep,
+              plane.layer_index, plane.index, +plane.bytes_per_row, alignment);
+  else if (plane.offset % kRowAlignment)
+    log_error("GXV %s, base address for layer %d plane %d is not aligned to %d bytes \n", kStep,
+              plane.layer_index, plane.index, kRowAlignment);
+  else if (plane.size < u64{plane.bytes_per_row} * plane.height)
+    log_error(
+        "GXV %s, Plane size (%d) allocated for layer %d plane %d does not cover "
+        "bytesPerRow(%d)*planeHeight(%d) \n",
+        kStep, +plane.size, plane.layer_index, plane.index, +plane.bytes_per_row, +plane.height);
+  else if (plane.offset % alignment)
+    log_error("GXV %s, packed base alignmnet (%d) or stride( %d) is not aligned to: %d\n", kStep,
+              +plane.offset, +plane.bytes_per_row, alignment);
+  else
+    return true;
+  return false;
+}
+
+// The hardware reads 4 or 8 bytes for each tile.
+bool verify_headers(const Plane& plane) {
+  if (plane.tiling != SurfacePlane::kCompressed) return true;
+  const SurfaceCompression* const record = plane.layer.surface->compression_of(plane.index);
+  return record && (record->header_bytes == 4 || record->header_bytes == 8) && record->shift < 32;
+}
+
+bool verify_rows(const Plane& plane) {
+  const Surface& surface = *plane.layer.surface;
+  const u8 compression = surface.compression_kind(plane.index);
+  if (compression == SurfaceCompression::kGpu) {
+    log_error("%s: Cant have kpw compression without                       tiled/twiddled format %s\n",
+              kSurfaceCheck, CodeText(surface.format).text);
+    return false;
+  }
+  if (compression == SurfaceCompression::kLinear) {
+    if (!verify_length(plane.layer)) return false;
+  } else if (is_turned(plane.layer)) {
+    log_error("%s: Rotation not supported for linear mode \n", kSurfaceCheck);
+    return false;
+  }
+  if (plane.tiling == SurfacePlane::kCompressedTiles) return verify_uc_surface(surface, plane.index);
+  return plane.tiling == SurfacePlane::kLinear ? verify_alignment(plane) : verify_headers(plane);
+}
+
+// The hardware believes what it is told. So each plane has the whole picture, in rows as long as their pixels ...
+bool verify_picture(const Plane& plane) {
+  const Surface& surface = *plane.layer.surface;
+  const SurfacePlane picture = surface.plane(0);
+  const auto part = [&](u32 size, u32 subsampling) {
+    return plane.index ? size / std::max(subsampling, 1u) : size;
+  };
+  const u32 width = part(picture.width, plane.format.horizontal_subsampling),
+            height = part(picture.height, plane.format.vertical_subsampling);
+  const u32 bits = bits_per_pixel(plane.format, plane.index, surface.planes_in_use());
+  const bool has_rows =
+      plane.tiling != SurfacePlane::kCompressed && plane.tiling != SurfacePlane::kCompressedTiles;
+  if (plane.width < width || plane.height < height)
+    log_error("GXV %s: layer %d plane %d (%dx%d) is smaller than its picture\n", kStep, plane.layer_index,
+              plane.index, +plane.width, +plane.height);
+  else if (has_rows && u64{plane.bytes_per_row} * 8 < u64{width} * bits)
+    log_error("GXV %s: rows of layer %d plane %d (%d bytes) are too short for %d pixels\n", kStep,
+              plane.layer_index, plane.index, +plane.bytes_per_row, width);
+  else
+    return true;
+  return false;
+}
+
+// ... and lies in its surface. Without records of planes, that has one size for the plane and for itself.
+bool verify_place(const Plane& plane) {
+  constexpr u64 kAddresses = u64{1} << 32;
+  const Surface& surface = *plane.layer.surface;
+  PlanePlace place;
+  if (figure_pix_size(surface, plane.index, place) && place.end >= place.start) {
+    const u64 end = surface.has_planes ? std::max(place.end, place.header_end)
+                                       : place.start + u64{plane.bytes_per_row} * plane.height;
+    if (end <= (surface.size ? surface.size : kAddresses) &&
+        static_cast<u32>(plane.layer.address) + end <= kAddresses)
+      return true;
+  }
+  log_error("GXV %s: layer %d plane %d does not lie in its surface\n", kStep, plane.layer_index, plane.index);
+  return false;
+}
+
+bool verify_size(const Plane& plane) {
+  const Rectangle& source = plane.layer.source;
+  if (plane.width > kLargest || plane.height > kLargest)
+    log_error("GXV Vx10 %s: buffer w(%d) or h(%d) cannot exceed %d\n", kStep, +plane.width, +plane.height,
+              kLargest);
+  else if (plane.width < kSmallest || plane.height < kSmallest)
+    log_error("GXV %s: plane requires a minimum of %dx%d for the source buffer\n", kStep, kSmallest,
+              kSmallest);
+  else if (plane.width < u64{source.width} + source.x)
+    log_error("GXV %s: plane width (%d) is smaller than source rect width + x offset\n", kStep, +plane.width);
+  else if (plane.height < u64{source.height} + source.y)
+    log_error("GXV %s: plane height (%d) is smaller than source rect height + y offset\n", kStep,
+              +plane.height);
+  else
+    return true;
+  return false;
+}
+}  // namespace
+
+bool is_wide(const HostSurface& surface) {
+  u64 bits = 0;
+  for (u32 i = 0; i < std::min<u32>(surface.planes_in_use(), std::size(surface.planes)); ++i) {
+    const SurfacePlane plane = surface.plane(i);
+    bits += 8 * u64{plane.bytes_per_element} * plane.width * plane.height;
+  }
+  return bits > 32 * u64{surface.width} * surface.height;
+}
+
+bool verify_surface(const Layer& layer, u32 layer_index) {
+  const Surface& surface = *layer.surface;
+  if (surface.is_tiled) {
+    log_error("GXV %s: No tiled surface support.\n", kStep);
+    return false;
+  }
+  if (!getPixelFormatDescriptor(surface.format)) {
+    log_error("GXV %s: No support for format %s\n", kStep, CodeText(surface.format).text);
+    return false;
+  }
+  if (surface.compression_kind(0) && surface.plane(0).size > kLargestCompressed) return false;
+  for (u32 i = 0; i < std::min<u32>(surface.planes_in_use(), std::size(surface.planes)); ++i) {
+    const Plane plane(layer, i, layer_index);
+    if (!(plane.is_twiddled() ? verify_twiddled(plane) : verify_rows(plane))) return false;
+    if (i == 0 && !verify_size(plane)) return false;
+    if (i < kPlanesRead && !(verify_picture(plane) && verify_place(plane))) return false;
+  }
+  return true;
+}
+
+}  // namespace GXV
