@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "sense/kelsund/streamed/protocol.h"
+#include "sense/kelsund_chip/protocol.h"
 
 namespace host {
 namespace {

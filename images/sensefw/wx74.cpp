@@ -1,4 +1,4 @@
-#include "sense/kelsund/streamed/lines.h"
+#include "sense/kelsund_chip/lines.h"
 
 constinit const KelsundLineUse kelsund_lines[kKelsundLines] = {{113, KelsundLineUse::unused},
                                                                {41, KelsundLineUse::driven},

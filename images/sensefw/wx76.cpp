@@ -1,4 +1,4 @@
-#include "sense/kelsund/streamed/lines.h"
+#include "sense/kelsund_chip/lines.h"
 
 constinit const KelsundLineUse kelsund_lines[kKelsundLines] = {{113, KelsundLineUse::configured_and_driven},
                                                                {41, KelsundLineUse::driven},

@@ -14,12 +14,14 @@ struct accel_svc_statistics {
 static_assert(sizeof(accel_svc_statistics) == 72);
 extern accel_svc_statistics accel_svc_stats;
 
+// The optical device sends these two.
 void accel_report_sample(const accel_sample& sample, const Packet& message);  // 0x41
 struct AccelWindow {
   bool is_new;  // the axes' variances are
   u32 samples, magnitudes;
 };
 void accel_report_motion(const accel_motion& motion, const AccelWindow& window);  // 0x42
+
 void accel_report_clients(u32 report, u32 clients);  // 0x45: enabled ones, 0x46: those with requests
 
 // The heart-rate device switches these on.

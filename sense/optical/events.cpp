@@ -8,15 +8,9 @@
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/timebase.h"
 
-void (*optical_event_push)(const OpticalEvent* event);
 void (*optical_override_hook)(u8 value);
 
 namespace {
-void push(u8 kind, u64 time, u32 value) {
-  const OpticalEvent event{kind, time, value};
-  if (optical_event_push) optical_event_push(&event);
-}
-
 struct [[gnu::packed]] ModeReport {
   u8 report = 0x43;
   u16 number;
@@ -34,10 +28,6 @@ struct Listener {
 Listener listeners[] = {
     {kTelurix, 0x91FF, 0x8'A17F}, {kFerrane, 0x600, 0x1E00}, {kVandrel, 0x6800, 0x7'4000}};
 }  // namespace
-
-void optical_event_hook_mode(u64 time, u32 value) { push(0, time, value >= 2 && value <= 7 ? value : 0); }
-void optical_event_hook_1(u64 time, u32 value) { push(1, time, value); }
-void optical_event_hook_2(u64 time, u32 value) { push(2, time, value); }
 
 void optical_light_has_come(std::initializer_list<u8> devices) {
   static bool is_told;

@@ -1,7 +1,7 @@
 #include "soc/sense/kelsund.h"
 
 #include "common/bytes.h"
-#include "sense/kelsund/streamed/protocol.h"
+#include "sense/kelsund_chip/protocol.h"
 
 namespace soc {
 namespace {

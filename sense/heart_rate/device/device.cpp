@@ -12,7 +12,6 @@
 #include "sense/heart_rate/scheduler/scheduler.h"
 #include "sense/heart_rate/wrist/client.h"
 #include "sense/optical/algorithm.h"
-#include "sense/optical/events.h"
 #include "sense/optical/host/use_statistics.h"
 #include "sense/optical/modes.h"
 #include "sense/platform/dock/tl_scm.h"
@@ -220,9 +219,7 @@ constexpr hid_device kDevice{.requests = {.rows = {}, .rest = &kHeartRateRequest
                              .reports = kReports,
                              .properties = kAllProperties,
                              .write_data = telurix_property_set};
-void push_event(const OpticalEvent* event) {
-  heart_rate_scheduler.push({static_cast<MotionEvent::Kind>(event->kind), event->time, event->value});
-}
+void push_event(const MotionEvent& event) { heart_rate_scheduler.push(event); }
 
 void report_gain_control(const AgcTableRecord& record) {
   if (heart_rate_diagnostics[kGainControlTable]) telurix_bulk_send(kGainControlRecord, sensing_now(), record);

@@ -1,15 +1,9 @@
 // What the always-on processor tells about the wearer: what state of motion he is in, and a counter of his activity.
 #pragma once
 #include "common/value_ring.h"
+#include "sense/accelerometer/motion_events.h"
 
 #pragma pack(push, 1)
-struct MotionEvent {
-  enum Kind : u8 { kState = 0, kCounter = 1 } kind;
-  u64 time;  // ticks
-  u32 value;
-};
-static_assert(sizeof(MotionEvent) == 13);
-
 // With these the host replaces what the processor says.
 struct MotionOverride {
   u64 last_event;

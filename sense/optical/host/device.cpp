@@ -18,7 +18,6 @@
 #include "sense/optical/votes.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/startup.h"
-#include "sense/skin_contact/episodes/pimbo.h"
 
 namespace {
 HidPropertyStatus property_status{.missing = 0x7, .requested = 0x3, .invalid = 0x3, .pending = 0x3};
@@ -202,7 +201,7 @@ constexpr HidRequest kRows[] = {
     {0xF0, reads<identity>()},
 };
 
-constexpr hid_device kDevice{.requests = {kRows, &kPimboRequests},
+constexpr hid_device kDevice{.requests = {kRows, &kFrontEndRequests},
                              .reports = kReports,
                              .properties = {kProperties, &property_status},
                              .trigger = front_end_switch_on};

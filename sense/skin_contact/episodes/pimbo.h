@@ -37,7 +37,7 @@ struct PimboSettings {
 extern PimboSettings pimbo_settings;
 
 struct HidRequests;
-extern const HidRequests kPimboRequests;  // of the optical device; then those of the front end
+extern const HidRequests kPimboRequests;  // of the optical device; then those about gain control
 
 struct optical_alg_desc;
 extern optical_alg_desc pimbo;

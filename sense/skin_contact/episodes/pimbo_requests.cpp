@@ -1,5 +1,5 @@
 // How the host sets Pimbo, through the optical device.
-#include "sense/optical/front_end.h"
+#include "sense/skin_contact/contact/gain_requests.h"
 #include "sense/skin_contact/episodes/pimbo.h"
 
 namespace {
@@ -21,4 +21,4 @@ constexpr HidRequest kRows[] = {
 };
 }  // namespace
 
-constinit const HidRequests kPimboRequests{kRows, &kFrontEndRequests};
+constinit const HidRequests kPimboRequests{kRows, &kGainRequests};

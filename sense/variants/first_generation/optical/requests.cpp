@@ -1,7 +1,7 @@
 #include "sense/variants/first_generation/optical/requests.h"
 
-#include "sense/optical/host/gain_requests.h"
 #include "sense/optical/modes.h"
+#include "sense/skin_contact/episodes/pimbo.h"
 #include "sense/variants/first_generation/optical/arbiter.h"
 #include "sense/variants/first_generation/optical/measurements.h"
 
@@ -39,4 +39,4 @@ constexpr HidRequest kRows[] = {{0x25, reads<arbiter_state>(), writes<choose>()}
                                 {0xA1, reads(uses_low_drive), writes<set_low_drive>()}};
 }  // namespace
 
-constinit const HidRequests kOpticalCoreRequests{kRows, &kGainRequests};
+constinit const HidRequests kOpticalCoreRequests{kRows, &kPimboRequests};

@@ -3,15 +3,15 @@
 #include <utility>
 
 #include "sense/front_ends/direct_requests.h"
-#include "sense/kelsund/common/requests.h"
-#include "sense/kelsund/common/settings.h"
-#include "sense/kelsund/common/thread.h"
+#include "sense/kelsund/requests.h"
+#include "sense/kelsund/settings.h"
+#include "sense/kelsund/thread.h"
 #include "sense/platform/dock/tl_scm.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/statistics.h"
 #include "sense/platform/startup.h"
-#include "sense/platform/watchdog.h"
 #include "sense/platform/votes.h"
+#include "sense/platform/watchdog.h"
 #include "sense/variants/first_generation/orvane_aux/orvane_aux.h"
 
 KelsundBoard kelsund_board{.device_name = 0x2'8000, .board_revision = ~0u, .third_value = 3};

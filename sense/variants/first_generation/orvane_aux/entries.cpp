@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <span>
 
-#include "sense/kelsund/common/entry_report.h"
+#include "sense/kelsund/entry_report.h"
 #include "sense/variants/first_generation/orvane_aux/orvane_aux.h"
 
 namespace {

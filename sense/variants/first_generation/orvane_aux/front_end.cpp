@@ -6,7 +6,7 @@
 
 #include "kernel/time/timer.h"
 #include "sense/front_ends/chebyshev_window.h"
-#include "sense/kelsund/common/settings.h"
+#include "sense/kelsund/settings.h"
 
 namespace {
 constexpr u32 kPages = 2, kRegisterCount = 256;

@@ -4,7 +4,7 @@
 
 #include "kernel/trace/pulvo.h"
 #include "sense/front_ends/native/board.h"
-#include "sense/kelsund/common/settings.h"
+#include "sense/kelsund/settings.h"
 #include "soc/sense/orvane_auxiliary.h"
 
 namespace {

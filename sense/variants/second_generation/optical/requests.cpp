@@ -1,6 +1,6 @@
 #include "sense/variants/second_generation/optical/requests.h"
 
-#include "sense/optical/host/gain_requests.h"
+#include "sense/skin_contact/episodes/pimbo.h"
 #include "sense/variants/second_generation/optical/arbiter.h"
 
 namespace {
@@ -27,4 +27,4 @@ IoStatus choose(const Choice& wanted) {
 constexpr HidRequest kRows[] = {{0x25, reads<arbiter_state>(), writes<choose>()}};
 }  // namespace
 
-constinit const HidRequests kOpticalCoreRequests{kRows, &kGainRequests};
+constinit const HidRequests kOpticalCoreRequests{kRows, &kPimboRequests};

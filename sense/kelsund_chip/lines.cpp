@@ -1,4 +1,4 @@
-#include "sense/kelsund/streamed/lines.h"
+#include "sense/kelsund_chip/lines.h"
 
 #include "kernel/time/timer.h"
 #include "sense/platform/devices.h"

@@ -1,4 +1,4 @@
-#include "sense/kelsund/streamed/link.h"
+#include "sense/kelsund_chip/link.h"
 
 #include <algorithm>
 #include <array>
@@ -11,7 +11,7 @@
 #include "kernel/threads/queue.h"
 #include "sense/coprocessor/link/control.h"
 #include "sense/coprocessor/link/wqn_comm.h"
-#include "sense/kelsund/streamed/errors.h"
+#include "sense/kelsund_chip/errors.h"
 #include "sense/merva/device/reports.h"
 
 namespace {

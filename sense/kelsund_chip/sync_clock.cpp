@@ -1,4 +1,4 @@
-#include "sense/kelsund/streamed/sync_clock.h"
+#include "sense/kelsund_chip/sync_clock.h"
 
 #include "kernel/devices/device.h"
 #include "kernel/threads/thread.h"

@@ -1,10 +1,10 @@
-#include "sense/kelsund/streamed/registers.h"
+#include "sense/kelsund_chip/registers.h"
 
 #include <algorithm>
 
-#include "sense/kelsund/streamed/control.h"
-#include "sense/kelsund/streamed/errors.h"
-#include "sense/kelsund/streamed/link.h"
+#include "sense/kelsund_chip/control.h"
+#include "sense/kelsund_chip/errors.h"
+#include "sense/kelsund_chip/link.h"
 
 namespace {
 constexpr ChipRegister kRegisters[] = {

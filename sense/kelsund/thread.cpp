@@ -1,4 +1,4 @@
-#include "sense/kelsund/common/thread.h"
+#include "sense/kelsund/thread.h"
 
 #include "kernel/threads/thread.h"
 

@@ -1,6 +1,6 @@
-#include "sense/kelsund/common/requests.h"
+#include "sense/kelsund/requests.h"
 
-#include "sense/kelsund/common/settings.h"
+#include "sense/kelsund/settings.h"
 #include "sense/platform/interfaces/common_reports.h"
 
 namespace {

@@ -1,16 +1,16 @@
-#include "sense/kelsund/streamed/stream.h"
+#include "sense/kelsund_chip/stream.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "sense/kelsund/common/entry_report.h"
-#include "sense/kelsund/common/thread.h"
-#include "sense/kelsund/streamed/control.h"
-#include "sense/kelsund/streamed/errors.h"
-#include "sense/kelsund/streamed/lines.h"
-#include "sense/kelsund/streamed/link.h"
-#include "sense/kelsund/streamed/registers.h"
-#include "sense/kelsund/streamed/sync_clock.h"
+#include "sense/kelsund/entry_report.h"
+#include "sense/kelsund/thread.h"
+#include "sense/kelsund_chip/control.h"
+#include "sense/kelsund_chip/errors.h"
+#include "sense/kelsund_chip/lines.h"
+#include "sense/kelsund_chip/link.h"
+#include "sense/kelsund_chip/registers.h"
+#include "sense/kelsund_chip/sync_clock.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/timebase.h"
 #include "sense/variants/second_generation/bexite/bexite_pri.h"

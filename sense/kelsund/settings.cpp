@@ -1,4 +1,4 @@
-#include "sense/kelsund/common/settings.h"
+#include "sense/kelsund/settings.h"
 
 #include <utility>
 

@@ -1,11 +1,11 @@
-#include "sense/kelsund/streamed/control.h"
+#include "sense/kelsund_chip/control.h"
 
 #include <utility>
 
-#include "sense/kelsund/streamed/errors.h"
-#include "sense/kelsund/streamed/lines.h"
-#include "sense/kelsund/streamed/link.h"
-#include "sense/kelsund/streamed/registers.h"
+#include "sense/kelsund_chip/errors.h"
+#include "sense/kelsund_chip/lines.h"
+#include "sense/kelsund_chip/link.h"
+#include "sense/kelsund_chip/registers.h"
 #include "sense/platform/watchdog.h"
 #include "sense/variants/second_generation/bexite/bexite_pri.h"
 

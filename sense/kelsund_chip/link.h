@@ -1,7 +1,7 @@
 // The way to the kelsund chip, through the second sensing coprocessor: that is switched on for it, sends lists of commands
 // to the chip, and fetches its frames.
 #pragma once
-#include "sense/kelsund/streamed/protocol.h"
+#include "sense/kelsund_chip/protocol.h"
 #include "sense/platform/comm_status.h"
 
 bool kls_ep_attach();

@@ -3,7 +3,7 @@
 #pragma once
 #include <iterator>
 
-#include "sense/kelsund/common/settings.h"
+#include "sense/kelsund/settings.h"
 
 enum KelsundEntryFlag : u32 {
   kKelsundAfterRestart = 0x2,

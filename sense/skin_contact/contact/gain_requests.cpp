@@ -1,4 +1,4 @@
-#include "sense/optical/host/gain_requests.h"
+#include "sense/skin_contact/contact/gain_requests.h"
 
 #include "sense/accelerometer/accelerometer.h"
 #include "sense/optical/features/features.h"

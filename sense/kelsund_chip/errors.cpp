@@ -1,4 +1,4 @@
-#include "sense/kelsund/streamed/errors.h"
+#include "sense/kelsund_chip/errors.h"
 
 #include <algorithm>
 

@@ -1,0 +1,15 @@
+// What the always-on processor finds out about the wearer's motion, besides samples, for who wants to hear of it.
+#pragma once
+#include "common/types.h"
+
+struct [[gnu::packed]] MotionEvent {
+  enum Kind : u8 { kState = 0, kCounter = 1, kUnused = 2 } kind;
+  u64 time;  // ticks
+  u32 value;
+};
+static_assert(sizeof(MotionEvent) == 13);
+extern void (*optical_event_push)(const MotionEvent& event);  // null: nobody
+
+void optical_event_hook_mode(u64 time, u32 value);
+void optical_event_hook_1(u64 time, u32 value);
+void optical_event_hook_2(u64 time, u32 value);
