@@ -5,7 +5,7 @@
 #include "common/reader.h"
 #include "display/ambient_light/commands.h"
 #include "host/sense/crown.h"
-#include "hub/framework/application/protocol.h"
+#include "hub/application/protocol.h"
 #include "hub/links/display/protocol.h"
 
 namespace host {

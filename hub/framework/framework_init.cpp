@@ -1,6 +1,5 @@
 #include <array>
 
-#include "hub/framework/board/target.h"
 #include "hub/framework/devices.h"
 #include "hub/framework/dram/access.h"
 #include "hub/framework/dram/client.h"
@@ -34,7 +33,7 @@ DRAM_CODE void HMX_board_early_init() {
   }
   HMX_gpio_table_apply(0);
   if (const u32 target = hub_patch_board_target.read()) HMX_gpio_table_apply(target);
-  HMX_board_target().startBuses(false);
+  HMX_start_buses();
 }
 
 void prepare_services() {

@@ -7,7 +7,7 @@
 #include "host/display/machine.h"
 #include "host/hub/machine.h"
 #include "host/joint.h"
-#include "hub/framework/application/protocol.h"
+#include "hub/application/protocol.h"
 #include "hub/links/display/protocol.h"
 #include "hub/sensors/samples.h"
 

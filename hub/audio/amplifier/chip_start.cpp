@@ -3,8 +3,8 @@
 #include "hub/audio/amplifier/registers.h"
 #include "hub/audio/failure.h"
 #include "hub/audio/trace.h"
+#include "hub/framework/board/smc_outputs.h"
 #include "hub/framework/log.h"
-#include "hub/links/system_controller/outputs.h"
 
 using namespace amplifier;
 

@@ -5,7 +5,7 @@
 #include "common/bytes.h"
 #include "common/reader.h"
 #include "hub/audio/failure.h"
-#include "hub/framework/board/target.h"
+#include "hub/buses/board_target.h"
 
 namespace {
 constexpr u64 kWord = sizeof(u32);

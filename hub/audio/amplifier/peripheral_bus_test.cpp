@@ -6,7 +6,7 @@
 
 #include "common/bytes.h"
 #include "common/reader.h"
-#include "hub/framework/board/target.h"
+#include "hub/buses/board_target.h"
 #include "hub/framework/log.h"
 
 void HMX_log_line(u32, const char*, u32, const char*, ...) {}

@@ -2,12 +2,12 @@
 #include <algorithm>
 #include <memory>
 
+#include "hub/framework/board/smc_outputs.h"
 #include "hub/framework/devices.h"
 #include "hub/framework/endpoints/peer_buffer.h"
 #include "hub/framework/endpoints/table.h"
 #include "hub/framework/log.h"
 #include "hub/framework/services/table.h"
-#include "hub/links/system_controller/outputs.h"
 #include "hub/links/system_controller/protocol.h"
 #include "kernel/devices/KSQ_device_methods.h"
 

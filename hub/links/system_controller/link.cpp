@@ -1,10 +1,10 @@
 // One request at a time is under way to the controller; up to three more wait behind it.
 #include "common/value_ring.h"
+#include "hub/framework/board/smc_keys.h"
 #include "hub/framework/devices.h"
 #include "hub/framework/endpoints/endpoint.h"
 #include "hub/framework/log.h"
 #include "hub/framework/services/table.h"
-#include "hub/links/system_controller/keys.h"
 #include "hub/links/system_controller/protocol.h"
 #include "hub/motion/core/service.h"
 #include "kernel/assert.h"

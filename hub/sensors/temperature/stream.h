@@ -1,8 +1,8 @@
 // Where "temp-service" gets temperatures from. Sixteen at a time leave together.
 #pragma once
+#include "hub/framework/board/smc_keys.h"
 #include "hub/framework/run_loops/run_loop.h"
 #include "hub/framework/services/reports.h"
-#include "hub/links/system_controller/keys.h"
 #include "hub/sensors/samples.h"
 
 class TemperatureStream {

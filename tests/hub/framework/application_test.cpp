@@ -5,7 +5,7 @@
 #include "common/reader.h"
 #include "host/hub/machine.h"
 #include "host/text.h"
-#include "hub/framework/application/protocol.h"
+#include "hub/application/protocol.h"
 #include "hub/framework/services/protocol.h"
 
 namespace {
@@ -137,7 +137,7 @@ TEST_F(Application, StopsTheImageWhenAsked) {
   EXPECT_NE(stops_with(2 * soc::kSecond).find("scheduled panic"), std::string::npos);
 }
 TEST_F(Application, StopsTheImageWithAText) {
-  application.send(kStop, std::as_bytes(std::span("enough")));
+  application.send(kStopImage, std::as_bytes(std::span("enough")));
   EXPECT_NE(stops_with(soc::kSecond).find("user panic: enough"), std::string::npos);
 }
 }  // namespace

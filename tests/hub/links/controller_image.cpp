@@ -2,7 +2,7 @@
 // image: APPLICATION hub KERNEL release INIT_STACK 8192 HEAP 1048576 SEGMENTS images/hubfw/segments.ld
 // image: TABLES _hmx_service __qvrevent _hmx_endpoint
 // The always-on image with a compass that reads keys of the management controller for its host.
-#include "hub/links/system_controller/keys.h"
+#include "hub/framework/board/smc_keys.h"
 #include "tests/hub/links/controller.h"
 
 namespace {

@@ -6,8 +6,8 @@
 #include "common/reader.h"
 #include "host/hub/machine.h"
 #include "host/hub/system_controller.h"
-#include "hub/framework/application/protocol.h"
-#include "hub/links/system_controller/keys.h"
+#include "hub/application/protocol.h"
+#include "hub/framework/board/smc_keys.h"
 
 namespace {
 struct Booted : host::HubMachine {

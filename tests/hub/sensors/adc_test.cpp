@@ -4,7 +4,7 @@
 
 #include "common/reader.h"
 #include "host/hub/machine.h"
-#include "hub/framework/application/protocol.h"
+#include "hub/application/protocol.h"
 #include "hub/sensors/adc/protocol.h"
 #include "hub/sensors/samples.h"
 

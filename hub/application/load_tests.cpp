@@ -1,4 +1,4 @@
-#include "hub/framework/application/load_tests.h"
+#include "hub/application/load_tests.h"
 
 #include "hub/framework/dram/deferred_call.h"
 #include "hub/framework/run_loops/pulse_monitor.h"

@@ -1,4 +1,4 @@
-#include "hub/links/system_controller/outputs.h"
+#include "hub/framework/board/smc_outputs.h"
 
 #include <cstring>
 

@@ -22,7 +22,7 @@ enum ApplicationProperty : u32 {
   kReserved223 = 223,
   kLogLevels = 224,  // u8 awake, u8 asleep
   kLogThresholdToo = 225,
-  kEndpoints = 227,     // ApplicationEndpoint records
+  kEndpointList = 227,  // ApplicationEndpoint records
   kWatchdogsOff = 228,  // u32
 };
 
@@ -40,7 +40,7 @@ enum ApplicationCommand : u32 {
   kSpin = 41,          // u32 period, u32 duration, u32 masked, the name of a service: loads its run loop
   kHoldWakeLine = 42,  // u32 on
   kSayReady = 45,      // u8 how often
-  kStop = 121,         // a text
+  kStopImage = 121,    // a text
 };
 enum class AskedOperation : u32 { get, set, call };
 

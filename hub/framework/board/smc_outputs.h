@@ -1,6 +1,6 @@
 // Two outputs of this board that the system's management controller drives.
 #pragma once
-#include "hub/links/system_controller/keys.h"
+#include "hub/framework/board/smc_keys.h"
 
 // A level of 0 or 1, with what else the controller knows of an output. The completion may be null; it also hears when the
 // board has no such output or the output no such value.

@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <array>
 
-#include "hub/framework/application/load_tests.h"
-#include "hub/framework/application/protocol.h"
+#include "hub/application/load_tests.h"
+#include "hub/application/protocol.h"
 #include "hub/framework/board/wake_line.h"
 #include "hub/framework/devices.h"
 #include "hub/framework/dram/deferred_call.h"
@@ -65,7 +65,7 @@ class FervonApp final : public HMXService {
       case kLogThreshold:
       case kLogThresholdToo: return get_log_threshold(out);
       case kLogLevels: return out.left() < 3 ? IoStatus::bad_argument : HMX_reply(out, HMX_log_levels());
-      case kEndpoints: return write_endpoints(out), IoStatus::ok;
+      case kEndpointList: return write_endpoints(out), IoStatus::ok;
       default: return HMXService::getProperty(key, out, client);
     }
   }
@@ -133,7 +133,7 @@ class FervonApp final : public HMXService {
         if (data.empty()) return HMX_failure(IoStatus::bad_argument);
         for (u8 left = reader.read<u8>(); left-- > 0;) HMX_os_log(kLogDebug, "===( BEV IS READY )===");
         return IoStatus::ok;
-      case kStop: stop_for(data);
+      case kStopImage: stop_for(data);
       default: return HMXService::processCommand(code, data, out);
     }
   }

@@ -1,6 +1,7 @@
-#include "hub/framework/board/target.h"
+#include "hub/buses/board_target.h"
 
 #include "hub/framework/devices.h"
+#include "hub/framework/startup.h"
 
 const HMXBoardTarget& HMX_board_target() {
   static constexpr HMXBoardTarget board;
@@ -11,6 +12,8 @@ void HMXBoardTarget::startBuses(bool stops_after_timeout) const {
   for (u32 index = 0; index < kBuses; ++index)
     if (I2CController* const bus = getBus(index)) bus->start(stops_after_timeout);
 }
+
+void HMX_start_buses() { HMX_board_target().startBuses(false); }
 
 u32 HMXBoardTarget::getValue(u32 index) const {
   constexpr u32 kLightSensorsPin = 39;
