@@ -16,10 +16,7 @@ bool UnifiedPipeline::start_tarmac_gated() {
     return give_up_start();
   }
   refresh_digital_out_mode();
-  if (is_plugged_) {
-    log_error("%s: trigger pending HPD notification\n", __func__);
-    introduce_display();
-  }
+  external_.host_is_there();
   static_cast<void>(reset_default_swaps());
   start_reports();
   call_host(driver_calls::started);

@@ -1,24 +1,10 @@
-// A display that can be unplugged: the host hears of it, learns its modes, and chooses one.
-#include <algorithm>
-
+// The mode of the link to the display, which the pipe follows.
 #include "display/av/link/colours.h"
 #include "display/library/log.h"
-#include "display/link/link.h"
-#include "display/pipeline/sink_modes.h"
 #include "display/pipeline/unified_pipeline.h"
-#include "display/protocol/driver_calls.h"
-#include "display/registry/av_properties.h"
-#include "display/registry/publications.h"
 
 namespace {
 constexpr const char *kWidth = "DisplayWidth", *kHeight = "DisplayHeight", *kTiming = "DPTimingModeId";
-constexpr const char *kTimings = "TimingElements", *kColours = "ColorElements",
-                     *kAttributes = "DisplayAttributes", *kTransport = "Transport", *kIdentity = "EDID UUID",
-                     *kSameIdentity = "GXVUUID", *kContainer = "DisplayContainerID";
-
-void publish_text(const char* key, const Ref<ZLKObject>& value) {
-  if (const auto text = _ZLKDynamicCast<ZLKString>(value)) publish_named_zlk_string(key, text.get());
-}
 
 GXV::DisplayTimings timings_of(const VideoTiming& timing) {
   const auto axis = [](u32 active, const VideoTiming::Blanking& blanking) -> GXV::DisplayTimings::Axis {
@@ -60,54 +46,6 @@ void check_colour(const VideoColour& colour) {
 }
 }  // namespace
 
-// --- It comes and goes -----------------------------------------------------------------------------------------------
-
-void UnifiedPipeline::plugged(bool is_plugged) {
-  if (!pipe_.is_external_link) return;  // a built-in display is always there
-  workloop.runAction([&] { is_plugged ? plug_gated() : unplug_gated(); });
-}
-
-void UnifiedPipeline::plug_gated() {
-  if (std::exchange(is_plugged_, true)) return;
-  if (link_calls_allowed) return introduce_display();
-  log_error("VideoInterface::Plug callback: AP not ready yet, mark hot-plug pending\n");
-}
-
-void UnifiedPipeline::unplug_gated() {
-  if (!std::exchange(is_plugged_, false)) return;
-  clear_mode_state();
-  for (const char* const key :
-       {kColours, kTimings, kAttributes, kTransport, kIdentity, kContainer, kSameIdentity})
-    removeProperty(key);
-  uses_link_ = false;
-  static_cast<void>(power_.set_display_state_gated({.only_if_changed = false}));
-  if (link_calls_allowed) hotplug_notify(false);
-}
-
-void UnifiedPipeline::introduce_display() {
-  videointerface_filter_modes();
-  hotplug_notify(true);
-}
-
-void UnifiedPipeline::hotplug_notify(bool is_plugged) {
-  call_host(driver_calls::publish_client_value, is_plugged);
-}
-
-void UnifiedPipeline::videointerface_filter_modes() {
-  const VideoSink sink = video_->sink();
-  if (sink.colours) publish_av_property(kColours, *GXV::usable_colours(*sink.colours));
-  if (sink.timings)
-    publish_av_property(kTimings, *GXV::usable_timings(*sink.timings, GXV::UPPipe::kWidestSource,
-                                                       GXV::UPPipe::kHighestSource));
-  if (sink.attributes) publish_av_property(kAttributes, *sink.attributes);
-  if (sink.transport) publish_av_property(kTransport, *sink.transport);
-  publish_text(kIdentity, sink.identity);
-  publish_text(kSameIdentity, sink.identity);
-  publish_text(kContainer, sink.container);
-}
-
-// --- Its mode --------------------------------------------------------------------------------------------------------
-
 GXVStatus UnifiedPipeline::mode_chosen(u32, u32) {
   return workloop.runAction([&] { return mode_set_gated(); });
 }
@@ -117,7 +55,7 @@ GXVStatus UnifiedPipeline::mode_set_gated() {
   if (!mode) return GXV_ERROR;
   const auto& [timing, colour] = *mode;
   set_display_size(timing.width, timing.height);
-  if (is_changing_mode_) pipe_.set_frame(timings_of(timing));
+  if (external_.is_changing_mode()) pipe_.set_frame(timings_of(timing));
   pipe_.configuration().set_active_size(timing.width, timing.height);
   if (timing.is_split) {
     log_error("%s: Requires DP Split\n", __func__);
@@ -155,46 +93,29 @@ void UnifiedPipeline::clear_mode_state() {
   pipe_.set_mode(std::nullopt);
 }
 
+// --- A display that can be unplugged (external_display.h) -------------------------------------------------------------
+
+void UnifiedPipeline::plugged(bool is_plugged) {
+  if (!pipe_.is_external_link) return;  // a built-in display is always there
+  workloop.runAction([&] { external_.plugged(is_plugged); });
+}
+
 GXVStatus UnifiedPipeline::set_digital_out_mode(u32 colour_id, u32 timing_id) {
-  const GXVStatus status =
-      pipe_.is_external_link
-          ? workloop.runAction([&] { return set_digital_out_mode_impl(colour_id, timing_id); })
-          : GXV_UNSUPPORTED;
-  if (status != GXV_OK) log_error("%s returned %x\n", __func__, status);
-  forces_mode_ = false;
-  return status;
-}
-
-GXVStatus UnifiedPipeline::set_digital_out_mode_impl(u32 colour_id, u32 timing_id) {
-  const GXV::DisplayPower::PowerSequence sequence(power_);
-  const auto mode = video_->mode();
-  const bool is_set =
-      mode && mode->timing.id == timing_id && mode->colour.id == colour_id && video_->is_link_ready();
-  if (is_set && !forces_mode_) {
-    log_error("%s: Already set to timingID: %d colorID: %d. %dx%d link: %d\n", __func__, timing_id, colour_id,
-              mode->timing.width, mode->timing.height, 1);
-    return GXV_OK;
-  }
-  // A link that does not say what it can do has nothing to refuse.
-  const auto has = [](const auto& modes, u32 id) {
-    return modes.empty() || std::ranges::any_of(modes, [=](const auto& mode) { return mode.id == id; });
+  const auto choose = [&] {
+    const GXV::DisplayPower::PowerSequence sequence(power_);
+    return external_.choose_mode(colour_id, timing_id);
   };
-  if (!has(video_->timings(), timing_id) || !has(video_->colours(), colour_id)) return GXV_REFUSED;
-  is_changing_mode_ = true;
-  const GXVStatus status = change_mode(colour_id, timing_id);
-  is_changing_mode_ = false;
+  const GXVStatus status = pipe_.is_external_link ? workloop.runAction(choose) : GXV_UNSUPPORTED;
+  if (status != GXV_OK) log_error("%s returned %x\n", __func__, status);
   return status;
 }
 
-// The display goes dark for it.
-GXVStatus UnifiedPipeline::change_mode(u32 colour_id, u32 timing_id) {
-  constexpr u32 kUntilDark = 200'000;  // microseconds
+void UnifiedPipeline::go_dark(bool changes_mode) {
   clear_mode_state();
-  uses_link_ = false;
-  power_.change_display_state({.only_if_changed = false});
-  workloop.commandSleep(&is_changing_mode_, _ksq_timebase_now() + _ksq_timer_us_to_ticks(kUntilDark));
-  log_error("%s: timingID: %d colorID: %d\n", "set_digital_out_mode_impl", timing_id, colour_id);
-  if (!video_->set_mode(colour_id, timing_id)) return GXV_REFUSED;
+  follow_link(changes_mode);
+}
+
+GXVStatus UnifiedPipeline::mode_changed() {
   const GXVStatus status = mode_set_gated();
   link_ready_gated(true);
   return status;

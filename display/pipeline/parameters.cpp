@@ -54,7 +54,7 @@ GXVStatus UnifiedPipeline::parameter_changed(u32 id, std::span<const u64> values
     case kEdrScale: return set_edr_scale(word(values[0]));
     case kSwapBegin: return swap_begin_gated(), GXV_OK;
     case kVshPhase: return set_vsh_phase(values);
-    case kNextModeIsForced: return forces_mode_ = true, GXV_OK;
+    case kNextModeIsForced: return external_.force_next_mode(), GXV_OK;
     case kTemperatureCompensation: return properties().set(RuntimeProperty::disableTempComp, !values[0]);
     case kStatistics: return reset_statistics(word(values[0]));
     case kCompensations: return set_compensations(values);

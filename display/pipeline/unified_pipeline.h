@@ -5,6 +5,7 @@
 #include "display/framebuffer/frame_info.h"
 #include "display/framebuffer/gexpo.h"
 #include "display/link/link.h"
+#include "display/pipeline/external_display.h"
 #include "display/pipeline/panel/panel_lighting.h"
 #include "display/pipeline/pipe/pipe.h"
 #include "display/pipeline/swaps/display_rest.h"
@@ -21,7 +22,8 @@ class UnifiedPipeline final : public Gexpo,
                               VideoInterface::Listener,
                               GXV::PropertyOwner,
                               GXV::PropertyListener,
-                              GXV::PanelLighting::Panel {
+                              GXV::PanelLighting::Panel,
+                              GXV::ExternalDisplay::Pipe {
  public:
   static UnifiedPipeline& instance();
 
@@ -72,7 +74,7 @@ class UnifiedPipeline final : public Gexpo,
   // For its boot loader
   bool has_timings() const override { return power_.has_timings(); }
   void let_controller_speak(bool on) { video_->let_controller_speak(on); }
-  VideoInterface& video() { return *video_; }
+  VideoInterface& video() override { return *video_; }
 
   // For the pipe
   void frame_done_gated(u32 frame_id);           // on the glass; again and again, if nothing follows
@@ -86,7 +88,7 @@ class UnifiedPipeline final : public Gexpo,
   // In the host's registry
   void setPropertyU32(const char* name, u32 value) { figures_.set(name, value); }
   void setPropertyBool(const char* name, bool value) { figures_.set_boolean(name, value); }
-  void removeProperty(const char* name);
+  void removeProperty(const char* name) override;
   u32 query_host_D105() const;  // a figure of the host's own; its driver is there
 
   GXVSimpleReporter* display_reporter() {  // null: nobody reads it, or the host sleeps
@@ -100,7 +102,7 @@ class UnifiedPipeline final : public Gexpo,
   void schedule_swaps() override { pacing_.schedule_swaps(); }
 
   bool is_refreshed() const { return timings_enabled_; }  // the panel, by the pipe
-  bool is_changing_mode() const { return is_changing_mode_; }
+  bool is_changing_mode() const { return external_.is_changing_mode(); }
   bool is_panel_ready() const { return video_->is_link_ready(); }
   void set_vsh_value(u32 value);  // of the panel
 
@@ -179,6 +181,7 @@ class UnifiedPipeline final : public Gexpo,
   // --- On and off (display_state.cpp) -------------------------------------------------------------------------------
   void await_pending_swap() override;
   bool can_use_link() const override;
+  void follow_link(bool has_turn);  // to change the display's power, already
   void set_resting(bool on) override;
   void hide() override;
   void start_timings() override;
@@ -217,18 +220,15 @@ class UnifiedPipeline final : public Gexpo,
   GXVStatus compress(const VideoMode&, CompressionParameters&) override { return GXV_UNSUPPORTED; }
   void become_headless_gated();
 
-  // --- A display that can be unplugged (modes.cpp) ------------------------------------------------------------------
-  void plugged(bool is_plugged) override;
-  void plug_gated();
-  void unplug_gated();
-  void introduce_display();
-  void hotplug_notify(bool is_plugged);  // tells the host
-  void videointerface_filter_modes();    // and tells the host of those that the pipe can make
+  // --- The link's mode (modes.cpp) ----------------------------------------------------------------------------------
   GXVStatus mode_chosen(u32 colour_id, u32 timing_id) override;
-  GXVStatus mode_set_gated();  // follows the link's mode
-  GXVStatus set_digital_out_mode_impl(u32 colour_id, u32 timing_id);
-  GXVStatus change_mode(u32 colour_id, u32 timing_id);
+  GXVStatus mode_set_gated();  // follows it
   void clear_mode_state();
+
+  // --- A display that can be unplugged (external_display.h) ---------------------------------------------------------
+  void plugged(bool is_plugged) override;
+  void go_dark(bool changes_mode) override;
+  GXVStatus mode_changed() override;
 
   GXV::UPPipe pipe_{*this};
   GXV::Property<GXV::RuntimeProperty::enableAOT> stays_on_{pipe_.properties, *this, false};
@@ -251,14 +251,10 @@ class UnifiedPipeline final : public Gexpo,
   GXV::DisplayRest rest_{*this};
   GXV::UPInterruptEventSource host_power_;
   GXV::PanelLighting lighting_{*this};
+  GXV::ExternalDisplay external_{workloop, *this};
   bool watches_brightness_ = false;
 
   bool has_booted_ = false;  // the pipe, once
   bool has_device_power_ = false, is_pipe_on_ = false;
   bool timings_enabled_ = false;
-
-  // Of a display that can be unplugged
-  bool is_plugged_ = false, is_changing_mode_ = false;
-  bool forces_mode_ = false;  // the next one is set even if the link has it already
-  bool uses_link_ = false;    // which has been ready since the last change
 };

@@ -4,6 +4,9 @@
 
 namespace GXV {
 
+// Of the part of a surface that a layer shows.
+constexpr u32 kWidestSource = 576, kHighestSource = 4096, kMostSourcePixels = kWidestSource * kHighestSource;
+
 constexpr u32 kLargestCompressed = 0x200'0000;  // bytes
 constexpr u32 kRowAlignment = 64;               // of rows and planes
 constexpr char kSurfaceCheck[] = "bool GXV::UPPipePYX_Vx10::verify_surfaces(GXV::SwapRequest *)";

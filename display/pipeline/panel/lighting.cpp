@@ -14,15 +14,9 @@ void UnifiedPipeline::kfp_setup_gated(bool was_on) {
 }
 
 void UnifiedPipeline::link_ready_gated(bool changes_mode) {
-  if (!video_->is_link_ready() || (is_changing_mode_ && !changes_mode)) return;
-  uses_link_ = true;
-  if (!has_timings() && pipe_.is_external_link) {
-    constexpr DisplayStateRequest kAsItIs{.only_if_changed = false};
-    if (changes_mode)  // whoever does that has his turn already
-      power_.change_display_state(kAsItIs);
-    else
-      static_cast<void>(power_.set_display_state_gated(kAsItIs));
-  }
+  if (!video_->is_link_ready() || (external_.is_changing_mode() && !changes_mode)) return;
+  external_.link_ready();
+  if (!has_timings() && pipe_.is_external_link) follow_link(changes_mode);
   if (has_timings() && !timings_enabled_) start_frames();
   lighting_.link_ready();
   signal_swap_begin();

@@ -15,6 +15,7 @@
 #include "display/registry/host_services.h"
 #include "display/registry/publications.h"
 #include "display/surfaces/active_region.h"
+#include "display/surfaces/surface_checks.h"
 #include "kernel/threads/wait.h"
 
 namespace GXV {

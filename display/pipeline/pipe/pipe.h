@@ -57,8 +57,6 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   const RunModes& run_modes() const { return run_modes_; }
 
   // Frames
-  static constexpr u32 kWidestSource = 576, kHighestSource = 4096,
-                       kMostSourcePixels = kWidestSource * kHighestSource;
   bool verify_surfaces(SwapRequest& request);  // widens what is too narrow to be read
   GXVStatus program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]);
   void swap_flush_stream(const SwapRequest& request);  // the hardware shows what has been programmed

@@ -9,7 +9,6 @@
 namespace GXV {
 namespace {
 constexpr u32 kSmallest = 32, kLargest = 65535;
-constexpr u32 kWidest = UPPipe::kWidestSource, kHighest = UPPipe::kHighestSource;
 
 // A narrow source is widened, towards its upper left corner.
 void widen(s32& start, u32& size) {
@@ -29,11 +28,11 @@ bool verify_source_dimensions(Layer& layer) {
               height, kLargest);
     return false;
   }
-  if (width <= kWidest && u64{width} * height <= UPPipe::kMostSourcePixels) return true;
+  if (width <= kWidestSource && u64{width} * height <= kMostSourcePixels) return true;
   log_error(
       "GXV Vx10 %s: width(%d) or height(%d) or (width*height) has exceeded max supported input dimensions "
       "%dx%d\n",
-      __func__, width, height, kWidest, kHighest);
+      __func__, width, height, kWidestSource, kHighestSource);
   return false;
 }
 
@@ -60,16 +59,17 @@ bool verify_active_regions(Layer& layer, bool may_be_wide) {
   };
   const bool is_compressed = is_compressed_plane(0) || is_compressed_plane(1);
   const bool is_wide = may_be_wide && (scaling.is_unscaled || scaling.keeps_rows);
-  const u32 widest = !is_wide ? kWidest : is_compressed ? 1728 : 5184;
+  const u32 widest = !is_wide ? kWidestSource : is_compressed ? 1728 : 5184;
   for (Rectangle& region : regions) {
     const auto [x, y, width, height] = region;
     if (static_cast<u32>(x) > kFarthest || static_cast<u32>(y) > kFarthest || width - 1 >= widest ||
-        height - 1 >= kHighest) {
+        height - 1 >= kHighestSource) {
       log_error(
           "GXV %s: active region size violation\n .. should have max_x %d<%d, max_y %d<%d, min_w %d>%d, "
           "max_w %d<%d, "
           "min_h %d>%d, max_h %d<%d\n",
-          __func__, x, kFarthest, y, kFarthest, width, 1, width, kWidest, height, 1, height, kHighest);
+          __func__, x, kFarthest, y, kFarthest, width, 1, width, kWidestSource, height, 1, height,
+          kHighestSource);
       return false;
     }
     region = common_part(region, layer.source);

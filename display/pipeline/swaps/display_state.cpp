@@ -7,8 +7,14 @@
 #include "display/protocol/driver_calls.h"
 
 // A display that can be unplugged has timings only while its link is there.
-bool UnifiedPipeline::can_use_link() const {
-  return !pipe_.is_external_link || (uses_link_ && video_->is_plugged());
+bool UnifiedPipeline::can_use_link() const { return !pipe_.is_external_link || external_.has_link(); }
+
+void UnifiedPipeline::follow_link(bool has_turn) {
+  constexpr DisplayStateRequest kAsItIs{.only_if_changed = false};
+  if (has_turn)
+    power_.change_display_state(kAsItIs);
+  else
+    static_cast<void>(power_.set_display_state_gated(kAsItIs));
 }
 
 // A frame that the controller has lost never ends.
@@ -87,7 +93,7 @@ void UnifiedPipeline::stop_timings() {
 void UnifiedPipeline::did_stop_timings() {
   share_state();
   if (!power_.is_resting()) flush_queued_swaps_gated();
-  video_->did_power_off(is_changing_mode_);
+  video_->did_power_off(external_.is_changing_mode());
   if (!power_.is_resting() && !switches_.keeps_host_power && link_calls_allowed)
     call_host(driver_calls::display_power, false);
   set_device_power(false);

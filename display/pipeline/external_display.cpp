@@ -1,0 +1,101 @@
+#include "display/pipeline/external_display.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "display/library/log.h"
+#include "display/link/link.h"
+#include "display/pipeline/sink_modes.h"
+#include "display/protocol/driver_calls.h"
+#include "display/registry/av_properties.h"
+#include "display/registry/publications.h"
+#include "display/surfaces/surface_checks.h"
+#include "kernel/time/timer.h"
+
+namespace GXV {
+namespace {
+constexpr const char *kTimings = "TimingElements", *kColours = "ColorElements",
+                     *kAttributes = "DisplayAttributes", *kTransport = "Transport", *kIdentity = "EDID UUID",
+                     *kSameIdentity = "GXVUUID", *kContainer = "DisplayContainerID";
+
+void publish_text(const char* key, const Ref<ZLKObject>& value) {
+  if (const auto text = _ZLKDynamicCast<ZLKString>(value)) publish_named_zlk_string(key, text.get());
+}
+
+void tell_host(bool is_plugged) { call_host(driver_calls::publish_client_value, is_plugged); }
+}  // namespace
+
+// --- It comes and goes -----------------------------------------------------------------------------------------------
+
+void ExternalDisplay::plugged(bool is_plugged) {
+  if (std::exchange(is_plugged_, is_plugged) == is_plugged) return;
+  if (is_plugged) {
+    if (link_calls_allowed) return introduce();
+    return log_error("VideoInterface::Plug callback: AP not ready yet, mark hot-plug pending\n");
+  }
+  for (const char* const key :
+       {kColours, kTimings, kAttributes, kTransport, kIdentity, kContainer, kSameIdentity})
+    pipe_.removeProperty(key);
+  uses_link_ = false;
+  pipe_.go_dark(false);
+  if (link_calls_allowed) tell_host(false);
+}
+
+void ExternalDisplay::host_is_there() {
+  if (!is_plugged_) return;
+  log_error("%s: trigger pending HPD notification\n", "start_tarmac_gated");
+  introduce();
+}
+
+void ExternalDisplay::introduce() {
+  tell_modes();
+  tell_host(true);
+}
+
+void ExternalDisplay::tell_modes() {
+  const VideoSink sink = pipe_.video().sink();
+  if (sink.colours) publish_av_property(kColours, *usable_colours(*sink.colours));
+  if (sink.timings)
+    publish_av_property(kTimings, *usable_timings(*sink.timings, kWidestSource, kHighestSource));
+  if (sink.attributes) publish_av_property(kAttributes, *sink.attributes);
+  if (sink.transport) publish_av_property(kTransport, *sink.transport);
+  publish_text(kIdentity, sink.identity);
+  publish_text(kSameIdentity, sink.identity);
+  publish_text(kContainer, sink.container);
+}
+
+// --- Its mode --------------------------------------------------------------------------------------------------------
+
+GXVStatus ExternalDisplay::choose_mode(u32 colour_id, u32 timing_id) {
+  const VideoInterface& video = pipe_.video();
+  const bool is_forced = std::exchange(forces_mode_, false);
+  const auto mode = video.mode();
+  const bool is_set =
+      mode && mode->timing.id == timing_id && mode->colour.id == colour_id && video.is_link_ready();
+  if (is_set && !is_forced) {
+    log_error("%s: Already set to timingID: %d colorID: %d. %dx%d link: %d\n", "set_digital_out_mode_impl",
+              timing_id, colour_id, mode->timing.width, mode->timing.height, 1);
+    return GXV_OK;
+  }
+  // A link that does not say what it can do has nothing to refuse.
+  const auto has = [](const auto& modes, u32 id) {
+    return modes.empty() || std::ranges::any_of(modes, [=](const auto& mode) { return mode.id == id; });
+  };
+  if (!has(video.timings(), timing_id) || !has(video.colours(), colour_id)) return GXV_REFUSED;
+  is_changing_mode_ = true;
+  const GXVStatus status = change_mode(colour_id, timing_id);
+  is_changing_mode_ = false;
+  return status;
+}
+
+// The display goes dark for it.
+GXVStatus ExternalDisplay::change_mode(u32 colour_id, u32 timing_id) {
+  constexpr u32 kUntilDark = 200'000;  // microseconds
+  uses_link_ = false;
+  pipe_.go_dark(true);
+  workloop_.commandSleep(&is_changing_mode_, _ksq_timebase_now() + _ksq_timer_us_to_ticks(kUntilDark));
+  log_error("%s: timingID: %d colorID: %d\n", "set_digital_out_mode_impl", timing_id, colour_id);
+  return pipe_.video().set_mode(colour_id, timing_id) ? pipe_.mode_changed() : GXV_REFUSED;
+}
+
+}  // namespace GXV
