@@ -226,7 +226,7 @@ void GXVVelkoRegStmAPIODMA::write_generic(u64 address, std::span<const u32> valu
 
 // The end of a command
 
-void GXVVelkoRegStmAPIODMA::finish_cmd_gated() {
+void GXVVelkoRegStmAPIODMA::finish_cmd_gated(const Start& start) {
   const Command& command = current();
   u32 length = state_.put - command.start;
   if (command.wrap) {
@@ -243,7 +243,8 @@ void GXVVelkoRegStmAPIODMA::finish_cmd_gated() {
     return;
   }
   ++submitted_;
-  engine->push(buffer_.device_address() + u64{command.start} * sizeof(u32), length);
+  const u64 address = buffer_.device_address() + u64{command.start} * sizeof(u32);
+  start ? start(address, GXVPIODMAManager::push_word(length)) : engine->push(address, length);
   while (under_way() == kCommands) wait_or_stop(&done_);
   state_.current = (state_.current + 1) % kCommands;
 }
@@ -272,9 +273,9 @@ void GXVVelkoRegStmAPIODMA::run_completions() {
   }
 }
 
-void GXVVelkoRegStmAPIODMA::flush_gated(const Completion* completion) {
+void GXVVelkoRegStmAPIODMA::flush_gated(const Completion* completion, const Start& start) {
   if (pinned_) return log_error("%s -- can't flush a pinned buffer.\n", __func__);
-  if (state_.is_open) finish_cmd_gated();
+  if (state_.is_open) finish_cmd_gated(start);
   if (!completion) return;
   completions_.push_back({submitted_, *completion});
   run_completions();

@@ -8,6 +8,7 @@
 // only points to them.
 #pragma once
 #include <deque>
+#include <functional>
 
 #include "display/memory/io_memory.h"
 #include "display/stream/engine.h"
@@ -34,8 +35,10 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
 
   // To registers that follow each other. Enters the gate itself, and so does the next one.
   void write(u32 offset, std::span<const u32> values) override;
-  void flush() {
-    engine->gate.runAction([this] { flush_gated(); });
+  // The engine starts the command at once, or somebody else when it is due.
+  using Start = std::function<void(u64 address, u32 push_word)>;
+  void flush(const Start& start = {}) {
+    engine->gate.runAction([&] { flush_gated(nullptr, start); });
   }
   void writeBlock_gated(u64 offset, std::span<const u32> values);  // in one window
 
@@ -44,7 +47,8 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
     void* context;
     u64 argument = 0;
   };
-  void flush_gated(const Completion* completion = nullptr);  // called when all commands so far are done
+  // The completion is called when all commands so far are done.
+  void flush_gated(const Completion* completion = nullptr, const Start& start = {});
   void flushWait_gated();
   void reset_gated();  // what is under way is forgotten
 
@@ -88,7 +92,7 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   void append(u32 word) { words()[state_.put++] = word; }
   void write_inline(u64 address, std::span<const u32> values);
   void write_generic(u64 address, std::span<const u32> values);
-  void finish_cmd_gated();
+  void finish_cmd_gated(const Start& start = {});
   bool sleep_gated(const void* event);
   void wait_or_stop(const void* event);
   void run_completions();

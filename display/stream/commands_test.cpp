@@ -15,16 +15,21 @@
 
 namespace {
 constexpr u64 kRegisters = 0x2'1800'0000;
-constexpr u32 kEngine = 0x4'0000, kVersion = kEngine + 0xB4, kWindows = kEngine + 0x24;
+constexpr u32 kEngine = 0x4'0000, kVersion = kEngine + 0xB4, kWindows = kEngine + 0x24,
+              kAddress = kEngine + 0x4C, kPush = kEngine + 0x54;
 
-// Executes commands as the engine would, on a thread of its own.
-class Executor : public GXVPIODMAManager::Submitter {
+// The engine, which executes commands on a thread of its own.
+class Executor : public soc::Storage {
  public:
-  explicit Executor(u32 version) { registers.set(kVersion, version); }
+  explicit Executor(u32 version) { set(kVersion, version); }
 
-  void submit(u64 address, u32 push_word) override {
+  void write(u64 offset, int width, u64 value) override {
+    Storage::write(offset, width, value);
+    if (const u32 words = static_cast<u32>(value) >> 8; offset == kPush && words) start(words);
+  }
+  void start(u32 words) {
     ++commands;
-    const u32 first = static_cast<u32>(address - buffer) / 4, words = push_word >> 8;
+    const u32 first = static_cast<u32>(get(kAddress) - buffer) / 4;
     ASSERT_EQ(worker->startThreadWithAction([this, first, words] {
       execute(first, words);
       engine->gate.runAction([this] { engine->retire_commands(1); });
@@ -46,14 +51,12 @@ class Executor : public GXVPIODMAManager::Submitter {
         left = header >> 4 & 0x3F'FFFF;
         continue;
       }
-      u32 place =
-          static_cast<u32>(registers.get(kWindows + 4 * (header >> 30)) >> 14 << 18) | (header & 0x3'FFFC);
+      u32 place = static_cast<u32>(get(kWindows + 4 * (header >> 30)) >> 14 << 18) | (header & 0x3'FFFC);
       for (u32 count = (header >> 18 & 0xFFF) + 1; count; --count, place += 4) written[place] = take();
     }
   }
 
-  soc::Storage registers;
-  NativeWindow window{kRegisters, 0x200'0000, registers};
+  NativeWindow window{kRegisters, 0x200'0000, *this};
   const Ref<UPAsynchronousScheduler> worker = UPAsynchronousScheduler::create("engine", 16384, 5);
   Ref<GXVPIODMAManager> engine;
   u32 buffer = 0, commands = 0;
@@ -74,8 +77,7 @@ class Commands : public testing::TestWithParam<Case> {
 // Random frames through a ring that holds but a few of them: whatever their place in it, every register gets its value.
 TEST_P(Commands, WriteWhatTheyWereGiven) {
   Executor executor(GetParam().version);
-  executor.engine =
-      GXVPIODMAManager::create({.registers = {kRegisters, 0x200'0000, 1}, .submitter = &executor});
+  executor.engine = GXVPIODMAManager::create({.registers = {kRegisters, 0x200'0000, 1}});
   ASSERT_TRUE(executor.engine);
   const auto stream = GXVVelkoRegStmAPIODMA::create(
       executor.engine, {.words = GXVVelkoRegStmAPIODMA::kLeastWords, .keeps_whole = GetParam().keeps_whole});

@@ -149,12 +149,9 @@ void GXVPIODMAManager::release_windows(u32 used) {
 }
 
 void GXVPIODMAManager::push(u64 address, u32 words) {
-  constexpr u32 kRuns = 0x11;
-  const u32 push_word = words << 8 | kRuns;
-  if (setup.submitter) return setup.submitter->submit(address, push_word);
   write(AddressHigh{static_cast<u32>(address >> 32)});
   write(AddressLow{static_cast<u32>(address)});
-  write(Push{push_word});
+  write(Push{push_word(words)});
 }
 
 void GXVPIODMAManager::retire_commands(u32 count) {

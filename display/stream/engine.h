@@ -14,21 +14,12 @@ class GXVVelkoRegStmAPIODMA;
 
 class GXVPIODMAManager : public RefCounted {
  public:
-  // Who takes commands in the engine's place.
-  class Submitter {
-   public:
-    virtual void submit(u64 address, u32 push_word) = 0;
-
-   protected:
-    ~Submitter() = default;
-  };
   struct Setup {
     RegisterWindow registers;  // of the display, mapped
     u32 engine = 0x4'0000;     // where its own ones lie among them
     u64 bus_base = 0;          // where they lie for the engine
     u32 line = GXV::UPInterruptEventSource::kNoLine;
     bool has_short_bursts = true;
-    Submitter* submitter = nullptr;
   };
   static Ref<GXVPIODMAManager> create(const Setup& setup);  // null: an unknown kind of engine
 
@@ -37,7 +28,8 @@ class GXVPIODMAManager : public RefCounted {
 
   void start_engine();  // also again: what it has not done is forgotten
   void push(u64 address, u32 words);
-  void retire_commands(u32 count);  // they are done
+  static constexpr u32 push_word(u32 words) { return words << 8 | 0x11; }  // with which a command starts
+  void retire_commands(u32 count);                                         // they are done
   u32 packet_version() const { return packet_version_; }
 
   // The window register through which a command reaches a place. `used` has a bit for each that the command uses

@@ -48,7 +48,7 @@ GXVStatus UPTSQManager::property_changed(RuntimeProperty, bool) {
 // A frame is one command, also where the ring ends: no part of it may come without the rest.
 bool UPTSQManager::start_engine() {
   constexpr u32 kWords = 32'768;
-  if (!engine_) engine_ = GXVPIODMAManager::create({.registers = pipe_.stream.window(), .submitter = this});
+  if (!engine_) engine_ = GXVPIODMAManager::create({.registers = pipe_.stream.window()});
   if (engine_ && !commands_)
     commands_ = GXVVelkoRegStmAPIODMA::create(engine_, {.words = kWords, .keeps_whole = true});
   if (!commands_) return false;
@@ -59,15 +59,13 @@ bool UPTSQManager::start_engine() {
 }
 
 void UPTSQManager::queue_frame(u64 due, u32 frame, bool counts_always_on) {
-  next_ = {.due = due, .frame = frame, .counts_always_on = counts_always_on};
+  UPTSQ_Hal_v1::Entry entry{.due = due, .frame = frame, .counts_always_on = counts_always_on};
   ++queued_;
-  commands_->flush();
-}
-
-void UPTSQManager::submit(u64 address, u32 push_word) {
-  next_.command = address;
-  next_.push_word = push_word;
-  queue_.post(next_);
+  commands_->flush([this, &entry](u64 command, u32 push_word) {
+    entry.command = command;
+    entry.push_word = push_word;
+    queue_.post(entry);
+  });
 }
 
 void UPTSQManager::retire_frames() {

@@ -9,7 +9,7 @@
 
 namespace GXV {
 
-class UPTSQManager final : PropertyOwner, GXVPIODMAManager::Submitter {
+class UPTSQManager final : PropertyOwner {
  public:
   UPTSQManager(PipeServices& pipe, CmdModeMailboxHandler::Listener& listener);
 
@@ -32,7 +32,6 @@ class UPTSQManager final : PropertyOwner, GXVPIODMAManager::Submitter {
  private:
   void init_mailboxes();
   GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
-  void submit(u64 address, u32 push_word) override;  // in the engine's gate
 
   PipeServices& pipe_;
   CmdModeMailboxHandler::Listener& listener_;
@@ -41,10 +40,9 @@ class UPTSQManager final : PropertyOwner, GXVPIODMAManager::Submitter {
   M3Hal_v1 controller_;
   UPTSQ_Hal_v1 queue_;
   Ref<CmdModeMailboxHandler> mailboxes_;
-  UPTSQ_Hal_v1::Entry next_{};  // whose command is submitted now
-  u32 queued_ = 0;              // frames that are not over
-  bool is_normal_ = false;      // as the controller says
-  bool gives_up_ = true;        // on one that does not answer
+  u32 queued_ = 0;          // frames that are not over
+  bool is_normal_ = false;  // as the controller says
+  bool gives_up_ = true;    // on one that does not answer
   Property<RuntimeProperty::enableAPTLogs> logs_;
   ControllerSwitches switches_{pipe_.properties};
 };
