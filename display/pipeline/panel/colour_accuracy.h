@@ -30,6 +30,7 @@ class PanelCharge final : PropertyOwner {
   PanelCharge(PipeServices& pipe, Save save) : pipe_(pipe), save_(save) {}
 
   GXVStatus init_ca_pmu();  // from now on the controller keeps it
+  // What a pipe measures of its panel. This one measures neither, so the host reads 0.
   void note_accuracy(const ColourAccuracy& accuracy);
   void note_charge(u32 charge);
 

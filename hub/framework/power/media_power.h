@@ -1,4 +1,4 @@
-// The media blocks of the system sleep while somebody asks for it.
+// The media blocks of the system sleep while somebody asks for it, which no service of this image does.
 #pragma once
 #include "hub/framework/devices.h"
 #include "hub/framework/power/power_votes.h"

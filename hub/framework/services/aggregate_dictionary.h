@@ -1,4 +1,4 @@
-// Statistics for the host, who gets them a few at a time. Any service can have this extension:
+// Statistics for the host, who gets them a few at a time. Any service can have this extension; none of this image has it.
 //
 //   IoStatus init(RunLoop& main) override { extensions.append(&statistics_); ... }
 //   AggregateDictionaryExtension statistics_{*this};

@@ -38,6 +38,7 @@ IoStatus HMX_service_set_property(ServiceRecord* service, u32 key, Bytes data, C
 IoStatus HMX_service_write_data(ServiceRecord* service, u32 selector, Bytes data, Client client);
 IoStatus HMX_service_write_data_with_reply(ServiceRecord* service, u32 selector, Bytes data, Client client,
                                            const WriteReply& reply);
+// For who switches the power of a service's chip. Here nobody does: drivers find out when their chip has lost it.
 IoStatus HMX_service_set_suspended(ServiceRecord* service, bool on);
 
 // Does not wait for anybody, except on the caller's own run loop.

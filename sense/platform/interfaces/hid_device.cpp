@@ -54,7 +54,6 @@ u32 announce(u8 interface, const hid_device& device) {
 }  // namespace
 
 bool comm_iface_known(u8 interface) { return interface < kCommInterfaces; }
-const char* comm_iface_name(u8 interface) { return comm_iface_table[interface]; }
 const hid_device* comm_iface_device(u8 interface) {
   return comm_iface_known(interface) ? comm_devices[interface] : nullptr;
 }

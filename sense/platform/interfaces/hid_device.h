@@ -37,7 +37,6 @@ struct hid_device {
 constexpr u32 kMostProperties = 36;
 
 bool comm_iface_known(u8 interface);
-const char* comm_iface_name(u8 interface);
 const hid_device* comm_iface_device(u8 interface);  // null: none is there
 
 // 0: registered and announced; 1: the channel has refused it; 2: there is no such interface.

@@ -149,7 +149,8 @@ void comm_blob_add(u8 report, const hid_blob& blob) {
   blobs[blob_count++] = {report, blob};
 }
 
-void answer_comm_request(hid_msg* request) { answer_hid_request(kDevice.requests, request); }
+void comm_hid_request_handler(hid_msg* request) { answer_hid_request(kDevice.requests, request); }
+void comm_hid_request_handler_gen2(hid_msg* request) { answer_hid_request(kDevice.requests, request); }
 
 bool start_comm_device() {
   comm_counters_set(kDockCounters, tl_scm_link_errors);

@@ -5,8 +5,7 @@
 
 bool start_comm_device();
 
-void answer_comm_request(hid_msg* request);
-// The same by each generation's name.
+// Answers the host's requests, by each generation's name.
 void comm_hid_request_handler(hid_msg* request);
 void comm_hid_request_handler_gen2(hid_msg* request);
 

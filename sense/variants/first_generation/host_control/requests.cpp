@@ -1,7 +1,6 @@
 #include "sense/platform/host_control.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/host_transfer.h"
-#include "sense/platform/service_device/comm_device.h"
 #include "sense/platform/votes.h"
 
 namespace {
@@ -19,6 +18,5 @@ constexpr HidRequest kRows[] = {
 
 constinit const u32 kManagementCountersPlace = 6;
 constinit const HidRequests kCommRequests{kRows, &kSharedCommRequests};
-void comm_hid_request_handler(hid_msg* request) { answer_comm_request(request); }
 
 void host_was_sent_to() {}

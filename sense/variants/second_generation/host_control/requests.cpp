@@ -5,7 +5,6 @@
 #include "sense/platform/host_control.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/host_transfer.h"
-#include "sense/platform/service_device/comm_device.h"
 #include "sense/platform/votes.h"
 #include "sense/platform/watchdog.h"
 #include "sense/variants/second_generation/host_control/dma_power.h"
@@ -45,7 +44,6 @@ constexpr HidRequest kRows[] = {
 constinit PacketRing tl_scm_bulk(bulk_space, kWorthAJourney);
 constinit const u32 kManagementCountersPlace = 7;
 constinit const HidRequests kCommRequests{kRows, &kSharedCommRequests};
-void comm_hid_request_handler_gen2(hid_msg* request) { answer_comm_request(request); }
 
 void host_was_sent_to() {
   if (is_released_once.exchange(false) || comm_wake_mode == kWakeByNotice)
