@@ -28,6 +28,8 @@ TouchGrid grid_of(const CleanGeometry& geometry) {
   place_rows(geometry, rows);
   place_columns(geometry, columns);
   TouchGrid grid{.rows = kCleanRows, .columns = kCleanColumns};
+  grid.is_large = geometry.row.value >= 500;
+  grid.is_clean = true;
   for (s32 row = 0; row < kCleanRows + 2; ++row)
     for (s32 column = 0; column < kCleanColumns + 2; ++column)
       grid.places[row][column] = {static_cast<s16>(columns[column]), static_cast<s16>(rows[row])};

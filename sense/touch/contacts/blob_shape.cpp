@@ -27,7 +27,7 @@ TouchShape ellipse(s32 xx, s32 xy, s32 yy) {
 }
 
 u32 touched_edges(const TouchGrid& grid, const TouchImage& image, const TouchBlob& blob) {
-  const s16 least = grid.rows < 8 ? 300 : 200;
+  const s16 least = grid.is_large ? 200 : 300;
   bool top = false, bottom = false, left = false, right = false;
   blob.nodes.for_each([&](Node node) {
     if (image[node] <= least) return;

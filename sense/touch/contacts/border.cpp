@@ -11,6 +11,8 @@
 namespace {
 constexpr auto kFilterOf8Rows = border_filter<8, 6>(kWeightsOf8Rows);
 constexpr auto kFilterOf7Rows = border_filter<7, 6>(kWeightsOf7Rows);
+constexpr auto kFilterOfSmallCleanGlass = border_filter<7, 6>(kWeightsOfSmallCleanGlass);
+constexpr auto kFilterOfLargeCleanGlass = border_filter<7, 6>(kWeightsOfLargeCleanGlass);
 
 // A node of the border, and where the values lie that say what it would measure: as numbers in the image.
 struct BorderPlace {
@@ -38,6 +40,8 @@ struct Border {
 Border border_of(const TouchGrid& grid) {
   if (grid.columns != 6) return {};
   if (grid.rows == 8) return {kPlacesOf8Rows, kFilterOf8Rows};
+  if (grid.rows == 7 && grid.is_clean)
+    return {kPlacesOf7Rows, grid.is_large ? kFilterOfLargeCleanGlass : kFilterOfSmallCleanGlass};
   if (grid.rows == 7) return {kPlacesOf7Rows, kFilterOf7Rows};
   return {};
 }

@@ -10,7 +10,8 @@ struct BorderWeights {
   double straight, along_ends;  // along the sides, and along the first and the last row
   double beside_top_corner, beside_bottom_corner, corner;
 };
-constexpr BorderWeights kWeightsOf8Rows{20, 20, 16, 12, 12}, kWeightsOf7Rows{20, 25, 15, 15, 14};
+constexpr BorderWeights kWeightsOf8Rows{20, 20, 16, 12, 12}, kWeightsOf7Rows{20, 25, 15, 15, 14},
+    kWeightsOfSmallCleanGlass{17, 17, 17, 17, 17}, kWeightsOfLargeCleanGlass{20, 20, 20, 20, 20};
 
 constexpr u32 kFilterReach = 4;  // nodes to either side
 using BorderFilterRow = std::array<float, 2 * kFilterReach + 1>;

@@ -131,7 +131,7 @@ void update_wide_score(const TouchGrid& grid, const TouchBlob& blob, TouchTrack&
   const s32 weight =
       track.wide_frames < 4 ? 217 : static_cast<s32>(std::min(2 * track.wide_frames + 211, 256u));
   const s32 faded = share(weight, track.wide_score);
-  if (grid.rows < 8)
+  if (!grid.is_large)
     track.wide_score = std::max(faded, blob.wide_score);
   else
     track.wide_score = blob.wide_score > kTouchesEdge ? std::max(track.wide_score, blob.wide_score) : faded;

@@ -34,6 +34,7 @@ std::optional<TouchGrid> read_glass(std::span<const u8> description) {
       nodes > kMostNodes || reader.left() != nodes * sizeof(GlassNode))
     return std::nullopt;
   TouchGrid grid{.rows = head.rows, .columns = head.columns};
+  grid.is_large = grid.rows >= 8;
   grid.for_each_node([&](Node node) {
     const auto place = reader.read<GlassNode>();
     grid.places[node.row][node.column] = {static_cast<s16>(place.x / kUnit),
