@@ -93,9 +93,8 @@ void send(std::span<u8> report, u8 contacts, u32 flags) {
   if (!touch_latch.is_armed) touch_latch.was_told = header.flags & kLargeObject;
   if (!is_news && !is_latched && !std::exchange(reports.is_forced, false)) return;
   reports.is_forced = false;
-  reports.gate.has_sent(header.flags);
   std::memcpy(report.data(), &header, sizeof header);
-  tulvo_iface_xfer(report.data(), static_cast<u32>(report.size()), flags);
+  reports.gate.was_sent(tulvo_iface_xfer(report.data(), static_cast<u32>(report.size()), flags), header.flags);
 }
 
 void tulvo_frame_report_flush() {

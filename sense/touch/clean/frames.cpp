@@ -112,7 +112,7 @@ void tulvo_frame_process(std::span<const u8> packet, u32 flags) {
     case CleanFrame::kLastType: return process(packet, flags);
     case kImageReport:
     case kFrameReport: return take_controller_report(packet, flags);
-    default: return tulvo_iface_xfer(packet.data(), static_cast<u32>(packet.size()), flags);
+    default: return void(tulvo_iface_xfer(packet.data(), static_cast<u32>(packet.size()), flags));
   }
 }
 

@@ -30,5 +30,5 @@ bool ReportGate::is_news(u16 flags, bool has_contacts, u8 wanted) {
   const bool is_quiet = (flags & kCompared) == flags_ && !(flags & kFingers);
   const u8 changes =
       static_cast<u8>(kIsFrame | (has_contacts ? kHasContacts : 0) | (is_quiet ? 0 : kHasChanged));
-  return ((changes | std::exchange(changes_, changes)) & wanted) != 0;
+  return ((changes | std::exchange(changes_, changes)) & wanted) != 0 || owes_;
 }

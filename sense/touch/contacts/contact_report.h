@@ -67,8 +67,13 @@ class ReportGate {
  public:
   // `wanted` are the host's reasons: a contact, a change of the flags, each frame.
   bool is_news(u16 flags, bool has_contacts, u8 wanted);
-  void has_sent(u16 flags) { flags_ = static_cast<u8>(flags); }
+  // What found no room is news until the host has heard how it went on.
+  void was_sent(bool has_room, u16 flags) {
+    owes_ = !has_room;
+    if (has_room) flags_ = static_cast<u8>(flags);
+  }
 
  private:
+  bool owes_ = false;
   u8 changes_ = 0, flags_ = 0;
 };

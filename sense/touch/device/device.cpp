@@ -108,6 +108,8 @@ u32 tulvo_cmd_get_enable(u16 selector, u32* value) {
   return kHidDone;
 }
 
-void tulvo_iface_xfer(const void* report, u32 length, u32 flags) {
-  if (comm_iface_send(kTouch, report, length, flags)) ++_tulvo_log.failed_sends;
+bool tulvo_iface_xfer(const void* report, u32 length, u32 flags) {
+  if (!comm_iface_send(kTouch, report, length, flags)) return true;
+  ++_tulvo_log.failed_sends;
+  return false;
 }

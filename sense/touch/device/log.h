@@ -9,4 +9,4 @@ extern struct TouchLog {
   Saturating answers, failed_answers;  // to the controller, who asks for touches
 } _tulvo_log;
 
-void tulvo_iface_xfer(const void* report, u32 length, u32 flags);  // to the host
+bool tulvo_iface_xfer(const void* report, u32 length, u32 flags);  // to the host

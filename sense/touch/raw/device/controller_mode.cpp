@@ -10,6 +10,13 @@ namespace {
 constexpr u32 kNeverSent = ~u32{0};
 u32 last_mode = kNeverSent;
 
+// Bit 5 has the report's mask's fourth one; the rest follows from what the host expects on the glass.
+u32 wanted_mode() {
+  const u32 hold = touch_settings.mode.hold & 3u, flag = mode_word_flag != 0;
+  return (touch_mode_of(touch_settings.mode) == TouchMode::contacts) | hold << 1 | flag << 3 | flag << 4 |
+         (touch_settings.changes >> 4 & 1u) << 5;
+}
+
 bool tulvo_mode_enable(bool on) {
   ControllerRequest request;
   return request.set(0x5C, {3, 0}) && request.set(0x5B, {u8{on}});
@@ -21,11 +28,8 @@ void forget_controller_mode() {
   last_mode = kNeverSent;
 }
 
-// Bit 5 has the report's mask's fourth one; the rest follows from what the host expects on the glass.
 void tulvo_mode_update() {
-  const u32 hold = touch_settings.mode.hold & 3u, flag = mode_word_flag != 0;
-  const u32 mode = (touch_mode_of(touch_settings.mode) == TouchMode::contacts) | hold << 1 | flag << 3 |
-                   flag << 4 | (touch_settings.changes >> 4 & 1u) << 5;
+  const u32 mode = wanted_mode();
   if (mode == last_mode) return;
   constexpr u32 kHold = 6;
   if (last_mode != kNeverSent && (mode ^ last_mode) & kHold) touch_state.images.learn_anew();
@@ -37,6 +41,6 @@ void tulvo_mode_update() {
 }
 
 bool tulvo_mode_write(bool is_capturing, u32 more) {
-  return tulvo_mode_enable(false) && ControllerRequest().set(0x5A, last_mode | more) &&
+  return tulvo_mode_enable(false) && ControllerRequest().set(0x5A, wanted_mode() | more) &&
          (!is_capturing || tulvo_mode_enable(true));
 }

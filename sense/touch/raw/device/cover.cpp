@@ -34,7 +34,8 @@ Cover::Changes Cover::compare(const Frame& frame) {
   return changes;
 }
 
-void Cover::judge(const Frame& frame, const Changes& changes, std::span<const s16> position) {
+void Cover::judge(const Frame& frame, const Changes& changes, std::span<const s16> position,
+                  const TouchContacts& contacts) {
   const u32 passed = frame.time - since_;
   const bool is_covered = static_cast<float>(changes.fallen_far) > 0.85f * static_cast<float>(frame.nodes) &&
                           changes.fallen + 1 >= frame.nodes && passed > kSecond;
@@ -57,7 +58,11 @@ void Cover::judge(const Frame& frame, const Changes& changes, std::span<const s1
   const bool lasts = state == covered ? stable_ >= enough
                      : frame.is_wide  ? longest > 9 && quiet_ >= enough && stable_ >= enough
                                       : (touched_for && quiet_ && stable_) || (pressed_for && stable_);
-  if (!lasts) return;
+  const bool is_touched =  // a finger must not become what the glass measures at rest
+      std::ranges::any_of(std::span(contacts.tracks).subspan(1), [](const TouchTrack& track) {
+        return tulvo_track_is_reported(track) && track.contact_class == ContactClass::accepted;
+      });
+  if (!lasts || (state == covered && is_touched)) return;
   state = lasting;
   quiet_ = stable_ = 0;
 }
@@ -97,6 +102,6 @@ void Cover::update(const Frame& frame, const NodeImage& reference, std::span<con
     touched_for = pressed_for = 0;
     return;
   }
-  judge(frame, changes, position);
+  judge(frame, changes, position, contacts);
   measure_durations(frame, contacts);
 }

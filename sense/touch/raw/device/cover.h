@@ -31,7 +31,8 @@ class Cover {
   };
 
   Changes compare(const Frame& frame);
-  void judge(const Frame& frame, const Changes& changes, std::span<const s16> position);
+  void judge(const Frame& frame, const Changes& changes, std::span<const s16> position,
+             const TouchContacts& contacts);
   void measure_durations(const Frame& frame, const TouchContacts& contacts);
 
   NodeImage sum_ = {}, previous_ = {};

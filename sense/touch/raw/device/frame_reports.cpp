@@ -137,8 +137,7 @@ void report_contacts(const FrameToReport& report, FrameReportHeader header, Gest
   }
   std::memcpy(bytes, &header, sizeof header);
   if (last.gate.is_news(header.flags, header.contacts, touch_settings.changes) || is_forced) {
-    last.gate.has_sent(header.flags);
-    tulvo_iface_xfer(bytes, static_cast<u32>(writer.used()), report.flags);
+    last.gate.was_sent(tulvo_iface_xfer(bytes, static_cast<u32>(writer.used()), report.flags), header.flags);
   }
   if (std::exchange(last.begins, false)) last.hides_large_object = true;
 }

@@ -154,7 +154,7 @@ void end_frame(const RawFrame& raw) {
 void tulvo_frame_process(std::span<const u8> packet, u32 flags) {
   static RawFrame raw;  // too large for the stack
   if (!read_frame(packet, raw))
-    return tulvo_iface_xfer(packet.data(), static_cast<u32>(packet.size()), flags);
+    return void(tulvo_iface_xfer(packet.data(), static_cast<u32>(packet.size()), flags));
   const ProbedScope measured(kTouchFrameProbe);
   if (touch_settings.forwarding & kRawFrames || capture_state == kStreaming)
     tulvo_iface_xfer(packet.data(), static_cast<u32>(packet.size()), flags);

@@ -106,9 +106,7 @@ std::optional<u32> build_samples(const OrvaneFrame& measured, u32 status, Optica
   const PatternPlan& plan = plans[measured.pattern];
   for (u32 i = 0; i < plan.count; ++i) {
     const OrvaneTag tag{measured.samples[i].tag};
-    if (!tag.valid) return {};
-    if (tag.entry != plan.entries[i])
-      KSQ_abort("[optical]: orvane_pri frame mismatch, wrong slot %d %d", u32{tag.entry}, plan.entries[i]);
+    if (!tag.valid || tag.entry != plan.entries[i]) return {};
     fill(measured.samples[i], status, plan.rates[i], frame.sample[i]);
   }
   std::memcpy(frame.keys.codes, plan.codes, plan.count * sizeof plan.codes[0]);
