@@ -101,7 +101,8 @@ IoStatus HMX_service_call(ServiceRecord* service, u32 code, Bytes data, Writer& 
     call.status = status;
     call.outcome.set();
   };
-  HMX_command command{code, data, reply, client, completion, &call};
+  const Packet own{.category = PacketCategory::command, .type = static_cast<u16>(code), .payload = data};
+  HMX_command command{code, data, reply, client, completion, &call, &own};
   const IoStatus status = ask(service, [&](HMXService& asked) {
     asked.handleMessage(command);
     return IoStatus::ok;

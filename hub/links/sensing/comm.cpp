@@ -34,6 +34,7 @@ class CVLComm final : public HMXService {
     const bool on = key == kSwitchOn;
     HMX_log(kLogDebug, "TEST COMMAND: Turning %s GP DMA for CVL at time %llu: ", on ? "On" : "Off",
             static_cast<unsigned long long>(HMX_get_time()));
+    if (!on && !dma_power.clientCount(PowerStateManager::sensing)) return IoStatus::bad_argument;
     return dma_power.setClientActive(PowerStateManager::sensing, on);
   }
 
