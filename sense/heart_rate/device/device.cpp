@@ -12,6 +12,7 @@
 #include "sense/heart_rate/scheduler/scheduler.h"
 #include "sense/heart_rate/wrist/client.h"
 #include "sense/optical/algorithm.h"
+#include "sense/optical/events.h"
 #include "sense/optical/host/use_statistics.h"
 #include "sense/optical/modes.h"
 #include "sense/platform/dock/tl_scm.h"
@@ -230,6 +231,7 @@ bool start() {
     optical_alg_register(kHeartRateGroup, kPrimaryList, algorithm);
   optical_alg_register(kHeartRateGroup, kCompanionList, &heart_rate_scheduler_algorithm);
   optical_event_push = push_event;
+  optical_override_hook = [](u8 kind) { heart_rate_scheduler.test(kind); };
   agc_table_hook = report_gain_control;
   wrist_start();
   comm_stats_add(kTelurix, alg_arena_fault_counts);

@@ -391,6 +391,12 @@ void HeartRateScheduler::force(const ForcedEpisode& episode) {
   forced_since_ = 0;
 }
 
+void HeartRateScheduler::test(u8 kind) {
+  if (kind >= kEpisodeKinds) return;
+  kind_ = next_ = static_cast<EpisodeKind>(kind);
+  begin_episode();
+}
+
 namespace {
 #pragma pack(push, 1)
 struct EpisodeRecord {

@@ -92,6 +92,7 @@ class HeartRateScheduler {
   void set_spot_period(u16 seconds);
   void watch_gaps(bool on);
   void force(const ForcedEpisode& episode);
+  void test(u8 kind);  // an algorithm, as it runs in such an episode
 
   SchedulerState state;
   u16 spot_period = 300;
