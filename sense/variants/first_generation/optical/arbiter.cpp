@@ -200,6 +200,11 @@ void report_pattern() {
 }
 }  // namespace
 
+void hw_arbiter_drive_lamps() {
+  if (hw_arbiter_programmed.pattern != kNoPattern)
+    ignore(program_measurements(scan_configuration(hw_arbiter_programmed.pattern)));
+}
+
 void hw_arbiter_take_over() {
   const u32 before = std::exchange(hw_arbiter_in_force, hw_arbiter_programmed).pattern;
   if (before != hw_arbiter_in_force.pattern) report_pattern();

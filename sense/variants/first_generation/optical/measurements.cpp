@@ -1,5 +1,6 @@
 #include "sense/variants/first_generation/optical/measurements.h"
 
+#include "sense/variants/first_generation/orvane/orvane_pri.h"
 #include "sense/variants/first_generation/quolla/quolla.h"
 
 bool uses_other_photodiodes, uses_low_drive;
@@ -26,5 +27,6 @@ u32 used_photodiodes(const OpticalConfiguration& configuration, u32 measurement)
 }
 u32 lamp_drive(const OpticalConfiguration& configuration, u32 measurement) {
   const u32 both = both_selections(configuration, measurement);
+  if (!orvane_pri.saturation.is_allowed && optical_measurement(measurement).is_watched) return 0;
   return uses_low_drive ? both & 15 : both >> 4;
 }
