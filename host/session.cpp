@@ -138,10 +138,15 @@ std::optional<u32> Session::run_until_stopped(soc::Time patience) {
 
 Buffer Session::variable(std::string_view symbol, u64 size) const {
   const auto linked = image.symbols.address(symbol);
-  return linked ? memory.at(address_ + *linked - image.segment("__TEXT").address, size) : Buffer();
+  if (!linked) return {};
+  const u64 place = address_ + *linked - image.segment("__TEXT").address;
+  return {place, chip.core.own_memory(place, size)};
 }
 
-u32 Session::stop_code() const { return stop_code_.bytes.empty() ? 0 : stop_code_.at<u32>(); }
+u32 Session::stop_code() const {
+  const Buffer now{stop_code_.address, chip.core.own_memory(stop_code_.address, stop_code_.bytes.size())};
+  return now.bytes.empty() ? 0 : now.at<u32>();
+}
 
 // An image that stops before it has greeted its host cannot tell that it has written a crash log.
 std::optional<CrashLog> Session::find_untold_log() const {

@@ -54,6 +54,7 @@ Chip::Chip(const ChipOptions& chosen)
 }
 
 void Chip::read_memory(u64 address, std::span<std::byte> to) const {
+  core.check_clean(address, to.size());
   std::ranges::copy(memory_of(core, address, to.size()), to.begin());
 }
 void Chip::write_memory(u64 address, std::span<const std::byte> from) {

@@ -9,6 +9,12 @@ void load(const Image& image, soc::Core& core, u64 address) {
   if (memory.empty()) throw std::runtime_error("the chip has no memory for the image there");
   image.copy_to(memory);
   const auto& text = image.segment("__TEXT");
+  for (const auto& segment : image.segments())
+    for (const auto& section : segment.sections) {
+      const u64 offset = section.address - text.address;
+      if (section.is_zero_fill && offset + section.size <= memory.size())
+        core.adopt_zero_fill(memory.subspan(offset, section.size));
+    }
   for (const auto& section : text.sections)
     if (section.is_code) core.adopt_code(memory.subspan(section.address - text.address, section.size));
 }

@@ -1,6 +1,8 @@
 #include "soc/core/core.h"
 
 #include <algorithm>
+#include <cstdio>
+#include <set>
 #include <stdexcept>
 
 #include "soc/core/effort.h"
@@ -17,10 +19,15 @@ Effort effort() { return spent; }
 Core::Core(Options options)
     : emulator_(lease_emulator()),
       door_(emulator_->memory.doorway()),
-      memory_(emulator_->memory),
-      inspector(memory_, *emulator_),
+      memory_(emulator_->memory, options.data_cache != 0),
+      cache_(options.data_cache
+                 ? std::make_unique<DataCache>(memory_, emulator_->memory, door_, options.data_cache)
+                 : nullptr),
+      inspector(memory_, *emulator_, cache_.get()),
       timer_(options.counter_frequency) {
   door_.identification = options.identification;
+  door_.has_cache = cache_ != nullptr;
+  if (cache_) cache_->on_conflict = [this](const char* what, u64 address) { report_conflict(what, address); };
   door_.counter_frequency = options.counter_frequency;
   system_register(1, 0, 0, 7) = options.retention ? 0xC : 0;  // AIDR
 }
@@ -47,6 +54,7 @@ void Core::start(u64 entry, u64 argument) {
   door_.entry = entry;
   door_.argument = argument;
   door_.restart = 1;
+  if (cache_) cache_->restart(lost_);              // a wait takes the core's registers only
   timer_ = GenericTimer(door_.counter_frequency);  // it has lost its registers like the rest of the core
   for (const int setting : {0, 1, 2}) system_register(0, 15, 0, setting) = 0;
   waiting_ = lost_ = off_ = false;
@@ -100,11 +108,40 @@ void Core::run_firmware(Time until) {
   if (now_ >= waited_ + busy_limit) fail("no wait for an interrupt since " + std::to_string(waited_) + " ns");
   door_.deadline = std::min(until, waited_ + busy_limit);
   door_.time = now_;
-  emulator_->run();
+  run_emulator();
   busy_ += door_.now - now_;
   spent.instructions += door_.now - now_;
   now_ = door_.now;
   handle_exit();
+}
+
+// The first access to a page and what is done to the cache take no time of the core's.
+void Core::run_emulator() {
+  for (;;) {
+    emulator_->run();
+    if (door_.kind == ExitKind::page)
+      cache_->enter_page();
+    else if (door_.kind == ExitKind::cache)
+      cache_->operate();
+    else
+      break;
+    door_.time = door_.now;
+  }
+  if (cache_) cache_->evict_some();
+}
+
+void Core::check_clean(u64 address, u64 size) const {
+  if (cache_ && cache_->is_dirty(address, size))
+    report_conflict("a device reads what the core has not cleaned", address);
+}
+
+void Core::report_conflict(const char* what, u64 address) const {
+  thread_local std::set<std::pair<const char*, u64>> told;
+  if (!told.emplace(what, address).second) return;
+  std::string callers;
+  for (const u64 caller : const_cast<Inspector&>(inspector).call_chain())
+    callers += " < " + (inspector.name_of ? inspector.name_of(caller) : hex(caller));
+  std::fprintf(stderr, "cache: %s, at %s%s\n", what, hex(address).c_str(), callers.c_str());
 }
 
 void Core::handle_exit() {
@@ -118,6 +155,8 @@ void Core::handle_exit() {
     case ExitKind::bell: fail("exceptions follow each other without an instruction");
     case ExitKind::read:
     case ExitKind::write: return access_device();
+    case ExitKind::page:
+    case ExitKind::cache: return;
   }
 }
 

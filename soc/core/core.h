@@ -13,6 +13,7 @@
 #include <span>
 #include <string>
 
+#include "soc/core/data_cache.h"
 #include "soc/core/device.h"
 #include "soc/core/emulator.h"
 #include "soc/core/generic_timer.h"
@@ -35,12 +36,14 @@ class Core {
   EmulatorLease emulator_;
   Doorway& door_;
   Memory memory_;
+  std::unique_ptr<DataCache> cache_;
 
  public:
   struct Options {
     u64 identification = 0;  // register MIDR
     bool retention = true;   // whether the core says that it keeps its state while it waits
     u64 counter_frequency = 24'000'000;
+    u64 data_cache = DataCache::wanted();  // 0: none
   };
 
   Core() : Core(Options()) {}
@@ -50,12 +53,21 @@ class Core {
   // all of them are memory.
   std::span<std::byte> add_memory(u64 address, u64 size) { return memory_.add(address, size); }
   std::span<std::byte> memory(u64 address, u64 size) const { return memory_.find(address, size); }
+  // The same as the firmware sees it at the moment, which differs if the core has a data cache.
+  std::span<std::byte> own_memory(u64 address, u64 size) const {
+    return cache_ ? cache_->own_view(address, size) : memory(address, size);
+  }
+  // Of a device that reads memory: reports what the core has yet to clean.
+  void check_clean(u64 address, u64 size) const;
   void add_device(u64 address, u64 size, Device& device);  // of nested windows, the inner one answers
 
   // The emulator lacks the core's implementation-defined registers: instructions on them in this code are
   // replaced by calls of the monitor, and the values kept here; likewise waits, which it does not always report.
   // Give it code only, since constants may look alike.
   void adopt_code(std::span<std::byte> code);
+  void adopt_zero_fill(std::span<const std::byte> bytes) {  // of an image, for the data cache
+    if (cache_) cache_->adopt_zero_fill(bytes);
+  }
   u64& system_register(int op1, int crn, int crm, int op2);
 
   void start(u64 entry, u64 argument = 0);  // first start, or again after a power-down
@@ -92,6 +104,8 @@ class Core {
   [[noreturn]] void report_fault();
   void run_events();
   void run_firmware(Time until);
+  void run_emulator();
+  void report_conflict(const char* what, u64 address) const;
   void handle_exit();
   void handle_wait();
   bool is_asleep() const;

@@ -6,7 +6,18 @@
 
 namespace soc {
 
-enum class ExitKind : u64 { started, read, write, system_register, wait, deadline, fault, bell };
+enum class ExitKind : u64 {
+  started,
+  read,
+  write,
+  system_register,
+  wait,
+  deadline,
+  fault,
+  bell,
+  page,   // the first access to one, and
+  cache,  // an instruction on the cache or the translation: both only of a core with a cache
+};
 
 constexpr std::size_t kRenewedPages = 256;
 constexpr u32 kWaitCall =
@@ -42,6 +53,11 @@ struct Doorway {
   u64 pc, status, esr, elr, far;  // the last three of the firmware's own last exception
   u64 looked_up;                  // a virtual address
   u64 found;  // its physical one, as the core's address-translation instruction reports it
+
+  // Of a core with a cache
+  u64 has_cache, translation_is_stale;
+  u64 virtual_address;  // of a page
+  u64 system_control, translation_control, memory_attributes, lower_table, upper_table;
 
   u64 page_count, pages[kRenewedPages];  // offsets of pages with stale translations
 };

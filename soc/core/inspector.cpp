@@ -36,7 +36,8 @@ std::span<std::byte> Inspector::at(u64 address) {
   const Translation translation{door_.found};
   if (translation.failed) return {};
   const u64 offset = address % kPage;
-  return memory_.find(translation.page * kPage + offset, kPage - offset);
+  const u64 physical = translation.page * kPage + offset;
+  return cache_ ? cache_->own_view(physical, kPage - offset) : memory_.find(physical, kPage - offset);
 }
 
 std::vector<u64> Inspector::call_chain() {

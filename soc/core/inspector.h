@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "soc/core/data_cache.h"
 #include "soc/core/emulator.h"
 #include "soc/core/memory.h"
 
@@ -11,8 +12,8 @@ namespace soc {
 
 class Inspector {
  public:
-  Inspector(const Memory& memory, Emulator& emulator)
-      : memory_(memory), emulator_(emulator), door_(emulator.memory.doorway()) {}
+  Inspector(const Memory& memory, Emulator& emulator, const DataCache* cache)
+      : memory_(memory), emulator_(emulator), cache_(cache), door_(emulator.memory.doorway()) {}
 
   // Names a code address in descriptions, for example from the image's symbols.
   std::function<std::string(u64 address)> name_of;
@@ -29,6 +30,7 @@ class Inspector {
 
   const Memory& memory_;
   Emulator& emulator_;
+  const DataCache* const cache_;
   Doorway& door_;
 };
 

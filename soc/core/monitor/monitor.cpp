@@ -12,6 +12,7 @@ enum ExceptionClass : u64 {
   kCall = 0x16,
   kMonitorCall = 0x17,
   kSystemRegister = 0x18,
+  kInstructionAbort = 0x20,
   kDataAbort = 0x24
 };
 
@@ -60,7 +61,18 @@ static void ask(ExitKind kind) {
     wait_for_answer();
   }
   set_interrupts();
+  if (door.translation_is_stale) asm volatile("dsb sy; tlbi vmalls12e1; dsb sy; isb");
+  door.translation_is_stale = 0;
   now = door.time;
+}
+
+static void ask_cache(ExitKind kind) {
+  door.system_control = READ(sctlr_el1);
+  door.translation_control = READ(tcr_el1);
+  door.memory_attributes = READ(mair_el1);
+  door.lower_table = READ(ttbr0_el1);
+  door.upper_table = READ(ttbr1_el1);
+  ask(kind);
 }
 
 static u64 get(u64 reg) { return reg == 31 ? 0 : door.registers[reg]; }
@@ -76,6 +88,20 @@ static void spend_instruction() {
 }
 
 static u64 guest_physical() { return READ(hpfar_el2) >> 4 << 12 | (READ(far_el2) & 0xFFF); }
+
+// Memory has a table of its pages there if the core has a cache.
+static bool is_page(u64 address) {
+  if (!door.has_cache) return false;
+  const u64 gigabyte = reinterpret_cast<u64*>(kMemory + kTablesOffset)[address >> 30];
+  return gigabyte && reinterpret_cast<u64*>(gigabyte & ~u64{3})[address >> 21 & 511];
+}
+
+static void enter_page(u64 syndrome) {
+  door.address = guest_physical();
+  door.virtual_address = READ(far_el2);
+  door.value = syndrome;
+  ask_cache(ExitKind::page);
+}
 
 static void fault(u64 syndrome) {
   door.address = guest_physical();
@@ -99,6 +125,39 @@ static void access_device(u64 syndrome) {
   }
 }
 
+constexpr u64 kSetAndWay = 1 << 22;  // traps instructions on the cache by them
+
+// Writes of the registers that control the translation come here, too, and some that share their trap.
+static bool operate_on_cache(u64 value) {
+  constexpr u64 kOperation = 1 << 20, kKind = 3 << 20, kBySet = kOperation | 2 << 17 | 7 << 10;
+  door.value = value;
+  switch (door.address) {
+#define REGISTER(name, crn, crm, op2) \
+  case 3 << 20 | op2 << 17 | crn << 10 | crm << 1: WRITE(name, value); break;
+    REGISTER(sctlr_el1, 1, 0, 0)
+    REGISTER(ttbr0_el1, 2, 0, 0)
+    REGISTER(ttbr1_el1, 2, 0, 1)
+    REGISTER(tcr_el1, 2, 0, 2)
+    REGISTER(mair_el1, 10, 2, 0)
+#undef REGISTER
+#define REGISTER(name, crn, crm, op2) \
+  case 3 << 20 | op2 << 17 | crn << 10 | crm << 1: WRITE(name, value); return true;
+    REGISTER(afsr0_el1, 5, 1, 0)
+    REGISTER(afsr1_el1, 5, 1, 1)
+    REGISTER(esr_el1, 5, 2, 0)
+    REGISTER(far_el1, 6, 0, 0)
+    REGISTER(amair_el1, 10, 3, 0)
+    REGISTER(contextidr_el1, 13, 0, 1)
+#undef REGISTER
+    default:
+      if ((door.address & kKind) != kOperation) return false;
+  }
+  ask_cache(ExitKind::cache);
+  // The first one does all that a loop over sets and ways is for.
+  if ((door.address & (kKind | 7 << 17 | 15 << 10)) == kBySet) WRITE(hcr_el2, READ(hcr_el2) & ~kSetAndWay);
+  return true;
+}
+
 static void access_system_register(u64 syndrome) {
   constexpr u64 kRegister = 0x3F'FC1E, kPhysicalCounter = 0x32'F800, kSecond = 1'000'000'000;
   const u64 reg = syndrome >> 5 & 31;
@@ -107,6 +166,7 @@ static void access_system_register(u64 syndrome) {
     return set(reg,
                now / kSecond * door.counter_frequency + now % kSecond * door.counter_frequency / kSecond);
   door.address = syndrome & kRegister;
+  if (door.has_cache && !read && operate_on_cache(get(reg))) return;
   door.width = read ? 0 : 8;
   door.value = get(reg);
   ask(ExitKind::system_register);
@@ -147,7 +207,11 @@ static void handle_exception(u64 syndrome) {
       access_system_register(syndrome);
       skip_instruction();
       break;
+    case kInstructionAbort:
+      if (is_page(guest_physical())) return enter_page(syndrome);
+      return fault(syndrome);
     case kDataAbort:
+      if (is_page(guest_physical())) return enter_page(syndrome);
       access_device(syndrome);
       skip_instruction();
       break;
@@ -177,7 +241,8 @@ extern "C" void monitor_exit(u64 interrupted) {
   now = door.deadline + READ(pmccntr_el0);
   if (now >= door.deadline) WRITE(pmovsclr_el0, kCycleCounter);
   const u64 syndrome = READ(esr_el2);
-  if (!interrupted && syndrome >> 26 != kDataAbort)
+  if (door.has_cache) WRITE(hcr_el2, READ(hcr_el2) | kSetAndWay);
+  if (!interrupted && syndrome >> 26 != kDataAbort && syndrome >> 26 != kInstructionAbort)
     --now;  // the emulator counts these before they are carried out
   if (interrupted && now < door.deadline && bell_rings())
     answer_bell();

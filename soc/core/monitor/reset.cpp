@@ -55,6 +55,8 @@ void reset_core() {
   // AArch64; trap implementation-defined and identification registers, secure-monitor calls and waits; take interrupts;
   // translate
   WRITE(hcr_el2, 1ull << 31 | 1 << 20 | 1 << 19 | 1 << 16 | 1 << 13 | 1 << 5 | 1 << 4 | 1 << 3 | 1);
+  // Instructions on the cache and the translation, and the registers that control them
+  if (door.has_cache) WRITE(hcr_el2, READ(hcr_el2) | 0x1F << 22);
   WRITE(sctlr_el1, 0x30D0'0800);
   WRITE(tcr_el1, 0);
   WRITE(mair_el1, 0);

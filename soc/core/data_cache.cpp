@@ -1,0 +1,269 @@
+#include "soc/core/data_cache.h"
+
+#include <sys/mman.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <cstring>
+#include <stdexcept>
+#include <utility>
+
+#include "common/fields.h"
+
+namespace soc {
+namespace {
+
+constexpr u64 kPage = SharedMemory::kPage;
+constexpr u64 kPlainPage = 0x7FF;  // normal memory, readable and writable, accessed
+
+// What lines of a zero-fill count as until the core has cleaned them.
+constexpr auto kNotZero = [] {
+  std::array<std::byte, DataCache::kLine> line;
+  line.fill(std::byte{0xA7});
+  return line;
+}();
+constexpr std::array<std::byte, DataCache::kLine> kZero{};
+
+union Control {
+  u64 word = 0;
+  Bit64<0> mmu;
+  Bit64<2> cache;
+};
+
+// An instruction as the core's syndromes name it
+constexpr u64 instruction(u64 op1, u64 crn, u64 crm, u64 op2) {
+  return 1 << 20 | op2 << 17 | op1 << 14 | crn << 10 | crm << 1;
+}
+
+bool is_cacheable(u64 attributes) {
+  const u64 outer = attributes >> 4 & 15, inner = attributes & 15;
+  return outer != 0 && inner != 4;  // neither a device nor uncached
+}
+
+}  // namespace
+
+u64 DataCache::wanted() {
+  const char* const value = std::getenv("DATA_CACHE");
+  return value ? std::strtoull(value, nullptr, 0) : 0;
+}
+
+DataCache::DataCache(const Memory& memory, const SharedMemory& shared, Doorway& door, u64 seed)
+    : memory_(memory), shared_(shared), door_(door), random_(seed) {
+  void* const base =
+      mmap(nullptr, kOwnOffset, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  if (base == MAP_FAILED) throw std::runtime_error("no memory for a cache");
+  last_ = static_cast<std::byte*>(base);
+}
+
+DataCache::~DataCache() { munmap(last_, kOwnOffset); }
+
+// The firmware's own tables, as the core's walks would find them.
+std::optional<DataCache::Mapping> DataCache::translate(u64 address) {
+  const Control control{door_.system_control};
+  if (!control.mmu) return Mapping{address, false};
+  const bool upper = address >> 55 & 1;
+  const u64 tcr = door_.translation_control;
+  const u64 shift = (upper ? (tcr >> 30 & 3) == 1 : (tcr >> 14 & 3) == 2) ? 14 : 12;  // pages of 16 or 4 KB
+  const u64 stride = shift - 3, bits = 64 - (upper ? tcr >> 16 & 63 : tcr & 63);
+  constexpr u64 kAddress = 0x0000'FFFF'FFFF'F000;
+  u64 table = (upper ? door_.upper_table : door_.lower_table) & kAddress;
+  const u64 within = address & ((u64{1} << bits) - 1);
+  for (u64 levels = (bits - shift + stride - 1) / stride; levels--;) {
+    const u64 at = shift + stride * levels, place = table + (within >> at & ((u64{1} << stride) - 1)) * 8;
+    const auto bytes = own_view(place, 8);
+    u64 descriptor = 0;
+    if (!bytes.empty()) std::memcpy(&descriptor, bytes.data(), 8);
+    if (!(descriptor & 1)) return std::nullopt;
+    if (levels && descriptor & 2) {
+      table = descriptor & kAddress & -(u64{1} << shift);
+      continue;
+    }
+    const u64 mask = (u64{1} << at) - 1;
+    return Mapping{(descriptor & kAddress & ~mask) | (address & mask),
+                   control.cache && is_cacheable(door_.memory_attributes >> (descriptor >> 2 & 7) * 8)};
+  }
+  return std::nullopt;
+}
+
+void DataCache::adopt_zero_fill(std::span<const std::byte> bytes) {
+  const u64 start = static_cast<u64>(bytes.data() - shared_.at(0));
+  next_zero_fill_.emplace_back(start, start + bytes.size());
+}
+
+void DataCache::enter_page() {
+  constexpr u64 kTableWalk = 1 << 7;
+  const u64 address = door_.address & -kPage;
+  const u64 offset = memory_.offset(address);
+  Page& page = pages_[offset];
+  page.entry = memory_.page_entry(address);
+  page.address = address;
+  if (door_.value & kTableWalk) {
+    const Control control{door_.system_control};
+    page.holds_tables = true;
+    return map(offset, control.mmu && control.cache, 0);
+  }
+  const auto mapping = translate(door_.virtual_address);
+  map(offset, mapping && mapping->is_cacheable, door_.virtual_address);
+}
+
+void DataCache::map(u64 offset, bool is_cacheable, u64 virtual_address) {
+  Page& page = pages_[offset];
+  if (!is_cacheable && page.is_cached && virtual_address && Control{door_.system_control}.mmu)
+    pass_by(offset);
+  if (page.is_mixed) is_cacheable = false;
+  if (is_cacheable) {
+    fill(offset, !page.is_cached);
+    if (!page.is_cached) cached_.push_back(offset);
+    page.is_cached = true;
+  }
+  page.seen = is_cacheable ? Seen::own : Seen::common;
+  *page.entry = (kMemory + offset + (is_cacheable ? kOwnOffset : 0)) | kPlainPage;
+  if (virtual_address) mapped_at_.emplace(key(virtual_address), Place{offset, virtual_address});
+}
+
+// A firmware can map a page twice, to use some of its lines through the cache and others past it. Both kinds of access
+// cannot be told apart here.
+void DataCache::pass_by(u64 offset) {
+  Page& page = pages_[offset];
+  bool was_dirty = false;
+  for (u64 at = offset; at < offset + kPage; at += kLine) {
+    was_dirty |= is_line_dirty(at);
+    operate_on_line(Operation::clean, at);
+  }
+  if (was_dirty) on_conflict("the core passes its cache by with lines that it has not cleaned", page.address);
+  page.is_cached = false;
+  page.is_mixed = true;
+  std::erase(cached_, offset);
+}
+
+// Lines that are not dirty come from memory again: without a mapping, nothing says that they have stayed.
+void DataCache::fill(u64 page, bool is_new) {
+  const auto is_filled = [this](u64 at) {
+    return std::ranges::any_of(zero_fill_, [at](auto area) { return at >= area.first && at < area.second; });
+  };
+  for (u64 at = page; at < page + kPage; at += kLine) {
+    if (!is_new && is_line_dirty(at)) continue;
+    if (std::memcmp(own(at), common(at), kLine) != 0) std::memcpy(own(at), common(at), kLine);
+    std::memcpy(last(at), common(at), kLine);
+    if (is_new && is_filled(at)) std::memcpy(last(at), kNotZero.data(), kLine);
+  }
+}
+
+void DataCache::forget(Page& page) {
+  if (page.seen == Seen::nothing) return;
+  page.seen = Seen::nothing;
+  *page.entry = 0;
+  door_.translation_is_stale = 1;
+}
+
+void DataCache::forget_all(bool with_tables) {
+  for (auto& [offset, page] : pages_)
+    if (with_tables || !page.holds_tables) forget(page);
+  mapped_at_.clear();
+  door_.translation_is_stale = 1;
+}
+
+void DataCache::restart(bool keeps_lines) {
+  forget_all(true);
+  if (keeps_lines) return;
+  pages_.clear();
+  cached_.clear();
+  zero_fill_ = std::exchange(next_zero_fill_, {});
+}
+
+bool DataCache::is_line_dirty(u64 offset) const { return std::memcmp(own(offset), last(offset), kLine) != 0; }
+
+void DataCache::operate_on_line(Operation operation, u64 offset) {
+  if (operation != Operation::invalidate && is_line_dirty(offset)) {
+    const bool was_zero = std::memcmp(last(offset), kNotZero.data(), kLine) == 0;
+    if (std::memcmp(common(offset), was_zero ? kZero.data() : last(offset), kLine) != 0)
+      on_conflict("the core's line replaces what others wrote",
+                  pages_[offset & -kPage].address + offset % kPage);
+    std::memcpy(common(offset), own(offset), kLine);
+    std::memcpy(last(offset), own(offset), kLine);
+  }
+  if (operation != Operation::clean) {
+    std::memcpy(own(offset), common(offset), kLine);
+    std::memcpy(last(offset), common(offset), kLine);
+  }
+}
+
+void DataCache::operate_on_all(Operation operation) {
+  for (const u64 page : cached_)
+    for (u64 at = page; at < page + kPage; at += kLine) operate_on_line(operation, at);
+}
+
+void DataCache::operate() {
+  constexpr u64 kRegister = 3 << 20, kTranslation = 8 << 10, kGroup = 15 << 10;
+  const u64 what = door_.address;
+  if ((what & kRegister) == kRegister) return forget_all(true);  // the translation as a whole
+  if ((what & kGroup) == kTranslation) {
+    const u64 by_address = what >> 17 & 1;  // vae1, vaae1, vale1, vaale1; aside1 and vmalle1 are for all
+    door_.translation_is_stale = 1;
+    if (!by_address) return forget_all(false);
+    // It stands for a whole block, too.
+    auto [at, end] = mapped_at_.equal_range(key(door_.value << 12));
+    while (at != end) {
+      Page& page = pages_[at->second.offset];
+      const auto mapping = translate(at->second.virtual_address);
+      const bool is_same = mapping && mapping->address / kPage == page.address / kPage &&
+                           mapping->is_cacheable == (page.seen == Seen::own);
+      if (is_same) {
+        ++at;
+        continue;
+      }
+      if (!page.holds_tables) forget(page);
+      at = mapped_at_.erase(at);
+    }
+    return;
+  }
+  Operation operation;
+  switch (what) {
+    case instruction(0, 7, 6, 2): return operate_on_all(Operation::invalidate);  // isw
+    case instruction(0, 7, 10, 2): return operate_on_all(Operation::clean);      // csw
+    case instruction(0, 7, 14, 2): return operate_on_all(Operation::both);       // cisw
+    case instruction(0, 7, 6, 1): operation = Operation::invalidate; break;      // ivac
+    case instruction(3, 7, 10, 1):                                               // cvac
+    case instruction(3, 7, 11, 1): operation = Operation::clean; break;          // cvau
+    case instruction(3, 7, 14, 1): operation = Operation::both; break;           // civac
+    default: return;                                                             // the instruction cache
+  }
+  const auto mapping = translate(door_.value);
+  if (!mapping) return;
+  const u64 offset = memory_.offset(mapping->address);
+  if (!offset) return;
+  const auto page = pages_.find(offset & -kPage);
+  if (page != pages_.end() && page->second.is_cached) operate_on_line(operation, offset & -kLine);
+}
+
+void DataCache::evict_some() {
+  if (random_ <= 1 || cached_.empty()) return;
+  const auto next = [this] { return (random_ = random_ * 6364136223846793005 + 1442695040888963407) >> 33; };
+  if (next() % 8) return;
+  const u64 page = cached_[next() % cached_.size()];
+  for (u64 at = page; at < page + kPage; at += kLine)
+    if (next() % 2) operate_on_line(Operation::clean, at);
+}
+
+std::span<std::byte> DataCache::own_view(u64 address, u64 size) const {
+  const auto bytes = memory_.find(address, size);
+  if (bytes.empty()) return {};
+  const u64 offset = memory_.offset(address);
+  const auto page = pages_.find(offset & -kPage);
+  const bool is_own = page != pages_.end() && page->second.is_cached && page->second.seen != Seen::common;
+  return is_own ? std::span(own(offset), size) : bytes;
+}
+
+bool DataCache::is_dirty(u64 address, u64 size) const {
+  const u64 start = memory_.offset(address);
+  for (u64 at = start, end; at < start + size; at = end) {
+    end = std::min(start + size, (at & -kPage) + kPage);
+    const auto page = pages_.find(at & -kPage);
+    if (page != pages_.end() && page->second.is_cached && std::memcmp(own(at), last(at), end - at) != 0)
+      return true;
+  }
+  return false;
+}
+
+}  // namespace soc
