@@ -111,6 +111,8 @@ KSQ_status _ksq_scm_set_result_ring(Sequencer* scm, u32 channel, u32* ring, u32 
   u64 physical;
   if (const KSQ_status status = KSQ_vm_virt_to_phys(ring, &physical)) return status;
   if (state.ring != ring) release_ring(*scm, channel);
+  // What the core has written there before must not come after the first results.
+  KSQ_cache_clean_invalidate(ring, capacity * sizeof(u32));
   state.ring_options = static_cast<u8>(options);
   state.ring = ring;
   state.ring_address = physical;
