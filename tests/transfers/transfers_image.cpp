@@ -6,6 +6,7 @@
 #include "kernel/devices/peripherals/dev_dma.h"
 #include "kernel/devices/peripherals/dev_shim.h"
 #include "kernel/devices/peripherals/dev_uart.h"
+#include "kernel/memory/cache.h"
 #include "kernel/memory/vm.h"
 #include "kernel/power/platform.h"
 #include "sense/platform/dock/dock_fifo.h"
@@ -65,7 +66,7 @@ void echo_on_uart() {
 }
 
 void copy_with_dma() {
-  static u8 source[kDmaSize], copy[kDmaSize];
+  alignas(64) static u8 source[kDmaSize], copy[kDmaSize];
   for (u32 i = 0; i < kDmaSize; ++i) source[i] = static_cast<u8>(i * 7);
   KSQ_require(dma.start());
   dma.enable(true);
@@ -79,6 +80,8 @@ void copy_with_dma() {
         wake(nullptr);
       },
       nullptr));
+  KSQ_cache_clean(source, kDmaSize);
+  KSQ_cache_clean_invalidate(copy, kDmaSize);
   const u64 from = KSQ_vm_virt_to_phys(source), to = KSQ_vm_virt_to_phys(copy);
   const DmaSegment segments[]{{from, to, 1000}, {from + 1000, to + 1000, kDmaSize - 1000}};
   run([&] {
@@ -86,6 +89,7 @@ void copy_with_dma() {
     return status ? status : dma.start_channel(channel);
   });
   run([] { return KSQ_semaphore_wait(&something); });
+  KSQ_dcache_invalidate(copy, kDmaSize);
   report(kData, std::memcmp(source, copy, kDmaSize) == 0);
 }
 
