@@ -67,8 +67,8 @@ bool PYXAVController::start(ZLKService* provider) {
   publish();
   if (!handleStart(provider) || !openAuxiliaryProviders()) return false;
   read_audio_limits(provider);
-  setPropertyByName("Location", ZLKString::withCStringNoCopy(PYXAV::locationName(getLocation())));
-  setPropertyByName("Transport", ZLKString::withCStringNoCopy(PYXAV::linkTypeName(getTransport())));
+  setPropertyByName("Location", ZLKString::withCStringNoCopy(PYXAV::location_name(getLocation())));
+  setPropertyByName("Transport", ZLKString::withCStringNoCopy(PYXAV::link_type_name(getTransport())));
   setPropertyByName("SupportsDSC", zlk_boolean(supportsDSC()));
   if (!PYXAVEPClient::createStaticClient(*this, make<PYXAVControllerEPClient>(kCommands, *this),
                                          "pyxav-controller-zorc", "pyxav-controller-ep", getUnit())) {
@@ -80,7 +80,7 @@ bool PYXAVController::start(ZLKService* provider) {
 }
 
 void PYXAVController::publish() {
-  setPropertyByName("Power", PYXAV::computedBoolean([this](bool& on) { return getPower(on); }));
+  setPropertyByName("Power", PYXAV::computed_boolean([this](bool& on) { return getPower(on); }));
   setPropertyByName("DisplayAsleep", ZLKSerializer::withCallback([this](ZLKSerialize& output) {
                       return PYXAV::serializeBoolean(output, is_asleep_);
                     }));

@@ -6,12 +6,12 @@ bool PYXAVController::supportsLinkKind(const PYXAVDevice&, u32 kind) const {
 }
 
 IoStatus PYXAVController::validateLink(PYXAVDevice& device, LinkRecord& link) {
-  AV_DETAIL(kAvLifecycle, "validateLink", "linkType=%s", PYXAV::elementKindName(link.kind));
+  AV_DETAIL(kAvLifecycle, "validateLink", "linkType=%s", PYXAV::element_kind_name(link.kind));
   if (!supportsLinkKind(device, link.kind)) return IoStatus::unsupported;
   if (link.kind == kAvVideo) return IoStatus::ok;
   const char* const objection = judge(link.audio);
   AV_DETAIL(kAvLifecycle, "validateAudio", "format=%s sampleRate=%d sampleSize=%d channelCount=%d: %s",
-            PYXAV::audioFormatName(link.audio.format), link.audio.sample_rate, link.audio.sample_size,
+            PYXAV::audio_format_name(link.audio.format), link.audio.sample_rate, link.audio.sample_size,
             link.audio.channels, objection ? objection : "ok");
   return objection ? IoStatus::unsupported : audio_->validateAudioLink(device, link.audio);
 }
@@ -55,7 +55,7 @@ IoStatus PYXAVController::stopLink(PYXAVDevice& device, LinkRecord& link) {
 
 IoStatus PYXAVController::stopLinkIfNeeded(PYXAVDevice& device, LinkRecord& link) {
   if (!supportsLinkKind(device, link.kind)) return IoStatus::unsupported;
-  AV_DETAIL(kAvLinks, "stopLinkIfNeeded", "linkType=%s", PYXAV::elementKindName(link.kind));
+  AV_DETAIL(kAvLinks, "stopLinkIfNeeded", "linkType=%s", PYXAV::element_kind_name(link.kind));
   return getWorkloop()->runAction([&] {
     const IoStatus status = getLinkStatus(device, link.kind) ? stopLink(device, link) : IoStatus::ok;
     if (status != IoStatus::ok || link.kind != kAvAudio) return status;

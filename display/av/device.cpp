@@ -57,10 +57,10 @@ void PYXAVDevice::message(u32 type, u64 argument, ZLKService& sender) {
 }
 
 void PYXAVDevice::publish() {
-  const auto link_type = ZLKString::withCStringNoCopy(PYXAV::linkTypeName(getTransport()));
+  const auto link_type = ZLKString::withCStringNoCopy(PYXAV::link_type_name(getTransport()));
   const auto links = ZLKDictionary::create();
   for (const u32 kind : {kAvVideo, kAvAudio})
-    links->setObject(PYXAV::elementKindName(kind),
+    links->setObject(PYXAV::element_kind_name(kind),
                      ZLKSerializer::withCallback([this, kind](ZLKSerialize& output) {
                        LinkRecord link{.video = {}};
                        auto description = ZLKDictionary::create();
@@ -71,17 +71,17 @@ void PYXAVDevice::publish() {
                      }));
   links->setObject("InfoFrames", ZLKSerializer::withCallback([this](ZLKSerialize& output) {
                      const auto get = [this](InfoFrame& frame) { return getInfoFrame(frame); };
-                     return PYXAV::infoFramesDictionary(get)->serialize(output);
+                     return PYXAV::info_frames_dictionary(get)->serialize(output);
                    }));
   setPropertyByName("EventLog", event_log_);
   setPropertyByName("RegisterSets", register_sets_);
-  setPropertyByName("Location", ZLKString::withCStringNoCopy(PYXAV::locationName(getLocation())));
+  setPropertyByName("Location", ZLKString::withCStringNoCopy(PYXAV::location_name(getLocation())));
   setNumberProperty("Unit", getUnit());
   setPropertyByName("Transport",
                     ZLKDictionary::withObjects({{ZLKString::withCStringNoCopy("Upstream"), link_type},
                                                 {ZLKString::withCStringNoCopy("Downstream"), link_type}}));
   setPropertyByName("Link", links);
-  setPropertyByName("Power", PYXAV::computedBoolean([this](bool& on) { return controller_->getPower(on); }));
+  setPropertyByName("Power", PYXAV::computed_boolean([this](bool& on) { return controller_->getPower(on); }));
 }
 
 // Links
@@ -98,7 +98,7 @@ IoStatus PYXAVDevice::run(const char* what, LinkRecord& link, u32 message, u32 c
     const AVSubject subject = command == kAvUpdateLink ? kAvUpdates : kAvLinks;
     IoStatus status = IoStatus::no_device;
     if (command != kAvStartLink || !(state() & kInactive)) {
-      const char* const kind = PYXAV::elementKindName(link.kind);
+      const char* const kind = PYXAV::element_kind_name(link.kind);
       if (command == kAvStartLink) AV_DETAIL(subject, what, "starting %s link", kind);
       if (command == kAvUpdateLink) AV_DETAIL(subject, what, "updating %s link", kind);
       if (command == kAvStopLink) AV_DETAIL(subject, what, "stopping %s link", kind);

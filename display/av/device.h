@@ -55,7 +55,7 @@ class PYXAVDevice : public HeldService, public PYXAVDelegate, public RegisterSet
   u32 getLocation() const override { return controller_->getLocation(); }
   u32 getUnit() const override { return controller_->getUnit(); }
   virtual IoStatus enableWorkarounds(const void*) { return IoStatus::unsupported; }
-  virtual bool drivesSlices() const { return false; }  // of a picture, each over a link of its own
+  virtual bool drives_slices() const { return false; }  // of a picture, each over a link of its own
   bool isCECEnabled() const { return controller_->isCECEnabled(); }
 
   // For whoever wants to hear of what the device's class tells.

@@ -33,9 +33,9 @@ void show_brightness_code(u16 code) {
 
 void set_panel_nits(float nits) {
   find_services();
-  if (const auto found = brightness.get()) static_cast<void>(found->setNits(nits));
+  if (const auto found = brightness.get()) static_cast<void>(found->set_nits(nits));
 }
 void set_panel_current(u32 setting) {
   find_services();
-  if (const auto found = brightness.get()) static_cast<void>(found->setCurrent(setting));
+  if (const auto found = brightness.get()) static_cast<void>(found->set_current(setting));
 }

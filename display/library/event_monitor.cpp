@@ -2,7 +2,7 @@
 
 void UPEventMonitor::arm(u32 microseconds) {
   state_ = kArmed;
-  static_cast<void>(timer_.setTimeoutUS(microseconds));
+  static_cast<void>(timer_.set_timeout_us(microseconds));
 }
 
 void UPEventMonitor::cancel() {

@@ -24,14 +24,14 @@ u32 UPInterruptEventSource::run(void* source) {
   return false;
 }
 
-GXVStatus UPTimerEventSource::setTimeoutUS(u32 microseconds) {
+GXVStatus UPTimerEventSource::set_timeout_us(u32 microseconds) {
   return _ksq_timer_event_source_arm(&record_, microseconds, false) == KSQ_ST_OK ? GXV_OK : GXV_INVALID;
 }
 
-GXVStatus UPTimerEventSource::setDeadline(u64 ticks) {
+GXVStatus UPTimerEventSource::set_deadline(u64 ticks) {
   const u64 now = _ksq_timebase_now();
   if (ticks <= now) return GXV_INVALID;
-  return setTimeoutUS(static_cast<u32>(_ksq_timer_ticks_to_us(ticks - now)));
+  return set_timeout_us(static_cast<u32>(_ksq_timer_ticks_to_us(ticks - now)));
 }
 
 }  // namespace GXV

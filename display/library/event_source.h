@@ -52,9 +52,9 @@ class UPTimerEventSource : public UPEventSource {
   void init(Owner& owner, KSQ_workloop& workloop) {
     start(call_member<action, Owner>, &owner, workloop);
   }
-  GXVStatus setTimeoutUS(u32 microseconds);
-  GXVStatus setTimeoutMS(u32 milliseconds) { return setTimeoutUS(milliseconds * 1000); }
-  GXVStatus setDeadline(u64 ticks);  // GXV_INVALID if that is over
+  GXVStatus set_timeout_us(u32 microseconds);
+  GXVStatus set_timeout_ms(u32 milliseconds) { return set_timeout_us(milliseconds * 1000); }
+  GXVStatus set_deadline(u64 ticks);  // GXV_INVALID if that is over
   void cancel() { _ksq_timer_event_source_cancel(&record_); }
 };
 

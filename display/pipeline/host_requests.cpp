@@ -60,7 +60,7 @@ bool UnifiedPipeline::refresh_headless() {
 
 bool UnifiedPipeline::update_display_temperature() {
   if (is_aot_active()) return true;  // the host sleeps, and its unit with it
-  if (!HostServices::instance().getPowerUnitService()) return false;
+  if (!HostServices::instance().get_power_unit_service()) return false;
   if (const auto degrees = pipe_.read_temperature()) video_->set_temperature(static_cast<u32>(*degrees));
   return true;
 }

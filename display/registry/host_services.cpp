@@ -30,10 +30,10 @@ Ref<UPIOSvcProxy> HostServices::getProviderService() const {
 Ref<UPIOSvcProxy> HostServices::getProductService() const {
   return is_there(driver_calls::has_product_service) ? product : nullptr;
 }
-Ref<UPIOSvcProxy> HostServices::getPowerUnitService() const {
+Ref<UPIOSvcProxy> HostServices::get_power_unit_service() const {
   return is_there(driver_calls::has_power_unit_service) ? power_unit : nullptr;
 }
-Ref<UPIOSvcProxy> HostServices::getMemoryService() const {
+Ref<UPIOSvcProxy> HostServices::get_memory_service() const {
   return is_there(driver_calls::has_memory_service) ? memory : nullptr;
 }
 

@@ -8,8 +8,8 @@ class HostServices {
 
   Ref<UPIOSvcProxy> getProviderService() const;
   Ref<UPIOSvcProxy> getProductService() const;
-  Ref<UPIOSvcProxy> getPowerUnitService() const;
-  Ref<UPIOSvcProxy> getMemoryService() const;  // what it keeps over a restart
+  Ref<UPIOSvcProxy> get_power_unit_service() const;
+  Ref<UPIOSvcProxy> get_memory_service() const;  // what it keeps over a restart
 
   void connect();  // the host's driver is there, and hears what was written before
 

@@ -92,7 +92,7 @@ void VSHProcessor::send_vsh_value(u8 value) {
   const u32 sent = std::clamp<u32>(value, kLowest, kHighest);
   log_error("VSH: Sending VSH value 0x%x\n", sent);
   display_.set_vsh_value(sent);
-  const auto memory = HostServices::instance().getMemoryService();
+  const auto memory = HostServices::instance().get_memory_service();
   if (!memory) return static_cast<void>(log_error("could not get nvram service proxy\n"));
   const u32 is_stored = memory->set(kStoredValue, OSString::withCString(std::to_string(sent).c_str()));
   if (link_calls_allowed && !is_stored) log_error("error setting nvram property\n");

@@ -54,14 +54,14 @@ class AudioService final : public HMXService {
 
   void notify(const Notification& notification) override {
     if (notification.kind != Notification::controller_link) return HMXService::notify(notification);
-    for_nodes([](AudioNodeBase& node) { node.controllerReady(); });
+    for_nodes([](AudioNodeBase& node) { node.controller_ready(); });
   }
 
   // Nodes hear of it while the host is still awake, and when it reads again.
   void endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event, HostPower power) override {
     const bool reads = power == HostPower::on;
     if (event == EndpointEvent::power && (reads || power == HostPower::goes_to_sleep))
-      for_nodes([=](AudioNodeBase& node) { node.hostPowerChanged(reads); });
+      for_nodes([=](AudioNodeBase& node) { node.host_power_changed(reads); });
     HMXService::endpointNotificationCallback(from, event, power);
   }
 
@@ -159,7 +159,7 @@ class AudioService final : public HMXService {
     Reader reader(data);
     const auto request = reader.read<ClientPowerRequest>();
     if (reader.failed()) return IoStatus::bad_argument;
-    if (AudioChain* const chain = AudioChain::find(request.chain)) return chain->requestPower(request);
+    if (AudioChain* const chain = AudioChain::find(request.chain)) return chain->request_power(request);
     if (request.completion) request.completion(static_cast<u32>(IoStatus::no_device), request);
     return IoStatus::no_device;
   }

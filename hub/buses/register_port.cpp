@@ -43,7 +43,7 @@ HMXBusChannel* HMXRegisterPort::find(u32 channel) {
 void HMXRegisterPort::configure(u32 channel) {
   if (HMXBusChannel* const found = find(channel)) controller_.configureBus(*found, &found->bus_setup);
 }
-void HMXRegisterPort::applyConfiguration(u32 channel, const scm_channel_config& configuration) {
+void HMXRegisterPort::apply_configuration(u32 channel, const scm_channel_config& configuration) {
   if (HMXBusChannel* const found = find(channel)) controller_.applyBusConfig(*found, &configuration);
 }
 void HMXRegisterPort::disable(u32 channel) {
@@ -71,7 +71,7 @@ void HMXRegisterPort::collect(u32 channel, u32 frames) {
   if (HMXBusChannel* const found = find(channel)) controller_.collect(*found, frames);
 }
 
-bool HMXRegisterPort::isPinHigh(u32 channel) {
+bool HMXRegisterPort::is_pin_high(u32 channel) {
   const HMXBusChannel* const found = find(channel);
   u8 level = 0;
   if (found && found->pin_controller) ignore(found->pin_controller->get_level(found->pin, &level));

@@ -45,7 +45,7 @@ class HMXRegisterPort {
 
   // Each does nothing if the port has no such channel.
   void configure(u32 channel);
-  void applyConfiguration(u32 channel, const scm_channel_config& configuration);
+  void apply_configuration(u32 channel, const scm_channel_config& configuration);
   void disable(u32 channel);
   void enable(u32 channel, u32 trigger);
   void setBuffers(u32 channel, std::span<std::byte> program, std::span<std::byte> results);
@@ -54,7 +54,7 @@ class HMXRegisterPort {
   void stop(u32 channel);
   void recover(u32 channel);
   void collect(u32 channel, u32 frames);  // the source is signalled when so many wait; 1 at first
-  bool isPinHigh(u32 channel);            // with which the chip starts runs
+  bool is_pin_high(u32 channel);          // with which the chip starts runs
 
   // On the streaming channel.
   void startOneShot(HMXSequence sequence, RunLoopEventSource& source);

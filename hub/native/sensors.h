@@ -18,7 +18,7 @@ class PlayedChip : public Kind {
 
   IoStatus start(RunLoop& run_loop) override {
     this->setDeviceInfo(7, "maker", "played", "1");
-    this->setIntervals(kPlayedIntervals);
+    this->set_intervals(kPlayedIntervals);
     timer_.template init<&PlayedChip::measure_now>(this);
     run_loop.addEventSource(timer_);
     return IoStatus::ok;

@@ -4,10 +4,10 @@
 
 void HeapBlock::stop() const { KSQ_abort("!Heapblk:%p", static_cast<const void*>(this)); }
 
-void FreeBlocks::stopAtFault(const HeapBlock* block) {
+void FreeBlocks::stop_at_fault(const HeapBlock* block) {
   const HeapBlock* const larger = block->larger;
-  if (!block->isSound()) block->stop();
-  if (larger && !(larger->isSound() && larger->smaller == block)) larger->stop();
+  if (!block->is_sound()) block->stop();
+  if (larger && !(larger->is_sound() && larger->smaller == block)) larger->stop();
   block->smaller->stop();
 }
 

@@ -10,7 +10,7 @@ class FreeBlocks {
  public:
   // The first block of at least this size, or null.
   HeapBlock* find(u64 size) const {
-    const u64 bin = binOf(size);
+    const u64 bin = bin_of(size);
     for (HeapBlock* block = first_[bin]; block; block = block->larger)
       if (block->size() >= size) return block;
     const u64 larger_bins = occupied_ >> bin >> 1;
@@ -18,19 +18,19 @@ class FreeBlocks {
   }
 
   void insert(HeapBlock* block, u64 size) {
-    const u64 bin = binOf(size);
+    const u64 bin = bin_of(size);
     HeapBlock* smaller = nullptr;
     HeapBlock* larger = first_[bin];
     for (; larger && larger->size() < size; larger = larger->larger) smaller = larger;
     if (larger) {
-      if (!larger->isSound()) [[unlikely]]
+      if (!larger->is_sound()) [[unlikely]]
         larger->stop();
       larger->smaller = block;
     } else if (!smaller) {
-      setOccupied(bin);
+      set_occupied(bin);
     }
     (smaller ? smaller->larger : first_[bin]) = block;
-    block->setFree(size);
+    block->set_free(size);
     block->smaller = smaller;
     block->larger = larger;
   }
@@ -38,9 +38,9 @@ class FreeBlocks {
   void remove(HeapBlock* block) {
     HeapBlock* const smaller = block->smaller;
     HeapBlock* const larger = block->larger;
-    if (!isLinkedSoundly(block)) [[unlikely]]
-      stopAtFault(block);
-    const u64 bin = binOf(block->size());
+    if (!is_linked_soundly(block)) [[unlikely]]
+      stop_at_fault(block);
+    const u64 bin = bin_of(block->size());
     if (larger)
       larger->smaller = smaller;
     else if (!smaller)
@@ -49,34 +49,34 @@ class FreeBlocks {
   }
 
   // Mostly a large block keeps its place when something is cut off or comes back. False: nothing is done.
-  static bool resizeInPlace(HeapBlock* block, u64 size) {
+  static bool resize_in_place(HeapBlock* block, u64 size) {
     const u64 old_size = block->size();
     if (std::min(old_size, size) < kSmall || (old_size ^ size) >= old_size / 8)
       return false;  // perhaps another bin
     if (block->smaller && block->smaller->size() >= size) return false;
     if (block->larger && block->larger->size() < size) return false;
-    if (!block->isSound()) [[unlikely]]
+    if (!block->is_sound()) [[unlikely]]
       block->stop();
-    block->setFree(size);
+    block->set_free(size);
     return true;
   }
 
   // Whether a large block stays the largest of its bin when it grows, by the smallest block or more.
-  static bool isLastWith(const HeapBlock* block, u64 old_size, u64 size) {
+  static bool is_last_with(const HeapBlock* block, u64 old_size, u64 size) {
     return (old_size ^ size) < old_size / 8 && !block->larger;
   }
 
   // A small block needs not look for its place.
-  static bool isSmall(u64 size) { return size < kSmall; }
-  void insertSmall(HeapBlock* block, u64 size) {
+  static bool is_small(u64 size) { return size < kSmall; }
+  void insert_small(HeapBlock* block, u64 size) {
     HeapBlock*& first = first_[size / 8];
     HeapBlock* const larger = first;
     first = block;
-    block->setFree(size);
+    block->set_free(size);
     block->smaller = nullptr;
     block->larger = larger;
     if (!larger) [[unlikely]]
-      return setOccupied(size / 8);
+      return set_occupied(size / 8);
     if (larger->smaller) [[unlikely]]
       larger->stop();
     larger->smaller = block;
@@ -85,21 +85,21 @@ class FreeBlocks {
   u64 bytes() const;
 
  private:
-  void setOccupied(u64 bin) { occupied_ |= u64{1} << bin; }
+  void set_occupied(u64 bin) { occupied_ |= u64{1} << bin; }
 
   static constexpr u64 kSmall = 256;
-  static u64 binOf(u64 size) {
+  static u64 bin_of(u64 size) {
     if (size < kSmall) return size / 8;
     const u64 shift = 61 - std::countl_zero(size);
     return std::min<u64>(4 * shift + (size >> shift) + 4, 63);
   }
-  static bool isLinkedSoundly(const HeapBlock* block) {
+  static bool is_linked_soundly(const HeapBlock* block) {
     const HeapBlock* const smaller = block->smaller;
     const HeapBlock* const larger = block->larger;
-    return block->isSound() && (!larger || (larger->isSound() && larger->smaller == block)) &&
-           (!smaller || (smaller->isSound() && smaller->larger == block));
+    return block->is_sound() && (!larger || (larger->is_sound() && larger->smaller == block)) &&
+           (!smaller || (smaller->is_sound() && smaller->larger == block));
   }
-  [[noreturn, gnu::cold, gnu::noinline]] static void stopAtFault(const HeapBlock* block);
+  [[noreturn, gnu::cold, gnu::noinline]] static void stop_at_fault(const HeapBlock* block);
 
   u64 occupied_ = 0;  // one bit for each bin
   HeapBlock* first_[64]{};

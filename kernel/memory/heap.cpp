@@ -9,41 +9,41 @@
 
 namespace {
 // The whole block for so many bytes of data.
-u64 blockSize(u64 size) {
+u64 block_size(u64 size) {
   return std::max(round_up(size + HeapBlock::kHeaderSize, 8), KSQHeap::kMinBlockSize);
 }
 constexpr u64 kSizeLimit = -u64{16};  // beyond it, the sum overflows
 
 // A block that is never free ends a pool.
 constexpr u64 kPoolEndSize = 32;
-HeapBlock* poolStart(u64 base) { return HeapBlock::at(round_up(base, 8)); }
-HeapBlock* poolEnd(u64 end) { return HeapBlock::at(end / 8 * 8 - kPoolEndSize); }
+HeapBlock* pool_start(u64 base) { return HeapBlock::at(round_up(base, 8)); }
+HeapBlock* pool_end(u64 end) { return HeapBlock::at(end / 8 * 8 - kPoolEndSize); }
 
-u64 previousFreeFlag(const HeapBlock* header) {
+u64 previous_free_flag(const HeapBlock* header) {
   return header->isPreviousFree() ? HeapBlock::kPreviousFree : 0;
 }
 
-void* handOut(HeapBlock* block, u64 size, u64 flags) {
+void* hand_out(HeapBlock* block, u64 size, u64 flags) {
   block->set(size, flags);
-  block->getNext()->setPreviousFree(false);
+  block->getNext()->set_previous_free(false);
   return block->data();
 }
 }  // namespace
 
 void* KSQHeap::allocateBlock(u64 size) {
   if (size > kSizeLimit) return nullptr;
-  const u64 needed = blockSize(size);
+  const u64 needed = block_size(size);
   HeapBlock* const header = free_.find(needed);
   if (!header) return nullptr;
 
   const u64 old_size = header->size();
   const u64 newFreeSize = old_size - needed;
-  if (!free_.resizeInPlace(header, newFreeSize)) {
+  if (!free_.resize_in_place(header, newFreeSize)) {
     free_.remove(header);
-    if (newFreeSize < kMinBlockSize) return handOut(header, old_size, 0);
+    if (newFreeSize < kMinBlockSize) return hand_out(header, old_size, 0);
     free_.insert(header, newFreeSize);
   }
-  return handOut(header->behind(newFreeSize), needed, HeapBlock::kPreviousFree);
+  return hand_out(header->behind(newFreeSize), needed, HeapBlock::kPreviousFree);
 }
 
 // Misuse that would corrupt the heap stops both configurations.
@@ -54,7 +54,7 @@ void* KSQHeap::allocateBlock(u64 size) {
       (block)->stop();                  \
   } while (false)
 
-inline HeapBlock* KSQHeap::allocatedBlock(void* address) {
+inline HeapBlock* KSQHeap::allocated_block(void* address) {
   HeapBlock* const header = HeapBlock::of(address);
   CHECK_BLOCK(address != nullptr, "block != 0", header);
   CHECK_BLOCK(reinterpret_cast<u64>(address) % 8 == 0, "isAligned(block)", header);
@@ -65,7 +65,7 @@ inline HeapBlock* KSQHeap::allocatedBlock(void* address) {
 #undef CHECK_BLOCK
 
 void KSQHeap::releaseBlock(void* block) {
-  HeapBlock* header = allocatedBlock(block);
+  HeapBlock* header = allocated_block(block);
   u64 size = header->size();
   HeapBlock* const next = header->getNext();
   if (next->isFree()) {
@@ -74,22 +74,22 @@ void KSQHeap::releaseBlock(void* block) {
     free_.remove(next);
     size += next->size();
   } else {
-    next->setPreviousFree(true);
+    next->set_previous_free(true);
   }
   if (header->isPreviousFree()) {
-    HeapBlock* const previous = header->behind(-header->previousSize());
+    HeapBlock* const previous = header->behind(-header->previous_size());
     KSQ_ASSERT(!previous->isPreviousFree(), "not previousFree->isPreviousFree()");
     if (previous->getNext() != header) [[unlikely]]
       previous->stop();
     size += previous->size();
-    if (free_.resizeInPlace(previous, size)) return;
+    if (free_.resize_in_place(previous, size)) return;
     free_.remove(previous);
     header = previous;
   }
   free_.insert(header, size);
 }
 
-void* KSQHeap::allocateAlignedBlock(u64 alignment, u64 size) {
+void* KSQHeap::allocate_aligned_block(u64 alignment, u64 size) {
   if (!std::has_single_bit(alignment)) return nullptr;
   if (alignment <= 8) return allocateBlock(size);
   const u64 room = alignment + sizeof(AlignedPrefix) - 1;
@@ -101,7 +101,7 @@ void* KSQHeap::allocateAlignedBlock(u64 alignment, u64 size) {
   return address;
 }
 
-void* KSQHeap::allocatePages(u64 size) {
+void* KSQHeap::allocate_pages(u64 size) {
   const u64 room = kPageSize + kMinBlockSize;
   if (size + room < size) return nullptr;
   void* const block = allocateBlock(size + room);
@@ -112,21 +112,21 @@ void* KSQHeap::allocatePages(u64 size) {
   if (const u64 before = pages - data) {
     HeapBlock* const header = HeapBlock::of(block);
     header->behind(before)->set(header->size() - before, 0);
-    header->set(before, previousFreeFlag(header));
+    header->set(before, previous_free_flag(header));
     releaseBlock(block);
   }
-  return resizeBlock(reinterpret_cast<void*>(pages), size);  // gives back what lies behind
+  return resize_block(reinterpret_cast<void*>(pages), size);  // gives back what lies behind
 }
 
-void* KSQHeap::resizeBlock(void* address, u64 size) {
-  void* const original = originalBlock(address);
-  HeapBlock* const header = allocatedBlock(original);
+void* KSQHeap::resize_block(void* address, u64 size) {
+  void* const original = original_block(address);
+  HeapBlock* const header = allocated_block(original);
   if (size > kSizeLimit) return nullptr;
-  const u64 needed = blockSize(size);
-  if (original != address || (needed > header->size() && !absorbNext(header, needed)))
-    return moveBlock(header, address, size);
+  const u64 needed = block_size(size);
+  if (original != address || (needed > header->size() && !absorb_next(header, needed)))
+    return move_block(header, address, size);
   if (const u64 rest_size = header->size() - needed; rest_size >= kMinBlockSize) {
-    header->set(needed, previousFreeFlag(header));
+    header->set(needed, previous_free_flag(header));
     HeapBlock* const rest = header->getNext();
     rest->set(rest_size, 0);
     releaseBlock(rest->data());
@@ -135,17 +135,17 @@ void* KSQHeap::resizeBlock(void* address, u64 size) {
 }
 
 // Whether the block and a free one behind it together are large enough, and now one.
-bool KSQHeap::absorbNext(HeapBlock* header, u64 needed) {
+bool KSQHeap::absorb_next(HeapBlock* header, u64 needed) {
   HeapBlock* const next = header->getNext();
   const u64 size = header->size() + next->size();
   if (!next->isFree() || size < needed) return false;
   free_.remove(next);
-  next->getNext()->setPreviousFree(false);
-  header->set(size, previousFreeFlag(header));
+  next->getNext()->set_previous_free(false);
+  header->set(size, previous_free_flag(header));
   return true;
 }
 
-void* KSQHeap::moveBlock(HeapBlock* header, const void* data, u64 size) {
+void* KSQHeap::move_block(HeapBlock* header, const void* data, u64 size) {
   void* const moved = allocateBlock(size);
   if (!moved) return nullptr;
   const u64 old_size = header->getNext()->address() - reinterpret_cast<u64>(data);
@@ -166,18 +166,18 @@ KSQ_status KSQHeap::addToPool(u64 base, u64 size) {
   }
   if (!before && !behind && pool_count_ == std::size(pools_)) return KSQ_ST_NO_MEMORY;
 
-  HeapBlock* const first = before ? poolEnd(base) : poolStart(base);
-  HeapBlock* const last = behind ? poolStart(end) : poolEnd(end);
+  HeapBlock* const first = before ? pool_end(base) : pool_start(base);
+  HeapBlock* const last = behind ? pool_start(end) : pool_end(end);
   if (!behind) std::memset(static_cast<void*>(last), 0, kPoolEndSize);
-  first->set(last->address() - first->address(), before ? previousFreeFlag(first) : 0);
+  first->set(last->address() - first->address(), before ? previous_free_flag(first) : 0);
   releaseBlock(first->data());
 
   total_ += size;
-  recordPool({base, size}, before, behind);
+  record_pool({base, size}, before, behind);
   return KSQ_ST_OK;
 }
 
-void KSQHeap::recordPool(Pool pool, Pool* before, Pool* behind) {
+void KSQHeap::record_pool(Pool pool, Pool* before, Pool* behind) {
   if (behind) {
     pool.size += behind->size;
     if (!before) *behind = pool;

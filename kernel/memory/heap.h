@@ -15,19 +15,19 @@ class KSQHeap {
 
   void* allocateBlock(u64 size);  // null when nothing fits; aligned to 8
   void releaseBlock(void* block);
-  bool releaseAtOnce(void* block);  // if that takes a few steps only; otherwise nothing is done
-  void* allocateAlignedBlock(u64 alignment, u64 size);
-  void* allocatePages(u64 size);               // a block of its own whose data begins with a page
-  void* resizeBlock(void* address, u64 size);  // null and nothing done when nothing fits
+  bool release_at_once(void* block);  // if that takes a few steps only; otherwise nothing is done
+  void* allocate_aligned_block(u64 alignment, u64 size);
+  void* allocate_pages(u64 size);               // a block of its own whose data begins with a page
+  void* resize_block(void* address, u64 size);  // null and nothing done when nothing fits
 
   // Only blocks can be released, and an aligned address lies within one. Other addresses are their own.
-  static void* originalBlock(void* address) {
+  static void* original_block(void* address) {
     const AlignedPrefix& prefix = AlignedPrefix::of(address);
     return prefix.mark == AlignedPrefix::kMark ? prefix.block : address;
   }
 
   u64 freePoolBytes() const { return free_.bytes(); }
-  u64 totalBytes() const { return total_; }
+  u64 total_bytes() const { return total_; }
 
  private:
   struct Pool {
@@ -42,10 +42,10 @@ class KSQHeap {
     u64 mark;
   };
 
-  static HeapBlock* allocatedBlock(void* address);
-  bool absorbNext(HeapBlock* header, u64 needed);
-  void* moveBlock(HeapBlock* header, const void* data, u64 size);
-  void recordPool(Pool pool, Pool* before, Pool* behind);
+  static HeapBlock* allocated_block(void* address);
+  bool absorb_next(HeapBlock* header, u64 needed);
+  void* move_block(HeapBlock* header, const void* data, u64 size);
+  void record_pool(Pool pool, Pool* before, Pool* behind);
 
   Pool pools_[8]{};  // adjacent ones are merged
   u64 pool_count_ = 0;
@@ -55,24 +55,24 @@ class KSQHeap {
 
 // Most blocks go back to the end of the large one that they were cut from, or lie alone and are small. Whatever else
 // there is, also what is wrong, is left to releaseBlock.
-inline bool KSQHeap::releaseAtOnce(void* block) {
+inline bool KSQHeap::release_at_once(void* block) {
   HeapBlock* const header = HeapBlock::of(block);
-  if (!header->isUsualAndAligned(HeapBlock::kFree)) return false;
+  if (!header->is_usual_and_aligned(HeapBlock::kFree)) return false;
   const u64 size = header->size();
   HeapBlock* const next = header->behind(size);
-  if (!next->isUsual(HeapBlock::kFree | HeapBlock::kPreviousFree)) return false;
+  if (!next->is_usual(HeapBlock::kFree | HeapBlock::kPreviousFree)) return false;
   if (header->isPreviousFree()) {
-    const u64 previous_size = header->previousSize();
+    const u64 previous_size = header->previous_size();
     HeapBlock* const previous = header->behind(-previous_size);
-    if (!previous->isFreeWith(previous_size) ||
-        !FreeBlocks::isLastWith(previous, previous_size, previous_size + size))
+    if (!previous->is_free_with(previous_size) ||
+        !FreeBlocks::is_last_with(previous, previous_size, previous_size + size))
       return false;
-    next->setPreviousFree(true);
-    previous->setFree(previous_size + size);
+    next->set_previous_free(true);
+    previous->set_free(previous_size + size);
     return true;
   }
-  if (!FreeBlocks::isSmall(size)) return false;
-  next->setPreviousFree(true);
-  free_.insertSmall(header, size);
+  if (!FreeBlocks::is_small(size)) return false;
+  next->set_previous_free(true);
+  free_.insert_small(header, size);
   return true;
 }

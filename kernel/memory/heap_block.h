@@ -20,23 +20,23 @@ class HeapBlock {
   bool isPreviousFree() const { return word_ & kPreviousFree; }
   HeapBlock* getNext() const { return behind(size()); }
   // It has none of the flags, and is no aligned address's prefix.
-  bool isUsual(u64 without) const { return !(word_ & (kUnlikelySizes | without)); }
+  bool is_usual(u64 without) const { return !(word_ & (kUnlikelySizes | without)); }
   // It also lies where a block can. One test for both: what is odd about the address goes where no size has bits.
-  bool isUsualAndAligned(u64 without) const {
+  bool is_usual_and_aligned(u64 without) const {
     return !((word_ | address() << 61) & (kUnlikelySizes | without));
   }
-  bool isFreeWith(u64 size) const { return word_ == (size | kFree); }
+  bool is_free_with(u64 size) const { return word_ == (size | kFree); }
 
   void set(u64 size, u64 flags) { word_ = size | flags; }
-  void setPreviousFree(bool free) { word_ = free ? word_ | kPreviousFree : word_ & ~kPreviousFree; }
+  void set_previous_free(bool free) { word_ = free ? word_ | kPreviousFree : word_ & ~kPreviousFree; }
 
   // A free block also ends with its size.
-  void setFree(u64 size) {
+  void set_free(u64 size) {
     word_ = size | kFree;
     behind(size - 8)->word_ = size;
   }
-  u64 previousSize() const { return at(address() - 8)->word_; }  // of a free one
-  bool isSound() const { return behind(size() - 8)->word_ == size(); }
+  u64 previous_size() const { return at(address() - 8)->word_; }  // of a free one
+  bool is_sound() const { return behind(size() - 8)->word_ == size(); }
 
   // For what is found corrupt.
   [[noreturn, gnu::cold, gnu::noinline]] void stop() const;

@@ -85,7 +85,7 @@ class HeapTest : public testing::Test {
       ASSERT_EQ(end.word, previous_free ? 2 : 0) << "the blocks fill the pool";
       total += size;
     }
-    EXPECT_EQ(heap.totalBytes(), total);
+    EXPECT_EQ(heap.total_bytes(), total);
     EXPECT_EQ(heap.freePoolBytes(), free_bytes) << "no free block is forgotten";
     EXPECT_EQ(allocated, live.size());
     for (const auto& [address, text] : live) ASSERT_EQ(std::string_view(address, text.size()), text);
@@ -102,11 +102,11 @@ class HeapTest : public testing::Test {
     const u64 data = alignment > 8 ? size + alignment + 15 : size;
     const u64 needed = std::max<u64>(32, (data + 8 + 7) / 8 * 8);
     const auto best = best_for(needed);
-    auto* address = static_cast<char*>(heap.allocateAlignedBlock(alignment, size));
+    auto* address = static_cast<char*>(heap.allocate_aligned_block(alignment, size));
     ASSERT_EQ(address != nullptr, best.has_value());
     if (!address) return;
     ASSERT_EQ(reinterpret_cast<u64>(address) % alignment, 0u);
-    const u64 block = reinterpret_cast<u64>(KSQHeap::originalBlock(address)) - 8;
+    const u64 block = reinterpret_cast<u64>(KSQHeap::original_block(address)) - 8;
     EXPECT_EQ(block, best->size < needed + 32 ? best->header : best->header + best->size - needed);
     ASSERT_LE(reinterpret_cast<u64>(address) + size, block + Block{block}.size);
     adopt(address, size);
@@ -114,7 +114,7 @@ class HeapTest : public testing::Test {
 
   void resize(char* address, u64 size) {
     const auto old = live[address];
-    auto* moved = static_cast<char*>(heap.resizeBlock(address, size));
+    auto* moved = static_cast<char*>(heap.resize_block(address, size));
     if (!moved) return;
     const u64 kept = std::min(size, old.size());
     EXPECT_EQ(std::string_view(moved, kept), old.substr(0, kept));
@@ -124,7 +124,7 @@ class HeapTest : public testing::Test {
 
   void release(char* address) {
     live.erase(address);
-    if (!heap.releaseAtOnce(address)) heap.releaseBlock(KSQHeap::originalBlock(address));
+    if (!heap.release_at_once(address)) heap.releaseBlock(KSQHeap::original_block(address));
   }
 
   alignas(kPage) std::array<u8, 64 * kPage> memory{};
@@ -173,7 +173,7 @@ TEST_F(HeapTest, GivesPagesAndKeepsWhatLiesAround) {
   for (u64 i = 0; i < 10; ++i) {  // from ends that lie differently in their pages
     blocks.push_back(heap.allocateBlock(8 * i));
     const u64 before = heap.freePoolBytes();
-    blocks.push_back(heap.allocatePages(kPage));
+    blocks.push_back(heap.allocate_pages(kPage));
     ASSERT_TRUE(blocks.back());
     EXPECT_EQ(reinterpret_cast<u64>(blocks.back()) % kPage, 0u);
     EXPECT_LT(before - heap.freePoolBytes(), kPage + 2 * KSQHeap::kMinBlockSize);
@@ -181,7 +181,7 @@ TEST_F(HeapTest, GivesPagesAndKeepsWhatLiesAround) {
   for (void* const block : blocks) heap.releaseBlock(block);
   check();
   EXPECT_EQ(heap.freePoolBytes(), free);
-  EXPECT_EQ(heap.allocatePages(-u64{kPage}), nullptr);
+  EXPECT_EQ(heap.allocate_pages(-u64{kPage}), nullptr);
 }
 
 TEST_F(HeapTest, RefusesWhatCannotBe) {
@@ -189,12 +189,12 @@ TEST_F(HeapTest, RefusesWhatCannotBe) {
   const u64 free = heap.freePoolBytes();
   for (const u64 size : {u64{kPage}, -u64{16}, -u64{15}, -u64{1}})
     EXPECT_EQ(heap.allocateBlock(size), nullptr);
-  EXPECT_EQ(heap.allocateAlignedBlock(24, 8), nullptr);
-  EXPECT_EQ(heap.allocateAlignedBlock(0, 8), nullptr);
-  EXPECT_EQ(heap.allocateAlignedBlock(64, -u64{70}), nullptr);
+  EXPECT_EQ(heap.allocate_aligned_block(24, 8), nullptr);
+  EXPECT_EQ(heap.allocate_aligned_block(0, 8), nullptr);
+  EXPECT_EQ(heap.allocate_aligned_block(64, -u64{70}), nullptr);
   void* const block = heap.allocateBlock(8);
   for (const u64 size : {u64{kPage}, -u64{16}, -u64{15}, -u64{1}})
-    EXPECT_EQ(heap.resizeBlock(block, size), nullptr);
+    EXPECT_EQ(heap.resize_block(block, size), nullptr);
   heap.releaseBlock(block);
   EXPECT_EQ(heap.freePoolBytes(), free);
 }

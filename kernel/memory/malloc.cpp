@@ -70,29 +70,29 @@ extern "C" void* calloc(std::size_t count, std::size_t size) {
 extern "C" void* realloc(void* address, std::size_t size) {
   if (!address) return malloc(size);
   const HeapLock lock;
-  return allocator().resizeBlock(address, size);
+  return allocator().resize_block(address, size);
 }
 
 extern "C" void* aligned_alloc(std::size_t alignment, std::size_t size) {
   const HeapLock lock;
-  return allocator().allocateAlignedBlock(alignment, size);
+  return allocator().allocate_aligned_block(alignment, size);
 }
 
 void* _ksq_allocate_pages(u64 size) {
   const HeapLock lock;
-  return allocator().allocatePages(size);
+  return allocator().allocate_pages(size);
 }
 
 namespace {
 // With interrupts masked instead of the lock, if nobody holds that.
 inline bool release_at_once(void* block) {
   const InterruptsBrieflyOff guard;
-  return !guard.were_masked() && state.lock.word == 0 && state.heap.releaseAtOnce(block);
+  return !guard.were_masked() && state.lock.word == 0 && state.heap.release_at_once(block);
 }
 
 [[gnu::noinline]] void release(void* address) {
   const HeapLock lock;
-  state.heap.releaseBlock(KSQHeap::originalBlock(address));
+  state.heap.releaseBlock(KSQHeap::original_block(address));
 }
 }  // namespace
 
@@ -120,5 +120,5 @@ u64 KSQ_heap_free() {
 
 u64 KSQ_heap_size() {
   const HeapLock lock;
-  return state.heap.totalBytes();
+  return state.heap.total_bytes();
 }

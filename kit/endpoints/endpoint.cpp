@@ -86,11 +86,11 @@ void ZLKEndpointImplBase::tell(ZLKEndpointInterface& interface, SessionEvent eve
 bool ZLKEndpointImplBase::handlePowerStateChange(const ZLKPowerSource& source, const ZLKPowerStates& states,
                                                  void*) {
   const auto is_reached = [&](const char* threshold) {
-    const u64 state = getNumber(threshold, 0);
+    const u64 state = get_number(threshold, 0);
     return state != 0 && state >= states.next;
   };
   const auto is_left = [&](const char* threshold) {
-    const u64 state = getNumber(threshold, 0);
+    const u64 state = get_number(threshold, 0);
     return state != 0 && state < states.next;
   };
   if (states.current == states.next) return true;

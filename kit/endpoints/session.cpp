@@ -24,7 +24,7 @@ bool ZLKEndpointInterface::start(ZLKService* provider) {
   ZLKService::start(provider);
   endpoint_ = _ZLKDynamicCast<ZLKEndpointImplBase>(provider);
   ZLK_ASSERT(endpoint_, "_provider");
-  id_ = static_cast<u32>(getNumber("interface-id", 0));
+  id_ = static_cast<u32>(get_number("interface-id", 0));
   is_remote_ = getPropertyByName("interface-remote").get() == ZLKTrue();
   if (const auto role = provider->getPropertyByName("role")) setPropertyByName("role", role);
   setPropertyByName("remote-open", ZLKFalse());

@@ -20,7 +20,7 @@ void ZLKService::powerStateChange(const ZLKPowerSource& source, const ZLKPowerSt
   if (goes_up) tell_children();
 }
 
-void ZLKService::powerStateChangeDone() {
+void ZLKService::power_state_change_done() {
   getWorkloop()->runAction([this] { has_changed_power_ = true; });
   ZLKWorkloop::wakeup(&has_changed_power_);
 }

@@ -169,7 +169,7 @@ Ref<ZLKDictionary> ZLKService::copyProperties() const {
   const LockGuard lock(lock_);
   return ZLKDictionary::withDictionary(*properties_);
 }
-u64 ZLKService::getNumber(const char* name, u64 otherwise) const {
+u64 ZLKService::get_number(const char* name, u64 otherwise) const {
   const auto value = _ZLKDynamicCast<ZLKNumber>(getPropertyByName(name));
   return value ? value->getValue() : otherwise;
 }

@@ -91,14 +91,14 @@ class ZLKService : public ZLKObject {
   void setNumberProperty(const char* name, u64 value) {
     setPropertyByName(name, ZLKNumber::withNumber(value));
   }
-  u64 getNumber(const char* name, u64 otherwise) const;  // a property
-  Ref<ZLKString> name() const;                           // the class's, if the host has left none
+  u64 get_number(const char* name, u64 otherwise) const;  // a property
+  Ref<ZLKString> name() const;                            // the class's, if the host has left none
 
   // Power: providers hear first of a way up, their children first of a way down. False: the service is not done yet,
-  // and says later powerStateChangeDone(). Nobody else hears of the change meanwhile.
+  // and says later power_state_change_done(). Nobody else hears of the change meanwhile.
   void powerStateChange(const ZLKPowerSource& source, const ZLKPowerStates& states, void* context);
   virtual bool handlePowerStateChange(const ZLKPowerSource&, const ZLKPowerStates&, void*) { return true; }
-  void powerStateChangeDone();
+  void power_state_change_done();
 
   u32 getInstanceNumber() const { return instance_; }
   u32 state() const;

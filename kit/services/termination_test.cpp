@@ -104,7 +104,7 @@ TEST_F(Termination, PowerGoesUpFromTheTopAndDownFromTheBottom) {
   b->has_work = true;  // everybody waits for it
   native_start_thread(20, [&] { root->powerStateChange(source, {33, 8}, nullptr); });
   EXPECT_EQ(after(), "b");
-  b->powerStateChangeDone();
+  b->power_state_change_done();
   EXPECT_EQ(after(), "car");
 }
 }  // namespace

@@ -79,7 +79,7 @@ IoStatus VelkoSMC::run(SmcWord command, std::span<const std::byte> data, Take ta
     const IoStatus status = execute();
     ++done_;
     ZLKWorkloop::wakeup(&done_);
-    if (std::exchange(delays_power_change_, false)) powerStateChangeDone();
+    if (std::exchange(delays_power_change_, false)) power_state_change_done();
     return status;
   });
 }

@@ -37,7 +37,7 @@ inline bool serializeBoolean(ZLKSerialize& output, bool value) {
 }
 bool serializeError(ZLKSerialize& output, IoStatus status);
 template <typename Get>
-Ref<ZLKObject> computedBoolean(Get get) {  // or why there is none
+Ref<ZLKObject> computed_boolean(Get get) {  // or why there is none
   return ZLKSerializer::withCallback([get](ZLKSerialize& output) {
     bool value = false;
     const IoStatus status = get(value);

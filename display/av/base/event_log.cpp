@@ -149,7 +149,7 @@ Ref<ZLKDictionary> PYXAVEventLog::payload(const ZLKData& event) {
   const auto tell_command = [&](u32 command, IoStatus status) {
     char text[16];
     std::snprintf(text, sizeof text, "0x%08x", static_cast<u32>(status));
-    PYXAV::setDictionaryString(to, "Command", PYXAV::linkCommandName(command));
+    PYXAV::setDictionaryString(to, "Command", PYXAV::link_command_name(command));
     PYXAV::setDictionaryString(to, "CommandStatus", text);
   };
   Reader reader(event.bytes());
@@ -168,7 +168,7 @@ Ref<ZLKDictionary> PYXAVEventLog::payload(const ZLKData& event) {
     case kLinkCommandWithSource: {
       const auto command = reader.read<LinkWithSource>();
       tell_command(command.command, command.status);
-      PYXAV::setDictionaryString(to, "Source", PYXAV::directionName(command.source));
+      PYXAV::setDictionaryString(to, "Source", PYXAV::direction_name(command.source));
       dictionary->setObject("Link", PYXAV::linkDictionary(command.link));
       break;
     }

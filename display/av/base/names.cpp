@@ -9,7 +9,7 @@ const char* name_of(const char* const (&names)[kCount], u32 value, const char* o
 }
 }  // namespace
 
-const char* PYXAV::linkCommandName(u32 command) {
+const char* PYXAV::link_command_name(u32 command) {
   constexpr const char* kNames[] = {
       nullptr,        "Open",         "Close",        "PrepareLink",      "StartLink",
       "DidStartLink", "UpdateLink",   "WillStopLink", "StopLink",         "CompleteLink",
@@ -18,7 +18,7 @@ const char* PYXAV::linkCommandName(u32 command) {
   return name_of(kNames, command);
 }
 
-const char* PYXAV::audioFormatName(u32 format) {
+const char* PYXAV::audio_format_name(u32 format) {
   constexpr const char* kNames[] = {"Reserved",
                                     "LinearPCM",
                                     "AC3",
@@ -43,7 +43,7 @@ const char* PYXAV::audioFormatName(u32 format) {
   return name_of(kNames, format);
 }
 
-const char* PYXAV::pixelEncodingName(u32 encoding) {
+const char* PYXAV::pixel_encoding_name(u32 encoding) {
   constexpr const char* kNames[] = {"RGB 4:4:4",
                                     "YCbCr 4:2:0",
                                     "YCbCr 4:2:2",
@@ -62,7 +62,7 @@ const char* PYXAV::pixelEncodingName(u32 encoding) {
   return name_of(kNames, encoding);
 }
 
-const char* PYXAV::colorimetryName(u32 colorimetry) {
+const char* PYXAV::colorimetry_name(u32 colorimetry) {
   constexpr const char* kNames[] = {"SMPTE 170M/BT.601",
                                     "BT.709",
                                     "xvYCC601",
@@ -83,7 +83,7 @@ const char* PYXAV::colorimetryName(u32 colorimetry) {
   return name_of(kNames, colorimetry);
 }
 
-const char* PYXAV::infoFrameName(u32 type) {
+const char* PYXAV::info_frame_name(u32 type) {
   constexpr u32 kFirst = 0x80;
   constexpr const char* kNames[] = {
       "Reserved", "Vendor Specific",          "AVI", "Product Description", "Audio", "MPEG",
@@ -91,28 +91,28 @@ const char* PYXAV::infoFrameName(u32 type) {
   return name_of(kNames, type - kFirst);
 }
 
-const char* PYXAV::linkTypeName(u32 transport) {
+const char* PYXAV::link_type_name(u32 transport) {
   constexpr const char* kNames[] = {"DP", "VGA", "DVI", "HDMI", "MIPI"};
   return name_of(kNames, transport, "Other");
 }
 
-const char* PYXAV::elementKindName(u32 kind) {
+const char* PYXAV::element_kind_name(u32 kind) {
   constexpr const char* kNames[] = {"Audio", "Video"};
   return name_of(kNames, kind);
 }
-const char* PYXAV::locationName(u32 location) {
+const char* PYXAV::location_name(u32 location) {
   constexpr const char* kNames[] = {"External", "Embedded"};
   return name_of(kNames, location);
 }
-const char* PYXAV::directionName(u32 direction) {
+const char* PYXAV::direction_name(u32 direction) {
   constexpr const char* kNames[] = {"Upstream", "Intermediate", "Downstream", "All"};
   return name_of(kNames, direction);
 }
-const char* PYXAV::roleName(u32 mode) {
+const char* PYXAV::role_name(u32 mode) {
   constexpr const char* kNames[] = {"Master", "Capture", nullptr, "Slave"};
   return name_of(kNames, mode);
 }
-const char* PYXAV::axisName(u32 axis) {
+const char* PYXAV::axis_name(u32 axis) {
   constexpr const char* kNames[] = {"Horizontal", "Vertical"};
   return name_of(kNames, axis);
 }

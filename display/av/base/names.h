@@ -26,15 +26,15 @@ enum AVLinkCommand : u32 {
 };
 
 namespace PYXAV {
-const char* linkCommandName(u32 command);
-const char* audioFormatName(u32 format);
-const char* pixelEncodingName(u32 encoding);
-const char* colorimetryName(u32 colorimetry);
-const char* infoFrameName(u32 type);
-const char* linkTypeName(u32 transport);
-const char* elementKindName(u32 kind);
-const char* locationName(u32 location);
-const char* directionName(u32 direction);
-const char* roleName(u32 mode);
-const char* axisName(u32 axis);
+const char* link_command_name(u32 command);
+const char* audio_format_name(u32 format);
+const char* pixel_encoding_name(u32 encoding);
+const char* colorimetry_name(u32 colorimetry);
+const char* info_frame_name(u32 type);
+const char* link_type_name(u32 transport);
+const char* element_kind_name(u32 kind);
+const char* location_name(u32 location);
+const char* direction_name(u32 direction);
+const char* role_name(u32 mode);
+const char* axis_name(u32 axis);
 }  // namespace PYXAV

@@ -55,7 +55,7 @@ IoStatus readDisplayID(PYXAVSink& sink, DisplayIdPlace place) {
   BusSource source(sink, place);
   return read(sink, source);
 }
-IoStatus readDisplayIDBlock(PYXAVSink& sink, EdidBlock block) {
+IoStatus read_display_id_block(PYXAVSink& sink, EdidBlock block) {
   BlockSource source(sink, block);
   return read(sink, source);
 }

@@ -9,4 +9,4 @@ constexpr IoStatus kShortVendorBlock{0xFB47'4003};
 enum class DisplayIdPlace : u8 { beside_edid, own };  // on the bus to the display
 
 IoStatus readDisplayID(PYXAVSink& sink, DisplayIdPlace place);
-IoStatus readDisplayIDBlock(PYXAVSink& sink, EdidBlock block);
+IoStatus read_display_id_block(PYXAVSink& sink, EdidBlock block);

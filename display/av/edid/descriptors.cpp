@@ -43,7 +43,7 @@ void read_range_limits(PYXAVSink& sink, EdidDescriptor descriptor) {
   ZLKDictionary* const to = sink.attributes.display.get();
   PYXAV::setDictionaryNumber(to, "MinimumRefreshRate", data.refresh_rates.least);
   PYXAV::setDictionaryNumber(to, "MaximumRefreshRate", data.refresh_rates.most);
-  PYXAV::setDictionaryBoolean(to, "SupportsVariableRefreshRate", sink.port.supportsVariableRefreshRate());
+  PYXAV::setDictionaryBoolean(to, "SupportsVariableRefreshRate", sink.port.supports_variable_refresh_rate());
 }
 
 void add_white_points(PYXAVSink& sink, EdidDescriptor descriptor) {

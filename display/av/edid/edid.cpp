@@ -78,10 +78,10 @@ void process_block(PYXAVSink& sink, EdidBlock block) {
   if (is_base(block)) return processEDIDBase(sink, block);
   switch (block[0]) {
     case kCea: return processEDIDCEA(sink, block);
-    case kTimings: return processTimingExtension(sink, block);
-    case kInterface: return processInterfaceExtension(sink, block);
+    case kTimings: return process_timing_extension(sink, block);
+    case kInterface: return process_interface_extension(sink, block);
     case kDisplayId:
-      if (const IoStatus status = readDisplayIDBlock(sink, block); status != IoStatus::ok)
+      if (const IoStatus status = read_display_id_block(sink, block); status != IoStatus::ok)
         SINK_LOG(sink, kAvFailures, "processEDID", "err=0x%08x", static_cast<u32>(status));
       return;
     default: SINK_LOG(sink, kAvNotices, "processEDID", "Unknown EDID extension type %u", block[0]);
@@ -159,7 +159,7 @@ IoStatus processEDID(PYXAVSink& sink) {
   PYXAV::setDictionaryNumber(product, "ProductID", kUnknownProduct);
   SINK_DETAIL(sink, kAvLifecycle, "processEDID",
               "Downstream port type is %s; initial downstream sink type is %s",
-              PYXAV::linkTypeName(data.port_type), PYXAV::linkTypeName(data.sink_type));
+              PYXAV::link_type_name(data.port_type), PYXAV::link_type_name(data.sink_type));
   data.base.colorimetries = bits_of({kSRgb});
   data.cea.colorimetries = bits_of({kSRgb, kBt601});
   data.limits.tmds_clock_divisor = 1;

@@ -13,9 +13,9 @@ IoStatus processEDID(PYXAVSink& sink);
 IoStatus copyEDID(PYXAVSink& sink, Ref<ZLKData>& edid);
 
 void processEDIDBase(PYXAVSink& sink, EdidBlock block);
-void processEDIDCEA(PYXAVSink& sink, EdidBlock block);          // of televisions: cea/
-void processTimingExtension(PYXAVSink& sink, EdidBlock block);  // of VESA
-void processInterfaceExtension(PYXAVSink& sink, EdidBlock block);
+void processEDIDCEA(PYXAVSink& sink, EdidBlock block);            // of televisions: cea/
+void process_timing_extension(PYXAVSink& sink, EdidBlock block);  // of VESA
+void process_interface_extension(PYXAVSink& sink, EdidBlock block);
 
 // A timing, or up to 13 bytes of something else.
 void processEDIDDetailed(PYXAVSink& sink, EdidDescriptor descriptor, u32 standard_type, bool is_preferred);

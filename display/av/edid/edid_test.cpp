@@ -104,7 +104,7 @@ TEST_F(Edid, AnOldMonitorNamesTheClockOfItsLink) {
     u8 block[128] = {0x40, 1, 3};  // two links
     block[10] = static_cast<u8>(megahertz);
     block[11] = static_cast<u8>(megahertz >> 8);
-    processInterfaceExtension(sink, block);
+    process_interface_extension(sink, block);
     EXPECT_EQ(sink.data.limits.pixel_clock, clock);
   }
 }

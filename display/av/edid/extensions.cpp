@@ -4,7 +4,7 @@
 #include "display/av/edid/edid.h"
 
 // Runs of descriptors and of two kinds of codes; the walk ends where one does not fit.
-void processTimingExtension(PYXAVSink& sink, EdidBlock block) {
+void process_timing_extension(PYXAVSink& sink, EdidBlock block) {
   constexpr u32 kMonitor = 1, kLastDescriptor = 104;
   SINK_DETAIL(sink, kAvElements, "processEDID", "Processing VTB Extension");
   if (block[1] != 1) return;
@@ -20,7 +20,7 @@ void processTimingExtension(PYXAVSink& sink, EdidBlock block) {
   if (standard_bytes <= timings.size() - at) add_standard_timings(sink, timings.subspan(at, standard_bytes));
 }
 
-void processInterfaceExtension(PYXAVSink& sink, EdidBlock block) {
+void process_interface_extension(PYXAVSink& sink, EdidBlock block) {
   constexpr u32 kMegahertz = 1'000'000, kOther = 5;
   enum Interface : u8 { kDvi = 2, kDviDual = 3, kDviHighColour = 4, kConsumer = 5 };
   SINK_DETAIL(sink, kAvElements, "processEDID", "Processing DI-EXT");

@@ -33,10 +33,10 @@ class PYXAVAudioElement : public PYXAVElement {
       : link_(link), stream_rate_(stream_rate), max_channels_(max_channels) {}
 
   const AudioLinkData& audioData() const { return link_; }
-  u32 streamSampleRate() const { return stream_rate_; }
-  u32 maxChannelCount() const { return max_channels_; }
-  const Ref<ZLKArray>& channelLayouts() const { return layouts_; }  // perhaps null
-  void setChannelLayouts(Ref<ZLKArray> layouts) { layouts_ = std::move(layouts); }
+  u32 stream_sample_rate() const { return stream_rate_; }
+  u32 max_channel_count() const { return max_channels_; }
+  const Ref<ZLKArray>& channel_layouts() const { return layouts_; }  // perhaps null
+  void set_channel_layouts(Ref<ZLKArray> layouts) { layouts_ = std::move(layouts); }
 
   bool isEqual(const ZLKObject& other, bool compares_virtual) const;
   bool isEqualTo(const ZLKObject& other) const override { return isEqual(other, true); }

@@ -21,12 +21,12 @@ TEST(AudioElement, LinksCarryPackedStreamsFaster) {
     ASSERT_EQ(static_cast<bool>(element), link_rate != 0) << format << ' ' << rate;
     if (!element) continue;
     EXPECT_EQ(element->audioData().sample_rate, link_rate);
-    EXPECT_EQ(element->streamSampleRate(), rate);
+    EXPECT_EQ(element->stream_sample_rate(), rate);
   }
   const auto usual = PYXAVAudioElement::createAudioElement(
       {.format = kAvEac3, .channels = 2, .sample_size = 16, .sample_rate = 192'000}, 0, 0, false);
-  EXPECT_EQ(usual->streamSampleRate(), 48'000u);
-  EXPECT_EQ(usual->maxChannelCount(), 8u);
+  EXPECT_EQ(usual->stream_sample_rate(), 48'000u);
+  EXPECT_EQ(usual->max_channel_count(), 8u);
 }
 
 TEST(ChannelLayout, LoudspeakersStandOnTheirChannels) {

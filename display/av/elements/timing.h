@@ -41,7 +41,7 @@ class PYXAVVideoTimingElement : public PYXAVElement {
   u32 total(u32 number) const { return axis(number).total; }
   u32 active(u32 number) const { return axis(number).active; }
   u32 preciseSyncRate(u32 number) const { return axis(number).rate; }
-  u32 syncRate(u32 number) const { return PYXAV::roundedRate(axis(number).rate); }
+  u32 syncRate(u32 number) const { return PYXAV::rounded_rate(axis(number).rate); }
   u64 activeSize() const { return u64{active(1)} << 32 | active(0); }
   u64 totalSize() const { return u64{total(1)} << 32 | total(0); }
   u32 aspectRatio() const { return record_.aspect_ratio; }  // a code

@@ -15,7 +15,7 @@ bool PYXAVEPClient::createStaticClient(ZLKService& owner, Ref<PYXAVEPClient> cli
   PYXAV::setDictionaryString(session.get(), "ZORCName", name);
   PYXAV::setDictionaryNumber(session.get(), "ZORCUnit", unit);
   PYXAV::setDictionaryString(session.get(), "ZORCLocation",
-                             PYXAV::locationName(client->delegate_.getLocation()));
+                             PYXAV::location_name(client->delegate_.getLocation()));
   PYXAV::setDictionaryString(session.get(), "ZORCProviderClass", owner.class_name());
   const auto properties = ZLKDictionary::create();
   PYXAV::setDictionaryString(properties.get(), "name", name);

@@ -43,9 +43,9 @@ constexpr AVCommand kCommands[] = {
     {"GetPortID", 16,
      command<[](Interface& interface, AVRecord& record) { record.set(0, interface.getPortID()); }>},
     {"CopyElements", 48, copy<&Interface::elements>},
-    {"CopyChannelLayoutElements", 48, copy<&Interface::channelLayoutElements>},
-    {"CopyProductAttributes", 48, copy<&Interface::productAttributes>},
-    {"CopyEDIDUUID", 48, copy<&Interface::edidUUID>},
+    {"CopyChannelLayoutElements", 48, copy<&Interface::channel_layout_elements>},
+    {"CopyProductAttributes", 48, copy<&Interface::product_attributes>},
+    {"CopyEDIDUUID", 48, copy<&Interface::edid_uuid>},
     {"GetDataLatency", 64, command<[](Interface& interface, AVRecord& record) {
        record.set(1, interface.getDataLatency(record.get<AudioLinkData>(2)));
        record.set(0, IoStatus::ok);

@@ -13,9 +13,9 @@ class PYXAVAudioInterface final : public PYXAVInterface {
 
   // What the display has said; one of them missing, there is no interface.
   const Ref<ZLKObject>& elements() const { return elements_; }
-  const Ref<ZLKObject>& channelLayoutElements() const { return layouts_; }
-  const Ref<ZLKObject>& productAttributes() const { return product_; }
-  const Ref<ZLKObject>& edidUUID() const { return edid_uuid_; }
+  const Ref<ZLKObject>& channel_layout_elements() const { return layouts_; }
+  const Ref<ZLKObject>& product_attributes() const { return product_; }
+  const Ref<ZLKObject>& edid_uuid() const { return edid_uuid_; }
   u32 getPortID() const;
 
   // Fields of a direction's link; others have none.

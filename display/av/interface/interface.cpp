@@ -26,7 +26,7 @@ bool PYXAVInterface::start(ZLKService* provider) {
   log_.read(AVClass::interface);
   const bool is_started = handleStart();
   if (is_started) {
-    setPropertyByName("Location", ZLKString::withCStringNoCopy(PYXAV::locationName(getLocation())));
+    setPropertyByName("Location", ZLKString::withCStringNoCopy(PYXAV::location_name(getLocation())));
     setNumberProperty("Unit", getUnit());
     register_itself();
   }

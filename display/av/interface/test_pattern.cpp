@@ -35,7 +35,7 @@ void PYXAVVideoInterface::show_test_pattern(u32 mode) {
 
   const u32 rate = best->preciseSyncRate(1);
   AV_LOG(kAvSteps, "startBist", "BIST: %d x %d %d.%dHz %s %d %s", best->active(0), best->active(1),
-         rate >> 16, ((rate & 0xFFFF) * 100) >> 16, PYXAV::pixelEncodingName(colour->pixelEncoding()),
+         rate >> 16, ((rate & 0xFFFF) * 100) >> 16, PYXAV::pixel_encoding_name(colour->pixelEncoding()),
          colour->depth(), best->isSplit() ? "split" : "");
   ignore(setLinkMode(getLocation() == kAvEmbedded ? kAvSlave : kAvMaster, kAvUpstream));
   ignore(setTestMode(mode, kAvUpstream));

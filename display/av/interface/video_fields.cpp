@@ -9,7 +9,7 @@ void PYXAVAbstractVideoInterface::set(AxisField field, u32 axis, u32 value, u32 
   const bool is_rate = field == AxisField::rate;
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wformat-nonliteral"
-  AV_DETAIL(kAvSetters, "setTiming", kFormats[static_cast<u8>(field)], PYXAV::axisName(axis),
+  AV_DETAIL(kAvSetters, "setTiming", kFormats[static_cast<u8>(field)], PYXAV::axis_name(axis),
             is_rate ? value >> 16 : value, (value & 0xFFFF) * 100 >> 16);
 #pragma GCC diagnostic pop
   links_.set(field, axis, value, direction);
@@ -20,7 +20,8 @@ void PYXAVAbstractVideoInterface::set(ColourField field, u32 value, u32 directio
                                       "Setting color range = %d", "Setting colorimetry = %d"};
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wformat-nonliteral"
-  AV_DETAIL(kAvSetters, "setColor", kFormats[static_cast<u8>(field)], value, PYXAV::pixelEncodingName(value));
+  AV_DETAIL(kAvSetters, "setColor", kFormats[static_cast<u8>(field)], value,
+            PYXAV::pixel_encoding_name(value));
 #pragma GCC diagnostic pop
   links_.set(field, value, direction);
 }
@@ -43,7 +44,7 @@ std::array<u8, 128> PYXAVAbstractVideoInterface::dscParameters(u32 direction) co
 
 IoStatus PYXAVAbstractVideoInterface::setLinkMode(u8 mode, u32 direction) {
   if (direction >= kAvDirections) return IoStatus::bad_argument;
-  AV_DETAIL(kAvSetters, "setLinkMode", "Setting link mode = %s", PYXAV::roleName(mode));
+  AV_DETAIL(kAvSetters, "setLinkMode", "Setting link mode = %s", PYXAV::role_name(mode));
   links_.record(direction).video.mode = mode;
   return IoStatus::ok;
 }

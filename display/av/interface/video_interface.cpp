@@ -69,7 +69,7 @@ void PYXAVAbstractVideoInterface::tell_choice(const char* function, const Elemen
                                               u32 direction) const {
   const auto id = [](const Element& its) { return static_cast<unsigned long long>(its.id()); };
   AV_DETAIL(kAvLinks, function, "element=%p source=%d (%s) ID=%llu", static_cast<const void*>(element),
-            direction, PYXAV::directionName(direction), element ? id(*element) : 0);
+            direction, PYXAV::direction_name(direction), element ? id(*element) : 0);
   if (!element || !element->hasDownstream() || (direction != kAvUpstream && direction != kAvAllDirections))
     return;
   const Element& last = element->downstreamOrSelf();
@@ -146,10 +146,10 @@ IoStatus PYXAVAbstractVideoInterface::runLinkCommandInternal(u32 command, u32 di
       const u8 filled = links_.fill_in(direction);
       if (filled & LinkData::kTiming)
         AV_DETAIL(kAvLinks, "prepareLink", "%s timing data unspecified, using upstream values",
-                  PYXAV::directionName(direction));
+                  PYXAV::direction_name(direction));
       if (filled & LinkData::kColour)
         AV_DETAIL(kAvLinks, "prepareLink", "%s color data unspecified, using upstream values",
-                  PYXAV::directionName(direction));
+                  PYXAV::direction_name(direction));
       record.time = start;
       record.kind = kAvVideo;
       number_tile(record.video);
@@ -161,7 +161,7 @@ IoStatus PYXAVAbstractVideoInterface::runLinkCommandInternal(u32 command, u32 di
             prepared = direction < kAvDirections ? links_.record(direction).time : now;
   AV_DETAIL(kAvLinks, "runLinkCommand",
             "command=%s source=%s ret=0x%08x time=%llu ms, since prepareLink()=%llu ms",
-            PYXAV::linkCommandName(command), PYXAV::directionName(direction), static_cast<u32>(status),
+            PYXAV::link_command_name(command), PYXAV::direction_name(direction), static_cast<u32>(status),
             static_cast<unsigned long long>((now - start) / kMilli),
             static_cast<unsigned long long>((now - prepared) / kMilli));
   return status;
@@ -225,8 +225,8 @@ IoStatus PYXAVAbstractVideoInterface::startLinkWithData(const VideoLinkData& lin
   return runLinkCommandInternal(kAvStartLink, direction);
 }
 
-IoStatus PYXAVAbstractVideoInterface::runLinkCommandWithData(u32 command, const VideoLinkData& link,
-                                                             u32 direction) {
+IoStatus PYXAVAbstractVideoInterface::run_link_command_with_data(u32 command, const VideoLinkData& link,
+                                                                 u32 direction) {
   const bool must_be_equal = command == kAvDidStartLink || command == kAvUpdateLink;
   if (direction >= kAvDirections ||
       (must_be_equal && PYXAV::compareVideoLinkData(link, links_.record(direction).video)))

@@ -92,19 +92,19 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
   IoStatus prepareLinkWithData(VideoLinkData& link, u32 direction);
   IoStatus startLinkWithData(const VideoLinkData& link, u32 direction);
   IoStatus didStartLinkWithData(const VideoLinkData& link, u32 direction) {
-    return runLinkCommandWithData(kAvDidStartLink, link, direction);
+    return run_link_command_with_data(kAvDidStartLink, link, direction);
   }
   IoStatus updateLinkWithData(const VideoLinkData& link, u32 direction) {
-    return runLinkCommandWithData(kAvUpdateLink, link, direction);
+    return run_link_command_with_data(kAvUpdateLink, link, direction);
   }
   IoStatus willStopLinkWithData(const VideoLinkData& link, u32 direction) {
-    return runLinkCommandWithData(kAvWillStopLink, link, direction);
+    return run_link_command_with_data(kAvWillStopLink, link, direction);
   }
   IoStatus stopLinkWithData(const VideoLinkData& link, u32 direction) {
-    return runLinkCommandWithData(kAvStopLink, link, direction);
+    return run_link_command_with_data(kAvStopLink, link, direction);
   }
   IoStatus completeLinkWithData(const VideoLinkData& link, u32 direction) {
-    return runLinkCommandWithData(kAvCompleteLink, link, direction);
+    return run_link_command_with_data(kAvCompleteLink, link, direction);
   }
 
   IoStatus getLinkData(VideoLinkData& link, u32 direction);
@@ -140,7 +140,7 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
 
   IoStatus runLinkCommand(u32 command, u32 direction);
   IoStatus runLinkCommandInternal(u32 command, u32 direction);
-  IoStatus runLinkCommandWithData(u32 command, const VideoLinkData& link, u32 direction);
+  IoStatus run_link_command_with_data(u32 command, const VideoLinkData& link, u32 direction);
   void number_tile(VideoLinkData& link) const;
   void set(AxisField field, u32 axis, u32 value, u32 direction);
   void set(ColourField field, u32 value, u32 direction);

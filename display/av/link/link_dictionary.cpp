@@ -7,7 +7,7 @@
 
 Ref<ZLKDictionary> PYXAV::linkDictionary(const LinkRecord& record) {
   const auto dictionary = ZLKDictionary::create();
-  setDictionaryString(dictionary.get(), "LinkType", elementKindName(record.kind));
+  setDictionaryString(dictionary.get(), "LinkType", element_kind_name(record.kind));
   setDictionaryNumber64(dictionary.get(), "LinkTime", record.time);
   if (record.kind == kAvVideo)
     dictionary->setObject("LinkData", videoLinkDictionary(record.video));
@@ -20,7 +20,7 @@ Ref<ZLKDictionary> PYXAV::linkDictionary(const LinkRecord& record) {
 
 Ref<ZLKDictionary> PYXAV::audioLinkDictionary(const AudioLinkData& link) {
   const auto dictionary = ZLKDictionary::create();
-  setDictionaryString(dictionary.get(), "Format", audioFormatName(link.format));
+  setDictionaryString(dictionary.get(), "Format", audio_format_name(link.format));
   setDictionaryNumber(dictionary.get(), "ChannelCount", link.channels);
   setDictionaryNumber(dictionary.get(), "SampleSize", link.sample_size);
   setDictionaryNumber(dictionary.get(), "LinkSampleRate", link.sample_rate);
@@ -39,10 +39,10 @@ Ref<ZLKDictionary> colour_dictionary(const ColourRecord& colour) {
                                                 "SMPTE ST 2084 (PQ)", "BT.2100 HLG"};
   const auto dictionary = ZLKDictionary::create();
   PYXAV::setDictionaryNumber(dictionary.get(), "Depth", colour.depth);
-  PYXAV::setDictionaryString(dictionary.get(), "PixelEncoding", PYXAV::pixelEncodingName(colour.encoding));
+  PYXAV::setDictionaryString(dictionary.get(), "PixelEncoding", PYXAV::pixel_encoding_name(colour.encoding));
   PYXAV::setDictionaryString(dictionary.get(), "DynamicRange", name_of(kRanges, colour.range));
   PYXAV::setDictionaryString(dictionary.get(), "EOTF", name_of(kTransferFunctions, colour.transfer_function));
-  PYXAV::setDictionaryString(dictionary.get(), "Colorimetry", PYXAV::colorimetryName(colour.colorimetry));
+  PYXAV::setDictionaryString(dictionary.get(), "Colorimetry", PYXAV::colorimetry_name(colour.colorimetry));
   return dictionary;
 }
 
@@ -60,7 +60,7 @@ Ref<ZLKDictionary> PYXAV::videoLinkDictionary(const VideoLinkData& link) {
   const auto dictionary = ZLKDictionary::create();
   ZLKDictionary* const to = dictionary.get();
   setDictionaryNumber(to, "LinkID", link.id & VideoLinkData::kLinkId);
-  setDictionaryString(to, "Mode", roleName(link.mode));
+  setDictionaryString(to, "Mode", role_name(link.mode));
   setDictionaryBoolean(to, "IsMirroring", link.mode == kAvCapture);
   dictionary->setObject("Color", colour_dictionary(link.colour));
   dictionary->setObject("Timing", timing_dictionary(link.timing));
@@ -79,18 +79,18 @@ Ref<ZLKDictionary> PYXAV::axisDictionary(const TimingRecord& timing, u32 number)
     u32 value;
   } values[] = {
       {"Total", axis.total},          {"FrontPorch", axis.front_porch}, {"SyncWidth", axis.sync_width},
-      {"BackPorch", axis.back_porch}, {"Active", axis.active},          {"SyncRate", roundedRate(axis.rate)},
+      {"BackPorch", axis.back_porch}, {"Active", axis.active},          {"SyncRate", rounded_rate(axis.rate)},
       {"PreciseSyncRate", axis.rate}, {"SyncPolarity", axis.polarity},  {"PixelRepetition", axis.repetition}};
   for (const auto& [key, value] : values) setDictionaryNumber(dictionary.get(), key, value);
   return dictionary;
 }
 
-Ref<ZLKDictionary> PYXAV::infoFramesDictionary(const std::function<IoStatus(InfoFrame& frame)>& get) {
+Ref<ZLKDictionary> PYXAV::info_frames_dictionary(const std::function<IoStatus(InfoFrame& frame)>& get) {
   auto frames = ZLKDictionary::create();
   for (u32 i = 0; i < InfoFrame::kTypes; ++i) {
     InfoFrame frame{.type = InfoFrame::kFirstType + i};
     if (get(frame) == IoStatus::ok)
-      setDictionaryData(frames.get(), infoFrameName(frame.type), frame.payload,
+      setDictionaryData(frames.get(), info_frame_name(frame.type), frame.payload,
                         std::min<u32>(frame.length, sizeof frame.payload));
   }
   return frames;

@@ -13,5 +13,5 @@ Ref<ZLKDictionary> audioLinkDictionary(const AudioLinkData& link);
 Ref<ZLKDictionary> videoLinkDictionary(const VideoLinkData& link);
 Ref<ZLKDictionary> axisDictionary(const TimingRecord& timing, u32 axis);
 // Those that there are, by name.
-Ref<ZLKDictionary> infoFramesDictionary(const std::function<IoStatus(InfoFrame& frame)>& get);
+Ref<ZLKDictionary> info_frames_dictionary(const std::function<IoStatus(InfoFrame& frame)>& get);
 }  // namespace PYXAV

@@ -11,5 +11,5 @@ void completeTimingTotals(TimingRecord& timing);  // and the rates
 u32 pixelRate(const TimingRecord& timing);  // its clock; if it has none, what follows from the rate of frames
 u64 linkCharacterRate(const VideoLinkData& link);
 
-constexpr u32 roundedRate(u32 rate) { return (rate + 0x8000) & ~0xFFFFu; }
+constexpr u32 rounded_rate(u32 rate) { return (rate + 0x8000) & ~0xFFFFu; }
 }  // namespace PYXAV

@@ -48,7 +48,7 @@ IoStatus PYXAVService::addInterface(Ref<PYXAVInterface> interface, Ref<ZLKDictio
     Ref<PYXAVInterface>& place = interfaces_[interface->kind()];
     if (const auto older = std::exchange(place, nullptr)) {
       AV_DETAIL(kAvLifecycle, "addInterface", "Terminating older %s interface",
-                PYXAV::elementKindName(interface->kind()));
+                PYXAV::element_kind_name(interface->kind()));
       older->end();
       event_log_->logRemoveChild(*older, IoStatus::ok);
     }

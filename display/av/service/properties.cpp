@@ -51,18 +51,18 @@ void PYXAVService::publish_all() {
   for (const u32 kind : {kAvAudio, kAvVideo}) {
     const auto directions = ZLKArray::create();
     for (u32 direction = 0; direction < kAvDirections; ++direction)
-      if (supportsSource(kind, direction)) directions->setObject(text(PYXAV::directionName(direction)));
-    sources->setObject(PYXAV::elementKindName(kind), directions);
+      if (supportsSource(kind, direction)) directions->setObject(text(PYXAV::direction_name(direction)));
+    sources->setObject(PYXAV::element_kind_name(kind), directions);
   }
   const auto transport = ZLKDictionary::create();
-  transport->setObject("Upstream", text(PYXAV::linkTypeName(getLinkType(kAvUpstream))));
+  transport->setObject("Upstream", text(PYXAV::link_type_name(getLinkType(kAvUpstream))));
   transport->setObject("Downstream", ZLKSerializer::withCallback([this](ZLKSerialize& output) {
-                         return output.addObject(*text(PYXAV::linkTypeName(getLinkType(kAvDownstream))));
+                         return output.addObject(*text(PYXAV::link_type_name(getLinkType(kAvDownstream))));
                        }));
 
   setPropertyByName("EventLog", event_log_);
   setPropertyByName("RegisterSets", register_sets_);
-  setPropertyByName("Location", text(PYXAV::locationName(getLocation())));
+  setPropertyByName("Location", text(PYXAV::location_name(getLocation())));
   setNumberProperty("Unit", getUnit());
   setPropertyByName("SourceSupport", sources);
   setPropertyByName("Transport", transport);
@@ -114,7 +114,7 @@ void PYXAVService::publish_hdmi() {
                 {"HDMIScramblingEnabled", &PYXAVService::isHDMIScramblingEnabled},
                 {"SCDCTransactionsEnabled", &PYXAVService::isSCDCTransactionsEnabled}};
   for (const auto& [key, get] : kFlags)
-    setPropertyByName(key, PYXAV::computedBoolean([this, get](bool& value) { return (this->*get)(value); }));
+    setPropertyByName(key, PYXAV::computed_boolean([this, get](bool& value) { return (this->*get)(value); }));
   setPropertyByName("HDMICharacterErrorCounts", ZLKSerializer::withCallback([this](ZLKSerialize& output) {
                       const auto counts = ZLKArray::create();
                       HDMIErrorMonitor::Counts errors{};
@@ -141,13 +141,13 @@ void PYXAVService::publish_links() {
                           links->setObject("Video", PYXAV::videoLinkDictionary(link.video));
                         if (getLinkData(kAvAudio, link, direction) == IoStatus::ok)
                           links->setObject("Audio", PYXAV::audioLinkDictionary(link.audio));
-                        to.setObject(PYXAV::directionName(direction), links);
+                        to.setObject(PYXAV::direction_name(direction), links);
                       }
                     }));
   setPropertyByName("InfoFrames", computed([this](ZLKDictionary& to) {
                       for (u32 direction = 0; direction < kAvDirections; ++direction) {
                         const auto get = [&](InfoFrame& frame) { return getInfoFrame(frame, direction); };
-                        to.setObject(PYXAV::directionName(direction), PYXAV::infoFramesDictionary(get));
+                        to.setObject(PYXAV::direction_name(direction), PYXAV::info_frames_dictionary(get));
                       }
                     }));
 }

@@ -123,10 +123,10 @@ IoStatus PYXAVService::validateLink(LinkRecord& link, u32 direction, u32 options
     AV_DETAIL(kAvElements, "validateLink",
               "ret=0x%08x source=%s %ux%u%c%d.%04uHz pixelRate=%d depth=%d encoding=[%s] maxTMDSClock=%d "
               "maxTMDSCharacterRate=%d",
-              static_cast<u32>(status), PYXAV::directionName(direction), timing.axes[0].active,
+              static_cast<u32>(status), PYXAV::direction_name(direction), timing.axes[0].active,
               timing.axes[1].active, timing.is_interlaced() ? 'i' : 'p', rate >> 16,
               ((rate & 0xFFFF) * 10'000) >> 16, PYXAV::pixelRate(timing), link.video.colour.depth,
-              PYXAV::pixelEncodingName(link.video.colour.encoding), sink_.data.limits.tmds_clock,
+              PYXAV::pixel_encoding_name(link.video.colour.encoding), sink_.data.limits.tmds_clock,
               sink_.data.limits.character_rate);
   }
   return status;

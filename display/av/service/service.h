@@ -114,7 +114,7 @@ class PYXAVService : public HeldService,
   IoStatus addInterface(Ref<PYXAVInterface> interface, Ref<ZLKDictionary> properties);
   Ref<PYXAVInterface> createVideoInterface() const;
   Ref<PYXAVInterface> createAudioInterface() const;  // null: the display has no sound
-  bool usesSliceVideoInterface() const { return getTileRecord() && device_->drivesSlices(); }
+  bool usesSliceVideoInterface() const { return getTileRecord() && device_->drives_slices(); }
   PYXAVDevice& device() const { return *device_; }
 
   // Of HDMI transmitters.

@@ -23,7 +23,7 @@ void PYXAVSink::enumerateBasicColorElements(u32 link_type, bool is_virtual) {
   };
   constexpr u32 kSure = 2, kMonitor = 1, kTelevision = 2;
   SINK_DETAIL(*this, kAvLifecycle, "enumerateBasicColorElements", "Setting basic %scolor elements for %s",
-              virtual_mark(is_virtual), PYXAV::linkTypeName(link_type));
+              virtual_mark(is_virtual), PYXAV::link_type_name(link_type));
   for (u32 i = 0; i < std::size(kColours); ++i) {
     ColourRecord record = kColours[i];
     if ((record.encoding != kEncodingRgb && link_type != kAvDisplayPort && link_type != kAvHdmi) ||
@@ -98,7 +98,7 @@ void add_television_timing(PYXAVSink& sink, u32 code, bool is_virtual) {
 
 void PYXAVSink::enumerateBasicTimingElements(u32 link_type, bool is_virtual) {
   SINK_DETAIL(*this, kAvLifecycle, "enumerateBasicTimingElements", "Setting basic %stiming elements for %s",
-              virtual_mark(is_virtual), PYXAV::linkTypeName(link_type));
+              virtual_mark(is_virtual), PYXAV::link_type_name(link_type));
   if (link_type <= kAvDvi) add_monitor_timings(*this, link_type, is_virtual);
   if (link_type != kAvHdmi) return;
   for (const u32 code : {3, 4, 17, 19}) add_television_timing(*this, code, is_virtual);
@@ -107,7 +107,7 @@ void PYXAVSink::enumerateBasicTimingElements(u32 link_type, bool is_virtual) {
 
 void PYXAVSink::enumerateBasicAudioElements(u32 link_type, bool is_virtual) {
   SINK_DETAIL(*this, kAvLifecycle, "enumerateBasicAudioElements", "Setting basic audio elements for %s",
-              PYXAV::linkTypeName(link_type));
+              PYXAV::link_type_name(link_type));
   if (link_type != kAvHdmi || (is_virtual && assumes_no_audio)) return;
   addElements(*PYXAVAudioElement::createBasicAudioElements(is_virtual));
   if (assumes_no_audio) return;

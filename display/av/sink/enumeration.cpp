@@ -47,7 +47,7 @@ void PYXAVSink::enumerateElements() {
   enumerate_dolby_vision();
   enumerate_channel_layouts();
   SINK_DETAIL(*this, kAvLifecycle, "enumerateElements", "Final downstream type is %s",
-              PYXAV::linkTypeName(data.sink_type));
+              PYXAV::link_type_name(data.sink_type));
 }
 
 // Colours
@@ -83,7 +83,7 @@ class ColourRules {
     if (encoding == kEncodingRgb) return is_deep_enough ? depth : kDepths;
     if (is_dolby(encoding)) {
       SINK_LOG(sink_, kAvFailures, "enumerateColorElements", "Unexpected Dolby Vision encoding %s",
-               PYXAV::pixelEncodingName(encoding));
+               PYXAV::pixel_encoding_name(encoding));
       return kDepths;
     }
     if (!is_digital) return kDepths;

@@ -26,7 +26,7 @@ class SinkPort {
 
   // What some links can do besides.
   virtual bool supportsHDMITunneling() const { return false; }
-  virtual bool supportsVariableRefreshRate() const { return false; }
+  virtual bool supports_variable_refresh_rate() const { return false; }
   virtual bool supportsYCbCr420To444Conversion() const { return false; }
   virtual bool supportsYCbCr420To422Conversion() const { return false; }
   virtual bool supportsDownstreamTimings() const { return false; }

@@ -115,5 +115,5 @@ void PYXAVSink::choose_channel_layouts(PYXAVAudioElement& sound) {
     addElement(layout);
     layouts->setObject(layout);
   }
-  sound.setChannelLayouts(layouts);
+  sound.set_channel_layouts(layouts);
 }

@@ -104,7 +104,7 @@ TEST_F(Sink, SoundsOf20BitsStandBesideThoseOf24) {
             false));
     sink.processElements();
     EXPECT_EQ(sink.sounds.size(), has_large ? 3u : 1u);
-    EXPECT_EQ(sink.sounds[0]->channelLayouts()->getCount(), 1u);
+    EXPECT_EQ(sink.sounds[0]->channel_layouts()->getCount(), 1u);
   }
 }
 

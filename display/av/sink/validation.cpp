@@ -30,7 +30,7 @@ bool PYXAVSink::validateVideoMode(const PYXAVVideoTimingElement& timing, const P
   record.video.timing = timing.timingData();
   const auto mark = [](bool holds, const char* text) { return holds ? text : ""; };
   SINK_DETAIL(*this, kAvElements, "validateVideoMode", "Validating %s timing ID=%llu%s%s color ID=%llu%s%s",
-              PYXAV::directionName(direction), static_cast<unsigned long long>(timing.id()),
+              PYXAV::direction_name(direction), static_cast<unsigned long long>(timing.id()),
               mark(timing.is_virtual(), "V"), mark(timing.hasDownstream(), "C"),
               static_cast<unsigned long long>(colour.id()), mark(colour.is_virtual(), "V"),
               mark(colour.hasDownstream(), "C"));

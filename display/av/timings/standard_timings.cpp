@@ -93,7 +93,7 @@ Blanking blanking_of(const TimingRecord& timing) {
 
 bool PYXAV::lookupStandardTiming(u32 table, u32 width, u32 height, u32 rate, TimingRecord& timing,
                                  Blanking blanking) {
-  const u32 hertz = roundedRate(rate) >> 16;
+  const u32 hertz = rounded_rate(rate) >> 16;
   if (!width || !height || !rate || blanking == Blanking::other) return false;
   for (const StandardTiming& each : timings_of(table)) {
     if (each.across.active != width || each.down.active != height || each.rate != hertz ||

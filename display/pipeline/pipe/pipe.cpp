@@ -173,7 +173,7 @@ void UPPipe::publish_long(const char* name, u64 value) {
 
 // The host's power unit counts hundredths of a degree.
 std::optional<s32> UPPipe::read_temperature() {
-  const auto unit = HostServices::instance().getPowerUnitService();
+  const auto unit = HostServices::instance().get_power_unit_service();
   const auto found = unit ? unit->read(UPIOSvcProxy::kLongWord, "Temperature") : std::nullopt;
   return found ? std::optional(static_cast<s32>(*found << 16) / 100) : std::nullopt;
 }

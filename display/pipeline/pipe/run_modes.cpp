@@ -137,7 +137,7 @@ void RunModes::request_reset() {
   if (!makes_frames(current_))
     return log_error("GXV %s: unexpected run mode %d\n", "reset_display", static_cast<u32>(current_));
   needs_reset_ = true;
-  static_cast<void>(patience_.setTimeoutMS(kPatience));
+  static_cast<void>(patience_.set_timeout_ms(kPatience));
   framebuffer_.swap_begin_gated();
 }
 

@@ -66,7 +66,7 @@ IoStatus AmplifierCalibration::take_variant(Bytes record) {
   return status;
 }
 
-IoStatus AmplifierCalibration::configureBoostCoefficients() const {
+IoStatus AmplifierCalibration::configure_boost_coefficients() const {
   using namespace amplifier;
   constexpr AmplifierBoost kBuiltIn{.integral = 0x0301'0010,
                                     .proportional = 0x03A1'2910,
@@ -83,7 +83,7 @@ IoStatus AmplifierCalibration::configureBoostCoefficients() const {
 }
 
 // The record's bytes are known by their places.
-IoStatus AmplifierCalibration::configureHallSensorCtrl() const {
+IoStatus AmplifierCalibration::configure_hall_sensor_ctrl() const {
   constexpr u32 kVersion = 4, kFirst = 31, kSecond = 33, kThird = 571, kFourth = 572;
   const bool has_fourth = hall_sensor[kVersion] == 5;
   const u32 value = (hall_sensor[kFirst] & 0x7F) << 24 | (hall_sensor[kSecond] & 0x7F) << 16 |
@@ -101,7 +101,7 @@ IoStatus AmplifierCalibration::configureAmpBPEOverRide() const {
 
 IoStatus AmplifierCalibration::configure_top() const {
   if (has_hall_sensor)
-    if (const IoStatus status = configureHallSensorCtrl(); status != IoStatus::ok) return status;
+    if (const IoStatus status = configure_hall_sensor_ctrl(); status != IoStatus::ok) return status;
   if (has_protection) ignore(configureAmpBPEOverRide());
   return IoStatus::ok;
 }

@@ -25,8 +25,8 @@ class AmplifierCalibration {
   IoStatus take_variant(Bytes record);
 
   // They tell the chip.
-  IoStatus configureBoostCoefficients() const;
-  IoStatus configureHallSensorCtrl() const;
+  IoStatus configure_boost_coefficients() const;
+  IoStatus configure_hall_sensor_ctrl() const;
   IoStatus configureAmpBPEOverRide() const;
   IoStatus configure_top() const;  // what it forgets when it is switched off
 

@@ -22,7 +22,7 @@ IoStatus AmplifierChannelNode::set(AmplifierChip::Event event) const {
 
 // Nobody but the client who asks wishes more than idle at that time.
 IoStatus AmplifierChannelNode::check_clock() const {
-  const IoStatus status = amplifier_chip.isClockReady() ? IoStatus::ok : IoStatus::not_ready;
+  const IoStatus status = amplifier_chip.is_clock_ready() ? IoStatus::ok : IoStatus::not_ready;
   u32 asking = 0;
   for (u32 client = 0; client < std::size(kAudioChains); ++client)
     if (wish_of(client) > idle) asking = audio_record(kAudioChains[client]).identifier;
@@ -31,11 +31,11 @@ IoStatus AmplifierChannelNode::check_clock() const {
   return status;
 }
 
-IoStatus AmplifierChannelNode::performStateChange(AudioState from, AudioState to) {
+IoStatus AmplifierChannelNode::perform_state_change(AudioState from, AudioState to) {
   if (from == idle) return check_clock();
   if (from == pre_warm1 && to == powered)
     return trace_step(record->identifier, steps, from, to, [this] { return set(kAmp1Ready); });
-  return SwitchedNode::performStateChange(from, to);
+  return SwitchedNode::perform_state_change(from, to);
 }
 // The chip itself sees to it that what does not go off at once does so later.
 IoStatus AmplifierChannelNode::enable(bool on) {

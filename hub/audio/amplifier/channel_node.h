@@ -27,7 +27,7 @@ class AmplifierChannelNode final : public SwitchedNode {
   static IoStatus get_unused(const AudioNodeBase& node, Writer& out);
   static IoStatus get_dump(const AudioNodeBase& node, Writer& out);
 
-  IoStatus performStateChange(AudioState from, AudioState to) override;
+  IoStatus perform_state_change(AudioState from, AudioState to) override;
   IoStatus enable(bool on) override;
   IoStatus check_clock() const;
   IoStatus set(AmplifierChip::Event event) const;  // of the first channel

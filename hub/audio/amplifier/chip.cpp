@@ -26,7 +26,7 @@ IoStatus AmplifierChip::init(RunLoop& run_loop) {
       .address_stride = 4, .max_words_per_transfer = 1, .swaps_bytes = true, .unused = {}};
   run_loop_ = &run_loop;
   reset_.init<&AmplifierChip::request_reset>(this);
-  start_.init<&AmplifierChip::initHardware>(this);
+  start_.init<&AmplifierChip::init_hardware>(this);
   interrupt_.init<&AmplifierChip::take_interrupt>(this);
   run_loop.addEventSource(interrupt_);
   run_loop.addEventSource(reset_);
@@ -44,7 +44,7 @@ IoStatus AmplifierChip::mind_restart() {
   IoStatus status = read(kInterruptMask, masked);
   if (status == IoStatus::ok && (masked & kInterrupting || !has_settings_)) {
     has_settings_ = false;
-    status = configureInterrupts(true);
+    status = configure_interrupts(true);
     if (status == IoStatus::ok) status = power_.tell_again();
     if (status == IoStatus::ok) status = write_settings();
     has_settings_ = status == IoStatus::ok;
@@ -55,21 +55,21 @@ IoStatus AmplifierChip::mind_restart() {
 
 void AmplifierChip::catch_up() {
   if (phase_ == Phase::stuck || (phase_ == Phase::ready && !is_released_))
-    is_released_ ? initHardware() : request_reset();
+    is_released_ ? init_hardware() : request_reset();
   if (phase_ != Phase::ready) return;
   if (has_missed_events_) take_interrupt();
   ignore(hold_for_host(is_host_awake_));
 }
 
-IoStatus AmplifierChip::configureInterrupts(bool on) {
+IoStatus AmplifierChip::configure_interrupts(bool on) {
   return change(kInterruptMask, kInterrupting, on ? 0 : kInterrupting);
 }
 
-void AmplifierChip::take_interrupt() { has_missed_events_ = clearInterrupts() != IoStatus::ok; }
+void AmplifierChip::take_interrupt() { has_missed_events_ = clear_interrupts() != IoStatus::ok; }
 
 // A boost converter that has given up is started again. For what happens between reading and clearing the line does not fall
 // again: it is still low.
-IoStatus AmplifierChip::clearInterrupts() {
+IoStatus AmplifierChip::clear_interrupts() {
   u32 events;
   IoStatus status = read(kInterrupts, events);
   if (status != IoStatus::ok)
@@ -89,7 +89,7 @@ IoStatus AmplifierChip::clearInterrupts() {
   return status;
 }
 
-bool AmplifierChip::isClockReady() {
+bool AmplifierChip::is_clock_ready() {
   constexpr int kMostReads = 12;
   constexpr u32 kPause = 1000;
   catch_up();
@@ -111,7 +111,7 @@ IoStatus AmplifierChip::hold_for_host(bool on) {
   return status;
 }
 
-void AmplifierChip::hostPowerChanged(bool is_awake) {
+void AmplifierChip::host_power_changed(bool is_awake) {
   is_host_awake_ = is_awake;
   if (is_awake) trace(AudioEvent::host_woke, record->identifier);
   report("notificationCallback",
@@ -120,12 +120,12 @@ void AmplifierChip::hostPowerChanged(bool is_awake) {
                       setState(is_awake ? kHostWakes : kHostSleeps), "notificationCallback"));
 }
 
-IoStatus AmplifierChip::enableAmpHW(u32 channels, bool on) {
+IoStatus AmplifierChip::enable_amp_hw(u32 channels, bool on) {
   if (!on && phase_ == Phase::low_power) return IoStatus::ok;
-  if (!isClockReady()) return node_failure(Failed::call, "kIOReturnUnsupported", IoStatus::unsupported);
-  IoStatus status = power_.enableAmpHW(channels, on);
+  if (!is_clock_ready()) return node_failure(Failed::call, "kIOReturnUnsupported", IoStatus::unsupported);
+  IoStatus status = power_.enable_amp_hw(channels, on);
   if (!on || status != IoStatus::ok) return status;
-  if (status = mind_restart(); status != IoStatus::ok) ignore(power_.enableAmpHW(channels, false));
+  if (status = mind_restart(); status != IoStatus::ok) ignore(power_.enable_amp_hw(channels, false));
   return status;
 }
 
@@ -141,13 +141,13 @@ IoStatus AmplifierChip::setState(Event event) {
   switch (event) {
     case kAmp1On:
     case kAmp2On:
-    case kAmp12On: return answer(enableAmpHW(event - kAmp1On + 1, true));
+    case kAmp12On: return answer(enable_amp_hw(event - kAmp1On + 1, true));
     case kAmp1Off:
     case kAmp2Off:
-    case kAmp12Off: return answer(enableAmpHW(event - kAmp1Off + 1, false));
+    case kAmp12Off: return answer(enable_amp_hw(event - kAmp1Off + 1, false));
     case kAmp1Ready:
     case kAmp2Ready:
-    case kAmp12Ready: return answer(power_.getAmpHWReady(event - kAmp1Ready + 1));
+    case kAmp12Ready: return answer(power_.get_amp_hw_ready(event - kAmp1Ready + 1));
     case kLowPower: return answer(enter_low_power());
     case kNoLowPower:
       HMX_log(kLogError, "%s::%s Please reboot to disable LPEM on Ulmis driver", kName,
@@ -171,7 +171,7 @@ IoStatus AmplifierChip::enter_low_power() {
   if (status == IoStatus::ok) status = enable_pin_input(kClockPin, true);
   for (const SequencePlace& sequence : kSequencePlaces)
     if (status == IoStatus::ok && sequence.trigger) status = enable_pin_input(sequence.pin, true);
-  return status == IoStatus::ok ? configureInterrupts(false) : status;
+  return status == IoStatus::ok ? configure_interrupts(false) : status;
 }
 
 void AmplifierChip::propertyChangeNotification(u32 node, u32, Bytes packet) {

@@ -9,8 +9,8 @@ class AmplifierChip final : public AudioNodeBase {
   constexpr AmplifierChip() = default;
 
   IoStatus init(RunLoop& run_loop) override;
-  void controllerReady() override;
-  void hostPowerChanged(bool is_awake) override;
+  void controller_ready() override;
+  void host_power_changed(bool is_awake) override;
   void propertyChangeNotification(u32 node, u32 property, Bytes packet) override;
   void retry() override { power_.retry(); }
   IoStatus readRegister(Bytes address, std::span<std::byte> data) override;
@@ -36,7 +36,7 @@ class AmplifierChip final : public AudioNodeBase {
 
   bool isDeviceReady() const { return phase_ == Phase::ready; }
   // For whoever is about to use it: waits a little for the clock, and first does what has failed before.
-  bool isClockReady();
+  bool is_clock_ready();
 
   static constexpr u32 kDumpSize = 1963;  // at most
   IoStatus getAmpRegisterDump(Writer& out) const;
@@ -62,7 +62,7 @@ class AmplifierChip final : public AudioNodeBase {
 
   void request_reset();
   void take_reset(IoStatus status);
-  void initHardware();
+  void init_hardware();
   void catch_up();
   IoStatus mind_restart();
   IoStatus bring_up();
@@ -70,18 +70,18 @@ class AmplifierChip final : public AudioNodeBase {
   IoStatus configure_power();
   IoStatus write_settings();
   IoStatus enable_interrupts();
-  IoStatus release_top() { return power_.configureAmpTop(false); }
+  IoStatus release_top() { return power_.configure_amp_top(false); }
   void take_interrupt();
-  IoStatus configureInterrupts(bool on);
-  IoStatus clearInterrupts();
+  IoStatus configure_interrupts(bool on);
+  IoStatus clear_interrupts();
   IoStatus hold_for_host(bool on);
   IoStatus enter_low_power();
-  IoStatus enableAmpHW(u32 channels, bool on);
+  IoStatus enable_amp_hw(u32 channels, bool on);
   void tell_boost();
   void tell_protection();
 
-  IoStatus setLowPower(const u32& on);
-  IoStatus setTriggerPin(const u32& pin);
+  IoStatus set_low_power(const u32& on);
+  IoStatus set_trigger_pin(const u32& pin);
   u32 is_ready() const { return isDeviceReady(); }
   u32 is_bus_ready() const;
   u32 global_enable() const { return power_.global_enable; }

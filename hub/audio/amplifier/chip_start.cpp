@@ -23,7 +23,7 @@ constexpr Setting kBrownOutSettings[] = {
 }  // namespace
 
 // A controller that has restarted has let the reset fall again.
-void AmplifierChip::controllerReady() {
+void AmplifierChip::controller_ready() {
   if (phase_ != Phase::low_power) request_reset();
 }
 
@@ -48,7 +48,7 @@ void AmplifierChip::take_reset(IoStatus status) {
           "notifyRemoteGPIOCallback", kResetOutput, kReleased, static_cast<u32>(status));
 }
 
-void AmplifierChip::initHardware() {
+void AmplifierChip::init_hardware() {
   if (phase_ == Phase::low_power) return;
   if (phase_ == Phase::ready) return ignore(mind_restart());
   trace(AudioEvent::amplifier_started, record->identifier);
@@ -68,18 +68,18 @@ IoStatus AmplifierChip::identify() {
 
 IoStatus AmplifierChip::configure_power() {
   const IoStatus status = write_settings();
-  return status == IoStatus::ok ? configureInterrupts(true) : status;
+  return status == IoStatus::ok ? configure_interrupts(true) : status;
 }
 IoStatus AmplifierChip::write_settings() {
   IoStatus status = write(kSettings);
-  if (status == IoStatus::ok) status = calibration_.configureBoostCoefficients();
+  if (status == IoStatus::ok) status = calibration_.configure_boost_coefficients();
   return status == IoStatus::ok ? write(kBrownOutSettings) : status;
 }
 
 // What happens from then on is heard, and what was before is cleared.
 IoStatus AmplifierChip::enable_interrupts() {
   interrupt_.enable();
-  return node_failure(Failed::call, "_clearInterrupts()", clearInterrupts());
+  return node_failure(Failed::call, "_clearInterrupts()", clear_interrupts());
 }
 
 IoStatus AmplifierChip::bring_up() {

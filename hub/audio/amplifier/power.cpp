@@ -25,10 +25,10 @@ constexpr const char* kPartTexts[][2] = {
 }  // namespace
 
 IoStatus AmplifierPower::enable(u32 part, bool on) {
-  const IoStatus status = part == kBypass  ? enableBoostBypass(on)
-                          : part == kBoost ? enableBoost(on)
-                          : part == kTop   ? configureAmpTop(on)
-                                           : enableAmp(part - kTop, on);
+  const IoStatus status = part == kBypass  ? enable_boost_bypass(on)
+                          : part == kBoost ? enable_boost(on)
+                          : part == kTop   ? configure_amp_top(on)
+                                           : enable_amp(part - kTop, on);
   return node_failure(Failed::call, kPartTexts[std::min<u64>(part, std::size(kPartTexts) - 1)][on], status);
 }
 
@@ -83,7 +83,7 @@ IoStatus AmplifierPower::tell_again() {
   return status == IoStatus::ok ? write_channels(port_) : status;
 }
 
-IoStatus AmplifierPower::enableBoostBypass(bool on) {
+IoStatus AmplifierPower::enable_boost_bypass(bool on) {
   return bypass_.modifyRefCount(on, [this](bool on) { return switch_bypass(on); });
 }
 
@@ -110,7 +110,7 @@ IoStatus AmplifierPower::write_global(u32 bits, bool on) {
   return node_failure(Failed::call, "ret", status);
 }
 
-IoStatus AmplifierPower::enableBoost(bool on) {
+IoStatus AmplifierPower::enable_boost(bool on) {
   return boost_.modifyRefCount(on, [this](bool on) {
     const IoStatus status = write_global(kBoostBit, on);
     if (on && status == IoStatus::ok) boost_time_ = HMX_get_time();
@@ -119,7 +119,7 @@ IoStatus AmplifierPower::enableBoost(bool on) {
 }
 
 // It may be off for its users if it did not restart.
-IoStatus AmplifierPower::configureAmpTop(bool on) {
+IoStatus AmplifierPower::configure_amp_top(bool on) {
   if (on && top_ && !(global_enable & kTopBits))
     if (const IoStatus status = switch_top(true); status != IoStatus::ok) return status;
   return top_.modifyRefCount(on, [this](bool on) { return switch_top(on); });
@@ -165,7 +165,7 @@ IoStatus AmplifierPower::write_channels(bool is_started) {
 }
 
 // The port starts when everything else is set.
-IoStatus AmplifierPower::enableAmp(u32 channels, bool on) {
+IoStatus AmplifierPower::enable_amp(u32 channels, bool on) {
   const UseCount before[] = {port_, channels_[0], channels_[1]};
   const bool was_started = port_;
   bool has_changed = false;
@@ -184,12 +184,12 @@ IoStatus AmplifierPower::enableAmp(u32 channels, bool on) {
   return status;
 }
 
-IoStatus AmplifierPower::enableAmpHW(u32 channels, bool on) {
+IoStatus AmplifierPower::enable_amp_hw(u32 channels, bool on) {
   const u32 parts[] = {kBypass, kBoost, kTop, kTop + channels};
   return on ? enable(parts) : release(parts);
 }
 
-IoStatus AmplifierPower::getAmpHWReady(u32 channels) {
+IoStatus AmplifierPower::get_amp_hw_ready(u32 channels) {
   constexpr u64 kBoostTime = 2800, kLeast = 500;  // microseconds
   const bool is_on = channels && channels <= kAmp12En && boost_ && top_ && port_ &&
                      (!(channels & kAmp1En) || channels_[0]) && (!(channels & kAmp2En) || channels_[1]);

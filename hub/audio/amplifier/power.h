@@ -12,18 +12,18 @@ class AmplifierPower {
 
   constexpr explicit AmplifierPower(const AmplifierCalibration& calibration) : calibration_(calibration) {}
 
-  IoStatus enableBoostBypass(bool on);
-  IoStatus enableBoost(bool on);
-  IoStatus configureAmpTop(bool on);
-  IoStatus enableAmp(u32 channels, bool on);
+  IoStatus enable_boost_bypass(bool on);
+  IoStatus enable_boost(bool on);
+  IoStatus configure_amp_top(bool on);
+  IoStatus enable_amp(u32 channels, bool on);
 
   // All parts that their user needs, or none; the same ones are released. Then nothing that fails keeps another on.
   IoStatus enable(std::span<const u32> parts);
   IoStatus release(std::span<const u32> parts);
 
-  IoStatus enableAmpHW(u32 channels, bool on);
-  IoStatus getAmpHWReady(u32 channels);  // waits until they can play
-  IoStatus turn_off();                   // whoever needs what
+  IoStatus enable_amp_hw(u32 channels, bool on);
+  IoStatus get_amp_hw_ready(u32 channels);  // waits until they can play
+  IoStatus turn_off();                      // whoever needs what
   IoStatus restart_top();           // so that it runs its sequence; unless somebody plays: then the next time
   IoStatus switch_shared(bool on);  // for all who use it; off and on again it forgets a fault
 

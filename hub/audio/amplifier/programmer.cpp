@@ -36,7 +36,7 @@ void AmplifierProgrammer::begin_again() {
   for (const bool is_sequence : {false, true}) {
     const AssetStore& store = (is_sequence ? amplifier_sequences : amplifier_waveforms).store;
     for (u32 id = 0; const AudioResource* const asset = store.resourceForId(id); ++id)
-      if (!asset->data.empty()) ignore(requestAsyncProgramming({is_sequence, id}));
+      if (!asset->data.empty()) ignore(request_async_programming({is_sequence, id}));
   }
 }
 
@@ -44,7 +44,7 @@ IoStatus AmplifierProgrammer::take_waveform(Bytes asset) {
   AudioResource waveform;
   IoStatus status = read_waveform(asset, waveform);
   if (status == IoStatus::ok) status = check_waveform(waveform);
-  return status == IoStatus::ok ? requestAsyncProgramming({false, waveform.descriptor.id}) : status;
+  return status == IoStatus::ok ? request_async_programming({false, waveform.descriptor.id}) : status;
 }
 
 IoStatus AmplifierProgrammer::take_sequence(Bytes asset) {
@@ -52,10 +52,10 @@ IoStatus AmplifierProgrammer::take_sequence(Bytes asset) {
   IoStatus status = read_firmware_data(asset, sequence);
   if (sequence.descriptor.id >= std::size(kSequencePlaces)) return status;
   if (status == IoStatus::ok) status = check_sequence(sequence);
-  return status == IoStatus::ok ? requestAsyncProgramming({true, sequence.descriptor.id}) : status;
+  return status == IoStatus::ok ? request_async_programming({true, sequence.descriptor.id}) : status;
 }
 
-IoStatus AmplifierProgrammer::requestAsyncProgramming(const Request& request) {
+IoStatus AmplifierProgrammer::request_async_programming(const Request& request) {
   if (!requests_.add(request))
     return node_failure(Failed::call, "_requestAsyncProgramming(&req)", IoStatus::no_resources);
   if (is_ready_) start();

@@ -28,7 +28,7 @@ class AmplifierProgrammer {
     u32 number;
   };
 
-  IoStatus requestAsyncProgramming(const Request& request);
+  IoStatus request_async_programming(const Request& request);
   AssetStore& store() const;
   void step();
   IoStatus prepare();

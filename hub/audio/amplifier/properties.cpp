@@ -10,7 +10,7 @@ void AmplifierChip::tell_protection() {
   if (isDeviceReady() && power_.is_top_on()) ignore(calibration_.configureAmpBPEOverRide());
 }
 void AmplifierChip::tell_boost() {
-  if (isDeviceReady()) ignore(calibration_.configureBoostCoefficients());
+  if (isDeviceReady()) ignore(calibration_.configure_boost_coefficients());
 }
 
 static IoStatus check_longest(Bytes data, u64 size) {
@@ -22,7 +22,7 @@ IoStatus AmplifierChip::set_hall_sensor(AmplifierChip& self, Bytes data) {
   IoStatus status = check_longest(data, kHallSensorRecordSize);
   if (status == IoStatus::ok) status = self.calibration_.take_hall_sensor(data);
   return status == IoStatus::ok && self.isDeviceReady() && self.power_.is_top_on()
-             ? self.calibration_.configureHallSensorCtrl()
+             ? self.calibration_.configure_hall_sensor_ctrl()
              : status;
 }
 IoStatus AmplifierChip::set_variant(AmplifierChip& self, Bytes data) {
@@ -72,14 +72,14 @@ constexpr NodeProperty AmplifierChip::calibrated(u32 id) {
 }
 
 // There is no way back; whoever asks for it is told so.
-IoStatus AmplifierChip::setLowPower(const u32& on) {
+IoStatus AmplifierChip::set_low_power(const u32& on) {
   const u8 mode = static_cast<u8>(on);
   const IoStatus status = setState(mode ? kLowPower : kNoLowPower);
   if (status == IoStatus::ok && mode) low_power_ = mode;
   return node_failure(Failed::call, "setState(state)", status);
 }
 
-IoStatus AmplifierChip::setTriggerPin(const u32& pin) {
+IoStatus AmplifierChip::set_trigger_pin(const u32& pin) {
   IoStatus status = amplifier::enable_pin_input(pin, false);
   if (status != IoStatus::ok) return node_failure(Failed::call, "_enableGPIOInput(gpioId, false)", status);
   status = amplifier::drive_pin_low(pin);
@@ -93,11 +93,11 @@ constinit const NodeProperties AmplifierChip::kProperties{
         {
             readable<&AmplifierChip::is_ready>(200),
             readable<&AmplifierChip::is_bus_ready>(201),
-            writable<&AmplifierChip::low_power_, &AmplifierChip::setLowPower>(kLowPowerMode),
+            writable<&AmplifierChip::low_power_, &AmplifierChip::set_low_power>(kLowPowerMode),
             readable<&AmplifierChip::programming_state>(203),
             readable<&AmplifierChip::programming_index>(204),
             calibrated<&Calibration::hall_sensor, set_hall_sensor>(300),
-            writable<&AmplifierChip::trigger_pin_, &AmplifierChip::setTriggerPin>(kTriggerOutput),
+            writable<&AmplifierChip::trigger_pin_, &AmplifierChip::set_trigger_pin>(kTriggerOutput),
             readable<&AmplifierChip::channel_enable>(302),
             readable<&AmplifierChip::global_enable>(303),
             calibrated<&Calibration::boost, set_boost>(304),

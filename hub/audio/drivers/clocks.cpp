@@ -38,9 +38,9 @@ IoStatus ClockBlock::switch_between(u32 off, u32 on_level, bool on) {
 }
 
 // An oscillator always runs.
-IoStatus ClockBlock::performInit() { return record_.kind.type == 'osc ' ? enable(true) : IoStatus::ok; }
+IoStatus ClockBlock::perform_init() { return record_.kind.type == 'osc ' ? enable(true) : IoStatus::ok; }
 
-IoStatus ClockBlock::performEnable(bool on) {
+IoStatus ClockBlock::perform_enable(bool on) {
   return switch_between(clock_users_ ? record_.kind.clocked : 0, record_.kind.on, on);
 }
 
@@ -51,7 +51,7 @@ IoStatus ClockBlock::clockEnable(bool on) {
       on, [this](bool on) { return switch_between(0, isEnabled() ? 0 : record_.kind.clocked, on); });
 }
 
-IoStatus ClockBlock::performReset() {
+IoStatus ClockBlock::perform_reset() {
   const u32 reset = record_.kind.reset;
   if (!reset) return IoStatus::ok;
   const bool had_power = isEnabled();
@@ -92,7 +92,7 @@ bool ClockBlock::is_valid(const BlockSetting& setting) const {
   return setting.source == record_.inputs[0].source && find_divider(setting.frequency, found) == IoStatus::ok;
 }
 
-IoStatus ClockBlock::performConfigure() {
+IoStatus ClockBlock::perform_configure() {
   const BlockKind& kind = record_.kind;
   u32 found = 0;
   if (kind.divider) {

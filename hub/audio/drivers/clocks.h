@@ -19,12 +19,12 @@ class ClockBlock final : public ConfiguredComponent<BlockSetting> {
   IoStatus getSource(Block& source) const;
 
  private:
-  bool isCounted() const override { return record_.kind.on; }
+  bool is_counted() const override { return record_.kind.on; }
   bool is_valid(const BlockSetting& setting) const override;
-  IoStatus performInit() override;
-  IoStatus performConfigure() override;
-  IoStatus performEnable(bool on) override;
-  IoStatus performReset() override;  // a domain has power meanwhile
+  IoStatus perform_init() override;
+  IoStatus perform_configure() override;
+  IoStatus perform_enable(bool on) override;
+  IoStatus perform_reset() override;  // a domain has power meanwhile
 
   BlockRegisters registers() const { return BlockRegisters(record_.window, record_.offset); }
   IoStatus change(u32 mask, u32 bits) const;

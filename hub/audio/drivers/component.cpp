@@ -12,7 +12,7 @@ static constinit Component* last_component = nullptr;
 IoStatus Component::init() {
   const LockGuard guard(audio_drivers_lock);
   next_ = std::exchange(last_component, this);
-  return performInit();
+  return perform_init();
 }
 
 IoStatus Component::getComponent(u32 id, u32 type, Component*& found) {
@@ -54,7 +54,7 @@ IoStatus Component::configure() {
   const LockGuard guard(audio_drivers_lock);
   if (state_ == State::configured) return IoStatus::ok;
   if (!isConfigSet() && !isValidConfig(kept())) return IoStatus::bad_argument;
-  const IoStatus status = performConfigure();
+  const IoStatus status = perform_configure();
   if (status == IoStatus::ok) state_ = State::configured;
   return status;
 }
@@ -62,7 +62,7 @@ IoStatus Component::configure() {
 IoStatus Component::deConfigure() {
   const LockGuard guard(audio_drivers_lock);
   if (state_ != State::configured) return IoStatus::unsupported;
-  const IoStatus status = performDeConfigure();
+  const IoStatus status = perform_deconfigure();
   if (status == IoStatus::ok) state_ = State::has_configuration;
   return status;
 }
@@ -72,7 +72,7 @@ IoStatus Component::clearConfig() {
   if (!isConfigSet()) return IoStatus::unsupported;
   if (state_ == State::configured)
     if (const IoStatus status = deConfigure(); status != IoStatus::ok) return status;
-  const IoStatus status = performClearConfig();
+  const IoStatus status = perform_clear_config();
   if (status == IoStatus::ok) state_ = State::unconfigured;
   return status;
 }
@@ -86,20 +86,20 @@ IoStatus Component::reconfigure(Bytes configuration) {
 
 IoStatus Component::enable(bool on) {
   const LockGuard guard(audio_drivers_lock);
-  if (isCounted()) return users_.modifyRefCount(on, [this](bool on) { return performEnable(on); });
-  const IoStatus status = performEnable(on);
+  if (is_counted()) return users_.modifyRefCount(on, [this](bool on) { return perform_enable(on); });
+  const IoStatus status = perform_enable(on);
   if (status == IoStatus::ok) users_ = UseCount(on);
   return status;
 }
 
 IoStatus Component::reset() {
   const LockGuard guard(audio_drivers_lock);
-  return performReset();
+  return perform_reset();
 }
 
 IoStatus Component::powerEnable(bool on) {
   const LockGuard guard(audio_drivers_lock);
-  return power_users_.modifyRefCount(on, [this](bool on) { return performPower(on); });
+  return power_users_.modifyRefCount(on, [this](bool on) { return perform_power(on); });
 }
 
 IoStatus Component::set_up(bool on, Bytes configuration) {

@@ -55,18 +55,18 @@ class Component {
   ~Component() = default;
 
   // On while at least one user needs it; else it does what the last one wants.
-  virtual bool isCounted() const { return false; }
+  virtual bool is_counted() const { return false; }
 
   virtual std::span<std::byte> configuration() { return {}; }  // where it keeps it
   virtual bool accepts(Bytes) const { return true; }           // of a size that fits
   virtual bool matches(Bytes configuration) const;
-  virtual IoStatus performInit() { return IoStatus::ok; }
-  virtual IoStatus performConfigure() { return IoStatus::ok; }
-  virtual IoStatus performDeConfigure() { return IoStatus::ok; }
-  virtual IoStatus performClearConfig() { return IoStatus::ok; }
-  virtual IoStatus performEnable(bool) { return IoStatus::ok; }
-  virtual IoStatus performReset() { return IoStatus::ok; }
-  virtual IoStatus performPower(bool) { return IoStatus::not_running; }  // it has none of its own
+  virtual IoStatus perform_init() { return IoStatus::ok; }
+  virtual IoStatus perform_configure() { return IoStatus::ok; }
+  virtual IoStatus perform_deconfigure() { return IoStatus::ok; }
+  virtual IoStatus perform_clear_config() { return IoStatus::ok; }
+  virtual IoStatus perform_enable(bool) { return IoStatus::ok; }
+  virtual IoStatus perform_reset() { return IoStatus::ok; }
+  virtual IoStatus perform_power(bool) { return IoStatus::not_running; }  // it has none of its own
 
  private:
   enum class State : u8 { unconfigured, has_configuration, configured };

@@ -27,7 +27,7 @@ IoStatus check(const char* call, KSQ_status status) {
 }
 }  // namespace
 
-u32 getKsqGpioCfgMask(u32 word) {
+u32 get_ksq_gpio_cfg_mask(u32 word) {
   constexpr u8 kPulls[8] = {0, 1, 3, 2}, kBits13[4] = {0, 2, 1, 3}, kBits14[4] = {0, 1, 2};
   const Mode mode{word};
   KSQ_pin_configuration pin;
@@ -52,5 +52,5 @@ IoStatus Gpio::set(u32 pin, u32 value) const {
 IoStatus Gpio::setMode(u32 pin, u32 mode) const {
   return check(
       "KSQ_gpio_config(mKsqGpio, (KSQ_gpio_pin_t)inGpioNum, _getKsqGpioCfgMask(inGpioCfgMask), NULL)",
-      pins.configure(pin, getKsqGpioCfgMask(mode), nullptr));
+      pins.configure(pin, get_ksq_gpio_cfg_mask(mode), nullptr));
 }

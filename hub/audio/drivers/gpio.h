@@ -3,7 +3,7 @@
 #include "hub/audio/drivers/component.h"
 
 // Their word for how a pin is used, as the kernel's (dev_pins.h).
-u32 getKsqGpioCfgMask(u32 mode);
+u32 get_ksq_gpio_cfg_mask(u32 mode);
 
 class Gpio final : public Component {
  public:

@@ -29,6 +29,6 @@ TEST(Gpio, TranslatesModes) {
                 {0x8'0000, 0x10'0000},
                 {0x10'0000, 0x20'0000}};
   for (const auto& [mode, expected] : kModes)
-    EXPECT_EQ(getKsqGpioCfgMask(mode), expected) << std::hex << mode;
+    EXPECT_EQ(get_ksq_gpio_cfg_mask(mode), expected) << std::hex << mode;
 }
 }  // namespace

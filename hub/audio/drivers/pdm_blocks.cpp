@@ -19,7 +19,7 @@ bool PdmInterface::is_valid(const PdmInterfaceConfiguration& it) const {
   return (it.burst == 1 || it.burst == 2 || it.burst == 4) && it.shift < 32 && !(it.channels & ~supported);
 }
 
-IoStatus PdmInterface::performReset() {
+IoStatus PdmInterface::perform_reset() {
   pdm::FifoControl flush;
   flush.flush = 1;
   kInterface.write(flush);
@@ -31,7 +31,7 @@ IoStatus PdmInterface::performReset() {
   return kInterface.pollForValue(reset.offset, reset.word, 0);
 }
 
-IoStatus PdmInterface::performConfigure() {
+IoStatus PdmInterface::perform_configure() {
   kInterface.modify<pdm::Configuration>([this](auto& it) { it.channels = settings_.channels; });
   pdm::FifoShift shift;
   shift.receive = settings_.shift;
@@ -49,7 +49,7 @@ IoStatus PdmInterface::performConfigure() {
   return IoStatus::ok;
 }
 
-IoStatus PdmInterface::performEnable(bool on) {
+IoStatus PdmInterface::perform_enable(bool on) {
   kInterface.modify<pdm::Configuration>([on](auto& it) {
     it.start = on;
     it.stop = !on;
@@ -68,7 +68,7 @@ bool Decimator::is_valid(const DecimatorConfiguration& it) const {
          it.filter->coefficient_count <= it.filter->coefficients.size();
 }
 
-IoStatus Decimator::performConfigure() {
+IoStatus Decimator::perform_configure() {
   const auto& [filter, channel] = settings_;
   kDecimator.write(decimator::ClockGating{decimator::ClockGating::kAll});
   decimator::Input input;
@@ -91,7 +91,7 @@ IoStatus Decimator::performConfigure() {
   return IoStatus::ok;
 }
 
-IoStatus Decimator::performEnable(bool on) {
+IoStatus Decimator::perform_enable(bool on) {
   if (on)
     for (const u32 clear : {1, 0}) kDecimator.write(decimator::ClearStatus{clear});
   return IoStatus::ok;

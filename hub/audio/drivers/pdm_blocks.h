@@ -28,9 +28,9 @@ class PdmInterface final : public ConfiguredComponent<PdmInterfaceConfiguration>
 
  private:
   bool is_valid(const PdmInterfaceConfiguration& configuration) const override;
-  IoStatus performConfigure() override;
-  IoStatus performEnable(bool on) override;
-  IoStatus performReset() override;
+  IoStatus perform_configure() override;
+  IoStatus perform_enable(bool on) override;
+  IoStatus perform_reset() override;
 };
 extern PdmInterface pdm_interface;
 
@@ -49,7 +49,7 @@ class Decimator final : public ConfiguredComponent<DecimatorConfiguration> {
 
  private:
   bool is_valid(const DecimatorConfiguration& configuration) const override;
-  IoStatus performConfigure() override;
-  IoStatus performEnable(bool on) override;
+  IoStatus perform_configure() override;
+  IoStatus perform_enable(bool on) override;
 };
 extern Decimator pdm_decimator;

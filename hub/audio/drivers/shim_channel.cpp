@@ -23,7 +23,7 @@ bool ShimChannel::is_valid(const ShimChannelConfig& config) const {
          config.bits >= 8 && config.bits <= 32;
 }
 
-IoStatus ShimChannel::performConfigure() {
+IoStatus ShimChannel::perform_configure() {
   channel_.set_transfer(std::countr_zero(settings_.bits / 8u), std::countr_zero(settings_.burst));
   return IoStatus::ok;
 }
@@ -35,14 +35,14 @@ IoStatus ShimChannel::attach() {
                         is_attached_ ? IoStatus::ok : IoStatus::driver_failed);
 }
 
-IoStatus ShimChannel::performEnable(bool on) {
+IoStatus ShimChannel::perform_enable(bool on) {
   if (!on && !is_attached_) return driver_failure(Failed::condition, "mIsConfigured", IoStatus::no_mapping);
   if (const IoStatus status = attach(); status != IoStatus::ok) return status;
   on ? channel_.enable(nullptr, nullptr) : channel_.disable();
   return IoStatus::ok;
 }
 
-IoStatus ShimChannel::performReset() {
+IoStatus ShimChannel::perform_reset() {
   const IoStatus status = attach();
   if (status == IoStatus::ok) channel_.reset();
   return status;
@@ -63,4 +63,6 @@ IoStatus ShimChannel::writeData(Bytes data, u32& size) {
   return IoStatus::ok;
 }
 
-IoStatus AudioShim::performEnable(bool on) { return dma_power.setClientActive(PowerStateManager::audio, on); }
+IoStatus AudioShim::perform_enable(bool on) {
+  return dma_power.setClientActive(PowerStateManager::audio, on);
+}

@@ -27,9 +27,9 @@ class ShimChannel final : public ConfiguredComponent<ShimChannelConfig> {
 
  private:
   bool is_valid(const ShimChannelConfig& config) const override;
-  IoStatus performConfigure() override;
-  IoStatus performEnable(bool on) override;
-  IoStatus performReset() override;
+  IoStatus perform_configure() override;
+  IoStatus perform_enable(bool on) override;
+  IoStatus perform_reset() override;
   IoStatus attach();
 
   const bool transmits_;
@@ -44,8 +44,8 @@ class AudioShim final : public Component {
   constexpr AudioShim() : Component('aush', 'shim') {}
 
  private:
-  bool isCounted() const override { return true; }
-  IoStatus performEnable(bool on) override;
+  bool is_counted() const override { return true; }
+  IoStatus perform_enable(bool on) override;
 };
 
 extern ShimChannel microphone_shim_channel, output_shim_channel;

@@ -48,7 +48,7 @@ IoStatus ExposureEngine::take_input() {
   IoStatus status = IoStatus::busy;
   if (!is_paused_) {
     has_input_ = true;
-    status = owner_->enableInput(true);
+    status = owner_->enable_input(true);
     if (status == IoStatus::ok && state_ == State::running) return status;
   }
   ignore(give_input_back());
@@ -58,7 +58,7 @@ IoStatus ExposureEngine::take_input() {
 // If it fails, the next time tries again.
 IoStatus ExposureEngine::give_input_back() {
   if (!has_input_) return IoStatus::ok;
-  const IoStatus status = owner_->enableInput(false);
+  const IoStatus status = owner_->enable_input(false);
   has_input_ = status != IoStatus::ok;
   return status;
 }
@@ -85,7 +85,7 @@ void ExposureEngine::end_window() {
 
 void ExposureEngine::finish(u32 elapsed) {
   const auto event = measurement.finish(HMX_get_time(), elapsed);
-  const IoStatus status = event ? owner_->sendEvent(*event) : IoStatus::ok;
+  const IoStatus status = event ? owner_->send_event(*event) : IoStatus::ok;
   if (status != IoStatus::ok)
     HMX_log(kLogError, "EnvSense: send event callback failed w/ status = %d", static_cast<int>(status));
 }

@@ -9,8 +9,8 @@ class ExposureEngine {
   // Who has the microphone, and wants to know of levels.
   class Owner {
    public:
-    virtual IoStatus enableInput(bool on) = 0;  // returns when it is done
-    virtual IoStatus sendEvent(const ExposureEvent& event) = 0;
+    virtual IoStatus enable_input(bool on) = 0;  // returns when it is done
+    virtual IoStatus send_event(const ExposureEvent& event) = 0;
 
    protected:
     ~Owner() = default;

@@ -203,7 +203,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
   }
 
   // What was heard until then counts.
-  IoStatus enableInput(bool on) override {
+  IoStatus enable_input(bool on) override {
     const IoStatus status = request_audio_state('dos0', on ? AudioState::running : AudioState::idle);
     if (!on) process();
     return status;
@@ -251,7 +251,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
   }
 
   // A host that sleeps reads new levels later; for the others it is woken.
-  IoStatus sendEvent(const ExposureEvent& event) override {
+  IoStatus send_event(const ExposureEvent& event) override {
     static constexpr const char* kCalls[] = {"_sendNewDataEvent(inEvent)", "_sendSPLTooLoudEvent(inEvent)",
                                              "_sendSPLBufferThresholdEvent(inEvent)"};
     constexpr u16 kReason = 30;

@@ -8,7 +8,7 @@ constinit const NodeProperties AudioChain::kProperties{
     .inherited = &AudioNodeBase::kProperties,
     .own =
         {
-            writable<&AudioChain::is_powered_by_hand_, &AudioChain::setPowered>(kPreWarmed),
+            writable<&AudioChain::is_powered_by_hand_, &AudioChain::set_powered>(kPreWarmed),
             writable<&AudioChain::runs_by_hand_, &AudioChain::setRunning>(kIORunning),
             writable<&AudioChain::is_enabled_, &AudioChain::setEnable>(kEnable),
             readable<&AudioChain::state_>(kChainState, set_state),
@@ -47,7 +47,7 @@ AudioChain* AudioChain::find(u32 identifier) {
   return nullptr;
 }
 
-IoStatus AudioChain::requestPower(const ClientPowerRequest& request) {
+IoStatus AudioChain::request_power(const ClientPowerRequest& request) {
   const AudioState before = state_;
   request_ = request;
   request_.completion = nullptr;
@@ -67,7 +67,7 @@ IoStatus AudioChain::requestPower(const ClientPowerRequest& request) {
 
 IoStatus AudioChain::follow(const ClientPowerRequest& request) {
   const auto wanted = find_audio_state(request.state);
-  return wanted ? requestState(*wanted) : IoStatus::bad_argument;
+  return wanted ? request_state(*wanted) : IoStatus::bad_argument;
 }
 
 // Who sets a property may be outside the image, so that no function is called.
@@ -77,7 +77,7 @@ IoStatus AudioChain::setPowerRequest(const ClientPowerRequest& request) {
   return node_failure(Failed::call,
                       "_processStateChangeRequest(ClientPowerRequestInst::FromPropertyData(inPropertyData, "
                       "inPropertyDataSize, ret))",
-                      requestPower(harmless));
+                      request_power(harmless));
 }
 
 bool AudioChain::is_complete() const {
@@ -90,7 +90,7 @@ AudioState AudioChain::lowest_wish() const {
   return lowest;
 }
 
-IoStatus AudioChain::requestState(AudioState wanted) {
+IoStatus AudioChain::request_state(AudioState wanted) {
   if (wanted < AudioState::idle) return IoStatus::bad_argument;
   if (!is_complete()) return IoStatus::no_device;
   if (is_moving_) {
@@ -145,7 +145,7 @@ IoStatus AudioChain::descend(AudioState next) {
 
 // It goes down by itself first: a node in the middle of its way cannot be reset.
 IoStatus AudioChain::forceResetNodes() {
-  IoStatus status = requestState(AudioState::idle);
+  IoStatus status = request_state(AudioState::idle);
   if (is_moving_ || !is_complete()) return status;
   for (const AudioPlace place : order_.down)
     status = first_failure(status, audio_node(place)->forceReset());

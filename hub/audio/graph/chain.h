@@ -43,7 +43,7 @@ class AudioChain : public AudioNodeBase {
   // Up: if a node fails, those before it go back, and the chain stays at the last state that all of them have reached.
   // Down: every node is asked, whatever the others answer, so that none keeps another awake. One that fails is asked
   // again with each further step; the status tells whether all have arrived.
-  IoStatus requestState(AudioState wanted);
+  IoStatus request_state(AudioState wanted);
   AudioState state() const { return state_; }
   bool is_between_states() const { return state_ != requested_; }
   IoStatus checkNodesReady(AudioState next) const;
@@ -52,12 +52,12 @@ class AudioChain : public AudioNodeBase {
 
   static AudioChain* find(u32 identifier);  // null: there is none
   // What its clients ask for. Those inside the image may have a function called.
-  IoStatus requestPower(const ClientPowerRequest& request);
+  IoStatus request_power(const ClientPowerRequest& request);
   virtual IoStatus play(const ClientPlayHapticRequest&) { return IoStatus::unsupported; }
 
   // All of its nodes by the host's hand, apart from what the chain wishes: all of them or none.
   IoStatus powerEnable(bool on);
-  IoStatus ioEnable(bool on);
+  IoStatus io_enable(bool on);
   bool allNodesPowerChangeAllowed(bool enable) const;
   bool allNodesReadyForIO() const;
   IoStatus setNodesEnable(u8 value);
@@ -76,7 +76,7 @@ class AudioChain : public AudioNodeBase {
  private:
   IoStatus setPowerRequest(const ClientPowerRequest& request);
   static IoStatus set_state(AudioNodeBase& node, Bytes data);
-  IoStatus setPowered(const u32& on);
+  IoStatus set_powered(const u32& on);
   IoStatus setRunning(const u32& on);
   IoStatus setEnable(const u32& value);
   static IoStatus get_node_list(const AudioNodeBase& node, Writer& out);

@@ -21,7 +21,7 @@ IoStatus AudioChain::powerEnable(bool on) {
                         on ? node.powerEnable() : node.powerDisable());
   });
 }
-IoStatus AudioChain::ioEnable(bool on) {
+IoStatus AudioChain::io_enable(bool on) {
   return switch_nodes(on ? order_.up : order_.down, on, [](AudioNode& node, bool on) {
     return node_failure(Failed::call, on ? "node->startIO(pending)" : "node->stopIO(pending)",
                         on ? node.startIO() : node.stopIO());
@@ -50,7 +50,7 @@ void AudioChain::setNodeFlag(u8 value) const {
     if (AudioNode* const node = audio_node(place)) node->flag = value;
 }
 
-IoStatus AudioChain::setPowered(const u32& on) {
+IoStatus AudioChain::set_powered(const u32& on) {
   if (!is_complete()) return IoStatus::no_device;
   if (!allNodesPowerChangeAllowed(on)) return IoStatus::busy;
   const IoStatus status = powerEnable(on);
@@ -60,7 +60,7 @@ IoStatus AudioChain::setPowered(const u32& on) {
 IoStatus AudioChain::setRunning(const u32& on) {
   if (!is_complete()) return IoStatus::no_device;
   if (on && !allNodesReadyForIO()) return IoStatus::not_ready;
-  const IoStatus status = ioEnable(on);
+  const IoStatus status = io_enable(on);
   if (status == IoStatus::ok) runs_by_hand_ = on != 0;
   return status;
 }

@@ -17,7 +17,7 @@ u32 steps, first_failure, failures;
 std::function<void()> meanwhile;  // what others do while the hardware takes its time
 
 struct PlayedNode final : AudioNode {
-  IoStatus performStateChange(AudioState from, AudioState to) override {
+  IoStatus perform_state_change(AudioState from, AudioState to) override {
     EXPECT_EQ(next_step(from, to), to) << "more than one step at once";
     if (meanwhile) std::exchange(meanwhile, nullptr)();
     return steps++ - first_failure < failures ? IoStatus::io_error : IoStatus::ok;
@@ -72,12 +72,12 @@ TEST_F(Chains, ShareTheirNodes) {
     for (const PlayedNode* node : nodes) text += FourCharacters(code_of(node->state())).text;
     return text;
   };
-  EXPECT_EQ(host.requestState(AudioState::powered), IoStatus::ok);
+  EXPECT_EQ(host.request_state(AudioState::powered), IoStatus::ok);
   EXPECT_EQ(states(), "pwrdpwrdpwrdidle");
-  EXPECT_EQ(listening.requestState(AudioState::running), IoStatus::ok);
-  EXPECT_EQ(host.requestState(AudioState::idle), IoStatus::ok);
+  EXPECT_EQ(listening.request_state(AudioState::running), IoStatus::ok);
+  EXPECT_EQ(host.request_state(AudioState::idle), IoStatus::ok);
   EXPECT_EQ(states(), "runnrunnrunnrunn");
-  EXPECT_EQ(listening.requestState(AudioState::idle), IoStatus::ok);
+  EXPECT_EQ(listening.request_state(AudioState::idle), IoStatus::ok);
   EXPECT_EQ(states(), "idleidleidleidle");
 }
 
@@ -95,26 +95,26 @@ TEST_F(Chains, MoveTheirNodesByASingleStep) {
   for (const auto& [client, wish, expected] : cases)
     EXPECT_EQ(microphone.requestStateChange(client, wish), expected) << code_of(wish);
   EXPECT_EQ(microphone.stop(), IoStatus::ok);
-  EXPECT_EQ(host.requestState(AudioState::running), IoStatus::not_permitted);
+  EXPECT_EQ(host.request_state(AudioState::running), IoStatus::not_permitted);
   microphone.start();
 }
 
 TEST_F(Chains, RefuseWhatTheyCannotPower) {
-  EXPECT_EQ(chain(audio_nodes::dos0).requestState(AudioState::running), IoStatus::no_device);
-  EXPECT_EQ(host.requestState(AudioState::init), IoStatus::bad_argument);
+  EXPECT_EQ(chain(audio_nodes::dos0).request_state(AudioState::running), IoStatus::no_device);
+  EXPECT_EQ(host.request_state(AudioState::init), IoStatus::bad_argument);
 }
 
 TEST_F(Chains, MayBeAskedWhileANodeTakesItsTime) {
-  EXPECT_EQ(listening.requestState(AudioState::pre_warm0), IoStatus::ok);
+  EXPECT_EQ(listening.request_state(AudioState::pre_warm0), IoStatus::ok);
   meanwhile = [&] {
-    EXPECT_EQ(host.requestState(AudioState::idle), IoStatus::busy);
-    EXPECT_EQ(listening.requestState(AudioState::running), IoStatus::busy);
-    EXPECT_EQ(listening.requestState(AudioState::idle), IoStatus::ok);
+    EXPECT_EQ(host.request_state(AudioState::idle), IoStatus::busy);
+    EXPECT_EQ(listening.request_state(AudioState::running), IoStatus::busy);
+    EXPECT_EQ(listening.request_state(AudioState::idle), IoStatus::ok);
   };
-  EXPECT_EQ(host.requestState(AudioState::running), IoStatus::ok);
+  EXPECT_EQ(host.request_state(AudioState::running), IoStatus::ok);
   EXPECT_EQ(microphone.state(), AudioState::running);
   EXPECT_EQ(trigger.state(), AudioState::idle);
-  EXPECT_EQ(host.requestState(AudioState::idle), IoStatus::ok);
+  EXPECT_EQ(host.request_state(AudioState::idle), IoStatus::ok);
   for (const PlayedNode* node : nodes) EXPECT_EQ(node->state(), AudioState::idle);
 }
 
@@ -125,7 +125,7 @@ TEST_F(Chains, DoNotMoveANodeThatIsHeld) {
   meanwhile = [] { EXPECT_EQ(pump.releaseStateOverride('test'), IoStatus::busy); };
   ASSERT_EQ(pump.applyStateOverride('test', AudioState::powered), IoStatus::ok);
   for (const AudioState wanted : {AudioState::running, AudioState::idle, AudioState::running}) {
-    EXPECT_EQ(host.requestState(wanted), IoStatus::ok);
+    EXPECT_EQ(host.request_state(wanted), IoStatus::ok);
     EXPECT_EQ(microphone.state(), wanted);
     EXPECT_EQ(pump.state(), AudioState::powered);
   }
@@ -134,20 +134,20 @@ TEST_F(Chains, DoNotMoveANodeThatIsHeld) {
   EXPECT_EQ(pump.state(), AudioState::powered);
   EXPECT_EQ(pump.detach('test'), IoStatus::ok) << "releases it";
   EXPECT_EQ(pump.state(), AudioState::running);
-  EXPECT_EQ(host.requestState(AudioState::idle), IoStatus::ok);
+  EXPECT_EQ(host.request_state(AudioState::idle), IoStatus::ok);
   EXPECT_EQ(pump.state(), AudioState::idle);
 }
 
 TEST_F(Chains, CanBeResetUnderTheirNeighbours) {
-  ASSERT_EQ(host.requestState(AudioState::pre_warm1), IoStatus::ok);
+  ASSERT_EQ(host.request_state(AudioState::pre_warm1), IoStatus::ok);
   EXPECT_EQ(host.forceResetNodes(), IoStatus::ok);
   for (const PlayedNode* node : nodes) EXPECT_EQ(node->state(), AudioState::idle);
   for (AudioChain* const one : {&host, &listening})
-    ASSERT_EQ(one->requestState(AudioState::running), IoStatus::ok);
+    ASSERT_EQ(one->request_state(AudioState::running), IoStatus::ok);
   EXPECT_EQ(host.forceResetNodes(), IoStatus::ok);
   for (const PlayedNode* node : {&microphone, &pump, &mailbox}) EXPECT_EQ(node->state(), AudioState::idle);
   for (const AudioState wanted : {AudioState::idle, AudioState::running, AudioState::idle}) {
-    EXPECT_EQ(listening.requestState(wanted), IoStatus::ok);
+    EXPECT_EQ(listening.request_state(wanted), IoStatus::ok);
     for (const PlayedNode* node : nodes) EXPECT_EQ(node->state(), wanted);
   }
 }
@@ -169,7 +169,7 @@ TEST_F(Chains, RecoverFromEveryFailure) {
       SCOPED_TRACE(testing::Message() << count << " failures from step " << first);
       fail(first, count);
       for (const auto& [chain, wanted] : requests) {
-        const IoStatus status = chain.requestState(wanted);
+        const IoStatus status = chain.request_state(wanted);
         expect_consistent(count < 2 && wanted != AudioState::idle);
         if (status == IoStatus::ok || wanted == AudioState::idle) {
           EXPECT_EQ(chain.state(), wanted);
@@ -183,7 +183,7 @@ TEST_F(Chains, RecoverFromEveryFailure) {
         EXPECT_EQ(node->state(), std::max(host_wants, listening.state())) << "without being asked";
       }
       for (const AudioState wanted : {AudioState::running, AudioState::idle})
-        for (AudioChain* const one : {&host, &listening}) EXPECT_EQ(one->requestState(wanted), IoStatus::ok);
+        for (AudioChain* const one : {&host, &listening}) EXPECT_EQ(one->request_state(wanted), IoStatus::ok);
       for (const PlayedNode* node : nodes) ASSERT_EQ(node->state(), AudioState::idle);
     }
   EXPECT_EQ(all_steps, 32u);  // four steps up and down for four nodes

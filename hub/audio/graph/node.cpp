@@ -24,7 +24,7 @@ constinit const NodeProperties AudioNode::kProperties{
             writable<&AudioNode::passes_>(108),
             writable<&AudioNode::read_>(109),
             writable<&AudioNode::written_>(110),
-            writable<&AudioNode::is_powered_by_hand_, &AudioNode::setPowered>(kPreWarmed),
+            writable<&AudioNode::is_powered_by_hand_, &AudioNode::set_powered>(kPreWarmed),
             writable<&AudioNode::runs_by_hand_, &AudioNode::setRunning>(kIORunning),
             readable<&AudioNode::is_enabled_>(kEnable, set_enable),
             {114, list_client_states, nullptr},
@@ -120,7 +120,7 @@ IoStatus AudioNode::move() {
 IoStatus AudioNode::settle() {
   while (state_ != highest_wish()) {
     const AudioState next = next_step(state_, highest_wish());
-    if (const IoStatus status = performStateChange(state_, next); status != IoStatus::ok) {
+    if (const IoStatus status = perform_state_change(state_, next); status != IoStatus::ok) {
       HMX_log(kLogError, "AudioNode::_stateTransistion('%s') <%s, state: %s> failed: 0x%x",
               FourCharacters(code_of(next)).text, FourCharacters(record->identifier).text,
               FourCharacters(code_of(state_)).text, static_cast<u32>(status));

@@ -97,12 +97,12 @@ class AudioNode : public AudioNodeBase {
   const NodeProperties& properties() const override { return kProperties; }
 
   // What the hardware has to do for a single step. If it fails, all is as before. It may wait for an Outcome.
-  virtual IoStatus performStateChange(AudioState /*from*/, AudioState /*to*/) { return IoStatus::ok; }
+  virtual IoStatus perform_state_change(AudioState /*from*/, AudioState /*to*/) { return IoStatus::ok; }
   // Brings the node to where its clients want it; what fails is tried again later.
   IoStatus move();
   virtual IoStatus settle();
   AudioState highest_wish() const { return is_state_overridden() ? override_ : std::ranges::max(wishes_); }
-  virtual IoStatus performEnable(bool) { return IoStatus::ok; }  // the host's switch, apart from all states
+  virtual IoStatus perform_enable(bool) { return IoStatus::ok; }  // the host's switch, apart from all states
   virtual bool leads_its_road() const { return false; }  // by hand all of it is switched with this node
 
   virtual IoStatus read_samples(std::span<std::byte> /*buffer*/, u32& /*size*/) {
@@ -111,7 +111,7 @@ class AudioNode : public AudioNodeBase {
   virtual IoStatus write_samples(const AudioFrames&) { return IoStatus::unsupported; }
 
   // In registers that are kept in memory.
-  static void writeRegisterBits(std::span<std::byte> image, u64 offset, u32 mask, u32 value);
+  static void write_register_bits(std::span<std::byte> image, u64 offset, u32 mask, u32 value);
 
   // Tells the chains that wish it to run.
   void handleIOCompletion(IoStatus status) const;
@@ -136,7 +136,7 @@ class AudioNode : public AudioNodeBase {
   IoStatus propagate(AudioDirection direction, u32 id, Bytes data) const;
   bool is_between() const;
 
-  IoStatus setPowered(const u32& on);
+  IoStatus set_powered(const u32& on);
   IoStatus setRunning(const u32& on);
   IoStatus switch_by_hand(u32 property, u32& flag, bool on);
   static IoStatus set_enable(AudioNodeBase& node, Bytes data);

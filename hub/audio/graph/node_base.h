@@ -19,11 +19,11 @@ class AudioNodeBase {
   // In the order of the table, when all others can be found. One that fails is not started.
   virtual IoStatus init(RunLoop&) { return IoStatus::ok; }
   virtual void start() {}
-  virtual void ready() {}                 // all services can be found now
-  virtual void controllerReady() {}       // the system's management controller can be asked
-  virtual void hostPowerChanged(bool) {}  // whether it is awake
-  virtual void wakeHint() {}              // its wearer raises the wrist, if it has asked for that
-  virtual void retry() {}                 // what it has failed to do, after it has asked for that
+  virtual void ready() {}                   // all services can be found now
+  virtual void controller_ready() {}        // the system's management controller can be asked
+  virtual void host_power_changed(bool) {}  // whether it is awake
+  virtual void wakeHint() {}                // its wearer raises the wrist, if it has asked for that
+  virtual void retry() {}                   // what it has failed to do, after it has asked for that
 
   IoStatus getProperty(u32 id, Writer& out) const;
   IoStatus getProperty32(u32 id, u32& value) const;

@@ -20,7 +20,7 @@ IoStatus AudioNode::switch_by_hand(u32 property, u32& flag, bool on) {
   return status;
 }
 
-IoStatus AudioNode::setPowered(const u32& on) {
+IoStatus AudioNode::set_powered(const u32& on) {
   if (!on && runs_by_hand_) return node_failure(IoStatus::not_permitted);
   return switch_by_hand(kPreWarmed, is_powered_by_hand_, on != 0);
 }
@@ -32,7 +32,7 @@ IoStatus AudioNode::setRunning(const u32& on) {
 IoStatus AudioNode::set_enable(AudioNodeBase& node, Bytes data) {
   auto& self = static_cast<AudioNode&>(node);
   const u8 value = Reader(data).read<u8>();
-  const IoStatus status = data.empty() ? IoStatus::bad_argument : self.performEnable(value);
+  const IoStatus status = data.empty() ? IoStatus::bad_argument : self.perform_enable(value);
   if (status == IoStatus::ok) self.is_enabled_ = value;
   return status;
 }

@@ -35,7 +35,7 @@ IoStatus AudioNode::getOutputEventSource(OutputEventSource& source) const {
   return source = event_source_, IoStatus::ok;
 }
 
-void AudioNode::writeRegisterBits(std::span<std::byte> image, u64 offset, u32 mask, u32 value) {
+void AudioNode::write_register_bits(std::span<std::byte> image, u64 offset, u32 mask, u32 value) {
   const auto place = image.subspan(offset, sizeof value);
   u32 word;
   std::memcpy(&word, place.data(), sizeof word);

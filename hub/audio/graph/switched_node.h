@@ -16,7 +16,7 @@ class SwitchedNode : public AudioNode {
   virtual IoStatus enable(bool on) = 0;
 
   // Whoever overrides it adds what other steps do.
-  IoStatus performStateChange(AudioState from, AudioState to) override {
+  IoStatus perform_state_change(AudioState from, AudioState to) override {
     if (to != state_ || to < from) return IoStatus::ok;
     needs_stop_ = true;
     return enable(true);

@@ -53,7 +53,7 @@ class GestureChain final : public InputChain {
   IoStatus request(AudioState state) {
     const ClientPowerRequest request{
         .chain = record->identifier, .sequence = ++sequence_, .state = code_of(state), .parameter = 3};
-    const IoStatus status = requestPower(request);
+    const IoStatus status = request_power(request);
     if (status == IoStatus::ok)
       HMX_log(kLogDebug, "wakeHint <%s> pwr state = <%s> ", FourCharacters(request.chain).text,
               FourCharacters(request.state).text);

@@ -15,7 +15,7 @@ class MailboxNode final : public AudioNode {
   u32 outputFramesAvailable() override { return most_bytes_ / input_format().frame_size(); }
 
   // Who has just woken gets everything that he has missed.
-  void hostPowerChanged(bool is_awake) override {
+  void host_power_changed(bool is_awake) override {
     if (is_awake) send_history(sendHostReport);
   }
 
@@ -31,7 +31,7 @@ class MailboxNode final : public AudioNode {
     std::array<std::byte, kCapacity> samples;
   };
 
-  IoStatus performStateChange(AudioState from, AudioState to) override {
+  IoStatus perform_state_change(AudioState from, AudioState to) override {
     if (from == AudioState::running) kept_ = next_ = 0;
     if (to == AudioState::running) failed_ = 0;
     return IoStatus::ok;

@@ -16,7 +16,7 @@ class MicrophoneNode final : public AudioNode {
   }
 
   // The crystal runs only while the host is awake, and waits for nobody: what fails is tried again at once.
-  void hostPowerChanged(bool is_awake) override {
+  void host_power_changed(bool is_awake) override {
     HMX_log(kLogDebug, "PDMDev<pdm0> %s notification. Prev AP state %d", is_awake ? "wake" : "sleep",
             is_host_awake_);
     is_host_awake_ = is_awake;

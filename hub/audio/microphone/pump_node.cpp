@@ -38,7 +38,7 @@ class PumpNode final : public IoHandlerNode {
   static constexpr u32 kWorthwhile = 8;  // a part of the buffer
 
   bool leads_its_road() const override { return true; }
-  IoStatus performStateChange(AudioState from, AudioState to) override {
+  IoStatus perform_state_change(AudioState from, AudioState to) override {
     if (to == AudioState::running) tick_.start(kPeriod);
     if (from == AudioState::running) tick_.stop();
     return IoStatus::ok;

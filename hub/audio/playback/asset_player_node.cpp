@@ -31,7 +31,7 @@ class AssetPlayerNode final : public AudioNode {
     size = static_cast<u32>(mixer_.read(buffer).size());
     return IoStatus::ok;
   }
-  IoStatus performStateChange(AudioState, AudioState to) override {
+  IoStatus perform_state_change(AudioState, AudioState to) override {
     if (to == AudioState::running) mixer_.restart();
     return IoStatus::ok;
   }

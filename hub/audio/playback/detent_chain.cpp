@@ -61,10 +61,10 @@ class DetentChain final : public AudioChain {
   // A request for power does not end what is being played; taking it away does.
   IoStatus follow_wishes() {
     const AudioState wanted = std::max(std::ranges::max(wishes_), AudioState::idle);
-    if (!is_playing_) return requestState(wanted);
+    if (!is_playing_) return request_state(wanted);
     if (wanted >= AudioState::powered) return IoStatus::ok;
     finish(IoStatus::aborted);
-    return state() == wanted ? IoStatus::ok : requestState(wanted);
+    return state() == wanted ? IoStatus::ok : request_state(wanted);
   }
 
   IoStatus begin(const ClientPlayHapticRequest& request) {
@@ -84,7 +84,7 @@ class DetentChain final : public AudioChain {
                      audio_node(bhap)->setProperty(kPrepareToPlay, bytes_of(request)));
     if (status == IoStatus::ok)
       status = node_failure(Failed::call, "_performStateChange(kStateRunning, fPending)",
-                            requestState(AudioState::running));
+                            request_state(AudioState::running));
     if (status != IoStatus::ok) return status;
     request_ = request;
     is_playing_ = true;
@@ -94,7 +94,7 @@ class DetentChain final : public AudioChain {
   // Whoever asked may ask again at once.
   void finish(IoStatus status) {
     is_playing_ = false;
-    ignore(requestState(std::min(std::ranges::max(wishes_), AudioState::powered)));
+    ignore(request_state(std::min(std::ranges::max(wishes_), AudioState::powered)));
     answer(request_, status);
   }
   static void answer(const ClientPlayHapticRequest& request, IoStatus status) {

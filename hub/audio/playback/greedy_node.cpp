@@ -32,7 +32,7 @@ class GreedyNode final : public IoHandlerNode {
   static constexpr u64 kRefill = 5000, kPause = 125;  // microseconds
   static constexpr u32 kMostIdleRounds = 5;
 
-  IoStatus performStateChange(AudioState from, AudioState) override {
+  IoStatus perform_state_change(AudioState from, AudioState) override {
     if (from == AudioState::running) next_round_.stop();
     return IoStatus::ok;
   }

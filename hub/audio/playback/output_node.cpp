@@ -60,10 +60,10 @@ class OutputNode final : public SwitchedNode {
     return IoStatus::ok;
   }
 
-  IoStatus performStateChange(AudioState from, AudioState to) override {
+  IoStatus perform_state_change(AudioState from, AudioState to) override {
     if (to == AudioState::running) return start_channel();
     if (from == AudioState::running) stop_channel();
-    return SwitchedNode::performStateChange(from, to);
+    return SwitchedNode::perform_state_change(from, to);
   }
 
   static IoStatus start_channel() {

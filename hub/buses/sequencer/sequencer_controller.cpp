@@ -72,7 +72,7 @@ void SequencerController::load(HMXBusChannel& channel, HMXSequence sequence, SCM
   encodeProgram(channel, sequence, program);
   KSQ_cache_clean(program.data(), program.size_bytes());
   state.results.prepare(u64{resultFrameBytes(channel, sequence)} * frames);
-  attachMemory(channel);
+  attach_memory(channel);
   listen(channel);
 }
 
@@ -80,7 +80,7 @@ u32 SequencerController::resultFrameBytes(HMXBusChannel& channel, HMXSequence se
   return (resultWordCount(channel, sequence) + kTimeWords) * static_cast<u32>(sizeof(u32));
 }
 
-void SequencerController::attachMemory(HMXBusChannel& channel) {
+void SequencerController::attach_memory(HMXBusChannel& channel) {
   const SCMChannelState& state = *channel.state;
   const std::span<u32> program = state.program.words(), ring = state.results.words();
   require(
@@ -116,7 +116,7 @@ void SequencerController::startTriggered(HMXBusChannel& channel, HMXSequence seq
                                          u32 trigger, HMXCompletion completion) {
   load(channel, sequence, SCMChannelState::kTriggered, frames, completion);
   channel.state->trigger = trigger;
-  armTrigger(channel);
+  arm_trigger(channel);
   setEnabled(channel, true);
 }
 
@@ -124,7 +124,7 @@ void SequencerController::startTimed(HMXBusChannel& channel, HMXSequence sequenc
                                      HMXCompletion completion) {
   load(channel, sequence, SCMChannelState::kTimed, 1, completion);
   channel.state->period = period;
-  armTimer(channel);
+  arm_timer(channel);
   setEnabled(channel, true);
 }
 
@@ -132,17 +132,17 @@ void SequencerController::startTimedRing(HMXBusChannel& channel, HMXSequence seq
                                          HMXCompletion completion) {
   load(channel, sequence, SCMChannelState::kTimedRing, frames, completion);
   channel.state->period = period;
-  armTimer(channel);
+  arm_timer(channel);
   setEnabled(channel, true);
 }
 
-void SequencerController::armTrigger(HMXBusChannel& channel) {
+void SequencerController::arm_trigger(HMXBusChannel& channel) {
   require(_ksq_scm_set_trigger_mode(&sequencer_, channel.channel, true, channel.state->trigger));
   if (channel.pin_controller)
     require(channel.pin_controller->configure(channel.pin, channel.pin_function | kPinInUse, nullptr));
 }
 
-void SequencerController::armTimer(HMXBusChannel& channel) {
+void SequencerController::arm_timer(HMXBusChannel& channel) {
   const u64 ticks = u64{sequencer_.tick_rate} * channel.state->period / 1'000'000;
   require(_ksq_scm_set_aux_word(&sequencer_, channel.channel, true, static_cast<u32>(ticks - 1)));
 }
@@ -156,7 +156,7 @@ void SequencerController::enableChannel(HMXBusChannel& channel, u32 trigger) {
   if (!channel.pin_controller) return;
   if (!channel.state->is_configured) configureBus(channel, &channel.bus_setup);
   channel.state->trigger = trigger;
-  armTrigger(channel);
+  arm_trigger(channel);
 }
 
 void SequencerController::disableChannel(HMXBusChannel& channel) {
@@ -212,12 +212,12 @@ void SequencerController::recover(HMXBusChannel& channel) {
     state.needs_recovery = false;
     if (state.mode != SCMChannelState::kTriggered && state.mode != SCMChannelState::kTimedRing)
       KSQ_abort("SCM error for unhandled channel type %d", state.mode);
-    attachMemory(channel);
+    attach_memory(channel);
     listen(channel);
     if (state.mode == SCMChannelState::kTriggered)
-      armTrigger(channel);
+      arm_trigger(channel);
     else
-      armTimer(channel);
+      arm_timer(channel);
     if (state.is_enabled) require(_ksq_scm_enable_channel(&sequencer_, channel.channel, true));
     state.recoveries[state.next_recovery] = {start, HMX_get_time()};
     state.next_recovery ^= 1;

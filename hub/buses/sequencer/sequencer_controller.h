@@ -63,9 +63,9 @@ class SequencerController : public SCMController {
  private:
   void load(HMXBusChannel& channel, HMXSequence sequence, SCMChannelState::Mode mode, u32 frames,
             HMXCompletion completion);
-  void attachMemory(HMXBusChannel& channel);
-  void armTrigger(HMXBusChannel& channel);
-  void armTimer(HMXBusChannel& channel);
+  void attach_memory(HMXBusChannel& channel);
+  void arm_trigger(HMXBusChannel& channel);
+  void arm_timer(HMXBusChannel& channel);
   void listen(HMXBusChannel& channel);
   static void completed(Sequencer*, u32, void* channel);
   static void failed(Sequencer*, u32, void* channel);

@@ -10,16 +10,16 @@ bool SharedControlBlockEndpoint::enqueueReport(u32 connection, std::span<const R
                                                u32) {
   const LockGuard guard(lock);
   if (!is_running()) return ++dropped_, false;
-  return writeKept(connection, parts, flags) ||
+  return write_kept(connection, parts, flags) ||
          report_store.keep({this, ReportStore::Goal::reader, connection, flags}, parts);
 }
 
-void SharedControlBlockEndpoint::offerKept() {
+void SharedControlBlockEndpoint::offer_kept() {
   const LockGuard guard(lock);
   if (is_running()) report_store.offer(*this, ReportStore::Goal::reader);
 }
 
-bool SharedControlBlockEndpoint::writeKept(u32, std::span<const RingPart> parts, u32) {
+bool SharedControlBlockEndpoint::write_kept(u32, std::span<const RingPart> parts, u32) {
   constexpr u32 kSequence = 2;  // where a record has it
   if (!canSend()) return false;
   std::array<u32, kLongestRecord / sizeof(u32)> words{};

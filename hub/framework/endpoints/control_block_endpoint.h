@@ -8,8 +8,8 @@ class SharedControlBlockEndpoint : public HMXEndpoint {
   static constexpr u32 kLongestRecord = 64;
 
   bool enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason) override;
-  bool writeKept(u32 connection, std::span<const RingPart> parts, u32 flags) override;
-  void offerKept() override;
+  bool write_kept(u32 connection, std::span<const RingPart> parts, u32 flags) override;
+  void offer_kept() override;
 
  protected:
   constexpr SharedControlBlockEndpoint(const EndpointSetup& setup, EndpointAdapter& adapter)

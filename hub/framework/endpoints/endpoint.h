@@ -61,12 +61,12 @@ class HMXEndpoint {
   virtual bool enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason) = 0;
   virtual bool writeHistory(u32, std::span<const RingPart>) { return false; }
   // The same for one that was kept. False: there is no room for it now.
-  virtual bool writeKept(u32, std::span<const RingPart>, u32) { return false; }
-  virtual void offerKept() {}                          // all that was kept, wherever it is to go
-  virtual void serveReader() {}                        // with what still finds no room, if he reads
+  virtual bool write_kept(u32, std::span<const RingPart>, u32) { return false; }
+  virtual void offer_kept() {}                         // all that was kept, wherever it is to go
+  virtual void serve_reader() {}                       // with what still finds no room, if he reads
   virtual void kick(u32) {}                            // asks a sleeping peer to read, for this reason
   virtual void setNotifyCoalescing(u16) {}             // how many reports ring its bell once
-  virtual void readOn() {}                             // what there was no room for; from any thread
+  virtual void read_on() {}                            // what there was no room for; from any thread
   virtual void flushNotify() {}                        // rings it now if it does not know of all reports
   virtual void setQueueSizes(const EndpointSizes&) {}  // before it is started
   virtual bool getStatistics(EndpointStatistics&) const { return false; }

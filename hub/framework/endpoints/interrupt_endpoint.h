@@ -12,12 +12,12 @@ class InterruptSharedMemoryEndpoint final : public SharedMemoryEndpoint {
 
   // Either ring may be missing, but not both.
   IoStatus setBuffers(std::span<std::byte> transmit, std::span<std::byte> receive);
-  IoStatus setInterrupt(u32 line, Doorbell doorbell, void* context);  // there may be no such line
+  IoStatus set_interrupt(u32 line, Doorbell doorbell, void* context);  // there may be no such line
 
   void start(RunLoop& run_loop) override;
   void setActive(bool on);
   bool enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason) override;
-  void readOn() override { has_records_.signal(); }
+  void read_on() override { has_records_.signal(); }
 
  private:
   void say(LinkWord) override { doorbell_(context_); }

@@ -201,7 +201,7 @@ void PacketAdapter::send_answers() {
       delete &first;
     }
   }
-  if (has_room_again) endpoint_.readOn();
+  if (has_room_again) endpoint_.read_on();
 }
 
 bool PacketAdapter::send_answer(const Delivered& delivered) {

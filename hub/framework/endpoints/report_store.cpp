@@ -73,7 +73,7 @@ bool ReportStore::offer(HMXEndpoint& endpoint, Goal goal) {
   for (Copy report; copy_oldest(endpoint, goal, report);) {
     const std::array<RingPart, 1> parts{RingPart{report.payload.get(), report.size}};
     const bool is_taken = goal == Goal::history ? endpoint.writeHistory(report.connection, parts)
-                                                : endpoint.writeKept(report.connection, parts, report.flags);
+                                                : endpoint.write_kept(report.connection, parts, report.flags);
     are_taken &= is_taken;
     if (!is_taken && goal == Goal::reader) break;
     const LockGuard guard(lock_);

@@ -22,7 +22,7 @@ struct Endpoint final : HMXEndpoint {
   Endpoint() : HMXEndpoint({.name = "played"}, adapter) {}
   void start(RunLoop&) override {}
   bool enqueueReport(u32, std::span<const RingPart>, u32, u32) override { return false; }
-  bool writeKept(u32 connection, std::span<const RingPart>, u32) override {
+  bool write_kept(u32 connection, std::span<const RingPart>, u32) override {
     if (taken.size() == room) return false;
     taken.push_back(connection);
     return true;

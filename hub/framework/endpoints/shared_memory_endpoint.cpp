@@ -43,7 +43,7 @@ SharedMemoryEndpoint::Way SharedMemoryEndpoint::way_of(u32 flags) const {
 bool SharedMemoryEndpoint::enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags,
                                          u32 reason) {
   const LockGuard guard(lock);
-  serveReader();
+  serve_reader();
   const Way way = way_of(flags);
   if (way == Way::nowhere) return false;
   if (way == Way::out) return write(connection, parts, flags);
@@ -67,7 +67,7 @@ bool SharedMemoryEndpoint::keep(ReportStore::Goal goal, u32 connection, std::spa
   if (is_kept && has(kHasHistory) && report_store.is_nearly_full())
     HMX_dram_call(
         [](void*) {
-          for (HMXEndpoint* const endpoint : all_endpoints()) endpoint->offerKept();
+          for (HMXEndpoint* const endpoint : all_endpoints()) endpoint->offer_kept();
         },
         nullptr);
   return is_kept;
@@ -87,7 +87,7 @@ bool SharedMemoryEndpoint::writeHistory(u32 connection, std::span<const RingPart
   return LinkEndpoint::keep(parts, connection) == RingAnswer::written;
 }
 
-bool SharedMemoryEndpoint::writeKept(u32 connection, std::span<const RingPart> parts, u32 flags) {
+bool SharedMemoryEndpoint::write_kept(u32 connection, std::span<const RingPart> parts, u32 flags) {
   const bool may_wait = !has(kNeedsSession);  // else a peer that sleeps would take all the room there is
   if (!is_open()) return !may_wait;
   const RingAnswer answer = send(parts, connection, ring_flags(flags));
@@ -106,12 +106,12 @@ bool SharedMemoryEndpoint::offer(ReportStore::Goal goal) {
   return are_taken;
 }
 
-void SharedMemoryEndpoint::offerKept() {
+void SharedMemoryEndpoint::offer_kept() {
   offer(ReportStore::Goal::reader);
   offer(ReportStore::Goal::history);
 }
 
-void SharedMemoryEndpoint::serveReader() {
+void SharedMemoryEndpoint::serve_reader() {
   if (has_kept_ && is_running()) offer(ReportStore::Goal::reader);
 }
 

@@ -8,12 +8,12 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
  public:
   bool enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason) override;
   bool writeHistory(u32 connection, std::span<const RingPart> parts) override;
-  bool writeKept(u32 connection, std::span<const RingPart> parts, u32 flags) override;
-  void offerKept() override;
-  void serveReader() override;
+  bool write_kept(u32 connection, std::span<const RingPart> parts, u32 flags) override;
+  void offer_kept() override;
+  void serve_reader() override;
   void setNotifyCoalescing(u16 count) override { coalesce(count); }
   void flushNotify() override { flush(); }
-  void readOn() override { look_again(); }
+  void read_on() override { look_again(); }
   void setQueueSizes(const EndpointSizes& sizes) override;
   bool getStatistics(EndpointStatistics& out) const override { return out = statistics_, true; }
 

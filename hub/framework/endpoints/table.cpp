@@ -93,7 +93,7 @@ constinit bool will_serve_readers = false;
 u32 serve_readers(void*) {
   __atomic_store_n(&will_serve_readers, false, __ATOMIC_RELEASE);
   for (HMXEndpoint* const endpoint : all_endpoints()) {
-    endpoint->serveReader();
+    endpoint->serve_reader();
     endpoint->adapter.send_answers();
   }
   return 0;

@@ -28,19 +28,19 @@ void RunLoop::addEventSource(KSQ_event_source& source) {
   KSQ_require(_ksq_workloop_add_event_source(this, &source));
 }
 
-RunLoop* RunLoop::ofThisThread() {
+RunLoop* RunLoop::of_this_thread() {
   RunLoop* loop = __atomic_load_n(&first, __ATOMIC_ACQUIRE);
-  while (loop && !loop->isCurrent()) loop = loop->next_;
+  while (loop && !loop->is_current()) loop = loop->next_;
   return loop;
 }
 
 RunLoop& RunLoop::getCurrent() {
-  RunLoop* const loop = ofThisThread();
+  RunLoop* const loop = of_this_thread();
   return loop ? *loop : HMX_main_runloop;
 }
 
 void RunLoop::run(RunLoopTask& task) {
-  if (isCurrent()) return task.function(task);
+  if (is_current()) return task.function(task);
   {
     const LockGuard guard(lock_);
     task.next = nullptr;
@@ -94,7 +94,7 @@ void Outcome::set() {
   is_set_ = true;
   if (!waiting)
     ignore(_ksq_thread_wakeup_all(this));
-  else if (!waiting->isCurrent())
+  else if (!waiting->is_current())
     ignore(KSQ_semaphore_signal(&waiting->wakeup));
 }
 

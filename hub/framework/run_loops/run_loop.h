@@ -59,9 +59,9 @@ class RunLoop : public KSQ_workloop {
 
   void give_way();  // within something long: events have their turn
 
-  bool isCurrent() const { return _ksq_event_source_on_current_thread(this); }
-  static RunLoop& getCurrent();    // the main one on a thread that has none
-  static RunLoop* ofThisThread();  // null on such a thread
+  bool is_current() const { return _ksq_event_source_on_current_thread(this); }
+  static RunLoop& getCurrent();      // the main one on a thread that has none
+  static RunLoop* of_this_thread();  // null on such a thread
 
  private:
   bool run_task();
@@ -87,13 +87,13 @@ class Outcome {
   void wait();  // by the thread that made it
 
  private:
-  RunLoop* const waiting_ = RunLoop::ofThisThread();
+  RunLoop* const waiting_ = RunLoop::of_this_thread();
   volatile bool is_set_ = false;
 };
 
 template <typename Function>
 void RunLoop::run(Function function) {
-  if (isCurrent()) return function();
+  if (is_current()) return function();
   struct Posted : RunLoopTask {
     explicit Posted(Function&& function) : RunLoopTask{run}, function(std::move(function)) {}
     static void run(RunLoopTask& task) {
@@ -108,7 +108,7 @@ void RunLoop::run(Function function) {
 
 template <typename Function>
 void RunLoop::call(Function function) {
-  if (isCurrent()) return function();
+  if (is_current()) return function();
   struct Call : RunLoopTask {
     explicit Call(Function& function) : RunLoopTask{run, question}, function(function) {}
     static void run(RunLoopTask& task) {

@@ -121,7 +121,7 @@ IoStatus HMX_service_get_property(ServiceRecord* service, u32 key, Writer& out, 
 IoStatus HMX_service_set_property(ServiceRecord* service, u32 key, Bytes data, Client client) {
   if (!service || data.empty()) return HMX_failure(IoStatus::bad_argument);
   if (data.size() > kLongestProperty) return IoStatus::no_space;
-  return ask(service, [&](HMXService& asked) { return asked.takeWish(key, data, client); });
+  return ask(service, [&](HMXService& asked) { return asked.take_wish(key, data, client); });
 }
 
 IoStatus HMX_service_write_data(ServiceRecord* service, u32 selector, Bytes data, Client client) {
@@ -137,7 +137,7 @@ IoStatus HMX_service_set_suspended(ServiceRecord* service, bool on) {
 
 void HMX_service_notify(ServiceRecord* service, const Notification& notification) {
   HMXService& told = service->service();
-  if (told.run_loop->isCurrent()) return told.notify(notification);
+  if (told.run_loop->is_current()) return told.notify(notification);
   std::array<std::byte, 16> data{};
   const u64 size = notification.data.size();
   if (size > data.size()) HMX_assert_fail(size);

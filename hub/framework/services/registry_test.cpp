@@ -21,7 +21,7 @@ struct Played final : HMXService {
     return HMXService::getProperty(key, out, client);
   }
   IoStatus processCommand(u32, Bytes, Writer&) override {
-    note(run_loop->isCurrent() ? "called" : "called elsewhere");
+    note(run_loop->is_current() ? "called" : "called elsewhere");
     return IoStatus::ok;
   }
   void handleNotification(const Notification& notification) override {

@@ -91,7 +91,7 @@ class HMXService {
   virtual IoStatus getProperty(u32 key, Writer& out, Client client);
   virtual IoStatus setProperty(u32 key, Bytes data, Client client);
   // The same from another service, which does not ask again if it comes at a bad time.
-  virtual IoStatus takeWish(u32 key, Bytes data, Client client) { return setProperty(key, data, client); }
+  virtual IoStatus take_wish(u32 key, Bytes data, Client client) { return setProperty(key, data, client); }
   virtual IoStatus getPropertyByName(std::string_view name, Writer& out, HMXServiceClient* client);
   virtual IoStatus setPropertyByName(std::string_view name, Bytes data, HMXServiceClient* client);
   virtual IoStatus getReportDescriptor(Writer& out);

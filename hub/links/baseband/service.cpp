@@ -64,7 +64,7 @@ class UartBasebandService final : public HMXService {
     return send({}, type, is_flagged, parts...);
   }
   IoStatus ask(Partner& partner, u8 type, u32 flags, Bytes data, const WriteReply* reply);
-  IoStatus sendForHost(u8 type, Bytes data);
+  IoStatus send_for_host(u8 type, Bytes data);
   IoStatus set_prefix(Bytes data);
   IoStatus set_quiesced(bool on);
   IoStatus set_coexistence(u32 setting);
@@ -211,11 +211,11 @@ IoStatus UartBasebandService::set_coexistence(u32 setting) {
 
 IoStatus UartBasebandService::processCommand(u32 code, Bytes data, Writer& out) {
   switch (code) {
-    case kProbe: return sendForHost(kBasebandProbe, data);
+    case kProbe: return send_for_host(kBasebandProbe, data);
     case kNothing: return IoStatus::ok;
     case kSend:
       if (data.size() < 2) return HMX_failure(IoStatus::bad_argument);
-      return sendForHost(std::to_integer<u8>(data[0]), data.subspan(1));
+      return send_for_host(std::to_integer<u8>(data[0]), data.subspan(1));
     case kTakeAnswer:
       if (!probe_answer_size_) return IoStatus::not_ready;
       if (!out.write(probe_answer_.data(), probe_answer_size_)) return IoStatus::bad_argument;
@@ -224,7 +224,7 @@ IoStatus UartBasebandService::processCommand(u32 code, Bytes data, Writer& out) 
     default: return HMXService::processCommand(code, data, out);
   }
 }
-IoStatus UartBasebandService::sendForHost(u8 type, Bytes data) {
+IoStatus UartBasebandService::send_for_host(u8 type, Bytes data) {
   trace(BasebandPacketEvent::host_sends, link_.isQuiesced());
   return link_.isQuiesced() ? IoStatus::offline : sendPacket(type, false, data);
 }

@@ -70,7 +70,7 @@ void MailboxSharedControlBlockEndpoint::follow(BluetoothWord word) {
     case kBluetoothTaken: {
       const LockGuard in_order(lock);
       waits_for_taking_ = false;
-      return offerKept();
+      return offer_kept();
     }
     case kBluetoothLoopback:
       is_in_loopback_ = word.value != 0;

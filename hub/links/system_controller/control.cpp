@@ -65,7 +65,7 @@ class SMCControl final : public HMXService {
     const Range transmit{descriptor.transmit, descriptor.transmit_size};
     const Range receive{descriptor.receive, descriptor.receive_size};
     if (const IoStatus status =
-            controller_endpoint.setInterrupt(kFirstLine | descriptor.interrupt % kLines, ring_bell, this);
+            controller_endpoint.set_interrupt(kFirstLine | descriptor.interrupt % kLines, ring_bell, this);
         status != IoStatus::ok)
       return HMX_failure(status);
     if (!transmit.size && !receive.size) return IoStatus::ok;

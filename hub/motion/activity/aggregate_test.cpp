@@ -119,7 +119,7 @@ TEST(Steps, ComeWithTheirDistance) {
   life.activity.step_detector.set_user_height(175);
   life.live(75);
   u32 steps = 0;
-  for (const StepRecord& record : life.steps) steps += record.newSteps;
+  for (const StepRecord& record : life.steps) steps += record.new_steps;
   EXPECT_EQ(steps, life.steps.back().totalSteps);
   EXPECT_NEAR(life.steps.back().totalSteppingSeconds, 60, 4) << "and none while nobody walks";
   EXPECT_NEAR(life.steps[15].strideAverage, 90, 10);

@@ -53,13 +53,13 @@ struct StepRecord {
   u16 unused = 0;
   float calibratedPace = 0;  // seconds for a metre
   float totalSteppingSeconds = 0;
-  u32 newSteps = 0;  // since the last record
+  u32 new_steps = 0;  // since the last record
   u8 falseStepFlags = 0;
   u8 withdrawnSteps = 0;
   u16 unused2 = 0;
-  u64 periodStart = 0, firstStepTime = 0, periodEnd = 0, time = 0;  // microseconds
-  float calibratedCadence = 0;                                      // steps a second
-  float sum50Level = 0, ySoft50Level = 0;                           // how strongly somebody steps
+  u64 period_start = 0, firstStepTime = 0, period_end = 0, time = 0;  // microseconds
+  float calibratedCadence = 0;                                        // steps a second
+  float sum50_level = 0, y_soft50_level = 0;                          // how strongly somebody steps
   u32 unused3 = 0;
 };
 static_assert(sizeof(StepRecord) == 72);

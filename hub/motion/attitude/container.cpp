@@ -58,7 +58,7 @@ HeadingReport QVRHMXDMContainer::heading_report() {
           .device_field = offset_of(calibration)};
 }
 
-void QVRHMXDMContainer::onMagneticField(Vector3 field, u64 time) {
+void QVRHMXDMContainer::on_magnetic_field(Vector3 field, u64 time) {
   const u16 reason = filter_.isInCourseMode() ? kSawCourse : kSawNorth;
   note(reason, filter_.updateMagneticField(field, time));
 }

@@ -29,8 +29,8 @@ class QVRHMXDMContainer {
   void onAccel(const AccelerometerEntry& sample, bool is_moving);
   void onGyro(Vector3 rate, u64 time);  // before the inputs have it
   void report(u64 time);                // and after
-  void onQuiescence(Quiescence state, u64 time) { filter_.predictQuiescent(state, time); }
-  void onMagneticField(Vector3 field, u64 time);
+  void on_quiescence(Quiescence state, u64 time) { filter_.predictQuiescent(state, time); }
+  void on_magnetic_field(Vector3 field, u64 time);
   void onGyroBias(const GyroBiasRecord& record, bool is_first);
   void onCompassCalibration(const CompassCalibration& next);  // before it is in force
   void onVisualLocalization(const VisualLocalization& seen);

@@ -220,8 +220,8 @@ void QVREmbeddedBiasEstimation::run_proactively() {
 
 void QVREmbeddedBiasEstimation::choose_demand() {
   const bool is_wanted = proactive_.is_on() || consumers_.pendingCount();
-  rotation_.setDemand(is_wanted);
-  acceleration_.setDemand(is_wanted);
+  rotation_.set_demand(is_wanted);
+  acceleration_.set_demand(is_wanted);
 }
 
 // What disturbs it.

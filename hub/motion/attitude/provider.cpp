@@ -71,7 +71,7 @@ void QVRHMXDMProvider::onAccel(const AccelerometerEntry& sample) {
     --motion_countdown_;
   control_gyroscope();
   if (rotation_.is_active() && inputs_.gyroOffMode == Quiescence::in_motion) return;
-  container.onQuiescence(Quiescence::controller, sample.time);
+  container.on_quiescence(Quiescence::controller, sample.time);
   inputs_.markQuiescent(Quiescence::controller, sample.time);
 }
 
@@ -106,7 +106,7 @@ void QVRHMXDMProvider::onGyro(const GyroscopeEntry& sample) {
 
 void QVRHMXDMProvider::onCompass(const CompassEntry& sample) {
   const Vector3 field = field_.update(sample.field, sample.time, compass_range().limit);
-  if (container.wants_heading()) container.onMagneticField(field, sample.time);
+  if (container.wants_heading()) container.on_magnetic_field(field, sample.time);
 }
 
 void QVRHMXDMProvider::onGyroBias(const GyroBiasRecord& record) {

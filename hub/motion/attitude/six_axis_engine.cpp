@@ -86,7 +86,7 @@ void QVRHMXDeviceMotion6::updateMode() {
 void QVRHMXDeviceMotion6::updateGyroInterval(u32 interval) {
   if (interval == interval_) return;
   QVR_LOG("QVRHMXDeviceMotion6::updateGyroInterval,prev,%u,current,%u", interval_, interval);
-  bias_.setDemand(interval);
+  bias_.set_demand(interval);
   interval_ = interval;
   inputs_.setGyroInterval(interval);
   patience_ = ~0u;
@@ -121,7 +121,7 @@ void QVRHMXDeviceMotion6::take_rotation(const GyroscopeEntry& sample) {
 
 // The chip hands out several samples of both at once.
 void QVRHMXDeviceMotion6::take_acceleration(const AccelerometerEntry& sample) {
-  for (GyroscopeEntry rotation; rotation_.readUntil(sample.time, rotation);) take_rotation(rotation);
+  for (GyroscopeEntry rotation; rotation_.read_until(sample.time, rotation);) take_rotation(rotation);
   if (mode_ == Mode::off) return;
   inputs_.onAccel(sample.acceleration, sample.time);
   const bool is_moving = notice_motion();

@@ -16,15 +16,15 @@ class CompassCalibrationModule final : public QVRMotionModule {
     acceleration_.signal();
     activity_.attach<&Self::onMotionState>(this, motion);
     activity_.signal();
-    disturbance_.attach<&Self::onDisturbance>(this, motion);
+    disturbance_.attach<&Self::on_disturbance>(this, motion);
     disturbance_.signal();
   }
 
  private:
-  void onCompassSamples(const CompassEntry& sample) { calibrator_.onCompassSample(sample); }
+  void onCompassSamples(const CompassEntry& sample) { calibrator_.on_compass_sample(sample); }
   void onAccelSamples(const AccelerometerEntry& sample) { calibrator_.onAccelSample(sample); }
   void onMotionState(const ActivityResult& result) { calibrator_.onMotionState(result.state); }
-  void onDisturbance(const u64& time) { calibrator_.onDisturbance(time); }
+  void on_disturbance(const u64& time) { calibrator_.on_disturbance(time); }
 
   static void publishCalibration(void* module, const CompassCalibration& calibration) {
     CompassCalibration told = calibration;

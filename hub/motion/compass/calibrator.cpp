@@ -21,7 +21,7 @@ void QVRCompassCalibrator::onMotionState(const MotionStateRecord& state) {
   if (motion_kind_ != before) machine_.handleEvent(*this, kMotionChanged, {.has_begun = motion_kind_ == 1});
 }
 
-void QVRCompassCalibrator::onCompassSample(const CompassEntry& sample) {
+void QVRCompassCalibrator::on_compass_sample(const CompassEntry& sample) {
   if (motion_kind_) moved_at_ = sample.time;
   const Saturation level = saturation_.update(sample.field, range_);
   if (level != Saturation::none)

@@ -18,10 +18,10 @@ class QVRCompassCalibrator {
   constexpr QVRCompassCalibrator() = default;
   void start(const CompassRange& range, Publish publish, void* context);
 
-  void onCompassSample(const CompassEntry& sample);
+  void on_compass_sample(const CompassEntry& sample);
   void onAccelSample(const AccelerometerEntry& sample) { gravity_.update(sample.acceleration, sample.time); }
   void onMotionState(const MotionStateRecord& state);
-  void onDisturbance(u64 time) {
+  void on_disturbance(u64 time) {
     machine_.handleEvent(*this, kReset, {.time = time, .level = Saturation::full});
   }
   void restore(const CompassCalibration& known) { machine_.handleEvent(*this, kKnown, {.fit = known}); }

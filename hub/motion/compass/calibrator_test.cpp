@@ -22,9 +22,9 @@ struct CalibratorTest : testing::Test {
     std::normal_distribution<float> error(0, 0.3f);
     time += 10'000;
     calibrator.onAccelSample({{0.05f * error(random), 0, -1}, time});
-    calibrator.onCompassSample({.field = kEarth * direction + device * kDevice +
-                                         Vector3{error(random), error(random), error(random)},
-                                .time = time});
+    calibrator.on_compass_sample({.field = kEarth * direction + device * kDevice +
+                                           Vector3{error(random), error(random), error(random)},
+                                  .time = time});
   }
   // Slowly, all around.
   void turn(double seconds, float device = 1) {

@@ -43,7 +43,7 @@ class QVREvent {
   void enable() { set(false, true); }  // to what is produced for others
   void disable() { set(false, false); }
   void setEnabled(bool on) { set(on, on); }
-  void setDemand(bool on) { set(on, true); }  // signal() or enable()
+  void set_demand(bool on) { set(on, true); }  // signal() or enable()
   bool is_active() const { return active_; }
 
   // Calls the handler now, for those that are on no run loop.
@@ -191,13 +191,13 @@ class ChannelReader : public QVREvent {
   }
 
   bool read(Entry& entry) { return channel().read(position_, entry); }
-  bool readUntil(u64 time, Entry& entry) {
+  bool read_until(u64 time, Entry& entry) {
     u64 next = position_;
     const bool is_due = channel().read(next, entry) && entry.time <= time;
     if (is_due) position_ = next;
     return is_due;
   }
-  u64 timeOfNext() {  // 0: there is none
+  u64 time_of_next() {  // 0: there is none
     u64 next = position_;
     Entry entry;
     return channel().read(next, entry) ? entry.time : 0;
@@ -230,10 +230,10 @@ void take_in_order(ChannelReader<First>& first, ChannelReader<Second>& second, T
   First a;
   Second b;
   for (;;) {
-    const u64 next_a = first.timeOfNext(), next_b = second.timeOfNext();
-    if (first.readUntil(next_b ? next_b : old, a))
+    const u64 next_a = first.time_of_next(), next_b = second.time_of_next();
+    if (first.read_until(next_b ? next_b : old, a))
       take_first(a);
-    else if (second.readUntil(next_a ? next_a : old, b))
+    else if (second.read_until(next_a ? next_a : old, b))
       take_second(b);
     else
       return;

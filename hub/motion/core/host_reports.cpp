@@ -98,7 +98,7 @@ void HostReports::report_steps(const StepRecord& record) {
           .number = step_reports_++,
           .pace = record.calibratedPace,
           .seconds = record.totalSteppingSeconds,
-          .new_steps = static_cast<u8>(std::min(record.newSteps, u32{255})),
+          .new_steps = static_cast<u8>(std::min(record.new_steps, u32{255})),
           .false_steps = record.falseStepFlags,
           .withdrawn_steps = record.withdrawnSteps,
           .cadence = record.calibratedCadence,

@@ -21,7 +21,7 @@ IoStatus QVRHMXServiceInterface::registerDataCallback(HMX_report_callback callba
 }
 
 IoStatus QVRHMXServiceInterface::listen(u32 interval, u32 patience) {
-  ignore(setPatience(std::max(interval, patience)));  // first, so that the chip is set only once
+  ignore(set_patience(std::max(interval, patience)));  // first, so that the chip is set only once
   return setProperty(kReportInterval, interval);
 }
 

@@ -16,7 +16,7 @@ class QVRHMXServiceInterface {
   // Samples so often, microseconds. The core sleeps while they wait, for as long as the least patient of a chip's listeners
   // lets them: who is called sooner than he needs to be wakes it for nothing.
   IoStatus listen(u32 interval, u32 patience);  // interval 0: none
-  IoStatus setPatience(u32 patience) { return setProperty(kLatency, patience); }
+  IoStatus set_patience(u32 patience) { return setProperty(kLatency, patience); }
   void stop() { ignore(setProperty(kReportInterval, 0)); }
   IoStatus setProperty(u32 key, u32 value);
   u32 getPropertyU32(u32 key) { return get<u32>(key); }  // 0 if there is none

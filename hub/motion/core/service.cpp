@@ -203,7 +203,7 @@ void QVRHMXService::endpointPowerChanged(HMXEndpoint&, bool on) {
 }
 
 void QVRHMXService::wake(WakeReason reason) {
-  if (HMX_main_runloop.isCurrent())
+  if (HMX_main_runloop.is_current())
     requestWake(reason);
   else
     wake_reasons_.push(reason);

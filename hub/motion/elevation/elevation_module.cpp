@@ -72,7 +72,7 @@ void ElevationModule::onCommand(const MotionCommand& command) {
   } else if (const auto* alarm = command.as<SetAlarm>()) {
     arm(*alarm);
   } else if (const auto* filter = command.as<FollowVerticalFilter>()) {
-    vertical_.setDemand(!filter->only_if_others_do);
+    vertical_.set_demand(!filter->only_if_others_do);
   }
 }
 
@@ -161,7 +161,7 @@ void ElevationModule::take_activity(const TimedMotionState& record) {
   } else {
     setOn(true);
   }
-  if (!service_->is_host_awake()) vertical_.setDemand(false);
+  if (!service_->is_host_awake()) vertical_.set_demand(false);
 }
 
 void ElevationModule::setOn(bool on) {

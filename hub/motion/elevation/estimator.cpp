@@ -51,7 +51,7 @@ ElevationRecord QVRElevationEstimator::update(const StepRecord& steps,
 void QVRElevationEstimator::notice_water(const StepRecord& steps,
                                          const QVRBarometerWetDetector::Movement* movement) {
   if (!movement) return;
-  wet_.update(pressure_, *movement, steps.sum50Level > 2 && steps.ySoft50Level > 1);
+  wet_.update(pressure_, *movement, steps.sum50_level > 2 && steps.y_soft50_level > 1);
   if (!wet_.is_wet() && !is_forced_wet) return;
   floors.flags |= kIsWet;
   climbs.rearm();

@@ -21,9 +21,9 @@ struct Elevation : testing::Test {
       next_record = time + kWindow;
       const u32 total = static_cast<u32>(steps);
       const StepRecord record{.totalSteps = total,
-                              .newSteps = total - last_steps,
-                              .periodStart = total == last_steps ? 0 : time - kWindow,
-                              .periodEnd = time,
+                              .new_steps = total - last_steps,
+                              .period_start = total == last_steps ? 0 : time - kWindow,
+                              .period_end = time,
                               .time = time};
       last_steps = total;
       const ElevationRecord told = estimator.update(record, nullptr);
@@ -103,9 +103,9 @@ TEST(StepTrack, KnowsTheStepsOfAnyMoment) {
   StepTrack track;
   EXPECT_FALSE(track.stepsAt(kSecond));
   track.add({.totalSteps = 100,
-             .newSteps = 9,
-             .periodStart = 10 * kSecond,
-             .periodEnd = 18 * kSecond,
+             .new_steps = 9,
+             .period_start = 10 * kSecond,
+             .period_end = 18 * kSecond,
              .time = 18'500'000});
   const struct {
     u64 time;

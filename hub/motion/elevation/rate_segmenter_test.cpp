@@ -21,9 +21,9 @@ struct Segments : testing::Test {
       next_record = time + 2'560'000;
       const u32 total = static_cast<u32>(steps), taken = total - std::exchange(last_steps, total);
       segmenter.onStepRecord({.totalSteps = total,
-                              .newSteps = taken,
-                              .periodStart = time - 2'560'000,
-                              .periodEnd = time,
+                              .new_steps = taken,
+                              .period_start = time - 2'560'000,
+                              .period_end = time,
                               .time = time},
                              time);
     }

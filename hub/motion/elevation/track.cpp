@@ -9,17 +9,17 @@ constexpr u64 kStaysKnown = 500'000;
 std::optional<StepTrack::Then> StepTrack::stepsAt(u64 time) const {
   if (!records_.count() || time > records_.newest().time + kStaysKnown) return {};
   const StepRecord& oldest = records_.at(0);
-  if (oldest.time >= time && (!oldest.periodStart || oldest.periodStart > time))
-    return Then{oldest.totalSteps - oldest.newSteps, oldest.periodStart};
+  if (oldest.time >= time && (!oldest.period_start || oldest.period_start > time))
+    return Then{oldest.totalSteps - oldest.new_steps, oldest.period_start};
   const StepRecord* record = &records_.newest();
-  if (record->time <= time) return Then{record->totalSteps, record->periodStart};
+  if (record->time <= time) return Then{record->totalSteps, record->period_start};
 
   for (u32 i = 0; i < records_.count(); ++i)
-    if (records_.at(i).periodEnd > time) {
+    if (records_.at(i).period_end > time) {
       record = &records_.at(i);
       break;
     }
-  const u64 start = record->periodStart, end = record->periodEnd, steps = record->newSteps;
+  const u64 start = record->period_start, end = record->period_end, steps = record->new_steps;
   Then then{record->totalSteps, start};
   if (!start || end <= start || steps <= 1) return then;
   const u64 duration = (end - start) * steps / (steps - 1);

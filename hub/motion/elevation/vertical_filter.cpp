@@ -54,7 +54,7 @@ void VerticalFilter::correct(float altitude, float acceleration) {
       {{1, 0, 0, 0}, 0.01f, altitude - state_[kAltitude]},
       {{0, 0, 1, 1}, 0.005f, acceleration - (state_[kAcceleration] + state_[kBias])},
   };
-  const auto correction = udUpdate(covariance_, measurements, std::size(measurements));
+  const auto correction = ud_update(covariance_, measurements, std::size(measurements));
   for (u32 i = 0; i < kStates; ++i) state_[i] += correction[i];
 }
 

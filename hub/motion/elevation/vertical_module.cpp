@@ -35,8 +35,8 @@ class PKF final : public QVRMotionModule {
   void count_clients();
   void take_steps(const StepRecord& record);
   void demand(bool on) {
-    pressure_.setDemand(on);
-    motion_.setDemand(on);
+    pressure_.set_demand(on);
+    motion_.set_demand(on);
   }
 
   QVRHMXService* service_ = nullptr;
@@ -69,7 +69,7 @@ void PKF::count_clients() {
 void PKF::take_steps(const StepRecord& record) {
   constexpr u64 kRecent = 1'000'000;
   const u64 now = HMX_get_time();
-  budget_.update(static_cast<s32>(record.newSteps) >= 1, filter_.last_motion() + kRecent >= now, now);
+  budget_.update(static_cast<s32>(record.new_steps) >= 1, filter_.last_motion() + kRecent >= now, now);
   if (const auto run = budget_.take_run())
     service_->publish(GyroRunReport{.end = run->end,
                                     .now = run->now,

@@ -67,7 +67,7 @@ struct Regression {
       for (u32 column = 0; column < n; ++column) normal[row + n * column] = products[used[row]][used[column]];
     }
     QVRUDCovariance<n> factors;
-    if (!udFactorize<n>(normal, factors) || !udSolve<n>(factors, solution)) return false;
+    if (!udFactorize<n>(normal, factors) || !ud_solve<n>(factors, solution)) return false;
     weights = {};
     for (u32 i = 0; i < n; ++i) weights[used[i]] = solution[i];
     return true;

@@ -82,7 +82,7 @@ void FallAlertStateMachine::startAlert(const FallImpactRecord& record) {
 void FallAlertStateMachine::begin(const Stillness&) {
   monitor_.start(impact_.impactTimestamp, impact_.operatingMode);
   decision_time_ = 0;
-  arbiter_.watchBegins(*this);
+  arbiter_.watch_begins(*this);
 }
 
 void FallAlertStateMachine::abandon() {
@@ -91,7 +91,7 @@ void FallAlertStateMachine::abandon() {
   complete_stop();
 }
 
-void FallAlertStateMachine::scheduleStop() {
+void FallAlertStateMachine::schedule_stop() {
   stop_scheduled_ = enabled_;
   if (is_idle()) complete_stop();
 }

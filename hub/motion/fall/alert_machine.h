@@ -14,7 +14,7 @@ class FallArbiter {
   virtual bool sendFallAlert(const FallAlertStateMachine& machine) = 0;  // true: it may
   virtual bool cyclingVeto(const FallAlertStateMachine& machine,
                            u64 time) = 0;  // there was no fall after all
-  virtual void watchBegins(const FallAlertStateMachine& machine) = 0;
+  virtual void watch_begins(const FallAlertStateMachine& machine) = 0;
 
  protected:
   ~FallArbiter() = default;
@@ -52,7 +52,7 @@ class FallAlertStateMachine {
     enabled_ = true;
     stop_scheduled_ = false;
   }
-  void scheduleStop();
+  void schedule_stop();
   void abandon();  // the watch, if there is one
   bool is_enabled() const { return enabled_; }
   bool is_idle() const { return machine_.state() == kIdle; }

@@ -57,7 +57,7 @@ bool is_uneven(const FallImpactRecord& impact) {
 void QVRHMXFallDetector::detect(FallImpactRecord& impact) {
   const auto [kind, prior] = prior_of(impact);
   impact.score = fall_likelihood(kind, prior, impact);
-  const bool is_fall = impact.score >= settings_.classThresholds[kind];
+  const bool is_fall = impact.score >= settings_.class_thresholds[kind];
   const bool is_near = !is_fall && is_near_fall(impact, kind, prior);
   const bool fell = hit_the_ground(impact), is_single = is_uneven(impact);
   const bool is_right_kind = impact.operatingMode != kCyclingMode || comes_from_bicycle(impact);
@@ -78,15 +78,15 @@ bool QVRHMXFallDetector::is_near_fall(const FallImpactRecord& impact, FallKind k
   constexpr FallExponents kWeights[] = {
       {1, 0.1f, 0.1f, 0.2f, 1, 1}, {1, 10, 0.6f, 0.4f, 1, 1}, {1, 0.3f, 10, 0.1f, 1, 1}};
   return impact.peakMagnitude() >= settings_.nearFallPeakMinimum &&
-         fall_likelihood(kind, prior, impact, &kWeights[kind]) >= settings_.classThresholds[kind];
+         fall_likelihood(kind, prior, impact, &kWeights[kind]) >= settings_.class_thresholds[kind];
 }
 
 // The handlebar shakes the hands; who falls lets it go.
 bool QVRHMXFallDetector::comes_from_bicycle(const FallImpactRecord& impact) const {
   const float y = impact.fast[1].peak(), z = impact.fast[2].peak();
   if (y <= settings_.cyclingYPeak || impact.fastest_turn < 25) return false;
-  if (!(impact.down_spread > settings_.cyclingDownSpread) &&
-      !(impact.arm_spread > settings_.cyclingArmSpread))
+  if (!(impact.down_spread > settings_.cycling_down_spread) &&
+      !(impact.arm_spread > settings_.cycling_arm_spread))
     return false;
   if (y > 10 && z < 19 && impact.sideways > 0.55f && impact.down_spread < 0.15f) return false;
   return std::fmin(impact.fast_stop, impact.stop) < -5.5f;

@@ -35,15 +35,15 @@ void QVRHMXFall::forget_wearer() {
 void QVRHMXFall::set_thresholds(const FallSettings& wanted) {
   const FallSettings& s = settings_ = wanted;
   QVR_LOG("Notify Fall Thresholds Detail %f,%f,%f,%f-%f,%f,%f,%d,%d,%f", s.fallPeakMinimum,
-          s.impactReportMinimum, s.reserved1, s.nearFallPeakMinimum, s.classThresholds[0],
-          s.classThresholds[1], s.classThresholds[2], s.sosQuietWindows, s.sosQuietRun,
+          s.impactReportMinimum, s.reserved1, s.nearFallPeakMinimum, s.class_thresholds[0],
+          s.class_thresholds[1], s.class_thresholds[2], s.sosQuietWindows, s.sosQuietRun,
           s.motionJerkThreshold);
   const auto& cancels = s.cancelOnActivityFlags;
   QVR_LOG("Notify Fall Thresholds Detail Ext %f,%f,%f,%f,%d,%d,%d,%d,%d,%d,%d,%d,%d,%d,%d",
-          s.cyclingDownSpread, s.cyclingArmSpread, s.cyclingYPeak, s.cyclingDistanceLimit, s.cyclingCodeCount,
-          s.stillWindowsStrong, s.stillWindowsWeak, s.sosQuietRunWorkout, cancels[0], cancels[1], cancels[2],
-          s.refereeModeOverride, s.generalMachineModeOverride, s.cyclingMachineControl,
-          s.generalMachineControl);
+          s.cycling_down_spread, s.cycling_arm_spread, s.cyclingYPeak, s.cyclingDistanceLimit,
+          s.cyclingCodeCount, s.stillWindowsStrong, s.stillWindowsWeak, s.sosQuietRunWorkout, cancels[0],
+          cancels[1], cancels[2], s.refereeModeOverride, s.generalMachineModeOverride,
+          s.cyclingMachineControl, s.generalMachineControl);
   referee_.applyOverrides();
 }
 

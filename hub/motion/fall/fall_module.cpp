@@ -40,7 +40,7 @@ class FallModule final : public QVRMotionModule, public FallHost {
     fall_->onPressureSample({entry.time, entry.pressure});
   }
   void take_wrist(const WristOrientation& worn) { fall_->set_wrist(worn.wrist != worn.crown); }
-  void take_steps(const StepRecord& steps) { fall_->onStepCount(steps.newSteps, steps.time); }
+  void take_steps(const StepRecord& steps) { fall_->onStepCount(steps.new_steps, steps.time); }
   void take_activity(const ActivitySession& session) { fall_->onActivitySessionOverride(session); }
 
   QVRHMXService* service_ = nullptr;

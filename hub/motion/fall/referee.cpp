@@ -15,7 +15,7 @@ QVRHMXFallAlertStateMachineReferee::QVRHMXFallAlertStateMachineReferee(const Fal
       cycling(settings, reporter, *this, history, kCyclingMode),
       settings_(settings),
       reporter_(reporter) {
-  cycling.scheduleStop();
+  cycling.schedule_stop();
 }
 
 void QVRHMXFallAlertStateMachineReferee::set_workout(u8 type) {
@@ -42,13 +42,13 @@ void QVRHMXFallAlertStateMachineReferee::set_workout(u8 type) {
 void QVRHMXFallAlertStateMachineReferee::scheduleCyclingStop() {
   if (!cycling.is_enabled()) return;
   QVR_LOG("QVRHMXFallAlertStateMachineReferee scheduling stop of cycling SM");
-  cycling.scheduleStop();
+  cycling.schedule_stop();
 }
 
 void QVRHMXFallAlertStateMachineReferee::applyOverrides() {
   const auto control = [](FallAlertStateMachine& machine, u8 wanted) {
     if (wanted == FallSettings::kStart) machine.start();
-    if (wanted == FallSettings::kStop) machine.scheduleStop();
+    if (wanted == FallSettings::kStop) machine.schedule_stop();
   };
   control(cycling, settings_.cyclingMachineControl);
   control(general, settings_.generalMachineControl);
@@ -68,7 +68,7 @@ void QVRHMXFallAlertStateMachineReferee::add_ride(u32 activity, float distance) 
 }
 
 // What the host has told of a ride belongs to the impact before.
-void QVRHMXFallAlertStateMachineReferee::watchBegins(const FallAlertStateMachine& machine) {
+void QVRHMXFallAlertStateMachineReferee::watch_begins(const FallAlertStateMachine& machine) {
   if (&machine != &cycling) return;
   ridden_.clear();
   distance_ = 0;

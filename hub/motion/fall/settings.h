@@ -10,14 +10,14 @@ struct [[gnu::packed]] FallSettings {
   float impactReportMinimum = 16;  // g; below it nobody wants to know
   float reserved1 = 44;
   float nearFallPeakMinimum = 44;  // g
-  float classThresholds[3] = {4.5f, 34.6f, 4.3f};
+  float class_thresholds[3] = {4.5f, 34.6f, 4.3f};
   float reserved2[3] = {8.2f, 20, 8};
 
   // For an emergency call: so many windows of a second without motion, and so many of them in a row.
   u32 sosQuietWindows = 24, sosQuietRun = 10;
 
   float motionJerkThreshold = 0.05f;  // g; below it the wearer rests
-  float cyclingDownSpread = 0.08f, cyclingArmSpread = 0.08f, cyclingYPeak = 7;
+  float cycling_down_spread = 0.08f, cycling_arm_spread = 0.08f, cyclingYPeak = 7;
   float cyclingDistanceLimit = 45;  // metres; whoever rides on has not fallen
   u32 cyclingCodeCount = 8;
   u32 stillWindowsStrong = 2, stillWindowsWeak = 3;  // during a workout, after a strong impact and a weak one

@@ -13,7 +13,7 @@ class GyroBiasReporter final : public QVRMotionModule {
     bias_.enable();
   }
   void onCommand(const MotionCommand& command) override {
-    if (const auto* wanted = command.as<WantGyroBias>()) bias_.setDemand(wanted->is_on);
+    if (const auto* wanted = command.as<WantGyroBias>()) bias_.set_demand(wanted->is_on);
   }
 
  private:

@@ -38,7 +38,7 @@ class QVRHMXGestureService final : public HMXService {
   void startDetector(u8 mode);
   u32 batch() const;
   void updateBatch();
-  void updateRate();
+  void update_rate();
   void switch_gyroscope(bool on);
 
   void take_acceleration(const AccelerometerEntry& entry);
@@ -121,12 +121,12 @@ void QVRHMXGestureService::startDetector(u8 mode) {
   detector_.setMode(mode == kRaisesWhileActive ? u8{kRaises} : mode);
   activity_.signal();
   session_.signal();
-  updateRate();
+  update_rate();
   is_started_ = true;
 }
 
 // The detector may have changed its mode by itself.
-void QVRHMXGestureService::updateRate() {
+void QVRHMXGestureService::update_rate() {
   constexpr u32 kIntervals[] = {10'000, 10'000, 2'500};
   const u8 mode = detector_.selected_mode();
   const u32 interval = mode < std::size(kIntervals) ? kIntervals[mode] : 0;
@@ -146,7 +146,7 @@ u32 QVRHMXGestureService::batch() const {
 }
 void QVRHMXGestureService::updateBatch() {
   if (const u32 wanted = batch(); std::exchange(batch_, wanted) != wanted)
-    ignore(accelerometer_.setPatience(batch_));
+    ignore(accelerometer_.set_patience(batch_));
 }
 
 void QVRHMXGestureService::switch_gyroscope(bool on) {
@@ -174,7 +174,7 @@ void QVRHMXGestureService::take_acceleration(const AccelerometerEntry& entry) {
     QVR_LOG("[FSM] %u,event,accel,transition,from,%u,to,%u", 1, before, detector_.state());
     trace(kTransition, before, detector_.state());
   }
-  updateRate();
+  update_rate();
   tell();
 }
 

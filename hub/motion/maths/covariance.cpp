@@ -27,7 +27,7 @@ bool udFactorize(const float (&matrix)[n * n], QVRUDCovariance<n>& out) {
 }
 
 template <u32 n>
-bool udSolve(const QVRUDCovariance<n>& covariance, float (&b)[n]) {
+bool ud_solve(const QVRUDCovariance<n>& covariance, float (&b)[n]) {
   for (u32 i = 0; i < n; ++i) {
     if (covariance.diagonal[i] != 0) continue;
     QVR_LOG("D[%zu] == 0, semidefinite matrix!", u64{i});
@@ -116,8 +116,8 @@ Gain<n> update(QVRUDCovariance<n>& covariance, const std::array<float, n>& h, fl
 }  // namespace
 
 template <u32 n>
-std::array<float, n> udUpdate(QVRUDCovariance<n>& covariance, const UDMeasurement<n>* measurements,
-                              u32 count) {
+std::array<float, n> ud_update(QVRUDCovariance<n>& covariance, const UDMeasurement<n>* measurements,
+                               u32 count) {
   std::array<float, n> correction{};
   for (u32 i = 0; i < count; ++i) {
     const Gain<n> gain = update<n>(covariance, measurements[i].h, measurements[i].variance);
@@ -135,15 +135,15 @@ Vector3 udVectorUpdate(QVRUDCovariance<3>& covariance, const QVRMatrix3& h, Vect
                        Vector3 innovation) {
   UDMeasurement<3> measurements[3];
   for (u32 i = 0; i < 3; ++i) measurements[i] = {{h(i, 0), h(i, 1), h(i, 2)}, variance[i], innovation[i]};
-  const auto [x, y, z] = udUpdate(covariance, measurements, 3);
+  const auto [x, y, z] = ud_update(covariance, measurements, 3);
   return {x, y, z};
 }
 
 #define INSTANCES(n)                                                                            \
   template bool udFactorize<n>(const float(&)[n * n], QVRUDCovariance<n>&);                     \
-  template bool udSolve<n>(const QVRUDCovariance<n>&, float(&)[n]);                             \
+  template bool ud_solve<n>(const QVRUDCovariance<n>&, float(&)[n]);                            \
   template bool udTimeUpdate<n>(QVRUDCovariance<n>&, const float(&)[n * n], const float(&)[n]); \
-  template std::array<float, n> udUpdate<n>(QVRUDCovariance<n>&, const UDMeasurement<n>*, u32)
+  template std::array<float, n> ud_update<n>(QVRUDCovariance<n>&, const UDMeasurement<n>*, u32)
 INSTANCES(3);
 INSTANCES(4);
 INSTANCES(5);

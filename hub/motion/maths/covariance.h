@@ -22,8 +22,8 @@ bool udFactorize(const float (&matrix)[n * n], QVRUDCovariance<n>& out);
 
 // `b` becomes the x of P x = b.
 template <u32 n>
-bool udSolve(const QVRUDCovariance<n>& covariance, float (&b)[n]);
-inline bool udSolve4(const QVRUDCovariance<4>& covariance, float (&b)[4]) { return udSolve(covariance, b); }
+bool ud_solve(const QVRUDCovariance<n>& covariance, float (&b)[n]);
+inline bool udSolve4(const QVRUDCovariance<4>& covariance, float (&b)[4]) { return ud_solve(covariance, b); }
 
 // P becomes F P F' + q.
 template <u32 n>
@@ -42,7 +42,7 @@ struct UDMeasurement {
 // What the state is to be corrected by; nothing if one of the measurements cannot be. All innovations are from before
 // the first correction.
 template <u32 n>
-std::array<float, n> udUpdate(QVRUDCovariance<n>& covariance, const UDMeasurement<n>* measurements,
-                              u32 count);
+std::array<float, n> ud_update(QVRUDCovariance<n>& covariance, const UDMeasurement<n>* measurements,
+                               u32 count);
 Vector3 udVectorUpdate(QVRUDCovariance<3>& covariance, const QVRMatrix3& h, Vector3 variance,
                        Vector3 innovation);

@@ -77,7 +77,7 @@ TEST(Covariance, KeepsUpWithTheTextbook) {
       const auto gain = measure(p, m);
       for (u32 i = 0; i < n; ++i) expected[i] += gain[i];
     }
-    const auto correction = udUpdate(c, measurements, 2);
+    const auto correction = ud_update(c, measurements, 2);
     for (u32 i = 0; i < n; ++i) EXPECT_NEAR(correction[i], expected[i], 1e-5) << i;
     expect_equal(c, p);
   }

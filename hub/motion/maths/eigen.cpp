@@ -98,11 +98,11 @@ Eigen3 sorted(const Eigen<3>& found, bool by_magnitude) {
 }  // namespace
 
 template <u32 n>
-Eigen<n> eigenSym(const float (&matrix)[n * n]) {
+Eigen<n> eigen_sym(const float (&matrix)[n * n]) {
   return Jacobi<n>(matrix).run();
 }
-template Eigen<3> eigenSym<3>(const float (&)[9]);
-template Eigen<5> eigenSym<5>(const float (&)[25]);
+template Eigen<3> eigen_sym<3>(const float (&)[9]);
+template Eigen<5> eigen_sym<5>(const float (&)[25]);
 
-Eigen3 eigenSym3(const QVRMatrix3& m) { return sorted(eigenSym<3>(m.at), true); }
-Eigen3 eigenSym3Signed(const QVRMatrix3& m) { return sorted(eigenSym<3>(m.at), false); }
+Eigen3 eigenSym3(const QVRMatrix3& m) { return sorted(eigen_sym<3>(m.at), true); }
+Eigen3 eigenSym3Signed(const QVRMatrix3& m) { return sorted(eigen_sym<3>(m.at), false); }

@@ -9,7 +9,7 @@ struct Eigen {
 };
 // In no order. The matrix is column by column; there are instances for n = 3 and 5.
 template <u32 n>
-Eigen<n> eigenSym(const float (&matrix)[n * n]);
+Eigen<n> eigen_sym(const float (&matrix)[n * n]);
 
 struct Eigen3 {
   float values[3];

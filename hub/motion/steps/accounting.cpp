@@ -7,14 +7,14 @@ void set_period(StepRecord& record, const StepTotals& totals) {
   const float length = totals.new_seconds * 1e6f;
   record.firstStepTime = first;
   if (!totals.previous_start) {
-    record.periodStart = first;
-    record.periodEnd = first + static_cast<u64>(length);
+    record.period_start = first;
+    record.period_end = first + static_cast<u64>(length);
     return;
   }
-  record.periodEnd = first;
+  record.period_end = first;
   if (!first || !totals.new_steps || !(length > 0)) return;
   const float steps = static_cast<float>(totals.new_steps);
-  record.periodStart = first - std::min(first, static_cast<u64>((steps - 1) / steps * length));
+  record.period_start = first - std::min(first, static_cast<u64>((steps - 1) / steps * length));
 }
 }  // namespace
 
@@ -29,13 +29,13 @@ StepRecord StepAccounting::accountSteps(QVRStepDetector& detector, u64 time) {
   record.energyClass = totals.energy_class;
   record.calibratedPace = plateau_.calibratedPace();
   record.totalSteppingSeconds = totals.seconds;
-  record.newSteps = totals.new_steps;
+  record.new_steps = totals.new_steps;
   record.falseStepFlags = totals.false_step_flags;
   record.withdrawnSteps = totals.withdrawn;
   record.time = time;
   record.calibratedCadence = plateau_.calibratedCadence();
-  record.sum50Level = detector.cadence().sum50().level;
-  record.ySoft50Level = detector.cadence().ySoft50().level;
+  record.sum50_level = detector.cadence().sum50().level;
+  record.y_soft50_level = detector.cadence().ySoft50().level;
   set_period(record, totals);
   return record;
 }

@@ -7,7 +7,7 @@ void StepCounter::begin_epoch() {
   if (profile_.alternateProfile()) arm_gate_.begin_epoch(profile_.workoutType == 14);
 }
 
-u32 StepCounter::processSamples(u64 samplePeriod) {
+u32 StepCounter::processSamples(u64 sample_period) {
   const QVRAxisWindows& axes = front_end_.axes50();
   const auto& window = axes.axes[std::max(cadence_.axis(), 0)];
   const s32 count = static_cast<s32>(axes.count()), epoch = profile_.epochLength();
@@ -19,7 +19,7 @@ u32 StepCounter::processSamples(u64 samplePeriod) {
   if (end > next_) arm_gate_.set_tilt(front_end_.tiltAngle(50, profile_.tiltSign, 0, next_, end - 1));
 
   for (s32 i = next_; i < end; ++i) {
-    time_ = front_end_.time() - samplePeriod * (count - 1 - i);
+    time_ = front_end_.time() - sample_period * (count - 1 - i);
     float value;
     if (filter(window.at(i), value)) add(value);
   }

@@ -14,7 +14,7 @@ class StepCounter {
   enum State { kIdle, kCollecting, kCounting, kSteady };
 
   // Between the samples of an epoch, those at 50 Hz have this distance in microseconds.
-  u32 processSamples(u64 samplePeriod);  // where in the window at 50 Hz the epoch ended
+  u32 processSamples(u64 sample_period);  // where in the window at 50 Hz the epoch ended
   void begin_epoch();
   void withdraw(s32 steps) {
     total_steps_ -= steps;

@@ -6,7 +6,7 @@ void QVRStepDetector::attach(SpectrumConsumers& consumers) {
   consumers.attach(quiet_);
 }
 
-void QVRStepDetector::processEpoch(u64 samplePeriod) {
+void QVRStepDetector::processEpoch(u64 sample_period) {
   const u32 epoch = static_cast<u32>(epochLength());
   counter_.begin_epoch();
   cadence_.estimate(counter_.state() == StepCounter::kSteady);
@@ -22,7 +22,7 @@ void QVRStepDetector::processEpoch(u64 samplePeriod) {
   if (cadence_.has_new_axis()) counter_.follow_axis();
   if (cadence_.doubts_axis()) counter_.forget_strength();
   const s32 before = counter_.totalSteps();
-  const u32 end = counter_.processSamples(samplePeriod);
+  const u32 end = counter_.processSamples(sample_period);
   const u32 counted = static_cast<u32>(counter_.totalSteps() - before);
 
   const u8 energy_class = classify_energy();

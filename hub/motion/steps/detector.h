@@ -32,7 +32,7 @@ class QVRStepDetector {
         quiet_(front_end) {}
   void attach(SpectrumConsumers& consumers);
 
-  void processEpoch(u64 samplePeriod);  // when its spectra are known; microseconds at 50 Hz
+  void processEpoch(u64 sample_period);  // when its spectra are known; microseconds at 50 Hz
 
   void setWorkoutType(u8 type);
   void set_alternate_profile(u32 setting);

@@ -22,7 +22,7 @@ class RangingClocks {
   bool add_bluetooth_time();
 
   void clear();  // the radio has restarted
-  void setLogVerbose(bool on) { hub_.setLogVerbose(on); }
+  void set_log_verbose(bool on) { hub_.set_log_verbose(on); }
 
  private:
   struct Side {

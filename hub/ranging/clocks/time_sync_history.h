@@ -14,7 +14,7 @@ class TimeSyncHistory {
 
   void addTimeSyncEvent(u64 a, u64 b);
   void clear() { count_ = 0; }
-  void setLogVerbose(bool on) { is_log_verbose_ = on; }  // tells of every pair
+  void set_log_verbose(bool on) { is_log_verbose_ = on; }  // tells of every pair
 
   // Whether it could be converted. The log tells once why not, until there is another pair.
   bool a_to_b_time(u64 a, u64& b) const { return convert(0, a, b); }

@@ -67,7 +67,7 @@ IoStatus BasebandCoexState::sendCoexRequest(u32 word) {
 }
 
 // Of several packets only the last one counts.
-void BasebandCoexState::sendAgain() {
+void BasebandCoexState::send_again() {
   if (!unsent_) return;
   if (current_)
     ignore(apply_again());

@@ -37,7 +37,7 @@ class BasebandCoexState {
   u32 requestMitigation(u16 job, u8 priority, CoexRequestPacket packet);
   void releaseMitigation(u16 job, u32 ticket);
   IoStatus handleBasebandCoexPacket(Bytes packet);
-  void sendAgain();  // some time after there was no room for a packet
+  void send_again();  // some time after there was no room for a packet
 
  private:
   enum class State : u8 { unallocated, deactivation_requested, inactive, activation_requested, active };

@@ -39,7 +39,7 @@ bool sendScheduleUAPCommand(RhuneServiceHandle& radio, u16 session, u64 start) {
     u16 session;
     u64 start;
   } command{.session = session, .start = start};
-  return radio.sendIfAllowed(command, "sendScheduleUAPCommand") == IoStatus::ok;
+  return radio.send_if_allowed(command, "sendScheduleUAPCommand") == IoStatus::ok;
 }
 
 bool sendScheduleGRUAPCommand(RhuneServiceHandle& radio, u16 session, u8 parameter, u64 start) {
@@ -49,5 +49,5 @@ bool sendScheduleGRUAPCommand(RhuneServiceHandle& radio, u16 session, u8 paramet
     u8 parameter;
     u64 start;
   } command{.session = session, .parameter = parameter, .start = start};
-  return radio.sendIfAllowed(command, "sendScheduleGRUAPCommand") == IoStatus::ok;
+  return radio.send_if_allowed(command, "sendScheduleGRUAPCommand") == IoStatus::ok;
 }

@@ -37,7 +37,7 @@ std::optional<BEVRhuneTovikBlockMonitor::Reason> BEVRhuneTovikBlockMonitor::take
   return has_changed ? std::optional(Reason::health_changed) : std::nullopt;
 }
 
-bool BEVRhuneTovikBlockMonitor::isDueForLog() {
+bool BEVRhuneTovikBlockMonitor::is_due_for_log() {
   constexpr u32 kInterval = 5;  // seconds
   if (now_ < next_log_) return false;
   next_log_ = now_ + blocksForSeconds(kInterval);

@@ -39,7 +39,7 @@ class BEVRhuneTovikBlockMonitor {
   std::optional<Reason> take(const Block& block);  // what the host has to hear
   const BlockStatistics& statistics() const { return statistics_; }
   // Of the last block.
-  bool isDueForLog();                                 // every few seconds
+  bool is_due_for_log();                              // every few seconds
   bool has_repeated() const { return repeats_ > 0; }  // the last alert
   bool is_without_success(const Block& block) const { return block.has_failed && now_ >= success_deadline_; }
 

@@ -137,7 +137,7 @@ bool BEVGeneralizedRangingJob::is_awaited(const RhuneAdvertisementEvent& event) 
 }
 
 // Its own address changes from time to time, and the other device knows only the latest.
-bool BEVGeneralizedRangingJob::takesAdvertisement(const RhuneAdvertisementEvent& event) {
+bool BEVGeneralizedRangingJob::takes_advertisement(const RhuneAdvertisementEvent& event) {
   constexpr u8 kTypes[] = {2, 14, 19};
   const u8 type = std::ranges::find(kTypes, event.packet[0]) == std::end(kTypes) ? 0 : event.packet[0];
   if (!request.has_advertisement_trigger || type != request.packet_type) return false;
@@ -168,7 +168,7 @@ void BEVGeneralizedRangingJob::set_destination(RhuneSchedulerTask& task, u64 add
   task.set_destination(address);
 }
 
-void BEVGeneralizedRangingJob::handleAdvertisement(const RhuneAdvertisementEvent& event) {
+void BEVGeneralizedRangingJob::handle_advertisement(const RhuneAdvertisementEvent& event) {
   constexpr u64 kMillisecond = 1000;
   const u64 before = std::exchange(last_activity_, HMX_get_time());
   if (setting_.delegate.isLogVerbose())

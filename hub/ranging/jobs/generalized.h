@@ -21,9 +21,9 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   bool isRanging() const override { return state_ == State::starting || state_ == State::running; }
 
   // The Bluetooth controller.
-  u64 lastActivity() const override { return last_activity_; }
-  bool takesAdvertisement(const RhuneAdvertisementEvent& event) override;
-  void handleAdvertisement(const RhuneAdvertisementEvent& event) override;
+  u64 last_activity() const override { return last_activity_; }
+  bool takes_advertisement(const RhuneAdvertisementEvent& event) override;
+  void handle_advertisement(const RhuneAdvertisementEvent& event) override;
   bool requiresBluetoothConnectionEventTrigger() const override;
   void handleBluetoothConnectionEvent(const BluetoothConnectionEvent&) override;
 
@@ -35,10 +35,10 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   IoStatus handleMSFComplete(const RhunePacketRecord& event, u64) override {
     return end_cycle(event, 35, event.status == kRadioOk);
   }
-  void handleUpdateResponse(const RhunePacketRecord& response) override;
-  bool handleUpdateComplete(const RhunePacketRecord& event) override;
-  IoStatus handleSubrateResponse(const RhunePacketRecord& response) override;
-  IoStatus handleSubrateEvent(const RhunePacketRecord& event) override;
+  void handle_update_response(const RhunePacketRecord& response) override;
+  bool handle_update_complete(const RhunePacketRecord& event) override;
+  IoStatus handle_subrate_response(const RhunePacketRecord& response) override;
+  IoStatus handle_subrate_event(const RhunePacketRecord& event) override;
   void taskInvalidated(RhuneSchedulerTask& task) override;
   void onTaskStopped(RhuneSchedulerTask&) override {  // a running one has more to say
     if (state_ == State::starting) state_ = State::waiting_trigger;

@@ -120,11 +120,11 @@ IoStatus BEVGeneralizedRangingJob::end_cycle(const RhunePacketRecord& event, u32
   return IoStatus::ok;
 }
 
-void BEVGeneralizedRangingJob::handleUpdateResponse(const RhunePacketRecord& response) {
+void BEVGeneralizedRangingJob::handle_update_response(const RhunePacketRecord& response) {
   has_update_ = !response.status;
-  if (response.status) handleUpdateComplete(response);
+  if (response.status) handle_update_complete(response);
 }
-bool BEVGeneralizedRangingJob::handleUpdateComplete(const RhunePacketRecord& event) {
+bool BEVGeneralizedRangingJob::handle_update_complete(const RhunePacketRecord& event) {
   if (!event.status && !has_update_) return false;
   if (event.status) {
     RHUNE_ERROR("[GR] %sUAP scheduling failed. Status: %x. Tkt: %d", has_update_ ? "" : "rsp, ", event.status,
@@ -135,7 +135,7 @@ bool BEVGeneralizedRangingJob::handleUpdateComplete(const RhunePacketRecord& eve
   return true;
 }
 
-IoStatus BEVGeneralizedRangingJob::handleSubrateResponse(const RhunePacketRecord& response) {
+IoStatus BEVGeneralizedRangingJob::handle_subrate_response(const RhunePacketRecord& response) {
   const u16 status = response.status;
   RHUNE_LOG("#throttle subrate response. Status: %d, Ticket: %d", status, request.ticket);
   awaits_subrate_ = interval_ && !status;
@@ -156,7 +156,7 @@ IoStatus BEVGeneralizedRangingJob::handleSubrateResponse(const RhunePacketRecord
   return IoStatus::ok;
 }
 
-IoStatus BEVGeneralizedRangingJob::handleSubrateEvent(const RhunePacketRecord& event) {
+IoStatus BEVGeneralizedRangingJob::handle_subrate_event(const RhunePacketRecord& event) {
   RHUNE_LOG("#throttle subrate event. Status: %d, Ticket: %d", event.status, request.ticket);
   awaits_subrate_ = false;
   if (!interval_) {

@@ -45,11 +45,11 @@ class BEVRhuneJob {
   virtual IoStatus handleInitiatorBlockComplete(const RhunePacketRecord&, u64) { return IoStatus::ok; }
   virtual IoStatus handleResponderBlockComplete(const RhunePacketRecord&, u64) { return IoStatus::ok; }
 
-  virtual void updateFinished() {}
-  virtual void handleUpdateResponse(const RhunePacketRecord&) {}
-  virtual bool handleUpdateComplete(const RhunePacketRecord&) { return false; }  // whether it had one
-  virtual IoStatus handleSubrateResponse(const RhunePacketRecord&) { return IoStatus::not_found; }
-  virtual IoStatus handleSubrateEvent(const RhunePacketRecord&) { return IoStatus::not_found; }
+  virtual void update_finished() {}
+  virtual void handle_update_response(const RhunePacketRecord&) {}
+  virtual bool handle_update_complete(const RhunePacketRecord&) { return false; }  // whether it had one
+  virtual IoStatus handle_subrate_response(const RhunePacketRecord&) { return IoStatus::not_found; }
+  virtual IoStatus handle_subrate_event(const RhunePacketRecord&) { return IoStatus::not_found; }
 
   // From the scheduler.
   virtual void taskInvalidated(RhuneSchedulerTask&) { is_ranging_ = false; }  // the session is over
@@ -58,9 +58,9 @@ class BEVRhuneJob {
 
   // From the Bluetooth controller.
   // Of all that want an advertisement, the one gets it that has waited for the longest time.
-  virtual bool takesAdvertisement(const RhuneAdvertisementEvent&) { return false; }
-  virtual u64 lastActivity() const { return 0; }
-  virtual void handleAdvertisement(const RhuneAdvertisementEvent&) {}
+  virtual bool takes_advertisement(const RhuneAdvertisementEvent&) { return false; }
+  virtual u64 last_activity() const { return 0; }
+  virtual void handle_advertisement(const RhuneAdvertisementEvent&) {}
   virtual bool requiresBluetoothConnectionEventTrigger() const { return false; }
   virtual void handleBluetoothConnectionEvent(const BluetoothConnectionEvent&) {}
 

@@ -87,7 +87,7 @@ IoStatus create(const Place& place, const ServiceRequest& request, const JobSett
 }
 }  // namespace
 
-IoStatus createJob(const ServiceRequest& request, const JobSetting& setting) {
+IoStatus create_job(const ServiceRequest& request, const JobSetting& setting) {
   if (findJobByTicket(request.ticket)) {
     RHUNE_ERROR("Job with this ticket ID (%d) already exists.", request.ticket);
     RHUNE_ERROR("The new job overrides it.");
@@ -106,7 +106,7 @@ BEVRhuneJob* findJobByTicket(u16 ticket) {
   return place ? *place : nullptr;
 }
 
-BEVRhuneJob* findJobByKey(u32 uwb_session) {
+BEVRhuneJob* find_job_by_key(u32 uwb_session) {
   constexpr u32 kKeyBased = 16;
   BEVRhuneJob** const place = find([=](auto& job) {
     return job.request.session_type == kKeyBased && job.request.uwb_session() == uwb_session;
@@ -120,7 +120,7 @@ bool removeJobByTicket(u16 ticket) {
   return place;
 }
 
-void removeJobs(bool (*is_wanted)(const BEVRhuneJob& job)) {
+void remove_jobs(bool (*is_wanted)(const BEVRhuneJob& job)) {
   constexpr u8 kPeerToPeer = 100;
   const auto ends_first = [=](auto& job) { return !is_wanted(job) && job.request.kind == kPeerToPeer; };
   while (BEVRhuneJob** const place = find(ends_first)) remove(*place);

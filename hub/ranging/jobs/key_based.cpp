@@ -228,7 +228,7 @@ IoStatus BEVRhuneTovikJob::handleInitiatorBlockComplete(const RhunePacketRecord&
       if (const auto entry = event.at<Entry>(kEntries + i * sizeof(Entry)); !entry.is_invalid)
         block.metric = std::max(entry.metric, block.metric.value_or(entry.metric));
   const auto reason = monitor_.take(block);
-  const bool is_due = monitor_.isDueForLog();
+  const bool is_due = monitor_.is_due_for_log();
   if (is_due || (reason && *reason != Reason::health_changed)) log_block(block, reason);
   if (reason) report_statistics(static_cast<u8>(*reason));
   return IoStatus::ok;

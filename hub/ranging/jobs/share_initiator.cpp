@@ -7,11 +7,11 @@ class BEVRhuneP2SInitiatorJob final : public BEVRhuneJob {
  public:
   using BEVRhuneJob::BEVRhuneJob;
 
-  bool takesAdvertisement(const RhuneAdvertisementEvent& event) override {
+  bool takes_advertisement(const RhuneAdvertisementEvent& event) override {
     return !event.is_received && event.starts_sharing();
   }
 
-  void handleAdvertisement(const RhuneAdvertisementEvent& event) override {
+  void handle_advertisement(const RhuneAdvertisementEvent& event) override {
     RhuneSchedulerTask* task = setting_.scheduler.find(*this);
     if (task && setting_.scheduler.getTaskState(*task) != RhuneTaskState::waiting_trigger)
       return update(*task, event);
@@ -30,7 +30,7 @@ class BEVRhuneP2SInitiatorJob final : public BEVRhuneJob {
     complain(RangingStatus::task_not_spawned, RangingDetail::task_not_run, static_cast<u32>(status));
   }
 
-  void updateFinished() override { may_update_ = true; }
+  void update_finished() override { may_update_ = true; }
 
   IoStatus stopJob() override {
     is_ranging_ = false;

@@ -7,11 +7,11 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
  public:
   using BEVRhuneJob::BEVRhuneJob;
 
-  bool takesAdvertisement(const RhuneAdvertisementEvent& event) override {
+  bool takes_advertisement(const RhuneAdvertisementEvent& event) override {
     return event.is_received && event.starts_sharing();
   }
 
-  void handleAdvertisement(const RhuneAdvertisementEvent& event) override {
+  void handle_advertisement(const RhuneAdvertisementEvent& event) override {
     RhuneAdvertisers& advertisers = setting_.delegate.advertisers();
     if (!advertisers.isInAllowlist(event.address) || advertisers.isDisallowed(event.address, HMX_get_time()))
       return;

@@ -106,7 +106,7 @@ void RhuneService::downloadChunkDone() { client_.programNextChunk(); }
 // From now on the line that told of a new status starts the transfer of a frame.
 void RhuneService::begin_packets() {
   host_wake_.disable();
-  client_.startReceiving(receive_);
+  client_.start_receiving(receive_);
   publish_state(kRadioWorks);
 }
 
@@ -122,8 +122,8 @@ bool RhuneService::detectReset() {
 void RhuneService::handleReset() {
   HMX_log(kLogDebug, "rhune reset");
   host_wake_.disable();
-  client_.stopDownload();
-  if (state_ == State::works) client_.stopReceiving();
+  client_.stop_download();
+  if (state_ == State::works) client_.stop_receiving();
   state_ = State::waits_for_radio;
   counters_ = {};
   expected_ = 0;

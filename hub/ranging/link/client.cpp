@@ -57,14 +57,14 @@ KSQ_status KessaOSClientHmxScm::sendPacket(const KessaOSPacket& packet) {
   return ranging_radio_port.transfer(sequence, {});
 }
 
-void KessaOSClientHmxScm::startReceiving(RunLoopEventSource& has_frames) {
+void KessaOSClientHmxScm::start_receiving(RunLoopEventSource& has_frames) {
   ranging_radio_port.startTriggered(HMXRegisterPort::kStream, kFrameSequence, kFrames, has_frames);
 }
 bool KessaOSClientHmxScm::receive(RadioFrame& frame, u64* time) {
   return ranging_radio_port.fetchResult(kFrameSequence, writable_bytes_of(frame), time);
 }
 void KessaOSClientHmxScm::listen() { ranging_radio_port.recover(HMXRegisterPort::kStream); }
-void KessaOSClientHmxScm::stopReceiving() {
+void KessaOSClientHmxScm::stop_receiving() {
   ranging_radio_port.disable(HMXRegisterPort::kStream);
   ranging_radio_port.stop(HMXRegisterPort::kStream);
 }
@@ -97,7 +97,7 @@ bool KessaOSClientHmxScm::programNextChunk() {
   next_ += u64{words} * sizeof(u32);
   return true;
 }
-void KessaOSClientHmxScm::stopDownload() {
+void KessaOSClientHmxScm::stop_download() {
   if (!std::exchange(is_loading_, false)) return;
   require(_ksq_scm_enable_channel(&sequencer, kFirmwareChannel, false));
   require(_ksq_scm_disarm_interrupts(&sequencer, kFirmwareChannel));

@@ -15,15 +15,15 @@ class KessaOSClientHmxScm {
   KSQ_status sendPacket(const KessaOSPacket& packet);
 
   // From now on the radio starts the transfer of each frame itself.
-  void startReceiving(RunLoopEventSource& has_frames);
+  void start_receiving(RunLoopEventSource& has_frames);
   bool receive(RadioFrame& frame, u64* time);  // microseconds; false: there is none
   void listen();                               // the source is signalled again
-  void stopReceiving();
+  void stop_receiving();
 
   // The source is signalled when a part has arrived; then comes the next one.
   void downloadSegment(const RadioSegment& segment, RunLoopEventSource& chunk_done);
   bool programNextChunk();  // false: it was the last one
-  void stopDownload();
+  void stop_download();
 
  private:
   bool is_loading_ = false;

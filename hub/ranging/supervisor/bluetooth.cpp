@@ -22,7 +22,7 @@ IoStatus VelkoBEVRhuneSupervisor::take_bluetooth_packet(Bytes packet) {
     std::ranges::copy(packet.first(std::min(packet.size(), beginning.size())), beginning.begin());
     publish(HostReportKind::bluetooth_packet, beginning, u64{packet.size()});
   }
-  return settings_.spmi & kSPMIRouting && radio_.isThere() ? handleSPMIMessage(packet) : IoStatus::ok;
+  return settings_.spmi & kSPMIRouting && radio_.is_there() ? handleSPMIMessage(packet) : IoStatus::ok;
 }
 
 IoStatus VelkoBEVRhuneSupervisor::handleSPMIMessage(Bytes message) {
@@ -95,11 +95,11 @@ void VelkoBEVRhuneSupervisor::offer(const RhuneAdvertisementEvent& event) {
   for_each_job(
       [](void* context, BEVRhuneJob& job) {
         Choice& choice = *static_cast<Choice*>(context);
-        if (job.takesAdvertisement(choice.event) &&
-            (!choice.chosen || job.lastActivity() < choice.chosen->lastActivity()))
+        if (job.takes_advertisement(choice.event) &&
+            (!choice.chosen || job.last_activity() < choice.chosen->last_activity()))
           choice.chosen = &job;
         return false;
       },
       &choice);
-  if (choice.chosen) choice.chosen->handleAdvertisement(event);
+  if (choice.chosen) choice.chosen->handle_advertisement(event);
 }

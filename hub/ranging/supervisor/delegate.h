@@ -16,9 +16,9 @@ class RhuneSupervisorDelegate {
   virtual void onRhuneStateUpdate(u32 state) = 0;
   virtual void onRhuneDidOpenUserClient() = 0;
   virtual void onRhuneDidCloseUserClient() = 0;
-  virtual void onCommandQueueDrained() = 0;  // after a reset
-  virtual void onCommandQueueHasRoom() = 0;  // after it refused or lost some
-  virtual void onCommandDropped(u32 id, u16 session, CommandLoss loss) = 0;
+  virtual void onCommandQueueDrained() = 0;      // after a reset
+  virtual void on_command_queue_has_room() = 0;  // after it refused or lost some
+  virtual void on_command_dropped(u32 id, u16 session, CommandLoss loss) = 0;
 
   // From jobs. Urgent reports wake the host.
   virtual u32 onJobCreated(const ServiceRequest& request) = 0;  // the number of what it has to give back

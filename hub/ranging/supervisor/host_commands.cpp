@@ -55,11 +55,11 @@ struct RadioQuestion {
 }  // namespace
 
 IoStatus VelkoBEVRhuneSupervisor::processCommand(u32 code, Bytes data, Writer& reply) {
-  if (!radio_.isThere()) return IoStatus::not_found;
+  if (!radio_.is_there()) return IoStatus::not_found;
   if (const char* const text = arrival_of(code)) RHUNE_DEBUG("%s", text);
   switch (code) {
     case kRangingEcho: reply.write_part(data.data(), data.size()); return IoStatus::ok;
-    case kRhunePassthrough: return radio_.sendIfAllowed(data, "sendCommand");
+    case kRhunePassthrough: return radio_.send_if_allowed(data, "sendCommand");
     case kNewServiceRequest:
       return with<ServiceRequest>(data, reply, [&](auto packet) { return request(packet, reply); });
     case kTriggerRangingStart:
@@ -69,7 +69,7 @@ IoStatus VelkoBEVRhuneSupervisor::processCommand(u32 code, Bytes data, Writer& r
       return with<u16>(data, reply, [&](u16 ticket) { return cancel(ticket, reply); });
     case kHelloCommand: return say_hello();
     case kGetPowerStatsCommand:
-      return radio_.sendIfAllowed(RadioQuestion<kRadioPowerStatistics>(), "getPowerStats");
+      return radio_.send_if_allowed(RadioQuestion<kRadioPowerStatistics>(), "getPowerStats");
     case kResetJobs: return _resetJobs(false), IoStatus::ok;
     case kGetLastRHTimeSync:
       if (reply.left() >= sizeof(u64)) reply.write(clocks_.last_radio_time());
@@ -86,7 +86,7 @@ IoStatus VelkoBEVRhuneSupervisor::processCommand(u32 code, Bytes data, Writer& r
       RHUNE_ERROR("UpdSubrate| bad packet size");
       return refuse_size(reply, data.size(), sizeof(SubrateRequest));
     case kGetCapabilities:
-      return radio_.sendIfAllowed(RadioQuestion<kRadioCapabilities>(), "sendGetCapabilitiesCommand");
+      return radio_.send_if_allowed(RadioQuestion<kRadioCapabilities>(), "sendGetCapabilitiesCommand");
     case kTovikGetKey: return get_key(data);
     case kTovikDebugSetKey: return set_key(data);
     case kTovikDeleteKeys: return delete_keys(data);
@@ -111,7 +111,7 @@ IoStatus VelkoBEVRhuneSupervisor::processCommand(u32 code, Bytes data, Writer& r
 
 // Jobs.
 IoStatus VelkoBEVRhuneSupervisor::request(const ServiceRequest& request, Writer& reply) {
-  const IoStatus status = createJob(request, {scheduler_, radio_, *this});
+  const IoStatus status = create_job(request, {scheduler_, radio_, *this});
   if (status == IoStatus::ok) return status;
   constexpr u8 kKeyBased = 102;
   const u16 ticket = request.kind == kKeyBased ? request.ticket : request.request_ticket;
@@ -160,7 +160,7 @@ IoStatus VelkoBEVRhuneSupervisor::report_session(Bytes data) {
   RETURN_IF_SHORT(u32, "inBufferSize (%zu) < sizeof(TovikGetSessionStatsPacket) (%zu)");
   const u32 session = Reader(data).read<u32>();
   RHUNE_LOG("** GetSessionStatsCmd for uwb_ses_id = %u", session);
-  BEVRhuneJob* const job = findJobByKey(session);
+  BEVRhuneJob* const job = find_job_by_key(session);
   if (job) return job->report_statistics(0), IoStatus::ok;
   RHUNE_ERROR("#tovik get ses stats cmd no job found. Id: %u", session);
   return IoStatus::not_found;
@@ -185,12 +185,12 @@ void VelkoBEVRhuneSupervisor::report_activity() {
 void VelkoBEVRhuneSupervisor::_resetJobs(bool is_host_asleep) {
   RHUNE_DEBUG("BEVRhuneSupervisor::_resetJobs(apSleep = %d)", is_host_asleep);
   if (is_host_asleep)
-    return removeJobs([](const BEVRhuneJob& job) { return !job.shouldDestructOnApSleep(); });
+    return remove_jobs([](const BEVRhuneJob& job) { return !job.shouldDestructOnApSleep(); });
   settings_.queue_clear_allowed = 0;
-  radio_.beginReset();
-  removeJobs([](const BEVRhuneJob&) { return false; });
-  RHUNE_DEBUG("_resetJobs cmdsEnqueuedCount = %lu", radio_.countSentWhileResetting());
-  radio_.finishResetIfIdle();
+  radio_.begin_reset();
+  remove_jobs([](const BEVRhuneJob&) { return false; });
+  RHUNE_DEBUG("_resetJobs cmdsEnqueuedCount = %lu", radio_.count_sent_while_resetting());
+  radio_.finish_reset_if_idle();
 }
 void VelkoBEVRhuneSupervisor::_apGoodbye() {
   RHUNE_DEBUG("BEVRhuneSupervisor::_apGoodbye()");
@@ -202,7 +202,7 @@ IoStatus VelkoBEVRhuneSupervisor::say_hello() {
   struct Hello : RadioQuestion<kRadioHello> {
     char name[32] = "BEVRhuneSupervisor";
   };
-  return radio_.sendIfAllowed(Hello(), "sendHelloCommand");
+  return radio_.send_if_allowed(Hello(), "sendHelloCommand");
 }
 
 IoStatus VelkoBEVRhuneSupervisor::get_key(Bytes data) {
@@ -212,7 +212,7 @@ IoStatus VelkoBEVRhuneSupervisor::get_key(Bytes data) {
   RETURN_IF_SHORT(u32, "inBufferSize (%zu) < sizeof(TovikGetKeyPacket) (%zu)");
   command.session = Reader(data).read<u32>();
   RHUNE_LOG("** GetKeyCmd for uwb_ses_id = %u", command.session);
-  return radio_.sendIfAllowed(command, "sendGetKeyCommand");
+  return radio_.send_if_allowed(command, "sendGetKeyCommand");
 }
 
 // The key never reaches the log.
@@ -228,7 +228,7 @@ IoStatus VelkoBEVRhuneSupervisor::set_key(Bytes data) {
   RETURN_IF_SHORT(Packet, "inBufferSize (%zu) < sizeof(TovikDebugSetKeyPacket) (%zu)");
   command.packet = Reader(data).read<Packet>();
   RHUNE_LOG("** DebugSetKeyCmd for uwb_ses_id = %u", command.packet.session);
-  return radio_.sendIfAllowed(command, "sendDebugSetKeyCommand");
+  return radio_.send_if_allowed(command, "sendDebugSetKeyCommand");
 }
 
 IoStatus VelkoBEVRhuneSupervisor::delete_keys(Bytes data) {
@@ -251,7 +251,7 @@ IoStatus VelkoBEVRhuneSupervisor::delete_keys(Bytes data) {
     RHUNE_LOG("** DeleteKeysPacket - numKeys = %u. uwb_ses_ids[0] = %u", count, session);
   else
     RHUNE_LOG("** DeleteKeysPacket - numKeys = 0 (delete all keys)");
-  return radio_.sendIfAllowed(bytes_of(command).first(5 + sizeof(u32) * count), "sendDeleteKeysCommand");
+  return radio_.send_if_allowed(bytes_of(command).first(5 + sizeof(u32) * count), "sendDeleteKeysCommand");
 }
 
 // The radio does nothing else meanwhile.
@@ -271,7 +271,7 @@ IoStatus VelkoBEVRhuneSupervisor::enable_low_power_emission(Bytes data) {
   _resetJobs(false);
   RHUNE_LOG("** LPEMEnableCmd. Mode %u. Bitmasks: tx %u, rx %u, rx sync %u, ch %u", command.mode,
             command.sent, command.received, command.received_sync, command.channels);
-  const IoStatus status = radio_.sendAnyway(command, "sendLPEMEnableCommand");
+  const IoStatus status = radio_.send_anyway(command, "sendLPEMEnableCommand");
   if (status != IoStatus::ok) RHUNE_ERROR("LPEM Enable: failed to send command.");
   return status;
 }

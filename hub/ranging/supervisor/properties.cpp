@@ -24,7 +24,7 @@
 // clang-format on
 
 IoStatus VelkoBEVRhuneSupervisor::getProperty(u32 key, Writer& out, Client client) {
-  if (!radio_.isThere()) return IoStatus::not_found;
+  if (!radio_.is_there()) return IoStatus::not_found;
   if (!out.rest().data()) {
     RHUNE_ERROR("getProperty: propertyData or propertyDataSize are nullptr");
     return IoStatus::bad_argument;
@@ -50,13 +50,13 @@ IoStatus VelkoBEVRhuneSupervisor::getProperty(u32 key, Writer& out, Client clien
 IoStatus VelkoBEVRhuneSupervisor::get_route(Writer& out) {
   if (!out.left()) return RHUNE_ERROR("UWBCommsRoute: propertyDataSize too small."), IoStatus::bad_argument;
   u8 route;
-  if (const IoStatus status = radio_.getRoute(route); status != IoStatus::ok) return status;
+  if (const IoStatus status = radio_.get_route(route); status != IoStatus::ok) return status;
   RHUNE_DEBUG("Getting prop UWBCommsRoute: %s", route == kToHub ? "true" : "false");
   return HMX_reply(out, u8{route == kToHub});
 }
 
 IoStatus VelkoBEVRhuneSupervisor::setProperty(u32 key, Bytes data, Client client) {
-  if (!radio_.isThere()) return IoStatus::not_found;
+  if (!radio_.is_there()) return IoStatus::not_found;
   const auto take = [&]<typename T>(T& value) {
     if (data.size() != sizeof value) return false;
     value = Reader(data).read<T>();
@@ -89,7 +89,7 @@ IoStatus VelkoBEVRhuneSupervisor::setProperty(u32 key, Bytes data, Client client
 
 IoStatus VelkoBEVRhuneSupervisor::set_route(bool is_to_hub) {
   RHUNE_LOG("Set UWBCommsRoute to %s", is_to_hub ? "BEV" : "AP");
-  return radio_.setRoute(is_to_hub ? kToHub : kToHost);
+  return radio_.set_route(is_to_hub ? kToHub : kToHost);
 }
 
 // It is the new one when the radio has agreed.
@@ -99,5 +99,5 @@ IoStatus VelkoBEVRhuneSupervisor::set_mac_address(u64 address) {
     u32 header = radio_message(kRadioCommand, kRadioMacAddress);
     u64 address;
   } command{.address = address};
-  return radio_.sendIfAllowed(command, "sendWriteMacAddressCommand");
+  return radio_.send_if_allowed(command, "sendWriteMacAddressCommand");
 }

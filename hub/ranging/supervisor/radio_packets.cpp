@@ -7,7 +7,7 @@ void VelkoBEVRhuneSupervisor::handleRhunePacket(RadioPacketClass what, Bytes bod
   if (what == RadioPacketClass::time_sync) {
     const auto sync = Reader(body).read<RadioTimeSync>();
     RHUNE_LOG("RH timesync: R %llu [ticks], H %llu [us]", llu(sync.radio), llu(sync.hub));
-    clocks_.setLogVerbose(isLogVerbose());
+    clocks_.set_log_verbose(isLogVerbose());
     clocks_.add_hub_pair(sync.radio, sync.hub);
     return processPendingTimeSyncWork();
   }
@@ -25,7 +25,7 @@ BEVRhuneJob* VelkoBEVRhuneSupervisor::job_of(u16 session) {
 }
 
 void VelkoBEVRhuneSupervisor::finish_share_update() {
-  for_each_job([](void*, BEVRhuneJob& job) { return job.updateFinished(), false; }, nullptr);
+  for_each_job([](void*, BEVRhuneJob& job) { return job.update_finished(), false; }, nullptr);
 }
 
 // Answers to commands.
@@ -66,13 +66,13 @@ void VelkoBEVRhuneSupervisor::take_response(const RhunePacketRecord& record) {
       return;
     case kRadioGeneralizedUpdate:
       if (!scheduler_.find(record.session)) return complain(RangingDetail::not_found);
-      if (BEVRhuneJob* const job = job_of(record.session)) job->handleUpdateResponse(record);
+      if (BEVRhuneJob* const job = job_of(record.session)) job->handle_update_response(record);
       return;
     case kRadioSessionData:
     case kRadioSubrate: {
       BEVRhuneJob* const job = job_of(record.session);
       const IoStatus status = !job                  ? IoStatus::not_found
-                              : id == kRadioSubrate ? job->handleSubrateResponse(record)
+                              : id == kRadioSubrate ? job->handle_subrate_response(record)
                                                     : job->handleRangeResponse(record);
       if (status != IoStatus::ok) complain(RangingDetail::none);
       return;
@@ -98,7 +98,7 @@ IoStatus VelkoBEVRhuneSupervisor::take_session_answer(RhuneSchedulerTask& task,
   BEVRhuneJob* const job = task.owner;
   const u16 ticket = task.ticket;
   const bool is_awaited = task.asked == id;
-  const IoStatus status = scheduler_.completeCommand(task, id, record.status);
+  const IoStatus status = scheduler_.complete_command(task, id, record.status);
   if (!is_awaited) return status;
   const IoStatus judged = job ? job->handleRangeResponse(record) : IoStatus::ok;
   if (!job && is_range_enable(id)) {
@@ -211,7 +211,7 @@ IoStatus VelkoBEVRhuneSupervisor::take_session_event(u32 id, const RhunePacketRe
     tell_of_unknown_session(id, session);
     return IoStatus::not_found;
   }
-  scheduler_.noticeRanging(*task);
+  scheduler_.notice_ranging(*task);
   const u16 ticket = task->ticket;
   switch (id) {
     case kRangeDebugResult:
@@ -229,7 +229,7 @@ IoStatus VelkoBEVRhuneSupervisor::take_session_event(u32 id, const RhunePacketRe
   switch (id) {
     case kMSFComplete: return job.handleMSFComplete(record, size);
     case kSSFComplete: return job.handleSSFComplete(record, size);
-    case kSubrateChanged: return job.handleSubrateEvent(record);
+    case kSubrateChanged: return job.handle_subrate_event(record);
     case kApplicationPayload:
       publishReport(hub_time_of(record.at<u64>(28)),
                     RhuneHostReport::of(HostReportKind::application_payload, ticket, record), false);
@@ -268,7 +268,7 @@ IoStatus VelkoBEVRhuneSupervisor::take_update(const RhunePacketRecord& record) {
   for_each_job(
       [](void* context, BEVRhuneJob& job) {
         Search& search = *static_cast<Search*>(context);
-        return search.is_over = job.handleUpdateComplete(search.record);
+        return search.is_over = job.handle_update_complete(search.record);
       },
       &search);
   if (!search.is_over) RHUNE_ERROR("GR UAP Complete but no candidate jobs found.");
@@ -298,14 +298,14 @@ IoStatus VelkoBEVRhuneSupervisor::take_completion(const RhunePacketRecord& recor
 BEVRhuneJob* VelkoBEVRhuneSupervisor::job_of_block(const RhunePacketRecord& record) {
   constexpr u8 kKeyBased = 16, kFira = 24;
   const u8 session_type = record.at<u8>(24);
-  if (session_type == kKeyBased) return findJobByKey(record.at<u32>(28));
+  if (session_type == kKeyBased) return find_job_by_key(record.at<u32>(28));
   BEVRhuneJob* const job = job_of(record.session);
   return session_type == kFira && job && job->request.session_type == kFira ? job : nullptr;
 }
 
 IoStatus VelkoBEVRhuneSupervisor::take_block(const RhunePacketRecord& record, u64 size) {
   const bool is_initiator = record.id() == kInitiatorBlockComplete;
-  if (RhuneSchedulerTask* const task = scheduler_.find(record.session)) scheduler_.noticeRanging(*task);
+  if (RhuneSchedulerTask* const task = scheduler_.find(record.session)) scheduler_.notice_ranging(*task);
   BEVRhuneJob* const job = job_of_block(record);
   if (!job) {
     if (is_initiator)

@@ -75,7 +75,7 @@ IoStatus RhuneScheduler::_execTask(RhuneSchedulerTask& task, u64 start, u32 unce
   std::memcpy(&command[layout->start], &start, sizeof start);
   if (layout->uncertainty) std::memcpy(&command[layout->uncertainty], &uncertainty, sizeof uncertainty);
   const IoStatus sent =
-      radio_.sendIfAllowed(std::as_bytes(std::span(command).first(layout->size)), "sendCommand");
+      radio_.send_if_allowed(std::as_bytes(std::span(command).first(layout->size)), "sendCommand");
   if (sent != IoStatus::ok) {
     complain(RangingDetail::none, static_cast<u32>(sent));
     return IoStatus::error;
@@ -135,7 +135,7 @@ IoStatus RhuneScheduler::invalidateTask(RhuneSchedulerTask& task) {
   return IoStatus::error;
 }
 
-void RhuneScheduler::endUnwanted() {
+void RhuneScheduler::end_unwanted() {
   for (RhuneSchedulerTask& task : tasks_)
     if (task.is_stopping() && !task.asked && !stop(task)) return;
 }
@@ -162,7 +162,7 @@ bool RhuneScheduler::getTicketForSession(u16 session, u16& ticket) {
   return task;
 }
 
-IoStatus RhuneScheduler::completeCommand(RhuneSchedulerTask& task, u32 command, u16 status) {
+IoStatus RhuneScheduler::complete_command(RhuneSchedulerTask& task, u32 command, u16 status) {
   if (task.asked != command) {
     RHUNE_ERROR("Got FW rsp for sess id: %d but not waiting for this id.", task.id);
     return IoStatus::error;
@@ -184,7 +184,7 @@ IoStatus RhuneScheduler::completeCommand(RhuneSchedulerTask& task, u32 command, 
 }
 
 // Nobody knows what a radio does whose answer is missing, so it is taken to range.
-void RhuneScheduler::commandDropped(u32 command, u32 session, CommandLoss loss) {
+void RhuneScheduler::command_dropped(u32 command, u32 session, CommandLoss loss) {
   RhuneSchedulerTask* const task = find(session);
   if (!task || task->asked != command) return;
   if (loss == CommandLoss::radio_is_down) return removeTask(*task);
@@ -200,7 +200,7 @@ void RhuneScheduler::commandDropped(u32 command, u32 session, CommandLoss loss) 
 }
 
 // It was not told to end, or did not listen.
-void RhuneScheduler::noticeRanging(RhuneSchedulerTask& task) {
+void RhuneScheduler::notice_ranging(RhuneSchedulerTask& task) {
   if (task.asked || task.wish == Wish::ranging || task.session == Session::none) return;
   task.session = Session::ranging;
   stop(task);

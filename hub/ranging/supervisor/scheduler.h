@@ -72,13 +72,13 @@ class RhuneScheduler {
   // For what the radio says.
   RhuneSchedulerTask* find(u32 session);
   bool getTicketForSession(u16 session, u16& ticket);  // false: there is none
-  IoStatus completeCommand(RhuneSchedulerTask& task, u32 command, u16 status);
-  void commandDropped(u32 command, u32 session, CommandLoss loss);
-  void noticeRanging(RhuneSchedulerTask& task);
+  IoStatus complete_command(RhuneSchedulerTask& task, u32 command, u16 status);
+  void command_dropped(u32 command, u32 session, CommandLoss loss);
+  void notice_ranging(RhuneSchedulerTask& task);
   IoStatus cleanupCompletedTask(u32 session);
   void resetAllTasks();  // the radio has forgotten them
 
-  void endUnwanted();  // what the radio could not be told before
+  void end_unwanted();  // what the radio could not be told before
 
  private:
   RhuneSchedulerTask* find_place();

@@ -35,7 +35,7 @@ void RhuneServiceHandle::init(RunLoop& run_loop, ServiceRecord& radio) {
   ignore(HMX_service_register_data_callback(&radio, onRhuneUserClientReport, this, this));
 }
 
-IoStatus RhuneServiceHandle::getRoute(u8& route) const {
+IoStatus RhuneServiceHandle::get_route(u8& route) const {
   u8 routes[KessaOSPacket::kEndpoints] = {};
   Writer out(routes);
   const IoStatus status = HMX_service_get_property(radio_, kRadioRoutes, out, this);
@@ -48,7 +48,7 @@ IoStatus RhuneServiceHandle::getRoute(u8& route) const {
 }
 
 // A host that takes over the radio answers for its commands, too.
-IoStatus RhuneServiceHandle::setRoute(u8 route) {
+IoStatus RhuneServiceHandle::set_route(u8 route) {
   const RadioRoute setting{.endpoint = 0, .route = route};
   const IoStatus status = HMX_service_set_property(radio_, kRadioRoutes, bytes_of(setting), this);
   if (status != IoStatus::ok) {
@@ -66,13 +66,13 @@ IoStatus RhuneServiceHandle::setRoute(u8 route) {
   return status;
 }
 
-IoStatus RhuneServiceHandle::sendIfAllowed(Bytes message, const char* name) {
+IoStatus RhuneServiceHandle::send_if_allowed(Bytes message, const char* name) {
   if (_allowedToCommandRhune()) return sendMessage(message);
   RHUNE_ERROR("%s called but _allowedToCommandRhune() is false", name);
   return IoStatus::not_ready;
 }
 
-IoStatus RhuneServiceHandle::sendAnyway(Bytes message, const char* name) {
+IoStatus RhuneServiceHandle::send_anyway(Bytes message, const char* name) {
   if (!_allowedToCommandRhune()) RHUNE_WARNING("%s called but _allowedToCommandRhune() is false", name);
   return sendMessage(message);
 }
@@ -84,12 +84,12 @@ IoStatus RhuneServiceHandle::configureFWSleep(bool is_allowed) {
     u8 is_allowed, one = 1;
     u32 zero = 0;
   } command{.is_allowed = is_allowed};
-  return sendAnyway(command, "configureFWSleep");
+  return send_anyway(command, "configureFWSleep");
 }
 
 IoStatus RhuneServiceHandle::sendRangeDisable(u16 session, bool is_final) {
   RHUNE_LOG("Range disable command. Ses id: %d", session);
-  return sendAnyway(RangeDisable{.session = session, .is_final = is_final}, "Send range disable");
+  return send_anyway(RangeDisable{.session = session, .is_final = is_final}, "Send range disable");
 }
 
 IoStatus RhuneServiceHandle::sendSessionData(u16 session, const SessionData& data) {
@@ -102,7 +102,7 @@ IoStatus RhuneServiceHandle::sendSessionData(u16 session, const SessionData& dat
   } command{.session = session, .length = data.length};
   if (data.length > sizeof command.data) return IoStatus::bad_argument;
   std::copy_n(data.data, data.length, command.data);
-  return sendIfAllowed(command, "sendSessionData");
+  return send_if_allowed(command, "sendSessionData");
 }
 
 IoStatus RhuneServiceHandle::sendGRSubratingCommand(u16 session, u8 subrate) {
@@ -111,7 +111,7 @@ IoStatus RhuneServiceHandle::sendGRSubratingCommand(u16 session, u8 subrate) {
     u16 session;
     u8 subrate;
   } command{.session = session, .subrate = subrate};
-  return sendIfAllowed(command, "sendGRSubratingCommand");
+  return send_if_allowed(command, "sendGRSubratingCommand");
 }
 
 IoStatus RhuneServiceHandle::sendMessage(Bytes message) {
@@ -160,14 +160,14 @@ IoStatus RhuneServiceHandle::sendFragmented(RhuneRadioMessageHeader header, Byte
   return sendCommandFIFO(header, rest);
 }
 
-void RhuneServiceHandle::finishResetIfIdle() {
+void RhuneServiceHandle::finish_reset_if_idle() {
   if (state_ != resetting || !commands_.is_empty() || waits_for_room_) return;
   RHUNE_DEBUG("RhuneServiceHandle _commandQueueDidBecomeEmpty");
   delegate_.onCommandQueueDrained();
 }
 
 void RhuneServiceHandle::_processCommandQueue() {
-  if (commands_.is_empty()) return finishResetIfIdle();
+  if (commands_.is_empty()) return finish_reset_if_idle();
   if (is_waiting_) return;
   asked_ = commands_.take_oldest();
   tell_of_room();
@@ -200,13 +200,13 @@ void RhuneServiceHandle::send_command() {
 
 // Some who were refused only wait for this.
 void RhuneServiceHandle::tell_of_room() {
-  if (std::exchange(has_refused_, false)) delegate_.onCommandQueueHasRoom();
+  if (std::exchange(has_refused_, false)) delegate_.on_command_queue_has_room();
 }
 
 // What the radio has not got completely is worth nothing.
 void RhuneServiceHandle::abandon_command(CommandLoss loss) {
   while (!commands_.is_empty() && !header_of(commands_[0]).begins()) commands_.drop_oldest();
-  delegate_.onCommandDropped(asked_header().id, session_, loss);
+  delegate_.on_command_dropped(asked_header().id, session_, loss);
 }
 
 // The radio also answers what has been taken out of the queue since.
@@ -236,19 +236,19 @@ void RhuneServiceHandle::tell_of_silence() {
   if (is_waiting_ && is_silent_) delegate_.reportError({.status = RangingStatus::radio_not_responding});
 }
 
-void RhuneServiceHandle::beginReset() {
+void RhuneServiceHandle::begin_reset() {
   state_ = resetting;
   sent_while_resetting_ = 0;
   clearCommandQueue();
   RHUNE_DEBUG("RhuneServiceHandle notify reset started");
 }
 
-u64 RhuneServiceHandle::countSentWhileResetting() const {
+u64 RhuneServiceHandle::count_sent_while_resetting() const {
   RHUNE_DEBUG("RhuneServiceHandle count commands enq: %zu", u64{sent_while_resetting_});
   return sent_while_resetting_;
 }
 
-void RhuneServiceHandle::endReset() {
+void RhuneServiceHandle::end_reset() {
   state_ = commands_allowed;
   RHUNE_DEBUG("RhuneServiceHandle notify reset completed");
 }
@@ -264,9 +264,9 @@ void RhuneServiceHandle::clearCommandQueue() {
                                                            : CommandLoss::not_sent);
   for (u32 left = commands_.count(); left; --left)
     if (const auto command = commands_.take_oldest(); header_of(command).begins())
-      delegate_.onCommandDropped(header_of(command).id, session_of(command), CommandLoss::not_sent);
+      delegate_.on_command_dropped(header_of(command).id, session_of(command), CommandLoss::not_sent);
   has_refused_ = false;
-  delegate_.onCommandQueueHasRoom();
+  delegate_.on_command_queue_has_room();
   drain_.signal();
 }
 

@@ -15,21 +15,21 @@ class RhuneServiceHandle {
   void init(RunLoop& run_loop, ServiceRecord& radio);
 
   // Who hears what the radio says by itself.
-  IoStatus getRoute(u8& route) const;
-  IoStatus setRoute(u8 route);
+  IoStatus get_route(u8& route) const;
+  IoStatus set_route(u8 route);
 
   // Queues it, in fragments if it is long: all of them or none.
   IoStatus sendMessage(Bytes message);
   // Not while the supervisor resets its jobs. The name is for the log.
-  IoStatus sendIfAllowed(Bytes message, const char* name);
+  IoStatus send_if_allowed(Bytes message, const char* name);
   template <typename Message>
-  IoStatus sendIfAllowed(const Message& message, const char* name) {
-    return sendIfAllowed(bytes_of(message), name);
+  IoStatus send_if_allowed(const Message& message, const char* name) {
+    return send_if_allowed(bytes_of(message), name);
   }
   // Then, too, but the log tells of it.
   template <typename Message>
-  IoStatus sendAnyway(const Message& message, const char* name) {
-    return sendAnyway(bytes_of(message), name);
+  IoStatus send_anyway(const Message& message, const char* name) {
+    return send_anyway(bytes_of(message), name);
   }
   // These also go while it resets them.
   IoStatus configureFWSleep(bool is_allowed);
@@ -37,11 +37,11 @@ class RhuneServiceHandle {
   IoStatus sendSessionData(u16 session, const SessionData& data);
   IoStatus sendGRSubratingCommand(u16 session, u8 subrate);
 
-  void beginReset();
-  void endReset();
-  u64 countSentWhileResetting() const;
-  void finishResetIfIdle();
-  bool isThere() const { return radio_; }
+  void begin_reset();
+  void end_reset();
+  u64 count_sent_while_resetting() const;
+  void finish_reset_if_idle();
+  bool is_there() const { return radio_; }
   RhuneHandleState getState() const { return state_; }
   bool _allowedToCommandRhune() const { return radio_ && state_ == RhuneHandleState::commands_allowed; }
 
@@ -54,7 +54,7 @@ class RhuneServiceHandle {
  private:
   static constexpr u32 kCommands = 48;
 
-  IoStatus sendAnyway(Bytes message, const char* name);
+  IoStatus send_anyway(Bytes message, const char* name);
   IoStatus reserve(u64 commands);
   IoStatus sendCommandFIFO(RhuneRadioMessageHeader header, Bytes rest);
   IoStatus sendFragmented(RhuneRadioMessageHeader header, Bytes rest);

@@ -44,7 +44,7 @@ void VelkoBEVRhuneSupervisor::systemReady(RunLoop& run_loop) {
     return status;
   };
   coexistence_.init(write, this);
-  coexistence_again_.init<&BasebandCoexState::sendAgain>(&coexistence_);
+  coexistence_again_.init<&BasebandCoexState::send_again>(&coexistence_);
   run_loop.addEventSource(coexistence_again_);
 }
 
@@ -102,17 +102,17 @@ void VelkoBEVRhuneSupervisor::onCommandQueueDrained() {
   RHUNE_DEBUG("BEVRhuneSupervisor::onCommandQueueDrained()");
   settings_.queue_clear_allowed = 1;
   publish(HostReportKind::queue_drained, u8{1});
-  radio_.endReset();
+  radio_.end_reset();
 }
 
 // What the radio has not heard changes what it does, not what is wanted of it.
-void VelkoBEVRhuneSupervisor::onCommandDropped(u32 id, u16 session, CommandLoss loss) {
+void VelkoBEVRhuneSupervisor::on_command_dropped(u32 id, u16 session, CommandLoss loss) {
   if (id == kRadioSleep) owes_sleep_ = true;
   if (id == kRadioUpdate) finish_share_update();
-  scheduler_.commandDropped(id, session, loss);
+  scheduler_.command_dropped(id, session, loss);
 }
-void VelkoBEVRhuneSupervisor::onCommandQueueHasRoom() {
-  scheduler_.endUnwanted();
+void VelkoBEVRhuneSupervisor::on_command_queue_has_room() {
+  scheduler_.end_unwanted();
   tell_of_sleep();
 }
 

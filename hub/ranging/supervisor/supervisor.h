@@ -25,8 +25,8 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   void onRhuneDidOpenUserClient() override;
   void onRhuneDidCloseUserClient() override;
   void onCommandQueueDrained() override;
-  void onCommandQueueHasRoom() override;
-  void onCommandDropped(u32 id, u16 session, CommandLoss loss) override;
+  void on_command_queue_has_room() override;
+  void on_command_dropped(u32 id, u16 session, CommandLoss loss) override;
 
   u32 onJobCreated(const ServiceRequest& request) override;
   void onJobDestroyed(u16 ticket, u32 coexistence_ticket) override;

@@ -23,7 +23,7 @@ class FrameAverage {
   }
 
   // A new frame begins.
-  void endFrame(u64 time) {
+  void end_frame(u64 time) {
     s32 sum = 0, count = 0;
     for (u32 i = 0; i < samples_.count(); ++i) {
       const Sample& sample = samples_[i];

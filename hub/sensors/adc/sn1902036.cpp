@@ -62,8 +62,8 @@ IoStatus SN1902036::start(RunLoop& main) {
   constexpr u32 kWithoutCalibration = 2;
   conversions_.init<&SN1902036::drain, &SN1902036::restart>(this);
   conversions_.attach(main, port_);
-  setIntervals(kIntervalCodes);
-  setDataFlow(kWithoutCalibration);
+  set_intervals(kIntervalCodes);
+  set_data_flow(kWithoutCalibration);
   setDeviceInfo(0, "Texas Instruments", kName, "0");
   return set_thresholds();
 }

@@ -8,8 +8,8 @@ class FervonSensor;
 
 class SensorFollower {
  public:
-  virtual void sensorReady(FervonSensor&, RunLoop&) {}
-  virtual void takeRawFrame(u64 /*time*/, s32 /*x*/, s32 /*y*/, s32 /*z*/, bool /*is_valid*/) {}
+  virtual void sensor_ready(FervonSensor&, RunLoop&) {}
+  virtual void take_raw_frame(u64 /*time*/, s32 /*x*/, s32 /*y*/, s32 /*z*/, bool /*is_valid*/) {}
 
  protected:
   ~SensorFollower() = default;

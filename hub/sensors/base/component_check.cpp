@@ -49,7 +49,7 @@ void ComponentCheck::print(Event event, TaggedWriter& out) const {
   out << text;
 }
 
-void ComponentCheck::snapshotRegisters() {
+void ComponentCheck::snapshot_registers() {
   const RegisterList list = sensor_->getRegisterList();
   for (u64 i = 0; i < std::min(list.addresses.size(), registers_.size()); ++i)
     ignore(sensor_->readRegisters(list.addresses[i], std::span(registers_).subspan(i, 1)));

@@ -19,7 +19,7 @@ class ComponentCheck {
   void record(Event event, u64 time);
   void sampleSeen(u64 time);
   void print(Event event, TaggedWriter& out) const;
-  void snapshotRegisters();  // for a debugger
+  void snapshot_registers();  // for a debugger
 
   const std::string_view name;
   bool ignores_gaps = false;  // somebody has changed the flow of data

@@ -85,7 +85,7 @@ bool SensorController::request(Client identity, u32 interval) {
   return true;
 }
 
-u32 SensorController::requestOf(Client identity, u32 property) const {
+u32 SensorController::request_of(Client identity, u32 property) const {
   const SensorClient* const client = find(identity);
   return client ? client->get(property) : 0;
 }
@@ -101,19 +101,19 @@ u32 SensorController::clientMinimum(u32 property, bool only_streaming) const {
 u32 SensorController::secondaryInterval() {
   if (test_mode == SensorTestMode::silent) return 0;
   if (test_mode == SensorTestMode::host_only)
-    return requestOf(counted_client, SensorClient::kSecondaryInterval);
+    return request_of(counted_client, SensorClient::kSecondaryInterval);
   return clientMinimum(SensorClient::kSecondaryInterval, true);
 }
 
 u32 SensorController::requestedInterval() {
   if (test_mode == SensorTestMode::silent) return 0;
-  if (test_mode == SensorTestMode::host_only) return requestOf(counted_client, SensorClient::kInterval);
+  if (test_mode == SensorTestMode::host_only) return request_of(counted_client, SensorClient::kInterval);
   return clientMinimum(SensorClient::kInterval, true);
 }
 
 u32 SensorController::latency() {
   if (test_mode == SensorTestMode::silent) return 0;
-  if (test_mode == SensorTestMode::host_only) return requestOf(counted_client, SensorClient::kLatency);
+  if (test_mode == SensorTestMode::host_only) return request_of(counted_client, SensorClient::kLatency);
   return latency_of_clients();
 }
 
@@ -139,7 +139,7 @@ SensorClient& SensorController::least_patient() const {
 u32 SensorController::patience() const {
   return test_mode == SensorTestMode::off ? patience_of(least_patient()) : 0;
 }
-void SensorController::noteWakeup() { ++least_patient().wakeups; }
+void SensorController::note_wakeup() { ++least_patient().wakeups; }
 
 void SensorController::setModeRequest(u8 mode, Client client) { set(client, SensorClient::kMode, mode); }
 u32 SensorController::modeRequest() { return clientMinimum(SensorClient::kMode, true); }

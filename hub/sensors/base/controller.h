@@ -66,19 +66,19 @@ class SensorController {
   virtual u32 requestedInterval();
   virtual u32 latency();
   u32 patience() const;  // of the least patient client
-  virtual void patienceChanged() {}
-  void noteWakeup();     // the core was woken for it
+  virtual void patience_changed() {}
+  void note_wakeup();     // the core was woken for it
   virtual void setModeRequest(u8 mode, Client client);
   virtual u32 modeRequest();
   virtual u32 clientMinimum(u32 property, bool only_streaming) const;  // the smallest but 0
 
-  virtual void intervalChosen(u32) {}  // what the clients want together is this now
+  virtual void interval_chosen(u32) {}  // what the clients want together is this now
   virtual void sensorIntervalChanged(u32 interval);
   virtual void outputModeChanged(u32) {}
 
   virtual bool isDue(u64 time, bool force = false);
   // True: nobody gets this sample, and it needs no report.
-  virtual bool passesBy(u64 /*time*/, const std::array<s32, 3>& /*values*/) { return false; }
+  virtual bool passes_by(u64 /*time*/, const std::array<s32, 3>& /*values*/) { return false; }
   // Forced reports go to everybody. The flags are those of reports; kWakeHost also passes by who is not due.
   virtual void deliverReport(const SensorReport& report, bool force, u32 flags);
 
@@ -91,7 +91,7 @@ class SensorController {
                u32 interval);  // the same for the interval; its samples are due at other times now
   void remove(Client identity);
   SensorClient* find(Client identity) const;           // null: a stranger
-  u32 requestOf(Client identity, u32 property) const;  // 0 for a stranger
+  u32 request_of(Client identity, u32 property) const;  // 0 for a stranger
 
   bool has(Flag flag) const { return flags & flag; }
   void set(Flag flag, bool on) { flags = static_cast<u8>(on ? flags | flag : flags & ~flag); }

@@ -49,7 +49,7 @@ void PipelineManager::Stage::drop_down_to(u32 left) {
   }
 }
 void PipelineManager::Stage::trim() {
-  const u32 limit = consumer.queueLimit();
+  const u32 limit = consumer.queue_limit();
   if (!limit) HMX_assert_fail(limit);
   drop_down_to(limit - 1);
 }

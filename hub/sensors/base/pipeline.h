@@ -56,7 +56,7 @@ class PipelineEvent : public Link<PipelineEvent> {
 class PipelineConsumer {
  public:
   virtual HMX_buffer_geometry needs() const = 0;  // of the events that it takes
-  virtual u32 queueLimit() const = 0;             // more may not wait for it
+  virtual u32 queue_limit() const = 0;            // more may not wait for it
   virtual bool offer(PipelineEvent& event) = 0;   // false: it is busy
 
  protected:
@@ -69,7 +69,7 @@ class PipelineManager {
 
   constexpr explicit PipelineManager(u32 report_size) : geometry_{1, report_size, 0} {}
 
-  void setSink(Sink sink, void* context) { sink_ = sink, context_ = context; }
+  void set_sink(Sink sink, void* context) { sink_ = sink, context_ = context; }
   void append(PipelineConsumer& consumer);  // as the last stage
   void reset(u32 report_size);              // drops what waits, and asks the stages what they need
   void run(PipelineEvent& event);

@@ -27,7 +27,7 @@ TEST(PipelineEvent, LaysItsReportsOut) {
 struct Stage final : PipelineConsumer {
   explicit Stage(u32 limit) : limit(limit) {}
   HMX_buffer_geometry needs() const override { return {1, 2, 3}; }
-  u32 queueLimit() const override { return limit; }
+  u32 queue_limit() const override { return limit; }
   bool offer(PipelineEvent&) override { return !is_busy; }
 
   const u32 limit;
@@ -44,7 +44,7 @@ struct Pipeline : testing::Test {
     pipeline.append(first);
     pipeline.append(second);
     pipeline.reset(1);
-    pipeline.setSink(
+    pipeline.set_sink(
         [](void*, const PipelineEvent& event) {
           event.for_each_report([&](auto report) { out += static_cast<char>(report[0]); });
         },

@@ -41,7 +41,7 @@ u32 FervonSensor::roundInterval(u32 interval) {
 
 void FervonSensor::systemReady(RunLoop& main) {
   controller->init();
-  followers.for_each([&](SensorFollower& follower) { follower.sensorReady(*this, main); });
+  followers.for_each([&](SensorFollower& follower) { follower.sensor_ready(*this, main); });
   stages.for_each([&](PipelineConsumer& stage) { pipeline_.append(stage); });
   pipeline_.reset(pipeline_.event_geometry().header_size);
 }
@@ -73,7 +73,7 @@ IoStatus FervonSensor::updateReportState(u32 interval, Client client) {
 
   const Streams before = streams();
   const u32 requested = controller->requestedInterval();
-  controller->intervalChosen(requested);
+  controller->interval_chosen(requested);
   if (is_host(client)) host_interval_ = interval;
   note_ends(before, {requested != 0, host_interval_ != 0});
   rates.secondary = roundInterval(controller->secondaryInterval());
@@ -163,7 +163,7 @@ IoStatus FervonSensor::suspend(bool on) {
   return status;
 }
 
-IoStatus FervonSensor::takeWish(u32 key, Bytes data, Client client) {
+IoStatus FervonSensor::take_wish(u32 key, Bytes data, Client client) {
   for (Wish& older : wishes_) {
     if (older.key != key || older.client != client) continue;
     wishes_.remove(&older);
@@ -234,8 +234,8 @@ void FervonSensor::announceBatchPeriod(u32 period) {
 // The host is told of whole batches, as many as its latency allows.
 void FervonSensor::update_watermark() {
   if (!endpoint) return;
-  const u32 interval = controller->requestOf(endpoint, SensorClient::kInterval);
-  const u32 latency = controller->requestOf(endpoint, SensorClient::kLatency);
+  const u32 interval = controller->request_of(endpoint, SensorClient::kInterval);
+  const u32 latency = controller->request_of(endpoint, SensorClient::kLatency);
   const u32 period = rates.batch_period;
   const u32 watermark = interval && period ? latency / period * period / interval : 0;
   if (std::exchange(host_watermark_, watermark) == watermark) return;
@@ -251,10 +251,10 @@ void FervonSensor::notifySampleTime(u64 time) {
 }
 
 void FervonSensor::notifyRawFrame(u64 time, s32 x, s32 y, s32 z, bool is_valid) const {
-  raw_followers.for_each([&](SensorFollower& follower) { follower.takeRawFrame(time, x, y, z, is_valid); });
+  raw_followers.for_each([&](SensorFollower& follower) { follower.take_raw_frame(time, x, y, z, is_valid); });
 }
 
-void FervonSensor::setDataFlow(u32 flow) {
+void FervonSensor::set_data_flow(u32 flow) {
   data_flow_ = flow;
   if (component_check) component_check->ignores_gaps = flow;
 }
@@ -271,7 +271,7 @@ bool FervonSensor::shouldEmit(u64 time) {
 void FervonSensor::setReportSink(ReportSink sink, void* context) {
   sink_ = sink;
   sink_context_ = context;
-  pipeline_.setSink(deliver_event, this);
+  pipeline_.set_sink(deliver_event, this);
 }
 void FervonSensor::deliver_event(void* context, const PipelineEvent& event) {
   const FervonSensor& sensor = *static_cast<FervonSensor*>(context);

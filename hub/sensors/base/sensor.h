@@ -3,7 +3,7 @@
 //
 // A chip's driver derives from a kind of sensor (kinds/) and overrides what its chip can do:
 //
-//   start          setDeviceInfo, setIntervals, and the kind's setDriverDefaults
+//   start          setDeviceInfo, set_intervals, and the kind's setDriverDefaults
 //   configureRate  programs the chip, then notifyStateChange; with a FIFO also setBatchPeriod, announceBatchPeriod
 //   for a sample   the kind's processSample
 //
@@ -77,23 +77,23 @@ class FervonSensor : public HMXService {
   void systemReady(RunLoop& main) override;
   IoStatus getProperty(u32 key, Writer& out, Client client) override;
   IoStatus setProperty(u32 key, Bytes data, Client client) override;
-  IoStatus takeWish(u32 key, Bytes data, Client client) override;
+  IoStatus take_wish(u32 key, Bytes data, Client client) override;
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override;
   void notify(const Notification& notification) override;
   void endpointPowerChanged(HMXEndpoint& endpoint, bool on) override;
 
   // For drivers.
   void setDeviceInfo(u8 id, const char* vendor, const char* model, const char* version);
-  void setIntervals(ChipSettings table) { intervals_ = table; }
+  void set_intervals(ChipSettings table) { intervals_ = table; }
   const ChipSetting& lookupInterval(u32 interval) const;  // the chip's, which must have been set
   void notifyStateChange(u32 report, u32 sample,
-                         HMX_sensor_state state);         // the chip runs at these intervals now
-  void setBatchPeriod(u32 period);                        // that a reading of the FIFO covers
-  void announceBatchPeriod(u32 period);                   // to all services
-  void notifySampleTime(u64 time);                        // of the last one in the FIFO
-  void discardUntil(u64 time) { discard_until_ = time; }  // while the chip finds its balance
-  void setDataFlow(u32 flow);                             // not 0: without calibration, too
-  bool shouldEmit(u64 time);                              // whether somebody wants this sample
+                         HMX_sensor_state state);          // the chip runs at these intervals now
+  void setBatchPeriod(u32 period);                         // that a reading of the FIFO covers
+  void announceBatchPeriod(u32 period);                    // to all services
+  void notifySampleTime(u64 time);                         // of the last one in the FIFO
+  void discard_until(u64 time) { discard_until_ = time; }  // while the chip finds its balance
+  void set_data_flow(u32 flow);                            // not 0: without calibration, too
+  bool shouldEmit(u64 time);                               // whether somebody wants this sample
 
   // Reports pass the pipeline on their way to the sink, which the driver installs.
   using ReportSink = void (*)(void* context, const SensorReport& report);
@@ -101,7 +101,7 @@ class FervonSensor : public HMXService {
   void setReportSink(ReportSink sink, void* context);
   void submitReport(const SensorReport& report);
   bool has_stages() const { return pipeline_.has_stages(); }
-  void submitNothing() { run_pipeline({}); }  // has the stages go on with what they keep
+  void submit_nothing() { run_pipeline({}); }  // has the stages go on with what they keep
 
   AttachmentList<SensorFollower> followers, raw_followers;  // when it is ready; with each frame of the chip
   AttachmentList<PipelineConsumer> stages;

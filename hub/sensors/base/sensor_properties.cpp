@@ -55,8 +55,8 @@ IoStatus FervonSensor::getProperty(u32 key, Writer& out, Client client) {
       return HMX_reply(
           out, SensorHostRequests{.batch_period = rates.batch_period,
                                   .latency = rates.latency,
-                                  .host_latency = controller->requestOf(endpoint, SensorClient::kLatency),
-                                  .host_interval = controller->requestOf(endpoint, SensorClient::kInterval),
+                                  .host_latency = controller->request_of(endpoint, SensorClient::kLatency),
+                                  .host_interval = controller->request_of(endpoint, SensorClient::kInterval),
                                   .watermark = host_watermark_});
     case kTestMode: return HMX_reply_u32(out, static_cast<u32>(controller->test_mode));
     case kModeRequest: return HMX_reply_u32(out, controller->modeRequest());
@@ -140,7 +140,7 @@ IoStatus FervonSensor::setProperty(u32 key, Bytes data, Client client) {
     case kClientActive:
       if (!controller->set(client, SensorClient::kActive, value)) return HMX_failure(IoStatus::no_resources);
       return updateReportState();
-    case kDataFlow: return setDataFlow(value), IoStatus::ok;
+    case kDataFlow: return set_data_flow(value), IoStatus::ok;
     case kTestMode: return set_test_mode(data);
     case kModeRequest: controller->setModeRequest(static_cast<u8>(value), client); return update_mode();
     case kSetting88: return setting88_ = static_cast<u8>(value), IoStatus::ok;
@@ -170,7 +170,7 @@ void FervonSensor::endpointPowerChanged(HMXEndpoint&, bool on) {
 bool FervonSensor::agree_on_latency() {
   const u32 latency = std::exchange(rates.latency, controller->latency());
   const u32 patience = std::exchange(rates.patience, controller->patience());
-  if (patience != rates.patience) controller->patienceChanged();
+  if (patience != rates.patience) controller->patience_changed();
   return latency != rates.latency || patience != rates.patience;
 }
 
@@ -188,7 +188,7 @@ IoStatus FervonSensor::set_secondary_interval(u32 interval, Client client) {
 
 IoStatus FervonSensor::set_controller_flag(SensorController::Flag flag, bool on) {
   controller->set(flag, on);
-  if (flag != SensorController::kWaitsUntilDue) controller->intervalChosen(controller->requestedInterval());
+  if (flag != SensorController::kWaitsUntilDue) controller->interval_chosen(controller->requestedInterval());
   return IoStatus::ok;
 }
 
@@ -250,7 +250,7 @@ void FervonSensor::notify(const Notification& notification) {
   switch (notification.kind) {
     case Notification::general: return handleNotification(notification);
     case Notification::register_snapshot:
-      if (component_check) component_check->snapshotRegisters();
+      if (component_check) component_check->snapshot_registers();
       return;
     case Notification::lockup:
       if (notification.source == record) lockup_status_ = static_cast<u8>(notification.code);

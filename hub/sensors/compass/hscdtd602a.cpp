@@ -130,7 +130,7 @@ void Hscdtd602a::bad_frame() {
   constexpr u32 kMost = 10;
   Magnetometer::bad_frame();
   if (++bad_in_a_row_ < kMost) return;
-  if (component_check) component_check->snapshotRegisters();
+  if (component_check) component_check->snapshot_registers();
   KSQ_abort("vuma: bad data");
 }
 

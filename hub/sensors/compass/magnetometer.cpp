@@ -58,7 +58,7 @@ IoStatus Magnetometer::probe(u32&) {
 
 IoStatus Magnetometer::start(RunLoop& main) {
   if (const IoStatus status = wake(); status != IoStatus::ok) return HMX_failure(status);
-  setIntervals(kIntervalCodes);
+  set_intervals(kIntervalCodes);
   resetOrientation();
   setDeviceInfo(identity_, model_.vendor, model_.product, model_.version);
   frames_.init<&Magnetometer::drainFifo, &Magnetometer::restart>(this);
@@ -158,7 +158,7 @@ void Magnetometer::restart() {
 bool Magnetometer::drainFifo() {
   constexpr u32 kMostBytes = sizeof(u16) + 4 * sizeof(Frame);
   std::array<std::byte, kMostBytes> bytes;
-  if (frames_.has_woken_core()) controller->noteWakeup();
+  if (frames_.has_woken_core()) controller->note_wakeup();
   const u32 count = watermark_;
   const auto used = std::span(bytes).first(model_.status + count * sizeof(Frame));
   for (u64 time; frames_.fetch(used, time);) {

@@ -77,7 +77,7 @@ class Magnetometer : public PortSensor<Compass, u8> {
   u32 fifo_control() const { return (watermark_ & compass::kWatermarkMask) | compass::kFifoOn; }
   void report_counter(const char* name, u64& counter);
   void forget_last() { has_last_ = false; }
-  void discard_for(u32 duration) { discardUntil(HMX_get_time() + duration); }
+  void discard_for(u32 duration) { discard_until(HMX_get_time() + duration); }
   s32 temperature_of(const compass::Frame& frame) const;
 
   const Model& model_;

@@ -10,14 +10,14 @@ IoStatus FifoImu::getProperty(u32 key, Writer& out, Client) {
 
 IoStatus FifoImu::setProperty(u32 key, Bytes data, Client) {
   if (key != kTimeBase) return IoStatus::unsupported;
-  switch (time_base_.update(data, [this](const auto& values) { return acceptsTimeBase(values); })) {
+  switch (time_base_.update(data, [this](const auto& values) { return accepts_time_base(values); })) {
     case TimeBase::Update::refused: return HMX_failure(IoStatus::bad_argument);
     case TimeBase::Update::known: break;
-    case TimeBase::Update::changed: timeBaseChanged();
+    case TimeBase::Update::changed: time_base_changed();
   }
   return IoStatus::ok;
 }
-void FifoImu::timeBaseChanged() {
+void FifoImu::time_base_changed() {
   accelerometer_.setScaleFactors(time_base_.values.a, time_base_.values.percentage);
 }
 
@@ -59,7 +59,7 @@ IoStatus FifoImu::readRegister(u32 number, std::span<std::byte> buffer) {
 }
 IoStatus FifoImu::writeRegister(u32 number, Bytes data) { return HMX_register_write(port_, number, data); }
 
-void FifoImu::detachParts() {
+void FifoImu::detach_parts() {
   accelerometer_.detach();
   gyroscope_.detach();
 }
@@ -92,28 +92,28 @@ IoStatus FifoImu::restoreRegisters(u32, bool on) {
   if (!on) return IoStatus::ok;
   if (!powered_) has_lost_registers_ |= has_forgotten();
   if (!has_lost_registers_) return IoStatus::ok;
-  IoStatus status = writeFixedSettings();
+  IoStatus status = write_fixed_settings();
   if (status == IoStatus::ok) status = registers_.restore();
   has_lost_registers_ = status != IoStatus::ok;
   return status;
 }
 
-void FifoImu::switchParts(ImuPower& power, u32 parts) const {
+void FifoImu::switch_parts(ImuPower& power, u32 parts) const {
   power.on = parts != 0;
   power.gyroscope = parts >> kGyroscope & 1;
 }
 
 IoStatus FifoImu::switch_power(u32 parts) {
   ImuPower power{registers_[model_.power]};
-  switchParts(power, parts);
+  switch_parts(power, parts);
   if (const IoStatus status = registers_.write(model_.power, power.word); status != IoStatus::ok)
     return status;
   if (parts) {
     if (powered_) return IoStatus::ok;
     fifo_.arm();
-    return restartFifo();  // the chip may have collected samples that nobody wanted, and tells only once that it has
+    return restart_fifo();  // the chip may have collected samples that nobody wanted, and tells only once that it has
   }
-  const IoStatus status = restartFifo();
+  const IoStatus status = restart_fifo();
   fifo_.disarm();
   return status;
 }
@@ -138,13 +138,13 @@ IoStatus FifoImu::setDataInterrupt(u32 part, bool on) {
   constexpr u32 kInterrupts = 4;
   if (!model_.data_interrupt) return IoStatus::ok;
   interrupt_users_ = on ? interrupt_users_ | 1u << part : interrupt_users_ & ~(1u << part);
-  const IoStatus status = registers_.writeChanged(model_.data_interrupt, interrupt_users_ ? kInterrupts : 0);
+  const IoStatus status = registers_.write_changed(model_.data_interrupt, interrupt_users_ ? kInterrupts : 0);
   return status == IoStatus::ok ? status : HMX_failure(status);
 }
 
 // Rates.
 
-void FifoImu::updateIntervals(u32 value) {
+void FifoImu::update_intervals(u32 value) {
   for (std::size_t code = 0; code < intervals_.size(); ++code)
     intervals_[code] =
         value * time_base_.values.percentage / model_.rates[code < model_.rates.size() ? code : 0];
@@ -157,15 +157,15 @@ u32 FifoImu::divisor(u32 interval) const {
   return ratio < 2 ? 1 : HMX_interval_table_ceil(model_.divisors, ratio).value;
 }
 
-IoStatus FifoImu::applyRates(u32 code, u32 latency) {
-  IoStatus status = writeRates(code);
-  if (status == IoStatus::ok) status = updateFifo(latency);
+IoStatus FifoImu::apply_rates(u32 code, u32 latency) {
+  IoStatus status = write_rates(code);
+  if (status == IoStatus::ok) status = update_fifo(latency);
   if (status != IoStatus::ok) return HMX_failure(status);
-  tellParts();
+  tell_parts();
   return IoStatus::ok;
 }
 
-IoStatus FifoImu::writeRates(u32 code) {
+IoStatus FifoImu::write_rates(u32 code) {
   ImuPower power{registers_[model_.power]};
   ImuDecimation decimation{registers_[model_.decimation]};
   const auto code_of = [this](u32 divisor) {
@@ -177,8 +177,8 @@ IoStatus FifoImu::writeRates(u32 code) {
   power.gyroscope_decimated = rotation != 1;
   if (acceleration != 1) decimation.accelerometer = code_of(acceleration);
   if (rotation != 1) decimation.gyroscope = code_of(rotation);
-  const IoStatus status = registers_.writeChanged(model_.decimation, decimation.word);
-  return status == IoStatus::ok ? registers_.writeChanged(model_.power, power.word) : status;
+  const IoStatus status = registers_.write_changed(model_.decimation, decimation.word);
+  return status == IoStatus::ok ? registers_.write_changed(model_.power, power.word) : status;
 }
 
 u32 FifoImu::divisor_of_fifo() const {
@@ -187,30 +187,30 @@ u32 FifoImu::divisor_of_fifo() const {
   return is_on(kAccelerometer) ? acceleration : is_on(kGyroscope) ? rotation : 1;
 }
 
-IoStatus FifoImu::updateFifo(u32 latency) {
+IoStatus FifoImu::update_fifo(u32 latency) {
   const u32 before = std::exchange(fifo_divisor_, divisor_of_fifo());
-  const IoStatus status = before == fifo_divisor_ ? IoStatus::ok : restartFifo();
-  fifo_.requestWatermark(latency / entryInterval());
+  const IoStatus status = before == fifo_divisor_ ? IoStatus::ok : restart_fifo();
+  fifo_.request_watermark(latency / entry_interval());
   u32 patience = ~0u;
   for_each_enabled(
       [&](const InertialSensor& sensor, u32) { patience = std::min(patience, sensor.rates.patience); });
-  tells_batch_period_ |= fifo_.collect(patience / entryInterval());
+  tells_batch_period_ |= fifo_.collect(patience / entry_interval());
   fifo_.expect(fifo_divisor_ * base_interval_);
   return status;
 }
 
-void FifoImu::tellParts() {
+void FifoImu::tell_parts() {
   for_each_enabled([this](InertialSensor& sensor, u32 part) {
     sensor.notifyStateChange(divisors_[part] * base_interval_, base_interval_,
                              divisors_[part] == 1 ? kSingleSamples : kBatches);
   });
-  if (std::exchange(tells_batch_period_, false)) tellBatchPeriod();
+  if (std::exchange(tells_batch_period_, false)) tell_batch_period();
 }
 
-void FifoImu::tellBatchPeriod() {
+void FifoImu::tell_batch_period() {
   for_each_enabled([this](InertialSensor& sensor, u32) {
-    sensor.setBatchPeriod(fifo_.watermark() * entryInterval());
-    sensor.announceBatchPeriod(fifo_.collected() * entryInterval());
+    sensor.setBatchPeriod(fifo_.watermark() * entry_interval());
+    sensor.announceBatchPeriod(fifo_.collected() * entry_interval());
   });
 }
 
@@ -230,47 +230,47 @@ IoStatus FifoImu::readChipState(u32 part, Writer& out) { return HMX_reply_u32(ou
 
 // The FIFO.
 
-void FifoImu::attachFifo(RunLoop& run_loop, std::span<std::byte> program, std::span<std::byte> results) {
-  fifo_.attach<&FifoImu::drainFifo, &FifoImu::wakeFifo>(this, run_loop, port_, program, results);
-  for (u32 part = 0; part < kParts; ++part) sensor(part).setIntervals(model_.intervals);
+void FifoImu::attach_fifo(RunLoop& run_loop, std::span<std::byte> program, std::span<std::byte> results) {
+  fifo_.attach<&FifoImu::drainFifo, &FifoImu::wake_fifo>(this, run_loop, port_, program, results);
+  for (u32 part = 0; part < kParts; ++part) sensor(part).set_intervals(model_.intervals);
 }
 
-IoStatus FifoImu::restartFifo() {
+IoStatus FifoImu::restart_fifo() {
   const u32 watermark = fifo_.watermark();
   const IoStatus status = registers_.write(model_.watermark, watermark);
   return status == IoStatus::ok ? registers_.write(model_.watermark, watermark | kFifoRuns) : status;
 }
 
-void FifoImu::beginFrames() {
-  if (const IoStatus status = restartFifo(); status != IoStatus::ok) ignore(HMX_failure(status));
+void FifoImu::begin_frames() {
+  if (const IoStatus status = restart_fifo(); status != IoStatus::ok) ignore(HMX_failure(status));
   fifo_.arm();
-  tellBatchPeriod();
+  tell_batch_period();
 }
 
-bool FifoImu::applyWatermark() {
-  const bool is_new = fifo_.takeWatermark();
-  if (is_new) beginFrames();
+bool FifoImu::apply_watermark() {
+  const bool is_new = fifo_.take_watermark();
+  if (is_new) begin_frames();
   return is_new;
 }
 
 // The chip was silent. What it still has in its registers is unknown.
-void FifoImu::wakeFifo() {
+void FifoImu::wake_fifo() {
   drain();
   has_lost_registers_ = true;
   if (const IoStatus status = restoreRegisters(kAccelerometer, true); status != IoStatus::ok)
     return ignore(HMX_failure(status));
-  fifo_.takeWatermark();
-  beginFrames();
+  fifo_.take_watermark();
+  begin_frames();
 }
 
 bool FifoImu::drainFifo() {
   if (fifo_.has_woken_core())
     sensor(gyroscope_.controller->patience() < accelerometer_.controller->patience())
-        .controller->noteWakeup();
-  if (const Drained drained = drain(); drained.first_frame) tellSampleTime(drained);
-  return fifo_.is_early() || !applyWatermark();
+        .controller->note_wakeup();
+  if (const Drained drained = drain(); drained.first_frame) tell_sample_time(drained);
+  return fifo_.is_early() || !apply_watermark();
 }
-void FifoImu::tellSampleTime(const Drained& drained) {
+void FifoImu::tell_sample_time(const Drained& drained) {
   for_each_enabled([&](InertialSensor& sensor, u32) { sensor.notifySampleTime(drained.next); });
 }
 

@@ -101,13 +101,13 @@ class FifoImu : public HMXImuDriver {
   // The chip's own.
   virtual Entry decode(Bytes entry) const = 0;
   virtual void deliver(const Entry& entry, u64 time, bool is_last) = 0;
-  virtual IoStatus writeFixedSettings() { return IoStatus::ok; }  // what nobody changes later
-  virtual void switchParts(ImuPower& power, u32 parts) const;
-  virtual u32 entryInterval() const { return base_interval_; }  // on which the watermark counts
-  virtual bool acceptsTimeBase(const TimeBase::Values& values) const {
+  virtual IoStatus write_fixed_settings() { return IoStatus::ok; }  // what nobody changes later
+  virtual void switch_parts(ImuPower& power, u32 parts) const;
+  virtual u32 entry_interval() const { return base_interval_; }  // on which the watermark counts
+  virtual bool accepts_time_base(const TimeBase::Values& values) const {
     return values.a && values.c && values.percentage;
   }
-  virtual void timeBaseChanged();
+  virtual void time_base_changed();
 
   InertialSensor& sensor(u32 part) {
     return part == kGyroscope ? static_cast<InertialSensor&>(gyroscope_) : accelerometer_;
@@ -120,8 +120,8 @@ class FifoImu : public HMXImuDriver {
       if (is_on(part)) use(sensor(part), part);
   }
 
-  void detachParts();  // the chip is not there, or not sound
-  void attachFifo(RunLoop& run_loop, std::span<std::byte> program, std::span<std::byte> results);
+  void detach_parts();  // the chip is not there, or not sound
+  void attach_fifo(RunLoop& run_loop, std::span<std::byte> program, std::span<std::byte> results);
   IoStatus switchPart(u32 part, bool on);
 
   // The steps of `configureRates`.
@@ -136,20 +136,20 @@ class FifoImu : public HMXImuDriver {
     }
     return all;
   }
-  void updateIntervals(u32 value);  // as the chip's clock goes
+  void update_intervals(u32 value);  // as the chip's clock goes
   u32 divisor(u32 interval) const;
-  IoStatus applyRates(u32 code, u32 latency);  // with the base interval and the divisors
+  IoStatus apply_rates(u32 code, u32 latency);  // with the base interval and the divisors
 
-  IoStatus restartFifo();
-  void beginFrames();     // of as many entries as the watermark tells now
-  bool applyWatermark();  // whether there was a new one
-  void tellBatchPeriod();
+  IoStatus restart_fifo();
+  void begin_frames();     // of as many entries as the watermark tells now
+  bool apply_watermark();  // whether there was a new one
+  void tell_batch_period();
 
   struct Drained {
     u64 first_frame = 0;  // 0: there was none
     u64 next = 0;         // when the sample behind the last one is due
   };
-  virtual void tellSampleTime(const Drained& drained);
+  virtual void tell_sample_time(const Drained& drained);
 
   const ImuModel& model_;
   HMXRegisterPort& port_;
@@ -174,11 +174,11 @@ class FifoImu : public HMXImuDriver {
  private:
   bool has_forgotten();
   IoStatus switch_power(u32 parts);
-  IoStatus writeRates(u32 code);
-  IoStatus updateFifo(u32 latency);
-  void tellParts();
+  IoStatus write_rates(u32 code);
+  IoStatus update_fifo(u32 latency);
+  void tell_parts();
   bool drainFifo();
-  void wakeFifo();
+  void wake_fifo();
   Drained drain();  // all frames that wait
   Entry read_entry(u32 index) const;
   IoStatus set(u32 part, const ImuModel::Setting& setting, u32 value);

@@ -24,7 +24,7 @@ void FifoReader::update() {
   interrupt_.expect(u64{frames} * watermark_ * interval_);
 }
 
-void FifoReader::requestWatermark(u32 entries) {
+void FifoReader::request_watermark(u32 entries) {
   entries = std::clamp(entries, 1u, layout_.most_entries);
   if (entries != watermark_ || pending_) pending_ = entries;
   update();
@@ -36,7 +36,7 @@ bool FifoReader::collect(u32 entries) {
   return before != entries / watermark_;
 }
 
-bool FifoReader::takeWatermark() {
+bool FifoReader::take_watermark() {
   if (!pending_) return false;
   watermark_ = std::exchange(pending_, 0);
   return true;

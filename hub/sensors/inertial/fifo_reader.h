@@ -37,9 +37,9 @@ class FifoReader {
     return std::span(frame_).subspan(index * layout_.entry_size, layout_.entry_size);
   }
 
-  // At most what fits a frame. `takeWatermark`: whether there is a new one now.
-  void requestWatermark(u32 entries);
-  bool takeWatermark();
+  // At most what fits a frame. `take_watermark`: whether there is a new one now.
+  void request_watermark(u32 entries);
+  bool take_watermark();
   u32 watermark() const { return watermark_; }
 
   // The driver is called for so many entries at once, if they are more than a frame. Whether that changes anything.

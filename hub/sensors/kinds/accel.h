@@ -30,8 +30,8 @@ class Accel : public InertialSensor {
   // For drivers.
   IoStatus setDriverDefaults(u32 full_scale, u32 warm_up, u32 calibration_scale, u64 group_delay);
   void setScaleFactors(u32 a, u32 b) { scale_factors_ = {a, b}; }
-  void setRangeTable(ChipSettings ranges) { ranges_ = ranges; }
-  void useHardwareMotionDetection(bool on) { has_motion_hardware_ = on; }
+  void set_range_table(ChipSettings ranges) { ranges_ = ranges; }
+  void use_hardware_motion_detection(bool on) { has_motion_hardware_ = on; }
   void processSample(u64 time, u32 temperature, const Axes& counts, bool is_last_of_batch);
 
   IoStatus getFullScale(u32& range) override { return readFullScale(range); }

@@ -39,7 +39,7 @@ u32 AccelController::requestedInterval() {
   return has(kCapsInterval) ? std::min(requested, kFilteredInterval) : requested;
 }
 
-void AccelController::intervalChosen(u32 interval) {
+void AccelController::interval_chosen(u32 interval) {
   const bool on = interval && interval <= kFilteredInterval && has(kFilters);
   if (on && !has(kIsFiltering)) filter_.reset();
   set(kIsFiltering, on);
@@ -52,7 +52,7 @@ bool AccelController::filter(HMX_motion_sample& sample) {
   return filter_.has_settled();
 }
 
-bool AccelController::passesBy(u64 time, const std::array<s32, 3>& values) {
+bool AccelController::passes_by(u64 time, const std::array<s32, 3>& values) {
   if (SensorController::isDue(time)) return false;
   HMX_motion_sample sample{.x = values[0], .y = values[1], .z = values[2]};
   filter(sample);

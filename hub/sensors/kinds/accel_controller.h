@@ -20,9 +20,9 @@ class AccelController : public SensorController {
   IoStatus setProperty(u32 key, Bytes data) override;
   IoStatus getProperty(u32 key, Writer& out) override;
   u32 requestedInterval() override;
-  void intervalChosen(u32 interval) override;  // it filters from some rate on
+  void interval_chosen(u32 interval) override;  // it filters from some rate on
   bool isDue(u64, bool) override { return true; }
-  bool passesBy(u64 time, const std::array<s32, 3>& values) override;
+  bool passes_by(u64 time, const std::array<s32, 3>& values) override;
   void deliverReport(const SensorReport& report, bool force, u32 flags) override;
 
  private:

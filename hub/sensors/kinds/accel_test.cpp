@@ -13,7 +13,7 @@ class PlayedAccel final : public PlayedChip<Accel> {
 
   IoStatus start(RunLoop& run_loop) override {
     static constexpr ChipSetting kRanges[] = {{8, 0}, {32, 1}};
-    setRangeTable(kRanges);
+    set_range_table(kRanges);
     ignore(PlayedChip::start(run_loop));
     return setDriverDefaults(8, 0, kOne, 0);
   }

@@ -16,7 +16,7 @@ class Gyro : public InertialSensor {
     return set_defaults(full_scale, kWarmUp, calibration_scale, group_delay);
   }
   // Somebody needs the chip to stay awake.
-  void onHoldChanged(HoldChanged function) { hold_changed_ = function; }
+  void on_hold_changed(HoldChanged function) { hold_changed_ = function; }
   void processSample(u64 time, u32 temperature, const Axes& counts);
 
   IoStatus setProperty(u32 key, Bytes data, Client client) override;

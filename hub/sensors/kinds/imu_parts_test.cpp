@@ -60,8 +60,8 @@ TEST(ImuParts, LeaveTheirChipToTheDriver) {
   ASSERT_EQ(HMX_service_find(kSensorPage, kGyroscopeUsage), gyro.record)
       << "that of the missing chip is left out";
   HMX_main_runloop.call([] {
-    accel.setIntervals(kIntervals);
-    gyro.setIntervals(kIntervals);
+    accel.set_intervals(kIntervals);
+    gyro.set_intervals(kIntervals);
     EXPECT_EQ(gyro.setDriverDefaults(2000, 4000, 3'000), IoStatus::ok);
     gyro.calibration_full_scale = 2000;
   });
@@ -92,7 +92,7 @@ TEST(ImuParts, LeaveTheirChipToTheDriver) {
 TEST(ImuParts, TellWhenTheGyroscopeIsHeld) {
   native_start_services();
   static std::vector<bool> changes;
-  gyro.onHoldChanged([](bool is_held) { changes.push_back(is_held); });
+  gyro.on_hold_changed([](bool is_held) { changes.push_back(is_held); });
   for (const u32 on : {1, 2, 0, 0}) EXPECT_EQ(set_property(gyro.record, kHold, on, &driver), IoStatus::ok);
   EXPECT_EQ(changes, (std::vector<bool>{true, false}));
 }

@@ -56,10 +56,10 @@ class VelkoImuSensor : public FervonSensor {
 
   SensorReport buildSampleReport(u16 type, u64 time, u32 temperature, const Axes& values, bool is_event);
   void emitSample(u16 type, u64 time, u32 temperature, const Axes& values);  // through the pipeline
-  void useSink(bool on) { uses_pipeline_ = on; }  // usual samples take the way of emitSample
+  void use_sink(bool on) { uses_pipeline_ = on; }  // usual samples take the way of emitSample
   void emitSampleDirect(u16 type, u64 time, u32 temperature, const Axes& values, bool is_event = false);
 
-  bool isCalibrated() const { return stage_ > kFromMatrix || version_ > 0; }  // by more than a plain matrix
+  bool is_calibrated() const { return stage_ > kFromMatrix || version_ > 0; }  // by more than a plain matrix
 
   u32 calibration_full_scale = 0;  // the range whose counts the calibration expects; the driver keeps it
 

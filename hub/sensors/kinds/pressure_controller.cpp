@@ -89,7 +89,7 @@ void PressureController::ask_for_samples(u32 interval) const {
   ignore(HMX_service_set_property(accelerometer_, kReportInterval, bytes_of(interval), this));
 }
 
-void PressureController::patienceChanged() {
+void PressureController::patience_changed() {
   if (is_running_) ask_for_samples(kAccelerationInterval);
 }
 

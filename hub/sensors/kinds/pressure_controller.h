@@ -26,7 +26,7 @@ class PressureController : public SensorController {
   IoStatus setProperty(u32 key, Bytes data) override;
   IoStatus getProperty(u32 key, Writer& out) override;
   u32 latency() override;
-  void patienceChanged() override;
+  void patience_changed() override;
   void sensorIntervalChanged(u32 interval) override;
   void outputModeChanged(u32 mode) override;
   void deliverReport(const SensorReport& report, bool force, u32 flags) override;

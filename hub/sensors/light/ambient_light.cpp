@@ -45,7 +45,7 @@ bool AmbientLight::has_clients() const {
   return primaryActive || std::ranges::any_of(listeners_, [](const Listener& each) { return each.client; });
 }
 
-IoStatus AmbientLight::setClientInterval(Client client, u32 interval) {
+IoStatus AmbientLight::set_client_interval(Client client, u32 interval) {
   Listener* listener = client ? find(client) : nullptr;
   if (!interval) {
     if (listener) *listener = {};
@@ -133,7 +133,7 @@ IoStatus AmbientLight::setProperty(u32 key, Bytes data, Client client) {
       ALS_LOG("%s: set report interval %d", "setProperty", value);
       if (is_primary(client))
         primaryActive = value != 0;
-      else if (const IoStatus status = setClientInterval(client, value); status != IoStatus::ok)
+      else if (const IoStatus status = set_client_interval(client, value); status != IoStatus::ok)
         return status;
       const bool is_needed = has_clients();
       updatePowerAccounting(is_needed);

@@ -53,11 +53,11 @@ class AmbientLight : public HMXService {
   ~AmbientLight() = default;
 
   void setDeviceInfo(u32 id, const char* vendor, const char* model, const char* version);
-  void attachSharedWords(std::span<SharedWord> words) { shared_words_ = words; }
+  void attach_shared_words(std::span<SharedWord> words) { shared_words_ = words; }
   void updatePowerAccounting(bool is_on) { power_log_.accumulate(is_on); }
   void publish(u64 time, const HMX_light_sample& reading);
 
-  IoStatus setClientInterval(Client client, u32 interval);  // 0: it has gone
+  IoStatus set_client_interval(Client client, u32 interval);  // 0: it has gone
   bool has_clients() const;
   bool is_primary(Client client) const { return client && client == primaryClient; }
   bool logs_all() const { return logLevel >= 7; }

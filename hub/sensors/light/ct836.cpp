@@ -233,7 +233,7 @@ IoStatus Ct836::set_interval_of(Client client, Bytes data) {
   }
   const u32 interval = data.size() == sizeof(u16) ? reader.read<u16>() : reader.read<u32>();
   if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
-  if (const IoStatus status = setClientInterval(client, interval); status != IoStatus::ok) return status;
+  if (const IoStatus status = set_client_interval(client, interval); status != IoStatus::ok) return status;
   if (!interval) return has_clients() ? IoStatus::ok : request(kOff);
   return mode_ == kOff ? request(kMeasuring) : IoStatus::ok;
 }

@@ -69,7 +69,7 @@ IoStatus Bap482::start(RunLoop& main) {
   u8 trim = 0;
   if (const IoStatus status = read(kHeaterTrim, trim); status != IoStatus::ok) ignore(HMX_failure(status));
   heater_trim_ = heater_trim(trim);
-  setIntervals(kIntervalCodes);
+  set_intervals(kIntervalCodes);
   setDeviceInfo(variant_, kMaker, name_, "BAP482");
   pin_test_ = setProperty(kTestMode, bytes_of(kPinTest), this);
   return setProperty(kTestMode, bytes_of(SensorTestMode::off), this);
@@ -79,7 +79,7 @@ IoStatus Bap482::start(RunLoop& main) {
 IoStatus Bap482::test_pin() {
   const auto level_after = [this](u8 setting, bool& level) {
     const IoStatus status = write(kInterruptPin, setting);
-    level = port_.isPinHigh(HMXRegisterPort::kStream);
+    level = port_.is_pin_high(HMXRegisterPort::kStream);
     return status;
   };
   bool low = true, high = false;

@@ -122,7 +122,7 @@ IoStatus Bap482Family::getProperty(u32 key, Writer& out, Client client) {
 // Samples.
 
 bool Bap482Family::drain() {
-  if (frames_.has_woken_core()) controller_.noteWakeup();
+  if (frames_.has_woken_core()) controller_.note_wakeup();
   take_frames();
   return true;
 }

@@ -65,7 +65,7 @@ IoStatus EarlyBap482::probe(u32&) {
 
 IoStatus EarlyBap482::start(RunLoop& main) {
   attach(main);
-  setIntervals(kIntervalCodes);
+  set_intervals(kIntervalCodes);
   setDeviceInfo(chip_, kMaker, kName, "BAP482");
   return IoStatus::ok;
 }

@@ -63,7 +63,7 @@ void* _zqmAlignedAlloc(std::size_t alignment, std::size_t size) {
   if (is_power && size <= kMost - alignment - 16)
     if (void* const block = take([=] {
           return alignment <= kOwnAlignment ? heap.allocateBlock(size)
-                                            : heap.allocateAlignedBlock(alignment, size);
+                                            : heap.allocate_aligned_block(alignment, size);
         }))
       return block;
   return aligned_alloc(alignment, size);
@@ -72,10 +72,10 @@ void* _zqmAlignedAlloc(std::size_t alignment, std::size_t size) {
 void _zqmFree(void* block) {
   if (!checkPtrInMyMemoryRange(block, 1)) return free(block);
   const LockGuard guard(heap_lock);
-  heap.releaseBlock(KSQHeap::originalBlock(block));
+  heap.releaseBlock(KSQHeap::original_block(block));
 }
 
-std::size_t _zqmHeapSize() { return heap.totalBytes(); }
+std::size_t _zqmHeapSize() { return heap.total_bytes(); }
 std::size_t _zqmHeapfree() {
   const LockGuard guard(heap_lock);
   return heap.freePoolBytes();

@@ -16,7 +16,7 @@ class PlayedAccelerometer final : public Accel {
   IoStatus start(RunLoop& run_loop) override {
     constexpr u32 kRange = 8, kCalibration = 1 << 16;
     setDeviceInfo(1, "Tests", "Played", "0");
-    setIntervals(kIntervals);
+    set_intervals(kIntervals);
     fifo_.init<&PlayedAccelerometer::drain>(this);
     run_loop.addEventSource(fifo_);
     return setDriverDefaults(kRange, 0, kCalibration, 0);

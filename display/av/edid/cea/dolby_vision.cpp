@@ -147,6 +147,6 @@ void cea::read_dolby_vision(PYXAVSink& sink, Data data) {
               "DolbyVision version=%d 4k60=%d yuv422=%d dimming=%d dmvers=%d.%d dolbyvsif=%d colorimetry=%s "
               "colorDepthMask=0x%08X, colorEncodingMask=0x%08x",
               version, its.supports_2160p60, its.has_422, its.dims_globally, its.version >> 4,
-              its.version & 0x0F, its.has_own_info_frame, PYXAV::colorimetryName(its.colorimetry), its.depths,
-              its.encodings);
+              its.version & 0x0F, its.has_own_info_frame, PYXAV::colorimetry_name(its.colorimetry),
+              its.depths, its.encodings);
 }

@@ -42,7 +42,7 @@ void read_colorimetry(PYXAVSink& sink, Data data) {
     if (!(data[1] >> i & 1)) continue;
     if (kOfBits[i] == kXvYcc601 || kOfBits[i] == kXvYcc709)
       SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "ignoring %s capability (not supported)",
-                  PYXAV::colorimetryName(kOfBits[i]));
+                  PYXAV::colorimetry_name(kOfBits[i]));
     else
       colorimetries |= 1u << kOfBits[i];
   }

@@ -52,24 +52,24 @@ bool Composite::matches(Bytes configuration) const {
   return true;
 }
 
-IoStatus Composite::performConfigure() {
+IoStatus Composite::perform_configure() {
   return for_connects([&](Connect& connect, u64 i) {
     const IoStatus status = connect.setConfig(bytes_of(settings_.sources[i]));
     return status == IoStatus::ok ? connect.configure() : status;
   });
 }
-IoStatus Composite::performDeConfigure() {
+IoStatus Composite::perform_deconfigure() {
   return for_connects([](Connect& connect, u64) { return connect.deConfigure(); });
 }
-IoStatus Composite::performClearConfig() {
+IoStatus Composite::perform_clear_config() {
   return for_connects(
       [](Connect& connect, u64) { return connect.isConfigSet() ? connect.clearConfig() : IoStatus::ok; });
 }
 
-IoStatus Composite::performEnable(bool on) {
+IoStatus Composite::perform_enable(bool on) {
   return enable_each(count(), on, [&](u64 i, bool on) { return connect(i).enable(on); });
 }
-IoStatus Composite::performPower(bool on) {
+IoStatus Composite::perform_power(bool on) {
   return enable_each(1 + count(), on, [&](u64 i, bool on) {
     return i ? connect(i - 1).powerEnable(on) : enable_power(Block::krov, on);
   });

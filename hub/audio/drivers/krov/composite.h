@@ -17,15 +17,15 @@ class Composite final : public ConfiguredComponent<CompositeConfiguration> {
   IoStatus primeFIFO();
 
  private:
-  bool isCounted() const override { return true; }
+  bool is_counted() const override { return true; }
   bool accepts(Bytes configuration) const override;
   bool is_valid(const CompositeConfiguration& configuration) const override;
   bool matches(Bytes configuration) const override;
-  IoStatus performConfigure() override;
-  IoStatus performDeConfigure() override;
-  IoStatus performClearConfig() override;
-  IoStatus performEnable(bool on) override;
-  IoStatus performPower(bool on) override;
+  IoStatus perform_configure() override;
+  IoStatus perform_deconfigure() override;
+  IoStatus perform_clear_config() override;
+  IoStatus perform_enable(bool on) override;
+  IoStatus perform_power(bool on) override;
 
   u64 count() const { return receivers_.size() + senders_.size(); }
   Connect& connect(u64 i) const {

@@ -75,9 +75,9 @@ bool Connect::is_valid(const FrameSource& it) const {
   return is_known && (it.mode != kPulses || getComponent(it.pulse_generator, 'lfmx'));
 }
 
-IoStatus Connect::performPower(bool on) { return enable_power(Block::krov, on); }
+IoStatus Connect::perform_power(bool on) { return enable_power(Block::krov, on); }
 
-IoStatus Connect::performConfigure() {
+IoStatus Connect::perform_configure() {
   constexpr u32 kFrameSources = 0x120;
   if (!isPowered())
     return driver_failure(Failed::condition, "!(isPowered() == false)", IoStatus::not_running);
@@ -123,7 +123,7 @@ void Connect::enable_bit(bool on) {
   }));
 }
 
-IoStatus Connect::performEnable(bool on) {
+IoStatus Connect::perform_enable(bool on) {
   if (!isConfigured()) return IoStatus::unsupported;
   if (const IoStatus status = listen(on); status != IoStatus::ok) return status;
   enable_bit(on);

@@ -28,11 +28,11 @@ class Connect final : public ConfiguredComponent<FrameSource>, public FifoEvents
   IoStatus primeFIFO();  // so that its first frames find something
 
  private:
-  bool isCounted() const override { return true; }
+  bool is_counted() const override { return true; }
   bool is_valid(const FrameSource& source) const override;
-  IoStatus performConfigure() override;
-  IoStatus performEnable(bool on) override;
-  IoStatus performPower(bool on) override;
+  IoStatus perform_configure() override;
+  IoStatus perform_enable(bool on) override;
+  IoStatus perform_power(bool on) override;
 
   bool follows_pulses() const;
   IoStatus start_pulses();

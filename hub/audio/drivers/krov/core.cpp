@@ -62,12 +62,12 @@ IoStatus check(u64 offset, u64 size) {
 
 constinit Core core;
 
-IoStatus Core::performEnable(bool on) {
+IoStatus Core::perform_enable(bool on) {
   if (!on) is_ready_ = false;
   return enable_power(Block::krov, on);
 }
 
-IoStatus Core::performReset() {
+IoStatus Core::perform_reset() {
   constexpr u32 kCount = 0xF0'0008, kQueues = 0xF0'0800, kQueueWords = 64, kMailboxes = 0xF0'1000;
   const u32 count = kMemory.readReg(kCount);
   if (!count) return IoStatus::device_error;
@@ -119,7 +119,7 @@ constinit std::array<ControlPort, 5> control_ports{
     ControlPort('dtdp', 96), ControlPort('dtdp', 100),
 };
 
-IoStatus ControlPort::performEnable(bool on) {
+IoStatus ControlPort::perform_enable(bool on) {
   constexpr u32 kWanted = 1;
   u32 word = 0;
   if (const IoStatus status = core.readRegister(offset_, writable_bytes_of(word)); status != IoStatus::ok)

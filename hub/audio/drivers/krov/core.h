@@ -16,9 +16,9 @@ class Core final : public Component {
   IoStatus writeRegister(u64 offset, Bytes data);
 
  private:
-  bool isCounted() const override { return true; }
-  IoStatus performEnable(bool on) override;
-  IoStatus performReset() override;  // to what its firmware expects to find
+  bool is_counted() const override { return true; }
+  IoStatus perform_enable(bool on) override;
+  IoStatus perform_reset() override;  // to what its firmware expects to find
 
   u64 most_records_ = 0;
   bool is_ready_ = false;
@@ -30,8 +30,8 @@ class ControlPort final : public Component {
   constexpr ControlPort(u32 id, u32 number) : Component(id, 'lecp'), offset_(0xF0'1000 + 8 * number) {}
 
  private:
-  IoStatus performPower(bool on) override { return core.enable(on); }
-  IoStatus performEnable(bool on) override;
+  IoStatus perform_power(bool on) override { return core.enable(on); }
+  IoStatus perform_enable(bool on) override;
 
   const u32 offset_;
 };

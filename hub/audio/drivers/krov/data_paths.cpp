@@ -53,7 +53,7 @@ IoStatus enable(KrovPath path, bool on) {
       });
 }
 
-bool has_run_dry(KrovPath path) { return krov::way_of(path).dma->hasRunDry(); }
+bool has_run_dry(KrovPath path) { return krov::way_of(path).dma->has_run_dry(); }
 
 IoStatus enable_haptic_control(bool on) {
   krov::ControlPort& port = krov::control_ports[krov::kHapticControl];

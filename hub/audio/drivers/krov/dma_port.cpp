@@ -17,9 +17,9 @@ constexpr auto kNumbers = std::make_integer_sequence<u32, DmaPort::kPorts>();
 constinit std::array<DmaPort, DmaPort::kPorts> dma_senders = make_ports(false, kNumbers),
                                                dma_receivers = make_ports(true, kNumbers);
 
-IoStatus DmaPort::performConfigure() { return maskInterrupt(all_events, true), IoStatus::ok; }
+IoStatus DmaPort::perform_configure() { return maskInterrupt(all_events, true), IoStatus::ok; }
 
-IoStatus DmaPort::performEnable(bool on) {
+IoStatus DmaPort::perform_enable(bool on) {
   constexpr u32 kControls = 0x348, kEnabled = 1 << 6, kWords = kMostWords - 1;
   if (const IoStatus status = listen(on, underflow); status != IoStatus::ok) return status;
   const u32 control = kControls + 4 * number_, shift = receives_ ? 0 : 16;
@@ -37,7 +37,7 @@ void DmaPort::flush() {
   kControl.writeReg(kQueues + slot, 0);
 }
 
-void DmaPort::didStrike(u32 events) {
+void DmaPort::did_strike(u32 events) {
   if (listener_.is_enabled && events & listener_.events) listener_.callback(events, listener_.context);
 }
 
@@ -47,7 +47,7 @@ IoStatus DmaPort::registerCallback(u32 events, Callback callback, void* context)
   listener_ = {.events = events, .callback = callback, .context = context};
   return IoStatus::ok;
 }
-IoStatus DmaPort::enableCallback(bool on) {
+IoStatus DmaPort::enable_callback(bool on) {
   const LockGuard guard(audio_drivers_lock);
   if (!listener_.callback) return IoStatus::bad_argument;
   listener_.is_enabled = on;

@@ -18,12 +18,12 @@ class DmaPort final : public ConfiguredComponent<u32>, public FifoEvents {
         number_(number),
         receives_(receives) {}
 
-  void flush();                                      // what is left in the processor's own buffer
-  bool hasRunDry() { return take(underflow) != 0; }  // since it was enabled, or since the last time
+  void flush();                                        // what is left in the processor's own buffer
+  bool has_run_dry() { return take(underflow) != 0; }  // since it was enabled, or since the last time
 
   // A single one, told of the events that it asks for.
   IoStatus registerCallback(u32 events, Callback callback, void* context);
-  IoStatus enableCallback(bool on);
+  IoStatus enable_callback(bool on);
 
  private:
   struct Listener {
@@ -42,10 +42,10 @@ class DmaPort final : public ConfiguredComponent<u32>, public FifoEvents {
   }
 
   bool is_valid(const u32& words) const override { return words && words <= kMostWords; }
-  IoStatus performConfigure() override;
-  IoStatus performEnable(bool on) override;
-  IoStatus performPower(bool on) override { return enable_power(Block::krov, on); }
-  void didStrike(u32 events) override;
+  IoStatus perform_configure() override;
+  IoStatus perform_enable(bool on) override;
+  IoStatus perform_power(bool on) override { return enable_power(Block::krov, on); }
+  void did_strike(u32 events) override;
 
   const u32 number_;
   const bool receives_;

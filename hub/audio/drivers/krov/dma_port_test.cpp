@@ -41,23 +41,23 @@ TEST(DmaPort, TellsItsListenerWhatItAskedFor) {
   DmaPort& port = krov::dma_receivers[kPort];
   u32 heard = 0;
   const auto listen = [](u32 events, void* context) { *static_cast<u32*>(context) |= events; };
-  EXPECT_EQ(port.enableCallback(true), IoStatus::bad_argument) << "there is none";
+  EXPECT_EQ(port.enable_callback(true), IoStatus::bad_argument) << "there is none";
   EXPECT_EQ(port.registerCallback(DmaPort::overflow, listen, &heard), IoStatus::ok);
   EXPECT_EQ(port.registerCallback(DmaPort::overflow, listen, &heard), IoStatus::exclusive);
   start(port, 8);
   const auto strike = [&](u32 events) {
     wrapper(kStatus) = events;
-    port.handleInterrupt();
+    port.handle_interrupt();
     return std::exchange(heard, 0);
   };
   EXPECT_EQ(strike(kReceivedOver), 0u) << "not enabled yet";
-  EXPECT_EQ(port.enableCallback(true), IoStatus::ok);
+  EXPECT_EQ(port.enable_callback(true), IoStatus::ok);
   EXPECT_EQ(strike(kReceivedDry), 0u);
   EXPECT_EQ(strike(kSentDry), 0u) << "of the other direction";
   EXPECT_EQ(strike(kReceivedOver), u32{DmaPort::overflow});
   wrapper(kStatus) = 0;
-  EXPECT_TRUE(port.hasRunDry()) << "though the interrupt was served";
-  EXPECT_FALSE(port.hasRunDry());
+  EXPECT_TRUE(port.has_run_dry()) << "though the interrupt was served";
+  EXPECT_FALSE(port.has_run_dry());
   EXPECT_EQ(port.enable(false), IoStatus::ok);
 }
 }  // namespace

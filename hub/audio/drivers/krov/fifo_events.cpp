@@ -13,7 +13,7 @@ constinit List<FifoEvents, FifoEvents> listening;
 
 // Who is told may stop listening, and then still leads to those behind it.
 void serve_listening() {
-  for (FifoEvents* one = listening.first_or_null(); one; one = listening.after(one)) one->handleInterrupt();
+  for (FifoEvents* one = listening.first_or_null(); one; one = listening.after(one)) one->handle_interrupt();
 }
 constinit InterruptLine line(krov_line, serve_listening);
 }  // namespace
@@ -64,12 +64,12 @@ void FifoEvents::maskInterrupt(u32 events, bool masked) const {
 void FifoEvents::clearInterrupt(u32 events) const { kWrapper.writeReg(place_.status, bits_of(events)); }
 
 // What strikes too often stays masked until somebody listens again. The samples flow on.
-void FifoEvents::handleInterrupt() {
+void FifoEvents::handle_interrupt() {
   const u32 events = read_events();
   if (!events) return;
   clearInterrupt(events);
   struck_ |= events;
-  didStrike(events);
+  did_strike(events);
   if (const u32 storming = guard_.count(events, HMX_get_time())) maskInterrupt(storming, true);
 }
 }  // namespace krov

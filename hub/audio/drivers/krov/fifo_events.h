@@ -25,7 +25,7 @@ class FifoEvents : public Link<FifoEvents> {
 
   void maskInterrupt(u32 events, bool masked) const;
   void clearInterrupt(u32 events) const;
-  void handleInterrupt();
+  void handle_interrupt();
 
  protected:
   ~FifoEvents() = default;
@@ -34,7 +34,7 @@ class FifoEvents : public Link<FifoEvents> {
   IoStatus listen(bool on, u32 events = all_events);
   void settle(bool on);
 
-  virtual void didStrike(u32 /*events*/) {}
+  virtual void did_strike(u32 /*events*/) {}
 
  private:
   u32 bits_of(u32 events) const;

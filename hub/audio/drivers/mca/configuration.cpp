@@ -41,7 +41,7 @@ bool validate(const StreamUnit& unit) {
 std::optional<u32> getMCLKIndex(u32 id) { return index_of(id, 'mck0', 2); }
 std::optional<u32> getClockGenIndex(u32 id) { return index_of(id, 'ckg0', kPorts); }
 std::optional<u32> getSyncGenIndex(u32 id) { return index_of(id, 'syn0', kPorts); }
-std::optional<u32> getPortIndex(u32 id) { return index_of(id, 'i2s0', kPorts); }
+std::optional<u32> get_port_index(u32 id) { return index_of(id, 'i2s0', kPorts); }
 std::optional<u32> getSerDesIndex(u32 id) {
   if (const auto index = index_in_pairs(id, 'mc0a', kPortUnits)) return index;
   const auto index = index_in_pairs(id, 'lc0a', kSerialUnits - kPortUnits);
@@ -68,7 +68,7 @@ bool validateMCLKConfig(const Stream& stream) {
                "MCAStreamConfiguratorZ7740::validateMCLKConfig() Output pin mask too large");
 }
 
-bool validateClockGenConfig(const Stream& stream) {
+bool validate_clock_gen_config(const Stream& stream) {
   const StreamClock* clock = stream.clock_generator;
   if (!clock) return false;
   if (clock->generator == kExternalSyncClocks) return clock->pins <= kAllPins;
@@ -80,7 +80,7 @@ bool validateClockGenConfig(const Stream& stream) {
   if (has_master_clock(stream))
     return check(validateMCLKConfig(stream),
                  "MCAStreamConfiguratorZ7740::_validateClockGenConfig() cannot have FNX MCLK as source");
-  return check(getPortIndex(clock->source).has_value(),
+  return check(get_port_index(clock->source).has_value(),
                "MCAStreamConfiguratorZ7740::_validateClockGenConfig() incorrect ClockGen source ID "
                "clockGenConfig not present");
 }
@@ -95,9 +95,9 @@ bool validateSyncClocksConfig(const Stream& stream) {
     return false;
   if (is_master(stream))
     return check(
-        validateClockGenConfig(stream),
+        validate_clock_gen_config(stream),
         "MCAStreamConfiguratorZ7740::validateSyncClocksConfig() SyncGen source and ClockGen ID must match");
-  return check(getPortIndex(frames->source).has_value(),
+  return check(get_port_index(frames->source).has_value(),
                "MCAStreamConfiguratorZ7740::validateSyncClocksConfig() incorrect SyncGen source");
 }
 
@@ -135,7 +135,7 @@ IoStatus getClockGenConfig(const Stream& stream, ClockGenConfig& configuration) 
                           IoStatus::bad_argument);
   configuration = {clock.divisor, has_master_clock(stream)
                                       ? getI2SMCLKConfig(stream)
-                                      : Source{Source::port, *getPortIndex(clock.source)}};
+                                      : Source{Source::port, *get_port_index(clock.source)}};
   return IoStatus::ok;
 }
 
@@ -152,7 +152,7 @@ SyncGenConfig getSyncGenConfig(const Stream& stream) {
   return {.flags = {frames.flags[0], frames.flags[1]},
           .phases = {frames.phases[0], frames.phases[1]},
           .source = is_master(stream) ? getI2SSyncClocksConfig(stream)
-                                      : Source{Source::port, *getPortIndex(frames.source)}};
+                                      : Source{Source::port, *get_port_index(frames.source)}};
 }
 
 // What is sent with a clock from outside starts one bit late. A receiver gets its masks in this order, whatever they

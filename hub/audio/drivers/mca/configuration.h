@@ -49,7 +49,7 @@ struct Stream {
 std::optional<u32> getMCLKIndex(u32 id);
 std::optional<u32> getClockGenIndex(u32 id);
 std::optional<u32> getSyncGenIndex(u32 id);
-std::optional<u32> getPortIndex(u32 id);
+std::optional<u32> get_port_index(u32 id);
 std::optional<u32> getSerDesIndex(u32 id);  // those of the ports come first
 
 bool has_master_clock(const Stream& stream);  // of its own
@@ -58,7 +58,7 @@ bool has_external_data(const Stream& stream);
 
 // They log what is wrong.
 bool validateMCLKConfig(const Stream& stream);
-bool validateClockGenConfig(const Stream& stream);
+bool validate_clock_gen_config(const Stream& stream);
 bool validateSyncClocksConfig(const Stream& stream);
 bool validateDataConfig(const Stream& stream);
 

@@ -40,10 +40,10 @@ constinit std::array<FifoPair, 12> processor_fifos =
 bool Fifo::is_valid(const FifoConfiguration& it) const {
   const bool is_sample = it.sample_bytes <= 4 && std::has_single_bit(it.sample_bytes);
   return is_sample && it.shift < 32 &&
-         (!has_threshold() || (it.sample_bytes <= it.threshold && it.threshold <= getDepth()));
+         (!has_threshold() || (it.sample_bytes <= it.threshold && it.threshold <= get_depth()));
 }
 
-IoStatus Fifo::performConfigure() {
+IoStatus Fifo::perform_configure() {
   const u32 size = static_cast<u32>(std::countr_zero(settings_.sample_bytes));
   Configuration value;
   value.flag = settings_.flag;
@@ -60,22 +60,22 @@ IoStatus Fifo::performConfigure() {
   return IoStatus::ok;
 }
 
-IoStatus Fifo::performReset() {
+IoStatus Fifo::perform_reset() {
   const u32 bit = transmits_ ? 1 : 2;
   registers_.changeRegBits(kReset, bit, bit);
   return registers_.pollForValue(kReset, bit, 0);
 }
 
 // The ports' have none of their own.
-IoStatus Fifo::performPower(bool on) {
+IoStatus Fifo::perform_power(bool on) {
   return owner_ == port ? IoStatus::not_running : krov::enable_power(Block::ashm, on);
 }
 
-u32 Fifo::getLevel() const {
+u32 Fifo::get_level() const {
   const Levels levels{registers_.readReg(kLevels)};
   return transmits_ ? levels.sent : levels.received;
 }
-u32 Fifo::getDepth() const {
+u32 Fifo::get_depth() const {
   constexpr u32 kReceived = 64;
   return transmits_ ? +Configuration{registers_.readReg(kConfiguration)}.depth : kReceived;
 }

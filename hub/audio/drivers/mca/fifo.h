@@ -20,8 +20,8 @@ class Fifo final : public ConfiguredComponent<FifoConfiguration> {
         transmits_(transmits),
         registers_(owner == port ? AudioWindow::serial_fifos : AudioWindow::krov_fifos, 0x4000 * number) {}
 
-  u32 getLevel() const;
-  u32 getDepth() const;
+  u32 get_level() const;
+  u32 get_depth() const;
   IoStatus read(u32& word) const;  // only of one that receives
   IoStatus write(u32 word) const;  // only to one that transmits
 
@@ -37,9 +37,9 @@ class Fifo final : public ConfiguredComponent<FifoConfiguration> {
 
   bool has_threshold() const { return owner_ == port && transmits_; }
   bool is_valid(const FifoConfiguration& configuration) const override;
-  IoStatus performConfigure() override;
-  IoStatus performReset() override;
-  IoStatus performPower(bool on) override;
+  IoStatus perform_configure() override;
+  IoStatus perform_reset() override;
+  IoStatus perform_power(bool on) override;
 
   const Owner owner_;
   const bool transmits_;

@@ -62,19 +62,19 @@ void SyncGen::write_settings() const {
 bool MasterClockPin::is_valid(const Source& it) const {
   return it.kind == Source::external || (it.kind == Source::inside && it.number < kPorts);
 }
-IoStatus MasterClockPin::performConfigure() {
+IoStatus MasterClockPin::perform_configure() {
   constexpr u32 kSource = 7;
   const u32 source = settings_.kind == Source::external ? kSource : settings_.number;
   registers_of_port(port_).changeRegBits(kPinClocks, kSource, source);
   return IoStatus::ok;
 }
-IoStatus MasterClockPin::performEnable(bool on) { return enable_pin(port_, kMasterPin, on); }
+IoStatus MasterClockPin::perform_enable(bool on) { return enable_pin(port_, kMasterPin, on); }
 
 bool SyncClockPins::is_valid(const Source& it) const {
   const bool is_numbered = it.kind == Source::inside || it.kind == Source::port;
   return it.kind == Source::none || it.kind == Source::external || (is_numbered && it.number < kPorts);
 }
-IoStatus SyncClockPins::performConfigure() {
+IoStatus SyncClockPins::perform_configure() {
   constexpr u32 kExternal = 15;
   const auto [kind, number] = settings_;
   const u32 inside = number + (kind == Source::inside ? 1 : 7);
@@ -82,21 +82,21 @@ IoStatus SyncClockPins::performConfigure() {
   registers_of_port(port_).changeRegBits(kPinClocks, 0xF00, source << 8);
   return IoStatus::ok;
 }
-IoStatus SyncClockPins::performEnable(bool on) {
+IoStatus SyncClockPins::perform_enable(bool on) {
   const IoStatus status = enable_pin(port_, kFrameClockPin, on);
   return status == IoStatus::ok ? enable_pin(port_, kBitClockPin, on) : status;
 }
 
-IoStatus DataPin::performEnable(bool on) { return enable_pin(port_, kDataPin, on); }
+IoStatus DataPin::perform_enable(bool on) { return enable_pin(port_, kDataPin, on); }
 
-IoStatus DataPin::enableOutputs(u32 mask, bool on) {
+IoStatus DataPin::enable_outputs(u32 mask, bool on) {
   const LockGuard guard(audio_drivers_lock);
   return outputs_.modifyRefCount(mask, on, [this](u32 bits) {
     registers_of_port(port_).changeRegBits(kOutputs, outputs_.kAll, bits);
     return IoStatus::ok;
   });
 }
-IoStatus DataPin::enableProcessorOutputs(u32 mask, bool on) {
+IoStatus DataPin::enable_processor_outputs(u32 mask, bool on) {
   const LockGuard guard(audio_drivers_lock);
   if (mask & ~processor_outputs_.kAll)
     return driver_failure(Failed::condition, "!((~(getMaxKROVMask()) & inMask) > 0)", IoStatus::bad_argument);
@@ -105,7 +105,7 @@ IoStatus DataPin::enableProcessorOutputs(u32 mask, bool on) {
     return IoStatus::ok;
   });
 }
-IoStatus DataPin::enableExternalOutput(bool on) {
+IoStatus DataPin::enable_external_output(bool on) {
   const LockGuard guard(audio_drivers_lock);
   return external_.modifyRefCount(on, [this](bool on) {
     registers_of_port(port_).changeRegBits(kOutputs, kExternalOutput, on ? kExternalOutput : 0);

@@ -61,11 +61,11 @@ class MasterClockPin final : public ConfiguredComponent<Source> {
   constexpr explicit MasterClockPin(u32 port) : ConfiguredComponent('imk0' + port, 'imck'), port_(port) {}
 
  private:
-  bool isCounted() const override { return true; }
+  bool is_counted() const override { return true; }
   bool is_valid(const Source& source) const override;
-  IoStatus performConfigure() override;
-  IoStatus performEnable(bool on) override;
-  IoStatus performPower(bool on) override { return ::enable(power_of_port(port_), on); }
+  IoStatus perform_configure() override;
+  IoStatus perform_enable(bool on) override;
+  IoStatus perform_power(bool on) override { return ::enable(power_of_port(port_), on); }
 
   const u32 port_;
 };
@@ -76,9 +76,9 @@ class SyncClockPins final : public ConfiguredComponent<Source> {
 
  private:
   bool is_valid(const Source& source) const override;
-  IoStatus performConfigure() override;
-  IoStatus performEnable(bool on) override;
-  IoStatus performPower(bool on) override { return ::enable(power_of_port(port_), on); }
+  IoStatus perform_configure() override;
+  IoStatus perform_enable(bool on) override;
+  IoStatus perform_power(bool on) override { return ::enable(power_of_port(port_), on); }
 
   const u32 port_;
 };
@@ -88,14 +88,14 @@ class DataPin final : public Component {
  public:
   constexpr explicit DataPin(u32 port) : Component('idt0' + port, 'idat'), port_(port) {}
 
-  IoStatus enableOutputs(u32 mask, bool on);
-  IoStatus enableProcessorOutputs(u32 mask, bool on);
-  IoStatus enableExternalOutput(bool on);
+  IoStatus enable_outputs(u32 mask, bool on);
+  IoStatus enable_processor_outputs(u32 mask, bool on);
+  IoStatus enable_external_output(bool on);
   bool has_outputs() const { return outputs_.bits() || processor_outputs_.bits() || external_; }
 
  private:
-  IoStatus performEnable(bool on) override;
-  IoStatus performPower(bool on) override { return ::enable(power_of_port(port_), on); }
+  IoStatus perform_enable(bool on) override;
+  IoStatus perform_power(bool on) override { return ::enable(power_of_port(port_), on); }
 
   const u32 port_;
   BitUses<4> outputs_;

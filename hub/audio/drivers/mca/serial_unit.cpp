@@ -63,8 +63,8 @@ void SerDes::write_settings() const {
     registers_.writeBuf(kSettings, std::array{it.sources | it.pins << 16, value.word, it.delay, high, low});
 }
 
-IoStatus SerDes::performReset() {
-  const IoStatus status = Unit::performReset();
+IoStatus SerDes::perform_reset() {
+  const IoStatus status = Unit::perform_reset();
   if (status == IoStatus::timed_out)
     HMX_log(kLogError, "Polling for reset and reset_pending to clear, got value 0x%x",
             registers_.readReg(kControl));

@@ -35,7 +35,7 @@ class SerDes final : public Unit<SerDesConfig> {
 
   bool is_valid(const SerDesConfig& configuration) const override;
   void write_settings() const override;
-  IoStatus performReset() override;
+  IoStatus perform_reset() override;
 
   const bool transmits_;
 };

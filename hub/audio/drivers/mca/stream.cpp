@@ -20,10 +20,10 @@ IoStatus enable_output(DataPin& pin, u32 unit, bool on) {
   return enable_in_order(2, on, [&](u64 step, bool on) {
     if (!step) return pin.powerEnable(on);
     const auto index = getSerDesIndex(unit);
-    const IoStatus status = !index ? pin.enableExternalOutput(on)
+    const IoStatus status = !index ? pin.enable_external_output(on)
                             : *index < kPortUnits
-                                ? pin.enableOutputs(1 << *index, on)
-                                : pin.enableProcessorOutputs(1 << (*index - kPortUnits), on);
+                                ? pin.enable_outputs(1 << *index, on)
+                                : pin.enable_processor_outputs(1 << (*index - kPortUnits), on);
     return status == IoStatus::ok ? pin.enable(pin.has_outputs()) : status;
   });
 }
@@ -57,7 +57,7 @@ IoStatus MCAStream::enableMCLK(bool on) {
 IoStatus MCAStream::enableClockGen(bool on) {
   constexpr Step kSteps[] = {{"enable_clock_generator", &MCAStream::enable_clock_generator},
                              {"enable_pins_without_frames", &MCAStream::enable_pins_without_frames}};
-  return enable_layer(clock_generator_, validateClockGenConfig, kSteps, on);
+  return enable_layer(clock_generator_, validate_clock_gen_config, kSteps, on);
 }
 
 IoStatus MCAStream::enableSyncClocks(bool on) {

@@ -17,19 +17,19 @@ class Unit : public ConfiguredComponent<Configuration> {
 
   virtual void write_settings() const = 0;
 
-  bool isCounted() const final { return true; }
-  IoStatus performPower(bool on) final { return ::enable(power_, on); }
-  IoStatus performEnable(bool on) final {
+  bool is_counted() const final { return true; }
+  IoStatus perform_power(bool on) final { return ::enable(power_, on); }
+  IoStatus perform_enable(bool on) final {
     registers_.changeRegBits(kControl, kEnabled, on);
     return IoStatus::ok;
   }
-  IoStatus performReset() override {
+  IoStatus perform_reset() override {
     registers_.changeRegBits(kControl, kReset, kReset);
     return registers_.pollForValue(kControl, kReset, 0);
   }
-  IoStatus performConfigure() final {
+  IoStatus perform_configure() final {
     if (this->isEnabled()) return driver_failure(IoStatus::busy);
-    const IoStatus status = performEnable(false);
+    const IoStatus status = perform_enable(false);
     if (status == IoStatus::ok) write_settings();
     return status;
   }

@@ -87,7 +87,7 @@ IoStatus Bmi262::probe(u32& score) {
   const IoStatus status = readIdentity();
   if (status != IoStatus::ok) {
     HMX_log(kLogDebug, "%s::probe -- Probe error=%x, ID=0x%x", name(), static_cast<u32>(status), chip_);
-    detachParts();
+    detach_parts();
     return status;
   }
   HMX_log(kLogDebug, "%s::probe -- Found device with ID: 0x%x, Manufacture ID: 0x%x, Revision ID: 0x%x",
@@ -108,23 +108,23 @@ ChipSettings Bmi262::accelerometer_ranges() const {
 IoStatus Bmi262::start(RunLoop& main) {
   constexpr u32 kWarmUp = 10'000, kAccelerometerScale = 16'000, kGyroscopeScale = 3'997;
   port_.configure(HMXRegisterPort::kAccess);
-  attachFifo(main, program_, results_);
+  attach_fifo(main, program_, results_);
   HMX_sleep_us(kPowerUp);
   own_model.parts[kAccelerometer].range.codes = accelerometer_ranges();
-  accelerometer_.setRangeTable(accelerometer_ranges());
+  accelerometer_.set_range_table(accelerometer_ranges());
   if (boot() != IoStatus::ok) {
-    detachParts();
+    detach_parts();
     return HMX_failure(IoStatus::error);
   }
   for (u32 part = 0; part < kParts; ++part) sensor(part).setDeviceInfo(chip_, "Bosch", name(), "0");
   ignore(accelerometer_.setDriverDefaults(8, kWarmUp, kAccelerometerScale, 0));
   ignore(gyroscope_.setDriverDefaults(2000, kGyroscopeScale, 0));
-  gyroscope_.onHoldChanged([](bool is_held) { HMX_board_wake_line_request(kGyroscopesWakeLine, is_held); });
+  gyroscope_.on_hold_changed([](bool is_held) { HMX_board_wake_line_request(kGyroscopesWakeLine, is_held); });
   report_counters();
   return IoStatus::ok;
 }
 
-IoStatus Bmi262::writeFixedSettings() {
+IoStatus Bmi262::write_fixed_settings() {
   constexpr std::pair<u32, u8> kSettings[] = {{kSetting11, 0x10}, {kSetting14, 7}};
   for (const auto& [number, value] : kSettings)
     if (const IoStatus status = writeRegister(number, bytes_of(value)); status != IoStatus::ok)
@@ -137,7 +137,7 @@ IoStatus Bmi262::boot() {
                                           {kGyroscopeFilter, 2},
                                           {kGyroscopeRange, 0},
                                           {kWatermark, fifo_.watermark() | kFifoRuns}};
-  if (const IoStatus status = writeFixedSettings(); status != IoStatus::ok) return status;
+  if (const IoStatus status = write_fixed_settings(); status != IoStatus::ok) return status;
   const IoStatus status = registers_.write(settings);
   return status == IoStatus::ok ? status : HMX_failure(status);
 }
@@ -168,7 +168,7 @@ IoStatus Bmi262::test_clients(Reader requests) {
   return IoStatus::ok;
 }
 
-bool Bmi262::acceptsTimeBase(const TimeBase::Values& values) const {
+bool Bmi262::accepts_time_base(const TimeBase::Values& values) const {
   constexpr u32 kLeast = 800'100, kMost = 1'199'999;  // hundredths of a microsecond, of 10 ms
   const auto is_likely = [&](u64 value) {
     const u64 product = value * values.percentage;
@@ -177,17 +177,17 @@ bool Bmi262::acceptsTimeBase(const TimeBase::Values& values) const {
   return is_likely(values.a) && is_likely(values.c);
 }
 
-void Bmi262::timeBaseChanged() {
+void Bmi262::time_base_changed() {
   constexpr u32 kVersionForWideRange = 4, kWideRange = 16;
-  FifoImu::timeBaseChanged();
+  FifoImu::time_base_changed();
   u32 range = 0;
-  if (accelerometer_.isCalibrated() || accelerometer_.getFullScale(range) != IoStatus::ok) return;
+  if (accelerometer_.is_calibrated() || accelerometer_.getFullScale(range) != IoStatus::ok) return;
   ignore(accelerometer_.setFullScale(time_base_.version == kVersionForWideRange ? kWideRange : range));
 }
 
 // Power and rates.
 
-void Bmi262::switchParts(ImuPower& power, u32 parts) const {
+void Bmi262::switch_parts(ImuPower& power, u32 parts) const {
   power.gyroscope = parts >> kGyroscope & 1;
   power.on = parts && !power.gyroscope;
 }
@@ -205,14 +205,14 @@ IoStatus Bmi262::configureRates(u32, u32, u32, u32, u32) {
   constexpr u32 kDecimated = 2;
   const Wishes wished = wishes([](const InertialSensor&) { return false; });
   if (!wished.interval) return IoStatus::ok;
-  updateIntervals(period());
+  update_intervals(period());
   const ChipSetting& rate = accelerometer_.lookupInterval(wished.interval);
   base_interval_ = rate.value;
   for (u32 part = 0; part < kParts; ++part) {
     const bool leaves_out = chip_ == kBmi282 && sensor(part).mode_request() == kDecimated;
     divisors_[part] = leaves_out ? divisor(sensor(part).rates.requested) : 1;
   }
-  return applyRates(rate.code, wished.latency ? wished.latency : kMostEntries * base_interval_);
+  return apply_rates(rate.code, wished.latency ? wished.latency : kMostEntries * base_interval_);
 }
 
 IoStatus Bmi262::readChipState(u32, Writer& out) {
@@ -254,11 +254,11 @@ void Bmi262::deliver(const Entry& entry, u64 time, bool is_last) {
   if (is_on(kGyroscope) && rotation.is_valid) gyroscope_.processSample(time, temperature_, rotation.counts);
   if (is_on(kAccelerometer) && acceleration.is_valid) {
     accelerometer_.processSample(time, temperature_, acceleration.counts, is_last);
-    accelerometer_.submitNothing();
+    accelerometer_.submit_nothing();
   }
 }
 
-void Bmi262::tellSampleTime(const Drained& drained) {
+void Bmi262::tell_sample_time(const Drained& drained) {
   for_each_enabled([&](InertialSensor& sensor, u32) { sensor.notifySampleTime(drained.first_frame); });
 }
 

@@ -32,16 +32,16 @@ class Bmi262 final : private Bmi262Model, public FifoImu {
 
   const char* name() const { return chip_ == bmi262::kBmi282 ? "BMI282" : "BMI262"; }
   ChipSettings accelerometer_ranges() const;
-  IoStatus writeFixedSettings() override;
+  IoStatus write_fixed_settings() override;
   IoStatus boot();
   u32 period() const;  // of its clock, which depends on what is on
 
-  void switchParts(ImuPower& power, u32 parts) const override;
-  bool acceptsTimeBase(const TimeBase::Values& values) const override;
-  void timeBaseChanged() override;
+  void switch_parts(ImuPower& power, u32 parts) const override;
+  bool accepts_time_base(const TimeBase::Values& values) const override;
+  void time_base_changed() override;
   Entry decode(Bytes entry) const override;
   void deliver(const Entry& entry, u64 time, bool is_last) override;
-  void tellSampleTime(const Drained& drained) override;
+  void tell_sample_time(const Drained& drained) override;
 
   IoStatus test_clients(Reader requests);
   void report_counters();

@@ -85,7 +85,7 @@ IoStatus Bmi284::start(RunLoop& main) {
   for (u32 each = 0; each < kParts; ++each) {
     sensor(each).initPipeline(sizeof(SensorReport));
     sensor(each).setReportSink(deliver_report, &sensor(each));
-    sensor(each).useSink(true);
+    sensor(each).use_sink(true);
   }
   ignore(accelerometer_.setDriverDefaults(32, kWarmUp, kAccelerometerScale, 0));
   ignore(gyroscope_.setDriverDefaults(2000, kGyroscopeScale, 0));
@@ -100,7 +100,7 @@ IoStatus Bmi284::configureRates(u32 part, u32, u32, u32, u32) {
   if (!canChangeOperatingMode(part, kChangeRates)) return HMX_failure(IoStatus::not_permitted);
   const Wishes wished = wishes([](const InertialSensor& sensor) { return sensor.mode_request() != 0; });
   if (!wished.interval) return IoStatus::ok;
-  updateIntervals(time_base_.values.a);
+  update_intervals(time_base_.values.a);
   const bool second_decides = wished.secondary && wished.secondary <= wished.interval;
   const ChipSetting& rate =
       accelerometer_.lookupInterval(second_decides ? wished.secondary : wished.interval);
@@ -108,7 +108,7 @@ IoStatus Bmi284::configureRates(u32 part, u32, u32, u32, u32) {
   base_interval_ = rate.value;
   for (u32 each = 0; each < kParts; ++each)
     divisors_[each] = sensor(each).mode_request() > 1 ? divisor(sensor(each).rates.requested) : 1;
-  return applyRates(rate.code, wished.latency);
+  return apply_rates(rate.code, wished.latency);
 }
 
 Bmi284::Entry Bmi284::decode(Bytes entry) const {

@@ -23,14 +23,14 @@ class Bmi284 final : public Bmi284Family {
 
   // Waking the chip (boot.cpp).
   IoStatus boot() override;
-  IoStatus writeFixedSettings() override;
+  IoStatus write_fixed_settings() override;
   IoStatus check_factory_words();
   u16 read_trim(u32 word);
   void wait_for_trim();
   void patch();
   void unlock(std::span<const u16> keys);
 
-  u32 entryInterval() const override { return fifo_divisor_ * base_interval_; }
+  u32 entry_interval() const override { return fifo_divisor_ * base_interval_; }
   Entry decode(Bytes entry) const override;
   void deliver(const Entry& entry, u64 time, bool is_last) override;
 

@@ -56,7 +56,7 @@ void Bmi284::patch() {
   write(kPage, 0);
 }
 
-IoStatus Bmi284::writeFixedSettings() {
+IoStatus Bmi284::write_fixed_settings() {
   if ((chip_ & 0xFF) == kChipCode) patch();
   return IoStatus::ok;
 }
@@ -64,7 +64,7 @@ IoStatus Bmi284::writeFixedSettings() {
 IoStatus Bmi284::boot() {
   constexpr u16 kGyroscopeSetting = 0x802;
   if (const IoStatus status = check_factory_words(); status != IoStatus::ok) return status;
-  if (const IoStatus status = writeFixedSettings(); status != IoStatus::ok) return status;
+  if (const IoStatus status = write_fixed_settings(); status != IoStatus::ok) return status;
   const std::pair<u32, u32> settings[] = {{bmi284::kAccelerometer, 0},
                                           {bmi284::kGyroscope, kGyroscopeSetting},
                                           {kSetting50, 7},

@@ -11,17 +11,17 @@ IoStatus Bmi284Family::probe(u32&) {
   } else {
     HMX_log(kLogDebug, "%s::probe -- Probe error=%x, MfgID: 0x%x, ChipID: 0x%x", model(),
             static_cast<u32>(status), manufacturer_, chip_);
-    detachParts();
+    detach_parts();
   }
   return status;
 }
 
 IoStatus Bmi284Family::wake(RunLoop& main, std::span<std::byte> program, std::span<std::byte> results) {
   port_.configure(HMXRegisterPort::kAccess);
-  attachFifo(main, program, results);
-  accelerometer_.setRangeTable(model_.parts[HMXImuDriver::kAccelerometer].range.codes);
+  attach_fifo(main, program, results);
+  accelerometer_.set_range_table(model_.parts[HMXImuDriver::kAccelerometer].range.codes);
   if (const IoStatus status = boot(); status != IoStatus::ok) {
-    detachParts();
+    detach_parts();
     return HMX_failure(status);
   }
   for (u32 part = 0; part < kParts; ++part)

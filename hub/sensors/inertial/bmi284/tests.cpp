@@ -42,10 +42,10 @@ IoStatus Bmi284::runSelfTest(u32 part, SensorTestMode, u32 to, Bytes) {
 // What was set is still wanted afterwards.
 void Bmi284::restart() {
   constexpr s64 kBalance = 50, kRestartTime = 6 * kMillisecond;
-  for (u32 part = 0; part < kParts; ++part) sensor(part).discardUntil(HMX_get_time() + kBalance);
+  for (u32 part = 0; part < kParts; ++part) sensor(part).discard_until(HMX_get_time() + kBalance);
   write(kRestart, 1);
   HMX_sleep_us(kRestartTime);
-  IoStatus status = writeFixedSettings();
+  IoStatus status = write_fixed_settings();
   if (status == IoStatus::ok) status = registers_.restore();
   if (status != IoStatus::ok) ignore(HMX_failure(status));
 }

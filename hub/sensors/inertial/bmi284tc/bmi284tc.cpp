@@ -126,14 +126,14 @@ IoStatus Bmi284tc::configureRates(u32 part, u32 interval, u32, u32, u32) {
   constexpr u32 kDecimated = 2;
   const Wishes wished = wishes([](const InertialSensor&) { return true; });
   if (!wished.interval) return IoStatus::ok;
-  updateIntervals(time_base_.values.a);
+  update_intervals(time_base_.values.a);
   const ChipSetting& rate = accelerometer_.lookupInterval(std::max(wished.interval, wished.secondary));
   base_interval_ = rate.value;
   for (u32 each = 0; each < kParts; ++each)
     divisors_[each] = sensor(each).mode_request() == kDecimated ? divisor(sensor(each).rates.requested) : 1;
-  const IoStatus status = applyRates(rate.code, wished.latency);
+  const IoStatus status = apply_rates(rate.code, wished.latency);
   if (status == IoStatus::ok && part == HMXImuDriver::kAccelerometer && divisors_[part] != 1)
-    accelerometer_.discardUntil(HMX_get_time() + 2 * u64{interval});
+    accelerometer_.discard_until(HMX_get_time() + 2 * u64{interval});
   return status;
 }
 
@@ -144,7 +144,7 @@ Bmi284tc::Entry Bmi284tc::decode(Bytes entry) const {
   return entry_of(EntryHeader{raw.header}, raw);
 }
 
-void Bmi284tc::tellSampleTime(const Drained& drained) {
+void Bmi284tc::tell_sample_time(const Drained& drained) {
   if (is_powered(HMXImuDriver::kAccelerometer)) gyroscope_.notifySampleTime(drained.next);
 }
 

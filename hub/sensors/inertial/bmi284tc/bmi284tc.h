@@ -26,7 +26,7 @@ class Bmi284tc final : public Bmi284Family {
 
   // Waking the chip (boot.cpp).
   IoStatus boot() override;
-  IoStatus writeFixedSettings() override;
+  IoStatus write_fixed_settings() override;
   void write_and_wait(u32 number, u16 value);
   void unlock();
   u16 change(u32 number, u16 mask, u32 value);
@@ -38,7 +38,7 @@ class Bmi284tc final : public Bmi284Family {
   void copy_temperature_coefficients();
 
   Entry decode(Bytes entry) const override;
-  void tellSampleTime(const Drained& drained) override;
+  void tell_sample_time(const Drained& drained) override;
 
   // Switching its gyroscope.
   enum GyroscopeState : u32 { kIdle, kWanted, kWaiting, kSwitching };

@@ -121,7 +121,7 @@ void Bmi284tc::copy_temperature_coefficients() {
 }
 
 // Again, to a chip that was without power. That takes longer than a run loop may. Who does not answer is woken again later.
-IoStatus Bmi284tc::writeFixedSettings() {
+IoStatus Bmi284tc::write_fixed_settings() {
   if (read(kManufacturer) != kManufacturerCode) return IoStatus::ok;
   HMX_pulse_monitor_pause();
   write_and_wait(kPower, kPowered);
