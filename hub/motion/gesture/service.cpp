@@ -67,6 +67,7 @@ class QVRHMXGestureService final : public HMXService {
 
   QVRHMXServiceInterface accelerometer_, gyroscope_;
   u32 interval_ = 0, batch_ = 0;  // of the accelerometer, microseconds
+  u64 last_sample_ = 0;           // the detector forgets its time when a gesture ends
   bool is_started_ = false, is_normal_ = false, gyroscope_is_on_ = false;
 
   // What the host wants to know.
@@ -150,13 +151,12 @@ void QVRHMXGestureService::updateBatch() {
 }
 
 void QVRHMXGestureService::switch_gyroscope(bool on) {
-  const u64 now = detector_.time();
   if (on) {
     ++gyroscope_starts_;
-    gyroscope_since_ = now;
+    gyroscope_since_ = last_sample_;
     QVR_LOG("[Gesture] EnableGyro");
   } else {
-    if (gyroscope_since_) gyroscope_total_ += now - gyroscope_since_;
+    if (gyroscope_since_) gyroscope_total_ += last_sample_ - gyroscope_since_;
     QVR_LOG("[Gesture] DisableGyro");
   }
   ignore(gyroscope_.listen(on ? kFastGyroscope : 0, 2 * kFastGyroscope));
@@ -169,6 +169,7 @@ void QVRHMXGestureService::take_rotation(const GyroscopeEntry& entry) {
 
 void QVRHMXGestureService::take_acceleration(const AccelerometerEntry& entry) {
   if (!is_started_) return;
+  last_sample_ = entry.time;
   const GestureState before = detector_.state();
   if (detector_.add(worn(entry.acceleration), entry.time) && before != GestureState::none) {
     QVR_LOG("[FSM] %u,event,accel,transition,from,%u,to,%u", 1, before, detector_.state());
@@ -198,7 +199,7 @@ void QVRHMXGestureService::tell() {
     switch_gyroscope(wants_gyroscope);
     state = wants_gyroscope ? GestureReport::kGyroscopeOn : GestureReport::kGyroscopeOff;
   }
-  const u8 scheduled = schedule_.at(detector_.time());
+  const u8 scheduled = schedule_.at(last_sample_);
   if (scheduled) state = scheduled;
   raise_latency_ = 0;
   if (state == told_state_) return;
@@ -210,21 +211,20 @@ void QVRHMXGestureService::tell() {
 }
 
 void QVRHMXGestureService::publish(u8 state) {
-  const u64 now = detector_.time();
   switch (static_cast<GestureState>(state)) {
     case GestureState::none: return;
     case GestureState::raised:
-      if (const u64 level = detector_.levelSince()) raise_latency_ = now - level;
+      if (const u64 level = detector_.levelSince()) raise_latency_ = last_sample_ - level;
       ++raises_;
       if (!host_is_awake_ && may_wake_) {
         ++wakes_;
-        wake_latency_ = now;
+        wake_latency_ = last_sample_;
       }
-      last_gesture_ = now;
+      last_gesture_ = last_sample_;
       return wake_host(state);
     case GestureState::held: return wake_host(state);
     case GestureState::lowered:
-      last_gesture_ = now;
+      last_gesture_ = last_sample_;
       ++drops_;
       break;
     default: break;
@@ -239,7 +239,7 @@ void QVRHMXGestureService::wake_host(u8 state) {
   if (!wake_hints_) wake_hints_ = HMX_service_find_by_name("wakehint");
   if (wake_hints_) HMX_service_publish_data(wake_hints_, 0, HMX_get_time(), bytes_of(kSomething));
   if (!host_is_awake_) is_waking_ = true;
-  if (detector_.selected_mode() == kBursts) last_gesture_ = detector_.time();
+  if (detector_.selected_mode() == kBursts) last_gesture_ = last_sample_;
   send(state, true);
 }
 
@@ -259,7 +259,7 @@ void QVRHMXGestureService::send(u8 state, bool wakes) {
 
 void QVRHMXGestureService::endpointPowerChanged(HMXEndpoint&, bool on) {
   host_is_awake_ = on;
-  wake_latency_ = on && is_waking_ ? detector_.time() - wake_latency_ : 0;
+  wake_latency_ = on && is_waking_ ? last_sample_ - wake_latency_ : 0;
   if (on) is_waking_ = false;
 }
 

@@ -55,6 +55,7 @@ TEST_F(Gestures, AreToldOnlyIfTheyMayWakeTheHost) {
   EXPECT_EQ(states(), (States{2, 3, 5}));
   EXPECT_EQ(last().raises, 2);
   EXPECT_EQ(last().drops, 2);
+  EXPECT_NEAR(last().time, gestures.reports.back().time, 100'000) << "when it was lowered";
 }
 
 TEST_F(Gestures, WakeAHostThatSleeps) {
