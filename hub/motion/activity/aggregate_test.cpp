@@ -105,13 +105,29 @@ TEST(Workouts, ThatNobodyAnnouncedAreReported) {
 }
 
 TEST(Steps, CountWhenSomebodyWalksCalmlyAfterARun) {
-  Life life({{Wrist::lowered, 1}, {Wrist::running, 60, 1.03, 1.2}, {Wrist::walking, 30, 0.9, 0.6}, {Wrist::still, 15}});
+  Life life({{Wrist::lowered, 1},
+             {Wrist::running, 60, 1.03, 1.2},
+             {Wrist::walking, 30, 0.9, 0.6},
+             {Wrist::still, 15}});
   life.live(61);
   const u32 run = life.activity.stepCount();
   const double steps_run = life.wearer.wrist.steps(61);
   life.live(45);
   const double walked = life.wearer.wrist.steps(106) - steps_run;
   EXPECT_NEAR(life.activity.stepCount() - run, walked, 0.15 * walked);
+}
+
+TEST(Steps, CountOnceAtAnyPace) {
+  for (const Wrist::Movement movement :
+       {Wrist::walking, Wrist::climbing, Wrist::descending, Wrist::running}) {
+    for (const double pace : {0.7, 0.75, 0.8, 1.0, 1.2}) {
+      Life life({{Wrist::lowered, 1}, {movement, 60, pace}, {Wrist::still, 10}});
+      life.live(70);
+      const double taken = life.wearer.wrist.steps(70);
+      EXPECT_NEAR(life.activity.stepCount(), taken, 0.05 * taken)
+          << movement << " at " << taken / 60 << " a second";
+    }
+  }
 }
 
 TEST(Steps, ComeWithTheirDistance) {

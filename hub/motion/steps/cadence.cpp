@@ -218,6 +218,9 @@ bool StepCadence::is_accepted() {
   return false;
 }
 
+// Fast steps shake the arm more.
+bool StepCadence::is_strong_for(float frequency) const { return sum50_.level >= 6.12f * frequency - 10.99f; }
+
 bool StepCadence::looks_like_steps() const {
   float frequency = newer(axis_).frequency;
   const float twice = sum50_.twice.frequency;
@@ -226,7 +229,7 @@ bool StepCadence::looks_like_steps() const {
   const auto is_strong_enough = [&] {
     if (frequency > 2) {
       if (sameFrequency(frequency / 2, axis_history_[axis_].at(0).frequency)) return true;
-      if (sum50_.level < 6.12f * frequency - 10.99f) return false;
+      if (!is_strong_for(frequency)) return false;
     }
     if (frequency < 1.5f || (candidate_.quality > 0.6f && double_candidate_.quality > 0.6f)) return true;
     const float together = std::sqrt(candidate_.magnitude) + std::sqrt(double_candidate_.magnitude);
@@ -292,10 +295,13 @@ StepCadence::Result StepCadence::classify_by_memory() const {
   return classifyPeak(peaks_.peaks25[kSum], sum25_.strong);
 }
 
+// An arm that swings freely hides among its harmonics whether each is a step: if it shakes too little for steps that are
+// twice as fast, they are not.
 StepCadence::Result StepCadence::harmonicHistory(const SpectralPeaks& list) {
   for (const QVRSpectralPeak& peak : list) {
     if (peak.quality < 0.5f || !sameFrequency(2 * candidate_.frequency, peak.frequency)) continue;
     if (peak.frequency > high_limit_ || !isHalf(newer(axis_).frequency, peak.frequency, kSame)) return kNone;
+    if (!use_quarter_rate_ && !is_strong_for(peak.frequency)) return kNone;
     harmonic_ratio_ = newer(axis_).magnitude / peak.magnitude;
     return kTwoSteps;
   }

@@ -54,6 +54,7 @@ class StepCadence {
   bool choose_axis();
   void find_candidate();
   bool is_accepted();
+  bool is_strong_for(float frequency) const;
   bool looks_like_steps() const;
   Result interpret();
   Result classifyPeak(const SpectralPeaks& list, const QVRSpectralPeak& peak) const;
