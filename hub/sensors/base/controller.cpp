@@ -162,7 +162,7 @@ void SensorController::deliverReport(const SensorReport& report, bool force, u32
   SensorReport forms[] = {report, report};
   const bool has_copy = report.header.type == kAccelerationSample;
   forms[1].header.type = kInternalAccelerationSample;
-  deliver(std::span(forms).first(has_copy ? 2 : 1), force, flags);
+  send_to_clients(std::span(forms).first(has_copy ? 2 : 1), force, flags);
 }
 
 bool SensorController::takes(const SensorClient& client, u64 time, bool force, u32 report_flags) const {
@@ -170,7 +170,8 @@ bool SensorController::takes(const SensorClient& client, u64 time, bool force, u
          !has(kWaitsUntilDue);
 }
 
-void SensorController::deliver(std::span<SensorReport> reports, bool force, u32 report_flags, Bytes more) {
+void SensorController::send_to_clients(std::span<SensorReport> reports, bool force, u32 report_flags,
+                                       Bytes more) {
   const u64 time = reports[0].header.time;
   if (!isDue(time, force)) return;
   add_noise(reports);

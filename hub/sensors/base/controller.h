@@ -83,7 +83,7 @@ class SensorController {
   virtual void deliverReport(const SensorReport& report, bool force, u32 flags);
 
   // The same report in different forms, to whoever is due for the first. `more` comes behind its payload.
-  void deliver(std::span<SensorReport> reports, bool force, u32 flags, Bytes more = {});
+  void send_to_clients(std::span<SensorReport> reports, bool force, u32 flags, Bytes more = {});
 
   // They take a new client, too. False: there is no room for it.
   bool set(Client identity, u32 property, u32 value);

@@ -271,9 +271,9 @@ bool FervonSensor::shouldEmit(u64 time) {
 void FervonSensor::setReportSink(ReportSink sink, void* context) {
   sink_ = sink;
   sink_context_ = context;
-  pipeline_.set_sink(deliver_event, this);
+  pipeline_.set_sink(pass_event_to_sink, this);
 }
-void FervonSensor::deliver_event(void* context, const PipelineEvent& event) {
+void FervonSensor::pass_event_to_sink(void* context, const PipelineEvent& event) {
   const FervonSensor& sensor = *static_cast<FervonSensor*>(context);
   event.for_each_report([&](Bytes report) { sensor.sink_(sensor.sink_context_, SensorReport(report)); });
 }

@@ -7,6 +7,11 @@
 //   configureRate  programs the chip, then notifyStateChange; with a FIFO also setBatchPeriod, announceBatchPeriod
 //   for a sample   the kind's processSample
 //
+// A sample is asked three times whether it is wanted: at all, by this sensor (shouldEmit); by any client by now, before a
+// report is made of it (the controller's isDue); and by each client, since each has an interval of its own.
+//
+//   processSample -> submitReport -> stages -> sink -> the controller's deliverReport -> its clients
+//
 // Everything runs on the sensor's run loop.
 #pragma once
 #include <memory>
@@ -161,7 +166,7 @@ class FervonSensor : public HMXService {
 
   void fulfil_wishes();
   void run_pipeline(Bytes report);
-  static void deliver_event(void* sensor, const PipelineEvent& event);
+  static void pass_event_to_sink(void* sensor, const PipelineEvent& event);
   IoStatus run();
   IoStatus stop();
   IoStatus configure();

@@ -296,7 +296,7 @@ FifoImu::Drained FifoImu::drain() {
       const Entry& entry = entries[i];
       if (entry.has_temperature)
         temperature_ = static_cast<u32>(kRoomTemperature + entry.temperature * kCount);
-      if (!entry.is_padding) deliver(entry, time, i + 1 == count);
+      if (!entry.is_padding) hand_out(entry, time, i + 1 == count);
       time += step(entry);
     }
     if (!drained.first_frame) drained.first_frame = frame_time;

@@ -100,7 +100,7 @@ class FifoImu : public HMXImuDriver {
 
   // The chip's own.
   virtual Entry decode(Bytes entry) const = 0;
-  virtual void deliver(const Entry& entry, u64 time, bool is_last) = 0;
+  virtual void hand_out(const Entry& entry, u64 time, bool is_last) = 0;
   virtual IoStatus write_fixed_settings() { return IoStatus::ok; }  // what nobody changes later
   virtual void switch_parts(ImuPower& power, u32 parts) const;
   virtual u32 entry_interval() const { return base_interval_; }  // on which the watermark counts

@@ -67,7 +67,7 @@ void AccelController::deliverReport(const SensorReport& report, bool force, u32 
   SensorReport forms[] = {report, report};
   forms[0].header.type = kInternalAccelerationSample;
   forms[1].set(filtered);
-  deliver(std::span(forms).first(has_filtered ? 2 : 1), force, flags);
+  send_to_clients(std::span(forms).first(has_filtered ? 2 : 1), force, flags);
 }
 
 u32 ImuGyroController::requestedInterval() {

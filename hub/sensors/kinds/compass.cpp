@@ -13,7 +13,7 @@ void Compass::processSample(u64 time, u32 temperature, const Axes& counts, Bytes
     if (soft_iron_form_ == kTransposed) values = multiply_q16(transposed(soft_iron_), values);
   }
   SensorReport report = buildSampleReport(kMagneticSample, time, temperature, postProcess(values), false);
-  controller->deliver(std::span(&report, 1), false, kKeepForHost, diagnostics);
+  controller->send_to_clients(std::span(&report, 1), false, kKeepForHost, diagnostics);
 }
 
 IoStatus Compass::getProperty(u32 key, Writer& out, Client client) {

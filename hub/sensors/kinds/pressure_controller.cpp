@@ -179,5 +179,5 @@ void PressureController::deliver_corrected(const Waiting& pressure, const Sensor
     sample.pressure += static_cast<u32>(sum / kScale);
     forms[0].set(sample);
   }
-  deliver(forms, pressure.force, pressure.flags);
+  send_to_clients(forms, pressure.force, pressure.flags);
 }

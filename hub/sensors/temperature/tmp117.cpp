@@ -11,7 +11,7 @@ namespace {
 constexpr u16 kChipCode = 0x117;
 constexpr u16 kDumped[] = {0x00, 0x01, 0x02, 0x03, 0x07, 0x0F};
 
-void deliver(void* sensor, const SensorReport& report) {
+void pass_to_controller(void* sensor, const SensorReport& report) {
   static_cast<FervonSensor*>(sensor)->controller->deliverReport(report, false, 0);
 }
 }  // namespace
@@ -68,7 +68,7 @@ IoStatus Tmp117::start(RunLoop& main) {
   configuration_.averaging = 0;
   if (const IoStatus status = set_mode(kOneShot); status != IoStatus::ok) return status;
   setDeviceInfo(0, "Texas Instruments", "TMP117", "0");
-  setReportSink(deliver, this);
+  setReportSink(pass_to_controller, this);
   timer_.init<&Tmp117::collect>(this);
   main.addEventSource(timer_);
   const IoStatus status = read_configuration();

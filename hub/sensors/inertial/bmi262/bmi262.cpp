@@ -244,7 +244,7 @@ Bmi262::Entry Bmi262::decode(Bytes entry) const {
   return decoded;
 }
 
-void Bmi262::deliver(const Entry& entry, u64 time, bool is_last) {
+void Bmi262::hand_out(const Entry& entry, u64 time, bool is_last) {
   const u32 rate = entry.rate < std::size(kHertz) ? entry.rate : 0;
   if (entry.is_doubtful)
     ++invalid_entries_;

@@ -40,7 +40,7 @@ class Bmi262 final : private Bmi262Model, public FifoImu {
   bool accepts_time_base(const TimeBase::Values& values) const override;
   void time_base_changed() override;
   Entry decode(Bytes entry) const override;
-  void deliver(const Entry& entry, u64 time, bool is_last) override;
+  void hand_out(const Entry& entry, u64 time, bool is_last) override;
   void tell_sample_time(const Drained& drained) override;
 
   IoStatus test_clients(Reader requests);

@@ -40,7 +40,7 @@ struct RawEntry {
 static_assert(sizeof(RawEntry) == kEntrySize);
 
 // What a part's pipeline has let through goes to its controller.
-void deliver_report(void* part, const SensorReport& report) {
+void pass_to_controller(void* part, const SensorReport& report) {
   if (report.header.type != kAccelerationSample && report.header.type != kGyroscopeSample) return;
   const bool is_event = report.as<HMX_motion_sample>().event == 1;
   static_cast<FervonSensor*>(part)->controller->deliverReport(report, is_event, kKeepForHost);
@@ -84,7 +84,7 @@ IoStatus Bmi284::start(RunLoop& main) {
   if (const IoStatus status = wake(main, program_, results_); status != IoStatus::ok) return status;
   for (u32 each = 0; each < kParts; ++each) {
     sensor(each).initPipeline(sizeof(SensorReport));
-    sensor(each).setReportSink(deliver_report, &sensor(each));
+    sensor(each).setReportSink(pass_to_controller, &sensor(each));
     sensor(each).use_sink(true);
   }
   ignore(accelerometer_.setDriverDefaults(32, kWarmUp, kAccelerometerScale, 0));
@@ -116,13 +116,13 @@ Bmi284::Entry Bmi284::decode(Bytes entry) const {
   return entry_of(EntryHeader{raw.header}, raw);
 }
 
-void Bmi284::deliver(const Entry& entry, u64 time, bool is_last) {
+void Bmi284::hand_out(const Entry& entry, u64 time, bool is_last) {
   for_each_enabled([&](InertialSensor& sensor, u32 part) {
     const auto& [is_valid, counts] = entry.samples[part];
     const auto [x, y, z] = counts;
     sensor.notifyRawFrame(time, x, y, z, is_valid);
   });
-  Bmi284Family::deliver(entry, time, is_last);
+  Bmi284Family::hand_out(entry, time, is_last);
 }
 
 void Bmi284::printStatus(u32 section, TaggedWriter& out) {

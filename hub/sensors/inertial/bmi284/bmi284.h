@@ -32,7 +32,7 @@ class Bmi284 final : public Bmi284Family {
 
   u32 entry_interval() const override { return fifo_divisor_ * base_interval_; }
   Entry decode(Bytes entry) const override;
-  void deliver(const Entry& entry, u64 time, bool is_last) override;
+  void hand_out(const Entry& entry, u64 time, bool is_last) override;
 
   // Testing it (tests.cpp).
   IoStatus test_gyroscope();
