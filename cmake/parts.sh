@@ -7,13 +7,22 @@
 #   // needs: kernel/threads images/minimal      modules, or all of a folder; a test also images that it loads
 #   // image: dispfw/devices.cpp KERNEL release  the firmware's side of an image test: more sources, from images/, and
 #                                                options of firmware_image
+#
+# parts.sh --why TEST MODULE: by which headers a module comes into a unit test; both with their paths.
 set -eu
+test='' module=''
+if [ "$1" = --why ]; then
+  test=$2 module=$3
+  folder=$(mktemp -d)
+  trap 'rm -r "$folder"' EXIT
+  set -- "$folder/parts"
+fi
 find */ -name build -prune -o \( -name '*.cpp' -o -name '*.h' \) -print >"$1.files"
 find */ -name build -prune -o -type d -print >"$1.folders"  # they change when files come and go
 {
   cat "$1.files"
   xargs grep -HE '^(#include "|// (needs|image): )' <"$1.files"
-} | awk -F ':' '
+} | awk -F ':' -v why_test="$test" -v why_module="$module" '
   function module_of(header) { sub(/h$/, "cpp", header); return header }
 
   # The files themselves
@@ -67,7 +76,7 @@ find */ -name build -prune -o -type d -print >"$1.folders"  # they change when f
       else add(word[i])
   }
   function is_of_pc(test) { return test ~ /^(host|soc|tests|tools)\// && notes[test] !~ /\.cpp/ }
-  function list_parts(test,    i, own, file, asked_count, count, module, j) {
+  function find_parts(test,    i, own, file, count, module, j) {
     split("", is_part)
     part_count = 0
     own = test
@@ -86,15 +95,53 @@ find */ -name build -prune -o -type d -print >"$1.folders"  # they change when f
       for (j = 1; j <= count; ++j)
         if (!(module[j] in stood_for)) add(module[j])
     }
+  }
+  function list_parts(test,    i) {
+    find_parts(test)
     printf "%s:", test
     for (i = 1; i <= part_count; ++i) printf "%s %s", i == asked_count + 1 ? " |" : "", parts[i]
     print ""
   }
+
+  # The shortest way from the test
+  function come(file, from) {
+    if (file in came_from) return
+    came_from[file] = from
+    on_the_way[++way_count] = file
+  }
+  function come_all(words, from,    count, word, i) {
+    count = split(words, word, " ")
+    for (i = 1; i <= count; ++i)
+      if (word[i] in modules) come_all(modules[word[i]], from)
+      else if (word[i] in is_part) come(word[i], from)
+  }
+  function explain(test, wanted,    i, j, count, header, module, stand_in) {
+    find_parts(test)
+    come(test, "")
+    for (i = 1; i <= way_count && !(wanted in came_from); ++i) {
+      count = split(includes[on_the_way[i]], header, " ")
+      for (j = 1; j <= count; ++j) come(header[j], on_the_way[i])
+      come_all(notes[on_the_way[i]], on_the_way[i])
+      module = stand_in = module_of(on_the_way[i])
+      sub("[^/]*$", "native/&", stand_in)
+      come_all(module " " stand_in, on_the_way[i])
+    }
+    if (!(wanted in came_from)) print wanted " is no part of " test
+    else for (; wanted; wanted = came_from[wanted]) print wanted
+  }
   END {
+    if (why_test) {
+      explain(why_test, why_module)
+      exit
+    }
     for (i = 1; i <= test_count; ++i)
       if (tests[i] ~ /_image\.cpp$/ || is_of_pc(tests[i])) print tests[i] ":" notes[tests[i]]
       else list_parts(tests[i])
   }' >"$1.new"
+if [ -n "$test" ]; then
+  cat "$1.new"
+  exit
+fi
 cmp -s "$1.new" "$1" || mv "$1.new" "$1"
 {
   echo "$1: \\"

@@ -1,6 +1,6 @@
-// The framebuffer's way to the glass. It brings together who begins one swap after the other (framebuffer/swap_road.h), when
-// (frame_pacing.h), whether the display is on (display_power.h, display_rest.h) and when its panel lights up
-// (panel_lighting.h) with the pipe and the panel's link.
+// The framebuffer whole: what Gexpo has promised the host, done with the pipe and the panel's link. It brings together who
+// begins one swap after the other (framebuffer/swap_road.h), when (frame_pacing.h), whether the display is on
+// (display_power.h, display_rest.h) and when its panel lights up (panel_lighting.h).
 #pragma once
 #include "display/framebuffer/frame_info.h"
 #include "display/framebuffer/gexpo.h"
