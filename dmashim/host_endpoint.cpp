@@ -1,6 +1,7 @@
 #include "dmashim/host_endpoint.h"
 
 #include "dmashim/dump.h"
+#include "kernel/devices/wrapper/mailbox.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/host/endpoint.h"
 #include "kernel/trace/kdebug.h"
@@ -12,6 +13,14 @@ namespace {
 constexpr u32 kEventActivated = 0x81000010, kEventDeactivated = 0x81000014;
 
 HostEndpoint* table[kEndpoints];
+
+// Messages that still wait for room. A request has two answers at most, and none is served while something waits.
+struct {
+  u64 words[2];
+  u32 count;
+} unsent;
+
+KSQ_status try_to_send(u64 word) { return KSQ_mbi_endpoint_send_msg(kShimMailboxEndpoint, word, 0); }
 }  // namespace
 
 void register_endpoint(HostEndpoint* endpoint) {
@@ -27,9 +36,22 @@ void HostEndpoint::handle_message(HostMessage message) { ep_log_message(this, me
 
 void ep_log_message(HostEndpoint* endpoint, HostMessage message) { endpoint->log.add() = message.word; }
 
+// The host can stop listening, or others fill the outbox, at any moment.
+bool host_outbox_has_room() {
+  while (_ksq_mbi_endpoint_is_started(kShimMailboxEndpoint) && KSQ_DEV_WRAPPER_OUTBOX.has_room()) {
+    if (!unsent.count) return true;
+    const KSQ_status status = try_to_send(unsent.words[0]);
+    if (status == KSQ_ST_NOT_READY) return false;
+    if (status == KSQ_ST_OK) unsent = {{unsent.words[1]}, unsent.count - 1};
+  }
+  return false;
+}
+
 void ep_send_message(HostEndpoint* endpoint, HostMessage message) {
   ep_log_message(endpoint, message);
-  ignore(KSQ_mbi_endpoint_send_msg(kShimMailboxEndpoint, message.word, KSQ_WAIT_FOREVER));
+  if (!unsent.count && try_to_send(message.word) == KSQ_ST_OK) return;
+  unsent.words[unsent.count++] = message.word;
+  host_outbox_has_room();  // or else we are told when there is
 }
 
 void ep_reply(HostEndpoint* endpoint, HostMessage request, u32 code, u32 value) {

@@ -28,8 +28,12 @@ extern HostEndpoint &control_endpoint, &perf_endpoint;  // what else is there fr
 void register_endpoint(HostEndpoint* endpoint);  // inactive
 HostEndpoint& endpoint_at(u32 index);            // the default endpoint where there is no other
 
+// Whether the host can be told something now: it listens, there is room, and nothing said before still waits for that. If
+// not, there will be work as soon as it can.
+bool host_outbox_has_room();
+
 void ep_log_message(HostEndpoint* endpoint, HostMessage message);
-void ep_send_message(HostEndpoint* endpoint, HostMessage message);
+void ep_send_message(HostEndpoint* endpoint, HostMessage message);  // now, or when there is room
 void ep_reply(HostEndpoint* endpoint, HostMessage request, u32 code, u32 value = 0);
 void ep_reply_error(HostEndpoint* endpoint, HostMessage request, u32 code, u32 value = 0);
 void ep_activate(HostEndpoint* endpoint);

@@ -96,6 +96,8 @@ void start_devices() {
   ignore(KSQ_semaphore_init(&work));
   start_devices();
   ignore(KSQ_mbi_endpoint_attach(kShimMailboxEndpoint, host_msg_callback, nullptr));
+  const auto on_start = [](void*) { request_work(); };
+  ignore(_ksq_mbi_endpoint_watch_start(kShimMailboxEndpoint, on_start, nullptr));
   _ksq_scheduler_init();
   KSQ_enable_all_interrupts();
   ignore(_ksq_power_register_sleep_callback(dmashim_tunables_power_callback, nullptr));
@@ -115,7 +117,5 @@ void start_devices() {
 }  // namespace
 
 void request_work() { ignore(KSQ_semaphore_signal(&work)); }
-
-bool host_outbox_has_room() { return KSQ_DEV_WRAPPER_OUTBOX.has_room(); }
 
 extern "C" int main() { dmashim_start(); }

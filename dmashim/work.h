@@ -2,4 +2,3 @@
 #pragma once
 
 void request_work();
-bool host_outbox_has_room();  // if not, there will be work as soon as it has

@@ -74,6 +74,31 @@ TEST_F(Overload, HostThatDoesNotReadMissesNothing) {
   EXPECT_EQ(pings, kPings);
 }
 
+// The peripheral needs its data even so.
+TEST_F(Overload, HostThatDoesNotListenMissesNothing) {
+  constexpr u32 kBuffers = 20, kSize = 1000;
+  Bytes sent;
+  std::vector<u32> tags;
+  for (u32 i = 0; i < kBuffers; ++i) {
+    const Memory memory = machine.allocate({{i, kSize}});
+    for (const u8 byte : memory.content()) sent.push_back(byte);
+    tags.push_back(stream.enqueue(memory.buffer));
+  }
+  host::Management& management = machine.session.management;
+  management.stop(kShimMailboxEndpoint);
+  machine.session.run_for(40 * soc::kMillisecond);
+  EXPECT_FALSE(stream.is_complete(tags[0]));
+  management.start(kShimMailboxEndpoint);
+  stream.wait(tags[0]);
+  management.request_power(KSQ_POWER_QUIESCED);
+  machine.session.run_for(300 * soc::kMillisecond);
+  EXPECT_EQ(peripheral.taken, sent);
+  EXPECT_EQ(peripheral.gaps, 0u);
+  EXPECT_FALSE(stream.is_complete(tags.back()));
+  management.request_power(KSQ_POWER_ON);
+  for (const u32 tag : tags) EXPECT_EQ(stream.wait(tag).bytes, kSize);
+}
+
 // The core naps while the outbox is full, and each time its mailboxes are set up again.
 TEST(FullOutbox, IsFilledAgainByACoreThatForgets) {
   constexpr u32 kPings = 100;
