@@ -56,7 +56,5 @@ void change_settings(const GpuDeviceControlCommand&) {
 }
 
 void serve_device_control(HostWork& ring) {
-  if (ring.is_empty()) return;
-  ring.refresh();
   for (; !ring.is_empty(); ring.drop()) serve(std::bit_cast<GpuDeviceControlCommand>(ring.next()));
 }

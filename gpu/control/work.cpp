@@ -34,14 +34,10 @@ void serve_latencies(const GpuDeviceControlCommand& command) {
   GpuSharedTable& shared = *kpqSharedTable;
   if (wanted.index >= std::size(shared.latencies)) return;
   const u8 bit = static_cast<u8>(1 << wanted.index);
-  GpuLatencyHistogram& histogram = shared.latencies[wanted.index];
   switch (wanted.operation) {
-    case GpuLatencies::kPublish: break;
-    case GpuLatencies::kClear: histogram = {}; break;
+    case GpuLatencies::kClear: shared.latencies[wanted.index] = {}; break;
     case GpuLatencies::kCount: shared.measured_latencies |= bit; break;
     case GpuLatencies::kIgnore: shared.measured_latencies &= static_cast<u8>(~bit); break;
-    default: return;
+    default: break;  // kPublish: the host sees them at any time
   }
-  refresh(&histogram);
-  refresh(&shared.measured_latencies);
 }

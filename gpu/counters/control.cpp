@@ -58,8 +58,6 @@ void set_sample_ring(const GpuDeviceControlCommand& command) {
   const LockGuard lock(kpqWorkStateLock);
   shared.sample_ring = ring.ring;
   shared.sample_ring_size = ring.ring_size;
-  const u8* const old = host_record(GpuPointer<u8>{shared.sample_scratch}, shared.sample_scratch_size);
-  if (!ring.scratch && old) refresh(old, shared.sample_scratch_size);
   shared.sample_scratch = ring.scratch;
   shared.sample_scratch_size = ring.scratch_size;
   forget_samples();

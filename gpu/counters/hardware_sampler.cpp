@@ -44,11 +44,11 @@ void clear_control(const Source& source) {
   for (u32 i = 0; i < 8; ++i) HostRegister{source.control_registers + i * kDistance}.write32(0);
 }
 
-// The first of a source's buffers stands for the whole sampler.
+// Not source 0, which is no hardware. The first of a source's buffers stands for the whole sampler.
 void disable(u32 number, u32 buffer) {
   Source* const source = counter_source(number);
   GpuCounterBuffer* const record = counter_buffer(buffer);
-  if (!source || !record) return;
+  if (!number || !source || !record) return;
   const HostRegister enable{source->enable_register};
   if (buffer == source->first_buffer) {
     select(*source, source->select_value);
@@ -75,13 +75,6 @@ void trigger(const Source& source, u32 kind, u32 instance, u64 value) {
   if (kind >= std::size(source.trigger_registers)) return;
   const u64 place = source.one_trigger ? 0 : instance * kDistance;
   HostRegister{source.trigger_registers[kind] + place}.write(value);
-}
-
-void clean_region() {
-  const Source* const source = counter_source(0);
-  if (const u8* const region =
-          source ? host_record(GpuPointer<u8>{source->region}, source->region_size) : nullptr)
-    refresh(region, source->region_size);
 }
 }  // namespace
 
@@ -155,13 +148,8 @@ void trigger_at_end(const Source& source, u32 kind, u32 instance, u64 value) {
   add_control_bits(source);
 }
 
-void kpqHALPerfCtrSourceSamplerPowerOff(u32 source, u32 buffer) {
-  if (source) disable(source, buffer);
-}
-
-void kpqHALPerfCtrSourceSamplerRecovery(u32 source, u32 buffer) {
-  source ? disable(source, buffer) : clean_region();
-}
+void kpqHALPerfCtrSourceSamplerPowerOff(u32 source, u32 buffer) { disable(source, buffer); }
+void kpqHALPerfCtrSourceSamplerRecovery(u32 source, u32 buffer) { disable(source, buffer); }
 
 void kpqHALPerfCtrSourceSamplerStop(u32 source, u32 buffer) {
   if (!source) stop_sampler();

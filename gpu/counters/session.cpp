@@ -10,10 +10,6 @@ CounterSession kpqCounterSession;
 namespace {
 constexpr u32 kMostSources = 32;
 
-u8* session_region() {
-  return host_record(GpuPointer<u8>{kpqStateArea->sample_region}, kpqStateArea->sample_region_size);
-}
-
 bool has_buffers(const GpuCounterSource& source) {
   bool has_all = true;
   for_each_buffer(source, [&](u32 buffer) {
@@ -35,7 +31,9 @@ void begin(u32 number, GpuCounterSource& source) {
 
 void kpqPerfCtrSessionStart() {
   kpqCounterSession = {};
-  if (u8* const region = session_region()) std::memset(region, 0, kpqStateArea->sample_region_size);
+  const u32 size = kpqStateArea->sample_region_size;
+  if (u8* const region = host_record(GpuPointer<u8>{kpqStateArea->sample_region}, size))
+    std::memset(region, 0, size);
   kpqHALPerfCtrSourceSetup();
   for (u32 i = 0; i < kMostSources; ++i)
     if (GpuCounterSource* const source = counter_source(i)) begin(i, *source);
@@ -53,5 +51,4 @@ void kpqPerfCtrSessionPowerOff() {
 void end_session() {
   kpqStateArea->sampling = 0;
   kpqCounterSession = {};
-  if (const u8* const region = session_region()) refresh(region, kpqStateArea->sample_region_size);
 }

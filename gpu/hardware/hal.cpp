@@ -19,7 +19,7 @@ struct {
 void kpqHALInit() {
   kpqLog("J44 Firmware initializing");
   kpqHalRecord = {.pipes = kpqConfiguration.pipes, .value_14 = 0x1'1000, .value_34 = 1, .value_68 = 1};
-  refresh(&kpqHalRecord);
+  KSQ_cache_clean(&kpqHalRecord, sizeof kpqHalRecord);
 }
 
 void kpqCommandLookupReset(u32 clear) {

@@ -3,12 +3,10 @@
 #include "gpu/memory/host_pages.h"
 #include "gpu/memory/pages.h"
 #include "gpu/startup/init_data.h"
-#include "kernel/memory/cache.h"
 #include "kernel/threads/lock.h"
 
 namespace {
 HostPages pages;
-bool has_cacheable;
 
 constexpr u64 start_of(const GpuMemory& memory) { return memory.address & -kGpuPageSize; }
 constexpr u64 size_of(const GpuMemory& memory) { return memory.pages * kGpuPageSize; }
@@ -25,11 +23,6 @@ void kpqMapMemory(const GpuMemory& memory) {
   const u64 physical = (u64{memory.physical_page} << 12) & -kGpuPageSize;
   map_pages(start_of(memory), physical, size_of(memory), memory.flags & GpuMemory::kCacheable);
   pages.add(start_of(memory), size_of(memory));
-  has_cacheable |= memory.flags & GpuMemory::kCacheable;
-}
-
-void refresh(const void* record, u64 size) {
-  if (has_cacheable) KSQ_cache_clean_invalidate(record, size);
 }
 
 namespace {

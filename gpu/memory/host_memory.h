@@ -3,6 +3,9 @@
 //
 //   GpuTarget* const target = host_record(work.target);
 //   if (!target) return;
+//
+// None of it goes through the firmware's cache, whatever the host says of it: both sides write next to each other, and a
+// line that is written back would undo what the other one has written in between.
 #pragma once
 #include "gpu/protocol/init_data.h"
 
@@ -16,21 +19,4 @@ template <typename Record>
 [[nodiscard]] Record* host_record(GpuPointer<Record> pointer, u64 count = 1) {
   return is_host_memory(pointer.address, count * sizeof(Record)) ? reinterpret_cast<Record*>(pointer.address)
                                                                  : nullptr;
-}
-
-// What the host has written there since the firmware last looked becomes visible, and the reverse. Nothing else does it
-// for memory that the host has given as cacheable.
-void refresh(const void* record, u64 size);
-template <typename Record>
-void refresh(const Record* record) {
-  refresh(record, sizeof *record);
-}
-// Entries of a ring from one index to another, which may lie before it.
-template <typename Record>
-void refresh_ring(const Record* entries, u32 size, u32 from, u32 to) {
-  if (to < from) {
-    refresh(entries + from, (size - from) * sizeof *entries);
-    from = 0;
-  }
-  if (to != from) refresh(entries + from, (to - from) * sizeof *entries);
 }

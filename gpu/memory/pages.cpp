@@ -2,20 +2,18 @@
 
 #include "gpu/protocol/init_data.h"
 #include "kernel/host/crashlog.h"
-#include "kernel/memory/cache.h"
 #include "kernel/memory/mmu.h"
 
 namespace {
 constexpr u32 host_pages(u64 size) { return static_cast<u32>(size / kGpuPageSize); }
 }  // namespace
 
-void map_pages(u64 address, u64 physical, u64 size, bool cacheable) {
-  const KSQ_status status = KSQ_mmu_map(physical_page(physical), virtual_page(address), size / kPageSize,
-                                        cacheable ? kMapData : kMapUncached);
+void map_pages(u64 address, u64 physical, u64 size, bool is_cacheable) {
+  const KSQ_status status =
+      KSQ_mmu_map(physical_page(physical), virtual_page(address), size / kPageSize, kMapUncached);
   if (status != KSQ_ST_OK)
     KSQ_abort("Unable to map VA_%lX to PA_%llX num_pages:%u $:%u, status:0x%X", address,
-              static_cast<unsigned long long>(physical), host_pages(size), cacheable, status);
-  if (cacheable) KSQ_dcache_invalidate(reinterpret_cast<const void*>(address), size);
+              static_cast<unsigned long long>(physical), host_pages(size), is_cacheable, status);
 }
 
 void unmap_pages(u64 address, u64 size) {

@@ -17,7 +17,6 @@ class Update {
     __atomic_thread_fence(__ATOMIC_SEQ_CST);
   }
   ~Update() {
-    refresh(kpqShared.power);
     __atomic_thread_fence(__ATOMIC_SEQ_CST);
     kpqStateArea->update = (kpqStateArea->update + 2 * periods_) & ~1u;
   }

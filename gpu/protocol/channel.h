@@ -45,7 +45,8 @@ struct [[gnu::packed]] GpuChannelContext {
   GpuPointer<GpuTargetList> targets;
   u64 entries;  // room for 128 notes of 72 bytes about commands; the firmware keeps them elsewhere
   u32 scanned;  // how far the firmware has read the ring
-  u32 maintained, write;
+  Gap<0x24, 0x28> gap_24;
+  u32 write;
   u32 channel;  // kUnbound while it has none
   u32 level;
   Gap<0x34, 0x38> gap_34;

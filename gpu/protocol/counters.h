@@ -26,16 +26,13 @@ struct [[gnu::packed]] GpuCounterSource {
   u32 select_shift;
   Gap<0xBC, 0xD0> gap_bc;
   u32 is_enabled, flags, period, with_units, counters[256], counter_count, extra_period;
-  u32 region_size;
-  Gap<0x4EC, 0x4F0> gap_4ec;
-  u64 region;
+  Gap<0x4E8, 0x4F8> gap_4e8;
 };
 static_assert(offsetof(GpuCounterSource, buffers) == 0x10 &&
               offsetof(GpuCounterSource, select_register) == 0x2C &&
               offsetof(GpuCounterSource, one_trigger) == 0x7B &&
               offsetof(GpuCounterSource, second_busy_mask) == 0x80 &&
-              offsetof(GpuCounterSource, is_enabled) == 0xD0 && offsetof(GpuCounterSource, region) == 0x4F0 &&
-              sizeof(GpuCounterSource) == 0x4F8);
+              offsetof(GpuCounterSource, is_enabled) == 0xD0 && sizeof(GpuCounterSource) == 0x4F8);
 
 struct [[gnu::packed]] GpuCounterBuffer {
   Gap<0x0, 0x4> gap_0;

@@ -6,23 +6,19 @@
 // equal ones, a full one keeps an entry free.
 struct [[gnu::packed]] GpuRing {
   u32 read;
-  Gap<0x4, 0x10> gap_4;
-  u32 maintained;  // rings to the firmware: its cache is up to date for the entries before this one
-  Gap<0x14, 0x20> gap_14;
+  Gap<0x4, 0x20> gap_4;
   u32 write;
   Gap<0x24, 0x30> gap_24;
 };
-static_assert(offsetof(GpuRing, maintained) == 0x10 && offsetof(GpuRing, write) == 0x20 &&
-              sizeof(GpuRing) == 0x30);
+static_assert(offsetof(GpuRing, write) == 0x20 && sizeof(GpuRing) == 0x30);
 
 // Work for a data master: the host has put commands into a channel's command ring.
 struct [[gnu::packed]] GpuWorkEntry {
   u32 data_master;  // of the ring, or the firmware skips the entry
   GpuPointer<struct GpuChannelContext> context;
-  u32 write;            // the new end of the channel's command ring
-  u32 channel;          // the low byte counts
-  u32 context_changed;  // by the host, since the firmware has last read it
-  Gap<0x18, 0x30> gap_18;
+  u32 write;    // the new end of the channel's command ring
+  u32 channel;  // the low byte counts
+  Gap<0x14, 0x30> gap_14;
 };
 static_assert(sizeof(GpuWorkEntry) == 0x30);
 

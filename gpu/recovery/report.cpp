@@ -78,6 +78,5 @@ void report_recovery(const GpuRecovery& info) {
             .data_masters = describe_data_masters()};
   list_work(report, info, culprit);
   kpqStatsPost(GpuStatisticRecord{.kind = kStatisticRecovery, .words = {0, 0, 0, culprit.group}});
-  refresh(&report);
   kpqPostMessage(GpuRecoveryReport{.token = kpqMapRequestBlock->token, .channel = culprit.channel});
 }

@@ -96,7 +96,6 @@ TimeSlice& known_slice(const GpuChannelContext& context, GpuTimeSlice& record) {
 
 void show_channels(const TimeSlice& slice, GpuTimeSlice& record) {
   for (u32 i = 0; i < 2; ++i) record.channels[i] = slice.channels.word(i);
-  refresh(&record);
 }
 }  // namespace
 
@@ -131,10 +130,7 @@ void kpqTimeSliceFree(TimeSlice& slice) {
   if (!slice.channels.is_empty()) group.weight -= slice.weight;
   for (const u32 channel : slice.channels) kpqChannels[channel].time_slice = nullptr;
   --group.references;
-  if (GpuTimeSlice* const record = slice.record()) {
-    *record = unknown_slice();
-    refresh(record);
-  }
+  if (GpuTimeSlice* const record = slice.record()) *record = unknown_slice();
   slice = {};
   count_groups();
 }

@@ -19,7 +19,6 @@ u32 kpqFrequency = 64512;
 
 // Host memory is the test's own.
 bool is_host_memory(u64 address, u64) { return address; }
-void refresh(const void*, u64) {}
 void kpqEventRingPost(u32, u32, u64, u64, u64, u64) {}
 void set_parked(u32, bool) {}
 

@@ -83,10 +83,8 @@ GpuSharedRecords shared_records(const GpuSharedTable& table, const GpuStateArea&
 }  // namespace
 
 void take_time_offset() {
-  const GpuConfiguration* const configuration = host_record(kpqSharedTable->configuration);
-  if (!configuration) return;
-  refresh(configuration);
-  kpqTimeOffset = configuration->time_offset;
+  if (const GpuConfiguration* const configuration = host_record(kpqSharedTable->configuration))
+    kpqTimeOffset = configuration->time_offset;
 }
 
 void kpqInitDataFromHost() {

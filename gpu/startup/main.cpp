@@ -33,7 +33,7 @@ void kpqHALInitHardware() {
   KSQ_require(_ksq_power_start(kPowerStack));
 }
 
-// Whoever reads the shared memory after a crash shall find it up to date.
+// Whoever reads our memory after a crash shall find it up to date.
 u32 kpqCacheFlushFilter(_ksq_thread_context*, u32) {
   KSQ_dcache_clean_invalidate_whole();
   return KSQ_EXCEPTION_NOT_MINE;

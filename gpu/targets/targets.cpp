@@ -129,7 +129,6 @@ void list_target(Channel& channel, const Entry& entry) {
   GpuTargetList* const list = host_record(channel.context->targets);
   GpuTarget* const target = target_of(entry);
   if (!list || !target) return;
-  refresh(target);
   kpqTargetListInsert(channel.data_master, list, target, entry.completion().tag);
 }
 

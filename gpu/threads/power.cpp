@@ -116,11 +116,6 @@ void tell_figures_now(Power& record) {
   report(GpuEvent::kPowerCount, record.power_ups);
 }
 
-void clean_tables(Power& record) {
-  constexpr u32 kTables[] = {0xA08, 0xF2C}, kSize = 256;
-  for (const u32 table : kTables) refresh(reinterpret_cast<const u8*>(&record) + table, kSize);
-}
-
 void act(u32 event, Power& record) {
   switch (event) {
     case kPowerStart: return start();
@@ -137,7 +132,6 @@ void act(u32 event, Power& record) {
     case kChangeAtRandom: return change_at_random();
     case kLowPowerDown: return power_down_to_sleep(record);
     case kPowerFigures: return tell_figures_now(record);
-    case kPowerTablesChanged: return clean_tables(record);
     default: return;  // only told to the host
   }
 }

@@ -11,12 +11,6 @@ class HostWork {
   bool is_empty() const { return read_ == end_; }
   u64 places() const { return u64{read_} << 16 | end_; }
 
-  // What the host has written there is visible from now on.
-  void refresh() const {
-    GpuRing& control = *ring_->control;
-    refresh_ring(ring_->records, kGpuWorkRingEntries, control.maintained % kGpuWorkRingEntries, end_);
-    control.maintained = end_;
-  }
   GpuWorkEntry next() const { return ring_->records[read_]; }  // a copy
   void drop() {                                                // it is the host's again
     read_ = (read_ + 1) % kGpuWorkRingEntries;

@@ -29,11 +29,8 @@ bool take(const GpuWorkEntry& entry, u32 data_master, bool& has_accepted) {
   const LockGuard lock(kpqWorkStateLock);
   if (!is_free_for(context, kpqChannels[channel], has_accepted)) return false;
   report(GpuEvent::kWorkTaken, data_master, entry.context.address, entry.write, context->time_slice.address);
-  if (entry.context_changed) refresh(context);
-  if (GpuTimeSlice* const time_slice = host_record(context->time_slice)) {
-    if (entry.context_changed) refresh(time_slice);
+  if (GpuTimeSlice* const time_slice = host_record(context->time_slice))
     time_slice->countdown = GpuTimeSlice::kCountdown;
-  }
   if (!context->accepted) context->busy = 1;
   context->write = entry.write;
   context->submitted = 1;
@@ -43,7 +40,6 @@ bool take(const GpuWorkEntry& entry, u32 data_master, bool& has_accepted) {
 
 // Takes what one of the rings has for a turn. Whether it has more.
 [[gnu::noinline]] bool take_turn(HostWork ring, u32 data_master, u32& taken) {
-  ring.refresh();
   for (u32 left = kTurns[data_master]; left && !ring.is_empty(); --left) {
     ++taken;
     bool has_accepted = false;

@@ -24,9 +24,7 @@ bool find_stream(Entry& entry) {
   const auto [stream, size] = entry.at<StreamPlace>(entry.layout().stream);
   entry.stream = stream.address;
   entry.stream_size = size;
-  const u8* const start = host_record(stream, size);
-  if (start) refresh(start, size);
-  return start;
+  return host_record(stream, size);
 }
 
 // A command ring on its way into a channel.
@@ -77,10 +75,8 @@ void take(const Scan& scan, u32 index) {
   const u64 address = scan.ring.commands[index].address;
   const u32* const start = host_record(GpuPointer<u32>{address});
   if (!start) return;
-  refresh(start);
   const u32 kind = *start;
   if (kind >= kCommandKinds || !is_host_memory(address, kGpuWorkLayouts[kind].size)) return;
-  refresh(start, kGpuWorkLayouts[kind].size);
   const auto attach = [&](u32 stamp) {
     if (Channel* const channel = scan.channel_for(stamp)) channel->attachment = address;
   };
@@ -98,7 +94,6 @@ void take(const Scan& scan, u32 index) {
 
 void kpqCommandRingScan(const Scan& scan, const Channel& channel, u32 from, u32 end) {
   const u32 size = scan.ring.size;
-  refresh_ring(scan.ring.commands, size, from, end);
   for (; from != end && !channel.is_full(); from = (from + 1) % size) take(scan, from);
   scan.context->scanned = from;
 }

@@ -31,7 +31,6 @@ template <typename Command>
 GpuParameterBuffer* prepare(const Command& command) {
   GpuParameterBuffer* const buffer = host_record(command.buffer);
   if (!buffer) return nullptr;
-  refresh(buffer);
   refresh_translation(command.translation_context);
   buffer->id = command.buffer_id;
   return buffer;
@@ -67,7 +66,6 @@ bool Vertex::accept(Channel& channel, Entry& entry) {
   grow_if_attached(entry);
   const auto& work = entry.work<GpuVertexWork>();
   if (GpuParameterBuffer* const buffer = host_record(work.buffer)) {
-    refresh(buffer);
     buffer->id = work.buffer_id;
     take_parameter_buffer(*buffer);
   }
