@@ -43,12 +43,16 @@ GpuTimeSlice unknown_slice() {
       .group = GpuTimeSlice::kNone, .place = GpuTimeSlice::kNone, .is_new = 1, .mark = GpuTimeSlice::kNone};
 }
 
-// The place to give up for another context: one without work, if there is one.
+// The place to give up for another context, of those in use: one without work, if there is one.
 TimeSlice& least_needed() {
   constexpr u32 kLast = 63;
-  for (TimeSlice& slice : slices)
-    if (slice.address && slice.channels.is_empty()) return slice;
-  return slices[kLast];
+  TimeSlice* busy = nullptr;
+  for (TimeSlice& slice : slices) {
+    if (!slice.address) continue;
+    if (slice.channels.is_empty()) return slice;
+    if (!busy || place_of(slice) <= kLast) busy = &slice;
+  }
+  return *busy;
 }
 
 void evict() {
@@ -125,6 +129,7 @@ void leave_time_slice(const Channel& channel) {
 }
 
 void kpqTimeSliceFree(TimeSlice& slice) {
+  if (!slice.address) return;
   report(GpuEvent::kTimeSliceFreed, 1, place_of(slice), slice.group, slice.address.address);
   Group& group = groups[slice.group];
   if (!slice.channels.is_empty()) group.weight -= slice.weight;
@@ -141,8 +146,7 @@ void kpqTimeSliceReset(bool full) {
     if (block.compute_requested) set_parked(kCompute, true);
     return;
   }
-  for (TimeSlice& slice : slices)
-    if (slice.address) kpqTimeSliceFree(slice);
+  for (TimeSlice& slice : slices) kpqTimeSliceFree(slice);
   block = {.budgets_changed = 1, .mark = GpuSchedulerBlock::kSetUp};
 }
 
@@ -170,5 +174,5 @@ void free_time_slice(const GpuDeviceControlCommand& command) {
   const LockGuard lock(kpqWorkStateLock);
   if (wanted.place >= kPlaces || wanted.group == GpuTimeSlice::kNone) return;
   TimeSlice& slice = slices[wanted.place];
-  if (slice.address && slice.address.address == wanted.time_slice) kpqTimeSliceFree(slice);
+  if (slice.address.address == wanted.time_slice) kpqTimeSliceFree(slice);
 }

@@ -85,4 +85,13 @@ TEST_F(TimeSlices, MakeWayForOthersTheIdleOnesFirst) {
   end(63);
   EXPECT_EQ(table_.scheduler.groups, kGroups);
 }
+
+// Most groups have two contexts, and are only free without both.
+TEST_F(TimeSlices, MakeWayUntilThereIsRoom) {
+  constexpr u32 kGroups = 64, kOthers = 4;
+  for (u32 i = 0; i < 2 * kGroups - kOthers; ++i) begin(i, i < kGroups ? i : 2 * kGroups - 1 - i);
+  for (u32 i = 0; i < kOthers; ++i)
+    EXPECT_NE(begin(2 * kGroups - 1 - i, 1000 + i).slice.place, GpuTimeSlice::kNone);
+  EXPECT_LE(table_.scheduler.groups, kGroups);
+}
 }  // namespace
