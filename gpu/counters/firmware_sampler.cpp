@@ -21,7 +21,7 @@ constexpr u32 kMostValues = 255;  // of a sample
 
 struct {
   u64 time, cycles;
-  u32 uses[kDataMasters];
+  u64 uses[kDataMasters];
 } last;
 
 class Reader {
@@ -44,7 +44,8 @@ class Reader {
     if (number <= kPartialRenderCount) return figure_of(work_, number);
     if (number > kUseOfCompute) return 0;
     if (!std::exchange(knows_use_, true)) kpqArbiterSample(1);
-    const u32 d = number - kUseOfVertex, use = use_of(d);
+    const u32 d = number - kUseOfVertex;
+    const u64 use = use_of(d);
     return use - std::exchange(last.uses[d], use);
   }
   static u64 counter(GpuCounterDescriptor counter, u32 all) {
@@ -70,7 +71,10 @@ void publish(GpuCounterBuffer& buffer, u64 place) {
 }
 }  // namespace
 
-void forget_last_sample() { last = {.time = 0, .cycles = read_gpu_counter(), .uses = {}}; }
+void forget_last_sample() {
+  last = {
+      .time = 0, .cycles = read_gpu_counter(), .uses = {use_of(kVertex), use_of(kPixel), use_of(kCompute)}};
+}
 
 void kpqPerfCtrSample(u32 index, u32 reason, u32 kind, u32 instance, u32 argument, u32 tag,
                       const void* work) {

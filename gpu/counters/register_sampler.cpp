@@ -19,6 +19,7 @@ constexpr u32 kAllUnits = 0x101;
 struct {
   u64 time, cycles;
 } last;
+u64 uses_at_start[kDataMasters];
 
 // The host's scratch memory: what counters showed in the last sample, in the order of their use; then the record that is
 // built, whose values stay from sample to sample.
@@ -60,7 +61,8 @@ u64 Sample::firmware_counter(u32 number) {
   if (number <= kPartialRenderCount) return figure_of(work_, number);
   if (number > kUseOfCompute) return is_worth_it_ = true, 0;
   if (!std::exchange(knows_use_, true)) kpqArbiterSample(1);
-  return gain(use_of(number - kUseOfVertex));
+  const u32 d = number - kUseOfVertex;
+  return gain(use_of(d) - uses_at_start[d]);
 }
 
 u64 Sample::counter(GpuCounterDescriptor counter, u64 old) {
@@ -141,7 +143,10 @@ bool read_times(u32 count, u64& time, u64& cycles) {
 }
 }  // namespace
 
-void begin_sampling() { last = {0, read_gpu_counter()}; }
+void begin_sampling() {
+  last = {0, read_gpu_counter()};
+  for (u32 d = 0; d < kDataMasters; ++d) uses_at_start[d] = use_of(d);
+}
 
 void take_unit_sample(u32 sequence) {
   const LockGuard lock(kpqWorkStateLock);

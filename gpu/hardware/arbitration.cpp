@@ -24,7 +24,8 @@ union Shares {
   Field64<32, 63> unused;
 };
 
-u32 used[kDataMasters][kGpuLevels], samples;
+u64 busy[kDataMasters];                       // since the start, as the GPU counts it
+u32 used[kDataMasters][kGpuLevels], samples;  // of late
 u8 last_levels[kDataMasters];
 
 void set_shares(u64 vertex, u64 pixel, u64 compute) {
@@ -38,9 +39,10 @@ void set_shares(u64 vertex, u64 pixel, u64 compute) {
 
 void count_use(u32 data_master) {
   constexpr u32 kAllInstances = 7;
+  const u64 before = use_of(data_master);
   kpqCollectCounters(data_master, kAllInstances);
-  used[data_master][last_levels[data_master]] +=
-      static_cast<u32>(take_busy_time(data_master) / kDivisors[data_master]);
+  busy[data_master] += take_busy_time(data_master);
+  used[data_master][last_levels[data_master]] += static_cast<u32>(use_of(data_master) - before);
 }
 
 // By chance, for tests: how much each of the three gets in the six possible orders.
@@ -59,6 +61,8 @@ void share_by_chance() {
 }
 }  // namespace
 
+u64 use_of(u32 data_master) { return busy[data_master] / kDivisors[data_master]; }
+
 void kpqArbiterSample(u32 keeps_shares) {
   if (kpqConfiguration.has_energy_counters) return;
   ++samples;
@@ -66,11 +70,6 @@ void kpqArbiterSample(u32 keeps_shares) {
   if (samples % 4 == 0) std::fill_n(&used[0][0], kDataMasters * kGpuLevels, 0);
   if (!keeps_shares && !kpqSettings.arbitration_is_off)
     kpqArbiterWeights(levels_in_flight(kVertex), levels_in_flight(kPixel), levels_in_flight(kCompute));
-}
-
-u32 use_of(u32 data_master) {
-  const auto& levels = used[data_master];
-  return levels[0] + levels[1] + levels[2] + levels[3];
 }
 
 void kpqArbiterWeights(u64 vertex, u64 pixel, u64 compute) {

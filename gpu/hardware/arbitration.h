@@ -6,7 +6,7 @@
 #include "gpu/work/channel.h"
 
 void kpqArbiterSample(u32 keeps_shares);                     // now and then; then shares anew, or not
-u32 use_of(u32 data_master);                                 // of all levels, as far as it counts now
+u64 use_of(u32 data_master);                                 // all since the start, as of the last sample
 void kpqArbiterWeights(u64 vertex, u64 pixel, u64 compute);  // work in flight, 16 bits for each level
 void arbitrate_begin(const Channel& channel);                // it has new work
 void arbitrate_end(const Channel& channel);                  // some of its work is completed

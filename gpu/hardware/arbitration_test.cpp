@@ -67,4 +67,11 @@ TEST_F(Arbitration, GivesLessToWhoeverHasUsedMore) {
   kpqArbiterSample(0);  // 255 for compute, 155 for vertex, nothing for pixel
   EXPECT_EQ(shares(), (std::array<u64, 3>{6, 1, 9}));
 }
+
+TEST_F(Arbitration, CountsAllUseHoweverOftenItLooks) {
+  const u64 before = use_of(kPixel);
+  busy[kPixel] = 1;
+  for (u32 i = 0; i < 5 * 100; ++i) kpqArbiterSample(1);
+  EXPECT_EQ(use_of(kPixel), before + 100);
+}
 }  // namespace

@@ -181,6 +181,29 @@ TEST_F(GpuRegisterSamples, RestWhileTheGpuIsOff) {
   }
 }
 
+TEST_F(GpuRegisterSamples, TellHowBusyADataMasterWas) {
+  constexpr u32 kTurns = 10;
+  constexpr soc::Time kDuration = 500 * soc::kMicrosecond;
+  machine.control_power();
+  machine.session.boot();
+  list({{.value = kUseOfCompute}});
+  start({.ring_mode = 4, .groups = 2, .flags = 2});
+  std::vector<u32> program;
+  count(program, true, 0, 0);
+  u64 place = 0;
+  const auto use_before_next_work = [&] {
+    EXPECT_TRUE(machine.wait_for(queue.submit({.duration = kDuration, .program = program})));
+    state.samples_read = state.samples_written;
+    return samples(place).at(0).back();
+  };
+  u64 sum = 0;
+  for (u32 turn = 0; turn <= kTurns; ++turn) sum += use_before_next_work();
+  const u64 cycles = kTurns * kDuration / soc::kMicrosecond * machine.gpu.megahertz;
+  EXPECT_NEAR(static_cast<double>(sum), static_cast<double>(cycles) / soc::GpuJob::kBusyUnit / 2, 2);
+  ASSERT_TRUE(machine.session.run_until([&] { return !machine.power_controller.state(); }));
+  EXPECT_EQ(use_before_next_work(), 0u) << "the GPU was off";
+}
+
 // The sampler thread is in the middle of it, or somebody waits for that it ends.
 TEST_F(GpuRegisterSamples, DoNotHoldUpARecovery) {
   machine.control_power();
