@@ -52,6 +52,21 @@ class TableReader {
   u64 root_;
   PhysicalMemory first_;
 };
+
+// False: some of it has no memory.
+bool fill(Window& window, u64 start, u64 size) {
+  if (!size) return true;
+  const u64 page = kpqInitData.gpu_page_size, root = kpqShared.page_tables[window.context];
+  if (!root) return false;
+  finish_table_changes(window.context);
+  const TableReader read(root);
+  for (; window.size < size; window.size += page) {
+    const u64 physical = physical_gpu_page(kpqInitData, root, start + window.size, read);
+    if (physical == kNoGpuPage) return false;
+    map_pages(address_of(window) + window.size, physical, page, false);
+  }
+  return true;
+}
 }  // namespace
 
 u64 kpqMapGpuRange(u64 gpu_address, u32 context, u64 size) {
@@ -59,17 +74,10 @@ u64 kpqMapGpuRange(u64 gpu_address, u32 context, u64 size) {
   Window* const slots = windows[current_context()];
   Window* const window = !slots[0].is_used ? &slots[0] : !slots[1].is_used ? &slots[1] : nullptr;
   if (!window || context >= kGpuTranslationContexts || size > kWindowSize || page < kGpuPageSize) return 0;
-  const u64 mapped = (gpu_address - start + size + page - 1) & -page;
+  const u64 mapped = size ? (gpu_address - start + size + page - 1) & -page : 0;
   if (mapped > kWindowSize) return 0;
-  finish_table_changes(context);
   *window = {true, context, gpu_address, 0};
-  const TableReader read(kpqShared.page_tables[context]);
-  for (; window->size < mapped; window->size += page) {
-    const u64 physical =
-        physical_gpu_page(kpqInitData, kpqShared.page_tables[context], start + window->size, read);
-    if (physical == kNoGpuPage) return kpqUnmapGpuRange(gpu_address, context), 0;
-    map_pages(address_of(*window) + window->size, physical, page, false);
-  }
+  if (!fill(*window, start, mapped)) return kpqUnmapGpuRange(gpu_address, context), 0;
   return address_of(*window) + (gpu_address - start);
 }
 

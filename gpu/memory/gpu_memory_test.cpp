@@ -93,6 +93,8 @@ TEST_F(GpuMemoryRanges, AreCompleteOrNotThere) {
   EXPECT_FALSE(GpuRange(0, 7, ~u64{0}));
   EXPECT_FALSE(GpuRange(0, kGpuTranslationContexts, 1));
   EXPECT_FALSE(GpuRange((u64{1} << 25) - kPage, 7, 2 * kPage)) << "the second page has no table";
+  EXPECT_FALSE(GpuRange(0, 8, 1)) << "nor has this context";
+  EXPECT_TRUE(GpuRange(1, 8, 0)) << "nothing needs none";
   EXPECT_FALSE(GpuRange(u64{1} << 50, 7, 1)) << "behind the first table";
 }
 }  // namespace

@@ -106,9 +106,11 @@ void find_error(GpuRecovery& info) {
 void forget_culprit(GpuRecovery& info) { info.has_queue = info.has_data_master = info.has_instance = 0; }
 }  // namespace
 
+// Whoever was about to give the GPU more work does that first: it would be lost without having been named.
 void find_fault(GpuRecovery& info) {
   constexpr u32 kVariant2 = 2;
   if (!kpqPerformanceState) return;
+  const LockGuard lock(kpqWorkStateLock);
   const SelectionsKept guard;
   if (kpqConfiguration.variant == kVariant2 && kpqRecoveryCause & kHandledByVariant2) {
     forget_culprit(info);

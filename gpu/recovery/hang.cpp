@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <utility>
 
 #include "gpu/data_masters/data_master.h"
@@ -15,12 +14,6 @@ struct Count {
   u32 queues, stalled, hung;
   bool has_stale;  // not looked at since somebody has last begun or ended something
 };
-
-bool is_any_running() {
-  return std::ranges::any_of(kpqDataMasters, [](const DataMaster* master) {
-    return kpqInstanceGroupActive(master->number, 0) || kpqInstanceGroupActive(master->number, 1);
-  });
-}
 
 void blame(GpuRecovery& info, const DataMaster& master, u32 group) {
   info.has_queue = info.has_instance = info.has_data_master = 1;
@@ -66,7 +59,8 @@ void go_on() {
 bool is_hang(GpuRecovery& info) {
   const LockGuard lock(kpqWorkStateLock);
   info.matches = info.has_queue = info.has_data_master = info.has_instance = 0;
-  if (!is_any_running() || !has_stalled_queue()) {
+  clear_idle_suspects();  // some may have ended since they were looked at, and nobody looks at idle ones again
+  if (!has_stalled_queue()) {
     go_on();
     return false;
   }

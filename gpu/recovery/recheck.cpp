@@ -5,8 +5,7 @@
 #include "gpu/startup/init_data.h"
 #include "gpu/threads/events.h"
 
-void kpqRecoveryRecheck() {
-  if (kpqRecoveryState != GpuRecovery::kSuspected) return;
+bool clear_idle_suspects() {
   bool has_cleared = false;
   for (DataMaster* const master : kpqDataMasters) {
     u32 running = 0;
@@ -17,5 +16,10 @@ void kpqRecoveryRecheck() {
       progress.state = GpuProgress::kProgressing;
     }
   }
-  if (has_cleared) kpqPostEvent(kpqRecovery, kRecoveryWanted);
+  return has_cleared;
+}
+
+void kpqRecoveryRecheck() {
+  if (kpqRecoveryState == GpuRecovery::kSuspected && clear_idle_suspects())
+    kpqPostEvent(kpqRecovery, kRecoveryWanted);
 }

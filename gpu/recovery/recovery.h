@@ -12,4 +12,5 @@ extern bool kpqRecoveryDropsWork;
 
 void kpqRecover();                // recovery thread: if the state or what is known of the queues demands it
 void kpqInterruptPostRecovery();  // interrupt thread: what the GPU has lost goes on without it
-void kpqRecoveryRecheck();        // queues that were suspected and have nothing on the GPU any more are not
+bool clear_idle_suspects();  // queues that stood still and have nothing on the GPU any more. False: there are none
+void kpqRecoveryRecheck();  // the same, for a recovery that has been put off because of them

@@ -69,6 +69,7 @@ u32 describe_data_masters() {
 
 void report_recovery(const GpuRecovery& info) {
   constexpr u32 kNobodyRuns = 3 << 1;
+  const LockGuard lock(kpqWorkStateLock);
   const Culprit culprit = find_culprit(info);
   GpuInFlightReport& report = kpqStateArea->in_flight;
   report = {.matches = info.matches,

@@ -63,12 +63,16 @@ u32 kpqHighestQueueState(u32 data_master) {
 void kpqDataMasterOpsInit() {
   if (!kpqStateArea->reset_work) return;
   const LockGuard lock(kpqWorkStateLock);
-  for (Channel& channel : kpqChannels) channel = {.entries = channel.entries};
+  for (Channel& channel : kpqChannels) {
+    leave_time_slice(channel);  // which the host may have taken away, like the context
+    channel = {.entries = channel.entries};
+  }
   kpqChannelSets = {};
   GpuSchedulerBlock& counts = kpqSharedTable->scheduler;
   for (u32 d = 0; d < kDataMasters; ++d) {
     counts.counts[d] = {};
     counts.in_flight[d] = counts.in_flight_by_class[d] = 0;
   }
+  for (u32 i = 0; i < 2; ++i) counts.compute_channels[i] = 0;
   kpqStateArea->reset_work = 0;
 }

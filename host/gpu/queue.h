@@ -68,7 +68,8 @@ class GpuQueue {
   const u32 channel;
   const GpuDataMaster data_master;
   const u32 level;
-  GpuPointer<GpuChannelContext> context() const { return context_; }
+  Placed<GpuChannelContext> context() const { return context_; }
+  Placed<GpuTimeSlice> time_slice() const { return time_slice_; }
   u32 next_entry() const { return gpu_entry_of((submitted_ + 1) * kGpuStampStep); }
 
  private:

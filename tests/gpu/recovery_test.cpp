@@ -80,6 +80,34 @@ TEST(GpuRecovery, NamesTheWorkAtFaultAndLetsTheRestGoOn) {
     }
 }
 
+// Even what has only just begun, while the firmware's threads go on.
+TEST(GpuRecovery, NamesAllWorkThatIsLost) {
+  host::GpuMachine machine;
+  machine.control_power();
+  machine.driver.settings.recovery_holds_threads = machine.driver.settings.powers_down_when_idle = 0;
+  machine.state_area.at<GpuStateArea>().settings = machine.driver.settings;
+  host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+  machine.session.boot();
+  ASSERT_TRUE(machine.wait_for(queue.submit({.duration = soc::kMicrosecond})));  // the GPU is on from here on
+  const GpuInFlightReport& report = machine.state_area.at<GpuStateArea>().in_flight;
+  u32 lost = 0;
+  for (soc::Time delay = 2000; delay < 3000; delay += 40) {
+    SCOPED_TRACE(delay);
+    machine.gpu.runs.clear();
+    const host::GpuStamp stamp = queue.submit({.duration = 100 * soc::kMicrosecond});
+    machine.session.run_for(delay);
+    machine.gpu.fault(kVertex, 0);
+    ASSERT_TRUE(machine.wait_for(stamp));
+    const bool is_lost = std::ranges::count(machine.gpu.runs, true, &soc::Gpu::Run::was_stopped);
+    EXPECT_EQ(report.work[0].flags & 1, is_lost);
+    if (is_lost) {
+      EXPECT_EQ(report.work[0].stamp, stamp.value);
+    }
+    lost += is_lost;
+  }
+  EXPECT_GT(lost, 0u);
+}
+
 // Everything that can go wrong, at any time: in the middle of other recoveries, while buffers are full, while the GPU
 // changes its state, goes off or is to sleep.
 class Storm {
@@ -173,6 +201,8 @@ TEST(GpuRecovery, CanBeWhatTheHostWants) {
         machine.gpu.fate = [](u64) { return Fate::kEnds; };
         machine.recoveries.request();
         ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == round + 1; }));
+        machine.session.run_for(soc::kMillisecond);
+        EXPECT_EQ(queues.numbers.time_slice()->channels[0], 0u) << "nothing of its context is left";
         queues.submit(0, soc::kMillisecond, 0);
         ASSERT_TRUE(queues.run());
       }
@@ -202,6 +232,23 @@ TEST(GpuRecovery, WaitsForTheHostEachTime) {
     ASSERT_TRUE(machine.wait_for(stamp));
     requests.host_is_done = 1;
   }
+}
+
+// It has stood still when somebody looked, and ends before anybody does something about it.
+TEST(GpuRecovery, SuspectsNobodyWhoHasEnded) {
+  host::GpuMachine machine;
+  machine.control_power();
+  host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+  machine.session.boot();
+  machine.gpu.fate = [](u64 identifier) { return identifier ? Fate::kEnds : Fate::kHangs; };
+  machine.gpu.compute.can_be_ended = true;
+  const host::GpuStamp slow = queue.submit({.duration = soc::kMillisecond});
+  while (machine.driver.compute->progress[0].state == GpuProgress::kProgressing)
+    machine.session.chip.core.run_for(10);
+  machine.gpu.write(0x11F00, 4, 1 << 5);  // ends it
+  ASSERT_TRUE(machine.wait_for(slow));
+  EXPECT_TRUE(machine.wait_for(queue.submit({.duration = soc::kMillisecond, .identifier = 1})));
+  EXPECT_EQ(machine.recoveries.count, 0u);
 }
 
 // Even if the host does not want hangs to be found, compute work that ignores a stop cannot stay for ever.
