@@ -7,8 +7,9 @@
 
 extern u32 kpqIrqPending;  // interrupts of the GPU that no command has taken yet
 
-// Runs whatever can run: on the interrupt thread.
-void kpqCompletionPass();
+// Interrupt thread. The stream of an instance's entry runs from where it was until it waits for the GPU, or is done there.
+void run_stream(DataMaster& master, u32 instance);
+void resume_streams(DataMaster& master);  // those that the GPU has answered
 
 // A piece of work while its commands run. The host builds streams for the firmware: one that leads out of its memory
 // stops the image.

@@ -9,6 +9,7 @@
 #include "gpu/startup/threads.h"
 #include "gpu/streams/stream.h"
 #include "gpu/threads/events.h"
+#include "gpu/work/work.h"
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/host/crashlog.h"
 

@@ -1,10 +1,12 @@
 // The 128 channels through which all work passes. Work is an entry of a channel and moves from one state to the next,
 // in the file that is named beside it.
 //
-//   in the host's command ring
+//   in the host's command ring; the host has rung, which threads/doorbell.cpp hears
+//                 intake.cpp    background thread: takes what the host has written since
 //   made          scan.cpp      background thread
-//   accepted      accept.cpp    background thread
-//   dispatched    pick.cpp      interrupt thread; now its stream runs, see streams/
+//   accepted      accept.cpp    background thread; the interrupt thread hears of it
+//   dispatched    dispatch.cpp  interrupt thread: the one that pick.cpp finds. Now its stream runs, see streams/: it
+//                               starts the GPU, and goes on when that interrupts
 //   stopped       retire.cpp    interrupt thread: more urgent work was in a hurry; picked before new work
 //   retired       stamps.cpp    interrupt thread: its stamp is written
 //   completed     complete.cpp  background thread: the entry is free again

@@ -26,7 +26,8 @@ CommandRing command_ring_of(const GpuChannelContext& context);  // of size 0: no
 constexpr u32 kNobodyAwaited = kGpuNoChannel + 1;
 u32 kpqBarrierCheck(const Entry& entry);
 
-// Interrupt thread. The pick: the entry to run next, or null.
+// Interrupt thread, whenever kpqRunWork() or the GPU has called. The pick: the entry to run next, or null.
+void kpqCompletionPass();
 Entry* kpqSchedulerPick(const ChannelMask& candidates, u32 data_master);
 void kpqStampWrite(Entry& entry, u32* word, u32 stamp);
 void kpqWakeWaiting(u32 awaited);  // kGpuNoChannel: they wait for the host
