@@ -12,9 +12,11 @@
 #include "kernel/exceptions/interrupts.h"
 
 namespace {
+// The sum in joules follows from the exact one: a period's energy would soon be too small to be added to it.
 void account(GpuPowerRecord& record, u64 energy, u32 average_power) {
   kpqStatsPost(GpuEnergyStatistic{.kind = kStatisticEnergy, .energy = energy});
   record.energy += energy;
+  record.total_energy = static_cast<float>(record.energy) / 1'000'000;
   kpqStateArea->energy = record.energy;
   record.power = average_power;
 }
@@ -31,7 +33,6 @@ void account_counted(GpuPowerRecord& record) {
   }
   const u32 passed = static_cast<u32>(time - record.energy_time);
   record.energy_time = time;
-  record.total_energy += static_cast<float>(counted) / 100'000;
   account(record, u64{counted} * 10,
           passed ? whole(static_cast<float>(counted) * 240 / static_cast<float>(passed)) : 0);
   report(GpuEvent::kEnergy, whole(record.total_energy), passed / 24, u64{counted} * 10);
@@ -39,7 +40,6 @@ void account_counted(GpuPowerRecord& record) {
 
 void account_estimated(GpuPowerRecord& record, float sum, u32 period) {
   const u64 energy = static_cast<u64>(std::max(sum / 24, 0.f));
-  record.total_energy += static_cast<float>(energy) / 1'000'000;
   account(record, energy, period ? whole(sum / static_cast<float>(period)) : 0);
   report(GpuEvent::kEnergy, whole(record.total_energy), period / 24, energy);
 }

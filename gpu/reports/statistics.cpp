@@ -38,12 +38,13 @@ void ring_if_urgent(const GpuRing& ring) {
 }
 }  // namespace
 
-void post_statistic(const GpuStatisticRecord& record) {
+bool post_statistic(const GpuStatisticRecord& record) {
   const RingTurn turn;
   const HostRing<GpuStatisticRecord>& ring = kpqShared.statistics;
   GpuRing& control = *ring.control;
-  if (is_full(control) && !wait_for_room(control)) return;
+  if (is_full(control) && !wait_for_room(control)) return false;
   ring.records[control.write % kEntries] = record;
   publish(control, (control.write + 1) % kEntries);
   ring_if_urgent(control);
+  return true;
 }

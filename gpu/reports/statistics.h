@@ -2,11 +2,11 @@
 #pragma once
 #include "gpu/protocol/rings.h"
 
-// A record of GpuStatisticRecord's size that begins with its kind. Lost if the host does not read.
-void post_statistic(const GpuStatisticRecord& record);
+// A record of GpuStatisticRecord's size that begins with its kind. False: the host does not read, so that it is lost.
+bool post_statistic(const GpuStatisticRecord& record);
 
 template <typename Record>
-void kpqStatsPost(const Record& record) {
+bool kpqStatsPost(const Record& record) {
   static_assert(sizeof record == sizeof(GpuStatisticRecord) && alignof(Record) == 1);
-  post_statistic(reinterpret_cast<const GpuStatisticRecord&>(record));
+  return post_statistic(reinterpret_cast<const GpuStatisticRecord&>(record));
 }

@@ -27,11 +27,11 @@ u64 read_busy(u32 data_master, u32 instance) {
 bool account(Usage& usage, GpuChannelContext& context) {
   const u64* const counter = host_record(usage.counter);
   if (!counter) return false;
-  constexpr u64 kMillisecond = 24'000;
-  const u64 time = now(), count = *counter;
-  context.run_time += static_cast<u32>((time - usage.since + 12) / kMillisecond);
+  constexpr u64 kMillisecond = 24'000, kNearly = 12;
+  const u64 count = *counter, milliseconds = (now() - usage.since + kNearly) / kMillisecond;
+  context.run_time += static_cast<u32>(milliseconds);
   const u64 used = count >= usage.counted ? count - usage.counted : count;
-  usage.since = time;
+  usage.since += milliseconds * kMillisecond;  // the rest counts the next time
   usage.counted = count;
   GpuTimeSlice* const slice = host_record(context.time_slice);
   if (!slice) return false;

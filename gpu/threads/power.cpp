@@ -40,6 +40,7 @@ void cancel_idle_timer() {
 }
 
 void start() {
+  kpqShared.power->off_requested = 0;  // of whoever ran here before
   if (has_power_control() && kpqConfiguration.follows_host_power) follow_coprocessor_power();
   set_power_option();
 }

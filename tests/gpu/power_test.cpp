@@ -34,6 +34,7 @@ TEST_F(GpuPower, IsOnWhileThereIsWork) {
 // Work is stopped for the rest of each period and goes on in the next.
 TEST_F(GpuPower, IsOffForAPartOfTheTimeIfItMayNotRunAllTheTime) {
   machine.state_area.at<GpuStateArea>().absolute_cap = 40;
+  machine.driver.power->off_requested = 1;  // left by firmware that has crashed
   session.boot();
   run(100 * soc::kMillisecond);
   soc::Time on = 0, first = 0, last = 0, since = 0;
@@ -44,6 +45,19 @@ TEST_F(GpuPower, IsOffForAPartOfTheTimeIfItMayNotRunAllTheTime) {
     if (!state) on += at - since, last = at;
   }
   EXPECT_NEAR(static_cast<double>(on) / static_cast<double>(last - first), 0.4, 0.05);
+}
+
+// Much later: a period's energy is nothing beside it.
+TEST_F(GpuPower, AddsUpToItsEnergy) {
+  constexpr u64 kJoules = 1'000'000, kBefore = 20'000 * kJoules;
+  GpuPowerRecord& record = *machine.driver.power.record;
+  record.energy = kBefore;
+  record.total_energy = kBefore / kJoules;
+  for (u32 state = 1; state <= 6; ++state) record.power_of_state[state] = 500;
+  session.boot();
+  run(300 * soc::kMillisecond);
+  EXPECT_GT(record.energy, kBefore + kJoules / 100);
+  EXPECT_FLOAT_EQ(record.total_energy, static_cast<float>(record.energy) / kJoules);
 }
 
 TEST_F(GpuPower, IsFasterWhileThereIsMuchToDo) {

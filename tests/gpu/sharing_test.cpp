@@ -28,6 +28,19 @@ TEST(GpuSharing, TellsTheHostWhenItsWorkHasRunAndForHowLong) {
               1);
 }
 
+// However often the firmware looks.
+TEST(GpuSharing, CountsTheTimeOfEachContext) {
+  for (const u32 period : {9'000, 24'000, 35'000}) {
+    host::GpuMachine machine;
+    machine.control_power();
+    machine.configuration->check_period = period;  // ticks
+    host::GpuQueue &queue = machine.driver.add_queue(kCompute, 1);
+    machine.session.boot();
+    ASSERT_TRUE(machine.wait_for(queue.submit({.duration = 50 * soc::kMillisecond})));
+    EXPECT_NEAR(queue.context()->run_time, 50, 1) << period;
+  }
+}
+
 // Work of the lowest level does not stop for what is more urgent. It is ended, and the host has to take note of that.
 TEST(GpuSharing, GivesUpComputeWorkThatDoesNotStop) {
   host::GpuMachine machine;

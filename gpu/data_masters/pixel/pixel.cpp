@@ -74,8 +74,8 @@ void Pixel::end_completion(const Completion& completion, Channel&) {
 
 void Pixel::end_pass() {
   if (!partial_renders_) return;
-  kpqStatsPost(GpuPartialRenderStatistic{.kind = kStatisticPartialRenders, .count = partial_renders_});
-  partial_renders_ = 0;
+  if (kpqStatsPost(GpuPartialRenderStatistic{.kind = kStatisticPartialRenders, .count = partial_renders_}))
+    partial_renders_ = 0;
 }
 
 void Pixel::select(u32 instance) { write(kpqGpu, PixelSelect{instance}); }
