@@ -161,6 +161,25 @@ TEST_F(GpuBuffers, FramesThatShareABufferAreDrawnOnce) {
   EXPECT_EQ(effort(kPixels).time, 20 * 100 * soc::kMicrosecond);
 }
 
+TEST_F(GpuBuffers, GivesBackAllThatAreDoneAtOnce) {
+  host::GpuBuffer* const buffers[] = {&buffer, &machine.driver.add_buffer(2)};
+  machine.session.boot();
+  const host::GpuGeometry geometries[] = {machine.driver.add_geometry(*buffers[0]),
+                                          machine.driver.add_geometry(*buffers[1])};
+  host::GpuStamp last;
+  for (const host::GpuGeometry& geometry : geometries)
+    last =
+        vertices.submit({.duration = 50 * soc::kMicrosecond, .geometry = &geometry, .rendered_by = &pixels});
+  const host::GpuStamp drawn = last;
+  for (const host::GpuGeometry& geometry : geometries)
+    last = pixels.submit(
+        {.duration = soc::kMicrosecond, .after = {drawn}, .geometry = &geometry, .is_skipped = true});
+  ASSERT_TRUE(wait_for(last));
+  machine.session.run_for(100 * soc::kMicrosecond);
+  for (const host::GpuBuffer* const each : buffers)
+    EXPECT_EQ(each->record->hardware_slot, +GpuParameterBuffer::kNone) << each->id;
+}
+
 TEST_F(GpuBuffers, LaysItsBufferOutAnew) {
   machine.session.boot();
   ASSERT_TRUE(wait_for(draw(50).pixels));

@@ -58,17 +58,21 @@ bool Pixel::complete_rendering(Channel& channel, Entry& entry) {
   GpuParameterBuffer* const buffer = host_record(work.buffer);
   GpuGeometryState* const geometry = host_record(work.geometry);
   if (buffer && geometry) count_use(*geometry, *buffer);
+  if (last_buffer_.address != work.buffer.address) release_last_buffer(work.completion.tag);
   last_buffer_ = work.buffer;
   partial_renders_ += work.partial_renders;
   return true;
 }
 
-void Pixel::end_completion(const Completion& completion, Channel&) {
+void Pixel::end_completion(const Completion& completion, Channel&) { release_last_buffer(completion.tag); }
+
+// If the host has no more use for it. It may need the memory for something else.
+void Pixel::release_last_buffer(u32 tag) {
   GpuParameterBuffer* const buffer = host_record(last_buffer_);
   last_buffer_ = {};
   const u32* const issued = buffer ? host_record(buffer->issued) : nullptr;
   if (!issued || *issued != buffer->rendered) return;
-  report(GpuEvent::kBufferReleased, completion.tag, buffer->host_word, static_cast<u32>(buffer->id));
+  report(GpuEvent::kBufferReleased, tag, buffer->host_word, static_cast<u32>(buffer->id));
   KPQParameterBufferCleanup(buffer);
 }
 

@@ -28,6 +28,7 @@ class Pixel : public DataMaster {
 
  private:
   bool complete_rendering(Channel& channel, Entry& entry);
+  void release_last_buffer(u32 tag);
 
   struct PartialRender {
     u32 channel, entry;  // of the pixel work
