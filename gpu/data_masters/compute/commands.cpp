@@ -1,22 +1,15 @@
 // The commands that start and end compute work.
-#include <iterator>
-
 #include "gpu/data_masters/compute/compute.h"
 #include "gpu/data_masters/compute/registers.h"
+#include "gpu/data_masters/start.h"
 #include "gpu/reports/event_ring.h"
-#include "gpu/streams/stream.h"
 #include "gpu/threads/events.h"
 
 Stream::Next start_compute(Stream& stream) {
   const auto command = stream.command<GpuComputeStart>();
-  const u64* const values = stream.record(command.long_words, std::size(kComputeLongWords));
   const bool resumes = *stream.record(command.resumes);
-  WorkContext context;
-  context.low = command.context_low;
-  context.high = command.context_high;
-  write(kpqGpu, ComputeContext{context.word});
-  for (u32 i = 0; i < std::size(kComputeLongWords); ++i)
-    write_register64(kpqGpu.base + kComputeLongWords[i], values[i]);
+  write(kpqGpu, ComputeContext{context_word(command)});
+  write_registers(stream, command.long_words, kComputeLongWords);
   if (resumes) report(GpuEvent::kComputeContext, command.identifier, 1, 0, command.context.address);
   report(GpuEvent::kComputeStarted, command.identifier, 0, stream.instance << 4 | command.trace << 8,
          command.context.address);
@@ -27,10 +20,10 @@ Stream::Next start_compute(Stream& stream) {
   instance.context = command.context.address;
   if (resumes) {
     constexpr u64 kPatience = 12;
-    write(kpqGpu, ComputeResume{1});
+    start_gpu(ComputeResume{1});
     force_handshake([] { return !(read<ComputeResume>(kpqGpu).word & 1); }, kPatience);
   } else {
-    write(kpqGpu, ComputeKick{1});
+    start_gpu(ComputeKick{1});
   }
   return stream.go_on(sizeof command);
 }
