@@ -16,13 +16,6 @@ void write_registers(const Stream& stream, GpuPointer<Word> values, const u32 (&
   }
 }
 
-// Lets the GPU begin, once memory has all that it will read there.
-template <typename Register>
-void start_gpu(Register kick) {
-  finish_register_accesses();
-  write(kpqGpu, kick);
-}
-
 // Which page tables it uses.
 template <typename Command>
 u32 context_word(const Command& command) {

@@ -20,10 +20,10 @@ Stream::Next start_compute(Stream& stream) {
   instance.context = command.context.address;
   if (resumes) {
     constexpr u64 kPatience = 12;
-    start_gpu(ComputeResume{1});
+    write(kpqGpu, ComputeResume{1});
     force_handshake([] { return !(read<ComputeResume>(kpqGpu).word & 1); }, kPatience);
   } else {
-    start_gpu(ComputeKick{1});
+    write(kpqGpu, ComputeKick{1});
   }
   return stream.go_on(sizeof command);
 }

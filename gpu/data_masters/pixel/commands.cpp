@@ -47,6 +47,8 @@ bool has_stopped(const Entry& entry) {
   return entry.is_being_stopped && !read<PixelStatus>(kpqGpu).is_finished;
 }
 
+void kick() { write(kpqGpu, PixelKick{1}); }
+
 // As if it had run.
 void skip(u32 instance) {
   kpqIrqPending |= kPixelDone << instance;
@@ -132,7 +134,7 @@ Stream::Next start_pixel(Stream& stream) {
     if (!was_skipped) report(GpuEvent::kStartAborted, command.identifier, stream.instance);
     kpqIrqPending |= kPixelDone << stream.instance;
   } else if (runs) {
-    start_gpu(PixelKick{1});
+    kick();
   } else {
     skip(stream.instance);
     is_skipped = 1;
@@ -189,7 +191,7 @@ Stream::Next start_plain_pixel(Stream& stream) {
   restore(stream, command);
   report(GpuEvent::kPixelStarted, command.identifier, 0x10,
          stream.instance << 4 | command.trace << 8 | command.is_skipped, command.context.address);
-  command.is_skipped ? skip(stream.instance) : start_gpu(PixelKick{1});
+  command.is_skipped ? skip(stream.instance) : kick();
   begin(stream.record(command.instances, stream.instance + 1)[stream.instance], GpuPixelInstance::kPlain,
         command.is_skipped, command.context.address);
   return stream.go_on(sizeof command);

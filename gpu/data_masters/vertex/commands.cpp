@@ -94,7 +94,7 @@ Stream::Next start_vertex(Stream& stream) {
   report(GpuEvent::kVertexStarted, command.identifier, 0,
          stream.instance << 4 | command.trace << 8 | command.is_skipped, command.context.address);
   if (runs)
-    start_gpu(VertexKick{1});
+    write(kpqGpu, VertexKick{1});
   else
     kpqIrqPending |= kVertexDone << stream.instance;
   return stream.go_on(sizeof command);
