@@ -37,10 +37,13 @@ TEST(DisplayExpert, HearsOfBootStages) {
 TEST(DisplayExpert, SpreadsWhatThePanelsFactoryHasStored) {
   Display display;
   std::string record(66, 0);
-  record[3] = 1;
+  record[3] = 2;
   record.replace(12, 4, "volt");
   EXPECT_EQ(display.expert().set("display-eeprom-compensation", display_bytes(record)), IoStatus::ok);
   EXPECT_EQ(display.expert().property("vbatt-current").text, "volt");
+  EXPECT_TRUE(
+      display.session.run_until([&] { return display.session.syslog.has_line("GXV: dcvrr-d loading!"); }));
+  EXPECT_FALSE(display.session.syslog.has_line("load failed!"));
 }
 
 // The coprocessor only naps while the host is on, and powers down with it.

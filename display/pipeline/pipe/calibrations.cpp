@@ -7,6 +7,10 @@
 
 namespace GXV {
 
+namespace {
+bool is_for_other_panels(UPPipe&) { return true; }  // a new frame is all that it brings here
+}  // namespace
+
 // Keys of the platform expert's properties, and what is done about each.
 const UPPipe::Calibration UPPipe::kCalibrations[] = {
     {"primary-calibration-matrix",
@@ -26,6 +30,16 @@ const UPPipe::Calibration UPPipe::kCalibrations[] = {
     {"dbv-vpdig", [](UPPipe& pipe) { return pipe.panel_settings_.load_voltages(); }},  // its last one
     {"bics-param-set", reload_bics_param_set, true},
     {"tembrel*", reload_bics_param_set, true},
+    {"twod-uc-compensation", is_for_other_panels},
+    {"display-data-adcl", is_for_other_panels},
+    {"vcom-uniformity-compensation", is_for_other_panels},
+    {"color-accuracy-index", is_for_other_panels},
+    {"vbatt-current", is_for_other_panels},
+    {"dcvrr-a", is_for_other_panels, true},
+    {"dcvrr-b", is_for_other_panels, true},
+    {"dcvrr-c", is_for_other_panels, true},
+    {"dcvrr-d", is_for_other_panels, true},
+    {"apt-version-control", is_for_other_panels, true},
 };
 
 bool UPPipe::reload_bics_param_set(UPPipe& pipe) {
