@@ -42,6 +42,8 @@ struct PipeServices {
   virtual BrightnessLimits read_brightness_limits() { return {}; }
   virtual std::optional<s32> read_temperature() { return {}; }  // of the device, degrees in 16.16
   virtual void run_mode_changed(bool /*is_normal*/) {}
+  // A step of the dimming, which each layer's next frame brings, too. For a pipe that can dim what is shown without one.
+  virtual void dimming_buffer_ready(const PinnedCommand&) {}
   virtual bool is_changing_mode() const { return false; }  // of a display that can be unplugged
   virtual void publish_long(const char* name, u64 value) = 0;
   virtual void publish_brightness_scale(u32 scale) { publish("Brightness_Scale", scale); }  // 16.16

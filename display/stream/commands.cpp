@@ -297,23 +297,31 @@ void GXVVelkoRegStmAPIODMA::flushWait_gated() {
 // Pinned commands
 
 bool GXVVelkoRegStmAPIODMA::pinned_buf_start(PinnedCommand& command, u32 values, u32 packets) {
+  return engine->gate.runAction([&] { return start_pinned(command, values, packets); });
+}
+PinnedCommand* GXVVelkoRegStmAPIODMA::pinned_buf_complete() {
+  return engine->gate.runAction([this] { return complete_pinned(); });
+}
+
+bool GXVVelkoRegStmAPIODMA::start_pinned(PinnedCommand& command, u32 values, u32 packets) {
   if (pinned_) {
-    log_error("%s: pin buffer construction already in progress\n", __func__);
+    log_error("%s: pin buffer construction already in progress\n", "pinned_buf_start");
     return false;
   }
   const u32 needed = setup_.is_generic ? packets * kGenericWords : packets + values;
   if (!command.commands && !allocate(command.commands, needed)) return false;
   if (setup_.is_generic && !command.values && !allocate(command.values, values)) return false;
   pinned_ = &command;
+  command.length_word = 0;
   live_ = std::exchange(state_, State{});
   live_buffer_ = std::exchange(buffer_, std::move(command.commands));
   live_values_ = std::exchange(values_, std::move(command.values));
   return true;
 }
 
-PinnedCommand* GXVVelkoRegStmAPIODMA::pinned_buf_complete() {
+PinnedCommand* GXVVelkoRegStmAPIODMA::complete_pinned() {
   if (!pinned_) {
-    log_error("%s: no pin buffer construction in progress\n", __func__);
+    log_error("%s: no pin buffer construction in progress\n", "pinned_buf_complete");
     return nullptr;
   }
   if (state_.is_open) finish_cmd_gated();
@@ -322,4 +330,19 @@ PinnedCommand* GXVVelkoRegStmAPIODMA::pinned_buf_complete() {
   pinned_->values = std::exchange(values_, std::move(live_values_));
   state_ = live_;
   return std::exchange(pinned_, nullptr);
+}
+
+bool begin_pinned_command(VelkoRegisterStream& stream, PinnedCommand& command, u32 values, u32 packets) {
+  if (stream.sink) return stream.sink->pinned_buf_start(command, values, packets);
+  if (command.commands)
+    log_error("VelkoRegisterStream::%s: Can't rewrite pinned buffer -- no APIODMA\n", "rewrite");
+  else
+    log_error("VelkoRegisterStream::%s: Can't construct pinned buffer -- no APIODMA\n", "beginPinnedBuffer");
+  return false;
+}
+
+bool end_pinned_command(VelkoRegisterStream& stream) {
+  if (stream.sink) return stream.sink->pinned_buf_complete();
+  log_error("VelkoRegisterStream::%s: Can't complete pinned buffer -- no APIODMA\n", "endPinnedBuffer");
+  return false;
 }

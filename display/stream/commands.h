@@ -17,8 +17,11 @@
 // A command that is built once and used again and again by its owner.
 struct PinnedCommand {
   IoMemory commands, values;
-  u32 length_word = 0;
+  u32 length_word = 0;  // 0: it writes nothing
 };
+// What is written to the stream between the two makes it up; see RegisterSink. False: registers are written without commands.
+bool begin_pinned_command(VelkoRegisterStream& stream, PinnedCommand& command, u32 values, u32 packets);
+bool end_pinned_command(VelkoRegisterStream& stream);
 
 class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
  public:
@@ -52,9 +55,9 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   void flushWait_gated();
   void reset_gated();  // what is under way is forgotten
 
-  // Until it is complete, everything goes into the pinned command and nothing to the engine.
-  bool pinned_buf_start(PinnedCommand& command, u32 values, u32 packets);
-  PinnedCommand* pinned_buf_complete();
+  // Until it is complete, everything goes into the pinned command and nothing to the engine. They enter the gate, too.
+  bool pinned_buf_start(PinnedCommand& command, u32 values, u32 packets) override;
+  PinnedCommand* pinned_buf_complete() override;
 
   void retired(u32 count);                                         // by the engine
   u64 device_address() const { return buffer_.device_address(); }  // of the ring
@@ -81,6 +84,8 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
 
   Command& current() { return state_.commands[state_.current]; }
   u32 under_way() const { return static_cast<u32>(submitted_ - done_); }
+  bool start_pinned(PinnedCommand& command, u32 values, u32 packets);
+  PinnedCommand* complete_pinned();
   u32 end_of_room();
   void ensure_pack_room_gated(u32 needed);
   void make_room_at_end(u32 needed);

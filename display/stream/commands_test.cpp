@@ -105,4 +105,27 @@ INSTANTIATE_TEST_SUITE_P(, Commands,
                          testing::Values(Case{"split", 0, false}, Case{"moved", 0, true},
                                          Case{"linked", 0x4'0000, true}, Case{"split_too", 0x4'0000, false}),
                          [](const auto& info) { return std::string(info.param.name); });
+
+TEST(PinnedCommand, IsMadeBesideAFrameAndCanBeMadeAgain) {
+  native_start_threads();
+  NativeChip chip;
+  Executor executor(0);
+  executor.engine = GXVPIODMAManager::create({.registers = {kRegisters, 0x200'0000, 1}});
+  const auto stream = GXVVelkoRegStmAPIODMA::create(executor.engine, {});
+  executor.buffer = static_cast<u32>(stream->device_address());
+  stream->write(0x100, std::array{1u});
+  PinnedCommand command;
+  for (const u32 value : {5u, 7u}) {
+    EXPECT_TRUE(stream->pinned_buf_start(command, 2, 1));
+    EXPECT_FALSE(stream->pinned_buf_start(command, 2, 1));
+    stream->write(0x200, std::array{value, value + 1});
+    EXPECT_EQ(stream->pinned_buf_complete(), &command);
+  }
+  stream->flush();
+  executor.engine->gate.runAction([&] { stream->flushWait_gated(); });
+  EXPECT_EQ(executor.written, (std::map<u32, u32>{{0x100, 1}}));
+  executor.buffer = static_cast<u32>(command.commands.device_address());
+  executor.execute(0, command.length_word >> 8);
+  EXPECT_EQ(executor.written, (std::map<u32, u32>{{0x100, 1}, {0x200, 7}, {0x204, 8}}));
+}
 }  // namespace

@@ -23,10 +23,17 @@ union PairRegister {
   Field32<0, 15> low;
 };
 
+struct PinnedCommand;
+
 // Takes what is written in the hardware's place, to write it together with the rest of a frame.
 class RegisterSink {
  public:
   virtual void write(u32 offset, std::span<const u32> values) = 0;
+
+  // What is written between the two becomes a command that its owner keeps. Its room is made once, for so many values in so
+  // many packets, and used again by the next command.
+  virtual bool pinned_buf_start(PinnedCommand& command, u32 values, u32 packets) = 0;
+  virtual PinnedCommand* pinned_buf_complete() = 0;
 
  protected:
   ~RegisterSink() = default;

@@ -15,6 +15,8 @@ struct Observer : RegWriteObserver {
 struct Sink : RegisterSink {
   void write(u32, std::span<const u32> values) override { taken += values.size(); }
   std::size_t taken = 0;
+  bool pinned_buf_start(PinnedCommand&, u32, u32) override { return false; }
+  PinnedCommand* pinned_buf_complete() override { return nullptr; }
 };
 
 TEST(RegisterStream, ShowsWhatIsWrittenHoweverItGetsThere) {

@@ -16,6 +16,7 @@ class LayerColours {
   bool is_dimmed_anew() const { return part() != programmed_part_; }
   void program(const LayerRegisters& registers, const HostSurface& surface,
                const PixelFormatDescriptor& format);
+  void forget_output_matrix() { gamut_ = kNothing; }
   // False: none is needed.
   bool program_output_matrix(const LayerRegisters& registers, const HostSurface& surface);
 

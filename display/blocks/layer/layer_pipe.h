@@ -23,16 +23,15 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
   // Frames mostly differ in where their pixels lie. Only if a layer looks different, all of it is programmed.
   GXVStatus program_layer(const SwapRequest& request, PlaneInput& input);
   GXVStatus program_active_region(const ActiveRegion& region) override;
-  void program_output_matrix() {  // of what is shown, when its light is to change
-    if (look_.surface) colours_.program_output_matrix(registers_, *look_.surface);
-  }
+  // Of what is shown, with its light as it is now. It goes to where the stream leads; the next frame brings it nevertheless.
+  void program_output_matrix();
   void set_scale_source(const float* part) { colours_.set_scale_source(part); }  // of its light
 
   bool is_enabled() const;
   bool get_programmed_size(u32* width, u32* height) const;  // false: it shows nothing
   bool check_decompression_failure(bool clear);
   static bool max_planes(u32* planes);
-  static void get_limits(u32* first, u32* second);
+  static void get_limits(u32* words, u32* runs);  // of registers, that make up the output matrix
   // Adds up what the record of a frame's statistics says of the layers, or begins anew.
   static void accumulate_stats(std::span<const float, 129> record, float* first, float* second,
                                bool accumulate);

@@ -30,9 +30,16 @@ bool UPBlock_GenPipe_v2::max_planes(u32* planes) {
   return planes;
 }
 
-void UPBlock_GenPipe_v2::get_limits(u32* first, u32* second) {
-  *first = 15;
-  *second = 3;
+void UPBlock_GenPipe_v2::program_output_matrix() {
+  if (!look_.surface) return;
+  colours_.forget_output_matrix();
+  colours_.program_output_matrix(registers_, *look_.surface);
+  colours_.forget_output_matrix();
+}
+
+void UPBlock_GenPipe_v2::get_limits(u32* words, u32* runs) {
+  *words = 15;
+  *runs = 3;
 }
 
 void UPBlock_GenPipe_v2::accumulate_stats(std::span<const float, 129> record, float* first, float* second,

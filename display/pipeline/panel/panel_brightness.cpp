@@ -32,6 +32,7 @@ bool PanelBrightness::did_boot() {
   }
   update_limits();
   dimming_.did_boot();
+  for (UPBlock_GenPipe_v2& layer : followers_.layers) layer.set_scale_source(&dimming_.light());
   return true;
 }
 
@@ -144,7 +145,18 @@ void PanelBrightness::dimming_changed() {
 
 // Each step brings a frame.
 void PanelBrightness::step_dimming_ramp() {
-  if (dimming_.step()) dimming_step_.arm(DimmingRamp::kPeriod);
+  if (!dimming_.step()) return;
+  write_dimming_command();
+  dimming_step_.arm(DimmingRamp::kPeriod);
+}
+
+void PanelBrightness::write_dimming_command() {
+  u32 words = 0, runs = 0;
+  UPBlock_GenPipe_v2::get_limits(&words, &runs);
+  const u32 layers = static_cast<u32>(followers_.layers.size());
+  if (!begin_pinned_command(pipe_.stream, dimming_command_, layers * words, layers * runs)) return;
+  for (UPBlock_GenPipe_v2& layer : followers_.layers) layer.program_output_matrix();
+  if (end_pinned_command(pipe_.stream)) pipe_.dimming_buffer_ready(dimming_command_);
 }
 
 }  // namespace GXV

@@ -2,6 +2,7 @@
 // blocks behind them follow, each as far as it can.
 #pragma once
 #include "display/blocks/dimming/pixel_compensation.h"
+#include "display/blocks/layer/layer_pipe.h"
 #include "display/blocks/subpixels/block.h"
 #include "display/blocks/swmpr.h"
 #include "display/burnin/block.h"
@@ -10,6 +11,7 @@
 #include "display/library/event_monitor.h"
 #include "display/pipeline/panel/brightness_scale.h"
 #include "display/pipeline/panel/dimming_ramp.h"
+#include "display/stream/commands.h"
 #include "display/vsh/processor.h"
 
 namespace GXV {
@@ -17,6 +19,7 @@ namespace GXV {
 class PanelBrightness final : PropertyOwner {
  public:
   struct Followers {
+    std::span<UPBlock_GenPipe_v2> layers;
     UPBlock_BICS_v4& burn_in;
     UPBlock_SPUC_v1& subpixels;
     UPBlock_PCC_v1& pixel_compensation;
@@ -42,8 +45,7 @@ class PanelBrightness final : PropertyOwner {
 
   void set_dimming_factor(float part);  // of their light that layers are to give; 0: all
   void set_edr_scale(float part);       // the same, of a host that leaves the dimming to this pipe
-  const float& light_of_layers() const { return dimming_.light(); }
-  u32 level() const { return level_; }                // nits in 16.16
+  u32 level() const { return level_; }  // nits in 16.16
   float nits() const { return scale_.shown_nits(); }  // that the panel has been told
   u32 updates() const { return updates_; }            // how often
   float gain() const { return dimming_.gain(); }
@@ -57,6 +59,7 @@ class PanelBrightness final : PropertyOwner {
   void tell_brightness_code();
   void dimming_changed();
   void step_dimming_ramp();
+  void write_dimming_command();
   void update() { scale_.update_brightness_scale(); }  // if something has changed
 
   PipeServices& pipe_;
@@ -66,6 +69,7 @@ class PanelBrightness final : PropertyOwner {
   DimmingRamp dimming_;
   float missing_light_ = 1;  // of the frame that has been programmed last
   UPEventMonitor dimming_step_;
+  PinnedCommand dimming_command_;        // the layers' registers for the last step
   Ref<UPAsynchronousScheduler> worker_;  // the panel's service may wait for the framebuffer
   double picture_level_ = 0;
   u32 updates_ = 0;

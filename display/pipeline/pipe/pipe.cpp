@@ -98,7 +98,6 @@ bool UPPipe::did_boot(std::string_view name) {
   if (gxv_boot_arg("gxv_force_crcs", 0))
     for (UPBlock* const block : blocks_) block->hold(true);
   if (!for_all_blocks(__func__, "did_boot", &UPBlock::did_boot)) return false;
-  for (UPBlock_GenPipe_v2& plane : planes_) plane.set_scale_source(&brightness_.light_of_layers());
   lateral_leakage_.did_boot();
   temperature_.did_boot(framebuffer_.workloop);
   vsh_.did_boot(compensation_.temperature);

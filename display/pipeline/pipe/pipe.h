@@ -232,10 +232,10 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   static const Calibration kCalibrations[];
 
   PipeColour colour_{matrices_, colour_manager_, white_point_, compensation_};
-  PanelBrightness brightness_{
-      *this,
-      white_point_.matrix(),
-      {burn_in_, subpixels_, pixel_compensation_, compensation_, lateral_leakage_, vsh_, panel_settings_}};
+  PanelBrightness brightness_{*this,
+                              white_point_.matrix(),
+                              {planes_, burn_in_, subpixels_, pixel_compensation_, compensation_,
+                               lateral_leakage_, vsh_, panel_settings_}};
   LayerHeadroom headroom_{matrices_.picture};
   PanelTemperature temperature_{*this, compensation_, burn_in_, lateral_leakage_, panel_settings_};
   PanelCharge charge_{*this, save_colour_accuracy};
