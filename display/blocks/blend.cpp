@@ -1,8 +1,8 @@
 #include "display/blocks/blend.h"
 
 #include "display/blocks/block_trace.h"
-#include "display/colour/curve_lut.h"
 #include "display/colour/transfer_functions.h"
+#include "display/library/log.h"
 #include "display/surfaces/pixel_format.h"
 
 namespace GXV {
@@ -75,12 +75,32 @@ void UPBlock_Blend_v1::set_default_colour(u32 colour) {
   colour_ = colour;
 }
 
+void UPBlock_Blend_v1::set_curve_scale(float scale) {
+  curve_scale_ = scale;
+  mark_curve_changed();
+}
+
+void UPBlock_Blend_v1::program_curve() {
+  colour_changed_ = true;
+  if (has_curve()) {
+    if (program_curve_lut(*curve_, stream, StageCurve::blender, kCurve, curve_scale_)) return;
+    log_error("%s: failed to set dst curve\n", "program_degamma");
+  }
+  program_lut(stream, srgb_decode, kCurve);
+}
+
+u32 UPBlock_Blend_v1::signal_of(u32 component) const {
+  if (!has_curve()) return component * 0x1'0101;
+  const double signal = source_signal(*curve_, srgb_decode(component / 255.0), curve_scale_);
+  return static_cast<u32>(std::clamp(signal, 0.0, 1.0) * 0xFF'FFFF + 0.5);
+}
+
 void UPBlock_Blend_v1::program_degamma(const SwapRequest& request, const LayerCrossbar& crossbar) {
   const BlockTrace traced(TracedBlock::blender, request);
-  if (std::exchange(needs_curve_, false)) program_lut(stream, srgb_decode, kCurve);
+  if (std::exchange(needs_curve_, false)) program_curve();
   if (request.has_colour()) set_default_colour(request.swap.colour);
   if (std::exchange(colour_changed_, false))
-    for (u32 i = 0; i < 3; ++i) stream.write(Colour{(colour_ >> 8 * i & 0xFF) * 0x1'0101}, 4 * i);
+    for (u32 i = 0; i < 3; ++i) stream.write(Colour{signal_of(colour_ >> 8 * i & 0xFF)}, 4 * i);
 
   const bool is_passthrough = crossbar.is_passthrough();
   const bool is_alone = crossbar.count() == 1 && std::ranges::any_of(crossbar.planes, [](const auto& plane) {

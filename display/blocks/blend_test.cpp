@@ -85,4 +85,30 @@ TEST_F(BlendBlock, GetsItsCurveAgainAfterASleep) {
     block.will_power_off();
   }
 }
+
+TEST_F(BlendBlock, TakesAnotherCurveForAWhile) {
+  constexpr u32 kHalf = kCurve + 4 * 512, kOne = 0x100'0000;
+  const CurveParams square{.type = 1, .g = 2}, root{.type = 1, .g = 0.5f};
+  DisplayColorState state{.source = {&square}};
+  block.set_curve_object(&state);
+  request->swap.enabled = kSwapHasColour;
+  request->swap.colour = 0xFF'0000 & 0xBC'0000;  // half of the light
+  const auto expect = [&](bool is_active, u32 half, u32 red) {
+    state.is_active = is_active;
+    block.mark_curve_changed();
+    program({});
+    EXPECT_NEAR(at(kHalf), half, 2);
+    EXPECT_NEAR(at(kRed), red, 0x1'0000);
+  };
+  expect(true, kOne / 4, 0xB5'04F3);
+  expect(false, 0x36'CB62, 0xBC'BCBC);
+  state.destination = &root;
+  expect(true, kOne / 2, 0x80'0000);
+  block.set_curve_scale(0.25f);  // so the light's root counts from a quarter of it
+  program({});
+  EXPECT_NEAR(at(kHalf), kOne / 4, 2);
+  pipe.registers.set(kHalf, 0);
+  program({});
+  EXPECT_EQ(at(kHalf), 0u);  // once is enough
+}
 }  // namespace

@@ -44,6 +44,13 @@ void ColourMatrix::apply(const MatrixRecord& record) {
   add_offsets(all.last<3>(), k32_32);
 }
 
+void ColourMatrix::apply(const std::array<float, 15>& record) {
+  MatrixRecord figures;
+  std::ranges::transform(record, figures.begin(),
+                         [](float value) { return to_32_32(static_cast<s32>(value * kOne)); });
+  apply(figures);
+}
+
 void ColourMatrix::apply(const std::array<double, 9>& coefficients) {
   MatrixRecord figures{};
   std::ranges::transform(coefficients, figures.begin() + 3,

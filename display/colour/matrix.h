@@ -20,6 +20,7 @@ class ColourMatrix {
   void concatenate(std::span<const u64, 9> matrix, FixedFormat format);  // which comes after this one
   void add_offsets(std::span<const u64, 3> offsets, FixedFormat format);
   void apply(const MatrixRecord& record);
+  void apply(const std::array<float, 15>& record);
   void apply(const std::array<double, 9>& coefficients);
   void apply(const std::array<s32, 15>& conversion);  // with 28 bits behind the point
   bool invert();                                      // false: it has no inverse

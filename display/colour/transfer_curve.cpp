@@ -1,13 +1,99 @@
 #include "display/colour/transfer_curve.h"
 
+#include <algorithm>
 #include <cmath>
+
+#include "display/colour/transfer_functions.h"
 
 namespace {
 constexpr float kDisplayRoot = 0.45454547f, kSrgbRoot = 0.41666666f;  // 1 / 2.2 and 1 / 2.4
 
 double power(double x, float exponent) { return std::pow(static_cast<float>(x), exponent); }
 
+// A power above a threshold, a line below.
+struct Piecewise {
+  double operator()(double x) const {
+    return x < threshold ? slope * x + below : power(double{params.a} * x + params.b, params.g) + above;
+  }
+  CurveParams params;
+  double threshold, slope, below, above;
+};
+
+// Between its entries it is a line, which goes on beyond both ends.
+struct Table {
+  double operator()(double x) const {
+    const double position = entries * x;
+    const u32 index = position > 0 ? static_cast<u32>(position) : 0;
+    const float* const from = values + std::min(index, entries - 2);
+    return from[0] + (from[1] - from[0]) * static_cast<float>(position - index);
+  }
+  double find(double value) const {
+    const float* const end = values + entries;
+    const float* const next = std::lower_bound(values + 1, end - 1, static_cast<float>(value));
+    const double rise = next[0] - next[-1];
+    const double part = rise > 0 ? std::min((value - next[-1]) / rise, 1.0) : 1;
+    return (static_cast<double>(next - values) - 1 + part) / entries;
+  }
+  const float* values;
+  u32 entries;
+};
 }  // namespace
+
+TransferCurve make_transfer_curve(const CurveDescriptor& descriptor) {
+  const CurveParams& params = *descriptor.params;
+  switch (params.type) {
+    case 1: return [g = params.g](double x) { return power(x, g); };
+    case 2: return Piecewise{params, -params.b / params.a, 0, 0, 0};
+    case 3: return Piecewise{params, -params.b / params.a, 0, params.c, 0};
+    case 4: return Piecewise{params, params.d, params.c, 0, 0};
+    case 5: return Piecewise{params, params.d, params.c, params.f, params.e};
+    case 6: return pq_inverse_eotf;
+    case 7: return pq_eotf;
+    case 8:
+      return descriptor.table && params.entries >= 2 ? TransferCurve(Table{descriptor.table, params.entries})
+                                                     : nullptr;
+    default: return nullptr;
+  }
+}
+
+double find_input(const CurveDescriptor& descriptor, double value) {
+  const CurveParams& params = *descriptor.params;
+  const auto root = [&](double offset) {
+    return (power(std::max(value - offset, 0.0), 1 / params.g) - params.b) / params.a;
+  };
+  switch (params.type) {
+    case 1: return power(value, 1 / params.g);
+    case 2:
+    case 3:
+    case 4: return root(0);
+    case 5: return root(params.e);
+    case 6: return pq_eotf(value);
+    case 7: return pq_inverse_eotf(value);
+    case 8:
+      return descriptor.table && params.entries >= 2 ? Table{descriptor.table, params.entries}.find(value)
+                                                     : 0;
+    default: return 0;
+  }
+}
+
+TransferCurve composed(TransferCurve outer, TransferCurve inner) {
+  return [outer = std::move(outer), inner = std::move(inner)](double x) { return outer(inner(x)); };
+}
+
+TransferCurve scaled_power(float exponent, float scale) {
+  return [=](double x) { return power(x / scale, exponent) * scale; };
+}
+
+TransferCurve inverse_power(float exponent) {
+  return [root = 1 / exponent](double x) { return power(x, root); };
+}
+
+TransferCurve with_toe(TransferCurve inner, float factor) {
+  const double end = 1.0 / factor, height = power(end, kDisplayRoot);
+  return [=, inner = std::move(inner)](double x) {
+    return x < end ? inner(factor * x) * height : power(x, kDisplayRoot);
+  };
+}
 
 TransferCurve srgb_with_toe(double scale) {
   const double height = power(1 / scale, kDisplayRoot);

@@ -12,7 +12,7 @@ constexpr double kSrgbGamma = 2.4;
 constexpr double kM1 = 0.1593017578125, kM2 = 78.84375, kC1 = 0.8359375, kC2 = 18.8515625, kC3 = 18.6875;
 
 constexpr PowerTable kSrgbDecode(kSrgbGamma), kSrgbEncode(1 / kSrgbGamma);
-constexpr PowerTable kM1Root(1 / kM1), kM2Root(1 / kM2);
+constexpr PowerTable kM1Power(kM1), kM2Power(kM2), kM1Root(1 / kM1), kM2Root(1 / kM2);
 
 template <typename Curve>
 double mirrored(double x, Curve curve) {
@@ -48,5 +48,12 @@ double pq_eotf(double signal) {
   return mirrored(signal, [](double x) {
     const double v = table_pow(kM2Root, std::min(x, 1.0));
     return v <= kC1 ? 0 : table_pow(kM1Root, (v - kC1) / (kC2 - kC3 * v));
+  });
+}
+
+double pq_inverse_eotf(double light) {
+  return mirrored(light, [](double x) {
+    const double v = table_pow(kM1Power, x);
+    return table_pow(kM2Power, (kC1 + kC2 * v) / (1 + kC3 * v));
   });
 }

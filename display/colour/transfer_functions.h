@@ -5,6 +5,7 @@
 double srgb_decode(double signal);
 double srgb_encode(double light);
 double pq_eotf(double signal);  // light of 1.0: 10,000 nits
+double pq_inverse_eotf(double light);
 
 struct PowerTable;
 double table_pow(const PowerTable& table, double x);  // not for negative ones

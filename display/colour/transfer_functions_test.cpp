@@ -18,6 +18,7 @@ TEST(TransferFunctions, FollowTheStandards) {
       {"into sRGB", srgb_encode, 0.21404114, 0.5},
       {"the dark end into sRGB", srgb_encode, 0.001, 0.01292},
       {"PQ: 100 nits", pq_eotf, 0.508078, 0.01},
+      {"into PQ: 1,000 nits", pq_inverse_eotf, 0.1, 0.751827},
       {"PQ: nothing", pq_eotf, 0, 0},
   };
   for (const auto& [name, function, x, expected] : cases) {

@@ -42,6 +42,8 @@ struct [[gnu::packed]] SurfaceCompression {
 static_assert(sizeof(SurfaceCompression) == 52);
 
 struct [[gnu::packed]] HostSurface {
+  enum TransferFunction : u8 { kSrgb = 13, kPerceptualQuantizer = 16 };
+
   u8 is_tiled;
   u8 reserved;
   u8 alpha_mode;

@@ -191,10 +191,14 @@ bool hasAlpha(const PixelFormatDescriptor* format) {
 }
 
 bool isSurfaceFormatSupported(const HostSurface* surface) {
-  constexpr u8 kSrgb = 13;
   const PixelFormatDescriptor* const format = surface ? getPixelFormatDescriptor(surface->format) : nullptr;
-  return format &&
-         (format->layout != PixelFormatDescriptor::half_float || surface->transfer_function == kSrgb);
+  return format && (format->layout != PixelFormatDescriptor::half_float ||
+                    surface->transfer_function == HostSurface::kSrgb);
+}
+
+bool is_quantized(const HostSurface& surface) {
+  return surface.transfer_function == HostSurface::kPerceptualQuantizer && surface.has_panel_gamut() &&
+         !is_passthrough(surface.format) && isSurfaceFormatSupported(&surface);
 }
 
 }  // namespace GXV

@@ -37,5 +37,7 @@ bool can_be_brighter(
 u32 bits_per_pixel(const PixelFormatDescriptor& format, u32 plane, u32 planes);
 bool hasAlpha(const PixelFormatDescriptor* format);
 bool isSurfaceFormatSupported(const HostSurface* surface);
+// Its signals are those of the perceptual quantizer, and reach the blender as they are.
+bool is_quantized(const HostSurface& surface);
 
 }  // namespace GXV

@@ -23,7 +23,7 @@ struct Canvas {
   u8 transfer_function = kSrgbSignal;
   u8 matrix = kRec709;  // of video
 
-  static constexpr u8 kPanelColours = 12, kSrgbSignal = 13;
+  static constexpr u8 kPanelColours = 12, kSrgbSignal = 13, kQuantizerSignal = 16;
   static constexpr u8 kRec709 = 1, kRec601 = 6, kRec2020 = 9;
 };
 

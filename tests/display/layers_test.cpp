@@ -222,6 +222,47 @@ TEST_F(Layers, ColoursOfSrgbAreThoseOfThePanelsGamut) {
   }
 }
 
+// SMPTE ST 2084: nits of a signal.
+double nits_of(double signal) {
+  const double v = std::pow(signal, 1 / 78.84375);
+  return 10'000 * std::pow(std::max(v - 0.8359375, 0.0) / (18.8515625 - 18.6875 * v), 1 / 0.1593017578125);
+}
+
+// The brightest white of this panel has 1,000 nits.
+TEST_F(Layers, SignalsOfTheQuantizerMeanNits) {
+  constexpr u32 kSize = 128;
+  const Rectangle place{40, 60, kSize, kSize};
+  const auto shown = [](double signal) {
+    const double light = std::min(nits_of(signal) / 1000, 1.0);
+    return static_cast<float>(light < 0.0031308 ? 12.92 * light : 1.055 * std::pow(light, 1 / 2.4) - 0.055);
+  };
+  const auto quantized = [&](u32 x, u32 y) {
+    const Colour signal = slope(x, y);
+    return pixel_of({shown(signal.red), shown(signal.green), shown(signal.blue)});
+  };
+  const auto usual = [](u32 x, u32 y) { return pixel_of(slope(x, y)); };
+  host::Surface surface;
+  const auto expect_shown = [&](int tolerance) {
+    EXPECT_LE(difference(show({{surface, {}, place}}), place, quantized), tolerance);
+  };
+  for (const auto& [format, tolerance] : {std::pair('444v', 9), {'w30r', 2}, {'k62c', 1}}) {
+    surface = paint(driver,
+                    {.format = static_cast<u32>(format),
+                     .width = kSize,
+                     .height = kSize,
+                     .transfer_function = Canvas::kQuantizerSignal},
+                    slope);
+    expect_shown(tolerance);
+  }
+  driver.switch_power(false);
+  driver.switch_power(true);
+  expect_shown(1);
+  const host::Surface srgb = paint(driver, {.width = kSize, .height = kSize}, slope);
+  EXPECT_EQ(difference(show({{srgb, {}, place}}), place, usual), 0);
+  // Over a usual picture it counts as one.
+  EXPECT_LE(difference(show({{srgb, {}, place}, {}, {surface, {}, place}}), place, usual), 2);
+}
+
 // In linear light: half of white over black is 188, not 128.
 TEST_F(Layers, AreLaidOverEachOther) {
   const Canvas canvas{.width = 64, .height = 64};
@@ -300,6 +341,7 @@ TEST_F(Layers, DoNotDependOnWhatWasShownBefore) {
                                {.format = 'BGRA', .tiling = SurfacePlane::kTwiddled},
                                {.format = 'k62c', .colour_space = 0},
                                {.format = 'RGhA', .transfer_function = 0},
+                               {.format = 'w30r', .transfer_function = Canvas::kQuantizerSignal},
                                {.format = 'L565'},
                                {.format = '420v'},
                                {.format = 'xf44', .matrix = Canvas::kRec2020}}) {

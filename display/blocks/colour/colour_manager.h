@@ -28,6 +28,7 @@ class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, publ
   void panel_conversion_changed();                       // of the matrices for signals
 
   void gamma_source_changed() override;
+  void reference_changed() override { gamma_changed_ = true; }
   void flush_gamma() override;
 
   struct OutputScale {

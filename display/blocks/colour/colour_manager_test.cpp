@@ -122,4 +122,17 @@ TEST_F(ColourManager, EncodesAsItsProviderSays) {
   block.did_program_static();
   EXPECT_NEAR(half(), 0.7354, 1e-3);
 }
+
+TEST_F(ColourManager, FollowsThePicturesOwnCurve) {
+  constexpr u32 kHalf = kGamma + 4 * 640;
+  const CurveParams square{.type = 1, .g = 2};
+  DisplayColorState state{.is_active = true, .output = {.params = &square}};
+  set(GXV::RuntimeProperty::blendOutCSCMethod, kInversion);
+  block.set_reference(&state);
+  block.reference_changed();
+  EXPECT_EQ(frame(kHalf), 0x8'0000u);
+  state.is_active = false;
+  block.reference_changed();
+  EXPECT_GT(frame(kHalf), 0x10'0000u);
+}
 }  // namespace

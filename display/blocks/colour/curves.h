@@ -1,5 +1,7 @@
-// How a block encodes light for the panel: with sRGB, unless somebody provides another curve or wants more contrast.
+// How a block encodes light for the panel: with sRGB, unless somebody provides another curve or wants more contrast, or the
+// picture has curves of its own.
 #pragma once
+#include "display/colour/colour_state.h"
 #include "display/colour/gamma_scale.h"
 #include "display/colour/transfer_functions.h"
 
@@ -11,8 +13,11 @@ class CurveClient {
   virtual void flush_gamma() = 0;  // to the hardware, if it has changed
 
   void set_curve_provider(const GammaScaleState* provider) { provider_ = provider; }
+  void set_reference(DisplayColorState* state) { reference_ = state; }  // counts while it is active
+  virtual void reference_changed() = 0;  // also that it is active, or no more; the next frame brings it
   void set_contrast_clip(float clip) {
     contrast_clip_ = clip;
+    if (reference_) reference_->contrast = clip;
     gamma_source_changed();
   }
 
@@ -20,13 +25,20 @@ class CurveClient {
   ~CurveClient() = default;
 
   TransferCurve encoding() const {
+    if (has_reference())
+      if (TransferCurve curve = output_curve(*reference_, 1)) return curve;
     if (provider_) return scaled_gamma(*provider_);
     return contrast_clip_ != 0 ? with_contrast(srgb_encode, contrast_clip_) : TransferCurve(srgb_encode);
   }
+  bool has_reference() const { return reference_ && reference_->is_active; }
+  bool ends_in_colour_manager() const { return has_reference() && reference_->ends_in_colour_manager; }
   bool has_provider() const { return provider_; }
-  bool encodes_by_itself() const { return !provider_ || !provider_->name || !*provider_->name; }
+  bool encodes_by_itself() const {
+    return has_reference() || !provider_ || !provider_->name || !*provider_->name;
+  }
 
  private:
+  DisplayColorState* reference_ = nullptr;
   const GammaScaleState* provider_ = nullptr;
   float contrast_clip_ = 0;
 };

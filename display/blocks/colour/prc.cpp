@@ -69,13 +69,13 @@ void UPBlock_PRC_v2::will_power_off() { settings_changed = needs_encoding_ = nee
 
 GXVStatus UPBlock_PRC_v2::program_frame(const SwapRequest&, bool is_passthrough) {
   is_configured_ = false;
-  const bool is_bypassed = is_passthrough || pipe.is_bypassed;
+  const bool is_bypassed = is_passthrough || pipe.is_bypassed || ends_in_colour_manager();
   const bool bypass_changed = std::exchange(was_bypassed_, is_bypassed) != is_bypassed;
   const bool has_changes = std::exchange(settings_changed, false);
   needs_settings_ |= has_changes;
   if (needs_encoding_ && encodes_by_itself()) flush_engamma();
   Control control = control_;
-  control.encodes = 1;
+  control.encodes = !ends_in_colour_manager();
   if (is_bypassed) control.enabled = 0;
   if (has_changes || bypass_changed) stream.write(control);
   if (control.enabled) program_settings();  // else they can wait
@@ -175,10 +175,14 @@ void UPBlock_PRC_v2::flush_engamma() {
 }
 
 void UPBlock_PRC_v2::gamma_source_changed() {
+  reference_changed();
+  if (needs_encoding_) pipe.request_kpe();
+}
+
+void UPBlock_PRC_v2::reference_changed() {
   if (keeps_encoding_) return;
   encoding_.clear();
   needs_encoding_ = true;
-  pipe.request_kpe();
 }
 
 CalibrationProvider::Layout UPBlock_PRC_v2::get_engamma_layout() const {

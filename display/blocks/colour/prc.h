@@ -31,6 +31,7 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
   bool regenerate_luts();         // from the factory's data
 
   void gamma_source_changed() override;
+  void reference_changed() override;
   void flush_gamma() override { flush_engamma(); }
   void flush_engamma();
 
@@ -80,7 +81,7 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
 
   static constexpr u32 kEncodingWords = 1251, kTableX = 195, kTableY = 33;
 
-  Control control_;  // as the host wants it, but for the encoding, which is always on
+  Control control_;  // as the host wants it, but for the encoding, which follows from the picture
   std::array<u32, 64> pattern_{};
   Pair pair_;
   Selectors selectors_;

@@ -48,6 +48,24 @@ TEST_F(Prc, EncodesLightForThePanel) {
   EXPECT_EQ(at(kEncoding + 4 * 1250), 0x4000u);
 }
 
+TEST_F(Prc, EncodesAPictureByItsOwnCurve) {
+  constexpr u32 kHalf = kEncoding + 4 * 384;
+  const CurveParams square{.type = 1, .g = 2};
+  DisplayColorState state{.is_active = true, .output = {.params = &square}};
+  block.set_reference(&state);
+  const auto expect = [&](u32 control, double half) {
+    block.reference_changed();
+    frame();
+    EXPECT_EQ(at(kControl), control);
+    EXPECT_NEAR(at(kHalf) & 0xFFFF, half * 0x4000, 1);
+  };
+  expect(9, 0.25);
+  state.ends_in_colour_manager = true;
+  expect(0, 0.25);
+  state.is_active = false;
+  expect(9, srgb_encode(0.5));
+}
+
 TEST_F(Prc, ChangesNothingWhilePicturesGoThroughAsTheyAre) {
   pipe.registers.logs = true;
   frame();
@@ -118,7 +136,8 @@ TEST_F(Prc, TheHostSetsThePartsThatItNames) {
 TEST_F(Prc, WithoutItsCurvesAPartOfThePanelCanBeUpdated) {
   const GXV::SwapRequest request;
   GXV::ActiveRegion region{.request = request, .wanted = {}};
-  PrcSettings settings{.version = 2, .parts = PrcSettings::kMode | PrcSettings::kValue, .mode = 0, .value = 5};
+  PrcSettings settings{
+      .version = 2, .parts = PrcSettings::kMode | PrcSettings::kValue, .mode = 0, .value = 5};
   EXPECT_EQ(set(3, settings), GXV_OK);
   frame();
   EXPECT_TRUE(block.is_ready(region));

@@ -24,6 +24,7 @@ void WPMatrixHandler::changed() {
 }
 
 bool WPMatrixHandler::is_needed() const {
+  if (ends_in_colour_manager()) return reference_->matrix.has_value();
   return has_scale() || has_primary() || (white_ && white_->is_active());
 }
 
@@ -38,6 +39,13 @@ const ColourMatrix& WPMatrixHandler::compute() {
   if (has_primary()) matrix_.apply(primary_->get());
   matrix_.normalize();
   if (has_white()) measure_white();
+  if (ends_in_colour_manager()) {
+    if (reference_->matrix) {
+      matrix_.apply(*reference_->matrix);
+      matrix_.normalize();
+    }
+    return matrix_;
+  }
   if (has_scale()) matrix_.scale_rows(std::array<u64, 3>{*scale_, *scale_, *scale_}, {16, 16});
   return matrix_;
 }

@@ -2,6 +2,7 @@
 // be. It also says how much light white has after all that.
 #pragma once
 #include "display/block_base/block.h"
+#include "display/colour/colour_state.h"
 #include "display/colour/matrix_handler.h"
 
 namespace GXV {
@@ -19,6 +20,9 @@ class WPMatrixHandler final : MatrixHandler::Listener {
   }
   bool use_ilk1() const { return uses_white_; }
 
+  void set_reference(const DisplayColorState* state) { reference_ = state; }  // counts while it is active
+  void reference_changed() { has_changed_ = is_noticed_ = true; }             // the next frame brings it
+
   bool is_needed() const;  // otherwise colours stay as they are
   bool has_changed() const { return has_changed_; }
   const ColourMatrix& compute();
@@ -26,6 +30,9 @@ class WPMatrixHandler final : MatrixHandler::Listener {
  private:
   void matrix_changed(u32) override { changed(); }
   void changed();
+  bool ends_in_colour_manager() const {
+    return reference_ && reference_->is_active && reference_->ends_in_colour_manager;
+  }
   bool has_scale() const { return scale_ && *scale_ != 0x1'0000; }
   bool has_white() const { return uses_white_ && white_ && white_->is_active(); }
   bool has_primary() const { return primary_ && primary_->is_active(); }
@@ -35,6 +42,7 @@ class WPMatrixHandler final : MatrixHandler::Listener {
   bool& is_noticed_;
   const MatrixHandler *primary_ = nullptr, *white_ = nullptr;
   const u32* scale_ = nullptr;
+  const DisplayColorState* reference_ = nullptr;
   ColourMatrix matrix_;
   bool uses_white_ = true;
   bool has_changed_ = true;

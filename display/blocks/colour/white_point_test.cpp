@@ -91,6 +91,27 @@ TEST_F(WhitePoint, WhiteIsAsBrightAsItCanBe) {
   EXPECT_EQ(pipe.white_luminance, kOne);
 }
 
+// A picture that the colour manager has finished is neither corrected nor darkened, but may have a matrix of its own.
+TEST_F(WhitePoint, APictureMayBeFinishedBeforeIt) {
+  u32 half = kOne / 2;
+  block.matrix().set_scale(&half);
+  block.matrix().scale_changed();
+  DisplayColorState state{.is_active = true};
+  block.matrix().set_reference(&state);
+  const auto expect = [&](u32 control, u32 red, u32 blue) {
+    block.matrix().reference_changed();
+    frame();
+    EXPECT_EQ(at(kControl), control);
+    EXPECT_EQ(at(kMatrix), red);
+    EXPECT_EQ(at(kMatrix + 32), blue);
+  };
+  expect(3, 0x800, 0x800);
+  state.ends_in_colour_manager = true;
+  expect(0, 0x800, 0x800);
+  state.matrix = {0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0, 0.5f};
+  expect(3, 0x1000, 0x800);
+}
+
 TEST_F(WhitePoint, ThePanelsTemperatureWeakensItsColours) {
   TempCompRecord record{.version = 1, .parts = kHasTable | kHasTemperatures};
   record.plain.count = 2;

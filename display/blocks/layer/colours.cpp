@@ -88,8 +88,9 @@ bool LayerColours::program_conversion(const LayerRegisters& registers, u32 conve
   return true;
 }
 
-// 16.16
+// 16.16. Signals of the quantizer say by themselves how bright they are.
 u32 LayerColours::output_scale(const HostSurface& surface) const {
+  if (is_quantized(surface)) return kFullLight;
   const float scale = part() / surface.brightness_ratio();
   return static_cast<u32>(std::max(scale, 0.0f) * kFullLight + 0.5f);
 }

@@ -90,14 +90,13 @@ GXVStatus UPBlock_GenPipe_v2::program_look(const Layer& layer, const Format& for
 }
 
 u32 UPBlock_GenPipe_v2::control_of(const Layer& layer, const Format& format) const {
-  constexpr u8 kPerceptualQuantizer = 16;
   const HostSurface& surface = *layer.surface;
   const bool has_light = expands_alpha(surface, format);
   const ScaleOptimizer scaling = can_optimize_scaling(
       surface, turned_source(layer), layer.destination, std::span(layer.regions).first(layer.region_count),
       pipe.properties.get(RuntimeProperty::disableDisplayOptimize));
   const bool is_encoded = isSurfaceFormatSupported(&surface) &&
-                          (format.is_rgb() || surface.transfer_function == kPerceptualQuantizer);
+                          (format.is_rgb() || surface.transfer_function == HostSurface::kPerceptualQuantizer);
   LayerControl control;
   control.enabled = 1;
   control.is_encoded = is_encoded ? 3 : 0;

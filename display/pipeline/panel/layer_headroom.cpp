@@ -21,11 +21,17 @@ void LayerHeadroom::matrix_changed(u32) {
   }
 }
 
-// Layers come to the blender as sRGB.
+// Mostly layers come to the blender as sRGB.
+float LayerHeadroom::signal_of(float light) const {
+  if (curves_.is_active)
+    if (const double signal = source_signal(curves_, light, 1); signal != 0)
+      return static_cast<float>(signal);
+  return light == 1 ? 1 : static_cast<float>(srgb_encode(light));
+}
+
 LayerHeadroom::Figures LayerHeadroom::measure(const Surface& surface, const Panel& panel) const {
   const float light = gain_ * surface.brightness_ratio();
-  const float signal = light == 1 ? 1 : static_cast<float>(srgb_encode(light));
-  return {panel.white / signal, panel.nits / gain_};
+  return {panel.white / signal_of(light), panel.nits / gain_};
 }
 
 void LayerHeadroom::program_swap(const SwapRequest& request, const Panel& panel) {

@@ -1,6 +1,7 @@
 // What room the panel has above each layer: how much brighter than its brightest content it could still be. Content may be
 // brighter than white by itself, and the picture's colour matrix may make it so.
 #pragma once
+#include "display/colour/colour_state.h"
 #include "display/colour/matrix_handler.h"
 #include "display/surfaces/swap_request.h"
 
@@ -25,7 +26,9 @@ class LayerHeadroom final : MatrixHandler::Listener {
     ~Client() = default;
   };
 
-  explicit LayerHeadroom(MatrixHandler& picture) : matrix_(picture) { picture.listen(*this); }
+  LayerHeadroom(MatrixHandler& picture, const DisplayColorState& curves) : matrix_(picture), curves_(curves) {
+    picture.listen(*this);
+  }
 
   void attach(Client& client) { clients_.push_back(&client); }
   void program_swap(const SwapRequest& request, const Panel& panel);
@@ -35,8 +38,11 @@ class LayerHeadroom final : MatrixHandler::Listener {
   void matrix_changed(u32) override;
   Figures measure(const Surface& surface, const Panel& panel) const;
 
+  float signal_of(float light) const;
+
   const MatrixHandler& matrix_;
-  float gain_ = 1;  // of the matrix, where that makes something brighter
+  const DisplayColorState& curves_;  // of the picture
+  float gain_ = 1;                   // of the matrix, where that makes something brighter
   std::array<Figures, kSwapLayers> figures_{};
   std::vector<Client*> clients_;
 };

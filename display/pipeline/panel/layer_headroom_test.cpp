@@ -18,7 +18,8 @@ struct LayerHeadroom : testing::Test, GXV::LayerHeadroom::Client {
 
   static constexpr u32 kLayer = 2;
   GXV::MatrixHandler matrix{2};
-  GXV::LayerHeadroom headroom{matrix};
+  DisplayColorState curves;
+  GXV::LayerHeadroom headroom{matrix, curves};
   GXV::LayerHeadroom::Panel panel{1, 200};
   int changes = 0;
 };
@@ -40,6 +41,11 @@ TEST_F(LayerHeadroom, IsWhatTheContentLeaves) {
     EXPECT_FLOAT_EQ(figures().reference, nits) << brightest;
     EXPECT_EQ(changes, told) << brightest;
   }
+  const CurveParams square{.type = 1, .g = 2};
+  curves = {.is_active = true, .source = {.params = &square}};
+  show(400, 100);
+  EXPECT_FLOAT_EQ(figures().headroom, 0.5f);
+  curves.is_active = false;
   panel = {0.5f, 100};
   show(100, 100);
   EXPECT_EQ(figures(), (GXV::LayerHeadroom::Figures{0.5f, 100}));

@@ -86,6 +86,7 @@ bool UPPipe::did_boot(std::string_view name) {
   average_bits_.reset(read_node("max-avg-bpp", 0));
   most_bits_.reset(read_node("max-peak-bpp", 0));
   colour_.did_boot(read_product_data("primary-calibration-matrix"));
+  picture_curves_.did_boot();
   block_data.in_gate = [](const GXVBlockManager::Action& action) {
     return UnifiedPipeline::instance().workloop.runAction(action);
   };
@@ -215,8 +216,9 @@ GXVStatus UPPipe::program_swap(SwapRequest& request, u32 frame_index, u8 (&plane
   }
   const u32 written_before = stream.written_registers;
   brightness_.program_frame();
-  headroom_.program_swap(request, {static_cast<float>(white_luminance) / 65536, brightness_.nits()});
   LayerCrossbar crossbar(request, framebuffer_.displayed());
+  picture_curves_.program_swap(crossbar);
+  headroom_.program_swap(request, {static_cast<float>(white_luminance) / 65536, brightness_.nits()});
   crossbar.tell_planes(planes);
   for (u32 i = 0; i < kPlanes; ++i)
     if (const GXVStatus status = planes_[i].program_layer(request, crossbar.planes[i]); status != GXV_OK)

@@ -27,6 +27,7 @@
 #include "display/pipeline/panel/layer_headroom.h"
 #include "display/pipeline/panel/panel_brightness.h"
 #include "display/pipeline/panel/panel_temperature.h"
+#include "display/pipeline/panel/picture_curves.h"
 #include "display/pipeline/panel/picture_level.h"
 #include "display/pipeline/pipe/clocks.h"
 #include "display/pipeline/pipe/faults.h"
@@ -236,7 +237,8 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
                               white_point_.matrix(),
                               {planes_, burn_in_, subpixels_, pixel_compensation_, compensation_,
                                lateral_leakage_, vsh_, panel_settings_}};
-  LayerHeadroom headroom_{matrices_.picture};
+  PictureCurves picture_curves_{*this, {blend_, colour_manager_, prc_, white_point_.matrix()}};
+  LayerHeadroom headroom_{matrices_.picture, picture_curves_.state()};
   PanelTemperature temperature_{*this, compensation_, burn_in_, lateral_leakage_, panel_settings_};
   PanelCharge charge_{*this, save_colour_accuracy};
 };

@@ -1,0 +1,46 @@
+#include "display/colour/colour_state.h"
+
+#include <cmath>
+
+namespace {
+bool has_destination(const DisplayColorState& state) { return state.destination && state.destination->type; }
+}  // namespace
+
+TransferCurve output_curve(const DisplayColorState& state, float scale) {
+  if (!state.output.params) return nullptr;
+  TransferCurve curve = make_transfer_curve(state.output);
+  if (!curve) return nullptr;
+  if (!state.curves_without_toe) curve = with_toe(std::move(curve), 1 / scale);
+  return state.contrast != 0 ? with_contrast(std::move(curve), state.contrast) : curve;
+}
+
+double source_signal(const DisplayColorState& state, double light, float scale) {
+  if (!state.source.params) return 0;
+  if (has_destination(state)) light = std::pow(light / scale, 1 / double{state.destination->g}) * scale;
+  return find_input(state.source, light);
+}
+
+namespace {
+constexpr float kDisplayRoot = 0.45454547f;  // 1 / 2.2
+
+TransferCurve blender_curve(const DisplayColorState& state, float scale) {
+  if (!state.source.params) return nullptr;
+  TransferCurve curve = make_transfer_curve(state.source);
+  if (!curve || !has_destination(state)) return curve;
+  return composed(scaled_power(state.destination->g, scale), std::move(curve));
+}
+
+TransferCurve curve_of(const DisplayColorState& state, StageCurve stage, float scale) {
+  switch (stage) {
+    case StageCurve::blender: return blender_curve(state, scale);
+    case StageCurve::encoding: return output_curve(state, scale);
+    case StageCurve::decoding: return inverse_power(kDisplayRoot);
+  }
+  return nullptr;
+}
+}  // namespace
+
+bool program_curve_lut(const DisplayColorState& state, VelkoRegisterStream& stream, StageCurve stage,
+                       const LutLayout& layout, float scale) {
+  return state.is_active && program_lut(stream, curve_of(state, stage, scale), layout);
+}

@@ -1,0 +1,47 @@
+#include "display/colour/colour_state.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "kernel/native/registers.h"
+#include "soc/storage.h"
+
+namespace {
+constexpr LutKnot kEven[] = {{0, 0}, {4, 0x10'0000}};
+constexpr LutLayout kLayout{
+    .samples = 5, .knots = kEven, .full_scale = 10'000, .output_bits = 16, .table_register = 0x1000};
+
+struct Registers {
+  Registers() { stream.init({window.base, window.size, 1}); }
+  soc::Storage storage;
+  const NativeWindow window{0x1000'0000, 0x40'0000, storage};
+  VelkoRegisterStream stream;
+};
+
+TEST(ColourState, EachStageHasItsCurve) {
+  Registers registers;
+  const CurveParams square{.type = 1, .g = 2}, root{.type = 1, .g = 0.5f};
+  DisplayColorState state{.is_active = true, .source = {&square}, .destination = &root, .output = {&square}};
+  const struct {
+    StageCurve stage;
+    double half;  // what a half leads to
+  } cases[] = {
+      {StageCurve::blender, 0.5}, {StageCurve::encoding, 0.25}, {StageCurve::decoding, std::pow(0.5, 2.2)}};
+  for (const auto& [stage, half] : cases) {
+    EXPECT_TRUE(program_curve_lut(state, registers.stream, stage, kLayout, 1));
+    EXPECT_NEAR(static_cast<double>(registers.storage.get(0x1008)), half * 10'000, 1);
+  }
+  state.contrast = 0.5f;  // all below a quarter is black
+  EXPECT_TRUE(program_curve_lut(state, registers.stream, StageCurve::encoding, kLayout, 1));
+  EXPECT_EQ(registers.storage.get(0x1004), 0u);
+
+  registers.storage.logs = true;
+  state.output = {};
+  EXPECT_FALSE(program_curve_lut(state, registers.stream, StageCurve::encoding, kLayout, 1));
+  state.is_active = false;
+  EXPECT_FALSE(program_curve_lut(state, registers.stream, StageCurve::decoding, kLayout, 1));
+  EXPECT_TRUE(registers.storage.writes.empty());
+}
+
+}  // namespace
