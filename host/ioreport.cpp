@@ -98,6 +98,8 @@ void IoReports::refresh() {
   endpoint_.send(request.word);
 }
 
+std::vector<ReportChannel> IoReports::channels() const { return read_report(buffer_.bytes); }
+
 std::optional<ReportChannel> IoReports::channel(std::string_view id) const {
   for (auto& channel : channels())
     if (channel.id == id) return channel;

@@ -33,7 +33,7 @@ class IoReports {
   void refresh();  // the coprocessor samples all channels anew
   u32 refreshes() const { return refreshes_; }
 
-  std::vector<ReportChannel> channels() const { return read_report(buffer_.bytes); }
+  std::vector<ReportChannel> channels() const;
   std::optional<ReportChannel> channel(std::string_view id) const;
 
   bool acknowledges = true;  // a new channel; the coprocessor waits for it

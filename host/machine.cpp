@@ -11,4 +11,9 @@ soc::ChipOptions with(soc::ChipOptions chip, const MachineOptions& options) {
 Machine::Machine(std::string_view image, const MachineOptions& options, soc::ChipOptions chip_options)
     : chip(with(std::move(chip_options), options)), session(image, chip, options.address) {}
 
+Machine::Machine(std::string_view image, const MachineOptions& options)
+    : Machine(image, options, soc::ChipOptions()) {}
+
+Machine::~Machine() = default;
+
 }  // namespace host

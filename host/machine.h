@@ -18,9 +18,10 @@ struct MachineOptions {
 
 class Machine {
  public:
-  explicit Machine(std::string_view image, const MachineOptions& options = {}, soc::ChipOptions chip = {});
+  explicit Machine(std::string_view image, const MachineOptions& options = {});
+  Machine(std::string_view image, const MachineOptions& options, soc::ChipOptions chip);
   Machine(const Machine&) = delete;
-  virtual ~Machine() = default;
+  virtual ~Machine();  // compiled once, and not with every test; those of derived machines, too
 
   soc::Chip chip;
   Session session;

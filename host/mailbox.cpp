@@ -31,6 +31,10 @@ Mailbox::Mailbox(soc::Core& core, soc::Correspondent& coprocessor) : core_(core)
   coprocessor_.on_room([this] { push_waiting(); });
 }
 
+Endpoint& Mailbox::operator[](u32 endpoint) {
+  return endpoints_.try_emplace(endpoint, *this, endpoint).first->second;
+}
+
 void Mailbox::set_reading(bool on) {
   reading_ = on;
   if (on) look_soon();

@@ -59,9 +59,7 @@ class Mailbox {
   Mailbox(soc::Core& core, soc::Correspondent& coprocessor);
   Mailbox(const Mailbox&) = delete;
 
-  Endpoint& operator[](u32 endpoint) {
-    return endpoints_.try_emplace(endpoint, *this, endpoint).first->second;
-  }
+  Endpoint& operator[](u32 endpoint);
 
   // A host that does not read lets the coprocessor's outbox fill up.
   void set_reading(bool on);

@@ -49,6 +49,8 @@ Session::Session(std::string_view name, soc::Chip& chip, u64 address)
   };
 }
 
+Session::~Session() = default;
+
 // Where the image finds its hardware, and memory behind itself if it has room for more than its own.
 void Session::fill_patches() {
   const PatchRecords patches = image.patches();

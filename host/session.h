@@ -36,6 +36,7 @@ class Session {
  public:
   Session(std::string_view image, soc::Chip& chip, u64 address = soc::map::kRam);
   Session(const Session&) = delete;
+  ~Session();
 
   Image image;  // its patch records may be changed until the start
   soc::Chip& chip;

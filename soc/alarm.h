@@ -1,7 +1,6 @@
 // An action of a model at a later time, which can be moved or called off and ends with the model.
 #pragma once
 #include <memory>
-#include <utility>
 
 #include "soc/surroundings.h"
 
@@ -9,17 +8,12 @@ namespace soc {
 
 class Alarm {
  public:
-  Alarm(Surroundings& chip, std::function<void()> action) : chip_(chip), action_(std::move(action)) {}
+  Alarm(Surroundings& chip, std::function<void()> action);
+  ~Alarm();
   Alarm(const Alarm&) = delete;
 
-  void set(Time delay) {  // instead of the time that it was set to
-    chip_.after(delay, [this, setting = std::weak_ptr(setting_ = std::make_shared<int>())] {
-      if (setting.expired()) return;
-      setting_.reset();
-      action_();
-    });
-  }
-  void cancel() { setting_.reset(); }
+  void set(Time delay);  // instead of the time that it was set to
+  void cancel();
   bool is_set() const { return setting_ != nullptr; }
 
  private:

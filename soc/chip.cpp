@@ -53,6 +53,14 @@ Chip::Chip(const ChipOptions& chosen)
   add_devices(options);
 }
 
+Chip::Chip() : Chip(ChipOptions()) {}
+
+Chip::~Chip() = default;
+
+Link& Chip::link(u32 index) { return links_.at(index); }
+
+Storage& Chip::window(std::string_view name) { return windows_.find(name)->second; }
+
 void Chip::read_memory(u64 address, std::span<std::byte> to) const {
   core.check_clean(address, to.size());
   std::ranges::copy(memory_of(core, address, to.size()), to.begin());

@@ -45,8 +45,10 @@ struct ChipOptions {
 
 class Chip : public Surroundings {
  public:
-  explicit Chip(const ChipOptions& options = {});
+  Chip();
+  explicit Chip(const ChipOptions& options);
   Chip(const Chip&) = delete;
+  ~Chip() override;
 
   void start(u64 entry, u64 argument = 0) { core.start(entry, argument); }  // also after a power-down
 
@@ -84,8 +86,8 @@ class Chip : public Surroundings {
  public:
   Mailbox mailbox, mailbox_host_side;
   Correspondent host;
-  Link& link(u32 index) { return links_.at(index); }
-  Storage& window(std::string_view name) { return windows_.find(name)->second; }
+  Link& link(u32 index);
+  Storage& window(std::string_view name);
 };
 
 }  // namespace soc

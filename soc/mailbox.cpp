@@ -14,6 +14,8 @@ constexpr u32 non_empty_bit(unsigned queue) { return 1u << (queue < 2 ? 8 * queu
 
 }  // namespace
 
+Mailbox::Mailbox(std::vector<MessageQueue*> queues) : queues_(std::move(queues)), enabled_(queues_.size()) {}
+
 bool Mailbox::wants_reader(unsigned queue) const {
   return !queues_[queue]->is_empty() && !(mask_ & non_empty_bit(queue));
 }

@@ -21,8 +21,7 @@ class Mailbox : public Device {
     Bit32<19> underflow;
   };
 
-  explicit Mailbox(std::vector<MessageQueue*> queues)
-      : queues_(std::move(queues)), enabled_(queues_.size()) {}
+  explicit Mailbox(std::vector<MessageQueue*> queues);
 
   std::function<void()> mask_changed;
   // Interrupts of a queue that are due and not masked.

@@ -15,6 +15,13 @@ bool contains(const std::vector<PowerManager::Range>& ranges, u64 offset) {
 
 }  // namespace
 
+PowerManager::PowerManager(std::vector<Range> power_states, std::vector<Range> configurations)
+    : power_states_(std::move(power_states)), configurations_(std::move(configurations)) {}
+
+void PowerManager::connect(u64 offset, std::function<void()> lose_power) {
+  blocks_[offset].push_back(std::move(lose_power));
+}
+
 u64 PowerManager::read(u64 offset, int width) {
   const bool is_busy = held_.contains(offset) && !contains(power_states_, offset);
   return Storage::read(offset, width) | (is_busy ? kConfigurationBusy : 0);

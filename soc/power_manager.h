@@ -26,8 +26,7 @@ class PowerManager : public Storage {
   };
 
   // Where the window has power-state registers and configuration registers; all others are plain.
-  PowerManager(std::vector<Range> power_states, std::vector<Range> configurations)
-      : power_states_(std::move(power_states)), configurations_(std::move(configurations)) {}
+  PowerManager(std::vector<Range> power_states, std::vector<Range> configurations);
 
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;
@@ -36,9 +35,7 @@ class PowerManager : public Storage {
   void raise_events(u64 offset, u32 events);  // status bits of a power-state register
   void hold(u64 offset, bool on);             // what belongs to a register does not follow until it is let go
   // Blocks lose their registers when what belongs to a power-state register goes off.
-  void connect(u64 offset, std::function<void()> lose_power) {
-    blocks_[offset].push_back(std::move(lose_power));
-  }
+  void connect(u64 offset, std::function<void()> lose_power);
 
  private:
   std::vector<Range> power_states_, configurations_;

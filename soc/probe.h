@@ -23,17 +23,10 @@ class Probe : public Device {
   std::vector<Word> words;                            // in the order of the stores
   std::function<u64(u64 offset, int width)> on_read;  // without it, loads get 0
 
-  std::vector<u64> values(u64 offset) const {  // stored there
-    std::vector<u64> values;
-    for (const Word& word : words)
-      if (word.offset == offset) values.push_back(word.value);
-    return values;
-  }
+  std::vector<u64> values(u64 offset) const;  // stored there
 
-  u64 read(u64 offset, int width) override { return on_read ? on_read(offset, width) : 0; }
-  void write(u64 offset, int width, u64 value) override {
-    words.push_back({core_.now(), offset, width, value, core_.busy()});
-  }
+  u64 read(u64 offset, int width) override;
+  void write(u64 offset, int width, u64 value) override;
 
  private:
   const Core& core_;

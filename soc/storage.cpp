@@ -12,6 +12,11 @@ void check(u64 offset, int width) {
 
 }  // namespace
 
+Storage::Storage() = default;
+Storage::~Storage() = default;
+
+void Storage::clear() { pages_.clear(); }
+
 void Storage::write(u64 offset, int width, u64 value) {
   if (logs) writes.push_back({offset, width, value});
   set(offset, value, width);

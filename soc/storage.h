@@ -10,6 +10,9 @@ namespace soc {
 
 class Storage : public Device {
  public:
+  Storage();
+  ~Storage() override;
+
   struct Write {
     u64 offset;
     int width;
@@ -23,7 +26,7 @@ class Storage : public Device {
   // What the registers hold, without the side effects of an access.
   u64 get(u64 offset, int width = 4) const;
   void set(u64 offset, u64 value, int width = 4);
-  void clear() { pages_.clear(); }
+  void clear();
 
   bool logs = false;          // whether `writes` grows
   std::vector<Write> writes;  // in order

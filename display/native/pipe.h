@@ -1,7 +1,6 @@
 // What a block sees of the pipe, in unit tests: registers that keep what is written.
 #pragma once
 // needs: display/registry
-#include <algorithm>
 #include <map>
 #include <string>
 #include <vector>
@@ -12,21 +11,18 @@
 #include "soc/storage.h"
 
 struct NativePipe : GXV::PipeServices {
-  NativePipe() { stream.init({window.base, window.size, 1}); }
+  NativePipe();
+  ~NativePipe();
+
   void request_kpe() override { ++requested_frames; }
   void set_block_int_enabled(const GXV::UPBlock&, bool) override {}
-  bool read_node_u32_array(const char* name, std::span<u32> values) override {
-    const auto found = node.find(name);
-    if (found == node.end()) return false;
-    std::ranges::copy_n(found->second.begin(), std::min(values.size(), found->second.size()), values.begin());
-    return true;
-  }
-  std::vector<u8> read_product_data(const char* name) override { return product[name]; }
-  std::vector<u8> read_provider_data(const char* name) override { return provider[name]; }
-  void publish(const char* name, u32 value) override { published[name] = value; }
-  void publish_long(const char* name, u64 value) override { published[name] = static_cast<u32>(value); }
+  bool read_node_u32_array(const char* name, std::span<u32> values) override;
+  std::vector<u8> read_product_data(const char* name) override;
+  std::vector<u8> read_provider_data(const char* name) override;
+  void publish(const char* name, u32 value) override;
+  void publish_long(const char* name, u64 value) override;
   u64 getClockFrequency(u32 index) override { return clocks[index]; }
-  u64 read_frequency(const char* name) override { return frequencies[name]; }
+  u64 read_frequency(const char* name) override;
 
   GXV::BrightnessLimits read_brightness_limits() override { return limits; }
 

@@ -15,6 +15,8 @@ DisplayMachine::DisplayMachine(std::string_view image, const MachineOptions& opt
   connect_panel();
 }
 
+DisplayMachine::~DisplayMachine() = default;
+
 void DisplayMachine::boot() {
   session.boot();
   if (boot_loader.start_display() != IoStatus::ok) throw std::runtime_error("the display does not start");

@@ -15,6 +15,7 @@ namespace host {
 class DisplayMachine : public Machine {
  public:
   explicit DisplayMachine(std::string_view image = "dispfw", const MachineOptions& options = {});
+  ~DisplayMachine() override;
 
   void boot();  // the image, and the display with it
 

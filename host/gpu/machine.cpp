@@ -76,6 +76,8 @@ GpuMachine::GpuMachine(std::string_view image, const MachineOptions& options)
   session.is_up = [this] { return session.management.is_up() && started() == 1; };
 }
 
+GpuMachine::~GpuMachine() = default;
+
 GpuMachine::Shared GpuMachine::share(u64 size, bool cacheable) {
   const Shared memory{session.memory.allocate(size), next_address};
   const u64 pages = memory.bytes.size() / kGpuPageSize;

@@ -13,6 +13,7 @@ class GpuMachine : public Machine {
 
  public:
   explicit GpuMachine(std::string_view image = "gpufw", const MachineOptions& options = {});
+  ~GpuMachine() override;
 
   // Memory that the firmware has from its start on, or from now on, and where it finds it.
   struct Shared : Buffer {

@@ -46,6 +46,8 @@ HubMachine::HubMachine(std::string_view image, const MachineOptions& options,
   };
 }
 
+HubMachine::~HubMachine() = default;
+
 Buffer HubMachine::place(std::string_view name, u32 patch) {
   const auto segments = session.image.segments();
   const auto segment = std::ranges::find(segments, name, &Image::Segment::name);

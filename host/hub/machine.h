@@ -13,6 +13,7 @@ class HubMachine : public Machine {
  public:
   explicit HubMachine(std::string_view image = "hubfw", const MachineOptions& options = {},
                       const soc::HubBoardOptions& board_options = {});
+  ~HubMachine() override;
 
   void restart();  // with a fresh image, also in the system's DRAM
 

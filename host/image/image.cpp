@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <stdexcept>
@@ -16,11 +17,11 @@ void require(bool condition, const std::string& complaint) {
   if (!condition) throw std::runtime_error("bad image: " + complaint);
 }
 
-std::vector<std::byte> read_file(const std::filesystem::path& path) {
-  std::vector<std::byte> bytes(file_size(path));
+std::vector<std::byte> read_file(const std::string& path) {
+  std::vector<std::byte> bytes(std::filesystem::file_size(path));
   std::ifstream file(path, std::ios::binary);
   if (!file.read(reinterpret_cast<char*>(bytes.data()), bytes.size()))
-    throw std::runtime_error("cannot read " + path.string());
+    throw std::runtime_error("cannot read " + path);
   return bytes;
 }
 
@@ -32,10 +33,10 @@ bool is_inside(u64 address, u64 size, u64 outer_address, u64 outer_size) {
 }
 }  // namespace
 
-std::filesystem::path image_file(std::string_view name) { return std::filesystem::path(IMAGE_FOLDER) / name; }
+std::string image_file(std::string_view name) { return std::filesystem::path(IMAGE_FOLDER) / name; }
 
 Image::Image(std::string_view name) : Image(read_file(image_file(name))) {
-  symbols.program = image_file(name).concat(".elf");
+  symbols.program = image_file(name) + ".elf";
 }
 
 Image::Image(std::vector<std::byte> file) : file_(std::move(file)) {

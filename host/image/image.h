@@ -2,7 +2,6 @@
 // std::runtime_error with the reason.
 #pragma once
 #include <array>
-#include <filesystem>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -12,7 +11,7 @@
 
 namespace host {
 
-std::filesystem::path image_file(std::string_view name);  // where the build puts it
+std::string image_file(std::string_view name);  // where the build puts it
 
 class Image {
  public:

@@ -1,6 +1,7 @@
 #include "host/image/source_lines.h"
 
 #include <cstdio>
+#include <filesystem>
 #include <memory>
 
 #include "host/image/symbols.h"
@@ -16,9 +17,9 @@ std::string below_project(const std::string& place) {
 }  // namespace
 
 // For each address the symbolizer prints pairs of lines, function and place, and then an empty one.
-SourceLines::SourceLines(const std::filesystem::path& program, std::span<const u64> addresses) {
-  if (addresses.empty() || !exists(program)) return;
-  std::string command = "llvm-symbolizer --no-demangle --obj='" + program.string() + '\'';
+SourceLines::SourceLines(const std::string& program, std::span<const u64> addresses) {
+  if (addresses.empty() || !std::filesystem::exists(program)) return;
+  std::string command = "llvm-symbolizer --no-demangle --obj='" + program + '\'';
   for (const u64 address : addresses) command += print(" %#lx", address);
   const std::unique_ptr<std::FILE, decltype(&pclose)> output(popen((command + " 2>/dev/null").c_str(), "r"),
                                                              pclose);

@@ -1,7 +1,6 @@
 // Which lines of the sources addresses of an image come from. Another program reads the debug information for that, so
 // ask for many at once.
 #pragma once
-#include <filesystem>
 #include <map>
 #include <span>
 #include <string>
@@ -13,7 +12,7 @@ namespace host {
 
 class SourceLines {
  public:
-  SourceLines(const std::filesystem::path& program, std::span<const u64> addresses);
+  SourceLines(const std::string& program, std::span<const u64> addresses);
 
   // "take at kernel/threads/lock.cpp:30": the innermost of functions that are inlined into each other first. Nothing: that
   // is not known.

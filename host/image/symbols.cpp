@@ -25,6 +25,10 @@ std::string readable_name(const std::string& name) {
   return result;
 }
 
+void Symbols::add(std::string_view name, u64 address) { addresses_.emplace(name, address); }
+void Symbols::add_function(std::string_view name, u64 address) { functions_.try_emplace(address, name); }
+void Symbols::add_code_end(u64 address) { functions_.try_emplace(address); }
+
 std::optional<u64> Symbols::address(std::string_view name) const {
   const auto found = addresses_.find(name);
   if (found == addresses_.end()) return std::nullopt;

@@ -1,6 +1,5 @@
 // The names in an image: what lies at an address, and where a name lies.
 #pragma once
-#include <filesystem>
 #include <map>
 #include <optional>
 #include <string>
@@ -15,14 +14,14 @@ std::string readable_name(const std::string& linked);
 
 class Symbols {
  public:
-  void add(std::string_view name, u64 address) { addresses_.emplace(name, address); }
-  void add_function(std::string_view name, u64 address) { functions_.try_emplace(address, name); }
-  void add_code_end(u64 address) { functions_.try_emplace(address); }
+  void add(std::string_view name, u64 address);
+  void add_function(std::string_view name, u64 address);
+  void add_code_end(u64 address);
 
   std::optional<u64> address(std::string_view name) const;  // of a name as the linker knows it
   std::string function_at(u64 address) const;               // readable: "Queue::push + 0x1c"
 
-  std::filesystem::path program;  // with debug information; empty: there is none
+  std::string program;  // with debug information; empty: there is none
 
  private:
   std::map<std::string, u64, std::less<>> addresses_;

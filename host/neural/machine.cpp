@@ -42,6 +42,8 @@ NeuralMachine::NeuralMachine(std::string_view image, const MachineOptions& optio
   session.is_up = [this] { return host.is_up(); };
 }
 
+NeuralMachine::~NeuralMachine() = default;
+
 void NeuralMachine::wake() {
   power_domains.restart();
   host.wake();

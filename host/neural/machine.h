@@ -10,6 +10,7 @@ namespace host {
 class NeuralMachine : public Machine {
  public:
   explicit NeuralMachine(std::string_view image = "neuralfw", const MachineOptions& options = {});
+  ~NeuralMachine() override;
 
   void wake();  // the firmware that is asleep, after the chip has been off
 

@@ -126,4 +126,6 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
   session.languages[KSQ_EP_PEER_CRASHLOG] = kKernelLanguages.at(KSQ_EP_CRASHLOG);
 }
 
+SensingMachine::~SensingMachine() = default;
+
 }  // namespace host

@@ -22,6 +22,7 @@ namespace host {
 class SensingMachine : public Machine {
  public:
   explicit SensingMachine(std::string_view image, const MachineOptions& options = {});
+  ~SensingMachine() override;
 
   soc::PowerGates gates{{{0x1, 0x1}, {0x2000, 0x2}}};
   soc::Dock dock{chip, soc::map::kDockLine};

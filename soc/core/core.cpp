@@ -50,6 +50,10 @@ void Core::adopt_code(std::span<std::byte> code) {
       word = monitor_call | kWaitCall << 5;
 }
 
+Core::~Core() = default;
+
+void Core::at(Time when, std::function<void()> event) { events_.emplace(when, std::move(event)); }
+
 void Core::start(u64 entry, u64 argument) {
   door_.entry = entry;
   door_.argument = argument;

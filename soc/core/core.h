@@ -48,6 +48,7 @@ class Core {
 
   Core() : Core(Options()) {}
   explicit Core(Options options);
+  ~Core();
 
   // Memory in units of 2 MiB, before or between runs; and the bytes behind a physical address, empty unless
   // all of them are memory.
@@ -85,7 +86,7 @@ class Core {
   u64 ticks() const { return timer_.ticks(now_); }  // of the counter that the firmware reads
 
   // Calls `event` when the core's clock has reached `when`, between two instructions; equal times in order.
-  void at(Time when, std::function<void()> event) { events_.emplace(when, std::move(event)); }
+  void at(Time when, std::function<void()> event);
   void after(Time delay, std::function<void()> event) { at(now_ + delay, std::move(event)); }
 
   void set_irq(bool level) { door_.irq = level; }

@@ -1,6 +1,7 @@
 #include "soc/display/dsi.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "soc/display/map.h"
 

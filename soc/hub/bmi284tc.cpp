@@ -1,6 +1,7 @@
 #include "soc/hub/bmi284tc.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "hub/sensors/inertial/trim_check.h"
 

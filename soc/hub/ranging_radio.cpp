@@ -1,6 +1,7 @@
 #include "soc/hub/ranging_radio.h"
 
 #include <stdexcept>
+#include <utility>
 
 #include "common/bytes.h"
 #include "common/reader.h"

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <numbers>
+#include <utility>
 
 #include "sense/front_ends/command_words.h"
 #include "sense/merva/frame.h"

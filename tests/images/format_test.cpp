@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cstdio>
+#include <filesystem>
 
 #include "host/image/image.h"
 #include "host/text.h"
@@ -33,7 +34,8 @@ TEST(ImageFormat, IsReadByIndependentTools) {
 // The UUID is a digest of the whole program with its debugging information. Paths in there begin with the folder, or
 // with a dot in its place.
 TEST(ImageFormat, DoesNotDependOnTheFolderItIsBuiltIn) {
-  const auto folder = host::image_file("").parent_path().parent_path().parent_path().string();
+  const auto images = std::filesystem::path(host::image_file(""));
+  const auto folder = images.parent_path().parent_path().parent_path().string();
   const std::string paths = "'(?<!\\.)\\Q" + folder + "\\E/'";
   EXPECT_EQ(output_of("LC_ALL=C grep -lP " + paths + all_images(".elf") + " 2>&1 || true"), "");
 }

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <iostream>
 #include <numbers>
+#include <utility>
 
 #include "host/hub/motion_log.h"
 #include "host/hub/motion_reports.h"

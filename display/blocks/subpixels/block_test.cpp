@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "display/burnin/processor/map_decoder.h"
 #include "display/native/io_memory.h"
 #include "display/native/pipe.h"

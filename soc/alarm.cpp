@@ -1,0 +1,20 @@
+#include "soc/alarm.h"
+
+#include <utility>
+
+namespace soc {
+
+Alarm::Alarm(Surroundings& chip, std::function<void()> action) : chip_(chip), action_(std::move(action)) {}
+Alarm::~Alarm() = default;
+
+void Alarm::set(Time delay) {
+  chip_.after(delay, [this, setting = std::weak_ptr(setting_ = std::make_shared<int>())] {
+    if (setting.expired()) return;
+    setting_.reset();
+    action_();
+  });
+}
+
+void Alarm::cancel() { setting_.reset(); }
+
+}  // namespace soc
