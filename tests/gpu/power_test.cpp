@@ -53,10 +53,10 @@ TEST_F(GpuPower, AddsUpToItsEnergy) {
   GpuPowerRecord& record = *machine.driver.power.record;
   record.energy = kBefore;
   record.total_energy = kBefore / kJoules;
-  for (u32 state = 1; state <= 6; ++state) record.power_of_state[state] = 500;
+  for (u32 state = 1; state <= 6; ++state) record.power_of_state[state] = 0.1f;  // W
   session.boot();
   run(300 * soc::kMillisecond);
-  EXPECT_GT(record.energy, kBefore + kJoules / 100);
+  EXPECT_GT(record.energy, kBefore + kJoules / 50);
   EXPECT_FLOAT_EQ(record.total_energy, static_cast<float>(record.energy) / kJoules);
 }
 
