@@ -91,7 +91,7 @@ void GXVVelkoRegStmAPIODMA::ensure_pack_room_gated(u32 needed) {
   if (!pinned_ && needed > words().size()) KSQ_abort("APIODMA: Write block request too large\n");
   for (;;) {
     // At the same place as the oldest word in use, the ring is full and not empty.
-    const bool has_come_round = under_way() || (state_.is_open && current().wrap);
+    const bool has_come_round = !pinned_ && (under_way() || (state_.is_open && current().wrap));
     const bool is_behind = state_.get > state_.put || (state_.get == state_.put && has_come_round);
     const u32 end = end_of_room(), limit = is_behind ? state_.get : end;
     if (state_.put + needed <= limit) return;

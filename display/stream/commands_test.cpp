@@ -114,6 +114,8 @@ TEST(PinnedCommand, IsMadeBesideAFrameAndCanBeMadeAgain) {
   const auto stream = GXVVelkoRegStmAPIODMA::create(executor.engine, {});
   executor.buffer = static_cast<u32>(stream->device_address());
   stream->write(0x100, std::array{1u});
+  stream->flush();  // and is under way
+  stream->write(0x104, std::array{2u});
   PinnedCommand command;
   for (const u32 value : {5u, 7u}) {
     EXPECT_TRUE(stream->pinned_buf_start(command, 2, 1));
@@ -123,9 +125,9 @@ TEST(PinnedCommand, IsMadeBesideAFrameAndCanBeMadeAgain) {
   }
   stream->flush();
   executor.engine->gate.runAction([&] { stream->flushWait_gated(); });
-  EXPECT_EQ(executor.written, (std::map<u32, u32>{{0x100, 1}}));
+  EXPECT_EQ(executor.written, (std::map<u32, u32>{{0x100, 1}, {0x104, 2}}));
   executor.buffer = static_cast<u32>(command.commands.device_address());
   executor.execute(0, command.length_word >> 8);
-  EXPECT_EQ(executor.written, (std::map<u32, u32>{{0x100, 1}, {0x200, 7}, {0x204, 8}}));
+  EXPECT_EQ(executor.written, (std::map<u32, u32>{{0x100, 1}, {0x104, 2}, {0x200, 7}, {0x204, 8}}));
 }
 }  // namespace

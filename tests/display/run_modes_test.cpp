@@ -4,6 +4,7 @@
 
 #include <random>
 
+#include "display/pipeline/panel/dimming_records.h"
 #include "display/protocol/frame_info.h"
 #include "display/registry/runtime_properties.h"
 #include "host/display/panel_driver.h"
@@ -43,6 +44,24 @@ TEST_F(RunModes, ShowTheSamePictures) {
   }
   EXPECT_TRUE(pictures[1] == pictures[0] && pictures[2] == pictures[0]);
   EXPECT_EQ(controller.frames, 1u);
+}
+
+// By steps, whose registers are also written as a command of their own.
+TEST_F(RunModes, DimLayersAlike) {
+  constexpr u32 kRamp = 37, kSteps = 6;
+  const host::Surface white = driver.allocate(396, 484);
+  std::ranges::fill(std::span(&white.pixel(0, 0), 396 * 484), ~0u);
+  EXPECT_EQ(driver.set_record(kRamp, DimmingRampRecord{.version = 1, .floor = 0x1'0000, .steps_up = kSteps}),
+            HostCode());
+  for (const bool normal : {false, true}) {
+    EXPECT_EQ(set_normal(normal), HostCode());
+    driver.link.call(host_calls::set_dimming_factor, 0.5f);
+    EXPECT_TRUE(driver.wait(driver.show({{white}}, normal)).is_shown);
+    EXPECT_EQ(machine.pipe.picture.at(9, 9), 0x80'8080u);
+    driver.link.call(host_calls::set_dimming_factor, 1.0f);
+    machine.session.run_for(soc::kSecond / 2);
+    EXPECT_EQ(machine.pipe.picture.at(9, 9), 0xFF'FFFFu);
+  }
 }
 
 TEST_F(RunModes, ChangeAtAnyMoment) {

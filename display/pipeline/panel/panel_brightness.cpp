@@ -3,6 +3,7 @@
 #include "display/brightness/brightness.h"
 #include "display/library/log.h"
 #include "display/library/trace.h"
+#include "display/link/link.h"
 
 namespace GXV {
 
@@ -151,6 +152,7 @@ void PanelBrightness::step_dimming_ramp() {
 }
 
 void PanelBrightness::write_dimming_command() {
+  if (!dimming_command_.commands && !link_resumed) return;  // the host sleeps, which lends its memory
   u32 words = 0, runs = 0;
   UPBlock_GenPipe_v2::get_limits(&words, &runs);
   const u32 layers = static_cast<u32>(followers_.layers.size());
