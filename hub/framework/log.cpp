@@ -19,6 +19,11 @@ IoStatus HMX_failure(IoStatus status, const char* file, u32 line) {
   return status;
 }
 
+IoStatus HMX_refusal(const char* service, const char* what, u32 number, IoStatus status) {
+  HMX_os_log(kLogError, "%s refuses %s %u: %x", service, what, number, static_cast<u32>(status));
+  return status;
+}
+
 void HMX_assert_fail(u64 value, const char* file, u32 line) {
   KSQ_abort("[%s:%d]%s<%p> %#llx", ModuleName(file).text, line, " assert: ", __builtin_return_address(0),
             static_cast<unsigned long long>(value));

@@ -13,6 +13,9 @@ constexpr u32 kLogError = 5, kLogDebug = 7;
 // Notes a failure and returns it: return HMX_failure(IoStatus::bad_argument);
 IoStatus HMX_failure(IoStatus status, const char* file = __builtin_FILE(), u32 line = __builtin_LINE());
 
+// The same for what a service does not take from another one, which may not have asked what became of it.
+IoStatus HMX_refusal(const char* service, const char* what, u32 number, IoStatus status);
+
 [[noreturn]] void HMX_assert_fail(u64 value, const char* file = __builtin_FILE(),
                                   u32 line = __builtin_LINE());
 [[noreturn]] void HMX_assert_fail(const char* text, const char* file = __builtin_FILE(),

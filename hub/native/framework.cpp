@@ -20,6 +20,10 @@ void HMX_log_line(u32, const char*, u32, const char* format, ...) {
   native_log.emplace_back(line);
 }
 IoStatus HMX_failure(IoStatus status, const char*, u32) { return status; }
+IoStatus HMX_refusal(const char* service, const char* what, u32 number, IoStatus status) {
+  native_log.push_back(std::string(service) + " refuses " + what + ' ' + std::to_string(number));
+  return status;
+}
 void HMX_assert_fail(u64 value, const char*, u32) { throw Stopped(std::to_string(value)); }
 void HMX_assert_fail(const char* text, const char*, u32) { throw Stopped(text); }
 

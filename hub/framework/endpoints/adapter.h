@@ -19,8 +19,8 @@ class EndpointAdapter {
   virtual void receive(u32 connection, Bytes message) = 0;  // on the endpoint's run loop
   virtual void send_answers() {}                            // that wait until the other side has read
   // A report's header and payload, from any thread. False: it is lost.
-  virtual bool sendReport(const ServiceRecord& service, u32 reason, u32 flags,
-                          std::span<const RingPart> parts) = 0;
+  [[nodiscard]] virtual bool sendReport(const ServiceRecord& service, u32 reason, u32 flags,
+                                        std::span<const RingPart> parts) = 0;
 
  protected:
   struct Connection {

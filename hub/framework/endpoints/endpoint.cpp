@@ -39,8 +39,8 @@ void HMX_endpoint_forward_report(void* endpoint, const HMX_report& report) {
     case kSideband: return;
   }
   const RingPart parts[] = {bytes_of(report.header), report.payload};
-  static_cast<HMXEndpoint*>(endpoint)->adapter.sendReport(report.from, report.flags >> 16, report.flags,
-                                                          parts);
+  (void)static_cast<HMXEndpoint*>(endpoint)->adapter.sendReport(report.from, report.flags >> 16, report.flags,
+                                                                parts);
 }
 
 void HMX_endpoint_send_service_descriptor(HMXEndpoint& endpoint, ServiceRecord& service, u32 extra) {
@@ -48,7 +48,7 @@ void HMX_endpoint_send_service_descriptor(HMXEndpoint& endpoint, ServiceRecord& 
   std::strncpy(descriptor.name, service.name, sizeof descriptor.name - 1);
   const HMX_report_header header = HMX_report_header_init(kServiceDescriptor, sizeof descriptor);
   const RingPart parts[] = {bytes_of(header), bytes_of(descriptor)};
-  endpoint.adapter.sendReport(service, 16, 0, parts);
+  (void)endpoint.adapter.sendReport(service, 16, 0, parts);
 }
 
 IoStatus HMX_endpoint_send(HMXEndpoint& endpoint, ServiceRecord& service, std::span<const RingPart> parts) {

@@ -56,7 +56,7 @@ PacketAdapter::Delivered::Delivered(PacketAdapter& adapter, Connection& connecti
               .client = &adapter.endpoint_,
               .completion = answer_command,
               .context = this,
-              .packet = &this->packet} {
+              .packet = this->packet} {
   function = [](RunLoopTask& task) {
     Delivered& delivered = static_cast<Delivered&>(task);
     delivered.connection.service.service().handleMessage(delivered.command);

@@ -22,7 +22,7 @@ struct HMX_command {
   Client client;
   void (*completion)(HMX_command& command, IoStatus status);  // null once it is completed
   void* context;
-  const Packet* packet = nullptr;
+  const Packet& packet;  // that it has come in
 };
 
 // The answer is what stands in `reply`, if the status is ok.

@@ -37,10 +37,16 @@ IoStatus ask(ServiceRecord* service, Question question) {
   return status;
 }
 
+IoStatus hear(const ServiceRecord& service, const char* what, u32 number, IoStatus status) {
+  return status == IoStatus::ok ? status : HMX_refusal(service.name, what, number, status);
+}
+
 IoStatus write_data(ServiceRecord* service, u32 selector, Bytes data, Client client,
                     const WriteReply* reply) {
   if (!service || data.empty()) return HMX_failure(IoStatus::bad_argument);
-  return ask(service, [&](HMXService& asked) { return asked.writeData(selector, data, client, reply); });
+  return hear(*service, "data", selector, ask(service, [&](HMXService& asked) {
+    return asked.writeData(selector, data, client, reply);
+  }));
 }
 
 bool is_live(const ServiceRecord& record) { return !(record.flags & kFailed); }
@@ -102,7 +108,7 @@ IoStatus HMX_service_call(ServiceRecord* service, u32 code, Bytes data, Writer& 
     call.outcome.set();
   };
   const Packet own{.category = PacketCategory::command, .type = static_cast<u16>(code), .payload = data};
-  HMX_command command{code, data, reply, client, completion, &call, &own};
+  HMX_command command{code, data, reply, client, completion, &call, own};
   const IoStatus status = ask(service, [&](HMXService& asked) {
     asked.handleMessage(command);
     return IoStatus::ok;
@@ -110,7 +116,7 @@ IoStatus HMX_service_call(ServiceRecord* service, u32 code, Bytes data, Writer& 
   if (status != IoStatus::ok) return status;
   call.outcome.wait();
   reply = command.reply;
-  return call.status;
+  return hear(*service, "command", code, call.status);
 }
 
 IoStatus HMX_service_get_property(ServiceRecord* service, u32 key, Writer& out, Client client) {
@@ -121,7 +127,8 @@ IoStatus HMX_service_get_property(ServiceRecord* service, u32 key, Writer& out, 
 IoStatus HMX_service_set_property(ServiceRecord* service, u32 key, Bytes data, Client client) {
   if (!service || data.empty()) return HMX_failure(IoStatus::bad_argument);
   if (data.size() > kLongestProperty) return IoStatus::no_space;
-  return ask(service, [&](HMXService& asked) { return asked.take_wish(key, data, client); });
+  return hear(*service, "property", key,
+              ask(service, [&](HMXService& asked) { return asked.take_wish(key, data, client); }));
 }
 
 IoStatus HMX_service_write_data(ServiceRecord* service, u32 selector, Bytes data, Client client) {

@@ -7,23 +7,27 @@
 namespace {
 // A record until the service has dealt with it.
 struct Delivered : RunLoopTask {
-  Delivered(HMXService& service, HMXEndpoint& endpoint, Bytes record) : service(service) {
+  Delivered(HMXService& service, HMXEndpoint& endpoint, Bytes record)
+      : service(service),
+        command{.code = kRecord,
+                .data = std::span(bytes).first(record.size()),
+                .reply = Writer({}),
+                .client = &endpoint,
+                .completion = [](HMX_command& completed,
+                                 IoStatus) { delete static_cast<Delivered*>(completed.context); },
+                .context = this,
+                .packet = packet} {
     function = [](RunLoopTask& task) {
       Delivered& delivered = static_cast<Delivered&>(task);
       delivered.service.handleMessage(delivered.command);
     };
     std::ranges::copy(record, bytes.begin());
-    command.data = std::span(bytes).first(record.size());
-    command.client = &endpoint;
-    command.context = this;
-    command.completion = [](HMX_command& completed, IoStatus) {
-      delete static_cast<Delivered*>(completed.context);
-    };
   }
 
   HMXService& service;
   std::array<std::byte, SharedControlBlockEndpoint::kLongestRecord> bytes;
-  HMX_command command{.code = kRecord, .reply = Writer({})};
+  const Packet packet{.category = PacketCategory::report, .type = kRecord};
+  HMX_command command;
 };
 }  // namespace
 

@@ -31,7 +31,7 @@ class PelmoBTControl final : public HMXService {
     const u16 check = crc16_ccitt(received.subspan(received_header.size()));
     const BluetoothRecordHeader header{.type = kLoopbackRecord, .size = sizeof header + sizeof check};
     const RingPart parts[] = {bytes_of(header), received_header, bytes_of(check)};
-    HMX_bluetooth_link.adapter.sendReport(*record, 0, 0, parts);
+    if (!HMX_bluetooth_link.adapter.sendReport(*record, 0, 0, parts)) ignore(HMX_failure(IoStatus::no_space));
   }
 };
 constinit PelmoBTControl control;

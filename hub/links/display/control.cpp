@@ -42,7 +42,7 @@ class PYXControl final : public HMXService {
 
   void endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event, HostPower power) override {
     if (&from == &display_endpoint && event == EndpointEvent::power) {
-      if (power == HostPower::on) HMX_endpoint_send_service_descriptor(from, *record);
+      if (power == HostPower::on) HMX_endpoint_send_record_descriptor(from, *record);
       if (power == HostPower::off) return;
     }
     HMXService::endpointNotificationCallback(from, event, power);
@@ -50,10 +50,10 @@ class PYXControl final : public HMXService {
 
   void handleMessage(HMX_command& command) override {
     constexpr u16 kResponseTo = 0x80;
-    const bool is_echo = command.code == kResponse && (command.packet->type & ~kResponseTo) == kDisplayTest;
+    const bool is_echo = command.code == kResponse && (command.packet.type & ~kResponseTo) == kDisplayTest;
     if (!is_echo) return HMXService::handleMessage(command);
-    answered_ = command.packet->time;
-    Reader payload(command.packet->payload);
+    answered_ = command.packet.time;
+    Reader payload(command.packet.payload);
     ignore(payload.read<IoStatus>());
     HMX_command_complete(command,
                          processCommand(kDisplayEchoed, payload.take(payload.left()), command.reply));
@@ -97,8 +97,8 @@ class PYXControl final : public HMXService {
     const HMX_report_header header =
         HMX_report_header_init(kDisplayTest, sizeof kNoMeaning + data.size(), PacketCategory::command);
     const RingPart parts[] = {bytes_of(header), bytes_of(kNoMeaning), data};
-    display_endpoint.adapter.sendReport(*record, 0, 0, parts);
-    return IoStatus::ok;
+    return display_endpoint.adapter.sendReport(*record, 0, 0, parts) ? IoStatus::ok
+                                                                     : HMX_failure(IoStatus::no_space);
   }
 
   // One that comes while all are complete has no place.

@@ -34,7 +34,8 @@ class CVLComm final : public HMXService {
     const bool on = key == kSwitchOn;
     HMX_log(kLogDebug, "TEST COMMAND: Turning %s GP DMA for CVL at time %llu: ", on ? "On" : "Off",
             static_cast<unsigned long long>(HMX_get_time()));
-    if (!on && !dma_power.clientCount(PowerStateManager::sensing)) return IoStatus::bad_argument;
+    if (!on && !test_votes_) return HMX_failure(IoStatus::bad_argument);
+    on ? ++test_votes_ : --test_votes_;
     return dma_power.setClientActive(PowerStateManager::sensing, on);
   }
 
@@ -53,7 +54,7 @@ class CVLComm final : public HMXService {
 
   // Who was started again begins without a vote.
   void endpointPowerChanged(HMXEndpoint&, bool on) override {
-    while (!on && dma_power.clientCount(PowerStateManager::sensing))
+    while (!on && dma_power.clientCount(PowerStateManager::sensing) > test_votes_)
       ignore(dma_power.setClientActive(PowerStateManager::sensing, false));
   }
 
@@ -86,6 +87,7 @@ class CVLComm final : public HMXService {
 
   std::array<DmaSwitch, 8> history_{};
   u32 next_ = 0;
+  u32 test_votes_ = 0;  // the host's; the others are the coprocessor's
   u64 longest_latency_ = 0;
 };
 

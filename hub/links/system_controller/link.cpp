@@ -53,9 +53,9 @@ class SMCLink final : public HMXService {
     if (command.code == SMCKeyRequest::kCommand && command.client)
       return HMX_command_complete(command, HMX_failure(IoStatus::not_permitted));
     if (command.code == kReport)
-      take_report(*command.packet);
+      take_report(command.packet);
     else if (command.code == kResponse)
-      take_answer(*command.packet);
+      take_answer(command.packet);
     else
       return HMXService::handleMessage(command);
     HMX_command_complete(command, IoStatus::ok);

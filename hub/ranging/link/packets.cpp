@@ -170,6 +170,6 @@ void RhuneService::send_to_host(RadioReport type, u32 flags, u64 time, std::span
   for (const RingPart part : payload) size += part.size();
   HMX_report_header header = HMX_report_header_init(type, size);
   header.time = time;
-  endpoint->adapter.sendReport(*record, flags >> 16, flags,
-                               std::array{bytes_of(header), payload[0], payload[1]});
+  (void)endpoint->adapter.sendReport(*record, flags >> 16, flags,
+                                     std::array{bytes_of(header), payload[0], payload[1]});
 }

@@ -43,7 +43,7 @@ IoStatus LightCrosstalk::setProperty(u32 key, Bytes data, Client client) {
 // The display reports its light instead of commanding something.
 void LightCrosstalk::handleMessage(HMX_command& command) {
   if (command.code != kReport) return HMXService::handleMessage(command);
-  const bool is_light = command.packet && command.packet->type == kStatistics;
+  const bool is_light = command.packet.type == kStatistics;
   if (is_light && command.data.size() != sizeof(DisplayLight))
     HMX_log(3, "Invalid ALSStats, pSubPacket->header.payloadSize: %d", static_cast<int>(command.data.size()));
   HMX_command_complete(command, is_light ? take_display_light(command.data) : IoStatus::ok);

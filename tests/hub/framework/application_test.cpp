@@ -64,6 +64,15 @@ TEST_F(Application, RefusesWhatMakesNoSense) {
   for (const auto& [what, expected, status] : cases) EXPECT_EQ(status, expected) << what;
 }
 
+// A command may have any code, also those by which services get what other processors say.
+TEST_F(Application, AsksServicesWhatTheyDoNotExpect) {
+  constexpr u32 kServices = 46, kFirstPeerMessage = 256, kLastPeerMessage = 290;
+  for (u32 service = 0; service < kServices; ++service)
+    for (u32 code = kFirstPeerMessage; code < kLastPeerMessage; ++code)
+      ignore(command(kAskOther, application.id + service, AskedOperation::call, code, std::array<u32, 16>{}));
+  EXPECT_EQ(command(kEcho), IoStatus::ok);
+}
+
 TEST_F(Application, CountsWhoWantsTheCoreAwake) {
   const auto set_power = [&](u32 on) { return application.set(kCorePower, std::array<u32, 2>{1, on}); };
   EXPECT_EQ(set_power(0), IoStatus::ok);

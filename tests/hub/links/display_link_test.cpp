@@ -7,6 +7,7 @@
 
 #include "common/reader.h"
 #include "host/hub/machine.h"
+#include "hub/framework/services/protocol.h"
 #include "hub/links/display/protocol.h"
 
 namespace {
@@ -19,8 +20,11 @@ struct DisplayLink : testing::Test {
 
   DisplayLink() {
     link.on_record = [&](const RingRecord& record) {
-      for (PacketReader packets(record.payload); const auto packet = packets.next();)
+      for (PacketReader packets(record.payload); const auto packet = packets.next();) {
         if (packet->category == PacketCategory::command) send_back(*packet, record.interface);
+        if (packet->type == kServiceDescriptor)
+          services.push_back(Reader(packet->payload).read<ServiceDescriptor>());
+      }
     };
   }
   void send_back(const Packet& packet, u32 interface) {
@@ -57,6 +61,7 @@ struct DisplayLink : testing::Test {
     host::HubBytes data;
   };
   std::vector<Heard> heard;
+  std::vector<ServiceDescriptor> services;
 
   Booted machine;
   host::Session& session = machine.session;
@@ -69,6 +74,12 @@ struct DisplayLink : testing::Test {
 TEST_F(DisplayLink, CarriesEchoes) {
   EXPECT_EQ(echo("early"), IoStatus::not_ready);
   connect();
+  session.run_for(10 * soc::kMillisecond);
+  const auto it = std::ranges::find_if(services, [](const ServiceDescriptor& service) {
+    return std::string_view(service.name) == "pyx-control";
+  });
+  ASSERT_NE(it, services.end());
+  EXPECT_EQ(u32{it->extra}, control.id);
   EXPECT_EQ(control.set(kDisplayLinkMemory, DisplayLinkMemory{memory.address, kMemory}), IoStatus::error);
   EXPECT_EQ(control.command(kDisplayEchoes).status, IoStatus::no_data);
   const std::string long_text(100, 'x');

@@ -67,6 +67,21 @@ TEST_F(Sensing, SwitchesTheDmaAndReadsHowLongItTook) {
   EXPECT_LT(Reader(sensing.comm.get(kLongest).data).read<u64>(), 50u) << "its clock is a little ahead";
 }
 
+TEST_F(Sensing, KeepsItsDmaWhateverTheHostTests) {
+  constexpr u32 kStatistics = 215, kTestOn = 217, kTestOff = 219;
+  host::HubService& application = machine.driver.service("HMXApp");
+  const auto votes = [&] { return Reader(application.get(kStatistics).data).read<DmaStatistics>().sensing; };
+  EXPECT_EQ(application.set(kTestOff, u8{1}), IoStatus::bad_argument);
+  EXPECT_EQ(sensing.comm.command(kSwitchDma, bytes_of(DmaSwitchRequest{.on = true})).status, IoStatus::ok);
+  EXPECT_EQ(application.set(kTestOff, u8{1}), IoStatus::bad_argument);
+  EXPECT_EQ(application.set(kTestOn, u8{1}), IoStatus::ok);
+  EXPECT_EQ(votes(), 2);
+  sensing.start();
+  EXPECT_EQ(votes(), 1);
+  EXPECT_EQ(application.set(kTestOff, u8{1}), IoStatus::ok);
+  EXPECT_EQ(votes(), 0);
+}
+
 TEST_F(Sensing, BeginsAnewWithoutWhatItAskedForBefore) {
   constexpr u32 kStatistics = 215;
   EXPECT_EQ(sensing.motion.set(kReportInterval, u32{10'000}), IoStatus::ok);
