@@ -64,20 +64,17 @@ void SystemController::take(const Packet& packet) {
   asked.push_back(request.key);
 
   const auto found = keys.find(request.key);
-  ControllerAnswer answer{
-      .result = found == keys.end(), .unused = 0, .size = 0, .unused_too = 0, .short_data = {}};
+  ControllerAnswer answer{.result = found == keys.end(), .unused = 0, .size = 0, .unused_too = 0};
   HubBytes payload;
   if (found != keys.end() && request.operation == kWriteKey) {
     found->second.assign(data.begin(), data.end());
     if (on_write) on_write(request.key);
   }
   if (found != keys.end() && request.operation == kReadKey) {
-    const auto& value = found->second;
-    answer.size = static_cast<u8>(value.size());
-    if (value.size() <= ControllerAnswer::kShort)
-      std::memcpy(answer.short_data, value.data(), value.size());
-    else
-      payload = value;
+    payload = found->second;
+    answer.size = static_cast<u8>(payload.size());
+    if (payload.size() > ControllerAnswer::kShort)
+      payload.insert(payload.begin(), ControllerAnswer::kGap, std::byte{});
   }
   const auto header = bytes_of(answer);
   payload.insert(payload.begin(), header.begin(), header.end());

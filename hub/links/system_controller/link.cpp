@@ -96,7 +96,7 @@ class SMCLink final : public HMXService {
     const HMX_report_header header =
         HMX_report_header_init(type, sizeof start + data.size(), PacketCategory::command, ++commands_);
     const RingPart parts[] = {bytes_of(header), bytes_of(start), data};
-    endpoint->adapter.sendReport(*record, 0, 0, parts);
+    (void)endpoint->adapter.sendReport(*record, 0, 0, parts);  // what is not answered is given up in its time
   }
 
   void give_up_waiting() {
@@ -105,12 +105,14 @@ class SMCLink final : public HMXService {
   }
 
   void take_answer(const Packet& response) {
-    if (response.sequence != awaited_) return;  // it comes too late
+    if (!is_under_way_ || response.sequence != awaited_) return;  // it comes too late
     Reader reader(response.payload);
     const auto answer = reader.read<ControllerAnswer>();
-    const bool is_short = answer.size <= ControllerAnswer::kShort;
-    const Bytes data =
-        is_short ? Bytes(bytes_of(answer.short_data)).first(answer.size) : reader.take(answer.size);
+    Bytes data;
+    if (!requests_[0].is_write) {
+      if (answer.size > ControllerAnswer::kShort) reader.take(ControllerAnswer::kGap);
+      data = reader.take(answer.size);
+    }
     complete(answer.result || reader.failed() ? IoStatus::error : IoStatus::ok, data);
   }
 
@@ -120,7 +122,7 @@ class SMCLink final : public HMXService {
     limit_.stop();
     const SMCKeyRequest request = requests_.take_oldest();
     is_under_way_ = false;
-    if (status != IoStatus::ok || request.is_write) data = {};
+    if (status != IoStatus::ok) data = {};
     if (request.completion) request.completion(request.context, status, data.data(), data.size());
     send_next();
   }

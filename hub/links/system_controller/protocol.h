@@ -23,16 +23,16 @@ struct ControllerKeyHeader {
 };
 static_assert(sizeof(ControllerKeyHeader) == 8);
 
+// What was read follows: up to four bytes at once, more of them behind a gap. The answer to a written key ends here.
 struct ControllerAnswer {
-  static constexpr u32 kShort = 4;  // data that lie in the header's second half; longer ones follow it
+  static constexpr u32 kShort = 4, kGap = 4;
 
   u8 result;  // 0: done
   u8 unused;
   u8 size;
   u8 unused_too;
-  u8 short_data[kShort];
 };
-static_assert(sizeof(ControllerAnswer) == 8);
+static_assert(sizeof(ControllerAnswer) == 4);
 
 struct ControllerAcknowledge {
   u8 kind = 17;

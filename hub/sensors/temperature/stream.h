@@ -55,9 +55,11 @@ class SmcValueStream final : public TemperatureStream {
   void enable(bool on, u8 mode) override;
 
  private:
+  void switch_measuring();
+  static void take_switched(void* self, IoStatus status, const void*, u64);
   void ask();
   static void take_value(void* self, IoStatus status, const void* data, u64 length);
 
-  TimerRunLoopEventSource timer_{};
+  TimerRunLoopEventSource timer_{}, switch_again_{};
   bool is_on_ = false;
 };
