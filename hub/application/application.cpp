@@ -290,11 +290,14 @@ class FervonApp final : public HMXService {
     if (changed & kKeepsCore) ignore(keep_awake(Reader(bytes_of(u32{(wanted & kKeepsCore) != 0}))));
     return IoStatus::ok;
   }
-  // Who comes later may depend on those before him.
+  // All that can be. Who comes later may depend on those before him.
   static void suspend_all(u32 on) {
     const auto services = HMX_lookup_table();
     const auto set = [on](ServiceRecord* service) {
-      ignore(HMX_service_set_property(service, kSuspended, bytes_of(on), nullptr));
+      u8 answer[sizeof on];
+      Writer is_suspended(answer);
+      if (HMX_service_get_property(service, kSuspended, is_suspended, nullptr) == IoStatus::ok)
+        ignore(HMX_service_set_property(service, kSuspended, bytes_of(on), nullptr));
     };
     on ? std::for_each(services.rbegin(), services.rend(), set)
        : std::for_each(services.begin(), services.end(), set);

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "hub/framework/log.h"
+#include "hub/framework/services/aggregate_protocol.h"
 #include "hub/framework/services/reply.h"
 #include "hub/framework/services/table.h"
 #include "hub/haptics/trace.h"
@@ -277,8 +278,7 @@ void HapticsManager::take_answer(HapticsAmp& amplifier, u32 sequence, AmplifierE
       amplifier.state = State::powered;
     play_.signal();
   }
-  constexpr u32 kAmplifierIsIdle = 9;
-  if (event == kGoIdle) hint(kAmplifierIsIdle);
+  if (event == kGoIdle) hint(kAggregateSend);
 }
 
 void HapticsManager::play_next() {
@@ -335,11 +335,11 @@ void HapticsManager::finish_play(u32 play) {
 }
 
 void HapticsManager::count(Outcome outcome, u32 client) {
-  constexpr u32 kCount = 23, kFirstHint = 57;
+  constexpr u32 kFirstHint = 57;
   ++counters_[outcome][client];
   const u32 kind = client < 2 ? kFirstHint + 2 * outcome + client : 0;
   const u32 message[] = {kind, 1};
-  hint(kCount, bytes_of(message));
+  hint(kAggregateSumLater, bytes_of(message));
 }
 
 void HapticsManager::hint(u32 code, Bytes data) {

@@ -36,7 +36,7 @@ IoStatus AggregateDictionaryExtension::processCommand(u32 code, Bytes data, Writ
     if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
     note(command->kind, static_cast<u8>(key), value);
   }
-  if (is_enabled_ && (command->sends_now || used_ >= kWorthSending)) send();
+  if (command->sends_now || used_ >= kWorthSending) offer();
   return IoStatus::ok;
 }
 
@@ -68,22 +68,25 @@ void AggregateDictionaryExtension::note(AggregateEntry::Kind kind, u8 key, u32 v
 }
 
 // Several reports in one message.
-void AggregateDictionaryExtension::send() {
+void AggregateDictionaryExtension::offer() {
   struct [[gnu::packed]] Report {
     HMX_report_header header;
     AggregateEntry entry;
   };
   constexpr u32 kMostReports = 7;
-  if (!owner_.endpoint) return;
-  for (u32 sent = 0; sent < used_;) {
+  if (!is_enabled_ || !owner_.endpoint) return;
+  u32 sent = 0;
+  while (sent < used_) {
     std::array<Report, kMostReports> reports;
-    u32 count = 0;
-    for (; count < kMostReports && sent < used_; ++count, ++sent)
-      reports[count] = {HMX_report_header_init(kAggregateReport, sizeof(AggregateEntry),
-                                               PacketCategory::report, static_cast<u16>(sent)),
-                        entries_[sent]};
+    const u32 count = std::min(kMostReports, used_ - sent);
+    for (u32 i = 0; i < count; ++i)
+      reports[i] = {HMX_report_header_init(kAggregateReport, sizeof(AggregateEntry), PacketCategory::report,
+                                           static_cast<u16>(sent + i)),
+                    entries_[sent + i]};
     const RingPart parts[] = {std::as_bytes(std::span(reports).first(count))};
-    owner_.endpoint->adapter.sendReport(*HMX_service_record_of(&owner_), 0, kKeepForHost, parts);
+    if (!owner_.endpoint->adapter.sendReport(*owner_.record, 0, kKeepForHost, parts)) break;
+    sent += count;
   }
-  used_ = 0;
+  std::ranges::copy(std::span(entries_).subspan(sent, used_ - sent), entries_.begin());
+  used_ -= sent;
 }

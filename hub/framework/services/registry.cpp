@@ -37,8 +37,22 @@ IoStatus ask(ServiceRecord* service, Question question) {
   return status;
 }
 
+// What is refused regularly is told once.
 IoStatus hear(const ServiceRecord& service, const char* what, u32 number, IoStatus status) {
-  return status == IoStatus::ok ? status : HMX_refusal(service.name, what, number, status);
+  struct Refusal {
+    const ServiceRecord* service;
+    const char* what;
+    u32 number;
+    IoStatus status;
+    bool operator==(const Refusal&) const = default;
+  };
+  static constinit std::array<Refusal, 32> told{};
+  static constinit u32 count = 0;
+  if (status == IoStatus::ok) return status;
+  const Refusal refusal{&service, what, number, status};
+  if (std::ranges::find(told, refusal) != told.end()) return status;
+  told[__atomic_fetch_add(&count, 1, __ATOMIC_RELAXED) % told.size()] = refusal;
+  return HMX_refusal(service.name, what, number, status);
 }
 
 IoStatus write_data(ServiceRecord* service, u32 selector, Bytes data, Client client,

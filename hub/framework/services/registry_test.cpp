@@ -72,6 +72,15 @@ TEST_F(Services, OfOneNameTheOneWithTheBestChipStarts) {
   EXPECT_EQ(services.back().id, 0x1000'0029u);
 }
 
+// Most who tell others something do not care for the answer.
+TEST_F(Services, AreHeardOnceIfTheyRefuseSomething) {
+  native_log.clear();
+  for (int i = 0; i < 2; ++i)
+    EXPECT_EQ(HMX_service_set_property(HMX_service_find_by_name("compass"), 5, bytes_of(u32{1}), nullptr),
+              IoStatus::unsupported);
+  EXPECT_EQ(native_log, std::vector<std::string>{"compass refuses property 5"});
+}
+
 TEST_F(Services, AreCalledOnTheirOwnRunLoop) {
   static RunLoop own;
   own.init("own", nullptr, 256, 20);

@@ -1,9 +1,29 @@
 // "wakehint": the wearer is about to look at the watch. The gesture service publishes here, so that whoever wants to be
-// ready early needs to know of no gestures.
+// ready early needs to know of no gestures. For the host it also counts what else keeps the image awake.
+#include "hub/framework/services/aggregate_dictionary.h"
+#include "hub/framework/services/reply.h"
 #include "hub/framework/services/table.h"
+#include "hub/sensors/kinds/descriptor.h"
+#include "hub/sensors/samples.h"
 
 namespace {
-class WakeHints final : public HMXService {};
+class WakeHints final : public HMXService {
+ public:
+  IoStatus init(RunLoop& main) override {
+    extensions.append(&counts_);
+    return HMXService::init(main);
+  }
+  IoStatus getReportDescriptor(Writer& out) override {
+    constexpr u8 kUsage = 0xFF;
+    return HMX_reply(out, sensor_descriptor(kSensorPage, kUsage, 1));
+  }
+  void endpointPowerChanged(HMXEndpoint&, bool on) override {
+    if (on) counts_.offer();
+  }
+
+ private:
+  AggregateDictionaryExtension counts_{*this};
+};
 constinit WakeHints hints;
 }  // namespace
 

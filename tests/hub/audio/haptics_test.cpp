@@ -8,6 +8,7 @@
 #include "host/hub/machine.h"
 #include "hub/audio/graph/state.h"
 #include "hub/framework/profile/protocol.h"
+#include "hub/framework/services/aggregate_protocol.h"
 #include "hub/haptics/protocol.h"
 
 namespace {
@@ -141,6 +142,31 @@ TEST_F(Haptics, TheManagerTapsAndLetsGo) {
   machine.session.run_for(40 * soc::kMillisecond);
   EXPECT_EQ(state(), 'idle');
   EXPECT_EQ(taps.size(), 3u);
+}
+
+// Of a host that sleeps when the amplifier comes to rest, too.
+TEST_F(Haptics, AreCountedForTheHost) {
+  constexpr u8 kAskedByHost = 57;
+  host::HubService& manager = machine.driver.service("bev-haptics-manager");
+  host::HubService& hints = machine.driver.service("wakehint");
+  EXPECT_EQ(hints.command(kAggregateEnable).status, IoStatus::ok);
+  const PlayAssetRequest request{.client = kHapticsHost, .gains = {1 << 16, 0}, .assets = {0, kNoAsset}};
+  for (const bool sleeps : {false, true}) {
+    for (int i = 0; i < 3; ++i) {
+      ASSERT_EQ(manager.command(kPlayAsset, bytes_of(request)).status, IoStatus::ok);
+      machine.session.run_for(30 * soc::kMillisecond);
+    }
+    if (sleeps) machine.driver.stop();
+    machine.session.run_for(100 * soc::kMillisecond);
+    if (sleeps) machine.driver.start();
+    machine.session.run_for(soc::kMillisecond);
+    ASSERT_EQ(hints.reports.size(), 1u) << sleeps;
+    EXPECT_EQ(hints.reports[0].type, kAggregateReport);
+    const auto entry = Reader(std::exchange(hints.reports, {})[0].data).read<AggregateEntry>();
+    EXPECT_EQ(entry.kind, AggregateEntry::sum);
+    EXPECT_EQ(entry.key, kAskedByHost);
+    EXPECT_EQ(u32{entry.value_or_sum}, 3u);
+  }
 }
 
 // What the amplifier does not do leaves nothing on, and is possible again when it does.
