@@ -18,13 +18,14 @@ void UartBasebandLink::Queue::put_first(UartBasebandPacket& packet) {
   if (!first_) last_link_ = &packet.next;
   first_ = &packet;
 }
-void UartBasebandLink::Queue::remove(UartBasebandPacket& packet) {
+bool UartBasebandLink::Queue::remove(UartBasebandPacket& packet) {
   for (UartBasebandPacket** link = &first_; *link; link = &(*link)->next) {
     if (*link != &packet) continue;
     if (!packet.next) last_link_ = link;
     *link = packet.next;
-    return;
+    return true;
   }
+  return false;
 }
 UartBasebandPacket* UartBasebandLink::Queue::take() {
   UartBasebandPacket* const packet = first_;
@@ -60,6 +61,14 @@ void UartBasebandLink::send(UartBasebandPacket& packet) {
     queue_.append(packet);
   }
   queued_.signal();
+}
+void UartBasebandLink::withdraw(UartBasebandPacket& packet) {
+  bool has_waited;
+  {
+    const InterruptsOff off;
+    has_waited = queue_.remove(packet);
+  }
+  if (has_waited) packet.complete(IoStatus::aborted);
 }
 
 IoStatus UartBasebandLink::setProperty(u32 key, u32 value) {

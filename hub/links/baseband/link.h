@@ -39,6 +39,8 @@ class UartBasebandLink final : UartStreamClient {
   void attach(UartBasebandPacket& received, UartBasebandPacket& command, const Bytes& prefix);
 
   void send(UartBasebandPacket& packet);  // a sealed one; it is completed when it has left, or never will
+  // One that has not begun to leave is completed, too; others are not touched.
+  void withdraw(UartBasebandPacket& packet);
 
   IoStatus setProperty(u32 key, u32 value);
   IoStatus getProperty(u32 key, u32* value) const;
@@ -79,7 +81,7 @@ class UartBasebandLink final : UartStreamClient {
     UartBasebandPacket* first() const { return first_; }
     void append(UartBasebandPacket& packet);
     void put_first(UartBasebandPacket& packet);
-    void remove(UartBasebandPacket& packet);  // if it is there
+    bool remove(UartBasebandPacket& packet);  // false: it is not there
     UartBasebandPacket* take();
 
    private:

@@ -12,6 +12,7 @@
 #include "hub/links/baseband/link.h"
 #include "hub/links/baseband/statistics.h"
 #include "hub/links/baseband/trace.h"
+#include "hub/motion/core/sideband_packet.h"
 #include "kernel/exceptions/interrupts.h"
 
 namespace {
@@ -57,12 +58,31 @@ class UartBasebandService final : public HMXService {
     bool answer(const UartBasebandPacket& packet);
   };
 
+  // What the motion service has told last of one thing. It waits until it has left, or a newer one takes its place.
+  struct State {
+    struct Told {
+      Bytes payload() const { return bytes_of(packet).first(size); }
+
+      SidebandPacket packet{};
+      u64 size = 0;  // 0: nothing yet
+      bool is_flagged = false;
+    };
+
+    Told newest{};
+    bool is_waiting = false;
+    StoredPacket<64> packet;
+  };
+
+  UartBasebandPacket* claim_packet();  // null: all are on their way
   template <typename... Parts>
-  IoStatus send(UartBasebandPacket::Completion completion, u8 type, bool is_flagged, const Parts&... parts);
+  IoStatus send(UartBasebandPacket* packet, UartBasebandPacket::Completion completion, u8 type,
+                bool is_flagged, const Parts&... parts);
   template <typename... Parts>
   IoStatus sendPacket(u8 type, bool is_flagged, const Parts&... parts) {
-    return send({}, type, is_flagged, parts...);
+    return send(claim_packet(), {}, type, is_flagged, parts...);
   }
+  template <typename... Parts>
+  void send_answer(u8 type, bool is_flagged, const Parts&... parts);
   IoStatus ask(Partner& partner, u8 type, u32 flags, Bytes data, const WriteReply* reply);
   IoStatus send_for_host(u8 type, Bytes data);
   IoStatus set_prefix(Bytes data);
@@ -72,16 +92,23 @@ class UartBasebandService final : public HMXService {
   void await_packet();
   static void take_packet(void* service, IoStatus status, UartBasebandPacket& packet);
   void dispatch(const UartBasebandPacket& packet);
-  static void forwardQvraReport(void* service, const HMX_report& report);
   static void answerQvra(void* service, u64, Bytes answer, u32 flags);
+
+  static void forwardQvraReport(void* service, const HMX_report& report);
+  void keep(const State::Told& told);
+  void tell_states();
+  static void take_told_state(void* service, IoStatus status, UartBasebandPacket& packet);
 
   void lineChanged();
   void quiesce();
+  void resume();
 
   UartBasebandLink& link_;
   StoredPacket<256> received_;
   StoredPacket<64> link_command_;
   StoredPacket<256> sent_[2];
+  StoredPacket<256> answer_;  // so that there is one whoever else speaks
+  State states_[3];
   std::array<std::byte, kLongestPrefix> prefix_storage_{};
   Bytes prefix_;
 
@@ -125,17 +152,24 @@ void UartBasebandService::systemReady(RunLoop&) {
       HMX_service_register_data_callback(motion_.service, forwardQvraReport, this, this) != IoStatus::ok)
     HMX_assert_fail("qvra");
   ranging_.service = HMX_service_find_by_name("rhune-supervisor");
-  if (has_line_ && line_.is_high()) link_.setQuiesced(false);
+  if (has_line_ && line_.is_high()) resume();
   HMX_log(kLogDebug, "%s ready!!", "UartBasebandService");
 }
 
 // The baseband switches itself off and on.
-void UartBasebandService::lineChanged() { line_.is_high() ? link_.setQuiesced(false) : quiesce(); }
+void UartBasebandService::lineChanged() { line_.is_high() ? resume() : quiesce(); }
 void UartBasebandService::quiesce() {
   link_.setQuiesced(true);
+  // When it is back, it wants to know how things are then.
+  link_.withdraw(answer_);
+  for (State& state : states_) link_.withdraw(state.packet);
   motion_.reply = ranging_.reply = {};
   ++statistics_.quiesces;
   statistics_.last_quiesce = HMX_get_time();
+}
+void UartBasebandService::resume() {
+  link_.setQuiesced(false);
+  tell_states();
 }
 
 IoStatus UartBasebandService::getProperty(u32 key, Writer& out, Client client) {
@@ -197,7 +231,7 @@ IoStatus UartBasebandService::set_prefix(Bytes data) {
 // With a line the baseband itself decides.
 IoStatus UartBasebandService::set_quiesced(bool on) {
   if (has_line_) return IoStatus::ok;
-  on ? quiesce() : link_.setQuiesced(false);
+  on ? quiesce() : resume();
   HMX_log(kLogDebug, "UartBasebandService UartQuiesce %s", on ? "enabled" : "disabled");
   return IoStatus::ok;
 }
@@ -229,10 +263,15 @@ IoStatus UartBasebandService::send_for_host(u8 type, Bytes data) {
   return link_.isQuiesced() ? IoStatus::offline : sendPacket(type, false, data);
 }
 
-// From any thread, without waiting.
+UartBasebandPacket* UartBasebandService::claim_packet() {
+  const auto packet = std::ranges::find_if(sent_, [](UartBasebandPacket& each) { return each.claim(); });
+  return packet == std::end(sent_) ? nullptr : packet;
+}
+
+// From any thread, without waiting. The packet has been claimed.
 template <typename... Parts>
-IoStatus UartBasebandService::send(UartBasebandPacket::Completion completion, u8 type, bool is_flagged,
-                                   const Parts&... parts) {
+IoStatus UartBasebandService::send(UartBasebandPacket* packet, UartBasebandPacket::Completion completion,
+                                   u8 type, bool is_flagged, const Parts&... parts) {
   {
     const InterruptsOff off;
     ++statistics_.sent;
@@ -240,8 +279,7 @@ IoStatus UartBasebandService::send(UartBasebandPacket::Completion completion, u8
     statistics_.last_sent = HMX_get_time();
   }
   trace(BasebandPacketEvent::sent, type);
-  const auto packet = std::ranges::find_if(sent_, [](UartBasebandPacket& each) { return each.claim(); });
-  if (packet == std::end(sent_)) return IoStatus::busy;
+  if (!packet) return IoStatus::busy;
   packet->completion = completion;
   packet->init(type, is_flagged);
   (packet->append(parts), ...);
@@ -264,7 +302,7 @@ IoStatus UartBasebandService::ask(Partner& partner, u8 type, u32 flags, Bytes da
   const auto forget_if_lost = [](void* asking, IoStatus sent, UartBasebandPacket&) {
     if (sent != IoStatus::ok) static_cast<Partner*>(asking)->reply = {};
   };
-  const IoStatus status = send({forget_if_lost, &partner}, type, flags & kFlagged, data);
+  const IoStatus status = send(claim_packet(), {forget_if_lost, &partner}, type, flags & kFlagged, data);
   if (status == IoStatus::ok && reply) partner.reply = *reply;
   return status;
 }
@@ -290,6 +328,7 @@ void UartBasebandService::take_packet(void* context, IoStatus status, UartBaseba
   else
     ++service.statistics_.receive_errors;
   service.await_packet();
+  service.tell_states();  // it may have been deaf before
 }
 
 void UartBasebandService::dispatch(const UartBasebandPacket& packet) {
@@ -321,23 +360,59 @@ void UartBasebandService::dispatch(const UartBasebandPacket& packet) {
       trace(BasebandPacketEvent::probe, packet.type(), packet.sequence());
       std::array<std::byte, 256> inverted;
       std::ranges::transform(payload, inverted.begin(), [](std::byte byte) { return ~byte; });
-      ignore(
-          sendPacket(kBasebandProbeAnswer, false, bytes_of(u32{0}), Bytes(inverted).first(payload.size())));
-      return;
+      return send_answer(kBasebandProbeAnswer, false, bytes_of(u32{0}),
+                         Bytes(inverted).first(payload.size()));
     }
     default: return;
   }
 }
 
+// A baseband that has left does not wait for it any more.
+template <typename... Parts>
+void UartBasebandService::send_answer(u8 type, bool is_flagged, const Parts&... parts) {
+  if (link_.isQuiesced()) return;
+  const IoStatus status = send(answer_.claim() ? &answer_ : claim_packet(), {}, type, is_flagged, parts...);
+  if (status == IoStatus::busy) ignore(HMX_failure(status));
+}
+void UartBasebandService::answerQvra(void* context, u64, Bytes answer, u32 flags) {
+  static_cast<UartBasebandService*>(context)->send_answer(kBasebandMotionAnswer, flags & kFlagged, answer);
+}
+
 // On the motion service's run loop.
 void UartBasebandService::forwardQvraReport(void* context, const HMX_report& report) {
   if (report.header.type != kSideband) return;
-  ignore(static_cast<UartBasebandService*>(context)->sendPacket(kBasebandReport, report.flags & kFlagged,
-                                                                report.payload));
+  if (report.payload.size() > sizeof(SidebandPacket)) return ignore(HMX_failure(IoStatus::bad_argument));
+  State::Told told{.size = report.payload.size(), .is_flagged = (report.flags & kFlagged) != 0};
+  std::ranges::copy(report.payload, writable_bytes_of(told.packet).begin());
+  UartBasebandService& service = *static_cast<UartBasebandService*>(context);
+  service.run_loop->run([&service, told] { service.keep(told); });
 }
-void UartBasebandService::answerQvra(void* context, u64, Bytes answer, u32 flags) {
-  ignore(static_cast<UartBasebandService*>(context)->sendPacket(kBasebandMotionAnswer, flags & kFlagged,
-                                                                answer));
+
+void UartBasebandService::keep(const State::Told& told) {
+  const auto place = std::ranges::find_if(states_, [&](const State& state) {
+    return !state.newest.size || state.newest.packet.code == told.packet.code;
+  });
+  if (place == std::end(states_)) return ignore(HMX_failure(IoStatus::no_resources));
+  place->newest = told;
+  place->is_waiting = true;
+  tell_states();
+}
+
+void UartBasebandService::tell_states() {
+  if (link_.isQuiesced()) return;
+  for (State& state : states_) {
+    if (!state.is_waiting || !state.packet.claim()) continue;
+    state.is_waiting = false;
+    ignore(send(&state.packet, {take_told_state, this}, kBasebandReport, state.newest.is_flagged,
+                state.newest.payload()));
+  }
+}
+
+// It waits again if it has not left, and a newer one may wait since.
+void UartBasebandService::take_told_state(void* context, IoStatus status, UartBasebandPacket& packet) {
+  UartBasebandService& service = *static_cast<UartBasebandService*>(context);
+  if (status == IoStatus::ok) return service.tell_states();
+  for (State& state : service.states_) state.is_waiting |= &state.packet == &packet;
 }
 
 constexpr u32 kRate = 1'500'000;

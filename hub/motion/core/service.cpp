@@ -41,6 +41,12 @@ void QVRHMXService::systemReady(RunLoop& main) {
   is_ready_ = true;
 }
 
+// Only now everybody listens.
+void QVRHMXService::announce() {
+  HMXService::announce();
+  if (is_ready_) sideband_.greet();
+}
+
 IoStatus QVRHMXService::getReportDescriptor(Writer& out) {
   constexpr u8 kDescriptor[] = {0x06, 0x0C, 0xFF, 0x09, 0x01, 0xA1, 0x01, 0x85, 0x00, 0x15, 0x00,
                                 0x26, 0xFF, 0x00, 0x75, 0x08, 0x95, 0x05, 0x81, 0x02, 0xC0};

@@ -41,6 +41,7 @@ class QVRHMXService final : public HMXService {
   bool is_host_awake() const { return host_ == Host::awake; }
 
   void systemReady(RunLoop& main) override;
+  void announce() override;
   IoStatus getProperty(u32 key, Writer& out, Client client) override;
   IoStatus setProperty(u32 key, Bytes data, Client client) override;
   IoStatus getReportDescriptor(Writer& out) override;

@@ -7,19 +7,6 @@
 #include "hub/motion/core/service.h"
 
 namespace {
-struct [[gnu::packed]] SidebandPacket {
-  u8 unused = 0;
-  u8 size;
-  u64 time;
-  char code;
-  u8 value;
-  u8 padding[39]{};
-};
-static_assert(sizeof(SidebandPacket) == 51);
-constexpr u8 kSizeWithoutValue = offsetof(SidebandPacket, value);
-
-constexpr char kMotionState = 'A', kHello = 'B', kSecondSignal = 'C';
-
 struct ClassOfState {
   u32 activity;
   Sideband::State state;
@@ -52,7 +39,10 @@ void Sideband::start(RunLoop& motion) {
   state_.attach<&Sideband::take_state>(this, motion);
   state_.signal();
   device_motion_.attach();
-  sendSideband(kHello);
+}
+
+void Sideband::greet() {
+  sendSideband(SidebandPacket::kHello);
   setMotionGpio(unknown);
 }
 
@@ -112,22 +102,22 @@ void Sideband::release(u8 value) {
 
 void Sideband::setMotionGpio(u8 state) {
   if (!((wanted_ | overridden_) & kMotion)) return;
-  sendSideband(kMotionState, state);
+  sendSideband(SidebandPacket::kMotionState, state);
   state_now_ = state;
 }
 
 void Sideband::setSecondSignal(u8 value) {
   if (!((wanted_ | overridden_) & kSecond)) return;
   constexpr u8 kSignals[] = {129, 1};  // for 6 and 7
-  sendSideband(kSecondSignal, value == 6 || value == 7 ? kSignals[value - 6] : 0);
+  sendSideband(SidebandPacket::kSecondSignal, value == 6 || value == 7 ? kSignals[value - 6] : 0);
   signal_now_ = value;
 }
 
-void Sideband::sendSideband(char code, u8 value) {
+void Sideband::sendSideband(SidebandPacket::Code code, u8 value) {
   constexpr u32 kForBaseband = 4, kNotOffered = 0xE000'02C7;
-  const bool is_state = code == kMotionState;
+  const bool is_state = code == SidebandPacket::kMotionState;
   if (is_state) QVR_LOG("[Sideband],sending motion state to bb, %d", value);
-  const u8 size = code == kHello ? kSizeWithoutValue : sizeof(SidebandPacket);
+  const u8 size = code == SidebandPacket::kHello ? offsetof(SidebandPacket, value) : sizeof(SidebandPacket);
   const SidebandPacket packet{.size = size, .time = HMX_get_time(), .code = code, .value = value};
   HMX_service_publish(service_.record, kSideband, kForBaseband, packet.time, bytes_of(packet).first(size));
   if (!is_state) return;

@@ -4,6 +4,7 @@
 #include "hub/framework/services/reports.h"
 #include "hub/motion/activity/records.h"
 #include "hub/motion/core/commands.h"
+#include "hub/motion/core/sideband_packet.h"
 #include "hub/motion/core/topics.h"
 
 class QVRHMXService;
@@ -18,6 +19,7 @@ class Sideband {
   constexpr explicit Sideband(QVRHMXService& service) : service_(service) {}
 
   void start(RunLoop& motion);
+  void greet();                // once the baseband can hear it
   void configure(u16 wanted);  // as the baseband wants it; below 8
   void override_inputs(const SidebandOverride& command);
 
@@ -32,7 +34,7 @@ class Sideband {
   void take_state(const TimedMotionState& record);
   void setMotionGpio(u8 state);
   void setSecondSignal(u8 value);
-  void sendSideband(char code, u8 value = 0);
+  void sendSideband(SidebandPacket::Code code, u8 value = 0);
   void release(u8 value);
 
   QVRHMXService& service_;

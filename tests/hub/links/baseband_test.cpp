@@ -9,6 +9,7 @@
 #include "host/hub/machine.h"
 #include "hub/framework/profile/protocol.h"
 #include "hub/links/baseband/statistics.h"
+#include "hub/motion/core/sideband_packet.h"
 
 namespace {
 using Payload = soc::Baseband::Payload;
@@ -37,6 +38,16 @@ struct BasebandTest : testing::Test {
     return service.command(kSend, std::as_bytes(std::span(data))).status;
   }
   BasebandStatistics statistics() { return Reader(service.get(kStatistics).data).read<BasebandStatistics>(); }
+  void tell(SidebandPacket::Code code, u8 value) {
+    const SidebandPacket packet{.size = sizeof packet, .time = 0, .code = code, .value = value};
+    EXPECT_EQ(motion.command(kTellBaseband, bytes_of(packet)).status, IoStatus::ok);
+  }
+  std::vector<std::pair<char, int>> told() {
+    std::vector<std::pair<char, int>> states;
+    for (const auto& [type, payload] : std::exchange(frames, {}))
+      if (type == kBasebandReport) states.emplace_back(payload.at(10), payload.at(11));
+    return states;
+  }
   template <typename T>
   static Payload payload(const T& data) {
     Payload result;
@@ -127,6 +138,52 @@ TEST_F(BasebandTest, IsAskedNothingWhileItIsOff) {
   EXPECT_EQ(motion.command(kAskBaseband, bytes({2})).status, IoStatus::ok);
   run(5);
   EXPECT_EQ(frames, (std::vector<Frame>{{kBasebandMotion, {2}}}));
+}
+
+TEST_F(BasebandTest, HearsTheNewestOfEachStateWhenItIsBack) {
+  using enum SidebandPacket::Code;
+  const auto change = [&] {
+    for (const u8 value : {1, 2, 3}) {
+      tell(kMotionState, value);
+      tell(kSecondSignal, value + 4);
+    }
+  };
+  baseband.switch_on(false);
+  run(1);
+  change();
+  baseband.switch_on();
+  run(100);
+  EXPECT_EQ(told(), (std::vector<std::pair<char, int>>{{'A', 3}, {'C', 7}}));
+
+  baseband.is_silent = true;  // it is asked for nothing before it is heard again
+  change();
+  run(200);
+  EXPECT_EQ(statistics().link[0], 3u) << "one wake for itself before";
+  baseband.is_silent = false;
+  baseband.say(kBasebandProbeAnswer, {});
+  run(100);
+  EXPECT_EQ(told(), (std::vector<std::pair<char, int>>{{'A', 3}, {'C', 7}}));
+
+  tell(kMotionState, 1);  // on its way when it leaves
+  baseband.switch_on(false);
+  run(1);
+  tell(kMotionState, 2);
+  baseband.switch_on();
+  run(100);
+  EXPECT_EQ(told(), (std::vector<std::pair<char, int>>{{'A', 2}}));
+}
+
+TEST_F(BasebandTest, GetsItsAnswerWhoeverElseSpeaks) {
+  baseband.say(kBasebandProbeAnswer, {});  // it is awake, and asks while there is much to hear
+  run(3);
+  baseband.say(kBasebandMotion, {7});
+  for (const u8 value : {1, 2}) {
+    EXPECT_EQ(send(50, Payload(200, value)), IoStatus::ok);
+    tell(SidebandPacket::kMotionState, value);
+  }
+  run(20);
+  EXPECT_EQ(std::ranges::count(frames, Frame(kBasebandMotionAnswer, {7})), 1);
+  EXPECT_EQ(told().back(), std::pair('A', 2));
 }
 
 TEST_F(BasebandTest, DamagedFramesAreCountedAndTheNextOneIsRead) {

@@ -1,0 +1,65 @@
+// needs: images/hubfw
+// What the cellular baseband is told of its wearer, as it wants it.
+#include <gtest/gtest.h>
+
+#include "common/reader.h"
+#include "host/hub/machine.h"
+#include "hub/links/baseband/protocol.h"
+#include "hub/motion/core/commands.h"
+
+namespace {
+using Payload = soc::Baseband::Payload;
+
+struct SidebandTest : testing::Test {
+  struct Booted : host::HubMachine {
+    explicit Booted(std::string& heard) {
+      session.image.patches().set('bbOn', 1);
+      board.baseband.on_frame = [&heard](u8 type, const Payload& payload) {
+        if (type == kBasebandMotionAnswer)
+          heard += payload == Payload{0, 0, 0, 0, 0x40} ? "answer " : "refusal ";
+        if (type != kBasebandReport) return;
+        heard += static_cast<char>(payload.at(10));
+        if (payload.size() > 11) heard += std::to_string(payload[11]);
+        heard += ' ';
+      };
+      board.baseband.switch_on();
+      session.boot();
+    }
+  };
+  std::string heard_after(u64 milliseconds) {
+    machine.session.run_for(milliseconds * soc::kMillisecond);
+    return std::exchange(heard, {});
+  }
+  void want(u8 inputs) { baseband.say(kBasebandMotion, {0x40, inputs, 0}); }
+
+  std::string heard;
+  Booted machine{heard};
+  soc::Baseband& baseband = machine.board.baseband;
+  host::HubService& motion = machine.driver.service("qvra");
+};
+
+TEST_F(SidebandTest, TellsTheBasebandWhatItWants) {
+  EXPECT_EQ(heard_after(100), "B ") << "it is there";
+  want(3);
+  EXPECT_EQ(heard_after(100), "answer A1 C0 ");
+  want(8);
+  EXPECT_EQ(heard_after(100), "refusal ");
+
+  const auto override_with = [&](u8 value) {
+    const SidebandOverride command{.is_on = true, .value = value};
+    EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
+  };
+  override_with(6);
+  EXPECT_EQ(heard_after(100), "C129 ");
+  baseband.switch_on(false);
+  heard_after(1);
+  for (const u8 value : {2, 3, 4, 7}) {
+    override_with(value);
+    machine.session.run_for(soc::kMillisecond);
+  }
+  baseband.switch_on();
+  EXPECT_EQ(heard_after(100), "A4 C1 ");
+  want(3);
+  EXPECT_EQ(heard_after(100), "answer A4 C1 ");
+}
+}  // namespace
