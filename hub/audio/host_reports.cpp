@@ -11,10 +11,10 @@ void publish_audio(u64 time, Bytes report) {
 }
 
 // What does not fit any more is lost.
-static void send_to_host(std::span<const RingPart> parts, u32 reason) {
+static void send_to_host(std::span<const RingPart> parts, u32 reason, u32 flags = 0) {
   HMXEndpoint* const endpoint = hub_services::audio->endpoint;
   const ServiceRecord& record = *hub_services::audio->record;
-  if (endpoint && !endpoint->adapter.sendReport(record, reason, 0, parts))
+  if (endpoint && !endpoint->adapter.sendReport(record, reason, flags, parts))
     HMX_log(kLogError, "%s: what was heard before is lost", record.name);
 }
 constexpr u32 kHistoryReason = 17;
@@ -37,9 +37,10 @@ void sendHostPacketReport(AudioStreamPosition last, Bytes first, Bytes second) {
                kHistoryReason);
 }
 
+// The host mostly sleeps when it happens.
 void send_wake_packet(u32 source) {
   const AudioPacket packet{
       .source = source, .kind = AudioPacketKind::wake, .time = HMX_get_time(), .length = sizeof packet};
   const HMX_report_header header = HMX_report_header_init(kAudioHistoryReport, sizeof packet);
-  send_to_host(std::array<RingPart, 2>{bytes_of(header), bytes_of(packet)}, 0);
+  send_to_host(std::array<RingPart, 2>{bytes_of(header), bytes_of(packet)}, 0, kKeepForHost);
 }

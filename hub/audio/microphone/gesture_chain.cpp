@@ -20,9 +20,9 @@ class GestureChain final : public InputChain {
 
   void wakeHint() override {
     constexpr u64 kLongEnough = 4'000'000;
-    off_.stop();
-    if (!is_on_) return;
+    if (!is_on_) return;  // what one before has begun ends in its time
     trace(AudioEvent::wrist_raised, record->identifier);
+    off_.stop();
     off_.after(kLongEnough);
     ignore(node_failure(Failed::call,
                         "setProperty(ClientManagerProperties::kCurrentPowerRequest, &req, sizeof(req))",
@@ -43,7 +43,9 @@ class GestureChain final : public InputChain {
   }
 
   void stop() {
+    constexpr u64 kPause = 10'000;
     const IoStatus status = request(AudioState::idle);
+    if (status == IoStatus::busy) off_.after(kPause);  // somebody else is moving it
     if (status != IoStatus::ok)
       HMX_log(kLogError, "%s::%s kCurrentPowerRequest faied: w/ status = %d", "RaiseToSpk", "gestureOffTimer",
               static_cast<int>(status));

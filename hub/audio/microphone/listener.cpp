@@ -4,6 +4,11 @@
 
 #include "hub/audio/failure.h"
 
+IoStatus ListenerNode::perform_state_change(AudioState, AudioState to) {
+  if (to == AudioState::running) sounded_ = false;
+  return IoStatus::ok;
+}
+
 IoStatus ListenerNode::write_samples(const AudioFrames& frames) {
   if (!listener) return IoStatus::ok;
   AudioFrames heard = frames;

@@ -25,9 +25,10 @@ class ListenerNode final : public AudioNode {
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
+  IoStatus perform_state_change(AudioState from, AudioState to) override;
   IoStatus write_samples(const AudioFrames& frames) override;
   u32 slots_size() const { return slots_ * (kMostBytes + sizeof(AudioPacket)); }
 
   const u32 slots_;       // that a listener may keep samples in
-  bool sounded_ = false;  // with the samples before
+  bool sounded_ = false;  // with the samples before, since it runs
 };

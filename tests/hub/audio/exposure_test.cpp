@@ -198,6 +198,23 @@ TEST_F(Exposure, DoesNotCountWhatTheWatchItselfPlays) {
   EXPECT_EQ(told().size(), 1u);
 }
 
+// Also if the watch sounded until the period before ended.
+TEST_F(Exposure, CountsAgainWhenTheWatchIsQuiet) {
+  host::HubHaptics haptics{machine.driver};
+  ASSERT_EQ(machine.controller.connect(), IoStatus::ok);
+  machine.session.run_for(20 * soc::kMillisecond);
+  ASSERT_EQ(haptics.load_firmware(host::audio_processor_firmware()), IoStatus::ok);
+  start({.period = 1000, .duration = 500});
+  machine.session.run_for(1200 * soc::kMillisecond);
+  ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
+  ASSERT_TRUE(machine.session.run_until([&] { return !microphone.clock(); }, soc::kSecond));
+  ASSERT_EQ(haptics.power('idle'), IoStatus::ok);
+  EXPECT_EQ(get(kDisturbedPeriods), 1u);
+  machine.session.run_for(1500 * soc::kMillisecond);
+  EXPECT_EQ(get(kDisturbedPeriods), 1u);
+  EXPECT_EQ(told().size(), 1u);
+}
+
 TEST_F(Exposure, HearsAsTheEarDoes) {
   constexpr std::pair<double, double> kCurve[] = {
       {50, -30.2}, {100, -19.1}, {250, -8.6}, {1000, 0}, {4000, 1.0}};

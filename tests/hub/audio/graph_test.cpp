@@ -241,22 +241,39 @@ TEST_F(AudioGraph, AChainCanBeSwitchedByHandAndReset) {
   EXPECT_EQ(machine.board.microphone.clock(), 0u);
 }
 
-TEST_F(AudioGraph, ThePumpMayStartWithARaisedWrist) {
-  constexpr u32 kMayListen = 202, kListens = 203;
-  machine.board.wear(
-      {{soc::Wrist::lowered, 1}, {soc::Wrist::still, 3}, {soc::Wrist::raised, 0.8}, {soc::Wrist::still, 20}});
-  EXPECT_EQ(set('in0 ', kListens, 1), IoStatus::unsupported);
-  ASSERT_EQ(set('in0 ', kMayListen, 1), IoStatus::ok);
-  ASSERT_EQ(set('in0 ', kListens, 1), IoStatus::ok);
-  const ControlGestures may_wake{.control = ControlGestures::kMayWake, .option = 1};
-  ASSERT_EQ(machine.driver.service("gesture").command(kGestureCommand, bytes_of(may_wake)).status,
-            IoStatus::ok);
-  machine.session.run_for(3 * soc::kSecond);
-  EXPECT_TRUE(audio.wakes.empty());
+struct RaisedWrist : AudioGraph {
+  RaisedWrist() {
+    constexpr u32 kMayListen = 202, kListens = 203;
+    machine.board.wear({{soc::Wrist::lowered, 1},
+                        {soc::Wrist::still, 3},
+                        {soc::Wrist::raised, 0.8},
+                        {soc::Wrist::still, 20}});
+    EXPECT_EQ(set('in0 ', kListens, 1), IoStatus::unsupported);
+    EXPECT_EQ(set('in0 ', kMayListen, 1), IoStatus::ok);
+    EXPECT_EQ(set('in0 ', kListens, 1), IoStatus::ok);
+    const ControlGestures may_wake{.control = ControlGestures::kMayWake, .option = 1};
+    EXPECT_EQ(machine.driver.service("gesture").command(kGestureCommand, bytes_of(may_wake)).status,
+              IoStatus::ok);
+    machine.session.run_for(3 * soc::kSecond);
+    EXPECT_TRUE(audio.wakes.empty());
+  }
+};
+
+TEST_F(RaisedWrist, MayStartThePump) {
   ASSERT_TRUE(machine.session.run_until([&] { return !audio.wakes.empty(); }, 3 * soc::kSecond));
   EXPECT_EQ(audio.wakes[0].source, 'in0 ');
   EXPECT_EQ(audio.wakes[0].kind, AudioPacketKind::wake);
   EXPECT_EQ(states({'pdm0', 'in0 ', 'mbx0'}), std::vector<u32>(3, 'runn'));
+}
+
+TEST_F(RaisedWrist, IsToldToAHostThatSleptMeanwhile) {
+  machine.driver.stop();
+  machine.session.run_for(3 * soc::kSecond);
+  EXPECT_TRUE(audio.wakes.empty());
+  machine.driver.start();
+  machine.session.run_for(10 * soc::kMillisecond);
+  ASSERT_FALSE(audio.wakes.empty());
+  EXPECT_EQ(audio.wakes[0].source, 'in0 ');
 }
 
 // To look at the rest of the image without audio.

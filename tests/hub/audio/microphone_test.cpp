@@ -112,6 +112,29 @@ TEST_F(Microphone, ListensOnWheneverTheWristIsRaisedAgain) {
   EXPECT_LT(machine.chip.now() - start, 7500 * soc::kMillisecond);
 }
 
+TEST_F(Microphone, IsOffInTimeThoughNoRaisedWristCountsAnyMore) {
+  constexpr u32 kListensOnGesture = 400, kOn = 1, kOff = 0;
+  using Wrist = soc::Wrist;
+  machine.board.wear({{Wrist::lowered, 1},
+                      {Wrist::still, 3},
+                      {Wrist::raised, 0.8},
+                      {Wrist::still, 0.8},
+                      {Wrist::lowered, 0.8},
+                      {Wrist::still, 0.5},
+                      {Wrist::raised, 0.8},
+                      {Wrist::still, 20}});
+  ASSERT_EQ(audio.set('lgai', kListensOnGesture, kOn), IoStatus::ok);
+  const ControlGestures may_wake{.control = ControlGestures::kMayWake, .option = 1};
+  ASSERT_EQ(machine.driver.service("gesture").command(kGestureCommand, bytes_of(may_wake)).status,
+            IoStatus::ok);
+  ASSERT_TRUE(machine.session.run_until([&] { return microphone.clock() != 0; }, 6 * soc::kSecond));
+  ASSERT_EQ(audio.set('lgai', kListensOnGesture, kOff), IoStatus::ok);
+  machine.session.run_for(3900 * soc::kMillisecond);
+  EXPECT_NE(microphone.clock(), 0u);
+  machine.session.run_for(200 * soc::kMillisecond);
+  EXPECT_EQ(microphone.clock(), 0u);
+}
+
 // What is felt and what is heard go through the same run loop and the same shim.
 TEST_F(Microphone, HearsOnWhileTheWatchTaps) {
   ASSERT_EQ(machine.controller.connect(), IoStatus::ok);
