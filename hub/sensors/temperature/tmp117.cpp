@@ -115,7 +115,9 @@ void Tmp117::collect() {
 }
 
 void Tmp117::publish(s16 counts, u64 time) {
-  constexpr s32 kCount = 1 << 9;  // 1/128 degree
+  constexpr s16 kNothingMeasured = -0x8000;  // it has restarted since it was ready
+  constexpr s32 kCount = 1 << 9;             // 1/128 degree
+  if (counts == kNothingMeasured) return;
   if (!shouldEmit(time)) return;
   last_sample_time = time;
   const HMX_temperature_sample sample{.number = static_cast<u16>(sample_counter()),

@@ -81,6 +81,20 @@ TEST_F(Temperature, GoesOnAfterItsChipWasSilent) {
   EXPECT_EQ(measure(package, 1).size(), 9u);
 }
 
+// Whatever it is being asked when its power is gone for a moment.
+TEST_F(Temperature, IsNeverThatOfAChipThatHasMeasuredNothing) {
+  constexpr soc::Time kPeriod = 100 * soc::kMillisecond, kLongest = 2 * soc::kMillisecond;
+  EXPECT_EQ(package.set(kReportInterval, u32{100'000}), IoStatus::ok);
+  session.run_for(2 * kPeriod);
+  for (soc::Time moment = 0; moment < kLongest; moment += 20 * soc::kMicrosecond) {
+    package.reports.clear();
+    ASSERT_TRUE(session.run_until([&] { return !package.reports.empty(); }, 5 * kPeriod));
+    session.run_for(kPeriod - kLongest + moment);
+    machine.board.environment.package_temperature.restart();
+    for (const double degrees : measure(package, 0)) ASSERT_EQ(degrees, 25) << moment;
+  }
+}
+
 // A host that sleeps need not wake for each of them.
 struct Batches : Temperature {
   enum Report : u8 { kAvailable = 1, kMode = 2, kEnabled = 3 };
