@@ -81,7 +81,7 @@ IoStatus FervonSensor::updateReportState(u32 interval, Client client) {
   agree_on_latency();
   mode_request_ = wanted_mode();
 
-  const IoStatus status = rates.requested ? run() : stop();
+  const IoStatus status = settled(rates.requested ? run() : stop());
   if (status != IoStatus::ok) return status;
   if (is_host(client)) update_watermark();
   note_beginnings(before, streams());
@@ -107,10 +107,28 @@ IoStatus FervonSensor::run() {
   if (!is_running_)
     if (const IoStatus status = power_up(); status != IoStatus::ok) return status;
   if (const IoStatus status = setActive(true); status != IoStatus::ok) return HMX_failure(status);
-  return configure();
+  return set_rate();
 }
 
-IoStatus FervonSensor::configure() {
+// Its clients have said what they want, and most of them would not ask again. What is broken for good is tried less and less
+// often.
+IoStatus FervonSensor::settled(IoStatus status) {
+  constexpr u64 kFirstPause = 100'000, kLongestPause = 60'000'000;  // microseconds
+  const bool may_change = status != IoStatus::ok && status != IoStatus::unsupported;
+  if (!may_change) {
+    if (std::exchange(pause_, 0)) retry_.stop();
+    return status;
+  }
+  if (!retry_.action) {
+    retry_.init<&FervonSensor::try_again>(this);
+    run_loop->addEventSource(retry_);
+  }
+  pause_ = pause_ ? std::min(2 * pause_, kLongestPause) : kFirstPause;
+  return retry_.after(pause_), status;
+}
+
+IoStatus FervonSensor::configure() { return settled(set_rate()); }
+IoStatus FervonSensor::set_rate() {
   const IoStatus status = configureRate(rates.requested, rates.latency, mode_request_, rates.secondary);
   if (status != IoStatus::ok) return HMX_failure(status);
   rates.applied_latency = rates.latency;
@@ -179,7 +197,8 @@ void FervonSensor::fulfil_wishes() {
   while (!is_suspended_ && !wishes_.is_empty()) {
     const std::unique_ptr<Wish> wish(wishes_.first());
     wishes_.remove(wish.get());
-    ignore(setProperty(wish->key, std::span(wish->data.get(), wish->size), wish->client));
+    const IoStatus status = setProperty(wish->key, std::span(wish->data.get(), wish->size), wish->client);
+    if (status != IoStatus::ok) ignore(HMX_refusal(record->name, "property", wish->key, status));
   }
 }
 

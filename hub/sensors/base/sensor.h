@@ -170,6 +170,9 @@ class FervonSensor : public HMXService {
   IoStatus run();
   IoStatus stop();
   IoStatus configure();
+  IoStatus set_rate();
+  IoStatus settled(IoStatus status);
+  void try_again() { ignore(updateReportState()); }
   IoStatus power_up();
   IoStatus power_down();
   void deactivate();
@@ -212,5 +215,7 @@ class FervonSensor : public HMXService {
   ReportSink sink_ = nullptr;
   void* sink_context_ = nullptr;
   HMXStateTime power_log_;
+  TimerRunLoopEventSource retry_{};
+  u64 pause_ = 0;            // before it is tried again to have the chip as it is wanted; 0: it is
   List<Wish, Wish> wishes_;  // that have come while it is suspended
 };

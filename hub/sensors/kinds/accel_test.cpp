@@ -75,6 +75,8 @@ TEST_F(Accelerometer, RunsSlowlyOnRequestAndThenDoesNotFilter) {
   EXPECT_EQ(samples_of(kAccelerationSample).size(), 2u);
   EXPECT_EQ(samples_of(kAccelerationSample).at(0).x, kOne);
   EXPECT_EQ(set(kIntervalCapped, 1), IoStatus::ok);
+  EXPECT_EQ(get_property(accel.record, kFilterActive), 1u);
+  EXPECT_EQ(accel.asked.interval, 1'250u) << "which the filter is made for";
 }
 
 TEST_F(Accelerometer, TellsWhenItIsMoved) {

@@ -81,6 +81,15 @@ TEST_F(Temperature, GoesOnAfterItsChipWasSilent) {
   EXPECT_EQ(measure(package, 1).size(), 9u);
 }
 
+TEST_F(Temperature, ComesThoughItsChipDidNotHearThatItIsWanted) {
+  machine.board.environment.package_temperature.answers = false;
+  EXPECT_NE(package.set(kReportInterval, u32{100'000}), IoStatus::ok);
+  session.run_for(soc::kSecond);
+  machine.board.environment.package_temperature.answers = true;
+  session.run_for(2 * soc::kSecond);
+  EXPECT_GE(measure(package, 1).size(), 10u);
+}
+
 // Whatever it is being asked when its power is gone for a moment.
 TEST_F(Temperature, IsNeverThatOfAChipThatHasMeasuredNothing) {
   constexpr soc::Time kPeriod = 100 * soc::kMillisecond, kLongest = 2 * soc::kMillisecond;
