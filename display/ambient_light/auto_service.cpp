@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "common/bytes.h"
 #include "common/reader.h"
 #include "display/brightness/log.h"
+#include "display/service/requests.h"
 #include "kit/services/driver.h"
 
 namespace {
@@ -55,11 +57,9 @@ void LTQAutoService::set_nits(LTQ::RawData payload, bool is_target) {
     return zlk_log(kLogErrors, "Got malformed debug message to set %s nits. Ignoring",
                    is_target ? "target" : "current");
   const float nits = LTQ::from_fixed(*fixed);
+  if (!is_target) return ignix_request(bytes_of(DisplayBrightnessRequest{.nits = nits}));
   const LockGuard lock(lock_);
-  if (is_target)
-    target_nits_ = nits;
-  else
-    current_nits_ = displayed_nits_ = nits;
+  target_nits_ = nits;
 }
 
 // Whole curves only, and none that has more points than there is room for.
@@ -91,7 +91,7 @@ IoStatus LTQAutoService::setLTQProperty(const ZLKObject& key, ZLKObject* value) 
 Ref<ZLKObject> LTQAutoService::copyLTQProperty(const ZLKObject& key) {
   const LockGuard lock(lock_);
   if (key.isEqualTo(ZLKString("CurrentBrightness")))
-    return ZLKNumber::withNumber(static_cast<u64>(static_cast<s64>(displayed_nits_ * 65536)));
+    return ZLKNumber::withNumber(static_cast<u64>(static_cast<s64>(display_nits() * 65536)));
   if (key.isEqualTo(ZLKString("AODRampHasFinished"))) return ZLKNumber::withNumber(!is_in_transition_);
   return nullptr;
 }
@@ -103,28 +103,23 @@ std::optional<LTQRamp> LTQAutoService::evaluate(float lux, bool is_forced) {
   const float previous_lux = std::exchange(lux_, lux);
   target_nits_ = curves_[kUsedCurve].nits_in(lux);
   if (is_in_transition_) return std::nullopt;
-  const BrightnessChange change{current_nits_, target_nits_, lux, previous_lux, is_ramping_};
+  const BrightnessChange change{current_nits(), target_nits_, lux, previous_lux, ramp_end_.has_value()};
   if (!is_forced && !change.is_worth_showing()) return std::nullopt;
   ltq_log(kLtqEvents, "Current Lux: %d, Update BRT: %d/1000 to %d/1000, forced:%d\n", static_cast<int>(lux),
-          thousandths(current_nits_), thousandths(target_nits_), is_forced);
-  const float noticed = brightness_level(target_nits_) - brightness_level(displayed_nits_);
-  LTQRamp ramp = make_ramp(displayed_nits_, ramp_seconds(noticed), "autobrightness ramp");
-  ramp.step = [this](float value, u64 left) {
-    const LockGuard lock(lock_);
-    displayed_nits_ = value;
-    is_ramping_ = left != 0;
+          thousandths(current_nits()), thousandths(target_nits_), is_forced);
+  const float noticed = brightness_level(target_nits_) - brightness_level(display_nits());
+  LTQRamp ramp = make_ramp(ramp_seconds(noticed), "autobrightness ramp");
+  ramp.step = [this](float, u64 left) {
+    if (!left) forget_ramp();
   };
-  current_nits_ = target_nits_;
   return ramp;
 }
 
 LTQRamp LTQAutoService::make_transition(float seconds) {
   const LockGuard lock(lock_);
-  LTQRamp ramp = make_ramp(current_nits_, std::max(seconds, 0.0f), "transition ramp");
+  LTQRamp ramp = make_ramp(std::max(seconds, 0.0f), "transition ramp");
   ramp.step = [this](float value, u64 left) {
-    const LockGuard lock(lock_);
-    displayed_nits_ = current_nits_ = value;
-    is_ramping_ = is_in_transition_ = left != 0;
+    if (!left) forget_ramp();
     ltq_log(kLtqEvents, "AGK TransRamp: step update, currentNits: %d/1000, time remaining: %llu (us)........",
             thousandths(value), static_cast<unsigned long long>(left));
   };
@@ -134,15 +129,25 @@ LTQRamp LTQAutoService::make_transition(float seconds) {
 
 void LTQAutoService::forget_ramp() {
   const LockGuard lock(lock_);
-  is_ramping_ = is_in_transition_ = false;
+  ramp_end_.reset();
+  is_in_transition_ = false;
 }
 
-LTQRamp LTQAutoService::make_ramp(float from, float seconds, const char* name) {
+bool LTQAutoService::follows_light() const {
+  const LockGuard lock(lock_);
+  return ramp_end_ && !is_in_transition_;
+}
+
+float LTQAutoService::current_nits() const { return ramp_end_.value_or(display_nits()); }
+
+LTQRamp LTQAutoService::make_ramp(float seconds, const char* name) {
+  const float from = display_nits();
   const u64 duration = static_cast<u64>(seconds * 1'000'000);
   const float frequency = step_rate((target_nits_ - from) / (static_cast<float>(duration) / 1'000'000));
   ltq_log(kLtqEvents, "Ramp: targetNits = %d/1000, currentNits = %d/1000 duration = %llu (us) freq = %d/1000",
-          thousandths(target_nits_), thousandths(current_nits_), static_cast<unsigned long long>(duration),
+          thousandths(target_nits_), thousandths(current_nits()), static_cast<unsigned long long>(duration),
           thousandths(frequency));
+  ramp_end_ = target_nits_;
   return {.start = from,
           .end = target_nits_,
           .duration = duration,

@@ -1,5 +1,5 @@
 // Keeps the display as bright as the light around it wants while the host leaves that to the coprocessor, and moves it
-// for the host when it takes over or hands back.
+// for the host when it takes over or hands back. How bright it is, the display knows.
 #pragma once
 #include "common/brightness.h"
 #include "display/ambient_light/perception.h"
@@ -21,21 +21,23 @@ class LTQAutoService : public LTQService {
   // What the root makes of commands; nothing if the brightness stays as it is.
   std::optional<LTQRamp> evaluate(float lux, bool is_forced);
   LTQRamp make_transition(float seconds);
-  void forget_ramp();  // it takes no further step
+  void forget_ramp();          // it takes no further step
+  bool follows_light() const;  // with a ramp of its own accord
 
  private:
   enum AotState : u32 { kAlwaysOn = 1 };
 
   void set_curves(LTQ::RawData payload);
   void set_nits(LTQ::RawData payload, bool is_target);
-  LTQRamp make_ramp(float from, float seconds, const char* name);
+  LTQRamp make_ramp(float seconds, const char* name);
+
+  float current_nits() const;  // as if every ramp were over
 
   u32 aot_state_ = 0;
-  _ksq_lock lock_;  // guards what follows
+  mutable _ksq_lock lock_;  // guards what follows
   BrightnessCurve curves_[3] = {{}, kUsualCurve, {}};
-  float current_nits_ = 0;    // as if every ramp were over
-  float displayed_nits_ = 0;  // of the last step
+  std::optional<float> ramp_end_;  // of the one under way
   float target_nits_ = 0;
   float lux_ = 0;
-  bool is_ramping_ = false, is_in_transition_ = false;
+  bool is_in_transition_ = false;
 };

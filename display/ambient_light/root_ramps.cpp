@@ -11,11 +11,12 @@ void LTQRootService::addRamp(LTQRamp ramp) {
   getWorkloop()->runAction([&] {
     const float frequency = ramp.frequency;
     ramp.step = [apply = std::move(ramp.step)](float nits, u64 left) {
-      apply(nits, left);
       const DisplayBrightnessRequest request{.nits = nits};
       ignix_request(bytes_of(request));
+      apply(nits, left);
     };
     ramps_.add(std::move(ramp), pyx_time_now_us());
+    shown_nits_ = display_nits();
     if (timer_frequency_ < frequency) start_timer(frequency);
     hold_power(true);
   });
@@ -38,16 +39,21 @@ void LTQRootService::step() {
     timer_frequency_ = 0;
     return timer_->disable();
   }
+  // What the host has set since the last step counts, unless it wants the ramp itself.
+  if (display_nits() != shown_nits_ && auto_service_->follows_light()) return end_ramps();
   ramps_.step(pyx_time_now_us());
+  shown_nits_ = display_nits();
   if (ramps_.is_empty()) hold_power(false);
 }
 
 void LTQRootService::clearRamps() {
-  getWorkloop()->runAction([&] {
-    ramps_.clear();
-    if (auto_service_) auto_service_->forget_ramp();
-    hold_power(false);
-  });
+  getWorkloop()->runAction([&] { end_ramps(); });
+}
+
+void LTQRootService::end_ramps() {
+  ramps_.clear();
+  if (auto_service_) auto_service_->forget_ramp();
+  hold_power(false);
 }
 
 // Held once, however often ramps and their timer begin.

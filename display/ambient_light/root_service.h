@@ -44,6 +44,7 @@ class LTQRootService : public LTQService {
   Ref<ZLKArray> peers() const;
 
   void step();
+  void end_ramps();
   void start_timer(float frequency);
   void hold_power(bool hold);
 
@@ -58,5 +59,6 @@ class LTQRootService : public LTQService {
   Ramps ramps_;
   Ref<ZLKTimerEventSource> timer_;
   float timer_frequency_ = 0;  // 0: it does not run
+  float shown_nits_ = 0;       // when the last step was over
   bool holds_power_ = false;
 };

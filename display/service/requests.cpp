@@ -8,6 +8,8 @@ void ignix_request(std::span<const std::byte> request) {
     ignore(display->dispatch(request, {}, length));
 }
 
+float display_nits() { return UnifiedPipeline::instance().pipe().brightness().wanted_nits(); }
+
 u64 als_function(u64 function, u64 data, u64 context) {
   auto& framebuffer = UnifiedPipeline::instance();
   return framebuffer.workloop.runAction(

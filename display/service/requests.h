@@ -13,6 +13,7 @@ struct DisplayBrightnessRequest {
   float nits;
 };
 void ignix_request(std::span<const std::byte> request);
+float display_nits();  // as whoever asked last wants them; 0: nobody has
 
 // What the display measures of its light: a LightStatisticsFunction, and what it takes.
 u64 als_function(u64 function, u64 data, u64 context);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "display/ambient_light/commands.h"
+#include "display/registry/runtime_properties.h"
 #include "host/display/machine.h"
 #include "host/text.h"
 
@@ -64,6 +65,53 @@ TEST(Brightness, GoesWhereTheHostWants) {
   EXPECT_TRUE(display.is_finished());
   display.session.run_for(soc::kSecond);
   EXPECT_EQ(display.nits(), stopped);
+}
+
+// Whoever looks after it next begins where it is, and what the host has set stays until it is dark or light enough.
+TEST(Brightness, GoesFromOneToTheOtherWithoutAStep) {
+  constexpr u32 kHosts = 675, kRooms = 278,
+                kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
+  Display display;
+  display.driver.connect();
+  const auto set = [&](u32 nits) {
+    display.driver.link.call(host_calls::set_fixed, kBrightness, nits << 16);
+  };
+  const auto expect_way = [&](u32 to, soc::Time time) {
+    constexpr u32 kUnseen = 20;
+    constexpr soc::Time kStep = 50 * soc::kMillisecond;
+    const u32 from = display.panel.brightness();
+    for (u32 before = from; time; time -= kStep) {
+      display.session.run_for(kStep);
+      const u32 now = display.panel.brightness();
+      EXPECT_TRUE(from < to ? now >= before : now <= before) << before << " " << now;
+      ASSERT_NEAR(now, before, kUnseen) << from << " to " << to;
+      before = now;
+    }
+    EXPECT_NEAR(display.panel.brightness(), to, 1);
+  };
+  const auto follow = [&](double lux) {
+    display.tell(kLTQCommandHostALSSample, HostLightSample{fixed(lux), false});
+  };
+  display.tell(kLTQCommandAOTState, 1);
+  for (u32 i = 0; i < 2; ++i) {
+    set(600);
+    display.session.run_for(soc::kSecond / 10);
+    EXPECT_EQ(display.panel.brightness(), kHosts);
+    follow(530);
+    expect_way(kRooms, 6 * soc::kSecond);
+
+    // The host takes it back in the middle of its way.
+    follow(30);
+    display.session.run_for(soc::kSecond / 2);
+    display.tell(kLTQCommandSetTargetNits, fixed(600));
+    display.tell(kLTQCommandTransitionRamp, fixed(2));
+    expect_way(kHosts, 3 * soc::kSecond);
+  }
+  follow(30);
+  display.session.run_for(soc::kSecond / 10);
+  set(600);
+  display.session.run_for(5 * soc::kSecond);
+  EXPECT_EQ(display.panel.brightness(), kHosts);
 }
 
 TEST(Brightness, IgnoresWhatMakesNoSense) {

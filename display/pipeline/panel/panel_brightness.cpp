@@ -55,7 +55,7 @@ void PanelBrightness::panel_was_lit() {
 GXVStatus PanelBrightness::property_changed(RuntimeProperty id, bool is_new) {
   switch (id) {
     case RuntimeProperty::brightnessLevel:
-      if (is_new) brightness_changed(level_);
+      if (is_new || !scale_.level()) brightness_changed(level_);
       break;
     case RuntimeProperty::blNitsCap: scale_.set_brightness_limit(static_cast<float>(cap_) / 65536); break;
     case RuntimeProperty::brightnessLevelMA: drive_panel(false); break;

@@ -46,6 +46,7 @@ class PanelBrightness final : PropertyOwner {
   void set_dimming_factor(float part);  // of their light that layers are to give; 0: all
   void set_edr_scale(float part);       // the same, of a host that leaves the dimming to this pipe
   u32 level() const { return level_; }  // nits in 16.16
+  float wanted_nits() const { return static_cast<float>(scale_.level()) / 65536; }  // 0: nobody has said any
   float nits() const { return scale_.shown_nits(); }  // that the panel has been told
   u32 updates() const { return updates_; }            // how often
   float gain() const { return dimming_.gain(); }
