@@ -51,5 +51,7 @@ std::optional<MeasuredBrightness> read_measured_brightness(std::span<const std::
             words[kHead + 2 * i + 1] >> 16, static_cast<int>(i));
   const auto as_fixed = [](u32 word) { return static_cast<s32>(static_cast<float>(static_cast<s32>(word))); };
   const u32 lowest = pairs ? words[kHead + 2 * (pairs - 1)] : words[1];
-  return MeasuredBrightness{as_fixed(words[1]), as_fixed(lowest), words[2] >> 16};
+  const MeasuredBrightness measured{as_fixed(words[1]), as_fixed(lowest), words[2] >> 16};
+  if (measured.max_nits <= 0 || !measured.dbv_max) return std::nullopt;  // all bits are alike
+  return measured;
 }

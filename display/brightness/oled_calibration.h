@@ -24,7 +24,7 @@ struct OledCalibration {
   float highest_nits() const { return static_cast<float>(max_nits) / 65536; }
 };
 
-// What the factory has measured: big-endian words.
+// What the factory has measured: big-endian words. Nothing, if it has never written them.
 struct MeasuredBrightness {
   s32 max_nits, min_nits;
   u32 dbv_max;

@@ -65,6 +65,9 @@ TEST(MeasuredBrightness, IsReadFromWhateverThereIs) {
   record.resize(8);
   EXPECT_FALSE(read_measured_brightness(record));
   EXPECT_FALSE(read_measured_brightness({}));
+  for (const int erased : {0, 0xFF}) {
+    EXPECT_FALSE(read_measured_brightness(std::vector(92, std::byte(erased))));
+  }
 }
 
 TEST(WhitePoints, AreFoundByNits) {
