@@ -1,13 +1,28 @@
 #include "display/burnin/accumulator.h"
 
-#include <limits>
+#include <cmath>
+
+// With as many bits behind the point as a product with a byte has room for: the frame may have been there for a moment or for
+// hours, and its light may be faint.
+struct BicAccumulator::Weight {
+  static constexpr int kBits = 24;
+
+  Weight(double weight, u32 rounding) {
+    const int bits = std::clamp(std::ilogb(weight) + 1, 0, kBits);  // before the point
+    shift = static_cast<u32>(kBits - bits);
+    factor = static_cast<u32>(std::min(std::ldexp(weight, kBits - bits), 0x1p24 - 1));
+    offset = static_cast<u32>(u64{rounding} << shift >> 32);
+  }
+
+  u32 factor, shift, offset;
+};
 
 namespace {
 // A frame may stand for hours, so a sum can be full before its time; then it stays there.
-template <typename Sample>
-void add_values(Sample* __restrict sums, const u8* __restrict values, std::size_t count, u32 weight) {
+template <typename Sample, typename Weight>
+void add_values(Sample* __restrict sums, const u8* __restrict values, std::size_t count, Weight weight) {
   const auto add = [weight](u32 sum, u32 value) {
-    const u32 next = sum + ((weight * value + 0x80) >> 8);
+    const u32 next = sum + ((weight.factor * value + weight.offset) >> weight.shift);
     return static_cast<Sample>(sizeof(Sample) == 2 ? std::min(next, 0xFFFFu) : next < sum ? ~0u : next);
   };
   constexpr std::size_t kTogether = 16;  // so that the compiler uses vectors
@@ -48,23 +63,25 @@ std::span<Sample> BicAccumulator::samples(u32 channel) const {
 }
 
 template <typename Sample>
-void BicAccumulator::add_channel(u32 channel, const IoMemory& capture, u32 weight) {
+void BicAccumulator::add_channel(u32 channel, const IoMemory& capture, const Weight& weight) {
   const auto sums = samples<Sample>(channel);
   if (!count) std::ranges::fill(sums, 0);
   add_values(sums.data(), capture.bytes().data(), sums.size(), weight);
 }
 
-void BicAccumulator::add(const BicCaptures& captures, std::array<float, 3> weights, u64 for_seconds) {
-  constexpr float kMost = 0x1p24f;  // times a byte is a word
-  const float scale = static_cast<float>(for_seconds) * (kind_ == kSbim ? 128 : 256);
+// Much of what is added is less than a unit, so each frame rounds at another place: together they lose nothing.
+void BicAccumulator::add(const BicCaptures& captures, std::array<float, 3> weights, double for_seconds) {
+  constexpr u32 kGoldenRatio = 0x9E37'79B9;
+  const double scale = kind_ == kSbim ? for_seconds / 2 : for_seconds;
   for (u32 channel = 0; channel < captures.size(); ++channel) {
     const IoMemory& capture = captures[channel];
     capture.invalidate();
-    const u32 weight = static_cast<u32>(std::min(weights[channel] * scale + 0.5f, kMost));
+    const Weight weight(weights[channel] * scale, rounding_);
     sample_bits == 32 ? add_channel<u32>(channel, capture, weight)
                       : add_channel<u16>(channel, capture, weight);
   }
   usage.memory.clean();
+  rounding_ += kGoldenRatio;
   ++count;
   seconds += for_seconds;
 }

@@ -86,6 +86,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   State state() const { return state_; }
   const GXVBlockManager& gate() const { return pipe.block_data; }
   void set_state(State state);
+  void await_history();        // the host's driver goes, and the next one brings it
   GXVStatus request_update();  // of the compensation
   GXVStatus get_aot_record_c(ScreenTimeRecord& record) { return record = screen_time_.record(), GXV_OK; }
   u32 forward_query(u64 first, u64 second);  // to the processor, from a host that helps it
@@ -100,7 +101,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   void adopt_levels();
 
   // --- Exposure -----------------------------------------------------------------------------------------------------
-  void account_exposure();
+  void account_exposure(bool is_last = false);  // something changes, or nothing is captured any more
   void frame_added() override;
   bool takes_main_frames() const override { return state_ != kHistoryUpdate; }
   u32 trace_state() const override { return state_; }
@@ -151,9 +152,11 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   std::unique_ptr<BICProcessor> processor_;
   std::array<BicRegion, 15> regions_;  // whose wear the host is told
   State state_ = kAwaitHistory;
+  bool has_history_ = false;
   BicExposure exposure_{*this};
   u64 second_ = 0;                // ticks
   u64 accounted_until_ = 0;       // ticks; 0: no frame has been captured since
+  u64 changed_ = 0;               // ticks; when the picture or its light has
   bool skips_always_on_ = false;  // nothing is counted while frames have their times
 
   std::optional<MemBlockAllocator> memory_;  // nothing: the host's driver has to lend some

@@ -25,6 +25,8 @@ void ignore_status(GXVStatus) {}
 
 using GXV::RuntimeProperty;
 using Block = GXV::UPBlock_BICS_v4;
+const double kUnit =
+    32.0 / 63 * std::pow(0.7, 1.5);  // of what the hardware captures at 650 nits, in the history
 constexpr u32 kWidth = 140, kHeight = 30, kSamples = kWidth * kHeight, kControl = 0x90004;
 
 struct BurnInBlockTest : testing::Test {
@@ -94,6 +96,10 @@ TEST_F(BurnInBlockTest, TakesItsHistoryOnce) {
   EXPECT_EQ(burn_in.bring_history({}), HostCode());
   EXPECT_EQ(block.state(), Block::kRunning);
   EXPECT_EQ(burn_in.bring_history({}), HostCode(GXV_TOO_LATE));
+  block.await_history();  // the next driver's
+  EXPECT_EQ(block.state(), Block::kAwaitHistory);
+  EXPECT_EQ(burn_in.bring_history({}), HostCode());
+  EXPECT_EQ(burn_in.bring_history({}), HostCode(GXV_TOO_LATE));
 }
 
 TEST_F(BurnInBlockTest, WhatWasShownEntersTheHistory) {
@@ -102,10 +108,10 @@ TEST_F(BurnInBlockTest, WhatWasShownEntersTheHistory) {
   const auto [code, words] = burn_in.history();
   ASSERT_EQ(code, HostCode());
   ASSERT_EQ(words.size(), 3 * kSamples + 2);
-  const double weight = std::pow(1000.0 / 1000, 1.5) * 100;  // 650 nits lie in the highest band
+  const double weight = 100 * kUnit;
   for (u32 c = 0; c < 3; ++c)
     for (u32 i = 0; i < kSamples; i += 71)
-      EXPECT_NEAR(words[c * kSamples + i], 30 * weight * worn(i % kWidth, i / kWidth, c), 1);
+      EXPECT_NEAR(words[c * kSamples + i], 30 * weight * worn(i % kWidth, i / kWidth, c), 2);
   EXPECT_EQ(words[3 * kSamples], 3000u);  // the panel's seconds
 }
 
@@ -118,13 +124,91 @@ TEST_F(BurnInBlockTest, WhatIsStillOnTheGlassIsSavedWithTheHistory) {
   for (u32 i = 0; i < kHours; ++i) sleep_for(kHour * 1'000'000);
   const auto words = burn_in.history().words;
   ASSERT_EQ(words.size(), 3 * kSamples + 2);
-  for (u32 i = 0; i < kSamples; i += 71) EXPECT_EQ(words[i], kHours * kHour * worn(i % kWidth, i / kWidth, 0));
+  for (u32 i = 0; i < kSamples; i += 71)
+    EXPECT_NEAR(words[i], kHours * kHour * kUnit * worn(i % kWidth, i / kWidth, 0), 1);
+}
+
+// Two pictures take turns, or somebody looks at one for a moment.
+TEST_F(BurnInBlockTest, APictureCountsForAsLongAsItWasThere) {
+  constexpr u32 kTurns = 40;
+  constexpr u8 kLight = 60;
+  burn_in.bring_history({});
+  const auto show_light = [&](u8 light) {
+    frame();
+    settle();
+    for (u32 c = 0; c < 3; ++c) std::ranges::fill(native_io_memory(reg(0x90830 + 4 * c)), light);
+  };
+  double expected = 0;
+  for (const bool is_look : {false, true})
+    for (const u32 milliseconds : {300, 500, 900, 1000, 1900}) {
+      for (u32 i = 0; i < kTurns; ++i) {
+        show_light(is_look || i % 2 ? kLight : 0);
+        sleep_for(milliseconds * 1000);
+        if (!is_look) continue;
+        block.did_stop();
+        block.will_power_off();
+        sleep_for(10'000'000);
+        block.did_power_on();
+      }
+      const double before = std::exchange(
+          expected, expected + (is_look ? kTurns : kTurns / 2) * milliseconds / 1000.0 * kLight * kUnit);
+      EXPECT_NEAR(burn_in.history().words[5], expected, 0.02 * (expected - before))
+          << milliseconds << is_look;
+    }
+}
+
+// Its own thread answers what it is told to.
+struct UnwillingProcessor final : BICProcessor {
+  bool supports_scale(BicScale) override { return true; }
+  u32 history_bytes(BicScale) const override { return sizeof(u32); }
+  GXVStatus init_worker(const Command&) override { return GXV_OK; }
+  GXVStatus update_worker(const Command& command) override {
+    const auto& [memory, offsets] = *command.usage;
+    if (answer == GXV_OK) taken += memory.as<u32>()[offsets[2] / sizeof(u32) + kSamples - 1];  // the last one
+    return answer;
+  }
+  BicResult gain_worker(const Command&) override { return {answer}; }
+  BicResult export_worker(const Command&) override { return {answer}; }
+  GXVStatus bim_worker(BimRecord&) override { return answer; }
+  GXVStatus tbim_worker(TbimRecord&) override { return answer; }
+
+  GXVStatus answer = GXV_OK;
+  u64 taken = 0;
+};
+
+struct UnwillingProcessorTest : BurnInBlockTest {
+  UnwillingProcessorTest() {
+    block.set_processor(std::unique_ptr<BICProcessor>(processor));
+    EXPECT_TRUE(block.alloc_late_buffers());
+    burn_in.bring_history({});
+    settle();
+  }
+  UnwillingProcessor* const processor = new UnwillingProcessor;
+};
+
+TEST_F(UnwillingProcessorTest, GetsLaterWhatItHasRefused) {
+  for (const GXVStatus answer : {GXV_NOT_READY, GXV_ERROR, GXV_OK}) {
+    processor->answer = answer;
+    show_for(100);
+  }
+  EXPECT_NEAR(processor->taken, 90 * 100 * kUnit * worn(kWidth - 1, kHeight - 1, 2), 2);
+}
+
+TEST_F(UnwillingProcessorTest, MakesCompensationOnceThereIsMemory) {
+  processor->answer = GXV_NO_MEMORY;
+  EXPECT_EQ(block.request_update(), GXV_OK);
+  settle();
+  frame();
+  EXPECT_EQ(reg(kControl), 2u);
+  processor->answer = GXV_OK;
+  show_for(1, 2);
+  EXPECT_EQ(reg(kControl), 3u);
 }
 
 TEST_F(BurnInBlockTest, ARampOfTheBrightnessKeepsTheTablesOfLight) {
   constexpr u32 kBrightest = 0x9279C;  // the first colour's last entry
   frame();
-  EXPECT_EQ(reg(kBrightest), 32u);
+  EXPECT_EQ(reg(kBrightest), 63u);
   pipe.registers.set(kBrightest, 0);
   block.set_level(600 << 16);
   frame();
@@ -132,7 +216,7 @@ TEST_F(BurnInBlockTest, ARampOfTheBrightnessKeepsTheTablesOfLight) {
   block.will_power_off();
   block.did_power_on();
   frame();
-  EXPECT_EQ(reg(kBrightest), 32u);
+  EXPECT_EQ(reg(kBrightest), 63u);
 }
 
 TEST_F(BurnInBlockTest, TheMapsInTheRegistersMakeUpForTheHistory) {
@@ -324,7 +408,7 @@ TEST_F(BurnInBlockTest, APictureCountsByTheBrightnessThatItHad) {
   settle();
   BicExposure::SbimRecord sum{};
   EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), HostCode());
-  EXPECT_EQ(sum.highest[0], 100 * kHighest / 2);  // each frame counts half
+  EXPECT_NEAR(sum.highest[0], 100 * kHighest * kUnit / 2, 1);  // each frame counts half
 }
 
 TEST_F(BurnInBlockTest, WhatItCannotDoIsRefused) {
@@ -440,7 +524,7 @@ TEST_F(BurnInBlockTest, ASecondSumIsTheHosts) {
   EXPECT_EQ(pipe.properties.set(RuntimeProperty::enableSBIM, true), GXV_OK);
   show_for(10, 4);
   EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), HostCode());
-  EXPECT_EQ(sum.highest[0], 4 * 5 * 226u);  // half of the weight, and the lower right corner
+  EXPECT_NEAR(sum.highest[0], 4 * 5 * 226 * kUnit, 2);  // half of the weight, and the lower right corner
   EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), HostCode());
   EXPECT_EQ(sum.highest[0], 0u);
 }

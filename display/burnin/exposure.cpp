@@ -22,26 +22,27 @@ GXVStatus BicExposure::alloc_main(bool is_wide) {
   return main.accum_alloc(BicAccumulator::kMain, is_wide ? 32 : 16, widths_, height_);
 }
 
-GXVStatus BicExposure::start_bis_accum(u64 seconds) {
+GXVStatus BicExposure::start_bis_accum(double seconds) {
   if (!main.is_allocated()) return GXV_NOT_READY;
   if (__atomic_exchange_n(&is_busy_, true, __ATOMIC_ACQ_REL)) {
     if (owner_.trace_state())
       log_error("GXV BICS %s: BIS buffer lost (overlapping BIS processing)\n", __func__);
     return GXV_NOT_READY;
   }
-  const auto add = [this, seconds, weights = weights_] {  // the brightness may change before the worker's turn
-    add_frame(seconds, weights);
-  };
+  // The brightness may change before the worker's turn.
+  const auto add = [this, seconds, weights = weights_] { add_frame(seconds, weights); };
   const GXVStatus status = worker_->startThreadWithAction(add);
   if (status != GXV_OK) is_busy_ = false;
   return status;
 }
 
-void BicExposure::add_frame(u64 seconds, const Weights& weights) {
+// The next frame stands for those that are lost.
+void BicExposure::add_frame(double seconds, const Weights& weights) {
   const bool is_free = owner_.takes_main_frames();
-  if (is_free && main.count < main.capacity(max_frame_increment_)) {
-    const TracedScope traced(0x3180'0140, main.count, seconds);
-    main.add(captures, weights, seconds);
+  missed_ += seconds;
+  if (is_free && !main.is_full(max_frame_increment_)) {
+    const TracedScope traced(0x3180'0140, main.count, static_cast<u64>(missed_));
+    main.add(captures, weights, std::exchange(missed_, 0));
   } else if (owner_.trace_state()) {
     log_error("GXV BICS %s: BIS buffer lost (accum buffer %s)\n", __func__, is_free ? "full" : "busy");
   }
@@ -50,20 +51,28 @@ void BicExposure::add_frame(u64 seconds, const Weights& weights) {
   owner_.frame_added();
 }
 
-void BicExposure::add_to_sbim(u64 seconds, const Weights& weights) {
+void BicExposure::add_to_sbim(double seconds, const Weights& weights) {
   const LockGuard guard(sbim_lock_);
-  const u64 capacity = sbim_.capacity(max_frame_increment_);
-  if (!sbim_.is_allocated() || sbim_.count >= capacity) return;
+  if (!sbim_.is_allocated() || sbim_.is_full(max_frame_increment_)) return;
   last_sbim_time_ = _ksq_timebase_now();
   sbim_.add(captures, weights, seconds);
-  if (sbim_.count == capacity) log_error("GXV BICS accumulate: sbim buffer full.\n");
+  if (sbim_.is_full(max_frame_increment_)) log_error("GXV BICS accumulate: sbim buffer full.\n");
 }
 
-// The processor is given the sums when four fifths of the room are used, after half a minute of frames, or after an hour.
+// The processor is offered the sums when four fifths of the room are used, after half a minute of frames, or after an hour; if
+// it does not take them, after as much again.
 bool BicExposure::is_due_for_update() const {
-  constexpr u64 kMost = 30, kHour = 3600;
-  return main.count && (main.seconds >= kHour ||
-                        main.count >= std::min(kMost, 8 * main.capacity(max_frame_increment_) / 10));
+  constexpr double kMost = 30, kHour = 3600;
+  const u32 frames = main.count - offered_frames_;
+  const double seconds = main.seconds - offered_seconds_;
+  const double enough = std::min(kMost, 0.8 * static_cast<double>(main.capacity(max_frame_increment_)));
+  return frames && (seconds >= kHour || bic_fill(frames, seconds) >= enough);
+}
+
+void BicExposure::offered(bool is_taken) {
+  if (is_taken) main.reset();
+  offered_frames_ = main.count;
+  offered_seconds_ = main.seconds;
 }
 
 GXVStatus BicExposure::set_sbim_enabled(bool on) {

@@ -25,11 +25,12 @@ class BicExposure {
   GXVStatus alloc_main(bool is_wide);
 
   // For as many seconds. GXV_NOT_READY: the last frame is still being added, or there is no processor yet.
-  GXVStatus start_bis_accum(u64 seconds);
+  GXVStatus start_bis_accum(double seconds);
   void set_weights(const Weights& weights) { weights_ = weights; }
   void set_max_frame_increment(double increment) { max_frame_increment_ = increment; }
 
   bool is_due_for_update() const;  // there is enough for the processor
+  void offered(bool is_taken);     // to it; what it has not taken stays
   bool is_busy() const { return is_busy_; }
 
   // A second sum, for the host: as it likes, from one reading to the next.
@@ -46,8 +47,8 @@ class BicExposure {
   BicCaptures captures;
 
  private:
-  void add_frame(u64 seconds, const Weights& weights);
-  void add_to_sbim(u64 seconds, const Weights& weights);
+  void add_frame(double seconds, const Weights& weights);
+  void add_to_sbim(double seconds, const Weights& weights);
 
   Owner& owner_;
   Ref<UPAsynchronousScheduler> worker_;
@@ -56,6 +57,9 @@ class BicExposure {
   Weights weights_{};
   double max_frame_increment_ = 0;
   bool is_busy_ = false;  // a frame is being added, or is going to be
+  double missed_ = 0;     // seconds, of frames that came while the processor read the sums
+  u32 offered_frames_ = 0;
+  double offered_seconds_ = 0;  // of the sums that the processor has not taken
 
   _ksq_lock sbim_lock_;
   BicAccumulator sbim_;                           // the lock's

@@ -18,7 +18,7 @@ TEST(BicLevels, StatisticsTellTheWearWhateverTheBrightness) {
       const double wear = std::pow(pixel * nits / 1000, 1.5);
       EXPECT_LE(pixel * levels.band_level, range);
       const double weight = bis_weight(kPanel, levels, 0);
-      EXPECT_NEAR(counted / 32 * weight, wear, weight * 0.06) << nits;  // of 64 steps
+      EXPECT_NEAR(counted * kPanel.light_unit * weight, wear, weight * 0.06) << nits;  // of 64 steps
     }
   }
 }
@@ -43,9 +43,10 @@ TEST(BicLevels, TheHottestAndBrightestFrameSetsTheCapacity) {
   EXPECT_EQ(heat[1][15], 32u);  // 30 degrees
   EXPECT_EQ(heat[1][20], 53u);  // ten more
   EXPECT_EQ(heat[1][32], 127u);
-  EXPECT_NEAR(bic_max_frame_increment(kPanel, 1000), 32 * 127 / 32, 1e-9);
-  EXPECT_NEAR(bic_max_frame_increment(kPanel, 650), std::floor(std::pow(0.65, 1.5) * 32 + 0.5) * 127 / 32,
-              1e-9);
+  EXPECT_NEAR(bic_max_frame_increment(kPanel, 1000), 127,
+              1e-4);  // in units of the history, 32 of which are 1
+  EXPECT_NEAR(bic_max_frame_increment(kPanel, 650), std::floor(std::pow(0.65, 1.5) * 63 + 0.5) * 127 / 63,
+              1e-4);
 }
 
 TEST(BicLevels, APanelWithoutParametersCountsNothing) {

@@ -8,24 +8,25 @@ namespace {
 // Nobody has measured the panels yet: each set is a common OLED panel, whose blue ages fastest.
 constexpr BicParams panel(u32 id) {
   constexpr BicParams::Polynomial kSameAtAllLevels = {1};
-  return {.id = id,
-          .ageing_exponent = {0.6f, 0.6f, 0.6f},
-          .ageing_time = {5.0e8f, 6.5e8f, 2.4e8f},
-          .common_exponent = 0.6f,
-          .common_time = 4.0e8f,
-          .highest_level = 1000,
-          .reference_temperature = 30,
-          .level_exponent = {1.5f, 1.5f, 1.5f},
-          .temperature_base = {0.6f, 0.6f, 0.6f},
-          .exposure = {kSameAtAllLevels, kSameAtAllLevels, kSameAtAllLevels},
-          .gains = kSameAtAllLevels,
-          .slope = 0,
-          .level_coefficient = 1.0f / 1000,
-          .level_factors = {1, 1},
-          .bands = {{{50, 50}, {200, 200}, {500, 500}, {1000, 1000}}},
-          .band_count = 4,
-          .channel_scale = {1, 1, 1},
-          .picture_share = {1.0f / 3, 1.0f / 3, 1.0f / 3}};
+  return {
+      .id = id,
+      .ageing_exponent = {0.6f, 0.6f, 0.6f},
+      .ageing_time = {5.0e8f, 6.5e8f, 2.4e8f},
+      .common_exponent = 0.6f,
+      .common_time = 4.0e8f,
+      .highest_level = 1000,
+      .reference_temperature = 30,
+      .level_exponent = {1.5f, 1.5f, 1.5f},
+      .temperature_base = {0.6f, 0.6f, 0.6f},
+      .exposure = {kSameAtAllLevels, kSameAtAllLevels, kSameAtAllLevels},
+      .gains = kSameAtAllLevels,
+      .slope = 0,
+      .level_coefficient = 1.0f / 1000,
+      .level_factors = {1, 1},
+      .bands = {{{15, 15}, {30, 30}, {60, 60}, {120, 120}, {250, 250}, {450, 450}, {700, 700}, {1000, 1000}}},
+      .band_count = 8,
+      .channel_scale = {1, 1, 1},
+      .picture_share = {1.0f / 3, 1.0f / 3, 1.0f / 3}};
 }
 
 constexpr BicParams kPanels[] = {panel(30), panel(29), panel(31), panel(32), panel(33), panel(58), panel(59)};

@@ -1,7 +1,7 @@
 // How a panel ages and what is done about it: measured values of its colours, one set for each kind of panel.
 //
-// Statistics tell the hardware's estimate of how hard a subpixel works, in steps of `unit`: 1 is full brightness at the
-// reference temperature. A sum of them over time is the subpixel's history.
+// Statistics tell the hardware's estimate of how hard a subpixel works, in steps of `light_unit`: 1 is full brightness at the
+// reference temperature. Their sum over time, in steps of `unit`, is the subpixel's history.
 #pragma once
 #include <array>
 
@@ -25,6 +25,7 @@ struct BicParams {
   u32 extra_fraction_bits = 1;  // of a gain, behind those of a sample
   u32 alignment = 128;
   float unit = 1.0f / 32;
+  float light_unit = 1.0f / 63;  // the hardware has six bits for it
   float highest_gain = 1023.0f / 2048;
 
   // From history to lost light

@@ -129,8 +129,10 @@ void UPBlock_BICS_v4::write_exposure_tables(u32 shift) {
 // The gains make subpixels brighter, so all others are dimmed by what the most worn one needs.
 void UPBlock_BICS_v4::update_gains() {
   levels_ = BicLevels::at(*params_, level_ / 65536.0, picture_level_);
-  exposure_.set_weights(
-      {bis_weight(*params_, levels_, 0), bis_weight(*params_, levels_, 1), bis_weight(*params_, levels_, 2)});
+  BicExposure::Weights weights;
+  for (u32 i = 0; i < weights.size(); ++i)
+    weights[i] = bis_weight(*params_, levels_, i) * params_->light_unit / params_->unit;
+  exposure_.set_weights(weights);
   const double factor = exposure_factor(params_->gains, levels_.relative_level);
   const double rest = 1 / (*std::ranges::max_element(ageing_) * factor + 1);
   gains_.fill(static_cast<u32>(std::floor(std::ldexp(factor * rest, 24) + 0.5)));

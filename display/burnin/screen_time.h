@@ -18,10 +18,11 @@ class ScreenTime {
   ScreenTimeRecord record() const {
     return {.version = 1, .is_running = started_ != 0, .start = started_, .seconds = seconds()};
   }
-  void add(u64 seconds) { before_ += seconds; }  // from before this start
+  void restore(u64 seconds);  // as the host has saved them: before this start, or since then
 
  private:
-  u64 before_ = 0;   // seconds
-  u64 ticks_ = 0;    // of all intervals that are over
-  u64 started_ = 0;  // 0: it is off
+  u64 before_ = 0;            // seconds
+  bool is_restored_ = false;  // they are known
+  u64 ticks_ = 0;             // of all intervals that are over
+  u64 started_ = 0;           // 0: it is off
 };

@@ -151,7 +151,7 @@ bool UPBlock_BICS_v4::did_power_on() {
 }
 
 void UPBlock_BICS_v4::did_stop() {
-  account_exposure();
+  account_exposure(true);
   if (!pipe.properties.get(RuntimeProperty::enableAOT)) accounted_until_ = 0;  // the panel keeps its picture
   Control control{control_};
   control.compensates = control.counts = 0;

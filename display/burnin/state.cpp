@@ -6,9 +6,18 @@
 namespace GXV {
 
 void UPBlock_BICS_v4::set_state(State state) {
+  if (state == kRunning && !has_history_) state = kAwaitHistory;
   if (state != state_) bic_trace(BicTrace::kState, state_, state);
   state_ = state;
   if (state == kRunning && !transfers_.is_active()) begin_next_job();
+}
+
+// What the panel has lived through since the history was saved waits for it.
+void UPBlock_BICS_v4::await_history() {
+  has_history_ = false;
+  if (processor_) processor_->await_history();
+  transfers_.host_left();
+  if (state_ == kRunning) set_state(kRunning);
 }
 
 void UPBlock_BICS_v4::begin_next_job() {
@@ -26,9 +35,10 @@ void UPBlock_BICS_v4::update_history() {
 }
 
 void UPBlock_BICS_v4::history_updated(const BicResult& result) {
-  if (result.status != GXV_OK) log_error("GXV update_history failed [%X]\n", result.status);
+  if (result.status != GXV_OK && result.status != GXV_NOT_READY)
+    log_error("GXV update_history failed [%X]\n", result.status);
   bic_trace(BicTrace::kCompletion, state_, result.status);
-  exposure_.main.reset();
+  exposure_.offered(result.status == GXV_OK);
   set_state(kRunning);
 }
 
@@ -55,6 +65,8 @@ void UPBlock_BICS_v4::tables_made(const BicResult& result) {
     replace_tables(made);
   }
   set_state(kRunning);
+  // There may be memory for them when the next frame has been counted.
+  if (result.status == GXV_NO_MEMORY || result.status == GXV_NOT_READY) wants_update_ = true;
 }
 
 void UPBlock_BICS_v4::replace_tables(Ref<BicData> tables) {
@@ -88,20 +100,24 @@ u32 UPBlock_BICS_v4::forward_query(u64 first, u64) {
 
 // --- Exposure ---------------------------------------------------------------------------------------------------------
 
-// What has been captured last was on the glass until now.
-void UPBlock_BICS_v4::account_exposure() {
+// What has been captured last was on the glass until now. Adding it up takes long, so of pictures that move only one in a second
+// counts, for the others, too.
+void UPBlock_BICS_v4::account_exposure(bool is_last) {
   if (!accounted_until_) return;
-  const u64 passed = _ksq_timebase_now() - accounted_until_;
-  if (passed < second_) return;
-  const u64 seconds = passed / second_;
-  if (exposure_.start_bis_accum(seconds) == GXV_OK) accounted_until_ += seconds * second_;
+  const u64 now = _ksq_timebase_now(), passed = now - accounted_until_;
+  const bool has_stood = now - std::exchange(changed_, now) >= second_ / 4;
+  if (passed < (has_stood || is_last ? second_ / 64 : second_)) return;
+  const double seconds = static_cast<double>(passed) / static_cast<double>(second_);
+  if (exposure_.start_bis_accum(seconds) == GXV_OK) accounted_until_ = now;
 }
 
 void UPBlock_BICS_v4::frame_done(u32) {
-  if (accounted_until_)
+  if (accounted_until_) {
     account_exposure();
-  else if (statistics_enabled())
+  } else if (statistics_enabled()) {
     accounted_until_ = _ksq_timebase_now();
+    changed_ = 0;  // what the display comes up with counts, however soon something else follows
+  }
   if (skips_always_on_ && pipe.properties.get(RuntimeProperty::enableAOT)) accounted_until_ = 0;
 }
 

@@ -83,6 +83,11 @@ void link_host_calls() {
   });
 }
 
+bool link_takes_calls() {
+  return link_calls_allowed && KSQ_power_remote_state() == KSQ_POWER_ON &&
+         !link.streams[kLinkSide][0].is_closed;
+}
+
 void link_set_power_gate(bool is_closed) {
   link.workloop.runAction([&] {
     power_gate = is_closed;

@@ -4,6 +4,8 @@
 
 bool link_calls_allowed = false, link_suspended = false, link_resumed = false;
 
+bool link_takes_calls() { return link_calls_allowed; }
+
 namespace {
 NativeHost* host = nullptr;
 }

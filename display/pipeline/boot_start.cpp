@@ -50,6 +50,7 @@ void UnifiedPipeline::stop() {
     static_cast<void>(power_.set_display_state_gated({.enabled = 0, .powered = 0}));
     default_framebuffer_ = nullptr;
     road_.displayed.clear();
+    pipe_.burn_in().await_history();
     stop_hardware();
   });
   debug_memory_ = nullptr;

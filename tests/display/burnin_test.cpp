@@ -175,6 +175,87 @@ TEST_P(Ageing, TheFirmwareCountsWhatThePanelLivesThrough) {
   EXPECT_EQ(next.driver.burn_in.history().words, history);
 }
 
+// At night the host sleeps, and the panel shows another picture now and then. By day somebody looks at it for a moment.
+TEST_P(Ageing, NightsAndShortLooksAreCounted) {
+  constexpr u32 kAlwaysOn = static_cast<u32>(GXV::RuntimeProperty::enableAOT), kPictures = 8, kLooks = 12;
+  constexpr u64 kHalfHour = 1800;
+  Run run(true);
+  run.driver.start_burn_in();
+  soc::Oled& panel = run.machine.pipe.panel;
+  const host::Surface faces[] = {face(run.driver), filled(run.driver, kWidth, kHeight, kGrey)};
+  std::vector<u32> counted(first_sample() + 3 * kSamples), lived(3 * kSamples);
+  const auto expect_counted = [&](double tolerance) {
+    const auto history = run.driver.burn_in.history().words;
+    const std::vector<u32> age = history_of(panel.age);
+    for (u32 i = 0; i < age.size(); i += 997) {
+      const u32 place = first_sample() + i, expected = age[i] - lived[i];
+      EXPECT_NEAR(history[place] - counted[place], expected, tolerance * expected + 2) << i;
+    }
+    counted = history;
+    lived = age;
+  };
+  const auto set_host_power = [&](u32 state) {
+    host::Management& management = run.machine.session.management;
+    management.set_host_power(state);
+    EXPECT_TRUE(run.machine.session.run_until([&] { return management.host_power() == state; }));
+  };
+
+  run.driver.link.call(host_calls::set_boolean, kAlwaysOn, true);
+  for (u32 i = 0; i < kPictures; ++i) {
+    run.driver.due = run.machine.chip.ticks() + (i * kHalfHour + 1) * 24'000'000;
+    run.driver.show({{faces[i % 2]}});
+  }
+  run.driver.due = 0;
+  run.driver.link.call(host_calls::quiesce, false);
+  set_host_power(KSQ_POWER_SLEEP);
+  run.machine.session.run_for(kPictures * kHalfHour * soc::kSecond);
+  set_host_power(KSQ_POWER_ON);
+  run.driver.link.call(host_calls::set_boolean, kAlwaysOn, false);
+  run.driver.wait(run.driver.show({}));
+  run.machine.session.run_for(soc::kSecond);
+  expect_counted(0.08);  // grey takes few of the steps that the hardware counts in
+
+  const auto look_away = [&] {
+    enum : u8 { kDisplayOff = 0x28 };
+    run.driver.switch_power(false);
+    const auto& packets = run.machine.panel.packets;
+    const auto off = std::find_if(packets.rbegin(), packets.rend(),
+                                  [](const auto& packet) { return packet.bytes[0] == kDisplayOff; });
+    panel.show(soc::Image<soc::Light>(kWidth, kHeight), off->time);
+  };
+  for (u32 i = 0; i < kLooks; ++i) {
+    look_away();
+    run.machine.session.run_for(60 * soc::kSecond);
+    run.driver.switch_power(true);
+    run.driver.wait(run.driver.show({{faces[0]}}));
+    run.machine.session.run_for((i % 2 ? 900 : 1900) * soc::kMillisecond);
+  }
+  run.driver.wait(run.driver.show({}));
+  run.machine.session.run_for(soc::kSecond);
+  expect_counted(0.12);  // the panel goes dark a moment before the last frame is over
+}
+
+TEST_P(Ageing, ADriverThatStartsAgainBringsTheHistory) {
+  Run run;
+  run.driver.start_burn_in();
+  const host::Surface picture = face(run.driver);
+  show_an_hour(run, picture);
+  const auto history = run.driver.burn_in.history().words;
+  run.driver.link.call(host_calls::stop);
+  run.driver.panel_history.samples.clear();
+  EXPECT_TRUE(run.driver.link.call(host_calls::start_tarmac_gated));
+  u32 level;
+  run.driver.link.call(host_calls::set_power_state_gated, true, true, Out<u32>{&level});
+  run.driver.switch_power(true);
+  run.driver.start_burn_in(history);
+  show_an_hour(run, picture);
+  const auto later = run.driver.burn_in.history().words;
+  const std::vector<u32> age = history_of(run.machine.pipe.panel.age);
+  for (u32 i = 0; i < age.size(); i += 997)
+    EXPECT_NEAR(later[first_sample() + i], age[i], 0.03 * age[i] + 200) << i;
+  EXPECT_NEAR(later[later.size() - 2], 7200, 60);  // seconds of the panel
+}
+
 TEST_P(Ageing, ADamagedHistoryIsNotApplied) {
   Run run;
   auto history = host::PanelHistory::seal(std::vector<u32>(3 * kSamples, 5'000'000));

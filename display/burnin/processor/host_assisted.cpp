@@ -54,6 +54,13 @@ void HostAssistedBicProcessor::host_ready(bool is_ready) {
   });
 }
 
+// The next driver knows nothing of the panel.
+void HostAssistedBicProcessor::await_history() {
+  BICProcessor::await_history();
+  host_ready(false);
+  is_announced_ = has_statistics_ = has_regions_ = false;
+}
+
 void HostAssistedBicProcessor::wait_host_ready() {
   gate_.runAction([&] {
     while (!is_host_ready_) gate_.commandSleep(&is_host_ready_);
@@ -110,7 +117,9 @@ BicResult HostAssistedBicProcessor::export_worker(const Command& command) {
   return {.status = do_export(command), .size = history_bytes(command.scale)};
 }
 
+// While the host sleeps, pictures go on. What they add waits where it is.
 GXVStatus HostAssistedBicProcessor::update_worker(const Command& command) {
+  if (!is_host_ready_ || !link_takes_calls()) return GXV_NOT_READY;
   const auto& [memory, offsets] = *command.usage;
   return with_buffer(memory, [&](u64 buffer, bool has_none) {
     return +call_host(driver_calls::burn_in_update, buffer, offsets, command.sample_bits == 32, has_none)

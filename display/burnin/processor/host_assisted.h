@@ -9,6 +9,7 @@ class HostAssistedBicProcessor final : public BICProcessor {
   bool supports_scale(BicScale scale) override;
   u32 history_bytes(BicScale scale) const override;
   void host_ready(bool is_ready) override;
+  void await_history() override;
 
  private:
   GXVStatus init_worker(const Command& command) override;

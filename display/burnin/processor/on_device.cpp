@@ -54,11 +54,13 @@ GXVStatus OnDeviceBicProcessor::init_worker(const Command& command) {
   return GXV_OK;
 }
 
+// A driver that has started again may bring what it was given before, and there is more now.
 void OnDeviceBicProcessor::import_channel(u32 channel, BicScale scale, std::span<const u32> saved) {
   const u32 width = config_.widths[channel], across = blocks(channel, scale).width;
   u32* sample = history_[channel].get();
   for (u32 y = 0; y < config_.heights[channel]; ++y)
-    for (u32 x = 0; x < width; ++x) *sample++ = saved[y / scale.y * across + x / scale.x];
+    for (u32 x = 0; x < width; ++x, ++sample)
+      *sample = std::max(*sample, saved[y / scale.y * across + x / scale.x]);
 }
 
 void OnDeviceBicProcessor::export_channel(u32 channel, BicScale scale, std::span<u32> saved) const {

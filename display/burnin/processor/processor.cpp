@@ -47,8 +47,17 @@ bool BICProcessor::init(BicCompletion completion, const IoMemory* saved, BicScal
     gate_.init("gxv_bic_proc", 4096, 16);
     worker_ = UPAsynchronousScheduler::create("gxv_bic_proc_async", 12288, 8);
   }
+  rest_ = kIdle;
   const Command command{.completion = completion, .memory = const_cast<IoMemory*>(saved), .scale = scale};
   return gate_.runAction([&] { return queue_gated(kInit, command); }) == GXV_OK;
+}
+
+void BICProcessor::await_history() {
+  if (!is_initialised()) return;
+  gate_.runAction([this] {
+    rest_ = kNone;
+    if (state_ == kIdle) state_ = kNone;
+  });
 }
 
 GXVStatus BICProcessor::request_update(BicCompletion completion, BicUsage& usage, u32 sample_bits) {
@@ -134,7 +143,7 @@ void BICProcessor::set_background_state_gated(State state) {
 void BICProcessor::background() {
   const BicResult result = perform();
   const BicCompletion completion = command_.completion;
-  gate_.runAction([this] { set_background_state_gated(kIdle); });
+  gate_.runAction([this] { set_background_state_gated(rest_); });
   if (completion.function) completion.function(completion.context, result);
 }
 

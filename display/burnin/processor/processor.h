@@ -66,9 +66,11 @@ class BICProcessor {
   virtual u32 history_bytes(BicScale scale) const = 0;       // of what is saved
   virtual bool is_history_corrupt() const { return false; }  // the last one that was brought
   virtual void host_ready(bool) {}
+  virtual void await_history();  // once what is under way is over: the next driver of the host brings it
 
   // Commands. GXV_NOT_READY: another one is under way.
-  bool init(BicCompletion completion, const IoMemory* saved, BicScale scale);  // once, before all others
+  // `init` comes first, and again only if the history is awaited.
+  bool init(BicCompletion completion, const IoMemory* saved, BicScale scale);
   GXVStatus request_update(BicCompletion completion, BicUsage& usage, u32 sample_bits);
   GXVStatus export_saved_history(BicCompletion completion, IoMemory& output, BicScale scale, bool bypass);
   GXVStatus rewrite_history(BicCompletion completion, IoMemory& buffer);
@@ -117,6 +119,7 @@ class BICProcessor {
   BicResult resample_worker();
 
   State state_ = kNone;
-  Command command_{};  // under way
+  State rest_ = kIdle;  // behind each command
+  Command command_{};   // under way
   Ref<UPAsynchronousScheduler> worker_;
 };

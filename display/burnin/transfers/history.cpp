@@ -47,10 +47,9 @@ void BicTransfers::take_saved(std::span<const u32> words) {
     words = words.subspan(kVshWords);
   }
   if (block_.vsh_) block_.vsh_->restore_vsh_record(vsh);
-  if (words.empty()) return;
-  u64 seconds;
-  std::memcpy(&seconds, words.data(), sizeof seconds);
-  block_.screen_time_.add(seconds);
+  u64 seconds = 0;
+  if (!words.empty()) std::memcpy(&seconds, words.data(), sizeof seconds);
+  block_.screen_time_.restore(seconds);
 }
 
 GXVStatus BicTransfers::get_bis_data(Chunk& record, BlockParameters parameters) {
@@ -90,7 +89,7 @@ bool BicTransfers::collects_exposure() {
   BicExposure& exposure = block_.exposure_;
   if (collected_ == kNothing && !exposure.is_busy()) {
     collected_ = kPicture;
-    block_.account_exposure();
+    block_.account_exposure(true);
   }
   if (collected_ == kPicture && !exposure.is_busy()) {
     collected_ = kSums;
@@ -131,7 +130,7 @@ GXVStatus BicTransfers::set_bis_data(const Chunk& record, BlockParameters parame
   if (request.chunk == 0) {
     bic_trace(BicTrace::kImportRequest, block_.state_, request.scale.word(), record.total,
               request.is_migration);
-    if (!request.is_migration && block_.state_ != State::kAwaitHistory) return GXV_TOO_LATE;
+    if (!request.is_migration && block_.has_history_) return GXV_TOO_LATE;
   }
   const auto kind = request.is_migration ? BicTransferKind::migration : BicTransferKind::history_import;
   const State required = request.is_migration ? State::kRunning : State::kAwaitHistory;
@@ -175,12 +174,16 @@ GXVStatus BicTransfers::on_history_data_available() {
   bic_trace(BicTrace::kImport, block_.state_, sequence_.scale.x, sequence_.scale.y);
   const auto completion = in_gate<&BicTransfers::imported>(*this);
   const State before = block_.state_;
+  const bool had_history = std::exchange(block_.has_history_, true);
   block_.set_state(State::kHistoryImport);
   const GXVStatus status =
       sequence_.kind == BicTransferKind::migration ? block_.processor_->rewrite_history(completion, history_)
       : block_.processor_->init(completion, count ? &history_ : nullptr, sequence_.scale) ? GXV_OK
                                                                                           : GXV_ERROR;
-  if (status != GXV_OK) block_.set_state(before);
+  if (status != GXV_OK) {
+    block_.has_history_ = had_history;
+    block_.set_state(before);
+  }
   return status;
 }
 

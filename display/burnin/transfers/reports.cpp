@@ -28,9 +28,15 @@ void BicTransfers::register_handlers() {
 }
 
 // A host that goes away in the middle must not keep others, and the panel's compensation, waiting for ever.
-bool BicTransfers::is_active() const {
+bool BicTransfers::is_active() const { return sequence_.is_active() && _ksq_timebase_now() < patience_ends_; }
+
+void BicTransfers::host_asks() {
   constexpr u64 kPatience = 60'000'000;  // microseconds
-  return sequence_.is_active() && _ksq_timer_ticks_to_us(_ksq_timebase_now() - last_request_) < kPatience;
+  patience_ends_ = _ksq_timebase_now() + _ksq_timer_us_to_ticks(kPatience);
+}
+void BicTransfers::host_left() {
+  patience_ends_ = 0;
+  end();
 }
 
 BicSequence::Answer BicTransfers::validate_xfer(const BicSequence::Request& request) {
@@ -41,7 +47,7 @@ BicSequence::Answer BicTransfers::validate_xfer(const BicSequence::Request& requ
   if (request.chunk == 0 && request.id == 0 && !is_active()) end();
   const auto answer = sequence_.validate_xfer(request);
   if (answer.status == GXV_INVALID) end();
-  if (answer.status == GXV_OK) last_request_ = _ksq_timebase_now();
+  if (answer.status == GXV_OK) host_asks();
   if (answer.status == GXV_OK && request.chunk == 0 && request.id == 0) make_key();
   return answer;
 }
@@ -70,7 +76,7 @@ GXVStatus BicTransfers::get_statistics(Record& record, BicTransferKind kind, u32
   }
   if (is_active()) return GXV_BUSY;
   end();
-  last_request_ = _ksq_timebase_now();
+  host_asks();
   statistics_ = std::make_unique<std::byte[]>(sizeof record);
   sequence_.kind = kind;
   block_.set_state(static_cast<State>(state));

@@ -18,6 +18,7 @@ class BicTransfers {
   explicit BicTransfers(UPBlock_BICS_v4& block) : block_(block) {}
   void register_handlers();
   bool is_active() const;  // the host has asked for something lately, and is going to ask for more
+  void host_left();        // it is not
   void deploy_bic(std::span<const u32> image);
   const GXVBlockManager& gate() const;
 
@@ -64,12 +65,13 @@ class BicTransfers {
   void make_key();
 
   BicSequence::Answer validate_xfer(const BicSequence::Request& request);
+  void host_asks();
   GXVStatus fail(GXVStatus status);  // the transfer is over, if one has begun
   void end();
 
   UPBlock_BICS_v4& block_;
   BicSequence sequence_;
-  u64 last_request_ = 0;  // ticks
+  u64 patience_ends_ = 0;  // ticks
   std::array<u8, kBicDigestSize> key_{};
 
   // Of the transfer under way
@@ -78,7 +80,11 @@ class BicTransfers {
   std::unique_ptr<BicStream> stream_;
   Ref<BicData> new_, source_;
   IoMemory history_;
-  enum : u8 { kNothing, kPicture, kSums } collected_ = kNothing;  // that the history is to have before it is saved
+  enum : u8 {
+    kNothing,
+    kPicture,
+    kSums
+  } collected_ = kNothing;  // that the history is to have before it is saved
   std::unique_ptr<std::byte[]> statistics_;
   GXVStatus statistics_status_ = GXV_OK;
   u32 magic_ = bic_protocol::kMagic;

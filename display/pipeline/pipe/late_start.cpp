@@ -30,9 +30,10 @@ void UPPipe::choose_burn_in() {
 }
 
 bool UPPipe::start_burn_in() {
-  if (!burn_in_.can_access_hw() || burn_in_.has_processor()) return true;
-  reload_bics_param_set(*this);
+  if (!burn_in_.can_access_hw()) return true;
   burn_in_.set_statistics_allowed(call_host(driver_calls::takes_burn_in_statistics));
+  if (burn_in_.has_processor()) return true;
+  reload_bics_param_set(*this);
   if (!burn_in_.set_processor(BICProcessor::create(burn_in_option_))) {
     log_error("GXV %s: Failed to allocate BIC processor\n", __func__);
     return false;
