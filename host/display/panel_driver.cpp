@@ -8,7 +8,7 @@
 
 namespace host {
 namespace {
-enum Endpoint : u32 { kController = 36, kPower = 37, kInterface = 41, kBrightness = 42 };
+enum Endpoint : u32 { kController = 36, kPower = 37, kRates = 38, kInterface = 41, kBrightness = 42 };
 enum Command : u32 { kOpen = 6, kWakeDisplay = 10, kSleepDisplay = 11, kCopyTimings = 31, kCopyColours = 32 };
 
 template <typename Record>
@@ -30,6 +30,16 @@ IoStatus PanelDriver::set_power(bool on) {
   link_.reset();
   return AvSession(machine_.sessions(kPower), "pyxav-power-zorc")
       .ask(0, 32, [on](AVRecord& fields) { fields.set(1, u32{on}); })
+      .result();
+}
+
+IoStatus PanelDriver::choose_rate(u32 row) {
+  return AvSession(machine_.sessions(kRates), "pyxav-sac-zorc")
+      .ask(0, 0x30,
+           [row](AVRecord& fields) {
+             fields.set(1, u32{0});
+             fields.set(2, row);
+           })
       .result();
 }
 

@@ -17,6 +17,7 @@ class PanelDriver {
   IoStatus set_power(bool on);
   IoStatus start();  // with the best timing that the display has
   IoStatus stop();
+  IoStatus choose_rate(u32 row);  // of the link in its normal mode, so that it disturbs no radio
   void sleep();  // the display's interfaces go, and come back
   void wake();
 

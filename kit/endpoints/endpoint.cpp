@@ -200,8 +200,7 @@ IoStatus ZLKEndpointImplBase::sendPacket(u32 interface, Packet packet, std::init
   std::ranges::copy(payload, &parts[1]);
   const auto all = std::span(parts).first(1 + payload.size());
   if (packet.category == PacketCategory::response) return transport_.send_surely(all, interface, kRingAtOnce);
-  const bool is_news = packet.category == PacketCategory::report &&
-                       (packet.type == kPacketPublished || packet.type == kPacketTerminated);
+  const bool is_news = packet.category == PacketCategory::report && is_news_of_sessions(packet.type);
   return is_news ? transport_.send_surely(all, interface) : transport_.send(all, interface);
 }
 

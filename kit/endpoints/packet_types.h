@@ -10,6 +10,8 @@ enum PacketType : u16 {
   kPacketPublished = 0x30,   // a session: its name, and perhaps its properties
   kPacketTerminated = 0x32,  // it is gone
 };
+// Who misses one of these has a wrong picture for good.
+constexpr bool is_news_of_sessions(u16 type) { return type == kPacketPublished || type == kPacketTerminated; }
 constexpr std::size_t kPublishedNameSize = 32;
 
 // In a command with buffers: where its data lies, and where the answer goes to. Both are named from the image's side.

@@ -161,8 +161,9 @@ IoStatus ZLKEndpointInterface::sendReport(u16 type, std::initializer_list<Bytes>
 
 IoStatus ZLKEndpointInterface::send_report(u16 type, std::initializer_list<Bytes> payload) {
   const LockGuard lock(lock_);
+  // News of sessions wait for a host that has stopped the endpoint.
   const IoStatus status =
-      phase_ >= disconnecting
+      phase_ >= (is_news_of_sessions(type) ? terminated : disconnecting)
           ? IoStatus::offline
           : endpoint_->sendPacket(id_, {PacketCategory::report, type, ++sequence_}, payload);
   ++(status == IoStatus::ok ? statistics_.reports_out : statistics_.failed_reports);

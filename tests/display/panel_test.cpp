@@ -29,6 +29,20 @@ TEST(Panel, HasItsServicesWhileItHasPower) {
   EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
 }
 
+TEST(Panel, TellsAHostThatComesBackThatItHasGone) {
+  Display display;
+  host::PanelDriver panel(display);
+  display.sessions(39).connect();
+  EXPECT_EQ(panel.set_power(true), IoStatus::ok);
+  EXPECT_TRUE(display.session.run_until([&] { return display.has_device(); }));
+  static_cast<void>(display.sessions(39).link.stop());
+  display.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(panel.set_power(false), IoStatus::ok);
+  display.session.run_for(10 * soc::kMillisecond);
+  display.sessions(39).link.start();
+  EXPECT_TRUE(display.session.run_until([&] { return !display.has_device(); }));
+}
+
 // Whoever still uses them: its host has closed nothing, and a test pattern does not ask.
 TEST(Panel, TakesItsServicesAwayWithItsPower) {
   for (const char* const arguments : {"", "pyxav_bist_mode=1"}) {
@@ -145,29 +159,19 @@ TEST(Panel, HasALinkThatDisturbsNoRadio) {
     return host::DisplayAnswer{IoStatus::ok, record};
   };
   display.sessions(38).connect();
-  host::AvSession choice(display.sessions(38), "pyxav-sac-zorc");
-  const auto choose = [&](u32 row) {
-    return choice
-        .ask(0, 0x30,
-             [row](AVRecord& fields) {
-               fields.set(1, u32{0});
-               fields.set(2, row);
-             })
-        .result();
-  };
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
-  EXPECT_EQ(choose(1), IoStatus::unsupported);  // the host has not said that it has started
-  EXPECT_EQ(choice.ask(1, 0x10).result(), IoStatus::ok);
+  EXPECT_EQ(panel.choose_rate(1), IoStatus::unsupported);  // the host has not said that it has started
+  EXPECT_EQ(host::AvSession(display.sessions(38), "pyxav-sac-zorc").ask(1, 0x10).result(), IoStatus::ok);
   ASSERT_TRUE(display.session.run_until([&] { return rows.size() == 6; }));
   EXPECT_EQ(rows[1].aggressor, 113'400'000u);
   EXPECT_EQ(flags, std::vector<u16>{1});  // longer than usual
-  EXPECT_EQ(choose(6), IoStatus::bad_argument);
+  EXPECT_EQ(panel.choose_rate(6), IoStatus::bad_argument);
 
   EXPECT_EQ(panel.start(), IoStatus::ok);
   const auto has_rate = [&](double rate) {
     return display.session.run_until([&] { return display.link.lane_rate() == rate; });
   };
-  EXPECT_EQ(choose(1), IoStatus::ok);
+  EXPECT_EQ(panel.choose_rate(1), IoStatus::ok);
   EXPECT_TRUE(has_rate(907.2e6));
   EXPECT_EQ(panel.set_power(false), IoStatus::ok);
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
