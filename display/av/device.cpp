@@ -97,7 +97,7 @@ IoStatus PYXAVDevice::run(const char* what, LinkRecord& link, u32 message, u32 c
   return getWorkloop()->runAction([&] {
     const AVSubject subject = command == kAvUpdateLink ? kAvUpdates : kAvLinks;
     IoStatus status = IoStatus::no_device;
-    if (command != kAvStartLink || !(state() & kInactive)) {
+    if (command != kAvStartLink || !is_leaving()) {
       const char* const kind = PYXAV::element_kind_name(link.kind);
       if (command == kAvStartLink) AV_DETAIL(subject, what, "starting %s link", kind);
       if (command == kAvUpdateLink) AV_DETAIL(subject, what, "updating %s link", kind);

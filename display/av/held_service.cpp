@@ -4,6 +4,7 @@
 
 bool HeldService::open(ZLKService& client) {
   return getWorkloop()->runAction([&] {
+    if (is_leaving()) return false;
     const auto provider = getProvider();
     const bool is_first = !isOpen();
     const bool has_provider = provider && (!is_first || provider->open(*this));
@@ -32,8 +33,13 @@ void HeldService::message(u32 type, u64 argument, ZLKService& sender) {
   loses_provider && !(state() & kInactive) ? end() : ZLKService::message(type, argument, sender);
 }
 
+void HeldService::begin_to_leave() {
+  getWorkloop()->runAction([&] { is_leaving_ = true; });
+}
+
 void HeldService::end() {
   getWorkloop()->runAction([&] {
+    is_leaving_ = true;
     ends_when_closed_ = isOpen();
     AV_DETAIL(kAvLifecycle, "didTerminate", "*defer=%d", ends_when_closed_);
     if (!ends_when_closed_) return terminate();

@@ -149,8 +149,10 @@ IoStatus Controller::setPower(bool on) {
     if (!on) {
       const auto device = std::exchange(device_, nullptr);
       if (!device) return IoStatus::no_mapping;
-      stop_display(*device);
-      removeDevice(static_cast<PYXMIPIDevice&>(*device));
+      auto& leaving = static_cast<PYXMIPIDevice&>(*device);
+      leaving.begin_to_leave();
+      stop_display(leaving);
+      removeDevice(leaving);
       return IoStatus::ok;
     }
     constexpr std::array kPanelId{std::byte{0x51}, std::byte{0xE8}, std::byte{0x29}, std::byte{0xDC}};

@@ -35,8 +35,14 @@ IoStatus VelkoPYXMIPIPanel::choose_rates() {
     return IoStatus::bad_argument;
   }
   mipi().setAggressorTable(table_at(*rates_, mode_));
-  choices_[mode_].applied = table_at(*rates_, mode_)->getCount();  // the link starts with its usual rate
   return IoStatus::ok;
+}
+
+// However the link has come up, it runs at its usual rate.
+void VelkoPYXMIPIPanel::restore_rate() {
+  if (mode_ >= choices_.size()) return;
+  choices_[mode_].applied = table_at(*rates_, mode_)->getCount();
+  rate_changes_->signal();
 }
 
 IoStatus VelkoPYXMIPIPanel::selectSACAggressor(u32 table, u32 row) {

@@ -87,20 +87,18 @@ IoStatus VelkoPYXMIPIPanel::startLink(LinkRecord* link, u32, u32) {
 }
 
 IoStatus VelkoPYXMIPIPanel::start_gated(const LinkRecord* link) {
+  if (device().is_leaving()) return IoStatus::no_device;  // the panel loses its power
   if (panel_->is_early()) return panel_->set_early(false), IoStatus::ok;
   if (PYXExpert::instance()->panel() == PYXExpert::Panel::absent) return IoStatus::no_device;
   if (isLinkEnabled(kAvVideo, kAvUpstream)) {
     AV_LOG(kAvNotices, "startLinkGated", "redundant startLink call");
     return IoStatus::ok;
   }
-  if (panel_->refreshes_itself()) return panel_->exitPSR();
+  if (panel_->refreshes_itself()) return exitPSR();
   mode_ = wants_low_power(link) ? PanelLink::kLowPower : PanelLink::kNormal;
   IoStatus status = choose_rates();
   if (status == IoStatus::ok) status = panel_->wake_up();
-  if (status == IoStatus::ok) {
-    if (rate_changes_) rate_changes_->signal();
-    return status;
-  }
+  if (status == IoStatus::ok) return restore_rate(), status;
   AV_LOG(kAvFailures, "startLinkGated", "error=0x%x", static_cast<u32>(status));
   ignore(stop_gated());
   return status;
@@ -150,7 +148,12 @@ IoStatus VelkoPYXMIPIPanel::enterPSR() {
   });
 }
 IoStatus VelkoPYXMIPIPanel::exitPSR() {
-  return getWorkloop()->runAction([this] { return panel_->exitPSR(); });
+  return getWorkloop()->runAction([this] {
+    const bool has_rested = panel_->refreshes_itself();
+    const IoStatus status = panel_->exitPSR();
+    if (has_rested && status == IoStatus::ok) restore_rate();
+    return status;
+  });
 }
 IoStatus VelkoPYXMIPIPanel::setHIFAEnabled(bool enable) {
   return on_live_link([&] { return panel_->setHIFAEnabled(enable); });

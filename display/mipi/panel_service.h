@@ -56,6 +56,7 @@ class VelkoPYXMIPIPanel : public PYXAVService {
 
   bool createMIPISACAggressorTables();
   IoStatus choose_rates();
+  void restore_rate();
   void applyAggressorRow();
 
   std::optional<Panel> panel_;

@@ -4,6 +4,7 @@
 
 #include "display/registry/runtime_properties.h"
 #include "host/display/always_on_processor.h"
+#include "host/display/av_session.h"
 #include "host/display/panel_driver.h"
 
 namespace {
@@ -79,7 +80,13 @@ TEST(RestingPanel, ComesBackAfterTheHostHasStoppedItsLink) {
   driver.connect();
   EXPECT_TRUE(driver.wait(driver.show({}, 0xFFFFFF)).is_shown);
   host::PanelDriver panel(display);
-  EXPECT_EQ(panel.start(), IoStatus::ok);  // it is on, which tells the host how
+  EXPECT_EQ(panel.start(), IoStatus::ok);                                // it is on, which tells the host how
+  display.sessions(38).connect();
+  host::AvSession(display.sessions(38), "pyxav-sac-zorc").ask(1, 0x10);  // it has started
+  constexpr double kSecondRate = 907.2e6;
+  const auto has_rate = [&] { return display.link.lane_rate() == kSecondRate; };
+  EXPECT_EQ(panel.choose_rate(1), IoStatus::ok);
+  EXPECT_TRUE(display.session.run_until(has_rate));
   driver.link.call(host_calls::set_boolean, static_cast<u32>(GXV::RuntimeProperty::enableAOT), true);
   const auto enable = [&](bool on) {
     u32 level;
@@ -88,6 +95,11 @@ TEST(RestingPanel, ComesBackAfterTheHostHasStoppedItsLink) {
   enable(false);
   display.session.run_for(soc::kSecond);
   EXPECT_FALSE(display.link.is_up());
+  enable(true);
+  EXPECT_TRUE(driver.wait(driver.show({}, 0xFF0000)).is_shown);
+  EXPECT_TRUE(display.session.run_until(has_rate)) << "which disturbs no radio";
+  enable(false);
+  display.session.run_for(soc::kSecond);
   EXPECT_EQ(panel.stop(), IoStatus::ok);
   enable(true);
   EXPECT_TRUE(driver.wait(driver.show({}, 0xFF00)).is_shown);
