@@ -22,6 +22,7 @@ namespace {
 constexpr u64 kBackgroundStack = 2048;
 constexpr u32 kBackgroundPriority = 7, kMainPriority = 15;
 constexpr u32 kLoggedMessages = 128;
+constexpr u32 kReportedThreads = 64;  // a third of them is there only with certain displays
 constexpr u32 kEventStart = 0x3156'F001;
 constexpr const char* kKitVersion = "1.0";
 
@@ -36,6 +37,7 @@ void start_platform() {
   KSQ_syslog_settings.local_entries = 16;
   KSQ_syslog_settings.host_entries = 63;
   KSQ_dev_platform.report_workloop = &background;
+  KSQ_dev_platform.thread_report_size = kReportedThreads;
   KSQ_require(_ksq_dev_control(&KSQ_dev_platform, KSQ_DEV_INIT));
 }
 
