@@ -2,11 +2,27 @@
 
 #include <utility>
 
+#include "display/link/link.h"
+
 namespace GXV {
 
 GXVStatus DisplayPower::set_display_state_gated(const DisplayStateRequest& request) {
-  if (is_handled_here) force_display_state(request);
+  if (!is_handled_here) return GXV_OK;
+  if (may_wait())
+    force_display_state(request);
+  else
+    keep(request);
   return GXV_OK;
+}
+
+bool DisplayPower::may_wait() const { return !is_changing() || !link_is_called_back(); }
+
+// Of several the newest counts.
+void DisplayPower::keep(const DisplayStateRequest& request) {
+  if (!kept_) kept_ = request;
+  if (request.enabled) kept_->enabled = request.enabled;
+  if (request.powered) kept_->powered = request.powered;
+  kept_->only_if_changed &= request.only_if_changed;
 }
 
 void DisplayPower::force_display_state(const DisplayStateRequest& request) {
@@ -19,6 +35,7 @@ void DisplayPower::queue_power_state_change() {
   while (served_ticket_ + 1 != ticket) workloop_.commandSleep(&served_ticket_);
 }
 void DisplayPower::end_power_sequence() {
+  while (kept_) change_display_state(*std::exchange(kept_, std::nullopt));
   ++served_ticket_;
   UPWorkloop::commandWakeup(&served_ticket_);
   display_.may_begin_next();

@@ -4,6 +4,9 @@
 //   it has timings, and power                               -> something to see
 //
 // In always-on mode the panel refreshes itself between two frames: then the display rests, without timings but as it was.
+//
+// The host may ask for another state while it is told of a change. That is kept until the change is over, as it waits for the
+// host's answer.
 #pragma once
 #include <optional>
 
@@ -52,6 +55,7 @@ class DisplayPower {
   bool is_enabled() const { return enabled_; }  // else swaps are over at once
   u32 enabled() const { return enabled_; }
   u32 level() const { return level_; }  // as wanted; 0: off
+  u32 next_level() const { return kept_ ? kept_->powered.value_or(level_) : level_; }  // after the change
   bool has_timings() const { return has_timings_; }
   bool is_resting() const { return is_resting_; }
 
@@ -66,16 +70,19 @@ class DisplayPower {
     DisplayPower& power_;
   };
   bool is_changing() const { return served_ticket_ != last_ticket_; }
+  bool may_wait() const;  // the caller, for his turn or a swap's: no change waits for him
 
  private:
   void queue_power_state_change();
   void end_power_sequence();
+  void keep(const DisplayStateRequest& request);
 
   UPWorkloop& workloop_;
   Display& display_;
   u32 enabled_ = 0, level_ = 0;
   bool has_timings_ = false, is_visible_ = false, is_resting_ = false;
   u32 last_ticket_ = 0, served_ticket_ = 0;  // of sequences; equal: there is none
+  std::optional<DisplayStateRequest> kept_;  // until the end of this one
 };
 
 }  // namespace GXV

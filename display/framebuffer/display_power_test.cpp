@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "display/library/scheduler.h"
+#include "display/native/host.h"
+#include "display/protocol/driver_calls.h"
 #include "kernel/native/chip.h"
 #include "kernel/native/processor.h"
 
@@ -12,6 +14,10 @@ struct DisplayPower : testing::Test, GXV::DisplayPower::Display {
     native_start_threads();
     workloop.init("power", 16384, 16);
     power.is_handled_here = true;
+    host.answer(driver_calls::display_power, [this](u32) {
+      if (on_answer) on_answer();
+      return u32{0};
+    });
   }
   void await_pending_swap() override { steps += "wait "; }
   bool is_swap_pending() const override { return has_frame; }
@@ -32,6 +38,7 @@ struct DisplayPower : testing::Test, GXV::DisplayPower::Display {
   void did_stop_timings() override {
     EXPECT_FALSE(power.has_timings());
     steps += "stopped ";
+    call_host(driver_calls::display_power, false);
   }
   void show() override { steps += "show "; }
   void may_light_up() override { steps += "light "; }
@@ -45,6 +52,7 @@ struct DisplayPower : testing::Test, GXV::DisplayPower::Display {
   }
 
   NativeChip chip;
+  NativeHost host;
   UPWorkloop workloop;
   GXV::DisplayPower power{workloop, *this};
   bool has_frame = false, has_link = true, stays_on = false;
@@ -52,6 +60,7 @@ struct DisplayPower : testing::Test, GXV::DisplayPower::Display {
   u32 begins = 0;
   std::string steps;
   std::pair<bool, bool> told;
+  std::function<void()> on_answer;
 };
 
 TEST_F(DisplayPower, GoesOnAndOffStepByStep) {
@@ -80,6 +89,20 @@ TEST_F(DisplayPower, LeavesThePanelToItselfInAlwaysOnMode) {
   EXPECT_EQ(change({.enabled = 1}), "wait start show back light ");
   EXPECT_FALSE(power.is_resting());
   EXPECT_EQ(change({.powered = 0}), "wait hide stop stopped ");  // that is no rest
+}
+
+// The change waits for the host's answer, so nothing in that may wait for the change.
+TEST_F(DisplayPower, FollowsWhatTheHostAnswers) {
+  change({.enabled = 1, .powered = 1});
+  on_answer = [&] {
+    on_answer = nullptr;
+    for (const u32 level : {0, 2}) EXPECT_EQ(power.set_display_state_gated({.powered = level}), GXV_OK);
+    EXPECT_EQ(power.next_level(), 2u);
+    EXPECT_FALSE(power.may_wait());
+  };
+  EXPECT_EQ(change({.powered = 0}), "wait hide stop stopped wait start show light ");
+  EXPECT_EQ(power.level(), 2u);
+  EXPECT_TRUE(power.may_wait());
 }
 
 // A change sleeps while the panel goes off, and others wait for its end.

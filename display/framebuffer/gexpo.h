@@ -139,6 +139,7 @@ class Gexpo {
   const GXV::Layer& layer_after_queue(const GXV::SwapRequest& request, u32 layer) const;
   GXV::SwapRequest* find_swap(u32 swap_id) const;  // accepted or pending
   bool is_benchmark() const { return switches_.benchmark_period || benchmark_flags & kBenchmarkFlag; }
+  bool can_wait() const;                           // for a swap
   bool writeDebugInfoJob(u64 argument);
   bool add_swap_state(ZLKDictionary& to) const;
   bool show_debug_information(u64 argument, std::span<const std::byte> information);

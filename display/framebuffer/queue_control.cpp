@@ -4,6 +4,7 @@
 #include "display/framebuffer/gexpo.h"
 #include "display/library/log.h"
 #include "display/library/trace.h"
+#include "display/link/link.h"
 
 using GXV::SwapRequest;
 
@@ -97,10 +98,15 @@ GXVStatus Gexpo::is_surface_releasable(u32 surface_id, bool* releasable) const {
   return GXV_OK;
 }
 
+// While the host is told of a frame or of a change of power, none goes on before it has answered.
+bool Gexpo::can_wait() const {
+  return power_.may_wait() && !(link_is_called_back() && _ksq_event_source_on_current_thread(&workloop));
+}
+
 GXVStatus Gexpo::wait_for_swap(bool once, u32 swap_id, u32 mode, u32 milliseconds) {
   constexpr u32 kDoNotWait = 1u << 31;
   enum Mode : u32 { kUnlessShown, kUntilOver, kUntilIdle, kPowerIsOn, kPowerIsOff };
-  const bool may_wait = !(mode & kDoNotWait);
+  const bool may_wait = !(mode & kDoNotWait) && can_wait();
   mode &= ~kDoNotWait;
   if (mode == kPowerIsOn || mode == kPowerIsOff) {
     const bool is_so = (power_.level() != 0) == (mode == kPowerIsOn);

@@ -167,6 +167,11 @@ void LinkStream::serve() {
     KSQ_abort("ap_link: link_cond_signal failed with 0x%x", result);
 }
 
+bool link_is_called_back() {
+  const LinkStream* const stream = stream_of_caller();
+  return stream && stream->top;
+}
+
 LinkResult link_rpc_call(u32 selector, std::span<const u8> input, std::span<u8> output) {
   LinkStream* const current = stream_of_caller();
   if (!link_calls_allowed) {

@@ -30,6 +30,9 @@ Result call_host(Call<code, Result(Arguments...)> call, std::type_identity_t<Arg
       arguments...);
 }
 
+// Whether the caller serves the host inside a call of the firmware's, which ends only afterwards.
+bool link_is_called_back();
+
 void link_share_state(const link_region::State& state);  // with the host, which reads it at any time
 
 // What answers a call of the host; false if the records have other sizes than the call's.

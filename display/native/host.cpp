@@ -21,9 +21,13 @@ NativeHost::~NativeHost() {
 
 LinkResult NativeHost::serve(u32 selector, std::span<const u8> input, std::span<u8> output) {
   const auto answer = answers_.find(selector);
+  ++calls_;
   if (answer == answers_.end() || !answer->second(input, output)) throw Stopped("the host has no answer");
+  --calls_;
   return kLinkOk;
 }
+
+bool link_is_called_back() { return host && host->is_called(); }
 
 LinkResult link_rpc_call(u32 selector, std::span<const u8> input, std::span<u8> output) {
   if (!host) throw Stopped("there is no host");

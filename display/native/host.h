@@ -22,7 +22,9 @@ class NativeHost {
   }
   LinkResult serve(u32 selector, std::span<const u8> input,
                    std::span<u8> output);  // throws what has no answer
+  bool is_called() const { return calls_ != 0; }
 
  private:
+  u32 calls_ = 0;  // that are being answered
   std::map<u32, std::function<bool(std::span<const u8>, std::span<u8>)>> answers_;
 };

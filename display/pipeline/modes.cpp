@@ -102,6 +102,7 @@ void UnifiedPipeline::plugged(bool is_plugged) {
 
 GXVStatus UnifiedPipeline::set_digital_out_mode(u32 colour_id, u32 timing_id) {
   const auto choose = [&] {
+    if (!power_.may_wait()) return GXV_BUSY;
     const GXV::DisplayPower::PowerSequence sequence(power_);
     return external_.choose_mode(colour_id, timing_id);
   };

@@ -1,0 +1,60 @@
+// needs: images/dispfw
+// A host that is told of the display's power, or of the end of a swap, may answer with another wish. The words are literal.
+#include <gtest/gtest.h>
+
+#include "host/display/machine.h"
+
+namespace {
+using Bytes = std::vector<u8>;
+
+struct Told {  // by a call of the firmware's
+  const char* name;
+  u32 selector;
+  std::size_t input, output;  // bytes
+
+  template <typename Answer>
+  bool serve(std::span<const u8> in, std::span<u8> out, const Answer& answer) const {
+    EXPECT_EQ(std::pair(in.size(), out.size()), std::pair(input, output));
+    answer(in);
+    return true;
+  }
+};
+
+TEST(PowerAnswers, AreFollowed) {
+  constexpr Told kCalls[] = {
+      {"D574", 0x4435'3734, 4, 4}, {"D577", 0x4435'3737, 4, 0}, {"D589", 0x4435'3839, 1692, 0}};
+  host::DisplayMachine machine;
+  host::DisplayDriver& driver = machine.driver;
+  machine.session.boot();
+  driver.connect();
+  const host::Surface surface = driver.allocate(64, 64);
+  const auto ask_for_power = [&](bool on) {  // and gives the level that there will be
+    const Bytes request{on, 0, 0, 0, 0, 0, 0, 0, 0, 0};
+    Bytes answer(8, 0xFF);
+    driver.link.transmit(0x4134'3638, request, answer);
+    EXPECT_EQ(Bytes(answer.begin() + 1, answer.end()), Bytes(7));
+    return answer[0];
+  };
+  for (const Told& told : kCalls)
+    for (const bool on : {false, true}) {
+      SCOPED_TRACE(told.name + std::string(on ? ", as it goes on" : ", as it goes off"));
+      EXPECT_EQ(ask_for_power(!on), !on);
+      for (const bool is_painted : {true, false})
+        driver.show({{.surface = surface, .is_ready = is_painted}}, 2);
+      bool has_wish = true;
+      driver.link.answer(told, [&](std::span<const u8> record) {
+        if (told.input > 4) driver.complete(record[0], record[4]);
+        if (std::exchange(has_wish, false)) {
+          EXPECT_EQ(ask_for_power(!on), !on);
+        }
+      });
+      EXPECT_EQ(ask_for_power(on), !on);  // the last wish counts
+      EXPECT_FALSE(has_wish);
+      EXPECT_EQ(driver.link.state().has_timings, !on);
+    }
+  EXPECT_EQ(ask_for_power(true), 1);
+  EXPECT_TRUE(driver.wait(driver.show({}, 0x12'3456)).is_shown);
+  EXPECT_EQ(machine.pipe.picture.at(0, 0), 0x12'3456u);
+  EXPECT_EQ(driver.completions.size(), driver.started_swaps);
+}
+}  // namespace
