@@ -1,6 +1,8 @@
 // Swaps that are over without their turn.
 #include "display/framebuffer/gexpo.h"
 #include "display/library/trace.h"
+#include "display/link/link.h"
+#include "display/protocol/driver_calls.h"
 
 using GXV::SwapRequest;
 
@@ -18,4 +20,17 @@ void Gexpo::drop_obsolete_swaps() {
     trace(0x3180'011C, +request->swap.swap_id, frame, +request->swap.intent);
     complete_queued_swap(*request, false);
   }
+}
+
+// The host may submit others while it is told of these, so a marker stands behind them.
+GXVStatus Gexpo::flush_swaps() {
+  if (!road_.pending() && swap_queue_.is_empty()) return GXV_OK;
+  const Ref<SwapRequest> marker = make_empty_swap(kFrame);
+  marker->swap.wants_no_report = 1;
+  swap_queue_.append(marker);
+  while (swap_queue_.find(marker->swap.swap_id)) {
+    if (!road_.surface_complete(false)) road_.pass(swap_queue_.take(*swap_queue_.first()), false);
+    if (link_calls_allowed) call_host(driver_calls::swap_flushed, FlushRecord{});
+  }
+  return GXV_OK;
 }

@@ -107,6 +107,7 @@ class Gexpo {
     road_.complete_queued_swap(swap_queue_.take(request), is_shown);
   }
   void tell_host(const GXV::SwapRequest& request, bool is_shown, const GXV::SwapInfos& infos);  // it is over
+  GXVStatus flush_swaps();  // ends all that wait, whether they are painted or not
   GXVStatus submit_internal_swap(u32 intent, u64 time, bool has_times);  // and whether others have, too
   Ref<GXV::SwapRequest> make_empty_swap(u32 intent);  // which changes every layer, and is in no queue
   GXVStatus reset_default_swaps();

@@ -42,9 +42,18 @@ void UnifiedPipeline::parse_RTP_boot_args() {
   }
 }
 
+// The one under way still gets to the glass, and no other.
+void UnifiedPipeline::end_swaps() {
+  if (!power_.may_wait()) return;  // the change of power ends them
+  const GXV::DisplayPower::PowerSequence sequence(power_);
+  await_pending_swap();
+  static_cast<void>(flush_swaps());
+}
+
 void UnifiedPipeline::stop() {
   workloop.runAction([this] {
-    end_pacing();  // its frames that wait for their time are not waited for
+    end_pacing();
+    end_swaps();  // some may never be painted
     if (timings_enabled_) static_cast<void>(show_and_wait(kShowDefault));
     begin_stop();
     static_cast<void>(power_.set_display_state_gated({.enabled = 0, .powered = 0}));

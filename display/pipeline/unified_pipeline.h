@@ -167,6 +167,7 @@ class UnifiedPipeline final : public Gexpo,
   bool boot_pipe();
   bool give_up_start();  // false
   void stop_hardware();
+  void end_swaps();
   void introduce_to_host();
   void start_reports();
 

@@ -111,6 +111,8 @@ struct [[gnu::packed]] SwapInfoBlobV2 {
 };
 static_assert(sizeof(SwapInfoBlobV2) == 208);
 
+using FlushRecord = std::array<u8, 24>;  // has no meaning
+
 struct [[gnu::packed]] SwapReport {
   u64 completion_value;
   u8 has_completion_value;

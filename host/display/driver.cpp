@@ -93,6 +93,7 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
   });
   link.answer(driver_calls::swap_dropped, [this](u32 swap_id) { complete(swap_id, false); });
   link.answer(driver_calls::own_swap_done, [](u32, bool, u32, u32, u32) {});
+  link.answer(driver_calls::swap_flushed, [](const FlushRecord&) {});
   link.answer(driver_calls::completion_value, [](u32, bool, u32, bool) {});
   link.answer(driver_calls::keeps_on_screen, [](bool) {});
 

@@ -258,6 +258,25 @@ TEST_F(HostCalls, ADriverGoesAndTheNextOneComes) {
   }
 }
 
+// Nobody paints any more what the first one has left, and the last step is for what waits behind it.
+TEST_F(HostCalls, EndTheSwapsOfADriverThatGoes) {
+  static_assert(driver_calls::swap_flushed.selector == 0x4435'3835 && driver_calls::swap_flushed.kInput == 24);
+  u32 steps = 0;
+  link.answer(driver_calls::swap_flushed, [&](const FlushRecord& record) {
+    EXPECT_EQ(record, FlushRecord{});
+    ++steps;
+  });
+  const host::Surface surface = driver.allocate(64, 64);
+  driver.wait(driver.show({}, 0));
+  const u32 under_way = driver.show({}, 1);
+  machine.session.run_for(soc::kMillisecond);
+  for (int i = 0; i < 2; ++i) driver.show({{.surface = surface, .is_ready = false}});
+  link.call(host_calls::stop);
+  EXPECT_EQ(steps, 3u);
+  EXPECT_EQ(driver.completions.size(), driver.started_swaps);
+  for (const auto& [swap, end] : driver.completions) EXPECT_EQ(end.is_shown, swap <= under_way);
+}
+
 TEST_F(HostCalls, TellTheNextDriverWhatTheFirstOneHasHeard) {
   constexpr u32 kBrightness = 15, kNits = 100;
   EXPECT_EQ(link.call(host_calls::set_fixed, kBrightness, kNits << 16), HostCode());
