@@ -139,8 +139,8 @@ class Gexpo {
   GXVStatus check_blending_gated(const GXV::SwapRequest& request) const;
   const GXV::Layer& layer_after_queue(const GXV::SwapRequest& request, u32 layer) const;
   GXV::SwapRequest* find_swap(u32 swap_id) const;  // accepted or pending
-  bool is_benchmark() const { return switches_.benchmark_period || benchmark_flags & kBenchmarkFlag; }
   bool can_wait() const;                           // for a swap
+  bool is_benchmark() const { return switches_.benchmark_period || benchmark_flags & kBenchmarkFlag; }
   bool writeDebugInfoJob(u64 argument);
   bool add_swap_state(ZLKDictionary& to) const;
   bool show_debug_information(u64 argument, std::span<const std::byte> information);
@@ -150,6 +150,7 @@ class Gexpo {
   u64 default_address_ = 0;
   u32 width_ = 0, height_ = 0;
   u32 start_count_ = 0, client_value_ = 0;
+  u32 last_picture_ = 0;  // that was submitted, whatever has become of it
   bool told_keeps_on_screen_ = false;
   Ref<UPAsynchronousScheduler> low_scheduler_;  // for work that may wait; made when there is some
 };

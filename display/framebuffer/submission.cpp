@@ -82,6 +82,8 @@ Ref<SwapRequest> Gexpo::claim_gated(const GXVSwap& swap, u32 swap_id) {
   GXVSwap& copy = request->swap = swap;
   copy.swap_id = swap_id;
   copy.completed |= signalled;
+  request->follows = last_picture_;
+  if (copy.enabled) last_picture_ = swap_id;
   const u64 now = request->submit_time = _ksq_timebase_now();
   if (copy.time_is_relative) copy.presentation_time += now;
   if (copy.is_immediate) copy.presentation_time = now;

@@ -153,6 +153,7 @@ class UnifiedPipeline final : public Gexpo,
   GXVStatus property_changed(GXV::RuntimeProperty, bool) override;
 
   // --- While the host sleeps (display_rest.h) -----------------------------------------------------------------------
+  bool has_new_settings() const override { return pacing_.has_settings(); }
   void set_enabled(bool on) override { static_cast<void>(power_.set_display_state_gated({.enabled = on})); }
   void hold_core(bool on) override;
   void host_power_changed();
@@ -166,8 +167,8 @@ class UnifiedPipeline final : public Gexpo,
   bool start_hardware_root_ignix(bool was_on);
   bool boot_pipe();
   bool give_up_start();  // false
-  void stop_hardware();
   void end_swaps();
+  void stop_hardware();
   void introduce_to_host();
   void start_reports();
 

@@ -55,6 +55,7 @@ std::optional<ActiveRegion> find_active_region(const SwapRequest& request, const
   ActiveRegion region{request, request.swap.active_region};
   for (u32 i = 0; i < crossbar.planes.size(); ++i) {
     const PlaneInput& input = crossbar.planes[i];
+    if (input.looks_new) return {};
     if (!input.layer) continue;
     const Rectangle &source = input.layer->source, &destination = input.layer->destination;
     if (!input.is_rgb || input.layer->rotation) return {};

@@ -27,8 +27,13 @@ bool DisplayedData::would_change(const SwapRequest& request) const {
          std::memcmp(&edges_, &swap.edges, sizeof edges_) != 0;
 }
 
+bool DisplayedData::is_followed_by(const SwapRequest& request) const {
+  return frame_ && request.follows == frame_ && (!request.has_colour() || request.swap.colour == colour_);
+}
+
 void DisplayedData::show(SwapRequest& request) {
   const GXVSwap& swap = request.swap;
+  if (swap.enabled) frame_ = swap.intent == kFrame ? +swap.swap_id : 0;
   for (u32 i = 0; i < kSwapLayers; ++i) {
     if (!request.has(i)) continue;
     const bool has_surface = static_cast<bool>(request.layers[i].surface);

@@ -12,6 +12,7 @@ class DisplayedData {
   u32 colour() const { return colour_; }
 
   bool would_change(const SwapRequest& request) const;
+  bool is_followed_by(const SwapRequest& request) const;  // which may say what differs from this picture
   void show(SwapRequest& request);  // and takes its surfaces; what was there is given back
   void clear() { *this = {}; }
 
@@ -20,6 +21,7 @@ class DisplayedData {
   std::array<u32, kSwapLayers> swap_ids_{};
   std::array<u16, 4> edges_{};  // of the top layer
   u32 colour_ = 0;
+  u32 frame_ = 0;  // the host's frame that has brought the picture; 0: it is none of the host's
 };
 
 }  // namespace GXV

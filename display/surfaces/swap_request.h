@@ -74,6 +74,7 @@ struct SwapRequest : RefCounted, Link<SwapRequest> {
   Layers layers;
   u64 submit_time = 0;
   u64 client = 0;  // on whose behalf, as the host tells them apart
+  u32 follows = 0;  // the picture that was submitted before it; from that its active region differs
   SwapStage stage = kStarted;
   enum : u8 { kIsNew, kIsSubmitted, kIsRefused } submission = kIsNew;
   bool is_cancelled = false;  // whoever has it next, gives it up

@@ -19,6 +19,8 @@ TEST(Modes, FollowEachOtherInAnyOrder) {
   driver.registry.node["swmpr-t-nclks"] = {1000};
   driver.registry.node["frame-duration-nclks"] = {400'000};
   driver.connect();
+  driver.wait(driver.show({}, 0));
+  machine.session.run_for(soc::kSecond / 10);  // until no frame follows from the start
   host::DisplaySessions& sessions = machine.sessions(33);
   sessions.connect();
   const host::DisplaySession& modes = sessions["zlksmc-service"];

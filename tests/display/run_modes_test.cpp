@@ -24,6 +24,11 @@ struct RunModes : testing::Test {
                             on);
   }
 
+  void let_all_come_up() {  // the pixel compensation takes two frames
+    EXPECT_TRUE(driver.wait(driver.show({}, 0xFF'FFFF)).is_shown);
+    machine.session.run_for(soc::kSecond / 10);
+  }
+
   host::DisplayMachine machine;
   host::DisplayDriver& driver = machine.driver;
   soc::FrameController& controller = machine.pipe.controller;
@@ -217,6 +222,7 @@ TEST_F(RunModes, ThePipeIsResetWhenTheControllerAsksForIt) {
   EXPECT_TRUE(driver.wait(driver.show({{surface}})).is_shown);
   const soc::Picture before = machine.pipe.picture;
   for (const bool loses_frame : {false, true}) {
+    machine.session.run_for(soc::kSecond / 10);  // until no frame follows from the last one
     controller.loses_frame = loses_frame;
     const u32 swap = driver.show({}, 1), resets = machine.pipe.resets;
     machine.session.run_for(soc::kMillisecond);
@@ -246,8 +252,9 @@ TEST_F(RunModes, TheHostGetsTheControllersFiguresOfEachFrame) {
     return driver.link.call(host_calls::set_boolean,
                             static_cast<u32>(GXV::RuntimeProperty::frameInfoTraceEnable), on);
   };
-  controller.tells_figures = true;
   EXPECT_EQ(set_normal(true), HostCode());
+  let_all_come_up();
+  controller.tells_figures = true;
   EXPECT_EQ(trace(true), HostCode());
   constexpr u32 kFrames = 80;
   for (u32 i = 1; i <= kFrames; ++i) driver.wait(driver.show({}, i));
@@ -374,7 +381,7 @@ TEST_F(RunModes, ShowAFrameAtItsTimeHoweverFarThatIs) {
 
 TEST_F(RunModes, ALostFrameDoesNotStopThePicture) {
   EXPECT_EQ(set_normal(true), HostCode());
-  EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
+  let_all_come_up();
   constexpr u32 kUnderWay = 8;  // commands, at most
   for (u32 i = 0; i < kUnderWay; ++i) {
     controller.loses_frame = true;

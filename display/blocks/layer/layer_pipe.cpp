@@ -55,7 +55,8 @@ GXVStatus UPBlock_GenPipe_v2::program_layer(const SwapRequest& request, PlaneInp
     layer_ = kUnknown;
   }
   if (!input.layer) {
-    if (layer_ != kOff) did_stop();
+    input.looks_new = layer_ != kOff;
+    if (input.looks_new) did_stop();
     return GXV_OK;
   }
   const Layer& layer = *input.layer;
@@ -65,11 +66,14 @@ GXVStatus UPBlock_GenPipe_v2::program_layer(const SwapRequest& request, PlaneInp
   input.is_rgb = format.is_rgb();
 
   const auto edges = input.is_new ? std::to_array(request.swap.edges) : edges_;
-  if (layer_ >= kOff || edges != edges_ || !layer.looks_like(look_)) {
+  const bool has_new_look = layer_ >= kOff || edges != edges_ || !layer.looks_like(look_);
+  const bool is_dimmed_anew = colours_.is_dimmed_anew();
+  input.looks_new = has_new_look || is_dimmed_anew || layer_ != input.index;
+  if (has_new_look) {
     edges_ = edges;
     layer_ = kUnknown;
     if (const GXVStatus status = program_look(layer, format); status != GXV_OK) return status;
-  } else if (colours_.is_dimmed_anew()) {
+  } else if (is_dimmed_anew) {
     colours_.program(registers_, *layer.surface, format);
   }
   if (input.is_new || layer_ != input.index) program_addresses(layer.address);

@@ -19,7 +19,7 @@ void DisplayRest::follow() {
   if (!is_wanted_) {
     hold_core(true);
     end();
-  } else if (!display_.is_swap_pending()) {
+  } else if (!display_.is_swap_pending() && !display_.has_new_settings()) {
     is_resting_ = true;
     display_.set_enabled(false);
     hold_core(false);

@@ -10,6 +10,7 @@ class DisplayRest {
    public:
     virtual bool is_host_asleep() const = 0;
     virtual bool is_swap_pending() const = 0;
+    virtual bool has_new_settings() const = 0;  // that another frame is to bring
     virtual void set_enabled(bool on) = 0;
     virtual void hold_core(bool on) = 0;  // awake
 

@@ -14,6 +14,7 @@ struct DisplayRest : testing::Test, GXV::DisplayRest::Display {
   }
   bool is_host_asleep() const override { return is_asleep; }
   bool is_swap_pending() const override { return has_frame; }
+  bool has_new_settings() const override { return has_settings; }
   void set_enabled(bool on) override { is_on = on; }
   void hold_core(bool on) override { is_held = on; }
 
@@ -25,7 +26,7 @@ struct DisplayRest : testing::Test, GXV::DisplayRest::Display {
   NativeChip chip;
   UPWorkloop workloop;
   GXV::DisplayRest rest{*this};
-  bool is_asleep = true, has_frame = false, is_on = true, is_held = false;
+  bool is_asleep = true, has_frame = false, has_settings = false, is_on = true, is_held = false;
 };
 
 TEST_F(DisplayRest, WaitsForTheFrameUnderWay) {
@@ -33,6 +34,10 @@ TEST_F(DisplayRest, WaitsForTheFrameUnderWay) {
   run(&GXV::DisplayRest::rest_until_next_frame);
   EXPECT_TRUE(is_on);
   has_frame = false;
+  has_settings = true;
+  run(&GXV::DisplayRest::swap_is_over);
+  EXPECT_TRUE(is_on);  // another one follows
+  has_settings = false;
   run(&GXV::DisplayRest::swap_is_over);
   EXPECT_FALSE(is_on);
   run(&GXV::DisplayRest::come_back);

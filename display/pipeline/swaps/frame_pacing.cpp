@@ -114,7 +114,24 @@ void FramePacing::brightness_changed() {
 // --- New settings ----------------------------------------------------------------------------------------------------
 
 void FramePacing::request_kpe() {
+  has_settings_ = true;
   if (!frame_kick_.is_armed()) arm_kpe_timer();
+}
+
+// What is set while its registers are written comes with the next one.
+bool FramePacing::begin_frame() {
+  frame_kick_.cancel();
+  return std::exchange(has_settings_, false);
+}
+
+// Without hurry: others may fail as well.
+void FramePacing::frame_has_failed() {
+  has_settings_ = true;
+  frame_kick_.arm(1000 * kMillisecond);
+}
+
+void FramePacing::no_frame_begins() {
+  if (has_settings_) request_kpe();
 }
 
 // A frame kick comes 17 to 33 ms later, in step with the frames before.

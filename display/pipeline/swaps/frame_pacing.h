@@ -39,9 +39,12 @@ class FramePacing {
   void brightness_is_coming();
   void brightness_changed();
 
-  // New settings
+  // New settings wait for a frame that begins after them. If nobody has one, it is made.
   void request_kpe();
-  void frame_programmed() { frame_kick_.cancel(); }  // which has them
+  bool begin_frame();       // whether it brings some
+  void frame_has_failed();  // so they wait again
+  void no_frame_begins();   // whichever was expected to bring them
+  bool has_settings() const { return has_settings_; }
   void frame_done(u64 time) { last_frame_ = time; }
   u64 last_frame() const { return last_frame_; }  // ticks
 
@@ -59,6 +62,7 @@ class FramePacing {
   UPEventMonitor frame_kick_, delayed_begin_, wake_up_;
   u32 near_swap_ = 0, far_swap_ = 0;  // before and after the pause
   u64 delayed_until_ = 0, last_frame_ = 0;
+  bool has_settings_ = false;  // that no frame has had yet
 };
 
 }  // namespace GXV

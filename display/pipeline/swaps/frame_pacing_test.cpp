@@ -71,11 +71,35 @@ TEST_F(FramePacing, BringsNewSettingsInStepWithTheFrames) {
     EXPECT_EQ(intents, std::vector<u32>{19}) << since_last;
   }
   run([&] {
-    pacing.request_kpe();
-    pacing.frame_programmed();  // they came with this one
+    EXPECT_TRUE(pacing.begin_frame());  // they came with this one
+    EXPECT_FALSE(pacing.begin_frame());
   });
   chip.run_for(100 * kMs);
   EXPECT_EQ(intents.size(), 1u);
+}
+
+TEST_F(FramePacing, KeepsNewSettingsUntilAFrameHasThem) {
+  const auto kicks = [&](u32 milliseconds) {
+    intents.clear();
+    chip.run_for(milliseconds * kMs);
+    return intents.size();
+  };
+  run([&] {
+    pacing.request_kpe();
+    EXPECT_TRUE(pacing.begin_frame());
+    pacing.request_kpe();  // while it was being written
+  });
+  EXPECT_EQ(kicks(100), 1u);
+  run([&] { pacing.no_frame_begins(); });  // that one was cancelled
+  EXPECT_EQ(kicks(100), 1u);
+  run([&] {
+    EXPECT_TRUE(pacing.begin_frame());
+    pacing.no_frame_begins();
+  });
+  EXPECT_EQ(kicks(100), 0u);
+  run([&] { pacing.frame_has_failed(); });
+  EXPECT_EQ(kicks(900), 0u);
+  EXPECT_EQ(kicks(200), 1u);
 }
 
 TEST_F(FramePacing, LetsTheDisplayRestBetweenFramesThatAreFarFromEachOther) {

@@ -34,8 +34,11 @@ void UnifiedPipeline::swap_begin_gated() {
   swap_queue_.drop_superseded_swaps();
   swap_queue_.purge_cancelled_swaps();
   if (switches_.drops_obsolete_swaps) swap_queue_.drop_late_swaps();
-  // The host has been told of each, and may have begun a swap itself.
-  if (!swap_queue_.is_empty() && !road_.pending() && next_is_ready()) begin_next();
+  if (road_.pending()) return;  // the host has been told of each, and has begun a swap itself
+  if (!swap_queue_.is_empty() && next_is_ready())
+    begin_next();
+  else
+    pacing_.no_frame_begins();
 }
 
 // Pictures go nowhere, but the host's swaps go on.
@@ -80,17 +83,19 @@ bool UnifiedPipeline::next_is_ready() {
 
 // --- What the road needs of the pipe ---------------------------------------------------------------------------------
 
-// The settings that wait for a frame have it.
+// A part of the panel will do if all else stays: new settings are for the whole of it, and so is a frame that differs from
+// another one than its host has thought.
 GXVStatus UnifiedPipeline::program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]) {
-  const GXVStatus status = pipe_.program_swap(request, frame_index, planes);
-  if (status == GXV_OK) pacing_.frame_programmed();
-  return status;
+  const bool has_settings = pacing_.begin_frame();
+  if (has_settings || !displayed().is_followed_by(request)) request.swap.has_active_region = 0;
+  return pipe_.program_swap(request, frame_index, planes);
 }
 
 // Nobody will tell that a frame which failed is over, so its command makes room for others now.
 void UnifiedPipeline::require_full_program() {
   pipe_.run_modes().frame_done();
   pipe_.require_full_program();
+  pacing_.frame_has_failed();
 }
 
 void UnifiedPipeline::swap_is_over(SwapRequest& request, bool is_shown, const GXV::SwapInfos& infos) {
