@@ -46,6 +46,30 @@ TEST_F(Vandrel, SendsRowAfterRow) {
   EXPECT_EQ(reports[0x02].size(), 1u);
 }
 
+// Their rates have nothing in common: that of whoever needs the light more counts for both.
+TEST_F(Vandrel, GoesBesideASlowerHeart) {
+  constexpr u8 kSlowGainControl = 8;
+  for (const bool heart_is_first : {true, false}) {
+    SCOPED_TRACE(heart_is_first);
+    const auto follow_heart = [&] {
+      EXPECT_EQ(host.set(kTelurix, kMode, {kSlowGainControl}).status, IoStatus::ok);
+      machine.session.run_for(soc::kSecond);
+    };
+    if (heart_is_first) follow_heart();
+    set(kMode, {1});
+    machine.session.run_for(soc::kSecond);
+    if (!heart_is_first) follow_heart();
+    reports.clear();
+    machine.session.run_for(soc::kSecond);
+    EXPECT_GT(reports[kRow].size(), 10u);
+    set(kMode, {0});
+    machine.session.run_for(soc::kSecond);
+    EXPECT_EQ(host.get(kTelurix, kMode).data, Bytes{kSlowGainControl});
+    EXPECT_EQ(host.set(kTelurix, kMode, {0}).status, IoStatus::ok);
+    machine.session.run_for(soc::kSecond);
+  }
+}
+
 // Nobody but the host ends what is to be continuous, and all of it is lit.
 TEST_F(Vandrel, GoesOnForAsLongAsTheHostWants) {
   constexpr u8 kReportsMotion = 0x96, kMotion = 0x96;

@@ -3,12 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kernel/host/crashlog.h"
 #include "sense/optical/gain_control/model.h"
 
 namespace {
-constexpr u32 kMostEntries = 65;
-AgcEntry entries[kMostEntries];
+AgcEntry entries[kAgcKeys];
 u32 entry_count;
 
 struct User {
@@ -41,8 +39,10 @@ bool may_merge(const User& user) {
   return user.settings->state == kAgcTuned || has_its_own_rules;
 }
 
+// Without a rate that suits all, the leader's stays, and whoever wants another one has no say in its limits.
 void merge(AgcSettings& to, const Users& users) {
   const AgcSettings own = to;
+  u8 common = own.rate_classes;
   for (const User& user : users.all()) {
     if (!may_merge(user)) continue;
     const AgcSettings& other = *user.settings;
@@ -50,28 +50,23 @@ void merge(AgcSettings& to, const Users& users) {
     if (agc_gain(other.highest_gain) < agc_gain(to.highest_gain)) to.highest_gain = other.highest_gain;
     to.dark_limit = std::min(to.dark_limit, other.dark_limit);
     to.light_limit = std::min(to.light_limit, other.light_limit);
-    to.rate_classes &= other.rate_classes;
+    common &= other.rate_classes;
     to.photodiode_limit = std::trunc(std::max(float{to.photodiode_limit}, float{other.photodiode_limit}));
   }
-  if (!to.rate_classes) KSQ_abort("[AGC] Invalid SRS rates");
+  if (common) to.rate_classes = common;
   constexpr u32 kLimits = sizeof to.noise_limits / sizeof(float);
   u32 place = 0;
   for (u32 rate_class = 0; rate_class < 8 && place < kLimits; ++rate_class) {
     if (!(to.rate_classes >> rate_class & 1)) continue;
     float first = noise_limit(own, rate_class), second = second_noise_limit(own, rate_class);
     for (const User& user : users.all()) {
-      if (!may_merge(user)) continue;
+      if (!may_merge(user) || !(user.settings->rate_classes >> rate_class & 1)) continue;
       first = std::max(first, noise_limit(*user.settings, rate_class));
       second = std::max(second, second_noise_limit(*user.settings, rate_class));
     }
     to.noise_limits[place] = first;
     to.second_noise_limits[place++] = second;
   }
-}
-
-void add(u32 key, const AgcSettings& settings) {
-  if (entry_count == kMostEntries) KSQ_abort("[AGC] AGC Arb table exceeded");
-  entries[entry_count++] = {static_cast<u16>(key), settings};
 }
 
 // Whoever has the smaller number leads; the others' algorithms take what he measures.
@@ -93,7 +88,7 @@ void arbitrate_key(u32 client, u32 mode, u32 active, u32 key, u32 green_priority
     settings.state = static_cast<u8>(settings.state + 3);
   const bool merges = mode != kClientAlone && !(mode == kClientJoins && client == kAgcHostClient);
   if (was_tuned && merges && others.count) merge(settings, others);
-  add(key, settings);
+  entries[entry_count++] = {static_cast<u16>(key), settings};
 }
 }  // namespace
 

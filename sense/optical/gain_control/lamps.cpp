@@ -5,7 +5,6 @@
 #include <iterator>
 #include <numbers>
 
-#include "kernel/host/crashlog.h"
 #include "sense/optical/gain_control/model.h"
 #include "sense/optical/host/watch_calibration.h"
 
@@ -30,9 +29,7 @@ const LampCalibration& calibration() {
 u32 lamp_of(u32 measurement) {
   constexpr u8 kLampOf[] = {13, 9,  10, 11, 12, 5,  6,  7,  8, 0, 1, 2, 3, 13,
                             13, 13, 13, 13, 13, 13, 13, 13, 4, 4, 1, 3, 0, 0};
-  const u32 lamp = measurement < std::size(kLampOf) ? kLampOf[measurement] : kLamps;
-  if (lamp >= kLamps) KSQ_abort("[GET_HW_CAL_LED_IDX]: invalid meas_idx");
-  return lamp;
+  return measurement < std::size(kLampOf) ? kLampOf[measurement] : kNoLamp;
 }
 }  // namespace
 

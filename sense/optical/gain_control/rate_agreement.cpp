@@ -4,7 +4,6 @@
 #include <bit>
 #include <utility>
 
-#include "kernel/host/crashlog.h"
 #include "sense/optical/gain_control/model.h"
 
 namespace {
@@ -20,10 +19,15 @@ void for_each(u64 measurements, auto channels, Function function) {
   for (; measurements; measurements &= measurements - 1)
     function(channels[static_cast<u32>(std::countr_zero(measurements))]);
 }
+
+void allow_only(u8 rate_classes, AgcChannel& channel) {
+  channel.rate_classes = rate_classes;
+  for (AgcSettings& settings : channel.settings) settings.rate_classes = rate_classes;
+}
 }  // namespace
 
 void RateAgreement::begin(std::span<AgcChannel> channels) {
-  u32 classes = 0xFF;
+  u8 classes = (1 << AgcChannel::kNoRateClass) - 1;
   searching_ = led_ = 0;
   for (AgcChannel& channel : channels) {
     if (channel.state == kAgcSettled || te_quolla_get_optical_led_wl(channel.measurement) != kGreenLight)
@@ -35,14 +39,16 @@ void RateAgreement::begin(std::span<AgcChannel> channels) {
     }
     searching_ |= bit;
     agc_channel_rate_bits_load(channel);  // another search may have restricted them
-    classes &= channel.rate_classes;
+    if (const u8 common = classes & channel.rate_classes) classes = common;
   }
   if (searching_) {
-    if (!classes) KSQ_abort("[AGC] Invalid frequency setting");
+    for_each(searching_, channels, [classes](AgcChannel& channel) {  // who shares no rate takes the others'
+      if (!(channel.rate_classes & classes)) allow_only(classes, channel);
+    });
     rate_ = static_cast<u16>(agc_rate(static_cast<u32>(std::bit_width(classes)) - 1));
     if (std::has_single_bit(classes))
       for_each(std::exchange(searching_, 0), channels,
-               [&](AgcChannel& channel) { channel.rate_classes = static_cast<u8>(classes); });
+               [&](AgcChannel& channel) { channel.rate_classes = classes; });
   }
   hold(channels, searching_);
 }
