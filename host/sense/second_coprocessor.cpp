@@ -31,12 +31,21 @@ SecondCoprocessor::SecondCoprocessor(Session& session, soc::Mailbox32& mailbox)
              }),
       registers_(session.chip, [this] { say(kRegisterEndpoint, kCoprocessorDevice); }) {
   mailbox.on_run = [this] {
-    if (!is_silent) restart();
+    runs_ = !is_silent;
+    restart();
   };
   mailbox.on_words = [this] { looks_.set(Mailbox::kLatency); };
 }
 
-void SecondCoprocessor::restart() { starts_.set(kStartTime); }
+void SecondCoprocessor::restart() {
+  if (runs_) starts_.set(kStartTime);
+}
+
+void SecondCoprocessor::lose_power() {
+  runs_ = is_up_ = false;
+  for (soc::Alarm* const alarm : {&starts_, &looks_, &registers_}) alarm->cancel();
+  mailbox_.lose_power();
+}
 
 void SecondCoprocessor::obey(CoprocessorWord word) {
   switch (word.command) {

@@ -24,6 +24,7 @@ class SecondCoprocessor {
 
   void crash(const std::string& message);
   void restart();  // alone
+  void lose_power();
 
   std::string version = "second sensing coprocessor";
   bool is_silent = false;      // it does not start
@@ -56,6 +57,7 @@ class SecondCoprocessor {
   soc::Alarm starts_, looks_, registers_;
   Ring theirs_{mailbox_}, ours_{mailbox_};
   u16 sent_[kCoprocessorEndpoints] = {};
+  bool runs_ = false;  // it has power, and was told to
   bool is_up_ = false;
 };
 

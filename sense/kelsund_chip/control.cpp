@@ -10,6 +10,7 @@
 #include "sense/variants/second_generation/bexite/bexite_pri.h"
 
 KelsundState kls_state;
+_ksq_lock kls_lock;
 bool kelsund_is_manual, kelsund_holds_link;
 
 namespace {
@@ -21,6 +22,7 @@ struct {
   KelsundState state;
 } saved;  // what it was doing when it was halted
 bool is_after_restart;
+volatile bool is_silent;  // since the watchdog has expired
 
 void watch(bool on) {
   if (!kelsund_is_manual) kls_wdg_set(on);
@@ -58,10 +60,13 @@ void kls_reinit(const KelsundClient& client) {
   kls_registers.touch_all();
   kls_registers.set(kKelsundRunBit, 0);
   kls_apply_calibration();
-  if (!kls_shadow_flush()) return;
+  if (const CommStatus result = kls_shadow_flush(); !result) {
+    if (result == CommStatus::not_now) kls_state = kKelsundHalted;  // it is tried again with the next frame
+    return;
+  }
+  client.reset();
   if (cause != kFirstStart) return resume(client);
   kls_stream_update();
-  client.reset();
 }
 
 // Where the optical front end's start is checked, this chip also proves itself before it is set up.
@@ -77,15 +82,29 @@ void finish_waiting(KelsundStatus status, const KelsundClient& client) {
   status.can_be_set_up ? kls_reinit(client) : kls_stream_restart();
 }
 
+CommStatus begin_run() {
+  for (const u32 level : {0u, 1u})
+    if (const CommStatus result = kls_reg_write(kKelsundTrigger, level); !result) return result;
+  kls_line_set(kKelsundLineC, true);
+  kls_line_set(kKelsundLineA, true);
+  kls_state = kKelsundRuns;
+  watch(true);
+  return CommStatus::ok;
+}
+
 void finish_start(KelsundStatus status, const KelsundClient& client) {
-  watch(false);
   if (!status.is_ready) return kls_stream_restart();
-  const bool runs = kls_state == kKelsundStartsToRun;
-  kls_state = kKelsundStreams;
   client.started();
-  const bool was_valid = std::exchange(saved.is_valid, false);
-  const bool was_running = was_valid && (saved.state == kKelsundStartsToRun || saved.state == kKelsundRuns);
-  if (runs || was_running) ignore(kls_enter_run());
+  const bool was_running =
+      saved.is_valid && (saved.state == kKelsundStartsToRun || saved.state == kKelsundRuns);
+  if (kls_state == kKelsundStartsToRun || was_running) {
+    kls_state = kKelsundStartsToRun;  // until the chip knows that it runs
+    if (!begin_run()) return;
+  } else {
+    kls_state = kKelsundStreams;
+    watch(false);
+  }
+  saved.is_valid = false;
 }
 
 void finish_run(const KelsundClient& client) {
@@ -126,6 +145,7 @@ CommStatus kls_stop() {
   if (kls_state != kKelsundStreams) return CommStatus::failed;
   ignore(kls_reg_write(kKelsundRunBit, 0));
   kls_state = kKelsundReady;
+  saved.is_valid = false;
   kls_line_set(kKelsundLineD, false);
   kls_stream_update();
   return CommStatus::ok;
@@ -133,14 +153,7 @@ CommStatus kls_stop() {
 
 CommStatus kls_enter_run() {
   if (kls_state == kKelsundRuns) return CommStatus::ok;
-  if (kls_state != kKelsundStreams) return CommStatus::failed;
-  ignore(kls_reg_write(kKelsundTrigger, 0));
-  ignore(kls_reg_write(kKelsundTrigger, 1));
-  kls_line_set(kKelsundLineC, true);
-  kls_line_set(kKelsundLineA, true);
-  kls_state = kKelsundRuns;
-  watch(true);
-  return CommStatus::ok;
+  return kls_state == kKelsundStreams ? begin_run() : CommStatus::failed;
 }
 
 bool kls_is_active() {
@@ -150,9 +163,16 @@ bool kls_is_active() {
 void kls_wdg_set(u32 on) { wdg_set_active(watchdog, on); }
 
 void kls_wdg_expired(u32 id) {
-  if (id != watchdog || kelsund_is_manual) return;
-  kelsund_count(kKelsundSilences);
-  kls_stream_restart();
+  if (id == watchdog) is_silent = kls_wake();
+}
+
+void kls_attend() {
+  if (std::exchange(const_cast<bool&>(is_silent), false) && !kelsund_is_manual) {
+    kelsund_count(kKelsundSilences);
+    kls_stream_restart();
+  }
+  if (kls_link_is_late()) ignore(kls_link_enable(true));
+  if (kls_state >= kKelsundReady && kls_link_is_enabled()) ignore(kls_shadow_flush());
 }
 
 bool kls_control_start() {

@@ -1,6 +1,7 @@
 // Starts, runs and stops the kelsund chip, and starts it anew whenever it has failed.
 #pragma once
 #include "common/types.h"
+#include "kernel/threads/lock.h"
 #include "sense/kelsund_chip/protocol.h"
 #include "sense/platform/comm_status.h"
 
@@ -16,6 +17,8 @@ enum KelsundState : u32 {
   kKelsundRuns,
 };
 extern KelsundState kls_state;
+// Guards the chip and all that is known of it: its thread and the host's requests take turns.
+extern _ksq_lock kls_lock;
 
 // The host's.
 extern bool kelsund_is_manual;   // it drives the chip
@@ -40,3 +43,4 @@ struct KelsundClient {
   void (*started)();  // the chip streams: its scale is known now
 };
 void kls_follow(KelsundStatus status, const KelsundClient& client);
+void kls_attend();  // somebody has woken the chip's thread

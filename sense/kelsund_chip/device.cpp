@@ -47,6 +47,7 @@ u32 kelsund_property_set(u16 id, comm_iovec* value) {
   }
   if (id == kTrim) {
     const u8* const from = &trim_calibration[4];
+    const LockGuard guard(kls_lock);
     kelsund_trim = {true, from[0], from[1], from[2], from[3], from[4]};
     kls_apply_calibration();
   }
@@ -120,7 +121,8 @@ union MarkRegister {
 };
 Pair marks() {
   u16 word = 0;
-  if (kls_state >= kKelsundStreams) ignore(kls_reg_read(&word, kKelsundMarks.address, 1));
+  if (kls_state >= kKelsundStreams && !kls_reg_read(&word, kKelsundMarks.address, 1))
+    word = kls_registers.get(kKelsundMarks);  // as it will be told
   const MarkRegister marks{word};
   return {static_cast<u8>(+marks.first), static_cast<u8>(+marks.second)};
 }
@@ -291,18 +293,25 @@ constexpr HidRequest kRows[] = {
     {0xA0, reads(property_status)},
 };
 
+constexpr HidRequests kRequests{kRows, &kKelsundRequests};
+u32 answer_in_turn(std::span<u8> message, u32 length) {
+  const LockGuard guard(kls_lock);
+  return answer_hid_request(kRequests, message, length);
+}
+
 constexpr auto kReports = report_descriptor(0x0A, 0x10, {{0x32, 141}, {0x33, 342}, {0x41, 310}});
 static_assert(kReports.size() == 45);
 
 // Until the host wants it, the chip stays in its reset.
 void kelsund_properties_apply() {
   static bool is_applied;
+  const LockGuard guard(kls_lock);
   if (std::exchange(is_applied, true)) return;
   kls_stream_update();
   ignore(kls_gpio44_set(true));
 }
 
-constexpr hid_device kDevice{.requests = {kRows, &kKelsundRequests},
+constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_in_turn},
                              .reports = kReports,
                              .properties = {kProperties, &property_status},
                              .write_data = kelsund_property_set,

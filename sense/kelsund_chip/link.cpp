@@ -5,10 +5,9 @@
 #include <cstring>
 #include <utility>
 
-#include "kernel/exceptions/interrupts.h"
 #include "kernel/host/crashlog.h"
-#include "kernel/threads/lock.h"
 #include "kernel/threads/queue.h"
+#include "kernel/threads/semaphore.h"
 #include "sense/coprocessor/link/control.h"
 #include "sense/coprocessor/link/wqn_comm.h"
 #include "sense/kelsund_chip/errors.h"
@@ -28,11 +27,12 @@ constexpr auto kFrameCommands = [] {
   return words;
 }();
 
-_ksq_lock sending;    // guards the answers
-_ksq_lock switching;  // guards whether it is enabled
 _ksq_semaphore ready, answered;
-bool is_ready, is_enabled;
-bool is_late;  // switched on, but not ready in time, or not any more
+bool is_on;  // we hold the other coprocessor
+volatile bool is_ready;
+// How often it has begun, and the life in which it was told how to fetch frames. Whoever is started again has forgotten it.
+volatile u32 life = 1;
+u32 told_life;
 u16 commands[kWords], results[kWords];
 
 _ksq_queue frames;
@@ -59,45 +59,47 @@ void kls_rx_handler(const void* payload, u32 length, u32 opcode, u32) {
   ignore(KSQ_semaphore_signal(&answered));
 }
 
-// Whoever has waited for it in vain goes on from the chip's thread.
-constexpr u8 kLinkIsReady = 0xFF;  // in place of a frame's last mark
 void kls_ep_ready(u32 is_registered) {
+  if (!is_registered) life = life + 1;
   is_ready = is_registered;
-  if (!is_ready) {
-    is_late |= std::exchange(is_enabled, false);  // who was started again has forgotten what we told him
-    return;
-  }
-  ignore(KSQ_semaphore_signal(&ready));
-  static constexpr KelsundFrame kNotice{.is_held = kLinkIsReady};
-  if (is_late) ignore(KSQ_queue_try_add(&frames, &kNotice));
+  ignore(KSQ_semaphore_signal(is_registered ? &ready : &answered));
+  if (is_registered && kls_link_is_late()) kls_wake();
 }
 
-void kls_send(u32 opcode, const void* data, u32 length) {
+// False: nobody is there to answer, or not any more.
+bool kls_send(u32 opcode, const void* data, u32 length) {
   constexpr s64 kPatience = 1'000'000;  // microseconds
-  if (!is_ready) KSQ_abort("[kls]: endpoint not ready");
-  const LockGuard guard(sending);
+  const u32 asked = life;
   ignore(KSQ_semaphore_try(&answered));  // of an answer that came twice
-  if (iop_smd_write_vec(kCoprocessorDevice, data, length, opcode)) KSQ_abort("[kls]: wqn_comm_send error");
-  if (KSQ_semaphore_wait_timeout(&answered, kPatience) != KSQ_ST_OK)
-    KSQ_abort("[kls]: wqn_comm_send timeout");
+  if (!is_ready) return false;
+  const bool is_sent = iop_smd_write_vec(kCoprocessorDevice, data, length, opcode) == 0;
+  const bool is_answered = is_sent && KSQ_semaphore_wait_timeout(&answered, kPatience) == KSQ_ST_OK;
+  if (life != asked) return false;
+  if (!is_sent) KSQ_abort("[kls]: wqn_comm_send error");
+  if (!is_answered) KSQ_abort("[kls]: wqn_comm_send timeout");
+  return true;
 }
-void kls_send(u32 opcode, u16 value) { kls_send(opcode, &value, sizeof value); }
+bool kls_send(u32 opcode, u16 value) { return kls_send(opcode, &value, sizeof value); }
 
-bool switch_on() {
+bool await_ready() {
   constexpr s64 kPatience = 10'000;
-  if (!is_late) coprocessor_hold();
-  is_late = false;
-  while (!is_ready && !is_late) is_late = KSQ_semaphore_wait_timeout(&ready, kPatience) != KSQ_ST_OK;
-  if (is_late) return false;
+  while (!is_ready)
+    if (KSQ_semaphore_wait_timeout(&ready, kPatience) != KSQ_ST_OK) return false;
+  return true;
+}
+
+bool set_up() {
   struct {
     u16 units = kKelsundFrameUnits;
     std::array<u16, 2 * kKelsundFrameUnits> words = kFrameCommands;
   } frame_list;
-  kls_send(kKelsundBufferSize, kKelsundCommandUnits);
-  kls_send(kKelsundFrameList, &frame_list, sizeof frame_list);
-  kls_send(kKelsundCommands, 1);
-  kls_send(kKelsundStream, 1);
-  return true;
+  const u32 present = life;
+  if (!kls_send(kKelsundBufferSize, kKelsundCommandUnits) ||
+      !kls_send(kKelsundFrameList, &frame_list, sizeof frame_list) || !kls_send(kKelsundCommands, 1) ||
+      !kls_send(kKelsundStream, 1))
+    return false;
+  told_life = present;
+  return kls_link_is_enabled();
 }
 }  // namespace
 
@@ -106,49 +108,50 @@ bool kls_ep_attach() {
          wqn_comm_ep_attach(kCoprocessorDevice, kls_rx_handler, kls_ep_ready) == 0;
 }
 
+bool kls_link_is_enabled() { return told_life == life; }
+bool kls_link_is_late() { return is_on && !kls_link_is_enabled(); }
+
 CommStatus kls_link_enable(bool on) {
-  const auto is_done = [on] { return is_enabled == on && (on || !is_late); };
-  if (is_done()) return CommStatus::ok;
-  if (!KSQ_are_interrupts_enabled())
-    return CommStatus::failed;  // the watchdog asks; what is late goes on by itself
-  const LockGuard guard(switching);
-  if (is_done()) return CommStatus::ok;
   if (on) {
-    if (!switch_on()) return CommStatus::failed;
-  } else {
-    if (std::exchange(is_enabled, false)) kls_send(kKelsundStream, 0);
-    is_late = false;
-    coprocessor_release();
+    if (!std::exchange(is_on, true)) coprocessor_hold();
+    return ok_if(kls_link_is_enabled() || (await_ready() && set_up()));
   }
-  is_enabled = on;
+  if (!is_on) return CommStatus::ok;
+  if (kls_link_is_enabled()) kls_send(kKelsundStream, 0);
+  is_on = false;
+  coprocessor_release();
   return CommStatus::ok;
 }
-bool kls_link_is_enabled() { return is_enabled; }
 
 std::span<u16> kls_command_words() {
   std::ranges::fill(commands, u16{0});
   return std::span(commands).first(kWords - 6);  // behind them come the end and the checksums
 }
 
-bool kls_exchange(u32 words) {
+KelsundAnswer kls_exchange(u32 words) {
   const u32 end = (words + 1) & ~1u, size = end + 6;
   commands[end] = kEndOfList;
   std::ranges::fill(results, u16{0});
-  kls_send(kKelsundCommandList, commands, size * sizeof commands[0]);
-  return is_answered(std::span(commands).first(size), std::span(results).first(size));
+  if (!kls_send(kKelsundCommandList, commands, size * sizeof commands[0])) return KelsundAnswer::none;
+  return is_answered(std::span(commands).first(size), std::span(results).first(size))
+             ? KelsundAnswer::understood
+             : KelsundAnswer::garbled;
 }
 std::span<const u16> kls_result_words() { return results; }
 
-void kls_frame_await(KelsundFrame* frame) {
-  for (;;) {
-    ignore(KSQ_queue_remove(&frames, frame));
-    if (frame->is_held != kLinkIsReady) return;
-    if (is_late) ignore(kls_link_enable(true));
-  }
+constexpr u8 kNoFrame = 0xFF;  // in place of a frame's last mark
+bool kls_frame_await(KelsundFrame* frame) {
+  ignore(KSQ_queue_remove(&frames, frame));
+  return frame->is_held != kNoFrame;
+}
+bool kls_wake() {
+  static constexpr KelsundFrame kNotice{.is_held = kNoFrame};
+  return KSQ_queue_try_add(&frames, &kNotice) == KSQ_ST_OK;
 }
 void kls_queue_drain() {
   while (KSQ_queue_try_remove(&frames, nullptr) == KSQ_ST_OK) {
   }
+  if (is_ready && kls_link_is_late()) kls_wake();
 }
 bool kls_take_overflow() { return std::exchange(const_cast<bool&>(has_overflown), false); }
 const u16* kls_frame_commands() { return kFrameCommands.data(); }

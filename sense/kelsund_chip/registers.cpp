@@ -23,7 +23,11 @@ constexpr ChipField kTrimBit{0, 0xB2, 3, 1}, kFirst{0, 0xC0, 0, 6}, kSecond{0, 0
 constexpr u32 kRegisterCount = 256;
 
 CommStatus exchange(u32 words) {
-  if (kls_exchange(words)) return CommStatus::ok;
+  switch (kls_exchange(words)) {
+    case KelsundAnswer::understood: return CommStatus::ok;
+    case KelsundAnswer::none: return CommStatus::not_now;
+    case KelsundAnswer::garbled: break;
+  }
   kelsund_count(kKelsundBadChecksums);
   kls_queue_drain();
   kls_stream_restart();
@@ -46,7 +50,9 @@ void kls_apply_calibration() {
 CommStatus kls_shadow_flush() {
   if (!kls_registers.has_changes()) return CommStatus::ok;
   const auto list = kls_registers.write_changes(kls_command_words());
-  return exchange(static_cast<u32>(list.size()));
+  const CommStatus result = exchange(static_cast<u32>(list.size()));
+  if (result == CommStatus::not_now) kls_registers.touch_all();
+  return result;
 }
 
 CommStatus kls_reg_write(const ChipField& field, u32 value) {
@@ -54,7 +60,9 @@ CommStatus kls_reg_write(const ChipField& field, u32 value) {
   const auto list = kls_command_words();
   list[0] = chip_command(kWriteRegisters, field.address);
   list[1] = kls_registers.get({0, field.address, 0, 16});
-  return exchange(2);
+  const CommStatus result = exchange(2);
+  if (result == CommStatus::not_now) kls_registers.set(field, value);
+  return result;
 }
 
 CommStatus kls_reg_read(u16* to, u32 address, u32 count) {

@@ -19,7 +19,8 @@ struct KelsundTrim {
 extern KelsundTrim kelsund_trim;
 void kls_apply_calibration();
 
-// A chip that has not understood starts anew, and is told everything again.
+// A chip that has not understood starts anew, and is told everything again. What nobody has passed on (not_now) goes out
+// with all changes once the link is there.
 CommStatus kls_shadow_flush();  // all changes
 CommStatus kls_reg_write(const ChipField& field, u32 value);
 CommStatus kls_reg_read(u16* to, u32 address, u32 count);

@@ -183,11 +183,10 @@ void start_over() {
 }
 
 void kls_frame_process() {
-  if (kls_take_overflow()) {
-    kls_queue_drain();
-    kls_stream_restart();
-  }
-  kls_frame_await(&frame);
+  const bool has_frame = kls_frame_await(&frame);
+  const LockGuard guard(kls_lock);
+  if (kls_take_overflow()) return start_over();
+  if (!has_frame) return kls_attend();
   if (!is_answered({kls_frame_commands(), 2 * kKelsundFrameUnits}, frame.words())) {
     kelsund_count(kKelsundBadChecksums);
     return start_over();

@@ -102,6 +102,50 @@ TEST_F(StreamedKelsundTest, GoesOnWhenItsCoprocessorWasStartedAgain) {
   EXPECT_FALSE(machine.second_coprocessor.is_up());
 }
 
+// What the host wants of a chip that cannot be reached is done once it can be.
+TEST_F(StreamedKelsundTest, DoesWhatWasAskedWhileItsCoprocessorIsNotReady) {
+  constexpr soc::Time kDelay = 25 * soc::kMillisecond;
+  constexpr u8 kMark = 0x01, kMarkRegister = 0x0F, kRange = 0x04;
+  constexpr u32 kFirstMark = 1 << 14;
+  boot();
+  machine.second_coprocessor.device_delay = kDelay;
+  for (u32 round = 0; round < 3; ++round) {
+    SCOPED_TRACE(round);
+    ASSERT_EQ(set_mode(kStream), IoStatus::ok);
+    run();
+    EXPECT_GE(sent(kEntries).size(), 3u);
+    machine.second_coprocessor.restart();
+    machine.session.run_for((1 + 10 * round) * soc::kMillisecond);
+    EXPECT_EQ(host.set(kKelsund, kMark, {1, 0, 31, 0}).status, IoStatus::ok);
+    EXPECT_EQ(host.get(kKelsund, kMark).data, (Bytes{1, 0}));
+    EXPECT_EQ(host.set(kKelsund, kRange, {1}).status, IoStatus::bad_argument) << "it runs";
+    run();
+    EXPECT_TRUE(machine.kelsund.get(0, kMarkRegister) & kFirstMark);
+    EXPECT_GE(sent(kEntries).size(), 3u);
+    machine.second_coprocessor.restart();
+    machine.session.run_for(3 * soc::kMillisecond);
+    EXPECT_EQ(set_mode(kOff), IoStatus::ok);
+    run();
+    EXPECT_FALSE(machine.second_coprocessor.is_up());
+    EXPECT_EQ(host.get(kKelsund, kMode).data, Bytes{kOff});
+  }
+}
+
+// The host may drive the chip itself, too. Then it hears that there was no answer.
+TEST_F(StreamedKelsundTest, SaysThatNobodyPassesOnWhatTheHostWantsOfTheChip) {
+  boot();
+  ASSERT_EQ(host.set(kKelsund, kManual, {1}).status, IoStatus::ok);
+  machine.second_coprocessor.device_delay = 25 * soc::kMillisecond;
+  machine.second_coprocessor.restart();
+  machine.session.run_for(5 * soc::kMillisecond);
+  EXPECT_EQ(host.set(kKelsund, 0x41, {0x50, 4, 0}).status, IoStatus::error);
+  EXPECT_EQ(host.set(kKelsund, 0x40, {0x50, 1, 0, 5, 0}).status, IoStatus::error);
+  run();
+  EXPECT_EQ(host.set(kKelsund, 0x40, {0x50, 1, 0, 5, 0}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kKelsund, 0x41, {0x50, 1, 0}).status, IoStatus::ok);
+  EXPECT_EQ(host.get(kKelsund, 0x41).data, (Bytes{5, 0}));
+}
+
 TEST_F(StreamedKelsundTest, BearsAnAnswerThatComesTwice) {
   constexpr u32 kChecksums = 10;
   boot();
