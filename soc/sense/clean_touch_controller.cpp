@@ -13,10 +13,10 @@ class CleanTouchController : public TouchController {
       : TouchController(chip, std::move(calls), kCleanRows, 1) {}
 
   Bytes description() const override {
-    constexpr GlassLength kLength{static_cast<s32>(TouchGlass::kPitch * 100), 100};
+    const GlassLength length{static_cast<s32>(glass.pitch * 100), 100};
     Bytes bytes;
-    append(bytes, CleanGeometry{
-                      .row = kLength, .column = kLength, .bottom = kLength, .top = kLength, .side = kLength});
+    append(bytes,
+           CleanGeometry{.row = length, .column = length, .bottom = length, .top = length, .side = length});
     return bytes;
   }
 

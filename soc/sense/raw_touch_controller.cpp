@@ -10,8 +10,6 @@
 
 namespace soc {
 namespace {
-s32 micrometres(double pitches) { return static_cast<s32>(std::lround(pitches * TouchGlass::kPitch * 1000)); }
-
 // At which node each channel measures noise.
 constexpr u8 kNodesOfChannels[] = {0, 5, 9, 14, 18, 23, 27, 30, 35, 40, 44, 47};
 constexpr u8 kFirstLine = 100;  // of the nodes
@@ -28,6 +26,9 @@ class RawTouchController : public TouchController {
       : TouchController(chip, std::move(calls), 8, sizeof(ZemblaTransfer) / sizeof(u32)) {}
 
   Bytes description() const override {
+    const auto micrometres = [this](double pitches) {
+      return static_cast<s32>(std::lround(pitches * glass.pitch * 1000));
+    };
     Bytes bytes;
     append(bytes, GlassDescription{.rows = static_cast<u8>(glass.rows),
                                    .columns = static_cast<u8>(glass.columns),

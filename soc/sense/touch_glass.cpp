@@ -15,7 +15,7 @@ std::vector<s16> TouchGlass::measure(const std::vector<Finger>& fingers, double 
       for (const Finger& finger : fingers) {
         const double size = std::cbrt(finger.force);
         const double distance =
-            std::hypot(column * kPitch - finger.x, row * kPitch - finger.y) / (size * kRadius);
+            std::hypot(column * pitch - finger.x, row * pitch - finger.y) / (size * kRadius);
         value += gain * kCounts * size * std::exp(-distance * distance / 2);
       }
       values.push_back(static_cast<s16>(std::lround(value)));

@@ -15,6 +15,13 @@ namespace {
 using Bytes = host::SensingHost::Bytes;
 using Answer = host::SensingHost::Answer;
 
+std::optional<host::Touches> last_touches(const host::SensingHost& host) {
+  std::optional<host::Touches> last;
+  for (const host::SensingReport& report : host.reports)
+    if (const auto touches = host::as_touches(report)) last = touches;
+  return last;
+}
+
 struct TouchTest : testing::TestWithParam<const char*> {
   TouchTest() {
     machine.session.boot();
@@ -181,6 +188,28 @@ TEST_P(CleanTouchTest, JoinsTheControllersReportsWithContacts) {
   EXPECT_EQ(host.set(kTouch, kCapture, last).status, IoStatus::bad_argument);
 }
 
+// There are two sizes of it, and the controller tells how far its nodes lie from each other. What is half as strong as a
+// finger but covers a corner is a hand, at least on the large one.
+TEST_P(CleanTouchTest, JudgesAHandByTheSizeOfTheGlass) {
+  constexpr double kReach = 16, kForce = 0.004;  // of each square millimetre
+  std::vector<soc::Finger> hand;
+  for (double x = -2.5; x < kReach; ++x)
+    for (double y = -2.5; y < kReach; ++y)
+      if (x * x + y * y < kReach * kReach) hand.push_back({x, y, kForce});
+  host::SensingMachine machine(GetParam());
+  machine.touch->glass.pitch = 5.2;
+  machine.session.boot();
+  machine.session.run_until([&] { return machine.host.devices.contains(kTouch); });
+  ASSERT_EQ(machine.host.trigger(kTouch), IoStatus::ok);
+  machine.session.run_for(1100 * soc::kMillisecond);
+  machine.touch->scan([&](double) { return hand; });
+  machine.session.run_for(300 * soc::kMillisecond);
+  const auto touches = last_touches(machine.host);
+  ASSERT_TRUE(touches);
+  ASSERT_EQ(touches->contacts.size(), 1u);
+  EXPECT_EQ(touches->contacts[0].status, ContactStatus::wide);
+}
+
 TEST_P(TouchTest, IsSwitchedOnFromTheStart) {
   constexpr u8 kValue = 0xB1, kSwitch = 0xF8;
   EXPECT_EQ(host.set(kComm, kValue, {kTouch, kSwitch, 0}).status, IoStatus::ok);
@@ -301,6 +330,21 @@ TEST_P(ControllerTest, FeedsAHostThatSleeps) {
   EXPECT_EQ(host.get(kComm, 0xD1).data, Bytes(5));
 }
 
+// There is no room for all that happens meanwhile. The host need not know it, only how it has ended.
+TEST_P(TouchTest, TellsAHostThatHasSleptThatTheFingerIsGone) {
+  expect_touches();
+  const double leaves = now() + 12;
+  machine.touch->scan([=](double seconds) {
+    return seconds < leaves ? std::vector<soc::Finger>{{10, 15}} : std::vector<soc::Finger>{};
+  });
+  machine.session.run_for(300 * soc::kMillisecond);
+  host.sleep_for(13 * soc::kSecond);
+  machine.session.run_for(14 * soc::kSecond);
+  const auto last = last_touches(host);
+  ASSERT_TRUE(last);
+  EXPECT_TRUE(last->contacts.empty());
+}
+
 struct RawControllerTest : ControllerTest {};
 INSTANTIATE_TEST_SUITE_P(FirstKind, RawControllerTest, testing::Values("sensefw_wx72"));
 
@@ -328,6 +372,37 @@ TEST_P(RawControllerTest, KeepsAFingerWhenTheHostSetsSomething) {
   machine.session.run_for(400 * soc::kMillisecond);
   EXPECT_GT(contacts, 10u);
   EXPECT_EQ(lifted, 0u);
+}
+
+// While it lay there, the glass has learnt a little of it.
+TEST_P(RawControllerTest, KeepsAFingerThatComesAfterAWholeHand) {
+  expect_touches();
+  for (const double gap : {0.05, 0.3, 0.8, 1.5}) {
+    SCOPED_TRACE(gap);
+    const double leaves = now() + 2;
+    machine.touch->scan([=](double seconds) -> std::vector<soc::Finger> {
+      if (seconds < leaves) return {{11, 15, 60}};
+      if (seconds < leaves + gap) return {};
+      return {{10, 15}};
+    });
+    machine.session.run_for(static_cast<soc::Time>((2 + gap + 0.3) * soc::kSecond));
+    contacts = lifted = 0;
+    machine.session.run_for(4 * soc::kSecond);
+    EXPECT_GT(contacts, 100u);
+    EXPECT_EQ(lifted, 0u);
+    machine.touch->scan([](double) { return std::vector<soc::Finger>{}; });
+    machine.session.run_for(4 * soc::kSecond);
+  }
+}
+
+TEST_P(RawControllerTest, CapturesBeforeAnythingWasSet) {
+  constexpr u8 kCapture = 0xA7, kScanMode = 0x5A;
+  machine.session.run_for(100 * soc::kMillisecond);
+  machine.touch->set.clear();
+  ASSERT_EQ(host.set(kTouch, kCapture, {1}).status, IoStatus::ok);
+  EXPECT_EQ(machine.touch->set[kScanMode], (Bytes{0x41, 0, 0, 0})) << "contacts, captured";
+  ASSERT_EQ(host.set(kTouch, kCapture, {0}).status, IoStatus::ok);
+  EXPECT_EQ(machine.touch->set[kScanMode], (Bytes{1, 0, 0, 0}));
 }
 
 TEST_P(RawControllerTest, HasToAnswerBeforeItLearnsAnew) {

@@ -108,6 +108,8 @@ void tulvo_frame_report_flush() {
 }
 }  // namespace
 
+bool owes_report() { return reports.gate.owes(); }
+
 void update_latch(const CleanFrame& frame) {
   if (!(frame.flags & CleanFrame::kUpdatesLatch)) return;
   auto& [is_armed, was_told, is_there] = touch_latch;

@@ -14,4 +14,5 @@ extern ShownImage shown_image;
 void update_latch(const CleanFrame& frame);
 u8 report_contacts(const CleanFrame& frame, u32 flags);              // returns their number
 void take_controller_report(std::span<const u8> packet, u32 flags);  // before or after its frame
+bool owes_report();                                                  // the last one has found no room
 void report_image();                                                 // without contacts, if one waits

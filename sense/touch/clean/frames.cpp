@@ -99,7 +99,7 @@ void process(std::span<const u8> packet, u32 flags) {
   update_latch(frame);
   if (!(touch_settings.forwarding & kContacts)) return report_image();
   constexpr u8 kEveryFrame = 1 << 4;
-  if (mode == TouchMode::gestures && !(touch_settings.changes & kEveryFrame)) return;
+  if (mode == TouchMode::gestures && !(touch_settings.changes & kEveryFrame) && !owes_report()) return;
   if (!report_contacts(frame, flags) || !(frame.flags & CleanFrame::kWantsAnswer)) return;
   ++_tulvo_log.answers;
   if (!ControllerRequest().set(0xA3, {1})) ++_tulvo_log.failed_answers;

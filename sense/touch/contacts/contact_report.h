@@ -72,6 +72,7 @@ class ReportGate {
     owes_ = !has_room;
     if (has_room) flags_ = static_cast<u8>(flags);
   }
+  bool owes() const { return owes_; }
 
  private:
   bool owes_ = false;

@@ -113,7 +113,7 @@ bool is_wanted(const FrameToReport& report, Gesture gesture, bool had_large_obje
   constexpr u8 kEveryFrame = 1 << 4;
   if (report.mode != TouchMode::gestures) return true;
   return (report.frame.has_pair() && touch_settings.changes & kEveryFrame) || gesture != Gesture::none ||
-         last.begins || last.had_large_object || had_large_object;
+         last.begins || last.had_large_object || had_large_object || last.gate.owes();
 }
 
 void report_contacts(const FrameToReport& report, FrameReportHeader header, Gesture gesture) {

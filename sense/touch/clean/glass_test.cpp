@@ -1,0 +1,63 @@
+#include "sense/touch/clean/glass.h"
+
+#include <gtest/gtest.h>
+
+#include "sense/touch/contacts/edge_origin.h"
+#include "sense/touch/contacts/kernel.h"
+#include "soc/sense/touch_glass.h"
+
+namespace {
+constexpr double kSmall = soc::TouchGlass::kPitch, kLarge = 5.2;
+
+struct CleanGlass {
+  static constexpr ContactRules kRules{
+      .least_peak = 84,
+      .least_edge_peak = 60,
+      .score = nullptr,
+      .is_settled = [](const TouchTrack& track) { return track.strength > 11; },
+      .is_fading = [](const TouchTrack&) { return false; },
+      .least_density = 153};
+
+  explicit CleanGlass(double pitch) {
+    const GlassLength length{static_cast<s32>(pitch * 100), 100};
+    grid = grid_of({.row = length, .column = length, .bottom = length, .top = length, .side = length});
+    glass.pitch = pitch;
+    tulvo_state_reset(memory);
+  }
+  const TouchTrack& see(const std::vector<soc::Finger>& fingers, u32 frames) {
+    for (u32 i = 0; i < frames; ++i) {
+      TouchFrame frame{image_of(grid, glass.measure(fingers).data()), {}, false};
+      begin_frame(time += 16, memory.record.timing, memory.record.contacts);
+      tulvo_signal_kernel(grid, kRules, frame, memory);
+    }
+    return memory.record.contacts.tracks[1];
+  }
+
+  TouchGrid grid;
+  soc::TouchGlass glass{.rows = kCleanRows, .columns = kCleanColumns};
+  TouchMemory<9> memory;
+  u32 time = 1000;
+};
+
+// What lies beyond the last nodes is imagined, as each size of glass would measure it.
+TEST(CleanGlassTest, FindsFingersBeyondTheLastNodes) {
+  constexpr double kBeyond = -2;
+  for (const double pitch : {kSmall, kLarge}) {
+    SCOPED_TRACE(pitch);
+    const double middle = 3 * pitch;
+    EXPECT_NEAR(CleanGlass(pitch).see({{kBeyond, middle}}, 6).position.x / 100.0, kBeyond, 0.4);
+    EXPECT_NEAR(CleanGlass(pitch).see({{middle, kBeyond}}, 6).position.y / 100.0, kBeyond, 0.4);
+    EXPECT_TRUE(CleanGlass(pitch).see({{middle, kBeyond}}, 1).flags & kAtEdge) << "a swipe begins";
+  }
+}
+
+// Half as strong as a finger, but over a whole corner.
+TEST(CleanGlassTest, KnowsAHandOverACornerOfTheLargeOne) {
+  constexpr double kReach = 16, kForce = 0.004;  // of each square millimetre
+  std::vector<soc::Finger> hand;
+  for (double x = -2.5; x < kReach; ++x)
+    for (double y = -2.5; y < kReach; ++y)
+      if (x * x + y * y < kReach * kReach) hand.push_back({x, y, kForce});
+  EXPECT_EQ(CleanGlass(kLarge).see(hand, 6).status, ContactStatus::wide);
+}
+}  // namespace
