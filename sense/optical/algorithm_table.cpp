@@ -72,9 +72,11 @@ u32 optical_alg_running_mask_all() {
 
 u32 optical_alg_enabled_mask_all() {
   u32 mask = 0;
-  for (u8 group = 0; group < kOpticalGroups; ++group)
+  for (u8 group = 0; group < kOpticalGroups; ++group) {
+    if (!optical_alg_count(group, kPrimaryList)) continue;  // not every generation has its device
     for (const optical_alg_mode& mode : optical_alg_modes(group))
       if (mode.enabled) mask |= 1u << mode.key;
+  }
   return mask;
 }
 

@@ -23,6 +23,10 @@ TEST(AlgorithmTable, HoldsWhatAGroupHasRoomFor) {
   optical_alg_start_pending(kHeartRateGroup, kPrimaryList);
   EXPECT_EQ(starts, 2u);
   EXPECT_EQ(optical_alg_running_mask_all(), 1u << 2 | 1u << 5);
+  EXPECT_EQ(optical_alg_enabled_mask_all(), 1u << 0) << "there are no other devices";
+  static optical_alg_desc others[2];
+  optical_alg_register(kFerraneGroup, kPrimaryList, &others[0]);
+  optical_alg_register(kVandrelGroup, kPrimaryList, &others[1]);
   EXPECT_EQ(optical_alg_enabled_mask_all(), 0x0A01u);
 }
 }  // namespace

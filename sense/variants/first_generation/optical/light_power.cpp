@@ -1,7 +1,9 @@
 #include "sense/variants/first_generation/optical/light_power.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
+#include <cstring>
 #include <iterator>
 
 #include "sense/optical/host/watch_calibration.h"
@@ -39,6 +41,11 @@ s32 convert(u32 voltage) {
   return static_cast<s32>((kelvin - kZero) * 128 + 0.5f);
 }
 
+constexpr u32 kCalibratedLamps = 4;  // of each sort
+u32 lamp_of(const OpticalSample& sample) {
+  constexpr u32 kFirstBit = 2;
+  return static_cast<u32>(std::countr_zero(selected_light(sample))) - kFirstBit;
+}
 }  // namespace
 
 // It hardly changes.
@@ -56,17 +63,17 @@ void estimate_light_power(OpticalFrame& frame) {
   constexpr u32 kMost = std::size(decltype(LightPower::power){});
   LightPower& estimates = frame.power;
   estimates = {};
-  std::ranges::fill(estimates.measurement, u16{0xFFFF});
+  std::memset(estimates.measurement, 0xFF, sizeof estimates.measurement);
   if (!calibration().size) return;
   const float temperature = static_cast<float>(frame.temperature) / 128;
   u32 last = 0xFFFF;
   for (u32 i = 0; i < frame.keys.count && estimates.count < kMost; ++i) {
     const OpticalSample& sample = frame.sample[i];
-    const u32 measurement = frame.keys.codes[i] / 4u, light = measurement % 4;
+    const u32 measurement = frame.keys.codes[i] / 4u, lamp = lamp_of(sample);
     const bool is_first = measurement != last;
     last = measurement;
-    if (!is_first || (sample.mark != 0 && sample.mark != 2)) continue;
-    const float power = power_of(calibration().lights[sample.mark / 2][light], sample.current, temperature);
+    if (!is_first || lamp >= kCalibratedLamps || (sample.mark != 0 && sample.mark != 2)) continue;
+    const float power = power_of(calibration().lights[sample.mark / 2][lamp], sample.current, temperature);
     estimates.power[estimates.count] = static_cast<u32>(std::max(power, 0.0f) * 128 + 0.5f);
     estimates.measurement[estimates.count++] = static_cast<u16>(measurement);
   }

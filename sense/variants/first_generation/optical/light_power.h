@@ -9,7 +9,7 @@ struct PowerCalibration {
   u8 magic, version;
   u16 size;
   float thermistor[3];
-  Light lights[2][4];  // by the sort of measurement
+  Light lights[2][4];  // by the sort of measurement, and by its lamp
 };
 static_assert(sizeof(PowerCalibration) == 272);
 

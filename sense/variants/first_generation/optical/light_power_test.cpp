@@ -1,0 +1,35 @@
+#include "sense/variants/first_generation/optical/light_power.h"
+
+#include <gtest/gtest.h>
+
+#include "sense/optical/algorithm.h"
+#include "sense/optical/host/watch_calibration.h"
+
+namespace {
+// Measurements 5 and 9 have lamps of the same place, in two colours.
+TEST(LightPower, IsThatOfTheLamp) {
+  constexpr u16 kFirstLamp = 4, kFourthLamp = kFirstLamp << 3, kOtherColour = kFirstLamp << 4;
+  constexpr struct {
+    u32 measurement;
+    u16 light;
+    u8 sort;
+    u32 power;  // 0: it has no calibration
+  } kCases[] = {
+      {5, kFirstLamp, 2, 5}, {9, kFirstLamp, 0, 1}, {8, kFourthLamp, 2, 8}, {1, kOtherColour, 0, 0}};
+  auto& calibration = *reinterpret_cast<PowerCalibration*>(optical_power_calibration);
+  calibration = {.size = sizeof calibration};
+  float power = 0;
+  for (auto& sort : calibration.lights)
+    for (PowerCalibration::Light& lamp : sort) lamp.offset = ++power;
+  for (const auto& [measurement, light, sort, wanted] : kCases) {
+    OpticalFrame frame{};
+    frame.keys.count = 1;
+    frame.keys.codes[0] = sample_code(measurement, 0);
+    frame.sample[0] = {.selections = {1, light}, .mark = sort};
+    estimate_light_power(frame);
+    const u32 count = frame.power.count, first = frame.power.power[0];
+    EXPECT_EQ(count, wanted != 0);
+    EXPECT_EQ(first, 128 * wanted) << measurement;
+  }
+}
+}  // namespace
