@@ -176,6 +176,47 @@ TEST_P(OpticalTest, ReplaysASecondForAnAlgorithm) {
   EXPECT_EQ(host.set(kOptical, kOverride, {0, 0}).status, IoStatus::ok);
 }
 
+// An episode begins with an algorithm that the host tests, and ends with it, or once the recorded time is over.
+TEST_P(OpticalTest, HasAnEpisodeForATestedAlgorithm) {
+  constexpr u8 kOverride = 0x22, kReplay = 0x23, kDurations = 0x92, kBegins = 0x92, kEnds = 0x93;
+  constexpr u8 kTachogram = 3, kChecks[] = {6, 7, 8};
+  const auto episode = [&] {
+    Bytes told;
+    for (const host::SensingReport& report : host.reports)
+      if (report.interface == kTelurix && (report.bytes[0] == kBegins || report.bytes[0] == kEnds))
+        told.push_back(report.bytes[0]);
+    return told;
+  };
+  for (const u8 selection : {kTachogram, u8{4}, kChecks[0], kChecks[1], kChecks[2], u8{10}}) {
+    host.reports.clear();
+    EXPECT_EQ(host.set(kOptical, kOverride, {1, selection}).status, IoStatus::ok);
+    EXPECT_EQ(episode(), Bytes{kBegins}) << int{selection};
+    EXPECT_EQ(host.set(kOptical, kOverride, {0, 0}).status, IoStatus::ok);
+    run_for(soc::kMillisecond);
+    EXPECT_EQ(episode(), (Bytes{kBegins, kEnds})) << int{selection};
+  }
+
+  Bytes one_second(18);
+  one_second[0] = one_second[2] = one_second[4] = 1;
+  EXPECT_EQ(host.set(kTelurix, kDurations, one_second).status, IoStatus::ok);
+  host.reports.clear();
+  choose(kSpot);
+  run_for(4 * soc::kSecond);
+  choose(0);
+  run_for(100 * soc::kMillisecond);
+  std::vector<Bytes> recorded;
+  for (const host::SensingReport& report : host.reports)
+    if (is_frame(report)) recorded.push_back(report.bytes);
+  host.reports.clear();
+  ASSERT_EQ(host.set(kOptical, kOverride, {1, kChecks[0]}).status, IoStatus::ok);
+  for (const Bytes& frame : recorded) {
+    ASSERT_EQ(host.set(kOptical, kReplay, frame).status, IoStatus::ok);
+    run_for(soc::kMillisecond);
+  }
+  EXPECT_EQ(episode(), (Bytes{kBegins, kEnds}));
+  EXPECT_EQ(host.set(kOptical, kOverride, {0, 0}).status, IoStatus::ok);
+}
+
 // Nobody has to wait for the chip before he chooses what it is for.
 TEST(OpticalStart, BeginsWithTheModeThatWasChosenBefore) {
   for (const Generation& generation : kGenerations) {
@@ -203,10 +244,11 @@ TEST(OpticalStart, TellsWhatRunsWhenTheChipMeasuresAnew) {
     u8 mode;
     u32 running, enabled;
   };
-  for (const Case& c : {Case{"sensefw_wx72", 10, kBeats, 1 << 2, 1 << 6},
-                        {"sensefw_wx72", 10, 0, 1 << 4, 1 << 0},
-                        {"sensefw_wx74", 9, kBeats, 1 << 2, 1 << 6},
-                        {"sensefw_wx74", 9, 0, 1 << 4, 1 << 0}}) {
+  constexpr u32 kSkinRests = 1 << 9, kVandrelRests = 1 << 11;  // which the second generation does not have
+  for (const Case& c : {Case{"sensefw_wx72", 10, kBeats, 1 << 2, 1 << 6 | kSkinRests | kVandrelRests},
+                        {"sensefw_wx72", 10, 0, 1 << 4, 1 << 0 | kSkinRests | kVandrelRests},
+                        {"sensefw_wx74", 9, kBeats, 1 << 2, 1 << 6 | kSkinRests},
+                        {"sensefw_wx74", 9, 0, 1 << 4, 1 << 0 | kSkinRests}}) {
     SCOPED_TRACE(std::string(c.image) + " " + std::to_string(c.mode));
     OpticalWatch watch(c.image);
     watch.start();
@@ -223,7 +265,7 @@ TEST(OpticalStart, TellsWhatRunsWhenTheChipMeasuresAnew) {
       std::memcpy(told.data(), &report.bytes.at(c.masks), sizeof told);
     }
     EXPECT_EQ(told[0] & 0x7F, c.running);
-    EXPECT_EQ(told[1] & 0x1FF, c.enabled);
+    EXPECT_EQ(told[1], c.enabled);
   }
 }
 
@@ -248,6 +290,25 @@ TEST_F(FirstOpticalTest, ReportsWhatEachPhotodiodeSeesOfThePulse) {
     EXPECT_GT(std::abs(amplitude), 10'000);
   }
   EXPECT_GE(count, 8u) << "four photodiodes, at least twice";
+}
+
+TEST_F(FirstOpticalTest, DrivesNoLampsWhileTheHostWantsThemOff) {
+  constexpr u8 kOffWhileIdle = 0x07, kSlotSize = 12;
+  const auto drives = [this] {
+    std::vector<u32> drives;
+    for (u32 slot = 1; slot <= 4; ++slot)
+      drives.push_back(machine.optical_front_end->get(1, kSlotSize * slot) & 15u);
+    return drives;
+  };
+  choose(kBeats);
+  run_for(200 * soc::kMillisecond);
+  const auto usual = drives();
+  EXPECT_EQ(std::ranges::count(usual, 0u), 0);
+  for (const bool off : {true, false, true}) {
+    EXPECT_EQ(host.set(kOptical, kOffWhileIdle, {off}).status, IoStatus::ok);
+    run_for(50 * soc::kMillisecond);
+    EXPECT_EQ(drives(), off ? std::vector<u32>(4) : usual);
+  }
 }
 
 // The heart is followed with few lights; now and then, gain control looks after those for its beats.

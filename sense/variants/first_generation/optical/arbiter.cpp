@@ -75,14 +75,15 @@ CommStatus program_measurement(const OpticalConfiguration& configuration, u32 nu
          orvane_pri_slot_flag_set(measurement.slot, 0, measurement.is_watched);
 }
 
-CommStatus program_measurements(const OpticalConfiguration& configuration) {
+template <typename Function>
+CommStatus for_each_measurement(const OpticalConfiguration& configuration, Function function) {
   u64 done = 0;
   CommStatus result = CommStatus::ok;
   for (const auto& pattern : configuration.patterns)
     for (const char measurement : pattern) {
       const u32 number = static_cast<u8>(measurement);
       const u64 bit = u64{1} << number;
-      if (!(done & bit)) result |= program_measurement(configuration, number);
+      if (!(done & bit)) result |= function(configuration, number);
       done |= bit;
     }
   return result;
@@ -91,9 +92,9 @@ CommStatus program_measurements(const OpticalConfiguration& configuration) {
 CommStatus program(const OpticalConfiguration& configuration) {
   constexpr u32 kPeriodUnits = 32768;  // a second of them
   const u32 length = static_cast<u32>(configuration.sequence.size());
-  CommStatus result = orvane_pri_period_set(kPeriodUnits / configuration.rate) |
-                      program_patterns(configuration) | program_measurements(configuration) |
-                      orvane_pri_seq_length_set(length);
+  CommStatus result =
+      orvane_pri_period_set(kPeriodUnits / configuration.rate) | program_patterns(configuration) |
+      for_each_measurement(configuration, program_measurement) | orvane_pri_seq_length_set(length);
   for (u32 position = 0; position < length; ++position)
     result |= orvane_pri_seq_pattern_set(position, configuration.pattern_at(position));
   return result;
@@ -201,8 +202,15 @@ void report_pattern() {
 }  // namespace
 
 void hw_arbiter_drive_lamps() {
-  if (hw_arbiter_programmed.pattern != kNoPattern)
-    ignore(program_measurements(scan_configuration(hw_arbiter_programmed.pattern)));
+  static bool were_allowed = true;
+  const bool are_allowed = orvane_pri.saturation.is_allowed;
+  if (std::exchange(were_allowed, are_allowed) == are_allowed || hw_arbiter_programmed.pattern == kNoPattern)
+    return;
+  ignore(for_each_measurement(scan_configuration(hw_arbiter_programmed.pattern),
+                              [](const OpticalConfiguration& configuration, u32 number) {
+                                return orvane_pri_slot_mode_set(optical_measurement(number).slot,
+                                                                lamp_drive(configuration, number));
+                              }));
 }
 
 void hw_arbiter_take_over() {

@@ -15,7 +15,7 @@ struct ScanState {
   u32 pattern;
 };
 extern ScanState hw_arbiter_programmed, hw_arbiter_in_force;
-void hw_arbiter_drive_lamps();  // anew: lights were allowed, or forbidden
+void hw_arbiter_drive_lamps();  // if lights have been allowed or forbidden since
 void hw_arbiter_take_over();  // a frame has shown the new configuration
 
 // The chip's configuration for these requests, its number and its rate; and the one in force: null, if it rests.

@@ -94,6 +94,7 @@ void program_front_end() {
   hw_arbiter_apply(true);
   hw_arbiter_write_deferred();
   optical_adopt_settings();
+  hw_arbiter_drive_lamps();
 }
 
 void optical_frame_handler(const OrvaneFrame& measured) {

@@ -7,7 +7,6 @@
 #include "sense/platform/devices.h"
 #include "sense/platform/startup.h"
 #include "sense/platform/watchdog.h"
-#include "sense/variants/first_generation/optical/arbiter.h"
 
 constinit OrvaneFrontEnd orvane_pri(sequencer, always_on_pins);
 
@@ -50,7 +49,4 @@ u8 front_end_acquisition_mode() {
   if (orvane_pri.saturation.mode()) return 0;
   return measures_always ? 1 : 2;
 }
-void front_end_allow_lights(bool on) {
-  orvane_pri.saturation.is_allowed = on;
-  hw_arbiter_drive_lamps();
-}
+void front_end_allow_lights(bool on) { orvane_pri.saturation.is_allowed = on; }
