@@ -31,6 +31,7 @@ constexpr u32 kSecondUnits = 32768, kPeriodMask = 0x7FFF, kShortestPeriod = 128;
 constexpr s64 kLargest = 0x7F'FFFF;
 constexpr double kFullLight = 1'500'000;  // counts at gain 1, of all the light that there is
 constexpr double kFactors[] = {3, 6, 9, 12, 18, 24, 48, 1};
+constexpr double kModulatedShare = 0.25;  // of the light that is counted when it is modulated
 }  // namespace
 
 u32 Bexite::sample_port() const { return 0xFD; }
@@ -83,7 +84,8 @@ void Bexite::measure_slot(u32 resource, u32 slot, u32 channel, std::vector<u64>&
   const Light light = this->light(level / 255.0 * (resource ? kInfrared : 1));
   for (u32 half = 0; half < halves; ++half) {
     const double gain = kFactors[get(0, kGains + channel / 2) >> (8 * (channel % 2) + 4 * half) & 7];
-    const double shares[] = {is_modulated ? light.lit - light.dark : light.lit, light.dark};
+    const double shares[] = {is_modulated ? kModulatedShare * (light.lit - light.dark) : light.lit,
+                             light.dark};
     for (u32 i = 0; i < (is_modulated ? 1 : 2); ++i) {
       const s64 value = std::llround(shares[i] * kFullLight * gain);
       BexiteSampleWord word;
