@@ -7,6 +7,7 @@
 
 #include "host/sense/heart_rate.h"
 #include "host/sense/machine.h"
+#include "host/sense/touches.h"
 #include "sense/skin_contact/contact/contact_checks.h"
 
 namespace {
@@ -89,6 +90,36 @@ TEST_P(SkinContactOfBoth, IsReportedWhenItBeginsAndWhenItEnds) {
     return report.interface == kFerrane && report.bytes[0] == kLights && report.bytes.size() == 199;
   };
   EXPECT_GT(std::ranges::count_if(host.reports, is_of_lights), 8);
+}
+
+// The second generation looks at modulated light first, and then at plain light: both see the same skin.
+TEST(SkinContactOfTheSecond, IsJudgedOnce) {
+  for (const double reflectance : {0.05, 0.1, 0.2}) {
+    SCOPED_TRACE(reflectance);
+    SkinContactOn watch("sensefw_wx74");
+    watch.machine.skin.reflectance = reflectance;
+    watch.set(0x00, {1});
+    watch.machine.session.run_for(40 * soc::kSecond);
+    EXPECT_EQ(watch.results().size(), 1u);
+  }
+}
+
+// A finger that rests on the glass leaves no room for anything else.
+TEST_P(SkinContactOfBoth, IsToldAHostThatHasSlept) {
+  if (GetParam().snapshot == 0x92) {
+    ASSERT_EQ(host::calibrate_touch(host), IoStatus::ok);
+  }
+  ASSERT_EQ(host.trigger(kTouch), IoStatus::ok);
+  set(0x00, {1});
+  machine.session.run_until([&] { return !results().empty(); }, 20 * soc::kSecond);
+  constexpr u8 kAlwaysReports = 0x64;  // they fill the last gaps
+  set(kAlwaysReports, {1});
+  machine.touch->scan([](double) { return std::vector<soc::Finger>{{10, 15}}; });
+  host.sleep_for(15 * soc::kSecond);
+  machine.session.run_for(8 * soc::kSecond);
+  machine.skin.reflectance = 0;
+  machine.session.run_for(8 * soc::kSecond);
+  EXPECT_EQ(results().back().is_on, 0);
 }
 
 TEST_P(SkinContactOfBoth, AnnouncesHowLongItsLongestReportIs) {

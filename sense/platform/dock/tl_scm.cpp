@@ -13,7 +13,7 @@
 #include "sense/platform/devices.h"
 #include "sense/platform/dock/host_ring.h"
 #include "sense/platform/host_control.h"
-#include "sense/platform/interfaces/hid_device.h"
+#include "sense/platform/interfaces/state_report.h"
 
 tl_scm_errors tl_scm_link_errors;
 extern PacketRing tl_scm_bulk [[gnu::weak]];
@@ -103,7 +103,10 @@ void tl_scm_tx_main(void*) {
     const bool is_remote = (is_urgent || had_bulk) && tl_scm_remote_is_used();
     const bool is_full = is_remote && tl_scm_remote_finish();
     const bool wakes = host_wakes.load() > 0;
-    if (is_urgent || had_bulk) host_was_sent_to();
+    if (is_urgent || had_bulk) {
+      host_was_sent_to();
+      StateReport::send_owed();
+    }
     if (!is_urgent && !is_full && !wakes && !(is_remote && tells_of_all)) continue;
     tl_scm_hal_send_dummy_pkt();
     if (wakes) --host_wakes;

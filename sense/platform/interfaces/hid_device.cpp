@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <cstring>
 
+#include "kernel/exceptions/context.h"
 #include "kernel/host/crashlog.h"
 #include "sense/platform/dock/tl_scm.h"
+#include "sense/platform/interfaces/state_report.h"
 #include "sense/platform/timebase.h"
 
 u8 comm_wake_mode = kWakeByReport;
@@ -114,7 +116,10 @@ u32 comm_iface_send(u8 interface, const void* report, u32 length, u32 flags) {
 u32 comm_iface_notify_state(u8 interface, u16 state) {
   if (!comm_iface_known(interface)) return 2;
   const StateChange change{.interface = interface, .state = state};
-  return comm_iface_send(kComm, &change, sizeof change, kSendNotice);
+  if (!KSQ_arch_in_thread_context()) return comm_iface_send(kComm, &change, sizeof change, kSendNotice);
+  static constinit StateReport states[kCommInterfaces];
+  states[interface].send(&change, sizeof change);
+  return 0;
 }
 
 void comm_publish_wake_reason(u32 kind, u8 interface) {

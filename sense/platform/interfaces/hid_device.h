@@ -52,7 +52,8 @@ enum comm_send_flags : u32 {
 u32 comm_iface_sendv(u8 interface, const comm_iovec* parts, u8 count, u32 flags);  // 1: it has failed
 u32 comm_iface_send(u8 interface, const void* report, u32 length, u32 flags);
 extern Saturating comm_failed_reports[kCommInterfaces];
-u32 comm_iface_notify_state(u8 interface, u16 state);  // 2: there is no such interface
+// 2: there is no such interface. In interrupts also 1: there is no room. Threads need not care.
+u32 comm_iface_notify_state(u8 interface, u16 state);
 void comm_publish_wake_reason(u32 kind, u8 interface);
 void comm_wake_host(u8 interface);
 

@@ -3,6 +3,7 @@
 
 #include "common/writer.h"
 #include "sense/optical/modes.h"
+#include "sense/platform/interfaces/state_report.h"
 #include "sense/platform/service_device/device_operations.h"
 #include "sense/platform/timebase.h"
 #include "sense/skin_contact/contact/ferrane.h"
@@ -51,6 +52,7 @@ static_assert(sizeof(ResultReport) == 15);
 #pragma pack(pop)
 
 void report_result(u64 time) {
+  static constinit StateReport reported(kFerrane, kSendPlain);
   static u16 sequence;
   const ResultReport report{.sequence = sequence++,
                             .tag = ferrane_settings.report_tag,
@@ -58,7 +60,7 @@ void report_result(u64 time) {
                             .result = detector.result(),
                             .reason = detector.reason(),
                             .last_state = detector.last_state()};
-  ferrane_iface_send(&report, sizeof report);
+  reported.send(&report, sizeof report);
 }
 
 struct MotionSummary {

@@ -1,0 +1,28 @@
+#include "sense/platform/interfaces/state_report.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "kernel/threads/lock.h"
+
+namespace {
+StateReport* owed;
+_ksq_lock lock;  // guards them
+}  // namespace
+
+void StateReport::send(const void* report, u32 length) {
+  const LockGuard guard(lock);
+  length_ = std::min<u32>(length, sizeof report_);
+  std::memcpy(report_, report, length_);
+  if (is_owed_ || try_send()) return;
+  is_owed_ = true;
+  next_ = std::exchange(owed, this);
+}
+
+void StateReport::send_owed() {
+  const LockGuard guard(lock);
+  while (owed && owed->try_send()) {
+    owed->is_owed_ = false;
+    owed = owed->next_;
+  }
+}
