@@ -32,7 +32,17 @@ void SensingHost::send_packet(u8 type, u8 interface, u8 tag, const Bytes& payloa
   DockChecksum sum;
   sum.add(packet);
   append(packet, sum.value() ^ damage);
-  dock_.send(packet);
+  const bool waits = !outgoing_.empty();
+  outgoing_.insert(outgoing_.end(), packet.begin(), packet.end());
+  if (!waits) send_on();
+}
+
+// The firmware reads no further request while it answers one.
+void SensingHost::send_on() {
+  constexpr soc::Time kPause = 100 * soc::kMicrosecond;
+  const std::size_t sent = dock_.send(outgoing_);
+  outgoing_.erase(outgoing_.begin(), outgoing_.begin() + static_cast<std::ptrdiff_t>(sent));
+  if (!outgoing_.empty()) session_.chip.core.after(kPause, [this] { send_on(); });
 }
 
 SensingHost::Answer SensingHost::set(CommInterface interface, u8 report, Bytes data) {
@@ -74,6 +84,7 @@ void SensingHost::sleep_for(soc::Time duration) {
 
 void SensingHost::begin_anew() {
   dock_.take();
+  outgoing_.clear();
   received_.clear();
   received_through_ring_.clear();
   ring_ = {};

@@ -60,6 +60,7 @@ class SensingHost {
   void send_packet(u8 type, u8 interface, u8 tag, const Bytes& payload, u32 damage = 0);
 
  private:
+  void send_on();
   void receive();
   void read_ring();
   bool take_packet(Bytes& received);
@@ -68,6 +69,7 @@ class SensingHost {
 
   Session& session_;
   soc::Dock& dock_;
+  Bytes outgoing_;  // what has found no room yet
   Bytes received_, received_through_ring_;
   Buffer ring_;
   std::map<u8, Answer> answers_;  // by tag

@@ -1,0 +1,128 @@
+// needs: images/sensefw_wx72 images/sensefw_wx73 images/sensefw_wx74 images/sensefw_wx75 images/sensefw_wx76
+// A host that asks every device for anything, at any moment: while the firmware starts, while it sleeps itself, and while
+// chips and the other coprocessor begin anew. What is accepted must not stop the firmware.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "host/sense/machine.h"
+#include "soc/append.h"
+
+namespace {
+using Bytes = host::SensingHost::Bytes;
+
+class AnyHost {
+ public:
+  AnyHost(const std::string& image, u32 seed) : machine_(image), random_(seed) {}
+
+  void run(u32 steps) {
+    machine_.session.boot();
+    for (u32 i = 0; i < steps; ++i) {
+      if (one_of(40)) happen();
+      one_of(8) ? change_device() : ask();
+      machine_.session.run_for(one_of(30) ? random_() % (300 * soc::kMillisecond)
+                                          : random_() % (3 * soc::kMillisecond));
+    }
+    machine_.session.run_for(soc::kSecond);  // everybody is awake again
+    EXPECT_EQ(machine_.host.get(kComm, 0xD1).status, IoStatus::ok);
+  }
+
+ private:
+  bool one_of(u32 many) { return random_() % many == 0; }
+  u8 byte() { return static_cast<u8>(one_of(4) ? random_() : random_() % 4); }
+  CommInterface any_interface() { return static_cast<CommInterface>(random_() % kCommInterfaces); }
+
+  void send(u8 interface, u8 type, const Bytes& report) {
+    Bytes message;
+    soc::append(message, HidHeader{.type = HidMessageType{type}, .length = static_cast<u16>(report.size())});
+    message.insert(message.end(), report.begin(), report.end());
+    machine_.host.send_packet(0x11, interface, 0, message);
+  }
+
+  // Their addresses are the host's own business, and two requests are there to stop the firmware.
+  static bool is_dangerous(CommInterface interface, u8 report) {
+    constexpr u8 kStrict = 0x6F, kRing = 0x91, kCrash = 0x93, kTransfer = 0x95;
+    return interface == kComm &&
+           (report == kStrict || report == kRing || report == kCrash || report == kTransfer);
+  }
+
+  // What is accepted most of the time, and changes much: modes, an algorithm or gains to be tested, the host's own access
+  void ask_for_much() {
+    const u8 client = static_cast<u8>(random_() % 28), number = static_cast<u8>(random_() % 16);
+    switch (random_() % 8) {
+      case 0:
+        return send(kOptical, kHidSet, {0x28, u8(one_of(2)), client, 0, 1, 3, 6, 9, byte(), byte(), byte()});
+      case 1: return send(kOptical, kHidSet, {0xB1, u8(one_of(4)), u8(random_()), number});
+      case 2: {
+        Bytes settings{0xB0, number};
+        for (u32 i = 0; i < 43; ++i) settings.push_back(byte());
+        return send(kOptical, kHidSet, settings);
+      }
+      case 3: return send(kOptical, kHidSet, {0x22, u8(one_of(2)), u8(number % 11)});
+      case 4: return send(kOptical, kHidSet, {0x30, u8(one_of(4))});
+      case 5: return send(kKelsund, kHidSet, {0x00, u8(2 * one_of(2))});
+      default: return send(one_of(3) ? kVandrel : one_of(2) ? kFerrane : kTelurix, kHidSet, {0x00, number});
+    }
+  }
+
+  void ask() {
+    if (one_of(4)) return ask_for_much();
+    const CommInterface interface = any_interface();
+    const u8 report = one_of(4) ? u8{0} : static_cast<u8>(random_());
+    if (is_dangerous(interface, report)) return;
+    constexpr u8 kLengths[] = {1, 1, 1, 1, 1, 1, 2, 2, 2, 3, 3, 4, 4, 5, 6, 7, 8, 9, 10, 13, 18, 20, 44};
+    Bytes message{report};
+    const u32 length = kLengths[random_() % std::size(kLengths)];
+    const bool is_get = one_of(3);
+    for (u32 i = 0; i < length && !is_get; ++i) message.push_back(byte());
+    send(interface, is_get ? kHidGet : kHidSet, message);
+  }
+
+  // Its properties and values, and that it is to work
+  void change_device() {
+    constexpr u8 kSetValue = 0xB0, kSetProperty = 0xB2, kTrigger = 0xB4;
+    const CommInterface interface = any_interface();
+    if (one_of(2)) return send(kComm, kHidSet, {kTrigger, interface});
+    const u16 id = static_cast<u16>(random_() % 8 | (one_of(2) ? 0x8000 : 0));
+    if (interface == kTouch && id % 8 == 0)
+      return;  // another product's glass is not what this firmware is for
+    Bytes message{one_of(4) ? kSetValue : kSetProperty, interface};
+    soc::append(message, id);
+    for (u32 i = 0; i < 4; ++i) message.push_back(byte());
+    send(kComm, kHidSet, message);
+  }
+
+  void happen() {
+    switch (random_() % 6) {
+      case 0:
+        machine_.second_coprocessor.device_delay = random_() % (40 * soc::kMillisecond);
+        return machine_.second_coprocessor.restart();
+      case 1: {
+        const soc::Time duration = random_() % soc::kSecond;
+        machine_.host.sleep_for(duration);
+        return machine_.session.run_for(duration);
+      }
+      case 2:
+        machine_.optical_front_end->set_power(false);
+        return machine_.optical_front_end->set_power(true);
+      case 3: return machine_.touch->restart(random_() % (100 * soc::kMillisecond));
+      case 4: machine_.skin.reflectance = 0.25 * (random_() % 5); return;
+      case 5: machine_.kelsund.wrong_answers = 1; return;
+    }
+  }
+
+  host::SensingMachine machine_;
+  std::mt19937 random_;
+};
+
+struct AnyHostTest : testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(, AnyHostTest,
+                         testing::Values("sensefw_wx72", "sensefw_wx73", "sensefw_wx74", "sensefw_wx75",
+                                         "sensefw_wx76"),
+                         [](const auto& info) { return std::string(info.param); });
+
+TEST_P(AnyHostTest, DoesNotStopTheFirmware) {
+  constexpr u32 kSteps = 2000;
+  AnyHost(GetParam(), 1).run(kSteps);
+}
+}  // namespace
