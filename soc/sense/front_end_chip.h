@@ -21,10 +21,11 @@ class FrontEndChip : public SpiChip {
   std::function<void(bool level)> frame_is_ready = [](bool) {};
   void set_power(bool on);  // or let it out of its reset
 
-  u16 faults = 0;          // bits of the status that come with the next frame
-  u32 wrong_answers = 0;   // so many of the next ones
-  u32 empty_frames = 0;    // so many of the next ones have samples that were not measured
-  bool is_silent = false;  // it calls for nothing any more
+  u16 faults = 0;            // bits of the status that come with the next frame
+  u32 wrong_answers = 0;     // so many of the next ones
+  u32 empty_frames = 0;      // so many of the next ones have samples that were not measured
+  u32 misplaced_frames = 0;  // so many of the next ones have a sample that names another slot
+  bool is_silent = false;    // it calls for nothing any more
 
   u16 get(u32 page, u32 address) const;
 

@@ -74,7 +74,7 @@ std::vector<u16> OrvanePrimary::measure(bool is_configured) {
   OrvaneSample samples[kOrvaneSamples] = {};
   const u32 pattern = get(0, kPatterns + position_ / 4) >> 4 * (position_ % 4) & 7;
   const u32 entries = (get(0, kPatternLength + 8 * pattern) & 15) + 1;
-  const bool is_empty = empty_frames && empty_frames--;
+  const bool is_empty = empty_frames && empty_frames--, is_misplaced = misplaced_frames && misplaced_frames--;
   u32 count = 0;
   for (u32 entry = 0; entry < entries; ++entry) {
     const u32 slot = get(0, kPatternSlots + 4 * pattern + entry / 4) >> 4 * (entry % 4) & 15;
@@ -88,7 +88,7 @@ std::vector<u16> OrvanePrimary::measure(bool is_configured) {
       OrvaneTag tag;
       tag.position = position_;
       tag.sub = sub;
-      tag.entry = entry;
+      tag.entry = is_misplaced && !count ? entry + 1 : entry;
       tag.valid = !is_empty;
       tag.saturated = lit == kLargest;
       samples[count++] = {dark << 16 | lit << 40, tag.word};

@@ -60,21 +60,24 @@ TEST_P(OpticalFailures, GoesOnAfterTheChipHasFailed) {
   }
 }
 
-// Its checksum is right, and yet there is nothing in it.
-TEST(OpticalFrames, WithoutMeasurementsHaveTheChipStartedAgain) {
+// Its checksum is right, and yet there is nothing in it, or not what was to be measured.
+TEST(OpticalFrames, WithoutSenseHaveTheChipStartedAgain) {
   constexpr u8 kErrorLog = 0x6C, kResets = 24;
   OpticalWatch watch("sensefw_wx72");
   watch.start();
   watch.ask_for_all_frames();
   watch.choose(kFastGainControl);
   watch.run_for(soc::kSecond);
-  const Bytes before = watch.host.get(kOptical, kErrorLog).data;
-  watch.machine.optical_front_end->empty_frames = 1;
-  watch.run_for(500 * soc::kMillisecond);
-  EXPECT_EQ(watch.host.get(kOptical, kErrorLog).data.at(4 * kResets), before.at(4 * kResets) + 1);
-  watch.host.reports.clear();
-  watch.run_for(soc::kSecond);
-  EXPECT_NEAR(static_cast<double>(watch.frames().size()), 256, 5);
+  soc::FrontEndChip& chip = *watch.machine.optical_front_end;
+  for (u32* const senseless : {&chip.empty_frames, &chip.misplaced_frames}) {
+    const Bytes before = watch.host.get(kOptical, kErrorLog).data;
+    *senseless = 1;
+    watch.run_for(500 * soc::kMillisecond);
+    EXPECT_EQ(watch.host.get(kOptical, kErrorLog).data.at(4 * kResets), before.at(4 * kResets) + 1);
+    watch.host.reports.clear();
+    watch.run_for(soc::kSecond);
+    EXPECT_NEAR(static_cast<double>(watch.frames().size()), 256, 5);
+  }
 }
 
 // What was asked for meanwhile is measured when the chip is up again.
