@@ -91,10 +91,7 @@ void run_at(u32 frequency, u32 rate, optical_alg_desc& algorithm, SecondOpticalF
 void offer(u8 group, optical_alg_desc& algorithm, const ResourceRates& rates, SecondOpticalFrame& frame) {
   const u16 status = frame.sample[0].status;
   const bool is_replayed = status & kFrameIsReplayed;
-  if (algorithm.state != kAlgorithmRuns) {
-    if (is_replayed) return;
-    KSQ_abort("[optical_dal]: HAL packet alg_bitfield is out of sync with alg state.");
-  }
+  if (algorithm.state != kAlgorithmRuns) return;  // the host has ended its test since the frame was measured
   if (status & kFlags[group].begins) begin_anew(algorithm);
   algorithm.pending_flags |= status;
   const u32 rate = algorithm.resource ? rates.skin : rates.heart_rate;
