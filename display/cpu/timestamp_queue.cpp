@@ -61,7 +61,7 @@ void UPTSQ_Hal_v1::post(const Entry& entry) {
   QueueEntry control;
   control.frame = entry.frame;
   control.counts_always_on = entry.counts_always_on;
-  stream_.write_direct(control);
+  stream_.hand_over(control);
 }
 
 void UPTSQ_Hal_v1::request_mode_change() {

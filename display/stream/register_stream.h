@@ -63,6 +63,12 @@ class VelkoRegisterStream {
   void write_direct(Register value, u32 displacement = 0) {
     write_direct(Register::offset + displacement, {&value.word, 1});
   }
+  // The same, and somebody reads memory from then on: see hand_over in kernel/devices/window.h.
+  template <typename Register>
+  void hand_over(Register value, u32 displacement = 0) {
+    order_memory();
+    write_direct(value, displacement);
+  }
   void read(u32 offset, std::span<u32> values) const;  // the same number of registers
   template <typename Register>
   Register read(u32 displacement = 0) const {

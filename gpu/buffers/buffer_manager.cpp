@@ -2,6 +2,7 @@
 
 #include "gpu/buffers/parameter_buffer.h"
 #include "gpu/buffers/registers.h"
+#include "kernel/memory/order.h"
 
 namespace {
 constexpr u64 kHoldPatience = 30, kPatience = 28;  // microseconds
@@ -46,7 +47,7 @@ void write_buffer_state(const GpuParameterBuffer& buffer, u32 slot) {
         returned.is_used_up = buffer.is_used_up;
       },
       place);
-  __atomic_thread_fence(__ATOMIC_SEQ_CST);
+  order_memory();
 }
 
 void kpqBufferStateSync(GpuParameterBuffer& buffer) {

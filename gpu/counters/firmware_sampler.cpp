@@ -14,6 +14,7 @@
 #include "gpu/reports/event_ring.h"
 #include "gpu/reports/host_ring.h"
 #include "gpu/work/channel.h"
+#include "kernel/memory/order.h"
 
 namespace {
 constexpr u64 kNotCounted = 0xDEAD'BEEF;
@@ -65,7 +66,7 @@ bool is_due(const GpuCounterSource& source, u64 time, u64 cycles) {
 
 // The host sees the new end in a word of its own.
 void publish(GpuCounterBuffer& buffer, u64 place) {
-  __atomic_thread_fence(__ATOMIC_RELEASE);
+  order_memory();
   buffer.write = place;
   if (u64* const word = host_record(GpuPointer<u64>{buffer.limits[1]})) *word = place;
 }

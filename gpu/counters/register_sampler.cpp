@@ -11,6 +11,7 @@
 #include "gpu/reports/event_ring.h"
 #include "gpu/reports/host_ring.h"
 #include "gpu/work/channel.h"
+#include "kernel/memory/order.h"
 
 namespace {
 constexpr u32 kMostValues = std::size(GpuSharedTable{}.registers);
@@ -110,7 +111,7 @@ class RegisterRing : public SampleRing {
   }
   void append(std::span<const u64> head, std::span<const u64> values) {
     const u64 next = write(write(place(), head), values);
-    __atomic_thread_fence(__ATOMIC_RELEASE);
+    order_memory();
     kpqStateArea->samples_written = static_cast<u32>(next * sizeof(u64));
   }
 

@@ -22,7 +22,7 @@ bool kpqSleepIsNear;
 namespace {
 void set_awake(u32 is_awake) {
   kpqStateArea->is_awake = is_awake;
-  __atomic_thread_fence(__ATOMIC_SEQ_CST);
+  order_memory();
 }
 
 void tell_host(u32 is_awake, u32 state) {

@@ -7,6 +7,7 @@
 #include "gpu/reports/log.h"
 #include "gpu/reports/statistics.h"
 #include "kernel/host/crashlog.h"
+#include "kernel/memory/order.h"
 #include "kernel/threads/lock.h"
 
 u32 kpqPerformanceState, kpqFrequency;
@@ -98,6 +99,6 @@ void kpqSetPerformanceState(u32 state) {
   tell_performance(now(), 1, 0);
   if (state < kpqStateArea->lowest_state) kpqStateArea->lowest_state = state;
   kpqStateArea->performance_state = state;
-  __atomic_thread_fence(__ATOMIC_SEQ_CST);
+  order_memory();
   report(GpuEvent::kPerformanceState, state, before);
 }

@@ -7,6 +7,7 @@
 #include "gpu/reports/event_ring.h"
 #include "gpu/reports/host_ring.h"
 #include "gpu/startup/init_data.h"
+#include "kernel/memory/order.h"
 
 namespace {
 // The host reads a consistent record when this word is even and has not changed meanwhile.
@@ -14,10 +15,10 @@ class Update {
  public:
   explicit Update(u32 periods) : periods_(periods) {
     kpqStateArea->update |= 1;
-    __atomic_thread_fence(__ATOMIC_SEQ_CST);
+    order_memory();
   }
   ~Update() {
-    __atomic_thread_fence(__ATOMIC_SEQ_CST);
+    order_memory();
     kpqStateArea->update = (kpqStateArea->update + 2 * periods_) & ~1u;
   }
   Update(const Update&) = delete;

@@ -13,6 +13,7 @@
 #include "gpu/threads/events.h"
 #include "gpu/work/channel.h"
 #include "kernel/host/crashlog.h"
+#include "kernel/memory/order.h"
 #include "kernel/power/power.h"
 
 namespace {
@@ -64,7 +65,7 @@ void control(GpuPowerRecord& record, u64 time, bool from_recovery) {
 
 void tell_power_on(GpuPowerRecord& record, u64 time, u64 was_off) {
   kpqStateArea->performance_state = kpqPerformanceState;
-  __atomic_thread_fence(__ATOMIC_SEQ_CST);
+  order_memory();
   report(GpuEvent::kPerformanceState, kpqPerformanceState, 0, was_off >> 32, static_cast<u32>(was_off));
   kpqStatsPost(GpuStatisticRecord{.kind = kStatisticPoweredOn, .time = was_off});
   tell_performance(time, record.mode == GpuPowerRecord::kPartlyOff, 0);
@@ -152,7 +153,7 @@ void power_off(GpuPowerRecord& record, u32 off, bool stays_off, bool keeps_timer
 void kpqPowerOffDone(u32 off, u64 was_on, bool stays_off, bool keeps_timers) {
   constexpr u32 kPatience = 1000;
   kpqStateArea->performance_state = 0;
-  __atomic_thread_fence(__ATOMIC_SEQ_CST);
+  order_memory();
   kpqStatsPost(GpuStatisticRecord{.kind = kStatisticPoweredOff, .time = was_on});
   report(GpuEvent::kPerformanceState, 0, kpqPerformanceState, off);
   if (!keeps_timers) kpqPeriodTimer.cancel();

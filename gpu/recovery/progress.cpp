@@ -138,6 +138,6 @@ void check_progress() {
     for (GpuProgress& queue : master->progress()) is_suspicious |= check_queue(*master, group++, queue);
   }
   count_ended_work();
-  __atomic_thread_fence(__ATOMIC_SEQ_CST);
+  order_memory();
   if (is_suspicious) kpqPostEvent(kpqRecovery, kRecoveryWanted);
 }

@@ -24,6 +24,7 @@
 #include "gpu/threads/interrupt.h"
 #include "gpu/work/idle.h"
 #include "gpu/work/state.h"
+#include "kernel/memory/order.h"
 
 EventWord kpqRecovery;
 
@@ -64,9 +65,9 @@ void wait_for_host(bool host_asked) {
   if (!host_asked) host.host_is_done = 0;  // that was said of another recovery
   host.host_asked = host_asked;
   host.recovery_pending = 1;
-  __atomic_thread_fence(__ATOMIC_SEQ_CST);
+  order_memory();
   host.token = host.token + 1;
-  __atomic_thread_fence(__ATOMIC_SEQ_CST);
+  order_memory();
   while (!host.host_is_done) kpqServiceMapRequests();
   host.host_is_done = 0;
 }

@@ -6,6 +6,7 @@
 #include "kernel/exceptions/context.h"
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/host/endpoint.h"
+#include "kernel/memory/order.h"
 #include "kernel/threads/lock.h"
 #include "kernel/threads/thread.h"
 
@@ -31,9 +32,9 @@ RingTurn::~RingTurn() {
 u64 now() { return _ksq_timebase_now() + kpqTimeOffset; }
 
 void publish(GpuRing& ring, u32 write) {
-  __atomic_thread_fence(__ATOMIC_SEQ_CST);
+  order_memory();
   ring.write = write;
-  __atomic_thread_fence(__ATOMIC_SEQ_CST);
+  order_memory();
 }
 
 void ring_host() { ignore(KSQ_mbi_endpoint_send_msg(kGpuMessageEndpoint, kGpuRingsChanged, 0)); }

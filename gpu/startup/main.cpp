@@ -41,7 +41,7 @@ u32 kpqCacheFlushFilter(_ksq_thread_context*, u32) {
 
 void set_started(u32 value) {
   kpqStateArea->has_started = value;
-  __atomic_thread_fence(__ATOMIC_SEQ_CST);
+  order_memory();
 }
 
 void create_threads() {

@@ -5,6 +5,7 @@
 #include "gpu/targets/targets.h"
 #include "gpu/work/idle.h"
 #include "gpu/work/work.h"
+#include "kernel/memory/order.h"
 
 namespace {
 // When only work is left that is less urgent than the channel's, the most urgent of it has waited long enough.
@@ -38,7 +39,7 @@ void complete(Channel& channel, DataMaster& master) {
   if (!context.accepted && !context.submitted) context.busy = 0;
   channel.ring.control->read =
       channel.made == channel.completed ? context.scanned : (completion.last_command + 1) % channel.ring.size;
-  __atomic_thread_fence(__ATOMIC_SEQ_CST);
+  order_memory();
   if (GpuTargetList* const targets = host_record(channel.context->targets))
     kpqTargetListRelease(targets, completion.tag);
 }

@@ -2,6 +2,7 @@
 // that is not mapped yet.
 #pragma once
 #include "gpu/startup/init_data.h"
+#include "kernel/memory/order.h"
 
 class HostWork {
  public:
@@ -33,7 +34,7 @@ class HostRings {
       read_[place / 8] |= u64{low_byte(control.read)} << shift;
       end_[place / 8] |= u64{low_byte(control.write)} << shift;
     }
-    __atomic_thread_fence(__ATOMIC_ACQUIRE);
+    order_memory();
   }
   bool is_empty() const { return read_[0] == end_[0] && read_[1] == end_[1]; }
   // The data masters that have some, a bit each.

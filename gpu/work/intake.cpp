@@ -6,6 +6,7 @@
 #include "gpu/work/host_work.h"
 #include "gpu/work/idle.h"
 #include "gpu/work/work.h"
+#include "kernel/memory/order.h"
 
 namespace {
 // A call takes no more than this, so that what it has taken begins soon.
@@ -91,7 +92,7 @@ bool take_all(const HostRings& all) {
 
 void set_submitting(bool on) {
   kpqStateArea->is_submitting = on;
-  __atomic_thread_fence(__ATOMIC_SEQ_CST);
+  order_memory();
 }
 
 // Whether there is something new to run.

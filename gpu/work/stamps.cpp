@@ -1,6 +1,7 @@
 // Stamps reach the host in the order of their channel, whatever ends first.
 #include "gpu/threads/events.h"
 #include "gpu/work/work.h"
+#include "kernel/memory/order.h"
 
 void kpqWakeWaiting(u32 awaited) {
   ChannelMask& waiting = kpqChannelSets.waiting_for[awaited];
@@ -19,7 +20,7 @@ void kpqStampWrite(Entry& entry, u32* word, u32 stamp) {
     Entry& next = channel.entries[channel.retired];
     if (next.state != Entry::kFinished) break;
     next.state = Entry::kRetired;
-    __atomic_thread_fence(__ATOMIC_RELEASE);
+    order_memory();
     if (next.stamp_word) *next.stamp_word = next.stamp;  // it may lie anywhere
     has_retired = true;
   }

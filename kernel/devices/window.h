@@ -2,6 +2,7 @@
 #pragma once
 #include "kernel/assert.h"
 #include "kernel/devices/registers.h"
+#include "kernel/memory/order.h"
 
 // Physical until it is mapped. Base 0: there is none.
 struct RegisterWindow {
@@ -43,6 +44,14 @@ void write(Registers registers, Register value, u64 displacement = 0) {
     write_register64(address, value.word);
   else
     write_register32(address, value.word);
+}
+
+// A write that hands memory over: a device, the host or another processor begins to read what was written there before, or
+// to fill what was read. Every start, doorbell, message and consumer's index is one.
+template <typename Register>
+void hand_over(Registers registers, Register value, u64 displacement = 0) {
+  order_memory();
+  write(registers, value, displacement);
 }
 
 template <typename Register, typename Change>

@@ -8,6 +8,7 @@
 
 #include "common/format.h"
 #include "kernel/exceptions/interrupts.h"
+#include "kernel/memory/order.h"
 
 void write_syslog_source(char (&source)[24], const char* file, u32 line) {
   char* const end = std::end(source) - 1;
@@ -68,7 +69,7 @@ bool SyslogRing::release(u32 slot) {
   if (!entries_ || slot >= count_ || uses_[slot] != readable) return false;
   uses_[slot] = unused;
   (*this)[slot].level = SyslogLevel::kUnused;
-  __atomic_thread_fence(__ATOMIC_SEQ_CST);
+  order_memory();
   while (read_ != write_ && uses_[read_] == unused) read_ = next(read_);
   return true;
 }

@@ -20,10 +20,10 @@ Stream::Next start_compute(Stream& stream) {
   instance.context = command.context.address;
   if (resumes) {
     constexpr u64 kPatience = 12;
-    write(kpqGpu, ComputeResume{1});
+    hand_over(kpqGpu, ComputeResume{1});
     force_handshake([] { return !(read<ComputeResume>(kpqGpu).word & 1); }, kPatience);
   } else {
-    write(kpqGpu, ComputeKick{1});
+    hand_over(kpqGpu, ComputeKick{1});
   }
   return stream.go_on(sizeof command);
 }

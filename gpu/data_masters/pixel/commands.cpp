@@ -47,7 +47,7 @@ bool has_stopped(const Entry& entry) {
   return entry.is_being_stopped && !read<PixelStatus>(kpqGpu).is_finished;
 }
 
-void kick() { write(kpqGpu, PixelKick{1}); }
+void kick() { hand_over(kpqGpu, PixelKick{1}); }
 
 // As if it had run.
 void skip(u32 instance) {

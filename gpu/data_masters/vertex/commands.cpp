@@ -16,7 +16,7 @@ void begin_geometry(GpuGeometryState& geometry) {
 void restore(const GpuGeometryState& geometry, const GpuStoredVertex& stored) {
   load_geometry(geometry, kVertex);
   write(kpqGpu, VertexRestoreFrom{geometry.value_145f8 & ~kAddressFlags});
-  write(kpqGpu, VertexRestore{1});
+  hand_over(kpqGpu, VertexRestore{1});
   poll([] { return !(read<VertexRestore>(kpqGpu).word & 1); });
   write(kpqGpu, GpuRegister<0x173E0, u64>{stored.value_173e0});
   write(kpqGpu, GpuRegister<0x17360, u64>{stored.value_17360});
@@ -94,7 +94,7 @@ Stream::Next start_vertex(Stream& stream) {
   report(GpuEvent::kVertexStarted, command.identifier, 0,
          stream.instance << 4 | command.trace << 8 | command.is_skipped, command.context.address);
   if (runs)
-    write(kpqGpu, VertexKick{1});
+    hand_over(kpqGpu, VertexKick{1});
   else
     kpqIrqPending |= kVertexDone << stream.instance;
   return stream.go_on(sizeof command);

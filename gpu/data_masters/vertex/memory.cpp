@@ -51,7 +51,7 @@ struct Vertex::Waiting {
   }
   void go_on() const {
     report(GpuEvent::kVertexResumed, work.completion.tag, 0, buffer.pages);
-    write(kpqGpu, MemoryThere{1});
+    hand_over(kpqGpu, MemoryThere{1});
     write(kpqGpu, VertexGoesOn{1});
     count(&GpuBufferUse::grown);
     instance.sub_state = GpuVertexInstance::kRuns;
@@ -68,7 +68,7 @@ struct Vertex::Waiting {
     write(kpqGpu, GpuRegister<0x14500>{3});
     write(kpqGpu, GeometryRendered{1});
     poll([] { return !(read<GeometryRendered>(kpqGpu).word & 1); });
-    write(kpqGpu, MemoryThere{1});
+    hand_over(kpqGpu, MemoryThere{1});
     write(kpqGpu, VertexGoesOnEmpty{1});
     count(&GpuBufferUse::resumed);
     sample(kWorkBegins, number, work);

@@ -135,7 +135,7 @@ using SecondParameter = Word<0x60>;
 
 template <typename First>
 void write_address(Registers registers, u32 channel, u64 address) {
-  write(registers, First{static_cast<u32>(address)}, at(channel));
+  hand_over(registers, First{static_cast<u32>(address)}, at(channel));
   write(registers, First{static_cast<u32>(address >> 32)}, at(channel) + 4);
 }
 template <typename First>
@@ -147,13 +147,10 @@ u64 read_address(Registers registers, u32 channel) {
 template <typename Change>
 void change_control(Registers registers, u32 channel, Change change) {
   const InterruptsBrieflyOff off;
-  modify<Control>(
-      registers,
-      [&](Control& control) {
-        control.run = control.idle = 0;
-        change(control);
-      },
-      at(channel));
+  Control control = read<Control>(registers, at(channel));
+  control.run = control.idle = 0;
+  change(control);
+  hand_over(registers, control, at(channel));
 }
 
 }  // namespace sequencer

@@ -31,7 +31,7 @@ void MailboxRegisters::send(const MailboxMessage& message) const {
   const u64 place = layout_.send;
   const SecondWord second{static_cast<u32>(message.endpoint)};
   write(registers, FirstWord{message.payload}, place);
-  write(registers, second, place);
+  hand_over(registers, second, place);
 }
 
 MailboxMessage MailboxRegisters::receive() const {

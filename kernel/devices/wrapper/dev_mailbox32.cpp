@@ -52,7 +52,7 @@ KSQ_status Mailbox32::send(u32 word, u32 timeout) {
     if (waited >= timeout) return KSQ_ST_TIMED_OUT;
     sleep_for(kPause);
   }
-  write(*this, Mailbox32Written{word}, row(side));
+  hand_over(*this, Mailbox32Written{word}, row(side));
   return KSQ_ST_OK;
 }
 
@@ -65,5 +65,5 @@ KSQ_status Mailbox32::receive(u32* word) {
 void Mailbox32::run_processor() {
   ProcessorRun run;
   run.on = 1;
-  write(*this, run);
+  hand_over(*this, run);
 }

@@ -123,7 +123,6 @@ void CQtxEngineExeLoopY59::enqueue(_sEngineRequest& request, u32 slot) {
   NEURAL_TRACE(*this, "Priority %d Slot %d", queue, slot);
   pVrbTDDrv.AssignNID(reinterpret_cast<void*>(request.hwSetInfo.tdAddress), request.hwSetInfo.tdSize,
                       request.nid);
-  finish_register_accesses();  // the engine reads it next
   running_[queue][slot] = &request;
   request.pushTime = IspTimeCodeGet();
   if (networks_.taken() == 1) last_progress_ = _ksq_timebase_now();

@@ -1,6 +1,5 @@
 #include "neural/framework/host/channel.h"
 
-#include "kernel/devices/registers.h"
 #include "neural/framework/host/channel_manager.h"
 
 bool Channel::has_room() {
@@ -19,7 +18,6 @@ bool Channel::send(const Message& message) {
     if (!ring_.send(message)) return false;
     ++sent_;
   }
-  finish_register_accesses();  // the host finds the message when the bell rings
   manager_.ring_host();
   return true;
 }

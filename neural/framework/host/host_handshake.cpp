@@ -53,8 +53,6 @@ std::unique_ptr<Channels> RealChannelCreateTarget(CObject* parent, int priority,
   *settings = read_settings(scratch, arguments);
   ChannelRow* const table = lay_out_channels(settings->channel_table);
   auto channels = RealChannelCreate(parent, kChannels, table, priority);
-
-  finish_register_accesses();  // the host reads the table next
   scratch.Write(kScratchChannels, static_cast<u32>(reinterpret_cast<u64>(table)));
   scratch.Write(kScratchStep, kHandshake);
   return channels;

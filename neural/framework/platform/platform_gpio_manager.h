@@ -11,7 +11,10 @@ class CPlatformGPIOManager : public CObject {
   ~CPlatformGPIOManager() override { instance = nullptr; }
 
   u32 Read(u32 index) const { return read_register32(address(index)); }
-  void Write(u32 index, u32 value) { write_register32(address(index), value); }
+  void Write(u32 index, u32 value) {
+    order_memory();  // the other side may read or change it now
+    write_register32(address(index), value);
+  }
   void Info(Outputter out) const override;
 
  private:
