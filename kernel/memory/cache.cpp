@@ -5,7 +5,7 @@
 #include "common/fields.h"
 #include "kernel/memory/whole_cache.h"
 #include "kernel/memory/cache_operations.h"
-#include "kernel/memory/page.h"
+#include "kernel/memory/order.h"
 
 namespace {
 struct {
@@ -52,13 +52,15 @@ void operate_on_lines(u64 start, u64 end) {
   for (u64 at = start & -line; at < end; at += line) operate_on_line<operation>(at);
 }
 
-// What shares the first or the last line with the range is kept.
+// What shares the first or the last line with the range is kept, also in the cache with the longest ones. Somebody has said
+// that the memory is filled: a core could have fetched a line again before it heard that.
 void invalidate_lines(u64 start, u64 end) {
-  const u64 line = caches.data_line, first_whole = round_up(start, line), behind_whole = end & -line;
-  if (start < first_whole) operate_on_line<CacheOperation::clean_invalidate>(start & -line);
-  if (behind_whole < end && behind_whole >= first_whole)
-    operate_on_line<CacheOperation::clean_invalidate>(behind_whole);
+  const u64 line = caches.largest_line, first_whole = (start + line - 1) & -line, behind_whole = end & -line;
+  order_memory();
+  if (first_whole >= behind_whole) return operate_on_lines<CacheOperation::clean_invalidate>(start, end);
+  operate_on_lines<CacheOperation::clean_invalidate>(start, first_whole);
   operate_on_lines<CacheOperation::invalidate>(first_whole, behind_whole);
+  operate_on_lines<CacheOperation::clean_invalidate>(behind_whole, end);
 }
 }  // namespace
 

@@ -73,6 +73,7 @@ TEST_F(Cache, OperationsTakeEveryLineThatTheRangeTouches) {
   EXPECT_EQ(steps, Steps{});
 }
 
+// A line of 128 bytes in the second level is lost as a whole.
 TEST_F(Cache, InvalidationKeepsWhatSharesALineWithTheRange) {
   const struct {
     u64 address, size;
@@ -81,9 +82,10 @@ TEST_F(Cache, InvalidationKeepsWhatSharesALineWithTheRange) {
       {0x1000, 0x80, {{invalidate, 0x1000}, {invalidate, 0x1040}}},
       {0x1010, 0x30, {{clean_invalidate, 0x1000}}},
       {0x1010, 0x10, {{clean_invalidate, 0x1000}}},
-      {0x1030,
+      {0x1040, 0x80, {{clean_invalidate, 0x1040}, {clean_invalidate, 0x1080}}},
+      {0x1070,
        0xA0,
-       {{clean_invalidate, 0x1000}, {clean_invalidate, 0x10C0}, {invalidate, 0x1040}, {invalidate, 0x1080}}},
+       {{clean_invalidate, 0x1040}, {invalidate, 0x1080}, {invalidate, 0x10C0}, {clean_invalidate, 0x1100}}},
   };
   for (const auto& expected : cases) {
     steps.clear();

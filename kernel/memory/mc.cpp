@@ -29,6 +29,22 @@ _ksq_mc_mapping& mapping_of(KSQ_mc_cookie cookie) {
   return *cookie;
 }
 
+// Whatever is in the cache. A core drops lines only where it may write; where it may not, there is nothing to write back.
+void forget(const _ksq_mc_mapping& mapping, u64 offset, u64 size) {
+  void* const start = reinterpret_cast<void*>(mapping.vaddr + offset);
+  const bool is_writable = !mapping.flags.read_only && mapping.flags.type != KSQ_MC_CODE;
+  is_writable ? KSQ_dcache_invalidate(start, size) : KSQ_cache_clean_invalidate(start, size);
+}
+
+// The release has left nothing in the cache, but until the access ended, the core could look ahead.
+void take_back(const _ksq_mc_mapping& mapping) {
+  const u32 type = mapping.flags.type;
+  mc_grant_access(mapping, mapping.attributes);
+  if (mapping.flags.assumed || !mapping.attributes || type == KSQ_MC_ATTRIBUTES) return;
+  forget(mapping, 0, mapping.psize);
+  if (type == KSQ_MC_CODE) _ksq_icache_sync(mapping.address(), mapping.psize);
+}
+
 bool is_page_aligned(u64 value) { return value % kPageSize == 0; }
 }  // namespace
 
@@ -104,10 +120,10 @@ KSQ_status KSQ_mc_destroy(KSQ_mc_cookie cookie) {
 KSQ_status KSQ_mc_assume(KSQ_mc_cookie cookie) {
   _ksq_mc_mapping& mapping = mapping_of(cookie);
   switch (mapping.flags.type) {
-    case KSQ_MC_CACHED: KSQ_dcache_invalidate(mapping.address(), mapping.psize); break;
+    case KSQ_MC_CACHED: forget(mapping, 0, mapping.psize); break;
     case KSQ_MC_OWNED:
     case KSQ_MC_ATTRIBUTES:
-    case KSQ_MC_CODE: mc_grant_access(mapping, mapping.attributes); break;
+    case KSQ_MC_CODE: take_back(mapping); break;
     default: return KSQ_ST_BAD_STATE;
   }
   mapping.flags.assumed = 1;
@@ -125,7 +141,7 @@ KSQ_status KSQ_mc_release(KSQ_mc_cookie cookie, bool dirty) {
       if (dirty && !mapping.flags.read_only)
         KSQ_cache_clean_invalidate(mapping.address(), mapping.psize);
       else
-        KSQ_dcache_invalidate(mapping.address(), mapping.psize);
+        forget(mapping, 0, mapping.psize);
       break;
     case KSQ_MC_CODE:
       if (is_accessible) _ksq_icache_sync(mapping.address(), mapping.psize);
@@ -151,8 +167,8 @@ KSQ_status check_subrange(const _ksq_mc_mapping& mapping, u64 offset, u64 size) 
 KSQ_status KSQ_mc_assume_subrange(KSQ_mc_cookie cookie, u64 offset, u64 size) {
   const _ksq_mc_mapping& mapping = mapping_of(cookie);
   if (const KSQ_status status = check_subrange(mapping, offset, size); status != KSQ_ST_OK) return status;
-  if (mapping.flags.type == KSQ_MC_OWNED && !mapping.flags.assumed) ignore(KSQ_mc_assume(cookie));
-  KSQ_dcache_invalidate(reinterpret_cast<void*>(mapping.vaddr + offset), size);
+  if (mapping.flags.type == KSQ_MC_OWNED && !mapping.flags.assumed) return KSQ_mc_assume(cookie);
+  forget(mapping, offset, size);
   return KSQ_ST_OK;
 }
 

@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include <optional>
+#include <vector>
 
 #include "kernel/boot/patches.h"
 #include "kernel/memory/mmu.h"
@@ -65,31 +65,34 @@ class MemoryCookie : public testing::Test {
 };
 
 TEST_F(MemoryCookie, RemoteMemoryChangesHands) {
-  constexpr std::optional<Operation::Kind> kNone;
+  using enum Operation::Kind;
+  using Kinds = std::vector<Operation::Kind>;
+  // What is only read has no dirty lines, and to invalidate it without cleaning would fault.
   struct {
     u32 flags, attributes;
     bool always_accessible;
-    std::optional<Operation::Kind> on_assume, on_release;
+    Kinds on_assume, on_release;
   } cases[] = {
-      {0, 0x11B, false, kNone, Operation::clean_invalidate},
-      {1, 0x11B, false, kNone, Operation::clean_invalidate},
-      {0x101, 0x109, false, kNone, Operation::invalidate},
-      {512, 0x401B, false, kNone, Operation::clean_invalidate},
-      {0x301, 0x4009, false, kNone, Operation::invalidate},
-      {2, 0x11B, true, Operation::invalidate, Operation::clean_invalidate},
-      {0x102, 0x109, true, Operation::invalidate, Operation::invalidate},
-      {514, 0x401B, true, Operation::invalidate, Operation::clean_invalidate},
-      {4, 0x41B, false, kNone, kNone},
-      {260, 0x409, false, kNone, kNone},
-      {8, 0x12D, false, kNone, Operation::instruction_sync},
+      {0, 0x11B, false, {invalidate}, {clean_invalidate}},
+      {1, 0x11B, false, {invalidate}, {clean_invalidate}},
+      {0x101, 0x109, false, {clean_invalidate}, {clean_invalidate}},
+      {512, 0x401B, false, {invalidate}, {clean_invalidate}},
+      {0x301, 0x4009, false, {clean_invalidate}, {clean_invalidate}},
+      {2, 0x11B, true, {invalidate}, {clean_invalidate}},
+      {0x102, 0x109, true, {clean_invalidate}, {clean_invalidate}},
+      {514, 0x401B, true, {invalidate}, {clean_invalidate}},
+      {4, 0x41B, false, {}, {}},
+      {260, 0x409, false, {}, {}},
+      {8, 0x12D, false, {clean_invalidate, instruction_sync}, {instruction_sync}},
   };
   for (const auto& [flags, attributes, always_accessible, on_assume, on_release] : cases) {
     SCOPED_TRACE(flags);
     void* const address = register_remote(flags);
     const u32 while_released = always_accessible ? attributes : 0;
-    const auto expected = [&](std::optional<Operation::Kind> kind) {
-      return kind ? std::vector{Operation{*kind, reinterpret_cast<u64>(address), kSize}}
-                  : std::vector<Operation>{};
+    const auto expected = [&](const Kinds& kinds) {
+      std::vector<Operation> operations;
+      for (const auto kind : kinds) operations.push_back({kind, reinterpret_cast<u64>(address), kSize});
+      return operations;
     };
     EXPECT_EQ(access(address), while_released);
     EXPECT_EQ(KSQ_mc_assume(cookie), KSQ_ST_OK);
@@ -108,6 +111,16 @@ TEST_F(MemoryCookie, RemoteMemoryChangesHands) {
     EXPECT_EQ(KSQ_mc_destroy(cookie), KSQ_ST_INVALID);
     EXPECT_EQ(KSQ_mc_assume(cookie), KSQ_ST_BAD_STATE);
   }
+}
+
+TEST_F(MemoryCookie, WhatWasWrittenStaysWithWhoTakesItTwice) {
+  register_remote(KSQ_MC_OWNED);
+  EXPECT_EQ(KSQ_mc_assume(cookie), KSQ_ST_OK);
+  operations();
+  EXPECT_EQ(KSQ_mc_assume(cookie), KSQ_ST_OK);
+  EXPECT_EQ(operations(), std::vector<Operation>{});
+  EXPECT_EQ(KSQ_mc_destroy(cookie), KSQ_ST_OK);
+  operations();
 }
 
 TEST_F(MemoryCookie, NothingWrittenLaterReachesMemoryThatWasGivenUp) {
@@ -169,9 +182,11 @@ TEST_F(MemoryCookie, PartsChangeHandsInCacheLines) {
   const u64 address = reinterpret_cast<u64>(register_remote(KSQ_MC_OWNED));
   EXPECT_EQ(KSQ_mc_release_subrange(cookie, 64, 128), KSQ_ST_NOT_READY);
   EXPECT_EQ(KSQ_mc_assume_subrange(cookie, 32, 64), KSQ_ST_INVALID);
+  EXPECT_EQ(KSQ_mc_assume_subrange(cookie, 64, 128), KSQ_ST_OK);  // takes the rest, too
   EXPECT_EQ(KSQ_mc_assume_subrange(cookie, 64, 128), KSQ_ST_OK);
   EXPECT_EQ(KSQ_mc_release_subrange(cookie, kSize - 64, 64), KSQ_ST_OK);
-  EXPECT_EQ(operations(), (std::vector<Operation>{{Operation::invalidate, address + 64, 128},
+  EXPECT_EQ(operations(), (std::vector<Operation>{{Operation::invalidate, address, kSize},
+                                                  {Operation::invalidate, address + 64, 128},
                                                   {Operation::clean_invalidate, address + kSize - 64, 64}}));
   EXPECT_THROW(ignore(KSQ_mc_release_subrange(cookie, 64, kSize)), Stopped);
   EXPECT_THROW(ignore(KSQ_mc_assume_subrange(cookie, 64, -u64{64})), Stopped);

@@ -30,9 +30,12 @@ next_level:
     and x4, x4, #7
     cmp x4, #2
     b.lo level_done                     // no data cache here
+    mrs x13, daif
+    msr daifset, #15                    // a handler that does the same would select another level
     msr csselr_el1, x3
     isb
     mrs x4, ccsidr_el1
+    msr daif, x13
     and x5, x4, #7
     add x5, x5, #4                      // log2 of the line size: where the set stands in the operand
     ubfx x6, x4, #3, #10                // last way

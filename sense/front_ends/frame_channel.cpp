@@ -26,7 +26,10 @@ bool FrameChannel::start(u32 most_queued) {
 void FrameChannel::fetched() {
   KSQ_pulvo_trace_buffer_add_user_string(settings_.name);
   const auto entry = scm_next_result(&sequencer_, channel_);
-  if (settings_.marks && settings_.marks()) entry[0] |= kFrameMark;
+  if (settings_.marks && settings_.marks()) {
+    entry[0] |= kFrameMark;
+    KSQ_cache_clean(entry.data(), sizeof entry[0]);  // later, it would come over the next frame
+  }
   if (KSQ_queue_try_add(&frames_, entry.data()) != KSQ_ST_OK && !has_overflown_) {
     ++overflows_;
     has_overflown_ = settings_.stops_when_full;

@@ -16,6 +16,7 @@ void wait_until_ready(const Sequencer& scm, u32 channel) {
 u64 consumer_of(const scm_channel& state) { return state.ring_address + sizeof(u32) * state.index; }
 
 KSQ_status set_consumer(const Sequencer& scm, u32 channel, scm_channel& state) {
+  const InterruptsBrieflyOff off;  // a channel's handlers change its control word, too
   const u64 address = consumer_of(state);
   const Control control = read<Control>(scm, at(channel));
   if (control.idle && control.run)
