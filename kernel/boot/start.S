@@ -177,8 +177,11 @@ leave_gap:
     b.hs configure_translation
     sub x1, x1, tables_base
     lsr x1, x1, #KSQ_PAGE_SHIFT - 3
-    ldr left_out, [tables, x1]
-    str xzr, [tables, x1]
+    add x2, tables, x1
+    dc civac, x2                        // a core that has kept its cache would find the descriptor there
+    dsb sy
+    ldr left_out, [x2]
+    str xzr, [x2]
     ldr gap, =__ksq_armv8_bootstrap_page
     add gap, gap, x1
 

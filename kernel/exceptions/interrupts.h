@@ -15,7 +15,8 @@ inline void _ksq_mask_irq() { asm volatile("msr daifset, #2" ::: "memory"); }
 inline void _ksq_unmask_irq() { asm volatile("msr daifclr, #2" ::: "memory"); }
 // All that may wake threads: asynchronous aborts, too.
 inline void _ksq_mask_events() { asm volatile("msr daifset, #6" ::: "memory"); }
-inline void _ksq_unmask_events() { asm volatile("msr daifclr, #6" ::: "memory"); }
+// What has come is handled here. Without the barrier, the core could mask again before it has taken any of it.
+inline void _ksq_take_events() { asm volatile("msr daifclr, #6\n isb\n msr daifset, #6" ::: "memory"); }
 inline u64 _ksq_get_masks() { return KSQ_READ_REGISTER(daif); }
 inline bool _ksq_masks_irq(u64 masks) { return masks & 0x80; }
 inline void _ksq_restore_masks(u64 masks) { KSQ_WRITE_REGISTER(daif, masks); }
@@ -41,7 +42,10 @@ bool _ksq_is_irq_pending();
 void _ksq_mask_irq();
 void _ksq_unmask_irq();
 inline void _ksq_mask_events() { _ksq_mask_irq(); }
-inline void _ksq_unmask_events() { _ksq_unmask_irq(); }
+inline void _ksq_take_events() {
+  _ksq_unmask_irq();
+  _ksq_mask_irq();
+}
 inline u64 _ksq_get_masks() { return KSQ_are_interrupts_enabled(); }
 inline bool _ksq_masks_irq(u64 were_enabled) { return !were_enabled; }
 inline void _ksq_restore_masks(u64 were_enabled) { were_enabled ? _ksq_unmask_irq() : _ksq_mask_irq(); }

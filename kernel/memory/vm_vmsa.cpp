@@ -37,8 +37,19 @@ struct Change {
   }
 };
 
+// Whether they differ only in what is allowed, which may change at any time.
+bool is_same_memory(Descriptor one, Descriptor other) {
+  for (Descriptor* const each : {&one, &other}) {
+    each->access = each->accessed = each->software = 0;
+    each->never_executable_at_el1 = each->never_executable_at_el0 = 0;
+  }
+  return one.word == other.word;
+}
+
 void replace(u64& entry, Descriptor now, VirtualPage page) {
   const Descriptor old{entry};
+  if (old.valid && now.valid && !is_same_memory(old, now))
+    return replace_translation(&entry, now.word, address_of(page));
   entry = now.word;
   if (old.valid) invalidate_translation(address_of(page));
 }

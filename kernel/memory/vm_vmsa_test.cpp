@@ -58,7 +58,15 @@ u64 physical_of(const Leaf& leaf, u64 address) {
 }
 }  // namespace
 
+// Until then the core uses either entry, so the new one may only allow something else.
 void invalidate_translation(u64 address) {
+  constexpr u64 kPermissions = 0x07E0'0000'0000'04C0;
+  if (const auto now = walk(address))
+    for (const auto& [start, old] : remembered)
+      if (address - start < old.size) {
+        EXPECT_EQ(now->size, old.size);
+        EXPECT_EQ(now->descriptor & ~kPermissions, old.descriptor & ~kPermissions);
+      }
   std::erase_if(remembered, [&](const auto& entry) { return address - entry.first < entry.second.size; });
 }
 void finish_translation_changes() {}

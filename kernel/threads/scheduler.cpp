@@ -42,12 +42,11 @@ void refuse_to_switch() { stop_image(true, false); }
 
 void refuse_to_block(bool masked) { stop_image(masked, true); }
 
-// The handler runs between the two masks. If it makes other threads runnable, they run there too.
+// If a handler makes other threads runnable, they run there, too.
 void wait_in_place(const _ksq_thread* self) {
   do {
     _ksq_platform_wait_for_interrupt();
-    _ksq_unmask_events();
-    _ksq_mask_events();
+    _ksq_take_events();
   } while (self->kq_state != KSQ_THRSTATE_RUNNABLE);
 }
 
