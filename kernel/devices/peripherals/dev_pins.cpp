@@ -95,17 +95,15 @@ KSQ_status PinController::configure(u32 pin, u32 word, const KSQ_pin_interrupt* 
   const KSQ_pin_configuration wanted{word};
   if (pin >= kPins) return KSQ_ST_INVALID;
   if (wanted.mode == kUnsupported) return KSQ_ST_BAD_STATE;
-  const InterruptsOff off;
-  const Pin before = read<Pin>(*this, at(pin));
   u32 group = kNoGroup;
   if (interrupts(wanted.mode)) {
     if (!descriptor || !descriptor->handler) return KSQ_ST_INVALID;
     if (!take(pin, static_cast<u8>(+wanted.mode), *descriptor)) return KSQ_ST_NO_MEMORY;
-    group = choose_group(pin / kBank);
-    join(group, pin / kBank);
-  } else {
-    release(pin, before.group);
+    group = join_group(pin / kBank);
   }
+  const InterruptsOff off;
+  const Pin before = read<Pin>(*this, at(pin));
+  if (!interrupts(wanted.mode)) release(pin, before.group);
   const Pin after = configured(before, wanted, group);
   // A pin is selected before its new settings come, and let go behind them.
   Pin between = after.selected ? before : after;
@@ -151,6 +149,7 @@ PinController::Interrupt* PinController::find(u32 pin) {
 }
 
 PinController::Interrupt* PinController::take(u32 pin, u8 pin_mode, const KSQ_pin_interrupt& descriptor) {
+  const InterruptsOff off;
   Interrupt* taken = find(pin);
   for (Interrupt& interrupt : interrupts_)
     if (!taken && !interrupt.in_use) taken = &interrupt;
@@ -184,16 +183,26 @@ u32 PinController::choose_group(u32 bank) const {
   return chosen;
 }
 
-void PinController::join(u32 number, u32 bank) {
-  Group& group = groups_[number];
-  const bool is_first = !group.banks;
-  group.banks |= 1u << bank;
-  if (!is_first) return;
+// To attach a line takes memory, so interrupts are not masked then. What comes in between stays pending.
+u32 PinController::join_group(u32 bank) {
+  u32 number;
+  bool is_first;
+  {
+    const InterruptsOff off;
+    number = choose_group(bank);
+    is_first = !groups_[number].banks;
+    groups_[number].banks |= 1u << bank;
+  }
+  if (is_first) listen_to_group(number);
+  return number;
+}
+
+void PinController::listen_to_group(u32 number) {
   const auto handler = [](void* argument) {
     const Group* const self = static_cast<const Group*>(argument);
     self->controller->serve(static_cast<u32>(self - self->controller->groups_));
   };
-  KSQ_interrupt_attach(first_line + number, handler, &group);
+  KSQ_interrupt_attach(first_line + number, handler, &groups_[number]);
   ignore(KSQ_interrupt_enable(first_line + number));
 }
 

@@ -48,7 +48,7 @@ struct PinController : KSQ_dev_handle, PinSettings {
   KSQ_status start();
   KSQ_status control(u32 selector, u64 argument, void* result);
 
-  // The descriptor is copied; modes that do not interrupt need none.
+  // The descriptor is copied; modes that do not interrupt need none. The others may take memory.
   KSQ_status configure(u32 pin, u32 configuration, const KSQ_pin_interrupt* interrupt);
   KSQ_status set_level(u32 pin, u32 level);
   KSQ_status get_level(u32 pin, u8* level);
@@ -73,7 +73,8 @@ struct PinController : KSQ_dev_handle, PinSettings {
   Interrupt* take(u32 pin, u8 pin_mode, const KSQ_pin_interrupt& descriptor);
   void release(u32 pin, u32 group);
   u32 choose_group(u32 bank) const;
-  void join(u32 group, u32 bank);
+  u32 join_group(u32 bank);
+  void listen_to_group(u32 group);
   void serve(u32 group);
   void let_settle(Interrupt& interrupt);
   void set_mode(u32 pin, u32 mode);
