@@ -48,7 +48,7 @@ struct iop_ringbuffer_callbacks {
 };
 
 struct RingGeometry {
-  u8 alignment = 64;  // of the indices: each in a cache line of its own, or 4
+  u8 alignment = 64;  // of the indices: each in a cache line of its own, or 4 in memory that nobody caches
   u8 granule = 64;    // of the records
 };
 

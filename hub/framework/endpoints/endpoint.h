@@ -22,7 +22,7 @@ enum EndpointOption : u32 {
   kStartedByOwner = 1 << 9,    // not with the image
   kIsNotAwaited = 1 << 10,     // when the image starts
   kNeedsSession = 1 << 12,     // nothing goes out directly (session.h)
-  kFineRings = 1 << 16,        // by 4 bytes instead of 64
+  kFineRings = 1 << 16,        // by 4 bytes instead of 64, and past the cache
   kOtherLayout = 1 << 17,      // of records: 6 instead of 7
   kTransientBuffer = 1 << 18,  // the other side's memory is cacheable only while it is used
   kIsSpokenTo = 1 << 24,       // the other side begins
