@@ -61,7 +61,7 @@ DataCache::~DataCache() { munmap(last_, kOwnOffset); }
 // The firmware's own tables, as the core's walks would find them.
 std::optional<DataCache::Mapping> DataCache::translate(u64 address) {
   const Control control{door_.system_control};
-  if (!control.mmu) return Mapping{address, false};
+  if (!control.mmu) return Mapping{address, false, true};
   const bool upper = address >> 55 & 1;
   const u64 tcr = door_.translation_control;
   const u64 shift = (upper ? (tcr >> 30 & 3) == 1 : (tcr >> 14 & 3) == 2) ? 14 : 12;  // pages of 16 or 4 KB
@@ -81,7 +81,8 @@ std::optional<DataCache::Mapping> DataCache::translate(u64 address) {
     }
     const u64 mask = (u64{1} << at) - 1;
     return Mapping{(descriptor & kAddress & ~mask) | (address & mask),
-                   control.cache && is_cacheable(door_.memory_attributes >> (descriptor >> 2 & 7) * 8)};
+                   control.cache && is_cacheable(door_.memory_attributes >> (descriptor >> 2 & 7) * 8),
+                   !(descriptor >> 7 & 1)};
   }
   return std::nullopt;
 }
@@ -224,13 +225,14 @@ void DataCache::operate() {
     case instruction(0, 7, 10, 2): return operate_on_all(Operation::clean);      // csw
     case instruction(0, 7, 14, 2): return operate_on_all(Operation::both);       // cisw
     case instruction(0, 7, 6, 1): operation = Operation::invalidate; break;      // ivac
-    case instruction(3, 7, 10, 1):                                               // cvac
-    case instruction(3, 7, 11, 1): operation = Operation::clean; break;          // cvau
+    case instruction(3, 7, 10, 1): operation = Operation::clean; break;          // cvac
     case instruction(3, 7, 14, 1): operation = Operation::both; break;           // civac
-    default: return;                                                             // the instruction cache
+    default: return;  // for instructions, which the core fetches from where it writes
   }
   const auto mapping = translate(door_.value);
   if (!mapping) return;
+  if (operation == Operation::invalidate && !mapping->is_writable)
+    on_conflict("the core would not invalidate what it may only read", mapping->address);
   const u64 offset = memory_.offset(mapping->address);
   if (!offset) return;
   const auto page = pages_.find(offset & -kPage);

@@ -5,6 +5,12 @@
 //
 // How it works: the firmware's memory lies page by page in the emulator's, where the core finds either what all see or its
 // own copy. The first access to a page asks here which, and a change of the firmware's translation asks anew.
+//
+// What it does not show:
+// - A page that is mapped both through the cache and past it is the same for all from then on.
+// - A store of the value that was there already does not make a line dirty.
+// - What the host's classes read is as old as it is, but nobody tells them so.
+// - Instructions on the cache and the translation take up to three nanoseconds too long, so times differ a little.
 #pragma once
 #include <functional>
 #include <optional>
@@ -38,7 +44,7 @@ class DataCache {
   // Whoever reads memory that the core has not cleaned gets something old.
   bool is_dirty(u64 address, u64 size) const;
 
-  // What is hardly meant: two wrote to the same line, or someone reads what is dirty.
+  // What is hardly meant: two wrote to the same line, someone reads what is dirty, or a real core would fault.
   std::function<void(const char* what, u64 address)> on_conflict;
 
  private:
@@ -59,7 +65,7 @@ class DataCache {
   };
   struct Mapping {
     u64 address;
-    bool is_cacheable;
+    bool is_cacheable, is_writable;
   };
   std::optional<Mapping> translate(u64 address);
   void map(u64 page, bool is_cacheable, u64 virtual_address);
