@@ -119,7 +119,10 @@ TEST_P(SkinContactOfBoth, IsToldAHostThatHasSlept) {
   machine.session.run_for(8 * soc::kSecond);
   machine.skin.reflectance = 0;
   machine.session.run_for(8 * soc::kSecond);
-  EXPECT_EQ(results().back().is_on, 0);
+  constexpr u8 kUndecided = 255;
+  auto decided = results();
+  std::erase_if(decided, [](const Result& result) { return result.is_on == kUndecided; });
+  EXPECT_EQ(decided.back().is_on, 0);
 }
 
 TEST_P(SkinContactOfBoth, AnnouncesHowLongItsLongestReportIs) {

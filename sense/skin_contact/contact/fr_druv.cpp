@@ -60,7 +60,10 @@ void report_result(u64 time) {
                             .result = detector.result(),
                             .reason = detector.reason(),
                             .last_state = detector.last_state()};
-  reported.send(&report, sizeof report);
+  if (detector.result() == ContactDetector::kUndecided)
+    ferrane_iface_send(&report, sizeof report);  // which says nothing new
+  else
+    reported.send(&report, sizeof report);
 }
 
 struct MotionSummary {
