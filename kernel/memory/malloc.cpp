@@ -6,7 +6,7 @@
 #include "kernel/boot/link.h"
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/memory/heap_pools.h"
-#include "kernel/threads/thread.h"
+#include "kernel/threads/scheduler.h"
 
 KSQHeap* gMemoryAllocator;
 
@@ -20,6 +20,7 @@ struct {
 class HeapLock {
  public:
   HeapLock() {
+    if constexpr (kDebug) check_may_block();
     u64 word = 0;
     if (KSQ_arch_in_thread_context() && state.lock.exchange(word, self_)) [[likely]]
       return;

@@ -78,8 +78,14 @@ inline void reschedule(const InterruptsBrieflyOff& guard) {
   return true;
 }
 
-// The calling thread is in no list from here on.
 [[noreturn, gnu::cold]] void refuse_to_block(bool masked);
+// For what blocks so rarely that a thread which must not would go unnoticed.
+inline void check_may_block() {
+  if (_ksq_scheduler.hold != Scheduler::none || KSQ_are_interrupts_enabled()) return;
+  if (KSQ_arch_in_thread_context()) refuse_to_block(true);
+}
+
+// The calling thread is in no list from here on.
 [[gnu::always_inline]] inline _ksq_thread* stop_running(KSQ_thread_state state, u64 object,
                                                         const InterruptsBrieflyOff& guard) {
   if (guard.were_masked() || _ksq_scheduler.hold != Scheduler::none) [[unlikely]]

@@ -133,6 +133,11 @@ constexpr Mistake kMistakes[] = {
     // Heap
     {[] { ignore(_ksq_heap_add_physical_pool(soc::map::kRam, 64 << 20)); }, "malloc: heap != NULL", ""},
     {[] { free(unknown(malloc(8))); }, "threading: KSQ_arch_in_thread_context()", "ThLock:0x", in_handler},
+    {[] {
+       const InterruptsOff off;
+       free(unknown(malloc(8)));
+     },
+     "ThIntr:2,1,0,1"},
     {free_twice, "heap: not header->getNext()->isPreviousFree()", "!Heapblk:0x"},
     {[] { free(static_cast<u8*>(unknown(malloc(8))) + 4); }, "heap: isAligned(block)", "!Heapblk:0x"},
     {write_into_free_block, "!Heapblk:0x", "!Heapblk:0x"},
