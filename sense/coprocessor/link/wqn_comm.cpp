@@ -215,6 +215,7 @@ void wqn_comm_reset_endpoints() {
   {
     const LockGuard guard(sending);
     link_state = idle;
+    // Over the other side's words, too: it uses neither ring until it is told where they lie.
     our_ring.begin(our_memory, true);
     their_ring.begin(their_memory, true);
     for (wqn_comm_ep& endpoint : endpoints) {
