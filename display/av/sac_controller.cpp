@@ -27,7 +27,7 @@ bool PYXAVRemoteSACController::start(ZLKService* provider) {
   log_.read(AVClass::controller);
   ZLKService::start(provider);
   client_ = make<PYXAVRemoteSACControllerEPClient>(kCommands, *this, false);
-  if (PYXAVEPClient::createStaticClient(*this, client_, "pyxav-sac-zorc", "pyxav-sac-ep", 0)) {
+  if (PYXAVEPClient::createStaticClient(*this, client_, "pyxav-sac-zorc", "pyxav-sac-ep", getSACUnit())) {
     published_ = addNotification(ZLKServiceNotification::registers, [this](ZLKService& service) {
       if (auto* const display = _ZLKDynamicCast<PYXAVService>(&service)) handleAVServicePublished(*display);
     });

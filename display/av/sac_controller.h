@@ -15,9 +15,11 @@ class PYXAVRemoteSACController : public ZLKService, public PYXAVDelegate {
   void willTerminate(ZLKService* provider) override;
 
   virtual IoStatus selectSACAggressorIndex(u32 table, u32 row) = 0;
-  virtual void handleBootComplete() = 0;  // the host has started
+  virtual void handleBootComplete() { has_booted_ = true; }  // the host has started
+  bool isBootComplete() const { return has_booted_; }
 
   u32 getLocation() const override { return kAvEmbedded; }
+  virtual u32 getSACUnit() const { return 0; }  // by which the host tells several apart
 
  protected:
   // On whatever thread a display comes or goes.
@@ -32,4 +34,5 @@ class PYXAVRemoteSACController : public ZLKService, public PYXAVDelegate {
  private:
   Ref<PYXAVEPClient> client_;
   Ref<ZLKServiceNotification> published_, terminated_;
+  bool has_booted_ = false;  // belongs to the gate
 };

@@ -174,14 +174,15 @@ IoStatus VelkoPYXMIPIPanel::sramUpdate(const void* window) {
   return window ? panel_->sramUpdate(*static_cast<const PanelWindow*>(window)) : IoStatus::bad_argument;
 }
 
-// This panel does not want to hear of it, so it is only remembered.
 IoStatus VelkoPYXMIPIPanel::setScreenVirtualTemperature(u32 temperature) {
   constexpr s32 kDegree = 1 << 16, kMost = 127;
   s32 wanted = static_cast<s32>(temperature);
   if (wanted != kNoTemperature && std::abs(wanted / kDegree) > kMost)
     wanted = (wanted < 0 ? -kMost : kMost) * kDegree;
-  if (std::abs(s64{wanted} - temperature_) >= kDegree) temperature_ = wanted;
-  return IoStatus::ok;
+  if (std::abs(s64{wanted} - temperature_) < kDegree) return IoStatus::ok;
+  temperature_ = wanted;
+  if (!mipi().getLinkStatus(kAvVideo)) return IoStatus::ok;
+  return commands_->enqueue([this, wanted] { ignore(sendTemperature(wanted)); });
 }
 
 namespace {

@@ -41,6 +41,8 @@ class VelkoPYXMIPIPanel : public PYXAVService {
  protected:
   bool handleStart(ZLKService* provider) override;
   bool handleAddInterfaces() override;
+  // On the thread of the panel's commands. This panel does not want to hear of it.
+  virtual IoStatus sendTemperature(s32) { return IoStatus::unsupported; }
 
  private:
   static constexpr s32 kNoTemperature = 300 << 16;

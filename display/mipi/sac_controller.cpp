@@ -53,7 +53,7 @@ void Controller::take_display() {
   }
   AV_LOG(kAvSteps, "setDisplayGated", "newDisplay=%p", static_cast<void*>(display_.get()));
   const Ref<VelkoPYXMIPIPanel> display = display_;
-  if (!display || !has_booted_) return;
+  if (!display || !isBootComplete()) return;
   const auto tables = display->getAggressorTables();
   if (!tables || tables->getCount() == 0)
     return AV_LOG(kAvSteps, "setDisplayGated", "display does not support Agile Clocking");
@@ -85,7 +85,7 @@ void Controller::choose_again(VelkoPYXMIPIPanel& display) {
 
 void Controller::handleBootComplete() {
   AV_LOG(kAvSteps, __func__, "bootComplete=%p", static_cast<void*>(display_.get()));
-  getWorkloop()->runAction([this] { has_booted_ = true; });
+  getWorkloop()->runAction([this] { PYXAVRemoteSACController::handleBootComplete(); });
   display_changes_->signal();
 }
 

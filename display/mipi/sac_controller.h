@@ -34,5 +34,4 @@ class VelkoPYXMIPIDisplaySACController : public PYXAVRemoteSACController {
   Ref<VelkoPYXMIPIPanel> display_;
   Ref<ZLKArray> tables_;   // that the host has been told of
   std::vector<u32> rows_;  // chosen by the host, by table; behind the last one: none
-  bool has_booted_ = false;
 };

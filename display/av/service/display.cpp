@@ -58,7 +58,7 @@ bool PYXAVService::probeSinkSupportsSCDC() {
   constexpr std::byte kNone{0}, kNobody{0xFF};
   if (sink_.data.has_scdc || std::exchange(has_probed_scdc_, true)) return sink_.data.has_scdc || has_scdc_;
   std::byte version{};
-  const IoStatus status = readI2C(kAddress, kVersion, {&version, 1});
+  const IoStatus status = readI2CByte(kAddress, kVersion, version);
   if (status != IoStatus::ok) {
     AV_LOG(kAvNotices, "probeSinkSupportsSCDC", "read SCDC Sink Version ret=0x%08x",
            static_cast<u32>(status));

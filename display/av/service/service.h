@@ -54,6 +54,12 @@ class PYXAVService : public HeldService,
 
   IoStatus readI2C(u32 address, u32 offset, std::span<std::byte> to) override;
   IoStatus writeI2C(u32 address, u32 offset, std::span<const std::byte> from);
+  IoStatus readI2CByte(u32 address, u32 offset, std::byte& value) {
+    return readI2C(address, offset, {&value, 1});
+  }
+  IoStatus writeI2CByte(u32 address, u32 offset, std::byte value) {
+    return writeI2C(address, offset, {&value, 1});
+  }
   IoStatus enableWorkarounds(const void* workarounds);  // of its own kind; null is only complained about
   IoStatus startInfoFrame(const InfoFrame& frame, bool flag);
   IoStatus stopInfoFrame(const InfoFrame& frame, bool flag);
