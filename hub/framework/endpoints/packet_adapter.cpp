@@ -7,6 +7,7 @@
 #include "hub/framework/endpoints/peer_buffer.h"
 #include "hub/framework/endpoints/table.h"
 #include "hub/framework/log.h"
+#include "hub/framework/profile/profiler.h"
 #include "kernel/assert.h"
 #include "kernel/memory/malloc.h"
 
@@ -124,7 +125,11 @@ bool PacketAdapter::sendReport(const ServiceRecord& service, u32 reason, u32 fla
                                std::span<const RingPart> parts) {
   if (parts.empty() || parts.size() > kMostParts || parts[0].size() < sizeof(HMX_report_header)) return false;
   auto header = Reader(parts[0]).read<HMX_report_header>();
-  if (flags & kWakeHost && !endpoint_.is_running()) header.flags |= kWokeReader;
+  if (flags & kWakeHost && !endpoint_.is_running()) {
+    header.flags |= kWokeReader;
+    if (Profiler* const profiler = HMX_profiler_get(WakeProfiler::kIndex))
+      HMX_profile_wake(profiler, reason, &endpoint_);
+  }
   std::array<RingPart, kMostParts + 1> all{bytes_of(header), parts[0].subspan(sizeof header)};
   const auto end = std::ranges::copy(parts.subspan(1), all.begin() + 2).out;
   return send(connection_of(service), HMX_get_time(), {all.begin(), end}, flags, reason);

@@ -66,6 +66,19 @@ bool Profiler::list(Writer& out) const {
   return out.fits();
 }
 
+void HMX_profile_wake(Profiler* profiler, u32 reason, const void* endpoint) {
+  enum Bit : u32 { kCount, kRecord };
+  auto& wakes = static_cast<WakeProfiler*>(profiler)->wakes;
+  if (profiler->notes(0, kCount) && reason < wakes.size())
+    __atomic_fetch_add(&wakes[reason], 1, __ATOMIC_RELAXED);
+  if (!profiler->notes(0, kRecord)) return;
+  ProfileRecord record = new_record(0xA00'010D);
+  const u64 address = reinterpret_cast<u64>(endpoint);
+  record.words[0] = reason;
+  std::memcpy(&record.words[1], &address, sizeof address);
+  HMX_profile_records.push(record);
+}
+
 void HMX_profile_event6(Profiler* profiler, u32 identifier, u32 event_class, u32 subclass, u32 first,
                         u32 second, u32 third, u32 fourth) {
   if (profiler->notes(identifier, event_class))

@@ -29,6 +29,17 @@ class Profiler {
 
 Profiler* HMX_profiler_get(u32 index);  // null: there is none
 
+// Of what the host was woken for. The hub has none of them at present.
+class WakeProfiler final : public Profiler {
+ public:
+  static constexpr u32 kIndex = 10, kReasons = 64;
+
+  constexpr WakeProfiler() : Profiler(kIndex, 1) {}
+
+  std::array<u32, kReasons> wakes{};  // by their reasons
+};
+void HMX_profile_wake(Profiler* profiler, u32 reason, const void* endpoint);
+
 // Of the baseband's link.
 void HMX_profile_event6(Profiler* profiler, u32 identifier, u32 event_class, u32 subclass, u32 first,
                         u32 second, u32 third, u32 fourth);

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <vector>
 
 #include "hub/framework/log.h"
@@ -44,6 +45,29 @@ TEST(Profiler, NotesWhatItsSlotsSay) {
   EXPECT_EQ(records[1].code, 0x0B07'0402u);
   EXPECT_EQ(records[1].sequence, records[0].sequence + 1);
   EXPECT_EQ(records[1].bytes[2], 9);
+}
+
+TEST(Profiler, CountsWhatTheHostWasWokenFor) {
+  WakeProfiler profiler;
+  const auto set_mode = [&](u32 value) {
+    EXPECT_EQ(profiler.configure({WakeProfiler::kIndex, 0, ProfileMode::set, value, {}}), IoStatus::ok);
+  };
+  HMX_profile_wake(&profiler, 7, &profiler);
+  set_mode(1);
+  for (const u32 reason : {7u, 7u, 0xFFFFu}) HMX_profile_wake(&profiler, reason, &profiler);
+  EXPECT_EQ(profiler.wakes[7], 2u);
+  EXPECT_TRUE(take().empty());
+
+  set_mode(2);
+  HMX_profile_wake(&profiler, 7, &profiler);
+  EXPECT_EQ(profiler.wakes[7], 2u);
+  const auto records = take();
+  ASSERT_EQ(records.size(), 1u);
+  EXPECT_EQ(records[0].code, 0x0A00'010Du);
+  EXPECT_EQ(records[0].words[0], 7u);
+  const WakeProfiler* endpoint;
+  std::memcpy(&endpoint, &records[0].words[1], sizeof endpoint);
+  EXPECT_EQ(endpoint, &profiler);
 }
 
 TEST(Profiler, SplitsData) {
