@@ -3,6 +3,7 @@
 #include "tests/sense/optical.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace {
 using Bytes = host::SensingHost::Bytes;
@@ -34,13 +35,20 @@ const Generation kGenerations[] = {
       {kSpot, 256, {1 << 2, 1 << 4, 1 << 7}, 2}}},
 };
 
-std::size_t position_of_key_count(const Bytes& frame) {
+struct Section {
+  FrameSection head;
+  std::size_t records;  // where they begin
+};
+Section find_section(const Bytes& frame, std::initializer_list<u8> kinds) {
   std::size_t at = OpticalWatch::kContainerHead;
   for (FrameSection head;; at += sizeof head + head.length) {
     std::memcpy(&head, &frame.at(at), sizeof head);
-    if (head.kind == kKeySection || head.kind == kSecondKeySection)
-      return at + sizeof head + offsetof(decltype(OpticalFrame::keys), count);
+    if (std::ranges::count(kinds, head.kind)) return {head, at + sizeof head};
   }
+}
+std::size_t position_of_key_count(const Bytes& frame) {
+  return find_section(frame, {kKeySection, kSecondKeySection}).records +
+         offsetof(decltype(OpticalFrame::keys), count);
 }
 
 struct OpticalTest : testing::TestWithParam<Generation>, OpticalWatch {
@@ -290,6 +298,25 @@ TEST_F(FirstOpticalTest, ReportsWhatEachPhotodiodeSeesOfThePulse) {
     EXPECT_GT(std::abs(amplitude), 10'000);
   }
   EXPECT_GE(count, 8u) << "four photodiodes, at least twice";
+}
+
+// So the host can send it back to an algorithm that needs it.
+TEST_F(FirstOpticalTest, TellsWithEachFrameHowTheWristHasMovedSinceTheLastOne) {
+  constexpr u32 kFramesASecond = 8, kMotionsASecond = 32;
+  constexpr double kGravity = 65536;
+  choose(kContinuous);
+  run_for(2 * soc::kSecond);
+  const auto last = std::ranges::find_if(host.reports.rbegin(), host.reports.rend(), is_frame);
+  ASSERT_NE(last, host.reports.rend());
+  EXPECT_TRUE(frames().back().samples.at(0).status & kFrameHasMotion);
+  const auto [head, records] = find_section(last->bytes, {kMotionSection});
+  ASSERT_EQ(head.count, 1 + kMotionsASecond / kFramesASecond) << "behind what it was like lately";
+  for (u32 i = 1; i < head.count; ++i) {
+    MotionSample motion;
+    std::memcpy(&motion, &last->bytes.at(records + i * sizeof motion), sizeof motion);
+    EXPECT_EQ(motion.status, kMotionValid);
+    EXPECT_NEAR(std::hypot(motion.x, motion.y, motion.z), kGravity, kGravity / 10);
+  }
 }
 
 TEST_F(FirstOpticalTest, DrivesNoLampsWhileTheHostWantsThemOff) {

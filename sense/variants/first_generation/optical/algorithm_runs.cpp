@@ -52,6 +52,17 @@ u32 fill_motion(MotionSample* motion, u64 time, u32 rate, u32 motion_rate) {
   return count + 1;
 }
 
+// The host sees as much of the motion as the algorithm that wants most of it, and may send it back to any of them.
+void add_motion(OpticalFrame& frame) {
+  u32 motion_rate = 0, rate = frame.sample[0].rate, ratio = 1;
+  for (u8 group = 0; group < kOpticalGroups; ++group)
+    hw_arbiter_group_rates(group, &motion_rate, &rate, &ratio);
+  if (ratio == 1 && algorithms_want_motion()) motion_rate = rate;
+  frame.motion_section.count =
+      static_cast<u8>(fill_motion(frame.motion, frame.sample_section.time, rate, motion_rate));
+  for (u32 i = 0; motion_rate && i < frame.keys.count; ++i) frame.sample[i].status |= kFrameHasMotion;
+}
+
 void set_rate(OpticalFrame& frame, u32 rate) {
   if (frame.sample[0].rate == rate) return;
   for (u32 i = 0; i < frame.keys.count; ++i) frame.sample[i].rate = static_cast<u16>(rate);
@@ -62,7 +73,7 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
   const auto process = is_primary ? algorithm.process : algorithm.process_companion;
   const bool is_reported = optical_settings.enables[kAlgorithmFrames] &&
                            optical_settings.algorithm_reports >> algorithm.alg_id & 1;
-  const u16 status = frame.sample[0].status;
+  const u16 status = static_cast<u16>(frame.sample[0].status & ~kFrameHasMotion);  // each has its own
   if (status & kBegins[group]) algorithm.frame_seq = algorithm.pending_flags = 0;
   // Those that look on live on what others have asked for, and a replayed frame on what was asked for when it was new.
   const bool is_replayed = status & kFrameIsReplayed;
@@ -117,22 +128,34 @@ bool algorithms_want_motion() {
   return wants;
 }
 
+void hw_arbiter_group_rates(u8 group, u32* motion_rate, u32* rate, u32* ratio) {
+  for_each_running(group, kPrimaryList, [&](const optical_alg_desc& algorithm) {
+    const u32 own_rate = hw_arbiter_rate(group, algorithm.requests, true),
+              own_motion_rate = hw_arbiter_rate2(group, algorithm.requests, true);
+    if (!own_rate || own_motion_rate / own_rate < 2) return;
+    *motion_rate = std::max(*motion_rate, own_motion_rate);
+    *rate = std::min(*rate, own_rate);
+    *ratio = *motion_rate / *rate;
+  });
+}
+
 void hw_arbiter_run_lists(OpticalFrame* frame) {
   if (frame->sample[0].status & kFrameConfigured) frames_since_start = 0;  // the sequence begins again
   constexpr u64 kForGainControl = 0x0100'0100'0017'8000;
   enum : u8 { kHasMore = 1 };  // than algorithms look at
   const bool has_more = pimbo_settings.reports_measurements && frame->keys.requests & kForGainControl;
   if (has_more) frame->context.flags |= kHasMore;
-  if (has_more || optical_wants_frame(frame->context.running, frame->context.enabled))
+  if (has_more || optical_wants_frame(frame->context.running, frame->context.enabled)) {
+    if (!(frame->sample[0].status & kFrameIsReplayed)) add_motion(*frame);
     optical_hal_report_send(optical_settings.wakes_for_frames, frame);
+  }
   frame->context.flags &= static_cast<u8>(~kHasMore);
   const u32 number = frame->sample_section.number, sequence_rate = frame->sample[0].rate;
   for (const u8 group : {kFerraneGroup, kHeartRateGroup, kVandrelGroup}) {
     primary_ran[group] = false;
     for (u8 list = 0; list < kOpticalLists; ++list)
-      for_each_running(group, list, [&](optical_alg_desc& algorithm) {
-        run(group, algorithm, *frame, sequence_rate);
-      });
+      for_each_running(group, list,
+                       [&](optical_alg_desc& algorithm) { run(group, algorithm, *frame, sequence_rate); });
   }
   frame->sample_section.number = number;
   ++frames_since_start;
