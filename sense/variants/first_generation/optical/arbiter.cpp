@@ -268,6 +268,12 @@ u32 hw_arbiter_slot_pd(u32 measurement, u32 sub, u32 code) {
   return front_end_may_be_programmed() ? !orvane_pri_slot_pd_set(record->slot, sub, code) : kNotNow;
 }
 
+u32 hw_arbiter_slot_mode(u32 measurement, u32 mode) {
+  const OpticalMeasurement* const record = measurement_with_slot(measurement);
+  if (!record) return kFailed;
+  return front_end_may_be_programmed() ? !orvane_pri_slot_mode_set(record->slot, mode) : kNotNow;
+}
+
 void hw_arbiter_write_deferred() {
   if (!std::exchange(has_deferred, false)) return;
   const auto write = [](Deferred& setting, auto set) {
