@@ -29,6 +29,16 @@ std::optional<Message> Channel::receive() {
   return message;
 }
 
+std::optional<Message> Channel::receive_unanswered() {
+  const InterruptsBrieflyOff alone;
+  auto message = ring_.receive();
+  if (message) {
+    ++received_;
+    ring_.send({});
+  }
+  return message;
+}
+
 void Channel::notify(KSQ_interrupt_handler listener, void* argument) {
   const InterruptsOff alone;
   listener_ = listener;

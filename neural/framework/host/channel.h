@@ -20,6 +20,7 @@ class Channel {
   bool has_message() const;
   bool send(const Message& message);
   std::optional<Message> receive();
+  std::optional<Message> receive_unanswered();  // gives the entry back at once, and rings nobody
 
   // Calls this whenever the host has rung, as an interrupt handler, for those who are in a hurry. The others register
   // with the channel's manager.
@@ -50,13 +51,20 @@ class Channel {
 inline int IOProcessorChannelSend(Channel* channel, u64 address, u64 length, u64 argument) {
   return channel->send({address, length, argument}) ? 0 : -1;
 }
-inline int IOProcessorChannelReceive(Channel* channel, u64* address, u64* length, u64* argument) {
-  const auto message = channel->receive();
+inline int take_channel_message(const std::optional<Message>& message, u64* address, u64* length,
+                                u64* argument) {
   if (!message) return -1;
   *address = message->address;
   *length = message->length;
   *argument = message->argument;
   return 0;
+}
+inline int IOProcessorChannelReceive(Channel* channel, u64* address, u64* length, u64* argument) {
+  return take_channel_message(channel->receive(), address, length, argument);
+}
+inline int IOProcessorChannelUnidirectionalReceive(Channel* channel, u64* address, u64* length,
+                                                   u64* argument) {
+  return take_channel_message(channel->receive_unanswered(), address, length, argument);
 }
 inline bool IOProcessorChannelMessageAvailable(const Channel* channel) { return channel->has_message(); }
 inline int IOProcessorChannelUnidirectionalSend(Channel* channel, u64 address, u64 length, u64 argument) {

@@ -110,5 +110,14 @@ TEST_F(ChannelsTest, AnswersRingTheHost) {
   EXPECT_EQ(IOProcessorChannelSend(channel, address, 4, 0), 0);
   EXPECT_EQ(rung, 4u);
   EXPECT_EQ(commands.ring.receive()->length, 4u);
+
+  rung = 0;
+  for (u64 i = 0; i < 2 * channel->size(); ++i) {  // more than there are entries
+    ask(commands, i);
+    EXPECT_EQ(IOProcessorChannelUnidirectionalReceive(channel, &address, &length, &argument), 0);
+    EXPECT_EQ(length, i);
+    EXPECT_TRUE(commands.ring.receive());
+  }
+  EXPECT_EQ(rung, 0u);
 }
 }  // namespace
