@@ -17,10 +17,9 @@ void SystickWatchdogClient::attach(RunLoop& run_loop) {
   run_loop.addEventSource(watchdog_);
 }
 
-void SystickWatchdogClient::activate(u64 period, u32 batch_period, bool has_watchdog) {
+void SystickWatchdogClient::activate(u64 period, u32 batch_period) {
   if (!period) HMX_assert_fail(period);
   period_ = period;
-  has_watchdog_ = has_watchdog;
   is_active_ = true;
   setInterval(batch_period);
 }
@@ -28,6 +27,11 @@ void SystickWatchdogClient::activate(u64 period, u32 batch_period, bool has_watc
 void SystickWatchdogClient::deactivate() {
   is_active_ = false;
   update_timers();
+}
+
+void SystickWatchdogClient::setWatchdog(bool on) {
+  has_watchdog_ = on;
+  update_watchdog();
 }
 
 void SystickWatchdogClient::setRunning(bool on) {
@@ -43,8 +47,11 @@ void SystickWatchdogClient::setInterval(u32 batch_period) {
 }
 
 void SystickWatchdogClient::update_timers() {
-  constexpr u64 kLongestSilence = 2'000'000;
   is_ticking() && !follows_sensor_ ? timer_.every(period_) : timer_.stop();
+  update_watchdog();
+}
+void SystickWatchdogClient::update_watchdog() {
+  constexpr u64 kLongestSilence = 2'000'000;
   is_ticking() && has_watchdog_ ? watchdog_.after(kLongestSilence) : watchdog_.stop();
 }
 
@@ -76,7 +83,8 @@ void SystickTimerSource::start(u64 period) {
   enable();
   systick.run_loop->run([this, &systick, period] {
     if (!std::exchange(is_attached_, true)) systick.attach(client_);
-    client_.activate(period, systick.batch_period(), systick.has_watchdogs);
+    client_.activate(period, systick.batch_period());
+    client_.setWatchdog(systick.has_watchdogs);
   });
 }
 void SystickTimerSource::stop() {

@@ -14,8 +14,9 @@ class SystickWatchdogClient : public Link<SystickWatchdogClient> {
 
   // All on the run loop of "systick".
   void attach(RunLoop& run_loop);
-  void activate(u64 period, u32 batch_period, bool has_watchdog);
+  void activate(u64 period, u32 batch_period);
   void deactivate();
+  void setWatchdog(bool on);           // stops the image if it no longer ticks
   void setRunning(bool on);            // it may be paused while it is active
   void setInterval(u32 batch_period);  // of the sensor; 0: it does not deliver batches
   void sampleSeen(u64 time);           // by the sensor
@@ -26,6 +27,7 @@ class SystickWatchdogClient : public Link<SystickWatchdogClient> {
   [[noreturn]] void give_up();
   void scheduleFrom(u64 time);
   void update_timers();
+  void update_watchdog();
   bool is_ticking() const { return is_active_ && is_running_; }
 
   RunLoopEventSource& ticked_;

@@ -33,6 +33,7 @@ class UartBasebandLink final : UartStreamClient {
   constexpr UartBasebandLink(UartDevice& device, u32 options, u32 rate)
       : options_(options), stream_(device, rate) {}
 
+  bool isUsable() const { return true; }  // as a wire always is
   void start(RunLoop& run_loop);
   // What arrives is collected in the first one, and completes it again and again; without them the link stays asleep.
   // The prefix goes out with each wake command.
