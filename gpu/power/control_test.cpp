@@ -26,7 +26,7 @@ std::optional<u64> switches_after;  // microseconds
 }  // namespace
 
 void kpqEventRingPost(u32, u32, u64, u64, u64, u64) {}
-void post_statistic(const GpuStatisticRecord&) {}
+bool post_statistic(const GpuStatisticRecord&) { return true; }
 u64 now() { return clock_time; }
 void kpqSetPerformanceState(u32 state) { kpqPerformanceState = state; }
 void kpqPostEvent(EventWord& word, u32 bits) { word.bits |= bits; }
