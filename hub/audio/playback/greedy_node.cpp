@@ -2,6 +2,7 @@
 // the output stands still, it gives up after a while, and whoever plays hears of the end.
 #include "hub/audio/graph/io_handler.h"
 #include "hub/audio/trace.h"
+#include "kernel/power/power.h"
 
 namespace {
 alignas(8) constinit std::array<std::byte, 1024> buffer{};
@@ -20,7 +21,6 @@ class GreedyNode final : public IoHandlerNode {
   IoStatus processData() override {
     ++calls_;
     idle_rounds_in_a_row_ = 0;
-    pause_began_ = 0;
     move_all();
     return IoStatus::ok;
   }
@@ -33,13 +33,25 @@ class GreedyNode final : public IoHandlerNode {
   static constexpr u32 kMostIdleRounds = 5;
 
   IoStatus perform_state_change(AudioState from, AudioState) override {
-    if (from == AudioState::running) next_round_.stop();
+    if (from == AudioState::running) {
+      next_round_.stop();
+      pause(false);
+    }
     return IoStatus::ok;
   }
 
+  // As every short wait for hardware, with the core awake.
+  void pause(bool on) {
+    if (on == (pause_began_ != 0)) return;
+    _ksq_power_hold_update(on);
+    const u64 now = HMX_get_time();
+    if (!on) idle_time_ += static_cast<u32>(now - pause_began_);
+    pause_began_ = on ? now : 0;
+  }
+
   void move_all() {
+    pause(false);
     if (state() != AudioState::running) return;
-    if (pause_began_) idle_time_ += static_cast<u32>(HMX_get_time() - std::exchange(pause_began_, 0));
     bool has_moved = false, has_ended = false;
     while (move_frames(1, has_ended)) has_moved = true;
     if (has_ended) return finish();
@@ -53,7 +65,7 @@ class GreedyNode final : public IoHandlerNode {
       trace(AudioEvent::output_stalled, ++timeouts_, waiting, room_behind());
       return finish();
     }
-    pause_began_ = HMX_get_time();
+    pause(true);
     next_round_.after(kPause);
   }
 
@@ -71,7 +83,7 @@ class GreedyNode final : public IoHandlerNode {
   u32 timeouts_ = 0, calls_ = 0, idle_rounds_ = 0, idle_time_ = 0;
 
   u32 idle_rounds_in_a_row_ = 0;
-  u64 pause_began_ = 0;
+  u64 pause_began_ = 0;  // 0: it does not pause
   TimerRunLoopEventSource next_round_{};
 };
 
