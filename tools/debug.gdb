@@ -1,31 +1,71 @@
 # For a debugger that is connected to an image:
 #
 #   gdb-multiarch build/images/hubfw.elf -x tools/debug.gdb
-#   continue         until the image gives up: then the calls of whoever failed are shown
+#   continue         until the image gives up: then the calls of whoever failed are shown, for `up` and `print`
 #   threads          Kessa's threads
 #   calls-of N       where one of them waits
+#   now              back to where the core stands
 
 set pagination off
 set confirm off
 set architecture aarch64
 target remote :1234
 
-# Shows the calls that lead to saved registers: the core gets them for a moment.
+# The core's own registers, while others are shown in their place.
+set $is_away = 0
+
+define now
+  if $is_away
+    set $i = 0
+    while $i < 31
+      eval "set $x%d = $own_x%d", $i, $i
+      set $i = $i + 1
+    end
+    set $sp = $own_sp
+    set $pc = $own_pc
+    set $is_away = 0
+  end
+end
+document now
+Returns to where the core stands, from the calls of a thread or of a failure.
+end
+
+# Whatever lets the core go on does so from its own place.
+define hook-continue
+  now
+end
+define hook-step
+  now
+end
+define hook-next
+  now
+end
+define hook-finish
+  now
+end
+define hook-detach
+  now
+end
+define hook-quit
+  now
+end
+
+# Shows the calls that lead to saved registers, and stays there for `up`, `print` and the like.
 define calls-from
   set $context = (struct _ksq_thread_context *)$arg0
+  now
   set $own_pc = $pc
   set $own_sp = $sp
-  set $own_fp = $x29
-  set $own_lr = $x30
-  set $pc = $context->pc
+  set $is_away = 1
+  set $i = 0
+  while $i < 31
+    eval "set $own_x%d = $x%d", $i, $i
+    eval "set $x%d = $context->x[%d]", $i, $i
+    set $i = $i + 1
+  end
   set $sp = $context->sp
-  set $x29 = $context->x[29]
-  set $x30 = $context->x[30]
+  set $pc = $context->pc
   backtrace 30
-  set $x30 = $own_lr
-  set $x29 = $own_fp
-  set $sp = $own_sp
-  set $pc = $own_pc
 end
 
 define threads
@@ -47,13 +87,14 @@ end
 define calls-of
   set $thread = _ksq_thread_list[$arg0]
   if $thread == _ksq_current_threads[0]
+    now
     backtrace 30
   else
     calls-from $thread->context
   end
 end
 document calls-of
-Shows the calls of the thread with that number.
+Shows the calls of the thread with that number, and stays there for `up` and `print` until `now`.
 end
 
 # Whoever gives up writes a crash log first: with the registers if it is for an exception. The host may also ask for one.
