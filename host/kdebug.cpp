@@ -67,11 +67,19 @@ void Kdebug::set_reading(bool on) {
   read();
 }
 
+u32 Kdebug::slots() const {
+  return static_cast<u32>(std::min<u64>(capacity_, ring_.bytes.size() / sizeof(KdebugEvent)));
+}
+
+void Kdebug::read_rest() {
+  if (slots()) ready_ = (read_index_ + slots() - 1) % slots();
+  read();
+}
+
 // An event without a time is still being written; it is read the next time.
 void Kdebug::read() {
   if (!reading_ || !ready_ || ring_.bytes.empty()) return;
-  const u32 end = *std::exchange(ready_, std::nullopt);
-  const u64 slots = std::min<u64>(capacity_, ring_.bytes.size() / sizeof(KdebugEvent));
+  const u32 end = *std::exchange(ready_, std::nullopt), slots = this->slots();
   if (end >= slots) return;
   while (read_index_ != end) {
     const auto event = ring_.at<KdebugEvent>(read_index_ * sizeof(KdebugEvent));

@@ -22,6 +22,7 @@ class Kdebug {
   void record(bool on) { send(on ? kKdebugEnable : kKdebugDisable); }
   void set_filter(u8 event_class, u8 subclass, bool pass);
   void fetch() { send(kKdebugNotifyMe); }  // the coprocessor does so by itself when the ring gets full
+  void read_rest();                        // of an image that has stopped, and tells of no more
   void reset();                            // all events in the ring are forgotten
 
   std::vector<KdebugEvent> events;
@@ -35,6 +36,7 @@ class Kdebug {
  private:
   void receive(const KdebugWord& word);
   void read();
+  u32 slots() const;
   void send(u32 type, u64 value = 0);
 
   Endpoint& endpoint_;

@@ -59,5 +59,8 @@ TEST_F(Kdebug, ReadsARingOfTheCoprocessorsOwn) {
   EXPECT_EQ(say(4ull << 48 | 2), Words{3ull << 48 | 2});
   ASSERT_EQ(kdebug.events.size(), 2u);
   EXPECT_EQ(kdebug.events[0].id, 0x3101'0000u);
+  write(own, 2, 0x3101'0002);
+  kdebug.read_rest();  // it has stopped before it could tell
+  EXPECT_EQ(kdebug.events.size(), 3u);
 }
 }  // namespace

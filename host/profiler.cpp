@@ -8,9 +8,16 @@
 
 namespace host {
 
-Profiler::Profiler(soc::Core& core, const Symbols& symbols)
-    : core_(core), symbols_(symbols), start_(core.now()), busy_before_(core.busy()) {
+Profiler::Profiler(soc::Core& core, const Symbols& symbols) : core_(core), symbols_(symbols) {
+  begin_anew();
   look();
+}
+
+void Profiler::begin_anew() {
+  counts_.clear();
+  looks_ = 0;
+  start_ = core_.now();
+  busy_before_ = core_.busy();
 }
 
 void Profiler::look() {
@@ -34,16 +41,14 @@ std::string Profiler::table() const {
                     [](const auto& entry) { return std::pair(entry.second.running, entry.second.active); });
   sorted.resize(std::min(sorted.size(), kLines));
 
-  const auto percent = [](double part, double whole) {
-    return print("%.1f %%", whole ? 100 * part / whole : 0);
+  const auto percent = [](u64 part, u64 whole, int digits = 1) {
+    return print("%.*f %%", digits, whole ? 100 * static_cast<double>(part) / static_cast<double>(whole) : 0);
   };
   Rows rows{{"itself", "with others", "function"}};
   for (const auto& [name, count] : sorted)
     rows.push_back({percent(count.running, looks_), percent(count.active, looks_), name.substr(0, 90)});
-  return print("the core ran for %.3f %% of the time, mostly here:\n",
-               100.0 * static_cast<double>(core_.busy() - busy_before_) /
-                   static_cast<double>(core_.now() - start_)) +
-         host::table(rows);
+  return "the core ran for " + percent(core_.busy() - busy_before_, core_.now() - start_, 3) +
+         " of the time, mostly here:\n" + host::table(rows);
 }
 
 }  // namespace host

@@ -11,6 +11,7 @@ namespace host {
 class Profiler {
  public:
   Profiler(soc::Core& core, const Symbols& symbols);  // from now on, as long as the core runs
+  void begin_anew();
 
   std::string table() const;  // the functions that take most
 
@@ -25,7 +26,7 @@ class Profiler {
   const Symbols& symbols_;
   std::map<std::string, Count> counts_;
   u32 looks_ = 0;
-  soc::Time start_, busy_before_;
+  soc::Time start_ = 0, busy_before_ = 0;
 };
 
 }  // namespace host

@@ -1,5 +1,6 @@
 #include "host/session.h"
 
+#include "common/reader.h"
 #include "host/describe.h"
 #include "host/image/loader.h"
 #include "host/text.h"
@@ -151,11 +152,15 @@ u32 Session::stop_code() const {
 }
 
 // An image that stops before it has greeted its host cannot tell that it has written a crash log.
-std::optional<CrashLog> Session::find_untold_log() const {
+std::span<const std::byte> Session::written_crash_log() const {
+  const auto whole = [](std::span<const std::byte> memory) {
+    return memory.first(std::min<u64>(Reader(memory).read<CrashLogHeader>().length, memory.size()));
+  };
+  if (const auto& told = crash_logs.buffer().bytes; read_crash_log(told)) return whole(told);
   constexpr u64 kSmallestPage = 4096;  // it begins on a page of the coprocessor
   for (auto memory = chip.ram; !memory.empty(); memory = memory.subspan(kSmallestPage))
-    if (auto log = read_crash_log(memory)) return log;
-  return std::nullopt;
+    if (read_crash_log(memory)) return whole(memory);
+  return {};
 }
 
 std::string Session::describe_stop() const {
@@ -165,7 +170,7 @@ std::string Session::describe_stop() const {
 
 std::string Session::describe_log() const {
   if (!crash_logs.logs.empty()) return to_text(crash_logs.logs.back(), image.symbols, languages);
-  if (const auto log = find_untold_log()) return to_text(*log, image.symbols, languages);
+  if (const auto log = read_crash_log(written_crash_log())) return to_text(*log, image.symbols, languages);
   return "it wrote no crash log\n" + chip.core.inspector.describe();
 }
 

@@ -75,13 +75,14 @@ class Session {
 
   u32 stop_code() const;              // 0 while it is alive
   std::string describe_stop() const;  // with the crash log
+  // The last crash log as it lies in memory, whether the image could still tell of it or not; empty if there is none.
+  std::span<const std::byte> written_crash_log() const;
 
  private:
   void fill_patches();
   bool is_lost() const;
   std::string describe_spin() const;  // empty if it does not
   std::string describe_log() const;
-  std::optional<CrashLog> find_untold_log() const;
 
   u64 address_;
   Buffer stop_code_;

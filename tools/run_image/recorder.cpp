@@ -75,16 +75,17 @@ struct Recorder::Files {
     panel = &display.panel;
   }
 
-  void finish() {
+  void finish(bool answers) {
     constexpr const char* kPanelLines[] = {"panel_vdd", "panel_dvdd", "panel_vci", "panel_clock",
                                            "panel_reset"};
     if (panel)
       for (const auto& [time, line, on] : panel->switches) signals.set(kPanelLines[line], time, on);
     signals.write(folder / "signals.vcd");
-    write_thread_trace(folder / "threads.json", machine);
-    const host::CrashLogs& crash_logs = machine.session.crash_logs;
-    if (crash_logs.logs.empty()) return;
-    const auto log = std::span(crash_logs.buffer().bytes);
+    const auto trace = read_thread_trace(machine);
+    if (answers) machine.session.request_crash_log();  // which names the threads
+    const auto log = machine.session.written_crash_log();
+    write_thread_trace(folder / "threads.json", trace, host::read_crash_log(log));
+    if (log.empty()) return;
     std::ofstream(folder / "crash-log", std::ios::binary)
         .write(reinterpret_cast<const char*>(log.data()), static_cast<std::streamsize>(log.size()));
   }
@@ -102,4 +103,4 @@ Recorder::Recorder(host::Machine& machine, const std::filesystem::path& folder) 
   files_ = std::make_unique<Files>(machine, folder);
 }
 Recorder::~Recorder() = default;
-void Recorder::finish() { files_->finish(); }
+void Recorder::finish(bool answers) { files_->finish(answers); }

@@ -15,7 +15,9 @@ class Recorder {
  public:
   Recorder(host::Machine& machine, const std::filesystem::path& folder);  // before the machine starts
   ~Recorder();
-  void finish();  // writes what is only known at the end
+  void finish(
+      bool
+          answers);  // writes what is only known at the end; of a machine that does not answer, what is there
 
  private:
   struct Files;

@@ -5,15 +5,10 @@
 
 #include "host/text.h"
 #include "host/watch.h"
+#include "tools/run_image/witness.h"
 
 namespace {
 using host::print;
-
-void show_log(host::Session& session, const std::string& image) {
-  session.syslog.on_line = [image](const host::LogLine& line) {
-    std::cout << image << ": " << to_text(line) << '\n';
-  };
-}
 
 struct Scene {
   const char* what;
@@ -81,17 +76,32 @@ void show_restarts(host::Watch& watch) {
   restart(&watch.hub, {"the always-on image", -90, 70, 30});
   std::cout << host::table(rows);
 }
+
+std::vector<host::Machine*> machines(host::Watch& watch) {
+  std::vector<host::Machine*> machines{&watch.hub, watch.sensing.get(), watch.display.get()};
+  std::erase(machines, nullptr);
+  return machines;
+}
 }  // namespace
 
 void run_watch(const RunOptions& options) {
+  const auto refuse = [](const std::string& option) {
+    throw std::invalid_argument(option + " is for an image alone");
+  };
+  if (options.no_retention) refuse("--no-retention");
+  if (!options.only.empty()) refuse("--only");
+  if (!options.choices.empty()) refuse(options.choices.front());
   host::Watch watch(options.images);
-  show_log(watch.hub.session, "hubfw");
-  if (watch.display) show_log(watch.display->session, "dispfw");
-  watch.boot();
-  watch.run_for(options.seconds * soc::kSecond);
-  for (host::Session* const session : {&watch.hub.session, watch.display ? &watch.display->session : nullptr})
-    if (session) session->syslog.on_line = {};
-  watch.use();
-  show_day(watch);
-  show_restarts(watch);
+  std::deque<Witness> witnesses;
+  for (host::Machine* const machine : machines(watch))
+    witnesses.emplace_back(*machine, options,
+                           std::filesystem::path(machine->session.image.symbols.program).stem());
+  play_before(witnesses, [&] {
+    watch.boot();
+    watch.run_for(options.seconds * soc::kSecond);
+    for (Witness& witness : witnesses) witness.begin_scenes();
+    watch.use();
+    show_day(watch);
+    show_restarts(watch);
+  });
 }

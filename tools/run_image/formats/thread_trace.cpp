@@ -4,7 +4,6 @@
 #include <fstream>
 #include <set>
 
-#include "host/pulvo.h"
 #include "host/text.h"
 #include "kernel/trace/pulvo_ring.h"
 
@@ -24,21 +23,25 @@ std::vector<u32> read_ring(host::Machine& machine) {
   return words;
 }
 
-std::map<u32, std::string> thread_names(host::Session& session) {
+std::map<u32, std::string> thread_names(const std::optional<host::CrashLog>& log) {
   std::map<u32, std::string> names;
-  if (const auto* const log = session.request_crash_log())
+  if (log)
     for (const auto& thread : log->threads)
       names[thread.id & ~CrashThread::kCurrent] = host::text_of(thread.name);
   return names;
 }
 }  // namespace
 
+std::vector<host::TraceRecord> read_thread_trace(host::Machine& machine) {
+  return host::read_trace(read_ring(machine));
+}
+
 // Its format for other programs: events with a track, a start and a duration in microseconds.
-void write_thread_trace(const std::filesystem::path& file, host::Machine& machine) {
+void write_thread_trace(const std::filesystem::path& file, std::span<const host::TraceRecord> records,
+                        const std::optional<host::CrashLog>& log) {
   constexpr double kTicksPerMicrosecond = 24;
-  const auto records = host::read_trace(read_ring(machine));
   if (records.empty()) return;
-  const auto names = thread_names(machine.session);
+  const auto names = thread_names(log);
   const auto name = [&](u32 context) {
     const auto found = names.find(context);
     return found == names.end() ? host::context_name(context) : found->second;

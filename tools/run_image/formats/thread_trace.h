@@ -3,6 +3,10 @@
 #include <filesystem>
 
 #include "host/machine.h"
+#include "host/pulvo.h"
 
-void write_thread_trace(const std::filesystem::path& file,
-                        host::Machine& machine);  // nothing if there is no trace
+std::vector<host::TraceRecord> read_thread_trace(host::Machine& machine);  // none if the image keeps no trace
+
+// Nothing if there are no records. The crash log names the threads.
+void write_thread_trace(const std::filesystem::path& file, std::span<const host::TraceRecord> records,
+                        const std::optional<host::CrashLog>& log);

@@ -1,0 +1,120 @@
+#include "tools/run_image/witness.h"
+
+#include <iostream>
+
+#include "kernel/protocol/system_endpoints.h"
+
+namespace {
+// Log entries are shown as lines, and channels in the reports. Empty words are sent for their own sake.
+bool is_routine(const host::Traffic& traffic, const host::Languages& languages) {
+  if (traffic.word == 0) return true;
+  const auto language = languages.find(traffic.endpoint);
+  if (language != languages.end() && language->second.is_about_records) return true;
+  if (traffic.endpoint == KSQ_EP_SYSLOG) return SyslogNotice{traffic.word}.type == kSyslogEntryReady;
+  return traffic.endpoint == KSQ_EP_REPORT && traffic.word == kIoReportChannelAdded;
+}
+}  // namespace
+
+Witness::Witness(host::Machine& machine, const RunOptions& options, const std::string& name)
+    : session_(machine.session), options_(options), prefix_(name.empty() ? "" : name + ": ") {
+  show_conversation();
+  if (!options.save_folder.empty())
+    recorder_.emplace(machine, std::filesystem::path(options.save_folder) / name);
+  if (options.profile) profiler_.emplace(machine.chip.core, session_.image.symbols);
+  if (options.events)
+    session_.management.on_up = [this, others = std::move(session_.management.on_up)] {
+      if (others) others();
+      session_.kdebug.query();  // once it has failed, nobody says where they are
+    };
+}
+
+// Of several, people only read the logs, and these only until there is more to see.
+void Witness::show_conversation() {
+  if (options_.transcript || !is_one_of_several())
+    session_.mailbox.on_traffic = [this](const host::Traffic& traffic) {
+      if (!options_.transcript && is_routine(traffic, session_.languages)) return;
+      std::cout << prefix_ << to_text(traffic, session_.languages);
+      if (options_.transcript) std::cout << "  [" << std::hex << traffic.word << std::dec << ']';
+      std::cout << '\n';
+    };
+  if (options_.transcript)
+    session_.on_statement = [this](const host::Statement& statement) {
+      std::cout << prefix_ << to_text(statement) << '\n';
+    };
+  session_.syslog.on_line = [this](const host::LogLine& line) {
+    std::cout << prefix_ << to_text(line) << '\n';
+  };
+}
+
+void Witness::begin_scenes() {
+  if (!options_.transcript) session_.mailbox.on_traffic = {};
+  if (!options_.transcript && is_one_of_several()) session_.syslog.on_line = {};
+  if (profiler_) profiler_->begin_anew();
+}
+
+void Witness::tell_rest() {
+  const std::string profile = profiler_ ? profiler_->table() : "";  // of its own work, not of our questions
+  const bool answers = still_answers();
+  if (options_.crash_log && answers) show_crash_log();
+  if (options_.reports) show_reports(answers);
+  if (options_.events) show_events(answers);
+  if (recorder_) recorder_->finish(answers);
+  std::cout << profile;
+}
+
+bool Witness::still_answers() {
+  try {
+    return answers(session_);
+  } catch (const std::exception&) {  // whoever ran it has heard why
+    return false;
+  }
+}
+
+void Witness::show_crash_log() {
+  const auto* const log = session_.request_crash_log();
+  std::cout << (log ? to_text(*log, session_.image.symbols, session_.languages)
+                    : "this image writes no crash log for its host\n");
+}
+
+void Witness::show_reports(bool answers) {
+  const bool is_fresh = answers && session_.refresh_reports();
+  const auto channels = session_.io_reports.channels();
+  if (channels.empty())
+    std::cout << "this image gives its host no reports\n";
+  else
+    std::cout << (is_fresh ? "" : "as the image has last reported:\n") << to_text(channels);
+}
+
+void Witness::show_events(bool answers) {
+  if (answers) {
+    session_.kdebug.fetch();
+    session_.run_for(soc::kMillisecond);
+  } else {
+    session_.kdebug.read_rest();
+  }
+  for (const KdebugEvent& event : session_.kdebug.events) std::cout << host::to_text(event) << '\n';
+  if (session_.kdebug.events.empty()) std::cout << "this image keeps no debug events of its own\n";
+}
+
+// An image may wait for ever without having stopped.
+bool answers(host::Session& session) {
+  constexpr u32 kQuestion = 1;
+  session.run_for(soc::kMicrosecond);            // throws if it has stopped
+  if (!session.management.is_up()) return true;  // it speaks another language, or not yet
+  session.management.echo(kQuestion);
+  return session.run_until([&] { return session.management.echoed() == kQuestion; });
+}
+
+void play_before(std::deque<Witness>& witnesses, const std::function<void()>& play) {
+  std::exception_ptr first_problem;
+  const auto attempt = [&](const auto& step) {
+    try {
+      step();
+    } catch (...) {
+      if (!first_problem) first_problem = std::current_exception();
+    }
+  };
+  attempt(play);
+  for (Witness& witness : witnesses) attempt([&] { witness.tell_rest(); });
+  if (first_problem) std::rethrow_exception(first_problem);
+}
