@@ -11,7 +11,7 @@ namespace {
 constexpr u32 kMemory = 0x8000, kEndpoint = 32, kLight = 9;
 }
 
-AlwaysOnProcessor::AlwaysOnProcessor(DisplayMachine& display)
+AlwaysOnPeer::AlwaysOnPeer(DisplayMachine& display)
     : session_(display.session),
       memory_(session_.memory.allocate(kMemory)),
       mailbox_(display.chip.core, display.chip.link(soc::map::kAlwaysOnLink.index).peer),
@@ -22,14 +22,14 @@ AlwaysOnProcessor::AlwaysOnProcessor(DisplayMachine& display)
   link_.on_record = [this](const RingRecord& record) { receive(record); };
 }
 
-void AlwaysOnProcessor::begin() {
+void AlwaysOnPeer::begin() {
   has_light_ = false;
   link_.begin();
   if (!session_.run_until([this] { return link_.state() == LinkConversation::started; }))
     throw std::runtime_error("the display does not speak to the always-on processor");
 }
 
-void AlwaysOnProcessor::receive(const RingRecord& record) {
+void AlwaysOnPeer::receive(const RingRecord& record) {
   for (PacketReader packets(record.payload); const auto packet = packets.next();) {
     if (packet->category != PacketCategory::command) continue;
     commands.push_back(packet->type);
@@ -42,21 +42,21 @@ void AlwaysOnProcessor::receive(const RingRecord& record) {
   }
 }
 
-void AlwaysOnProcessor::send(const Packet& packet, u32 interface) {
+void AlwaysOnPeer::send(const Packet& packet, u32 interface) {
   const PacketHeaders headers(packet, packet.payload.size(), 1, 0, PacketVersion::hub);
   const std::array parts{headers.bytes(), packet.payload};
   if (link_.send(parts, interface) != RingAnswer::written)
     throw std::runtime_error("the display does not read what the always-on processor sends");
 }
 
-void AlwaysOnProcessor::offer(std::string_view name, u32 interface) {
+void AlwaysOnPeer::offer(std::string_view name, u32 interface) {
   constexpr u16 kOffer = 0xC0;
   std::array<std::byte, 44> payload{};
   std::ranges::copy(display_bytes(name), payload.begin());
   send({.category = PacketCategory::report, .type = kOffer, .payload = payload}, interface);
 }
 
-void AlwaysOnProcessor::tell_light(u16 lux) {
+void AlwaysOnPeer::tell_light(u16 lux) {
   constexpr u16 kSample = 0xC1;
   if (!std::exchange(has_light_, true)) {
     offer("alsxtalk", kLight);

@@ -1,7 +1,7 @@
 // The always-on processor as the display's coprocessor knows it: it offers sessions, answers commands, and tells how light
 // it is around the watch.
 //
-//   host::AlwaysOnProcessor processor(machine);  // before the image boots
+//   host::AlwaysOnPeer processor(machine);  // before the image boots
 //   machine.boot();
 //   processor.begin();
 //   processor.tell_light(530);
@@ -10,9 +10,9 @@
 
 namespace host {
 
-class AlwaysOnProcessor {
+class AlwaysOnPeer {
  public:
-  explicit AlwaysOnProcessor(DisplayMachine& display);
+  explicit AlwaysOnPeer(DisplayMachine& display);
 
   void begin();  // the conversation; at any time
   void offer(std::string_view name, u32 interface);

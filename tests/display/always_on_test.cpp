@@ -10,7 +10,7 @@
 namespace {
 TEST(AlwaysOnProcessor, HearsTheHostsCommands) {
   host::DisplayMachine display;
-  host::AlwaysOnProcessor peer(display);
+  host::AlwaysOnPeer peer(display);
   display.session.boot();
   display.session.run_for(soc::kMillisecond);
   for (int start = 0; start < 3; ++start) {  // it may start anew at any time
@@ -36,7 +36,7 @@ TEST(AlwaysOnProcessor, HearsTheHostsCommands) {
 // 530 lux are worth 85 nits, 4290 lux 500.
 TEST(AlwaysOnProcessor, KeepsARestingPanelAsBrightAsTheLightAroundIt) {
   host::DisplayMachine display;
-  host::AlwaysOnProcessor peer(display);
+  host::AlwaysOnPeer peer(display);
   display.boot();
   peer.begin();
   display.session.run_until([&] { return display.panel.is_on(); });

@@ -42,7 +42,7 @@ struct Watch {
   }
 
   host::DisplayMachine machine;
-  host::AlwaysOnProcessor processor{machine};
+  host::AlwaysOnPeer processor{machine};
 };
 }  // namespace
 

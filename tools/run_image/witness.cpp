@@ -54,7 +54,9 @@ void Witness::begin_scenes() {
 
 void Witness::tell_rest() {
   const std::string profile = profiler_ ? profiler_->table() : "";  // of its own work, not of our questions
-  const bool answers = still_answers();
+  const bool asks = options_.crash_log || options_.reports || options_.events || recorder_;
+  const bool answers = asks && still_answers();
+  if (is_one_of_several() && (asks || profiler_)) std::cout << '\n' << prefix_ << '\n';
   if (options_.crash_log && answers) show_crash_log();
   if (options_.reports) show_reports(answers);
   if (options_.events) show_events(answers);
