@@ -44,6 +44,7 @@ Session::Session(std::string_view name, soc::Chip& chip, u64 address)
       address_(address),
       stop_code_(variable("_ksq_stop_code", sizeof(u32))) {
   fill_patches();
+  syslog.find_path = [this](const std::string& end) { return image.source_path(end); };
   chip.core.inspector.name_of = [this](u64 at) {
     const bool is_physical = at >= address_ && at - address_ < image.memory_size();
     return image.symbols.function_at(is_physical ? at - address_ + image.segment("__TEXT").address : at);

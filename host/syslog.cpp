@@ -13,6 +13,7 @@ constexpr const char* kSeverities[] = {"fatal",   "alert",  "critical", "error",
                                        "warning", "notice", "info",     "debug"};
 constexpr u32 kErrorSeverity = 3;
 
+std::deque<LogLine> last_lines;
 }  // namespace
 
 // Some texts end their line themselves.
@@ -57,8 +58,18 @@ void Syslog::read(u32 slot) {
   Reader reader(ring_.bytes.subspan(offset, size));
   const auto entry = reader.read<SyslogEntry>();
   unacknowledged.push_back(slot);
-  add({core_.now(), {entry.level}, text_of(entry.source), text_of(reader.take(text_size_))});
+  add({core_.now(), {entry.level}, whole_source(text_of(entry.source)), text_of(reader.take(text_size_))});
   if (acknowledges) acknowledge(slot);
+}
+
+// "sor_properties.cpp:125": what was too long lacks its beginning.
+std::string Syslog::whole_source(const std::string& source) {
+  const auto end_of_path = source.rfind(':');
+  if (!find_path || source.size() + 1 < sizeof(SyslogEntry::source) || end_of_path == std::string::npos)
+    return source;
+  const auto [known, is_new] = paths_.try_emplace(source.substr(0, end_of_path));
+  if (is_new) known->second = find_path(known->first);
+  return known->second + source.substr(end_of_path);
 }
 
 void Syslog::acknowledge(u32 slot) {
@@ -76,6 +87,9 @@ void Syslog::complain(std::string text) {
 }
 
 void Syslog::add(LogLine line) {
+  constexpr std::size_t kLastLines = 20;
+  last_lines.push_back(line);
+  if (last_lines.size() > kLastLines) last_lines.pop_front();
   lines.push_back(std::move(line));
   if (on_line) on_line(lines.back());
 }
@@ -84,5 +98,7 @@ bool Syslog::has_line(std::string_view part) const {
   return std::ranges::any_of(lines,
                              [&](const LogLine& line) { return line.text.find(part) != std::string::npos; });
 }
+
+std::deque<LogLine> take_last_lines() { return std::exchange(last_lines, {}); }
 
 }  // namespace host

@@ -1,6 +1,8 @@
 // The coprocessor's system log: provides the ring, reads every entry that is announced and gives its slot back.
 #pragma once
+#include <deque>
 #include <functional>
+#include <map>
 
 #include "host/mailbox.h"
 #include "host/shared_memory.h"
@@ -23,6 +25,9 @@ class Syslog {
   std::vector<LogLine> lines;
   std::function<void(const LogLine&)> on_line;
 
+  // Of a source file, by its end, which is all that an entry has room for.
+  std::function<std::string(const std::string& end)> find_path;
+
   // A host that does not acknowledge entries keeps their slots, and with them the coprocessor.
   bool acknowledges = true;
   void acknowledge(u32 slot);
@@ -38,6 +43,7 @@ class Syslog {
  private:
   void receive(u64 word);
   void read(u32 slot);
+  std::string whole_source(const std::string& source);
   void complain(std::string text);
   void add(LogLine line);
 
@@ -46,6 +52,10 @@ class Syslog {
   SharedMemory& memory_;
   Buffer ring_, loan_;
   u32 entry_count_ = 0, text_size_ = 0;
+  std::map<std::string, std::string> paths_;  // found already
 };
+
+// The last lines of all images, and then no more of them: for whoever tells of a failure when its machine may be gone.
+std::deque<LogLine> take_last_lines();
 
 }  // namespace host

@@ -25,6 +25,15 @@ std::vector<std::byte> read_file(const std::string& path) {
   return bytes;
 }
 
+// A test has its own folder's images; those of the product have to be named.
+std::vector<std::byte> read_image(std::string_view name) {
+  const std::string path = image_file(name);
+  if (!std::filesystem::exists(path))
+    throw std::runtime_error(
+        path + " is not built; a test names the images that it needs: // needs: images/" + std::string(name));
+  return read_file(path);
+}
+
 std::string name(const char (&field)[16]) { return {field, strnlen(field, sizeof field)}; }
 
 bool is_inside(u64 address, u64 size, u64 outer_address, u64 outer_size) {
@@ -35,9 +44,7 @@ bool is_inside(u64 address, u64 size, u64 outer_address, u64 outer_size) {
 
 std::string image_file(std::string_view name) { return std::filesystem::path(IMAGE_FOLDER) / name; }
 
-Image::Image(std::string_view name) : Image(read_file(image_file(name))) {
-  symbols.program = image_file(name) + ".elf";
-}
+Image::Image(std::string_view name) : Image(read_image(name)) { symbols.program = image_file(name) + ".elf"; }
 
 Image::Image(std::vector<std::byte> file) : file_(std::move(file)) {
   Reader reader(file_);
@@ -138,6 +145,21 @@ const Image::Segment& Image::segment(std::string_view name) const {
   const auto found = std::ranges::find(segments_, name, &Segment::name);
   require(found != segments_.end(), "no segment " + std::string(name));
   return *found;
+}
+
+std::string Image::source_path(const std::string& end) const {
+  const auto bytes = segment("__TEXT").content;
+  const std::string_view content(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+  const std::string whole_end = end + '\0';
+  std::string_view path;
+  for (auto at = content.find(whole_end); at != content.npos; at = content.find(whole_end, at + 1)) {
+    const auto start = content.rfind('\0', at) + 1;
+    const std::string_view found = content.substr(start, at + end.size() - start);
+    if (!path.empty() && path != found) return end;
+    path = found;
+  }
+  if (path.starts_with("./")) path.remove_prefix(2);
+  return path.empty() ? end : std::string(path);
 }
 
 u64 Image::memory_size() const {

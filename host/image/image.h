@@ -38,6 +38,9 @@ class Image {
   u64 memory_size() const;
   void copy_to(std::span<std::byte> memory) const;
 
+  // The path of a source file that logs, by its end; the end itself if it could be several.
+  std::string source_path(const std::string& end) const;
+
   std::array<u8, 16> uuid{};
   u64 entry = 0;
   Symbols symbols;
