@@ -40,15 +40,43 @@ std::string describe_message(bool, u64 word) {
   }
 }
 
+std::string to_text(const Rectangle& part) {
+  return print("%ux%u%+d%+d", part.width, part.height, part.x, part.y);
+}
+
+std::string describe_swap(const GXVSwap& swap) {
+  std::string text = print("swap %u", swap.swap_id);
+  for (u32 i = 0; i < kSwapLayers; ++i) {
+    if (!(swap.enabled >> i & 1)) continue;
+    text += print(", layer %u: ", i);
+    text += swap.surface_ids[i] ? print("surface %u, ", swap.surface_ids[i]) + to_text(swap.source[i]) +
+                                      " to " + to_text(swap.destination[i])
+                                : "nothing";
+  }
+  return text;
+}
+
+std::string describe_input(u32 selector, std::span<const u8> input) {
+  constexpr auto submit = host_calls::swap_submit_pyx;
+  std::string text = digits(std::as_bytes(input));
+  if (selector != submit.selector) return text;
+  std::array<u8, submit.kOutput> unused;
+  submit.serve(input, unused, [&](const GXVSwap* swap, const auto&...) {
+    if (swap) text = describe_swap(*swap);
+    return HostCode();
+  });
+  return text;
+}
+
 }  // namespace
 
-// A call and its answer in one line, which stands where the call has ended.
+// A call and its answer in one line, which stands where the call has ended. The one by which an image stops has no answer.
 void DisplayLink::tell(bool from_host, u32 selector, std::span<const u8> input,
-                       std::span<const u8> output) const {
+                       std::optional<std::span<const u8>> output) const {
   if (!session_.on_statement) return;
   session_.on_statement({session_.chip.core.now(), from_host, "call " + characters(selector, 4),
-                         print("%s(%s) =%s", name_of(selector), digits(std::as_bytes(input)).c_str(),
-                               digits(std::as_bytes(output)).c_str())});
+                         print("%s(%s)%s", name_of(selector), describe_input(selector, input).c_str(),
+                               output ? (" =" + digits(std::as_bytes(*output))).c_str() : ", no answer")});
 }
 
 DisplayLink::DisplayLink(Session& session) : session_(session) {
@@ -104,14 +132,24 @@ void DisplayLink::transmit(u32 selector, std::span<const u8> input, std::span<u8
   ++stream.depth;
   session_.mailbox[kDisplayLinkEndpoint].send(request.word);
   constexpr soc::Time kPatience = 5 * soc::kSecond;  // more than the firmware has with its own hardware
-  const bool is_answered = session_.run_until([&] { return stream.replies > 0; }, kPatience);
-  stream.replies = 0;
-  --stream.depth;
-  stream.top = offset;
+  bool is_answered = false;
+  const std::span<const u8> answer = place.last(output.size());
+  const auto end = [&] {
+    stream.replies = 0;
+    --stream.depth;
+    stream.top = offset;
+    tell(true, selector, input, is_answered ? std::optional(answer) : std::nullopt);
+  };
+  try {
+    is_answered = session_.run_until([&] { return stream.replies > 0; }, kPatience);
+  } catch (...) {
+    end();
+    throw;
+  }
+  end();
   if (!is_answered)
     throw std::runtime_error("the display firmware does not answer " + characters(selector, 4));
-  std::ranges::copy(place.last(output.size()), output.begin());
-  tell(true, selector, input, output);
+  std::ranges::copy(answer, output.begin());
 }
 
 void DisplayLink::receive(LinkMessage message) {

@@ -46,7 +46,8 @@ class DisplayLink {
   void receive(LinkMessage message);
   void serve(Stream& stream, LinkMessage message);
   Stream& stream_to_use();
-  void tell(bool from_host, u32 selector, std::span<const u8> input, std::span<const u8> output) const;
+  void tell(bool from_host, u32 selector, std::span<const u8> input,
+            std::optional<std::span<const u8>> output) const;
   std::span<u8> buffer(u32 side, const Stream& stream) const;
 
   Session& session_;
