@@ -24,6 +24,13 @@ std::string reason(const CrashLog& log) {
   return text;
 }
 
+// Without those of the crash log's own writing.
+std::span<const u64> calls_of_failure(std::span<const u64> calls, const Symbols& symbols) {
+  for (std::size_t i = calls.size(); i > 0; --i)
+    if (symbols.function_at(calls[i - 1]).starts_with("_ksq_crashlog_write")) return calls.subspan(i);
+  return calls;
+}
+
 // The log's addresses in words: function and line if the image has its debug information, else its symbols.
 class Places {
  public:
@@ -142,8 +149,8 @@ std::string to_text(const CrashLog& log, const Symbols& symbols, const Languages
   if (log.calls) {
     text +=
         log.calls->thread ? print("calls in thread %u", *log.calls->thread) : "calls before the first thread";
-    text +=
-        std::string(log.calls->in_handler ? ", in a handler\n" : "\n") + places.calls(log.calls->addresses);
+    text += std::string(log.calls->in_handler ? ", in a handler\n" : "\n") +
+            places.calls(calls_of_failure(log.calls->addresses, symbols));
   }
   if (!log.threads.empty()) text += "threads\n";
   for (const auto& thread : log.threads) text += thread_line(thread) + places.calls(thread.calls);

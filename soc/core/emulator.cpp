@@ -19,6 +19,7 @@
 #include <sstream>
 #include <stdexcept>
 #include <string>
+#include <string_view>
 #include <vector>
 
 extern const std::byte monitor_image[], monitor_image_end[];
@@ -31,6 +32,8 @@ std::vector<std::string> command_line() {
   // For a debugger or a trace of the first machine: "-S -gdb tcp::1234", "-d int,in_asm -D trace.log"
   static std::atomic<bool> is_first = true;
   const char* const options = is_first.exchange(false) ? std::getenv("EMULATOR_OPTIONS") : nullptr;
+  if (options && std::string_view(options).starts_with("-S"))
+    std::fprintf(stderr, "the simulated chip waits for a debugger: %s\n", options);
   std::istringstream line(
       "qemu-system-aarch64 -nodefaults -no-user-config -display none -cpu max"
       " -machine virt,virtualization=on,gic-version=2,memory-backend=ram -m " +
