@@ -50,8 +50,10 @@ class HubService {
   HubAnswer command(u32 code, std::span<const std::byte> data = {});
   HubAnswer get(u32 key);
   IoStatus set(u32 key, std::span<const std::byte> data);
-  template <typename T>
-  IoStatus set(u32 key, const T& value) {
+  template <typename T>  // a value; what holds its bytes elsewhere is no such, or is taken above
+  requires(std::is_trivially_copyable_v<T> &&
+           !std::is_convertible_v<const T&, std::span<const std::byte>>) IoStatus
+      set(u32 key, const T& value) {
     return set(key, bytes_of(value));
   }
   // For data and answers that are too long for a packet.
