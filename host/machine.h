@@ -4,7 +4,9 @@
 //   machine.session.boot();
 //
 // Most images do with the usual chip and a host that greets on the management endpoint. The others have a machine of
-// their own (host/machines.h).
+// their own (host/machines.h). A test of an image in images/ names it in its first line, or it may not be built:
+//
+//   // needs: images/minimal
 #pragma once
 #include "host/session.h"
 

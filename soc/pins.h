@@ -6,6 +6,7 @@
 #pragma once
 #include <functional>
 #include <map>
+#include <string>
 
 #include "soc/storage.h"
 #include "soc/surroundings.h"
@@ -24,6 +25,7 @@ class Pins : public Storage {
   bool level(u32 pin) const;
   u32 function_of(u32 pin) const;                      // of the blocks that can have it; 0: none does
   std::function<void(u32 pin, bool level)> on_change;  // of any pin, whoever drives it
+  std::map<u32, std::string> names;                    // of what the board has there, for people
   Listener& output(u32 pin) { return outputs_[pin]; }
   Listener& function(u32 pin) { return functions_[pin]; }
 

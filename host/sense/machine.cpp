@@ -104,6 +104,8 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
     };
   }
   for (const u32 pin : kDrivenPins) pins.set(sizeof(u32) * pin, soc::Pins::kDriven);
+  pins.names[kOpticalPower] = "optical_power";
+  pins.names[kOpticalReset] = "optical_reset";
   pins.output(is_second_generation(image) ? kOpticalReset : kOpticalPower) = [this](bool on) {
     if (kelsund_stream) kelsund.set_power(on);
     optical_front_end->set_power(on);

@@ -29,6 +29,9 @@ Baseband::Baseband(Surroundings& chip, Pins& pins, Uart& uart)
                 if (is_awake_) send_waiting();
               }),
       retry_(chip, [this] { send_waiting(); }) {
+  pins.names[map::kBasebandReceivePin] = "baseband_receive";
+  pins.names[map::kBasebandTransmitPin] = "baseband_transmit";
+  pins.names[map::kBasebandLinePin] = "baseband_line";
   uart.on_byte = [this](u8 byte) { take(byte); };
 }
 

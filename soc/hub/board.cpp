@@ -32,6 +32,7 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
   chip.core.add_device(map::kAlwaysOnShim, Shim::kSize, shim);
   chip.core.add_device(map::kBasebandUart, 0x1000, baseband_uart);
   command_bus_wires.connect(0x30, amplifier);
+  pins.names[47] = "amplifier_interrupt";
   amplifier.interrupt = [this](bool level) { pins.drive(47, !level); };
   amplifier.before_change = [this] { shim.catch_up(); };
   audio_processor.play = [this](auto& frame, Time time) { play(frame, time); };
@@ -78,6 +79,7 @@ void HubBoard::wear(std::vector<Wrist::Phase> phases) {
 
 void HubBoard::mount(InertialChip& chip, u32 spi, std::initializer_list<u32> channels, u32 pin) {
   imu = &chip;
+  pins.names[pin] = "motion_ready";
   chip.data_ready = [this, pin](bool level) { pins.drive(pin, level); };
   connect(chip, spi, channels);
 }

@@ -16,17 +16,18 @@ Environment::Environment(Surroundings& chip, const Wrist& wrist, Pins& pins, std
       pins_(pins) {
   buses[1].connect(0x4A, package_temperature);
   buses[1].connect(0x48, radio_temperature);
-  if (options.has_converter) mount(converter, buses[1], 0x49, 78);
-  if (options.has_light_sensor) mount(light, buses[0], 0x29, 39);
-  if (options.compass != Options::Compass::none) mount(compass, buses[0], 0x0E, 34);
+  if (options.has_converter) mount(converter, buses[1], 0x49, 78, "converter_ready");
+  if (options.has_light_sensor) mount(light, buses[0], 0x29, 39, "light_ready");
+  if (options.compass != Options::Compass::none) mount(compass, buses[0], 0x0E, 34, "compass_ready");
   switch (options.pressure) {
     case Options::Pressure::none: break;
-    case Options::Pressure::bap482: mount(bap482, buses[0], 0x76, 38); break;
-    case Options::Pressure::early_bap482: mount(early_bap482, buses[0], 0x76, 38); break;
+    case Options::Pressure::bap482: mount(bap482, buses[0], 0x76, 38, "pressure_ready"); break;
+    case Options::Pressure::early_bap482: mount(early_bap482, buses[0], 0x76, 38, "pressure_ready"); break;
   }
 }
 
-void Environment::mount(FifoChip& chip, TwoWireBus& bus, u32 address, u32 pin) {
+void Environment::mount(FifoChip& chip, TwoWireBus& bus, u32 address, u32 pin, const char* pin_name) {
+  pins_.names[pin] = pin_name;
   chip.data_ready = [this, pin](bool level) { pins_.drive(pin, level); };
   bus.connect(address, chip);
 }

@@ -56,6 +56,8 @@ RangingRadio::RangingRadio(Surroundings& chip, Pins& pins)
               pulse();
             }),
       next_frame_(chip, [this] { offer_frame(); }) {
+  pins.names[kHostWakePin] = "radio_wake";
+  pins.names[kTimeSyncPin] = "radio_time_sync";
   pins.output(kTimeSyncPin) = [this](bool level) {
     if (level) synchronise();
   };

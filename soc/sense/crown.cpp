@@ -19,6 +19,9 @@ Crown::Crown(Chip& chip, Pins& pins)
   chip.core.add_device(map::kDisplaySync, map::kDisplaySyncSize, display_sync);
   sequencer.connect(link_);
   sensor.frame_is_ready = [this](bool level) { sequencer.set_trigger(kFrameLine, level); };
+  pins.names[kPowerPin] = "crown_power";
+  pins.names[kReleasedPin] = "crown_released";
+  pins.names[kResetPin] = "crown_reset";
   pins.set(sizeof(u32) * kResetPin, Pins::kDriven);  // by whoever starts this processor
   pins.output(kResetPin) = [this](bool level) { sensor.set_reset(level); };
   set_power(true);

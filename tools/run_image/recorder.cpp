@@ -46,8 +46,9 @@ struct Recorder::Files {
   }
 
   void record(soc::Pins& pins) {
-    pins.on_change = [this](u32 pin, bool level) {
-      signals.set(print("pin_%u", pin), machine.chip.now(), level);
+    pins.on_change = [this, &pins](u32 pin, bool level) {
+      const auto name = pins.names.find(pin);
+      signals.set(name == pins.names.end() ? print("pin_%u", pin) : name->second, machine.chip.now(), level);
     };
   }
   void record(host::HubMachine& hub) {
