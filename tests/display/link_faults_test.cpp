@@ -50,4 +50,16 @@ TEST(DisplayLink, StopsTheFirmwareWhenItsRulesAreBroken) {
   for (const auto& [message, reason] : cases)
     EXPECT_NE(stop_after(message).find(reason), std::string::npos) << reason;
 }
+
+TEST(DisplayLink, TellsAlsoOfTheCallThatHasStoppedTheFirmware) {
+  host::DisplayMachine machine;
+  machine.session.boot();
+  machine.driver.connect();
+  std::string last;
+  machine.session.on_statement = [&](const host::Statement& statement) { last = statement.text; };
+  const u8 too_short[4] = {7};
+  EXPECT_THROW(machine.driver.link.transmit(host_calls::swap_start.selector, too_short, {}),
+               host::ImageStopped);
+  EXPECT_EQ(last, "swap_start( 07 00 00 00), no answer");
+}
 }  // namespace
