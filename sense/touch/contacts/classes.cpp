@@ -54,7 +54,7 @@ void judge(u32 now, const ContactRules& rules, FrameSummary& summary, TouchTrack
   }
 }
 
-void take_live(const FrameTiming& timing, const ContactRules& rules, FrameSummary& summary,
+void take_live(const TouchTiming& timing, const ContactRules& rules, FrameSummary& summary,
                TouchTrack& track) {
   summary.strength += track.strength;
   summary.largest_strength = std::max<s32>(summary.largest_strength, track.strength);
@@ -162,7 +162,7 @@ u16 flags_of(const ContactRules& rules, const TouchTrack& track) {
 }
 }  // namespace
 
-void classify_tracks(const TouchGrid& grid, const ContactRules& rules, const FrameTiming& timing,
+void classify_tracks(const TouchGrid& grid, const ContactRules& rules, const TouchTiming& timing,
                      bool is_touch_active, TouchContacts& contacts) {
   FrameSummary& summary = contacts.summary = after(contacts.summary);
   const auto tracks = contacts.live_tracks();

@@ -17,5 +17,5 @@ enum ContactFlags : u16 {
   kNewContact = 0x100,
 };
 
-void classify_tracks(const TouchGrid& grid, const ContactRules& rules, const FrameTiming& timing,
+void classify_tracks(const TouchGrid& grid, const ContactRules& rules, const TouchTiming& timing,
                      bool is_touch_active, TouchContacts& contacts);

@@ -19,7 +19,7 @@ void score_tracks(const ContactRules& rules, const TouchFrame& frame, TouchConta
 }
 }  // namespace
 
-void reset_contacts(FrameTiming& timing, TouchContacts& contacts) {
+void reset_contacts(TouchTiming& timing, TouchContacts& contacts) {
   constexpr u32 kFirstSpan = 200;
   timing.span = timing.previous_span = kFirstSpan;
   timing.time_step = 1;
@@ -38,7 +38,7 @@ void repair(std::span<u8> previous_tracks, TouchContacts& contacts) {
 }
 
 // Frames that follow each other too closely for their times to tell count as regular.
-void begin_frame(u32 time, FrameTiming& timing, TouchContacts& contacts) {
+void begin_frame(u32 time, TouchTiming& timing, TouchContacts& contacts) {
   constexpr u32 kShortest = 5;
   timing.previous_number = timing.number++;
   timing.step = timing.number - timing.previous_number;
@@ -50,7 +50,7 @@ void begin_frame(u32 time, FrameTiming& timing, TouchContacts& contacts) {
   contacts.previous_flags = std::exchange(contacts.flags, u16{0});
 }
 
-void tulvo_hysteresis_update(const FrameTiming& timing, bool flag, EdgeHysteresis& record) {
+void tulvo_hysteresis_update(const TouchTiming& timing, bool flag, EdgeHysteresis& record) {
   constexpr u32 kLongOn = 160, kLongOff = 641;
   const u32 passed = timing.time - timing.previous_time;
   record.on_time = flag ? record.on_time + passed : 0;
@@ -65,7 +65,7 @@ s16 tulvo_peak_threshold(const ContactRules& rules, s16& last, TouchContacts& co
 }
 
 void find_contacts(const TouchGrid& grid, const ContactRules& rules, s16 least_peak, PreviousBlobs previous,
-                   const FrameTiming& timing, TouchFrame& frame, TouchContacts& contacts) {
+                   const TouchTiming& timing, TouchFrame& frame, TouchContacts& contacts) {
   find_blobs(grid, rules, frame.signal, contacts);
   if (!(contacts.screening.options & kNoBorder)) imagine_border(grid, frame.signal, contacts);
   assign_border(grid, frame.signal, contacts);

@@ -10,7 +10,7 @@ struct TouchMemory {
   s16 least_peak = 0;
 };
 
-void reset_contacts(FrameTiming& timing, TouchContacts& contacts);
+void reset_contacts(TouchTiming& timing, TouchContacts& contacts);
 
 // The host may write the record: it may not lead astray.
 void repair(std::span<u8> previous_tracks, TouchContacts& contacts);
@@ -25,14 +25,14 @@ void tulvo_state_reset(TouchMemory<kRows>& memory) {
   reset_contacts(memory.record.timing, memory.record.contacts);
 }
 
-void begin_frame(u32 time, FrameTiming& timing, TouchContacts& contacts);  // milliseconds
-void tulvo_hysteresis_update(const FrameTiming& timing, bool flag, EdgeHysteresis& record);
+void begin_frame(u32 time, TouchTiming& timing, TouchContacts& contacts);  // milliseconds
+void tulvo_hysteresis_update(const TouchTiming& timing, bool flag, EdgeHysteresis& record);
 
 // How high a hill must be. Where that has just dropped, contacts appear that were there before.
 s16 tulvo_peak_threshold(const ContactRules& rules, s16& last, TouchContacts& contacts);
 
 void find_contacts(const TouchGrid& grid, const ContactRules& rules, s16 least_peak, PreviousBlobs previous,
-                   const FrameTiming& timing, TouchFrame& frame, TouchContacts& contacts);
+                   const TouchTiming& timing, TouchFrame& frame, TouchContacts& contacts);
 
 template <u32 kRows>
 void tulvo_signal_kernel(const TouchGrid& grid, const ContactRules& rules, TouchFrame& frame,

@@ -206,7 +206,7 @@ enum TouchOptions : u32 {
   kNoSmoothing = 1 << 7,
 };
 
-struct FrameTiming {
+struct TouchTiming {
   u32 previous_number, number, step;
   u32 time, previous_time;  // milliseconds
   u32 span, previous_span;  // twelfths of them
@@ -242,7 +242,7 @@ struct PreviousBlobs {
 // The two kinds of glass differ in how many rows are kept.
 template <u32 kRows>
 struct TouchRecord {
-  FrameTiming timing;
+  TouchTiming timing;
   u8 previous_tracks[kBlobSlots];
   u16 previous_rows[kBlobSlots * kRows];
   TouchContacts contacts;

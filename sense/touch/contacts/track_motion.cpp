@@ -10,7 +10,7 @@ namespace {
 constexpr s16 kStrongPeak = 551;
 constexpr s32 kTouchesEdge = 128;  // scores above it
 
-s32 rate(s64 change, const FrameTiming& timing) {
+s32 rate(s64 change, const TouchTiming& timing) {
   const s32 span = static_cast<s32>(timing.span);
   return span ? static_cast<s32>(change / span) : 0;
 }
@@ -20,7 +20,7 @@ TouchTrack::Point in_millimetres(TouchPosition position) {
 }
 s32 in_hundredths(float millimetres) { return static_cast<s32>(millimetres * 100); }
 
-void begin(const FrameTiming& timing, const TouchBlob& blob, TouchTrack& track) {
+void begin(const TouchTiming& timing, const TouchBlob& blob, TouchTrack& track) {
   std::memset(&track, 0, offsetof(TouchTrack, previous_position));
   track.touch_time = timing.time;
   track.screening.may_be_swipe = 0;
@@ -43,7 +43,7 @@ float tulvo_smooth_step(double value, double slow, double scale, double fast) {
 }
 
 // The faster a finger moves, the less its position is smoothed.
-void move(const FrameTiming& timing, bool is_smooth, const TouchBlob& blob, TouchTrack& track) {
+void move(const TouchTiming& timing, bool is_smooth, const TouchBlob& blob, TouchTrack& track) {
   const TouchTrack::Point now = in_millimetres(blob.position), before = std::exchange(track.measured, now);
   const float seconds = static_cast<float>(timing.span) / 12000;
   const float speed = timing.span ? (std::abs(now.x - before.x) + std::abs(now.y - before.y)) / seconds : 0;
@@ -137,7 +137,7 @@ void update_wide_score(const TouchGrid& grid, const TouchBlob& blob, TouchTrack&
     track.wide_score = blob.wide_score > kTouchesEdge ? std::max(track.wide_score, blob.wide_score) : faded;
 }
 
-void follow(const TouchGrid& grid, const FrameTiming& timing, bool is_smooth, const TouchBlob& blob,
+void follow(const TouchGrid& grid, const TouchTiming& timing, bool is_smooth, const TouchBlob& blob,
             TouchTrack& track) {
   track.previous_strength = track.strength;
   track.previous_density = track.density;
@@ -152,7 +152,7 @@ void follow(const TouchGrid& grid, const FrameTiming& timing, bool is_smooth, co
   update_wide_score(grid, blob, track);
 }
 
-void lift(const FrameTiming& timing, TouchTrack& track) {
+void lift(const TouchTiming& timing, TouchTrack& track) {
   track.strength_rate = rate(-80 * track.previous_strength, timing);
   track.previous_position = track.position;
   track.strength = track.density = 0;
@@ -178,7 +178,7 @@ bool has_taken(const TouchTrack& other, const TouchTrack& track) {
 }
 }  // namespace
 
-void update_tracks(const TouchGrid& grid, const FrameTiming& timing, s16 least_peak,
+void update_tracks(const TouchGrid& grid, const TouchTiming& timing, s16 least_peak,
                    TouchContacts& contacts) {
   const bool is_smooth = !(contacts.screening.options & kNoSmoothing);
   const auto tracks = contacts.live_tracks();

@@ -14,7 +14,7 @@ TouchFigures figures_of(const TouchGrid& grid, const TouchImage& image);
 
 struct ScreeningFrame {
   const TouchGrid& grid;
-  const FrameTiming& timing;
+  const TouchTiming& timing;
   TouchFigures figures;
   bool is_touch_active;
   u8 frames_until_large;  // that something covers the glass before it counts as one object

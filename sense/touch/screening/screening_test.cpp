@@ -76,7 +76,7 @@ TEST(TouchKindTest, FollowsTheMotionOverSeconds) {
   ScreeningRecord record = {};
   TouchKind::tulvo_class_estimate_reset(record.estimate);
   const TouchGrid grid{.rows = 8, .columns = 6};
-  FrameTiming timing{.time = 1000};
+  TouchTiming timing{.time = 1000};
   const auto pass = [&](u32 seconds, s32 motion) {
     for (u32 i = 0; i < seconds * 50; ++i) {
       timing.previous_time = timing.time;
