@@ -21,6 +21,7 @@ class CleanTouchController : public TouchController {
   }
 
  protected:
+  bool may_rest() const override { return true; }
   Bytes frame(double seconds, const std::vector<Finger>& fingers) override {
     CleanFrame frame{.number = next_number(),
                      .time = static_cast<u32>(seconds * 1000),

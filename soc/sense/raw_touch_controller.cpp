@@ -43,6 +43,7 @@ class RawTouchController : public TouchController {
   }
 
  protected:
+  bool may_rest() const override { return false; }
   Bytes frame(double seconds, const std::vector<Finger>& fingers) override {
     constexpr double kAtRest = 2000, kShareOfForce = 0.8;
     constexpr u8 kPositions = 4, kForces = 5;

@@ -15,6 +15,7 @@ void TouchController::restart(Time duration) {
   waiting_ = {{0x60, 0x10, 0, 0}};  // it is there
   set.clear();
   is_starting_ = true;
+  rests_from_ = chip_.now() + duration + kPatience;
   alarm_.cancel();
   alarm_.set(duration);
 }
@@ -24,9 +25,12 @@ void TouchController::work() {
   constexpr std::size_t kMostWaiting = 8;
   is_starting_ = false;
   const double seconds = static_cast<double>(chip_.now()) / kSecond;
-  if (waiting_.size() < kMostWaiting) waiting_.push_back(frame(seconds, fingers_(seconds)));
-  calls_(false);  // it calls again as long as something waits
-  calls_(true);
+  const std::vector<Finger> fingers = fingers_(seconds);
+  if (asks || !fingers.empty() || !may_rest()) stay_awake();
+  if (chip_.now() < rests_from_ && waiting_.size() < kMostWaiting)
+    waiting_.push_back(frame(seconds, fingers));
+  calls_(false);
+  calls_(!waiting_.empty());  // again as long as something does
   alarm_.set(kPeriod);
 }
 
@@ -38,6 +42,7 @@ TouchController::Bytes TouchController::next() {
 }
 
 std::optional<TouchController::Bytes> TouchController::answer(bool is_get, std::span<const u8> report) {
+  stay_awake();
   Bytes bytes{report[0]};
   if (!is_get) {
     set[report[0]].assign(report.begin() + 1, report.end());

@@ -19,7 +19,7 @@ class TouchController : public SequencerLink {
   using Bytes = std::vector<u8>;
   using Fingers = std::function<std::vector<Finger>(double seconds)>;
   using Call = std::function<void(bool)>;
-  static constexpr Time kPeriod = kSecond / 60;
+  static constexpr Time kPeriod = kSecond / 60, kPatience = 3 * kSecond;
 
   void scan(Fingers fingers) { fingers_ = std::move(fingers); }         // from now on
   void tell(Bytes payload) { waiting_.push_back(std::move(payload)); }  // besides frames
@@ -40,6 +40,9 @@ class TouchController : public SequencerLink {
   // `header_words` of a transfer tell what it is.
   TouchController(Surroundings& chip, Call calls, u32 rows, u32 header_words);
 
+  // Once nothing has touched the glass and nobody has asked for a while, until somebody does. Who shows what an untouched
+  // glass measures must not: the firmware follows that.
+  virtual bool may_rest() const = 0;
   virtual Bytes frame(double seconds, const std::vector<Finger>& fingers) = 0;
   virtual Bytes outgoing(std::span<const u8> header) = 0;  // all that comes back in this transfer
   virtual void take(std::span<const u8> transfer) = 0;
@@ -54,6 +57,7 @@ class TouchController : public SequencerLink {
 
  private:
   void work();
+  void stay_awake() { rests_from_ = chip_.now() + kPatience; }
 
   Surroundings& chip_;
   const Call calls_;
@@ -65,6 +69,7 @@ class TouchController : public SequencerLink {
   std::deque<Bytes> waiting_;  // payloads
   u8 number_ = 0;              // of the next frame
   bool is_starting_ = false;
+  Time rests_from_ = 0;
 };
 
 // Whose frames have what an untouched glass measures in them.
