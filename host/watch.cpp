@@ -4,9 +4,13 @@
 
 #include "common/reader.h"
 #include "display/ambient_light/commands.h"
-#include "host/sense/crown.h"
+#include "display/registry/runtime_properties.h"
+#include "host/sense/touches.h"
 #include "hub/application/protocol.h"
 #include "hub/links/display/protocol.h"
+#include "hub/links/sensing/protocol.h"
+#include "hub/motion/core/commands.h"
+#include "hub/motion/core/reports.h"
 
 namespace host {
 namespace {
@@ -42,9 +46,18 @@ void Watch::join_sensing() {
   sensing->session.is_up = [this] { return sensing->host.devices.contains(kOptical); };
   sensing->skin.pulse = [this](double) { return pulse; };
   sensing->host.on_report = [this](const SensingReport& report) {
-    if (const auto rate = host::heart_rate(report)) heart_rate = *rate;
+    hear(report);
     sensing->host.reports.clear();
   };
+}
+
+void Watch::hear(const SensingReport& report) {
+  constexpr u8 kContact = 0x80;
+  if (const auto rate = heart_rate(report)) heard.heart_rate = *rate;
+  if (report.interface == kFerrane && report.bytes[0] == kContact) heard.is_worn = report.bytes.at(12);
+  if (const auto touches = as_touches(report))
+    heard.touches += static_cast<u32>(
+        std::ranges::count(touches->contacts, ContactClass::now_accepted, &Contact::contact_class));
 }
 
 // Its memory is the host's.
@@ -55,6 +68,7 @@ void Watch::join_display() {
   wires.share(display_memory_.address, kDisplayMemory);
   display->session.image.patches().set('bevA', display_memory_.address);
   display->session.image.patches().set('bevS', kDisplayMemory);
+  display->driver.registry.node = {{"swmpr-t-nclks", {1000}}, {"frame-duration-nclks", {400'000}}};
 }
 
 void Watch::boot() {
@@ -69,7 +83,11 @@ void Watch::boot() {
 }
 
 void Watch::start_again(Machine& machine) {
-  if (&machine == sensing.get()) sensing->host.begin_anew();
+  if (&machine == sensing.get()) {
+    sensing->host.begin_anew();
+    sensing->touch->restart(100 * soc::kMillisecond);
+  }
+  if (&machine == display.get()) display->driver.begin_anew();
   &machine == &hub ? hub.restart() : machine.session.start();
 }
 
@@ -85,7 +103,10 @@ void Watch::use() {
 }
 
 void Watch::use(Machine& machine) {
-  if (&machine == &hub) use_light_sensor();
+  if (&machine == &hub) {
+    use_light_sensor();
+    use_pedometer();
+  }
   if (&machine == sensing.get()) use_sensing();
   if (&machine == display.get()) use_display();
   if (!display || &machine == sensing.get()) return;
@@ -97,16 +118,22 @@ void Watch::use(Machine& machine) {
 
 void Watch::use_sensing() {
   constexpr u8 kWakeMode = 0xC1, kByNotice = 2, kDetents = 9, kMode = 0, kContinuous = 1;
+  constexpr u8 kReportModes = 0x60, kWithResults = 2, kAlways = 1;
   SensingHost& host = sensing->host;
   require(host.set(kComm, kWakeMode, {kByNotice}).status, "no notices");
   require(host.trigger(kOptical), "no light");
   if (sensing->crown) {
-    require(use_crown(host, CrownUse::turns), "no crown");
+    use_crown(CrownUse::turns);
     require(host.set(kMerva, kDetents, {1}).status, "no detents");
   }
   run_for(50 * soc::kMillisecond);
   require(host.set(kTelurix, kMode, {kContinuous}).status, "no heart rate");
+  require(host.set(kFerrane, kReportModes, {kWithResults, kAlways}).status, "no news of the skin");
+  require(host.set(kFerrane, kMode, {1}).status, "nobody looks after the skin");
+  require(host.trigger(kTouch), "no touches");
 }
+
+void Watch::use_crown(CrownUse use) { require(host::use_crown(sensing->host, use), "no crown"); }
 
 void Watch::use_light_sensor() {
   constexpr u32 kReportInterval = 0, kCalibration = 11, kCrosstalk = 0x162E, kTells = 232;
@@ -117,14 +144,53 @@ void Watch::use_light_sensor() {
           "nobody tells the display of the light");
 }
 
+void Watch::use_pedometer() {
+  HubService& motion = hub.driver.service("qvra");
+  motion.on_report = [this](const HubReport& report) {
+    heard.time = 1e-6 * static_cast<double>(report.time);
+    Reader reader(report.data);
+    const auto told = reader.read<StepReport>();
+    if (!reader.failed() && told.code == StepReport{}.code) heard.steps = told.steps;
+  };
+  require(motion.command(kMotionCommand, bytes_of(Configuration{.step_reports = 1})).status, "no steps");
+}
+
 void Watch::use_display() {
-  constexpr u32 kAlwaysOn = 1;
+  constexpr u32 kLooksAfterItself = 1, kKeepsPicture = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
   display->sessions(35).connect();
   require(display->boot_loader.start_display(), "the display does not start");
+  display->driver.connect();
+  display->driver.link.call(host_calls::set_boolean, kKeepsPicture, true);
   display->sessions(42).connect();
-  require(
-      display->sessions(42)["ltqroot-service"].command(LTQ::kLTQCommandAOTState, bytes_of(kAlwaysOn)).status,
-      "the display does not look after its brightness");
+  require(display->sessions(42)["ltqroot-service"]
+              .command(LTQ::kLTQCommandAOTState, bytes_of(kLooksAfterItself))
+              .status,
+          "the display does not look after its brightness");
+}
+
+void Watch::darken() {
+  if (sensing && sensing->crown) use_crown(CrownUse::none);
+  if (display) let_host_sleep(*display);
+  let_host_sleep(hub);
+}
+
+void Watch::light_up() {
+  wake_host(hub);
+  if (display) wake_host(*display);
+  if (sensing && sensing->crown) use_crown(CrownUse::turns);
+}
+
+void Watch::let_host_sleep(Machine& machine) {
+  if (&machine == &hub) hub.driver.stop();
+  if (&machine == display.get()) display->driver.link.call(host_calls::quiesce, false);
+  machine.session.management.set_host_power(KSQ_POWER_SLEEP);
+}
+
+// An image that was started meanwhile knows it awake.
+void Watch::wake_host(Machine& machine) {
+  if (machine.session.management.host_power() == KSQ_POWER_SLEEP)
+    machine.session.management.set_host_power(KSQ_POWER_ON);
+  if (&machine == &hub) hub.driver.start();
 }
 
 HubAnswer Watch::ask_hub(u32 service, u32 operation, u32 key, std::span<const std::byte> data) {
@@ -132,9 +198,18 @@ HubAnswer Watch::ask_hub(u32 service, u32 operation, u32 key, std::span<const st
   return hub.driver.service("HMXApp").command(kAskOther, join(bytes_of(head), data));
 }
 
+template <typename Value>
+Value Watch::ask_for_detents(u32 key) {
+  constexpr u32 kDetents = 0x482;
+  return Reader(ask_hub(kDetents, static_cast<u32>(AskedOperation::get), key).data).read<Value>();
+}
 u32 Watch::detents_felt() {
-  constexpr u32 kDetents = 0x482, kCount = 209;
-  return Reader(ask_hub(kDetents, static_cast<u32>(AskedOperation::get), kCount).data).read<u32>();
+  constexpr u32 kCount = 209;
+  return ask_for_detents<u32>(kCount);
+}
+double Watch::last_detent() {
+  constexpr u32 kLast = 210;
+  return 1e-6 * static_cast<double>(ask_for_detents<DetentEvent>(kLast).time);
 }
 
 double Watch::brightness() {
@@ -155,6 +230,12 @@ void Watch::turn_crown(double degrees, double seconds) {
   };
   crown_ += degrees;
   run_for(static_cast<soc::Time>(seconds * soc::kSecond));
+}
+
+void Watch::touch(soc::Finger finger, double seconds) {
+  sensing->touch->scan([finger](double) { return std::vector{finger}; });
+  run_for(static_cast<soc::Time>(seconds * soc::kSecond));
+  sensing->touch->scan([](double) { return std::vector<soc::Finger>{}; });
 }
 
 }  // namespace host

@@ -1,6 +1,7 @@
 #include "host/display/driver.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "display/protocol/registry_calls.h"
 #include "host/display/boot_loader.h"
@@ -131,6 +132,16 @@ void DisplayDriver::connect() {
   ignore(boot_loader_.start_display());
   link.open();
   if (!link.call(host_calls::start_tarmac_gated)) throw std::runtime_error("the display does not start");
+}
+
+void DisplayDriver::begin_anew() {
+  link.begin_anew();
+  for (const auto& [handle, memory] : std::exchange(lent_, {})) session.memory.release(memory);
+  completions.clear();
+  properties.clear();
+  figures.clear();
+  registry.shown.clear();
+  due = 0;
 }
 
 HostCode DisplayDriver::get_block(u32 type, std::span<const u64> parameters, std::span<u8> record) {

@@ -1,5 +1,7 @@
 #include "host/display/link.h"
 
+#include <utility>
+
 #include "display/protocol/driver_calls.h"
 #include "display/protocol/host_calls.h"
 #include "host/text.h"
@@ -97,6 +99,18 @@ void DisplayLink::open() {
   endpoint.send(reply.word);
   if (!session_.run_until([this] { return alignment_ != 0; }))
     throw std::runtime_error("the display firmware does not open its link");
+}
+
+void DisplayLink::begin_anew() {
+  Endpoint& endpoint = session_.mailbox[kDisplayLinkEndpoint];
+  endpoint.on_message({});
+  while (endpoint.receive()) {
+  }
+  if (!region_.bytes.empty()) session_.memory.release(std::exchange(region_, {}));
+  alignment_ = 0;
+  serving_.clear();
+  for (auto& streams : streams_)
+    for (Stream& stream : streams) stream = {stream.opener, stream.index};
 }
 
 std::span<u8> DisplayLink::buffer(u32 side, const Stream& stream) const {

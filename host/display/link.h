@@ -17,7 +17,8 @@ class DisplayLink {
  public:
   explicit DisplayLink(Session& session);
 
-  void open();  // once the firmware has asked for it
+  void open();        // once the firmware has asked for it
+  void begin_anew();  // with a firmware that is started again
 
   template <u32 code, typename Result, typename... Arguments>
   Result call(Call<code, Result(Arguments...)> call, std::type_identity_t<Arguments>... arguments) {

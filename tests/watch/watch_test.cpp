@@ -17,11 +17,6 @@ struct Pause {
   void (*end)(Watch& watch) = [](Watch&) {};
 };
 
-void let_host_sleep(host::Machine& machine) { machine.session.management.set_host_power(KSQ_POWER_SLEEP); }
-void wake_host(host::Machine& machine) {  // an image that was started meanwhile knows it awake
-  if (machine.session.management.host_power() == KSQ_POWER_SLEEP)
-    machine.session.management.set_host_power(KSQ_POWER_ON);
-}
 void let_sleep(host::Machine& machine) { machine.session.management.request_power(KSQ_POWER_SLEEP); }
 
 constexpr Pause kPauses[] = {
@@ -30,17 +25,10 @@ constexpr Pause kPauses[] = {
      [](Watch& watch) { watch.sensing->host.sleep_for(300 * soc::kMillisecond); }},
     {"the always-on image's host reads nothing", [](Watch& watch) { watch.hub.driver.stop(); },
      [](Watch& watch) { watch.hub.driver.start(); }},
-    {"the always-on image's host sleeps",
-     [](Watch& watch) {
-       watch.hub.driver.stop();
-       let_host_sleep(watch.hub);
-     },
-     [](Watch& watch) {
-       wake_host(watch.hub);
-       watch.hub.driver.start();
-     }},
-    {"the display's host sleeps", [](Watch& watch) { let_host_sleep(*watch.display); },
-     [](Watch& watch) { wake_host(*watch.display); }},
+    {"the always-on image's host sleeps", [](Watch& watch) { watch.let_host_sleep(watch.hub); },
+     [](Watch& watch) { watch.wake_host(watch.hub); }},
+    {"the display's host sleeps", [](Watch& watch) { watch.let_host_sleep(*watch.display); },
+     [](Watch& watch) { watch.wake_host(*watch.display); }},
     {"the display sleeps", [](Watch& watch) { let_sleep(*watch.display); },
      [](Watch& watch) {
        if (watch.display->chip.core.is_off()) watch.display->chip.start(soc::map::kRam);
@@ -88,8 +76,9 @@ struct WatchTest : testing::Test {
         << watch.brightness() << " nits instead of " << nits;
   }
   void expect_pulse_is_right() {
-    EXPECT_TRUE(comes_true(30, [&] { return std::abs(watch.heart_rate.beats_per_minute - watch.pulse) < 4; }))
-        << watch.heart_rate.beats_per_minute << " instead of " << watch.pulse;
+    const u32& measured = watch.heard.heart_rate.beats_per_minute;
+    EXPECT_TRUE(comes_true(30, [&] { return std::abs(measured - watch.pulse) < 4; }))
+        << measured << " instead of " << watch.pulse;
   }
 
   // In the middle of something, and maybe with another one.
@@ -129,9 +118,13 @@ TEST_F(WatchTest, GoesOnWhicheverImageStartsAgain) {
       ASSERT_NO_FATAL_FAILURE(start_again(*machine, *other, pause));
       if (light_changes_later) change_light();
       expect_crown_is_felt();
+      watch.use_crown(host::CrownUse::none);  // it is the dearest of all
       expect_brightness_is_right();
+      watch.use_crown(host::CrownUse::turns);
     }
+    watch.darken();
     expect_pulse_is_right();
+    watch.light_up();
   }
 }
 }  // namespace

@@ -18,7 +18,9 @@ struct Scene {
 // Until the heart is measured as it beats, if that ever happens.
 void wait_for_pulse(host::Watch& watch) {
   constexpr int kMostSeconds = 25;
-  const auto is_measured = [&] { return std::abs(watch.heart_rate.beats_per_minute - watch.pulse) < 3; };
+  const auto is_measured = [&] {
+    return std::abs(watch.heard.heart_rate.beats_per_minute - watch.pulse) < 3;
+  };
   watch.run_for(6 * soc::kSecond);  // the display takes its time, too
   for (int seconds = 6; watch.sensing && !is_measured() && seconds < kMostSeconds; ++seconds)
     watch.run_for(soc::kSecond);
@@ -36,7 +38,7 @@ std::vector<std::string> play(host::Watch& watch, const Scene& scene) {
   std::vector<std::string> row{scene.what};
   if (has_crown) row.push_back(print("%.0f degrees: %u detents", scene.degrees, watch.detents_felt() - felt));
   if (watch.sensing)
-    row.push_back(print("beats %.0f times: %u", scene.pulse, watch.heart_rate.beats_per_minute));
+    row.push_back(print("beats %.0f times: %u", scene.pulse, watch.heard.heart_rate.beats_per_minute));
   if (watch.display) row.push_back(print("%.0f lux: %.0f nits", scene.lux, watch.brightness()));
   return row;
 }
@@ -67,7 +69,7 @@ void show_restarts(host::Watch& watch) {
   const auto restart = [&](host::Machine* machine, const Scene& scene) {
     if (!machine) return;
     watch.restart(*machine);
-    watch.heart_rate = {};
+    watch.heard.heart_rate = {};
     watch.use(*machine);
     rows.push_back(play(watch, scene));
   };
