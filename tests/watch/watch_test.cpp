@@ -7,6 +7,9 @@
 #include <algorithm>
 #include <random>
 
+#include "common/reader.h"
+#include "sense/platform/links/mbox_tl.h"
+
 namespace {
 using host::Watch;
 
@@ -58,7 +61,7 @@ struct WatchTest : testing::Test {
     return holds();
   }
 
-  // The sensing image may learn by the first detent that the other side is new, and a turn back begins with play.
+  // A turn back begins with play.
   void expect_crown_is_felt() {
     const u32 felt = watch.detents_felt();
     watch.turn_crown(felt % 2 ? 180 : -180, 0.5);
@@ -100,6 +103,29 @@ struct WatchTest : testing::Test {
   Watch watch{{"hubfw", "sensefw_wx74", "dispfw"}};
   std::mt19937 random{1};
 };
+
+// By it, the sensing image learns that the other side is new, if it says nothing else.
+TEST_F(WatchTest, TheFirstDetentAfterARestartIsFelt) {
+  host::SensingHost& host = watch.sensing->host;
+  for (const CommInterface device : {kTelurix, kFerrane})
+    ASSERT_EQ(host.set(device, 0, {0}).status, IoStatus::ok);
+  const auto told = [&] {
+    constexpr u8 kMessages = 0x65, kOfDetents = 2;
+    const auto bytes = host.get(kComm, kMessages).data;
+    Reader reader(std::as_bytes(std::span(bytes)));
+    reader.take(kOfDetents * sizeof(mbox_tl_stats));
+    const auto messages = reader.read<mbox_tl_stats>();
+    return messages.commands + messages.failed_commands;
+  };
+  watch.turn_crown(90, 0.5);
+  ASSERT_GE(watch.detents_felt(), 4u);
+  const u32 told_before = told();
+  watch.restart(watch.hub);
+  watch.turn_crown(90, 0.5);
+  watch.run_for(50 * soc::kMillisecond);
+  EXPECT_GE(watch.detents_felt(), 4u);
+  EXPECT_EQ(watch.detents_felt(), told() - told_before);
+}
 
 // An hour of wearing, of which only the moments count in which an image starts again.
 TEST_F(WatchTest, GoesOnWhicheverImageStartsAgain) {

@@ -15,6 +15,7 @@ struct mbox_ll_config {
   void (*receive)(u32 interface, std::span<const std::byte> message);  // in the ring, until it returns
   void (*closed)(u32 endpoint);  // the other side has forgotten what it was told
   void (*opened)(u32 endpoint);
+  bool (*tells_again)(u32 interface);  // its user does, by itself, whatever was forgotten
 };
 
 bool mbox_ll_init(const mbox_ll_config& config);  // false: the image cannot do without
@@ -23,6 +24,7 @@ void mbox_ll_begin();                             // anew, with all endpoints; f
 
 enum MboxAnswer : u32 { kMboxSent, kMboxNotRunning, kMboxUnknown, kMboxNoRoom, kMboxWrongContext };
 bool mbox_ll_is_open(u32 interface);  // its rings may be used
+// The first record that finds the other side started anew waits for its new ring, unless it is told again anyway.
 MboxAnswer mbox_ll_send(u32 interface, std::span<const RingPart> parts);
 
 constexpr u32 kNoRouteIndex = 0xFFFF'FFFF;

@@ -1,6 +1,7 @@
 #include "sense/platform/links/mbox_ll_endpoint.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "kernel/host/crashlog.h"
 #include "sense/platform/timebase.h"
@@ -110,9 +111,11 @@ void mbox_ll_endpoint::read_ring() {
 
 MboxAnswer mbox_ll_endpoint::send(u32 interface, std::span<const RingPart> parts) {
   const LockGuard guard(sending_);
+  const bool was_open = is_open();  // our thread may begin anew at once
   const RingAnswer answer =
-      is_open() ? iop_ringbuffer_write(&transmit_, parts, interface, 0) : RingAnswer::broken;
+      was_open ? iop_ringbuffer_write(&transmit_, parts, interface, 0) : RingAnswer::broken;
   if (answer == RingAnswer::broken) {
+    if (was_open && keep(interface, parts)) return kMboxSent;
     ++log_.refused;
     ++mbox_ll_link_errors.refused;
     return kMboxNotRunning;
@@ -125,6 +128,30 @@ MboxAnswer mbox_ll_endpoint::send(u32 interface, std::span<const RingPart> parts
   ++log_.without_room;
   ++mbox_ll_link_errors.without_room;
   return kMboxNoRoom;
+}
+
+bool mbox_ll_endpoint::keep(u32 interface, std::span<const RingPart> parts) {
+  u64 length = 0;
+  for (const RingPart part : parts) length += part.size();
+  if (length > sizeof kept_.bytes || config_.tells_again(interface)) return false;
+  kept_.interface = interface;
+  kept_.length = static_cast<u32>(length);
+  std::byte* to = kept_.bytes;
+  for (const RingPart part : parts) to = std::ranges::copy(part, to).out;
+  return true;
+}
+
+void mbox_ll_endpoint::write_kept() {
+  const LockGuard guard(sending_);
+  const RingPart record(kept_.bytes, std::exchange(kept_.length, 0));
+  if (record.empty()) return;
+  const RingAnswer answer = iop_ringbuffer_write(&transmit_, {&record, 1}, kept_.interface, 0);
+  ++(answer == RingAnswer::written ? log_.sent : log_.refused);
+}
+
+void mbox_ll_endpoint::opened() {
+  write_kept();
+  config_.opened(number);
 }
 
 // The other side keeps to the order of the steps: whatever else it says stops the image.

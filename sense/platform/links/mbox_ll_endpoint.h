@@ -58,7 +58,9 @@ class mbox_ll_endpoint final : public LinkConversation {
   void drop_memory() override;
   void set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) override;
   void read_ring() override;
-  void opened() override { config_.opened(number); }
+  void opened() override;
+  bool keep(u32 interface, std::span<const RingPart> parts);
+  void write_kept();
   [[noreturn]] void refuse(LinkWord word) const;
 
   SharedPool& pool_;
@@ -67,4 +69,10 @@ class mbox_ll_endpoint final : public LinkConversation {
   Flags flags_;
   _ksq_lock sending_;  // guards the ring that we write
   SharedRing transmit_, receive_;
+
+  // What found no ring any more. Guarded by the same lock.
+  struct Kept {
+    u32 interface = 0, length = 0;
+    std::byte bytes[288];
+  } kept_;
 };

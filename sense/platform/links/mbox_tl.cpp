@@ -108,7 +108,8 @@ bool mbox_tl_init() {
                        .endpoint_of = mbox_tl_iface_endpoint,
                        .receive = mbox_tl_drdy_handler,
                        .closed = tell_client<&mbox_tl_client::closed>,
-                       .opened = tell_client<&mbox_tl_client::opened>});
+                       .opened = tell_client<&mbox_tl_client::opened>,
+                       .tells_again = [](u32 id) { return find(id)->client.opened != nullptr; }});
 }
 }  // namespace
 

@@ -12,7 +12,7 @@ struct mbox_tl_client {
   u32 largest;                             // message
   void (*receive)(const Packet& message);  // on the link's thread, and so are the next ones
   void (*closed)() = nullptr;              // the other side has forgotten what it was told
-  void (*opened)() = nullptr;
+  void (*opened)() = nullptr;              // who has this tells all again
 };
 u32 mbox_tl_iface_attach(u32 interface, const mbox_tl_client& client);  // 2: it cannot be
 u32 mbox_tl_send_hst_cmd(u32 interface, u16 command,
