@@ -1,0 +1,189 @@
+#include "tools/run_image/watch_day.h"
+
+#include <cmath>
+#include <functional>
+#include <iostream>
+#include <map>
+
+#include "host/text.h"
+#include "tools/run_image/watch_face.h"
+
+namespace {
+using host::print, soc::Wrist;
+
+struct Part {
+  const char *time, *what;
+  Wrist::Movement movement;
+  double seconds;
+  double pulse, lux;
+  double degrees;  // of the crown
+  u32 touches;
+  bool is_worn = true;
+};
+constexpr Part kDay[] = {
+    {"07:10", "wakes up, and puts it on in the dark", Wrist::fidgeting, 9, 56, 5, 0, 1},
+    {"08:35", "walks to work", Wrist::walking, 16, 95, 5000, 0, 0},
+    {"12:50", "looks for a place to eat", Wrist::still, 14, 72, 530, 180, 2},
+    {"18:20", "runs home", Wrist::running, 16, 145, 1500, 0, 0},
+    {"23:05", "takes it off", Wrist::still, 6, 64, 30, 0, 0, false},
+};
+
+void print_beside(const std::vector<std::string>& left, const host::Rows& facts) {
+  std::vector<std::string> right;
+  std::string text = host::table(facts, "");
+  for (std::size_t end; (end = text.find('\n')) != std::string::npos; text.erase(0, end + 1))
+    right.push_back(text.substr(0, end));
+  const std::size_t indent = left.empty() ? 0 : 3;
+  for (std::size_t i = 0; i < std::max(left.size(), right.size() + indent); ++i)
+    std::cout << "  " << (i < left.size() ? left[i] + "   " : "")
+              << (i >= indent && i - indent < right.size() ? right[i - indent] : "") << '\n';
+}
+
+class Wearer {
+ public:
+  explicit Wearer(host::Watch& watch) : watch_(watch) {
+    if (watch_.display) show_face();
+  }
+
+  void live(const Part& part);
+  void start_again(host::Machine* machine, const char* image, double lux);
+
+ private:
+  bool has_crown() const { return watch_.sensing && watch_.sensing->crown; }
+  u32 pulse() const {  // 0: there is none
+    return watch_.heard.is_worn == false ? 0 : watch_.heard.heart_rate.beats_per_minute;
+  }
+  bool is_pulse_right() const { return std::abs(pulse() - watch_.pulse) < 4; }
+  double now() const { return static_cast<double>(watch_.hub.chip.now()) / soc::kSecond; }
+
+  void show_face();
+  void tap(u32 times);
+  host::Rows compare(const Part& part, u32 steps_before);
+
+  host::Watch& watch_;
+  const char* time_ = "00:00";
+  host::Surface face_;
+  std::map<double, u32> levels_;  // of the panel, by the light around it
+};
+
+void Wearer::show_face() {
+  constexpr double kGoal = 100;  // steps
+  const WatchFace face{time_, pulse(), watch_.heard.steps / kGoal};
+  host::DisplayDriver& driver = watch_.display->driver;
+  const host::Surface next = paint(driver, {.width = 396, .height = 484}, face.painting());
+  driver.wait(driver.show({{next}}));
+  if (face_.description.format) driver.session.memory.release(face_.memory);
+  face_ = next;
+}
+
+void Wearer::tap(u32 times) {
+  for (u32 i = 0; i < times; ++i) {
+    watch_.touch({6.0 + 5 * i, 12}, 0.1);
+    watch_.run_for(soc::kSecond / 10);
+  }
+}
+
+// What he does, and what the images that are there make of it.
+host::Rows Wearer::compare(const Part& part, u32 steps_before) {
+  const auto& heard = watch_.heard;
+  host::Rows rows{{"", "he", "the watch"}};
+  if (const u32 steps = watch_.hub.board.wrist.steps(now()))
+    rows.push_back({"steps", print("takes %u", steps), print("counts %u", heard.steps - steps_before)});
+  if (watch_.sensing) {
+    rows.push_back({"heart", print("beats %.0f times a minute", part.pulse),
+                    pulse() ? print("measures %u", pulse()) : "has nothing to measure"});
+    const char* const known = !heard.is_worn ? "does not know" : *heard.is_worn ? "is worn" : "is not worn";
+    rows.push_back({"wrist", part.is_worn ? "wears it" : "is bare", known});
+  }
+  if (watch_.sensing && part.touches) {
+    const u32 before = heard.touches;
+    tap(part.touches);
+    rows.push_back(
+        {"glass", print("touches it: %u", part.touches), print("feels %u", heard.touches - before)});
+  }
+  if (has_crown() && part.degrees) {
+    const u32 before = watch_.detents_felt();
+    watch_.turn_crown(part.degrees, 1);
+    rows.push_back({"crown", print("turns it by %.0f degrees", part.degrees),
+                    print("lets him feel %u detents", watch_.detents_felt() - before)});
+  }
+  if (watch_.display)
+    rows.push_back(
+        {"light", print("is in %.0f lux", part.lux), print("shines with %.0f nits", watch_.brightness())});
+  return rows;
+}
+
+// The hosts sleep until he looks at it.
+void Wearer::live(const Part& part) {
+  const u32 steps_before = watch_.heard.steps;
+  time_ = part.time;
+  watch_.set_light(part.lux);
+  watch_.pulse = part.pulse;
+  if (watch_.sensing) part.is_worn ? watch_.put_on() : watch_.take_off();
+  watch_.hub.board.wear({{part.movement, part.seconds}, {Wrist::raised, 0.8}});
+  watch_.darken();
+  watch_.run_for(static_cast<soc::Time>((part.seconds + 1) * soc::kSecond));
+  if (watch_.display) levels_[part.lux] = watch_.display->panel.brightness();
+  watch_.light_up();
+  watch_.run_for(soc::kSecond / 10);  // until the hosts have heard what there was
+  if (watch_.display) show_face();
+  const host::Rows rows = compare(part, steps_before);
+  std::cout << '\n' << part.time << "  he " << part.what << '\n';
+  print_beside(watch_.display ? WatchFace::draw(watch_.display->pipe.picture) : std::vector<std::string>(),
+               rows);
+  std::cout << std::flush;
+}
+
+// The others go on, and find it again.
+void Wearer::start_again(host::Machine* machine, const char* image, double lux) {
+  if (!machine) return;
+  constexpr double kPatience = 20;
+  const double start = now();
+  watch_.heard = {};
+  watch_.set_light(lux);
+  watch_.restart(*machine);
+  std::cout << print("  %-19s is up after %.3f s", image, now() - start) << std::flush;
+  watch_.use(*machine);
+
+  struct Ability {
+    const char* name;
+    std::function<bool()> is_back;
+  };
+  std::vector<Ability> missing;
+  if (watch_.display) {
+    show_face();
+    std::cout << print(", the picture %.1f", now() - start);
+    missing.push_back({"its brightness", [&] { return watch_.display->panel.brightness() == levels_[lux]; }});
+  }
+  if (has_crown())
+    missing.push_back({"the crown", [&, felt = watch_.detents_felt()] {
+                         watch_.turn_crown(30, 0.2);
+                         return watch_.detents_felt() > felt;
+                       }});
+  if (watch_.sensing) {
+    missing.push_back({"touches", [&] { return tap(1), watch_.heard.touches > 0; }});
+    missing.push_back({"the pulse", [&] { return is_pulse_right(); }});
+  }
+  while (!missing.empty() && now() - start < kPatience) {
+    watch_.run_for(soc::kSecond / 10);
+    std::erase_if(missing, [&](const Ability& ability) {
+      const bool is_back = ability.is_back();
+      if (is_back) std::cout << print(", %s %.1f", ability.name, now() - start) << std::flush;
+      return is_back;
+    });
+  }
+  for (const Ability& ability : missing) std::cout << ", " << ability.name << " never";
+  std::cout << std::endl;
+}
+}  // namespace
+
+void show_watch_day(host::Watch& watch) {
+  Wearer wearer(watch);
+  std::cout << "\na day of its wearer, whose watch sleeps until he looks at it:\n";
+  for (const Part& part : kDay) wearer.live(part);
+  std::cout << "\neach image is started again, alone; seconds until all is there again:\n";
+  if (watch.sensing) watch.put_on();
+  wearer.start_again(watch.sensing.get(), "the sensing image", 530);
+  wearer.start_again(watch.display.get(), "the display", 30);
+  wearer.start_again(&watch.hub, "the always-on image", 530);
+}
