@@ -8,6 +8,9 @@
 #include <random>
 
 #include "common/reader.h"
+#include "host/describe.h"
+#include "hub/application/protocol.h"
+#include "hub/motion/core/commands.h"
 #include "sense/platform/links/mbox_tl.h"
 
 namespace {
@@ -125,6 +128,51 @@ TEST_F(WatchTest, TheFirstDetentAfterARestartIsFelt) {
   watch.run_for(50 * soc::kMillisecond);
   EXPECT_GE(watch.detents_felt(), 4u);
   EXPECT_EQ(watch.detents_felt(), told() - told_before);
+}
+
+// Of three parts that are alike, the last two change nothing any more.
+TEST_F(WatchTest, IsAfterADayAsItWasBefore) {
+  const auto free_memory = [](host::Machine& machine) {
+    EXPECT_TRUE(machine.session.refresh_reports());
+    return machine.session.io_reports.channel("KQHPFREE").value().elements.at(0).value;
+  };
+  const std::array<host::Machine*, 2> sleepers{&watch.hub, watch.display.get()};
+  std::vector<u64> free;
+  for (int part = 0; part < 3; ++part) {
+    const u32 touches = watch.heard.touches;
+    watch.hub.board.wear({{soc::Wrist::walking, 8}, {soc::Wrist::raised, 0.8}});
+    watch.darken();
+    watch.run_for(soc::kSecond);
+    for (host::Machine* const machine : sleepers) machine->session.mailbox.transcript.clear();
+    watch.run_for(8 * soc::kSecond);
+    for (host::Machine* const machine : sleepers)
+      for (const host::Traffic& traffic : machine->session.mailbox.transcript)
+        ADD_FAILURE() << "a host is woken: " << host::to_text(traffic, machine->session.languages);
+    watch.light_up();
+    expect_crown_is_felt();
+    const auto now = [&] { return static_cast<double>(watch.hub.chip.now()) / soc::kSecond; };
+    EXPECT_NEAR(watch.last_detent(), now(), 0.15) << "by the sensing image's clock";
+    ASSERT_EQ(watch.hub.driver.service("qvra").command(kMotionCommand, bytes_of(Ping{})).status,
+              IoStatus::ok);
+    watch.run_for(soc::kMillisecond);
+    EXPECT_NEAR(watch.heard.time, now(), 0.002) << "by the always-on image's clock";
+    watch.touch({11, 15}, 0.1);
+    watch.run_for(soc::kSecond / 10);
+    EXPECT_EQ(watch.heard.touches, touches + 1);
+    free.push_back(free_memory(watch.hub));
+    free.push_back(free_memory(*watch.display));
+  }
+  EXPECT_GT(watch.heard.steps, 20u);
+  EXPECT_EQ(free[4], free[2]) << "bytes of the always-on image";
+  EXPECT_EQ(free[5], free[3]) << "bytes of the display's";
+
+  const auto list = watch.hub.driver.service("HMXApp").get(kEndpointList).data;
+  ASSERT_FALSE(list.empty());
+  for (Reader endpoints(list); endpoints.left() >= sizeof(ApplicationEndpoint);) {
+    const auto endpoint = endpoints.read<ApplicationEndpoint>();
+    EXPECT_EQ(endpoint.not_written + endpoint.not_kept + endpoint.not_replayed, 0u)
+        << "lost reports of " << endpoint.name;
+  }
 }
 
 // An hour of wearing, of which only the moments count in which an image starts again.
