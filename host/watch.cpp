@@ -130,6 +130,7 @@ void Watch::use_sensing() {
   require(host.set(kTelurix, kMode, {kContinuous}).status, "no heart rate");
   require(host.set(kFerrane, kReportModes, {kWithResults, kAlways}).status, "no news of the skin");
   require(host.set(kFerrane, kMode, {1}).status, "nobody looks after the skin");
+  if (host.devices[kTouch].properties.contains("cal-MtCl")) require(calibrate_touch(host), "no calibration");
   require(host.trigger(kTouch), "no touches");
 }
 

@@ -142,7 +142,7 @@ void Wearer::start_again(host::Machine* machine, const char* image, double lux) 
   watch_.heard = {};
   watch_.set_light(lux);
   watch_.restart(*machine);
-  std::cout << print("  %-19s is up after %.3f s", image, now() - start) << std::flush;
+  std::cout << print("  %-19s is up after %.1f ms", image, 1000 * (now() - start)) << std::flush;
   watch_.use(*machine);
 
   struct Ability {
@@ -181,7 +181,7 @@ void show_watch_day(host::Watch& watch) {
   Wearer wearer(watch);
   std::cout << "\na day of its wearer, whose watch sleeps until he looks at it:\n";
   for (const Part& part : kDay) wearer.live(part);
-  std::cout << "\neach image is started again, alone; seconds until all is there again:\n";
+  std::cout << "\neach image is started again, alone; and all is there again, after so many seconds:\n";
   if (watch.sensing) watch.put_on();
   wearer.start_again(watch.sensing.get(), "the sensing image", 530);
   wearer.start_again(watch.display.get(), "the display", 30);
