@@ -216,8 +216,8 @@ TEST_F(Blocks, GetThePixelsAroundAChangeThatAFilterNeeds) {
   const auto show_changed = [&](const Rectangle& part) {
     EXPECT_TRUE(driver.wait(driver.show({{changed, {}, {10, 20, 200, 200}}}, 0, part)).is_shown);
   };
-  for (u32 i = 0; i < 3; ++i)  // until all blocks are up
-    driver.wait(driver.show({{surface, {}, {10, 20, 200, 200}}}, i));
+  for (const u32 colour : {2, 1, 0})  // until all blocks are up
+    driver.wait(driver.show({{surface, {}, {10, 20, 200, 200}}}, colour));
   show_changed({40, 60, 16, 8});
   const auto top = [&](u64 offset) { return reg(offset) & 0xFFFF; };
   EXPECT_EQ(top(kProcessed) + 3, top(kUpdated));
