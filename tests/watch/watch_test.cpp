@@ -5,11 +5,13 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <random>
 
 #include "common/reader.h"
 #include "host/describe.h"
 #include "hub/application/protocol.h"
+#include "hub/audio/exposure/protocol.h"
 #include "hub/motion/core/commands.h"
 #include "sense/platform/links/mbox_tl.h"
 
@@ -136,6 +138,13 @@ TEST_F(WatchTest, IsAfterADayAsItWasBefore) {
     EXPECT_TRUE(machine.session.refresh_reports());
     return machine.session.io_reports.channel("KQHPFREE").value().elements.at(0).value;
   };
+  // Somebody talks all the time.
+  watch.hub.board.microphone.sound = [](double seconds) { return 0.1 * std::sin(2764 * seconds); };
+  host::HubService& loudness = watch.hub.driver.service("bev-envsense");
+  ASSERT_EQ(loudness.set(kExposureConfiguration, ExposureConfiguration{.period = 1000, .duration = 200}),
+            IoStatus::ok);
+  ASSERT_EQ(loudness.command(kStartMeasuring).status, IoStatus::ok);
+
   const std::array<host::Machine*, 2> sleepers{&watch.hub, watch.display.get()};
   std::vector<u64> free;
   for (int part = 0; part < 3; ++part) {
@@ -156,11 +165,19 @@ TEST_F(WatchTest, IsAfterADayAsItWasBefore) {
               IoStatus::ok);
     watch.run_for(soc::kMillisecond);
     EXPECT_NEAR(watch.heard.time, now(), 0.002) << "by the always-on image's clock";
+    host::DisplayDriver& driver = watch.display->driver;
+    constexpr u32 kTicks = 24'000'000;
+    driver.due = watch.display->chip.ticks() + kTicks / 5;
+    const double due = now() + 0.2;
+    const host::DisplayDriver::Completion shown = driver.wait(driver.show({}, 0x203040 + part));
+    EXPECT_NEAR(static_cast<double>(shown.time) / soc::kSecond, due, 0.04) << "by the display's clock";
+    driver.due = 0;
     watch.touch({11, 15}, 0.1);
     watch.run_for(soc::kSecond / 10);
     EXPECT_EQ(watch.heard.touches, touches + 1);
-    free.push_back(free_memory(watch.hub));
-    free.push_back(free_memory(*watch.display));
+    EXPECT_FALSE(loudness.reports.empty()) << "nobody is told how loud it is";
+    loudness.reports.clear();
+    for (host::Machine* const machine : sleepers) free.push_back(free_memory(*machine));
   }
   EXPECT_GT(watch.heard.steps, 20u);
   EXPECT_EQ(free[4], free[2]) << "bytes of the always-on image";

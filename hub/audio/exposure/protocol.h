@@ -33,7 +33,7 @@ enum ExposureProperty : u32 {
   kExposurePropertyCount,
 };
 enum ExposureCommand : u32 {
-  kEcho = 32,
+  kExposureEcho = 32,
   kBanner = 33,
   kStartMeasuring = 35,
   kStopMeasuring = 36,

@@ -110,7 +110,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
 
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override {
     switch (code) {
-      case kEcho:
+      case kExposureEcho:
         return data.empty() ? IoStatus::ok
                             : reply(out, data, "_ping(inBuffer, inBufferSize, outBuffer, outBufferSize)");
       case kBanner:

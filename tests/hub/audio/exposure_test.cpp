@@ -98,7 +98,7 @@ TEST_F(Exposure, SaysWhoItIs) {
   EXPECT_EQ(banner.back(), '\0');
   EXPECT_EQ(text(service.command(kBanner, {}, 10).data), banner.substr(0, 10));
   const u64 word = 0x1122'3344'5566'7788;
-  EXPECT_EQ(service.command(kEcho, bytes_of(word), 4).data, host::join(bytes_of(u32{0x5566'7788})));
+  EXPECT_EQ(service.command(kExposureEcho, bytes_of(word), 4).data, host::join(bytes_of(u32{0x5566'7788})));
   EXPECT_EQ(service.command(kNoExposureCommand).status, IoStatus::ok);
 }
 
