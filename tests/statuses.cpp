@@ -6,25 +6,32 @@
 
 namespace {
 // As the compiler writes it: "IoStatus::busy". A value without a name is "(IoStatus)3758097084".
-template <IoStatus status>
+template <auto status>
 std::string_view name() {
   const std::string_view function = __PRETTY_FUNCTION__, before = "status = ";
   const auto start = function.find(before) + before.size();
   return function.substr(start, function.find_first_of(";]", start) - start);
 }
 
-template <u32 first, u32... offsets>
-std::string_view find(IoStatus status, std::integer_sequence<u32, offsets...>) {
+template <typename Status, u32 first, u32... offsets>
+std::string_view find(Status status, std::integer_sequence<u32, offsets...>) {
   std::string_view found;
-  ((status == IoStatus{first + offsets} && (found = name<IoStatus{first + offsets}>(), true)) || ...);
+  ((status == Status{first + offsets} && (found = name<Status{first + offsets}>(), true)) || ...);
   return found;
+}
+
+// Statuses are zero, or stand close together behind one of a few numbers.
+template <u32... firsts, typename Status>
+void print(std::string_view type, Status status, std::ostream& output) {
+  std::string_view name = find<Status, 0>(status, std::integer_sequence<u32, 0>());
+  ((name.empty() && (name = find<Status, firsts>(status, std::make_integer_sequence<u32, 0x100>()), true)), ...);
+  if (name.empty() || name.starts_with('(')) name = type;
+  output << name << " (" << std::hex << std::showbase << static_cast<u32>(status) << std::dec << ')';
 }
 }  // namespace
 
-void PrintTo(IoStatus status, std::ostream* output) {
-  constexpr u32 kFirstError = 0xE000'0200;
-  std::string_view name = find<0>(status, std::integer_sequence<u32, 0>());
-  if (name.empty()) name = find<kFirstError>(status, std::make_integer_sequence<u32, 0x100>());
-  if (name.empty() || name.starts_with('(')) name = "IoStatus";
-  *output << name << " (" << std::hex << std::showbase << static_cast<u32>(status) << std::dec << ')';
+void PrintTo(IoStatus status, std::ostream* output) { print<0xE000'0200>("IoStatus", status, *output); }
+
+void PrintTo(KSQ_status status, std::ostream* output) {
+  print<0x2'0000, 0x8000'0000, 0x8002'0000>("KSQ_status", status, *output);
 }
