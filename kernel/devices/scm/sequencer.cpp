@@ -77,6 +77,12 @@ KSQ_status resume(Sequencer& scm) {
   return KSQ_ST_OK;
 }
 
+// What a former start of the image has left on would go on in memory that others have now.
+void switch_off_strangers(const Sequencer& scm) {
+  for (u32 channel = 0; channel < scm.channels; ++channel)
+    if (!scm.table[channel]) write(scm, Control(), at(channel));
+}
+
 void set_abort(const Sequencer& scm, bool on) {
   modify<Block>(scm, [on](Block& block) { block.abort = block.abort_too = on; });
 }
@@ -87,6 +93,7 @@ KSQ_status power_up(Sequencer& scm) {
   ignore(_ksq_dev_control(scm.parent, KSQ_DEV_WAKE));
   write(scm, Configuration{scm.configuration});
   if (scm.has_bit29) modify<Block>(scm, [](Block& block) { block.option = 1; });
+  switch_off_strangers(scm);
   if (const KSQ_status status = reset(scm, true)) return status;
   if (scm.mode == Sequencer::kRecovering)
     if (const KSQ_status status =

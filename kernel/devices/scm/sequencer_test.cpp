@@ -244,6 +244,20 @@ TEST_F(SequencerTest, ItIsPoweredWhileAChannelIsInUse) {
   EXPECT_EQ(_ksq_scm_configure_channel(&scm, 4, &config), KSQ_ST_OK);
 }
 
+TEST_F(SequencerTest, RunsEndWithTheImageThatWantedThem) {
+  prepare();
+  ASSERT_EQ(_ksq_scm_set_aux_word(&scm, kChannel, true, 24 * 100), KSQ_ST_OK);
+  board.run_for(soc::kMillisecond);
+  EXPECT_GT(chip.selections, 8u);
+  chip.selections = 0;
+  Sequencer of_next_start = scm;
+  of_next_start.table = nullptr;
+  ASSERT_EQ(_ksq_dev_control(&of_next_start, KSQ_DEV_INIT), KSQ_ST_OK);
+  board.run_for(soc::kMillisecond);
+  EXPECT_LE(chip.selections, 1u) << "the last one may have begun";
+  free(of_next_start.table);
+}
+
 TEST_F(SequencerTest, ARunThatTakesTooLongIsAnError) {
   prepare();
   config.serial.frequency = 4000;  // 8 ms a word
