@@ -26,14 +26,19 @@ struct Joint::Wire {
 };
 
 Joint::Joint(Core& first, Core& second) : cores_{&first, &second} {
-  for (const int core : {0, 1}) set_pace(core);
+  for (const int core : {0, 1}) join(core);
 }
 
-void Joint::set_pace(int core) {
+void Joint::join(int core) {
   std::function<Time()>& pace = cores_[core]->pace;
   pace = [this, core, others = std::move(pace)] {
     const Time own = keep_pace(core);
     return others ? std::min(own, others()) : own;
+  };
+  std::function<void()>& before_access = cores_[core]->before_access;
+  before_access = [this, core, others = std::move(before_access)] {
+    hand_memory_to(core);
+    if (others) others();
   };
 }
 

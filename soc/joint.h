@@ -38,7 +38,7 @@ class Joint {
     std::span<std::byte> bytes[2];
   };
 
-  void set_pace(int core);
+  void join(int core);
   Time keep_pace(int leader);
   void follow(Core& core, Time until);
   void hand_memory_to(int core);

@@ -53,7 +53,10 @@ class Core {
   // Memory in units of 2 MiB, before or between runs; and the bytes behind a physical address, empty unless
   // all of them are memory.
   std::span<std::byte> add_memory(u64 address, u64 size) { return memory_.add(address, size); }
-  std::span<std::byte> memory(u64 address, u64 size) const { return memory_.find(address, size); }
+  std::span<std::byte> memory(u64 address, u64 size) const {
+    if (before_access) before_access();
+    return memory_.find(address, size);
+  }
   // The same as the firmware sees it at the moment, which differs if the core has a data cache.
   std::span<std::byte> own_memory(u64 address, u64 size) const {
     return cache_ ? cache_->own_view(address, size) : memory(address, size);
@@ -95,6 +98,7 @@ class Core {
   std::function<void(bool level)> timer_line;  // output of the core's physical timer
   std::function<Wait()> on_wait;               // asked at every wait; without it the state is kept
   std::function<Time()> pace;                  // how far it may go on alone, see joint.h
+  std::function<void()> before_access;         // of others to its memory, which another core may share
 
   Inspector inspector;  // where the firmware stands
 

@@ -5,6 +5,7 @@
 #include "hub/framework/devices.h"
 #include "hub/framework/log.h"
 #include "kernel/boot/table.h"
+#include "kernel/memory/cache.h"
 
 extern HMXEndpoint* const bluetooth_endpoint [[gnu::weak]];
 alignas(kPageSize) constinit std::byte HMX_sensing_region[12288] = {};  // which the sensing coprocessor maps
@@ -151,6 +152,8 @@ void HMX_endpoints_serve_readers_later() {
 void _hmx_endpoints_init() {
   constexpr u64 kStack = 4096;
   constexpr u32 kPriority = 20;
+  // Where rings were, the sensing coprocessor finds nothing any more, and so learns that this side has started again.
+  KSQ_cache_clean(HMX_sensing_region, sizeof HMX_sensing_region);
   HMX_sensing_runloop.init("sensing", nullptr, kStack, kPriority);
   room_may_have_come.init(serve_readers, nullptr);
   HMX_main_runloop.addEventSource(room_may_have_come);
