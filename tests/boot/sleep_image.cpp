@@ -1,13 +1,14 @@
 // Sleeps as its test wants, over and over.
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/exceptions/wait.h"
+#include "kernel/memory/cache.h"
 #include "tests/boot/probe.h"
 
 namespace {
 u32 power_down() {
-  const u32 saved = _ksq_arch_hibernate();
-  if (saved) _ksq_arch_power_down();
-  return saved;
+  if (!_ksq_arch_hibernate()) return 0;
+  _ksq_dcache_clean_whole();
+  _ksq_arch_power_down();
 }
 }  // namespace
 
