@@ -17,10 +17,10 @@ namespace {
 constexpr u64 kPage = SharedMemory::kPage;
 constexpr u64 kPlainPage = 0x7FF;  // normal memory, readable and writable, accessed
 
-// What lines of a zero-fill count as until the core has cleaned them.
+// What lines of a zero-fill count as until the core has cleaned them: something that no firmware writes.
 constexpr auto kNotZero = [] {
   std::array<std::byte, DataCache::kLine> line;
-  line.fill(std::byte{0xA7});
+  for (u32 word = 1; std::byte& byte : line) byte = std::byte((word = word * 747'796'405 + 1) >> 24);
   return line;
 }();
 constexpr std::array<std::byte, DataCache::kLine> kZero{};
