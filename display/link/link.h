@@ -13,7 +13,7 @@ bool link_start();  // speaks to the host, which opens the link when it likes; f
 
 extern bool link_calls_allowed;  // the host's driver is there; until then a call stops the image
 extern bool link_suspended;      // this core sleeps
-extern bool link_resumed;        // the host has woken up
+extern bool link_resumed;        // the host is awake, and has not said since then that it goes to sleep
 bool link_takes_calls();         // now; others wait until the host is awake
 
 enum [[nodiscard]] LinkResult : u32{kLinkOk = 0, kLinkError = 3, kLinkBadArgument = 5, kLinkFull = 6};

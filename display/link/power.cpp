@@ -20,15 +20,17 @@ void link_power_callback(void*, const KSQ_power_change& change) {
   tell(local_listener);
 }
 
-void set_streams_closed(bool are_closed) {
-  for (LinkStream& stream : link.streams[kLinkSide]) stream.is_closed = are_closed;
-  if (!are_closed) UPWorkloop::commandWakeup(&link.stream_freed);
+// Who holds something back while the host sleeps looks at `link_resumed`, and whoever calls it waits for a stream.
+void set_host_awake(bool is_awake) {
+  link_resumed = is_awake;
+  for (LinkStream& stream : link.streams[kLinkSide]) stream.is_closed = !is_awake;
+  if (is_awake) UPWorkloop::commandWakeup(&link.stream_freed);
 }
 
 void host_woke_up() {
   power_gate = true;
   is_host_leaving = has_changed_its_mind = false;
-  set_streams_closed(false);
+  set_host_awake(true);
 }
 
 void link_route_power_callback(void*, const KSQ_power_change& change) {
@@ -40,7 +42,7 @@ void link_route_power_callback(void*, const KSQ_power_change& change) {
     if (wakes) return host_woke_up();
     while (power_gate) link.workloop.commandSleep(&power_gate);
     is_host_leaving = false;
-    if (std::exchange(has_changed_its_mind, false)) set_streams_closed(true);
+    if (std::exchange(has_changed_its_mind, false)) set_host_awake(false);
   });
   tell(remote_listener);
 }
@@ -79,14 +81,12 @@ void link_host_calls() {
   link.workloop.runAction([] {
     if (!std::exchange(is_host_leaving, false)) return;
     has_changed_its_mind = true;
-    set_streams_closed(false);
+    set_host_awake(true);
+    tell(remote_listener);
   });
 }
 
-bool link_takes_calls() {
-  return link_calls_allowed && KSQ_power_remote_state() == KSQ_POWER_ON &&
-         !link.streams[kLinkSide][0].is_closed;
-}
+bool link_takes_calls() { return link_calls_allowed && link_resumed; }
 
 void link_set_power_gate(bool is_closed) {
   link.workloop.runAction([&] {
@@ -105,8 +105,10 @@ PYXPowerManager& PYXPowerManager::instance() {
 }
 
 void PYXPowerManager::quiesce(bool full) {
-  link_close_streams();
-  link_set_power_gate(false);
+  link.workloop.runAction([] {  // between the two, another call would say that the host stays awake
+    link_close_streams();
+    link_set_power_gate(false);
+  });
   if (full) link_unregister_power_callbacks();
 }
 

@@ -69,7 +69,7 @@ TEST_F(SleepingHost, HasItsFramesShownAtTheirTimes) {
   EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
 }
 
-// Somebody may still change the brightness, and the panel gets it without waiting for the next frame.
+// Somebody other than its driver may still change the brightness, and the panel gets it without waiting for the next frame.
 TEST_F(SleepingHost, HasANewBrightnessShownAtOnce) {
   constexpr u32 kBrightness = 1;
   constexpr u64 kTaken = 0x3000'0AE5, kGivenBack = 0x3000'0AF0;  // the display is held awake for it
@@ -81,7 +81,8 @@ TEST_F(SleepingHost, HasANewBrightnessShownAtOnce) {
   machine.session.run_for(3 * soc::kSecond);
   EXPECT_FALSE(driver.link.state().has_timings || machine.link.is_up());
   for (const auto& [nits, level] : {std::pair(300, 492u), {100, 299u}}) {
-    EXPECT_EQ(driver.link.call(host_calls::set_parameters, kBrightness, {u64(nits) << 16}, 1), HostCode());
+    const BootFigures brightness{.id = kBrightness, .values = {u64(nits) << 16}, .count = 1};
+    EXPECT_EQ(machine.boot_loader.request(kBootSetParameter, brightness), IoStatus::ok);
     EXPECT_TRUE(
         machine.session.run_until([&] { return machine.panel.brightness() == level; }, soc::kSecond / 5))
         << machine.panel.brightness();
@@ -146,6 +147,30 @@ TEST(WakefulHost, ChangesItsMind) {
     EXPECT_TRUE(machine.session.run_until([&] { return machine.session.management.host_power() == state; }));
   }
   EXPECT_TRUE(driver.wait(driver.show({}, 7)).is_shown);
+}
+
+// The same with frames that were to be shown while it sleeps: it hears of what is shown, and says again how warm it is.
+TEST_F(SleepingHost, StaysAwake) {
+  u32 questions = 0;
+  driver.link.answer(driver_calls::read_u64, [&](u32, const HostKey&, InOut<u64>, u32) {
+    ++questions;
+    return u32{1};
+  });
+  leave_frame(1, soc::kSecond);
+  const u32 far = leave_frame(2, 20 * soc::kSecond);
+  driver.link.call(host_calls::quiesce, false);
+  machine.session.run_for(5 * soc::kSecond);
+  EXPECT_TRUE(driver.completions.empty());
+  EXPECT_EQ(questions, 0u);
+  EXPECT_EQ(driver.link.call(host_calls::cancel_swap, far), HostCode());
+  for (u32 i = 3; i < 6; ++i) EXPECT_TRUE(driver.wait(driver.show({}, i)).is_shown) << i;
+  machine.session.run_for(5 * soc::kSecond);
+  EXPECT_GE(questions, 4u);
+  leave_frame(6, soc::kSecond);
+  leave_frame(7, 20 * soc::kSecond);
+  set_host_power(KSQ_POWER_SLEEP);
+  machine.session.run_for(5 * soc::kSecond);
+  EXPECT_FALSE(driver.link.state().has_timings || machine.link.is_up());  // the display rests again
 }
 
 // What it is to know waits for it, and no frame waits for that.
