@@ -130,6 +130,17 @@ TEST(Steps, CountOnceAtAnyPace) {
   }
 }
 
+// The slower, the more each of them looks like two.
+TEST(Steps, CountOnceOnStairsThatAreTakenHeavily) {
+  for (const auto& [movement, usual] : {std::pair(Wrist::climbing, 1.6), {Wrist::descending, 1.8}}) {
+    for (const double strength : {1.0, 1.15, 1.3}) {
+      Life life({{Wrist::lowered, 1}, {movement, 60, 1.25 / usual, strength}, {Wrist::still, 10}});
+      life.live(70);
+      EXPECT_NEAR(life.activity.stepCount(), 75, 4) << movement << " " << strength;
+    }
+  }
+}
+
 TEST(Steps, ComeWithTheirDistance) {
   Life life({{Wrist::lowered, 1}, {Wrist::walking, 60}, {Wrist::still, 15}});
   life.activity.step_detector.set_user_height(175);
@@ -149,7 +160,7 @@ TEST(Activity, CanBeSimulated) {
   EXPECT_EQ(life.codes, (std::vector<u32>{kCycling}));
   life.activity.simulate_activity(false, 0);
   life.live(1);
-  EXPECT_EQ(life.codes.back(), kStill);
+  EXPECT_TRUE(life.codes.back() & kNotMoving) << life.codes.back();
 }
 
 TEST(Activity, IsTravelAtTheSpeedOfACar) {

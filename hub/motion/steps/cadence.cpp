@@ -240,7 +240,8 @@ bool StepCadence::looks_like_steps() const {
          peaks_.highSum50 <= 2.2f * peaks_.lowSum50;
 }
 
-// Whether a swing of the axis is one step or two: the arm swings once in two steps, the body once in each.
+// Whether a swing of the axis is one step or two: the arm swings once in two steps, the body once in each. Where a harmonic
+// could be the steps, the arm has to shake enough for steps that are so fast.
 StepCadence::Result StepCadence::interpret() {
   harmonic_ratio_ = 0;
   if (mode_ == 0) return kNone;
@@ -253,6 +254,8 @@ StepCadence::Result StepCadence::interpret() {
   if (const Result result = classifyPeak(axis_list(), candidate_)) return result;
   if (const Result result = classifyPeak(peaks_.peaks50[kSum], sum50_.strong)) return result;
   if (const Result result = classify_by_memory(); result > kUnclear) return result;
+  const float twice = double_candidate_.frequency;
+  if (!use_quarter_rate_ && twice > 0 && !is_strong_for(twice)) return kOneStep;
   if (harmonicHistory(axis_list()) || harmonicHistory(peaks_.peaks50[kSum])) return kTwoSteps;
   const bool goes_on = sameFrequency(1 / previous_period_, 1 / period_) && result_ == kTwoSteps;
   if (!goes_on && (newer(axis_).frequency >= low_limit_ || profile_.has_low_arms())) return kOneStep;
@@ -295,8 +298,7 @@ StepCadence::Result StepCadence::classify_by_memory() const {
   return classifyPeak(peaks_.peaks25[kSum], sum25_.strong);
 }
 
-// An arm that swings freely hides among its harmonics whether each is a step: if it shakes too little for steps that are
-// twice as fast, they are not.
+// An arm that swings freely hides among its harmonics whether each is a step.
 StepCadence::Result StepCadence::harmonicHistory(const SpectralPeaks& list) {
   for (const QVRSpectralPeak& peak : list) {
     if (peak.quality < 0.5f || !sameFrequency(2 * candidate_.frequency, peak.frequency)) continue;
