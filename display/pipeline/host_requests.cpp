@@ -111,7 +111,8 @@ void UnifiedPipeline::set_vsh_value(u32 value) {
 
 // What has changed while the host slept is told now.
 void UnifiedPipeline::host_power_changed() {
-  if (!is_ready_ || !link_resumed) return;
+  if (!is_ready_) return;
+  if (!link_resumed) return pacing_.host_fell_asleep();
   rest_.host_woke_up();
   reports_.send();
   tell_keeps_on_screen();

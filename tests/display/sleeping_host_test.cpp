@@ -69,6 +69,28 @@ TEST_F(SleepingHost, HasItsFramesShownAtTheirTimes) {
   EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
 }
 
+// It may leave only what is due much later, or nothing.
+TEST_F(SleepingHost, HasItsDisplayRestAtOnce) {
+  for (const bool leaves_frame : {true, false}) {
+    EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
+    const soc::Time due = machine.chip.now() + 5 * soc::kSecond;
+    if (leaves_frame) leave_frame(2, 5 * soc::kSecond);
+    driver.link.call(host_calls::quiesce, false);
+    set_host_power(KSQ_POWER_SLEEP);
+    machine.session.run_for(soc::kSecond / 2);
+    EXPECT_FALSE(driver.link.state().has_timings || machine.link.is_up());
+    EXPECT_TRUE(machine.panel.is_on());
+    if (leaves_frame) {
+      EXPECT_TRUE(
+          machine.session.run_until([&] { return machine.pipe.picture.at(0, 0) == 2; }, 5 * soc::kSecond));
+      EXPECT_NEAR(static_cast<double>(machine.chip.now()) / soc::kSecond,
+                  static_cast<double>(due) / soc::kSecond, 0.06);
+    }
+    set_host_power(KSQ_POWER_ON);
+  }
+  EXPECT_TRUE(driver.wait(driver.show({}, 3)).is_shown);
+}
+
 // Somebody other than its driver may still change the brightness, and the panel gets it without waiting for the next frame.
 TEST_F(SleepingHost, HasANewBrightnessShownAtOnce) {
   constexpr u32 kBrightness = 1;
@@ -166,8 +188,6 @@ TEST_F(SleepingHost, StaysAwake) {
   for (u32 i = 3; i < 6; ++i) EXPECT_TRUE(driver.wait(driver.show({}, i)).is_shown) << i;
   machine.session.run_for(5 * soc::kSecond);
   EXPECT_GE(questions, 4u);
-  leave_frame(6, soc::kSecond);
-  leave_frame(7, 20 * soc::kSecond);
   set_host_power(KSQ_POWER_SLEEP);
   machine.session.run_for(5 * soc::kSecond);
   EXPECT_FALSE(driver.link.state().has_timings || machine.link.is_up());  // the display rests again

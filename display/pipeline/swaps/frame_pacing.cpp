@@ -54,6 +54,12 @@ void FramePacing::schedule_presentation_wakeup(bool keeps_timer) {
   }
 }
 
+// Perhaps long before its next frame, or without one.
+void FramePacing::host_fell_asleep() {
+  if (display_.is_host_asleep() && display_.has_timings() && (queue_.is_empty() || is_next_far()))
+    display_.rest_until_next_frame();
+}
+
 void FramePacing::frame_begins() {
   if (!display_.aot_enabled()) holds_.release_activity_hold(ActivityHolds::kNearFrames);
 }

@@ -30,6 +30,7 @@ class FramePacing {
   void schedule_swaps();  // the queue has changed
   void stop() { schedule_presentation_wakeup(false); }
   void delay_swap_begin(u64 time);
+  void host_fell_asleep();
   void frame_begins();
   void frame_shown(u32 swap_id);
   bool is_beside_pause(u32 swap_id) const { return swap_id == near_swap_ || swap_id == far_swap_; }
