@@ -3,6 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <chrono>
+#include <ctime>
+#include <fstream>
 #include <thread>
 
 #include "soc/assembler.h"
@@ -283,6 +286,35 @@ TEST(Core, SeveralRunSideBySideAsIfAlone) {
   for (Machine* machine : {&alone, &one, &other}) machine->core.run_until(10 * kMicrosecond);
   EXPECT_EQ(one.values(), alone.values());
   EXPECT_EQ(other.values(), alone.values());
+}
+
+// Of the emulators that this thread has started
+std::chrono::nanoseconds processor_time() {
+  std::chrono::nanoseconds sum{};
+  std::ifstream children("/proc/thread-self/children");
+  for (int process; children >> process;) {
+    clockid_t clock;
+    timespec time;
+    if (clock_getcpuclockid(process, &clock) != 0 || clock_gettime(clock, &time) != 0) continue;
+    sum += std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+  }
+  return sum;
+}
+
+// Others need the processor meanwhile.
+TEST(Core, TakesNoTimeOfThePcWhileNobodyRunsIt) {
+  using namespace std::chrono_literals;
+  for (const bool is_interrupted : {false, true}) {
+    Machine machine("1: b 1b");
+    machine.core.run_until(kMicrosecond);
+    machine.core.set_irq(is_interrupted);
+    machine.core.run_until(2 * kMicrosecond);
+    std::this_thread::sleep_for(50ms);
+    const auto before = processor_time();
+    EXPECT_GT(before, 0ns);
+    std::this_thread::sleep_for(200ms);
+    EXPECT_LT(processor_time() - before, 10ms) << is_interrupted;
+  }
 }
 
 // The emulator keeps what it has translated: code that is the same, and none that was replaced by any means.

@@ -19,9 +19,14 @@ void wake_pc() {
   if (door.pc_sleeps) io(kData) = 0;
 }
 
+// The firmware's interrupts, which end this side's waits, too
+constexpr u64 kPending = 7 << 6;
+
 // The accesses to the serial port keep the order of what both sides tell each other; barriers do nothing in an emulator
 // with a single processor.
 void sleep_until_answered() {
+  const u64 pending = READ(hcr_el2) & kPending;
+  WRITE(hcr_el2, READ(hcr_el2) & ~kPending);
   WRITE(pmintenclr_el1, kCycleCounter);
   wake_pc();
   door.monitor_sleeps = 1;
@@ -32,6 +37,7 @@ void sleep_until_answered() {
   }
   door.monitor_sleeps = 0;
   WRITE(pmintenset_el1, kCycleCounter);
+  WRITE(hcr_el2, READ(hcr_el2) | pending);
 }
 
 }  // namespace
