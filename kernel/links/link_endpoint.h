@@ -22,7 +22,11 @@ class LinkEndpoint : public LinkConversation {
   // The flags are those for the other side's memory (kernel/memory/mc.h).
   constexpr explicit LinkEndpoint(const LinkManner& manner, const RingFormat& format = {},
                                   u32 memory_flags = 0)
-      : LinkConversation(manner), format_(format), memory_flags_(memory_flags) {}
+      : LinkConversation(manner),
+        format_(format),
+        // With both indices in one cache line, each side would write its own over the other's.
+        memory_flags_(format.geometry.alignment < RingGeometry().alignment ? u32{KSQ_MC_ATTRIBUTES}
+                                                                           : memory_flags) {}
 
   // Begins the conversation, at the latest when the endpoint is started.
   KSQ_status attach(_ksq_endpoint_handle handle, KSQ_workloop& workloop);

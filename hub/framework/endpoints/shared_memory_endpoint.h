@@ -20,7 +20,8 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
  protected:
   constexpr SharedMemoryEndpoint(const EndpointSetup& setup, const LinkManner& manner)
       : HMXEndpoint(setup, adapter_),
-        LinkEndpoint(manner, format_of(setup.options), memory_of(setup.options)),
+        LinkEndpoint(manner, format_of(setup.options),
+                     setup.options & kTransientBuffer ? u32{KSQ_MC_TRANSIENT} : 0),
         adapter_(*this) {
     set_sizes(setup.sizes);
   }
@@ -42,11 +43,6 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
   static constexpr RingFormat format_of(u32 options) {
     const u8 unit = options & kFineRings ? 4 : 64;
     return {.layout = options & kOtherLayout ? kTagLast : kTagFirst, .geometry = {unit, unit}};
-  }
-  // With both indices in one cache line, each side would write its own over the other's.
-  static constexpr u32 memory_of(u32 options) {
-    if (options & kFineRings) return KSQ_MC_ATTRIBUTES;
-    return options & kTransientBuffer ? u32{KSQ_MC_TRANSIENT} : 0;
   }
   constexpr void set_sizes(const EndpointSizes& sizes) {
     constexpr u32 kUsual = 16384;
