@@ -7,6 +7,7 @@
 // Batches.
 
 void TemperatureStream::add(u64 time, u32 value, bool is_error) {
+  if (time - batch_.start > ~u32{0}) flush();  // the sensor has rested for minutes
   if (!batch_.count) {
     batch_.source = report_;
     batch_.start = time;
