@@ -83,12 +83,15 @@ class UPBlock : public PropertyOwner {
   // Once, while the registers are still as the boot loader has left them.
   virtual bool did_boot() { return true; }
   virtual bool did_power_on() {
-    needs_full_program = true;
+    require_full_program();
     return true;
   }
   virtual bool did_program_static() { return true; }  // after all others have been powered on
   virtual void did_stop() {}                          // no more frames go out
   virtual void will_power_off() {}
+  // The hardware may lack what was written, as it had no power or a frame has not reached it: the next one writes all of it.
+  // Whoever remembers what he has written forgets it here, and nowhere else.
+  virtual void require_full_program() { needs_full_program = settings_changed = true; }
 
   // Frames
   virtual bool verify_swap(const SwapRequest&) { return true; }  // outside the gate
@@ -114,14 +117,13 @@ class UPBlock : public PropertyOwner {
   void hold(bool on) {
     if (std::exchange(held, on) != on) require_full_program();
   }
-  void require_full_program() { needs_full_program = true; }  // of the next frame
 
  protected:
   ~UPBlock() = default;
 
   PipeServices& pipe;
   VelkoRegisterStream& stream;
-  bool needs_full_program = false;  // the hardware may have lost what was written
+  bool needs_full_program = false;  // with the next frame
   bool settings_changed = true;     // since program_frame has last looked at the block's properties
 };
 

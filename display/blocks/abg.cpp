@@ -26,24 +26,24 @@ void UPBlock_ABG::did_stop() {
   is_enabled_ = false;
 }
 
-void UPBlock_ABG::will_power_off() {
-  is_enabled_ = false;
+void UPBlock_ABG::require_full_program() {
   needs_tables_ = true;
+  UPBlock::require_full_program();
 }
 
 GXVStatus UPBlock_ABG::program_frame(const SwapRequest&, bool is_passthrough) {
   if (!is_available()) return GXV_OK;
   const bool enables = wanted_ && !is_passthrough;
-  if (std::exchange(is_enabled_, enables) != enables) {
-    Control control{enables ? tables_->control : 0};
-    control.enabled = enables;
-    stream.write(control);
-  }
+  if (enables == is_enabled_ && !settings_changed) return GXV_OK;
+  is_enabled_ = enables;
+  settings_changed = false;
+  Control control{enables ? tables_->control : 0};
+  control.enabled = enables;
+  stream.write(control);
   if (enables && std::exchange(needs_tables_, false)) {
     stream.write(kSmallTable, tables_->small);
     stream.write_direct(kLargeTable, tables_->large);
   }
-  settings_changed = false;
   return GXV_OK;
 }
 

@@ -12,7 +12,7 @@ class UPBlock_ABG final : public UPBlock {
 
   bool did_boot() override;
   void did_stop() override;
-  void will_power_off() override;
+  void require_full_program() override;
   GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
   bool is_ready(ActiveRegion&) override;
   GXVStatus property_changed(RuntimeProperty id, bool is_new) override;

@@ -41,12 +41,10 @@ bool UPBlock_Blend_v1::did_boot() {
   return true;
 }
 
-bool UPBlock_Blend_v1::did_power_on() {
+void UPBlock_Blend_v1::require_full_program() {
   colour_changed_ = needs_curve_ = true;
-  return UPBlock::did_power_on();
+  UPBlock::require_full_program();
 }
-
-void UPBlock_Blend_v1::will_power_off() { needs_curve_ = true; }
 
 void UPBlock_Blend_v1::did_stop() {
   for (u32 i = 0; i < 3; ++i) stream.write(Colour{0}, 4 * i);

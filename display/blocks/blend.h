@@ -10,9 +10,8 @@ class UPBlock_Blend_v1 final : public UPBlock {
   using UPBlock::UPBlock;
 
   bool did_boot() override;
-  bool did_power_on() override;
   void did_stop() override;
-  void will_power_off() override;
+  void require_full_program() override;
   bool is_ready(ActiveRegion& region) override;
   u32 read_status() override;
 

@@ -83,6 +83,7 @@ TEST_F(BlendBlock, GetsItsCurveAgainAfterASleep) {
     program({});
     EXPECT_EQ(at(kWhite), 0u);  // once is enough
     block.will_power_off();
+    block.did_power_on();
   }
 }
 

@@ -70,6 +70,7 @@ void UPBlock_Config::read_register_trace() {
 }
 
 bool UPBlock_Config::did_power_on() {
+  require_full_program();
   program_active_size();
   restore(17, kCaptured);
   restore(kWithTheFrame, 17);
@@ -79,17 +80,23 @@ bool UPBlock_Config::did_power_on() {
     stream.write(StoppingInterrupts{debug_.stopping_interrupts});
   }
   if (debug_.trigger_mask && gxv_boot_args_available()) trigger_on_underruns(debug_.trigger_mask);
-  return UPBlock::did_power_on();
+  return true;
 }
 
-void UPBlock_Config::will_power_off() { needs_captured_ = settings_changed = needs_size_ = true; }
+void UPBlock_Config::require_full_program() {
+  needs_captured_ = needs_size_ = true;
+  UPBlock::require_full_program();
+}
 
 void UPBlock_Config::restore(u32 first, u32 last) {
   for (u32 i = first; i < last; ++i) stream.write(kRegisters[i], {&captured_[i], 1});
 }
 
 GXVStatus UPBlock_Config::program_frame(const SwapRequest&, bool) {
-  if (std::exchange(needs_captured_, false)) restore(0, kWithTheFrame);
+  if (std::exchange(needs_captured_, false)) {
+    restore(0, kWithTheFrame);
+    program_active_size();
+  }
   if (std::exchange(settings_changed, false))
     for (const u32 next : {0, 4}) stream.write(QosDebug{qos_debug_}, next);
   if (std::exchange(needs_full_program, false)) stream.write(Hold{held});

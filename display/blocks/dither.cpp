@@ -67,11 +67,13 @@ bool UPBlock_Dither_v3::did_boot() {
     else if (period)
       tables_[i] = DitherSequence::table(seed, period, pipe.width, pipe.height);
   }
-  needs_modes_ = settings_changed = true;
   return true;
 }
 
-void UPBlock_Dither_v3::will_power_off() { needs_banks_ = needs_modes_ = settings_changed = true; }
+void UPBlock_Dither_v3::require_full_program() {
+  needs_banks_ = needs_modes_ = true;
+  UPBlock::require_full_program();
+}
 
 void UPBlock_Dither_v3::program_control(bool is_enabled) {
   const u32 control = (reg_addr(kControl) & ~3u) | (is_wide_ ? 0 : kNarrow) | (is_enabled ? kEnabled : 0);

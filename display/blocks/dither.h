@@ -24,7 +24,7 @@ class UPBlock_Dither_v3 final : public UPBlock {
   using UPBlock::UPBlock;
 
   bool did_boot() override;
-  void will_power_off() override;
+  void require_full_program() override;
   GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
   bool is_ready(ActiveRegion& region) override;
   GXVStatus program_active_region(const ActiveRegion& region) override;

@@ -61,6 +61,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   bool did_power_on() override;
   void did_stop() override;
   void will_power_off() override;
+  void require_full_program() override;
   bool can_access_hw() const { return is_powered_; }
 
   // Frames (program.cpp)

@@ -29,7 +29,6 @@ bool UPBlock_BICS_v4::did_boot() {
   if (control.compensates) adopt_levels();
   control_ = control.word;
   set_config(*params_);
-  dirty_ |= kTemperature | kStatistics | kLevel | kLight | kTunables;
   return true;
 }
 
@@ -163,14 +162,18 @@ void UPBlock_BICS_v4::will_power_off() {
   if (!pipe.properties.get(RuntimeProperty::enableAOT)) screen_time_.stop();  // the panel keeps its picture
   pipe.publish("Time", static_cast<u32>(screen_time_.seconds() / 3600));
   control_ = kOff;
-  dirty_ |= kGains | kTables | kFormat | kTunables | kTemperature | kStatistics | kLevel | kLight;
-  if (current_) dirty_ |= kCaptures;
-  written_ = {};
   is_adopting_ = keeps_current_ = false;
   is_powered_ = false;
   // Nothing is read any more.
   parked_ = nullptr;
   parked_until_ = 0;
+}
+
+void UPBlock_BICS_v4::require_full_program() {
+  dirty_ |= kGains | kTables | kFormat | kTunables | kTemperature | kStatistics | kLevel | kLight | kControl;
+  if (current_) dirty_ |= kCaptures;
+  written_ = {};
+  UPBlock::require_full_program();
 }
 
 }  // namespace GXV

@@ -4,8 +4,11 @@
 
 #include <random>
 
+#include "display/blocks/statistics/light_record.h"
 #include "display/registry/runtime_properties.h"
 #include "host/display/machine.h"
+#include "host/display/subpixel_data.h"
+#include "host/text.h"
 
 namespace {
 using GXV::RuntimeProperty;
@@ -134,4 +137,124 @@ TEST_P(Changes, LeaveNothingOld) {
 }
 INSTANTIATE_TEST_SUITE_P(, Changes, testing::Bool(),
                          [](const auto& info) { return info.param ? "OfTheController" : "OfThePipe"; });
+
+// A block writes a setting when it has changed. Here the hardware does not get it, or forgets it again.
+struct Mishap {
+  const char* name;
+  void (*happen)(host::DisplayMachine& machine);
+};
+void PrintTo(const Mishap& mishap, std::ostream* to) { *to << mishap.name; }
+
+struct Settings : testing::TestWithParam<Mishap> {
+  Settings() {
+    constexpr u32 kWindows = 24;
+    machine.session.image.patches().set('bArg', "gxv_vistub=1 bics_mode=1");
+    machine.session.boot();
+    driver.registry.node = {{"swmpr-t-nclks", {1000}}, {"frame-duration-nclks", {400'000}}};
+    driver.product["extended-panel-id"] = std::vector<u8>(SpucHeader::kIdSize, 'p');
+    host::SubpixelData subpixels;
+    subpixels.panel_id.fill('p');
+    driver.provider["spuc-data"] = subpixels.pack();
+    driver.connect();
+    driver.start_burn_in();
+    driver.renew_compensation();
+    const auto windows = std::make_unique<GXVALSSConfig>();
+    *windows = {.version = 1, .window_count = 1, .channel_count = 4};
+    windows->windows[0] = {10, 20, 30, 40, 1};
+    EXPECT_EQ(driver.set_record(kWindows, *windows), HostCode());
+    machine.session.run_for(soc::kSecond);
+  }
+  u32 pick(u32 count) { return static_cast<u32>(random()) % count; }
+
+  // The second value is the one that a round ends with.
+  struct Setting {
+    RuntimeProperty id;
+    u32 values[2];
+  };
+  static constexpr Setting kSettings[] = {{blendOutCSCMethod, {0, 1}},
+                                          {cmDegammaMethod, {0, 1}},
+                                          {brightnessCorrection, {0x8000, 0xC000}},
+                                          {brightnessLevel, {100 << 16, 500 << 16}},
+                                          {contrastEnhancerStrength, {0x4000, 0x8000}},
+                                          {enableDarkEnhancer, {0, 1}},
+                                          {enablePCC, {0, 1}},
+                                          {enableDither, {0, 1}},
+                                          {enableAmbientLightSensorStatistics, {0, 1}},
+                                          {enableABG, {1, 0}},
+                                          {enableBIC, {0, 1}},
+                                          {enableSPUC, {0, 1}},
+                                          {qosDebug, {0, 3}},
+                                          {statsTapPoint, {1, 0}}};
+  HostCode set(RuntimeProperty id, u32 value) {
+    return driver.link.call(host_calls::setProp, static_cast<u32>(id), value);
+  }
+  void set_all(u32 which) {
+    for (const auto& [id, values] : kSettings)
+      EXPECT_EQ(set(id, values[which]), HostCode()) << static_cast<u32>(id);
+    machine.session.run_for(2 * soc::kSecond);
+  }
+  u32 show(u32 width) { return driver.show({{.surface = surface, .destination = {5, 5, width, 100}}}); }
+
+  // By offset; but for what counts frames, and how bright the picture before was.
+  std::map<u64, u64> registers() const {
+    constexpr u64 kFirst = 0x4'5880, kEnd = 0xC'0000;
+    constexpr u64 kOthers[] = {0x4'602C, 0x4'6030, 0x9'0824, 0x9'44D8};
+    std::map<u64, u64> words;
+    for (u64 offset = kFirst; offset < kEnd; offset += 4)
+      if (!std::ranges::count(kOthers, offset)) words[offset] = machine.pipe.get(offset);
+    return words;
+  }
+
+  host::DisplayMachine machine;
+  host::DisplayDriver& driver = machine.driver;
+  host::Surface surface = driver.allocate(200, 200);
+  std::mt19937 random{1};
+};
+
+TEST_P(Settings, AreInTheHardwareInTheEnd) {
+  constexpr u32 kRounds = 4, kChanges = 12;
+  EXPECT_EQ(set(enableNormalMode, 1), HostCode());
+  GetParam().happen(machine);
+  for (const u32 which : {0, 1, 0, 1}) set_all(which);
+  EXPECT_TRUE(driver.wait(show(300)).is_shown);
+  const std::map<u64, u64> expected = registers();
+  for (u32 round = 0; round < kRounds; ++round) {
+    SCOPED_TRACE(round);
+    for (u32 i = 0; i < kChanges; ++i) {
+      if (pick(3) == 0) GetParam().happen(machine);
+      if (pick(3) == 0) show(200 + 50 * pick(3));
+      const auto& [id, values] = kSettings[pick(std::size(kSettings))];
+      EXPECT_EQ(set(id, values[pick(2)]), HostCode());
+      machine.session.run_for(pick(400) * soc::kMillisecond);
+    }
+    GetParam().happen(machine);
+    set_all(1);
+    EXPECT_TRUE(driver.wait(show(300)).is_shown);
+    std::string differences;
+    for (const auto& [offset, word] : registers())
+      if (const u64 other = expected.at(offset); word != other && differences.size() < 2000)
+        differences += host::print("%llx: %llx and not %llx\n", offset, word, other);
+    EXPECT_EQ(differences, "");
+  }
+}
+constexpr Mishap kMishaps[] = {
+    {"ThoughFramesAreLost", [](auto& machine) { machine.pipe.controller.loses_frame = true; }},
+    {"ThoughTheDisplayGoesOff",
+     [](auto& machine) {
+       for (const bool on : {false, true}) machine.driver.switch_power(on);
+     }},
+    {"WhoeverMakesTheFrames",
+     [](auto& machine) {
+       for (const bool is_normal : {false, true})
+         machine.driver.link.call(host_calls::setProp, static_cast<u32>(enableNormalMode), is_normal);
+     }},
+    {"ThoughTheHostStartsAnew", [](auto& machine) {
+       u32 level;
+       machine.driver.link.call(host_calls::stop);
+       machine.driver.link.call(host_calls::start_tarmac_gated);
+       machine.driver.link.call(host_calls::set_power_state_gated, true, true, Out<u32>{&level});
+       machine.driver.switch_power(true);
+     }}};
+INSTANTIATE_TEST_SUITE_P(, Settings, testing::ValuesIn(kMishaps),
+                         [](const auto& info) { return std::string(info.param.name); });
 }  // namespace

@@ -32,26 +32,21 @@ constexpr ScreenSpace kWorkingSpace = kDisplayP3Space;
 }  // namespace
 
 bool UPBlock_ColorManager::did_boot() {
-  auto control = stream.read<Control>();
-  if (!control.converts) control.enabled = 0;
-  last_control_ = control.enabled ? control.word : 0;
   pipe.block_data.add<&UPBlock_ColorManager::get_output_scale_record>(27, *this);
   return true;
 }
 
-bool UPBlock_ColorManager::did_power_on() {
-  last_control_ = 0;
+void UPBlock_ColorManager::require_full_program() {
+  last_control_ = kUnknown;
   is_bypassed_ = false;
   matrix_changed_ = signal_matrix_changed_ = gamma_changed_ = degamma_changed_ = true;
-  return UPBlock::did_power_on();
+  UPBlock::require_full_program();
 }
 
 bool UPBlock_ColorManager::did_program_static() {
   if (has_provider()) write_gamma();  // who may not notice that it was lost
   return true;
 }
-
-void UPBlock_ColorManager::will_power_off() { gamma_changed_ = degamma_changed_ = was_off_ = true; }
 
 UPBlock_ColorManager::Control UPBlock_ColorManager::compute_control() const {
   Control control;
@@ -74,9 +69,10 @@ GXVStatus UPBlock_ColorManager::program_frame(const SwapRequest&, bool is_passth
   if (std::exchange(is_bypassed_, false) || control.word != last_control_) stream.write(control);
   last_control_ = control.word;
   if (!control.enabled) return GXV_OK;
-  if (std::exchange(needs_full_program, false)) stream.write(Hold{held});
+  const bool is_full = std::exchange(needs_full_program, false);
+  if (is_full) stream.write(Hold{held});
   program_matrix(control);
-  if (std::exchange(was_off_, false)) stream.write(Restart{2});
+  if (is_full && has_been_off_) stream.write(Restart{2});
   program_tables(control);
   return GXV_OK;
 }

@@ -14,9 +14,9 @@ class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, publ
       : UPBlock(pipe), calibration_(calibration) {}
 
   bool did_boot() override;
-  bool did_power_on() override;
   bool did_program_static() override;
-  void will_power_off() override;
+  void will_power_off() override { has_been_off_ = true; }
+  void require_full_program() override;
   GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
   bool is_ready(ActiveRegion&) override;
   u32 read_status() override;
@@ -64,11 +64,12 @@ class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, publ
   Property<RuntimeProperty::blendOutCSCMethod> signal_conversion_{pipe.properties, *this, 0};
   Property<RuntimeProperty::cmDegammaMethod> degamma_method_{pipe.properties, *this, 0};
 
-  u32 last_control_ = 0;
+  static constexpr u32 kUnknown = ~0u;
+  u32 last_control_ = kUnknown;
   bool is_bypassed_ = false;  // and the hardware knows it
   bool matrix_changed_ = true, signal_matrix_changed_ = true;
   bool gamma_changed_ = true, degamma_changed_ = true;
-  bool was_off_ = false;
+  bool has_been_off_ = false;  // since then it is restarted whenever all is written
 };
 
 }  // namespace GXV

@@ -30,8 +30,7 @@ bool UPBlock_CurveLUT::did_boot() {
   if (pipe.is_lcd) return true;
   tables_ = std::make_unique<Tables>();
   stream.read(Control::offset, tables_->settings);
-  needs_tables_ = !Control{tables_->settings[0]}.enabled;
-  if (needs_tables_) {
+  if (!Control{tables_->settings[0]}.enabled) {
     tables_->encoding = sample_curve_to_lut(srgb_encode, kEncodingLayout);
     tables_->decoding = sample_curve_to_lut(srgb_decode, kDecodingLayout);
   } else {

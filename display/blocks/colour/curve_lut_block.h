@@ -12,7 +12,7 @@ class UPBlock_CurveLUT final : public UPBlock {
   using UPBlock::UPBlock;
 
   bool did_boot() override;
-  void will_power_off() override { needs_tables_ = true; }
+  void require_full_program() override { needs_tables_ = true; }
   GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
   bool is_ready(ActiveRegion& region) override;
 
@@ -22,7 +22,7 @@ class UPBlock_CurveLUT final : public UPBlock {
     std::vector<u32> encoding, decoding;
   };
   std::unique_ptr<Tables> tables_;  // null: the panel has none
-  bool needs_tables_ = false;
+  bool needs_tables_ = true;
 };
 
 }  // namespace GXV

@@ -51,7 +51,6 @@ bool UPBlock_PRC_v2::did_power_on() {
 }
 
 bool UPBlock_PRC_v2::did_program_static() {
-  needs_encoding_ = true;
   flush_engamma();
   return true;
 }
@@ -65,7 +64,10 @@ void UPBlock_PRC_v2::did_stop() {
   settings_changed = true;
 }
 
-void UPBlock_PRC_v2::will_power_off() { settings_changed = needs_encoding_ = needs_size_ = true; }
+void UPBlock_PRC_v2::require_full_program() {
+  needs_encoding_ = needs_size_ = true;
+  UPBlock::require_full_program();
+}
 
 GXVStatus UPBlock_PRC_v2::program_frame(const SwapRequest&, bool is_passthrough) {
   is_configured_ = false;

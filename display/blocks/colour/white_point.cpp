@@ -45,9 +45,8 @@ ColourMatrix::Words with_short_offsets(ColourMatrix::Words words) {  // 18 bits 
 }  // namespace
 
 bool UPBlock_WPC_UC::did_boot() {
-  last_control_ = stream.read<Control>().word;
   uses_boot_grid_ = stream.read<TemperatureGain>().word & 1;
-  if (Control{last_control_}.by_place) read_back_uniformity();
+  if (stream.read<Control>().by_place) read_back_uniformity();
   panel_.temperature.attach(temperature_);
   panel_.temperatures.attach(temperatures_);
   panel_.backlight.attach(backlight_);
@@ -73,12 +72,12 @@ void UPBlock_WPC_UC::read_back_uniformity() {
   static_cast<void>(panel_.uniformity.set(true, std::move(grid)));
 }
 
-void UPBlock_WPC_UC::will_power_off() {
+void UPBlock_WPC_UC::require_full_program() {
   for (Changes* const each : {&temperature_, &temperatures_, &backlight_, &uniformity_}) each->forget();
-  needs_size_ = needs_matrix_ = settings_changed = true;
-  has_float_matrix_ = false;
+  needs_size_ = needs_matrix_ = true;
   mode_ = TemperatureMode::none;
   last_control_ = kUnknown;
+  UPBlock::require_full_program();
 }
 
 UPBlock_WPC_UC::TemperatureMode UPBlock_WPC_UC::temperature_mode() const {

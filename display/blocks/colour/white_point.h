@@ -11,7 +11,8 @@ class UPBlock_WPC_UC final : public UPBlock {
   UPBlock_WPC_UC(PipeServices& pipe, PanelCompensation& panel) : UPBlock(pipe), panel_(panel) {}
 
   bool did_boot() override;
-  void will_power_off() override;
+  void will_power_off() override { has_float_matrix_ = false; }
+  void require_full_program() override;
   GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
   bool is_ready(ActiveRegion&) override;
   u32 read_status() override;

@@ -19,10 +19,8 @@ GXVStatus UPBlock_PCC_v1::program_swap(const SwapRequest& request, const Surface
 
   const BlockTrace traced(TracedBlock::pixel_compensation, request);
   changes_.is_unused = 0;
-  if (changes_.registers)
-    restore_registers();
-  else
-    program_luma_curve();
+  if (changes_.registers) restore_registers();
+  program_luma_curve();
   if (on) update_controls();
   if (const GXVStatus status = follow_host(on); status != GXV_OK) return status;
   if (std::exchange(needs_full_program, false)) stream.write(Hold{held});

@@ -30,7 +30,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
   bool did_power_on() override;
   bool did_program_static() override;
   void did_stop() override;
-  void will_power_off() override;
+  void require_full_program() override;
 
   // Frames
   GXVStatus program_swap(const SwapRequest& request, const Surfaces& shown, bool is_passthrough);

@@ -27,17 +27,15 @@ bool UPBlock_PCC_v1::did_boot() {
   may_modulate_.reset(is_allowed && is_supported());
   registers_.capture(stream);
   registers_[CompensationRegisters::kControl] = kControls[pipe.panel - 1];
-  will_power_off();
-  if (registers_[CompensationRegisters::kPanelSize] == kNoSize) {
-    changes_.is_unused = 1;
-    changes_.registers = 0;
-  }
+  changes_.is_unused = registers_[CompensationRegisters::kPanelSize] == kNoSize;
   pipe.block_data.add<&UPBlock_PCC_v1::get_config, &UPBlock_PCC_v1::set_config>(20, *this);
   return true;
 }
 
-void UPBlock_PCC_v1::will_power_off() {
-  changes_.registers = changes_.modulation = changes_.gain = changes_.dimming = changes_.contrast = 1;
+void UPBlock_PCC_v1::require_full_program() {
+  if (!changes_.is_unused) changes_.registers = 1;
+  changes_.modulation = changes_.gain = changes_.dimming = changes_.contrast = 1;
+  UPBlock::require_full_program();
 }
 
 bool UPBlock_PCC_v1::did_power_on() {

@@ -37,10 +37,11 @@ bool UPBlock_GenPipe_v2::did_boot() {
   return true;
 }
 
-bool UPBlock_GenPipe_v2::did_power_on() {
+void UPBlock_GenPipe_v2::require_full_program() {
   scaler_.forget();
   colours_.forget();
-  return UPBlock::did_power_on();
+  needs_captured_ = true;
+  UPBlock::require_full_program();
 }
 
 void UPBlock_GenPipe_v2::did_stop() {

@@ -15,9 +15,8 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
   UPBlock_GenPipe_v2(PipeServices& pipe, u32 index) : UPBlock(pipe), registers_{stream, index * 0x8000} {}
 
   bool did_boot() override;
-  bool did_power_on() override;
   void did_stop() override;
-  void will_power_off() override { needs_captured_ = true; }
+  void require_full_program() override;
   u32 read_status() override;
 
   // Frames mostly differ in where their pixels lie. Only if a layer looks different, all of it is programmed.

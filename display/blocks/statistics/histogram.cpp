@@ -17,9 +17,14 @@ constexpr u32 kEnabled = 2, kAtPanel = 0x10;
 }  // namespace
 
 bool UPBlock_CDFD_v1::did_power_on() {
+  require_full_program();
+  settings_changed = is_on();  // it is off
+  return true;
+}
+
+void UPBlock_CDFD_v1::require_full_program() {
   needs_geometry_ = true;
-  settings_changed = is_on();
-  return UPBlock::did_power_on();
+  UPBlock::require_full_program();
 }
 
 void UPBlock_CDFD_v1::set_wanted(bool on) {
@@ -51,18 +56,18 @@ void UPBlock_CDFD_v1::program(Write write) {
 }
 
 GXVStatus UPBlock_CDFD_v1::program_frame(const SwapRequest&, bool) {
-  is_ahead_ = false;
   program([this](auto value) { stream.write(value); });
   return GXV_OK;
 }
 
+// A frame that waits for its time may still bring the old settings, so the next one has the new ones, too.
 void UPBlock_CDFD_v1::configure_hw() {
   program([this](auto value) { stream.write_direct(value); });
-  is_ahead_ = true;
+  settings_changed = true;
 }
 
 bool UPBlock_CDFD_v1::is_ready(ActiveRegion& region) {
-  if (is_ahead_ || settings_changed) return false;
+  if (settings_changed) return false;
   constexpr u32 kSixtyFourPixels = 6;
   if (is_on()) region.alignment_shift = std::max(region.alignment_shift, kSixtyFourPixels);
   return true;

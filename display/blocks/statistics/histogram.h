@@ -20,6 +20,7 @@ class UPBlock_CDFD_v1 final : public UPBlock {
   using UPBlock::UPBlock;
 
   bool did_power_on() override;
+  void require_full_program() override;
   GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
   bool is_ready(ActiveRegion& region) override;
 
@@ -42,7 +43,6 @@ class UPBlock_CDFD_v1 final : public UPBlock {
 
   Property<RuntimeProperty::statsTapPoint> tap_point_{pipe.properties, *this, 1};
   bool is_wanted_ = false, is_measuring_ = false, needs_geometry_ = true;
-  bool is_ahead_ = false;  // of the frame, which has not been programmed since
 };
 
 }  // namespace GXV

@@ -30,6 +30,11 @@ TEST(PictureHistogram, IsCountedWhileItIsWanted) {
   }
   EXPECT_EQ(pipe.registers.get(kPixelShare), 690u);
 
+  block.set_wanted(true);
+  block.configure_hw();
+  ASSERT_EQ(block.program_frame({}, false), GXV_OK);  // one before it may have had to wait
+  EXPECT_EQ(pipe.registers.get(kControl), 2u);
+
   pipe.registers.set(kGreenBins + 4 * 7, 0xFF00'0005);
   const auto histogram = std::make_unique<GXV::PictureHistogram>();
   block.get_histogram(*histogram);

@@ -16,7 +16,6 @@ class UPBlock_ALSS_v1 final : public UPBlock {
 
   bool did_boot() override;
   bool did_power_on() override;
-  void will_power_off() override { settings_changed = true; }
   GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
   bool is_ready(ActiveRegion& region) override;
   u32 int_mask() const override { return kFrameIsOut; }

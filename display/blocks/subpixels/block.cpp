@@ -35,11 +35,6 @@ void UPBlock_SPUC_v1::load() {
     static_cast<void>(check_spuc_data(data));  // which tells what is wrong
 }
 
-bool UPBlock_SPUC_v1::did_power_on() {
-  settings_changed = true;
-  return UPBlock::did_power_on();
-}
-
 GXVStatus UPBlock_SPUC_v1::property_changed(RuntimeProperty id, bool is_new) {
   log_error("GXV SPUC: to_enable %d spuc_enable_req %d programmed.valid %d\n", is_wanted_ != is_new,
             +is_wanted_, current_ != nullptr);

@@ -16,7 +16,6 @@ class UPBlock_SPUC_v1 final : public UPBlock {
 
   bool did_boot() override;
   void load();  // what is stored for this panel; needs the host's memory
-  bool did_power_on() override;
   void will_power_off() override { background_.wait_until_idle(); }
   GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
 

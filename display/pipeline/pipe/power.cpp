@@ -46,7 +46,7 @@ bool UPPipe::did_power_on() {
   faults_.check_gp_decompression();
   tunables_.did_power_on();
   brightness_.did_power_on();
-  require_full_program();
+  was_partial_ = true;
   if (!for_all_blocks(__func__, "did_power_on", &UPBlock::did_power_on) ||
       !for_all_blocks(__func__, "did_program_static", &UPBlock::did_program_static))
     return false;
