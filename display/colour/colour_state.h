@@ -6,10 +6,13 @@
 #include "display/colour/curve_lut.h"
 
 struct DisplayColorState {
+  // What follows the colour manager neither scales nor encodes.
+  bool ends_in_colour_manager() const { return is_active && has_no_panel_stages; }
+
   bool is_active = false;
-  float contrast = 0;                   // see with_contrast
-  bool curves_without_toe = true;       // otherwise their dark end is stretched
-  bool ends_in_colour_manager = false;  // what follows neither scales nor encodes
+  float contrast = 0;              // see with_contrast
+  bool curves_without_toe = true;  // otherwise their dark end is stretched
+  bool has_no_panel_stages = false;
   std::optional<std::array<float, 15>>
       matrix;  // applied then: pre-offsets, coefficients by row, post-offsets
 

@@ -31,7 +31,7 @@ class CurveClient {
     return contrast_clip_ != 0 ? with_contrast(srgb_encode, contrast_clip_) : TransferCurve(srgb_encode);
   }
   bool has_reference() const { return reference_ && reference_->is_active; }
-  bool ends_in_colour_manager() const { return has_reference() && reference_->ends_in_colour_manager; }
+  bool ends_in_colour_manager() const { return reference_ && reference_->ends_in_colour_manager(); }
   bool has_provider() const { return provider_; }
   bool encodes_by_itself() const {
     return has_reference() || !provider_ || !provider_->name || !*provider_->name;

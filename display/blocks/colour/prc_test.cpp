@@ -60,7 +60,7 @@ TEST_F(Prc, EncodesAPictureByItsOwnCurve) {
     EXPECT_NEAR(at(kHalf) & 0xFFFF, half * 0x4000, 1);
   };
   expect(9, 0.25);
-  state.ends_in_colour_manager = true;
+  state.has_no_panel_stages = true;
   expect(0, 0.25);
   state.is_active = false;
   expect(9, srgb_encode(0.5));

@@ -30,9 +30,7 @@ class WPMatrixHandler final : MatrixHandler::Listener {
  private:
   void matrix_changed(u32) override { changed(); }
   void changed();
-  bool ends_in_colour_manager() const {
-    return reference_ && reference_->is_active && reference_->ends_in_colour_manager;
-  }
+  bool ends_in_colour_manager() const { return reference_ && reference_->ends_in_colour_manager(); }
   bool has_scale() const { return scale_ && *scale_ != 0x1'0000; }
   bool has_white() const { return uses_white_ && white_ && white_->is_active(); }
   bool has_primary() const { return primary_ && primary_->is_active(); }

@@ -108,7 +108,7 @@ TEST_F(WhitePoint, APictureMayBeFinishedBeforeIt) {
     EXPECT_EQ(at(kMatrix + 32), blue);
   };
   expect(3, 0x800, 0x800);
-  state.ends_in_colour_manager = true;
+  state.has_no_panel_stages = true;
   expect(0, 0x800, 0x800);
   state.matrix = {0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0, 0.5f};
   expect(3, 0x1000, 0x800);
