@@ -55,6 +55,7 @@ float step_rate(float nits_per_second) {
 }
 
 bool BrightnessChange::is_worth_showing() const {
+  if (current_nits == 0) return true;  // nothing to compare with, and the panel is told nothing until there is
   constexpr float kDaylight = 30, kNearlyFull = 0.97f;
   struct Thresholds {
     float down, up;

@@ -6,7 +6,7 @@ float step_rate(float nits_per_second);      // Hz
 
 // What is known when a light sample comes.
 struct BrightnessChange {
-  float current_nits, target_nits;
+  float current_nits, target_nits;  // 0: nobody has said any yet
   float lux, previous_lux;
   bool is_ramping;
 

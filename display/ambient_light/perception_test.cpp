@@ -49,4 +49,10 @@ TEST(BrightnessChange, IsShownWhenItIsNoticed) {
     EXPECT_EQ(change.is_worth_showing(), is_shown) << from << ' ' << to << ' ' << lux;
   }
 }
+
+TEST(BrightnessChange, TheFirstOneIsShownHoweverDarkItIs) {
+  constexpr float kNits = 4.4f, kLux = 5;
+  EXPECT_TRUE((BrightnessChange{0, kNits, kLux, 0, false}.is_worth_showing()));
+  EXPECT_FALSE((BrightnessChange{kNits, kNits, kLux, kLux, false}.is_worth_showing()));
+}
 }  // namespace

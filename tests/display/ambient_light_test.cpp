@@ -54,8 +54,11 @@ struct Watch : testing::Test {
 TEST_F(Watch, IsAsBrightAsTheLightAroundIt) {
   constexpr u32 kAlwaysOn = 1;
   EXPECT_EQ(brightness().command(kLTQCommandAOTState, bytes_of(kAlwaysOn)).status, IoStatus::ok);
-  sensor.lux = 530;
+  sensor.lux = 5;
   start_sensor();
+  joint.run_for(3 * soc::kSecond);
+  EXPECT_NEAR(nits(), 4.4, 0.5);
+  sensor.lux = 530;
   joint.run_for(2 * soc::kSecond);
   EXPECT_NEAR(nits(), 85, 1);
   sensor.lux = 30;
