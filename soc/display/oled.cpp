@@ -8,6 +8,11 @@ float Oled::left(float age, u32 colour) { return std::exp(-std::pow(age / kLife[
 
 void Oled::show(const Image<Light>& picture, Time now) {
   if (age.pixels.empty()) age = Image<Light>(picture.width, picture.height);
+  age_until(now);
+  shown_ = picture;
+}
+
+void Oled::age_until(Time now) {
   const float seconds = static_cast<float>(now - since_) / kSecond;
   Light before{-1}, more{};
   for (std::size_t i = 0; i < shown_.pixels.size(); ++i) {
@@ -18,7 +23,6 @@ void Oled::show(const Image<Light>& picture, Time now) {
     }
     for (u32 colour = 0; colour < 3; ++colour) age.pixels[i][colour] += more[colour];
   }
-  shown_ = picture;
   since_ = now;
 }
 

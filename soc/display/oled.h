@@ -16,6 +16,7 @@ class Oled {
   static constexpr float kHighest = 1000;  // nits
 
   void show(const Image<Light>& picture, Time now);
+  void age_until(Time now);    // by what it has shown since; also with each picture
   Image<Light> light() const;  // part of what a new panel gives at that brightness
   static float left(float age, u32 colour);
 

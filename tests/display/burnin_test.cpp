@@ -185,6 +185,7 @@ TEST_P(Ageing, NightsAndShortLooksAreCounted) {
   const host::Surface faces[] = {face(run.driver), filled(run.driver, kWidth, kHeight, kGrey)};
   std::vector<u32> counted(first_sample() + 3 * kSamples), lived(3 * kSamples);
   const auto expect_counted = [&](double tolerance) {
+    panel.age_until(run.machine.chip.now());
     const auto history = run.driver.burn_in.history().words;
     const std::vector<u32> age = history_of(panel.age);
     for (u32 i = 0; i < age.size(); i += 997) {
@@ -232,7 +233,7 @@ TEST_P(Ageing, NightsAndShortLooksAreCounted) {
   }
   run.driver.wait(run.driver.show({}));
   run.machine.session.run_for(soc::kSecond);
-  expect_counted(0.12);  // the panel goes dark a moment before the last frame is over
+  expect_counted(0.001);
 }
 
 TEST_P(Ageing, ADriverThatStartsAgainBringsTheHistory) {
