@@ -44,6 +44,7 @@ class UPBlock_SPUC_v1 final : public UPBlock {
 
   SPUCBackground background_;
   std::vector<Dataset> datasets_;
+  std::vector<Dataset> replaced_;    // the frame on the glass may still be made with them
   SPUCDataset* building_ = nullptr;  // the background's, until it has finished
   SPUCDataset* current_ = nullptr;   // in the registers; none: the hardware is off
   std::vector<u8> upload_;           // what has come of it

@@ -200,6 +200,22 @@ TEST_F(Subpixels, OnlyWholeDataReplaceOthers) {
   EXPECT_EQ(status().current_highest, 100.0f);
 }
 
+// Though no frame uses them any more, the one on the glass does until the next one is there.
+TEST_F(Subpixels, ReplacedDataStayUntilTheHardwareHasLeftThem) {
+  EXPECT_EQ(upload(0, 100), GXV_OK);
+  frame_at(50);
+  const u32 samples = reg(0x98080);
+  EXPECT_EQ(pipe.properties.set(kProperty, false), GXV_OK);
+  frame();
+  EXPECT_EQ(upload(0, 100), GXV_OK);
+  EXPECT_FALSE(native_io_memory(samples).empty());
+  block.require_full_program();  // that frame has been lost
+  frame();
+  EXPECT_FALSE(native_io_memory(samples).empty());
+  frame_at(60);
+  EXPECT_THROW(native_io_memory(samples), std::out_of_range);
+}
+
 TEST_F(Subpixels, ChunksComeInOrder) {
   const std::vector<u8> bytes = data.pack();
   const auto chunks = host::chunks_of(bytes);

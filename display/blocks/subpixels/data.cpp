@@ -127,12 +127,13 @@ GXVStatus UPBlock_SPUC_v1::make_room(const SPUCDataset& dataset) {
     log_error("%s: Cannot override currently programmed dataset. Disable spuc to reload\n", kCheck);
     return GXV_ERROR;
   }
-  std::erase_if(datasets_, [&](const Dataset& each) {
-    if (!overlaps(each)) return false;
+  const auto find = [&] { return std::ranges::find_if(datasets_, overlaps); };
+  for (auto other = find(); other != datasets_.end(); other = find()) {
     log_error("%s: Removing old data with min_lum %x max_lum %x because of new with min_lum %x max_lum %x\n",
-              kCheck, each->lowest, each->highest, dataset.lowest, dataset.highest);
-    return true;
-  });
+              kCheck, (*other)->lowest, (*other)->highest, dataset.lowest, dataset.highest);
+    replaced_.push_back(std::move(*other));
+    datasets_.erase(other);
+  }
   return GXV_OK;
 }
 

@@ -110,6 +110,7 @@ GXVStatus UPBlock_SPUC_v1::program_frame(const SwapRequest&, bool) {
   if (!std::exchange(settings_changed, false)) return GXV_OK;
   SPUCDataset* const wanted = is_wanted_ ? select_dataset() : nullptr;
   const bool has_lost_registers = std::exchange(needs_full_program, false);
+  if (!has_lost_registers) replaced_.clear();  // the frame before has left them
   if (std::exchange(current_, wanted) != wanted || has_lost_registers) {
     if (wanted)
       program_dataset(*wanted);
