@@ -193,6 +193,7 @@ GXVStatus UPBlock_PCC_v1::set_config(const PCCConfigRecord& record) {
   modulation_gain_ = std::max<u32>(record.modulation_gain, PCCConfigRecord::kGainOne);
   gain_ = static_cast<float>(record.gain) / PCCConfigRecord::kGainOne;
   changes_.registers = changes_.modulation = changes_.gain = 1;
+  pipe.request_kpe();
   return GXV_OK;
 }
 

@@ -141,7 +141,9 @@ TEST_F(PixelCompensation, KeepsTheHostsSettingsWithoutPower) {
   record->modulation_gain = 0x800;  // too little
   record->lowest_gain = 0x1800;
   record->gain = 0x2000;
+  const int requested_frames = pipe.requested_frames;
   EXPECT_EQ(block.set_config(*record), GXV_OK);
+  EXPECT_GT(pipe.requested_frames, requested_frames);
   for (int cycle = 0; cycle < 2; ++cycle) {
     EXPECT_EQ(show(), GXV_OK);
     EXPECT_EQ(show(), GXV_OK);

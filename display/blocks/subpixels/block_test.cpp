@@ -147,7 +147,9 @@ TEST_F(Subpixels, FollowTheBrightnessAndTheHostsWish) {
   EXPECT_EQ(shown(100), 2u);
   EXPECT_EQ(shown(101), 3u);
   EXPECT_EQ(shown(501), 3u);  // nothing better is there
+  const int requested_frames = pipe.requested_frames;
   EXPECT_EQ(shown(50), 2u);
+  EXPECT_GT(pipe.requested_frames, requested_frames);  // the picture may stay as it is
   EXPECT_EQ(status().count, 2u);
   EXPECT_EQ(status().current_highest, 100.0f);
 

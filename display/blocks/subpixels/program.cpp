@@ -95,7 +95,9 @@ u32 UPBlock_SPUC_v1::brightness_to_code(u32 nits) const {
 }
 
 void UPBlock_SPUC_v1::set_brightness(u32 nits) {
-  if (std::exchange(brightness_, nits) != nits && is_wanted_) settings_changed = true;
+  if (std::exchange(brightness_, nits) == nits || !is_wanted_) return;
+  settings_changed = true;
+  pipe.request_kpe();
 }
 
 // Where there are no data for a brightness, the last ones stay.
