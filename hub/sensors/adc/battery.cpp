@@ -7,6 +7,7 @@
 #include "hub/framework/services/reports.h"
 #include "hub/framework/services/table.h"
 #include "hub/sensors/adc/protocol.h"
+#include "hub/sensors/base/controller.h"
 #include "hub/sensors/samples.h"
 
 namespace {
@@ -35,23 +36,22 @@ class BattADC final : public HMXService {
     }
   }
 
-  IoStatus processCommand(u32 code, Bytes data, Writer& out) override {
-    Reader reader(data);
-    switch (code) {
-      case kAdcStart: {
-        const u32 interval = reader.read<u32>();
-        return reader.failed() ? HMX_failure(IoStatus::bad_argument) : run(interval);
-      }
-      case kAdcStop: return run(0);
-      default: return HMXService::processCommand(code, data, out);
-    }
+  void handleMessage(HMX_command& command) override {
+    if (command.code != kAdcStart && command.code != kAdcStop) return HMXService::handleMessage(command);
+    Reader reader(command.data);
+    const u32 interval = command.code == kAdcStart ? reader.read<u32>() : 0;
+    if (reader.failed()) return HMX_command_complete(command, HMX_failure(IoStatus::bad_argument));
+    if (compass_ && command.client == compass_->object)
+      compass_interval_ = interval;
+    else
+      host_interval_ = interval, forwards_ = interval;
+    HMX_command_complete(command, run(smallest_but_0(host_interval_, compass_interval_)));
   }
 
  private:
   // The resistor that shows the current is only connected while somebody looks.
   IoStatus run(u32 interval) {
     constexpr u32 kPin = 70, kConnected = 0x301, kDisconnected = 0x401;
-    forwards_ = interval;
     const IoStatus status = HMX_service_set_property(channel_, kReportInterval, bytes_of(interval), this);
     const KSQ_status pin = pins.configure(kPin, interval ? kConnected : kDisconnected, nullptr);
     return KSQ_ST_IS_ERROR(pin) ? HMX_failure(IoStatus::device_error) : status;
@@ -71,7 +71,8 @@ class BattADC final : public HMXService {
   }
 
   ServiceRecord *channel_ = nullptr, *compass_ = nullptr;
-  bool forwards_ = false;
+  u32 host_interval_ = 0, compass_interval_ = 0;  // as they want it; 0: not at all
+  bool forwards_ = true;                          // unless the host has had enough
 };
 constinit BattADC battery;
 }  // namespace

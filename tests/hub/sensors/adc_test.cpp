@@ -93,7 +93,7 @@ TEST_F(Converter, AveragesWhatEachFrameOfTheDisplayShows) {
 
 // The current of the battery disturbs the compass, which hears of it while the host is awake.
 TEST_F(Converter, CorrectsTheCompass) {
-  constexpr u32 kReportInterval = 0, kCoefficients = 217;
+  constexpr u32 kReportInterval = 0, kSuspended = 53, kCoefficients = 217;
   host::HubService& compass = machine.driver.service("compass");
   const auto measure_field = [&] {
     session.run_for(200 * soc::kMillisecond);
@@ -103,5 +103,13 @@ TEST_F(Converter, CorrectsTheCompass) {
   const float before = measure_field();
   EXPECT_EQ(compass.set(kCoefficients, std::array<s32, 4>{0, 6554, 0, 0}), IoStatus::ok);
   EXPECT_NEAR(measure_field(), before - 0.1 * 150, 0.3) << "100 mV are 150 mA";
+
+  command(battery, kAdcStart, 31'250);
+  command(battery, kAdcStop);
+  machine.board.environment.converter.inputs[soc::Sn1902036::kBattery] = 200;
+  EXPECT_NEAR(measure_field(), before - 0.1 * 300, 0.3) << "also when the host does not look any more";
+  command(battery, kAdcStart, 31'250);
+  EXPECT_EQ(compass.set(kSuspended, u32{1}), IoStatus::ok);
+  EXPECT_NEAR(static_cast<double>(measure(battery).second), 32, 1) << "nor does the host need the compass";
 }
 }  // namespace
