@@ -2,9 +2,12 @@
 // What the host has changed is on the glass in the end, whatever has become of the frames that were to bring it.
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <random>
 
+#include "display/blocks/dimming/record.h"
 #include "display/blocks/statistics/light_record.h"
+#include "display/compensation/records.h"
 #include "display/registry/runtime_properties.h"
 #include "host/display/machine.h"
 #include "host/display/subpixel_data.h"
@@ -147,7 +150,6 @@ void PrintTo(const Mishap& mishap, std::ostream* to) { *to << mishap.name; }
 
 struct Settings : testing::TestWithParam<Mishap> {
   Settings() {
-    constexpr u32 kWindows = 24;
     machine.session.image.patches().set('bArg', "gxv_vistub=1 bics_mode=1");
     machine.session.boot();
     driver.registry.node = {{"swmpr-t-nclks", {1000}}, {"frame-duration-nclks", {400'000}}};
@@ -158,50 +160,86 @@ struct Settings : testing::TestWithParam<Mishap> {
     driver.connect();
     driver.start_burn_in();
     driver.renew_compensation();
-    const auto windows = std::make_unique<GXVALSSConfig>();
-    *windows = {.version = 1, .window_count = 1, .channel_count = 4};
-    windows->windows[0] = {10, 20, 30, 40, 1};
-    EXPECT_EQ(driver.set_record(kWindows, *windows), HostCode());
     machine.session.run_for(soc::kSecond);
   }
   u32 pick(u32 count) { return static_cast<u32>(random()) % count; }
 
-  // The second value is the one that a round ends with.
-  struct Setting {
-    RuntimeProperty id;
-    u32 values[2];
-  };
-  static constexpr Setting kSettings[] = {{blendOutCSCMethod, {0, 1}},
-                                          {cmDegammaMethod, {0, 1}},
-                                          {brightnessCorrection, {0x8000, 0xC000}},
-                                          {brightnessLevel, {100 << 16, 500 << 16}},
-                                          {contrastEnhancerStrength, {0x4000, 0x8000}},
-                                          {enableDarkEnhancer, {0, 1}},
-                                          {enablePCC, {0, 1}},
-                                          {enableDither, {0, 1}},
-                                          {enableAmbientLightSensorStatistics, {0, 1}},
-                                          {enableABG, {1, 0}},
-                                          {enableBIC, {0, 1}},
-                                          {enableSPUC, {0, 1}},
-                                          {qosDebug, {0, 3}},
-                                          {statsTapPoint, {1, 0}}};
-  HostCode set(RuntimeProperty id, u32 value) {
-    return driver.link.call(host_calls::setProp, static_cast<u32>(id), value);
+  // Each has two values; the second one is that with which a round ends.
+  using Setting = std::function<HostCode(u32 which)>;
+  Setting property(RuntimeProperty id, u32 first, u32 second) {
+    return [=, this](u32 which) {
+      return driver.link.call(host_calls::setProp, static_cast<u32>(id), which ? second : first);
+    };
   }
+  Setting matrix(u32 stage) {
+    return [=, this](u32 which) {
+      constexpr s64 kOne = s64{1} << 32;
+      const s64 red = kOne * (which ? 3 : 7) / 8;
+      const auto bytes =
+          std::bit_cast<CoefficientBytes>(MatrixCoefficients{red, 0, 0, 0, kOne, 0, 0, 0, kOne});
+      return driver.link.call(host_calls::set_coefficients, stage, &bytes);
+    };
+  }
+  HostCode set_temperatures(u32 which) {
+    TempCompRecord record{.version = 1, .parts = kHasTable | kHasTemperatures};
+    record.plain.count = 2;
+    for (const u32 i : {0, 1})
+      record.plain.entries[i] = {static_cast<s32>(i) * 50 << 16,
+                                 {0x1'0000, 0xC000 + 0x1000 * which, 0x1'0000}};
+    for (s32& each : record.plain.temperatures) each = static_cast<s32>(20 + 10 * which) << 16;
+    return driver.set_record(0, record);
+  }
+  HostCode set_windows(u32 which) {
+    constexpr u32 kWindows = 24;
+    const auto record = std::make_unique<GXVALSSConfig>();
+    *record = {.version = 1, .window_count = 1, .channel_count = 4};
+    record->windows[0] = {10 + which, 20, 30, 40, 1};
+    return driver.set_record(kWindows, *record);
+  }
+  HostCode set_compensation(u32 which) {
+    constexpr u32 kCompensation = 20;
+    const auto record = std::make_unique<PCCConfigRecord>();
+    EXPECT_EQ(driver.get_record(kCompensation, *record), HostCode());
+    record->weights[0] = static_cast<u16>(5 + which);
+    return driver.set_record(kCompensation, *record);
+  }
+  const Setting settings[20]{
+      property(blendOutCSCMethod, 0, 1),
+      property(cmDegammaMethod, 0, 1),
+      property(brightnessCorrection, 0x8000, 0xC000),
+      property(brightnessLevel, 100 << 16, 500 << 16),
+      property(contrastEnhancerStrength, 0x4000, 0x8000),
+      property(enableDarkEnhancer, 0, 1),
+      property(enablePCC, 0, 1),
+      property(enableDither, 0, 1),
+      property(enableAmbientLightSensorStatistics, 0, 1),
+      property(enableABG, 1, 0),
+      property(enableBIC, 0, 1),
+      property(enableSPUC, 0, 1),
+      property(qosDebug, 0, 3),
+      property(statsTapPoint, 1, 0),
+      matrix(9),
+      matrix(10),
+      [this](u32 which) { return set_temperatures(which); },
+      [this](u32 which) { return set_windows(which); },
+      [this](u32 which) { return set_compensation(which); },
+      [this](u32 which) { return driver.link.call(host_calls::set_mode_fields, which, 1, 2), HostCode(); }};
+
   void set_all(u32 which) {
-    for (const auto& [id, values] : kSettings)
-      EXPECT_EQ(set(id, values[which]), HostCode()) << static_cast<u32>(id);
+    for (const Setting& set : settings) EXPECT_EQ(set(which), HostCode()) << &set - settings;
     machine.session.run_for(2 * soc::kSecond);
   }
-  u32 show(u32 width) { return driver.show({{.surface = surface, .destination = {5, 5, width, 100}}}); }
+  u32 show(u32 width, u32 colour) {
+    return driver.show({{.surface = surface, .destination = {5, 5, width, 100}}}, colour);
+  }
 
   // By offset; but for what counts frames, and how bright the picture before was.
-  std::map<u64, u64> registers() const {
-    constexpr u64 kFirst = 0x4'5880, kEnd = 0xC'0000;
-    constexpr u64 kOthers[] = {0x4'602C, 0x4'6030, 0x9'0824, 0x9'44D8};
-    std::map<u64, u64> words;
-    for (u64 offset = kFirst; offset < kEnd; offset += 4)
-      if (!std::ranges::count(kOthers, offset)) words[offset] = machine.pipe.get(offset);
+  std::map<u32, u32> registers() const {
+    constexpr u32 kFirst = 0x4'5880, kEnd = 0xC'0000;
+    constexpr u32 kOthers[] = {0x4'602C, 0x4'6030, 0x9'0824, 0x9'44D8};
+    std::map<u32, u32> words;
+    for (u32 offset = kFirst; offset < kEnd; offset += 4)
+      if (!std::ranges::count(kOthers, offset)) words[offset] = static_cast<u32>(machine.pipe.get(offset));
     return words;
   }
 
@@ -213,27 +251,26 @@ struct Settings : testing::TestWithParam<Mishap> {
 
 TEST_P(Settings, AreInTheHardwareInTheEnd) {
   constexpr u32 kRounds = 4, kChanges = 12;
-  EXPECT_EQ(set(enableNormalMode, 1), HostCode());
+  EXPECT_EQ(property(enableNormalMode, 0, 1)(1), HostCode());
   GetParam().happen(machine);
   for (const u32 which : {0, 1, 0, 1}) set_all(which);
-  EXPECT_TRUE(driver.wait(show(300)).is_shown);
-  const std::map<u64, u64> expected = registers();
+  EXPECT_TRUE(driver.wait(show(300, 1)).is_shown);
+  const std::map<u32, u32> expected = registers();
   for (u32 round = 0; round < kRounds; ++round) {
     SCOPED_TRACE(round);
     for (u32 i = 0; i < kChanges; ++i) {
       if (pick(3) == 0) GetParam().happen(machine);
-      if (pick(3) == 0) show(200 + 50 * pick(3));
-      const auto& [id, values] = kSettings[pick(std::size(kSettings))];
-      EXPECT_EQ(set(id, values[pick(2)]), HostCode());
+      if (pick(3) == 0) show(200 + 50 * pick(3), pick(2));
+      EXPECT_EQ(settings[pick(std::size(settings))](pick(2)), HostCode());
       machine.session.run_for(pick(400) * soc::kMillisecond);
     }
     GetParam().happen(machine);
     set_all(1);
-    EXPECT_TRUE(driver.wait(show(300)).is_shown);
+    EXPECT_TRUE(driver.wait(show(300, 1)).is_shown);
     std::string differences;
     for (const auto& [offset, word] : registers())
-      if (const u64 other = expected.at(offset); word != other && differences.size() < 2000)
-        differences += host::print("%llx: %llx and not %llx\n", offset, word, other);
+      if (const u32 other = expected.at(offset); word != other && differences.size() < 2000)
+        differences += host::print("%x: %x and not %x\n", offset, word, other);
     EXPECT_EQ(differences, "");
   }
 }
