@@ -369,6 +369,25 @@ TEST_F(BurnInBlockTest, TablesAreNotOverwrittenWhileTheHardwareReadsThem) {
   }
 }
 
+TEST_F(BurnInBlockTest, TablesWhoseFrameIsLostComeWithTheNextOne) {
+  burn_in.bring_history({});
+  show_for(120);
+  make_tables();
+  block.did_power_on();
+  EXPECT_EQ(block.request_update(), GXV_OK);
+  settle();
+  request->swap.swap_id = 1;
+  EXPECT_EQ(block.program_frame(*request, false), GXV_OK);
+  const u32 address = reg(0x90140);
+  pipe.registers.set(0x90140, 0);
+  block.require_full_program();
+  request->swap.swap_id = 2;
+  frame();
+  EXPECT_EQ(reg(0x90140), address);
+  make_tables();  // the ones before have left room
+  EXPECT_NE(reg(0x90140), address);
+}
+
 TEST_F(BurnInBlockTest, CompensationComesBackFromTheHostAndOnlyTheRightOne) {
   burn_in.bring_history({});
   EXPECT_EQ(burn_in.compensation().code, HostCode(GXV_UNSUPPORTED));  // there is none yet
