@@ -8,7 +8,7 @@
 
 void HMXStateTime::add_time() {
   const u64 now = HMX_get_time();
-  states_[current_].time += static_cast<u32>(now - last_change_);
+  states_[current_].time += now - last_change_;
   last_change_ = now;
 }
 
@@ -30,7 +30,8 @@ HMXStateTime::State HMXStateTime::read(u32 state) {
   if (state >= states_.size()) HMX_assert_fail(state);
   const LockGuard guard(lock_);
   add_time();
-  return states_[state];
+  const auto [time, entries] = states_[state];
+  return {wraps_ ? static_cast<u32>(time) : time, entries};
 }
 
 IoStatus HMXStateTime::report(const char* name, u64 id, const char* group) {

@@ -9,9 +9,12 @@
 class HMXStateTime {
  public:
   struct State {
-    u32 time = 0;  // microseconds, which wrap
+    u64 time = 0;  // microseconds
     u32 entries = 0;
   };
+
+  // The host knows most times as 32 bits, which wrap after an hour.
+  constexpr explicit HMXStateTime(bool wraps = true) : wraps_(wraps) {}
 
   void reset();                // forgets all but the current state, which counts as entered now
   void accumulate(u32 state);  // it is in this one now
@@ -21,6 +24,7 @@ class HMXStateTime {
  private:
   void add_time();
 
+  const bool wraps_;
   _ksq_lock lock_;  // guards the rest
   u64 last_change_ = 0;
   u32 current_ = 0;

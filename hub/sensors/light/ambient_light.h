@@ -94,7 +94,7 @@ class AmbientLight : public HMXService {
   u8 setting217_ = 0;
   std::span<SharedWord> shared_words_;
   RunLoopEventSource wake_hint_{};
-  HMXStateTime power_log_;
+  HMXStateTime power_log_{false};
 };
 
 // Lines for whoever wants to know everything.

@@ -1,0 +1,24 @@
+// needs: hub/native
+#include "hub/framework/power/state_time.h"
+
+#include <gtest/gtest.h>
+
+#include "kernel/native/clock.h"
+
+namespace {
+TEST(StateTime, AddsUpForDaysUnlessItWraps) {
+  constexpr u64 kHour = 3'600'000'000, kTicks = 24;
+  for (const bool wraps : {false, true}) {
+    HMXStateTime times(wraps);
+    times.reset();
+    for (int day = 0; day < 3; ++day)
+      for (const u32 state : {1, 0}) {
+        times.accumulate(state);
+        native_ticks += (state ? 8 : 16) * kHour * kTicks;
+      }
+    const auto [on, entries] = times.read(1);
+    EXPECT_EQ(on, wraps ? static_cast<u32>(24 * kHour) : 24 * kHour);
+    EXPECT_EQ(entries, 3u);
+  }
+}
+}  // namespace
