@@ -69,8 +69,9 @@ bool UPBlock_Blend_v1::is_ready(ActiveRegion& region) {
 u32 UPBlock_Blend_v1::read_status() { return stream.read<Counter>().word; }
 
 void UPBlock_Blend_v1::set_default_colour(u32 colour) {
-  colour_changed_ |= colour != colour_;
+  if (colour == colour_) return;
   colour_ = colour;
+  colour_changed_ = true;
 }
 
 void UPBlock_Blend_v1::set_curve_scale(float scale) {
@@ -96,7 +97,7 @@ u32 UPBlock_Blend_v1::signal_of(u32 component) const {
 void UPBlock_Blend_v1::program_degamma(const SwapRequest& request, const LayerCrossbar& crossbar) {
   const BlockTrace traced(TracedBlock::blender, request);
   if (std::exchange(needs_curve_, false)) program_curve();
-  if (request.has_colour()) set_default_colour(request.swap.colour);
+  if (crossbar.colour) set_default_colour(*crossbar.colour);
   if (std::exchange(colour_changed_, false))
     for (u32 i = 0; i < 3; ++i) stream.write(Colour{signal_of(colour_ >> 8 * i & 0xFF)}, 4 * i);
 

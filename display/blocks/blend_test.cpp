@@ -13,7 +13,10 @@ struct BlendBlock : testing::Test {
     block.did_power_on();
   }
   u32 at(u32 offset) const { return static_cast<u32>(pipe.registers.get(offset)); }
-  void program(const GXV::LayerCrossbar& crossbar) { block.program_degamma(*request, crossbar); }
+  void program(GXV::LayerCrossbar crossbar) {
+    if (request->has_colour()) crossbar.colour = +request->swap.colour;
+    block.program_degamma(*request, crossbar);
+  }
 
   NativePipe pipe;
   GXV::UPBlock_Blend_v1 block{pipe};

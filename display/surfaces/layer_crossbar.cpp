@@ -6,7 +6,8 @@
 
 namespace GXV {
 
-LayerCrossbar::LayerCrossbar(const SwapRequest& request, const DisplayedData& displayed) {
+LayerCrossbar::LayerCrossbar(const SwapRequest& request, const DisplayedData& displayed)
+    : colour(request.has_colour() ? +request.swap.colour : displayed.colour()) {
   const auto input = [&](u32 index) {
     const bool is_new = request.has(index);
     return PlaneInput{

@@ -1,4 +1,5 @@
-// Which layer each of the pipe's planes shows in a frame, and what the plane has found out about it.
+// Which layer each of the pipe's planes shows in a frame, and what the plane has found out about it. What the swap does not bring
+// is as on the glass, and not as in a frame that has been lost.
 #pragma once
 #include <algorithm>
 
@@ -29,6 +30,7 @@ struct LayerCrossbar {
   }
 
   std::array<PlaneInput, kPlanes> planes;
+  std::optional<u32> colour;  // behind them; none: the default one
 };
 
 }  // namespace GXV

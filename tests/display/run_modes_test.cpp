@@ -396,6 +396,21 @@ TEST_F(RunModes, ALostFrameDoesNotStopThePicture) {
   EXPECT_EQ(machine.pipe.picture.at(0, 0), 3u);
 }
 
+// The host has been told that it was not shown.
+TEST_F(RunModes, NothingOfALostFrameComesWithTheNextOne) {
+  EXPECT_EQ(set_normal(true), HostCode());
+  const host::Surface surface = driver.allocate(200, 100);
+  EXPECT_TRUE(driver.wait(driver.show({{surface}}, 1)).is_shown);
+  let_all_come_up();
+  const soc::Picture before = machine.pipe.picture;
+  controller.loses_frame = true;
+  const u32 frames = controller.frames;
+  EXPECT_FALSE(driver.wait(driver.show({}, 2)).is_shown);
+  machine.session.run_for(2 * soc::kSecond);  // a frame follows by itself
+  EXPECT_GT(controller.frames, frames);
+  EXPECT_TRUE(machine.pipe.picture == before);
+}
+
 TEST_F(RunModes, ALostFrameDoesNotKeepTheDisplayOn) {
   EXPECT_EQ(set_normal(true), HostCode());
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
