@@ -141,8 +141,9 @@ void ElevationModule::report_climbs() {
   const u32 climbed = estimator_.climbs.climbedTotal();
   if (std::exchange(reported_climb_, climbed) != climbed) {
     service_->publish(ClimbReport{.now = now, .climbed = climbed});
-    wants_wake_ = !service_->is_host_awake();
+    wants_wake_ = true;
   }
+  wants_wake_ &= !service_->is_host_awake();  // who is awake has read of it
   if (!wants_wake_ || now - last_wake_ < kBetweenWakes) return;
   service_->wake(WakeReason::climb);
   last_wake_ = now;

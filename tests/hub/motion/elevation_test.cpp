@@ -6,6 +6,7 @@
 #include "host/hub/motion_reports.h"
 #include "hub/motion/core/commands.h"
 #include "hub/motion/core/reports.h"
+#include "hub/motion/elevation/protocol.h"
 
 namespace {
 using soc::kSecond;
@@ -28,5 +29,28 @@ TEST(Elevation, FloorsAreTold) {
   EXPECT_EQ(told.floors_up, 3u);
   EXPECT_EQ(told.floors_down, 0u);
   EXPECT_NEAR(told.ascended / 100.0, height() - start, 0.5);
+}
+
+// It may have woken up by itself in between, and knows of the climb then. The first wake-up comes after three minutes.
+TEST(Elevation, DoesNotWakeAHostThatHasReadOfTheClimb) {
+  host::HubMachine machine;
+  machine.chip.core.run_until(110 * kSecond);
+  machine.session.boot();
+  machine.driver.start();
+  host::HubService& motion = machine.driver.service("qvra");
+  EXPECT_EQ(motion.command(kMotionCommand, bytes_of(Configuration{.reports_climbs = 1})).status,
+            IoStatus::ok);
+  machine.board.wear({{Wrist::lowered, 1}, {Wrist::walking, 5}, {Wrist::climbing, 30}, {Wrist::walking, 60}});
+  machine.driver.stop();
+  machine.session.run_for(50 * kSecond);
+  machine.driver.start();
+  machine.session.run_for(4 * kSecond);
+  EXPECT_FALSE(host::reports_of<ClimbReport>(motion).empty());
+  machine.driver.stop();
+  machine.session.run_for(kSecond);
+  machine.session.mailbox.transcript.clear();
+  machine.session.run_for(25 * kSecond);
+  for (const host::Traffic& traffic : machine.session.mailbox.transcript)
+    ADD_FAILURE() << host::to_text(traffic, machine.session.languages);
 }
 }  // namespace
