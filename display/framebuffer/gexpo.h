@@ -150,7 +150,7 @@ class Gexpo {
   u64 default_address_ = 0;
   u32 width_ = 0, height_ = 0;
   u32 start_count_ = 0, client_value_ = 0;
-  u32 last_picture_ = 0;  // that was submitted, whatever has become of it
+  std::array<u32, kSwapLayers> last_swaps_{};  // with each layer, whatever has become of them
   bool told_keeps_on_screen_ = false;
   Ref<UPAsynchronousScheduler> low_scheduler_;  // for work that may wait; made when there is some
 };

@@ -1,5 +1,6 @@
 // From the host's swap record to a place in the queue.
 #include <algorithm>
+#include <bit>
 
 #include "display/framebuffer/gexpo.h"
 #include "display/framebuffer/swap_trace.h"
@@ -82,8 +83,10 @@ Ref<SwapRequest> Gexpo::claim_gated(const GXVSwap& swap, u32 swap_id) {
   GXVSwap& copy = request->swap = swap;
   copy.swap_id = swap_id;
   copy.completed |= signalled;
-  request->follows = last_picture_;
-  if (copy.enabled) last_picture_ = swap_id;
+  for (u32 rest = copy.enabled & kSwapLayerMask; rest; rest &= rest - 1) {
+    const int layer = std::countr_zero(rest);
+    request->follows[layer] = std::exchange(last_swaps_[layer], swap_id);
+  }
   const u64 now = request->submit_time = _ksq_timebase_now();
   if (copy.time_is_relative) copy.presentation_time += now;
   if (copy.is_immediate) copy.presentation_time = now;

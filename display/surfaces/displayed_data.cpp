@@ -28,17 +28,18 @@ bool DisplayedData::would_change(const SwapRequest& request) const {
 }
 
 bool DisplayedData::is_followed_by(const SwapRequest& request) const {
-  return frame_ && request.follows == frame_ && (!request.has_colour() || request.swap.colour == colour_);
+  for (u32 i = 0; i < kSwapLayers; ++i)
+    if (request.has(i) && (!request.follows[i] || request.follows[i] != swap_ids_[i])) return false;
+  return !request.has_colour() || request.swap.colour == colour_;
 }
 
 void DisplayedData::show(SwapRequest& request) {
   const GXVSwap& swap = request.swap;
-  if (swap.enabled) frame_ = swap.intent == kFrame ? +swap.swap_id : 0;
   for (u32 i = 0; i < kSwapLayers; ++i) {
     if (!request.has(i)) continue;
     const bool has_surface = static_cast<bool>(request.layers[i].surface);
     layers_[i] = has_surface ? std::move(request.layers[i]) : Layer{};
-    swap_ids_[i] = has_surface ? swap.swap_id : 0;
+    swap_ids_[i] = swap.swap_id;
     if (i == kTopLayer && has_surface) std::memcpy(&edges_, &swap.edges, sizeof edges_);
   }
   if (request.has_colour()) colour_ = swap.colour;

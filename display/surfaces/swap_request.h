@@ -74,7 +74,8 @@ struct SwapRequest : RefCounted, Link<SwapRequest> {
   Layers layers;
   u64 submit_time = 0;
   u64 client = 0;  // on whose behalf, as the host tells them apart
-  u32 follows = 0;  // the picture that was submitted before it; from that its active region differs
+  // For each of its layers, the swap that was submitted last with it: from that the active region differs.
+  std::array<u32, kSwapLayers> follows{};
   SwapStage stage = kStarted;
   enum : u8 { kIsNew, kIsSubmitted, kIsRefused } submission = kIsNew;
   bool is_cancelled = false;  // whoever has it next, gives it up

@@ -27,7 +27,7 @@ struct Changes : testing::TestWithParam<bool> {
   HostCode set(RuntimeProperty id, u32 value) {
     return driver.link.call(host_calls::setProp, static_cast<u32>(id), value);
   }
-  void settle() { machine.session.run_for(soc::kSecond / 4); }
+  void settle() { machine.session.run_for(4 * soc::kSecond); }  // two frames may be lost, one after the other
 
   host::DisplayMachine machine;
   host::DisplayDriver& driver = machine.driver;
@@ -71,7 +71,7 @@ class Painter {
   void finish() {
     for (const u32 swap : std::exchange(unready_, {})) driver_.link.call(host_calls::swap_signal, swap, 0);
   }
-  // What is on the glass by the firmware's reports, once more as a whole
+  // What is on the glass by the firmware's reports, once more as a whole. The host goes on from there.
   void repeat() {
     u32 shown = 0;
     for (const auto& [swap, picture] : pictures_)
@@ -79,6 +79,7 @@ class Painter {
           end.is_shown && (!shown || end.time > driver_.completions.at(shown).time))
         shown = swap;
     const auto picture = pictures_.at(shown);
+    std::ranges::copy(picture.surface.memory.bytes, buffers_[last_ % kBuffers].memory.bytes.begin());
     pictures_ = {{driver_.show({picture}), picture}};
   }
 
@@ -112,6 +113,7 @@ TEST_P(Changes, LeaveNothingOld) {
   for (u32 round = 0; round < kRounds; ++round) {
     SCOPED_TRACE(round);
     for (u32 actions = 1 + painter.pick(8); actions; --actions) {
+      if (GetParam() && painter.pick(6) == 0) machine.pipe.controller.loses_frame = true;
       switch (painter.pick(8)) {
         case 0: painter.draw_nothing(); break;
         case 1: painter.cancel(); break;
@@ -132,6 +134,7 @@ TEST_P(Changes, LeaveNothingOld) {
     }
     painter.finish();
     settle();
+    machine.pipe.controller.loses_frame = false;
     const soc::Picture seen = machine.pipe.picture;
     painter.repeat();
     settle();

@@ -411,6 +411,24 @@ TEST_F(RunModes, NothingOfALostFrameComesWithTheNextOne) {
   EXPECT_TRUE(machine.pipe.picture == before);
 }
 
+// The host says what differs from its last picture, also if that has not been shown.
+TEST_F(RunModes, WhatALostFrameHasChangedComesWithTheNextChange) {
+  constexpr u32 kFirst = 0xFF11'1111, kSecond = 0xFF22'2222;
+  EXPECT_EQ(set_normal(true), HostCode());
+  const host::Surface surfaces[] = {driver.allocate(200, 100), driver.allocate(200, 100),
+                                    driver.allocate(200, 100)};
+  for (const u32 i : {1, 2}) surfaces[i].pixel(20, 20) = kFirst;
+  surfaces[2].pixel(80, 80) = kSecond;
+  EXPECT_TRUE(driver.wait(driver.show({{surfaces[0]}})).is_shown);
+  let_all_come_up();
+  controller.loses_frame = true;
+  EXPECT_FALSE(driver.wait(driver.show({{surfaces[1]}}, 0, {20, 20, 1, 1})).is_shown);
+  for (const u32 colour : {1, 2}) EXPECT_TRUE(driver.wait(driver.show({}, colour)).is_shown);
+  EXPECT_TRUE(driver.wait(driver.show({{surfaces[2]}}, 2, {80, 80, 1, 1})).is_shown);
+  EXPECT_EQ(machine.pipe.picture.at(80, 80), kSecond & 0xFF'FFFF);
+  EXPECT_EQ(machine.pipe.picture.at(20, 20), kFirst & 0xFF'FFFF);
+}
+
 TEST_F(RunModes, ALostFrameDoesNotKeepTheDisplayOn) {
   EXPECT_EQ(set_normal(true), HostCode());
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);

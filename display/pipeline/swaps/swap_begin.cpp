@@ -87,7 +87,8 @@ bool UnifiedPipeline::next_is_ready() {
 // another one than its host has thought.
 GXVStatus UnifiedPipeline::program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]) {
   const bool has_settings = pacing_.begin_frame();
-  if (has_settings || !displayed().is_followed_by(request)) request.swap.has_active_region = 0;
+  if (request.swap.has_active_region && (has_settings || !displayed().is_followed_by(request)))
+    request.swap.has_active_region = 0;
   return pipe_.program_swap(request, frame_index, planes);
 }
 
