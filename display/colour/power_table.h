@@ -2,6 +2,8 @@
 #pragma once
 #include <array>
 
+#include "common/constant_maths.h"
+
 struct PowerTable {
   struct Step {
     double limit, power;
@@ -12,7 +14,7 @@ struct PowerTable {
     double gap = 1;
     for (Step& step : steps) {
       gap /= 2;
-      step = {with_six_digits(1 - gap), with_six_digits(__builtin_pow(1 - gap, exponent))};
+      step = {with_six_digits(1 - gap), with_six_digits(constant::pow(1 - gap, exponent))};
     }
   }
 

@@ -3,25 +3,35 @@
 #pragma once
 #include <array>
 #include <numbers>
+#include <utility>
 
+#include "common/constant_maths.h"
 #include "common/types.h"
 
 // Its spectrum is a Chebyshev polynomial; the window is what that is made of.
 consteval std::array<u16, 256> chebyshev_window(double largest) {
-  constexpr u32 kSize = 256;
-  constexpr double kOrder = kSize - 1, kSideLobes = 1e5;
-  const double widening = __builtin_cosh(__builtin_acosh(kSideLobes) / kOrder);
+  constexpr u32 kSize = 256, kOrder = kSize - 1;
+  constexpr double kSideLobes = 1e5;
+  double cosines[2 * kSize] = {};  // of a whole turn
+  for (u32 i = 0; i < 2 * kSize; ++i) cosines[i] = constant::cos(std::numbers::pi * i / kSize);
+
+  // The polynomial reaches kSideLobes where the main lobe has its top.
+  const double root =
+      constant::pow(kSideLobes + constant::pow(kSideLobes * kSideLobes - 1, 0.5), 1.0 / kOrder);
+  const double top = (root + 1 / root) / 2;
   double spectrum[kSize / 2] = {};
   for (u32 k = 0; k < kSize / 2; ++k) {
-    const double x = widening * __builtin_cos(std::numbers::pi * k / kSize);
-    spectrum[k] =
-        x > 1 ? __builtin_cosh(kOrder * __builtin_acosh(x)) : __builtin_cos(kOrder * __builtin_acos(x));
+    const double x = top * cosines[k];
+    double before = 1;
+    spectrum[k] = x;
+    for (u32 order = 1; order < kOrder; ++order)
+      before = std::exchange(spectrum[k], 2 * x * spectrum[k] - before);
   }
   double window[kSize / 2] = {};
   for (u32 i = 0; i < kSize / 2; ++i) {
     window[i] = spectrum[0] / 2;
     for (u32 k = 1; k < kSize / 2; ++k)
-      window[i] += spectrum[k] * __builtin_cos(std::numbers::pi * k * (kSize - 1 - 2.0 * i) / kSize);
+      window[i] += spectrum[k] * cosines[k * (kOrder - 2 * i) % (2 * kSize)];
   }
   std::array<u16, kSize> words{};
   for (u32 i = 0; i < kSize / 2; ++i)

@@ -5,6 +5,7 @@
 #include <numbers>
 #include <span>
 
+#include "common/constant_maths.h"
 #include "hub/audio/drivers/pdm_blocks.h"
 
 namespace flat_filter_design {
@@ -21,8 +22,8 @@ constexpr void make_low_pass(std::span<double> taps, u32 ratio) {
   for (u64 i = 0; i < taps.size(); ++i) {
     const double place = static_cast<double>(i) - (count - 1) / 2, angle = std::numbers::pi * place / ratio;
     const double edge = 2 * place / (count + 1);
-    taps[i] =
-        (angle != 0 ? __builtin_sin(angle) / angle : 1) * bessel(kShape * __builtin_sqrt(1 - edge * edge));
+    taps[i] = (angle != 0 ? constant::sin(angle) / angle : 1) *
+              bessel(kShape * constant::pow(1 - edge * edge, 0.5));
   }
 }
 

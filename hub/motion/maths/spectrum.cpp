@@ -2,6 +2,8 @@
 
 #include <numbers>
 
+#include "common/constant_maths.h"
+
 #pragma GCC diagnostic ignored \
     "-Wframe-larger-than="  // the run loops that look at spectra have the stack for it
 
@@ -17,7 +19,7 @@ constexpr u32 reversed(u32 value, u32 bits) {
 // The compiler evaluates these, so that no table has to be written down and no image needs the functions.
 constexpr Complex on_circle(double turns) {
   const double angle = 2 * std::numbers::pi * turns;
-  return {static_cast<float>(__builtin_cos(angle)), static_cast<float>(__builtin_sin(angle))};
+  return {static_cast<float>(constant::cos(angle)), static_cast<float>(constant::sin(angle))};
 }
 constexpr auto kGroupTurns = [] {
   std::array<Complex, kHalf / 2> turns{};
@@ -38,7 +40,7 @@ constexpr auto kBlackman = [] {
   std::array<float, kSpectrumSamples> fade{};
   for (u32 i = 0; i < fade.size(); ++i) {
     const double angle = 2 * std::numbers::pi * i / 256;
-    fade[i] = static_cast<float>(0.42 - 0.5 * __builtin_cos(angle) + 0.08 * __builtin_cos(2 * angle));
+    fade[i] = static_cast<float>(0.42 - 0.5 * constant::cos(angle) + 0.08 * constant::cos(2 * angle));
   }
   return fade;
 }();

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <numbers>
 
+#include "common/constant_maths.h"
+
 namespace {
 constexpr u32 kSectionSize = 5;
 
@@ -14,7 +16,7 @@ consteval Coefficients pulse_filter(double rate) {
   Coefficients coefficients{};
   u32 at = 0;
   const auto add = [&](double frequency, double quality, bool passes_high) {
-    const double k = __builtin_tan(std::numbers::pi * frequency / rate), norm = 1 / (1 + k / quality + k * k);
+    const double k = constant::tan(std::numbers::pi * frequency / rate), norm = 1 / (1 + k / quality + k * k);
     const double outer = (passes_high ? 1 : k * k) * norm;
     for (const double value : {outer, passes_high ? -2 * outer : 2 * outer, outer, 2 * (k * k - 1) * norm,
                                (1 - k / quality + k * k) * norm})
