@@ -66,7 +66,7 @@ Gains CompensationTable::lookup(s32 key) const {
   for (u32 i = 0; i < 3; ++i) {
     const float step = static_cast<float>(static_cast<s32>(next[i] - gains[i]));
     const double value = static_cast<double>(fraction * step + static_cast<float>(gains[i])) + 0.5;
-    gains[i] = value > 0 ? static_cast<u32>(value) : 0;
+    gains[i] = static_cast<u32>(std::clamp(value, 0.0, double{~0u}));
   }
   return gains;
 }

@@ -226,8 +226,8 @@ TEST_F(HostCalls, SwapsAreCountedInTheReports) {
   for (u32 colour = 1; colour <= 5; ++colour) driver.wait(driver.show({}, colour));
   ASSERT_TRUE(machine.session.refresh_reports());
   u64 intervals = 0;
-  for (const auto& element : machine.session.io_reports.channel("GEXPOUSR").value().elements)
-    intervals += element.value;
+  const auto channel = machine.session.io_reports.channel("GEXPOUSR").value();
+  for (const auto& element : channel.elements) intervals += element.value;
   EXPECT_EQ(intervals, 4u);
 
   const auto kicked_frames = [&] {
