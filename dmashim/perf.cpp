@@ -11,7 +11,7 @@
 #include "kernel/time/timer.h"
 
 namespace {
-constinit ShimStatistics statistics;
+constinit ShimStatistics statistics{};
 constinit HostMemory buffer;
 
 struct Starts {  // of what is under way, or 0

@@ -16,7 +16,7 @@ std::string_view name() {
 template <typename Status, u32 first, u32... offsets>
 std::string_view find(Status status, std::integer_sequence<u32, offsets...>) {
   std::string_view found;
-  ((status == Status{first + offsets} && (found = name<Status{first + offsets}>(), true)) || ...);
+  ((status == Status{first + offsets} ? void(found = name<Status{first + offsets}>()) : void()), ...);
   return found;
 }
 
@@ -24,7 +24,8 @@ std::string_view find(Status status, std::integer_sequence<u32, offsets...>) {
 template <u32... firsts, typename Status>
 void print(std::string_view type, Status status, std::ostream& output) {
   std::string_view name = find<Status, 0>(status, std::integer_sequence<u32, 0>());
-  ((name.empty() && (name = find<Status, firsts>(status, std::make_integer_sequence<u32, 0x100>()), true)),
+  ((name.empty() ? void(name = find<Status, firsts>(status, std::make_integer_sequence<u32, 0x100>()))
+                 : void()),
    ...);
   if (name.empty() || name.starts_with('(')) name = type;
   output << name << " (" << std::hex << std::showbase << static_cast<u32>(status) << std::dec << ')';

@@ -164,7 +164,7 @@ using RecordBuffer = std::conditional_t<(length > 512), LargeRecord<length>, std
 template <typename Result>
 constexpr std::size_t kResultSize = sizeof(Result);
 template <>
-constexpr std::size_t kResultSize<void> = 0;
+inline constexpr std::size_t kResultSize<void> = 0;
 
 template <u32 code, typename Signature>
 struct Call;

@@ -25,7 +25,7 @@ struct BlockBuffer {
 class GXVBlockManager {
  public:
   struct ParameterCount {
-    u32 least = 0, most = 0;
+    u32 least, most;
   };
   enum Place : bool { kInGate, kDirect };  // where the owner runs: kDirect is for who needs no gate
   using Transfer = GXVStatus (*)(void* owner, void* record, BlockParameters parameters, std::span<u8> buffer);

@@ -27,7 +27,9 @@ struct GpuPowerEstimator : testing::Test {
     kpqConfiguration.second_shares[2] = 1.5;
     gpu.logs = true;
   }
-  void set_temperature(double celsius) { thermal.set(0, static_cast<u64>(celsius * 64) & 0x7FFF); }
+  void set_temperature(double celsius) {
+    thermal.set(0, static_cast<u64>(static_cast<s64>(celsius * 64)) & 0x7FFF);
+  }
 
   soc::Storage gpu, thermal;
   NativeWindow gpu_registers{0x1'0000'0000, 0x2'0000, gpu}, thermal_registers{0x2'0000'0000, 0x100, thermal};

@@ -4,7 +4,7 @@
 
 // Where a ring is read and written. Each side moves its own index, after what it stands for. An empty ring has two
 // equal ones, a full one keeps an entry free.
-struct [[gnu::packed]] GpuRing {
+struct GpuRing {
   u32 read;
   Gap<0x4, 0x20> gap_4;
   u32 write;

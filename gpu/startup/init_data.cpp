@@ -50,9 +50,9 @@ Record* required(GpuPointer<Record> pointer, const char* name, u64 count = 1) {
   if (!record) KSQ_abort("Unable to find the host's %s at VA_%llX", name, ull{pointer.address});
   return record;
 }
-template <typename Ring>
-auto required_ring(const Ring& ring, const char* name, u32 size) {
-  return HostRing{required(ring.control, name), required(ring.records, name, size)};
+template <typename Record>
+HostRing<Record> required_ring(const GpuRingPlace<Record>& ring, const char* name, u32 size) {
+  return {required(ring.control, name), required(ring.records, name, size)};
 }
 
 GpuSharedRecords shared_records(const GpuSharedTable& table, const GpuStateArea& state) {

@@ -132,7 +132,7 @@ void DisplayRegistry::take_av_properties(DisplayLink& link) {
 }
 
 void DisplayRegistry::take_figures(DisplayLink& link) {
-  constexpr u32 kMissing = 1;
+  static constexpr u32 kMissing = 1;
   const auto read = [this](u32 service, const HostKey& key, auto value, u32) {
     const auto found = figures.find({service, key.data()});
     if (found == figures.end()) return kMissing;

@@ -43,7 +43,7 @@ std::array<s32, 3> IIRFilter::step(const std::array<s32, 3>& inputs) {
   constexpr u32 kMost = 0xFFFF'FFFE;
   if (count_ < kMost) ++count_;
   if (!order_) return inputs;
-  using Numbers = s32 [[gnu::vector_size(16)]];
+  using Numbers [[gnu::vector_size(16)]] = s32;
   const auto [x, y, z] = inputs;
   const Values input = __builtin_convertvector(Numbers{x, y, z, 0}, Values) / 65536;
   const Values output = push(numerator_, inputs_, input) - feedback_;

@@ -23,7 +23,7 @@ class IIRFilter {
 
  private:
   static constexpr u32 kHighestOrder = 6;
-  using Values = float [[gnu::vector_size(16)]];  // of the streams
+  using Values [[gnu::vector_size(16)]] = float;  // of the streams
 
   u32 order_ = 0, settling_ = 0;
   std::array<float, kHighestOrder + 1> numerator_{};  // 0 from the order on

@@ -29,12 +29,10 @@ inline Floats load_floats(const half* from) {
 }
 
 inline std::array<Floats, 4> transposed(const std::array<Floats, 4>& rows) {
-  using Order = int __attribute__((vector_size(16)));
-  constexpr Order kLow{0, 4, 1, 5}, kHigh{2, 6, 3, 7};
-  const Floats even_low = __builtin_shuffle(rows[0], rows[2], kLow),
-               even_high = __builtin_shuffle(rows[0], rows[2], kHigh);
-  const Floats odd_low = __builtin_shuffle(rows[1], rows[3], kLow),
-               odd_high = __builtin_shuffle(rows[1], rows[3], kHigh);
-  return {__builtin_shuffle(even_low, odd_low, kLow), __builtin_shuffle(even_low, odd_low, kHigh),
-          __builtin_shuffle(even_high, odd_high, kLow), __builtin_shuffle(even_high, odd_high, kHigh)};
+  const auto low = [](Floats a, Floats b) { return __builtin_shufflevector(a, b, 0, 4, 1, 5); };
+  const auto high = [](Floats a, Floats b) { return __builtin_shufflevector(a, b, 2, 6, 3, 7); };
+  const Floats even_low = low(rows[0], rows[2]), even_high = high(rows[0], rows[2]);
+  const Floats odd_low = low(rows[1], rows[3]), odd_high = high(rows[1], rows[3]);
+  return {low(even_low, odd_low), high(even_low, odd_low), low(even_high, odd_high),
+          high(even_high, odd_high)};
 }

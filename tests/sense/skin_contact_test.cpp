@@ -81,7 +81,7 @@ TEST_P(SkinContactOfBoth, IsReportedWhenItBeginsAndWhenItEnds) {
   EXPECT_EQ(results()[1].is_on, 0);
   machine.session.run_for(soc::kSecond);
   EXPECT_EQ(get(0x00), Bytes{0}) << "nothing is watched any more";
-  const auto is_snapshot = [this](const host::SensingReport& report) {
+  const auto is_snapshot = [](const host::SensingReport& report) {
     return report.interface == kFerrane && report.bytes[0] == GetParam().snapshot &&
            report.bytes.size() == GetParam().snapshot_size;
   };

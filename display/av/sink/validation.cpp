@@ -139,7 +139,7 @@ void PYXAVSink::validateTimingElements() {
 }
 
 void PYXAVSink::validateAudioElements() {
-  std::erase_if(sounds, [this](const auto& sound) {
+  std::erase_if(sounds, [this](const Ref<PYXAVAudioElement>& sound) {
     const AudioLinkData& its = sound->audioData();
     LinkRecord record{.time = 0, .kind = kAvAudio, .unused = 0, .video = {}};
     record.audio = {.format = its.format,

@@ -143,7 +143,7 @@ IoStatus AudioNode::change_override(u32 overrider, AudioState state, const char*
   if (!isAttached() || overrider != client() || state_ < AudioState::idle)
     return node_failure(IoStatus::bad_argument);
   if (is_moving_) {
-    HMX_log(kLogError, text_if_busy);
+    HMX_log(kLogError, "%s", text_if_busy);
     return IoStatus::busy;
   }
   const AudioState before = std::exchange(override_, state);

@@ -18,8 +18,8 @@ u32 count_words(const HMXSequenceItem& item, u32 unit) {
 
 // The lower half of each word. Whole FIFOs come by here, so it takes four at a time.
 void copy_halves(std::span<const u32> words, std::byte* to) {
-  using Four = u32 [[gnu::vector_size(16)]];
-  using Halves = u16 [[gnu::vector_size(8)]];
+  using Four [[gnu::vector_size(16)]] = u32;
+  using Halves [[gnu::vector_size(8)]] = u16;
   for (; words.size() >= 4; words = words.subspan(4), to += sizeof(Halves)) {
     Four four;
     std::memcpy(&four, words.data(), sizeof four);

@@ -1,5 +1,6 @@
 #include "hub/framework/logging/coalescer.h"
 
+#include <atomic>
 #include <cstring>
 
 #include "common/bytes.h"
@@ -10,7 +11,9 @@
 namespace {
 template <typename T>
 T load(const T& value) {
-  return __atomic_load_n(&value, __ATOMIC_ACQUIRE);
+  T loaded;
+  __atomic_load(&value, &loaded, __ATOMIC_ACQUIRE);
+  return loaded;
 }
 
 KSQ_status write_entry(LogCoalescer& coalescer, const PackedLogEntry& entry,
@@ -25,7 +28,7 @@ KSQ_status write_entry(LogCoalescer& coalescer, const PackedLogEntry& entry,
   const auto header = bytes_of(entry).first(PackedLogEntry::kSize);
   bytes.write(bytes.after(at, 1), header.subspan(1));
   bytes.write(bytes.after(at, PackedLogEntry::kSize), record);
-  __atomic_store_n(bytes.data + at, header[0], __ATOMIC_RELEASE);
+  std::atomic_ref(bytes.data[at]).store(header[0], std::memory_order_release);
   return KSQ_ST_OK;
 }
 }  // namespace

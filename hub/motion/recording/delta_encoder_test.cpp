@@ -61,9 +61,8 @@ TEST(DeltaEncoder, CanBeReadAgain) {
 TEST(DeltaEncoder, SendsFullBlocksInPieces) {
   QVRDeltaEncoder encoder(kFormat);
   u64 time = 0;
-  while (!encoder.add(time += 10'000 + time % 7'919,
-                      {static_cast<s32>(time % 99'991) - 50'000, 8'000'000, -8'000'000})) {
-  }
+  do time += 10'000 + time % 7'919;
+  while (!encoder.add(time, {static_cast<s32>(time % 99'991) - 50'000, 8'000'000, -8'000'000}));
   std::vector<RecordingReport> pieces;
   encoder.close(time, [&](const RecordingReport& piece) { pieces.push_back(piece); });
   ASSERT_EQ(pieces.size(), 5u);

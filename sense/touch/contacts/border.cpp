@@ -51,7 +51,7 @@ struct Inside {
   s32 first, second, third;  // values on the way inward
 
   Inside(const TouchImage& image, const BorderPlace& place)
-      : at(image.values[0] + place.first),
+      : at(&image.values[0][0] + place.first),
         first(at[0]),
         second(at[place.inward]),
         third(at[2 * place.inward]) {}
