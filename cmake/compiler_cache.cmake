@@ -7,7 +7,6 @@ if(CCACHE)
   set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
     CCACHE_SLOPPINESS=pch_defines,time_macros CCACHE_MAXSIZE=25G CCACHE_INODECACHE=1 CCACHE_DEPEND=1
     CCACHE_PCH_EXTSUM=1 ${CCACHE})
-  add_compile_options(-fpch-preprocess)  # precompiled headers take part
 endif()
 add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}=. -ffile-prefix-map=..=.)
 
