@@ -19,12 +19,10 @@ void wake_pc() {
   if (door.pc_sleeps) io(kData) = 0;
 }
 
-// The firmware's interrupts, which end this side's waits, too
-constexpr u64 kPending = 7 << 6;
-
 // The accesses to the serial port keep the order of what both sides tell each other; barriers do nothing in an emulator
 // with a single processor.
 void sleep_until_answered() {
+  constexpr u64 kPending = kFiqPending | kIrqPending | kAbortPending;  // they would end this side's waits, too
   const u64 pending = READ(hcr_el2) & kPending;
   WRITE(hcr_el2, READ(hcr_el2) & ~kPending);
   WRITE(pmintenclr_el1, kCycleCounter);

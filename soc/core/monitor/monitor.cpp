@@ -41,13 +41,10 @@ static void renew_pages() {
   }
 }
 
-constexpr u64 kAbortPending = 1 << 8;  // the core clears it as it takes the abort
-
 static void set_interrupts() {
-  constexpr u64 fiq = 1 << 6, irq = 1 << 7;
   const u64 before = READ(hcr_el2);
-  const u64 after = (before & ~(irq | fiq)) | (door.irq ? irq : 0) | (door.fiq ? fiq : 0) |
-                    (door.serror ? kAbortPending : 0);
+  const u64 after = (before & ~(kIrqPending | kFiqPending)) | (door.irq ? kIrqPending : 0) |
+                    (door.fiq ? kFiqPending : 0) | (door.serror ? kAbortPending : 0);
   if (after != before) WRITE(hcr_el2, after);
   door.serror = 0;
 }

@@ -15,3 +15,6 @@ inline soc::Doorway& door = *reinterpret_cast<soc::Doorway*>(soc::kMemory + soc:
 inline volatile u32& io(u64 address) { return *reinterpret_cast<volatile u32*>(address); }
 
 constexpr u64 kCycleCounter = 1u << 31;  // in the masks of the performance monitor
+
+// The firmware's interrupts that are pending, in HCR_EL2. The core clears the abort as it takes it.
+constexpr u64 kFiqPending = 1 << 6, kIrqPending = 1 << 7, kAbortPending = 1 << 8;
