@@ -35,6 +35,7 @@ class QVRHMXGestureService final : public HMXService {
  private:
   static constexpr u32 kFastGyroscope = 10'000;
 
+  void onSample(const HMX_report& report);
   void startDetector(u8 mode);
   u32 batch() const;
   void updateBatch();
@@ -86,19 +87,11 @@ class QVRHMXGestureService final : public HMXService {
 
 void QVRHMXGestureService::systemReady(RunLoop& main) {
   HMXService::systemReady(main);
-  const auto take_acceleration = [](void* self, const HMX_report& report) {
-    const auto sample = sample_of<HMX_motion_sample>(report, kAccelerationSample);
-    if (sample && !sample->event)
-      static_cast<QVRHMXGestureService*>(self)->acceleration_.push({axes_of(*sample), report.header.time});
+  const auto take = [](void* self, const HMX_report& report) {
+    static_cast<QVRHMXGestureService*>(self)->onSample(report);
   };
-  const auto take_rotation = [](void* self, const HMX_report& report) {
-    const auto sample = sample_of<HMX_motion_sample>(report, kGyroscopeSample);
-    if (sample)
-      static_cast<QVRHMXGestureService*>(self)->rotation_.push({axes_of(*sample), 0, report.header.time});
-  };
-  if (accelerometer_.registerDataCallback(take_acceleration, this, kSensorPage, kAccelerometerUsage) !=
-          IoStatus::ok ||
-      gyroscope_.registerDataCallback(take_rotation, this, kSensorPage, kGyroscopeUsage) != IoStatus::ok)
+  if (accelerometer_.registerDataCallback(take, this, kSensorPage, kAccelerometerUsage) != IoStatus::ok ||
+      gyroscope_.registerDataCallback(take, this, kSensorPage, kGyroscopeUsage) != IoStatus::ok)
     return;
 
   acceleration_reader_.attach<&QVRHMXGestureService::take_acceleration>(this, main);
@@ -108,6 +101,14 @@ void QVRHMXGestureService::systemReady(RunLoop& main) {
   activity_.attach<&QVRHMXGestureService::take_activity>(this, main);
   session_.attach<&QVRHMXGestureService::take_session>(this, main);
   startDetector(kRaises);
+}
+
+// On the run loops of the sensors.
+void QVRHMXGestureService::onSample(const HMX_report& report) {
+  if (const auto turn = sample_of<HMX_motion_sample>(report, kGyroscopeSample))
+    rotation_.push({axes_of(*turn), 0, report.header.time});
+  const auto sample = sample_of<HMX_motion_sample>(report, kAccelerationSample);
+  if (sample && !sample->event) acceleration_.push({axes_of(*sample), report.header.time});
 }
 
 IoStatus QVRHMXGestureService::getReportDescriptor(Writer& out) {
