@@ -20,7 +20,7 @@ IoStatus set_pins(bool on) {
 }  // namespace
 
 // The reference is only needed while its followers are set.
-IoStatus PdmStream::configClk(Block source, std::span<const u32> frequencies) {
+IoStatus PDMStream::configClk(Block source, std::span<const u32> frequencies) {
   const bool is_direct = source == xi0;
   if (frequencies.size() != (is_direct ? 1 : 2))
     return driver_failure(Failed::condition, "!(numOfDivStagesExpected != inClkCfg.numDivStagesUsed)",
@@ -36,7 +36,7 @@ IoStatus PdmStream::configClk(Block source, std::span<const u32> frequencies) {
   return status;
 }
 
-IoStatus PdmStream::enableClk(bool on) {
+IoStatus PDMStream::enableClk(bool on) {
   if (!on) return stop_clock();
   if (clock_runs_) return IoStatus::ok;
   if (!has_clock_) return driver_failure(Failed::condition, "mIsClkCfgSet", IoStatus::not_permitted);
@@ -46,14 +46,14 @@ IoStatus PdmStream::enableClk(bool on) {
   return status;
 }
 
-IoStatus PdmStream::start_clock() {
+IoStatus PDMStream::start_clock() {
   IoStatus status = set_pins(true);
   if (status == IoStatus::ok) status = clock_.enable(true);
   if (status == IoStatus::ok) status = data_clocks_.enable(true);
   return status == IoStatus::ok ? pdm_interface.enableClock(true) : status;
 }
 
-IoStatus PdmStream::stop_clock() {
+IoStatus PDMStream::stop_clock() {
   clock_runs_ = false;
   IoStatus status = pdm_interface.enableClock(false);
   status = first_failure(status, data_clocks_.enable(false));
@@ -62,7 +62,7 @@ IoStatus PdmStream::stop_clock() {
   return first_failure(status, reference_.enable(false));
 }
 
-IoStatus PdmStream::configData(u32 channels, const DecimatorFilter& filter, const Channels& settings) {
+IoStatus PDMStream::configData(u32 channels, const DecimatorFilter& filter, const Channels& settings) {
   constexpr u32 kWord = 32;  // of the FIFO; samples stand at its end
   if (data_runs_) return driver_failure(Failed::condition, "!(mIsDataEnabled)", IoStatus::not_permitted);
   const PdmInterfaceConfiguration samples{
@@ -78,7 +78,7 @@ IoStatus PdmStream::configData(u32 channels, const DecimatorFilter& filter, cons
 }
 
 // One that does not stop is reset before it starts again.
-IoStatus PdmStream::enableData(bool on) {
+IoStatus PDMStream::enableData(bool on) {
   if (on == data_runs_) return IoStatus::ok;
   if (on && !has_data_) return driver_failure(Failed::condition, "mIsDataCfgSet", IoStatus::not_permitted);
   IoStatus status = on ? pdm_decimator.enable(true) : IoStatus::ok;

@@ -12,7 +12,7 @@
 #include "hub/audio/drivers/pdm_blocks.h"
 #include "hub/audio/drivers/used_blocks.h"
 
-class PdmStream {
+class PDMStream {
  public:
   using Channels = std::array<DecimatorChannel, 5>;
 

@@ -21,7 +21,7 @@ struct Stream : testing::Test {
     registers[{microphone, 0x14}] = 1 << 16;  // one channel
   }
   ~Stream() override { EXPECT_EQ(stream.enableClk(false), IoStatus::ok); }
-  PdmStream stream;
+  PDMStream stream;
 };
 
 TEST_F(Stream, NeedsEachStepBeforeTheNext) {

@@ -21,7 +21,7 @@ class MicrophoneHardware {
   IoStatus stop_clock();
   IoStatus configure_samples(const MicrophoneSettings& settings, const DecimatorFilter& filter, u32 rate);
 
-  PdmStream stream_;
+  PDMStream stream_;
   Use shim_;
   ClockSettings clock_;
   u64 clock_started_ = 0;

@@ -16,7 +16,7 @@ struct [[gnu::packed]] MicrophoneSettings {
   u32 reserved;
   ClockSettings clock;
   DecimatorFilter filter;
-  PdmStream::Channels channels;
+  PDMStream::Channels channels;
   u8 reserved2[12];
   MicrophoneFigures turn_on_times, settle_times;  // ms
   MicrophoneFigures sensitivities, calibrations;  // dB, of type float
