@@ -6,6 +6,7 @@
 
 // Only so that this does not compile.
 void a_chain_has_no_place_in_a_chain();
+void a_node_stands_once_in_a_sequence();
 void a_chain_goes_down_through_the_nodes_of_its_way_up();
 
 // Some nodes in an order.
@@ -16,11 +17,12 @@ class AudioSequence {
       places_[i] = places.begin()[i];
       if (std::ranges::find(kAudioChains, places_[i]) != std::end(kAudioChains))
         a_chain_has_no_place_in_a_chain();
+      if (std::ranges::count(places, places_[i]) != 1) a_node_stands_once_in_a_sequence();
     }
   }
   constexpr auto begin() const { return places_.begin(); }
   constexpr auto end() const { return places_.begin() + count_; }
-  u32 size() const { return count_; }
+  constexpr u32 size() const { return count_; }
 
  private:
   std::array<AudioPlace, 7> places_{};
@@ -34,11 +36,17 @@ struct ChainOrder {
 class AudioChain : public AudioNodeBase {
  public:
   constexpr explicit AudioChain(const ChainOrder& order) : order_(order) {
-    if (!std::is_permutation(order.up.begin(), order.up.end(), order.down.begin(), order.down.end()))
+    if (!checkIfInNodeSet(order.down) || order.down.size() != order.up.size())
       a_chain_goes_down_through_the_nodes_of_its_way_up();
   }
 
   IoStatus init(RunLoop&) override;
+  // Whether all nodes of the sequence are the chain's.
+  constexpr bool checkIfInNodeSet(const AudioSequence& sequence) const {
+    return std::ranges::all_of(sequence, [this](AudioPlace place) {
+      return std::ranges::find(order_.up, place) != order_.up.end();
+    });
+  }
 
   // Up: if a node fails, those before it go back, and the chain stays at the last state that all of them have reached.
   // Down: every node is asked, whatever the others answer, so that none keeps another awake. One that fails is asked

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "hub/audio/graph/switched_node.h"
 #include "hub/audio/service.h"
 #include "hub/framework/profile/profiler.h"
 
@@ -24,11 +25,23 @@ struct PlayedNode final : AudioNode {
   }
 };
 constinit PlayedNode microphone, pump, mailbox, trigger;
+
+std::vector<bool> switched;
+u32 refusals;
+struct PlayedSwitch final : SwitchedNode {
+  constexpr PlayedSwitch() : SwitchedNode(AudioState::pre_warm1) {}
+  IoStatus enable(bool on) override {
+    switched.push_back(on);
+    return refusals && refusals-- ? IoStatus::io_error : IoStatus::ok;
+  }
+};
+constinit PlayedSwitch provider;
 }  // namespace
 AUDIO_NODE(pdm0, microphone);
 AUDIO_NODE(in0, pump);
 AUDIO_NODE(mbx0, mailbox);
 AUDIO_NODE(vt0, trigger);
+AUDIO_NODE(prov, provider);
 
 namespace {
 constexpr u32 kNever = 1'000'000;
@@ -149,6 +162,32 @@ TEST_F(Chains, CanBeResetUnderTheirNeighbours) {
   for (const AudioState wanted : {AudioState::idle, AudioState::running, AudioState::idle}) {
     EXPECT_EQ(listening.request_state(wanted), IoStatus::ok);
     for (const PlayedNode* node : nodes) EXPECT_EQ(node->state(), wanted);
+  }
+}
+
+TEST_F(Chains, SwitchHardwareOnceForEachWayUpAndDown) {
+  using enum AudioState;
+  const struct {
+    AudioState wanted;
+    u32 refusals;
+    std::vector<bool> switched;
+  } requests[] = {{pre_warm0, 0, {}},
+                  {powered, 0, {true}},
+                  {running, 0, {}},
+                  {pre_warm1, 0, {}},
+                  {idle, 0, {false}},
+                  {running, 1, {true, false}},
+                  {running, 2, {true, false, false}},
+                  {running, 0, {true}},
+                  {pre_warm0, 1, {false}},
+                  {running, 0, {true}},
+                  {idle, 1, {false, false}}};
+  for (const auto& [wanted, count, expected] : requests) {
+    SCOPED_TRACE(testing::Message() << FourCharacters(code_of(wanted)).text << ", " << count << " refusals");
+    switched.clear();
+    refusals = count;
+    EXPECT_EQ(chain(audio_nodes::aprv).request_state(wanted), count ? IoStatus::io_error : IoStatus::ok);
+    EXPECT_EQ(switched, expected);
   }
 }
 
