@@ -210,6 +210,37 @@ TEST_P(CleanTouchTest, JudgesAHandByTheSizeOfTheGlass) {
   EXPECT_EQ(touches->contacts[0].status, ContactStatus::wide);
 }
 
+// Only the contacts are left out under a hand, or all that the mode has no use for; a developer may have them all the same.
+TEST_P(CleanTouchTest, TellsWhatIsDoneWithEachFrame) {
+  host::SensingMachine machine(GetParam());
+  host::SensingHost& host = machine.host;
+  machine.session.boot();
+  machine.session.run_until([&] { return host.devices.contains(kTouch); });
+  ASSERT_EQ(host.trigger(kTouch), IoStatus::ok);
+  machine.session.run_for(1100 * soc::kMillisecond);
+  constexpr u8 kTrace = 0x75, kStages = 0x41, kOptions = 0x9A, kMode = 2;
+  ASSERT_EQ(host.set(kTouch, kTrace, {kStages}).status, IoStatus::ok);
+  const soc::Finger finger{10, 15}, hand{11, 15, 60};
+  const struct {
+    soc::Finger touch;
+    Bytes options;
+    u32 stages;
+  } cases[] = {{finger, {0, 0, 0, 0}, 0x27F},    {hand, {0, 0, 0, 0}, 0x29},
+               {hand, {0, 0, kMode, 3}, 0x27F},  {finger, {0, 0, kMode, 4}, 0x29},
+               {finger, {0, 0, kMode, 2}, 0x28}, {finger, {0, 0, kMode, 7}, 0x27F}};
+  for (const auto& [touch, options, stages] : cases) {
+    SCOPED_TRACE(testing::PrintToString(options) + " at " + std::to_string(touch.force) + " N");
+    ASSERT_EQ(host.set(kTouch, kOptions, options).status, IoStatus::ok);
+    machine.touch->scan([&](double) { return std::vector{touch}; });
+    machine.session.run_for(200 * soc::kMillisecond);
+    host.get(kTouch, kTrace);  // whatever goes out takes waiting traces along
+    Bytes last;
+    for (const host::SensingReport& report : host.reports)
+      if (const auto trace = host::as_trace(report)) last = trace->data;
+    EXPECT_EQ(last, (Bytes{static_cast<u8>(stages), static_cast<u8>(stages >> 8), 0, 0}));
+  }
+}
+
 TEST_P(TouchTest, IsSwitchedOnFromTheStart) {
   constexpr u8 kValue = 0xB1, kSwitch = 0xF8;
   EXPECT_EQ(host.set(kComm, kValue, {kTouch, kSwitch, 0}).status, IoStatus::ok);

@@ -82,6 +82,11 @@ void replace_image() {
               std::min(sizeof image, stored.size - sizeof(FrameReportHeader)));
 }
 
+bool tulvo_report_gate(u16 flags, bool has_contacts) {
+  const bool is_forced = std::exchange(reports.is_forced, false);
+  return reports.gate.is_news(flags, has_contacts, touch_settings.changes) || is_forced;
+}
+
 void send(std::span<u8> report, u8 contacts, u32 flags) {
   FrameReportHeader header;
   std::memcpy(&header, report.data(), sizeof header);
@@ -89,10 +94,9 @@ void send(std::span<u8> report, u8 contacts, u32 flags) {
   header.flags = touch_state.contacts().flags;
   const bool is_latched = tulvo_touch_latch_check(header.flags & kLargeObject);
   if (is_latched) header.flags = static_cast<u16>(header.flags & ~kLargeObject);
-  const bool is_news = reports.gate.is_news(header.flags, contacts, touch_settings.changes);
+  const bool is_news = tulvo_report_gate(header.flags, contacts);
   if (!touch_latch.is_armed) touch_latch.was_told = header.flags & kLargeObject;
-  if (!is_news && !is_latched && !std::exchange(reports.is_forced, false)) return;
-  reports.is_forced = false;
+  if (!is_news && !is_latched) return;
   std::memcpy(report.data(), &header, sizeof header);
   reports.gate.was_sent(tulvo_iface_xfer(report.data(), static_cast<u32>(report.size()), flags), header.flags);
 }

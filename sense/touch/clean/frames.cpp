@@ -36,8 +36,14 @@ constexpr ContactRules kRules{
 };
 constexpr s16 kDensity = 56, kWideDensity = 102;
 
-void find_touches(const CleanFrame& frame, TouchMode mode) {
-  auto& [geometry, grid, memory, screening, large_object] = touch_state;
+u32 stages_of(const CleanFrame& frame, TouchMode mode) {
+  return kKindStages | (mode == TouchMode::gestures ? 0u : u32{kLargeObjectStage}) |
+         (mode == TouchMode::contacts ? u32{kContactStages} : 0u) |
+         (frame.flags & CleanFrame::kDropsContacts ? u32{kDropStage} : 0u);
+}
+
+void find_touches(const CleanFrame& frame) {
+  auto& [geometry, grid, memory, screening, large_object, stages] = touch_state;
   TouchContacts& contacts = touch_state.contacts();
   const bool is_wide = frame.flags & CleanFrame::kWide;
   watch_activity(frame.time, frame.scans, frame.value, contacts.screening);
@@ -56,26 +62,26 @@ void find_touches(const CleanFrame& frame, TouchMode mode) {
                                 .is_released = true,
                                 .watches_released = false,
                                 .swipe_side = touch_settings.rate.swipe_side};
+  const u32 options = contacts.screening.options;
+  stages = stages_of(frame, chosen_touch_mode(options));
   large_object = {};
-  if (mode != TouchMode::gestures) large_object = screen_large_object(screened, images.signal, contacts);
-  const bool hides_contacts = large_object.hides_contacts || mode != TouchMode::contacts;
+  if (stages & kLargeObjectStage) large_object = screen_large_object(screened, images.signal, contacts);
+  stages = large_object.remaining_stages(stages, options);
+  const bool hides_contacts = !(stages & kContactStages);
   if (!hides_contacts)
     tulvo_signal_kernel(grid, is_wide ? kRules<kWideDensity> : kRules<kDensity>, images, memory);
   screening.screen_contacts(screened, hides_contacts, contacts);
   for (TouchTrack& track : contacts.live_tracks()) {
-    if (frame.flags & CleanFrame::kDropsContacts && track.status >= ContactStatus::first_finger &&
+    if (stages & kDropStage && track.status >= ContactStatus::first_finger &&
         track.status <= ContactStatus::wide)
       track.status = ContactStatus::unused;
     if (touch_settings.position.is_on && is_present(track)) track.position = touch_settings.position.position;
   }
 }
 
-void send_traces(TouchMode mode) {
+void send_traces() {
   trace_estimate(touch_state.contacts().screening);
-  constexpr u32 kAllStages = 0x27F, kWithoutContacts = 0x28, kLargeObjects = 1;
-  trace(kStagesTrace, mode == TouchMode::contacts     ? kAllStages
-                      : mode == TouchMode::restricted ? kWithoutContacts | kLargeObjects
-                                                      : kWithoutContacts);
+  trace(kStagesTrace, touch_state.stages);
   trace(kModeTrace, touch_latch);
   trace(kRemapTrace, shown_image);
 }
@@ -93,13 +99,14 @@ void process(std::span<const u8> packet, u32 flags) {
   std::ranges::copy(frame.position, last_images.measured);
   if (frame.flags & CleanFrame::kIsNoisy && clean_frame) clean_frame(touch_state.geometry, frame.position);
   std::ranges::copy(frame.position, last_images.cleaned);
-  const TouchMode mode = chosen_touch_mode(touch_state.contacts().screening.options);
-  find_touches(frame, mode);
-  send_traces(mode);
+  find_touches(frame);
+  send_traces();
   update_latch(frame);
   if (!(touch_settings.forwarding & kContacts)) return report_image();
   constexpr u8 kEveryFrame = 1 << 4;
-  if (mode == TouchMode::gestures && !(touch_settings.changes & kEveryFrame) && !owes_report()) return;
+  const bool is_unwanted = touch_mode_of(touch_settings.mode) == TouchMode::gestures &&
+                           !(touch_settings.changes & kEveryFrame);
+  if (is_unwanted && !owes_report()) return;
   if (!report_contacts(frame, flags) || !(frame.flags & CleanFrame::kWantsAnswer)) return;
   ++_tulvo_log.answers;
   if (!ControllerRequest().set(0xA3, {1})) ++_tulvo_log.failed_answers;

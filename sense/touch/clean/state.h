@@ -14,6 +14,7 @@ struct CleanTouchState {
   TouchMemory<9> memory = {};
   Screening screening = {};
   LargeObject large_object = {};
+  u32 stages = 0;  // of the last frame; bits of TouchStages
 };
 extern CleanTouchState touch_state;
 

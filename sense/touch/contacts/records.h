@@ -1,6 +1,7 @@
 // What the firmware remembers of touches from one frame to the next. The host can read and write these records whole,
 // so every byte has its place.
 #pragma once
+#include <optional>
 #include <span>
 
 #include "sense/touch/contacts/grid.h"
@@ -205,6 +206,12 @@ enum TouchOptions : u32 {
   kAlwaysBusy = 1 << 4,
   kNoSmoothing = 1 << 7,
 };
+// Their upper half is for tests: it chooses what the firmware would judge itself.
+enum class TouchChoice : u8 { kind = 1, mode = 2 };
+constexpr std::optional<u8> chosen(u32 options, TouchChoice what) {
+  if ((options >> 16 & 0xFF) != static_cast<u8>(what)) return std::nullopt;
+  return static_cast<u8>(options >> 24);
+}
 
 struct TouchTiming {
   u32 previous_number, number, step;

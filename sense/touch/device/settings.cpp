@@ -2,6 +2,7 @@
 
 #include "kernel/threads/thread.h"
 #include "sense/platform/timebase.h"
+#include "sense/touch/contacts/records.h"
 #include "sense/touch/device/kind.h"
 
 _ksq_semaphore tulvo_settings_sem, tulvo_host_job_sem;
@@ -38,9 +39,10 @@ TouchMode touch_mode_of(const ModeRecord& mode) {
 }
 
 TouchMode chosen_touch_mode(u32 options) {
-  constexpr u32 kChosen = 2;
-  const bool is_chosen = (options >> 16 & 0xFF) == kChosen;
-  return is_chosen ? static_cast<TouchMode>(options >> 24) : touch_mode_of(touch_settings.mode);
+  const auto choice = chosen(options, TouchChoice::mode);
+  if (!choice) return touch_mode_of(touch_settings.mode);
+  const auto mode = static_cast<TouchMode>(*choice);
+  return mode == TouchMode::gestures || mode == TouchMode::restricted ? mode : TouchMode::contacts;
 }
 
 bool tulvo_stage_mode_record(const ModeRecord& mode) { return stage(staged.mode, mode); }

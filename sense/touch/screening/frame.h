@@ -2,6 +2,15 @@
 #pragma once
 #include "sense/touch/contacts/records.h"
 
+// What is done with a frame. The host may watch it.
+enum TouchStages : u32 {
+  kLargeObjectStage = 1 << 0,
+  kKindStages = 0x28,  // in every frame
+  kDropStage = 1 << 7,
+  kGestureStage = 1 << 8,
+  kContactStages = 0x256,
+};
+
 // Over the nodes of the first image.
 struct TouchFigures {
   s16 largest, largest_inside;

@@ -8,6 +8,12 @@ struct LargeObject {
   s16 strength = 0, inner_strength = 0;
   bool is_confirmed = false;
   bool hides_contacts = false;  // the frame's contacts mean nothing
+
+  // Who has chosen the mode for a test sees the contacts all the same.
+  u32 remaining_stages(u32 stages, u32 options) const {
+    if (!hides_contacts) return stages;
+    return stages & ~(chosen(options, TouchChoice::mode) ? kGestureStage : kGestureStage | kContactStages);
+  }
 };
 
 LargeObject screen_large_object(const ScreeningFrame& frame, const TouchImage& image,

@@ -14,19 +14,14 @@ void watch_sides(const ScreeningFrame& frame, ScreeningRecord& record) {
     record.left_edge = record.right_edge = {};
   }
 }
-
-// The host may choose the kind itself, for tests.
-u8 forced_kind(u32 options) {
-  constexpr u8 kNone = 3;
-  const bool is_forced = (options >> 16 & 0xFF) == 1;
-  return is_forced ? static_cast<u8>(options >> 24) : kNone;
-}
 }  // namespace
 
 void Screening::screen_contacts(const ScreeningFrame& frame, bool hides_contacts, TouchContacts& contacts) {
+  constexpr u8 kNone = 3;
   watch_sides(frame, contacts.screening);
   if (frame.is_wide && !hides_contacts) reject_palms(frame, contacts);
-  kind_.update(frame, forced_kind(contacts.screening.options), contacts.screening);
+  kind_.update(frame, chosen(contacts.screening.options, TouchChoice::kind).value_or(kNone),
+               contacts.screening);
   if (hides_contacts) return;
   hold_back_at_edges(frame, kind_, contacts);
   reject_weak_contacts(contacts);

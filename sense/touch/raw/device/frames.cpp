@@ -79,12 +79,9 @@ void override_positions(TouchContacts& contacts) {
     if (is_present(track)) track.position = touch_settings.position.position;
 }
 
-// Under a large object contacts mean nothing, but the host may want to see them, for tests.
-u32 stages_for(u32 options, bool hides_contacts) {
-  const bool shows_all = (options >> 16 & 0xFF) == 2;
-  const bool seeks_gestures = chosen_touch_mode(options) != TouchMode::contacts && !hides_contacts;
-  return kAllStages & ~(seeks_gestures ? 0u : kGestureStage) &
-         ~(hides_contacts && !shows_all ? kContactStages : 0u);
+u32 stages_of(TouchMode mode) {
+  return kLargeObjectStage | kKindStages | kContactStages |
+         (mode == TouchMode::contacts ? 0u : u32{kGestureStage});
 }
 
 // Finds the frame's contacts and what they mean.
@@ -110,7 +107,8 @@ void find_touches(const RawFrame& raw) {
                                 .watches_released = true,
                                 .swipe_side = touch_settings.rate.swipe_side};
   large_object = screen_large_object(screened, frame.signal, contacts);
-  stages = stages_for(contacts.screening.options, large_object.hides_contacts);
+  const u32 options = contacts.screening.options;
+  stages = large_object.remaining_stages(stages_of(chosen_touch_mode(options)), options);
   const bool hides_contacts = !(stages & kContactStages);
   if (!hides_contacts) tulvo_signal_kernel(grid, kRules, frame, memory);
   screening.screen_contacts(screened, hides_contacts, contacts);

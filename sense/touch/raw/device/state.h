@@ -7,9 +7,6 @@
 #include "sense/touch/screening/large_object.h"
 #include "sense/touch/screening/screening.h"
 
-// What is done with a frame's images. The host may watch it.
-enum TouchStages : u32 { kAllStages = 0x37F, kContactStages = 0x256, kGestureStage = 0x100 };
-
 struct TouchDeviceState {
   TouchContacts& contacts() { return memory.record.contacts; }
   void reset();           // with what the glass measures at rest
