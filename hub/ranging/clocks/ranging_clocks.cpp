@@ -1,6 +1,7 @@
 #include "hub/ranging/clocks/ranging_clocks.h"
 
 #include <cmath>
+#include <utility>
 
 #include "hub/ranging/log.h"
 
@@ -48,28 +49,51 @@ void RangingClocks::add_hub_pair(u64 radio, u64 hub) {
   hub_.addTimeSyncEvent(radio, hub);
 }
 
-bool RangingClocks::add_bluetooth_time() {
-  constexpr u64 kPatience = 3'000'000;
-  bluetooth_timeout_.after(kPatience);
-  return see(bluetooth_side_, radio_side_);
+std::optional<RangingClocks::BluetoothPair> RangingClocks::add_radio_time(u64 ticks) {
+  _setPendingRadioTime(pending_.radio, ticks);
+  return take_pair();
 }
 
-bool RangingClocks::see(Side& side, Side& other) {
+std::optional<RangingClocks::BluetoothPair> RangingClocks::add_bluetooth_time(u64 microseconds) {
+  constexpr u64 kPatience = 3'000'000;
+  bluetooth_timeout_.after(kPatience);
+  _setPendingRadioTime(pending_.bluetooth, microseconds);
+  return take_pair();
+}
+
+void RangingClocks::_setPendingRadioTime(Side& side, u64 value) { side = {value, HMX_get_time(), true}; }
+
+// Of two that are no match, the older one will not find any.
+bool RangingClocks::_isPendingPairMatched(PendingPair& pair) {
   constexpr u64 kMostApart = 200'000;
-  side = {HMX_get_time(), true};
-  if (!other.is_there) return false;
-  const bool is_match = side.arrival - other.arrival <= kMostApart;
-  if (is_match) side = {};
-  other = {};
+  if (!pair.radio.is_there || !pair.bluetooth.is_there) return false;
+  const bool is_radio_older = pair.radio.arrival < pair.bluetooth.arrival;
+  Side &older = is_radio_older ? pair.radio : pair.bluetooth,
+       &newer = is_radio_older ? pair.bluetooth : pair.radio;
+  const bool is_match = newer.arrival - older.arrival <= kMostApart;
+  if (!is_match) older = {};
   return is_match;
 }
 
+std::optional<RangingClocks::BluetoothPair> RangingClocks::take_pair() {
+  if (!_isPendingPairMatched(pending_)) return {};
+  const PendingPair pair = std::exchange(pending_, {});
+  return BluetoothPair{pair.radio.value, pair.bluetooth.value};
+}
+
 void RangingClocks::_onBluetoothTimeSyncTimeout() {
-  radio_side_ = bluetooth_side_ = {};
+  bluetooth_.clear();
+  pending_ = {};
   on_timeout_(context_);
 }
 
 void RangingClocks::clear() {
   hub_.clear();
-  radio_side_ = bluetooth_side_ = {};
+  bluetooth_.clear();
+  pending_ = {};
+}
+
+void RangingClocks::set_log_verbose(bool on) {
+  hub_.set_log_verbose(on);
+  bluetooth_.set_log_verbose(on);
 }

@@ -1,6 +1,8 @@
 // The clocks that ranging has to do with: the radio's, the Bluetooth controller's and the hub's own, which the host has, too.
-// The last two count as one.
+// The last two count as one. How the controller's goes is followed all the same, and the log tells when it jumps.
 #pragma once
+#include <optional>
+
 #include "hub/framework/run_loops/run_loop.h"
 #include "hub/ranging/clocks/time_sync_history.h"
 #include "hub/ranging/protocol.h"
@@ -17,24 +19,37 @@ class RangingClocks {
   void add_hub_pair(u64 radio, u64 hub);
   u64 last_radio_time() const { return last_radio_time_; }
 
-  // The Bluetooth controller and the radio see the same moment, but tell of it separately. Whether both have.
-  bool add_radio_time() { return see(radio_side_, bluetooth_side_); }
-  bool add_bluetooth_time();
+  // The Bluetooth controller and the radio see the same moment, but tell of it separately. Nothing until both have.
+  struct BluetoothPair {
+    u64 radio, bluetooth;
+  };
+  std::optional<BluetoothPair> add_radio_time(u64 ticks);
+  std::optional<BluetoothPair> add_bluetooth_time(u64 microseconds);
+  void add_bluetooth_pair(const BluetoothPair& pair) {
+    bluetooth_.addTimeSyncEvent(pair.radio, pair.bluetooth);
+  }
 
   void clear();  // the radio has restarted
-  void set_log_verbose(bool on) { hub_.set_log_verbose(on); }
+  void set_log_verbose(bool on);
 
  private:
   struct Side {
-    u64 arrival;
+    u64 value, arrival;
     bool is_there;
   };
-  static bool see(Side& side, Side& other);
+  struct PendingPair {
+    Side radio, bluetooth;
+  };
+  static void _setPendingRadioTime(Side& side, u64 value);
+  static bool _isPendingPairMatched(PendingPair& pair);
+  std::optional<BluetoothPair> take_pair();
   void _onBluetoothTimeSyncTimeout();
 
-  TimeSyncHistory hub_{{1 / kRadioTicksPerMicrosecond, {115'200'000, 3'000'000}, {384'000'000, 10'000'000}}};
+  static constexpr double kRate = 1 / kRadioTicksPerMicrosecond;
+  TimeSyncHistory hub_{"RH", {kRate, {115'200'000, 3'000'000}, {384'000'000, 10'000'000}}};
+  TimeSyncHistory bluetooth_{"RB", {kRate, {192'000'000, 5'000'000}, {384'000'000, 10'000'000}}};
   u64 last_radio_time_ = 0;
-  Side radio_side_{}, bluetooth_side_{};
+  PendingPair pending_{};
   TimerRunLoopEventSource bluetooth_timeout_{};
   void (*on_timeout_)(void* context) = nullptr;
   void* context_ = nullptr;

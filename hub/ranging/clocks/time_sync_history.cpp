@@ -6,17 +6,13 @@
 
 #include "hub/ranging/log.h"
 
-namespace {
-constexpr const char* kName = "RH";  // the radio and the hub
-}
-
 void TimeSyncHistory::log_pairs(u64 a, u64 b) const {
-  RHUNE_DEBUG("addTimeSyncEvent: %s t_a %llu t_b %llu", kName, llu(a), llu(b));
-  RHUNE_DEBUG("addTimeSyncEvent: %s num %d", kName, count_);
+  RHUNE_DEBUG("addTimeSyncEvent: %s t_a %llu t_b %llu", name_, llu(a), llu(b));
+  RHUNE_DEBUG("addTimeSyncEvent: %s num %d", name_, count_);
   if (!count_) return;
-  RHUNE_DEBUG("addTimeSyncEvent: %s mrt_a %llu mrt_t %llu", kName, llu(newest_.times[0]),
+  RHUNE_DEBUG("addTimeSyncEvent: %s mrt_a %llu mrt_t %llu", name_, llu(newest_.times[0]),
               llu(newest_.times[1]));
-  RHUNE_DEBUG("addTimeSyncEvent: %s prt_a %llu prt_t %llu", kName, llu(older_.times[0]),
+  RHUNE_DEBUG("addTimeSyncEvent: %s prt_a %llu prt_t %llu", name_, llu(older_.times[0]),
               llu(older_.times[1]));
 }
 
@@ -28,8 +24,8 @@ void TimeSyncHistory::addTimeSyncEvent(u64 a, u64 b) {
   const bool has_paused = a > last_a + limits_.longest_pause[0] || b > last_b + limits_.longest_pause[1];
   if (count_ && (has_gone_back || has_paused)) {
     const u32 reason = has_gone_back ? 1 : 2;
-    RHUNE_ERROR("addTimeSyncEvent%u: %s t_a %llu mrt_a %llu", reason, kName, llu(a), llu(last_a));
-    RHUNE_ERROR("addTimeSyncEvent%u: %s t_b %llu mrt_b %llu", reason, kName, llu(b), llu(last_b));
+    RHUNE_ERROR("addTimeSyncEvent%u: %s t_a %llu mrt_a %llu", reason, name_, llu(a), llu(last_a));
+    RHUNE_ERROR("addTimeSyncEvent%u: %s t_b %llu mrt_b %llu", reason, name_, llu(b), llu(last_b));
     clear();
   }
   older_ = newest_;
@@ -39,48 +35,53 @@ void TimeSyncHistory::addTimeSyncEvent(u64 a, u64 b) {
 
 bool TimeSyncHistory::is_first_complaint() const { return !std::exchange(has_complained_, true); }
 
-bool TimeSyncHistory::is_near(u32 from, u64 time, const Pair& first) const {
-  const u64 earliest = first.times[from], latest = newest_.times[from], limit = limits_.farthest[from];
-  const bool is_early = time < earliest && earliest - time > limit;
-  const bool is_late = time > latest && time - latest > limit;
-  if ((is_early || is_late) && is_first_complaint())
-    RHUNE_ERROR("%s t_target (%llu) %s (%llu)...e_lim (%llu)", kName, llu(time),
-                is_early      ? "< t1"
-                : count_ == 2 ? "> t2"
-                              : "> t1",
-                llu(is_early ? earliest : latest), llu(limit));
-  return !is_early && !is_late;
-}
+// False, and the log says why unless it has done so since the last pair.
+#define REFUSE(...) (is_first_complaint() ? RHUNE_ERROR(__VA_ARGS__) : void(), false)
 
 bool TimeSyncHistory::convert(u32 from, u64 time, u64& result) const {
   const u32 to = 1 - from;
-  if (!count_) {
-    if (is_first_complaint())
-      RHUNE_ERROR("%s: %s numTimeSyncEvents_ (%d),allowTimeConversionWithSingleEvent (%d) ",
-                  from ? "b_to_a_time" : "a_to_b_time", kName, 0, 1);
+  const u64 limit = limits_.farthest[from];
+  const auto &older = older_.times, &newest = newest_.times;
+  if (count_ == 2)
+    return _interpolateTwoEvents(older[from], newest[from], older[to], newest[to], time, limit, result);
+  if (count_ == 1)
+    return _extrapolateOneEvent(newest[from], newest[to], time, limit, result,
+                                from ? 1 / limits_.rate : limits_.rate);
+  return REFUSE("%s: %s numTimeSyncEvents_ (%d),allowTimeConversionWithSingleEvent (%d) ",
+                from ? "b_to_a_time" : "a_to_b_time", name_, count_, true);
+}
+
+// How the log calls the last time depends on whether it is also the first one.
+bool TimeSyncHistory::is_near(u64 first, u64 last, const char* name_of_last, u64 target, u64 limit) const {
+  const bool is_early = target < first && first - target > limit;
+  const bool is_late = target > last && target - last > limit;
+  if (!is_early && !is_late) return true;
+  return REFUSE("%s t_target (%llu) %s (%llu)...e_lim (%llu)", name_, llu(target),
+                is_early ? "< t1" : name_of_last, llu(is_early ? first : last), llu(limit));
+}
+
+bool TimeSyncHistory::_interpolateTwoEvents(u64 t1, u64 t2, u64 s1, u64 s2, u64 target, u64 limit,
+                                            u64& result) const {
+  if (!is_near(t1, t2, "> t2", target, limit)) return false;
+  if (t2 <= t1 || s2 <= s1) {
+    if (!is_first_complaint()) return false;
+    RHUNE_ERROR("%s t2 (%llu) <= t1 (%llu) || ...", name_, llu(t2), llu(t1));
+    RHUNE_ERROR("... %s s2 (%llu) <= s1 (%llu)", name_, llu(s2), llu(s1));
     return false;
   }
-  const Pair& first = count_ == 2 ? older_ : newest_;
-  if (!is_near(from, time, first)) return false;
-  const u64 t1 = first.times[from], s1 = first.times[to];
-  double rate = from ? 1 / limits_.rate : limits_.rate;
-  if (count_ == 2) {
-    const u64 t2 = newest_.times[from], s2 = newest_.times[to];
-    if (t2 <= t1 || s2 <= s1) {
-      if (!is_first_complaint()) return false;
-      RHUNE_ERROR("%s t2 (%llu) <= t1 (%llu) || ...", kName, llu(t2), llu(t1));
-      RHUNE_ERROR("... %s s2 (%llu) <= s1 (%llu)", kName, llu(s2), llu(s1));
-      return false;
-    }
-    rate = static_cast<double>(s2 - s1) / static_cast<double>(t2 - t1);
-  }
-  const auto offset = static_cast<s64>(std::round(rate * static_cast<double>(static_cast<s64>(time - t1))));
-  if (offset < 0 && s1 < static_cast<u64>(-offset)) {
-    if (is_first_complaint())
-      RHUNE_ERROR("%s s_offset %lld s1 %llu, negative s_target", kName, static_cast<long long>(offset),
+  return add_offset(s1, static_cast<double>(s2 - s1) / static_cast<double>(t2 - t1), target - t1, result);
+}
+
+bool TimeSyncHistory::_extrapolateOneEvent(u64 t1, u64 s1, u64 target, u64 limit, u64& result,
+                                           double rate) const {
+  return is_near(t1, t1, "> t1", target, limit) && add_offset(s1, rate, target - t1, result);
+}
+
+bool TimeSyncHistory::add_offset(u64 s1, double rate, u64 distance, u64& result) const {
+  const auto offset = static_cast<s64>(std::round(rate * static_cast<double>(static_cast<s64>(distance))));
+  if (offset < 0 && s1 < static_cast<u64>(-offset))
+    return REFUSE("%s s_offset %lld s1 %llu, negative s_target", name_, static_cast<long long>(offset),
                   llu(s1));
-    return false;
-  }
   result = s1 + static_cast<u64>(offset);
   return true;
 }

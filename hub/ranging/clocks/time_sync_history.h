@@ -10,7 +10,7 @@ class TimeSyncHistory {
     u64 longest_pause[2];  // after which older pairs are forgotten
   };
 
-  explicit constexpr TimeSyncHistory(const Limits& limits) : limits_(limits) {}
+  constexpr TimeSyncHistory(const char* name, const Limits& limits) : name_(name), limits_(limits) {}
 
   void addTimeSyncEvent(u64 a, u64 b);
   void clear() { count_ = 0; }
@@ -27,9 +27,14 @@ class TimeSyncHistory {
 
   void log_pairs(u64 a, u64 b) const;
   bool convert(u32 from, u64 time, u64& result) const;
-  bool is_near(u32 from, u64 time, const Pair& first) const;
+  // Pairs have the time t in the clock of the target, and s in that of the result.
+  bool _interpolateTwoEvents(u64 t1, u64 t2, u64 s1, u64 s2, u64 target, u64 limit, u64& result) const;
+  bool _extrapolateOneEvent(u64 t1, u64 s1, u64 target, u64 limit, u64& result, double rate) const;
+  bool is_near(u64 first, u64 last, const char* name_of_last, u64 target, u64 limit) const;
+  bool add_offset(u64 s1, double rate, u64 distance, u64& result) const;  // may be negative
   bool is_first_complaint() const;
 
+  const char* const name_;  // in the log
   const Limits limits_;
   Pair older_{}, newest_{};
   u32 count_ = 0;

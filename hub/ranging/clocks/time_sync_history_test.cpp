@@ -24,7 +24,7 @@ struct RadioAndHub : testing::Test {
     return history.b_to_a_time(time, ticks) ? std::optional(ticks) : std::nullopt;
   }
 
-  TimeSyncHistory history{{1 / 38.4, {115'200'000, 3'000'000}, {384'000'000, 10'000'000}}};
+  TimeSyncHistory history{"RH", {1 / 38.4, {115'200'000, 3'000'000}, {384'000'000, 10'000'000}}};
 };
 
 TEST_F(RadioAndHub, GoAtTheirNominalRateAfterOnePair) {

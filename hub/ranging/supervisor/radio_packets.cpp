@@ -178,7 +178,7 @@ IoStatus VelkoBEVRhuneSupervisor::take_event(const RhunePacketRecord& record, u6
     case kBluetoothTime: {
       const u64 ticks = record.at<u64>(24);
       RHUNE_LOG("RB timesync: R %llu [ticks]", llu(ticks));
-      if (clocks_.add_radio_time()) processPendingTimeSyncWork();
+      if (const auto pair = clocks_.add_radio_time(ticks)) _onBluetoothTimeSyncPair(*pair);
       return IoStatus::ok;
     }
     case kKeyCreated:

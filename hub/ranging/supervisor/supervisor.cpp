@@ -165,6 +165,11 @@ void VelkoBEVRhuneSupervisor::_cancelTimeSyncActivation() {
   if (!time_sync_users_) radio_.deactivateTimeSyncRoutine();
 }
 
+void VelkoBEVRhuneSupervisor::_onBluetoothTimeSyncPair(const RangingClocks::BluetoothPair& pair) {
+  clocks_.add_bluetooth_pair(pair);
+  processPendingTimeSyncWork();
+}
+
 void VelkoBEVRhuneSupervisor::processPendingTimeSyncWork() {
   if ((!owes_readiness_ && !owes_conversion_) || !clocks_.isTimeConversionReady()) return;
   if (std::exchange(owes_readiness_, false)) publish(HostReportKind::clocks, u8{1});

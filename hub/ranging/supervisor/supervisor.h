@@ -84,6 +84,7 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
 
   void _requestTimeSyncActivation();
   void _cancelTimeSyncActivation();
+  void _onBluetoothTimeSyncPair(const RangingClocks::BluetoothPair& pair);
   void processPendingTimeSyncWork();
   void _configureFWSleep(bool is_allowed);
   void tell_of_sleep();

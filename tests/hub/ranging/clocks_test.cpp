@@ -1,0 +1,63 @@
+// needs: images/hubfw
+// The Bluetooth controller, the radio and the hub have a clock each.
+#include "tests/hub/ranging/ranging.h"
+
+namespace {
+struct RangingClocksTest : RangingTest {
+  RangingClocksTest() {
+    run(31'000);  // the log is quiet after the start
+    EXPECT_EQ(ranging.service().set(kLogVerbose, u16{1}), IoStatus::ok);
+    EXPECT_EQ(ranging.request(1), IoStatus::ok);
+    run(100);
+  }
+  void tell_of_radio(u64 ticks) {
+    constexpr u8 kEvent = 1;
+    const struct [[gnu::packed]] {
+      u32 header = radio_message(kRadioEvent, kBluetoothTime);
+      u32 unused = 0;
+      u64 ticks;
+    } event{.ticks = ticks};
+    EmulatedRadioPacket packet{.what = kEvent, .body = {}};
+    std::memcpy(packet.body, &event, sizeof event);
+    EXPECT_EQ(ranging.service().command(kEmulatedRhunePacket, bytes_of(packet)).status, IoStatus::ok);
+  }
+  void tell_of_controller(u64 microseconds) {
+    constexpr u8 kTimeSync = 1;
+    constexpr u64 kTicksPerMicrosecond = 24;
+    const struct [[gnu::packed]] {
+      u32 id = kTimeSync;
+      u64 ticks;
+    } message{.ticks = microseconds * kTicksPerMicrosecond};
+    EXPECT_EQ(ranging.service().command(kEmulatedBTPacket, bytes_of(message)).status, IoStatus::ok);
+  }
+  bool has_logged(std::string_view text) {
+    machine.log.fetch();
+    run(1);
+    return machine.log.has_line(text);
+  }
+};
+
+TEST_F(RangingClocksTest, TheLogFollowsTheControllersClock) {
+  tell_of_radio(38'400'000);
+  run(150);
+  tell_of_controller(1'000'000);
+  EXPECT_TRUE(has_logged("addTimeSyncEvent: RB t_a 38400000 t_b 1000000"));
+  tell_of_controller(2'000'000);
+  run(250);
+  tell_of_radio(76'800'000);
+  EXPECT_FALSE(has_logged("RB t_a 76800000 t_b 2000000")) << "they are not of the same moment";
+  tell_of_controller(900'000);
+  EXPECT_TRUE(has_logged("addTimeSyncEvent1: RB t_b 900000 mrt_b 1000000")) << "it has gone back";
+}
+
+TEST_F(RangingClocksTest, TheHostHearsThatTheControllerHasFallenSilent) {
+  tell_of_controller(1'000'000);
+  run(2'900);
+  tell_of_controller(4'000'000);
+  run(2'900);
+  EXPECT_TRUE(ranging.errors.empty());
+  run(200);
+  ASSERT_EQ(ranging.errors.size(), 1u);
+  EXPECT_EQ(ranging.errors[0].status, RangingStatus::bluetooth_time_sync_missing);
+}
+}  // namespace
