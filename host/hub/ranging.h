@@ -20,9 +20,11 @@ class Ranging {
     u8 kind;
     u32 session_type, range_enable;
   };
-  static constexpr Kind kFira{103, 24, kRangeEnableFira}, kPeerToPeer{100, 17, kRangeEnablePeerToPeer},
-      kKeyBased{102, 16, kRangeEnableKeyBased}, kGeneralized{0, 22, kRangeEnableGeneralized},
-      kShared{101, 20, kRangeEnablePointToShare};
+  static constexpr Kind kFira{ServiceRequest::fira, 24, kRangeEnableFira},
+      kPeerToPeer{ServiceRequest::peer_to_peer, 17, kRangeEnablePeerToPeer},
+      kKeyBased{ServiceRequest::key_based, 16, kRangeEnableKeyBased},
+      kGeneralized{0, 22, kRangeEnableGeneralized},
+      kShared{ServiceRequest::shared, 20, kRangeEnablePointToShare};
   IoStatus request(u16 ticket, const Kind& kind = kFira, bool outlives_sleep = false);
   HubService& service() { return supervisor_; }
   static ServiceRequest request_for(u16 ticket, const Kind& kind);

@@ -52,6 +52,9 @@ enum SPMISetting : u16 { kSPMIRouting = 1, kSPMIDump = 2, kSPMICopy = 4, kSPMIAl
 // The last part is the radio's command that starts the session, complete but for session and time. Its bytes mean something
 // else for each type of session, so the jobs read them by their place in the whole request.
 struct [[gnu::packed]] ServiceRequest {
+  // The modes of generalized sessions, from 0 on, and the other kinds.
+  enum Kind : u8 { last_generalized = 5, peer_to_peer = 100, shared, key_based, fira };
+
   u16 ticket;  // identifies the job everywhere
   u32 session_type;
   u8 kind;

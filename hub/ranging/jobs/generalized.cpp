@@ -155,8 +155,9 @@ bool BEVGeneralizedRangingJob::requiresBluetoothConnectionEventTrigger() const {
   RHUNE_LOG("[GR] requiresBluetoothConnectionEventTrigger?");
   return false;
 }
-void BEVGeneralizedRangingJob::handleBluetoothConnectionEvent(const BluetoothConnectionEvent&) {
+bool BEVGeneralizedRangingJob::handleBluetoothConnectionEvent(const BluetoothConnectionEvent&) {
   RHUNE_LOG("[GR] handleBluetoothConnectionEvent");
+  return false;
 }
 
 void BEVGeneralizedRangingJob::set_source(RhuneSchedulerTask& task, u64 address) const {

@@ -25,7 +25,7 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   bool takes_advertisement(const RhuneAdvertisementEvent& event) override;
   void handle_advertisement(const RhuneAdvertisementEvent& event) override;
   bool requiresBluetoothConnectionEventTrigger() const override;
-  void handleBluetoothConnectionEvent(const BluetoothConnectionEvent&) override;
+  bool handleBluetoothConnectionEvent(const BluetoothConnectionEvent&) override;
 
   // The radio.
   IoStatus handleRangeResponse(const RhunePacketRecord& response) override;

@@ -62,7 +62,8 @@ class BEVRhuneJob {
   virtual u64 last_activity() const { return 0; }
   virtual void handle_advertisement(const RhuneAdvertisementEvent&) {}
   virtual bool requiresBluetoothConnectionEventTrigger() const { return false; }
-  virtual void handleBluetoothConnectionEvent(const BluetoothConnectionEvent&) {}
+  // Whether it starts with this one. The next job that waits gets it otherwise.
+  virtual bool handleBluetoothConnectionEvent(const BluetoothConnectionEvent&) { return false; }
 
   virtual bool isRanging() const { return is_ranging_; }
 

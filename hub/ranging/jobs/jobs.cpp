@@ -8,8 +8,6 @@
 PLACES_MAY_BE_MISSING(job_kinds, ALL_JOB_KINDS)
 
 namespace {
-constexpr u8 kSharedKind = 101, kStandardKind = 103;
-
 struct Place {
   JobKind* const* kind;  // null: no file has it
   const char *job, *name;
@@ -23,6 +21,7 @@ struct Place {
            (trigger < 0 || request.trigger == trigger);
   }
 };
+using enum ServiceRequest::Kind;
 #define PLACE(place, ...) {&job_kinds::place, __VA_ARGS__},
 const Place kinds[] = {ALL_JOB_KINDS(PLACE)};
 #undef PLACE
@@ -57,7 +56,7 @@ void tell_of_full(const Place& place, const ServiceRequest& request, const JobSe
   RHUNE_ERROR("failed to create job for ticket %d", request.ticket);
   RHUNE_ERROR("%s.size() == %zu", place.name, count);
   if (!(place.rules & kTellsMore)) return;
-  const bool is_standard = request.kind == kStandardKind;
+  const bool is_standard = request.kind == fira;
   setting.delegate.reportError(
       {.status = is_standard ? RangingStatus::fira_failed : RangingStatus::key_based_failed,
        .detail = RangingDetail::no_resource,
@@ -96,7 +95,7 @@ IoStatus create_job(const ServiceRequest& request, const JobSetting& setting) {
   RHUNE_DEBUG("createJobForRequest for request ticket_id %d", request.request_ticket);
   for (const Place& place : kinds)
     if (place.takes(request)) return create(place, request, setting);
-  if (request.kind == kSharedKind)
+  if (request.kind == shared)
     RHUNE_ERROR("Failed to create P2S job. Invalid Ranging Trigger Event: %u", request.trigger);
   return IoStatus::error;
 }
@@ -106,7 +105,7 @@ BEVRhuneJob* findJobByTicket(u16 ticket) {
   return place ? *place : nullptr;
 }
 
-BEVRhuneJob* find_job_by_key(u32 uwb_session) {
+BEVRhuneJob* findTovikJobBySessionId(u32 uwb_session) {
   constexpr u32 kKeyBased = 16;
   BEVRhuneJob** const place = find([=](auto& job) {
     return job.request.session_type == kKeyBased && job.request.uwb_session() == uwb_session;
@@ -121,8 +120,7 @@ bool removeJobByTicket(u16 ticket) {
 }
 
 void remove_jobs(bool (*is_wanted)(const BEVRhuneJob& job)) {
-  constexpr u8 kPeerToPeer = 100;
-  const auto ends_first = [=](auto& job) { return !is_wanted(job) && job.request.kind == kPeerToPeer; };
+  const auto ends_first = [=](auto& job) { return !is_wanted(job) && job.request.kind == peer_to_peer; };
   while (BEVRhuneJob** const place = find(ends_first)) remove(*place);
   while (BEVRhuneJob** const place = find([=](auto& job) { return !is_wanted(job); })) remove(*place);
 }

@@ -44,17 +44,18 @@ enum JobRule : u32 {
   kTellsMore = 4,         // its tickets stand in the log, and the host hears of it when there is no room
 };
 
-// place, names of one and of all in the log (none: it says itself what happens to its jobs), first and last kind, trigger
-// (-1: any), rules, status when it is full. In this order the host hears of their activity.
-#define ALL_JOB_KINDS(PLACE)                                                                           \
-  PLACE(generalized, nullptr, nullptr, 0, 5, -1, 0, IoStatus::no_resources)                            \
-  PLACE(key_based, "tovik job", "tovik_jobs", 102, 102, -1, kHasSessionAtOnce | kTellsMore,            \
-        IoStatus::no_memory)                                                                           \
-  PLACE(fira, "FiRa unicast job", "fira_unicast_jobs_", 103, 103, -1, kTellsMore, IoStatus::no_memory) \
-  PLACE(peer_to_peer, "p2p_job", "p2p_jobs_", 100, 100, -1, kHasSessionAtOnce, IoStatus::no_memory)    \
-  PLACE(share_initiator, "p2s_initiator_job_", "p2s_initiator_job_", 101, 101, 0, kIsAlone,            \
-        IoStatus::no_memory)                                                                           \
-  PLACE(share_responder, "p2s_responder_job_", "p2s_responder_job_", 101, 101, 1, kIsAlone,            \
+// place, names of one and of all in the log (none: it says itself what happens to its jobs), first and last kind of request,
+// trigger (-1: any), rules, status when it is full. In this order the host hears of their activity.
+#define ALL_JOB_KINDS(PLACE)                                                                             \
+  PLACE(generalized, nullptr, nullptr, 0, last_generalized, -1, 0, IoStatus::no_resources)               \
+  PLACE(key_based, "tovik job", "tovik_jobs", key_based, key_based, -1, kHasSessionAtOnce | kTellsMore,  \
+        IoStatus::no_memory)                                                                             \
+  PLACE(fira, "FiRa unicast job", "fira_unicast_jobs_", fira, fira, -1, kTellsMore, IoStatus::no_memory) \
+  PLACE(peer_to_peer, "p2p_job", "p2p_jobs_", peer_to_peer, peer_to_peer, -1, kHasSessionAtOnce,         \
+        IoStatus::no_memory)                                                                             \
+  PLACE(share_initiator, "p2s_initiator_job_", "p2s_initiator_job_", shared, shared, 0, kIsAlone,        \
+        IoStatus::no_memory)                                                                             \
+  PLACE(share_responder, "p2s_responder_job_", "p2s_responder_job_", shared, shared, 1, kIsAlone,        \
         IoStatus::no_memory)
 
 DECLARE_PLACES(job_kinds, JobKind, ALL_JOB_KINDS)

@@ -37,25 +37,16 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
     return run(0, 0);
   }
 
-  bool requiresBluetoothConnectionEventTrigger() const override {
-    const RhuneSchedulerTask* const task = setting_.scheduler.find(*this);
-    return armed_ && (!task || setting_.scheduler.getTaskState(*task) == RhuneTaskState::waiting_trigger);
-  }
+  bool requiresBluetoothConnectionEventTrigger() const override { return armed_.has_value(); }
 
-  void handleBluetoothConnectionEvent(const BluetoothConnectionEvent& event) override {
+  // One that ranges already only compares the clocks.
+  bool handleBluetoothConnectionEvent(const BluetoothConnectionEvent& event) override {
     const u64 time = HMX_ticks_to_us(event.time);
     watch_divergence(time);
-    if (!requiresBluetoothConnectionEventTrigger()) return;
-    RhuneSchedulerTask* const task = this->task();  // a refusal has taken the one before
-    if (!task) return complain(RangingDetail::task_not_run);
-    const u64 interval = armed_->connection_interval, counter = event.counter + events_until_start(interval);
-    if (counter > 0xFFFF) {
-      RHUNE_ERROR("Offset too long. Results in invalid EC: %lld", static_cast<long long>(counter));
-      return complain(RangingDetail::invalid_event_counter, static_cast<s64>(counter));
-    }
-    RHUNE_LOG("Future EC: %hu. Start in %lld ms", static_cast<u16>(counter),
-              static_cast<long long>(armed_->offset / kMillisecond));
-    start_with(*task, time, static_cast<u16>(counter));
+    const RhuneSchedulerTask* const task = setting_.scheduler.find(*this);
+    if (task && setting_.scheduler.getTaskState(*task) != RhuneTaskState::waiting_trigger) return false;
+    start_after(time, event.counter);
+    return true;
   }
 
   IoStatus stopJob() override {
@@ -115,6 +106,18 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
 
   // The other device hears from its host with which moment of the connection it has to start. What fails is tried again
   // with the next one.
+  void start_after(u64 time, u16 last_counter) {
+    RhuneSchedulerTask* const task = this->task();  // a refusal has taken the one before
+    if (!task) return complain(RangingDetail::task_not_run);
+    const u64 counter = last_counter + events_until_start(armed_->connection_interval);
+    if (counter > 0xFFFF) {
+      RHUNE_ERROR("Offset too long. Results in invalid EC: %lld", static_cast<long long>(counter));
+      return complain(RangingDetail::invalid_event_counter, static_cast<s64>(counter));
+    }
+    RHUNE_LOG("Future EC: %hu. Start in %lld ms", static_cast<u16>(counter),
+              static_cast<long long>(armed_->offset / kMillisecond));
+    start_with(*task, time, static_cast<u16>(counter));
+  }
   void start_with(RhuneSchedulerTask& task, u64 time, u16 counter) {
     u64 ticks;
     if (!setting_.delegate.b_to_a_time(RangingClock::bluetooth, RangingClock::radio, time, ticks)) {

@@ -50,9 +50,9 @@ IoStatus VelkoBEVRhuneSupervisor::handleSPMIMessage(Bytes message) {
     auto event = Reader(payload).read<BluetoothConnectionEvent>();
     for_each_job(
         [](void* context, BEVRhuneJob& job) {
-          if (!job.requiresBluetoothConnectionEventTrigger()) return false;
-          job.handleBluetoothConnectionEvent(*static_cast<BluetoothConnectionEvent*>(context));
-          return true;
+          return job.request.kind == ServiceRequest::peer_to_peer &&
+                 job.requiresBluetoothConnectionEventTrigger() &&
+                 job.handleBluetoothConnectionEvent(*static_cast<BluetoothConnectionEvent*>(context));
         },
         &event);
   }

@@ -113,8 +113,7 @@ IoStatus VelkoBEVRhuneSupervisor::processCommand(u32 code, Bytes data, Writer& r
 IoStatus VelkoBEVRhuneSupervisor::request(const ServiceRequest& request, Writer& reply) {
   const IoStatus status = create_job(request, {scheduler_, radio_, *this});
   if (status == IoStatus::ok) return status;
-  constexpr u8 kKeyBased = 102;
-  const u16 ticket = request.kind == kKeyBased ? request.ticket : request.request_ticket;
+  const u16 ticket = request.kind == ServiceRequest::key_based ? request.ticket : request.request_ticket;
   return refuse(reply, status, {.status = RangingStatus::job_not_created, .arguments = {ticket}});
 }
 
@@ -160,7 +159,7 @@ IoStatus VelkoBEVRhuneSupervisor::report_session(Bytes data) {
   RETURN_IF_SHORT(u32, "inBufferSize (%zu) < sizeof(TovikGetSessionStatsPacket) (%zu)");
   const u32 session = Reader(data).read<u32>();
   RHUNE_LOG("** GetSessionStatsCmd for uwb_ses_id = %u", session);
-  BEVRhuneJob* const job = find_job_by_key(session);
+  BEVRhuneJob* const job = findTovikJobBySessionId(session);
   if (job) return job->report_statistics(0), IoStatus::ok;
   RHUNE_ERROR("#tovik get ses stats cmd no job found. Id: %u", session);
   return IoStatus::not_found;

@@ -151,7 +151,6 @@ void tell_of_unknown_session(u32 event, u16 id) {
   }
 }
 
-constexpr u8 kLastGeneralizedKind = 5;
 constexpr bool is_for_generalized(u32 event) {
   return event == kSubrateChanged || event == kApplicationPayload;
 }
@@ -221,7 +220,8 @@ IoStatus VelkoBEVRhuneSupervisor::take_session_event(u32 id, const RhunePacketRe
       return publish(HostReportKind::arrival_time_data, ticket, RecordPart<64>(record)), IoStatus::ok;
     default: break;
   }
-  if (!task->owner || (is_for_generalized(id) && task->owner->request.kind > kLastGeneralizedKind)) {
+  if (!task->owner ||
+      (is_for_generalized(id) && task->owner->request.kind > ServiceRequest::last_generalized)) {
     tell_of_missing_job(id, ticket);
     return IoStatus::not_found;
   }
@@ -298,7 +298,7 @@ IoStatus VelkoBEVRhuneSupervisor::take_completion(const RhunePacketRecord& recor
 BEVRhuneJob* VelkoBEVRhuneSupervisor::job_of_block(const RhunePacketRecord& record) {
   constexpr u8 kKeyBased = 16, kFira = 24;
   const u8 session_type = record.at<u8>(24);
-  if (session_type == kKeyBased) return find_job_by_key(record.at<u32>(28));
+  if (session_type == kKeyBased) return findTovikJobBySessionId(record.at<u32>(28));
   BEVRhuneJob* const job = job_of(record.session);
   return session_type == kFira && job && job->request.session_type == kFira ? job : nullptr;
 }

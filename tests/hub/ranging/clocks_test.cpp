@@ -23,11 +23,10 @@ struct RangingClocksTest : RangingTest {
   }
   void tell_of_controller(u64 microseconds) {
     constexpr u8 kTimeSync = 1;
-    constexpr u64 kTicksPerMicrosecond = 24;
     const struct [[gnu::packed]] {
       u32 id = kTimeSync;
       u64 ticks;
-    } message{.ticks = microseconds * kTicksPerMicrosecond};
+    } message{.ticks = microseconds * 24};
     EXPECT_EQ(ranging.service().command(kEmulatedBTPacket, bytes_of(message)).status, IoStatus::ok);
   }
   bool has_logged(std::string_view text) {
@@ -59,5 +58,21 @@ TEST_F(RangingClocksTest, TheHostHearsThatTheControllerHasFallenSilent) {
   run(200);
   ASSERT_EQ(ranging.errors.size(), 1u);
   EXPECT_EQ(ranging.errors[0].status, RangingStatus::bluetooth_time_sync_missing);
+}
+
+// Only a job whose session starts with the connection is told of it, and goes on comparing while it ranges.
+TEST_F(RangingClocksTest, TheLogTellsWhenTheControllerAndTheHubDriftApart) {
+  EXPECT_EQ(ranging.request(2, Ranging::kGeneralized), IoStatus::ok);
+  EXPECT_EQ(ranging.request(3, Ranging::kPeerToPeer), IoStatus::ok);
+  const RangingTrigger trigger{.ticket = 3, .on_connection_event = 1};
+  EXPECT_EQ(ranging.service().command(kTriggerRangingStart, bytes_of(trigger)).status, IoStatus::ok);
+  for (const auto& [microseconds, is_told] : {std::pair{2'900, false}, {3'100, true}}) {
+    for (u32 i = 0; i < 24; ++i) {
+      connect(microseconds);
+      run(90);
+    }
+    EXPECT_EQ(has_logged("BT and BEV clocks diverge by"), is_told) << microseconds;
+  }
+  EXPECT_FALSE(has_logged("[GR] requiresBluetoothConnectionEventTrigger?")) << "a line for each event";
 }
 }  // namespace

@@ -37,16 +37,6 @@ struct RangingFailures : RangingTest {
         .command(kTriggerRangingStart, bytes_of(RangingTrigger{.ticket = ticket, .on_connection_event = 1}))
         .status;
   }
-  void connect() {  // the Bluetooth controller has a connection event
-    struct [[gnu::packed]] {
-      u8 id = 3, unused[3] = {};
-      u64 time;
-      u8 more = 0;
-      u16 counter = 100;
-    } const event{.time = machine.chip.ticks()};
-    EXPECT_EQ(ranging.service().command(kEmulatedBTPacket, bytes_of(event)).status, IoStatus::ok);
-    run(10);
-  }
 
   soc::RangingRadio& radio = machine.board.ranging_radio;
 };

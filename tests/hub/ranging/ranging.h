@@ -33,6 +33,17 @@ struct RangingTest : testing::Test {
     const std::span<const std::byte> data = std::as_bytes(std::span(packet));
     EXPECT_EQ(ranging.service().set(kAllowlist, data), IoStatus::ok);
   }
+  void connect(u64 microseconds_ago = 0) {  // the Bluetooth controller has had a connection event
+    constexpr u64 kTicksPerMicrosecond = 24;
+    struct [[gnu::packed]] {
+      u8 id = 3, unused[3] = {};
+      u64 time;
+      u8 more = 0;
+      u16 counter = 100;
+    } const event{.time = machine.chip.ticks() - microseconds_ago * kTicksPerMicrosecond};
+    EXPECT_EQ(ranging.service().command(kEmulatedBTPacket, bytes_of(event)).status, IoStatus::ok);
+    run(10);
+  }
   std::vector<Event> events() { return std::exchange(ranging.events, {}); }
 
   Booted machine;
