@@ -37,6 +37,11 @@ IoStatus RhuneAdvertisers::set_allowlist(Bytes packet) {
   return IoStatus::ok;
 }
 
+bool RhuneAdvertisers::isAdvertisementFiltered(const RhuneAdvertisementEvent& event) {
+  return event.packet[0] != event.kSharing || !isInAllowlist(event.address) ||
+         isDisallowed(event.address, HMX_get_time());
+}
+
 bool RhuneAdvertisers::isInAllowlist(u64 address) const {
   const auto end = allowed_.begin() + static_cast<s64>(allowed_count_);
   return std::find(allowed_.begin(), end, address & kAddressBits) != end;

@@ -6,11 +6,24 @@
 #include "common/io_status.h"
 #include "hub/framework/services/command.h"
 
+// What the Bluetooth controller tells of one.
+struct RhuneAdvertisementEvent {
+  bool is_received;           // from another device; else this one has sent it
+  u64 time;                   // microseconds
+  u64 address;                // 48 bits, of the sender
+  std::array<u8, 27> packet;  // what its maker has put into it: the type, the length and more
+  u8 channel;
+
+  static constexpr u8 kSharing = 15;
+  bool starts_sharing() const { return packet[0] == kSharing && packet[3] == 0x35; }
+};
+
 class RhuneAdvertisers {
  public:
   // The host's list takes the place of the one before, and all are tried again.
   IoStatus set_allowlist(Bytes packet);
 
+  bool isAdvertisementFiltered(const RhuneAdvertisementEvent& event);  // it may not start ranging now
   bool isInAllowlist(u64 address) const;
   bool isDisallowed(u64 address, u64 now);
   bool disallow(u64 address, u64 now);  // a strike; false: there is no room to remember it

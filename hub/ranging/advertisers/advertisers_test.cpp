@@ -46,4 +46,19 @@ TEST(Advertisers, SevenStrikesCountForTwoSeconds) {
   EXPECT_TRUE(advertisers.releaseFromDisallowList(3));
   EXPECT_TRUE(advertisers.disallow(99, 0));
 }
+
+TEST(Advertisers, RangingStartsOnlyWithWhoIsAllowedAndShares) {
+  constexpr u8 kSharing = RhuneAdvertisementEvent::kSharing;
+  RhuneAdvertisers advertisers;
+  EXPECT_EQ(set(advertisers, packet(0, 3)), IoStatus::ok);
+  for (u64 strike = 0; strike < 7; ++strike) EXPECT_TRUE(advertisers.disallow(2, HMX_get_time()));
+  const struct {
+    u64 address;
+    u8 type;
+    bool is_filtered;
+  } cases[] = {{1, kSharing, false}, {1, 14, true}, {2, kSharing, true}, {4, kSharing, true}};
+  for (const auto& [address, type, is_filtered] : cases)
+    EXPECT_EQ(advertisers.isAdvertisementFiltered({.address = address, .packet = {type}}), is_filtered)
+        << address << ' ' << int{type};
+}
 }  // namespace

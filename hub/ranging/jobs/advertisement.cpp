@@ -27,18 +27,19 @@ std::optional<u64> compute_initiator_timing(RhuneSupervisorDelegate& delegate,
                                             const RhuneAdvertisementEvent& event) {
   constexpr u64 kDelay = 768'000;  // ticks
   u64 ticks;
-  if (delegate.b_to_a_time(RangingClock::bluetooth, RangingClock::radio, event.time, ticks))
-    return ticks + kDelay;
-  RHUNE_ERROR("Initiator time conversion failed.");
-  return {};
+  if (!delegate.b_to_a_time(RangingClock::bluetooth, RangingClock::radio, event.time, ticks)) return {};
+  return ticks + kDelay;
 }
 
-bool sendScheduleUAPCommand(RhuneServiceHandle& radio, u16 session, u64 start) {
+bool sendScheduleUAPCommand(RhuneSupervisorDelegate& delegate, RhuneServiceHandle& radio,
+                            const RhuneAdvertisementEvent& event, u16 session) {
+  const auto start = compute_initiator_timing(delegate, event);
+  if (!start) return RHUNE_ERROR("Initiator time conversion failed."), false;
   const struct [[gnu::packed]] {
     u32 header = radio_message(kRadioCommand, kRadioUpdate);
     u16 session;
     u64 start;
-  } command{.session = session, .start = start};
+  } command{.session = session, .start = *start};
   return radio.send_if_allowed(command, "sendScheduleUAPCommand") == IoStatus::ok;
 }
 

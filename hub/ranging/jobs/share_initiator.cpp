@@ -67,8 +67,7 @@ class BEVRhuneP2SInitiatorJob final : public BEVRhuneJob {
   // One at a time.
   void update(const RhuneSchedulerTask& task, const RhuneAdvertisementEvent& event) {
     if (!std::exchange(may_update_, false)) return;
-    const auto start = compute_initiator_timing(setting_.delegate, event);
-    if (start && sendScheduleUAPCommand(setting_.radio, task.id, *start)) return;
+    if (sendScheduleUAPCommand(setting_.delegate, setting_.radio, event, task.id)) return;
     report({.status = RangingStatus::update_not_scheduled, .arguments = {task.id}});
     may_update_ = true;
   }

@@ -12,9 +12,7 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
   }
 
   void handle_advertisement(const RhuneAdvertisementEvent& event) override {
-    RhuneAdvertisers& advertisers = setting_.delegate.advertisers();
-    if (!advertisers.isInAllowlist(event.address) || advertisers.isDisallowed(event.address, HMX_get_time()))
-      return;
+    if (setting_.delegate.advertisers().isAdvertisementFiltered(event)) return;
     const auto is_peer = [&](auto& task) { return is_mine(task) && task.peer() == event.address; };
     const auto known = std::ranges::find_if(setting_.scheduler.tasks(), is_peer);
     const bool is_known = known != setting_.scheduler.tasks().end();
