@@ -185,6 +185,7 @@ void RangingRadio::take(const KessaOSPacket& packet) {
 void RangingRadio::obey(Message message, u16 sequence) {
   Reader reader(message);
   const u32 id = RhuneRadioMessageHeader{reader.read<u32>()}.id;
+  if (id == kRadioSessionData) reader.read<u8>();  // before the session
   const Illness illness = this->illness ? this->illness(id) : Illness::none;
   const bool is_start = kKinds.contains(id);
   u16 status = is_start ? refuses_with : u16{kRadioOk};

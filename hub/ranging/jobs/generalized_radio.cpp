@@ -98,7 +98,8 @@ IoStatus BEVGeneralizedRangingJob::handleSSFComplete(const RhunePacketRecord& ev
   return end_cycle(event, 43, true);
 }
 
-// Old data are taken back, and a session that misses too much is begun anew.
+// Old data are taken back, again and again, as the radio may not have heard it. A session that misses too much is begun
+// anew.
 IoStatus BEVGeneralizedRangingJob::end_cycle(const RhunePacketRecord& event, u32 interval_at,
                                              bool has_interval) {
   constexpr u32 kMostMissed = 5;
@@ -106,10 +107,8 @@ IoStatus BEVGeneralizedRangingJob::end_cycle(const RhunePacketRecord& event, u32
   const u16 interval = event.at<u16>(interval_at);
   if (has_interval && !interval_) interval_ = interval;
   const float age = static_cast<float>(HMX_get_time() - last_data_) / 1000;
-  if (!is_nd() && last_data_ && age > static_cast<float>(interval) * kMostIntervals) {
+  if (!is_nd() && last_data_ && age > static_cast<float>(interval) * kMostIntervals)
     ignore(clearSessionData());
-    last_data_ = 0;
-  }
   const bool is_missed = event.status == kRadioNothingHeard;
   if (is_missed && is_nd()) RHUNE_LOG("[GR ND] missed ranging cycle. Tkt: %d. ", request.ticket);
   missed_cycles_ = is_missed ? missed_cycles_ + 1 : 0;

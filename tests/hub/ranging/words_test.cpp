@@ -189,33 +189,40 @@ TEST_F(RangingWords, TheHostHearsWhatTheRadioSays) {
   }
 }
 
-// With other jobs both are errors.
-TEST_F(RangingWords, GeneralizedJobsHaveAPayloadAndARate) {
-  constexpr u8 kAdvertised = 14;
-  const auto begin = [&](const Words& request) {
+struct GeneralizedWords : RangingWords {
+  static constexpr u8 kAdvertised = 14;
+  void begin(const Words& request) {
     EXPECT_EQ(ask(0x21, request), IoStatus::ok);
     EXPECT_EQ(ask(0x22, filled({7, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}, 29)), IoStatus::ok);
     EXPECT_EQ(ranging.advertise(false, 9, kAdvertised), IoStatus::ok);
     heard();
     reports();
-  };
+  }
+  void begin() {
+    Words request = request_of(0, 22, 0x25);
+    put(request, 8, {1, kAdvertised});
+    begin(request);
+  }
   // Of the session with the number 0; the record has 16 bytes more before it.
-  const auto say = [&](u8 what, u16 id, u8 status, const Words& more) {
+  Words say(u8 what, u16 id, u8 status, const Words& more) {
     const Words body = filled(number(id, 4) + Words{status, 0, 0, 0, 22} + more, 132);
     EXPECT_EQ(ask(0x3D, Words{what} + body), IoStatus::ok);
     return filled(Words(16) + Words(body.begin(), body.begin() + 112), 128);
-  };
-  const auto report = [](const Words& words) { return Messages{filled(words, 143)}; };
+  }
+  // A cycle ends; the next one comes after so many milliseconds.
+  void end_cycle(u16 interval) { say(1, 0xC206, 0, Words(10) + number(interval, 2)); }
+};
 
-  Words request = request_of(0, 22, 0x25);
-  put(request, 8, {1, kAdvertised});
-  begin(request);
+// With other jobs both are errors.
+TEST_F(GeneralizedWords, HaveAPayloadAndARate) {
+  const auto report = [](const Words& words) { return Messages{filled(words, 143)}; };
+  begin();
   const Words payload = say(1, 0xC214, 0, {1, 2, 3});
   EXPECT_EQ(reports(), report(Words{238, 0, 0, 0, 7, 0} + payload));
 
   EXPECT_EQ(ask(0x2F, {7, 0, 3}), IoStatus::aborted) << "it has measured nothing";
   say(1, 0xC201, 0, {});
-  say(1, 0xC206, 0, Words(10) + number(300, 2));  // milliseconds from one to the next
+  end_cycle(300);
   EXPECT_EQ(ask(0x2F, {7, 0, 3}), IoStatus::ok);
   EXPECT_EQ(heard(), (Messages{{0x29, 0x40, 0, 0, 0, 0, 3}}));
   EXPECT_EQ(ask(0x2F, {7, 0, 4}), IoStatus::busy);
@@ -236,6 +243,26 @@ TEST_F(RangingWords, GeneralizedJobsHaveAPayloadAndARate) {
     ASSERT_EQ(said.size(), 1u);
     EXPECT_EQ(Words(said[0].begin(), said[0].begin() + error.size()), error);
   }
+}
+
+TEST_F(GeneralizedWords, TakeAnOldPayloadBackAgainAndAgain) {
+  const auto message = [](const Words& payload) {
+    return Messages{filled(Words{0x28, 0x40, 0, 0, 1, 0, 0, static_cast<u8>(payload.size())} + payload, 24)};
+  };
+  begin();
+  say(1, 0xC201, 0, {});
+  reports();
+  EXPECT_EQ(ask(0x2B, filled({7, 0, 2, 8, 9}, 19)), IoStatus::ok);
+  EXPECT_EQ(heard(), message({8, 9}));
+  end_cycle(100);
+  EXPECT_EQ(heard(), Messages{});
+  for (u32 i = 0; i < 2; ++i) {  // the radio may not have heard it
+    run(300);
+    end_cycle(100);
+    EXPECT_EQ(heard(), message({}));
+  }
+  constexpr u8 kError = 225;
+  for (const Words& report : reports()) EXPECT_NE(report[0], kError);
 }
 
 TEST_F(RangingWords, TheHostHearsOfItsJobs) {
