@@ -158,13 +158,13 @@ IoStatus BEVGeneralizedRangingJob::handle_subrate_response(const RhunePacketReco
 IoStatus BEVGeneralizedRangingJob::handle_subrate_event(const RhunePacketRecord& event) {
   RHUNE_LOG("#throttle subrate event. Status: %d, Ticket: %d", event.status, request.ticket);
   awaits_subrate_ = false;
+  if (!event.status) subrate_ = event.at<u8>(27);
   if (!interval_) {
     RHUNE_ERROR("#throttle subrate event, but no rangingInterval_");
     return IoStatus::unknown;
   }
   const Resumption resumption =
       event.status ? Resumption::none : std::exchange(resumption_, Resumption::none);
-  if (!event.status) subrate_ = event.at<u8>(27);
   if (resumption == Resumption::silent) {
     RHUNE_LOG("#throttle re-applied subrate silently.");
   } else if (resumption == Resumption::told) {

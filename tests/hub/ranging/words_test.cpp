@@ -245,6 +245,18 @@ TEST_F(GeneralizedWords, HaveAPayloadAndARate) {
   }
 }
 
+// The radio may change the rate before the first cycle has told the interval.
+TEST_F(GeneralizedWords, GoBackToTheFullRateFromTheFirstCycleOn) {
+  begin();
+  say(1, 0xC201, 0, {});
+  EXPECT_EQ(ask(0x2F, {7, 0, 3}), IoStatus::ok);
+  heard();
+  say(1, 0xC029, 0, {0, 0, 3});
+  end_cycle(300);
+  EXPECT_EQ(ask(0x2F, {7, 0, 0}), IoStatus::ok);
+  EXPECT_EQ(heard(), (Messages{{0x29, 0x40, 0, 0, 0, 0, 0}}));
+}
+
 TEST_F(GeneralizedWords, TakeAnOldPayloadBackAgainAndAgain) {
   const auto message = [](const Words& payload) {
     return Messages{filled(Words{0x28, 0x40, 0, 0, 1, 0, 0, static_cast<u8>(payload.size())} + payload, 24)};
