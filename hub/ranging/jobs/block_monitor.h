@@ -15,7 +15,7 @@ struct [[gnu::packed]] BlockStatistics {
   u16 histogram[11] = {};  // of the successes in a block; the last one is for all above
   u8 most = 0;             // successes in one of the last ten blocks
   u16 first_good = 0;
-  s16 first_metric = 0, best_metric = kNoMetric;
+  s16 first_metric = kNoMetric, best_metric = kNoMetric;
 };
 static_assert(sizeof(BlockStatistics) == 32);
 

@@ -85,6 +85,7 @@ TEST_F(BlockMonitor, GoesOnForHours) {
 TEST_F(BlockMonitor, KeepsWhatTheHostReads) {
   monitor.reset({.block_multiplier = 1, .without_success = 600, .since_start = 6000});
   run(3, 0);
+  EXPECT_EQ(monitor.statistics().first_metric, BlockStatistics::kNoMetric);
   run(1, 4, -7);
   run(1, 12, -3);
   run(10, 2, -20);
