@@ -510,7 +510,8 @@ TEST_F(Amplifier, SaysWhatHasFailed) {
   for (const char* const text :
        {"exp \"_transferData(kIODirectionOut, &inAddress, ", "exp \"ret\" fail, write_global(",
         "exp \"_enableBoost(true)\" fail, ", "exp \"_enableAmpHW(kAmp12En, true)\" fail, setState(), ln ",
-        "exp \"mAmpHandle->setState(mAmpPrewarmEvent)\" fail, "})
+        "exp \"mAmpHandle->setState(mAmpPrewarmEvent)\" fail, ",
+        "exp \"_callEventFunction(stateChangeTy, outPending)\" fail, "})
     EXPECT_TRUE(machine.session.syslog.has_line(text)) << text;
 }
 }  // namespace
