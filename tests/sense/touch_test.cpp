@@ -239,6 +239,12 @@ TEST_P(CleanTouchTest, TellsWhatIsDoneWithEachFrame) {
       if (const auto trace = host::as_trace(report)) last = trace->data;
     EXPECT_EQ(last, (Bytes{static_cast<u8>(stages), static_cast<u8>(stages >> 8), 0, 0}));
   }
+
+  ASSERT_EQ(host::listen_for_gestures(host, true), IoStatus::ok);
+  machine.session.run_for(100 * soc::kMillisecond);
+  host.reports.clear();
+  machine.session.run_for(200 * soc::kMillisecond);
+  EXPECT_FALSE(last_touches(host)) << "who listens for gestures hears of nothing else";
 }
 
 TEST_P(TouchTest, IsSwitchedOnFromTheStart) {
