@@ -41,6 +41,13 @@ ServiceRequest Ranging::request_for(u16 ticket, const Kind& kind) {
   return request;
 }
 
+ServiceRequest Ranging::answer_for(u16 ticket, const Kind& kind) {
+  constexpr u32 kRole = 6;
+  ServiceRequest request = request_for(ticket, kind);
+  request.trigger = request.range_enable[kRole] = 1;
+  return request;
+}
+
 IoStatus Ranging::request(u16 ticket, const Kind& kind, bool outlives_sleep) {
   ServiceRequest wanted = request_for(ticket, kind);
   wanted.outlives_host_sleep = outlives_sleep;

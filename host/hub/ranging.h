@@ -28,6 +28,7 @@ class Ranging {
   IoStatus request(u16 ticket, const Kind& kind = kFira, bool outlives_sleep = false);
   HubService& service() { return supervisor_; }
   static ServiceRequest request_for(u16 ticket, const Kind& kind);
+  static ServiceRequest answer_for(u16 ticket, const Kind& kind);  // to other devices, which begin
   IoStatus request(const ServiceRequest& request) { return say(kNewServiceRequest, request); }
   IoStatus start(u16 ticket, u64 microseconds);  // from now
   IoStatus stop(u16 ticket);

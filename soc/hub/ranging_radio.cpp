@@ -27,14 +27,19 @@ enum Status : u32 {
   kHasReset = 0x005,
 };
 
+enum SessionType : u8 { kWithKey = 16, kPeerToPeer, kShared = 20, kGeneralized = 22, kGeneralizedND, kFira };
 struct Kind {
-  u8 session_type;
+  SessionType session_type;
   u32 start;  // where a range enable says when to begin
+  u32 peer;   // and with whom; 0: otherwise
 };
 const std::map<u32, Kind> kKinds = {
-    {kRangeEnablePeerToPeer, {17, 26}},    {kRangeEnablePointToShare, {20, 26}},
-    {kRangeEnableKeyBased, {16, 40}},      {kRangeEnableGeneralized, {22, 56}},
-    {kRangeEnableGeneralizedND, {23, 56}}, {kRangeEnableFira, {24, 62}},
+    {kRangeEnablePeerToPeer, {kPeerToPeer, 26, 40}},
+    {kRangeEnablePointToShare, {kShared, 26, 40}},
+    {kRangeEnableKeyBased, {kWithKey, 40, 0}},
+    {kRangeEnableGeneralized, {kGeneralized, 56, 76}},
+    {kRangeEnableGeneralizedND, {kGeneralizedND, 56, 76}},
+    {kRangeEnableFira, {kFira, 62, 0}},
 };
 
 // Shorter commands mean nothing.
@@ -201,6 +206,8 @@ void RangingRadio::obey(Message message, u16 sequence) {
   if (id == kRangeDisable) stop(answer.session);
   if (id == kRadioSleep) may_sleep = std::to_integer<bool>(message[sizeof answer.header]);
   if (id == kRadioUpdate) ++updates;
+  if (const auto session = sessions_.find(answer.session); id == kRadioSubrate && session != sessions_.end())
+    session->second.next_subrate = reader.read<u8>();
 }
 
 void RangingRadio::answer(Illness illness, Message message, u16 sequence) {
@@ -218,13 +225,18 @@ void RangingRadio::answer(Illness illness, Message message, u16 sequence) {
 }
 
 void RangingRadio::start(u32 id, Message message) {
-  const auto& [type, start] = kKinds.at(id);
+  constexpr u32 kRole = 6, kNumber = 12;
+  const auto& [type, start, peer] = kKinds.at(id);
   Reader reader(message);
   reader.read<u32>();
   const u16 session = reader.read<u16>();
   const u64 when = Reader(message.subspan(start)).read<u64>(), now = ticks();
   const u32 run = ++runs_;
-  sessions_[session] = {type, run, Reader(message.subspan(12)).read<u32>()};
+  sessions_[session] = {.type = type,
+                        .run = run,
+                        .answers = message[kRole] == std::byte{1},
+                        .peer = peer ? Reader(message.subspan(peer)).read<u64>() : 0,
+                        .uwb_session = Reader(message.subspan(kNumber)).read<u32>()};
   chip_.after(when > now ? static_cast<Time>(static_cast<double>(when - now) / speed()) : 0,
               [=, this] { measure(session, run); });
 }
@@ -238,13 +250,50 @@ void RangingRadio::stop(u16 session) {
 void RangingRadio::measure(u16 session, u32 run) {
   const auto found = sessions_.find(session);
   if (found == sessions_.end() || found->second.run != run) return;
-  chip_.after(kInterval, [=, this] { measure(session, run); });
-  constexpr u8 kWithKey = 16;
-  if (found->second.type == kWithKey) return finish_block(session, found->second);
+  Session& it = found->second;
+  if (it.subrate != it.next_subrate) change_rate(session, it);
+  chip_.after(kInterval * (1 + it.subrate), [=, this] { measure(session, run); });
+  if (it.type == kWithKey) return finish_block(session, it);
   const RangeResultEvent event{.session = session,
-                               .session_type = found->second.type,
+                               .session_type = it.type,
                                .time = ticks(),
                                .millimetres = static_cast<u32>(distance * 1000 + 0.5)};
+  if (it.type != kShared || !it.answers) say(RadioPacketType::event, bytes_of(event));
+  if (it.type == kShared || it.type == kGeneralized || it.type == kGeneralizedND) finish_cycle(session, it);
+}
+
+// Who answers also tells whom.
+void RangingRadio::finish_cycle(u16 number, const Session& session) {
+  constexpr u16 kMilliseconds = kInterval / kMillisecond;
+  if (!session.answers) {
+    const struct [[gnu::packed]] {
+      u32 header = radio_message(kRadioEvent, kMSFComplete);
+      u16 status = kRadioOk, session;
+      u8 type, unused[10] = {};
+      u16 interval = kMilliseconds;
+    } event{.session = number, .type = session.type};
+    return say(RadioPacketType::event, bytes_of(event));
+  }
+  const struct [[gnu::packed]] {
+    u32 header = radio_message(kRadioEvent, kSSFComplete);
+    u16 status = kRadioOk, session;
+    u8 type;
+    u64 time;
+    u16 unused = 0;
+    u64 peer;
+    u16 interval = kMilliseconds;
+    u8 more[9] = {};
+  } event{.session = number, .type = session.type, .time = ticks(), .peer = session.peer};
+  say(RadioPacketType::event, bytes_of(event));
+}
+
+void RangingRadio::change_rate(u16 number, Session& session) {
+  session.subrate = session.next_subrate;
+  const struct [[gnu::packed]] {
+    u32 header = radio_message(kRadioEvent, kSubrateChanged);
+    u16 status = kRadioOk, session;
+    u8 unused[3] = {}, subrate;
+  } event{.session = number, .subrate = session.subrate};
   say(RadioPacketType::event, bytes_of(event));
 }
 

@@ -51,9 +51,12 @@ class RangingRadio {
   using Message = std::span<const std::byte>;
   struct Session {
     u8 type;
-    u32 run;          // tells it from earlier ones with the same number
+    u32 run;       // tells it from earlier ones with the same number
+    bool answers;  // the other device, which begins
+    u64 peer;
     u32 uwb_session;  // the host's number for it, where its kind has one
     u16 blocks = 0;
+    u8 subrate = 0, next_subrate = 0;  // intervals that it leaves out
   };
   struct Link : SpiChip {
     Link(RangingRadio& radio, u32 (RangingRadio::*exchange)(u32 word), void (RangingRadio::*end)() = nullptr)
@@ -84,6 +87,8 @@ class RangingRadio {
   void stop(u16 session);
   void measure(u16 session, u32 run);
   void finish_block(u16 number, Session& session);
+  void finish_cycle(u16 number, const Session& session);
+  void change_rate(u16 number, Session& session);
   void synchronise();
   void answer(Illness illness, Message message, u16 sequence);
   void say(RadioPacketType type, Message message, u16 answers = 0, u8 endpoint = 0);

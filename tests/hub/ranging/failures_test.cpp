@@ -10,7 +10,6 @@ namespace {
 using Illness = soc::RangingRadio::Illness;
 
 constexpr u32 kStop = 0x03, kStartPeer = 0x10, kUpdateShared = 0x14, kStartFira = 0x40;  // commands
-constexpr u8 kSharing = 15, kGeneral = 14;                                               // advertisements
 
 struct RangingFailures : RangingTest {
   void fall_ill(u32 command, Illness illness) {  // once
@@ -25,12 +24,6 @@ struct RangingFailures : RangingTest {
   IoStatus say_hello() {
     const u8 request[] = {0, 1, 0, 0, 8, 0, 0x40, 0, 0, 0, 0, 0, 0};
     return machine.driver.service("rhune").command(0x28, std::as_bytes(std::span(request))).status;
-  }
-  ServiceRequest general(u16 ticket) {
-    ServiceRequest request = Ranging::request_for(ticket, Ranging::kGeneralized);
-    request.has_advertisement_trigger = 1;
-    request.packet_type = kGeneral;
-    return request;
   }
   IoStatus start_with_connection(u16 ticket) {
     return ranging.service()
@@ -286,10 +279,10 @@ struct RangingInDisorder : RangingFailures {
         &Ranging::kFira,     &Ranging::kFira,     &Ranging::kPeerToPeer,  &Ranging::kPeerToPeer,
         &Ranging::kKeyBased, &Ranging::kKeyBased, &Ranging::kGeneralized, &Ranging::kGeneralized,
         &Ranging::kShared,   &Ranging::kShared};
-    ServiceRequest request = Ranging::request_for(ticket, *kinds[ticket]);
+    ServiceRequest request = ticket == kResponder ? Ranging::answer_for(ticket, *kinds[ticket])
+                                                  : Ranging::request_for(ticket, *kinds[ticket]);
     request.has_advertisement_trigger = 1;
     request.packet_type = kGeneral;
-    request.trigger = ticket == kResponder;
     request.range_enable[12] = static_cast<u8>(ticket);  // by which the radio's sessions are known here
     return ranging.request(request);
   }

@@ -35,10 +35,6 @@ TEST_F(RangingTest, StopsAndStartsAgain) {
 
 // The job is gone at once, its session only when the radio has agreed; whatever the moment, nothing stays behind.
 TEST_F(RangingTest, CancellingFreesTheRadioWheneverItComes) {
-  constexpr u8 kType = 14, kSharing = 15;
-  ServiceRequest generalized = Ranging::request_for(1, Ranging::kGeneralized);
-  generalized.has_advertisement_trigger = 1;
-  generalized.packet_type = kType;
   const struct {
     const char* what;
     ServiceRequest request;
@@ -46,7 +42,7 @@ TEST_F(RangingTest, CancellingFreesTheRadioWheneverItComes) {
   } cases[] = {{"fira", Ranging::request_for(1, Ranging::kFira), 0},
                {"peer to peer", Ranging::request_for(1, Ranging::kPeerToPeer), 0},
                {"with a key", Ranging::request_for(1, Ranging::kKeyBased), 0},
-               {"generalized", generalized, kType},
+               {"generalized", general(1), kGeneral},
                {"shared", Ranging::request_for(1, Ranging::kShared), kSharing}};
   for (const auto& [what, request, advertised] : cases) {
     bool has_begun = false;
@@ -274,11 +270,8 @@ TEST(AnHourOfRanging, StartsWhenItWasAskedToThoughTheClocksDrift) {
 }
 
 TEST_F(RangingTest, SharesWithWhoeverAdvertisesAndIsAllowed) {
-  constexpr u8 kSharing = 15;
   const soc::RangingRadio& radio = machine.board.ranging_radio;
-  ServiceRequest responder = Ranging::request_for(1, Ranging::kShared);
-  responder.trigger = 1;
-  EXPECT_EQ(ranging.request(responder), IoStatus::ok);
+  EXPECT_EQ(ranging.request(Ranging::answer_for(1, Ranging::kShared)), IoStatus::ok);
   allow({5, 6});
   for (const u64 address : {4, 5, 5, 6, 7}) {
     EXPECT_EQ(ranging.advertise(true, address, kSharing), IoStatus::ok);
@@ -297,6 +290,20 @@ TEST_F(RangingTest, SharesWithWhoeverAdvertisesAndIsAllowed) {
   EXPECT_EQ(ranging.reset(), IoStatus::ok);
   run(5);
   EXPECT_EQ(radio.sessions(), 0u);
+}
+
+TEST_F(RangingTest, TellsWhomItHasAnswered) {
+  EXPECT_EQ(ranging.request(Ranging::answer_for(1, Ranging::kShared)), IoStatus::ok);
+  allow({5});
+  EXPECT_EQ(ranging.advertise(true, 5, kSharing), IoStatus::ok);
+  run(150);
+  EXPECT_EQ(events(), (std::vector<Event>{{1, RhuneJobEvent::started, 2}, {1, RhuneJobEvent::ranging, 1}}));
+  EXPECT_TRUE(ranging.errors.empty());
+  ASSERT_FALSE(ranging.others.empty());
+  const RhuneHostReport& report = ranging.others.back();
+  EXPECT_EQ(report.kind, HostReportKind::generalized_status);
+  constexpr u32 kAddress = 11 + 35;  // in the radio's record
+  EXPECT_EQ(report.payload[kAddress], 5);
 }
 
 TEST_F(RangingTest, TellsWhyASessionHasEnded) {
@@ -322,9 +329,7 @@ TEST_F(RangingTest, TellsWhyASessionHasEnded) {
   allow({5});
   run(31'000);  // the log is quiet after the start
   for (const auto& [kind, reason, told, tag, line] : cases) {
-    ServiceRequest request = Ranging::request_for(7, kind);
-    request.trigger = 1;
-    EXPECT_EQ(ranging.request(request), IoStatus::ok);
+    EXPECT_EQ(ranging.request(Ranging::answer_for(7, kind)), IoStatus::ok);
     const bool is_shared = kind.kind == Ranging::kShared.kind;
     EXPECT_EQ(is_shared ? ranging.advertise(true, 5, 15) : ranging.start(7, 0), IoStatus::ok);
     run(10);
@@ -347,26 +352,22 @@ TEST_F(RangingTest, TellsWhyASessionHasEnded) {
 }
 
 TEST_F(RangingTest, StartsWithAnAdvertisementAndAgainWhenTheHostWants) {
-  constexpr u8 kType = 14;
   const soc::RangingRadio& radio = machine.board.ranging_radio;
-  ServiceRequest request = Ranging::request_for(3, Ranging::kGeneralized);
-  request.has_advertisement_trigger = 1;
-  request.packet_type = kType;
-  EXPECT_EQ(ranging.request(request), IoStatus::ok);
-  EXPECT_EQ(ranging.advertise(false, 9, kType), IoStatus::ok);
+  EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
+  EXPECT_EQ(ranging.advertise(false, 9, kGeneral), IoStatus::ok);
   run(5);
   EXPECT_EQ(radio.sessions(), 0u) << "the host has not started it";
   EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
-  EXPECT_EQ(ranging.advertise(false, 9, kType + 5), IoStatus::ok);
+  EXPECT_EQ(ranging.advertise(false, 9, kGeneral + 5), IoStatus::ok);
   run(5);
   EXPECT_EQ(radio.sessions(), 0u) << "another kind of advertisement";
-  EXPECT_EQ(ranging.advertise(false, 9, kType), IoStatus::ok);
+  EXPECT_EQ(ranging.advertise(false, 9, kGeneral), IoStatus::ok);
   run(150);
   EXPECT_EQ(radio.sessions(), 1u);
   EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
   run(5);
   EXPECT_EQ(radio.sessions(), 0u);
-  EXPECT_EQ(ranging.advertise(false, 9, kType), IoStatus::ok);
+  EXPECT_EQ(ranging.advertise(false, 9, kGeneral), IoStatus::ok);
   run(150);
   EXPECT_EQ(radio.sessions(), 1u);
   EXPECT_EQ(ranging.stop(3), IoStatus::ok);
@@ -378,17 +379,37 @@ TEST_F(RangingTest, StartsWithAnAdvertisementAndAgainWhenTheHostWants) {
                                           {3, RhuneJobEvent::ended, 3}}));
 }
 
+TEST_F(RangingTest, KeepsTheRateThatTheHostWantsAlsoWithANewAddress) {
+  const auto count = [&] {
+    run(200);
+    ranging.ranges.clear();
+    run(2'000);
+    return ranging.ranges.size();
+  };
+  const auto begin = [&](u64 own_address) {
+    EXPECT_EQ(ranging.advertise(false, own_address, kGeneral), IoStatus::ok);
+    run(10);
+  };
+  EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
+  EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
+  begin(9);
+  EXPECT_EQ(count(), 20u);
+  EXPECT_EQ(ranging.service().command(kUpdateSubrate, bytes_of(SubrateRequest{3, 1})).status, IoStatus::ok);
+  EXPECT_EQ(count(), 10u);
+  begin(10);  // the other device does not know this one any more
+  EXPECT_EQ(machine.board.ranging_radio.sessions(), 0u);
+  begin(10);
+  EXPECT_EQ(count(), 10u);
+  EXPECT_TRUE(ranging.errors.empty());
+}
+
 TEST_F(RangingTest, AnAdvertisementStartsItAnewAfterTheRadioHasRestarted) {
-  constexpr u8 kType = 14;
-  ServiceRequest request = Ranging::request_for(3, Ranging::kGeneralized);
-  request.has_advertisement_trigger = 1;
-  request.packet_type = kType;
-  EXPECT_EQ(ranging.request(request), IoStatus::ok);
+  EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
   for (const std::vector<Event>& expected :
        {std::vector<Event>{{3, RhuneJobEvent::started, 2}, {3, RhuneJobEvent::ranging, 1}},
         std::vector<Event>{{3, RhuneJobEvent::ranging, 1}}}) {
     EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
-    EXPECT_EQ(ranging.advertise(false, 9, kType), IoStatus::ok);
+    EXPECT_EQ(ranging.advertise(false, 9, kGeneral), IoStatus::ok);
     run(150);
     EXPECT_EQ(events(), expected);
     machine.board.ranging_radio.restart();

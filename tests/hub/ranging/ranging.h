@@ -7,6 +7,8 @@
 using host::Ranging;
 using Event = Ranging::Event;
 
+constexpr u8 kSharing = 15, kGeneral = 14;  // advertisements
+
 struct Booted : host::HubMachine {
   Booted() { session.boot(); }
 };
@@ -32,6 +34,12 @@ struct RangingTest : testing::Test {
     for (u32 i = 0; const u8 address : addresses) packet[9 + 6 * i++] = address;
     const std::span<const std::byte> data = std::as_bytes(std::span(packet));
     EXPECT_EQ(ranging.service().set(kAllowlist, data), IoStatus::ok);
+  }
+  static ServiceRequest general(u16 ticket) {  // which starts with one
+    ServiceRequest request = Ranging::request_for(ticket, Ranging::kGeneralized);
+    request.has_advertisement_trigger = 1;
+    request.packet_type = kGeneral;
+    return request;
   }
   void connect(u64 microseconds_ago = 0) {  // the Bluetooth controller has had a connection event
     constexpr u64 kTicksPerMicrosecond = 24;
