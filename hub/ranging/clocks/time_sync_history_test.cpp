@@ -55,6 +55,15 @@ TEST_F(RadioAndHub, BeginAnewWhenOneJumps) {
   EXPECT_EQ(hub(1000 + 384), 2010 + 10'000'001);
 }
 
+TEST_F(RadioAndHub, HaveNoTimeBeforeTheirBeginningOrWhileOneStands) {
+  history.addTimeSyncEvent(1'000'000, 100);
+  EXPECT_EQ(hub(1'000'000 - 3'840), 0);
+  EXPECT_FALSE(hub(1'000'000 - 3'880));
+  history.addTimeSyncEvent(1'000'000, 200);
+  EXPECT_FALSE(hub(1'000'000));
+  EXPECT_FALSE(radio(150));
+}
+
 TEST_F(RadioAndHub, ComplainOnceUntilTheNextPair) {
   constexpr u64 kTooFar = 115'200'001;
   lines = 0;
