@@ -45,17 +45,16 @@ bool ChipLink::send(std::span<const u16> words) {
   return finish(static_cast<u32>(words.size()));
 }
 
-bool ChipLink::send_changes(ChipRegisters& registers, std::span<const u16> behind_them) {
+bool ChipLink::send_changes(ChipRegisters& registers, std::span<const u16> before_them) {
   const LockGuard guard(lock_);
-  if (behind_them.size() > kMostWords) return false;
-  u32 count = static_cast<u32>(registers.write_changes(std::span(sent_).first(kMostWords)).size());
-  if (count + behind_them.size() > kMostWords) {  // then they are two lists
-    if (!finish(count)) return false;
-    count = 0;
-  }
-  std::ranges::copy(behind_them, sent_ + count);
-  count += static_cast<u32>(behind_them.size());
-  return !count || finish(count);
+  if (before_them.size() > kMostWords) return false;
+  const std::span room(sent_, kMostWords);
+  std::ranges::copy(before_them, sent_);
+  const auto changes = registers.write_changes(room.subspan(before_them.size()));
+  const std::size_t count = before_them.size() + changes.size();
+  if (count && !finish(static_cast<u32>(count))) return false;
+  // Those that found no room are a list of their own.
+  return !registers.has_changes() || finish(static_cast<u32>(registers.write_changes(room).size()));
 }
 
 bool ChipLink::send_alone(u16 command, std::span<const u16> words) {

@@ -18,7 +18,7 @@ class ChipLink {
 
   // False: the chip has not understood.
   bool send(std::span<const u16> words);
-  bool send_changes(ChipRegisters& registers, std::span<const u16> behind_them = {});
+  bool send_changes(ChipRegisters& registers, std::span<const u16> before_them = {});
   bool write(u32 place, u16 value);  // a register, as ChipRegister::place() numbers them
   bool read(u32 place, std::span<u16> values);
   bool read_port(u32 place, std::span<u16> values);

@@ -1,4 +1,4 @@
-// Commands to a front-end chip that the host has written itself. They go out behind our next changes.
+// Commands to a front-end chip that the host has written itself. They go out in front of our next changes.
 #pragma once
 #include "kernel/threads/lock.h"
 

@@ -165,6 +165,16 @@ TEST_F(BexiteTest, ProgramsRegistersAndReadsThemBack) {
   EXPECT_EQ(get(66), window);
 }
 
+// A setting that follows a register's value counts, whichever way they go.
+TEST_F(BexiteTest, ObeysItsHostInTurn) {
+  constexpr u8 kRegister = 0xB0;
+  set(64, {kRegister, 1, 0x34, 0x12});
+  set(51, {0, 2});
+  set(49, {1});
+  machine.session.run_for(kPeriod);
+  EXPECT_EQ(machine.optical_front_end->get(0, kRegister), 512u);
+}
+
 // Of what the first generation has, some is gone.
 TEST_F(BexiteTest, KnowsOnlyWhatItsChipCanDo) {
   const struct {

@@ -114,6 +114,15 @@ TEST_F(FrontEndTest, ProgramsRegistersAndReadsThemBack) {
   EXPECT_EQ(machine.optical_front_end->get(0, 0xA0 + 8) & 0xFFF, 0x654u);
 }
 
+// A setting that follows a register's value counts, whichever way they go.
+TEST_F(FrontEndTest, ObeysItsHostInTurn) {
+  constexpr u8 kRegister = 0x12;
+  set(0x65, {0, kRegister, 1, 0, 0x34, 0x12});
+  set(0x33, {0, 2});
+  set(0x31, {1});
+  EXPECT_EQ(machine.optical_front_end->get(0, kRegister), 511u);
+}
+
 // More than a list of commands has room for.
 TEST_F(FrontEndTest, TakesManyChangesAtOnce) {
   constexpr u8 kRegisters = 250;

@@ -70,7 +70,7 @@ CommStatus OrvaneFrontEnd::port_read(u32 port, std::span<u16> values) {
   return checked(chip_.read_port(port, values));
 }
 
-// What the host has put into the batch follows our own changes.
+// Our changes follow the host's own commands, so that what it has set up is in force when the chip starts to measure.
 CommStatus OrvaneFrontEnd::flush() {
   if (state() == kOff) return CommStatus::failed;
   saturation.sync(is_measuring());

@@ -98,13 +98,13 @@ CommStatus BexiteFrontEnd::checked(bool is_answered) {
   return ok_if(is_answered);
 }
 
-// The host's own commands follow our changes.
+// Our changes follow the host's own commands.
 CommStatus BexiteFrontEnd::send_batch() {
   const LockGuard guard(batch.lock);
   const std::span<const u16> own(batch.words, batch.is_pending ? batch.count : 0);
   const bool is_alone = !own.empty() && batch.has_window;
-  bool is_answered = chip_.send_changes(bexite_regs, is_alone ? std::span<const u16>() : own);
-  if (is_alone) is_answered &= chip_.send_data(own[0], own.subspan(1));
+  bool is_answered = !is_alone || chip_.send_data(own[0], own.subspan(1));
+  is_answered &= chip_.send_changes(bexite_regs, is_alone ? std::span<const u16>() : own);
   batch.clear();
   batch.has_window = false;
   return checked(is_answered);
