@@ -37,7 +37,6 @@ u16 commands[kWords], results[kWords];
 
 _ksq_queue frames;
 volatile bool has_overflown;
-u32 most_queued;
 
 void kls_sample_received(const void* payload, u32 length) {
   KelsundFrame frame;
@@ -47,8 +46,9 @@ void kls_sample_received(const void* payload, u32 length) {
   if (KSQ_queue_try_add(&frames, &frame) != KSQ_ST_OK &&
       !std::exchange(const_cast<bool&>(has_overflown), true))
     kelsund_count(kKelsundOverflows);
-  most_queued = std::max(most_queued, KSQ_queue_count(&frames));
-  kelsund_errors[kKelsundMostQueued].count = std::max<u32>(kelsund_errors[kKelsundMostQueued], most_queued);
+  for (Saturating* const most :
+       {&kelsund_errors[kKelsundMostQueued], &kelsund_statistics[kKelsundMostQueued]})
+    most->count = std::max(most->count, KSQ_queue_count(&frames));
 }
 
 void kls_rx_handler(const void* payload, u32 length, u32 opcode, u32) {

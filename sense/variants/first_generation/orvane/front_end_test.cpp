@@ -18,6 +18,7 @@ struct Told {
   u8 slots;
 };
 std::vector<Told> told;
+u32 pause;  // microseconds that the next frame takes whoever gets it
 }  // namespace
 
 void wdg_set_active(u32, u32 on) { is_watched = on; }
@@ -36,6 +37,7 @@ struct OrvaneTest : testing::Test {
     EXPECT_TRUE(front_end.add_client({.frame =
                                           [](const OrvaneFrame& frame) {
                                             told.push_back({frame.flags, frame.slots});
+                                            if (pause) KSQ_scheduler_pause(std::exchange(pause, 0));
                                           },
                                       .restart = nullptr,
                                       .request = nullptr}));
@@ -70,6 +72,17 @@ TEST_F(OrvaneTest, GivesItsClientsEachFrameWhileLightIsWanted) {
   board.run_for(3 * kPeriod);
   EXPECT_EQ(front_end.state(), OrvaneFrontEnd::kIdle);
   EXPECT_FALSE(is_watched);
+}
+
+TEST_F(OrvaneTest, ForgetsWithTheOtherErrorsHowManyFramesHaveWaited) {
+  measure();
+  pause = 20'000;
+  board.run_for(10 * kPeriod);
+  EXPECT_GT(count(kMostQueued), 3u);
+  front_end.forget_most_queued();
+  front_end.errors.log[kMostQueued] = {};
+  board.run_for(10 * kPeriod);
+  EXPECT_EQ(count(kMostQueued), 1u);
 }
 
 // At any time within a frame. What was measured before the chip had its settings again reaches nobody.

@@ -296,7 +296,10 @@ IoStatus inject(const OrvaneFrontEnd::Injections& wanted) {
   return IoStatus::ok;
 }
 
-void clear_errors() { std::ranges::fill(orvane_pri.errors.log, Saturating()); }
+void clear_errors() {
+  orvane_pri.forget_most_queued();
+  std::ranges::fill(orvane_pri.errors.log, Saturating());
+}
 
 constexpr HidRequest kRows[] = {
     {0x30, reads(orvane_pri.is_direct), writes<set_direct>()},

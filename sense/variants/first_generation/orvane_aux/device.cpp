@@ -274,6 +274,11 @@ u16 gain() {
 }
 u16 period() { return registers.get(kAuxPeriod); }
 
+void clear_errors() {
+  orvane_aux.forget_most_queued();
+  std::ranges::fill(orvane_aux.errors.log, Saturating());
+}
+
 constexpr HidRequest kRows[] = {
     {0x00, reads<mode>(), writes<set_mode>()},
     {0x01, reads<refuse_get>(), writes<refuse<4>>()},
@@ -289,7 +294,7 @@ constexpr HidRequest kRows[] = {
     {0x30, reads(orvane_aux.is_direct), writes<set_direct>()},
     {0x33, {}, writes<set_step_directly>(), in_direct_mode},
     {0x49, reads<pin_levels<AuxiliaryFrontEnd::kPowerPin>>(), writes<set_power>()},
-    {0x4D, reads(orvane_aux.errors.log), clears<[] { orvane_aux.forget_errors(); }>()},
+    {0x4D, reads(orvane_aux.errors.log), clears<clear_errors>()},
     {0x50, {}, writes<write_registers>(), in_direct_mode},
     {0x51, reads<take_read_back<read_back>>(), writes<read_registers>(), in_direct_mode},
     {0x52, reads<measuring>(), writes<measure>(), in_direct_mode},

@@ -120,11 +120,6 @@ CommStatus AuxiliaryFrontEnd::coeff_upload() {
   return checked(link_.send(words));
 }
 
-void AuxiliaryFrontEnd::forget_errors() {
-  std::ranges::fill(errors.log, Saturating());
-  frames_.forget_most_queued();
-}
-
 // The chip's states
 
 void AuxiliaryFrontEnd::power_cycle() {
@@ -269,7 +264,8 @@ void AuxiliaryFrontEnd::take(const Frame& frame) {
   if (!frames_.is_sound(frame.words)) return ignore(checked(false));
   if (kelsund_settings.sends_raw_frames && state_ != kOff) send_raw(frame);
   const AuxStatus status = status_of(frame);
-  const bool is_good = check(status);
+  // The first bad frame is forgiven: the chip was in whatever state it was.
+  const bool is_good = check(status) || !std::exchange(has_forgiven_, true);
   if (status.started && state_ != kOff) {
     errors.count(kAuxRestarts);
     has_restarted_ = true;
@@ -282,10 +278,8 @@ void AuxiliaryFrontEnd::take(const Frame& frame) {
 }
 
 void AuxiliaryFrontEnd::note_queue_level(u32 most_queued) {
-  Saturating& most = errors.log[kAuxMostQueued];
-  if (most_queued <= most) return;
-  errors.statistics[kAuxMostQueued].count += most_queued - most;
-  most.count = most_queued;
+  for (Saturating* const level : {&errors.log[kAuxMostQueued], &errors.statistics[kAuxMostQueued]})
+    level->count = std::max(level->count, most_queued);
 }
 
 bool AuxiliaryFrontEnd::take_next() {

@@ -49,7 +49,6 @@ class AuxiliaryFrontEnd final : public FrontEnd {
   CommStatus port_read(u32 port, std::span<u16> values);
   CommStatus coeff_upload();
   CommStatus power_set(bool on) { return ok_if(pins_.set_level(kPowerPin, on) == KSQ_ST_OK); }
-  void forget_errors();
 
   static constexpr u32 kPowerPin = 71;  // the primary front end has the same
 
@@ -99,6 +98,7 @@ class AuxiliaryFrontEnd final : public FrontEnd {
   State state_ = kOff;
   AuxRunMode wanted_ = kAuxStopped;
   bool has_restarted_ = false;  // since it was switched on
+  bool has_forgiven_ = false;   // a bad frame
   Frame received_{};
   kelsund_record record_{};
 };

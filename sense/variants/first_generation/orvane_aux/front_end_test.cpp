@@ -64,6 +64,19 @@ TEST_F(AuxiliaryTest, StreamsUntilItIsToldToStop) {
   EXPECT_FALSE(is_watched);
 }
 
+TEST_F(AuxiliaryTest, IsForgivenOneBadFrame) {
+  switch_on();
+  stream();
+  for (const u32 restarts : {0, 1}) {
+    const u32 before = front_end.errors.log[kAuxResets];
+    board.chip.faults = 1 << 2;
+    board.run_for(200 * soc::kMillisecond);
+    EXPECT_EQ(front_end.errors.log[kAuxResets], before + restarts);
+    EXPECT_EQ(front_end.state(), AuxiliaryFrontEnd::kStreams);
+  }
+  EXPECT_EQ(front_end.errors.log[kAuxStatus2], 2u);
+}
+
 TEST_F(AuxiliaryTest, GoesOnWhenTheChipHasLostItsPower) {
   switch_on();
   stream();

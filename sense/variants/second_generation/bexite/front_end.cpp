@@ -82,10 +82,8 @@ void BexiteFrontEnd::count(Trouble trouble) {
 }
 
 void BexiteFrontEnd::note_queue_level(u32 most_queued) {
-  Saturating& logged = _bexite_pri_error_log[kMostQueued];
-  logged.count = std::max(logged.count, most_queued);
-  if (most_queued > highest_level_)
-    bexite_pri_statistic(kQueueRises).count += most_queued - std::exchange(highest_level_, most_queued);
+  for (Saturating* const level : {&_bexite_pri_error_log[kMostQueued], &bexite_pri_statistic(kQueueRises)})
+    level->count = std::max(level->count, most_queued);
 }
 
 // What is written

@@ -250,7 +250,10 @@ IoStatus set_trims(const Trims& wanted) {
   return IoStatus::ok;
 }
 
-void clear_errors() { std::ranges::fill(_bexite_pri_error_log, Saturating()); }
+void clear_errors() {
+  bexite_pri.forget_most_queued();
+  std::ranges::fill(_bexite_pri_error_log, Saturating());
+}
 
 constexpr HidRequest kRows[] = {
     {48, reads(bexite_pri.is_direct), writes<set_manual_mode>()},
