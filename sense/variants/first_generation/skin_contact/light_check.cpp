@@ -104,8 +104,8 @@ u8 LightCheck::judge(const AlgorithmInput& input) {
   }
   const bool is_clipped = !holds && is_clipped_for_long();
   const float seconds = rate_ == kSlowRate ? 2 * kFrameSeconds : kFrameSeconds;
-  if (is_clipped || (is_complete && lights_.compare(collected_, seconds, light_limits))) {
-    if (!holds) tune();
+  if (is_clipped || (is_complete && lights_.compare(collected_, seconds, light_limits, !holds))) {
+    tune();
     return LightComparison::kNothing;
   }
   return is_complete ? lights_.code() : u8{LightComparison::kNothing};

@@ -63,6 +63,15 @@ TEST_F(ComparedLights, EndTheContactWhenTheyDiffer) {
   EXPECT_EQ(compare(8), kLightsDiffer);
 }
 
+// Even when they are too weak for long, if the host does not want gain control to look at them.
+TEST_F(ComparedLights, AreComparedWithEveryFrame) {
+  for (const u32 strong : {3, 6}) light[strong] = 100'000;
+  for (u32 i = 0; i < 4; ++i) light_limits.levels[i] = 2 + i % 2;
+  check.holds = true;
+  compare(8);
+  for (u32 i = 0; i < 100; ++i) EXPECT_EQ(compare(2), kLightsDiffer) << i;
+}
+
 // A lamp that is twice as bright as the others is no other colour.
 TEST_F(ComparedLights, AreJudgedByWhatTheHostHasMeasured) {
   for (const u32 strong : {3, 6}) light[strong] = 100'000;

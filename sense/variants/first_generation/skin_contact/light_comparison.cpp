@@ -25,8 +25,8 @@ void LightComparison::forget_extremes() {
     }
 }
 
-// Lights that are too weak or too strong for ten seconds need another gain; every other time that is tried.
-bool LightComparison::watch_levels(Set& set, float seconds, const LightLimits& limits) {
+// Whether one of the lights has been too weak or too strong for ten seconds.
+bool LightComparison::is_strange(Set& set, float seconds, const LightLimits& limits) {
   constexpr float kPatience = 10;
   constexpr s64 kRange = 6'574'794;
   for (u32 i = 0; i < kLights; ++i) {
@@ -37,8 +37,7 @@ bool LightComparison::watch_levels(Set& set, float seconds, const LightLimits& l
     if (outside >= kPatience) {
       outside = 0;
       retries_every_other_ = !retries_every_other_;
-      is_latched_ = false;
-      return retries_every_other_;
+      return true;
     }
     const bool has_limits = highest > lowest;
     if (!has_limits || (difference >= lowest && difference <= highest)) {
@@ -70,6 +69,7 @@ bool LightComparison::judge(Set& set, const LightLimits& limits) {
     if (shares[i] > 0) continue;
     set.exceeded[0] = set.exceeded[1] = 0;
     set.flags[0] = set.flags[1] = true;
+    is_latched_ = false;
     code_ = kInvalid;
     return false;
   }
@@ -102,13 +102,16 @@ void LightComparison::decide() {
 }
 
 bool LightComparison::compare(const std::array<ComparedLight, kSets * kLights>& lights, float seconds,
-                              const LightLimits& limits) {
+                              const LightLimits& limits, bool may_tune) {
   constexpr u8 kOrder[kSets][kLights] = {{2, 3, 1, 0}, {7, 6, 4, 5}};
   code_ = kNothing;
   for (u32 number = 0; number < kSets; ++number) {
     Set& set = sets_[number];
     for (u32 i = 0; i < kLights; ++i) set.lights[i] = lights[kOrder[number][i]];
-    if (watch_levels(set, seconds, limits)) return true;
+    if (is_strange(set, seconds, limits) && may_tune) {
+      is_latched_ = false;
+      return retries_every_other_;
+    }
     if (!judge(set, limits)) return false;
   }
   decide();

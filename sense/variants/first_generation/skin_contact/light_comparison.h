@@ -40,14 +40,15 @@ class LightComparison {
   void clear();
   void forget_extremes();
 
-  // True: gain control should look at these lights again.
+  // True: gain control should look at these lights again. It is asked to every other time that they are strange, if it
+  // may be at all.
   bool compare(const std::array<ComparedLight, kSets * kLights>& lights, float seconds,
-               const LightLimits& limits);
+               const LightLimits& limits, bool may_tune);
   u8 code() const { return code_; }
   const Set& set(u32 number) const { return sets_[number]; }
 
  private:
-  bool watch_levels(Set& set, float seconds, const LightLimits& limits);
+  bool is_strange(Set& set, float seconds, const LightLimits& limits);
   bool judge(Set& set, const LightLimits& limits);  // false: there is a light that can't be
   void decide();
 
