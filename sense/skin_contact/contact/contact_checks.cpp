@@ -51,9 +51,8 @@ Check ContactChecks::range(const ContactLight& light) {
   constexpr u16 kWindow = 80;
   if (range_misses_ >= kWindow) {
     range_misses_ = 0;
-    if (was_warned_) return fail(kOutOfRange);
-    was_warned_ = true;
-    return Check::again;
+    was_warned_ = !was_warned_;
+    return was_warned_ ? Check::again : fail(kOutOfRange);
   }
   if (light.signal() >= limits.range.least && light.signal() - limits.range.least < limits.range.span) {
     range_misses_ = 0;
@@ -75,7 +74,7 @@ Check ContactChecks::level(const ContactLight& light, bool is_clipped, Patience 
   }
   if (!is_clipped && (light.lit < limits.bright || light.dark < limits.bright_dark)) {
     const bool was_bright = bright_ > 7;
-    bright_ = 0;
+    bright_ = saturated_ = 0;
     return light.lit < limits.bright && was_bright ? Check::next : Check::passed;
   }
   ++bright_;

@@ -14,7 +14,7 @@ void ContactDetector::arm() {
   second_filter_.clear();
   checks_.clear();
   second_checks_.clear();
-  second_is_well_ = false;
+  second_reason_ = kNotMeasured;
 }
 
 void ContactDetector::step(const ContactFrame& frame) {
@@ -50,6 +50,8 @@ void ContactDetector::begin(const ContactFrame& frame) {
   after_settling_ = kChecks;
   phase_ = kGainChanged | kRestarts;
   cycle_ = 0;
+  saw_settling_ = rechecks_ = false;
+  retries_ = frames_before_settling_ = frames_settling_ = 0;
 }
 
 // For the front end to change the kind of its light.
@@ -208,7 +210,7 @@ Check ContactDetector::evaluate_watched(const ContactFrame& frame) {
     }
   }
   if (state_ == kWatches) ++watched_;
-  const Check level = checks_.level(frame.light, frame.is_clipped, {16, 40}, !second_is_well_);
+  const Check level = checks_.level(frame.light, frame.is_clipped, {16, 40}, second_reason_ != kNoReason);
   judge_second(frame, level);
   if (level == Check::failed) return Check::failed;
   if (level == Check::undecided) return Check::undecided;
@@ -234,7 +236,7 @@ Check ContactDetector::evaluate_watched(const ContactFrame& frame) {
 // While there is too much light for the first photodiode, the second one may still tell that there is skin.
 void ContactDetector::judge_second(const ContactFrame& frame, Check level) {
   if (!settings_.uses_second || frame.second_quality != ContactFrame::kMeasured) {
-    second_is_well_ = false;
+    second_reason_ = kNotMeasured;
     return;
   }
   if (phase_ & kRestarts) second_filter_.restart(frame.second);
@@ -242,9 +244,9 @@ void ContactDetector::judge_second(const ContactFrame& frame, Check level) {
     second_checks_.clear();
     second_filter_.clear();
     second_filter_.follow(frame.second);
-    second_is_well_ |= level != Check::failed;
-  } else if (second_is_well_) {
-    second_is_well_ = !second_fails(frame);
+    if (level != Check::failed) second_reason_ = kNoReason;
+  } else if (second_reason_ == kNoReason && second_fails(frame)) {
+    second_reason_ = second_checks_.reason();
   }
 }
 
@@ -273,7 +275,7 @@ void ContactDetector::write_snapshot(Writer& to, bool with_blanks) const {
   to.write(checks_.reason());
   second_filter_.write_signal(to, false);
   second_checks_.write_second_counts(to);
-  to.write(second_checks_.reason());
+  to.write(second_reason_);
   if (!with_blanks) return;
   to.write(kZeros, 18);
   filter_.write_blank(to, true);

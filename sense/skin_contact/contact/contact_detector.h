@@ -107,5 +107,7 @@ class ContactDetector {
   u8 reason_ = kNoReason;
   ContactFilter filter_{false}, second_filter_{true};
   ContactChecks checks_, second_checks_;
-  bool second_is_well_ = false;  // so that the first one may see too much light
+  // Why the second one sees no skin. While it does, the first one may see too much light.
+  static constexpr u8 kNotMeasured = 10;
+  u8 second_reason_ = kNotMeasured;
 };

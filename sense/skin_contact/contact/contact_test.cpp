@@ -30,6 +30,12 @@ struct Contact : ::testing::Test {
     return results;
   }
   using Results = std::vector<u8>;
+  u8 second_reason() const {
+    u8 snapshot[2000];
+    Writer writer(snapshot);
+    detector.write_snapshot(writer, false);
+    return snapshot[writer.used() - 1];
+  }
 
   ContactSettings settings;
   ContactDetector detector;
@@ -83,12 +89,26 @@ TEST_F(Contact, EndsInDaylight) {
   EXPECT_EQ(detector.reason(), kSaturated);
 }
 
+// However often the sun looks in, if it doesn't stay.
+TEST_F(Contact, OutlivesShortStretchesOfDaylight) {
+  detector.arm();
+  watch(100);
+  for (u32 i = 0; i < 5; ++i) {
+    daylight = 6'300'000;
+    EXPECT_EQ(watch(10), Results{}) << i;
+    daylight = 100'000;
+    EXPECT_EQ(watch(50), Results{}) << i;
+  }
+}
+
 TEST_F(Contact, GoesOnInDaylightWhileTheSecondPhotodiodeSeesSkin) {
+  EXPECT_EQ(second_reason(), 10) << "nobody asks it";
   settings.uses_second = 1;
   detector.arm();
   watch(100);
   daylight = 6'300'000;
   EXPECT_EQ(watch(200), Results{});
+  EXPECT_EQ(second_reason(), kNoReason);
   second_daylight = daylight;
   EXPECT_EQ(watch(20), Results{ContactDetector::kOff});
   EXPECT_EQ(detector.reason(), kSaturated);
@@ -102,6 +122,25 @@ TEST_F(Contact, SettlesOnceMoreBeforeItGivesUpAStrangeLevel) {
   EXPECT_EQ(tunings, 1u);
   EXPECT_EQ(watch(100), Results{ContactDetector::kOff});
   EXPECT_EQ(detector.reason(), kOutOfRange);
+}
+
+TEST_F(Contact, SettlesNowAndThenWhileItIsForced) {
+  settings.force = ContactSettings::kAlways;
+  detector.arm();
+  watch(100);
+  light = 4'000'000;
+  EXPECT_EQ(watch(1000), Results{});
+  EXPECT_GE(tunings, 5u);
+}
+
+// The host has ended it while gain control was at work.
+TEST_F(Contact, SettlesAnewWhenItBeginsAnew) {
+  detector.arm();
+  watch(1);
+  detector.arm();
+  frame.gain_settles = false;
+  detector.step(frame);
+  EXPECT_EQ(detector.state(), ContactDetector::kSettles);
 }
 
 TEST_F(Contact, CountsGainControlThatDoesNotSettle) {
