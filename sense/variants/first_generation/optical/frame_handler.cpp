@@ -112,7 +112,7 @@ void optical_frame_handler(const OrvaneFrame& measured) {
     OpticalFrame& frame = frames.next();
     if (!build_optical_frame(measured, flags, frame)) {
       pending_flags = flags;  // the next one says what has begun
-      return orvane_pri.restart();
+      return orvane_pri_reset();
     }
     if (optical_settings.enables[kFrameRecords]) optical_iface_send(&measured, sizeof measured);
     {

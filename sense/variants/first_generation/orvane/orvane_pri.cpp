@@ -13,7 +13,7 @@ constinit OrvaneFrontEnd orvane_pri(sequencer, always_on_pins);
 namespace {
 bool measures_always;
 
-void serve(void*) {
+void orvane_pri_thread_main(void*) {
   for (;;) orvane_pri.serve();
 }
 
@@ -21,13 +21,27 @@ bool start() {
   constexpr wdg_config kWatchdog{
       .limit = 20, .expired = [](u32) { orvane_pri.note_silence(); }, .name = "orv_pri"};
   if (!sequencer.table || !orvane_pri.start(wdg_register(&kWatchdog))) return false;
-  if (!KSQ_thread_create("bc_optical", serve, nullptr, nullptr, 6144, 5))
+  if (!KSQ_thread_create("bc_optical", orvane_pri_thread_main, nullptr, nullptr, 6144, 5))
     KSQ_abort("[OrvanePri] Thread creation failed");
   return true;
 }
 }  // namespace
 
 START(front_end, start);
+
+CommStatus orvane_pri_request_start() { return orvane_pri.request_start(); }
+CommStatus orvane_pri_request_stop() { return orvane_pri.request_stop(); }
+void orvane_pri_reset() { orvane_pri.restart(); }
+
+void orvane_pri_defaults_load() { orvane_pri.registers.load_defaults(); }
+CommStatus orvane_pri_apply() { return orvane_pri.apply(); }
+CommStatus orvane_pri_reg_read(u16* out, u32 page, u32 start, u32 count) {
+  return orvane_pri.reg_read(page, start, {out, count});
+}
+CommStatus orvane_pri_power_set(u32 on) { return orvane_pri.power_set(on); }
+
+CommStatus orvane_pri_lockout_release(u32 mode) { return orvane_pri.saturation.lockout_release(mode); }
+void orvane_pri_lockout_mode_set(u32 mode) { orvane_pri.saturation.lockout_mode_set(mode); }
 
 // What the optical core asks for
 
@@ -41,7 +55,7 @@ bool front_end_is_direct() { return orvane_pri.is_direct; }
 
 // In mode 0 the chip may not lock the watched lights out by itself.
 CommStatus front_end_set_acquisition_mode(u8 mode) {
-  if (mode > 2 || !orvane_pri.saturation.lockout_release(mode == 0)) return CommStatus::failed;
+  if (mode > 2 || !orvane_pri_lockout_release(mode == 0)) return CommStatus::failed;
   measures_always = mode == 1;
   return CommStatus::ok;
 }

@@ -1,5 +1,17 @@
-// The primary optical front end that is on the board.
+// The primary optical front end that is on the board, and what others have it do.
 #pragma once
 #include "sense/variants/first_generation/orvane/front_end.h"
 
 extern OrvaneFrontEnd orvane_pri;
+
+CommStatus orvane_pri_request_start();  // a chip that is off refuses
+CommStatus orvane_pri_request_stop();
+void orvane_pri_reset();  // it is of no use any more
+
+void orvane_pri_defaults_load();
+CommStatus orvane_pri_apply();  // writes changed settings: now or, while it measures, between two frames
+CommStatus orvane_pri_reg_read(u16* out, u32 page, u32 start, u32 count);
+CommStatus orvane_pri_power_set(u32 on);
+
+CommStatus orvane_pri_lockout_release(u32 mode);  // failed: the host has blocked it
+void orvane_pri_lockout_mode_set(u32 mode);       // 1: the chip may not lock the lights out

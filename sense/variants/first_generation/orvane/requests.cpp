@@ -34,11 +34,11 @@ IoStatus set_direct(const u8& on) {
   }
   if (orvane_pri.state() != OrvaneFrontEnd::kIdle) return IoStatus::error;
   orvane_pri.is_direct = false;
-  orvane_pri.registers.load_defaults();
-  return done(orvane_pri.apply());
+  orvane_pri_defaults_load();
+  return done(orvane_pri_apply());
 }
 
-IoStatus apply(const u8& one) { return one == 1 ? done(orvane_pri.apply()) : IoStatus::bad_argument; }
+IoStatus apply(const u8& one) { return one == 1 ? done(orvane_pri_apply()) : IoStatus::bad_argument; }
 
 u8 measuring() {
   constexpr u8 kNeither = 255;
@@ -51,7 +51,7 @@ u8 measuring() {
 IoStatus measure(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
   orvane_pri.apply_pending = true;
-  const CommStatus status = on ? orvane_pri.request_start() : orvane_pri.request_stop();
+  const CommStatus status = on ? orvane_pri_request_start() : orvane_pri_request_stop();
   if (!status) orvane_pri.apply_pending = false;
   return done(status);
 }
@@ -85,6 +85,12 @@ IoStatus set_window(std::span<const u8> data) {
 struct Pair {
   u8 first, second;
 };
+template <auto getter>
+u8 get(auto... place) {
+  u8 value = 0;
+  ignore(getter(place..., &value));
+  return value;
+}
 Pair monitoring() {
   return {orvane_pri.saturation.has_own_monitoring,
           static_cast<u8>(orvane_pri.registers.get(kOrvaneMonitoring))};
@@ -105,7 +111,7 @@ IoStatus set_test_pin(const u8& on) {
   return done_if(always_on_pins.configure(kTestPin, KSQ_PIN_OUTPUT, nullptr) == KSQ_ST_OK &&
                  always_on_pins.set_level(kTestPin, on) == KSQ_ST_OK);
 }
-IoStatus set_power(const u8& on) { return on > 1 ? IoStatus::ok : done(orvane_pri.power_set(on)); }
+IoStatus set_power(const u8& on) { return on > 1 ? IoStatus::ok : done(orvane_pri_power_set(on)); }
 
 IoStatus patterns(Writer& answer) {
   answer.write(static_cast<u8>(kOrvanePatterns));
@@ -113,7 +119,7 @@ IoStatus patterns(Writer& answer) {
     const u32 entries = orvane_pri.registers.get(kOrvanePatternLength, pattern) + 1u;
     answer.write(Pair{static_cast<u8>(pattern), static_cast<u8>(entries)});
     for (u32 entry = 0; entry < entries; ++entry)
-      answer.write(static_cast<u8>(orvane_pri.registers.get(orvane_pattern_slot(entry), pattern)));
+      answer.write(get<orvane_pri_pattern_slot_get>(pattern, entry));
   }
   return IoStatus::ok;
 }
@@ -140,8 +146,7 @@ IoStatus sequence(Writer& answer) {
   const u32 length = orvane_pri.registers.get(kOrvaneSequenceLength) + 1u;
   answer.write(static_cast<u8>(length));
   for (u32 position = 0; position < length; ++position)
-    answer.write(Pair{static_cast<u8>(position),
-                      static_cast<u8>(orvane_pri.registers.get(orvane_position(position)))});
+    answer.write(Pair{static_cast<u8>(position), get<orvane_pri_seq_pattern_get>(position)});
   return IoStatus::ok;
 }
 IoStatus set_sequence(std::span<const u8> data) {
@@ -160,12 +165,11 @@ IoStatus set_sequence(std::span<const u8> data) {
 }
 
 // A setting that every slot has: pairs of slot and value.
-using SlotField = ChipField(u32 which);
+using SlotGetter = CommStatus(u32 slot, u32 which, u8* value);
 using SlotSetter = CommStatus(u32 slot, u32 which, u32 value);
-template <SlotField field, u32 which>
+template <SlotGetter getter, u32 which>
 IoStatus slots(Writer& answer) {
-  for (u8 slot = 0; slot < kOrvaneSlots; ++slot)
-    answer.write(Pair{slot, static_cast<u8>(orvane_pri.registers.get(field(which), slot))});
+  for (u8 slot = 0; slot < kOrvaneSlots; ++slot) answer.write(Pair{slot, get<getter>(slot, which)});
   return IoStatus::ok;
 }
 // What was right before the first mistake stays set.
@@ -177,13 +181,15 @@ IoStatus set_slots(std::span<const u8> pairs) {
     if (!set(pairs[0], which, pairs[1])) return IoStatus::error;
   return pairs.empty() ? IoStatus::ok : IoStatus::error;
 }
-template <SlotField field, SlotSetter set, u32 which = 0>
+template <SlotGetter getter, SlotSetter setter, u32 which = 0>
 constexpr HidRequest per_slot(u8 id) {
-  return {id, reads<slots<field, which>>(), writes<set_slots<set, which>>(), in_direct_mode};
+  return {id, reads<slots<getter, which>>(), writes<set_slots<setter, which>>(), in_direct_mode};
 }
+// Of which there is only one.
 template <const ChipField& field>
-constexpr ChipField only(u32) {
-  return field;
+CommStatus get_only(u32 slot, u32, u8* value) {
+  *value = static_cast<u8>(orvane_pri.registers.get(field, slot));
+  return CommStatus::ok;
 }
 template <const ChipField& field>
 CommStatus set_only(u32 slot, u32, u32 value) {
@@ -198,7 +204,7 @@ IoStatus pattern_enables(Writer& answer) {
     answer.write(Pair{static_cast<u8>(pattern),
                       static_cast<u8>(orvane_pri.registers.get(kOrvanePatternFlag, pattern))});
     for (u32 entry = 0; entry < kOrvaneEntries; ++entry)
-      answer.write(static_cast<u8>(orvane_pri.registers.get(orvane_pattern_enable(entry), pattern)));
+      answer.write(get<orvane_pri_pattern_enable_get>(pattern, entry));
   }
   return IoStatus::ok;
 }
@@ -237,8 +243,9 @@ ReadBack read_back;
 IoStatus read_registers(const RegisterRange& range) {
   if (range.count > ReadBack::kMost) return IoStatus::bad_argument;
   if (orvane_pri.batch.is_pending || orvane_pri.apply_pending) return IoStatus::not_ready;
-  return done(read_back.append(
-      range.count, [&](std::span<u16> to) { return orvane_pri.reg_read(range.page, range.first, to); }));
+  return done(read_back.append(range.count, [&](std::span<u16> to) {
+    return orvane_pri_reg_read(to.data(), range.page, range.first, range.count);
+  }));
 }
 
 // One or two fields of registers that only the host knows.
@@ -285,7 +292,7 @@ IoStatus set_saturation(std::span<const u8> data) {
   if (!data[3])
     orvane_pri.registers.set(kOrvaneLockOut, 1);
   else if (data.size() == 5)
-    orvane_pri.saturation.lockout_mode_set(data[4]);
+    orvane_pri_lockout_mode_set(data[4]);
   return IoStatus::ok;
 }
 
@@ -311,23 +318,23 @@ constexpr HidRequest kRows[] = {
     {0x4B, reads<pin_levels<kTestPin>>(), writes<set_test_pin>(), in_direct_mode},
     {0x50, reads<patterns>(), writes<set_patterns>(), in_direct_mode},
     {0x51, reads<sequence>(), writes<set_sequence>(), in_direct_mode},
-    per_slot<orvane_slot_byte, orvane_pri_slot_byte_set, 0>(0x52),
-    per_slot<orvane_slot_byte, orvane_pri_slot_byte_set, 1>(0x53),
-    per_slot<only<kOrvaneSlotMode>, set_only<kOrvaneSlotMode>>(0x54),
-    per_slot<orvane_slot_flag, orvane_pri_slot_flag_set, 0>(0x55),
-    per_slot<orvane_slot_flag, orvane_pri_slot_flag_set, 1>(0x56),
-    per_slot<only<kOrvaneSlotBit>, set_only<kOrvaneSlotBit>>(0x57),
-    per_slot<orvane_slot_gain, orvane_pri_slot_field3_set, 0>(0x58),
-    per_slot<orvane_slot_gain, orvane_pri_slot_field3_set, 1>(0x59),
-    per_slot<orvane_slot_gain, orvane_pri_slot_field3_set, 2>(0x5A),
-    per_slot<orvane_slot_gain, orvane_pri_slot_field3_set, 3>(0x5B),
-    per_slot<orvane_slot_photodiodes, orvane_pri_slot_pd_set, 0>(0x5C),
-    per_slot<orvane_slot_photodiodes, orvane_pri_slot_pd_set, 1>(0x5D),
-    per_slot<orvane_slot_photodiodes, orvane_pri_slot_pd_set, 2>(0x5E),
-    per_slot<orvane_slot_photodiodes, orvane_pri_slot_pd_set, 3>(0x5F),
-    per_slot<orvane_slot_type, orvane_pri_slot_type_set, 0>(0x60),
-    per_slot<orvane_slot_type, orvane_pri_slot_type_set, 1>(0x61),
-    per_slot<only<kOrvaneSlotBits10>, set_only<kOrvaneSlotBits10>>(0x62),
+    per_slot<orvane_pri_slot_byte_get, orvane_pri_slot_byte_set, 0>(0x52),
+    per_slot<orvane_pri_slot_byte_get, orvane_pri_slot_byte_set, 1>(0x53),
+    per_slot<get_only<kOrvaneSlotMode>, set_only<kOrvaneSlotMode>>(0x54),
+    per_slot<orvane_pri_slot_flag_get, orvane_pri_slot_flag_set, 0>(0x55),
+    per_slot<orvane_pri_slot_flag_get, orvane_pri_slot_flag_set, 1>(0x56),
+    per_slot<get_only<kOrvaneSlotBit>, set_only<kOrvaneSlotBit>>(0x57),
+    per_slot<orvane_pri_slot_field3_get, orvane_pri_slot_field3_set, 0>(0x58),
+    per_slot<orvane_pri_slot_field3_get, orvane_pri_slot_field3_set, 1>(0x59),
+    per_slot<orvane_pri_slot_field3_get, orvane_pri_slot_field3_set, 2>(0x5A),
+    per_slot<orvane_pri_slot_field3_get, orvane_pri_slot_field3_set, 3>(0x5B),
+    per_slot<orvane_pri_slot_pd_get, orvane_pri_slot_pd_set, 0>(0x5C),
+    per_slot<orvane_pri_slot_pd_get, orvane_pri_slot_pd_set, 1>(0x5D),
+    per_slot<orvane_pri_slot_pd_get, orvane_pri_slot_pd_set, 2>(0x5E),
+    per_slot<orvane_pri_slot_pd_get, orvane_pri_slot_pd_set, 3>(0x5F),
+    per_slot<orvane_pri_slot_type_get, orvane_pri_slot_type_set, 0>(0x60),
+    per_slot<orvane_pri_slot_type_get, orvane_pri_slot_type_set, 1>(0x61),
+    per_slot<get_only<kOrvaneSlotBits10>, set_only<kOrvaneSlotBits10>>(0x62),
     {0x63, reads(orvane_pri.saturation.has_own_enables),
      writes(orvane_pri.saturation.has_own_enables, 1, IoStatus::bad_argument)},
     {0x64, reads<pattern_enables>(), writes<set_pattern_enables>()},

@@ -55,8 +55,8 @@ IoStatus set_mode(const u8& wanted) {
   if (wanted > kSingleMode || !can_change_to(wanted)) return IoStatus::unsupported;
   if (const auto answer = kelsund_mode.request(wanted)) return *answer;
   if (wanted) client_level_vote(kKelsundLevel, kBusyLevel);
-  constexpr AuxRunMode kModes[] = {kAuxStopped, kAuxStopped, kAuxStream, kAuxSingle};
-  ignore(orvane_aux.request(kModes[wanted]));
+  constexpr u8 kKinds[] = {0, 0, 1, 2};
+  ignore(orvane_aux_request(kKinds[wanted]));
   return IoStatus::ok;
 }
 u8 mode() { return static_cast<u8>(kelsund_mode.current); }
@@ -76,14 +76,14 @@ IoStatus may_tune() {
   if (orvane_aux.state() != State::kIdle) return IoStatus::not_permitted;
   return orvane_aux.is_direct ? IoStatus::bad_argument : IoStatus::ok;
 }
-IoStatus written() { return !orvane_aux.flush() ? IoStatus::bad_argument : IoStatus::ok; }
+IoStatus written() { return !orvane_aux_flush() ? IoStatus::bad_argument : IoStatus::ok; }
 
 struct Pair {
   u8 first, second;
 };
 IoStatus set_step(const Pair& wanted) {
   if (orvane_aux.is_direct) return IoStatus::bad_argument;
-  return comm_status_to_hid_status(orvane_aux.mode_set(wanted.first, wanted.second));
+  return comm_status_to_hid_status(orvane_aux_mode_set(wanted.first, wanted.second));
 }
 IoStatus select_source(const u8& source) {
   if (source > 3) return IoStatus::bad_argument;
@@ -117,12 +117,12 @@ IoStatus set_direct(const u8& on) {
   }
   if (orvane_aux.state() != State::kIdle) return IoStatus::error;
   orvane_aux.is_direct = false;
-  ignore(orvane_aux.flush());
+  ignore(orvane_aux_flush());
   return IoStatus::ok;
 }
 IoStatus set_step_directly(const Pair& wanted) {
   if (wanted.first > 3 || wanted.second > 31) return IoStatus::error;
-  return done(orvane_aux.mode_set(wanted.first, wanted.second));
+  return done(orvane_aux_mode_set(wanted.first, wanted.second));
 }
 u8 measuring() {
   switch (orvane_aux.state()) {
@@ -134,13 +134,12 @@ u8 measuring() {
   }
 }
 IoStatus measure(const u8& kind) {
-  constexpr AuxRunMode kModes[] = {kAuxStopped, kAuxStream, kAuxSingle};
-  if (kind >= std::size(kModes)) return IoStatus::bad_argument;
-  const CommStatus status = orvane_aux.request(kModes[kind]);
+  if (kind > 2) return IoStatus::bad_argument;
+  const CommStatus status = orvane_aux_request(kind);
   return status == CommStatus::not_now ? IoStatus::not_ready : done(status);
 }
 
-IoStatus set_power(const u8& on) { return on > 1 ? IoStatus::bad_argument : done(orvane_aux.power_set(on)); }
+IoStatus set_power(const u8& on) { return on > 1 ? IoStatus::bad_argument : done(orvane_aux_power_set(on)); }
 
 struct RegisterRange {
   u8 page, first;
@@ -152,19 +151,22 @@ IoStatus write_registers(std::span<const u8> data) {
   if (!take_registers(data, range, values) || range.page > 1 ||
       u32{range.first} + range.count > kChipRegisters)
     return IoStatus::bad_argument;
-  return done(orvane_aux.block_write(range.page, range.first, {values, range.count}));
+  return done(orvane_aux_block_write(range.page, range.first, values, range.count));
 }
 
 ReadBack read_back;
 IoStatus read_registers(const RegisterRange& range) {
   if (range.page > 1 || u32{range.first} + range.count > kChipRegisters) return IoStatus::bad_argument;
-  return done(read_back.append(
-      range.count, [&](std::span<u16> to) { return orvane_aux.reg_read(range.page, range.first, to); }));
+  return done(read_back.append(range.count, [&](std::span<u16> to) {
+    return orvane_aux_reg_read(range.page, to.data(), range.first, range.count);
+  }));
+}
+CommStatus orvane_aux_reg_read_append(u32 port, u32 count) {
+  return read_back.append(count, [=](std::span<u16> to) { return orvane_aux.port_read(port, to); });
 }
 IoStatus read_port(const RegisterRange& range) {
   if (range.page > 1 || range.count > kChipRegisters) return IoStatus::bad_argument;
-  return done(read_back.append(range.count,
-                               [&](std::span<u16> to) { return orvane_aux.port_read(range.first, to); }));
+  return done(orvane_aux_reg_read_append(range.first, range.count));
 }
 
 constexpr u32 kCoefficientPort = 0xF2;
@@ -180,14 +182,14 @@ struct Coefficients {
 };
 IoStatus set_coefficients(const Coefficients& wanted) {
   std::ranges::copy(wanted.words, orvane_aux.coefficients.begin());
-  ignore(orvane_aux.coeff_upload());
+  ignore(orvane_aux_coeff_upload());
   return IoStatus::ok;
 }
 
 // Fields of registers: as the chip has them, or as it was told last.
 IoStatus read_word(const ChipField& field, u16& word) {
   if (orvane_aux.state() == State::kOff) return IoStatus::not_ready;
-  return done(orvane_aux.reg_read(field.page, field.address, {&word, 1}));
+  return done(orvane_aux_reg_read(field.page, &word, field.address, 1));
 }
 constexpr u8 extract(u16 word, const ChipField& field) {
   return static_cast<u8>(word >> field.first & ((1 << field.width) - 1));
@@ -245,7 +247,7 @@ void apply(const AuxMeasurement& measurement, const MeasurementSettings& wanted)
 IoStatus first_measurement(Writer& answer) {
   u16 words[3];
   if (orvane_aux.state() == State::kOff) return IoStatus::not_ready;
-  if (!orvane_aux.reg_read(0, kAuxFirst.value3.address, words)) return IoStatus::error;
+  if (!orvane_aux_reg_read(0, words, kAuxFirst.value3.address, std::size(words))) return IoStatus::error;
   answer.write(MeasurementSettings{extract(words[0], kAuxFirst.selection),
                                    extract(words[0], kAuxFirst.value3), extract(words[0], kAuxFirst.filter),
                                    extract(words[2], kAuxFirst.shift)});
@@ -254,7 +256,7 @@ IoStatus first_measurement(Writer& answer) {
 IoStatus set_first_measurement(const MeasurementSettings& wanted) {
   if (!wanted.is_sound()) return IoStatus::bad_argument;
   apply(kAuxFirst, wanted);
-  return done(orvane_aux.flush());
+  return done(orvane_aux_flush());
 }
 TimedSettings second_measurement() {
   return {{told_field<kAuxSecond.selection>(), told_field<kAuxSecond.value3>(),
@@ -265,7 +267,7 @@ IoStatus set_second_measurement(const TimedSettings& wanted) {
   if (!wanted.is_sound()) return IoStatus::bad_argument;
   apply(kAuxSecond, wanted);
   registers.set(kAuxPeriod, wanted.period);
-  return done(orvane_aux.flush());
+  return done(orvane_aux_flush());
 }
 u16 gain() {
   const u32 filter = registers.get(kAuxFirst.filter), shift = registers.get(kAuxFirst.shift);
@@ -316,10 +318,13 @@ constexpr HidRequest kRows[] = {
 constexpr auto kReports = report_descriptor(0x0A, 0x10, {{0x34, 251}, {0x35, 470}, {0x42, 478}});
 static_assert(kReports.size() == 45);
 
+void kelsund_trigger() { orvane_aux.switch_on(); }
+void kelsund_sample_process() { orvane_aux.serve(); }
+
 constexpr hid_device kDevice{.requests = {kRows, &kKelsundRequests},
                              .reports = kReports,
                              .properties = {kProperties, &property_status},
-                             .trigger = [] { orvane_aux.switch_on(); }};
+                             .trigger = kelsund_trigger};
 
 bool start() {
   comm_stats_add(kKelsund, comm_failed_reports[kKelsund]);
@@ -327,7 +332,7 @@ bool start() {
   constexpr wdg_config kWatchdog{
       .limit = 20, .expired = [](u32) { orvane_aux.note_silence(); }, .name = "orv_aux"};
   return sequencer.table && orvane_aux.start(wdg_register(&kWatchdog)) &&
-         kelsund_start_thread([] { orvane_aux.serve(); }) && comm_iface_register(kKelsund, &kDevice) == 0;
+         kelsund_start_thread(kelsund_sample_process) && comm_iface_register(kKelsund, &kDevice) == 0;
 }
 }  // namespace
 

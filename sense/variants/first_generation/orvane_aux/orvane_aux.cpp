@@ -22,3 +22,19 @@ void kelsund_client_restart() {
 
 constinit AuxiliaryFrontEnd orvane_aux(sequencer, always_on_pins,
                                        {kelsund_record_client, kelsund_client_restart, clocks_are_apart});
+
+CommStatus orvane_aux_request(u32 kind) {
+  constexpr AuxRunMode kModes[] = {kAuxStopped, kAuxStream, kAuxSingle};
+  return kind < std::size(kModes) ? orvane_aux.request(kModes[kind]) : CommStatus::failed;
+}
+CommStatus orvane_aux_mode_set(u32 mode, u32 value) { return orvane_aux.mode_set(mode, value); }
+CommStatus orvane_aux_flush() { return orvane_aux.flush(); }
+
+CommStatus orvane_aux_block_write(u32 page, u32 address, const u16* values, u32 count) {
+  return orvane_aux.block_write(page, address, {values, count});
+}
+CommStatus orvane_aux_reg_read(u32 page, u16* out, u32 address, u32 count) {
+  return orvane_aux.reg_read(page, address, {out, count});
+}
+CommStatus orvane_aux_coeff_upload() { return orvane_aux.coeff_upload(); }
+CommStatus orvane_aux_power_set(u32 on) { return orvane_aux.power_set(on); }

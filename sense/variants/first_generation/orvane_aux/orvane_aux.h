@@ -1,6 +1,18 @@
-// The auxiliary optical front end that is on the board.
+// The auxiliary optical front end that is on the board, and what its host has it do.
 #pragma once
 #include "sense/variants/first_generation/orvane_aux/front_end.h"
 
 extern AuxiliaryFrontEnd orvane_aux;
+
+CommStatus orvane_aux_request(
+    u32 kind);  // 0: stop, 1: stream, 2: measure one by one. Not now: it is about to change
+// 0 and 1 tell the stream's next step, 2 and 3 switch steps on and off before it begins.
+CommStatus orvane_aux_mode_set(u32 mode, u32 value);
+CommStatus orvane_aux_flush();  // writes changed settings
+
+CommStatus orvane_aux_block_write(u32 page, u32 address, const u16* values, u32 count);
+CommStatus orvane_aux_reg_read(u32 page, u16* out, u32 address, u32 count);
+CommStatus orvane_aux_coeff_upload();
+CommStatus orvane_aux_power_set(u32 on);
+
 void kelsund_record_client(const kelsund_record& record);  // makes entries for the host of it
