@@ -85,13 +85,13 @@ IoStatus call(const T& value) {
 }
 IoStatus set_spot_period(const u16& seconds) { return call<&HeartRateScheduler::set_spot_period>(seconds); }
 IoStatus watch_gaps(const u8& on) { return call<&HeartRateScheduler::watch_gaps>(on != 0); }
-IoStatus select_spots(const u8& kind) { return call<&HeartRateScheduler::select_spots>(kind); }
+IoStatus select_spots(const u8& kind) { return call<&HeartRateScheduler::telurix_spot_select>(kind); }
 IoStatus force_episode(const ForcedEpisode& episode) {
   if (episode.kind >= kDrosselSpot) return IoStatus::bad_argument;
   return call<&HeartRateScheduler::force>(episode);
 }
 SchedulerState scheduler_state() { return scheduler.persistent_state(); }
-void reset_scheduler() { scheduler.reset(); }
+void telurix_scheduler_reset() { scheduler.reset(); }
 
 struct [[gnu::packed]] SpotDue {
   u64 next;
@@ -109,15 +109,15 @@ IoStatus allow_checks(const u8& on) {
 // History
 
 IoStatus switch_high_channel(const u8& on) {
-  scheduler.switch_channel(0, on != 0);
+  scheduler.telurix_channel_switch(0, on != 0);
   return IoStatus::ok;
 }
 u8 low_channel() { return history.channels[2].is_on ? 0 : history.channels[1].is_on ? 1 : 2; }
 IoStatus choose_low_channel(const u8& choice) {
   if (choice > 2) return IoStatus::error;
-  if (choice != 0) scheduler.switch_channel(2, false);
-  if (choice != 1) scheduler.switch_channel(1, false);
-  if (choice != 2) scheduler.switch_channel(choice == 0 ? 2 : 1, true);
+  if (choice != 0) scheduler.telurix_channel_switch(2, false);
+  if (choice != 1) scheduler.telurix_channel_switch(1, false);
+  if (choice != 2) scheduler.telurix_channel_switch(choice == 0 ? 2 : 1, true);
   return IoStatus::ok;
 }
 constexpr HidByte kLowThresholds[] = {{&history.channels[1].threshold, 0xFF},
@@ -186,7 +186,7 @@ constexpr HidRequest kRows[] = {
      writes(heart_rate_scheduler.state.uses_second_state, 1)},
     {0x8B, reads(heart_rate_scheduler.state.gap_hour_budget),
      writes(heart_rate_scheduler.state.gap_hour_budget)},
-    {0x8C, reads<scheduler_state>(), confirms<reset_scheduler>()},
+    {0x8C, reads<scheduler_state>(), confirms<telurix_scheduler_reset>()},
     {0x8D, reads(heart_rate_scheduler.motion.counter_override),
      writes(heart_rate_scheduler.motion.counter_override)},
     {0x8E, reads<spot_kind>(), writes<select_spots>()},
@@ -220,7 +220,7 @@ constexpr hid_device kDevice{.requests = {.rows = {}, .rest = &kHeartRateRequest
                              .reports = kReports,
                              .properties = kAllProperties,
                              .write_data = telurix_property_set};
-void push_event(const MotionEvent& event) { heart_rate_scheduler.push(event); }
+void telurix_event_push(const MotionEvent& event) { scheduler.push(event); }
 
 void report_gain_control(const AgcTableRecord& record) {
   if (heart_rate_diagnostics[kGainControlTable]) telurix_bulk_send(kGainControlRecord, sensing_now(), record);
@@ -230,7 +230,7 @@ bool start() {
   for (optical_alg_desc* const algorithm : {&variance_arbiter, &band_pass, &tachogram, &drossel})
     optical_alg_register(kHeartRateGroup, kPrimaryList, algorithm);
   optical_alg_register(kHeartRateGroup, kCompanionList, &heart_rate_scheduler_algorithm);
-  optical_event_push = push_event;
+  optical_event_push = telurix_event_push;
   optical_override_hook = [](u8 kind) { heart_rate_scheduler.test(kind); };
   agc_table_hook = report_gain_control;
   wrist_start();

@@ -39,7 +39,7 @@ u32 VarianceTracker::close_long_window() {
   return kLongWindowClosed | kLongWindowHasBest | frames / kHalf << 16;
 }
 
-u32 VarianceTracker::step(float motion, const HeartRateEstimate& estimate) {
+u32 VarianceTracker::variance_tracker_step(float motion, const HeartRateEstimate& estimate) {
   ++frame_;
   ++half_period_;
   const bool is_suppressed = suppressed_ > 0;

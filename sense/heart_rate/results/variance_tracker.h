@@ -30,7 +30,7 @@ class VarianceTracker {
   // Estimates below this confidence, in percent, are never the best.
   explicit VarianceTracker(s32 least_confidence = 6) : least_confidence_(least_confidence) {}
 
-  u32 step(float motion, const HeartRateEstimate& estimate);  // Flags
+  u32 variance_tracker_step(float motion, const HeartRateEstimate& estimate);  // Flags
   const HeartRateEstimate& best() const { return window_.best; }
   const HeartRateEstimate& long_best() const { return long_window_.best; }  // of five minutes
   float motion() const { return motion_; }                // the most of the last ten seconds

@@ -219,7 +219,7 @@ bool HeartRateHistory::watch(u32 channel) {
   return true;
 }
 
-void HeartRateHistory::step(const ArbiterResult& result) {
+void HeartRateHistory::telurix_channels_step(const ArbiterResult& result) {
   clear_event();
   entries_[next_] = {result.heart_rate, result.confidence, result.wear_score};
   newest_time_ = result.time;

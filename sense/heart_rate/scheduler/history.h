@@ -80,7 +80,7 @@ class HeartRateHistory {
   void begin();  // forgets everything, also who was told what
   void clear();
   void clear_event() { has_event_ = false; }
-  void step(const ArbiterResult& result);
+  void telurix_channels_step(const ArbiterResult& result);
   void switch_on(u32 channel, bool on);
   bool is_any_on() const;
 

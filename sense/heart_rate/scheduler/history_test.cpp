@@ -24,7 +24,7 @@ struct HistoryTest : ::testing::Test {
     result.time += 5 * kSecond;
     result.heart_rate = heart_rate;
     result.wear_score = wear_score;
-    history.step(result);
+    history.telurix_channels_step(result);
   }
   // A normal rate, and every so often one that is not.
   void fill(u32 count, u8 normal, u8 excursion, u32 interval) {

@@ -114,7 +114,7 @@ bool HeartRateScheduler::step_spot(const Source& source) {
   else
     drossel_clear_seconds();
   end_episode(elapsed_ * (sensing_second / units), 1);
-  if (state.spot_measured) advance_next_spot((state.spot_measured + units / 2) / units);
+  if (state.spot_measured) telurix_spot_due_advance((state.spot_measured + units / 2) / units);
   return true;
 }
 
@@ -209,10 +209,10 @@ void HeartRateScheduler::keep_result(const ArbiterResult& result) {
   if (check.buffered) {
     heart_rate_history.clear();
     const u32 buffered = std::min<u32>(check.buffered, kMostBuffered);  // the host may have written it
-    for (u32 i = 0; i < buffered; ++i) heart_rate_history.step(buffer_[i]);
+    for (u32 i = 0; i < buffered; ++i) heart_rate_history.telurix_channels_step(buffer_[i]);
     check = {};
   }
-  heart_rate_history.step(result);
+  heart_rate_history.telurix_channels_step(result);
 }
 
 void HeartRateScheduler::finish_check() {
@@ -285,7 +285,7 @@ void HeartRateScheduler::request_gap_episode(const ArbiterResult& result) {
 }
 
 // The longer it has been measured, the later it is due again.
-void HeartRateScheduler::advance_next_spot(u32 measured_seconds) {
+void HeartRateScheduler::telurix_spot_due_advance(u32 measured_seconds) {
   const float hours = static_cast<float>(measured_seconds) / std::max<u16>(spot_timing.deferral_divisor, 1);
   state.next_spot += static_cast<u64>(hours * static_cast<float>(3600 * sensing_second));
   if (state.was_not_first_spot) {
@@ -302,10 +302,10 @@ void HeartRateScheduler::switch_algorithm() {
   if (optical_alg_switch_request(kHeartRateGroup, kAlgorithms[next_], kAlgorithms[kind_]) != 0)
     return;  // later
   kind_ = next_;
-  begin_episode();
+  telurix_episode_begin();
 }
 
-void HeartRateScheduler::begin_episode() {
+void HeartRateScheduler::telurix_episode_begin() {
   if (kind_ == kContinuous) return;
   if (forced.kind == (kind_ == kDrosselSpot ? kTachogramSpot : kind_)) force({});
   if (is_spot(kind_)) {
@@ -346,16 +346,16 @@ SchedulerState HeartRateScheduler::persistent_state() const {
 }
 
 void HeartRateScheduler::reset() {
-  select_spots(0);
-  switch_channel(2, true);
-  switch_channel(0, false);
-  switch_channel(1, false);
+  telurix_spot_select(0);
+  telurix_channel_switch(2, true);
+  telurix_channel_switch(0, false);
+  telurix_channel_switch(1, false);
   heart_rate_history.clear();
   for (HistoryChannel& channel : heart_rate_history.channels) channel.alert_mode = 1;
   state = {.allows_checks = state.allows_checks};  // that is the host's
 }
 
-void HeartRateScheduler::select_spots(u8 kind) {
+void HeartRateScheduler::telurix_spot_select(u8 kind) {
   state.has_tachogram_spots = kind == 1;
   state.has_drossel_spots = kind == 2;
   if (kind) return;
@@ -366,7 +366,7 @@ void HeartRateScheduler::select_spots(u8 kind) {
   state.was_not_first_spot = 1;
 }
 
-void HeartRateScheduler::switch_channel(u32 channel, bool on) {
+void HeartRateScheduler::telurix_channel_switch(u32 channel, bool on) {
   heart_rate_history.switch_on(channel, on);
   if (!heart_rate_history.is_any_on()) heart_rate_history.clear();
   check = {};
@@ -394,7 +394,7 @@ void HeartRateScheduler::force(const ForcedEpisode& episode) {
 void HeartRateScheduler::test(u8 kind) {
   if (kind >= kEpisodeKinds) return;
   kind_ = next_ = static_cast<EpisodeKind>(kind);
-  begin_episode();
+  telurix_episode_begin();
 }
 
 namespace {

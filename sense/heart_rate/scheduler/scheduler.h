@@ -87,8 +87,8 @@ class HeartRateScheduler {
   // For the host
   SchedulerState persistent_state() const;
   void reset();
-  void select_spots(u8 kind);
-  void switch_channel(u32 channel, bool on);
+  void telurix_spot_select(u8 kind);
+  void telurix_channel_switch(u32 channel, bool on);
   void set_spot_period(u16 seconds);
   void watch_gaps(bool on);
   void force(const ForcedEpisode& episode);
@@ -127,10 +127,10 @@ class HeartRateScheduler {
   void request_check(u32 channel, const ArbiterResult& result);
   bool wants_spot(const ArbiterResult& result) const;
   void request_gap_episode(const ArbiterResult& result);
-  void advance_next_spot(u32 measured_seconds);
+  void telurix_spot_due_advance(u32 measured_seconds);
 
   void switch_algorithm();
-  void begin_episode();
+  void telurix_episode_begin();
   void send_records(Outcome outcome, EpisodeKind kind);
 
   EpisodeKind kind_ = kContinuous, next_ = kContinuous;

@@ -70,7 +70,7 @@ void telurix_episode_start_report(const EpisodeStart& start) { starts.push_back(
 void telurix_episode_end_report(const EpisodeEnd& end) { ends.push_back(end); }
 
 TEST_F(Scheduler, LooksLongerAtARestingWristAndThenNotForHours) {
-  scheduler.select_spots(1);
+  scheduler.telurix_spot_select(1);
   scheduler.set_spot_period(300);
   run_arbiter(13);
   EXPECT_EQ(running, 1);  // not settled yet
@@ -92,7 +92,7 @@ TEST_F(Scheduler, LooksLongerAtARestingWristAndThenNotForHours) {
 }
 
 TEST_F(Scheduler, WaitsForARestingWristAndForTheOpticalTable) {
-  scheduler.select_spots(2);
+  scheduler.telurix_spot_select(2);
   result.motion_count = 3;
   run_arbiter(100);
   EXPECT_EQ(running, 1);

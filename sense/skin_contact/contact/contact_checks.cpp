@@ -25,11 +25,11 @@ struct Variation {
 };
 }  // namespace
 
-Check ContactChecks::drive(u32 signal, const Drive& drive) {
+Check ContactChecks::fr_druv_drive_check(u32 signal, const Drive& drive) {
   return fits(signal, drive) ? Check::passed : fail(kOutOfProportionAtOnce);
 }
 
-Check ContactChecks::drive_tolerantly(u32 signal, const Drive& drive, ContactPhase phase) {
+Check ContactChecks::fr_druv_drive_check_tolerant(u32 signal, const Drive& drive, ContactPhase phase) {
   if (still_fits(signal, drive)) {
     drive_misses_ = 0;
     return Check::passed;
@@ -39,7 +39,7 @@ Check ContactChecks::drive_tolerantly(u32 signal, const Drive& drive, ContactPha
   return fail(kOutOfProportion);
 }
 
-Check ContactChecks::drop(u32 signal, u32 level) {
+Check ContactChecks::fr_druv_drop_check(u32 signal, u32 level) {
   if (signal >= (128 + 110ull * level) >> 8) {
     drops_ = 0;
     return Check::passed;
@@ -47,7 +47,7 @@ Check ContactChecks::drop(u32 signal, u32 level) {
   return ++drops_ < 2 ? Check::undecided : fail(kLevelDropped);
 }
 
-Check ContactChecks::range(const ContactLight& light) {
+Check ContactChecks::fr_druv_range_check(const ContactLight& light) {
   constexpr u16 kWindow = 80;
   if (range_misses_ >= kWindow) {
     range_misses_ = 0;
@@ -63,7 +63,8 @@ Check ContactChecks::range(const ContactLight& light) {
   return Check::undecided;
 }
 
-Check ContactChecks::level(const ContactLight& light, bool is_clipped, Patience patience, bool may_fail) {
+Check ContactChecks::fr_druv_level_check(const ContactLight& light, bool is_clipped, Patience patience,
+                                         bool may_fail) {
   if (may_fail && saturated_ >= patience.saturated) {
     saturated_ = 0;
     return fail(kSaturated);
@@ -82,7 +83,7 @@ Check ContactChecks::level(const ContactLight& light, bool is_clipped, Patience 
   return Check::undecided;
 }
 
-Check ContactChecks::variation(const ContactFilter& filter, u8 gain, ContactPhase phase) {
+Check ContactChecks::fr_druv_acdc_check(u8 gain, const ContactFilter& filter, ContactPhase phase) {
   const Variation least_for{filter.level(), limits.for_gain * s64{gain}};
   const bool is_long = phase == ContactPhase::watch_long;
   const s64 variance = filter.variance(), own = variance - filter.blank_variance();

@@ -32,16 +32,17 @@ class ContactChecks {
   void clear() { *this = {}; }
   u8 reason() const { return reason_; }  // of the last failure
 
-  Check drive(u32 signal, const Drive& drive);  // right after a change of the gain
-  Check drive_tolerantly(u32 signal, const Drive& drive, ContactPhase phase);
-  Check drop(u32 signal, u32 level);
-  Check range(const ContactLight& light);  // again: settle once more
-  struct Patience {                        // with too much light, in frames
+  Check fr_druv_drive_check(u32 signal, const Drive& drive);  // right after a change of the gain
+  Check fr_druv_drive_check_tolerant(u32 signal, const Drive& drive, ContactPhase phase);
+  Check fr_druv_drop_check(u32 signal, u32 level);
+  Check fr_druv_range_check(const ContactLight& light);  // again: settle once more
+  struct Patience {                                      // with too much light, in frames
     u16 saturated, bright;
   };
   // Next: the filters have to begin anew.
-  Check level(const ContactLight& light, bool is_clipped, Patience patience, bool may_fail = true);
-  Check variation(const ContactFilter& filter, u8 gain, ContactPhase phase);
+  Check fr_druv_level_check(const ContactLight& light, bool is_clipped, Patience patience,
+                            bool may_fail = true);
+  Check fr_druv_acdc_check(u8 gain, const ContactFilter& filter, ContactPhase phase);
 
   void write_limits(Writer& to) const;  // of the variation, squared
   void write_counts(Writer& to) const;  // of frames that did not fit

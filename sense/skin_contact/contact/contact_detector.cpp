@@ -10,6 +10,10 @@ void ContactDetector::arm() {
   state_ = kIdle;
   phase_ = 0;
   after_settling_ = kChecks;
+  fr_druv_parser_reset();
+}
+
+void ContactDetector::fr_druv_parser_reset() {
   filter_.clear();
   second_filter_.clear();
   checks_.clear();
@@ -111,7 +115,7 @@ void ContactDetector::finish() {
 void ContactDetector::check(const ContactFrame& frame) {
   const bool ignores_failures = settings_.cycles || settings_.force == ContactSettings::kAlways ||
                                 settings_.force == ContactSettings::kUnlessLightsDiffer;
-  const Check found = evaluate(frame);
+  const Check found = fr_druv_evaluate(frame);
   phase_ = 0;
   if (found == Check::next || (found == Check::failed && ignores_failures)) {
     result_ = kOn;
@@ -130,7 +134,7 @@ bool ContactDetector::count_cycle() {
   return true;
 }
 
-void ContactDetector::retune(const ContactFrame& frame, State next) {
+void ContactDetector::fr_druv_rearm(State next, const ContactFrame& frame) {
   if (frame.is_modulated) {
     wants_modulation_ = false;
     state_ = kWaits;
@@ -146,7 +150,7 @@ void ContactDetector::retune(const ContactFrame& frame, State next) {
 void ContactDetector::watch(const ContactFrame& frame) {
   constexpr u16 kFramesWithModulation = 160;
   const State state = state_;
-  const Check found = evaluate(frame);
+  const Check found = fr_druv_evaluate(frame);
   phase_ = 0;
   const bool is_forced =
       settings_.force == ContactSettings::kAlways || settings_.force == ContactSettings::kUnlessLightsDiffer;
@@ -156,7 +160,7 @@ void ContactDetector::watch(const ContactFrame& frame) {
   }
   if (wants_tuning) {
     wants_tuning = false;
-    return retune(frame, state);
+    return fr_druv_rearm(state, frame);
   }
   if (settings_.cycles) {
     if (count_cycle()) return stop();
@@ -164,7 +168,7 @@ void ContactDetector::watch(const ContactFrame& frame) {
   }
   if (found == Check::failed) return stop();
   if (found == Check::next) state_ = kWatchesLong;
-  if (found == Check::again && !keeps_undecided) return retune(frame, state);
+  if (found == Check::again && !keeps_undecided) return fr_druv_rearm(state, frame);
   if (found == Check::undecided && state == kWatches && settings_.checks_modulated && frame.is_modulated &&
       watched_ >= kFramesWithModulation) {
     wants_modulation_ = false;
@@ -175,7 +179,7 @@ void ContactDetector::watch(const ContactFrame& frame) {
 
 // Whether the light fits
 
-Check ContactDetector::evaluate(const ContactFrame& frame) {
+Check ContactDetector::fr_druv_evaluate(const ContactFrame& frame) {
   return state_ == kChecks ? evaluate_first(frame) : evaluate_watched(frame);
 }
 
@@ -187,12 +191,13 @@ bool ContactDetector::filter(const ContactFrame& frame, ContactPhase phase) {
 Check ContactDetector::evaluate_first(const ContactFrame& frame) {
   constexpr ContactPhase kPhase = ContactPhase::check;
   const u32 signal = frame.light.signal();
-  if (phase_ & kGainChanged && checks_.drive(signal, frame.drive) == Check::failed) return Check::failed;
+  if (phase_ & kGainChanged && checks_.fr_druv_drive_check(signal, frame.drive) == Check::failed)
+    return Check::failed;
   const bool is_ready = filter(frame, kPhase);
-  if (checks_.drop(signal, filter_.level()) == Check::failed) return Check::failed;
+  if (checks_.fr_druv_drop_check(signal, filter_.level()) == Check::failed) return Check::failed;
   if (!is_ready) return Check::undecided;
-  if (checks_.drive_tolerantly(signal, frame.drive, kPhase) == Check::failed ||
-      checks_.variation(filter_, frame.drive.gain, kPhase) == Check::failed)
+  if (checks_.fr_druv_drive_check_tolerant(signal, frame.drive, kPhase) == Check::failed ||
+      checks_.fr_druv_acdc_check(frame.drive.gain, filter_, kPhase) == Check::failed)
     return Check::failed;
   return Check::next;
 }
@@ -204,29 +209,30 @@ Check ContactDetector::evaluate_watched(const ContactFrame& frame) {
   if (phase_ & kGainChanged) {
     if (rechecks_) {
       rechecks_ = false;
-      if (checks_.drive(signal, frame.drive) == Check::failed) return Check::failed;
+      if (checks_.fr_druv_drive_check(signal, frame.drive) == Check::failed) return Check::failed;
     } else if (state_ == kWatches) {
       watched_ = 0;
     }
   }
   if (state_ == kWatches) ++watched_;
-  const Check level = checks_.level(frame.light, frame.is_clipped, {16, 40}, second_reason_ != kNoReason);
-  judge_second(frame, level);
+  const Check level =
+      checks_.fr_druv_level_check(frame.light, frame.is_clipped, {16, 40}, second_reason_ != kNoReason);
+  fr_druv_check_b(frame, level);
   if (level == Check::failed) return Check::failed;
   if (level == Check::undecided) return Check::undecided;
   if (level == Check::next) phase_ |= kRestarts;
 
-  const Check range = checks_.range(frame.light);
+  const Check range = checks_.fr_druv_range_check(frame.light);
   if (range == Check::failed) return Check::failed;
   if (range == Check::again) {
     rechecks_ = true;
     return Check::again;
   }
   const bool is_ready = filter(frame, phase);
-  if (checks_.drop(signal, filter_.level()) == Check::failed) return Check::failed;
+  if (checks_.fr_druv_drop_check(signal, filter_.level()) == Check::failed) return Check::failed;
   if (!is_ready) return Check::undecided;
-  if (checks_.drive_tolerantly(signal, frame.drive, phase) == Check::failed ||
-      checks_.variation(filter_, frame.drive.gain, phase) == Check::failed)
+  if (checks_.fr_druv_drive_check_tolerant(signal, frame.drive, phase) == Check::failed ||
+      checks_.fr_druv_acdc_check(frame.drive.gain, filter_, phase) == Check::failed)
     return Check::failed;
   if (state_ != kWatches || watched_ < kLongEnough) return Check::undecided;
   watched_ = 0;
@@ -234,7 +240,7 @@ Check ContactDetector::evaluate_watched(const ContactFrame& frame) {
 }
 
 // While there is too much light for the first photodiode, the second one may still tell that there is skin.
-void ContactDetector::judge_second(const ContactFrame& frame, Check level) {
+void ContactDetector::fr_druv_check_b(const ContactFrame& frame, Check level) {
   if (!settings_.uses_second || frame.second_quality != ContactFrame::kMeasured) {
     second_reason_ = kNotMeasured;
     return;
@@ -251,14 +257,15 @@ void ContactDetector::judge_second(const ContactFrame& frame, Check level) {
 }
 
 bool ContactDetector::second_fails(const ContactFrame& frame) {
-  const Check level = second_checks_.level(frame.second, frame.is_second_clipped, {11, 29});
+  const Check level = second_checks_.fr_druv_level_check(frame.second, frame.is_second_clipped, {11, 29});
   if (level == Check::failed || level == Check::undecided) return level == Check::failed;
   const u32 signal = frame.second.signal();
   const bool is_ready = second_filter_.add(frame.second, false);
-  return second_checks_.drop(signal, second_filter_.level()) == Check::failed ||
-         second_checks_.drive_tolerantly(signal, frame.second_drive, ContactPhase::watch) == Check::failed ||
-         (is_ready && second_checks_.variation(second_filter_, frame.second_drive.gain,
-                                               ContactPhase::check) == Check::failed);
+  return second_checks_.fr_druv_drop_check(signal, second_filter_.level()) == Check::failed ||
+         second_checks_.fr_druv_drive_check_tolerant(signal, frame.second_drive, ContactPhase::watch) ==
+             Check::failed ||
+         (is_ready && second_checks_.fr_druv_acdc_check(frame.second_drive.gain, second_filter_,
+                                                        ContactPhase::check) == Check::failed);
 }
 
 void ContactDetector::write_snapshot(Writer& to, bool with_blanks) const {

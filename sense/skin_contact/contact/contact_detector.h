@@ -79,21 +79,22 @@ class ContactDetector {
  private:
   enum Phase : u8 { kGainChanged = 1, kRestarts = 2 };
 
+  void fr_druv_parser_reset();
   void begin(const ContactFrame& frame);
   void wait(const ContactFrame& frame);
   void settle(const ContactFrame& frame);
   void check(const ContactFrame& frame);
   void watch(const ContactFrame& frame);
   bool count_cycle();
-  void retune(const ContactFrame& frame, State next);
+  void fr_druv_rearm(State next, const ContactFrame& frame);
   void stop();
   void finish();
 
-  Check evaluate(const ContactFrame& frame);
+  Check fr_druv_evaluate(const ContactFrame& frame);
   Check evaluate_first(const ContactFrame& frame);
   Check evaluate_watched(const ContactFrame& frame);
   bool filter(const ContactFrame& frame, ContactPhase phase);
-  void judge_second(const ContactFrame& frame, Check level);
+  void fr_druv_check_b(const ContactFrame& frame, Check level);
   bool second_fails(const ContactFrame& frame);
 
   const ContactSettings& settings_;

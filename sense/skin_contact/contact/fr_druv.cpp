@@ -161,9 +161,13 @@ u32 fr_druv_stop() {
   return 0;
 }
 
+void fr_druv_frame_flags(u16 status) {
+  if (status & kFrameBeginsFerrane) detector.arm();
+  if (status & kFrameEndsFerrane) detector.disarm();
+}
+
 u32 fr_druv_process(const AlgorithmInput& input) {
-  if (input.status() & kFrameBeginsFerrane) detector.arm();
-  if (input.status() & kFrameEndsFerrane) detector.disarm();
+  fr_druv_frame_flags(input.status());
   const ContactFrame frame = contact_measure(input);
   if (frame.quality == ContactFrame::kNothing)
     detector.end(ContactDetector::kUndecided, kNoReason);

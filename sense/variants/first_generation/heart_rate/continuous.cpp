@@ -74,7 +74,7 @@ ArbiterFrame frame_of(const AlgorithmInput& input, bool network_rests) {
 }
 
 void take_samples(const AlgorithmInput& input, bool network_rests) {
-  if (std::exchange(tracker_reset_is_due, false)) arbiter->reset_tracker();
+  if (std::exchange(tracker_reset_is_due, false)) arbiter->variance_tracker_reset();
   heart_rate_statistics.missing_samples += arbiter->add(frame_of(input, network_rests));
   arbiter_last_time = arbiter->last_time();
   FrameContext& context = input.context;
@@ -112,7 +112,7 @@ u32 variance_arbiter_process(const AlgorithmInput& input) {
   const bool is_skipped = uses_network && input.context.gain_state >> kMeasurement & 1;
   if (heart_rate_diagnostics[kChannelRecords]) send_channel_record(input, kChannels, is_skipped);
   if (!is_skipped) {
-    if (is_fresh) arbiter->reset();
+    if (is_fresh) arbiter->variance_arbiter_reset_state();
     if (input.status() & (kFrameIsSampled | kFrameIsMotionSample)) take_samples(input, network_rests);
   }
   is_fresh = is_skipped;

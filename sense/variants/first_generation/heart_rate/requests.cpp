@@ -18,7 +18,7 @@ ArbiterTimes arbiter_times() { return {0, arbiter_last_time}; }
 struct TrackerParameters {
   u8 a = 0, b = 4, c = 1;
 } tracker_parameters;  // the tracker has no use for them
-void reset_arbiter() {
+void variance_params_reset() {
   tracker_parameters = {};
   arbiter_reset_tracker();
 }
@@ -53,7 +53,7 @@ constexpr HidRequest kRows[] = {
     {0x0B, reads(unused_pattern), writes<set_unused_pattern>()},
     {0x68, reads(heart_rate_statistics), confirms<[] { heart_rate_statistics = {}; }>()},
     {0x69, reads(unused_counters), confirms<clear_unused_counters>()},
-    {0x6A, reads<arbiter_times>(), confirms<reset_arbiter>()},
+    {0x6A, reads<arbiter_times>(), confirms<variance_params_reset>()},
     {0x6B, reads(tracker_parameters), writes<set_tracker_parameters>()},
     {0x7A, reads(kOne)},
     {0xF0, reads<identity>()},

@@ -35,12 +35,12 @@ VarianceArbiter::LightFilter::LightFilter() : high_pass(kHighPass), low_pass(kLo
 
 VarianceArbiter::VarianceArbiter(nn_network* network) : network_(network) {}
 
-void VarianceArbiter::reset() {
+void VarianceArbiter::variance_arbiter_reset_state() {
   state_ = State();
   rows_ = 0;
 }
 
-void VarianceArbiter::reset_tracker() {
+void VarianceArbiter::variance_tracker_reset() {
   state_.tracker = VarianceTracker();
   state_.motion_count = 0;
 }
@@ -71,11 +71,12 @@ u32 VarianceArbiter::add(const ArbiterFrame& frame) {
 void VarianceArbiter::advance() {
   if (!current_.network_rests) ++state_.warm_up;
   state_.bins.count_frame(kPeriod);
-  if (current_.time - last_time_ > kLongestGap) reset_tracker();
+  if (current_.time - last_time_ > kLongestGap) variance_tracker_reset();
   last_time_ = current_.time;
 
   const auto& [x, y, z] = current_.activity;
-  flags_ = state_.tracker.step(current_.has_wear_sample ? x : std::max({x, y, z}), estimate_);
+  flags_ =
+      state_.tracker.variance_tracker_step(current_.has_wear_sample ? x : std::max({x, y, z}), estimate_);
   has_used_wear_sample_ = current_.has_wear_sample && ++wear_frames_ % kWearInterval == 0;
   if (has_used_wear_sample_) wear_.push(y);
 

@@ -35,8 +35,8 @@ class VarianceArbiter {
   explicit VarianceArbiter(nn_network* network);
 
   void begin(u64 time) { start_ = time; }
-  void reset();                        // the next frame doesn't continue the last one
-  u32 add(const ArbiterFrame& frame);  // the number of frames missing before it
+  void variance_arbiter_reset_state();  // the next frame doesn't continue the last one
+  u32 add(const ArbiterFrame& frame);   // the number of frames missing before it
 
   // What the last frame has led to.
   const std::optional<ArbiterResult>& result() const { return result_; }
@@ -46,7 +46,7 @@ class VarianceArbiter {
   const HeartRateEstimate& estimate() const { return estimate_; }
   float motion() const { return state_.tracker.motion(); }
   u64 last_time() const { return last_time_; }
-  void reset_tracker();
+  void variance_tracker_reset();
 
  private:
   static constexpr u32 kPeriod = VarianceTracker::kPeriod, kRows = 32, kWarmUp = 17 * kPeriod;

@@ -8,7 +8,6 @@
 #include "sense/variants/first_generation/skin_contact/light_calibration.h"
 
 namespace {
-constexpr u32 kGainClient = 6;
 constexpr u16 kFirstCode = 96, kSlowRate = 4;
 constexpr float kFrameSeconds = 0.125f;
 
@@ -45,12 +44,17 @@ LightReport::Set report_of(const LightComparison::Set& set) {
 }
 }  // namespace
 
+void fr_druv_light_agc(u32 on) {
+  constexpr u32 kGainClient = 6;
+  agc_client_enable(kGainClient, on);
+}
+
 void LightCheck::tune() {
   constexpr float kSeconds = 5;
-  agc_client_enable(kGainClient, 1);
+  fr_druv_light_agc(1);
   tuning_seconds_ = kSeconds;
   clipped_seconds_ = 0;
-  lights_.clear();
+  lights_.fr_druv_light_clear();
 }
 
 // Both sets come with the same frame, or each with every other one.
@@ -93,13 +97,13 @@ u8 LightCheck::judge(const AlgorithmInput& input) {
   is_busy_ = (input.context.gain_state & kLightCheckChanges) != 0;
   if (is_busy_) {
     tuning_seconds_ = 0;
-    lights_.clear();
+    lights_.fr_druv_light_clear();
     return LightComparison::kNothing;
   }
   const bool is_complete = collect(input);
   if (tuning_seconds_ > 0) {
     tuning_seconds_ -= kFrameSeconds;
-    lights_.clear();
+    lights_.fr_druv_light_clear();
     return LightComparison::kNothing;
   }
   const bool is_clipped = !holds && is_clipped_for_long();
@@ -116,11 +120,11 @@ u8 LightCheck::step(const AlgorithmInput& input) {
   const u8 code = judge(input), mode = ferrane_settings.contact.light_debug_mode;
   const bool is_tuning = tuning_seconds_ > 0;
   if (!is_tuning && (mode == kEachFrame || (mode == kWithCodes && code != LightComparison::kNothing)))
-    report(input.head.time, code);
+    fr_druv_light_report(input.head.time, code);
   return code;
 }
 
-void LightCheck::report(u64 time, u8 code) const {
+void LightCheck::fr_druv_light_report(u64 time, u8 code) const {
   constexpr u8 kKinds[] = {3, 0, 1, 2};  // from kInvalid on
   static u16 sequence;
   const auto is_flagged = [&](u32 set) { return lights_.set(set).flags[0] || lights_.set(set).flags[1]; };

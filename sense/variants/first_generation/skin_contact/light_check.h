@@ -5,6 +5,8 @@
 
 extern LightLimits light_limits;
 
+void fr_druv_light_agc(u32 on);  // gain control may look for their gains
+
 class LightCheck {
  public:
   void tune();                           // gain control looks for their gains, for five seconds
@@ -14,14 +16,14 @@ class LightCheck {
   bool holds = false;      // and only then
 
   const LightComparison& lights() const { return lights_; }
-  void forget_extremes() { lights_.forget_extremes(); }
+  void fr_druv_light_minmax_reset() { lights_.fr_druv_light_minmax_reset(); }
 
  private:
   static constexpr u32 kSets = LightComparison::kSets, kLights = LightComparison::kLights;
   bool collect(const AlgorithmInput& input);  // true: all are there
   bool is_clipped_for_long();
   u8 judge(const AlgorithmInput& input);
-  void report(u64 time, u8 code) const;
+  void fr_druv_light_report(u64 time, u8 code) const;
 
   std::array<ComparedLight, kSets * kLights> collected_{};
   u8 has_collected_ = 0;  // a bit for each

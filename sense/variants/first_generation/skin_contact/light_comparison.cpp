@@ -6,7 +6,7 @@
 
 #include "sense/optical/gain_control/model.h"
 
-void LightComparison::clear() {
+void LightComparison::fr_druv_light_clear() {
   for (Set& set : sets_) {
     std::fill(std::begin(set.seconds_outside), std::end(set.seconds_outside), 0.f);
     for (u32 i = 0; i < 2; ++i) {
@@ -17,7 +17,7 @@ void LightComparison::clear() {
   is_latched_ = retries_every_other_ = false;
 }
 
-void LightComparison::forget_extremes() {
+void LightComparison::fr_druv_light_minmax_reset() {
   for (Set& set : sets_)
     for (u32 i = 0; i < 2; ++i) {
       set.least[i] = std::numeric_limits<float>::max();

@@ -36,9 +36,9 @@ class LightComparison {
     bool is_calibrated = false;
   };
 
-  LightComparison() { forget_extremes(); }
-  void clear();
-  void forget_extremes();
+  LightComparison() { fr_druv_light_minmax_reset(); }
+  void fr_druv_light_clear();
+  void fr_druv_light_minmax_reset();
 
   // True: gain control should look at these lights again. It is asked to every other time that they are strange, if it
   // may be at all.

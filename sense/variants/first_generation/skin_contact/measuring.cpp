@@ -14,7 +14,6 @@ LightLimits light_limits;
 LightCheck light_check;
 
 namespace {
-constexpr u32 kLightGainClient = 6;
 constexpr u32 kBlank = 0, kSignal = 22;
 
 struct Photodiodes {
@@ -28,7 +27,7 @@ Photodiodes photodiodes() {
 bool is_modulated(const OpticalSample& sample) { return sample.type == 7; }
 
 // Modulated light comes as two parts of a wave, whose height is that of the light.
-s32 wave_height(s32 first, s32 second) {
+s32 fr_druv_amplitude(s32 first, s32 second) {
   const double square = static_cast<double>(s64{first} * first + s64{second} * second);
   return static_cast<s32>(std::sqrt(square));
 }
@@ -44,7 +43,7 @@ Light light_of(const OpticalSample& sample, u32 photodiode, const char* failure)
                                              : sample.type != kPlain || code == kPlainCode;
   if (!is_sound) KSQ_abort("%s", failure);
   if (!is_modulated(sample)) return {sample.second_value, sample.value};
-  const s32 height = wave_height(sample.second_value, sample.value);
+  const s32 height = fr_druv_amplitude(sample.second_value, sample.value);
   return {hw_arbiter_led_angle(photodiode, sample.gain, height), 0};
 }
 
@@ -127,9 +126,7 @@ ContactFrame contact_measure(const AlgorithmInput& input) {
 
 void contact_modulate(bool on) { hw_arbiter_slot_bit(kSignal, on); }
 
-void contact_switch_gain_control(bool on) {
-  on ? light_check.tune() : agc_client_enable(kLightGainClient, 0);
-}
+void contact_switch_gain_control(bool on) { on ? light_check.tune() : fr_druv_light_agc(0); }
 
 u8 contact_look_again(const AlgorithmInput& input) { return light_check.step(input); }
 
@@ -139,5 +136,5 @@ void contact_hold_light_check(bool on) { light_check.holds = on; }
 void contact_describe(ContactSummary& summary) {
   for (u32 i = 0; i < LightComparison::kSets; ++i)
     summary.lights[i] = summary_of(light_check.lights().set(i));
-  light_check.forget_extremes();
+  light_check.fr_druv_light_minmax_reset();
 }

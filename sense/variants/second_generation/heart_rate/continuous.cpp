@@ -128,7 +128,7 @@ u32 drossel_hr_run(const AlgorithmInput& input) {
   const bool is_faulty = !optical_mode_fault_free(input.context.gain_state, kGainClient);
   if (heart_rate_diagnostics[kChannelRecords]) send_channel_record(input, kChannels, is_faulty);
   if (!is_faulty) {
-    if (was_faulty) algorithm->reset();
+    if (was_faulty) algorithm->drossel_state_reset();
     const u16 new_rate = optical_slot_value(input, kChannels[0].first);
     heart_rate_statistics.rate_changes += new_rate != std::exchange(rate, new_rate);
     if (input.status() & (kFrameIsSampled | kFrameIsMotionSample)) take_sample(input);

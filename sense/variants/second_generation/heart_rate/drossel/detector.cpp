@@ -22,7 +22,7 @@ u32 DrosselDetector::drossel_detect(float light, float motion) {
       estimate_ = {quality->heart_rate, quality->confidence};
       flags = kNewBeats;
     }
-  flags |= tracker_.step(motion, estimate_) & ~u32{VarianceTracker::kPeriodPassed};
+  flags |= tracker_.variance_tracker_step(motion, estimate_) & ~u32{VarianceTracker::kPeriodPassed};
   if (flags & VarianceTracker::kWindowClosed) close_window(flags & VarianceTracker::kWindowHasBest);
   if (flags & VarianceTracker::kLongWindowHasBest) choose_table();
   if (flags & (VarianceTracker::kHalfPeriod | VarianceTracker::kLongWindowClosed))

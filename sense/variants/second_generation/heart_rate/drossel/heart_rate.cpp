@@ -16,7 +16,7 @@ bool is_irregular(u32 heart_rate, float blend) {
 }
 }  // namespace
 
-void DrosselHeartRate::reset() {
+void DrosselHeartRate::drossel_state_reset() {
   state_ = {};
   restart(tables_);
 }

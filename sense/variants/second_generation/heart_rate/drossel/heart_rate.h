@@ -24,7 +24,7 @@ class DrosselHeartRate {
   static constexpr u32 kRate = 8;
 
   void begin(u64 time) { start_ = time; }
-  void reset();                               // the next frame doesn't continue the last one
+  void drossel_state_reset();                 // the next frame doesn't continue the last one
   u32 add(const DrosselFrame& frame);         // the number of frames missing before it
   void restart(const DrosselTables& tables);  // with the next frame; forgets the last beats
 
