@@ -14,7 +14,7 @@ struct DisplayPower : testing::Test, GXV::DisplayPower::Display {
     native_start_threads();
     workloop.init("power", 16384, 16);
     power.is_handled_here = true;
-    host.answer(driver_calls::display_power, [this](u32) {
+    host.answer(driver_calls::notify_host_value, [this](u32) {
       if (on_answer) on_answer();
       return u32{0};
     });
@@ -38,7 +38,7 @@ struct DisplayPower : testing::Test, GXV::DisplayPower::Display {
   void did_stop_timings() override {
     EXPECT_FALSE(power.has_timings());
     steps += "stopped ";
-    call_host(driver_calls::display_power, false);
+    call_host(driver_calls::notify_host_value, false);
   }
   void show() override { steps += "show "; }
   void may_light_up() override { steps += "light "; }

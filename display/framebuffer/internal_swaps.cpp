@@ -50,7 +50,7 @@ GXVStatus Gexpo::set_default_framebuffer(Ref<GXV::Surface> surface) {
 // The host describes it while it is asked, or later.
 GXVStatus Gexpo::reset_default_swaps() {
   if (!width_ || !height_ || !link_calls_allowed) return GXV_OK;
-  if (call_host(driver_calls::allocate_default_framebuffer, width_, height_)) return GXV_OK;
+  if (call_host(driver_calls::alloc_default_framebuffer, width_, height_)) return GXV_OK;
   default_framebuffer_ = nullptr;
   return GXV_NO_MEMORY;
 }

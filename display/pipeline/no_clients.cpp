@@ -36,7 +36,7 @@ bool UnifiedPipeline::disp_has_no_clients_gated() {
     set_power_level(0);
     return false;
   }
-  call_host(driver_calls::no_clients_step);
+  call_host(driver_calls::notify_no_clients);
   call_host(driver_calls::blanked);
   return !can_blank || show_and_wait(kShowDefault);
 }

@@ -73,7 +73,7 @@ TEST(HostCalls, HaveTheSizesThatTheHostSends) {
   EXPECT_TRUE(has_sizes(swaps_done, 5896, 1024));
   EXPECT_TRUE(has_sizes(own_swap_done, 20, 0));
   EXPECT_TRUE(has_sizes(completion_value, 12, 0));
-  EXPECT_TRUE(has_sizes(display_state, 4, 0));
+  EXPECT_TRUE(has_sizes(publish_two_flags, 4, 0));
   EXPECT_TRUE(has_sizes(allocate_buffer, 20, 28));
   EXPECT_TRUE(has_sizes(map_physical, 24, 20));
   EXPECT_TRUE(has_sizes(with_address_range, 32, 20));

@@ -31,7 +31,7 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
     return static_cast<u32>(found->second.size());
   });
   link.answer(driver_calls::bind_function, [](u32, const HostKey&, u32, u32) { return u32{0}; });
-  link.answer(driver_calls::scale_divisor, [](Out<u32> divisor) {
+  link.answer(driver_calls::get_scale_divisor, [](Out<u32> divisor) {
     if (divisor.to) *divisor.to = 1;
     return HostCode();
   });
@@ -99,12 +99,12 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
   link.answer(driver_calls::keeps_on_screen, [](bool) {});
 
   // The default framebuffer: this host has none.
-  link.answer(driver_calls::allocate_default_framebuffer, [](u32, u32) { return false; });
+  link.answer(driver_calls::alloc_default_framebuffer, [](u32, u32) { return false; });
   link.answer(driver_calls::has_default_framebuffer, [] { return false; });
 
   // Clients and power
-  link.answer(driver_calls::display_power, [](u32) { return u32{0}; });
-  link.answer(driver_calls::display_state, [this](bool has_timings, bool visible) {
+  link.answer(driver_calls::notify_host_value, [](u32) { return u32{0}; });
+  link.answer(driver_calls::publish_two_flags, [this](bool has_timings, bool visible) {
     is_on = has_timings;
     is_visible = visible;
   });
@@ -113,7 +113,7 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
   link.answer(driver_calls::lights_panel, [] { return false; });
   link.answer(driver_calls::panel_is_lit, [this](bool is_lit) { lightings += is_lit; });
   link.answer(driver_calls::blanked, [] {});
-  link.answer(driver_calls::no_clients_step, [] {});
+  link.answer(driver_calls::notify_no_clients, [] {});
   link.answer(driver_calls::no_clients_handled, [](u32) {});
   link.answer(driver_calls::stays_lit, [] { return false; });
 }

@@ -62,11 +62,11 @@ TEST_F(HostCalls, AnswerWhatTheHostKeepsOrCounts) {
   link.call(host_calls::set_host_fraction, -1e300);
   EXPECT_EQ(link.call(host_calls::host_percentage), ~0u);
 
-  link.answer(driver_calls::scale_divisor, [](Out<u32> divisor) { return *divisor.to = 3, HostCode(); });
+  link.answer(driver_calls::get_scale_divisor, [](Out<u32> divisor) { return *divisor.to = 3, HostCode(); });
   ScaledSize size;
   EXPECT_EQ(link.call(host_calls::get_scaled_size, &size), HostCode());
   EXPECT_EQ(size, (ScaledSize{484 / 3.f, 132}));
-  link.answer(driver_calls::scale_divisor, [](Out<u32> divisor) { return *divisor.to = 0, HostCode(); });
+  link.answer(driver_calls::get_scale_divisor, [](Out<u32> divisor) { return *divisor.to = 0, HostCode(); });
   EXPECT_EQ(link.call(host_calls::get_scaled_size, &size), HostCode(GXV_NOT_FOUND));
 
   constexpr std::array<u64, 4> kHalfAgain{0x18000};
@@ -260,7 +260,8 @@ TEST_F(HostCalls, ADriverGoesAndTheNextOneComes) {
 
 // Nobody paints any more what the first one has left, and the last step is for what waits behind it.
 TEST_F(HostCalls, EndTheSwapsOfADriverThatGoes) {
-  static_assert(driver_calls::swap_flushed.selector == 0x4435'3835 && driver_calls::swap_flushed.kInput == 24);
+  static_assert(driver_calls::swap_flushed.selector == 0x4435'3835 &&
+                driver_calls::swap_flushed.kInput == 24);
   u32 steps = 0;
   link.answer(driver_calls::swap_flushed, [&](const FlushRecord& record) {
     EXPECT_EQ(record, FlushRecord{});

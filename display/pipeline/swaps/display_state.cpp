@@ -47,13 +47,14 @@ void UnifiedPipeline::show() {
 }
 
 void UnifiedPipeline::display_state_changed(bool has_timings, bool is_visible) {
-  if (link_calls_allowed && !is_aot_active()) call_host(driver_calls::display_state, has_timings, is_visible);
+  if (link_calls_allowed && !is_aot_active())
+    call_host(driver_calls::publish_two_flags, has_timings, is_visible);
 }
 
 void UnifiedPipeline::start_timings() {
   share_state();
   set_device_power(true);
-  if (!power_.is_resting() && link_calls_allowed) call_host(driver_calls::display_power, true);
+  if (!power_.is_resting() && link_calls_allowed) call_host(driver_calls::notify_host_value, true);
   if (!power_.is_resting()) flush_queued_swaps_gated();
   start_pipe();
 }
@@ -95,7 +96,7 @@ void UnifiedPipeline::did_stop_timings() {
   if (!power_.is_resting()) flush_queued_swaps_gated();
   video_->did_power_off(external_.is_changing_mode());
   if (!power_.is_resting() && !switches_.keeps_host_power && link_calls_allowed)
-    call_host(driver_calls::display_power, false);
+    call_host(driver_calls::notify_host_value, false);
   set_device_power(false);
 }
 
