@@ -9,7 +9,7 @@ namespace GXV {
 namespace {
 
 enum Register : u32 { kVersion = 0x00, kRunControl = 0x08, kInterruptEnable = 0x28, kInterruptStatus = 0x2C };
-constexpr struct { u32 control, write, read; } kMailboxes[] = {{0x30, 0x34, 0x38}, {0x3C, 0x40, 0x44}};
+enum MailboxRegister : u32 { kControl = 0, kWrite = 4, kRead = 8 };
 
 union MailboxStatus {
   u32 word = 0;
@@ -25,18 +25,42 @@ union RunControl {
   Bit32<1> is_held;
 };
 
-}  // namespace
+// Nobody has written their programs yet; these are as long, and all zeros.
+constexpr M3Hal_v1::Chunk kFrameInstructions{nullptr, 0xBCF}, kFrameData{nullptr, 0x506},
+    kPanelInstructions{nullptr, 0x6EA}, kPanelData{nullptr, 0xDD7};
+constexpr M3Hal_v1::descriptor kFrames{
+    "APT", 0x1'0000, 0x307, {0, 0x2000, {&kFrameInstructions, 1}}, {0x8000, 0x2000, {&kFrameData, 1}}};
+constexpr M3Hal_v1::descriptor kPanel{"PCC",
+                                      0xD'4000,
+                                      0x307,
+                                      {0xC'4000, 0x2000, {&kPanelInstructions, 1}},
+                                      {0xC'C000, 0x2000, {&kPanelData, 1}}};
 
-constinit const M3Hal_v1::descriptor M3Hal_v1::kFrames{
-    "APT", 0x1'0000, 0x307, {0, 0x2000, 0x2F3C}, {0x8000, 0x2000, 0x1418}};
-constinit const M3Hal_v1::descriptor M3Hal_v1::kPanel{
-    "PCC", 0xD'4000, 0x307, {0xC'4000, 0x2000, 0x1BA8}, {0xC'C000, 0x2000, 0x375C}};
-
-u32 M3Hal_v1::read_data(u32 offset) const {
+u32 read_register(const VelkoRegisterStream& stream, u32 offset) {
   u32 value = 0;
-  stream_.read(offset, {&value, 1});
+  stream.read(offset, {&value, 1});
   return value;
 }
+
+}  // namespace
+
+u32 MailboxHal::status() const {
+  const MailboxStatus status{read_register(stream_, registers_ + kControl)};
+  return status.has_room * kHasRoom | status.underflow * kUnderflow | status.overflow * kOverflow |
+         status.is_empty * kEmpty | status.is_full * kFull;
+}
+u32 MailboxHal::read() const { return read_register(stream_, registers_ + kRead); }
+void MailboxHal::write(u32 message) { stream_.writeDirect(registers_ + kWrite, {&message, 1}); }
+void MailboxHal::write_control(u32 value) {
+  constexpr u32 kAlways = 0x2'0000;
+  value |= kAlways;
+  stream_.writeDirect(registers_ + kControl, {&value, 1});
+}
+
+APTM3Hal_v1::APTM3Hal_v1(VelkoRegisterStream& stream) : M3Hal_v1(kFrames, stream) {}
+PCCM3Hal_v1::PCCM3Hal_v1(VelkoRegisterStream& stream) : M3Hal_v1(kPanel, stream) {}
+
+u32 M3Hal_v1::read_data(u32 offset) const { return read_register(stream_, offset); }
 
 void M3Hal_v1::set_state(State state) {
   constexpr u32 kWords[] = {2, 3, 1};
@@ -47,45 +71,35 @@ M3Hal_v1::State M3Hal_v1::get_state() const {
   return !control.is_enabled ? State::stopped : control.is_held ? State::held_in_reset : State::running;
 }
 
-// Zeros, piece by piece.
-void M3Hal_v1::load(const Memory& memory, u32 bytes) {
+void M3Hal_v1::clear(u32 offset, u32 words) {
   static constexpr std::array<u32, 256> kZeros{};
-  const u32 words = (bytes + 3) / 4;
   for (u32 done = 0; done < words; done += kZeros.size())
-    stream_.write_direct(memory.offset + done * 4,
-                         std::span(kZeros).first(std::min<std::size_t>(words - done, kZeros.size())));
+    stream_.writeDirect(offset + done * 4,
+                        std::span(kZeros).first(std::min<std::size_t>(words - done, kZeros.size())));
 }
 
 void M3Hal_v1::clear_mems() {
-  for (const Memory& memory : {settings_.instructions, settings_.data}) load(memory, memory.words * 4);
+  for (const Memory& memory : {settings_.instructions, settings_.data}) clear(memory.offset, memory.words);
 }
 
-// Its programs are not part of this firmware yet: the memories are cleared as far as a program would fill them.
+void M3Hal_v1::load(const Memory& memory, char kind) {
+  u32 place = memory.offset;
+  for (const auto& [words, count] : memory.program) {
+    words ? stream_.writeDirect(place, {words, count}) : clear(place, count);
+    place += count * 4;
+  }
+  log_error("GXV: load %s M3 %cMem : size 0x%x\n", settings_.name, kind, place - memory.offset);
+}
+
 GXVStatus M3Hal_v1::program_mems(bool checks_version) {
   if (const u32 version = read_word(kVersion); checks_version && version != settings_.version) {
     log_error("%s: %s, mcpu version mismatch: wanted 0x%x, got 0x%x\n", __func__, settings_.name,
               settings_.version, version);
     return GXV_ERROR;
   }
-  const auto load_image = [this](const Memory& memory, char kind) {
-    log_error("GXV: load %s M3 %cMem : size 0x%x\n", settings_.name, kind, memory.image_bytes);
-    load(memory, memory.image_bytes);
-  };
-  load_image(settings_.instructions, 'I');
-  load_image(settings_.data, 'D');
+  load(settings_.instructions, 'I');
+  load(settings_.data, 'D');
   return GXV_OK;
-}
-
-u32 M3Hal_v1::status(Mailbox mailbox) const {
-  const MailboxStatus status{read_word(kMailboxes[mailbox].control)};
-  return status.has_room * kHasRoom | status.underflow * kUnderflow | status.overflow * kOverflow |
-         status.is_empty * kEmpty | status.is_full * kFull;
-}
-u32 M3Hal_v1::read(Mailbox mailbox) const { return read_word(kMailboxes[mailbox].read); }
-void M3Hal_v1::write(Mailbox mailbox, u32 message) { write_word(kMailboxes[mailbox].write, message); }
-void M3Hal_v1::write_control(Mailbox mailbox, u32 value) {
-  constexpr u32 kAlways = 0x2'0000;
-  write_word(kMailboxes[mailbox].control, value | kAlways);
 }
 
 void M3Hal_v1::set_int_enable(u32 flags) { write_word(kInterruptEnable, flags); }

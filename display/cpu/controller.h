@@ -6,11 +6,31 @@
 
 namespace GXV {
 
+class MailboxHal {
+ public:
+  constexpr MailboxHal(VelkoRegisterStream& stream, u32 registers) : stream_(stream), registers_(registers) {}
+
+  enum Flag : u32 { kHasRoom = 1, kUnderflow = 2, kOverflow = 4, kEmpty = 8, kFull = 16 };
+  u32 status() const;
+  u32 read() const;
+  void write(u32 message);
+  void write_control(u32 value);
+  static constexpr u32 capacity() { return 4; }
+
+ private:
+  VelkoRegisterStream& stream_;
+  const u32 registers_;
+};
+
 class M3Hal_v1 {
  public:
+  struct Chunk {       // of a program
+    const u32* words;  // null: zeros
+    u32 count;
+  };
   struct Memory {
     u32 offset, words;
-    u32 image_bytes;  // of its program
+    std::span<const Chunk> program;
   };
   struct descriptor {
     const char* name;
@@ -18,7 +38,6 @@ class M3Hal_v1 {
     u32 version;
     Memory instructions, data;
   };
-  static const descriptor kFrames, kPanel;  // "APT" runs the frames, "PCC" looks after the panel's colours
 
   M3Hal_v1(const descriptor& settings, VelkoRegisterStream& stream) : settings_(settings), stream_(stream) {}
 
@@ -28,27 +47,33 @@ class M3Hal_v1 {
   void clear_mems();
   GXVStatus program_mems(bool checks_version);
 
-  // Each mailbox has four places.
-  enum MailboxFlag : u32 { kHasRoom = 1, kUnderflow = 2, kOverflow = 4, kEmpty = 8, kFull = 16 };
-  enum Mailbox : u32 { inbox, outbox };
-  u32 status(Mailbox mailbox) const;
-  u32 read(Mailbox mailbox) const;
-  void write(Mailbox mailbox, u32 message);
-  void write_control(Mailbox mailbox, u32 value);
-
-  void set_int_enable(u32 flags);  // MailboxFlag
+  MailboxHal inbox0() const { return {stream_, settings_.registers + kInbox}; }
+  MailboxHal outbox0() const { return {stream_, settings_.registers + kOutbox}; }
+  void set_int_enable(u32 flags);  // MailboxHal::Flag
   u32 take_interrupts();
 
   u32 read_data(u32 offset) const;  // in the display's registers, as all offsets of what it writes
-  void write_data(u32 offset, u32 value) { stream_.write_direct(offset, {&value, 1}); }
+  void write_data(u32 offset, u32 value) { stream_.writeDirect(offset, {&value, 1}); }
 
  private:
+  static constexpr u32 kInbox = 0x30, kOutbox = 0x3C;
+
   u32 read_word(u32 offset) const { return read_data(settings_.registers + offset); }
   void write_word(u32 offset, u32 value) { write_data(settings_.registers + offset, value); }
-  void load(const Memory& memory, u32 bytes);
+  void load(const Memory& memory, char kind);
+  void clear(u32 offset, u32 words);
 
   const descriptor& settings_;
   VelkoRegisterStream& stream_;
+};
+
+// Runs the frames.
+struct APTM3Hal_v1 : M3Hal_v1 {
+  explicit APTM3Hal_v1(VelkoRegisterStream& stream);
+};
+// Looks after the panel's colours.
+struct PCCM3Hal_v1 : M3Hal_v1 {
+  explicit PCCM3Hal_v1(VelkoRegisterStream& stream);
 };
 
 }  // namespace GXV

@@ -5,9 +5,11 @@
 
 namespace GXV {
 
-void CmdModeMailboxHandler::set_event_mask(u32 kinds) {
-  gate_.runAction([&] { kinds_ = kinds; });
+void CmdModeMailboxHandler::outbox_read_callback(u32 message) {
+  trace(0x3180'0174, message);
+  MailboxHandler::outbox_read_callback(message);
 }
+void CmdModeMailboxHandler::message_sent(u32 message) { trace(0x3180'0178, message); }
 
 bool CmdModeMailboxHandler::serve(Slot slot) {
   switch (slot.command) {
@@ -54,11 +56,11 @@ void CmdModeMailboxHandler::take_event(u32 index) {
     u64 time;
     u32 kind, value, generation;
     void operator()() const {
-      if (generation != __atomic_load_n(&handler->generation_, __ATOMIC_RELAXED)) return;
+      if (generation != handler->generation()) return;
       handler->listener_.controller_event({time, kind >> 8, kind & 0xFF, value});
     }
   };
-  tell(Event{this, time, kind.kind << 8 | kind.code, value, generation_});
+  tell(Event{this, time, kind.kind << 8 | kind.code, value, generation()});
 }
 
 void CmdModeMailboxHandler::take_frame(u32 index) {
@@ -69,12 +71,12 @@ void CmdModeMailboxHandler::take_frame(u32 index) {
     u64 time;
     u32 frame, generation;
     void operator()() const {
-      if (generation != __atomic_load_n(&handler->generation_, __ATOMIC_RELAXED)) return;
+      if (generation != handler->generation()) return;
       handler->listener_.frame_shown(frame, time);
     }
   };
   const u32 frame = hal().read_data(kFrames + index * static_cast<u32>(sizeof(u32))) & 0xF;
-  tell(Shown{this, read_time(kTimeHigh, kTimeLow, index), frame, generation_});
+  tell(Shown{this, read_time(kTimeHigh, kTimeLow, index), frame, generation()});
 }
 
 void CmdModeMailboxHandler::take_info(u32 index) {

@@ -30,12 +30,13 @@ class CmdModeMailboxHandler final : public MailboxHandler {
       : MailboxHandler({0x80F4, 0x82F4, 0x84F4, "apt"}), listener_(listener) {}
   u32 type_tag() const override { return 'CMBX'; }
 
-  void set_event_mask(u32 kinds);  // that the listener hears of
+  void set_event_mask_gated(u32 kinds) { kinds_ = kinds; }  // that the listener hears of
   void set_time_offset(s64 ticks) { __atomic_store_n(&time_offset_, ticks, __ATOMIC_RELAXED); }  // for traces
 
  private:
+  void outbox_read_callback(u32 message) override;
+  void message_sent(u32 message) override;
   bool serve(Slot slot) override;
-  void disabled() override { __atomic_add_fetch(&generation_, 1, __ATOMIC_RELAXED); }
   void take_event(u32 index);
   void take_frame(u32 index);
   void take_info(u32 index);
@@ -46,7 +47,7 @@ class CmdModeMailboxHandler final : public MailboxHandler {
   Listener& listener_;
   const Ref<UPAsynchronousScheduler> worker_ =
       UPAsynchronousScheduler::create("gxv_mailbox_async", 16384, 18);
-  u32 kinds_ = 0, generation_ = 0;
+  u32 kinds_ = 0;
   s64 time_offset_ = 0;
 };
 

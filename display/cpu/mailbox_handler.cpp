@@ -3,45 +3,54 @@
 #include <algorithm>
 
 #include "display/library/log.h"
-#include "display/library/trace.h"
 #include "kernel/host/crashlog.h"
 
-using GXV::M3Hal_v1;
+using GXV::MailboxHal;
 
-void MailboxHandler::init(M3Hal_v1& hal, u32 line) {
+namespace {
+template <typename Take>
+void read_all(const MailboxHal& mailbox, const char* reader, const Take& take) {
+  for (u32 i = 0; i < MailboxHal::capacity(); ++i) {
+    const u32 status = mailbox.status();
+    if (status & MailboxHal::kEmpty) return;
+    if (status & MailboxHal::kUnderflow) return log_error("%s: mailbox underflow\n", reader);
+    take(mailbox.read());
+  }
+}
+}  // namespace
+
+void MailboxHandler::init(GXV::M3Hal_v1& hal, u32 line) {
   hal_ = &hal;
-  gate_.init("gxv_mailbox", 16384, 18);
-  interrupt_.init<&MailboxHandler::handle_interrupts, &MailboxHandler::irq_filter>(*this, gate_, line);
+  gate.init("gxv_mailbox", 16384, 18);
+  interrupt_.init<&MailboxHandler::handle_interrupts, &MailboxHandler::irq_filter>(*this, gate, line);
 }
 
 void MailboxHandler::enable_interrupts(u32 mask) {
   if (std::exchange(mask_, mask) != mask) hal_->set_int_enable(mask);
 }
 
-void MailboxHandler::set_enable(bool on) {
-  gate_.runAction([&] {
-    is_enabled_ = on;
-    if (on) {
-      enable_interrupts(M3Hal_v1::kEmpty);
-      interrupt_.enable();
-      return;
-    }
-    interrupt_.disable();
-    enable_interrupts(0);
-    __atomic_store_n(&pending_, 0, __ATOMIC_RELAXED);
-    flush(M3Hal_v1::outbox);
-    flush(M3Hal_v1::inbox);
-    waiting_.clear();
-    disabled();
-  });
+void MailboxHandler::set_enable_gated(bool on) {
+  is_enabled_ = on;
+  if (on) {
+    enable_interrupts(MailboxHal::kEmpty);
+    interrupt_.enable();
+    return;
+  }
+  interrupt_.disable();
+  enable_interrupts(0);
+  __atomic_store_n(&pending_, 0, __ATOMIC_RELAXED);
+  MailboxHal outbox = hal_->outbox0(), inbox = hal_->inbox0();
+  outbox.write_control(1);
+  receive();  // it may say why it has stopped
+  outbox.write_control(0);
+  inbox.write_control(1);
+  read_all(inbox, "flush_gated", [](u32) {});
+  inbox.write_control(0);
+  waiting_.clear();
 }
 
-void MailboxHandler::flush(M3Hal_v1::Mailbox mailbox) {
-  constexpr u32 kPlaces = 4;
-  hal_->write_control(mailbox, 1);
-  if (mailbox == M3Hal_v1::outbox) receive();  // it may say why it has stopped
-  for (u32 i = 0; i < kPlaces && !(hal_->status(mailbox) & M3Hal_v1::kEmpty); ++i) hal_->read(mailbox);
-  hal_->write_control(mailbox, 0);
+void MailboxHandler::set_outbox_enabled_gated(bool on) {
+  if (std::exchange(reads_outbox_, on) && !on) __atomic_add_fetch(&generation_, 1, __ATOMIC_RELAXED);
 }
 
 bool MailboxHandler::irq_filter() {
@@ -52,7 +61,7 @@ bool MailboxHandler::irq_filter() {
 void MailboxHandler::handle_interrupts() {
   const u32 pending = __atomic_exchange_n(&pending_, 0, __ATOMIC_SEQ_CST);
   if (!is_enabled_) return;
-  if (pending & M3Hal_v1::kEmpty) receive();
+  if (pending & MailboxHal::kEmpty) receive();
   send_waiting();
 }
 
@@ -61,30 +70,26 @@ void MailboxHandler::handle_interrupts() {
 bool MailboxHandler::send_gated(u32 message) { return is_enabled_ && waiting_.add(message); }
 
 void MailboxHandler::send_waiting() {
+  MailboxHal inbox = hal_->inbox0();
   for (; !waiting_.is_empty(); waiting_.drop_oldest()) {
-    const u32 status = hal_->status(M3Hal_v1::inbox);
-    if (status & M3Hal_v1::kFull) break;
-    if (status & M3Hal_v1::kOverflow) {
+    const u32 status = inbox.status();
+    if (status & MailboxHal::kFull) break;
+    if (status & MailboxHal::kOverflow) {
       log_error("%s: mailbox overflow\n", "inbox_empty_irq_gated");
       break;
     }
-    hal_->write(M3Hal_v1::inbox, waiting_[0]);
-    trace(0x3180'0178, waiting_[0]);
+    inbox.write(waiting_[0]);
+    message_sent(waiting_[0]);
   }
-  enable_interrupts(waiting_.is_empty() ? M3Hal_v1::kEmpty : M3Hal_v1::kHasRoom);
+  enable_interrupts(waiting_.is_empty() ? MailboxHal::kEmpty : MailboxHal::kHasRoom);
 }
 
 // From the processor
 
 void MailboxHandler::receive() {
-  constexpr u32 kPlaces = 4;
-  for (u32 i = 0; i < kPlaces; ++i) {
-    const u32 status = hal_->status(M3Hal_v1::outbox);
-    if (status & M3Hal_v1::kEmpty) return;
-    if (status & M3Hal_v1::kUnderflow)
-      return log_error("%s: mailbox underflow\n", "outbox_not_empty_irq_gated");
-    outbox_read_callback(hal_->read(M3Hal_v1::outbox));
-  }
+  if (!reads_outbox_) return;
+  read_all(hal_->outbox0(), "outbox_not_empty_irq_gated",
+           [this](u32 message) { outbox_read_callback(message); });
 }
 
 u32 MailboxHandler::take_drops(u32 counter) const {
@@ -102,7 +107,6 @@ void MailboxHandler::report_drops() {
 
 void MailboxHandler::outbox_read_callback(u32 message) {
   report_drops();
-  trace(0x3180'0174, message);
   const u32 index = message % kSlots;
   const Slot slot{hal_->read_data(memory_.slots + index * sizeof(u32))};
   if (slot.command == kFatal || (slot.command == kLogLine && prints)) return print(index, slot);

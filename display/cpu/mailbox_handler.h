@@ -9,9 +9,11 @@
 class MailboxHandler : public RefCounted {
  public:
   bool prints = false;  // the processor's log lines
+  UPWorkloop gate;
 
   void init(GXV::M3Hal_v1& hal, u32 line);
-  void set_enable(bool on);  // off: what is under way is forgotten
+  void set_enable_gated(bool on);          // off: what is under way is forgotten
+  void set_outbox_enabled_gated(bool on);  // off: what was said before is not passed on any more, either
 
  protected:
   enum Command : u32 { kEvent = 0, kActive = 1, kInfo = 2, kLogLine = 3, kFatal = 4 };
@@ -32,34 +34,34 @@ class MailboxHandler : public RefCounted {
   explicit MailboxHandler(const Memory& memory) : memory_(memory) {}
   ~MailboxHandler() override = default;
 
+  virtual void outbox_read_callback(u32 message);
+  virtual void message_sent(u32) {}
   virtual bool serve(Slot) { return false; }  // a command of its own kind. False: nobody knows it
-  virtual void disabled() {}
 
   static constexpr u32 kSlots = 128;
   GXV::M3Hal_v1& hal() const { return *hal_; }
   u32 take_drops(u32 counter) const;
-
-  UPWorkloop gate_;
+  u32 generation() const { return __atomic_load_n(&generation_, __ATOMIC_RELAXED); }  // of what is passed on
 
  private:
   bool irq_filter();
   void handle_interrupts();
   void send_waiting();
   void receive();
-  void outbox_read_callback(u32 message);
   void report_drops();
   static bool check_bounds(u32 offset, u32 length);  // of a text, in words
   void print(u32 index, Slot slot);
   void complete_command(u32 index);
   bool send_gated(u32 message);
   void enable_interrupts(u32 mask);
-  void flush(GXV::M3Hal_v1::Mailbox mailbox);
+  static void flush(GXV::MailboxHal mailbox);
 
   const Memory memory_;
   GXV::M3Hal_v1* hal_ = nullptr;
   GXV::UPInterruptEventSource interrupt_;
-  bool is_enabled_ = false;
-  u32 mask_ = 0, pending_ = 0;  // MailboxFlag; the latter changed atomically
+  bool is_enabled_ = false, reads_outbox_ = true;
+  u32 generation_ = 0;
+  u32 mask_ = 0, pending_ = 0;      // MailboxHal::Flag; the latter changed atomically
   ValueRing<u32, kSlots> waiting_;  // messages to the processor
 };
 

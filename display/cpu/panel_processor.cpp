@@ -16,7 +16,7 @@ GXVStatus PanelProcessor::set_power(bool on) {
   }
   if (!on) {
     controller_.set_state(M3Hal_v1::State::stopped);
-    mailboxes_->set_enable(false);
+    mailboxes_->gate.runAction([&] { mailboxes_->set_enable_gated(false); });
     return GXV_OK;
   }
   controller_.set_state(M3Hal_v1::State::held_in_reset);
@@ -26,7 +26,7 @@ GXVStatus PanelProcessor::set_power(bool on) {
               static_cast<u32>(status));
     return status;
   }
-  mailboxes_->set_enable(true);
+  mailboxes_->gate.runAction([&] { mailboxes_->set_enable_gated(true); });
   controller_.set_state(M3Hal_v1::State::running);
   return GXV_OK;
 }

@@ -8,7 +8,7 @@ namespace GXV {
 class PanelProcessor final : public UPBlock_PCC_v1::Processor, PropertyOwner {
  public:
   explicit PanelProcessor(PipeServices& pipe)
-      : controller_(M3Hal_v1::kPanel, pipe.stream), logs_(pipe.properties, *this, false) {}
+      : controller_(pipe.stream), logs_(pipe.properties, *this, false) {}
 
   void did_boot();
   GXVStatus set_power(bool on) override;
@@ -16,7 +16,7 @@ class PanelProcessor final : public UPBlock_PCC_v1::Processor, PropertyOwner {
  private:
   GXVStatus property_changed(RuntimeProperty, bool) override;
 
-  M3Hal_v1 controller_;
+  PCCM3Hal_v1 controller_;
   Ref<PCCMailboxHandler> mailboxes_;
   Property<RuntimeProperty::enablePCCLogs> logs_;
 };

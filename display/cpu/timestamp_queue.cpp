@@ -30,8 +30,8 @@ using ModeChanged = FigureRegister<0x4'5828>;
 void UPTSQ_Hal_v1::start_timebase() {
   measures_offset_ = !gxv_boot_arg("gxv_no_m3_offset", 0);
   if (!measures_offset_) log_error("GXV: skipping M3 TimeBase offset detection\n");
-  stream_.write_direct(Clock{0});
-  stream_.write_direct(Clock{1});
+  stream_.writeDirect(Clock{0});
+  stream_.writeDirect(Clock{1});
   detect_timebase_offset_fast();
   log_error("GXV: timebase_offset = %lld\n", static_cast<long long>(offset_));
 }
@@ -53,11 +53,11 @@ void UPTSQ_Hal_v1::post(const Entry& entry) {
   detect_timebase_offset_fast();
   const s64 due = static_cast<s64>(entry.due) - offset_;
   const u64 time = due > 0 ? static_cast<u64>(due) : 0;
-  stream_.write_direct(DueLow{static_cast<u32>(time)});
-  stream_.write_direct(DueHigh{static_cast<u32>(time >> 32)});
-  stream_.write_direct(CommandLow{static_cast<u32>(entry.command)});
-  stream_.write_direct(CommandHigh{static_cast<u32>(entry.command >> 32)});
-  stream_.write_direct(PushWord{entry.push_word});
+  stream_.writeDirect(DueLow{static_cast<u32>(time)});
+  stream_.writeDirect(DueHigh{static_cast<u32>(time >> 32)});
+  stream_.writeDirect(CommandLow{static_cast<u32>(entry.command)});
+  stream_.writeDirect(CommandHigh{static_cast<u32>(entry.command >> 32)});
+  stream_.writeDirect(PushWord{entry.push_word});
   QueueEntry control;
   control.frame = entry.frame;
   control.counts_always_on = entry.counts_always_on;
@@ -65,8 +65,8 @@ void UPTSQ_Hal_v1::post(const Entry& entry) {
 }
 
 void UPTSQ_Hal_v1::request_mode_change() {
-  stream_.write_direct(ModeChanged{1});
-  stream_.write_direct(ModeRequest{1});
+  stream_.writeDirect(ModeChanged{1});
+  stream_.writeDirect(ModeRequest{1});
 }
 
 }  // namespace GXV

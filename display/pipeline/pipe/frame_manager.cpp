@@ -28,7 +28,7 @@ union StopRequest {
 UPTSQManager::UPTSQManager(PipeServices& pipe, CmdModeMailboxHandler::Listener& listener)
     : pipe_(pipe),
       listener_(listener),
-      controller_(M3Hal_v1::kFrames, pipe.stream),
+      controller_(pipe.stream),
       queue_(pipe.stream),
       logs_(pipe.properties, *this, false) {}
 
@@ -78,14 +78,23 @@ void UPTSQManager::retire_frames() {
 void UPTSQManager::init_mailboxes() {
   mailboxes_ = make<CmdModeMailboxHandler>(listener_);
   mailboxes_->init(controller_, display_controller_line);
-  mailboxes_->set_event_mask(ControllerSettings::kEvents);
+  mailboxes_->gate.runAction([&] { mailboxes_->set_event_mask_gated(ControllerSettings::kEvents); });
   mailboxes_->prints = logs_;
   queue_.tell_offset = [this](s64 ticks) { mailboxes_->set_time_offset(ticks); };
 }
 
+// What it says while it is switched off is its last word, and that of before.
+void UPTSQManager::listen_to_controller(bool on) {
+  mailboxes_->gate.runAction([&] {
+    if (on) mailboxes_->set_outbox_enabled_gated(true);
+    mailboxes_->set_enable_gated(on);
+    if (!on) mailboxes_->set_outbox_enabled_gated(false);
+  });
+}
+
 GXVStatus UPTSQManager::power_up_ctrl_cpu(ControllerSettings& settings) {
   if (!mailboxes_) init_mailboxes();
-  mailboxes_->set_enable(true);
+  listen_to_controller(true);
   controller_.set_state(M3Hal_v1::State::held_in_reset);
   if (const GXVStatus status = controller_.program_mems(true); status != GXV_OK) {
     log_error("%s: program_M3_mems failed: 0x%x\n", __func__, status);
@@ -109,7 +118,7 @@ GXVStatus UPTSQManager::request_mode_change(bool normal) {
   for (u32 i = 0; is_normal_ != normal && status == GXV_OK;) {
     if (pipe_.stream.read<ModeChanged>().is_done) {
       is_normal_ = pipe_.stream.read<ModeState>().is_normal;
-      pipe_.stream.write_direct(ModeChanged{1});
+      pipe_.stream.writeDirect(ModeChanged{1});
     } else if (i == kTries && gives_up_) {
       status = GXV_TIMED_OUT;
     } else {
@@ -125,12 +134,12 @@ void UPTSQManager::stop_M3() {
   constexpr u32 kTries = 100, kPause = 10'000;  // microseconds
   StopRequest request;
   request.stops = 1;
-  pipe_.stream.write_direct(request);
+  pipe_.stream.writeDirect(request);
   wait_for(kTries, kPause, [this] { return pipe_.stream.read<StopRequest>().has_stopped; });
 }
 
 void UPTSQManager::power_down_M3() {
-  mailboxes_->set_enable(false);
+  listen_to_controller(false);
   controller_.set_state(M3Hal_v1::State::stopped);
 }
 

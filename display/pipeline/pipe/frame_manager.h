@@ -31,13 +31,14 @@ class UPTSQManager final : PropertyOwner {
 
  private:
   void init_mailboxes();
+  void listen_to_controller(bool on);
   GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
 
   PipeServices& pipe_;
   CmdModeMailboxHandler::Listener& listener_;
   Ref<GXVPIODMAManager> engine_;
   Ref<GXVVelkoRegStmAPIODMA> commands_;
-  M3Hal_v1 controller_;
+  APTM3Hal_v1 controller_;
   UPTSQ_Hal_v1 queue_;
   Ref<CmdModeMailboxHandler> mailboxes_;
   u32 queued_ = 0;          // frames that are not over
