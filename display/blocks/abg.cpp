@@ -42,7 +42,7 @@ GXVStatus UPBlock_ABG::program_frame(const SwapRequest&, bool is_passthrough) {
   stream.write(control);
   if (enables && std::exchange(needs_tables_, false)) {
     stream.write(kSmallTable, tables_->small);
-    stream.write_direct(kLargeTable, tables_->large);
+    stream.writeDirect(kLargeTable, tables_->large);
   }
   return GXV_OK;
 }

@@ -28,10 +28,10 @@ bool UPBlock_SWMPR::load_voltages() {
 }
 
 void UPBlock_SWMPR::program() {
-  pipe_.stream.write_direct(BrightnessCode{source_lines_.code()});
-  pipe_.stream.write_direct(SourceLines{source_lines_.value()});
-  pipe_.stream.write_direct(Temperature{temperature_});
-  pipe_.stream.write_direct(Voltage{voltage_.value()});
+  pipe_.stream.writeDirect(BrightnessCode{source_lines_.code()});
+  pipe_.stream.writeDirect(SourceLines{source_lines_.value()});
+  pipe_.stream.writeDirect(Temperature{temperature_});
+  pipe_.stream.writeDirect(Voltage{voltage_.value()});
 }
 
 void UPBlock_SWMPR::reconfigure() {

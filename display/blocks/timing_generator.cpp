@@ -125,27 +125,27 @@ bool UPBlock_VFTG_v1::find_timings() {
 void UPBlock_VFTG_v1::adopt_panel_signal() {
   if (std::exchange(has_panel_signal_, true)) return;
   te_control_ = is_running_ ? (stream.read<TeControl>().word & ~0x37Fu) | 0x111 : 0x111;
-  stream.write_direct(TeControl{te_control_});
+  stream.writeDirect(TeControl{te_control_});
   te_line_ = static_cast<u16>(stream.read<TeLine>().word);
 }
 
 bool UPBlock_VFTG_v1::did_power_on() {
   if (!find_timings()) return false;
   program_colour();
-  stream.write_direct(Subframes{kActiveSubframes});
+  stream.writeDirect(Subframes{kActiveSubframes});
   adopt_panel_signal();
   Control control{control_};
   control.is_powered = 1;
   control_ = control.word;
   if (is_running_) control.takes_changes = 1;
-  stream.write_direct(control);
-  stream.write_direct(TeLine{te_line_});
+  stream.writeDirect(control);
+  stream.writeDirect(TeLine{te_line_});
   return UPBlock::did_power_on();
 }
 
 void UPBlock_VFTG_v1::will_power_off() {
   needs_timings_ = needs_colour_ = needs_mode_fields_ = needs_colour_offsets_ = true;
-  stream.write_direct(TeLine{0});
+  stream.writeDirect(TeLine{0});
 }
 
 void UPBlock_VFTG_v1::set_timings(const DisplayTimings& timings) {
@@ -164,13 +164,13 @@ void UPBlock_VFTG_v1::program_timings() {
   if (!std::exchange(needs_timings_, false)) return;
   const auto& [h, v, origin] = timings_;
   if (origin != DisplayTimings::kBuiltIn) {
-    stream.write_direct(BlankSync(v.blank_sync, h.blank_sync));
-    stream.write_direct(BlankAfter(v.blank_after, h.blank_after));
-    stream.write_direct(ActiveSize(v.active, h.active));
-    stream.write_direct(BlankBefore(v.blank_before, h.blank_before));
+    stream.writeDirect(BlankSync(v.blank_sync, h.blank_sync));
+    stream.writeDirect(BlankAfter(v.blank_after, h.blank_after));
+    stream.writeDirect(ActiveSize(v.active, h.active));
+    stream.writeDirect(BlankBefore(v.blank_before, h.blank_before));
   }
-  stream.write_direct(Control{control_ | kStrobes});
-  stream.write_direct(TeControl{te_control_});
+  stream.writeDirect(Control{control_ | kStrobes});
+  stream.writeDirect(TeControl{te_control_});
 }
 
 // What the panel gets while there is no picture: black, or blue for whoever brings it up.
@@ -178,10 +178,10 @@ void UPBlock_VFTG_v1::program_colour() {
   constexpr u32 kBlue = 0xFFF, kNoColour = 1, kColour = 2;
   const bool is_shown = gxv_boot_args_available();
   needs_colour_ = false;
-  stream.write_direct(ColourMode{is_shown ? kColour : kNoColour});
-  stream.write_direct(Blue{is_shown ? kBlue : 0});
-  stream.write_direct(Green{0});
-  stream.write_direct(Red{0});
+  stream.writeDirect(ColourMode{is_shown ? kColour : kNoColour});
+  stream.writeDirect(Blue{is_shown ? kBlue : 0});
+  stream.writeDirect(Green{0});
+  stream.writeDirect(Red{0});
 }
 
 bool UPBlock_VFTG_v1::set_running(bool on) {
@@ -196,7 +196,7 @@ bool UPBlock_VFTG_v1::set_running(bool on) {
   }
   control_ = control.word;
   control.takes_changes = 1;
-  stream.write_direct(control);
+  stream.writeDirect(control);
   return true;
 }
 
@@ -208,7 +208,7 @@ void UPBlock_VFTG_v1::wait_until_stopped() const {
 void UPBlock_VFTG_v1::set_te(bool on) {
   constexpr u32 kTries = 17, kPause = 1000;  // microseconds
   te_control_ = (te_control_ & ~0x33Fu) | (on ? 0x111 : 0);
-  stream.write_direct(TeControl{te_control_});
+  stream.writeDirect(TeControl{te_control_});
   if (!on && !wait_for(kTries, kPause, [this] { return stream.read<TeStatus>().is_idle; }))
     log_error("GXV: VFTG wait for TE not idle timed out\n");
 }
@@ -218,10 +218,10 @@ void UPBlock_VFTG_v1::set_mipi_mode(bool by_hardware) {
   TeControl te{te_control_};
   te.by_software = !by_hardware;
   te_control_ = te.word;
-  if (te.runs == 1) stream.write_direct(te);
+  if (te.runs == 1) stream.writeDirect(te);
 }
 
-void UPBlock_VFTG_v1::write_control(u32 word) { stream.write_direct(HostControl{word}); }
+void UPBlock_VFTG_v1::write_control(u32 word) { stream.writeDirect(HostControl{word}); }
 
 void UPBlock_VFTG_v1::set_mode_fields(u32 first, u32 second, u32 third) {
   constexpr u32 kMost = 3;
@@ -235,15 +235,15 @@ void UPBlock_VFTG_v1::program_now() {
   if (!needs_colour_ && !needs_mode_fields_ && !needs_colour_offsets_) return;
   if (needs_colour_) program_colour();
   if (std::exchange(needs_mode_fields_, false))
-    stream.write_direct(ModeFields{mode_fields_[0] << 8 | mode_fields_[1] << 10 | mode_fields_[2] << 12});
-  if (std::exchange(needs_colour_offsets_, false)) stream.write_direct(kColourOffsets, std::array<u32, 3>{});
+    stream.writeDirect(ModeFields{mode_fields_[0] << 8 | mode_fields_[1] << 10 | mode_fields_[2] << 12});
+  if (std::exchange(needs_colour_offsets_, false)) stream.writeDirect(kColourOffsets, std::array<u32, 3>{});
   latch();
 }
 
 void UPBlock_VFTG_v1::latch() {
   Control control{control_};
   control.takes_changes = 1;
-  stream.write_direct(control);
+  stream.writeDirect(control);
 }
 
 GXVStatus UPBlock_VFTG_v1::program_frame(const SwapRequest&, bool) {

@@ -191,8 +191,8 @@ u32 UPBlock_Tunables_v1::write_tunables() {
     count += tunable.words;
     words.fill(tunable.is_panel_value ? kValues[tunable.value][panel_] : tunable.value);
     for (u32 written = 0; written < tunable.words; written += kAtOnce)
-      stream_.write_direct(tunable.offset + written * sizeof(u32),
-                           std::span(words).first(std::min(kAtOnce, tunable.words - written)));
+      stream_.writeDirect(tunable.offset + written * sizeof(u32),
+                          std::span(words).first(std::min(kAtOnce, tunable.words - written)));
   }
   return count;
 }

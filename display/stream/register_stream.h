@@ -58,16 +58,16 @@ class VelkoRegisterStream {
     write(Register::offset + displacement, {&value.word, 1});
   }
   // At once, and not with the next frame.
-  void write_direct(u32 offset, std::span<const u32> values);
+  void writeDirect(u32 offset, std::span<const u32> values);
   template <typename Register>
-  void write_direct(Register value, u32 displacement = 0) {
-    write_direct(Register::offset + displacement, {&value.word, 1});
+  void writeDirect(Register value, u32 displacement = 0) {
+    writeDirect(Register::offset + displacement, {&value.word, 1});
   }
   // The same, and somebody reads memory from then on: see hand_over in kernel/devices/window.h.
   template <typename Register>
   void hand_over(Register value, u32 displacement = 0) {
     order_memory();
-    write_direct(value, displacement);
+    writeDirect(value, displacement);
   }
   void read(u32 offset, std::span<u32> values) const;  // the same number of registers
   template <typename Register>

@@ -28,7 +28,7 @@ TEST(RegisterStream, ShowsWhatIsWrittenHoweverItGetsThere) {
   stream.write(0x100, std::array{1u});
   stream.observer = &observer;
   stream.write(0x200, std::array{2u, 3u});
-  stream.write_direct(0x300, std::array{4u});
+  stream.writeDirect(0x300, std::array{4u});
   Sink sink;
   stream.sink = &sink;
   stream.write(0x400, std::array{5u});
@@ -50,7 +50,7 @@ TEST(RegisterStream, ReachesOnlyWhatWakesTheCoreUpWhileThePipeIsOff) {
   EXPECT_EQ(stream.read<FigureRegister<0x100>>().word, 0u);
   stream.write(0x100, std::array{6u});
   EXPECT_EQ(registers.get(0x100), 5u);
-  stream.write_direct(0x4582C, std::array{1u << 28});
+  stream.writeDirect(0x4582C, std::array{1u << 28});
   EXPECT_EQ(registers.get(0x24582C), 1u << 28);
 }
 }  // namespace

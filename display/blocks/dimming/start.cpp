@@ -47,7 +47,7 @@ bool UPBlock_PCC_v1::did_power_on() {
 
 bool UPBlock_PCC_v1::soft_reset() {
   constexpr u32 kTries = 17, kPause = 42;  // microseconds
-  stream.write_direct(Reset{1});
+  stream.writeDirect(Reset{1});
   for (u32 i = 0; stream.read<Reset>().is_under_way; ++i) {
     if (i == kTries) {
       log_error("%s: SoftReset timed out\n",
@@ -74,8 +74,8 @@ void UPBlock_PCC_v1::did_stop() {
   if (is_active())
     static_cast<void>(set_mcpu_power(
         false, "virtual void GXV::UPBlock_PCC_v1::did_black_frame(GXV::VelkoRegisterStream *)"));
-  stream.write_direct(Control{0});
-  stream.write_direct(Status{0});
+  stream.writeDirect(Control{0});
+  stream.writeDirect(Status{0});
   registers_[CompensationRegisters::kControl] &= ~kEnabled;
   is_enabled_ = false;
 }

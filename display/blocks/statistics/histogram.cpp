@@ -62,7 +62,7 @@ GXVStatus UPBlock_CDFD_v1::program_frame(const SwapRequest&, bool) {
 
 // A frame that waits for its time may still bring the old settings, so the next one has the new ones, too.
 void UPBlock_CDFD_v1::configure_hw() {
-  program([this](auto value) { stream.write_direct(value); });
+  program([this](auto value) { stream.writeDirect(value); });
   settings_changed = true;
 }
 

@@ -68,7 +68,7 @@ bool UPBlock_ALSS_v1::read_sums() {
   constexpr u32 kTries = 17;
   Control control{control_};
   control.latches = 1;
-  stream.write_direct(control);
+  stream.writeDirect(control);
   if (!wait_for(kTries, 0, [this] { return !stream.read<Control>().latches; })) return false;
   const u32 counter = stream.read<FrameCounter>().word & 0xFFFF;
   if (std::exchange(last_counter_, counter) == counter) return true;

@@ -30,7 +30,7 @@ void PictureLevel::accumulate_subframe_stats(u32 frame, const PanelLight& light,
   if (std::exchange(frame_, frame) != frame && (is_wanted || reporter)) measure();
   figures_[kUpdates].value = light.updates;
   if (reporter) static_cast<void>(reporter->set(figures_));
-  pipe_.stream.write_direct(Served{kStatistics});
+  pipe_.stream.writeDirect(Served{kStatistics});
 }
 
 // A picture stays on the glass until the next one, which may be many frames later.

@@ -68,7 +68,7 @@ GXVStatus ControllerSettings::program_M3_SW_regs() {
                {0x8010, 0},
                {0x8028, is_small},
                {0x802C, 6}};
-  for (const auto& [offset, value] : words) pipe_.stream.write_direct(offset, {&value, 1});
+  for (const auto& [offset, value] : words) pipe_.stream.writeDirect(offset, {&value, 1});
   apt_default_gray_changed();
   apt_events_changed();
   write_ctrl_cmd(0, false, 0, 0);
@@ -76,15 +76,14 @@ GXVStatus ControllerSettings::program_M3_SW_regs() {
   options.takes_boot_arguments = gxv_boot_args_available();
   options.stops_at_decompression_failures =
       gxv_boot_args_available() && blocks_.faults.stops_at_decompression_failures();
-  pipe_.stream.write_direct(options);
+  pipe_.stream.writeDirect(options);
   blocks_.panel_settings.program();
   return GXV_OK;
 }
 
 void ControllerSettings::write_ctrl_cmd(u8 first, bool second, u16 third, u8 fourth) {
   constexpr u32 kAlways = 0xC;
-  pipe_.stream.write_direct(
-      Command{kAlways | first | u32{second} << 1 | u32{third} << 8 | u32{fourth} << 24});
+  pipe_.stream.writeDirect(Command{kAlways | first | u32{second} << 1 | u32{third} << 8 | u32{fourth} << 24});
 }
 
 // Without power they are not there; the next start writes them.
@@ -101,19 +100,19 @@ GXVStatus ControllerSettings::property_changed(RuntimeProperty id, bool) {
 }
 
 void ControllerSettings::apt_events_changed() {
-  pipe_.stream.write_direct(Events{kEvents | (tells_events_ ? events_ : 0)});
+  pipe_.stream.writeDirect(Events{kEvents | (tells_events_ ? events_ : 0)});
 }
 
 // With it nobody needs to know how bright the picture is.
 void ControllerSettings::apt_default_gray_changed() {
   constexpr u32 kAlways = 0x8000, kEnabled = 0x400'0000;
   UPBlock_CDFD_v1& histogram = blocks_.histogram;
-  if (has_default_gray_) pipe_.stream.write_direct(DefaultGray{kAlways | kEnabled});
+  if (has_default_gray_) pipe_.stream.writeDirect(DefaultGray{kAlways | kEnabled});
   if (!has_default_gray_ || histogram.is_wanted()) {
     histogram.set_wanted(!has_default_gray_ && histogram.stats_available());
     histogram.configure_hw();
   }
-  if (!has_default_gray_) pipe_.stream.write_direct(DefaultGray{kAlways});
+  if (!has_default_gray_) pipe_.stream.writeDirect(DefaultGray{kAlways});
 }
 
 void ControllerSettings::apt_default_gray_value_changed() {

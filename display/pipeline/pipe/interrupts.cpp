@@ -46,7 +46,7 @@ void UPPipe::set_interrupts_enabled(bool on) {
   }
   enable.wakes_up = framebuffer_.aot_enabled();
   interrupts_enabled_ = on;
-  stream.write_direct(enable);
+  stream.writeDirect(enable);
   for (u32 i = 0; i < interrupts_.size(); ++i) {
     if (on)
       interrupts_[i].enable();
@@ -61,7 +61,7 @@ bool UPPipe::int_filter() {
   status.mode_changed = 0;
   if (status.frame_started && !run_modes_.is_normal()) frame_start_ = now;
   if (status.statistics) picture_level_.window_ended(now);
-  if (status.word) stream.write_direct(status);
+  if (status.word) stream.writeDirect(status);
   return __atomic_or_fetch(&pending_interrupts_, status.word, __ATOMIC_SEQ_CST);
 }
 

@@ -55,14 +55,14 @@ bool UPPipe::did_power_on() {
   set_interrupts_enabled(true);
   is_stopped_ = false;
   run_modes_.did_power_on();
-  stream.write_direct(FrameOutput{1});
+  stream.writeDirect(FrameOutput{1});
   if (framebuffer_.aot_enabled()) account_aot_time();
   return true;
 }
 
 void UPPipe::will_power_off() {
   run_modes_.will_power_off();
-  stream.write_direct(FrameOutput{0});
+  stream.writeDirect(FrameOutput{0});
   set_interrupts_enabled(false);
   tunables_.will_power_off();
   for (UPBlock* const block : blocks_) block->will_power_off();
@@ -74,7 +74,7 @@ void UPPipe::will_power_off() {
 // The last frame gets out. What the blocks still write counts at once, as no frame follows.
 void UPPipe::stop_frame_output() {
   is_stopped_ = true;
-  stream.write_direct(FrameOutput{0});
+  stream.writeDirect(FrameOutput{0});
   wait_for(25, 1000, [this] { return !stream.read<FrameOutputStatus>().runs; });
   if (!framebuffer_.is_swap_pending()) run_modes_.will_stop_timings();
   wait_for(10, 10'000, [this] { return is_idle(); });
@@ -83,7 +83,7 @@ void UPPipe::stop_frame_output() {
   stream.writes_at_once = true;
   for (UPBlock* const block : blocks_) block->did_stop();
   stream.writes_at_once = false;
-  stream.write_direct(FrameHold{});
+  stream.writeDirect(FrameHold{});
   faults_.check_gp_decompression();
   timing_.set_te(true);
 }
@@ -92,7 +92,7 @@ void UPPipe::reset_hardware() {
   constexpr u32 kTries = 10, kPause = 10'000;  // microseconds
   auto reset = stream.read<Reset>();
   reset.resets = 1;
-  stream.write_direct(reset);
+  stream.writeDirect(reset);
   const bool is_over = wait_for(kTries, kPause, [this] {
     return !stream.read<EngineStatus>().is_busy && !stream.read<PanelSignalStatus>().busy &&
            stream.read<ResetStatus>().is_done;
@@ -100,7 +100,7 @@ void UPPipe::reset_hardware() {
   if (!is_over) log_error("GXV %s: the hardware does not end its reset\n", "reset_display");
   auto hold = stream.read<FrameHold>();
   hold.holds = 0;
-  stream.write_direct(hold);
+  stream.writeDirect(hold);
 }
 
 }  // namespace GXV
