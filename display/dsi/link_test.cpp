@@ -144,6 +144,23 @@ TEST_F(LinkTest, NeverBringsAnAnswerToAnEarlierQuestion) {
   EXPECT_EQ(answer, (std::vector<u8>{1, 0x97, 0, 0}));
 }
 
+TEST_F(LinkTest, WaitsLongerForAShortAnswerAndBetweenPictures) {
+  bring_up();
+  EXPECT_EQ(link.sendShortCommand(0x37, 4, 0), IoStatus::ok);
+  panel.answer_delay = 200 * soc::kMillisecond;
+  u8 buffer[4] = {0xB1};
+  EXPECT_EQ(link.receiveShortCommand(0x14, buffer), IoStatus::ok);
+  EXPECT_EQ(buffer[1], 0x97);
+  std::size_t length = sizeof buffer;
+  buffer[0] = 0xB1;
+  EXPECT_EQ(link.receiveLongCommand(0x14, buffer, &length), IoStatus::timed_out);
+  chip.run_for(soc::kSecond);
+  model.host.set(kDsiMode, 0);
+  buffer[0] = 0xB1;
+  EXPECT_EQ(link.receiveLongCommand(0x14, buffer, &length), IoStatus::ok);
+  EXPECT_EQ(buffer[1], 0x97);
+}
+
 TEST_F(LinkTest, ChangesItsClockWhileItRuns) {
   bring_up();
   EXPECT_EQ(link.setPLLFreq(2, 451, 0), IoStatus::not_ready);

@@ -54,7 +54,7 @@ IoStatus PanelLink::send_long(u8 type, std::span<const u8> data) {
 
 IoStatus PanelLink::receiveShortCommand(u8 type, u8* buffer) {
   const Transaction transaction(*this);
-  return report("receive short command", receive(type, buffer, [&] {
+  return report("receive short command", receive(type, buffer, false, [&] {
                   const u32 answer = read_register32(hardware_.host.base + kDsiPayload);
                   std::memcpy(buffer, &answer, 2);
                 }));
@@ -62,7 +62,7 @@ IoStatus PanelLink::receiveShortCommand(u8 type, u8* buffer) {
 
 IoStatus PanelLink::receiveLongCommand(u8 type, u8* buffer, std::size_t* length) {
   const Transaction transaction(*this);
-  return report("receive long command", receive(type, buffer, [&] {
+  return report("receive long command", receive(type, buffer, true, [&] {
                   const std::size_t room = *length;
                   std::size_t stored = 0;
                   while (!read<DsiCommandStatus>(hardware_.host).has_no_answer) {
@@ -77,7 +77,7 @@ IoStatus PanelLink::receiveLongCommand(u8 type, u8* buffer, std::size_t* length)
 
 // The answer is taken from the controller itself, so its queue has to leave for that time.
 template <typename Take>
-IoStatus PanelLink::receive(u8 type, const u8* parameters, Take take) {
+IoStatus PanelLink::receive(u8 type, const u8* parameters, bool is_long, Take take) {
   return workloop_->runAction([&] {
     if (!is_up_) {
       AV_LOG_FOR(AVClass::controller, kAvFailures, "receive", "Receive command while MIPI is off");
@@ -91,7 +91,7 @@ IoStatus PanelLink::receive(u8 type, const u8* parameters, Take take) {
     is_command_done_ = false;
     write(hardware_.host, DsiStatus{0x1FFF});
     IoStatus status = send_short(type, parameters[0], parameters[1]);
-    if (status == IoStatus::ok) status = await_answer();
+    if (status == IoStatus::ok) status = await_answer(is_long);
     if (status == IoStatus::ok) take();
     errors_ = 0;
     if (used_queue) ignore(switch_queue(true));
@@ -105,10 +105,12 @@ void PanelLink::drain_answers() {
     read_register32(hardware_.host.base + kDsiPayload);
 }
 
-IoStatus PanelLink::await_answer() {
+// A panel that keeps its picture has a long answer ready soon. Between pictures it may take any time.
+IoStatus PanelLink::await_answer(bool is_long) {
   constexpr u32 kAttempts = 5;
+  const u64 start = pyx_time_now_us();
   _ksq_delay_ticks(10);
-  for (u32 attempt = 0; attempt < kAttempts; ++attempt) {
+  for (u32 attempts = 0; attempts < kAttempts && pyx_time_now_us() - start < kHardwarePatience;) {
     await_command();
     const DsiStatus status{errors_};
     if (status.errors) {
@@ -120,6 +122,7 @@ IoStatus PanelLink::await_answer() {
       return IoStatus::timed_out;
     }
     if (!read<DsiCommandStatus>(hardware_.host).is_reading) return IoStatus::ok;
+    if (is_long && read<DsiModeRegister>(hardware_.host).is_command_mode) ++attempts;
   }
   AV_LOG_FOR(AVClass::controller, kAvFailures, __func__, "mipi_dsim_read_long_command: timing out");
   return IoStatus::timed_out;
