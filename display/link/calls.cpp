@@ -112,7 +112,7 @@ LinkResult rpc_caller_gated(LinkStream& stream, bool opens, u32 selector, std::s
   const LinkCallHeader header{selector, static_cast<u32>(input.size()), static_cast<u32>(output.size())};
   const std::size_t total = sizeof header + input.size() + output.size();
   if (total > kBufferSize) {
-    log_error("ap_link: rpc_caller_gated: payload too big: %zu bytes", total);
+    log_error("ap_link: rpc_caller_gated: payload too big: %zu bytes\n", total);
     return kLinkBadArgument;
   }
   const Reservation place(stream, static_cast<u32>(total));

@@ -84,13 +84,16 @@ u32 PropMgr::get(u32 id, RuntimePropertyType type) const {
 void PropMgr::propertyChanged(const PropertyValue& property) {
   if (link_calls_allowed && !holds_changes())
     return call_host(driver_calls::property_changed, static_cast<u32>(property.id), property.value);
-  std::erase(pending_, &property);
-  pending_.push_back(&property);
+  recordPending(property);
+}
+
+void PropMgr::recordPending(const PropertyValue& property) {
+  if (!std::ranges::count(pending_, &property)) pending_.push_back(&property);
 }
 
 void PropMgr::tell_all() {
   for (const PropertyValue* const property : properties_)
-    if (property && !std::ranges::count(pending_, property)) pending_.push_back(property);
+    if (property) recordPending(*property);
   flush();
 }
 

@@ -115,9 +115,10 @@ class PropMgr {
   u32 get(u32 id, RuntimePropertyType type) const;
   PropertyValue* find(u32 id) const;
   GXVStatus change(PropertyValue& property, u32 value);
+  void recordPending(const PropertyValue& property);
 
   std::array<PropertyValue*, kRuntimeProperties> properties_{};
-  std::vector<const PropertyValue*> pending_;  // the host does not know yet; the last change is the last one
+  std::vector<const PropertyValue*> pending_;  // the host does not know yet, as they first changed
 };
 
 template <RuntimeProperty number>
