@@ -52,7 +52,7 @@ u32& UPBlock_Dither_v3::reg_addr(u32 offset) {
 // While all registers wait to be written, a change only goes into the copy.
 void UPBlock_Dither_v3::write_reg(u32 offset, u32 value) {
   reg_addr(offset) = value;
-  if (!needs_banks_) stream.write(offset, {&value, 1});
+  if (!needs_banks_) stream.writeWord(offset, value);
 }
 
 bool UPBlock_Dither_v3::did_boot() {
@@ -79,7 +79,7 @@ void UPBlock_Dither_v3::program_control(bool is_enabled) {
   const u32 control = (reg_addr(kControl) & ~3u) | (is_wide_ ? 0 : kNarrow) | (is_enabled ? kEnabled : 0);
   write_reg(kControl, control);
   if (!is_enabled) {
-    stream.write(kControl, {&control, 1});  // even while the others wait
+    stream.writeWord(kControl, control);  // even while the others wait
   } else if (!is_wide_) {
     for (u32 i = 0; i < kUnits; ++i)
       if (const u32 unit = reg_addr(kUnit + i * kUnitDistance); !(unit & kEnabled))

@@ -50,11 +50,10 @@ u32 MailboxHal::status() const {
          status.is_empty * kEmpty | status.is_full * kFull;
 }
 u32 MailboxHal::read() const { return read_register(stream_, registers_ + kRead); }
-void MailboxHal::write(u32 message) { stream_.writeDirect(registers_ + kWrite, {&message, 1}); }
+void MailboxHal::write(u32 message) { stream_.writeWordDirect(registers_ + kWrite, message); }
 void MailboxHal::write_control(u32 value) {
   constexpr u32 kAlways = 0x2'0000;
-  value |= kAlways;
-  stream_.writeDirect(registers_ + kControl, {&value, 1});
+  stream_.writeWordDirect(registers_ + kControl, value | kAlways);
 }
 
 APTM3Hal_v1::APTM3Hal_v1(VelkoRegisterStream& stream) : M3Hal_v1(kFrames, stream) {}

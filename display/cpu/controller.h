@@ -53,7 +53,7 @@ class M3Hal_v1 {
   u32 take_interrupts();
 
   u32 read_data(u32 offset) const;  // in the display's registers, as all offsets of what it writes
-  void write_data(u32 offset, u32 value) { stream_.writeDirect(offset, {&value, 1}); }
+  void write_data(u32 offset, u32 value) { stream_.writeWordDirect(offset, value); }
 
  private:
   static constexpr u32 kInbox = 0x30, kOutbox = 0x3C;

@@ -5,6 +5,24 @@
 
 namespace GXV {
 
+namespace {
+template <typename Callback>
+void set_once(Callback& place, Callback callback, const char* kind) {
+  if (place) return log_error("GXV: can't change %s handler if it's set already\n", kind);
+  place = std::move(callback);
+}
+}  // namespace
+
+void CmdModeMailboxHandler::set_event_callback(EventCallback callback) {
+  set_once(event_callback_, std::move(callback), "event");
+}
+void CmdModeMailboxHandler::set_info_callback(InfoCallback callback) {
+  set_once(info_callback_, std::move(callback), "info");
+}
+void CmdModeMailboxHandler::set_active_callback(ActiveCallback callback) {
+  set_once(active_callback_, std::move(callback), "active");
+}
+
 void CmdModeMailboxHandler::outbox_read_callback(u32 message) {
   trace(0x3180'0174, message);
   MailboxHandler::outbox_read_callback(message);
@@ -50,14 +68,14 @@ void CmdModeMailboxHandler::take_event(u32 index) {
   trace(0x3180'0140, event, local >> 32, static_cast<u32>(local), value);
   trace(0x3180'0144, event, now >> 32, static_cast<u32>(now), 0);
   trace(0x3180'0148, event, u32{kind.figure}, figures >> 16 & 0xFF, figures & 0xFFFF);
-  if (!(kinds_ >> kind.kind & 1)) return;
+  if (!(kinds_ >> kind.kind & 1) || !event_callback_) return;
   struct Event {
     CmdModeMailboxHandler* handler;
     u64 time;
     u32 kind, value, generation;
     void operator()() const {
       if (generation != handler->generation()) return;
-      handler->listener_.controller_event({time, kind >> 8, kind & 0xFF, value});
+      handler->event_callback_({time, kind >> 8, kind & 0xFF, value});
     }
   };
   tell(Event{this, time, kind.kind << 8 | kind.code, value, generation()});
@@ -65,6 +83,7 @@ void CmdModeMailboxHandler::take_event(u32 index) {
 
 void CmdModeMailboxHandler::take_frame(u32 index) {
   constexpr u32 kTimeHigh = 0x84FC, kTimeLow = 0x857C, kFrames = 0x85FC, kDrops = 0x867C;
+  if (!active_callback_) return log_error("%s: m_active_callback is null\n", "activeq_callback_notify_gated");
   take_drops(kDrops);
   struct Shown {
     CmdModeMailboxHandler* handler;
@@ -72,7 +91,7 @@ void CmdModeMailboxHandler::take_frame(u32 index) {
     u32 frame, generation;
     void operator()() const {
       if (generation != handler->generation()) return;
-      handler->listener_.frame_shown(frame, time);
+      handler->active_callback_(frame, time);
     }
   };
   const u32 frame = hal().read_data(kFrames + index * static_cast<u32>(sizeof(u32))) & 0xF;
@@ -82,18 +101,18 @@ void CmdModeMailboxHandler::take_frame(u32 index) {
 void CmdModeMailboxHandler::take_info(u32 index) {
   constexpr u32 kTimeHigh = 0x8E1C, kTimeLow = 0x8E9C, kFrames = 0x8F1C, kFigures = 0x8F9C, kMore = 0x901C,
                 kDrops = 0x909C;
+  if (!info_callback_) return;
   take_drops(kDrops);
   struct Info {
     CmdModeMailboxHandler* handler;
     u64 time;
     u32 frame, figures, more;
     void operator()() const {
-      handler->listener_.frame_info(
-          {.time = time,
-           .low_figure = static_cast<u16>(figures),
-           .frame = static_cast<u8>(frame >> 16 & 0xF),
-           .figures = {static_cast<u8>(figures >> 24), static_cast<u8>(figures >> 16)},
-           .more = {static_cast<u8>(more >> 24), static_cast<u8>(more >> 16)}});
+      handler->info_callback_({.time = time,
+                               .low_figure = static_cast<u16>(figures),
+                               .frame = static_cast<u8>(frame >> 16 & 0xF),
+                               .figures = {static_cast<u8>(figures >> 24), static_cast<u8>(figures >> 16)},
+                               .more = {static_cast<u8>(more >> 24), static_cast<u8>(more >> 16)}});
     }
   };
   const u32 place = index * static_cast<u32>(sizeof(u32));

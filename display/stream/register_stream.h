@@ -55,14 +55,16 @@ class VelkoRegisterStream {
   void write(u32 offset, std::span<const u32> values);
   template <typename Register>
   void write(Register value, u32 displacement = 0) {
-    write(Register::offset + displacement, {&value.word, 1});
+    writeWord(Register::offset + displacement, value.word);
   }
+  void writeWord(u32 offset, u32 value) { write(offset, {&value, 1}); }
   // At once, and not with the next frame.
   void writeDirect(u32 offset, std::span<const u32> values);
   template <typename Register>
   void writeDirect(Register value, u32 displacement = 0) {
-    writeDirect(Register::offset + displacement, {&value.word, 1});
+    writeWordDirect(Register::offset + displacement, value.word);
   }
+  void writeWordDirect(u32 offset, u32 value) { writeDirect(offset, {&value, 1}); }
   // The same, and somebody reads memory from then on: see hand_over in kernel/devices/window.h.
   template <typename Register>
   void hand_over(Register value, u32 displacement = 0) {

@@ -33,6 +33,7 @@ IoStatus io_status(RingAnswer answer) {
 }  // namespace
 
 KSQ_status MailboxSharedMemoryEndpoint::startAsync(Ref<ZLKWorkloop> workloop, _ksq_endpoint_handle handle) {
+  ZLK_ASSERT(handle != 0 && handle != 0xFF, "_routing != 0 && _routing != (0xFF)");
   endpoint_queue();
   workloop_ = std::move(workloop);
   next_try_ = make<ZLKTimerEventSource>([this] {

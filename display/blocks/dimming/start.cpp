@@ -62,7 +62,7 @@ bool UPBlock_PCC_v1::soft_reset() {
 bool UPBlock_PCC_v1::did_program_static() {
   constexpr u32 kRuns = 0x2000'0000;
   if (pipe.system_type != kSecondarySystem && !soft_reset()) return false;
-  for (const auto& [offset, value] : kAfterReset) stream.write(offset, {&value, 1});
+  for (const auto& [offset, value] : kAfterReset) stream.writeWord(offset, value);
   if (changes_.registers && !changes_.is_unused) restore_registers();
   stream.write(ClockGate{kRuns});
   write_control(false);

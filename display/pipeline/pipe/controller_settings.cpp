@@ -68,7 +68,7 @@ GXVStatus ControllerSettings::program_M3_SW_regs() {
                {0x8010, 0},
                {0x8028, is_small},
                {0x802C, 6}};
-  for (const auto& [offset, value] : words) pipe_.stream.writeDirect(offset, {&value, 1});
+  for (const auto& [offset, value] : words) pipe_.stream.writeWordDirect(offset, value);
   apt_default_gray_changed();
   apt_events_changed();
   write_ctrl_cmd(0, false, 0, 0);

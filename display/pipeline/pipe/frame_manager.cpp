@@ -25,7 +25,7 @@ union StopRequest {
 };
 }  // namespace
 
-UPTSQManager::UPTSQManager(PipeServices& pipe, CmdModeMailboxHandler::Listener& listener)
+UPTSQManager::UPTSQManager(PipeServices& pipe, Listener& listener)
     : pipe_(pipe),
       listener_(listener),
       controller_(pipe.stream),
@@ -76,7 +76,10 @@ void UPTSQManager::retire_frames() {
 // --- The controller --------------------------------------------------------------------------------------------------
 
 void UPTSQManager::init_mailboxes() {
-  mailboxes_ = make<CmdModeMailboxHandler>(listener_);
+  mailboxes_ = make<CmdModeMailboxHandler>();
+  mailboxes_->set_event_callback([this](const ControllerEvent& event) { listener_.controller_event(event); });
+  mailboxes_->set_info_callback([this](const FrameInfo& info) { listener_.frame_info(info); });
+  mailboxes_->set_active_callback([this](u32 frame, u64 time) { listener_.frame_shown(frame, time); });
   mailboxes_->init(controller_, display_controller_line);
   mailboxes_->gate.runAction([&] { mailboxes_->set_event_mask_gated(ControllerSettings::kEvents); });
   mailboxes_->prints = logs_;

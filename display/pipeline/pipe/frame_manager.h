@@ -11,7 +11,17 @@ namespace GXV {
 
 class UPTSQManager final : PropertyOwner {
  public:
-  UPTSQManager(PipeServices& pipe, CmdModeMailboxHandler::Listener& listener);
+  class Listener {  // on a thread of the controller's own
+   public:
+    virtual void controller_event(const ControllerEvent& event) = 0;
+    virtual void frame_shown(u32 frame, u64 time) = 0;  // of its clock
+    virtual void frame_info(const FrameInfo& info) = 0;
+
+   protected:
+    ~Listener() = default;
+  };
+
+  UPTSQManager(PipeServices& pipe, Listener& listener);
 
   void did_boot();
 
@@ -35,7 +45,7 @@ class UPTSQManager final : PropertyOwner {
   GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
 
   PipeServices& pipe_;
-  CmdModeMailboxHandler::Listener& listener_;
+  Listener& listener_;
   Ref<GXVPIODMAManager> engine_;
   Ref<GXVVelkoRegStmAPIODMA> commands_;
   APTM3Hal_v1 controller_;

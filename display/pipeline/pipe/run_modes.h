@@ -13,7 +13,7 @@ class UnifiedPipeline;
 
 namespace GXV {
 
-class RunModes final : public PropertyOwner, CmdModeMailboxHandler::Listener {
+class RunModes final : public PropertyOwner, UPTSQManager::Listener {
  public:
   RunModes(UnifiedPipeline& framebuffer, PipeServices& pipe, const ControllerSettings::Blocks& blocks);
 
