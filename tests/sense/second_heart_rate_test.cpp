@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <numbers>
+#include <set>
 
 #include "host/sense/heart_rate.h"
 #include "host/sense/machine.h"
@@ -92,5 +93,23 @@ TEST(SecondGenerationHeartRate, LooksCloserInEpisodes) {
     EXPECT_EQ(seen[kEnds], 1u);
     EXPECT_GT(seen[0x80], 0u) << "then it is as before";
   }
+}
+
+// Only those that the running algorithm lives on.
+TEST(SecondGenerationHeartRate, TellsWhatEachPhotodiodeSeesOfThePulse) {
+  constexpr u8 kSpots = 0x8E, kForce = 0x90, kFeature = 0x47;
+  constexpr std::size_t kPhotodiodes = 4 + 21, kLight = 4 + 22;
+  Wearer wearer("sensefw_wx74");
+  std::set<std::pair<u8, u8>> seen;
+  wearer.host.on_report = [&](const host::SensingReport& report) {
+    if (report.interface == kOptical && report.bytes[0] == kFeature)
+      seen.insert({report.bytes[kPhotodiodes], report.bytes[kLight]});
+  };
+  wearer.set(kMode, {kContinuous});
+  wearer.machine.session.run_for(10 * soc::kSecond);
+  wearer.set(kSpots, {1});
+  wearer.set(kForce, {1, 0});
+  wearer.machine.session.run_for(25 * soc::kSecond);
+  EXPECT_EQ(seen, (std::set<std::pair<u8, u8>>{{1, 16}, {2, 32}, {1, 64}, {2, 128}}));
 }
 }  // namespace

@@ -1,12 +1,17 @@
 #include "sense/optical/features/features.h"
 
+// Of each measurement the half that the algorithm lives on. Which ones it has, may depend on how the watch is worn.
 constinit const FeatureProfile kFeatureProfiles[] = {
     {kFrameBeginsHeartRate,
      kFrameEndsHeartRate,
      {4, 5, kNoFeature, kNoFeature, kNoFeature, kNoFeature, kNoFeature, kNoFeature}},
-    {kFrameBeginsHeartRate, kFrameEndsHeartRate, {8, 9, 10, 11, 12, 13, 14, 15}},
-    {kFrameBeginsHeartRate, kFrameEndsHeartRate, {8, 9, 26, 27, 30, 31, 32, 33}},
     {kFrameBeginsHeartRate,
      kFrameEndsHeartRate,
-     {8, 9, 26, 27, kNoFeature, kNoFeature, kNoFeature, kNoFeature}},
+     {8, 11, 12, 15, kNoFeature, kNoFeature, kNoFeature, kNoFeature}},
+    {kFrameBeginsHeartRate,
+     kFrameEndsHeartRate,
+     {8, 26, 31, 33, kNoFeature, kNoFeature, kNoFeature, kNoFeature}},
+    {kFrameBeginsHeartRate,
+     kFrameEndsHeartRate,
+     {8, 26, kNoFeature, kNoFeature, kNoFeature, kNoFeature, kNoFeature, kNoFeature}},
 };
