@@ -95,6 +95,28 @@ TEST(SecondGenerationHeartRate, LooksCloserInEpisodes) {
   }
 }
 
+// Only its verdict ends the episode, so it has to know of it, also when frames have left no room for anything else.
+TEST(SecondGenerationHeartRate, TellsAHostThatHasSleptOfTheEpisode) {
+  constexpr u8 kForce = 0x90, kVerdict = 0x9A, kBegins = 0x92, kEnds = 0x93, kFrames = 0x05;
+  Wearer wearer("sensefw_wx74");
+  std::vector<u8> told;
+  wearer.host.on_report = [&](const host::SensingReport& report) {
+    const u8 id = report.bytes[0];
+    if (report.interface == kTelurix && (id == kBegins || id == kEnds)) told.push_back(id);
+  };
+  wearer.set(kMode, {kContinuous});
+  wearer.machine.session.run_for(10 * soc::kSecond);
+  EXPECT_EQ(wearer.host.set(kOptical, kFrames, {0xFF, 0xFF, 0xFF, 0x0F}).status, IoStatus::ok);
+  wearer.set(kForce, {2, 80});
+  wearer.host.sleep_for(120 * soc::kSecond);
+  wearer.machine.session.run_for(122 * soc::kSecond);
+  EXPECT_EQ(told, std::vector<u8>{kBegins});
+  wearer.set(kVerdict, {1});
+  wearer.host.sleep_for(10 * soc::kSecond);
+  wearer.machine.session.run_for(12 * soc::kSecond);
+  EXPECT_EQ(told, (std::vector<u8>{kBegins, kEnds}));
+}
+
 // Only those that the running algorithm lives on.
 TEST(SecondGenerationHeartRate, TellsWhatEachPhotodiodeSeesOfThePulse) {
   constexpr u8 kSpots = 0x8E, kForce = 0x90, kFeature = 0x47;

@@ -6,6 +6,7 @@
 #include "sense/optical/votes.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/record_reports.h"
+#include "sense/platform/interfaces/state_report.h"
 
 u8 report_tag;
 
@@ -101,10 +102,19 @@ u32 telurix_result_report_send(const ArbiterResult& r) {
 // An episode concerns the rest of the watch.
 constexpr u32 kEpisodeVote = 1;
 
+// And the host has to know whether there is one, since it ends some of them.
+static constinit StateReport episode(kTelurix);
+template <typename Report>
+static bool send_episode(Report report) {
+  static_assert(sizeof report <= StateReport::kLargest);
+  telurix_number(report);
+  return episode.send(&report, sizeof report, wakes_host(report.id) ? kSendWithWake : kSendPlain);
+}
+
 void telurix_episode_start_report(const EpisodeStart& start) {
   constexpr u32 kWithoutReading = 4;
   hw_arbiter_client_vote(kEpisodeVote);
-  telurix_send(EpisodeStartReport{.is_without_reading = start.code == kWithoutReading,
+  send_episode(EpisodeStartReport{.is_without_reading = start.code == kWithoutReading,
                                   .time = start.time,
                                   .code = start.code,
                                   .duration = start.duration});
@@ -112,6 +122,5 @@ void telurix_episode_start_report(const EpisodeStart& start) {
 
 void telurix_episode_end_report(const EpisodeEnd& end) {
   hw_arbiter_client_unvote(kEpisodeVote);
-  if (telurix_send(EpisodeEndReport{.duration = end.duration, .code = end.code}) == 0)
-    comm_wake_host(kTelurix);
+  if (send_episode(EpisodeEndReport{.duration = end.duration, .code = end.code})) comm_wake_host(kTelurix);
 }

@@ -118,7 +118,7 @@ u32 comm_iface_notify_state(u8 interface, u16 state) {
   const StateChange change{.interface = interface, .state = state};
   if (!KSQ_arch_in_thread_context()) return comm_iface_send(kComm, &change, sizeof change, kSendNotice);
   static constinit StateReport states[kCommInterfaces];
-  states[interface].send(&change, sizeof change);
+  states[interface].send(&change, sizeof change, kSendNotice);
   return 0;
 }
 

@@ -10,13 +10,16 @@ StateReport* owed;
 _ksq_lock lock;  // guards them
 }  // namespace
 
-void StateReport::send(const void* report, u32 length) {
+bool StateReport::send(const void* report, u32 length, u32 flags) {
   const LockGuard guard(lock);
   length_ = std::min<u32>(length, sizeof report_);
+  flags_ = flags;
   std::memcpy(report_, report, length_);
-  if (is_owed_ || try_send()) return;
+  if (is_owed_) return false;
+  if (try_send()) return true;
   is_owed_ = true;
   next_ = std::exchange(owed, this);
+  return false;
 }
 
 void StateReport::send_owed() {

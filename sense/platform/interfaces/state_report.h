@@ -5,19 +5,19 @@
 
 class StateReport {
  public:
-  constexpr explicit StateReport(u8 interface = kComm, u32 flags = kSendNotice)
-      : interface_(interface), flags_(flags) {}
+  static constexpr u32 kLargest = 24;
 
-  void send(const void* report, u32 length);  // in threads
-  static void send_owed();                    // the host has read what there was
+  constexpr explicit StateReport(u8 interface = kComm) : interface_(interface) {}
+
+  bool send(const void* report, u32 length, u32 flags);  // in threads. False: there is no room yet
+  static void send_owed();                               // the host has read what there was
 
  private:
   bool try_send() const { return comm_iface_send(interface_, report_, length_, flags_) == 0; }
 
   const u8 interface_;
-  const u32 flags_;
-  u8 report_[16] = {};
-  u32 length_ = 0;
+  u8 report_[kLargest] = {};
+  u32 length_ = 0, flags_ = 0;
   bool is_owed_ = false;
   StateReport* next_ = nullptr;  // that is owed
 };

@@ -52,7 +52,7 @@ static_assert(sizeof(ResultReport) == 15);
 #pragma pack(pop)
 
 void report_result(u64 time) {
-  static constinit StateReport reported(kFerrane, kSendPlain);
+  static constinit StateReport reported(kFerrane);
   static u16 sequence;
   const ResultReport report{.sequence = sequence++,
                             .tag = ferrane_settings.report_tag,
@@ -63,7 +63,7 @@ void report_result(u64 time) {
   if (detector.result() == ContactDetector::kUndecided)
     ferrane_iface_send(&report, sizeof report);  // which says nothing new
   else
-    reported.send(&report, sizeof report);
+    reported.send(&report, sizeof report, kSendPlain);
 }
 
 struct MotionSummary {
