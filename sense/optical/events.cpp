@@ -24,8 +24,9 @@ struct Listener {
   CommInterface interface;
   u32 enabled, running;
   u16 number = 0;
+  StateReport told{interface};
 };
-Listener listeners[] = {
+constinit Listener listeners[] = {
     {kTelurix, 0x91FF, 0x8'A17F}, {kFerrane, 0x600, 0x1E00}, {kVandrel, 0x6800, 0x7'4000}};
 }  // namespace
 
@@ -39,16 +40,17 @@ void optical_light_has_come(std::initializer_list<u8> devices) {
 void optical_mode_report() {
   static u16 number;
   static u32 last_enabled, last_running;
+  static constinit StateReport told(kOptical);
   ModeReport report{.number = number++,
                     .time = sensing_now(),
                     .enabled = optical_alg_enabled_mask_all(),
                     .running = optical_alg_running_mask_all()};
-  optical_iface_send_wake(&report, sizeof report);
+  optical_state_send(told, &report, sizeof report);
   const u32 enabled = report.enabled ^ std::exchange(last_enabled, u32{report.enabled}),
             running = report.running ^ std::exchange(last_running, u32{report.running});
   for (Listener& listener : listeners) {
     if (!(enabled & listener.enabled) && !(running & listener.running)) continue;
     report.number = listener.number++;
-    comm_iface_send(listener.interface, &report, sizeof report, kSendWithWake);
+    listener.told.send(&report, sizeof report, kSendWithWake);
   }
 }

@@ -8,16 +8,22 @@
 OpticalReports optical_reports;
 
 namespace {
-void send(const void* report, u32 length, u32 flags) {
-  auto& result =
-      comm_iface_send(kOptical, report, length, flags) ? optical_reports.failed : optical_reports.sent;
+void note(bool is_sent) {
+  auto& result = is_sent ? optical_reports.sent : optical_reports.failed;
   result.last = sensing_now();
   result.count = saturating_add(result.count, 1);
 }
 }  // namespace
 
-void optical_iface_send(const void* report, u32 length) { send(report, length, kSendPlain); }
-void optical_iface_send_wake(const void* report, u32 length) { send(report, length, kSendWithWake); }
+void optical_iface_send(const void* report, u32 length) {
+  note(comm_iface_send(kOptical, report, length, kSendPlain) == 0);
+}
+void optical_iface_send_wake(const void* report, u32 length) {
+  note(comm_iface_send(kOptical, report, length, kSendWithWake) == 0);
+}
+void optical_state_send(StateReport& state, const void* report, u32 length) {
+  note(state.send(report, length, kSendWithWake));
+}
 
 void optical_report_send(const void* report, u32 length) {
   constexpr u8 kWaking[] = {0x47, 0x48, 0x49, 0x60, 0x61, 0x99, 0x9A};

@@ -1,6 +1,7 @@
 // What the optical device sends the host besides frames, and how.
 #pragma once
 #include "common/saturating.h"
+#include "sense/platform/interfaces/state_report.h"
 
 struct [[gnu::packed]] OpticalReports {
   struct [[gnu::packed]] {
@@ -13,4 +14,5 @@ extern OpticalReports optical_reports;  // for the host
 
 void optical_iface_send(const void* report, u32 length);
 void optical_iface_send_wake(const void* report, u32 length);
-void optical_report_send(const void* report, u32 length);  // as its number says
+void optical_state_send(StateReport& state, const void* report, u32 length);  // the host must not miss it
+void optical_report_send(const void* report, u32 length);                     // as its number says

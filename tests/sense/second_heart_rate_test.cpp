@@ -97,12 +97,15 @@ TEST(SecondGenerationHeartRate, LooksCloserInEpisodes) {
 
 // Only its verdict ends the episode, so it has to know of it, also when frames have left no room for anything else.
 TEST(SecondGenerationHeartRate, TellsAHostThatHasSleptOfTheEpisode) {
-  constexpr u8 kForce = 0x90, kVerdict = 0x9A, kBegins = 0x92, kEnds = 0x93, kFrames = 0x05;
+  constexpr u8 kForce = 0x90, kVerdict = 0x9A, kBegins = 0x92, kEnds = 0x93, kFrames = 0x05, kModes = 0x43;
+  constexpr u32 kBandPass = 1 << 6;
   Wearer wearer("sensefw_wx74");
   std::vector<u8> told;
+  std::map<u8, u32> algorithms;  // that each device says to run
   wearer.host.on_report = [&](const host::SensingReport& report) {
     const u8 id = report.bytes[0];
     if (report.interface == kTelurix && (id == kBegins || id == kEnds)) told.push_back(id);
+    if (id == kModes) std::memcpy(&algorithms[report.interface], &report.bytes[15], sizeof(u32));
   };
   wearer.set(kMode, {kContinuous});
   wearer.machine.session.run_for(10 * soc::kSecond);
@@ -111,6 +114,7 @@ TEST(SecondGenerationHeartRate, TellsAHostThatHasSleptOfTheEpisode) {
   wearer.host.sleep_for(120 * soc::kSecond);
   wearer.machine.session.run_for(122 * soc::kSecond);
   EXPECT_EQ(told, std::vector<u8>{kBegins});
+  for (const u8 device : {kOptical, kTelurix}) EXPECT_TRUE(algorithms[device] & kBandPass) << int{device};
   wearer.set(kVerdict, {1});
   wearer.host.sleep_for(10 * soc::kSecond);
   wearer.machine.session.run_for(12 * soc::kSecond);

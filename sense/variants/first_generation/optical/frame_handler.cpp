@@ -53,7 +53,8 @@ void send_control_event(u64 time, u8 on) {
           .running = optical_alg_running_mask_all(),
           .enabled = optical_alg_enabled_mask_all()};
   static_assert(sizeof event == 18);
-  optical_iface_send_wake(&event, sizeof event);
+  static constinit StateReport told(kOptical);
+  optical_state_send(told, &event, sizeof event);
 }
 
 // The front end measures what was asked for last: whoever waits for it starts.

@@ -182,7 +182,8 @@ void optical_mask_report(u8 is_too_much) {
            .enabled = optical_alg_enabled_mask_all(),
            .is_too_much = is_too_much};
   static_assert(sizeof report == 18);
-  optical_iface_send_wake(&report, sizeof report);
+  static constinit StateReport told(kOptical);
+  optical_state_send(told, &report, sizeof report);
 }
 
 bool start() {
