@@ -17,9 +17,10 @@ void orvane_pri_thread_main(void*) {
   for (;;) orvane_pri.serve();
 }
 
+void orvane_pri_wdg_expired(u32) { orvane_pri.note_silence(); }
+
 bool start() {
-  constexpr wdg_config kWatchdog{
-      .limit = 20, .expired = [](u32) { orvane_pri.note_silence(); }, .name = "orv_pri"};
+  constexpr wdg_config kWatchdog{.limit = 20, .expired = orvane_pri_wdg_expired, .name = "orv_pri"};
   if (!sequencer.table || !orvane_pri.start(wdg_register(&kWatchdog))) return false;
   if (!KSQ_thread_create("bc_optical", orvane_pri_thread_main, nullptr, nullptr, 6144, 5))
     KSQ_abort("[OrvanePri] Thread creation failed");

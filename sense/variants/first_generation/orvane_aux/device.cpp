@@ -320,6 +320,7 @@ static_assert(kReports.size() == 45);
 
 void kelsund_trigger() { orvane_aux.switch_on(); }
 void kelsund_sample_process() { orvane_aux.serve(); }
+void orvane_aux_wdg_expired(u32) { orvane_aux.note_silence(); }
 
 constexpr hid_device kDevice{.requests = {kRows, &kKelsundRequests},
                              .reports = kReports,
@@ -329,8 +330,7 @@ constexpr hid_device kDevice{.requests = {kRows, &kKelsundRequests},
 bool start() {
   comm_stats_add(kKelsund, comm_failed_reports[kKelsund]);
   comm_stats_add(kKelsund, orvane_aux.errors.statistics);
-  constexpr wdg_config kWatchdog{
-      .limit = 20, .expired = [](u32) { orvane_aux.note_silence(); }, .name = "orv_aux"};
+  constexpr wdg_config kWatchdog{.limit = 20, .expired = orvane_aux_wdg_expired, .name = "orv_aux"};
   return sequencer.table && orvane_aux.start(wdg_register(&kWatchdog)) &&
          kelsund_start_thread(kelsund_sample_process) && comm_iface_register(kKelsund, &kDevice) == 0;
 }
