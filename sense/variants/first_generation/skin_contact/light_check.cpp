@@ -54,7 +54,7 @@ void LightCheck::tune() {
   fr_druv_light_agc(1);
   tuning_seconds_ = kSeconds;
   clipped_seconds_ = 0;
-  lights_.fr_druv_light_clear();
+  begins_anew_ = true;
 }
 
 // Both sets come with the same frame, or each with every other one.
@@ -97,13 +97,13 @@ u8 LightCheck::judge(const AlgorithmInput& input) {
   is_busy_ = (input.context.gain_state & kLightCheckChanges) != 0;
   if (is_busy_) {
     tuning_seconds_ = 0;
-    lights_.fr_druv_light_clear();
+    begins_anew_ = true;
     return LightComparison::kNothing;
   }
   const bool is_complete = collect(input);
   if (tuning_seconds_ > 0) {
     tuning_seconds_ -= kFrameSeconds;
-    lights_.fr_druv_light_clear();
+    begins_anew_ = true;
     return LightComparison::kNothing;
   }
   const bool is_clipped = !holds && is_clipped_for_long();
@@ -117,10 +117,12 @@ u8 LightCheck::judge(const AlgorithmInput& input) {
 
 u8 LightCheck::step(const AlgorithmInput& input) {
   enum ReportMode : u8 { kEachFrame = 1, kWithCodes = 2 };
+  const float seconds_before = tuning_seconds_;
   const u8 code = judge(input), mode = ferrane_settings.contact.light_debug_mode;
-  const bool is_tuning = tuning_seconds_ > 0;
-  if (!is_tuning && (mode == kEachFrame || (mode == kWithCodes && code != LightComparison::kNothing)))
+  const bool goes_on_tuning = tuning_seconds_ > 0 && tuning_seconds_ < seconds_before;
+  if (!goes_on_tuning && (mode == kEachFrame || (mode == kWithCodes && code != LightComparison::kNothing)))
     fr_druv_light_report(input.head.time, code);
+  if (std::exchange(begins_anew_, false)) lights_.fr_druv_light_clear();
   return code;
 }
 

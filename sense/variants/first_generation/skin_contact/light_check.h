@@ -31,6 +31,7 @@ class LightCheck {
   float tuning_seconds_ = 0, clipped_seconds_ = 0;
   u16 rate_ = 0;
   u8 flags_ = 0;
-  bool is_busy_ = false;  // gain control changes them
+  bool is_busy_ = false;      // gain control changes them
+  bool begins_anew_ = false;  // once the host knows what has been found
 };
 extern LightCheck light_check;

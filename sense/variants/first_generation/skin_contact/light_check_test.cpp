@@ -14,7 +14,13 @@ FerraneSettings ferrane_settings;
 u32 hw_arbiter_slot_bit(u32, u32) { return 0; }
 void agc_client_enable(u32, u32) {}
 s32 hw_arbiter_led_angle(u32, u32, s32 value) { return value; }
-u32 comm_iface_send(u8, const void*, u32, u32) { return 0; }
+
+static std::vector<u8> told;  // the first byte that each report says something by
+u32 comm_iface_send(u8, const void* report, u32, u32) {
+  constexpr u32 kState = 15;
+  told.push_back(static_cast<const u8*>(report)[kState]);
+  return 0;
+}
 
 namespace {
 constexpr u8 kNothing = 255, kLightsDiffer = 13;
@@ -70,6 +76,23 @@ TEST_F(ComparedLights, AreComparedWithEveryFrame) {
   check.holds = true;
   compare(8);
   for (u32 i = 0; i < 100; ++i) EXPECT_EQ(compare(2), kLightsDiffer) << i;
+}
+
+TEST_F(ComparedLights, AreReportedExceptWhileGainControlLooksAtThem) {
+  constexpr u8 kFrames = 40, kTuning = 8;
+  ferrane_settings.contact.light_debug_mode = 1;
+  told.clear();
+  compare(2);
+  ASSERT_EQ(told.size(), 2u);
+  EXPECT_FALSE(told[1] & kTuning);
+  check.is_wanted = true;
+  compare(kFrames);
+  ASSERT_EQ(told.size(), 3u);
+  EXPECT_TRUE(told[2] & kTuning);
+  compare(1);
+  ASSERT_EQ(told.size(), 4u);
+  EXPECT_FALSE(told[3] & kTuning);
+  ferrane_settings.contact.light_debug_mode = 0;
 }
 
 // A lamp that is twice as bright as the others is no other colour.
