@@ -107,13 +107,14 @@ void take_samples(const AlgorithmInput& input) {
     is_flagged |= light.flags != 0;
     bins.add_flagged(i, (light.flags & kSampleClipped) != 0);
   }
-  if (is_flagged && lights.doubtful_is_missing) bins.add_missing();
   if (input.motion.size() > 1) {
     const MotionSample& motion = input.motion[1];
+    is_flagged |= lights.doubtful_is_missing && motion.status != kMotionValid;
     sample.motion[0] = motion.x;
     sample.motion[1] = motion.y;
     sample.motion[2] = motion.z;
   }
+  if (is_flagged && lights.doubtful_is_missing) bins.add_missing();
   if (!has_last) last_sample = sample;
   has_last = true;
   for (u32 i = 0; i < missing; ++i) {

@@ -107,3 +107,18 @@ TEST_F(SecondGeneration, TachogramAndBandPassStreamFindTheirLights) {
   EXPECT_EQ(reports.size(), 10u);
   EXPECT_EQ(band_pass.stop(), 0u);
 }
+
+// Without it, light that comes from motion can't be told from the pulse.
+TEST_F(SecondGeneration, BandPassStreamRepeatsASampleWithoutMotion) {
+  constexpr std::size_t kMotion = 17 + 4, kFlags = 17 + 16;
+  Wrist wrist(64);
+  start(band_pass, wrist);
+  wrist.run(band_pass, 3);
+  EXPECT_EQ(field<u32>(reports.back(), kFlags), 0u);
+  const s32 before = field<s32>(reports.back(), kMotion);
+  wrist.motion[1] = {.status = kMotionMissing};
+  wrist.run(band_pass, 3);
+  EXPECT_EQ(field<u32>(reports.back(), kFlags), 0x80000u);
+  EXPECT_EQ(field<s32>(reports.back(), kMotion), before);
+  EXPECT_EQ(band_pass.stop(), 0u);
+}
