@@ -96,9 +96,9 @@ class PanelLink {
   IoStatus send_long(u8 type, std::span<const u8> data);
   void put(u32 offset, u32 value);  // into the controller's register, through the queue if that is on
   template <typename Take>
-  IoStatus receive(u8 type, const u8* parameters, bool is_long, Take take);
+  IoStatus receive(u8 type, const u8* parameters, u32 attempts, Take take);
   void drain_answers();
-  IoStatus await_answer(bool is_long);
+  IoStatus await_answer(u32 attempts);
   void await_command();
 
   IoStatus commit_queue();

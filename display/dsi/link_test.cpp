@@ -144,7 +144,7 @@ TEST_F(LinkTest, NeverBringsAnAnswerToAnEarlierQuestion) {
   EXPECT_EQ(answer, (std::vector<u8>{1, 0x97, 0, 0}));
 }
 
-TEST_F(LinkTest, WaitsLongerForAShortAnswerAndBetweenPictures) {
+TEST_F(LinkTest, WaitsLongerForAShortAnswer) {
   bring_up();
   EXPECT_EQ(link.sendShortCommand(0x37, 4, 0), IoStatus::ok);
   panel.answer_delay = 200 * soc::kMillisecond;
@@ -154,11 +154,6 @@ TEST_F(LinkTest, WaitsLongerForAShortAnswerAndBetweenPictures) {
   std::size_t length = sizeof buffer;
   buffer[0] = 0xB1;
   EXPECT_EQ(link.receiveLongCommand(0x14, buffer, &length), IoStatus::timed_out);
-  chip.run_for(soc::kSecond);
-  model.host.set(kDsiMode, 0);
-  buffer[0] = 0xB1;
-  EXPECT_EQ(link.receiveLongCommand(0x14, buffer, &length), IoStatus::ok);
-  EXPECT_EQ(buffer[1], 0x97);
 }
 
 TEST_F(LinkTest, ChangesItsClockWhileItRuns) {

@@ -6,6 +6,11 @@
 #include "display/dsi/poll.h"
 #include "display/dsi/report.h"
 
+namespace {
+constexpr u64 kAttemptPatience = 17'000;  // microseconds, to wait for an answer
+constexpr u32 kLongAttempts = 5, kShortAttempts = kHardwarePatience / kAttemptPatience;
+}  // namespace
+
 IoStatus PanelLink::sendShortCommand(u8 type, u8 first, u8 second) {
   const Transaction transaction(*this);
   return workloop_->runAction([&] { return send_short(type, first, second); });
@@ -54,7 +59,7 @@ IoStatus PanelLink::send_long(u8 type, std::span<const u8> data) {
 
 IoStatus PanelLink::receiveShortCommand(u8 type, u8* buffer) {
   const Transaction transaction(*this);
-  return report("receive short command", receive(type, buffer, false, [&] {
+  return report("receive short command", receive(type, buffer, kShortAttempts, [&] {
                   const u32 answer = read_register32(hardware_.host.base + kDsiPayload);
                   std::memcpy(buffer, &answer, 2);
                 }));
@@ -62,7 +67,7 @@ IoStatus PanelLink::receiveShortCommand(u8 type, u8* buffer) {
 
 IoStatus PanelLink::receiveLongCommand(u8 type, u8* buffer, std::size_t* length) {
   const Transaction transaction(*this);
-  return report("receive long command", receive(type, buffer, true, [&] {
+  return report("receive long command", receive(type, buffer, kLongAttempts, [&] {
                   const std::size_t room = *length;
                   std::size_t stored = 0;
                   while (!read<DsiCommandStatus>(hardware_.host).has_no_answer) {
@@ -77,7 +82,7 @@ IoStatus PanelLink::receiveLongCommand(u8 type, u8* buffer, std::size_t* length)
 
 // The answer is taken from the controller itself, so its queue has to leave for that time.
 template <typename Take>
-IoStatus PanelLink::receive(u8 type, const u8* parameters, bool is_long, Take take) {
+IoStatus PanelLink::receive(u8 type, const u8* parameters, u32 attempts, Take take) {
   return workloop_->runAction([&] {
     if (!is_up_) {
       AV_LOG_FOR(AVClass::controller, kAvFailures, "receive", "Receive command while MIPI is off");
@@ -91,7 +96,7 @@ IoStatus PanelLink::receive(u8 type, const u8* parameters, bool is_long, Take ta
     is_command_done_ = false;
     write(hardware_.host, DsiStatus{0x1FFF});
     IoStatus status = send_short(type, parameters[0], parameters[1]);
-    if (status == IoStatus::ok) status = await_answer(is_long);
+    if (status == IoStatus::ok) status = await_answer(attempts);
     if (status == IoStatus::ok) take();
     errors_ = 0;
     if (used_queue) ignore(switch_queue(true));
@@ -105,12 +110,9 @@ void PanelLink::drain_answers() {
     read_register32(hardware_.host.base + kDsiPayload);
 }
 
-// A panel that keeps its picture has a long answer ready soon. Between pictures it may take any time.
-IoStatus PanelLink::await_answer(bool is_long) {
-  constexpr u32 kAttempts = 5;
-  const u64 start = pyx_time_now_us();
+IoStatus PanelLink::await_answer(u32 attempts) {
   _ksq_delay_ticks(10);
-  for (u32 attempts = 0; attempts < kAttempts && pyx_time_now_us() - start < kHardwarePatience;) {
+  for (u32 attempt = 0; attempt < attempts; ++attempt) {
     await_command();
     const DsiStatus status{errors_};
     if (status.errors) {
@@ -122,20 +124,18 @@ IoStatus PanelLink::await_answer(bool is_long) {
       return IoStatus::timed_out;
     }
     if (!read<DsiCommandStatus>(hardware_.host).is_reading) return IoStatus::ok;
-    if (is_long && read<DsiModeRegister>(hardware_.host).is_command_mode) ++attempts;
   }
   AV_LOG_FOR(AVClass::controller, kAvFailures, __func__, "mipi_dsim_read_long_command: timing out");
   return IoStatus::timed_out;
 }
 
 void PanelLink::await_command() {
-  constexpr u64 kPatience = 17'000;
   const u64 start = pyx_time_now_us();
   for (;; _ksq_delay_ticks(1)) {
     const auto commands = read<DsiCommandStatus>(hardware_.host);
     const bool is_done = commands.has_sent_commands && commands.has_sent_payload && !commands.is_reading;
     if (is_command_done_ || is_done) break;
-    if (pyx_time_now_us() - start > kPatience) return;
+    if (pyx_time_now_us() - start > kAttemptPatience) return;
   }
   errors_ |= read<DsiStatus>(hardware_.host).word;
 }
