@@ -46,6 +46,7 @@ void ExposureMeasurement::begin() {
   step_ = settling_ ? 1 / static_cast<float>(settling_) : 0;
   gain_ = 0;
   warming_up_ = microphone_.delay();
+  is_disturbed_ = false;
 }
 
 void ExposureMeasurement::miss() {

@@ -75,6 +75,10 @@ TEST_F(Measurement, TellsOnlyWhatWasHeardLongEnoughAndUndisturbed) {
   measurement.miss();
   EXPECT_EQ(measurement.missed, 1u);
   EXPECT_EQ(measurement.waiting(), 3u);
+
+  hear(100, 0.1, true);
+  measurement.reset();
+  EXPECT_TRUE(measure()) << "what was disturbed was never finished";
 }
 
 TEST_F(Measurement, HoldsOffWhatItHasJustTold) {
