@@ -1,11 +1,14 @@
 // 'shim': what is played waits in a FIFO of the DMA shim, which the audio processor empties 48,000 times a second. When the last
 // frame has left it, the chains are told.
+#include <utility>
+
 #include "hub/audio/drivers/clocks.h"
 #include "hub/audio/drivers/krov/data_paths.h"
 #include "hub/audio/drivers/shim_channel.h"
 #include "hub/audio/graph/switched_node.h"
 #include "hub/audio/playback/named_switch.h"
 #include "hub/audio/trace.h"
+#include "kernel/power/power.h"
 
 namespace {
 IoStatus enable_shim(bool on) {
@@ -76,8 +79,14 @@ class OutputNode final : public SwitchedNode {
   }
   void stop_channel() {
     look_.stop();
+    pause(false);
     ignore(node_failure(Failed::call, "mShimChannel.enable(false)", output_shim_channel.enable(false)));
     ignore(node_failure(Failed::call, "mShimChannel.reset()", output_shim_channel.reset()));
+  }
+
+  // As every short wait for hardware, with the core awake.
+  void pause(bool on) {
+    if (std::exchange(pauses_, on) != on) _ksq_power_hold_update(on);
   }
 
   // The hardware says that it has run dry. If it does not, that holds up nobody.
@@ -85,13 +94,16 @@ class OutputNode final : public SwitchedNode {
     if (state() != AudioState::running) return;
     const bool is_empty = !output_shim_channel.held();
     const bool is_over = has_run_dry(KrovPath::detent) && is_empty;
-    if (!is_over && ++looks_ < kMostLooks) return look_.after(kPause);
+    const bool waits = !is_over && ++looks_ < kMostLooks;
+    pause(waits);
+    if (waits) return look_.after(kPause);
     trace(AudioEvent::output_ended, record->identifier, is_empty, true);
     handleIOCompletion(IoStatus::ok);
   }
 
   TimerRunLoopEventSource look_{};
   u32 looks_ = 0;
+  bool pauses_ = false;
 };
 
 constinit OutputNode output;
