@@ -1,5 +1,8 @@
 #include "hub/audio/graph/chain.h"
 
+#include <cstdio>
+#include <cstring>
+
 #include "hub/audio/failure.h"
 #include "hub/audio/trace.h"
 #include "hub/framework/log.h"
@@ -19,7 +22,7 @@ constinit const NodeProperties AudioChain::kProperties{
 };
 
 IoStatus AudioChain::get_node_list(const AudioNodeBase& node, Writer& out) {
-  const AudioSequence& nodes = static_cast<const AudioChain&>(node).order_.up;
+  const AudioSequence& nodes = static_cast<const AudioChain&>(node).order_.listed;
   return toSelector32Vec({nodes.begin(), nodes.end()}, out);
 }
 
@@ -116,14 +119,31 @@ IoStatus AudioChain::checkNodesReady(AudioState next) const {
   return IoStatus::ok;
 }
 
-static constexpr char kStep[] = "an->requestStateChange(getIdentifier(), inNewState, fPending)";
+static constexpr char kStepFunction[] = "_performStateChange";
+
+void AudioChain::log_failed_step(const AudioNodeRecord&, AudioState, IoStatus status) const {
+  ignore(node_failure(Failed::call, "an->requestStateChange(getIdentifier(), inNewState, fPending)", status,
+                      kStepFunction));
+}
+void AudioChain::log_failed_call(const AudioNodeRecord& node, const char* call, IoStatus status) {
+  const FourCharacters name(node.identifier);
+  char text[80];
+  std::snprintf(text, sizeof text, "%.*s.%s", static_cast<int>(std::strcspn(name.text, " ")), name.text,
+                call);
+  ignore(node_failure(Failed::call, text, status, kStepFunction));
+}
+
+IoStatus AudioChain::ask(AudioPlace node, AudioState next) const {
+  const IoStatus status = audio_node(node)->requestStateChange(client_, next);
+  if (status != IoStatus::ok) log_failed_step(audio_record(node), next, status);
+  return status;
+}
 
 IoStatus AudioChain::climb(AudioState next) {
   if (const IoStatus status = checkNodesReady(next); status != IoStatus::ok) return status;
   requested_ = next;
   for (auto place = order_.up.begin(); place != order_.up.end(); ++place) {
-    const IoStatus status =
-        node_failure(Failed::call, kStep, audio_node(*place)->requestStateChange(client_, next));
+    const IoStatus status = ask(*place, next);
     if (status == IoStatus::ok) continue;
     while (place != order_.up.begin()) ignore(audio_node(*--place)->requestStateChange(client_, state_));
     return status;
@@ -136,9 +156,7 @@ IoStatus AudioChain::descend(AudioState next) {
   requested_ = next;
   IoStatus status = IoStatus::ok;
   for (const AudioPlace place : order_.down)
-    if (AudioNode& node = *audio_node(place); node.recorded_wish_of(client_) > next)
-      status =
-          first_failure(status, node_failure(Failed::call, kStep, node.requestStateChange(client_, next)));
+    if (audio_node(place)->recorded_wish_of(client_) > next) status = first_failure(status, ask(place, next));
   state_ = next;
   return status;
 }
@@ -147,8 +165,7 @@ IoStatus AudioChain::descend(AudioState next) {
 IoStatus AudioChain::forceResetNodes() {
   IoStatus status = request_state(AudioState::idle);
   if (is_moving_ || !is_complete()) return status;
-  for (const AudioPlace place : order_.down)
-    status = first_failure(status, audio_node(place)->forceReset());
+  for (const AudioPlace place : order_.down) status = first_failure(status, audio_node(place)->forceReset());
   is_powered_by_hand_ = runs_by_hand_ = 0;
   return status;
 }

@@ -7,7 +7,7 @@
 // Only so that this does not compile.
 void a_chain_has_no_place_in_a_chain();
 void a_node_stands_once_in_a_sequence();
-void a_chain_goes_down_through_the_nodes_of_its_way_up();
+void a_chain_has_the_same_nodes_in_every_order();
 
 // Some nodes in an order.
 class AudioSequence {
@@ -29,15 +29,18 @@ class AudioSequence {
   u32 count_;
 };
 
+// All three of the same nodes
 struct ChainOrder {
-  AudioSequence up, down;  // of the same nodes
+  AudioSequence up, down;
+  AudioSequence listed = up;  // as the host is told of them
 };
 
 class AudioChain : public AudioNodeBase {
  public:
   constexpr explicit AudioChain(const ChainOrder& order) : order_(order) {
-    if (!checkIfInNodeSet(order.down) || order.down.size() != order.up.size())
-      a_chain_goes_down_through_the_nodes_of_its_way_up();
+    for (const AudioSequence& other : {order.down, order.listed})
+      if (!checkIfInNodeSet(other) || other.size() != order.up.size())
+        a_chain_has_the_same_nodes_in_every_order();
   }
 
   IoStatus init(RunLoop&) override;
@@ -81,6 +84,11 @@ class AudioChain : public AudioNodeBase {
 
   virtual IoStatus follow(const ClientPowerRequest& request);
 
+  // What the log says of a node that fails a step, in the words of this kind of chain.
+  virtual void log_failed_step(const AudioNodeRecord& node, AudioState next, IoStatus status) const;
+  // With the node's name in front of the call.
+  static void log_failed_call(const AudioNodeRecord& node, const char* call, IoStatus status);
+
  private:
   IoStatus setPowerRequest(const ClientPowerRequest& request);
   static IoStatus set_state(AudioNodeBase& node, Bytes data);
@@ -91,6 +99,7 @@ class AudioChain : public AudioNodeBase {
 
   bool is_complete() const;
   AudioState lowest_wish() const;
+  IoStatus ask(AudioPlace node, AudioState next) const;
   IoStatus climb(AudioState next);
   IoStatus descend(AudioState next);
 

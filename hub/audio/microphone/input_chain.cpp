@@ -26,14 +26,11 @@ IoStatus InputChain::setChannelControl(AudioNodeBase& node, Bytes data) {
   return IoStatus::ok;
 }
 
-IoStatus InputChain::follow(const ClientPowerRequest& request) {
-  const AudioState before = state();
-  const IoStatus status = AudioChain::follow(request);
-  if (status != IoStatus::ok)
-    HMX_log(kLogError, "%s: (%s) %s -> %s Err %d", "_performStateChange",
-            FourCharacters(record->identifier).text, FourCharacters(code_of(before)).text,
-            FourCharacters(request.state).text, static_cast<int>(status));
-  return status;
+void InputChain::log_failed_step(const AudioNodeRecord& node, AudioState next, IoStatus status) const {
+  log_failed_call(node, "requestStateChange(getIdentifier(), inNewState, outPending)", status);
+  HMX_log(kLogError, "%s: (%s) %s -> %s Err %d", "_performStateChange",
+          FourCharacters(record->identifier).text, FourCharacters(code_of(state())).text,
+          FourCharacters(code_of(next)).text, static_cast<int>(status));
 }
 
 namespace {

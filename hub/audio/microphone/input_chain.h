@@ -5,14 +5,15 @@
 
 class InputChain : public AudioChain {
  public:
-  constexpr explicit InputChain(const ChainOrder& order, u32 kind = 0) : AudioChain(order), kind_(kind) {}
+  constexpr explicit InputChain(const ChainOrder& order, u32 kind = 0)
+      : AudioChain({.up = order.up, .down = order.down, .listed = order.down}), kind_(kind) {}
 
  protected:
   ~InputChain() = default;
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
-  IoStatus follow(const ClientPowerRequest& request) override;
+  void log_failed_step(const AudioNodeRecord& node, AudioState next, IoStatus status) const override;
 
  private:
   struct ChannelControl {

@@ -57,7 +57,13 @@ class PumpNode final : public IoHandlerNode {
     return node_failure(Failed::call, "setProperty(AudioNodeProperties::kIORunning, true)",
                         setProperty32(kIORunning, true));
   }
-  IoStatus set_listens_on_gesture(const u32& on) {
+  static IoStatus set_listens_on_gesture(AudioNodeBase& node, Bytes data) {
+    if (data.size() != sizeof(u32))
+      return node_failure(Failed::condition, "!(sizeof(uint32_t) != inPropertyDataSize)",
+                          IoStatus::bad_argument);
+    return static_cast<PumpNode&>(node).listen_on_gesture(Reader(data).read<u32>());
+  }
+  IoStatus listen_on_gesture(u32 on) {
     if (!may_listen_on_gesture_)
       return node_failure(Failed::condition,
                           "mPropertyTable[IOHandlerProperties::kSupportsListeningOnGestureProp].value",
@@ -85,7 +91,7 @@ constinit const NodeProperties PumpNode::kProperties{
             {201, [](const AudioNodeBase&, Writer& out) { return chain().getProperty(kChannelControl, out); },
              [](AudioNodeBase&, Bytes data) { return chain().setProperty(kChannelControl, data); }},
             writable<&PumpNode::may_listen_on_gesture_>(202),
-            writable<&PumpNode::listens_on_gesture_, &PumpNode::set_listens_on_gesture>(203),
+            readable<&PumpNode::listens_on_gesture_>(203, set_listens_on_gesture),
         },
 };
 

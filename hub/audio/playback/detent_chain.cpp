@@ -13,7 +13,8 @@ class DetentChain final : public AudioChain {
  public:
   constexpr DetentChain()
       : AudioChain({.up = {am12, grdy, bhap, shim, krov, hpct, dtdt},
-                    .down = {am12, dtdt, hpct, krov, grdy, bhap, shim}}) {}
+                    .down = {am12, dtdt, hpct, krov, grdy, bhap, shim},
+                    .listed = {am12, krov, hpct, dtdt, shim, grdy, bhap}}) {}
 
   void ready() override {
     HMX_service_broadcast_notification({.kind = Notification::audio_haptics, .code = 1});
@@ -46,6 +47,10 @@ class DetentChain final : public AudioChain {
       ignore(follow_wishes());
     }
     return status;
+  }
+
+  void log_failed_step(const AudioNodeRecord& node, AudioState, IoStatus status) const override {
+    log_failed_call(node, "requestStateChange(id, inNewState, outPending)", status);
   }
 
   // Who sets a property may be outside the image, so that no function is called.

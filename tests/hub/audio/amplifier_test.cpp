@@ -505,13 +505,19 @@ TEST_F(Amplifier, RefusesWhatItDoesNotHave) {
 
 // A failure is found in the log, from the wires up.
 TEST_F(Amplifier, SaysWhatHasFailed) {
-  chip.is_stuck = true;
+  chip.is_stuck = machine.board.microphone.is_stuck = true;
   EXPECT_NE(haptics.power('pwrd'), IoStatus::ok);
+  EXPECT_NE(audio.power('aph ', 'pwrd'), IoStatus::ok);
+  EXPECT_NE(audio.power('lpai', 'runn'), IoStatus::ok);
   for (const char* const text :
        {"exp \"_transferData(kIODirectionOut, &inAddress, ", "exp \"ret\" fail, write_global(",
         "exp \"_enableBoost(true)\" fail, ", "exp \"_enableAmpHW(kAmp12En, true)\" fail, setState(), ln ",
         "exp \"mAmpHandle->setState(mAmpPrewarmEvent)\" fail, ",
-        "exp \"_callEventFunction(stateChangeTy, outPending)\" fail, "})
+        "exp \"_callEventFunction(stateChangeTy, outPending)\" fail, ",
+        "exp \"am12.requestStateChange(id, inNewState, outPending)\" fail, ",
+        "exp \"an->requestStateChange(getIdentifier(), inNewState, fPending)\" fail, ",
+        "exp \"pdm0.requestStateChange(getIdentifier(), inNewState, outPending)\" fail, ",
+        "_performStateChange: (lpai) pwrd -> runn Err "})
     EXPECT_TRUE(machine.session.syslog.has_line(text)) << text;
 }
 }  // namespace

@@ -137,6 +137,7 @@ TEST_F(AudioGraph, EveryNodeShowsAllOfItsProperties) {
       EXPECT_EQ(words_of(get(node, kSources)).size(), number(node, 103));
     }
   }
+  EXPECT_EQ(words_of(get('lpai', kChainNodes)), (std::vector<u32>{3, 'in0 ', 'pdm0', 'mbx0'}));
   EXPECT_EQ(words_of(get('in0 ', kSinks)), (std::vector<u32>{'mbx0', 'sen0', 'vt0 ', 'prov'}));
   EXPECT_EQ(get('in0 ', kClients, 44).status, IoStatus::no_space);
   EXPECT_EQ(get('in0 ', kOutputFormat, 12).status, IoStatus::bad_argument);
