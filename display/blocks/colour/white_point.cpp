@@ -97,7 +97,10 @@ UPBlock_WPC_UC::Control UPBlock_WPC_UC::compute_control() const {
 }
 
 GXVStatus UPBlock_WPC_UC::program_frame(const SwapRequest&, bool is_passthrough) {
-  if (std::exchange(settings_changed, false)) wanted_.word = compute_control().word;
+  if (std::exchange(settings_changed, false)) {
+    refuse_large_grid();
+    wanted_.word = compute_control().word;
+  }
   const Control control = is_passthrough ? Control{} : wanted_;
   if (std::exchange(last_control_, control.word) != control.word) stream.write(control);
   if (!control.enabled) return GXV_OK;
@@ -170,15 +173,17 @@ void UPBlock_WPC_UC::program_backlight() {
   stream.write(BacklightGain{static_cast<u32>(std::min(part * kMost >> 16, kMost))});
 }
 
+// Other grids than the hardware's would leave it with what it has, which may be nothing but black.
+void UPBlock_WPC_UC::refuse_large_grid() {
+  const u32 size = panel_.uniformity.grid().size;
+  if (!panel_.uniformity.is_active() || size <= kCells) return;
+  log_error("GXV Uniformity compensator: Grid size mismatch (%d < %d)\n", kCells, size);
+  panel_.uniformity.set_enabled(false);
+}
+
 void UPBlock_WPC_UC::program_uniformity() {
   if (!std::exchange(uniformity_.has_other_table, false)) return;
   const auto& grid = panel_.uniformity.grid();
-  if (grid.size > kCells) {
-    log_error("GXV Uniformity compensator: Grid size mismatch (%d < %d)\n", kCells, grid.size);
-    panel_.uniformity.set_enabled(false);
-    settings_changed = true;
-    return;
-  }
   const u32 distance = grid.values[1] - grid.values[0];
   const std::array<u32, 3> values{grid.values[0], grid.values[1],
                                   distance ? static_cast<u32>((u64{1} << 32) / distance) : 0};

@@ -65,6 +65,7 @@ class UPBlock_WPC_UC final : public UPBlock {
   void program_temperature();
   void program_temperatures();
   void program_backlight();
+  void refuse_large_grid();
   void program_uniformity();
   void read_back_uniformity();
   s32 temperature_place(s32 temperature) const;  // in the hardware's table

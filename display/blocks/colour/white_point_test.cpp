@@ -213,5 +213,17 @@ TEST_F(WhitePoint, PartsOfThePanelAreMadeAlike) {
   EXPECT_EQ(at(kControl), 0x21u);
   EXPECT_EQ(at(kPlanes + 0x510 + 4 * (2 * 18 + 3)), 0xC'0000u);
   EXPECT_EQ(at(0x78414), 0x10'0000u);  // one through the distance of the values
+
+  // The host may have a finer grid than the hardware.
+  constexpr u32 kFine = 19;
+  UniformityCompensator::Grid fine{.size = kFine};
+  for (auto& plane : fine.planes) plane.resize(kFine * kFine);
+  for (u32 i = 1; i < kFine; ++i) {
+    fine.columns.bounds.push_back(20 * i);
+    fine.rows.bounds.push_back(10 * i);
+  }
+  EXPECT_EQ(compensation.uniformity.set(true, fine), GXV_OK);
+  frame();
+  EXPECT_EQ(at(kControl), 0u);
 }
 }  // namespace
