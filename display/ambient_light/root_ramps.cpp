@@ -1,4 +1,6 @@
 // The root's ramps: one timer steps them all, as often as the most demanding one wants.
+#include <cmath>
+
 #include "common/bytes.h"
 #include "display/ambient_light/auto_service.h"
 #include "display/ambient_light/root_service.h"
@@ -10,13 +12,14 @@
 void LTQRootService::addRamp(LTQRamp ramp) {
   getWorkloop()->runAction([&] {
     const float frequency = ramp.frequency;
-    ramp.step = [apply = std::move(ramp.step)](float nits, u64 left) {
-      const DisplayBrightnessRequest request{.nits = nits};
+    shown_nits_ = ramp.start;
+    ramp.step = [this, apply = std::move(ramp.step)](float nits, u64 left) {
+      shown_nits_ = std::floor(nits * 65536) / 65536;  // as exact as the display has it
+      const DisplayBrightnessRequest request{.nits = shown_nits_};
       ignix_request(bytes_of(request));
       apply(nits, left);
     };
     ramps_.add(std::move(ramp), pyx_time_now_us());
-    shown_nits_ = display_nits();
     if (timer_frequency_ < frequency) start_timer(frequency);
     hold_power(true);
   });
@@ -42,7 +45,6 @@ void LTQRootService::step() {
   // What the host has set since the last step counts, unless it wants the ramp itself.
   if (display_nits() != shown_nits_ && auto_service_->follows_light()) return end_ramps();
   ramps_.step(pyx_time_now_us());
-  shown_nits_ = display_nits();
   if (ramps_.is_empty()) hold_power(false);
 }
 

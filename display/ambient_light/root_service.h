@@ -59,6 +59,6 @@ class LTQRootService : public LTQService {
   Ramps ramps_;
   Ref<ZLKTimerEventSource> timer_;
   float timer_frequency_ = 0;  // 0: it does not run
-  float shown_nits_ = 0;       // when the last step was over
+  float shown_nits_ = 0;       // as the last step has left them
   bool holds_power_ = false;
 };
