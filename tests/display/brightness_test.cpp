@@ -114,6 +114,26 @@ TEST(Brightness, GoesFromOneToTheOtherWithoutAStep) {
   EXPECT_EQ(display.panel.brightness(), kHosts);
 }
 
+// Even if the coprocessor is about to change it.
+TEST(Brightness, StaysAsTheHostHasSetItLast) {
+  constexpr u32 kHosts = 675, kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
+  Display display;
+  display.driver.connect();
+  const auto set = [&] { display.driver.link.call(host_calls::set_fixed, kBrightness, 600u << 16); };
+  display.tell(kLTQCommandAOTState, 1);
+  for (u32 microseconds = 0; microseconds < 10; ++microseconds) {
+    set();
+    display.session.run_for(soc::kSecond / 50);
+    ASSERT_EQ(display.panel.brightness(), kHosts);
+    display.tell(kLTQCommandHostALSSample, HostLightSample{fixed(530), true});
+    ASSERT_TRUE(display.session.run_until([&] { return display.panel.brightness() != kHosts; }));
+    display.session.run_for(microseconds * soc::kMicrosecond);
+    set();
+    display.session.run_for(soc::kSecond / 10);
+    EXPECT_EQ(display.panel.brightness(), kHosts) << microseconds;
+  }
+}
+
 TEST(Brightness, IgnoresWhatMakesNoSense) {
   Display display;
   const auto send = [&](u16 command, std::string_view payload) {
@@ -153,6 +173,16 @@ TEST(Brightness, KnowsWhatThePanelsFactoryHasMeasured) {
   EXPECT_EQ(expert.set("OLED-backlight-calibration", display_bytes(measured)), IoStatus::ok);
   EXPECT_EQ(white_point(), std::string("\x02\x58\0\0", 4));
   EXPECT_EQ(expert.property("backlight-calibration-parameters")["lMaxPanel"].number, 65'536'000u);
+
+  display.driver.connect();
+  display.driver.link.call(host_calls::set_fixed, static_cast<u32>(GXV::RuntimeProperty::brightnessLevel),
+                           100u << 16);
+  display.session.run_for(soc::kSecond / 10);
+  EXPECT_EQ(display.panel.brightness(), 377u);
+  const std::string_view measured_again("\0\0\0\1\3\xE8\0\0\3\x53\0\0", 12);  // 1000 nits
+  EXPECT_EQ(expert.set("OLED-backlight-calibration", display_bytes(measured_again)), IoStatus::ok);
+  display.session.run_for(soc::kSecond / 10);
+  EXPECT_EQ(display.panel.brightness(), 299u);
 
   const std::string_view of_another_version("\0\0\0\2\3\x53\0\0aaaabbbbcccc", 20);
   EXPECT_EQ(expert.set("display-backlight-compensation", display_bytes(of_another_version)), IoStatus::ok);

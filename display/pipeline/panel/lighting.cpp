@@ -38,6 +38,6 @@ void UnifiedPipeline::set_light(bool on) {
   if (!on && is_lit_by_host() && pipe_.is_lcd) return;
   video_->set_visible(on);
   if (!on) return;
-  pipe_.brightness().panel_was_lit();
+  pipe_.brightness().tell_panel();
   if (link_calls_allowed && !is_aot_active()) call_host(driver_calls::panel_is_lit, true);
 }

@@ -47,7 +47,7 @@ void PanelBrightness::will_power_off() {
   if (!pipe_.properties.get(RuntimeProperty::enableAOT)) correction_.reset();
 }
 
-void PanelBrightness::panel_was_lit() {
+void PanelBrightness::tell_panel() {
   scale_.forget();
   update();
 }

@@ -35,7 +35,7 @@ class PanelBrightness final : PropertyOwner {
   bool did_boot();
   void did_power_on();
   void will_power_off();
-  void panel_was_lit();    // it knows no brightness yet
+  void tell_panel();       // again: it has been off, or its values mean something else
   void program_frame();    // whose layers give as much light as there is now
   void frame_presented();  // that one, so the panel follows
   void tell_scale() const { scale_.tell_scale(); }

@@ -18,7 +18,12 @@ const UPPipe::Calibration UPPipe::kCalibrations[] = {
        return pipe.colour_.load_calibration(pipe.read_product_data("primary-calibration-matrix"));
      }},
     {"backlight-calibration-parameters", [](UPPipe& pipe) { return pipe.brightness_.update_limits(); }},
-    {"display-backlight-compensation-v1", [](UPPipe& pipe) { return pipe.compensation_.backlight.load(); }},
+    // Its nits follow from what the panel's values mean, which may have changed.
+    {"display-backlight-compensation-v1",
+     [](UPPipe& pipe) {
+       pipe.brightness_.tell_panel();
+       return pipe.compensation_.backlight.load();
+     }},
     {"display-temp-compensation",
      [](UPPipe& pipe) {
        return pipe.compensation_.temperature.load() && pipe.compensation_.temperatures.load();
