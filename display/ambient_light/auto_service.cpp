@@ -89,6 +89,7 @@ IoStatus LTQAutoService::setLTQProperty(const ZLKObject& key, ZLKObject* value) 
 }
 
 Ref<ZLKObject> LTQAutoService::copyLTQProperty(const ZLKObject& key) {
+  ltq_log(kLtqEvents, "%s called for key: %s", __func__, text_of(key));
   const LockGuard lock(lock_);
   if (key.isEqualTo(ZLKString("CurrentBrightness")))
     return ZLKNumber::withNumber(static_cast<u64>(static_cast<s64>(display_nits() * 65536)));

@@ -7,6 +7,7 @@
 #include "display/blocks/statistics/light_messages.h"
 #include "display/brightness/brightness_util.h"
 #include "display/brightness/log.h"
+#include "display/registry/config.h"
 #include "display/service/requests.h"
 #include "kit/services/driver.h"
 #include "kit/services/registry.h"
@@ -28,6 +29,7 @@ class LTQXTalkService : public LTQService {
     queue_ = make<ZLKDispatchQueue>("alss");
     addNotification(ZLKServiceNotification::registers, [this](ZLKService& service) {
       if (auto* const brightness = _ZLKDynamicCast<BrightnessUtil>(&service)) brightness_ = brightness;
+      if (&service == &display_service()) ltq_log(kLtqEvents, "%s: Found GXV service", class_name());
     });
     return true;
   }

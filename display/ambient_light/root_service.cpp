@@ -7,15 +7,9 @@
 #include "display/brightness/brightness_util.h"
 #include "display/brightness/log.h"
 #include "display/expert/platform_expert.h"
+#include "display/registry/config.h"
 #include "kit/formats/serialize.h"
 #include "kit/services/driver.h"
-
-namespace {
-const char* text_of(const ZLKObject& key) {
-  const auto* const text = _ZLKDynamicCast<ZLKString>(&key);
-  return text ? text->getCStringNoCopy() : "?";
-}
-}  // namespace
 
 bool LTQRootService::start(ZLKService* provider) {
   const auto* const expert = _ZLKDynamicCast<PYXExpert>(provider);
@@ -32,6 +26,7 @@ void LTQRootService::meet(ZLKService& service) {
   auto* const peer = _ZLKDynamicCast<LTQService>(&service);
   auto* const brightness = _ZLKDynamicCast<BrightnessUtil>(&service);
   auto* const auto_service = _ZLKDynamicCast<LTQAutoService>(&service);
+  if (&service == &display_service()) ltq_log(kLtqEvents, "Found GXV service");
   const LockGuard lock(lock_);
   if (brightness) brightness_ = brightness;
   if (auto_service) {

@@ -12,9 +12,13 @@ Ref<ZLKObject> LTQService::handleCommand(LTQ::CommandType command, LTQ::RawData)
 }
 
 Ref<ZLKObject> LTQService::copyLTQProperty(const ZLKObject& key) {
-  const auto* const text = _ZLKDynamicCast<ZLKString>(&key);
-  ltq_log(kLtqEvents, "%s service doesn't support %s", class_name(), text ? text->getCStringNoCopy() : "it");
+  ltq_log(kLtqEvents, "%s service doesn't support %s", class_name(), text_of(key));
   return nullptr;
+}
+
+const char* text_of(const ZLKObject& key) {
+  const auto* const text = _ZLKDynamicCast<ZLKString>(&key);
+  return text ? text->getCStringNoCopy() : "?";
 }
 
 void report_malformed(std::size_t expected, std::size_t received) {

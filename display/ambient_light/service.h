@@ -24,6 +24,8 @@ class LTQService : public ZLKService {
   virtual Ref<ZLKObject> copyLTQProperty(const ZLKObject& key);
 };
 
+const char* text_of(const ZLKObject& key);  // for the log
+
 // A payload of exactly this size, or nothing.
 void report_malformed(std::size_t expected, std::size_t received);
 template <typename Record>

@@ -114,7 +114,7 @@ u32 BrightnessOLED::nitsToDBV(float nits) {
                               : "No calibration data found. Cannot convert nits to uint32_t");
     return kNoDBV;
   }
-  ltq_log(kLtqCalls, "%d nits / 10000 = %d dbv, maxNits: %d", static_cast<int>(nits * 10000), dbv,
+  ltq_log(kLtqEvents, "%d nits / 10000 = %d dbv, maxNits: %d", static_cast<int>(nits * 10000), dbv,
           whole(known->max_nits));
   last_nits_ = nits;
   report(nits, dbv);
@@ -124,7 +124,11 @@ u32 BrightnessOLED::nitsToDBV(float nits) {
 u32 BrightnessOLED::nitsToDBVWithPLC(float nits, float average_level) {
   const u32 dbv = nitsToDBV(nits);
   if (dbv == kNoDBV || !limits_peaks_ || dbv == 0) return dbv;
-  return calibration()->limit_peak(dbv, average_level);
+  const auto limit = calibration()->limit_peak(dbv, average_level);
+  ltq_log(kLtqEvents, "nits=%d/10000 dbv=%d capped_dbv=%d APL=%d/100 avgLum=%d lv_abs=%d dbvDelta=%d",
+          static_cast<int>(nits * 10000), dbv, limit.dbv, static_cast<int>(average_level * 100),
+          limit.average, limit.light, limit.reduction);
+  return limit.dbv;
 }
 
 float BrightnessOLED::dbvToNits(u32 dbv) {

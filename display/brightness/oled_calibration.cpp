@@ -22,25 +22,23 @@ float OledCalibration::to_nits(u32 dbv) const {
   return std::max(std::min(nits, highest_nits()), static_cast<float>(min_nits) / 65536);
 }
 
-u32 OledCalibration::limit_peak(u32 dbv, float picture_level) const {
+OledCalibration::PeakLimit OledCalibration::limit_peak(u32 dbv, float picture_level) const {
   const auto ratio = [](u32 dividend, u32 divisor) { return divisor ? dividend / divisor : 0; };
   const auto& from = peak_thresholds;
   const u32 average =
       static_cast<u32>(static_cast<s32>(static_cast<float>(hardware_dbv_max) * picture_level));
   // Below its threshold the difference wraps, which makes the reduction too large to be taken.
   const u32 light = ratio((dbv - from.dbv) * average, dbv_max - from.dbv);
-  if (light <= from.light) return dbv;
+  if (light <= from.light) return {dbv, average, light, 0};
   const u32 reduction =
       ratio((dbv_max - from.activation) * (light - from.light), hardware_dbv_max - from.light);
   const u32 limited = reduction <= dbv && dbv - reduction >= dbv_min ? dbv - reduction : dbv;
-  ltq_log(kLtqCalls, "dbv=%d capped_dbv=%d APL=%d/100 avgLum=%d lv_abs=%d dbvDelta=%d", dbv, limited,
-          static_cast<int>(picture_level * 100), average, light, reduction);
-  return limited;
+  return {limited, average, light, reduction};
 }
 
 // A header, the highest nits and their value, then pairs of nits and value down to the lowest.
 std::optional<MeasuredBrightness> read_measured_brightness(std::span<const std::byte> record) {
-  constexpr std::size_t kHead = 3;
+  constexpr std::size_t kHead = 3, kUsualSize = 92;
   const auto words = read_big_endian_words(record);
   if (words.size() < kHead) return std::nullopt;
   const std::size_t pairs = (words.size() - kHead) / 2;
@@ -52,6 +50,9 @@ std::optional<MeasuredBrightness> read_measured_brightness(std::span<const std::
   const auto as_fixed = [](u32 word) { return static_cast<s32>(static_cast<float>(static_cast<s32>(word))); };
   const u32 lowest = pairs ? words[kHead + 2 * (pairs - 1)] : words[1];
   const MeasuredBrightness measured{as_fixed(words[1]), as_fixed(lowest), words[2] >> 16};
+  ltq_log(kLtqEvents, "%s: %s maxNits= %u maxDBV= %u minNits= %u \n", __func__,
+          record.size() == kUsualSize ? "BacklightCalibrationTable" : "loop parsing", measured.max_nits >> 16,
+          measured.dbv_max, measured.min_nits >> 16);
   if (measured.max_nits <= 0 || !measured.dbv_max) return std::nullopt;  // all bits are alike
   return measured;
 }

@@ -20,7 +20,11 @@ struct OledCalibration {
 
   u32 to_dbv(float nits) const;  // 0 only for 0 nits
   float to_nits(u32 dbv) const;  // negative: none
-  u32 limit_peak(u32 dbv, float picture_level) const;
+  struct PeakLimit {
+    u32 dbv;
+    u32 average, light, reduction;  // what it has been reckoned from
+  };
+  PeakLimit limit_peak(u32 dbv, float picture_level) const;
   float highest_nits() const { return static_cast<float>(max_nits) / 65536; }
 };
 

@@ -36,7 +36,8 @@ TEST(OledCalibration, DimsWhatIsBrightAndWhite) {
     float level;
     u32 limited;
   } cases[] = {{851, 1, 708}, {851, 0.5f, 851}, {851, 0, 851}, {299, 1, 299}, {77, 1, 77}};
-  for (const auto& [dbv, level, limited] : cases) EXPECT_EQ(kPanel.limit_peak(dbv, level), limited) << dbv;
+  for (const auto& [dbv, level, limited] : cases)
+    EXPECT_EQ(kPanel.limit_peak(dbv, level).dbv, limited) << dbv;
 }
 
 TEST(OledCalibration, IsMissingWithoutGamma) {
