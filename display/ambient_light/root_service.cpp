@@ -148,13 +148,16 @@ void LTQRootService::follow_light(LTQ::CommandType command, LTQ::RawData payload
     is_forced = sample->is_forced;
   }
   if (!lux) return zlk_log(kLogErrors, "ALS data is malformed. Cannot extract lux. Ignoring.");
-  if (auto ramp = service->evaluate(*lux, is_forced)) addRamp(std::move(*ramp));
+  getWorkloop()->runAction([&] {  // no other ramp ends meanwhile
+    if (auto ramp = service->evaluate(*lux, is_forced)) addRamp(std::move(*ramp));
+  });
 }
 
 void LTQRootService::start_transition(LTQ::RawData payload) {
   LTQAutoService* const service = enabled_auto_service();
   const auto seconds = read_payload<s32>(payload);
-  if (service && seconds) addRamp(service->make_transition(LTQ::from_fixed(*seconds)));
+  if (!service || !seconds) return;
+  getWorkloop()->runAction([&] { addRamp(service->make_transition(LTQ::from_fixed(*seconds))); });
 }
 
 // Every service of the family as it describes itself.

@@ -67,6 +67,30 @@ TEST(Brightness, GoesWhereTheHostWants) {
   EXPECT_EQ(display.nits(), stopped);
 }
 
+// The next change may be wanted just when the one before ends.
+TEST(Brightness, SaysThatItIsUnderWay) {
+  constexpr u32 kPanels = 492;
+  Display display;
+  soc::Time duration = 0;
+  for (int microseconds = -40; microseconds < 10; microseconds += 2) {
+    display.tell(kLTQCommandSetTargetNits, fixed(100));
+    display.tell(kLTQCommandTransitionRamp, fixed(0));
+    display.session.run_for(soc::kSecond / 20);
+    display.tell(kLTQCommandSetTargetNits, fixed(300));
+    display.tell(kLTQCommandTransitionRamp, fixed(0.03));
+    const soc::Time start = display.chip.now();
+    if (!duration) {
+      ASSERT_TRUE(display.session.run_until([&] { return display.panel.brightness() == kPanels; }));
+      duration = display.chip.now() - start;
+    } else {
+      display.session.run_for(duration + microseconds * soc::kMicrosecond);
+    }
+    display.tell(kLTQCommandTransitionRamp, fixed(1));
+    EXPECT_FALSE(display.is_finished()) << microseconds;
+    display.tell(kLTQCommandClearAODRamps, u8{1});
+  }
+}
+
 // Whoever looks after it next begins where it is, and what the host has set stays until it is dark or light enough.
 TEST(Brightness, GoesFromOneToTheOtherWithoutAStep) {
   constexpr u32 kHosts = 675, kRooms = 278,
