@@ -108,6 +108,7 @@ u32 optical_client_request(u32 client, u32 mode) {
   if (!optical_mode_valid(client, mode)) return kNoSuchMode;
   if (const Refusal refusal = beside_hosts_own(client)) return refusal;
   OpticalClientState& state = optical_clients[client];
+  if (state.requested != state.none) return kBusy;  // also for what still runs, but not for long
   if (mode == (current.client == client ? optical_mode_of(client) : state.current)) return kDone;
   if (!front_end_takes_modes()) return kBusy;
   {

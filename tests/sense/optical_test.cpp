@@ -96,6 +96,21 @@ TEST_P(OpticalTest, MeasuresWhatAnAlgorithmAsksForWithTheLightThatItBears) {
   EXPECT_EQ(host.reports.size(), count) << "it rests";
 }
 
+// Until a wish has been followed, another one is refused: also the one for what still runs, which would be lost otherwise.
+TEST_P(OpticalTest, ForgetsNoWishForAMode) {
+  for (const CommInterface device : {kTelurix, kFerrane}) {
+    SCOPED_TRACE(int{device});
+    const u8 measures = device == kTelurix ? kBeats : 1;
+    const auto wish = [&](u8 mode) { return host.set(device, 0x00, {mode}).status; };
+    EXPECT_EQ(wish(measures), IoStatus::ok);
+    run_for(200 * soc::kMillisecond);
+    EXPECT_EQ(wish(0), IoStatus::ok);
+    EXPECT_EQ(wish(measures), IoStatus::not_ready);
+    run_for(200 * soc::kMillisecond);
+    EXPECT_EQ(host.get(device, 0x00).data.at(0), 0);
+  }
+}
+
 // The host sees how often and how long the lights were used for what, and what was measured last.
 TEST_P(OpticalTest, KeepsAccountOfItsUse) {
   constexpr u8 kUses = 0x03, kStatus = 0xA0, kConfirmation = 0xAA, kGainControlAt256 = 8;
