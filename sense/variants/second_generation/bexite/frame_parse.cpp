@@ -9,11 +9,12 @@ bexite_frame_record bexite_record;
 
 namespace {
 u8 kinds[kBexiteResources][2];  // of a half's first and second sample
+u8 slots[kBexiteResources];     // also while a frame has nothing of the second one
 
 u8 kind_of(u32 resource, bool is_second) {
-  const auto& [period, slots, sample_mode, side_mode, frames, mode] = bexite_record.resources[resource];
-  const bool is_plain = resource ? !mode : mode == 0;
-  if (side_mode == 1) return is_plain ? 0 : 5;
+  const auto& measured = bexite_record.resources[resource];
+  const bool is_plain = measured.mode == 0;
+  if (measured.side_mode == 1) return is_plain ? 0 : 5;
   if (!is_plain) return is_second ? 7 : 6;
   if (!is_second) return 1;
   const u32 light = resource ? 0u : bexite_regs.get({0, 0xC2, 8, 2});
@@ -24,7 +25,7 @@ void copy_configuration() {
   for (u32 i = 0; i < kBexiteResources; ++i) {
     auto& resource = bexite_record.resources[i];
     resource.period = bexite_regs.get(kBexitePeriod[i]);
-    resource.slots = static_cast<u8>(bexite_regs.get(kBexiteSlotCount[i]));
+    resource.slots = slots[i] = static_cast<u8>(bexite_regs.get(kBexiteSlotCount[i]));
     resource.sample_mode = static_cast<u8>(bexite_regs.get(kBexiteSampleMode[i]));
     const u32 mode = bexite_regs.get(kBexiteMode[i]);
     resource.mode = static_cast<u8>(i ? !mode : mode);
@@ -48,7 +49,6 @@ void copy_configuration() {
 // What does not apply to a sample keeps its previous value.
 void parse(const BexiteSampleWord& word, BexiteSample& sample) {
   const u32 resource = word.resource, slot = word.slot, half = word.half;
-  const auto& resources = bexite_record.resources;
   sample.resource = static_cast<u8>(resource);
   sample.slot = static_cast<u8>(slot);
   sample.half = static_cast<u8>(half);
@@ -59,8 +59,8 @@ void parse(const BexiteSampleWord& word, BexiteSample& sample) {
   if (slot >= kBexiteSlots[resource]) return;
   sample.selector = resource ? bexite_record.gains[slot] : bexite_record.selectors[slot];
   sample.mark = bexite_record.marks[sample.selector];
-  const u32 channel = resource ? resources[0].slots + slot : slot;
-  if (slot < resources[resource].slots && channel < std::size(bexite_record.channels))
+  const u32 channel = resource ? slots[0] + slot : slot;
+  if (slot < slots[resource] && channel < std::size(bexite_record.channels))
     sample.channel = bexite_record.channels[channel][half];
 }
 
@@ -98,5 +98,5 @@ void bexite_pri_frame_parse(const BexiteFrame* frame, bool refresh) {
   if (count < last_count) std::fill(record.samples + count, record.samples + last_count, BexiteSample{});
   last_count = count;
   for (u32 i = 0; i < kBexiteResources; ++i) record.resources[i].frames += has[i];
-  record.resources[1].slots = has[1] ? static_cast<u8>(bexite_regs.get(kBexiteSlotCount[1])) : u8{0};
+  record.resources[1].slots = has[1] ? slots[1] : u8{0};
 }
