@@ -139,6 +139,26 @@ TEST_F(BexiteTest, CutsASupplyWhenThereIsTooMuchLight) {
   EXPECT_FALSE(machine.pins.level(kSupply));
 }
 
+TEST_F(BexiteTest, TellsOfNoLightWhenItsErrorsAreCleared) {
+  constexpr u8 kGreen = 4, kOnlyReports = 3, kErrors = 77, kConfirmation = 0xAA, kTooMuchLight = 0x33;
+  const auto told = [&] {
+    return std::ranges::count_if(host.reports, [](const host::SensingReport& report) {
+      return report.interface == kOptical && report.bytes[0] == kTooMuchLight;
+    });
+  };
+  set(0x01, {kOnlyReports});
+  measure(kGreen);
+  machine.skin.daylight = 1;
+  machine.session.run_for(5 * kPeriod);
+  machine.skin.daylight = 0;
+  machine.session.run_for(5 * kPeriod);
+  EXPECT_EQ(told(), 2) << "that there is some, and that it is gone";
+  EXPECT_GT(error(kSelectorErrors), 0u);
+  set(kErrors, {kConfirmation});
+  machine.session.run_for(5 * kPeriod);
+  EXPECT_EQ(told(), 2);
+}
+
 TEST_F(BexiteTest, ProgramsRegistersAndReadsThemBack) {
   set(53, {9, 0, 0, 0, 0, 0, 0, 0, 0}, IoStatus::bad_argument);
   set(53, {8, 1, 2, 3, 8, 4, 5, 6, 7}, IoStatus::error);

@@ -57,7 +57,7 @@ bool OrvaneSaturation::is_expected(u64 time) const {
 
 void OrvaneSaturation::follow(bool has_watched, bool measures) {
   const u32 count = errors_.log[kWatchedSaturations];
-  const bool is_saturated = count != std::exchange(counted_, count);
+  const bool is_saturated = count > std::exchange(counted_, count);  // the host may clear them
   if (registers_.get(kOrvaneLockOut)) {
     if (has_watched) tell(false);
     return clear();

@@ -278,12 +278,12 @@ void BexiteFrontEnd::take(const BexiteFrame& frame) {
 
   monitor = frame.words[kBexiteMonitorWord];
   bexite_regs.note(kBexiteErrorState, frame.words[kBexiteErrorWord]);
+  const u32 saturations = _bexite_pri_error_log[kSelectorErrors];
   bool is_good = bexite_status_is_good(frame);
   if (state_ >= kIdle) is_good &= bexite_samples_are_good(frame);
   if (!is_good && has_seen_one_) return restart();
   has_seen_one_ = true;
-  const u32 saturations = _bexite_pri_error_log[kSelectorErrors];
-  bexite_pri_watch_light(saturations != std::exchange(seen_saturations_, saturations));
+  bexite_pri_watch_light(_bexite_pri_error_log[kSelectorErrors] > saturations);
 
   bexite_pri_frame_parse(&frame, false);
   follow(frame);

@@ -131,6 +131,5 @@ class BexiteFrontEnd final : public FrontEnd {
   bool apply_is_due_ = false;  // while the host drives the chip
   bool has_seen_one_ = false;  // a frame; the first may be bad: the chip was in whatever state it was
   u32 frames_since_stop_ = 0;
-  u32 seen_saturations_ = 0;
   BexiteFrame received_{};
 };
