@@ -266,6 +266,12 @@ TEST_P(TouchTest, AsksForAResetOfASilentController) {
            std::ranges::equal(std::span(report.bytes).first(request.size()), request);
   }));
   EXPECT_EQ(host.get(kTouch, 0x9B).status, IoStatus::no_device) << "until it announces itself again";
+
+  // It is counted, and the longer one of the two lists of counters comes first.
+  constexpr u8 kStatistics = 0xA0, kHead = 5, kLongerOne = 140;
+  const u8 place = GetParam() == std::string("sensefw_wx72") ? 0 : kLongerOne;
+  EXPECT_EQ(host.set(kComm, kStatistics, {kTouch, place, 0, 0, 0}).status, IoStatus::ok);
+  EXPECT_EQ(host.get(kComm, kStatistics).data.at(kHead), 1);
 }
 
 // A controller that does its own thing: `kAsksForReset` is what the host hears when the firmware has given it up.

@@ -2,6 +2,7 @@
 #include "sense/touch/device/device.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "kernel/host/crashlog.h"
 #include "kernel/threads/thread.h"
@@ -76,8 +77,10 @@ void tulvo_packet_handler(std::span<const u8> payload, bool is_acknowledged) {
 }
 
 bool start_touch() {
-  comm_stats_add(kTouch, touch_statistics().data(), static_cast<u32>(touch_statistics().size_bytes()));
-  comm_stats_add(kTouch, link_statistics().data(), static_cast<u32>(link_statistics().size_bytes()));
+  auto first = touch_statistics(), second = link_statistics();
+  if (first.size() < second.size()) std::swap(first, second);  // the host expects the longer list first
+  for (const auto list : {first, second})
+    comm_stats_add(kTouch, list.data(), static_cast<u32>(list.size_bytes()));
   comm_blob_add(0x63, _tulvo_log);
   comm_blob_add(0x64, _zembla_log);
   if (!start_zembla({tulvo_packet_handler, tulvo_reset_request}))
