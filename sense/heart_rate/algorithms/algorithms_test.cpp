@@ -69,6 +69,7 @@ TEST_F(Algorithms, TachogramFindsTheSameBeatsAtBothRates) {
     Wrist wrist(rate);
     wrist.pulse.beats_per_minute = 90;
     start(tachogram, wrist);
+    const u64 begin = wrist.head.time + sensing_second / rate - sensing_second / 256;
     wrist.run(tachogram, 300);
     const auto beats = reports_of(0x88);
     ASSERT_GT(beats.size(), 400u);
@@ -79,7 +80,9 @@ TEST_F(Algorithms, TachogramFindsTheSameBeatsAtBothRates) {
     EXPECT_NEAR(static_cast<double>(results.size()), 299, 2);
     EXPECT_EQ(field<s16>(results.back(), 43), 0);
     EXPECT_EQ(field<u16>(results.back(), 45), 0);  // nothing was missing
-    EXPECT_NEAR(field<u32>(results.back(), 12) / 256., 300, 2);
+    const u32 elapsed = field<u32>(results.back(), 12);
+    EXPECT_NEAR(elapsed / 256., 300, 2);
+    EXPECT_GE(field<u64>(results.back(), 3), begin + elapsed * sensing_second / 256) << "its own frame's time";
     EXPECT_NEAR(field<s32>(results.back(), 19) / 65536., 32, 1) << "32 samples of 1 g";
     stop(tachogram, wrist);
   }

@@ -166,15 +166,14 @@ u32 tachogram_process(const AlgorithmInput& input) {
   const bool is_slow = lights.rate(input) == AlgorithmLights::kSlowRate;
   TachogramInput record = tachogram_read_input(input);
   record.number = number_of(input, is_slow);
+  const u64 passed = record.time - std::exchange(last_time, record.time);
   if (input.status() & kFrameRestarted) {
-    detector->restart_timebase(static_cast<float>(input.head.time - last_time) /
-                               static_cast<float>(sensing_second));
+    detector->restart_timebase(static_cast<float>(passed) / static_cast<float>(sensing_second));
     detector->follow(record.number);
   } else if (is_slow && has_last_input) {
     for (u32 quarter = 1; quarter < 4; ++quarter) detector->detect(last_input.towards(record, quarter));
   }
   detector->detect(record);
-  last_time = record.time;
   last_input = record;
   has_last_input = true;
   return kProcessed;
