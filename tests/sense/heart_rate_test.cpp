@@ -47,6 +47,25 @@ TEST_F(HeartRateTest, FollowsThePulseFromRestToARun) {
   EXPECT_EQ(get(kMode), Bytes{0});
 }
 
+TEST_F(HeartRateTest, TellsHowTheWristIsJudgedAndSampled) {
+  constexpr u8 kMotion = 0x04, kDiagnostics = 0x06, kClassifier = 0x0E, kScore = 0x51, kSampling = 0x53;
+  constexpr std::size_t kRuns = 19, kPeriods = 14;
+  Bytes runs, periods;
+  host.on_report = [&](const host::SensingReport& report) {
+    if (report.interface != kTelurix) return;
+    if (report.bytes[0] == kScore) runs.push_back(report.bytes.at(kRuns));
+    if (report.bytes[0] != kSampling) return;
+    EXPECT_EQ(report.bytes.at(kPeriods), report.bytes.at(kPeriods + 1));
+    periods.push_back(report.bytes[kPeriods]);
+  };
+  set(kDiagnostics, {3});
+  set(kClassifier, {1});
+  set(kMotion, {1});
+  machine.session.run_for(10'100 * soc::kMillisecond);
+  EXPECT_EQ(runs, Bytes(4, 1));
+  EXPECT_EQ(periods, (Bytes{1, 0, 1, 0, 1, 0, 1, 0, 1, 0})) << "each second begins another one";
+}
+
 TEST_F(HeartRateTest, RefusesWhatItCannotDo) {
   const struct {
     u8 report;

@@ -18,7 +18,7 @@ constexpr float kUnit = 1.f / 65536;
 WristClassifier classifier;
 Decimator decimator;
 u8 told_states[WristClassifier::kRules];
-u32 score_count, sample_count;
+u32 sample_count;
 u64 longest_time;
 bool restarts_motion;  // the host has to hear that no more blocks follow
 struct {
@@ -38,8 +38,8 @@ struct ScoreReport {
   u8 id = 0x51;
   u16 sequence;
   u64 time;
-  s32 variance;  // in 1/2^24
-  u32 score, count;
+  s32 variance;         // in 1/2^24
+  u32 score, runs = 1;  // how often it has begun: when the image started
   u64 processing_time;  // microseconds
   u32 zero = 0;
 };
@@ -58,7 +58,8 @@ struct DecimatorReport {
   u16 sequence;
   u64 time;
   u16 first_axes_started;
-  u8 last_axis_started, half_periods, periods;
+  u8 last_axis_started;
+  u8 periods[2];  // is their number odd? Of 40 outputs of the first stage, and of 100 samples
   s32 first_sample[3];
   u8 has_first_sample;
   u64 longest_time;
@@ -76,7 +77,6 @@ void classify(const accel_sample& sample, u64 begin) {
   if (!classifier.add({static_cast<float>(sample.x) * kUnit, static_cast<float>(sample.y) * kUnit,
                        static_cast<float>(sample.z) * kUnit}))
     return;
-  ++score_count;
   for (u8 i = 0; i < WristClassifier::kRules; ++i) {
     const u8 state = classifier.state(i);
     if (wrist_settings.reports_changes_only && state == told_states[i]) continue;
@@ -87,7 +87,6 @@ void classify(const accel_sample& sample, u64 begin) {
     send_plain(ScoreReport{.time = sample.time,
                            .variance = float_to_q_sat(24, classifier.variance()),
                            .score = classifier.score(),
-                           .count = score_count,
                            .processing_time = microseconds_now() - begin});
   }
 }
@@ -103,15 +102,15 @@ void send_motion(const accel_sample& sample, bool restarts) {
 }
 
 void send_decimator_report(const accel_sample& sample) {
-  const u8 has_started = decimator.has_started();
+  const u8 has_started = decimator.has_started(), is_odd = sample_count / 100 & 1;  // both are as long
   DecimatorReport report{.time = sample.time,
                          .first_axes_started = static_cast<u16>(has_started * 0x0101),
                          .last_axis_started = has_started,
-                         .half_periods = static_cast<u8>(sample_count / 100 & 1),
-                         .periods = static_cast<u8>(sample_count / 200 & 1),
+                         .periods = {is_odd, is_odd},
+                         .first_sample = {has_started, 0x1280, 0},  // which means none
                          .has_first_sample = first_sample.is_valid,
                          .longest_time = longest_time};
-  std::memcpy(report.first_sample, first_sample.axes, sizeof report.first_sample);
+  if (first_sample.is_valid) std::memcpy(report.first_sample, first_sample.axes, sizeof report.first_sample);
   send_plain(report);
 }
 
