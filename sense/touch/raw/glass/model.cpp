@@ -68,7 +68,8 @@ u8 ActivityWindow::update(u32 now, s32 activity, bool is_quiet) {
   while (!entries_.is_empty() && now - entries_[0].time > kWindow) entries_.drop_oldest();
   entries_.push({activity, now});
   quiet_since_ = !is_quiet ? 0 : quiet_since_ ? quiet_since_ : now;
-  return quiet_since_ && now - quiet_since_ >= kQuietFor ? u8{0} : static_cast<u8>(entries_[0].activity);
+  if (quiet_since_ && now - quiet_since_ >= kQuietFor) return 0;
+  return static_cast<u8>(std::min(entries_[0].activity, 255));  // all nodes are more
 }
 
 struct TouchModel::Images {

@@ -60,6 +60,8 @@ TEST_F(ModelTest, CountsAndTakesOffWhatPressesWithoutTouching) {
   has_all_nodes = true;
   model.reset(8, 6);
   EXPECT_EQ(apply({}, press).now, 4 * 256 / 42);
+  press.fill(400);
+  EXPECT_EQ(apply({}, press).level, 255) << "a hand on the whole glass is no rest";
 }
 
 TEST_F(ModelTest, SurvivesAnything) {
