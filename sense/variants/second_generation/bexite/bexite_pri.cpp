@@ -11,24 +11,30 @@
 constinit BexiteFrontEnd bexite_pri(sequencer);
 
 namespace {
-void serve(void*) {
+void bexite_pri_thread_main(void*) {
   for (;;) bexite_pri.serve();
 }
 
+void bexite_pri_wdg_expired(u32) { bexite_pri.note_silence(); }
+
 bool start() {
-  constexpr wdg_config kWatchdog{.limit = 20,
-                                 .expired = [](u32) { bexite_pri.note_silence(); },
-                                 .name = {'b', 'e', 'x', 'i', '_', 'p', 'r', 'i'}};
+  constexpr wdg_config kWatchdog{
+      .limit = 20, .expired = bexite_pri_wdg_expired, .name = {'b', 'e', 'x', 'i', '_', 'p', 'r', 'i'}};
   ignore(bexite_pri_line103_set(0));
   ignore(bexite_pri_kick(1));
   if (!sequencer.table || !bexite_pri.start(wdg_register(&kWatchdog)) ||
-      !KSQ_thread_create("bc_optical", serve, nullptr, nullptr, 4096, 5))
+      !KSQ_thread_create("bc_optical", bexite_pri_thread_main, nullptr, nullptr, 4096, 5))
     KSQ_abort("[optical]: bexite_pri initialization failure");
   return true;
 }
 }  // namespace
 
 START(front_end, start);
+
+CommStatus bexite_pri_apply() { return bexite_pri.apply(); }
+CommStatus bexite_pri_reg_read(u16* out, u32 address, u32 count) {
+  return bexite_pri.reg_read(address, {out, count});
+}
 
 // What the optical core asks for
 

@@ -1,5 +1,8 @@
-// The optical front end of this board.
+// The optical front end of this board, and what others have it do.
 #pragma once
 #include "sense/variants/second_generation/bexite/front_end.h"
 
 extern BexiteFrontEnd bexite_pri;
+
+CommStatus bexite_pri_apply();  // writes changed settings: now or, while it measures, between two frames
+CommStatus bexite_pri_reg_read(u16* out, u32 address, u32 count);

@@ -10,7 +10,7 @@ void put(BexiteFrame& frame, u32 number, const BexiteSampleWord& sample) {
 // The second resource is the slower one: most frames lack it, and the first one after a change may, too.
 TEST(BexiteFrameParse, KnowsHowTheSlowerResourceIsMeasured) {
   constexpr u32 kGainCode = 5;
-  bexite_regs.load_defaults();
+  bexite_pri_load_defaults();
   for (u32 resource = 0; resource < kBexiteResources; ++resource)
     ASSERT_EQ(bexite_pri_set_slot_count(resource, 2), CommStatus::ok);
   ASSERT_EQ(bexite_pri_set_channel_field(3, 0, kGainCode), CommStatus::ok);

@@ -41,7 +41,7 @@ void send_raw(const BexiteFrame& frame) {
 bool BexiteFrontEnd::start(u32 watchdog) {
   constexpr u32 kQueuedFrames = 32;
   begin_watch(watchdog);
-  bexite_regs.load_defaults();
+  bexite_pri_load_defaults();
   bexite_pri_frame_parse(nullptr, true);
   return frames_.start(kQueuedFrames) && chip_.start(kChannel) && chip_.enable(true);
 }
@@ -187,7 +187,7 @@ void BexiteFrontEnd::configure() {
   static constexpr auto kWindow = chebyshev_window(0x7FFF);
   static_assert(kWindow[0] == 21 && kWindow[1] == 12 && kWindow[12] == 100 && kWindow[127] == 0x7FFF);
   if (is_direct) {
-    bexite_regs.load_defaults();
+    bexite_pri_load_defaults();
     ignore(bexite_pri_set_slot_count(0, 6, false));
     ignore(bexite_pri_set_slot_count(1, 2));
     std::ranges::fill(wants_light_, false);

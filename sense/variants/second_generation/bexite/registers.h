@@ -40,6 +40,8 @@ constexpr ChipField bexite_slot_level(u32 resource, u32 slot) {
   return {0, static_cast<u8>((resource ? 0xBB : 0xB7) + slot / 2), static_cast<u8>(8 * (slot % 2)), 8};
 }
 
+void bexite_pri_load_defaults();
+
 CommStatus bexite_pri_set_period(u32 resource, u32 period);  // in 1/32768 s
 CommStatus bexite_pri_set_mode_preset(u32 resource, u32 mode);
 // The second resource's channels follow the first one's slots, unless the host sets them itself.

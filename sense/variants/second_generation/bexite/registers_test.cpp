@@ -6,7 +6,7 @@
 
 namespace {
 TEST(BexiteRegisters, KeepTheSecondResourcesChannelsBehindTheFirstOnesSlots) {
-  bexite_regs.load_defaults();
+  bexite_pri_load_defaults();
   const auto second = [] {
     std::vector<u32> channels;
     const u32 first = bexite_regs.get(kBexiteSlotCount[0]);
@@ -27,7 +27,7 @@ TEST(BexiteRegisters, KeepTheSecondResourcesChannelsBehindTheFirstOnesSlots) {
 }
 
 TEST(BexiteRegisters, GoOutInRunsOfNeighbours) {
-  bexite_regs.load_defaults();
+  bexite_pri_load_defaults();
   u16 list[100];
   bexite_regs.write_changes(list);
   EXPECT_TRUE(bexite_regs.write_changes(list).empty()) << "the chip has them";

@@ -34,10 +34,10 @@ IoStatus set_manual_mode(const u8& on) {
   for (u32 resource = 0; resource < kBexiteResources; ++resource)
     ignore(bexite_pri_set_slot_count(resource, 0, false));
   bexite_pri.is_direct = false;
-  return done(bexite_pri.apply());
+  return done(bexite_pri_apply());
 }
 
-IoStatus apply(const u8& one) { return one == 1 ? done(bexite_pri.apply()) : IoStatus::bad_argument; }
+IoStatus apply(const u8& one) { return one == 1 ? done(bexite_pri_apply()) : IoStatus::bad_argument; }
 
 u8 measuring() {
   constexpr u8 kNeither = 0xFF;
@@ -49,7 +49,7 @@ IoStatus measure(const u8& on) {
   if (!bexite_pri.is_up()) return IoStatus::error;
   for (u32 resource = 0; resource < kBexiteResources; ++resource)
     on ? bexite_pri.request_start(resource) : bexite_pri.request_stop(resource);
-  return on ? IoStatus::ok : done(bexite_pri.apply());
+  return on ? IoStatus::ok : done(bexite_pri_apply());
 }
 
 template <u32 resource>
@@ -175,8 +175,9 @@ IoStatus write_registers(std::span<const u8> data) {
 }
 ReadBack read_back;
 IoStatus read_registers(const RegisterRange& range) {
-  return done(
-      read_back.append(range.count, [&](std::span<u16> to) { return bexite_pri.reg_read(range.first, to); }));
+  return done(read_back.append(range.count, [&](std::span<u16> to) {
+    return bexite_pri_reg_read(to.data(), range.first, range.count);
+  }));
 }
 
 IoStatus window(Writer& answer) {

@@ -105,14 +105,15 @@ void bexite_pri_error_report_now() {
   if (bexite_pri_event_hook) bexite_pri_event_hook(reported_state);
 }
 
-// Mode 0 measures whatever the light, 1 cuts the supply when there is too much of it, 2 only reports that.
-CommStatus front_end_set_acquisition_mode(u8 mode) {
+CommStatus bexite_pri_set_run_state(u8 mode) {
   constexpr u8 kModes = 3;
   const CommStatus result = bexite_pri_kick(mode == 0);
   bexite_supply.is_cut_when_saturated = mode == 1;
   if (mode != 1) history.clear();
   return mode < kModes ? result : CommStatus::failed;
 }
+
+CommStatus front_end_set_acquisition_mode(u8 mode) { return bexite_pri_set_run_state(mode); }
 u8 front_end_acquisition_mode() {
   if (!bexite_supply.is_monitored) return 0;
   return bexite_supply.is_cut_when_saturated ? 1 : 2;

@@ -23,6 +23,8 @@ CommStatus bexite_pri_line53_set(
     u32 mode);  // 0: the chip's own, and we watch the light; 1: as 2, and the supply is back
 void bexite_pri_pending_service();     // before whatever is written to the chip
 CommStatus bexite_pri_kick(u32 mode);  // as line 53
+// 0 measures whatever the light, 1 cuts the supply when there is too much of it, 2 only reports that.
+CommStatus bexite_pri_set_run_state(u8 mode);
 
 // With each frame: whether lamps with the supply have seen too much light.
 void bexite_pri_watch_light(bool is_saturated);
