@@ -35,7 +35,10 @@ class KelsundEntryReport {
  public:
   void append(const Entry& entry, const Info& info, u64 time) {
     count_clock(entry.head.flags);
-    if (entry.head.flags & kKelsundFirstEntry) sequence_ = 0;
+    if (entry.head.flags & kKelsundFirstEntry) {
+      if (report_.head.count) send();  // what the last stream has left, as it had no last entry
+      sequence_ = 0;
+    }
     if (!report_.head.count) {
       report_.head.time = time;
       report_.info = info;

@@ -70,7 +70,7 @@ std::vector<u16> OrvaneAuxiliary::measure(bool) {
 std::vector<u16> OrvaneAuxiliary::port(u32 number) const {
   if (number != kTailPort) return FrontEndChip::port(number);
   AuxTailTag tag;
-  tag.is_valid = measured_mode_ == kAuxSingle;
+  tag.is_valid = measured_mode_ == kAuxSingle && !empty_frames;
   tag.is_last = is_last_;
   return words_of(bytes_of(AuxTail{value_of(0.5, 0.25), tag.word}));
 }

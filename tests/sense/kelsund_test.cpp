@@ -59,6 +59,24 @@ TEST_F(KelsundTest, MeasuresSinglyAtTheHostsRate) {
   EXPECT_EQ(at<u32>(reports[0], kFlags) & 0x6000, 0x6000u);
 }
 
+// What was measured before is complete when the stream begins that follows.
+TEST_F(KelsundTest, StopsAlsoIfTheChipHasNothingMoreToSay) {
+  ASSERT_EQ(set_mode(kSingle), IoStatus::ok);
+  run();
+  machine.auxiliary_front_end.empty_frames = 1;
+  EXPECT_EQ(set_mode(kOff), IoStatus::ok);
+  run();
+  machine.auxiliary_front_end.empty_frames = 0;
+  EXPECT_EQ(host.get(kKelsund, kMode).data, Bytes{kOff});
+  ASSERT_EQ(set_mode(kStream), IoStatus::ok);
+  run();
+  const auto reports = sent(kEntries);
+  ASSERT_GE(reports.size(), 4u);
+  EXPECT_EQ(reports[0][4], 16);
+  EXPECT_LT(reports[1][4], 16) << "the rest of them";
+  EXPECT_EQ(at<u32>(reports[2], kFlags) & 0x18, 0x8u) << "the stream's first entry";
+}
+
 TEST_F(KelsundTest, GoesOnAfterAFault) {
   constexpr u16 kTolerated = 1 << 1;
   ASSERT_EQ(set_mode(kStream), IoStatus::ok);

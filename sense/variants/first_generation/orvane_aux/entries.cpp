@@ -70,11 +70,10 @@ u32 settle_mode(const kelsund_record& record) {
     next_entry = 0;
     return kKelsundFirstEntry;
   }
-  const bool ends = record.flags & kKelsundHasTail
-                        ? AuxTailTag{record.tail.measured.tag}.is_last != 0
-                        : std::ranges::any_of(record.samples, [](const kelsund_record::Sample& sample) {
-                            return sample.measured.whole_tag().is_last != 0;
-                          });
+  const bool ends = AuxTailTag{record.tail.measured.tag}.is_last != 0 ||
+                    std::ranges::any_of(record.samples, [](const kelsund_record::Sample& sample) {
+                      return sample.measured.whole_tag().is_last != 0;
+                    });
   if (!ends && !(record.flags & kKelsundRestarted)) return 0;
   kelsund_mode_settle();
   return kKelsundLastEntry;
