@@ -334,6 +334,26 @@ TEST_F(FirstOpticalTest, TellsWithEachFrameHowTheWristHasMovedSinceTheLastOne) {
   }
 }
 
+// Until the host wants to measure whatever the light.
+TEST_F(FirstOpticalTest, SwitchesWatchedLightsOffWhenThereIsTooMuchLight) {
+  constexpr u8 kMode = 0x00, kForcedMode = 0x01, kMonitoring = 0x24;
+  const auto are_on = [this] { return (machine.optical_front_end->get(0, kMonitoring) & 1) != 0; };
+  choose(kBeats);
+  EXPECT_EQ(host.set(kOptical, kForcedMode, {2}).status, IoStatus::ok);
+  run_for(soc::kSecond);
+  EXPECT_EQ(host.get(kOptical, kMode).data, Bytes{1});
+  EXPECT_TRUE(are_on());
+  machine.skin.daylight = 1000;
+  run_for(soc::kSecond);
+  EXPECT_FALSE(are_on());
+  machine.skin.daylight = soc::Skin().daylight;
+  run_for(soc::kSecond);
+  EXPECT_FALSE(are_on());
+  EXPECT_EQ(host.set(kOptical, kForcedMode, {1}).status, IoStatus::ok);
+  run_for(soc::kSecond);
+  EXPECT_TRUE(are_on());
+}
+
 TEST_F(FirstOpticalTest, DrivesNoLampsWhileTheHostWantsThemOff) {
   constexpr u8 kOffWhileIdle = 0x07, kSlotSize = 12;
   const auto drives = [this] {

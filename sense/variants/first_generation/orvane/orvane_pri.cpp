@@ -11,8 +11,6 @@
 constinit OrvaneFrontEnd orvane_pri(sequencer, always_on_pins);
 
 namespace {
-bool measures_always;
-
 void orvane_pri_thread_main(void*) {
   for (;;) orvane_pri.serve();
 }
@@ -54,14 +52,14 @@ FrontEndState front_end_state() {
 bool front_end_takes_modes() { return true; }  // it takes them up when it can
 bool front_end_is_direct() { return orvane_pri.is_direct; }
 
-// In mode 0 the chip may not lock the watched lights out by itself.
+// Mode 0 measures whatever the light, 1 switches the watched lights off when there is too much of it, 2 only reports that.
 CommStatus front_end_set_acquisition_mode(u8 mode) {
   if (mode > 2 || !orvane_pri_lockout_release(mode == 0)) return CommStatus::failed;
-  measures_always = mode == 1;
+  orvane_pri.saturation.trips = mode == 1;
   return CommStatus::ok;
 }
 u8 front_end_acquisition_mode() {
   if (orvane_pri.saturation.mode()) return 0;
-  return measures_always ? 1 : 2;
+  return orvane_pri.saturation.trips ? 1 : 2;
 }
 void front_end_allow_lights(bool on) { orvane_pri.saturation.is_allowed = on; }
