@@ -11,7 +11,6 @@ struct OpticalSettings {
   u8 report_tag;
   u8 enables[4];  // frames of algorithms, motion samples, frame records, motion statistics
   u8 debug_frames;
-  bool is_suspended;  // nothing happens with frames
 
   // Frames are released with the host's time: from the next one on it counts from `base`.
   struct [[gnu::packed]] {

@@ -99,7 +99,7 @@ void program_front_end() {
 }
 
 void optical_frame_handler(const OrvaneFrame& measured) {
-  if (optical_settings.is_suspended) return;
+  if (optical_override.is_active) return;
   hw_arbiter_frame_is_stable = !(measured.flags & kOrvaneChanged);
   u32 flags = pending_flags;
   pending_flags = 0;
@@ -131,7 +131,7 @@ void optical_frame_handler(const OrvaneFrame& measured) {
 
 void optical_serve_request() {
   optical_run_replay();
-  if (!front_end_is_direct() && !optical_settings.is_suspended && front_end_state() == FrontEndState::idle)
+  if (!front_end_is_direct() && !optical_override.is_active && front_end_state() == FrontEndState::idle)
     program_front_end();
 }
 

@@ -134,7 +134,7 @@ u32 flags_of(const bexite_frame_record& record) {
 }
 
 u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable) {
-  if (front_end_is_direct() || optical_settings.is_suspended) return 0;
+  if (front_end_is_direct() || optical_override.is_active) return 0;
   constexpr u32 kConfigured = bexite_frame_record::kFirstConfigured | bexite_frame_record::kSecondConfigured;
   hal_frame_is_stable = is_stable;
   u32 flags = std::exchange(pending_flags, 0) | flags_of(*record);
@@ -162,7 +162,7 @@ u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable
 
 void optical_serve_request() {
   optical_run_replay();
-  if (!front_end_is_direct() && !optical_settings.is_suspended && front_end_state() == FrontEndState::idle)
+  if (!front_end_is_direct() && !optical_override.is_active && front_end_state() == FrontEndState::idle)
     program_front_end(true);
 }
 
