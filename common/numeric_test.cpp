@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <vector>
 
 TEST(Numeric, RunsSectionsWithTheirGain) {
   const float coefficients[] = {1, 0, 0, 0, 0, 1, 0.5f, 0.25f, -0.5f, 0.25f};

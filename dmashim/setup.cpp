@@ -1,5 +1,6 @@
 // What the host tells about its hardware: where the register windows are, and which devices there are.
 #include <algorithm>
+#include <array>
 #include <new>
 
 #include "dmashim/device_types.h"

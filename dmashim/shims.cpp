@@ -1,5 +1,6 @@
 #include "dmashim/shims.h"
 
+#include <array>
 #include <bit>
 
 #include "dmashim/dma_endpoint.h"

@@ -1,5 +1,7 @@
 #include "host/session.h"
 
+#include <algorithm>
+
 #include "common/reader.h"
 #include "host/describe.h"
 #include "host/image/loader.h"

@@ -1,5 +1,7 @@
 #include "host/statement.h"
 
+#include <algorithm>
+
 #include "common/reader.h"
 #include "host/text.h"
 

@@ -1,6 +1,7 @@
 // make_fall_ratios > hub/motion/fall/ratios.cpp
 //
 // Computes how much likelier a fall is than another impact, for each strength of an impact.
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <span>

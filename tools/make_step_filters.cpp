@@ -1,6 +1,7 @@
 // make_step_filters > hub/motion/steps/step_filters.cpp
 //
 // Designs the low-pass filters of the step detector.
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <numbers>

@@ -5,8 +5,10 @@
 #include <cstring>
 #include <deque>
 #include <functional>
+#include <optional>
 #include <random>
 #include <string>
+#include <vector>
 
 #include "common/link/doorbell.h"
 

@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cstring>
 #include <deque>
 #include <random>
+#include <vector>
 
 namespace {
 class TestRing final : public SmdRing {

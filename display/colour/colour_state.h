@@ -1,6 +1,7 @@
 // The curves of a picture whose signals do not follow sRGB's. While such a picture is shown, the colour blocks take their tables
 // from here.
 #pragma once
+#include <array>
 #include <optional>
 
 #include "display/colour/curve_lut.h"

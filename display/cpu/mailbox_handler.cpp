@@ -1,6 +1,8 @@
 #include "display/cpu/mailbox_handler.h"
 
 #include <algorithm>
+#include <array>
+#include <string_view>
 
 #include "display/library/log.h"
 #include "kernel/host/crashlog.h"

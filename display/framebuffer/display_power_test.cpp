@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <string>
+
 #include "display/library/scheduler.h"
 #include "display/native/host.h"
 #include "display/protocol/driver_calls.h"

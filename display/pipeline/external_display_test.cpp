@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <string>
+
 #include "display/native/host.h"
 #include "display/protocol/driver_calls.h"
 #include "kernel/native/chip.h"

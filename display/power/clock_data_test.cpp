@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <string>
+
 #include "kernel/native/stopped.h"
 #include "kit/formats/property_table.h"
 

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <vector>
+
 #include "kernel/host/io_reporting.h"
 
 KSQ_status _ksq_ioreport_add_simple(const KSQ_ioreport_channel*, KSQ_ioreport_value, void*) {

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <map>
 #include <random>
+#include <string>
 
 #include "display/library/scheduler.h"
 #include "display/native/io_memory.h"

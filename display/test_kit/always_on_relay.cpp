@@ -1,4 +1,6 @@
 // Takes the host's commands to the always-on processor, and what comes back into the log.
+#include <algorithm>
+
 #include "kit/endpoints/client.h"
 #include "kit/log.h"
 #include "kit/services/driver.h"

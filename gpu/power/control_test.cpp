@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <optional>
+
 #include "gpu/power/performance_state.h"
 #include "gpu/power/timers.h"
 #include "gpu/reports/event_ring.h"

@@ -1,5 +1,7 @@
 #include "host/display/av_session.h"
 
+#include <algorithm>
+
 #include "host/text.h"
 
 namespace host {

@@ -1,5 +1,6 @@
 #include "host/display/management_controller.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "soc/display/map.h"

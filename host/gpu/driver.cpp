@@ -1,5 +1,6 @@
 #include "host/gpu/driver.h"
 
+#include <bit>
 #include <stdexcept>
 
 #include "gpu/protocol/init_data.h"

@@ -1,5 +1,6 @@
 // Records in memory that the firmware reaches, each with its firmware address.
 #pragma once
+#include <algorithm>
 #include <functional>
 
 #include "gpu/protocol/layout.h"

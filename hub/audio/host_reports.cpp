@@ -1,5 +1,7 @@
 #include "hub/audio/host_reports.h"
 
+#include <array>
+
 #include "hub/audio/protocol.h"
 #include "hub/framework/endpoints/endpoint.h"
 #include "hub/framework/log.h"

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <deque>
+#include <functional>
 
 #include "hub/framework/profile/profiler.h"
 #include "hub/framework/services/table.h"

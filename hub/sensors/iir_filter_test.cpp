@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <string>
+
 #include "kernel/native/stopped.h"
 
 void HMX_assert_fail(u64 value, const char*, u32) { throw Stopped(std::to_string(value)); }

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <string>
+#include <vector>
 
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/devices/method_run.h"

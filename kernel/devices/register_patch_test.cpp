@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <string>
+
 #include "kernel/memory/vm.h"
 #include "kernel/native/registers.h"
 #include "soc/storage.h"

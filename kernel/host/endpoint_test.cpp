@@ -2,8 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <deque>
 #include <map>
+#include <string>
+#include <vector>
 
 #include "common/reader.h"
 #include "kernel/devices/devices.h"

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
 #include <deque>
+#include <string>
+#include <vector>
 
 #include "kernel/host/management.h"
 #include "kernel/host/route_table.h"

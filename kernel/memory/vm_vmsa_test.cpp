@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <functional>
 #include <map>
 #include <random>
+#include <vector>
 
 #include "kernel/memory/tables.h"
 #include "kernel/memory/tlb.h"

@@ -1,6 +1,9 @@
 // needs: kernel/power/power.cpp kernel/power/low_power.cpp
 #include <gtest/gtest.h>
 
+#include <string>
+#include <vector>
+
 #include "kernel/exceptions/wait.h"
 #include "kernel/host/management.h"
 #include "kernel/native/clock.h"

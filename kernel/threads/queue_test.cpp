@@ -5,6 +5,7 @@
 #include <array>
 #include <deque>
 #include <random>
+#include <vector>
 
 #include "kernel/native/clock.h"
 #include "kernel/native/processor.h"

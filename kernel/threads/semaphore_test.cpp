@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <vector>
+
 #include "kernel/native/clock.h"
 #include "kernel/native/processor.h"
 #include "kernel/native/stopped.h"

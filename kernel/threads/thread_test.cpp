@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <deque>
+#include <vector>
 
 #include "kernel/native/clock.h"
 #include "kernel/native/interrupts.h"

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <random>
+#include <vector>
 
 #include "kernel/native/processor.h"
 #include "kernel/threads/semaphore.h"

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <deque>
+#include <string>
+#include <vector>
 
 #include "kernel/native/clock.h"
 #include "kernel/native/processor.h"

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <string>
 
 #include "kit/formats/unserialize.h"
 #include "kit/formats/xml.h"

@@ -1,6 +1,7 @@
 #include "soc/display/layer_pipe.h"
 
 #include <algorithm>
+#include <stdexcept>
 
 namespace soc {
 namespace {

@@ -1,5 +1,6 @@
 #include "soc/hub/ranging_radio.h"
 
+#include <algorithm>
 #include <stdexcept>
 #include <utility>
 

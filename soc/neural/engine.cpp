@@ -1,5 +1,6 @@
 #include "soc/neural/engine.h"
 
+#include <algorithm>
 #include <cstring>
 #include <iterator>
 #include <stdexcept>

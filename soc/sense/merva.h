@@ -2,6 +2,7 @@
 // told it calls for a frame of theirs to be fetched.
 #pragma once
 #include <array>
+#include <vector>
 
 #include "soc/alarm.h"
 #include "soc/spi_chip.h"

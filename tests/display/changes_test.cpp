@@ -2,6 +2,7 @@
 // What the host has changed is on the glass in the end, whatever has become of the frames that were to bring it.
 #include <gtest/gtest.h>
 
+#include <bit>
 #include <functional>
 #include <random>
 

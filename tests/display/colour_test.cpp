@@ -1,5 +1,7 @@
 // needs: images/dispfw
 // What the host's colour settings make of a picture, compared with what they mean.
+#include <bit>
+
 #include "display/blocks/colour/prc_records.h"
 #include "display/colour/conversions.h"
 #include "display/colour/primaries.h"

@@ -1,5 +1,7 @@
 // needs: images/dispfw
 // How bright the panel is, and how its light is kept right.
+#include <bit>
+
 #include "display/blocks/dimming/record.h"
 #include "display/compensation/records.h"
 #include "display/pipeline/panel/dimming_records.h"

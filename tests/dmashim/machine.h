@@ -1,5 +1,6 @@
 // The DMA shim firmware on its chip, with memory for its buffers and devices that the test plays.
 #pragma once
+#include <algorithm>
 #include <random>
 
 #include "host/dmashim/machine.h"

@@ -2,6 +2,8 @@
 // What the host is told of a transfer that it ends at any moment.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "tests/dmashim/machine.h"
 
 namespace {

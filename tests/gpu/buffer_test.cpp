@@ -1,6 +1,7 @@
 // needs: images/gpufw
 // The memory between vertex and pixel work, and what happens when there is not enough.
 #include <algorithm>
+#include <bit>
 
 #include "gpu/protocol/streams.h"
 #include "tests/gpu/drawing.h"

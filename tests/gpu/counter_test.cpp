@@ -2,6 +2,8 @@
 // Performance counters: what the host asks for, and what it finds in its memory.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "gpu/protocol/streams.h"
 #include "host/gpu/machine.h"
 

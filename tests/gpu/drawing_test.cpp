@@ -2,6 +2,8 @@
 // Vertex work and the pixel work that renders it.
 #include "tests/gpu/drawing.h"
 
+#include <bit>
+
 #include "gpu/protocol/streams.h"
 
 namespace {

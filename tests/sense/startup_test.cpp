@@ -2,6 +2,8 @@
 // What the sensing firmware sets up before its first words, and how it takes those of the always-on processor.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "host/sense/machine.h"
 
 namespace {

@@ -1,5 +1,6 @@
 #include "tools/run_image/crown.h"
 
+#include <algorithm>
 #include <cmath>
 #include <iostream>
 

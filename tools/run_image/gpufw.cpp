@@ -1,6 +1,7 @@
 // Some frames of vertex, pixel and compute work with their dependencies, on a time line of the GPU, and work that hangs;
 // then the firmware's own work is counted.
 #include <algorithm>
+#include <bit>
 #include <iostream>
 
 #include "host/gpu/machine.h"

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <string>
+
 #include "display/av/base/names.h"
 #include "display/platform/boot_args.h"
 #include "kit/formats/serialize.h"

@@ -1,5 +1,6 @@
 // Statistics of the panel's wear, and what the block tells of itself.
 #include <cstring>
+#include <string_view>
 
 #include "display/burnin/block.h"
 #include "display/burnin/trace_ring.h"

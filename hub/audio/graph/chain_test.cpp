@@ -3,6 +3,9 @@
 
 #include <gtest/gtest.h>
 
+#include <string>
+#include <vector>
+
 #include "hub/audio/graph/switched_node.h"
 #include "hub/audio/service.h"
 #include "hub/framework/profile/profiler.h"

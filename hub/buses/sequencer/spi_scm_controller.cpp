@@ -1,5 +1,7 @@
 #include "hub/buses/sequencer/spi_scm_controller.h"
 
+#include <algorithm>
+
 #include "hub/buses/register_port.h"
 #include "hub/framework/log.h"
 

@@ -1,6 +1,7 @@
 #include "hub/framework/services/client.h"
 
 #include <algorithm>
+#include <array>
 
 #include "kernel/assert.h"
 #include "kernel/memory/page.h"

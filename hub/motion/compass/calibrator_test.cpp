@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <vector>
 
 namespace {
 constexpr Vector3 kDevice{110, -220, 55};  // its own field

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <vector>
+
 namespace {
 using Alarm = QVRSedentaryAlarmRecord;
 using Told = std::vector<std::pair<u64, Alarm::Type>>;  // minutes since the start

@@ -1,5 +1,7 @@
 #include "hub/motion/fall/distance.h"
 
+#include <array>
+
 #include "hub/motion/core/log.h"
 #include "hub/motion/maths/altitude.h"
 #include "hub/motion/maths/order.h"

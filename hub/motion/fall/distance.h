@@ -1,5 +1,7 @@
 // How far somebody fell: the altitude of a quiet second before the impact less that of one after it.
 #pragma once
+#include <array>
+
 #include "hub/motion/core/state_machine.h"
 #include "hub/motion/fall/reports.h"
 #include "hub/motion/maths/ring_buffer.h"

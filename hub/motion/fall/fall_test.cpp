@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <string>
 
 #include "hub/motion/fall/native/host.h"
 #include "soc/hub/wrist.h"

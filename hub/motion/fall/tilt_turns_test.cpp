@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <vector>
+
 namespace {
 // Straight stretches from each corner to the next; the impact is in the middle.
 FallImpactRecord describe(std::vector<std::pair<u32, float>> corners) {

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <memory>
+
 #include "hub/motion/native/wearer.h"
 
 namespace {

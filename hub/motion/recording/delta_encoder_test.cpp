@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <vector>
+
 namespace {
 constexpr DeltaFormat kFormat = {3, 3, 8'388'607, {5, 6, 7, 8, 9, 10, 13, 24}, 982};
 

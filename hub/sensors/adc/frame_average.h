@@ -1,6 +1,7 @@
 // What an input shows on average while the display shows a frame.
 #pragma once
 #include <algorithm>
+#include <array>
 
 #include "common/bytes.h"
 #include "common/value_ring.h"

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/devices/method_run.h"
 #include "kernel/devices/scm/program.h"

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <vector>
 
 #include "neural/engine/software/reduction.h"
 #include "neural/framework/tasks/test_tasks.h"

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <memory>
+#include <string>
+
 #include "kernel/memory/mapping.h"
 #include "kernel/native/mmu.h"
 #include "kernel/native/processor.h"

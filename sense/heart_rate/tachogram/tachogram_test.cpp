@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <optional>
+#include <vector>
 
 #include "sense/heart_rate/memory/alg_arena.h"
 #include "sense/heart_rate/native/pulse.h"

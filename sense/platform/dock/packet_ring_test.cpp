@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <deque>
 #include <random>
+#include <vector>
 
 namespace {
 // Packets in pieces of any length come out whole and in order, however the reader cuts them.

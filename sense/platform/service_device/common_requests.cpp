@@ -1,5 +1,6 @@
 // What every device answers.
 #include <algorithm>
+#include <string_view>
 
 #include "kernel/boot/version.h"
 #include "kernel/exceptions/context.h"

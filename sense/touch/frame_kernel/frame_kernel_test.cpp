@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
 #include <span>
+#include <vector>
 
 namespace {
 // Every sum written out, node by node.

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <string>
 
 #include "host/neural/network.h"
 #include "neural/framework/memory/memory_layout.h"

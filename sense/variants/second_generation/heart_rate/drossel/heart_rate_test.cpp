@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <vector>
+
 #include "sense/heart_rate/native/pulse.h"
 
 namespace {
