@@ -1,2 +1,2 @@
-// image: PAGE_SIZE 16384
+// image: KERNEL release PAGE_SIZE 16384
 #include "tests/boot/start_image.cpp"
