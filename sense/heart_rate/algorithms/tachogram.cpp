@@ -109,7 +109,7 @@ u32 tachogram_start() {
   AxisMedians medians;
   void* const place = medians.create() ? alg_arena_alloc(sizeof(Tachogram)) : nullptr;
   detector = place ? new (place) Tachogram(tachogram_settings, kReceiver, medians) : nullptr;
-  if (detector) detector->restart_timebase(0);
+  if (detector) detector->tachogram_timebase_restart(0);
   return 0;
 }
 
@@ -168,12 +168,13 @@ u32 tachogram_process(const AlgorithmInput& input) {
   record.number = number_of(input, is_slow);
   const u64 passed = record.time - std::exchange(last_time, record.time);
   if (input.status() & kFrameRestarted) {
-    detector->restart_timebase(static_cast<float>(passed) / static_cast<float>(sensing_second));
+    detector->tachogram_timebase_restart(static_cast<float>(passed) / static_cast<float>(sensing_second));
     detector->follow(record.number);
   } else if (is_slow && has_last_input) {
-    for (u32 quarter = 1; quarter < 4; ++quarter) detector->detect(last_input.towards(record, quarter));
+    for (u32 quarter = 1; quarter < 4; ++quarter)
+      detector->tachogram_beat_detect(last_input.towards(record, quarter));
   }
-  detector->detect(record);
+  detector->tachogram_beat_detect(record);
   last_input = record;
   has_last_input = true;
   return kProcessed;

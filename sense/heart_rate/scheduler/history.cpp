@@ -54,10 +54,10 @@ void HeartRateHistory::begin() {
     memory_[i].threshold = kThresholds[i];
     memory_[i].has_snapshot = false;
   }
-  clear();
+  history_clear();
 }
 
-void HeartRateHistory::clear() {
+void HeartRateHistory::history_clear() {
   for (Block& block : blocks_) {
     std::fill(std::begin(block.flags), std::end(block.flags), 0);
     block.counts = {};
@@ -72,11 +72,11 @@ bool HeartRateHistory::is_any_on() const {
 }
 
 void HeartRateHistory::switch_on(u32 channel, bool on) {
-  clear_event();
+  history_event_clear();
   if (on) {
     for (u32 other = 0; other < kHistoryChannels; ++other) {
       if (!channels[other].is_on || other == channel) continue;
-      reevaluate(other, channel, channels[channel].threshold);
+      history_reevaluate(other, channel, channels[channel].threshold);
       break;
     }
   }
@@ -99,7 +99,7 @@ u8 HeartRateHistory::flags_of(u32 channel, const ArbiterResult& result) const {
   return flags;
 }
 
-void HeartRateHistory::reevaluate(u32 source, u32 target, u8 threshold) {
+void HeartRateHistory::history_reevaluate(u32 source, u32 target, u8 threshold) {
   memory_[target].threshold = threshold;
   const Block& from = block(source);
   Block& to = block(target);
@@ -108,7 +108,7 @@ void HeartRateHistory::reevaluate(u32 source, u32 target, u8 threshold) {
     if (flags & kReading) flags |= side_of_threshold(target, entries_[i].heart_rate);
     to.flags[i] = flags;
   }
-  evaluate(target);
+  history_evaluate(target);
 }
 
 // Whether an entry between these positions has a flag that another one doesn't cancel.
@@ -144,7 +144,7 @@ bool HeartRateHistory::is_doubled(const Block& block, u8 heart_rate) const {
   return false;
 }
 
-void HeartRateHistory::evaluate(u32 channel) {
+void HeartRateHistory::history_evaluate(u32 channel) {
   Block& block = this->block(channel);
   Counts counts;
   u32 first = 0, last = 0;
@@ -171,7 +171,7 @@ void HeartRateHistory::evaluate(u32 channel) {
   block.counts = counts;
 }
 
-void HeartRateHistory::take_snapshot(u32 channel) {
+void HeartRateHistory::history_snapshot(u32 channel) {
   Block& from = block(channel);
   HistorySnapshot& to = from.snapshot;
   to = {.time = newest_time_,
@@ -194,8 +194,8 @@ const HistorySnapshot* HeartRateHistory::snapshot(u32 channel) const {
 bool HeartRateHistory::watch(u32 channel) {
   enum SnapshotMode : u8 { kWithEvents = 1, kAlways = 2 };
   enum AlertMode : u8 { kSilent, kSometimes, kEveryTime };
-  evaluate(channel);
-  if (channels[channel].snapshot_mode == kAlways) take_snapshot(channel);
+  history_evaluate(channel);
+  if (channels[channel].snapshot_mode == kAlways) history_snapshot(channel);
 
   Block& block = this->block(channel);
   const auto& [pattern, far, span, gap, worn, leading, strong] = block.counts;
@@ -205,7 +205,7 @@ bool HeartRateHistory::watch(u32 channel) {
   if (!is_known || !has_pattern) {
     const u8 mode = channels[channel].alert_mode;
     if (mode == kEveryTime || (mode == kSometimes && is_known && leading >= kLeastPattern))
-      report_status(channel, kNoPattern);
+      history_status_report(channel, kNoPattern);
     return false;
   }
   u32 sum = 0, count = 0;
@@ -215,18 +215,18 @@ bool HeartRateHistory::watch(u32 channel) {
   });
   block.pattern_mean = static_cast<u16>((2 * sum + count) / (2 * count));
   block.counts.pattern = static_cast<u8>(count);
-  if (channels[channel].snapshot_mode == kWithEvents) take_snapshot(channel);
+  if (channels[channel].snapshot_mode == kWithEvents) history_snapshot(channel);
   return true;
 }
 
 void HeartRateHistory::telurix_channels_step(const ArbiterResult& result) {
-  clear_event();
+  history_event_clear();
   entries_[next_] = {result.heart_rate, result.confidence, result.wear_score};
   newest_time_ = result.time;
   for (u32 i = 0; i < kHistoryChannels; ++i) {
     memory_[i].has_snapshot = false;
     if (!channels[i].is_on) continue;
-    if (channels[i].threshold != memory_[i].threshold) reevaluate(i, i, channels[i].threshold);
+    if (channels[i].threshold != memory_[i].threshold) history_reevaluate(i, i, channels[i].threshold);
     block(i).flags[next_] = flags_of(i, result);
   }
   next_ = (next_ + 1) % kHistoryLength;
@@ -237,7 +237,7 @@ void HeartRateHistory::telurix_channels_step(const ArbiterResult& result) {
   }
 }
 
-void HeartRateHistory::report_status(u32 channel, u16 status, u64 duration, bool is_confirmed) {
+void HeartRateHistory::history_status_report(u32 channel, u16 status, u64 duration, bool is_confirmed) {
   Block& block = this->block(channel);
   block.status = status;
   u64* const hold_offs = memory_[channel].hold_offs;
@@ -331,8 +331,8 @@ void HeartRateHistory::report_confirmation(u32 channel, u8 heart_rate) {
   telurix_send(report);
 }
 
-CheckOutcome HeartRateHistory::confirm(u32 channel, const CheckVerdict& verdict, u64 duration, u64 hold_off,
-                                       CheckRecord* record) {
+CheckOutcome HeartRateHistory::check_confirm(u32 channel, const CheckVerdict& verdict, u64 duration,
+                                             u64 hold_off, CheckRecord* record) {
   Block& block = this->block(channel);
   Memory& memory = memory_[channel];
   const u8 rate = verdict.heart_rate;
@@ -353,7 +353,7 @@ CheckOutcome HeartRateHistory::confirm(u32 channel, const CheckVerdict& verdict,
   checked_channel_ = static_cast<u8>(channel);
   memory.had_verdict = rate != 0;
   if (time) memory.last_check = time;
-  report_status(channel, status, duration, outcome.is_confirmed);
+  history_status_report(channel, status, duration, outcome.is_confirmed);
 
   const u8 has_verdict = rate != 0, all_ones = rate ? 0xFF : 0;
   *record = {.verdict = rate,

@@ -78,8 +78,8 @@ class HeartRateHistory {
   }};
 
   void begin();  // forgets everything, also who was told what
-  void clear();
-  void clear_event() { has_event_ = false; }
+  void history_clear();
+  void history_event_clear() { has_event_ = false; }
   void telurix_channels_step(const ArbiterResult& result);
   void switch_on(u32 channel, bool on);
   bool is_any_on() const;
@@ -88,11 +88,11 @@ class HeartRateHistory {
   const HistorySnapshot* snapshot(u32 channel) const;  // null: there is none to tell
 
   // Tells the host why something was done or not, as the channel's alert mode wants it.
-  void report_status(u32 channel, u16 status, u64 duration = 0, bool is_confirmed = false);
+  void history_status_report(u32 channel, u16 status, u64 duration = 0, bool is_confirmed = false);
 
   // After a check: whether the host's verdict says the same as the history.
-  CheckOutcome confirm(u32 channel, const CheckVerdict& verdict, u64 duration, u64 hold_off,
-                       CheckRecord* record);
+  CheckOutcome check_confirm(u32 channel, const CheckVerdict& verdict, u64 duration, u64 hold_off,
+                             CheckRecord* record);
 
   struct [[gnu::packed]] CheckCounts {  // as the host reads and replaces them
     u8 channel, reuses_counts, span, count;
@@ -129,11 +129,11 @@ class HeartRateHistory {
 
   u8 side_of_threshold(u32 channel, u8 heart_rate) const;
   u8 flags_of(u32 channel, const ArbiterResult& result) const;
-  void reevaluate(u32 source, u32 target, u8 threshold);
-  void evaluate(u32 channel);
+  void history_reevaluate(u32 source, u32 target, u8 threshold);
+  void history_evaluate(u32 channel);
   void judge_neighbours(Block& block, u32 position) const;
   bool is_doubled(const Block& block, u8 heart_rate) const;
-  void take_snapshot(u32 channel);
+  void history_snapshot(u32 channel);
   bool watch(u32 channel);  // true: there is an event
   void count_matches(u32 channel, u8 heart_rate);
   u16 judge(u32 channel, u8 heart_rate, bool* is_confirmed) const;

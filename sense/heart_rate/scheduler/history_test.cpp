@@ -114,7 +114,7 @@ TEST_F(HistoryTest, ComparesAVerdictWithThePattern) {
   fill(120, 110, 130, 10);
   for (const auto& [heart_rate, time, is_confirmed, expected] : kCases) {
     reports.clear();
-    const CheckOutcome outcome = history.confirm(0, {heart_rate, time}, 60 * kSecond, 100, &record);
+    const CheckOutcome outcome = history.check_confirm(0, {heart_rate, time}, 60 * kSecond, 100, &record);
     EXPECT_EQ(outcome.is_confirmed, is_confirmed) << +heart_rate;
     EXPECT_EQ(outcome.rearm, heart_rate && !is_confirmed ? time + 100 : 0) << +heart_rate;
     EXPECT_EQ(status(reports.back()), expected) << +heart_rate;

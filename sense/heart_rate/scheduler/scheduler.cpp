@@ -94,7 +94,7 @@ void HeartRateScheduler::end_episode(u64 duration, u32 code) {
 
 void HeartRateScheduler::clear_history_unless_checking() {
   if (check.is_armed || check.buffered) return;
-  heart_rate_history.clear();
+  heart_rate_history.history_clear();
   check = {};
 }
 
@@ -207,7 +207,7 @@ void HeartRateScheduler::keep_result(const ArbiterResult& result) {
     return;
   }
   if (check.buffered) {
-    heart_rate_history.clear();
+    heart_rate_history.history_clear();
     const u32 buffered = std::min<u32>(check.buffered, kMostBuffered);  // the host may have written it
     for (u32 i = 0; i < buffered; ++i) heart_rate_history.telurix_channels_step(buffer_[i]);
     check = {};
@@ -217,7 +217,7 @@ void HeartRateScheduler::keep_result(const ArbiterResult& result) {
 
 void HeartRateScheduler::finish_check() {
   const u32 channel = check.channel % kHistoryChannels;
-  const CheckOutcome outcome = heart_rate_history.confirm(
+  const CheckOutcome outcome = heart_rate_history.check_confirm(
       channel, verdict, check_duration_, check_timing.hold_offs[channel] * sensing_second, &check_record_);
   has_check_record_ = true;
   if (kSchedulerManner.holds_checks_off) state.check_rearm[channel] = outcome.rearm;
@@ -252,7 +252,7 @@ void HeartRateScheduler::request_check(u32 channel, const ArbiterResult& result)
   if (!state.allows_checks) status |= kNotAllowed;
   if (result.time < state.check_rearm[channel]) status |= kInHoldOff;
   if (channel == 2 && state.check_budget < check_timing.durations[channel]) status |= kBudgetIsSpent;
-  if (status) heart_rate_history.report_status(channel, status);
+  if (status) heart_rate_history.history_status_report(channel, status);
   if (!status || is_forced(check_of(channel))) next_ = check_of(channel);
   asks_for_first_check_ = next_ == kFirstCheck;
 }
@@ -324,7 +324,7 @@ void HeartRateScheduler::telurix_episode_begin() {
     const u32 channel = kind_ - kFirstCheck;
     telurix_episode_start_report(
         {.time = last_result_, .code = 8u << channel, .duration = check_timing.durations[channel]});
-    heart_rate_history.clear_event();
+    heart_rate_history.history_event_clear();
     check = {};
   }
 }
@@ -350,7 +350,7 @@ void HeartRateScheduler::reset() {
   telurix_channel_switch(2, true);
   telurix_channel_switch(0, false);
   telurix_channel_switch(1, false);
-  heart_rate_history.clear();
+  heart_rate_history.history_clear();
   for (HistoryChannel& channel : heart_rate_history.channels) channel.alert_mode = 1;
   state = {.allows_checks = state.allows_checks};  // that is the host's
 }
@@ -368,7 +368,7 @@ void HeartRateScheduler::telurix_spot_select(u8 kind) {
 
 void HeartRateScheduler::telurix_channel_switch(u32 channel, bool on) {
   heart_rate_history.switch_on(channel, on);
-  if (!heart_rate_history.is_any_on()) heart_rate_history.clear();
+  if (!heart_rate_history.is_any_on()) heart_rate_history.history_clear();
   check = {};
 }
 

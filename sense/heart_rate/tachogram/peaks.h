@@ -16,7 +16,7 @@ struct Peak {
 
 class PeakTracker {
  public:
-  bool track(float x, Peak* peak) {  // whether there is one
+  bool tachogram_peak_track(float x, Peak* peak) {  // whether there is one
     const bool has_last = count_ > 0;
     const s32 direction = has_last ? (x > last_) - (x < last_) : 0;
     const bool is_peak = count_ >= 2 && direction && direction < direction_;

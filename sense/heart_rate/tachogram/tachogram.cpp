@@ -81,18 +81,18 @@ Tachogram::Tachogram(const TachogramSettings& settings, const TachogramReceiver&
       light_(settings.most_beats_per_minute < 180),
       darkness_(settings.most_beats_per_minute < 180) {}
 
-void Tachogram::restart_timebase(float offset) {
+void Tachogram::tachogram_timebase_restart(float offset) {
   result_ = {.elapsed = result_.elapsed, .restart_offset = offset};
   level_ = 0;
   gap_ = 0;
   is_saturated_ = false;
-  reset_peaks(offset);
+  tachogram_peaks_reset(offset);
   light_.reset();
   darkness_.reset();
   medians_.clear();
 }
 
-void Tachogram::reset_peaks(float offset) {
+void Tachogram::tachogram_peaks_reset(float offset) {
   for (Ring& ring : channel_peaks_) ring.clear();
   peaks_.clear();
   const u32 seconds = offset > 0 ? static_cast<u32>(offset) : 0;
@@ -107,7 +107,7 @@ void Tachogram::follow(u32 number) {
   number_before_ = number - 2;
 }
 
-void Tachogram::detect(const TachogramInput& input) {
+void Tachogram::tachogram_beat_detect(const TachogramInput& input) {
   if (is_first_ && input.has_bad_sample) return;
   const float elapsed = advance_time(input);
   sum_motion(input);
@@ -139,7 +139,7 @@ float Tachogram::advance_time(const TachogramInput& input) {
   const float elapsed =
       static_cast<float>(input.time - start_) / static_cast<float>(sensing_second) - result_.elapsed;
   const u32 unseen = input.number - number_before_ + gap_ - 1;
-  if (!input.has_bad_sample && unseen >= kTachogramRate) restart_timebase(elapsed);
+  if (!input.has_bad_sample && unseen >= kTachogramRate) tachogram_timebase_restart(elapsed);
   number_before_ = last_number_;
   last_number_ = input.number;
   last_difference_ = difference_;
@@ -195,15 +195,15 @@ void Tachogram::find_peaks() {
   if (gap_) skip_samples();
   Peak peak;
   for (u32 i = 0; i < kTachogramChannels; ++i)
-    if (channel_trackers_[i].track(filtered_[i], &peak)) channel_peaks_[i].push(peak);
+    if (channel_trackers_[i].tachogram_peak_track(filtered_[i], &peak)) channel_peaks_[i].push(peak);
 
   const float average = mean(filtered_), raw_mean = mean(difference_);
-  if (rising_.track(average, &peak)) {
+  if (rising_.tachogram_peak_track(average, &peak)) {
     peak.level = level_;
     peak.raw_mean = raw_mean;
     peaks_.push(peak);
   }
-  if (falling_.track(-average, &peak)) {
+  if (falling_.tachogram_peak_track(-average, &peak)) {
     peak.level = noise_power_;
     peak.raw_mean = raw_mean;
     troughs_.push(peak);

@@ -55,10 +55,10 @@ class Tachogram {
  public:
   Tachogram(const TachogramSettings& settings, const TachogramReceiver& receiver, const AxisMedians& medians);
 
-  void detect(const TachogramInput& input);
-  void restart_timebase(float offset);         // in seconds, at a break in the samples
-  void follow(u32 number);                     // the next sample has it
-  AxisMedians& medians() { return medians_; }  // whoever has made them frees them
+  void tachogram_beat_detect(const TachogramInput& input);
+  void tachogram_timebase_restart(float offset);  // in seconds, at a break in the samples
+  void follow(u32 number);                        // the next sample has it
+  AxisMedians& medians() { return medians_; }     // whoever has made them frees them
 
  private:
   using Ring = ValueRing<Peak, kMostPeaks>;
@@ -92,7 +92,7 @@ class Tachogram {
   void weigh(Peak& beat, const Peak& before, u32 upper) const;
   void report_beats(const PeakRange& beats);
   TachogramBeat quality(const Peak& beat) const;
-  void reset_peaks(float offset);
+  void tachogram_peaks_reset(float offset);
   void log_peaks(u8 kind, u8 stream, const Ring& ring, const PeakRange& range) const;
 
   const TachogramReceiver receiver_;

@@ -32,7 +32,7 @@ struct TachogramTest : ::testing::Test {
   }
   void begin(const TachogramSettings& settings) {
     tachogram.emplace(settings, kReceiver, medians);
-    tachogram->restart_timebase(0);
+    tachogram->tachogram_timebase_restart(0);
   }
   void measure(float seconds) {
     for (u32 i = 0; i < static_cast<u32>(seconds * 256); ++i) {
@@ -44,7 +44,7 @@ struct TachogramTest : ::testing::Test {
         input.lit[c] = 50 + (1 + 0.1f * static_cast<float>(c)) * light;
         input.drive[c] = 2000;
       }
-      tachogram->detect(input);
+      tachogram->tachogram_beat_detect(input);
     }
   }
   float rate(std::size_t from) const {

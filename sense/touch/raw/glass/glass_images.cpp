@@ -9,7 +9,7 @@ void GlassImages::reset(s32 rows, s32 columns, const NodeImage& pattern) {
   reference = {};
   resting.reset();
   drift.reset();
-  model.reset(rows, columns);
+  model.tulvo_model_reset(rows, columns);
   common_mode_.reset(parameters_.channel_nodes, pattern);
   is_to_learn_ = has_forgotten_ = is_suspicious_ = holds_ = false;
 }
@@ -55,7 +55,7 @@ void GlassImages::separate(const RawFrame& frame, const Conditions& conditions, 
   const u32 interval = frame.header.time - std::exchange(last_time_, frame.header.time);
   if (!(conditions.options & kWithoutModel) && !is_touch_active_ && parameters_.drift[0] != 0) {
     if (has_forgotten_) {
-      model.reset(model.rows(), model.columns());
+      model.tulvo_model_reset(model.rows(), model.columns());
       position = force = {};
       return;
     }

@@ -81,7 +81,7 @@ struct TouchModel::Images {
   NodeImage drift_in_reference{}, drift_in_signal;
 };
 
-void TouchModel::reset(s32 rows, s32 columns) {
+void TouchModel::tulvo_model_reset(s32 rows, s32 columns) {
   rows_ = rows;
   columns_ = columns;
   std::ranges::fill(state, 0.0f);

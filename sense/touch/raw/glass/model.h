@@ -48,7 +48,7 @@ class TouchModel {
   TouchModel(const TouchParameters& parameters, const ModelMatrices& matrices)
       : parameters_(parameters), matrices_(matrices) {}
 
-  void reset(s32 rows, s32 columns);
+  void tulvo_model_reset(s32 rows, s32 columns);
   s32 rows() const { return rows_; }
   s32 columns() const { return columns_; }
 

@@ -16,7 +16,7 @@ struct ModelTest : testing::Test {
       parameters.response[0][i] = 1.5f;
       parameters.reference_gains[i] = parameters.position_gains[i] = 4096;
     }
-    model.reset(8, 6);
+    model.tulvo_model_reset(8, 6);
   }
   TouchModel::Activity apply(const std::array<float, kNodes>& touch, const std::array<float, kNodes>& press) {
     NodeImage reference, signal;
@@ -58,7 +58,7 @@ TEST_F(ModelTest, CountsAndTakesOffWhatPressesWithoutTouching) {
   EXPECT_EQ(apply({}, {}).level, 0);
 
   has_all_nodes = true;
-  model.reset(8, 6);
+  model.tulvo_model_reset(8, 6);
   EXPECT_EQ(apply({}, press).now, 4 * 256 / 42);
   press.fill(400);
   EXPECT_EQ(apply({}, press).level, 255) << "a hand on the whole glass is no rest";
