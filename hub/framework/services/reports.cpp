@@ -53,6 +53,23 @@ ServiceCallback** find(ServiceRecord& service, const ServiceCallback& wanted) {
   return link;
 }
 
+ServiceCallback* unlink(ServiceRecord& service, const ServiceCallback& wanted) {
+  const LockGuard guard(lock);
+  ServiceCallback** const link = find(service, wanted);
+  ServiceCallback* const found = *link;
+  if (found) __atomic_store_n(link, found->next, __ATOMIC_RELEASE);
+  return found;
+}
+
+// Without the lock of the chains: a callback that runs may register others.
+void wait_for_publishers() {
+  static constinit _ksq_lock one_at_a_time;
+  const LockGuard guard(one_at_a_time);
+  __atomic_store_n(&is_awaited, true, __ATOMIC_SEQ_CST);
+  while (__atomic_load_n(&publishers, __ATOMIC_SEQ_CST)) ignore(KSQ_semaphore_wait(&everybody_left));
+  __atomic_store_n(&is_awaited, false, __ATOMIC_RELAXED);
+}
+
 // Audio and the like, which nobody copies into a message.
 bool may_be_long(u16 type) { return type == 224 || type == 238 || type == 244 || type == 247; }
 }  // namespace
@@ -71,7 +88,7 @@ HMX_report_header HMX_report_header_init(u16 type, u64 length, PacketCategory ca
 
 IoStatus HMX_service_register_callback(ServiceRecord* service, CallbackKind kind,
                                        HMX_report_callback callback, void* context, Client owner) {
-  if (!service || !callback || !owner) return HMX_failure(IoStatus::bad_argument);
+  if (!service || !callback || !context || !owner) return HMX_failure(IoStatus::bad_argument);
   const ServiceCallback wanted{kind, callback, context, owner};
   const LockGuard guard(lock);
   ServiceCallback** const link = find(*service, wanted);
@@ -82,14 +99,9 @@ IoStatus HMX_service_register_callback(ServiceRecord* service, CallbackKind kind
 IoStatus HMX_service_unregister_callback(ServiceRecord* service, CallbackKind kind,
                                          HMX_report_callback callback, void* context, Client owner) {
   if (!service || !owner) return HMX_failure(IoStatus::bad_argument);
-  const LockGuard guard(lock);
-  ServiceCallback** const link = find(*service, {kind, callback, context, owner});
-  ServiceCallback* const found = *link;
+  ServiceCallback* const found = unlink(*service, {kind, callback, context, owner});
   if (!found) return IoStatus::not_found;
-  __atomic_store_n(link, found->next, __ATOMIC_RELEASE);
-  __atomic_store_n(&is_awaited, true, __ATOMIC_SEQ_CST);
-  while (__atomic_load_n(&publishers, __ATOMIC_SEQ_CST)) ignore(KSQ_semaphore_wait(&everybody_left));
-  __atomic_store_n(&is_awaited, false, __ATOMIC_RELAXED);
+  wait_for_publishers();
   delete found;
   return IoStatus::ok;
 }

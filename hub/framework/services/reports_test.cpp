@@ -1,0 +1,91 @@
+#include "hub/framework/services/reports.h"
+
+#include <gtest/gtest.h>
+
+#include "hub/framework/services/table.h"
+#include "hub/native/framework.h"
+#include "kernel/native/processor.h"
+#include "kernel/native/stopped.h"
+
+namespace {
+struct Source final : HMXService {};
+constinit Source source;
+}  // namespace
+SERVICE(application, source);
+
+namespace {
+struct Listener {
+  ~Listener() {
+    for (const CallbackKind kind : {CallbackKind::data, CallbackKind::state})
+      ignore(HMX_service_unregister_callback(source.record, kind, hear, this, this));
+  }
+  IoStatus listen(CallbackKind kind = CallbackKind::data) {
+    return HMX_service_register_callback(source.record, kind, hear, this, this);
+  }
+  IoStatus leave() { return HMX_service_unregister_data_callback(source.record, hear, this, this); }
+  static void hear(void* self, const HMX_report&) {
+    Listener& listener = *static_cast<Listener*>(self);
+    ++listener.heard;
+    if (listener.act) std::exchange(listener.act, nullptr)();
+  }
+
+  u32 heard = 0;
+  std::function<void()> act;  // once
+};
+
+struct Reports : testing::Test {
+  Reports() { native_start_services(); }
+  static void publish(u16 type = kSensorData, u64 size = 1) {
+    const std::vector<std::byte> payload(size);
+    HMX_service_publish(source.record, type, 0, 0, payload);
+  }
+};
+
+TEST_F(Reports, ReachEachListenerOnce) {
+  Listener twice, of_states, unwanted, gone;
+  EXPECT_EQ(twice.listen(), IoStatus::ok);
+  EXPECT_EQ(twice.listen(), IoStatus::ok);
+  EXPECT_EQ(of_states.listen(CallbackKind::state), IoStatus::ok);
+  EXPECT_EQ(unwanted.listen(), IoStatus::ok);
+  EXPECT_EQ(gone.listen(), IoStatus::ok);
+  EXPECT_EQ(gone.leave(), IoStatus::ok);
+  EXPECT_EQ(gone.leave(), IoStatus::not_found);
+  static Client left_out = &unwanted;
+  HMX_service_publish_filtered(source.record, kSensorData, 0, 0, bytes_of(u8{1}),
+                               [](HMXService&, Client owner) { return owner != left_out; });
+  EXPECT_EQ(twice.heard, 1u);
+  EXPECT_EQ(of_states.heard + unwanted.heard + gone.heard, 0u);
+}
+
+TEST_F(Reports, AreShortUnlessTheyAreSound) {
+  constexpr u16 kSound = 238;
+  constexpr u64 kLongest = 232;
+  Listener listener;
+  EXPECT_EQ(listener.listen(), IoStatus::ok);
+  publish(kSensorData, kLongest);
+  publish(kSound, 4096);
+  EXPECT_EQ(listener.heard, 2u);
+  EXPECT_THROW(publish(kSensorData, kLongest + 1), Stopped);
+}
+
+// Who leaves waits for a callback that runs, which goes on as it likes.
+TEST_F(Reports, EndWithTheLastCallback) {
+  std::vector<std::string> events;
+  Listener leaving, joining;
+  EXPECT_EQ(leaving.listen(), IoStatus::ok);
+  leaving.act = [&] {
+    native_start_thread(kTestPriority + 1, [&] {
+      EXPECT_EQ(leaving.leave(), IoStatus::ok);
+      events.push_back("gone");
+    });
+    publish();  // which it does not hear any more
+    EXPECT_EQ(joining.listen(), IoStatus::ok);
+    events.push_back("done");
+  };
+  publish();
+  EXPECT_EQ(events, (std::vector<std::string>{"done", "gone"}));
+  publish();
+  EXPECT_EQ(leaving.heard, 1u);
+  EXPECT_EQ(joining.heard, 1u);
+}
+}  // namespace
