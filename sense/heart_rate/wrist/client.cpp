@@ -7,6 +7,7 @@
 #include "sense/heart_rate/device/reports.h"
 #include "sense/heart_rate/wrist/decimator.h"
 #include "sense/platform/interfaces/hid_device.h"
+#include "sense/platform/interfaces/state_report.h"
 #include "sense/platform/timebase.h"
 
 WristSettings wrist_settings;
@@ -17,7 +18,7 @@ constexpr float kUnit = 1.f / 65536;
 
 WristClassifier classifier;
 Decimator decimator;
-u8 told_states[WristClassifier::kRules];
+u8 last_states[WristClassifier::kRules];
 u32 sample_count;
 u64 longest_time;
 bool restarts_motion;  // the host has to hear that no more blocks follow
@@ -27,13 +28,13 @@ struct {
 } first_sample;
 
 #pragma pack(push, 1)
-struct StateReport {
+struct RuleReport {
   u8 id = 0x50;
   u16 sequence;
   u64 time;
   u8 rule, state, zero = 0;
 };
-static_assert(sizeof(StateReport) == 14);
+static_assert(sizeof(RuleReport) == 14);
 struct ScoreReport {
   u8 id = 0x51;
   u16 sequence;
@@ -79,9 +80,12 @@ void classify(const accel_sample& sample, u64 begin) {
     return;
   for (u8 i = 0; i < WristClassifier::kRules; ++i) {
     const u8 state = classifier.state(i);
-    if (wrist_settings.reports_changes_only && state == told_states[i]) continue;
-    told_states[i] = state;
-    send_plain(StateReport{.time = sample.time, .rule = i, .state = state});
+    if (wrist_settings.reports_changes_only && state == last_states[i]) continue;
+    last_states[i] = state;
+    RuleReport report{.time = sample.time, .rule = i, .state = state};
+    telurix_number(report);
+    static constinit StateReport told[] = {StateReport(kTelurix), StateReport(kTelurix)};
+    told[i].send(&report, sizeof report, kSendPlain);
   }
   if (wrist_settings.diagnostics & kClassifierReports) {
     send_plain(ScoreReport{.time = sample.time,
