@@ -260,8 +260,8 @@ void HeartRateHistory::history_status_report(u32 channel, u16 status, u64 durati
   constexpr u8 kWornClasses[] = {204, 216, 229, 242};
   for (const Entry& entry : entries_)
     for (u32 i = 0; i < 4; ++i) report.worn_counts[i] += entry.wear_score >= kWornClasses[i];
-  if (status) hold_offs[__builtin_ctz(status)] = newest_time_ + kStatusHoldOff * sensing_second;
-  telurix_send(report);
+  const bool is_told = telurix_send(report) == 0;
+  if (is_told && status) hold_offs[__builtin_ctz(status)] = newest_time_ + kStatusHoldOff * sensing_second;
 }
 
 // The pattern entries that the verdict speaks of; for high rates all of them.

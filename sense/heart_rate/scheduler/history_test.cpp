@@ -97,6 +97,14 @@ TEST_F(HistoryTest, TellsAReasonOnceInTenMinutes) {
   EXPECT_EQ(reports.size(), 5u);
 }
 
+TEST_F(HistoryTest, TellsAReasonOnceThereIsRoomForIt) {
+  host_has_room = false;
+  fill(125, 110, 110, 10);
+  host_has_room = true;
+  fill(2, 110, 110, 10);
+  EXPECT_EQ(reports.size(), 1u);
+}
+
 TEST_F(HistoryTest, ComparesAVerdictWithThePattern) {
   constexpr struct {
     u8 heart_rate;

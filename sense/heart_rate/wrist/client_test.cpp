@@ -7,13 +7,7 @@
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/state_report.h"
 
-namespace {
-bool has_room = true;
-}  // namespace
-
-u32 comm_iface_send(u8, const void* report, u32 length, u32) {
-  return has_room ? telurix_report_route(report, length) : 1;
-}
+u32 comm_iface_send(u8, const void* report, u32 length, u32) { return telurix_report_route(report, length); }
 u32 telurix_iface_send(const void* report, u32 length) {
   return comm_iface_send(kTelurix, report, length, kSendPlain);
 }
@@ -39,9 +33,9 @@ TEST(WristClient, TellsAHostThatWasAsleepHowTheRulesStandNow) {
   EXPECT_EQ(wrist_change_rule({.rule = 0, .threshold = 100, .percent = 50, .windows = 1}), IoStatus::ok);
   listen(1);
   EXPECT_EQ(first_rule(), std::vector<u8>{WristRule::kUnknown});
-  has_room = false;
+  host_has_room = false;
   listen(30);
-  has_room = true;
+  host_has_room = true;
   StateReport::send_owed();
   EXPECT_EQ(first_rule(), (std::vector<u8>{WristRule::kUnknown, WristRule::kNo}));
   listen(1);
