@@ -218,6 +218,26 @@ TEST_P(SkinContactOfBoth, GainControlRestsWithTheHeart) {
   EXPECT_EQ(machine.always_on.sample_period(), 0u);
 }
 
+TEST_P(SkinContactOfBoth, GainControlTellsAHostThatHasSleptThatItRests) {
+  constexpr u8 kMode = 0xC0, kPeriod = 0xC3, kFrames = 0x05, kRegularly = 3, kBegins = 0x99, kEnds = 0x9A,
+               kBeats = 6, kMotion = 0x21;
+  u8 last = 0;
+  host.on_report = [&](const host::SensingReport& report) {
+    if (report.interface == kOptical && (report.bytes[0] == kBegins || report.bytes[0] == kEnds))
+      last = report.bytes[0];
+  };
+  EXPECT_EQ(host.set(kTelurix, 0x00, {kBeats}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kOptical, kFrames, {0xFF, 0xFF, 0xFF, 0x0F}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kOptical, kPeriod, {100, 0, 0, 0, 4, 0, 0, 0}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kOptical, kMode, {kRegularly}).status, IoStatus::ok);
+  machine.session.run_for(300 * soc::kMillisecond);
+  EXPECT_EQ(last, kBegins);
+  EXPECT_EQ(host.set(kOptical, kMotion, {0, 1, 0, 1}).status, IoStatus::ok) << "they leave no room";
+  host.sleep_for(5 * soc::kSecond);
+  machine.session.run_for(5100 * soc::kMillisecond);
+  EXPECT_EQ(last, kEnds);
+}
+
 TEST_P(SkinContactOfBoth, GainControlWaitsUntilTheWristIsStill) {
   constexpr u8 kMode = 0xC0, kStillness = 0xC1, kWhenStill = 1, kBegins = 0x99, kContinuous = 1;
   constexpr double kRest = 15;  // seconds

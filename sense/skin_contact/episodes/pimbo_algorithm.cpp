@@ -11,6 +11,7 @@
 #include "sense/optical/reports.h"
 #include "sense/optical/settings.h"
 #include "sense/optical/votes.h"
+#include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/timebase.h"
 #include "sense/skin_contact/episodes/pimbo.h"
 
@@ -47,6 +48,9 @@ struct EndReport {
 static_assert(sizeof(EndReport) == 12);
 #pragma pack(pop)
 
+// The host has to know whether an episode goes on.
+constinit StateReport told(kOptical);
+
 void pimbo_agc_client_set(bool on) {
   constexpr u8 kClients[] = {25, 25, 25, 24, 27, 27};
   if (on ? pimbo_settings.client >= std::size(kClients) : gain_client == kNoClient)
@@ -66,7 +70,7 @@ void begin_episode(u64 time, u32 seconds) {
                            .seconds = seconds,
                            .mode = pimbo_settings.mode,
                            .client = pimbo_settings.client};
-  optical_report_send(&report, sizeof report);
+  optical_state_send(told, &report, sizeof report);
   hw_arbiter_client_vote(kEpisodeVote);
   deadline = time + u64{seconds} * sensing_second;
   is_active = true;
@@ -75,7 +79,7 @@ void begin_episode(u64 time, u32 seconds) {
 void end_episode(u64 time) {
   static u16 sequence;
   const EndReport report{.sequence = sequence++, .tag = optical_settings.report_tag, .time = time};
-  optical_report_send(&report, sizeof report);
+  optical_state_send(told, &report, sizeof report);
   hw_arbiter_client_unvote(kEpisodeVote);
   accel_svc_request_stop(kMotionClient);
   pimbo_agc_client_set(false);
