@@ -244,8 +244,9 @@ IoStatus writeRegister(u32 identifier, Bytes address, Bytes data) {
   return status;
 }
 
-IoStatus request_audio_state(u32 chain, AudioState state) {
-  const ClientPowerRequest request{.chain = chain, .state = code_of(state), .parameter = 3};
+IoStatus request_audio_state(u32 chain, AudioState state, u32 sequence) {
+  const ClientPowerRequest request{
+      .chain = chain, .sequence = sequence, .state = code_of(state), .parameter = 3};
   return setDeviceProperty(chain, kPowerRequests, bytes_of(request));
 }
 

@@ -9,7 +9,7 @@ IoStatus getDeviceProperty(u32 node, u32 property, Writer& out);
 IoStatus setDeviceProperty(u32 node, u32 property, Bytes data);
 IoStatus readRegister(u32 node, Bytes address, std::span<std::byte> data);  // not running: it has no power
 IoStatus writeRegister(u32 node, Bytes address, Bytes data);
-IoStatus request_audio_state(u32 chain, AudioState state);
+IoStatus request_audio_state(u32 chain, AudioState state, u32 sequence);  // by which traces know it
 
 // For the nodes.
 IoStatus registerForWakeHint();  // AudioNodeBase::wakeHint

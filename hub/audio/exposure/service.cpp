@@ -204,7 +204,8 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
 
   // What was heard until then counts.
   IoStatus enable_input(bool on) override {
-    const IoStatus status = request_audio_state('dos0', on ? AudioState::running : AudioState::idle);
+    const IoStatus status =
+        request_audio_state('dos0', on ? AudioState::running : AudioState::idle, power_requests_++);
     if (!on) process();
     return status;
   }
@@ -275,6 +276,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
   float correction_ = 0;       // dB, of the levels
   std::array<u32, 3> told_{};  // by type of event
   u32 processed_packets_ = 0, processed_bytes_ = 0;
+  u32 power_requests_ = 0;
 };
 
 constinit SoundExposure exposure;

@@ -10,6 +10,7 @@
 #include "host/hub/machine.h"
 #include "hub/audio/exposure/protocol.h"
 #include "hub/audio/microphone/protocol.h"
+#include "hub/framework/profile/protocol.h"
 #include "hub/framework/services/protocol.h"
 
 namespace {
@@ -213,6 +214,21 @@ TEST_F(Exposure, CountsAgainWhenTheWatchIsQuiet) {
   machine.session.run_for(1500 * soc::kMillisecond);
   EXPECT_EQ(get(kDisturbedPeriods), 1u);
   EXPECT_EQ(told().size(), 1u);
+}
+
+TEST_F(Exposure, ItsRequestsForTheMicrophoneAreToldApart) {
+  constexpr u32 kAsked = 22;
+  host::HubService& profile = machine.driver.service("profile");
+  const ProfileConfiguration audio_events{11, 5, ProfileMode::set, 1, {}};
+  ASSERT_EQ(profile.set(kProfileConfiguration, audio_events), IoStatus::ok);
+  start({.period = 1000, .duration = 500});
+  machine.session.run_for(1600 * soc::kMillisecond);
+  std::vector<u32> requests;
+  for (auto data = profile.get(kProfileRecords).data; !data.empty(); data = profile.get(kProfileRecords).data)
+    for (Reader records(data); records.left();)
+      if (const auto record = records.read<ProfileRecord>(); record.words[0] == kAsked)
+        requests.push_back(record.words[3]);
+  EXPECT_EQ(requests, (std::vector<u32>{0, 1, 2})) << "at once, with the next period, and at its end";
 }
 
 TEST_F(Exposure, HearsAsTheEarDoes) {
