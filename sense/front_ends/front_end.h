@@ -11,9 +11,9 @@ class FrontEnd {
   bool is_on() const { return is_on_; }
   void serve();  // its thread: waits for a frame or a request, and does all that there is to do
   void wake() { ignore(KSQ_semaphore_signal(&request_)); }
-  void restart();                                               // the chip is of no use any more
-  void note_silence();                                          // the watchdog's
-  void forget_most_queued() { channel_.forget_most_queued(); }  // the host clears the errors that it is among
+  void restart();       // the chip is of no use any more
+  void note_silence();  // the watchdog's
+  void forget_most_queued() { channel_.forget_most_queued(); }
   bool is_direct = false;  // the host drives the chip itself; nobody else gets a frame
 
  protected:

@@ -4,8 +4,8 @@
 
 extern AuxiliaryFrontEnd orvane_aux;
 
-CommStatus orvane_aux_request(
-    u32 kind);  // 0: stop, 1: stream, 2: measure one by one. Not now: it is about to change
+// 0: stop, 1: stream, 2: measure one by one. Not now: it is about to change.
+CommStatus orvane_aux_request(u32 kind);
 // 0 and 1 tell the stream's next step, 2 and 3 switch steps on and off before it begins.
 CommStatus orvane_aux_mode_set(u32 mode, u32 value);
 CommStatus orvane_aux_flush();  // writes changed settings
