@@ -57,23 +57,12 @@ bool ChipLink::send_changes(ChipRegisters& registers, std::span<const u16> befor
   return !registers.has_changes() || finish(static_cast<u32>(registers.write_changes(room).size()));
 }
 
-bool ChipLink::send_alone(u16 command, std::span<const u16> words) {
+bool ChipLink::send_data(u16 command, std::span<const u16> words) {
   if (words.size() >= kMostWords) return false;
+  const LockGuard guard(lock_);
   sent_[0] = command;
   *std::ranges::copy(words, sent_ + 1).out = 0;
   return transfer((static_cast<u32>(words.size()) + 2) & ~1u);
-}
-
-bool ChipLink::send_data(u16 command, std::span<const u16> words) {
-  const LockGuard guard(lock_);
-  return send_alone(command, words);
-}
-
-bool ChipLink::exchange(u16 command, std::span<u16> words) {
-  const LockGuard guard(lock_);
-  if (!send_alone(command, words)) return false;
-  std::copy_n(received_ + 1, words.size(), words.begin());
-  return true;
 }
 
 // The number of words that choose the page.

@@ -23,16 +23,14 @@ class ChipLink {
   bool read(u32 place, std::span<u16> values);
   bool read_port(u32 place, std::span<u16> values);
 
-  // A single command without an end and checksums. What comes back takes the place of the words.
+  // A single command without an end and checksums.
   bool send_data(u16 command, std::span<const u16> words);
-  bool exchange(u16 command, std::span<u16> words);
 
  private:
   static constexpr u32 kWords = kMostWords + 6;  // with the end of the list and the checksums
 
   // With the lock held.
   bool transfer(u32 words);
-  bool send_alone(u16 command, std::span<const u16> words);
   bool finish(u32 words);
   u32 begin(u32 place);
 
