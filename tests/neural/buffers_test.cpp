@@ -98,6 +98,20 @@ TEST_F(NeuralBuffers, ExchangeIsCompleteWithItsLastBuffer) {
   }
 }
 
+TEST_F(NeuralBuffers, QuickHostLendsTheNextOnesWhileItIsGivenAnExchange) {
+  for (u32 tag = 0; tag < kBuffers; ++tag) lend(kPool, kFirstExchangedTag + tag);
+  const auto hear = machine.platform.on_doorbells;
+  machine.platform.on_doorbells = [&, hear](u32 rung) {
+    hear(rung);
+    if (!(rung >> kBuffersOutChannel & 1)) return;
+    machine.platform.on_doorbells = hear;
+    for (u32 tag = 0; tag < kExchanged; ++tag)
+      host.lend_buffer(kPool, machine.session.memory.allocate(kCapacity), kFirstExchangedTag + tag);
+  };
+  machine.session.run_for(kExchanged * kPause * soc::kMicrosecond + soc::kMillisecond);
+  EXPECT_EQ(host.returned_buffers.size(), 1u);  // none of them is one too many
+}
+
 TEST_F(NeuralBuffers, AreDeliveredOrKept) {
   lend(kPool, kDeliveredTag);
   ASSERT_EQ(host.returned_buffers.size(), 2u);

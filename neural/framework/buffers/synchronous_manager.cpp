@@ -27,9 +27,7 @@ void CBufferPoolDynamicManagerSynch::ProcessH2T(u64 address, u64 length, u64 arg
 }
 
 bool CBufferPoolDynamicManagerSynch::Return(CBuffer& buffer, bool) {
-  if (!Match(buffer.planes[0].address)) return CBufferPoolDynamicManager::Return(buffer, true);
-  static_cast<CBufferPoolDynamic*>(buffer.pool)->Remove(buffer);
-  return false;
+  return !Match(buffer) && CBufferPoolDynamicManager::Return(buffer, true);
 }
 
 // In as many messages as it takes.
@@ -92,10 +90,12 @@ BufferExchange* CBufferPoolDynamicManagerSynch::find(u64 address) {
   return nullptr;
 }
 
-bool CBufferPoolDynamicManagerSynch::Match(u64 address) {
+bool CBufferPoolDynamicManagerSynch::Match(CBuffer& buffer) {
   const CScopedLock guard(&exchanging_);
+  const u64 address = buffer.planes[0].address;
   BufferExchange* const exchange = address ? find(address) : nullptr;
   if (!exchange) return false;
+  static_cast<CBufferPoolDynamic*>(buffer.pool)->Remove(buffer);  // the host may lend the next one at once
   if (--exchange->outstanding == 0) complete(*exchange);
   return true;
 }

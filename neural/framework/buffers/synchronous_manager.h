@@ -24,7 +24,7 @@ class CBufferPoolDynamicManagerSynch : public CBufferPoolDynamicManager {
 
  private:
   void ProcessH2T(u64 address, u64 length, u64 argument) override;
-  bool Match(u64 address);  // whether an exchange waits for the buffer
+  bool Match(CBuffer& buffer);  // whether an exchange waits for it, and gives it back to the host
   BufferExchange* find(u64 address);
   void complete(BufferExchange& exchange);
 
