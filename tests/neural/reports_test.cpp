@@ -217,5 +217,7 @@ TEST(NeuralTrace, IsInTheHostsMemoryIfItWantsThat) {
   EXPECT_EQ(records.at<u32>(0), 0x8000'0001u);
   EXPECT_STREQ(&records.at<char>(16), "QTX Trace Buffer starts:\n");
   EXPECT_EQ(records.at<u32>(kRecordSize), 0x8000'0002u);
+  machine.host.ask(CVRB_CMD_CH_PROPERTY_WRITE, PropertyRecord{0, 0x1603, 20});
+  EXPECT_STREQ(&records.at<char>(2 * kRecordSize + 16), "QTX_PROPERTY_VUXDAEMON_KTRACE_FLUSH_TIME 20");
 }
 }  // namespace

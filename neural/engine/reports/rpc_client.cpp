@@ -12,6 +12,13 @@ constexpr int kPriority = 20;
 constexpr u64 kStackSize = 4096;
 constexpr u16 kLastSequence = 0xFFFE;
 constexpr u32 kTraceIndex = 519;  // in its tokens
+
+// Whatever the client's level is: it happens seldom, and because the host wants it.
+template <typename... Values>
+void note(const CRPCClient& client, const char* format, Values... values) {
+  if (CTraceBuffer::instance)
+    CTraceBuffer::instance->addItem(static_cast<u32>(client.debug_level()), format, values...);
+}
 }  // namespace
 
 CRPCClient::CRPCClient(Channel& channel, CSharedMemory& host)
@@ -130,7 +137,7 @@ void CRPCClient::signalResetNotification(bool begins, bool has_ended, const u16*
       {0, CVRB_CMD_CH_RESET_NOTIFICATION, 0}, 0, u32{begins} | u32{has_ended} << 1, 0, {}, 0};
   for (u32 i = 0; programs && i < ResetNotification::kMost; ++i)
     if (programs[i] != kNone) message.programs[message.count++] = programs[i];
-  NEURAL_TRACE(*this, "sending reset notification to driver");
+  note(*this, "sending reset notification to driver");
   NEURAL_TRACE(*this, "Reset Notification (%d) being sent to the host. start=%d, end=%d", message.id, begins,
                has_ended);
   post(message, sizeof message, {});
@@ -185,7 +192,7 @@ int CRPCClient::PropertyWrite(u32 property, u32 value) {
     }
     case 0x1602: trace_types_ = value; return 0;
     case 0x1603:
-      NEURAL_TRACE(*this, "QTX_PROPERTY_VUXDAEMON_KTRACE_FLUSH_TIME %d", value);
+      note(*this, "QTX_PROPERTY_VUXDAEMON_KTRACE_FLUSH_TIME %d", value);
       if (value < kLongestFlushTime) trace_flush_time_ = value;
       return 0;
     case 0x1604:
