@@ -17,25 +17,31 @@ constexpr Filter kFilters[2][3] = {
 };
 }  // namespace
 
-float AWeighting::process(float sample) {
-  double x = sample;
+void AWeighting::process(std::span<double> samples) {
   for (u32 i = 0; i < kStages; ++i) {
-    const auto& [b0, b1, b2, a1, a2] = kFilters[rate][i];
-    Pair& in = history_[i];
-    const Pair& out = history_[i + 1];
-    const double y = b0 * x + b1 * in.latest + b2 * in.before - a1 * out.latest - a2 * out.before;
-    in = {x, in.latest};
-    x = y;
+    const auto [b0, b1, b2, a1, a2] = kFilters[rate][i];
+    Pair in = history_[i], out = history_[i + 1];
+    for (double& sample : samples) {
+      const double x = sample;
+      sample = b0 * x + b1 * in.latest + b2 * in.before - a1 * out.latest - a2 * out.before;
+      in = {x, in.latest};
+      out = {sample, out.latest};
+    }
+    history_[i] = in;
+    if (i + 1 == kStages) history_[kStages] = out;
   }
-  history_[kStages] = {x, history_[kStages].latest};
-  return static_cast<float>(x);
 }
 
-void LevelMeter::process(float sample, bool counts) {
-  const float weighted = filter_.process(sample);
+void LevelMeter::process(std::span<double> samples, bool counts) {
+  filter_.process(samples);
   if (!counts) return;
-  sum_ += weighted * weighted;
-  ++count_;
+  double sum = sum_;
+  for (const double sample : samples) {
+    const float weighted = static_cast<float>(sample);
+    sum += weighted * weighted;
+  }
+  sum_ = sum;
+  count_ += samples.size();
 }
 
 float LevelMeter::level(float calibration) const {

@@ -1,6 +1,7 @@
 // How loud a sound is to the human ear: its A-weighted mean level.
 #pragma once
 #include <array>
+#include <span>
 
 #include "common/types.h"
 
@@ -9,7 +10,7 @@ class AWeighting {
  public:
   enum Rate : u8 { k16000, k48000 };
 
-  float process(float sample);
+  void process(std::span<double> samples);  // in place
   void reset() { history_ = {}; }
 
   Rate rate = k16000;
@@ -24,8 +25,8 @@ class AWeighting {
 
 class LevelMeter {
  public:
-  void process(float sample, bool counts = true);  // 1 is the loudest
-  float level(float calibration) const;            // dBA, not below 0
+  void process(std::span<double> samples, bool counts = true);  // which it changes; 1 is the loudest
+  float level(float calibration) const;                         // dBA, not below 0
   u64 count() const { return count_; }
   void reset(bool with_filter = true);
   void set_rate(AWeighting::Rate rate) { filter_.rate = rate, reset(); }

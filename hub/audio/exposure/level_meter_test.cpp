@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <numbers>
+#include <vector>
 
 namespace {
 // The standard's curve.
@@ -22,10 +23,11 @@ TEST(LevelMeter, HearsAsTheEarDoes) {
       const u32 samples = rate == AWeighting::k16000 ? 16'000 : 48'000;
       LevelMeter meter;
       meter.set_rate(rate);
-      for (u32 i = 0; i < 2 * samples; ++i)
-        meter.process(
-            static_cast<float>(std::sqrt(2) * 0.1 * std::sin(2 * std::numbers::pi * frequency * i / samples)),
-            i >= samples);
+      std::vector<double> sound(2 * samples);
+      for (u32 i = 0; i < sound.size(); ++i)
+        sound[i] = std::sqrt(2) * 0.1 * std::sin(2 * std::numbers::pi * frequency * i / samples);
+      meter.process(std::span(sound).first(samples), false);
+      meter.process(std::span(sound).last(samples));
       EXPECT_NEAR(meter.level(120), 100 + weight(frequency), 0.5) << frequency << " Hz of " << samples;
     }
 }
@@ -33,7 +35,8 @@ TEST(LevelMeter, HearsAsTheEarDoes) {
 TEST(LevelMeter, SilenceIsNotBelowZero) {
   LevelMeter meter;
   EXPECT_EQ(meter.level(120), 0);
-  meter.process(0);
+  double silence = 0;
+  meter.process({&silence, 1});
   EXPECT_EQ(meter.level(90), 0);
 }
 }  // namespace

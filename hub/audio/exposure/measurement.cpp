@@ -66,15 +66,18 @@ void ExposureMeasurement::reset() {
 
 void ExposureMeasurement::hear(std::span<const std::byte> samples, bool is_disturbed) {
   is_disturbed_ |= is_disturbed;
+  std::array<double, 64> chunk;
   for (Reader reader(samples); reader.left() >= sizeof(s16);) {
-    const float sample = static_cast<float>(reader.read<s16>()) / 32768;
-    if (!settling_) {
-      meter_.process(sample);
-      continue;
+    const bool counts = !settling_;
+    const u64 most = counts ? chunk.size() : std::min<u64>(chunk.size(), settling_);
+    const auto heard = std::span(chunk).first(std::min(most, reader.left() / sizeof(s16)));
+    for (double& sample : heard) {
+      const float loudness = static_cast<float>(reader.read<s16>()) / 32768;
+      sample = counts ? loudness : loudness * gain_;
+      if (!counts) gain_ += step_;
     }
-    --settling_;
-    meter_.process(sample * gain_, false);
-    gain_ += step_;
+    if (!counts) settling_ -= static_cast<u32>(heard.size());
+    meter_.process(heard, counts);
   }
 }
 

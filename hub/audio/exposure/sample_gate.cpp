@@ -1,6 +1,6 @@
 #include "hub/audio/exposure/sample_gate.h"
 
-#include <algorithm>
+#include <cstring>
 
 IoStatus SampleGate::post(std::span<const std::byte> samples, bool is_disturbed) {
   if (samples.size() > kLargest) return IoStatus::bad_argument;
@@ -8,7 +8,7 @@ IoStatus SampleGate::post(std::span<const std::byte> samples, bool is_disturbed)
   Packet& packet = packets_[posted_ % kPackets];
   packet.size = static_cast<u32>(samples.size());
   packet.is_disturbed = is_disturbed;
-  std::ranges::copy(samples, packet.samples.begin());
+  std::memcpy(packet.samples.data(), samples.data(), samples.size());
   __atomic_store_n(&posted_, posted_ + 1, __ATOMIC_RELEASE);
   return IoStatus::ok;
 }

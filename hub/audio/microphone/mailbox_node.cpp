@@ -1,5 +1,7 @@
 // 'mbx0': sends the samples to the host, as long as the host's own chain runs: others may run the microphone, too. What
 // was heard before comes first.
+#include <cstring>
+
 #include "hub/audio/checksum.h"
 #include "hub/audio/graph/node.h"
 #include "hub/audio/host_reports.h"
@@ -66,7 +68,7 @@ class MailboxNode final : public AudioNode {
                       .time = frames.time,
                       .checksum = word_checksum(frames.samples),
                       .length = length};
-    std::ranges::copy(frames.samples, report_.samples.begin());
+    std::memcpy(report_.samples.data(), frames.samples.data(), frames.samples.size());
     publish_audio(frames.time, bytes_of(report_).first(report_.stream.length));
   }
 
