@@ -120,7 +120,7 @@ TEST_F(NeuralCommands, EachIsAnsweredAsItShould) {
 // Others of the same group make the firmware ask its host, which may be waiting for the answer.
 TEST_F(NeuralCommands, UnknownPropertiesAreOnlyTold) {
   host.keep_messages(true);
-  for (const u32 property : {3u, 0x1601u, 0x1605u, 0x1102u, 0x1302u, 0x1001u, 0x1800u}) {
+  for (const u32 property : {3u, 0x1601u, 0x1602u, 0x1605u, 0x1102u, 0x1302u, 0x1001u, 0x1800u}) {
     SCOPED_TRACE(property);
     host.texts.clear();
     host.ask(CVRB_CMD_CH_PROPERTY_WRITE, PropertyRecord{0, property, 1});

@@ -37,7 +37,6 @@ void CQTXController::propertyWrite(u32 property, u32 value) {
       if (value == 2) KSQ_scheduler_pause(kPause);
       return;
     case 0xC0: return value ? engine.powerUpQtx() : engine.powerDownQtx();
-    case 0x1602:
     case 0x1603:
     case 0x1604: return void(CRPCClient::instance->PropertyWrite(property, value));
     default: ZQM_ERROR(*this, "Unknown property");

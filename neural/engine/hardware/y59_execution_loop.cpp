@@ -12,19 +12,6 @@
 
 namespace {
 constexpr u32 kPriority = 57, kStackSize = 8 << 10;
-
-// The line is off until its duty has been done.
-template <const u32& line, typename Duty>
-void attach(Duty& duty) {
-  KSQ_interrupt_attach(
-      line,
-      [](void* whose) {
-        ignore(KSQ_interrupt_disable(line));
-        Duty::request(whose);
-      },
-      &duty);
-  ignore(KSQ_interrupt_enable(line));
-}
 }  // namespace
 
 CQtxEngineExeLoopY59::CQtxEngineExeLoopY59()
@@ -43,8 +30,22 @@ CQtxEngineExeLoopY59::CQtxEngineExeLoopY59()
   pFrameDoneTimer.argument = &timed_out_;
   resting_.callback = may_rest_.request;
   resting_.argument = &may_rest_;
-  attach<neural_engine_line>(told_);
-  attach<neural_debug_line>(told_debug_);
+  KSQ_interrupt_attach(neural_engine_line, EventIsr, this);
+  KSQ_interrupt_attach(neural_debug_line, DbgEventIsr, this);
+  ignore(KSQ_interrupt_enable(neural_engine_line));
+  ignore(KSQ_interrupt_enable(neural_debug_line));
+}
+
+// Each line is off until its events have been taken.
+void CQtxEngineExeLoopY59::EventIsr(void* loop) {
+  ignore(KSQ_interrupt_disable(neural_engine_line));
+  auto& duty = static_cast<CQtxEngineExeLoopY59*>(loop)->told_;
+  duty.request(&duty);
+}
+void CQtxEngineExeLoopY59::DbgEventIsr(void* loop) {
+  ignore(KSQ_interrupt_disable(neural_debug_line));
+  auto& duty = static_cast<CQtxEngineExeLoopY59*>(loop)->told_debug_;
+  duty.request(&duty);
 }
 
 int CQtxEngineExeLoopY59::SendHWRequest(u32 user, _sEngineRequest& request, u32 job) {
