@@ -5,6 +5,7 @@
 #include "gpu/power/controller.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/startup/init_data.h"
+#include "kernel/memory/order.h"
 
 namespace {
 void set_filter(GpuController& load, u32 i, u32 periods) {
@@ -13,9 +14,11 @@ void set_filter(GpuController& load, u32 i, u32 periods) {
   load.take[i] = take;
 }
 
-// The host can change the loop while it runs.
+// The host can change the loop while it runs, also once more while this takes the last change.
 void take_parameters(GpuPowerRecord& record) {
   if (!kpqStateArea->controller_changed) return;
+  kpqStateArea->controller_changed = 0;
+  order_memory();
   GpuController& load = record.load;
   const GpuControllerParameters set = kpqStateArea->controller;
   load.target = set.target_load ? set.target_load : record.default_load;
@@ -26,7 +29,6 @@ void take_parameters(GpuPowerRecord& record) {
     if (set.taken_over[4 + i]) load.proportional_gain[i] = set.proportional_gain[i];
   }
   if (set.taken_over[6]) load.has_second_set = set.has_second_set;
-  kpqStateArea->controller_changed = 0;
 }
 
 u32 busy_percent(GpuPowerRecord& record) {

@@ -8,6 +8,7 @@
 #include "gpu/power/performance_state.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/reports/statistics.h"
+#include "kernel/memory/order.h"
 
 namespace {
 constexpr u32 kMostAverages = std::size(GpuPowerRecord{}.averages);
@@ -21,6 +22,7 @@ u32 average_count(const GpuPowerRecord& record) { return std::min(+record.averag
 void take_parameters(GpuPowerRecord& record) {
   if (!kpqStateArea->limiter.changed) return;
   kpqStateArea->limiter.changed = 0;
+  order_memory();
   const GpuLimiterParameters set = kpqStateArea->limiter;
   record.average_count = std::min(+set.filters, kMostAverages);
   for (u32 i = 0; i < record.average_count; ++i) {

@@ -87,6 +87,27 @@ TEST_F(GpuPower, FollowsTheLoadAlsoWhenTheHostSetsTheTimeBack) {
   EXPECT_GT(machine.power_controller.state(), 1u);
 }
 
+// It may want something else just when the firmware takes what it has wanted before.
+TEST_F(GpuPower, FollowsTheHostsLastWish) {
+  GpuStateArea& state = machine.state_area.at<GpuStateArea>();
+  const GpuPowerRecord& record = *machine.driver.power.record;
+  const auto want = [&](u32 load) {
+    state.controller.target_load = load;
+    state.controller_changed = 1;
+  };
+  session.boot();
+  queue.submit({.duration = 100 * soc::kMillisecond});
+  session.run_for(10 * soc::kMillisecond);
+  const u64 start = record.start;
+  while (record.start == start) session.run_for(soc::kMicrosecond);
+  session.run_for(8 * soc::kMillisecond - 10 * soc::kMicrosecond);
+  want(50);
+  while (record.load.target != 50) session.chip.core.run_for(10);
+  want(60);
+  session.run_for(20 * soc::kMillisecond);
+  EXPECT_EQ(record.load.target, 60u);
+}
+
 TEST_F(GpuPower, LeavesTimeForWorkHoweverShortThePeriodsAre) {
   machine.driver.power->period = 0;
   machine.configuration->check_period = 1;
