@@ -121,6 +121,7 @@ void switch_in_time(GpuPowerRecord& record) {
   if (record.switch_time <= time) {
     record.transition = GpuPowerRecord::kOn;
     record.is_upper = 1;
+    record.switched = time;
   } else {
     record.transition = GpuPowerRecord::kSwitches;
     kpqSwitchTimer.after(_ksq_timer_ticks_to_us(record.switch_time - time) + 1);  // not a tick too early
