@@ -138,13 +138,13 @@ void kpqPowerHandlePowerDown(GpuPowerRecord& record, GpuPowerRecord::Transition 
   const u32 off = is_for_a_part ? record.off_ticks : 0;
   record.transition = transition;
   kpqPostEvent(kpqInterrupt, kGpuIsOff);
-  rest_counters();
   power_off(record, off, stays_off, false);
   if (kpqConfiguration.keeps_power_off_time) record.transition = GpuPowerRecord::kOn;
 }
 
 void power_off(GpuPowerRecord& record, u32 off, bool stays_off, bool keeps_timers) {
   const u64 powered_off = record.powered_off;
+  rest_counters();
   note_off(record);
   kpqPowerOffDone(off, record.powered_off - record.powered_on, stays_off, keeps_timers);
   if (kpqConfiguration.keeps_power_off_time) record.powered_off = powered_off;

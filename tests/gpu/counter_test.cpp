@@ -262,6 +262,32 @@ TEST_F(GpuCounters, FillTheHostsBuffer) {
   EXPECT_EQ(machine.gpu.get(0x1FA38, 8), kBase + 0x500);
 }
 
+// A restarted GPU has forgotten where it has come.
+TEST_F(GpuCounters, GoOnInTheHostsBufferAfterARecovery) {
+  constexpr u64 kBase = 0x12'3456'0000, kNext = kBase + 0x500;
+  const auto buffer = machine.pool.add<GpuCollectionBuffer>();
+  *buffer.record = {.base = kBase, .size = 0x10000, .position = kBase, .second_position = kBase};
+  machine.control_power();
+  machine.session.boot();
+  control(GpuDeviceControl::kSetSampleRing,
+          GpuSetSampleRing{.ring = buffer.address, .ring_size = sizeof(GpuCollectionBuffer)});
+  control(GpuDeviceControl::kSetCounterBuffers,
+          GpuSetCounterBuffers{
+              .positions = buffer.address, .buffers = buffer.address, .count = 1, .counter_set = 9});
+  control(GpuDeviceControl::kStartSampling);
+  queue.submit({.duration = 10 * soc::kMillisecond});
+  machine.session.run_for(soc::kMillisecond);
+  machine.gpu.set(0x1FA38, kNext, 8);
+  machine.gpu.fault(kCompute, 0);
+  ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == 1; }));
+  queue.submit({.duration = 10 * soc::kMillisecond});
+  for (const GpuDeviceControl command : {GpuDeviceControl::kStopSampling, GpuDeviceControl::kStartSampling}) {
+    control(command);
+    machine.session.run_for(soc::kMillisecond);
+  }
+  EXPECT_EQ(machine.gpu.get(0x1FA38, 8), kNext);
+}
+
 // A sampler that the host describes, and the firmware's own.
 TEST_F(GpuCounters, ComeFromSourcesThatTheHostDescribes) {
   constexpr u32 kBuffer = 0x12400, kPosition = 0x12408, kEnable = 0x12410, kTrigger = 0x12418,
