@@ -57,6 +57,8 @@ void set_current_state(u32 state) {
   kpqFrequency = kpqConfiguration.frequencies[state % kGpuPerformanceStates];
 }
 
+bool is_switched_off() { return requests && !kpqPerformanceState; }
+
 void kpqPollKlompReg(u32 state, s32 mode, u32 microseconds) {
   constexpr s32 kAtOnce = 1;
   u32 before, request;

@@ -3,7 +3,7 @@
 #pragma once
 #include "gpu/startup/init_data.h"
 
-// Without it the GPU is on whenever its coprocessor is, in its first state.
+// Without it the GPU is on whenever its coprocessor is, in its first state. Only a recovery switches it off and on then.
 inline bool has_power_control() {
   return kpqConfiguration.has_power_controller && kpqConfiguration.has_performance_control;
 }
@@ -15,6 +15,7 @@ inline u32 performance_states() {  // the highest one's number
 extern u32 kpqPerformanceState;     // now; the host sees it too
 extern u32 kpqFrequency;            // of the current state, in the host's unit
 void set_current_state(u32 state);  // that is what the controller says
+bool is_switched_off();             // by the firmware, which has to switch it on again
 
 // Requests a state and waits until it is reached. A change that is still going on comes first, except in mode 1. Who
 // waits longer than the limit says so, and goes on waiting.

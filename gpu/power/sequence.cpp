@@ -53,9 +53,9 @@ void control(GpuPowerRecord& record, u64 time, bool from_recovery) {
     begin_control(record, time);
     return arm_period_timer(record);
   }
-  if (from_recovery) return note_on(record, time);
   record.residency_time = static_cast<u32>(time);
   record.residency_weight = 1;
+  if (from_recovery) return note_on(record, time);
   if (time < record.start) record.start = time - record.period;  // the host has set the time back
   const u64 periods = record.period ? (time - record.start) / record.period : 0;
   periods ? catch_up(record, periods) : go_on(record);
@@ -107,7 +107,7 @@ void note_idle(GpuPowerRecord& record, u64 time) {
 void kpqPowerHandlePowerUp(GpuPowerRecord& record, u32 state, bool from_recovery) {
   constexpr u32 kPatience = 1000;
   keep_awake();
-  if (has_power_control())
+  if (has_power_control() || is_switched_off())
     kpqPollKlompReg(state, 2, kPatience);
   else
     set_current_state(1);
@@ -143,8 +143,8 @@ void kpqPowerHandlePowerDown(GpuPowerRecord& record, GpuPowerRecord::Transition 
 }
 
 void power_off(GpuPowerRecord& record, u32 off, bool stays_off, bool keeps_timers) {
-  const u64 powered_off = record.powered_off;
   rest_counters();
+  const u64 powered_off = record.powered_off;
   note_off(record);
   kpqPowerOffDone(off, record.powered_off - record.powered_on, stays_off, keeps_timers);
   if (kpqConfiguration.keeps_power_off_time) record.powered_off = powered_off;

@@ -8,7 +8,8 @@ void kpqPowerHandlePowerDown(GpuPowerRecord& record, GpuPowerRecord::Transition 
 // Takes the GPU off. `off` are the ticks after which the control loop wants it on again, `was_on` those that it was on.
 void kpqPowerOffDone(u32 off, u64 was_on, bool stays_off, bool keeps_timers);
 
-// The same, after the control loop has noted all that it has to know. A recovery needs no more of a power-down.
+// The same, after the counters have stopped and the control loop has noted all that it has to know. A recovery needs no
+// more of a power-down.
 void power_off(GpuPowerRecord& record, u32 off, bool stays_off, bool keeps_timers);
 
 void release_power_hold();  // the coprocessor may sleep

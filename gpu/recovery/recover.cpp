@@ -17,6 +17,7 @@
 #include "gpu/reports/event_ring.h"
 #include "gpu/reports/host_ring.h"
 #include "gpu/reports/log.h"
+#include "gpu/scheduling/gpu_time.h"
 #include "gpu/startup/settings.h"
 #include "gpu/startup/threads.h"
 #include "gpu/threads/doorbell.h"
@@ -115,10 +116,10 @@ void forget_instances() {
 
 // The host has given up all work. The GPU stays off until there is new work.
 void drop_work() {
-  constexpr u32 kPatience = 1000;
   kpqSettingsChanged = true;
-  kpqPollKlompReg(0, 1, kPatience);
+  if (kpqPerformanceState) power_off(*kpqShared.power, 0, true, true);
   forget_instances();
+  forget_usages();
   kpqStateArea->reset_work = 1;
   kpqDataMasterOpsInit();
   for (DataMaster* const master : kpqDataMasters) master->reset();

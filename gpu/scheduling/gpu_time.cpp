@@ -82,6 +82,11 @@ void kpqAccountDataMaster(u32 data_master, u32 instance, GpuChannelContext* cont
   usage.counter = {};
 }
 
+void forget_usages() {
+  for (auto& of_data_master : usages)
+    for (Usage& usage : of_data_master) usage = {};
+}
+
 bool account_running(u32 data_master, u32 instance, GpuChannelContext& context) {
   if (!account(usages[data_master][instance], context)) return false;
   demote(context);

@@ -10,6 +10,7 @@ u64 take_busy_time(u32 data_master);  // of all its instances, since it was last
 
 void begin_usage(u32 data_master, u32 instance, GpuPointer<u64> counter);
 void kpqAccountDataMaster(u32 data_master, u32 instance, GpuChannelContext* context);  // the work ends there
+void forget_usages();  // the host has given up all work, and its counters
 
 // Work that still runs. Whether its context has used more than its share, and has to make way for others.
 bool account_running(u32 data_master, u32 instance, GpuChannelContext& context);

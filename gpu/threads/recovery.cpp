@@ -17,8 +17,9 @@ void begin() {
   kpqRecoveryFlag = 1;
 }
 
-void recover_from_fault() {
+void recover_from_fault(GpuRecovery& info) {
   begin();
+  info.reason = 0;
   if (kpqPerformanceState) kpqRecoveryCause |= kpqIrqEnableMask & read<InterruptStatus>(kpqGpu).word;
   report(GpuEvent::kRecoveryBegins, 1, kpqRecoveryState);
   kpqRecover();
@@ -50,6 +51,6 @@ void kpqRecoveryThread(void*) {
   GpuRecovery& info = *kpqShared.recovery;
   for (;;) {
     const u32 events = wait_for_events(kpqRecovery);
-    events& kGpuFault ? recover_from_fault() : recover_if_needed(info, events);
+    events& kGpuFault ? recover_from_fault(info) : recover_if_needed(info, events);
   }
 }

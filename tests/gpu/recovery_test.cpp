@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <bit>
 #include <random>
+#include <utility>
 
 #include "host/gpu/machine.h"
 
@@ -268,6 +269,62 @@ TEST(GpuRecovery, EndsComputeWorkThatDoesNotStop) {
   EXPECT_EQ(+machine.driver.recovery->reason, 2u);
   ASSERT_EQ(reports(machine).size(), 1u);
   EXPECT_EQ(reports(machine)[0].channel, 0u);
+  machine.gpu.fault(kCompute, 0);
+  ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == 2; }));
+  EXPECT_EQ(machine.state_area.at<GpuStateArea>().in_flight.reason, 0u)
+      << "a fault has nothing to do with that";
+}
+
+// Whoever has begun it.
+TEST(GpuRecovery, LeavesTheGpusFiguresAsTheyAre) {
+  constexpr soc::Time kDuration = 100 * soc::kMillisecond;
+  for (const bool host_asks : {false, true}) {
+    SCOPED_TRACE(host_asks);
+    host::GpuMachine machine;
+    machine.control_power();
+    GpuPowerRecord& record = *machine.driver.power.record;
+    for (float& power : record.power_of_state) power = 1;  // W
+    host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+    machine.session.boot();
+    ASSERT_TRUE(machine.wait_for(queue.submit({.duration = 20 * soc::kMillisecond})));
+    ASSERT_TRUE(machine.session.run_until([&] { return !machine.power_controller.state(); }));
+
+    machine.gpu.fate = [](u64 identifier) { return identifier ? Fate::kFaults : Fate::kEnds; };
+    queue.submit({.duration = 20 * soc::kMillisecond, .identifier = 1});
+    if (host_asks) machine.session.run_for(15 * soc::kMillisecond);
+    if (host_asks) machine.recoveries.request();
+    ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == 1; }));
+    const u64 before = record.energy;
+    ASSERT_TRUE(machine.wait_for(queue.submit({.duration = kDuration})));
+    EXPECT_NEAR(static_cast<double>(record.energy - before), kDuration / soc::kMicrosecond, 16'000) << "uJ";
+
+    soc::Time was_off = 0, since = 0;
+    for (const auto& [at, state] : machine.power_controller.changes) {
+      if (state && since) was_off += at - std::exchange(since, 0);
+      if (!state) since = at;
+    }
+    machine.driver.collect();
+    u64 told = 0;
+    bool is_first = true;
+    for (const GpuStatisticRecord& statistic : machine.driver.statistics)
+      if (statistic.kind == kStatisticPoweredOn && !std::exchange(is_first, false)) told += statistic.time;
+    EXPECT_NEAR(static_cast<double>(told) / 24'000, static_cast<double>(was_off) / soc::kMillisecond, 0.5);
+  }
+}
+
+// Nobody would switch it on again.
+TEST(GpuRecovery, LeavesAGpuOnThatIsAlwaysOn) {
+  for (const bool host_asks : {false, true}) {
+    SCOPED_TRACE(host_asks);
+    host::GpuMachine machine;
+    host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+    machine.session.boot();
+    machine.gpu.fate = [](u64 identifier) { return identifier ? Fate::kFaults : Fate::kEnds; };
+    queue.submit({.duration = soc::kMillisecond, .identifier = 1});
+    if (host_asks) machine.recoveries.request();
+    ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == 1; }));
+    EXPECT_TRUE(machine.wait_for(queue.submit({.duration = soc::kMillisecond})));
+  }
 }
 
 TEST(GpuRecovery, IsNoSurpriseForAHostThatLooksForProgress) {
