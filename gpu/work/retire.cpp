@@ -1,5 +1,6 @@
 // What becomes of work that leaves its instance.
 #include "gpu/data_masters/data_master.h"
+#include "gpu/scheduling/gpu_time.h"
 #include "gpu/threads/events.h"
 #include "gpu/work/work.h"
 
@@ -28,7 +29,9 @@ void kpqEntryRequeue(Entry& entry) {
 }
 
 void kpqInstanceRelease(DataMaster& master, u32 instance) {
-  master.instances[instance].entry->cursor = 0;
+  Entry& entry = *master.instances[instance].entry;
+  kpqAccountDataMaster(master.number, instance, kpqChannels[entry.channel].context);
+  entry.cursor = 0;
   kpqStampRetire(master, instance, Retire::kStops);
   kpqRunWork();
 }
