@@ -121,6 +121,34 @@ TEST(SecondGenerationHeartRate, TellsAHostThatHasSleptOfTheEpisode) {
   EXPECT_EQ(told, (std::vector<u8>{kBegins, kEnds}));
 }
 
+// The host's own mode has the wrist's motion smoothed; the scheduler's episodes have it as it is.
+TEST(SecondGenerationHeartRate, TellsForWhomItCapturesTheLight) {
+  constexpr u8 kCapture = 13, kSpots = 0x8E, kForce = 0x90, kBlock = 0x9B;
+  constexpr std::size_t kPurpose = 13, kRow = 22;
+  constexpr u32 kRaw = 0x100, kSmooth = 0x600;
+  Wearer wearer("sensefw_wx74");
+  struct {
+    u8 purpose;
+    u32 flags;
+  } last{};
+  wearer.host.on_report = [&](const host::SensingReport& report) {
+    if (report.interface != kTelurix || report.bytes[0] != kBlock) return;
+    last.purpose = report.bytes[kPurpose];
+    std::memcpy(&last.flags, &report.bytes[kRow], sizeof last.flags);
+  };
+  wearer.set(kMode, {kCapture});
+  wearer.machine.session.run_for(3 * soc::kSecond);
+  EXPECT_EQ(last.purpose, 1);
+  EXPECT_EQ(last.flags, kSmooth);
+  wearer.set(kMode, {kContinuous});
+  wearer.machine.session.run_for(10 * soc::kSecond);
+  wearer.set(kSpots, {2});
+  wearer.set(kForce, {1, 0});
+  wearer.machine.session.run_for(10 * soc::kSecond);
+  EXPECT_EQ(last.purpose, 2);
+  EXPECT_EQ(last.flags, kRaw);
+}
+
 // Only those that the running algorithm lives on.
 TEST(SecondGenerationHeartRate, TellsWhatEachPhotodiodeSeesOfThePulse) {
   constexpr u8 kSpots = 0x8E, kForce = 0x90, kFeature = 0x47;

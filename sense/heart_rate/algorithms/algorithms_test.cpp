@@ -116,7 +116,7 @@ TEST_F(Algorithms, DrosselSendsSixteenRowsAtOnce) {
   EXPECT_EQ(drossel_seconds(), 10u);
   drossel_clear_seconds();
   EXPECT_EQ(drossel_seconds(), 0u);
-  wrist.context.reserved[2] = 0x80;
+  wrist.context.enabled = 1 << 15;
   wrist.run(drossel, 2);
   EXPECT_EQ(field<u32>(reports.back(), 22), 0x600u);
   EXPECT_EQ(field<float>(reports.back(), 22 + 36), 65536.f);

@@ -38,16 +38,16 @@ struct BlockReport {
   u16 sequence;
   u8 tag;
   u8 rate_code = 1;
-  u64 time;  // of the first row
-  u8 orientation;
+  u64 time;        // of the first row
+  u8 purpose;      // 2: the scheduler's own episodes, 1: any other
   u8 gains[2][4];  // of the upper channels and the lower ones
   Row rows[kRows];
 };
 static_assert(sizeof(BlockReport) == 790);
 #pragma pack(pop)
 
-// In the frame's context
-constexpr u8 kTurnedAround = 0x02, kWantsMedians = 0x80;
+// Keys of modes in the frame's context
+constexpr u32 kContinuousMode = 1 << 1, kCaptureMode = 1 << 15;
 
 AlgorithmRun run(kOutcomeSpot);
 const AlgorithmLights* lights;  // as the watch was worn when it began
@@ -106,7 +106,7 @@ void read_motion(const AlgorithmInput& input, Row& row) {
   const MotionSample& motion = input.motion[1];
   if (motion.status != kMotionValid) row.flags |= kLacksMotion;
   const s32 axes[] = {motion.x, motion.y, motion.z};
-  if (!(input.context.reserved[2] & kWantsMedians) || !has_medians) {
+  if (!(input.context.enabled & kCaptureMode) || !has_medians) {
     row.flags |= kRawMotion;
     std::memcpy(row.motion, axes, sizeof axes);
     return;
@@ -137,7 +137,7 @@ void note_gains(const AlgorithmInput& input, u32 half) {
 
 void send_block(const AlgorithmInput& input) {
   for (u32 half = 0; half < std::size(block.gains); ++half) note_gains(input, half);
-  block.orientation = input.context.reserved[1] & kTurnedAround ? 2 : 1;
+  block.purpose = input.context.enabled & kContinuousMode ? 2 : 1;
   block.rate_code = rate == kSlowRate ? 1 : 3;
   telurix_send(block);
   ++blocks;

@@ -77,7 +77,7 @@ TEST_F(SecondGeneration, SpotCaptureLooksWhereTheWatchIsWorn) {
     ferrane_settings.contact.second_photodiode = second;
     Wrist wrist(64);
     EXPECT_EQ(start(drossel, wrist), scan << 32 | 4);
-    wrist.context.reserved[2] = 0x80;  // medians
+    wrist.context.enabled = 1 << 15;  // medians
     wrist.run(drossel, 2);
     ASSERT_EQ(reports.size(), 8u);
     const auto& block = reports.back();
