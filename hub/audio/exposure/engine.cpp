@@ -38,7 +38,7 @@ IoStatus ExposureEngine::ResetDosimetry() {
   return status;
 }
 
-void ExposureEngine::Process(std::span<const std::byte> samples, bool is_disturbed) {
+void ExposureEngine::Process(std::span<const s16> samples, bool is_disturbed) {
   if (state_ == State::running) measurement.hear(samples, is_disturbed);
 }
 

@@ -23,7 +23,7 @@ class ExposureEngine {
   IoStatus ConfigureDosimetry(const ExposureConfiguration& wanted, const MicrophoneFacts& microphone);
   IoStatus StartDosimetry();
   IoStatus ResetDosimetry();  // in any case; fails if the microphone stays on
-  void Process(std::span<const std::byte> samples, bool is_disturbed);
+  void Process(std::span<const s16> samples, bool is_disturbed);
   // Others need the microphone for themselves: it is not switched on meanwhile.
   void CtrlCmdPauseIO(bool pause) { is_paused_ = pause; }
   State GetState() const { return state_; }

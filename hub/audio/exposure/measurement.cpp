@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "common/bytes.h"
-#include "common/reader.h"
 #include "hub/audio/failure.h"
 
 static std::optional<AWeighting::Rate> find_rate(u32 rate) {
@@ -64,20 +63,21 @@ void ExposureMeasurement::reset() {
   begin();
 }
 
-void ExposureMeasurement::hear(std::span<const std::byte> samples, bool is_disturbed) {
+void ExposureMeasurement::hear(std::span<const s16> samples, bool is_disturbed) {
   is_disturbed_ |= is_disturbed;
   std::array<double, 64> chunk;
-  for (Reader reader(samples); reader.left() >= sizeof(s16);) {
+  while (!samples.empty()) {
     const bool counts = !settling_;
     const u64 most = counts ? chunk.size() : std::min<u64>(chunk.size(), settling_);
-    const auto heard = std::span(chunk).first(std::min(most, reader.left() / sizeof(s16)));
-    for (double& sample : heard) {
-      const float loudness = static_cast<float>(reader.read<s16>()) / 32768;
-      sample = counts ? loudness : loudness * gain_;
+    const u64 count = std::min(most, samples.size());
+    for (u64 i = 0; i < count; ++i) {
+      const float loudness = static_cast<float>(samples[i]) / 32768;
+      chunk[i] = counts ? loudness : loudness * gain_;
       if (!counts) gain_ += step_;
     }
-    if (!counts) settling_ -= static_cast<u32>(heard.size());
-    meter_.process(heard, counts);
+    meter_.process(std::span(chunk).first(count), counts);
+    if (!counts) settling_ -= static_cast<u32>(count);
+    samples = samples.subspan(count);
   }
 }
 

@@ -29,7 +29,7 @@ class ExposureMeasurement {
   bool is_continuous() const { return is_continuous_; }
   u32 on_time() const { return microphone_.delay() + configuration_.duration; }  // ms
 
-  void hear(std::span<const std::byte> samples, bool is_disturbed);
+  void hear(std::span<const s16> samples, bool is_disturbed);
   // The end of a level, after so many milliseconds of listening. None: it is not worth telling.
   std::optional<ExposureEvent> finish(u64 now, u32 elapsed);
   void miss();   // a period in which the microphone was not there

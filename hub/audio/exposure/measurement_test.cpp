@@ -17,7 +17,7 @@ struct Measurement : testing::Test {
     std::vector<s16> samples(u64{kRate} * duration / 1000);
     for (u32 i = 0; i < samples.size(); ++i)
       samples[i] = static_cast<s16>(32767 * amplitude * std::sin(2 * std::numbers::pi * i / 16));
-    measurement.hear(std::as_bytes(std::span(samples)), is_disturbed);
+    measurement.hear(samples, is_disturbed);
   }
   std::optional<ExposureEvent> measure(double amplitude = 0.1, bool is_disturbed = false) {
     hear(microphone.settle_time, 1);  // does not count

@@ -18,7 +18,7 @@ class SampleGate {
   void take_all(Action action) {
     for (; getPendingCount(); __atomic_store_n(&taken_, taken_ + 1, __ATOMIC_RELEASE)) {
       const Packet& packet = packets_[taken_ % kPackets];
-      action(std::span(packet.samples).first(packet.size), packet.is_disturbed);
+      action(std::span(packet.samples).first(packet.size / sizeof(s16)), packet.is_disturbed);
     }
   }
 
@@ -27,7 +27,7 @@ class SampleGate {
   struct Packet {
     u32 size;
     bool is_disturbed;
-    std::array<std::byte, kLargest> samples;
+    std::array<s16, kLargest / sizeof(s16)> samples;
   };
 
   std::array<Packet, kPackets> packets_{};

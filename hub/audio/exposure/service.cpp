@@ -225,11 +225,11 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
     if (gate_.post(frames.samples, is_disturbed) == IoStatus::ok) arrived_.signal();
   }
   void process() {
-    gate_.take_all([this](Bytes samples, bool is_disturbed) {
+    gate_.take_all([this](std::span<const s16> samples, bool is_disturbed) {
       if (state_ != State::running) return;
       engine_.Process(samples, is_disturbed);
       ++processed_packets_;
-      processed_bytes_ += static_cast<u32>(samples.size());
+      processed_bytes_ += static_cast<u32>(samples.size_bytes());
     });
   }
 
