@@ -109,7 +109,8 @@ bool Gexpo::take_layers(SwapRequest& request, const GXV::Surfaces& surfaces, con
              .rotation = swap.rotation[i] & 7,
              .option = swap.layer_options[i],
              .value = swap.layer_values[i],
-             .region_count = std::min<u32>(swap.region_counts[i], 4)};
+             .region_count = std::min<u32>(swap.region_counts[i], 4),
+             .edges = std::to_array(swap.edges)};
     std::copy_n(swap.regions[i], layer.region_count, layer.regions.begin());
     if (more.is_full_screen)
       for (Rectangle* const rectangle : {&layer.source, &layer.destination})
@@ -121,7 +122,8 @@ bool Gexpo::take_layers(SwapRequest& request, const GXV::Surfaces& surfaces, con
 }
 
 bool Gexpo::check_layer(const Layer& layer) const {
-  const auto& [surface, address, source, destination, rotation, option, value, region_count, regions] = layer;
+  const auto& [surface, address, source, destination, rotation, option, value, region_count, regions, edges] =
+      layer;
   if (!surface) return true;
   if (is_passthrough(surface->format)) {
     if (destination.width != width_ || destination.height != height_) {

@@ -1,7 +1,6 @@
 #include "display/surfaces/displayed_data.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace GXV {
 namespace {
@@ -23,8 +22,9 @@ bool DisplayedData::would_change(const SwapRequest& request) const {
   if (swap.intent != kFrame) return true;
   for (u32 i = 0; i < kSwapLayers; ++i)
     if (request.has(i) && differs(request.layers[i], layers_[i])) return true;
-  return request.has(kTopLayer) && request.layers[kTopLayer].surface &&
-         std::memcmp(&edges_, &swap.edges, sizeof edges_) != 0;
+  const Layer& top = request.layers[kTopLayer];
+  return request.has(kTopLayer) && top.surface &&
+         !std::equal(swap.edges, swap.edges + 4, layers_[kTopLayer].edges.begin());
 }
 
 bool DisplayedData::is_followed_by(const SwapRequest& request) const {
@@ -40,7 +40,6 @@ void DisplayedData::show(SwapRequest& request) {
     const bool has_surface = static_cast<bool>(request.layers[i].surface);
     layers_[i] = has_surface ? std::move(request.layers[i]) : Layer{};
     swap_ids_[i] = swap.swap_id;
-    if (i == kTopLayer && has_surface) std::memcpy(&edges_, &swap.edges, sizeof edges_);
   }
   if (request.has_colour()) colour_ = swap.colour;
 }

@@ -22,7 +22,6 @@ class DisplayedData {
  private:
   Layers layers_;
   std::array<u32, kSwapLayers> swap_ids_{};  // that have brought what is there, or taken it away
-  std::array<u16, 4> edges_{};               // of the top layer
   std::optional<u32> colour_;
 };
 

@@ -32,6 +32,7 @@ struct Layer {
   float value = 0;
   u32 region_count = 0;
   std::array<Rectangle, 4> regions{};
+  std::array<u16, 8> edges{};
 
   Kind kind() const {
     if (!surface || source.is_empty() || destination.is_empty()) return kEmpty;
@@ -40,7 +41,7 @@ struct Layer {
   bool is_shown() const { return kind() != kEmpty; }
   bool looks_like(const Layer& other) const {  // but for what its pixels say, and where they lie
     return source == other.source && destination == other.destination && rotation == other.rotation &&
-           region_count == other.region_count && regions == other.regions &&
+           region_count == other.region_count && regions == other.regions && edges == other.edges &&
            (surface.get() == other.surface.get() || surface->is_like(*other.surface));
   }
 };

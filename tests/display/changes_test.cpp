@@ -142,6 +142,25 @@ TEST_P(Changes, LeaveNothingOld) {
     ASSERT_TRUE(seen == machine.pipe.picture);
   }
 }
+
+// The picture before stays on the glass, as it was.
+TEST_P(Changes, OfALostPictureAreLost) {
+  constexpr u64 kEdges = 0x5'0084;
+  EXPECT_EQ(set(enableNormalMode, GetParam()), HostCode());
+  const host::Surface surface = driver.allocate(200, 200);
+  const auto show = [&](u16 edge) {
+    const GXVSwap swap{.swap_id = driver.start_swap(), .edges = {edge, edge}};
+    EXPECT_EQ(driver.submit(swap, {{.surface = surface, .destination = {5, 5, 200, 200}}}), HostCode());
+    return driver.wait(swap.swap_id).is_shown;
+  };
+  EXPECT_TRUE(show(3));
+  const u64 edges = machine.pipe.get(kEdges);
+  machine.pipe.controller.loses_frame = true;
+  EXPECT_EQ(show(9), !GetParam());
+  EXPECT_EQ(set(enableDither, 0), HostCode());
+  settle();
+  EXPECT_EQ(machine.pipe.get(kEdges) == edges, GetParam());
+}
 INSTANTIATE_TEST_SUITE_P(, Changes, testing::Bool(),
                          [](const auto& info) { return info.param ? "OfTheController" : "OfThePipe"; });
 

@@ -66,12 +66,10 @@ GXVStatus UPBlock_GenPipe_v2::program_layer(const SwapRequest& request, PlaneInp
   input.is_passthrough = format.packing == Format::passthrough;
   input.is_rgb = format.is_rgb();
 
-  const auto edges = input.is_new ? std::to_array(request.swap.edges) : edges_;
-  const bool has_new_look = layer_ >= kOff || edges != edges_ || !layer.looks_like(look_);
+  const bool has_new_look = layer_ >= kOff || !layer.looks_like(look_);
   const bool is_dimmed_anew = colours_.is_dimmed_anew();
   input.looks_new = has_new_look || is_dimmed_anew || layer_ != input.index;
   if (has_new_look) {
-    edges_ = edges;
     layer_ = kUnknown;
     if (const GXVStatus status = program_look(layer, format); status != GXV_OK) return status;
   } else if (is_dimmed_anew) {
@@ -88,7 +86,7 @@ GXVStatus UPBlock_GenPipe_v2::program_look(const Layer& layer, const Format& for
   colours_.program(registers_, *layer.surface, format);
   if (std::exchange(needs_captured_, false))
     for (u32 i = 0; i < kCaptured; ++i) registers_.write(kCapturedRegisters[i], {&captured_[i], 1});
-  program_edges();
+  program_edges(layer);
   registers_.write_twice<ControlMirror>(LayerControl{control_of(layer, format)});
   look_ = layer;
   return GXV_OK;
@@ -194,10 +192,10 @@ void UPBlock_GenPipe_v2::program_place(const Layer& layer, const Format& format)
   scaler_.program(registers_, work);
 }
 
-void UPBlock_GenPipe_v2::program_edges() {
+void UPBlock_GenPipe_v2::program_edges(const Layer& layer) {
   constexpr u8 kOrder[] = {1, 0, 3, 2, 4, 5, 6, 7};
   for (u32 i = 0; i < 4; ++i)
-    registers_.write(Edges(edges_[kOrder[2 * i]] & 0x3FF, edges_[kOrder[2 * i + 1]] & 0x3FF), i);
+    registers_.write(Edges(layer.edges[kOrder[2 * i]] & 0x3FF, layer.edges[kOrder[2 * i + 1]] & 0x3FF), i);
 }
 
 }  // namespace GXV

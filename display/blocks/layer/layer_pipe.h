@@ -49,7 +49,7 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
   void program_addresses(u64 address);
   void program_regions(const Layer& layer, LayerFormat word);
   void program_place(const Layer& layer, const PixelFormatDescriptor& format);
-  void program_edges();
+  void program_edges(const Layer& layer);
 
   static constexpr u32 kCaptured = 5;
   static constexpr u32 kOff = kSwapLayers, kUnknown = kOff + 1;
@@ -58,7 +58,6 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
   LayerScaler scaler_;
   LayerColours colours_;
   std::array<u32, kCaptured> captured_{};
-  std::array<u16, 8> edges_{};
   u32 layer_ = kUnknown;  // programmed last
   Layer look_;            // its address may be an older one
   std::array<PlanePlace, 2> places_;

@@ -123,7 +123,7 @@ TEST_F(LayerPipe, WritesOnlyAddressesUntilALayerLooksDifferent) {
   EXPECT_EQ(count_writes(), kAddresses);
   const std::function<void()> changes[] = {
       [&] { ++shown.destination.x; },       [&] { shown.surface->colour_space = 12; },
-      [&] { request->swap.edges[0] = 5; },  [&] { first.require_full_program(); },
+      [&] { shown.edges[0] = 5; },  [&] { first.require_full_program(); },
       [&] { first.did_power_on(); },        [&] { first.did_stop(); },
       [&] { shown.surface->brightest = 9; }};
   for (const auto& change : changes) {
