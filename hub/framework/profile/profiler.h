@@ -29,6 +29,10 @@ class Profiler {
 
 Profiler* HMX_profiler_get(u32 index);  // null: there is none
 
+// For images that note something from the start on: a text as the host may send it (protocol.h). Entries with a plus sign
+// in front count before the services are ready.
+const char* HMX_profile_text();  // null: none
+
 // Of what the host was woken for. The hub has none of them at present.
 class WakeProfiler final : public Profiler {
  public:

@@ -54,6 +54,7 @@ class ProfileService final : public HMXService {
     session_.init<&ProfileService::end_session>(this);
     main.addEventSource(session_);
     HMX_profile_records.filled = [] { profile_service().look_at_fill(); };
+    apply_own_text(Phase::starting);
     return IoStatus::ok;
   }
   void systemReady(RunLoop&) override {
@@ -61,6 +62,8 @@ class ProfileService final : public HMXService {
     for_all_profilers([&](Profiler&) { ++count; });
     HMX_os_log(kLogDebug, "ProfileService ready; num-profilers=%d [thr=%d, size=%d]", count, threshold_,
                ProfileRecords::kRoom);
+    if (const char* const text = HMX_profile_text()) HMX_os_log(kLogDebug, "ProfileService cfg=%s", text);
+    apply_own_text(Phase::ready);
   }
 
   IoStatus getProperty(u32 key, Writer& out, Client client) override {
@@ -142,20 +145,31 @@ class ProfileService final : public HMXService {
     return result;
   }
 
-  // All or nothing.
   static IoStatus configure_by_text(Bytes data) {
-    const auto clear = [] { for_all_profilers([](Profiler& profiler) { profiler.reset(); }); };
     if (data.empty() || data.back() != std::byte{}) return HMX_failure(IoStatus::bad_argument);
-    std::string_view text(reinterpret_cast<const char*>(data.data()));
     clear();
+    return apply(reinterpret_cast<const char*>(data.data()), Phase::ready);
+  }
+  static void clear() {
+    for_all_profilers([](Profiler& profiler) { profiler.reset(); });
+  }
+
+  // All or nothing. Entries with a plus sign are those for the start.
+  enum class Phase { starting, ready };
+  static IoStatus apply(std::string_view text, Phase phase) {
     while (!text.empty()) {
-      const u64 end = std::min(text.find(','), text.size());
+      const std::string_view entry = text.substr(0, text.find(','));
+      const bool is_early = entry.starts_with('+'), is_meant = is_early == (phase == Phase::starting);
       ProfileConfiguration wanted;
-      if (!parse_configuration(text.substr(0, end), wanted) || configure(bytes_of(wanted)) != IoStatus::ok)
+      if (!parse_configuration(entry.substr(is_early), wanted) ||
+          (is_meant && configure(bytes_of(wanted)) != IoStatus::ok))
         return clear(), HMX_failure(IoStatus::error);
-      text.remove_prefix(std::min(end + 1, text.size()));
+      text.remove_prefix(std::min(entry.size() + 1, text.size()));
     }
     return IoStatus::ok;
+  }
+  static void apply_own_text(Phase phase) {
+    if (const char* const text = HMX_profile_text()) ignore(apply(text, phase));
   }
 
   static IoStatus list(Writer& out) {
@@ -249,5 +263,7 @@ class ProfileService final : public HMXService {
 constinit ProfileService service;
 ProfileService& ProfileService::profile_service() { return service; }
 }  // namespace
+
+[[gnu::weak]] const char* HMX_profile_text() { return nullptr; }
 
 SERVICE(profile, service);

@@ -3,6 +3,7 @@
 // image: TABLES _hmx_service __qvrevent _hmx_endpoint
 // The always-on image with a service that writes trace events, waits, and has a fault when it is told to.
 #include "hub/framework/crash_log.h"
+#include "hub/framework/profile/profiler.h"
 #include "hub/framework/services/registry.h"
 #include "hub/framework/sleep.h"
 #include "hub/framework/trace/events.h"
@@ -48,3 +49,4 @@ constinit Troubled troubled;
 }  // namespace
 
 HMXService* HMX_played_service(std::string_view name) { return name == "pressure" ? &troubled : nullptr; }
+const char* HMX_profile_text() { return "+6:1:5,c:2:7"; }

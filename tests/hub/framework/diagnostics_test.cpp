@@ -8,6 +8,7 @@
 #include "common/reader.h"
 #include "host/hub/machine.h"
 #include "host/pulvo.h"
+#include "hub/framework/profile/protocol.h"
 #include "hub/framework/trace/events.h"
 #include "hub/framework/trace/format.h"
 
@@ -70,6 +71,15 @@ TEST_F(Diagnostics, TraceHoldsTheEventsThatAreWanted) {
     EXPECT_EQ(event.count, 3u);
     EXPECT_EQ(event.arguments[0] << 8 | event.arguments[1] << 4 | event.arguments[2], 0x412u);
   }
+}
+
+TEST_F(Diagnostics, ProfilersNoteWhatTheImageHasChosen) {
+  const auto data = machine.driver.service("profile").get(kProfileConfiguration).data;
+  std::array<ProfileConfiguration, 2> chosen{};
+  ASSERT_EQ(data.size(), sizeof chosen);
+  std::memcpy(&chosen, data.data(), sizeof chosen);
+  EXPECT_EQ(chosen[0].profiler << 16 | chosen[0].slot << 8 | chosen[0].value, 0x06'0105u);
+  EXPECT_EQ(chosen[1].profiler << 16 | chosen[1].slot << 8 | chosen[1].value, 0x0C'0207u);
 }
 
 TEST_F(Diagnostics, CoreStaysAwakeWhileADriverWaitsForItsChip) {

@@ -38,6 +38,8 @@ struct Profile : testing::Test {
 TEST_F(Profile, IsConfiguredByRecordsAndTexts) {
   EXPECT_EQ(configure("6:1:ff,b:0:1"), IoStatus::ok);
   EXPECT_EQ(configured(), 2u);
+  EXPECT_EQ(configure("+6:1:ff,b:0:1"), IoStatus::ok);
+  EXPECT_EQ(configured(), 1u) << "the first one is for the image's start";
   for (const char* const wrong : {"6:1:1,6:1", "6:1:1:1", "6:9:1", "5:0:1"}) {
     EXPECT_EQ(configure(wrong), IoStatus::error) << wrong;
     EXPECT_EQ(configured(), 0u) << wrong;
