@@ -59,7 +59,12 @@ class VelkoImuSensor : public FervonSensor {
   void use_sink(bool on) { uses_pipeline_ = on; }  // usual samples take the way of emitSample
   void emitSampleDirect(u16 type, u64 time, u32 temperature, const Axes& values, bool is_event = false);
 
+  u32 full_scale() const { return full_scale_; }
   bool is_calibrated() const { return stage_ > kFromMatrix || version_ > 0; }  // by more than a plain matrix
+
+  void scale_until_calibrated(u32 scale) {
+    if (stage_ == kNone) transform_.matrix = diagonal(static_cast<s32>(scale));
+  }
 
   u32 calibration_full_scale = 0;  // the range whose counts the calibration expects; the driver keeps it
 

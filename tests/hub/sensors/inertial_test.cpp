@@ -9,6 +9,7 @@
 #include "host/hub/machine.h"
 #include "hub/motion/core/commands.h"
 #include "hub/sensors/inertial/time_base.h"
+#include "hub/sensors/kinds/motion_sensor.h"
 #include "hub/sensors/properties.h"
 #include "hub/sensors/samples.h"
 
@@ -101,6 +102,27 @@ TEST_P(Inertial, BelievesNoClockThatStandsStill) {
   EXPECT_EQ(accelerometer.set(kTimeBase, without_unit), IoStatus::bad_argument);
   EXPECT_EQ(accelerometer.set(kTimeBase, likely), IoStatus::ok);
   EXPECT_EQ(Reader(accelerometer.get(kTimeBase).data).read<u32>(), 10'010u);
+}
+
+TEST_P(Inertial, TellsTheTruthInAnyRangeAndByAnyClock) {
+  machine.board.wear({{Wrist::still, 10}});
+  request(accelerometer, kReportInterval, 20'000);
+  const auto is_true = [&] {
+    session.run_for(100 * soc::kMillisecond);
+    accelerometer.reports.clear();
+    session.run_for(100 * soc::kMillisecond);
+    const auto felt = [](const Wrist::Feeling& feeling) { return feeling.acceleration; };
+    return !accelerometer.reports.empty() && largest_error(accelerometer, felt) < 0.002;
+  };
+  for (const u32 version : {2, 4}) {
+    const std::array<u32, 4> clock{version, 5'005, 200, 5'005};
+    request(accelerometer, kRange, 16);
+    EXPECT_TRUE(is_true()) << version;
+    EXPECT_EQ(accelerometer.set(kTimeBase, clock), IoStatus::ok);
+    EXPECT_TRUE(is_true()) << version;
+    request(accelerometer, kRange, 32);
+    EXPECT_TRUE(is_true()) << version;
+  }
 }
 
 INSTANTIATE_TEST_SUITE_P(Chips, Inertial,

@@ -20,6 +20,8 @@ enum Property : u32 {
 };
 constexpr u32 kControllersFilterBank = 0x1000'0000;
 
+constexpr u32 kScale = 2'000;  // of the accelerometer's counts, for each g of its range
+
 constexpr u16 kShadowed[] = {kDataInterrupt,   kPower,          kAccelerometerFilter, kAccelerometerRange,
                              kGyroscopeFilter, kGyroscopeRange, kDecimation,          kWatermark};
 constexpr u16 kDumped[] = {0x00, 0x01, 0x15, 0x16, 0x17, 0x18, 0x19, 0x1A, 0x1B, 0x1C, 0x1D, 0x2C};
@@ -106,7 +108,7 @@ ChipSettings Bmi262::accelerometer_ranges() const {
 }
 
 IoStatus Bmi262::start(RunLoop& main) {
-  constexpr u32 kWarmUp = 10'000, kAccelerometerScale = 16'000, kGyroscopeScale = 3'997;
+  constexpr u32 kWarmUp = 10'000, kFullScale = 8, kGyroscopeScale = 3'997;
   port_.configure(HMXRegisterPort::kAccess);
   attach_fifo(main, program_, results_);
   HMX_sleep_us(kPowerUp);
@@ -117,7 +119,7 @@ IoStatus Bmi262::start(RunLoop& main) {
     return HMX_failure(IoStatus::error);
   }
   for (u32 part = 0; part < kParts; ++part) sensor(part).setDeviceInfo(chip_, "Bosch", name(), "0");
-  ignore(accelerometer_.setDriverDefaults(8, kWarmUp, kAccelerometerScale, 0));
+  ignore(accelerometer_.setDriverDefaults(kFullScale, kWarmUp, kScale * kFullScale, 0));
   ignore(gyroscope_.setDriverDefaults(2000, kGyroscopeScale, 0));
   gyroscope_.on_hold_changed([](bool is_held) { HMX_board_wake_line_request(kGyroscopesWakeLine, is_held); });
   report_counters();
@@ -177,12 +179,15 @@ bool Bmi262::accepts_time_base(const TimeBase::Values& values) const {
   return is_likely(values.a) && is_likely(values.c);
 }
 
+// The newest records belong to calibrations of a wider range.
 void Bmi262::time_base_changed() {
   constexpr u32 kVersionForWideRange = 4, kWideRange = 16;
   FifoImu::time_base_changed();
-  u32 range = 0;
-  if (accelerometer_.is_calibrated() || accelerometer_.getFullScale(range) != IoStatus::ok) return;
-  ignore(accelerometer_.setFullScale(time_base_.version == kVersionForWideRange ? kWideRange : range));
+  if (accelerometer_.is_calibrated()) return;
+  const bool is_wide = time_base_.version == kVersionForWideRange;
+  const u32 range = is_wide ? kWideRange : accelerometer_.full_scale();
+  if (accelerometer_.setFullScale(range) == IoStatus::ok)
+    accelerometer_.scale_until_calibrated(kScale * range);
 }
 
 // Power and rates.
@@ -193,11 +198,16 @@ void Bmi262::switch_parts(ImuPower& power, u32 parts) const {
 }
 
 // The accelerometer alone has a clock of its own.
-u32 Bmi262::period() const { return is_on(kGyroscope) ? time_base_.values.b : time_base_.values.c; }
+u32 Bmi262::period() const {
+  return enabled_ == 1u << kAccelerometer ? time_base_.values.c : time_base_.values.b;
+}
 
+// The host is told the clock that counts now first, then both.
 IoStatus Bmi262::setPartEnabled(u32 part, bool on) {
   const IoStatus status = FifoImu::setPartEnabled(part, on);
-  if (status == IoStatus::ok) accelerometer_.setScaleFactors(period(), time_base_.values.percentage);
+  if (status != IoStatus::ok) return status;
+  time_base_.values.a = period();
+  accelerometer_.setScaleFactors(time_base_.values.a, time_base_.values.percentage);
   return status;
 }
 
