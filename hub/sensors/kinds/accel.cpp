@@ -61,15 +61,16 @@ void Accel::detect_motion(u64 time, u32 temperature, const Axes& values) {
 // The most sensitive client decides.
 IoStatus Accel::set_threshold(const MotionThreshold& request, Client client) {
   if (request.is_on > 1) return HMX_failure(IoStatus::unsupported);
-  motion_ = {request.is_on};
   if (request.is_on) {
     if (!controller->set(client, SensorClient::kThreshold, request.threshold) ||
         !controller->set(client, SensorClient::kDuration, request.duration))
       return HMX_failure(IoStatus::no_resources);
     motion_start_ = 0;
-    motion_.threshold = controller->clientMinimum(SensorClient::kThreshold, false);
-    motion_.duration = controller->clientMinimum(SensorClient::kDuration, false);
+    motion_ = {.is_on = 1,
+               .threshold = controller->clientMinimum(SensorClient::kThreshold, false),
+               .duration = controller->clientMinimum(SensorClient::kDuration, false)};
   } else {
+    motion_ = {0};
     motion_samples_ = raw_motion_samples_ = 0;
   }
   if (!motion_.threshold) motion_.is_on = 0;

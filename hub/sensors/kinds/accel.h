@@ -10,7 +10,7 @@ enum AccelProperty : u32 {
   kMotion = 9,  // u32 threshold, u32 duration
   kScaleFactors = 25,
   kRecordSize = 81,      // in the memory for the host's processes
-  kMotionDetector = 85,  // MotionThreshold
+  kMotionDetector = 85,  // set: MotionThreshold, get: MotionDetector
   kSharedRecordSize = 86,
   kSteepFilter = 208,
   kLatencyLimit = 225,
@@ -22,6 +22,11 @@ struct MotionThreshold {
   u32 threshold = 0;  // of any axis, with 16 bits of fraction
   u32 duration = 0;   // microseconds above it
 };
+struct MotionDetector {
+  MotionThreshold threshold;
+  std::array<u32, 2> unused{};
+};
+static_assert(sizeof(MotionDetector) == 20);
 
 class Accel : public InertialSensor {
  public:

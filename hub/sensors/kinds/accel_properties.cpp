@@ -15,7 +15,7 @@ IoStatus Accel::getProperty(u32 key, Writer& out, Client client) {
     case kScaleFactors: return HMX_reply_u32(out, scale_factors_.a * scale_factors_.b / 100);
     case kRecordSize:
     case kSharedRecordSize: return HMX_reply_u32(out, sizeof(HMX_sample_ring_record));
-    case kMotionDetector: return HMX_reply(out, motion_);
+    case kMotionDetector: return HMX_reply(out, MotionDetector{motion_});
     case kSteepFilter: return controller->getProperty(AccelController::kFilterChoice, out);
     case kLatencyLimit: return HMX_reply_u32(out, latency_limit_);
     default: return InertialSensor::getProperty(key, out, client);

@@ -82,6 +82,7 @@ TEST_F(Accelerometer, RunsSlowlyOnRequestAndThenDoesNotFilter) {
 TEST_F(Accelerometer, TellsWhenItIsMoved) {
   constexpr u32 kThreshold = 2 * kOne, kDuration = 24'000;
   EXPECT_EQ(set(kMotionDetector, MotionThreshold{1, kThreshold, kDuration}), IoStatus::ok);
+  EXPECT_EQ(get_property<MotionDetector>(accel.record, kMotionDetector).threshold.duration, kDuration);
   EXPECT_EQ(set(kReportInterval, 100'000), IoStatus::ok);
   const auto events = [] {
     native_reports.clear();
@@ -98,6 +99,15 @@ TEST_F(Accelerometer, TellsWhenItIsMoved) {
   EXPECT_EQ(set(kMotionDetector, MotionThreshold{0}), IoStatus::ok);
   accel.counts = {0, -3000, 0};
   EXPECT_EQ(events(), 0);
+}
+
+TEST_F(Accelerometer, DoesNotDetectMotionForAClientThatFindsNoRoom) {
+  std::array<u8, 18> others{};
+  for (u8& other : others) ignore(set_property(accel.record, kLatency, 0u, &other));
+  const MotionThreshold request{1, kOne, 0};
+  EXPECT_EQ(set_property(accel.record, kMotionDetector, request, this), IoStatus::no_resources);
+  EXPECT_EQ(get_property<MotionDetector>(accel.record, kMotionDetector).threshold.is_on, 0u);
+  for (u8& other : others) accel.controller->remove(&other);
 }
 
 struct [[gnu::packed]] NamedInterval {
