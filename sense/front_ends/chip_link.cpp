@@ -45,16 +45,10 @@ bool ChipLink::send(std::span<const u16> words) {
   return finish(static_cast<u32>(words.size()));
 }
 
-bool ChipLink::send_changes(ChipRegisters& registers, std::span<const u16> before_them) {
+bool ChipLink::send_changes(ChipRegisters& registers) {
   const LockGuard guard(lock_);
-  if (before_them.size() > kMostWords) return false;
-  const std::span room(sent_, kMostWords);
-  std::ranges::copy(before_them, sent_);
-  const auto changes = registers.write_changes(room.subspan(before_them.size()));
-  const std::size_t count = before_them.size() + changes.size();
-  if (count && !finish(static_cast<u32>(count))) return false;
-  // Those that found no room are a list of their own.
-  return !registers.has_changes() || finish(static_cast<u32>(registers.write_changes(room).size()));
+  const auto changes = registers.write_changes(std::span(sent_).first(kMostWords));
+  return changes.empty() || finish(static_cast<u32>(changes.size()));
 }
 
 bool ChipLink::send_data(u16 command, std::span<const u16> words) {

@@ -8,7 +8,7 @@
 
 class ChipLink {
  public:
-  static constexpr u32 kMostWords = 850;
+  static constexpr u32 kMostWords = 858;
 
   constexpr ChipLink(Sequencer& sequencer, u32 channel, bool has_pages)
       : sequencer_(sequencer), channel_(channel), has_pages_(has_pages) {}
@@ -18,7 +18,7 @@ class ChipLink {
 
   // False: the chip has not understood.
   bool send(std::span<const u16> words);
-  bool send_changes(ChipRegisters& registers, std::span<const u16> before_them = {});
+  bool send_changes(ChipRegisters& registers);
   bool write(u32 place, u16 value);  // a register, as ChipRegister::place() numbers them
   bool read(u32 place, std::span<u16> values);
   bool read_port(u32 place, std::span<u16> values);

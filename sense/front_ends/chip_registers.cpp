@@ -66,9 +66,11 @@ std::span<const u16> ChipRegisters::write_changes(std::span<u16> list) {
   for (std::size_t i = 0; i < map_.size(); ++i) {
     if (!changed_[i]) continue;
     const ChipRegister& next = map_[i];
-    if (used + 3 > list.size()) return {};
-    if (has_pages && (!last || next.page != last->page)) list[used++] = select_page(next.page);
-    if (!last || next.place() != last->place() + 1 || length == kLongestBurst) {
+    const bool turns_page = has_pages && (!last || next.page != last->page);
+    const bool begins_burst = !last || next.place() != last->place() + 1 || length == kLongestBurst;
+    if (used + turns_page + begins_burst + 1 > list.size()) return {};
+    if (turns_page) list[used++] = select_page(next.page);
+    if (begins_burst) {
       header = &list[used++];
       length = 0;
     }

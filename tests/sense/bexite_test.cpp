@@ -195,6 +195,24 @@ TEST_F(BexiteTest, ObeysItsHostInTurn) {
   EXPECT_EQ(machine.optical_front_end->get(0, kRegister), 512u);
 }
 
+// Its host's own commands are dropped then; settings wait.
+TEST_F(BexiteTest, RefusesMoreChangesThanItCanMakeAtOnce) {
+  constexpr u8 kRegisters = 92, kPeriodRegister = 0xB0;
+  Bytes range{0, kRegisters};
+  range.resize(range.size() + 2 * kRegisters, 0);
+  for (int i = 0; i < 4; ++i) set(64, range);  // 380 words
+  set(64, range, IoStatus::error);
+  range.resize(2 + 2 * 18);
+  range[1] = 18;
+  set(64, range);
+  set(51, {0, 2});
+  for (const bool is_written : {false, true}) {
+    set(49, {1});
+    machine.session.run_for(kPeriod);
+    EXPECT_EQ(machine.optical_front_end->get(0, kPeriodRegister) == 512, is_written);
+  }
+}
+
 // Of what the first generation has, some is gone.
 TEST_F(BexiteTest, KnowsOnlyWhatItsChipCanDo) {
   const struct {

@@ -123,18 +123,29 @@ TEST_F(FrontEndTest, ObeysItsHostInTurn) {
   EXPECT_EQ(machine.optical_front_end->get(0, kRegister), 511u);
 }
 
-// More than a list of commands has room for.
-TEST_F(FrontEndTest, TakesManyChangesAtOnce) {
+// More than a list of commands has room for: the host hears of it and its own commands are dropped; settings wait.
+TEST_F(FrontEndTest, RefusesMoreChangesThanItCanMakeAtOnce) {
   constexpr u8 kRegisters = 250;
   Bytes page{4, 0, kRegisters, 0};
   page.resize(page.size() + 2 * kRegisters, 7);
   for (int i = 0; i < 3; ++i) set(0x65, page);
   set(0x65, page, IoStatus::error);
+  Bytes few{4, 0, 60, 0};
+  few.resize(few.size() + 2 * 60);
+  set(0x65, few);
   Bytes slots;
   for (u8 slot = 0; slot < 16; ++slot) slots.insert(slots.end(), {slot, 1});
   for (const u8 setting : {0x52, 0x54, 0x5C}) set(setting, slots);
+  const auto last_register = [&] { return machine.optical_front_end->get(4, kRegisters - 1); };
+  const auto last_slot = [&] { return machine.optical_front_end->get(1, 12 * 15 + 1) & 0xFF; };
+  set(0x31, {1}, IoStatus::error);
+  EXPECT_EQ(last_register(), 0u);
+  EXPECT_EQ(last_slot(), 0u);
   set(0x31, {1});
-  EXPECT_EQ(machine.optical_front_end->get(4, kRegisters - 1), 0x707u);
-  EXPECT_EQ(machine.optical_front_end->get(1, 12 * 15 + 1) & 0xFF, 1u);
+  EXPECT_EQ(last_register(), 0u);
+  EXPECT_EQ(last_slot(), 1u);
+  for (int i = 0; i < 3; ++i) set(0x65, page);
+  set(0x31, {1});
+  EXPECT_EQ(last_register(), 0x707u);
 }
 }  // namespace

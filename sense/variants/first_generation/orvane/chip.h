@@ -16,9 +16,8 @@ class OrvaneChip {
   [[nodiscard]] bool set_up();  // what it needs after each start, before its registers
   bool is_first_revision();
 
-  [[nodiscard]] bool send_changes(ChipRegisters& registers, std::span<const u16> before_them) {
-    return counted(link_.send_changes(registers, before_them));
-  }
+  [[nodiscard]] bool send(std::span<const u16> words) { return counted(link_.send(words)); }
+  [[nodiscard]] bool send_changes(ChipRegisters& registers) { return counted(link_.send_changes(registers)); }
   [[nodiscard]] bool read(u32 place, std::span<u16> values) { return counted(link_.read(place, values)); }
   [[nodiscard]] bool read_port(u32 place, std::span<u16> values) {
     return counted(link_.read_port(place, values));

@@ -76,12 +76,11 @@ CommStatus OrvaneFrontEnd::flush() {
   saturation.sync(is_measuring());
   is_changing_ |= registers.has_changes();
   const LockGuard guard(batch.lock);
-  const bool has_batch = is_direct && batch.is_pending;
-  const std::span<const u16> own(batch.words, has_batch ? batch.count : 0);
-  if (own.empty() && !registers.has_changes()) return CommStatus::ok;
-  const CommStatus status = checked(chip_.send_changes(registers, own));
-  if (has_batch) batch.clear();
-  return status;
+  if (!is_direct) return checked(chip_.send_changes(registers));
+  const bool has_room = batch.add_changes(registers);
+  const bool is_answered = !has_room || !batch.count || chip_.send(batch.list());
+  batch.clear();
+  return has_room ? checked(is_answered) : CommStatus::failed;
 }
 
 // The chip's states

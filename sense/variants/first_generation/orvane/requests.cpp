@@ -78,7 +78,6 @@ IoStatus set_window(std::span<const u8> data) {
   batch.add(static_cast<u16>(kWindowPort << 8 | kWritePort));
   std::memcpy(&batch.words[batch.count], data.data(), kBytes);
   batch.count += kWindowWords;
-  batch.is_pending = true;
   return IoStatus::ok;
 }
 
@@ -236,13 +235,12 @@ IoStatus write_registers(std::span<const u8> data) {
     return IoStatus::error;
   batch.add(select_page(range.page));
   batch.count += list_registers(&batch.words[batch.count], range.first, {values, range.count});
-  batch.is_pending = true;
   return IoStatus::ok;
 }
 ReadBack read_back;
 IoStatus read_registers(const RegisterRange& range) {
   if (range.count > ReadBack::kMost) return IoStatus::bad_argument;
-  if (orvane_pri.batch.is_pending || orvane_pri.apply_pending) return IoStatus::not_ready;
+  if (orvane_pri.batch.count || orvane_pri.apply_pending) return IoStatus::not_ready;
   return done(read_back.append(range.count, [&](std::span<u16> to) {
     return orvane_pri_reg_read(to.data(), range.page, range.first, range.count);
   }));

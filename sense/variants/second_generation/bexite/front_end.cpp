@@ -99,13 +99,16 @@ CommStatus BexiteFrontEnd::checked(bool is_answered) {
 // Our changes follow the host's own commands.
 CommStatus BexiteFrontEnd::send_batch() {
   const LockGuard guard(batch.lock);
-  const std::span<const u16> own(batch.words, batch.is_pending ? batch.count : 0);
-  const bool is_alone = !own.empty() && batch.has_window;
-  bool is_answered = !is_alone || chip_.send_data(own[0], own.subspan(1));
-  is_answered &= chip_.send_changes(bexite_regs, is_alone ? std::span<const u16>() : own);
+  bool is_answered = true;
+  if (batch.has_window) {
+    is_answered = chip_.send_data(batch.words[0], batch.list().subspan(1));
+    batch.clear();
+  }
+  const bool has_room = batch.add_changes(bexite_regs);
+  if (has_room && batch.count) is_answered &= chip_.send(batch.list());
   batch.clear();
-  batch.has_window = false;
-  return checked(is_answered);
+  const CommStatus status = checked(is_answered);
+  return has_room ? status : CommStatus::failed;
 }
 
 CommStatus BexiteFrontEnd::flush() {

@@ -31,6 +31,11 @@ struct BexiteTrims {
 // Commands of the host's own. Those with a window go out alone, without an end and checksums.
 struct BexiteBatch : CommandBatch<400> {
   bool has_window;
+
+  void clear() {
+    CommandBatch::clear();
+    has_window = false;
+  }
 };
 
 // What fetches a frame: the status, the samples, the status again, which is cleared, and a monitor.
