@@ -146,7 +146,7 @@ void NeuralEngine::go_on() {
       tell_debug(kSwitched, network.run.network, task, previous % kQueues);
     if (asks_for(kStarted)) tell_debug(kStarted, network.run.network, task);
     runs_ = true;
-    if (!hangs || !hangs(network.run)) task_ends_.set(kDescriptorTime);
+    if (!hangs || !hangs(network.run)) task_ends_.set(task_time);
   }
 }
 

@@ -29,7 +29,6 @@ struct EngineRun {
 
 class NeuralEngine : public Storage {
  public:
-  static constexpr Time kDescriptorTime = 10 * kMicrosecond;
   using Event = EngineEvent::Type;
   using enum EngineEvent::Type;
 
@@ -42,6 +41,7 @@ class NeuralEngine : public Storage {
   std::vector<EngineRun> runs;  // those that have ended
   u32 aborted = 0;              // those that were not let to
 
+  Time task_time = 10 * kMicrosecond;
   bool ends_networks = false;  // that have begun, although its queues are disabled
 
   // What may go wrong. A network hangs until the core is reset.

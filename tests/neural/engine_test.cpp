@@ -217,6 +217,39 @@ TEST_F(NeuralEngine, RepetitionsDoNotKeepTheHostFromStopping) {
   for (u64 i = 1; i <= kCalls; ++i) ASSERT_EQ(heard_of(i), (Heard{kCallStarted, kCallDone})) << i;
 }
 
+struct LongNetworks : NeuralEngine {
+  static constexpr soc::Time kDuration = 2700 * soc::kMillisecond;
+  static constexpr u32 kTasks = 45;
+  LongNetworks() { machine.engine.task_time = kDuration / kTasks; }
+  const u32 loaded = load_tasks(kTasks), process = create_process(loaded);
+};
+
+TEST_F(LongNetworks, AreWaitedFor) {
+  call(loaded, process, 2, 1);
+  EXPECT_EQ(host.ask(CVRB_CMD_STOP).acknowledgement, kDone);
+  EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallDone}));
+}
+
+TEST_F(LongNetworks, AreRepeatedAsOftenAsOthers) {
+  constexpr u32 kTimes = 10;
+  set_property(0x1101, kTimes);
+  call(loaded, process, 2, 1);
+  machine.session.run_for((kTimes + 3) * kDuration);
+  EXPECT_EQ(machine.engine.runs.size(), kTimes + 2);
+  EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallDone}));
+}
+
+TEST_F(LongNetworks, DoNotBeginAnewForAnAbortBehindThem) {
+  const u32 victim = create_process(loaded);
+  call(loaded, process, 2, 1);
+  call(loaded, victim, 2, 2);
+  machine.session.run_for(2500 * soc::kMillisecond);
+  EXPECT_EQ(terminate(loaded, victim), kDone);
+  EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallDone}));
+  EXPECT_EQ(heard_of(2), (Heard{kCallStarted, kCallFailed}));
+  EXPECT_EQ(machine.engine.aborted, 1u);
+}
+
 // It has told of the end, and hangs all the same.
 TEST_F(NeuralEngine, IsResetIfItNeverRests) {
   const u32 loaded = load_tasks(3), process = create_process(loaded);

@@ -5,12 +5,7 @@
 #include "neural/engine/hardware/engine_trace_points.h"
 #include "neural/engine/hardware/y59_execution_loop.h"
 #include "neural/engine/reports/program_info.h"
-#include "neural/framework/reports/time_code.h"
 #include "neural/framework/reports/trace_buffer.h"
-
-namespace {
-constexpr u32 kLongestTask = 100;  // milliseconds
-}  // namespace
 
 int CQtxEngineExeLoopY59::SendAbortRequest(u32 user, u32 number) {
   trace_point(EngineTrace::kAbortBegins);
@@ -43,7 +38,7 @@ void CQtxEngineExeLoopY59::handleAbort_raisePriority(const Job& job) {
   const auto is_own = [&](const _sEngineRequest& request) { return &job_of(request) == &job; };
   for (_sEngineRequest* const request : running_[job.priority]) {
     if (!request || !is_own(*request)) continue;
-    if (request->isAborting && has_hung(*request)) return abort_queue(job.priority, is_own);
+    if (request->isAborting && has_stalled()) return abort_queue(job.priority, is_own);
     raise_priority(*request);
   }
 }
@@ -57,17 +52,13 @@ void CQtxEngineExeLoopY59::handleAbort_abortRaisePriority(const Job& job) {
   NEURAL_TRACE(*this, "reqMatched %d foundQueue %d slotMatched %d", job.count, job.priority,
                running_[job.priority][1] == own);
   auto* const information = CQtxProgramInfo::instance;
-  if (!neighbour || (own->isAborting && has_hung(*own))) {
+  if (!neighbour || (own->isAborting && has_stalled())) {
     if (information) information->reportAbort(eProcedureAbort_hard, job.count);
     return abort_queue(job.priority, is_own);
   }
   if (own->isAborting) return;  // it has been asked for
   if (information) information->reportAbort(eProcedureAbort_soft, 0);
   raise_priority(*own);
-}
-
-bool CQtxEngineExeLoopY59::has_hung(const _sEngineRequest& request) const {
-  return IspTimeCodeGet() - request.pushTime > kLongestNetwork * IspTimestampFrequency();
 }
 
 // The engine may have stopped with a network that has an error, or go on with it: it is taken out of there.
@@ -113,7 +104,7 @@ void CQtxEngineExeLoopY59::reset_core() {
 bool CQtxEngineExeLoopY59::comes_to_rest() const {
   u32 network, task;
   pVrbDrv.GetLastCommittedTDInfo(&network, &task);
-  while (!pVrbDrv.waitTMIdle(kLongestTask)) {
+  while (!pVrbDrv.waitTMIdle(kLongestTask / 1000)) {
     const u32 network_before = network, task_before = task;
     pVrbDrv.GetLastCommittedTDInfo(&network, &task);
     if (network == network_before && task == task_before) return false;

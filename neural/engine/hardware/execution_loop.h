@@ -32,8 +32,8 @@ class CQtxEngineExeLoop : public CObject {
   // Those of the job's requests that wait end at once, those in the engine soon. May be asked again.
   virtual int SendAbortRequest(u32 user, u32 job) = 0;
   virtual int SendSecureModeRequest(u32) { return 0; }
-  virtual bool WaitAllIdle() = 0;       // false: it hangs, somebody must abort what it has
-  virtual bool is_working() const = 0;  // and does not hang
+  virtual bool WaitAllIdle() = 0;  // false: it hangs, somebody must abort what it has
+  virtual bool is_working() = 0;   // and does not hang
   virtual void powerUpQtx() = 0;
   virtual void powerDownQtx() = 0;  // unless it has work
   virtual void updateDSID(u32 stream) = 0;

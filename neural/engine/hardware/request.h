@@ -48,7 +48,6 @@ struct _sEngineRequest : Link<_sEngineRequest> {
 
   // The execution loop's.
   u32 userId, jobId;
-  u64 pushTime;
   u32 nid;  // the network's number while the engine has it
   bool isLastTDFetched, isLastTDCompleted, isAborting;
   bool has_failed;  // the engine has told of an error

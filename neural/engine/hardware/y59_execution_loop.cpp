@@ -7,7 +7,6 @@
 #include "neural/engine/hardware/power_control.h"
 #include "neural/engine/reports/debug_events.h"
 #include "neural/framework/platform/devices.h"
-#include "neural/framework/reports/time_code.h"
 #include "neural/framework/reports/trace_buffer.h"
 
 namespace {
@@ -125,10 +124,9 @@ void CQtxEngineExeLoopY59::enqueue(_sEngineRequest& request, u32 slot) {
   pVrbTDDrv.AssignNID(reinterpret_cast<void*>(request.hwSetInfo.tdAddress), request.hwSetInfo.tdSize,
                       request.nid);
   running_[queue][slot] = &request;
-  request.pushTime = IspTimeCodeGet();
-  if (networks_.taken() == 1) last_progress_ = _ksq_timebase_now();
+  if (networks_.taken() == 1) note_progress();
   pVrbDrv.enqueueTM(request.hwSetInfo, queue, slot, request.nid);
-  if (modeConfig.resetMode == 1) KSQ_timer_call_after(&pFrameDoneTimer, kLongestNetwork);
+  if (modeConfig.resetMode == 1) KSQ_timer_call_after(&pFrameDoneTimer, kUsualNetwork);
 }
 
 void CQtxEngineExeLoopY59::handle_events() {
@@ -175,7 +173,7 @@ void CQtxEngineExeLoopY59::finish(_sEngineRequest& request, eEngineRequestCallBa
   const u32 queue = request.hwPriority, slot = running_[queue][1] == &request;
   NEURAL_TRACE(*this, "    Found Matched Priority %d Slot %d", queue, slot);
   request.isLastTDCompleted = true;
-  last_progress_ = _ksq_timebase_now();
+  note_progress();
   pVrbDrv.ClearNID(queue, slot, request.nid);
   take_debug_events();  // they came before
   running_[queue][slot] = nullptr;
@@ -243,12 +241,25 @@ void CQtxEngineExeLoopY59::handleResetSimple() {
 }
 
 // Who waits does so for somebody in the engine. That may go on for a while after it has told of the end, but not for ever.
-bool CQtxEngineExeLoopY59::isQtxIdle() const {
+bool CQtxEngineExeLoopY59::isQtxIdle() {
   if (debug_level() & kTraced) trace_work();
   return !networks_.taken() && (pVrbDrv.is_idle() || has_stalled());
 }
-bool CQtxEngineExeLoopY59::has_stalled() const {
-  return _ksq_timebase_now() - last_progress_ > _ksq_timer_us_to_ticks(kLongestNetwork);
+
+// A network has ended, or is the first one again.
+void CQtxEngineExeLoopY59::note_progress() {
+  is_working_until_ = _ksq_timebase_now() + _ksq_timer_us_to_ticks(kUsualNetwork);
+  last_task_ = kNoTask;
+}
+bool CQtxEngineExeLoopY59::has_stalled() {
+  const u64 now = _ksq_timebase_now();
+  if (now <= is_working_until_) return false;
+  u32 network, task;
+  pVrbDrv.GetLastCommittedTDInfo(&network, &task);
+  const u32 committed = network << 16 | task;
+  if (std::exchange(last_task_, committed) == committed) return true;
+  is_working_until_ = now + _ksq_timer_us_to_ticks(kLongestTask);
+  return false;
 }
 
 // The host hears of the end first, and may have the next call ready.
@@ -284,13 +295,16 @@ bool CQtxEngineExeLoopY59::WaitAllIdle() {
   constexpr u64 kPause = 2000;
   const GateGuard gate(workloop_);
   for (rest_if_idle(); !isAllIdle; rest_if_idle()) {
-    if (networks_.taken() && !is_working()) return false;
+    if (networks_.taken() && has_stalled()) return false;
     ignore(_ksq_workloop_sleep_timeout(&workloop_, &running_, kPause));
   }
   return true;
 }
 
-bool CQtxEngineExeLoopY59::is_working() const { return networks_.taken() && !has_stalled(); }
+bool CQtxEngineExeLoopY59::is_working() {
+  const GateGuard gate(workloop_);
+  return networks_.taken() && !has_stalled();
+}
 
 void CQtxEngineExeLoopY59::Reset() {
   const GateGuard gate(workloop_);

@@ -15,7 +15,7 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   int SendHWRequest(u32 user, _sEngineRequest& request, u32 job) override;
   int SendAbortRequest(u32 user, u32 job) override;
   bool WaitAllIdle() override;
-  bool is_working() const override;
+  bool is_working() override;
   void powerUpQtx() override;
   void powerDownQtx() override;
   void updateDSID(u32 stream) override { tunables_->updateDSID(stream, stream, stream); }
@@ -25,8 +25,10 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   void Reset() override;
 
  private:
-  static constexpr u32 kNetworks = 63;               // numbers from 1 on
-  static constexpr u64 kLongestNetwork = 2'000'000;  // microseconds; who takes longer hangs
+  static constexpr u32 kNetworks = 63;  // numbers from 1 on
+  // Microseconds. A network that takes longer hangs, unless it comes from one task to the next in time.
+  static constexpr u64 kUsualNetwork = 2'000'000, kLongestTask = 100'000;
+  static constexpr u32 kNoTask = ~0u;
   struct Job {
     RequestList waiting;
     u32 priority = 0;  // of its requests that are ready or in the engine
@@ -41,10 +43,11 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   void refill(u32 queue);
   void push(_sEngineRequest& request, u32 slot);
   void enqueue(_sEngineRequest& request, u32 slot);
-  bool isQtxIdle() const;
+  bool isQtxIdle();
   const char* isHWReady(const _sEngineRequest& request) const;  // or why not, for the trace
   void trace_work() const;
-  bool has_stalled() const;
+  void note_progress();
+  bool has_stalled();
   void rest_soon(u64 microseconds = 50);
   void rest_if_idle();
 
@@ -67,7 +70,6 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   void handleAbort_raisePriority(const Job& job);
   void handleAbort_abortRaisePriority(const Job& job);
   void raise_priority(_sEngineRequest& request);
-  bool has_hung(const _sEngineRequest& request) const;
   void end_failed();
   template <typename Ends>
   void abort_queue(u32 queue, Ends ends);
@@ -94,7 +96,8 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   u32 tasks_in_engine_ = 0;
   bool some_have_failed_ = false;  // in the engine
   bool isAllIdle = true;
-  u64 last_progress_ = 0;  // when a network ended, or came while there was none
+  u64 is_working_until_ = 0;  // nobody looks at its tasks before
+  u32 last_task_ = kNoTask;   // that it had begun when somebody looked
 
   _ksq_timer_call pFrameDoneTimer{}, resting_{};
   Duty<CQtxEngineExeLoopY59, &CQtxEngineExeLoopY59::handle_events> told_;
