@@ -36,6 +36,7 @@ bool accel_svc_client_set(u8 client, AccelClientByte which, u8 value);  // false
 void accel_svc_request_start(u8 client, u32 period,
                              u8 option);  // clients of this are algorithms, by their numbers
 void accel_svc_request_stop(u8 client);
+bool accel_svc_is_on();  // somebody has asked for samples
 u32 accel_svc_sample_at(u32 n, accel_sample* sample);  // 0 is the newest; 1: there are fewer
 // The samples on both sides of this time; what is missing has no flags. One of just this time is `before`.
 struct accel_neighbours {

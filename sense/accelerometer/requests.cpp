@@ -21,6 +21,7 @@ void accel_svc_request_start(u8 client, u32 wanted_period, u8 option) {
   accel_report_clients(0x46, clients);
 }
 
+bool accel_svc_is_on() { return period != 0; }
 u8 accel_svc_option() { return last_option; }
 
 void accel_svc_request_stop(u8 client) {

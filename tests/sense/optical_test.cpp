@@ -111,6 +111,18 @@ TEST_P(OpticalTest, ForgetsNoWishForAMode) {
   }
 }
 
+// Where nobody wants to know how the wrist moves, no frame waits for it, also if somebody did before.
+TEST_P(OpticalTest, HasFramesAtOnceWithoutMotion) {
+  constexpr u8 kSlowGainControl = 8;
+  choose(kBandPass);
+  run_for(300 * soc::kMillisecond);
+  choose(kSlowGainControl);
+  run_for(200 * soc::kMillisecond);
+  host.reports.clear();
+  run_for(500 * soc::kMillisecond);
+  EXPECT_NEAR(static_cast<double>(frames().size()), 32, 2);
+}
+
 // The host sees how often and how long the lights were used for what, and what was measured last.
 TEST_P(OpticalTest, KeepsAccountOfItsUse) {
   constexpr u8 kUses = 0x03, kStatus = 0xA0, kConfirmation = 0xAA, kGainControlAt256 = 8;

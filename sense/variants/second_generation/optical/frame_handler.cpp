@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "sense/accelerometer/accelerometer.h"
 #include "sense/accelerometer/motion.h"
 #include "sense/optical/events.h"
 #include "sense/optical/features/features.h"
@@ -52,7 +53,7 @@ void note_modes(u32 flags) {
 
 // The first record is how the wrist has moved lately, the second one how it was held at the frame's time.
 void fill_motion(SecondOpticalFrame& frame, const MotionSample& at_frame) {
-  const accel_motion latest = accel_latest_motion();
+  const accel_motion latest = accel_svc_is_on() ? accel_latest_motion() : accel_motion{};
   frame.motion[0] = {.present = 2,
                      .status = latest.time ? kMotionValid : kMotionIsOff,
                      .rate = static_cast<u16>(latest.time ? 100 : 0),
@@ -155,7 +156,7 @@ u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable
     frames.add();
   }
   // Before a switch, nobody waits any more.
-  frames.release(heart_rate_runs && !endings, release);
+  frames.release(heart_rate_runs && !endings && accel_svc_is_on(), release);
   program_front_end(endings != 0);
   return 0;
 }
