@@ -67,7 +67,7 @@ OutOfLineAnswer OutOfLineBuffers::finish(std::span<const std::byte> answer, bool
   told.places.output = places_.output;
   answer = answer.first(std::min(answer.size(), output_.bytes.size()));
   told.places.output_size = static_cast<u32>(answer.size());
-  std::ranges::copy(answer, output_.bytes.begin());
+  std::copy(answer.begin(), answer.end(), output_.bytes.begin());  // its std::ranges form goes byte by byte
   if (output_.lent) {
     told.places.output = output_.lent->address();
     lender_->lend(output_.lent);  // until the sender gives it back
