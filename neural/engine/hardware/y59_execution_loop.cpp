@@ -248,17 +248,17 @@ bool CQtxEngineExeLoopY59::isQtxIdle() {
 
 // A network has ended, or is the first one again.
 void CQtxEngineExeLoopY59::note_progress() {
-  is_working_until_ = _ksq_timebase_now() + _ksq_timer_us_to_ticks(kUsualNetwork);
+  last_progress_ = _ksq_timebase_now();
   last_task_ = kNoTask;
 }
 bool CQtxEngineExeLoopY59::has_stalled() {
-  const u64 now = _ksq_timebase_now();
-  if (now <= is_working_until_) return false;
+  const u64 now = _ksq_timebase_now(), patience = last_task_ == kNoTask ? kUsualNetwork : kLongestTask;
+  if (now - last_progress_ <= _ksq_timer_us_to_ticks(patience)) return false;
   u32 network, task;
   pVrbDrv.GetLastCommittedTDInfo(&network, &task);
   const u32 committed = network << 16 | task;
   if (std::exchange(last_task_, committed) == committed) return true;
-  is_working_until_ = now + _ksq_timer_us_to_ticks(kLongestTask);
+  last_progress_ = now;
   return false;
 }
 

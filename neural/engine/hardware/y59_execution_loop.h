@@ -96,8 +96,8 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   u32 tasks_in_engine_ = 0;
   bool some_have_failed_ = false;  // in the engine
   bool isAllIdle = true;
-  u64 is_working_until_ = 0;  // nobody looks at its tasks before
-  u32 last_task_ = kNoTask;   // that it had begun when somebody looked
+  u64 last_progress_ = 0;
+  u32 last_task_ = kNoTask;  // that the engine had begun then; nobody looks before a network has taken long
 
   _ksq_timer_call pFrameDoneTimer{}, resting_{};
   Duty<CQtxEngineExeLoopY59, &CQtxEngineExeLoopY59::handle_events> told_;
