@@ -36,6 +36,7 @@ CTaskPool::CTaskPool(const char* name, CObject* parent, int count)
   instance = this;
   if (!_ksq_terminator_source.owner)  // the image may have one already
     KSQ_require(KSQ_terminator_thread_init(nullptr, kTerminatorStack, kTerminatorPriority));
+  terminator.thread = _ksq_terminator_source.owner->thread;
 }
 
 _ksq_thread* CTaskPool::Spawn(const char* name, u64 priority, u64 stack_size, void (*body)(), void* argument,
