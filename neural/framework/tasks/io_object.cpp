@@ -224,6 +224,7 @@ int CIOObject::Sources(u64 index, CPipe* pipe) {
   if (index >= max_inputs_) return -1;
   Input& input = inputs_[index];
   if (CPipe* const old = std::exchange(input.pipe, nullptr)) {
+    InputPipeDrop(*old);  // who waits for room there has its lock
     old->AttachFilter(nullptr);
     old->AttachSemaphore(nullptr);
     ignore(KSQ_semaphore_try(input.signal));

@@ -75,6 +75,20 @@ TEST_F(IOObject, DropsWhatComesWhileItIsStopped) {
   EXPECT_EQ(mill.log, "started 1:2 stopped ");
 }
 
+TEST_F(IOObject, LeavesAPipeInWhichSomebodyWaitsForRoom) {
+  CPipe pipe("pipe", nullptr, 1);
+  Mill mill(kBelowTest);
+  mill.BindInput(0, &pipe);
+  int posted = 0;
+  native_start_thread(40, [&] {
+    const zqmMsg message = zqmMsg::data(0);
+    while (posted < 3 && pipe.Post(&message, -1) == 0) ++posted;
+  });
+  EXPECT_EQ(posted, 1);
+  mill.BindInput(0, nullptr);
+  EXPECT_EQ(posted, 3);
+}
+
 TEST_F(IOObject, CommandsComeFirstThenSignalsThenTheLowestInput) {
   CPipe first("first", nullptr, 4), second("second", nullptr, 4);
   Mill mill(kBelowTest);
