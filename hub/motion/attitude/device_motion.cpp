@@ -102,8 +102,9 @@ IoStatus QVRHMXDMService::setProperty(u32 key, Bytes data, Client client) {
     LOG("setProperty() called when not ready.");
     return IoStatus::not_ready;
   }
-  if (key != kReportInterval || (client && client != endpoint)) return IoStatus::unsupported;
+  if (key != kReportInterval) return IoStatus::unsupported;
   if (data.size() != sizeof interval_) return IoStatus::bad_argument;
+  if (client && client != endpoint) return IoStatus::unsupported;
   interval_ = Reader(data).read<u32>();
   if (interval_ >= kNever) {
     interval_ = 0;
@@ -174,7 +175,8 @@ void QVRHMXDMService::recompute(bool restarts) {
   const bool is_active = reports || is_always_on_ || takes_motion;
   LOG("reportInterval,%u,fastPath,%u,alwaysOnAP,%d,alwaysOnHMX,%u,HMXClient,%d,enableVisualLocalization,%u,"
       "reset,%u",
-      interval_, process_count_, is_always_on_, takes_motion, reports, uses_visual_localization_, restarts);
+      interval_, process_count_, is_always_on_, takes_motion, takes_fast_motion, uses_visual_localization_,
+      restarts);
   decimation_ = std::max(interval_ / kProviderInterval, 1u);
   if (is_active) set_reporting(reports);
   if (is_active == (container_.client != nullptr)) return;
