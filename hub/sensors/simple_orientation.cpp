@@ -28,9 +28,13 @@ class SimpleOrientation final : public HMXService {
   bool matchesUsage(u32 page, u32 usage) override {
     return page == kEnvironmentPage && usage == kOrientationUsage;
   }
+  // Who has slept is told again with the next sample.
+  void endpointPowerChanged(HMXEndpoint&, bool on) override {
+    if (on) exchange(kUnknownOrientation);
+  }
 
  private:
-  // On the accelerometer's run loop, which alone uses `published_`.
+  // On the accelerometer's run loop.
   static void take_sample(void* self, const HMX_report& report) {
     Reader reader(report.payload);
     const auto sample = reader.read<HMX_motion_sample>();
@@ -45,8 +49,12 @@ class SimpleOrientation final : public HMXService {
   }
 
   void update(HMX_orientation_report orientation, u64 time) {
-    if (std::exchange(published_, orientation) != orientation)
+    if (exchange(orientation) != orientation)
       HMX_service_publish_data(record, 0, time, bytes_of(orientation));
+  }
+
+  HMX_orientation_report exchange(HMX_orientation_report next) {
+    return __atomic_exchange_n(&published_, next, __ATOMIC_RELAXED);
   }
 
   HMX_orientation_report published_ = kUnknownOrientation;

@@ -227,6 +227,16 @@ TEST_F(Wrist, TellsItsHostHowItIsHeldWhenThatChanges) {
   EXPECT_EQ(orientations(), (std::vector<int>{kAlongZ, kAgainstX, kNoAxis, kAlongX, kAgainstZ}));
 }
 
+TEST_F(Wrist, TellsAHostThatHasSleptHowItIsHeld) {
+  feel(0, 0, 1);
+  driver.stop();
+  feel(1, 0, 0);
+  orientation.reports.clear();
+  driver.start();
+  feel(1, 0, 0);
+  EXPECT_EQ(orientations(), std::vector<int>{kAlongX});
+}
+
 TEST_F(Wrist, SamplesArriveCompleteAndInTime) {
   constexpr u32 kInterval = 1000;
   EXPECT_EQ(accelerometer.set(kReportInterval, kInterval), IoStatus::ok);
