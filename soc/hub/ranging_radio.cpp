@@ -248,6 +248,10 @@ void RangingRadio::stop(u16 session) {
   say(RadioPacketType::event, bytes_of(event));
 }
 
+void RangingRadio::end_sessions() {
+  while (!sessions_.empty()) stop(sessions_.begin()->first);
+}
+
 void RangingRadio::measure(u16 session, u32 run) {
   const auto found = sessions_.find(session);
   if (found == sessions_.end() || found->second.run != run) return;

@@ -36,6 +36,7 @@ class RangingRadio {
   u64 ticks() const;      // its own clock
   void power_on();        // it wants its firmware
   void restart();         // and forget everything
+  void end_sessions();    // by itself
   u32 sessions() const { return static_cast<u32>(sessions_.size()); }
   std::multiset<u32> numbers() const {  // that the host has given its sessions
     std::multiset<u32> numbers;

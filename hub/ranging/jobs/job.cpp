@@ -142,7 +142,13 @@ IoStatus BEVRhuneJob::judge_stop(const RhunePacketRecord& response) {
 
 void BEVRhuneJob::post(RhuneJobEvent::Event event, u8 reason) {
   const RhuneJobEvent record{.ticket = request.ticket, .event = event, .reason = reason};
-  setting_.delegate.publishReport(HMX_get_time(), RhuneHostReport::of(HostReportKind::job_event, record));
+  missed_event_.reset();
+  if (!setting_.delegate.is_host_awake()) missed_event_ = record;
+  publish(HostReportKind::job_event, record);
+}
+void BEVRhuneJob::tell_missed_event() {
+  if (missed_event_) publish(HostReportKind::job_event, *missed_event_);
+  missed_event_.reset();
 }
 
 void BEVRhuneJob::forward(RangeMeasurement measurement) {

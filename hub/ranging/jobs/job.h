@@ -35,6 +35,7 @@ class BEVRhuneJob {
   virtual void report_statistics(u8 /*reason*/) {}
   virtual void allowlistDidChange() {}
   bool shouldDestructOnApSleep() const;
+  void tell_missed_event();  // the newest one, after the host has slept
 
   // From the radio, about the job's session.
   virtual IoStatus handleRangeResponse(const RhunePacketRecord& response);
@@ -96,4 +97,5 @@ class BEVRhuneJob {
 
  private:
   u32 coexistence_ticket_;
+  std::optional<RhuneJobEvent> missed_event_;
 };

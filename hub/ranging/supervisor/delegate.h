@@ -28,6 +28,7 @@ class RhuneSupervisorDelegate {
   virtual bool b_to_a_time(RangingClock from, RangingClock to, u64 time, u64& result) = 0;
   virtual u64 hub_time_of(u64 radio_ticks) = 0;  // now, if the clocks are not known yet
   virtual bool isLogVerbose() = 0;
+  virtual bool is_host_awake() const = 0;  // else it hears only what is urgent
   virtual RhuneAdvertisers& advertisers() = 0;
 
  protected:

@@ -68,10 +68,18 @@ void VelkoBEVRhuneSupervisor::endpointNotificationCallback(HMXEndpoint& from, En
     }
     if (power == HostPower::on) {
       RHUNE_LOG("kEndpointDidPowerOn - AP woke up");
-      radio_.tell_of_silence();  // which it may have missed
+      tell_what_was_missed();
     }
   }
   HMXService::endpointNotificationCallback(from, event, power);
+}
+
+bool VelkoBEVRhuneSupervisor::is_host_awake() const { return endpoint && endpoint->is_running(); }
+
+void VelkoBEVRhuneSupervisor::tell_what_was_missed() {
+  radio_.tell_of_silence();
+  processPendingTimeSyncWork();
+  for_each_job([](void*, BEVRhuneJob& job) { return job.tell_missed_event(), false; }, nullptr);
 }
 
 void VelkoBEVRhuneSupervisor::onRhuneStateUpdate(u32 state) {
@@ -171,7 +179,7 @@ void VelkoBEVRhuneSupervisor::_onBluetoothTimeSyncPair(const RangingClocks::Blue
 }
 
 void VelkoBEVRhuneSupervisor::processPendingTimeSyncWork() {
-  if ((!owes_readiness_ && !owes_conversion_) || !clocks_.isTimeConversionReady()) return;
+  if ((!owes_readiness_ && !owes_conversion_) || !clocks_.isTimeConversionReady() || !is_host_awake()) return;
   if (std::exchange(owes_readiness_, false)) publish(HostReportKind::clocks, u8{1});
   if (!std::exchange(owes_conversion_, false)) return;
   if (ConvertedTime result; clocks_.convertTimeRequest(conversion_, result))

@@ -37,6 +37,7 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   }
   u64 hub_time_of(u64 radio_ticks) override;
   bool isLogVerbose() override { return settings_.log_verbose; }
+  bool is_host_awake() const override;
   RhuneAdvertisers& advertisers() override { return advertisers_; }
 
  private:
@@ -86,6 +87,7 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   void _cancelTimeSyncActivation();
   void _onBluetoothTimeSyncPair(const RangingClocks::BluetoothPair& pair);
   void processPendingTimeSyncWork();
+  void tell_what_was_missed();  // by a host that has slept
   void _configureFWSleep(bool is_allowed);
   void tell_of_sleep();
   IoStatus get_route(Writer& out);

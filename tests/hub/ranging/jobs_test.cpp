@@ -148,6 +148,25 @@ TEST_F(RangingTest, AHostThatSleepsLosesItsJobsUnlessItWantsThem) {
   EXPECT_EQ(machine.board.ranging_radio.sessions(), 1u);
 }
 
+TEST_F(RangingTest, AHostThatWakesHearsThatASessionHasEnded) {
+  EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeer, true), IoStatus::ok);
+  EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
+  run(10);
+  events();
+  machine.driver.stop();
+  run(10);
+  machine.board.ranging_radio.end_sessions();
+  run(10);
+  for (const std::vector<Event>& told :
+       {std::vector<Event>{{1, RhuneJobEvent::ended, RhuneJobEvent::completed}}, {}}) {
+    machine.driver.start();
+    run(10);
+    EXPECT_EQ(events(), told);
+    machine.driver.stop();
+    run(10);
+  }
+}
+
 // Jobs stay, and the host can start them again, whatever was on its way when the radio went down.
 TEST_F(RangingTest, SurvivesARadioThatRestarts) {
   EXPECT_EQ(ranging.request(1), IoStatus::ok);
