@@ -1,4 +1,5 @@
 // Brings the GPU back. Everybody else is held meanwhile, and the host does its part.
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -51,13 +52,25 @@ void let_go_on() {
   }
 }
 
+// Up to where there is none. It can be more than the firmware sees at once.
+void clear_gpu_memory(u64 address, u32 context, u64 size) {
+  constexpr u64 kAtOnce = 4 << 20;
+  while (size) {
+    const u64 part = std::min(size, kAtOnce);
+    const GpuRange memory(address, context, part);
+    if (!memory) return;
+    std::memset(memory.as<u8>(), 0, part);
+    address += part;
+    size -= part;
+  }
+}
+
 // Vertex work keeps something in GPU memory that the next start must not find.
 void clear_vertex_memory() {
   const DataMaster& vertex = *kpqDataMasters[kVertex];
-  vertex.for_each_running(vertex.enabled, [&](u32 instance) {
+  vertex.kpqRunningEntries(vertex.enabled, [&](u32 instance) {
     const auto& work = vertex.instances[instance].entry->work<GpuVertexWork>();
-    if (const GpuRange memory(work.scratch_address, work.translation_context, work.scratch_size); memory)
-      std::memset(memory.as<u8>(), 0, work.scratch_size);
+    clear_gpu_memory(work.scratch_address, work.translation_context, work.scratch_size);
   });
 }
 

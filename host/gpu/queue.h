@@ -35,8 +35,9 @@ struct GpuWork {
 
   // Vertex work always makes a geometry, pixel work can render one.
   const GpuGeometry* geometry = nullptr;
-  u32 pages = 0;                                // that vertex work needs for it
-  const class GpuQueue* rendered_by = nullptr;  // by the next work that is given to this queue
+  u32 pages = 0;                                     // that vertex work needs for it
+  const class GpuQueue* rendered_by = nullptr;       // by the next work that is given to this queue
+  const GpuAddressSpace::Mapped* scratch = nullptr;  // memory that vertex work uses meanwhile
   bool asks_before_partial_render = false;
   bool wants_attention = false;  // of the host, when it has rendered in parts
   bool is_skipped = false;       // it passes as if it had run

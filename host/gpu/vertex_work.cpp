@@ -37,6 +37,8 @@ void describe_vertex_work(Placed<VertexWorkRecords> records, const GpuWork& work
              .buffer_id = static_cast<s32>(buffer.id),
              .buffer = buffer.record,
              .geometry = work.geometry->state,
+             .scratch_address = work.scratch ? work.scratch->gpu_address : 0,
+             .scratch_size = work.scratch ? work.scratch->bytes.size() : 0,
              .partial_render_channel = work.rendered_by->channel,
              .partial_render_entry = static_cast<u8>(work.rendered_by->next_entry()),
              .ask_before_partial_render = work.asks_before_partial_render,

@@ -275,6 +275,25 @@ TEST(GpuRecovery, EndsComputeWorkThatDoesNotStop) {
       << "a fault has nothing to do with that";
 }
 
+// Its next start would take them for its own.
+TEST(GpuRecovery, LeavesNothingInTheMemoryOfVertexWork) {
+  for (const u64 size : {u64{3} * kGpuPageSize, u64{20} << 20}) {
+    SCOPED_TRACE(size);
+    host::GpuMachine machine;
+    machine.control_power();
+    host::GpuQueue &vertices = machine.driver.add_queue(kVertex), &pixels = machine.driver.add_queue(kPixel);
+    const host::GpuGeometry geometry = machine.driver.add_geometry(machine.driver.add_buffer(2));
+    const host::GpuAddressSpace::Mapped scratch = machine.driver.addresses.add(size);
+    std::ranges::fill(scratch.bytes, std::byte{0xFF});
+    machine.session.boot();
+    machine.gpu.fate = [](u64) { return Fate::kFaults; };
+    const host::GpuStamp stamp = vertices.submit(
+        {.duration = soc::kMillisecond, .geometry = &geometry, .rendered_by = &pixels, .scratch = &scratch});
+    ASSERT_TRUE(machine.wait_for(stamp));
+    EXPECT_EQ(std::ranges::count(scratch.bytes, std::byte{}), scratch.bytes.size());
+  }
+}
+
 // Whoever has begun it.
 TEST(GpuRecovery, LeavesTheGpusFiguresAsTheyAre) {
   constexpr soc::Time kDuration = 100 * soc::kMillisecond;
