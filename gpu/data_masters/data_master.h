@@ -76,7 +76,7 @@ class DataMaster {
   void release(u32 instance);
   // The active ones among these, oldest first. Calls visit(instance).
   template <typename Visit>
-  void for_each_running(u32 among, Visit visit) const;
+  void kpqRunningEntries(u32 among, Visit visit) const;
 
  protected:
   static bool awaits_answer(const Channel& channel);  // the host's, before more of its work is completed
@@ -88,7 +88,7 @@ void kpqSchedulerReset();  // all of them; a recovery is over
 void kpqSchedulerStart();  // the same, and they are ready: whenever the GPU is powered up
 
 template <typename Visit>
-void DataMaster::for_each_running(u32 among, Visit visit) const {
+void DataMaster::kpqRunningEntries(u32 among, Visit visit) const {
   for (u32 left = among & active; left;) {
     const u32 candidates = left & preferred ? left & preferred : left;
     u32 oldest = 3;

@@ -22,7 +22,7 @@ void blame(GpuRecovery& info, const DataMaster& master, u32 group) {
   info.instance = ~u32{0};
   info.reason = 0;
   bool is_oldest = true;
-  master.for_each_running(master.group(group), [&](u32 instance) {
+  master.kpqRunningEntries(master.group(group), [&](u32 instance) {
     if (master.number == kVertex && needs_memory(kpqShared.vertex->instances[instance])) return;
     if (std::exchange(is_oldest, false)) info.instance = instance;
   });

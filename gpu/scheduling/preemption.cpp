@@ -12,7 +12,7 @@ ChannelMask channels_of(const Channel& channel) {
 void stop_all_others() {
   for (u32 d = 0; d < kDataMasters; ++d) {
     const DataMaster& master = *kpqDataMasters[d];
-    master.for_each_running(master.enabled, [&](u32 instance) {
+    master.kpqRunningEntries(master.enabled, [&](u32 instance) {
       const Channel& channel = kpqChannels[master.instances[instance].entry->channel];
       if (channel.is_most_urgent()) return;
       kpqDataMasterStopAll(d, channel.context, kMostUrgentWaits);
@@ -34,7 +34,7 @@ void kpqPreemptLower(bool allow, const Channel& urgent, u32 data_master) {
   report(GpuEvent::kLowerPreempted, data_master, context);
   const Channel* lowest = nullptr;
   const DataMaster& master = *kpqDataMasters[data_master];
-  master.for_each_running(master.enabled, [&](u32 instance) {
+  master.kpqRunningEntries(master.enabled, [&](u32 instance) {
     const Channel& channel = kpqChannels[master.instances[instance].entry->channel];
     if (channel.level > (lowest ? lowest->level : urgent.level)) lowest = &channel;
   });

@@ -25,8 +25,8 @@ void count_latency(u32 data_master, const Entry& entry) {
 void kpqDataMasterStop(u32 data_master, u32 instances, const GpuChannelContext* context, u32 reason) {
   DataMaster& master = *kpqDataMasters[data_master];
   u32 order[3], count = 0;
-  master.for_each_running(instances & ~master.being_stopped,
-                          [&](u32 instance) { order[count++] = instance; });
+  master.kpqRunningEntries(instances & ~master.being_stopped,
+                           [&](u32 instance) { order[count++] = instance; });
   while (count) {  // the youngest has least to lose
     const u32 instance = order[--count];
     Entry& entry = *master.instances[instance].entry;

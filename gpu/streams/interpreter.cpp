@@ -59,7 +59,7 @@ void run_stream(DataMaster& master, u32 instance) {
 }
 
 void resume_streams(DataMaster& master) {
-  master.for_each_running(master.waiting, [&](u32 instance) {
+  master.kpqRunningEntries(master.waiting, [&](u32 instance) {
     if (kpqIrqPending & master.instances[instance].awaited << instance) run_stream(master, instance);
   });
 }

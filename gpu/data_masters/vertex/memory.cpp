@@ -113,7 +113,7 @@ void Vertex::serve_events() {
 
 void Vertex::serve_memory() {
   serve_events();
-  for_each_running(enabled, [this](u32 i) {
+  kpqRunningEntries(enabled, [this](u32 i) {
     GpuVertexInstance& instance = kpqShared.vertex->instances[i];
     const auto& work = instances[i].entry->work<GpuVertexWork>();
     GpuParameterBuffer* const buffer = buffer_of(kVertex, i);
@@ -186,7 +186,7 @@ void Vertex::begin_partial_render(const Waiting& waiting) {
 
 // Others may wait for theirs behind this one, so each goes on by itself.
 void Vertex::part_rendered(u32 channel, u32 stamp) {
-  for_each_running(rendering_, [=, this](u32 i) {
+  kpqRunningEntries(rendering_, [=, this](u32 i) {
     const GpuCompletion completion = instances[i].entry->completion();
     if (completion.channel == channel && completion.stamp == stamp) rendering_ &= ~(1 << i);
   });
