@@ -160,9 +160,9 @@ static_assert(sizeof(GpuLimiterStatistic) == 0x30);
 
 struct [[gnu::packed]] GpuPartialRenderStatistic {
   u32 kind;
-  Gap<0x4, 0xC> gap_4;
+  Gap<0x4, 0x18> gap_4;
   u32 count;
-  Gap<0x10, 0x30> gap_10;
+  Gap<0x1C, 0x30> gap_1c;
 };
 static_assert(sizeof(GpuPartialRenderStatistic) == 0x30);
 

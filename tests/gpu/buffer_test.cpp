@@ -54,7 +54,7 @@ TEST_F(GpuBuffers, RendersInPartsWhatTheBufferCannotHold) {
   machine.driver.collect();
   ASSERT_EQ(machine.driver.statistics.size(), 1u);
   EXPECT_EQ(machine.driver.statistics[0].kind, kStatisticPartialRenders);
-  EXPECT_EQ(machine.driver.statistics[0].words[0], 2u);
+  EXPECT_EQ(std::bit_cast<GpuPartialRenderStatistic>(machine.driver.statistics[0]).count, 2u);
 }
 
 TEST_F(GpuBuffers, WaitsForMemoryThatOtherFramesReturn) {
