@@ -29,8 +29,7 @@ void kpqBackgroundHold(u32 event, u32& remaining) {
 
 void kpqKickHandler(u32 data_master, u32&) {
   report(GpuEvent::kBackgroundBegins, data_master);
-  const bool is_first_in_line = data_master != kVertex || !(kpqPowerState & kGpuChanges);
-  if (is_first_in_line && kpqMayStartWork()) {
+  if (kpqMayStartWork()) {
     kpqPowerKick();
     kpqSubmitWork(data_master);
   } else {  // whoever is in the way kicks again

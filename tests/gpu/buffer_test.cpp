@@ -99,6 +99,23 @@ TEST_F(GpuBuffers, AsksTheHostBeforeItRendersAPart) {
   }
 }
 
+// Everything else is parked then, but for what this work needs.
+TEST_F(GpuBuffers, HearsTheHostsAnswerAlsoWhenTheGpuIsToGoOff) {
+  machine.control_power();
+  GpuStateArea& state = machine.state_area.at<GpuStateArea>();
+  machine.session.boot();
+  const Frame frame = draw(84, {.asks_before_partial_render = true});
+  ASSERT_TRUE(machine.session.run_until([&] { return !machine.driver.messages.empty(); }));
+  const auto question = std::bit_cast<GpuPartialRenderRequest>(machine.driver.messages[0]);
+  state.absolute_cap = 50;  // hundredths: for half of each control period
+  ASSERT_TRUE(machine.session.run_until([&] { return machine.driver.power->off_requested; }));
+  machine.driver.control(
+      GpuPartialRenderAnswer{.kind = static_cast<u32>(GpuDeviceControl::kAnswerPartialRender),
+                             .instance = question.instance,
+                             .token = question.token});
+  EXPECT_TRUE(wait_for(frame.pixels));
+}
+
 // Two applications have run out of memory, and the host is asked about the first. It says no and gives memory all the same.
 TEST_F(GpuBuffers, AQuestionOfOneHoldsUpNobodyElse) {
   host::GpuBuffer& other_buffer = machine.driver.add_buffer(2);
