@@ -14,10 +14,9 @@ constexpr u16 kLastSequence = 0xFFFE;
 constexpr u32 kTraceIndex = 519;  // in its tokens
 
 // Whatever the client's level is: it happens seldom, and because the host wants it.
-template <typename... Values>
-void note(const CRPCClient& client, const char* format, Values... values) {
+void note(const CRPCClient& client, const char* format, u32 value = 0) {
   if (CTraceBuffer::instance)
-    CTraceBuffer::instance->addItem(static_cast<u32>(client.debug_level()), format, values...);
+    CTraceBuffer::instance->addItem(static_cast<u32>(client.debug_level()), format, value);
 }
 }  // namespace
 
