@@ -139,6 +139,24 @@ TEST_F(NeuralReports, MessagesWaitForAHostThatKeepsThem) {
   }
 }
 
+// Once for each group that is full, not for every point from then on.
+TEST_F(NeuralReports, TellsSeldomThatTracePointsWait) {
+  host.ask(CVRB_CMD_TRACE_ENABLE, TraceEnable{7});
+  host.keep_messages(true);
+  host.texts.clear();
+  for (u64 i = 1; i <= 25; ++i) {
+    call(loaded, process, 2, i);
+    machine.session.run_for(soc::kMillisecond);
+  }
+  u32 told = 0;
+  for (std::size_t at = 0; (at = host.texts.find("[Can't post]", at)) != std::string::npos; ++at) ++told;
+  EXPECT_GE(told, 1u);
+  EXPECT_LE(told, 8u);
+  host.keep_messages(false);
+  machine.session.run_for(100 * soc::kMillisecond);
+  EXPECT_GT(host.trace_points.size(), 4 * TraceGroup::kMost);
+}
+
 // All that the firmware promises at once, and calls that fail as long as nobody hears of it: no end is lost.
 TEST_F(NeuralReports, EveryEndReachesAHostThatLooksAway) {
   constexpr u32 kProcesses = 40, kCallsOfEach = 8, kWrongCalls = 900;

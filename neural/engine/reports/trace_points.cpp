@@ -10,7 +10,7 @@ bool TracePoints::add(u16 point, const u32 (&values)[4]) {
   const LockGuard guard(traceBufferMutex);
   if (count_ == kSize) {
     ZQM_MESSAGE("All %d of trace buffer cache is used. (trace point drops)", kGroups);
-    return true;
+    return false;
   }
   TracePoint& next = points_[(first_ + count_++) % kSize];
   next.id = CVRB_CMD_CH_SIGNPOST_NOTIFICATION;
@@ -18,7 +18,7 @@ bool TracePoints::add(u16 point, const u32 (&values)[4]) {
   std::ranges::copy(values, next.values);
   next.time_code = IspTimeCodeGet();
   next.microseconds = _ksq_timer_ticks_to_us(_ksq_timebase_now());
-  return count_ > TraceGroup::kMost;
+  return count_ > TraceGroup::kMost && count_ % TraceGroup::kMost == 1;
 }
 
 u32 TracePoints::take(TracePoint* to) {

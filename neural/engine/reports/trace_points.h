@@ -12,7 +12,7 @@ class TracePoints {
  public:
   static constexpr u32 kGroups = 8;
 
-  // Whether a group is full with it, or with those before it.
+  // Whether it is the first one behind a full group.
   bool add(u16 point, const u32 (&values)[4]);
   u32 take(TracePoint* to);  // the oldest, at most a group; gives their number
 
