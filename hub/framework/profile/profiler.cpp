@@ -17,7 +17,7 @@ ProfileRecord new_record(u32 code) {
   ProfileRecord record{};
   record.code = code;
   record.sequence = ProfileRecords::next_sequence();
-  record.time = HMX_timebase_now();
+  record.time = HMX_get_time();
   return record;
 }
 

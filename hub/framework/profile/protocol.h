@@ -5,7 +5,7 @@
 struct ProfileRecord {
   u32 code;  // the profiler in the highest byte
   u32 sequence;
-  u64 time;  // ticks
+  u64 time;  // microseconds, like that of reports
   union {
     u32 words[8];
     u8 bytes[32];

@@ -199,7 +199,7 @@ class ProfileService final : public HMXService {
     session_end_ = kNever;
     ProfileRecord marker{};
     marker.sequence = ProfileRecords::next_sequence();
-    marker.time = HMX_timebase_now();
+    marker.time = HMX_get_time();
     HMX_profile_records.push(marker);
     flush();
   }
@@ -247,7 +247,7 @@ class ProfileService final : public HMXService {
     KSQ_cache_clean(&queue.written, sizeof queue.written);
     ProfileRecord report{};
     report.code = kProfileReportCode;
-    report.time = HMX_timebase_now();
+    report.time = HMX_get_time();
     HMX_service_publish(record, kProfileReport, 0, HMX_get_time(), bytes_of(report));
   }
 
