@@ -74,7 +74,10 @@ void VelkoBEVRhuneSupervisor::endpointNotificationCallback(HMXEndpoint& from, En
   HMXService::endpointNotificationCallback(from, event, power);
 }
 
-bool VelkoBEVRhuneSupervisor::is_host_awake() const { return endpoint && endpoint->is_running(); }
+// While it wakes, what it is told waits for it.
+bool VelkoBEVRhuneSupervisor::is_host_awake() const {
+  return endpoint && (endpoint->is_running() || endpoint->state() == EndpointState::starting);
+}
 
 void VelkoBEVRhuneSupervisor::tell_what_was_missed() {
   radio_.tell_of_silence();
