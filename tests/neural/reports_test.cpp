@@ -152,6 +152,17 @@ TEST_F(NeuralReports, TellsSeldomThatTracePointsWait) {
   for (std::size_t at = 0; (at = host.texts.find("[Can't post]", at)) != std::string::npos; ++at) ++told;
   EXPECT_GE(told, 1u);
   EXPECT_LE(told, 8u);
+
+  host.keep_messages(false);
+  machine.session.run_for(100 * soc::kMillisecond);
+  host.texts.clear();
+  host.keep_messages(true);
+  for (u64 i = 30; i < 36; ++i) call(loaded, process, 2, i);
+  machine.session.run_for(2 * soc::kMillisecond);
+  host.keep_messages(false);  // it gets the others, and keeps them
+  host.keep_messages(true);
+  machine.session.run_for(100 * soc::kMillisecond);
+  EXPECT_EQ(host.texts.find("[Can't post]"), std::string::npos);
   host.keep_messages(false);
   machine.session.run_for(100 * soc::kMillisecond);
   EXPECT_GT(host.trace_points.size(), 4 * TraceGroup::kMost);

@@ -219,7 +219,8 @@ int CRPCClient::SignalProcessor(_ksq_semaphore* semaphore) {
     return 0;
   }
   NEURAL_TRACE(*this, "%s:[%lld] traceFlushSema is up", name(), 0ll + static_cast<s64>(IspTimeCodeGet()));
-  if (has_host_trace_) ZQM_ERROR(*this, "[Can't post] Driver has trace shared buffer handle!");
+  if (has_host_trace_ && !trace_points_.is_empty())
+    ZQM_ERROR(*this, "[Can't post] Driver has trace shared buffer handle!");
   send_trace_points();
   return 0;
 }

@@ -15,11 +15,15 @@ class TracePoints {
   // Whether it is the first one behind a full group.
   bool add(u16 point, const u32 (&values)[4]);
   u32 take(TracePoint* to);  // the oldest, at most a group; gives their number
+  bool is_empty() const {
+    const LockGuard guard(traceBufferMutex);
+    return !count_;
+  }
 
  private:
   static constexpr u32 kSize = kGroups * TraceGroup::kMost;
 
   const std::unique_ptr<TracePoint[]> points_{new TracePoint[kSize]()};
   u32 first_ = 0, count_ = 0;
-  _ksq_lock traceBufferMutex;
+  mutable _ksq_lock traceBufferMutex;
 };
