@@ -12,8 +12,6 @@
 #include "host/gpu/machine.h"
 
 namespace {
-constexpr u32 kItems = 10'000;
-
 struct RandomGpuWork : testing::Test {
   RandomGpuWork() {
     machine.gives_cacheable = true;
@@ -104,6 +102,23 @@ struct RandomGpuWork : testing::Test {
     submit(*pixels, {.duration = 1 + any(100'000), .after = {drawn}, .geometry = &geometry});
   }
 
+  void run(u32 items) {
+    while (stamps.size() < items) {
+      answer_questions();
+      any(3) ? void(submit(*others[any(static_cast<u32>(others.size()))],
+                           {.duration = any(2) ? 1 + any(100'000) : 0,
+                            .after = some_stamps(),
+                            .waits_unaccepted = any(4) == 0}))
+             : draw();
+    }
+    run_until([this] {
+      return std::ranges::all_of(unreached, [](const auto& queue) {
+        return queue.second.empty() || queue.second.back().stamp.is_reached();
+      });
+    });
+    check_stamps();
+  }
+
   struct Picture {
     host::GpuQueue *vertices, *pixels;
     host::GpuBuffer* buffer;
@@ -129,25 +144,20 @@ struct RandomGpuWork : testing::Test {
 
 TEST_F(RandomGpuWork, IsDoneInOrderAndAfterWhatItDependsOn) {
   machine.session.boot();
-  while (stamps.size() < kItems) {
-    answer_questions();
-    any(3) ? void(submit(*others[any(static_cast<u32>(others.size()))],
-                         {.duration = any(2) ? 1 + any(100'000) : 0,
-                          .after = some_stamps(),
-                          .waits_unaccepted = any(4) == 0}))
-           : draw();
-  }
-  const auto is_over = [this] {
-    return std::ranges::all_of(unreached, [](const auto& queue) {
-      return queue.second.empty() || queue.second.back().stamp.is_reached();
-    });
-  };
-  run_until(is_over);
-  check_stamps();
+  run(10'000);
   EXPECT_GT(std::ranges::count(machine.gpu.runs, true, &soc::Gpu::Run::was_stopped), 100)
       << "hardly anything was stopped for more urgent work";
   u32 parts = 0;
   for (const Picture& picture : pictures) parts += picture.buffer->use->resumed;
   EXPECT_GT(parts, 10u) << "hardly anything was rendered in parts";
+}
+
+// All of it has to stop again and again, even what waits for memory or for the host.
+TEST_F(RandomGpuWork, IsDoneThoughTheGpuIsOffForAPartOfTheTime) {
+  machine.control_power();
+  machine.state_area.at<GpuStateArea>().absolute_cap = 50;
+  machine.session.boot();
+  run(500);
+  EXPECT_GT(machine.power_controller.changes.size(), 10u);
 }
 }  // namespace
