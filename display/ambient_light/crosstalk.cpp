@@ -2,7 +2,7 @@
 
 #include "display/brightness/log.h"
 
-float Crosstalk::estimate(std::span<const u32> sums, float nits) const {
+float Crosstalk::estimate(std::span<const u32> sums, float brightness) const {
   constexpr float kWhite = 4095;
   float sum = 0, before = 0;
   for (u32 i = 0; i < count; ++i) {
@@ -11,5 +11,5 @@ float Crosstalk::estimate(std::span<const u32> sums, float nits) const {
     sum += (up_to_here - before) * weights[i];
     before = up_to_here;
   }
-  return sum / kWhite * (nits / calibration_nits);
+  return sum / kWhite * brightness;
 }

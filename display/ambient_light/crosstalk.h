@@ -1,5 +1,5 @@
 // How much of the light at the sensor is the display's own: the light that parts of the picture give off, each by its
-// weight, at the present brightness.
+// weight, as bright as the panel is.
 #pragma once
 #include <array>
 #include <span>
@@ -9,7 +9,8 @@
 struct Crosstalk {
   u32 count = 0;  // of the parts that have a weight
   std::array<float, 6> weights{};
-  float calibration_nits = 0;  // at which they were measured
+  u32 calibration_dbv = 0;  // the panel's value when they were measured
 
-  float estimate(std::span<const u32> sums, float nits) const;  // 0 if the sums make no sense
+  // With the panel's brightness as a multiple of that one. 0 if the sums make no sense.
+  float estimate(std::span<const u32> sums, float brightness) const;
 };

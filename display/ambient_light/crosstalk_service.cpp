@@ -1,5 +1,6 @@
 // Tells the light sensor how much of what it sees comes from the display.
 #include <algorithm>
+#include <cmath>
 
 #include "common/bytes.h"
 #include "display/ambient_light/crosstalk.h"
@@ -78,16 +79,19 @@ class LTQXTalkService : public LTQService {
   }
 
   void set_weights(const LTQ::LightStatisticsRecord& record) {
-    Crosstalk crosstalk;
+    Crosstalk crosstalk{.calibration_dbv = record.calibration_dbv};
     crosstalk.count = std::min<u32>(record.rectangles_used, static_cast<u32>(crosstalk.weights.size()));
     std::transform(record.weights, record.weights + crosstalk.count, crosstalk.weights.begin(),
                    LTQ::from_fixed);
-    const float nits = brightness_ ? brightness_->dbvToNits(record.calibration_dbv) : 0;
-    crosstalk.calibration_nits = static_cast<float>(static_cast<u32>(std::max(nits, 0.0f)));
     ltq_log(kLtqEvents, "ALSSConfig: calDBV: %d, calNits: %d", record.calibration_dbv,
-            static_cast<int>(crosstalk.calibration_nits));
+            static_cast<int>(nits_of(record.calibration_dbv)));
     const LockGuard lock(lock_);
     crosstalk_ = crosstalk;
+  }
+
+  // Whole ones, by what is known of the panel now; 0: nothing.
+  float nits_of(u32 dbv) const {
+    return brightness_ ? std::max(std::trunc(brightness_->dbvToNits(dbv)), 0.0f) : 0;
   }
 
   // On a thread of the display.
@@ -107,14 +111,15 @@ class LTQXTalkService : public LTQService {
   }
 
   void tell_sensor(const LightFrame& frame) {
-    Crosstalk crosstalk;
+    std::optional<Crosstalk> crosstalk;
     {
       const LockGuard lock(lock_);
       crosstalk = crosstalk_;
     }
-    if (crosstalk.calibration_nits == 0) return;
+    const float calibration_nits = crosstalk ? nits_of(crosstalk->calibration_dbv) : 0;
+    if (calibration_nits == 0) return;
     constexpr float kMost = 32767;
-    const float estimate = crosstalk.estimate(frame.sums, brightness_->getLastNits());
+    const float estimate = crosstalk->estimate(frame.sums, brightness_->getLastNits() / calibration_nits);
     const LTQ::CrosstalkRecord record{static_cast<s32>(std::clamp(estimate, -kMost, kMost) * 65536),
                                       frame.time};
     queue_->enqueue(
@@ -126,7 +131,7 @@ class LTQXTalkService : public LTQService {
   BrightnessUtil* brightness_ = nullptr;
   bool is_enabled_ = false;
   _ksq_lock lock_;
-  Crosstalk crosstalk_;  // guarded by lock_
+  std::optional<Crosstalk> crosstalk_;  // guarded by lock_; nothing: the host has sent none
 };
 
 namespace {

@@ -4,9 +4,9 @@
 
 namespace {
 TEST(Crosstalk, WeighsThePartsOfThePicture) {
-  const Crosstalk crosstalk{4, {1, 2, 3, 0.5f}, 100};
-  EXPECT_FLOAT_EQ(crosstalk.estimate(std::array<u32, 4>{10, 30, 30, 70}, 100), 70.0f / 4095);
-  EXPECT_FLOAT_EQ(crosstalk.estimate(std::array<u32, 4>{10, 30, 30, 70}, 200), 140.0f / 4095);
-  EXPECT_EQ(crosstalk.estimate(std::array<u32, 4>{10, 5, 30, 70}, 100), 0);
+  const Crosstalk crosstalk{4, {1, 2, 3, 0.5f}};
+  EXPECT_FLOAT_EQ(crosstalk.estimate(std::array<u32, 4>{10, 30, 30, 70}, 1), 70.0f / 4095);
+  EXPECT_FLOAT_EQ(crosstalk.estimate(std::array<u32, 4>{10, 30, 30, 70}, 2), 140.0f / 4095);
+  EXPECT_EQ(crosstalk.estimate(std::array<u32, 4>{10, 5, 30, 70}, 1), 0);
 }
 }  // namespace

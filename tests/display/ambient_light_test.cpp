@@ -90,5 +90,13 @@ TEST_F(Watch, IsNotMadeBrighterByItsOwnLight) {
   EXPECT_NEAR(lux_while_showing(0), 230, 1);
   const double white = 10 * 200 * nits() / 1000;  // by its weight and its pixels
   EXPECT_NEAR(lux_while_showing(0xFF'FFFF), 230 - white, 1);
+
+  // The factory's data may come later: the panel was less bright when the weights were measured.
+  display.sessions(34).connect();
+  const std::string_view measured("\0\0\0\1\2\x58\0\0\3\x53\0\0", 12);  // 600 nits
+  EXPECT_EQ(display.sessions(34)["pyxexpert-service"].set("OLED-backlight-calibration",
+                                                          host::display_bytes(measured)),
+            IoStatus::ok);
+  EXPECT_NEAR(lux_while_showing(0xFF'FFFF), 230 - white * 1000 / 600, 1);
 }
 }  // namespace
