@@ -182,8 +182,8 @@ void VelkoBEVRhuneSupervisor::_onBluetoothTimeSyncPair(const RangingClocks::Blue
 }
 
 void VelkoBEVRhuneSupervisor::processPendingTimeSyncWork() {
-  if ((!owes_readiness_ && !owes_conversion_) || !clocks_.isTimeConversionReady() || !is_host_awake()) return;
-  if (std::exchange(owes_readiness_, false)) publish(HostReportKind::clocks, u8{1});
+  if ((!owes_readiness_ && !owes_conversion_) || !clocks_.isTimeConversionReady()) return;
+  if (is_host_awake() && std::exchange(owes_readiness_, false)) publish(HostReportKind::clocks, u8{1});
   if (!std::exchange(owes_conversion_, false)) return;
   if (ConvertedTime result; clocks_.convertTimeRequest(conversion_, result))
     publish(HostReportKind::converted_time, result);

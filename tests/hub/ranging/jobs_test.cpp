@@ -167,6 +167,20 @@ TEST_F(RangingTest, AHostThatWakesHearsThatASessionHasEnded) {
   }
 }
 
+TEST(FirstRanging, AHostThatWakesHearsThatTimesAreKnown) {
+  Booted machine;
+  Ranging ranging(machine);
+  EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeer, true), IoStatus::ok);
+  machine.driver.stop();
+  machine.session.run_for(soc::kSecond);
+  ranging.others.clear();
+  machine.driver.start();
+  machine.session.run_for(10 * soc::kMillisecond);
+  ASSERT_EQ(ranging.others.size(), 1u);
+  EXPECT_EQ(ranging.others[0].kind, HostReportKind::clocks);
+  EXPECT_EQ(ranging.others[0].payload[0], 1);
+}
+
 // Jobs stay, and the host can start them again, whatever was on its way when the radio went down.
 TEST_F(RangingTest, SurvivesARadioThatRestarts) {
   EXPECT_EQ(ranging.request(1), IoStatus::ok);
