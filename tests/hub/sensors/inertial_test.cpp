@@ -12,6 +12,7 @@
 #include "hub/sensors/kinds/motion_sensor.h"
 #include "hub/sensors/properties.h"
 #include "hub/sensors/samples.h"
+#include "soc/hub/bmi284.h"
 
 namespace {
 using Chip = soc::HubBoardOptions::Inertial;
@@ -128,6 +129,31 @@ TEST_P(Inertial, TellsTheTruthInAnyRangeAndByAnyClock) {
 INSTANTIATE_TEST_SUITE_P(Chips, Inertial,
                          testing::Values(Chip::bmi284, Chip::bmi286, Chip::bmi284tc, Chip::bmi262,
                                          Chip::bmi282));
+
+// The factory has the chip examine itself, which only works while nobody listens.
+TEST(Bmi284, ExaminesItselfAndThenMeasuresAsBefore) {
+  constexpr u32 kNobodyListens = 5, kGyroscopeAlone = 1, kAccelerometerByHand = 6;
+  Booted machine(Chip::bmi284);
+  host::HubService& accelerometer = machine.driver.service("accel");
+  host::HubService& gyroscope = machine.driver.service("gyro");
+  EXPECT_EQ(accelerometer.set(kReportInterval, u32{20'000}), IoStatus::ok);
+  EXPECT_EQ(gyroscope.set(kTestMode, kGyroscopeAlone), IoStatus::exclusive);
+  EXPECT_EQ(accelerometer.set(kTestMode, kNobodyListens), IoStatus::ok);
+  for (const u32 test : {kGyroscopeAlone, kAccelerometerByHand}) {
+    EXPECT_EQ(gyroscope.set(kTestMode, test), IoStatus::ok) << test;
+    EXPECT_EQ(gyroscope.set(kTestMode, u32{0}), IoStatus::ok) << test;
+  }
+  auto& chip = static_cast<soc::Bmi284&>(*machine.board.imu);
+  chip.gyroscope_is_sound = chip.accelerometer_is_sound = false;
+  for (const u32 test : {kGyroscopeAlone, kAccelerometerByHand})
+    EXPECT_EQ(gyroscope.set(kTestMode, test), IoStatus::device_error) << test;
+  accelerometer.reports.clear();
+  EXPECT_EQ(accelerometer.set(kTestMode, u32{0}), IoStatus::ok);
+  machine.session.run_for(soc::kSecond);
+  ASSERT_GT(accelerometer.reports.size(), 40u);
+  const auto sample = Reader(accelerometer.reports.back().data).read<HMX_motion_sample>();
+  EXPECT_NEAR(norm(soc::Space{from_q16(sample.x), from_q16(sample.y), from_q16(sample.z)}), 1, 0.002);
+}
 
 TEST(AnHour, BringsEverySampleWithItsTime) {
   constexpr u32 kInterval = 20'000, kOfChip = 10'000;
