@@ -4,7 +4,10 @@
 
 #include "common/types.h"
 
-constexpr std::array<u8, 20> sensor_descriptor(u16 page, u8 usage, u8 size) {
+enum class DescribedInput : u8 { array = 0, variable = 2 };
+
+constexpr std::array<u8, 20> sensor_descriptor(u16 page, u8 usage, u8 size,
+                                               DescribedInput input = DescribedInput::variable) {
   return {0x06,
           static_cast<u8>(page),
           static_cast<u8>(page >> 8),
@@ -23,6 +26,6 @@ constexpr std::array<u8, 20> sensor_descriptor(u16 page, u8 usage, u8 size) {
           0x95,
           size,
           0x81,
-          0x02,
+          static_cast<u8>(input),
           0xC0};
 }

@@ -322,7 +322,8 @@ IoStatus Ct836::processCommand(u32 code, Bytes data, Writer& out) {
 
 IoStatus Ct836::getReportDescriptor(Writer& out) {
   ALS_LOG("%s\n", "getReportDescriptor");
-  return HMX_reply(out, sensor_descriptor(kSensorPage, kLightUsage, sizeof(HMX_light_sample)));
+  return HMX_reply(
+      out, sensor_descriptor(kSensorPage, kLightUsage, sizeof(HMX_light_sample), DescribedInput::array));
 }
 
 namespace {

@@ -61,6 +61,14 @@ TEST_F(Light, IsMeasuredAsOftenAsItsHostWants) {
   }
 }
 
+TEST_F(Light, IsDescribedToItsHostAsAnArrayOfSixBytes) {
+  constexpr u32 kGetDescriptor = 1, kCount = 16, kInput = 18;
+  const auto descriptor = light.command(kGetDescriptor).data;
+  ASSERT_EQ(descriptor.size(), 20u);
+  EXPECT_EQ(descriptor[kCount], std::byte{sizeof(HMX_light_sample)});
+  EXPECT_EQ(descriptor[kInput], std::byte{});
+}
+
 TEST(LightSensor, EndsForAHostThatAskedBeforeItSentTheCalibration) {
   Booted machine;
   soc::Ct836& chip = machine.board.environment.light;
