@@ -81,6 +81,7 @@ bool VelkoBEVRhuneSupervisor::is_host_awake() const {
 
 void VelkoBEVRhuneSupervisor::tell_what_was_missed() {
   radio_.tell_of_silence();
+  tell_of_reset();
   processPendingTimeSyncWork();
   for_each_job([](void*, BEVRhuneJob& job) { return job.tell_missed_event(), false; }, nullptr);
 }
@@ -112,8 +113,12 @@ void VelkoBEVRhuneSupervisor::onRhuneDidCloseUserClient() {
 void VelkoBEVRhuneSupervisor::onCommandQueueDrained() {
   RHUNE_DEBUG("BEVRhuneSupervisor::onCommandQueueDrained()");
   settings_.queue_clear_allowed = 1;
-  publish(HostReportKind::queue_drained, u8{1});
   radio_.end_reset();
+  owes_reset_ = true;
+  tell_of_reset();
+}
+void VelkoBEVRhuneSupervisor::tell_of_reset() {
+  if (is_host_awake() && std::exchange(owes_reset_, false)) publish(HostReportKind::queue_drained, u8{1});
 }
 
 // What the radio has not heard changes what it does, not what is wanted of it.

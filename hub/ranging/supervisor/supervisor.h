@@ -90,6 +90,7 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   void tell_what_was_missed();  // by a host that has slept
   void _configureFWSleep(bool is_allowed);
   void tell_of_sleep();
+  void tell_of_reset();
   IoStatus get_route(Writer& out);
   IoStatus set_route(bool is_to_hub);
   IoStatus set_mac_address(u64 address);
@@ -116,5 +117,6 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   bool is_radio_up_ = false;
   bool owes_sleep_ = false;                                // the radio may not know whether it may sleep
   bool owes_readiness_ = false, owes_conversion_ = false;  // as soon as times can be converted
+  bool owes_reset_ = false;                                // the host may not know that it is complete
   ConvertTimeCommandPacket conversion_{};
 };

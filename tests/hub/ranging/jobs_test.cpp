@@ -167,6 +167,18 @@ TEST_F(RangingTest, AHostThatWakesHearsThatASessionHasEnded) {
   }
 }
 
+TEST_F(RangingTest, AHostThatWakesHearsThatAResetIsComplete) {
+  range(1);
+  machine.board.ranging_radio.illness = [](u32) { return soc::RangingRadio::Illness::late; };
+  EXPECT_EQ(ranging.reset(), IoStatus::ok);
+  machine.driver.stop();
+  run(2'000);
+  EXPECT_EQ(ranging.resets, 0u);
+  machine.driver.start();
+  run(10);
+  EXPECT_EQ(ranging.resets, 1u);
+}
+
 TEST(FirstRanging, AHostThatWakesHearsThatTimesAreKnown) {
   Booted machine;
   Ranging ranging(machine);
