@@ -21,11 +21,11 @@ QVRHMXFallAlertStateMachineReferee::QVRHMXFallAlertStateMachineReferee(const Fal
 void QVRHMXFallAlertStateMachineReferee::set_workout(u8 type) {
   constexpr u8 kCyclingWorkout = 4;
   QVR_LOG("QVRHMXFallAlertStateMachineReferee workoutType=%i", type);
-  if (type != kCyclingWorkout) {
+  if (type == kCyclingWorkout) {
+    if (!cycling.is_enabled()) QVR_LOG("QVRHMXFallAlertStateMachineReferee starting cycling SM");
+    cycling.start();  // also if it was to stop after the watch over the ride before
+  } else {
     scheduleCyclingStop();
-  } else if (!cycling.is_enabled()) {
-    QVR_LOG("QVRHMXFallAlertStateMachineReferee starting cycling SM");
-    cycling.start();
   }
   switch (type) {
     case 0: operatingMode = kOnFoot; break;

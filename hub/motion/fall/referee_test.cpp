@@ -76,6 +76,16 @@ TEST_F(Referee, EndsAWatchBeforeAWorkout) {
   EXPECT_EQ(referee.operatingMode, kOtherWorkout);
 }
 
+TEST_F(Referee, WatchesTheNextRideToo) {
+  referee.set_workout(kCyclingWorkout);
+  fall();
+  referee.set_workout(0);
+  referee.set_workout(kCyclingWorkout);
+  referee.cycling.supersede();
+  referee.cycling.onAccelSample(kImpact, {});
+  EXPECT_TRUE(referee.cycling.is_enabled());
+}
+
 TEST_F(Referee, HelpsWhoRodeOnAfterAnEarlierBump) {
   referee.set_workout(kCyclingWorkout);
   for (u32 i = 0; i < 9; ++i) referee.add_ride(128, 400);
