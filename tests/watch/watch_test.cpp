@@ -112,8 +112,8 @@ struct WatchTest : testing::Test {
 // By it, the sensing image learns that the other side is new, if it says nothing else.
 TEST_F(WatchTest, TheFirstDetentAfterARestartIsFelt) {
   host::SensingHost& host = watch.sensing->host;
-  for (const CommInterface device : {kTelurix, kFerrane})
-    ASSERT_EQ(host.set(device, 0, {0}).status, IoStatus::ok);
+  for (const CommInterface device : {kTelurix, kFerrane})  // as soon as it has begun to measure
+    ASSERT_TRUE(comes_true(2, [&] { return host.set(device, 0, {0}).status == IoStatus::ok; }));
   const auto told = [&] {
     constexpr u8 kMessages = 0x65, kOfDetents = 2;
     const auto bytes = host.get(kComm, kMessages).data;
