@@ -100,7 +100,11 @@ bool SharedMemoryEndpoint::write_kept(u32 connection, std::span<const RingPart> 
 bool SharedMemoryEndpoint::offer(ReportStore::Goal goal) {
   const LockGuard guard(lock);
   const bool are_taken = report_store.offer(*this, goal);
-  if (goal == ReportStore::Goal::history) return are_taken;
+  if (goal == ReportStore::Goal::history) {
+    if (!are_taken)
+      HMX_log(kLogDebug, "sendToHistorical failed; ep=%p (%s)", static_cast<const void*>(this), name);
+    return are_taken;
+  }
   has_kept_ = !are_taken;
   if (has_kept_ && is_running()) HMX_endpoints_serve_readers_later();
   return are_taken;
