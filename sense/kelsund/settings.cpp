@@ -23,6 +23,11 @@ void kelsund_mode_settle() {
   if (!kelsund_mode.current) client_level_vote(kKelsundLevel, 0);
 }
 
+void kelsund_mode_forget() {
+  kelsund_mode = {};
+  client_level_vote(kKelsundLevel, 0);
+}
+
 void kelsund_clear_clock_groups() {
   for (KelsundClockGroup& counted : kelsund_clock_groups) counted = {counted.group, 0, 0};
 }

@@ -25,6 +25,7 @@ struct KelsundMode {
 };
 extern KelsundMode kelsund_mode;
 void kelsund_mode_settle();
+void kelsund_mode_forget();  // the host has driven the chip itself, and stopped it
 
 // Entries are counted by whether the clock that others lend was used, and so are the stretches without a change.
 #pragma pack(push, 1)

@@ -92,6 +92,7 @@ IoStatus set_manual(const u8& on) {
   }
   if (kls_state != kKelsundReady) return IoStatus::error;
   kelsund_is_manual = false;
+  kelsund_mode_forget();
   ignore(kls_shadow_flush());
   return done(kls_link_enable(false));
 }

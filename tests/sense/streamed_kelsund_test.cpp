@@ -198,6 +198,30 @@ TEST_F(StreamedKelsundTest, LetsTheHostDriveTheChip) {
   EXPECT_TRUE(machine.pins.level(41));
 }
 
+// It stops the stream itself then, and the device has no frame by which it could notice.
+TEST_F(StreamedKelsundTest, StreamsAgainAfterTheHostHasDrivenTheChip) {
+  constexpr u8 kRuns = 0x32, kStreams = 0x34;
+  boot();
+  for (const u8 wish : {kStream, kOff}) {
+    SCOPED_TRACE(int{wish});
+    ASSERT_EQ(set_mode(kStream), IoStatus::ok);
+    run();
+    ASSERT_EQ(set_mode(wish), IoStatus::ok);
+    ASSERT_EQ(host.set(kKelsund, kManual, {1}).status, IoStatus::ok);
+    ASSERT_EQ(host.set(kKelsund, kRuns, {0}).status, IoStatus::ok);
+    run();
+    ASSERT_EQ(host.set(kKelsund, kStreams, {0}).status, IoStatus::ok);
+    ASSERT_EQ(host.set(kKelsund, kManual, {0}).status, IoStatus::ok);
+    EXPECT_EQ(host.get(kKelsund, kMode).data, Bytes{kOff});
+    sent(kEntries);
+    EXPECT_EQ(set_mode(kStream), IoStatus::ok);
+    run();
+    EXPECT_GE(sent(kEntries).size(), 4u);
+    EXPECT_EQ(set_mode(kOff), IoStatus::ok);
+    run();
+  }
+}
+
 TEST(KelsundOfTheThirdModel, DrivesAllLines) {
   host::SensingMachine machine("sensefw_wx76");
   machine.session.boot();
