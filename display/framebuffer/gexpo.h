@@ -123,6 +123,7 @@ class Gexpo {
   GXV::FrameCounter frames_;
   bool holds_noop_swaps = false;  // swaps that change nothing are shown nevertheless
   u32 last_shown_swap_id_ = 0;
+  u32 default_swap_id_ = 0;  // the last one that was to show a default picture
   bool is_ready_ = false, is_stopping_ = false;
   bool keeps_on_screen_ = false;
   Ref<GXV::Surface> default_framebuffer_;  // which the host has allocated

@@ -20,7 +20,10 @@ GXVStatus Gexpo::submit_internal_swap(u32 intent, u64 time, bool has_times) {
   u32 swap_id;
   if (swap_start(&swap_id, nullptr) != GXV_OK) return GXV_NO_MEMORY;
   GXVSwap swap{.presentation_time = time, .swap_id = swap_id, .intent = intent};
-  if (intent == kShowDefault || intent == kShowSecondDefault) swap.enabled = swap.completed = ~0u;
+  if (intent == kShowDefault || intent == kShowSecondDefault) {
+    swap.enabled = swap.completed = ~0u;
+    default_swap_id_ = swap_id;
+  }
   GXV::Surfaces surfaces;
   Submission more;
   if (const Ref<GXV::Surface> picture = default_framebuffer_; picture && intent == kShowDefault) {

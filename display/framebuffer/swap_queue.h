@@ -17,7 +17,6 @@ class SwapQueue : public SwapList {
 
   // Until it is queued
   Ref<SwapRequest> start(u64 client);
-  u32 last_swap_id() const { return last_swap_id_; }  // that was started
   SwapList& started() { return started_; }
   const SwapList& started() const { return started_; }
   void refuse(SwapRequest& request);  // whoever submits it hears of that
@@ -52,7 +51,7 @@ class SwapQueue : public SwapList {
   SwapHistory& history_;
   SwapReports& reports_;
   SwapList started_;
-  u32 last_swap_id_ = 0;
+  u32 last_swap_id_ = 0;  // that was started
 };
 
 }  // namespace GXV

@@ -320,7 +320,10 @@ TEST_F(HostCalls, ShowTheDefaultPictureWhenNobodyUsesTheDisplay) {
     for (u32 x = 0; x < 396; ++x) white.pixel(x, y) = ~0u;
   const auto corner = [&] { return machine.pipe.picture.at(395, 483); };
   u32 handled = 0, level = 0, colour_when_blanked = 1;
-  link.answer(driver_calls::has_default_framebuffer, [] { return true; });
+  link.answer(driver_calls::has_default_framebuffer, [&] {
+    driver.start_swap();  // a client comes back meanwhile
+    return true;
+  });
   link.answer(driver_calls::blanked, [&] { colour_when_blanked = corner(); });
   link.answer(driver_calls::no_clients_handled, [&](u32) { ++handled; });
   EXPECT_TRUE(link.call(host_calls::set_default_picture, &white.description, 0.0, white.memory.address));
