@@ -74,7 +74,7 @@ bool QVRHeadingFilter::correct_by_field(Vector3 field, u64 time) {
 
   const Vector3 seen = vec3Normalize(inputs_.calibrated(field)), down = quatDownAxis(attitude_);
   const Vector3 level = seen - dot(down, seen) * down;
-  if (was_localized_ && time - localization_time_ < kLocalizationHolds) return false;
+  if (was_localized_ && time < localization_time_ + kLocalizationHolds) return false;
   const auto& scale = inputs_.magCalibration.matrix;
   const float largest_scale = maxAbsComponent({scale[0][0], scale[1][1], scale[2][2]});
   was_corrected_ = std::fabs(inputs_.disturbance) <= kMostDisturbance &&

@@ -97,6 +97,7 @@ TEST_F(HeadingTest, LeavesThePlaceThatTheHostHasRecognisedForAMinute) {
   const QVRQuaternion seen = quatFromRotationVector({0, 0, 40 * kRadians});
   EXPECT_TRUE(filter.updateVisualLocalization(1e-6f, turned.time(), seen));
   EXPECT_NEAR(std::fabs(error()), 40, 1);
+  EXPECT_FALSE(filter.updateMagneticField({kField, 0, 0}, turned.time() - 10'000)) << "it came late";
   follow(59);
   EXPECT_TRUE(filter.hasRecentVisualLocalization());
   EXPECT_NEAR(std::fabs(error()), 40, 1);
