@@ -127,14 +127,12 @@ void kpqPowerHandlePowerUp(GpuPowerRecord& record, u32 state, bool from_recovery
 }
 
 void kpqPowerHandlePowerDown(GpuPowerRecord& record, GpuPowerRecord::Transition transition, bool stays_off) {
-  const u32 now_in = record.transition;
-  const bool is_off = now_in == GpuPowerRecord::kOffForAPart || now_in == GpuPowerRecord::kOffToSleep;
-  if (is_off && stays_off) {
+  if (!kpqPerformanceState && stays_off) {
     record.transition = GpuPowerRecord::kOffUntilNeeded;
     return kpqArmIdleTimer();
   }
-  const bool is_for_a_part =
-      !stays_off && record.mode == GpuPowerRecord::kPartlyOff && now_in == GpuPowerRecord::kGoesOff;
+  const bool is_for_a_part = !stays_off && record.mode == GpuPowerRecord::kPartlyOff &&
+                             record.transition == GpuPowerRecord::kGoesOff;
   const u32 off = is_for_a_part ? record.off_ticks : 0;
   record.transition = transition;
   kpqPostEvent(kpqInterrupt, kGpuIsOff);

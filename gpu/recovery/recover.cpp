@@ -131,6 +131,7 @@ void forget_instances() {
 void drop_work() {
   kpqSettingsChanged = true;
   if (kpqPerformanceState) power_off(*kpqShared.power, 0, true, true);
+  kpqShared.power->transition = GpuPowerRecord::kOffUntilNeeded;
   forget_instances();
   forget_usages();
   kpqStateArea->reset_work = 1;

@@ -141,6 +141,20 @@ TEST_F(GpuPower, IsOffWhileTheCoprocessorSleeps) {
   }
 }
 
+// Its registers cannot be read any more, and it has said already how much energy it took.
+TEST_F(GpuPower, GoesOffOnce) {
+  machine.configuration->keeps_power_off_time = 1;
+  machine.driver.power->uses_energy_counters = 1;
+  session.boot();
+  run(soc::kMillisecond);
+  ASSERT_TRUE(session.run_until([&] { return is_off(); }));
+  session.management.request_power(KSQ_POWER_SLEEP);
+  ASSERT_TRUE(session.run_until([&] { return session.management.power() == KSQ_POWER_SLEEP; }));
+  machine.driver.collect();
+  EXPECT_EQ(std::ranges::count(machine.driver.statistics, +kStatisticPoweredOff, &GpuStatisticRecord::kind),
+            1);
+}
+
 // Nobody waits for memory any more, and nothing would ever come of it.
 TEST_F(GpuPower, IsOffAlsoWhenTheGpuTellsTooLateOfMissingMemory) {
   constexpr u32 kVertexPaused = 1 << 16, kVertexOutOfMemory = 1 << 20;
