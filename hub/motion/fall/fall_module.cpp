@@ -41,7 +41,6 @@ class FallModule final : public QVRMotionModule, public FallHost {
   }
   void take_wrist(const WristOrientation& worn) { fall_->set_wrist(worn.wrist != worn.crown); }
   void take_steps(const StepRecord& steps) { fall_->onStepCount(steps.new_steps, steps.time); }
-  void take_activity(const ActivitySession& session) { fall_->onActivitySessionOverride(session); }
 
   QVRHMXService* service_ = nullptr;
   QVRHMXFall* fall_ = nullptr;
@@ -55,7 +54,6 @@ class FallModule final : public QVRMotionModule, public FallHost {
   ChannelReader<CleanPressureEntry> clean_pressure_{channels::filteredPressureChannel};
   Subscription<WristOrientation> wrist_{topics::wrist};
   Subscription<StepRecord> steps_{topics::stepGroup};
-  Subscription<ActivitySession> activity_{topics::activity_session};
 };
 constinit FallModule fall;
 
@@ -77,8 +75,6 @@ void FallModule::onSystemReady(RunLoop& motion, QVRHMXService& service) {
   wrist_.signal();
   steps_.attach<&Self::take_steps>(this, motion);
   steps_.signal();
-  activity_.attach<&Self::take_activity>(this, motion);
-  activity_.signal();
 }
 
 void FallModule::onCommand(const MotionCommand& command) {
@@ -90,6 +86,9 @@ void FallModule::onCommand(const MotionCommand& command) {
     fall_->set_thresholds(*settings);
   } else if (const auto* ride = command.as<RideAfterImpact>()) {
     fall_->add_ride(ride->activity, ride->distance);
+  } else if (const auto* session = command.as<ActivitySession>()) {
+    // Not through its topic: a pause right behind it would overtake it.
+    fall_->onActivitySessionOverride(*session);
   } else if (const auto* pause = command.as<PauseWorkout>()) {
     fall_->visitWorkoutPauseResumeTransition(pause->transition);
   }

@@ -3,9 +3,12 @@
 #include <gtest/gtest.h>
 
 #include "host/hub/machine.h"
+#include "host/hub/motion_log.h"
 #include "host/hub/motion_reports.h"
 #include "hub/motion/attitude/gyro_protocol.h"
 #include "hub/motion/core/commands.h"
+#include "hub/motion/fall/commands.h"
+#include "hub/motion/fall/referee.h"
 #include "hub/motion/fall/reports.h"
 
 namespace {
@@ -34,5 +37,28 @@ TEST(Fall, CallsForHelp) {
   ASSERT_EQ(alarms.size(), 1u);
   EXPECT_EQ(alarms[0].trigger, kFallAlarm);
   EXPECT_NEAR(host::reports_of<ImpactReport>(motion).back().impact.fallDistance, 0.8, 0.1);
+}
+
+TEST(Fall, KnowsThatARideThatHasJustBegunIsPaused) {
+  using Referee = QVRHMXFallAlertStateMachineReferee;
+  host::HubMachine machine;
+  machine.session.boot();
+  machine.driver.start();
+  host::HubService& motion = machine.driver.service("qvra");
+  ASSERT_EQ(motion.command(kMotionCommand, bytes_of(Configuration{.log_level = 1})).status, IoStatus::ok);
+  machine.session.run_for(10 * soc::kMillisecond);
+  motion.reports.clear();
+  motion.send(kMotionCommand, bytes_of(ActivitySession{.activity = 4, .kind = 0}));
+  motion.send(kMotionCommand, bytes_of(PauseWorkout{.transition = Referee::kPaused}));
+  machine.session.run_for(10 * soc::kMillisecond);
+
+  host::MotionLogReader log(machine.session.image);
+  std::string transitions;
+  for (const auto& report : motion.reports)
+    if (std::to_integer<u8>(report.data.at(0)) == MotionLogChunk{}.code)
+      for (const std::string& line : log.read(report.data))
+        if (line.starts_with("QVRHMXFallAlertStateMachineReferee timestamp="))
+          transitions += line.substr(line.find("transition=") + 11, 1);
+  EXPECT_EQ(transitions, "12");
 }
 }  // namespace
