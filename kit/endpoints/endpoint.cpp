@@ -64,6 +64,10 @@ Ref<ZLKEndpointInterface> ZLKEndpointImplBase::find(u32 interface) const {
 }
 
 void ZLKEndpointImplBase::endpointStateChanged(SessionEvent event) {
+  // First, for who opens a session while the others hear of the change.
+  if (event == SessionEvent::connected) setPropertyByName("ep-connected", ZLKTrue());
+  if (event == SessionEvent::will_disconnect || event == SessionEvent::terminated)
+    setPropertyByName("ep-connected", ZLKFalse());
   std::vector<Ref<ZLKEndpointInterface>> interfaces;
   {
     const LockGuard lock(lock_);
@@ -72,9 +76,6 @@ void ZLKEndpointImplBase::endpointStateChanged(SessionEvent event) {
   for (const auto& interface : interfaces) tell(*interface, event);
   if (event == SessionEvent::terminated && lent_memory()) lent_memory()->take_all_back();
   if (event == SessionEvent::set_up) registerService();
-  if (event == SessionEvent::connected) setPropertyByName("ep-connected", ZLKTrue());
-  if (event == SessionEvent::will_disconnect || event == SessionEvent::terminated)
-    setPropertyByName("ep-connected", ZLKFalse());
 }
 
 void ZLKEndpointImplBase::tell(ZLKEndpointInterface& interface, SessionEvent event) {

@@ -105,10 +105,11 @@ Ref<ZLKEndpointInterfaceClient> ZLKEndpointInterface::client() const {
 bool ZLKEndpointInterface::open(ZLKEndpointInterfaceClient& client, const ZLKDictionary* properties) {
   return getWorkloop()->runAction([&] {
     if (!open(client)) return false;
-    const bool is_connected = endpoint_->getPropertyByName("ep-connected").get() == ZLKTrue();
+    bool is_connected;
     {
       const LockGuard lock(lock_);
       client_ = &client;
+      is_connected = endpoint_->getPropertyByName("ep-connected").get() == ZLKTrue();
       if (is_connected) phase_ = connected;
     }
     const IoStatus status = endpoint_->open(*this) ? publish(properties) : IoStatus::error;
@@ -278,14 +279,21 @@ void ZLKEndpointInterface::lend_memory(const ZLKCommand& command, Bytes payload)
 void ZLKEndpointInterface::handleEndpointEvent(SessionEvent event) {
   ZLK_ASSERT(!getWorkloop()->onThread(), "!getWorkloop()->onThread()");
   const auto enter = [&] {
-    const LockGuard lock(lock_);
     if (event != SessionEvent::has_room) phase_ = Phase{static_cast<u32>(event)};
     if (event == SessionEvent::terminated) pending_.clear();
   };
   const bool can_still_send = event == SessionEvent::will_disconnect;
-  if (!can_still_send) enter();
-  if (const auto client = this->client()) client->handleNotification(*this, event);
-  if (can_still_send) enter();
+  Ref<ZLKEndpointInterfaceClient> client;
+  {
+    const LockGuard lock(lock_);
+    if (event == SessionEvent::connected && phase_ == connected) return;  // it was when it was opened
+    client = client_;
+    if (!can_still_send) enter();
+  }
+  if (client) client->handleNotification(*this, event);
+  if (!can_still_send) return;
+  const LockGuard lock(lock_);
+  enter();
 }
 
 // Who has begun anew since then has perhaps a command of the same number.

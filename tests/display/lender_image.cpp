@@ -1,6 +1,6 @@
 // image: dispfw/devices.cpp dispfw/patches.cpp TABLES _zlk_sys_objt _zlk_sys_drv APPLICATION display kit
 // The display image with an endpoint whose memory it provides itself. The session "lender" answers a command with what
-// the host answers to the same one.
+// the host answers to the same one. Its guest comes when it hears of the host, and reports that it has heard as well.
 #include "kit/endpoints/client.h"
 #include "kit/endpoints/endpoint.h"
 #include "kit/services/driver.h"
@@ -17,10 +17,22 @@ constinit const KSQ_endpoint_record KSQ_platform_mbi_config[] = {
 };
 
 namespace {
+class Guest : public ZLKEndpointInterfaceClientBase {
+  void handleNotification(ZLKEndpointInterface& session, SessionEvent event) override {
+    constexpr u16 kHeard = 401;
+    ZLKEndpointInterfaceClientBase::handleNotification(session, event);
+    if (event == SessionEvent::connected) ignore(session.sendReport(kHeard, {}));
+  }
+};
+
 class Lender : public ZLKEndpointInterfaceClientBase {
  public:
   constexpr Lender() = default;
 
+  void handleNotification(ZLKEndpointInterface& session, SessionEvent event) override {
+    ZLKEndpointInterfaceClientBase::handleNotification(session, event);
+    if (event == SessionEvent::connected && !children()->getCount()) attachAndStart(*this, make<Guest>());
+  }
   void handleCommand(ZLKEndpointInterface& session, const ZLKCommand& command, Bytes payload) override {
     constexpr u16 kForward = 400;
     if (command.type != kForward)

@@ -71,4 +71,12 @@ TEST_F(Lender, SendsLongCommands) {
   EXPECT_EQ(std::string(reinterpret_cast<const char*>(answer.data.data()), answer.data.size()), "54321");
   EXPECT_EQ(display.objects(), before);
 }
+
+// Whoever comes while the others are told of the host hears of it once, like them.
+TEST_F(Lender, HasAGuestWhoHearsOfTheHost) {
+  const host::DisplaySession& guest = sessions["lender-zorc"];
+  display.session.run_for(10 * soc::kMillisecond);
+  ASSERT_EQ(guest.reports.size(), 1u);
+  EXPECT_EQ(guest.reports[0].type, 401);
+}
 }  // namespace
