@@ -114,7 +114,7 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
   management_[kManagementEndpoint].on_message([this](u64 word) {
     constexpr u64 kDone = 0xFF00;
     management_words.push_back(word);
-    management_[kManagementEndpoint].send(kDone);
+    if (management_answers) management_[kManagementEndpoint].send(kDone);
   });
   dma.before_copy = [this] {
     constexpr u32 kHostMemory = 1;

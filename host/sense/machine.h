@@ -43,8 +43,8 @@ class SensingMachine : public Machine {
   soc::Kelsund kelsund{chip, skin};                     // only on boards of the second one
   const std::unique_ptr<KelsundStream> kelsund_stream;
   soc::SyncClock sync_clock;
-  std::vector<u64>
-      management_words;  // what the system management controller was told; it understands everything
+  std::vector<u64> management_words;  // what the system management controller was told
+  bool management_answers = true;     // that it has understood, whatever it was
   SensingHost host;
 
  private:

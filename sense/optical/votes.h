@@ -3,7 +3,7 @@
 #pragma once
 #include "common/types.h"
 
-u32 hw_arbiter_client_vote(u32 client);  // 1: it could not be told
+u32 hw_arbiter_client_vote(u32 client);  // 1: there was no answer; it counts
 u32 hw_arbiter_client_unvote(u32 client);
 // The second generation's names.
 inline u32 optical_hold_acquire(u32 kind) { return hw_arbiter_client_vote(kind); }

@@ -200,6 +200,28 @@ TEST_P(SkinContactOfBoth, GainControlLooksAfterOtherLightsForAWhile) {
   for (std::size_t i = 0; i < episodes.size(); ++i) EXPECT_EQ(episodes[i], i % 2 ? kEnds : kBegins);
 }
 
+// The system management controller hears of each episode, also when it has not answered once.
+TEST_P(SkinContactOfBoth, GainControlTellsWhenItBeginsAndRests) {
+  constexpr u8 kMode = 0xC0, kPeriod = 0xC3, kRegularly = 3;
+  constexpr u64 kBegins = 0xB8B0, kIsOver = 0xB8B1;
+  std::vector<u64>& words = machine.management_words;
+  const auto hear = [&](u32 count) {
+    machine.session.run_until([&] { return words.size() >= count; }, 5 * soc::kSecond);
+  };
+  EXPECT_EQ(host.set(kTelurix, 0x00, {7}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kOptical, kPeriod, {1, 0, 0, 0, 1, 0, 0, 0}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kOptical, kMode, {kRegularly}).status, IoStatus::ok);
+  words.clear();
+  for (u32 unanswered = 0; unanswered < 3; ++unanswered) {
+    hear(unanswered);
+    machine.management_answers = false;
+    hear(unanswered + 1);
+    machine.management_answers = true;
+  }
+  hear(6);
+  EXPECT_EQ(words, (std::vector<u64>{kBegins, kIsOver, kBegins, kIsOver, kBegins, kIsOver}));
+}
+
 // Whatever it has asked for in an episode, nobody goes on doing once there is no more light.
 TEST_P(SkinContactOfBoth, GainControlRestsWithTheHeart) {
   constexpr u8 kMode = 0xC0, kPeriod = 0xC3, kRegularly = 3, kBegins = 0x99, kEnds = 0x9A, kBandPass = 7;
