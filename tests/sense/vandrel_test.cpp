@@ -111,6 +111,32 @@ TEST_F(Vandrel, MeasuresAnEpisodeWhenTheHostWantsIt) {
   EXPECT_EQ(get(kAutoStart)[0], 0);
 }
 
+// Some samples may be of no use: the last good ones stand for them.
+TEST_F(Vandrel, MeasuresOnAfterAGlimpseOfTheSun) {
+  constexpr u8 kAutoStart = 0x90;
+  const double daylight = machine.skin.daylight;
+  set(kAutoStart, {1, 1});
+  set(kMode, {2});
+  machine.session.run_until([&] { return !reports[kBegins].empty(); }, 5 * soc::kSecond);
+  machine.session.run_for(3 * soc::kSecond);
+  const auto flags = [&] {
+    u32 all = 0, flags;
+    for (const Bytes& row : reports[kRow]) {
+      std::memcpy(&flags, &row[3], sizeof flags);
+      all |= flags;
+    }
+    return all;
+  };
+  reports[kRow].clear();
+  machine.skin.daylight = 1000;
+  machine.session.run_for(4 * soc::kMillisecond);
+  machine.skin.daylight = daylight;
+  machine.session.run_for(soc::kSecond);
+  EXPECT_FALSE(flags() & VandrelRow::kLast);
+  EXPECT_GT(reports[kRow].size(), 50u);
+  EXPECT_TRUE(reports[kEnds].empty());
+}
+
 TEST_F(Vandrel, KeepsTheHistoryOfEpisodes) {
   const Bytes first{0, 1, 0, 0, 0, 0, 0, 0, 0}, second{1, 2, 0, 0, 0, 0, 0, 0, 0};
   set(0x93, first);

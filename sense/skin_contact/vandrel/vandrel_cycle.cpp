@@ -30,7 +30,7 @@ u32 VandrelCycle::quota(u16 code) const {
 void VandrelCycle::add(u16 code, const VandrelSample& sample, bool is_usable) {
   if (code >= kCodes || fills(code)) return;
   if (is_usable) last_[code] = sample;
-  missing_.count(!is_usable);
+  lacks_sample_ |= !is_usable;
   values_[code][counts_[code]++] = static_cast<float>(last_[code].difference());
 }
 
@@ -92,6 +92,7 @@ void VandrelCycle::finish(VandrelRow* row) {
     row->plain[i] = fixed(values_[i][0]);
     row->plain_dark[i] = fixed(static_cast<float>(last_[i].dark));
   }
+  missing_.count(std::exchange(lacks_sample_, false));
   has_begun_ = true;
   counts_ = {};
 }

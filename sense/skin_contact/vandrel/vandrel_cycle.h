@@ -47,10 +47,10 @@ class VandrelCycle {
   void add(u16 code, const VandrelSample& sample, bool is_usable);
   bool is_complete() const;
   void finish(VandrelRow* row);
-  bool misses_too_much() const { return missing_.is_too_much(); }
-  void forgive() { missing_ = {}; }  // what was missing until now
+  bool misses_too_much() const { return missing_.is_too_much(); }  // in the finished rows
+  void forgive() { missing_ = {}; }                                // what was missing until now
 
-  // Some samples of a window may be missing.
+  // Some rows of a window may lack something.
   class Missing {
    public:
     void count(bool is_missing) {
@@ -76,7 +76,7 @@ class VandrelCycle {
   float smooth(u32 channel);
   float filter_pulse(u32 channel);
 
-  bool is_fast_ = false, has_begun_ = false;
+  bool is_fast_ = false, has_begun_ = false, lacks_sample_ = false;
   std::array<VandrelSample, kCodes> last_{};
   float values_[kCodes][kMostAtOnce] = {};
   std::array<u8, kCodes> counts_{};

@@ -139,9 +139,8 @@ void collect(const AlgorithmInput& input) {
   for (u32 i = 0; i < input.samples.size() && i < input.codes.size(); ++i) {
     const OpticalSample& sample = input.samples[i];
     if (input.codes[i] == kNoSampleCode) continue;
-    const bool is_usable = sample.flags == kSampleValid;
-    if (!is_usable) flags |= VandrelRow::kIsFlagged;
-    cycle.add(input.codes[i], {sample.value, sample.second_value}, is_usable);
+    if (sample.flags & kSampleClipped) flags |= VandrelRow::kIsFlagged;
+    cycle.add(input.codes[i], {sample.value, sample.second_value}, sample.flags == kSampleValid);
   }
   if (input.status() & kFrameRestarted) flags |= VandrelRow::kRestarted;
 }
@@ -181,6 +180,8 @@ void send_row(const AlgorithmInput& input) {
                                 VandrelRow::kTooLittleMotion;
   constexpr u32 kUnrest = VandrelRow::kNotStill | VandrelRow::kNotLevel, kPatience = 5;
   const bool continuous = is_continuous(input);
+  RowReport report{.sequence = sequence++, .row = {}};
+  cycle.finish(&report.row);
   judge_rest(input, continuous);
   note_motion(input);
   if (cycle.misses_too_much()) flags |= VandrelRow::kTooManyMissing;
@@ -193,8 +194,6 @@ void send_row(const AlgorithmInput& input) {
     cycle.forgive();
     missing_motion = {};
   }
-  RowReport report{.sequence = sequence++, .row = {}};
-  cycle.finish(&report.row);
   std::ranges::copy(surroundings.motion, report.row.motion);
   std::ranges::copy(surroundings.power, report.row.power);
   report.row.motion_rate = surroundings.motion_rate;

@@ -105,12 +105,21 @@ TEST(VandrelCycle, SmoothsAndDelaysItsRows) {
   EXPECT_NEAR(rows[19].pulse[2] / 256., -1155, 8);
 }
 
-TEST(VandrelCycle, BearsSomeMissingSamples) {
+TEST(VandrelCycle, BearsSomeRowsWithMissingSamples) {
+  constexpr u32 kMost = 16;
   VandrelCycle cycle;
   cycle.begin(false);
-  cycle.add(0, {0, 50}, true);
-  for (u16 code = 1; code < 4; ++code) cycle.add(code, {0, 1}, false);
+  const auto row_with = [&](u32 missing) {
+    VandrelRow row;
+    for (u32 i = 0; !cycle.is_complete(); ++i)
+      for (u16 code = 0; code < 52; ++code) cycle.add(code, {0, 50}, code >= missing || i);
+    cycle.finish(&row);
+  };
+  for (u32 i = 0; i < kMost; ++i) {
+    row_with(52);
+    row_with(0);
+  }
   EXPECT_FALSE(cycle.misses_too_much());
-  for (u16 code = 20; code < 36; ++code) cycle.add(code, {0, 1}, false);
+  row_with(1);
   EXPECT_TRUE(cycle.misses_too_much());
 }
