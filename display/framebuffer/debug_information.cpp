@@ -100,22 +100,16 @@ Ref<ZLKDictionary> describe_history(const SwapHistory& history) {
 
 }  // namespace GXV
 
+// Whoever asks may be in the gate already, so the worker does not need it.
 bool Gexpo::writeDebugInfo(u64 argument) {
   constexpr u64 kStack = 16384;
   constexpr u32 kPriority = 8;
-  if (!low_scheduler_) low_scheduler_ = UPAsynchronousScheduler::create("gxv_driver_low", kStack, kPriority);
-  bool is_told = false;
-  const auto job = [&] { is_told = writeDebugInfoJob(argument); };
-  return low_scheduler_->startThreadWithActionSync(job) == GXV_OK && is_told;
-}
-
-bool Gexpo::writeDebugInfoJob(u64 argument) {
   const TracedScope traced(0x3180'0211);
-  const auto all = ZLKDictionary::create(), global = ZLKDictionary::create();
-  add_figures(*global, {{"width", width_}, {"height", height_}});
-  all->setObject("Global", global);
+  const auto all = ZLKDictionary::create();
   std::unique_ptr<GXV::SwapHistory> history;
   const bool has_state = workloop.runAction([&] {
+    if (!low_scheduler_)
+      low_scheduler_ = UPAsynchronousScheduler::create("gxv_driver_low", kStack, kPriority);
     history = std::make_unique<GXV::SwapHistory>(history_);
     return add_swap_state(*all);
   });
@@ -123,13 +117,21 @@ bool Gexpo::writeDebugInfoJob(u64 argument) {
     log_error("%s: failed to populate dictionary\n", __func__);
     return false;
   }
-  all->setObject("Last Swaps Dictionary", GXV::describe_history(*history));
-  const auto power = ZLKDictionary::create();
+  bool is_told = false;
+  const auto job = [&] { is_told = writeDebugInfoJob(argument, *all, *history); };
+  return low_scheduler_->startThreadWithActionSync(job) == GXV_OK && is_told;
+}
+
+bool Gexpo::writeDebugInfoJob(u64 argument, ZLKDictionary& all, const GXV::SwapHistory& history) {
+  const auto global = ZLKDictionary::create(), power = ZLKDictionary::create();
+  add_figures(*global, {{"width", width_}, {"height", height_}});
+  all.setObject("Global", global);
+  all.setObject("Last Swaps Dictionary", GXV::describe_history(history));
   power->setObject("GXV power info controller", zlk_boolean(power_.has_timings()));
   power->setObject("GXV power info panel", zlk_boolean(power_.level() != 0));
-  all->setObject("GXV power info", power);
+  all.setObject("GXV power info", power);
   ZLKSerialize output;
-  return !all->serialize(output) || show_debug_information(argument, output.bytes());
+  return !all.serialize(output) || show_debug_information(argument, output.bytes());
 }
 
 bool Gexpo::add_swap_state(ZLKDictionary& to) const {

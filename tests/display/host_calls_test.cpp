@@ -222,6 +222,18 @@ TEST_F(HostCalls, DescribeTheFramebuffer) {
   EXPECT_FALSE(link.call(host_calls::writeDebugInfo, kArgument));
 }
 
+// Whoever calls from within an answer has the framebuffer's gate, which the description needs.
+TEST_F(HostCalls, DescribeTheFramebufferWhileAFrameIsReported) {
+  link.answer(driver_calls::debug_information, [](u64, u64, u32, bool) { return true; });
+  std::vector<bool> answers;
+  link.answer(driver_calls::swap_done, [&](const SwapDone& done) {
+    answers.push_back(link.call(host_calls::writeDebugInfo, 1));
+    driver.complete(done.swap_id, done.is_shown);
+  });
+  driver.wait(driver.show({}, 1));
+  EXPECT_EQ(answers, std::vector{true});
+}
+
 TEST_F(HostCalls, SwapsAreCountedInTheReports) {
   link.call(host_calls::enable_counters, std::array<u32, 11>{1});  // only such frames are noted
   for (u32 colour = 1; colour <= 5; ++colour) driver.wait(driver.show({}, colour));
