@@ -30,7 +30,11 @@ GXVStatus Gexpo::swap_signal(u32 swap_id, u32 layer) {
   }
   swap.completed |= 1 << layer;
   trace(queued ? 0x3180'0020 : 0x3180'0024, swap_id, +swap.enabled, +swap.completed, layer);
-  if (queued) kick_swap_begin();
+  if (queued) {
+    const GXV::Surface* const surface = request->layers[layer].surface.get();
+    trace(0x3180'030C, swap_id, layer, surface ? surface->id : 0);
+    kick_swap_begin();
+  }
   if (resets_fraction && swap.intent == kFrame) set_swap_fraction(0);
   return GXV_OK;
 }
@@ -83,18 +87,19 @@ GXVStatus Gexpo::is_surface_releasable(u32 surface_id, bool* releasable) const {
   std::optional<u32> layer;
   for (u32 i = 0; i < kSwapLayers; ++i)
     if (shows(displayed().layer(i))) layer = i;
-  *releasable = false;
+  const auto takes_its_place = [&](const SwapRequest& request) {
+    for (u32 i = 0; i < kSwapLayers; ++i)
+      if (shows(request.layers[i])) {
+        layer = i;
+        return false;
+      }
+    return layer && request.has(*layer);
+  };
+  *releasable = road_.pending() && takes_its_place(*road_.pending());
   for (const GXV::SwapList* const list :
        {static_cast<const GXV::SwapList*>(&swap_queue_), &swap_queue_.started()})
-    for (const SwapRequest& request : *list) {
-      if (layer && request.has(*layer)) {
-        *releasable = true;  // something else takes its place
-        return GXV_OK;
-      }
-      for (u32 i = 0; i < kSwapLayers && !layer; ++i)
-        if (shows(request.layers[i])) layer = i;
-    }
-  *releasable = !layer;
+    for (const SwapRequest& request : *list) *releasable = *releasable || takes_its_place(request);
+  *releasable = *releasable || !layer;
   return GXV_OK;
 }
 

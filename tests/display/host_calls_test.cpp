@@ -234,6 +234,30 @@ TEST_F(HostCalls, DescribeTheFramebufferWhileAFrameIsReported) {
   EXPECT_EQ(answers, std::vector{true});
 }
 
+// From its place in the queue until it is on the glass, the firmware needs a surface.
+TEST_F(HostCalls, ReleaseNoSurfaceThatIsStillToBeShown) {
+  const host::Surface first = driver.allocate(64, 64), second = driver.allocate(64, 64);
+  const auto is_releasable = [&](const host::Surface& surface) {
+    bool answer = false;
+    EXPECT_EQ(link.call(host_calls::is_surface_releasable, surface.description.id, &answer), HostCode());
+    return answer;
+  };
+  EXPECT_TRUE(is_releasable(first));
+  const u32 id = driver.show({{first}});
+  while (!driver.completions.contains(id)) {
+    EXPECT_FALSE(is_releasable(first));
+    machine.session.run_for(soc::kMillisecond);
+  }
+  EXPECT_FALSE(is_releasable(first));
+  const u32 next = driver.show({{second}});
+  while (!driver.completions.contains(next)) {
+    EXPECT_TRUE(is_releasable(first)) << "something else takes its place";
+    EXPECT_FALSE(is_releasable(second));
+    machine.session.run_for(soc::kMillisecond);
+  }
+  EXPECT_TRUE(is_releasable(first));
+}
+
 TEST_F(HostCalls, SwapsAreCountedInTheReports) {
   link.call(host_calls::enable_counters, std::array<u32, 11>{1});  // only such frames are noted
   for (u32 colour = 1; colour <= 5; ++colour) driver.wait(driver.show({}, colour));
