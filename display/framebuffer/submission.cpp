@@ -53,6 +53,7 @@ GXVStatus Gexpo::swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces,
   // Until it is queued, others do no more than signal its layers, or cancel it.
   const bool is_good = take_layers(*request, surfaces, more);
   if (drops_at_once(completed != nullptr)) {
+    trace(0x3180'0014, id, +request->swap.enabled, +request->swap.completed);
     workloop.runAction([&] { swap_queue_.started().take(*request); });
     if (completed) *completed = true;
     return is_good ? GXV_OK : GXV_INVALID;
