@@ -129,6 +129,8 @@ void QVRHMXFall::repeat_last_fall(u8 event, FallAlert end) {
 }
 
 void QVRHMXFall::onAccel(const AccelerometerEntry& sample) {
+  constexpr u64 kLongRest = 30'000'000;  // of the sensor, which somebody may suspend
+  if (sample.time > latest_ + kLongRest) forget_wearer();
   latest_ = sample.time;
   if (!slow_.add(sample)) return;
   if (jolts_.history().is_full())

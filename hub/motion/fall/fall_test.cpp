@@ -91,6 +91,15 @@ TEST_F(Fall, BringsNoHelpAMinuteLater) {
   EXPECT_TRUE(host.all<ImpactReport>().empty());
 }
 
+// The accelerometer was suspended meanwhile.
+TEST_F(Fall, IsOverWhenSensorsHaveRestedForLong) {
+  live({{Wrist::lowered, 1}, {Wrist::walking, 10}, {Wrist::tumbling, 8}});
+  ASSERT_TRUE(host.all<MotionAlarmReport>().empty());
+  begin = host.time + 3'600'000'000;
+  live({{Wrist::still, 30}});
+  EXPECT_TRUE(host.all<MotionAlarmReport>().empty());
+}
+
 TEST_F(Fall, IsSimulated) {
   struct {
     u8 event;
