@@ -8,7 +8,7 @@ class AlarmsModule final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop& motion, QVRHMXService& service) override {
     service_ = &service;
-    records_.attach<&AlarmsModule::take>(this, motion);
+    records_.attach<&AlarmsModule::onActivityRecord>(this, motion);
     records_.enable();
   }
 
@@ -21,7 +21,7 @@ class AlarmsModule final : public QVRMotionModule {
   }
 
  private:
-  void take(const TimedMotionState& record) {
+  void onActivityRecord(const TimedMotionState& record) {
     alarms_.update(record, [this](u32 trigger, u64 held) {
       QVR_LOG("Alarm Triggered,trigger,%d", trigger);
       const MotionAlarmReport report{

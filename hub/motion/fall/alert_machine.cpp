@@ -71,7 +71,7 @@ void FallAlertStateMachine::startAlert(const FallImpactRecord& record) {
 
   const bool is_strong = peak >= kStrong;
   impact_ = record;
-  distance_.start();
+  distance_.startDistance();
   still_high_ = is_strong ? 2 : 3;
   still_low_ = record.operatingMode != kOtherWorkout ? still_high_
                : is_strong                           ? settings_.stillWindowsStrong

@@ -30,7 +30,7 @@ float quiet_altitude(const PressureHistory& history, u32 from) {
 }
 }  // namespace
 
-void FallDistance::start() {
+void FallDistance::startDistance() {
   peak_ = seen_until_ = impact_.peakTimestamp;
   before_ = after_ = {};
   machine_.handleEvent(*this, kImpact);
@@ -88,13 +88,13 @@ void FallDistance::log_before(const Nothing&) {
 void FallDistance::fail_before(const Nothing&) {
   QVR_LOG("fallDistPeakTS, %llu, beforeImpactFailed, fallImpactTimestamp, %llu, fallOperatingMode, %u", peak_,
           u64{impact_.impactTimestamp}, impact_.operatingMode);
-  report({}, {});
+  onDistanceResult({}, {});
 }
 
 void FallDistance::fail_after(const Nothing&) {
   QVR_LOG("fallDistPeakTS, %llu, afterImpactFailed, fallImpactTimestamp, %llu, fallOperatingMode, %u", peak_,
           u64{impact_.impactTimestamp}, impact_.operatingMode);
-  report({}, {});
+  onDistanceResult({}, {});
 }
 
 void FallDistance::succeed(const Nothing&) {
@@ -103,10 +103,10 @@ void FallDistance::succeed(const Nothing&) {
       "fallOperatingMode, %u",
       before_.altitude - after_.altitude, peak_, before_.altitude, after_.altitude,
       u64{impact_.impactTimestamp}, impact_.operatingMode);
-  report(before_, after_);
+  onDistanceResult(before_, after_);
 }
 
-void FallDistance::report(const Quiet& before, const Quiet& after) {
+void FallDistance::onDistanceResult(const Quiet& before, const Quiet& after) {
   impact_.fallDistance = before.altitude - after.altitude;
   host_.send(FallDistanceReport{.sentAt = host_.now(),
                                 .impactTimestamp = impact_.impactTimestamp,

@@ -24,7 +24,7 @@ class FallDistance {
  public:
   FallDistance(FallHost& host, FallImpactRecord& impact) : host_(host), impact_(impact) {}
 
-  void start();  // with the impact as it is now
+  void startDistance();  // with the impact as it is now
   void abandon() { machine_.reset(kIdle); }
   void add(const PressureHistory& history);
 
@@ -47,7 +47,7 @@ class FallDistance {
   void fail_before(const Nothing&);
   void fail_after(const Nothing&);
   void succeed(const Nothing&);
-  void report(const Quiet& before, const Quiet& after);
+  void onDistanceResult(const Quiet& before, const Quiet& after);
 
   Machine machine_{kRows};
   FallHost& host_;

@@ -39,7 +39,7 @@ class FallModule final : public QVRMotionModule, public FallHost {
   void take_clean_pressure(const CleanPressureEntry& entry) {
     fall_->onPressureSample({entry.time, entry.pressure});
   }
-  void take_wrist(const WristOrientation& worn) { fall_->set_wrist(worn.wrist != worn.crown); }
+  void onWristConfiguration(const WristOrientation& worn) { fall_->set_wrist(worn.wrist != worn.crown); }
   void take_steps(const StepRecord& steps) { fall_->onStepCount(steps.new_steps, steps.time); }
 
   QVRHMXService* service_ = nullptr;
@@ -71,7 +71,7 @@ void FallModule::onSystemReady(RunLoop& motion, QVRHMXService& service) {
   gyro_bias_.enable();
   pressure_.attach<&Self::take_pressure>(this, motion);
   clean_pressure_.attach<&Self::take_clean_pressure>(this, motion);
-  wrist_.attach<&Self::take_wrist>(this, motion);
+  wrist_.attach<&Self::onWristConfiguration>(this, motion);
   wrist_.signal();
   steps_.attach<&Self::take_steps>(this, motion);
   steps_.signal();
