@@ -181,13 +181,16 @@ bool ZLKEndpointImplBase::take_packet(ZLKEndpointInterface& interface, const Pac
 void ZLKEndpointImplBase::take_command(ZLKEndpointInterface& interface, const Packet& packet,
                                        PacketVersion version) {
   constexpr std::size_t kCommandHeader = sizeof(u32);
-  if (packet.payload.size() < kCommandHeader) return interface.handleCommand({interface, packet}, {}, false);
+  if (packet.payload.size() < kCommandHeader)
+    return interface.handleCommand({interface, packet}, {}, IoStatus::bad_argument);
   Bytes payload = packet.payload.subspan(kCommandHeader);
   if (packet.category == PacketCategory::command)
-    return interface.handleCommand({interface, packet}, payload, true);
-  const auto buffers = OutOfLineBuffers::map(payload, version, lent_memory());
-  if (buffers && buffers->has_input()) payload = buffers->input();
-  interface.handleCommand({interface, packet, buffers}, payload, static_cast<bool>(buffers));
+    return interface.handleCommand({interface, packet}, payload);
+  const auto buffers = make<OutOfLineBuffers>();
+  const IoStatus status = buffers->map(payload, version, lent_memory());
+  if (status != IoStatus::ok) return interface.handleCommand({interface, packet}, {}, status);
+  if (buffers->has_input()) payload = buffers->input();
+  interface.handleCommand({interface, packet, buffers}, payload);
 }
 
 IoStatus ZLKEndpointImplBase::sendPacket(u32 interface, Packet packet, std::initializer_list<Bytes> payload) {

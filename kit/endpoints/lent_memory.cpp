@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "kernel/assert.h"
+#include "kit/log.h"
 
 Ref<LentBuffer> LentBuffer::allocate(u64 size) {
   constexpr u64 kPage = 4096;
@@ -21,6 +22,11 @@ LentBuffer::~LentBuffer() {
   give();
   KSQ_require(KSQ_mc_destroy(cookie));
   std::free(bytes.data());
+}
+
+IoStatus no_buffer(const char* what) {
+  zlk_log_error(what, static_cast<u32>(IoStatus::no_memory));
+  return IoStatus::no_memory;
 }
 
 void LentMemory::lend(Ref<LentBuffer> buffer) {

@@ -4,6 +4,7 @@
 #include <span>
 #include <vector>
 
+#include "common/io_status.h"
 #include "kernel/memory/mc.h"
 #include "kernel/threads/lock.h"
 #include "kit/objects/object.h"
@@ -21,6 +22,8 @@ class LentBuffer : public ZLKObject {
   const std::span<std::byte> bytes;
   const KSQ_mc_cookie cookie;  // by which the other end names it
 };
+
+IoStatus no_buffer(const char* what);  // the status for who gets none; the log tells which one
 
 class LentMemory {
  public:

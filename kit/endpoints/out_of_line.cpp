@@ -30,15 +30,13 @@ void OutOfLineBuffers::close() {
   output_.close();
 }
 
-Ref<OutOfLineBuffers> OutOfLineBuffers::map(std::span<const std::byte>& payload, PacketVersion version,
-                                            LentMemory* lent) {
+IoStatus OutOfLineBuffers::map(std::span<const std::byte>& payload, PacketVersion version, LentMemory* lent) {
   const std::size_t size = version == PacketVersion::display ? sizeof(OutOfLinePlaces) : kOldOutOfLinePlaces;
-  if (payload.size() < size) return nullptr;
-  auto buffers = make<OutOfLineBuffers>();
-  buffers->lender_ = lent;
-  std::memcpy(&buffers->places_, payload.data(), size);
+  if (payload.size() < size) return IoStatus::bad_argument;
+  lender_ = lent;
+  std::memcpy(&places_, payload.data(), size);
   payload = payload.subspan(std::min(payload.size(), sizeof(OutOfLinePlaces)));  // in all versions
-  return buffers->open_input() && buffers->open_output() ? buffers : nullptr;
+  return open_input() ? open_output() : IoStatus::bad_argument;
 }
 
 bool OutOfLineBuffers::open_input() {
@@ -51,13 +49,14 @@ bool OutOfLineBuffers::open_input() {
   return true;
 }
 
-bool OutOfLineBuffers::open_output() {
-  if (!places_.output_size) return true;
-  if (places_.output) return output_.open(places_.output, places_.output_size);
-  output_.lent = lender_ ? LentBuffer::allocate(places_.output_size) : nullptr;
-  if (!output_.lent) return false;
+IoStatus OutOfLineBuffers::open_output() {
+  if (!places_.output_size) return IoStatus::ok;
+  if (places_.output || !lender_)
+    return output_.open(places_.output, places_.output_size) ? IoStatus::ok : IoStatus::bad_argument;
+  output_.lent = LentBuffer::allocate(places_.output_size);
+  if (!output_.lent) return no_buffer("outputBuffer");
   output_.bytes = output_.lent->bytes;
-  return true;
+  return IoStatus::ok;
 }
 
 // Who gets as much as there is room for may have got only the start.

@@ -9,10 +9,9 @@ class OutOfLineBuffers : public ZLKObject {
  public:
   ~OutOfLineBuffers() override { close(); }
 
-  // Takes the places out of a command's payload, and what is left of it. Null: they cannot be used. An endpoint that
-  // lends memory also provides room for an answer that has no place.
-  static Ref<OutOfLineBuffers> map(std::span<const std::byte>& payload, PacketVersion version,
-                                   LentMemory* lent);
+  // Takes the places out of a command's payload, and what is left of it. An endpoint that lends memory also provides
+  // room for an answer that has no place.
+  IoStatus map(std::span<const std::byte>& payload, PacketVersion version, LentMemory* lent);
 
   bool has_input() const { return places_.input_size; }
   std::span<const std::byte> input() const { return input_.bytes.first(places_.input_size); }
@@ -32,7 +31,7 @@ class OutOfLineBuffers : public ZLKObject {
     Ref<LentBuffer> lent;
   };
   bool open_input();
-  bool open_output();
+  IoStatus open_output();
 
   LentMemory* lender_ = nullptr;
   OutOfLinePlaces places_;

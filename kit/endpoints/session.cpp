@@ -13,13 +13,6 @@
 #include "kit/log.h"
 #include "kit/work/time.h"
 
-namespace {
-IoStatus no_buffer(const char* what) {
-  zlk_log_error(what, static_cast<u32>(IoStatus::no_memory));
-  return IoStatus::no_memory;
-}
-}  // namespace
-
 bool ZLKEndpointInterface::start(ZLKService* provider) {
   ZLKService::start(provider);
   endpoint_ = _ZLKDynamicCast<ZLKEndpointImplBase>(provider);
@@ -250,13 +243,13 @@ void ZLKEndpointInterface::handleReport(const Packet& packet) {
   setPropertyByName("remote-open", zlk_boolean(is_open));
 }
 
-void ZLKEndpointInterface::handleCommand(const ZLKCommand& command, Bytes payload, bool is_valid) {
+void ZLKEndpointInterface::handleCommand(const ZLKCommand& command, Bytes payload, IoStatus status) {
   {
     const LockGuard lock(lock_);
     ++statistics_.commands_in;
   }
   const auto client = this->client();
-  if (!is_valid) return command.reply(IoStatus::bad_argument);
+  if (status != IoStatus::ok) return command.reply(status);
   if (command.type == kPacketLendMemory) return lend_memory(command, payload);
   if (!client) {
     zlk_log(kLogErrors, "Endpoint client not evailable");

@@ -87,7 +87,7 @@ class ZLKEndpointInterface : public ZLKService {
 
   // For the endpoint.
   void handleReport(const Packet& packet);
-  void handleCommand(const ZLKCommand& command, Bytes payload, bool is_valid);
+  void handleCommand(const ZLKCommand& command, Bytes payload, IoStatus status = IoStatus::ok);
   void handleResponse(const Packet& packet);
   void handleEndpointEvent(SessionEvent event);
 

@@ -61,6 +61,22 @@ TEST_F(Lender, RefusesWhoBorrowsWithoutEnd) {
   EXPECT_EQ(session.command(kPacketLendMemory, bytes_of(size)).status, IoStatus::ok);
 }
 
+TEST_F(Lender, SaysWhenItHasNoRoomForAnAnswer) {
+  const host::DisplaySession& session = sessions["system"];
+  for (const auto& [size, status] : {std::pair(100u, IoStatus::ok), {1u << 30, IoStatus::no_memory}}) {
+    std::vector<std::byte> payload(sizeof(u32));
+    const OutOfLinePlaces places{.output_size = size};
+    for (const auto part : {bytes_of(places), host::display_bytes("name")})
+      payload.insert(payload.end(), part.begin(), part.end());
+    EXPECT_EQ(sessions
+                  .await(sessions.send(session.interface, {.category = PacketCategory::command_with_buffers,
+                                                           .type = kGetProperty,
+                                                           .payload = payload}))
+                  .status,
+              status);
+  }
+}
+
 TEST_F(Lender, SendsLongCommands) {
   sessions.on_command = [](u32, const Packet& packet) {
     return host::DisplayAnswer{IoStatus::ok, {packet.payload.rbegin(), packet.payload.rend()}};
