@@ -91,6 +91,11 @@ TEST_F(DisplayPower, LeavesThePanelToItselfInAlwaysOnMode) {
   EXPECT_EQ(change({.enabled = 1}), "wait start show back light ");
   EXPECT_FALSE(power.is_resting());
   EXPECT_EQ(change({.powered = 0}), "wait hide stop stopped ");  // that is no rest
+  change({.powered = 1});
+  stays_on = true;
+  change({.enabled = 0});
+  EXPECT_EQ(change({.powered = 0}), "wait start show back light hide stop stopped ");  // but its end
+  EXPECT_FALSE(power.is_resting());
 }
 
 // The change waits for the host's answer, so nothing in that may wait for the change.

@@ -104,4 +104,30 @@ TEST(RestingPanel, ComesBackAfterTheHostHasStoppedItsLink) {
   enable(true);
   EXPECT_TRUE(driver.wait(driver.show({}, 0xFF00)).is_shown);
 }
+
+TEST(RestingPanel, GoesDarkWithItsPower) {
+  host::DisplayMachine display;
+  display.boot();
+  display.session.run_until([&] { return display.panel.is_on(); });
+  host::DisplayDriver& driver = display.driver;
+  driver.connect();
+  const auto enable = [&](bool on) {
+    u32 level;
+    driver.link.call(host_calls::set_power_state_gated, on, true, Out<u32>{&level});
+    display.session.run_for(soc::kSecond / 2);
+  };
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_TRUE(driver.wait(driver.show({}, 0xFFFFFF)).is_shown);
+    driver.link.call(host_calls::set_boolean, static_cast<u32>(GXV::RuntimeProperty::enableAOT), true);
+    enable(false);
+    EXPECT_TRUE(display.panel.is_on());
+    driver.switch_power(false);
+    display.session.run_for(soc::kSecond / 2);
+    EXPECT_FALSE(display.panel.is_on());
+    driver.switch_power(true);
+    enable(true);
+    EXPECT_TRUE(display.panel.is_on());
+  }
+  EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
+}
 }  // namespace
