@@ -105,7 +105,7 @@ TEST(RestingPanel, ComesBackAfterTheHostHasStoppedItsLink) {
   EXPECT_TRUE(driver.wait(driver.show({}, 0xFF00)).is_shown);
 }
 
-TEST(RestingPanel, GoesDarkWithItsPower) {
+TEST(RestingPanel, GoesDarkWithItsPowerAndWithoutItsDriver) {
   host::DisplayMachine display;
   display.boot();
   display.session.run_until([&] { return display.panel.is_on(); });
@@ -116,14 +116,20 @@ TEST(RestingPanel, GoesDarkWithItsPower) {
     driver.link.call(host_calls::set_power_state_gated, on, true, Out<u32>{&level});
     display.session.run_for(soc::kSecond / 2);
   };
-  for (int i = 0; i < 2; ++i) {
+  for (const bool stops : {false, true, false}) {
     EXPECT_TRUE(driver.wait(driver.show({}, 0xFFFFFF)).is_shown);
     driver.link.call(host_calls::set_boolean, static_cast<u32>(GXV::RuntimeProperty::enableAOT), true);
     enable(false);
     EXPECT_TRUE(display.panel.is_on());
-    driver.switch_power(false);
+    if (stops)
+      driver.link.call(host_calls::stop);
+    else
+      driver.switch_power(false);
     display.session.run_for(soc::kSecond / 2);
-    EXPECT_FALSE(display.panel.is_on());
+    EXPECT_FALSE(display.panel.is_on()) << stops;
+    if (stops) {
+      EXPECT_TRUE(driver.link.call(host_calls::start_tarmac_gated));
+    }
     driver.switch_power(true);
     enable(true);
     EXPECT_TRUE(display.panel.is_on());
