@@ -35,7 +35,8 @@ TEST(Panel, TellsAHostThatComesBackThatItHasGone) {
   display.sessions(39).connect();
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
   EXPECT_TRUE(display.session.run_until([&] { return display.has_device(); }));
-  static_cast<void>(display.sessions(39).link.stop());
+  EXPECT_EQ(panel.start(), IoStatus::ok);  // which leaves the interface open
+  for (const u32 endpoint : {39, 41}) static_cast<void>(display.sessions(endpoint).link.stop());
   display.session.run_for(soc::kMillisecond);
   EXPECT_EQ(panel.set_power(false), IoStatus::ok);
   display.session.run_for(10 * soc::kMillisecond);
@@ -177,6 +178,36 @@ TEST(Panel, HasALinkThatDisturbsNoRadio) {
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
   EXPECT_EQ(panel.start(), IoStatus::ok);
   EXPECT_TRUE(has_rate(907.2e6));
+}
+
+// It pauses before it has read the question.
+TEST(Panel, TakesTheAnswerOfAHostThatComesBack) {
+  constexpr u32 kHasStarted = 1;
+  Display display("av_log_level=3");
+  host::PanelDriver panel(display);
+  host::DisplaySessions& rates = display.sessions(38);
+  bool is_asked = false;
+  rates.on_command = [&](u32, const Packet& packet) {
+    is_asked = true;
+    return host::DisplayAnswer{IoStatus::ok, {packet.payload.begin(), packet.payload.end()}};
+  };
+  rates.connect();
+  EXPECT_EQ(panel.set_power(true), IoStatus::ok);
+  std::vector<std::byte> command(sizeof(u32) + sizeof(AVRecordHeader) + 16);
+  const AVRecordHeader header{.index = kHasStarted, .size = 16};
+  std::ranges::copy(bytes_of(header), command.begin() + sizeof(u32));
+  rates.link.set_reading(false);
+  rates.send(host::AvSession::find(rates, "pyxav-sac-zorc")->interface,
+             {.category = PacketCategory::command, .type = kAvRecordPacket, .payload = command});
+  display.session.run_for(10 * soc::kMillisecond);
+  static_cast<void>(rates.link.stop());
+  display.session.run_for(10 * soc::kMillisecond);
+  EXPECT_FALSE(is_asked);
+  rates.link.start();
+  rates.link.set_reading(true);
+  EXPECT_TRUE(display.session.run_until([&] { return is_asked; }));
+  display.session.run_for(10 * soc::kMillisecond);
+  EXPECT_FALSE(display.session.syslog.has_line("Failed create aggressor for index 0! ret = 0xe00002d7"));
 }
 
 TEST(Panel, GoesOnWhileTheCoprocessorSleeps) {
