@@ -11,6 +11,7 @@ u32 hw_arbiter_release(optical_alg_desc* algorithm);
 bool hw_arbiter_pattern_update(optical_alg_desc* algorithm, u8 mode_key);
 void hw_arbiter_switch_failed();  // neither of its algorithms is there
 bool front_end_may_be_programmed();
+void hw_arbiter_forget();  // how the front end was programmed: the host has done it since
 
 // Of a measurement, written when the front end may be programmed.
 u32 hw_arbiter_slot_flag(u32 measurement, u32 current);  // of its light

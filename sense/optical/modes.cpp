@@ -145,6 +145,19 @@ void start_next(u32* flags) {
 }
 }  // namespace
 
+void optical_modes_begin_anew() {
+  const LockGuard guard(lock);
+  hw_arbiter_forget();
+  optical_switch = {};
+  const auto again = [](OpticalClientState& client, u32 mode) {
+    if (client.requested == client.none) client.requested = mode;
+  };
+  if (current.is_in_progress) again(optical_clients[current.client], kModes[current.index].mode);
+  current = {};
+  for (OpticalClientState& client : optical_clients)
+    if (client.current) again(client, client.current);
+}
+
 u32 optical_pending_endings() {
   constexpr u32 kEnds[] = {kFrameEndsHeartRate, kFrameEndsFerrane, kFrameEndsVandrel, 0};
   if (current.is_in_progress) return 0;

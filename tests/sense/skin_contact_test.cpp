@@ -200,6 +200,34 @@ TEST_P(SkinContactOfBoth, GainControlLooksAfterOtherLightsForAWhile) {
   for (std::size_t i = 0; i < episodes.size(); ++i) EXPECT_EQ(episodes[i], i % 2 ? kEnds : kBegins);
 }
 
+// Whoever measured before begins anew once the host leaves the chip to us.
+TEST_P(SkinContactOfBoth, GoesOnAfterTheHostHasDrivenTheChip) {
+  constexpr u8 kMode = 0x00, kDirect = 0x30, kMeasures = 0x32, kFrames = 0x05;
+  const auto drive = [&](u8 report, u8 on) {
+    EXPECT_EQ(host.set(kOptical, report, {on}).status, IoStatus::ok);
+    machine.session.run_for(200 * soc::kMillisecond);
+  };
+  EXPECT_EQ(host.set(kTelurix, kMode, {7}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kOptical, kFrames, {0xFF, 0xFF, 0xFF, 0x0F}).status, IoStatus::ok);
+  for (const soc::Time measured :
+       {soc::kSecond, 2 * soc::kMillisecond}) {  // the latter is a switch under way
+    set(kMode, {1});
+    machine.session.run_for(measured);
+    drive(kDirect, 1);
+    drive(kMeasures, 0);
+    drive(kDirect, 0);
+    machine.session.run_for(soc::kSecond);
+    host.reports.clear();
+    machine.session.run_for(soc::kSecond);
+    EXPECT_EQ(get(kMode), Bytes{1});
+    EXPECT_EQ(host.get(kTelurix, kMode).data, Bytes{7});
+    EXPECT_GT(std::ranges::count(host.reports, kOptical, &host::SensingReport::interface), 50);
+    set(kMode, {0});
+    machine.session.run_for(soc::kSecond);
+    EXPECT_EQ(get(kMode), Bytes{0});
+  }
+}
+
 // The system management controller hears of each episode, also when it has not answered once.
 TEST_P(SkinContactOfBoth, GainControlTellsWhenItBeginsAndRests) {
   constexpr u8 kMode = 0xC0, kPeriod = 0xC3, kRegularly = 3;

@@ -127,6 +127,7 @@ const OpticalConfiguration* hw_arbiter_config_current() {
 u32 hw_arbiter_rate_of(u64 requests) { return hw_arbiter_config_of(requests).rate; }
 
 void hw_arbiter_switch_failed() {}  // what runs goes on
+void hw_arbiter_forget() { hw_arbiter_programmed = hw_arbiter_in_force = {0, kNoPattern}; }
 
 void hw_arbiter_reset(u32 mode_key) {
   constexpr struct {

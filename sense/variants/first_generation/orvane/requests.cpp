@@ -9,6 +9,7 @@
 #include "sense/front_ends/command_words.h"
 #include "sense/front_ends/direct_requests.h"
 #include "sense/optical/front_end.h"
+#include "sense/optical/modes.h"
 #include "sense/optical/settings.h"
 #include "sense/platform/devices.h"
 #include "sense/platform/interfaces/hid_device.h"
@@ -33,9 +34,12 @@ IoStatus set_direct(const u8& on) {
     return IoStatus::ok;
   }
   if (orvane_pri.state() != OrvaneFrontEnd::kIdle) return IoStatus::error;
-  orvane_pri.is_direct = false;
   orvane_pri_defaults_load();
-  return done(orvane_pri_apply());
+  optical_modes_begin_anew();
+  orvane_pri.is_direct = false;
+  const IoStatus status = done(orvane_pri_apply());
+  orvane_pri.wake();
+  return status;
 }
 
 IoStatus apply(const u8& one) { return one == 1 ? done(orvane_pri_apply()) : IoStatus::bad_argument; }

@@ -8,6 +8,7 @@
 #include "sense/front_ends/command_words.h"
 #include "sense/front_ends/direct_requests.h"
 #include "sense/optical/front_end.h"
+#include "sense/optical/modes.h"
 #include "sense/optical/settings.h"
 #include "sense/platform/devices.h"
 #include "sense/platform/interfaces/hid_device.h"
@@ -33,6 +34,7 @@ IoStatus set_manual_mode(const u8& on) {
   if (bexite_pri.state() != BexiteFrontEnd::kIdle) return IoStatus::error;
   for (u32 resource = 0; resource < kBexiteResources; ++resource)
     ignore(bexite_pri_set_slot_count(resource, 0, false));
+  optical_modes_begin_anew();
   bexite_pri.is_direct = false;
   return done(bexite_pri_apply());
 }

@@ -134,6 +134,11 @@ u32 hw_arbiter_entry_clear(optical_alg_desc* algorithm) {
   return hw_arbiter_apply(resource_of(*algorithm));
 }
 
+void hw_arbiter_forget() {
+  std::ranges::fill(programmed, Programmed{});
+  hw_arbiter_take_over();
+}
+
 void hw_arbiter_switch_failed() { KSQ_abort("[HW Arbiter] Invalid resolution"); }
 
 void hw_arbiter_reset(u32 mode_key) {
