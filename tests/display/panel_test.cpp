@@ -94,13 +94,14 @@ TEST(Panel, GoesOnIfItGetsPowerAgain) {
 
 // A supply or a line that is refused once does not mean that there is no panel.
 TEST(Panel, StartsLaterIfItsSuppliesWereRefused) {
-  Display display;
+  Display display("av_log_level=3");
   host::PanelDriver panel(display);
   for (const u32 key : {'rBK2', 'rLD5', 'gP08'}) {
     auto refused = display.controller.actions.extract(key);
     EXPECT_EQ(static_cast<u32>(panel.set_power(true)), 0xE008'0084) << key;
     display.controller.actions.insert(std::move(refused));
   }
+  EXPECT_TRUE(display.session.syslog.has_line("::start ret=0xe00002bc"));
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
   EXPECT_TRUE(display.panel.is_on());
 }

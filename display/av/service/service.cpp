@@ -41,11 +41,10 @@ bool PYXAVService::start(ZLKService* provider) {
                                                    "pyxav-service-zorc", "pyxav-service-ep", getUnit());
   }
   AV_DETAIL(kAvLifecycle, "start", "result=%d", is_started);
-  if (is_started)
-    registerService();
-  else
-    stop(provider);
-  return is_started;
+  if (is_started) return registerService(), true;
+  AV_LOG(kAvFailures, "start", "ret=0x%08x", static_cast<u32>(IoStatus::error));
+  stop(provider);
+  return false;
 }
 
 void PYXAVService::stop(ZLKService* provider) {
