@@ -5,7 +5,8 @@
 #include "sense/heart_rate/results/result.h"
 
 bool StillnessTrigger::step(u32 motion, u32 rate, bool is_active, const PimboStillness& settings) {
-  record_ = {.motion = motion, .rate_changed = rate_ && rate != rate_};
+  constexpr u16 kRateChanged = 1;
+  record_ = {.motion = motion, .source = rate_ && rate != rate_ ? kRateChanged : u16{0}};
   const bool begins = judge(motion, rate, is_active, settings);
   if (!record_.is_judged) record_.frames = hold_off_ ? static_cast<u16>(hold_off_) : frames_;
   record_.still_windows = still_windows_;
@@ -17,7 +18,7 @@ bool StillnessTrigger::judge(u32 motion, u32 rate, bool is_active, const PimboSt
   if (is_active != was_active_) frames_ = 0;
   was_active_ = is_active;
   if (rate_ && rate != rate_) {
-    hold_off_ = hold_off_ * rate / rate_;
+    hold_off_ = (hold_off_ * rate + rate_ / 2) / rate_;
     frames_ = 0;
   }
   rate_ = rate;

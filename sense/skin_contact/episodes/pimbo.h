@@ -51,7 +51,7 @@ class StillnessTrigger {
 
   struct Record {  // of the last step, for the host
     u32 frames, motion, still_windows;
-    u16 rate_changed;
+    u16 source;  // bits of the frame's status that say what the motion is; 1: the rate has changed
     u8 is_judged, begins;
   };
   static_assert(sizeof(Record) == 16);

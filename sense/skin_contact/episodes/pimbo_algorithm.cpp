@@ -139,7 +139,8 @@ Wish judge(const AlgorithmInput& input, u8 mode) {
     case PimboSettings::kWhenStill: {
       const u32 motion = input.motion.empty() ? 0 : static_cast<u32>(std::max(input.motion[0].x, 0));
       const bool begins = stillness.step(motion, input.samples[0].rate, is_active, settings.stillness);
-      const StillnessTrigger::Record& record = stillness.record();
+      StillnessTrigger::Record record = stillness.record();
+      record.source |= input.status() & (kFrameIsSampled | kFrameIsMotionSample);
       send_event(PimboSettings::kStillnessEvent, input.head.time, begins, record.is_judged, record);
       return {begins, settings.stillness.seconds};
     }

@@ -23,6 +23,18 @@ TEST(StillnessTrigger, JudgesTheMotionAtTheEndOfAWindow) {
   EXPECT_TRUE(trigger.step(100, 8, false, settings));
 }
 
+TEST(StillnessTrigger, RestsForAsLongAtAnotherRate) {
+  constexpr u32 kFast = 64, kSlow = 8, kWindow = 160, kRest = 4 * kWindow;
+  StillnessTrigger trigger;
+  const PimboStillness settings{.windows = 1};
+  for (u32 frame = 1; frame < kWindow; ++frame) EXPECT_FALSE(trigger.step(100, kFast, false, settings));
+  EXPECT_TRUE(trigger.step(100, kFast, false, settings));
+  for (u32 frame = 12; frame < kRest; ++frame) EXPECT_FALSE(trigger.step(100, kFast, false, settings));
+  u32 frames = 1;  // 12 fast frames are one and a half of the slow ones
+  while (!trigger.step(100, kSlow, false, settings)) ++frames;
+  EXPECT_EQ(frames, 2 + kWindow * kSlow / kFast);
+}
+
 TEST(HeartRateTrigger, WantsHitsWithoutAGap) {
   constexpr u64 kResult = 5 * 24'000'000;
   HeartRateTrigger trigger;

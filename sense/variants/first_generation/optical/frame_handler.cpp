@@ -42,7 +42,7 @@ void run_algorithms() {
   });
 }
 
-void send_control_event(u64 time, u8 on) {
+void optical_event_send(u64 time, u8 on) {
   const struct [[gnu::packed]] {
     u8 report = 0x33;
     u64 time;
@@ -63,7 +63,7 @@ void take_configuration_over(u32* flags) {
   expect_optical_frames(hw_arbiter_in_force.pattern);
   if (optical_mode_switch_waits()) optical_mode_switch_end(flags);
   if (optical_switch.waits) optical_alg_switch(flags);
-  send_control_event(_ksq_timebase_now(), orvane_pri.saturation.is_watched());
+  optical_event_send(_ksq_timebase_now(), orvane_pri.saturation.is_watched());
 }
 
 void note_use(const OpticalFrame& frame) {
@@ -143,7 +143,7 @@ bool start() {
   comm_stats_add(kOptical, optical_light_statistics);
   for (const u32 mode : {0, 9, 11}) hw_arbiter_reset(mode);
   optical_uses_clear();
-  orvane_pri.saturation.changed = send_control_event;
+  orvane_pri.saturation.changed = optical_event_send;
   return orvane_pri.add_client({optical_frame_handler, optical_frame_restart, optical_serve_request});
 }
 }  // namespace
