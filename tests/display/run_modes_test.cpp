@@ -34,6 +34,11 @@ struct RunModes : testing::Test {
   soc::FrameController& controller = machine.pipe.controller;
 };
 
+TEST_F(RunModes, AreInTheHostsRegistryFromTheStart) {
+  EXPECT_TRUE(driver.figures.contains("NormalModeActive"));
+  EXPECT_EQ(driver.figures["NormalModeActive"], 0u);
+}
+
 TEST_F(RunModes, ShowTheSamePictures) {
   const host::Surface surface = driver.allocate(396, 484);
   std::mt19937 random;

@@ -74,7 +74,7 @@ class RunModes final : public PropertyOwner, UPTSQManager::Listener {
   ControllerSettings settings_;
   UPTSQManager frames_;
   bool allows_normal_ = true, is_unavailable_ = false;  // the host may ask for normal mode; it does not work
-  bool was_normal_ = false;                             // as the host's registry has it
+  std::optional<bool> was_normal_;                      // as the host's registry has it
   bool speaks_to_panel_ = false, has_told_host_ = false;  // the controller; that it does
 
   bool is_changing_ = false, gives_up_ = true;
