@@ -145,4 +145,23 @@ TEST_F(FrameReports, AndThePanelsTimeGoOnWhileTheHostSleeps) {
   EXPECT_TRUE(machine.session.run_until([&] { return fates.size() == 2; }));
   EXPECT_NEAR(static_cast<double>(screen_seconds() - before), 61, 1);
 }
+
+TEST_F(FrameReports, CountThePicturesOfASleepingHost) {
+  boot();
+  stay_on(true);
+  const auto report = [&](const char* id) {
+    EXPECT_TRUE(machine.session.refresh_reports());
+    return machine.session.io_reports.channel(id).value().elements.at(0).value;
+  };
+  const u64 before = report("GEXPOAPC");
+  for (u32 i = 1; i <= 3; ++i) show(i % 2 ? 0xFF'FFFF : 0x80'0000, 1000 * i);
+  sleep();
+  machine.session.run_for(5 * soc::kSecond);
+  set_host_power(KSQ_POWER_ON);
+  EXPECT_TRUE(machine.session.run_until([&] { return fates.size() == 3; }));
+  const u32 last = show(0, 0);
+  EXPECT_TRUE(machine.session.run_until([&] { return fates.contains(last); }));
+  machine.session.run_for(soc::kSecond / 10);
+  EXPECT_EQ(report("GEXPOAPC") - before, 4u);
+}
 }  // namespace

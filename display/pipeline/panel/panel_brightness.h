@@ -41,7 +41,6 @@ class PanelBrightness final : PropertyOwner {
   void tell_scale() const { scale_.tell_scale(); }
   bool update_limits() { return scale_.update_brightness_limits(); }
   void picture_level_changed(double level);  // average, 1: it is white
-  bool follows_picture() const { return follows_picture_; }
 
   void set_dimming_factor(float part);  // of their light that layers are to give; 0: all
   void set_edr_scale(float part);       // the same, of a host that leaves the dimming to this pipe

@@ -16,12 +16,11 @@ class PictureLevel {
   void window_ended(u64 time) {                                                     // in interrupt context
     __atomic_store_n(&window_end_, time, __ATOMIC_RELAXED);
   }
-  // Null: the reporter wants nothing now. Others may want the level all the same.
+  // Null: the reporter wants nothing now. Its sums go on all the same.
   struct PanelLight {
     u32 nits, updates;
   };
-  void accumulate_subframe_stats(u32 frame, const PanelLight& light, bool is_wanted,
-                                 GXVSimpleReporter* reporter);
+  void accumulate_subframe_stats(u32 frame, const PanelLight& light, GXVSimpleReporter* reporter);
   double level() const { return level_; }  // of the last picture; 1: it is white
 
  private:

@@ -45,10 +45,8 @@ void UPPipe::run_mode_changed(bool is_normal) {
 void UPPipe::count_picture() {
   if (!framebuffer_.has_timings()) return;
   const double before = picture_level_.level();
-  const bool is_wanted =
-      brightness_.follows_picture() || vsh_.wants_picture_level() || burn_in_.statistics_enabled();
   picture_level_.accumulate_subframe_stats(
-      frame_index_, {static_cast<u32>(brightness_.nits() + 0.5f), brightness_.updates()}, is_wanted,
+      frame_index_, {static_cast<u32>(brightness_.nits() + 0.5f), brightness_.updates()},
       framebuffer_.display_reporter());
   if (picture_level_.level() != before) brightness_.picture_level_changed(picture_level_.level());
   if (vsh_.wants_picture_level()) vsh_.set_picture_level(static_cast<float>(picture_level_.level()));
