@@ -1,6 +1,7 @@
 #include "display/surfaces/displayed_data.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace GXV {
 namespace {
@@ -22,9 +23,8 @@ bool DisplayedData::would_change(const SwapRequest& request) const {
   if (swap.intent != kFrame) return true;
   for (u32 i = 0; i < kSwapLayers; ++i)
     if (request.has(i) && differs(request.layers[i], layers_[i])) return true;
-  const Layer& top = request.layers[kTopLayer];
-  return request.has(kTopLayer) && top.surface &&
-         !std::equal(swap.edges, swap.edges + 4, layers_[kTopLayer].edges.begin());
+  return request.has(kTopLayer) && request.layers[kTopLayer].surface &&
+         std::memcmp(swap.edges, layers_[kTopLayer].edges.data(), 4 * sizeof(u16)) != 0;
 }
 
 bool DisplayedData::is_followed_by(const SwapRequest& request) const {
