@@ -54,7 +54,6 @@ class MailboxHandler : public RefCounted {
   void complete_command(u32 index);
   bool send_gated(u32 message);
   void enable_interrupts(u32 mask);
-  static void flush(GXV::MailboxHal mailbox);
 
   const Memory memory_;
   GXV::M3Hal_v1* hal_ = nullptr;
