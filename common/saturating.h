@@ -8,5 +8,6 @@ struct Saturating {
   u32 count = 0;
 
   void operator++() { count += count != ~u32{0}; }
+  void rise_to(u32 level) { count = level > count ? level : count; }  // of one that keeps the highest
   operator u32() const { return count; }
 };

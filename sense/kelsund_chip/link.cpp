@@ -46,9 +46,9 @@ void kls_sample_received(const void* payload, u32 length) {
   if (KSQ_queue_try_add(&frames, &frame) != KSQ_ST_OK &&
       !std::exchange(const_cast<bool&>(has_overflown), true))
     kelsund_count(kKelsundOverflows);
-  for (Saturating* const most :
-       {&kelsund_errors[kKelsundMostQueued], &kelsund_statistics[kKelsundMostQueued]})
-    most->count = std::max(most->count, KSQ_queue_count(&frames));
+  const u32 queued = KSQ_queue_count(&frames);
+  kelsund_errors[kKelsundMostQueued].rise_to(queued);
+  kelsund_statistics[kKelsundMostQueued].rise_to(queued);
 }
 
 void kls_rx_handler(const void* payload, u32 length, u32 opcode, u32) {

@@ -22,7 +22,7 @@ bool merva_queue_start() { return KSQ_queue_init(&frames, kRoom, sizeof(merva_fr
 void merva_frame_enqueue(const merva_frame* frame, u32) {
   add(*frame);
   const u32 waiting = KSQ_queue_count(&frames), before = std::exchange(waiting_before, waiting);
-  merva_counters[kMervaMostFrames].count = std::max<u32>(merva_counters[kMervaMostFrames], waiting);
+  merva_counters[kMervaMostFrames].rise_to(waiting);
   if (waiting > before) merva_statistics.queue_growth += waiting - before;
 }
 

@@ -1,7 +1,5 @@
 #include "sense/variants/first_generation/orvane/errors.h"
 
-#include <algorithm>
-
 void OrvaneErrors::count(OrvaneError error) {
   constexpr u8 kNone = 0xFF;
   // The place of each error in the statistics.
@@ -13,7 +11,6 @@ void OrvaneErrors::count(OrvaneError error) {
 
 // The host may clear the log; the statistics go on.
 void OrvaneErrors::note_queue_level(u32 most_queued) {
-  Saturating& rises = statistics[kQueueRises];
-  log[kMostQueued].count = std::max(log[kMostQueued].count, most_queued);
-  rises.count = std::max(rises.count, most_queued);
+  log[kMostQueued].rise_to(most_queued);
+  statistics[kQueueRises].rise_to(most_queued);
 }

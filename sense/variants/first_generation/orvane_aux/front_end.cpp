@@ -278,8 +278,8 @@ void AuxiliaryFrontEnd::take(const Frame& frame) {
 }
 
 void AuxiliaryFrontEnd::note_queue_level(u32 most_queued) {
-  for (Saturating* const level : {&errors.log[kAuxMostQueued], &errors.statistics[kAuxMostQueued]})
-    level->count = std::max(level->count, most_queued);
+  errors.log[kAuxMostQueued].rise_to(most_queued);
+  errors.statistics[kAuxMostQueued].rise_to(most_queued);
 }
 
 bool AuxiliaryFrontEnd::take_next() {

@@ -82,8 +82,8 @@ void BexiteFrontEnd::count(Trouble trouble) {
 }
 
 void BexiteFrontEnd::note_queue_level(u32 most_queued) {
-  for (Saturating* const level : {&_bexite_pri_error_log[kMostQueued], &bexite_pri_statistic(kQueueRises)})
-    level->count = std::max(level->count, most_queued);
+  _bexite_pri_error_log[kMostQueued].rise_to(most_queued);
+  bexite_pri_statistic(kQueueRises).rise_to(most_queued);
 }
 
 // What is written
