@@ -5,8 +5,10 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstring>
 
 #include "host/sense/machine.h"
+#include "sense/merva/protocol.h"
 
 namespace {
 using Bytes = host::SensingHost::Bytes;
@@ -15,6 +17,7 @@ enum Request : u8 {
   kRate = 2,
   kTimerPacesSummaries = 3,
   kAngles = 5,
+  kImages = 6,
   kPowerSaving = 7,
   kDetents = 9,
   kDetentThreshold = 10,
@@ -23,7 +26,9 @@ enum Request : u8 {
   kProfile = 16,
   kExposure = 17,
   kExposureLimit = 18,
+  kRegisters = 48,
   kDeadBand = 64,
+  kUseStatistics = 161,
 };
 constexpr double kDegreesPerStep = 360.0 / 200;
 
@@ -181,6 +186,49 @@ TEST_F(CrownTest, ExposesAsItIsTold) {
     set(kExposure, bytes(exposure));
     rest(0.01);
     EXPECT_EQ(sensor.get(6), code) << limit << ' ' << exposure;
+  }
+}
+
+// Frames in quick succession, before which the sensor rests, tell nothing about a rate.
+TEST_F(CrownTest, CountsTheFramesThatComeAtARate) {
+  const auto frames_at = [&](u32 place) {
+    u32 count;
+    std::memcpy(&count, &host.get(kMerva, kUseStatistics).data[8 * place], sizeof count);
+    return count;
+  };
+  constexpr u32 kTurnsAtSecondRate = 0, kWaitsAtTurningRate = 8;
+  set(kRate, {1});
+  use(host::CrownUse::turns);
+  rest(0.5);
+  sensor.faults = 1 << 3;
+  rest(0.5);
+  EXPECT_NEAR(frames_at(kTurnsAtSecondRate), 512, 4);
+  set(kPowerSaving, {0xAA, 0xAA, 0xAA, 0xAA, 1});
+  use(host::CrownUse::orientation);
+  rest(1);
+  EXPECT_EQ(frames_at(kWaitsAtTurningRate), 0u);
+}
+
+TEST_F(CrownTest, ShowsTheHostTheImagesOfASensorThatItDrivesItself) {
+  constexpr u16 kExposureNow = 1234, kMask = 0x1F;
+  use(host::CrownUse::turns);
+  set(kProfile, {2});
+  set(kExposure, {kExposureNow & 0xFF, kExposureNow >> 8});
+  use(host::CrownUse::registers);
+  set(kImages, {1});
+  set(kRegisters, {7, 1, kMask, 0});
+  std::vector<MervaImageReport> images;
+  host.on_report = [&](const host::SensingReport& report) {
+    if (report.interface != kMerva || report.bytes.size() != sizeof(MervaImageReport)) return;
+    std::memcpy(&images.emplace_back(), report.bytes.data(), sizeof(MervaImageReport));
+  };
+  rest(0.5);
+  host.get(kMerva, kImages);  // whose answer brings along what waits
+  rest(0.01);
+  ASSERT_FALSE(images.empty());
+  for (const auto& record : images[0].records) {
+    EXPECT_EQ(record.exposure, kExposureNow);
+    EXPECT_EQ(record.rate, kMask) << "as the sensor says it";
   }
 }
 

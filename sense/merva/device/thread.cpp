@@ -9,6 +9,7 @@
 #include "sense/merva/device/reports.h"
 #include "sense/merva/device/run_state.h"
 #include "sense/merva/device/summary.h"
+#include "sense/merva/sensor/exposure.h"
 #include "sense/merva/sensor/rate.h"
 #include "sense/merva/sensor/registers.h"
 #include "sense/merva/turning/detection.h"
@@ -37,9 +38,10 @@ void take(merva_frame& frame) {
   const ProbedScope probe(kMervaThreadProbe);
   const LockGuard guard(merva_lock);
   const MervaRunState state = merva_settings.run_state;
-  const u16 exposure = frame.stamp;
+  const bool is_ours = state != kMervaAccess;  // others are as the chip has sent them
+  const u16 exposure = is_ours ? frame.stamp : merva_exposure.chosen();
   ++merva_frame_number;
-  if (state != kMervaAccess) frame.rate = static_cast<u16>(merva_rate_index_from_mask(frame.rate));
+  if (is_ours) frame.rate = static_cast<u16>(merva_rate_index_from_mask(frame.rate));
   frame.stamp = merva_hold_active();
   if (merva_settings.reports_images) merva_image_record(frame, exposure);
   if (state == kMervaTracking || state == kMervaDetecting) {

@@ -19,10 +19,9 @@ constexpr u16 kErrorsAtStart = 0x1A, kErrors = kErrorsAtStart | kAnew;
 constexpr u16 kTooFastForRefresh = merva_rate_mask(kMervaFastestRate);
 bool is_streaming;
 
-void count_frame(const merva_frame& frame) {
-  merva_status_count(frame.status);
-  if (frame.status & kAnew) merva_count(kMervaBit5);
-  if (auto* const rate = merva_statistics_now().at(merva_rate_index_from_mask(frame.rate))) ++rate->frames;
+void count_status(u16 status) {
+  merva_status_count(status);
+  if (status & kAnew) merva_count(kMervaBit5);
 }
 
 void show_first(const merva_frame& frame) {
@@ -33,7 +32,7 @@ void show_first(const merva_frame& frame) {
 bool check(merva_frame& frame) {
   merva_exposure_advance();
   if (frame.rate == kTooFastForRefresh) merva_exposure_follow();
-  count_frame(frame);
+  count_status(frame.status);
   if (frame.status & kErrors) {
     merva_count(kMervaErrors);
     if (merva_hooks.error) merva_hooks.error();
@@ -53,6 +52,7 @@ void merva_frame_done(Sequencer*, u32, void*) {
   if (is_ours && !check(frame)) return;
   if (merva_hooks.frame) merva_hooks.frame(&frame, 1);
   if (!is_ours) return;
+  if (auto* const counted = merva_statistics_now().at(merva_rate_index_from_mask(rate))) ++counted->frames;
   if (status) merva_chip_write_reg(kMervaStatus, 0);
   if (rate != kTooFastForRefresh) merva_exposure_refresh();
 }
@@ -63,7 +63,7 @@ void merva_batch_done(Sequencer*, u32, void*) {
   merva_exposure_advance();
   bool is_sound = true;
   for (merva_frame& frame : frames) {
-    count_frame(frame);
+    count_status(frame.status);
     is_sound &= !frame.status;
     frame.stamp = merva_exposure_applied();
   }
