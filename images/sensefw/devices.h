@@ -9,6 +9,7 @@
 constexpr RegisterWindow power_gates(const soc::map::Sensing& map) {
   return {map.power_gates, soc::map::kPowerGatesSize};
 }
+constexpr PinSettings kPinSettings{.reserved_groups = 0x77};  // one of the seven is ours
 constexpr PowerDomainSettings powered_domain(u32 on_mask, u32 status_mask, u64 poll_interval) {
   return {.on_mask = on_mask,
           .status_window = {soc::map::kPoweredDomains, 4},

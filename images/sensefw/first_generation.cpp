@@ -35,7 +35,7 @@ constinit DockFifo dock_fifo({kMap.dock + soc::map::kDockFifo, soc::map::kDockFi
 constinit DmaController general_purpose_dma({kMap.dma, kMap.dma_size}, kMap.dma_line, kMap.dma_channels);
 constinit Mailbox32 coprocessor_inbox({kMap.coprocessor, kMailbox32Size}, Mailbox32::inbox);
 constinit Mailbox32 coprocessor_outbox({kMap.coprocessor, kMailbox32Size}, Mailbox32::outbox);
-constinit PinController always_on_pins({soc::map::kSensingPins, 0x1000}, {});
+constinit PinController always_on_pins({soc::map::kSensingPins, 0x1000}, kPinSettings);
 constinit SerialInterface serial_interface({kMap.serial_interface, 0x100});
 constinit Sequencer sequencer({kMap.sequencer, 0x1000},
                               sequencer_settings(serial_interface, kMap.sequencer_line, 13, 0x0124'9F00));
