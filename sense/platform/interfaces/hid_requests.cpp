@@ -25,20 +25,22 @@ Answer get(const HidRequest& request, u32 length, std::span<u8> space) {
   return {status, keeps_data ? 1 + static_cast<u32>(writer.used()) : refused};
 }
 
-IoStatus set(const HidRequest& request, std::span<const u8> data) {
+Answer set(const HidRequest& request, std::span<const u8> data) {
   const HidWriter& set = request.set;
-  if (!set.run) return IoStatus::not_permitted;
-  if (data.size() < set.least || data.size() > set.most) return IoStatus::bad_argument;
+  const bool fits = data.size() >= set.least && data.size() <= set.most;
+  const bool keeps_length = request.length == kSetKeepsLength || request.length == kAllKeepLength ||
+                            (request.length == kMisfitKeepsLength && !fits);
+  const u32 length = keeps_length ? 1 + static_cast<u32>(data.size()) : 1;
+  if (!set.run) return {IoStatus::not_permitted, length};
+  if (!fits) return {IoStatus::bad_argument, length};
   const IoStatus status = request.may_set ? request.may_set() : IoStatus::ok;
-  return status == IoStatus::ok ? set.run(set, data) : status;
+  return {status == IoStatus::ok ? set.run(set, data) : status, length};
 }
 
 // `report` is the number and the data.
 Answer answer(const HidRequest& request, HidMessageType type, std::span<u8> report, std::span<u8> space) {
-  const u32 length = static_cast<u32>(report.size());
-  if (type == kHidGet) return get(request, length, space);
-  return {set(request, report.subspan(1)),
-          request.length == kSetKeepsLength || request.length == kAllKeepLength ? length : 1};
+  return type == kHidGet ? get(request, static_cast<u32>(report.size()), space)
+                         : set(request, report.subspan(1));
 }
 }  // namespace
 

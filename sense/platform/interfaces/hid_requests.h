@@ -37,7 +37,13 @@ struct HidWriter {
 
 // An answer without data is the report's number alone, or as long as its request. One that says no may also be as long as
 // one that says yes.
-enum HidLength : u8 { kShortAnswers, kSetKeepsLength, kAllKeepLength, kRefusalsKeepLength };
+enum HidLength : u8 {
+  kShortAnswers,
+  kSetKeepsLength,
+  kMisfitKeepsLength,  // a SET of a wrong length
+  kAllKeepLength,
+  kRefusalsKeepLength
+};
 
 struct HidRequest {
   u8 id;

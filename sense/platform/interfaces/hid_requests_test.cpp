@@ -42,6 +42,7 @@ constexpr HidRequest kRows[] = {
     {0x01, reads(setting), writes(setting, 300, IoStatus::bad_argument), nullptr, kSetKeepsLength},
     {0x04, reads(setting), clears<[] { ++cleared; }>()},
     {0x05, {}, writes<count>()},
+    {0x08, {}, writes(is_idle, 1), nullptr, kMisfitKeepsLength},
     lacks(0x07),
 };
 constexpr HidRequests kRequests{kRows, &kBase};
@@ -72,6 +73,8 @@ TEST(HidRequests, AnswerAsTheirRowsSay) {
                                    {kHidGet, {0x01}, {0x01, 4, 0}},
                                    {kHidGet, {0x06}, {0x06}, IoStatus::unsupported},
                                    {kHidGet, {0x07}, {0x07}, IoStatus::unsupported},
+                                   {kHidSet, {0x08, 1, 2}, {0x08, 1, 2}, IoStatus::bad_argument},
+                                   {kHidSet, {0x08, 2}, {0x08}, IoStatus::error},
                                    {0x82, {0x01}, {0x01}, IoStatus::unsupported}}) {
     SCOPED_TRACE(testing::PrintToString(c.report));
     Bytes message(1692, 0xA7);

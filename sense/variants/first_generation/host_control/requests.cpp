@@ -12,7 +12,7 @@ LinkStatus link_status() { return {comm_wake_mode, is_dram_awake(), {}}; }
 constexpr HidRequest kRows[] = {
     {0x69, alone(reads<link_status>()), clears<[] {}>()},
     {0x95, {}, writes<transfer_from_host>()},
-    {0xC1, reads(comm_wake_mode), writes(comm_wake_mode, 2)},
+    {0xC1, reads(comm_wake_mode), writes(comm_wake_mode, 2), nullptr, kMisfitKeepsLength},
 };
 }  // namespace
 
