@@ -52,7 +52,8 @@ void move(const TouchTiming& timing, bool is_smooth, const TouchBlob& blob, Touc
   const auto filter = [&](float measured, float measured_before, float& filtered, float& filtered_before) {
     const float expected = measured + (measured - measured_before) * ahead;
     const float last = filtered;
-    filtered = (1 - past - further_past) * expected + (last * past + filtered_before * further_past);
+    filtered = static_cast<float>((1.0 - past - further_past) * expected +
+                                  (last * past + filtered_before * further_past));
     filtered_before = last;
     return in_hundredths(filtered - last);
   };
