@@ -6,6 +6,7 @@
 
 #include "kernel/host/crashlog.h"
 #include "sense/platform/interfaces/host_transfer.h"
+#include "sense/touch/device/kind.h"
 #include "sense/touch/raw/device/state.h"
 
 u32 tulvo_cfg_status = 0x0001'F00F;
@@ -146,11 +147,9 @@ void use(u32 type, bool from_memory, const Target& record) {
   }
 }
 
-void identify(const comm_iovec* name) {
+void identify(u32 product) {
   constexpr u32 kProducts[] = {0x0002'0000, 0x0002'0100, 0x0003'0000, 0x0003'0100, 0x0004'0000,
                                0x0004'0100, 0x0005'0000, 0x0005'0100, 0x0006'0000, 0x0006'0100};
-  const u32 product =
-      name && name->length >= sizeof(u32) ? word_at(static_cast<const u8*>(name->bytes), 0) : 0;
   if (std::ranges::find(kProducts, product & ~1u) == std::end(kProducts))
     KSQ_abort("tulvo_descriptor: product size undfined");
   auto& size = touch_state.parameters.size;
@@ -171,34 +170,44 @@ struct Selector {
     return !(value & kForProduct) || (value & (kObrel | kLarge)) == product;
   }
 };
+
+struct Value {
+  u64 address;  // the host's, or ours
+  u32 length;
+
+  bool read(bool from_memory, const Target& to) const {
+    if (from_memory) return read_host_memory(address, to.bytes, to.size);
+    std::memcpy(to.bytes, reinterpret_cast<const void*>(address), to.size);
+    return true;
+  }
+};
+
+u32 tulvo_cfg_apply(u16 code, const Value& value, bool from_memory) {
+  const Selector chosen{code};
+  if (!chosen.is_for_us()) return kHidBadArgument;
+  const LockGuard guard(touch_state_lock);
+  if (chosen.type() == kDeviceName) {
+    identify(from_memory || value.length < sizeof(u32)
+                 ? 0
+                 : word_at(reinterpret_cast<const u8*>(value.address), 0));
+    return kHidDone;
+  }
+  const auto target = target_of(chosen.type(), from_memory);
+  if (!target) KSQ_abort("Unknown CFG data received");
+  if (value.length != target->size) return kHidBadArgument;
+  if (!value.read(from_memory, *target)) return kHidFailed;
+  use(chosen.type(), from_memory, *target);
+  return kHidDone;
+}
 }  // namespace
 
 u32 tulvo_cfg_set(u16 selector, comm_iovec* value) {
-  const Selector chosen{selector};
-  if (!chosen.is_for_us()) return kHidBadArgument;
-  if (chosen.type() == kDeviceName) {
-    identify(value);
-    return kHidDone;
-  }
-  const auto target = target_of(chosen.type(), false);
-  if (!target) KSQ_abort("Unknown CFG data received");
-  if (value->length != target->size) return kHidBadArgument;
-  std::memcpy(target->bytes, value->bytes, target->size);
-  use(chosen.type(), false, *target);
-  return kHidDone;
+  return tulvo_cfg_apply(selector, {reinterpret_cast<u64>(value->bytes), value->length}, false);
 }
 
 u32 tulvo_cfg_set_dma(u16 selector, u64 address, u32 length) {
   constexpr u32 kHeader = 4;
-  const Selector chosen{selector};
-  if (!chosen.is_for_us()) return kHidBadArgument;
-  if (chosen.type() == kDeviceName) identify(nullptr);
-  const auto target = target_of(chosen.type(), true);
-  if (!target) KSQ_abort("Unknown CFG data received");
-  if (length != target->size + kHeader) return kHidBadArgument;
-  if (!read_host_memory(address + kHeader, target->bytes, target->size)) return kHidFailed;
-  use(chosen.type(), true, *target);
-  return kHidDone;
+  return tulvo_cfg_apply(selector, {address + kHeader, length - kHeader}, true);
 }
 
 u32 tulvo_cfg_get_product_size(u16 selector, comm_iovec* value) {
