@@ -45,8 +45,8 @@ void tulvo_iface_status(void*) {
 void tulvo_packet_handler(std::span<const u8> payload, bool is_acknowledged) {
   constexpr u8 kAnnouncement = 0x60;
   ++_tulvo_log.packets;
-  if (payload.size() < 2) return;
-  if (payload[0] == kAnnouncement && payload[1] >> 4 == 1) {
+  if (payload.empty()) return;
+  if (payload.size() > 1 && payload[0] == kAnnouncement && payload[1] >> 4 == 1) {
     const bool is_first = !tulvo_sensor_up && !tulvo_descriptor_ok;
     tulvo_sensor_up = true;
     tulvo_descriptor_ok = read_out_glass();
