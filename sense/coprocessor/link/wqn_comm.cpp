@@ -70,8 +70,14 @@ class SharedRing final : public SmdRing {
   KSQ_mc_cookie cookie_;
 };
 alignas(SmdRing::kLine) std::byte our_memory[kOurRingBytes], their_memory[kTheirRingBytes];
-SharedRing our_ring, their_ring;
+SharedRing rings[2];
+SharedRing &our_ring = rings[0], &their_ring = rings[1];
 _ksq_lock sending;  // guards our ring and the sequence numbers
+
+void iop_smd_ring_init(std::byte* address, u32 size, u32 index) {
+  rings[index].share({address, size});
+  rings[index].begin({address, size}, true);
+}
 
 _ksq_queue words;
 _ksq_semaphore words_have_come;
@@ -165,9 +171,8 @@ void wqn_comm_thread(void*) {
 
 bool wqn_comm_init() {
   constexpr u32 kStack = 2048, kPriority = 20, kWords = 8;
-  our_ring.share(our_memory);
-  their_ring.share(their_memory);
-  wqn_comm_reset_endpoints();
+  iop_smd_ring_init(our_memory, sizeof our_memory, 0);
+  iop_smd_ring_init(their_memory, sizeof their_memory, 1);
   comm_counters_set(kCoprocessorCounters, totals);
   if (KSQ_queue_init(&words, kWords, sizeof(CoprocessorWord)) != KSQ_ST_OK) return false;
   if (!KSQ_thread_create("wqn_comm", wqn_comm_thread, nullptr, nullptr, kStack, kPriority))

@@ -32,7 +32,7 @@ struct {
   Saturating unused, failed_commands, undelivered, gaps, answer_gaps, data_gaps, other_errors, failed_answers;
 } totals;
 
-Interface* find(u32 id) {
+Interface* mbox_tl_iface_find(u32 id) {
   const auto found = std::ranges::find(interfaces, id, &Interface::id);
   return found == std::end(interfaces) ? nullptr : found;
 }
@@ -72,7 +72,7 @@ void deliver(Interface& interface, const Packet& packet) {
 // The other side may change what lies in the ring, so that is copied first.
 void mbox_tl_drdy_handler(u32 id, std::span<const std::byte> record) {
   static std::byte copy[kLargestMessage + 40];
-  Interface* const interface = find(id);
+  Interface* const interface = mbox_tl_iface_find(id);
   if (!interface) KSQ_abort("[mbox tl] drdy iface err [i=%#x]", id);
   ++interface->log.received;
   if (record.size() < sizeof(TransportHeader) || record.size() > sizeof copy)
@@ -91,6 +91,15 @@ void mbox_tl_drdy_handler(u32 id, std::span<const std::byte> record) {
   packet ? deliver(*interface, *packet) : drop(interface->log.short_ones);
 }
 
+MboxAnswer mbox_tl_tx(Interface& interface, RingPart headers, RingPart payload) {
+  const MboxAnswer answer = mbox_ll_send(interface.id, std::array{headers, payload});
+  if (answer == kMboxSent)
+    ++interface.messages;
+  else if (mbox_tl_is_strict)
+    KSQ_abort("[mbox tl] mbox_ll_send [r:%x]", answer);
+  return answer;
+}
+
 template <void (*mbox_tl_client::*event)()>
 void tell_client(u32 endpoint) {
   for (const Interface& interface : interfaces)
@@ -101,34 +110,35 @@ bool mbox_tl_init() {
   static constexpr u32 kEndpoints[] = {32, 33, 34};
   comm_counters_set(kLinkCounters, mbox_ll_link_errors);
   comm_counters_set(kTransportCounters, totals);
-  return mbox_ll_init({.thread_name = "mbox_incoming_hid",
-                       .priority = 20,
-                       .stack_size = 2048,
-                       .endpoints = kEndpoints,
-                       .endpoint_of = mbox_tl_iface_endpoint,
-                       .receive = mbox_tl_drdy_handler,
-                       .closed = tell_client<&mbox_tl_client::closed>,
-                       .opened = tell_client<&mbox_tl_client::opened>,
-                       .tells_again = [](u32 id) { return find(id)->client.opened != nullptr; }});
+  return mbox_ll_init(
+      {.thread_name = "mbox_incoming_hid",
+       .priority = 20,
+       .stack_size = 2048,
+       .endpoints = kEndpoints,
+       .endpoint_of = mbox_tl_iface_endpoint,
+       .receive = mbox_tl_drdy_handler,
+       .closed = tell_client<&mbox_tl_client::closed>,
+       .opened = tell_client<&mbox_tl_client::opened>,
+       .tells_again = [](u32 id) { return mbox_tl_iface_find(id)->client.opened != nullptr; }});
 }
 }  // namespace
 
 START(always_on_link, mbox_tl_init);
 
 u32 mbox_tl_iface_endpoint(u32 interface) {
-  const Interface* const found = find(interface);
+  const Interface* const found = mbox_tl_iface_find(interface);
   return found ? found->endpoint : kUnknownEndpoint;
 }
 
 u32 mbox_tl_iface_attach(u32 id, const mbox_tl_client& client) {
-  Interface* const interface = find(id);
+  Interface* const interface = mbox_tl_iface_find(id);
   if (!interface || client.largest > kLargestMessage || !client.receive) return 2;
   interface->client = client;
   return 0;
 }
 
 u32 mbox_tl_send_hst_cmd(u32 id, u16 command, std::span<const std::byte> payload) {
-  Interface* const interface = find(id);
+  Interface* const interface = mbox_tl_iface_find(id);
   if (!interface || payload.empty()) return 2;
   const PacketHeaders headers({.category = PacketCategory::command,
                                .type = command,
@@ -136,13 +146,11 @@ u32 mbox_tl_send_hst_cmd(u32 id, u16 command, std::span<const std::byte> payload
                                .time = microseconds_now(),
                                .response_size = 4},
                               payload.size(), interface->messages, 0, PacketVersion::hub);
-  if (const MboxAnswer answer = mbox_ll_send(id, std::array{headers.bytes(), payload})) {
-    if (mbox_tl_is_strict) KSQ_abort("[mbox tl] mbox_ll_send [r:%x]", answer);
+  if (const MboxAnswer answer = mbox_tl_tx(*interface, headers.bytes(), payload)) {
     ++interface->log.failed_commands;
     ++totals.failed_commands;
     return answer;
   }
-  ++interface->messages;
   ++interface->commands;
   ++interface->log.commands;
   return 0;

@@ -18,7 +18,13 @@ NodeRow row_at(const s16* first) {
   return row;
 }
 
-// Each node together with those beside it. What comes out for the ring means nothing.
+void tulvo_image_ring_clear(TouchImage& image, s32 rows, s32 columns) {
+  std::ranges::fill(image.values[0], s16{0});
+  std::ranges::fill(image.values[rows + 1], s16{0});
+  for (s32 row = 1; row <= rows; ++row) image.values[row][0] = image.values[row][columns + 1] = 0;
+}
+
+// Each node together with those beside it.
 TouchImage smoothed(const TouchGrid& grid, const TouchImage& image) {
   TouchImage result;
   for (s32 i = 1; i <= grid.rows; ++i) {
@@ -28,6 +34,7 @@ TouchImage smoothed(const TouchGrid& grid, const TouchImage& image) {
     const SignedNodeRow smooth = reinterpret_cast<SignedNodeRow>(sum) >> 3;
     std::memcpy(result.values[i], &smooth, sizeof smooth);
   }
+  tulvo_image_ring_clear(result, grid.rows, grid.columns);
   return result;
 }
 

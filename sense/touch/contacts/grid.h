@@ -52,15 +52,12 @@ struct TouchGrid {
   s32 rows = 0, columns = 0;  // of the sensor
   TouchPosition places[kGridRows][kGridColumns] = {};
   TouchPosition least = {}, most = {};  // that are reported
-  bool is_large = false;  // of the two sizes that there are
-  bool is_clean = false;  // the controller has taken out all but touches
+  bool is_large = false;                // of the two sizes that there are
+  bool is_clean = false;                // the controller has taken out all but touches
 
   TouchPosition place(Node node) const { return places[node.row][node.column]; }
   bool is_outermost(Node node) const {
     return node.row <= 1 || node.row >= rows || node.column <= 1 || node.column >= columns;
-  }
-  bool is_corner(Node node) const {
-    return (node.row == 1 || node.row == rows) && (node.column == 1 || node.column == columns);
   }
 
   // Of the sensor, row by row.

@@ -20,15 +20,16 @@
 struct TestImages test_images;
 
 namespace {
+bool tulvo_track_is_settled(const TouchTrack& track) {
+  constexpr s16 kFaint = 11;
+  return !track.threshold_dropped && track.strength > kFaint && track.score + 100.0 <= 0.025;
+}
+
 constexpr ContactRules kRules{
     .least_peak = 120,
     .least_edge_peak = 120,
     .score = touch_score,
-    .is_settled =
-        [](const TouchTrack& track) {
-          constexpr s16 kFaint = 11;
-          return !track.threshold_dropped && track.strength > kFaint && track.score + 100.0 <= 0.025;
-        },
+    .is_settled = tulvo_track_is_settled,
     .is_fading =
         [](const TouchTrack& track) {
           return track.score + 100.0 > 0.3 && track.strength < track.previous_strength;
