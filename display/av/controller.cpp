@@ -11,7 +11,7 @@ class PYXAVControllerEPClient final : public PYXAVEPClient {
   KIT_CLASS(PYXAVControllerEPClient, PYXAVEPClient);
 
  public:
-  using PYXAVEPClient::PYXAVEPClient;
+  bool start(ZLKService* provider) override;
 };
 
 namespace {
@@ -53,6 +53,10 @@ u32 word_property(const ZLKService* service, const char* key, u32 otherwise) {
 }
 }  // namespace
 
+bool PYXAVControllerEPClient::start(ZLKService* provider) {
+  return startClient<PYXAVController>(provider, kCommands);
+}
+
 bool PYXAVController::init(Ref<ZLKDictionary> properties) {
   log_.read(AVClass::controller);
   devices_ = ZLKArray::create();
@@ -61,7 +65,7 @@ bool PYXAVController::init(Ref<ZLKDictionary> properties) {
 
 bool PYXAVController::start(ZLKService* provider) {
   ZLKService::start(provider);
-  event_log_ = PYXAVEventLog::create("controller");
+  event_log_ = createEventLog();
   register_sets_ = ZLKArray::create();
   has_control_ = boot_arg("hdmi_cec_enabled", word_property(provider, "hdmi_cec_enabled", 0));
   publish();
@@ -70,8 +74,8 @@ bool PYXAVController::start(ZLKService* provider) {
   setPropertyByName("Location", ZLKString::withCStringNoCopy(PYXAV::location_name(getLocation())));
   setPropertyByName("Transport", ZLKString::withCStringNoCopy(PYXAV::link_type_name(getTransport())));
   setPropertyByName("SupportsDSC", zlk_boolean(supportsDSC()));
-  if (!PYXAVEPClient::createStaticClient(*this, make<PYXAVControllerEPClient>(kCommands, *this),
-                                         "pyxav-controller-zorc", "pyxav-controller-ep", getUnit())) {
+  if (!PYXAVEPClient::createStaticClient(*this, make<PYXAVControllerEPClient>(), "pyxav-controller-zorc",
+                                         "pyxav-controller-ep", getUnit())) {
     AV_LOG(kAvFailures, "start", "not started");
     return false;
   }

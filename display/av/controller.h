@@ -89,6 +89,7 @@ class PYXAVController : public ZLKService, public PYXAVDelegate, public Register
   u32 getUnit() const override { return 0; }
 
  protected:
+  virtual Ref<PYXAVEventLog> createEventLog() const { return PYXAVEventLog::create("controller"); }
   virtual bool handleStart(ZLKService* provider) = 0;                       // of the hardware
   virtual AudioLinkDelegate* createAudioLinkDelegate() { return nullptr; }  // it outlives the controller
   virtual bool openAuxiliaryProviders();

@@ -11,7 +11,7 @@ class PYXAVDeviceEPClient final : public PYXAVEPClient {
   KIT_CLASS(PYXAVDeviceEPClient, PYXAVEPClient);
 
  public:
-  using PYXAVEPClient::PYXAVEPClient;
+  bool start(ZLKService* provider) override;
 };
 
 namespace {
@@ -30,6 +30,10 @@ constexpr AVCommand kCommands[] = {
 };
 }  // namespace
 
+bool PYXAVDeviceEPClient::start(ZLKService* provider) {
+  return startClient<PYXAVDevice>(provider, kCommands);
+}
+
 bool PYXAVDevice::init(Ref<ZLKDictionary> properties) {
   log_.read(AVClass::device);
   return HeldService::init(std::move(properties));
@@ -39,13 +43,13 @@ bool PYXAVDevice::start(ZLKService* provider) {
   controller_ = _ZLKDynamicCast<PYXAVController>(provider);
   if (!controller_) return false;
   HeldService::start(provider);
-  event_log_ = PYXAVEventLog::create("device");
+  event_log_ = createEventLog();
   register_sets_ = ZLKArray::create();
   bool is_started = handleStart(provider);
   if (is_started) {
     publish();
-    is_started = PYXAVEPClient::createStaticClient(*this, make<PYXAVDeviceEPClient>(kCommands, *this),
-                                                   "pyxav-device-zorc", "pyxav-device-ep", getUnit());
+    is_started = PYXAVEPClient::createStaticClient(*this, make<PYXAVDeviceEPClient>(), "pyxav-device-zorc",
+                                                   "pyxav-device-ep", getUnit());
   }
   AV_DETAIL(kAvLifecycle, "start", "result=%d", is_started);
   if (is_started) registerService();

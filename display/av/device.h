@@ -70,6 +70,7 @@ class PYXAVDevice : public HeldService, public PYXAVDelegate, public RegisterSet
   void setName(const char* name) { name_ = ZLKString::withCString(name); }
 
  protected:
+  virtual Ref<PYXAVEventLog> createEventLog() const { return PYXAVEventLog::create("device"); }
   virtual bool handleStart(ZLKService* provider) = 0;
 
  private:

@@ -7,7 +7,7 @@ class PYXAVPowerControllerEPClient final : public PYXAVEPClient {
   KIT_CLASS(PYXAVPowerControllerEPClient, PYXAVEPClient);
 
  public:
-  using PYXAVEPClient::PYXAVEPClient;
+  bool start(ZLKService* provider) override;
 
   // Waits for a host that is not there yet.
   IoStatus sendPowerRequest(u32 first, u32 second) {
@@ -43,10 +43,14 @@ constexpr AVCommand kCommands[] = {
      }>}};
 }
 
+bool PYXAVPowerControllerEPClient::start(ZLKService* provider) {
+  return startClient<VelkoPYXAVPowerController>(provider, kCommands, false);
+}
+
 bool VelkoPYXAVPowerController::start(ZLKService* provider) {
   log_.read(AVClass::controller);
   ZLKService::start(provider);
-  client_ = make<PYXAVPowerControllerEPClient>(kCommands, *this, false);
+  client_ = make<PYXAVPowerControllerEPClient>();
   return PYXAVEPClient::createStaticClient(*this, client_, "pyxav-power-zorc", "pyxav-power-ep", 0);
 }
 

@@ -6,7 +6,7 @@ class PYXAVRemoteSACControllerEPClient final : public PYXAVEPClient {
   KIT_CLASS(PYXAVRemoteSACControllerEPClient, PYXAVEPClient);
 
  public:
-  using PYXAVEPClient::PYXAVEPClient;
+  bool start(ZLKService* provider) override;
 };
 
 namespace {
@@ -23,10 +23,14 @@ constexpr AVCommand kCommands[] = {
      }>}};
 }  // namespace
 
+bool PYXAVRemoteSACControllerEPClient::start(ZLKService* provider) {
+  return startClient<PYXAVRemoteSACController>(provider, kCommands, false);
+}
+
 bool PYXAVRemoteSACController::start(ZLKService* provider) {
   log_.read(AVClass::controller);
   ZLKService::start(provider);
-  client_ = make<PYXAVRemoteSACControllerEPClient>(kCommands, *this, false);
+  client_ = make<PYXAVRemoteSACControllerEPClient>();
   if (PYXAVEPClient::createStaticClient(*this, client_, "pyxav-sac-zorc", "pyxav-sac-ep", getSACUnit())) {
     published_ = addNotification(ZLKServiceNotification::registers, [this](ZLKService& service) {
       if (auto* const display = _ZLKDynamicCast<PYXAVService>(&service)) handleAVServicePublished(*display);

@@ -52,8 +52,8 @@ bool Controller::handleStart(ZLKService* provider) {
   read_settings();
   start_link();
   ZLK_ASSERT(start_power_controller(), "_powerController");
-  return PYXAVEPClient::createStaticClient(*this, make_mipi_controller_client(*this),
-                                           "pyxmipi-controller-zorc", "pyxav-controller-ep", 0);
+  return PYXAVEPClient::createStaticClient(*this, make_mipi_controller_client(), "pyxmipi-controller-zorc",
+                                           "pyxav-controller-ep", 0);
 }
 
 void Controller::read_settings() {

@@ -6,7 +6,7 @@ class PYXMIPIControllerEPClient final : public PYXAVEPClient {
   KIT_CLASS(PYXMIPIControllerEPClient, PYXAVEPClient);
 
  public:
-  using PYXAVEPClient::PYXAVEPClient;
+  bool start(ZLKService* provider) override;
 };
 
 namespace {
@@ -56,6 +56,8 @@ constexpr AVCommand kCommands[] = {{"MIPIShortRead", 0x80, command<read_short>},
                                    {"MIPILongWrite", 0x50, command<write_long>}};
 }  // namespace
 
-Ref<PYXAVEPClient> make_mipi_controller_client(Controller& controller) {
-  return make<PYXMIPIControllerEPClient>(kCommands, controller);
+bool PYXMIPIControllerEPClient::start(ZLKService* provider) {
+  return startClient<VelkoPYXSynopsysMIPIDSIController>(provider, kCommands);
 }
+
+Ref<PYXAVEPClient> make_mipi_controller_client() { return make<PYXMIPIControllerEPClient>(); }

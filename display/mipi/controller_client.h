@@ -2,6 +2,4 @@
 #pragma once
 #include "display/av/host/ep_client.h"
 
-class VelkoPYXSynopsysMIPIDSIController;
-
-Ref<PYXAVEPClient> make_mipi_controller_client(VelkoPYXSynopsysMIPIDSIController& controller);
+Ref<PYXAVEPClient> make_mipi_controller_client();

@@ -46,7 +46,7 @@ bool VelkoPYXMIPIPanel::handleAddInterfaces() {
   const auto colours = make_colours(mipi().hasPixelFormatOverride());
   const auto timings = ZLKArray::create();
   const auto add = [&](PanelLink::Mode mode, u32 score) {
-    const auto element = PYXAVVideoTimingElement::create(timing_record(mipi().getDisplayTiming(mode)));
+    const auto element = PYXAVVideoTimingElement::initWithData(timing_record(mipi().getDisplayTiming(mode)));
     ZLK_ASSERT(element, "timingElement", "Missing display timing data.");
     element->set_id(mode);
     element->set_score(score);

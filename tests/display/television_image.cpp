@@ -90,7 +90,7 @@ void add_small_timings(ZLKArray& to) {
     record.axes[0].front_porch = record.axes[1].front_porch = kBlank;
     record.pixel_clock = kRate * (width + kBlank) * (height + kBlank);
     PYXAV::completeTimingTotals(record);
-    const auto timing = PYXAVVideoTimingElement::create(record);
+    const auto timing = PYXAVVideoTimingElement::initWithData(record);
     timing->set_id(kFirstId + width);
     to.setObject(timing);
   }

@@ -11,7 +11,7 @@
 #include "display/platform/boot_args.h"
 #include "kit/work/time.h"
 
-// The records as the host gets them, too.
+// The records as the host gets them, too: without gaps, in which there might be anything.
 struct PYXAVEventLog::Command {
   Header header{kCommand};
   u32 command;
@@ -28,23 +28,27 @@ struct PYXAVEventLog::LinkWithSource {
   u32 command;
   IoStatus status;
   u8 source;
+  u8 unused[7]{};
   LinkRecord link;
 };
 struct PYXAVEventLog::HotPlug {
   Header header{kHotPlug};
   u8 state, is_suppressed;
+  u8 unused[6]{};
 };
 struct PYXAVEventLog::Child {
   Header header;
   u32 unused[2]{};
   IoStatus status;
   char name[32]{};
+  u32 unused_too = 0;
 };
 struct PYXAVEventLog::Power {
   Header header{kSetPower};
   u32 command = kAvSetPower;
   IoStatus status;
   u8 on;
+  u8 unused[3]{};
   PowerReason reason;
 };
 

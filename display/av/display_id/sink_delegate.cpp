@@ -96,7 +96,7 @@ void SinkDelegate::parserDidParseTiming(const Section& section, const DisplayID:
       .aspect_ratio = its.aspect_ratio < std::size(kAspectRatios) ? kAspectRatios[its.aspect_ratio] : 0u,
       .scan = 0};
   PYXAV::computeTimingRates(record);
-  const auto timing = PYXAVVideoTimingElement::create(record, {.standard_type = kMonitor});
+  const auto timing = PYXAVVideoTimingElement::initWithData(record, {.standard_type = kMonitor});
   if (!timing) return;
   const bool is_first = ++sink_.data.display_id_timings == 1 && section.product_type();
   timing->setPreferred(is_first || its.is_preferred,
@@ -117,7 +117,7 @@ void SinkDelegate::parserDidParseTimingCode(const Section& section, u32 code, Di
   if (type == Type::cea) record = television_record(code);
   if (type == Type::hdmi && code < std::size(kCodesOfHdmi)) record = television_record(kCodesOfHdmi[code]);
   const bool is_dmt = type == Type::dmt;
-  const auto timing = PYXAVVideoTimingElement::create(
+  const auto timing = PYXAVVideoTimingElement::initWithData(
       record, {.standard_type = is_dmt ? kMonitor : kTelevision,
                .standard = is_dmt ? TimingOrigin::Standard::dmt : TimingOrigin::Standard::cea});
   if (!timing) return;

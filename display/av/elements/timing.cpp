@@ -18,8 +18,8 @@ u32 aspect_ratio_code(u32 ratio) {
   return best == kNone ? 0 : best + 1;
 }
 
-Ref<PYXAVVideoTimingElement> PYXAVVideoTimingElement::create(const TimingRecord& record,
-                                                             const TimingOrigin& origin) {
+Ref<PYXAVVideoTimingElement> PYXAVVideoTimingElement::initWithData(const TimingRecord& record,
+                                                                   const TimingOrigin& origin) {
   const auto& [horizontal, vertical] = record.axes;
   if (!horizontal.active || !vertical.active || !vertical.rate) return nullptr;
   return make<PYXAVVideoTimingElement>(record, origin);

@@ -22,7 +22,8 @@ class PYXAVVideoTimingElement : public PYXAVElement {
   using Standard = TimingOrigin::Standard;
 
   // Null: pictures without a size or a rate, or nobody knows such a timing.
-  static Ref<PYXAVVideoTimingElement> create(const TimingRecord& record, const TimingOrigin& origin = {});
+  static Ref<PYXAVVideoTimingElement> initWithData(const TimingRecord& record,
+                                                   const TimingOrigin& origin = {});
   static Ref<PYXAVVideoTimingElement> initWithDetailedTiming(std::span<const u8, 18> descriptor,
                                                              u32 standard_type);
   static Ref<PYXAVVideoTimingElement> initWithFormula(u32 width, u32 height, u32 rate, Source source,

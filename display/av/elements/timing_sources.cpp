@@ -43,7 +43,7 @@ Ref<PYXAVVideoTimingElement> PYXAVVideoTimingElement::initWithDetailedTiming(std
     down.polarity = is_separate ? high(17, 2, 1) : high(17, 1, 1);
   }
   PYXAV::computeTimingRates(timing);
-  return create(timing, {.source = Source::descriptor, .standard_type = standard_type});
+  return initWithData(timing, {.source = Source::descriptor, .standard_type = standard_type});
 }
 
 // Old codes mean the list of monitor timings; only what it lacks is computed, and only if the display can take that.
@@ -59,19 +59,19 @@ Ref<PYXAVVideoTimingElement> PYXAVVideoTimingElement::initWithFormula(u32 width,
                         (standard == Standard::gtf && look_up(TimingTable::gtf, Blanking::usual, timing)) ||
                         (standard == Standard::cvt && look_up(TimingTable::cvt, blanking, timing));
   if (!is_found) return nullptr;
-  return create(timing, {.source = source, .standard_type = 1, .standard = standard});
+  return initWithData(timing, {.source = source, .standard_type = 1, .standard = standard});
 }
 
 Ref<PYXAVVideoTimingElement> PYXAVVideoTimingElement::initWithCEAShortID(u32 code, bool has_integer_rate) {
   constexpr u32 kCea = 2;
   const TimingOrigin origin{Source::short_code, kCea, Standard::cea, code};
   TimingRecord timing = television_record(code);
-  auto element = create(timing, origin);
+  auto element = initWithData(timing, origin);
   if (!element || !has_integer_rate || !element->isFractionalRate()) return element;
   timing.pixel_clock = static_cast<u32>((u64{timing.pixel_clock} * 1001 + 500) / 1000);
   PYXAV::computeTimingRates(timing);
   timing.axes[1].rate = element->syncRate(1);
-  return create(timing, origin);
+  return initWithData(timing, origin);
 }
 
 Ref<PYXAVVideoTimingElement> PYXAVVideoTimingElement::initWithElement(const PYXAVVideoTimingElement& source) {

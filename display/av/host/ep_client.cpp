@@ -14,8 +14,6 @@ bool PYXAVEPClient::createStaticClient(ZLKService& owner, Ref<PYXAVEPClient> cli
   const auto session = ZLKDictionary::create();
   PYXAV::setDictionaryString(session.get(), "ZORCName", name);
   PYXAV::setDictionaryNumber(session.get(), "ZORCUnit", unit);
-  PYXAV::setDictionaryString(session.get(), "ZORCLocation",
-                             PYXAV::location_name(client->delegate_.getLocation()));
   PYXAV::setDictionaryString(session.get(), "ZORCProviderClass", owner.class_name());
   const auto properties = ZLKDictionary::create();
   PYXAV::setDictionaryString(properties.get(), "name", name);
@@ -24,8 +22,14 @@ bool PYXAVEPClient::createStaticClient(ZLKService& owner, Ref<PYXAVEPClient> cli
   return static_cast<bool>(attachAndStart(owner, std::move(client), properties));
 }
 
-bool PYXAVEPClient::start(ZLKService* provider) {
+bool PYXAVEPClient::startClient(ZLKService* provider, std::span<const AVCommand> commands,
+                                PYXAVDelegate& delegate, bool has_common_commands) {
   owner_ = provider;
+  commands_ = commands;
+  delegate_ = &delegate;
+  has_common_commands_ = has_common_commands;
+  const auto session = _ZLKDynamicCast<ZLKDictionary>(getPropertyByName("ep-if-properties"));
+  PYXAV::setDictionaryString(session.get(), "ZORCLocation", PYXAV::location_name(delegate.getLocation()));
   has_commands_ = PYXAVAsyncEventSource::create([this] { serve(); }, *provider, "av-commands");
   if (!has_commands_) return false;
   has_news_ = make<ZLKAsyncEventSource>();

@@ -41,14 +41,10 @@ class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
  public:
   static constexpr u32 kCommonCommands = 8;  // before those of the table, if it has them
 
-  PYXAVEPClient(std::span<const AVCommand> commands, PYXAVDelegate& delegate, bool has_common_commands = true)
-      : commands_(commands), delegate_(delegate), has_common_commands_(has_common_commands) {}
-
   // Below its owner, as the session of that name.
   static bool createStaticClient(ZLKService& owner, Ref<PYXAVEPClient> client, const char* name,
                                  const char* endpoint, u32 unit);
 
-  bool start(ZLKService* provider) override;
   void willTerminate(ZLKService* provider) override;
   void stop(ZLKService* provider) override;
   bool open(ZLKService& client) override;  // the owner as well
@@ -65,16 +61,27 @@ class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
   IoStatus sendRecord(u32 index, std::span<std::byte> fields, u16 flags = 0);
 
   ZLKService& owner() const { return *owner_; }
-  PYXAVDelegate& delegate() const { return delegate_; }
+  PYXAVDelegate& delegate() const { return *delegate_; }
 
   // The answer to a question for an object: slot 0 has the room for it, 1 the status, 2 its length, 3 the bytes.
   static void replyWithObject(AVRecord& record, const Ref<ZLKObject>& object);
 
  protected:
+  // How a subclass starts: with its table, for its owner.
+  template <typename Owner>
+  bool startClient(ZLKService* provider, std::span<const AVCommand> commands,
+                   bool has_common_commands = true) {
+    const Ref<Owner> owner = _ZLKDynamicCast<Owner>(provider);
+    return owner && startClient(provider, commands, *owner, has_common_commands);
+  }
+
   // Soon, in the gate: the endpoint's thread must not wait for that.
   void do_in_gate(std::function<void()> action) { ignore(has_news_->enqueue(std::move(action))); }
 
  private:
+  bool startClient(ZLKService* provider, std::span<const AVCommand> commands, PYXAVDelegate& delegate,
+                   bool has_common_commands);
+
   struct Queued {
     std::optional<ZLKCommand> command;  // none: a report
     Ref<ZLKEndpointInterface> session;
@@ -96,9 +103,9 @@ class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
   const AVCommand* find(u32 index) const;
   std::vector<std::byte> make_record(u32 index, u16 flags, std::span<const std::byte> fields) const;
 
-  const std::span<const AVCommand> commands_;
-  PYXAVDelegate& delegate_;
-  const bool has_common_commands_;
+  std::span<const AVCommand> commands_;
+  PYXAVDelegate* delegate_ = nullptr;
+  bool has_common_commands_ = false;
   Ref<ZLKService> owner_;
   Ref<PYXAVAsyncEventSource> has_commands_;
   bool is_connected_ = false;

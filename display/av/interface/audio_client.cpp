@@ -53,8 +53,9 @@ constexpr AVCommand kCommands[] = {
 };
 }  // namespace
 
-PYXAVAudioInterfaceEPClient::PYXAVAudioInterfaceEPClient(PYXAVAudioInterface& interface)
-    : PYXAVEPClient(kCommands, interface) {}
+bool PYXAVAudioInterfaceEPClient::start(ZLKService* provider) {
+  return startClient<PYXAVAudioInterface>(provider, kCommands);
+}
 
 void PYXAVAudioInterfaceEPClient::message(u32 type, u64 argument, ZLKService& sender) {
   constexpr u32 kEnds = 1;

@@ -21,7 +21,7 @@ bool PYXAVAudioInterface::handleStart() {
   log_.read(AVClass::audio_interface);
   for (u32 direction = 0; direction < kAvDirections; ++direction)
     ignore(loadLinkData(links_[direction].audio, direction));
-  return PYXAVEPClient::createStaticClient(*this, make<PYXAVAudioInterfaceEPClient>(*this),
+  return PYXAVEPClient::createStaticClient(*this, make<PYXAVAudioInterfaceEPClient>(),
                                            "pyxav-audio-interface-zorc", "pyxav-interface-ep", getUnit());
 }
 

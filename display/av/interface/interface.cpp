@@ -48,15 +48,36 @@ void PYXAVInterface::stop(ZLKService* provider) {
 
 IoStatus PYXAVInterface::run_step(u32 command, LinkRecord& link, u32 direction) {
   switch (command) {
-    case kAvPrepareLink: return service_->prepareLink(&link, direction, 0);
-    case kAvStartLink: return service_->startLink(&link, direction, start_options(link));
-    case kAvDidStartLink: return service_->didStartLink(&link, direction, 0);
-    case kAvUpdateLink: return service_->updateLink(&link, direction, 0);
-    case kAvWillStopLink: return service_->willStopLink(&link, direction, 0);
-    case kAvStopLink: return service_->stopLink(&link, direction, 0);
-    case kAvCompleteLink: return service_->completeLink(&link, direction, 0);
+    case kAvPrepareLink: return prepareLinkHook(link, direction);
+    case kAvStartLink: return startLinkHook(link, direction);
+    case kAvDidStartLink: return didStartLinkHook(link, direction);
+    case kAvUpdateLink: return updateLinkHook(link, direction);
+    case kAvWillStopLink: return willStopLinkHook(link, direction);
+    case kAvStopLink: return stopLinkHook(link, direction);
+    case kAvCompleteLink: return completeLinkHook(link, direction);
     default: return IoStatus::bad_argument;
   }
+}
+IoStatus PYXAVInterface::prepareLinkHook(LinkRecord& link, u32 direction) {
+  return service_->prepareLink(&link, direction, 0);
+}
+IoStatus PYXAVInterface::startLinkHook(LinkRecord& link, u32 direction) {
+  return service_->startLink(&link, direction, 0);
+}
+IoStatus PYXAVInterface::didStartLinkHook(LinkRecord& link, u32 direction) {
+  return service_->didStartLink(&link, direction, 0);
+}
+IoStatus PYXAVInterface::updateLinkHook(LinkRecord& link, u32 direction) {
+  return service_->updateLink(&link, direction, 0);
+}
+IoStatus PYXAVInterface::willStopLinkHook(LinkRecord& link, u32 direction) {
+  return service_->willStopLink(&link, direction, 0);
+}
+IoStatus PYXAVInterface::stopLinkHook(LinkRecord& link, u32 direction) {
+  return service_->stopLink(&link, direction, 0);
+}
+IoStatus PYXAVInterface::completeLinkHook(LinkRecord& link, u32 direction) {
+  return service_->completeLink(&link, direction, 0);
 }
 
 void PYXAVInterface::setProperties(const ZLKDictionary& properties) {

@@ -17,7 +17,7 @@ class PYXAVInterface : public HeldService, public PYXAVDelegate {
   bool open(ZLKService& client) override;
   void message(u32 type, u64 argument, ZLKService& sender) override;  // for those below it
 
-  virtual u32 kind() const = 0;  // AVKind
+  virtual u32 kind() const = 0;  // PYXAVElementKind
   const char* getInterfaceKey() const;
   u32 getTransport(u32 direction) const;
   bool isLinkEnabled(u32 kind, u32 direction) const;
@@ -29,8 +29,16 @@ class PYXAVInterface : public HeldService, public PYXAVDelegate {
   virtual bool handleStart() = 0;
   virtual void handleStop() {}
   virtual void register_itself() { registerService(); }
-  virtual u32 start_options(const LinkRecord&) const { return 0; }
+
+  // What the service has to do for each step.
   IoStatus run_step(u32 command, LinkRecord& link, u32 direction);  // AVLinkCommand
+  IoStatus prepareLinkHook(LinkRecord& link, u32 direction);
+  virtual IoStatus startLinkHook(LinkRecord& link, u32 direction);
+  IoStatus didStartLinkHook(LinkRecord& link, u32 direction);
+  virtual IoStatus updateLinkHook(LinkRecord& link, u32 direction);
+  IoStatus willStopLinkHook(LinkRecord& link, u32 direction);
+  IoStatus stopLinkHook(LinkRecord& link, u32 direction);
+  IoStatus completeLinkHook(LinkRecord& link, u32 direction);
 
   Ref<PYXAVService> service_;
 };

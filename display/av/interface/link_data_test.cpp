@@ -12,7 +12,7 @@ const TimingRecord kHd{.axes = {TimingAxis{.total = 1650, .active = 1280},
 
 TEST(LinkData, WhatWasNotGivenIsAsOnTheFirstPartOfTheWay) {
   LinkData links;
-  const auto timing = PYXAVVideoTimingElement::create(kHd);
+  const auto timing = PYXAVVideoTimingElement::initWithData(kHd);
   EXPECT_EQ(links.setTimingElement(timing.get(), kAvUpstream), IoStatus::ok);
   EXPECT_EQ(links.setTimingElement(nullptr, kAvUpstream), IoStatus::bad_argument);
   const auto deep = PYXAVVideoColorElement::createColorElement({.depth = 12}, 1);
@@ -28,8 +28,8 @@ TEST(LinkData, AnElementBringsWhatGoesOverTheLastPart) {
   LinkData links;
   TimingRecord smaller = kHd;
   smaller.axes[0].active = 640;
-  const auto timing = PYXAVVideoTimingElement::create(kHd);
-  timing->setDownstream(PYXAVVideoTimingElement::create(smaller));
+  const auto timing = PYXAVVideoTimingElement::initWithData(kHd);
+  timing->setDownstream(PYXAVVideoTimingElement::initWithData(smaller));
   links.set_flag(VideoLinkData::kCompressed, true, kAvIntermediate);
   EXPECT_EQ(links.setTimingElement(timing.get(), kAvAllDirections), IoStatus::ok);
   EXPECT_EQ(links.get(Axis::active, 0, kAvUpstream), 1280u);

@@ -5,9 +5,9 @@
 #include "kit/log.h"
 
 bool PYXAVVideoInterface::handleStart() {
-  if (!PYXAVAbstractVideoInterface::handleStart()) return false;
+  initLinkData();
   setNumberProperty("PYXAVVideoInterfaceUserInterfaceSupported", 1);
-  return PYXAVEPClient::createStaticClient(*this, make<PYXAVVideoInterfaceEPClient>(*this),
+  return PYXAVEPClient::createStaticClient(*this, make<PYXAVVideoInterfaceEPClient>(),
                                            "pyxav-video-interface-zorc", "pyxav-interface-ep", getUnit());
 }
 

@@ -84,5 +84,6 @@ constexpr AVCommand kCommands[] = {
 };
 }  // namespace
 
-PYXAVVideoInterfaceEPClient::PYXAVVideoInterfaceEPClient(PYXAVVideoInterface& interface)
-    : PYXAVEPClient(kCommands, interface) {}
+bool PYXAVVideoInterfaceEPClient::start(ZLKService* provider) {
+  return startClient<PYXAVVideoInterface>(provider, kCommands);
+}

@@ -2,11 +2,9 @@
 #pragma once
 #include "display/av/host/ep_client.h"
 
-class PYXAVVideoInterface;
-
 class PYXAVVideoInterfaceEPClient final : public PYXAVEPClient {
   KIT_CLASS(PYXAVVideoInterfaceEPClient, PYXAVEPClient);
 
  public:
-  explicit PYXAVVideoInterfaceEPClient(PYXAVVideoInterface& interface);
+  bool start(ZLKService* provider) override;
 };

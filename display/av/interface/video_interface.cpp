@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "display/av/service/service.h"
+#include "kit/log.h"
 #include "kit/work/time.h"
 
 bool PYXAVAbstractVideoInterface::init(Ref<ZLKDictionary> properties) {
@@ -23,14 +24,14 @@ bool PYXAVAbstractVideoInterface::init(Ref<ZLKDictionary> properties) {
 }
 
 // It goes on with the links that there are.
-bool PYXAVAbstractVideoInterface::handleStart() {
+void PYXAVAbstractVideoInterface::initLinkData() {
+  zlk_log(kLogStart, "%s (%p)", class_name(), static_cast<void*>(this));
   log_.read(AVClass::video_interface);
   for (u32 direction = 0; direction < kAvDirections; ++direction) {
     VideoLinkData link{};
     if (getLinkData(link, direction) == IoStatus::ok) links_.start_from(direction, link, pyx_time_now_us());
   }
   setPropertyByName("name", ZLKString::withCStringNoCopy("pyxav-interface"));
-  return true;
 }
 
 IoStatus PYXAVAbstractVideoInterface::getLinkData(VideoLinkData& link, u32 direction) {
@@ -101,17 +102,20 @@ IoStatus PYXAVAbstractVideoInterface::setColorElement(u64 id, u32 direction) {
 
 const PYXAVVideoTimingElement* PYXAVAbstractVideoInterface::getMatchingTimingElement() const {
   const TimingRecord& timing = links_.record(kAvUpstream).video.timing;
-  return find<PYXAVVideoTimingElement>(*timings_, [&](const PYXAVVideoTimingElement& element) {
-    return are_equal(element.timingData(), timing);
-  });
+  const auto* const element = find<PYXAVVideoTimingElement>(
+      *timings_, [&](const PYXAVVideoTimingElement& its) { return are_equal(its.timingData(), timing); });
+  AV_DETAIL(kAvLinks, "getMatchingTimingElement", "matching=%p", static_cast<const void*>(element));
+  return element;
 }
 const PYXAVVideoColorElement* PYXAVAbstractVideoInterface::getMatchingColorElement() const {
   const ColourRecord &first = links_.record(kAvUpstream).video.colour,
                      &last = links_.record(kAvDownstream).video.colour;
-  return find<PYXAVVideoColorElement>(*colours_, [&](const PYXAVVideoColorElement& element) {
-    return are_equal(element.colorData(), first) &&
-           (!element.hasDownstream() || are_equal(element.downstreamOrSelf().colorData(), last));
+  const auto* const element = find<PYXAVVideoColorElement>(*colours_, [&](const PYXAVVideoColorElement& its) {
+    return are_equal(its.colorData(), first) &&
+           (!its.hasDownstream() || are_equal(its.downstreamOrSelf().colorData(), last));
   });
+  AV_DETAIL(kAvLinks, "getMatchingColorElement", "matching=%p", static_cast<const void*>(element));
+  return element;
 }
 u64 PYXAVAbstractVideoInterface::getMatchingTimingElementID() const {
   const auto* const element = getMatchingTimingElement();

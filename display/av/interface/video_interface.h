@@ -132,7 +132,7 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
   void setColorElements(const ZLKArray& elements) { colours_ = ZLKArray::withArray(elements); }
 
  protected:
-  bool handleStart() override;
+  void initLinkData();  // with the links that run already
 
  private:
   template <typename Element>
@@ -155,10 +155,12 @@ class PYXAVSliceVideoInterface final : public PYXAVAbstractVideoInterface {
   KIT_CLASS(PYXAVSliceVideoInterface, PYXAVAbstractVideoInterface);
 
  private:
-  u32 start_options(const LinkRecord& record) const override {
+  bool handleStart() override { return initLinkData(), true; }
+  IoStatus startLinkHook(LinkRecord& link, u32 direction) override {
     constexpr u32 kSplit = 0x4'0000;
-    return record.video.timing.flags & TimingRecord::kSplit ? kSplit : 0;
+    return service_->startLink(&link, direction, link.video.timing.flags & TimingRecord::kSplit ? kSplit : 0);
   }
+  IoStatus updateLinkHook(LinkRecord&, u32) override { return IoStatus::unsupported; }
 };
 
 // It also serves the host, and can show a test pattern instead: "pyxav_bist_mode=1".

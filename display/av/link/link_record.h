@@ -60,7 +60,7 @@ static_assert(sizeof(AudioLinkData) == 32);
 
 struct LinkRecord {
   u64 time;  // microseconds
-  u32 kind;  // AVKind
+  u32 kind;  // PYXAVElementKind
   u32 unused;
   union {
     VideoLinkData video;

@@ -68,4 +68,6 @@ constexpr AVCommand kCommands[] = {
 };
 }  // namespace
 
-PYXAVServiceEPClient::PYXAVServiceEPClient(PYXAVService& service) : PYXAVEPClient(kCommands, service) {}
+bool PYXAVServiceEPClient::start(ZLKService* provider) {
+  return startClient<PYXAVService>(provider, kCommands);
+}

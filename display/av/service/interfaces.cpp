@@ -62,7 +62,7 @@ IoStatus PYXAVService::addInterface(Ref<PYXAVInterface> interface, Ref<ZLKDictio
 }
 
 // A client that does not let go keeps the interface, but not the link.
-void PYXAVService::remove_interface(u32 kind) {
+void PYXAVService::removeInterface(u32 kind) {
   constexpr u64 kLongest = 5'000'000;
   const auto interface = std::exchange(interfaces_[kind], nullptr);
   if (!interface) return;
@@ -84,8 +84,8 @@ void PYXAVService::remove_interface(u32 kind) {
 
 void PYXAVService::handleRemoveInterfaces() {
   AV_DETAIL(kAvLifecycle, "handleRemoveInterfaces", "terminating interfaces");
-  remove_interface(kAvAudio);
-  remove_interface(kAvVideo);
+  removeInterface(kAvAudio);
+  removeInterface(kAvVideo);
   restart_state_ == Restart::idle ? transmitterIsIdleDueToUnplug() : transmitterIsIdle(false);
   sink_.clearElements();
 }

@@ -21,7 +21,7 @@ bool PYXAVService::start(ZLKService* provider) {
   HeldService::start(provider);
   power_off_ = PYXAVAsyncEventSource::create([this] { powerOffOccurred(); }, *this, "poweroff");
   restart_ = PYXAVAsyncEventSource::create([this] { restart_step(); }, *this, "restartIntfc");
-  event_log_ = PYXAVEventLog::create("service");
+  event_log_ = createEventLog();
   register_sets_ = ZLKArray::create();
   constexpr u32 kBytes = 1, kDescription = 0x50, kBlock = 0x80;
   constexpr const char* kBlocks[] = {"EDID Block 0", "EDID Block 1"};
@@ -37,8 +37,8 @@ bool PYXAVService::start(ZLKService* provider) {
   if (is_started) {
     publish_all();
     transmitterIsIdle(false);
-    is_started = PYXAVEPClient::createStaticClient(*this, make<PYXAVServiceEPClient>(*this),
-                                                   "pyxav-service-zorc", "pyxav-service-ep", getUnit());
+    is_started = PYXAVEPClient::createStaticClient(*this, make<PYXAVServiceEPClient>(), "pyxav-service-zorc",
+                                                   "pyxav-service-ep", getUnit());
   }
   AV_DETAIL(kAvLifecycle, "start", "result=%d", is_started);
   if (is_started) return registerService(), true;

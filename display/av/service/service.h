@@ -97,6 +97,7 @@ class PYXAVService : public HeldService,
   u32 getUnit() const override { return device_->getUnit(); }
 
  protected:
+  virtual Ref<PYXAVEventLog> createEventLog() const { return PYXAVEventLog::create("service"); }
   virtual bool handleStart(ZLKService* provider) = 0;
   virtual void handleStop() {}
   virtual bool handleAddInterfaces() = 0;  // by addInterface
@@ -152,7 +153,7 @@ class PYXAVService : public HeldService,
   void wait_for_changes();
   template <typename Change>
   IoStatus change_interfaces(Change change);
-  void remove_interface(u32 kind);
+  void removeInterface(u32 kind);
   void handleRemoveInterfaces();
   IoStatus handleWakeDisplay();
   IoStatus handleSleepDisplay() { return removeInterfaces(), IoStatus::ok; }

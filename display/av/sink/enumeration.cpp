@@ -15,14 +15,14 @@ void add_timings_of_vorendal(PYXAVSink& sink) {
                   {1347, 253, 0x32'0000, 134'700'000},
                   {1405, 311, 0x2F'F3B3, 134'745'000}};
   for (const auto& [lines, front_porch, rate, clock] : kTimings)
-    sink.addElement(
-        PYXAVVideoTimingElement::create({.flags = 0,
-                                         .axes = {TimingAxis{2000, 1920, 32, 40, 8, 0, 1, 0},
-                                                  TimingAxis{lines, 1080, 8, 6, front_porch, rate, 0, 0}},
-                                         .pixel_clock = clock,
-                                         .aspect_ratio = 0,
-                                         .scan = 0},
-                                        {.standard_type = 0}));
+    sink.addElement(PYXAVVideoTimingElement::initWithData(
+        {.flags = 0,
+         .axes = {TimingAxis{2000, 1920, 32, 40, 8, 0, 1, 0},
+                  TimingAxis{lines, 1080, 8, 6, front_porch, rate, 0, 0}},
+         .pixel_clock = clock,
+         .aspect_ratio = 0,
+         .scan = 0},
+        {.standard_type = 0}));
   SINK_LOG(sink, kAvSteps, "enumerateElements", "Added 1920x1080 timings for Vorendal");
 }
 }  // namespace

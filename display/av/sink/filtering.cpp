@@ -3,30 +3,38 @@
 
 #include "display/av/sink/sink.h"
 
+namespace {
+template <typename Element>
+PYXAVSink::List<Element> copy_filtered(const PYXAVSink::List<Element>& elements) {
+  PYXAVSink::List<Element> kept;
+  for (const auto& element : elements) {
+    bool replaces = false;
+    const auto equivalent =
+        std::ranges::find_if(kept, [&](const auto& its) { return element->isEquivalent(*its, &replaces); });
+    if (equivalent == kept.end())
+      kept.push_back(element);
+    else if (replaces)
+      *equivalent = element;
+  }
+  return kept;
+}
+}  // namespace
+
+PYXAVSink::List<PYXAVVideoColorElement> PYXAVSink::copyFilteredVideoColorElements(
+    const List<PYXAVVideoColorElement>& elements) {
+  return copy_filtered(elements);
+}
+
 void PYXAVSink::copyFilteredVideoTimingElements() {
   filter_timings();
-  const auto filter = [](auto& elements) {
-    std::remove_reference_t<decltype(elements)> kept;
-    for (const auto& element : elements) {
-      bool replaces = false;
-      const auto equivalent =
-          std::ranges::find_if(kept, [&](const auto& its) { return element->isEquivalent(*its, &replaces); });
-      if (equivalent == kept.end())
-        kept.push_back(element);
-      else if (replaces)
-        *equivalent = element;
-    }
-    elements = std::move(kept);
-  };
-  filter(colours);
-  filter(sounds);
+  colours = copyFilteredVideoColorElements(colours);
+  sounds = copy_filtered(sounds);
   for (const auto& timing : timings) {
     List<PYXAVVideoColorElement> modes;
     for (const auto& mode : timing->colorModes())
       if (auto* const colour = _ZLKDynamicCast<PYXAVVideoColorElement>(mode.get())) modes.push_back(colour);
-    filter(modes);
     const auto array = ZLKArray::withCapacity(modes.size());
-    for (const auto& mode : modes) array->setObject(mode);
+    for (const auto& mode : copyFilteredVideoColorElements(modes)) array->setObject(mode);
     timing->setColorModes(*array);
   }
   const auto append = [this](const auto& elements) {

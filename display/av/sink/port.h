@@ -11,7 +11,7 @@ class SinkPort {
  public:
   virtual const ZLKObject* object() const = 0;  // whose the lines of the log are
 
-  virtual u32 getTransport() const = 0;  // AVTransport
+  virtual u32 getTransport() const = 0;  // PYXAVLinkType
   virtual bool is_dual_link() const { return false; }
   virtual u32 getPortID() const { return 0; }
   virtual IoStatus readI2C(u32 address, u32 offset, std::span<std::byte> to) = 0;

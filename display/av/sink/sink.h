@@ -29,6 +29,8 @@ class PYXAVSink {
   void processElements();
   void validateElements();
   void copyFilteredVideoTimingElements();
+  static List<PYXAVVideoColorElement> copyFilteredVideoColorElements(
+      const List<PYXAVVideoColorElement>& elements);
   Ref<ZLKArray> copyCombinedElements() const;
 
   // An element's identifier is its place among all. Equal ones are taken down once.

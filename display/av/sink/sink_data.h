@@ -32,7 +32,7 @@ struct DolbyVision {
 struct SinkData {
   static constexpr u16 kNoPhysicalAddress = 0xFFFF;
 
-  u32 port_type = kAvDisplayPort, sink_type = kAvDisplayPort;  // AVTransport
+  u32 port_type = kAvDisplayPort, sink_type = kAvDisplayPort;  // PYXAVLinkType
   bool is_dual_link = false;
 
   ColourAbilities base, cea;  // of monitors, of televisions

@@ -139,7 +139,7 @@ TEST_F(Sink, LeavesWhatTheLinkCarries) {
 
 TEST_F(Sink, OfEquivalentTimingsTheOneThatSaysMoreStays) {
   const auto code = Timing::initWithCEAShortID(16, true);
-  const auto described = Timing::create(code->timingData(), {.source = Timing::Source::descriptor});
+  const auto described = Timing::initWithData(code->timingData(), {.source = Timing::Source::descriptor});
   described->setPreferred(true, 1);
   const auto colours = ZLKArray::create(), more = ZLKArray::create();
   const auto first = PYXAVVideoColorElement::createColorElement({.depth = 8}, 1),
