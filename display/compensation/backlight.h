@@ -11,7 +11,7 @@ class BacklightCompensator final : public TableCompensator {
   bool load();
 
   s32 key() const;  // that the table knows
-  Gains lookup() const { return table().lookup(key()); }
+  Gains lookup() const { return table().lookup_interpolated(key()); }
   GXVStatus get_record(BacklightCompRecord& record);
 
  private:

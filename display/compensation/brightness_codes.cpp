@@ -21,12 +21,12 @@ DBSRCompensator::DBSRCompensator(GXV::PipeServices& pipe) : TableCompensator(pip
 }
 
 void DBSRCompensator::load() {
-  if (auto table = read_table(pipe_.read_product_data("dbsr-lut"), kVersions)) table_ = std::move(table);
+  if (auto table = new_from_data(pipe_.read_product_data("dbsr-lut"), kVersions)) table_ = std::move(table);
 }
 
 u16 DBSRCompensator::value() const {
   constexpr u16 kDisabled = 236;
-  return is_enabled() ? static_cast<u16>(table_->lookup(code_)[0]) : kDisabled;
+  return is_enabled() ? static_cast<u16>(table_->lookup_interpolated(code_)[0]) : kDisabled;
 }
 
 void DBSRCompensator::set_code(u16 code) {
@@ -46,13 +46,14 @@ GXVStatus DBSRCompensator::set_record(const DBSRRecord& record) {
     log_error("GXV %s: unsupported struct version: %u\n", "set", record.version);
     return GXV_ERROR;
   }
-  std::vector<Entry> entries;
-  for (u32 i = 0; i < std::min<u32>(record.count, CompensationTable::kMostEntries); ++i)
-    entries.push_back({static_cast<s32>(record.pairs[i].code), {record.pairs[i].value, 0, 0}});
-  if (record.count > CompensationTable::kMostEntries || !CompensationTable::is_table(entries))
-    log_error("GXV %s Warning: couldn't allocate new DBSR LUT\n", "set");
+  std::array<Entry, CompensationTable::kMostEntries> entries;
+  std::ranges::transform(record.pairs, entries.begin(), [](const DBSRRecord::Pair& pair) {
+    return Entry{static_cast<s32>(pair.code), {pair.value, 0, 0}};
+  });
+  if (auto table = make_table_from_entries(entries, record.count))
+    table_ = std::move(table);
   else
-    table_ = std::make_unique<CompensationTable>(entries);
+    log_error("GXV %s Warning: couldn't allocate new DBSR LUT\n", "set");
   notify(&CompensatorClient::reconfigure);
   return GXV_OK;
 }
@@ -74,7 +75,7 @@ void DBVVPCompensator::load() {
     if (!level.empty()) levels[i] = level[0];
     if (i == 3 && !level.empty()) digital_value_ = level[0];
   }
-  auto table = read_table(pipe_.read_provider_data(kTable), kVersions);
+  auto table = new_from_data(pipe_.read_provider_data(kTable), kVersions);
   if (!table)
     return log_error("GXV: GXV %s: Could not find table '%s' in registry. Using default table.\n",
                      "setup_panel_table", kTable);
@@ -92,7 +93,7 @@ void DBVVPCompensator::load() {
 
 u16 DBVVPCompensator::value() const {
   return is_dimmed_digitally_ && digital_value_ ? *digital_value_
-                                                : static_cast<u16>(table_->lookup(code_)[0]);
+                                                : static_cast<u16>(table_->lookup_interpolated(code_)[0]);
 }
 
 void DBVVPCompensator::set_code(u16 code, bool is_dimmed_digitally) {

@@ -13,7 +13,7 @@ std::unique_ptr<CompensationTable> TableCompensator::default_table() {
 }
 
 bool TableCompensator::setup_table(const char* name, std::span<const TableVersion> versions) {
-  table_ = read_table(pipe_.read_product_data(name), versions);
+  table_ = new_from_data(pipe_.read_product_data(name), versions);
   if (table_) return true;
   log_error("GXV %s: Could not find table '%s' in registry. Using default table.\n", __func__, name);
   table_ = default_table();
@@ -24,6 +24,8 @@ void TableCompensator::attach(CompensatorClient& client) {
   clients_.push_back(&client);
   client.reconfigure();
 }
+
+void TableCompensator::remove_client(CompensatorClient& client) { std::erase(clients_, &client); }
 
 void TableCompensator::notify(void (CompensatorClient::*change)()) {
   for (CompensatorClient* const client : clients_) (client->*change)();
@@ -49,7 +51,7 @@ bool TemperatureCompensator::load() {
   constexpr TableVersion kVersions[] = {
       {1, TableFormat::gains}, {2, TableFormat::ranged}, {3, TableFormat::grid}};
   const bool is_measured = setup_table("display-temp-compensation", kVersions);
-  if (is_measured) normalize();
+  adopt_table();
   table_changed();
   return is_measured;
 }
@@ -64,6 +66,10 @@ void TemperatureCompensator::read_temperature() {
 
 void TemperatureCompensator::replace(std::unique_ptr<CompensationTable> table) {
   table_ = std::move(table);
+  adopt_table();
+}
+
+void TemperatureCompensator::adopt_table() {
   table_->select_row(static_cast<s32>(row_key_));
   normalize();
 }

@@ -1,6 +1,7 @@
 // A panel's correction by some figure that changes: the table that the factory has measured, or one from the host, and those
 // who program the hardware with what it says.
 #pragma once
+// needs: display/compensation/table_format.cpp
 #include "display/block_base/block.h"
 #include "display/compensation/records.h"
 
@@ -13,8 +14,19 @@ class CompensatorClient {
   ~CompensatorClient() = default;
 };
 
+// How blocks of data describe tables: by a version, which the reader of a property connects with a form.
+enum class TableFormat : u8 { gains, ranged, grid, figures };
+struct TableVersion {
+  u32 version;
+  TableFormat format;
+};
+
 class TableCompensator {
  public:
+  // Null: it is none of these versions, or damaged.
+  static std::unique_ptr<CompensationTable> new_from_data(std::span<const u8> data,
+                                                          std::span<const TableVersion> versions);
+
   explicit TableCompensator(GXV::PipeServices& pipe) : pipe_(pipe) {}
   TableCompensator(const TableCompensator&) = delete;
 
@@ -27,6 +39,7 @@ class TableCompensator {
   const CompensationTable& table() const { return uses_test_table_ ? test_table() : *table_; }
   void use_test_table(bool on);
   void attach(CompensatorClient& client);
+  void remove_client(CompensatorClient& client);  // who ends before the compensator does
 
  protected:
   ~TableCompensator() = default;
@@ -71,6 +84,7 @@ class TemperatureCompensator : public TableCompensator, GXV::MatrixHandler::List
   virtual void table_changed() { notify(&CompensatorClient::reconfigure); }
 
  private:
+  void adopt_table();  // a new one has to fit what is known already
   void matrix_changed(u32) override;
 
   bool has_read_temperature_ = false;

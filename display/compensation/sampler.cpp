@@ -54,7 +54,7 @@ GainSampler::Words GainSampler::sample(const CompensationTable& table) {
   spread(table.keys());
   Words words;
   for (u32 i = 0; i < kEntries; ++i) {
-    const Gains gains = table.lookup(key_at(static_cast<s32>(i * step_)));
+    const Gains gains = table.lookup_interpolated(key_at(static_cast<s32>(i * step_)));
     for (u32 colour = 0; colour < 3; ++colour) words[colour * kEntries + i] = to_13_19(gains[colour]);
   }
   return words;

@@ -12,19 +12,17 @@ CompensationTable::CompensationTable(std::span<const Entry> entries, const Range
 }
 
 CompensationTable::CompensationTable(std::span<const Entry> entries, u32 rows, const Range& range)
-    : keys_(entries.size()),
-      row_keys_(rows),
-      gains_(rows * entries.size()),
-      measured_(gains_),
-      range_(range) {
-  for (u32 row = 0; row < rows; ++row) set_row(row, 0, entries);
+    : keys_(entries.size()), row_keys_(rows), gains_(rows * entries.size()), range_(range) {
+  for (u32 row = 0; row < rows; ++row) set_grid_row(row, 0, entries);
 }
 
-void CompensationTable::set_row(u32 row, s32 key, std::span<const Entry> entries) {
+void CompensationTable::set_grid_row(u32 row, s32 key, std::span<const Entry> entries) {
   row_keys_[row] = key;
   for (u32 i = 0; i < entries.size(); ++i) {
     keys_[i] = entries[i].key;
-    measured_[row * entries.size() + i] = gains_[row * entries.size() + i] = entries[i].gains;
+    const std::size_t place = row * entries.size() + i;
+    gains_[place] = entries[i].gains;
+    if (!measured_.empty()) measured_[place] = entries[i].gains;
   }
   if (rows() > 1) row_ = find_interval(row_keys_, row_key_);  // that may lie elsewhere now
 }
@@ -58,7 +56,7 @@ CompensationTable::Entry CompensationTable::entry(u32 index) const {
   return entry;
 }
 
-Gains CompensationTable::lookup(s32 key) const {
+Gains CompensationTable::lookup_interpolated(s32 key) const {
   const auto [index, fraction] = find_interval(keys_, key);
   Gains gains = entry(index).gains;
   if (fraction == 0) return gains;
@@ -72,7 +70,10 @@ Gains CompensationTable::lookup(s32 key) const {
 }
 
 void CompensationTable::normalize_by_matrix(const GXV::MatrixHandler& matrix) {
-  gains_ = measured_;
+  if (measured_.empty())
+    save_values();
+  else
+    gains_ = measured_;
   const MatrixRecord record = matrix.get();
   const bool is_active = matrix.is_active();
   const auto coefficient = [&](u32 row, u32 column) { return record[3 + 3 * row + column]; };
@@ -91,4 +92,30 @@ void CompensationTable::normalize_by_matrix(const GXV::MatrixHandler& matrix) {
     const s64 most = std::max(s64{0}, *std::ranges::max_element(light));
     for (u32 i = 0; i < 3; ++i) gains[i] = static_cast<u32>(fixed_div_32_32(light[i], most) >> 16);
   }
+}
+
+namespace {
+std::span<const CompensationTable::Entry> first_of(HostEntries entries, u32 count, u32 least) {
+  const auto table = std::span(entries).first(std::min<std::size_t>(count, entries.size()));
+  const bool makes_sense = count >= least && count <= entries.size() && CompensationTable::is_table(table);
+  return makes_sense ? table : std::span<const CompensationTable::Entry>();
+}
+}  // namespace
+
+std::unique_ptr<CompensationTable> make_table_from_entries(
+    HostEntries entries, u32 count, const std::optional<CompensationTable::Range>& range) {
+  constexpr u32 kLeast = 2;
+  const auto table = first_of(entries, count, kLeast);
+  if (table.empty()) return nullptr;
+  return range ? std::make_unique<CompensationTable>(table, *range)
+               : std::make_unique<CompensationTable>(table);
+}
+
+std::unique_ptr<CompensationTable> make_grid_table(HostEntries entries, u32 count, s32 row_key, u32 rows,
+                                                   const CompensationTable::Range& range) {
+  const auto first_row = first_of(entries, count, 1);
+  if (first_row.empty() || rows < 1 || rows > CompensationTable::kMostRows) return nullptr;
+  auto table = std::make_unique<CompensationTable>(first_row, rows, range);
+  table->set_grid_row(0, row_key, first_row);
+  return table;
 }

@@ -1,10 +1,10 @@
 // Tables of how a panel is corrected: a temperature, a backlight or a brightness leads to a strength of each colour. Between
 // two keys it is a line. A table may have rows for another figure, of which one is chosen at a time.
 #pragma once
-// needs: display/compensation/table_format.cpp
 #include <algorithm>
 #include <array>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -34,8 +34,8 @@ class CompensationTable {
   CompensationTable(std::span<const Entry> entries, const Range& range);
   CompensationTable(std::span<const Entry> entries, u32 rows, const Range& range);  // all rows the same
 
-  void set_row(u32 row, s32 key, std::span<const Entry> entries);  // whose keys are then those of all rows
-  bool select_row(s32 key);                                        // whether that is a change
+  void set_grid_row(u32 row, s32 key, std::span<const Entry> entries);  // their keys count for all rows
+  bool select_row(s32 key);                                             // whether that is a change
 
   u32 rows() const { return static_cast<u32>(row_keys_.size()); }
   u32 entry_count() const { return static_cast<u32>(keys_.size()); }
@@ -45,7 +45,7 @@ class CompensationTable {
   Entry cell(u32 row, u32 index) const { return {keys_[index], gains_[row * entry_count() + index]}; }
   const Range& range() const { return range_; }
 
-  Gains lookup(s32 key) const;
+  Gains lookup_interpolated(s32 key) const;
 
   // Gains are measured in light of the panel, which a colour matrix changes; the brightest colour stays at 1.0.
   void normalize_by_matrix(const GXV::MatrixHandler& matrix);
@@ -56,20 +56,19 @@ class CompensationTable {
     float fraction;
   };
   static Place find_interval(std::span<const s32> keys, s32 key);
+  void save_values() { measured_ = gains_; }
 
   std::vector<s32> keys_, row_keys_;
-  std::vector<Gains> gains_, measured_;  // row by row; before they were normalised
+  std::vector<Gains> gains_;     // row by row
+  std::vector<Gains> measured_;  // before they were normalised; empty: they were not
   Range range_;
   Place row_{};
   s32 row_key_ = 0;
 };
 
-// How blocks of data describe tables: by a version, which the reader of a property connects with a form.
-enum class TableFormat : u8 { gains, ranged, grid, figures };
-struct TableVersion {
-  u32 version;
-  TableFormat format;
-};
-// Null: it is none of these versions, or damaged.
-std::unique_ptr<CompensationTable> read_table(std::span<const u8> data,
-                                              std::span<const TableVersion> versions);
+// Of a table that the host brings, in a record with room for the most entries that there may be. Null: it makes no sense.
+using HostEntries = std::span<const CompensationTable::Entry, CompensationTable::kMostEntries>;
+std::unique_ptr<CompensationTable> make_table_from_entries(
+    HostEntries entries, u32 count, const std::optional<CompensationTable::Range>& range = {});
+std::unique_ptr<CompensationTable> make_grid_table(HostEntries entries, u32 count, s32 row_key, u32 rows,
+                                                   const CompensationTable::Range& range);

@@ -2,7 +2,8 @@
 #include <cstring>
 
 #include "display/colour/fixed_point.h"
-#include "display/compensation/table.h"
+#include "display/compensation/compensator.h"
+#include "display/library/log.h"
 
 namespace {
 using Words = std::span<const u32>;
@@ -70,13 +71,13 @@ Table read_grid(Words words) {
   words = words.subspan(kHeader + columns);
   for (u32 row = 0; row < rows; ++row, words = words.subspan(1 + 3 * columns)) {
     for (u32 i = 0; i < columns; ++i) entries[i].gains = gains_2_30(words.subspan(1 + 3 * i));
-    table->set_row(row, static_cast<s32>(words[0]), entries);
+    table->set_grid_row(row, static_cast<s32>(words[0]), entries);
   }
   return table;
 }
 }  // namespace
 
-Table read_table(std::span<const u8> data, std::span<const TableVersion> versions) {
+Table TableCompensator::new_from_data(std::span<const u8> data, std::span<const TableVersion> versions) {
   constexpr u32 kLeast = 20;
   if (data.size() < kLeast || data.size() % sizeof(u32)) return nullptr;
   const std::vector<u32> words = words_of(data);
@@ -89,5 +90,6 @@ Table read_table(std::span<const u8> data, std::span<const TableVersion> version
     case TableFormat::grid: return read_grid(rest);
     case TableFormat::figures: return read_figures(rest);
   }
+  log_error("GXV %s: Unsupported temperature format\n", __func__);
   return nullptr;
 }

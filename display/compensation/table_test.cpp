@@ -1,9 +1,8 @@
-#include "display/compensation/table.h"
-
 #include <gtest/gtest.h>
 
 #include <cstring>
 
+#include "display/compensation/compensator.h"
 #include "display/compensation/sampler.h"
 
 namespace {
@@ -14,7 +13,8 @@ constexpr TableVersion kVersions[] = {
 std::unique_ptr<CompensationTable> read(std::vector<u32> words, bool is_swapped = false) {
   if (is_swapped)
     for (u32& word : words) word = __builtin_bswap32(word);
-  return read_table({reinterpret_cast<const u8*>(words.data()), words.size() * sizeof(u32)}, kVersions);
+  return TableCompensator::new_from_data(
+      {reinterpret_cast<const u8*>(words.data()), words.size() * sizeof(u32)}, kVersions);
 }
 
 TEST(CompensationTable, IsReadInItsFourForms) {
@@ -40,14 +40,14 @@ TEST(CompensationTable, IsReadInItsFourForms) {
   ASSERT_TRUE(table);
   EXPECT_TRUE(table->select_row(150));
   EXPECT_FALSE(table->select_row(150));
-  EXPECT_EQ(table->lookup(10)[0], kOne * 3 / 4);  // between 0.5 and 1.0
+  EXPECT_EQ(table->lookup_interpolated(10)[0], kOne * 3 / 4);  // between 0.5 and 1.0
   grid.push_back(0);
   EXPECT_FALSE(read(grid));
   EXPECT_FALSE(read({5, 10, 1, 2, 3}));
   EXPECT_FALSE(read({1, 10, 1, 2}));
   EXPECT_FALSE(read({1, 20, 1, 2, 3, 10, 4, 5, 6}));  // backwards
   EXPECT_FALSE(read({4, 1023, 17, 0, 236}));
-  EXPECT_EQ(read({4, 0, 236, 1023, 17})->lookup(1023)[0], 17u);
+  EXPECT_EQ(read({4, 0, 236, 1023, 17})->lookup_interpolated(1023)[0], 17u);
 }
 
 TEST(CompensationTable, DrawsLinesBetweenItsKeys) {
@@ -58,7 +58,7 @@ TEST(CompensationTable, DrawsLinesBetweenItsKeys) {
     Gains gains;
   } cases[] = {{-99, {0, 7, 100}}, {-10, {0, 7, 100}}, {0, {50, 7, 50}}, {10, {100, 7, 0}},
                {15, {150, 7, 2}},  {20, {200, 7, 3}},  {99, {200, 7, 3}}};
-  for (const auto& [key, gains] : cases) EXPECT_EQ(table.lookup(key), gains) << key;
+  for (const auto& [key, gains] : cases) EXPECT_EQ(table.lookup_interpolated(key), gains) << key;
 }
 
 TEST(CompensationTable, MayHaveAStep) {
@@ -67,7 +67,7 @@ TEST(CompensationTable, MayHaveAStep) {
   ASSERT_TRUE(CompensationTable::is_table(kEntries));
   const CompensationTable table(kEntries);
   for (const auto& [key, gain] : {std::pair(0, 1u), {1, 2}, {9, 2}, {10, 3}})
-    EXPECT_EQ(table.lookup(key)[0], gain) << key;
+    EXPECT_EQ(table.lookup_interpolated(key)[0], gain) << key;
 }
 
 TEST(CompensationTable, FollowsThePanelsMatrix) {
@@ -79,7 +79,7 @@ TEST(CompensationTable, FollowsThePanelsMatrix) {
   for (int i = 0; i < 2; ++i) {  // from the measured gains each time
     matrix.set(swap);
     table.normalize_by_matrix(matrix);
-    EXPECT_EQ(table.lookup(0), (Gains{kOne / 2, kOne, kOne / 4}));
+    EXPECT_EQ(table.lookup_interpolated(0), (Gains{kOne / 2, kOne, kOne / 4}));
   }
 }
 

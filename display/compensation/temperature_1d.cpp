@@ -62,10 +62,9 @@ GXVStatus TemperatureCompensator1D::set_record(const TempCompRecord& record, GXV
 GXVStatus TemperatureCompensator1D::set_plain(const TempCompRecord& record) {
   const auto& [entries, count, reserved, temperatures, reserved2] = record.plain;
   if (record.parts & kHasTable) {
-    if (count < 2 || count > std::size(entries)) return GXV_ERROR;
-    const std::span table = std::span(entries).first(count);
-    if (!CompensationTable::is_table(table)) return GXV_ERROR;
-    replace(std::make_unique<CompensationTable>(table));
+    auto table = make_table_from_entries(entries, count);
+    if (!table) return GXV_ERROR;
+    replace(std::move(table));
     table_changed();
   }
   if (!(record.parts & kHasTemperatures)) return GXV_OK;
@@ -79,17 +78,18 @@ GXVStatus TemperatureCompensator1D::set_plain(const TempCompRecord& record) {
 GXVStatus TemperatureCompensator1D::set_grid(const TempCompRecord& record, u32 page) {
   const auto& grid = record.grid;
   if (record.parts & kHasTable) {
-    if (grid.count < 1 || grid.count > std::size(grid.entries)) return page ? GXV_INVALID : GXV_ERROR;
-    const std::span entries = std::span(grid.entries).first(grid.count);
-    if (!CompensationTable::is_table(entries)) return page ? GXV_INVALID : GXV_ERROR;
     if (page == 0) {
-      if (grid.rows < 1 || grid.rows > CompensationTable::kMostRows) return GXV_ERROR;
-      replace(std::make_unique<CompensationTable>(entries, grid.rows, grid.range));
-    } else if (page >= table_->rows() || grid.count != table_->entry_count() ||
-               grid.row_key < table_->row_key(page - 1)) {
-      return GXV_INVALID;
+      auto table = make_grid_table(grid.entries, grid.count, grid.row_key, grid.rows, grid.range);
+      if (!table) return GXV_ERROR;
+      replace(std::move(table));
+    } else {
+      if (page >= table_->rows() || grid.count != table_->entry_count() ||
+          grid.row_key < table_->row_key(page - 1))
+        return GXV_INVALID;
+      const std::span entries = std::span(grid.entries).first(grid.count);
+      if (!CompensationTable::is_table(entries)) return GXV_INVALID;
+      table_->set_grid_row(page, grid.row_key, entries);
     }
-    table_->set_row(page, grid.row_key, entries);
     if (page + 1 == table_->rows()) {
       normalize();
       table_changed();

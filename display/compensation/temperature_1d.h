@@ -15,7 +15,7 @@ class TemperatureCompensator1D final : public TemperatureCompensator {
   const Temperatures& temperatures() const { return temperatures_; }
   s32 average() const;
   Temperatures clamped_temperatures() const;  // to those that the table has
-  Gains lookup_region(u32 region) const { return table().lookup(temperatures_[region]); }
+  Gains lookup_region(u32 region) const { return table().lookup_interpolated(temperatures_[region]); }
 
   // For the host; a page is a row of a table that has some.
   GXVStatus get_record(TempCompRecord& record, GXV::BlockParameters page);

@@ -43,7 +43,8 @@ void TemperatureCompensator2D::table_changed() {
 }
 
 Gains TemperatureCompensator2D::lookup_cell(u32 column, u32 row) const {
-  return table().lookup(moved(grid_[std::min(row, kCells - 1)][std::min(column, kCells - 1)], centre()));
+  const s32 temperature = grid_[std::min(row, kCells - 1)][std::min(column, kCells - 1)];
+  return table().lookup_interpolated(moved(temperature, centre()));
 }
 
 GXVStatus TemperatureCompensator2D::get_record(TempComp2DRecord& record) {
@@ -88,10 +89,8 @@ GXVStatus TemperatureCompensator2D::set_record(const TempComp2DRecord& record) {
     is_configured_ = true;
   }
   if (record.parts & kHasTable) {
-    const u32 count = std::min(record.count, CompensationTable::kMostEntries);
-    const std::span entries = std::span(record.entries).first(count);
-    if (count >= 2 && count == record.count && CompensationTable::is_table(entries))
-      replace(std::make_unique<CompensationTable>(entries, record.range));
+    if (auto table = make_table_from_entries(record.entries, record.count, record.range))
+      replace(std::move(table));
     else
       log_error("GXV %s Warning: couldn't allocate new 2DTC LUT\n", "set");
     is_other_form = true;

@@ -26,7 +26,8 @@ const UPPipe::Calibration UPPipe::kCalibrations[] = {
      }},
     {"display-temp-compensation",
      [](UPPipe& pipe) {
-       return pipe.compensation_.temperature.load() && pipe.compensation_.temperatures.load();
+       const bool is_measured = pipe.compensation_.temperature.load();
+       return pipe.compensation_.temperatures.load() && is_measured;
      }},
     {"gamma-calibration-lut", [](UPPipe& pipe) { return pipe.prc_.regenerate_luts(); }},
     {"wusk-t0-data", [](UPPipe& pipe) { return pipe.vsh_.load_calibration() == GXV_OK; }, true},

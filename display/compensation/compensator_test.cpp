@@ -1,0 +1,30 @@
+#include "display/compensation/compensator.h"
+
+#include <gtest/gtest.h>
+
+#include "display/compensation/temperature_1d.h"
+#include "display/native/pipe.h"
+
+namespace {
+constexpr u32 kOne = 0x1'0000;
+
+// Version 3: a row for each of two brightnesses, and the same gains at both temperatures.
+std::vector<u8> table_with_rows() {
+  constexpr u32 kFirst = 100, kSecond = 200, kUnit = 1u << 30;
+  const u32 words[] = {3,     0,     99,    kOne,  0,     0,       0,     2, 2,     0,     1, kFirst, kUnit,
+                       kUnit, kUnit, kUnit, kUnit, kUnit, kSecond, kUnit, 0, kUnit, kUnit, 0, kUnit};
+  const auto* const bytes = reinterpret_cast<const u8*>(words);
+  return {bytes, bytes + sizeof words};
+}
+
+// The factory's data may become known, or better known, while the display runs.
+TEST(TemperatureCompensator, ATableThatComesLateHasTheRowForTheBrightness) {
+  NativePipe pipe;
+  GXV::MatrixHandler matrix{0};
+  TemperatureCompensator1D compensator(pipe, matrix);
+  compensator.update(200);
+  pipe.product["display-temp-compensation"] = table_with_rows();
+  ASSERT_TRUE(compensator.load());
+  EXPECT_EQ(compensator.lookup_region(0), (Gains{kOne, 0, kOne}));
+}
+}  // namespace
