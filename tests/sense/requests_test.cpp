@@ -227,7 +227,7 @@ const std::vector<Request> kFrontEnd = {
     {0x6B, 1, 1, 1, {0}, {2}, kBadArgument},
     {0x6C, 124, 1, 1, kClear, kNotClear, kBadArgument},
     {0x6D, 2, 2, 2, {1, 1}, {2, 0}, kBadArgument},
-    {0x6E, 1, 1, 1, {15}, {16}},
+    {0x6E, 1, 1, 1, {15}, {16}, kBadArgument},
     {0x6F, 9, 3, 5},
     {0x70, kNone, 3, 3},
 };

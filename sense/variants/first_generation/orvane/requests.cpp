@@ -255,9 +255,9 @@ template <const ChipField& field>
 u8 read_field() {
   return static_cast<u8>(orvane_pri.registers.get(field));
 }
-template <const ChipField& field, u32 largest>
+template <const ChipField& field, u32 largest, IoStatus refusal = IoStatus::error>
 IoStatus write_field(const u8& value) {
-  if (value > largest) return IoStatus::error;
+  if (value > largest) return refusal;
   orvane_pri.registers.set(field, value);
   return IoStatus::ok;
 }
@@ -353,7 +353,7 @@ constexpr HidRequest kRows[] = {
     {0x6C, reads(orvane_pri.errors.log), clears<clear_errors>()},
     {0x6D, reads<read_fields<k2DBit6, k2DBit7>>(),
      writes<write_fields<k2DBit6, k2DBit7, 1, IoStatus::bad_argument>>()},
-    {0x6E, reads<read_field<kEE>>(), writes<write_field<kEE, 15>>()},
+    {0x6E, reads<read_field<kEE>>(), writes<write_field<kEE, 15, IoStatus::bad_argument>>()},
     {0x6F, reads<saturation>(), writes<set_saturation>()},
     {0x70, {}, writes<inject>()},
 };
