@@ -112,6 +112,8 @@ void AlwaysOnProcessor::send(u32 link, PacketCategory category, u16 type,
 }
 
 void AlwaysOnProcessor::send_sample() {
+  next_sample_.set(period_ * soc::kMicrosecond);
+  if (lost_samples && lost_samples--) return;
   struct [[gnu::packed]] {
     u16 tag = 0xFF00;
     u32 unused = 0;
@@ -121,7 +123,6 @@ void AlwaysOnProcessor::send_sample() {
   const Acceleration now = acceleration(static_cast<double>(session_.chip.now()) / soc::kSecond);
   for (std::size_t i = 0; i < now.size(); ++i) sample.axes[i] = static_cast<s32>(std::lround(now[i] * 65536));
   send(kMotionLink, PacketCategory::report, kSample, std::as_bytes(std::span(&sample, 1)));
-  next_sample_.set(period_ * soc::kMicrosecond);
 }
 
 }  // namespace host

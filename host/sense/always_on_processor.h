@@ -23,6 +23,7 @@ class AlwaysOnProcessor {
   std::function<Acceleration(double seconds)> acceleration = [](double) { return Acceleration{0, 0, 1}; };
   u32 sample_period() const { return period_; }  // microseconds; 0: nobody wants samples
   u32 lost_answers = 0;                          // so many of the next ones, on any link
+  u32 lost_samples = 0;
 
   // The DMA controller that reaches the host's memory has its power from here.
   bool powers_dma = false;

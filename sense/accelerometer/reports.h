@@ -6,10 +6,11 @@
 #include "sense/accelerometer/motion.h"
 
 struct accel_svc_statistics {
-  Saturating retries, gaps, missed, missed_by_number[5], overflows;  // 1 or 2 samples, 3 or 4, ...
-  u32 most_waiting;
-  Saturating unknown_commands, silences, unknown_events;
-  u32 reserved[5];
+  Saturating retries[3];  // to tell the period, the latency and that algorithms run
+  Saturating gaps, missed, missed_by_number[5], overflows;  // 1 or 2 samples, 3 or 4, ...
+  Saturating most_waiting, unknown_commands, silences, unknown_events;
+  u8 latest_unknown_events[4];              // the newest first
+  u16 most_gaps, most_missed, reserved[2];  // in a second
 };
 static_assert(sizeof(accel_svc_statistics) == 72);
 extern accel_svc_statistics accel_svc_stats;

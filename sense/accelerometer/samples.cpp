@@ -10,7 +10,7 @@
 namespace {
 _ksq_lock lock;  // guards the ring
 accel_sample ring[kAccelSamples];
-u32 stored, read;  // samples ever
+u32 stored, taken;  // samples ever
 
 struct Client {
   accel_callback callback;
@@ -19,21 +19,19 @@ struct Client {
 u32 client_count;
 }  // namespace
 
-u32 accel_store(const accel_sample& sample) {
+u32 accel_store(accel_sample& sample) {
   const LockGuard guard(lock);
-  accel_sample& place = ring[stored++ % kAccelSamples];
-  place = sample;
-  if (stored - read >= kAccelSamples) {
-    ++read;
-    place.flags |= accel_sample::kOverflow;
-  }
-  return stored - read;
+  const bool is_full = stored + 1 - taken >= kAccelSamples;
+  if (is_full) sample.flags |= accel_sample::kOverflow;
+  ring[stored++ % kAccelSamples] = sample;
+  taken += is_full;
+  return stored - taken;
 }
 
 bool accel_take_unread(accel_sample* sample) {
   const LockGuard guard(lock);
-  if (read == stored) return false;
-  *sample = ring[read++ % kAccelSamples];
+  if (taken == stored) return false;
+  *sample = ring[taken++ % kAccelSamples];
   return true;
 }
 

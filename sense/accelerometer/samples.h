@@ -4,7 +4,7 @@
 
 constexpr u32 kAccelSamples = 64;
 
-u32 accel_store(
-    const accel_sample& sample);  // how many wait now; the oldest gives way when there are too many
+// How many wait now. When there are too many, the oldest gives way, and the new one says so.
+u32 accel_store(accel_sample& sample);
 bool accel_take_unread(accel_sample* sample);
 void accel_call_clients(const accel_sample& sample);

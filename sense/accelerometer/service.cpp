@@ -77,7 +77,9 @@ bool tell_next() {
   last_told = static_cast<u32>(next - is_told);
   told_at = microseconds_now();
   const auto message = std::as_bytes(std::span(&settings[last_told], 1));
-  return *next = awaits_answer = mbox_tl_send_hst_cmd(kMotionInterface, kSetProperty, message) == 0;
+  *next = awaits_answer = mbox_tl_send_hst_cmd(kMotionInterface, kSetProperty, message) == 0;
+  if (!awaits_answer) ++accel_svc_stats.retries[last_told];
+  return awaits_answer;
 }
 
 void take_answer() {
@@ -96,15 +98,30 @@ struct [[gnu::packed]] SamplePayload {
 };
 static_assert(sizeof(SamplePayload) == 22);
 
+// Since a second began.
+struct {
+  u64 start;
+  u16 gaps, missed;
+} lately;
+
+void end_second(u64 time) {
+  if (time - lately.start < sensing_second) return;
+  accel_svc_stats.most_gaps = std::max(accel_svc_stats.most_gaps, lately.gaps);
+  accel_svc_stats.most_missed = std::max(accel_svc_stats.most_missed, lately.missed);
+  lately = {.start = time};
+}
+
 // Whether samples are missing before this one.
 u8 note_gap(u64 time) {
   const u64 period = sensing_second / 100, gap = (sensing_second + 94) / 95;
   const u64 distance = time - last_time;
   if (!last_time || distance < gap) return 0;
   ++accel_svc_stats.gaps;
+  ++lately.gaps;
   const u32 missed = static_cast<u32>(distance / period) - 1;
   if (!missed) return accel_sample::kGap;
   accel_svc_stats.missed.count += missed;
+  lately.missed = static_cast<u16>(std::min(lately.missed + missed, 0xFFFFu));
   ++accel_svc_stats.missed_by_number[std::min((missed - 1) / 2, 4u)];
   return accel_sample::kGap | accel_sample::kMissed;
 }
@@ -115,16 +132,16 @@ void take_sample(const Packet& message) {
   wdg_kick(watchdog);
   std::memcpy(&payload, message.payload.data(), sizeof payload);
   const u64 time = sensing_time(message.time, kMicrosecond);
-  const accel_sample sample{.time = time,
-                            .flags = static_cast<u8>(accel_sample::kFilled | note_gap(time)),
-                            .x = payload.x,
-                            .y = payload.y,
-                            .z = payload.z,
-                            .tag = payload.tag};
+  accel_sample sample{.time = time,
+                      .flags = static_cast<u8>(accel_sample::kFilled | note_gap(time)),
+                      .x = payload.x,
+                      .y = payload.y,
+                      .z = payload.z,
+                      .tag = payload.tag};
   last_time = time;
-  const u32 waiting = accel_store(sample);
-  accel_svc_stats.most_waiting = std::max(accel_svc_stats.most_waiting, waiting);
-  if (waiting == kAccelSamples - 1) ++accel_svc_stats.overflows;
+  accel_svc_stats.most_waiting.rise_to(accel_store(sample));
+  if (sample.flags & accel_sample::kOverflow) ++accel_svc_stats.overflows;
+  end_second(time);
   ignore(KSQ_semaphore_signal(&work));
   accel_report_sample(sample, message);
 }
@@ -140,8 +157,12 @@ void take_event(const Packet& message) {
   switch (event.kind) {
     case 0: return optical_event_hook_mode(time, event.value & 0xFF);
     case 1: return optical_event_hook_1(time, event.value);
-    default: ++accel_svc_stats.unknown_events;
+    default: break;
   }
+  u8(&latest)[4] = accel_svc_stats.latest_unknown_events;
+  std::shift_right(std::begin(latest), std::end(latest), 1);
+  latest[0] = event.kind;
+  ++accel_svc_stats.unknown_events;
 }
 
 void accel_svc_rx(const Packet& message) {
@@ -164,10 +185,7 @@ void accel_svc_main(void*) {
       ignore(KSQ_semaphore_wait(&work));
     const ProbedScope probe(kAccelerometerProbe);
     if (__atomic_exchange_n(&is_silent, false, __ATOMIC_ACQ_REL)) tell_all_again();
-    while (!tell_next()) {
-      ++accel_svc_stats.retries;
-      KSQ_scheduler_pause(kPause);
-    }
+    while (!tell_next()) KSQ_scheduler_pause(kPause);
     for (accel_sample sample; accel_take_unread(&sample);) accel_call_clients(sample);
   }
 }

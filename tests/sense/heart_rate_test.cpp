@@ -4,7 +4,10 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
+
 #include "host/sense/machine.h"
+#include "sense/accelerometer/reports.h"
 
 namespace {
 using Bytes = host::SensingHost::Bytes;
@@ -64,6 +67,30 @@ TEST_F(HeartRateTest, TellsHowTheWristIsJudgedAndSampled) {
   machine.session.run_for(10'100 * soc::kMillisecond);
   EXPECT_EQ(runs, Bytes(4, 1));
   EXPECT_EQ(periods, (Bytes{1, 0, 1, 0, 1, 0, 1, 0, 1, 0})) << "each second begins another one";
+}
+
+TEST_F(HeartRateTest, CountsTheMotionSamplesThatItMisses) {
+  constexpr u8 kMotion = 0x04, kStatistics = 0x68;
+  const auto lose = [&](u32 samples, soc::Time time) {
+    machine.always_on.lost_samples = samples;
+    machine.session.run_for(time);
+  };
+  set(kMotion, {1});
+  lose(0, soc::kSecond);
+  lose(3, 1500 * soc::kMillisecond);
+  lose(1, 100 * soc::kMillisecond);
+  lose(1, 2 * soc::kSecond);
+  accel_svc_statistics statistics;
+  const Bytes answer = host.get(kComm, kStatistics).data;
+  ASSERT_EQ(answer.size(), sizeof statistics);
+  std::memcpy(&statistics, answer.data(), sizeof statistics);
+  EXPECT_EQ(statistics.gaps, 3u);
+  EXPECT_EQ(statistics.missed, 5u);
+  EXPECT_EQ(statistics.missed_by_number[0], 2u) << "one or two at once";
+  EXPECT_EQ(statistics.missed_by_number[1], 1u);
+  EXPECT_EQ(statistics.most_gaps, 2) << "in a second";
+  EXPECT_EQ(statistics.most_missed, 3);
+  EXPECT_EQ(statistics.overflows, 0u);
 }
 
 TEST_F(HeartRateTest, RefusesWhatItCannotDo) {
