@@ -59,11 +59,13 @@ struct Inside {
   s16 continued() const { return static_cast<s16>((7 * first - 2 * second - third) / 4); }
 };
 
-s16 response(const TouchImage& image, const BorderPlace& place) {
+// A corner of a clean glass has nothing beyond a hill whose top lies further inside.
+s16 response(const TouchImage& image, const BorderPlace& place, bool is_clean) {
   const Inside inside(image, place);
-  if (place.node.place == BorderNode::corner)
-    return std::max(static_cast<s16>(6 * (inside.first - inside.second) + 2 * inside.third),
-                    static_cast<s16>(4 * inside.first - 2 * inside.second));
+  if (place.node.place == BorderNode::corner) {
+    const s16 corner = static_cast<s16>(6 * (inside.first - inside.second) + 2 * inside.third);
+    return is_clean ? corner : std::max(corner, static_cast<s16>(4 * inside.first - 2 * inside.second));
+  }
   const s32 behind = place.node.place == BorderNode::after_corner ? 0 : inside.at[-place.along];
   const s32 ahead = place.node.place == BorderNode::before_corner ? 0 : inside.at[place.along];
   return static_cast<s16>(12 * (inside.first - inside.second) + 4 * inside.third + 2 * (behind + ahead));
@@ -86,9 +88,9 @@ Node neighbour(const TouchImage& image, const TouchContacts& contacts, const Bor
 // What the nodes around the border respond to. Its ends are repeated on the other side, for the filter.
 class Responses {
  public:
-  Responses(const TouchImage& image, std::span<const BorderPlace> places) {
+  Responses(const TouchImage& image, std::span<const BorderPlace> places, bool is_clean) {
     float* const first = values_ + kFilterReach;
-    for (std::size_t i = 0; i < places.size(); ++i) first[i] = response(image, places[i]);
+    for (std::size_t i = 0; i < places.size(); ++i) first[i] = response(image, places[i], is_clean);
     std::copy_n(first + places.size() - kFilterReach, kFilterReach, values_);
     std::copy_n(first, kFilterReach, first + places.size());
   }
@@ -110,7 +112,7 @@ void imagine_border(const TouchGrid& grid, TouchImage& image, TouchContacts& con
   for (std::size_t i = 0; i < places.size(); ++i) {
     const s16 most = Inside(image, places[i]).continued();
     if (most <= 0) continue;
-    if (!responses) responses.emplace(image, places);
+    if (!responses) responses.emplace(image, places, grid.is_clean);
     const s16 value =
         static_cast<s16>(std::min<s32>(static_cast<s32>(responses->filtered(filter[i], i)), most));
     if (value <= 0) continue;

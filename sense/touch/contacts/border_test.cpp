@@ -59,6 +59,19 @@ TEST_F(BorderTest, StaysEmptyBesideAFingerInside) {
   walk_border(grid.rows, grid.columns, [&](u32, const BorderNode& node) { EXPECT_EQ(image[node.at], 0); });
 }
 
+TEST_F(BorderTest, ExpectsLessBeyondTheCornersOfACleanGlass) {
+  grid.rows = 7;
+  for (const Node node : {Node{1, 1}, Node{1, 2}, Node{2, 1}}) image[node] = 600;
+  image[{2, 2}] = 1000;
+  image[{3, 3}] = 400;
+  TouchImage clean = image;
+  imagine_border(grid, image, contacts);
+  grid.is_clean = true;
+  imagine_border(grid, clean, contacts);
+  EXPECT_GT(image[Node(0, 0)], 0);
+  EXPECT_EQ(clean[Node(0, 0)], 0);
+}
+
 TEST_F(BorderTest, FollowsTheDiagonalInACorner) {
   draw({8, 6});
   EXPECT_GT(image[Node(9, 7)], 0);
