@@ -8,6 +8,7 @@
 
 #include "host/sense/heart_rate.h"
 #include "host/sense/machine.h"
+#include "tests/sense/optical.h"
 
 namespace {
 using Bytes = host::SensingHost::Bytes;
@@ -119,6 +120,42 @@ TEST(SecondGenerationHeartRate, TellsAHostThatHasSleptOfTheEpisode) {
   wearer.host.sleep_for(10 * soc::kSecond);
   wearer.machine.session.run_for(12 * soc::kSecond);
   EXPECT_EQ(told, (std::vector<u8>{kBegins, kEnds}));
+}
+
+// Each algorithm gets frames at a rate of its own, and the host may see them as it does.
+TEST(SecondGenerationHeartRate, ShowsTheHostTheFramesOfOneAlgorithm) {
+  constexpr u8 kEnables = 0x21, kAlgorithms = 0x06, kVarianceArbiter = 1;
+  Wearer wearer("sensefw_wx74");
+  struct Frame {
+    FrameSection samples, motions, context;
+    MotionSample motion;
+    u32 running, rate;
+  };
+  std::vector<Frame> frames;
+  wearer.host.on_report = [&](const host::SensingReport& report) {
+    if (!OpticalWatch::is_frame(report)) return;
+    Reader reader(std::as_bytes(std::span(report.bytes)).subspan(OpticalWatch::kContainerHead));
+    Frame& frame = frames.emplace_back();
+    frame.samples = reader.read<FrameSection>();
+    frame.rate = Reader(reader.take(frame.samples.length)).read<OpticalSample>().rate;
+    frame.motions = reader.read<FrameSection>();
+    frame.motion = Reader(reader.take(frame.motions.length)).read<MotionSample>();
+    frame.context = reader.read<FrameSection>();
+    frame.running = reader.read<FrameContext>().running;
+  };
+  EXPECT_EQ(wearer.host.set(kOptical, kEnables, {1, 0, 0, 0}).status, IoStatus::ok);
+  EXPECT_EQ(wearer.host.set(kOptical, kAlgorithms, {1 << kVarianceArbiter, 0, 0, 0}).status, IoStatus::ok);
+  wearer.set(kMode, {kContinuous});
+  wearer.machine.session.run_for(5 * soc::kSecond);
+  ASSERT_GT(frames.size(), 20u);
+  for (u32 i = 0; i < frames.size(); ++i) {
+    const Frame& frame = frames[i];
+    ASSERT_EQ(frame.running, 1u << kVarianceArbiter);
+    ASSERT_EQ(+frame.samples.number, i);
+    ASSERT_EQ(+frame.motions.number, i);
+    ASSERT_EQ(+frame.context.number, i);
+    ASSERT_EQ(+frame.motion.rate, frame.rate);
+  }
 }
 
 // The host's own mode has the wrist's motion smoothed; the scheduler's episodes have it as it is.

@@ -69,21 +69,30 @@ void run(optical_alg_desc& algorithm, Process process, SecondOpticalFrame& frame
   process(input);
 }
 
-// It sees its own rate, and what was special about the frames that it did not get.
+// The host sees it as the frame of this algorithm alone.
+void report(const optical_alg_desc& algorithm, SecondOpticalFrame& frame) {
+  const u32 running = std::exchange(frame.context.running, 1u << algorithm.alg_id);
+  optical_hal_report_send(optical_settings.wakes_for_frames, &frame);
+  frame.context.running = running;
+}
+
+// It sees its own rate, and what was special about the frames that it did not get. Only that they were unstable, is over.
 void run_at(u32 frequency, u32 rate, optical_alg_desc& algorithm, SecondOpticalFrame& frame) {
   const bool is_primary = algorithm.list == kPrimaryList;
   const Process process = is_primary ? algorithm.process : algorithm.process_companion;
   const bool is_reported = is_primary && optical_settings.enables[kAlgorithmFrames] &&
                            optical_settings.algorithm_reports >> algorithm.alg_id & 1;
-  const u16 status = frame.sample[0].status,
-            own = static_cast<u16>(std::exchange(algorithm.pending_flags, 0));
-  frame.sample_section.number = frame.motion_section.number = algorithm.frame_seq++;
+  const u32 pending = std::exchange(algorithm.pending_flags, 0) & ~u32{kFrameUnstable};
+  const u16 status = frame.sample[0].status, own = static_cast<u16>(pending | (status & kFrameUnstable));
+  frame.sample_section.number = frame.motion_section.number = frame.context_section.number =
+      algorithm.frame_seq++;
   if (!process && !is_reported) return;  // one that rests, or only wants the gains right
   const bool is_slower = frequency && frequency != rate;
   if (own != status) set_status(frame, own);
   if (is_slower) set_rate(frame, algorithm.resource, frequency);
+  for (MotionSample& motion : frame.motion) motion.rate = static_cast<u16>(frequency);
   if (process) run(algorithm, process, frame);
-  if (is_reported) optical_hal_report_send(optical_settings.wakes_for_frames, &frame);
+  if (is_reported) report(algorithm, frame);
   if (is_slower) set_rate(frame, algorithm.resource, rate);
   if (own != status) set_status(frame, status);
 }
