@@ -82,10 +82,10 @@ IoStatus QVRHMXService::setProperty(u32 key, Bytes data, Client) {
 }
 
 IoStatus QVRHMXService::processCommand(u32 code, Bytes data, Writer& out) {
-  Reader reader(data);
+  std::array<u32, 2> head{};
+  std::ranges::copy(data.first(std::min(data.size(), sizeof head)), writable_bytes_of(head).begin());
   QVR_LOG("QVRHMXService::processCommand(%d, ..., %d, ..., *%d) [%08x %08x]", code,
-          static_cast<u32>(data.size()), static_cast<u32>(out.left()), reader.read<u32>(),
-          reader.read<u32>());
+          static_cast<u32>(data.size()), static_cast<u32>(out.left()), head[0], head[1]);
   if (code != kMotionCommand) return IoStatus::unsupported;
   if (!is_ready_) {
     QVR_LOG("QVRHMXService::processCommand() called when not ready.");

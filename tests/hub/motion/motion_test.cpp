@@ -46,7 +46,7 @@ TEST_F(Motion, TakesOnlyWholeCommandsAndTellsItsLogIfAsked) {
   } cases[] = {
       {"none", IoStatus::unsupported, {}},        {"too short", IoStatus::unsupported, {1, 0, 0, 0}},
       {"unknown", IoStatus::unsupported, {7}},    {"beyond the table", IoStatus::unsupported, {200}},
-      {"a ping", IoStatus::ok, {1, 42, 0, 0, 0}},
+      {"a ping", IoStatus::ok, {1, 42, 3, 4, 5}},
   };
   EXPECT_EQ(tell(Configuration{.log_level = 1}), IoStatus::ok);
   machine.session.run_for(10 * kMillisecond);  // in which sensors are switched on, too
@@ -54,16 +54,20 @@ TEST_F(Motion, TakesOnlyWholeCommandsAndTellsItsLogIfAsked) {
   for (const auto& [what, expected, bytes] : cases)
     EXPECT_EQ(motion.command(kMotionCommand, std::as_bytes(std::span(bytes))).status, expected) << what;
   machine.session.run_for(kMillisecond);
-  EXPECT_EQ(reports<PingReport>(1).at(0).value, 42u);
+  EXPECT_EQ(reports<PingReport>(1).at(0).value, 0x0504032Au);
 
   host::MotionLogReader log(machine.session.image);
   std::vector<std::string> lines;
   for (const auto& report : motion.reports)
     if (std::to_integer<u8>(report.data.at(0)) == MotionLogChunk{}.code)
       std::ranges::copy(log.read(report.data), std::back_inserter(lines));
+  const std::string arrival = "QVRHMXService::processCommand(32, ..., 5, ..., *";
+  EXPECT_TRUE(std::ranges::any_of(lines, [&](const std::string& line) {
+    return line.starts_with(arrival) && line.ends_with("[04032a01 00000005]");
+  })) << testing::PrintToString(lines);
   std::erase_if(lines, [](const std::string& line) { return line.starts_with("QVRHMXService::process"); });
   const std::string bad = "Received bad command. inBufferSize=";
-  EXPECT_EQ(lines, (std::vector<std::string>{bad + "0", bad + "4", bad + "1", bad + "1", "Ping 42"}));
+  EXPECT_EQ(lines, (std::vector<std::string>{bad + "0", bad + "4", bad + "1", bad + "1", "Ping 84149034"}));
 }
 
 TEST_F(Motion, RepeatsWhatItToldToAHostThatStartsAnew) {
