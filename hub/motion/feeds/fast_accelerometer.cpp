@@ -20,8 +20,8 @@ class FastAccelerometer final : public QVRMotionModule {
     const auto* settings = command.as<FastAccelerometerSettings>();
     if (!settings) return;
     QVR_LOG("[FastAccel] config BW %u, FSR %u", settings->bandwidth, settings->range);
-    ignore(accelerometer_.setProperty(kBandwidth, settings->bandwidth));
-    ignore(accelerometer_.setProperty(kRange, settings->range));
+    change(kBandwidth, settings->bandwidth);
+    change(kRange, settings->range);
   }
 
  private:
@@ -31,6 +31,11 @@ class FastAccelerometer final : public QVRMotionModule {
   static void take_sample(void*, const HMX_report& report) {
     const auto sample = sample_of<HMX_motion_sample>(report, kInternalAccelerationSample);
     if (sample && !sample->event) channels::fast_accelerometer.push({axes_of(*sample), report.header.time});
+  }
+
+  // Setting them again would disturb its samples for nothing.
+  void change(Property key, u32 value) {
+    if (accelerometer_.getPropertyU32(key) != value) ignore(accelerometer_.setProperty(key, value));
   }
 
   void switch_accelerometer() {
