@@ -38,7 +38,7 @@ class QVREmbeddedBiasEstimation final : public QVRMotionModule {
   void reset_if(bool is_disturbed);
 
   void post();
-  GyroBiasRecord make_record() const;
+  GyroBiasRecord make_record();
   void report_temperature();
   void report_estimation();
 
@@ -47,7 +47,7 @@ class QVREmbeddedBiasEstimation final : public QVRMotionModule {
   GyroDisturbances disturbances_;
   ProactiveEstimation proactive_;
   GyroBiasRecord fallback_{};  // of the time before the disturbance
-  bool is_fixed_ = false, ignores_dynamic_ = false, is_updated_ = false, speaker_plays_ = false;
+  bool is_fixed_ = false, ignores_dynamic_ = false, is_updated_ = false;
 
   bool has_fit_ = false, knows_temperature_ = false;
   u8 fit_age_ = 0;  // hours
@@ -126,9 +126,12 @@ void QVREmbeddedBiasEstimation::configure(const Configuration& wanted) {
   estimator_.fix(is_fixed_);
   ignores_dynamic_ = wanted.ignores_dynamic_bias;
   proactive_.set_pause(wanted.longest_proactive_estimation);
-  baseband_.setEnabled(wanted.gyroscope_minds_baseband_loading);
+  if (const bool minds = wanted.gyroscope_minds_baseband_loading; minds != baseband_.is_active()) {
+    baseband_.setEnabled(minds);
+    take_baseband(minds && baseband_.latest());  // it may have begun before
+  }
   speaker_.setEnabled(wanted.gyroscope_minds_speaker);
-  disturbances_.configure(wanted);
+  reset_if(disturbances_.mind_charger(wanted.gyroscope_minds_charger));
   wanted.log_level == -1 ? each_second_.stop() : each_second_.every(kSecond);
 }
 
@@ -235,7 +238,6 @@ void QVREmbeddedBiasEstimation::take_baseband(const u32& is_loading) {
 
 void QVREmbeddedBiasEstimation::take_speaker(const u32& is_in_use) {
   QVR_LOG("[GBE] onTopSpeakerStatus(), isInUse (%u)", is_in_use);
-  speaker_plays_ = is_in_use;
 }
 
 // Who has announced a load may forget to end it.
@@ -264,9 +266,10 @@ void QVREmbeddedBiasEstimation::post() {
   topics::gyro_bias.post(record);
 }
 
-GyroBiasRecord QVREmbeddedBiasEstimation::make_record() const {
+GyroBiasRecord QVREmbeddedBiasEstimation::make_record() {
   constexpr float kSpeakerUncertainty = 0.3f;
-  const float uncertainty = estimator_.biasUncertainty() + (speaker_plays_ ? kSpeakerUncertainty : 0);
+  const bool speaker_disturbs = speaker_.is_active() && speaker_.latest();
+  const float uncertainty = estimator_.biasUncertainty() + (speaker_disturbs ? kSpeakerUncertainty : 0);
   return {.bias = ignores_dynamic_ ? estimator_.temperature_bias() : estimator_.bias(),
           .dynamic = estimator_.dynamic_bias(),
           .variance = estimator_.variance(),

@@ -5,8 +5,17 @@
 #include "hub/motion/core/log.h"
 
 bool GyroDisturbances::take(const BatteryStatus& battery) {
-  QVR_LOG_DETAIL("SENSOR,GBE,battery status %u,%u", battery.is_charging, battery.unused);
-  const bool may_charge = minds_charger_ && (battery.is_charging || battery.unused);
+  QVR_LOG_DETAIL("SENSOR,GBE,battery status %u,%u", battery.is_charging, battery.may_charge);
+  battery_may_charge_ = battery.is_charging || battery.may_charge;
+  return judge_battery();
+}
+bool GyroDisturbances::mind_charger(bool on) {
+  minds_charger_ = on;
+  return judge_battery();
+}
+
+bool GyroDisturbances::judge_battery() {
+  const bool may_charge = minds_charger_ && battery_may_charge_;
   if (std::exchange(may_charge_, may_charge) == may_charge) return false;
   QVR_LOG("[GBE] coex possible %d", may_charge);
   return true;

@@ -7,9 +7,8 @@ class GyroDisturbances {
  public:
   enum Word : u8 { kCharging = 1, kBasebandLoads = 2, kHostHolds = 4 };
 
-  void configure(const Configuration& wanted) { minds_charger_ = wanted.gyroscope_minds_charger; }
-
   // True if what was measured before does not hold any more.
+  bool mind_charger(bool on);
   bool take(const BatteryStatus& battery);
   bool take(const ChargeStatus& status);
   bool take(const ChargePath& path);
@@ -21,11 +20,13 @@ class GyroDisturbances {
 
  private:
   bool was_set(u8 bit, bool on);
+  bool judge_battery();
   bool judge_charge();
 
   u8 held_ = 0;
-  bool minds_charger_ = false, may_charge_ = false;
-  bool is_cloaked_ = true;  // the charger is there, and does nothing
+  bool minds_charger_ = false, battery_may_charge_ = false;
+  bool may_charge_ = false;  // both
+  bool is_cloaked_ = true;   // the charger is there, and does nothing
   ChargeStatus status_{};
   s32 level_ = 0;
 };

@@ -67,7 +67,7 @@ struct [[gnu::packed]] SetAlarm {
 struct [[gnu::packed]] BatteryStatus {
   static constexpr u8 kCode = 4;
   u8 code = kCode;
-  u8 is_connected, is_charging, unused;
+  u8 is_connected, is_charging, may_charge;
 };
 
 struct [[gnu::packed]] Configuration {

@@ -8,9 +8,12 @@
 #include "common/reader.h"
 #include "host/hub/machine.h"
 #include "host/hub/motion_log.h"
+#include "host/hub/motion_reports.h"
 #include "hub/motion/attitude/gyro_protocol.h"
 #include "hub/motion/attitude/reports.h"
 #include "hub/motion/core/commands.h"
+#include "hub/motion/core/host_settings.h"
+#include "hub/motion/core/service.h"
 #include "hub/sensors/properties.h"
 
 namespace {
@@ -101,6 +104,35 @@ TEST_F(DeviceMotion, SparesTheGyroscopeWhileNothingMoves) {
   EXPECT_EQ(changes(2), "");
   EXPECT_EQ(changes(4), "10");
   EXPECT_EQ(changes(2), "");
+}
+
+// Who disturbs the gyroscope may have begun before the host says that it matters.
+TEST_F(DeviceMotion, MindsWhatAlreadyDisturbsTheGyroscope) {
+  host::HubService& motion = machine.driver.service("qvra");
+  const auto tell = [&](const auto& command) {
+    EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
+  };
+  const auto heard = [&] {
+    motion.reports.clear();
+    machine.session.run_for(4 * kSecond);
+    return host::reports_of<GyroBiasReport>(motion);
+  };
+  const auto set = [&](u32 key, u32 value) { EXPECT_EQ(motion.set(key, value), IoStatus::ok); };
+  machine.board.wear({{Wrist::still, 60}});
+  set(kChargerConnected, 1);
+  set(kCharging, 2);
+  EXPECT_EQ(motion.set(kChargePath, ChargePath{.path = 1}), IoStatus::ok);
+  set(kBasebandLoads, 1);
+  tell(BatteryStatus{.is_charging = 1});
+  tell(WantGyroBias{.is_on = 1});
+  EXPECT_EQ(heard().back().coexistence, 0);
+  tell(Configuration{.gyroscope_minds_charger = 1});
+  EXPECT_EQ(heard().back().coexistence, 1);
+  tell(Configuration{.gyroscope_minds_baseband_loading = 1});
+  machine.session.run_for(kSecond);
+  EXPECT_TRUE(heard().empty());
+  set(kBasebandLoads, 0);
+  EXPECT_EQ(heard().back().coexistence, 0);
 }
 
 // A process of the host reads the newest record from memory that it shares with the hub.
