@@ -19,8 +19,7 @@ class ActivityModule final : public QVRMotionModule, public ActivityListener {
   // What the algorithms say.
   void on_epoch(const ActivityResult& result) override;
   void on_variances(Vector3 variances) override { topics::varianceGroup.post(variances); }
-  void on_classified() override;
-  void on_change(const ActivityResult& result) override { topics::stateGroup.post(result); }
+  void on_change(const ActivityResult& result) override;
   void on_session() override { service_->wake(WakeReason::session); }
   void on_result(const ActivityResult& result) override {
     topics::recordGroup.post({result.time, result.state});
@@ -35,6 +34,7 @@ class ActivityModule final : public QVRMotionModule, public ActivityListener {
   void take_attitude(const SlowDeviceMotionEntry& entry);
   void take_orientation(const WristOrientation& worn);
   void follow_demand();
+  void send_diagnostics();
 
   void take_speed(const GpsSpeed& speed);
   void take_user(const UserRecord& user);
@@ -87,8 +87,12 @@ void ActivityModule::on_epoch(const ActivityResult& result) {
   topics::epochGroup.post({result.time, result.state});
 }
 
-void ActivityModule::on_classified() {
-  if (!sends_diagnostics_) return;
+void ActivityModule::on_change(const ActivityResult& result) {
+  if (sends_diagnostics_) send_diagnostics();
+  topics::stateGroup.post(result);
+}
+
+void ActivityModule::send_diagnostics() {
   const auto& band = activity_->classifier.features().band;
   const auto& cycling = activity_->classifier.cycling();
   using Features = ActivityFeatures;

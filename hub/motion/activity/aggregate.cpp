@@ -106,7 +106,6 @@ void QVRActivityAggregate::tell(bool is_classified) {
   const MotionStateRecord before = result_.state;
   result_.state = build_record();
   result_.time = front_end_.time();
-  if (is_classified) listener_.on_classified();
   if (is_classified || std::memcmp(&before, &result_.state, sizeof before) != 0) listener_.on_change(result_);
   const u64 session = result_.state.sessionReportTime;
   if (session && session != before.sessionReportTime) listener_.on_session();
@@ -140,7 +139,7 @@ void QVRActivityAggregate::simulate_activity(bool on, u32 code) {
   simulated_.record = {};
   simulated_.record.activityCode = code;
   simulated_.record.lightAverage = 0;
-  simulated_.record.valid = simulated_.record.unused[1] = 2;
+  simulated_.record.valid = simulated_.record.mounted_valid = 2;
   simulated_.record.simulated_state = simulated_.record.simulated_posture = 2;
 }
 

@@ -10,7 +10,6 @@ class ActivityListener {
  public:
   virtual void on_epoch(const ActivityResult&) {}   // it begins; the result is the last one's
   virtual void on_variances(Vector3) {}             // at 100 Hz, after each classification
-  virtual void on_classified() {}                   // the details are the classifier's
   virtual void on_change(const ActivityResult&) {}  // or a new classification
   virtual void on_session() {}                      // a workout seems to have begun: the host should know
   virtual void on_result(const ActivityResult&) {}

@@ -6,8 +6,9 @@
 
 struct MotionStateRecord {
   u32 activityCode = 0;
-  u8 valid = 0;  // 2: something was classified
-  u8 unused[3]{};
+  u8 valid = 0;                       // 2: something was classified
+  u8 mounted = 0, mounted_valid = 0;  // in a vehicle; nobody finds it out yet
+  u8 unused = 0;
   u8 fastTravel = 0;
   u8 moving = 0;
   u8 posture = 0;  // 1: the arm hangs or swings as it does while one stands

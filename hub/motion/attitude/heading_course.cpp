@@ -104,7 +104,7 @@ void QVRHeadingFilter::exitCourseMode(const MotionStateRecord& vehicle) {
   const bool has_compass =
       calibration_changed_ && compass.source == kConfirmed && compass.confidence >= 0.95f;
   const bool is_lost = inputs_.lastGyroTime > course_time_ + kCourseLost;
-  const bool still_rides = is_mounted || (vehicle.unused[0] && vehicle.unused[1]);
+  const bool still_rides = is_mounted || (vehicle.mounted && vehicle.mounted_valid);
   const bool has_ended = !still_rides && (has_left || has_compass);
   if (walks || has_ended || is_lost) {
     follows_course_ = false;

@@ -118,7 +118,7 @@ TEST_F(HeadingTest, FollowsTheVehicleInWhichItIsMounted) {
   EXPECT_FALSE(filter.updateCourse(course));  // it may lie anyhow
   EXPECT_FALSE(filter.isInCourseMode());
 
-  const MotionStateRecord mounted{.valid = 2, .unused = {1, 1}, .fastTravel = 1};
+  const MotionStateRecord mounted{.valid = 2, .mounted = 1, .mounted_valid = 1, .fastTravel = 1};
   inputs.applyVehicleState(mounted);
   EXPECT_FALSE(filter.updateCourse({200, 50, 5, 1}));  // too vague
   EXPECT_FALSE(filter.isInCourseMode());

@@ -14,7 +14,7 @@ void HeadingInputs::onGyro(Vector3 rate, u64 time) {
 
 void HeadingInputs::applyVehicleState(const MotionStateRecord& state) {
   QVRHMXDMInputs::applyVehicleState(state);
-  const bool is_mounted = state.fastTravel && state.valid >= 2 && state.unused[0] && state.unused[1];
+  const bool is_mounted = state.fastTravel && state.valid >= 2 && state.mounted && state.mounted_valid;
   if (is_mounted) vehicleMountTime = lastGyroTime;
   if (is_mounted && !vehicularMounted) QVR_LOG("CourseCorrection, Enter VehicularMounted");
   vehicularMounted = is_mounted;

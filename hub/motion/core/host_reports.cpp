@@ -56,6 +56,8 @@ void HostReports::report_activity(const ActivityResult& result) {
   QVR_LOG("onActivity: %08x", state.activityCode);
   has_told_activity_ = true;
   service_.publish(ActivityReport{.is_valid = state.valid,
+                                  .mounted = state.mounted,
+                                  .mounted_valid = state.mounted_valid,
                                   .activity = state.activityCode,
                                   .travels_fast = state.fastTravel,
                                   .is_moving = state.moving,

@@ -49,22 +49,22 @@ struct [[gnu::packed]] SedentaryReport {
 struct [[gnu::packed]] ActivityReport {
   u8 code = 3;
   u8 is_valid;
-  u16 unused1 = 0;
+  u8 mounted, mounted_valid;  // in a vehicle
   u32 activity;
-  u8 unused2 = 0;
+  u8 unused1 = 0;
   u8 travels_fast, is_moving;
-  u8 unused3 = 0;
+  u8 unused2 = 0;
   u32 number;
   u64 now;
   u64 classified;  // when
-  u32 unused4 = 0;
+  u32 unused3 = 0;
   u8 simulated_state;
-  u8 unused5 = 0;
+  u8 unused4 = 0;
   u8 has_forearm, posture;
   float rhythm, tilt, slow_swing, slow_rate;
   float walking_band, forearm_band, fast_forearm_band;
-  u64 unused6 = 0;
-  u32 unused7 = 0;
+  u64 unused5 = 0;
+  u32 unused6 = 0;
   u64 session_start, session_told;
   u32 session;
   u8 simulated_posture;

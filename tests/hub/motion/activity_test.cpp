@@ -4,7 +4,10 @@
 
 #include "common/reader.h"
 #include "host/hub/machine.h"
+#include "host/hub/motion_reports.h"
 #include "hub/motion/activity/activity_code.h"
+#include "hub/motion/activity/commands.h"
+#include "hub/motion/activity/records.h"
 #include "hub/motion/core/commands.h"
 #include "hub/motion/core/reports.h"
 
@@ -36,5 +39,19 @@ TEST_F(Activity, IsToldWithItsSteps) {
   EXPECT_EQ(last<ActivityReport>(3).activity, kWalking);
   session.run_for(9 * kSecond);
   EXPECT_NEAR(last<StepReport>(4).steps, board.wrist.steps(100), 3);
+}
+
+// A test of the host's need not wait until somebody runs. Each change comes with what was measured.
+TEST_F(Activity, IsWhatTheHostSimulates) {
+  EXPECT_EQ(tell(Configuration{.activity_reports = 1, .log_level = 2}), IoStatus::ok);
+  session.run_for(4 * kSecond);
+  motion().reports.clear();
+  EXPECT_EQ(tell(SimulateMotionState{.is_on = 1, .activity = kRunning}), IoStatus::ok);
+  session.run_for(kSecond / 2);
+  const auto activities = host::reports_of<ActivityReport>(motion());
+  ASSERT_FALSE(activities.empty());
+  EXPECT_EQ(activities.back().activity, kRunning);
+  EXPECT_EQ(activities.back().mounted_valid, 2);
+  EXPECT_EQ(host::reports_of<ActivityDiagnostics>(motion()).size(), activities.size());
 }
 }  // namespace
