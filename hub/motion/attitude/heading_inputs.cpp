@@ -7,7 +7,7 @@ void HeadingInputs::onGyro(Vector3 rate, u64 time) {
   const bool has_rested = gyroOffMode != Quiescence::in_motion;
   QVRHMXDMInputs::onGyro(rate, time);
   if (!biasValid) return;
-  if (has_rested) turns_.clear();
+  if (has_rested) turns_.resetGyroAttitude();
   if (before && before < time) turns_.add(static_cast<float>(time - before) * 1e-6f * rotationRate, time);
   minHistoryW = turns_.cosine();
 }

@@ -5,7 +5,7 @@
 
 class TurnHistory {
  public:
-  void clear() { *this = {}; }
+  void resetGyroAttitude() { *this = {}; }
   void add(Vector3 rotation, u64 time);  // since the last sample; radians, microseconds
 
   float cosine() const { return cosine_; }  // of half the largest turn between then and now

@@ -4,6 +4,7 @@
 #include "hub/motion/core/log.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 constexpr u32 kSize = 512, kLongestRecord = 16;
@@ -23,6 +24,7 @@ struct MotionLog {
   u32 chunks = 0;
   bool has_lost = false;
   bool is_refused = false;  // the record that is being written
+  bool is_initialised = false;
   s32 level = 1;
 
   u32* reserve(u32 count) {
@@ -35,7 +37,8 @@ struct MotionLog {
     const u32 start = write, end = start + count + 1;
     if (overtakes_reader || (start < read && read <= end)) {
       has_lost = true;
-      read = (end + 1) % kSize;  // somewhere in a record; not `end`, which would mean that there is nothing at all
+      // Somewhere in a record; not `end`, which would mean that there is nothing at all.
+      read = (end + 1) % kSize;
     }
     write = end;
     words[end - 1] = count << kTextBits;
@@ -55,12 +58,19 @@ struct MotionLog {
   }
 };
 constinit MotionLog motion_log_ring;
+
+// With the log's lock. In a dump of the memory, words that were never written differ from all records.
+void QVR_log_init_once() {
+  if (std::exchange(motion_log_ring.is_initialised, true)) return;
+  std::ranges::fill(words, ~0u);
+}
 }  // namespace
 
 u32* QVR_log_reserve_level(u32 count, s32 level) {
   MotionLog& log = motion_log_ring;
   while (KSQ_ST_IS_ERROR(KSQ_lock_lock(&log.lock))) {  // somebody has ended the wait
   }
+  QVR_log_init_once();
   log.is_refused = level >= 2 && log.level < level;
   return log.is_refused ? refused : log.reserve(count);
 }

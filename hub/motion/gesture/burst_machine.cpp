@@ -1,8 +1,8 @@
 #include "hub/motion/gesture/burst_machine.h"
 
-void BurstMachine::run(const GestureSignals& signals, GestureMemory& memory, bool is_known, bool moves) {
+void BurstMachine::run(const GestureSignals& signals, GestureMemory& memory, bool is_known, bool is_still) {
   constexpr u64 kSecond = 1'000'000, kBurst = 2'000'000;
-  constexpr u32 kMoving = 2, kMost = 5;
+  constexpr u32 kRested = 2, kMost = 5;
   const u64 now = signals.time;
   if (memory.state == GestureState::held) {
     if (now - memory.saved.raise_confirmed > kBurst) memory.state = GestureState::none;
@@ -10,12 +10,12 @@ void BurstMachine::run(const GestureSignals& signals, GestureMemory& memory, boo
   }
   if (is_known && now - evaluated_ >= kSecond) {
     evaluated_ = now;
-    seconds_ = moves ? seconds_ + 1 : seconds_ - (seconds_ > 0);
-    if (is_moving_ ? seconds_ > kMost : seconds_ > kMoving) seconds_ = kMost;
-    is_moving_ = is_moving_ ? seconds_ > 0 : seconds_ > kMoving;
+    seconds_ = is_still ? seconds_ + 1 : seconds_ - (seconds_ > 0);
+    if (has_rested_ ? seconds_ > kMost : seconds_ > kRested) seconds_ = kMost;
+    has_rested_ = has_rested_ ? seconds_ > 0 : seconds_ > kRested;
   }
   const Vector3 variance = signals.long_variance;
-  if (!is_moving_ || std::max({variance.x, variance.y, variance.z}) < threshold) return;
+  if (!has_rested_ || std::max({variance.x, variance.y, variance.z}) < threshold) return;
   memory.saved.raise_confirmed = now;
   memory.state = GestureState::held;
 }

@@ -1,7 +1,7 @@
 #include "hub/motion/gesture/detector.h"
 
 namespace {
-constexpr u32 kVigorous = 0x40, kMoves = 3;  // bits of the activity
+constexpr u32 kVigorous = 0x40, kStill = 3;  // bits of the activity
 }
 
 void QVRGestureDetector::setMode(u8 mode) {
@@ -74,7 +74,7 @@ bool QVRGestureDetector::follow_activity() {
 }
 
 void QVRGestureDetector::run_machine() {
-  if (mode() == kBursts) return bursts.run(signals_, memory_, activity.is_known, activity.code & kMoves);
+  if (mode() == kBursts) return bursts.run(signals_, memory_, activity.is_known, activity.code & kStill);
   if (mode() == kRaisesWhileActive) {
     if (!TurnMachine(signals_, memory_, *limits_).run()) return;
     resetGesture();
