@@ -28,7 +28,7 @@ struct PlayedUart final : UartDevice {
   };
 
   void init() override {}
-  void setPower(bool on) override { is_powered = on; }
+  void setLinkPower(bool on) override { is_powered = on; }
   void setSubdomainPower(Pin pin, PinUse use, Pull) override { uses[pin] = use; }
   void configure(u32 rate, u32) override { this->rate = rate; }
   void startTransmit() override { transmits = true; }

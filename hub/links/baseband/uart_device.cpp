@@ -12,7 +12,7 @@ void ShimUartDevice::init() {
 }
 
 // Its interrupt stays silent while it has no power.
-void ShimUartDevice::setPower(bool on) {
+void ShimUartDevice::setLinkPower(bool on) {
   if (on) {
     ignore(dma_power.setClientActive(PowerStateManager::uart, true));
     KSQ_require(_ksq_pmgr_set_target_state(power_device_, KSQ_DEVICE_ON));

@@ -14,7 +14,7 @@ class UartDevice {
   enum class Pull : u32 { none, up, down, as_it_was };
 
   virtual void init() = 0;
-  virtual void setPower(bool on) = 0;
+  virtual void setLinkPower(bool on) = 0;
   virtual void setSubdomainPower(Pin pin, PinUse use, Pull pull) = 0;
   virtual void configure(u32 rate, u32 option) = 0;
 
@@ -49,7 +49,7 @@ class ShimUartDevice final : public UartDevice {
       : uart_(uart), power_device_(power_device), transmit_(transmit), receive_(receive), pins_(pins) {}
 
   void init() override;
-  void setPower(bool on) override;
+  void setLinkPower(bool on) override;
   void setSubdomainPower(Pin pin, PinUse use, Pull pull) override;
   void configure(u32 rate, u32 option) override;
   void startTransmit() override;

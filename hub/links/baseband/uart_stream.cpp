@@ -13,9 +13,9 @@ void UartStream::init(RunLoop& run_loop, UartStreamClient& client) {
   for (RunLoopEventSource* const source : {&transmit_, &receive_}) run_loop.addEventSource(*source);
   device.signal_on(UartDevice::kHasTransmitted, transmit_);
   device.signal_on(UartDevice::kHasReceived, receive_);
-  device.setPower(true);
+  device.setLinkPower(true);
   device.init();
-  device.setPower(false);
+  device.setLinkPower(false);
 }
 
 IoStatus UartStream::setProperty(u32 key, u32 value) {
@@ -38,10 +38,10 @@ IoStatus UartStream::getProperty(u32 key, u32* value) const {
 void UartStream::use_power(bool on) {
   trace(BasebandStreamEvent::power, KSQ_arch_in_thread_context(), on);
   if (on && power_users_++ == 0) {
-    device.setPower(true);
+    device.setLinkPower(true);
     device.configure(rate_, option_);
   }
-  if (!on && --power_users_ == 0) device.setPower(false);
+  if (!on && --power_users_ == 0) device.setLinkPower(false);
 }
 
 void UartStream::configure(u32 rate, u32 option) {

@@ -14,7 +14,7 @@ struct Complex {
 // Twice what Fourier's sum gives, for the bins from 1 on; the first entry is that of 0 and that of half the sample rate.
 void QVR_rfft256(SpectrumSamples x, std::array<Complex, kSpectrumBins>& z);
 
-// An eighth of the amplitude times 64; nothing in bin 0. Where in the window the oldest sample lies makes no difference.
+// Eight times the amplitude; nothing in bin 0. Where in the window the oldest sample lies makes no difference.
 void QVR_spectrum_magnitude(Spectrum& out, SpectrumSamples samples);
 inline void QVR_spectrum_magnitude(Spectrum& out, const QVRAxisWindows::Window& full) {
   QVR_spectrum_magnitude(out, full.samples().storage());

@@ -5,14 +5,21 @@
 BEVRhuneJob::BEVRhuneJob(const ServiceRequest& request, const JobSetting& setting)
     : request(request), setting_(setting) {
   RHUNE_DEBUG("BEVRhuneJob Init");
-  coexistence_ticket_ = setting_.delegate.onJobCreated(request);
+  setting_.delegate.onJobCreated();
+  if (setting_.delegate.isRhuneCoexAllowed())
+    coexistence_ticket_ = setting_.delegate.getCoexObject().requestMitigation(
+        request.ticket, request.priority, mitigation_for(request));
+  else
+    RHUNE_LOG("#uwb-bb,coex is not required on this platform");
 }
 
 BEVRhuneJob::~BEVRhuneJob() {
   post(RhuneJobEvent::destroyed, 7);
   setting_.scheduler.abandon(*this);
   RHUNE_DEBUG("BEVRhuneJob destructor. Tkt: %d", request.ticket);
-  setting_.delegate.onJobDestroyed(request.ticket, coexistence_ticket_);
+  if (coexistence_ticket_ != BasebandCoexState::kNoTicket)  // even if jobs may not ask any more
+    setting_.delegate.getCoexObject().releaseMitigation(request.ticket, coexistence_ticket_);
+  setting_.delegate.onJobDestroyed();
 }
 
 RhuneSchedulerTask* BEVRhuneJob::task() {

@@ -96,6 +96,6 @@ class BEVRhuneJob {
   bool is_ranging_ = false;
 
  private:
-  u32 coexistence_ticket_;
+  u32 coexistence_ticket_ = BasebandCoexState::kNoTicket;
   std::optional<RhuneJobEvent> missed_event_;
 };

@@ -30,6 +30,10 @@ Sequencer& sequencer = sequencers[1];
 void require(KSQ_status status, u32 line = __builtin_LINE()) {
   if (KSQ_ST_IS_ERROR(status)) HMX_assert_fail(status, __FILE__, line);
 }
+
+void _hmx_frame_done_signal(Sequencer*, u32, void* source) {
+  static_cast<RunLoopEventSource*>(source)->signal();
+}
 }  // namespace
 
 void KessaOSClientHmxScm::init() {
@@ -78,8 +82,8 @@ void KessaOSClientHmxScm::downloadSegment(const RadioSegment& segment, RunLoopEv
   scm_serial_defaults(&configuration.serial);
   configuration.serial.frequency = kFrequency;
   require(_ksq_scm_configure_channel(&sequencer, kFirmwareChannel, &configuration));
-  const auto tell = [](Sequencer*, u32, void* source) { static_cast<RunLoopEventSource*>(source)->signal(); };
-  require(_ksq_scm_attach_handler(&sequencer, kFirmwareChannel, KSQ_SCM_DONE, 0, tell, &chunk_done));
+  require(_ksq_scm_attach_handler(&sequencer, kFirmwareChannel, KSQ_SCM_DONE, 0, _hmx_frame_done_signal,
+                                  &chunk_done));
   if (!programNextChunk()) chunk_done.signal();
 }
 

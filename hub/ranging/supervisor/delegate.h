@@ -4,6 +4,7 @@
 #pragma once
 #include "hub/framework/services/service.h"
 #include "hub/ranging/advertisers/advertisers.h"
+#include "hub/ranging/coexistence/baseband_coex.h"
 #include "hub/ranging/protocol.h"
 
 // Why a command will not be answered any more.
@@ -21,8 +22,10 @@ class RhuneSupervisorDelegate {
   virtual void on_command_dropped(u32 id, u16 session, CommandLoss loss) = 0;
 
   // From jobs. Urgent reports wake the host.
-  virtual u32 onJobCreated(const ServiceRequest& request) = 0;  // the number of what it has to give back
-  virtual void onJobDestroyed(u16 ticket, u32 coexistence_ticket) = 0;
+  virtual void onJobCreated() = 0;
+  virtual void onJobDestroyed() = 0;
+  virtual bool isRhuneCoexAllowed() const = 0;  // whether jobs ask the baseband to leave them room
+  virtual BasebandCoexState& getCoexObject() = 0;
   virtual void publishReport(u64 time, const RhuneHostReport& report, bool is_urgent = false) = 0;
   virtual void reportError(const RhuneErrorRecord& error) = 0;
   virtual bool b_to_a_time(RangingClock from, RangingClock to, u64 time, u64& result) = 0;

@@ -137,22 +137,16 @@ IoStatus VelkoBEVRhuneSupervisor::writeData(u32, Bytes data, Client, const Write
 }
 
 // Every job keeps the radio awake and wants to know its time.
-u32 VelkoBEVRhuneSupervisor::onJobCreated(const ServiceRequest& request) {
+void VelkoBEVRhuneSupervisor::onJobCreated() {
   RHUNE_LOG("onJobCreated()");
   _configureFWSleep(false);
   _requestTimeSyncActivation();
   const bool is_ready = clocks_.isTimeConversionReady();
   owes_readiness_ |= !is_ready;
   publish(HostReportKind::clocks, is_ready);
-  if (settings_.coexistence_allowed == 1)
-    return coexistence_.requestMitigation(request.ticket, request.priority, mitigation_for(request));
-  RHUNE_LOG("#uwb-bb,coex is not required on this platform");
-  return BasebandCoexState::kNoTicket;
 }
-void VelkoBEVRhuneSupervisor::onJobDestroyed(u16 ticket, u32 coexistence_ticket) {
+void VelkoBEVRhuneSupervisor::onJobDestroyed() {
   RHUNE_LOG("onJobDestroyed()");
-  if (coexistence_ticket != BasebandCoexState::kNoTicket)
-    coexistence_.releaseMitigation(ticket, coexistence_ticket);
   _cancelTimeSyncActivation();
   _configureFWSleep(true);
 }

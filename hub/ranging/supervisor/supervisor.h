@@ -4,7 +4,6 @@
 //   host <- reports  <- jobs <-  supervisor <- handle <- "rhune" <- radio
 #pragma once
 #include "hub/ranging/clocks/ranging_clocks.h"
-#include "hub/ranging/coexistence/baseband_coex.h"
 #include "hub/ranging/jobs/job.h"
 
 class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorDelegate {
@@ -28,8 +27,10 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   void on_command_queue_has_room() override;
   void on_command_dropped(u32 id, u16 session, CommandLoss loss) override;
 
-  u32 onJobCreated(const ServiceRequest& request) override;
-  void onJobDestroyed(u16 ticket, u32 coexistence_ticket) override;
+  void onJobCreated() override;
+  void onJobDestroyed() override;
+  bool isRhuneCoexAllowed() const override { return settings_.coexistence_allowed == 1; }
+  BasebandCoexState& getCoexObject() override { return coexistence_; }
   void publishReport(u64 time, const RhuneHostReport& report, bool is_urgent) override;
   void reportError(const RhuneErrorRecord& error) override;
   bool b_to_a_time(RangingClock from, RangingClock to, u64 time, u64& result) override {
