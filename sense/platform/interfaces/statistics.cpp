@@ -9,32 +9,46 @@
 namespace {
 constexpr u32 kMostRegions = 8;
 
+struct Region {
+  u8* bytes;  // null: zeros
+  u32 length;
+
+  void read(u32 offset, std::span<u8> to) const {
+    if (bytes)
+      std::copy_n(bytes + offset, to.size(), to.begin());
+    else
+      std::ranges::fill(to, u8{0});
+  }
+  void clear() const {
+    if (bytes) std::fill_n(bytes, length, u8{0});
+  }
+};
 struct List {
   u32 count;
-  struct Region {
-    u8* bytes;  // null: zeros
-    u32 length;
-  } regions[kMostRegions];
+  Region regions[kMostRegions];
 };
-constinit List comm_stats_lists[kCommInterfaces] = {{kMostRegions,
-                                                     {{nullptr, 16},
-                                                      {nullptr, 12},
-                                                      {nullptr, 12},
-                                                      {nullptr, 32},
-                                                      {nullptr, 8},
-                                                      {nullptr, 64},
-                                                      {},
-                                                      {}}}};
+constinit List comm_stats_lists[kCommInterfaces] = {
+    {kMostRegions,
+     {{nullptr, 16}, {nullptr, 12}, {nullptr, 12}, {nullptr, 32}, {nullptr, 8}, {nullptr, 64}, {}, {}}}};
 
 // The generations differ in which of these two comes first.
 u32 place_of(CommCounters counters) {
   if (counters == kManagementCounters) return kManagementCountersPlace;
-  if (counters == kCoprocessorCounters) return kMostRegions - 1 + kManagementCounters - kManagementCountersPlace;
+  if (counters == kCoprocessorCounters)
+    return kMostRegions - 1 + kManagementCounters - kManagementCountersPlace;
   return counters;
 }
 
-std::span<const List::Region> regions_of(u8 interface) {
+std::span<const Region> regions_of(u8 interface) {
   return std::span(comm_stats_lists[interface].regions).first(comm_stats_lists[interface].count);
+}
+
+// The block has the first ones, and those of another coprocessor.
+template <typename Action>
+void for_block(Action action) {
+  const auto regions = regions_of(kComm);
+  for (const Region& region : regions.first(kWatchdogExpiries)) action(region);
+  action(regions[place_of(kCoprocessorCounters)]);
 }
 }  // namespace
 
@@ -46,23 +60,18 @@ void comm_stats_add(u8 interface, void* region, u32 length) {
 
 u32 comm_stats_read(u8 interface, u32 offset, std::span<u8> to) {
   u32 copied = 0;
-  for (const auto [bytes, size] : regions_of(interface)) {
-    const u32 skipped = std::min(offset, size);
+  for (const Region& region : regions_of(interface)) {
+    const u32 skipped = std::min(offset, region.length);
     offset -= skipped;
-    const u32 length = std::min(size - skipped, static_cast<u32>(to.size()) - copied);
-    const auto place = to.subspan(copied, length);
-    if (bytes)
-      std::copy_n(bytes + skipped, length, place.begin());
-    else
-      std::ranges::fill(place, u8{0});
+    const u32 length = std::min(region.length - skipped, static_cast<u32>(to.size()) - copied);
+    region.read(skipped, to.subspan(copied, length));
     copied += length;
   }
   return copied;
 }
 
 void comm_stats_clear(u8 interface) {
-  for (const auto [bytes, size] : regions_of(interface))
-    if (bytes) std::fill_n(bytes, size, u8{0});
+  for (const Region& region : regions_of(interface)) region.clear();
 }
 
 void comm_counters_set(CommCounters counters, void* region, u32 length) {
@@ -70,9 +79,13 @@ void comm_counters_set(CommCounters counters, void* region, u32 length) {
 }
 
 u32 comm_counters_read(std::span<u8> to) {
-  constexpr u32 kFirstOnes = 80;
-  const u32 first = comm_stats_read(kComm, 0, to.first(kFirstOnes));
-  const auto [bytes, length] = comm_stats_lists[kComm].regions[place_of(kCoprocessorCounters)];
-  std::copy_n(bytes, length, to.begin() + first);
-  return first + length;
+  u32 copied = 0;
+  for_block([&](const Region& region) {
+    region.read(0, to.subspan(copied, region.length));
+    copied += region.length;
+  });
+  return copied;
+}
+void comm_counters_clear() {
+  for_block([](const Region& region) { region.clear(); });
 }

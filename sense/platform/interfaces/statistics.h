@@ -28,7 +28,8 @@ template <typename T>
 void comm_counters_set(CommCounters counters, T& region) {
   comm_counters_set(counters, &region, sizeof region);
 }
-u32 comm_counters_read(std::span<u8> to);                         // the first ones, as one block
+u32 comm_counters_read(std::span<u8> to);  // most of them, as one block
+void comm_counters_clear();
 u32 comm_stats_read(u8 interface, u32 offset, std::span<u8> to);  // how many bytes there were
 void comm_stats_clear(u8 interface);
 

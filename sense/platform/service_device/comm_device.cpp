@@ -110,7 +110,7 @@ constexpr HidRequest kRows[] = {
     {0x61, alone(reads<tl_scm_get_stats>()), clears<tl_scm_stats_reset>()},
     {0x65, alone(reads(_mbox_tl_log)), clears<mbox_tl_stats_reset>()},
     {0x66, alone(reads(_mbox_ll_log)), clears<mbox_ll_stats_reset>()},
-    {0x67, alone(reads<read_counters>()), clears<[] { comm_stats_clear(kComm); }>()},
+    {0x67, alone(reads<read_counters>()), clears<comm_counters_clear>()},
     {0x6F, reads(mbox_tl_is_strict), writes(mbox_tl_is_strict, 1), nullptr, kSetKeepsLength},
     {0x90, alone(reads(_comm_dock_ch_override)), writes<use_fifo>()},
     {0x91, reads<get_host_ring>(), writes<set_host_ring>()},
