@@ -83,12 +83,12 @@ bool start_touch() {
     comm_stats_add(kTouch, list.data(), static_cast<u32>(list.size_bytes()));
   comm_blob_add(0x63, _tulvo_log);
   comm_blob_add(0x64, _zembla_log);
-  if (!start_zembla({tulvo_packet_handler, tulvo_reset_request}))
+  if (!start_zembla({tulvo_packet_handler, tulvo_reset_request}) ||
+      comm_iface_register(kTouch, &kTouchDevice) != 0)
     KSQ_abort("[tulvo] comms failed to initialize: %i", 1);
   client_level_vote(kTouchLevel, 1);
   return KSQ_thread_create("tulvo", tulvo_thread_main, nullptr, nullptr, kTouchThread.stack_size,
-                           kTouchThread.priority) &&
-         comm_iface_register(kTouch, &kTouchDevice) == 0;
+                           kTouchThread.priority);
 }
 }  // namespace
 
