@@ -41,8 +41,7 @@ IoStatus HubHaptics::play(const ClientPlayHapticRequest& request) {
 IoStatus HubHaptics::tap(u32 asset, double gain) {
   constexpr double kUnity = 65'536;
   ClientPlayHapticRequest request{.chain = 'aohp', .count = 1};
-  request.entries[0] = {
-      .amplifier = kPlayingAmplifiers[1], .asset = asset, .gain = static_cast<s32>(gain * kUnity)};
+  request.entries[0] = {.amplifier = channelKey(1), .asset = asset, .gain = static_cast<s32>(gain * kUnity)};
   return play(request);
 }
 

@@ -18,7 +18,7 @@ void add_text(HostRecord<std::array<char, size>>& out, std::string_view text) {
 
 IoStatus list_chains(const AudioNodeBase&, Writer& out) {
   return node_failure(Failed::call, "mClientManagers->toSelector32Vec(propertyData, sz)",
-                      toSelector32Vec(kAudioChains, out));
+                      kClientManagers.toSelector32Vec(out));
 }
 
 IoStatus show_nothing(const AudioNodeBase&, Writer&) { return IoStatus::ok; }
@@ -30,7 +30,7 @@ IoStatus register_listener(AudioNodeBase&, Bytes data) {
 
 IoStatus ControllerNode::init(RunLoop&) {
   const std::string_view version = KSQ_version_identity;
-  nodes_ = static_cast<u32>(all_audio_nodes().size());
+  nodes_ = kAllAudioNodes.size();
   add_text(version_, version.substr(0, version.rfind('.')));
   for (const std::string_view part :
        {std::string_view(KSQ_client_version_string), {" "}, version, {" built: "}, {audio_build_time}})

@@ -10,8 +10,8 @@
 namespace {
 IoStatus identify(Reader payload, Writer& out) {
   const u32 which = payload.read<u32>();
-  const auto nodes = all_audio_nodes();
-  return !payload.failed() && out.write(which < nodes.size() ? nodes[which].identifier : ~0u)
+  const NodeSet& nodes = kAllAudioNodes;
+  return !payload.failed() && out.write(which < nodes.size() ? audio_record(nodes[which]).identifier : ~0u)
              ? IoStatus::ok
              : IoStatus::bad_argument;
 }
@@ -28,7 +28,7 @@ template <auto change>
 IoStatus change_client(Reader payload, Writer&) {
   const u32 which = payload.read<u32>(), client = payload.read<u32>();
   if (payload.failed()) return node_failure(IoStatus::bad_argument);
-  AudioNodeBase* const node = find_audio_node(which);
+  AudioNodeBase* const node = kAllAudioNodes.findByIdentifier(which);
   const IoStatus status =
       node ? change(*node, client) : node_failure(Failed::pointer, "pDevice", IoStatus::no_device);
   if (status != IoStatus::ok)

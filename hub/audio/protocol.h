@@ -72,8 +72,11 @@ constexpr u32 kListenerRegistration = 202, kChannelControl = 301, kStreamFormat 
 
 // Properties of who gives the samples, and of the chain.
 constexpr u32 kPrepareToPlay = 206, kPlayRequest = 300;
-// The first channel, the second one.
-constexpr u32 kPlayingAmplifiers[ClientPlayHapticRequest::kMostEntries] = {1, 16};
+// A request names the channels by keys.
+constexpr u32 channelKey(u32 index) { return index == 0 ? 1 : index == 1 ? 16 : 0; }
+constexpr u32 channelIndexForKey(u32 key) {
+  return key == channelKey(0) ? 0 : key == channelKey(1) ? 1 : ~0u;
+}
 
 enum class AudioPacketKind : u32 { samples = 1, wake = 2, history = 5 };
 

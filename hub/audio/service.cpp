@@ -33,8 +33,7 @@ class AudioService final : public HMXService {
     static constexpr AudioNodeRecord kOwnPlace{'cntl', 'cntl', false, nullptr};
     controller_.take_place(kOwnPlace);
     ignore(controller_.init(run_loop_));
-    for (const AudioNodeRecord& record : all_audio_nodes())
-      if (AudioNodeBase* const node = record.node()) node->take_place(record);
+    AudioNodeBase::take_places();
     for_nodes([&](AudioNodeBase& node) {
       const IoStatus status = node.init(run_loop_);
       if (status == IoStatus::ok) return node.start();
@@ -124,8 +123,10 @@ class AudioService final : public HMXService {
 
   template <typename Action>
   static void for_nodes(Action action) {
-    for (const AudioNodeRecord& record : all_audio_nodes())
-      if (AudioNodeBase* const node = record.node(); node && !is_aside(*node)) action(*node);
+    ignore(kAllAudioNodes.forEach([&](AudioNodeBase& node) {
+      if (!is_aside(node)) action(node);
+      return IoStatus::ok;
+    }));
   }
   void get_ready() {
     for_nodes([](AudioNodeBase& node) { node.ready(); });
@@ -185,7 +186,7 @@ SERVICE(audio, audio);
 
 IoStatus getDeviceProperty(u32 identifier, u32 property, Writer& out) {
   constexpr u32 kState = 100;
-  const AudioNodeBase* const node = find_audio_node(identifier);
+  const AudioNodeBase* const node = kAllAudioNodes.findByIdentifier(identifier);
   IoStatus status = IoStatus::ok;
   if (!node)
     status = node_failure(Failed::pointer, "pDevice", IoStatus::no_device);
@@ -202,7 +203,7 @@ IoStatus getDeviceProperty(u32 identifier, u32 property, Writer& out) {
 // On the audio run loop, unless the host has put the node aside.
 template <typename Action>
 static IoStatus with_node(u32 identifier, Action action) {
-  AudioNodeBase* const node = find_audio_node(identifier);
+  AudioNodeBase* const node = kAllAudioNodes.findByIdentifier(identifier);
   if (!node) return node_failure(Failed::pointer, "pDevice", IoStatus::no_device);
   if (is_aside(*node)) return IoStatus::offline;
   IoStatus status = IoStatus::ok;

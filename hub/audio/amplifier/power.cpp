@@ -84,7 +84,7 @@ IoStatus AmplifierPower::tell_again() {
 }
 
 IoStatus AmplifierPower::enable_boost_bypass(bool on) {
-  return bypass_.modifyRefCount(on, [this](bool on) { return switch_bypass(on); });
+  return bypass_.modifyRefCountAndCb(on, [this](bool on) { return switch_bypass(on); });
 }
 
 IoStatus AmplifierPower::switch_bypass(bool on) {
@@ -111,7 +111,7 @@ IoStatus AmplifierPower::write_global(u32 bits, bool on) {
 }
 
 IoStatus AmplifierPower::enable_boost(bool on) {
-  return boost_.modifyRefCount(on, [this](bool on) {
+  return boost_.modifyRefCountAndCb(on, [this](bool on) {
     const IoStatus status = write_global(kBoostBit, on);
     if (on && status == IoStatus::ok) boost_time_ = HMX_get_time();
     return status;
@@ -122,7 +122,7 @@ IoStatus AmplifierPower::enable_boost(bool on) {
 IoStatus AmplifierPower::configure_amp_top(bool on) {
   if (on && top_ && !(global_enable & kTopBits))
     if (const IoStatus status = switch_top(true); status != IoStatus::ok) return status;
-  return top_.modifyRefCount(on, [this](bool on) { return switch_top(on); });
+  return top_.modifyRefCountAndCb(on, [this](bool on) { return switch_top(on); });
 }
 
 IoStatus AmplifierPower::switch_top(bool on) {
@@ -170,7 +170,7 @@ IoStatus AmplifierPower::enable_amp(u32 channels, bool on) {
   const bool was_started = port_;
   bool has_changed = false;
   const auto count = [&](UseCount& users) {
-    return users.modifyRefCount(on, [&](bool) { return has_changed = true, IoStatus::ok; });
+    return users.modifyRefCountAndCb(on, [&](bool) { return has_changed = true, IoStatus::ok; });
   };
   IoStatus status = count(port_);
   for (u32 channel = 0; channel < std::size(channels_); ++channel)

@@ -9,14 +9,17 @@ alignas(8) constinit std::array<std::byte, FirmwareNode::kMostBytes> memory{};
 
 const std::byte* FirmwareNode::getBuffer() const { return memory.data(); }
 
+void FirmwareNode::updateWithResourceNoDescriptor(Bytes image) {
+  std::ranges::copy(image, memory.begin());
+  size_ = static_cast<u32>(image.size());
+}
+
 IoStatus FirmwareNode::load(AudioNodeBase& node, Bytes image) {
-  auto& self = static_cast<FirmwareNode&>(node);
   if (image.size() > kMostBytes)
     return node_failure(Failed::condition,
                         "!(inPropertyDataSize > mFirmwareResource.getMemoryAllocationSize())",
                         IoStatus::overrun);
-  std::ranges::copy(image, memory.begin());
-  self.size_ = static_cast<u32>(image.size());
+  static_cast<FirmwareNode&>(node).updateWithResourceNoDescriptor(image);
   return IoStatus::ok;
 }
 

@@ -26,6 +26,7 @@ class FirmwareNode final : public AudioNodeBase {
   enum Property : u32 { kImage = 200, kMostSize, kSize, kChecksum, kNothing };
 
   static IoStatus load(AudioNodeBase& node, Bytes image);
+  void updateWithResourceNoDescriptor(Bytes image);
   static IoStatus refuse(AudioNodeBase&, Bytes) { return node_failure(IoStatus::not_writable); }
   IoStatus find(Bytes address, u64 size, std::span<std::byte>& place);
   u32 most_bytes() const { return kMostBytes; }

@@ -47,7 +47,7 @@ IoStatus ClockBlock::perform_enable(bool on) {
 IoStatus ClockBlock::clockEnable(bool on) {
   const LockGuard guard(audio_drivers_lock);
   if (!record_.kind.clocked) return IoStatus::unsupported;
-  return clock_users_.modifyRefCount(
+  return clock_users_.modifyRefCountAndCb(
       on, [this](bool on) { return switch_between(0, isEnabled() ? 0 : record_.kind.clocked, on); });
 }
 

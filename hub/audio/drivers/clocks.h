@@ -26,7 +26,7 @@ class ClockBlock final : public ConfiguredComponent<BlockSetting> {
   IoStatus perform_enable(bool on) override;
   IoStatus perform_reset() override;  // a domain has power meanwhile
 
-  BlockRegisters registers() const { return BlockRegisters(record_.window, record_.offset); }
+  SoCBusHandler registers() const { return SoCBusHandler(record_.window, record_.offset); }
   IoStatus change(u32 mask, u32 bits) const;
   IoStatus set_level(u32 level) const;
   IoStatus switch_between(u32 off, u32 on_level, bool on);

@@ -86,7 +86,7 @@ IoStatus Component::reconfigure(Bytes configuration) {
 
 IoStatus Component::enable(bool on) {
   const LockGuard guard(audio_drivers_lock);
-  if (is_counted()) return users_.modifyRefCount(on, [this](bool on) { return perform_enable(on); });
+  if (is_counted()) return users_.modifyRefCountAndCb(on, [this](bool on) { return perform_enable(on); });
   const IoStatus status = perform_enable(on);
   if (status == IoStatus::ok) users_ = UseCount(on);
   return status;
@@ -99,7 +99,7 @@ IoStatus Component::reset() {
 
 IoStatus Component::powerEnable(bool on) {
   const LockGuard guard(audio_drivers_lock);
-  return power_users_.modifyRefCount(on, [this](bool on) { return perform_power(on); });
+  return power_users_.modifyRefCountAndCb(on, [this](bool on) { return perform_power(on); });
 }
 
 IoStatus Component::set_up(bool on, Bytes configuration) {

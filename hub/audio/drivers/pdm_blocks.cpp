@@ -7,7 +7,7 @@
 #include "hub/audio/failure.h"
 
 namespace {
-constexpr BlockRegisters kInterface(AudioWindow::microphone), kDecimator(AudioWindow::decimator);
+constexpr SoCBusHandler kInterface(AudioWindow::microphone), kDecimator(AudioWindow::decimator);
 }
 
 constinit PdmInterface pdm_interface;

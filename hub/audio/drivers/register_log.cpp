@@ -1,6 +1,7 @@
 #include "hub/audio/drivers/register_log.h"
 
 #include <cstring>
+#include <initializer_list>
 
 #include "hub/framework/crash_log.h"
 #include "hub/framework/time.h"
@@ -18,13 +19,8 @@ u32 write_entries(void*, u8* output, u32 room) {
     std::memcpy(output, &log[(next + i) % kEntries], sizeof log[0]);
   return static_cast<u32>(log.size_bytes());
 }
-}  // namespace
 
-std::span<const RegisterLogEntry> getLogBuffer() { return entries; }
-
-void start_register_log() { HMX_crashlog('AReg', write_entries, nullptr); }
-
-void log_register(RegisterLogEntry::Kind kind, u64 address, std::initializer_list<u32> values) {
+void write_log(RegisterLogEntry::Kind kind, u64 address, std::initializer_list<u32> values) {
   RegisterLogEntry entry{.kind = kind,
                          .count = static_cast<u16>(values.size()),
                          .address = KSQ_vm_virt_to_phys(reinterpret_cast<const void*>(address)),
@@ -33,4 +29,15 @@ void log_register(RegisterLogEntry::Kind kind, u64 address, std::initializer_lis
   std::memcpy(entry.values, values.begin(), values.size() * sizeof(u32));
   entries[next] = entry;
   next = (next + 1) % kEntries;
+}
+}  // namespace
+
+std::span<const RegisterLogEntry> getLogBuffer() { return entries; }
+
+void start_register_log() { HMX_crashlog('AReg', write_entries, nullptr); }
+
+void logDataTranfer(u64 address, u32 word) { write_log(RegisterLogEntry::write, address, {word}); }
+void logPollForValue(u64 address, u32 mask, u32 expected, u32 last) {
+  const bool holds = (last & mask) == expected;
+  write_log(holds ? RegisterLogEntry::poll : RegisterLogEntry::failed_poll, address, {mask, expected, last});
 }

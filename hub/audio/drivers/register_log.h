@@ -1,6 +1,5 @@
 // What was last done to the clocks, the power and the serial port of the audio hardware. It stands in the crash log.
 #pragma once
-#include <initializer_list>
 #include <span>
 
 #include "common/types.h"
@@ -18,4 +17,5 @@ static_assert(sizeof(RegisterLogEntry) == 32);
 
 void start_register_log();
 std::span<const RegisterLogEntry> getLogBuffer();  // a ring
-void log_register(RegisterLogEntry::Kind kind, u64 address, std::initializer_list<u32> values);
+void logDataTranfer(u64 address, u32 word);        // written
+void logPollForValue(u64 address, u32 mask, u32 expected, u32 last);

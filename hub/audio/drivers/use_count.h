@@ -10,8 +10,11 @@ class UseCount {
   constexpr UseCount() = default;
   constexpr explicit UseCount(u32 users) : users_(users) {}
 
+  IoStatus modifyRefCount(bool on) {
+    return modifyRefCountAndCb(on, [](bool) { return IoStatus::ok; });
+  }
   template <typename Switch>
-  IoStatus modifyRefCount(bool on, Switch switch_hardware) {
+  IoStatus modifyRefCountAndCb(bool on, Switch switch_hardware) {
     if (on ? users_ == ~0u : !users_) return on ? IoStatus::overrun : IoStatus::underrun;
     const bool changes = users_ == !on;
     if (changes)
@@ -39,7 +42,7 @@ class BitUses {
     const BitUses before = *this;
     IoStatus status = IoStatus::ok;
     for (u32 i = 0; i < count && status == IoStatus::ok; ++i)
-      if (mask >> i & 1) status = users_[i].modifyRefCount(on, [](bool) { return IoStatus::ok; });
+      if (mask >> i & 1) status = users_[i].modifyRefCount(on);
     if (status == IoStatus::ok && bits() != before.bits()) status = write_bits(bits());
     if (status != IoStatus::ok) *this = before;
     return status;

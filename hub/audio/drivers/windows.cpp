@@ -22,7 +22,7 @@ u32 read_word(AudioWindow window, u32 offset) { return read_register32(window_of
 void write_word(AudioWindow window, u32 offset, u32 word) {
   const u64 address = window_of(window).base + offset;
   write_register32(address, word);
-  if (is_logged(window)) log_register(RegisterLogEntry::write, address, {word});
+  if (is_logged(window)) logDataTranfer(address, word);
 }
 
 IoStatus wait_for_bits(AudioWindow window, u32 offset, u32 mask, u32 bits, const char* function, int line) {
@@ -34,8 +34,7 @@ IoStatus wait_for_bits(AudioWindow window, u32 offset, u32 mask, u32 bits, const
     word = read_register32(address);
     holds = (word & mask) == bits;
   }
-  if (is_logged(window))
-    log_register(holds ? RegisterLogEntry::poll : RegisterLogEntry::failed_poll, address, {mask, bits, word});
+  if (is_logged(window)) logPollForValue(address, mask, bits, word);
   return driver_failure(Failed::call, "pollForValue", holds ? IoStatus::ok : IoStatus::timed_out, function,
                         line);
 }

@@ -28,9 +28,9 @@ void write_word(AudioWindow window, u32 offset, u32 word);
 // Briefly: the hardware is quick. Who waited in vain is logged.
 IoStatus wait_for_bits(AudioWindow window, u32 offset, u32 mask, u32 bits, const char* function, int line);
 
-class BlockRegisters {
+class SoCBusHandler {
  public:
-  constexpr explicit BlockRegisters(AudioWindow window, u32 start = 0) : window_(window), start_(start) {}
+  constexpr explicit SoCBusHandler(AudioWindow window, u32 start = 0) : window_(window), start_(start) {}
 
   u32 readReg(u32 offset) const { return read_word(window_, start_ + offset); }
   void writeReg(u32 offset, u32 word) const { write_word(window_, start_ + offset, word); }

@@ -10,6 +10,7 @@ IoStatus SampleGate::post(std::span<const std::byte> samples, bool is_disturbed)
   packet.is_disturbed = is_disturbed;
   std::memcpy(packet.samples.data(), samples.data(), samples.size());
   __atomic_store_n(&posted_, posted_ + 1, __ATOMIC_RELEASE);
+  arrived_.signal();
   return IoStatus::ok;
 }
 

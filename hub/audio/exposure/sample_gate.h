@@ -4,10 +4,20 @@
 #include <span>
 
 #include "common/io_status.h"
+#include "hub/framework/run_loops/run_loop.h"
 
 class SampleGate {
  public:
   static constexpr u32 kLargest = 1152;  // bytes
+
+  // Of the thread on the other side, which is called when there are some.
+  static constexpr u32 getStackSize() { return 6144; }
+  static constexpr u32 getPriority() { return 13; }
+  template <auto function, typename Context>
+  void setHandler(Context* context, RunLoop& run_loop) {
+    arrived_.init<function>(context);
+    run_loop.addEventSource(arrived_);
+  }
 
   IoStatus post(std::span<const std::byte> samples, bool is_disturbed);  // no resources: it is full
   u32 getPendingCount() const;                                           // packets
@@ -30,6 +40,7 @@ class SampleGate {
     std::array<s16, kLargest / sizeof(s16)> samples;
   };
 
+  RunLoopEventSource arrived_{};
   std::array<Packet, kPackets> packets_{};
   u32 posted_ = 0, taken_ = 0;
 };

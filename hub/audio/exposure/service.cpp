@@ -31,10 +31,9 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
  public:
   IoStatus init(RunLoop&) override {
     run_loop = &run_loop_;
-    run_loop_.init("envsense", nullptr, kStack, kPriority);
+    run_loop_.init("envsense", nullptr, SampleGate::getStackSize(), SampleGate::getPriority());
     engine_.Initialize(run_loop_);
-    arrived_.init<&SoundExposure::process>(this);
-    run_loop_.addEventSource(arrived_);
+    gate_.setHandler<&SoundExposure::process>(this, run_loop_);
     samples.listener = this;
     state_ = State::starting;
     return IoStatus::ok;
@@ -54,8 +53,8 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
       case kSamplesPerSecond: return give(out, format_.rate);
       case kProcessedPackets: return give(out, processed_packets_);
       case kProcessedBytes: return give(out, processed_bytes_);
-      case kThreadPriority: return give(out, kPriority);
-      case kThreadStack: return give(out, kStack);
+      case kThreadPriority: return give(out, SampleGate::getPriority());
+      case kThreadStack: return give(out, SampleGate::getStackSize());
       case kWaitingPackets: return give(out, gate_.getPendingCount());
       case kWaitingBytes: return give(out, gate_.pending_bytes());
       case kNewLevelCount:
@@ -130,7 +129,6 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
   }
 
  private:
-  static constexpr u32 kStack = 6144, kPriority = 13;
   enum class State : u32 {
     created = 'null',
     starting = 'init',
@@ -222,7 +220,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
   }
 
   void hear(const AudioFrames& frames, bool is_disturbed) override {
-    if (gate_.post(frames.samples, is_disturbed) == IoStatus::ok) arrived_.signal();
+    ignore(gate_.post(frames.samples, is_disturbed));  // none waits for a slow meter
   }
   void process() {
     gate_.take_all([this](std::span<const s16> samples, bool is_disturbed) {
@@ -267,7 +265,6 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
   }
 
   RunLoop run_loop_;
-  RunLoopEventSource arrived_{};
   SampleGate gate_;
   ExposureEngine engine_;
   State state_ = State::created;

@@ -23,7 +23,7 @@ constinit const NodeProperties AudioChain::kProperties{
 
 IoStatus AudioChain::get_node_list(const AudioNodeBase& node, Writer& out) {
   const AudioSequence& nodes = static_cast<const AudioChain&>(node).order_.listed;
-  return toSelector32Vec({nodes.begin(), nodes.end()}, out);
+  return NodeSet({nodes.begin(), nodes.end()}).toSelector32Vec(out);
 }
 
 bool AudioChain::is_any_output_powered() {
@@ -35,8 +35,9 @@ bool AudioChain::is_any_output_powered() {
 }
 
 IoStatus AudioChain::init(RunLoop&) {
-  const auto is_this = [this](AudioPlace place) { return audio_record(place).node() == this; };
-  client_ = static_cast<u32>(std::ranges::find_if(kAudioChains, is_this) - std::begin(kAudioChains));
+  if (const IoStatus status = kClientManagers.findOrdByIdentifier(record->identifier, client_);
+      status != IoStatus::ok)
+    return status;
   for (const AudioPlace place : order_.up)
     if (AudioNode* const node = audio_node(place))
       if (const IoStatus status = node->registerClientManager(client_); status != IoStatus::ok) return status;
@@ -44,10 +45,7 @@ IoStatus AudioChain::init(RunLoop&) {
 }
 
 AudioChain* AudioChain::find(u32 identifier) {
-  for (const AudioPlace chain : kAudioChains)
-    if (const AudioNodeRecord& record = audio_record(chain); record.identifier == identifier)
-      return static_cast<AudioChain*>(record.node());
-  return nullptr;
+  return static_cast<AudioChain*>(kClientManagers.findByIdentifier(identifier));
 }
 
 IoStatus AudioChain::request_power(const ClientPowerRequest& request) {

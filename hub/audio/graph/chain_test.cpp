@@ -57,12 +57,13 @@ AudioChain& chain(const AudioNodeBase* node) {
 struct Chains : testing::Test {
   Chains() {
     static RunLoop unused;
-    for (const AudioNodeRecord& record : all_audio_nodes())
-      if (AudioNodeBase* const node = record.node()) {
-        node->take_place(record);
-        EXPECT_EQ(node->init(unused), IoStatus::ok);
-        node->start();
-      }
+    AudioNodeBase::take_places();
+    EXPECT_EQ(kAllAudioNodes.forEach([](AudioNodeBase& node) {
+      const IoStatus status = node.init(unused);
+      node.start();
+      return status;
+    }),
+              IoStatus::ok);
     fail(kNever, 0);
   }
   static void fail(u32 first, u32 count) { steps = 0, first_failure = first, failures = count; }

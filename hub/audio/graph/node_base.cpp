@@ -33,15 +33,6 @@ static IoStatus refuse_access() {
 }
 }  // namespace node_property
 
-IoStatus toSelector32Vec(std::span<const AudioPlace> places, Writer& out) {
-  if (out.left() <= sizeof(u32) * (places.size() + 1))
-    return node_failure(Failed::condition, "sizeof(uint32_t) * (count+1) < inoutDataSize",
-                        IoStatus::no_space);
-  out.write(static_cast<u32>(places.size()));
-  for (const AudioPlace place : places) out.write(audio_record(place).identifier);
-  return IoStatus::ok;
-}
-
 constinit const NodeProperties AudioNodeBase::kProperties{
     .inherited = nullptr,
     .own =
@@ -59,6 +50,11 @@ constinit const NodeProperties AudioNodeBase::kProperties{
 void AudioNodeBase::take_place(const AudioNodeRecord& place) {
   record = &place;
   is_attachable_ = place.attachable;
+}
+
+void AudioNodeBase::take_places() {
+  for (const AudioPlace place : kAudioPlaces)
+    if (AudioNodeBase* const node = audio_record(place).node()) node->take_place(audio_record(place));
 }
 
 void AudioNodeBase::report(const char* operation, IoStatus status) const {
@@ -141,7 +137,7 @@ IoStatus AudioNodeBase::keep_value(u32 id, Bytes data) {
 }
 
 IoStatus AudioNodeBase::registerPropertyChangeNotificationFrom(u32 node, u32 property) const {
-  AudioNodeBase* const owner = find_audio_node(node);
+  AudioNodeBase* const owner = kAllAudioNodes.findByIdentifier(node);
   if (!owner) return node_failure(Failed::pointer, "propertyOwnerNode", IoStatus::bad_argument);
   return node_failure(Failed::call,
                       "propertyOwnerNode->registerPropertyChangeNotificationFor(getIdentifier(), inProperty)",
@@ -156,7 +152,8 @@ IoStatus AudioNodeBase::registerPropertyChangeNotificationFor(u32 listener, u32 
 }
 void AudioNodeBase::tell_listeners(u32 id, Bytes data) {
   for (const Listener& entry : listeners())
-    if (AudioNodeBase* const node = entry.property == id ? find_audio_node(entry.node) : nullptr)
+    if (AudioNodeBase* const node =
+            entry.property == id ? kAllAudioNodes.findByIdentifier(entry.node) : nullptr)
       node->propertyChangeNotification(record->identifier, id, data);
 }
 

@@ -7,15 +7,13 @@
 #include "hub/audio/graph/table.h"
 #include "hub/framework/run_loops/run_loop.h"
 
-// How many, and who: as the host is told of nodes. It wants to see that there is room for one more.
-IoStatus toSelector32Vec(std::span<const AudioPlace> places, Writer& out);
-
 class AudioNodeBase {
  public:
   constexpr AudioNodeBase() = default;
   AudioNodeBase(const AudioNodeBase&) = delete;
 
   void take_place(const AudioNodeRecord& place);
+  static void take_places();  // all that there are
   // In the order of the table, when all others can be found. One that fails is not started.
   virtual IoStatus init(RunLoop&) { return IoStatus::ok; }
   virtual void start() {}

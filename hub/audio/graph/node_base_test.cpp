@@ -35,8 +35,7 @@ AUDIO_NODE(lpem, waveforms);
 
 namespace {
 TEST(AudioNodeBase, TellsItsListenersInOrder) {
-  for (const AudioNodeRecord& record : all_audio_nodes())
-    if (AudioNodeBase* const node = record.node()) node->take_place(record);
+  AudioNodeBase::take_places();
   for (const AudioNodeBase* const node : {&processor, &amplifier, &processor})
     EXPECT_EQ(node->registerPropertyChangeNotificationFrom('lpeM', 500), IoStatus::ok);
   EXPECT_EQ(settings.registerPropertyChangeNotificationFrom('lpeM', 500), IoStatus::error) << "no room";

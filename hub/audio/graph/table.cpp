@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "hub/audio/failure.h"
 #include "hub/audio/graph/node.h"
 
 PLACES_MAY_BE_MISSING(audio_nodes, ALL_AUDIO_NODES)
@@ -12,13 +13,26 @@ constinit const AudioNodeRecord records[] = {ALL_AUDIO_NODES(RECORD)};
 #undef RECORD
 }  // namespace
 
-std::span<const AudioNodeRecord> all_audio_nodes() { return records; }
+const AudioNodeRecord& audio_record(AudioPlace place) { return records[static_cast<u8>(place)]; }
+AudioNode* audio_node(AudioPlace place) { return static_cast<AudioNode*>(audio_record(place).node()); }
 
-AudioNodeBase* find_audio_node(u32 identifier) {
-  const auto found = std::ranges::find(records, identifier, &AudioNodeRecord::identifier);
-  return found == std::end(records) ? nullptr : found->node();
+IoStatus NodeSet::findOrdByIdentifier(u32 identifier, u32& ord) const {
+  const auto identifier_at = [](AudioPlace place) { return audio_record(place).identifier; };
+  const auto found = std::ranges::find(places_, identifier, identifier_at);
+  if (found == places_.end()) return IoStatus::not_found;
+  ord = static_cast<u32>(found - places_.begin());
+  return IoStatus::ok;
+}
+AudioNodeBase* NodeSet::findByIdentifier(u32 identifier) const {
+  u32 ord;
+  return findOrdByIdentifier(identifier, ord) == IoStatus::ok ? audio_record(places_[ord]).node() : nullptr;
 }
 
-AudioNode* audio_node(AudioPlace place) {
-  return static_cast<AudioNode*>(records[static_cast<u8>(place)].node());
+IoStatus NodeSet::toSelector32Vec(Writer& out) const {
+  if (out.left() <= sizeof(u32) * (size() + 1))
+    return node_failure(Failed::condition, "sizeof(uint32_t) * (count+1) < inoutDataSize",
+                        IoStatus::no_space);
+  out.write(size());
+  for (const AudioPlace place : places_) out.write(audio_record(place).identifier);
+  return IoStatus::ok;
 }

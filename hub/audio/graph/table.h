@@ -9,8 +9,9 @@
 #include <algorithm>
 #include <span>
 
+#include "common/io_status.h"
 #include "common/places.h"
-#include "common/types.h"
+#include "common/writer.h"
 
 class AudioNodeBase;
 class AudioNode;
@@ -67,18 +68,45 @@ struct AudioNodeRecord {
 
   AudioNodeBase* node() const { return place ? *place : nullptr; }
 };
-std::span<const AudioNodeRecord> all_audio_nodes();
-inline const AudioNodeRecord& audio_record(AudioPlace place) {
-  return all_audio_nodes()[static_cast<u8>(place)];
-}
-AudioNodeBase* find_audio_node(u32 identifier);  // null if there is none
-AudioNode* audio_node(AudioPlace place);         // not of a chain
+const AudioNodeRecord& audio_record(AudioPlace place);
+AudioNode* audio_node(AudioPlace place);  // not of a chain
+
+// Some nodes in an order.
+class NodeSet {
+ public:
+  constexpr NodeSet(std::span<const AudioPlace> places) : places_(places) {}
+
+  AudioNodeBase* findByIdentifier(u32 identifier) const;         // or null
+  IoStatus findOrdByIdentifier(u32 identifier, u32& ord) const;  // its place in this order
+  // The first failure ends it.
+  template <typename Action>
+  IoStatus forEach(Action action) const {
+    for (const AudioPlace place : places_)
+      if (AudioNodeBase* const node = audio_record(place).node())
+        if (const IoStatus status = action(*node); status != IoStatus::ok) return status;
+    return IoStatus::ok;
+  }
+  // How many, and who: as the host is told of them. It wants to see that there is room for one more.
+  IoStatus toSelector32Vec(Writer& out) const;
+
+  constexpr u32 size() const { return static_cast<u32>(places_.size()); }
+  constexpr AudioPlace operator[](u32 ord) const { return places_[ord]; }
+
+ private:
+  std::span<const AudioPlace> places_;
+};
+
+#define NAME_PLACE(place, ...) AudioPlace::place,
+constexpr AudioPlace kAudioPlaces[] = {ALL_AUDIO_NODES(NAME_PLACE)};
+#undef NAME_PLACE
+constexpr NodeSet kAllAudioNodes(kAudioPlaces);
 
 // The chains in the order in which nodes count their clients.
 constexpr AudioPlace kAudioChains[] = {
     AudioPlace::aph,  AudioPlace::aphd, AudioPlace::apa,  AudioPlace::aohp, AudioPlace::lpai,
     AudioPlace::dos0, AudioPlace::lai,  AudioPlace::lgai, AudioPlace::aprv, AudioPlace::hpai,
 };
+constexpr NodeSet kClientManagers(kAudioChains);
 constexpr u32 client_number(AudioPlace chain) {
   return static_cast<u32>(std::ranges::find(kAudioChains, chain) - std::begin(kAudioChains));
 }

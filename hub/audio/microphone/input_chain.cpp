@@ -9,7 +9,7 @@ constinit const NodeProperties InputChain::kProperties{
     .own =
         {
             readable<&InputChain::kind_>(300),
-            readable<&InputChain::channels_>(kChannelControl, setChannelControl),
+            readable<&InputChain::getChannelControl>(kChannelControl, setChannelControl),
             readable<&InputChain::format_>(kStreamFormat),
         },
 };

@@ -19,6 +19,7 @@ class InputChain : public AudioChain {
   struct ChannelControl {
     u32 channels, of_these, unused, kept;  // masks
   };
+  const ChannelControl& getChannelControl() const { return channels_; }
   static IoStatus setChannelControl(AudioNodeBase& node, Bytes data);
 
   const u32 kind_;

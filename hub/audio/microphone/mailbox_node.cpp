@@ -39,7 +39,7 @@ class MailboxNode final : public AudioNode {
     return IoStatus::ok;
   }
   IoStatus settle() override {
-    const bool listens = wish_of(gate()) == AudioState::running;
+    const bool listens = wish_of(gate_client_) == AudioState::running;
     if (std::exchange(host_listens_, listens) != listens) owes_history_ = listens;
     return AudioNode::settle();
   }
@@ -99,22 +99,19 @@ class MailboxNode final : public AudioNode {
     send(last_, {history_.data + start, first}, {history_.data, kept_ - first});
   }
 
-  u32 gate() const {
-    const auto is_gate = [this](AudioPlace chain) { return audio_record(chain).identifier == gate_; };
-    return static_cast<u32>(std::ranges::find_if(kAudioChains, is_gate) - std::begin(kAudioChains));
-  }
   IoStatus set_most_bytes(const u32& most) {
     if (most > kCapacity) return IoStatus::bad_argument;
     return most_bytes_ = most, IoStatus::ok;
   }
   IoStatus set_gate(const u32& chain) {
-    const u32 before = std::exchange(gate_, chain);
-    if (gate() == std::size(kAudioChains)) return gate_ = before, IoStatus::not_found;
+    const IoStatus status = kClientManagers.findOrdByIdentifier(chain, gate_client_);
+    if (status != IoStatus::ok) return status;
+    gate_ = chain;
     return settle();
   }
 
   u32 most_bytes_ = kCapacity, source_ = 'in0 ';
-  u32 gate_ = 'lpai';  // the host's chain
+  u32 gate_ = 'lpai', gate_client_ = client_number(AudioPlace::lpai);  // the host's chain
   u32 sequence_ = 0;
   u64 failed_ = 0;  // when
   bool host_listens_ = false, owes_history_ = false;

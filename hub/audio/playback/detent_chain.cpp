@@ -38,8 +38,7 @@ class DetentChain final : public AudioChain {
   IoStatus follow(const ClientPowerRequest& request) override {
     const auto wanted = find_audio_state(request.state);
     if (!wanted || *wanted < AudioState::idle) return IoStatus::bad_argument;
-    AudioState& wish =
-        wishes_[std::ranges::find(kPlayingAmplifiers, request.amplifier) - std::begin(kPlayingAmplifiers)];
+    AudioState& wish = wishes_[std::min(channelIndexForKey(request.amplifier), kOthers)];
     const AudioState before = std::exchange(wish, *wanted);
     const IoStatus status = follow_wishes();
     if (status != IoStatus::ok && *wanted > before) {
@@ -107,8 +106,8 @@ class DetentChain final : public AudioChain {
     if (request.completion) request.completion(static_cast<u32>(status), request);
   }
 
-  std::array<AudioState, std::size(kPlayingAmplifiers) + 1> wishes_{AudioState::idle, AudioState::idle,
-                                                                    AudioState::idle};
+  static constexpr u32 kOthers = ClientPlayHapticRequest::kMostEntries;
+  std::array<AudioState, kOthers + 1> wishes_{AudioState::idle, AudioState::idle, AudioState::idle};
   bool is_playing_ = false;
   ClientPlayHapticRequest request_{};
 };

@@ -17,8 +17,8 @@ ChannelEntries entries_of_channels(const ClientPlayHapticRequest& request) {
   constexpr ClientPlayHapticRequest::Entry kSilence{.amplifier = 0, .asset = 0xFFFF, .start = 0, .gain = 0};
   ChannelEntries entries{kSilence, kSilence};
   for (const auto& entry : std::span(request.entries).first(request.count))
-    for (u32 i = 0; i < entries.size(); ++i)
-      if (entry.amplifier == kPlayingAmplifiers[i]) entries[i] = entry;
+    if (const u32 channel = channelIndexForKey(entry.amplifier); channel < entries.size())
+      entries[channel] = entry;
   return entries;
 }
 

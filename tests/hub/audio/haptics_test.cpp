@@ -98,7 +98,7 @@ TEST_F(Haptics, ARefusedOneLeavesTheNextPossible) {
   EXPECT_EQ(haptics.play(too_many), IoStatus::bad_argument);
   EXPECT_EQ(state(), 'pwrd');
   ClientPlayHapticRequest with_address{.chain = 'aohp', .count = 1};
-  with_address.entries[0] = {.amplifier = kPlayingAmplifiers[1], .asset = 0, .gain = 1 << 16};
+  with_address.entries[0] = {.amplifier = channelKey(1), .asset = 0, .gain = 1 << 16};
   with_address.completion = reinterpret_cast<decltype(with_address.completion)>(0x1000);
   ASSERT_EQ(haptics.play(with_address), IoStatus::ok) << "but nothing of the host's is called";
   EXPECT_EQ(haptics.tap(0), IoStatus::not_ready) << "one after the other";
@@ -117,9 +117,9 @@ TEST_F(Haptics, AreCountedByTheirWaveforms) {
     return std::pair(first, reader.read<u32>());
   };
   ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
-  for (const u32 second : {kPlayingAmplifiers[0], kPlayingAmplifiers[1]}) {
+  for (const u32 second : {channelKey(0), channelKey(1)}) {
     ClientPlayHapticRequest request{.chain = 'aohp', .count = 2};
-    request.entries[0] = {.amplifier = kPlayingAmplifiers[1], .asset = 0, .gain = 1 << 16};
+    request.entries[0] = {.amplifier = channelKey(1), .asset = 0, .gain = 1 << 16};
     request.entries[1] = {.amplifier = second, .asset = 0, .gain = 1 << 16};
     ASSERT_EQ(haptics.play(request), IoStatus::ok);
     machine.session.run_for(50 * soc::kMillisecond);

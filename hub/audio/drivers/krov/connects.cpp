@@ -8,7 +8,7 @@
 
 namespace krov {
 namespace {
-constexpr BlockRegisters kWrapper(AudioWindow::krov_wrapper), kControl(AudioWindow::krov_memory, 0xF0'0000);
+constexpr SoCBusHandler kWrapper(AudioWindow::krov_wrapper), kControl(AudioWindow::krov_memory, 0xF0'0000);
 constexpr u32 kFrameGenerators = 20;
 
 // The first frame source of each mode

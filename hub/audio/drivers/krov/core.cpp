@@ -9,7 +9,7 @@
 
 namespace krov {
 namespace {
-constexpr BlockRegisters kMemory(AudioWindow::krov_memory), kWrapper(AudioWindow::krov_wrapper);
+constexpr SoCBusHandler kMemory(AudioWindow::krov_memory), kWrapper(AudioWindow::krov_wrapper);
 constexpr u32 kMemorySize = 0x100'0000;
 
 // Of each core

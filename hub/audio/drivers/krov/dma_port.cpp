@@ -4,7 +4,7 @@
 
 namespace krov {
 namespace {
-constexpr BlockRegisters kWrapper(AudioWindow::krov_wrapper), kControl(AudioWindow::krov_memory, 0xF0'0000);
+constexpr SoCBusHandler kWrapper(AudioWindow::krov_wrapper), kControl(AudioWindow::krov_memory, 0xF0'0000);
 
 template <u32... number>
 constexpr std::array<DmaPort, sizeof...(number)> make_ports(bool receives,

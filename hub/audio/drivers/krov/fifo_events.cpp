@@ -7,7 +7,7 @@
 
 namespace krov {
 namespace {
-constexpr BlockRegisters kWrapper(AudioWindow::krov_wrapper);
+constexpr SoCBusHandler kWrapper(AudioWindow::krov_wrapper);
 
 constinit List<FifoEvents, FifoEvents> listening;
 

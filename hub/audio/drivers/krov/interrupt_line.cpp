@@ -10,7 +10,7 @@ void InterruptLine::start(RunLoop& run_loop) {
 }
 
 IoStatus InterruptLine::enable(bool on) {
-  return users_.modifyRefCount(on, [this](bool on) {
+  return users_.modifyRefCountAndCb(on, [this](bool on) {
     const KSQ_status status = on ? KSQ_interrupt_enable(line_) : KSQ_interrupt_disable(line_);
     return KSQ_ST_IS_ERROR(status) ? IoStatus::device_error : IoStatus::ok;
   });

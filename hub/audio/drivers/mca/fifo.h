@@ -43,7 +43,7 @@ class Fifo final : public ConfiguredComponent<FifoConfiguration> {
 
   const Owner owner_;
   const bool transmits_;
-  const BlockRegisters registers_;
+  const SoCBusHandler registers_;
 };
 
 struct FifoPair {

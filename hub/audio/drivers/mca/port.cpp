@@ -107,7 +107,7 @@ IoStatus DataPin::enable_processor_outputs(u32 mask, bool on) {
 }
 IoStatus DataPin::enable_external_output(bool on) {
   const LockGuard guard(audio_drivers_lock);
-  return external_.modifyRefCount(on, [this](bool on) {
+  return external_.modifyRefCountAndCb(on, [this](bool on) {
     registers_of_port(port_).changeRegBits(kOutputs, kExternalOutput, on ? kExternalOutput : 0);
     return IoStatus::ok;
   });

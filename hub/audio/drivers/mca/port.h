@@ -8,8 +8,8 @@ namespace mca {
 constexpr u32 kPorts = 2;
 constexpr u32 kPortStep = 0x4000;  // between the registers of two ports
 constexpr Block power_of_port(u32 port) { return port ? Block::mca1 : Block::mca0; }
-constexpr BlockRegisters registers_of_port(u32 port, u32 start = 0) {
-  return BlockRegisters(AudioWindow::serial_audio, kPortStep * port + start);
+constexpr SoCBusHandler registers_of_port(u32 port, u32 start = 0) {
+  return SoCBusHandler(AudioWindow::serial_audio, kPortStep * port + start);
 }
 
 // Where a clock comes from

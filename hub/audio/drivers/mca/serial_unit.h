@@ -27,10 +27,10 @@ class SerDes final : public Unit<SerDesConfig> {
     return number < kPortUnits ? numbered_in_pairs('mc0a', number)
                                : numbered_in_pairs('lc0a', number - kPortUnits);
   }
-  static constexpr BlockRegisters registers_of(u32 number, bool transmits) {
+  static constexpr SoCBusHandler registers_of(u32 number, bool transmits) {
     const u32 unit = (number % 2 ? 0x400 : 0x200) + (transmits ? 0x100 : 0);
     if (number < kPortUnits) return registers_of_port(number / 2, unit);
-    return BlockRegisters(AudioWindow::krov_serial, 0x800 * ((number - kPortUnits) / 2) + unit);
+    return SoCBusHandler(AudioWindow::krov_serial, 0x800 * ((number - kPortUnits) / 2) + unit);
   }
 
   bool is_valid(const SerDesConfig& configuration) const override;

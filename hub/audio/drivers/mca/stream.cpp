@@ -36,7 +36,7 @@ SyncGen& MCAStream::frame_generator() const {
 IoStatus MCAStream::enable_layer(UseCount& users, bool (*is_valid)(const Stream&),
                                  std::span<const Step> steps, bool on) {
   const LockGuard guard(audio_drivers_lock);
-  return users.modifyRefCount(on, [&](bool on) {
+  return users.modifyRefCountAndCb(on, [&](bool on) {
     if (!is_valid(configuration_)) return IoStatus::bad_argument;
     return enable_each(steps.size(), on, [&](u64 i, bool on) {
       const auto& [text, enable] = steps[i];
@@ -125,7 +125,7 @@ IoStatus MCAStream::enable_frames(bool on) {
 IoStatus MCAStream::configure_frames(bool on) {
   const SyncGenConfig configuration = getSyncGenConfig(configuration_);
   SyncGen& generator = frame_generator();
-  return frames_.modifyRefCount(on, [&](bool on) {
+  return frames_.modifyRefCountAndCb(on, [&](bool on) {
     return enable_in_order(2, on, [&](u64 step, bool on) {
       return step ? generator.set_up(on, bytes_of(configuration)) : generator.powerEnable(on);
     });

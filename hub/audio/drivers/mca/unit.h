@@ -8,7 +8,7 @@ namespace mca {
 template <typename Configuration>
 class Unit : public ConfiguredComponent<Configuration> {
  public:
-  constexpr Unit(u32 id, u32 type, const BlockRegisters& registers, Block power)
+  constexpr Unit(u32 id, u32 type, const SoCBusHandler& registers, Block power)
       : ConfiguredComponent<Configuration>(id, type), registers_(registers), power_(power) {}
 
  protected:
@@ -34,7 +34,7 @@ class Unit : public ConfiguredComponent<Configuration> {
     return status;
   }
 
-  const BlockRegisters registers_;
+  const SoCBusHandler registers_;
 
  private:
   const Block power_;
