@@ -2,9 +2,6 @@
 
 #include <cmath>
 
-#include "display/surfaces/pixel_format.h"
-#include "display/surfaces/scaling.h"
-
 namespace GXV {
 namespace {
 struct Span {
@@ -59,13 +56,12 @@ std::optional<ActiveRegion> find_active_region(const SwapRequest& request, const
     if (!input.layer) continue;
     const Rectangle &source = input.layer->source, &destination = input.layer->destination;
     if (!input.is_rgb || input.layer->rotation) return {};
-    region.planes[i] = {
-        .source = source,
-        .destination = destination,
-        .step_across = step_of(source.width, destination.width),
-        .step_down = step_of(source.height, destination.height),
-        .is_unscaled = can_optimize_scaling(*input.layer->surface, source, destination, {}).is_unscaled != 0,
-        .is_shown = true};
+    region.planes[i] = {.source = source,
+                        .destination = destination,
+                        .step_across = step_of(source.width, destination.width),
+                        .step_down = step_of(source.height, destination.height),
+                        .is_unscaled = input.is_unscaled,
+                        .is_shown = true};
     if (input.is_new) region.selected = i;
   }
   region.wanted = common_part(region.wanted, region.planes[region.selected].source);

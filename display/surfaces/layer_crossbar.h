@@ -12,7 +12,8 @@ struct PlaneInput {
   u32 index = kSwapLayers;       // of the layer
   bool is_new = false;           // it comes with the swap; otherwise it is on the glass already
   bool covers_panel = false, is_passthrough = false, is_rgb = false;
-  bool looks_new = false;  // than in the last frame, not only where its pixels are new
+  bool is_unscaled = false;  // its pixels go past the scaler
+  bool looks_new = false;    // than in the last frame, not only where its pixels are new
 };
 
 struct LayerCrossbar {

@@ -77,6 +77,7 @@ GXVStatus UPBlock_GenPipe_v2::program_layer(const SwapRequest& request, PlaneInp
   }
   if (input.is_new || layer_ != input.index) program_addresses(layer.address);
   layer_ = input.index;
+  input.is_unscaled = is_unscaled_;
   return GXV_OK;
 }
 
@@ -87,7 +88,9 @@ GXVStatus UPBlock_GenPipe_v2::program_look(const Layer& layer, const Format& for
   if (std::exchange(needs_captured_, false))
     for (u32 i = 0; i < kCaptured; ++i) registers_.write(kCapturedRegisters[i], {&captured_[i], 1});
   program_edges(layer);
-  registers_.write_twice<ControlMirror>(LayerControl{control_of(layer, format)});
+  const LayerControl control{control_of(layer, format)};
+  is_unscaled_ = control.is_unscaled;
+  registers_.write_twice<ControlMirror>(control);
   look_ = layer;
   return GXV_OK;
 }

@@ -62,7 +62,7 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
   Layer look_;            // its address may be an older one
   std::array<PlanePlace, 2> places_;
   u32 plane_count_ = 0;
-  bool needs_captured_ = true;
+  bool needs_captured_ = true, is_unscaled_ = false;
 };
 
 }  // namespace GXV

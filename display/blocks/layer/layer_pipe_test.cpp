@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "display/native/pipe.h"
+#include "display/surfaces/active_region.h"
 
 namespace {
 struct LayerPipe : testing::Test {
@@ -123,7 +124,7 @@ TEST_F(LayerPipe, WritesOnlyAddressesUntilALayerLooksDifferent) {
   EXPECT_EQ(count_writes(), kAddresses);
   const std::function<void()> changes[] = {
       [&] { ++shown.destination.x; },       [&] { shown.surface->colour_space = 12; },
-      [&] { shown.edges[0] = 5; },  [&] { first.require_full_program(); },
+      [&] { shown.edges[0] = 5; },          [&] { first.require_full_program(); },
       [&] { first.did_power_on(); },        [&] { first.did_stop(); },
       [&] { shown.surface->brightest = 9; }};
   for (const auto& change : changes) {
@@ -146,6 +147,28 @@ TEST_F(LayerPipe, FiltersFollowChangesThatComeTogether) {
   const u32 plain = weight(false, false);
   EXPECT_NE(weight(true, true), plain);
   EXPECT_EQ(weight(false, true), plain);
+}
+
+// The scaler mixes a changed pixel with those around it, also where the layer keeps its size.
+TEST_F(LayerPipe, UpdatesWhatGoesThroughTheScalerWithItsSurroundings) {
+  GXV::Layer& shown = request->layers[0];
+  shown = layer('BGRA', 4);
+  shown.source = {0, 0, 300, 80};
+  shown.destination = {20, 10, 300, 80};
+  request->swap.enabled = 1;
+  request->swap.has_active_region = 1;
+  request->swap.active_region = {40, 30, 10, 10};
+  const auto find = [&] {
+    GXV::LayerCrossbar crossbar(*request, {});
+    EXPECT_EQ(first.program_layer(*request, crossbar.planes[0]), GXV_OK);
+    crossbar.planes[0].looks_new = false;
+    auto region = find_active_region(*request, crossbar);
+    return region && map_active_region(*region) ? region->mapped : Rectangle{};
+  };
+  EXPECT_EQ(find(), (Rectangle{60, 40, 10, 10}));
+  GXV::Property<GXV::RuntimeProperty::disableDisplayOptimize> forbidden(pipe.properties, 3);
+  first.require_full_program();
+  EXPECT_EQ(find(), (Rectangle{56, 36, 18, 18}));
 }
 
 TEST_F(LayerPipe, ASecondPlaneCannotBeTwiddled) {

@@ -36,7 +36,7 @@ bool verify_source_dimensions(Layer& layer) {
   return false;
 }
 
-bool verify_active_regions(Layer& layer, bool may_be_wide) {
+bool verify_active_regions(Layer& layer, bool may_be_wide, u32 forbidden_shortcuts) {
   constexpr u32 kFarthest = 16383;
   if (!layer.region_count) return true;
   const PixelFormatDescriptor& format = *getPixelFormatDescriptor(layer.surface->format);
@@ -50,7 +50,7 @@ bool verify_active_regions(Layer& layer, bool may_be_wide) {
   }
   const std::span regions(layer.regions.data(), layer.region_count);
   const ScaleOptimizer scaling =
-      can_optimize_scaling(*layer.surface, layer.source, layer.destination, regions);
+      can_optimize_scaling(*layer.surface, layer.source, layer.destination, regions, forbidden_shortcuts);
   const HostSurface& surface = *layer.surface;
   const auto is_compressed_plane = [&](u32 index) {
     const u8 tiling = surface.plane(index).tiling;
@@ -128,10 +128,12 @@ bool verify_downscaling(const Layer& layer, u32 widest) {
   return false;
 }
 
-bool verify_passthrough(std::span<Layer* const> shown) {
+bool verify_passthrough(std::span<Layer* const> shown, u32 forbidden_shortcuts) {
   const auto found = std::ranges::find(shown, Layer::kPassthrough, &Layer::kind);
-  if (found == shown.end() ||
-      can_optimize_scaling(*(*found)->surface, (*found)->source, (*found)->destination, {}).is_unscaled)
+  if (found == shown.end()) return true;
+  const Layer& layer = **found;
+  if (can_optimize_scaling(*layer.surface, layer.source, layer.destination, {}, forbidden_shortcuts)
+          .is_unscaled)
     return true;
   log_error("%s: cannot scale passthrough formats\n", "verify_passthrough");
   return false;
@@ -148,7 +150,7 @@ bool UPPipe::verify_surfaces(SwapRequest& request) {
   const auto all_shown = [&](auto check) {
     return std::ranges::all_of(shown, [&](Layer* layer) { return check(*layer); });
   };
-  if (!verify_passthrough(shown) ||
+  if (!verify_passthrough(shown, forbidden_shortcuts_) ||
       !all_shown([&](const Layer& layer) { return verify_downscaling(layer, clocks_.widest_downscaled()); }))
     return false;
   if (count > kPlanes) {
@@ -165,7 +167,7 @@ bool UPPipe::verify_surfaces(SwapRequest& request) {
     return false;
   }
   if (!skips_checks_ && (!all_shown(verify_source_dimensions) || !all_shown([&](Layer& layer) {
-        return verify_active_regions(layer, config_.default_bit9());
+        return verify_active_regions(layer, config_.default_bit9(), forbidden_shortcuts_);
       })))
     return false;
   return std::ranges::all_of(request.layers,
