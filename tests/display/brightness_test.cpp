@@ -199,6 +199,9 @@ TEST(Brightness, KnowsWhatThePanelsFactoryHasMeasured) {
   EXPECT_EQ(expert.property("backlight-calibration-parameters")["lMaxPanel"].number, 65'536'000u);
 
   display.driver.connect();
+  const u32 cap =
+      display.driver.link.call(host_calls::get_uint32, static_cast<u32>(GXV::RuntimeProperty::blNitsCap));
+  EXPECT_EQ(cap, 1000u << 16);
   display.driver.link.call(host_calls::set_fixed, static_cast<u32>(GXV::RuntimeProperty::brightnessLevel),
                            100u << 16);
   display.session.run_for(soc::kSecond / 10);

@@ -47,6 +47,12 @@ void PanelBrightness::will_power_off() {
   if (!pipe_.properties.get(RuntimeProperty::enableAOT)) correction_.reset();
 }
 
+bool PanelBrightness::update_limits() {
+  const bool is_known = scale_.update_brightness_limits();
+  cap_.reset(pipe_.highest_brightness);
+  return is_known;
+}
+
 void PanelBrightness::tell_panel() {
   scale_.forget();
   update();

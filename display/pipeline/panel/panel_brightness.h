@@ -39,7 +39,7 @@ class PanelBrightness final : PropertyOwner {
   void program_frame();    // whose layers give as much light as there is now
   void frame_presented();  // that one, so the panel follows
   void tell_scale() const { scale_.tell_scale(); }
-  bool update_limits() { return scale_.update_brightness_limits(); }
+  bool update_limits();                      // to the panel's; what the host has set ends
   void picture_level_changed(double level);  // average, 1: it is white
 
   void set_dimming_factor(float part);  // of their light that layers are to give; 0: all
