@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "host/display/av_session.h"
+#include "host/display/display_preset.h"
 #include "host/display/machine.h"
 
 namespace {
@@ -135,6 +136,22 @@ TEST_F(ExternalDisplay, HasItsModeSetByTheBootLoader) {
   EXPECT_EQ(boot_loader.request(kBootSetMode, BootModes{*wanted, colours[0]}), IoStatus::ok);
   driver.connect();
   EXPECT_TRUE(shows_pictures(wanted->width, wanted->height));
+}
+
+TEST_F(ExternalDisplay, IsNotUsedAsTheBuiltInOneWasLast) {
+  plug(true);
+  driver.connect();
+  const auto widths = [&] {
+    std::vector<u32> found;
+    for (const auto& mode : boot_loader.modes<BootTimingMode>(kBootGetTimingModes))
+      found.push_back(mode.width);
+    return found;
+  };
+  const auto before = widths();
+  ASSERT_NE(before.front(), 576u);
+  driver.product[DisplayPreset::kKey] =
+      host::display_preset({.width = 576, .height = 640, .rate = 60 << 16}, 1);
+  EXPECT_EQ(widths(), before);
 }
 
 TEST(BuiltInDisplay, HasNoModesToChooseFrom) {

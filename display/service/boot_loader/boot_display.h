@@ -44,7 +44,8 @@ class BootDisplay {
  private:
   bool has_modes();  // that the link tells of
   GXVStatus set_panel_mode(u32 colour, u32 timing);
-  std::optional<DisplayPreset> preset() {
+  std::optional<DisplayPreset> preset() {  // of the built-in display
+    if (framebuffer_.pipe().is_external_link) return std::nullopt;
     return DisplayPreset::read(read_product_data(DisplayPreset::kKey));
   }
   bool has_pictures(const GXVSwap& swap) const;  // for all its layers

@@ -1,0 +1,12 @@
+// How the built-in display was used last, as the host stores it (display/service/boot_loader/preset.h).
+#pragma once
+#include <vector>
+
+#include "display/service/boot_loader/preset.h"
+
+namespace host {
+
+std::vector<u8> display_preset(const DisplayPreset::Mode& mode, float value, u32 flags = 1 << 0 | 1 << 4,
+                               u32 version = 1);
+
+}  // namespace host
