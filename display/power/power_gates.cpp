@@ -49,7 +49,7 @@ bool is_split() {
 // Of this display, where others have theirs beside it. Nothing: there is no list.
 std::optional<u32> shared_node() {
   const PYXExpert& expert = *PYXExpert::instance();
-  const u32 index = !expert.isExternalRole() ? 0 : expert.getRoleIndex() ? expert.getRoleIndex() : 1;
+  const u32 index = expert.getListIndex();
   u32 nodes[2] = {};
   const u32 count =
       read_config_u32_array("power-gates", std::span(nodes).first(expert.isExternalRole() ? 2 : 1));

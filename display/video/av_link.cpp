@@ -152,18 +152,16 @@ void VideoInterfaceYOKA::configure_clock() const {
   const auto manager = power_manager_.get();
   const PYXExpert& expert = *PYXExpert::instance();
   std::array<u32, 2> clocks{};
-  const u32 wanted = expert.isExternalRole() ? 2 : 1;
+  const u32 index = expert.getListIndex(), wanted = expert.isExternalRole() ? 2 : 1;
   u32 frequency = timing_->pixelClock() / 2;
   bool is_configured = false;
   if (!manager)
     log_error("GXV: PMGR Service not matched - cannot control power from PYX!\n");
-  else if (read_config_u32_array("clock-ids", std::span(clocks).first(wanted)) < wanted)
+  else if (read_config_u32_array("clock-ids", std::span(clocks).first(wanted)) < wanted || index >= wanted)
     log_error("GXV: clock-ids EDT entry missing - cannot control clocks from PYX!\n");
   else
     is_configured =
-        manager->pmgrConfigVideoClock(
-            static_cast<u16>(clocks[expert.isExternalRole() ? std::min(expert.getRoleIndex(), 1u) : 0]),
-            &frequency) == IoStatus::ok;
+        manager->pmgrConfigVideoClock(static_cast<u16>(clocks[index]), &frequency) == IoStatus::ok;
   if (is_configured) return;
   log_error("%s: call to config_vid_clock failed!\n", "config_vid_clock");
   log_error("%s: call to pixel clock platform function failed!\n", "plug_gated");
