@@ -36,7 +36,7 @@ void kls_halt() {
   kls_wdg_set(0);
 }
 
-void deliver(const KelsundClient& client) {
+void kls_deliver(const KelsundClient& client) {
   if (!kelsund_is_manual) client.deliver(std::exchange(is_after_restart, false));
 }
 
@@ -48,7 +48,7 @@ void resume(const KelsundClient& client) {
     return;
   }
   saved.is_valid = false;
-  if (state == kKelsundEnds) deliver(client);
+  if (state == kKelsundEnds) kls_deliver(client);
 }
 
 void kls_reinit(const KelsundClient& client) {
@@ -114,7 +114,7 @@ void finish_run(const KelsundClient& client) {
   kls_state = kKelsundStreams;
   watch(false);
   if (ends) ignore(kls_stop());
-  deliver(client);
+  kls_deliver(client);
 }
 }  // namespace
 
@@ -199,7 +199,7 @@ void kls_follow(KelsundStatus status, const KelsundClient& client) {
     case kKelsundStartsToRun: finish_start(status, client); break;
     case kKelsundPauses:
     case kKelsundEnds: finish_run(client); break;
-    case kKelsundRuns: deliver(client); break;
+    case kKelsundRuns: kls_deliver(client); break;
     default: break;
   }
   kls_stream_update();

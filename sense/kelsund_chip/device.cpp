@@ -120,7 +120,7 @@ union MarkRegister {
   Bit32<13> second;
   Bit32<14> first;
 };
-Pair marks() {
+Pair kls_get_reg0f_flags() {
   u16 word = 0;
   if (kls_state >= kKelsundStreams && !kls_reg_read(&word, kKelsundMarks.address, 1))
     word = kls_registers.get(kKelsundMarks);  // as it will be told
@@ -271,7 +271,7 @@ constexpr u8 kZero = 0;
 
 constexpr HidRequest kRows[] = {
     {0x00, reads<mode>(), writes<set_mode>()},
-    {0x01, reads<marks>(), writes<mark>()},
+    {0x01, reads<kls_get_reg0f_flags>(), writes<mark>()},
     {0x02, reads<line_c>(), writes<set_line_c>()},
     {0x03, reads(kZero), writes<refuse_always>()},
     {0x04, reads<range>(), writes<set_range>()},
@@ -283,7 +283,7 @@ constexpr HidRequest kRows[] = {
     {0x0C, reads(kZero), writes<refuse<1>>()},
     {0x30, reads(kelsund_is_manual), writes<set_manual>()},
     {0x32, reads<runs>(), writes<run>(), in_manual_mode},
-    {0x33, reads<marks>(), writes<mark_directly>(), in_manual_mode},
+    {0x33, reads<kls_get_reg0f_flags>(), writes<mark_directly>(), in_manual_mode},
     {0x34, reads<streams>(), writes<stream>(), in_manual_mode},
     {0x35, reads<channels>(), writes<switch_channel>(), in_manual_mode},
     {0x40, {}, writes<write_registers>(), in_manual_mode},

@@ -80,6 +80,7 @@ bool kls_send(u32 opcode, const void* data, u32 length) {
   return true;
 }
 bool kls_send(u32 opcode, u16 value) { return kls_send(opcode, &value, sizeof value); }
+bool kls_stream_enable(bool on) { return kls_send(kKelsundStream, on); }
 
 bool await_ready() {
   constexpr s64 kPatience = 10'000;
@@ -96,7 +97,7 @@ bool set_up() {
   const u32 present = life;
   if (!kls_send(kKelsundBufferSize, kKelsundCommandUnits) ||
       !kls_send(kKelsundFrameList, &frame_list, sizeof frame_list) || !kls_send(kKelsundCommands, 1) ||
-      !kls_send(kKelsundStream, 1))
+      !kls_stream_enable(true))
     return false;
   told_life = present;
   return kls_link_is_enabled();
@@ -117,7 +118,7 @@ CommStatus kls_link_enable(bool on) {
     return ok_if(kls_link_is_enabled() || (await_ready() && set_up()));
   }
   if (!is_on) return CommStatus::ok;
-  if (kls_link_is_enabled()) kls_send(kKelsundStream, 0);
+  if (kls_link_is_enabled()) kls_stream_enable(false);
   is_on = false;
   coprocessor_release();
   return CommStatus::ok;

@@ -22,7 +22,7 @@ constexpr ChipField kTrimBit{0, 0xB2, 3, 1}, kFirst{0, 0xC0, 0, 6}, kSecond{0, 0
     kThird{0, 0x10, 0, 6}, kFourth{0, 0x10, 8, 6};
 constexpr u32 kRegisterCount = 256;
 
-CommStatus exchange(u32 words) {
+CommStatus kls_xact(u32 words) {
   switch (kls_exchange(words)) {
     case KelsundAnswer::understood: return CommStatus::ok;
     case KelsundAnswer::none: return CommStatus::not_now;
@@ -50,7 +50,7 @@ void kls_apply_calibration() {
 CommStatus kls_shadow_flush() {
   if (!kls_registers.has_changes()) return CommStatus::ok;
   const auto list = kls_registers.write_changes(kls_command_words());
-  const CommStatus result = exchange(static_cast<u32>(list.size()));
+  const CommStatus result = kls_xact(static_cast<u32>(list.size()));
   if (result == CommStatus::not_now) kls_registers.touch_all();
   return result;
 }
@@ -60,7 +60,7 @@ CommStatus kls_reg_write(const ChipField& field, u32 value) {
   const auto list = kls_command_words();
   list[0] = chip_command(kWriteRegisters, field.address);
   list[1] = kls_registers.get({0, field.address, 0, 16});
-  const CommStatus result = exchange(2);
+  const CommStatus result = kls_xact(2);
   if (result == CommStatus::not_now) kls_registers.set(field, value);
   return result;
 }
@@ -71,7 +71,7 @@ CommStatus kls_reg_read(u16* to, u32 address, u32 count) {
   for (u32 done = 0; done < count; done += kLongestBurst)
     list[done + done / kLongestBurst] =
         chip_command(kReadRegisters, address + done, std::min(count - done, kLongestBurst));
-  if (const CommStatus result = exchange(burst_words(count)); !result) return result;
+  if (const CommStatus result = kls_xact(burst_words(count)); !result) return result;
   for (u32 i = 0; i < count; ++i) to[i] = kls_result_words()[1 + i + i / kLongestBurst];
   return CommStatus::ok;
 }
@@ -79,5 +79,5 @@ CommStatus kls_reg_read(u16* to, u32 address, u32 count) {
 CommStatus kls_block_write(u32 address, const u16* from, u32 count) {
   const auto list = kls_command_words();
   if (!count || burst_words(count) > list.size()) return CommStatus::bad_argument;
-  return exchange(list_registers(list.data(), address, {from, count}));
+  return kls_xact(list_registers(list.data(), address, {from, count}));
 }

@@ -5,7 +5,4 @@
 
 u32 hw_arbiter_client_vote(u32 client);  // 1: there was no answer; it counts
 u32 hw_arbiter_client_unvote(u32 client);
-// The second generation's names.
-inline u32 optical_hold_acquire(u32 kind) { return hw_arbiter_client_vote(kind); }
-inline u32 optical_hold_release(u32 kind) { return hw_arbiter_client_unvote(kind); }
 extern u8 optical_votes_are_silent[2];  // the host wants it so, for either reason

@@ -5,7 +5,7 @@
 const float WristClassifier::kSections[10] = {1, 0, -1, -1.9585309f, 0.9597079f,  //
                                               1, 0, -1, -1.7178446f, 0.7634886f};
 
-void WristRule::reset(u8 windows) {
+void WristRule::decision_ring_reset(u8 windows) {
   capacity_ = windows * kScores;
   count_ = next_ = 0;
   bits_.reset();
@@ -20,14 +20,14 @@ void WristRule::fill(bool bit) {
 void WristRule::change(const WristRuleSettings& settings) {
   threshold_ = settings.threshold;
   percent_ = settings.percent;
-  reset(settings.windows);
+  decision_ring_reset(settings.windows);
 }
 
 WristRuleSettings WristRule::settings() const {
   return {static_cast<u8>(threshold_), percent_, static_cast<u8>(capacity_ / kScores)};
 }
 
-WristRule::State WristRule::push(u8 score) {
+WristRule::State WristRule::decision_ring_push(u8 score) {
   bits_[next_] = threshold_ < score;
   next_ = (next_ + 1) % capacity_;
   if (count_ < capacity_) ++count_;
@@ -49,7 +49,7 @@ bool WristClassifier::add(const float (&acceleration)[3]) {
   count_ = 0;
   wear_.push(variance_);
   score_ = wear_.value();
-  for (u32 i = 0; i < kRules; ++i) states_[i] = rules[i].push(score_);
+  for (u32 i = 0; i < kRules; ++i) states_[i] = rules[i].decision_ring_push(score_);
   if (states_[1] == WristRule::kNo) rules[1].fill(true);
   return true;
 }

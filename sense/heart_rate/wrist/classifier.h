@@ -16,17 +16,17 @@ class WristRule {
   enum State : u8 { kNo, kYes, kUnknown };
 
   WristRule(float threshold, u8 windows, u8 percent, bool first) : threshold_(threshold), percent_(percent) {
-    reset(windows);
+    decision_ring_reset(windows);
     fill(first);
   }
   void change(const WristRuleSettings& settings);
   WristRuleSettings settings() const;
-  State push(u8 score);
+  State decision_ring_push(u8 score);
   void fill(bool bit);
 
  private:
   static constexpr u32 kScores = 24, kMost = 1024;
-  void reset(u8 windows);
+  void decision_ring_reset(u8 windows);
 
   float threshold_;
   u8 percent_;
@@ -41,7 +41,7 @@ class WristClassifier {
   bool add(const float (&acceleration)[3]);  // true: there is a new score
   u8 score() const { return score_; }
   float variance() const { return variance_; }
-  WristRule::State state(u32 rule) const { return states_[rule]; }
+  WristRule::State wrist_rule_state(u32 rule) const { return states_[rule]; }
 
   std::array<WristRule, kRules> rules{WristRule{229.5f, 5, 100, false}, WristRule{234.6f, 10, 70, true}};
 

@@ -79,7 +79,7 @@ void classify(const accel_sample& sample, u64 begin) {
                        static_cast<float>(sample.z) * kUnit}))
     return;
   for (u8 i = 0; i < WristClassifier::kRules; ++i) {
-    const u8 state = classifier.state(i);
+    const u8 state = classifier.wrist_rule_state(i);
     if (wrist_settings.reports_changes_only && state == last_states[i]) continue;
     last_states[i] = state;
     RuleReport report{.time = sample.time, .rule = i, .state = state};
@@ -95,11 +95,15 @@ void classify(const accel_sample& sample, u64 begin) {
   }
 }
 
-void send_motion(const accel_sample& sample, bool restarts) {
-  MotionReport report{.time = sample.time, .flags = u32{restarts} | u32{classifier.state(0)} << 1};
-  if (!restarts) std::memcpy(report.samples, decimator.block().data(), sizeof report.samples);
+bool telurix_raw_report_send(MotionReport& report) {
   telurix_number(report);
-  if (telurix_iface_send_wake(&report, sizeof report) != 0 || !restarts) return;
+  return telurix_iface_send_wake(&report, sizeof report) == 0;
+}
+
+void send_motion(const accel_sample& sample, bool restarts) {
+  MotionReport report{.time = sample.time, .flags = u32{restarts} | u32{classifier.wrist_rule_state(0)} << 1};
+  if (!restarts) std::memcpy(report.samples, decimator.block().data(), sizeof report.samples);
+  if (!telurix_raw_report_send(report) || !restarts) return;
   restarts_motion = false;
   comm_wake_host(kTelurix);
   if (!wrist_settings.sends_motion) accel_svc_request_stop(kMotionClient);

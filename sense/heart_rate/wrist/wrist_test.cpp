@@ -17,22 +17,22 @@ TEST(WristClassifier, KnowsAStillWristFromAWavingOne) {
   EXPECT_EQ(classifier.score(), 0);
   wear(1, 0);
   EXPECT_GT(classifier.score(), 240);
-  EXPECT_EQ(classifier.state(0), WristRule::kNo);  // not long enough
+  EXPECT_EQ(classifier.wrist_rule_state(0), WristRule::kNo);  // not long enough
   wear(120 * 250, 0);
-  EXPECT_EQ(classifier.state(0), WristRule::kYes);
-  EXPECT_EQ(classifier.state(1), WristRule::kYes);
+  EXPECT_EQ(classifier.wrist_rule_state(0), WristRule::kYes);
+  EXPECT_EQ(classifier.wrist_rule_state(1), WristRule::kYes);
   wear(20 * 250, 2);
-  EXPECT_EQ(classifier.state(0), WristRule::kNo);
-  EXPECT_EQ(classifier.state(1), WristRule::kYes);  // 70 % are enough
+  EXPECT_EQ(classifier.wrist_rule_state(0), WristRule::kNo);
+  EXPECT_EQ(classifier.wrist_rule_state(1), WristRule::kYes);  // 70 % are enough
 }
 
 TEST(WristRule, IsUnknownUntilItsWindowsAreFull) {
   WristRule rule(100, 1, 50, false);
   rule.change({.threshold = 200, .percent = 50, .windows = 2});
-  for (u32 i = 0; i < 47; ++i) EXPECT_EQ(rule.push(i % 2 ? 201 : 200), WristRule::kUnknown);
-  EXPECT_EQ(rule.push(255), WristRule::kYes);
-  EXPECT_EQ(rule.push(0), WristRule::kYes);
-  EXPECT_EQ(rule.push(0), WristRule::kNo);
+  for (u32 i = 0; i < 47; ++i) EXPECT_EQ(rule.decision_ring_push(i % 2 ? 201 : 200), WristRule::kUnknown);
+  EXPECT_EQ(rule.decision_ring_push(255), WristRule::kYes);
+  EXPECT_EQ(rule.decision_ring_push(0), WristRule::kYes);
+  EXPECT_EQ(rule.decision_ring_push(0), WristRule::kNo);
 }
 
 TEST(Decimator, KeepsSlowMotionsAndDropsFastOnes) {

@@ -46,11 +46,11 @@ bool StillnessTrigger::judge(u32 motion, u32 rate, bool is_active, const PimboSt
 
 bool HeartRateTrigger::step(u64 time, bool is_hit, const PimboHeartRate& settings) {
   const u32 window = std::max<u32>(settings.results, 1);
-  if (window_ && window != window_) clear();
+  if (window_ && window != window_) pimbo_hr_ring_reset();
   window_ = window;
   const u64 interval = time - last_time_;
   if (last_time_ && !belongs_to_last(interval)) {
-    clear();
+    pimbo_hr_ring_reset();
     last_time_ = time;
     return false;
   }
@@ -63,6 +63,6 @@ bool HeartRateTrigger::step(u64 time, bool is_hit, const PimboHeartRate& setting
     is_full_ = true;
   }
   if (!is_full_ || count_ < settings.hits) return false;
-  clear();
+  pimbo_hr_ring_reset();
   return true;
 }

@@ -72,7 +72,7 @@ bool pimbo_must_rest(u32 running);
 // Whether enough of the last heart rates were beyond the limit.
 class HeartRateTrigger {
  public:
-  void clear() { *this = {}; }
+  void pimbo_hr_ring_reset() { *this = {}; }
   bool step(u64 time, bool is_hit, const PimboHeartRate& settings);
 
   u32 hits() const { return count_; }

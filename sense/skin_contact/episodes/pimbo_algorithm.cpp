@@ -88,7 +88,7 @@ void end_episode(u64 time) {
 
 void stop(u64 time) {
   stillness.clear();
-  heart_rates.clear();
+  heart_rates.pimbo_hr_ring_reset();
   if (is_active) end_episode(time);
   was_active = false;
   deadline = 0;

@@ -92,7 +92,7 @@ void VandrelCycle::finish(VandrelRow* row) {
     row->plain[i] = fixed(values_[i][0]);
     row->plain_dark[i] = fixed(static_cast<float>(last_[i].dark));
   }
-  missing_.count(std::exchange(lacks_sample_, false));
+  missing_.vandrel_subst_count(std::exchange(lacks_sample_, false));
   has_begun_ = true;
   counts_ = {};
 }

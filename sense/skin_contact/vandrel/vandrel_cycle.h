@@ -53,7 +53,7 @@ class VandrelCycle {
   // Some rows of a window may lack something.
   class Missing {
    public:
-    void count(bool is_missing) {
+    void vandrel_subst_count(bool is_missing) {
       in_turn_ = is_missing ? in_turn_ + 1 : 0;
       all_ += is_missing;
       was_too_much_ |= in_turn_ > kMostInTurn || all_ >= kMost;

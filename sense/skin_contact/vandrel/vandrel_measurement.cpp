@@ -56,7 +56,7 @@ u32 vandrel_measure_configure(optical_alg_requirement* needs, u8) {
 u32 vandrel_measure_start() {
   if (state != kStopped) return 2;
   state = kStarted;
-  rest.clear();
+  rest.vandrel_motion_stats_clear();
   rest_judgements = flags = 0;
   rows = 0;
   missing_motion = {};
@@ -154,7 +154,7 @@ void note_power(const LightPower& power) {
 
 void note_motion(const AlgorithmInput& input) {
   const bool is_known = input.motion.size() > 1 && input.motion[1].status == kMotionValid;
-  missing_motion.count(!is_known);
+  missing_motion.vandrel_subst_count(!is_known);
   if (!is_known) return;
   const MotionSample& motion = input.motion[1];
   surroundings.motion[0] = motion.x;
@@ -164,7 +164,7 @@ void note_motion(const AlgorithmInput& input) {
 }
 
 void judge_rest(const AlgorithmInput& input, bool continuous) {
-  if (input.motion.size() < 2 || !rest.add(input.motion[1], vandrel_settings.limits)) return;
+  if (input.motion.size() < 2 || !rest.vandrel_motion_stats(input.motion[1], vandrel_settings.limits)) return;
   if (vandrel_settings.reports_motion) vandrel_report_motion(rest);
   ++rest_judgements;
   if (continuous) return;

@@ -73,7 +73,7 @@ bool is_late_enough(u64 time) {
 
 void restart_waiting() {
   scheduler.still_windows = 0;
-  scheduler.rest.clear();
+  scheduler.rest.vandrel_motion_stats_clear();
   scheduler.next = kWaits;
 }
 
@@ -93,7 +93,7 @@ void step(u64 time, bool has_judgement) {
     case kMeasures:
       scheduler.episode_duration = time - scheduler.episode_start;
       if (!vandrel_window_is_complete()) break;
-      scheduler.rest.clear();
+      scheduler.rest.vandrel_motion_stats_clear();
       scheduler.next = kMeasured;
       vandrel_episode_end();
       break;
@@ -118,7 +118,7 @@ u32 vandrel_scheduler_process(const AlgorithmInput& input) {
   start_by_itself(time);
   bool has_judgement = false;
   for (u32 i = 1; i < input.motion.size(); ++i)
-    has_judgement |= scheduler.rest.add(input.motion[i], vandrel_settings.limits);
+    has_judgement |= scheduler.rest.vandrel_motion_stats(input.motion[i], vandrel_settings.limits);
   if (has_judgement && vandrel_settings.reports_motion) vandrel_report_motion(scheduler.rest);
   if (scheduler.next == scheduler.now) step(time, has_judgement);
   take_next(time);

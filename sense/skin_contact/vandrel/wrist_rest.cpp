@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-bool WristRest::add(const MotionSample& sample, const RestLimits& limits) {
+bool WristRest::vandrel_motion_stats(const MotionSample& sample, const RestLimits& limits) {
   constexpr u32 kWindow = 160;
   constexpr float kUnit = 1.f / 65536, kMostTilt = 0.707f;
   const s32 axes[] = {sample.x, sample.y, sample.z};

@@ -8,8 +8,9 @@ struct RestLimits {  // the host's, of the largest variance of an axis
 
 class WristRest {
  public:
-  bool add(const MotionSample& sample, const RestLimits& limits);  // true: there is a new judgement
-  void clear() { *this = {}; }
+  bool vandrel_motion_stats(const MotionSample& sample,
+                            const RestLimits& limits);  // true: there is a new judgement
+  void vandrel_motion_stats_clear() { *this = {}; }
 
   // As of the last judgement
   bool is_still() const { return is_still_; }

@@ -46,7 +46,7 @@ CommStatus OrvaneFrontEnd::request_stop() {
 
 CommStatus OrvaneFrontEnd::apply() {
   if (state() < kIdle) return CommStatus::failed;
-  if (state() == kIdle) return flush();
+  if (state() == kIdle) return orvane_pri_flush();
   apply_pending = true;
   return CommStatus::ok;
 }
@@ -71,22 +71,21 @@ CommStatus OrvaneFrontEnd::port_read(u32 port, std::span<u16> values) {
 }
 
 // Our changes follow the host's own commands, so that what it has set up is in force when the chip starts to measure.
-CommStatus OrvaneFrontEnd::flush() {
+CommStatus OrvaneFrontEnd::orvane_pri_flush() {
   if (state() == kOff) return CommStatus::failed;
-  saturation.sync(is_measuring());
+  saturation.orvane_pri_enable_sync(is_measuring());
   is_changing_ |= registers.has_changes();
   const LockGuard guard(batch.lock);
   if (!is_direct) return checked(chip_.send_changes(registers));
   const bool has_room = batch.add_changes(registers);
-  const bool is_answered = !has_room || !batch.count || chip_.send(batch.list());
+  const bool is_answered = !has_room || !batch.count || chip_.orvane_pri_cmd_send(batch.list());
   batch.clear();
   return has_room ? checked(is_answered) : CommStatus::failed;
 }
 
 // The chip's states
 
-void OrvaneFrontEnd::forget() {
-  state_ = kOff;
+void OrvaneFrontEnd::orvane_pri_frame_cache_reset() {
   settings_ = {};
   last_frame_ = kNoFrame;
   is_changing_ = false;
@@ -94,7 +93,8 @@ void OrvaneFrontEnd::forget() {
 
 void OrvaneFrontEnd::power_cycle() {
   chip_.restart();
-  forget();
+  state_ = kOff;
+  orvane_pri_frame_cache_reset();
 }
 
 // The chip has started: it gets its settings, and goes on if light is wanted.
@@ -107,7 +107,7 @@ void OrvaneFrontEnd::bring_up() {
   registers.set(kOrvaneRun, wants_light_);
   registers.touch_all();
   state_ = wants_light_ ? kStarting : kIdle;
-  if (!chip_.set_up() || !flush()) {
+  if (!chip_.set_up() || !orvane_pri_flush()) {
     errors.count(kFailedBringUps);
     return restart();
   }
@@ -144,9 +144,9 @@ void OrvaneFrontEnd::write_back() {
   if (wants_light_ != is_measuring()) {
     registers.set(kOrvaneRun, wants_light_);
     state_ = wants_light_ ? kStarting : kStopping;
-    if (wants_light_) saturation.clear();
+    if (wants_light_) saturation.orvane_pri_sat_monitor_reset();
   }
-  ignore(flush());
+  ignore(orvane_pri_flush());
   apply_pending = false;
 }
 
@@ -180,7 +180,8 @@ void OrvaneFrontEnd::take(const OrvaneRawWords& received) {
   if (sends_raw_frames && state_ != kOff) send_raw(reading_);
   if (reading_.has_started() && state_ != kOff) {
     errors.count(kUnexpectedRestarts);
-    forget();
+    state_ = kOff;
+    orvane_pri_frame_cache_reset();
   }
   if (state_ != kOff && reading_.first().configured) {
     settings_.refresh(registers);

@@ -74,12 +74,12 @@ class OrvaneFrontEnd final : public FrontEnd {
   void take(const OrvaneRawWords& received);
   void inject();
   bool is_duplicate();
-  void forget();
+  void orvane_pri_frame_cache_reset();
   void bring_up();
   void follow(bool is_configured);
   void tell_clients();
   void write_back();
-  CommStatus flush();
+  CommStatus orvane_pri_flush();
   CommStatus checked(bool is_answered);
   std::span<const OrvaneClient> clients() const { return std::span(clients_).first(client_count_); }
 

@@ -29,7 +29,7 @@ void OrvaneSaturation::set_monitoring(bool on) {
 }
 
 // Only looks when something has changed.
-void OrvaneSaturation::sync(bool measures) {
+void OrvaneSaturation::orvane_pri_enable_sync(bool measures) {
   const auto now = [&] {
     return Seen{registers_.version(), measures,           has_tripped_,
                 is_allowed,           has_own_monitoring, has_own_enables};
@@ -59,24 +59,24 @@ void OrvaneSaturation::follow(bool has_watched, bool measures) {
   const u32 count = errors_.log[kWatchedSaturations];
   const bool is_saturated = count > std::exchange(counted_, count);  // the host may clear them
   if (registers_.get(kOrvaneLockOut)) {
-    if (has_watched) tell(false);
-    return clear();
+    if (has_watched) orvane_pri_control_event(false);
+    return orvane_pri_sat_monitor_reset();
   }
-  trips ? add(is_saturated, measures) : tell(is_saturated);
+  trips ? orvane_pri_sat_monitor(is_saturated, measures) : orvane_pri_control_event(is_saturated);
 }
 
 // Too many saturated frames within a while, and the lights of the watched slots go out.
-void OrvaneSaturation::add(bool is_saturated, bool measures) {
+void OrvaneSaturation::orvane_pri_sat_monitor(bool is_saturated, bool measures) {
   if (!measures || !registers_.get(kOrvaneMonitoring)) return;
   const bool is_too_much = history_.add(is_saturated, registers_.get(kOrvanePeriod) + 1u, limits);
-  tell(is_saturated);
+  orvane_pri_control_event(is_saturated);
   if (!is_too_much || has_tripped_) return;
   has_tripped_ = true;
   ++errors_.statistics[kTrips];
   tripped_at_ = microseconds_now();
 }
 
-void OrvaneSaturation::tell(bool is_saturated) {
+void OrvaneSaturation::orvane_pri_control_event(bool is_saturated) {
   if (std::exchange(is_told_, is_saturated) != is_saturated && changed)
     changed(_ksq_timebase_now(), is_saturated);
 }

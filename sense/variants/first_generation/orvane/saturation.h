@@ -11,9 +11,9 @@ class OrvaneSaturation {
   constexpr OrvaneSaturation(ChipRegisters& registers, OrvaneErrors& errors)
       : registers_(registers), errors_(errors) {}
 
-  void sync(bool measures);                      // before every write-back
+  void orvane_pri_enable_sync(bool measures);    // before every write-back
   void follow(bool has_watched, bool measures);  // after each frame's errors were counted
-  void clear() { history_.clear(); }
+  void orvane_pri_sat_monitor_reset() { history_.clear(); }
   bool is_expected(u64 time) const;  // right after the lights were switched on
   bool is_watched() const { return registers_.get(kOrvaneMonitoring); }
 
@@ -31,8 +31,8 @@ class OrvaneSaturation {
   void (*changed)(u64 time, u8 is_saturated) = nullptr;
 
  private:
-  void add(bool is_saturated, bool measures);
-  void tell(bool is_saturated);
+  void orvane_pri_sat_monitor(bool is_saturated, bool measures);
+  void orvane_pri_control_event(bool is_saturated);
   void set_monitoring(bool on);
 
   ChipRegisters& registers_;
@@ -44,7 +44,7 @@ class OrvaneSaturation {
   u64 switched_on_ = 0;  // ticks: when the chip began to watch; 0: never
   u64 tripped_at_ = 0;   // microseconds
 
-  // What was in force at the last sync().
+  // What was in force at the last orvane_pri_enable_sync().
   struct Seen {
     u32 version;
     bool measures, has_tripped, is_allowed, has_own_monitoring, has_own_enables;

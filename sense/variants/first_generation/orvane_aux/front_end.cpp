@@ -145,7 +145,7 @@ void AuxiliaryFrontEnd::bring_up() {
   if (wanted_ == kAuxStopped && has_restarted_) {  // nothing more is to come
     record_.count = 0;
     record_.tail = {};
-    tell_client();
+    kelsund_clients_call();
   }
   write_back();
 }
@@ -175,17 +175,17 @@ void AuxiliaryFrontEnd::follow(AuxStatus status) {
       if (!status.begins_stream) return restart();
       state_ = kStreams;
       return write_back();
-    case kStreams: return status.is_streaming ? tell_client() : restart();
-    case kSingle: return status.is_single ? tell_client() : restart();
+    case kStreams: return status.is_streaming ? kelsund_clients_call() : restart();
+    case kSingle: return status.is_single ? kelsund_clients_call() : restart();
     case kStopsStream:
     case kStopsSingle:
       if (is_last()) state_ = kIdle;
-      return tell_client();
+      return kelsund_clients_call();
     default: return;
   }
 }
 
-void AuxiliaryFrontEnd::tell_client() {
+void AuxiliaryFrontEnd::kelsund_clients_call() {
   if (!is_direct) client_.record(record_);
   record_.flags &= ~u32{kKelsundRestarted};
 }

@@ -82,7 +82,7 @@ class AuxiliaryFrontEnd final : public FrontEnd {
   void write_back();
   bool build_record(const Frame& frame);  // false: the chip has not measured
   bool take_samples(const Frame& frame);
-  void tell_client();
+  void kelsund_clients_call();
   CommStatus checked(bool is_answered);
   State next() const;  // what was asked for counts at once
   bool is_streaming() const { return state_ >= kStreams && state_ <= kUnused; }

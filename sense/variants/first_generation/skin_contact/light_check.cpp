@@ -49,7 +49,7 @@ void fr_druv_light_agc(u32 on) {
   agc_client_enable(kGainClient, on);
 }
 
-void LightCheck::tune() {
+void LightCheck::ferrane_agc_reset() {
   constexpr float kSeconds = 5;
   fr_druv_light_agc(1);
   tuning_seconds_ = kSeconds;
@@ -91,7 +91,7 @@ bool LightCheck::is_clipped_for_long() {
 
 u8 LightCheck::judge(const AlgorithmInput& input) {
   if (std::exchange(is_wanted, false)) {
-    tune();
+    ferrane_agc_reset();
     return LightComparison::kNothing;
   }
   is_busy_ = (input.context.gain_state & kLightCheckChanges) != 0;
@@ -109,7 +109,7 @@ u8 LightCheck::judge(const AlgorithmInput& input) {
   const bool is_clipped = !holds && is_clipped_for_long();
   const float seconds = rate_ == kSlowRate ? 2 * kFrameSeconds : kFrameSeconds;
   if (is_clipped || (is_complete && lights_.compare(collected_, seconds, light_limits, !holds))) {
-    tune();
+    ferrane_agc_reset();
     return LightComparison::kNothing;
   }
   return is_complete ? lights_.code() : u8{LightComparison::kNothing};

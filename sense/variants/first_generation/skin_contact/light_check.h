@@ -9,7 +9,7 @@ void fr_druv_light_agc(u32 on);  // gain control may look for their gains
 
 class LightCheck {
  public:
-  void tune();                           // gain control looks for their gains, for five seconds
+  void ferrane_agc_reset();              // gain control looks for their gains, for five seconds
   u8 step(const AlgorithmInput& input);  // LightComparison::Code
 
   bool is_wanted = false;  // the host's: look for the gains with the next frame

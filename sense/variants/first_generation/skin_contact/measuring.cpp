@@ -126,7 +126,7 @@ ContactFrame contact_measure(const AlgorithmInput& input) {
 
 void contact_modulate(bool on) { hw_arbiter_slot_bit(kSignal, on); }
 
-void contact_switch_gain_control(bool on) { on ? light_check.tune() : fr_druv_light_agc(0); }
+void contact_switch_gain_control(bool on) { on ? light_check.ferrane_agc_reset() : fr_druv_light_agc(0); }
 
 u8 contact_look_again(const AlgorithmInput& input) { return light_check.step(input); }
 

@@ -111,7 +111,7 @@ CommStatus BexiteFrontEnd::send_batch() {
   return has_room ? status : CommStatus::failed;
 }
 
-CommStatus BexiteFrontEnd::flush() {
+CommStatus BexiteFrontEnd::bexite_pri_flush() {
   if (state() == kReset) return CommStatus::failed;
   bexite_pri_pending_service();
   has_written_ |= bexite_regs.has_changes();
@@ -119,7 +119,7 @@ CommStatus BexiteFrontEnd::flush() {
 }
 bool BexiteFrontEnd::set(const ChipField& field, u32 value) {
   bexite_regs.set(field, value);
-  return flush() == CommStatus::ok;
+  return bexite_pri_flush() == CommStatus::ok;
 }
 
 // Between two frames the chip takes new settings, and starts or stops.
@@ -137,8 +137,8 @@ void BexiteFrontEnd::change() {
     bexite_regs.set(kBexiteRun, 0);
     state_ = kStopping;
   }
-  if (!flush()) return;
-  if (state_ == kIdle && wants_light()) begin();
+  if (!bexite_pri_flush()) return;
+  if (state_ == kIdle && wants_light()) bexite_pri_start();
 }
 
 // The chip's states
@@ -169,12 +169,13 @@ void BexiteFrontEnd::come_up(u16 status) {
   if (!checked(chip_.write(kStatus, status) && chip_.send(kClearTwice))) return;
   bexite_regs.note(kBexiteStatus, 0);
   state_ = kBadTrims;
-  if (!checks_start) return configure();
+  if (!checks_start) return bexite_pri_configure();
   if (!trims.are_sound()) return;
   bexite_regs.set(kBexiteStart, 0x1F);
   if (!set(kStartMask, 0)) return;
   set_trims();
-  if (flush() == CommStatus::ok && set(kTrimsAreSet, 1) && set(kStartSteps, 1)) state_ = kFirstStep;
+  if (bexite_pri_flush() == CommStatus::ok && set(kTrimsAreSet, 1) && set(kStartSteps, 1))
+    state_ = kFirstStep;
 }
 
 // The chip confirms each step by a bit of its own, from bit 2 on.
@@ -182,11 +183,11 @@ void BexiteFrontEnd::take_step(u16 confirmed) {
   const u32 step = state_ - kFirstStep;
   bexite_regs.note(kBexiteStart, confirmed);
   if (!(confirmed >> (2 + step) & 1)) return restart();
-  if (state_ == kLastStep) return configure();
+  if (state_ == kLastStep) return bexite_pri_configure();
   if (set(kNextStep, !step)) state_ = static_cast<State>(state_ + 1);
 }
 
-void BexiteFrontEnd::configure() {
+void BexiteFrontEnd::bexite_pri_configure() {
   static constexpr auto kWindow = chebyshev_window(0x7FFF);
   static_assert(kWindow[0] == 21 && kWindow[1] == 12 && kWindow[12] == 100 && kWindow[127] == 0x7FFF);
   if (is_direct) {
@@ -200,7 +201,8 @@ void BexiteFrontEnd::configure() {
   bexite_regs.set(kBexiteStart, 0x1C);
   bexite_regs.set(bexite_register(0x30), 0x1F);
   for (const u8 address : {0x22, 0x24, 0x27}) bexite_regs.set(bexite_register(address), 0);
-  if (!checked(chip_.send_data(chip_command(kWritePort, kWindowPort), kWindow)) || !flush()) return;
+  if (!checked(chip_.send_data(chip_command(kWritePort, kWindowPort), kWindow)) || !bexite_pri_flush())
+    return;
   state_ = kIdle;
   if (std::exchange(has_been_up_, true)) return resume();
   for (const BexiteClient& client : clients()) client.restart();
@@ -213,20 +215,20 @@ void BexiteFrontEnd::resume() {
   if (bexite_regs.get(kBexiteRun)) {
     state_ = kRunning;
   } else if (wants_light()) {
-    begin();
+    bexite_pri_start();
   } else if (!is_direct) {
     bexite_record.flags |= kBothConfigured;  // no frame will say so
-    tell_clients();
+    bexite_pri_dispatch();
     write_back();
   }
 }
 
 // Those who are waiting for it are told when the first frame has come.
-void BexiteFrontEnd::begin() {
+void BexiteFrontEnd::bexite_pri_start() {
   bexite_regs.set(kBexiteRun, 1);
   state_ = kRunning;
   bexite_pri_burst_clear();
-  ignore(flush());
+  ignore(bexite_pri_flush());
 }
 
 // A chip that never confirms is taken to have stopped.
@@ -241,7 +243,7 @@ void BexiteFrontEnd::await_stop() {
   state_ = kIdle;
 }
 
-void BexiteFrontEnd::tell_clients() {
+void BexiteFrontEnd::bexite_pri_dispatch() {
   if (is_direct) return;
   const bool is_stable = !has_written_ && !(bexite_record.flags & bexite_frame_record::kRestarted);
   for (const BexiteClient& client : clients()) client.frame(&bexite_record, is_stable);
@@ -261,7 +263,7 @@ void BexiteFrontEnd::follow(const BexiteFrame& frame) {
     case kRunning: break;
     default: KSQ_abort("[bexite_pri]: state machine unexpected state %d", state_);
   }
-  tell_clients();
+  bexite_pri_dispatch();
   write_back();
 }
 

@@ -106,16 +106,16 @@ class BexiteFrontEnd final : public FrontEnd {
   void follow(const BexiteFrame& frame);
   void come_up(u16 status);
   void take_step(u16 confirmed);
-  void configure();
+  void bexite_pri_configure();
   void resume();
-  void begin();
+  void bexite_pri_start();
   void await_stop();
-  void tell_clients();
+  void bexite_pri_dispatch();
   void write_back();
   void change();
   void set_trims();
   bool set(const ChipField& field, u32 value);
-  CommStatus flush();
+  CommStatus bexite_pri_flush();
   CommStatus send_batch();
   CommStatus checked(bool is_answered);
   bool wants_light() const { return wants_light_[0] || wants_light_[1]; }
