@@ -222,27 +222,28 @@ IoStatus setDeviceProperty(u32 identifier, u32 property, Bytes data) {
   return status;
 }
 
-static void log_register_failure(const char* operation, u32 node, Bytes address, IoStatus status) {
+template <typename Data, typename Action>
+static IoStatus access_registers(const char* operation, u32 identifier, Bytes address, Data data,
+                                 Action action) {
+  const char* const missing = address.empty() ? "!(inAddressSize == 0)"
+                              : data.empty()  ? "!(inDataSize == 0)"
+                                              : nullptr;
+  const IoStatus status = missing
+                              ? node_failure(Failed::condition, missing, IoStatus::bad_argument, operation)
+                              : with_node(identifier, action);
   if (status != IoStatus::ok && status != IoStatus::not_running)
     HMX_log(kLogError, "Cntl::%s('%s', %zu, %p, ...) failed, status 0x%x", operation,
-            FourCharacters(node).text, address.size(), static_cast<const void*>(address.data()),
+            FourCharacters(identifier).text, address.size(), static_cast<const void*>(address.data()),
             static_cast<u32>(status));
+  return status;
 }
 IoStatus readRegister(u32 identifier, Bytes address, std::span<std::byte> data) {
-  const IoStatus status =
-      data.empty()
-          ? node_failure(Failed::condition, "!(inDataSize == 0)", IoStatus::bad_argument)
-          : with_node(identifier, [&](AudioNodeBase& node) { return node.readRegister(address, data); });
-  log_register_failure("readRegister", identifier, address, status);
-  return status;
+  return access_registers(__func__, identifier, address, data,
+                          [&](AudioNodeBase& node) { return node.readRegister(address, data); });
 }
 IoStatus writeRegister(u32 identifier, Bytes address, Bytes data) {
-  const IoStatus status =
-      data.empty()
-          ? node_failure(Failed::condition, "!(inDataSize == 0)", IoStatus::bad_argument)
-          : with_node(identifier, [&](AudioNodeBase& node) { return node.writeRegister(address, data); });
-  log_register_failure("writeRegister", identifier, address, status);
-  return status;
+  return access_registers(__func__, identifier, address, data,
+                          [&](AudioNodeBase& node) { return node.writeRegister(address, data); });
 }
 
 IoStatus request_audio_state(u32 chain, AudioState state, u32 sequence) {

@@ -78,6 +78,13 @@ class PumpNode final : public IoHandlerNode {
 
   // Which microphones are heard is up to the host's chain.
   static AudioNodeBase& chain() { return *audio_record(AudioPlace::lpai).node(); }
+  static IoStatus get_channel_control(const AudioNodeBase&, Writer& out) {
+    constexpr u32 kMasks = 16;  // bytes
+    return out.left() < kMasks
+               ? node_failure(Failed::condition, "!(sizeof(BEVChannelControl) > *outPropertySize)",
+                              IoStatus::bad_argument)
+               : chain().getProperty(kChannelControl, out);
+  }
 
   u32 unused_ = 0, may_listen_on_gesture_ = 0, listens_on_gesture_ = 0;
   SystickTimerSource tick_;
@@ -88,7 +95,7 @@ constinit const NodeProperties PumpNode::kProperties{
     .own =
         {
             writable<&PumpNode::unused_>(200),
-            {201, [](const AudioNodeBase&, Writer& out) { return chain().getProperty(kChannelControl, out); },
+            {201, get_channel_control,
              [](AudioNodeBase&, Bytes data) { return chain().setProperty(kChannelControl, data); }},
             writable<&PumpNode::may_listen_on_gesture_>(202),
             readable<&PumpNode::listens_on_gesture_>(203, set_listens_on_gesture),
