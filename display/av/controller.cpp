@@ -177,8 +177,7 @@ bool PYXAVController::addDevice(Ref<PYXAVDevice> device) {
 namespace {
 // Hosts need not close what has lost its hardware: their sessions end.
 void close_for_hosts(ZLKService& service) {
-  const auto children = service.children();
-  for (const auto& child : *children) close_for_hosts(static_cast<ZLKService&>(*child));
+  service.applyToRelations(close_for_hosts, ZLKService::kChildren);
   if (auto* const client = _ZLKDynamicCast<PYXAVEPClient>(&service)) client->close(*client);
 }
 }  // namespace

@@ -44,8 +44,6 @@ void HeldService::end() {
     AV_DETAIL(kAvLifecycle, "didTerminate", "*defer=%d", ends_when_closed_);
     if (!ends_when_closed_) return terminate();
     notify(ZLKServiceNotification::terminates, *this);
-    const auto clients = this->clients();
-    for (const auto& client : *clients)
-      static_cast<ZLKService&>(*client).message(kProviderTerminates, 0, *this);
+    applyToRelations([&](ZLKService& client) { client.message(kProviderTerminates, 0, *this); }, kClients);
   });
 }

@@ -80,8 +80,7 @@ IoStatus PYXExpert::setProperty(Ref<ZLKObject> key, Ref<ZLKObject> value, const 
 }
 
 void PYXExpert::tell_children(u32 type, u64 argument) {
-  const auto all = children();
-  for (const auto& child : *all) static_cast<ZLKService&>(*child).message(type, argument, *this);
+  applyToRelations([&](ZLKService& child) { child.message(type, argument, *this); }, kChildren);
 }
 
 IoStatus PYXExpert::handleStageTransition(u32 stage) {

@@ -138,10 +138,11 @@ void Controller::message(u32 type, u64 argument, ZLKService&) { tell_children(*t
 
 // Whoever takes the power away need not have stopped the link before.
 void Controller::stop_display(const ZLKService& device) {
-  const auto services = device.children();
-  for (const auto& service : *services)
-    if (auto* const display = _ZLKDynamicCast<PYXAVService>(service.get()))
+  const auto stop = [](ZLKService& service) {
+    if (auto* const display = _ZLKDynamicCast<PYXAVService>(&service))
       ignore(display->stopLink(nullptr, kAvUpstream, 0));
+  };
+  device.applyToRelations(stop, kChildren);
 }
 
 IoStatus Controller::setPower(bool on) {

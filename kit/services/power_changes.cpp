@@ -5,8 +5,7 @@
 void ZLKService::powerStateChange(const ZLKPowerSource& source, const ZLKPowerStates& states, void* context) {
   log_life("powerStateChange:%d,%d,%d,%p", source.kind, states.current, states.next, context);
   const auto tell_children = [&] {
-    const auto all = children();
-    for (const auto& child : *all) static_cast<ZLKService&>(*child).powerStateChange(source, states, context);
+    applyToRelations([&](ZLKService& child) { child.powerStateChange(source, states, context); }, kChildren);
   };
   const bool goes_up = states.next == KSQ_POWER_ON;
   if (!goes_up) tell_children();

@@ -30,8 +30,8 @@ void print_tree(char (&prefix)[64], std::size_t indent, const ZLKService& servic
   const std::size_t deeper = indent + 2 < sizeof prefix ? indent + 2 : indent;
   for (std::size_t i = indent; i < deeper; ++i) prefix[i] = ' ';
   prefix[deeper] = 0;
-  const auto children = service.children();
-  for (const auto& child : *children) print_tree(prefix, deeper, static_cast<ZLKService&>(*child));
+  service.applyToRelations([&](const ZLKService& child) { print_tree(prefix, deeper, child); },
+                           ZLKService::kChildren);
   prefix[indent] = 0;
 }
 

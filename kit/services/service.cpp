@@ -65,9 +65,13 @@ void ZLKService::detach(ZLKService& provider) {
   log_life("detach from [%s:%p]", provider.class_name(), static_cast<void*>(&provider));
   const LockGuard lock(lock_);
   if (!relations_[kParents]->containsObject(provider)) return;
-  const LockGuard provider_lock(provider.lock_);
-  provider.remove(kChildren, *this);
+  provider.detachChild(*this);
   remove(kParents, provider);
+}
+
+void ZLKService::detachChild(ZLKService& child) {
+  const LockGuard lock(lock_);
+  if (relations_[kChildren]->containsObject(child)) remove(kChildren, child);
 }
 
 Ref<ZLKService> ZLKService::attachAndStart(ZLKService& provider, Ref<ZLKService> service,
@@ -159,11 +163,10 @@ void ZLKService::setPropertyByName(const char* name, Ref<ZLKObject> value) {
   ignore(setProperty(ZLKString::withCStringNoCopy(name), std::move(value)));
 }
 Ref<ZLKObject> ZLKService::searchProperty(const ZLKObject& key) const {
-  if (auto value = getProperty(key)) return value;
-  const auto parents = relation(kParents);
-  for (const auto& parent : *parents)
-    if (auto value = static_cast<ZLKService&>(*parent).searchProperty(key)) return value;
-  return nullptr;
+  auto value = getProperty(key);
+  const auto ask = [&](const ZLKService& parent) { return bool{value = parent.searchProperty(key)}; };
+  if (!value) applyToRelations(ask, kParents);
+  return value;
 }
 Ref<ZLKDictionary> ZLKService::copyProperties() const {
   const LockGuard lock(lock_);

@@ -11,6 +11,8 @@
 //  - What a subclass adds belongs to its workloop: other threads use getWorkloop()->runAction(...).
 #pragma once
 // needs: kit/services/termination.cpp kit/services/power_changes.cpp
+#include <type_traits>
+
 #include "kernel/threads/lock.h"
 #include "kit/objects/collections.h"
 #include "kit/work/workloop.h"
@@ -65,10 +67,15 @@ class ZLKService : public ZLKObject {
   virtual void message(u32 type, u64 argument, ZLKService& sender);
 
   // Relations
-  Ref<ZLKService> getProvider() const;  // the first one, if there is any
+  enum Relation : u8 { kChildren, kParents, kClients };
+  Ref<ZLKService> getProvider() const;  // the first parent, if there is any
   // As they are now: the array does not change.
   Ref<ZLKArray> children() const { return relation(kChildren); }
   Ref<ZLKArray> clients() const { return relation(kClients); }
+  // Calls the function with each of them in order, or until it returns true.
+  template <typename Function>
+  void applyToRelations(Function function, Relation relation) const;
+  void detachChild(ZLKService& child);
   virtual Ref<ZLKWorkloop> getWorkloop() const;
   void setWorkloop(Ref<ZLKWorkloop> workloop);
 
@@ -105,7 +112,6 @@ class ZLKService : public ZLKObject {
   bool serialize(ZLKSerialize& output) override;  // with all that stands below it
 
  private:
-  enum Relation : u8 { kChildren, kParents, kClients };
   struct Termination;
 
   bool try_to_attach(ZLKService& provider);
@@ -124,3 +130,15 @@ class ZLKService : public ZLKObject {
   u32 instance_ = 0;
   bool has_changed_power_ = false;  // belongs to the workloop
 };
+
+template <typename Function>
+void ZLKService::applyToRelations(Function function, Relation relation) const {
+  const auto all = this->relation(relation);
+  for (const auto& object : *all) {
+    auto& service = static_cast<ZLKService&>(*object);
+    if constexpr (std::is_void_v<decltype(function(service))>)
+      function(service);
+    else if (function(service))
+      return;
+  }
+}

@@ -13,17 +13,13 @@ struct ZLKService::Termination {
     }
     set.setObject(&service);
     notify(ZLKServiceNotification::terminates, service);
-    const auto children = service.children();
-    for (const auto& child : *children) collect(static_cast<ZLKService&>(*child), set);
+    service.applyToRelations([&](ZLKService& child) { collect(child, set); }, kChildren);
   }
 
   static bool is_free_to_go(const ZLKService& service) {
-    const auto parents = service.relation(kParents);
-    if (parents->getCount() == 0) return true;
-    bool is_free = false;
-    parents->iterateObjects([&](ZLKObject& parent) {
-      return is_free = service.isExclusiveOpen(static_cast<ZLKService&>(parent));
-    });
+    bool is_free = true;  // without parents
+    service.applyToRelations([&](ZLKService& parent) { return is_free = service.isExclusiveOpen(parent); },
+                             kParents);
     return is_free;
   }
 
@@ -52,9 +48,8 @@ struct ZLKService::Termination {
   }
 
   static void tell(ZLKService& service) {
-    const auto clients = service.clients();
-    for (const auto& client : *clients)
-      static_cast<ZLKService&>(*client).message(kProviderTerminates, 0, service);
+    service.applyToRelations([&](ZLKService& client) { client.message(kProviderTerminates, 0, service); },
+                             kClients);
     service.change_state(kDeferred, 0);  // what it defers for may be over before it has said so
     bool defers = false;
     run_in_gate(service, [&](ZLKService* provider) { service.didTerminate(provider, &defers); });

@@ -29,6 +29,6 @@ constexpr bool is_av_message(u32 type) { return (type & 0xFFFF'C0C0) == 0xE011'4
 constexpr bool is_link_message(u32 type) { return (type & 0xFFFF'C0E0) == 0xE011'4000; }  // not about devices
 
 inline void tell_children(ZLKService& sender, u32 type, u64 argument) {
-  const auto children = sender.children();
-  for (const auto& child : *children) static_cast<ZLKService&>(*child).message(type, argument, sender);
+  sender.applyToRelations([&](ZLKService& child) { child.message(type, argument, sender); },
+                          ZLKService::kChildren);
 }
