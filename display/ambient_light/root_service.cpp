@@ -182,7 +182,7 @@ Ref<ZLKObject> LTQRootService::dump() {
   if (brightness_) brightness = brightness_;
   state->setObject("BrightnessUtil", brightness);
   state->setObject("LTQServices", services);
-  ZLKSerialize output(ZLKSerialize::kPlaceholders);
+  auto output = ZLKSerialize::binarySerializer(0, ZLKSerialize::kPlaceholders);
   return state->serialize(output) ? ZLKData::withBytes(output.bytes()) : nullptr;
 }
 

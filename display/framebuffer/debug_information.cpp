@@ -130,7 +130,7 @@ bool Gexpo::writeDebugInfoJob(u64 argument, ZLKDictionary& all, const GXV::SwapH
   power->setObject("GXV power info controller", zlk_boolean(power_.has_timings()));
   power->setObject("GXV power info panel", zlk_boolean(power_.level() != 0));
   all.setObject("GXV power info", power);
-  ZLKSerialize output;
+  auto output = ZLKSerialize::binarySerializer();
   return !all.serialize(output) || show_debug_information(argument, output.bytes());
 }
 

@@ -14,7 +14,7 @@ constexpr Property kSilent[] = {{"frequency", 906'000'000}, {"sacDivisor", 8}};
 Ref<ZLKArray> read(std::span<const Property> rows) {
   const Property tables[] = {{"", PropertyList{rows}}};
   const Property display[] = {{"agile-clocking-data", PropertyList{tables}}};
-  return read_aggressor_tables(*make_dictionary(display));
+  return read_aggressor_tables(*ZLKDictionary::initWithObjects(display));
 }
 
 TEST(AggressorTable, IsReadFromADisplaysData) {

@@ -31,7 +31,7 @@ struct PanelTest : testing::Test, NativeLink, PanelLines {
     released = chip.now() / soc::kMicrosecond + 1500;
   }
   void set(std::initializer_list<Property> properties) {
-    const auto all = make_dictionary({properties.begin(), properties.size()});
+    const auto all = ZLKDictionary::initWithObjects({properties.begin(), properties.size()});
     for (const auto& [key, value] : *all) ignore(node.setProperty(key, value));
   }
 

@@ -18,7 +18,7 @@ std::string clocks(Property timing, u16 pipe) {
   const Property target[] = {{"vid-link-data", std::span<const Property>(link)}};
   std::string text;
   try {
-    for (const auto& entry : read_video_clocks(*make_dictionary(target), pipe))
+    for (const auto& entry : read_video_clocks(*ZLKDictionary::initWithObjects(target), pipe))
       text += std::to_string(entry.pipe) + ":" + std::to_string(entry.frequency) + " ";
   } catch (const Stopped& stopped) {
     return "stopped";

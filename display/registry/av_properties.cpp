@@ -9,7 +9,7 @@
 #include "kit/formats/serialize.h"
 
 void publish_av_property(const char* key, ZLKObject& value) {
-  ZLKSerialize output;
+  auto output = ZLKSerialize::binarySerializer();
   if (!value.serialize(output)) return log_error("ZLKSerialize::serialize failed");
   const auto bytes = output.bytes();
   if (!call_host(driver_calls::start_av_property, static_cast<u32>(bytes.size() + 1)))

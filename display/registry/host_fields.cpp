@@ -15,9 +15,8 @@ void HostField<OSDictionary>::write(Type& field, const OSDictionary& value) {
 }
 
 void HostField<ZLKArray>::write(Type& field, const ZLKObject& value) {
-  ZLKSerialize output(0, field.size());
+  auto output = ZLKSerialize::binarySerializerWithBuffer(std::as_writable_bytes(std::span(field)));
   if (!const_cast<ZLKObject&>(value).serialize(output)) log_error("GXV: failed to serialize ZLKArray\n");
-  std::memcpy(field.data(), output.bytes().data(), output.bytes().size());
 }
 
 Ref<OSObject> to_display_object(const ZLKObject* object) {

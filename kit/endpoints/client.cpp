@@ -34,7 +34,7 @@ void reply_value(const ZLKCommand& command, const Ref<ZLKObject>& value) {
 
 void reply_object(const ZLKCommand& command, const Ref<ZLKObject>& value) {
   if (!value) return command.reply(IoStatus::bad_argument);
-  ZLKSerialize output;
+  auto output = ZLKSerialize::binarySerializer();
   const bool is_whole =
       value->serialize(output) && (!command.response_size || output.bytes().size() <= command.response_size);
   is_whole ? command.reply(IoStatus::ok, output.bytes()) : command.reply(IoStatus::error);

@@ -48,11 +48,11 @@ Ref<ZLKEndpointInterface> ZLKEndpointImplBase::createInterface(Ref<ZLKDictionary
 // It stays until all its commands are answered, but gets no more.
 void ZLKEndpointImplBase::destroyInterface(ZLKEndpointInterface& interface) {
   const Ref<ZLKEndpointInterface> held(&interface);
-  forget(interface);
+  removeInterface(interface);
   interface.terminate();
 }
 
-void ZLKEndpointImplBase::forget(const ZLKEndpointInterface& interface) {
+void ZLKEndpointImplBase::removeInterface(const ZLKEndpointInterface& interface) {
   const LockGuard lock(lock_);
   std::erase_if(interfaces_, [&](const auto& other) { return other.get() == &interface; });
 }
@@ -154,7 +154,7 @@ void ZLKEndpointImplBase::take_offer(u32 interface, const Packet& packet) {
 
 // Its number may belong to the next offer at once.
 void ZLKEndpointImplBase::take_back_offer(Ref<ZLKEndpointInterface> interface) {
-  forget(*interface);
+  removeInterface(*interface);
   transport_.do_later([this, interface] {
     for (const SessionEvent event : {SessionEvent::will_disconnect, SessionEvent::terminated})
       tell(*interface, event);

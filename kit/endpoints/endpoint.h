@@ -83,7 +83,7 @@ class ZLKEndpointImplBase : public ZLKEndpoint, protected MailboxSharedMemoryEnd
   bool take_packet(ZLKEndpointInterface& interface, const Packet& packet, PacketVersion version);
   void take_command(ZLKEndpointInterface& interface, const Packet& packet, PacketVersion version);
   Ref<ZLKEndpointInterface> find(u32 interface) const;
-  void forget(const ZLKEndpointInterface& interface);
+  void removeInterface(const ZLKEndpointInterface& interface);
 
   const PacketVersion version_;
   mutable _ksq_lock lock_;

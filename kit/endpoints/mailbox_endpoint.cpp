@@ -34,10 +34,11 @@ void _ZLKMailboxEndpoint::receive_all() {
 }
 
 void _ZLKMailboxEndpoint::deliverMessage(u64 word) {
-  const auto users = clients();
-  for (const auto& client : *users)
-    if (auto* const listener = _ZLKDynamicCast<_ZLKEndpointClient>(client.get()))
+  const auto tell = [&](ZLKService& client) {
+    if (auto* const listener = _ZLKDynamicCast<_ZLKEndpointClient>(&client))
       listener->handleMessage(word, *this);
+  };
+  applyToRelations(tell, kClients);
 }
 
 IoStatus _ZLKMailboxEndpoint::sendMessage(u64 word) {

@@ -136,7 +136,7 @@ IoStatus ZLKEndpointInterface::publish(const ZLKDictionary* properties) {
   const auto provider = client()->getProvider();
   const auto text = (provider ? *provider : *endpoint_).name();
   std::snprintf(name.data(), name.size(), "%s", text->getCStringNoCopy());
-  ZLKSerialize output;
+  auto output = ZLKSerialize::binarySerializer();
   if (properties && !output.addObject(const_cast<ZLKDictionary&>(*properties))) return IoStatus::error;
   const IoStatus status = send_report(kPacketPublished, {bytes_of(name), output.bytes()});
   is_published_ = status == IoStatus::ok;
@@ -290,7 +290,7 @@ void ZLKEndpointInterface::handleEndpointEvent(SessionEvent event) {
 }
 
 // Who has begun anew since then has perhaps a command of the same number.
-void ZLKEndpointInterface::send_response(u32 life, const Packet& packet, std::initializer_list<Bytes> data) {
+void ZLKEndpointInterface::sendResponse(u32 life, const Packet& packet, std::initializer_list<Bytes> data) {
   const auto send = [&](std::initializer_list<Bytes> data) {
     return life == endpoint_->life() ? endpoint_->sendPacket(id_, packet, data) : IoStatus::offline;
   };
@@ -320,15 +320,15 @@ ZLKCommand::ZLKCommand(ZLKEndpointInterface& session, const Packet& packet, Ref<
 // The sender has its memory back before it gets the answer.
 void ZLKCommand::reply(IoStatus status, Bytes data) const {
   const Packet packet{.category = PacketCategory::response, .type = type, .sequence = sequence_};
-  if (!buffers_) return session_->send_response(life_, packet, {bytes_of(status), data});
+  if (!buffers_) return session_->sendResponse(life_, packet, {bytes_of(status), data});
   if (!buffers_->has_output()) {
     const auto kept = ZLKMutableData::withBytes(data);  // it may lie in that memory
     buffers_->close();
     if (!kept) status = IoStatus::no_memory;
-    return session_->send_response(life_, packet, {bytes_of(status), kept ? kept->bytes() : Bytes()});
+    return session_->sendResponse(life_, packet, {bytes_of(status), kept ? kept->bytes() : Bytes()});
   }
   const OutOfLineAnswer answer = buffers_->finish(data, status == IoStatus::ok);
   const Bytes told = bytes_of(answer);
-  session_->send_response(life_, packet,
-                          {bytes_of(status), told.first(answer.cookie ? told.size() : sizeof answer.places)});
+  session_->sendResponse(life_, packet,
+                         {bytes_of(status), told.first(answer.cookie ? told.size() : sizeof answer.places)});
 }

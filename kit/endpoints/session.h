@@ -109,7 +109,7 @@ class ZLKEndpointInterface : public ZLKService {
   void withdraw();
   IoStatus report(const char* what, IoStatus status) const;  // to the log, if it is a failure
   IoStatus send_report(u16 type, std::initializer_list<Bytes> payload);
-  void send_response(u32 life, const Packet& packet, std::initializer_list<Bytes> data);
+  void sendResponse(u32 life, const Packet& packet, std::initializer_list<Bytes> data);
   bool has_unanswered() const { return statistics_.responses_out != statistics_.commands_in; }
   bool write_debug_state(ZLKSerialize& output) const;
   Ref<ZLKEndpointInterfaceClient> client() const;

@@ -7,6 +7,8 @@
 
 #include "kit/log.h"
 
+ZLKLogPrinter ZLKSerialize::logPrinter(u32 options) { return ZLKLogPrinter(options); }
+
 void ZLKLogPrinter::append(const char* format, ...) {
   std::va_list arguments;
   va_start(arguments, format);

@@ -1,6 +1,6 @@
 // Writes objects as lines of the log: a value in one line, or a service with all below it as a tree.
 //
-//   ZLKLogPrinter printer(ZLKLogPrinter::kTree);
+//   auto printer = ZLKSerialize::logPrinter(ZLKLogPrinter::kTree);
 //   root->serialize(printer);
 #pragma once
 #include "kit/formats/serialize.h"
@@ -9,10 +9,12 @@ class ZLKLogPrinter : public ZLKSerialize {
  public:
   enum Option : u32 { kTree = 0x100, kTreeWithProperties = 0x200 };
 
-  explicit ZLKLogPrinter(u32 options = 0) : ZLKSerialize(options) {}
   bool addObject(ZLKObject& object) override;
 
  private:
+  friend class ZLKSerialize;
+  explicit ZLKLogPrinter(u32 options) : ZLKSerialize(options) {}
+
   static constexpr std::size_t kDeepest = 3;
   struct Level {  // of the tree: the nodes that are still to be printed
     Ref<ZLKArray> nodes;

@@ -14,8 +14,8 @@ Ref<ZLKArray> make_array(std::span<const Property> values) {
 }
 
 Ref<ZLKData> store(std::span<const Property> table) {
-  ZLKSerialize output;
-  const bool is_whole = make_dictionary(table)->serialize(output);
+  auto output = ZLKSerialize::binarySerializer();
+  const bool is_whole = ZLKDictionary::initWithObjects(table)->serialize(output);
   ZLK_ASSERT(is_whole, "is_whole");
   return ZLKData::withBytes(output.bytes());
 }
@@ -27,7 +27,7 @@ Ref<ZLKObject> value_of(const Property& property) {
     case Property::kText: return ZLKString::withCStringNoCopy(property.text);
     case Property::kData: return ZLKData::withBytesNoCopy(property.data);
     case Property::kDataWord: return ZLKData::withBytes(bytes_of(property.value).first(property.size));
-    case Property::kTable: return make_dictionary(property.table);
+    case Property::kTable: return ZLKDictionary::initWithObjects(property.table);
     case Property::kList: return make_array(property.table);
     case Property::kStoredTable: return store(property.table);
   }
@@ -35,7 +35,7 @@ Ref<ZLKObject> value_of(const Property& property) {
 }
 }  // namespace
 
-Ref<ZLKDictionary> make_dictionary(std::span<const Property> properties) {
+Ref<ZLKDictionary> ZLKDictionary::initWithObjects(std::span<const Property> properties) {
   const auto dictionary = ZLKDictionary::withCapacity(properties.size() + 2);
   for (const Property& property : properties) dictionary->setObject(property.key, value_of(property));
   return dictionary;

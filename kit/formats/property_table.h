@@ -1,4 +1,4 @@
-// Properties as constant data, from which dictionaries are made when they are needed.
+// Properties as constant data, from which ZLKDictionary::initWithObjects makes dictionaries when they are needed.
 //
 //   constexpr Property kClock[] = {{"frequency", 24'000'000}, {"name", "video"}};
 //   constexpr Property kProperties[] = {{"cache-size", DataWord(512u)}, {"clock", kClock}};
@@ -62,7 +62,6 @@ struct Property {
   std::span<const std::byte> data{};
   std::span<const Property> table{};
 };
-Ref<ZLKDictionary> make_dictionary(std::span<const Property> properties);
 
 // 0 and 1 are the same objects as false and true, and so the host reads them as booleans.
 inline Ref<ZLKNumber> constant_number(u64 value) {

@@ -6,15 +6,26 @@
 
 #include "common/bytes.h"
 
+ZLKSerialize ZLKSerialize::binarySerializer(std::size_t capacity, u32 options) {
+  return ZLKSerialize(options, capacity);
+}
+ZLKSerialize ZLKSerialize::binarySerializerWithBuffer(std::span<std::byte> buffer, u32 options) {
+  return ZLKSerialize(options, buffer);
+}
+
 bool ZLKSerialize::append(std::span<const std::byte> data) {
-  is_full_ |= data.size() > limit_ - bytes_.size();
+  is_full_ |= data.size() > limit_ - length_;
   if (is_full_) return false;
-  bytes_.insert(bytes_.end(), data.begin(), data.end());
+  if (buffer_)
+    std::ranges::copy(data, buffer_ + length_);
+  else
+    own_.insert(own_.end(), data.begin(), data.end());
+  length_ += data.size();
   return true;
 }
 
 bool ZLKSerialize::addObject(ZLKObject& object) {
-  if (bytes_.empty()) {
+  if (length_ == 0) {
     if (!append(bytes_of(kPropertySignature))) return false;
     is_last_ = true;
   }
@@ -28,7 +39,7 @@ bool ZLKSerialize::write_tag(PropertyType type, std::size_t size, std::span<cons
   tag.size = static_cast<u32>(size);
   tag.is_last = std::exchange(is_last_, false);
   if (!append(bytes_of(tag)) || !append(data)) return false;
-  const std::size_t odd = bytes_.size() % sizeof tag;
+  const std::size_t odd = length_ % sizeof tag;
   const auto told = std::byte(odd);  // the first of the padding bytes
   return odd == 0 || (append({&told, 1}) && append(std::span(kPadding).first(3 - odd)));
 }

@@ -1,6 +1,6 @@
 // Writes objects for the host, see property_format.h.
 //
-//   ZLKSerialize output;
+//   auto output = ZLKSerialize::binarySerializer();
 //   if (object.serialize(output)) send(output.bytes());
 #pragma once
 #include <functional>
@@ -8,6 +8,8 @@
 
 #include "kit/formats/property_format.h"
 #include "kit/objects/collections.h"
+
+class ZLKLogPrinter;
 
 class ZLKSerialize {
  public:
@@ -19,31 +21,36 @@ class ZLKSerialize {
   // The host can make few objects refer to each other so that they would never end.
   static constexpr std::size_t kLongest = 1 << 20;
 
-  explicit ZLKSerialize(u32 options = 0, std::size_t limit = kLongest) : options_(options), limit_(limit) {}
+  static ZLKSerialize binarySerializer(std::size_t capacity = 0, u32 options = 0);  // which grows as needed
+  // Straight into the buffer. What is longer cannot be written.
+  static ZLKSerialize binarySerializerWithBuffer(std::span<std::byte> buffer, u32 options = 0);
+  static ZLKLogPrinter logPrinter(u32 options = 0);  // see log_printer.h
   ZLKSerialize(const ZLKSerialize&) = delete;
   virtual ~ZLKSerialize() = default;
 
   virtual bool addObject(ZLKObject& object);
-  std::span<const std::byte> bytes() const { return bytes_; }
-  void reset() {
-    bytes_.clear();
-    is_full_ = false;
-  }
+  std::span<const std::byte> bytes() const { return {buffer_ ? buffer_ : own_.data(), length_}; }
 
  protected:
-  bool append(std::span<const std::byte> data);  // false from the first that goes beyond the limit
+  explicit ZLKSerialize(u32 options, std::size_t capacity = 0) : options_(options) { own_.reserve(capacity); }
   const u32 options_;
 
  private:
+  ZLKSerialize(u32 options, std::span<std::byte> buffer)
+      : options_(options), buffer_(buffer.data()), limit_(buffer.size()) {}
+
+  bool append(std::span<const std::byte> data);  // false from the first that goes beyond the limit
   bool write(ZLKObject& object);
   bool write_key(ZLKObject& key);
   bool write_member(ZLKObject& object, bool is_last);
   bool write_placeholder(const ZLKObject& object);
   bool write_tag(PropertyType type, std::size_t size, std::span<const std::byte> data = {});
 
-  const std::size_t limit_;
+  std::byte* const buffer_ = nullptr;  // the caller's, or null
+  std::vector<std::byte> own_;
+  std::size_t length_ = 0;
+  const std::size_t limit_ = kLongest;
   bool is_full_ = false;
-  std::vector<std::byte> bytes_;
   std::vector<Ref<ZLKObject>> written_;  // with kReferences
   bool is_last_ = false;                 // the next object, of its collection
 };

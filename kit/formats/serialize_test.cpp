@@ -31,7 +31,8 @@ Ref<ZLKDictionary> everything() {
 TEST(Serialize, WritesWhatTheHostReads) {
   const auto one = ZLKDictionary::create();
   one->setObject("a", ZLKNumber::withNumber(1));
-  ZLKSerialize empty, pair, twice(ZLKSerialize::kReferences);
+  auto empty = ZLKSerialize::binarySerializer(), pair = ZLKSerialize::binarySerializer(),
+       twice = ZLKSerialize::binarySerializer(0, ZLKSerialize::kReferences);
   ASSERT_TRUE(ZLKDictionary::create()->serialize(empty));
   EXPECT_EQ(text_of(empty.bytes()), "\xD3\0\0\0\0\0\0\x81"sv);
   ASSERT_TRUE(one->serialize(pair));
@@ -51,13 +52,17 @@ TEST(Serialize, WritesWhatTheHostReads) {
 }
 
 TEST(Serialize, ComesBackEqual) {
-  ZLKSerialize output;
+  auto output = ZLKSerialize::binarySerializer();
   ASSERT_TRUE(everything()->serialize(output));
   const auto back = ZLKUnserializeBinary(output.bytes());
   ASSERT_TRUE(back);
   EXPECT_TRUE(back->isEqualTo(*everything()));
 
-  ZLKSerialize too_small(0, output.bytes().size() - 1);
+  std::vector<std::byte> memory(output.bytes().size());
+  auto exact = ZLKSerialize::binarySerializerWithBuffer(memory);
+  ASSERT_TRUE(everything()->serialize(exact));
+  EXPECT_TRUE(std::ranges::equal(memory, output.bytes()));
+  auto too_small = ZLKSerialize::binarySerializerWithBuffer(std::span(memory).first(memory.size() - 1));
   EXPECT_FALSE(everything()->serialize(too_small));
 }
 
@@ -67,7 +72,7 @@ TEST(Serialize, RefersToObjectsBehindAPlaceholder) {
   const auto array = ZLKArray::create();
   array->setObject(make<ZLKObject>());
   for (int twice = 0; twice < 2; ++twice) array->setObject(text);
-  ZLKSerialize output(ZLKSerialize::kPlaceholders | ZLKSerialize::kReferences);
+  auto output = ZLKSerialize::binarySerializer(0, ZLKSerialize::kPlaceholders | ZLKSerialize::kReferences);
   ASSERT_TRUE(array->serialize(output));
   const auto back = _ZLKDynamicCast<ZLKArray>(read(text_of(output.bytes())));
   ASSERT_TRUE(back);
@@ -83,7 +88,7 @@ TEST(Serialize, EndsWhatRefersToItselfManyTimes) {
     objects = outer;
   }
   for (const u32 options : {0u, +ZLKSerialize::kPlaceholders}) {
-    ZLKSerialize output(options);
+    auto output = ZLKSerialize::binarySerializer(0, options);
     EXPECT_FALSE(objects->serialize(output));
   }
 }
@@ -136,7 +141,7 @@ TEST(Unserialize, RefusesWhatTakesForEverToCompare) {
 }
 
 TEST(Unserialize, OutlivesDamage) {
-  ZLKSerialize output(ZLKSerialize::kReferences);
+  auto output = ZLKSerialize::binarySerializer(0, ZLKSerialize::kReferences);
   ASSERT_TRUE(everything()->serialize(output));
   std::minstd_rand random(1);
   for (int i = 0; i < 20'000; ++i) {

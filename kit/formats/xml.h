@@ -4,7 +4,7 @@
 
 class ZLKXmlSerialize : public ZLKSerialize {
  public:
-  ZLKXmlSerialize() { reset(); }
+  ZLKXmlSerialize() : ZLKSerialize(0) { reset(); }
 
   bool addObject(ZLKObject& object) override;  // false: what was written until then stays
   void reset();

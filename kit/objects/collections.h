@@ -2,6 +2,7 @@
 // time.
 #pragma once
 #include <initializer_list>
+#include <span>
 #include <vector>
 
 #include "kit/objects/values.h"
@@ -37,6 +38,8 @@ class ZLKArray : public ZLKObject {
   std::vector<Ref<ZLKObject>> objects_;
 };
 
+struct Property;
+
 class ZLKDictionary : public ZLKObject {
   KIT_CLASS(ZLKDictionary, ZLKObject);
 
@@ -49,6 +52,8 @@ class ZLKDictionary : public ZLKObject {
   static Ref<ZLKDictionary> withCapacity(std::size_t capacity);
   static Ref<ZLKDictionary> withObjects(std::initializer_list<Entry> entries);
   static Ref<ZLKDictionary> withDictionary(const ZLKDictionary& dictionary);  // the same objects
+  // Of constant data, see kit/formats/property_table.h.
+  static Ref<ZLKDictionary> initWithObjects(std::span<const Property> properties);
 
   std::size_t getCount() const { return entries_.size(); }
   void setObject(Ref<ZLKObject> key, Ref<ZLKObject> value);  // instead of the value of an equal key

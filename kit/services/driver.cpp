@@ -75,7 +75,7 @@ u32 _driver_match(ZLKService& provider, const ZLKDriverRecord& record) {
 }
 
 Ref<ZLKService> _driver_start(ZLKService& provider, const ZLKDriverRecord& record) {
-  const auto properties = make_dictionary(record.properties);
+  const auto properties = ZLKDictionary::initWithObjects(record.properties);
   properties->setObject("VLKO,phandle", constant_number(static_cast<u64>(record.place)));
   properties->setObject("name", ZLKString::withCStringNoCopy(record.category));
   record.service->count_as_alive();

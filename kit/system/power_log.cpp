@@ -36,14 +36,13 @@ void ZLKPowerLogService::message(u32 type, u64 argument, ZLKService& sender) {
     return is_up_;
   });
   setPropertyByName("service-up", zlk_boolean(is_up));
-  const auto users = clients();
-  for (const auto& client : *users) static_cast<ZLKService&>(*client).message(type, argument, *this);
+  applyToRelations([&](ZLKService& client) { client.message(type, argument, *this); }, kClients);
 }
 
 IoStatus ZLKPowerLogService::log(ZLKDictionary& event) {
   ++events_;
   if (!cache_size_ && !is_up_) return zlk_log_error("", 0), IoStatus::offline;
-  ZLKSerialize output;
+  auto output = ZLKSerialize::binarySerializer();
   if (!event.serialize(output)) return zlk_log_error("", 0), IoStatus::no_memory;
   const Bytes bytes = output.bytes();
   if (!cache_size_) return deliver(bytes);
@@ -56,12 +55,13 @@ IoStatus ZLKPowerLogService::log(ZLKDictionary& event) {
 
 IoStatus ZLKPowerLogService::deliver(Bytes event) {
   IoStatus status = IoStatus::ok;
-  const auto users = clients();
-  for (const auto& user : *users)
-    if (auto* const client = _ZLKDynamicCast<ZLKPowerLogClientInterface>(user.get())) {
-      status = client->postEvent(event);
-      deliveries_ += status == IoStatus::ok;
-    }
+  const auto post = [&](ZLKService& user) {
+    auto* const client = _ZLKDynamicCast<ZLKPowerLogClientInterface>(&user);
+    if (!client) return;
+    status = client->postEvent(event);
+    deliveries_ += status == IoStatus::ok;
+  };
+  applyToRelations(post, kClients);
   return status;
 }
 

@@ -64,7 +64,7 @@ class ZLKSystemServiceClient : public ZLKEndpointInterfaceClientBase {
   void handleReport(ZLKEndpointInterface&, u32 type, u64, Bytes payload) override {
     const auto log_services = [](u32 options) {
       getGlobalQueue().enqueue([options] {
-        ZLKLogPrinter printer(options);
+        auto printer = ZLKSerialize::logPrinter(options);
         ZLKRootService::getRoot()->serialize(printer);
       });
     };
@@ -85,7 +85,7 @@ class ZLKSystemServiceClient : public ZLKEndpointInterfaceClientBase {
     const Ref<ZLKString> name = _ZLKDynamicCast<ZLKString>(wanted->getObject("name"));
     getGlobalQueue().enqueue([this, key, name] {
       const Ref<ZLKService> service = name ? await_service(*name) : Ref<ZLKService>(this);
-      ZLKLogPrinter printer;
+      auto printer = ZLKSerialize::logPrinter();
       if (const auto value = service ? service->getProperty(*key) : nullptr) value->serialize(printer);
     });
   }
@@ -116,9 +116,9 @@ class ZLKSystemServiceClient : public ZLKEndpointInterfaceClientBase {
   }
 
   static void answer_with_services(const ZLKCommand& command) {
-    const std::size_t room = command.has_buffer() ? command.response_size : ZLKSerialize::kLongest;
-    ZLKSerialize output(ZLKSerialize::kPlaceholders, room);
-    const bool is_whole = ZLKRootService::getRoot()->serialize(output);
+    auto output = ZLKSerialize::binarySerializer(0, ZLKSerialize::kPlaceholders);
+    const bool is_whole = ZLKRootService::getRoot()->serialize(output) &&
+                          (!command.has_buffer() || output.bytes().size() <= command.response_size);
     is_whole ? command.reply(IoStatus::ok, output.bytes()) : command.reply(IoStatus::error);
   }
 };

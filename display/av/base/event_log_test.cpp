@@ -12,7 +12,7 @@
 namespace {
 struct EventLog : testing::Test {
   Ref<ZLKArray> read() {
-    ZLKSerialize output;
+    auto output = ZLKSerialize::binarySerializer();
     EXPECT_TRUE(log->serialize(output));
     return _ZLKDynamicCast<ZLKArray>(ZLKUnserializeBinary(output.bytes()));
   }

@@ -19,7 +19,7 @@ TEST(RegisterSet, IsReadWhenSomebodyLooks) {
       });
   ASSERT_TRUE(registers);
   const auto read = [&] {
-    ZLKSerialize output;
+    auto output = ZLKSerialize::binarySerializer();
     EXPECT_TRUE(registers->serialize(output));
     const auto all = _ZLKDynamicCast<ZLKDictionary>(ZLKUnserializeBinary(output.bytes()));
     return Ref<ZLKData>(_ZLKDynamicCast<ZLKData>(all->getObject("RegisterSetData")));

@@ -231,7 +231,7 @@ void PYXAVEPClient::answer(const Question* asked, IoStatus status, std::span<con
 void PYXAVEPClient::replyWithObject(AVRecord& record, const Ref<ZLKObject>& object) {
   constexpr u32 kStatus = 1, kLength = 2, kBytes = 3;
   const u32 room = record.get<u32>(0);
-  ZLKSerialize output;
+  auto output = ZLKSerialize::binarySerializer();
   if (!object) return record.set(kStatus, IoStatus::bad_argument);
   if (!object->serialize(output) || output.bytes().empty()) return record.set(kStatus, IoStatus::io_error);
   const auto bytes = output.bytes();
