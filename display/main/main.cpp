@@ -70,11 +70,12 @@ void choose_log() {
   if (u8 mask; parse_boot_arg(name, &mask, sizeof mask)) zlk_log_mask = mask;
 }
 
-void start_devices() {
-  for (KSQ_dev_handle* const device : std::initializer_list<KSQ_dev_handle*>{
-           &KSQ_dev_pmgr, &KSQ_dev_wrapper_iop_inbox3, &KSQ_dev_wrapper_iop_outbox3})
-    KSQ_require(_ksq_dev_control(device, KSQ_DEV_INIT));
+// Of the link to the always-on processor.
+void zlk_start_mailboxes() {
+  for (Mailbox* const mailbox : {&KSQ_dev_wrapper_iop_inbox3, &KSQ_dev_wrapper_iop_outbox3})
+    KSQ_require(_ksq_dev_control(mailbox, KSQ_DEV_INIT));
 }
+
 void start_services(const Ref<ZLKWorkloop>& workloop) {
   share_workloop("main", workloop);
   zlk_log(kLogStart, "ZLKSystem init version '%s'", kKitVersion);
@@ -94,7 +95,8 @@ int main() {
   _ksq_kdebug_set_default_filter();
   KSQ_require(KSQ_terminator_thread_init());
   choose_log();
-  start_devices();
+  KSQ_require(_ksq_pmgr_platform_init());
+  zlk_start_mailboxes();
   _ksq_kdebug_record(kEventStart, 0);
   _ksq_scheduler_init();
   KSQ_enable_all_interrupts();

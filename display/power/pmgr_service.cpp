@@ -3,7 +3,6 @@
 #include "display/platform/boot_args.h"
 #include "display/platform/patches.h"
 #include "kernel/assert.h"
-#include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/devices/power/dev_pmgr.h"
 #include "kernel/host/syslog.h"
 #include "kit/log.h"
@@ -29,7 +28,7 @@ IoStatus PMGRService::pmgrInit() {
 }
 
 IoStatus PMGRService::initialize_platform() {
-  if (_ksq_dev_control(&KSQ_dev_pmgr, KSQ_DEV_INIT) == KSQ_ST_OK) return IoStatus::ok;
+  if (_ksq_pmgr_platform_init() == KSQ_ST_OK) return IoStatus::ok;
   zlk_log(kLogErrors, "PMGR platform init failed");
   return IoStatus::error;
 }

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/devices/power/dev_pmgr.h"
 #include "kernel/host/syslog.h"
 #include "kernel/native/registers.h"
@@ -23,7 +22,7 @@ PowerManager KSQ_dev_pmgr({kWindow, 0x1000}, kDevices);
 namespace {
 class PowerDomains : public testing::Test {
  protected:
-  PowerDomains() { EXPECT_EQ(_ksq_dev_control(&KSQ_dev_pmgr, KSQ_DEV_INIT), KSQ_ST_OK); }
+  PowerDomains() { EXPECT_EQ(_ksq_pmgr_platform_init(), KSQ_ST_OK); }
 
   // Those that are on.
   static std::vector<u32> on() {

@@ -22,7 +22,7 @@ constexpr u32 kTraceWords = 1024;
 void start_kernel_devices() {
   KSQ_syslog_settings.host_entries = 48;
   KSQ_require(KSQ_dev_platform.start());
-  KSQ_require(_ksq_dev_control(&KSQ_dev_pmgr, KSQ_DEV_INIT));
+  KSQ_require(_ksq_pmgr_platform_init());
   KSQ_require(KSQ_mbi_log_create(0, kLoggedMessages));
 }
 

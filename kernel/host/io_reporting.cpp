@@ -166,7 +166,7 @@ KSQ_status append(const KSQ_ioreport_channel& description) {
   return status;
 }
 
-KSQ_status add(const KSQ_ioreport_channel& channel) {
+KSQ_status _ksq_ioreport_add(const KSQ_ioreport_channel& channel) {
   if (!state.workloop) return KSQ_ST_NOT_READY;
   KSQ_status status;
   {
@@ -283,7 +283,7 @@ KSQ_status add_as(IoReportKind kind, KSQ_ioreport_channel channel, KSQ_ioreport_
   channel.kind = kind;
   channel.provider = provider;
   channel.context = context;
-  return add(channel);
+  return _ksq_ioreport_add(channel);
 }
 }  // namespace
 

@@ -23,8 +23,8 @@ _ksq_semaphore* take_first(_ksq_semaphore* const* list) {
 }
 
 // The thread's own nub waits on the first semaphore of the list, the given ones on the others.
-KSQ_status wait_for_any(_ksq_semaphore** signalled, _ksq_semaphore* const* list, _ksq_semaphore_nub* nubs,
-                        const InterruptsBrieflyOff& guard) {
+KSQ_status _ksq_semaphore_wait_list(_ksq_semaphore** signalled, _ksq_semaphore* const* list,
+                                    _ksq_semaphore_nub* nubs, const InterruptsBrieflyOff& guard) {
   _ksq_thread* const self = stop_running(KSQ_THRSTATE_SEMAPHORE_WAIT, reinterpret_cast<u64>(list[0]), guard);
   self->nub.next_of_thread = nubs;
   for (_ksq_semaphore_nub* nub = &self->nub; nub; nub = nub->next_of_thread) {
@@ -126,7 +126,7 @@ KSQ_status KSQ_semaphore_wait_multiple(_ksq_semaphore** signalled, _ksq_semaphor
   {
     const InterruptsBrieflyOff guard;
     *signalled = take_first(list);
-    if (!*signalled) status = wait_for_any(signalled, list, nubs, guard);
+    if (!*signalled) status = _ksq_semaphore_wait_list(signalled, list, nubs, guard);
   }
   _ksq_nubs_give_back(nubs);
   return status;

@@ -1,5 +1,4 @@
 // Start-up: one step after the other on the start-up context, which becomes the thread "system" on the way.
-#include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/host/endpoint.h"
@@ -39,7 +38,7 @@ bool start_processor() {
 }
 
 bool start_power_manager() {
-  if (_ksq_dev_control(&KSQ_dev_pmgr, KSQ_DEV_INIT) != KSQ_ST_OK) return false;
+  if (_ksq_pmgr_platform_init() != KSQ_ST_OK) return false;
   for (const PowerDevice* device = KSQ_dev_pmgr.devices; device->id; ++device)
     ignore(_ksq_pmgr_set_ps_bit28(device->id, true));
   return true;

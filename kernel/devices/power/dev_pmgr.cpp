@@ -166,6 +166,7 @@ KSQ_status PowerManager::reset(u32 id, u64 microseconds, bool power_on) {
   return set_reset(false);
 }
 
+KSQ_status _ksq_pmgr_platform_init() { return KSQ_dev_pmgr.control(KSQ_DEV_INIT, 0, nullptr); }
 KSQ_status _ksq_pmgr_find_device(u32 id, PowerDevice* device) { return KSQ_dev_pmgr.find(id, device); }
 KSQ_status _ksq_pmgr_set_target_state(u32 id, u32 state) { return KSQ_dev_pmgr.set_state(id, state); }
 KSQ_status _ksq_pmgr_set_ps_bit28(u32 id, bool on) { return KSQ_dev_pmgr.set<kPowerState, 28>(id, on); }

@@ -68,6 +68,7 @@ constexpr PowerManager::PowerManager(const RegisterWindow& window, const PowerDe
 
 extern PowerManager KSQ_dev_pmgr;  // defined by images that use it
 
+KSQ_status _ksq_pmgr_platform_init();  // before all else
 KSQ_status _ksq_pmgr_find_device(u32 id, PowerDevice* device);
 KSQ_status _ksq_pmgr_set_target_state(u32 id, u32 state);
 KSQ_status _ksq_pmgr_set_ps_bit28(u32 id, bool on);

@@ -20,7 +20,7 @@ PowerManager KSQ_dev_pmgr({kWindow, 0x1000}, kDevices);
 namespace {
 class PowerManagerTest : public testing::Test {
  protected:
-  PowerManagerTest() { EXPECT_EQ(_ksq_dev_control(&KSQ_dev_pmgr, KSQ_DEV_INIT), KSQ_ST_OK); }
+  PowerManagerTest() { EXPECT_EQ(_ksq_pmgr_platform_init(), KSQ_ST_OK); }
 
   template <typename... Arguments>
   KSQ_status call(u32 position, Arguments... arguments) {
