@@ -29,6 +29,7 @@ enum Request : u8 {
   kRegisters = 48,
   kDeadBand = 64,
   kUseStatistics = 161,
+  kPowerStatistics = 0xD7,
 };
 constexpr double kDegreesPerStep = 360.0 / 200;
 
@@ -187,6 +188,22 @@ TEST_F(CrownTest, ExposesAsItIsTold) {
     rest(0.01);
     EXPECT_EQ(sensor.get(6), code) << limit << ' ' << exposure;
   }
+}
+
+TEST_F(CrownTest, LetsTheProcessorSleepWhileItWaitsForATurn) {
+  const auto sleeps = [&] {
+    u32 count;
+    std::memcpy(&count, &host.get(kMerva, kPowerStatistics).data[5], sizeof count);
+    return count;
+  };
+  set(kPowerSaving, {0xAA, 0xAA, 0xAA, 0xAA, 1});
+  set(kRate, {5});  // the fastest one, which keeps it awake
+  use(host::CrownUse::turns);
+  rest(0.1);
+  use(host::CrownUse::orientation);
+  const u32 before = sleeps();
+  rest(0.5);
+  EXPECT_GT(sleeps(), before);
 }
 
 // Frames in quick succession, before which the sensor rests, tell nothing about a rate.

@@ -127,7 +127,7 @@ void merva_set_detect_mode(MervaDetectMode mode) {
     speed_seen = 0;
     is_first_frame = true;
     merva_chip_mode = merva_settings.saves_power ? kMervaBatches : kMervaSingle;
-    if (!merva_settings.saves_power) merva_chip_set_rate(kMervaIdleRate);
+    merva_chip_set_rate(kMervaIdleRate);
   } else {
     if (before == kMervaWaiting) {
       ++merva_detection_counts.entries;
