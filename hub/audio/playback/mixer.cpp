@@ -33,13 +33,13 @@ IoStatus HapticMixer::prepare(const ClientPlayHapticRequest& request, const Asse
     if (!waveform)
       return node_failure(Failed::condition, "mCurrentPlaybackRequest[channelIndex].asset < AssetCount",
                           IoStatus::bad_argument);
-    const u32 start = static_cast<u16>(entry.start), stop = start + waveform->frames();
-    channels[i] = {waveform->data, waveform->frame_size(), start, stop, entry.gain};
+    const u32 start = static_cast<u16>(entry.start);
+    channels[i] = {waveform, start, entry.gain};
     first = std::min(first, start);
-    end = std::max(end, stop);
+    end = std::max(end, start + waveform->frames());
   }
   const u32 lead_in = safety_offset - first;
-  for (Channel& channel : channels) channel.start += lead_in, channel.end += lead_in;
+  for (Channel& channel : channels) channel.start += lead_in;
   channels_ = channels;
   frames_ = saturating_add(request.duration == request.kUntilTheEnd ? end : request.duration, lead_in);
   next_ = 0;
@@ -47,15 +47,14 @@ IoStatus HapticMixer::prepare(const ClientPlayHapticRequest& request, const Asse
 }
 
 // Deeper samples than the amplifier's lose their lowest bits.
-s16 HapticMixer::sample(const Channel& channel, u32 place) {
-  const std::byte* const at = channel.samples.data() + u64{channel.sample_size} * place;
+static s16 sample(const std::byte* at, u32 size, s32 gain) {
   s16 value;
-  if (channel.sample_size == 1)
+  if (size == 1)
     value = static_cast<s16>(std::to_integer<u16>(*at) << 8);
   else
-    std::memcpy(&value, at + channel.sample_size - sizeof value, sizeof value);
+    std::memcpy(&value, at + size - sizeof value, sizeof value);
   using Limits = std::numeric_limits<s16>;
-  return static_cast<s16>(std::clamp<s64>(s64{value} * channel.gain >> 16, Limits::min(), Limits::max()));
+  return static_cast<s16>(std::clamp<s64>(s64{value} * gain >> 16, Limits::min(), Limits::max()));
 }
 
 std::span<std::byte> HapticMixer::read(std::span<std::byte> space) {
@@ -63,9 +62,11 @@ std::span<std::byte> HapticMixer::read(std::span<std::byte> space) {
   const auto out = space.first(frames * kFrameSize);
   std::ranges::fill(out, std::byte{});
   for (u32 i = 0; i < kChannels; ++i) {
-    const Channel& channel = channels_[i];
-    for (u32 frame = std::max(next_, channel.start); frame < std::min(last, channel.end); ++frame) {
-      const s16 value = sample(channel, frame - channel.start);
+    const auto& [waveform, start, gain] = channels_[i];
+    if (!waveform) continue;
+    const u32 size = waveform->frame_size(), end = std::min(last, start + waveform->frames());
+    for (u32 frame = std::max(next_, start); frame < end; ++frame) {
+      const s16 value = sample(&waveform->data[u64{size} * (frame - start)], size, gain);
       std::memcpy(&out[kFrameSize * (frame - next_) + sizeof value * i], &value, sizeof value);
     }
   }

@@ -26,12 +26,10 @@ class HapticMixer {
 
  private:
   struct Channel {
-    Bytes samples;  // none: silence
-    u32 sample_size;
-    u32 start, end;
+    const AudioResource* waveform;  // null: silence
+    u32 start;
     s32 gain;
   };
-  static s16 sample(const Channel& channel, u32 place);
 
   std::array<Channel, kChannels> channels_{};
   u32 frames_ = 0, next_ = 0;

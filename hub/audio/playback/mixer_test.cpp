@@ -35,7 +35,9 @@ struct Mixer : testing::Test {
               u32 duration = ClientPlayHapticRequest::kUntilTheEnd) {
     ClientPlayHapticRequest request{.duration = duration, .count = static_cast<u32>(entries.size())};
     std::ranges::copy(entries, request.entries);
-    if (mixer.prepare(request, assets) != IoStatus::ok) return {};
+    return mixer.prepare(request, assets) == IoStatus::ok ? read() : Frames();
+  }
+  Frames read() {
     Frames frames(mixer.left() + 1);
     const auto bytes = std::as_writable_bytes(std::span(frames));
     EXPECT_EQ(mixer.read(bytes.first(8)).size(), std::min<u64>(8, 4 * (frames.size() - 1)));
@@ -58,6 +60,14 @@ TEST_F(Mixer, GivesEachAmplifierItsWaveform) {
   EXPECT_EQ(play({{1, 0, 0, 2 * kUnity}}), (Frames{{2000, 0}, {-2000, 0}, {32'767, 0}, {-32'768, 0}}));
   EXPECT_EQ(play({{1, 0, 0, kUnity}}, 2), (Frames{{1000, 0}, {-1000, 0}}));
   EXPECT_EQ(play({{1, 3, 0, kUnity}}), Frames());
+}
+
+TEST_F(Mixer, PlaysAWaveformThatWasReplacedBeforeItBegan) {
+  ClientPlayHapticRequest request{.duration = 5, .count = 1};
+  request.entries[0] = {1, 0, 0, kUnity};
+  ASSERT_EQ(mixer.prepare(request, assets), IoStatus::ok);
+  add(0, 16, std::array<s16, 20>{1, 2, 3, 4, 5});
+  EXPECT_EQ(read(), (Frames{{1, 0}, {2, 0}, {3, 0}, {4, 0}, {5, 0}}));
 }
 
 TEST_F(Mixer, StartsNothingBeforeTheHardwareHasSettled) {
