@@ -34,7 +34,7 @@ IoStatus VelkoPYXMIPIPanel::choose_rates() {
     AV_LOG(kAvFailures, "startLinkGated", "invalid video mode index");
     return IoStatus::bad_argument;
   }
-  mipi().setAggressorTable(table_at(*rates_, mode_));
+  setAgileLinkRateTable(table_at(*rates_, mode_));
   return IoStatus::ok;
 }
 

@@ -97,7 +97,7 @@ IoStatus VelkoPYXMIPIPanel::start_gated(const LinkRecord* link) {
   if (panel_->refreshes_itself()) return exitPSR();
   mode_ = wants_low_power(link) ? PanelLink::kLowPower : PanelLink::kNormal;
   IoStatus status = choose_rates();
-  if (status == IoStatus::ok) status = panel_->wake_up();
+  if (status == IoStatus::ok) status = panel_->handleStartLink();
   if (status == IoStatus::ok) return restore_rate(), status;
   AV_LOG(kAvFailures, "startLinkGated", "error=0x%x", static_cast<u32>(status));
   ignore(stop_gated());
@@ -113,8 +113,8 @@ IoStatus VelkoPYXMIPIPanel::stop_gated() {
     AV_LOG(kAvNotices, "stopLinkGated", "Redundant stopLink() call");
     return IoStatus::ok;
   }
-  mipi().setAggressorTable(nullptr);
-  panel_->fall_asleep();
+  setAgileLinkRateTable(nullptr);
+  panel_->handleStopLink();
   panel_->set_early(false);
   return IoStatus::ok;
 }

@@ -58,6 +58,9 @@ class VelkoPYXMIPIPanel : public PYXAVService {
 
   bool createMIPISACAggressorTables();
   IoStatus choose_rates();
+  void setAgileLinkRateTable(Ref<VelkoPYXMIPISACAggressorTable> table) {
+    mipi().setAggressorTable(std::move(table));
+  }
   void restore_rate();
   void applyAggressorRow();
 

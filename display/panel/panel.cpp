@@ -25,7 +25,7 @@ Panel::Panel(PanelLink& link, PanelLines& lines, ZLKService& expert, const ZLKSt
   }
 }
 
-IoStatus Panel::wake_up() {
+IoStatus Panel::handleStartLink() {
   const struct {
     const char* name;
     std::function<IoStatus()> run;
@@ -69,7 +69,7 @@ IoStatus Panel::switch_on() {
   return send(kPanelDisplayOn);
 }
 
-void Panel::fall_asleep() {
+void Panel::handleStopLink() {
   if (refreshes_itself_) ignore(exitPSR());  // else it would not hear the rest
   ignore(send(kPanelDisplayOff));
   pause_milliseconds(settings_.delays.display_off_to_sleep_in);

@@ -24,8 +24,8 @@ class Panel {
   // The expert's property "panel-current-vsh-value" outlives the panel.
   Panel(PanelLink& link, PanelLines& lines, ZLKService& expert, const ZLKString& tag, PanelSettings settings);
 
-  IoStatus wake_up();  // the link and the panel behind it; ends at the first step that fails
-  void fall_asleep();
+  IoStatus handleStartLink();  // the link and the panel behind it; ends at the first step that fails
+  void handleStopLink();
 
   IoStatus setBrightnessLevel(u32 level);
   IoStatus enableBrightnessControl(bool enable);  // waits until the display has been on for long enough
@@ -40,7 +40,7 @@ class Panel {
   bool refreshes_itself() const { return refreshes_itself_; }
   void enableMIPIMux(bool enable);
 
-  // Between wake_up and fall_asleep; but not while nobody has asked for the picture yet.
+  // Between handleStartLink and handleStopLink; but not while nobody has asked for the picture yet.
   bool is_enabled() const { return !is_early_ && link_.getLinkStatus(); }
   bool is_early() const { return is_early_; }
   void set_early(bool is_early) { is_early_ = is_early; }

@@ -79,7 +79,7 @@ TEST_F(PanelTest, UsesOnlyRegistersThatExist) {
 
 TEST_F(PanelTest, WakesAndSleepsInItsOrder) {
   Panel driver = make_panel();
-  EXPECT_EQ(driver.wake_up(), IoStatus::ok);
+  EXPECT_EQ(driver.handleStartLink(), IoStatus::ok);
   chip.run_for(soc::kMillisecond);
   EXPECT_EQ(told(),
             "37:2000 14:b100 14:e000 05:1100 14:c400 14:c500 29:2a0000015f 29:2b000001ad 15:5320 05:2900 ");
@@ -91,7 +91,7 @@ TEST_F(PanelTest, WakesAndSleepsInItsOrder) {
   EXPECT_EQ(panel.brightness(), 851u);
 
   const std::size_t heard = panel.packets.size();
-  driver.fall_asleep();
+  driver.handleStopLink();
   EXPECT_EQ(told(heard), "05:2800 05:1000 ");
   EXPECT_FALSE(panel.is_on() || panel.is_awake() || model.is_up());
   EXPECT_EQ(panel.mistakes, std::vector<std::string>());
@@ -100,8 +100,8 @@ TEST_F(PanelTest, WakesAndSleepsInItsOrder) {
 TEST_F(PanelTest, IsAskedOnceWhoItIs) {
   {
     Panel driver = make_panel();
-    EXPECT_EQ(driver.wake_up(), IoStatus::ok);
-    driver.fall_asleep();
+    EXPECT_EQ(driver.handleStartLink(), IoStatus::ok);
+    driver.handleStopLink();
   }
   const auto byte = [&](const char* key, std::size_t place) {
     return static_cast<u32>(_ZLKDynamicCast<ZLKData>(expert.getPropertyByName(key))->bytes()[place]);
@@ -115,16 +115,16 @@ TEST_F(PanelTest, IsAskedOnceWhoItIs) {
   panel.packets.clear();
   released = 0;
   Panel again = make_panel();
-  EXPECT_EQ(again.wake_up(), IoStatus::ok);
+  EXPECT_EQ(again.handleStartLink(), IoStatus::ok);
   EXPECT_EQ(told().substr(0, 16), "37:2000 05:1100 ");
-  again.fall_asleep();
+  again.handleStopLink();
 }
 
 TEST_F(PanelTest, IsHelpedByItsBuild) {
   constexpr u32 kBuild = 1;
   set({{"target-require-1hzdtx-wa", true}, record("target-1hzdtx-build-id", kBuild)});
   Panel driver = make_panel();
-  EXPECT_EQ(driver.wake_up(), IoStatus::ok);
+  EXPECT_EQ(driver.handleStartLink(), IoStatus::ok);
   EXPECT_NE(told().find("15:b05a 29:e702155958 15:b0ca 29:2a"), std::string::npos);
   EXPECT_EQ(panel.mistakes, std::vector<std::string>());
 }
@@ -133,7 +133,7 @@ TEST_F(PanelTest, TellsItsGlassWithOpenRegisters) {
   set({{"target-need-cgsn", true}, {"cgsn-len", 9}, {"cgsn-offset", 3}});
   for (std::size_t i = 0; i < panel.glass_serial.size(); ++i) panel.glass_serial[i] = static_cast<u8>(i);
   Panel driver = make_panel();
-  EXPECT_EQ(driver.wake_up(), IoStatus::ok);
+  EXPECT_EQ(driver.handleStartLink(), IoStatus::ok);
   const auto serial = _ZLKDynamicCast<ZLKData>(expert.getPropertyByName("coverglass-serial-number"));
   ASSERT_TRUE(serial);
   ASSERT_EQ(serial->getLength(), 9u);
@@ -144,17 +144,17 @@ TEST_F(PanelTest, TellsItsGlassWithOpenRegisters) {
 TEST_F(PanelTest, SaysWhereItStoppedWhenThereIsNoAnswer) {
   panel.is_silent = true;
   Panel driver = make_panel();
-  EXPECT_EQ(driver.wake_up(), IoStatus::no_device);
+  EXPECT_EQ(driver.handleStartLink(), IoStatus::no_device);
   EXPECT_FALSE(panel.is_awake());
-  driver.fall_asleep();
+  driver.handleStopLink();
   panel.is_silent = false;
-  EXPECT_EQ(driver.wake_up(), IoStatus::ok);
+  EXPECT_EQ(driver.handleStartLink(), IoStatus::ok);
 }
 
 TEST_F(PanelTest, IsAskedAgainIfItsAnswerIsDamaged) {
   model.errors = 1 << 5;
   Panel driver = make_panel();
-  EXPECT_EQ(driver.wake_up(), IoStatus::ok);
+  EXPECT_EQ(driver.handleStartLink(), IoStatus::ok);
   EXPECT_TRUE(panel.is_on());
   EXPECT_EQ(_ZLKDynamicCast<ZLKData>(expert.getPropertyByName("raw-panel-id"))->getLength(), 15u);
 }
@@ -168,13 +168,13 @@ TEST_F(PanelTest, TakesItsSupplyVoltageAlongIntoTheNextLife) {
     EXPECT_TRUE(panel.packets.empty());
   }
   Panel driver = make_panel();
-  EXPECT_EQ(driver.wake_up(), IoStatus::ok);
+  EXPECT_EQ(driver.handleStartLink(), IoStatus::ok);
   EXPECT_NE(told().find("15:b05a 39:e5082132 15:b0ca 05:2900"), std::string::npos);
 }
 
 TEST_F(PanelTest, RefreshesItselfWhileTheLinkRests) {
   Panel driver = make_panel();
-  EXPECT_EQ(driver.wake_up(), IoStatus::ok);
+  EXPECT_EQ(driver.handleStartLink(), IoStatus::ok);
   for (int again = 0; again < 2; ++again) EXPECT_EQ(driver.enterPSR(), IoStatus::ok);
   EXPECT_FALSE(model.is_up());
   EXPECT_TRUE(panel.is_on());
@@ -187,13 +187,13 @@ TEST_F(PanelTest, RefreshesItselfWhileTheLinkRests) {
   chip.run_for(soc::kMillisecond);
   EXPECT_EQ(panel.brightness(), 200u);
   EXPECT_EQ(panel.supply_voltage(), 60u);
-  driver.fall_asleep();
+  driver.handleStopLink();
   EXPECT_THROW(ignore(driver.setHIFAEnabled(true)), Stopped);
 
   released = 0;
-  EXPECT_EQ(driver.wake_up(), IoStatus::ok);
+  EXPECT_EQ(driver.handleStartLink(), IoStatus::ok);
   EXPECT_EQ(driver.enterPSR(), IoStatus::ok);
-  driver.fall_asleep();  // right out of it
+  driver.handleStopLink();  // right out of it
   EXPECT_FALSE(panel.is_awake() || model.is_up());
   EXPECT_EQ(controls.get(504), 0u);
   EXPECT_EQ(panel.mistakes, std::vector<std::string>());
