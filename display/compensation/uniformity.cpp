@@ -14,8 +14,7 @@ void UniformityCompensator::set_hardware_active(bool on) {
 }
 
 // Parts end further and further away, and the last one at the panel's edge.
-void UniformityCompensator::repair(Axis& axis, u32 size) {
-  constexpr u32 kOne = 0x10'0000;
+void UniformityCompensator::repair(Axis& axis, u32 size) const {
   auto& [bounds, steps] = axis;
   u32 last = 0;
   while (last < bounds.size() && (last == 0 || bounds[last] > bounds[last - 1]) && bounds[last] < size)
@@ -28,7 +27,7 @@ void UniformityCompensator::repair(Axis& axis, u32 size) {
   steps.resize(bounds.size());
   u32 before = 0;
   for (u32 i = 0; i < bounds.size() && bounds[i] > before; before = bounds[i++])
-    steps[i] = kOne / (bounds[i] - before);
+    steps[i] = (1u << steps_.fraction) / (bounds[i] - before);
 }
 
 GXVStatus UniformityCompensator::set(bool enable, Grid grid) {

@@ -9,7 +9,7 @@ class UniformityCompensator {
   using Plane = std::vector<u32>;  // row by row, 4.28
   struct Axis {
     std::vector<u32> bounds;  // where the parts end, one less than the grid is large
-    std::vector<u32> steps;   // one through how wide each part is, 12.20
+    std::vector<u32> steps;   // one through how wide each part is, in the client's format
   };
 
   // What it is made of; `size` is that of the grid.
@@ -22,7 +22,10 @@ class UniformityCompensator {
 
   explicit UniformityCompensator(GXV::PipeServices& pipe) : pipe_(pipe) {}
 
-  void attach(CompensatorClient& client) { client_ = &client; }
+  void attach(CompensatorClient& client, FixedFormat steps) {
+    client_ = &client;
+    steps_ = steps;
+  }
   GXVStatus set(bool enable, Grid grid);
   void set_enabled(bool on) { is_enabled_ = on; }
   void set_hardware_active(bool on);
@@ -39,11 +42,12 @@ class UniformityCompensator {
   GXVStatus set_v1(const UniformityRecord& record, u64 page);
   GXVStatus get_v2(UniformityGridRecord& record, std::span<u8> buffer) const;
   GXVStatus set_v2(const UniformityGridRecord& record, std::span<const u8> buffer);
-  static void repair(Axis& axis, u32 size);
+  void repair(Axis& axis, u32 size) const;
   void changed();
 
   GXV::PipeServices& pipe_;
   CompensatorClient* client_ = nullptr;
+  FixedFormat steps_{};
   Grid grid_;
   bool is_enabled_ = false, is_hardware_active_ = false;
 };

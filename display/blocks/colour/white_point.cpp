@@ -12,7 +12,7 @@ using TemperatureGain = FigureRegister<0x7804C>;
 using BacklightGain = FigureRegister<0x7822C>;
 using Hold = FigureRegister<0x78418>;
 using Status = FigureRegister<0x7841C>;
-constexpr u32 kMatrix = 0x78010, kTemperatureLut = 0x78160, kBacklightLut = 0x78230;
+constexpr u32 kMatrixWords = 0x78010, kTemperatureLut = 0x78160, kBacklightLut = 0x78230;
 
 // Axes of a grid: where its parts end, and one through how wide they are.
 struct AxisPlaces {
@@ -46,11 +46,11 @@ ColourMatrix::Words with_short_offsets(ColourMatrix::Words words) {  // 18 bits 
 
 bool UPBlock_WPC_UC::did_boot() {
   uses_boot_grid_ = stream.read<TemperatureGain>().word & 1;
+  panel_.uniformity.attach(uniformity_, uniformity_format());
   if (stream.read<Control>().by_place) read_back_uniformity();
   panel_.temperature.attach(temperature_);
   panel_.temperatures.attach(temperatures_);
   panel_.backlight.attach(backlight_);
-  panel_.uniformity.attach(uniformity_);
   pipe.block_data.add<&UPBlock_WPC_UC::get_record>(5, *this);
   return true;
 }
@@ -72,9 +72,19 @@ void UPBlock_WPC_UC::read_back_uniformity() {
   static_cast<void>(panel_.uniformity.set(true, std::move(grid)));
 }
 
+void UPBlock_WPC_UC::note(u32 changes) {
+  changes_ |= changes;
+  settings_changed = true;
+  pipe.request_kpe();
+}
+bool UPBlock_WPC_UC::take(Change change) {
+  const bool is_there = changes_ & change;
+  changes_ &= ~u32{change};
+  return is_there;
+}
+
 void UPBlock_WPC_UC::require_full_program() {
-  for (Changes* const each : {&temperature_, &temperatures_, &backlight_, &uniformity_}) each->forget();
-  needs_size_ = needs_matrix_ = true;
+  changes_ = kAll;
   mode_ = TemperatureMode::none;
   last_control_ = kUnknown;
   UPBlock::require_full_program();
@@ -105,13 +115,14 @@ GXVStatus UPBlock_WPC_UC::program_frame(const SwapRequest&, bool is_passthrough)
   if (std::exchange(last_control_, control.word) != control.word) stream.write(control);
   if (!control.enabled) return GXV_OK;
   if (std::exchange(needs_full_program, false)) stream.write(Hold{held});
-  if (std::exchange(needs_size_, false)) {
+  if (take(kSize)) {
     stream.write(ModeWord{0});
     stream.write(FrameSize{pipe.height, pipe.width});
   }
-  if (control.converts && (needs_matrix_ || matrix_.has_changed())) program_matrix();
+  if (control.converts && (changes_ & kMatrix || matrix_.has_changed())) program_matrix();
   if (const TemperatureMode mode = temperature_mode(); std::exchange(mode_, mode) != mode)
-    (mode == TemperatureMode::parts ? temperatures_ : temperature_).forget();
+    changes_ |=
+        mode == TemperatureMode::parts ? kTemperatureGrid | kTemperatures : kTemperatureTable | kTemperature;
   if (mode_ == TemperatureMode::whole) program_temperature();
   if (mode_ == TemperatureMode::parts) program_temperatures();
   if (control.by_backlight) program_backlight();
@@ -120,13 +131,13 @@ GXVStatus UPBlock_WPC_UC::program_frame(const SwapRequest&, bool is_passthrough)
 }
 
 ColourMatrix::Words UPBlock_WPC_UC::matrix_words() {
-  needs_matrix_ |= matrix_.has_changed();  // the hardware is still to get it
+  if (matrix_.has_changed()) refresh_matrix();  // the hardware is still to get it
   return matrix_.compute().words({2, 30}, {4, 12}, {2, 30});
 }
 
 void UPBlock_WPC_UC::program_matrix() {
-  stream.write(kMatrix, with_short_offsets(matrix_words()));
-  needs_matrix_ = false;
+  stream.write(kMatrixWords, with_short_offsets(matrix_words()));
+  take(kMatrix);
   const ColourMatrix& matrix = matrix_.compute();
   for (u32 i = 0; i < float_matrix_.size(); ++i)
     float_matrix_[i] = static_cast<double>(matrix.coefficient(i / 3, i % 3)) / ColourMatrix::kOne;
@@ -135,9 +146,9 @@ void UPBlock_WPC_UC::program_matrix() {
 
 // The whole panel has one place in the table, in quarters of degrees if its keys are 64 degrees apart.
 void UPBlock_WPC_UC::program_temperature() {
-  if (std::exchange(temperature_.has_other_table, false))
+  if (take(kTemperatureTable))
     stream.write(kTemperatureLut, temperature_sampler_.sample(panel_.temperature.table()));
-  if (!std::exchange(temperature_.has_other_value, false)) return;
+  if (!take(kTemperature)) return;
   const s32 place = temperature_place(panel_.temperature.average());
   stream.write(TemperatureGain{static_cast<u32>(place) << 1 | 1});
 }
@@ -147,11 +158,11 @@ s32 UPBlock_WPC_UC::temperature_place(s32 temperature) const {
 }
 
 void UPBlock_WPC_UC::program_temperatures() {
-  if (std::exchange(temperatures_.has_other_table, false)) {
+  if (take(kTemperatureGrid)) {
     stream.write(kTemperatureLut, temperature_sampler_.sample(panel_.temperatures.table()));
     for (const u32 axis : {0, 1}) write_axis(stream, kTemperatureAxes[axis], panel_.temperatures.axis(axis));
   }
-  if (!std::exchange(temperatures_.has_other_value, false)) return;
+  if (!take(kTemperatures)) return;
   Cells cells;
   for (u32 row = 0; row < kCells; ++row)
     for (u32 column = 0; column < kCells; ++column)
@@ -162,11 +173,11 @@ void UPBlock_WPC_UC::program_temperatures() {
 
 void UPBlock_WPC_UC::program_backlight() {
   const s32 last = panel_.backlight.table().keys().back();
-  if (std::exchange(backlight_.has_other_table, false)) {
+  if (take(kBacklightTable)) {
     backlight_sampler_.set_step((static_cast<u32>(last) + 8) / 16);
     stream.write(kBacklightLut, backlight_sampler_.sample(panel_.backlight.table()));
   }
-  if (!std::exchange(backlight_.has_other_value, false)) return;
+  if (!take(kBacklight)) return;
   constexpr s64 kMost = 0x3FF;
   const s64 position = backlight_sampler_.position(panel_.backlight.key());
   const s64 part = last ? (position << 16) / last : 0;
@@ -182,7 +193,7 @@ void UPBlock_WPC_UC::refuse_large_grid() {
 }
 
 void UPBlock_WPC_UC::program_uniformity() {
-  if (!std::exchange(uniformity_.has_other_table, false)) return;
+  if (!take(kUniformity)) return;
   const auto& grid = panel_.uniformity.grid();
   const u32 distance = grid.values[1] - grid.values[0];
   const std::array<u32, 3> values{grid.values[0], grid.values[1],

@@ -17,6 +17,16 @@ class UPBlock_WPC_UC final : public UPBlock {
   bool is_ready(ActiveRegion&) override;
   u32 read_status() override;
 
+  // What the panel's compensators tell: another table, or another figure to look up in it. The next frame brings it.
+  void temperature_1d_reconfigure() { note(kTemperatureTable | kTemperature); }
+  void temperature_1d_refresh() { note(kTemperature); }
+  void temperature_2d_reconfigure() { note(kTemperatureGrid | kTemperatures); }
+  void temperature_2d_refresh() { note(kTemperatures); }
+  void backlight_reconfigure() { note(kBacklightTable | kBacklight); }
+  void backlight_refresh() { note(kBacklight); }
+  void uniformity_changed() { note(kUniformity); }
+  static constexpr FixedFormat uniformity_format() { return {12, 20}; }  // of one through a width
+
   WPMatrixHandler& matrix() { return matrix_; }
   // As exact as the hardware has it.
   MatrixRecord get_matrix_fixed();
@@ -46,16 +56,28 @@ class UPBlock_WPC_UC final : public UPBlock {
   };
   enum class TemperatureMode : u8 { none, whole, parts };
 
-  // What of a compensator the hardware does not have yet.
-  struct Changes : CompensatorClient {
-    Changes(PipeServices& pipe, bool& is_noticed) : pipe(pipe), is_noticed(is_noticed) {}
-    void reconfigure() override { has_other_table = true, refresh(); }
-    void refresh() override { has_other_value = is_noticed = true, pipe.request_kpe(); }
-    void forget() { has_other_table = has_other_value = true; }
+  enum Change : u32 {  // that the hardware does not have yet
+    kSize = 1 << 0,
+    kMatrix = 1 << 1,
+    kTemperatureTable = 1 << 2,
+    kTemperature = 1 << 3,
+    kTemperatureGrid = 1 << 4,
+    kTemperatures = 1 << 5,
+    kBacklightTable = 1 << 6,
+    kBacklight = 1 << 7,
+    kUniformity = 1 << 8,
+    kAll = (1 << 9) - 1
+  };
+  void note(u32 changes);
+  bool take(Change change);  // whether there is such a change, which is no more then
+  void refresh_matrix() { changes_ |= kMatrix; }
 
-    PipeServices& pipe;
-    bool& is_noticed;
-    bool has_other_table = true, has_other_value = true;
+  template <void (UPBlock_WPC_UC::*reconfigured)(), void (UPBlock_WPC_UC::*refreshed)()>
+  struct Client final : CompensatorClient {
+    explicit Client(UPBlock_WPC_UC& block) : block(block) {}
+    void reconfigure() override { (block.*reconfigured)(); }
+    void refresh() override { (block.*refreshed)(); }
+    UPBlock_WPC_UC& block;
   };
 
   TemperatureMode temperature_mode() const;
@@ -72,14 +94,18 @@ class UPBlock_WPC_UC final : public UPBlock {
 
   PanelCompensation& panel_;
   WPMatrixHandler matrix_{pipe, settings_changed};
-  Changes temperature_{pipe, settings_changed}, temperatures_{pipe, settings_changed};
-  Changes backlight_{pipe, settings_changed}, uniformity_{pipe, settings_changed};
+  using Self = UPBlock_WPC_UC;
+  Client<&Self::temperature_1d_reconfigure, &Self::temperature_1d_refresh> temperature_{*this};
+  Client<&Self::temperature_2d_reconfigure, &Self::temperature_2d_refresh> temperatures_{*this};
+  Client<&Self::backlight_reconfigure, &Self::backlight_refresh> backlight_{*this};
+  Client<&Self::uniformity_changed, &Self::uniformity_changed> uniformity_{*this};
   GainSampler temperature_sampler_{4 << 16}, backlight_sampler_;
   std::array<double, 9> float_matrix_{};
   TemperatureMode mode_ = TemperatureMode::none;
   Control wanted_;  // as long as nothing changes
   u32 last_control_ = kUnknown;
-  bool needs_size_ = true, needs_matrix_ = true, has_float_matrix_ = false;
+  u32 changes_ = kAll;
+  bool has_float_matrix_ = false;
   bool host_switch_ = false;
   bool uses_boot_grid_ = false;  // of temperatures, which the boot loader has set up
 
