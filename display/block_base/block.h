@@ -42,6 +42,7 @@ struct PipeServices {
   virtual BrightnessLimits read_brightness_limits() { return {}; }
   virtual std::optional<s32> read_temperature() { return {}; }  // of the device, degrees in 16.16
   virtual void run_mode_changed(bool /*is_normal*/) {}
+  virtual void let_controller_speak(bool /*on*/) {}  // to the panel: the processor that runs the frames
   // A step of the dimming, which each layer's next frame brings, too. For a pipe that can dim what is shown without one.
   virtual void dimming_buffer_ready(const PinnedCommand&) {}
   virtual bool is_changing_mode() const { return false; }  // of a display that can be unplugged

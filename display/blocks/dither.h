@@ -32,6 +32,7 @@ class UPBlock_Dither_v3 final : public UPBlock {
 
   void set_size(u32 width, u32 height);
   u32 read_out_depth() const;  // bits of the panel's colours, or 0
+  static constexpr bool default_enabled() { return true; }
 
  private:
   static constexpr u32 kUnits = 2;
@@ -51,7 +52,7 @@ class UPBlock_Dither_v3 final : public UPBlock {
                               {0x8'3000, std::vector<u32>(367)},
                               {0x8'1000, std::vector<u32>(33)}}};
   std::array<std::vector<DitherSequence::State>, kUnits> tables_;
-  Property<RuntimeProperty::enableDither> is_wanted_{pipe.properties, *this, true};
+  Property<RuntimeProperty::enableDither> is_wanted_{pipe.properties, *this, default_enabled()};
   u32 panel_bits_ = 8;
   bool is_wide_ = false;  // another way of dithering
   bool was_bypassed_ = false;

@@ -43,7 +43,7 @@ TEST(HostRecords, MayHoldAnything) {
   GXV::UPBlock* const blocks[] = {&prc, &colours, &white_point, &light, &dimming};
   compensation.did_boot();
   panel.did_boot();
-  panel.set_running(true);
+  panel.activate();
   for (GXV::UPBlock* const block : blocks) ASSERT_TRUE(block->did_boot() && block->did_power_on());
 
   const auto request = make<GXV::SwapRequest>();

@@ -3,6 +3,11 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "display/library/log.h"
+#include "display/link/link.h"
+#include "display/protocol/registry_calls.h"
+#include "display/registry/platform_functions.h"
+
 namespace GXV {
 namespace {
 using BrightnessCode = FigureRegister<0x8034>;
@@ -12,8 +17,8 @@ using Voltage = FigureRegister<0x8040>;
 }  // namespace
 
 UPBlock_SWMPR::UPBlock_SWMPR(PipeServices& pipe) : pipe_(pipe), source_lines_(pipe), voltage_(pipe) {
-  source_lines_.attach(*this);
-  voltage_.attach(*this);
+  source_lines_.attach(source_line_changes_);
+  voltage_.attach(voltage_changes_);
 }
 
 void UPBlock_SWMPR::did_boot() {
@@ -23,25 +28,53 @@ void UPBlock_SWMPR::did_boot() {
 
 bool UPBlock_SWMPR::load_voltages() {
   voltage_.load();
-  reconfigure();
+  dbvvp_changed();
   return true;
 }
 
+void UPBlock_SWMPR::activate() {
+  if (!std::exchange(is_enabled_, true)) {
+    program();
+    pipe_.let_controller_speak(true);
+  }
+  if (!has_told_host_ && link_takes_calls()) call_platform_enable();
+}
+
+void UPBlock_SWMPR::deactivate() {
+  if (std::exchange(is_enabled_, false)) pipe_.let_controller_speak(false);
+}
+
+void UPBlock_SWMPR::call_platform_enable() {
+  constexpr u32 kNoResult = 0;
+  has_told_host_ = true;
+  if (const auto enable = UPVAFProxy::withService(kProviderService, "function-swmpr_enable", kNoResult))
+    static_cast<void>(enable->call(true, 0, nullptr));
+  else
+    log_error("GXV SWMPR %s: no platform function\n", "operator()");
+}
+
+// The controller reads them with each frame.
 void UPBlock_SWMPR::program() {
+  program_dbsr();
+  program_temperature();
+  program_dbvvp();
+}
+void UPBlock_SWMPR::program_dbsr() {
   pipe_.stream.writeDirect(BrightnessCode{source_lines_.code()});
   pipe_.stream.writeDirect(SourceLines{source_lines_.value()});
-  pipe_.stream.writeDirect(Temperature{temperature_});
-  pipe_.stream.writeDirect(Voltage{voltage_.value()});
 }
+void UPBlock_SWMPR::program_temperature() { pipe_.stream.writeDirect(Temperature{temperature_}); }
+void UPBlock_SWMPR::program_dbvvp() { pipe_.stream.writeDirect(Voltage{voltage_.value()}); }
 
-void UPBlock_SWMPR::reconfigure() {
-  if (!is_running_) return;
-  program();
+void UPBlock_SWMPR::dbsr_changed() {
+  if (!is_enabled_) return;
+  program_dbsr();
   pipe_.request_kpe();
 }
-
-void UPBlock_SWMPR::set_running(bool on) {
-  if (!std::exchange(is_running_, on) && on) program();
+void UPBlock_SWMPR::dbvvp_changed() {
+  if (!is_enabled_) return;
+  program_dbvvp();
+  pipe_.request_kpe();
 }
 
 void UPBlock_SWMPR::set_brightness(u16 code, bool is_dimmed_digitally) {
@@ -52,8 +85,10 @@ void UPBlock_SWMPR::set_brightness(u16 code, bool is_dimmed_digitally) {
 void UPBlock_SWMPR::set_temperature(s32 temperature) {
   constexpr u32 kNegative = 1 << 7, kMost = 127;
   const u32 degrees = std::min<u32>((static_cast<u32>(std::abs(temperature)) + 0x8000) >> 16, kMost);
-  temperature_ = degrees | (temperature < 0 ? kNegative : 0);
-  reconfigure();
+  const u32 now = degrees | (temperature < 0 ? kNegative : 0);
+  if (std::exchange(temperature_, now) == now || !is_enabled_) return;
+  program_temperature();
+  pipe_.request_kpe();
 }
 
 }  // namespace GXV

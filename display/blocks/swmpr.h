@@ -5,28 +5,39 @@
 
 namespace GXV {
 
-class UPBlock_SWMPR final : CompensatorClient {
+class UPBlock_SWMPR final {
  public:
   explicit UPBlock_SWMPR(PipeServices& pipe);
 
   void did_boot();
-  bool load_voltages();       // the panel, or the host's driver, may say now what they are
-  void set_running(bool on);  // the controller
+  bool load_voltages();  // the panel, or the host's driver, may say now what they are
+
+  void
+  activate();  // the controller has shown a frame: with its first one it takes over the panel's settings, too
+  void deactivate();  // it runs the frames no more
+  void program();     // its registers
+
   void set_brightness(u16 code, bool is_dimmed_digitally);
   void set_temperature(s32 temperature);  // degrees in 16.16
-  void program();                         // its registers
 
   DBSRCompensator& source_lines() { return source_lines_; }
 
  private:
-  void reconfigure() override;
-  void refresh() override { reconfigure(); }
+  void dbsr_changed();
+  void dbvvp_changed();
+  void program_dbsr();
+  void program_temperature();
+  void program_dbvvp();
+  void call_platform_enable();
 
   PipeServices& pipe_;
   DBSRCompensator source_lines_;
   DBVVPCompensator voltage_;
+  CompensatorCalls<UPBlock_SWMPR, &UPBlock_SWMPR::dbsr_changed> source_line_changes_{*this};
+  CompensatorCalls<UPBlock_SWMPR, &UPBlock_SWMPR::dbvvp_changed> voltage_changes_{*this};
   u32 temperature_ = 0;  // whole degrees, and a sign
-  bool is_running_ = false;
+  bool is_enabled_ = false;
+  bool has_told_host_ = false;  // whose part of it stays until it starts anew
 };
 
 }  // namespace GXV

@@ -16,7 +16,7 @@ TEST(PanelSettings, FollowBrightnessAndTemperatureWhileTheControllerRuns) {
   };
   block.set_brightness(500, false);
   EXPECT_EQ(told(), (std::array<u64, 3>{0, 0, 0}));
-  block.set_running(true);
+  block.activate();
   EXPECT_EQ(told(), (std::array<u64, 3>{500, 200, 0}));
   constexpr struct {
     s32 temperature;

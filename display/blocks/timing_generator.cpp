@@ -132,7 +132,7 @@ void UPBlock_VFTG_v1::adopt_panel_signal() {
 bool UPBlock_VFTG_v1::did_power_on() {
   if (!find_timings()) return false;
   program_colour();
-  stream.writeDirect(Subframes{kActiveSubframes});
+  stream.writeDirect(Subframes{active_subframes()});
   adopt_panel_signal();
   Control control{control_};
   control.is_powered = 1;

@@ -40,7 +40,7 @@ class UPBlock_VFTG_v1 final : public UPBlock {
   void program_now();                                   // what a frame would program
   void latch();
 
-  static constexpr u32 kActiveSubframes = 1;
+  static constexpr u32 active_subframes() { return 1; }  // of a frame
   u16 get_te_line() const { return te_line_; }
 
  private:

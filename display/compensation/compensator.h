@@ -14,6 +14,18 @@ class CompensatorClient {
   ~CompensatorClient() = default;
 };
 
+// For whoever has several compensators, and an operation for what each of them tells.
+template <typename Owner, void (Owner::*reconfigured)(), void (Owner::*refreshed)() = reconfigured>
+class CompensatorCalls final : public CompensatorClient {
+ public:
+  explicit CompensatorCalls(Owner& owner) : owner_(owner) {}
+  void reconfigure() override { (owner_.*reconfigured)(); }
+  void refresh() override { (owner_.*refreshed)(); }
+
+ private:
+  Owner& owner_;
+};
+
 // How blocks of data describe tables: by a version, which the reader of a property connects with a form.
 enum class TableFormat : u8 { gains, ranged, grid, figures };
 struct TableVersion {
@@ -33,7 +45,7 @@ class TableCompensator {
   virtual void update(u32 /*value*/) {}
   virtual void set_enabled(bool on);
   virtual bool is_enabled() const { return is_enabled_; }
-  // It has been told something to correct by.
+  bool is_configured() const { return is_configured_; }  // it has been told something to correct by
   bool is_active() const { return is_configured_ && is_enabled(); }
 
   const CompensationTable& table() const { return uses_test_table_ ? test_table() : *table_; }

@@ -79,7 +79,7 @@ GXVStatus UPBlock_ColorManager::program_frame(const SwapRequest&, bool is_passth
 
 void UPBlock_ColorManager::program_matrix(Control control) {
   if (!control.converts || !std::exchange(matrix_changed_, false)) return;
-  stream.write(Matrix::offset, compute_matrix().words({2, 24}, {4, 12}, {2, 30}));
+  stream.write(Matrix::offset, export_matrix({2, 24}, {4, 12}, {2, 30}));
 }
 
 ColourMatrix UPBlock_ColorManager::compute_matrix() const {
@@ -126,7 +126,8 @@ u32 UPBlock_ColorManager::read_status() { return stream.read<Status>().word; }
 
 GXVStatus UPBlock_ColorManager::property_changed(RuntimeProperty id, bool is_new) {
   if (!is_new) return GXV_OK;
-  (id == RuntimeProperty::cmDegammaMethod ? degamma_changed_ : signal_matrix_changed_) = true;
+  if (id == RuntimeProperty::blendOutCSCMethod) return output_csc_method_changed(), GXV_OK;
+  degamma_changed_ = true;
   return UPBlock::property_changed(id, is_new);
 }
 
@@ -145,7 +146,7 @@ void UPBlock_ColorManager::matrix_changed(u32 index) {
   pipe.request_kpe();
 }
 
-void UPBlock_ColorManager::panel_conversion_changed() {
+void UPBlock_ColorManager::output_csc_method_changed() {
   signal_matrix_changed_ = true;
   pipe.request_kpe();
 }

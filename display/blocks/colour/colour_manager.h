@@ -24,8 +24,11 @@ class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, publ
 
   void register_matrix_handler(MatrixHandler& handler);  // of index 1 or 2
   ColourMatrix compute_matrix() const;                   // from the blender's colours to the panel's
-  void set_output_scale(u32 scale);                      // 16.16
-  void panel_conversion_changed();                       // of the matrices for signals
+  ColourMatrix::Words export_matrix(FixedFormat pre, FixedFormat coefficients, FixedFormat post) const {
+    return compute_matrix().words(pre, coefficients, post);
+  }
+  void set_output_scale(u32 scale);  // 16.16
+  void output_csc_method_changed();  // or what the chosen matrix for signals is
 
   void gamma_source_changed() override;
   void reference_changed() override { gamma_changed_ = true; }

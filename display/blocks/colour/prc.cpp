@@ -61,7 +61,7 @@ void UPBlock_PRC_v2::did_stop() {
   Control stopped;
   stopped.encodes = 1;
   stream.write(stopped);
-  settings_changed = true;
+  request_rewrite();
 }
 
 void UPBlock_PRC_v2::require_full_program() {
@@ -110,7 +110,7 @@ void UPBlock_PRC_v2::set_frame_size(u32 width, u32 height) {
 
 void UPBlock_PRC_v2::set_normal_mode(bool on) {
   is_normal_mode_ = on;
-  settings_changed = true;
+  request_rewrite();
 }
 
 void UPBlock_PRC_v2::read_back_tables() {
@@ -127,7 +127,7 @@ void UPBlock_PRC_v2::read_back_tables() {
 
 bool UPBlock_PRC_v2::regenerate_luts() {
   const bool is_measured = generate_polarity_luts();
-  settings_changed = true;
+  request_rewrite();
   return is_measured;
 }
 

@@ -29,6 +29,7 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
   void set_normal_mode(bool on);  // the display's own processor changes the tables; the host may not
   void read_back_tables();        // which others have written
   bool regenerate_luts();         // from the factory's data
+  void request_rewrite() { settings_changed = true; }  // of all tables, with the next frame
 
   void gamma_source_changed() override;
   void reference_changed() override;

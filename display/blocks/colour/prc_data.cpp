@@ -48,7 +48,7 @@ GXVStatus UPBlock_PRC_v2::set_LUTs(const PrcCurves& record, BlockParameters indi
   if (const GXVStatus status = check(indices, __func__); status != GXV_OK) return status;
   if (const GXVStatus status = check(record.version, __func__); status != GXV_OK) return status;
   polarity_luts_.set(indices[1], indices[2], record.curves);
-  settings_changed = true;
+  request_rewrite();
   pipe.request_kpe();
   return GXV_OK;
 }
@@ -96,7 +96,8 @@ GXVStatus UPBlock_PRC_v2::set_config(const PrcSettings& record) {
     std::ranges::copy(record.x, (table_x_ ? *table_x_ : table_x_.emplace()).begin());
   if (record.parts & PrcSettings::kTableY)
     std::ranges::copy(record.y, (table_y_ ? *table_y_ : table_y_.emplace()).begin());
-  is_configured_ = settings_changed = true;
+  is_configured_ = true;
+  request_rewrite();
   pipe.request_kpe();
   return GXV_OK;
 }

@@ -72,14 +72,6 @@ class UPBlock_WPC_UC final : public UPBlock {
   bool take(Change change);  // whether there is such a change, which is no more then
   void refresh_matrix() { changes_ |= kMatrix; }
 
-  template <void (UPBlock_WPC_UC::*reconfigured)(), void (UPBlock_WPC_UC::*refreshed)()>
-  struct Client final : CompensatorClient {
-    explicit Client(UPBlock_WPC_UC& block) : block(block) {}
-    void reconfigure() override { (block.*reconfigured)(); }
-    void refresh() override { (block.*refreshed)(); }
-    UPBlock_WPC_UC& block;
-  };
-
   TemperatureMode temperature_mode() const;
   Control compute_control() const;
   ColourMatrix::Words matrix_words();
@@ -95,10 +87,12 @@ class UPBlock_WPC_UC final : public UPBlock {
   PanelCompensation& panel_;
   WPMatrixHandler matrix_{pipe, settings_changed};
   using Self = UPBlock_WPC_UC;
-  Client<&Self::temperature_1d_reconfigure, &Self::temperature_1d_refresh> temperature_{*this};
-  Client<&Self::temperature_2d_reconfigure, &Self::temperature_2d_refresh> temperatures_{*this};
-  Client<&Self::backlight_reconfigure, &Self::backlight_refresh> backlight_{*this};
-  Client<&Self::uniformity_changed, &Self::uniformity_changed> uniformity_{*this};
+  CompensatorCalls<Self, &Self::temperature_1d_reconfigure, &Self::temperature_1d_refresh> temperature_{
+      *this};
+  CompensatorCalls<Self, &Self::temperature_2d_reconfigure, &Self::temperature_2d_refresh> temperatures_{
+      *this};
+  CompensatorCalls<Self, &Self::backlight_reconfigure, &Self::backlight_refresh> backlight_{*this};
+  CompensatorCalls<Self, &Self::uniformity_changed> uniformity_{*this};
   GainSampler temperature_sampler_{4 << 16}, backlight_sampler_;
   std::array<double, 9> float_matrix_{};
   TemperatureMode mode_ = TemperatureMode::none;

@@ -4,7 +4,6 @@
 
 #include "display/colour/conversions.h"
 #include "display/colour/curve_lut.h"
-#include "display/colour/matrix.h"
 #include "display/colour/transfer_functions.h"
 
 namespace GXV {
@@ -52,8 +51,7 @@ void program_curve(const LayerRegisters& registers, double (*curve)(double), Lut
   program_lut(registers.stream, curve, layout);
 }
 
-void write_matrix(const LayerRegisters& registers, const ColourMatrix& matrix, u32 first, u32 after) {
-  const auto words = matrix.words(kOffsets, kCoefficients, kOffsets);
+void write_matrix(const LayerRegisters& registers, const ColourMatrix::Words& words, u32 first, u32 after) {
   registers.write(first, std::span(words).first<12>());
   registers.write(after, std::span(words).last<3>());
 }
@@ -74,17 +72,25 @@ u32 select_csc(const HostSurface& surface, const PixelFormatDescriptor* format) 
   }
 }
 
+bool build_csc(u32 conversion, ColourMatrix::Words& words, FixedFormat offsets, FixedFormat coefficients) {
+  if (conversion == kNoConversion) return false;
+  ColourMatrix matrix;
+  matrix.apply(get_CSC(conversion));
+  words = matrix.words(offsets, coefficients, offsets);
+  return true;
+}
+
 void LayerColours::forget() {
   conversion_ = gamut_ = kNothing;
   has_decoding_ = has_encoding_ = false;
 }
 
 bool LayerColours::program_conversion(const LayerRegisters& registers, u32 conversion) {
-  if (conversion == kNoConversion) return false;
-  if (std::exchange(conversion_, conversion) == conversion) return true;
-  ColourMatrix matrix;
-  matrix.apply(get_CSC(conversion));
-  write_matrix(registers, matrix, kConversion, kConversionAfter);
+  if (conversion == conversion_) return true;
+  ColourMatrix::Words words;
+  if (!build_csc(conversion, words, kOffsets, kCoefficients)) return false;
+  write_matrix(registers, words, kConversion, kConversionAfter);
+  conversion_ = conversion;
   return true;
 }
 
@@ -103,7 +109,7 @@ bool LayerColours::program_output_matrix(const LayerRegisters& registers, const 
   ColourMatrix matrix;
   matrix.apply(get_CSC(gamut));
   if (scale != kFullLight) matrix.scale_rows(std::array<u64, 3>{scale, scale, scale}, kScaleFormat);
-  write_matrix(registers, matrix, kGamut, kGamutAfter);
+  write_matrix(registers, matrix.words(kOffsets, kCoefficients, kOffsets), kGamut, kGamutAfter);
   gamut_ = gamut;
   scale_ = scale;
   return true;

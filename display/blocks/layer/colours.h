@@ -1,6 +1,7 @@
 // Brings a layer's colours into those that the blender takes: red, green and blue of the panel's gamut, encoded as sRGB.
 #pragma once
 #include "display/blocks/layer/registers.h"
+#include "display/colour/matrix.h"
 #include "display/surfaces/pixel_format.h"
 #include "display/surfaces/swap_request.h"
 
@@ -8,6 +9,8 @@ namespace GXV {
 
 // To RGB. 0: it is RGB already.
 u32 select_csc(const HostSurface& surface, const PixelFormatDescriptor* format);
+// What the hardware is told of it, in these formats. False: colours stay as they are.
+bool build_csc(u32 conversion, ColourMatrix::Words& words, FixedFormat offsets, FixedFormat coefficients);
 
 class LayerColours {
  public:

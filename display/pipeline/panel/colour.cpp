@@ -105,7 +105,7 @@ GXVStatus PipeColour::set_p3_target_gamut(const std::array<float, 2>& white,
   for (u32 i = 0; i < matrix.size(); ++i)
     conversion[3 + i] = static_cast<s32>(std::round(matrix[i] * 0x1p28));
   set_panel_conversion(conversion);
-  colour_manager_.panel_conversion_changed();
+  colour_manager_.output_csc_method_changed();
   return GXV_OK;
 }
 

@@ -154,6 +154,7 @@ BrightnessLimits UPPipe::read_brightness_limits() {
 }
 bool UPPipe::is_panel_ready() const { return framebuffer_.is_panel_ready(); }
 void UPPipe::set_vsh_value(u32 value) { framebuffer_.set_vsh_value(value); }
+void UPPipe::let_controller_speak(bool on) { framebuffer_.let_controller_speak(on); }
 void UPPipe::set_measurable(bool on) {
   framebuffer_.video().set_measurable(on);
   histogram_.set_wanted_by_measurement(on);

@@ -122,6 +122,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   BrightnessLimits read_brightness_limits() override;
   std::optional<s32> read_temperature() override;
   void run_mode_changed(bool is_normal) override;
+  void let_controller_speak(bool on) override;
   bool is_changing_mode() const override;
 
  private:

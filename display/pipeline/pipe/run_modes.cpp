@@ -2,11 +2,8 @@
 
 #include "display/library/log.h"
 #include "display/library/trace.h"
-#include "display/link/link.h"
 #include "display/pipeline/unified_pipeline.h"
 #include "display/platform/gxv_boot_args.h"
-#include "display/protocol/registry_calls.h"
-#include "display/registry/platform_functions.h"
 #include "kernel/host/crashlog.h"
 
 namespace GXV {
@@ -215,10 +212,7 @@ GXVStatus RunModes::enter_normal() {
 }
 
 void RunModes::leave_normal() {
-  if (std::exchange(speaks_to_panel_, false)) {
-    panel_settings_.set_running(false);
-    framebuffer_.let_controller_speak(false);
-  }
+  panel_settings_.deactivate();
   log_error("%s: request mode change: Auto\n", "set_run_mode");
   if (const GXVStatus status = frames_.request_mode_change(false); status != GXV_OK)
     KSQ_abort("%s: auto_mode_change failed with 0x%x\n", "set_run_mode", status);
@@ -241,22 +235,8 @@ void RunModes::frame_shown(u32 frame, u64 time) {
     frames_.retire_frames();
     framebuffer_.pipe().frame_presented(frames_.local_time(time));
     framebuffer_.frame_done_gated(frame);
-    if (is_normal()) let_controller_speak();
+    if (is_normal()) panel_settings_.activate();
   });
-}
-
-// With its first frame it takes over the panel's settings, too. The host's part of that stays until it starts anew.
-void RunModes::let_controller_speak() {
-  constexpr u32 kNoResult = 0;
-  if (!std::exchange(speaks_to_panel_, true)) {
-    panel_settings_.set_running(true);
-    framebuffer_.let_controller_speak(true);
-  }
-  if (!link_calls_allowed || framebuffer_.is_aot_active() || std::exchange(has_told_host_, true)) return;
-  if (const auto enable = UPVAFProxy::withService(kProviderService, "function-swmpr_enable", kNoResult))
-    static_cast<void>(enable->call(true, 0, nullptr));
-  else
-    log_error("GXV SWMPR %s: no platform function\n", "operator()");
 }
 
 void RunModes::frame_info(const FrameInfo& info) {

@@ -57,7 +57,6 @@ class RunModes final : public PropertyOwner, UPTSQManager::Listener {
   GXVStatus enter_or_fall_back(RunMode target);
   GXVStatus enter_normal();
   void leave_normal();
-  void let_controller_speak();
   void request_reset();
   void reset_display();
 
@@ -75,7 +74,6 @@ class RunModes final : public PropertyOwner, UPTSQManager::Listener {
   UPTSQManager frames_;
   bool allows_normal_ = true, is_unavailable_ = false;  // the host may ask for normal mode; it does not work
   std::optional<bool> was_normal_;                      // as the host's registry has it
-  bool speaks_to_panel_ = false, has_told_host_ = false;  // the controller; that it does
 
   bool is_changing_ = false, gives_up_ = true;
   std::optional<RunMode> requested_;  // none: it is being made
