@@ -75,10 +75,14 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
                         bool accumulate) const;
 
   // What the panel lives with (program.cpp, counting.cpp)
-  void set_level(u32 level);                                     // nits in 16.16
-  void set_picture_level(double level);                          // average, 1: it is white
-  void set_temperatures(const PanelTemperatures* temperatures);  // null: nobody knows them
-  void request_gains_update();                                   // they have changed
+  void set_level(u32 level);             // nits in 16.16
+  void set_picture_level(double level);  // average, 1: it is white
+  // Whoever knows how warm the panel's parts are, or the panel as a whole, which counts as long as nobody knows its parts;
+  // null: nobody any more.
+  void attach_temperature_2d(const PanelTemperatures* parts);
+  void attach_temperature_1d(const PanelTemperatures* whole);
+  void request_gains_update();        // the parts' temperatures have changed
+  void request_update_unless_held();  // that of the whole has
   void set_statistics_allowed(bool allowed);
   bool statistics_enabled() const;
   bool counts_always_on() const { return statistics_enabled() && !skips_always_on_; }
@@ -97,6 +101,13 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   friend class BicTransfers;
 
   // --- Start --------------------------------------------------------------------------------------------------------
+  // The hardware captures the panel in stripes; on this chip that is one, with as many samples of each colour as pixels.
+  struct Stripe {
+    std::array<u32, 3> widths;
+    u32 height;
+  };
+  static constexpr u32 stripe_width(u32 width, u32 /*channel*/) { return width; }
+  Stripe compute_striping() const;
   bool read_tunables();  // false: the hardware has none
   bool adopt_tables();
   void adopt_levels();
@@ -116,6 +127,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   void replace_tables(Ref<BicData> tables);
 
   // --- Levels and gains ---------------------------------------------------------------------------------------------
+  void level_registers(double level);  // nits
   void update_gains();
 
   static constexpr BicData::RunLimits kRunLimits{11, 3};
@@ -180,7 +192,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   } written_;
   std::array<double, 3> ageing_{};           // the highest gain of each colour
   std::array<u32, 3> gains_{}, headroom_{};  // 8.24
-  const PanelTemperatures* temperatures_ = nullptr;
+  const PanelTemperatures *part_temperatures_ = nullptr, *whole_temperature_ = nullptr;
 
   u32 dirty_ = 0;
   u32 control_ = 0;  // as written last

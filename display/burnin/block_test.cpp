@@ -284,7 +284,7 @@ TEST_F(BurnInBlockTest, AWarmerPanelWearsFaster) {
   } warm;
   frame();
   EXPECT_EQ(reg(kWear), 32u);
-  block.set_temperatures(&warm);
+  block.attach_temperature_1d(&warm);
   frame();
   EXPECT_NEAR(reg(kWear), 32 / std::pow(0.6, 2), 1);
 }

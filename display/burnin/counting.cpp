@@ -52,10 +52,10 @@ void UPBlock_BICS_v4::program_statistics() {
 }
 
 void UPBlock_BICS_v4::write_temperatures() {
-  const auto grid = temperatures_
-                        ? BicTemperatureGrid::of(wear_by_heat_, pipe.width, pipe.height, *temperatures_)
-                        : BicTemperatureGrid::of(wear_by_heat_, pipe.width, pipe.height,
-                                                 static_cast<s32>(params_->reference_temperature * 65536));
+  const PanelTemperatures* const known = part_temperatures_ ? part_temperatures_ : whole_temperature_;
+  const auto grid = known ? BicTemperatureGrid::of(wear_by_heat_, pipe.width, pipe.height, *known)
+                          : BicTemperatureGrid::of(wear_by_heat_, pipe.width, pipe.height,
+                                                   static_cast<s32>(params_->reference_temperature * 65536));
   stream.write(kColumnBounds, grid.axes[0].bounds);
   stream.write(kColumnSlopes, grid.axes[0].slopes);
   stream.write(kRowBounds, grid.axes[1].bounds);
@@ -65,9 +65,16 @@ void UPBlock_BICS_v4::write_temperatures() {
   write_each(stream, kTemperatureTables, kTemperatureTable, grid.tables);
 }
 
-void UPBlock_BICS_v4::set_temperatures(const PanelTemperatures* temperatures) {
-  temperatures_ = temperatures;
+void UPBlock_BICS_v4::attach_temperature_2d(const PanelTemperatures* parts) {
+  part_temperatures_ = parts;
   request_gains_update();
+}
+void UPBlock_BICS_v4::attach_temperature_1d(const PanelTemperatures* whole) {
+  whole_temperature_ = whole;
+  request_update_unless_held();
+}
+void UPBlock_BICS_v4::request_update_unless_held() {
+  if (!part_temperatures_) request_gains_update();
 }
 void UPBlock_BICS_v4::request_gains_update() {
   dirty_ |= kTemperature;

@@ -126,9 +126,14 @@ void UPBlock_BICS_v4::write_exposure_tables(u32 shift) {
   }
 }
 
+void UPBlock_BICS_v4::level_registers(double level) {
+  levels_ = BicLevels::at(*params_, level, picture_level_);
+  dirty_ |= kLight;
+}
+
 // The gains make subpixels brighter, so all others are dimmed by what the most worn one needs.
 void UPBlock_BICS_v4::update_gains() {
-  levels_ = BicLevels::at(*params_, level_ / 65536.0, picture_level_);
+  level_registers(level_ / 65536.0);
   BicExposure::Weights weights;
   for (u32 i = 0; i < weights.size(); ++i)
     weights[i] = bis_weight(*params_, levels_, i) * params_->light_unit / params_->unit;
@@ -137,7 +142,7 @@ void UPBlock_BICS_v4::update_gains() {
   const double rest = 1 / (*std::ranges::max_element(ageing_) * factor + 1);
   gains_.fill(static_cast<u32>(std::floor(std::ldexp(factor * rest, 24) + 0.5)));
   headroom_.fill(static_cast<u32>(std::floor(std::ldexp(rest, 24) + 0.5)));
-  dirty_ |= kGains | kLight;
+  dirty_ |= kGains;
   if (control_ & 3) pipe.request_kpe();
 }
 
@@ -159,8 +164,7 @@ void UPBlock_BICS_v4::set_level(u32 level) {
 // A bright picture leaves less light to each of its pixels. The next frame says so.
 void UPBlock_BICS_v4::set_picture_level(double level) {
   if (!is_powered_ || std::exchange(picture_level_, level) == level) return;
-  levels_ = BicLevels::at(*params_, level_ / 65536.0, level);
-  dirty_ |= kLight;
+  level_registers(level_ / 65536.0);
 }
 
 // --- A part of the panel ----------------------------------------------------------------------------------------------

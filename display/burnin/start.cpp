@@ -84,13 +84,18 @@ void UPBlock_BICS_v4::adopt_levels() {
   }
 }
 
+UPBlock_BICS_v4::Stripe UPBlock_BICS_v4::compute_striping() const {
+  const u32 width = pipe.width;
+  return {{stripe_width(width, 0), stripe_width(width, 1), stripe_width(width, 2)}, pipe.height};
+}
+
 bool UPBlock_BICS_v4::alloc_early_buffers() {
   if (current_) return true;
   if (!memory_) log_error("GXV BICS %s: no MemBlockAllocator found\n", "alloc_buffers");
-  const std::array<u32, 3> widths{pipe.width, pipe.width, pipe.width};
+  const auto [widths, height] = compute_striping();
   MemBlockAllocator* const block = memory_ ? &*memory_ : nullptr;
-  if (!exposure_.alloc_captures(widths, pipe.height, block) ||
-      !pool_.init(widths, pipe.height, params_->sample_bits, block))
+  if (!exposure_.alloc_captures(widths, height, block) ||
+      !pool_.init(widths, height, params_->sample_bits, block))
     return false;
   dirty_ |= kCaptures;
   current_ = pool_.take();
@@ -112,10 +117,10 @@ bool UPBlock_BICS_v4::set_processor(std::unique_ptr<BICProcessor> processor) {
 
 bool UPBlock_BICS_v4::alloc_late_buffers() {
   if (!processor_) return true;
-  const u32 width = pipe.width, height = pipe.height;
-  const BicConfig config{.width = width,
+  const auto [widths, height] = compute_striping();
+  const BicConfig config{.width = pipe.width,
                          .height = height,
-                         .widths = {width, width, width},
+                         .widths = widths,
                          .heights = {height, height, height},
                          .raw_intervals = {kRunLimits.native, kRunLimits.coarse}};
   const char* failure = nullptr;

@@ -8,7 +8,8 @@
 void TemperatureCompensator1D::set_region_temperatures(const Temperatures& temperatures) {
   const bool is_first = !std::exchange(is_configured_, true);
   temperatures_ = temperatures;
-  if (is_enabled()) notify(is_first ? &CompensatorClient::reconfigure : &CompensatorClient::refresh);
+  // Also while colours are not corrected by them: others live on them, too.
+  notify(is_first ? &CompensatorClient::reconfigure : &CompensatorClient::refresh);
   if (temperatures[0] && !std::exchange(is_published_, true))
     pipe_.publish("InitialPanelTemperature", static_cast<u32>(temperatures[0]));
 }

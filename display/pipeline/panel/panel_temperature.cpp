@@ -12,13 +12,15 @@ s32 PanelTemperature::average(const Readings& degrees) {
 
 void PanelTemperature::did_boot(KSQ_workloop& workloop) {
   next_reading_.init<&PanelTemperature::step>(*this, workloop);
-  panel_.temperatures.attach(*this);
-  panel_.temperature.attach(*this);
+  panel_.temperatures.attach(part_changes_);
+  panel_.temperature.attach(whole_changes_);
 }
 
-void PanelTemperature::refresh() {
-  const PanelTemperatures* const whole = panel_.temperature.is_active() ? this : nullptr;
-  burn_in_.set_temperatures(panel_.temperatures.is_active() ? &panel_.temperatures : whole);
+void PanelTemperature::parts_changed() {
+  burn_in_.attach_temperature_2d(panel_.temperatures.is_active() ? &panel_.temperatures : nullptr);
+}
+void PanelTemperature::whole_changed() {
+  burn_in_.attach_temperature_1d(panel_.temperature.is_configured() ? this : nullptr);
 }
 
 GXVStatus PanelTemperature::set_panel_temperatures(const Readings& degrees) {

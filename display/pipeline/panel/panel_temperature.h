@@ -9,7 +9,7 @@
 
 namespace GXV {
 
-class PanelTemperature final : CompensatorClient, PanelTemperatures {
+class PanelTemperature final : PanelTemperatures {
  public:
   using Readings = TemperatureCompensator1D::Temperatures;  // of the panel's quarters, 16.16 degrees
   static s32 average(const Readings& degrees);
@@ -26,9 +26,9 @@ class PanelTemperature final : CompensatorClient, PanelTemperatures {
  private:
   void step();
 
-  // The panel ages faster where it is warm. If nobody knows its parts, the whole panel counts as one.
-  void reconfigure() override { refresh(); }
-  void refresh() override;
+  // The panel ages faster where it is warm, whatever its colours are corrected by.
+  void parts_changed();
+  void whole_changed();
   std::span<const u32> axis(u32) const override { return {}; }
   s32 cell_temperature(u32, u32) const override { return panel_.temperature.average(); }
 
@@ -37,6 +37,8 @@ class PanelTemperature final : CompensatorClient, PanelTemperatures {
   UPBlock_BICS_v4& burn_in_;
   LateralLeakageHandler& leakage_;
   UPBlock_SWMPR& panel_settings_;
+  CompensatorCalls<PanelTemperature, &PanelTemperature::parts_changed> part_changes_{*this};
+  CompensatorCalls<PanelTemperature, &PanelTemperature::whole_changed> whole_changes_{*this};
   DeviceThermometer thermometer_{pipe_};
   TemperatureFeed feed_{pipe_, thermometer_, panel_.temperature, panel_.temperatures};
   UPEventMonitor next_reading_;
