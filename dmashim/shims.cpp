@@ -128,6 +128,7 @@ void shim_irq_setup(u32 number) {
   for (u32 i = shim.base; i < shim.end; ++i)
     for (const Direction direction : {kMemoryToDevice, kDeviceToMemory})
       if (ShimChannel* const channel = shim_channels[direction][i]) {
+        const InterruptsOff masked;  // after a sleep, the shim's lines are on already
         channel->program();
         if (!channel->is_enabled()) continue;
         channel->arm_for_page();  // it was under way when the shim lost its power

@@ -42,6 +42,20 @@ TEST_F(Sleep, StreamsGoOn) {
   }
 }
 
+// All of it has left memory, and the peripheral takes the rest while the coprocessor sleeps.
+TEST_F(Sleep, StreamsMayEndMeanwhile) {
+  soc::Peripheral peripheral{.unit = 4, .rate = 48'000};
+  machine.board.shims[kAudioShim].connect(soc::Shim::transmit, 0, peripheral);
+  auto& stream = machine.driver.endpoint(kMca0);
+  stream.configure(kFifo);
+  const Memory memory = machine.allocate({{0, 960}});
+  const u32 tag = stream.enqueue(memory.buffer);
+  machine.session.run_for(4800 * soc::kMicrosecond);
+  sleep_and_wake();
+  EXPECT_EQ(stream.wait(tag).bytes, 960u);
+  EXPECT_EQ(stream.wait(stream.enqueue(memory.buffer)).bytes, 960u);
+}
+
 TEST_F(Sleep, TunablesAreWrittenAgain) {
   const std::vector<RegisterTunable> tunables = {{kTuned, 8, 0xFF00'0000'0000'00F0, 0x1234'5678'9ABC'DEF7},
                                                  {kTuned + 8, 0, ~0ull, 1},
