@@ -52,6 +52,7 @@ void UnifiedPipeline::end_swaps() {
 
 void UnifiedPipeline::stop() {
   workloop.runAction([this] {
+    pipe_.vsh().host_left();
     end_pacing();
     end_swaps();  // some may never be painted
     if (timings_enabled_) static_cast<void>(show_and_wait(kShowDefault));

@@ -147,10 +147,20 @@ void VSHProcessor::stop(u64 value) {
 }
 
 GXVStatus VSHProcessor::cancel() {
+  give_up();
+  return measure_adc();
+}
+
+void VSHProcessor::give_up() {
   restore_white_point();
   display_.set_measurable(false);
   level_.reset();
-  return measure_adc();
+}
+
+// Nobody is going to end its measurement, and the next driver begins with one of its own.
+void VSHProcessor::host_left() {
+  if (phase_ < kStop) give_up();
+  phase_ = kCancel;
 }
 
 GXVStatus VSHProcessor::measure_adc() {

@@ -60,6 +60,7 @@ class VSHProcessor final : public VshRecordOwner, CompensatorClient, PropertyOwn
 
   // A measurement (cycle.cpp)
   GXVStatus set_phase_gated(u32 phase, u64 value);  // the value is the picture's number
+  void host_left();                                 // in the middle of one, perhaps
   GXVStatus measure_adc();
   void restore_white_point();
   bool wants_picture_level() const { return phase_ < kStop; }
@@ -78,6 +79,7 @@ class VSHProcessor final : public VshRecordOwner, CompensatorClient, PropertyOwn
   void start();
   void stop(u64 value);
   GXVStatus cancel();
+  void give_up();
   void update(float level);
   void check_record();
   void apply(u8 value);

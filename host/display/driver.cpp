@@ -144,6 +144,15 @@ void DisplayDriver::begin_anew() {
   due = 0;
 }
 
+void DisplayDriver::hand_over() {
+  link.call(host_calls::stop);
+  if (!link.call(host_calls::start_tarmac_gated))
+    throw std::runtime_error("the display does not start again");
+  u32 level;
+  link.call(host_calls::set_power_state_gated, true, true, Out<u32>{&level});
+  switch_power(true);
+}
+
 HostCode DisplayDriver::get_block(u32 type, std::span<const u64> parameters, std::span<u8> record) {
   BlockHeader header{};
   std::ranges::copy(parameters, header.begin());

@@ -45,6 +45,7 @@ class DisplayDriver {
 
   void connect();                                         // when the boot loader has started the display
   void begin_anew();                                      // with a firmware that is started again
+  void hand_over();                                       // to another driver, for which the firmware goes on
   void start_burn_in(std::span<const u32> history = {});  // compensation, with what an earlier start has left
   void renew_compensation();                              // by the wear that there is now
   void switch_power(bool on);

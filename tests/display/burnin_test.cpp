@@ -242,12 +242,8 @@ TEST_P(Ageing, ADriverThatStartsAgainBringsTheHistory) {
   const host::Surface picture = face(run.driver);
   show_an_hour(run, picture);
   const auto history = run.driver.burn_in.history().words;
-  run.driver.link.call(host_calls::stop);
+  run.driver.hand_over();
   run.driver.panel_history.samples.clear();
-  EXPECT_TRUE(run.driver.link.call(host_calls::start_tarmac_gated));
-  u32 level;
-  run.driver.link.call(host_calls::set_power_state_gated, true, true, Out<u32>{&level});
-  run.driver.switch_power(true);
   run.driver.start_burn_in(history);
   show_an_hour(run, picture);
   const auto later = run.driver.burn_in.history().words;

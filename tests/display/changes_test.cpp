@@ -308,13 +308,7 @@ constexpr Mishap kMishaps[] = {
        for (const bool is_normal : {false, true})
          machine.driver.link.call(host_calls::setProp, static_cast<u32>(enableNormalMode), is_normal);
      }},
-    {"ThoughTheHostStartsAnew", [](auto& machine) {
-       u32 level;
-       machine.driver.link.call(host_calls::stop);
-       machine.driver.link.call(host_calls::start_tarmac_gated);
-       machine.driver.link.call(host_calls::set_power_state_gated, true, true, Out<u32>{&level});
-       machine.driver.switch_power(true);
-     }}};
+    {"ThoughTheHostStartsAnew", [](auto& machine) { machine.driver.hand_over(); }}};
 INSTANTIATE_TEST_SUITE_P(, Settings, testing::ValuesIn(kMishaps),
                          [](const auto& info) { return std::string(info.param.name); });
 }  // namespace

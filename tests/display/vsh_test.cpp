@@ -2,6 +2,8 @@
 // The host has the panel's supply voltage calibrated, and keeps what was found over a restart.
 #include <gtest/gtest.h>
 
+#include <bit>
+
 #include "display/compensation/records.h"
 #include "display/vsh/processor.h"
 #include "host/display/machine.h"
@@ -97,6 +99,28 @@ TEST(Vsh, LeavesThePicturesCounted) {
   EXPECT_TRUE(is_counted());
   display.calibrate();
   EXPECT_TRUE(is_counted());
+}
+
+TEST(Vsh, ACalibrationEndsWithTheDriverThatLeadsIt) {
+  Display display;
+  const auto show = [&] {
+    display.driver.wait(display.driver.show({}, 0xFF'FFFF));
+    display.machine.session.run_for(50 * soc::kMillisecond);  // a new setting brings a frame of its own
+    return display.machine.pipe.picture.pixels.front();
+  };
+  constexpr u32 kWhiteMatrix = 9;
+  MatrixRecord warm{};
+  for (u32 i = 0; i < 3; ++i) warm[3 + 4 * i] = s64{4 - i} << 30;
+  const auto bytes = std::bit_cast<MatrixBytes>(warm);
+  EXPECT_EQ(display.driver.link.call(host_calls::set_matrix, kWhiteMatrix, &bytes), HostCode());
+  const u32 white = show();
+  EXPECT_EQ(display.enter(0), HostCode());
+  EXPECT_EQ(display.enter(1), HostCode());
+  EXPECT_NE(show(), white);
+  display.driver.hand_over();
+  EXPECT_FALSE(display.machine.panel.is_measurable());
+  EXPECT_EQ(show(), white);
+  EXPECT_EQ(display.enter(0), HostCode());
 }
 
 TEST(Vsh, AVoltageThatIsKnownBeforeTheDisplayStartsIsThePanels) {
