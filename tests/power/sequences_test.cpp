@@ -135,7 +135,7 @@ class Sequences : public testing::TestWithParam<Image> {
   }
   void sleep_at_work(const States& states, bool with_host) {
     work->begin();
-    session().run_for(kPiece / 3);
+    session().run_for(kPiece * (sleeps_++ % 20) / 20);
     if (with_host) {  // it is on again when the coprocessor is
       work->prepare_for_host_sleep();
       set_host_power(KSQ_POWER_SLEEP);
@@ -151,7 +151,7 @@ class Sequences : public testing::TestWithParam<Image> {
   std::unique_ptr<Work> work;
 
  private:
-  u32 echoes_ = 0;
+  u32 echoes_ = 0, sleeps_ = 0;
 };
 INSTANTIATE_TEST_SUITE_P(All, Sequences,
                          testing::Values(image<Frames>("dispfw"), image<Reports>("hubfw"),
