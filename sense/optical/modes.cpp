@@ -119,6 +119,11 @@ u32 optical_client_request(u32 client, u32 mode) {
   return front_end_state() == FrontEndState::idle ? optical_mode_switch_start(nullptr) : kDone;
 }
 
+void optical_level_vote(u32 client, u32 level) {
+  constexpr LevelClient kLevels[] = {kHeartRateLevel, kFerraneLevel, kVandrelLevel};
+  client_level_vote(kLevels[client], level);
+}
+
 namespace {
 void start_next(u32* flags) {
   const u32 client = next_client();
@@ -140,7 +145,7 @@ void start_next(u32* flags) {
   optical_clients[client].requested = optical_clients[client].none;
   for (const OpticalModeHook& hook : std::span(hooks).first(hook_count))
     if (hook.begins) hook.begins(client, mode);
-  client_level_vote(client == kFerraneClient ? kFerraneLevel : kHeartRateLevel, 2);
+  optical_level_vote(client, 2);
   if (!changes) optical_mode_switch_end(flags);
 }
 }  // namespace
@@ -188,7 +193,7 @@ void optical_mode_switch_end(u32* flags) {
   optical_clients[client].current = mode;
   optical_mode_report();
   if (mode == 0) {
-    client_level_vote(client == kFerraneClient ? kFerraneLevel : kHeartRateLevel, 0);
+    optical_level_vote(client, 0);
     hw_arbiter_reset(key);
   }
   for (const OpticalModeHook& hook : std::span(hooks).first(hook_count))

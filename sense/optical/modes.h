@@ -22,6 +22,8 @@ u32 optical_mode_of(u32 client);  // the one that is in progress, or `none`
 u32 optical_client_request(u32 client, u32 mode);
 inline u32 ferrane_mode_request(u32 mode) { return optical_client_request(kFerraneClient, mode); }
 
+void optical_level_vote(u32 client, u32 level);  // how busy it keeps us
+
 void optical_modes_begin_anew();  // the host has driven the front end itself, and leaves it to us again
 
 bool optical_is_streaming();  // a client's mode is another than its idle one

@@ -35,6 +35,7 @@ enum LevelClient : u32 {
   kMervaLevel = 1,
   kFerraneLevel = 2,
   kHeartRateLevel = 3,
+  kVandrelLevel = 4,
   kKelsundLevel = 5,
   kLevelClients
 };

@@ -7,13 +7,13 @@
 #include "sense/optical/front_end.h"
 #include "sense/optical/modes.h"
 #include "sense/optical/switching/acquisition_mode.h"
-#include "sense/platform/votes.h"
 
 OpticalSwitch optical_switch;
 OpticalOverride optical_override;
 
 namespace {
-constexpr u8 kScheduler = 5, kPimbo = 7, kIdleHeartRate = 4, kIdleFerrane = 9, kVandrelScheduler = 17;
+constexpr u8 kScheduler = 5, kPimbo = 7, kVandrelScheduler = 17;
+constexpr u8 kIdle[] = {4, 9, 18};  // algorithms that wait, by their groups
 
 u32 overridden;  // a bit for each algorithm that runs by the host's will
 
@@ -66,8 +66,7 @@ void optical_alg_switch_begin(u32* flags) {
     optical_alg_set_state(*enabled, kAlgorithmPending);
     changes = hw_arbiter_pattern_update(enabled, current_key(wanted.group));
   }
-  client_level_vote(wanted.group == kFerraneGroup ? kFerraneLevel : kHeartRateLevel,
-                    wanted.group == kFerraneGroup ? 1 : 2);
+  optical_level_vote(wanted.group, wanted.group == kFerraneGroup ? 1 : 2);
   wanted.is_requested = false;
   wanted.waits = changes;
   if (!changes) optical_alg_switch(flags);
@@ -77,8 +76,7 @@ void optical_alg_switch(u32* flags) {
   const auto [enable_id, disable_id, group, is_requested, waits] = optical_switch;
   optical_alg_start_pending(group, kPrimaryList);
   optical_mode_report();
-  if (enable_id == kIdleHeartRate) client_level_vote(kHeartRateLevel, 0);
-  if (enable_id == kIdleFerrane) client_level_vote(kFerraneLevel, 0);
+  if (enable_id == kIdle[group]) optical_level_vote(group, 0);
   if (!flags) KSQ_abort("[Optical] switch_flags NULL");
   if (group == kVandrelGroup) *flags |= kFrameBeginsVandrel;
   if (group == kHeartRateGroup) *flags |= kFrameBeginsHeartRate;
