@@ -25,6 +25,10 @@ struct Vandrel : testing::Test {
     EXPECT_EQ(host.set(kVandrel, report, data).status, wanted) << std::hex << int{report};
   }
   Bytes get(u8 report) { return host.get(kVandrel, report).data; }
+  int level() {  // how busy the firmware says that it is
+    constexpr u8 kLevels = 0xC0;
+    return host.get(kComm, kLevels).data[0];
+  }
   std::map<u8, std::vector<Bytes>> reports;  // by their numbers
 
   host::SensingMachine machine{"sensefw_wx72"};
@@ -65,8 +69,10 @@ TEST_F(Vandrel, GoesBesideASlowerHeart) {
     set(kMode, {0});
     machine.session.run_for(soc::kSecond);
     EXPECT_EQ(host.get(kTelurix, kMode).data, Bytes{kSlowGainControl});
+    EXPECT_EQ(level(), 2);
     EXPECT_EQ(host.set(kTelurix, kMode, {0}).status, IoStatus::ok);
     machine.session.run_for(soc::kSecond);
+    EXPECT_LT(level(), 2);
   }
 }
 
@@ -104,11 +110,33 @@ TEST_F(Vandrel, MeasuresAnEpisodeWhenTheHostWantsIt) {
   machine.session.run_until([&] { return !reports[kBegins].empty(); }, 5 * soc::kSecond);
   machine.session.run_for(soc::kSecond);
   EXPECT_TRUE(reports[kEnds].empty());
+  EXPECT_EQ(level(), 2);
   machine.session.run_until([&] { return !reports[kEnds].empty(); },
                             40 * soc::kSecond);  // the wrist isn't level
   EXPECT_EQ(reports[kBegins].size(), 1u);
   EXPECT_EQ(reports[kEnds].size(), 1u);
   EXPECT_EQ(get(kAutoStart)[0], 0);
+  machine.session.run_for(soc::kSecond);
+  EXPECT_LT(level(), 2);
+}
+
+// Also when frames have left no room for anything else.
+TEST_F(Vandrel, TellsAHostThatHasSleptOfTheEpisode) {
+  constexpr u8 kAutoStart = 0x90, kFrames = 0x05, kRawFrames = 0x6B, kGains = 0x02;
+  EXPECT_EQ(host.set(kOptical, kFrames, {0xFF, 0xFF, 0xFF, 0x0F}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kOptical, kRawFrames, {1}).status, IoStatus::ok);
+  const auto sleep_for = [&](u64 seconds, u8 delay) {
+    set(kAutoStart, {1, delay});
+    host.sleep_for(seconds * soc::kSecond);
+    machine.session.run_for((seconds + 1) * soc::kSecond);
+  };
+  set(kMode, {2});
+  sleep_for(28, 25);
+  EXPECT_EQ(reports[kBegins].size(), 1u);
+  EXPECT_EQ(reports[kGains].size(), 1u);
+  machine.session.run_until([&] { return !reports[kEnds].empty(); }, 40 * soc::kSecond);
+  sleep_for(40, 10);
+  EXPECT_EQ(reports[kEnds].size(), 2u);
 }
 
 // Some samples may be of no use: the last good ones stand for them.

@@ -26,7 +26,8 @@ extern VandrelSettings vandrel_settings;
 enum VandrelMode : u8 { kVandrelRests, kVandrelMeasures, kVandrelEpisodes };
 u8 vandrel_mode();
 
-u32 vandrel_report_send(const void* report, u32 length);  // wakes the host for episodes
+u32 vandrel_report_send(const void* report, u32 length);
+bool vandrel_episode_send(const void* report, u32 length);  // the host must not miss that one began or ended
 u32 vandrel_diag_send(u32 kind, u64 time, const void* data, u32 length);
 void vandrel_report_motion(const WristRest& rest);
 

@@ -124,15 +124,15 @@ void tell_start(const AlgorithmInput& input) {
   const auto is_known = [](const auto& gains) { return std::ranges::find(gains, 0) == std::end(gains); };
   if (!is_known(report.plain_gains) || !is_known(report.pulse_gains) || !is_known(report.ring_gains)) return;
   const u16 rate = input.samples[0].rate;
-  report.sequence = sequence++;
+  report.sequence = sequence;
   report.time = input.head.time;
   report.tag = vandrel_settings.report_tag;
   report.period = rate ? static_cast<u16>(1000 / rate) : 0;
   report.is_fast = rate == kFastRate;
   report.largest_gain = *std::ranges::max_element(report.ring_gains);
   report.active_samples = static_cast<u8>(input.samples.size());
-  vandrel_report_send(&report, sizeof report);
-  has_told_start = true;
+  has_told_start = vandrel_report_send(&report, sizeof report) == 0;
+  sequence += has_told_start;
 }
 
 void collect(const AlgorithmInput& input) {

@@ -1,6 +1,7 @@
 #include "common/numeric.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/record_reports.h"
+#include "sense/platform/interfaces/state_report.h"
 #include "sense/skin_contact/vandrel/vandrel.h"
 
 namespace {
@@ -14,12 +15,21 @@ struct MotionReport {
 };
 static_assert(sizeof(MotionReport) == 20);
 #pragma pack(pop)
+
+// Episodes wake the host.
+u32 flags_of(const void* report) {
+  const u8 id = *static_cast<const u8*>(report);
+  return vandrel_mode() == kVandrelMeasures || id == 0x90 || id == 0x91 ? kSendPlain : kSendWithWake;
+}
 }  // namespace
 
 u32 vandrel_report_send(const void* report, u32 length) {
-  const u8 id = *static_cast<const u8*>(report);
-  const bool is_plain = vandrel_mode() == kVandrelMeasures || id == 0x90 || id == 0x91;
-  return comm_iface_send(kVandrel, report, length, is_plain ? kSendPlain : kSendWithWake);
+  return comm_iface_send(kVandrel, report, length, flags_of(report));
+}
+
+bool vandrel_episode_send(const void* report, u32 length) {
+  static constinit StateReport told(kVandrel);
+  return told.send(report, length, flags_of(report));
 }
 
 u32 vandrel_diag_send(u32 kind, u64 time, const void* data, u32 length) {

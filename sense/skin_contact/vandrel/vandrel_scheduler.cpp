@@ -42,7 +42,7 @@ void begin_episode(u64 time) {
   static u16 sequence;
   scheduler.episode_start = time;
   const StartReport report{.sequence = sequence++, .tag = vandrel_settings.report_tag, .time = time};
-  vandrel_report_send(&report, sizeof report);
+  vandrel_episode_send(&report, sizeof report);
   hw_arbiter_client_vote(kEpisodeVote);
 }
 
@@ -51,7 +51,7 @@ void vandrel_episode_end() {
   const EndReport report{
       .sequence = sequence++, .tag = vandrel_settings.report_tag, .duration = scheduler.episode_duration};
   hw_arbiter_client_unvote(kEpisodeVote);
-  if (vandrel_report_send(&report, sizeof report) == 0) comm_wake_host(kVandrel);
+  if (vandrel_episode_send(&report, sizeof report)) comm_wake_host(kVandrel);
 }
 
 void start_by_itself(u64 time) {

@@ -43,9 +43,9 @@ struct Episodes : ::testing::Test {
 VandrelSettings vandrel_settings;
 bool vandrel_window_is_complete() { return is_complete; }
 void vandrel_report_motion(const WristRest&) {}
-u32 vandrel_report_send(const void* report, u32) {
+bool vandrel_episode_send(const void* report, u32) {
   sent.push_back(*static_cast<const u8*>(report));
-  return 0;
+  return true;
 }
 void comm_wake_host(u8) {}
 u32 hw_arbiter_client_vote(u32) { return 0; }
