@@ -20,7 +20,6 @@ constexpr HeartRateAlgorithm kAlgorithms[kEpisodeKinds] = {kVarianceArbiter, kTa
                                                            kDrossel,         kDrossel,   kDrossel};
 
 bool is_spot(EpisodeKind kind) { return kind == kTachogramSpot || kind == kDrosselSpot; }
-bool is_check(EpisodeKind kind) { return kind >= kFirstCheck && kind < kDrosselSpot; }
 EpisodeKind check_of(u32 channel) { return static_cast<EpisodeKind>(kFirstCheck + channel); }
 
 template <typename T>
@@ -70,19 +69,21 @@ HeartRateScheduler::Outcome HeartRateScheduler::step(const Source& source) {
   has_spot_ = asks_for_first_check_ = false;
   const EpisodeKind kind = kind_;
   bool is_used = true;
-  if (is_spot(kind))
-    is_used = step_spot(source);
-  else if (kind == kGapEpisode)
-    step_gap(source);
-  else if (is_check(kind))
-    step_check(source);
-  else
+  if (kind == kContinuous)
     is_used = step_continuous(source.result);
+  else if (kind == next_)  // otherwise it is over, and the optical table was busy
+    is_used = step_episode(source);
 
   const Outcome outcome = is_used ? kStepped : kNotUsed;
   if (kind_ != next_) switch_algorithm();
   send_records(outcome, kind);
   return outcome;
+}
+
+bool HeartRateScheduler::step_episode(const Source& source) {
+  if (is_spot(kind_)) return step_spot(source);
+  kind_ == kGapEpisode ? step_gap(source) : step_check(source);
+  return true;
 }
 
 void HeartRateScheduler::end_episode(u64 duration, u32 code) {

@@ -109,7 +109,8 @@ class HeartRateScheduler {
  private:
   static constexpr u32 kMostBuffered = 12;
 
-  // Each kind of episode
+  // Each kind of episode. False: the running algorithm has nothing to say to it.
+  bool step_episode(const Source& source);
   bool step_spot(const Source& source);
   void step_gap(const Source& source);
   void step_check(const Source& source);

@@ -108,6 +108,24 @@ TEST_F(Scheduler, WaitsForARestingWristAndForTheOpticalTable) {
   EXPECT_EQ(ends.size(), 1u);
 }
 
+TEST_F(Scheduler, EndsAnEpisodeOnceAlsoIfTheOpticalTableIsBusyThen) {
+  for (const u8 kind : {1, 2}) {
+    ends.clear();
+    scheduler.telurix_spot_select(kind);
+    scheduler.force({.kind = kTachogramSpot, .delay = 0});
+    run_arbiter(1);
+    ASSERT_NE(running, 1);
+    refusal = 5;
+    const bool is_tachogram = kind == 1;
+    run_episode(is_tachogram ? kTachogramSpot : kDrosselSpot, 62, is_tachogram ? 256 : 1);
+    EXPECT_EQ(ends.size(), 1u);
+    EXPECT_EQ(scheduler.state.spot_measured, 0);
+    refusal = 0;
+    run_episode(is_tachogram ? kTachogramSpot : kDrosselSpot, 1);
+    EXPECT_EQ(running, 1);
+  }
+}
+
 TEST_F(Scheduler, BridgesAGapWhileThereIsABudget) {
   result.confidence = 0;
   scheduler.state.gap_budget = 59;
