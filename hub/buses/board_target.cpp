@@ -13,7 +13,7 @@ void HMXBoardTarget::startBuses(bool stops_after_timeout) const {
     if (I2CController* const bus = getBus(index)) bus->start(stops_after_timeout);
 }
 
-void HMX_start_buses() { HMX_board_target().startBuses(false); }
+void HMX_board_late_init() { HMX_board_target().startBuses(false); }
 
 u32 HMXBoardTarget::getValue(u32 index) const {
   constexpr u32 kLightSensorsPin = 39;

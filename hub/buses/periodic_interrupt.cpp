@@ -11,7 +11,7 @@ void IOPeriodicIntr::attach(RunLoop& run_loop, HMXRegisterPort& port) {
   port.configure(HMXRegisterPort::kStream);
   source_.init<&IOPeriodicIntr::onEvent>(this);
   run_loop.addEventSource(source_);
-  source_.enable();
+  HMX_event_source_enable(source_);
   silence_.init<&IOPeriodicIntr::notice_silence>(this);
   run_loop.addEventSource(silence_);
   next_ = std::exchange(all, this);

@@ -51,7 +51,7 @@ struct PinSetting {
   u16 pin;
   u32 configuration;  // see kernel/devices/peripherals/dev_pins.h
 };
-extern const std::span<const PinSetting> HMX_gpio_table;
+std::span<const PinSetting> HMX_gpio_table_get();
 
 // It moves the data of UARTs and of audio, and is powered by whoever uses it (power_state_manager.h).
 extern DmaShim dma_shim;

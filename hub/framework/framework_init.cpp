@@ -21,8 +21,13 @@ DRAM_DATA std::array<u32, 3> power_gates{0xF3F0'0427, 0x787F'F03F, 0x1FBF'8000};
 // This board has only the first table.
 void HMX_gpio_table_apply(u32 table) {
   if (table == 0)
-    for (const auto& [pin, configuration] : HMX_gpio_table)
+    for (const auto& [pin, configuration] : HMX_gpio_table_get())
       KSQ_require(pins.configure(pin, configuration, nullptr));
+}
+
+void HMX_board_gpio_init() {
+  HMX_gpio_table_apply(0);
+  if (const u32 target = hub_patch_board_target.read()) HMX_gpio_table_apply(target);
 }
 
 DRAM_CODE void HMX_board_early_init() {
@@ -31,9 +36,8 @@ DRAM_CODE void HMX_board_early_init() {
     write_register32(gate, word);
     gate += sizeof word;
   }
-  HMX_gpio_table_apply(0);
-  if (const u32 target = hub_patch_board_target.read()) HMX_gpio_table_apply(target);
-  HMX_start_buses();
+  HMX_board_gpio_init();
+  HMX_board_late_init();
 }
 
 void prepare_services() {

@@ -28,7 +28,7 @@ void HMX_assert_fail(u64 value, const char* file, u32 line) {
   KSQ_abort("[%s:%d]%s<%p> %#llx", ModuleName(file).text, line, " assert: ", __builtin_return_address(0),
             static_cast<unsigned long long>(value));
 }
-void HMX_assert_fail(const char* text, const char* file, u32 line) {
+void HMX_assert_fail_str(const char* text, const char* file, u32 line) {
   KSQ_abort("[%s:%d]%s<%p> %s", ModuleName(file).text, line, " assert: ", __builtin_return_address(0),
             text ? text : "");
 }

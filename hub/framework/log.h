@@ -18,5 +18,5 @@ IoStatus HMX_refusal(const char* service, const char* what, u32 number, IoStatus
 
 [[noreturn]] void HMX_assert_fail(u64 value, const char* file = __builtin_FILE(),
                                   u32 line = __builtin_LINE());
-[[noreturn]] void HMX_assert_fail(const char* text, const char* file = __builtin_FILE(),
-                                  u32 line = __builtin_LINE());
+[[noreturn]] void HMX_assert_fail_str(const char* text, const char* file = __builtin_FILE(),
+                                      u32 line = __builtin_LINE());

@@ -10,7 +10,7 @@ namespace {
 constexpr u32 kInitPriority = 62, kPhase1Priority = 61, kMainPriority = 15;
 constexpr u64 kPhase1Stack = 1024;
 
-struct Startup {
+struct HMX_startup_block {
   _ksq_thread* init;
   RunLoopEventSource source;
   void (*start)();
@@ -32,16 +32,16 @@ void take_over_stack(_ksq_thread* init) {
 }
 
 void HMX_phase1(void* argument) {
-  Startup* const startup = static_cast<Startup*>(argument);
+  HMX_startup_block* const startup = static_cast<HMX_startup_block*>(argument);
   take_over_stack(startup->init);
-  startup->source.init<&Startup::HMX_phase1_run>(startup);
+  startup->source.init<&HMX_startup_block::HMX_phase1_run>(startup);
   HMX_main_runloop.addEventSource(startup->source);
   startup->source.signal();
 }
 }  // namespace
 
 void HMX_start_threads() {
-  Startup* const startup = new Startup{.start = HMX_framework_init};
+  HMX_startup_block* const startup = new HMX_startup_block{.start = HMX_framework_init};
   startup->init = KSQ_thread_create("init", nullptr, nullptr, nullptr, 0, kInitPriority);
   KSQ_thread_create("phase1", HMX_phase1, startup, nullptr, kPhase1Stack, kPhase1Priority);
 }

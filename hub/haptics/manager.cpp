@@ -218,7 +218,7 @@ void HapticsManager::update(HapticsAmp& amplifier) {
     if (!amplifier.delay) return send(amplifier, kGoIdle);
     trace(HapticsEvent::hold_begins, amplifier.channel, amplifier.delay);
     amplifier.power_down.after(amplifier.delay * kMillisecond);
-    send(amplifier, HapticsPolicy::kHoldEvent);
+    send(amplifier, HapticsPolicy::holdEvent());
   }
 }
 

@@ -10,8 +10,8 @@ class HapticsManager final : public HMXService {
  public:
   constexpr HapticsManager()
       : amplifiers_{
-            {{.channel = 0, .selector = 16, .manager = *this, .delay = HapticsPolicy::kPowerDownDelay},
-             {.channel = 1, .selector = 1, .manager = *this, .delay = HapticsPolicy::kPowerDownDelay}}} {}
+            {{.channel = 0, .selector = 16, .manager = *this, .delay = HapticsPolicy::powerDownDelay(0)},
+             {.channel = 1, .selector = 1, .manager = *this, .delay = HapticsPolicy::powerDownDelay(1)}}} {}
 
   IoStatus init(RunLoop& main) override;
   void systemReady(RunLoop& main) override;

@@ -19,9 +19,9 @@ struct HapticsPlayRequest {
 
 class HapticsPolicy {
  public:
-  static constexpr u32 kPowerDownDelay = 35;                 // milliseconds
-  static constexpr u32 kFirstValue = 12, kSecondValue = 50;  // only told to the host
-  static constexpr AmplifierEvent kHoldEvent = kPowerUp;
+  static constexpr u32 kFirstValue = 12, kSecondValue = 50;              // only told to the host
+  static constexpr u32 powerDownDelay(u32 /*amplifier*/) { return 35; }  // milliseconds
+  static constexpr AmplifierEvent holdEvent() { return kPowerUp; }
 
   // A detent plays only if nothing else does. The host's request waits behind a detent that is being played, and takes
   // the place of everything that is not.

@@ -25,7 +25,7 @@ IoStatus HMX_refusal(const char* service, const char* what, u32 number, IoStatus
   return status;
 }
 void HMX_assert_fail(u64 value, const char*, u32) { throw Stopped(std::to_string(value)); }
-void HMX_assert_fail(const char* text, const char*, u32) { throw Stopped(text); }
+void HMX_assert_fail_str(const char* text, const char*, u32) { throw Stopped(text); }
 
 namespace {
 class NativeAdapter final : public EndpointAdapter {

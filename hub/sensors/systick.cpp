@@ -80,7 +80,7 @@ void SystickWatchdogClient::give_up() { KSQ_abort("Systick Watchog %p not pet!",
 void SystickTimerSource::start(u64 period) {
   SystickService& systick = HMX_systick_service();
   clear();
-  enable();
+  HMX_event_source_enable(*this);
   systick.run_loop->run([this, &systick, period] {
     if (!std::exchange(is_attached_, true)) systick.attach(client_);
     client_.activate(period, systick.batch_period());

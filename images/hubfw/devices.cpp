@@ -65,7 +65,7 @@ constexpr ClockSetting kClocks[] = {
     {0x42, 0x14, 0x1FF'FFFF, 0x100'0054},
 };
 
-constexpr PinSetting kPinSettings[] = {
+constexpr PinSetting HMX_gpio_table[] = {
     {0x7A, 0x400}, {0x74, 0x807}, {0x75, 0x400}, {0x26, 0x208}, {0x4F, 0x8},
 };
 }  // namespace
@@ -122,7 +122,7 @@ constinit RegisterWindow controller_doorbells{kControllerDoorbells, kPage};
 
 constinit const std::span<const RegisterPatch> HMX_register_tunables = kTunables;
 constinit const std::span<const ClockSetting> HMX_clock_settings = kClocks;
-constinit const std::span<const PinSetting> HMX_gpio_table = kPinSettings;
+std::span<const PinSetting> HMX_gpio_table_get() { return HMX_gpio_table; }
 
 constinit DmaShim dma_shim(
     {kAlwaysOnShimControl, 0x2000}, 0,

@@ -38,8 +38,8 @@ void SPISCMController::configureBus(HMXBusChannel& channel, const HMXBusSetup* s
   scm_trigger_defaults(&configuration.trigger[0]);
   scm_serial_defaults(&configuration.serial);
   if (setup) {
-    if (!setup->frequency) HMX_assert_fail("Invalid spi frequency");
-    if (setup->mode >= kModes) HMX_assert_fail("Invalid spi mode");
+    if (!setup->frequency) HMX_assert_fail_str("Invalid spi frequency");
+    if (setup->mode >= kModes) HMX_assert_fail_str("Invalid spi mode");
     configuration.serial.frequency = setup->frequency;
     configuration.serial.option_a = setup->mode / 2;  // the clock's polarity
     configuration.serial.option_b = setup->mode % 2;  // and phase

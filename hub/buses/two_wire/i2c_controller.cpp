@@ -38,7 +38,7 @@ void I2CController::start(bool stops_after_timeout) {
   for (Slot& slot : slots_) ignore(KSQ_semaphore_init(&slot.ended));
   has_work_.init<&I2CController::serve>(this);
   worker().addEventSource(has_work_);
-  power_.reset();
+  _hmx_state_time_reset(power_);
   ignore(power_.report("I2C Power", reinterpret_cast<u64>(&power_), name_));
   report_counters();
 }
@@ -69,7 +69,7 @@ I2CController::Slot* I2CController::take(u32 number) {
   const LockGuard guard(lock_);
   if (number != kAnySlot && number >= kSlots) HMX_assert_fail(number);
   const auto last_free = std::ranges::find_if_not(slots_.rbegin(), slots_.rend(), &Slot::is_taken);
-  if (number == kAnySlot && last_free == slots_.rend()) HMX_assert_fail("no free slot");
+  if (number == kAnySlot && last_free == slots_.rend()) HMX_assert_fail_str("no free slot");
   Slot& slot = number == kAnySlot ? *last_free : slots_[number];
   return std::exchange(slot.is_taken, true) ? nullptr : &slot;
 }
@@ -103,7 +103,7 @@ I2CController::Slot* I2CController::next_ready() {
 void I2CController::switch_power(bool on) {
   const KSQ_status status = on ? bus_.wake() : bus_.idle();
   if (KSQ_ST_IS_ERROR(status)) HMX_assert_fail(status);
-  power_.accumulate(on);
+  _hmx_state_time_accumulate(power_, on);
 }
 
 void I2CController::serve() {

@@ -18,7 +18,7 @@ HostPower power_of(EndpointState state) {
 void EndpointAdapter::connect(ServiceRecord& service, u32 id) {
   Connection** last = &connections_;
   for (; *last; last = &(*last)->next)
-    if (&(*last)->service == &service || (*last)->id == id) HMX_assert_fail("bad endpoint connection");
+    if (&(*last)->service == &service || (*last)->id == id) HMX_assert_fail_str("bad endpoint connection");
   *last = new Connection{service, id};
 }
 

@@ -29,7 +29,7 @@ _ksq_endpoint_handle HMXEndpoint::find_handle() const {
     for (const KSQ_endpoint_record* record = route->endpoints; record->queue_depth; ++record)
       if (route->kind == kind && std::string_view(record->name) == name)
         return endpoint_handle(route->number, record->number);
-  HMX_assert_fail(name);
+  HMX_assert_fail_str(name);
 }
 
 void HMX_endpoint_forward_report(void* endpoint, const HMX_report& report) {

@@ -16,9 +16,13 @@ void MailboxSharedMemoryEndpoint::start(RunLoop& run_loop) {
   KSQ_require(attach(handle, run_loop));
 }
 
+void MailboxSharedMemoryEndpoint::notifyPeer(u32 reason) {
+  say(link_word(kLinkOwnerHasWritten, reason >= 1 << 16 ? reason >> 16 : reason));
+}
+
 void MailboxSharedMemoryEndpoint::kick(u32 reason) {
   if (HMXEndpoint::state() != EndpointState::stopped) return;
-  say(link_word(kLinkOwnerHasWritten, reason >= 1 << 16 ? reason >> 16 : reason));
+  notifyPeer(reason);
   set_state(EndpointState::starting);
 }
 
@@ -41,7 +45,7 @@ void MailboxSharedMemoryEndpoint::follow(LinkWord word) {
     HMX_log(kLogDebug, "unexpected: msg=%016llx", static_cast<unsigned long long>(word.word));
 }
 
-void MailboxSharedMemoryEndpoint::say(LinkWord word) { session_ ? session_->send(word) : say_now(word); }
+void MailboxSharedMemoryEndpoint::say(LinkWord word) { session_ ? session_->send(word) : sendRaw(word); }
 void MailboxSharedMemoryEndpoint::read_ring() {
   session_ ? session_->serviceReceiveQueue() : read_ring_now();
 }

@@ -22,11 +22,12 @@ class MailboxSharedMemoryEndpoint final : public SharedMemoryEndpoint {
   bool enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason) override;
 
   // For the session, past which nothing else goes.
-  void say_now(LinkWord word) { SharedMemoryEndpoint::say(word); }
+  void sendRaw(LinkWord word) { SharedMemoryEndpoint::say(word); }
   void read_ring_now() { SharedMemoryEndpoint::read_ring(); }
   using SharedMemoryEndpoint::replay;
 
  private:
+  void notifyPeer(u32 reason);
   void wake_for_kept();
   void follow(LinkWord word) override;
   void say(LinkWord word) override;

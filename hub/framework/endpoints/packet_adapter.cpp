@@ -137,7 +137,7 @@ bool PacketAdapter::sendReport(const ServiceRecord& service, u32 reason, u32 fla
 
 bool PacketAdapter::send(u32 connection, u64 time, std::span<const RingPart> parts, u32 flags, u32 reason) {
   const LockGuard in_order(endpoint_.lock);
-  const TransportHeader transport{.sequence = sequence_++, .time = time};
+  const TransportHeader transport = HMX_transport_header_init(sequence_++, time);
   std::array<RingPart, kMostParts + 2> all{bytes_of(transport)};
   const auto end = std::ranges::copy(parts, all.begin() + 1).out;
   return endpoint_.enqueueReport(connection, {all.begin(), end}, flags, reason);

@@ -1,24 +1,17 @@
 #include "hub/framework/endpoints/peer_buffer.h"
 
-#include <utility>
-
 #include "kernel/assert.h"
-#include "kernel/memory/page.h"
 
 bool PeerBuffer::map(u64 address, u32 size, u32 flags) {
-  void* memory;
-  KSQ_mc_cookie cookie;
-  const u64 pages = round_up(size, kPageSize);
-  if (!size || KSQ_mc_register_remote(address, pages, &memory, &cookie, flags) != KSQ_ST_OK) return false;
-  cookie_ = cookie;
-  KSQ_require(KSQ_mc_assume(cookie_));
-  bytes = {static_cast<std::byte*>(memory), size};
+  if (!HMX_shared_region_map(region_, address, size, flags)) return false;
+  KSQ_require(KSQ_mc_assume(region_.cookie));
+  bytes = {region_.memory, size};
   return true;
 }
 
 void PeerBuffer::give_back() {
-  if (!cookie_) return;
-  KSQ_require(KSQ_mc_release(cookie_, true));
-  KSQ_require(KSQ_mc_destroy(std::exchange(cookie_, nullptr)));
+  if (!region_.cookie) return;
+  KSQ_require(KSQ_mc_release(region_.cookie, true));
+  HMX_shared_region_release(region_);
   bytes = {};
 }

@@ -2,8 +2,7 @@
 #pragma once
 #include <span>
 
-#include "common/types.h"
-#include "kernel/memory/mc.h"
+#include "hub/framework/shared_region.h"
 
 class PeerBuffer {
  public:
@@ -17,5 +16,5 @@ class PeerBuffer {
   std::span<std::byte> bytes;  // none until it is mapped
 
  private:
-  KSQ_mc_cookie cookie_ = nullptr;
+  SharedRegion region_;
 };

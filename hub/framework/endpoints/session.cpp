@@ -18,12 +18,12 @@ EventDispatcher& EventDispatcher::of(RunLoop& run_loop) {
     dispatcher.source_.setAction<&EventDispatcher::run>(&dispatcher, run_loop);
     return dispatcher;
   }
-  HMX_assert_fail("no dispatcher");
+  HMX_assert_fail_str("no dispatcher");
 }
 
 void EventDispatcher::Client::join(RunLoop& run_loop) {
   const LockGuard guard(lock);
-  if (dispatcher_) HMX_assert_fail("a second dispatcher");
+  if (dispatcher_) HMX_assert_fail_str("a second dispatcher");
   dispatcher_ = &of(run_loop);
   dispatcher_->clients_.append(this);
   call_.argument = dispatcher_;
@@ -72,7 +72,7 @@ std::unique_ptr<EndpointForceWakeSession::Waiting> EndpointForceWakeSession::tak
   return first;
 }
 void EndpointForceWakeSession::send_all() {
-  while (const auto waiting = take_first()) endpoint_->say_now(waiting->word);
+  while (const auto waiting = take_first()) endpoint_->sendRaw(waiting->word);
 }
 
 void EndpointSession::open(MailboxSharedMemoryEndpoint& endpoint, RunLoop& run_loop) {
@@ -82,7 +82,7 @@ void EndpointSession::open(MailboxSharedMemoryEndpoint& endpoint, RunLoop& run_l
 }
 
 void EndpointSession::send(LinkWord word) {
-  force_wake_ ? force_wake_->post(word) : endpoint_->say_now(word);
+  force_wake_ ? force_wake_->post(word) : endpoint_->sendRaw(word);
 }
 
 void EndpointSession::serviceReceiveQueue() {

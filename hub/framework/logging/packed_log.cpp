@@ -2,12 +2,14 @@
 
 #include "hub/framework/log.h"
 #include "hub/framework/logging/flusher.h"
-#include "hub/framework/run_loops/endpoint_source.h"
+#include "hub/framework/run_loops/run_loop.h"
 #include "kernel/assert.h"
+#include "kernel/host/endpoint.h"
 #include "kernel/power/power.h"
 
 namespace {
 constexpr u32 kEndpoint = 8, kRoom = 8192;
+constexpr u32 kPatience = 1'000'000;     // microseconds
 constexpr u64 kQuietStart = 30'000'000;  // microseconds
 
 constinit LogCoalescer coalescer;
@@ -64,7 +66,8 @@ void HMX_set_log_levels(LogLevels wanted) {
 void BEV_oslog_init() {
   static RunLoop run_loop;
   HMX_log(1, "Start BEV OSLog init");
-  wait_for_endpoint(kEndpoint);
+  for (; !_ksq_mbi_endpoint_is_started(kEndpoint); KSQ_scheduler_pause(kPatience))
+    HMX_log(kLogDebug, "waiting for endpoint enable, routing=%x", kEndpoint);
   run_loop.init("os_log_wl", nullptr, 2048, 13);
   HMX_log_flusher.setPaused(true);
   HMX_log_flusher.start(run_loop, kEndpoint);

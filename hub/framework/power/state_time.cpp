@@ -12,18 +12,18 @@ void HMXStateTime::add_time() {
   last_change_ = now;
 }
 
-void HMXStateTime::reset() {
-  const LockGuard guard(lock_);
-  states_ = {};
-  last_change_ = HMX_get_time();
-  states_[current_].entries = 1;
+void _hmx_state_time_reset(HMXStateTime& times) {
+  const LockGuard guard(times.lock_);
+  times.states_ = {};
+  times.last_change_ = HMX_get_time();
+  times.states_[times.current_].entries = 1;
 }
 
-void HMXStateTime::accumulate(u32 state) {
-  if (state >= states_.size()) HMX_assert_fail(state);
-  const LockGuard guard(lock_);
-  add_time();
-  if (std::exchange(current_, state) != state) ++states_[state].entries;
+void _hmx_state_time_accumulate(HMXStateTime& times, u32 state) {
+  if (state >= times.states_.size()) HMX_assert_fail(state);
+  const LockGuard guard(times.lock_);
+  times.add_time();
+  if (std::exchange(times.current_, state) != state) ++times.states_[state].entries;
 }
 
 HMXStateTime::State HMXStateTime::read(u32 state) {

@@ -16,10 +16,12 @@ class HMXStateTime {
   // The host knows most times as 32 bits, which wrap after an hour.
   constexpr explicit HMXStateTime(bool wraps = true) : wraps_(wraps) {}
 
-  void reset();                // forgets all but the current state, which counts as entered now
-  void accumulate(u32 state);  // it is in this one now
   State read(u32 state);
   IoStatus report(const char* name, u64 id, const char* group = "BEV Sensors");  // to the host, from now on
+
+  // Forgets all but the current state, which counts as entered now.
+  friend void _hmx_state_time_reset(HMXStateTime& times);
+  friend void _hmx_state_time_accumulate(HMXStateTime& times, u32 state);  // it is in this one now
 
  private:
   void add_time();

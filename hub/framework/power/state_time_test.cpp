@@ -10,10 +10,10 @@ TEST(StateTime, AddsUpForDaysUnlessItWraps) {
   constexpr u64 kHour = 3'600'000'000, kTicks = 24;
   for (const bool wraps : {false, true}) {
     HMXStateTime times(wraps);
-    times.reset();
+    _hmx_state_time_reset(times);
     for (int day = 0; day < 3; ++day)
       for (const u32 state : {1, 0}) {
-        times.accumulate(state);
+        _hmx_state_time_accumulate(times, state);
         native_ticks += (state ? 8 : 16) * kHour * kTicks;
       }
     const auto [on, entries] = times.read(1);

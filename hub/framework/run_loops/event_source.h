@@ -8,11 +8,25 @@
 //
 // A function that returns something other than 0 or false is called again.
 #pragma once
-#include <type_traits>
-
 #include "kernel/threads/workloop.h"
 
-// What all of them share. How often and how long a source has run stands in `times`.
+// The kernel's sources with their times: how often and how long each has run.
+inline void _hmx_event_source_init(KSQ_event_source& source, u32 (*action)(void* context), void* context,
+                                   KSQ_event_timing& times) {
+  _ksq_event_source_init(&source, action, context);
+  _ksq_event_source_attach_timing(&source, &times);
+}
+inline void _hmx_event_source_init(KSQ_timer_event_source& source, u32 (*action)(void* context),
+                                   void* context, KSQ_event_timing& times) {
+  _ksq_timer_event_source_init(&source, action, context);
+  _ksq_event_source_attach_timing(&source, &times);
+}
+// It acts at once if it was signalled meanwhile.
+inline void HMX_event_source_enable(KSQ_event_source& source) {
+  _ksq_event_source_set_enabled(&source, true);
+}
+
+// What all sources of the services share.
 template <typename KernelSource>
 class EventSource : public KernelSource {
  public:
@@ -21,15 +35,10 @@ class EventSource : public KernelSource {
     init(call_member<function, Object>, object);
   }
   void init(u32 (*function)(void* context), void* context) {
-    if constexpr (std::is_same_v<KernelSource, KSQ_timer_event_source>)
-      _ksq_timer_event_source_init(this, function, context);
-    else
-      _ksq_event_source_init(this, function, context);
-    _ksq_event_source_attach_timing(this, &times);
+    _hmx_event_source_init(*this, function, context, times);
   }
 
-  void signal() { ignore(_ksq_event_source_signal(this)); }  // from anywhere
-  void enable() { _ksq_event_source_set_enabled(this, true); }
+  void signal() { ignore(_ksq_event_source_signal(this)); }       // from anywhere
   void disable() { _ksq_event_source_set_enabled(this, false); }  // it keeps in mind that it was signalled
   void clear() { _ksq_event_source_clear(this); }
 
@@ -38,6 +47,10 @@ class EventSource : public KernelSource {
 
 using RunLoopEventSource = EventSource<KSQ_event_source>;
 
+// Microseconds. With a period it signals regularly, else once.
+void _hmx_small_timer_arm(KSQ_timer_event_source& source, u64 once, u64 period);
+void _hmx_timer_source_stop(KSQ_timer_event_source& source);
+
 // Calls when a time has passed, or regularly. Durations are microseconds; 0 calls at once.
 class TimerRunLoopEventSource : public EventSource<KSQ_timer_event_source> {
  public:
@@ -45,7 +58,7 @@ class TimerRunLoopEventSource : public EventSource<KSQ_timer_event_source> {
   void every(u64 period) { arm(period, true); }
   void arm() { arm(interval, periodic); }  // as the last time
   void cancel();                           // if the time has passed already, the next arm() calls at once
-  void stop() { cancel(), clear(); }
+  void stop();
 
   u64 interval = 0;
   bool periodic = false;

@@ -4,7 +4,7 @@
 #include "kernel/assert.h"
 
 void GpioRunLoopEventSource::enable() {
-  RunLoopEventSource::enable();
+  HMX_event_source_enable(static_cast<RunLoopEventSource&>(*this));
   if (std::exchange(is_armed_, true)) return;
   const KSQ_pin_interrupt interrupt{options_.mode, take_interrupt, this, options_.settling};
   KSQ_require(pins.configure(pin_, configuration_, &interrupt));

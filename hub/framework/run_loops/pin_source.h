@@ -42,3 +42,5 @@ class GpioRunLoopEventSource : public RunLoopEventSource {
   u64 last_time_ = 0;
   bool is_armed_ = false;
 };
+
+void HMX_event_source_enable(GpioRunLoopEventSource& source) = delete;  // it would not hear its pin

@@ -38,34 +38,26 @@ class Written {
 };
 }  // namespace
 
-PingPongBuffer::~PingPongBuffer() {
-  if (memory_) KSQ_require(KSQ_mc_destroy(cookie_));
-}
-
 IoStatus PingPongBuffer::map(u64 address, u32 size, u32 longest_record) {
   half_ = round_up(sizeof(RecordHeader) + longest_record, kControlSize);
   if (kControlSize + 2 * half_ > size) return IoStatus::bad_argument;
-  void* memory;
-  const u64 pages = round_up(size, kPageSize);
-  if (KSQ_mc_register_remote(address, pages, &memory, &cookie_, 0) != KSQ_ST_OK) return IoStatus::no_memory;
-  memory_ = static_cast<std::byte*>(memory);
-  return IoStatus::ok;
+  return HMX_shared_region_map(region_, address, size) ? IoStatus::ok : IoStatus::no_memory;
 }
 
 void PingPongBuffer::write(u64 tag, std::span<const Bytes> parts) {
-  if (!memory_) return;
+  if (!region_.memory) return;
   const u64 offset = kControlSize + written_++ % 2 * half_;
   RecordHeader header{.tag = tag, .length = 0};
   for (const Bytes part : parts) header.length += static_cast<u32>(part.size());
   {
-    const Written half(cookie_, offset, half_);
-    const std::span<std::byte> room(memory_ + offset, half_);
+    const Written half(region_.cookie, offset, half_);
+    const std::span<std::byte> room(region_.memory + offset, half_);
     gather(room, std::array{bytes_of(header)});
     gather(room.subspan(sizeof header), parts);
   }
-  const Written control(cookie_, 0, kControlSize);
+  const Written control(region_.cookie, 0, kControlSize);
   const u32 newest = static_cast<u32>(offset);
-  std::memcpy(memory_, &newest, sizeof newest);
+  std::memcpy(region_.memory, &newest, sizeof newest);
 }
 
 bool HMXRecordRing::attachStorage(std::span<std::byte> storage) {

@@ -3,7 +3,7 @@
 #pragma once
 #include "common/list.h"
 #include "hub/framework/services/command.h"
-#include "kernel/memory/mc.h"
+#include "hub/framework/shared_region.h"
 #include "kernel/threads/lock.h"
 
 // The host's memory with the newest record in one half, while the other one is written. In front of them stands which is
@@ -12,14 +12,13 @@ class PingPongBuffer {
  public:
   static constexpr u64 kControlSize = 64;
 
-  ~PingPongBuffer();
+  ~PingPongBuffer() { HMX_shared_region_release(region_); }
 
   IoStatus map(u64 address, u32 size, u32 longest_record);
   void write(u64 tag, std::span<const Bytes> parts);  // what is too long is cut
 
  private:
-  KSQ_mc_cookie cookie_ = KSQ_MC_INVALID_COOKIE;
-  std::byte* memory_ = nullptr;
+  SharedRegion region_;
   u64 half_ = 0, written_ = 0;
 };
 

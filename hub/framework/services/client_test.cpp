@@ -1,4 +1,4 @@
-// needs: hub/native/memory.cpp
+// needs: hub/framework/shared_region.cpp hub/native/memory.cpp
 #include "hub/framework/services/client.h"
 
 #include <gtest/gtest.h>

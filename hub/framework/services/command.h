@@ -27,3 +27,5 @@ struct HMX_command {
 
 // The answer is what stands in `reply`, if the status is ok.
 void HMX_command_complete(HMX_command& command, IoStatus status);
+// With an answer that stands elsewhere. What finds no room in the reply is left out.
+void HMX_command_complete_buffer(HMX_command& command, IoStatus status, Bytes answer);

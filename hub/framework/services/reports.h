@@ -15,6 +15,9 @@ constexpr u32 wake_host_for(u16 reason) { return kWakeHost | u32{reason} << 16; 
 using HMX_report_header = HubPacketHeader;
 HMX_report_header HMX_report_header_init(u16 type, u64 length,
                                          PacketCategory category = PacketCategory::report, u16 tag = 0);
+constexpr TransportHeader HMX_transport_header_init(u16 sequence, u64 time) {
+  return {.sequence = sequence, .time = time};
+}
 
 struct HMX_report {
   ServiceRecord& from;

@@ -15,6 +15,10 @@ void HMX_command_complete(HMX_command& command, IoStatus status) {
   if (!completion) KSQ_abort("command already completed");
   completion(command, status);
 }
+void HMX_command_complete_buffer(HMX_command& command, IoStatus status, Bytes answer) {
+  if (status == IoStatus::ok) command.reply.write_part(answer.data(), answer.size());
+  HMX_command_complete(command, status);
+}
 
 // The first answer counts.
 template <typename Question>
@@ -75,7 +79,7 @@ void HMXService::handleNotification(const Notification&) {}
 void HMXService::endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event, HostPower power) {
   switch (event) {
     case EndpointEvent::attached:
-      if (endpoint) HMX_assert_fail("a second endpoint");
+      if (endpoint) HMX_assert_fail_str("a second endpoint");
       endpoint = &from;
       return;
     case EndpointEvent::opened:

@@ -150,7 +150,7 @@ void UartBasebandService::systemReady(RunLoop&) {
   motion_.service = HMX_service_find_by_name("qvra");
   if (motion_.service &&
       HMX_service_register_data_callback(motion_.service, forwardQvraReport, this, this) != IoStatus::ok)
-    HMX_assert_fail("qvra");
+    HMX_assert_fail_str("qvra");
   ranging_.service = HMX_service_find_by_name("rhune-supervisor");
   if (has_line_ && line_.is_high()) resume();
   HMX_log(kLogDebug, "%s ready!!", "UartBasebandService");
@@ -316,7 +316,7 @@ bool UartBasebandService::Partner::answer(const UartBasebandPacket& packet) {
 
 void UartBasebandService::await_packet() {
   received_.completion = {take_packet, this};
-  if (!received_.claim()) HMX_assert_fail("busy");
+  if (!received_.claim()) HMX_assert_fail_str("busy");
 }
 void UartBasebandService::take_packet(void* context, IoStatus status, UartBasebandPacket& packet) {
   UartBasebandService& service = *static_cast<UartBasebandService*>(context);

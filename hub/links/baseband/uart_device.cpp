@@ -34,7 +34,7 @@ void ShimUartDevice::setSubdomainPower(Pin pin, PinUse use, Pull pull) {
   word.pull = static_cast<u32>(pull) == 3 ? 4 : static_cast<u32>(pull);
   if (use != PinUse::told_of_rise && use != PinUse::told_of_fall)
     return KSQ_require(::pins.configure(number, word.word, nullptr));
-  if (pin != kReceivePin) HMX_assert_fail("unsupported");
+  if (pin != kReceivePin) HMX_assert_fail_str("unsupported");
   const auto tell = [](void* context) {  // once
     const ShimUartDevice& device = *static_cast<ShimUartDevice*>(context);
     ignore(::pins.set_interrupt_mode(device.pins_[kReceivePin].pin, true));

@@ -17,7 +17,7 @@ class CVLMotion final : public HMXService {
   void systemReady(RunLoop&) override {
     source_ = HMX_service_find(kSensorPage, kAccelerometerUsage);
     if (source_ && HMX_service_register_data_callback(source_, forward_sample, this, this) != IoStatus::ok)
-      HMX_assert_fail("accelerometer");
+      HMX_assert_fail_str("accelerometer");
   }
   void announce() override {}
 

@@ -6,7 +6,7 @@ namespace {
 void require(IoStatus status, const char* text, u32 line = __builtin_LINE()) {
   if (status == IoStatus::ok) return;
   HMX_log(kLogError, "%s failed 0x%x", text, static_cast<u32>(status));
-  HMX_assert_fail(text, __builtin_FILE(), line);
+  HMX_assert_fail_str(text, __builtin_FILE(), line);
 }
 }  // namespace
 

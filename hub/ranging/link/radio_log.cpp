@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "hub/framework/log.h"
-#include "kernel/assert.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/page.h"
 
@@ -34,7 +33,7 @@ bool RadioLog::append(Bytes text) {
 
 void RadioLog::flush() {
   if (!kept) return;
-  if (has_ring_) write(Bytes(buffer_).first(kept));
+  if (region_.memory) write(Bytes(buffer_).first(kept));
   flushed += std::exchange(kept, 0);
 }
 
@@ -48,18 +47,12 @@ void RadioLog::write(Bytes record) {
 }
 
 IoStatus RadioLog::set_memory(const RadioLogMemory& memory) {
-  release_memory();
+  HMX_shared_region_release(region_);
   if (!memory.size) return IoStatus::ok;
-  void* address;
-  if (memory.size > ~u32{0} || memory.address % kPageSize ||
-      KSQ_mc_register_remote(memory.address, round_up(memory.size, kPageSize), &address, &cookie_,
-                             KSQ_MC_CACHED) != KSQ_ST_OK)
+  const u32 size = static_cast<u32>(memory.size);
+  if (size != memory.size || memory.address % kPageSize ||
+      !HMX_shared_region_map(region_, memory.address, size, KSQ_MC_CACHED))
     return HMX_failure(IoStatus::bad_argument);
-  iop_ringbuffer_init(&ring_, address, address, static_cast<u32>(memory.size), &kCallbacks, false);
-  has_ring_ = true;
+  iop_ringbuffer_init(&ring_, region_.memory, region_.memory, size, &kCallbacks, false);
   return IoStatus::ok;
-}
-
-void RadioLog::release_memory() {
-  if (std::exchange(has_ring_, false)) KSQ_require(KSQ_mc_destroy(cookie_));
 }

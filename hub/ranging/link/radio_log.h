@@ -4,8 +4,8 @@
 
 #include "common/link/iop_ringbuffer.h"
 #include "hub/framework/services/service.h"
+#include "hub/framework/shared_region.h"
 #include "hub/ranging/link/transport.h"
-#include "kernel/memory/mc.h"
 
 class RadioLog {
  public:
@@ -21,10 +21,8 @@ class RadioLog {
   static constexpr u32 kThreshold = 3072;
 
   void write(Bytes record);
-  void release_memory();
 
   std::array<std::byte, 4096> buffer_{};
-  KSQ_mc_cookie cookie_ = nullptr;
+  SharedRegion region_;
   iop_ringbuffer ring_{};
-  bool has_ring_ = false;
 };

@@ -5,7 +5,7 @@
 // Channels that the host's loader has switched off are left out.
 void ADCScheduler::systemReady(RunLoop& main) {
   PortSensor::systemReady(main);
-  if (channels_.empty()) HMX_assert_fail("No virtual channels specified");
+  if (channels_.empty()) HMX_assert_fail_str("No virtual channels specified");
   for (VirtualChannel& channel : channels_) {
     ServiceRecord* const service = HMX_service_find_by_name(channel.name);
     if (!service) {
@@ -14,7 +14,7 @@ void ADCScheduler::systemReady(RunLoop& main) {
     }
     Writer priority(std::span(reinterpret_cast<u8*>(&channel.priority), sizeof channel.priority));
     if (HMX_service_get_property(service, kAdcPriority, priority, this) != IoStatus::ok)
-      HMX_assert_fail("Failed to get priority from service");
+      HMX_assert_fail_str("Failed to get priority from service");
     channel.sensor = static_cast<ADCChannel*>(&service->service());
   }
 }

@@ -17,28 +17,28 @@ bool is_motion(u16 type) {
 }
 }  // namespace
 
-u32 SensorClient::get(u32 property) const {
+u32 HMX_bus_param_get(const SensorClient& client, u32 property) {
   switch (property) {
-    case kActive: return is_active;
-    case kInterval: return interval;
-    case kLatency: return latency;
-    case kSecondaryInterval: return secondary_interval;
-    case kMode: return mode;
-    case kThreshold: return threshold;
-    case kDuration: return duration;
+    case SensorClient::kActive: return client.is_active;
+    case SensorClient::kInterval: return client.interval;
+    case SensorClient::kLatency: return client.latency;
+    case SensorClient::kSecondaryInterval: return client.secondary_interval;
+    case SensorClient::kMode: return client.mode;
+    case SensorClient::kThreshold: return client.threshold;
+    case SensorClient::kDuration: return client.duration;
     default: return 0;
   }
 }
 
-void SensorClient::set(u32 property, u32 value) {
+void HMX_bus_param_set(SensorClient& client, u32 property, u32 value) {
   switch (property) {
-    case kActive: is_active = static_cast<u8>(value); return;
-    case kInterval: interval = value; return;
-    case kLatency: latency = value; return;
-    case kSecondaryInterval: secondary_interval = value; return;
-    case kMode: mode = static_cast<u8>(value); return;
-    case kThreshold: threshold = value; return;
-    case kDuration: duration = value; return;
+    case SensorClient::kActive: client.is_active = static_cast<u8>(value); return;
+    case SensorClient::kInterval: client.interval = value; return;
+    case SensorClient::kLatency: client.latency = value; return;
+    case SensorClient::kSecondaryInterval: client.secondary_interval = value; return;
+    case SensorClient::kMode: client.mode = static_cast<u8>(value); return;
+    case SensorClient::kThreshold: client.threshold = value; return;
+    case SensorClient::kDuration: client.duration = value; return;
     default: return;
   }
 }
@@ -71,7 +71,7 @@ void SensorController::remove(Client identity) {
 
 bool SensorController::set(Client identity, u32 property, u32 value) {
   SensorClient* const client = claim(identity);
-  if (client) client->set(property, value);
+  if (client) HMX_bus_param_set(*client, property, value);
   return client || !identity;
 }
 
@@ -87,14 +87,14 @@ bool SensorController::request(Client identity, u32 interval) {
 
 u32 SensorController::request_of(Client identity, u32 property) const {
   const SensorClient* const client = find(identity);
-  return client ? client->get(property) : 0;
+  return client ? HMX_bus_param_get(*client, property) : 0;
 }
 
 u32 SensorController::clientMinimum(u32 property, bool only_streaming) const {
   u32 smallest = 0;
   for (const SensorClient& client : known_clients())
     if (client.is_used() && client.is_active && (client.interval || !only_streaming))
-      smallest = smallest_but_0(smallest, client.get(property));
+      smallest = smallest_but_0(smallest, HMX_bus_param_get(client, property));
   return smallest;
 }
 

@@ -23,9 +23,6 @@ struct SensorClient {
     kDuration = 257,
   };
 
-  u32 get(u32 property) const;  // 0: there is none
-  void set(u32 property, u32 value);
-
   bool is_used() const { return identity; }
   bool is_streaming() const { return is_used() && interval; }
   // How long its samples may wait while the core sleeps. Who says nothing wants them as soon as the chip hands them out.
@@ -44,6 +41,10 @@ struct SensorClient {
   u8 mode = 0;
   bool is_active = true;
 };
+
+// By the number of the property. One that there isn't is 0 and ignored.
+u32 HMX_bus_param_get(const SensorClient& client, u32 property);
+void HMX_bus_param_set(SensorClient& client, u32 property, u32 value);
 
 class SensorController {
  public:
@@ -67,7 +68,7 @@ class SensorController {
   virtual u32 latency();
   u32 patience() const;  // of the least patient client
   virtual void patience_changed() {}
-  void note_wakeup();     // the core was woken for it
+  void note_wakeup();  // the core was woken for it
   virtual void setModeRequest(u8 mode, Client client);
   virtual u32 modeRequest();
   virtual u32 clientMinimum(u32 property, bool only_streaming) const;  // the smallest but 0
@@ -90,7 +91,7 @@ class SensorController {
   bool request(Client identity,
                u32 interval);  // the same for the interval; its samples are due at other times now
   void remove(Client identity);
-  SensorClient* find(Client identity) const;           // null: a stranger
+  SensorClient* find(Client identity) const;            // null: a stranger
   u32 request_of(Client identity, u32 property) const;  // 0 for a stranger
 
   bool has(Flag flag) const { return flags & flag; }

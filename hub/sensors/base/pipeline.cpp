@@ -61,15 +61,18 @@ void PipelineManager::Stage::append(PipelineEvent& event) {
 
 void PipelineManager::append(PipelineConsumer& consumer) { stages_.append(new Stage(consumer)); }
 
-void PipelineManager::reset(u32 report_size) {
-  HMX_buffer_geometry geometry{1, report_size, 0};
-  for (Stage& stage : stages_) {
-    stage.drop_down_to(0);
+void HMX_pipeline_drop_queued(PipelineManager& pipeline) {
+  for (PipelineManager::Stage& stage : pipeline.stages_) stage.drop_down_to(0);
+}
+
+void HMX_pipeline_summarize(PipelineManager& pipeline) {
+  HMX_buffer_geometry geometry{1, pipeline.report_size, 0};
+  for (const PipelineManager::Stage& stage : pipeline.stages_) {
     const HMX_buffer_geometry needs = stage.consumer.needs();
     geometry = {std::max(geometry.count, needs.count), std::max(geometry.header_size, needs.header_size),
                 geometry.payload_size + HMX_buffer_geometry::rounded(needs.payload_size)};
   }
-  geometry_ = geometry;
+  pipeline.geometry_ = geometry;
 }
 
 void PipelineManager::run(PipelineEvent& event) {

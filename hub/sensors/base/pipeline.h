@@ -67,15 +67,21 @@ class PipelineManager {
  public:
   using Sink = void (*)(void* context, const PipelineEvent& event);
 
-  constexpr explicit PipelineManager(u32 report_size) : geometry_{1, report_size, 0} {}
+  constexpr explicit PipelineManager(u32 report_size)
+      : report_size(report_size), geometry_{1, report_size, 0} {}
 
   void set_sink(Sink sink, void* context) { sink_ = sink, context_ = context; }
   void append(PipelineConsumer& consumer);  // as the last stage
-  void reset(u32 report_size);              // drops what waits, and asks the stages what they need
   void run(PipelineEvent& event);
 
   bool has_stages() const { return stages_.first_or_null(); }
   const HMX_buffer_geometry& event_geometry() const { return geometry_; }
+
+  // Before events pass, when there are other stages or reports.
+  friend void HMX_pipeline_drop_queued(PipelineManager& pipeline);
+  friend void HMX_pipeline_summarize(PipelineManager& pipeline);  // what the stages need of an event
+
+  u32 report_size;  // 0: it has no reports yet
 
  private:
   struct Stage : Link<Stage> {

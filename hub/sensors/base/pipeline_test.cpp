@@ -43,7 +43,7 @@ struct Pipeline : testing::Test {
   static void SetUpTestSuite() {
     pipeline.append(first);
     pipeline.append(second);
-    pipeline.reset(1);
+    HMX_pipeline_summarize(pipeline);
     pipeline.set_sink(
         [](void*, const PipelineEvent& event) {
           event.for_each_report([&](auto report) { out += static_cast<char>(report[0]); });

@@ -30,7 +30,7 @@ void FervonSensor::setDeviceInfo(u8 id, const char* vendor, const char* model, c
 }
 
 const ChipSetting& FervonSensor::lookupInterval(u32 interval) const {
-  if (intervals_.empty()) HMX_assert_fail("Interval table not set");
+  if (intervals_.empty()) HMX_assert_fail_str("Interval table not set");
   return HMX_interval_table_floor(intervals_, interval);
 }
 u32 FervonSensor::roundInterval(u32 interval) {
@@ -43,19 +43,20 @@ void FervonSensor::systemReady(RunLoop& main) {
   controller->init();
   followers.for_each([&](SensorFollower& follower) { follower.sensor_ready(*this, main); });
   stages.for_each([&](PipelineConsumer& stage) { pipeline_.append(stage); });
-  pipeline_.reset(pipeline_.event_geometry().header_size);
+  HMX_pipeline_drop_queued(pipeline_);
+  HMX_pipeline_summarize(pipeline_);
 }
 
 IoStatus FervonSensor::initReporting(const char* name) {
   component_check = ComponentCheck::find(name, *this);
   controller->counted_client = endpoint;
-  power_log_.reset();
+  _hmx_state_time_reset(power_log_);
   return power_log_.report(name, reinterpret_cast<u64>(record));
 }
 
 void FervonSensor::initPipeline(u32 report_size) {
-  pipeline_.reset(report_size);
-  is_pipeline_ready_ = true;
+  pipeline_.report_size = report_size;
+  HMX_pipeline_summarize(pipeline_);
 }
 
 void FervonSensor::keepAttachmentsOf(const void* owner) {
@@ -150,7 +151,7 @@ IoStatus FervonSensor::power_up() {
   IoStatus status = or_always_on(setPower(true));
   if (status == IoStatus::ok) status = setEnabled(true);
   if (status != IoStatus::ok) return is_running_ = false, HMX_failure(status);
-  power_log_.accumulate(kOn);
+  _hmx_state_time_accumulate(power_log_, kOn);
   samples_ = 0;
   starts_after_ = HMX_get_time() + warm_up_;
   return IoStatus::ok;
@@ -161,7 +162,7 @@ IoStatus FervonSensor::power_down() {
   IoStatus status = setEnabled(false);
   if (status == IoStatus::ok) status = or_always_on(setPower(false));
   if (status != IoStatus::ok) return is_running_ = true, HMX_failure(status);
-  power_log_.accumulate(kOff);
+  _hmx_state_time_accumulate(power_log_, kOff);
   starts_after_ = 0;
   return IoStatus::ok;
 }
@@ -299,13 +300,13 @@ void FervonSensor::pass_event_to_sink(void* context, const PipelineEvent& event)
 
 // Most have no stages, and come often.
 void FervonSensor::submitReport(const SensorReport& report) {
-  if (pipeline_.has_stages() || !is_pipeline_ready_) return run_pipeline(report.whole());
+  if (pipeline_.has_stages() || !pipeline_.report_size) return run_pipeline(report.whole());
   if (sink_) sink_(sink_context_, report);
 }
 
 void FervonSensor::run_pipeline(Bytes report) {
   constexpr u32 kLongestEvent = 256;
-  if (!is_pipeline_ready_) HMX_assert_fail("pipeline");
+  if (!pipeline_.report_size) HMX_assert_fail_str("pipeline");
   const HMX_buffer_geometry& geometry = pipeline_.event_geometry();
   alignas(PipelineEvent::Entry) std::byte buffer[kLongestEvent];
   if (geometry.size > sizeof buffer) HMX_assert_fail(geometry.size);

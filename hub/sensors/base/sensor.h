@@ -54,7 +54,7 @@ class FervonSensor : public HMXService {
  public:
   // With a size of reports they can be submitted to the pipeline.
   constexpr explicit FervonSensor(SensorController& controller, u32 report_size = 0)
-      : controller(&controller), is_pipeline_ready_(report_size), pipeline_(report_size) {}
+      : controller(&controller), pipeline_(report_size) {}
 
   // What a chip can do. Who leaves out setPower has a chip that is always on.
   virtual bool canChangeOperatingMode(u32) { return true; }
@@ -205,7 +205,7 @@ class FervonSensor : public HMXService {
   u32 warm_up_ = 0;
   u64 starts_after_ = 0, discard_until_ = 0;
   u32 data_flow_ = 0;
-  bool is_running_ = false, is_suspended_ = false, is_pipeline_ready_;
+  bool is_running_ = false, is_suspended_ = false;
   u8 setting88_ = 0, operating_mode_ = 0, lockup_status_ = 0xFF;
   u32 samples_ = 0;
   u32 mode_request_ = 0, mode_override_ = 0;

@@ -101,7 +101,7 @@ void FervonSensor::dumpComponentCheck(u32 section, TaggedWriter& out) {
   const auto line = [&](const char* name, auto first, auto... others) {
     out << name << u32{first};
     ((out << ", " << u32{others}), ...);
-    (out << "]").end();
+    _hmx_tlv_append_end(out << "]");
   };
   if (component_check && section <= 3) {
     if (section == 0) {

@@ -9,11 +9,6 @@ class TaggedWriter {
  public:
   explicit TaggedWriter(Writer& out) : out_(out) {}
 
-  TaggedWriter& operator<<(u32 number) { return append(0, &number, sizeof number); }
-  TaggedWriter& operator<<(const char* text) { return append(2, text, std::strlen(text) + 1); }
-  TaggedWriter& end() { return append(3, nullptr, 0); }  // of a line
-
- private:
   TaggedWriter& append(u8 kind, const void* bytes, u64 size) {
     if (sizeof kind + size >= out_.left()) return *this;  // one byte always stays free
     out_.write(kind);
@@ -21,5 +16,20 @@ class TaggedWriter {
     return *this;
   }
 
+ private:
   Writer& out_;
 };
+
+// The end is that of a line.
+inline TaggedWriter& _hmx_tlv_append_u32(TaggedWriter& out, u32 number) {
+  return out.append(0, &number, sizeof number);
+}
+inline TaggedWriter& _hmx_tlv_append_string(TaggedWriter& out, const char* text) {
+  return out.append(2, text, std::strlen(text) + 1);
+}
+inline TaggedWriter& _hmx_tlv_append_end(TaggedWriter& out) { return out.append(3, nullptr, 0); }
+
+inline TaggedWriter& operator<<(TaggedWriter& out, u32 number) { return _hmx_tlv_append_u32(out, number); }
+inline TaggedWriter& operator<<(TaggedWriter& out, const char* text) {
+  return _hmx_tlv_append_string(out, text);
+}

@@ -19,14 +19,15 @@ void FifoReader::expect(u32 interval) {
 
 void FifoReader::update() {
   if (!interrupt_.is_armed()) return;
-  const u32 frames = pending_ ? 1 : frames_at_once();
+  const u32 frames = new_watermark_.is_pending ? 1 : frames_at_once();
   interrupt_.collect(frames);
   interrupt_.expect(u64{frames} * watermark_ * interval_);
 }
 
 void FifoReader::request_watermark(u32 entries) {
   entries = std::clamp(entries, 1u, layout_.most_entries);
-  if (entries != watermark_ || pending_) pending_ = entries;
+  new_watermark_.argument = entries;
+  new_watermark_.is_pending |= entries != watermark_;
   update();
 }
 
@@ -34,10 +35,4 @@ bool FifoReader::collect(u32 entries) {
   const u32 before = std::exchange(wanted_, entries) / watermark_;
   update();
   return before != entries / watermark_;
-}
-
-bool FifoReader::take_watermark() {
-  if (!pending_) return false;
-  watermark_ = std::exchange(pending_, 0);
-  return true;
 }

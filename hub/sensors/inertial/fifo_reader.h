@@ -7,6 +7,7 @@
 #include <array>
 
 #include "hub/buses/periodic_interrupt.h"
+#include "hub/sensors/inertial/pending_call.h"
 
 class FifoReader {
  public:
@@ -39,7 +40,7 @@ class FifoReader {
 
   // At most what fits a frame. `take_watermark`: whether there is a new one now.
   void request_watermark(u32 entries);
-  bool take_watermark();
+  bool take_watermark() { return HMX_pending_call_run(new_watermark_); }
   u32 watermark() const { return watermark_; }
 
   // The driver is called for so many entries at once, if they are more than a frame. Whether that changes anything.
@@ -57,8 +58,9 @@ class FifoReader {
   IOPeriodicIntr interrupt_;
   HMXSequenceItem sequence_[2]{};
   u32 watermark_ = 1;
-  u32 pending_ = 0;  // 0: none
-  u32 wanted_ = 0;   // entries at once
+  u32 wanted_ = 0;  // entries at once
   u32 interval_ = 0;
+  HMXPendingCall new_watermark_{
+      [](void* reader, u32 entries) { static_cast<FifoReader*>(reader)->watermark_ = entries; }, this};
   std::array<std::byte, 640> frame_{};
 };

@@ -156,5 +156,5 @@ void Accel::dumpComponentCheck(u32 section, TaggedWriter& out) {
   out << "motion-det: " << motion_.is_on << " hw=" << u32{has_motion_hardware_}
       << " thr=" << motion_.threshold << " time=" << motion_.duration << " smpl=" << motion_samples_
       << " raw=" << raw_motion_samples_;
-  out.end();
+  _hmx_tlv_append_end(out);
 }

@@ -6,7 +6,7 @@
 #include "hub/sensors/kinds/accel.h"
 
 IoStatus Accel::getRangeTable(Writer& out) {
-  if (ranges_.empty()) HMX_assert_fail("Range table not set");
+  if (ranges_.empty()) HMX_assert_fail_str("Range table not set");
   return write_values(out, ranges_) ? IoStatus::ok : HMX_failure(IoStatus::bad_argument);
 }
 

@@ -7,7 +7,7 @@ void Compass::processSample(u64 time, u32 temperature, const Axes& counts, Bytes
   Axes values{};
   for (u32 i = 0; i < values.size(); ++i)
     values[i] = static_cast<s32>(static_cast<u32>(counts[i]) - static_cast<u32>(hard_iron_[i]));
-  values = transform_.apply(values);
+  values = HMX_transform3_apply(transform_, values);
   if (has_soft_iron_ && output_mode == OutputMode::processed) {
     if (soft_iron_form_ == kPlain) values = multiply_q16(soft_iron_, values);
     if (soft_iron_form_ == kTransposed) values = multiply_q16(transposed(soft_iron_), values);

@@ -16,7 +16,7 @@ class Compass : public VelkoImuSensor {
   virtual Axes postProcess(const Axes& values) { return values; }
 
   // For drivers.
-  void resetOrientation() { transform_ = HMX_transform3(1); }
+  void resetOrientation() { transform_ = HMX_transform3_init(1); }
   void processSample(u64 time, u32 temperature, const Axes& counts, Bytes diagnostics = {});
 
   IoStatus getProperty(u32 key, Writer& out, Client client) override;

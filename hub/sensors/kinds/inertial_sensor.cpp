@@ -5,7 +5,7 @@ IoStatus InertialSensor::set_defaults(u32 full_scale, u32 warm_up, u32 calibrati
   full_scale_ = full_scale;
   set_warm_up(warm_up);
   group_delay_ = group_delay;
-  transform_ = HMX_transform3(static_cast<s32>(calibration_scale));
+  transform_ = HMX_transform3_init(static_cast<s32>(calibration_scale));
   return applyFullScale(full_scale);
 }
 

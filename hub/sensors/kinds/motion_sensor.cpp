@@ -27,7 +27,7 @@ Axes VelkoImuSensor::convertSample(const Axes& counts, s32 divisor) const {
   if (full_scale_ != calibration_full_scale)
     for (s32& value : values)
       value = full_scale_ ? static_cast<s32>(s64{value} * calibration_full_scale / full_scale_) : 0;
-  values = transform_.apply(values);
+  values = HMX_transform3_apply(transform_, values);
   if (divisor != 1)
     for (s32& value : values) value /= divisor;
   return values;
@@ -41,8 +41,7 @@ void VelkoImuSensor::perturb(Axes& values, u64& time) const {
 
 // The chip measures faster than anybody listens, so that there is something to filter.
 bool VelkoImuSensor::is_passed_by(u64 time, const Axes& values) {
-  const bool is_examined =
-      has_stages() || keeps_statistics_ || controller->test_mode != SensorTestMode::off;
+  const bool is_examined = has_stages() || keeps_statistics_ || controller->test_mode != SensorTestMode::off;
   if (is_examined || !controller->passes_by(time, values)) return false;
   if (component_check) component_check->sampleSeen(time);
   last_sample_time = time;

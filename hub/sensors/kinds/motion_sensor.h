@@ -77,7 +77,7 @@ class VelkoImuSensor : public FervonSensor {
                    : emitSampleDirect(type, time, temperature, values);
   }
 
-  HMX_transform3 transform_;
+  Transform3 transform_ = HMX_transform3_init(1 << 16);
   u32 full_scale_ = 0;
 
  private:

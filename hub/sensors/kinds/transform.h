@@ -27,21 +27,23 @@ constexpr Matrix3 transposed(const Matrix3& matrix) {
 }
 
 // matrix * (values - offsets), in numbers that wrap.
-struct HMX_transform3 {
-  constexpr explicit HMX_transform3(s32 scale = 1 << 16) : matrix(diagonal(scale)) {}
-
-  constexpr Axes apply(const Axes& values) const {
-    if (!is_on) return values;
-    const auto moved = [&](u32 i) { return static_cast<u32>(values[i]) - static_cast<u32>(offsets[i]); };
-    const u32 x = moved(0), y = moved(1), z = moved(2);
-    const auto along = [&](const Axes& row) {
-      return static_cast<s32>(static_cast<u32>(row[0]) * x + static_cast<u32>(row[1]) * y +
-                              static_cast<u32>(row[2]) * z);
-    };
-    return {along(matrix[0]), along(matrix[1]), along(matrix[2])};
-  }
-
+struct Transform3 {
   Matrix3 matrix;
   Axes offsets{};
   bool is_on = true;
 };
+constexpr Transform3 HMX_transform3_init(s32 scale) { return {.matrix = diagonal(scale)}; }
+
+constexpr Axes HMX_transform3_apply(const Transform3& transform, const Axes& values) {
+  if (!transform.is_on) return values;
+  const auto moved = [&](u32 i) {
+    return static_cast<u32>(values[i]) - static_cast<u32>(transform.offsets[i]);
+  };
+  const u32 x = moved(0), y = moved(1), z = moved(2);
+  const auto along = [&](const Axes& row) {
+    return static_cast<s32>(static_cast<u32>(row[0]) * x + static_cast<u32>(row[1]) * y +
+                            static_cast<u32>(row[2]) * z);
+  };
+  const auto& [first, second, third] = transform.matrix;
+  return {along(first), along(second), along(third)};
+}

@@ -22,8 +22,8 @@ void AmbientLight::systemReady(RunLoop&) {
   ALS_LOG("%s", "systemReady");
   if (ServiceRecord* const hints = HMX_service_find_by_name("wakehint"))
     ignore(HMX_service_register_data_callback(hints, take_wake_hint, this, this));
-  wake_hint_.enable();
-  power_log_.reset();
+  HMX_event_source_enable(wake_hint_);
+  _hmx_state_time_reset(power_log_);
   if (power_log_.report("als", reinterpret_cast<u64>(record)) != IoStatus::ok)
     HMX_log(kLogError, "Couldn't register ioreporters");
 }

@@ -3,8 +3,8 @@
 #pragma once
 #include <array>
 
-#include "hub/framework/services/service.h"
 #include "hub/framework/power/state_time.h"
+#include "hub/framework/services/service.h"
 #include "hub/sensors/light/lux_override.h"
 #include "hub/sensors/samples.h"
 
@@ -54,7 +54,7 @@ class AmbientLight : public HMXService {
 
   void setDeviceInfo(u32 id, const char* vendor, const char* model, const char* version);
   void attach_shared_words(std::span<SharedWord> words) { shared_words_ = words; }
-  void updatePowerAccounting(bool is_on) { power_log_.accumulate(is_on); }
+  void updatePowerAccounting(bool is_on) { _hmx_state_time_accumulate(power_log_, is_on); }
   void publish(u64 time, const HMX_light_sample& reading);
 
   IoStatus set_client_interval(Client client, u32 interval);  // 0: it has gone

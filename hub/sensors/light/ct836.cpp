@@ -41,7 +41,7 @@ IoStatus Ct836::start(RunLoop& main) {
   samples_.arm(kReadSample);
   has_light_.init<&Ct836::report>(this);
   main.addEventSource(has_light_);
-  has_light_.enable();
+  HMX_event_source_enable(has_light_);
   setDeviceInfo(chip_, "Fyrra", kName, "0");
   return IoStatus::ok;
 }

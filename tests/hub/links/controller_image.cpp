@@ -27,9 +27,8 @@ class PlayedCompass final : public HMXService {
     }
     if (command.code != kReadController) return HMXService::handleMessage(command);
     const auto answer = [](void* context, IoStatus status, const void* data, u64 length) {
-      HMX_command& command = *static_cast<HMX_command*>(context);
-      command.reply.write(data, length);
-      HMX_command_complete(command, status);
+      const Bytes value(static_cast<const std::byte*>(data), length);
+      HMX_command_complete_buffer(*static_cast<HMX_command*>(context), status, value);
     };
     const u32 key = reader.read<u32>(), length = reader.read<u32>();
     ignore(HMX_smc_request({.completion = answer, .context = &command, .key = key, .length = length}));

@@ -107,8 +107,16 @@ ChipSettings Bmi262::accelerometer_ranges() const {
   return revision_ == kWideRanges ? kFirstRanges : ChipSettings(kUsualRanges);
 }
 
+IoStatus Bmi262::setUpParts(u32 full_scale) {
+  constexpr u32 kWarmUp = 10'000, kGyroscopeScale = 3'997;
+  ignore(accelerometer_.setDriverDefaults(full_scale, kWarmUp, kScale * full_scale, 0));
+  const IoStatus status = gyroscope_.setDriverDefaults(2000, kGyroscopeScale, 0);
+  gyroscope_.on_hold_changed([](bool is_held) { HMX_board_wake_line_request(kGyroscopesWakeLine, is_held); });
+  return status;
+}
+
 IoStatus Bmi262::start(RunLoop& main) {
-  constexpr u32 kWarmUp = 10'000, kFullScale = 8, kGyroscopeScale = 3'997;
+  constexpr u32 kFullScale = 8;
   port_.configure(HMXRegisterPort::kAccess);
   attach_fifo(main, program_, results_);
   HMX_sleep_us(kPowerUp);
@@ -119,9 +127,7 @@ IoStatus Bmi262::start(RunLoop& main) {
     return HMX_failure(IoStatus::error);
   }
   for (u32 part = 0; part < kParts; ++part) sensor(part).setDeviceInfo(chip_, "Bosch", name(), "0");
-  ignore(accelerometer_.setDriverDefaults(kFullScale, kWarmUp, kScale * kFullScale, 0));
-  ignore(gyroscope_.setDriverDefaults(2000, kGyroscopeScale, 0));
-  gyroscope_.on_hold_changed([](bool is_held) { HMX_board_wake_line_request(kGyroscopesWakeLine, is_held); });
+  ignore(setUpParts(kFullScale));
   report_counters();
   return IoStatus::ok;
 }
@@ -296,7 +302,7 @@ void Bmi262::printStatus(u32 section, TaggedWriter& out) {
   if (section != 0) return;
   const auto& [a, b, c, percentage] = time_base_.values;
   out << "cal: v" << time_base_.version << " rate=" << percentage << " accel=" << c << " combo=" << b;
-  out.end();
+  _hmx_tlv_append_end(out);
   const ImuPower power{registers_[kPower]};
   out << "power-mode=[accel: pm=" << (power.accelerometer_decimated ? 2u : 1u) << ", dc=" << divisors_[0]
       << "], [gyro: pm=" << (power.gyroscope_decimated ? 2u : 1u) << ", dc=" << divisors_[1] << "]";

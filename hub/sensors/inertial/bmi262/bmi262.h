@@ -34,6 +34,7 @@ class Bmi262 final : private Bmi262Model, public FifoImu {
   ChipSettings accelerometer_ranges() const;
   IoStatus write_fixed_settings() override;
   IoStatus boot();
+  IoStatus setUpParts(u32 full_scale);
   u32 period() const;  // of its clock, which depends on what is on
 
   void switch_parts(ImuPower& power, u32 parts) const override;
