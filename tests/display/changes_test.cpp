@@ -212,6 +212,33 @@ struct Settings : testing::TestWithParam<Mishap> {
     for (s32& each : record.plain.temperatures) each = static_cast<s32>(20 + 10 * which) << 16;
     return driver.set_record(0, record);
   }
+  // Of its parts, and how much light each of them gives.
+  HostCode set_parts_temperatures(u32 which) {
+    constexpr u32 kByParts = 1;
+    const auto record = std::make_unique<TempComp2DRecord>();
+    *record = {
+        .version = 1, .parts = kHasTable | kHasTemperatures | kHasAxes, .range = {0, 60 << 16}, .count = 2};
+    for (const u32 i : {0, 1})
+      record->entries[i] = {static_cast<s32>(i) * 60 << 16, {0x1'0000, 0x1'0000, 0xC000 + 0x1000 * which}};
+    for (u32 i = 0; i < TempComp2DRecord::kBounds; ++i) record->columns[i] = record->rows[i] = 30 * (i + 1);
+    for (auto& row : record->temperatures)
+      for (s32& each : row) each = static_cast<s32>(20 + which + (&each - row)) << 16;
+    return driver.set_record(kByParts, *record);
+  }
+  HostCode set_uniformity(u32 which) {
+    constexpr u32 kUniformity = 19;
+    const auto record = std::make_unique<UniformityRecord>();
+    *record = {.version = 1, .is_enabled = 1, .values = {0, 1000 + which}};
+    for (u32 i = 0; i < UniformityRecord::kBounds; ++i) record->columns[i] = record->rows[i] = 30 * (i + 1);
+    for (auto& plane : record->grid)
+      for (auto& row : plane)
+        for (u32& each : row) each = (1 << 28) - (which << 24);
+    return driver.set_record(kUniformity, *record);
+  }
+  Setting compensation(u32 index) {
+    return
+        [=, this](u32 which) { return driver.link.call(host_calls::set_compensation_enable, index, which); };
+  }
   HostCode set_windows(u32 which) {
     constexpr u32 kWindows = 24;
     const auto record = std::make_unique<GXVALSSConfig>();
@@ -226,7 +253,23 @@ struct Settings : testing::TestWithParam<Mishap> {
     record->weights[0] = static_cast<u16>(5 + which);
     return driver.set_record(kCompensation, *record);
   }
-  const Setting settings[20]{
+  const Setting settings[36]{
+      property(brightnessCorrectionB, 0x8000, 0xE000),
+      property(temperatureCompensationEnable, 0, 1),
+      property(enable2DTemperatureCorrection, 0, 1),
+      property(brightnessCompensationEnable, 0, 1),
+      property(uniformity2D, 0, 1),
+      property(blNitsCap, 100 << 16, 400 << 16),
+      property(enablePCCCabal, 0, 1),
+      property(enablePCCTrevane, 0, 1),
+      property(ambientBrightness, 1 << 16, 100 << 16),
+      property(contrastEnhancerCorrectionFactor, 0x8000, 0xC000),
+      property(pccLumaGammaFactor, 0x8000, 0xC000),
+      matrix(8),
+      compensation(0),
+      compensation(5),
+      [this](u32 which) { return set_parts_temperatures(which); },
+      [this](u32 which) { return set_uniformity(which); },
       property(blendOutCSCMethod, 0, 1),
       property(cmDegammaMethod, 0, 1),
       property(brightnessCorrection, 0x8000, 0xC000),
