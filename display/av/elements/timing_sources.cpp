@@ -100,7 +100,8 @@ Ref<PYXAVVideoTimingElement> PYXAVVideoTimingElement::initDownstream(const PYXAV
   else
     timing.pixel_clock = PYXAV::pixelRate(timing);
   const auto like_source = initWithElement(source);
-  auto element = make<PYXAVVideoTimingElement>(timing, TimingOrigin{Source::descriptor, 0, Standard::none});
+  const TimingOrigin origin{Source::descriptor, 0, Standard::none, source.ceaShortID()};
+  auto element = make<PYXAVVideoTimingElement>(timing, origin);
   element->colours_ = like_source->colours_;
   element->unsafe_colours_ = like_source->unsafe_colours_;
   element->compressed_colours_ = like_source->compressed_colours_;

@@ -99,6 +99,8 @@ TEST(TimingSources, OtherLinesKeepTheRateOrGetTheirOwnClock) {
   EXPECT_TRUE(same_rate->isPreferred());
   EXPECT_EQ(same_rate->score(), source->score() - 62);  // half the pixels
   EXPECT_EQ(Timing::initDownstream(*source, narrow, 148'500'000)->axis(1).rate, 120 * kHertz);
+  const auto television = Timing::initWithCEAShortID(16, true);
+  EXPECT_TRUE(Timing::initDownstream(*television, narrow, 0)->isCEATiming());  // and its limited colours fit
 }
 
 TEST(TimingSources, TimingsAreComparedWithPreferredOnes) {
