@@ -157,7 +157,7 @@ void LinkStream::claim(LinkMessage request) {
 }
 
 // The host may open the stream again as soon as it sees the reply.
-void LinkStream::serve() {
+void LinkStream::link_callee_thread() {
   const LinkMessage request = last;
   link_host_calls();
   owner = _ksq_thread_get_current_thread_pointer();

@@ -23,7 +23,7 @@ struct LinkStream {
   u32 own_buffer() const { return link_region::buffer(kLinkSide, opener, index); }
   u32 peer_buffer() const { return link_region::buffer(!kLinkSide, opener, index); }
   void claim(LinkMessage request);  // by the host's call, which its thread then serves
-  void serve();
+  void link_callee_thread();
 };
 
 struct LinkState {
@@ -47,7 +47,7 @@ class SharedRange {
   SharedRange(const SharedRange&) = delete;
 
  private:
-  u32 written_, end_;  // whole cache lines
+  const u32 start_, written_;  // of what is written
 };
 
 LinkResult link_send_message(const LinkStream& stream, LinkMessage message);

@@ -36,8 +36,10 @@ void check_sent(LinkResult result, const char* step) {
   log_error("ap_link: %s failed with 0x%x\n", step, result);
   KSQ_abort("ap_link: link_message_handler failed with 0x%x", result);
 }
-void send_region() { check_sent(send(kLinkInit, kLinkReply, link.region_address), "link_init_callback"); }
-void send_ready() {
+void link_init_callback() {
+  check_sent(send(kLinkInit, kLinkReply, link.region_address), "link_init_callback");
+}
+void link_init_ready_callback() {
   check_sent(send(kLinkInitReady, kLinkRequest, _ksq_cache_largest_line_size()), "link_init_ready_callback");
 }
 
@@ -67,7 +69,7 @@ void take_region(u64 address) {
   const u32 heap = static_cast<u32>(KSQ_heap_size());
   log_error("ap_link: GXV: PYX heap size: 0x%x [Ignix:0x%x] [LinkService:0x%x]\n\n", heap,
             heap - header.heap_size, header.heap_size);
-  send_ready();
+  link_init_ready_callback();
 }
 
 // Of a host that has started anew. The firmware's heap and much else lie in what the first one has lent, and cannot be
@@ -80,20 +82,32 @@ void judge_region(u64 address) {
               static_cast<unsigned long long>(address), static_cast<unsigned long long>(link.region_address));
 }
 
+using ChangeOwner = KSQ_status (*)(KSQ_mc_cookie region, u64 offset, u64 length);
+void change_owner(ChangeOwner change, u32 offset, u32 length) {
+  const u32 line = static_cast<u32>(_ksq_cache_largest_line_size()), start = offset / line * line;
+  KSQ_require(change(link.region_cookie, start, round_up(offset + length, line) - start));
+}
+void link_shared_assume(u32 offset, u32 length) { change_owner(KSQ_mc_assume_subrange, offset, length); }
+void link_shared_release(u32 offset, u32 length) { change_owner(KSQ_mc_release_subrange, offset, length); }
+
 LinkStream& link_stream_lookup(LinkMessage message) {
   const u32 index = message.stream;
   if (index >= link_region::kStreams) KSQ_abort("ap_link: stream id overflow: %u", index);
   return link.streams[message.opener][index];
 }
 
+void link_stream_signal(LinkStream& stream, LinkMessage message) {
+  stream.workloop.runAction([&] {
+    stream.last.word = message.word;
+    UPWorkloop::commandWakeup(&stream);
+  });
+}
+
 // Replies, and calls that are nested into ours, go to the thread that waits on the stream.
 void hand_over(LinkMessage message) {
   LinkStream& stream = link_stream_lookup(message);
   if (stream.in_use) {
-    stream.workloop.runAction([&] {
-      stream.last.word = message.word;
-      UPWorkloop::commandWakeup(&stream);
-    });
+    link_stream_signal(stream, message);
   } else {
     if (message.phase == kLinkReply || message.opener == kLinkSide)
       KSQ_abort("ap_link: cannot find stream for message");
@@ -106,14 +120,14 @@ void link_handle_message(LinkMessage message) {
   switch (message.type) {
     case kLinkInit:
       if (message.phase == kLinkRequest)
-        send_region();
+        link_init_callback();
       else if (!link.region)
         take_region(message.value);
       else
         judge_region(message.value);
       break;
     case kLinkInitReady:
-      if (!is_refused) send_ready();
+      if (!is_refused) link_init_ready_callback();
       break;
     case kLinkCall: hand_over(message); break;
     default: KSQ_abort("ap_link: unsupported message type [%u]", u32(message.type));
@@ -140,7 +154,7 @@ void start_stream(u32 opener, u32 index, const char* name) {
   stream.index = index;
   stream.opener = opener;
   stream.workloop.init(name, opener == kLinkSide ? kCallerStack : kCalleeStack, kPriority);
-  if (opener != kLinkSide) stream.opened.init<&LinkStream::serve>(stream, stream.workloop);
+  if (opener != kLinkSide) stream.opened.init<&LinkStream::link_callee_thread>(stream, stream.workloop);
 }
 }  // namespace
 
@@ -150,14 +164,11 @@ void LinkState::link_message_handler() {
     link_handle_message(message);
 }
 
-SharedRange::SharedRange(u32 offset, u32 read, u32 written) {
-  const u32 line = static_cast<u32>(_ksq_cache_largest_line_size()), start = offset / line * line;
-  end_ = static_cast<u32>(round_up(offset + read + written, line));
-  written_ = written ? (offset + read) / line * line : end_;
-  KSQ_require(KSQ_mc_assume_subrange(link.region_cookie, start, end_ - start));
+SharedRange::SharedRange(u32 offset, u32 read, u32 written) : start_(offset + read), written_(written) {
+  link_shared_assume(offset, read + written);
 }
 SharedRange::~SharedRange() {
-  if (written_ != end_) KSQ_require(KSQ_mc_release_subrange(link.region_cookie, written_, end_ - written_));
+  if (written_) link_shared_release(start_, written_);
 }
 
 void link_share_state(const link_region::State& state) {
