@@ -53,13 +53,13 @@ TEST(HostRecords, MayHoldAnything) {
     for (u64& each : parameters) each = random() % 8 ? random() % 3 : figure();
     // Mostly one that makes sense, but for some words.
     std::vector<u8> record(size);
-    if (random() % 4) static_cast<void>(pipe.block_data.get(type, parameters, record));
+    if (random() % 4) static_cast<void>(pipe.block_data.get_block_data(type, parameters, record));
     for (u32 changes = random() % 12; changes; --changes) {
       const u32 word = figure(), words = size / 4;
       std::memcpy(&record[random() % (random() % 3 ? 20 : words) * 4], &word, sizeof word);
     }
     record[0] = static_cast<u8>(random() % 5);
-    static_cast<void>(pipe.block_data.set(type, parameters, record));
+    static_cast<void>(pipe.block_data.set_block_data(type, parameters, record));
     compensation.set_level(figure());
     compensation.temperature.set_temperature(static_cast<s32>(figure()));
     panel.set_brightness(static_cast<u16>(figure()), random() % 2);

@@ -82,10 +82,10 @@ struct BurnInBlockTest : testing::Test {
   Block block{pipe};
   const Ref<GXV::SwapRequest> request = make<GXV::SwapRequest>();
   host::BurnInHost burn_in{{[this](u32 type, auto parameters, auto record) {
-                              return HostCode(pipe.block_data.get(type, parameters, record));
+                              return HostCode(pipe.block_data.get_block_data(type, parameters, record));
                             },
                             [this](u32 type, auto parameters, auto record) {
-                              return HostCode(pipe.block_data.set(type, parameters, record));
+                              return HostCode(pipe.block_data.set_block_data(type, parameters, record));
                             },
                             [] { KSQ_thread_yield(); }}};
 };
@@ -555,7 +555,8 @@ TEST_F(BurnInBlockTest, NothingHoldsItUpForEver) {
   bic_protocol::Chunk chunk{};
   BimRecord wear;
   const auto ask = [&](u32 type, auto& record, std::vector<u64> parameters = {}) {
-    ignore_status(pipe.block_data.get(type, parameters, {reinterpret_cast<u8*>(&record), sizeof record}));
+    ignore_status(
+        pipe.block_data.get_block_data(type, parameters, {reinterpret_cast<u8*>(&record), sizeof record}));
   };
   const std::function<void()> steps[] = {
       [&] { frame(random() % 8 == 0); },
@@ -569,8 +570,9 @@ TEST_F(BurnInBlockTest, NothingHoldsItUpForEver) {
         ask(bic_protocol::kHistory, chunk, {random() % 3, 1, 1, random() % 2 * chunk.transfer});
       },
       [&] {
-        ignore_status(pipe.block_data.set(bic_protocol::kCompensation, std::array{u64{random() % 2}},
-                                          {reinterpret_cast<u8*>(&chunk), sizeof chunk}));
+        ignore_status(pipe.block_data.set_block_data(bic_protocol::kCompensation,
+                                                     std::array{u64{random() % 2}},
+                                                     {reinterpret_cast<u8*>(&chunk), sizeof chunk}));
       },
       [&] { ask(bic_protocol::kBim, wear); },
       [&] { block.set_level(random() % (1000 << 16)); },

@@ -49,11 +49,12 @@ struct LateralLeakage : testing::Test {
   }
   GXVStatus configure(const Stream& to) {
     stream = to.bytes;
-    return pipe.block_data.set(35, {}, {reinterpret_cast<const u8*>(&record), sizeof record});
+    return pipe.block_data.set_block_data(35, {}, {reinterpret_cast<const u8*>(&record), sizeof record});
   }
   LeakageStatus status() {
     LeakageStatus status;
-    EXPECT_EQ(pipe.block_data.get(36, {}, {reinterpret_cast<u8*>(&status), sizeof status}), GXV_OK);
+    EXPECT_EQ(pipe.block_data.get_block_data(36, {}, {reinterpret_cast<u8*>(&status), sizeof status}),
+              GXV_OK);
     return status;
   }
 

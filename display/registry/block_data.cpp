@@ -62,19 +62,21 @@ GXVStatus GXVBlockManager::run(const Handler& handler, Transfer transfer, BlockP
   return status;
 }
 
-GXVStatus GXVBlockManager::get(u32 type, BlockParameters parameters, std::span<u8> record) const {
+GXVStatus GXVBlockManager::get_block_data(u32 type, BlockParameters parameters, std::span<u8> record) const {
   const Handler* const handler = find_handler(type, &Handler::get);
   const GXVStatus status = check(handler, parameters, record);
   return status == GXV_OK ? run(*handler, handler->get, parameters, record, record) : status;
 }
-GXVStatus GXVBlockManager::set(u32 type, BlockParameters parameters, std::span<const u8> record) const {
+GXVStatus GXVBlockManager::set_block_data(u32 type, BlockParameters parameters,
+                                          std::span<const u8> record) const {
   const Handler* const handler = find_handler(type, &Handler::set);
   const GXVStatus status = check(handler, parameters, record);
   return status == GXV_OK ? run(*handler, handler->set, parameters, record, {}) : status;
 }
 
 // The record only leads to the buffer.
-GXVStatus GXVBlockManager::get_buf(u32 type, BlockParameters parameters, std::span<const u8> record) const {
+GXVStatus GXVBlockManager::get_block_buffer(u32 type, BlockParameters parameters,
+                                            std::span<const u8> record) const {
   const Handler* const handler = find_handler(type, &Handler::get);
   if (!handler || !handler->fills_buffer) return GXV_UNSUPPORTED;
   if (const GXVStatus status = check(handler, parameters, record); status != GXV_OK) return status;
@@ -88,19 +90,19 @@ GXVStatus GXVBlockManager::get_buf(u32 type, BlockParameters parameters, std::sp
 HostCode GXVBlockManager::set_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
                                     const BlockRecord& record, u64 length, bool) const {
   if (reserved || parameters > header.size() || length > record.size()) return GXV_INVALID;
-  return set(type, std::span(header).first(parameters), std::span(record).first(length));
+  return set_block_data(type, std::span(header).first(parameters), std::span(record).first(length));
 }
 
 HostCode GXVBlockManager::get_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
                                     u64 length, BlockRecord& record) const {
   if (reserved || parameters > header.size() || length > record.size()) return GXV_INVALID;
-  return get(type, std::span(header).first(parameters), std::span(record).first(length));
+  return get_block_data(type, std::span(header).first(parameters), std::span(record).first(length));
 }
 
 HostCode GXVBlockManager::get_buf_block(u64, u32 type, u32 reserved, const BlockHeader& header,
                                         u32 parameters, const BlockRecord& record, u64 length, bool) const {
   if (reserved || parameters > header.size() || length > record.size()) return GXV_INVALID;
-  return get_buf(type, std::span(header).first(parameters), std::span(record).first(length));
+  return get_block_buffer(type, std::span(header).first(parameters), std::span(record).first(length));
 }
 
 }  // namespace GXV

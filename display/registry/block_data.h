@@ -52,9 +52,9 @@ class GXVBlockManager {
   }
 
   // GXV_UNSUPPORTED: nobody has it. GXV_INVALID: the record has another size.
-  GXVStatus get(u32 type, BlockParameters parameters, std::span<u8> record) const;
-  GXVStatus set(u32 type, BlockParameters parameters, std::span<const u8> record) const;
-  GXVStatus get_buf(u32 type, BlockParameters parameters, std::span<const u8> record) const;
+  GXVStatus get_block_data(u32 type, BlockParameters parameters, std::span<u8> record) const;
+  GXVStatus set_block_data(u32 type, BlockParameters parameters, std::span<const u8> record) const;
+  GXVStatus get_block_buffer(u32 type, BlockParameters parameters, std::span<const u8> record) const;
 
   // Runs an action inside the framebuffer's gate.
   using Action = std::function<GXVStatus()>;

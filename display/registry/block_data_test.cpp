@@ -31,17 +31,17 @@ TEST(BlockData, ReachesItsOwnerIfItFits) {
   const std::span<u8> record(bytes, sizeof(Record));
   const u64 parameters[] = {100, 0, 0};
 
-  EXPECT_EQ(manager.get(7, std::span(parameters, 1), record), GXV_OK);
+  EXPECT_EQ(manager.get_block_data(7, std::span(parameters, 1), record), GXV_OK);
   EXPECT_EQ(bytes[0], 105);
-  EXPECT_EQ(manager.get(7, {}, record), GXV_INVALID);
-  EXPECT_EQ(manager.get(7, parameters, record), GXV_INVALID);
-  EXPECT_EQ(manager.get(7, std::span(parameters, 1), bytes), GXV_INVALID);
-  EXPECT_EQ(manager.set(7, std::span(parameters, 1), record), GXV_UNSUPPORTED);
-  EXPECT_EQ(manager.get(9, {}, record), GXV_UNSUPPORTED);
+  EXPECT_EQ(manager.get_block_data(7, {}, record), GXV_INVALID);
+  EXPECT_EQ(manager.get_block_data(7, parameters, record), GXV_INVALID);
+  EXPECT_EQ(manager.get_block_data(7, std::span(parameters, 1), bytes), GXV_INVALID);
+  EXPECT_EQ(manager.set_block_data(7, std::span(parameters, 1), record), GXV_UNSUPPORTED);
+  EXPECT_EQ(manager.get_block_data(9, {}, record), GXV_UNSUPPORTED);
   bytes[4] = 2;
-  EXPECT_EQ(manager.set(8, {}, record), GXV_ERROR);
+  EXPECT_EQ(manager.set_block_data(8, {}, record), GXV_ERROR);
   bytes[4] = 1;
-  EXPECT_EQ(manager.set(8, {}, record), GXV_OK);
+  EXPECT_EQ(manager.set_block_data(8, {}, record), GXV_OK);
   EXPECT_EQ(owner.figure, 105u);
 }
 }  // namespace

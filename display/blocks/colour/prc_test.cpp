@@ -23,11 +23,12 @@ struct Prc : testing::Test {
   u32 at(u32 offset) { return static_cast<u32>(pipe.registers.get(offset)); }
   template <typename Record>
   GXVStatus get(u32 type, Record& record, std::vector<u64> indices = {}) {
-    return pipe.block_data.get(type, indices, {reinterpret_cast<u8*>(&record), sizeof record});
+    return pipe.block_data.get_block_data(type, indices, {reinterpret_cast<u8*>(&record), sizeof record});
   }
   template <typename Record>
   GXVStatus set(u32 type, const Record& record, std::vector<u64> indices = {}) {
-    return pipe.block_data.set(type, indices, {reinterpret_cast<const u8*>(&record), sizeof record});
+    return pipe.block_data.set_block_data(type, indices,
+                                          {reinterpret_cast<const u8*>(&record), sizeof record});
   }
 
   NativePipe pipe;

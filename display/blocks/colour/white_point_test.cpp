@@ -29,7 +29,7 @@ struct WhitePoint : testing::Test {
   u32 at(u32 offset) { return static_cast<u32>(pipe.registers.get(offset)); }
   template <typename Record>
   GXVStatus set(u32 type, const Record& record) {
-    return pipe.block_data.set(type, {}, {reinterpret_cast<const u8*>(&record), sizeof record});
+    return pipe.block_data.set_block_data(type, {}, {reinterpret_cast<const u8*>(&record), sizeof record});
   }
 
   NativePipe pipe;
@@ -153,12 +153,13 @@ TEST_F(WhitePoint, ANewTableKnowsHowBrightThePanelIs) {
     record.grid.row_key = rows[page].nits << 16;
     record.grid.entries[0] = {0, {kOne, kOne, rows[page].blue}};
     const std::span bytes(reinterpret_cast<const u8*>(&record), sizeof record);
-    EXPECT_EQ(pipe.block_data.set(0, {&page, 1}, bytes), GXV_OK);
+    EXPECT_EQ(pipe.block_data.set_block_data(0, {&page, 1}, bytes), GXV_OK);
   }
   frame();
   EXPECT_EQ(at(kTemperatureLut + 4 * 17 * 2), 0x8'0000u / 4);
   const u64 page = 1;
-  EXPECT_EQ(pipe.block_data.get(0, {&page, 1}, {reinterpret_cast<u8*>(&record), sizeof record}), GXV_OK);
+  EXPECT_EQ(pipe.block_data.get_block_data(0, {&page, 1}, {reinterpret_cast<u8*>(&record), sizeof record}),
+            GXV_OK);
   EXPECT_EQ(std::pair(record.grid.row_key, record.grid.selected_row), std::pair(200 << 16, 300u << 16));
 }
 

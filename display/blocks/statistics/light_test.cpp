@@ -101,7 +101,8 @@ TEST_F(Light, AServiceThatIsTooSlowHearsThatItHasLostFrames) {
 TEST_F(Light, TheHostSetsWindowsOfItsOwn) {
   const auto record = std::make_unique<GXVALSSConfig>();
   const auto set = [&] {
-    return pipe.block_data.set(24, {}, {reinterpret_cast<const u8*>(record.get()), sizeof *record});
+    return pipe.block_data.set_block_data(24, {},
+                                          {reinterpret_cast<const u8*>(record.get()), sizeof *record});
   };
   EXPECT_EQ(set(), GXV_INVALID);
   record->version = 1;

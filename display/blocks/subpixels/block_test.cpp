@@ -43,8 +43,8 @@ struct Subpixels : testing::Test {
 
   GXVStatus send(const spuc_protocol::Chunk& chunk, u64 index, u64 total) {
     const u64 parameters[] = {index, 0, total};
-    return pipe.block_data.set(spuc_protocol::kData, parameters,
-                               {reinterpret_cast<const u8*>(&chunk), sizeof chunk});
+    return pipe.block_data.set_block_data(spuc_protocol::kData, parameters,
+                                          {reinterpret_cast<const u8*>(&chunk), sizeof chunk});
   }
   GXVStatus upload(std::span<const u8> bytes) {
     GXVStatus status = GXV_OK;

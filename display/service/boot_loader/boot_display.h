@@ -6,6 +6,11 @@
 #include "display/service/boot_loader/layer.h"
 #include "display/service/boot_loader/preset.h"
 
+struct BootModeLists {
+  std::vector<BootTimingMode> timings;
+  std::vector<BootColourMode> colours;
+};
+
 class BootDisplay {
  public:
   explicit BootDisplay(UnifiedPipeline& framebuffer) : framebuffer_(framebuffer) {}
@@ -17,8 +22,7 @@ class BootDisplay {
   GXVStatus brightness_set(const BootBrightness& brightness);
   GXVStatus brightness_config_set(const BootBrightnessSetting& setting);
   GXVStatus display_detect(BootDetection& answer);
-  std::vector<BootTimingMode> timing_modes();
-  std::vector<BootColourMode> colour_modes();
+  BootModeLists get_mode_lists();
   GXVStatus mode_set(const BootModes& modes);
 
   // Memory that the boot loader hands on: each kind once, if it can be mapped (resources.cpp).

@@ -91,8 +91,9 @@ GXVStatus BootDisplay::brightness_config_set(const BootBrightnessSetting& settin
 GXVStatus BootDisplay::display_detect(BootDetection& answer) {
   answer.is_connected = framebuffer_.video().is_plugged();
   if (!answer.is_connected) return GXV_OK;
-  answer.timing_modes = static_cast<u32>(timing_modes().size());
-  answer.colour_modes = static_cast<u32>(colour_modes().size());
+  const BootModeLists lists = get_mode_lists();
+  answer.timing_modes = static_cast<u32>(lists.timings.size());
+  answer.colour_modes = static_cast<u32>(lists.colours.size());
   return GXV_OK;
 }
 
@@ -105,27 +106,21 @@ bool BootDisplay::has_modes() {
 }
 
 // A link without modes of its own has one of each. Before there is a link, there are none.
-std::vector<BootTimingMode> BootDisplay::timing_modes() {
+BootModeLists BootDisplay::get_mode_lists() {
   constexpr u32 kUsualRate = 60 * kOne;
   if (!framebuffer_.is_started()) return {};
   if (!has_modes())
-    return {{1, framebuffer_.find_display_width(), framebuffer_.find_display_height(), kUsualRate, {}}};
-  std::vector<BootTimingMode> modes;
-  for (const VideoTiming& timing : framebuffer_.video().timings()) modes.push_back(mode_of(timing));
-  if (const auto last = preset(); last && last->mode)
-    put_first(modes, mode_of(VideoTiming{0, last->mode->width, last->mode->height, last->mode->rate}));
-  return modes;
-}
-std::vector<BootColourMode> BootDisplay::colour_modes() {
-  if (!framebuffer_.is_started()) return {};
-  if (!has_modes()) return {{1, kUsual, kUsual, kUsual, 32, 0}};
-  std::vector<BootColourMode> modes;
-  for (const VideoColour& colour : framebuffer_.video().colours()) modes.push_back(mode_of(colour));
+    return {{{1, framebuffer_.find_display_width(), framebuffer_.find_display_height(), kUsualRate, {}}},
+            {{1, kUsual, kUsual, kUsual, 32, 0}}};
+  BootModeLists lists;
+  for (const VideoTiming& timing : framebuffer_.video().timings()) lists.timings.push_back(mode_of(timing));
+  for (const VideoColour& colour : framebuffer_.video().colours()) lists.colours.push_back(mode_of(colour));
   if (const auto last = preset(); last && last->mode) {
     const auto& [colorimetry, transfer_function, encoding, bits, width, height, rate] = *last->mode;
-    put_first(modes, mode_of(VideoColour{0, colorimetry, transfer_function, encoding, bits / 4}));
+    put_first(lists.timings, mode_of(VideoTiming{0, width, height, rate}));
+    put_first(lists.colours, mode_of(VideoColour{0, colorimetry, transfer_function, encoding, bits / 4}));
   }
-  return modes;
+  return lists;
 }
 
 // A panel whose link runs keeps its mode.
@@ -153,6 +148,6 @@ GXVStatus BootDisplay::mode_set(const BootModes& modes) {
   const GXVStatus status = set_panel_mode(colour, timing);
   if (const auto last = preset())
     for (const auto& [type, parameters, record] : last->blocks)
-      static_cast<void>(framebuffer_.pipe().block_data.set(type, parameters, record));
+      static_cast<void>(framebuffer_.pipe().block_data.set_block_data(type, parameters, record));
   return status;
 }

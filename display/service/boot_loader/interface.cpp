@@ -57,7 +57,7 @@ constexpr Request request(const char* name = nullptr) {
 
 template <auto modes>
 GXVStatus list_modes(BootDisplay& display, Payload, Writer& answer) {
-  const auto list = (display.*modes)();
+  const auto list = display.get_mode_lists().*modes;
   answer.write(static_cast<u32>(list.size()));
   for (const auto& mode : list) answer.write(mode);
   return list.empty() ? GXV_NOT_READY : GXV_OK;
@@ -83,7 +83,7 @@ GXVStatus get_block(BootDisplay& display, Payload payload, Writer& answer) {
   const bool has_room = block.length <= record.left() && block.parameter_count <= block.parameters.size();
   GXVStatus status = GXV_INVALID;
   if (has_room)
-    status = display.framebuffer().pipe().block_data.get(
+    status = display.framebuffer().pipe().block_data.get_block_data(
         block.type, {block.parameters.data(), block.parameter_count}, record.rest().first(block.length));
   if (status == GXV_OK) head.length = block.length, head.flags = block.flags;
   answer.write(head);
@@ -111,8 +111,8 @@ constexpr Request kRequests[kBootRequests] = {
     request<&BootDisplay::surface_set>("setSurfaceRequest"),
     request<&BootDisplay::display_power_set>("setPowerRequest"),
     request<&BootDisplay::display_detect>(),
-    {.answer = 4, .name = "getTimingModesRequest", .perform = list_modes<&BootDisplay::timing_modes>},
-    {.answer = 4, .name = "getColorModesRequest", .perform = list_modes<&BootDisplay::colour_modes>},
+    {.answer = 4, .name = "getTimingModesRequest", .perform = list_modes<&BootModeLists::timings>},
+    {.answer = 4, .name = "getColorModesRequest", .perform = list_modes<&BootModeLists::colours>},
     request<&BootDisplay::mode_set>("setModeRequest"),
     request<&BootDisplay::brightness_set>(),
     request<&BootDisplay::pyx_bcon_regs_rw>("rwBCONRegsRequest!"),
@@ -122,7 +122,7 @@ constexpr Request kRequests[kBootRequests] = {
     request<&BootDisplay::pyx_property_get>("getPropertyRequest!"),
     {.shortest = sizeof(BootBlock),
      .name = "setBlockRequest",
-     .perform = send_block<&GXV::GXVBlockManager::set>},
+     .perform = send_block<&GXV::GXVBlockManager::set_block_data>},
     {.shortest = sizeof(BootBlock),
      .answer = sizeof(BootBlock),
      .name = "getBlockRequest!",
@@ -137,7 +137,7 @@ constexpr Request kRequests[kBootRequests] = {
     request<&BootDisplay::pyx_named_property_get>(),
     {.shortest = sizeof(BootBlock),
      .name = "getBufBlockRequest",
-     .perform = send_block<&GXV::GXVBlockManager::get_buf>},
+     .perform = send_block<&GXV::GXVBlockManager::get_block_buffer>},
 };
 }  // namespace
 
