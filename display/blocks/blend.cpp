@@ -57,10 +57,10 @@ bool UPBlock_Blend_v1::is_ready(ActiveRegion& region) {
   if (needs_curve_) return false;
   u32 active = 0;
   for (u32 i = 0; i < kSwapLayers; ++i) {
-    const Layer& layer = region.request.layers[i];
-    if (!region.request.has(i) || !layer.is_shown()) continue;
+    if (!layer_is_shown(region.request, i)) continue;
     ++active;
-    const PixelFormatDescriptor* const format = getPixelFormatDescriptor(layer.surface->format);
+    const PixelFormatDescriptor* const format =
+        getPixelFormatDescriptor(region.request.layers[i].surface->format);
     if (!format || !format->is_rgb() || !hasAlpha(format)) return false;
   }
   return active == 1;

@@ -56,7 +56,7 @@ constexpr ConversionSet to_rgb(Standard standard, Range range) {
 }
 
 constexpr ConversionSet between(const Gamut& from, const Gamut& to) {
-  return make(product(inverse(rgb_to_xyz(to)), rgb_to_xyz(from)));
+  return make(product(inverse(rgb_to_xyz_matrix(to)), rgb_to_xyz_matrix(from)));
 }
 
 constexpr ConversionSet kExpanded = [] {

@@ -38,7 +38,7 @@ constexpr Matrix3 inverse(const Matrix3& m) {  // which has one
 }
 
 // From linear light to XYZ (SMPTE RP 177): the primaries, each as strong as makes them white together.
-constexpr Matrix3 rgb_to_xyz(const Gamut& gamut) {
+constexpr Matrix3 rgb_to_xyz_matrix(const Gamut& gamut) {
   const auto& [white, red, green, blue] = gamut;
   const Matrix3 primaries{red.x,
                           green.x,

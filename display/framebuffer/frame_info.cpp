@@ -37,7 +37,7 @@ bool FrameInfoBuffer::upload(const char* name) const {
     return false;
   }
   for (u64 next = first; next <= written_; next += kTogether)
-    if (!upload_chunk(next, static_cast<u32>(std::min<u64>(kTogether, written_ - next)))) {
+    if (!upload_frame_info_chunk(next, static_cast<u32>(std::min<u64>(kTogether, written_ - next)))) {
       log_error("%s: Couldn't upload trace chunk\n", "upload_trace");
       return false;
     }
@@ -48,7 +48,7 @@ bool FrameInfoBuffer::upload(const char* name) const {
   return false;
 }
 
-bool FrameInfoBuffer::upload_chunk(u64 first, u32 count) const {
+bool FrameInfoBuffer::upload_frame_info_chunk(u64 first, u32 count) const {
   const auto chunk = std::make_unique<FrameInfoChunk>();
   for (u32 i = 0; i < count; ++i) chunk->records[i] = ring_[(first + i) % kMostRecords];
   chunk->size = count * sizeof(FrameInfo);

@@ -22,7 +22,7 @@ class FrameInfoBuffer final : PropertyOwner {
  private:
   GXVStatus property_changed(RuntimeProperty, bool is_new) override;
   bool upload(const char* name) const;
-  bool upload_chunk(u64 first, u32 count) const;
+  bool upload_frame_info_chunk(u64 first, u32 count) const;
 
   Property<RuntimeProperty::frameInfoTraceEnable> is_wanted_;
   std::unique_ptr<FrameInfo[]> ring_;  // null: off

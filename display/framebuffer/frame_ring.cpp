@@ -2,7 +2,7 @@
 
 namespace GXV {
 
-FrameRecord FrameRing::record(const SwapRequest& request, u32 counter_mask) {
+FrameRecord FrameRing::init_frame_record(const SwapRequest& request, u32 counter_mask) {
   const GXVSwap& swap = request.swap;
   return {.submit_time = request.submit_time,
           .presentation_time = swap.presentation_time,
@@ -14,7 +14,7 @@ FrameRecord FrameRing::record(const SwapRequest& request, u32 counter_mask) {
 FrameRecord& FrameRing::add(const SwapRequest& request, u32 counter_mask) {
   const u32 index = head_;
   head_ = (head_ + 1) % kFrames;
-  frames_[index] = record(request, counter_mask);
+  frames_[index] = init_frame_record(request, counter_mask);
   frames_[index].frame_index = static_cast<u8>(index);
   return frames_[index];
 }

@@ -14,7 +14,7 @@ class FrameRing {
   void restart(u32 last_frame) { head_ = tail_ = (last_frame + 1) % kFrames; }  // that the hardware has had
   FrameRecord& add(const SwapRequest& request, u32 counter_mask);
   void take_back() { head_ = (head_ + kFrames - 1) % kFrames; }  // the last one, which the hardware never had
-  static FrameRecord record(const SwapRequest& request, u32 counter_mask);  // of none
+  static FrameRecord init_frame_record(const SwapRequest& request, u32 counter_mask);  // of none
 
   // Gives the frames up to that of a swap, those of frames that the host wants to hear of, to `report`.
   template <typename Report>

@@ -91,7 +91,7 @@ Ref<SwapRequest> SwapRoad::surface_complete(bool is_shown) {
     request->is_cancelled = true;
     request->layers = {};
   }
-  display_.swap_is_over(*request, is_shown, infos);
+  display_.after_swap_complete(*request, is_shown, infos);
   return request;
 }
 
@@ -111,7 +111,7 @@ SwapInfos SwapRoad::notify_swap_done_gated() {
   if (pending_->stage != kRetired)
     frames_.take_until(swap_id, report);
   else if (const u32 counters = display_.wanted_counters(); counters && pending_->swap.intent == kFrame)
-    report(FrameRing::record(*pending_, counters));
+    report(FrameRing::init_frame_record(*pending_, counters));
   return infos;
 }
 

@@ -29,7 +29,7 @@ class SwapRoad {
     virtual u32 wanted_counters() const = 0;     // of a frame; 0: the host wants to hear of none
     virtual void fill_swap_info(SwapInfoBlobV2& info, bool is_current) = 0;
     // Nobody finds it on the road any more, as the host may call back while it is told.
-    virtual void swap_is_over(SwapRequest& request, bool is_shown, const SwapInfos& infos) = 0;
+    virtual void after_swap_complete(SwapRequest& request, bool is_shown, const SwapInfos& infos) = 0;
     virtual void may_begin_next() = 0;  // or try the same again
 
    protected:

@@ -23,7 +23,7 @@ struct SwapRoad : testing::Test, GXV::SwapRoad::Display {
   bool is_leaving_frames() const override { return is_leaving; }
   u32 wanted_counters() const override { return counters; }
   void fill_swap_info(SwapInfoBlobV2& info, bool is_current) override { info.blend_counter = is_current; }
-  void swap_is_over(SwapRequest& request, bool is_shown, const GXV::SwapInfos& infos) override {
+  void after_swap_complete(SwapRequest& request, bool is_shown, const GXV::SwapInfos& infos) override {
     EXPECT_EQ(road.pending(), nullptr);
     over.push_back({+request.swap.swap_id, is_shown});
     if (on_over) std::exchange(on_over, nullptr)();

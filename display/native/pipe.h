@@ -24,7 +24,7 @@ struct NativePipe : GXV::PipeServices {
   u64 getClockFrequency(u32 index) override { return clocks[index]; }
   u64 read_frequency(const char* name) override;
 
-  GXV::BrightnessLimits read_brightness_limits() override { return limits; }
+  GXV::BrightnessLimits get_bright_extrema() override { return limits; }
 
   soc::Storage registers;
   const NativeWindow window{0x1000'0000, 0x40'0000, registers};

@@ -48,11 +48,11 @@ void ExternalDisplay::host_is_there() {
 }
 
 void ExternalDisplay::introduce() {
-  tell_modes();
+  videointerface_filter_modes();
   tell_host(true);
 }
 
-void ExternalDisplay::tell_modes() {
+void ExternalDisplay::videointerface_filter_modes() {
   const VideoSink sink = pipe_.video().sink();
   if (sink.colours) publish_av_property(kColours, *usable_colours(*sink.colours));
   if (sink.timings)

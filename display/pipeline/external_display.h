@@ -36,7 +36,7 @@ class ExternalDisplay {
 
  private:
   void introduce();
-  void tell_modes();  // that the pipe can make
+  void videointerface_filter_modes();  // that the pipe can make
   GXVStatus change_mode(u32 colour_id, u32 timing_id);
 
   UPWorkloop& workloop_;

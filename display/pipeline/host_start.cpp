@@ -30,7 +30,7 @@ void UnifiedPipeline::introduce_to_host() {
   figures_.tell_all();
   pipe_.brightness().tell_scale();
   log_error("%s: Flushed RTPs\n", "start_tarmac_gated");
-  pipe_.learn_screen_space();
+  pipe_.screen_space = pipe_.get_ideal_screen_space();
   pipe_.temperature().start_feed();
   call_host(driver_calls::services_known);
   if (call_host(driver_calls::has_temperatures)) call_host(driver_calls::send_calibration);

@@ -23,6 +23,8 @@ bool UnifiedPipeline::show_and_wait(u32 intent) {
   return status == GXV_OK;
 }
 
+bool UnifiedPipeline::can_blank_display() const { return !never_blanks && has_timings() && timings_enabled_; }
+
 // Blanks the display and then shows the default picture. Whether that is done.
 bool UnifiedPipeline::disp_has_no_clients_gated() {
   const auto set_power_level = [&](u32 level) {
@@ -31,7 +33,7 @@ bool UnifiedPipeline::disp_has_no_clients_gated() {
   if (is_stopping_ || !power_.is_enabled()) return false;
   set_power_level(1);
   if (keeps_on_screen_ || call_host(driver_calls::stays_lit)) return false;
-  const bool can_blank = !never_blanks && has_timings() && timings_enabled_;
+  const bool can_blank = can_blank_display();
   if (can_blank && !show_and_wait(kShowSecondDefault)) {
     set_power_level(0);
     return false;

@@ -128,7 +128,7 @@ class UnifiedPipeline final : public Gexpo,
   void fill_swap_info(SwapInfoBlobV2& info, bool is_current) override {
     pipe_.fill_swap_info(info, is_current);
   }
-  void swap_is_over(GXV::SwapRequest& request, bool is_shown, const GXV::SwapInfos& infos) override;
+  void after_swap_complete(GXV::SwapRequest& request, bool is_shown, const GXV::SwapInfos& infos) override;
   void may_begin_next() override { signal_swap_begin(); }
   GXVStatus set_perf_boost(u32 level, u32 first, u32 second) {
     return pipe_.set_perf_boost(level, first, second);
@@ -196,10 +196,11 @@ class UnifiedPipeline final : public Gexpo,
   void start_frames();
   void show_blank_frame();
   void enable_timings_gated(bool on);
-  void settle_pending_swap();
+  void clear_up_pending_swap_gated();
   void set_device_power(bool on);
   void share_state() const { link_share_state({has_timings(), last_shown_swap_id_}); }
   bool show_and_wait(u32 intent);
+  bool can_blank_display() const;
   bool disp_has_no_clients_gated();
 
   // --- When the panel lights up (lighting.cpp) ----------------------------------------------------------------------
@@ -208,7 +209,7 @@ class UnifiedPipeline final : public Gexpo,
   bool can_be_lit() const override;
   bool shows_something() const override;
   bool is_lit_by_host() override;
-  void set_light(bool on) override;
+  void set_display_visible_gated(bool on) override;
   void became_steady() override { swap_begin_gated(); }
 
   void find_display_size();  // if nobody has told it

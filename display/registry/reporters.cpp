@@ -10,7 +10,7 @@ constexpr u32 kCategory = 2;
 }
 
 // What the host reads are the values themselves, so the reporter lasts as long as the image.
-bool GXVSimpleReporter::init(const char* name, std::span<const Channel> channels) {
+bool GXVSimpleReporter::init_simple(const char* name, std::span<const Channel> channels) {
   for (const Channel& channel : channels) {
     u32 status = GXV_NO_MEMORY;
     if (count_ < kMost) {
@@ -21,15 +21,15 @@ bool GXVSimpleReporter::init(const char* name, std::span<const Channel> channels
       status = _ksq_ioreport_add_simple(&record, read, &place);
     }
     if (status == GXV_OK) continue;
-    log_error("%s: IOSimpleReporterCustom::addChannel returned 0x%x\n", "init_simple", status);
+    log_error("%s: IOSimpleReporterCustom::addChannel returned 0x%x\n", __func__, status);
     return false;
   }
   return true;
 }
 
-GXVStatus GXVSimpleReporter::set(std::span<const Value> values) {
+GXVStatus GXVSimpleReporter::report_simple_value(std::span<const Value> values) {
   if (values.empty()) {
-    log_error("GXV %s: Bad Argument Passed\n", "report_simple_value");
+    log_error("GXV %s: Bad Argument Passed\n", __func__);
     return GXV_INVALID;
   }
   const auto known = std::span(values_).first(count_);
@@ -73,7 +73,7 @@ bool check(bool is_good, const char* what) {
 }
 }  // namespace
 
-bool IntervalHistogram::init(u64 id, const char* name) {
+bool IntervalHistogram::init_hist(u64 id, const char* name) {
   const KSQ_ioreport_channel record{id, "subframes", name, kCategory, kUnitCount, kBuckets, kIoReportArray};
   const auto read = [](void* histogram, u32 bucket) {
     return (*static_cast<const IntervalHistogram*>(histogram))[bucket];
@@ -81,11 +81,11 @@ bool IntervalHistogram::init(u64 id, const char* name) {
   const KSQ_status status = _ksq_ioreport_add_array(&record, read, this);
   if (status == KSQ_ST_OK) return true;
   log_error("GXV: %s: KSQ_io_reporting_register_array_reporter failed with 0x%x\n", "initWith", status);
-  log_error("GXV %s: can't allocate IOHistogramReporter\n", "init_hist");
+  log_error("GXV %s: can't allocate IOHistogramReporter\n", __func__);
   return false;
 }
 
-void IntervalHistogram::add(u64 time, u64 period) {
+void IntervalHistogram::add_to_histogram(u64 time, u64 period) {
   if (has_last_) {
     const u64 periods = period ? (time - last_ + period / 2) / period : 0;
     ++counts_[std::clamp<u64>(periods, 1, kBuckets) - 1];
@@ -95,15 +95,15 @@ void IntervalHistogram::add(u64 time, u64 period) {
 }
 
 bool UPReporterMgr::init() {
-  return check(display.init("display stats", kDisplay), "init_simple for cdfd") &&
-         check(scanout.init("scanout stats", kScanout), "init_simple for scanout") &&
-         check(swaps_.init(report_id("GEXPOUSR"), "swap"), "init_hist for user") &&
-         check(frames_.init(report_id("GEXPOSWP"), "scanout"), "init_hist for scanout");
+  return check(display.init_simple("display stats", kDisplay), "init_simple for cdfd") &&
+         check(scanout.init_simple("scanout stats", kScanout), "init_simple for scanout") &&
+         check(swaps_.init_hist(report_id("GEXPOUSR"), "swap"), "init_hist for user") &&
+         check(frames_.init_hist(report_id("GEXPOSWP"), "scanout"), "init_hist for scanout");
 }
 
 void UPReporterMgr::set_kicked_frames(u64 count) {
   const GXVSimpleReporter::Value value{report_id("GEXPOAMB"), count};
-  static_cast<void>(scanout.set({&value, 1}));
+  static_cast<void>(scanout.report_simple_value({&value, 1}));
 }
 
 // Reports that are registered already go on reading, so a manager that is not complete stays, too.

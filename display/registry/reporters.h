@@ -18,8 +18,8 @@ class GXVSimpleReporter {
     u64 id, value;
   };
 
-  bool init(const char* name, std::span<const Channel> channels);
-  GXVStatus set(std::span<const Value> values);  // until the first that it does not know
+  bool init_simple(const char* name, std::span<const Channel> channels);
+  GXVStatus report_simple_value(std::span<const Value> values);  // until the first that it does not know
 
  private:
   std::array<Value, kMost> values_{};
@@ -32,8 +32,8 @@ class IntervalHistogram {
  public:
   static constexpr u32 kBuckets = 11;  // the first is for one period, the last for all that are longer
 
-  bool init(u64 id, const char* name);
-  void add(u64 time, u64 period);  // both in ticks
+  bool init_hist(u64 id, const char* name);
+  void add_to_histogram(u64 time, u64 period);  // both in ticks
   u64 operator[](u32 bucket) const { return bucket < kBuckets ? counts_[bucket] : 0; }
 
  private:
@@ -53,8 +53,8 @@ class UPReporterMgr {
   // Null: the host has no room for reports.
   static std::unique_ptr<UPReporterMgr> create(u64 frame_period);
 
-  void swap_done(u64 time) { swaps_.add(time, frame_period_); }
-  void frame_done(u64 time) { frames_.add(time, frame_period_); }
+  void swap_done(u64 time) { swaps_.add_to_histogram(time, frame_period_); }
+  void frame_done(u64 time) { frames_.add_to_histogram(time, frame_period_); }
   void set_kicked_frames(u64 count);  // that only brought new settings
 
   GXVSimpleReporter display, scanout;

@@ -22,8 +22,8 @@ TEST(Reporters, CountIntervalsByFramePeriods) {
   } kCases[] = {{1, 0}, {100, 0}, {149, 0}, {150, 1}, {1100, 10}, {2000, 10}};
   for (const auto& [interval, bucket] : kCases) {
     GXV::IntervalHistogram histogram;
-    histogram.add(7, kPeriod);
-    histogram.add(7 + interval, kPeriod);
+    histogram.add_to_histogram(7, kPeriod);
+    histogram.add_to_histogram(7 + interval, kPeriod);
     for (u32 i = 0; i < GXV::IntervalHistogram::kBuckets; ++i)
       EXPECT_EQ(histogram[i], i == bucket) << interval;
   }
@@ -32,10 +32,11 @@ TEST(Reporters, CountIntervalsByFramePeriods) {
 TEST(Reporters, KeepWhatCameBeforeAnUnknownFigure) {
   const std::vector<GXVSimpleReporter::Channel> channels(17, {5, "five"});
   GXVSimpleReporter reporter;
-  EXPECT_EQ(reporter.set(std::array{GXVSimpleReporter::Value{5, 1}}), GXV_INVALID);
-  EXPECT_FALSE(reporter.init("many", channels));  // there is room for 16
-  EXPECT_EQ(reporter.set(std::array{GXVSimpleReporter::Value{5, 1}}), GXV_OK);
-  EXPECT_EQ(reporter.set(std::array{GXVSimpleReporter::Value{5, 2}, GXVSimpleReporter::Value{6, 2}}),
+  EXPECT_EQ(reporter.report_simple_value(std::array{GXVSimpleReporter::Value{5, 1}}), GXV_INVALID);
+  EXPECT_FALSE(reporter.init_simple("many", channels));  // there is room for 16
+  EXPECT_EQ(reporter.report_simple_value(std::array{GXVSimpleReporter::Value{5, 1}}), GXV_OK);
+  EXPECT_EQ(reporter.report_simple_value(
+                std::array{GXVSimpleReporter::Value{5, 2}, GXVSimpleReporter::Value{6, 2}}),
             GXV_INVALID);
 }
 }  // namespace

@@ -13,5 +13,5 @@ float display_nits() { return UnifiedPipeline::instance().pipe().brightness().wa
 u64 als_function(u64 function, u64 data, u64 context) {
   auto& framebuffer = UnifiedPipeline::instance();
   return framebuffer.workloop.runAction(
-      [&] { return framebuffer.pipe().light().alss_handler(function, data, context); });
+      [&] { return framebuffer.pipe().handle_alss_message(function, data, context); });
 }

@@ -148,14 +148,13 @@ void GXVVelkoRegStmAPIODMA::open_command() {
 }
 
 // An address beyond what the engine reaches now waits until a command is done.
-u32 GXVVelkoRegStmAPIODMA::window_of(u64 address, GXVPIODMAManager::Window kind) {
+u32 GXVVelkoRegStmAPIODMA::find_base_address_gated(u64 address, GXVPIODMAManager::Window kind) {
   const bool is_generic = kind != GXVPIODMAManager::Window::registers;
   const u32 number = static_cast<u32>(address >> (is_generic ? kGenericWindowBits : kWindowBits));
   for (;;) {
     if (const auto window = engine->find_window(number, kind, current().windows)) return *window;
     if (pinned_ || is_generic)
-      KSQ_abort("VelkoRegisterStream %s: Could not allocate base register for pinned buffer",
-                "find_base_address_gated");
+      KSQ_abort("VelkoRegisterStream %s: Could not allocate base register for pinned buffer", __func__);
     wait_or_stop(&done_);
   }
 }
@@ -185,7 +184,7 @@ void GXVVelkoRegStmAPIODMA::write_inline(u64 address, std::span<const u32> value
   packet.increments = 1;
   packet.address = static_cast<u32>(address >> 2);
   packet.last = static_cast<u32>(values.size()) - 1;
-  packet.window = window_of(address, GXVPIODMAManager::Window::registers);
+  packet.window = find_base_address_gated(address, GXVPIODMAManager::Window::registers);
   append(packet.word);
   std::ranges::copy(values, words().begin() + state_.put);
   state_.put += static_cast<u32>(values.size());
@@ -206,12 +205,12 @@ void GXVVelkoRegStmAPIODMA::write_generic(u64 address, std::span<const u32> valu
   check_value_room(static_cast<u32>(values.size()));
   ensure_pack_room_gated(2 * kGenericWords);
   open_command();
-  const u32 window = window_of(address, GXVPIODMAManager::Window::generic_registers);
+  const u32 window = find_base_address_gated(address, GXVPIODMAManager::Window::generic_registers);
   while (!values.empty()) {  // twice, where the ring ends
     const auto room = values_.as<u32>().subspan(state_.value_put);
     const auto piece = values.first(std::min(values.size(), room.size()));
     const u64 source = values_.device_address() + u64{state_.value_put} * sizeof(u32);
-    const u32 memory = window_of(source, GXVPIODMAManager::Window::generic_memory);
+    const u32 memory = find_base_address_gated(source, GXVPIODMAManager::Window::generic_memory);
     append(kKind | memory << 18 | window << 21 | static_cast<u32>(source) << 24);
     append(static_cast<u32>(source >> 8 & 0xFFF'FFFF) | static_cast<u32>(address) << 28);
     append(static_cast<u32>(address >> 4));
@@ -333,7 +332,7 @@ PinnedCommand* GXVVelkoRegStmAPIODMA::complete_pinned() {
 }
 
 bool begin_pinned_command(VelkoRegisterStream& stream, PinnedCommand& command, u32 values, u32 packets) {
-  if (stream.sink) return stream.sink->pinned_buf_start(command, values, packets);
+  if (stream.back_end()) return stream.back_end()->pinned_buf_start(command, values, packets);
   if (command.commands)
     log_error("VelkoRegisterStream::%s: Can't rewrite pinned buffer -- no APIODMA\n", "rewrite");
   else
@@ -342,7 +341,7 @@ bool begin_pinned_command(VelkoRegisterStream& stream, PinnedCommand& command, u
 }
 
 bool end_pinned_command(VelkoRegisterStream& stream) {
-  if (stream.sink) return stream.sink->pinned_buf_complete();
+  if (stream.back_end()) return stream.back_end()->pinned_buf_complete();
   log_error("VelkoRegisterStream::%s: Can't complete pinned buffer -- no APIODMA\n", "endPinnedBuffer");
   return false;
 }

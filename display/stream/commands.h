@@ -92,7 +92,7 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   void move_to_start();
   void check_value_room(u32 count) const;
   void open_command();
-  u32 window_of(u64 address, GXVPIODMAManager::Window kind);
+  u32 find_base_address_gated(u64 address, GXVPIODMAManager::Window kind);
   std::span<u32> words() const { return buffer_.as<u32>(); }
   void append(u32 word) { words()[state_.put++] = word; }
   void write_inline(u64 address, std::span<const u32> values);

@@ -13,9 +13,9 @@ inline void VelkoRegisterStream::note(u64 start, std::span<const u32> values) {
 
 void VelkoRegisterStream::write(u32 offset, std::span<const u32> values) {
   if (writes_at_once) return writeDirect(offset, values);
-  if (!sink) return store(u64{write_base} + offset, values);
+  if (!back_end_) return store(u64{write_base} + offset, values);
   note(u64{write_base} + offset, values);
-  sink->write(write_base + offset, values);
+  back_end_->write(write_base + offset, values);
 }
 void VelkoRegisterStream::writeDirect(u32 offset, std::span<const u32> values) {
   store(u64{kImmediate} + offset, values);

@@ -78,13 +78,15 @@ class VelkoRegisterStream {
     return ::read<Register>(window_, displacement);
   }
 
+  void attachBackEnd(RegisterSink* sink) { back_end_ = sink; }  // null: everything is written at once
+  RegisterSink* back_end() const { return back_end_; }
+
   // Whoever asks the pipe for something while it is off reads zeros, and what he writes is lost.
   bool has_power = true;
 
   // The same registers a second time; what is written there counts at once and not with the next frame.
   static constexpr u32 kImmediate = 0x20'0000;
   u32 write_base = 0;
-  RegisterSink* sink = nullptr;
   bool writes_at_once = false;  // all of it, as no frame follows
   RegWriteObserver* observer = nullptr;
   u32 written_registers = 0;  // so far
@@ -102,4 +104,5 @@ class VelkoRegisterStream {
   void store(u64 start, std::span<const u32> values);
 
   RegisterWindow window_;
+  RegisterSink* back_end_ = nullptr;
 };

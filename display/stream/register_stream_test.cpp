@@ -30,7 +30,7 @@ TEST(RegisterStream, ShowsWhatIsWrittenHoweverItGetsThere) {
   stream.write(0x200, std::array{2u, 3u});
   stream.writeDirect(0x300, std::array{4u});
   Sink sink;
-  stream.sink = &sink;
+  stream.attachBackEnd(&sink);
   stream.write(0x400, std::array{5u});
   EXPECT_EQ(observer.seen, (Words{{0x200, 2}, {0x204, 3}, {0x20'0300, 4}, {0x400, 5}}));
   EXPECT_EQ(registers.get(0x204), 3u);

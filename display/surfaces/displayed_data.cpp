@@ -15,7 +15,7 @@ bool differs(const Layer& wanted, const Layer& shown) {
 }
 }  // namespace
 
-bool DisplayedData::would_change(const SwapRequest& request) const {
+bool DisplayedData::swap_changes_display(const SwapRequest& request) const {
   const GXVSwap& swap = request.swap;
   if (request.has_colour() && swap.colour != colour_) return true;
   if (swap.is_change || std::ranges::any_of(swap.change_markers, [](u8 marker) { return marker != 0; }))

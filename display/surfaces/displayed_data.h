@@ -13,7 +13,7 @@ class DisplayedData {
   u32 last_swap(u32 index) const { return layers_[index].surface ? swap_ids_[index] : 0; }
   std::optional<u32> colour() const { return colour_; }  // behind the layers; none: no swap has brought one
 
-  bool would_change(const SwapRequest& request) const;
+  bool swap_changes_display(const SwapRequest& request) const;
   bool is_followed_by(
       const SwapRequest& request) const;  // so what it says to differ does so from this picture
   void show(SwapRequest& request);        // and takes its surfaces; what was there is given back

@@ -85,6 +85,10 @@ struct SwapRequest : RefCounted, Link<SwapRequest> {
   std::unique_ptr<SwapParameters> parameters;  // if the host has sent them
 };
 
+inline bool layer_is_shown(const SwapRequest& request, u32 index) {
+  return request.has(index) && request.layers[index].is_shown();
+}
+
 // Requests in order, with a reference on each. A request is in one queue at most.
 class SwapList {
  public:

@@ -28,7 +28,7 @@ TEST_F(Colours, AMatrixWorksOnLightInSrgb) {
   EXPECT_EQ(driver.link.call(host_calls::get_matrix, kPictureMatrix, &back), HostCode());
   EXPECT_EQ(back, record);
 
-  const Matrix3 to_srgb = product(inverse(rgb_to_xyz(kRec709)), rgb_to_xyz(kDisplayP3));
+  const Matrix3 to_srgb = product(inverse(rgb_to_xyz_matrix(kRec709)), rgb_to_xyz_matrix(kDisplayP3));
   const Matrix3 all = product(inverse(to_srgb), product(kTint, to_srgb));
   const auto tinted = [&](const Colour& signal, u32, u32) {
     Colour light = through(all, each<decode>(signal));
@@ -66,8 +66,9 @@ TEST_F(Colours, EachTelevisionGetsItsOwnColours) {
   for (const auto& primaries : televisions) {
     EXPECT_EQ(driver.link.call(host_calls::set_p3_target_gamut, white, primaries), HostCode());
     const auto& [rx, ry, gx, gy, bx, by] = primaries;
-    const Matrix3 matrix = product(inverse(rgb_to_xyz({{white[0], white[1]}, {rx, ry}, {gx, gy}, {bx, by}})),
-                                   rgb_to_xyz(kDisplayP3));
+    const Matrix3 matrix =
+        product(inverse(rgb_to_xyz_matrix({{white[0], white[1]}, {rx, ry}, {gx, gy}, {bx, by}})),
+                rgb_to_xyz_matrix(kDisplayP3));
     EXPECT_LT(difference([&](const Colour& signal, u32, u32) { return through(matrix, signal); }), 1.5);
   }
 }

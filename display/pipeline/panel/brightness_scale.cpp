@@ -81,7 +81,7 @@ void BrightnessScale::set_brightness_limit(float nits) {
 }
 
 bool BrightnessScale::update_brightness_limits() {
-  const auto limits = pipe_.read_brightness_limits();
+  const auto limits = pipe_.get_bright_extrema();
   const u32 lowest = limits.lowest.value_or(5 << 16), highest = limits.highest.value_or(650 << 16);
   log_error("%s: min_bright 0x%x %strusted, max_bright 0x%x %strusted\n", "get_bright_extrema", lowest,
             limits.lowest ? "" : "not ", highest, limits.highest ? "" : "not ");

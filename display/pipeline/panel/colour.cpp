@@ -95,12 +95,12 @@ GXVStatus PipeColour::set_p3_target_gamut(const std::array<float, 2>& white,
                                           const std::array<float, 6>& primaries) {
   const auto& [red_x, red_y, green_x, green_y, blue_x, blue_y] = primaries;
   const Matrix3 target =
-      rgb_to_xyz({{white[0], white[1]}, {red_x, red_y}, {green_x, green_y}, {blue_x, blue_y}});
+      rgb_to_xyz_matrix({{white[0], white[1]}, {red_x, red_y}, {green_x, green_y}, {blue_x, blue_y}});
   if (const double size = determinant(target); !std::isfinite(size) || size == 0) {
     log_error("Couldnt calculate P3->Tv matrix. \n");
     return GXV_ERROR;
   }
-  const Matrix3 matrix = product(inverse(target), rgb_to_xyz(kDisplayP3));
+  const Matrix3 matrix = product(inverse(target), rgb_to_xyz_matrix(kDisplayP3));
   ConversionSet conversion{};
   for (u32 i = 0; i < matrix.size(); ++i)
     conversion[3 + i] = static_cast<s32>(std::round(matrix[i] * 0x1p28));

@@ -34,7 +34,7 @@ bool UnifiedPipeline::is_lit_by_host() {
   return link_calls_allowed && !is_aot_active() && call_host(driver_calls::lights_panel);
 }
 
-void UnifiedPipeline::set_light(bool on) {
+void UnifiedPipeline::set_display_visible_gated(bool on) {
   if (!on && is_lit_by_host() && pipe_.is_lcd) return;
   video_->set_visible(on);
   if (!on) return;

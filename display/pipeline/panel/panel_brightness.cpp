@@ -21,7 +21,7 @@ PanelBrightness::PanelBrightness(PipeServices& pipe, WPMatrixHandler& white, con
       follows_picture_(pipe.properties, false) {}
 
 void PanelBrightness::init(KSQ_workloop& workloop) {
-  tell_brightness_code_.init<&PanelBrightness::tell_brightness_code>(*this, workloop);
+  notify_brightness_.init<&PanelBrightness::notify_brightness>(*this, workloop);
   dimming_step_.init<&PanelBrightness::step_dimming_ramp>(*this, workloop);
   worker_ = UPAsynchronousScheduler::create("gxv_backlight", 4096, 16);
 }
@@ -108,9 +108,9 @@ void PanelBrightness::drive_panel(bool by_current) {
 // The worker may be one for whom the framebuffer waits.
 void PanelBrightness::brightness_code_changed(u16 code) {
   __atomic_store_n(&brightness_code_, code, __ATOMIC_RELAXED);
-  tell_brightness_code_.trigger();
+  notify_brightness_.trigger();
 }
-void PanelBrightness::tell_brightness_code() {
+void PanelBrightness::notify_brightness() {
   followers_.panel_settings.set_brightness(__atomic_load_n(&brightness_code_, __ATOMIC_RELAXED),
                                            scale_.is_dimmed_digitally());
 }
@@ -129,7 +129,7 @@ void PanelBrightness::set_dimming_factor(float part) {
   dimming_changed();
 }
 
-void PanelBrightness::set_edr_scale(float part) {
+void PanelBrightness::apply_edr_scale(float part) {
   dimming_.set_plain_light(part);
   set_dimming_factor(part);
 }

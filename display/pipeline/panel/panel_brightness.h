@@ -43,7 +43,7 @@ class PanelBrightness final : PropertyOwner {
   void picture_level_changed(double level);  // average, 1: it is white
 
   void set_dimming_factor(float part);  // of their light that layers are to give; 0: all
-  void set_edr_scale(float part);       // the same, of a host that leaves the dimming to this pipe
+  void apply_edr_scale(float part);     // the same, of a host that leaves the dimming to this pipe
   u32 level() const { return level_; }  // nits in 16.16
   float wanted_nits() const { return static_cast<float>(scale_.level()) / 65536; }  // 0: nobody has said any
   float nits() const { return scale_.shown_nits(); }  // that the panel has been told
@@ -56,7 +56,7 @@ class PanelBrightness final : PropertyOwner {
   void show_nits(float nits);
   void drive_panel(bool by_current);
   void brightness_code_changed(u16 code);  // of the panel; called by the worker
-  void tell_brightness_code();
+  void notify_brightness();
   void dimming_changed();
   void step_dimming_ramp();
   void write_dimming_command();
@@ -73,7 +73,7 @@ class PanelBrightness final : PropertyOwner {
   Ref<UPAsynchronousScheduler> worker_;  // the panel's service may wait for the framebuffer
   double picture_level_ = 0;
   u32 updates_ = 0;
-  UPInterruptEventSource tell_brightness_code_;
+  UPInterruptEventSource notify_brightness_;
   u16 brightness_code_ = 0;  // changed atomically
 
   static constexpr u32 kNothing = ~0u;

@@ -27,20 +27,20 @@ void PanelLighting::link_ready() {
   if (step_ <= kPowered)
     enter(kLinkReady, kUntilDark);
   else if (step_ == kMayLight || step_ == kSteady)
-    light_up();
+    update_display_visible();
 }
 
-void PanelLighting::time_is_over() {
+void PanelLighting::flash_protection_step() {
   if (step_ == kLit) {
     step_ = kSteady;
     return panel_.became_steady();
   }
   if (step_ == kLinkReady) step_ = kMayLight;
-  light_up();
+  update_display_visible();
 }
 
 // A panel that was kept dark lights up at once: frames wait for it, so there is nothing to see yet.
-void PanelLighting::light_up() {
+void PanelLighting::update_display_visible() {
   constexpr u32 kUntilSteady = 20'000;  // microseconds
   waits_for_frame_ = false;
   if (!is_wanted_ || !panel_.can_be_lit()) return;
@@ -51,7 +51,7 @@ void PanelLighting::light_up() {
       if (const u64 now = _ksq_timebase_now(); earliest_ > now)
         return next_step_.arm(static_cast<u32>(_ksq_timer_ticks_to_us(earliest_ - now)) + 1);
     }
-    panel_.set_light(true);
+    panel_.set_display_visible_gated(true);
   }
   if (step_ == kMayLight) enter(kLit, kUntilSteady);
 }
@@ -60,7 +60,7 @@ void PanelLighting::turn_off() {
   is_wanted_ = waits_for_frame_ = false;
   if (step_ != kLinkReady) next_step_.cancel();
   if (step_ == kLit) step_ = kMayLight;
-  if (panel_.can_be_lit()) panel_.set_light(false);
+  if (panel_.can_be_lit()) panel_.set_display_visible_gated(false);
 }
 
 void PanelLighting::lost_power() {

@@ -16,7 +16,7 @@ class PanelLighting {
     virtual bool can_be_lit() const = 0;       // its link is ready
     virtual bool shows_something() const = 0;  // a frame has brought it
     virtual bool is_lit_by_host() = 0;         // whose driver is asked each time
-    virtual void set_light(bool on) = 0;
+    virtual void set_display_visible_gated(bool on) = 0;
     virtual void became_steady() = 0;
 
    protected:
@@ -24,7 +24,9 @@ class PanelLighting {
   };
 
   explicit PanelLighting(Panel& panel) : panel_(panel) {}
-  void init(KSQ_workloop& workloop) { next_step_.init<&PanelLighting::time_is_over>(*this, workloop); }
+  void init(KSQ_workloop& workloop) {
+    next_step_.init<&PanelLighting::flash_protection_step>(*this, workloop);
+  }
 
   void protect_from_flash(bool is_lit);  // from now on; by the boot loader it may be lit already
   bool is_steady() const { return step_ == kSteady; }
@@ -33,7 +35,7 @@ class PanelLighting {
   void may_light_from(u64 earliest) { earliest_ = earliest; }
   void link_ready();
   void frame_shown() {
-    if (waits_for_frame_) light_up();
+    if (waits_for_frame_) update_display_visible();
   }
   void turn_off();
   void lost_power();
@@ -42,8 +44,8 @@ class PanelLighting {
   enum Step : u32 { kDark, kPowered, kLinkReady, kMayLight, kLit, kSteady };
 
   void enter(Step step, u32 microseconds);
-  void time_is_over();
-  void light_up();
+  void flash_protection_step();
+  void update_display_visible();
 
   Panel& panel_;
   Step first_step_ = kSteady, step_ = kSteady;  // without power; now

@@ -17,7 +17,7 @@ struct PanelLighting : testing::Test, GXV::PanelLighting::Panel {
   bool can_be_lit() const override { return has_link; }
   bool shows_something() const override { return has_picture; }
   bool is_lit_by_host() override { return host_lights; }
-  void set_light(bool on) override { is_lit = on; }
+  void set_display_visible_gated(bool on) override { is_lit = on; }
   void became_steady() override { ++frames_allowed; }
 
   void turn_on(soc::Time earliest = 0) {

@@ -29,7 +29,7 @@ void PictureLevel::accumulate_subframe_stats(u32 frame, const PanelLight& light,
   if (const u64 end = __atomic_exchange_n(&window_end_, 0, __ATOMIC_RELAXED)) add_window(end, light.nits);
   if (std::exchange(frame_, frame) != frame) measure();
   figures_[kUpdates].value = light.updates;
-  if (reporter) static_cast<void>(reporter->set(figures_));
+  if (reporter) static_cast<void>(reporter->report_simple_value(figures_));
   pipe_.stream.writeDirect(Served{kStatistics});
 }
 

@@ -54,7 +54,7 @@ bool UPTSQManager::start_engine() {
   if (!commands_) return false;
   engine_->gate.runAction([this] { commands_->reset_gated(); });
   queued_ = 0;
-  pipe_.stream.sink = commands_.get();
+  pipe_.stream.attachBackEnd(commands_.get());
   return true;
 }
 
@@ -77,9 +77,11 @@ void UPTSQManager::retire_frames() {
 
 void UPTSQManager::init_mailboxes() {
   mailboxes_ = make<CmdModeMailboxHandler>();
-  mailboxes_->set_event_callback([this](const ControllerEvent& event) { listener_.controller_event(event); });
-  mailboxes_->set_info_callback([this](const FrameInfo& info) { listener_.frame_info(info); });
-  mailboxes_->set_active_callback([this](u32 frame, u64 time) { listener_.frame_shown(frame, time); });
+  mailboxes_->set_event_callback(
+      [this](const ControllerEvent& event) { listener_.m3_event_callback_gated(event); });
+  mailboxes_->set_info_callback([this](const FrameInfo& info) { listener_.m3_info_callback_gated(info); });
+  mailboxes_->set_active_callback(
+      [this](u32 frame, u64 time) { listener_.activeq_callback_gated(frame, time); });
   mailboxes_->init(controller_, display_controller_line);
   mailboxes_->gate.runAction([&] { mailboxes_->set_event_mask_gated(ControllerSettings::kEvents); });
   mailboxes_->prints = logs_;
@@ -113,7 +115,7 @@ GXVStatus UPTSQManager::power_up_ctrl_cpu(ControllerSettings& settings) {
   return GXV_OK;
 }
 
-GXVStatus UPTSQManager::request_mode_change(bool normal) {
+GXVStatus UPTSQManager::wait_for_mode_change(bool normal) {
   constexpr u32 kTries = 600, kPause = 5000;  // microseconds
   log_error("GXV wait_for_mode_change\n");
   queue_.request_mode_change();

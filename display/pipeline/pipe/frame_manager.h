@@ -13,9 +13,9 @@ class UPTSQManager final : PropertyOwner {
  public:
   class Listener {  // on a thread of the controller's own
    public:
-    virtual void controller_event(const ControllerEvent& event) = 0;
-    virtual void frame_shown(u32 frame, u64 time) = 0;  // of its clock
-    virtual void frame_info(const FrameInfo& info) = 0;
+    virtual void m3_event_callback_gated(const ControllerEvent& event) = 0;
+    virtual void activeq_callback_gated(u32 frame, u64 time) = 0;  // of its clock
+    virtual void m3_info_callback_gated(const FrameInfo& info) = 0;
 
    protected:
     ~Listener() = default;
@@ -28,14 +28,14 @@ class UPTSQManager final : PropertyOwner {
   // The engine. From its start to its end all frames go through it.
   bool start_engine();
   void start_timebase() { queue_.start_timebase(); }  // by which frames are due
-  void release_engine() { pipe_.stream.sink = nullptr; }
+  void release_engine() { pipe_.stream.attachBackEnd(nullptr); }
   void queue_frame(u64 due, u32 frame, bool counts_always_on);  // whose registers have been written
   void retire_frames();                                         // those that were queued are over
 
   // The controller
   GXVStatus power_up_ctrl_cpu(ControllerSettings& settings);
-  GXVStatus request_mode_change(bool normal);  // and waits until it has happened
-  void stop_M3();                              // whatever it is doing
+  GXVStatus wait_for_mode_change(bool normal);  // that it asks for
+  void stop_M3();                               // whatever it is doing
   void power_down_M3();
   u64 local_time(u64 controllers) const { return controllers + static_cast<u64>(queue_.offset()); }
 

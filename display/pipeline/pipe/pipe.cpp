@@ -59,13 +59,18 @@ void UPPipe::init() {
   brightness_.init(framebuffer_.workloop);
 }
 
-bool UPPipe::did_boot(std::string_view name) {
+bool UPPipe::setup_tunables_base_target(std::string_view name) {
   constexpr const char* kSelection = "bool GXV::UPPipePYX_Vx10::setup_tunables_base_target()";
   if (!tunables_.select(name)) {
     log_error("%s: Tunables Target %s not supported\n", kSelection, name.data());
     return false;
   }
   log_error("%s: Tunables Target %d target_name %s\n", kSelection, tunables_.panel(), name.data());
+  return true;
+}
+
+bool UPPipe::did_boot(std::string_view name) {
+  if (!setup_tunables_base_target(name)) return false;
   run_modes_.did_boot();
   panel_processor_.did_boot();
   run_modes_.will_power_on();
@@ -140,12 +145,12 @@ bool UPPipe::read_node_u32_array(const char* name, std::span<u32> values) {
   return framebuffer_.read_node_u32_array(name, values);
 }
 
-void UPPipe::learn_screen_space() {
-  screen_space = is_headless ? kHeadlessSpace : ScreenSpace{call_host(driver_calls::screen_space)};
+ScreenSpace UPPipe::get_ideal_screen_space() const {
+  return is_headless ? kHeadlessSpace : ScreenSpace{call_host(driver_calls::screen_space)};
 }
 std::vector<u8> UPPipe::read_product_data(const char* name) { return ::read_product_data(name); }
 std::vector<u8> UPPipe::read_provider_data(const char* name) { return ::read_provider_data(name); }
-BrightnessLimits UPPipe::read_brightness_limits() {
+BrightnessLimits UPPipe::get_bright_extrema() {
   const auto measured = [](const char* entry) -> std::optional<u32> {
     const u32 nits = read_config_number("backlight-calibration-parameters", entry, 0);
     return nits ? std::optional(nits) : std::nullopt;

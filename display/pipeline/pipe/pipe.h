@@ -65,10 +65,10 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   bool takes_frames() const { return makes_frames(run_modes_.current()) && !is_stopped_; }
   bool is_idle() const;
   void swap_shown(u32 swap_id) { burn_in_.release_parked(swap_id); }
-  u32 hardware_frame() const;      // that it works on, or has worked on last
-  void learn_screen_space();       // from the host's driver
-  void frame_presented(u64 time);  // ticks
-  bool read_limits();              // and tells the host of them
+  u32 hardware_frame() const;                  // that it works on, or has worked on last
+  ScreenSpace get_ideal_screen_space() const;  // as the host's driver has it
+  void frame_presented(u64 time);              // ticks
+  bool read_limits();                          // and tells the host of them
   void updateFrequencies() { clocks_.updateFrequencies(mode_ ? &*mode_ : nullptr); }
   void set_mode(const std::optional<PipeClocks::Timing>& mode);  // of a display that can be unplugged
   void set_frame(const DisplayTimings& timings);                 // of that, while it is off
@@ -90,7 +90,9 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   PanelTemperature& temperature() { return temperature_; }
   PanelCompensation& compensation() { return compensation_; }
   UPBlock_WPC_UC& white_point() { return white_point_; }
-  UPBlock_ALSS_v1& light() { return light_; }
+  u64 handle_alss_message(u64 function, u64 data, u64 context) {
+    return light_.alss_handler(function, data, context);
+  }
   PanelCharge& charge() { return charge_; }
   VSHProcessor& vsh() { return vsh_; }
   bool timing_active_size(u32* width, u32* height) const;
@@ -119,7 +121,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   std::vector<u8> read_provider_data(const char* name) override;
   void publish(const char* name, u32 value) override;
   void publish_brightness_scale(u32 scale) override;
-  BrightnessLimits read_brightness_limits() override;
+  BrightnessLimits get_bright_extrema() override;
   std::optional<s32> read_temperature() override;
   void run_mode_changed(bool is_normal) override;
   void let_controller_speak(bool on) override;
@@ -135,6 +137,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   bool has_panel_history() const override { return burn_in_.can_access_hw(); }
   void set_measurable(bool on) override;
   void set_vsh_value(u32 value) override;
+  bool setup_tunables_base_target(std::string_view name);
   void choose_burn_in();
   bool start_burn_in();
   void property_set(RuntimeProperty) override { set_interrupts_enabled(interrupts_enabled_); }

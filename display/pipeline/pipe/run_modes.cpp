@@ -176,7 +176,7 @@ GXVStatus RunModes::enter(RunMode next) {
       if (!frames_.start_engine()) return GXV_UNSUPPORTED;
       frames_.start_timebase();
       return GXV_OK;
-    case RunMode::normal: return enter_normal();
+    case RunMode::normal: return request_normal_mode();
   }
   return GXV_ERROR;
 }
@@ -191,18 +191,18 @@ GXVStatus RunModes::enter_or_fall_back(RunMode target) {
   return status;
 }
 
-GXVStatus RunModes::enter_normal() {
+GXVStatus RunModes::request_normal_mode() {
   // Without the host's driver there is no memory for the engine; that is no fault of the controller's.
   if (is_unavailable_ || !frames_.start_engine()) return GXV_UNSUPPORTED;
   pipe_.stream.write_base = 0;
   GXVStatus status = frames_.power_up_ctrl_cpu(settings_);
-  if (status == GXV_OK) status = frames_.request_mode_change(true);
+  if (status == GXV_OK) status = frames_.wait_for_mode_change(true);
   if (status == GXV_OK) {
     log_error("GXV: switch to normal mode succeeded\n");
     pipe_.run_mode_changed(true);
     return status;
   }
-  log_error("%s: switch to normal mode failed with 0x%x\n", "request_normal_mode", status);
+  log_error("%s: switch to normal mode failed with 0x%x\n", __func__, status);
   frames_.power_down_M3();
   frames_.release_engine();
   pipe_.stream.write_base = VelkoRegisterStream::kImmediate;
@@ -214,7 +214,7 @@ GXVStatus RunModes::enter_normal() {
 void RunModes::leave_normal() {
   panel_settings_.deactivate();
   log_error("%s: request mode change: Auto\n", "set_run_mode");
-  if (const GXVStatus status = frames_.request_mode_change(false); status != GXV_OK)
+  if (const GXVStatus status = frames_.wait_for_mode_change(false); status != GXV_OK)
     KSQ_abort("%s: auto_mode_change failed with 0x%x\n", "set_run_mode", status);
   log_error("%s: disabling M3\n", "set_run_mode");
   frames_.power_down_M3();
@@ -229,7 +229,7 @@ void RunModes::stop_ctrl_cpu() {
 
 // --- From the controller ---------------------------------------------------------------------------------------------
 
-void RunModes::frame_shown(u32 frame, u64 time) {
+void RunModes::activeq_callback_gated(u32 frame, u64 time) {
   framebuffer_.workloop.runAction([&] {
     if (!is_normal()) return;
     frames_.retire_frames();
@@ -239,11 +239,11 @@ void RunModes::frame_shown(u32 frame, u64 time) {
   });
 }
 
-void RunModes::frame_info(const FrameInfo& info) {
+void RunModes::m3_info_callback_gated(const FrameInfo& info) {
   framebuffer_.workloop.runAction([&] { framebuffer_.note_frame_info(info); });
 }
 
-void RunModes::controller_event(const ControllerEvent& event) {
+void RunModes::m3_event_callback_gated(const ControllerEvent& event) {
   constexpr u32 kFailedStatistics = 3, kStatistics = 15, kNeedsReset = 16;
   if (event.kind == ControllerSettings::kPipeEvent) {
     if (event.code == kNeedsReset)

@@ -55,15 +55,15 @@ class RunModes final : public PropertyOwner, UPTSQManager::Listener {
   GXVStatus set_run_mode(RunMode target);
   GXVStatus enter(RunMode next);
   GXVStatus enter_or_fall_back(RunMode target);
-  GXVStatus enter_normal();
+  GXVStatus request_normal_mode();
   void leave_normal();
   void request_reset();
   void reset_display();
 
   GXVStatus property_changed(RuntimeProperty, bool) override { return apt_normal_mode_changed(); }
-  void frame_shown(u32 frame, u64 time) override;
-  void frame_info(const FrameInfo& info) override;
-  void controller_event(const ControllerEvent& event) override;
+  void activeq_callback_gated(u32 frame, u64 time) override;
+  void m3_info_callback_gated(const FrameInfo& info) override;
+  void m3_event_callback_gated(const ControllerEvent& event) override;
 
   UnifiedPipeline& framebuffer_;
   PipeServices& pipe_;

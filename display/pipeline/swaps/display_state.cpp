@@ -24,7 +24,7 @@ void UnifiedPipeline::await_pending_swap() {
   while (road_.pending() && _ksq_timebase_now() < end) workloop.commandSleep(&swap_queue_, end);
   if (road_.pending() && pipe_.run_modes().is_normal())
     static_cast<void>(pipe_.run_modes().leave_lost_frames(GXV::RunMode::automatic));
-  settle_pending_swap();
+  clear_up_pending_swap_gated();
 }
 
 void UnifiedPipeline::set_resting(bool on) {
@@ -75,7 +75,7 @@ void UnifiedPipeline::start_frames() {
 
 // The next frame brings back what was on the glass.
 void UnifiedPipeline::reset_display_gated() {
-  settle_pending_swap();
+  clear_up_pending_swap_gated();
   enable_timings_gated(false);
   pipe_.will_power_off();
   pipe_.reset_hardware();
@@ -84,7 +84,7 @@ void UnifiedPipeline::reset_display_gated() {
 }
 
 void UnifiedPipeline::stop_timings() {
-  settle_pending_swap();
+  clear_up_pending_swap_gated();
   if (timings_enabled_ && !power_.is_resting()) show_blank_frame();
   enable_timings_gated(false);
   pipe_.will_power_off();
@@ -104,12 +104,12 @@ void UnifiedPipeline::did_stop_timings() {
 void UnifiedPipeline::show_blank_frame() { swap_shown(*road_.pass(make_empty_swap(kBlankFrame), true)); }
 
 // One that is on its way to the glass gets there, if the pipe still works.
-void UnifiedPipeline::settle_pending_swap() {
+void UnifiedPipeline::clear_up_pending_swap_gated() {
   constexpr u32 kTries = 10, kPause = 10'000;  // microseconds
   turn_swap_back();
   for (u32 i = 0; road_.pending() && !pipe_.is_idle(); ++i) {
     if (i == kTries) {
-      log_error("GXV %s: display pipe stalled?", "clear_up_pending_swap_gated");
+      log_error("GXV %s: display pipe stalled?", __func__);
       break;
     }
     workloop.commandSleep(&swap_queue_, _ksq_timebase_now() + _ksq_timer_us_to_ticks(kPause));

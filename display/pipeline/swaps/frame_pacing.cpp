@@ -15,7 +15,7 @@ u64 frame() { return (second() + 59) / 60; }
 
 void FramePacing::init(KSQ_workloop& workloop) {
   frame_kick_.init<&FramePacing::kick_frame>(*this, workloop);
-  delayed_begin_.init<&FramePacing::begin_delayed>(*this, workloop);
+  delayed_begin_.init<&FramePacing::delayed_swap_begin>(*this, workloop);
   wake_up_.init<&FramePacing::wake_up_frame>(*this, workloop);
 }
 

@@ -53,7 +53,7 @@ class FramePacing {
   void arm_kpe_timer();
   void kick_frame();
   void schedule_presentation_wakeup(bool keeps_timer);
-  void begin_delayed() { display_.swap_begin_gated(); }
+  void delayed_swap_begin() { display_.swap_begin_gated(); }
   void wake_up_frame();
   bool is_next_far() const;
 

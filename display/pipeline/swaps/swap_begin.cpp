@@ -99,7 +99,7 @@ void UnifiedPipeline::require_full_program() {
   pacing_.frame_has_failed();
 }
 
-void UnifiedPipeline::swap_is_over(SwapRequest& request, bool is_shown, const GXV::SwapInfos& infos) {
+void UnifiedPipeline::after_swap_complete(SwapRequest& request, bool is_shown, const GXV::SwapInfos& infos) {
   const u32 intent = request.swap.intent;
   if (intent == kFrame || intent == kBlankFrame) {
     last_shown_swap_id_ = request.swap.swap_id;
