@@ -63,5 +63,15 @@ TEST(PanelSettings, HaveAVoltageForEachBrightness) {
   voltage.load();
   EXPECT_EQ((std::array<int, 2>{at(0), at(500)}), (std::array{20, 30}));
   EXPECT_EQ(at(500, true), 5);
+
+  // There is room for the voltages of 20 levels.
+  for (const u32 pairs : {20, 21}) {
+    std::vector<u32> words{1};
+    for (u32 i = 0; i < pairs; ++i) words.insert(words.end(), {i, 2});
+    const auto* const table = reinterpret_cast<const u8*>(words.data());
+    pipe.provider["dbv-vp-lut"] = {table, table + words.size() * sizeof(u32)};
+    voltage.load();
+    EXPECT_EQ(at(0), pairs == 20 ? 30 : 17);
+  }
 }
 }  // namespace

@@ -58,12 +58,32 @@ GXVStatus DBSRCompensator::set_record(const DBSRRecord& record) {
   return GXV_OK;
 }
 
-DBVVPCompensator::DBVVPCompensator(GXV::PipeServices& pipe) : TableCompensator(pipe) {
+namespace {
+std::unique_ptr<CompensationTable> usual_voltages() {
   constexpr u32 kDark = 17, kBright = 10;
-  table_ = line(kDark, kBright);
+  return line(kDark, kBright);
 }
 
-// The factory's table may name one of four levels, whose voltages the panel has told.
+// The factory's table may name one of four levels, whose voltages the panel has told. Null: it is too long, or too short.
+std::unique_ptr<CompensationTable> with_voltages(std::unique_ptr<CompensationTable> table,
+                                                 const std::array<u32, 4>& levels) {
+  std::array<Entry, CompensationTable::kMostEntries> entries;
+  const u32 count = table->entry_count();
+  if (count > entries.size()) return nullptr;
+  for (u32 i = 0; i < count; ++i) {
+    entries[i] = table->entry(i);
+    u32& level = entries[i].gains[0];
+    if (level - 1 >= levels.size()) return table;  // it holds voltages itself
+    level = levels[level - 1];
+  }
+  return make_table_from_entries(entries, count);
+}
+}  // namespace
+
+DBVVPCompensator::DBVVPCompensator(GXV::PipeServices& pipe) : TableCompensator(pipe) {
+  table_ = usual_voltages();
+}
+
 void DBVVPCompensator::load() {
   constexpr const char* kTable = "dbv-vp-lut";
   constexpr const char* kLevels[] = {"dbv-vph", "dbv-vpm", "dbv-vpl", "dbv-vpdig"};
@@ -76,19 +96,11 @@ void DBVVPCompensator::load() {
     if (i == 3 && !level.empty()) digital_value_ = level[0];
   }
   auto table = new_from_data(pipe_.read_provider_data(kTable), kVersions);
+  if (table && has_levels) table = with_voltages(std::move(table), levels);
   if (!table)
-    return log_error("GXV: GXV %s: Could not find table '%s' in registry. Using default table.\n",
-                     "setup_panel_table", kTable);
-  table_ = std::move(table);
-  if (!has_levels) return;
-  std::vector<Entry> entries;
-  for (u32 i = 0; i < table_->entry_count(); ++i) {
-    Entry entry = table_->entry(i);
-    if (entry.gains[0] - 1 >= levels.size()) return;  // it holds voltages itself
-    entry.gains[0] = levels[entry.gains[0] - 1];
-    entries.push_back(entry);
-  }
-  table_ = std::make_unique<CompensationTable>(entries);
+    log_error("GXV: GXV %s: Could not find table '%s' in registry. Using default table.\n",
+              "setup_panel_table", kTable);
+  table_ = table ? std::move(table) : usual_voltages();
 }
 
 u16 DBVVPCompensator::value() const {
