@@ -7,6 +7,7 @@ class PYXAVRemoteSACControllerEPClient final : public PYXAVEPClient {
 
  public:
   bool start(ZLKService* provider) override;
+  void handleNotification(ZLKEndpointInterface& session, SessionEvent event) override;
 };
 
 namespace {
@@ -25,6 +26,11 @@ constexpr AVCommand kCommands[] = {
 
 bool PYXAVRemoteSACControllerEPClient::start(ZLKService* provider) {
   return startClient<PYXAVRemoteSACController>(provider, kCommands, false);
+}
+
+void PYXAVRemoteSACControllerEPClient::handleNotification(ZLKEndpointInterface& session, SessionEvent event) {
+  PYXAVEPClient::handleNotification(session, event);
+  if (event == SessionEvent::connected) static_cast<PYXAVRemoteSACController&>(owner()).host_is_connected();
 }
 
 bool PYXAVRemoteSACController::start(ZLKService* provider) {

@@ -17,6 +17,7 @@ class PYXAVRemoteSACController : public ZLKService, public PYXAVDelegate {
   virtual IoStatus selectSACAggressorIndex(u32 table, u32 row) = 0;
   virtual void handleBootComplete() { has_booted_ = true; }  // the host has started
   bool isBootComplete() const { return has_booted_; }
+  virtual void host_is_connected() {}  // perhaps again; its thread must not wait
 
   u32 getLocation() const override { return kAvEmbedded; }
   virtual u32 getSACUnit() const { return 0; }  // by which the host tells several apart

@@ -88,7 +88,10 @@ IoStatus VelkoPYXMIPIPanel::startLink(LinkRecord* link, u32, u32) {
 
 IoStatus VelkoPYXMIPIPanel::start_gated(const LinkRecord* link) {
   if (device().is_leaving()) return IoStatus::no_device;  // the panel loses its power
-  if (panel_->is_early()) return panel_->set_early(false), IoStatus::ok;
+  if (panel_->is_early()) {
+    panel_->set_early(false);
+    return restore_rate(), IoStatus::ok;  // nobody has applied the host's choice yet
+  }
   if (PYXExpert::instance()->panel() == PYXExpert::Panel::absent) return IoStatus::no_device;
   if (isLinkEnabled(kAvVideo, kAvUpstream)) {
     AV_LOG(kAvNotices, "startLinkGated", "redundant startLink call");

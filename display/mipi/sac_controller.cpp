@@ -57,30 +57,35 @@ void Controller::take_display() {
   const auto tables = display->getAggressorTables();
   if (!tables || tables->getCount() == 0)
     return AV_LOG(kAvSteps, "setDisplayGated", "display does not support Agile Clocking");
-  if (!tables_) return tell_host(*tables);
+  if (!tables_) {
+    tables_ = ZLKArray::withArray(*tables);
+    for (u32 i = 0; i < tables_->getCount(); ++i) choices_.push_back({table_at(*tables_, i).getCount()});
+  }
   ZLK_ASSERT(tables->isEqualTo(*tables_), "tables->isEqualTo(_initializedAggresorTables)",
              "mismatch aggressor tables");
   choose_again(*display);
+  tell_host();
 }
 
-void Controller::tell_host(const ZLKArray& tables) {
-  tables_ = ZLKArray::withArray(tables);
-  for (std::size_t i = 0; i < tables_->getCount(); ++i) rows_.push_back(table_at(*tables_, i).getCount());
-  for (u32 i = 0; i < rows_.size(); ++i) {
+void Controller::choose_again(VelkoPYXMIPIPanel& display) {
+  for (u32 i = 0; i < choices_.size(); ++i)
+    if (choices_[i].row < table_at(*tables_, i).getCount() &&
+        display.selectSACAggressor(i, choices_[i].row) != IoStatus::ok)
+      AV_LOG(kAvFailures, "setDisplayGated", "failed to select aggressor for index %u", i);
+}
+
+// What does not reach it now, it is told when it is back or the panel gets power again.
+void Controller::tell_host() {
+  for (u32 i = 0; i < choices_.size(); ++i) {
+    if (choices_[i].is_told) continue;
     const auto& table = table_at(*tables_, i);
     const IoStatus status =
         sendAgilityTable(i, table.getCount(), table.getAggressors(), table.getNoiseWidths());
+    choices_[i].is_told = status == IoStatus::ok;
     if (status != IoStatus::ok)
       AV_LOG(kAvFailures, "setDisplayGated", "Failed create aggressor for index %u! ret = 0x%x", i,
              static_cast<u32>(status));
   }
-}
-
-void Controller::choose_again(VelkoPYXMIPIPanel& display) {
-  for (u32 i = 0; i < rows_.size(); ++i)
-    if (rows_[i] < table_at(*tables_, i).getCount() &&
-        display.selectSACAggressor(i, rows_[i]) != IoStatus::ok)
-      AV_LOG(kAvFailures, "setDisplayGated", "failed to select aggressor for index %u", i);
 }
 
 void Controller::handleBootComplete() {
@@ -92,8 +97,9 @@ void Controller::handleBootComplete() {
 IoStatus Controller::selectSACAggressorIndex(u32 table, u32 row) {
   const IoStatus status = getWorkloop()->runAction([&] {
     if (!tables_) return IoStatus::unsupported;
-    if (table >= rows_.size() || row >= table_at(*tables_, table).getCount()) return IoStatus::bad_argument;
-    rows_[table] = row;
+    if (table >= choices_.size() || row >= table_at(*tables_, table).getCount())
+      return IoStatus::bad_argument;
+    choices_[table].row = row;
     return display_ ? display_->selectSACAggressor(table, row) : IoStatus::ok;
   });
   if (status != IoStatus::ok)

@@ -15,6 +15,7 @@ class VelkoPYXMIPIDisplaySACController : public PYXAVRemoteSACController {
 
   IoStatus selectSACAggressorIndex(u32 table, u32 row) override;
   void handleBootComplete() override;
+  void host_is_connected() override { display_changes_->signal(); }
 
  protected:
   void handleAVServicePublished(PYXAVService& service) override;
@@ -23,8 +24,8 @@ class VelkoPYXMIPIDisplaySACController : public PYXAVRemoteSACController {
  private:
   void setDisplay(Ref<VelkoPYXMIPIPanel> display);
   void take_display();
-  void tell_host(const ZLKArray& tables);
   void choose_again(VelkoPYXMIPIPanel& display);
+  void tell_host();
 
   Ref<PYXAVAsyncEventSource> display_changes_;
   _ksq_lock lock_;
@@ -32,6 +33,10 @@ class VelkoPYXMIPIDisplaySACController : public PYXAVRemoteSACController {
 
   // What follows belongs to the workloop.
   Ref<VelkoPYXMIPIPanel> display_;
-  Ref<ZLKArray> tables_;   // that the host has been told of
-  std::vector<u32> rows_;  // chosen by the host, by table; behind the last one: none
+  Ref<ZLKArray> tables_;  // null: no panel has had any yet
+  struct Choice {
+    u32 row;               // chosen by the host; behind the last one: none
+    bool is_told = false;  // that there is the table
+  };
+  std::vector<Choice> choices_;  // by table
 };

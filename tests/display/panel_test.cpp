@@ -169,11 +169,11 @@ TEST(Panel, HasALinkThatDisturbsNoRadio) {
   EXPECT_EQ(flags, std::vector<u16>{1});  // longer than usual
   EXPECT_EQ(panel.choose_rate(6), IoStatus::bad_argument);
 
-  EXPECT_EQ(panel.start(), IoStatus::ok);
   const auto has_rate = [&](double rate) {
     return display.session.run_until([&] { return display.link.lane_rate() == rate; });
   };
-  EXPECT_EQ(panel.choose_rate(1), IoStatus::ok);
+  EXPECT_EQ(panel.choose_rate(1), IoStatus::ok);  // before it asks for the panel, which is awake
+  EXPECT_EQ(panel.start(), IoStatus::ok);
   EXPECT_TRUE(has_rate(907.2e6));
   EXPECT_EQ(panel.set_power(false), IoStatus::ok);
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
@@ -209,6 +209,29 @@ TEST(Panel, TakesTheAnswerOfAHostThatComesBack) {
   EXPECT_TRUE(display.session.run_until([&] { return is_asked; }));
   display.session.run_for(10 * soc::kMillisecond);
   EXPECT_FALSE(display.session.syslog.has_line("Failed create aggressor for index 0! ret = 0xe00002d7"));
+}
+
+// While its host pauses, nobody can be told which rates there are.
+TEST(Panel, TellsItsRatesToAHostThatWasAway) {
+  Display display;
+  host::PanelDriver panel(display);
+  host::DisplaySessions& rates = display.sessions(38);
+  u32 told = 0;
+  rates.on_command = [&](u32, const Packet& packet) {
+    ++told;
+    return host::DisplayAnswer{IoStatus::ok, {packet.payload.begin(), packet.payload.end()}};
+  };
+  rates.connect();
+  EXPECT_EQ(host::AvSession(rates, "pyxav-sac-zorc").ask(1, 0x10).result(), IoStatus::ok);
+  static_cast<void>(rates.link.stop());
+  display.session.run_for(10 * soc::kMillisecond);
+  EXPECT_EQ(panel.set_power(true), IoStatus::ok);
+  display.session.run_for(10 * soc::kMillisecond);
+  rates.link.start();
+  EXPECT_TRUE(display.session.run_until([&] { return told == 1; }));
+  for (const bool on : {false, true}) EXPECT_EQ(panel.set_power(on), IoStatus::ok);
+  display.session.run_for(10 * soc::kMillisecond);
+  EXPECT_EQ(told, 1u);
 }
 
 TEST(Panel, GoesOnWhileTheCoprocessorSleeps) {
