@@ -27,6 +27,7 @@ bool LTQBEVServiceEPClient::start(ZLKService* provider) {
     if (!root) return;
     root_ = root;
     root->set_always_on_client(this);
+    root->tell_curves();
   });
   registerService();
   return true;
@@ -47,6 +48,7 @@ void LTQBEVServiceEPClient::handleNotification(ZLKEndpointInterface& session, Se
   if (event == SessionEvent::connected) {
     set_interface(&session);
     zlk_log(kLogErrors, "Connected bevInterface: %p", static_cast<void*>(&session));
+    if (root_) root_->tell_curves();
   }
   if (event == SessionEvent::will_disconnect) {
     set_interface(nullptr);

@@ -84,7 +84,10 @@ Ref<ZLKObject> LTQRootService::handleCommand(LTQ::CommandType command, LTQ::RawD
     case LTQ::kLTQCommandBEVALSSample: follow_light(command, payload); return nullptr;
     case LTQ::kLTQCommandTransitionRamp: start_transition(payload); return nullptr;
     case LTQ::kLTQCommandXTalkResult: tell_always_on(command, payload); return nullptr;
-    case LTQ::kLTQCommandCurveParams: tell_always_on(command, payload); break;
+    case LTQ::kLTQCommandCurveParams:
+      keep_curves({payload.begin(), payload.end()});
+      tell_always_on(command, payload);
+      break;
     case LTQ::kLTQCommandSetAutoBrightness:
       if (const auto is_on = read_payload<u8>(payload)) {
         zlk_log(kLogErrors, "Setting auto-brightness=%d", *is_on);
@@ -130,6 +133,19 @@ void LTQRootService::tell_always_on(LTQ::CommandType command, LTQ::RawData paylo
     zlk_log(kLogErrors, "%s", kComplaint);
   else
     ltq_log(kLtqCalls, "%s", kComplaint);
+}
+
+void LTQRootService::keep_curves(std::vector<std::byte> curves) {
+  const LockGuard lock(lock_);
+  curves_.swap(curves);
+}
+void LTQRootService::tell_curves() {
+  std::vector<std::byte> curves;
+  {
+    const LockGuard lock(lock_);
+    curves = curves_;
+  }
+  if (!curves.empty()) tell_always_on(LTQ::kLTQCommandCurveParams, curves);
 }
 
 LTQAutoService* LTQRootService::enabled_auto_service() const {

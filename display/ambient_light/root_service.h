@@ -32,6 +32,7 @@ class LTQRootService : public LTQService {
   void clearRamps();
   void set_always_on_client(Ref<LTQBEVServiceEPClient> client);
   void forget_always_on_client(const LTQBEVServiceEPClient& client);
+  void tell_curves();  // to the always-on processor, which is there now
 
  private:
   void meet(ZLKService& service);
@@ -40,6 +41,7 @@ class LTQRootService : public LTQService {
   void follow_light(LTQ::CommandType command, LTQ::RawData payload);
   void start_transition(LTQ::RawData payload);
   void tell_always_on(LTQ::CommandType command, LTQ::RawData payload);
+  void keep_curves(std::vector<std::byte> curves);
   LTQAutoService* enabled_auto_service() const;
   Ref<ZLKArray> peers() const;
 
@@ -51,6 +53,7 @@ class LTQRootService : public LTQService {
   mutable _ksq_lock lock_;  // guards what follows
   Ref<ZLKArray> peers_;     // in the order in which they registered; replaced, not changed
   Ref<LTQBEVServiceEPClient> always_on_;
+  std::vector<std::byte> curves_;  // the host's last ones, for an always-on processor that starts later
   BrightnessUtil* brightness_ = nullptr;  // these services never end
   LTQAutoService* auto_service_ = nullptr;
   bool is_auto_brightness_on_ = true;

@@ -2,6 +2,7 @@
 // The always-on processor offers sessions, hears what the host has for it, and says how light it is.
 #include <gtest/gtest.h>
 
+#include "display/ambient_light/commands.h"
 #include "display/registry/runtime_properties.h"
 #include "host/display/always_on_processor.h"
 #include "host/display/av_session.h"
@@ -29,6 +30,24 @@ TEST(AlwaysOnProcessor, HearsTheHostsCommands) {
       if (record["name"].text == "ZLKMailboxSharedMemoryEndpointInterface") {
         EXPECT_EQ(record["count"].number, 5u);  // with three of the host's
       }
+  }
+}
+
+// By which it judges whether a change of the light is worth telling.
+TEST(AlwaysOnProcessor, KnowsTheHostsCurvesWheneverItStarts) {
+  host::DisplayMachine display;
+  host::AlwaysOnPeer peer(display);
+  display.session.boot();
+  display.sessions(42).connect();
+  const LTQ::CurveRecord curves[3]{};
+  const auto& brightness = display.sessions(42)["ltqroot-service"];
+  EXPECT_EQ(brightness.command(LTQ::kLTQCommandCurveParams, bytes_of(curves)).status, IoStatus::ok);
+  for (int start = 0; start < 2; ++start) {
+    peer.begin();
+    peer.offer("alsxtalk", 9);
+    display.session.run_for(10 * soc::kMillisecond);
+    EXPECT_EQ(peer.commands, std::vector<u16>{LTQ::kLTQCommandCurveParams});
+    peer.commands.clear();
   }
 }
 
