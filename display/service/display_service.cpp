@@ -1,4 +1,5 @@
 // The service that brings the display up: the framebuffer, and the link over which the host's driver reaches it.
+#include "display/av/base/messages.h"
 #include "display/expert/platform_expert.h"
 #include "display/library/log.h"
 #include "display/link/link.h"
@@ -41,6 +42,7 @@ class VelkoPYXDisplayService : public ZLKDTService {
     constexpr u64 kBootLoaderIsDone = 0x2'0001;
     if (type == kPYXMessageTypeHeadless) tell_headless(framebuffer, argument);
     if (type == kPYXMessageTypeStage && argument == kBootLoaderIsDone) framebuffer.kick_swap_begin();
+    if (type == kAvLinkSwitched) framebuffer.video().link_switched();
     if (const ZLKString* const key = type == kPYXMessageTypeProperty ? changed_property(argument) : nullptr)
       framebuffer.pipe().calibration_changed(key->getCStringNoCopy());
   }

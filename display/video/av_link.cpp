@@ -226,6 +226,18 @@ void VideoInterfaceYOKA::update_active() {
   if (is_active) switch_queue(wants_queue_);
 }
 
+// Pictures wait for a link that the host has stopped. While the panel refreshes itself it has none anyway.
+void VideoInterfaceYOKA::link_switched() {
+  post([this] {
+    const bool is_back = gate_.runAction([this] {
+      const bool was_active = is_active_;
+      if (!is_always_on_) update_active();
+      return is_active_ && !was_active;
+    });
+    if (is_back) listener_.link_ready();
+  });
+}
+
 void VideoInterfaceYOKA::stop_link() {
   switch_queue(false);
   ignore(link_->stopLink(kAvAllDirections));

@@ -22,6 +22,7 @@ class VideoInterfaceYOKA final : public VideoInterface {
   std::optional<VideoMode> mode() const override;
   VideoSink sink() const override;
 
+  void link_switched() override;
   u64 power_on() override;
   void enter_low_power() override;
   void did_power_off(bool comes_back) override;

@@ -65,6 +65,8 @@ class VideoInterface : public RefCounted {
   virtual VideoSink sink() const { return {}; }
   std::optional<DisplayPrimaries> primaries(bool for_dolby_vision) const;
 
+  virtual void link_switched() {}  // perhaps by somebody else
+
   // As the display's state changes.
   virtual u64 power_on() { return 0; }                // ticks, from when on it may be lit; 0: at once
   virtual void enter_low_power() {}                   // nothing more is to be seen

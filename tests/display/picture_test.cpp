@@ -2,7 +2,9 @@
 // From the host's surfaces to the panel, and back with the news that they are there.
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <random>
+#include <vector>
 
 #include "display/registry/runtime_properties.h"
 #include "host/display/panel_driver.h"
@@ -110,8 +112,8 @@ TEST_F(Showing, AChangeOfPowerWaitsForTheFrameUnderWayOnly) {
   EXPECT_TRUE(driver.wait(last).is_shown);
 }
 
-// The framebuffer switches the panel, and swaps wait until that is awake. The host may also send the display to sleep, or
-// take its power.
+// The framebuffer switches the panel, and swaps wait until that is awake. The host may also send the display to sleep, take
+// its power, or stop its link.
 TEST_F(Showing, ThePanelGoesWithTheDisplay) {
   const auto is_on = [&] { return machine.panel.is_on(); };
   for (int again = 0; again < 3; ++again) {
@@ -122,22 +124,32 @@ TEST_F(Showing, ThePanelGoesWithTheDisplay) {
     EXPECT_TRUE(is_on());
   }
   host::PanelDriver panel(machine);
-  for (const bool takes_power : {false, true}) {
-    const auto enable = [&](bool on) {
-      if (takes_power)
-        EXPECT_EQ(panel.set_power(on), IoStatus::ok);
-      else
-        on ? panel.wake() : panel.sleep();
-    };
+  EXPECT_EQ(panel.move_to(300, 0), IoStatus::ok);
+  machine.session.run_for(100 * soc::kMillisecond);
+  const u32 brightness = machine.panel.brightness();
+  EXPECT_GT(brightness, 0u);
+  const auto by_sleep = [&](bool on) { on ? panel.wake() : panel.sleep(); };
+  const auto by_power = [&](bool on) { EXPECT_EQ(panel.set_power(on), IoStatus::ok); };
+  const auto by_link = [&](bool on) {
+    if (!on) {
+      EXPECT_EQ(panel.start(), IoStatus::ok);  // which takes over what runs
+    }
+    EXPECT_EQ(on ? panel.start() : panel.stop(), IoStatus::ok);
+  };
+  const host::Surface picture = noise(100, 100);  // else there is nothing to light up for
+  u32 colour = 5;
+  for (const auto& enable : std::vector<std::function<void(bool)>>{by_sleep, by_power, by_link}) {
     enable(false);
     machine.session.run_for(100 * soc::kMillisecond);
     EXPECT_FALSE(is_on());
-    const u32 swap = driver.show({}, 5 + takes_power);
+    const u32 swap = driver.show({{picture}}, colour++);
     machine.session.run_for(100 * soc::kMillisecond);
     EXPECT_FALSE(driver.completions.contains(swap));
     enable(true);
     EXPECT_TRUE(driver.wait(swap).is_shown);
     EXPECT_TRUE(is_on());
+    machine.session.run_for(100 * soc::kMillisecond);
+    EXPECT_EQ(machine.panel.brightness(), brightness);
   }
   EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
 }

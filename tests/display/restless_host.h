@@ -81,7 +81,8 @@ class RestlessHost : public DisplayMachine {
     if (panel_ && !is_external_) {
       let_go_of_panel();
       static_cast<void>(panel_->set_power(has_panel_power_ = true));
-      panel_->wake();
+      static_cast<void>(panel_->start());
+      let_go_of_panel();
     }
     while (!unready_.empty()) signal();
     enable(true);

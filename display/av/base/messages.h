@@ -23,6 +23,8 @@ enum AVMessage : u32 {
   kAvDeviceEventA = 0xE011'5022,
   kAvDeviceStartFailed = 0xE011'5023,
   kAvDeviceEventB = 0xE011'5024,
+  // Of an interface, to those who have it open: one of them has started or stopped its link.
+  kAvLinkSwitched = 0xE011'5040,
 };
 
 constexpr bool is_av_message(u32 type) { return (type & 0xFFFF'C0C0) == 0xE011'4000; }

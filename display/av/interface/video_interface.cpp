@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "display/av/base/messages.h"
 #include "display/av/service/service.h"
 #include "kit/log.h"
 #include "kit/work/time.h"
@@ -161,6 +162,8 @@ IoStatus PYXAVAbstractVideoInterface::runLinkCommandInternal(u32 command, u32 di
     return run_step(command, record, direction);
   };
   const IoStatus status = run();
+  if (command == kAvStartLink || command == kAvStopLink)
+    applyToRelations([&](ZLKService& user) { user.message(kAvLinkSwitched, kAvVideo, *this); }, kClients);
   const u64 now = pyx_time_now_us(),
             prepared = direction < kAvDirections ? links_.record(direction).time : now;
   AV_DETAIL(kAvLinks, "runLinkCommand",
