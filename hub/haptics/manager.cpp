@@ -68,7 +68,7 @@ void HapticsManager::register_counters() {
 // The audio service says that it is there.
 void HapticsManager::notify(const Notification& notification) {
   if (notification.kind != Notification::audio_haptics) return HMXService::notify(notification);
-  if (notification.code) is_active_ = true;
+  if (notification.code && audio_) is_active_ = true;
   HMX_log(kLogDebug, "HapticsManager service Active!");
 }
 

@@ -139,6 +139,14 @@ TEST_F(Haptics, PowersWhatItNeedsAndALittleLonger) {
   EXPECT_EQ(audio.events, (Events{kFirstIdle, kSecondIdle}));
 }
 
+TEST_F(Haptics, AreRefusedWithoutAnAudioService) {
+  HapticsManager alone;  // it has found nobody
+  alone.notify({.kind = Notification::audio_haptics, .code = 1});
+  Writer none({});
+  const PlayAssetRequest tap{.gains = {10, 20}, .assets = {5, 6}};
+  EXPECT_EQ(alone.processCommand(kPlayAsset, bytes_of(tap), none), IoStatus::not_ready);
+}
+
 TEST_F(Haptics, ChoosesWhatMayWait) {
   audio.delay = 3'000;
   EXPECT_EQ(turn(1, 10'000), IoStatus::ok);
