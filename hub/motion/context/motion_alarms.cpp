@@ -1,10 +1,12 @@
 #include "hub/motion/context/motion_alarms.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "hub/motion/core/log.h"
 
 void QVRConditionWindow::update(bool holds, u64 time) {
+  active &= time <= end + kLongestLookAway;
   if (holds && !active) start = time;
   if (holds || active) end = time;
   active = holds;
@@ -18,7 +20,14 @@ void QVRMotionAlarms::arm(u32 trigger, u64 duration) {
 }
 void QVRMotionAlarms::clear(u32 trigger) { arm(trigger, kNever); }
 
+void QVRMotionAlarms::forget_wearer() {
+  constexpr u32 kAnything = 9;  // whatever the wearer does
+  for (Trigger& trigger : triggers_)
+    if (&trigger != &triggers_[kAnything]) trigger.since = kNever;
+}
+
 void QVRMotionAlarms::update_conditions(const TimedMotionState& record) {
+  if (record.time > std::exchange(latest_, record.time) + kLongestLookAway) forget_wearer();
   const MotionStateRecord& state = record.state;
   const u32 activity = state.activityCode;
   const auto is_any = [=](u32 codes) { return (activity & codes) != 0; };

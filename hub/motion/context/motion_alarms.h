@@ -3,6 +3,9 @@
 #include "hub/motion/activity/records.h"
 #include "hub/motion/core/commands.h"
 
+// What is not looked at for longer than that may have been different meanwhile: the sensor may be suspended.
+constexpr u64 kLongestLookAway = 5'000'000;  // microseconds
+
 // The latest stretch of time in which something held.
 struct QVRConditionWindow {
   void update(bool holds, u64 time);
@@ -33,6 +36,7 @@ class QVRMotionAlarms {
   static constexpr u64 kNever = ~u64{0};
 
   void update_conditions(const TimedMotionState& record);
+  void forget_wearer();
   bool got_off(const QVRConditionWindow& now, u64 shortest_ride) const;
 
   struct Trigger {
@@ -41,4 +45,5 @@ class QVRMotionAlarms {
   };
   Trigger triggers_[kTriggers];
   QVRConditionWindow riding_, on_foot_, resting_;
+  u64 latest_ = 0;  // record
 };

@@ -38,6 +38,19 @@ TEST_F(Alarms, FireOnceAfterTheirTimeWithoutABreak) {
   EXPECT_EQ(live(60, kStill), Fired{});
 }
 
+TEST_F(Alarms, DoNotCountTheTimeInWhichNobodyLooked) {
+  constexpr u64 kHour = 3600 * kSecond;
+  alarms.arm(1, 30 * kSecond);
+  alarms.arm(11, 3 * kSecond);
+  live(10, kFastTravel);
+  now += kHour;
+  EXPECT_EQ(live(10, kFastTravel), Fired{});
+  EXPECT_EQ(live(20, kStill), Fired{}) << "no ride was long enough";
+  now += kHour;
+  EXPECT_EQ(live(30, kStill), Fired{});
+  EXPECT_EQ(live(1, kStill), Fired{1});
+}
+
 TEST_F(Alarms, OfARunHaveToBeForNow) {
   alarms.arm(12, 5 * kSecond);
   live(10, kWalking);

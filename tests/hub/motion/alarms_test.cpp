@@ -47,4 +47,20 @@ TEST_F(Alarms, WakeTheHostOnceWithTheirReason) {
   EXPECT_EQ(alarms[0].trigger, kWalks);
   EXPECT_FALSE(alarms[0].is_host_awake);
 }
+
+// Who rests when the accelerometer is suspended may have done anything until it resumes.
+TEST_F(Alarms, CountOnlyWhatTheSensorHasFelt) {
+  constexpr u32 kRests = 1, kSuspended = 53, kDuration = 30;  // seconds
+  host::HubService& accelerometer = machine.driver.service("accel");
+  machine.board.wear({{Wrist::lowered, 1}, {Wrist::still, 1000}});
+  EXPECT_EQ(tell(SetAlarm{.trigger = kRests, .duration = kDuration * kSecond / 1000}), IoStatus::ok);
+  machine.session.run_for(20 * kSecond);
+  EXPECT_EQ(accelerometer.set(kSuspended, u32{1}), IoStatus::ok);
+  machine.session.run_for(60 * kSecond);
+  EXPECT_EQ(accelerometer.set(kSuspended, u32{0}), IoStatus::ok);
+  machine.session.run_for((kDuration - 1) * kSecond);
+  EXPECT_TRUE(host::reports_of<MotionAlarmReport>(motion).empty());
+  machine.session.run_for(5 * kSecond);
+  EXPECT_EQ(host::reports_of<MotionAlarmReport>(motion).size(), 1u);
+}
 }  // namespace
