@@ -1,29 +1,52 @@
 #include "sense/optical/votes.h"
 
+#include "kernel/power/platform.h"
 #include "kernel/threads/lock.h"
+#include "kernel/threads/workloop.h"
 #include "sense/platform/links/smc.h"
+#include "sense/platform/startup.h"
 
 u8 optical_votes_are_silent[2];
 
 namespace {
-constexpr u64 kBegins = 0xB8B0, kIsOver = 0xB8B1;
+constexpr u64 kBegins = 0xB8B0, kIsOver = 0xB8B1, kUnknown = 0;
 
-_ksq_lock lock;  // guards the votes
+_ksq_lock lock;  // guards what follows
 u32 gain_control, others;
+u64 told = kIsOver;  // what the controller has understood last
+constinit KSQ_timer_event_source retry{};
 
 u32& votes_of(u32 client) { return client == 2 ? gain_control : others; }
-u32 tell(u64 word) {
-  const smc_msg message{.word = word};
+
+u32 tell_what_is_new() {
+  constexpr u64 kRetryAfter = 5'000'000;  // microseconds
+  const smc_msg message{.word = gain_control + others ? kBegins : kIsOver};
   const bool is_silent = optical_votes_are_silent[0] || optical_votes_are_silent[1];
-  return is_silent ? 0 : smc_ep_send_sync(&message);
+  if (is_silent || told == message.word) return 0;
+  const u32 status = smc_ep_send_sync(&message);
+  told = status ? kUnknown : message.word;
+  if (status) ignore(_ksq_timer_event_source_arm(&retry, kRetryAfter, false));
+  return status;
+}
+
+u32 try_again(void*) {
+  const LockGuard guard(lock);
+  tell_what_is_new();
+  return 0;
+}
+
+bool start() {
+  _ksq_timer_event_source_init(&retry, try_again, nullptr);
+  return _ksq_workloop_add_event_source(&ksq_ep_work, &retry) == KSQ_ST_OK;
 }
 }  // namespace
 
-// A vote counts although its message was not answered: the next one has to begin or end what there is.
+START(optical_votes, start);
+
 u32 hw_arbiter_client_vote(u32 client) {
   const LockGuard guard(lock);
   ++votes_of(client);
-  return gain_control + others == 1 ? tell(kBegins) : 0;
+  return tell_what_is_new();
 }
 
 u32 hw_arbiter_client_unvote(u32 client) {
@@ -31,5 +54,11 @@ u32 hw_arbiter_client_unvote(u32 client) {
   u32& votes = votes_of(client);
   if (!votes) return 0;
   --votes;
-  return gain_control + others ? 0 : tell(kIsOver);
+  return tell_what_is_new();
+}
+
+void optical_votes_silence(bool first, bool second) {
+  optical_votes_are_silent[0] = first;
+  optical_votes_are_silent[1] = second;
+  ignore(_ksq_event_source_signal(&retry));
 }

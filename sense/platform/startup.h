@@ -27,6 +27,7 @@ using SensingStart = bool();
   PLACE(bridged_device, nullptr)                                      \
   PLACE(merva, nullptr)                                               \
   PLACE(plain_algorithms, nullptr)                                    \
+  PLACE(optical_votes, nullptr)                                       \
   PLACE(accelerometer, "[app]: accel_svc initialization failure")     \
   PLACE(heart_rate, nullptr)                                          \
   PLACE(quolla, nullptr)                                              \

@@ -250,6 +250,35 @@ TEST_P(SkinContactOfBoth, GainControlTellsWhenItBeginsAndRests) {
   EXPECT_EQ(words, (std::vector<u64>{kBegins, kIsOver, kBegins, kIsOver, kBegins, kIsOver}));
 }
 
+// No other episode follows that could make up for a message that was lost, or that the host did not want to be sent.
+TEST_P(SkinContactOfBoth, TheLastEpisodeIsOverForTheManagementControllerToo) {
+  constexpr u8 kMode = 0xC0, kPeriod = 0xC3, kRegularly = 3, kSilence = 0x2A, kBandPass = 7;
+  constexpr u64 kBegins = 0xB8B0, kIsOver = 0xB8B1;
+  std::vector<u64>& words = machine.management_words;
+  const auto measure = [&](u8 heart_rate) {
+    EXPECT_EQ(host.set(kTelurix, 0x00, {heart_rate}).status, IoStatus::ok);
+    machine.session.run_for(2 * soc::kSecond);
+  };
+  EXPECT_EQ(host.set(kOptical, kPeriod, {1, 0, 0, 0, 100, 0, 0, 0}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kOptical, kMode, {kRegularly}).status, IoStatus::ok);
+  measure(kBandPass);
+  EXPECT_EQ(words, std::vector{kBegins});
+  machine.management_answers = false;
+  measure(0);
+  machine.management_answers = true;
+  words.clear();
+  machine.session.run_for(20 * soc::kSecond);
+  EXPECT_EQ(words, std::vector{kIsOver});
+
+  measure(kBandPass);
+  EXPECT_EQ(host.set(kOptical, kSilence, {0, 1}).status, IoStatus::ok);
+  measure(0);
+  words.clear();
+  EXPECT_EQ(host.set(kOptical, kSilence, {0, 0}).status, IoStatus::ok);
+  machine.session.run_for(soc::kSecond);
+  EXPECT_EQ(words, std::vector{kIsOver});
+}
+
 // Whatever it has asked for in an episode, nobody goes on doing once there is no more light.
 TEST_P(SkinContactOfBoth, GainControlRestsWithTheHeart) {
   constexpr u8 kMode = 0xC0, kPeriod = 0xC3, kRegularly = 3, kBegins = 0x99, kEnds = 0x9A, kBandPass = 7;

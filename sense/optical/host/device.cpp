@@ -68,8 +68,7 @@ struct Pair {
 Pair idle_lights() { return {optical_acquisition.off_while_idle, optical_acquisition.state}; }
 
 IoStatus silence_votes(const Pair& wanted) {
-  optical_votes_are_silent[0] = wanted.first != 0;
-  optical_votes_are_silent[1] = wanted.second != 0;
+  optical_votes_silence(wanted.first, wanted.second);
   return IoStatus::ok;
 }
 
