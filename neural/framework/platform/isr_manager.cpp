@@ -52,6 +52,7 @@ void CISRManager::Unregister(u32 identifier) {
     Record& record = **link;
     if (record.identifier != identifier) continue;
     *link = record.next;
+    if (slot.next == &record) slot.next = record.next;
     record.next = std::exchange(slot.free, &record);
     --slot.registered;
     return;
@@ -63,8 +64,8 @@ bool CISRManager::serve(u32 number) {
   Slot& slot = slots_[number];
   ++slot.served;
   bool was_handled = false;
-  for (Record *record = slot.active, *next; record; record = next) {
-    next = record->next;  // it may unregister itself
+  for (Record* record = slot.active; record; record = slot.next) {
+    slot.next = record->next;
     const int result = record->handler ? record->handler(record->argument)
                                        : record->number_handler(record->argument, static_cast<int>(number));
     if (!result) continue;

@@ -46,6 +46,7 @@ class CISRManager : public CObject {
   struct Slot {
     std::unique_ptr<Record[]> records;  // from the first registration on
     Record *free = nullptr, *active = nullptr;
+    Record* next = nullptr;  // while one is served, which may unregister any of them
     u64 registered = 0, served = 0;
   };
 

@@ -64,6 +64,26 @@ TEST_F(Interrupts, HaveFiveHandlersTheNewestFirst) {
       << stats();
 }
 
+TEST_F(Interrupts, AreNotToldToAHandlerThatTheOneBeforeHasUnregistered) {
+  struct Last {
+    CPlatformISRManager& interrupts;
+    std::string& story;
+    u32 next;
+    static int hear(void* last) {
+      auto& self = *static_cast<Last*>(last);
+      self.story += 'z';
+      self.interrupts.Unregister(self.next);
+      return 1;
+    }
+  } last{interrupts, story, 0};
+  Listener a{story, 'a'}, b{story, 'b'};
+  EXPECT_NE(interrupts.Register(40, Listener::hear, &a), 0u);
+  last.next = interrupts.Register(40, Listener::hear, &b);
+  EXPECT_NE(interrupts.Register(40, Last::hear, &last), 0u);
+  interrupts.ServiceRoutine(40);
+  EXPECT_EQ(story, "za");
+}
+
 TEST_F(Interrupts, DoorbellsRingForThoseWhoListenAndNeverForEver) {
   struct Bell {
     CPlatformIPIManager& doorbells;
