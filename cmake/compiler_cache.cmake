@@ -1,14 +1,8 @@
 # All checkouts of one machine share what they have compiled. For that, nothing that a compiler is told or answers may
-# depend on the checkout's place: the cache makes paths relative to the build folder, and the maps give the same names to
-# files without it.
-find_program(CCACHE ccache)
-if(CCACHE)
-  # It leaves preprocessing to the compiler, and reads each header once. With large pages Clang takes a tenth less time.
-  set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
-    CCACHE_SLOPPINESS=pch_defines,time_macros CCACHE_MAXSIZE=25G CCACHE_INODECACHE=1 CCACHE_DEPEND=1
-    CCACHE_PCH_EXTSUM=1 GLIBC_TUNABLES=glibc.malloc.hugetlb=1 ${CCACHE})
-endif()
-add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}=. -ffile-prefix-map=..=.)
+# depend on the checkout's place.
+set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_SOURCE_DIR}/cmake/compile)
+set(CMAKE_ASM_COMPILER_LAUNCHER ${CMAKE_SOURCE_DIR}/cmake/compile)
+add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}=. -ffile-prefix-map=..=. -ffile-compilation-dir=.)
 
 # A precompiled header is another one in each checkout, since it holds that one's place. So the cache looks at the headers
 # that went into it, and instead of itself at the sum beside it.

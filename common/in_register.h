@@ -1,6 +1,6 @@
 #pragma once
 
-// GCC makes the address of each member of a global object anew, unless it has the object's in a register.
+// The address of each member of a global object is made anew, unless the object's is kept in a register.
 template <typename T>
 T& in_register(T& object) {
   T* address = &object;

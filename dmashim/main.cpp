@@ -118,4 +118,4 @@ void start_devices() {
 
 void request_work() { ignore(KSQ_semaphore_signal(&work)); }
 
-extern "C" int main() { dmashim_start(); }
+int main() { dmashim_start(); }

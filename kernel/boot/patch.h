@@ -25,6 +25,5 @@ struct [[gnu::packed]] Patch {
 
 // Records lie back to back: by group, then in the order of their definition. The kernel's are groups 1, 3 and 5, so
 // that an image can place its own before, between and behind them.
-#define PATCH_RECORD_IN(group) \
-  [[gnu::section("_ksq_patchbay." #group), gnu::used, gnu::no_reorder, gnu::aligned(1)]] constinit
+#define PATCH_RECORD_IN(group) [[gnu::section("_ksq_patchbay." #group), gnu::used, gnu::aligned(1)]] constinit
 #define PATCH_RECORD PATCH_RECORD_IN(6)

@@ -5,4 +5,4 @@
 //   extern "C" Service __start__hmx_service[], __stop__hmx_service[];
 #pragma once
 
-#define TABLE_RECORD(table) [[gnu::section(#table), gnu::used, gnu::no_reorder, gnu::aligned(8)]] constinit
+#define TABLE_RECORD(table) [[gnu::section(#table), gnu::used, gnu::aligned(8)]] constinit

@@ -78,7 +78,7 @@ class InterruptsOff {
   InterruptsOff(const InterruptsOff&) = delete;
 
  private:
-  mutable u32 token_;  // GCC keeps other members of constant objects in memory, not in registers
+  mutable u32 token_;  // other members of constant objects are kept in memory, not in registers
 };
 
 // For sections of a few dozen instructions: does not tell whoever measures how long interrupts stay masked.

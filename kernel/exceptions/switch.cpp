@@ -1,3 +1,4 @@
+#include "common/in_register.h"
 #include "kernel/assert.h"
 #include "kernel/devices/wrapper/interrupt_dispatch.h"
 #include "kernel/exceptions/exception.h"
@@ -9,13 +10,14 @@ u64 __ksq_arch_interrupted_pc;
 
 namespace {
 inline void handle_all() {
-  do KSQ_dev_wrapper_icu.handle_next();
+  auto& controller = in_register(KSQ_dev_wrapper_icu);
+  do controller.handle_next();
   while (_ksq_is_irq_pending());
 }
 
 // From here on another thread runs, if a better one has become runnable. Null: there is none.
 inline _ksq_thread* switch_if_wanted() {
-  Scheduler& scheduler = _ksq_scheduler;
+  Scheduler& scheduler = in_register(_ksq_scheduler);
   if (!scheduler.switch_wanted || scheduler.hold != Scheduler::none) return nullptr;
   scheduler.switch_wanted = false;
   _ksq_thread* const current = _ksq_current_threads[0];

@@ -23,7 +23,7 @@ class FreeBlocks {
     HeapBlock* larger = first_[bin];
     for (; larger && larger->size() < size; larger = larger->larger) smaller = larger;
     if (larger) {
-      if (!larger->is_sound()) [[unlikely]]
+      if (!larger->is_sound() || larger->smaller != smaller) [[unlikely]]
         larger->stop();
       larger->smaller = block;
     } else if (!smaller) {
@@ -35,7 +35,7 @@ class FreeBlocks {
     block->larger = larger;
   }
 
-  void remove(HeapBlock* block) {
+  [[gnu::always_inline]] void remove(HeapBlock* block) {
     HeapBlock* const smaller = block->smaller;
     HeapBlock* const larger = block->larger;
     if (!is_linked_soundly(block)) [[unlikely]]
@@ -66,20 +66,22 @@ class FreeBlocks {
     return (old_size ^ size) < old_size / 8 && !block->larger;
   }
 
-  // A small block needs not look for its place.
+  // A small block needs not look for its place. False: nothing is done, since the next one is corrupt.
   static bool is_small(u64 size) { return size < kSmall; }
-  void insert_small(HeapBlock* block, u64 size) {
+  bool insert_small(HeapBlock* block, u64 size) {
     HeapBlock*& first = first_[size / 8];
     HeapBlock* const larger = first;
+    if (!larger) [[unlikely]]
+      set_occupied(size / 8);
+    else if (larger->smaller) [[unlikely]]
+      return false;
+    else
+      larger->smaller = block;
     first = block;
     block->set_free(size);
     block->smaller = nullptr;
     block->larger = larger;
-    if (!larger) [[unlikely]]
-      return set_occupied(size / 8);
-    if (larger->smaller) [[unlikely]]
-      larger->stop();
-    larger->smaller = block;
+    return true;
   }
 
   u64 bytes() const;
@@ -90,6 +92,7 @@ class FreeBlocks {
   static constexpr u64 kSmall = 256;
   static u64 bin_of(u64 size) {
     if (size < kSmall) return size / 8;
+    asm volatile("" : "+r"(size));  // otherwise the compiler finds both bins and then chooses
     const u64 shift = 61 - std::countl_zero(size);
     return std::min<u64>(4 * shift + (size >> shift) + 4, 63);
   }

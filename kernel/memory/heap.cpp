@@ -36,13 +36,18 @@ void* KSQHeap::allocateBlock(u64 size) {
   HeapBlock* const header = free_.find(needed);
   if (!header) return nullptr;
 
+  const u64 newFreeSize = header->size() - needed;
+  if (!free_.resize_in_place(header, newFreeSize)) return take_out(header, needed);
+  return hand_out(header->behind(newFreeSize), needed, HeapBlock::kPreviousFree);
+}
+
+// The rest of the block, if it is large enough for one, has another place among the free blocks.
+[[gnu::noinline]] void* KSQHeap::take_out(HeapBlock* header, u64 needed) {
   const u64 old_size = header->size();
   const u64 newFreeSize = old_size - needed;
-  if (!free_.resize_in_place(header, newFreeSize)) {
-    free_.remove(header);
-    if (newFreeSize < kMinBlockSize) return hand_out(header, old_size, 0);
-    free_.insert(header, newFreeSize);
-  }
+  free_.remove(header);
+  if (newFreeSize < kMinBlockSize) return hand_out(header, old_size, 0);
+  free_.insert(header, newFreeSize);
   return hand_out(header->behind(newFreeSize), needed, HeapBlock::kPreviousFree);
 }
 

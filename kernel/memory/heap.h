@@ -43,6 +43,7 @@ class KSQHeap {
   };
 
   static HeapBlock* allocated_block(void* address);
+  void* take_out(HeapBlock* header, u64 needed);
   bool absorb_next(HeapBlock* header, u64 needed);
   void* move_block(HeapBlock* header, const void* data, u64 size);
   void record_pool(Pool pool, Pool* before, Pool* behind);
@@ -57,7 +58,7 @@ class KSQHeap {
 // there is, also what is wrong, is left to releaseBlock.
 inline bool KSQHeap::release_at_once(void* block) {
   HeapBlock* const header = HeapBlock::of(block);
-  if (!header->is_usual_and_aligned(HeapBlock::kFree)) return false;
+  if (!HeapBlock::is_usual_and_aligned(block, HeapBlock::kFree)) return false;
   const u64 size = header->size();
   HeapBlock* const next = header->behind(size);
   if (!next->is_usual(HeapBlock::kFree | HeapBlock::kPreviousFree)) return false;
@@ -71,8 +72,7 @@ inline bool KSQHeap::release_at_once(void* block) {
     previous->set_free(previous_size + size);
     return true;
   }
-  if (!FreeBlocks::is_small(size)) return false;
+  if (!FreeBlocks::is_small(size) || !free_.insert_small(header, size)) return false;
   next->set_previous_free(true);
-  free_.insert_small(header, size);
   return true;
 }

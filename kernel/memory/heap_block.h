@@ -22,8 +22,8 @@ class HeapBlock {
   // It has none of the flags, and is no aligned address's prefix.
   bool is_usual(u64 without) const { return !(word_ & (kUnlikelySizes | without)); }
   // It also lies where a block can. One test for both: what is odd about the address goes where no size has bits.
-  bool is_usual_and_aligned(u64 without) const {
-    return !((word_ | address() << 61) & (kUnlikelySizes | without));
+  static bool is_usual_and_aligned(void* data, u64 without) {
+    return !((of(data)->word_ | reinterpret_cast<u64>(data) << 61) & (kUnlikelySizes | without));
   }
   bool is_free_with(u64 size) const { return word_ == (size | kFree); }
 

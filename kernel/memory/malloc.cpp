@@ -55,12 +55,12 @@ KSQHeap& allocator() {
 }
 }  // namespace
 
-extern "C" void* malloc(std::size_t size) {
+extern "C" void* malloc(std::size_t size) noexcept {
   const HeapLock lock;
   return allocator().allocateBlock(size);
 }
 
-extern "C" void* calloc(std::size_t count, std::size_t size) {
+extern "C" void* calloc(std::size_t count, std::size_t size) noexcept {
   std::size_t bytes;
   if (__builtin_mul_overflow(count, size, &bytes)) return nullptr;
   void* const block = malloc(bytes);
@@ -68,13 +68,13 @@ extern "C" void* calloc(std::size_t count, std::size_t size) {
   return block;
 }
 
-extern "C" void* realloc(void* address, std::size_t size) {
+extern "C" void* realloc(void* address, std::size_t size) noexcept {
   if (!address) return malloc(size);
   const HeapLock lock;
   return allocator().resize_block(address, size);
 }
 
-extern "C" void* aligned_alloc(std::size_t alignment, std::size_t size) {
+extern "C" void* aligned_alloc(std::size_t alignment, std::size_t size) noexcept {
   const HeapLock lock;
   return allocator().allocate_aligned_block(alignment, size);
 }
@@ -97,7 +97,7 @@ inline bool release_at_once(void* block) {
 }
 }  // namespace
 
-extern "C" void free(void* address) {
+extern "C" void free(void* address) noexcept {
   if (address && !release_at_once(address)) release(address);
 }
 

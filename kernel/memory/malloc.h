@@ -7,11 +7,11 @@
 extern KSQHeap* gMemoryAllocator;  // null until the first allocation
 
 extern "C" {
-void* malloc(std::size_t size);
-void* calloc(std::size_t count, std::size_t size);
-void* realloc(void* address, std::size_t size);
-void* aligned_alloc(std::size_t alignment, std::size_t size);
-void free(void* address);
+void* malloc(std::size_t size) noexcept;
+void* calloc(std::size_t count, std::size_t size) noexcept;
+void* realloc(void* address, std::size_t size) noexcept;
+void* aligned_alloc(std::size_t alignment, std::size_t size) noexcept;
+void free(void* address) noexcept;
 }
 
 // Whole pages, which free() takes back. Unlike aligned_alloc it leaves what lies around them to others.

@@ -31,8 +31,8 @@ struct IoReportChannel {
   u64 id;  // eight characters
   u32 kind;
   u32 category;
-  [[gnu::nonstring]] char name[16];  // padded with zeros, not necessarily terminated
-  [[gnu::nonstring]] char group[16];
+  char name[16];  // padded with zeros, not necessarily terminated
+  char group[16];
   u64 unit;  // IoReportUnit
   u64 provider;
   u64 context;

@@ -83,11 +83,9 @@ void _ksq_semaphore_reprioritize_waiter(_ksq_thread* thread) {
   }
 }
 
-KSQ_status KSQ_semaphore_signal(_ksq_semaphore* semaphore) {
-  u64 value = kSemaphoreEmpty;
-  exchange(semaphore, value, kSemaphoreSignalled);
-  if (value <= kSemaphoreSignalled) [[likely]]
-    return KSQ_ST_NOTHING_TO_DO;
+// What takes longer stands apart, so that the rest needs no stack.
+namespace {
+[[gnu::noinline]] KSQ_status signal_waiters(_ksq_semaphore* semaphore, u64 value) {
   if (!KSQ_are_interrupts_enabled()) {  // in handlers, mostly: nothing has changed meanwhile
     wake_top_waiter(semaphore, reinterpret_cast<_ksq_semaphore_nub*>(value), InterruptsOffAnyway());
     return KSQ_ST_OK;
@@ -96,11 +94,21 @@ KSQ_status KSQ_semaphore_signal(_ksq_semaphore* semaphore) {
   return signal(semaphore, guard);
 }
 
-KSQ_status KSQ_semaphore_wait(_ksq_semaphore* semaphore) {
-  if (take(semaphore)) [[likely]]
-    return KSQ_ST_OK;
+[[gnu::noinline]] KSQ_status wait_for_signal(_ksq_semaphore* semaphore) {
   const InterruptsBrieflyOff guard;
   return wait(semaphore, guard);
+}
+}  // namespace
+
+KSQ_status KSQ_semaphore_signal(_ksq_semaphore* semaphore) {
+  u64 value = kSemaphoreEmpty;
+  if (exchange(semaphore, value, kSemaphoreSignalled) || value == kSemaphoreSignalled)
+    return KSQ_ST_NOTHING_TO_DO;
+  return signal_waiters(semaphore, value);
+}
+
+KSQ_status KSQ_semaphore_wait(_ksq_semaphore* semaphore) {
+  return take(semaphore) ? KSQ_ST_OK : wait_for_signal(semaphore);
 }
 
 KSQ_status KSQ_semaphore_wait_timeout(_ksq_semaphore* semaphore, s64 duration) {

@@ -51,6 +51,11 @@ struct BestWaiter {
   return KSQ_ST_OK;
 }
 
+[[noreturn, gnu::cold, gnu::noinline]] void refuse_to_lock(_ksq_lock* lock) {
+  KSQ_ASSERT(false, "KSQ_arch_in_thread_context()");
+  KSQ_abort("ThLock:%p", static_cast<void*>(lock));
+}
+
 [[gnu::noinline]] KSQ_status release(_ksq_lock* lock, _ksq_thread* self) {
   const InterruptsBrieflyOff guard;
   if (KSQ_lock_owner(lock) != self) return KSQ_ST_BUSY;
@@ -100,10 +105,8 @@ void set_base_priority(_ksq_thread* thread, u32 priority, const InterruptsBriefl
 void KSQ_lock_init(_ksq_lock* lock) { lock->word = 0; }
 
 KSQ_status KSQ_lock_lock(_ksq_lock* lock) {
-  if (!KSQ_arch_in_thread_context()) [[unlikely]] {
-    KSQ_ASSERT(false, "KSQ_arch_in_thread_context()");
-    KSQ_abort("ThLock:%p", static_cast<void*>(lock));
-  }
+  if (!KSQ_arch_in_thread_context()) [[unlikely]]
+    refuse_to_lock(lock);
   const KSQ_status status = KSQ_lock_try(lock);
   if (status != KSQ_ST_BUSY) [[likely]]
     return status;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/in_register.h"
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/time/armv8_decrementer.h"
@@ -81,12 +82,13 @@ void _ksq_timer_insert(_ksq_timer_call* call, bool reprogram) {
 
 // As a rule, the delay is short and the rates are the same. That takes no call.
 void KSQ_timer_call_after(_ksq_timer_call* call, u64 microseconds) {
-  if (microseconds - 1 >= KSQ_DEV_TIMEBASE.direct_delays) [[unlikely]]
+  const auto& timebase = in_register(KSQ_DEV_TIMEBASE);
+  if (microseconds - 1 >= timebase.direct_delays) [[unlikely]]
     return arm(call, delay_ticks(microseconds), 0);
-  const u64 ticks = microseconds * KSQ_DEV_TIMEBASE.rate.ticks_per_microsecond();
+  const u64 ticks = microseconds * timebase.rate.ticks_per_microsecond();
   const InterruptsBrieflyOff guard;
   if (is_armed(call)) unlink(call);
-  call->deadline = KSQ_DEV_TIMEBASE.now() + ticks;
+  call->deadline = timebase.now() + ticks;
   call->period = 0;
   if (link(call)) KSQ_dev_decrementer.arm_step(ticks);
 }

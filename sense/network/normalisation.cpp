@@ -1,4 +1,3 @@
-#pragma GCC optimize("O3")  // vectorises loops of any length
 #include "sense/network/normalisation.h"
 
 #include <cmath>

@@ -8,10 +8,14 @@ namespace {
 volatile u64 initialised = kInitialValue;
 volatile u64 cleared[1000];
 
-u32 order[3], constructors_run;
-[[gnu::constructor]] void ordinary() { order[constructors_run++] = 3; }
-[[gnu::constructor(200)]] void early() { order[constructors_run++] = 2; }
-void first() { order[constructors_run++] = 1; }
+volatile u32 order[3], constructors_run;  // so that the compiler runs none of them
+void note(u32 place) {
+  order[constructors_run] = place;
+  constructors_run = constructors_run + 1;
+}
+[[gnu::constructor]] void ordinary() { note(3); }
+[[gnu::constructor(200)]] void early() { note(2); }
+void first() { note(1); }
 [[gnu::section("__constructor"), gnu::used]] void (*const run_first)() = first;
 
 // Whoever gets here stays here.

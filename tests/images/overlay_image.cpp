@@ -3,7 +3,7 @@
 #include "kernel/boot/table.h"
 
 namespace {
-[[gnu::section(".overlay_data")]] u64 overlay_word = 0x0102030405060708;
+[[gnu::section(".overlay_data")]] volatile u64 overlay_word = 0x0102030405060708;
 [[gnu::section(".overlay_text"), gnu::noinline]] u64 overlay_function() { return overlay_word; }
 [[gnu::section(".log_strings"), gnu::used]] const char log_text[] = "only the host sees this";
 

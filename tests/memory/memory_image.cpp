@@ -33,7 +33,7 @@ void use_allocations() {
   for (int i = 0; i < 200; ++i) check(bytes[i] == 0);
   free(bytes);
   check(!calloc(unknown(u64{1} << 32), u64{1} << 32));
-  check(!aligned_alloc(24, 8));
+  check(!unknown(aligned_alloc(unknown(u64{24}), 8)));
   check(!malloc(KSQ_heap_size()));
   free(kept);
 }

@@ -32,8 +32,8 @@ void handle(void*) {
 
 [[noreturn]] void work(void*) {
   for (;;) {
-    [[maybe_unused]] volatile u8 room[kStackUse];
-    room[0] = 1;
+    u8 room[kStackUse];
+    asm volatile("" ::"r"(room) : "memory");
     report(kWorker);
     _ksq_delay_ticks(kWorkTime);
     report(kWorker);

@@ -5,7 +5,7 @@
 #include "hub/motion/core/modules.h"
 
 namespace {
-constinit GyroscopeEntry gyroscope_ring[32];
+constinit GyroscopeEntry gyroscope_ring[32]{};
 
 class QVRHMXDeviceMotion6 final : public QVRMotionModule {
  public:

@@ -3,10 +3,10 @@
 #include "hub/motion/impact/protocol.h"
 
 // The rings are apart from their channels, which begin with something and would have them stored in the image.
-#define CHANNEL(name, Entry, size)   \
-  namespace {                        \
-  constinit Entry name##_ring[size]; \
-  }                                  \
+#define CHANNEL(name, Entry, size)     \
+  namespace {                          \
+  constinit Entry name##_ring[size]{}; \
+  }                                    \
   constinit QVREventChannel<Entry> channels::name(name##_ring)
 
 CHANNEL(accelerometer, AccelerometerEntry, 128);

@@ -22,8 +22,8 @@ void trace(TraceCode code, Arguments... arguments) {
   HMX_trace_event_filtered(7, code, 0, sizeof...(arguments), arguments...);
 }
 
-constinit AccelerometerEntry accelerations[64];
-constinit GyroscopeEntry rotations[32];
+constinit AccelerometerEntry accelerations[64]{};
+constinit GyroscopeEntry rotations[32]{};
 
 class QVRHMXGestureService final : public HMXService {
  public:

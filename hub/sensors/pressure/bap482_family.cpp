@@ -33,7 +33,7 @@ IoStatus Bap482Family::configure(const Request& request) {
   frames_.expect(request.interval ? batch_period(request) : 0);
   if (state_ == kStopping) return IoStatus::ok;
   const bool is_same = request.interval == current_.interval && watermark(request) == watermark(current_);
-  if (state_ == kRunning && is_same) return announce(request), IoStatus::ok;
+  if (state_ == kRunning && is_same) return announce_change(request), IoStatus::ok;
   return begin_again();
 }
 
@@ -80,11 +80,11 @@ IoStatus Bap482Family::apply(const Request& request) {
     }
     state_ = kRunning;
   }
-  announce(request);
+  announce_change(request);
   return IoStatus::ok;
 }
 
-void Bap482Family::announce(const Request& request) {
+void Bap482Family::announce_change(const Request& request) {
   current_ = request;
   notifyStateChange(request.interval, request.interval, kSingleSamples);
   const u32 period = request.interval ? batch_period(request) : 0;

@@ -58,7 +58,7 @@ class Bap482Family : public PortSensor<Pressure, u8> {
  private:
   IoStatus configure(const Request& request);
   IoStatus apply(const Request& request);
-  void announce(const Request& request);
+  void announce_change(const Request& request);
   IoStatus begin_again();
   void restart();
   bool has_stopped();

@@ -82,8 +82,8 @@ class VaddeBEVService final : public HMXService {
   IoStatus setProperty(u32 key, Bytes data, Client client) override;
 
  private:
-  void start();
-  void stop();
+  void begin();
+  void end();
   void request(u32 interval);
   void set_rate(u32 rate);
   IoStatus enable(Bytes data);
@@ -114,7 +114,7 @@ class VaddeBEVService final : public HMXService {
 
 // Running it.
 
-void VaddeBEVService::start() {
+void VaddeBEVService::begin() {
   if (is_running_ || !accelerometer_) return;
   HMX_log(kLogDebug, "[VQXBEV] Starting VaddeBEV Detector.");
   HMX_os_log(4, "[VQXBEV] Starting sensor interface with name %s", kSource);
@@ -130,7 +130,7 @@ void VaddeBEVService::start() {
   samples_ = 0;
 }
 
-void VaddeBEVService::stop() {
+void VaddeBEVService::end() {
   if (!is_running_) return;
   HMX_log(kLogDebug, "[VQXBEV] Stopping VaddeBEV Detector.");
   HMX_log(kLogDebug, "[VQXBEV] Stopping observer with name %s", kSource);
@@ -160,11 +160,11 @@ void VaddeBEVService::request(u32 interval) {
 void VaddeBEVService::set_rate(u32 rate) {
   constexpr u32 kLeast = 2;
   const bool was_running = is_running_;
-  stop();
+  end();
   rate_ = std::clamp(rate, kLeast, kModelRate);
   samples_ = 0;
   HMX_os_log(4, "[VQXBEV] Updating sampling rate: %d ", rate_);
-  if (was_running) start();
+  if (was_running) begin();
   HMX_log(kLogDebug, "[VQXBEV] Rate set to: %d Hz", rate_);
 }
 
@@ -289,7 +289,7 @@ IoStatus VaddeBEVService::getProperty(u32 key, Writer& out, Client client) {
 IoStatus VaddeBEVService::enable(Bytes data) {
   const u32 wanted = Reader(data).read<u32>();
   if (data.size() != sizeof wanted || wanted > 1) return HMX_failure(IoStatus::bad_argument);
-  wanted ? start() : stop();
+  wanted ? begin() : end();
   is_enabled_ = wanted;
   HMX_log(kLogDebug, "[VQXBEV] Service state set to %u", wanted);
   return IoStatus::ok;

@@ -81,15 +81,23 @@ IoStatus generate_detents(const MervaDetentGenerator& generator) {
   return IoStatus::ok;
 }
 
-template <auto& setting, s64 least, s64 most, IoStatus refusal = IoStatus::bad_argument>
-IoStatus set_between(const std::remove_reference_t<decltype(setting)>& value) {
-  if (std::cmp_less(value, least) || std::cmp_greater(value, most)) return refusal;
+template <typename T>
+IoStatus set_between(T& setting, T value, T least, T most, IoStatus refusal = IoStatus::bad_argument) {
+  if (value < least || value > most) return refusal;
   setting = value;
   return IoStatus::ok;
 }
-template <auto& setting, s64 least, s64 most, IoStatus refusal = IoStatus::bad_argument>
-constexpr HidWriter between() {
-  return writes<set_between<setting, least, most, refusal>>();
+IoStatus limit_dead_band(const s16& steps) {
+  return set_between<s16>(merva_settings.dead_band.limit, steps, 1, 0x7FFF);
+}
+IoStatus set_decay(const u64& time) {
+  return set_between<u64>(merva_settings.dead_band.decay, time, 0, 4'000'000);
+}
+IoStatus aim_at_contrast(const s32& contrast) {
+  return set_between(merva_settings.contrast, contrast, 0, 0x7FFF'FFFF);
+}
+IoStatus set_orientation_threshold(const s16& steps) {
+  return set_between<s16>(merva_settings.orientation.threshold, steps, 1, 0x7FFF, IoStatus::error);
 }
 
 constexpr auto& kSettings = merva_settings;
@@ -114,15 +122,12 @@ constexpr HidRequest kRows[] = {
     {32, reads(kSettings.report_tag), writes(kSettings.report_tag)},
     {64, reads(kSettings.dead_band.is_on), writes(kSettings.dead_band.is_on, 1, IoStatus::bad_argument),
      unless_host_has_access},
-    {65, reads(kSettings.dead_band.limit), between<kSettings.dead_band.limit, 1, 0x7FFF>(),
-     unless_host_has_access},
-    {66, reads(kSettings.dead_band.decay), between<kSettings.dead_band.decay, 0, 4'000'000>(),
-     unless_host_has_access},
-    {67, reads(kSettings.contrast), between<kSettings.contrast, 0, 0x7FFF'FFFF>(), unless_host_has_access},
+    {65, reads(kSettings.dead_band.limit), writes<limit_dead_band>(), unless_host_has_access},
+    {66, reads(kSettings.dead_band.decay), writes<set_decay>(), unless_host_has_access},
+    {67, reads(kSettings.contrast), writes<aim_at_contrast>(), unless_host_has_access},
     {68, reads(kSettings.baseline), writes(kSettings.baseline, kMervaNoBaseline, IoStatus::bad_argument),
      unless_host_has_access},
-    {69, reads(kSettings.orientation.threshold),
-     between<kSettings.orientation.threshold, 1, 0x7FFF, IoStatus::error>()},
+    {69, reads(kSettings.orientation.threshold), writes<set_orientation_threshold>()},
     {70, reads(kSettings.orientation.is_inverted), writes(kSettings.orientation.is_inverted, 1)},
     {71, reads(kSettings.orientation.filters), writes(kSettings.orientation.filters, 1)},
     {72, reads(kSettings.orientation.counts_both_ways), writes<count_both_ways>()},

@@ -17,7 +17,7 @@ u32 wanted_mode() {
          (touch_settings.changes >> 4 & 1u) << 5;
 }
 
-bool tulvo_mode_enable(bool on) {
+[[gnu::noinline]] bool tulvo_mode_enable(bool on) {  // so that requests lie on the stack one after the other
   ControllerRequest request;
   return request.set(0x5C, {3, 0}) && request.set(0x5B, {u8{on}});
 }

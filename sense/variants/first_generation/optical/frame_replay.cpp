@@ -1,4 +1,6 @@
 // The host sends back a frame that it has got, and the algorithms take it for a new one.
+#include <memory>
+
 #include "kernel/threads/semaphore.h"
 #include "sense/optical/host/frame_container.h"
 #include "sense/optical/host/replay.h"
@@ -29,7 +31,7 @@ IoStatus optical_replay(std::span<const u8> container) {
   constexpr u32 kAllKinds = 1 << kSampleSection | 1 << kMotionSection | 1 << kContextSection |
                             1 << kKeySection | 1 << kTemperatureSection | 1 << kLightPowerSection;
   if (!optical_override.is_active || waits) return IoStatus::error;
-  replayed = {};
+  std::construct_at(&replayed);
   if (read_container(container, take_section) != kAllKinds) return IoStatus::bad_argument;
   for (OpticalSample& sample : replayed.sample) sample.status |= kFrameIsReplayed;
   waits = true;

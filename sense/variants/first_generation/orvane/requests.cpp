@@ -189,12 +189,12 @@ constexpr HidRequest per_slot(u8 id) {
   return {id, reads<slots<getter, which>>(), writes<set_slots<setter, which>>(), in_direct_mode};
 }
 // Of which there is only one.
-template <const ChipField& field>
+template <ChipField field>
 CommStatus get_only(u32 slot, u32, u8* value) {
   *value = static_cast<u8>(orvane_pri.registers.get(field, slot));
   return CommStatus::ok;
 }
-template <const ChipField& field>
+template <ChipField field>
 CommStatus set_only(u32 slot, u32, u32 value) {
   if (slot >= kOrvaneSlots || value >> field.width) return CommStatus::failed;
   orvane_pri.registers.set(field, value, slot);
@@ -251,21 +251,21 @@ IoStatus read_registers(const RegisterRange& range) {
 }
 
 // One or two fields of registers that only the host knows.
-template <const ChipField& field>
+template <ChipField field>
 u8 read_field() {
   return static_cast<u8>(orvane_pri.registers.get(field));
 }
-template <const ChipField& field, u32 largest, IoStatus refusal = IoStatus::error>
+template <ChipField field, u32 largest, IoStatus refusal = IoStatus::error>
 IoStatus write_field(const u8& value) {
   if (value > largest) return refusal;
   orvane_pri.registers.set(field, value);
   return IoStatus::ok;
 }
-template <const ChipField& first, const ChipField& second>
+template <ChipField first, ChipField second>
 Pair read_fields() {
   return {read_field<first>(), read_field<second>()};
 }
-template <const ChipField& first, const ChipField& second, u32 largest, IoStatus refusal = IoStatus::error>
+template <ChipField first, ChipField second, u32 largest, IoStatus refusal = IoStatus::error>
 IoStatus write_fields(const Pair& wanted) {
   if (wanted.first > 1 || wanted.second > largest) return refusal;
   orvane_pri.registers.set(first, wanted.first);

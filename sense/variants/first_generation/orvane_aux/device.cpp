@@ -195,18 +195,18 @@ IoStatus read_word(const ChipField& field, u16& word) {
 constexpr u8 extract(u16 word, const ChipField& field) {
   return static_cast<u8>(word >> field.first & ((1 << field.width) - 1));
 }
-template <const ChipField& field>
+template <ChipField field>
 IoStatus read_chip_field(Writer& answer) {
   u16 word;
   const IoStatus status = read_word(field, word);
   if (status == IoStatus::ok) answer.write(extract(word, field));
   return status;
 }
-template <const ChipField& field>
+template <ChipField field>
 u8 told_field() {
   return static_cast<u8>(registers.get(field));
 }
-template <const ChipField& field, u32 largest, u32 missing = ~0u>
+template <ChipField field, u32 largest, u32 missing = ~0u>
 IoStatus write_field(const u8& value) {
   if (value > largest || value == missing) return IoStatus::bad_argument;
   return done(orvane_aux.reg_write(field, value));

@@ -65,12 +65,12 @@ IoStatus set_period(const u16& period) {
 }
 
 // A field of a register, whose values go up to `largest`. Where it belongs to a resource, that has changed.
-template <const ChipField& field>
+template <ChipField field>
 u8 read_field() {
   return static_cast<u8>(bexite_regs.get(field));
 }
 constexpr u32 kNoResource = kBexiteResources;
-template <const ChipField& field, u32 largest, u32 resource = kNoResource>
+template <ChipField field, u32 largest, u32 resource = kNoResource>
 IoStatus write_field(const u8& value) {
   if (value > largest) return IoStatus::bad_argument;
   bexite_regs.set(field, value);
