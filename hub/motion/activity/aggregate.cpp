@@ -13,6 +13,7 @@ QVRActivityAggregate::QVRActivityAggregate(ActivityListener& listener, SpectrumC
 }
 
 void QVRActivityAggregate::add(Vector3 acceleration, u64 time) {
+  if (time > last_sample_ + kLongestAbsence) forget_wearer();
   measure_interval(time);
   batch_[batched_++] = acceleration;
   if (batched_ < kBatch) return;
@@ -20,6 +21,13 @@ void QVRActivityAggregate::add(Vector3 acceleration, u64 time) {
   front_end_.processBatch(batch_, time);
   samples50_ += kBatch / 2;
   run();
+}
+
+// A workout that began before does not go on.
+void QVRActivityAggregate::forget_wearer() {
+  batched_ = 0;
+  classifier.sessions.forget_epochs();
+  clear_pace();
 }
 
 // Samples may be lost; sixteen good intervals tell the rate.

@@ -51,6 +51,7 @@ class QVRActivityAggregate {
  private:
   static constexpr u32 kBatch = QVRMotionFrontEnd::kBatch, kEpoch = 128;  // samples at 100 and at 50 Hz
 
+  void forget_wearer();
   void measure_interval(u64 time);
   void run();
   void classify();

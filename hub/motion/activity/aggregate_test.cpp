@@ -107,6 +107,17 @@ TEST(Workouts, ThatNobodyAnnouncedAreReported) {
   EXPECT_LT(life.activity.last_record().sessionStart, 15'000'000u);
 }
 
+// The accelerometer is suspended for an hour in between.
+TEST(Workouts, DoNotBeginBeforeSomebodyFeltThem) {
+  constexpr u64 kHour = 3'600'000'000;
+  Life life({{Wrist::lowered, 1}, {Wrist::running, 4000}});
+  life.live(26);
+  life.wearer.time += kHour;
+  life.live(50);
+  EXPECT_EQ(life.sessions, 1);
+  EXPECT_GT(life.activity.last_record().sessionStart, kHour);
+}
+
 TEST(Steps, CountWhenSomebodyWalksCalmlyAfterARun) {
   Life life({{Wrist::lowered, 1},
              {Wrist::running, 60, 1.03, 1.2},

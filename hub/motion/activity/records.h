@@ -4,6 +4,9 @@
 
 #include "hub/motion/activity/activity_code.h"
 
+// Whoever is not felt for longer than that may have done anything meanwhile: the accelerometer may be suspended.
+constexpr u64 kLongestAbsence = 5'000'000;  // microseconds
+
 struct MotionStateRecord {
   u32 activityCode = 0;
   u8 valid = 0;                       // 2: something was classified

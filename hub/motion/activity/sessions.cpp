@@ -128,6 +128,11 @@ void ActivitySessions::add_pace(u64 time, const PaceHistory& pace) {
   for (QVRPaceSessionDetector* walk : {&long_walk_, &brisk_walk_, &paced_}) walk->update(time, pace);
 }
 
+void ActivitySessions::forget_epochs() {
+  history_.clear();
+  postures_.clear();
+}
+
 void ActivitySessions::clear_pace() {
   for (QVRPaceSessionDetector* walk : {&long_walk_, &brisk_walk_, &paced_}) walk->clear();
 }

@@ -79,6 +79,7 @@ class ActivitySessions {
   void add_pace(u64 time, const PaceHistory& pace);
   void configure(const QVRPaceSessionDetector::Rule& rule) { paced_.configure(rule); }
   void clear_pace();
+  void forget_epochs();
 
   const SessionReport& report() const { return report_; }
 

@@ -3,9 +3,6 @@
 #include "hub/motion/activity/records.h"
 #include "hub/motion/core/commands.h"
 
-// What is not looked at for longer than that may have been different meanwhile: the sensor may be suspended.
-constexpr u64 kLongestLookAway = 5'000'000;  // microseconds
-
 // The latest stretch of time in which something held.
 struct QVRConditionWindow {
   void update(bool holds, u64 time);

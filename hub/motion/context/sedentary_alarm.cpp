@@ -1,7 +1,9 @@
 #include "hub/motion/context/sedentary_alarm.h"
 
 #include <algorithm>
+#include <utility>
 
+#include "hub/motion/activity/records.h"
 #include "hub/motion/core/log.h"
 
 #define LOG(text, ...) QVR_LOG("[SedentaryTimerTriage], " text __VA_OPT__(, ) __VA_ARGS__)
@@ -48,11 +50,11 @@ void QVRSedentaryAlarm::stop() {
 
 std::optional<QVRSedentaryAlarmRecord> QVRSedentaryAlarm::update(u32 total_steps, u64 now) {
   take(total_steps);
+  if (now > std::exchange(latest_, now) + kLongestAbsence / 1'000'000) forget_wearer();
   if (!is_running()) return {};
   const s64 to_start = period_start_ - static_cast<s64>(now);
   if (clears_window_ && to_start <= 0) {
-    standing_.clear();
-    steps_.clear();
+    forget_wearer();
     clears_window_ = false;
     LOG("period rolling over.");
   }
@@ -81,6 +83,11 @@ std::optional<QVRSedentaryAlarmRecord> QVRSedentaryAlarm::update(u32 total_steps
     if (alarm.type == Alarm::none) return {};
   }
   return tell(alarm);
+}
+
+void QVRSedentaryAlarm::forget_wearer() {
+  standing_.clear();
+  steps_.clear();
 }
 
 // A count that goes backwards counts as many.

@@ -45,6 +45,7 @@ class QVRSedentaryAlarm {
   static constexpr u32 kLongestWindow = 118;    // updates; the ring holds fewer of them
   using Window = QVRRingBuffer<u8, 71>;
 
+  void forget_wearer();
   void take(u32 total_steps);
   void push();
   void end_period(u64 now, bool is_won);
@@ -59,5 +60,6 @@ class QVRSedentaryAlarm {
   u8 new_steps_ = 0;
   u32 total_steps_ = 0;
   Alarm::Type told_ = Alarm::none;
+  u64 latest_ = 0;  // update
   Window standing_, steps_;
 };

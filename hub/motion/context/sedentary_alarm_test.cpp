@@ -60,6 +60,14 @@ TEST(SedentaryAlarm, MayBeSetRightAfterTheStart) {
   EXPECT_EQ(live({}, 55, 0), (Told{{50, Alarm::reminder_idle}}));
 }
 
+TEST(SedentaryAlarm, AddsNothingToWhatWasLongAgo) {
+  QVRSedentaryAlarm alarm;
+  alarm.start(kHour, 1000);
+  alarm.is_standing = true;
+  for (const u64 begin : {1000, 2800})  // the accelerometer was suspended in between
+    for (u64 time = 0; time < 50'000; time += 2560) EXPECT_FALSE(alarm.update(0, begin + time / 1000));
+}
+
 TEST(SedentaryAlarm, IsSilentWhenStopped) {
   QVRSedentaryAlarm alarm;
   alarm.start(kHour, 1000);
