@@ -38,6 +38,21 @@ KSQ_status _ksq_semaphore_wait_list(_ksq_semaphore** signalled, _ksq_semaphore* 
   *signalled = self->nub.semaphore;
   return self->wait_status;
 }
+
+// These two stand apart, so that whoever need not wait or wake anybody needs no stack.
+[[gnu::noinline]] KSQ_status signal_waiters(_ksq_semaphore* semaphore, u64 value) {
+  if (!KSQ_are_interrupts_enabled()) {  // in handlers, mostly: nothing has changed meanwhile
+    wake_top_waiter(semaphore, reinterpret_cast<_ksq_semaphore_nub*>(value), InterruptsOffAnyway());
+    return KSQ_ST_OK;
+  }
+  const InterruptsBrieflyOff guard;
+  return signal(semaphore, guard);
+}
+
+[[gnu::noinline]] KSQ_status wait_for_signal(_ksq_semaphore* semaphore) {
+  const InterruptsBrieflyOff guard;
+  return wait(semaphore, guard);
+}
 }  // namespace
 
 void _ksq_semaphore_waiter_insert(_ksq_semaphore_nub* nub) {
@@ -82,23 +97,6 @@ void _ksq_semaphore_reprioritize_waiter(_ksq_thread* thread) {
     _ksq_semaphore_waiter_insert(nub);
   }
 }
-
-// What takes longer stands apart, so that the rest needs no stack.
-namespace {
-[[gnu::noinline]] KSQ_status signal_waiters(_ksq_semaphore* semaphore, u64 value) {
-  if (!KSQ_are_interrupts_enabled()) {  // in handlers, mostly: nothing has changed meanwhile
-    wake_top_waiter(semaphore, reinterpret_cast<_ksq_semaphore_nub*>(value), InterruptsOffAnyway());
-    return KSQ_ST_OK;
-  }
-  const InterruptsBrieflyOff guard;
-  return signal(semaphore, guard);
-}
-
-[[gnu::noinline]] KSQ_status wait_for_signal(_ksq_semaphore* semaphore) {
-  const InterruptsBrieflyOff guard;
-  return wait(semaphore, guard);
-}
-}  // namespace
 
 KSQ_status KSQ_semaphore_signal(_ksq_semaphore* semaphore) {
   u64 value = kSemaphoreEmpty;

@@ -8,7 +8,7 @@ enum Activity : u32 {
   kMasked = 0x10,     // it has masked interrupts, in the beginning and in the end
   kHandler = 0x18,    // of an interrupt, in the beginning and in the end
 };
-constexpr u32 kWorkTime = 150, kMaskedTime = 40;    // microseconds
+constexpr u32 kWorkTime = 150, kMaskedTime = 40;   // microseconds
 constexpr u32 kStackSize = 4096, kStackUse = 800;  // of the worker
 constexpr u32 kTraceWords = 1 << 18;
 constexpr u64 kAddChannel = 0;  // asked for on endpoint 32; any other request is for so many bytes of the heap
