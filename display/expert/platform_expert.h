@@ -35,8 +35,6 @@ class PYXExpert : public ZLKPlatformExpert {
   DisplayRole role() const;
   u32 getRoleIndex() const { return role().index; }
   bool isExternalRole() const { return role().pipe != 0; }
-  // Of this display's entry in a list for the built-in and the external displays, as of their clocks
-  u32 getListIndex() const { return !isExternalRole() ? 0 : getRoleIndex() ? getRoleIndex() : 1; }
   u32 getRoleLinkType() const { return role().link_type; }
   u32 getRoleField16() const { return role().system; }
   u32 display_id() const;                                       // ~0: none

@@ -1,7 +1,7 @@
 #include "display/power/power_gates.h"
 
+#include <algorithm>
 #include <cstdio>
-#include <optional>
 #include <vector>
 
 #include "display/expert/platform_expert.h"
@@ -46,15 +46,10 @@ bool is_split() {
   return is_split != 0;
 }
 
-// Of this display, where others have theirs beside it. Nothing: there is no list.
 std::optional<u32> shared_node() {
-  const PYXExpert& expert = *PYXExpert::instance();
-  const u32 index = expert.getListIndex();
-  u32 nodes[2] = {};
-  const u32 count =
-      read_config_u32_array("power-gates", std::span(nodes).first(expert.isExternalRole() ? 2 : 1));
-  if (!count) ignore(missing("power-gates"));
-  return index < count ? std::optional(nodes[index]) : std::nullopt;
+  const auto node = find_own_device("power-gates");
+  if (!node) ignore(missing("power-gates"));
+  return node;
 }
 
 IoStatus switch_shared(PMGRService& manager, u32 mode) {
@@ -81,6 +76,14 @@ Ref<PMGRService> find_power_manager() {
 void watch_power_manager() {
   zlk_log(kLogStart, "GXV: addNotification( PMGRService, Publish )\n");
   power_manager.watch([] { zlk_log(kLogStart, "GXV: PMGRService published\n"); });
+}
+
+std::optional<u32> find_own_device(const char* list_key) {
+  const PYXExpert& expert = *PYXExpert::instance();
+  const u32 index = expert.isExternalRole() ? std::max(expert.getRoleIndex(), 1u) : 0;
+  u32 devices[2] = {};
+  const u32 count = read_config_u32_array(list_key, devices);
+  return index < count ? std::optional(devices[index]) : std::nullopt;
 }
 
 void power_gate_key(u32 kind, char (&key)[kPowerGateKeySize]) {

@@ -5,7 +5,7 @@
 #include "display/expert/platform_expert.h"
 #include "display/library/log.h"
 #include "display/library/trace.h"
-#include "display/registry/config.h"
+#include "display/power/power_gates.h"
 
 namespace {
 // The one with that identifier, or the best one.
@@ -150,18 +150,15 @@ bool VideoInterfaceYOKA::choose_elements() {
 
 void VideoInterfaceYOKA::configure_clock() const {
   const auto manager = power_manager_.get();
-  const PYXExpert& expert = *PYXExpert::instance();
-  std::array<u32, 2> clocks{};
-  const u32 index = expert.getListIndex(), wanted = expert.isExternalRole() ? 2 : 1;
+  const auto clock = find_own_device("clock-ids");
   u32 frequency = timing_->pixelClock() / 2;
   bool is_configured = false;
   if (!manager)
     log_error("GXV: PMGR Service not matched - cannot control power from PYX!\n");
-  else if (read_config_u32_array("clock-ids", std::span(clocks).first(wanted)) < wanted || index >= wanted)
+  else if (!clock)
     log_error("GXV: clock-ids EDT entry missing - cannot control clocks from PYX!\n");
   else
-    is_configured =
-        manager->pmgrConfigVideoClock(static_cast<u16>(clocks[index]), &frequency) == IoStatus::ok;
+    is_configured = manager->pmgrConfigVideoClock(static_cast<u16>(*clock), &frequency) == IoStatus::ok;
   if (is_configured) return;
   log_error("%s: call to config_vid_clock failed!\n", "config_vid_clock");
   log_error("%s: call to pixel clock platform function failed!\n", "plug_gated");
