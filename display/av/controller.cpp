@@ -135,7 +135,7 @@ bool PYXAVController::synchronize() {
 
 // The argument is a device's name, too.
 void PYXAVController::notify(AVMessage message, PYXAVDevice& device) {
-  tell_children(*this, message, reinterpret_cast<u64>(&device));
+  message_all(kChildren, message, reinterpret_cast<u64>(&device));
 }
 
 Ref<ZLKArray> PYXAVController::copyDevices() {
@@ -206,7 +206,7 @@ void PYXAVController::removeAllDevices() {
 void PYXAVController::change_display(bool is_asleep, std::initializer_list<AVMessage> messages, u32 command) {
   getWorkloop()->runAction([&] {
     is_asleep_ = is_asleep;
-    for (const AVMessage message : messages) tell_children(*this, message, 0);
+    for (const AVMessage message : messages) message_all(kChildren, message, 0);
     event_log_->logCommand(IoStatus::ok, command);
   });
 }

@@ -44,6 +44,6 @@ void HeldService::end() {
     AV_DETAIL(kAvLifecycle, "didTerminate", "*defer=%d", ends_when_closed_);
     if (!ends_when_closed_) return terminate();
     notify(ZLKServiceNotification::terminates, *this);
-    applyToRelations([&](ZLKService& client) { client.message(kProviderTerminates, 0, *this); }, kClients);
+    message_all(kClients, kProviderTerminates, 0);
   });
 }

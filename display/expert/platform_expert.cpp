@@ -69,22 +69,18 @@ void PYXExpert::decide_headless(bool is_headless) {
   if (panel_ != Panel::unknown) return;
   panel_ = is_headless ? Panel::absent : Panel::present;
   zlk_log(kLogTree, "setHeadless = %u", is_headless);
-  if (is_headless) tell_children(kPYXMessageTypeHeadless, 1);
+  if (is_headless) message_all(kChildren, kPYXMessageTypeHeadless, 1);
 }
 
 IoStatus PYXExpert::setProperty(Ref<ZLKObject> key, Ref<ZLKObject> value, const ZLKService* requester) {
   ignore(ZLKPlatformExpert::setProperty(key, std::move(value), requester));
-  tell_children(kPYXMessageTypeProperty, reinterpret_cast<u64>(key.get()));
+  message_all(kChildren, kPYXMessageTypeProperty, reinterpret_cast<u64>(key.get()));
   if (key->isEqualTo(ZLKString("display-eeprom-compensation"))) export_eeprom();
   return IoStatus::ok;
 }
 
-void PYXExpert::tell_children(u32 type, u64 argument) {
-  applyToRelations([&](ZLKService& child) { child.message(type, argument, *this); }, kChildren);
-}
-
 IoStatus PYXExpert::handleStageTransition(u32 stage) {
   zlk_log(kLogStart, "Received notification of stage transition %d -> %d", boot_stage(), stage & 0xFFFF);
-  tell_children(kPYXMessageTypeStage, boot_stage() | stage << 16);
+  message_all(kChildren, kPYXMessageTypeStage, boot_stage() | stage << 16);
   return IoStatus::ok;
 }

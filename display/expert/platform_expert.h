@@ -77,7 +77,6 @@ class PYXExpert : public ZLKPlatformExpert {
   void open_comms();
   void publish_role(ZLKService& provider);
   void log_role() const;
-  void tell_children(u32 type, u64 argument);
   void export_eeprom();
 
   void start_power();

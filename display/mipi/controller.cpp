@@ -134,7 +134,7 @@ void Controller::stop(ZLKService* provider) {
   PYXAVController::stop(provider);
 }
 
-void Controller::message(u32 type, u64 argument, ZLKService&) { tell_children(*this, type, argument); }
+void Controller::message(u32 type, u64 argument, ZLKService&) { message_all(kChildren, type, argument); }
 
 // Whoever takes the power away need not have stopped the link before.
 void Controller::stop_display(const ZLKService& device) {

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "display/av/base/messages.h"
 #include "kernel/devices/registers.h"
 #include "kernel/host/crashlog.h"
 #include "kit/log.h"
@@ -43,7 +42,7 @@ void PYXAVNub::stop(ZLKService* provider) {
   ZLKService::stop(provider);
 }
 
-void PYXAVNub::message(u32 type, u64 argument, ZLKService&) { tell_children(*this, type, argument); }
+void PYXAVNub::message(u32 type, u64 argument, ZLKService&) { message_all(kChildren, type, argument); }
 
 const PYXAVNub::Device& PYXAVNub::device(u32 index, const char* function) const {
   if (index >= kMostDevices) ::stop(function, index);

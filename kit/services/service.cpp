@@ -91,6 +91,9 @@ bool ZLKService::start(ZLKService*) {
 void ZLKService::stop(ZLKService*) { log_life("stop"); }
 
 void ZLKService::message(u32 type, u64, ZLKService&) { log_life("message:%d", type); }
+void ZLKService::message_all(Relation relation, u32 type, u64 argument) {
+  applyToRelations([&](ZLKService& service) { service.message(type, argument, *this); }, relation);
+}
 
 Ref<ZLKService> ZLKService::getProvider() const {
   return _ZLKDynamicCast<ZLKService>(relation(kParents)->getObject(0));

@@ -75,6 +75,7 @@ class ZLKService : public ZLKObject {
   // Calls the function with each of them in order, or until it returns true.
   template <typename Function>
   void applyToRelations(Function function, Relation relation) const;
+  void message_all(Relation relation, u32 type, u64 argument);  // as their sender
   void detachChild(ZLKService& child);
   virtual Ref<ZLKWorkloop> getWorkloop() const;
   void setWorkloop(Ref<ZLKWorkloop> workloop);

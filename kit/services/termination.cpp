@@ -48,8 +48,7 @@ struct ZLKService::Termination {
   }
 
   static void tell(ZLKService& service) {
-    service.applyToRelations([&](ZLKService& client) { client.message(kProviderTerminates, 0, service); },
-                             kClients);
+    service.message_all(kClients, kProviderTerminates, 0);
     service.change_state(kDeferred, 0);  // what it defers for may be over before it has said so
     bool defers = false;
     run_in_gate(service, [&](ZLKService* provider) { service.didTerminate(provider, &defers); });

@@ -36,7 +36,7 @@ void ZLKPowerLogService::message(u32 type, u64 argument, ZLKService& sender) {
     return is_up_;
   });
   setPropertyByName("service-up", zlk_boolean(is_up));
-  applyToRelations([&](ZLKService& client) { client.message(type, argument, *this); }, kClients);
+  message_all(kClients, type, argument);
 }
 
 IoStatus ZLKPowerLogService::log(ZLKDictionary& event) {

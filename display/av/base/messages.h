@@ -1,7 +1,7 @@
 // What the services of a link tell those below them, down to the host's sessions: each hands on what it hears. The
 // argument is the kind of the link, or nothing.
 #pragma once
-#include "kit/services/service.h"
+#include "common/types.h"
 
 enum AVMessage : u32 {
   kAvLinkStarts = 0xE011'5000,
@@ -29,8 +29,3 @@ enum AVMessage : u32 {
 
 constexpr bool is_av_message(u32 type) { return (type & 0xFFFF'C0C0) == 0xE011'4000; }
 constexpr bool is_link_message(u32 type) { return (type & 0xFFFF'C0E0) == 0xE011'4000; }  // not about devices
-
-inline void tell_children(ZLKService& sender, u32 type, u64 argument) {
-  sender.applyToRelations([&](ZLKService& child) { child.message(type, argument, sender); },
-                          ZLKService::kChildren);
-}

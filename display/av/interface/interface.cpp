@@ -16,7 +16,8 @@ u32 PYXAVInterface::getLocation() const { return service_->getLocation(); }
 u32 PYXAVInterface::getUnit() const { return service_->getUnit(); }
 
 void PYXAVInterface::message(u32 type, u64 argument, ZLKService& sender) {
-  is_link_message(type) ? tell_children(*this, type, argument) : HeldService::message(type, argument, sender);
+  is_link_message(type) ? message_all(kChildren, type, argument)
+                        : HeldService::message(type, argument, sender);
 }
 
 bool PYXAVInterface::start(ZLKService* provider) {

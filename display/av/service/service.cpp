@@ -67,7 +67,7 @@ void PYXAVService::message(u32 type, u64 argument, ZLKService& sender) {
   if (const IoStatus status = getWorkloop()->runAction([&] { return handle_message(type); });
       status != IoStatus::ok)
     AV_LOG(kAvFailures, "message", "messageGated() ret=0x%08x", static_cast<u32>(status));
-  tell_children(*this, type, argument);
+  message_all(kChildren, type, argument);
 }
 
 IoStatus PYXAVService::handle_message(u32 type) {
@@ -169,7 +169,7 @@ void PYXAVService::setPhysicalAddress(u16 address) {
   const std::byte bytes[] = {std::byte(address >> 8), std::byte(address & 0xFF)};
   physical_address_ = ZLKData::withBytes(bytes);
   setPropertyByName("Physical Address", physical_address_);
-  tell_children(*this, kAvPhysicalAddressChanged, 0);
+  message_all(kChildren, kAvPhysicalAddressChanged, 0);
 }
 
 // Power: nobody needs the transmitter while there is no link and no change of interfaces.
