@@ -1,6 +1,4 @@
 // Swaps that the firmware makes itself: the default picture, and frames that only bring new settings.
-#include <algorithm>
-
 #include "display/framebuffer/gexpo.h"
 #include "display/link/link.h"
 #include "display/protocol/driver_calls.h"

@@ -1,7 +1,5 @@
 #include "display/registry/host_fields.h"
 
-#include <algorithm>
-
 #include "display/library/log.h"
 #include "kernel/host/crashlog.h"
 #include "kit/formats/serialize.h"

@@ -1,7 +1,5 @@
 #include "display/video/av_link.h"
 
-#include <algorithm>
-
 #include "display/expert/platform_expert.h"
 #include "display/library/log.h"
 #include "display/library/trace.h"

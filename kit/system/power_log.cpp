@@ -1,7 +1,5 @@
 #include "kit/system/power_log.h"
 
-#include <cstring>
-
 #include "common/reader.h"
 #include "kit/formats/serialize.h"
 #include "kit/log.h"

@@ -1,8 +1,6 @@
 #include "display/av/base/event_log.h"
 
-#include <algorithm>
 #include <cstdio>
-#include <cstring>
 
 #include "common/bytes.h"
 #include "common/reader.h"
