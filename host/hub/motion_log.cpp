@@ -6,10 +6,19 @@
 
 #include "common/reader.h"
 #include "host/text.h"
+#include "hub/motion/core/log_chunk.h"
 
 namespace host {
 
-std::vector<std::string> MotionLogReader::read(std::span<const std::byte> bytes) {
+std::vector<std::string> MotionLogReader::read(std::span<const HubReport> reports) {
+  std::vector<std::string> lines;
+  for (const HubReport& report : reports)
+    if (std::to_integer<u8>(report.data.at(0)) == MotionLogChunk{}.code)
+      std::ranges::move(take(report.data), std::back_inserter(lines));
+  return lines;
+}
+
+std::vector<std::string> MotionLogReader::take(std::span<const std::byte> bytes) {
   const auto chunk = Reader(bytes).read<MotionLogChunk>();
   if (chunk.count > MotionLogChunk::kWords) throw std::runtime_error("a chunk of the motion log is too long");
   for (u32 i = 0; i < chunk.count; ++i) words_.push_back(chunk.words[i]);

@@ -3,8 +3,8 @@
 #include <string>
 #include <vector>
 
+#include "host/hub/driver.h"
 #include "host/image/image.h"
-#include "hub/motion/core/log_chunk.h"
 
 namespace host {
 
@@ -12,10 +12,12 @@ class MotionLogReader {
  public:
   explicit MotionLogReader(const Image& image) : texts_(image.segment("__QVRA").content) {}
 
-  // What was logged since the last time; nothing before the last chunk of it is there.
-  std::vector<std::string> read(std::span<const std::byte> chunk);
+  // What was logged since the last time, out of all that the algorithms have reported since then. Lines whose last chunk
+  // is still to come are there the next time.
+  std::vector<std::string> read(std::span<const HubReport> reports);
 
  private:
+  std::vector<std::string> take(std::span<const std::byte> chunk);
   std::string line(u32 text, std::span<const u32> arguments) const;
 
   std::span<const std::byte> texts_;

@@ -70,9 +70,7 @@ struct Told {
       steps = print("%u", report.steps);
       floors = print("%u", report.floors_up);
     }
-    for (const auto& report : std::exchange(motion.reports, {}))
-      if (std::to_integer<u8>(report.data.at(0)) == MotionLogChunk{}.code)
-        std::ranges::copy(reader.read(report.data), std::back_inserter(log));
+    std::ranges::move(reader.read(std::exchange(motion.reports, {})), std::back_inserter(log));
     for (const auto& report : std::exchange(attitude.reports, {})) {
       const auto [x, y, z, w] = Reader(report.data).read<DeviceMotionReport>().attitude;
       tilt = print("%.0f", ::tilt({x, y, z, w}));

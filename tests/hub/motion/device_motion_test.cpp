@@ -94,10 +94,8 @@ TEST_F(DeviceMotion, SparesTheGyroscopeWhileNothingMoves) {
   const auto changes = [&](u32 seconds) {
     machine.session.run_for(seconds * kSecond);
     std::string found;
-    for (const auto& report : std::exchange(motion.reports, {}))
-      if (std::to_integer<u8>(report.data.at(0)) == MotionLogChunk{}.code)
-        for (const std::string& line : reader.read(report.data))
-          if (line.find("gyroController,gyroEnabled,") != std::string::npos) found += line.back();
+    for (const std::string& line : reader.read(std::exchange(motion.reports, {})))
+      if (line.find("gyroController,gyroEnabled,") != std::string::npos) found += line.back();
     return found;
   };
   changes(2);  // it is put on

@@ -52,13 +52,10 @@ TEST(Fall, KnowsThatARideThatHasJustBegunIsPaused) {
   motion.send(kMotionCommand, bytes_of(PauseWorkout{.transition = Referee::kPaused}));
   machine.session.run_for(10 * soc::kMillisecond);
 
-  host::MotionLogReader log(machine.session.image);
   std::string transitions;
-  for (const auto& report : motion.reports)
-    if (std::to_integer<u8>(report.data.at(0)) == MotionLogChunk{}.code)
-      for (const std::string& line : log.read(report.data))
-        if (line.starts_with("QVRHMXFallAlertStateMachineReferee timestamp="))
-          transitions += line.substr(line.find("transition=") + 11, 1);
+  for (const std::string& line : host::MotionLogReader(machine.session.image).read(motion.reports))
+    if (line.starts_with("QVRHMXFallAlertStateMachineReferee timestamp="))
+      transitions += line.substr(line.find("transition=") + 11, 1);
   EXPECT_EQ(transitions, "12");
 }
 }  // namespace

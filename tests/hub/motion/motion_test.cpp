@@ -56,11 +56,7 @@ TEST_F(Motion, TakesOnlyWholeCommandsAndTellsItsLogIfAsked) {
   machine.session.run_for(kMillisecond);
   EXPECT_EQ(reports<PingReport>(1).at(0).value, 0x0504032Au);
 
-  host::MotionLogReader log(machine.session.image);
-  std::vector<std::string> lines;
-  for (const auto& report : motion.reports)
-    if (std::to_integer<u8>(report.data.at(0)) == MotionLogChunk{}.code)
-      std::ranges::copy(log.read(report.data), std::back_inserter(lines));
+  std::vector<std::string> lines = host::MotionLogReader(machine.session.image).read(motion.reports);
   const std::string arrival = "QVRHMXService::processCommand(32, ..., 5, ..., *";
   EXPECT_TRUE(std::ranges::any_of(lines, [&](const std::string& line) {
     return line.starts_with(arrival) && line.ends_with("[04032a01 00000005]");
