@@ -91,11 +91,11 @@ bool PacketAdapter::Delivered::take_buffers() {
   const auto buffers = reader.read<CommandBuffers>();
   if (reader.failed()) return false;
   if (PeerBuffer request; buffers.request_size)
-    if (!request.map(buffers.request, buffers.request_size) || !take_data(request.bytes)) return false;
+    if (!request.map(buffers.request, buffers.request_size) || !take_data(request.bytes())) return false;
   if (!buffers.reply_size) return true;
   if (!reply.map(buffers.reply, buffers.reply_size)) return false;
   reply_place.address = buffers.reply;
-  command.reply = Writer({reinterpret_cast<u8*>(reply.bytes.data()), reply.bytes.size()});
+  command.reply = Writer({reinterpret_cast<u8*>(reply.bytes().data()), reply.bytes().size()});
   return true;
 }
 

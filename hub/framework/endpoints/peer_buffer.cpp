@@ -5,7 +5,6 @@
 bool PeerBuffer::map(u64 address, u32 size, u32 flags) {
   if (!HMX_shared_region_map(region_, address, size, flags)) return false;
   KSQ_require(KSQ_mc_assume(region_.cookie));
-  bytes = {region_.memory, size};
   return true;
 }
 
@@ -13,5 +12,4 @@ void PeerBuffer::give_back() {
   if (!region_.cookie) return;
   KSQ_require(KSQ_mc_release(region_.cookie, true));
   HMX_shared_region_release(region_);
-  bytes = {};
 }

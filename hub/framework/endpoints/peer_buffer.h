@@ -13,7 +13,7 @@ class PeerBuffer {
   [[nodiscard]] bool map(u64 address, u32 size, u32 flags = 0);
   void give_back();  // with what was written
 
-  std::span<std::byte> bytes;  // none until it is mapped
+  std::span<std::byte> bytes() const { return {region_.memory, region_.size}; }  // none until it is mapped
 
  private:
   SharedRegion region_;

@@ -210,9 +210,9 @@ class ProfileService final : public HMXService {
     auto memory = std::make_unique<PeerBuffer>();
     if (place.size <= sizeof(ProfileQueue) || !memory->map(place.address, place.size))
       return HMX_failure(IoStatus::error);
-    const auto& queue = *reinterpret_cast<const ProfileQueue*>(memory->bytes.data());
+    const auto& queue = *reinterpret_cast<const ProfileQueue*>(memory->bytes().data());
     const u32 size = queue.size;
-    const u64 room = memory->bytes.size() - sizeof(ProfileQueue);
+    const u64 room = memory->bytes().size() - sizeof(ProfileQueue);
     if (size > room || size < 2 * sizeof(ProfileRecord)) return HMX_failure(IoStatus::error);
     slots_ = size / u32{sizeof(ProfileRecord)};
     next_ = queue.written / u32{sizeof(ProfileRecord)} % slots_;
@@ -231,7 +231,7 @@ class ProfileService final : public HMXService {
   // What stands in the host's memory decides only how many go there.
   void copy_to_host() {
     if (!host_memory_) return;
-    std::byte* const memory = host_memory_->bytes.data();
+    std::byte* const memory = host_memory_->bytes().data();
     ProfileQueue& queue = *reinterpret_cast<ProfileQueue*>(memory);
     KSQ_dcache_invalidate(&queue.read, sizeof queue.read);
     const u32 read = *const_cast<volatile u32*>(&queue.read) / u32{sizeof(ProfileRecord)} % slots_;

@@ -82,12 +82,12 @@ class SMCControl final : public HMXService {
     if (transmit.end() == receive.address || receive.end() == transmit.address) {
       const u64 start = std::min(transmit.address, receive.address), size = u64{transmit.size} + receive.size;
       if (size > ~u32{0} || !first->map(start, static_cast<u32>(size))) return IoStatus::no_mapping;
-      transmitted = first->bytes.subspan(transmit.address - start, transmit.size);
-      received = first->bytes.subspan(receive.address - start, receive.size);
+      transmitted = first->bytes().subspan(transmit.address - start, transmit.size);
+      received = first->bytes().subspan(receive.address - start, receive.size);
     } else {
       if (transmit.size && !first->map(transmit.address, transmit.size)) return IoStatus::no_mapping;
       if (receive.size && !second->map(receive.address, receive.size)) return IoStatus::no_mapping;
-      transmitted = first->bytes, received = second->bytes;
+      transmitted = first->bytes(), received = second->bytes();
     }
     first.release(), second.release();  // mapped for good
     return controller_endpoint.setBuffers(transmitted, received);
