@@ -222,8 +222,8 @@ IoStatus setDeviceProperty(u32 identifier, u32 property, Bytes data) {
   return status;
 }
 
-template <typename Data, typename Action>
-static IoStatus access_registers(const char* operation, u32 identifier, Bytes address, Data data,
+template <typename Action>
+static IoStatus access_registers(const char* operation, u32 identifier, Bytes address, Bytes data,
                                  Action action) {
   const char* const missing = address.empty() ? "!(inAddressSize == 0)"
                               : data.empty()  ? "!(inDataSize == 0)"
