@@ -5,6 +5,9 @@
 
 u32 hw_arbiter_client_vote(u32 client);  // 1: there was no answer yet; it counts
 u32 hw_arbiter_client_unvote(u32 client);
+// The second generation's names.
+inline u32 optical_hold_acquire(u32 kind) { return hw_arbiter_client_vote(kind); }
+inline u32 optical_hold_release(u32 kind) { return hw_arbiter_client_unvote(kind); }
 
 // The host may want it not to be told, for either reason.
 void optical_votes_silence(bool first, bool second);
