@@ -1,5 +1,4 @@
 // The host's window into the kelsund chip behind the second sensing coprocessor.
-#include <algorithm>
 #include <cstring>
 #include <utility>
 

@@ -1,7 +1,5 @@
 #include "sense/coprocessor/link/wqn_comm.h"
 
-#include <algorithm>
-#include <array>
 #include <cstring>
 
 #include "common/link/smd_ring.h"

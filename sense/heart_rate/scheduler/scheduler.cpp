@@ -1,7 +1,6 @@
 #include "sense/heart_rate/scheduler/scheduler.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "sense/accelerometer/accelerometer.h"
 #include "sense/heart_rate/algorithms/settings.h"

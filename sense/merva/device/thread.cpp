@@ -4,7 +4,6 @@
 
 #include "kernel/threads/thread.h"
 #include "kernel/time/timer.h"
-#include "sense/merva/device/counters.h"
 #include "sense/merva/device/frame_queue.h"
 #include "sense/merva/device/reports.h"
 #include "sense/merva/device/run_state.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
-#include <utility>
 
 #include "kernel/host/crashlog.h"
 #include "sense/platform/interfaces/statistics.h"

@@ -1,7 +1,6 @@
 // Touches, for the host: the device, and the thread that takes what the controller has to say.
 #include "sense/touch/device/device.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "kernel/host/crashlog.h"

@@ -1,7 +1,6 @@
 #include "sense/touch/raw/device/frames.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "sense/platform/interfaces/probes.h"
 #include "sense/touch/contacts/edge_origin.h"
@@ -11,7 +10,6 @@
 #include "sense/touch/device/settings.h"
 #include "sense/touch/device/traces.h"
 #include "sense/touch/raw/device/capture.h"
-#include "sense/touch/raw/device/controller_mode.h"
 #include "sense/touch/raw/device/frame_reports.h"
 #include "sense/touch/raw/device/state.h"
 #include "sense/touch/raw/glass/score.h"

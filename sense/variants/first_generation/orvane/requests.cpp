@@ -2,7 +2,6 @@
 #include "sense/variants/first_generation/optical/requests.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "common/reader.h"
 #include "kernel/devices/peripherals/dev_pins.h"

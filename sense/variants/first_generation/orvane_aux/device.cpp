@@ -1,6 +1,5 @@
 // The host's window into the auxiliary front end: it has it stream, tunes it, and may drive the chip itself.
 #include <algorithm>
-#include <utility>
 
 #include "sense/front_ends/direct_requests.h"
 #include "sense/kelsund/requests.h"

@@ -2,7 +2,6 @@
 #include "sense/variants/second_generation/optical/requests.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "kernel/devices/peripherals/dev_pins.h"
 #include "sense/front_ends/command_words.h"

@@ -1,5 +1,4 @@
 // The host sends back a frame that it has got, and the algorithms take it for a new one.
-#include "kernel/threads/semaphore.h"
 #include "sense/optical/host/frame_container.h"
 #include "sense/optical/host/replay.h"
 #include "sense/optical/switching/algorithm_switch.h"
