@@ -5,6 +5,7 @@
 //   host.set_property(kOptical, "board-rev", u32{7});
 //   host.on_report = [](const host::SensingReport& report) { ... };
 #pragma once
+#include <cstring>
 #include <functional>
 #include <map>
 #include <string>
@@ -21,6 +22,15 @@ struct SensingReport {
   CommInterface interface;
   std::vector<u8> bytes;  // the first one is the report's number
 };
+
+// Of a report or an answer, which may not be shorter.
+template <typename T>
+T value_at(const std::vector<u8>& bytes, std::size_t offset) {
+  T value;
+  const u8* const last = &bytes.at(offset + sizeof value - 1);
+  std::memcpy(&value, last + 1 - sizeof value, sizeof value);
+  return value;
+}
 
 struct SensingDevice {
   std::string name;

@@ -39,11 +39,7 @@ struct BexiteTest : testing::Test {
     EXPECT_EQ(host.set(kOptical, report, data).status, wanted) << int{report};
   }
   Bytes get(u8 report) { return host.get(kOptical, report).data; }
-  u32 error(u32 number) {
-    u32 count;
-    std::memcpy(&count, &get(77).at(4 * number), sizeof count);
-    return count;
-  }
+  u32 error(u32 number) { return host::value_at<u32>(get(77), 4 * number); }
 
   // A slot of the first resource, 64 times a second.
   void measure(u8 lamp = 2) {
@@ -57,7 +53,7 @@ struct BexiteTest : testing::Test {
     std::vector<RawFrame> frames;
     for (const host::SensingReport& report : host.reports)
       if (report.interface == kOptical && report.bytes[0] == 0x30 && report.bytes.size() == sizeof frames[0])
-        std::memcpy(&frames.emplace_back(), report.bytes.data(), sizeof frames[0]);
+        frames.push_back(host::value_at<RawFrame>(report.bytes, 0));
     return frames;
   }
 

@@ -5,7 +5,6 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <cstring>
 
 #include "host/sense/machine.h"
 #include "sense/merva/protocol.h"
@@ -191,11 +190,7 @@ TEST_F(CrownTest, ExposesAsItIsTold) {
 }
 
 TEST_F(CrownTest, LetsTheProcessorSleepWhileItWaitsForATurn) {
-  const auto sleeps = [&] {
-    u32 count;
-    std::memcpy(&count, &host.get(kMerva, kPowerStatistics).data[5], sizeof count);
-    return count;
-  };
+  const auto sleeps = [&] { return host::value_at<u32>(host.get(kMerva, kPowerStatistics).data, 5); };
   set(kPowerSaving, {0xAA, 0xAA, 0xAA, 0xAA, 1});
   set(kRate, {5});  // the fastest one, which keeps it awake
   use(host::CrownUse::turns);
@@ -209,9 +204,7 @@ TEST_F(CrownTest, LetsTheProcessorSleepWhileItWaitsForATurn) {
 // Frames in quick succession, before which the sensor rests, tell nothing about a rate.
 TEST_F(CrownTest, CountsTheFramesThatComeAtARate) {
   const auto frames_at = [&](u32 place) {
-    u32 count;
-    std::memcpy(&count, &host.get(kMerva, kUseStatistics).data[8 * place], sizeof count);
-    return count;
+    return host::value_at<u32>(host.get(kMerva, kUseStatistics).data, 8 * place);
   };
   constexpr u32 kTurnsAtSecondRate = 0, kWaitsAtTurningRate = 8;
   set(kRate, {1});
@@ -236,8 +229,8 @@ TEST_F(CrownTest, ShowsTheHostTheImagesOfASensorThatItDrivesItself) {
   set(kRegisters, {7, 1, kMask, 0});
   std::vector<MervaImageReport> images;
   host.on_report = [&](const host::SensingReport& report) {
-    if (report.interface != kMerva || report.bytes.size() != sizeof(MervaImageReport)) return;
-    std::memcpy(&images.emplace_back(), report.bytes.data(), sizeof(MervaImageReport));
+    if (report.interface == kMerva && report.bytes.size() == sizeof(MervaImageReport))
+      images.push_back(host::value_at<MervaImageReport>(report.bytes, 0));
   };
   rest(0.5);
   host.get(kMerva, kImages);  // whose answer brings along what waits

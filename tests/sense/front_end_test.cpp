@@ -23,11 +23,7 @@ struct FrontEndTest : testing::Test {
     EXPECT_EQ(host.set(kOptical, report, data).status, wanted) << int{report};
   }
   Bytes get(u8 report) { return host.get(kOptical, report).data; }
-  u32 error(u32 number) {
-    u32 count;
-    std::memcpy(&count, &get(0x6C).at(4 * number), sizeof count);
-    return count;
-  }
+  u32 error(u32 number) { return host::value_at<u32>(get(0x6C), 4 * number); }
 
   // A frame of one slot, 64 times a second.
   void measure() {
@@ -40,7 +36,7 @@ struct FrontEndTest : testing::Test {
     for (const host::SensingReport& report : host.reports)
       if (report.interface == kOptical && report.bytes[0] == kRawFrameReport &&
           report.bytes.size() == sizeof frames[0])
-        std::memcpy(&frames.emplace_back(), report.bytes.data(), sizeof frames[0]);
+        frames.push_back(host::value_at<OrvaneRawFrame>(report.bytes, 0));
     return frames;
   }
 

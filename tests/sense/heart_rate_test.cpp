@@ -4,8 +4,6 @@
 
 #include <gtest/gtest.h>
 
-#include <cstring>
-
 #include "host/sense/machine.h"
 #include "sense/accelerometer/reports.h"
 
@@ -80,10 +78,9 @@ TEST_F(HeartRateTest, CountsTheMotionSamplesThatItMisses) {
   lose(3, 1500 * soc::kMillisecond);
   lose(1, 100 * soc::kMillisecond);
   lose(1, 2 * soc::kSecond);
-  accel_svc_statistics statistics;
   const Bytes answer = host.get(kComm, kStatistics).data;
-  ASSERT_EQ(answer.size(), sizeof statistics);
-  std::memcpy(&statistics, answer.data(), sizeof statistics);
+  ASSERT_EQ(answer.size(), sizeof(accel_svc_statistics));
+  const auto statistics = host::value_at<accel_svc_statistics>(answer, 0);
   EXPECT_EQ(statistics.gaps, 3u);
   EXPECT_EQ(statistics.missed, 5u);
   EXPECT_EQ(statistics.missed_by_number[0], 2u) << "one or two at once";

@@ -92,9 +92,7 @@ TEST(SensingImages, CountReportsThatFoundNoRoom) {
     machine.session.run_until([&] { return host.devices.contains(kOptical); });
     const auto failed = [&] {
       EXPECT_EQ(host.set(kComm, kChoose, {c.interface, 0, 0, 0, 0}).status, IoStatus::ok);
-      u32 count;
-      std::memcpy(&count, &host.get(kComm, kChoose).data.at(5 + c.place), sizeof count);
-      return count;
+      return host::value_at<u32>(host.get(kComm, kChoose).data, 5 + c.place);
     };
     for (u32 i = 0; i < 2; ++i) {  // devices have to start before they take modes
       measure_everything(host, c.round);

@@ -86,7 +86,7 @@ std::vector<Device> announced(const host::SensingHost& host) {
     AnnouncedDevice head;
     if (report.interface != kComm || report.bytes[0] != head.report || report.bytes.size() < sizeof head)
       continue;
-    std::memcpy(&head, report.bytes.data(), sizeof head);
+    head = host::value_at<AnnouncedDevice>(report.bytes, 0);
     const CommInterface interface { head.interface };
     const host::SensingDevice& device = host.devices.at(interface);
     devices.push_back({interface, device.name, static_cast<u32>(device.report_descriptor.size())});

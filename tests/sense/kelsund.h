@@ -2,8 +2,6 @@
 #pragma once
 #include <gtest/gtest.h>
 
-#include <cstring>
-
 #include "host/sense/machine.h"
 
 struct KelsundWatch {
@@ -22,17 +20,7 @@ struct KelsundWatch {
     host.reports.clear();
     return found;
   }
-  u32 errors(u32 which) {
-    u32 count;
-    std::memcpy(&count, &host.get(kKelsund, kErrors).data[4 * which], sizeof count);
-    return count;
-  }
-  template <typename T>
-  static T at(const Bytes& report, std::size_t offset) {
-    T value;
-    std::memcpy(&value, &report.at(offset), sizeof value);
-    return value;
-  }
+  u32 errors(u32 which) { return host::value_at<u32>(host.get(kKelsund, kErrors).data, 4 * which); }
 
   // Whatever happens to the chip while it streams: it is started again, and goes on.
   template <typename Chip>

@@ -4,6 +4,7 @@
 
 namespace {
 using Bytes = host::SensingHost::Bytes;
+using host::value_at;
 constexpr u8 kState = 0x52, kEntries = 0x42, kRaw = 0x34;
 
 struct KelsundTest : testing::Test, KelsundWatch {
@@ -31,17 +32,18 @@ TEST_F(KelsundTest, StreamsUntilItIsStopped) {
   ASSERT_GE(reports.size(), 5u);
   for (u32 i = 0; i < reports.size(); ++i) {
     EXPECT_EQ(reports[i].size(), 479u);
-    EXPECT_EQ(at<u16>(reports[i], 1), i);
+    EXPECT_EQ(value_at<u16>(reports[i], 1), i);
     EXPECT_EQ(reports[i][4], 16);
     if (i) {
-      EXPECT_EQ(at<u64>(reports[i], 9) - at<u64>(reports[i - 1], 9), 750'000u) << "a second has 32 reports";
+      EXPECT_EQ(value_at<u64>(reports[i], 9) - value_at<u64>(reports[i - 1], 9), 750'000u)
+          << "a second has 32 reports";
     }
   }
-  EXPECT_EQ(at<u32>(reports[0], kFlags) & 0x18, 0x8u) << "the first entry";
-  EXPECT_EQ(at<u32>(reports.back(), kFlags + 15 * kEntrySize) & 0x18, 0x10u) << "the last one";
-  EXPECT_EQ(at<u32>(reports[0], kDetail), 2u);
-  EXPECT_EQ(at<u32>(reports[0], kDetail + kEntrySize), 2u);
-  EXPECT_EQ(at<u32>(reports[0], kDetail + 2 * kEntrySize), 0u);
+  EXPECT_EQ(value_at<u32>(reports[0], kFlags) & 0x18, 0x8u) << "the first entry";
+  EXPECT_EQ(value_at<u32>(reports.back(), kFlags + 15 * kEntrySize) & 0x18, 0x10u) << "the last one";
+  EXPECT_EQ(value_at<u32>(reports[0], kDetail), 2u);
+  EXPECT_EQ(value_at<u32>(reports[0], kDetail + kEntrySize), 2u);
+  EXPECT_EQ(value_at<u32>(reports[0], kDetail + 2 * kEntrySize), 0u);
   run();
   EXPECT_TRUE(sent(kEntries).empty());
   EXPECT_EQ(host.get(kKelsund, kMode).data, Bytes{kOff});
@@ -56,7 +58,7 @@ TEST_F(KelsundTest, MeasuresSinglyAtTheHostsRate) {
   EXPECT_EQ(host.set(kKelsund, kRate, {kSlow}).status, IoStatus::not_permitted);
   const auto reports = sent(kEntries);
   ASSERT_EQ(reports.size(), 1u) << "of 16 measurements";
-  EXPECT_EQ(at<u32>(reports[0], kFlags) & 0x6000, 0x6000u);
+  EXPECT_EQ(value_at<u32>(reports[0], kFlags) & 0x6000, 0x6000u);
 }
 
 // What was measured before is complete when the stream begins that follows.
@@ -74,7 +76,7 @@ TEST_F(KelsundTest, StopsAlsoIfTheChipHasNothingMoreToSay) {
   ASSERT_GE(reports.size(), 4u);
   EXPECT_EQ(reports[0][4], 16);
   EXPECT_LT(reports[1][4], 16) << "the rest of them";
-  EXPECT_EQ(at<u32>(reports[2], kFlags) & 0x18, 0x8u) << "the stream's first entry";
+  EXPECT_EQ(value_at<u32>(reports[2], kFlags) & 0x18, 0x8u) << "the stream's first entry";
 }
 
 TEST_F(KelsundTest, GoesOnAfterAFault) {

@@ -51,9 +51,7 @@ TEST_P(OpticalFailures, GoesOnAfterTheChipHasFailed) {
     chip.is_silent = false;
     machine.skin.daylight = soc::Skin().daylight;
     run_for(500 * soc::kMillisecond);
-    u32 count;
-    std::memcpy(&count, &host.get(kOptical, error_log).data.at(sizeof count * error), sizeof count);
-    EXPECT_GE(count, 1u);
+    EXPECT_GE(host::value_at<u32>(host.get(kOptical, error_log).data, sizeof(u32) * error), 1u);
     host.reports.clear();
     run_for(soc::kSecond);
     EXPECT_NEAR(static_cast<double>(frames().size()), 256, 5);

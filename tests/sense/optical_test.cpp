@@ -42,7 +42,7 @@ struct Section {
 Section find_section(const Bytes& frame, std::initializer_list<u8> kinds) {
   std::size_t at = OpticalWatch::kContainerHead;
   for (FrameSection head;; at += sizeof head + head.length) {
-    std::memcpy(&head, &frame.at(at), sizeof head);
+    head = host::value_at<FrameSection>(frame, at);
     if (std::ranges::count(kinds, head.kind)) return {head, at + sizeof head};
   }
 }
@@ -128,10 +128,7 @@ TEST_P(OpticalTest, KeepsAccountOfItsUse) {
   constexpr u8 kUses = 0x03, kStatus = 0xA0, kConfirmation = 0xAA, kGainControlAt256 = 8;
   constexpr std::size_t kUse = 9, kStatusSize = 17;
   const auto use = [&](u8 number) {
-    const Bytes uses = host.get(kOptical, kUses).data;
-    std::array<u32, 2> entries_and_frames;
-    std::memcpy(&entries_and_frames, &uses.at(1 + kUse * number + 1), sizeof entries_and_frames);
-    return entries_and_frames;
+    return host::value_at<std::array<u32, 2>>(host.get(kOptical, kUses).data, 1 + kUse * number + 1);
   };
   for (u32 i = 0; i < 3; ++i) {
     choose(kFastGainControl);
@@ -297,7 +294,7 @@ TEST(OpticalStart, TellsWhatRunsWhenTheChipMeasuresAnew) {
     std::array<u32, 2> told{};
     for (const host::SensingReport& report : watch.host.reports) {
       if (report.interface != kOptical || report.bytes[0] != kLight) continue;
-      std::memcpy(told.data(), &report.bytes.at(c.masks), sizeof told);
+      told = host::value_at<std::array<u32, 2>>(report.bytes, c.masks);
     }
     EXPECT_EQ(told[0] & 0x7F, c.running);
     EXPECT_EQ(told[1], c.enabled);
@@ -320,9 +317,7 @@ TEST_F(FirstOpticalTest, ReportsWhatEachPhotodiodeSeesOfThePulse) {
   for (const host::SensingReport& report : host.reports) {
     if (report.interface != kOptical || report.bytes[0] != kFeature) continue;
     ++count;
-    s32 amplitude;
-    std::memcpy(&amplitude, &report.bytes.at(kAmplitude), sizeof amplitude);
-    EXPECT_GT(std::abs(amplitude), 10'000);
+    EXPECT_GT(std::abs(host::value_at<s32>(report.bytes, kAmplitude)), 10'000);
   }
   EXPECT_GE(count, 8u) << "four photodiodes, at least twice";
 }
@@ -339,8 +334,7 @@ TEST_F(FirstOpticalTest, TellsWithEachFrameHowTheWristHasMovedSinceTheLastOne) {
   const auto [head, records] = find_section(last->bytes, {kMotionSection});
   ASSERT_EQ(head.count, 1 + kMotionsASecond / kFramesASecond) << "behind what it was like lately";
   for (u32 i = 1; i < head.count; ++i) {
-    MotionSample motion;
-    std::memcpy(&motion, &last->bytes.at(records + i * sizeof motion), sizeof motion);
+    const auto motion = host::value_at<MotionSample>(last->bytes, records + i * sizeof(MotionSample));
     EXPECT_EQ(motion.status, kMotionValid);
     EXPECT_NEAR(std::hypot(motion.x, motion.y, motion.z), kGravity, kGravity / 10);
   }

@@ -75,7 +75,7 @@ TEST(SecondGenerationHeartRate, LooksCloserInEpisodes) {
   wearer.host.on_report = [&](const host::SensingReport& report) {
     if (report.interface != kTelurix) return;
     ++seen[report.bytes[0]];
-    if (report.bytes[0] == kBegins) std::memcpy(&code, &report.bytes[14], sizeof code);
+    if (report.bytes[0] == kBegins) code = host::value_at<u32>(report.bytes, 14);
   };
   wearer.set(kTiming, {60, 0, 10, 0, 0x20, 0x1C, 0, 0});  // ten seconds each
   wearer.set(kMode, {kContinuous});
@@ -106,7 +106,7 @@ TEST(SecondGenerationHeartRate, TellsAHostThatHasSleptOfTheEpisode) {
   wearer.host.on_report = [&](const host::SensingReport& report) {
     const u8 id = report.bytes[0];
     if (report.interface == kTelurix && (id == kBegins || id == kEnds)) told.push_back(id);
-    if (id == kModes) std::memcpy(&algorithms[report.interface], &report.bytes[15], sizeof(u32));
+    if (id == kModes) algorithms[report.interface] = host::value_at<u32>(report.bytes, 15);
   };
   wearer.set(kMode, {kContinuous});
   wearer.machine.session.run_for(10 * soc::kSecond);
@@ -171,7 +171,7 @@ TEST(SecondGenerationHeartRate, TellsForWhomItCapturesTheLight) {
   wearer.host.on_report = [&](const host::SensingReport& report) {
     if (report.interface != kTelurix || report.bytes[0] != kBlock) return;
     last.purpose = report.bytes[kPurpose];
-    std::memcpy(&last.flags, &report.bytes[kRow], sizeof last.flags);
+    last.flags = host::value_at<u32>(report.bytes, kRow);
   };
   wearer.set(kMode, {kCapture});
   wearer.machine.session.run_for(3 * soc::kSecond);

@@ -4,6 +4,7 @@
 
 namespace {
 using Bytes = host::SensingHost::Bytes;
+using host::value_at;
 constexpr u8 kManual = 0x30, kEntries = 0x41, kRaw = 0x32;
 
 struct StreamedKelsundTest : testing::Test, KelsundWatch {
@@ -32,15 +33,16 @@ TEST_F(StreamedKelsundTest, StreamsUntilItIsStopped) {
   ASSERT_GE(reports.size(), 4u);
   for (u32 i = 0; i < reports.size(); ++i) {
     EXPECT_EQ(reports[i].size(), 311u);
-    EXPECT_EQ(at<u16>(reports[i], 1), i);
+    EXPECT_EQ(value_at<u16>(reports[i], 1), i);
     EXPECT_EQ(reports[i][4], 16);
-    EXPECT_EQ(at<u32>(reports[i], 17), 0x200'0000u) << "the scale";
+    EXPECT_EQ(value_at<u32>(reports[i], 17), 0x200'0000u) << "the scale";
     if (i) {
-      EXPECT_EQ(at<u64>(reports[i], 9) - at<u64>(reports[i - 1], 9), 1024u) << "a second has 32 reports";
+      EXPECT_EQ(value_at<u64>(reports[i], 9) - value_at<u64>(reports[i - 1], 9), 1024u)
+          << "a second has 32 reports";
     }
   }
-  EXPECT_EQ(at<u32>(reports[0], kFlags) & 0x18, 0x8u) << "the first entry";
-  EXPECT_EQ(at<u32>(reports.back(), kFlags + 15 * kEntrySize) & 0x18, 0x10u) << "the last one";
+  EXPECT_EQ(value_at<u32>(reports[0], kFlags) & 0x18, 0x8u) << "the first entry";
+  EXPECT_EQ(value_at<u32>(reports.back(), kFlags + 15 * kEntrySize) & 0x18, 0x10u) << "the last one";
   EXPECT_EQ(set_mode(kStream), IoStatus::ok);
   run();
   EXPECT_GE(sent(kEntries).size(), 4u) << "it can be started again";
@@ -72,11 +74,11 @@ TEST_F(StreamedKelsundTest, MarksWhatIsSpecial) {
   ASSERT_FALSE(reports.empty());
   u32 in_window = 0;
   for (const Bytes& report : reports)
-    for (u32 i = 0; i < 16; ++i) in_window += at<u32>(report, kFlags + i * kEntrySize) >> 9 & 1;
+    for (u32 i = 0; i < 16; ++i) in_window += value_at<u32>(report, kFlags + i * kEntrySize) >> 9 & 1;
   EXPECT_NEAR(in_window, 31 * 16 / 64, 1);
   for (u32 i = 0; i < 16; ++i) {
-    const bool is_out = at<s16>(reports.back(), kLevel + i * kEntrySize) == 440;
-    EXPECT_EQ(at<u32>(reports.back(), kDetail + i * kEntrySize) >> 2 & 1, is_out) << i;
+    const bool is_out = value_at<s16>(reports.back(), kLevel + i * kEntrySize) == 440;
+    EXPECT_EQ(value_at<u32>(reports.back(), kDetail + i * kEntrySize) >> 2 & 1, is_out) << i;
   }
 }
 
@@ -172,8 +174,8 @@ TEST_F(StreamedKelsundTest, ScalesAsItIsCalibrated) {
   run();
   const auto reports = sent(kEntries);
   ASSERT_FALSE(reports.empty());
-  EXPECT_EQ(at<u32>(reports[0], 17), 0x200u * (65536 + 10) * 2);
-  EXPECT_TRUE(at<u32>(reports[0], kFlags) & 0x800);
+  EXPECT_EQ(value_at<u32>(reports[0], 17), 0x200u * (65536 + 10) * 2);
+  EXPECT_TRUE(value_at<u32>(reports[0], kFlags) & 0x800);
 }
 
 TEST_F(StreamedKelsundTest, LetsTheHostDriveTheChip) {

@@ -35,6 +35,7 @@ struct Vandrel : testing::Test {
   host::SensingHost& host = machine.host;
 };
 constexpr u8 kMode = 0x00, kRow = 0x01, kBegins = 0x92, kEnds = 0x93;
+VandrelRow row_of(const Bytes& report) { return host::value_at<VandrelRow>(report, 3); }
 }  // namespace
 
 TEST_F(Vandrel, SendsRowAfterRow) {
@@ -43,8 +44,7 @@ TEST_F(Vandrel, SendsRowAfterRow) {
   EXPECT_EQ(get(kMode), Bytes{1});
   const auto& rows = reports[kRow];
   ASSERT_GT(rows.size(), 10u);
-  VandrelRow row;
-  std::memcpy(&row, &rows[10][3], sizeof row);
+  const VandrelRow row = row_of(rows[10]);
   EXPECT_EQ(+row.flags, VandrelRow::kContinuous);
   for (const s32 light : row.ring) EXPECT_LT(light, 0) << "daylight less our own";
   EXPECT_EQ(reports[0x02].size(), 1u);
@@ -89,8 +89,7 @@ TEST_F(Vandrel, GoesOnForAsLongAsTheHostWants) {
   reports[kRow].clear();
   machine.session.run_for(soc::kSecond);
   ASSERT_GT(reports[kRow].size(), 50u);
-  VandrelRow row;
-  std::memcpy(&row, &reports[kRow].back()[3], sizeof row);
+  const VandrelRow row = row_of(reports[kRow].back());
   constexpr s32 kRange = 6'574'794;
   for (const s32 light : row.pulse) {
     EXPECT_LT(light / 256, -kRange / 5);
@@ -98,9 +97,7 @@ TEST_F(Vandrel, GoesOnForAsLongAsTheHostWants) {
   }
   EXPECT_EQ(row.motion[2], 65536) << "gravity";
   ASSERT_GE(reports[kMotion].size(), 2u);
-  s32 mean_z;
-  std::memcpy(&mean_z, &reports[kMotion].back()[16], sizeof mean_z);
-  EXPECT_NEAR(mean_z, 65536, 10);
+  EXPECT_NEAR(host::value_at<s32>(reports[kMotion].back(), 16), 65536, 10);
 }
 
 TEST_F(Vandrel, MeasuresAnEpisodeWhenTheHostWantsIt) {
@@ -148,11 +145,8 @@ TEST_F(Vandrel, MeasuresOnAfterAGlimpseOfTheSun) {
   machine.session.run_until([&] { return !reports[kBegins].empty(); }, 5 * soc::kSecond);
   machine.session.run_for(3 * soc::kSecond);
   const auto flags = [&] {
-    u32 all = 0, flags;
-    for (const Bytes& row : reports[kRow]) {
-      std::memcpy(&flags, &row[3], sizeof flags);
-      all |= flags;
-    }
+    u32 all = 0;
+    for (const Bytes& report : reports[kRow]) all |= row_of(report).flags;
     return all;
   };
   reports[kRow].clear();
