@@ -58,6 +58,27 @@ struct KelsundWatch {
     }
   }
 
+  // The host drives the chip itself, and `stops` it then.
+  void expect_stream_after_host(u8 entries, const std::function<void()>& stops) {
+    constexpr u8 kDirect = 0x30;
+    for (const u8 wish : {kStream, kOff}) {
+      SCOPED_TRACE(int{wish});
+      ASSERT_EQ(set_mode(kStream), IoStatus::ok);
+      run();
+      ASSERT_EQ(set_mode(wish), IoStatus::ok);
+      ASSERT_EQ(host.set(kKelsund, kDirect, {1}).status, IoStatus::ok);
+      stops();
+      ASSERT_EQ(host.set(kKelsund, kDirect, {0}).status, IoStatus::ok);
+      EXPECT_EQ(host.get(kKelsund, kMode).data, Bytes{kOff});
+      sent(entries);
+      EXPECT_EQ(set_mode(kStream), IoStatus::ok);
+      run();
+      EXPECT_GE(sent(entries).size(), 4u);
+      EXPECT_EQ(set_mode(kOff), IoStatus::ok);
+      run();
+    }
+  }
+
   host::SensingMachine machine;
   host::SensingHost& host = machine.host;
 };

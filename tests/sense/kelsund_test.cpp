@@ -126,23 +126,10 @@ TEST_F(KelsundTest, LetsTheHostDriveTheChip) {
 }
 
 TEST_F(KelsundTest, StreamsAgainAfterTheHostHasDrivenTheChip) {
-  constexpr u8 kDirect = 0x30, kMeasures = 0x52;
-  for (const u8 wish : {kStream, kOff}) {
-    SCOPED_TRACE(int{wish});
-    ASSERT_EQ(set_mode(kStream), IoStatus::ok);
+  constexpr u8 kMeasures = 0x52;
+  expect_stream_after_host(kEntries, [&] {
+    EXPECT_EQ(host.set(kKelsund, kMeasures, {0}).status, IoStatus::ok);
     run();
-    ASSERT_EQ(set_mode(wish), IoStatus::ok);
-    ASSERT_EQ(host.set(kKelsund, kDirect, {1}).status, IoStatus::ok);
-    ASSERT_EQ(host.set(kKelsund, kMeasures, {0}).status, IoStatus::ok);
-    run();
-    ASSERT_EQ(host.set(kKelsund, kDirect, {0}).status, IoStatus::ok);
-    EXPECT_EQ(host.get(kKelsund, kMode).data, Bytes{kOff});
-    sent(kEntries);
-    EXPECT_EQ(set_mode(kStream), IoStatus::ok);
-    run();
-    EXPECT_GE(sent(kEntries).size(), 4u);
-    EXPECT_EQ(set_mode(kOff), IoStatus::ok);
-    run();
-  }
+  });
 }
 }  // namespace

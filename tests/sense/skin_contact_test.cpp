@@ -40,6 +40,22 @@ struct SkinContactOn {
     return results;
   }
 
+  // Gain control looks after other lights for a while, again and again.
+  void tune_regularly(u8 seconds_between, u8 seconds) {
+    constexpr u8 kMode = 0xC0, kPeriod = 0xC3, kRegularly = 3;
+    EXPECT_EQ(host.set(kOptical, kPeriod, {seconds_between, 0, 0, 0, seconds, 0, 0, 0}).status, IoStatus::ok);
+    EXPECT_EQ(host.set(kOptical, kMode, {kRegularly}).status, IoStatus::ok);
+  }
+  enum Tuning : u8 { kTuningBegins = 0x99, kTuningEnds = 0x9A };
+  Bytes tunings() const {
+    Bytes told;
+    for (const host::SensingReport& report : host.reports)
+      if (report.interface == kOptical &&
+          (report.bytes[0] == kTuningBegins || report.bytes[0] == kTuningEnds))
+        told.push_back(report.bytes[0]);
+    return told;
+  }
+
   host::SensingMachine machine;
   host::SensingHost& host = machine.host;
 };
@@ -62,6 +78,8 @@ INSTANTIATE_TEST_SUITE_P(, SkinContactOfBoth,
                          testing::Values(Generation{"sensefw_wx72", 0x92, 1306},
                                          Generation{"sensefw_wx74", 0x90, 696}),
                          [](const auto& info) { return std::string(info.param.image); });
+
+constexpr u64 kLit = 0xB8B0, kDark = 0xB8B1;  // what the system management controller is told
 }  // namespace
 
 TEST_P(SkinContactOfBoth, IsReportedWhenItBeginsAndWhenItEnds) {
@@ -181,23 +199,15 @@ TEST_F(SkinContact, DeviceRefusesWhatItCannotDo) {
 }
 
 TEST_P(SkinContactOfBoth, GainControlLooksAfterOtherLightsForAWhile) {
-  constexpr u8 kMode = 0xC0, kPeriod = 0xC3, kRegularly = 3, kBegins = 0x99, kEnds = 0x9A;
-  const auto set_trigger = [&](u8 report, const Bytes& data) {
-    EXPECT_EQ(host.set(kOptical, report, data).status, IoStatus::ok);
-  };
   EXPECT_EQ(host.set(kTelurix, 0x00, {7}).status, IoStatus::ok);
-  set_trigger(kPeriod, {2, 0, 0, 0, 1, 0, 0, 0});
-  set_trigger(kMode, {kRegularly});
+  tune_regularly(2, 1);
   machine.session.run_for(3 * soc::kSecond);
   constexpr u8 kSlowGainControl = 8;
   EXPECT_EQ(host.set(kTelurix, 0x00, {kSlowGainControl}).status, IoStatus::ok) << "at another rate";
   machine.session.run_for(3 * soc::kSecond);
-  Bytes episodes;
-  for (const host::SensingReport& report : host.reports)
-    if (report.interface == kOptical && (report.bytes[0] == kBegins || report.bytes[0] == kEnds))
-      episodes.push_back(report.bytes[0]);
-  EXPECT_GE(episodes.size(), 4u);
-  for (std::size_t i = 0; i < episodes.size(); ++i) EXPECT_EQ(episodes[i], i % 2 ? kEnds : kBegins);
+  const Bytes told = tunings();
+  EXPECT_GE(told.size(), 4u);
+  for (std::size_t i = 0; i < told.size(); ++i) EXPECT_EQ(told[i], i % 2 ? kTuningEnds : kTuningBegins);
 }
 
 // Whoever measured before begins anew once the host leaves the chip to us.
@@ -230,15 +240,12 @@ TEST_P(SkinContactOfBoth, GoesOnAfterTheHostHasDrivenTheChip) {
 
 // The system management controller hears of each episode, also when it has not answered once.
 TEST_P(SkinContactOfBoth, GainControlTellsWhenItBeginsAndRests) {
-  constexpr u8 kMode = 0xC0, kPeriod = 0xC3, kRegularly = 3;
-  constexpr u64 kBegins = 0xB8B0, kIsOver = 0xB8B1;
   std::vector<u64>& words = machine.management_words;
   const auto hear = [&](u32 count) {
     machine.session.run_until([&] { return words.size() >= count; }, 5 * soc::kSecond);
   };
   EXPECT_EQ(host.set(kTelurix, 0x00, {7}).status, IoStatus::ok);
-  EXPECT_EQ(host.set(kOptical, kPeriod, {1, 0, 0, 0, 1, 0, 0, 0}).status, IoStatus::ok);
-  EXPECT_EQ(host.set(kOptical, kMode, {kRegularly}).status, IoStatus::ok);
+  tune_regularly(1, 1);
   words.clear();
   for (u32 unanswered = 0; unanswered < 3; ++unanswered) {
     hear(unanswered);
@@ -247,28 +254,26 @@ TEST_P(SkinContactOfBoth, GainControlTellsWhenItBeginsAndRests) {
     machine.management_answers = true;
   }
   hear(6);
-  EXPECT_EQ(words, (std::vector<u64>{kBegins, kIsOver, kBegins, kIsOver, kBegins, kIsOver}));
+  EXPECT_EQ(words, (std::vector<u64>{kLit, kDark, kLit, kDark, kLit, kDark}));
 }
 
 // No other episode follows that could make up for a message that was lost, or that the host did not want to be sent.
 TEST_P(SkinContactOfBoth, TheLastEpisodeIsOverForTheManagementControllerToo) {
-  constexpr u8 kMode = 0xC0, kPeriod = 0xC3, kRegularly = 3, kSilence = 0x2A, kBandPass = 7;
-  constexpr u64 kBegins = 0xB8B0, kIsOver = 0xB8B1;
+  constexpr u8 kSilence = 0x2A, kBandPass = 7;
   std::vector<u64>& words = machine.management_words;
   const auto measure = [&](u8 heart_rate) {
     EXPECT_EQ(host.set(kTelurix, 0x00, {heart_rate}).status, IoStatus::ok);
     machine.session.run_for(2 * soc::kSecond);
   };
-  EXPECT_EQ(host.set(kOptical, kPeriod, {1, 0, 0, 0, 100, 0, 0, 0}).status, IoStatus::ok);
-  EXPECT_EQ(host.set(kOptical, kMode, {kRegularly}).status, IoStatus::ok);
+  tune_regularly(1, 100);
   measure(kBandPass);
-  EXPECT_EQ(words, std::vector{kBegins});
+  EXPECT_EQ(words, std::vector{kLit});
   machine.management_answers = false;
   measure(0);
   machine.management_answers = true;
   words.clear();
   machine.session.run_for(20 * soc::kSecond);
-  EXPECT_EQ(words, std::vector{kIsOver});
+  EXPECT_EQ(words, std::vector{kDark});
 
   measure(kBandPass);
   EXPECT_EQ(host.set(kOptical, kSilence, {0, 1}).status, IoStatus::ok);
@@ -276,49 +281,37 @@ TEST_P(SkinContactOfBoth, TheLastEpisodeIsOverForTheManagementControllerToo) {
   words.clear();
   EXPECT_EQ(host.set(kOptical, kSilence, {0, 0}).status, IoStatus::ok);
   machine.session.run_for(soc::kSecond);
-  EXPECT_EQ(words, std::vector{kIsOver});
+  EXPECT_EQ(words, std::vector{kDark});
 }
 
 // Whatever it has asked for in an episode, nobody goes on doing once there is no more light.
 TEST_P(SkinContactOfBoth, GainControlRestsWithTheHeart) {
-  constexpr u8 kMode = 0xC0, kPeriod = 0xC3, kRegularly = 3, kBegins = 0x99, kEnds = 0x9A, kBandPass = 7;
+  constexpr u8 kBandPass = 7;
   EXPECT_EQ(host.set(kTelurix, 0x00, {kBandPass}).status, IoStatus::ok);
-  EXPECT_EQ(host.set(kOptical, kPeriod, {1, 0, 0, 0, 100, 0, 0, 0}).status, IoStatus::ok);
-  EXPECT_EQ(host.set(kOptical, kMode, {kRegularly}).status, IoStatus::ok);
+  tune_regularly(1, 100);
   machine.session.run_for(2 * soc::kSecond);
   EXPECT_NE(machine.always_on.sample_period(), 0u);
   EXPECT_EQ(host.set(kTelurix, 0x00, {0}).status, IoStatus::ok);
   machine.session.run_for(soc::kSecond);
-  Bytes episodes;
-  for (const host::SensingReport& report : host.reports)
-    if (report.interface == kOptical && (report.bytes[0] == kBegins || report.bytes[0] == kEnds))
-      episodes.push_back(report.bytes[0]);
-  EXPECT_EQ(episodes, (Bytes{kBegins, kEnds}));
+  EXPECT_EQ(tunings(), (Bytes{kTuningBegins, kTuningEnds}));
   EXPECT_EQ(machine.always_on.sample_period(), 0u);
 }
 
 TEST_P(SkinContactOfBoth, GainControlTellsAHostThatHasSleptThatItRests) {
-  constexpr u8 kMode = 0xC0, kPeriod = 0xC3, kFrames = 0x05, kRegularly = 3, kBegins = 0x99, kEnds = 0x9A,
-               kBeats = 6, kMotion = 0x21;
-  u8 last = 0;
-  host.on_report = [&](const host::SensingReport& report) {
-    if (report.interface == kOptical && (report.bytes[0] == kBegins || report.bytes[0] == kEnds))
-      last = report.bytes[0];
-  };
+  constexpr u8 kFrames = 0x05, kBeats = 6, kMotion = 0x21;
   EXPECT_EQ(host.set(kTelurix, 0x00, {kBeats}).status, IoStatus::ok);
   EXPECT_EQ(host.set(kOptical, kFrames, {0xFF, 0xFF, 0xFF, 0x0F}).status, IoStatus::ok);
-  EXPECT_EQ(host.set(kOptical, kPeriod, {100, 0, 0, 0, 4, 0, 0, 0}).status, IoStatus::ok);
-  EXPECT_EQ(host.set(kOptical, kMode, {kRegularly}).status, IoStatus::ok);
+  tune_regularly(100, 4);
   machine.session.run_for(300 * soc::kMillisecond);
-  EXPECT_EQ(last, kBegins);
+  EXPECT_EQ(tunings(), Bytes{kTuningBegins});
   EXPECT_EQ(host.set(kOptical, kMotion, {0, 1, 0, 1}).status, IoStatus::ok) << "they leave no room";
   host.sleep_for(5 * soc::kSecond);
   machine.session.run_for(5100 * soc::kMillisecond);
-  EXPECT_EQ(last, kEnds);
+  EXPECT_EQ(tunings(), (Bytes{kTuningBegins, kTuningEnds}));
 }
 
 TEST_P(SkinContactOfBoth, GainControlWaitsUntilTheWristIsStill) {
-  constexpr u8 kMode = 0xC0, kStillness = 0xC1, kWhenStill = 1, kBegins = 0x99, kContinuous = 1;
+  constexpr u8 kMode = 0xC0, kStillness = 0xC1, kWhenStill = 1, kContinuous = 1;
   constexpr double kRest = 15;  // seconds
   machine.always_on.acceleration = [](double seconds) {
     const double swing = seconds < kRest ? 0.5 * std::sin(10 * seconds) : 0;
@@ -330,7 +323,7 @@ TEST_P(SkinContactOfBoth, GainControlWaitsUntilTheWristIsStill) {
   EXPECT_EQ(host.set(kOptical, kMode, {kWhenStill}).status, IoStatus::ok);
   const auto begins = [this] {
     return std::ranges::any_of(host.reports, [](const host::SensingReport& report) {
-      return report.interface == kOptical && report.bytes[0] == kBegins;
+      return report.interface == kOptical && report.bytes[0] == kTuningBegins;
     });
   };
   machine.session.run_for(static_cast<soc::Time>(kRest * soc::kSecond));

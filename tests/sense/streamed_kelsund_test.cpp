@@ -204,24 +204,11 @@ TEST_F(StreamedKelsundTest, LetsTheHostDriveTheChip) {
 TEST_F(StreamedKelsundTest, StreamsAgainAfterTheHostHasDrivenTheChip) {
   constexpr u8 kRuns = 0x32, kStreams = 0x34;
   boot();
-  for (const u8 wish : {kStream, kOff}) {
-    SCOPED_TRACE(int{wish});
-    ASSERT_EQ(set_mode(kStream), IoStatus::ok);
+  expect_stream_after_host(kEntries, [&] {
+    EXPECT_EQ(host.set(kKelsund, kRuns, {0}).status, IoStatus::ok);
     run();
-    ASSERT_EQ(set_mode(wish), IoStatus::ok);
-    ASSERT_EQ(host.set(kKelsund, kManual, {1}).status, IoStatus::ok);
-    ASSERT_EQ(host.set(kKelsund, kRuns, {0}).status, IoStatus::ok);
-    run();
-    ASSERT_EQ(host.set(kKelsund, kStreams, {0}).status, IoStatus::ok);
-    ASSERT_EQ(host.set(kKelsund, kManual, {0}).status, IoStatus::ok);
-    EXPECT_EQ(host.get(kKelsund, kMode).data, Bytes{kOff});
-    sent(kEntries);
-    EXPECT_EQ(set_mode(kStream), IoStatus::ok);
-    run();
-    EXPECT_GE(sent(kEntries).size(), 4u);
-    EXPECT_EQ(set_mode(kOff), IoStatus::ok);
-    run();
-  }
+    EXPECT_EQ(host.set(kKelsund, kStreams, {0}).status, IoStatus::ok);
+  });
 }
 
 TEST(KelsundOfTheThirdModel, DrivesAllLines) {
