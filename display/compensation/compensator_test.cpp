@@ -27,4 +27,20 @@ TEST(TemperatureCompensator, ATableThatComesLateHasTheRowForTheBrightness) {
   ASSERT_TRUE(compensator.load());
   EXPECT_EQ(compensator.lookup_region(0), (Gains{kOne, 0, kOne}));
 }
+
+// The factory's table may have more entries than a record of the host has room for.
+TEST(TemperatureCompensator, TheHostReplacesNoRowThatIsLongerThanItsRecord) {
+  constexpr u32 kColumns = CompensationTable::kMostEntries + 1;
+  std::vector<u32> words{3, 0, 99, kOne, 0, 0, 0, 2, kColumns};
+  words.resize(words.size() + kColumns + 2 * (1 + 3 * kColumns));
+  NativePipe pipe;
+  const auto* const bytes = reinterpret_cast<const u8*>(words.data());
+  pipe.product["display-temp-compensation"] = {bytes, bytes + words.size() * sizeof(u32)};
+  GXV::MatrixHandler matrix{0};
+  TemperatureCompensator1D compensator(pipe, matrix);
+  ASSERT_TRUE(compensator.load());
+  const u64 second = 1;
+  const TempCompRecord record{.version = 3, .parts = kHasTable, .grid = {.count = kColumns}};
+  EXPECT_EQ(compensator.set_record(record, {&second, 1}), GXV_INVALID);
+}
 }  // namespace

@@ -94,26 +94,23 @@ void CompensationTable::normalize_by_matrix(const GXV::MatrixHandler& matrix) {
   }
 }
 
-namespace {
-std::span<const CompensationTable::Entry> first_of(HostEntries entries, u32 count, u32 least) {
-  const auto table = std::span(entries).first(std::min<std::size_t>(count, entries.size()));
-  const bool makes_sense = count >= least && count <= entries.size() && CompensationTable::is_table(table);
-  return makes_sense ? table : std::span<const CompensationTable::Entry>();
+std::span<const CompensationTable::Entry> used_entries(HostEntries entries, u32 count) {
+  if (count > entries.size() || !CompensationTable::is_table(entries.first(count))) return {};
+  return entries.first(count);
 }
-}  // namespace
 
 std::unique_ptr<CompensationTable> make_table_from_entries(
     HostEntries entries, u32 count, const std::optional<CompensationTable::Range>& range) {
   constexpr u32 kLeast = 2;
-  const auto table = first_of(entries, count, kLeast);
-  if (table.empty()) return nullptr;
+  const auto table = used_entries(entries, count);
+  if (table.size() < kLeast) return nullptr;
   return range ? std::make_unique<CompensationTable>(table, *range)
                : std::make_unique<CompensationTable>(table);
 }
 
 std::unique_ptr<CompensationTable> make_grid_table(HostEntries entries, u32 count, s32 row_key, u32 rows,
                                                    const CompensationTable::Range& range) {
-  const auto first_row = first_of(entries, count, 1);
+  const auto first_row = used_entries(entries, count);
   if (first_row.empty() || rows < 1 || rows > CompensationTable::kMostRows) return nullptr;
   auto table = std::make_unique<CompensationTable>(first_row, rows, range);
   table->set_grid_row(0, row_key, first_row);

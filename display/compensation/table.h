@@ -66,8 +66,9 @@ class CompensationTable {
   s32 row_key_ = 0;
 };
 
-// Of a table that the host brings, in a record with room for the most entries that there may be. Null: it makes no sense.
+// Of a table that the host brings, in a record with room for the most entries that there may be. Empty, null: it is none.
 using HostEntries = std::span<const CompensationTable::Entry, CompensationTable::kMostEntries>;
+std::span<const CompensationTable::Entry> used_entries(HostEntries entries, u32 count);
 std::unique_ptr<CompensationTable> make_table_from_entries(
     HostEntries entries, u32 count, const std::optional<CompensationTable::Range>& range = {});
 std::unique_ptr<CompensationTable> make_grid_table(HostEntries entries, u32 count, s32 row_key, u32 rows,

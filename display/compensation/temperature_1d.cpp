@@ -84,11 +84,10 @@ GXVStatus TemperatureCompensator1D::set_grid(const TempCompRecord& record, u32 p
       if (!table) return GXV_ERROR;
       replace(std::move(table));
     } else {
-      if (page >= table_->rows() || grid.count != table_->entry_count() ||
+      const auto entries = used_entries(grid.entries, grid.count);
+      if (page >= table_->rows() || entries.size() != table_->entry_count() ||
           grid.row_key < table_->row_key(page - 1))
         return GXV_INVALID;
-      const std::span entries = std::span(grid.entries).first(grid.count);
-      if (!CompensationTable::is_table(entries)) return GXV_INVALID;
       table_->set_grid_row(page, grid.row_key, entries);
     }
     if (page + 1 == table_->rows()) {
