@@ -12,8 +12,8 @@ class UPBlock_SWMPR final {
   void did_boot();
   bool load_voltages();  // the panel, or the host's driver, may say now what they are
 
-  void
-  activate();  // the controller has shown a frame: with its first one it takes over the panel's settings, too
+  // The controller has shown a frame. With its first one it takes over the panel's settings, too.
+  void activate();
   void deactivate();  // it runs the frames no more
   void program();     // its registers
 
