@@ -128,6 +128,11 @@ void DisplayDriver::switch_power(bool on) {
   link.call(host_calls::set_power_state_gated, on, false, Out<u32>{&level});
 }
 
+void DisplayDriver::enable(bool on) {
+  u32 level;
+  link.call(host_calls::set_power_state_gated, on, true, Out<u32>{&level});
+}
+
 void DisplayDriver::connect() {
   ignore(boot_loader_.start_display());
   link.open();
@@ -146,10 +151,13 @@ void DisplayDriver::begin_anew() {
 
 void DisplayDriver::hand_over() {
   link.call(host_calls::stop);
+  take_over();
+}
+
+void DisplayDriver::take_over() {
   if (!link.call(host_calls::start_tarmac_gated))
     throw std::runtime_error("the display does not start again");
-  u32 level;
-  link.call(host_calls::set_power_state_gated, true, true, Out<u32>{&level});
+  enable(true);
   switch_power(true);
 }
 

@@ -46,9 +46,11 @@ class DisplayDriver {
   void connect();                                         // when the boot loader has started the display
   void begin_anew();                                      // with a firmware that is started again
   void hand_over();                                       // to another driver, for which the firmware goes on
+  void take_over();                                       // from one that has stopped
   void start_burn_in(std::span<const u32> history = {});  // compensation, with what an earlier start has left
   void renew_compensation();                              // by the wear that there is now
   void switch_power(bool on);
+  void enable(bool on);                     // the display, whose panel may go on by itself without it
   Surface allocate(u32 width, u32 height);  // 'BGRA'
 
   u32 start_swap();

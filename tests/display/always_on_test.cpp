@@ -99,7 +99,7 @@ TEST(RestingPanel, ComesBackAfterTheHostHasStoppedItsLink) {
   driver.connect();
   EXPECT_TRUE(driver.wait(driver.show({}, 0xFFFFFF)).is_shown);
   host::PanelDriver panel(display);
-  EXPECT_EQ(panel.start(), IoStatus::ok);                                // it is on, which tells the host how
+  EXPECT_EQ(panel.start(), IoStatus::ok);  // it is on, which tells the host how
   display.sessions(38).connect();
   host::AvSession(display.sessions(38), "pyxav-sac-zorc").ask(1, 0x10);  // it has started
   constexpr double kSecondRate = 907.2e6;
@@ -107,20 +107,16 @@ TEST(RestingPanel, ComesBackAfterTheHostHasStoppedItsLink) {
   EXPECT_EQ(panel.choose_rate(1), IoStatus::ok);
   EXPECT_TRUE(display.session.run_until(has_rate));
   driver.link.call(host_calls::set_boolean, static_cast<u32>(GXV::RuntimeProperty::enableAOT), true);
-  const auto enable = [&](bool on) {
-    u32 level;
-    driver.link.call(host_calls::set_power_state_gated, on, true, Out<u32>{&level});
-  };
-  enable(false);
+  driver.enable(false);
   display.session.run_for(soc::kSecond);
   EXPECT_FALSE(display.link.is_up());
-  enable(true);
+  driver.enable(true);
   EXPECT_TRUE(driver.wait(driver.show({}, 0xFF0000)).is_shown);
   EXPECT_TRUE(display.session.run_until(has_rate)) << "which disturbs no radio";
-  enable(false);
+  driver.enable(false);
   display.session.run_for(soc::kSecond);
   EXPECT_EQ(panel.stop(), IoStatus::ok);
-  enable(true);
+  driver.enable(true);
   EXPECT_TRUE(driver.wait(driver.show({}, 0xFF00)).is_shown);
 }
 
@@ -131,8 +127,7 @@ TEST(RestingPanel, GoesDarkWithItsPowerAndWithoutItsDriver) {
   host::DisplayDriver& driver = display.driver;
   driver.connect();
   const auto enable = [&](bool on) {
-    u32 level;
-    driver.link.call(host_calls::set_power_state_gated, on, true, Out<u32>{&level});
+    driver.enable(on);
     display.session.run_for(soc::kSecond / 2);
   };
   for (const bool stops : {false, true, false}) {

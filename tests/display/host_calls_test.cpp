@@ -217,8 +217,7 @@ TEST_F(HostCalls, DescribeTheFramebuffer) {
 
   driver.switch_power(false);
   EXPECT_FALSE(link.state().has_timings);
-  u32 level;
-  link.call(host_calls::set_power_state_gated, u64{0}, true, Out<u32>{&level});
+  driver.enable(false);
   EXPECT_FALSE(link.call(host_calls::writeDebugInfo, kArgument));
 }
 
@@ -286,10 +285,7 @@ TEST_F(HostCalls, ADriverGoesAndTheNextOneComes) {
   for (const u32 selector : {u32{'A400'}, u32{'A402'}}) {
     transmit(selector, {});
     EXPECT_FALSE(link.state().has_timings);
-    EXPECT_TRUE(link.call(host_calls::start_tarmac_gated));
-    u32 level;
-    link.call(host_calls::set_power_state_gated, u64{1}, true, Out<u32>{&level});
-    driver.switch_power(true);
+    driver.take_over();
     EXPECT_TRUE(driver.wait(driver.show({}, selector)).is_shown);
     EXPECT_EQ(machine.pipe.picture.at(0, 0), selector & 0xFF'FFFF);
   }
@@ -459,10 +455,7 @@ TEST(EarlyHostCalls, AreNoMatter) {
       driver.link.transmit(selector, std::vector<u8>(input), answer);
     }
   }
-  EXPECT_TRUE(driver.link.call(host_calls::start_tarmac_gated));
-  u32 level;
-  driver.link.call(host_calls::set_power_state_gated, u64{1}, true, Out<u32>{&level});
-  driver.switch_power(true);
+  driver.take_over();
   EXPECT_TRUE(driver.wait(driver.show({}, 0x123456)).is_shown);
   driver.start_burn_in();
 }
@@ -483,10 +476,7 @@ TEST_F(HostCalls, ComeInAnyOrder) {
     SCOPED_TRACE(host::characters(next.selector, 4));
     transmit(next.selector, input);
   }
-  EXPECT_TRUE(link.call(host_calls::start_tarmac_gated));  // as the next driver does
-  u32 level;
-  link.call(host_calls::set_power_state_gated, u64{1}, true, Out<u32>{&level});
-  driver.switch_power(true);
+  driver.take_over();
   EXPECT_TRUE(driver.wait(driver.show({}, 0x123456)).is_shown);
 }
 }  // namespace

@@ -139,10 +139,7 @@ TEST(Start, GoesOnWhenTheHostHasThoughtBetter) {
   EXPECT_THROW(display.driver.connect(), std::runtime_error);
   EXPECT_FALSE(display.driver.link.state().has_timings);
   display.driver.link.answer(driver_calls::may_start, [] { return true; });
-  EXPECT_TRUE(display.driver.link.call(host_calls::start_tarmac_gated));
-  u32 level;
-  display.driver.link.call(host_calls::set_power_state_gated, u64{1}, true, Out<u32>{&level});
-  display.driver.switch_power(true);
+  display.driver.take_over();
   EXPECT_TRUE(display.driver.wait(display.driver.show({{display.white()}})).is_shown);
   EXPECT_TRUE(display.is_white());
 }

@@ -156,19 +156,15 @@ TEST_F(Showing, ThePanelGoesWithTheDisplay) {
 
 // Then it goes on with its picture while its link and the pipe rest.
 TEST_F(Showing, ThePanelRefreshesItselfIfTheHostWantsThat) {
-  const auto enable = [&](bool on) {
-    u32 level;
-    driver.link.call(host_calls::set_power_state_gated, on, true, Out<u32>{&level});
-  };
   const u32 always_on = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
   EXPECT_TRUE(driver.wait(driver.show({}, 7)).is_shown);
   for (int again = 0; again < 2; ++again) {
     EXPECT_EQ(driver.link.call(host_calls::set_boolean, always_on, true), HostCode());
-    enable(false);
+    driver.enable(false);
     EXPECT_TRUE(machine.panel.is_on());
     EXPECT_FALSE(machine.link.is_up());
     machine.session.run_for(soc::kSecond);
-    enable(true);
+    driver.enable(true);
     EXPECT_TRUE(driver.wait(driver.show({}, 8 + again)).is_shown);
     EXPECT_TRUE(machine.link.is_up());
   }

@@ -85,7 +85,7 @@ class RestlessHost : public DisplayMachine {
       let_go_of_panel();
     }
     while (!unready_.empty()) signal();
-    enable(true);
+    driver.enable(true);
     driver.switch_power(true);
     for (const u32 swap : started_) driver.link.call(host_calls::cancel_temp_swap, swap);
     started_.clear();
@@ -128,10 +128,6 @@ class RestlessHost : public DisplayMachine {
   }
   void set(GXV::RuntimeProperty id, bool on) {
     driver.link.call(host_calls::set_boolean, static_cast<u32>(id), on);
-  }
-  void enable(bool on) {
-    u32 level;
-    driver.link.call(host_calls::set_power_state_gated, on, true, Out<u32>{&level});
   }
   u32 next_swap() {
     const ClientContext client{.value = 1 + pick(2)};
@@ -207,7 +203,7 @@ class RestlessHost : public DisplayMachine {
     note(on ? "  on" : "  off");
     driver.switch_power(has_panel_power_ = on);
   }
-  void switch_display() { enable(!chance(3)); }
+  void switch_display() { driver.enable(!chance(3)); }
   void change_mode() { set(GXV::RuntimeProperty::enableNormalMode, chance(2)); }
   void switch_always_on() {  // of a panel that can refresh itself
     if (!is_external_) set(GXV::RuntimeProperty::enableAOT, chance(2));
@@ -288,10 +284,7 @@ class RestlessHost : public DisplayMachine {
     if (chance(2)) ignore(boot_loader.request(kBootSetPower, BootPower{true}));
     if (chance(2)) ignore(boot_loader.request(kBootSetSurface, boot_loader.describe(surfaces_[0])));
     session.run_for(pick(20) * soc::kMillisecond);
-    if (!driver.link.call(host_calls::start_tarmac_gated))
-      throw std::runtime_error("it does not start again");
-    enable(true);
-    driver.switch_power(true);
+    driver.take_over();
   }
 
   const bool is_external_;
