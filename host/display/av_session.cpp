@@ -14,7 +14,7 @@ const DisplaySession* AvSession::find(const DisplaySessions& sessions, std::stri
   return nullptr;
 }
 
-AvSession::AvSession(DisplaySessions& sessions, std::string_view name, u32 unit) {
+AvSession::AvSession(DisplaySessions& sessions, std::string_view name, u32 unit) : sessions_(sessions) {
   if (!sessions.session.run_until([&] { return session_ = find(sessions, name, unit); }))
     throw std::runtime_error("there is no session " + std::string(name));
 }
@@ -43,12 +43,16 @@ Property AvSession::copy(u32 index) {
   return read_property(answer.data(3, answer.get<u32>(2)));
 }
 
-AvSession::Answer AvSession::send(const AVRecordHeader& header, const std::function<void(AVRecord&)>& fill) {
+u16 AvSession::begin(const AVRecordHeader& header, const std::function<void(AVRecord&)>& fill) const {
   std::vector<std::byte> record(sizeof header + header.size);
   std::memcpy(record.data(), &header, sizeof header);
   AVRecord fields{std::span(record).subspan(sizeof header)};
   if (fill) fill(fields);
-  auto answer = session_->command(kAvRecordPacket, record);
+  return session_->begin_command(kAvRecordPacket, record);
+}
+
+AvSession::Answer AvSession::send(const AVRecordHeader& header, const std::function<void(AVRecord&)>& fill) {
+  auto answer = sessions_.await(begin(header, fill));
   if (answer.data.size() >= sizeof header)
     answer.data.erase(answer.data.begin(), answer.data.begin() + sizeof header);
   return {answer.status, std::move(answer.data)};

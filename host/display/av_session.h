@@ -36,6 +36,8 @@ class AvSession {
   Answer ask_with_data(u32 index, u32 size, u32 more, const std::function<void(AVRecord&)>& fill);
   // Any header, also a wrong one.
   Answer send(const AVRecordHeader& header, const std::function<void(AVRecord&)>& fill = {});
+  // Without waiting for the answer, which the sessions have by this number.
+  u16 begin(const AVRecordHeader& header, const std::function<void(AVRecord&)>& fill = {}) const;
   Property copy(u32 index);  // of a command that answers with an object; throws if it does not
 
   Property property(std::string_view name) const { return session_->property(name); }  // of the service
@@ -43,6 +45,7 @@ class AvSession {
   static const DisplaySession* find(const DisplaySessions& sessions, std::string_view name, u32 unit = 0);
 
  private:
+  DisplaySessions& sessions_;
   const DisplaySession* session_;
 };
 

@@ -145,12 +145,16 @@ std::vector<std::byte> command_payload(DisplayBytes start, DisplayBytes data = {
 }
 }  // namespace
 
-DisplayAnswer DisplaySession::command(u16 type, DisplayBytes data, u32 response_size) const {
+u16 DisplaySession::begin_command(u16 type, DisplayBytes data, u32 response_size) const {
   const auto payload = command_payload(data);
-  return sessions_.await(sessions_.send(interface, {.category = PacketCategory::command,
-                                                    .type = type,
-                                                    .response_size = response_size,
-                                                    .payload = payload}));
+  return sessions_.send(interface, {.category = PacketCategory::command,
+                                    .type = type,
+                                    .response_size = response_size,
+                                    .payload = payload});
+}
+
+DisplayAnswer DisplaySession::command(u16 type, DisplayBytes data, u32 response_size) const {
+  return sessions_.await(begin_command(type, data, response_size));
 }
 
 DisplayAnswer DisplaySession::long_command(u16 type, DisplayBytes data, u32 longest_answer) const {

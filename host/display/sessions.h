@@ -43,6 +43,8 @@ class DisplaySession {
   Property property(std::string_view name) const;        // throws if there is none that can be told
   Property ask(u16 type, DisplayBytes data = {}) const;  // a command that is answered by an object
   IoStatus set(std::string_view name, DisplayBytes data) const;
+  // A command whose answer is asked for later, by this number.
+  u16 begin_command(u16 type, DisplayBytes data = {}, u32 response_size = 0) const;
   void report(u16 type, DisplayBytes data) const;
 
   const std::string name;

@@ -123,13 +123,8 @@ TEST(AVLink, OutlivesItsHosts) {
     display.driver->wake();
     host::AvSession(display.sessions(41), "pyxav-video-interface-zorc").ask(6, 32);
     auto& sessions = display.sessions(41);
-    const auto& interface = *host::AvSession::find(sessions, "pyxav-video-interface-zorc");
-    std::vector<std::byte> payload(sizeof(u32) + sizeof(AVRecordHeader) + 0x120);
-    const AVRecordHeader header{.index = 8, .size = 0x120};
-    std::memcpy(&payload[sizeof(u32)], &header, sizeof header);
-    for (int i = 0; i < 5; ++i)
-      sessions.send(interface.interface,
-                    {.category = PacketCategory::command, .type = kAvRecordPacket, .payload = payload});
+    const host::AvSession interface(sessions, "pyxav-video-interface-zorc");
+    for (int i = 0; i < 5; ++i) interface.begin({.index = 8, .size = 0x120});
     display.session.run_for(stay);
     sessions.disconnect();
     display.session.run_for(soc::kMillisecond);
@@ -150,15 +145,9 @@ TEST(AVLink, AnswersManyCommandsAtOnce) {
   constexpr u32 kCommands = 60;
   Display display;
   auto& sessions = display.sessions(kController);
-  const auto& controller = *host::AvSession::find(sessions, "pyxav-controller-zorc");
-  std::vector<std::byte> payload(sizeof(u32) + sizeof(AVRecordHeader) + 32);
-  const AVRecordHeader header{.index = kGetUnit, .size = 32};
-  std::memcpy(&payload[sizeof(u32)], &header, sizeof header);
+  const host::AvSession controller(sessions, "pyxav-controller-zorc");
   std::vector<u16> numbers;
-  for (u32 i = 0; i < kCommands; ++i)
-    numbers.push_back(
-        sessions.send(controller.interface,
-                      {.category = PacketCategory::command, .type = kAvRecordPacket, .payload = payload}));
+  for (u32 i = 0; i < kCommands; ++i) numbers.push_back(controller.begin({.index = kGetUnit, .size = 32}));
   u32 done = 0;
   for (const u16 number : numbers) {
     const IoStatus status = sessions.await(number).status;

@@ -194,12 +194,9 @@ TEST(Panel, TakesTheAnswerOfAHostThatComesBack) {
   };
   rates.connect();
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
-  std::vector<std::byte> command(sizeof(u32) + sizeof(AVRecordHeader) + 16);
-  const AVRecordHeader header{.index = kHasStarted, .size = 16};
-  std::ranges::copy(bytes_of(header), command.begin() + sizeof(u32));
+  const host::AvSession radio(rates, "pyxav-sac-zorc");
   rates.link.set_reading(false);
-  rates.send(host::AvSession::find(rates, "pyxav-sac-zorc")->interface,
-             {.category = PacketCategory::command, .type = kAvRecordPacket, .payload = command});
+  radio.begin({.index = kHasStarted, .size = 16});
   display.session.run_for(10 * soc::kMillisecond);
   static_cast<void>(rates.link.stop());
   display.session.run_for(10 * soc::kMillisecond);
@@ -256,13 +253,8 @@ TEST(Panel, WaitsForItsSupplies) {
   host::PanelDriver panel(display);
   display.system.connect();
   display.controller.set_silent(true);
-  const auto& power = *host::AvSession::find(display.sessions(37), "pyxav-power-zorc");
-  std::vector<std::byte> payload(sizeof(u32) + sizeof(AVRecordHeader) + 32);
-  const AVRecordHeader header{.index = 0, .size = 32};
-  std::memcpy(&payload[sizeof(u32)], &header, sizeof header);
-  payload[sizeof(u32) + sizeof header + 16] = std::byte{1};
-  const u16 number = display.sessions(37).send(
-      power.interface, {.category = PacketCategory::command, .type = kAvRecordPacket, .payload = payload});
+  const u16 number = host::AvSession(display.sessions(37), "pyxav-power-zorc")
+                         .begin({.index = 0, .size = 32}, [](AVRecord& fields) { fields.set(1, u32{1}); });
   display.session.run_for(soc::kSecond);
   EXPECT_FALSE(display.panel.is_powered());
   EXPECT_EQ(display.system["system"].property("name").text, "system");

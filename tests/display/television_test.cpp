@@ -157,12 +157,7 @@ TEST_F(Television, SleepsAtOnceAndLeavesNothingBehind) {
   constexpr u32 kOpen = 6, kClose = 7, kMessage = 0, kSoundEnds = 1;
   system.connect();
   const auto begin_sleep = [&] {
-    std::vector<std::byte> payload(4 + 64 + 16);
-    const AVRecordHeader header{.index = kSleep, .size = 16};
-    std::memcpy(&payload[4], &header, sizeof header);
-    return sessions(kController)
-        .send(AvSession::find(sessions(kController), "pyxav-controller-zorc", 1)->interface,
-              {.category = PacketCategory::command, .type = 0xC0, .payload = payload});
+    return AvSession(sessions(kController), "pyxav-controller-zorc", 1).begin({.index = kSleep, .size = 16});
   };
   const auto wait_for = [&](const char* name, u32 index) {
     return session.run_until([&] {
