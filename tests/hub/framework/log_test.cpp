@@ -34,6 +34,17 @@ TEST_F(PackedLog, ArrivesWithItsTexts) {
   EXPECT_TRUE(log.has_line("Validated upper threshold: 0.937500"));
 }
 
+// The image only tells the end of a long path.
+TEST(Syslog, NamesSourcesInFull) {
+  host::HubMachine machine;
+  machine.session.boot();
+  machine.driver.start();
+  machine.session.run_for(soc::kSecond);
+  const auto& lines = machine.session.syslog.lines;
+  EXPECT_GT(lines.size(), 20u);
+  for (const auto& line : lines) EXPECT_TRUE(line.source.starts_with("hub/")) << line.source;
+}
+
 // The words of the kernel's trace, between two lists of the threads.
 TEST_F(PackedLog, CarriesTheTraceWhileTheHostWantsIt) {
   (void)session.run_until([&] { return log.has_line("BEV os log persistence resumed"); }, 31 * soc::kSecond);
