@@ -9,7 +9,6 @@ namespace {
 constexpr int kPriority = 20;
 constexpr u64 kStackSize = 1024;
 constexpr u64 kCommandMemory = sizeof(CommandHeader) + sizeof(ProcedureCall);
-constexpr u32 kCommandTag = 0x43434D44;  // "CCMD"
 
 enum InternalCommand : u32 { kSetup, kTearDown };
 enum State : u32 { kOff, kReady, kStarted };
@@ -38,7 +37,7 @@ constexpr sCFSMElem CQTXController::fsmMain[] = {
 CQTXController::CQTXController(CPlatformEnvironment& environment)
     : CController("QTX", CRoot::Instance(), kPriority, true, environment.channels[kCommandChannel]),
       environment_(environment),
-      command_memory_(environment.shared_memory, kCommandMemory, kCommandTag),
+      command_memory_(environment.shared_memory, kCommandMemory, "CCMD"),
       fsm(environment.state_machines.Create(fsmMain, NameAppend("FSM"), this, kOff, 32)),
       profiler_("TimeProfiler", this, 256, IspTimeCodeGet, IspTimestampFrequency, ClockToMicroSecondConvert),
       power_(CPowerControlService::Create(ChipIDGet(), ChipRevGet(), this)),

@@ -15,9 +15,8 @@ std::unique_ptr<const LentMemory> linkPrograms(std::span<const CQtxProgram* cons
     kernels.push_back(std::make_unique<HostMemory>(kernel.address, kernel.size));
     parts.push_back({program->sections(), *kernels.back()});
   }
-  constexpr u32 kTag = 0x50524F47;  // "PROG"
   const u64 size = size_of_linked(parts);
-  auto memory = std::make_unique<const LentMemory>(host, size, kTag);
+  auto memory = std::make_unique<const LentMemory>(host, size, MemoryTag("PROG"));
   ZQM_ASSERT_TEXT(memory->address(), "pMemory");
   std::fill_n(reinterpret_cast<u8*>(memory->address()), size, u8{0});
   link(parts, {memory->address(), memory->size()});

@@ -14,7 +14,6 @@
 #include "neural/protocol/statistics.h"
 
 namespace {
-constexpr u32 kTag = 0x50524F43;  // "PROC"
 constexpr u64 kAlignment = 1024;  // of first descriptors
 constexpr u32 kAllCalls = (1 << CQtxProgramManager::kCallsPerProcess) - 1;
 constexpr u32 kNetworkSummary = 5;  // the listing that needs the fewest debug events
@@ -124,7 +123,7 @@ CQtxProgramManager::Process::Process(u32 program, CSharedMemory& host, u32 opera
     : program(program),
       operation_count(operations),
       descriptor_room(descriptor_room),
-      descriptors(host, u64{kCallsPerProcess} * operations * descriptor_room + kAlignment, kTag) {}
+      descriptors(host, u64{kCallsPerProcess} * operations * descriptor_room + kAlignment, "PROC") {}
 
 u64 CQtxProgramManager::Process::descriptor(u32 request, u32 operation) const {
   return round_up(descriptors.address(), kAlignment) +

@@ -8,7 +8,6 @@
 #include "neural/protocol/statistics.h"
 
 namespace {
-constexpr u32 kTag = 0x44505444;  // "DPTD"
 constexpr u32 kEventsPerTask = 3, kUsualTasks = 64, kMostTasks = 0xFFFF;
 constexpr u32 kUsualCapacity = kEventsPerTask * kUsualTasks;
 constexpr u32 kNone = ~0u;
@@ -34,7 +33,7 @@ bool CQtxDebugEventsManager::initDbgEventMem(bool per_task) {
     return false;
   }
   const u64 size = entry_size(per_task ? kMostTasks : kUsualTasks);
-  auto memory = std::make_unique<const LentMemory>(host_, mNumOfEntries * size, kTag);
+  auto memory = std::make_unique<const LentMemory>(host_, mNumOfEntries * size, MemoryTag("DPTD"));
   if (!memory->address()) return false;
   entry_size_ = size;
   mpDbgEventBufBase = std::move(memory);

@@ -7,7 +7,6 @@
 #include "neural/framework/reports/time_code.h"
 
 namespace {
-constexpr u32 kTag = 0x52504343, kTraceTag = 0x4D495343;  // "RPCC", "MISC"
 constexpr int kPriority = 20;
 constexpr u64 kStackSize = 4096;
 constexpr u16 kLastSequence = 0xFFFE;
@@ -23,8 +22,8 @@ void note(const CRPCClient& client, const char* format, u32 value = 0) {
 CRPCClient::CRPCClient(Channel& channel, CSharedMemory& host)
     : CFilter("RPCDaemon", nullptr, kPriority, 0, 0, 0),
       channel_(channel),
-      memory_(host, kMessages * kMessageSize, kTag),
-      trace_memory_(host, sizeof(TraceGroup), kTraceTag) {
+      memory_(host, kMessages * kMessageSize, "RPCC"),
+      trace_memory_(host, sizeof(TraceGroup), "MISC") {
   ZQM_ASSERT_TEXT(!instance, "__null == instance");
   ZQM_ASSERT_TEXT(memory_.address(), "pCmdBuf != __null");
   ZQM_ASSERT_TEXT(trace_memory_.address(), "traceBufferShare");

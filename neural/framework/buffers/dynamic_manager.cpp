@@ -3,7 +3,6 @@
 #include "neural/framework/tasks/task_pool.h"
 
 namespace {
-constexpr u32 kTag = 0x4D495343;  // "MISC"
 constexpr u64 kStackSize = 768;
 
 constexpr s64 kPause = 1000;  // until the host is asked again
@@ -21,7 +20,7 @@ CBufferPoolDynamicManager::CBufferPoolDynamicManager(const char* name, CObject* 
       describes_missing_(describes_missing),
       pools_(new Managed[most_pools]),
       message_count_(to_host.size() + 1),
-      memory_(host, message_count_ * sizeof(BufferMessage), kTag),
+      memory_(host, message_count_ * sizeof(BufferMessage), "MISC"),
       is_out_(new bool[message_count_]()),
       free_messages_(message_count_) {
   auto* const messages = reinterpret_cast<BufferMessage*>(memory_.address());

@@ -6,16 +6,12 @@
 #include "kernel/exceptions/interrupts.h"
 #include "neural/framework/host/real_channel.h"
 
-namespace {
-constexpr u32 kTag = 0x4C'4F47;  // "LOG"
-}
-
 ::Channel* CLoggerInterProcessor::channel = nullptr;
 u64 CLoggerInterProcessor::texts = 0;
 u32 CLoggerInterProcessor::next = 0;
 
 void CLoggerInterProcessor::Channel(::Channel& terminal) {
-  texts = CSharedMemory::MallocSynchronous(terminal.size() * kTextSize, kTag);
+  texts = CSharedMemory::MallocSynchronous(terminal.size() * kTextSize, MemoryTag("LOG").word);
   if (!texts) return;
   channel = &terminal;
   next = 0;

@@ -43,9 +43,9 @@ void CSharedMemory::Info(Outputter out) const {
   out("  Number of outstanding allocations = %zu\n", std::size_t{outstanding_});
 }
 
-LentMemory::LentMemory(CSharedMemory& host, u64 size, u32 tag, eCacheMode mode) : host_(host) {
+LentMemory::LentMemory(CSharedMemory& host, u64 size, MemoryTag tag, eCacheMode mode) : host_(host) {
   u32 word;
-  mode == kPackedTag ? Encode5bPacking(tag, &word, mode) : EncodeLegacy(tag, &word, mode);
+  mode == kPackedTag ? Encode5bPacking(tag.word, &word, mode) : EncodeLegacy(tag.word, &word, mode);
   address_ = host_.Malloc(size, word);
   if (address_) size_ = round_up(size, kPageSize);
 }

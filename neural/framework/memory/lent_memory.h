@@ -12,6 +12,16 @@ enum eCacheMode : u32 { kPlainTag = 0, kPackedTag = 1 };
 int EncodeLegacy(u32 tag, u32* word, u32 mode);
 int Encode5bPacking(u32 tag, u32* word, u32 mode);
 
+// What for, in up to four letters.
+struct MemoryTag {
+  template <u64 size>
+  consteval MemoryTag(const char (&letters)[size]) {
+    static_assert(size <= sizeof word + 1);
+    for (u64 i = 0; i + 1 < size; ++i) word = word << 8 | static_cast<u8>(letters[i]);
+  }
+  u32 word = 0;
+};
+
 class CSharedMemory : public CObject {
  public:
   static inline CSharedMemory* instance = nullptr;
@@ -41,7 +51,7 @@ class CSharedMemory : public CObject {
 
 class LentMemory {
  public:
-  LentMemory(CSharedMemory& host, u64 size, u32 tag, eCacheMode mode = kPlainTag);
+  LentMemory(CSharedMemory& host, u64 size, MemoryTag tag, eCacheMode mode = kPlainTag);
   ~LentMemory();
   LentMemory(const LentMemory&) = delete;
 

@@ -5,12 +5,11 @@
 #include "neural/framework/reports/time_code.h"
 
 namespace {
-constexpr u32 kTag = 0x54425546;  // "TBUF"
 constexpr u32 kWritten = 1u << 31, kCounter = 0xFFFF;
 }  // namespace
 
 CTraceBuffer::CTraceBuffer(const char* name, CObject* parent, CSharedMemory& host, u32 count)
-    : CObject(name, parent), memory_(host, count * sizeof(TraceRecord), kTag), count_(count) {
+    : CObject(name, parent), memory_(host, count * sizeof(TraceRecord), "TBUF"), count_(count) {
   ZQM_ASSERT_TEXT(!instance, "__null == instance");
   instance = this;
   CLogger::Print("CTraceBuffer() create: pPtr=%p\n", reinterpret_cast<void*>(memory_.address()));
