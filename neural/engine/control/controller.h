@@ -17,6 +17,8 @@
 #include "neural/framework/reports/time_profiler.h"
 #include "neural/framework/reports/trace_buffer.h"
 
+enum class CommandTrace : u32;
+
 struct CurrentCommand {
   u32 id;
   u64 address, length;
@@ -113,7 +115,7 @@ class CQTXController : public CController {
   Acknowledgement unload_package(const ProgramBuffer& record);
   Acknowledgement set_endpoint(const IpcEndpoint& record);
   Acknowledgement unset_endpoint(const IpcEndpoint& record);
-  void tell_endpoint(u32 code, const char* format, const IpcEndpoint& record) const;
+  void tell_endpoint(CommandTrace code, const char* format, const IpcEndpoint& record) const;
 
   // What begins when the host has its reply and its buffer.
   void run_call();

@@ -1,22 +1,19 @@
 // Packages of programs, which a server would run and other processors call directly. This system has no such server, so
 // none of these commands can succeed; the host learns why.
+#include "neural/engine/control/command_trace.h"
 #include "neural/engine/control/controller.h"
-
-namespace {
-enum TraceCode : u32 { kSetsEndpoint = 10, kUnsetsEndpoint = 12, kPackageBegins = 14, kPackageEnds = 15 };
-}  // namespace
 
 Acknowledgement CQTXController::load_package(const ProgramBuffer& record) {
   if (ipcEndpointSetDone) return REFUSE_COMMAND("CVRB_CMD_LOAD_QFPP is not allowed after IPC endpoint set\n");
   if (QFPPLoaded) return REFUSE_COMMAND("CVRB_CMD_LOAD_QFPP is not allowed multi QFPP \n");
   if (dummy_mode_) return REFUSE_COMMAND("CVRB_CMD_LOAD_QFPP does not support dummy response\n");
-  CRPCClient::instance->TracePost2Host(kOfCommands, kPackageBegins);
+  trace(CommandTrace::kPackageBegins);
   Print("package buf = 0x%llx, size=0x%x\n", 0ull + record.address, static_cast<u32>(record.size));
   if (!pServer) return REFUSE_COMMAND("pServer");
   QFPPLoaded.emplace(record.address, record.size);
   Print("Load QFPP\n");
   pServer->QFPPLoad(record);
-  CRPCClient::instance->TracePost2Host(kOfCommands, kPackageEnds);
+  trace(CommandTrace::kPackageEnds);
   return kDone;
 }
 
@@ -26,12 +23,12 @@ Acknowledgement CQTXController::unload_package(const ProgramBuffer& record) {
   if (dummy_mode_) return REFUSE_COMMAND("CVRB_CMD_UNLOAD_QFPP does not support dummy response\n");
   if (!QFPPLoaded)
     return REFUSE_COMMAND("CVRB_CMD_UNLOAD_QFPP is not allowed if there is no QFPP load before\n");
-  CRPCClient::instance->TracePost2Host(kOfCommands, kPackageBegins);
+  trace(CommandTrace::kPackageBegins);
   Print("package buf = 0x%llx, size=0x%x\n", 0ull + record.address, static_cast<u32>(record.size));
   Print("Unload QFPP\n");
   pServer->QFPPUnload(record);
   QFPPLoaded.reset();
-  CRPCClient::instance->TracePost2Host(kOfCommands, kPackageEnds);
+  trace(CommandTrace::kPackageEnds);
   return kDone;
 }
 
@@ -39,7 +36,7 @@ Acknowledgement CQTXController::set_endpoint(const IpcEndpoint& record) {
   if (ipcEndpointSetDone) return REFUSE_COMMAND("false == ipcEndpointSetDone");
   if (!QFPPLoaded) return REFUSE_COMMAND("true == QFPPLoaded");
   tell_endpoint(
-      kSetsEndpoint,
+      CommandTrace::kSetsEndpoint,
       "readBufAddr 0x%llx, writeBufAddr 0x%llx, readBufLen 0x%x, writeBufLen 0x%x, DoorBellBit 0x%x, "
       "DoorBellReg 0x%llx\n",
       record);
@@ -50,17 +47,15 @@ Acknowledgement CQTXController::unset_endpoint(const IpcEndpoint& record) {
   if (!ipcEndpointSetDone) return REFUSE_COMMAND("true == ipcEndpointSetDone");
   if (!QFPPLoaded) return REFUSE_COMMAND("true == QFPPLoaded");
   tell_endpoint(
-      kUnsetsEndpoint,
+      CommandTrace::kUnsetsEndpoint,
       "ReadRinbBufAddr 0x%llx, writeBufAddr 0x%llx, readBufLen 0x%x, writeBufLen 0x%x, DoorBellBit 0x%x, "
       "DoorBellReg 0x%llx\n",
       record);
   return REFUSE_COMMAND("Cobrn does not support IPC\n");
 }
 
-void CQTXController::tell_endpoint(u32 code, const char* format, const IpcEndpoint& record) const {
-  CRPCClient::instance->TracePost2Host(kOfCommands, code, static_cast<u32>(record.read_buffer),
-                                       static_cast<u32>(record.write_buffer),
-                                       static_cast<u32>(record.doorbell_register), record.doorbell_bit);
+void CQTXController::tell_endpoint(CommandTrace code, const char* format, const IpcEndpoint& record) const {
+  trace(code, record.read_buffer, record.write_buffer, record.doorbell_register, record.doorbell_bit);
   tell("[%s]  CMD = %#04x [%s] : id = %d\n", record.id);
   if (prints_)
     Print(format, 0ull + record.read_buffer, 0ull + record.write_buffer, u32{record.read_length},

@@ -1,23 +1,9 @@
 // The commands about programs, their processes and their calls.
 #include <algorithm>
 
+#include "neural/engine/control/command_trace.h"
 #include "neural/engine/control/controller.h"
 #include "neural/engine/reports/program_info.h"
-
-namespace {
-// Where a command begins, and one more where it ends.
-enum TraceCode : u32 {
-  kTraceLoad = 0,
-  kTraceUnload = 2,
-  kTraceCreate = 4,
-  kTraceTerminate = 6,
-  kTraceCall = 8
-};
-template <typename... Values>
-void trace(u32 code, Values... values) {
-  CRPCClient::instance->TracePost2Host(kOfCommands, code, static_cast<u32>(values)...);
-}
-}  // namespace
 
 // Drivers are tried out without an engine.
 bool CQTXController::is_dummy(u32 id) const {
@@ -43,36 +29,36 @@ void CQTXController::tell_sections(const ProgramLoad& record) const {
 }
 
 Acknowledgement CQTXController::load_program(ProgramLoad& record) {
-  trace(kTraceLoad, record.program);
+  trace(CommandTrace::kLoads, record.program);
   if (prints_) tell_sections(record);
   isProgramLoaded = true;
   record.program = programs_.AddProgram(record);
-  trace(kTraceLoad + 1, record.program);
+  trace(CommandTrace::kLoaded, record.program);
   if (record.program == kNoId) Print("program Id is invalid, load_program failed\n");
   tell("[%s]  CMD = %#04x [%s] : ProgramId = %d\n", record.program);
   return record.program == kNoId ? kFailed : kDone;
 }
 
 Acknowledgement CQTXController::unload_program(const ProgramCommand& record) {
-  trace(kTraceUnload, record.program);
+  trace(CommandTrace::kUnloads, record.program);
   const bool is_done = record.program == kNoId || programs_.DeleteProgram(record.program);
-  trace(kTraceUnload + 1, record.program);
+  trace(CommandTrace::kUnloaded, record.program);
   return is_done ? kDone : kFailed;
 }
 
 Acknowledgement CQTXController::create_process(ProcessCommand& record) {
-  trace(kTraceCreate, record.program);
+  trace(CommandTrace::kCreatesProcess, record.program);
   record.process = programs_.CreateProcess(record.program);
   if (record.process == kNoId) Print("create_process failed\n");
-  trace(kTraceCreate + 1, record.program, record.process);
+  trace(CommandTrace::kCreatedProcess, record.program, record.process);
   return record.process == kNoId ? kFailed : kDone;
 }
 
 Acknowledgement CQTXController::terminate_process(const ProcessCommand& record) {
-  trace(kTraceTerminate, record.program, record.process);
+  trace(CommandTrace::kTerminates, record.program, record.process);
   calls_.flushRequest();
   const bool is_done = programs_.TerminateProcess(record.program, record.process);
-  trace(kTraceTerminate + 1, record.program, record.process);
+  trace(CommandTrace::kTerminated, record.program, record.process);
   return is_done ? kDone : kFailed;
 }
 
@@ -80,7 +66,7 @@ Acknowledgement CQTXController::call_procedure(const ProcedureCall& record) {
   constexpr u32 kMostUrgent = 2, kLeastUrgent = 7;
   if (record.priority < kMostUrgent || record.priority > kLeastUrgent)
     return REFUSE_COMMAND("(pCmd->priority >= 2)&&(pCmd->priority <= 7)");
-  trace(kTraceCall, record.program, record.process, record.uuid >> 32, record.uuid);
+  trace(CommandTrace::kCalls, record.program, record.process, record.uuid >> 32, record.uuid);
   if (prints_) {
     tell("[%s]  CMD = %#04x [%s] : ProgramId = %d ProcessId = %d, Procedure = %d\n", record.program,
          record.process, record.procedure);
@@ -98,7 +84,7 @@ Acknowledgement CQTXController::call_procedure(const ProcedureCall& record) {
 void CQTXController::run_call() {
   const auto& call = *reinterpret_cast<const ProcedureCall*>(record_);
   calls_.SendCall(call);
-  trace(kTraceCall + 1, call.program, call.process, call.uuid);
+  trace(CommandTrace::kCalled, call.program, call.process, call.uuid);
 }
 
 Acknowledgement CQTXController::check_version(InterfaceVersion& record) {

@@ -1,0 +1,25 @@
+// The trace points of the commands about programs, for hosts that want them.
+#pragma once
+#include "neural/engine/reports/rpc_client.h"
+
+enum class CommandTrace : u32 {
+  kLoads,
+  kLoaded,
+  kUnloads,
+  kUnloaded,
+  kCreatesProcess,
+  kCreatedProcess,
+  kTerminates,
+  kTerminated,
+  kCalls,
+  kCalled,
+  kSetsEndpoint,
+  kUnsetsEndpoint = 12,
+  kPackageBegins = 14,
+  kPackageEnds,
+};
+
+template <typename... Values>
+void trace(CommandTrace code, Values... values) {
+  CRPCClient::instance->TracePost2Host(kOfCommands, static_cast<u32>(code), static_cast<u32>(values)...);
+}
