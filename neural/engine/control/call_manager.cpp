@@ -5,15 +5,15 @@
 #include "kernel/threads/wait.h"
 
 namespace {
-constexpr int kPriority = 24;
-constexpr u64 kStackSize = 1024;
+constexpr int kCallPriority = 24;
 constexpr u32 kBatchSize = 8;
 }  // namespace
 
 CQtxCallManagerY59::CQtxCallManagerY59(CQtxProgramManager* pProgManager)
-    : CFilter("QtxCallManager", nullptr, kPriority, 0, 0, 0), programs_(*pProgManager) {
+    : CFilter("QtxCallManager", nullptr, kCallPriority, 0, 0, 0), programs_(*pProgManager) {
   ZQM_ASSERT_TEXT(pProgManager, "__null != pProgManager");
   ZQM_ASSERT_TEXT(!instance, "__null == instance");
+  constexpr u64 kStackSize = 1024;
   Spawn(kStackSize, {myIntSema});
   Start();
   instance = this;

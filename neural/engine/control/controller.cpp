@@ -6,12 +6,10 @@
 #include "neural/framework/reports/time_code.h"
 
 namespace {
-constexpr int kPriority = 20;
-constexpr u64 kStackSize = 1024;
+constexpr int kCommandPriority = 20;
 constexpr u64 kCommandMemory = sizeof(CommandHeader) + sizeof(ProcedureCall);
 
 enum InternalCommand : u32 { kSetup, kTearDown };
-enum State : u32 { kOff, kReady, kStarted };
 }  // namespace
 
 constexpr sCFSMElem CQTXController::fsmMain[] = {
@@ -35,7 +33,7 @@ constexpr sCFSMElem CQTXController::fsmMain[] = {
 };
 
 CQTXController::CQTXController(CPlatformEnvironment& environment)
-    : CController("QTX", CRoot::Instance(), kPriority, true, environment.channels[kCommandChannel]),
+    : CController("QTX", CRoot::Instance(), kCommandPriority, true, environment.channels[kCommandChannel]),
       environment_(environment),
       command_memory_(environment.shared_memory, kCommandMemory, "CCMD"),
       fsm(environment.state_machines.Create(fsmMain, NameAppend("FSM"), this, kOff, 32)),
@@ -54,6 +52,7 @@ CQTXController::CQTXController(CPlatformEnvironment& environment)
   programs_.loadProgram();
   std::array<_ksq_semaphore*, kStreams> signals;
   for (u32 i = 0; i < kStreams; ++i) signals[i] = streams_[i].emplace(i, *this).notificationSema();
+  constexpr u64 kStackSize = 1024;
   Spawn(kStackSize, signals);
   CmdInternal(kSetup);
 }
@@ -82,7 +81,7 @@ int CQTXController::PowerOnEvent() {
   Print("[%s] POWERON (this=%p)\n", name(), static_cast<const void*>(this));
   constexpr int kMoreUrgent = 16;
   constexpr u32 kPoolsPerStream = 20;
-  lent_buffers_.emplace(NameAppend("PoolMan"), this, kPriority - kMoreUrgent,
+  lent_buffers_.emplace(NameAppend("PoolMan"), this, kCommandPriority - kMoreUrgent,
                         environment_.channels[kBuffersInChannel], environment_.channels[kBuffersOutChannel],
                         environment_.shared_memory, kStreams * kPoolsPerStream, false);
   profiler_.Profiling("DYNPOOL_CREATED");

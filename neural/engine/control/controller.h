@@ -49,6 +49,7 @@ class CQTXController : public CController {
   }
 
   // The main state machine.
+  enum State : u32 { kOff, kReady, kStarted };
   enum Event : u32 { kStart, kStop, kReset, kPowerOn, kPowerOff };
   static const sCFSMElem fsmMain[];
   Acknowledgement post(Event event);

@@ -5,8 +5,6 @@
 #include "neural/framework/reports/time_code.h"
 
 namespace {
-enum State : u32 { kIdle, kSetUp, kStopped, kStandby, kRunning };
-
 float seconds(u64 ticks) {
   return static_cast<float>(ticks) / static_cast<float>(IspTimestampFrequency()) / 1'000'000;
 }

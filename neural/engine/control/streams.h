@@ -33,6 +33,7 @@ class Stream {
   CPipe& notifications() { return pipe_; }
 
  private:
+  enum State : u32 { kIdle, kSetUp, kStopped, kStandby, kRunning };
   static const sCFSMElem fsmChannel[];
 
   // The machine's actions.

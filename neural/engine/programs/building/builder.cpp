@@ -10,10 +10,7 @@
 #include "neural/framework/objects/text.h"
 
 namespace {
-// Numbers of the program's buffers.
-enum : u32 { kInputs = 1, kOutputs, kOthers, kKernel, kDescriptors, kText, kOperations, kProcedures };
-// Alignments.
-constexpr u32 kUnit = 6, kTextPage = 14;
+constexpr u32 kDataAlignment = 6, kTextPage = 14;  // powers of 2
 constexpr u32 kLargestDescriptor = 4096;
 constexpr u32 kEngineCores = 16, kOperationCores = 8;
 
@@ -26,7 +23,7 @@ T& at(u64 address) {
 }
 
 u64 total_size(const _sBufListScratch* list, u32 count) {
-  constexpr u64 kSize = 1 << kUnit;
+  constexpr u64 kSize = 1 << kDataAlignment;
   ZQM_ASSERT_TEXT(list, "bufList");
   ZQM_ASSERT_TEXT(count, "nbrBuf");
   u64 total = 0;
@@ -52,7 +49,7 @@ class Pieces {
 
  private:
   u64 take(u64 size) {
-    const u64 address = left_.take(size, kUnit);
+    const u64 address = left_.take(size, kDataAlignment);
     ZQM_ASSERT_TEXT(address, "__null != pBuf");
     return address;
   }
@@ -70,6 +67,9 @@ class Builder {
   }
 
  private:
+  // Numbers of the program's buffers.
+  enum : u32 { kInputs = 1, kOutputs, kOthers, kKernel, kDescriptors, kText, kOperations, kProcedures };
+
   // False: there is no room for it.
   bool add(ProgramBuffer& buffer, u32 index, u32 type, u64 size, u32 alignment = 0) {
     buffer = {
@@ -99,10 +99,10 @@ bool Builder::add_buffers(ProcedureCall& call) {
   buffers_ = &at<ProgramBuffer>(record_.generic.address + sizeof generic);
   const auto total = [this](const _sBufListScratch* list) { return total_size(list, parts_.count); };
   const u64 others = total(parts_.others);
-  if (!add(buffers_[0], kInputs, 0, total(parts_.inputs), kUnit) ||
-      !add(buffers_[1], kOutputs, 1, total(parts_.outputs), kUnit) ||
-      !add(buffers_[2], kOthers, 2, others ? others : kLeastOthers, kUnit) ||
-      !add(record_.kernel, kKernel, 3, total(parts_.kernels), kUnit))
+  if (!add(buffers_[0], kInputs, 0, total(parts_.inputs), kDataAlignment) ||
+      !add(buffers_[1], kOutputs, 1, total(parts_.outputs), kDataAlignment) ||
+      !add(buffers_[2], kOthers, 2, others ? others : kLeastOthers, kDataAlignment) ||
+      !add(record_.kernel, kKernel, 3, total(parts_.kernels), kDataAlignment))
     return false;
   inputs_.emplace(buffers_[0]);
   outputs_.emplace(buffers_[1]);
@@ -116,7 +116,8 @@ bool Builder::add_buffers(ProcedureCall& call) {
 bool Builder::add_descriptors() {
   const u32 count = parts_.count;
   ProgramBuffer& section = record_.descriptors;
-  if (!add(section, kDescriptors, 4, sizeof(DescriptorSection) + count * sizeof(DescriptorProperty), kUnit))
+  if (!add(section, kDescriptors, 4, sizeof(DescriptorSection) + count * sizeof(DescriptorProperty),
+           kDataAlignment))
     return false;
   at<DescriptorSection>(section.address).count = count;
   auto* const properties = &at<DescriptorProperty>(section.address + sizeof(DescriptorSection));
@@ -124,7 +125,7 @@ bool Builder::add_descriptors() {
   for (u32 i = 0; i < count; ++i) {
     const auto [source, size] = parts_.descriptors[i];
     ZQM_ASSERT_TEXT(size && size <= kLargestDescriptor, "pTdList[i].size");
-    const u64 address = memory_.take(kLargestDescriptor, i ? kUnit : kTextPage, kTextPage);
+    const u64 address = memory_.take(kLargestDescriptor, i ? kDataAlignment : kTextPage, kTextPage);
     if (!address) return false;
     if (i == 0) record_.text = {.valid = 1, .index = kText, .type = 4, .address = address};
     record_.text.size = memory_.cursor - record_.text.address;

@@ -13,7 +13,6 @@
 namespace {
 constexpr u32 kPage = 12;   // sections begin with one
 constexpr u64 kUnit = 256;  // texts and kernels begin with one
-enum : u32 { kGeneric = 1, kKernel, kText, kOperations, kProcedures, kDescriptors, kFirstBuffer };
 
 // A section that is being written.
 template <typename Head, typename Entry>
@@ -39,6 +38,9 @@ class Linker {
   ProgramLoad& link();
 
  private:
+  // Numbers of the program's buffers.
+  enum : u32 { kGeneric = 1, kKernel, kText, kOperations, kProcedures, kDescriptors, kFirstBuffer };
+
   ProgramLoad& take_record(Scratch& memory);
   void add_buffers(const BufferTable& buffers);
   void add_descriptors(const ProgramSections& part);
