@@ -4,25 +4,24 @@
 #include "kernel/time/timer.h"
 
 namespace {
-constexpr u32 kEntries = kGpuEventRingEntries, kNoBell = kEntries;
 constexpr u64 kPatience = 72'000;  // ticks that a thread waits for room
 
-u32 read_at_last_bell = kNoBell;
+RingBell event_bell;
 struct {
   u32 count;
   u64 since;
 } lost;
 
-constexpr u32 after(u32 index) { return (index + 1) % kEntries; }
+constexpr u32 after(u32 index) { return (index + 1) % kGpuEventRingEntries; }
 
 u32 room(const HostRing<GpuEventRecord>& ring) {
   const volatile GpuRing& control = *ring.control;
-  return (control.read - after(control.write)) % kEntries;
+  return (control.read - after(control.write)) % kGpuEventRingEntries;
 }
 
 void append(const HostRing<GpuEventRecord>& ring, u32 code, u32 argument, const u64 (&arguments)[4]) {
   GpuRing& control = *ring.control;
-  GpuEventRecord& record = ring.records[control.write % kEntries];
+  GpuEventRecord& record = ring.records[control.write % kGpuEventRingEntries];
   record.kind = GpuEventRecord::kKind;
   record.time = now();
   for (u32 i = 0; i < 4; ++i) record.arguments[i] = arguments[i];
@@ -43,13 +42,8 @@ bool wait_for_room(const HostRing<GpuEventRecord>& ring, u32 needed) {
 void ring_if_urgent(const GpuRing& ring, u32 code, u64 argument_0) {
   const u32 read = ring.read;
   const bool is_power_off = (code & ~1u) == static_cast<u32>(GpuEvent::kPerformanceState) && argument_0 == 0;
-  const bool is_half_full = !((read - ring.write) & kEntries / 2);
-  if (!is_power_off && !is_half_full) {
-    read_at_last_bell = kNoBell;
-  } else if (read != read_at_last_bell) {
-    read_at_last_bell = read;
-    ring_host();
-  }
+  const bool is_half_full = !((read - ring.write) & kGpuEventRingEntries / 2);
+  event_bell.ring_if(is_power_off || is_half_full, read);
 }
 }  // namespace
 

@@ -21,3 +21,20 @@ class RingTurn {
 
 void publish(GpuRing& ring, u32 write);  // what was written before it
 void ring_host();
+
+// Of a ring that the host also reads by itself: rung when that is urgent, and not again before it has read something.
+class RingBell {
+ public:
+  void ring_if(bool is_urgent, u32 read) {
+    if (!is_urgent) {
+      read_at_last_ = kNone;
+    } else if (read != read_at_last_) {
+      read_at_last_ = read;
+      ring_host();
+    }
+  }
+
+ private:
+  static constexpr u32 kNone = ~u32{0};
+  u32 read_at_last_ = kNone;
+};

@@ -4,12 +4,11 @@
 #include "gpu/reports/log.h"
 
 namespace {
-constexpr u32 kEntries = kGpuStatisticsRingEntries, kNoBell = kEntries;
-u32 read_at_last_bell = kNoBell;
+RingBell statistics_bell;
 bool has_warned;
 
 bool is_full(const GpuRing& ring) {
-  return __atomic_load_n(&ring.read, __ATOMIC_ACQUIRE) == (ring.write + 1) % kEntries;
+  return __atomic_load_n(&ring.read, __ATOMIC_ACQUIRE) == (ring.write + 1) % kGpuStatisticsRingEntries;
 }
 
 bool wait_for_room(const GpuRing& ring) {
@@ -29,12 +28,7 @@ bool wait_for_room(const GpuRing& ring) {
 void ring_if_urgent(const GpuRing& ring) {
   constexpr u32 kRoom = 64;
   const u32 read = ring.read;
-  if ((read - ring.write) % kEntries >= kRoom) {
-    read_at_last_bell = kNoBell;
-  } else if (read != read_at_last_bell) {
-    read_at_last_bell = read;
-    ring_host();
-  }
+  statistics_bell.ring_if((read - ring.write) % kGpuStatisticsRingEntries < kRoom, read);
 }
 }  // namespace
 
@@ -43,8 +37,8 @@ bool post_statistic(const GpuStatisticRecord& record) {
   const HostRing<GpuStatisticRecord>& ring = kpqShared.statistics;
   GpuRing& control = *ring.control;
   if (is_full(control) && !wait_for_room(control)) return false;
-  ring.records[control.write % kEntries] = record;
-  publish(control, (control.write + 1) % kEntries);
+  ring.records[control.write % kGpuStatisticsRingEntries] = record;
+  publish(control, (control.write + 1) % kGpuStatisticsRingEntries);
   ring_if_urgent(control);
   return true;
 }
