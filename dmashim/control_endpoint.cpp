@@ -54,7 +54,7 @@ struct ControlEndpoint final : HostEndpoint {
     }
   }
 };
-constinit ControlEndpoint endpoint{kControlEndpoint};
+constinit ControlEndpoint control{kControlEndpoint};
 }  // namespace
 
-constinit HostEndpoint& control_endpoint = endpoint;
+constinit HostEndpoint& control_endpoint = control;

@@ -3,7 +3,7 @@
 #include "dmashim/host_endpoint.h"
 
 namespace {
-enum Kind : u8 { kSingle, kDevices, kTransmitters };
+enum Kind : u8 { kSingle, kPairs, kTransmitters };
 
 struct NameRange {
   u8 first, last;
@@ -12,12 +12,12 @@ struct NameRange {
   u8 first_device;
 };
 constexpr NameRange kNames[] = {
-    {0, 0, "Control", kSingle},         {3, 3, "Perf", kSingle},
-    {6, 13, "BEV_MCA", kDevices, 0},    {20, 31, "SPI", kDevices, 0},
-    {40, 59, "MCA", kDevices, 0},       {60, 77, "UART", kDevices, 0},
-    {91, 91, "PDM", kDevices, 0},       {100, 108, "DPA", kTransmitters, 0},
-    {120, 123, "MCA", kDevices, 10},    {140, 165, "BEV_KROV", kDevices, 0},
-    {211, 211, "BEV_PDM", kDevices, 0},
+    {0, 0, "Control", kSingle},       {3, 3, "Perf", kSingle},
+    {6, 13, "BEV_MCA", kPairs, 0},    {20, 31, "SPI", kPairs, 0},
+    {40, 59, "MCA", kPairs, 0},       {60, 77, "UART", kPairs, 0},
+    {91, 91, "PDM", kPairs, 0},       {100, 108, "DPA", kTransmitters, 0},
+    {120, 123, "MCA", kPairs, 10},    {140, 165, "BEV_KROV", kPairs, 0},
+    {211, 211, "BEV_PDM", kPairs, 0},
 };
 
 const NameRange* find(u32 index) {

@@ -34,7 +34,7 @@ void write_statistics() {
   KSQ_cache_clean(to.data(), size);
 }
 
-bool set_parameter(u32 parameter, u32 value) {
+bool set_buffer(u32 parameter, u32 value) {
   switch (parameter) {
     case kStatisticsPage: return buffer.set_page(value);
     case kStatisticsSize: return buffer.set_count(value);
@@ -51,17 +51,17 @@ struct PerfEndpoint final : HostEndpoint {
       case kWriteStatistics: write_statistics(); break;
       case kResetStatistics: perf_reset(); break;
       case kSetParameter:
-        if (set_parameter(request.parameter, request.data)) break;
+        if (set_buffer(request.parameter, request.data)) break;
         return ep_reply_error(this, request, kBadParameter);
       default: return ep_reply_error(this, request, kUnsupported);
     }
     ep_reply(this, request, kAcknowledge);
   }
 };
-constinit PerfEndpoint endpoint{kPerfEndpoint};
+constinit PerfEndpoint perf{kPerfEndpoint};
 }  // namespace
 
-constinit HostEndpoint& perf_endpoint = endpoint;
+constinit HostEndpoint& perf_endpoint = perf;
 
 void perf_reset() {
   const InterruptsOff masked;

@@ -23,7 +23,7 @@ constexpr u32 kMostValues = 255;  // of a sample
 struct {
   u64 time, cycles;
   u64 uses[kDataMasters];
-} last;
+} last_sample;
 
 class Reader {
  public:
@@ -47,7 +47,7 @@ class Reader {
     if (!std::exchange(knows_use_, true)) kpqArbiterSample(1);
     const u32 d = number - kUseOfVertex;
     const u64 use = use_of(d);
-    return use - std::exchange(last.uses[d], use);
+    return use - std::exchange(last_sample.uses[d], use);
   }
   static u64 counter(GpuCounterDescriptor counter, u32 all) {
     if (counter.way == GpuCounterDescriptor::kBehindSelector) return read_behind_selector(counter);
@@ -61,7 +61,7 @@ class Reader {
 
 bool is_due(const GpuCounterSource& source, u64 time, u64 cycles) {
   const bool by_time = source.flags & GpuCounterSource::kPeriodInTicks;
-  return (by_time ? time - last.time : cycles - last.cycles) >= source.period;
+  return (by_time ? time - last_sample.time : cycles - last_sample.cycles) >= source.period;
 }
 
 // The host sees the new end in a word of its own.
@@ -73,7 +73,7 @@ void publish(GpuCounterBuffer& buffer, u64 place) {
 }  // namespace
 
 void forget_last_sample() {
-  last = {
+  last_sample = {
       .time = 0, .cycles = read_gpu_counter(), .uses = {use_of(kVertex), use_of(kPixel), use_of(kCompute)}};
 }
 
@@ -89,8 +89,8 @@ void kpqPerfCtrSample(u32 index, u32 reason, u32 kind, u32 instance, u32 argumen
 
   const u32 count = std::min<u32>(source->counter_count, kMostValues);
   const std::span<const u64> units = source->with_units & 1 ? sample_units() : std::span<const u64>();
-  const SampleHead head{reason,   count,          kind, tag, time, static_cast<u32>(cycles - last.cycles),
-                        argument, instance & 0x3F};
+  const u32 passed = static_cast<u32>(cycles - last_sample.cycles);
+  const SampleHead head{reason, count, kind, tag, time, passed, argument, instance & 0x3F};
   const u64* const staging = host_record(GpuPointer<u64>{kpqStateArea->staging});
 
   u64 place = ring.write(buffer->write / sizeof(u64), head.words(staging ? *staging : 0));
@@ -102,6 +102,6 @@ void kpqPerfCtrSample(u32 index, u32 reason, u32 kind, u32 instance, u32 argumen
   publish(*buffer, ring.write(place, units) * sizeof(u64));
   if (reason)
     report(GpuEvent::kSampleWritten, argument, tag, kind | reason << 16 | instance << 8, buffer->write);
-  last.time = time;
-  last.cycles = cycles;
+  last_sample.time = time;
+  last_sample.cycles = cycles;
 }

@@ -14,19 +14,19 @@
 #include "kernel/memory/order.h"
 
 namespace {
-constexpr u32 kMostValues = std::size(GpuSharedTable{}.registers);
+constexpr u32 kMostRegisters = std::size(GpuSharedTable{}.registers);
 constexpr u32 kAllUnits = 0x101;
 
 struct {
   u64 time, cycles;
-} last;
+} last_register_sample;
 u64 uses_at_start[kDataMasters];
 
 // The host's scratch memory: what counters showed in the last sample, in the order of their use; then the record that is
 // built, whose values stay from sample to sample.
 struct Scratch {
   u64 before[0x700];
-  u64 head[4], values[kMostValues];
+  u64 head[4], values[kMostRegisters];
 };
 
 class Sample {
@@ -36,7 +36,7 @@ class Sample {
   void take(const GpuRegisterEntry& entry) {
     const u32 index = entry.index;
     u64 ignored = 0;
-    u64& value = index < kMostValues ? scratch_.values[index] : ignored;
+    u64& value = index < kMostRegisters ? scratch_.values[index] : ignored;
     value = read(entry, value);
     is_worth_it_ |= value != 0;
   }
@@ -145,7 +145,7 @@ bool read_times(u32 count, u64& time, u64& cycles) {
 }  // namespace
 
 void begin_sampling() {
-  last = {0, read_gpu_counter()};
+  last_register_sample = {0, read_gpu_counter()};
   for (u32 d = 0; d < kDataMasters; ++d) uses_at_start[d] = use_of(d);
 }
 
@@ -154,15 +154,15 @@ void take_unit_sample(u32 sequence) {
   RegisterRing ring;
   if (!ring) return;
   const u64 cycles = read_gpu_counter();
-  append_units(ring, ~u32{0}, static_cast<u32>(cycles - last.cycles), sequence);
-  last = {now(), cycles};
+  append_units(ring, ~u32{0}, static_cast<u32>(cycles - last_register_sample.cycles), sequence);
+  last_register_sample = {now(), cycles};
 }
 
 void kpqRegisterSampleTake(u32 source, u32 mode, u32 tag, u32 argument, u32 identifier, const void* work) {
   constexpr u32 kNothing = 0xFFFF;
   const LockGuard lock(kpqWorkStateLock);
   const GpuSharedTable& shared = *kpqSharedTable;
-  const u32 flags = shared.counter_flags, count = std::min<u32>(shared.sampled_count, kMostValues);
+  const u32 flags = shared.counter_flags, count = std::min<u32>(shared.sampled_count, kMostRegisters);
   const bool is_periodic = mode == kPeriodic, is_on = flags & kWithSamples;
   const auto tell = [&](u32 values) {
     report(GpuEvent::kRegistersSampled, argument, identifier, mode | source << 8 | values << 16,
@@ -176,7 +176,7 @@ void kpqRegisterSampleTake(u32 source, u32 mode, u32 tag, u32 argument, u32 iden
   const u32 for_units = has_units ? SampleHead::kWords + most_unit_words() : 0;
   if (!scratch || !ring.has_room(SampleHead::kWords + count + for_units))
     return is_periodic ? void() : tell(kNothing);
-  if (is_periodic && now() - last.time < shared.sample_period) return;
+  if (is_periodic && now() - last_register_sample.time < shared.sample_period) return;
   if (has_units) append_units(ring, identifier, 0, argument);
 
   u64 time, cycles;
@@ -184,11 +184,11 @@ void kpqRegisterSampleTake(u32 source, u32 mode, u32 tag, u32 argument, u32 iden
   Sample sample(*scratch, source == kWorkEnds && mode == kPixel ? rendered_work(work) : nullptr);
   for (u32 i = 0; i < count; ++i) sample.take(shared.registers[i]);
   if (!is_periodic || sample.is_worth_it()) {
-    const u32 passed = static_cast<u32>(cycles - last.cycles);
+    const u32 passed = static_cast<u32>(cycles - last_register_sample.cycles);
     const SampleHead head{source, count, mode, identifier, time, passed, argument, tag & 0x3F};
     std::ranges::copy(head.words(scratch->head[0]), scratch->head);
     ring.append(scratch->head, {scratch->values, count});
     if (!is_periodic) tell(count);
   }
-  last = {time, cycles};
+  last_register_sample = {time, cycles};
 }

@@ -15,7 +15,7 @@ void set_filter(GpuController& load, u32 i, u32 periods) {
 }
 
 // The host can change the loop while it runs, also once more while this takes the last change.
-void take_parameters(GpuPowerRecord& record) {
+void take_controller_parameters(GpuPowerRecord& record) {
   if (!kpqStateArea->controller_changed) return;
   kpqStateArea->controller_changed = 0;
   order_memory();
@@ -74,7 +74,7 @@ void settle(GpuController& load, u32 input) {
 }  // namespace
 
 void kpqUtilController(GpuPowerRecord& record) {
-  take_parameters(record);
+  take_controller_parameters(record);
   GpuController& load = record.load;
   const u32 uncapped = busy_percent(record), busy = std::min(uncapped, 100u);
   const bool is_at_rest = busy <= load.target && load.level <= load.base_level;

@@ -19,7 +19,7 @@ u32 most_steps(s32 periods) { return static_cast<u32>(std::max(periods, 1)) * kS
 u32 average_count(const GpuPowerRecord& record) { return std::min(+record.average_count, kMostAverages); }
 
 // The host can change the loop while it runs; then it begins anew.
-void take_parameters(GpuPowerRecord& record) {
+void take_limiter_parameters(GpuPowerRecord& record) {
   if (!kpqStateArea->limiter.changed) return;
   kpqStateArea->limiter.changed = 0;
   order_memory();
@@ -94,7 +94,7 @@ void tell(const GpuPowerRecord& record) {
 
 void kpqPowerLimiterUpdate(GpuPowerRecord& record, u32 periods) {
   if (!record.has_fast_limiter) return;
-  take_parameters(record);
+  take_limiter_parameters(record);
   const u32 power = record.power;
   GpuController& it = record.fast_limiter;
   it.target = choose_limit(record, static_cast<float>(power), periods);

@@ -39,7 +39,7 @@ void kpqKickHandler(u32 data_master, u32&) {
   report(GpuEvent::kBackgroundEnds, data_master);
 }
 
-constexpr EventHandler kHandlers[] = {
+constexpr EventHandler kBackgroundHandlers[] = {
     {kReleaseBackground, kpqBackgroundHold, kReleaseBackground},
     {kHoldBackground, kpqBackgroundHold, kHoldBackground},
     {kPowerDownPossible, kpqBackgroundPowerHandler, kPowerDownPossible},
@@ -58,7 +58,7 @@ void kpqBackgroundLoop() {
   for (;;) {
     const u32 events = kpqBackground.wait();
     kpqServiceMapRequests();
-    kpqBackground.serve(events, kHandlers);
+    kpqBackground.serve(events, kBackgroundHandlers);
     if (!kpqBackground.is_held()) look_after_power();
   }
 }

@@ -81,7 +81,7 @@ void kpqInterruptHold(u32 event, u32& remaining) {
   kpqInterrupt.release(remaining);
 }
 
-constexpr EventHandler kHandlers[] = {
+constexpr EventHandler kInterruptHandlers[] = {
     {kGpuInterrupted, kpqGpuInterruptEvent},
     {kReleaseInterrupt, kpqInterruptHold, kReleaseInterrupt},
     {kHoldInterrupt, kpqInterruptHold, kHoldInterrupt},
@@ -125,6 +125,6 @@ void kpqInterruptThread(void*) {
   for (;;) {
     const u32 events = kpqInterrupt.wait();
     const LockGuard lock(kpqWorkStateLock);
-    kpqInterrupt.serve(events, kHandlers);
+    kpqInterrupt.serve(events, kInterruptHandlers);
   }
 }

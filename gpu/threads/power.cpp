@@ -155,7 +155,7 @@ void kpqPowerHold(u32 event, u32& remaining) {
 }
 
 constexpr EventHandler on(u32 event) { return {1u << event, kpqPowerEventHandler, event}; }
-constexpr EventHandler kHandlers[] = {
+constexpr EventHandler kPowerHandlers[] = {
     on(kPowerFigures),
     {1 << kReleasePower, kpqPowerHold, kReleasePower},
     {1 << kHoldPower, kpqPowerHold, kHoldPower},
@@ -180,5 +180,5 @@ constexpr EventHandler kHandlers[] = {
 }  // namespace
 
 void kpqPowerThread(void*) {
-  for (;;) kpqPower.serve(kpqPower.wait(), kHandlers);
+  for (;;) kpqPower.serve(kpqPower.wait(), kPowerHandlers);
 }

@@ -15,7 +15,7 @@ void kpqSamplerHold(u32 event, u32& remaining) {
   kpqSampler.hold(remaining, kpqRecoveryDropsWork);
 }
 
-constexpr EventHandler kHandlers[] = {
+constexpr EventHandler kSamplerHandlers[] = {
     {kReleaseSampler, kpqSamplerHold, kReleaseSampler},
     {kHoldSampler, kpqSamplerHold, kHoldSampler},
     {kRestartSampler, kpqSamplerKick},
@@ -24,5 +24,5 @@ constexpr EventHandler kHandlers[] = {
 }  // namespace
 
 void kpqSamplerThread(void*) {
-  for (;;) kpqSampler.serve(kpqSampler.wait(), kHandlers);
+  for (;;) kpqSampler.serve(kpqSampler.wait(), kSamplerHandlers);
 }
