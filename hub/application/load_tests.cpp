@@ -9,8 +9,8 @@ namespace {
 constexpr u64 kSecond = 1'000'000;  // microseconds
 
 void wait_busily(u64 duration) {
-  for (const u64 end = HMX_get_time() + duration; HMX_get_time() < end;) {
-  }
+  for (const u64 end = HMX_get_time() + duration; HMX_get_time() < end;)
+    for (int turns = 0; turns < 1000; ++turns) asm volatile("");  // a simulated core reads its clock slowly
 }
 }  // namespace
 
