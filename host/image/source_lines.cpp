@@ -1,7 +1,9 @@
 #include "host/image/source_lines.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <filesystem>
+#include <iterator>
 #include <memory>
 
 #include "host/image/symbols.h"
@@ -14,13 +16,22 @@ std::string below_project(const std::string& place) {
   const auto start = place.rfind("/./");
   return start == std::string::npos ? place : place.substr(start + 3);
 }
+
+using Lines = std::map<u64, std::vector<std::string>>;
+Lines& known_lines(const std::string& program) {
+  static thread_local std::map<std::string, Lines> known;
+  return known[program];
+}
 }  // namespace
 
 // For each address the symbolizer prints pairs of lines, function and place, and then an empty one.
-SourceLines::SourceLines(const std::string& program, std::span<const u64> addresses) {
-  if (addresses.empty() || !std::filesystem::exists(program)) return;
+SourceLines::SourceLines(const std::string& program, std::span<const u64> addresses)
+    : lines_(known_lines(program)) {
+  std::vector<u64> unknown;
+  std::ranges::copy_if(addresses, std::back_inserter(unknown), [&](u64 each) { return !lines_.contains(each); });
+  if (unknown.empty() || !std::filesystem::exists(program)) return;
   std::string command = "llvm-symbolizer --no-demangle --obj='" + program + '\'';
-  for (const u64 address : addresses) command += print(" %#lx", address);
+  for (const u64 address : unknown) command += print(" %#lx", address);
   const std::unique_ptr<std::FILE, decltype(&pclose)> output(popen((command + " 2>/dev/null").c_str(), "r"),
                                                              pclose);
   if (!output) return;
@@ -29,7 +40,7 @@ SourceLines::SourceLines(const std::string& program, std::span<const u64> addres
     for (int next; (next = std::fgetc(output.get())) != EOF && next != '\n';) line += static_cast<char>(next);
     return line;
   };
-  for (const u64 address : addresses) {
+  for (const u64 address : unknown) {
     auto& lines = lines_[address];
     lines.clear();
     for (std::string function; !(function = next_line()).empty();) {

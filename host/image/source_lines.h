@@ -1,5 +1,5 @@
 // Which lines of the sources addresses of an image come from. Another program reads the debug information for that, so
-// ask for many at once.
+// ask for many at once. What it has told is remembered: tests stop an image hundreds of times, mostly at the same places.
 #pragma once
 #include <map>
 #include <span>
@@ -19,7 +19,7 @@ class SourceLines {
   std::span<const std::string> at(u64 address) const;
 
  private:
-  std::map<u64, std::vector<std::string>> lines_;
+  std::map<u64, std::vector<std::string>>& lines_;
 };
 
 }  // namespace host
