@@ -14,8 +14,7 @@ CurveTables::CurveTables(const Storage& registers, u64 place, std::span<const Cu
 
 float CurveTables::look_up(const float* table, float input) const {
   const float limited = std::clamp(input, 0.0f, knots_.back().input);
-  const auto upper =
-      std::ranges::find_if(knots_.subspan(1), [&](const CurveKnot& knot) { return limited <= knot.input; });
+  const auto upper = std::ranges::lower_bound(knots_.subspan(1), limited, {}, &CurveKnot::input);
   const CurveKnot &from = upper[-1], &to = *upper;
   const float position =
       (limited - from.input) / (to.input - from.input) * static_cast<float>(to.entry - from.entry);
