@@ -40,3 +40,10 @@ template <unsigned bit>
 using Bit32 = Field<u32, bit>;
 template <unsigned bit>
 using Bit64 = Field<u64, bit>;
+
+// A register that is one figure.
+template <u64 at, typename Word = u32>
+union WordRegister {
+  static constexpr u64 offset = at;
+  Word word = 0;
+};

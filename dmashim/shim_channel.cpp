@@ -28,7 +28,7 @@ void ShimChannel::program() {
   const Registers window = shim.window;
   write(window, ChannelEnable{0}, registers);
   if (fabric.rdi_mapped)
-    for (int i = 0; i < 2; ++i) read<ShimRegister<0>>(fabric);  // completes the write
+    for (int i = 0; i < 2; ++i) read<WordRegister<0>>(fabric);  // completes the write
   write(window, ChannelEnable{0}, registers);
   if (has_fifo) {
     FifoPlacement placement;

@@ -6,10 +6,10 @@
 constexpr u64 kInterruptGroup = 0xFD100, kAlwaysOnInterruptGroup = 0xFD200;
 constexpr u64 group_of(u32 shim) { return is_always_on(shim) ? kAlwaysOnInterruptGroup : kInterruptGroup; }
 
-using AxiErrorStatus = ShimRegister<0xFC004>;
-using AxiWriteAddress = ShimRegister<0xFC008>;
-using AxiWriteId = ShimRegister<0xFC00C>;
-using AxiReadAddress = ShimRegister<0xFC010>;
-using AxiReadId = ShimRegister<0xFC014>;
+using AxiErrorStatus = WordRegister<0xFC004>;
+using AxiWriteAddress = WordRegister<0xFC008>;
+using AxiWriteId = WordRegister<0xFC00C>;
+using AxiReadAddress = WordRegister<0xFC010>;
+using AxiReadId = WordRegister<0xFC014>;
 
 constexpr u64 kShimRegistersEnd = kAlwaysOnInterruptGroup + 0xA0;

@@ -10,13 +10,8 @@ constexpr u32 kStart = decltype(TwoWireWord::start)::in_place, kStop = decltype(
               kRead = decltype(TwoWireWord::read)::in_place;
 constexpr u32 address_byte(u32 address, bool reads) { return address << 1 | reads; }
 
-template <u64 at>
-union Word {
-  static constexpr u64 offset = at;
-  u32 word = 0;
-};
-using Commands = Word<0x00>;
-using Received = Word<0x04>;  // a byte for each access
+using Commands = WordRegister<0x00>;
+using Received = WordRegister<0x04>;  // a byte for each access
 
 union Levels {
   static constexpr u64 offset = 0x08;
@@ -25,7 +20,7 @@ union Levels {
   Field32<8, 15> received;
 };
 
-using Reserved = Word<0x0C>;
+using Reserved = WordRegister<0x0C>;
 
 union Enable {
   static constexpr u64 offset = 0x10;
@@ -47,8 +42,8 @@ enum Event : u32 {
   kDone = 1 << 27,    // there was a stop
   kBusy = 1 << 28,    // holds: between start and stop
 };
-using Status = Word<0x14>;
-using InterruptMask = Word<0x18>;
+using Status = WordRegister<0x14>;
+using InterruptMask = WordRegister<0x18>;
 
 union Control {
   static constexpr u64 offset = 0x1C;
@@ -61,6 +56,6 @@ union Control {
 };
 
 constexpr u32 kTimingWords = 5;
-using Timing = Word<0x2C>;  // the first of them
+using Timing = WordRegister<0x2C>;  // the first of them
 
 }  // namespace command_bus

@@ -24,28 +24,23 @@ KSQ_METHODS kDmaMethods[11] = {method<&DmaController::control>,
 namespace {
 constexpr u64 displacement(u32 channel) { return 0x80 * u64{channel}; }
 
-template <u64 at>
-union Word {
-  static constexpr u64 offset = at;
-  u32 word = 0;
-};
-using ChannelControl = Word<0x80>;
+using ChannelControl = WordRegister<0x80>;
 union Status {
   static constexpr u64 offset = 0x88;
   u32 word = 0;
   Bit32<20> is_running;
 };
-using Options = Word<0x8C>;
-using Start = Word<0x94>;  // with the list at this address, in units of 16 bytes
-using FirstResult = Word<0x98>;
-using SecondResult = Word<0x9C>;
+using Options = WordRegister<0x8C>;
+using Start = WordRegister<0x94>;  // with the list at this address, in units of 16 bytes
+using FirstResult = WordRegister<0x98>;
+using SecondResult = WordRegister<0x9C>;
 union Events {
   static constexpr u64 offset = 0xA8;
   u32 word = 0;
   Bit32<7> done;
 };
-using Priorities = Word<0xAC>;
-using Abort = Word<0xB4>;
+using Priorities = WordRegister<0xAC>;
+using Abort = WordRegister<0xB4>;
 
 constexpr ChannelControl kControl{31};
 constexpr Priorities kPriorities{0x8080'8080};

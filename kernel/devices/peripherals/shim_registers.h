@@ -2,12 +2,6 @@
 #pragma once
 #include "kernel/devices/window.h"
 
-template <u64 at>
-union ShimRegister {
-  static constexpr u64 offset = at;
-  u32 word = 0;
-};
-
 // Every channel has a part of the window, and in it, for each direction (receive, transmit), how its peripheral transfers, a
 // block of registers and a place through which data passes.
 constexpr u64 kChannelSize = 0x4000;
@@ -21,8 +15,8 @@ union PeripheralTransfer {  // both as powers of two
   Field32<4, 5> burst;  // units at once
 };
 
-using PeripheralLow = ShimRegister<0x00>;
-using PeripheralHigh = ShimRegister<0x04>;
+using PeripheralLow = WordRegister<0x00>;
+using PeripheralHigh = WordRegister<0x04>;
 union FifoPlacement {
   static constexpr u64 offset = 0x08;
   u32 word = 0;
@@ -30,9 +24,9 @@ union FifoPlacement {
   Field32<16, 31> size;
 };
 constexpr u32 kMostFifoMemory = 4 << 16;
-using Threshold = ShimRegister<0x0C>;  // service is asked for at this level
-using ChannelEnable = ShimRegister<0x10>;
-using InterruptEnable = ShimRegister<0x14>;
+using Threshold = WordRegister<0x0C>;  // service is asked for at this level
+using ChannelEnable = WordRegister<0x10>;
+using InterruptEnable = WordRegister<0x14>;
 union FifoLevel {
   static constexpr u64 offset = 0x1C;
   u32 word = 0;
@@ -44,14 +38,14 @@ constexpr u32 kLargestFifo = decltype(FifoLevel::bytes)::mask & ~3u;
 // Interrupt groups have a bit for each channel of the shim; receive in the next word behind transmit.
 constexpr u64 kInterruptWord[] = {4, 0};  // by direction
 
-using PendingClear = ShimRegister<0x00>;
-using RawStatus = ShimRegister<0x08>;    // when read
-using ChannelMask = ShimRegister<0x08>;  // when written
-using ChannelUnmask = ShimRegister<0x10>;
-using ServiceStatus = ShimRegister<0x18>;
-using MaskState = ShimRegister<0x40>;
-using DoneClear = ShimRegister<0x48>;
-using MaskedStatus = ShimRegister<0x58>;  // of channels that are not available
-using ErrorClear = ShimRegister<0x80>;
-using TimeoutClear = ShimRegister<0x88>;
-using TimeoutStatus = ShimRegister<0x98>;  // the peripheral has stopped giving or taking
+using PendingClear = WordRegister<0x00>;
+using RawStatus = WordRegister<0x08>;    // when read
+using ChannelMask = WordRegister<0x08>;  // when written
+using ChannelUnmask = WordRegister<0x10>;
+using ServiceStatus = WordRegister<0x18>;
+using MaskState = WordRegister<0x40>;
+using DoneClear = WordRegister<0x48>;
+using MaskedStatus = WordRegister<0x58>;  // of channels that are not available
+using ErrorClear = WordRegister<0x80>;
+using TimeoutClear = WordRegister<0x88>;
+using TimeoutStatus = WordRegister<0x98>;  // the peripheral has stopped giving or taking

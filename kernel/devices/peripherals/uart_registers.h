@@ -4,12 +4,6 @@
 
 namespace uart {
 
-template <u64 at>
-union Word {
-  static constexpr u64 offset = at;
-  u32 word = 0;
-};
-
 union Enable {
   static constexpr u64 offset = 0x00;
   u32 word = 0;
@@ -62,7 +56,7 @@ union Events {
 
 // Cleared by reading.
 enum LineStatus : u32 { kOverrun = 1, kParity = 2, kFraming = 4, kBreak = 8 };
-using Line = Word<0x14>;
+using Line = WordRegister<0x14>;
 
 union FifoStatus {
   static constexpr u64 offset = 0x18;
@@ -71,8 +65,8 @@ union FifoStatus {
   Bit32<9> is_full;  // of bytes to transmit
 };
 
-using Transmitted = Word<0x20>;
-using Received = Word<0x24>;
+using Transmitted = WordRegister<0x20>;
+using Received = WordRegister<0x24>;
 
 union BaudRate {
   static constexpr u64 offset = 0x28;
@@ -80,7 +74,7 @@ union BaudRate {
   Field32<0, 15> divider;        // less one
   Field32<16, 20> oversampling;  // 16 less the samples of a bit
 };
-using FirstAdjustment = Word<0x34>;
-using SecondAdjustment = Word<0x38>;
+using FirstAdjustment = WordRegister<0x34>;
+using SecondAdjustment = WordRegister<0x38>;
 
 }  // namespace uart

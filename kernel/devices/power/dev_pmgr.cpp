@@ -33,10 +33,6 @@ KSQ_METHODS kPowerManagerMethods[33] = {
 // clang-format on
 
 namespace {
-union DeviceWord {
-  static constexpr u64 offset = 0;
-  u32 word = 0;
-};
 union PowerState {
   u32 word = 0;
   Field32<0, 3> target;
@@ -91,7 +87,7 @@ KSQ_status PowerManager::locate(u32 id, PowerRegister where, u64* offset) const 
 KSQ_status PowerManager::read_word(u32 id, PowerRegister where, u32* word) {
   u64 offset;
   const KSQ_status status = locate(id, where, &offset);
-  if (status == KSQ_ST_OK) *word = read<DeviceWord>(*this, offset).word;
+  if (status == KSQ_ST_OK) *word = read<WordRegister<0>>(*this, offset).word;
   return status;
 }
 
@@ -101,12 +97,12 @@ KSQ_status PowerManager::change(u32 id, PowerRegister where, u32 mask, u32 value
   const Registers registers(*this);
   {
     const InterruptsOff off;
-    u32 before = read<DeviceWord>(registers, offset).word;
+    u32 before = read<WordRegister<0>>(registers, offset).word;
     if (where == kPowerState) before &= ~decltype(PowerState::events)::in_place;
-    write(registers, DeviceWord{(before & ~mask) | (value & mask)}, offset);
+    write(registers, WordRegister<0>{(before & ~mask) | (value & mask)}, offset);
   }
   if (where == kConfiguration)
-    while (Configuration{read<DeviceWord>(registers, offset).word}.busy) {
+    while (Configuration{read<WordRegister<0>>(registers, offset).word}.busy) {
     }
   return KSQ_ST_OK;
 }

@@ -12,10 +12,6 @@
 KSQ_METHODS kPowerDomainMethods[1] = {method<&PowerDomain::control>};
 
 namespace {
-union Word {
-  static constexpr u64 offset = 0;
-  u32 word = 0;
-};
 
 u64 now() { return KSQ_timebase_get_time(&KSQ_DEV_TIMEBASE); }
 }  // namespace
@@ -128,9 +124,9 @@ void PowerDomain::switch_off() {
 void PowerDomain::set_control_bits(bool on) {
   const InterruptsBrieflyOff masked;
   const u64 time = now();
-  modify<Word>(
+  modify<WordRegister<0>>(
       *this,
-      [&](Word& bits) {
+      [&](WordRegister<0>& bits) {
         (bits.word & on_mask ? on_time_ : off_time_) += time - changed_at_;
         bits.word = on ? bits.word | on_mask : bits.word & ~on_mask;
       },
@@ -138,7 +134,7 @@ void PowerDomain::set_control_bits(bool on) {
   changed_at_ = time;
 }
 
-bool PowerDomain::is_enabled() const { return read<Word>(*this, control_offset).word & on_mask; }
+bool PowerDomain::is_enabled() const { return read<WordRegister<0>>(*this, control_offset).word & on_mask; }
 
 bool PowerDomain::is_ready() const {
   u32 value;
@@ -148,7 +144,8 @@ bool PowerDomain::is_ready() const {
 KSQ_status PowerDomain::read_status(u32* value) const {
   *value = 0;
   if (!status_mask) return KSQ_ST_UNKNOWN_STATE;
-  *value = (read<Word>(status_window, status_offset).word & status_mask) >> std::countr_zero(status_mask);
+  *value = (read<WordRegister<0>>(status_window, status_offset).word & status_mask) >>
+           std::countr_zero(status_mask);
   return KSQ_ST_OK;
 }
 
@@ -159,7 +156,7 @@ void PowerDomain::set_watched(bool on) {
 
 void PowerDomain::stop_after_limit() {
   using ull = unsigned long long;
-  const u32 shown = status_mask ? read<Word>(status_window, status_offset).word : 0;
+  const u32 shown = status_mask ? read<WordRegister<0>>(status_window, status_offset).word : 0;
   KSQ_abort("%s wdog on>%llums,t=%llu,r=0x%08x,s=0x%08x", name, ull{on_time_limit / 1000}, ull{changed_at_},
-            read<Word>(*this, control_offset).word, shown);
+            read<WordRegister<0>>(*this, control_offset).word, shown);
 }

@@ -65,12 +65,7 @@ union Control {
   Bit32<11> full;
   Field32<16, 31> threshold;  // up to 255
 };
-template <u64 at>
-union Word {
-  static constexpr u64 offset = 0x100 + at;
-  u32 word = 0;
-};
-using TriggerLines = Word<0x04>;
+using TriggerLines = WordRegister<0x104>;
 union TriggerTimes {
   static constexpr u64 offset = 0x108;
   u32 word = 0;
@@ -112,26 +107,26 @@ union Auxiliary {
   Field32<0, 29> value;
   Bit32<31> valid;
 };
-using SerialSettings = Word<0x24>;  // addresses take two words
-using Program = Word<0x2C>;
+using SerialSettings = WordRegister<0x124>;  // addresses take two words
+using Program = WordRegister<0x12C>;
 union ProgramLength {
   static constexpr u64 offset = 0x134;
   u32 word = 0;
   Field32<0, 19> words;
   Bit32<20> goes_on;
 };
-using ProgramStart = Word<0x38>;
-using Ring = Word<0x40>;
+using ProgramStart = WordRegister<0x138>;
+using Ring = WordRegister<0x140>;
 union LoadRing {
   static constexpr u64 offset = 0x148;
   u32 word = 0;
   Field32<0, 19> unit_words;
   Bit32<20> load;
 };
-using Position = Word<0x4C>;
-using Consumer = Word<0x54>;
-using Capacity = Word<0x5C>;
-using SecondParameter = Word<0x60>;
+using Position = WordRegister<0x14C>;
+using Consumer = WordRegister<0x154>;
+using Capacity = WordRegister<0x15C>;
+using SecondParameter = WordRegister<0x160>;
 
 template <typename First>
 void write_address(Registers registers, u32 channel, u64 address) {

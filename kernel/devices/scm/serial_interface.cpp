@@ -5,13 +5,8 @@
 KSQ_METHODS kSerialInterfaceMethods[1] = {method<_ksq_scm_encode_config>};
 
 namespace {
-template <u64 at>
-union Word {
-  static constexpr u64 offset = at;
-  u32 word = 0;
-};
-using Reset = Word<0x00>;
-using TimeLimit = Word<0x3C>;  // in ticks
+using Reset = WordRegister<0x00>;
+using TimeLimit = WordRegister<0x3C>;  // in ticks
 constexpr u32 kReset = 12;
 
 union Control {

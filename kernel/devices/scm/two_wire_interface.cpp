@@ -6,15 +6,9 @@
 KSQ_METHODS kTwoWireInterfaceMethods[1] = {method<&TwoWireInterface::control>};
 
 namespace {
-union Status {  // a 1 clears
-  static constexpr u64 offset = 0x14;
-  u32 word = 0;
-};
-union Mask {
-  static constexpr u64 offset = 0x18;
-  u32 word = 0;
-};
-union Control {
+using Status = WordRegister<0x14>;  // a 1 clears
+using Mask = WordRegister<0x18>;
+union TwoWireControl {
   static constexpr u64 offset = 0x1C;
   u32 word = 0;
   Field32<9, 10> reset_fifos;
@@ -31,7 +25,7 @@ KSQ_status TwoWireInterface::start() {
 }
 
 void TwoWireInterface::reset() {
-  modify<Control>(*this, [](Control& control) { control.reset_fifos = 3; });
+  modify<TwoWireControl>(*this, [](TwoWireControl& control) { control.reset_fifos = 3; });
   write(*this, read<Status>(*this));
 }
 

@@ -27,16 +27,11 @@ KSQ_METHODS kControlBlockMethods[14] = {
 };
 
 namespace {
-constexpr u64 kWindowSize = 0x40'0000;
+constexpr u64 kWrapperSize = 0x40'0000;
 
-template <u64 at>
-union Word {
-  static constexpr u64 offset = at;
-  u64 word = 0;
-};
-using FirstSetting = Word<0x12'0010>;
-using SecondSetting = Word<0x12'0008>;
-using Status = Word<0x14'0008>;  // three in a row
+using FirstSetting = WordRegister<0x12'0010, u64>;
+using SecondSetting = WordRegister<0x12'0008, u64>;
+using Status = WordRegister<0x14'0008, u64>;  // three in a row
 
 // Cores come in two generations that have their option and further status words in different places.
 struct CoreRegisters {
@@ -70,7 +65,7 @@ u32 write_crash_section(void* device, u8* output, u32 room) {
 }  // namespace
 
 KSQ_status ControlBlock::map() {
-  size = kWindowSize;
+  size = kWrapperSize;
   return KSQ_dev_map_registers(this);
 }
 
@@ -158,19 +153,20 @@ void ControlBlock::set_core_option(bool on) {
   const CoreRegisters core = core_registers();
   if (!core.option) return;
   core_option_ = on;
-  modify<Word<0>>(
+  modify<WordRegister<0, u64>>(
       *this, [&](auto& option) { option.word = on ? option.word | core.option : option.word & ~core.option; },
       core.option_register);
 }
 bool ControlBlock::core_option() const {
   const CoreRegisters core = core_registers();
-  return core.option && read<Word<0>>(*this, core.option_register).word & core.option;
+  return core.option && read<WordRegister<0, u64>>(*this, core.option_register).word & core.option;
 }
 
 void ControlBlock::read_status(u64* words) const {
   const Registers registers(*this);
   for (u32 i = 0; i < 3; ++i) *words++ = read<Status>(registers, 8 * i).word;
-  for (const u64 at : core_registers().status) *words++ = at ? read<Word<0>>(registers, at).word : 0;
+  for (const u64 at : core_registers().status)
+    *words++ = at ? read<WordRegister<0, u64>>(registers, at).word : 0;
 }
 
 void _ksq_cjq_enable_core(bool on) { KSQ_dev_cjq.enable_core(on); }

@@ -28,21 +28,16 @@ KSQ_METHODS kInterruptControllerMethods[18] = {
 };
 
 namespace {
-template <u64 at>
-union Word {
-  static constexpr u64 offset = at;
-  u32 word = 0;
-};
-using Reset = Word<0x808>;
-using Raise = Word<0x900>;
-using ClearRaised = Word<0x980>;
-using MaskSet = Word<0xA00>;  // of the external lines, a bit each
-using MaskClear = Word<0xA80>;
-using FirstConfiguration = Word<0xC00>;
-using SecondConfiguration = Word<0xC04>;
-using FastPending = Word<0xC0C>;
-using GroupMaskSet = Word<0xC10>;
-using GroupMaskClear = Word<0xC18>;
+using Reset = WordRegister<0x808>;
+using Raise = WordRegister<0x900>;
+using ClearRaised = WordRegister<0x980>;
+using MaskSet = WordRegister<0xA00>;  // of the external lines, a bit each
+using MaskClear = WordRegister<0xA80>;
+using FirstConfiguration = WordRegister<0xC00>;
+using SecondConfiguration = WordRegister<0xC04>;
+using FastPending = WordRegister<0xC0C>;
+using GroupMaskSet = WordRegister<0xC10>;
+using GroupMaskClear = WordRegister<0xC18>;
 
 constexpr u32 kConfiguration = 10, kGroupBit = 2, kExternalWords = 4, kBuckets = 19;
 constexpr u32 kLineCount[8] = {0, 128, 0, 0, 12, 0, 1024, 16};  // by type

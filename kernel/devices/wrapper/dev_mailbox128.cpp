@@ -3,15 +3,10 @@
 #include <utility>
 
 namespace {
-template <u64 at, typename Type = u32>
-union Word {
-  static constexpr u64 offset = at;
-  Type word = 0;
-};
-using MaskSet = Word<0x100>;  // reads the mask
-using MaskClear = Word<0x104>;
-using FirstWord = Word<0, u64>;
-using SecondWord = Word<8, u64>;
+using Masked = WordRegister<0x100>;  // reads the mask
+using Unmasked = WordRegister<0x104>;
+using FirstWord = WordRegister<0, u64>;
+using SecondWord = WordRegister<8, u64>;
 }  // namespace
 
 MailboxLayout MailboxLayout::of(u32 kind, u32 index, bool remote) {
@@ -22,9 +17,9 @@ MailboxLayout MailboxLayout::of(u32 kind, u32 index, bool remote) {
   return {0x10C + 4 * index, 0x820 + 32 * index, 0x830 + 32 * index, not_full_bit, non_empty_bit};
 }
 
-u32 MailboxRegisters::masked() const { return read<MaskSet>(registers_).word; }
-void MailboxRegisters::mask(u32 bits) const { write(registers_, MaskSet{bits}); }
-void MailboxRegisters::unmask(u32 bits) const { write(registers_, MaskClear{bits}); }
+u32 MailboxRegisters::masked() const { return read<Masked>(registers_).word; }
+void MailboxRegisters::mask(u32 bits) const { write(registers_, Masked{bits}); }
+void MailboxRegisters::unmask(u32 bits) const { write(registers_, Unmasked{bits}); }
 
 void MailboxRegisters::send(const MailboxMessage& message) const {
   const Registers registers = registers_;

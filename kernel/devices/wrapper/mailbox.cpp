@@ -21,7 +21,7 @@ KSQ_METHODS kMailboxMethods[10] = {
 };
 
 namespace {
-constexpr u64 kWindowSize = 0x4000;
+constexpr u64 kMailboxSize = 0x4000;
 
 union Doorbell {
   static constexpr u64 offset = 0;
@@ -48,13 +48,13 @@ KSQ_status Mailbox::start() {
 }
 
 KSQ_status Mailbox::map() {
-  RegisterWindow window{base, kWindowSize};
+  RegisterWindow window{base, kMailboxSize};
   if (remote && index) window.base += (u64{index} << 14) + 0x4000;
   if (const KSQ_status status = KSQ_dev_map_registers(&window)) return status;
   if (index && !doorbell_line)
     if (const KSQ_status status = KSQ_dev_map_registers(&remote_doorbell_reg)) return status;
   if (ap_instance.base) {
-    ap_instance.size = kWindowSize;
+    ap_instance.size = kMailboxSize;
     if (const KSQ_status status = KSQ_dev_map_registers(&ap_instance)) return status;
   }
   layout_ = MailboxLayout::of(kind, index, remote);
