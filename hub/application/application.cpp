@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 
+#include "common/durations.h"
 #include "hub/application/load_tests.h"
 #include "hub/application/protocol.h"
 #include "hub/framework/board/wake_line.h"
@@ -21,7 +22,6 @@
 #include "kernel/power/power.h"
 
 namespace {
-constexpr u64 kSecond = 1'000'000;  // microseconds
 constexpr std::string_view kSpeakers[] = {"arc", "btmspk"};
 constexpr u32 kSpeakerWindow = 32, kRoutedRecord = 12;
 

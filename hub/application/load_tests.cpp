@@ -1,13 +1,12 @@
 #include "hub/application/load_tests.h"
 
+#include "common/durations.h"
 #include "hub/framework/dram/deferred_call.h"
 #include "hub/framework/run_loops/pulse_monitor.h"
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/threads/thread.h"
 
 namespace {
-constexpr u64 kSecond = 1'000'000;  // microseconds
-
 void wait_busily(u64 duration) {
   for (const u64 end = HMX_get_time() + duration; HMX_get_time() < end;)
     for (int turns = 0; turns < 1000; ++turns) asm volatile("");  // a simulated core reads its clock slowly

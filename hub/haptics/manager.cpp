@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "common/durations.h"
 #include "hub/framework/log.h"
 #include "hub/framework/services/aggregate_protocol.h"
 #include "hub/framework/services/reply.h"
@@ -209,7 +210,6 @@ void HapticsManager::update_amplifiers() {
 }
 
 void HapticsManager::update(HapticsAmp& amplifier) {
-  constexpr u64 kMillisecond = 1000;
   if (amplifier.pending && !amplifier.is_coming()) {
     if (amplifier.state == HapticsAmp::State::holding) trace(HapticsEvent::hold_ends, amplifier.channel);
     amplifier.power_down.stop();

@@ -1,5 +1,6 @@
 // 'pdm0': the microphone. Its clock runs from a client's second step up, so that it has settled when its samples are
 // wanted. One client, 'hpai', only wants a better clock, which then serves all.
+#include "common/durations.h"
 #include "hub/audio/drivers/gpio.h"
 #include "hub/audio/drivers/shim_channel.h"
 #include "hub/audio/failure.h"
@@ -100,11 +101,10 @@ class MicrophoneNode final : public AudioNode {
   }
 
   u32 bytes_until_settled() const {
-    constexpr u64 kMilli = 1000, kSecond = 1'000'000;
     u64 longest = 0;
     const MicrophoneFigures& times = settings_.turn_on_times;
     for (u32 i = 0; i < std::min<u64>(times.count, times.values.size()); ++i)
-      longest = std::max(longest, times.values[i] * kMilli);
+      longest = std::max(longest, times.values[i] * kMillisecond);
     const u64 elapsed = HMX_get_time() - hardware_.clock_started();
     if (longest <= elapsed) return 0;
     const u64 frames = (longest - elapsed) * output_format().rate / kSecond;

@@ -2,6 +2,7 @@
 // frame has left it, the chains are told.
 #include <utility>
 
+#include "common/durations.h"
 #include "hub/audio/drivers/clocks.h"
 #include "hub/audio/drivers/krov/data_paths.h"
 #include "hub/audio/drivers/shim_channel.h"
@@ -40,7 +41,7 @@ class OutputNode final : public SwitchedNode {
 
  private:
   static constexpr u32 kRate = 48'000, kChannels = 2, kFrame = 4;
-  static constexpr u64 kSecond = 1'000'000, kPause = 200;  // microseconds
+  static constexpr u64 kPause = 200;  // microseconds
   static constexpr u32 kMostLooks = 30;
 
   IoStatus enable(bool on) override { return enable_shim(on); }

@@ -3,11 +3,12 @@
 
 #include <gtest/gtest.h>
 
+#include "common/durations.h"
 #include "kernel/native/clock.h"
 
 namespace {
 TEST(StateTime, AddsUpForDaysUnlessItWraps) {
-  constexpr u64 kHour = 3'600'000'000, kTicks = 24;
+  constexpr u64 kTicks = 24;
   for (const bool wraps : {false, true}) {
     HMXStateTime times(wraps);
     _hmx_state_time_reset(times);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "common/durations.h"
 #include "hub/framework/log.h"
 #include "hub/framework/profile/profiler.h"
 #include "hub/framework/services/registry.h"
@@ -116,7 +117,6 @@ void CVLDetent::trace(TraceEvent event, u32 first, u32 second, u32 third, u32 fo
 }
 
 void CVLDetent::take_step(const DetentEvent& step) {
-  constexpr u64 kSecond = 1'000'000;
   ++steps_;
   last_step_ = step;
   const u32 distance = static_cast<u32>(std::abs(step.steps));

@@ -60,6 +60,6 @@ class CVLDetent final : public HMXService {
   IIRFilter filter_;
 
   using Curves = std::array<DetentCurve, kDirections>;
-  static constexpr DetentCurve kFirst{-5.71e-6f, 0.01f, 300, 1000}, kSecond{-1e-4f, 0.32f, 300, 1000};
-  std::array<Curves, kHapticChannels> curves_{Curves{kFirst, kFirst}, Curves{kSecond, kSecond}};
+  static constexpr DetentCurve kCurve1{-5.71e-6f, 0.01f, 300, 1000}, kCurve2{-1e-4f, 0.32f, 300, 1000};
+  std::array<Curves, kHapticChannels> curves_{Curves{kCurve1, kCurve1}, Curves{kCurve2, kCurve2}};
 };

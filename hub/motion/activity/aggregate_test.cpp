@@ -5,6 +5,7 @@
 #include <memory>
 #include <string>
 
+#include "common/durations.h"
 #include "hub/motion/native/wearer.h"
 
 namespace {
@@ -109,7 +110,6 @@ TEST(Workouts, ThatNobodyAnnouncedAreReported) {
 
 // The accelerometer is suspended for an hour in between.
 TEST(Workouts, DoNotBeginBeforeSomebodyFeltThem) {
-  constexpr u64 kHour = 3'600'000'000;
   Life life({{Wrist::lowered, 1}, {Wrist::running, 4000}});
   life.live(26);
   life.wearer.time += kHour;

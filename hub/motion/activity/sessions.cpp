@@ -1,5 +1,7 @@
 #include "hub/motion/activity/sessions.h"
 
+#include "common/durations.h"
+
 constexpr s64 kNeverAgain = 65'535;
 constinit const QVRActivityStartDetector::Rule ActivitySessions::kRunningRule = {kRunning, 11, 11,
                                                                                  kNeverAgain, 0};
@@ -61,7 +63,7 @@ void QVRPaceSessionDetector::update(u64 time, const PaceHistory& pace) {
   if (!distance || !active || active < 100u * rule_.activeSeconds || !is_fast)
     start_ = 0;
   else if (!start_)
-    start_ = time - rule_.activeSeconds * u64{1'000'000};
+    start_ = time - rule_.activeSeconds * kSecond;
 }
 
 bool QVRPaceSessionDetector::report(bool active, SessionReport& last) {

@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "common/durations.h"
+
 namespace {
-constexpr u64 kSecond = 1'000'000, kEpoch = 2'560'000;
+constexpr u64 kEpoch = 2'560'000;
 
 struct Sessions {
   void live(u32 epochs, u32 code, bool has_posture = false) {

@@ -1,6 +1,7 @@
 // Estimates how the gyroscope errs, whenever it runs, and tells those who turn its samples into attitudes.
 #include <limits>
 
+#include "common/durations.h"
 #include "hub/motion/activity/records.h"
 #include "hub/motion/attitude/gyro_bias_estimator.h"
 #include "hub/motion/attitude/gyro_bias_record.h"
@@ -75,7 +76,6 @@ class QVREmbeddedBiasEstimation final : public QVRMotionModule {
   TimerRunLoopEventSource each_second_{}, each_rest_{}, each_period_{}, load_limit_{};
 };
 
-constexpr u64 kSecond = 1'000'000;
 constexpr u32 kGravitySamples = 100;
 
 void QVREmbeddedBiasEstimation::onSystemReady(RunLoop& motion, QVRHMXService& service) {

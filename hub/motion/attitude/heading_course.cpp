@@ -1,15 +1,12 @@
 // The heading of a device that is mounted in a vehicle follows from where that goes.
 #include <algorithm>
-#include <numbers>
 
+#include "common/durations.h"
 #include "hub/motion/attitude/heading_filter.h"
 #include "hub/motion/attitude/two_vectors.h"
 #include "hub/motion/core/log.h"
 
 namespace {
-constexpr float kPi = std::numbers::pi_v<float>;
-constexpr u64 kSecond = 1'000'000;
-
 Vector3 direction_of(float course) { return {std::cos(course), -std::sin(course), 0}; }
 }  // namespace
 

@@ -2,12 +2,10 @@
 
 #include <algorithm>
 #include <limits>
-#include <numbers>
 
 #include "hub/motion/core/log.h"
 
 namespace {
-constexpr float kPi = std::numbers::pi_v<float>;
 constexpr float kLeastVariance = 0.0037184698f;
 constexpr float kSmallest = std::numeric_limits<float>::epsilon();
 }  // namespace

@@ -2,11 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "common/durations.h"
 #include "hub/motion/activity/activity_code.h"
 
 namespace {
-constexpr u64 kSecond = 1'000'000;
-
 struct Proactive : testing::Test {
   // For how many seconds the gyroscope runs, looked at each second.
   u32 live(u32 seconds, u32 activity, bool is_used = false, bool finds_rest = true) {

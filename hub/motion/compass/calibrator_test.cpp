@@ -5,6 +5,8 @@
 #include <random>
 #include <vector>
 
+#include "common/durations.h"
+
 namespace {
 constexpr Vector3 kDevice{110, -220, 55};  // its own field
 constexpr float kEarth = 48;
@@ -85,7 +87,6 @@ TEST(CalibrationHistory, BelievesThoseWhoAgree) {
     score(made, kEarth);
     return made;
   };
-  constexpr u64 kMinute = 60'000'000;
   CalibrationHistory history;
   u64 time = kMinute;
   EXPECT_TRUE(history.offer(fit({10, 0, 0}, 48, 0.5f), time));

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "common/durations.h"
 #include "hub/motion/compass/calibrator.h"
 #include "hub/motion/maths/statistics.h"
 
@@ -31,7 +32,6 @@ constexpr Self::Machine::Transition Self::kTransitions[] = {
 };
 
 namespace {
-constexpr u64 kSecond = 1'000'000;
 constexpr u32 kRecent = 40;  // points
 constexpr float kFits = 0.2f;
 

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "common/durations.h"
+
 bool QVRMagneticDisturbanceDetector::update(Vector3 field, u64 time, const CompassRange& range) {
   constexpr u64 kSettles = 500'000;
   if (!first_time_) first_time_ = time;
@@ -22,7 +24,7 @@ bool QVRMagneticDisturbanceDetector::update(Vector3 field, u64 time, const Compa
 
 bool QVRMagneticDisturbanceDetector::finds_cause(Vector3 field, u64 time, bool was_saturated) {
   constexpr float kSwing = 600;  // microtesla
-  constexpr u64 kSecond = 1'000'000, kLong = 1800 * kSecond, kFirstLook = 3 * kSecond;
+  constexpr u64 kLong = 1800 * kSecond, kFirstLook = 3 * kSecond;
   const bool is_saturated = saturation_.is_saturated();
   bool has_ended = false, has_swung = false, lasts_long = false;
   if (was_saturated) {

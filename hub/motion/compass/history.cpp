@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "common/durations.h"
+
 namespace {
-constexpr u64 kSecond = 1'000'000, kTwoHours = 7200 * kSecond;
+constexpr u64 kTwoHours = 2 * kHour;
 constexpr float kNear = 17.639997f, kNotFar = 158.75998f;  // squares of 4.2 and 12.6 microtesla
 constexpr u32 kEnough = 3;                                 // who agree
 
@@ -58,7 +60,7 @@ bool CalibrationHistory::remember(const CompassCalibration& fit, u64 time) {
   CompassCalibration entry = fit;
   entry.time = time;
   if (!entries_.count() || time >= next_at_) {
-    next_at_ = time + 60 * kSecond;
+    next_at_ = time + kMinute;
     entries_.push(entry);
     return true;
   }

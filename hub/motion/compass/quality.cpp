@@ -1,12 +1,11 @@
 #include "hub/motion/compass/quality.h"
 
 #include <algorithm>
-#include <numbers>
 
 #include "hub/motion/maths/statistics.h"
 
 namespace {
-constexpr float kTurn = 2 * std::numbers::pi_v<float>;
+constexpr float kTurn = 2 * kPi;
 
 // How far the device was turned about gravity, in turns.
 float measure_coverage(const CompassCalibration& fit, const CompassPoints& points) {

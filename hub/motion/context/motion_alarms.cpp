@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "common/durations.h"
 #include "hub/motion/core/log.h"
 
 void QVRConditionWindow::update(bool holds, u64 time) {
@@ -63,7 +64,6 @@ void QVRMotionAlarms::update_conditions(const TimedMotionState& record) {
 
 // The wearer rode for longer than that, and does something else now, less than a minute later.
 bool QVRMotionAlarms::got_off(const QVRConditionWindow& now, u64 shortest_ride) const {
-  constexpr u64 kMinute = 60'000'000;
   if (!now.active || riding_.end - riding_.start <= shortest_ride) return false;
   if (now.start < riding_.end) return now.end > riding_.end;
   return now.start - riding_.end < kMinute;

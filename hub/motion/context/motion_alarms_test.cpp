@@ -4,9 +4,9 @@
 
 #include <vector>
 
-namespace {
-constexpr u64 kSecond = 1'000'000;
+#include "common/durations.h"
 
+namespace {
 struct Alarms : testing::Test {
   // What fires while the wearer does this, a record each second.
   std::vector<u32> live(u32 seconds, u32 activity, u8 moving = 0) {
@@ -39,7 +39,6 @@ TEST_F(Alarms, FireOnceAfterTheirTimeWithoutABreak) {
 }
 
 TEST_F(Alarms, DoNotCountTheTimeInWhichNobodyLooked) {
-  constexpr u64 kHour = 3600 * kSecond;
   alarms.arm(1, 30 * kSecond);
   alarms.arm(11, 3 * kSecond);
   live(10, kFastTravel);

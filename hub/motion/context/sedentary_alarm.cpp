@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "common/durations.h"
 #include "hub/motion/activity/records.h"
 #include "hub/motion/core/log.h"
 
@@ -50,7 +51,7 @@ void QVRSedentaryAlarm::stop() {
 
 std::optional<QVRSedentaryAlarmRecord> QVRSedentaryAlarm::update(u32 total_steps, u64 now) {
   take(total_steps);
-  if (now > std::exchange(latest_, now) + kLongestAbsence / 1'000'000) forget_wearer();
+  if (now > std::exchange(latest_, now) + kLongestAbsence / kSecond) forget_wearer();
   if (!is_running()) return {};
   const s64 to_start = period_start_ - static_cast<s64>(now);
   if (clears_window_ && to_start <= 0) {

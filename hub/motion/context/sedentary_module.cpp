@@ -1,12 +1,11 @@
 // The stand reminder as a motion module: what it hears of, and how its alarms leave.
+#include "common/durations.h"
 #include "hub/motion/activity/records.h"
 #include "hub/motion/context/sedentary_alarm.h"
 #include "hub/motion/core/modules.h"
 #include "hub/motion/core/reports.h"
 
 namespace {
-constexpr u64 kSecond = 1'000'000;
-
 class SedentaryModule final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop& motion, QVRHMXService& service) override {

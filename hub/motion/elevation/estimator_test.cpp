@@ -4,6 +4,7 @@
 
 #include <random>
 
+#include "common/durations.h"
 #include "hub/motion/maths/altitude.h"
 
 namespace {
@@ -84,7 +85,6 @@ TEST_F(Elevation, CountsTheWholeClimb) {
 
 // As the barometer gives them at rest.
 TEST(PressureSmoother, FiltersSlowSamplesFromTheSecondOn) {
-  constexpr u64 kSecond = 1'000'000;
   QVRPressureSmoother smoother;
   u64 time = 10 * kSecond;
   EXPECT_FALSE(smoother.add(100'000, time));
@@ -99,7 +99,6 @@ TEST(PressureSmoother, FiltersSlowSamplesFromTheSecondOn) {
 }
 
 TEST(StepTrack, KnowsTheStepsOfAnyMoment) {
-  constexpr u64 kSecond = 1'000'000;
   StepTrack track;
   EXPECT_FALSE(track.stepsAt(kSecond));
   track.add({.totalSteps = 100,

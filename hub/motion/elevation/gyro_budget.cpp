@@ -2,6 +2,7 @@
 
 #include <bit>
 
+#include "common/durations.h"
 #include "hub/motion/core/log.h"
 
 constexpr GyroBudget::Machine::Transition GyroBudget::kTransitions[] = {
@@ -37,7 +38,7 @@ void GyroBudget::update(bool walks, bool runs_for_others, u64 now) {
 }
 
 void GyroBudget::begin_day(u64 now) {
-  constexpr u64 kDay = 86'400'000'000;
+  constexpr u64 kDay = 24 * kHour;
   if (!day_start_) day_start_ = now;
   if (now - day_start_ < kDay) return;
   QVR_LOG("PGE, reset daily budget, total gyro time, %f, timestamp, %llu", day_seconds_, now);

@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "common/durations.h"
+
 namespace {
-constexpr u64 kEpoch = 2'560'000, kHour = 3'600'000'000;
+constexpr u64 kEpoch = 2'560'000;
 
 struct Budget : testing::Test {
   void live(u64 duration, bool walks, bool runs_for_others = false) {

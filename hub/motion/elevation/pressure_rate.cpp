@@ -1,5 +1,6 @@
 #include "hub/motion/elevation/pressure_rate.h"
 
+#include "common/durations.h"
 #include "hub/motion/core/log.h"
 
 void PressureRate::set_wanted(bool on) {
@@ -9,7 +10,6 @@ void PressureRate::set_wanted(bool on) {
 }
 
 void PressureRate::update(const MotionStateRecord& state) {
-  constexpr u64 kSecond = 1'000'000;
   constexpr u32 kRests = kResting | kStill;
   if (interval_ == kOff || (is_fixed_ && !is_always_on_)) return;
   const u64 now = state.classifyTime, slow_after = (is_always_on_ ? 60 : 5) * kSecond;

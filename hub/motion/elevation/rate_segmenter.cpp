@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <cmath>
 
+#include "common/durations.h"
 #include "hub/motion/core/log.h"
 #include "hub/motion/elevation/floor_counter.h"
 #include "hub/motion/elevation/stair_probability.h"
 #include "hub/motion/maths/order.h"
 
 namespace {
-constexpr u64 kSecond = 1'000'000;
 constexpr u64 kShortestSegment = 1'600'000, kShortestClimb = 3'500'000;
 
 float seconds_between(u64 start, u64 end) { return static_cast<float>(end - start) * 1e-6f; }

@@ -1,5 +1,6 @@
 #include "hub/motion/elevation/ski_tracker.h"
 
+#include "common/durations.h"
 #include "hub/motion/core/log.h"
 
 using Self = QVRSkiElevationRateTracker;
@@ -54,7 +55,6 @@ u32 Self::count_newest(u32 count, Condition holds) const {
 
 Self::Finding Self::update(const ElevationRecord& elevation, u64 now) {
   constexpr float kFast = 39.9288f;
-  constexpr u64 kSecond = 1'000'000;
   finding_ = kNothing;
   if (is_odd_) measure(static_cast<s32>(elevation.ascended - elevation.descended), now / kSecond);
   is_odd_ = !is_odd_;

@@ -1,9 +1,9 @@
 #include "hub/motion/fall/alert_machine.h"
 
+#include "common/durations.h"
 #include "hub/motion/core/log.h"
 
 namespace {
-constexpr u64 kSecond = 1'000'000;
 constexpr float kStrong = 24;  // g
 u16 evaluations = 0;           // of both machines
 }  // namespace

@@ -1,9 +1,9 @@
 #include "hub/motion/fall/monitor.h"
 
+#include "common/durations.h"
 #include "hub/motion/maths/order.h"
 
 namespace {
-constexpr u64 kSecond = 1'000'000;
 constexpr u64 kLater = 7'680'000, kEarlyEvaluation = 10'240'000;
 }  // namespace
 

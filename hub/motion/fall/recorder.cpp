@@ -1,8 +1,6 @@
 #include "hub/motion/fall/recorder.h"
 
-namespace {
-constexpr u64 kSecond = 1'000'000;
-}
+#include "common/durations.h"
 
 void FallRecorder::start() {
   if (!accelerations_left_ && !turns_left_) send(ShortReport{ShortReport::kRecordingBegins});
@@ -10,10 +8,10 @@ void FallRecorder::start() {
 }
 
 void FallRecorder::start_whole(u32 accelerations, u32 attitudes, bool has_detector) {
-  constexpr u32 kMinute = 6'000, kMinuteOfTurns = 12'000, kAttitudesAfter = 60;
+  constexpr u32 kMinuteOfAcceleration = 6'000, kMinuteOfTurns = 12'000, kAttitudesAfter = 60;
   start();
-  end_ = host_.now() + 60 * kSecond;
-  accelerations_left_ = accelerations + kMinute;
+  end_ = host_.now() + kMinute;
+  accelerations_left_ = accelerations + kMinuteOfAcceleration;
   turns_left_ = has_detector ? kMinuteOfTurns : 0;
   attitudes_left_ = has_detector ? attitudes + kAttitudesAfter : 0;
 }

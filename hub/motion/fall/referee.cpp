@@ -1,12 +1,9 @@
 #include "hub/motion/fall/referee.h"
 
+#include "common/durations.h"
 #include "hub/motion/activity/activity_code.h"
 #include "hub/motion/core/log.h"
 #include "hub/motion/core/samples.h"
-
-namespace {
-constexpr u64 kSecond = 1'000'000;
-}
 
 QVRHMXFallAlertStateMachineReferee::QVRHMXFallAlertStateMachineReferee(const FallSettings& settings,
                                                                        FallReporter& reporter,

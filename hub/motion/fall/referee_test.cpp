@@ -2,10 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include "common/durations.h"
 #include "hub/motion/fall/native/host.h"
 
 namespace {
-constexpr u64 kSecond = 1'000'000, kImpact = 100 * kSecond;
+constexpr u64 kImpact = 100 * kSecond;
 constexpr u8 kCyclingWorkout = 4, kRun = 52;
 
 struct Referee : testing::Test {

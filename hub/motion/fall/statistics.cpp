@@ -1,5 +1,7 @@
 #include "hub/motion/fall/statistics.h"
 
+#include "common/durations.h"
+
 void FallStatistics::send(auto& counted) {
   counted.sentAt = host_.now();
   host_.send(counted);
@@ -16,7 +18,6 @@ void FallStatistics::count(Histogram& histogram, u32 bin) {
 }
 
 void FallStatistics::add(const FallImpactRecord& impact, bool is_fall) {
-  constexpr u64 kHour = 3'600'000'000;
   constexpr u32 kPeakBins = 32;
   count(peaks_[!is_fall], bin_of(impact.peakMagnitude(), 32, 1, std::size(peaks_[0].bins)));
   count(jerks_[!is_fall], bin_of(impact.peakJerk, 2'000, 1'000, std::size(jerks_[0].bins)));

@@ -1,4 +1,5 @@
 // Tells the host by how much the gyroscope errs, once a second at most. It wants it estimated only if the host says so.
+#include "common/durations.h"
 #include "hub/motion/attitude/gyro_bias_record.h"
 #include "hub/motion/attitude/gyro_protocol.h"
 #include "hub/motion/core/modules.h"
@@ -18,7 +19,6 @@ class GyroBiasReporter final : public QVRMotionModule {
 
  private:
   void report(const GyroBiasRecord& record) {
-    constexpr u64 kSecond = 1'000'000;
     const u64 now = HMX_get_time();
     if (now - last_ < kSecond) return;
     last_ = now;

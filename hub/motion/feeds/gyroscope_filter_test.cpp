@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-namespace {
-constexpr u64 kSecond = 1'000'000;
+#include "common/durations.h"
 
+namespace {
 struct Rates : testing::Test {
   // How many samples pass in a second of a steady turn.
   u32 turn_for_a_second(u32 interval, float rate) {

@@ -1,7 +1,9 @@
 #include "hub/motion/gesture/burst_machine.h"
 
+#include "common/durations.h"
+
 void BurstMachine::run(const GestureSignals& signals, GestureMemory& memory, bool is_known, bool is_still) {
-  constexpr u64 kSecond = 1'000'000, kBurst = 2'000'000;
+  constexpr u64 kBurst = 2 * kSecond;
   constexpr u32 kRested = 2, kMost = 5;
   const u64 now = signals.time;
   if (memory.state == GestureState::held) {

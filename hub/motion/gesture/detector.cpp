@@ -1,5 +1,7 @@
 #include "hub/motion/gesture/detector.h"
 
+#include "common/durations.h"
+
 namespace {
 constexpr u32 kVigorous = 0x40, kStill = 3;  // bits of the activity
 }
@@ -48,7 +50,6 @@ bool QVRGestureDetector::add(Vector3 acceleration, u64 time) {
 
 // Whoever runs is served better by the gyroscope. True: another mode begins.
 bool QVRGestureDetector::follow_activity() {
-  constexpr u64 kSecond = 1'000'000;
   constexpr u32 kLongEnough = 3;
   const bool is_vigorous = activity.code & kVigorous;
   if (in_session_ ? mode_ != kRaises : mode_ == kRaisesWhileActive && !is_vigorous) {

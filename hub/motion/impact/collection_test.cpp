@@ -5,9 +5,9 @@
 #include <memory>
 #include <vector>
 
-namespace {
-constexpr u64 kSecond = 1'000'000;
+#include "common/durations.h"
 
+namespace {
 struct CollectionTest : testing::Test, ImpactListener {
   void send(const TesselRecord& record, u64, bool wakes_host) override {
     records.push_back(record);

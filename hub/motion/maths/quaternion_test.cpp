@@ -2,11 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include <numbers>
-
 namespace {
-constexpr float kPi = std::numbers::pi_v<float>;
-
 void expect_near(Vector3 found, Vector3 expected) {
   for (u32 axis = 0; axis < 3; ++axis) EXPECT_NEAR(found[axis], expected[axis], 1e-6f) << "axis " << axis;
 }

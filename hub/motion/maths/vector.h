@@ -2,6 +2,7 @@
 // results are the same everywhere.
 #pragma once
 #include <cmath>
+#include <numbers>
 
 #include "common/types.h"
 
@@ -72,6 +73,7 @@ constexpr Vector3 operator*(const QVRMatrix3& m, Vector3 v) { return mat3MulVec(
 // A rotation vector has the axis as its direction and the angle, in radians, as its length.
 QVRMatrix3 rotationMatrixFromVector(Vector3 rotation);
 
+constexpr float kPi = std::numbers::pi_v<float>;
 constexpr float kRadians = 0.017453292f;  // in a degree
 constexpr float kDegrees = 57.29578f;     // in a radian
 float angleWrap360(float degrees);        // at least 0, below 360

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "common/durations.h"
 #include "hub/ranging/jobs/kinds.h"
 #include "hub/ranging/log.h"
 
@@ -170,7 +171,6 @@ void BEVGeneralizedRangingJob::set_destination(RhuneSchedulerTask& task, u64 add
 }
 
 void BEVGeneralizedRangingJob::handle_advertisement(const RhuneAdvertisementEvent& event) {
-  constexpr u64 kMillisecond = 1000;
   const u64 before = std::exchange(last_activity_, HMX_get_time());
   if (setting_.delegate.isLogVerbose())
     RHUNE_LOG("[GR] handling %s. Tkt: %d. Last: %llu ms", event.is_received ? "Rx" : "Tx", request.ticket,

@@ -2,6 +2,7 @@
 // connection that both devices know.
 #include <cstdlib>
 
+#include "common/durations.h"
 #include "hub/ranging/jobs/kinds.h"
 #include "hub/ranging/log.h"
 
@@ -90,8 +91,6 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
   }
 
  private:
-  static constexpr u64 kMillisecond = 1000;
-
   static void set_peer(RhuneSchedulerTask& task, u64 address) {
     RHUNE_DEBUG("P2P: setting base addr to: 0x%llx", llu(address));
     task.set_peer(address);

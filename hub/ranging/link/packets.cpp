@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "common/durations.h"
 #include "hub/framework/endpoints/endpoint.h"
 #include "hub/ranging/link/service.h"
 #include "hub/ranging/log.h"
@@ -36,7 +37,7 @@ IoStatus RhuneService::queueCommand(Bytes data, bool has_route) {
 }
 
 void RhuneService::sendPacket() {
-  constexpr u64 kMillisecond = 1000, kUsualPatience = 500;
+  constexpr u64 kUsualPatience = 500;
   if (is_waiting_ || commands_.is_empty()) return;
   const RadioTransportRequest command = commands_[0];
   const KessaOSPacket packet(command.endpoint, RadioPacketType::command, ++sent_,

@@ -7,6 +7,8 @@
 #include <numeric>
 #include <vector>
 
+#include "common/durations.h"
+
 namespace {
 using Point = std::array<float, 3>;
 
@@ -50,7 +52,6 @@ TEST(WakeModel, KnowsTheMovementsItWasTrainedWith) {
 }
 
 TEST(WakePolicy, WakesWhatStaysLikely) {
-  constexpr u64 kSecond = 1'000'000;
   WakePolicy policy;
   EXPECT_FALSE(policy.decide(0.85f, 0)) << "not above the threshold";
   EXPECT_EQ(policy.state, WakePolicy::kIdle);

@@ -1,6 +1,7 @@
 // How the chip examines itself: the gyroscope on its own, the accelerometer by pushing its masses one way and the other.
 #include <cstdlib>
 
+#include "common/durations.h"
 #include "hub/framework/log.h"
 #include "hub/framework/run_loops/pulse_monitor.h"
 #include "hub/framework/sleep.h"
@@ -9,7 +10,6 @@
 using namespace bmi284;
 
 namespace {
-constexpr u32 kMillisecond = 1000;
 constexpr u32 kGyroscopeAlone = 1, kAccelerometerByHand = 6;  // modes
 
 using Push = std::array<s32, 3>;  // in thousandths of g
