@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "hub/sensors/pressure/bap482_registers.h"
+#include "hub/sensors/pressure/bap482/registers.h"
 
 namespace soc {
 using namespace bap482;

@@ -17,6 +17,8 @@ class Bap482Family : public PortSensor<Pressure, u8> {
   IoStatus getChipValue4(u32& value) override { return value = 0, IoStatus::ok; }
 
  protected:
+  static constexpr const char* kMaker = "Bosch";
+
   enum State : u32 { kResting, kRunning, kStopping };
   struct Request {
     u32 interval = 0;  // 0: to rest

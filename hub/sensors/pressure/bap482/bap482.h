@@ -1,7 +1,7 @@
 // The barometer BAP482, which has a FIFO and a heater.
 #pragma once
+#include "hub/sensors/pressure/bap482/heater.h"
 #include "hub/sensors/pressure/bap482_family.h"
-#include "hub/sensors/pressure/heater.h"
 
 class Bap482 final : public Bap482Family {
  public:

@@ -1,4 +1,4 @@
-// The registers of the BAP482, of a byte each, and those of its early samples.
+// The registers of the BAP482, of a byte each.
 #pragma once
 #include "common/fields.h"
 
@@ -36,21 +36,3 @@ union Heater {
 constexpr u32 kSampleSize = 6;  // temperature, then pressure: three bytes each
 
 }  // namespace bap482
-
-namespace early_bap482 {
-
-enum Register : u32 {
-  kChip = 0x00,
-  kSample = 0x04,  // and the registers behind it
-  kSetting19 = 0x19,
-  kRate = 0x1B,
-  kFilter = 0x1C,
-  kMeasurement = 0x1D,
-  kInterrupt = 0x67,
-};
-constexpr u8 kChipCodes[] = {0x55, 0x57, 0x5D};
-constexpr u8 kRun = 0x1B, kStop = 0x03, kIsRunning = 0x18;
-constexpr u32 kSampleSize = 10;
-constexpr u8 kIsNew = 1 << 3;  // in its last byte
-
-}  // namespace early_bap482

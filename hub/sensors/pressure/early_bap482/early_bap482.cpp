@@ -1,16 +1,16 @@
-#include "hub/sensors/pressure/early_bap482.h"
+#include "hub/sensors/pressure/early_bap482/early_bap482.h"
 
 #include <algorithm>
 
 #include "hub/buses/board_ports.h"
 #include "hub/framework/services/table.h"
 #include "hub/framework/sleep.h"
-#include "hub/sensors/pressure/bap482_registers.h"
+#include "hub/sensors/pressure/early_bap482/registers.h"
 
 using namespace early_bap482;
 
 namespace {
-constexpr const char *kName = "KraxelTC (A-Sample)", *kMaker = "Bosch";
+constexpr const char* kName = "KraxelTC (A-Sample)";
 constexpr u32 kLongestSample = 16;
 
 constexpr ChipSetting kIntervalCodes[] = {

@@ -1,4 +1,4 @@
-#include "hub/sensors/pressure/heater.h"
+#include "hub/sensors/pressure/bap482/heater.h"
 
 #include <gtest/gtest.h>
 

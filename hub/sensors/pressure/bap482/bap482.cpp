@@ -1,4 +1,4 @@
-#include "hub/sensors/pressure/bap482.h"
+#include "hub/sensors/pressure/bap482/bap482.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -6,12 +6,12 @@
 #include "hub/buses/board_ports.h"
 #include "hub/framework/crash_log.h"
 #include "hub/framework/services/table.h"
-#include "hub/sensors/pressure/bap482_registers.h"
+#include "hub/sensors/pressure/bap482/registers.h"
 
 using namespace bap482;
 
 namespace {
-constexpr const char *kName = "Kraxel", *kMaker = "Bosch";
+constexpr const char* kName = "Kraxel";
 constexpr u32 kPinTest = 11;  // an operating mode
 constexpr u32 kMostSamples = 15;
 constexpr u8 kUsualSettings = 2;
