@@ -16,10 +16,10 @@
 
 namespace {
 constexpr u64 kPowerStack = 2048;
-constexpr u32 kLoggedMessages = 32;
 constexpr u32 kTraceWords = 1024;
 
 void start_kernel_devices() {
+  constexpr u32 kLoggedMessages = 32;
   KSQ_syslog_settings.host_entries = 48;
   KSQ_require(KSQ_dev_platform.start());
   KSQ_require(_ksq_pmgr_platform_init());

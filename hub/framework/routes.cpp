@@ -1,8 +1,6 @@
 #include "hub/framework/routes.h"
 
 namespace {
-constexpr u32 kLoggedMessages = 16;
-
 MailboxRoute* find(EndpointKind kind) {
   for (MailboxRoute* route = HMX_mailbox_routes; route->kind != EndpointKind::none; ++route)
     if (route->kind == kind) return route;
@@ -11,6 +9,7 @@ MailboxRoute* find(EndpointKind kind) {
 }  // namespace
 
 const MailboxRoute* HMX_open_route(EndpointKind kind, Mailbox& outbox, Mailbox& inbox) {
+  constexpr u32 kLoggedMessages = 16;
   MailboxRoute* const route = find(kind);
   if (!route || _ksq_mbi_route_create(&route->number, route->endpoints, &outbox, &inbox) != KSQ_ST_OK)
     return nullptr;

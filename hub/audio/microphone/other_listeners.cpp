@@ -2,8 +2,8 @@
 #include "hub/audio/microphone/listener.h"
 
 namespace {
-constinit ListenerNode voice, provider(2);
+constinit ListenerNode voice, coprocessors(2);
 }
 
 AUDIO_NODE(vt0, voice);
-AUDIO_NODE(prov, provider);
+AUDIO_NODE(prov, coprocessors);

@@ -9,10 +9,10 @@ struct OutputChain final : AudioChain {
 };
 
 constinit OutputChain haptics({.up = {am2, apsr, krov, hpct, hpdt}, .down = {am2, hpdt, hpct, krov, apsr}});
-constinit OutputChain haptic_debug({.up = {apsr, hddt, krov}, .down = {hddt, krov, apsr}});
+constinit OutputChain debugged_haptics({.up = {apsr, hddt, krov}, .down = {hddt, krov, apsr}});
 constinit OutputChain speaker({.up = {am1, apsr, krov, addt}, .down = {am1, addt, krov, apsr}});
 }  // namespace
 
 AUDIO_NODE(aph, haptics);
-AUDIO_NODE(aphd, haptic_debug);
+AUDIO_NODE(aphd, debugged_haptics);
 AUDIO_NODE(apa, speaker);

@@ -12,7 +12,7 @@ extern "C" char __hmx_dram_code_start[], __hmx_dram_code_end[], __hmx_dram_data_
     __hmx_dram_data_end[];
 
 namespace {
-constinit _ksq_lock lock;  // guards the references and what they map
+constinit _ksq_lock mapping_lock;  // guards the references and what they map
 u32 references = 0;
 bool was_on = false;  // touched by the power thread alone
 
@@ -34,12 +34,12 @@ constexpr Range kData{__hmx_dram_data_start, __hmx_dram_data_end};
 }  // namespace
 
 void DRAMAccess::acquire() {
-  const LockGuard guard(lock);
+  const LockGuard guard(mapping_lock);
   if (references++ == 0) setMapped(true);
 }
 
 void DRAMAccess::release() {
-  const LockGuard guard(lock);
+  const LockGuard guard(mapping_lock);
   if (references == 0) KSQ_abort("unbalanced refcount");
   if (--references == 0) setMapped(false);
 }

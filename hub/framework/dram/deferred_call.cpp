@@ -8,12 +8,12 @@ struct Call {
   void* context;
   bool finishes_itself;
 };
-constinit _ksq_lock lock;  // guards the call that waits
-constinit Call pending{};  // without a function: none
+constinit _ksq_lock pending_lock;  // guards the call that waits
+constinit Call pending{};          // without a function: none
 constinit DRAMRunLoopEventSource source;
 
 Call take_pending() {
-  const LockGuard guard(lock);
+  const LockGuard guard(pending_lock);
   return std::exchange(pending, {});
 }
 
@@ -26,7 +26,7 @@ u32 _hmx_dram_call_handler(void*) {
 
 // One that still waits for the DRAM has nothing left to do when it gets it.
 bool cancel_pending() {
-  const LockGuard guard(lock);
+  const LockGuard guard(pending_lock);
   if (!pending.function) return false;
   if (!pending.finishes_itself) pending = {[](void*) {}, nullptr, true};
   return true;
@@ -39,7 +39,7 @@ void _hmx_dram_call_init() {
 }
 
 bool HMX_dram_call_once(HMX_dram_function function, void* context, bool finishes_itself) {
-  const LockGuard guard(lock);
+  const LockGuard guard(pending_lock);
   if (pending.function) return false;
   pending = {function, context, finishes_itself};
   if (source.request()) return true;

@@ -16,7 +16,7 @@ struct Listener {
 };
 
 constinit _ksq_lock lock;  // of those who change the listeners or pause
-constinit Listener* first = nullptr;
+constinit Listener* first_listener = nullptr;
 constinit u32 pauses = 0;
 
 void check(void*);
@@ -24,7 +24,7 @@ constinit _ksq_timer_call timer{.callback = check,
                                 .lets_sleep = true};  // nobody is stuck who waits for the next interrupt
 
 void ask_all() {
-  for (Listener* listener = first; listener; listener = listener->next) {
+  for (Listener* listener = first_listener; listener; listener = listener->next) {
     listener->has_answered = false;
     listener->pulse.signal();
   }
@@ -32,7 +32,7 @@ void ask_all() {
 }
 
 void check(void*) {
-  for (const Listener* listener = first; listener; listener = listener->next)
+  for (const Listener* listener = first_listener; listener; listener = listener->next)
     if (!listener->has_answered) KSQ_abort("No pulse on %p", static_cast<void*>(&listener->run_loop));
   ask_all();
 }
@@ -43,8 +43,8 @@ void HMX_pulse_monitor_watch(RunLoop& run_loop) {
   run_loop.addEventSource(listener->pulse);
   const LockGuard guard(lock);
   KSQ_timer_cancel(&timer);
-  listener->next = first;
-  first = listener;
+  listener->next = first_listener;
+  first_listener = listener;
   if (!pauses) ask_all();
 }
 

@@ -6,13 +6,14 @@
 constinit RunLoop HMX_main_runloop;
 
 namespace {
-constinit RunLoop* first = nullptr;  // only ever grows, at the front
+constinit RunLoop* first_run_loop = nullptr;  // only ever grows, at the front
 }
 
 void RunLoop::init(const char* name, void* stack, u64 stack_size, u32 priority) {
   KSQ_require(KSQ_workloop_create(this, name, stack, stack_size, priority));
-  next_ = __atomic_load_n(&first, __ATOMIC_RELAXED);
-  while (!__atomic_compare_exchange_n(&first, &next_, this, false, __ATOMIC_RELEASE, __ATOMIC_RELAXED)) {
+  next_ = __atomic_load_n(&first_run_loop, __ATOMIC_RELAXED);
+  while (!__atomic_compare_exchange_n(&first_run_loop, &next_, this, false, __ATOMIC_RELEASE,
+                                      __ATOMIC_RELAXED)) {
   }
   has_tasks_.init<&RunLoop::run_task>(this);
   addEventSource(has_tasks_);
@@ -29,7 +30,7 @@ void RunLoop::addEventSource(KSQ_event_source& source) {
 }
 
 RunLoop* RunLoop::of_this_thread() {
-  RunLoop* loop = __atomic_load_n(&first, __ATOMIC_ACQUIRE);
+  RunLoop* loop = __atomic_load_n(&first_run_loop, __ATOMIC_ACQUIRE);
   while (loop && !loop->is_current()) loop = loop->next_;
   return loop;
 }

@@ -186,7 +186,7 @@ class SMCLink final : public HMXService {
   bool is_ready_ = false, waits_for_controller_ = false, is_under_way_ = false;
 };
 
-constinit SMCLink link;
+constinit SMCLink smc_link;
 }  // namespace
 
-SERVICE(smc, link);
+SERVICE(smc, smc_link);

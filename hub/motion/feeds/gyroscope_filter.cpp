@@ -4,7 +4,7 @@
 #include <iterator>
 
 namespace {
-constexpr u32 kIntervals[] = {1000, 1250, 2500, 5000, 10000, 20000};
+constexpr u32 kNominal[] = {1000, 1250, 2500, 5000, 10000, 20000};
 constexpr u32 kLongestFiltered = 28571, kLongest = 65535;
 }  // namespace
 
@@ -57,11 +57,11 @@ void GyroscopeFilter::tune(u32 interval) {
   }
   const auto distance = [=](u32 each) { return time_apart(each, interval); };
   u32 i = 0;
-  while (i + 1 < std::size(kIntervals) && distance(kIntervals[i + 1]) <= distance(kIntervals[i])) ++i;
-  if (kIntervals[i] == nominal_interval_) return;
-  nominal_interval_ = kIntervals[i];
-  lower_bound_ = i == 0 ? 0 : (kIntervals[i - 1] + kIntervals[i]) / 2;
-  upper_bound_ = i + 1 == std::size(kIntervals) ? kLongest : (kIntervals[i] + kIntervals[i + 1]) / 2;
+  while (i + 1 < std::size(kNominal) && distance(kNominal[i + 1]) <= distance(kNominal[i])) ++i;
+  if (kNominal[i] == nominal_interval_) return;
+  nominal_interval_ = kNominal[i];
+  lower_bound_ = i == 0 ? 0 : (kNominal[i - 1] + kNominal[i]) / 2;
+  upper_bound_ = i + 1 == std::size(kNominal) ? kLongest : (kNominal[i] + kNominal[i + 1]) / 2;
   const float seconds = static_cast<float>(nominal_interval_) * 1e-6f;
   filter_.set_time_constant(kTimeConstant, seconds);
   filter_.factor = filter_.countdown = std::max(1u, static_cast<u32>(kWanted / seconds + 0.5f));

@@ -10,16 +10,16 @@
 #include "hub/motion/gesture/schedule.h"
 
 namespace {
-enum TraceCode : u32 {
-  kTransition = 0x100000,
-  kControl = 0x104000,
-  kRaised = 0x110000,
-  kNotified = 0x114000
+enum class TraceCode : u32 {
+  transition = 0x100000,
+  control = 0x104000,
+  raised = 0x110000,
+  notified = 0x114000
 };
 
 template <typename... Arguments>
 void trace(TraceCode code, Arguments... arguments) {
-  HMX_trace_event_filtered(7, code, 0, sizeof...(arguments), arguments...);
+  HMX_trace_event_filtered(7, static_cast<u32>(code), 0, sizeof...(arguments), arguments...);
 }
 
 constinit AccelerometerEntry accelerations[64]{};
@@ -174,7 +174,7 @@ void QVRHMXGestureService::take_acceleration(const AccelerometerEntry& entry) {
   const GestureState before = detector_.state();
   if (detector_.add(worn(entry.acceleration), entry.time) && before != GestureState::none) {
     QVR_LOG("[FSM] %u,event,accel,transition,from,%u,to,%u", 1, before, detector_.state());
-    trace(kTransition, before, detector_.state());
+    trace(TraceCode::transition, before, detector_.state());
   }
   update_rate();
   tell();
@@ -236,7 +236,7 @@ void QVRHMXGestureService::publish(u8 state) {
 void QVRHMXGestureService::wake_host(u8 state) {
   constexpr u8 kSomething = 1;
   if (!may_wake_) return;
-  trace(kRaised);
+  trace(TraceCode::raised);
   if (!wake_hints_) wake_hints_ = HMX_service_find_by_name("wakehint");
   if (wake_hints_) HMX_service_publish_data(wake_hints_, 0, HMX_get_time(), bytes_of(kSomething));
   if (!host_is_awake_) is_waking_ = true;
@@ -252,7 +252,7 @@ void QVRHMXGestureService::send(u8 state, bool wakes) {
                              .raises = raises_,
                              .drops = drops_,
                              .time = last_gesture_};
-  trace(kNotified, state, told_type_, host_is_awake_, is_waking_);
+  trace(TraceCode::notified, state, told_type_, host_is_awake_, is_waking_);
   HMX_service_publish_data(record, wakes ? wake_host_for(kWakeReason) : 0, HMX_get_time(), bytes_of(report));
   QVR_LOG("[Gesture] notify state,%u,type,%u,hostAwake,%u,wakePending,%u,wakeAP,%u", state, told_type_,
           host_is_awake_, is_waking_, wakes);
@@ -296,7 +296,7 @@ u32 QVRHMXGestureService::orient(const WristOrientation& orientation) {
 u32 QVRHMXGestureService::control(const ControlGestures& command) {
   const auto [id, wanted, option, unused] = command;
   QVR_LOG("[Gesture] Received Control Mode,%d,Options,%d", wanted, option);
-  trace(kControl, wanted, option);
+  trace(TraceCode::control, wanted, option);
   switch (wanted) {
     case ControlGestures::kReset:
       detector_.resetGesture();

@@ -93,7 +93,7 @@ class BEVRhuneFiraJob final : public BEVRhuneJob {
   }
 };
 
-constinit JobPool<BEVRhuneFiraJob, 6> pool;
+constinit JobPool<BEVRhuneFiraJob, 6> fira_jobs;
 }  // namespace
 
-JOB_KIND(fira, pool);
+JOB_KIND(fira, fira_jobs);

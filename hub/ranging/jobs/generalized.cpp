@@ -252,6 +252,6 @@ class Pool final : public JobPool<BEVGeneralizedRangingJob, 5> {
     return JobPool::create(request, setting);
   }
 };
-constinit Pool pool;
+constinit Pool generalized_jobs;
 }  // namespace
-JOB_KIND(generalized, pool);
+JOB_KIND(generalized, generalized_jobs);

@@ -234,7 +234,7 @@ IoStatus BEVRhuneTovikJob::handleInitiatorBlockComplete(const RhunePacketRecord&
   return IoStatus::ok;
 }
 
-constinit JobPool<BEVRhuneTovikJob, 8> pool;
+constinit JobPool<BEVRhuneTovikJob, 8> key_based_jobs;
 }  // namespace
 
-JOB_KIND(key_based, pool);
+JOB_KIND(key_based, key_based_jobs);

@@ -1,7 +1,7 @@
 // All kinds of jobs, with the requests that they take. A file that has a kind defines it for its place here:
 //
-//   constinit JobPool<BEVRhuneFiraJob, 6> pool;
-//   JOB_KIND(fira, pool);
+//   constinit JobPool<BEVRhuneFiraJob, 6> fira_jobs;
+//   JOB_KIND(fira, fira_jobs);
 //
 // Requests for a place that no file has taken are refused.
 #pragma once

@@ -153,7 +153,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
   u64 window_start_ = 0, smallest_ = 0;
 };
 
-constinit JobPool<BEVRhuneP2PJob, 3> pool;
+constinit JobPool<BEVRhuneP2PJob, 3> peer_to_peer_jobs;
 }  // namespace
 
-JOB_KIND(peer_to_peer, pool);
+JOB_KIND(peer_to_peer, peer_to_peer_jobs);

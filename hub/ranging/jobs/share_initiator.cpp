@@ -78,7 +78,7 @@ class BEVRhuneP2SInitiatorJob final : public BEVRhuneJob {
   bool may_update_ = true;
 };
 
-constinit JobPool<BEVRhuneP2SInitiatorJob, 1> pool;
+constinit JobPool<BEVRhuneP2SInitiatorJob, 1> initiator_jobs;
 }  // namespace
 
-JOB_KIND(share_initiator, pool);
+JOB_KIND(share_initiator, initiator_jobs);

@@ -143,7 +143,7 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
   }
 };
 
-constinit JobPool<BEVRhuneP2SResponderJob, 1> pool;
+constinit JobPool<BEVRhuneP2SResponderJob, 1> responder_jobs;
 }  // namespace
 
-JOB_KIND(share_responder, pool);
+JOB_KIND(share_responder, responder_jobs);

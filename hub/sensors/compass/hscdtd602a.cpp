@@ -11,10 +11,7 @@
 using namespace compass;
 
 namespace {
-constexpr u16 kDumped[] = {0x00, 0x01, 0x02, 0x11, 0x14, 0x15, 0x16,
-                           0x17, 0x1D, 0x25, 0x26, 0x28, 0x2C, 0x2D};
 constexpr u8 kFineRevisions[] = {0x00, 0x08, 0x12, 0x1A, 0x42, 0x4A, 0x4C, 0x72, 0x7A, 0x82, 0x8A};
-constexpr u8 kKeptBits = 0x20;
 constexpr float kRoomTemperature = 25;
 }  // namespace
 
@@ -134,7 +131,11 @@ void Hscdtd602a::bad_frame() {
   KSQ_abort("vuma: bad data");
 }
 
-RegisterList Hscdtd602a::getRegisterList() { return {kDumped, sizeof(u8)}; }
+RegisterList Hscdtd602a::getRegisterList() {
+  static constexpr u16 kDumped[] = {0x00, 0x01, 0x02, 0x11, 0x14, 0x15, 0x16,
+                                    0x17, 0x1D, 0x25, 0x26, 0x28, 0x2C, 0x2D};
+  return {kDumped, sizeof(u8)};
+}
 
 // What clients ask.
 

@@ -29,6 +29,7 @@ union Control {
   Field<u8, 2, 3> mode;
   Field<u8, 4, 4> tests_coils;
 };
+constexpr u8 kKeptBits = 0x20;  // of the control register
 enum Mode : u8 { kOff = 0, kMode1 = 1, kMode2 = 2 };
 
 constexpr u8 kFifoOn = 0x40, kFifoReset = 0x80;

@@ -10,8 +10,6 @@
 using namespace compass;
 
 namespace {
-constexpr u16 kDumped[] = {0x00, 0x01, 0x02, 0x11, 0x14, 0x15, 0x16, 0x17};
-constexpr u8 kKeptBits = 0x20;
 constexpr u32 kStartTime = 21'500, kStopTime = 2'000, kModeTime = 24'500;  // microseconds
 
 bool is_host_awake() { return KSQ_power_remote_state() == KSQ_POWER_ON; }
@@ -182,7 +180,10 @@ IoStatus Tld3170::setProperty(u32 key, Bytes data, Client client) {
   return key == kBatteryCurrent && !is_suspended() ? set_battery_current(data)
                                                    : Magnetometer::setProperty(key, data, client);
 }
-RegisterList Tld3170::getRegisterList() { return {kDumped, sizeof(u8)}; }
+RegisterList Tld3170::getRegisterList() {
+  static constexpr u16 kDumped[] = {0x00, 0x01, 0x02, 0x11, 0x14, 0x15, 0x16, 0x17};
+  return {kDumped, sizeof(u8)};
+}
 
 namespace {
 constinit Tld3170 tld3170(tld3170_port);

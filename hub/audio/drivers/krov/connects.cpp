@@ -3,12 +3,12 @@
 #include <utility>
 
 #include "hub/audio/drivers/krov/power.h"
+#include "hub/audio/drivers/krov/registers.h"
 #include "hub/audio/failure.h"
 #include "hub/framework/log.h"
 
 namespace krov {
 namespace {
-constexpr SoCBusHandler kWrapper(AudioWindow::krov_wrapper), kControl(AudioWindow::krov_memory, 0xF0'0000);
 constexpr u32 kFrameGenerators = 20;
 
 // The first frame source of each mode

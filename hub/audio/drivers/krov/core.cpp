@@ -4,12 +4,12 @@
 
 #include "hub/audio/drivers/krov/firmware.h"
 #include "hub/audio/drivers/krov/power.h"
+#include "hub/audio/drivers/krov/registers.h"
 #include "hub/audio/failure.h"
 #include "hub/framework/log.h"
 
 namespace krov {
 namespace {
-constexpr SoCBusHandler kMemory(AudioWindow::krov_memory), kWrapper(AudioWindow::krov_wrapper);
 constexpr u32 kMemorySize = 0x100'0000;
 
 // Of each core
@@ -38,7 +38,7 @@ void start_core(u32 number) {
   kMemory.zeroRegs(base + kSecondMemory, kCores[number].second_memory);
 }
 
-IoStatus check(u64 offset, u64 size) {
+IoStatus check_place(u64 offset, u64 size) {
   if (size % sizeof(u32)) {
     HMX_log(kLogError, "sizeof(uint32_t) is not a factor of dataLengthInBytes status %#x",
             static_cast<u32>(IoStatus::bad_argument));
@@ -98,7 +98,7 @@ IoStatus Core::loadFirmware(Bytes image) {
 IoStatus Core::readRegister(u64 offset, std::span<std::byte> data) {
   const LockGuard guard(audio_drivers_lock);
   if (!is_ready_) return driver_failure(Failed::condition, "mIsReady", IoStatus::not_running);
-  if (const IoStatus status = check(offset, data.size()); status != IoStatus::ok) return status;
+  if (const IoStatus status = check_place(offset, data.size()); status != IoStatus::ok) return status;
   for (u64 i = 0; i < data.size(); i += sizeof(u32)) {
     const u32 word = kMemory.readReg(static_cast<u32>(offset + i));
     std::memcpy(&data[i], &word, sizeof word);
@@ -108,7 +108,7 @@ IoStatus Core::readRegister(u64 offset, std::span<std::byte> data) {
 IoStatus Core::writeRegister(u64 offset, Bytes data) {
   const LockGuard guard(audio_drivers_lock);
   if (!is_ready_) return IoStatus::not_running;
-  if (const IoStatus status = check(offset, data.size()); status != IoStatus::ok) return status;
+  if (const IoStatus status = check_place(offset, data.size()); status != IoStatus::ok) return status;
   for (Reader words(data); words.left(); offset += sizeof(u32))
     kMemory.writeReg(static_cast<u32>(offset), words.read<u32>());
   return IoStatus::ok;

@@ -2,10 +2,10 @@
 
 #include <utility>
 
+#include "hub/audio/drivers/krov/registers.h"
+
 namespace krov {
 namespace {
-constexpr SoCBusHandler kWrapper(AudioWindow::krov_wrapper), kControl(AudioWindow::krov_memory, 0xF0'0000);
-
 template <u32... number>
 constexpr std::array<DmaPort, sizeof...(number)> make_ports(bool receives,
                                                             std::integer_sequence<u32, number...>) {

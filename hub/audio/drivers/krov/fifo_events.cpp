@@ -2,13 +2,11 @@
 
 #include "hub/audio/drivers/component.h"
 #include "hub/audio/drivers/krov/interrupt_line.h"
-#include "hub/audio/drivers/windows.h"
+#include "hub/audio/drivers/krov/registers.h"
 #include "hub/framework/time.h"
 
 namespace krov {
 namespace {
-constexpr SoCBusHandler kWrapper(AudioWindow::krov_wrapper);
-
 constinit List<FifoEvents, FifoEvents> listening;
 
 // Who is told may stop listening, and then still leads to those behind it.

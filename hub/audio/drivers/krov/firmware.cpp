@@ -4,7 +4,7 @@
 #include <new>
 
 #include "common/reader.h"
-#include "hub/audio/drivers/windows.h"
+#include "hub/audio/drivers/krov/registers.h"
 #include "hub/framework/firmware/device.h"
 #include "hub/framework/log.h"
 
@@ -58,14 +58,15 @@ class Device final : public KSQFirmwareDevice {
   // What lies outside ends a segment, but not the load.
   KSQ_status didLoadSegment(KSQFirmwareSegment& segment) override {
     if (!mapper_.is_register_segment(segment)) return KSQ_ST_OK;
-    for (Reader records({segment.destination, segment.file_size}); records.left() >= sizeof(RegisterRecord);) {
+    for (Reader records({segment.destination, segment.file_size});
+         records.left() >= sizeof(RegisterRecord);) {
       const auto [offset, value] = records.read<RegisterRecord>();
       if (offset > krov_firmware_window.size - sizeof value || offset % sizeof value) {
         HMX_log(kLogError, "%s::%s() range check failed <offset,value>: <0x%x, 0x%x>", kName,
                 "postSegmentLoad", offset, value);
         break;
       }
-      write_word(AudioWindow::krov_memory, offset, value);
+      kMemory.writeReg(offset, value);
     }
     return KSQ_ST_OK;
   }

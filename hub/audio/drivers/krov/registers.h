@@ -1,0 +1,8 @@
+// The audio processor as its drivers see it: its memory, in which its controls lie, too, and the registers around it.
+#pragma once
+#include "hub/audio/drivers/windows.h"
+
+namespace krov {
+constexpr SoCBusHandler kMemory(AudioWindow::krov_memory), kControl(AudioWindow::krov_memory, 0xF0'0000),
+    kWrapper(AudioWindow::krov_wrapper);
+}  // namespace krov
