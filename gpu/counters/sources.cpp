@@ -21,9 +21,9 @@ GpuCounterBuffer* counter_buffer(u32 buffer) {
 
 namespace {
 void reset_samplers() {
-  constexpr u32 kSelects[] = {0x100E0, 0x100E8}, kAllInstances = 0x100;
   constexpr u32 kTriggers = 0x108A0, kTriggersEnd = 0x108C8;
-  for (const u32 offset : kSelects) write_register32(kpqGpu.base + offset, kAllInstances);
+  write(kpqGpu, PixelSelect{kSelectAll});
+  write(kpqGpu, VertexSelect{kSelectAll});
   for (u32 offset = kTriggers; offset < kTriggersEnd; offset += sizeof(u64))
     write_register64(kpqGpu.base + offset, 0);
   feed_no_counters();

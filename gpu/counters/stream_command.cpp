@@ -50,9 +50,8 @@ void feed_collection(const Call& call) {
   prepare();
   if (kpqSharedTable->sample_mode == kUnits) {
     // All of it comes from the first vertex instance.
-    using Select = GpuRegister<0x100E8>;
-    const auto selected = read<Select>(kpqGpu);
-    write(kpqGpu, Select{0});
+    const auto selected = read<VertexSelect>(kpqGpu);
+    write(kpqGpu, VertexSelect{0});
     write_register64(kpqGpu.base + kTriggers[0], call.value());
     write(kpqGpu, selected);
   } else if (call.kind < std::size(kTriggers)) {

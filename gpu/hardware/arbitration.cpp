@@ -38,9 +38,8 @@ void set_shares(u64 vertex, u64 pixel, u64 compute) {
 }
 
 void count_use(u32 data_master) {
-  constexpr u32 kAllInstances = 7;
   const u64 before = use_of(data_master);
-  kpqCollectCounters(data_master, kAllInstances);
+  kpqCollectCounters(data_master, kAllGpuInstances);
   busy[data_master] += take_busy_time(data_master);
   used[data_master][last_levels[data_master]] += static_cast<u32>(use_of(data_master) - before);
 }

@@ -32,6 +32,11 @@ using InterruptEnable = GpuRegister<0x10A00>;
 using InterruptStatus = GpuRegister<0x10A08>;
 using InterruptClear = GpuRegister<0x10A10>;
 
+// The instance whose registers the GPU shows, or all together for writing.
+using VertexSelect = GpuRegister<0x100E8>;
+using PixelSelect = GpuRegister<0x100E0>;
+constexpr u32 kSelectAll = 0x100;
+
 // Which page tables work uses. The number is in two parts.
 union WorkContext {
   u32 word = 0;

@@ -11,9 +11,6 @@
 #include "gpu/work/channel.h"
 
 namespace {
-constexpr u32 kVertexSelect = 0x100E8, kPixelSelect = 0x100E0;  // an instance, or
-constexpr u32 kAllInstances = 0x100;
-
 void set32(u32 offset, u32 value) { write_register32(kpqGpu.base + offset, value); }
 void set64(u32 offset, u64 value) { write_register64(kpqGpu.base + offset, value); }
 void change64(u32 offset, u64 mask, u64 value) {
@@ -32,9 +29,9 @@ void choose_clocks() {
   const u32 variant = kpqConfiguration.variant;
   if (variant != 1 && variant != 2) return;
   const u64 clocks = variant == 2 ? bit(33) | bit(32) : bit(33);
-  set32(kVertexSelect, kAllInstances);
+  write(kpqGpu, VertexSelect{kSelectAll});
   change64(0x11100, clocks, clocks);
-  set32(kPixelSelect, kAllInstances);
+  write(kpqGpu, PixelSelect{kSelectAll});
   change64(0x11120, clocks, clocks);
   change64(0x11140, clocks, clocks);
 }
@@ -48,7 +45,7 @@ void begin_arbitration() {
 }
 
 void set_up_vertex(bool collects) {
-  set32(kVertexSelect, kAllInstances);
+  write(kpqGpu, VertexSelect{kSelectAll});
   set32(0x14D28, collects ? 0x860 : 0x879);
   if (const u32 value = kpqConfiguration.value_100f8) set32(0x100F8, value);
   set64(0x11870, 0x17'0000'0000);
@@ -91,7 +88,7 @@ void set_up_memory_control() {
 }
 
 void set_up_pixel(bool collects) {
-  set32(kPixelSelect, kAllInstances);
+  write(kpqGpu, PixelSelect{kSelectAll});
   set32(0x10010, 0x88);
   set32(0x14640, 0);
   set32(0x16070, collects ? 0x2860 : 0x2879);
@@ -116,7 +113,7 @@ void set_up_compute(bool collects) {
 void number_memory_streams() {
   constexpr struct {
     u32 select, numbers, instances;
-  } kMasters[] = {{kVertexSelect, 0x10218, 2}, {kPixelSelect, 0x10220, 3}};
+  } kMasters[] = {{VertexSelect::offset, 0x10218, 2}, {PixelSelect::offset, 0x10220, 3}};
   u64 next = 1;
   for (const auto& [select, numbers, instances] : kMasters)
     for (u32 i = 0; i < instances; ++i, next += 3) {
@@ -143,8 +140,8 @@ void set_up_cache() {
 }
 
 void reset_counters() {
-  set32(kVertexSelect, kAllInstances);
-  set32(kPixelSelect, kAllInstances);
+  write(kpqGpu, VertexSelect{kSelectAll});
+  write(kpqGpu, PixelSelect{kSelectAll});
   feed_no_counters();
   change64(0x11300, bit(3) | bit(4), bit(3));
   if (!kpqConfiguration.keeps_11020) change64(0x11020, bit(25), 0);

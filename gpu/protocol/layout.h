@@ -17,6 +17,7 @@ struct [[gnu::packed]] GpuPointer {
 
 enum GpuDataMaster : u32 { kVertex, kPixel, kCompute, kDataMasters };
 constexpr u32 kGpuInstances[kDataMasters] = {2, 3, 1};  // of the hardware
+constexpr u32 kAllGpuInstances = 7;                     // of any data master, a bit each
 constexpr u32 kGpuLevels = 4;                           // of priority, 0 is the highest
 constexpr u32 kGpuClasses = 5;                          // within a level; 0 outranks the others
 constexpr u32 kGpuChannels = 128, kGpuNoChannel = 128;

@@ -39,14 +39,13 @@ static_assert(kRequestorCount == 143);
 // Where an instance is selected, and the context of what runs there. Compute has a single one.
 constexpr struct {
   u32 select, context;
-} kRegisters[kDataMasters] = {{0x100E8, 0x10208}, {0x100E0, 0x10210}, {0, 0x10200}};
-constexpr u32 kAllInstances = 0x100;
+} kRegisters[kDataMasters] = {{VertexSelect::offset, 0x10208}, {PixelSelect::offset, 0x10210}, {0, 0x10200}};
 
 class SelectionsKept {
  public:
   ~SelectionsKept() {
     for (const u32 d : {kVertex, kPixel})
-      write_register32(address(d), selected_[d] & kAllInstances ? kAllInstances : selected_[d] & 3);
+      write_register32(address(d), selected_[d] & kSelectAll ? kSelectAll : selected_[d] & 3);
   }
 
  private:

@@ -12,11 +12,9 @@
 #include "kernel/host/crashlog.h"
 
 namespace {
-constexpr u32 kAllInstances = 7;
-
 void enforce(DataMaster& master) {
   const u32 d = master.number;
-  master.kpqRunningEntries(kAllInstances, [&](u32 instance) {
+  master.kpqRunningEntries(kAllGpuInstances, [&](u32 instance) {
     const Channel& channel = kpqChannels[master.instances[instance].entry->channel];
     if (!account_running(d, instance, *channel.context)) return;
     const ContextSwitch answer = KPQASchedulerContextSwitchRequired(d, channel.level);

@@ -40,8 +40,7 @@ void kpqDataMasterStop(u32 data_master, u32 instances, const GpuChannelContext* 
 }
 
 void kpqDataMasterStopAll(u32 data_master, const GpuChannelContext* context, u32 reason) {
-  constexpr u32 kAllInstances = 7;
-  kpqDataMasterStopLocked(data_master, context, kAllInstances, reason);
+  kpqDataMasterStopLocked(data_master, context, kAllGpuInstances, reason);
 }
 
 void kpqDataMasterStopLocked(u32 data_master, const GpuChannelContext* context, u32 instances, u32 reason) {

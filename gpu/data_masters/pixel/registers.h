@@ -1,8 +1,7 @@
 #pragma once
 #include "gpu/hardware/gpu.h"
 
-// The registers below belong to the selected instance.
-using PixelSelect = GpuRegister<0x100E0>;
+// These belong to the selected instance.
 struct PixelContext : GpuRegister<0x10210> {};
 
 union PixelKick {

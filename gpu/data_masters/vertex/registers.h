@@ -1,8 +1,7 @@
 #pragma once
 #include "gpu/hardware/gpu.h"
 
-// The registers below belong to the selected instance.
-using VertexSelect = GpuRegister<0x100E8>;
+// These belong to the selected instance.
 struct VertexContext : GpuRegister<0x10208> {};
 
 union VertexKick {
