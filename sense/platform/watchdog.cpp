@@ -17,10 +17,7 @@ union TimerControl {
   Field32<0, 11> rate;
   Bit32<16> runs;
 };
-union TimerAcknowledge {
-  static constexpr u64 offset = 4;
-  u32 word = 0;
-};
+using TimerAcknowledge = WordRegister<4>;
 
 struct Record {
   u32 limit;

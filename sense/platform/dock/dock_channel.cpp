@@ -16,18 +16,13 @@ union Geometry {
   Field32<4, 7> channels;
 };
 
-template <u64 at>
-union Word {
-  static constexpr u64 offset = at;
-  u32 word = 0;
-};
-using Lanes = Word<0x10>;  // a bit for each channel, four apart
+using Lanes = WordRegister<0x10>;  // a bit for each channel, four apart
 
 // Of an instance. Events have four bits for each channel, notices two.
-using EventMask = Word<0x8000>;
-using Events = Word<0x8004>;  // cleared by writing them back
-using NoticeMask = Word<0x8008>;
-using Notices = Word<0x800C>;
+using EventMask = WordRegister<0x8000>;
+using Events = WordRegister<0x8004>;  // cleared by writing them back
+using NoticeMask = WordRegister<0x8008>;
+using Notices = WordRegister<0x800C>;
 constexpr u64 displacement(u32 instance) { return 0x4000 * u64{instance}; }
 
 template <typename Register>

@@ -11,26 +11,21 @@
 KSQ_METHODS kDockFifoMethods[2] = {method<&DockFifo::control>, method<&DockFifo::transfer>};
 
 namespace {
-template <u64 at>
-union Word {
-  static constexpr u64 offset = at;
-  u32 word = 0;
-};
 // The level that raises the event.
-using RoomWanted = Word<0x0000>;
-using DataWanted = Word<0x0004>;
-using Configuration = Word<0x0008>;
-union Notices {
+using RoomWanted = WordRegister<0x0000>;
+using DataWanted = WordRegister<0x0004>;
+using Configuration = WordRegister<0x0008>;
+union NoticeSwitch {
   static constexpr u64 offset = 0x000C;
   u32 word = 0;
   Bit32<8> enabled;
 };
-using ResetTransmitter = Word<0x0010>;
-using ResetReceiver = Word<0x8010>;
+using ResetTransmitter = WordRegister<0x0010>;
+using ResetReceiver = WordRegister<0x8010>;
 
 // Followed by a register for each number of bytes, 1 to 4.
-using Transmitted = Word<0x4000>;
-using Received = Word<0x4018>;
+using Transmitted = WordRegister<0x4000>;
+using Received = WordRegister<0x4018>;
 
 template <u64 at>
 union Level {
@@ -95,7 +90,7 @@ KSQ_status DockFifo::set_notify(Notify notify, void* context) {
   if (!on) block_->expect_notice(channel_, false);
   notify_ = notify;
   context_ = context;
-  modify<Notices>(*this, [&](Notices& notices) { notices.enabled = on; });
+  modify<NoticeSwitch>(*this, [&](NoticeSwitch& notices) { notices.enabled = on; });
   if (on) block_->expect_notice(channel_, true);
   return KSQ_ST_OK;
 }

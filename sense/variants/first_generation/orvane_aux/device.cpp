@@ -169,10 +169,9 @@ IoStatus read_port(const RegisterRange& range) {
   return done(orvane_aux_reg_read_append(range.first, range.count));
 }
 
-constexpr u32 kCoefficientPort = 0xF2;
 IoStatus coefficients(Writer& answer) {
   static u16 words[kAuxCoefficients];
-  if (orvane_aux.state() != State::kIdle || !orvane_aux.port_read(kCoefficientPort, words))
+  if (orvane_aux.state() != State::kIdle || !orvane_aux.port_read(kAuxCoefficientPort, words))
     return IoStatus::error;
   answer.write(words);
   return IoStatus::ok;

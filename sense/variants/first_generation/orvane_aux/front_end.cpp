@@ -10,7 +10,6 @@
 
 namespace {
 constexpr u32 kPages = 2, kRegisterCount = 256;
-constexpr u16 kCoefficientPort = 0xF2;
 
 AuxStatus status_of(const ChipFrame<kAuxFrameUnits>& frame) {
   return {.word = frame.words[kAuxFrameStatus] | u32{frame.words[kAuxFrameStatus + 1]} << 16};
@@ -115,7 +114,7 @@ CommStatus AuxiliaryFrontEnd::port_read(u32 port, std::span<u16> values) {
 }
 
 CommStatus AuxiliaryFrontEnd::coeff_upload() {
-  u16 words[2 + kAuxCoefficients] = {select_page(0), kCoefficientPort << 8 | kWritePort};
+  u16 words[2 + kAuxCoefficients] = {select_page(0), kAuxCoefficientPort << 8 | kWritePort};
   std::ranges::copy(coefficients, words + 2);
   return checked(link_.send(words));
 }

@@ -4,6 +4,8 @@
 
 #include "sense/front_ends/chip_registers.h"
 
+constexpr u16 kAuxCoefficientPort = 0xF2;
+
 enum AuxRunMode : u32 { kAuxStopped = 0, kAuxSingle = 2, kAuxStream = 3 };
 
 // Page, address, first bit, width.

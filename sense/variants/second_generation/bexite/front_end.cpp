@@ -13,7 +13,6 @@
 #include "sense/variants/second_generation/bexite/supply.h"
 
 namespace {
-constexpr u32 kWindowPort = 0xFC;
 constexpr ChipField kTrimA{0, 0x15, 4, 4}, kTrimB{0, 0x16, 2, 6}, kStartMask{0, 0x30, 2, 3},
     kTrimsAreSet{0, 0x22, 14, 1}, kStartSteps{0, 0x24, 3, 1}, kNextStep{0, 0x27, 1, 1};
 constexpr u32 kBothConfigured =
@@ -73,7 +72,7 @@ CommStatus BexiteFrontEnd::reg_read(u32 address, std::span<u16> values) {
   return checked(chip_.read(address, values));
 }
 CommStatus BexiteFrontEnd::window_read(std::span<u16, 256> window) {
-  return checked(chip_.read_port(kWindowPort, window));
+  return checked(chip_.read_port(kBexiteWindowPort, window));
 }
 
 void BexiteFrontEnd::count(Trouble trouble) {
@@ -201,7 +200,7 @@ void BexiteFrontEnd::bexite_pri_configure() {
   bexite_regs.set(kBexiteStart, 0x1C);
   bexite_regs.set(bexite_register(0x30), 0x1F);
   for (const u8 address : {0x22, 0x24, 0x27}) bexite_regs.set(bexite_register(address), 0);
-  if (!checked(chip_.send_data(chip_command(kWritePort, kWindowPort), kWindow)) || !bexite_pri_flush())
+  if (!checked(chip_.send_data(chip_command(kWritePort, kBexiteWindowPort), kWindow)) || !bexite_pri_flush())
     return;
   state_ = kIdle;
   if (std::exchange(has_been_up_, true)) return resume();

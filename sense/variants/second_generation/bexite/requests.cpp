@@ -18,7 +18,7 @@
 OpticalBoard optical_board{0x1'0000, ~0u, ~0u};
 
 namespace {
-constexpr u32 kWindowPort = 0xFC, kWindowWords = 256;
+constexpr u32 kWindowWords = 256;
 
 IoStatus in_manual_mode() { return bexite_pri.is_direct ? IoStatus::ok : IoStatus::not_permitted; }
 
@@ -193,7 +193,7 @@ IoStatus set_window(std::span<const u8> data) {
   BexiteBatch& batch = bexite_pri.batch;
   const LockGuard guard(batch.lock);
   if (batch.count) return IoStatus::error;
-  batch.add(chip_command(kWritePort, kWindowPort));
+  batch.add(chip_command(kWritePort, kBexiteWindowPort));
   std::memcpy(&batch.words[batch.count], data.data(), kBytes);
   batch.count += kWindowWords;
   batch.has_window = true;
