@@ -24,7 +24,7 @@ bool has_range(std::span<const u8> value) {
          record.longest_exposure >= record.shortest_exposure;
 }
 
-constexpr HidProperty kRows[] = {
+constexpr HidProperty kProperties[] = {
     property(0, "device-name", merva_board.device_name),
     property(1, "board-rev", merva_board.board_revision),
     {0x8000, "cal-MvCl", &merva_calibration, sizeof merva_calibration, 1, 1, 0xAA, has_range},
@@ -52,5 +52,5 @@ void merva_properties_apply() {
 
 constinit const hid_device kMervaDevice{.requests = {.rows = {}, .otherwise = merva_hid_request_handler},
                                         .reports = kMervaReportDescriptor,
-                                        .properties = {kRows, &merva_property_status},
+                                        .properties = {kProperties, &merva_property_status},
                                         .trigger = merva_properties_apply};

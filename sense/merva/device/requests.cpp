@@ -13,7 +13,6 @@
 #include "sense/merva/turning/detents.h"
 
 namespace {
-IoStatus unless_host_has_access() { return accept_if(merva_settings.run_state != kMervaAccess); }
 IoStatus while_off() { return accept_if(merva_settings.run_state == kMervaOff); }
 
 IoStatus set_run_state(const u8& state) { return accept_if(!merva_set_run_state(state)); }
@@ -101,7 +100,7 @@ IoStatus set_orientation_threshold(const s16& steps) {
 }
 
 constexpr auto& kSettings = merva_settings;
-constexpr HidRequest kRows[] = {
+constexpr HidRequest kSettingRows[] = {
     {0, reads(kSettings.run_state), writes<set_run_state>()},
     {1, reads(kSettings.adjusts_exposure), writes<set_auto_exposure>()},
     {2, reads(kSettings.rate), writes<set_rate>()},
@@ -132,7 +131,7 @@ constexpr HidRequest kRows[] = {
     {71, reads(kSettings.orientation.filters), writes(kSettings.orientation.filters, 1)},
     {72, reads(kSettings.orientation.counts_both_ways), writes<count_both_ways>()},
 };
-constexpr HidRequests kRequests{kRows, &kMervaSensorRequests};
+constexpr HidRequests kRequests{kSettingRows, &kMervaSensorRequests};
 }  // namespace
 
 u32 merva_hid_request_handler(std::span<u8> message, u32 length) {

@@ -1,6 +1,7 @@
 // What the host asks the crown's device: a table for each concern, one behind the other.
 #pragma once
 #include "common/io_status.h"
+#include "sense/merva/settings.h"
 #include "sense/platform/interfaces/hid_requests.h"
 
 u32 merva_hid_request_handler(std::span<u8> message, u32 length);
@@ -9,6 +10,7 @@ extern const HidRequests kMervaSensorRequests, kMervaStatisticsRequests;
 constexpr IoStatus accept_if(bool sound, IoStatus refusal = IoStatus::error) {
   return sound ? IoStatus::ok : refusal;
 }
+inline IoStatus unless_host_has_access() { return accept_if(merva_settings.run_state != kMervaAccess); }
 
 // For requests that only do something, or only tell something.
 inline IoStatus tell_nothing(Writer&) { return IoStatus::ok; }

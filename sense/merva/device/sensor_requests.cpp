@@ -9,8 +9,6 @@
 #include "sense/platform/devices.h"
 
 namespace {
-IoStatus unless_host_has_access() { return accept_if(merva_chip_mode != kMervaDirect); }
-
 IoStatus select_profile(const u8& profile) { return accept_if(!merva_chip_select_profile(profile)); }
 struct [[gnu::packed]] ChosenExposure {
   u8 profile;
@@ -65,7 +63,7 @@ IoStatus write_configuration(std::span<const u8> data) {
 
 u8 unused_setting;
 
-constexpr HidRequest kRows[] = {
+constexpr HidRequest kSensorRows[] = {
     {16, reads(merva_exposure.profile), writes<select_profile>()},
     {17, reads(merva_exposure.profiles[kMervaHostProfile]),
      writes(merva_exposure.profiles[kMervaHostProfile]), unless_host_has_access},
@@ -82,4 +80,4 @@ constexpr HidRequest kRows[] = {
 };
 }  // namespace
 
-constinit const HidRequests kMervaSensorRequests{kRows, &kMervaStatisticsRequests};
+constinit const HidRequests kMervaSensorRequests{kSensorRows, &kMervaStatisticsRequests};

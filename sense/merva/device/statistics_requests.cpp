@@ -55,7 +55,7 @@ IoStatus tell_calibration(Writer& answer) {
 constexpr u16 kStepsPerTurn = kMervaStepsPerTurn;
 constexpr u8 kOne = 1;
 
-constexpr HidRequest kRows[] = {
+constexpr HidRequest kStatisticsRows[] = {
     {22, reads(merva_use_statistics), confirmed<merva_rate_stats_clear>()},
     {130, reads(kStepsPerTurn), writes<do_nothing>()},
     {160, reads<tell_counters>(), confirmed<merva_counters_clear>()},
@@ -66,4 +66,4 @@ constexpr HidRequest kRows[] = {
 };
 }  // namespace
 
-constinit const HidRequests kMervaStatisticsRequests{kRows, &kCommonRequests};
+constinit const HidRequests kMervaStatisticsRequests{kStatisticsRows, &kCommonRequests};
