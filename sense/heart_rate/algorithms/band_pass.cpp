@@ -11,17 +11,14 @@
 #include "sense/heart_rate/results/sample_bins.h"
 
 namespace {
-constexpr u32 kGainClient = 1;
-const AlgorithmLights& lights = kBandPassLights;
-
 #pragma pack(push, 1)
-struct BlockReport {
+struct BandPassReport {
   u8 id = 0x98;
   u16 sequence;
   u8 tag;
   BandPassBlock block;
 };
-static_assert(sizeof(BlockReport) == 657);
+static_assert(sizeof(BandPassReport) == 657);
 struct BinsRecord {
   u64 zero = 0;
   u16 missing;
@@ -30,62 +27,63 @@ struct BinsRecord {
 static_assert(sizeof(BinsRecord) == 12);
 #pragma pack(pop)
 
-AlgorithmRun run(kOutcomeSpot);
+AlgorithmRun band_pass_run(kOutcomeSpot);
 BandPassStream* stream;
 SampleBins<BandPassSample::kChannels> bins;
 BandPassSample last_sample;
 bool is_fresh, has_last;
 u16 last_number;
-u32 rate;
+u32 stream_rate;
 
 u32 band_pass_configure(optical_alg_requirement* needs, u8) {
-  agc_client_enable(kGainClient, 1);
-  *needs = {.accelerometer_period = 10'000, .requests = lights.requests()};
+  agc_client_enable(kAgcBandPassClient, 1);
+  *needs = {.accelerometer_period = 10'000, .requests = kBandPassLights.requests()};
   return 0;
 }
 
 u32 band_pass_start() {
-  if (!run.start()) return 2;
+  if (!band_pass_run.start()) return 2;
   alg_arena_reset();
   stream = nullptr;
   is_fresh = true;
-  rate = 0;
+  stream_rate = 0;
   return 0;
 }
 
 u32 band_pass_stop() {
-  if (!run.stop()) return 1;
+  if (!band_pass_run.stop()) return 1;
   stream = nullptr;
   alg_arena_reset();
-  agc_client_enable(kGainClient, 0);
+  agc_client_enable(kAgcBandPassClient, 0);
   return 0;
 }
 
 void band_pass_reset_state(const AlgorithmInput& input) {
-  const u32 new_rate = lights.rate(input);
-  heart_rate_statistics.rate_changes += new_rate != rate;
-  rate = new_rate;
+  const u32 new_rate = kBandPassLights.rate(input);
+  heart_rate_statistics.rate_changes += new_rate != stream_rate;
+  stream_rate = new_rate;
   bins = {};
   has_last = false;
   alg_arena_reset();
-  const bool is_possible = rate >= BandPassStream::kLeastRate && rate <= BandPassStream::kMostRate;
+  const bool is_possible =
+      stream_rate >= BandPassStream::kLeastRate && stream_rate <= BandPassStream::kMostRate;
   void* const place = is_possible ? alg_arena_alloc(sizeof(BandPassStream)) : nullptr;
-  stream = place ? new (place) BandPassStream(rate) : nullptr;
+  stream = place ? new (place) BandPassStream(stream_rate) : nullptr;
 }
 
 void count_time() {
-  if (rate == BandPassStream::kLeastRate) heart_rate_statistics.milliseconds_at_64 += 1000;
-  if (rate == BandPassStream::kMostRate) heart_rate_statistics.milliseconds_at_256 += 1000;
+  if (stream_rate == BandPassStream::kLeastRate) heart_rate_statistics.milliseconds_at_64 += 1000;
+  if (stream_rate == BandPassStream::kMostRate) heart_rate_statistics.milliseconds_at_256 += 1000;
 }
 
 void add(const BandPassSample& sample, u64 time) {
-  if (bins.count_frame(rate) && heart_rate_diagnostics[kBandPassBins]) {
+  if (bins.count_frame(stream_rate) && heart_rate_diagnostics[kBandPassBins]) {
     telurix_bulk_send(kBandPassRecord, time,
                       BinsRecord{.missing = static_cast<u16>(bins.missing()),
                                  .flags_too_many = (bins.flags() & kFlagsTooMany) != 0,
                                  .misses_too_many = (bins.flags() & kMissesTooMany) != 0});
   }
-  BlockReport report;
+  BandPassReport report;
   if (!stream->add(sample, time, bins.flags(), &report.block)) return;
   count_time();
   telurix_send(report);
@@ -94,27 +92,27 @@ void add(const BandPassSample& sample, u64 time) {
 // A flagged sample counts as the one before it, as a missing one does.
 void take_samples(const AlgorithmInput& input) {
   const u16 number = static_cast<u16>(input.head.number), jump = static_cast<u16>(number - last_number);
-  const u32 missing = has_last && jump ? std::min<u32>(jump - 1, rate) : 0;
+  const u32 missing = has_last && jump ? std::min<u32>(jump - 1, stream_rate) : 0;
   last_number = number;
   heart_rate_statistics.missing_samples += missing;
-  if (input.status() & kFrameRestarted) agc_client_enable(kGainClient, 1);
+  if (input.status() & kFrameRestarted) agc_client_enable(kAgcBandPassClient, 1);
 
   BandPassSample sample{};
   bool is_flagged = false;
   for (u32 i = 0; i < BandPassSample::kChannels; ++i) {
-    const ChannelLight light = read_light(input, lights.channels[i]);
-    sample.light[i] = lights.polarity * (light.lit - light.dark);
+    const ChannelLight light = read_light(input, kBandPassLights.channels[i]);
+    sample.light[i] = kBandPassLights.polarity * (light.lit - light.dark);
     is_flagged |= light.flags != 0;
     bins.add_flagged(i, (light.flags & kSampleClipped) != 0);
   }
   if (input.motion.size() > 1) {
     const MotionSample& motion = input.motion[1];
-    is_flagged |= lights.doubtful_is_missing && motion.status != kMotionValid;
+    is_flagged |= kBandPassLights.doubtful_is_missing && motion.status != kMotionValid;
     sample.motion[0] = motion.x;
     sample.motion[1] = motion.y;
     sample.motion[2] = motion.z;
   }
-  if (is_flagged && lights.doubtful_is_missing) bins.add_missing();
+  if (is_flagged && kBandPassLights.doubtful_is_missing) bins.add_missing();
   if (!has_last) last_sample = sample;
   has_last = true;
   for (u32 i = 0; i < missing; ++i) {
@@ -126,9 +124,10 @@ void take_samples(const AlgorithmInput& input) {
 }
 
 u32 band_pass_process(const AlgorithmInput& input) {
-  if (const auto refused = run.refuse(input, heart_rate_diagnostics[kSkipReasons])) return *refused;
-  const bool is_skipped = lights.settle(input);
-  if (heart_rate_diagnostics[kChannelRecords]) send_channel_record(input, lights.channels, is_skipped);
+  if (const auto refused = band_pass_run.refuse(input, heart_rate_diagnostics[kSkipReasons])) return *refused;
+  const bool is_skipped = kBandPassLights.settle(input);
+  if (heart_rate_diagnostics[kChannelRecords])
+    send_channel_record(input, kBandPassLights.channels, is_skipped);
   if (!is_skipped) {
     if (is_fresh) band_pass_reset_state(input);
     if (stream && input.status() & kFrameHasMotion) take_samples(input);

@@ -9,7 +9,7 @@
 #include "sense/heart_rate/memory/median_ring.h"
 
 namespace {
-constexpr u32 kGainClient = 4, kRows = 16;
+constexpr u32 kRows = 16;
 constexpr u16 kSlowRate = AlgorithmLights::kSlowRate, kFastRate = AlgorithmLights::kFastRate;
 
 enum RowFlags : u32 {
@@ -33,7 +33,7 @@ struct Row {
   u32 motion[3];  // as numbers of whichever kind
 };
 static_assert(sizeof(Row) == 48);
-struct BlockReport {
+struct DrosselReport {
   u8 id = 0x9B;
   u16 sequence;
   u8 tag;
@@ -43,15 +43,15 @@ struct BlockReport {
   u8 gains[2][4];  // of the upper channels and the lower ones
   Row rows[kRows];
 };
-static_assert(sizeof(BlockReport) == 790);
+static_assert(sizeof(DrosselReport) == 790);
 #pragma pack(pop)
 
 // Keys of modes in the frame's context
-constexpr u32 kContinuousMode = 1 << 1, kCaptureMode = 1 << 15;
+constexpr u32 kContinuousModeBit = 1 << 1, kCaptureModeBit = 1 << 15;
 
-AlgorithmRun run(kOutcomeSpot);
+AlgorithmRun drossel_run(kOutcomeSpot);
 const AlgorithmLights* lights;  // as the watch was worn when it began
-BlockReport block;
+DrosselReport block;
 u32 rows, blocks;
 u16 rate, next_number;
 AxisMedians medians;
@@ -63,14 +63,14 @@ void clear() {
 }
 
 u32 drossel_configure(optical_alg_requirement* needs, u8) {
-  agc_client_enable(kGainClient, 1);
+  agc_client_enable(kAgcDrosselClient, 1);
   lights = &drossel_lights();
   *needs = {.accelerometer_period = 10'000, .requests = lights->requests()};
   return 0;
 }
 
 u32 drossel_start() {
-  if (!run.start()) return 2;
+  if (!drossel_run.start()) return 2;
   clear();
   next_number = 0;
   alg_arena_reset();
@@ -79,11 +79,11 @@ u32 drossel_start() {
 }
 
 u32 drossel_stop() {
-  if (!run.stop()) return 1;
+  if (!drossel_run.stop()) return 1;
   clear();
   has_medians = false;
   alg_arena_reset();
-  agc_client_enable(kGainClient, 0);
+  agc_client_enable(kAgcDrosselClient, 0);
   return 0;
 }
 
@@ -106,7 +106,7 @@ void read_motion(const AlgorithmInput& input, Row& row) {
   const MotionSample& motion = input.motion[1];
   if (motion.status != kMotionValid) row.flags |= kLacksMotion;
   const s32 axes[] = {motion.x, motion.y, motion.z};
-  if (!(input.context.enabled & kCaptureMode) || !has_medians) {
+  if (!(input.context.enabled & kCaptureModeBit) || !has_medians) {
     row.flags |= kRawMotion;
     std::memcpy(row.motion, axes, sizeof axes);
     return;
@@ -137,7 +137,7 @@ void note_gains(const AlgorithmInput& input, u32 half) {
 
 void send_block(const AlgorithmInput& input) {
   for (u32 half = 0; half < std::size(block.gains); ++half) note_gains(input, half);
-  block.purpose = input.context.enabled & kContinuousMode ? 2 : 1;
+  block.purpose = input.context.enabled & kContinuousModeBit ? 2 : 1;
   block.rate_code = rate == kSlowRate ? 1 : 3;
   telurix_send(block);
   ++blocks;
@@ -146,8 +146,8 @@ void send_block(const AlgorithmInput& input) {
 }
 
 u32 drossel_process(const AlgorithmInput& input) {
-  const bool was_started = run.state() == AlgorithmRun::kStarted;
-  if (const auto refused = run.refuse(input, drossel_diagnostics[kDrosselSkips])) return *refused;
+  const bool was_started = drossel_run.state() == AlgorithmRun::kStarted;
+  if (const auto refused = drossel_run.refuse(input, drossel_diagnostics[kDrosselSkips])) return *refused;
   const u16 number = static_cast<u16>(input.head.number);
   const bool follows_gap = !was_started && number != next_number;
   next_number = static_cast<u16>(number + 1);

@@ -13,11 +13,9 @@
 TachogramSettings tachogram_settings;
 
 namespace {
-constexpr u32 kGainClient = 3;
-const AlgorithmLights& lights = kTachogramLights;
 constexpr float kDrive = 0.7f;  // of a sample's current
 
-AlgorithmRun run(kOutcomeSpot);
+AlgorithmRun tachogram_run(kOutcomeSpot);
 Tachogram* detector;
 TachogramInput last_input;
 bool has_last_input;
@@ -95,13 +93,13 @@ constexpr TachogramReceiver kReceiver{.beat = tachogram_quality_report,
 // The table's entries
 
 u32 tachogram_configure(optical_alg_requirement* needs, u8) {
-  agc_client_enable(kGainClient, 1);
-  *needs = {.accelerometer_period = 10'000, .requests = lights.requests()};
+  agc_client_enable(kAgcTachogramClient, 1);
+  *needs = {.accelerometer_period = 10'000, .requests = kTachogramLights.requests()};
   return 0;
 }
 
 u32 tachogram_start() {
-  if (!run.start()) return 2;
+  if (!tachogram_run.start()) return 2;
   constexpr char kGreeting[] =
       "INITIALIZED Tachogram ALGORITHM \t Serial Ver : v1.0 \t Algorithm Version : v1.01 \n";
   alg_arena_reset();
@@ -114,18 +112,18 @@ u32 tachogram_start() {
 }
 
 u32 tachogram_stop() {
-  if (!run.stop()) return 1;
+  if (!tachogram_run.stop()) return 1;
   detector = nullptr;
   alg_arena_reset();
-  agc_client_enable(kGainClient, 0);
+  agc_client_enable(kAgcTachogramClient, 0);
   return 0;
 }
 
 TachogramInput tachogram_read_input(const AlgorithmInput& input) {
   TachogramInput result{.time = input.head.time};
   for (u32 i = 0; i < kTachogramChannels; ++i) {
-    const ChannelLight light = read_light(input, lights.channels[i]);
-    const OpticalSample* const sample = optical_slot_find(input, lights.channels[i].first);
+    const ChannelLight light = read_light(input, kTachogramLights.channels[i]);
+    const OpticalSample* const sample = optical_slot_find(input, kTachogramLights.channels[i].first);
     result.has_bad_sample |= (light.flags & ~kSampleClipped) != 0;
     if (light.flags & kSampleClipped) result.saturated |= static_cast<u8>(1 << i);
     result.dark[i] = light.dark;
@@ -151,19 +149,20 @@ u32 number_of(const AlgorithmInput& input, bool is_slow) {
 
 u32 tachogram_process(const AlgorithmInput& input) {
   elapsed = 0;
-  const bool was_started = run.state() == AlgorithmRun::kStarted;
-  if (const auto refused = run.refuse(input, tachogram_diagnostics[kTachogramSkips])) return *refused;
+  const bool was_started = tachogram_run.state() == AlgorithmRun::kStarted;
+  if (const auto refused = tachogram_run.refuse(input, tachogram_diagnostics[kTachogramSkips]))
+    return *refused;
   if (was_started) {
     has_last_input = false;
     last_input = {};
     start_time = last_time = input.head.time;
   }
-  const bool is_skipped = lights.settle(input);
+  const bool is_skipped = kTachogramLights.settle(input);
   if (tachogram_diagnostics[kTachogramChannelRecords])
-    send_channel_record(input, lights.channels, is_skipped);
+    send_channel_record(input, kTachogramLights.channels, is_skipped);
   if (is_skipped || !detector || !(input.status() & kFrameHasMotion)) return kProcessed;
 
-  const bool is_slow = lights.rate(input) == AlgorithmLights::kSlowRate;
+  const bool is_slow = kTachogramLights.rate(input) == AlgorithmLights::kSlowRate;
   TachogramInput record = tachogram_read_input(input);
   record.number = number_of(input, is_slow);
   const u64 passed = record.time - std::exchange(last_time, record.time);

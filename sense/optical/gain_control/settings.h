@@ -41,7 +41,25 @@ constexpr float second_noise_limit(const AgcSettings& settings, u32 rate_class) 
 
 constexpr bool is_tuned(const AgcSettings& settings) { return settings.state == 1 || settings.state == 4; }
 
-constexpr u32 kAgcClients = 28, kAgcHostClient = 26;
+// Who has the gains of his measurements looked after. The host speaks of them by these numbers, too.
+enum AgcClientNumber : u32 {
+  kAgcContinuousClient = 0,
+  kAgcBandPassClient = 1,
+  kAgcTachogramClient = 3,
+  kAgcDrosselClient = 4,
+  kAgcVandrelClient = 5,
+  kAgcLightCheckClient = 6,
+  kAgcQuickCheckClient = 7,
+  kAgcContactClient = 8,
+  kAgcFastLightClient = 9,  // these two only keep the gains right for others
+  kAgcSlowLightClient = 10,
+  kAgcVandrelRestClient = 23,
+  kAgcFirstPimboClient = 24,
+  kAgcSecondPimboClient = 25,
+  kAgcHostClient = 26,
+  kAgcThirdPimboClient = 27,
+};
+constexpr u32 kAgcClients = 28;
 constexpr u32 kAgcMeasurements = 44, kAgcKeys = 4 * kAgcMeasurements;
 
 u32 agc_client_priority(u32 client);                          // lower ones win

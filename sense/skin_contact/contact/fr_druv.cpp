@@ -12,10 +12,8 @@
 FerraneSettings ferrane_settings;
 
 namespace {
-constexpr u32 kGainClient = 8;
-
-ContactDetector detector(ferrane_settings.contact,
-                         {.tune = [] { agc_client_enable(kGainClient, 1); }, .modulate = contact_modulate});
+ContactDetector detector(ferrane_settings.contact, {.tune = [] { agc_client_enable(kAgcContactClient, 1); },
+                                                    .modulate = contact_modulate});
 
 // What both have found out together
 
@@ -150,13 +148,13 @@ u32 fr_druv_configure(optical_alg_requirement* needs, u8) {
 }
 
 u32 fr_druv_start() {
-  agc_client_enable(kGainClient, 1);
+  agc_client_enable(kAgcContactClient, 1);
   contact_switch_gain_control(true);
   return 0;
 }
 
 u32 fr_druv_stop() {
-  agc_client_enable(kGainClient, 0);
+  agc_client_enable(kAgcContactClient, 0);
   contact_switch_gain_control(false);
   return 0;
 }

@@ -19,14 +19,14 @@ PimboSettings pimbo_settings;
 
 namespace {
 constexpr u8 kMotionClient = 7;
-constexpr u32 kNoClient = 28, kEpisodeVote = 2;
+constexpr u32 kEpisodeVote = 2;
 
 StillnessTrigger stillness;
 HeartRateTrigger heart_rates;
 u8 last_mode, last_client;
 bool is_active, was_active;
 u64 deadline, frame_time;
-u32 gain_client = kNoClient;
+u32 gain_client = kAgcClients;  // none
 
 #pragma pack(push, 1)
 struct StartReport {
@@ -52,12 +52,13 @@ static_assert(sizeof(EndReport) == 12);
 constinit StateReport told(kOptical);
 
 void pimbo_agc_client_set(bool on) {
-  constexpr u8 kClients[] = {25, 25, 25, 24, 27, 27};
-  if (on ? pimbo_settings.client >= std::size(kClients) : gain_client == kNoClient)
+  constexpr u8 kClients[] = {kAgcSecondPimboClient, kAgcSecondPimboClient, kAgcSecondPimboClient,
+                             kAgcFirstPimboClient,  kAgcThirdPimboClient,  kAgcThirdPimboClient};
+  if (on ? pimbo_settings.client >= std::size(kClients) : gain_client == kAgcClients)
     KSQ_abort("Pimbo: Unexpected Pimbo AGC call");
   if (on) gain_client = kClients[pimbo_settings.client];
   agc_client_enable(gain_client, on);
-  if (!on) gain_client = kNoClient;
+  if (!on) gain_client = kAgcClients;
 }
 
 void begin_episode(u64 time, u32 seconds) {

@@ -6,7 +6,7 @@
 #include "sense/skin_contact/vandrel/vandrel_cycle.h"
 
 namespace {
-constexpr u32 kGainClient = 5, kContinuousKey = 13;
+constexpr u32 kContinuousKey = 13;
 constexpr u16 kFastRate = 256, kSlowRate = 64;
 enum Diagnostic : u32 { kSamplesRecord = 12, kFrameNote = 13 };
 
@@ -46,7 +46,7 @@ bool is_continuous(const AlgorithmInput& input) { return input.context.enabled >
 u16 row_limit(bool continuous) { return continuous ? 960 : 1600; }
 
 u32 vandrel_measure_configure(optical_alg_requirement* needs, u8) {
-  agc_client_enable(kGainClient, 1);
+  agc_client_enable(kAgcVandrelClient, 1);
   *needs = {
       .accelerometer_period = 10'000,
       .requests = optical_shared_rate() == kSlowRate ? u64{0x80'0080'0000'0340} : u64{0x80'0080'0000'0380}};
@@ -68,7 +68,7 @@ u32 vandrel_measure_start() {
 u32 vandrel_measure_stop() {
   if (state == kStopped) return 1;
   state = kStopped;
-  agc_client_enable(kGainClient, 0);
+  agc_client_enable(kAgcVandrelClient, 0);
   return 0;
 }
 

@@ -15,7 +15,7 @@ ArbiterResult arbiter_result;
 u64 arbiter_last_time;
 
 namespace {
-constexpr u32 kGainClient = 0, kMeasurement = 23;
+constexpr u32 kMeasurement = 23;
 constexpr ChannelCodes kChannels[] = {{92, 92}, {94, 94}};
 constexpr u8 kUnknown = 255;
 
@@ -26,7 +26,7 @@ u8 used_network;
 bool tracker_reset_is_due;  // the host's wish: only the frames' thread may touch the arbiter
 
 u32 variance_arbiter_configure(optical_alg_requirement* needs, u8) {
-  agc_client_enable(kGainClient, 1);
+  agc_client_enable(kAgcContinuousClient, 1);
   *needs = {.accelerometer_period = 10'000, .requests = 0x0002'0001'0000'0002};
   return 0;
 }
@@ -47,7 +47,7 @@ u32 variance_arbiter_stop() {
   if (arbiter) nn_instance_destroy();
   arbiter = nullptr;
   alg_arena_reset();
-  agc_client_enable(kGainClient, 0);
+  agc_client_enable(kAgcContinuousClient, 0);
   return 0;
 }
 
@@ -116,7 +116,7 @@ u32 variance_arbiter_process(const AlgorithmInput& input) {
     if (input.status() & (kFrameIsSampled | kFrameIsMotionSample)) take_samples(input, network_rests);
   }
   is_fresh = is_skipped;
-  if (resumes) agc_client_enable(kGainClient, 1);
+  if (resumes) agc_client_enable(kAgcContinuousClient, 1);
   return kProcessed;
 }
 }  // namespace

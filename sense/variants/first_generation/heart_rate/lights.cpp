@@ -1,20 +1,20 @@
 #include "sense/heart_rate/algorithms/lights.h"
 
 namespace {
-constexpr ChannelCodes kTachogram[] = {{4, 5}, {9, 10}, {14, 15}, {19, 16}};
-constexpr ChannelCodes kBandPass[] = {{9, 10}, {16, 19}};
-constexpr ChannelCodes kDrossel[] = {{9, 10}, {16, 19}, {1, 2}, {3, 0}};
-constexpr AlgorithmLights kDrosselLights{.channels = kDrossel,
+constexpr ChannelCodes kTachogramCodes[] = {{4, 5}, {9, 10}, {14, 15}, {19, 16}};
+constexpr ChannelCodes kBandPassCodes[] = {{9, 10}, {16, 19}};
+constexpr ChannelCodes kDrosselCodes[] = {{9, 10}, {16, 19}, {1, 2}, {3, 0}};
+constexpr AlgorithmLights kDrosselLights{.channels = kDrosselCodes,
                                          .measurements = 1 << 2 | 1 << 4,
                                          .slow = 0x0004'0004'0000'0004,
                                          .fast = 0x0010'0010'0000'0010};
 }  // namespace
 
-constinit const AlgorithmLights kTachogramLights{.channels = kTachogram,
+constinit const AlgorithmLights kTachogramLights{.channels = kTachogramCodes,
                                                  .measurements = 1 << 1 | 1 << 2 | 1 << 3 | 1 << 4,
                                                  .slow = 0x0004'0004'0000'0008,
                                                  .fast = 0x0010'0010'0000'0020};
-constinit const AlgorithmLights kBandPassLights{.channels = kBandPass,
+constinit const AlgorithmLights kBandPassLights{.channels = kBandPassCodes,
                                                 .measurements = 1 << 2 | 1 << 4,
                                                 .slow = 0x0004'0004'0000'0004,
                                                 .fast = 0x0010'0010'0000'0010};

@@ -81,7 +81,7 @@ u32 pending_flags;  // of switches that began between two frames
 
 // Gain control may look after more measurements than any algorithm wants.
 void ask_for_gain_control() {
-  constexpr u32 kPimboClients[] = {24, 25, 27};
+  constexpr u32 kPimboClients[] = {kAgcFirstPimboClient, kAgcSecondPimboClient, kAgcThirdPimboClient};
   pimbo.requests = 0;
   for (const u32 client : kPimboClients)
     if (agc_clients() >> client & 1) pimbo.requests = agc_client_key(client, optical_shared_rate());
@@ -137,7 +137,7 @@ void optical_serve_request() {
 
 void optical_frame_restart() { optical_light_has_come({kOptical, kTelurix, kFerrane, kVandrel}); }
 
-bool start() {
+bool start_optical_core() {
   comm_stats_add(kOptical, frames.statistics);
   comm_stats_add(kOptical, orvane_pri.errors.statistics);
   comm_stats_add(kOptical, optical_light_statistics);
@@ -148,4 +148,4 @@ bool start() {
 }
 }  // namespace
 
-START(optical_core, start);
+START(optical_core, start_optical_core);

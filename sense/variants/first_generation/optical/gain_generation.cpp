@@ -58,11 +58,18 @@ constexpr u8 kWrist[] = {92, 94}, kGreen[] = {4, 5, 9, 10, 14, 15, 16, 19}, kSki
                                    40, 41, 42, 43, 44, 45, 46, 47, 48, 49, 50, 51},
              kLightCheck[] = {96, 97, 98, 99, 100, 101, 102, 103};
 
-constexpr AgcClient kClients[] = {
-    {0, 1, kWrist, kAt8},          {1, 2, kGreen, kAt256},           {3, 1, kGreen, kAt256},
-    {4, 1, kGreen, kAt256},        {5, 1, kPulseAndColours, kAt256}, {6, 1, kLightCheck, kAt8},
-    {8, 1, kSkin, kAt8},           {9, 10, kGreen, kAt256},          {10, 250, kGreen, kAt64},
-    {24, 240, kGreen, kAtAnyRate}, {25, 240, kGreen, kAtAnyRate},    {27, 240, kColours, kAtAnyRate}};
+constexpr AgcClient kClients[] = {{kAgcContinuousClient, 1, kWrist, kAt8},
+                                  {kAgcBandPassClient, 2, kGreen, kAt256},
+                                  {kAgcTachogramClient, 1, kGreen, kAt256},
+                                  {kAgcDrosselClient, 1, kGreen, kAt256},
+                                  {kAgcVandrelClient, 1, kPulseAndColours, kAt256},
+                                  {kAgcLightCheckClient, 1, kLightCheck, kAt8},
+                                  {kAgcContactClient, 1, kSkin, kAt8},
+                                  {kAgcFastLightClient, 10, kGreen, kAt256},
+                                  {kAgcSlowLightClient, 250, kGreen, kAt64},
+                                  {kAgcFirstPimboClient, 240, kGreen, kAtAnyRate},
+                                  {kAgcSecondPimboClient, 240, kGreen, kAtAnyRate},
+                                  {kAgcThirdPimboClient, 240, kColours, kAtAnyRate}};
 }  // namespace
 
 constinit const AgcGeneration kAgcGeneration{measurements, kClients, quolla_get_hw_cal_led_idx};
@@ -83,19 +90,19 @@ u64 agc_client_key(u32 client, u32 shared_rate) {
   constexpr struct {
     u8 client;
     u64 at_64, otherwise;
-  } kKeys[] = {{0, 0x2'0001'0000'0002, 0x2'0001'0000'0002},
-               {1, 0x4'0004'0000'0004, 0x10'0010'0000'0010},
-               {3, 0x4'0004'0000'0008, 0x10'0010'0000'0020},
-               {4, 0x4'0004'0000'0008, 0x10'0010'0000'0020},
-               {5, 0x80'0080'0000'0340, 0x80'0080'0000'0380},
-               {8, 0x20'0000'4001, 0x20'0000'4001},
-               {9, 0x10'0000'0010, 0x10'0000'0010},
-               {10, 0x4'0000'0004, 0x4'0000'0004},
-               {23, 0x40'0040'0000'4001, 0x40'0040'0000'4001},
-               {24, 0x8000, 0x8000},
-               {25, 0x1'0000, 0x2'0000},
-               {26, 0x8'0000, 0x8'0000},
-               {27, 0x100'0100'0004'0000, 0x100'0100'0010'0000}};
+  } kKeys[] = {{kAgcContinuousClient, 0x2'0001'0000'0002, 0x2'0001'0000'0002},
+               {kAgcBandPassClient, 0x4'0004'0000'0004, 0x10'0010'0000'0010},
+               {kAgcTachogramClient, 0x4'0004'0000'0008, 0x10'0010'0000'0020},
+               {kAgcDrosselClient, 0x4'0004'0000'0008, 0x10'0010'0000'0020},
+               {kAgcVandrelClient, 0x80'0080'0000'0340, 0x80'0080'0000'0380},
+               {kAgcContactClient, 0x20'0000'4001, 0x20'0000'4001},
+               {kAgcFastLightClient, 0x10'0000'0010, 0x10'0000'0010},
+               {kAgcSlowLightClient, 0x4'0000'0004, 0x4'0000'0004},
+               {kAgcVandrelRestClient, 0x40'0040'0000'4001, 0x40'0040'0000'4001},
+               {kAgcFirstPimboClient, 0x8000, 0x8000},
+               {kAgcSecondPimboClient, 0x1'0000, 0x2'0000},
+               {kAgcHostClient, 0x8'0000, 0x8'0000},
+               {kAgcThirdPimboClient, 0x100'0100'0004'0000, 0x100'0100'0010'0000}};
   const auto found = std::ranges::find(kKeys, client, [](const auto& row) { return row.client; });
   if (found == std::end(kKeys)) return 0;
   return shared_rate == 64 ? found->at_64 : found->otherwise;

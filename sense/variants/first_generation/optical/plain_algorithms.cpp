@@ -5,10 +5,12 @@ namespace {
 constinit optical_alg_desc heart_rate_rests{.state = kAlgorithmRuns, .alg_id = 4};
 constinit optical_alg_desc ferrane_rests{.state = kAlgorithmRuns, .alg_id = 9, .resource = 1};
 constinit optical_alg_desc vandrel_rests{.state = kAlgorithmRuns, .alg_id = 14};
-constinit optical_alg_desc fast_gain_control = gain_control_only<9, 0x0000'0010'0000'0010>(3);
-constinit optical_alg_desc slow_gain_control = gain_control_only<10, 0x0000'0004'0000'0004>(8);
+constinit optical_alg_desc fast_gain_control =
+    gain_control_only<kAgcFastLightClient, 0x0000'0010'0000'0010>(3);
+constinit optical_alg_desc slow_gain_control =
+    gain_control_only<kAgcSlowLightClient, 0x0000'0004'0000'0004>(8);
 
-bool start() {
+bool start_plain_algorithms() {
   for (optical_alg_desc* algorithm : {&heart_rate_rests, &fast_gain_control, &slow_gain_control})
     optical_alg_register(kHeartRateGroup, kPrimaryList, algorithm);
   optical_alg_register(kFerraneGroup, kPrimaryList, &ferrane_rests);
@@ -17,4 +19,4 @@ bool start() {
 }
 }  // namespace
 
-START(plain_algorithms, start);
+START(plain_algorithms, start_plain_algorithms);

@@ -44,10 +44,7 @@ LightReport::Set report_of(const LightComparison::Set& set) {
 }
 }  // namespace
 
-void fr_druv_light_agc(u32 on) {
-  constexpr u32 kGainClient = 6;
-  agc_client_enable(kGainClient, on);
-}
+void fr_druv_light_agc(u32 on) { agc_client_enable(kAgcLightCheckClient, on); }
 
 void LightCheck::ferrane_agc_reset() {
   constexpr float kSeconds = 5;

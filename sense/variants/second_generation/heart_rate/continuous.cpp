@@ -16,7 +16,6 @@ DrosselTables drossel_tables;
 u16 drossel_table_uses[DrosselBeats::kTables];
 
 namespace {
-constexpr u32 kGainClient = 0;
 constexpr ChannelCodes kChannels[] = {{4}, {5}};  // both halves of one measurement
 
 AlgorithmRun run(kOutcomeRuns);
@@ -38,7 +37,7 @@ u32 drossel_hr_start() {
   algorithm = place ? new (place) DrosselHeartRate : nullptr;
   was_faulty = restart_is_due = true;
   rate = 0;
-  agc_client_enable(kGainClient, 1);
+  agc_client_enable(kAgcContinuousClient, 1);
   return algorithm ? 0 : 1;
 }
 
@@ -46,7 +45,7 @@ u32 variance_arbiter_stop() {
   if (!run.stop()) return 1;
   algorithm = nullptr;
   alg_arena_reset();
-  agc_client_enable(kGainClient, 0);
+  agc_client_enable(kAgcContinuousClient, 0);
   return 0;
 }
 
@@ -99,7 +98,7 @@ void send_evaluation(u64 time) {
 
 void take_sample(const AlgorithmInput& input) {
   if (std::exchange(restart_is_due, false)) algorithm->restart(drossel_tables);
-  if (input.status() & kFrameRestarted) agc_client_enable(kGainClient, 1);
+  if (input.status() & kFrameRestarted) agc_client_enable(kAgcContinuousClient, 1);
   heart_rate_statistics.missing_samples += algorithm->add(frame_of(input));
   times = algorithm->times();
 
@@ -125,7 +124,7 @@ u32 drossel_hr_run(const AlgorithmInput& input) {
   if (!algorithm) return kNotProcessed;
   if (was_started) algorithm->begin(input.head.time);
 
-  const bool is_faulty = !optical_mode_fault_free(input.context.gain_state, kGainClient);
+  const bool is_faulty = !optical_mode_fault_free(input.context.gain_state, kAgcContinuousClient);
   if (heart_rate_diagnostics[kChannelRecords]) send_channel_record(input, kChannels, is_faulty);
   if (!is_faulty) {
     if (was_faulty) algorithm->drossel_state_reset();

@@ -6,9 +6,9 @@
 
 // A sample's code is twice its measurement, and one more for the second half.
 namespace {
-constexpr ChannelCodes kTachogram[] = {{8}, {11}, {12}, {15}};
-constexpr ChannelCodes kBandPass[] = {{8}, {26}};
-constexpr ChannelCodes kSpot[] = {{33}, {26}, {1}, {0}}, kTurnedSpot[] = {{8}, {31}, {0}, {1}};
+constexpr ChannelCodes kTachogramCodes[] = {{8}, {11}, {12}, {15}};
+constexpr ChannelCodes kBandPassCodes[] = {{8}, {26}};
+constexpr ChannelCodes kSpotCodes[] = {{33}, {26}, {1}, {0}}, kTurnedSpotCodes[] = {{8}, {31}, {0}, {1}};
 
 constexpr u32 measurements_of(std::span<const ChannelCodes> channels) {
   u32 measurements = 0;
@@ -23,14 +23,14 @@ constexpr AlgorithmLights lights(std::span<const ChannelCodes> channels, u64 sca
           .polarity = -1,
           .doubtful_is_missing = true};
 }
-constexpr AlgorithmLights kSpotLights = lights(kSpot, 0x2000),
-                          kTurnedSpotLights = lights(kTurnedSpot, 0x1000);
+constexpr AlgorithmLights kSpotLights = lights(kSpotCodes, 0x2000),
+                          kTurnedSpotLights = lights(kTurnedSpotCodes, 0x1000);
 
 constexpr u8 kUnknownSide = 2;
 }  // namespace
 
-constinit const AlgorithmLights kTachogramLights = lights(kTachogram, 32),
-                                kBandPassLights = lights(kBandPass, 16);
+constinit const AlgorithmLights kTachogramLights = lights(kTachogramCodes, 32),
+                                kBandPassLights = lights(kBandPassCodes, 16);
 constinit const bool kLightComesFirst = true, kSmoothMotionIsWhole = true;
 
 bool is_worn_turned() {
@@ -48,14 +48,15 @@ const AlgorithmLights& drossel_lights() {
 bool optical_mode_fault_free(u64 status, u32 client) {
   const auto is_settled = [status](u32 measurements) { return !(status & measurements); };
   switch (client) {
-    case 0: return is_settled(1 << 2);
-    case 1:
-    case 9:
-    case 10: return is_settled(kBandPassLights.measurements);
-    case 3: return is_settled(kTachogramLights.measurements);
-    case 4: return is_settled((is_worn_turned() ? kTurnedSpotLights : kSpotLights).measurements);
-    case 7: return is_settled(1 << 11);
-    case 8: return is_settled(1 << 8);
+    case kAgcContinuousClient: return is_settled(1 << 2);
+    case kAgcBandPassClient:
+    case kAgcFastLightClient:
+    case kAgcSlowLightClient: return is_settled(kBandPassLights.measurements);
+    case kAgcTachogramClient: return is_settled(kTachogramLights.measurements);
+    case kAgcDrosselClient:
+      return is_settled((is_worn_turned() ? kTurnedSpotLights : kSpotLights).measurements);
+    case kAgcQuickCheckClient: return is_settled(1 << 11);
+    case kAgcContactClient: return is_settled(1 << 8);
     default: return true;
   }
 }

@@ -187,7 +187,7 @@ void optical_mask_report(u8 is_too_much) {
   optical_state_send(told, &report, sizeof report);
 }
 
-bool start() {
+bool start_optical_core() {
   comm_stats_add(kOptical, frames.statistics);
   comm_stats_add(kOptical, bexite_pri_statistics);
   comm_stats_add(kOptical, optical_light_statistics);
@@ -198,4 +198,4 @@ bool start() {
 }
 }  // namespace
 
-START(optical_core, start);
+START(optical_core, start_optical_core);

@@ -4,9 +4,9 @@
 namespace {
 constexpr AgcMeasurement kOther, kGreen{.light = kGreenLight, .first_current = 32},
     kSlow{.light = kInfraredLight, .first_current = 19, .is_slow = true};
-constexpr AgcMeasurement kMeasurements[] = {kOther, kOther, kSlow,  kOther, kGreen, kGreen, kGreen,
-                                            kGreen, kSlow,  kSlow,  kSlow,  kSlow,  kOther, kGreen,
-                                            kGreen, kGreen, kGreen, kGreen, kGreen};
+constexpr AgcMeasurement kGainMeasurements[] = {kOther, kOther, kSlow,  kOther, kGreen, kGreen, kGreen,
+                                                kGreen, kSlow,  kSlow,  kSlow,  kSlow,  kOther, kGreen,
+                                                kGreen, kGreen, kGreen, kGreen, kGreen};
 
 constexpr AgcSettings kAt8 = agc_tuned(0), kAt64 = agc_tuned(3), kAt256 = agc_tuned(5);
 // Those who look after the measurements of others take their rate.
@@ -20,28 +20,31 @@ constexpr AgcSettings kAtSkin = [] {
 }();
 
 // Both halves of each measurement.
-constexpr u8 kContinuous[] = {8, 9}, kBandPass[] = {16, 17, 52, 53},
-             kTachogram[] = {16, 17, 20, 21, 24, 25, 28, 29}, kSpot[] = {16, 17, 52, 53, 60, 61, 64, 65},
-             kQuickSkin[] = {44, 45}, kSkin[] = {32, 33},
-             kPimbo[] = {16, 17, 20, 21, 24, 25, 28, 29, 52, 53, 56, 57, 60, 61, 64, 65, 68, 69, 72, 73};
+constexpr u8 kContinuousGains[] = {8, 9}, kBandPassGains[] = {16, 17, 52, 53},
+             kTachogramGains[] = {16, 17, 20, 21, 24, 25, 28, 29},
+             kSpotGains[] = {16, 17, 52, 53, 60, 61, 64, 65}, kQuickSkinGains[] = {44, 45},
+             kSkinGains[] = {32, 33},
+             kPimboGains[] = {16, 17, 20, 21, 24, 25, 28, 29, 52, 53, 56, 57, 60, 61, 64, 65, 68, 69, 72, 73};
 
 constexpr AgcClient kClients[] = {
-    {0, 1, kContinuous, kAt8},  {1, 2, kBandPass, kAt256},   {3, 1, kTachogram, kAt256},
-    {4, 1, kSpot, kAt256},      {7, 1, kQuickSkin, kAtSkin}, {8, 1, kSkin, kAtSkin},
-    {9, 10, kBandPass, kAt256}, {10, 250, kBandPass, kAt64}, {25, 240, kPimbo, kAtAnyRate}};
+    {kAgcContinuousClient, 1, kContinuousGains, kAt8},    {kAgcBandPassClient, 2, kBandPassGains, kAt256},
+    {kAgcTachogramClient, 1, kTachogramGains, kAt256},    {kAgcDrosselClient, 1, kSpotGains, kAt256},
+    {kAgcQuickCheckClient, 1, kQuickSkinGains, kAtSkin},  {kAgcContactClient, 1, kSkinGains, kAtSkin},
+    {kAgcFastLightClient, 10, kBandPassGains, kAt256},    {kAgcSlowLightClient, 250, kBandPassGains, kAt64},
+    {kAgcSecondPimboClient, 240, kPimboGains, kAtAnyRate}};
 }  // namespace
 
-constinit const AgcGeneration kAgcGeneration{
-    .measurements = kMeasurements,
-    .clients = kClients,
-    .brightness = hal_led_power,
-    .follower = 25,
-    .followed = 1 << 0 | 1 << 1 | 1 << 3 | 1 << 4 | 1 << 9 | 1 << 10};
+constinit const AgcGeneration kAgcGeneration{.measurements = kGainMeasurements,
+                                             .clients = kClients,
+                                             .brightness = hal_led_power,
+                                             .follower = kAgcSecondPimboClient,
+                                             .followed = 1 << kAgcContinuousClient | 1 << kAgcBandPassClient |
+                                                         1 << kAgcTachogramClient | 1 << kAgcDrosselClient |
+                                                         1 << kAgcFastLightClient | 1 << kAgcSlowLightClient};
 
 // The keys by which the measurements are asked for.
 u64 agc_client_key(u32 client, u32 shared_rate) {
-  constexpr u32 kPimboClient = 25;
   constexpr u64 kSlow = u64{1} << 42 | 1 << 7, kFast = u64{1} << 42 | 1 << 8;
-  if (client != kPimboClient) return 0;
+  if (client != kAgcSecondPimboClient) return 0;
   return shared_rate == 64 ? kSlow : kFast;
 }

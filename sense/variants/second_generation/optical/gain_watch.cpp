@@ -44,8 +44,6 @@ u32 beat_frequency(u64 key) {
 }
 
 namespace {
-constexpr u32 kHeartRateClients = 1 << 0 | 1 << 1 | 1 << 3 | 1 << 4 | 1 << 9 | 1 << 10,
-              kPimboClient = 1 << 25;
 GainWatch watches[2];
 
 // In milliamperes, with what the measurement itself takes.
@@ -109,10 +107,10 @@ void report(const GainWatch& watch) {
 void watch_gains(u64 key) {
   const u32 frequency = beat_frequency(key);
   if (!frequency) return;
-  constexpr u32 kClients[] = {kHeartRateClients, kPimboClient};
-  for (u32 i = 0; i < std::size(kClients); ++i) {
+  const u32 clients[] = {kAgcGeneration.followed, 1u << kAgcGeneration.follower};
+  for (u32 i = 0; i < std::size(clients); ++i) {
     GainWatch& watch = watches[i];
-    const u32 active = agc_clients() & kClients[i];
+    const u32 active = agc_clients() & clients[i];
     if (!active) continue;
     const u32 client = static_cast<u32>(std::countr_zero(active));
     if (!optical_mode_fault_free(agc_settling(), client)) {

@@ -10,7 +10,6 @@
 u8 contact_ratio = 85;
 
 namespace {
-constexpr u32 kGainClient = 8, kQuickGainClient = 7;
 constexpr u16 kFirstHalf = 1, kOtherHalves = 2 | 3;  // of the photodiode
 constexpr u16 kQuickCodes[] = {22, 23};
 
@@ -58,7 +57,7 @@ ContactChecks::Drive drive_of(const OpticalSample& sample) {
 }
 bool is_clipped(const OpticalSample& sample) { return is_modulated(sample) && sample.flags & kSampleClipped; }
 
-constinit QuickCheck quick_check([] { agc_client_enable(kQuickGainClient, 1); });
+constinit QuickCheck quick_check([] { agc_client_enable(kAgcQuickCheckClient, 1); });
 QuickLight last_light;
 
 QuickLight quick_light(const AlgorithmInput& input) {
@@ -106,7 +105,7 @@ ContactFrame contact_measure(const AlgorithmInput& input) {
   const OpticalSample* const second =
       ferrane_settings.contact.uses_second ? find(input, kOtherHalves, false) : nullptr;
   ContactFrame frame{.quality = quality_of(first),
-                     .gain_settles = !optical_mode_fault_free(input.context.gain_state, kGainClient),
+                     .gain_settles = !optical_mode_fault_free(input.context.gain_state, kAgcContactClient),
                      .second_quality = quality_of(second)};
   if (input.status() & kFrameRestarted) frame.quality = ContactFrame::kConfigured;
   if (first) {
@@ -125,7 +124,7 @@ ContactFrame contact_measure(const AlgorithmInput& input) {
 }
 
 void contact_switch_gain_control(bool on) {
-  agc_client_enable(kQuickGainClient, on);
+  agc_client_enable(kAgcQuickCheckClient, on);
   if (on) quick_check.restart();
 }
 
