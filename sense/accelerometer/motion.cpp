@@ -12,7 +12,7 @@
 namespace {
 constexpr float kUnit = 1.0f / 65536, kGain = 0.010432414f, kQ24 = 1 << 24;
 
-_ksq_lock lock;  // guards what is published
+_ksq_lock motion_lock;  // guards what is published
 accel_motion latest;
 volatile bool wants_snapshot;
 
@@ -54,14 +54,14 @@ void accel_stats_client(const accel_sample* sample) {
   motion.time = sample->time;
   motion.magnitude = variance(magnitudes);
   {
-    const LockGuard guard(lock);
+    const LockGuard guard(motion_lock);
     latest = motion;
   }
   accel_report_motion(motion, {closes_window, counts.total, magnitudes.count});
 }
 
 accel_motion accel_latest_motion() {
-  const LockGuard guard(lock);
+  const LockGuard guard(motion_lock);
   return latest;
 }
 void accel_request_snapshot() { wants_snapshot = true; }

@@ -5,28 +5,28 @@
 #include "sense/accelerometer/stream.h"
 
 namespace {
-_ksq_lock lock;  // guards the requests
-u32 clients;     // a bit for each
-u32 period;      // 0: the stream is off
+_ksq_lock request_lock;  // guards the requests
+u32 requesters;          // a bit for each
+u32 period;              // 0: the stream is off
 u8 last_option;
 }  // namespace
 
 void accel_svc_request_start(u8 client, u32 wanted_period, u8 option) {
   if (option == 3 || option > 4) return;
-  const LockGuard guard(lock);
+  const LockGuard guard(request_lock);
   if (wanted_period) {
-    clients |= 1u << client;
+    requesters |= 1u << client;
     if (!period) accel_svc_config(period = wanted_period, last_option = option);
   }
-  accel_report_clients(0x46, clients);
+  accel_report_clients(0x46, requesters);
 }
 
 bool accel_svc_is_on() { return period != 0; }
 u8 accel_svc_option() { return last_option; }
 
 void accel_svc_request_stop(u8 client) {
-  const LockGuard guard(lock);
-  clients &= ~(1u << client);
-  if (period && !clients) accel_svc_config(period = 0, 0);
-  accel_report_clients(0x46, clients);
+  const LockGuard guard(request_lock);
+  requesters &= ~(1u << client);
+  if (period && !requesters) accel_svc_config(period = 0, 0);
+  accel_report_clients(0x46, requesters);
 }

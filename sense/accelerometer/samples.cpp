@@ -8,7 +8,7 @@
 #include "sense/accelerometer/reports.h"
 
 namespace {
-_ksq_lock lock;  // guards the ring
+_ksq_lock ring_lock;  // guards the ring
 accel_sample ring[kAccelSamples];
 u32 stored, taken;  // samples ever
 
@@ -20,7 +20,7 @@ u32 client_count;
 }  // namespace
 
 u32 accel_store(accel_sample& sample) {
-  const LockGuard guard(lock);
+  const LockGuard guard(ring_lock);
   const bool is_full = stored + 1 - taken >= kAccelSamples;
   if (is_full) sample.flags |= accel_sample::kOverflow;
   ring[stored++ % kAccelSamples] = sample;
@@ -29,21 +29,21 @@ u32 accel_store(accel_sample& sample) {
 }
 
 bool accel_take_unread(accel_sample* sample) {
-  const LockGuard guard(lock);
+  const LockGuard guard(ring_lock);
   if (taken == stored) return false;
   *sample = ring[taken++ % kAccelSamples];
   return true;
 }
 
 u32 accel_svc_sample_at(u32 n, accel_sample* sample) {
-  const LockGuard guard(lock);
+  const LockGuard guard(ring_lock);
   if (n >= std::min(stored, kAccelSamples)) return 1;
   *sample = ring[(stored - 1 - n) % kAccelSamples];
   return 0;
 }
 
 accel_neighbours accel_svc_samples_around(u64 time) {
-  const LockGuard guard(lock);
+  const LockGuard guard(ring_lock);
   accel_neighbours found;
   const accel_sample* after = nullptr;
   for (u32 n = 1; n <= std::min(stored, kAccelSamples); ++n) {

@@ -29,7 +29,7 @@ struct {
   u32 client = kOpticalClients;
   bool is_in_progress, waits;
 } current;
-_ksq_lock lock;  // guards it
+_ksq_lock mode_lock;  // guards it
 
 OpticalModeHook hooks[4];
 u32 hook_count;
@@ -112,7 +112,7 @@ u32 optical_client_request(u32 client, u32 mode) {
   if (mode == (current.client == client ? optical_mode_of(client) : state.current)) return kDone;
   if (!front_end_takes_modes()) return kBusy;
   {
-    const LockGuard guard(lock);
+    const LockGuard guard(mode_lock);
     if (state.requested != state.none) return kBusy;
     state.requested = mode;
   }
@@ -151,7 +151,7 @@ void start_next(u32* flags) {
 }  // namespace
 
 void optical_modes_begin_anew() {
-  const LockGuard guard(lock);
+  const LockGuard guard(mode_lock);
   hw_arbiter_forget();
   optical_switch = {};
   const auto again = [](OpticalClientState& client, u32 mode) {
@@ -172,9 +172,9 @@ u32 optical_pending_endings() {
 u32 optical_mode_switch_start(u32* flags) {
   constexpr u32 kBusy = 5;
   if (current.is_in_progress) return 0;
-  if (KSQ_lock_try(&lock) != KSQ_ST_OK) return kBusy;
+  if (KSQ_lock_try(&mode_lock) != KSQ_ST_OK) return kBusy;
   start_next(flags);
-  ignore(KSQ_lock_unlock(&lock));
+  ignore(KSQ_lock_unlock(&mode_lock));
   return 0;
 }
 

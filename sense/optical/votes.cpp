@@ -11,7 +11,7 @@ u8 optical_votes_are_silent[2];
 namespace {
 constexpr u64 kBegins = 0xB8B0, kIsOver = 0xB8B1, kUnknown = 0;
 
-_ksq_lock lock;  // guards what follows
+_ksq_lock vote_lock;  // guards what follows
 u32 gain_control, others;
 u64 told = kIsOver;  // what the controller has understood last
 constinit KSQ_timer_event_source retry{};
@@ -30,7 +30,7 @@ u32 tell_what_is_new() {
 }
 
 u32 try_again(void*) {
-  const LockGuard guard(lock);
+  const LockGuard guard(vote_lock);
   tell_what_is_new();
   return 0;
 }
@@ -44,13 +44,13 @@ bool start() {
 START(optical_votes, start);
 
 u32 hw_arbiter_client_vote(u32 client) {
-  const LockGuard guard(lock);
+  const LockGuard guard(vote_lock);
   ++votes_of(client);
   return tell_what_is_new();
 }
 
 u32 hw_arbiter_client_unvote(u32 client) {
-  const LockGuard guard(lock);
+  const LockGuard guard(vote_lock);
   u32& votes = votes_of(client);
   if (!votes) return 0;
   --votes;

@@ -19,15 +19,15 @@ constexpr u8 kNothing = 0, kSkinContact = 16;
 constexpr struct {
   u32 rate;
   u8 mode, algorithm, use;
-} kRows[] = {{256, 1, 19, 2}, {256, 1, 2, 4},    {256, 1, 6, 6},   {256, 5, 3, 8}, {256, 6, 2, 9},
-             {256, 7, 6, 11}, {256, 15, 19, 13}, {64, 1, 19, 3},   {64, 1, 2, 5},  {64, 1, 6, 7},
-             {64, 6, 2, 10},  {64, 7, 6, 12},    {64, 15, 19, 14}, {64, 8, 8, 15}, {8, 1, 1, 1}};
+} kHeartRateUses[] = {{256, 1, 19, 2}, {256, 1, 2, 4},    {256, 1, 6, 6},   {256, 5, 3, 8}, {256, 6, 2, 9},
+                      {256, 7, 6, 11}, {256, 15, 19, 13}, {64, 1, 19, 3},   {64, 1, 2, 5},  {64, 1, 6, 7},
+                      {64, 6, 2, 10},  {64, 7, 6, 12},    {64, 15, 19, 14}, {64, 8, 8, 15}, {8, 1, 1, 1}};
 
 u8 heart_rate_use(u32 running, u32 enabled, u32 rate) {
-  const auto found = std::ranges::find_if(kRows, [&](const auto& row) {
+  const auto found = std::ranges::find_if(kHeartRateUses, [&](const auto& row) {
     return row.rate == rate && enabled >> row.mode & 1 && running >> row.algorithm & 1;
   });
-  return found == std::end(kRows) ? kNothing : found->use;
+  return found == std::end(kHeartRateUses) ? kNothing : found->use;
 }
 
 // While algorithms take turns, the old use goes on.

@@ -106,7 +106,7 @@ IoStatus override_levels(const LevelOverride& wanted) {
   return IoStatus::ok;
 }
 
-constexpr HidRequest kRows[] = {
+constexpr HidRequest kCommRows[] = {
     {0x61, alone(reads<tl_scm_get_stats>()), clears<tl_scm_stats_reset>()},
     {0x65, alone(reads(_mbox_tl_log)), clears<mbox_tl_stats_reset>()},
     {0x66, alone(reads(_mbox_ll_log)), clears<mbox_ll_stats_reset>()},
@@ -142,7 +142,7 @@ u32 answer_blob(std::span<u8> bytes, u32) {
 constexpr hid_device kDevice{.requests = {{}, &kCommRequests, answer_blob}, .reports = {}};
 }  // namespace
 
-constinit const HidRequests kSharedCommRequests{kRows, &kCommonRequests};
+constinit const HidRequests kSharedCommRequests{kCommRows, &kCommonRequests};
 
 void comm_blob_add(u8 report, const hid_blob& blob) {
   if (blob_count == std::size(blobs)) KSQ_abort("no room for report %#x", report);

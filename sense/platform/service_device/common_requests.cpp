@@ -57,7 +57,7 @@ IoStatus switch_probe(const ProbeSwitch& wanted) {
   return perf_probe_enable(wanted.probe, wanted.on) ? IoStatus::ok : IoStatus::error;
 }
 
-constexpr HidRequest kRows[] = {
+constexpr HidRequest kCommonRows[] = {
     {0xD0, alone(reads<firmware_version>())},
     {0xD1, alone(reads<zeros<5>>())},
     {0xD2, alone(reads<zeros<12>>())},
@@ -69,11 +69,11 @@ constexpr HidRequest kRows[] = {
 };
 template <u8 id>
 void answer(hid_msg* message) {
-  answer_hid_request(*std::ranges::find(kRows, id, &HidRequest::id), message);
+  answer_hid_request(*std::ranges::find(kCommonRows, id, &HidRequest::id), message);
 }
 }  // namespace
 
-constinit const HidRequests kCommonRequests{kRows};
+constinit const HidRequests kCommonRequests{kCommonRows};
 
 void hid_report_fw_version(hid_msg* message) { answer<0xD0>(message); }
 void hid_report_zero5(hid_msg* message) { answer<0xD1>(message); }

@@ -64,7 +64,7 @@ struct [[gnu::packed]] Identity {
 Identity identity() { return {0, device_name, board_revision}; }
 u8 unused_setting;
 
-constexpr HidRequest kRows[] = {
+constexpr HidRequest kFerraneRows[] = {
     {0x00, reads<mode>(), writes<set_mode>()},
     {0x20, reads(ferrane_settings.report_tag), writes(ferrane_settings.report_tag)},
     {0x30, reads(unused_setting), writes(unused_setting, 4), while_it_rests},
@@ -100,6 +100,6 @@ bool start() {
 }
 }  // namespace
 
-constinit const HidRequests kSharedFerraneRequests{kRows, &kCommonRequests};
+constinit const HidRequests kSharedFerraneRequests{kFerraneRows, &kCommonRequests};
 
 START(ferrane, start);

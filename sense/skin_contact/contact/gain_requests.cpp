@@ -47,8 +47,8 @@ IoStatus command_client(const ClientCommand& wanted) {
   return IoStatus::ok;
 }
 
-constexpr HidRequest kRows[] = {{0x27, {}, writes<begin_features_anew>()},
-                                {0x29, {}, writes<command_client>()}};
+constexpr HidRequest kGainRows[] = {{0x27, {}, writes<begin_features_anew>()},
+                                    {0x29, {}, writes<command_client>()}};
 }  // namespace
 
-constinit const HidRequests kGainRequests{kRows, &kCommonRequests};
+constinit const HidRequests kGainRequests{kGainRows, &kCommonRequests};

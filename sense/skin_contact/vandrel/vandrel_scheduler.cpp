@@ -10,16 +10,16 @@ namespace {
 constexpr u8 kMeasurement = 16, kRest = 18;
 constexpr u32 kEpisodeVote = 1;
 
-enum State : u8 { kStarts, kWaits, kMeasures, kMeasured };
+enum Phase : u8 { kStarts, kWaits, kMeasures, kMeasured };
 struct {
-  State now, next;
+  Phase now, next;
   u64 first_time, episode_start, episode_duration;
   u32 still_windows;
   WristRest rest;
 } scheduler;
 
 #pragma pack(push, 1)
-struct StartReport {
+struct EpisodeStartReport {
   u8 id = 0x92;
   u16 sequence;
   u8 tag;
@@ -27,28 +27,28 @@ struct StartReport {
   u64 time;
   u32 one = 1, seconds = 25;
 };
-static_assert(sizeof(StartReport) == 22);
-struct EndReport {
+static_assert(sizeof(EpisodeStartReport) == 22);
+struct EpisodeEndReport {
   u8 id = 0x93;
   u16 sequence;
   u8 tag;
   u64 duration;
   u32 code = 0;
 };
-static_assert(sizeof(EndReport) == 16);
+static_assert(sizeof(EpisodeEndReport) == 16);
 #pragma pack(pop)
 
 void begin_episode(u64 time) {
   static u16 sequence;
   scheduler.episode_start = time;
-  const StartReport report{.sequence = sequence++, .tag = vandrel_settings.report_tag, .time = time};
+  const EpisodeStartReport report{.sequence = sequence++, .tag = vandrel_settings.report_tag, .time = time};
   vandrel_episode_send(&report, sizeof report);
   hw_arbiter_client_vote(kEpisodeVote);
 }
 
 void vandrel_episode_end() {
   static u16 sequence;
-  const EndReport report{
+  const EpisodeEndReport report{
       .sequence = sequence++, .tag = vandrel_settings.report_tag, .duration = scheduler.episode_duration};
   hw_arbiter_client_unvote(kEpisodeVote);
   if (vandrel_episode_send(&report, sizeof report)) comm_wake_host(kVandrel);

@@ -15,13 +15,13 @@
 
 namespace {
 ControllerRequest request;  // too large for the stack
-u8 description[sizeof(GlassDescription) + kMostNodes * sizeof(GlassNode)];
+u8 description_bytes[sizeof(GlassDescription) + kMostNodes * sizeof(GlassNode)];
 u32 description_size;
 
 std::optional<TouchGrid> read_description() {
-  if (!request.get(0xDE) || request.data.size() > sizeof description) return std::nullopt;
+  if (!request.get(0xDE) || request.data.size() > sizeof description_bytes) return std::nullopt;
   description_size = static_cast<u32>(request.data.size());
-  std::ranges::copy(request.data, description);
+  std::ranges::copy(request.data, description_bytes);
   return read_glass(glass_description());
 }
 
@@ -74,7 +74,7 @@ bool map_channels(std::span<u8, kChannels> nodes) {
 
 u16 controller_data_mode;
 
-std::span<const u8> glass_description() { return std::span(description).first(description_size); }
+std::span<const u8> glass_description() { return std::span(description_bytes).first(description_size); }
 
 GlassGeometry glass_geometry() {
   const TouchGrid& grid = touch_state.grid;

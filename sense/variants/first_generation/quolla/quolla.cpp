@@ -23,7 +23,7 @@ struct Measuring {
   u8 selections[kQuollaSlots];
 } measuring;
 
-void open() {
+void open_set_up() {
   quolla_set_up = {};
   for (u32 i = 0; i < kQuollaSlots; ++i) {
     QuollaSlot& slot = quolla_set_up.slots[i];
@@ -127,7 +127,7 @@ CommStatus te_quolla_state_set(u32 state) {
                             : quolla_state == kQuollaOpen ? commit()
                                                           : CommStatus::ok;
   if (!result) return result;
-  if (state == kQuollaOpen) open();
+  if (state == kQuollaOpen) open_set_up();
   quolla_state = static_cast<u8>(state);
   return CommStatus::ok;
 }

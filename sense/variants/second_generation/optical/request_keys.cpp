@@ -17,7 +17,7 @@ constexpr Row kSlots[] = {{32, 0}, {33, 1}, {35, 3}, {36, 3}, {37, 5}, {44, 3}, 
 constexpr Row kPatterns[] = {{32, 0}, {33, 5}, {35, 1}, {44, 2}, {45, 3}, {36, 6}, {37, 4}},
               kPatternsWithFewMore[] = {{33, 11}},
               kPatternsWithMore[] = {{33, 10}, {36, 7}, {44, 8}, {45, 9}},
-              kSkinPatterns[] = {{38, 0}, {39, 1}, {40, 2}, {46, 3}};
+              kPatternsOfSkin[] = {{38, 0}, {39, 1}, {40, 2}, {46, 3}};
 
 // The first bit that is set counts.
 u32 find(std::span<const Row> rows, u64 key, u32 otherwise) {
@@ -49,4 +49,4 @@ u32 hw_arbiter_pattern_of(u64 key) {
   return find(kPatterns, key, 0);
 }
 
-u32 skin_pattern_of(u64 key) { return find(kSkinPatterns, key, 0); }
+u32 skin_pattern_of(u64 key) { return find(kPatternsOfSkin, key, 0); }
