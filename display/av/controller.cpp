@@ -15,9 +15,6 @@ class PYXAVControllerEPClient final : public PYXAVEPClient {
 };
 
 namespace {
-template <auto action>
-constexpr auto command = av_command<PYXAVController, action>;
-
 template <typename Get>
 void tell(AVRecord& record, Get get) {
   bool value = false;
@@ -25,24 +22,28 @@ void tell(AVRecord& record, Get get) {
   record.set(1, u64{value});
 }
 
-constexpr AVCommand kCommands[] = {
-    {"SetPower", 32,
-     command<[](auto& it, auto& record) { record.set(0, it.setPower(record.template get<u64>(1) != 0)); }>},
-    {"GetPower", 32,
-     command<[](auto& it, auto& record) { tell(record, [&](bool& on) { return it.getPower(on); }); }>},
-    {"WakeDisplay", 16, command<[](auto& it, auto& record) { record.set(0, it.wakeDisplay()); }>},
-    {"SleepDisplay", 16, command<[](auto& it, auto& record) { record.set(0, it.sleepDisplay()); }>},
-    {"ForceHotPlugDetect", 16, command<[](auto& it, auto& record) {
+constexpr AVCommand kControllerCommands[] = {
+    {"SetPower", 32, av_command<[](PYXAVController& it, AVRecord& record) {
+       record.set(0, it.setPower(record.get<u64>(1) != 0));
+     }>},
+    {"GetPower", 32, av_command<[](PYXAVController& it, AVRecord& record) {
+       tell(record, [&](bool& on) { return it.getPower(on); });
+     }>},
+    {"WakeDisplay", 16,
+     av_command<[](PYXAVController& it, AVRecord& record) { record.set(0, it.wakeDisplay()); }>},
+    {"SleepDisplay", 16,
+     av_command<[](PYXAVController& it, AVRecord& record) { record.set(0, it.sleepDisplay()); }>},
+    {"ForceHotPlugDetect", 16, av_command<[](PYXAVController& it, AVRecord& record) {
        it.forceHotPlugDetect();
        record.set(0, IoStatus::ok);
      }>},
-    {"SetVirtualDeviceMode", 32, command<[](auto& it, auto& record) {
-       record.set(0, it.setVirtualDeviceMode(record.template get<u64>(1) != 0));
+    {"SetVirtualDeviceMode", 32, av_command<[](PYXAVController& it, AVRecord& record) {
+       record.set(0, it.setVirtualDeviceMode(record.get<u64>(1) != 0));
      }>},
-    {"GetParticipatesPowerManagement", 32, command<[](auto& it, auto& record) {
+    {"GetParticipatesPowerManagement", 32, av_command<[](PYXAVController& it, AVRecord& record) {
        tell(record, [&](bool& value) { return it.getParticipatesPowerManagement(value); });
      }>},
-    {"GetDefaultPowerState", 32, command<[](auto& it, auto& record) {
+    {"GetDefaultPowerState", 32, av_command<[](PYXAVController& it, AVRecord& record) {
        tell(record, [&](bool& on) { return it.getDefaultPowerState(on); });
      }>},
 };
@@ -54,7 +55,7 @@ u32 word_property(const ZLKService* service, const char* key, u32 otherwise) {
 }  // namespace
 
 bool PYXAVControllerEPClient::start(ZLKService* provider) {
-  return startClient<PYXAVController>(provider, kCommands);
+  return startClient<PYXAVController>(provider, kControllerCommands);
 }
 
 bool PYXAVController::init(Ref<ZLKDictionary> properties) {

@@ -15,23 +15,21 @@ class PYXAVDeviceEPClient final : public PYXAVEPClient {
 };
 
 namespace {
-constexpr AVCommand kCommands[] = {
-    {"ReadI2C", 64, av_command<PYXAVDevice, read_i2c<PYXAVDevice>>},
-    {"WriteI2C", 64, av_command<PYXAVDevice, write_i2c<PYXAVDevice>>},
+constexpr AVCommand kDeviceCommands[] = {
+    {"ReadI2C", 64, av_command<read_i2c<PYXAVDevice>>},
+    {"WriteI2C", 64, av_command<write_i2c<PYXAVDevice>>},
     {},
     {},
-    {"GetLinkData", 304,
-     av_command<PYXAVDevice,
-                [](PYXAVDevice& device, AVRecord& record) {
-                  LinkRecord link = record.get<LinkRecord>(0);
-                  record.set(17, device.getLinkData(record.get<u32>(18), link));
-                  record.set(0, link);
-                }>},
+    {"GetLinkData", 304, av_command<[](PYXAVDevice& device, AVRecord& record) {
+       LinkRecord link = record.get<LinkRecord>(0);
+       record.set(17, device.getLinkData(record.get<u32>(18), link));
+       record.set(0, link);
+     }>},
 };
 }  // namespace
 
 bool PYXAVDeviceEPClient::start(ZLKService* provider) {
-  return startClient<PYXAVDevice>(provider, kCommands);
+  return startClient<PYXAVDevice>(provider, kDeviceCommands);
 }
 
 bool PYXAVDevice::init(Ref<ZLKDictionary> properties) {

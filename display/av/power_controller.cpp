@@ -37,14 +37,14 @@ class PYXAVPowerControllerEPClient final : public PYXAVEPClient {
 };
 
 namespace {
-constexpr AVCommand kCommands[] = {
-    {"SetDevicePower", 32, av_command<VelkoPYXAVPowerController, [](auto& controller, AVRecord& record) {
+constexpr AVCommand kPowerCommands[] = {
+    {"SetDevicePower", 32, av_command<[](VelkoPYXAVPowerController& controller, AVRecord& record) {
        record.set(0, controller.setPower(record.get<u32>(1) != 0));
      }>}};
 }
 
 bool PYXAVPowerControllerEPClient::start(ZLKService* provider) {
-  return startClient<VelkoPYXAVPowerController>(provider, kCommands, false);
+  return startClient<VelkoPYXAVPowerController>(provider, kPowerCommands, false);
 }
 
 bool VelkoPYXAVPowerController::start(ZLKService* provider) {

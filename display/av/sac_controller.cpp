@@ -11,21 +11,18 @@ class PYXAVRemoteSACControllerEPClient final : public PYXAVEPClient {
 };
 
 namespace {
-template <auto action>
-constexpr auto command = av_command<PYXAVRemoteSACController, action>;
-
-constexpr AVCommand kCommands[] = {
-    {"SelectSACAggressorIndex", 0x30, command<[](auto& controller, AVRecord& record) {
+constexpr AVCommand kSacCommands[] = {
+    {"SelectSACAggressorIndex", 0x30, av_command<[](PYXAVRemoteSACController& controller, AVRecord& record) {
        record.set(0, controller.selectSACAggressorIndex(record.get<u32>(1), record.get<u32>(2)));
      }>},
-    {"BootComplete", 0x10, command<[](auto& controller, AVRecord& record) {
+    {"BootComplete", 0x10, av_command<[](PYXAVRemoteSACController& controller, AVRecord& record) {
        controller.handleBootComplete();
        record.set(0, IoStatus::ok);
      }>}};
 }  // namespace
 
 bool PYXAVRemoteSACControllerEPClient::start(ZLKService* provider) {
-  return startClient<PYXAVRemoteSACController>(provider, kCommands, false);
+  return startClient<PYXAVRemoteSACController>(provider, kSacCommands, false);
 }
 
 void PYXAVRemoteSACControllerEPClient::handleNotification(ZLKEndpointInterface& session, SessionEvent event) {
@@ -57,8 +54,8 @@ void PYXAVRemoteSACController::willTerminate(ZLKService* provider) {
 
 IoStatus PYXAVRemoteSACController::sendAgilityTable(u32 table, u32 count, const u64* aggressors,
                                                     const u32* noise_widths) {
-  constexpr u32 kSlot = 16, kFirstRow = 3;
-  std::vector<std::byte> bytes(kSlot * (kFirstRow + count));
+  constexpr u32 kFirstRow = 3;
+  std::vector<std::byte> bytes(AVRecord::kSlot * (kFirstRow + count));
   AVRecord fields(bytes);
   fields.set(1, table);
   fields.set(2, count);

@@ -2,7 +2,7 @@
 // service's gate, on a thread of their own; each is a row of the class's table:
 //
 //   constexpr AVCommand kCommands[] = {
-//       {"SetPower", 32, av_command<PYXAVController, [](auto& controller, AVRecord& record) {
+//       {"SetPower", 32, av_command<[](PYXAVController& controller, AVRecord& record) {
 //          record.set(0, controller.setPower(record.get<u64>(1) != 0));
 //        }>},
 //   };
@@ -116,7 +116,11 @@ class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
   std::deque<Queued> queue_;  // guarded by queue_lock_
 };
 
-template <typename Owner, auto action>
-void av_command(PYXAVEPClient& client, AVRecord& record) {
+template <typename Owner>
+void execute_for_owner(void (*action)(Owner&, AVRecord&), const PYXAVEPClient& client, AVRecord& record) {
   action(static_cast<Owner&>(client.owner()), record);
+}
+template <auto action>
+void av_command(PYXAVEPClient& client, AVRecord& record) {
+  execute_for_owner(+action, client, record);
 }

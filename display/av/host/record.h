@@ -24,6 +24,8 @@ static_assert(sizeof(AVRecordHeader) == 64);
 
 class AVRecord {
  public:
+  static constexpr u32 kSlot = 16;
+
   explicit AVRecord(std::span<std::byte> fields) : fields_(fields) {}  // behind the header
 
   // What is not there reads as 0 and is not written.
@@ -48,6 +50,5 @@ class AVRecord {
   }
 
  private:
-  static constexpr u32 kSlot = 16;
   std::span<std::byte> fields_;
 };

@@ -1,52 +1,37 @@
 #include "display/av/interface/audio_client.h"
 
 #include "display/av/interface/audio_interface.h"
+#include "display/av/interface/link_commands.h"
 #include "kit/log.h"
 
 namespace {
-using Interface = PYXAVAudioInterface;
-
-template <auto action>
-constexpr auto command = av_command<Interface, action>;
-
-// A link's 32 bytes, where, and what came of it.
-template <auto step>
-constexpr auto with_data = command<[](Interface& interface, AVRecord& record) {
-  record.set(3, (interface.*step)(record.get<AudioLinkData>(0), record.get<u8>(2)));
-}>;
 template <auto object>
-constexpr auto copy = command<[](Interface& interface, AVRecord& record) {
+constexpr auto copy = av_command<[](PYXAVAudioInterface& interface, AVRecord& record) {
   PYXAVEPClient::replyWithObject(record, (interface.*object)());
 }>;
 
-constexpr AVCommand kCommands[] = {
-    {"PrepareLinkWithData", 64, with_data<&Interface::prepareLinkWithData>},
-    {"StartLinkWithData", 64, with_data<&Interface::startLinkWithData>},
-    {"DidStartLinkWithData", 64, with_data<&Interface::didStartLinkWithData>},
-    {"WillStopLinkWithData", 64, with_data<&Interface::willStopLinkWithData>},
-    {"StopLinkWithData", 64, with_data<&Interface::stopLinkWithData>},
-    {"CompleteLinkWithData", 64, with_data<&Interface::completeLinkWithData>},
-    {"GetLinkData", 64, command<[](Interface& interface, AVRecord& record) {
+constexpr AVCommand kAudioCommands[] = {
+    {"PrepareLinkWithData", 64, link_step<&PYXAVAudioInterface::prepareLinkWithData>},
+    {"StartLinkWithData", 64, link_step<&PYXAVAudioInterface::startLinkWithData>},
+    {"DidStartLinkWithData", 64, link_step<&PYXAVAudioInterface::didStartLinkWithData>},
+    {"WillStopLinkWithData", 64, link_step<&PYXAVAudioInterface::willStopLinkWithData>},
+    {"StopLinkWithData", 64, link_step<&PYXAVAudioInterface::stopLinkWithData>},
+    {"CompleteLinkWithData", 64, link_step<&PYXAVAudioInterface::completeLinkWithData>},
+    {"GetLinkData", 64, av_command<[](PYXAVAudioInterface& interface, AVRecord& record) {
        auto link = record.get<AudioLinkData>(0);
        record.set(2, interface.loadLinkData(link, record.get<u8>(3)));
        record.set(0, link);
      }>},
-    {"GetLinkStatus", 64, command<[](Interface& interface, AVRecord& record) {
-       const auto& its = static_cast<const PYXAVInterface&>(interface);
-       record.set(0, u8{its.isLinkEnabled(record.get<u32>(2), record.get<u8>(3))});
-       record.set(1, IoStatus::ok);
+    {"GetLinkStatus", 64, av_command<get_link_status>},
+    {"GetTransport", 48, av_command<get_transport>},
+    {"GetPortID", 16, av_command<[](PYXAVAudioInterface& interface, AVRecord& record) {
+       record.set(0, interface.getPortID());
      }>},
-    {"GetTransport", 48, command<[](Interface& interface, AVRecord& record) {
-       record.set(1, interface.getTransport(record.get<u8>(2)));
-       record.set(0, IoStatus::ok);
-     }>},
-    {"GetPortID", 16,
-     command<[](Interface& interface, AVRecord& record) { record.set(0, interface.getPortID()); }>},
-    {"CopyElements", 48, copy<&Interface::elements>},
-    {"CopyChannelLayoutElements", 48, copy<&Interface::channel_layout_elements>},
-    {"CopyProductAttributes", 48, copy<&Interface::product_attributes>},
-    {"CopyEDIDUUID", 48, copy<&Interface::edid_uuid>},
-    {"GetDataLatency", 64, command<[](Interface& interface, AVRecord& record) {
+    {"CopyElements", 48, copy<&PYXAVAudioInterface::elements>},
+    {"CopyChannelLayoutElements", 48, copy<&PYXAVAudioInterface::channel_layout_elements>},
+    {"CopyProductAttributes", 48, copy<&PYXAVAudioInterface::product_attributes>},
+    {"CopyEDIDUUID", 48, copy<&PYXAVAudioInterface::edid_uuid>},
+    {"GetDataLatency", 64, av_command<[](PYXAVAudioInterface& interface, AVRecord& record) {
        record.set(1, interface.getDataLatency(record.get<AudioLinkData>(2)));
        record.set(0, IoStatus::ok);
      }>},
@@ -54,7 +39,7 @@ constexpr AVCommand kCommands[] = {
 }  // namespace
 
 bool PYXAVAudioInterfaceEPClient::start(ZLKService* provider) {
-  return startClient<PYXAVAudioInterface>(provider, kCommands);
+  return startClient<PYXAVAudioInterface>(provider, kAudioCommands);
 }
 
 void PYXAVAudioInterfaceEPClient::message(u32 type, u64 argument, ZLKService& sender) {

@@ -6,9 +6,6 @@
 #include "kit/log.h"
 
 namespace {
-template <auto action>
-constexpr auto command = av_command<PYXAVService, action>;
-
 // Slots behind a link, and behind an InfoFrame.
 constexpr u32 kDirection = 17, kOptions = 18, kLinkStatus = 19;
 constexpr u32 kFrameFlag = 3, kFrameStatus = 4;
@@ -29,20 +26,20 @@ void refuse_metadata(PYXAVService&, AVRecord& record) {
 }
 
 constexpr AVCommand kCommands[] = {
-    {"SetVirtualEDIDMode", 32, command<[](PYXAVService& service, AVRecord& record) {
+    {"SetVirtualEDIDMode", 32, av_command<[](PYXAVService& service, AVRecord& record) {
        const u32 length = record.get<u32>(1);
        const auto edid = record.data(2, length);
        if (edid.size() == length)  // else it has lost its end
          service.setVirtualEDIDMode(record.get<u8>(0), length ? ZLKData::withBytes(edid) : nullptr);
      }>},
-    {"CopyEDID", 48, command<[](PYXAVService& service, AVRecord& record) {
+    {"CopyEDID", 48, av_command<[](PYXAVService& service, AVRecord& record) {
        PYXAVEPClient::replyWithObject(record, service.getEDID());
      }>},
-    {"CopyPhysicalAddress", 48, command<[](PYXAVService& service, AVRecord& record) {
+    {"CopyPhysicalAddress", 48, av_command<[](PYXAVService& service, AVRecord& record) {
        PYXAVEPClient::replyWithObject(record, service.getPhysicalAddressData());
      }>},
-    {"ReadI2C", 64, command<read_i2c<PYXAVService>>},
-    {"WriteI2C", 64, command<write_i2c<PYXAVService>>},
+    {"ReadI2C", 64, av_command<read_i2c<PYXAVService>>},
+    {"WriteI2C", 64, av_command<write_i2c<PYXAVService>>},
     {},
     {},
     {},
@@ -50,16 +47,16 @@ constexpr AVCommand kCommands[] = {
     {},
     {},
     {},
-    {"StartInfoFrame", 80, command<[](PYXAVService& service, AVRecord& record) {
+    {"StartInfoFrame", 80, av_command<[](PYXAVService& service, AVRecord& record) {
        record.set(kFrameStatus, service.startInfoFrame(record.get<InfoFrame>(0), record.get<u8>(kFrameFlag)));
      }>},
-    {"StopInfoFrame", 80, command<[](PYXAVService& service, AVRecord& record) {
+    {"StopInfoFrame", 80, av_command<[](PYXAVService& service, AVRecord& record) {
        record.set(kFrameStatus, service.stopInfoFrame(record.get<InfoFrame>(0), record.get<u8>(kFrameFlag)));
      }>},
-    {"SetHDRStaticMetadata", 32, command<refuse_metadata>},
-    {"StartLink", 320, command<run<&PYXAVService::startLink>>},
-    {"StopLink", 320, command<run<&PYXAVService::stopLink>>},
-    {"GetLinkData", 320, command<[](PYXAVService& service, AVRecord& record) {
+    {"SetHDRStaticMetadata", 32, av_command<refuse_metadata>},
+    {"StartLink", 320, av_command<run<&PYXAVService::startLink>>},
+    {"StopLink", 320, av_command<run<&PYXAVService::stopLink>>},
+    {"GetLinkData", 320, av_command<[](PYXAVService& service, AVRecord& record) {
        LinkRecord link = record.get<LinkRecord>(0);
        const IoStatus status = service.getLinkData(record.get<u32>(18), link, record.get<u8>(19));
        record.set(0, link);

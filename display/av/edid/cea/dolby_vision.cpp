@@ -7,8 +7,8 @@
 
 namespace {
 using cea::Data;
-constexpr u64 kHdmiFrame = info_frame_kind(0x81, 24, 0x03'0C00),
-              kOwnFrame = info_frame_kind(0x81, 27, 0x46'D000);
+constexpr u64 kDolbyHdmiFrame = info_frame_kind(0x81, 24, 0x03'0C00),
+              kDolbyFrame = info_frame_kind(0x81, 27, 0x46'D000);
 constexpr Chromaticity kD65{0x500D, 0x5439};
 constexpr u32 kNit = 1 << 16;
 
@@ -20,7 +20,7 @@ u32 luminance(double signal) {  // by the curve that HDR pictures have
 bool needs(PYXAVSink& sink, u64 frame) {
   if (sink.isInfoFrameSupported(frame)) return true;
   SINK_DETAIL(sink, kAvElements, "processEDIDCEA3VSVDB",
-              frame == kHdmiFrame ? "H14b Dolby VSIF Not Supported." : "Dolby VSIF Not Supported.");
+              frame == kDolbyHdmiFrame ? "H14b Dolby VSIF Not Supported." : "Dolby VSIF Not Supported.");
   return false;
 }
 
@@ -36,7 +36,7 @@ u8 mapping_version(u8 byte) { return static_cast<u8>(((byte >> 2 & 7) + 2) << 4)
 u32 high(u32 base, u32 bits) { return base | bits << 8; }
 
 bool read_version_0(PYXAVSink& sink, Data b) {
-  if (!needs(sink, kHdmiFrame)) return false;
+  if (!needs(sink, kDolbyHdmiFrame)) return false;
   DolbyVision& its = sink.data.dolby;
   its.has_own_info_frame = false;
   its.encodings |= bits_of({kEncodingDolbyHdmi});
@@ -57,7 +57,7 @@ bool read_version_0(PYXAVSink& sink, Data b) {
 bool read_version_1(PYXAVSink& sink, Data b) {
   DolbyVision& its = sink.data.dolby;
   const bool is_plain = b.size() == 3 || !(b[3] & 3);
-  if (!needs(sink, is_plain ? kHdmiFrame : kOwnFrame)) return false;
+  if (!needs(sink, is_plain ? kDolbyHdmiFrame : kDolbyFrame)) return false;
   its.has_own_info_frame = !is_plain;
   its.encodings |= bits_of({kEncodingDolbyHdmi}) | (is_plain ? 0 : own_encodings(sink));
   its.version = mapping_version(b[0]);
@@ -85,7 +85,7 @@ bool read_version_1(PYXAVSink& sink, Data b) {
 }
 
 bool read_version_2(PYXAVSink& sink, Data b) {
-  if (!needs(sink, kOwnFrame)) return false;
+  if (!needs(sink, kDolbyFrame)) return false;
   DolbyVision& its = sink.data.dolby;
   its.has_own_info_frame = true;
   its.encodings |= own_encodings(sink);

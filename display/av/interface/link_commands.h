@@ -1,0 +1,31 @@
+// The host's commands for a link that are the same for the picture's and the sound's.
+#pragma once
+#include "display/av/interface/interface.h"
+
+// A step of a link that the record has in front: behind it stands the direction, and what came of it.
+template <typename Link>
+constexpr u32 kDirectionSlot = sizeof(Link) / AVRecord::kSlot;
+template <typename Link>
+constexpr u32 kStatusSlot = kDirectionSlot<Link> + 1;
+
+template <typename Interface, typename Link>
+void take_link_step(IoStatus (Interface::*step)(const Link& link, u32 direction), const PYXAVEPClient& client,
+                    AVRecord& record) {
+  auto& interface = static_cast<Interface&>(client.owner());
+  const u8 direction = record.get<u8>(kDirectionSlot<Link>);
+  record.set(kStatusSlot<Link>, (interface.*step)(record.get<Link>(0), direction));
+}
+template <auto step>
+void link_step(PYXAVEPClient& client, AVRecord& record) {
+  take_link_step(step, client, record);
+}
+
+inline void get_link_status(PYXAVInterface& interface, AVRecord& record) {
+  record.set(0, u8{interface.isLinkEnabled(record.get<u32>(2), record.get<u8>(3))});
+  record.set(1, IoStatus::ok);
+}
+
+inline void get_transport(PYXAVInterface& interface, AVRecord& record) {
+  record.set(1, interface.getTransport(record.get<u8>(2)));
+  record.set(0, IoStatus::ok);
+}
