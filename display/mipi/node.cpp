@@ -6,7 +6,7 @@
 #include "soc/display/map.h"
 
 namespace {
-constinit VelkoPYXSynopsysMIPIDSIController controller;
+constinit VelkoPYXSynopsysMIPIDSIController mipi_controller;
 
 constexpr auto kLarge = as_data(kLargePanel), kSmall = as_data(kSmallPanel);
 constexpr auto kLink = as_data(kPanelLink);
@@ -48,4 +48,4 @@ constexpr Property kProperties[] = {{"display-timing", kSmall},
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord mipi_controller_driver = static_service(
-    controller, Node::mipi_controller, "pyxav-controller-mipi", Node::mipi_root_nub, kProperties);
+    mipi_controller, Node::mipi_controller, "pyxav-controller-mipi", Node::mipi_root_nub, kProperties);

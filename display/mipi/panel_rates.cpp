@@ -1,14 +1,9 @@
 // The link's clock disturbs radios, so the host chooses among some rates. Each video mode has its own table of them.
 #include "display/expert/platform_expert.h"
 #include "display/mipi/panel_service.h"
+#include "display/panel/aggressor_table.h"
 #include "display/platform/boot_args.h"
 #include "kit/services/data_property.h"
-
-namespace {
-VelkoPYXMIPISACAggressorTable* table_at(const ZLKArray& tables, u32 index) {
-  return _ZLKDynamicCast<VelkoPYXMIPISACAggressorTable>(tables.getObject(index));
-}
-}  // namespace
 
 bool VelkoPYXMIPIPanel::createMIPISACAggressorTables() {
   if (!boot_arg("sac-enable", find_word(*this, "sac-enable", 0))) return true;
@@ -22,7 +17,7 @@ bool VelkoPYXMIPIPanel::createMIPISACAggressorTables() {
     rates_ = read_aggressor_tables(*display);
   if (!rates_) return AV_LOG(kAvSteps, "handleStart", "missing aggressor table"), true;
   for (u32 i = 0; i < rates_->getCount(); ++i) {
-    const u32 none = table_at(*rates_, i)->getCount();
+    const u32 none = aggressor_table(*rates_, i).getCount();
     choices_.push_back({none, none});
   }
   return true;
@@ -34,21 +29,21 @@ IoStatus VelkoPYXMIPIPanel::choose_rates() {
     AV_LOG(kAvFailures, "startLinkGated", "invalid video mode index");
     return IoStatus::bad_argument;
   }
-  setAgileLinkRateTable(table_at(*rates_, mode_));
+  setAgileLinkRateTable(&aggressor_table(*rates_, mode_));
   return IoStatus::ok;
 }
 
 // However the link has come up, it runs at its usual rate.
 void VelkoPYXMIPIPanel::restore_rate() {
   if (mode_ >= choices_.size()) return;
-  choices_[mode_].applied = table_at(*rates_, mode_)->getCount();
+  choices_[mode_].applied = aggressor_table(*rates_, mode_).getCount();
   rate_changes_->signal();
 }
 
 IoStatus VelkoPYXMIPIPanel::selectSACAggressor(u32 table, u32 row) {
   const auto select = [&] {
     if (!rates_) return IoStatus::unsupported;
-    if (table >= rates_->getCount() || row >= table_at(*rates_, table)->getCount())
+    if (table >= rates_->getCount() || row >= aggressor_table(*rates_, table).getCount())
       return IoStatus::bad_argument;
     getWorkloop()->runAction([&] { choices_[table].requested = row; });
     rate_changes_->signal();

@@ -1,19 +1,12 @@
 #include "display/mipi/sac_controller.h"
 
+#include "display/panel/aggressor_table.h"
 #include "kit/log.h"
 #include "kit/services/driver.h"
 
-using Controller = VelkoPYXMIPIDisplaySACController;
+using SacController = VelkoPYXMIPIDisplaySACController;
 
-namespace {
-const VelkoPYXMIPISACAggressorTable& table_at(const ZLKArray& tables, std::size_t index) {
-  const auto* const table = _ZLKDynamicCast<VelkoPYXMIPISACAggressorTable>(tables.getObject(index));
-  ZLK_ASSERT(table, "table", "Invalid aggressor table entry");
-  return *table;
-}
-}  // namespace
-
-bool Controller::start(ZLKService* provider) {
+bool SacController::start(ZLKService* provider) {
   setWorkloop(ZLKWorkloop::create("sac-controller"));
   display_changes_ = PYXAVAsyncEventSource::create([this] { take_display(); }, *this, "setDisplayAsync");
   if (display_changes_) return PYXAVRemoteSACController::start(provider);
@@ -21,15 +14,15 @@ bool Controller::start(ZLKService* provider) {
   return false;
 }
 
-void Controller::stop(ZLKService* provider) {
+void SacController::stop(ZLKService* provider) {
   display_changes_->disable();
   PYXAVRemoteSACController::stop(provider);
 }
 
-void Controller::handleAVServicePublished(PYXAVService& service) {
+void SacController::handleAVServicePublished(PYXAVService& service) {
   setDisplay(_ZLKDynamicCast<VelkoPYXMIPIPanel>(&service));
 }
-void Controller::handleAVServiceTerminated(PYXAVService& service) {
+void SacController::handleAVServiceTerminated(PYXAVService& service) {
   const auto is_it = [&] {
     const LockGuard lock(lock_);
     return static_cast<PYXAVService*>(next_display_.get()) == &service;
@@ -38,7 +31,7 @@ void Controller::handleAVServiceTerminated(PYXAVService& service) {
 }
 
 // Whoever brings a display does not wait for the host's answers; if several come at once, the last one counts.
-void Controller::setDisplay(Ref<VelkoPYXMIPIPanel> display) {
+void SacController::setDisplay(Ref<VelkoPYXMIPIPanel> display) {
   {
     const LockGuard lock(lock_);
     std::swap(next_display_, display);
@@ -46,7 +39,7 @@ void Controller::setDisplay(Ref<VelkoPYXMIPIPanel> display) {
   display_changes_->signal();
 }
 
-void Controller::take_display() {
+void SacController::take_display() {
   {
     const LockGuard lock(lock_);
     display_ = next_display_;
@@ -59,7 +52,8 @@ void Controller::take_display() {
     return AV_LOG(kAvSteps, "setDisplayGated", "display does not support Agile Clocking");
   if (!tables_) {
     tables_ = ZLKArray::withArray(*tables);
-    for (u32 i = 0; i < tables_->getCount(); ++i) choices_.push_back({table_at(*tables_, i).getCount()});
+    for (u32 i = 0; i < tables_->getCount(); ++i)
+      choices_.push_back({aggressor_table(*tables_, i).getCount()});
   }
   ZLK_ASSERT(tables->isEqualTo(*tables_), "tables->isEqualTo(_initializedAggresorTables)",
              "mismatch aggressor tables");
@@ -67,18 +61,18 @@ void Controller::take_display() {
   tell_host();
 }
 
-void Controller::choose_again(VelkoPYXMIPIPanel& display) {
+void SacController::choose_again(VelkoPYXMIPIPanel& display) {
   for (u32 i = 0; i < choices_.size(); ++i)
-    if (choices_[i].row < table_at(*tables_, i).getCount() &&
+    if (choices_[i].row < aggressor_table(*tables_, i).getCount() &&
         display.selectSACAggressor(i, choices_[i].row) != IoStatus::ok)
       AV_LOG(kAvFailures, "setDisplayGated", "failed to select aggressor for index %u", i);
 }
 
 // What does not reach it now, it is told when it is back or the panel gets power again.
-void Controller::tell_host() {
+void SacController::tell_host() {
   for (u32 i = 0; i < choices_.size(); ++i) {
     if (choices_[i].is_told) continue;
-    const auto& table = table_at(*tables_, i);
+    const auto& table = aggressor_table(*tables_, i);
     const IoStatus status =
         sendAgilityTable(i, table.getCount(), table.getAggressors(), table.getNoiseWidths());
     choices_[i].is_told = status == IoStatus::ok;
@@ -88,16 +82,16 @@ void Controller::tell_host() {
   }
 }
 
-void Controller::handleBootComplete() {
+void SacController::handleBootComplete() {
   AV_LOG(kAvSteps, __func__, "bootComplete=%p", static_cast<void*>(display_.get()));
   getWorkloop()->runAction([this] { PYXAVRemoteSACController::handleBootComplete(); });
   display_changes_->signal();
 }
 
-IoStatus Controller::selectSACAggressorIndex(u32 table, u32 row) {
+IoStatus SacController::selectSACAggressorIndex(u32 table, u32 row) {
   const IoStatus status = getWorkloop()->runAction([&] {
     if (!tables_) return IoStatus::unsupported;
-    if (table >= choices_.size() || row >= table_at(*tables_, table).getCount())
+    if (table >= choices_.size() || row >= aggressor_table(*tables_, table).getCount())
       return IoStatus::bad_argument;
     choices_[table].row = row;
     return display_ ? display_->selectSACAggressor(table, row) : IoStatus::ok;
@@ -108,9 +102,9 @@ IoStatus Controller::selectSACAggressorIndex(u32 table, u32 row) {
 }
 
 namespace {
-constinit Controller controller;
+constinit SacController sac_controller;
 }
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord sac_controller_driver =
-    static_service(controller, Node::sac_controller, "pyxav-sac-controller", Node::mipi_root_nub);
+    static_service(sac_controller, Node::sac_controller, "pyxav-sac-controller", Node::mipi_root_nub);

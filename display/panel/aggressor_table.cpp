@@ -82,3 +82,9 @@ Ref<ZLKArray> read_aggressor_tables(const ZLKDictionary& display) {
   for (const auto& rows : *tables) result->setObject(read_table(_ZLKDynamicCast<ZLKArray>(rows.get())));
   return result;
 }
+
+Table& aggressor_table(const ZLKArray& tables, std::size_t mode) {
+  auto* const table = _ZLKDynamicCast<Table>(tables.getObject(mode));
+  ZLK_ASSERT(table, "table", "Invalid aggressor table entry");
+  return *table;
+}

@@ -38,3 +38,4 @@ class VelkoPYXMIPISACAggressorTable : public ZLKObject {
 
 // From the data of a display; null: its link has one rate. What is wrong with them stops the image.
 Ref<ZLKArray> read_aggressor_tables(const ZLKDictionary& display);
+VelkoPYXMIPISACAggressorTable& aggressor_table(const ZLKArray& tables, std::size_t mode);  // one of them

@@ -8,7 +8,7 @@
 #include "kit/log.h"
 
 namespace {
-IoStatus report(const char* step, IoStatus status) {
+IoStatus report_step(const char* step, IoStatus status) {
   if (status != IoStatus::ok)
     AV_LOG_FOR(AVClass::service, kAvFailures, "handleStartLink", "Failed %s ret=%x", step,
                static_cast<u32>(status));
@@ -40,7 +40,7 @@ IoStatus Panel::handleStartLink() {
                {"enableDisplayMode", [&] { return switch_on(); }},
                {"enableVideo", [&] { return link_.enableVideo(true); }}};
   for (const auto& [name, run] : steps)
-    if (const IoStatus status = run(); status != IoStatus::ok) return report(name, status);
+    if (const IoStatus status = run(); status != IoStatus::ok) return report_step(name, status);
   backlight_allowed_ = pyx_time_now_us() + u64{settings_.delays.display_on_to_backlight} * 1000;
   return IoStatus::ok;
 }
