@@ -2,11 +2,6 @@
 
 namespace GXV {
 namespace {
-union Control {
-  static constexpr u32 offset = 0xA0004;
-  u32 word = 0;
-  Bit32<0> enabled;
-};
 constexpr u32 kSmallTable = 0xA001C, kLargeTable = 0xA0200;
 }  // namespace
 

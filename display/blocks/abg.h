@@ -18,6 +18,11 @@ class UPBlock_ABG final : public UPBlock {
   GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
 
  private:
+  union Control {
+    static constexpr u32 offset = 0xA0004;
+    u32 word = 0;
+    Bit32<0> enabled;
+  };
   struct Tables {
     u32 control;
     std::array<u32, 108> small;

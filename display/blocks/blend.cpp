@@ -10,7 +10,7 @@ namespace {
 using BlendControl = FigureRegister<0x60004>;
 using Colour = FigureRegister<0x60008>;      // blue; green and red follow
 using BlendInput = FigureRegister<0x60014>;  // the others follow
-using Hold = FigureRegister<0x63034>;
+using BlendHold = FigureRegister<0x63034>;
 using Counter = FigureRegister<0x63038>;
 
 constexpr u32 kBypassed = 1, kDecodes = 16;
@@ -111,7 +111,7 @@ void UPBlock_Blend_v1::program_degamma(const SwapRequest& request, const LayerCr
     mixture.inputs[i] = kNoInput | i | mode_of(crossbar.planes[i], is_bypassed);
   const bool is_new = std::exchange(mixture_, mixture) != mixture;
   if (!is_new && !needs_full_program) return;
-  if (std::exchange(needs_full_program, false)) stream.write(Hold{held});
+  if (std::exchange(needs_full_program, false)) stream.write(BlendHold{held});
   stream.write(BlendInput::offset, mixture.inputs);
   stream.write(BlendControl{mixture.control});
 }

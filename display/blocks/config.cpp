@@ -14,10 +14,10 @@ constexpr u32 kRegisters[UPBlock_Config::kCaptured] = {
     0x4607C, 0x46080, 0x46084, 0x460DC, 0x46120, 0x46124, 0x46128, 0x4612C, 0x46158, 0x4619C,
     0x461A0, 0x461A4, 0x461A8, 0x460C4, 0x461B4, 0x460CC, 0x461D4, 0x4629C, 0x462A4, 0x462A8};
 constexpr u32 kWithTheFrame = 2;  // the first ones are written by the next frame, not at power-on
-constexpr u32 kFirst = 0, kPriorities = 2, kLatencyControl = 28;
+constexpr u32 kFirst = 0, kPriorityControl = 2, kLatencyControl = 28;
 
 using Start = FigureRegister<0>;
-using ActiveSize = PairRegister<0x4603C>;  // width, height
+using ProcessedSize = PairRegister<0x4603C>;  // width, height
 constexpr u32 kNobodysSize = 0x20'0020;
 using Hold = FigureRegister<0x46130>;
 using Status = FigureRegister<0x46134>;
@@ -45,8 +45,8 @@ bool UPBlock_Config::did_boot() {
   captured_[kFirst] &= ~3u;
   captured_[kLatencyControl] |= 1;
   stream.write(kRegisters[kLatencyControl], {&captured_[kLatencyControl], 1});
-  if (stream.read<ActiveSize>().word == kNobodysSize) stream.write(ActiveSize(pipe.width, pipe.height));
-  qos_debug_.reset(captured_[kPriorities] >> 2 & 1);
+  if (stream.read<ProcessedSize>().word == kNobodysSize) stream.write(ProcessedSize(pipe.width, pipe.height));
+  qos_debug_.reset(captured_[kPriorityControl] >> 2 & 1);
   return true;
 }
 
@@ -148,7 +148,7 @@ void UPBlock_Config::get_active_size(u32* width, u32* height) const {
 
 void UPBlock_Config::program_active_size() {
   if (!needs_size_ || !width_ || !height_) return;
-  stream.write(ActiveSize(width_, height_));
+  stream.write(ProcessedSize(width_, height_));
   needs_size_ = false;
 }
 

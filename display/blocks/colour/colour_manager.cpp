@@ -7,12 +7,6 @@
 
 namespace GXV {
 namespace {
-using Matrix = FigureRegister<0x64008>;  // and 14 more
-using SignalMatrix = FigureRegister<0x6542C>;
-using Restart = FigureRegister<0x65420>;
-using Hold = FigureRegister<0x65424>;
-using Status = FigureRegister<0x65428>;
-
 constexpr u32 kOne = 0x10'0000;
 constexpr LutKnot kGammaKnots[] = {{0, 0},          {256, kOne / 16}, {384, kOne / 8},
                                    {512, kOne / 4}, {640, kOne / 2},  {768, kOne}};

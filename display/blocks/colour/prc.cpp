@@ -7,24 +7,20 @@
 
 namespace GXV {
 namespace {
-using ModeWord = FigureRegister<0x7C008>;
-using FrameSize = FigureRegister<0x7C00C>;
-using Pattern = FigureRegister<0x7C010>;
-using Hold = FigureRegister<0x7C124>;
-using Status = FigureRegister<0x7C128>;
-constexpr u32 kEncoding = 0x7D000, kPolarityLuts = 0x7E38C, kTableXPlace = 0x7FBEC, kTableYPlace = 0x7FEF8;
+constexpr u32 kPanelEncoding = 0x7D000, kPolarityLuts = 0x7E38C, kTableXPlace = 0x7FBEC,
+              kTableYPlace = 0x7FEF8;
 
 // Finest where the eye sees most; the last sample only fills its word.
-constexpr LutKnot kEncodingKnots[] = {{0, 0},           {128, 0x200},    {192, 0x400},    {256, 0x800},
-                                      {320, 0x1000},    {384, 0x2000},   {448, 0x4000},   {512, 0x8000},
-                                      {576, 0x1'0000},  {640, 0x2'0000}, {704, 0x4'0000}, {768, 0x8'0000},
-                                      {832, 0x10'0000}, {833, 0x10'0000}};
-constexpr LutLayout kEncodingLayout{.samples = 834,
-                                    .is_packed = true,
-                                    .knots = kEncodingKnots,
-                                    .full_scale = 0x4000,
-                                    .output_bits = 15,
-                                    .table_register = kEncoding};
+constexpr LutKnot kPanelEncodingKnots[] = {
+    {0, 0},          {128, 0x200},    {192, 0x400},     {256, 0x800},    {320, 0x1000},
+    {384, 0x2000},   {448, 0x4000},   {512, 0x8000},    {576, 0x1'0000}, {640, 0x2'0000},
+    {704, 0x4'0000}, {768, 0x8'0000}, {832, 0x10'0000}, {833, 0x10'0000}};
+constexpr LutLayout kPanelEncodingLayout{.samples = 834,
+                                         .is_packed = true,
+                                         .knots = kPanelEncodingKnots,
+                                         .full_scale = 0x4000,
+                                         .output_bits = 15,
+                                         .table_register = kPanelEncoding};
 constexpr u32 kWordsOfCurve = 416;
 }  // namespace
 
@@ -117,7 +113,7 @@ void UPBlock_PRC_v2::read_back_tables() {
   if (!control_.enabled) return;
   if (encoding_.empty() && keeps_encoding_) {
     encoding_.resize(kEncodingWords);
-    stream.read(kEncoding, encoding_);
+    stream.read(kPanelEncoding, encoding_);
   }
   if (!table_x_) stream.read(kTableXPlace, table_x_.emplace());
   if (!table_y_) stream.read(kTableYPlace, table_y_.emplace());
@@ -153,7 +149,7 @@ bool UPBlock_PRC_v2::generate_polarity_luts() {
 // --- The encoding ---------------------------------------------------------------------------------------------------
 
 void UPBlock_PRC_v2::compute_engamma() {
-  const CurveLut samples = sample_curve_to_lut(encoding(), kEncodingLayout);
+  const CurveLut samples = sample_curve_to_lut(encoding(), kPanelEncodingLayout);
   CurveLut curve(samples.begin(), samples.begin() + kWordsOfCurve);
   constexpr u32 kOne = 0x4000, kLargest = kOne - 1;  // the table has 14 bits, but for the last entry
   for (u32& word : curve) {
@@ -166,7 +162,7 @@ void UPBlock_PRC_v2::compute_engamma() {
 }
 
 void UPBlock_PRC_v2::write_engamma() {
-  stream.write(kEncoding, encoding_);
+  stream.write(kPanelEncoding, encoding_);
   needs_encoding_ = false;
 }
 
@@ -188,7 +184,7 @@ void UPBlock_PRC_v2::reference_changed() {
 }
 
 CalibrationProvider::Layout UPBlock_PRC_v2::get_engamma_layout() const {
-  return {kEncodingKnots, kWordsOfCurve};
+  return {kPanelEncodingKnots, kWordsOfCurve};
 }
 
 }  // namespace GXV

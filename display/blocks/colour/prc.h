@@ -52,6 +52,9 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
     Bit32<0> enabled;
     Bit32<3> encodes;
   };
+  using ModeWord = FigureRegister<0x7C008>;
+  using FrameSize = FigureRegister<0x7C00C>;
+  using Pattern = FigureRegister<0x7C010>;
   union Pair {
     static constexpr u32 offset = 0x7C110;
     u32 word = 0;
@@ -72,6 +75,8 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
     Field32<0, 7> g;
     Field32<8, 15> h;
   };
+  using Hold = FigureRegister<0x7C124>;
+  using Status = FigureRegister<0x7C128>;
 
   bool generate_polarity_luts();
   void compute_engamma();

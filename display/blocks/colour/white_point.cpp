@@ -6,12 +6,6 @@
 
 namespace GXV {
 namespace {
-using ModeWord = FigureRegister<0x78008>;
-using FrameSize = PairRegister<0x7800C>;
-using TemperatureGain = FigureRegister<0x7804C>;
-using BacklightGain = FigureRegister<0x7822C>;
-using Hold = FigureRegister<0x78418>;
-using Status = FigureRegister<0x7841C>;
 constexpr u32 kMatrixWords = 0x78010, kTemperatureLut = 0x78160, kBacklightLut = 0x78230;
 
 // Axes of a grid: where its parts end, and one through how wide they are.

@@ -54,6 +54,13 @@ class UPBlock_WPC_UC final : public UPBlock {
     Bit32<4> by_backlight;
     Bit32<5> by_place;
   };
+  using ModeWord = FigureRegister<0x78008>;
+  using FrameSize = PairRegister<0x7800C>;
+  using TemperatureGain = FigureRegister<0x7804C>;
+  using BacklightGain = FigureRegister<0x7822C>;
+  using Hold = FigureRegister<0x78418>;
+  using Status = FigureRegister<0x7841C>;
+
   enum class TemperatureMode : u8 { none, whole, parts };
 
   enum Change : u32 {  // that the hardware does not have yet

@@ -7,14 +7,8 @@
 
 namespace GXV {
 namespace {
-union Control {
-  static constexpr u32 offset = 0x94004;
-  u32 word = 0;
-  Bit32<0> enabled;
-  Bit32<1> latches;  // until the sums can be read
-};
 using FrameCounter = FigureRegister<0x944D8>;
-constexpr u32 kEnabled = 0x94008, kStarts = 0x94048, kSizes = 0x94088, kCoefficients = 0x940C8;
+constexpr u32 kEnabledWindows = 0x94008, kStarts = 0x94048, kSizes = 0x94088, kCoefficients = 0x940C8;
 constexpr u32 kLowSums = 0x942D8, kHighSums = 0x943D8;  // by channel
 constexpr u32 kCoefficientOne = 256, kSumBits = 35;
 }  // namespace
@@ -48,7 +42,7 @@ GXVStatus UPBlock_ALSS_v1::program_frame(const SwapRequest&, bool) {
     // What the hardware calls a window's end is its width and height, as the record has them.
     sizes[i] = (window.width & 0xFFFF) | window.height << 16;
   }
-  stream.write(kEnabled, enabled);
+  stream.write(kEnabledWindows, enabled);
   stream.write(kStarts, starts);
   stream.write(kSizes, sizes);
   stream.write(kCoefficients, coefficients_);

@@ -33,6 +33,12 @@ class UPBlock_ALSS_v1 final : public UPBlock {
   static constexpr u32 kNoFrame = ~0u;
   static constexpr u32 kFrameIsOut = 1 << 10;  // and its sums are whole
 
+  union Control {
+    static constexpr u32 offset = 0x94004;
+    u32 word = 0;
+    Bit32<0> enabled;
+    Bit32<1> latches;  // until the sums can be read
+  };
   struct Capture {
     bool is_in_use;
     LightFrame frame;
