@@ -159,8 +159,9 @@ LTQRamp LTQAutoService::make_ramp(float seconds, const char* name) {
 }
 
 namespace {
-constinit LTQAutoService service;
+constinit LTQAutoService auto_service;
 }
 
 TABLE_RECORD(_zlk_sys_drv)
-ZLKDriverRecord ltq_auto_driver = static_service(service, Node::ltq_auto, "ltqauto-service", Node::ltq_root);
+ZLKDriverRecord ltq_auto_driver =
+    static_service(auto_service, Node::ltq_auto, "ltqauto-service", Node::ltq_root);

@@ -135,9 +135,9 @@ class LTQXTalkService : public LTQService {
 };
 
 namespace {
-constinit LTQXTalkService service;
+constinit LTQXTalkService crosstalk_service;
 }
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord ltq_crosstalk_driver =
-    static_service(service, Node::ltq_crosstalk, "ltqxtalk-service", Node::ltq_root);
+    static_service(crosstalk_service, Node::ltq_crosstalk, "ltqxtalk-service", Node::ltq_root);

@@ -203,9 +203,9 @@ Ref<ZLKObject> LTQRootService::dump() {
 }
 
 namespace {
-constinit LTQRootService service;
+constinit LTQRootService root_service;
 }
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord ltq_root_driver =
-    static_service(service, Node::ltq_root, "ltqroot-service", Node::platform_expert);
+    static_service(root_service, Node::ltq_root, "ltqroot-service", Node::platform_expert);

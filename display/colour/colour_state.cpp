@@ -21,8 +21,6 @@ double source_signal(const DisplayColorState& state, double light, float scale) 
 }
 
 namespace {
-constexpr float kDisplayRoot = 0.45454547f;  // 1 / 2.2
-
 TransferCurve blender_curve(const DisplayColorState& state, float scale) {
   if (!state.source.params) return nullptr;
   TransferCurve curve = make_transfer_curve(state.source);

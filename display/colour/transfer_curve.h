@@ -29,6 +29,8 @@ TransferCurve composed(TransferCurve outer, TransferCurve inner);
 TransferCurve scaled_power(float exponent, float scale);  // the power of a part of the scale
 TransferCurve inverse_power(float exponent);
 
+constexpr float kDisplayRoot = 0.45454547f;  // 1 / 2.2: the power that light for displays is encoded with
+
 // Gamma curves of 1 / 2.2 whose dark end is another curve, so that details remain there: up to 1 / factor.
 TransferCurve with_toe(TransferCurve inner, float factor);
 TransferCurve srgb_with_toe(double scale);  // of the end; the rest of sRGB is stretched over it

@@ -14,7 +14,7 @@ class PYXExpertZ7740 : public PYXExpert {
 };
 
 namespace {
-constinit PYXExpertZ7740 expert;
+constinit PYXExpertZ7740 chip_expert;
 
 constexpr Property kVideoClock[] = {{"pipe-idx", 0},
                                     {"vid-clk-freq", 24'000'000},
@@ -58,4 +58,4 @@ constexpr Property kProperties[] = {{"support-power-manage", DataWord(u8{1})},
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord pyx_expert_driver =
-    static_service(expert, Node::platform_expert, "pyxexpert-service", Node::root, kProperties);
+    static_service(chip_expert, Node::platform_expert, "pyxexpert-service", Node::root, kProperties);

@@ -122,15 +122,16 @@ class ZLKPowerLogClient : public ZLKPowerLogClientInterface {
 };
 
 namespace {
-constinit ZLKPowerLogService service;
-constinit ZLKPowerLogClient client;
+constinit ZLKPowerLogService power_log;
+constinit ZLKPowerLogClient power_log_client;
 
 constexpr Property kService[] = {{"cache-size", DataWord(512u)}};
-constexpr Property kClient[] = {{"endpoint", Node::system_endpoint}};
+constexpr Property kPowerLogClient[] = {{"endpoint", Node::system_endpoint}};
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord zlk_power_log_drivers[] = {
-    static_service(service, Node::power_log, "powerlog-service", Node::system_endpoint, kService),
-    static_service(client, Node::power_log_client, "powerlog-zorc", Node::power_log, kClient),
+    static_service(power_log, Node::power_log, "powerlog-service", Node::system_endpoint, kService),
+    static_service(power_log_client, Node::power_log_client, "powerlog-zorc", Node::power_log,
+                   kPowerLogClient),
 };

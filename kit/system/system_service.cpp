@@ -124,16 +124,16 @@ class ZLKSystemServiceClient : public ZLKEndpointInterfaceClientBase {
 };
 
 namespace {
-constinit ZLKSystemService service;
-constinit ZLKSystemServiceClient client;
+constinit ZLKSystemService system_service;
+constinit ZLKSystemServiceClient system_client;
 
 constexpr Property kSession[] = {{"reg-chunk", 0}};
-constexpr Property kClient[] = {{"endpoint", Node::system_endpoint},
-                                {"ep-if-properties", std::span(kSession)}};
+constexpr Property kSystemClient[] = {{"endpoint", Node::system_endpoint},
+                                      {"ep-if-properties", std::span(kSession)}};
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord zlk_system_drivers[] = {
-    static_service(service, Node::system, "system", Node::platform_expert),
-    static_service(client, Node::system_client, "system-zorc", Node::system, kClient),
+    static_service(system_service, Node::system, "system", Node::platform_expert),
+    static_service(system_client, Node::system_client, "system-zorc", Node::system, kSystemClient),
 };

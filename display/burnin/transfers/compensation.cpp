@@ -8,8 +8,6 @@
 
 namespace GXV {
 namespace {
-constexpr u32 kChunkWords = bic_protocol::Chunk::kWords;
-
 std::span<u32> words_of(IoMemory& memory, u32 size) { return memory.as<u32>().first(size / sizeof(u32)); }
 }  // namespace
 
@@ -38,8 +36,8 @@ GXVStatus BicTransfers::get_bic_data(Chunk& record, BlockParameters parameters) 
     if (record.retry) return GXV_OK;
   }
   record.total = sequence_.total;
-  const u32 offset = chunk * kChunkWords;
-  stream_->read(std::span(record.words).first(std::min(kChunkWords, sequence_.total - offset)));
+  const u32 offset = chunk * Chunk::kWords;
+  stream_->read(std::span(record.words).first(std::min(Chunk::kWords, sequence_.total - offset)));
   if (sequence_.is_last(chunk)) end();
   return GXV_OK;
 }

@@ -8,7 +8,6 @@
 namespace GXV {
 namespace {
 using State = UPBlock_BICS_v4::State;
-constexpr u32 kChunkWords = bic_protocol::Chunk::kWords;
 
 struct Request {
   explicit Request(BlockParameters parameters)
@@ -76,8 +75,8 @@ GXVStatus BicTransfers::get_bis_data(Chunk& record, BlockParameters parameters) 
     return begun == GXV_OK ? begun : fail(begun);
   }
   record.total = sequence_.total;
-  const u32 offset = request.chunk * kChunkWords;
-  std::ranges::copy(history_.as<u32>().subspan(offset, std::min(kChunkWords, sequence_.total - offset)),
+  const u32 offset = request.chunk * Chunk::kWords;
+  std::ranges::copy(history_.as<u32>().subspan(offset, std::min(Chunk::kWords, sequence_.total - offset)),
                     record.words.begin());
   if (sequence_.is_last(request.chunk)) end();
   return GXV_OK;
@@ -147,8 +146,8 @@ GXVStatus BicTransfers::set_bis_data(const Chunk& record, BlockParameters parame
       log_error("GXV BICS %s: buf alloc fail\n", "validate_xfer");
       return fail(allocated);
     }
-  const u32 offset = request.chunk * kChunkWords;
-  const auto words = std::span(record.words).first(std::min(kChunkWords, sequence_.total - offset));
+  const u32 offset = request.chunk * Chunk::kWords;
+  const auto words = std::span(record.words).first(std::min(Chunk::kWords, sequence_.total - offset));
   std::ranges::copy(words, history_.as<u32>().begin() + offset);
   if (!sequence_.is_last(request.chunk)) return GXV_OK;
   const GXVStatus available = on_history_data_available();

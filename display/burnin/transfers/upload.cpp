@@ -8,7 +8,6 @@
 namespace GXV {
 namespace {
 using Header = bic_protocol::CompensationHeader;
-constexpr u32 kChunkWords = bic_protocol::Chunk::kWords;
 
 bool is_known(const Header& header, const BicParams& params) {
   const auto all_are = [](const std::array<u8, 3>& values, u32 lowest, u32 highest) {
@@ -58,7 +57,7 @@ GXVStatus BicTransfers::set_bic_data(const Chunk& record, BlockParameters parame
   if (chunk == 0 && record.total == 0) return end(), GXV_OK;
   const bool is_last = sequence_.is_last(chunk);
   const auto words =
-      std::span(record.words).first(std::min(kChunkWords, sequence_.total - chunk * kChunkWords));
+      std::span(record.words).first(std::min(Chunk::kWords, sequence_.total - chunk * Chunk::kWords));
   GXVStatus result = GXV_OK;
   if (chunk == 0) {
     result = new_bic_xfer_init();

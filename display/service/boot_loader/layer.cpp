@@ -12,7 +12,7 @@ constexpr u8 kNone = 0xFF;
 constexpr u32 kFormats[] = {0,      'BGRA', 'BGRA', 'RGBA', 'w18p',     0,
                             '444v', '422v', '420v', 'w30r', 0x7734'3061};
 constexpr u8 kColourSpaces[] = {kNone, 0x00, 0x0C, 0x09};
-constexpr u8 kTransferFunctions[] = {kNone, 13, 16};
+constexpr u8 kSurfaceTransferFunctions[] = {kNone, 13, 16};
 constexpr u8 kTilings[] = {kNone, SurfacePlane::kLinear, SurfacePlane::kTiled, SurfacePlane::kTwiddled};
 constexpr u8 kRotations[] = {0, 5, 4, 3, 2, 1};
 
@@ -38,7 +38,7 @@ bool describe(const BootSurface& from, HostSurface& to) {
   u32 format;
   u8 transfer_function, colour_space;
   if (!map_format(from.encoding, format) ||
-      !map_code(kTransferFunctions, from.transfer_function, transfer_function, "transfer function") ||
+      !map_code(kSurfaceTransferFunctions, from.transfer_function, transfer_function, "transfer function") ||
       !map_code(kColourSpaces, from.colour_space, colour_space, "color space"))
     return false;
   to = {.is_tiled = first.address_format == kTiledAddresses,
