@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "common/durations.h"
 #include "display/platform/boot_args.h"
 #include "kernel/host/syslog.h"
 #include "kit/log.h"
@@ -58,7 +59,6 @@ Ref<ZLKDictionary> getLogSettings(const char* key) {
 
 void __PYXAVLogMessage(const ZLKObject* object, const char* function, const void* data, std::size_t length,
                        const char* format, ...) {
-  constexpr u64 kSecond = 1'000'000;
   constexpr std::size_t kPiece = 127;  // what the system log takes at once
   const u64 now = pyx_time_now_us();
   const u64 elapsed = now - __atomic_exchange_n(&last_time, now, __ATOMIC_RELAXED);

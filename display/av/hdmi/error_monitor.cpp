@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/durations.h"
 #include "common/saturating.h"
 #include "display/av/base/dictionary.h"
 #include "display/av/base/tunables.h"
@@ -10,8 +11,6 @@
   (log_.tells(level) ? __PYXAVLogMessage(nullptr, function, nullptr, 0, __VA_ARGS__) : void())
 
 namespace {
-constexpr u64 kSecond = 1'000'000, kMilli = 1000;
-
 u64 rate_of(u32 count, u64 elapsed) { return elapsed ? count * kSecond / elapsed : 0; }
 }  // namespace
 
@@ -30,11 +29,11 @@ void HDMIErrorMonitor::hdmiLinkStatusErrorMonitorOccurred(u64 now) {
       return TELL(kAvFailures, kHere, "hdmiCharacterErrorDetectionReset() ret=0x%08x",
                   static_cast<u32>(status));
     state_ = State::measuring;
-    owner_.check_errors_after(tunables.error_period_ms * kMilli);
+    owner_.check_errors_after(tunables.error_period_ms * kMillisecond);
   } else if (state_ == State::measuring) {
     state_ = State::monitoring;
     judge(now);
-    startLinkQualityWindow(now + tunables.link_quality_delay_ms * kMilli);
+    startLinkQualityWindow(now + tunables.link_quality_delay_ms * kMillisecond);
   } else {
     TELL(kAvFailures, kHere, "unexpected state: %d", static_cast<int>(state_));
   }
@@ -44,7 +43,7 @@ void HDMIErrorMonitor::hdmiLinkStatusErrorMonitorOccurred(u64 now) {
 void HDMIErrorMonitor::judge(u64 now) {
   constexpr const char* kHere = "hdmiLinkStatusErrorMonitorOccurred";
   if (!last_error_) return TELL(kAvSteps, kHere, "no CED errors occurred since last reset");
-  const u64 age = (now - last_error_) / kMilli;
+  const u64 age = (now - last_error_) / kMillisecond;
   TELL(kAvSteps, kHere, "last CED error(s) occurred %u ms ago", static_cast<u32>(age));
   if (age >= av_tunables().least_stable_ms) return;
   for (u32 channel = 0; channel < kChannels; ++channel) {

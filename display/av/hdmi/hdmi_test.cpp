@@ -1,11 +1,10 @@
 #include <gtest/gtest.h>
 
+#include "common/durations.h"
 #include "display/av/hdmi/error_monitor.h"
 #include "display/av/hdmi/hdr_metadata.h"
 
 namespace {
-constexpr u64 kSecond = 1'000'000;
-
 struct ErrorMonitor : testing::Test, HDMIErrorMonitor::Owner {
   bool handleHDMICharacterErrorDetectionReset() override { return true; }
   void check_errors_after(u64 microseconds) override { next_check = now + microseconds; }

@@ -1,5 +1,6 @@
 #include "display/av/interface/audio_interface.h"
 
+#include "common/durations.h"
 #include "display/av/interface/audio_client.h"
 #include "display/av/link/link_fields.h"
 #include "display/av/service/service.h"
@@ -38,7 +39,6 @@ IoStatus PYXAVAudioInterface::run_for_one(u32 command, u32 direction) {
 }
 
 IoStatus PYXAVAudioInterface::runLinkCommandInternal(u32 command, u32 direction) {
-  constexpr u64 kMilli = 1000;
   const u64 start = pyx_time_now_us();
   LinkRecord& link = links_[direction];
   if (command == kAvPrepareLink) {
@@ -48,7 +48,7 @@ IoStatus PYXAVAudioInterface::runLinkCommandInternal(u32 command, u32 direction)
   const IoStatus status = run_step(command, link, direction);
   AV_DETAIL(kAvLinks, "runLinkCommandInternal", "command=%s source=%s ret=0x%08x time=%lld ms",
             PYXAV::link_command_name(command), PYXAV::direction_name(direction), static_cast<u32>(status),
-            static_cast<long long>((pyx_time_now_us() - start) / kMilli));
+            static_cast<long long>((pyx_time_now_us() - start) / kMillisecond));
   return status;
 }
 

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "common/durations.h"
 #include "display/av/base/messages.h"
 #include "display/av/service/service.h"
 #include "kit/log.h"
@@ -141,7 +142,6 @@ IoStatus PYXAVAbstractVideoInterface::runLinkCommand(u32 command, u32 direction)
 }
 
 IoStatus PYXAVAbstractVideoInterface::runLinkCommandInternal(u32 command, u32 direction) {
-  constexpr u64 kMilli = 1000;
   const u64 start = pyx_time_now_us();
   const auto run = [&] {
     if (!isOpen()) return IoStatus{0xE000'02CD};
@@ -168,8 +168,8 @@ IoStatus PYXAVAbstractVideoInterface::runLinkCommandInternal(u32 command, u32 di
   AV_DETAIL(kAvLinks, "runLinkCommand",
             "command=%s source=%s ret=0x%08x time=%llu ms, since prepareLink()=%llu ms",
             PYXAV::link_command_name(command), PYXAV::direction_name(direction), static_cast<u32>(status),
-            static_cast<unsigned long long>((now - start) / kMilli),
-            static_cast<unsigned long long>((now - prepared) / kMilli));
+            static_cast<unsigned long long>((now - start) / kMillisecond),
+            static_cast<unsigned long long>((now - prepared) / kMillisecond));
   return status;
 }
 

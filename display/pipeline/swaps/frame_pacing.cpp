@@ -2,14 +2,13 @@
 
 #include <algorithm>
 
+#include "common/durations.h"
 #include "display/library/log.h"
 #include "kernel/time/timer.h"
 
 namespace GXV {
 namespace {
-constexpr u64 kMillisecond = 1000;  // microseconds
-
-u64 second() { return _ksq_timer_us_to_ticks(1000 * kMillisecond); }
+u64 second() { return _ksq_timer_us_to_ticks(kSecond); }
 u64 frame() { return (second() + 59) / 60; }
 }  // namespace
 
@@ -133,7 +132,7 @@ bool FramePacing::begin_frame() {
 // Without hurry: others may fail as well.
 void FramePacing::frame_has_failed() {
   has_settings_ = true;
-  frame_kick_.arm(1000 * kMillisecond);
+  frame_kick_.arm(kSecond);
 }
 
 void FramePacing::no_frame_begins() {
