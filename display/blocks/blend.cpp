@@ -7,11 +7,11 @@
 
 namespace GXV {
 namespace {
-using BlendControl = FigureRegister<0x60004>;
-using Colour = FigureRegister<0x60008>;      // blue; green and red follow
-using BlendInput = FigureRegister<0x60014>;  // the others follow
-using BlendHold = FigureRegister<0x63034>;
-using Counter = FigureRegister<0x63038>;
+using BlendControl = WordRegister<0x60004>;
+using Colour = WordRegister<0x60008>;      // blue; green and red follow
+using BlendInput = WordRegister<0x60014>;  // the others follow
+using BlendHold = WordRegister<0x63034>;
+using Counter = WordRegister<0x63038>;
 
 constexpr u32 kBypassed = 1, kDecodes = 16;
 constexpr u32 kNoInput = 0x3FFF'FC00;

@@ -16,21 +16,21 @@ constexpr u32 kRegisters[UPBlock_Config::kCaptured] = {
 constexpr u32 kWithTheFrame = 2;  // the first ones are written by the next frame, not at power-on
 constexpr u32 kFirst = 0, kPriorityControl = 2, kLatencyControl = 28;
 
-using Start = FigureRegister<0>;
+using Start = WordRegister<0>;
 using ProcessedSize = PairRegister<0x4603C>;  // width, height
 constexpr u32 kNobodysSize = 0x20'0020;
-using Hold = FigureRegister<0x46130>;
-using Status = FigureRegister<0x46134>;
-using Stop = FigureRegister<0x46138>;
+using Hold = WordRegister<0x46130>;
+using Status = WordRegister<0x46134>;
+using Stop = WordRegister<0x46138>;
 enum StopReason : u32 { kUnderrun = 1, kInterrupts = 2 };
-using StoppingInterrupts = FigureRegister<0x45834>;
-using QosDebug = FigureRegister<0x46140>;  // and the next one
+using StoppingInterrupts = WordRegister<0x45834>;
+using QosDebug = WordRegister<0x46140>;  // and the next one
 
 // The part of the panel that is updated: where, and how large; with what the filters need, and without.
 constexpr u32 kMarginOrigin = 0x462B4;
 
 // Where the pipe stands
-using Columns = FigureRegister<0x460B4>;  // the next three belong to it
+using Columns = WordRegister<0x460B4>;  // the next three belong to it
 }  // namespace
 
 bool UPBlock_Config::did_boot() {

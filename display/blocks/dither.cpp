@@ -135,7 +135,7 @@ GXVStatus UPBlock_Dither_v3::program_active_region(const ActiveRegion& region) {
   return GXV_OK;
 }
 
-u32 UPBlock_Dither_v3::read_status() { return stream.read<FigureRegister<kStatus>>().word; }
+u32 UPBlock_Dither_v3::read_status() { return stream.read<WordRegister<kStatus>>().word; }
 
 void UPBlock_Dither_v3::set_size(u32 width, u32 height) {
   reg_addr(kSize) = (width & 0xFFFF) | height << 16;

@@ -10,10 +10,10 @@
 
 namespace GXV {
 namespace {
-using BrightnessCode = FigureRegister<0x8034>;
-using SourceLines = FigureRegister<0x8038>;
-using Temperature = FigureRegister<0x803C>;
-using Voltage = FigureRegister<0x8040>;
+using BrightnessCode = WordRegister<0x8034>;
+using SourceLines = WordRegister<0x8038>;
+using Temperature = WordRegister<0x803C>;
+using Voltage = WordRegister<0x8040>;
 }  // namespace
 
 UPBlock_SWMPR::UPBlock_SWMPR(PipeServices& pipe) : pipe_(pipe), source_lines_(pipe), voltage_(pipe) {

@@ -26,15 +26,15 @@ using BlankAfter = PairRegister<0x48030>;
 using BlankSync = PairRegister<0x48034>;
 using BlankBefore = PairRegister<0x48038>;
 
-using HostControl = FigureRegister<0x48000>;
-using ModeFields = FigureRegister<0x48028>;
-using Blue = FigureRegister<0x480C0>;
-using Green = FigureRegister<0x480BC>;
-using Red = FigureRegister<0x480B8>;
-using ColourMode = FigureRegister<0x480C4>;
-using TeLine = FigureRegister<0x48050>;  // at which the panel signals
+using HostControl = WordRegister<0x48000>;
+using ModeFields = WordRegister<0x48028>;
+using Blue = WordRegister<0x480C0>;
+using Green = WordRegister<0x480BC>;
+using Red = WordRegister<0x480B8>;
+using ColourMode = WordRegister<0x480C4>;
+using TeLine = WordRegister<0x48050>;  // at which the panel signals
 constexpr u32 kColourOffsets = 0x480AC;
-using Subframes = FigureRegister<0x48828>;
+using Subframes = WordRegister<0x48828>;
 union TeControl {
   static constexpr u32 offset = 0x4882C;
   u32 word = 0;
@@ -48,10 +48,10 @@ union TeStatus {
 };
 
 using RegionSize = PairRegister<0x48840>;
-using RegionBlankAfter = FigureRegister<0x48844>;
-using RegionBlankSync = FigureRegister<0x48848>;
-using RegionBlankBefore = FigureRegister<0x4884C>;
-using RegionEnable = FigureRegister<0x48860>;
+using RegionBlankAfter = WordRegister<0x48844>;
+using RegionBlankSync = WordRegister<0x48848>;
+using RegionBlankBefore = WordRegister<0x4884C>;
+using RegionEnable = WordRegister<0x48860>;
 using RegionPlace = PairRegister<0x48864>;
 using MappedSize = PairRegister<0x48868>;
 

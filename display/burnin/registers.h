@@ -25,40 +25,40 @@ union ChannelFormat {
   Field32<9, 12> sample_bits;
   Field32<13, 15> fraction_bits;
 };
-using Format = FigureRegister<0x90100>;
+using Format = WordRegister<0x90100>;
 using Dimensions = PairRegister<0x90104>;  // height, width
-using RelativeLevel = FigureRegister<0x90108>;
-using Headroom = FigureRegister<0x9010C>;  // what is left of each colour for the gains, 8.24
-using LightShift = FigureRegister<0x90118>;
+using RelativeLevel = WordRegister<0x90108>;
+using Headroom = WordRegister<0x9010C>;  // what is left of each colour for the gains, 8.24
+using LightShift = WordRegister<0x90118>;
 using TableGeometry = PairRegister<0x90128>;  // samples down, across
-using ChannelScale = FigureRegister<0x90134>;
-using EntriesAddress = FigureRegister<0x90140>;
-using EntriesSize = FigureRegister<0x9014C>;
-using TunablesA = FigureRegister<0x90158>;
-using DataAddress = FigureRegister<0x90170>;
-using DataSize = FigureRegister<0x9017C>;
-using TunablesB = FigureRegister<0x90188>;
-using TunablesC = FigureRegister<0x90F18>;
-using Dimming = FigureRegister<0x90828>;
+using ChannelScale = WordRegister<0x90134>;
+using EntriesAddress = WordRegister<0x90140>;
+using EntriesSize = WordRegister<0x9014C>;
+using TunablesA = WordRegister<0x90158>;
+using DataAddress = WordRegister<0x90170>;
+using DataSize = WordRegister<0x9017C>;
+using TunablesB = WordRegister<0x90188>;
+using TunablesC = WordRegister<0x90F18>;
+using Dimming = WordRegister<0x90828>;
 constexpr u32 kExposureTables = 0x91000, kExposureEntries = 129;
 
 // A part of the rows
-using FirstEntries = FigureRegister<0x90ED0>;
-using EntriesOfRows = FigureRegister<0x90EDC>;
+using FirstEntries = WordRegister<0x90ED0>;
+using EntriesOfRows = WordRegister<0x90EDC>;
 using GeometryOfRows = PairRegister<0x90EE8>;  // rows, samples across
 
 // Statistics
-using Statistics = FigureRegister<0x90700>;
+using Statistics = WordRegister<0x90700>;
 using StatisticsDimensions = PairRegister<0x90704>;
 constexpr u32 kColumnBounds = 0x90708, kRowBounds = 0x9074C, kColumnSlopes = 0x90790, kRowSlopes = 0x907D4;
-using BandLevel = FigureRegister<0x90818>;
-using Reference = FigureRegister<0x9081C>;
-using Slope = FigureRegister<0x90820>;
-using SlopeOffset = FigureRegister<0x90824>;
-using StatisticsShift = FigureRegister<0x9082C>;
-using CaptureAddress = FigureRegister<0x90830>;
-using CaptureSize = FigureRegister<0x9083C>;
-using StatisticsMode = FigureRegister<0x90848>;
+using BandLevel = WordRegister<0x90818>;
+using Reference = WordRegister<0x9081C>;
+using Slope = WordRegister<0x90820>;
+using SlopeOffset = WordRegister<0x90824>;
+using StatisticsShift = WordRegister<0x9082C>;
+using CaptureAddress = WordRegister<0x90830>;
+using CaptureSize = WordRegister<0x9083C>;
+using StatisticsMode = WordRegister<0x90848>;
 constexpr u32 kTemperatureGrid = 0x92000, kGridRow = 0x48;
 constexpr u32 kTemperatureTables = 0x92510, kTemperatureTable = 0x84;
 constexpr u32 kLightTables = 0x9269C;

@@ -9,22 +9,22 @@
 
 namespace GXV {
 namespace {
-using Clock = FigureRegister<0x4'4004>;
-using ClockLow = FigureRegister<0x4'4020>;
-using ClockHigh = FigureRegister<0x4'4024>;
-using DueLow = FigureRegister<0x4'4814>;
-using DueHigh = FigureRegister<0x4'4818>;
-using CommandLow = FigureRegister<0x4'481C>;
-using CommandHigh = FigureRegister<0x4'4820>;
-using PushWord = FigureRegister<0x4'4824>;
+using Clock = WordRegister<0x4'4004>;
+using ClockLow = WordRegister<0x4'4020>;
+using ClockHigh = WordRegister<0x4'4024>;
+using DueLow = WordRegister<0x4'4814>;
+using DueHigh = WordRegister<0x4'4818>;
+using CommandLow = WordRegister<0x4'481C>;
+using CommandHigh = WordRegister<0x4'4820>;
+using PushWord = WordRegister<0x4'4824>;
 union QueueEntry {
   static constexpr u32 offset = 0x4'4828;
   u32 word = 1 << 30;
   Field32<16, 19> frame;
   Bit32<22> counts_always_on;
 };
-using ModeRequest = FigureRegister<0x4'580C>;
-using ModeChanged = FigureRegister<0x4'5828>;
+using ModeRequest = WordRegister<0x4'580C>;
+using ModeChanged = WordRegister<0x4'5828>;
 }  // namespace
 
 void UPTSQ_Hal_v1::start_timebase() {

@@ -8,13 +8,13 @@
 #include "kernel/host/crashlog.h"
 
 namespace {
-using Control = FigureRegister<0x00>;
-using InterruptEnable = FigureRegister<0x08>;
-using WindowRegister = FigureRegister<0x24>;
-using AddressLow = FigureRegister<0x4C>;
-using AddressHigh = FigureRegister<0x50>;
-using Push = FigureRegister<0x54>;
-using Version = FigureRegister<0xB4>;
+using Control = WordRegister<0x00>;
+using InterruptEnable = WordRegister<0x08>;
+using WindowRegister = WordRegister<0x24>;
+using AddressLow = WordRegister<0x4C>;
+using AddressHigh = WordRegister<0x50>;
+using Push = WordRegister<0x54>;
+using Version = WordRegister<0xB4>;
 union InterruptStatus {
   static constexpr u32 offset = 0x04;
   u32 word = 0;

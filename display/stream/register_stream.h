@@ -7,12 +7,7 @@
 
 #include "kernel/devices/window.h"
 
-// A register of one figure, and one of two.
-template <u32 at>
-union FigureRegister {
-  static constexpr u32 offset = at;
-  u32 word = 0;
-};
+// A register of two figures.
 template <u32 at>
 union PairRegister {
   static constexpr u32 offset = at;

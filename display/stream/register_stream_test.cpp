@@ -47,7 +47,7 @@ TEST(RegisterStream, ReachesOnlyWhatWakesTheCoreUpWhileThePipeIsOff) {
   std::array values{7u};
   stream.read(0x100, values);
   EXPECT_EQ(values[0], 0u);
-  EXPECT_EQ(stream.read<FigureRegister<0x100>>().word, 0u);
+  EXPECT_EQ(stream.read<WordRegister<0x100>>().word, 0u);
   stream.write(0x100, std::array{6u});
   EXPECT_EQ(registers.get(0x100), 5u);
   stream.writeDirect(0x4582C, std::array{1u << 28});

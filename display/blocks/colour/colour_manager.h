@@ -51,11 +51,11 @@ class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, publ
     Bit32<10> converts_signal;
     Bit32<11> decodes;
   };
-  using Matrix = FigureRegister<0x64008>;  // and 14 more
-  using Restart = FigureRegister<0x65420>;
-  using Hold = FigureRegister<0x65424>;
-  using Status = FigureRegister<0x65428>;
-  using SignalMatrix = FigureRegister<0x6542C>;
+  using Matrix = WordRegister<0x64008>;  // and 14 more
+  using Restart = WordRegister<0x65420>;
+  using Hold = WordRegister<0x65424>;
+  using Status = WordRegister<0x65428>;
+  using SignalMatrix = WordRegister<0x6542C>;
 
   Control compute_control() const;
   bool needs_matrix() const;

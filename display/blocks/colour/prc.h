@@ -52,9 +52,9 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
     Bit32<0> enabled;
     Bit32<3> encodes;
   };
-  using ModeWord = FigureRegister<0x7C008>;
-  using FrameSize = FigureRegister<0x7C00C>;
-  using Pattern = FigureRegister<0x7C010>;
+  using ModeWord = WordRegister<0x7C008>;
+  using FrameSize = WordRegister<0x7C00C>;
+  using Pattern = WordRegister<0x7C010>;
   union Pair {
     static constexpr u32 offset = 0x7C110;
     u32 word = 0;
@@ -68,15 +68,15 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
     Field32<2, 3> second;
     Field32<4, 5> third;
   };
-  using Value = FigureRegister<0x7C118>;
+  using Value = WordRegister<0x7C118>;
   union Limits {
     static constexpr u32 offset = 0x7C11C;
     u32 word = 0;
     Field32<0, 7> g;
     Field32<8, 15> h;
   };
-  using Hold = FigureRegister<0x7C124>;
-  using Status = FigureRegister<0x7C128>;
+  using Hold = WordRegister<0x7C124>;
+  using Status = WordRegister<0x7C128>;
 
   bool generate_polarity_luts();
   void compute_engamma();

@@ -54,12 +54,12 @@ class UPBlock_WPC_UC final : public UPBlock {
     Bit32<4> by_backlight;
     Bit32<5> by_place;
   };
-  using ModeWord = FigureRegister<0x78008>;
+  using ModeWord = WordRegister<0x78008>;
   using FrameSize = PairRegister<0x7800C>;
-  using TemperatureGain = FigureRegister<0x7804C>;
-  using BacklightGain = FigureRegister<0x7822C>;
-  using Hold = FigureRegister<0x78418>;
-  using Status = FigureRegister<0x7841C>;
+  using TemperatureGain = WordRegister<0x7804C>;
+  using BacklightGain = WordRegister<0x7822C>;
+  using Hold = WordRegister<0x78418>;
+  using Status = WordRegister<0x7841C>;
 
   enum class TemperatureMode : u8 { none, whole, parts };
 

@@ -29,17 +29,17 @@ class CompensationRegisters {
 
 namespace compensation_registers {
 
-using Control = FigureRegister<CompensationRegisters::kControl>;
+using Control = WordRegister<CompensationRegisters::kControl>;
 union Status {
   static constexpr u32 offset = 0xB0008;
   u32 word = 0;
   Bit32<0> is_working;
 };
-using ClockGate = FigureRegister<0xB000C>;
-using Dimming = FigureRegister<0xB001C>;
-using Gain = FigureRegister<0xB0020>;
-using ModulationGain = FigureRegister<0xB0024>;
-using Contrast = FigureRegister<0xB002C>;
+using ClockGate = WordRegister<0xB000C>;
+using Dimming = WordRegister<0xB001C>;
+using Gain = WordRegister<0xB0020>;
+using ModulationGain = WordRegister<0xB0024>;
+using Contrast = WordRegister<0xB002C>;
 union AppliedDimming {
   static constexpr u32 offset = 0xB0030;
   u32 word = 0;
@@ -55,8 +55,8 @@ union Reset {
   u32 word = 0;
   Bit32<0> is_under_way;
 };
-using Hold = FigureRegister<0xB3C00>;
-using FrameCounter = FigureRegister<0xB3C04>;
+using Hold = WordRegister<0xB3C00>;
+using FrameCounter = WordRegister<0xB3C04>;
 
 }  // namespace compensation_registers
 

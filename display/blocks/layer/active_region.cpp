@@ -9,8 +9,8 @@ using CropOrigin = PairRegister<0x50190>;
 using CropSize = PairRegister<0x50198>;
 using PlaceInRegion = PairRegister<0x501A0>;
 using SizeInRegion = PairRegister<0x501A4>;
-using StartAcross = FigureRegister<0x501A8>;  // in the source, 16 fraction bits; of both planes
-using StartDown = FigureRegister<0x501B0>;
+using StartAcross = WordRegister<0x501A8>;  // in the source, 16 fraction bits; of both planes
+using StartDown = WordRegister<0x501B0>;
 
 struct Span {
   s32 start, end;

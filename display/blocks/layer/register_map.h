@@ -16,15 +16,15 @@ union LayerControl {
   Bit32<31> enabled;
 };
 
-using FetchMode = FigureRegister<0x5000C>;  // the next one is for half floats
-using FetchOptions = FigureRegister<0x50020>;
-using TwiddledSides = FigureRegister<0x50024>;
-using HeaderControl = FigureRegister<0x50028>;
-using PlaneStart = FigureRegister<0x50030>;
-using PlaneEnd = FigureRegister<0x50040>;
-using HeaderStart = FigureRegister<0x50048>;
-using HeaderEnd = FigureRegister<0x50058>;
-using BytesPerRow = FigureRegister<0x50060>;
+using FetchMode = WordRegister<0x5000C>;  // the next one is for half floats
+using FetchOptions = WordRegister<0x50020>;
+using TwiddledSides = WordRegister<0x50024>;
+using HeaderControl = WordRegister<0x50028>;
+using PlaneStart = WordRegister<0x50030>;
+using PlaneEnd = WordRegister<0x50040>;
+using HeaderStart = WordRegister<0x50048>;
+using HeaderEnd = WordRegister<0x50058>;
+using BytesPerRow = WordRegister<0x50060>;
 
 using SourceOrigin = PairRegister<0x50068>;  // x, y; also below
 using SourceSize = PairRegister<0x50070>;
@@ -32,20 +32,20 @@ using SourceSpan = PairRegister<0x50078>;  // width, x
 using DestinationOrigin = PairRegister<0x5007C>;
 using DestinationSize = PairRegister<0x50080>;
 using Edges = PairRegister<0x50084>;  // the others follow
-using RegionMask = FigureRegister<0x50094>;
+using RegionMask = WordRegister<0x50094>;
 using RegionOrigin = PairRegister<0x50098>;
 using RegionSize = PairRegister<0x500A8>;
 
-using Hold = FigureRegister<0x5015C>;
-using Counter = FigureRegister<0x50160>;
-using DecompressionStatus = FigureRegister<0x50184>;
+using Hold = WordRegister<0x5015C>;
+using Counter = WordRegister<0x50160>;
+using DecompressionStatus = WordRegister<0x50184>;
 
 // Second copies of some registers
-using ControlMirror = FigureRegister<0x51004>;
-using FormatMirror = FigureRegister<0x51008>;
-using StartMirror = FigureRegister<0x5100C>;
-using EndMirror = FigureRegister<0x51014>;
-using HeaderStartMirror = FigureRegister<0x5101C>;
-using HeaderEndMirror = FigureRegister<0x51024>;
+using ControlMirror = WordRegister<0x51004>;
+using FormatMirror = WordRegister<0x51008>;
+using StartMirror = WordRegister<0x5100C>;
+using EndMirror = WordRegister<0x51014>;
+using HeaderStartMirror = WordRegister<0x5101C>;
+using HeaderEndMirror = WordRegister<0x51024>;
 
 }  // namespace GXV::layer_pipe

@@ -5,12 +5,12 @@
 namespace GXV {
 namespace {
 // Steps in the source for each element of the result, and back. 20 fraction bits.
-using AcrossStart = FigureRegister<0x500B8>;
-using AcrossStep = FigureRegister<0x500C0>;
-using AcrossBack = FigureRegister<0x500C8>;
-using DownStart = FigureRegister<0x500D0>;
-using DownStep = FigureRegister<0x500D8>;
-using ExpandsAlpha = FigureRegister<0x501B8>;
+using AcrossStart = WordRegister<0x500B8>;
+using AcrossStep = WordRegister<0x500C0>;
+using AcrossBack = WordRegister<0x500C8>;
+using DownStart = WordRegister<0x500D0>;
+using DownStep = WordRegister<0x500D8>;
+using ExpandsAlpha = WordRegister<0x501B8>;
 constexpr u32 kAcrossTable = 0x53818, kDownTable = 0x53C98;
 
 constexpr u32 ratio(u32 from, u32 to) {

@@ -6,12 +6,12 @@
 
 namespace GXV {
 namespace {
-using Control = FigureRegister<0x84004>;
-using ModeWord = FigureRegister<0x84A60>;
+using Control = WordRegister<0x84004>;
+using ModeWord = WordRegister<0x84A60>;
 using FrameSize = PairRegister<0x84A64>;
-using BinCount = FigureRegister<0x84A68>;
-using PixelShare = FigureRegister<0x84A6C>;
-using Summary = FigureRegister<0x84A70>;  // and two more
+using BinCount = WordRegister<0x84A68>;
+using PixelShare = WordRegister<0x84A6C>;
+using Summary = WordRegister<0x84A70>;  // and two more
 constexpr u32 kBins[] = {0x86000, 0x86400, 0x86800};
 constexpr u32 kEnabled = 2, kAtPanel = 0x10;
 }  // namespace
@@ -79,7 +79,7 @@ void UPBlock_CDFD_v1::get_histogram(PictureHistogram& histogram) const {
   histogram.is_before_panel = tap_point_ == 0;
   for (u32 colour = 0; colour < 3; ++colour)
     for (u32 i = 0; i < PictureHistogram::kBins; ++i)
-      histogram.bins[i][colour] = stream.read<FigureRegister<0>>(kBins[colour] + 4 * i).word & 0xFF'FFFF;
+      histogram.bins[i][colour] = stream.read<WordRegister<0>>(kBins[colour] + 4 * i).word & 0xFF'FFFF;
 }
 
 // For every picture, so it reads no more than it must: above the brightest pixel all bins are empty.

@@ -11,9 +11,9 @@ union Control {
   u32 word = 2;
   Bit32<0> enabled;
 };
-using Origin = FigureRegister<0x98008>;
+using Origin = WordRegister<0x98008>;
 using Dimensions = PairRegister<0x9800C>;  // height, width
-using BrightnessCode = FigureRegister<0x98010>;
+using BrightnessCode = WordRegister<0x98010>;
 constexpr u32 kBrightnessCodes = 0x98014, kBrightnessSlopes = 0x98040;
 
 // Of the first colour
@@ -25,12 +25,12 @@ union PlaneFormat {
   Bit32<8> has_no_half_row;
 };
 using PlaneGeometry = PairRegister<0x98074>;  // rows, samples of a row with its end
-using SamplesAddress = FigureRegister<0x98080>;
-using SamplesSize = FigureRegister<0x9808C>;
-using EntriesAddress = FigureRegister<0x980B0>;
-using EntriesSize = FigureRegister<0x980BC>;
-using FirstEntries = FigureRegister<0x98108>;
-using EntriesOfRows = FigureRegister<0x98114>;
+using SamplesAddress = WordRegister<0x98080>;
+using SamplesSize = WordRegister<0x9808C>;
+using EntriesAddress = WordRegister<0x980B0>;
+using EntriesSize = WordRegister<0x980BC>;
+using FirstEntries = WordRegister<0x98108>;
+using EntriesOfRows = WordRegister<0x98114>;
 using GeometryOfRows = PairRegister<0x98120>;
 
 constexpr u32 kNodes = 17, kLastNode = kNodes - 1, kOne = 0x3FFF;

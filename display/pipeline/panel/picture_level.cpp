@@ -24,7 +24,7 @@ void PictureLevel::restart() {
 // What the panel's power and energy are nobody can tell here: those reports stay at 0.
 void PictureLevel::accumulate_subframe_stats(u32 frame, const PanelLight& light,
                                              GXVSimpleReporter* reporter) {
-  using Served = FigureRegister<0x4'5820>;
+  using Served = WordRegister<0x4'5820>;
   constexpr u32 kStatistics = 1 << 19;
   if (const u64 end = __atomic_exchange_n(&window_end_, 0, __ATOMIC_RELAXED)) add_window(end, light.nits);
   if (std::exchange(frame_, frame) != frame) measure();

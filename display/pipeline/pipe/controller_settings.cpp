@@ -9,9 +9,9 @@ namespace GXV {
 namespace {
 constexpr u32 kBrightestGray = 255;
 
-using DefaultGray = FigureRegister<0x80DC>;
-using Events = FigureRegister<0x8680>;
-using Command = FigureRegister<0x80E4>;
+using DefaultGray = WordRegister<0x80DC>;
+using Events = WordRegister<0x8680>;
+using Command = WordRegister<0x80E4>;
 union Options {
   static constexpr u32 offset = 0x8030;
   u32 word = 0;

@@ -51,7 +51,7 @@ void PipeFaults::handle(u32 interrupts) {
 
 void PipeFaults::report_underrun(u32 interrupts) {
   const auto place = pipe_.stream.read<UnderrunPlace>();
-  const auto latency = [&](u32 offset) { return pipe_.stream.read<FigureRegister<0>>(offset).word; };
+  const auto latency = [&](u32 offset) { return pipe_.stream.read<WordRegister<0>>(offset).word; };
   const bool first = has_failed(0, true), second = has_failed(1, true);
   const u32 frame = place.frame, line = place.line;
   const u32 figures[] = {latency(0x46148), latency(0x4614C), latency(0x4615C), latency(0x46168),

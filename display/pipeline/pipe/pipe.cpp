@@ -36,11 +36,11 @@ union PipeStatus {
   u32 word = 0;
   Field32<4, 6> busy;
 };
-using HardwareVersion = FigureRegister<0x46020>;
+using HardwareVersion = WordRegister<0x46020>;
 using RegionOrigin = PairRegister<0x458B4>;  // x, y; of the part of the panel that a frame updates
 using RegionSize = PairRegister<0x458B8>;
-using RegionEnable = FigureRegister<0x45880>;
-using SecondaryRegionEnable = FigureRegister<0x45884>;
+using RegionEnable = WordRegister<0x45880>;
+using SecondaryRegionEnable = WordRegister<0x45884>;
 using ActiveSize = PairRegister<0x4802C>;  // height, width
 
 UPBlock_PCC_v1::Surfaces surfaces_of(const LayerCrossbar& crossbar) {

@@ -7,7 +7,7 @@
 
 namespace GXV {
 namespace {
-using FrameOutput = FigureRegister<0x4'5888>;
+using FrameOutput = WordRegister<0x4'5888>;
 union FrameOutputStatus {
   static constexpr u32 offset = 0x4'588C;
   u32 word = 0;
