@@ -11,6 +11,27 @@ set(way_to_nap power/power_thread power/low_power power/platform exceptions/wait
 list(TRANSFORM way_to_nap REPLACE "(.+)" "${CMAKE_SOURCE_DIR}/kernel/\\1.cpp")
 set_source_files_properties(${way_to_nap} PROPERTIES UNITY_GROUP nap)
 
+# Except for patch records, which lie in the order of their definition, and where modules are siblings that name their parts
+# alike.
+file(GLOB separate ${CMAKE_SOURCE_DIR}/kernel/boot/patches.cpp
+  ${CMAKE_SOURCE_DIR}/kernel/devices/peripherals/*.cpp ${CMAKE_SOURCE_DIR}/kernel/host/*.cpp)
+set_source_files_properties(${separate} PROPERTIES SKIP_UNITY_BUILD_INCLUSION ON)
+
+# The modules of a folder are compiled as one: that takes a third of the time, and they call each other with less ado. So
+# the names that they have for themselves differ.
+function(compile_by_folder target modules)
+  foreach(module ${modules})
+    get_source_file_property(group ${module} UNITY_GROUP)
+    if(NOT group)
+      cmake_path(GET module PARENT_PATH group)
+      cmake_path(RELATIVE_PATH group BASE_DIRECTORY ${CMAKE_SOURCE_DIR})
+      string(REPLACE "/" "." group ${group})
+      set_source_files_properties(${module} PROPERTIES UNITY_GROUP ${group})
+    endif()
+  endforeach()
+  set_target_properties(${target} PROPERTIES UNITY_BUILD ON UNITY_BUILD_MODE GROUP)
+endfunction()
+
 # The kernel is compiled once for each configuration that some image asks for. images/defaults holds what images define
 # for it, and serves those that don't.
 file(GLOB defaults CONFIGURE_DEPENDS ${CMAKE_CURRENT_LIST_DIR}/defaults/*.cpp)
@@ -21,7 +42,7 @@ foreach(configuration debug release)
     add_library(${kernel}_defaults STATIC EXCLUDE_FROM_ALL ${defaults})
     target_link_libraries(${kernel} PUBLIC ${kernel}_defaults)
     precompile(${kernel} ${firmware_headers})
-    set_target_properties(${kernel} PROPERTIES UNITY_BUILD ON UNITY_BUILD_MODE GROUP)
+    compile_by_folder(${kernel} "${kernel_sources}")
     target_compile_definitions(${kernel}_defaults PUBLIC
       KSQ_DEBUG=$<STREQUAL:${configuration},debug> KSQ_PAGE_SIZE=${page_size})
   endforeach()

@@ -4,8 +4,6 @@
 #include "kernel/time/timer.h"
 
 namespace {
-u64 address_of(const void* object) { return reinterpret_cast<u64>(object); }
-
 // A thread that has only announced its wait will not begin it. Whether another thread should run now.
 bool wake(_ksq_thread* thread) {
   const bool is_blocked = thread->kq_state == KSQ_THRSTATE_BLOCKED;

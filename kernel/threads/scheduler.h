@@ -85,6 +85,8 @@ inline void check_may_block() {
   if (KSQ_arch_in_thread_context()) refuse_to_block(true);
 }
 
+inline u64 address_of(const void* object) { return reinterpret_cast<u64>(object); }
+
 // The calling thread is in no list from here on.
 [[gnu::always_inline]] inline _ksq_thread* stop_running(KSQ_thread_state state, u64 object,
                                                         const InterruptsBrieflyOff& guard) {

@@ -8,7 +8,7 @@
 #include "kernel/threads/lock.h"
 
 namespace {
-constexpr u64 kGrowth = 8;
+constexpr u64 kMorePlaces = 8;
 constinit _ksq_lock lock;                             // guards the next one
 constinit std::span<const _ksq_semaphore*> registry;  // null: a free place
 
@@ -17,8 +17,8 @@ const _ksq_semaphore** find(const _ksq_semaphore* semaphore) {
   return place == registry.end() ? nullptr : &*place;
 }
 
-bool grow() {
-  const u64 size = registry.size() + kGrowth;
+bool make_room() {
+  const u64 size = registry.size() + kMorePlaces;
   void* const places = realloc(registry.data(), size * sizeof(_ksq_semaphore*));
   if (!places) return false;
   const u64 old_size = registry.size();
@@ -31,7 +31,7 @@ bool grow() {
 KSQ_status _ksq_semaphore_register(const _ksq_semaphore* semaphore) {
   const LockGuard guard(lock);
   KSQ_ASSERT(!find(semaphore), "KSQ_ST_NOT_FOUND == result");
-  if (!find(nullptr) && !grow()) return KSQ_ST_NO_MEMORY;
+  if (!find(nullptr) && !make_room()) return KSQ_ST_NO_MEMORY;
   *find(nullptr) = semaphore;
   return KSQ_ST_OK;
 }

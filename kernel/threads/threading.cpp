@@ -5,8 +5,6 @@
 #include "kernel/threads/semaphore_waiters.h"
 
 namespace {
-u64 address_of(const void* object) { return reinterpret_cast<u64>(object); }
-
 const _ksq_lock* awaited_lock(const _ksq_thread& thread) {
   return reinterpret_cast<const _ksq_lock*>(thread.kq_wait_obj);
 }
