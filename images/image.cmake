@@ -6,30 +6,37 @@ file(GLOB_RECURSE kernel_sources CONFIGURE_DEPENDS
 list(FILTER kernel_sources EXCLUDE REGEX "_test\\.cpp$|/native/")
 set(image_libraries m ${libmd}/usr/lib/aarch64-linux-gnu/libmd.a /usr/lib/picolibc/aarch64-linux-gnu/lib/release/libc.a gcc)
 
-# The core naps hundreds of times a second. What lies on the way is compiled as one, so that it takes no calls.
-set(way_to_nap power/power_thread power/low_power power/platform exceptions/wait threads/scheduler time/timer)
-list(TRANSFORM way_to_nap REPLACE "(.+)" "${CMAKE_SOURCE_DIR}/kernel/\\1.cpp")
-set_source_files_properties(${way_to_nap} PROPERTIES UNITY_GROUP nap)
-
-# Except for patch records, which lie in the order of their definition, and where modules are siblings that name their parts
-# alike.
-file(GLOB separate ${CMAKE_SOURCE_DIR}/kernel/boot/patches.cpp
-  ${CMAKE_SOURCE_DIR}/kernel/devices/peripherals/*.cpp ${CMAKE_SOURCE_DIR}/kernel/host/*.cpp)
-set_source_files_properties(${separate} PROPERTIES SKIP_UNITY_BUILD_INCLUSION ON)
-
 # The modules of a folder are compiled as one: that takes a third of the time, and they call each other with less ado. So
-# the names that they have for themselves differ.
+# the names that they have for themselves differ. By themselves are only
+# - patch records, which lie in the order of their definition,
+# - siblings that name their parts alike,
+# - and whoever goes through a list in which others of its folder take places.
+option(BY_FOLDER "OFF finds modules that include too little" ON)
+set(separate "kernel/(boot/patches|devices/peripherals/.*|host/.*)\\.cpp")
+
+# The core naps hundreds of times a second, so what lies on the way is one, too.
+set(way_to_nap "kernel/(power/(power_thread|low_power|platform)|exceptions/wait|threads/scheduler|time/timer)\\.cpp")
+
 function(compile_by_folder target modules)
   foreach(module ${modules})
-    get_source_file_property(group ${module} UNITY_GROUP)
-    if(NOT group)
-      cmake_path(GET module PARENT_PATH group)
-      cmake_path(RELATIVE_PATH group BASE_DIRECTORY ${CMAKE_SOURCE_DIR})
-      string(REPLACE "/" "." group ${group})
-      set_source_files_properties(${module} PROPERTIES UNITY_GROUP ${group})
+    file(STRINGS ${module} list REGEX "^PLACES_MAY_BE_MISSING")
+    cmake_path(RELATIVE_PATH module BASE_DIRECTORY ${CMAKE_SOURCE_DIR})
+    cmake_path(GET module PARENT_PATH folder)
+    if(module MATCHES ${way_to_nap})
+      set(folder kernel/way_to_nap)
+    elseif(NOT BY_FOLDER OR list OR module MATCHES "${separate}|\\.S$")
+      target_sources(${target} PRIVATE ${CMAKE_SOURCE_DIR}/${module})
+      continue()
     endif()
+    list(APPEND folders ${folder})
+    string(APPEND modules_of_${folder} "#include \"${module}\"\n")
   endforeach()
-  set_target_properties(${target} PROPERTIES UNITY_BUILD ON UNITY_BUILD_MODE GROUP)
+  list(REMOVE_DUPLICATES folders)
+  foreach(folder ${folders})
+    set(all ${CMAKE_BINARY_DIR}/firmware/folders/${folder}.cpp)
+    file(CONFIGURE OUTPUT ${all} CONTENT "${modules_of_${folder}}" @ONLY)
+    target_sources(${target} PRIVATE ${all})
+  endforeach()
 endfunction()
 
 # The kernel is compiled once for each configuration that some image asks for. images/defaults holds what images define
@@ -38,7 +45,7 @@ file(GLOB defaults CONFIGURE_DEPENDS ${CMAKE_CURRENT_LIST_DIR}/defaults/*.cpp)
 foreach(configuration debug release)
   foreach(page_size 4096 16384)
     set(kernel kernel_${configuration}_${page_size})
-    add_library(${kernel} OBJECT EXCLUDE_FROM_ALL ${kernel_sources})
+    add_library(${kernel} OBJECT EXCLUDE_FROM_ALL)
     add_library(${kernel}_defaults STATIC EXCLUDE_FROM_ALL ${defaults})
     target_link_libraries(${kernel} PUBLIC ${kernel}_defaults)
     precompile(${kernel} ${firmware_headers})
@@ -55,9 +62,10 @@ function(application_folder folder kernel result)
     file(GLOB_RECURSE modules CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp)
     list(FILTER modules EXCLUDE REGEX "_test\\.cpp$|/native/")
     if(modules)
-      add_library(${name} OBJECT EXCLUDE_FROM_ALL ${modules})
+      add_library(${name} OBJECT EXCLUDE_FROM_ALL)
       target_link_libraries(${name} PRIVATE ${kernel}_defaults)
       target_precompile_headers(${name} REUSE_FROM ${kernel})
+      compile_by_folder(${name} "${modules}")
     else()
       add_library(${name} INTERFACE)  # only headers, so far
     endif()
