@@ -57,7 +57,7 @@ void SystemController::serve() {
 
 void SystemController::take(const Packet& packet) {
   if (packet.type == kControllerAcknowledge) ++acknowledged;
-  if (packet.type != kControllerKey) return;
+  if (packet.type != kControllerKey || (lost_requests && lost_requests--)) return;
   Reader reader(packet.payload);
   const auto request = reader.read<ControllerKeyHeader>();
   const auto data = reader.take(request.size);

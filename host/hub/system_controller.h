@@ -21,6 +21,7 @@ class SystemController {
   std::function<void(u32 key)> on_write;
   std::vector<u32> asked;  // keys, in order
   soc::Time delay = 0;     // of its answers
+  u32 lost_requests = 0;   // so many of the next ones
   u32 acknowledged = 0;    // reports
 
  private:

@@ -52,8 +52,6 @@ void ChipTemperatureStream::take_sample(void* self, const HMX_report& report) {
 void SmcValueStream::init(RunLoop& run_loop) {
   timer_.init<&SmcValueStream::ask>(this);
   run_loop.addEventSource(timer_);
-  switch_again_.init<&SmcValueStream::switch_measuring>(this);
-  run_loop.addEventSource(switch_again_);
 }
 
 IoStatus SmcValueStream::probe() {
@@ -67,25 +65,8 @@ void SmcValueStream::enable(bool on, u8 mode) {
   if (!std::exchange(is_on_, on) && !on) return;  // the controller may not even be there
   timer_.stop();
   if (on) timer_.every(interval_of(mode));
-  switch_measuring();
+  ignore(measures_.write(on));
   if (!on) flush();
-}
-
-void SmcValueStream::switch_measuring() {
-  constexpr u32 kMeasures = 0x424D'5354;
-  ignore(HMX_smc_request({.completion = take_switched,
-                          .context = this,
-                          .key = kMeasures,
-                          .is_write = 1,
-                          .data = {std::byte{is_on_}},
-                          .length = 1}));
-}
-
-// Others ask the controller, too, or it does not listen now. It would measure for ever, or never begin.
-void SmcValueStream::take_switched(void* self, IoStatus status, const void*, u64) {
-  constexpr u64 kPause = 1'000'000;  // microseconds
-  if (status == IoStatus::no_space || status == IoStatus::timed_out)
-    static_cast<SmcValueStream*>(self)->switch_again_.after(kPause);
 }
 
 void SmcValueStream::ask() {

@@ -1,6 +1,6 @@
 // Where "temp-service" gets temperatures from. Sixteen at a time leave together.
 #pragma once
-#include "hub/framework/board/smc_keys.h"
+#include "hub/framework/board/smc_setting.h"
 #include "hub/framework/run_loops/run_loop.h"
 #include "hub/framework/services/reports.h"
 #include "hub/sensors/samples.h"
@@ -55,11 +55,10 @@ class SmcValueStream final : public TemperatureStream {
   void enable(bool on, u8 mode) override;
 
  private:
-  void switch_measuring();
-  static void take_switched(void* self, IoStatus status, const void*, u64);
   void ask();
   static void take_value(void* self, IoStatus status, const void* data, u64 length);
 
-  TimerRunLoopEventSource timer_{}, switch_again_{};
+  SMCSetting measures_{'BMST', sizeof(u8)};
+  TimerRunLoopEventSource timer_{};
   bool is_on_ = false;
 };

@@ -116,6 +116,30 @@ TEST_F(Controller, SwitchesOutputsForTheHost) {
   }
 }
 
+// It has no room for them at first, and later does not listen. The amplifier's own wish, that it be released, is newer.
+TEST_F(Controller, SwitchesOutputsAlsoIfItWasBusy) {
+  const auto written = [&](u32 key) { return Reader(controller.keys[key]).read<u32>(); };
+  const auto want = [&](u32 value, u16 output) {
+    EXPECT_EQ(control.set(kControllerOutput, ControllerOutput{value, output, 0}), IoStatus::ok);
+  };
+  controller.keys = {{'gP23', {}}, {'gP26', {}}};
+  for (u32 i = 0; i < 4; ++i) read('ab00', 2);
+  session.run_for(soc::kMillisecond);
+  want(0x000, 0);
+  want(0x001, 1);
+  want(0x101, 1);
+  want(0x002, 1);  // there is no such value
+  EXPECT_EQ(controller.connect(), IoStatus::ok);
+  session.run_for(2 * soc::kSecond);
+  EXPECT_EQ(written('gP23'), 0x300'0003u);
+  EXPECT_EQ(written('gP26'), 0x300'0003u);
+
+  controller.lost_requests = 1;
+  want(0x000, 1);
+  session.run_for(2 * soc::kSecond);
+  EXPECT_EQ(written('gP26'), 0x300'0000u);
+}
+
 // Such a request has the address of a function in it.
 TEST_F(Controller, TakesNoRequestsFromOtherProcessors) {
   struct {
