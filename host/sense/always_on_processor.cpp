@@ -68,8 +68,8 @@ void AlwaysOnProcessor::obey(const RingRecord& record) {
   u32 words[3];  // the second names the property
   if (command->payload.size() != sizeof words) throw std::runtime_error("a motion command of a wrong length");
   std::memcpy(words, command->payload.data(), sizeof words);
-  send(kMotionLink, PacketCategory::response, kAcknowledged, {});
-  if (words[1] == kReportInterval) stream_every(words[2]);
+  answer(kMotionLink, kAcknowledged);
+  if (!refusal && words[1] == kReportInterval) stream_every(words[2]);
 }
 
 void AlwaysOnProcessor::feel(const RingRecord& record) {
@@ -91,18 +91,22 @@ void AlwaysOnProcessor::power(const RingRecord& record) {
     throw std::runtime_error("a request for power of a wrong length");
   std::memcpy(&request, command->payload.data(), sizeof request);
   power_requests.push_back(request.on);
-  if (!power_refusal) {
+  if (!refusal) {
     if (powers_dma == bool(request.on))
       throw std::runtime_error("power is asked for twice, or given back twice");
     switch_dma(request.on);
   }
-  send(kPowerLink, PacketCategory::response, kDmaPowerAnswer, std::as_bytes(std::span(&power_refusal, 1)));
+  answer(kPowerLink, kDmaPowerAnswer);
+}
+
+void AlwaysOnProcessor::answer(u32 link, u16 type) {
+  if (lost_answers && lost_answers--) return;
+  send(link, PacketCategory::response, type, std::as_bytes(std::span(&refusal, 1)));
 }
 
 void AlwaysOnProcessor::send(u32 link, PacketCategory category, u16 type,
                              std::span<const std::byte> payload) {
   constexpr u64 kTicks = 24;  // in a microsecond
-  if (category == PacketCategory::response && lost_answers && lost_answers--) return;
   Sequences& sequences = sequences_[link];
   u16& sequence = category == PacketCategory::report ? sequences.reports : sequences.answers;
   const PacketHeaders headers(

@@ -22,13 +22,13 @@ class AlwaysOnProcessor {
   using Acceleration = std::array<double, 3>;
   std::function<Acceleration(double seconds)> acceleration = [](double) { return Acceleration{0, 0, 1}; };
   u32 sample_period() const { return period_; }  // microseconds; 0: nobody wants samples
-  u32 lost_answers = 0;                          // so many of the next ones, on any link
+  u32 refusal = 0;                               // the status of the next answers, on any link
+  u32 lost_answers = 0;                          // so many of the next ones
   u32 lost_samples = 0;
 
   // The DMA controller that reaches the host's memory has its power from here.
   bool powers_dma = false;
   std::function<void(bool on)> on_dma_power = [](bool) {};
-  u32 power_refusal = 0;  // the status of the next answers
   std::vector<bool> power_requests;
 
   // The crown has turned so far that it should be felt.
@@ -45,6 +45,7 @@ class AlwaysOnProcessor {
   struct Sequences {
     u16 messages = 0, answers = 0, reports = 0;
   };
+  void answer(u32 link, u16 type);
   void send(u32 link, PacketCategory category, u16 type, std::span<const std::byte> payload);
   void send_sample();
   void stream_every(u32 period);

@@ -8,6 +8,7 @@
 #include "kernel/threads/lock.h"
 #include "kernel/threads/semaphore.h"
 #include "kernel/threads/thread.h"
+#include "kernel/time/timer.h"
 #include "sense/accelerometer/motion.h"
 #include "sense/accelerometer/motion_events.h"
 #include "sense/accelerometer/reports.h"
@@ -28,7 +29,7 @@ constexpr u64 kPause = 1000;             // until the next try
 constexpr u16 kSetProperty = 4, kAcknowledged = 0x84, kSample = 0xC2, kMotionEvent = 0xC4;
 
 // What the other side is to know of us. It hears one thing after the other, each when it has answered the last or should
-// have done so long ago, and all of it again when the link is new.
+// have done so long ago, and all of it again when the link is new or some of it was refused a while ago.
 struct Setting {
   u32 zero = 0;
   const u32 type;
@@ -37,7 +38,7 @@ struct Setting {
 constexpr u32 kSettings = 3;
 enum : u32 { kPeriod, kLatency, kAlgorithms };
 Setting settings[kSettings] = {{.type = 0}, {.type = 22}, {.type = 208}};
-bool is_told[kSettings] = {true, true, true}, awaits_answer;
+bool is_told[kSettings] = {true, true, true}, is_refused[kSettings], awaits_answer;
 u32 last_told;
 u64 told_at;  // microseconds
 constexpr u64 kAnswerTime = 100'000;
@@ -45,8 +46,8 @@ _ksq_lock telling;  // guards them
 
 _ksq_semaphore work;
 volatile bool is_active;
-bool is_silent;  // since the watchdog has expired
-u64 last_time;   // of a sample; 0: none has come since the stream began
+bool hears_again;  // the other side, all that it should know
+u64 last_time;     // of a sample; 0: none has come since the stream began
 u32 watchdog = kNoWatchdog;
 
 void set(u32 setting, u32 value) {
@@ -61,7 +62,7 @@ void set(u32 setting, u32 value) {
 void tell_all_again() {
   {
     const LockGuard guard(telling);
-    for (u32 i = 0; i < kSettings; ++i) is_told[i] = is_told[i] && !settings[i].value;
+    for (u32 i = 0; i < kSettings; ++i) is_told[i] = is_told[i] && !settings[i].value && !is_refused[i];
     awaits_answer = false;
   }
   ignore(KSQ_semaphore_signal(&work));
@@ -82,11 +83,22 @@ bool tell_next() {
   return awaits_answer;
 }
 
-void take_answer() {
+void let_hear_again(void* = nullptr) {
+  __atomic_store_n(&hears_again, true, __ATOMIC_RELEASE);
+  ignore(KSQ_semaphore_signal(&work));
+}
+
+void take_answer(const Packet& answer) {
+  constexpr u64 kLater = 1'000'000;  // microseconds
+  static _ksq_timer_call after_refusal{.callback = let_hear_again, .lets_sleep = true};
+  u32 status = 0;
+  std::memcpy(&status, answer.payload.data(), std::min(answer.payload.size(), sizeof status));
   {
     const LockGuard guard(telling);
     awaits_answer = false;
+    is_refused[last_told] = status != 0;
   }
+  if (status) KSQ_timer_call_after(&after_refusal, kLater);
   ignore(KSQ_semaphore_signal(&work));
 }
 
@@ -168,7 +180,7 @@ void take_event(const Packet& message) {
 void accel_svc_rx(const Packet& message) {
   const bool is_data = message.category == PacketCategory::report;
   if (message.type == kAcknowledged)
-    take_answer();
+    take_answer(message);
   else if (message.type == kSample && is_data)
     take_sample(message);
   else if (message.type == kMotionEvent && is_data)
@@ -184,7 +196,7 @@ void accel_svc_main(void*) {
     else
       ignore(KSQ_semaphore_wait(&work));
     const ProbedScope probe(kAccelerometerProbe);
-    if (__atomic_exchange_n(&is_silent, false, __ATOMIC_ACQ_REL)) tell_all_again();
+    if (__atomic_exchange_n(&hears_again, false, __ATOMIC_ACQ_REL)) tell_all_again();
     while (!tell_next()) KSQ_scheduler_pause(kPause);
     for (accel_sample sample; accel_take_unread(&sample);) accel_call_clients(sample);
   }
@@ -193,8 +205,7 @@ void accel_svc_main(void*) {
 // Perhaps the other side was started again, and nobody has noticed.
 void accel_svc_wdg_expired(u32) {
   ++accel_svc_stats.silences;
-  __atomic_store_n(&is_silent, true, __ATOMIC_RELEASE);
-  ignore(KSQ_semaphore_signal(&work));
+  let_hear_again();
 }
 
 bool start() {

@@ -75,9 +75,25 @@ TEST_F(HostControlTest, EndsMotionAfterALostAnswer) {
   }
 }
 
+// Nor does a refusal change what is wanted.
+TEST_F(HostControlTest, MotionComesAndEndsThoughItWasRefusedAtFirst) {
+  EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
+  machine.session.run_for(50 * soc::kMillisecond);
+  for (const u8 mode : {6, 0}) {
+    const u32 before = always_on.sample_period();
+    always_on.refusal = 5;
+    EXPECT_EQ(host.set(kTelurix, 0x00, {mode}).status, IoStatus::ok);
+    machine.session.run_for(soc::kSecond / 2);
+    EXPECT_EQ(always_on.sample_period(), before);
+    always_on.refusal = 0;
+    machine.session.run_for(2 * soc::kSecond);
+    EXPECT_EQ(always_on.sample_period(), mode ? 10'000u : 0u);
+  }
+}
+
 TEST_F(HostControlTest, AsksUntilItIsGrantedPower) {
-  always_on.power_refusal = 5;
-  machine.chip.after(250 * soc::kMillisecond, [this] { always_on.power_refusal = 0; });
+  always_on.refusal = 5;
+  machine.chip.after(250 * soc::kMillisecond, [this] { always_on.refusal = 0; });
   host.receive_through_ring(4096);
   machine.session.run_for(soc::kSecond);
   EXPECT_GE(always_on.power_requests.size(), 3u);
