@@ -44,7 +44,7 @@ TEST_F(Session, KnowsWhereTheTimeGoes) {
   const host::Profiler profiler(chip.core, session.image.symbols);
   session.boot();
   session.run_for(200 * soc::kMillisecond);
-  EXPECT_NE(profiler.table().find(" InterruptController::handle_next\n"), std::string::npos) << profiler.table();
+  EXPECT_NE(profiler.table().find(" _ksq_power_thread\n"), std::string::npos) << profiler.table();
 }
 
 TEST_F(Session, ReadsReports) {
