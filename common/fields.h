@@ -43,7 +43,7 @@ using Bit64 = Field<u64, bit>;
 
 // A register that is one figure.
 template <u64 at, typename Word = u32>
-union WordRegister {
+struct WordRegister {
   static constexpr u64 offset = at;
   Word word = 0;
 };

@@ -46,11 +46,6 @@ union ErrorSource {
   Bit32<30> register_read;
   Bit32<31> register_write;
 };
-template <u32 at>
-union Address {
-  static constexpr u32 offset = at;
-  u64 word = 0;
-};
 
 constexpr u32 kConfigurations[] = {0x00, 0x10, 0x18, 0x1C, 0x20};
 constexpr u32 kCommands = 64;  // after which they are counted from 0 again
@@ -186,9 +181,13 @@ void GXVPIODMAManager::report_bus_error() const {
   const auto registers = read<Counters<0xBC>>();
   log_error("APIODMA: pioRCnt:%d pioWCnt:%d\n", u32{registers.reads}, u32{registers.writes});
   using Printed = unsigned long long;
-  if (source.memory_read) log_error("APIODMA: memRdAddr: 0x%016llX\n", Printed{read<Address<0x90>>().word});
-  if (source.memory_write) log_error("APIODMA: memWrAddr: 0x%06llX\n", Printed{read<Address<0x98>>().word});
-  if (source.register_read) log_error("APIODMA: pioRdAddr: 0x%06llX\n", Printed{read<Address<0xA0>>().word});
-  if (source.register_write) log_error("APIODMA: pioWrAddr: 0x%06llX\n", Printed{read<Address<0xA8>>().word});
+  if (source.memory_read)
+    log_error("APIODMA: memRdAddr: 0x%016llX\n", Printed{read<WordRegister<0x90, u64>>().word});
+  if (source.memory_write)
+    log_error("APIODMA: memWrAddr: 0x%06llX\n", Printed{read<WordRegister<0x98, u64>>().word});
+  if (source.register_read)
+    log_error("APIODMA: pioRdAddr: 0x%06llX\n", Printed{read<WordRegister<0xA0, u64>>().word});
+  if (source.register_write)
+    log_error("APIODMA: pioWrAddr: 0x%06llX\n", Printed{read<WordRegister<0xA8, u64>>().word});
   KSQ_abort("%s: error detected on AXI bus.\n", "interruptHandler");
 }

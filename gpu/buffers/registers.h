@@ -8,14 +8,14 @@ union BufferRequest {
   Bit32<0> is_on;
   Field32<8, 31> slot;
 };
-using HoldBuffer = GpuRegister<0x14448>;  // its state stands still
-using BufferHeld = GpuRegister<0x14450>;  // bit 0
-using SyncBuffer = GpuRegister<0x14458>;  // its state is written to the window below
-using LoadBuffer = GpuRegister<0x14460>;  // and read from there
+using HoldBuffer = WordRegister<0x14448>;  // its state stands still
+using BufferHeld = WordRegister<0x14450>;  // bit 0
+using SyncBuffer = WordRegister<0x14458>;  // its state is written to the window below
+using LoadBuffer = WordRegister<0x14460>;  // and read from there
 
 // Which buffer the selected instance uses.
-using VertexBuffer = GpuRegister<0x14438>;
-using PixelBuffer = GpuRegister<0x14440>;
+using VertexBuffer = WordRegister<0x14438>;
+using PixelBuffer = WordRegister<0x14440>;
 
 // The state of each slot, 16 bytes in a window of its own. The page list is a ring: free pages are taken at one place and
 // returned at another.

@@ -10,13 +10,13 @@
 #include "gpu/work/channel.h"
 
 namespace {
-using Target = GpuRegister<0x1FA20, u64>;    // counter set and translation context
-using HostWord = GpuRegister<0x1FA28, u64>;  // and one more
-using Position = GpuRegister<0x1FA38, u64>;
-using Start = GpuRegister<0x1FA40, u64>;
-using LastSlot = GpuRegister<0x1FA48, u64>;
-using ReadPosition = GpuRegister<0x1FA50, u64>;
-using SecondPosition = GpuRegister<0x1FA58, u64>;
+using Target = WordRegister<0x1FA20, u64>;    // counter set and translation context
+using HostWord = WordRegister<0x1FA28, u64>;  // and one more
+using Position = WordRegister<0x1FA38, u64>;
+using Start = WordRegister<0x1FA40, u64>;
+using LastSlot = WordRegister<0x1FA48, u64>;
+using ReadPosition = WordRegister<0x1FA50, u64>;
+using SecondPosition = WordRegister<0x1FA58, u64>;
 constexpr u32 kChoices = 0x1F000;
 constexpr u64 kAddress = 0xFF'FFFF'FFF0, kIsWanted = u64{1} << 63;
 constexpr u32 kSlot = 16;
@@ -73,7 +73,7 @@ void kpqPerfCollectStop() {
 }
 
 void kpqCPMSQuiesce() {
-  using CollectorBusy = GpuRegister<0x1FA08>;
+  using CollectorBusy = WordRegister<0x1FA08>;
   if (!read<IsPrepared>(kpqGpu).word) return;
   if (kpqSharedTable->counter_groups & kWithPower) end_power_samples();
   clear_triggers();

@@ -7,10 +7,10 @@
 #include "gpu/startup/settings.h"
 
 namespace {
-using Period = GpuRegister<0x4300>;  // ticks
-using First = GpuRegister<0x4310>;
-using Enable = GpuRegister<0x4324>;
-using Control = GpuRegister<0x4328>;
+using Period = WordRegister<0x4300>;  // ticks
+using First = WordRegister<0x4310>;
+using Enable = WordRegister<0x4324>;
+using Control = WordRegister<0x4328>;
 constexpr u32 kMost = 0xFFFF, kUsual = 125, kTicks = 24;  // microseconds
 
 u32 period() { return kpqSettings.power_sample_period ? kpqSettings.power_sample_period : kUsual; }
@@ -26,7 +26,7 @@ void begin_power_samples() {
 }
 
 void end_power_samples() {
-  using Finish = GpuRegister<0x10D00>;
+  using Finish = WordRegister<0x10D00>;
   constexpr u64 kPeriods = 65, kShortest = 1000;
   const RegisterWindow controller = power_controller();
   if (!controller.rdi_mapped) return;

@@ -28,8 +28,8 @@ void kpqHALPowerOnRegisterSetup() {
   feed_no_counters();
   if (shared.counter_flags & kWithUnits) run_unit_sampler(true);
   begin_sampling();
-  write(kpqGpu, GpuRegister<0x12200>{0x100});
-  write(kpqGpu, GpuRegister<0x12208>{1});
+  write(kpqGpu, WordRegister<0x12200>{0x100});
+  write(kpqGpu, WordRegister<0x12208>{1});
 
   const u32 count = std::min<u32>(shared.register_count, std::size(shared.registers));
   u32 others = 0;

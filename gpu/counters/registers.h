@@ -27,8 +27,8 @@ inline void run_unit_sampler(bool is_on) {
 }
 
 // Counters stand still while they are read: a snapshot is asked for, and the counter of snapshots tells that it is there.
-using Snapshot = GpuRegister<0x10AE0>;
-using SnapshotCount = GpuRegister<0x10AC8, u64>;
+using Snapshot = WordRegister<0x10AE0>;
+using SnapshotCount = WordRegister<0x10AC8, u64>;
 inline bool take_snapshot(u32 tries) {
   const u64 before = read<SnapshotCount>(kpqGpu).word;
   write(kpqGpu, Snapshot{1});
@@ -38,7 +38,7 @@ inline bool take_snapshot(u32 tries) {
 }
 
 // The GPU has been told how to count since it was last switched on.
-using IsPrepared = GpuRegister<0x1FA00>;
+using IsPrepared = WordRegister<0x1FA00>;
 
 // Of GpuSharedTable::counter_groups, which are otherwise those of GpuCounterSource::flags.
 constexpr u32 kWithPower = 1 << 2;
@@ -48,7 +48,7 @@ void set_up_triggers(u32 counters, u32 groups);
 void clear_triggers();  // nothing is sampled any more
 
 // Marks where the values of other counters begin. Any value does, as long as it is always the same.
-using CounterMarker = GpuRegister<0x108A8, u64>;
+using CounterMarker = WordRegister<0x108A8, u64>;
 constexpr u64 kCounterMark = 0x636F'756E'7465'7273;
 
 // Each data master has a register for the counters that it feeds.

@@ -31,8 +31,8 @@ void reset_samplers() {
     sampler.bit_3 = 1;
     sampler.bit_4 = 0;
   });
-  write(kpqGpu, GpuRegister<0x12200>{0x100});
-  write(kpqGpu, GpuRegister<0x12208>{1});
+  write(kpqGpu, WordRegister<0x12200>{0x100});
+  write(kpqGpu, WordRegister<0x12208>{1});
   run_unit_sampler(true);
   write(kpqGpu, SamplePeriod{0});
 }

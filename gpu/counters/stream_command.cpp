@@ -39,7 +39,7 @@ void prepare() {
   if (counters) {
     clear_triggers();
     set_up_triggers(counters, groups);
-    if (groups & kWithPower) write(kpqGpu, GpuRegister<0x10A80>{0x8000});
+    if (groups & kWithPower) write(kpqGpu, WordRegister<0x10A80>{0x8000});
   }
   write(kpqGpu, IsPrepared{1});
   if (groups & kWithPower) begin_power_samples();

@@ -21,7 +21,7 @@ void set_up_triggers(u32 counters, u32 groups) {
 void clear_triggers() {
   constexpr u32 kFirst = 0x10A80, kEnd = 0x10AC0;
   constexpr u64 kBusy = 0xFF'00FF'0001'FFFF;
-  using Busy = GpuRegister<0x10AC0, u64>;
+  using Busy = WordRegister<0x10AC0, u64>;
   for (u32 offset = kFirst; offset < kEnd; offset += sizeof(u64)) write_register64(kpqGpu.base + offset, 0);
   poll([] { return !(read<Busy>(kpqGpu).word & kBusy); });
 }

@@ -14,8 +14,8 @@ u32 unit_count() { return std::min<u32>(kpqConfiguration.pipes, kMostUnits); }
 u32 most_unit_words() { return unit_count() * kUnitWords; }
 
 std::span<const u64> sample_units() {
-  using Select = GpuRegister<0x112F8>;
-  using First = GpuRegister<0x11308>;
+  using Select = WordRegister<0x112F8>;
+  using First = WordRegister<0x11308>;
   constexpr u64 kDistance = 8;
   static u64 sampled[kMostUnits * kUnitWords];
   u32 words = 0;

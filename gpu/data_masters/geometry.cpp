@@ -41,9 +41,9 @@ void count_pages(GpuGeometryState& state) {
 // What is set around them has a place for each side.
 void load_geometry(const GpuGeometryState& state, GpuDataMaster side) {
   const u64 displacement = side == kPixel ? 8 : 0;
-  write(kpqGpu, GpuRegister<0x14560, u64>{state.value_14560 & ~kAddressFlags}, displacement);
+  write(kpqGpu, WordRegister<0x14560, u64>{state.value_14560 & ~kAddressFlags}, displacement);
   for (const auto& [place, result, vertex, pixel] : kRegisters)
     write_register64(kpqGpu.base + (side == kPixel ? pixel : vertex), value_at(state, place));
-  write(kpqGpu, GpuRegister<0x14550>{1}, displacement);
-  write(kpqGpu, GpuRegister<0x14510>{1}, displacement);
+  write(kpqGpu, WordRegister<0x14550>{1}, displacement);
+  write(kpqGpu, WordRegister<0x14510>{1}, displacement);
 }

@@ -7,7 +7,7 @@
 RegisterWindow kpqGpu;
 
 namespace {
-using UnitSelect = GpuRegister<0x19000>;
+using UnitSelect = WordRegister<0x19000>;
 constexpr u32 kAllUnits = 0x100;
 union UnitControl {
   static constexpr u32 offset = 0x19028;
@@ -22,14 +22,14 @@ void GpuKeptAwake::set(u64 on) {
 }
 
 void flush_gpu(u32 request) {
-  using Answer = GpuRegister<0x18038>;
-  write(kpqGpu, GpuRegister<0x18030>{request});
+  using Answer = WordRegister<0x18038>;
+  write(kpqGpu, WordRegister<0x18030>{request});
   poll([] { return read<Answer>(kpqGpu).word & 1; });
 }
 
 u64 read_gpu_counter() {
-  using Low = GpuRegister<0x10908>;
-  using High = GpuRegister<0x1090C>;
+  using Low = WordRegister<0x10908>;
+  using High = WordRegister<0x1090C>;
   for (;;) {
     const u32 high = read<High>(kpqGpu).word, low = read<Low>(kpqGpu).word;
     if (read<High>(kpqGpu).word == high) return u64{high} << 32 | low;

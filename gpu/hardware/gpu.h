@@ -11,12 +11,6 @@ extern RegisterWindow kpqGpu;
 void kpqMapWindows();                             // all that the host's configuration names
 RegisterWindow gpu_window(GpuWindowIndex index);  // those around the GPU; base 0: there is none
 
-template <u32 at, typename Word = u32>
-struct GpuRegister {
-  static constexpr u32 offset = at;
-  Word word = 0;
-};
-
 // Interrupts, for the first instance of each data master; the others follow bit by bit.
 enum GpuInterrupt : u32 {
   kComputeDone = 1 << 0,
@@ -28,13 +22,13 @@ enum GpuInterrupt : u32 {
   kPageFault = 1 << 30,
 };
 constexpr u32 kHandledInterrupts = 0x6733'3071, kHandledByVariant2 = 0x8000'0000;
-using InterruptEnable = GpuRegister<0x10A00>;
-using InterruptStatus = GpuRegister<0x10A08>;
-using InterruptClear = GpuRegister<0x10A10>;
+using InterruptEnable = WordRegister<0x10A00>;
+using InterruptStatus = WordRegister<0x10A08>;
+using InterruptClear = WordRegister<0x10A10>;
 
 // The instance whose registers the GPU shows, or all together for writing.
-using VertexSelect = GpuRegister<0x100E8>;
-using PixelSelect = GpuRegister<0x100E0>;
+using VertexSelect = WordRegister<0x100E8>;
+using PixelSelect = WordRegister<0x100E0>;
 constexpr u32 kSelectAll = 0x100;
 
 // Which page tables work uses. The number is in two parts.
@@ -46,8 +40,8 @@ union WorkContext {
 
 // Registers of a single instance or unit are read through a port: the selector says which one, and of whom.
 inline u64 read_selected(u64 selector) {
-  write(kpqGpu, GpuRegister<0x1EC00, u64>{selector});
-  return read<GpuRegister<0x1EC08, u64>>(kpqGpu).word;
+  write(kpqGpu, WordRegister<0x1EC00, u64>{selector});
+  return read<WordRegister<0x1EC08, u64>>(kpqGpu).word;
 }
 
 // What the GPU has written reaches memory: all, or what the request says.

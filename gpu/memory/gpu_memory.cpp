@@ -24,8 +24,8 @@ u64 address_of(const Window& window) {
 
 // What the GPU itself has still to write to its tables.
 void finish_table_changes(u32 context) {
-  using Request = GpuRegister<0x18030>;
-  using Answer = GpuRegister<0x18038>;
+  using Request = WordRegister<0x18030>;
+  using Answer = WordRegister<0x18038>;
   write(kpqGpu, Request{context << 24 | 0xF000});
   poll([] { return read<Answer>(kpqGpu).word & 1; });
 }

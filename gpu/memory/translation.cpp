@@ -8,12 +8,12 @@
 
 namespace {
 void load(u32 context) {
-  write(kpqGpu, GpuRegister<0x17030>{context});
-  write(kpqGpu, GpuRegister<0x17038>{static_cast<u32>(kpqShared.page_tables[context] >> 12)});
+  write(kpqGpu, WordRegister<0x17030>{context});
+  write(kpqGpu, WordRegister<0x17038>{static_cast<u32>(kpqShared.page_tables[context] >> 12)});
 }
 
 void forget(u32 request) {
-  using Forget = GpuRegister<0x17020>;  // the GPU clears its bits
+  using Forget = WordRegister<0x17020>;  // the GPU clears its bits
   write(kpqGpu, Forget{request});
   poll([=] { return !(read<Forget>(kpqGpu).word & request); });
 }

@@ -9,9 +9,9 @@
 #include "gpu/power/registers.h"
 
 namespace {
-using Leakage = GpuRegister<0x10E70>;
-using Weighting = GpuRegister<0x10DC0, u64>;
-using Options = GpuRegister<0x10DC8, u64>;
+using Leakage = WordRegister<0x10E70>;
+using Weighting = WordRegister<0x10DC0, u64>;
+using Options = WordRegister<0x10DC8, u64>;
 
 union Temperature {
   static constexpr u32 offset = 0;

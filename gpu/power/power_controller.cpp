@@ -7,7 +7,7 @@
 #include "kernel/power/platform.h"
 
 namespace {
-using Answers = GpuRegister<0x50>;
+using Answers = WordRegister<0x50>;
 union Requests {
   static constexpr u32 offset = 0x54;
   u32 word = 0;

@@ -12,5 +12,5 @@ union PerformanceControl {
   Field32<0, 4> answer;  // the state, once it is reached
 };
 
-using EnergyCounter = GpuRegister<0x10DB0>;
-using SecondEnergyCounter = GpuRegister<0x10DB8>;
+using EnergyCounter = WordRegister<0x10DB0>;
+using SecondEnergyCounter = WordRegister<0x10DB8>;

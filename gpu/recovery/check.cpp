@@ -44,7 +44,7 @@ void pass_of_the_scheduler() {
 }
 
 void toggle_clock_gate() {
-  using ClockGate = GpuRegister<0x10910>;
+  using ClockGate = WordRegister<0x10910>;
   const u32 next = !kpqShared.compute->clock_gate;
   modify<ClockGate>(kpqGpu, [=](ClockGate& gate) { gate.word = (gate.word & ~1u) | next; });
   kpqShared.compute->clock_gate = next;

@@ -27,7 +27,7 @@ constexpr Line kStates[] = {
 
 template <u32 select>
 void dump(u32 pipe, std::span<const Line> lines) {
-  write(kpqGpu, GpuRegister<select>{pipe});
+  write(kpqGpu, WordRegister<select>{pipe});
   for (const auto& [format, offset] : lines)
     kpqLog(format, static_cast<unsigned long long>(read_register64(kpqGpu.base + offset)));
 }

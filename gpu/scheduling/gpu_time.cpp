@@ -19,7 +19,7 @@ u64 read_busy(u32 data_master, u32 instance) {
   switch (data_master) {
     case kVertex: return read_selected(0x10938 | u64{instance} << 48);
     case kPixel: return read_selected(0x10930 | u64{instance} << 48);
-    default: return read<GpuRegister<0x10928, u64>>(kpqGpu).word;
+    default: return read<WordRegister<0x10928, u64>>(kpqGpu).word;
   }
 }
 

@@ -32,8 +32,8 @@ void kpqGpuInterruptHandler(void*) {
 }
 
 void kpqWIQInterruptHandler(void*) {
-  using Cause = GpuRegister<4>;
-  using Reply = GpuRegister<0x1AC>;
+  using Cause = WordRegister<4>;
+  using Reply = WordRegister<0x1AC>;
   constexpr u32 kCause = 0x162, kCauseBits = 0x1FF;
   ignore(KSQ_interrupt_disable(kWIQLine));
   if ((read<Cause>(gpu_window(kInterruptCauseWindow)).word & kCauseBits) != kCause)

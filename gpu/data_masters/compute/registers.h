@@ -1,10 +1,10 @@
 #pragma once
 #include "gpu/hardware/gpu.h"
 
-struct ComputeContext : GpuRegister<0x10200> {};
-using ComputeKick = GpuRegister<0x10180>;    // 1
-using ComputeResume = GpuRegister<0x10188>;  // 1, which the GPU clears
-using ComputeStop = GpuRegister<0x14038>;    // 1
+struct ComputeContext : WordRegister<0x10200> {};
+using ComputeKick = WordRegister<0x10180>;    // 1
+using ComputeResume = WordRegister<0x10188>;  // 1, which the GPU clears
+using ComputeStop = WordRegister<0x14038>;    // 1
 union ComputeStatus {
   static constexpr u32 offset = 0x14040;
   u32 word = 0;

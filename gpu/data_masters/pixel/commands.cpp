@@ -23,10 +23,10 @@ bool restore(const Stream& stream, const Command& command) {
   const GpuStoredPixel& stored = *stream.record(command.stored);
   if (!stored.is_stored) return false;
   report(GpuEvent::kPixelContext, command.identifier, 1, 0, command.context.address);
-  write(kpqGpu, GpuRegister<0x16100, u64>{stored.value_16300});
-  write(kpqGpu, GpuRegister<0x16108, u64>{stored.value_16308});
-  write(kpqGpu, GpuRegister<0x14658, u64>{stored.value_14660});
-  write(kpqGpu, GpuRegister<0x14610, u64>{stored.value_14618});
+  write(kpqGpu, WordRegister<0x16100, u64>{stored.value_16300});
+  write(kpqGpu, WordRegister<0x16108, u64>{stored.value_16308});
+  write(kpqGpu, WordRegister<0x14658, u64>{stored.value_14660});
+  write(kpqGpu, WordRegister<0x14610, u64>{stored.value_14618});
   modify<PixelMode>(kpqGpu, [](PixelMode& mode) { mode.goes_on = 1; });
   return true;
 }
@@ -35,10 +35,10 @@ void save(const Stream& stream, GpuPointer<GpuStoredPixel> pointer, u32 identifi
   GpuStoredPixel& stored = *stream.record(pointer);
   report(GpuEvent::kPixelLeft, identifier, 0, stream.instance, trace);
   report(GpuEvent::kPixelContext, identifier, 0, 0, trace);
-  stored.value_16300 = read<GpuRegister<0x16300, u64>>(kpqGpu).word;
-  stored.value_16308 = read<GpuRegister<0x16308, u64>>(kpqGpu).word;
-  stored.value_14660 = read<GpuRegister<0x14660, u64>>(kpqGpu).word;
-  stored.value_14618 = read<GpuRegister<0x14618, u64>>(kpqGpu).word;
+  stored.value_16300 = read<WordRegister<0x16300, u64>>(kpqGpu).word;
+  stored.value_16308 = read<WordRegister<0x16308, u64>>(kpqGpu).word;
+  stored.value_14660 = read<WordRegister<0x14660, u64>>(kpqGpu).word;
+  stored.value_14618 = read<WordRegister<0x14618, u64>>(kpqGpu).word;
   stored.is_stored = 1;
 }
 
@@ -102,8 +102,8 @@ void finish(Stream& stream, const GpuFragmentEnd& command, GpuPixelInstance& ins
   if (kpqSettings.partial_renders_are_off) {
     report(GpuEvent::kPartialRendersOff);
     write(kpqGpu, PixelReturns{1});
-    write(kpqGpu, GpuRegister<0x14658>{0});
-    write(kpqGpu, GpuRegister<0x14610>{0});
+    write(kpqGpu, WordRegister<0x14658>{0});
+    write(kpqGpu, WordRegister<0x14610>{0});
     write(kpqGpu, PixelReturnsNow{1});
   }
   instance.is_stopping = 0;

@@ -10,14 +10,14 @@
 #include "gpu/work/work.h"
 
 namespace {
-using PixelControl = GpuRegister<0x15318, u64>;
+using PixelControl = WordRegister<0x15318, u64>;
 void set(u32 offset, u64 value) { write_register64(kpqGpu.base + offset, value); }
 
 // The picture so far is kept, for the next part.
 void store_result(const GpuPixelWork& work, u64& control) {
   constexpr u32 kStores = 0x20;
   constexpr u64 kStoresDepth = 0x8'0000, kStoresStencil = 0x4'0000, kAtTheEnd = u64{0xF} << 56;
-  using StoreMode = GpuRegister<0x15358>;
+  using StoreMode = WordRegister<0x15358>;
   set(0x15378, work.value_15378);
   set(0x15380, work.value_15380);
   modify<StoreMode>(kpqGpu, [](StoreMode& mode) { mode.word |= kStores; });
@@ -35,7 +35,7 @@ void load_parts(const GpuPixelWork& work, u64& control) {
   constexpr u64 kLoadsDepth = 0x8000, kLoadsStencil = 0x4000;
   set(0x15368, work.value_15368);
   set(0x15370, work.value_15370);
-  write(kpqGpu, GpuRegister<0x15308>{work.value_15308 | kLoads});
+  write(kpqGpu, WordRegister<0x15308>{work.value_15308 | kLoads});
   set(0x15328, work.value_15330);
   set(0x153C0, work.value_153c8);
   set(0x15338, work.value_15340);

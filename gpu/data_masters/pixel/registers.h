@@ -2,7 +2,7 @@
 #include "gpu/hardware/gpu.h"
 
 // These belong to the selected instance.
-struct PixelContext : GpuRegister<0x10210> {};
+struct PixelContext : WordRegister<0x10210> {};
 
 union PixelKick {
   static constexpr u32 offset = 0x10040;
@@ -18,7 +18,7 @@ union PixelBufferTaken {  // where the buffer was written
   Field32<0, 7> slot;
   Bit32<16> is_done;
 };
-using PixelStop = GpuRegister<0x16020>;  // 1
+using PixelStop = WordRegister<0x16020>;  // 1
 union PixelStatus {
   static constexpr u32 offset = 0x16058;
   u64 word = 0;
@@ -31,7 +31,7 @@ union PixelMode {
   Bit64<4> goes_on;  // from what was stored
   Bit64<16> loads;   // what was drawn before
 };
-using PixelProgressWord = GpuRegister<0x15058>;
+using PixelProgressWord = WordRegister<0x15058>;
 
 // Whether vertex memory is returned on the way.
 union PixelReturns {
@@ -39,4 +39,4 @@ union PixelReturns {
   u32 word = 0;
   Bit32<0> is_on;
 };
-using PixelReturnsNow = GpuRegister<0x14688>;  // 1
+using PixelReturnsNow = WordRegister<0x14688>;  // 1

@@ -8,8 +8,8 @@
 namespace {
 void begin_geometry(GpuGeometryState& geometry) {
   write(kpqGpu, VertexRestoreFrom{geometry.value_145f8 & ~kAddressFlags});
-  write(kpqGpu, GpuRegister<0x14560, u64>{geometry.value_14560 & ~kAddressFlags});
-  write(kpqGpu, GpuRegister<0x14500>{7});
+  write(kpqGpu, WordRegister<0x14560, u64>{geometry.value_14560 & ~kAddressFlags});
+  write(kpqGpu, WordRegister<0x14500>{7});
   geometry.pages = 0;
 }
 
@@ -18,23 +18,23 @@ void restore(const GpuGeometryState& geometry, const GpuStoredVertex& stored) {
   write(kpqGpu, VertexRestoreFrom{geometry.value_145f8 & ~kAddressFlags});
   hand_over(kpqGpu, VertexRestore{1});
   poll([] { return !(read<VertexRestore>(kpqGpu).word & 1); });
-  write(kpqGpu, GpuRegister<0x173E0, u64>{stored.value_173e0});
-  write(kpqGpu, GpuRegister<0x17360, u64>{stored.value_17360});
-  write(kpqGpu, GpuRegister<0x172E0, u64>{stored.value_172e0});
-  write(kpqGpu, GpuRegister<0x14C38, u64>{stored.value_14c38});
-  write(kpqGpu, GpuRegister<0x14C30, u64>{stored.value_14c30});
-  write(kpqGpu, GpuRegister<0x14C20, u64>{stored.value_14c20 & ~u64{3}});
+  write(kpqGpu, WordRegister<0x173E0, u64>{stored.value_173e0});
+  write(kpqGpu, WordRegister<0x17360, u64>{stored.value_17360});
+  write(kpqGpu, WordRegister<0x172E0, u64>{stored.value_172e0});
+  write(kpqGpu, WordRegister<0x14C38, u64>{stored.value_14c38});
+  write(kpqGpu, WordRegister<0x14C30, u64>{stored.value_14c30});
+  write(kpqGpu, WordRegister<0x14C20, u64>{stored.value_14c20 & ~u64{3}});
   modify<VertexBegin>(kpqGpu, [](VertexBegin& begin) { begin.clears = 0; });
 }
 
 void save(GpuStoredVertex& stored) {
   write(kpqGpu, VertexSave{1});
   poll([] { return !(read<VertexSave>(kpqGpu).word & 1); });
-  stored.value_173e0 = read<GpuRegister<0x173E0, u64>>(kpqGpu).word;
-  stored.value_17360 = read<GpuRegister<0x17360, u64>>(kpqGpu).word;
-  stored.value_172e0 = read<GpuRegister<0x172E0, u64>>(kpqGpu).word;
-  stored.value_14c38 = read<GpuRegister<0x14C38, u64>>(kpqGpu).word;
-  stored.value_14c30 = read<GpuRegister<0x14C30, u64>>(kpqGpu).word;
+  stored.value_173e0 = read<WordRegister<0x173E0, u64>>(kpqGpu).word;
+  stored.value_17360 = read<WordRegister<0x17360, u64>>(kpqGpu).word;
+  stored.value_172e0 = read<WordRegister<0x172E0, u64>>(kpqGpu).word;
+  stored.value_14c38 = read<WordRegister<0x14C38, u64>>(kpqGpu).word;
+  stored.value_14c30 = read<WordRegister<0x14C30, u64>>(kpqGpu).word;
   stored.is_stored = 1;
 }
 

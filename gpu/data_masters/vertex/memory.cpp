@@ -65,7 +65,7 @@ struct Vertex::Waiting {
     kpqPixel.forget_partial_render(number);
     report(GpuEvent::kVertexResumed, work.completion.tag, 1, buffer.pages);
     load_geometry(geometry, kVertex);
-    write(kpqGpu, GpuRegister<0x14500>{3});
+    write(kpqGpu, WordRegister<0x14500>{3});
     write(kpqGpu, GeometryRendered{1});
     poll([] { return !(read<GeometryRendered>(kpqGpu).word & 1); });
     hand_over(kpqGpu, MemoryThere{1});

@@ -2,7 +2,7 @@
 #include "gpu/hardware/gpu.h"
 
 // These belong to the selected instance.
-struct VertexContext : GpuRegister<0x10208> {};
+struct VertexContext : WordRegister<0x10208> {};
 
 union VertexKick {
   static constexpr u32 offset = 0x10100;
@@ -17,7 +17,7 @@ union VertexBufferTaken {  // where the buffer was written
   Field32<0, 7> slot;
   Bit32<16> is_done;
 };
-using VertexStop = GpuRegister<0x14C50>;  // 1
+using VertexStop = WordRegister<0x14C50>;  // 1
 union VertexStatus {
   static constexpr u32 offset = 0x14C60;
   u32 word = 0;
@@ -25,9 +25,9 @@ union VertexStatus {
 };
 
 // Stored work. 1, which the GPU clears.
-using VertexSave = GpuRegister<0x145F0>;
-using VertexRestore = GpuRegister<0x145E8>;
-using VertexRestoreFrom = GpuRegister<0x145F8, u64>;
+using VertexSave = WordRegister<0x145F0>;
+using VertexRestore = WordRegister<0x145E8>;
+using VertexRestoreFrom = WordRegister<0x145F8, u64>;
 union VertexBegin {
   static constexpr u32 offset = 0x10168;
   u32 word = 0;
@@ -35,9 +35,9 @@ union VertexBegin {
 };
 
 // Its buffer is used up, and what happens then. All are written with 1.
-using OutOfMemorySeen = GpuRegister<0x146B8>;
-using VertexPauseSeen = GpuRegister<0x14CE0>;   // the GPU clears it
-using GeometryRendered = GpuRegister<0x14638>;  // so too
-using MemoryThere = GpuRegister<0x146A8>;
-using VertexGoesOn = GpuRegister<0x14CE8>;
-using VertexGoesOnEmpty = GpuRegister<0x14CD8>;  // after a partial render
+using OutOfMemorySeen = WordRegister<0x146B8>;
+using VertexPauseSeen = WordRegister<0x14CE0>;   // the GPU clears it
+using GeometryRendered = WordRegister<0x14638>;  // so too
+using MemoryThere = WordRegister<0x146A8>;
+using VertexGoesOn = WordRegister<0x14CE8>;
+using VertexGoesOnEmpty = WordRegister<0x14CD8>;  // after a partial render

@@ -34,11 +34,6 @@ class EngineEvents {
 
  private:
   static constexpr u32 kEvents = 2, kDebugEvents = 4;  // in the status
-  template <u32 at>
-  union Word {
-    static constexpr u32 offset = at;
-    u32 word = 0;
-  };
   template <u32 at, unsigned last>
   union Count {
     static constexpr u32 offset = at;
@@ -46,12 +41,12 @@ class EngineEvents {
     Field32<0, last> count;
   };
   using EventCount = Count<0x1D014, 6>;
-  using Event = Word<0x1D018>;  // reading takes it, and below as well
+  using Event = WordRegister<0x1D018>;  // reading takes it, and below as well
   using DebugCount = Count<0x1D024, 11>;
-  using Debug = Word<0x1D028>;
-  using DebugTime = Word<0x1D02C>;
-  using DebugTimeHigh = Word<0x1D030>;
-  using Status = Word<0x1D068>;
+  using Debug = WordRegister<0x1D028>;
+  using DebugTime = WordRegister<0x1D02C>;
+  using DebugTimeHigh = WordRegister<0x1D030>;
+  using Status = WordRegister<0x1D068>;
 
   const Registers engine_;
 };

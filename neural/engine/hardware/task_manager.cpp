@@ -10,14 +10,8 @@ constexpr u32 flushQueuePriority = 15;
 constexpr u32 kMillisecond = 1000;
 constexpr u32 kShortPause = 20;  // microseconds, while the networks of all queues wait
 
-template <u32 at>
-union Word {
-  static constexpr u32 offset = at;
-  u32 word = 0;
-};
-
 // For the network that is handed over; writing the last one starts it.
-using ListAddress = Word<0x1D000>;
+using ListAddress = WordRegister<0x1D000>;
 union ListSize {
   static constexpr u32 offset = 0x1D004;
   u32 word = 0;
@@ -55,7 +49,7 @@ union Abort {
 
 // Of each queue.
 constexpr u32 kQueueSize = 0xC0;
-using Prepare = Word<0x1E000>;
+using Prepare = WordRegister<0x1E000>;
 union Pending {
   static constexpr u32 offset = 0x1E00C;
   u32 word = 0;
@@ -102,8 +96,8 @@ int CVrbTMDrvY59::Reset() {
     NEURAL_TRACE(*this, "Offset 0x%ld with value %d", 0l + Priority::offset + queue * kQueueSize,
                  queuePriority[queue]);
   }
-  write(registers(), Word<0x1D064>{0x0400'0000});
-  write(registers(), Word<0x1D06C>{6});
+  write(registers(), WordRegister<0x1D064>{0x0400'0000});
+  write(registers(), WordRegister<0x1D06C>{6});
   return 0;
 }
 
