@@ -62,8 +62,8 @@ void set(u32 setting, u32 value) {
 void tell_all_again() {
   {
     const LockGuard guard(telling);
+    if (awaits_answer) is_told[last_told] = awaits_answer = false;
     for (u32 i = 0; i < kSettings; ++i) is_told[i] = is_told[i] && !settings[i].value && !is_refused[i];
-    awaits_answer = false;
   }
   ignore(KSQ_semaphore_signal(&work));
 }
