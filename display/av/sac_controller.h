@@ -15,8 +15,8 @@ class PYXAVRemoteSACController : public ZLKService, public PYXAVDelegate {
   void willTerminate(ZLKService* provider) override;
 
   virtual IoStatus selectSACAggressorIndex(u32 table, u32 row) = 0;
-  virtual void handleBootComplete() { has_booted_ = true; }  // the host has started
-  bool isBootComplete() const { return has_booted_; }
+  virtual void handleBootComplete() { ++hosts_; }  // the host has started
+  bool isBootComplete() const { return hosts_ != 0; }
   virtual void host_is_connected() {}  // perhaps again; its thread must not wait
 
   u32 getLocation() const override { return kAvEmbedded; }
@@ -30,10 +30,12 @@ class PYXAVRemoteSACController : public ZLKService, public PYXAVDelegate {
   // Waits for the host's answer.
   IoStatus sendAgilityTable(u32 table, u32 count, const u64* aggressors, const u32* noise_widths);
 
+  u32 hosts() const { return hosts_; }  // that have started, one after the other
+
   AVLogSettings log_;
 
  private:
   Ref<PYXAVEPClient> client_;
   Ref<ZLKServiceNotification> published_, terminated_;
-  bool has_booted_ = false;  // belongs to the gate
+  u32 hosts_ = 0;  // belongs to the gate
 };

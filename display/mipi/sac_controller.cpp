@@ -70,13 +70,15 @@ void SacController::choose_again(VelkoPYXMIPIPanel& display) {
 
 // What does not reach it now, it is told when it is back or the panel gets power again.
 void SacController::tell_host() {
+  const u32 host = hosts();  // the next one may start meanwhile
   for (u32 i = 0; i < choices_.size(); ++i) {
-    if (choices_[i].is_told) continue;
+    if (choices_[i].told_host == host) continue;
     const auto& table = aggressor_table(*tables_, i);
     const IoStatus status =
         sendAgilityTable(i, table.getCount(), table.getAggressors(), table.getNoiseWidths());
-    choices_[i].is_told = status == IoStatus::ok;
-    if (status != IoStatus::ok)
+    if (status == IoStatus::ok)
+      choices_[i].told_host = host;
+    else
       AV_LOG(kAvFailures, "setDisplayGated", "Failed create aggressor for index %u! ret = 0x%x", i,
              static_cast<u32>(status));
   }

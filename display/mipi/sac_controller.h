@@ -35,8 +35,8 @@ class VelkoPYXMIPIDisplaySACController : public PYXAVRemoteSACController {
   Ref<VelkoPYXMIPIPanel> display_;
   Ref<ZLKArray> tables_;  // null: no panel has had any yet
   struct Choice {
-    u32 row;               // chosen by the host; behind the last one: none
-    bool is_told = false;  // that there is the table
+    u32 row;            // chosen by the host; behind the last one: none
+    u32 told_host = 0;  // the last one that has heard of the table
   };
   std::vector<Choice> choices_;  // by table
 };

@@ -208,6 +208,26 @@ TEST(Panel, TakesTheAnswerOfAHostThatComesBack) {
   EXPECT_FALSE(display.session.syslog.has_line("Failed create aggressor for index 0! ret = 0xe00002d7"));
 }
 
+// Its predecessor's answer was not its own.
+TEST(Panel, TellsItsRatesToEachHostThatStarts) {
+  Display display;
+  host::PanelDriver panel(display);
+  EXPECT_EQ(panel.set_power(true), IoStatus::ok);
+  host::DisplaySessions& rates = display.sessions(38);
+  u32 told = 0;
+  rates.on_command = [&](u32, const Packet& packet) {
+    ++told;
+    return host::DisplayAnswer{IoStatus::ok, {packet.payload.begin(), packet.payload.end()}};
+  };
+  for (u32 host = 1; host <= 3; ++host) {
+    rates.connect();
+    EXPECT_EQ(host::AvSession(rates, "pyxav-sac-zorc").ask(1, 0x10).result(), IoStatus::ok);
+    EXPECT_TRUE(display.session.run_until([&] { return told == host; })) << host;
+    display.session.run_for(10 * soc::kMillisecond);
+    EXPECT_EQ(told, host);
+  }
+}
+
 // While its host pauses, nobody can be told which rates there are.
 TEST(Panel, TellsItsRatesToAHostThatWasAway) {
   Display display;
