@@ -2,6 +2,7 @@
 // How the display starts, fails to, and when its panel lights up.
 #include <gtest/gtest.h>
 
+#include "display/registry/runtime_properties.h"
 #include "host/display/machine.h"
 #include "host/text.h"
 #include "tests/display/surfaces.h"
@@ -61,6 +62,26 @@ TEST(Lighting, ComesWithSomethingToSee) {
       EXPECT_EQ(display.driver.lightings, by_host ? 0 : before + 1);
     }
   }
+}
+
+// However fast the host changes its mind.
+TEST(Lighting, ComesToWhatTheHostHasSaidLast) {
+  constexpr u32 kChanges = 600;
+  Display display("", "tests/display/slow_light");
+  display.session.boot();
+  display.start();
+  EXPECT_TRUE(display.driver.wait(display.driver.show({{display.white()}})).is_shown);
+  const auto set = [&](const auto& call, GXV::RuntimeProperty property, u32 value) {
+    display.driver.link.call(call, static_cast<u32>(property), value);
+  };
+  for (u32 i = 1; i <= kChanges; ++i) {
+    set(host_calls::set_fixed, GXV::RuntimeProperty::brightnessLevel, i << 16);
+    set(host_calls::set_fixed, GXV::RuntimeProperty::brightnessLevelMA, i << 16);
+    set(host_calls::set_uint32, GXV::RuntimeProperty::brightnessLevelIDAC, i);
+  }
+  display.session.run_for(soc::kSecond);
+  EXPECT_EQ(display.panel.brightness(), kChanges);
+  for (const char* const level : {"nits 600", "current 600"}) EXPECT_TRUE(display.has_logged(level)) << level;
 }
 
 // Its supplies come and go in order nevertheless.

@@ -64,8 +64,12 @@ GXVStatus PanelBrightness::property_changed(RuntimeProperty id, bool is_new) {
       if (is_new || !scale_.level()) brightness_changed(level_);
       break;
     case RuntimeProperty::blNitsCap: scale_.set_brightness_limit(static_cast<float>(cap_) / 65536); break;
-    case RuntimeProperty::brightnessLevelMA: drive_panel(false); break;
-    case RuntimeProperty::brightnessLevelIDAC: drive_panel(true); break;
+    case RuntimeProperty::brightnessLevelMA:
+      if (panel_nits_ != kNothing) tell_soon<u32>(untold_.nits, panel_nits_);
+      break;
+    case RuntimeProperty::brightnessLevelIDAC:
+      if (panel_current_ != kNothing) tell_soon<u32>(untold_.current, panel_current_);
+      break;
     default: break;
   }
   return GXV_OK;
@@ -88,21 +92,33 @@ void PanelBrightness::brightness_changed(u32 nits) {
 void PanelBrightness::show_nits(float nits) {
   trace(0x3180'0208, static_cast<u32>(nits * 65536));
   ++updates_;
-  const auto show = [this, nits, level = static_cast<float>(picture_level_)] {
-    if (const auto code = brightness_code(nits, level)) {
-      brightness_code_changed(*code);
-      show_brightness_code(*code);
-    }
-  };
-  if (worker_->startThreadWithAction(show) != GXV_OK) scale_.forget();
+  tell_soon(untold_.level, {nits, static_cast<float>(picture_level_)});
 }
 
-void PanelBrightness::drive_panel(bool by_current) {
-  const u32 value = by_current ? u32{panel_current_} : u32{panel_nits_};
-  if (value == kNothing) return;
-  const GXVStatus status = worker_->startThreadWithAction(
-      [=] { by_current ? set_panel_current(value) : set_panel_nits(static_cast<float>(value) / 65536); });
-  if (status != GXV_OK) log_error("%s: the brightness service is busy\n", __func__);
+// However long the panel's service takes, one action at most waits for the worker, and then tells what is the newest.
+template <typename Value>
+void PanelBrightness::tell_soon(std::optional<Value>& what, const Value& value) {
+  {
+    const LockGuard lock(lock_);
+    const bool is_asked = untold_.level || untold_.nits || untold_.current;
+    what = value;
+    if (is_asked) return;
+  }
+  static_cast<void>(worker_->startThreadWithAction([this] { tell_now(); }));
+}
+
+void PanelBrightness::tell_now() {
+  const auto [level, nits, current] = [this] {
+    const LockGuard lock(lock_);
+    return std::exchange(untold_, {});
+  }();
+  if (nits) set_panel_nits(static_cast<float>(*nits) / 65536);
+  if (current) set_panel_current(*current);
+  if (!level) return;
+  if (const auto code = brightness_code(level->nits, level->picture)) {
+    brightness_code_changed(*code);
+    show_brightness_code(*code);
+  }
 }
 
 // The worker may be one for whom the framebuffer waits.

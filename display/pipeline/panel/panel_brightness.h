@@ -1,6 +1,8 @@
 // How bright the display is to be, and everybody who has to know. The host says it in nits; the panel, the layers and the
 // blocks behind them follow, each as far as it can.
 #pragma once
+#include <optional>
+
 #include "display/blocks/dimming/pixel_compensation.h"
 #include "display/blocks/layer/layer_pipe.h"
 #include "display/blocks/subpixels/block.h"
@@ -54,8 +56,10 @@ class PanelBrightness final : PropertyOwner {
   GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
   void brightness_changed(u32 nits);
   void show_nits(float nits);
-  void drive_panel(bool by_current);
-  void brightness_code_changed(u16 code);  // of the panel; called by the worker
+  template <typename Value>
+  void tell_soon(std::optional<Value>& what, const Value& value);
+  void tell_now();                         // called by the worker, as the next one
+  void brightness_code_changed(u16 code);  // of the panel
   void notify_brightness();
   void dimming_changed();
   void step_dimming_ramp();
@@ -71,6 +75,14 @@ class PanelBrightness final : PropertyOwner {
   UPEventMonitor dimming_step_;
   PinnedCommand dimming_command_;        // the layers' registers for the last step
   Ref<UPAsynchronousScheduler> worker_;  // the panel's service may wait for the framebuffer
+  struct Level {
+    float nits, picture;  // that one's average level
+  };
+  struct {
+    std::optional<Level> level;
+    std::optional<u32> nits, current;
+  } untold_;  // what the worker has still to tell the panel; guarded by lock_
+  _ksq_lock lock_;
   double picture_level_ = 0;
   u32 updates_ = 0;
   UPInterruptEventSource notify_brightness_;

@@ -1,0 +1,37 @@
+// image: dispfw/devices.cpp dispfw/endpoints.cpp dispfw/patches.cpp TABLES _zlk_sys_objt _zlk_sys_drv APPLICATION display kit
+// The display image with a light that takes a tenth of a second for all that it is told. The panel's value is its nits.
+#include "display/brightness/brightness_util.h"
+#include "display/panel/pause.h"
+#include "kit/log.h"
+#include "kit/services/driver.h"
+
+namespace {
+class SlowLight final : public BrightnessUtil {
+ public:
+  constexpr SlowLight() = default;
+
+  bool start(ZLKService* provider) override { return registerService(), BrightnessUtil::start(provider); }
+  u32 nitsToDBV(float nits) override { return pause_milliseconds(100), static_cast<u32>(nits); }
+  IoStatus set_nits(float nits) override { return take("nits", static_cast<u32>(nits)); }
+  IoStatus set_current(u32 setting) override { return take("current", setting); }
+
+ private:
+  static IoStatus take(const char* what, u32 value) {
+    pause_milliseconds(100);
+    zlk_log(kLogErrors, "slow light: %s %u", what, value);
+    return IoStatus::ok;
+  }
+};
+constinit SlowLight light;
+
+// Takes the place of the usual one.
+u32 match(ZLKService& provider, const ZLKDriverRecord& record) { return 2 * _driver_match(provider, record); }
+}  // namespace
+
+TABLE_RECORD(_zlk_sys_drv)
+ZLKDriverRecord slow_light_driver = {.place = Node{100},
+                                     .category = "brightness-service",
+                                     .match = match,
+                                     .start = _driver_start,
+                                     .service = &light,
+                                     .provider = Node::platform_expert};
