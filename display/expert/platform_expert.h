@@ -13,6 +13,7 @@ enum PYXMessage : u32 {
   kPYXMessageTypeHeadless = 0x4000'4000,  // there is no panel; the argument is 1
   kPYXMessageTypeProperty = 0x4000'4001,  // has changed; the argument is its key, see changed_property
   kPYXMessageTypeStage = 0x4000'4002,     // the old boot stage, and the new one in the upper half
+  kPYXMessageTypePanel = 0x4000'4003,     // the panel's link has been started
 };
 inline const ZLKString* changed_property(u64 argument) {  // null: its key is no text
   return _ZLKDynamicCast<ZLKString>(reinterpret_cast<const ZLKObject*>(argument));

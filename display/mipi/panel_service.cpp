@@ -83,7 +83,9 @@ IoStatus VelkoPYXMIPIPanel::prepareLink(LinkRecord* link, u32, u32 options) {
 }
 
 IoStatus VelkoPYXMIPIPanel::startLink(LinkRecord* link, u32, u32) {
-  return getWorkloop()->runAction([&] { return start_gated(link); });
+  const IoStatus status = getWorkloop()->runAction([&] { return start_gated(link); });
+  if (status == IoStatus::ok) PYXExpert::instance()->message_all(kChildren, kPYXMessageTypePanel, 0);
+  return status;
 }
 
 IoStatus VelkoPYXMIPIPanel::start_gated(const LinkRecord* link) {

@@ -24,6 +24,7 @@ bool UnifiedPipeline::init_ignix() {
   pacing_.init(workloop);
   road_.init(workloop);
   headless_.init<&UnifiedPipeline::become_headless_gated>(*this, workloop);
+  panel_start_.init<&UnifiedPipeline::panel_started_gated>(*this, workloop);
   lighting_.init(workloop);
   properties().holds_changes = figures_.holds_changes = [] { return instance().is_aot_active(); };
   rest_.init(workloop);

@@ -35,6 +35,7 @@ class UnifiedPipeline final : public Gexpo,
   GXVStatus set_digital_out_mode(u32 colour_id, u32 timing_id);  // of a display that can be unplugged
   GXVStatus set_brightness_level(u32 level);
   void note_headless() { headless_.trigger(); }  // there is no panel; from any thread
+  void note_panel() { panel_start_.trigger(); }  // it has been started; the same
 
   // For the host (host_requests.cpp)
   u32 system_type() const { return pipe_.system_type; }  // other than 0: not the usual device
@@ -222,6 +223,7 @@ class UnifiedPipeline final : public Gexpo,
   // This pipe has no encoder.
   GXVStatus compress(const VideoMode&, CompressionParameters&) override { return GXV_UNSUPPORTED; }
   void become_headless_gated();
+  void panel_started_gated();
 
   // --- The link's mode (modes.cpp) ----------------------------------------------------------------------------------
   GXVStatus mode_chosen(u32 colour_id, u32 timing_id) override;
@@ -240,7 +242,7 @@ class UnifiedPipeline final : public Gexpo,
   GXV::Property<GXV::RuntimeProperty::darkBoot> starts_dark_{pipe_.properties, false};
   GXV::Property<GXV::RuntimeProperty::registerTraceEnable> traces_registers_{pipe_.properties, false};
   Ref<VideoInterface> video_ = make<VideoInterfaceNone>();
-  GXV::UPInterruptEventSource headless_;
+  GXV::UPInterruptEventSource headless_, panel_start_;
 
   PublishedFigures figures_;
   GXV::FrameInfoBuffer frame_info_{pipe_.properties};

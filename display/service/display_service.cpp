@@ -42,6 +42,7 @@ class VelkoPYXDisplayService : public ZLKDTService {
     constexpr u64 kBootLoaderIsDone = 0x2'0001;
     if (type == kPYXMessageTypeHeadless) tell_headless(framebuffer, argument);
     if (type == kPYXMessageTypeStage && argument == kBootLoaderIsDone) framebuffer.kick_swap_begin();
+    if (type == kPYXMessageTypePanel) framebuffer.note_panel();
     if (type == kAvLinkSwitched) framebuffer.video().link_switched();
     if (const ZLKString* const key = type == kPYXMessageTypeProperty ? changed_property(argument) : nullptr)
       framebuffer.pipe().calibration_changed(key->getCStringNoCopy());

@@ -14,6 +14,7 @@ class VideoInterfaceYOKA final : public VideoInterface {
   u32 type_tag() const override { return 'VIDI'; }
 
   bool is_link_ready() const override { return __atomic_load_n(&is_active_, __ATOMIC_ACQUIRE); }
+  bool lights_panel() const override { return true; }
   bool set_mode(u32 colour_id, u32 timing_id) override;
   bool is_plugged() const override;
   bool can_stay_on() const override;

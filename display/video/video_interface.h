@@ -54,6 +54,7 @@ class VideoInterface : public RefCounted {
   };
 
   virtual bool is_link_ready() const = 0;
+  virtual bool lights_panel() const { return false; }  // false: whoever starts the link does
   virtual bool set_mode(u32 colour_id, u32 timing_id) = 0;
   virtual bool is_plugged() const { return is_link_ready(); }
   virtual std::vector<VideoTiming> timings() const { return {}; }  // none: the link does not say

@@ -64,6 +64,23 @@ TEST(Lighting, ComesWithSomethingToSee) {
   }
 }
 
+TEST(Lighting, LeavesThePanelAsBrightWhoeverLightsIt) {
+  constexpr u32 k300Nits = 492, kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
+  for (const bool by_host : {false, true}) {
+    Display display;
+    display.session.boot();
+    display.driver.link.answer(driver_calls::lights_panel, [=] { return by_host; });
+    display.start();
+    display.driver.link.call(host_calls::set_fixed, kBrightness, 300u << 16);
+    for (int again = 0; again < 2; ++again) {
+      EXPECT_TRUE(display.driver.wait(display.driver.show({{display.white()}})).is_shown);
+      EXPECT_TRUE(display.session.run_until([&] { return display.panel.brightness() == k300Nits; }))
+          << by_host << again;
+      for (const bool on : {false, true}) display.driver.switch_power(on);
+    }
+  }
+}
+
 // However fast the host changes its mind.
 TEST(Lighting, ComesToWhatTheHostHasSaidLast) {
   constexpr u32 kChanges = 600;

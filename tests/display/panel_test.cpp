@@ -128,6 +128,26 @@ TEST(Panel, MovesItsBrightnessSoThatNobodySeesAStep) {
   }
 }
 
+// It forgets it itself, with each start of its link.
+TEST(Panel, IsAsBrightAfterARestartOfItsLink) {
+  constexpr u32 k300Nits = 492;
+  Display display;
+  host::PanelDriver panel(display);
+  const auto is_bright = [&] { return display.panel.brightness() == k300Nits; };
+  EXPECT_EQ(panel.set_power(true), IoStatus::ok);
+  EXPECT_EQ(panel.start(), IoStatus::ok);
+  EXPECT_EQ(panel.move_to(300, 0), IoStatus::ok);
+  EXPECT_TRUE(display.session.run_until(is_bright));
+  for (const bool loses_power : {false, true}) {
+    EXPECT_EQ(panel.stop(), IoStatus::ok);
+    if (loses_power)
+      for (const bool on : {false, true}) EXPECT_EQ(panel.set_power(on), IoStatus::ok);
+    EXPECT_FALSE(is_bright());
+    EXPECT_EQ(panel.start(), IoStatus::ok);
+    EXPECT_TRUE(display.session.run_until(is_bright)) << loses_power;
+  }
+}
+
 TEST(Panel, ThatDoesNotAnswerLeavesTheSystemWithoutOne) {
   Display display("av_log_level=3");
   host::PanelDriver panel(display);

@@ -34,6 +34,11 @@ bool UnifiedPipeline::is_lit_by_host() {
   return link_calls_allowed && !is_aot_active() && call_host(driver_calls::lights_panel);
 }
 
+// It has forgotten how bright it is to be, and whoever else lights it does not know.
+void UnifiedPipeline::panel_started_gated() {
+  if (!video_->lights_panel() || is_lit_by_host()) pipe_.brightness().tell_panel();
+}
+
 void UnifiedPipeline::set_display_visible_gated(bool on) {
   if (!on && is_lit_by_host() && pipe_.is_lcd) return;
   video_->set_visible(on);
