@@ -2,6 +2,8 @@
 
 #include <cstring>
 
+#include "common/durations.h"
+
 IoStatus SMCSetting::send(SMCKeyRequest::Completion completion, void* context) const {
   SMCKeyRequest request{
       .completion = completion, .context = context, .key = key_, .is_write = true, .length = length_};
@@ -11,12 +13,11 @@ IoStatus SMCSetting::send(SMCKeyRequest::Completion completion, void* context) c
 }
 
 void SMCSetting::take_answer(void* self, IoStatus status, const void*, u64) {
-  constexpr u64 kPause = 1'000'000;  // microseconds
   if (status != IoStatus::no_space && status != IoStatus::timed_out) return;
   SMCSetting& setting = *static_cast<SMCSetting*>(self);
   if (!setting.again_.action) {
     setting.again_.init<&SMCSetting::send_again>(&setting);
     RunLoop::getCurrent().addEventSource(setting.again_);
   }
-  setting.again_.after(kPause);
+  setting.again_.after(kSecond);
 }

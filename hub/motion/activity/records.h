@@ -2,10 +2,11 @@
 #pragma once
 #include <cstddef>
 
+#include "common/durations.h"
 #include "hub/motion/activity/activity_code.h"
 
 // Whoever is not felt for longer than that may have done anything meanwhile: the accelerometer may be suspended.
-constexpr u64 kLongestAbsence = 5'000'000;  // microseconds
+constexpr u64 kLongestAbsence = 5 * kSecond;
 
 struct MotionStateRecord {
   u32 activityCode = 0;
