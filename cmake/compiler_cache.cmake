@@ -1,8 +1,7 @@
 # All checkouts of one machine share what they have compiled. For that, nothing that a compiler is told or answers may
 # depend on the checkout's place.
 set(CMAKE_ASM_COMPILER_LAUNCHER ${CMAKE_SOURCE_DIR}/cmake/compile)
-set(CMAKE_CXX_COMPILER_LAUNCHER env GLIBC_TUNABLES=glibc.malloc.hugetlb=1  # with large pages Clang takes a tenth less time
-  ${CMAKE_SOURCE_DIR}/cmake/compile)
+set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_SOURCE_DIR}/cmake/compile)
 add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}=. -ffile-prefix-map=..=. -ffile-compilation-dir=.)
 
 # A precompiled header is another one in each checkout, since it holds that one's place. So the cache looks at the headers
