@@ -73,7 +73,7 @@ TEST_F(GpuSpeed, OfCommands) {
       {"write memory", {word(KPQSKUCommandTypeMemWrite64, none), low, high}, 100},
       {"read memory", {word(KPQSKUCommandTypeMemRead64, none), low, high}, 100},
       {"condition", {word(KPQSKUCommandTypeSetCondition, none)}, 50},
-      {"calculate", {word(KPQSKUCommandTypeAlu, immediate), 1, 0}, 62},
+      {"calculate", {word(KPQSKUCommandTypeAlu, immediate), 1, 0}, 61},
       {"add", {word(KPQSKUCommandTypeAddImmediate, none)}, 50},
       {"branch", {word(KPQSKUCommandTypeBranch, [](GpuStreamWord& it) { it.distance = 4; })}, 40},
       {"trace", {word(KPQSKUCommandTypeTrace, none), 0, 0, 0, 0, 0, 0, 0, 0}, 60},
