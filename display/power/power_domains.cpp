@@ -23,7 +23,7 @@ constinit PowerNode domains[8] = {
     {.id = 124, .parent = 78, .flags = kVirtualDomain},
 };
 
-constexpr u32 shown(u32 id) { return id - 73; }  // in the log
+constexpr u32 shown(u32 id) { return id ? id - 73 : 0; }  // in the log
 
 [[gnu::format(printf, 2, 3)]] void log(u32 level, const char* format, ...) {
   if (ksqpmgr_log_level < level) return;
@@ -89,7 +89,7 @@ void ksqpmgr_enable_parent(u32 id) {
   PowerNode& domain = parent(id);
   log(kDetails,
       domain.parent ? "%s  parent's[%d] parent=%d" : "%s  ROOT Parent reached. parent's[%d] parent=%d",
-      __func__, shown(id), domain.parent);
+      __func__, shown(id), shown(domain.parent));
   if (domain.parent) ksqpmgr_enable_parent(domain.parent);
   ksqpmgr_set_ps_reg(id, KSQ_DEVICE_ON, domain.flags);
   ++domain.users;
@@ -102,7 +102,7 @@ void KSQPMGR_enable_device(u32 id) {
   const u32 level = level_of(domain);
   log(kDetails, "%s  device_id=%d, curr_ps_level=%x", __func__, shown(id), level);
   if (domain.is_user || (!domain.users && level == KSQ_DEVICE_ON)) return;
-  log(kDetails, "%s  device_id=%d, parent_id=%d", __func__, shown(id), domain.parent);
+  log(kDetails, "%s  device_id=%d, parent_id=%d", __func__, shown(id), shown(domain.parent));
   if (domain.parent) ksqpmgr_enable_parent(domain.parent);
   ksqpmgr_set_ps_reg(id, KSQ_DEVICE_ON, domain.flags);
   ++domain.users;
