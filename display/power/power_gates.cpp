@@ -29,7 +29,7 @@ IoStatus switch_list(PMGRService& manager, u32 mode) {
     return IoStatus::error;
   }
   const std::vector<u8> list = read_config_data(list_key);
-  if (list.size() / sizeof(u32) != count) return missing(list_key, "missing / node_count mismatch");
+  if (list.size() / sizeof(u32) < count) return missing(list_key, "missing / node_count mismatch");
   std::vector<u32> nodes(count);
   read_config_u32_array(list_key, nodes);
   for (const u32 node : nodes)

@@ -11,6 +11,7 @@
 #include "display/registry/runtime_properties.h"
 #include "host/display/machine.h"
 #include "kit/system/commands.h"
+#include "soc/display/map.h"
 #include "tests/display/surfaces.h"
 
 namespace {
@@ -142,6 +143,21 @@ TEST_F(Booting, MayNameAPowerGateThatIsNotThere) {
   EXPECT_EQ(machine.sessions(35)["disp0-service"].set("power-gates", bytes_of(4711u)), IoStatus::ok);
   for (const bool on : {false, true}) EXPECT_EQ(loader.request(kBootSetPower, BootPower{on}), IoStatus::ok);
   EXPECT_TRUE(loader.ask<BootDetection>(kBootDetect).is_connected);
+}
+
+TEST_F(Booting, SwitchesAsManyPowerGatesAsItIsToldTo) {
+  const auto set = [&](const char* key, auto value) {
+    EXPECT_EQ(machine.sessions(35)["disp0-service"].set(key, bytes_of(value)), IoStatus::ok);
+  };
+  set("power-node-split", 1u);
+  set("power-gates-disp0", std::array{123u, 4711u});
+  for (const u32 count : {1, 2}) {
+    set("power-gates-len-disp0", count);
+    for (const bool on : {false, true}) {
+      EXPECT_EQ(loader.request(kBootSetPower, BootPower{on}), IoStatus::ok);
+      EXPECT_EQ(machine.chip.power_manager.is_on(soc::map::kDisplayPipePower), on);
+    }
+  }
 }
 
 TEST_F(Booting, FindsTheDisplayAgainWhenItConnectsAnew) {
