@@ -93,7 +93,7 @@ GXVStatus Gexpo::is_surface_releasable(u32 surface_id, bool* releasable) const {
         layer = i;
         return false;
       }
-    return layer && request.has(*layer);
+    return layer && request.has(*layer) && request.submission != SwapRequest::kIsRefused;
   };
   *releasable = road_.pending() && takes_its_place(*road_.pending());
   for (const GXV::SwapList* const list :

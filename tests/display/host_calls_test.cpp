@@ -247,7 +247,8 @@ TEST_F(HostCalls, ReleaseNoSurfaceThatIsStillToBeShown) {
     EXPECT_FALSE(is_releasable(first));
     machine.session.run_for(soc::kMillisecond);
   }
-  EXPECT_FALSE(is_releasable(first));
+  EXPECT_NE(driver.submit(driver.start_swap(), {{.surface = second, .source = {0, 0, 65, 64}}}), HostCode());
+  EXPECT_FALSE(is_releasable(first)) << "what is refused takes nobody's place";
   const u32 next = driver.show({{second}});
   while (!driver.completions.contains(next)) {
     EXPECT_TRUE(is_releasable(first)) << "something else takes its place";
