@@ -3,7 +3,6 @@
 #include <iterator>
 
 #include "display/link/link.h"
-#include "display/link/power.h"
 #include "display/pipeline/unified_pipeline.h"
 #include "display/protocol/host_calls.h"
 #include "display/registry/platform_functions.h"
@@ -31,7 +30,6 @@ GXV::GXVBlockManager& block_data() { return pipe().block_data; }
 GXV::UPBlock_Config& configuration() { return pipe().configuration(); }
 GXV::UPBlock_Blend_v1& blender() { return pipe().blender(); }
 GXV::UPBlock_VFTG_v1& timing_generator() { return pipe().timing_block(); }
-GXV::PYXPowerManager& power_manager() { return GXV::PYXPowerManager::instance(); }
 GXV::PlatformFunctionRelay& platform_functions() { return GXV::PlatformFunctionRelay::instance(); }
 GXV::UPBlock_BICS_v4& burn_in() { return pipe().burn_in(); }
 

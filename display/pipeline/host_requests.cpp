@@ -2,6 +2,7 @@
 #include "display/expert/platform_expert.h"
 #include "display/library/log.h"
 #include "display/library/trace.h"
+#include "display/link/power.h"
 #include "display/pipeline/unified_pipeline.h"
 #include "display/platform/gxv_boot_args.h"
 #include "display/registry/host_services.h"
@@ -120,6 +121,12 @@ void UnifiedPipeline::host_power_changed() {
   figures_.flush();
   pipe_.temperature().host_woke_up();
   kick_swap_begin();
+}
+
+// Without this coprocessor nobody would look after the display.
+void UnifiedPipeline::quiesce(bool is_full) {
+  if (is_full) workloop.runAction([this] { static_cast<void>(set_power_state_gated(0, false, {})); });
+  GXV::PYXPowerManager::instance().quiesce(is_full);
 }
 
 void UnifiedPipeline::hold_core(bool on) {

@@ -27,10 +27,11 @@ class UnifiedPipeline final : public Gexpo,
  public:
   static UnifiedPipeline& instance();
 
-  bool init_ignix();          // the host's boot loader may use the display from now on
-  bool start_ignix();         // the same; again only if that has failed
-  bool start_tarmac_gated();  // its driver is there
-  void stop();                // the driver goes; another one may come
+  bool init_ignix();           // the host's boot loader may use the display from now on
+  bool start_ignix();          // the same; again only if that has failed
+  bool start_tarmac_gated();   // its driver is there
+  void stop();                 // the driver goes; another one may come
+  void quiesce(bool is_full);  // the host is about to sleep; or to take this coprocessor's power, too
 
   GXVStatus set_digital_out_mode(u32 colour_id, u32 timing_id);  // of a display that can be unplugged
   GXVStatus set_brightness_level(u32 level);

@@ -224,4 +224,15 @@ TEST_F(SleepingHost, IsNotCalled) {
   machine.session.run_for(5 * soc::kSecond / 2);
   EXPECT_EQ(questions, 2u);  // how warm it is
 }
+
+// For itself it leaves the display on. Before it switches the display's coprocessor off, it has the panel dark.
+TEST_F(SleepingHost, LeavesNoPanelOnWithoutItsCoprocessor) {
+  EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
+  leave_frame(2, soc::kSecond);
+  driver.link.call(host_calls::quiesce, true);
+  EXPECT_FALSE(machine.panel.is_on());
+  machine.session.run_for(2 * soc::kSecond);
+  EXPECT_FALSE(machine.panel.is_on() || machine.chip.power_manager.is_on(soc::map::kDisplayPipePower));
+  EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
+}
 }  // namespace
