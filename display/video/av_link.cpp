@@ -71,7 +71,7 @@ void VideoInterfaceYOKA::published(Link& link) {
 void VideoInterfaceYOKA::terminated(Link& link) {
   log_error("GXV: YOKAVideoInterface terminated\n");
   gate_.runAction([&] {
-    if (link_.get() != &link) return;
+    if (link_ && link_.get() != &link) return;  // none: it could not be used
     log_error("%s: display HPD removed yoka=%p\n", "unplug_gated", static_cast<void*>(&link));
     is_plugged_ = was_plugged_ = false;
     close_link();
@@ -257,13 +257,12 @@ bool VideoInterfaceYOKA::set_mode(u32 colour_id, u32 timing_id) {
       log_error("%s: HPD removed during mode-set\n", "set_mode");
       return false;
     }
-    const ZLKArray &colours = link_->copyColorElements(), &timings = link_->copyTimingElements();
-    if (!colours.getCount() || !timings.getCount()) {
+    if (!link_ || !link_->copyColorElements().getCount() || !link_->copyTimingElements().getCount()) {
       log_error("%s: WARNING: no color or timing modes from the link\n", "set_mode");
       return false;
     }
-    const auto colour = choose<Colour>(colours, colour_id);
-    const auto timing = choose<Timing>(timings, timing_id);
+    const auto colour = choose<Colour>(link_->copyColorElements(), colour_id);
+    const auto timing = choose<Timing>(link_->copyTimingElements(), timing_id);
     if (!colour || !timing) {
       log_error("%s: WARNING no color or timing mode found\n", "set_mode");
       return false;

@@ -53,7 +53,7 @@ TEST_F(ExternalDisplay, TellsTheHostWhatThePipeCanMakeOfIt) {
   std::vector<u64> widths;
   for (const auto& timing : shown.at("TimingElements").members)
     widths.push_back(timing["HorizontalAttributes"]["Active"].number);
-  EXPECT_EQ(widths, (std::vector<u64>{396, 576}));
+  EXPECT_EQ(widths, (std::vector<u64>{396, 576, 400}));
   EXPECT_EQ(shown.at("DisplayAttributes")["ProductAttributes"]["ProductName"].text, "LG TV");
   EXPECT_EQ(shown.at("GXVUUID").text, shown.at("EDID UUID").text);
 
@@ -92,6 +92,22 @@ TEST_F(ExternalDisplay, ShowsPicturesInTheModeThatTheHostChooses) {
     EXPECT_FALSE(driver.is_on);
     EXPECT_FALSE(driver.figures.contains("DisplayWidth"));
   }
+}
+
+// It is gone until it is plugged in again, and then as good as new.
+TEST_F(ExternalDisplay, ComesBackAfterItsLinkHasNotStarted) {
+  constexpr u32 kLost = 1000 + 400;
+  plug(true);
+  driver.connect();
+  const u32 its_colour = colour();
+  for (int again = 0; again < 2; ++again)
+    EXPECT_EQ(driver.link.call(host_calls::set_digital_out_mode, its_colour, kLost), HostCode(GXV_REFUSED));
+  EXPECT_EQ(driver.plug_news, (std::vector{true, false}));
+  plug(false);
+  plug(true);
+  EXPECT_EQ(driver.plug_news, (std::vector{true, false, true}));
+  EXPECT_EQ(set_mode(kTiming), HostCode());
+  EXPECT_TRUE(shows_pictures());
 }
 
 TEST_F(ExternalDisplay, DoesNotRefreshItself) {

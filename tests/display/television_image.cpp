@@ -38,6 +38,8 @@ class Cable : public PYXAVDevice {
   bool handleStart(ZLKService*) override { return true; }
 };
 
+constexpr u32 kLostWidth = 400;  // of pictures that do not get through the cable
+
 class Transmitter : public PYXAVController {
  public:
   constexpr Transmitter() = default;
@@ -53,6 +55,7 @@ class Transmitter : public PYXAVController {
   bool getLinkStatus(const PYXAVDevice&, u32 kind) override { return kind == kAvVideo && is_running_; }
   IoStatus startLink(PYXAVDevice& device, LinkRecord& link) override {
     if (link.kind != kAvVideo) return PYXAVController::startLink(device, link);
+    if (link.video.timing.axes[0].active == kLostWidth) return IoStatus::io_error;
     link_ = link;
     return is_running_ = true, IoStatus::ok;
   }
@@ -83,7 +86,7 @@ class Transmitter : public PYXAVController {
 // Small pictures, of which a display pipe can make all but the widest. Their identifiers are beyond the others'.
 void add_small_timings(ZLKArray& to) {
   constexpr u32 kBlank = 64, kRate = 60, kFirstId = 1000;
-  for (const auto& [width, height] : {std::pair{396u, 484u}, {576, 640}, {577, 484}}) {
+  for (const auto& [width, height] : {std::pair{396u, 484u}, {576, 640}, {577, 484}, {kLostWidth, 484}}) {
     TimingRecord record{};
     record.axes[0].active = width;
     record.axes[1].active = height;
