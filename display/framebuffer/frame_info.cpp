@@ -16,14 +16,19 @@ GXVStatus FrameInfoBuffer::property_changed(RuntimeProperty, bool) {
   return upload_trace(is_wanted_, kFile) == IoStatus::ok ? GXV_OK : GXV_ERROR;
 }
 
+// While the host gets the records, it may call back and switch again.
 IoStatus FrameInfoBuffer::upload_trace(bool on, const char* name) {
+  if (is_uploading_) return on ? IoStatus::not_ready : IoStatus::ok;
   if (on == static_cast<bool>(ring_)) return IoStatus::ok;
   if (on) {
     ring_ = std::make_unique<FrameInfo[]>(kMostRecords);
     written_ = 0;
     return IoStatus::ok;
   }
-  if (name && written_ && !upload(name)) return IoStatus::error;
+  is_uploading_ = true;
+  const bool is_done = !name || !written_ || upload(name);
+  is_uploading_ = false;
+  if (!is_done) return IoStatus::error;
   ring_ = nullptr;
   return IoStatus::ok;
 }

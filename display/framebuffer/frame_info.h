@@ -27,6 +27,7 @@ class FrameInfoBuffer final : PropertyOwner {
   Property<RuntimeProperty::frameInfoTraceEnable> is_wanted_;
   std::unique_ptr<FrameInfo[]> ring_;  // null: off
   u64 written_ = 0;                    // records since then
+  bool is_uploading_ = false;
 };
 
 }  // namespace GXV

@@ -244,7 +244,15 @@ TEST_F(RunModes, ThePipeIsResetWhenTheControllerAsksForIt) {
 TEST_F(RunModes, TheHostGetsTheControllersFiguresOfEachFrame) {
   std::vector<FrameInfo> records;
   std::string path;
-  driver.link.answer(driver_calls::frame_info_start, [](u64, u32, u32) { return 1u; });
+  const auto trace = [&](bool on) {
+    return driver.link.call(host_calls::set_boolean,
+                            static_cast<u32>(GXV::RuntimeProperty::frameInfoTraceEnable), on);
+  };
+  driver.link.answer(driver_calls::frame_info_start, [&](u64, u32, u32) {
+    EXPECT_EQ(trace(false), HostCode());
+    EXPECT_EQ(trace(true), HostCode(GXV_ERROR));  // not yet
+    return 1u;
+  });
   driver.link.answer(driver_calls::frame_info_chunk, [&](const FrameInfoChunk& chunk) {
     records.insert(records.end(), chunk.records.begin(), chunk.records.begin() + chunk.count);
     return 1u;
@@ -253,10 +261,6 @@ TEST_F(RunModes, TheHostGetsTheControllersFiguresOfEachFrame) {
     path = file.path;
     return 1u;
   });
-  const auto trace = [&](bool on) {
-    return driver.link.call(host_calls::set_boolean,
-                            static_cast<u32>(GXV::RuntimeProperty::frameInfoTraceEnable), on);
-  };
   EXPECT_EQ(set_normal(true), HostCode());
   let_all_come_up();
   controller.tells_figures = true;
