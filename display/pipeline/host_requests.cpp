@@ -66,7 +66,17 @@ bool UnifiedPipeline::update_display_temperature() {
   return true;
 }
 
-bool UnifiedPipeline::set_timing_enabled(bool on) { return has_timings() && pipe_.set_timing_enabled(on); }
+// The display's controller needs timings to give the frames back.
+bool UnifiedPipeline::set_timing_enabled(bool on) {
+  if (!has_timings()) return false;
+  if (!on && pipe_.run_modes().is_normal()) {
+    clear_up_pending_swap_gated();
+    pipe_.run_modes().will_stop_timings();
+  }
+  const bool has_changed = pipe_.set_timing_enabled(on);
+  if (on && has_changed) static_cast<void>(pipe_.run_modes().set_target_run_mode());
+  return has_changed;
+}
 
 namespace {
 const char* name_of(u32 id) {

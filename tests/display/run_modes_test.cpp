@@ -241,6 +241,21 @@ TEST_F(RunModes, ThePipeIsResetWhenTheControllerAsksForIt) {
   }
 }
 
+// The controller changes modes between two frames, of which there are none without timings.
+TEST_F(RunModes, OutliveTimingsThatTheHostStops) {
+  EXPECT_EQ(set_normal(true), HostCode());
+  for (const bool comes_back : {true, false}) {
+    const u32 swap = driver.show({}, 1);
+    EXPECT_TRUE(driver.link.call(host_calls::set_timing_enabled, false));
+    EXPECT_TRUE(driver.wait(swap).is_shown);
+    if (comes_back) EXPECT_TRUE(driver.link.call(host_calls::set_timing_enabled, true));
+    EXPECT_EQ(controller.is_normal(), comes_back);
+  }
+  driver.switch_power(false);
+  driver.switch_power(true);
+  EXPECT_TRUE(driver.wait(driver.show({}, 2)).is_shown);
+}
+
 TEST_F(RunModes, TheHostGetsTheControllersFiguresOfEachFrame) {
   std::vector<FrameInfo> records;
   std::string path;
