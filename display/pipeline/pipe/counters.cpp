@@ -9,10 +9,11 @@ namespace GXV {
 void UPPipe::enable_counters(const std::array<u32, kCounters>& wanted) {
   counter_mask_ = 0;
   for (u32 i = 0; i < kCounters; ++i) counter_mask_ |= u32{wanted[i] != 0} << i;
-  for (UPBlock_GenPipe_v2& plane : planes_) plane.hold(wanted[0] + wanted[1] + wanted[2] != 0);
-  blend_.hold(wanted[3] != 0);
-  colour_manager_.hold(wanted[4] != 0);
-  config_.hold(wanted[5] != 0);
+  const auto hold = [this](UPBlock& block, u32 counters) { block.hold(adds_up_all_ || counters); };
+  for (UPBlock_GenPipe_v2& plane : planes_) hold(plane, wanted[0] + wanted[1] + wanted[2]);
+  hold(blend_, wanted[3]);
+  hold(colour_manager_, wanted[4]);
+  hold(config_, wanted[5]);
 }
 
 u32 UPPipe::read_block_status(u32 kind, u32 index) {

@@ -101,8 +101,8 @@ bool UPPipe::did_boot(std::string_view name) {
   };
   block_data.add<&UPPipe::get_headroom>(38, *this);
   faults_.did_boot();
-  if (gxv_boot_arg("gxv_force_crcs", 0))
-    for (UPBlock* const block : blocks_) block->hold(true);
+  adds_up_all_ = gxv_boot_arg("gxv_force_crcs", 0) != 0;
+  for (UPBlock* const block : blocks_) block->hold(adds_up_all_);
   if (!for_all_blocks(__func__, "did_boot", &UPBlock::did_boot)) return false;
   lateral_leakage_.did_boot();
   temperature_.did_boot(framebuffer_.workloop);

@@ -159,6 +159,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   u32 pending_interrupts_ = 0;              // changed atomically
   u64 frame_start_ = 0, last_capture_ = 0;  // ticks; the latter of a frame that stays for a while
   u32 counter_mask_ = 0, host_percentage_ = 0;
+  bool adds_up_all_ = false;  // frames, in every block, whatever the host's driver counts
   u32 burn_in_option_ = 0;  // who keeps the history of the panel's wear
   Ref<KSQMemoryMap> first_compensation_;
   u32 frame_index_ = 0;  // programmed last
