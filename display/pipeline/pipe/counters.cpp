@@ -63,7 +63,7 @@ void UPPipe::fill_swap_info(SwapInfoBlobV2& info, bool is_current) {
   info.counters[10] = host_percentage_;
   if (!info.frame.counter_mask || !framebuffer_.has_timings()) return;
   for (u32 i = 0; i < 6; ++i) info.counters[i] = read_block_status(i, i < 3 ? info.frame.planes[i] : 0);
-  if (!is_current) return;
+  if (!is_current || is_headless) return;
   info.blend_counter = info.counters[3];
   info.configuration_counter = info.counters[5];
 }
