@@ -268,6 +268,19 @@ TEST_P(Ageing, ADamagedHistoryIsNotApplied) {
       std::all_of(words.begin() + first_sample(), words.end() - 2, [](u32 word) { return word == 0; }));
 }
 
+TEST(Ageing, IsLookedAfterEvenIfTheDriverComesWhileTheDisplayIsOff) {
+  host::DisplayMachine machine;
+  host::DisplayDriver& driver = machine.driver;
+  machine.session.boot();
+  driver.connect();
+  driver.switch_power(false);
+  EXPECT_TRUE(driver.link.call(host_calls::late_init_tarmac));
+  driver.switch_power(true);
+  driver.link.call(host_calls::forward_query, 1, 0);
+  EXPECT_EQ(driver.burn_in.bring_history({}), HostCode());
+  EXPECT_TRUE(driver.burn_in.wait_until_idle());
+}
+
 TEST(Ageing, IsFasterWhereThePanelIsWarm) {
   constexpr u64 kWear = 0x92510;  // of red at the lowest temperature; 32 are 1
   host::DisplayMachine machine;

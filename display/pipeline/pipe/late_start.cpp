@@ -30,7 +30,7 @@ void UPPipe::choose_burn_in() {
 }
 
 bool UPPipe::start_burn_in() {
-  if (!burn_in_.can_access_hw()) return true;
+  if (is_headless) return true;
   burn_in_.set_statistics_allowed(call_host(driver_calls::takes_burn_in_statistics));
   if (burn_in_.has_processor()) return true;
   reload_bics_param_set(*this);
