@@ -135,7 +135,11 @@ class Property : PropertyValue {
   Property(const Property&) = delete;
 
   operator Value() const { return static_cast<Value>(value); }
-  void reset(Value to) { value = to; }  // tells nobody
+  void reset(Value to) { value = to; }             // tells nobody
+  void set_by_owner(PropMgr& manager, Value to) {  // and tells the host
+    value = to;
+    manager.propertyChanged(*this);
+  }
 };
 
 }  // namespace GXV

@@ -6,6 +6,7 @@
 #include <random>
 
 #include "display/protocol/registry_calls.h"
+#include "display/registry/runtime_properties.h"
 #include "host/display/machine.h"
 #include "host/text.h"
 
@@ -152,6 +153,21 @@ TEST(PropertyChanges, ReachADriverThatComesLater) {
   machine.driver.connect();
   std::erase_if(told, [&](const auto& each) { return !std::ranges::count(kChanged, each.first); });
   EXPECT_EQ(told, (std::multimap<u32, u32>{{15, 2}, {20, 1}, {63, 4}}));
+}
+
+// Whoever has changed it.
+TEST_F(HostCalls, AreNotNeededToLearnAProperty) {
+  using Type = GXV::RuntimePropertyType;
+  driver.registry.node["swmpr-t-nclks"] = {1000};
+  driver.registry.node["frame-duration-nclks"] = {400'000};
+  EXPECT_TRUE(link.call(host_calls::late_init_tarmac));
+  for (const auto& [id, told] : driver.properties) {
+    const Type type = GXV::getRuntimePropertyType(static_cast<GXV::RuntimeProperty>(id));
+    const u32 value = type == Type::boolean  ? link.call(host_calls::get_boolean, id)
+                      : type == Type::uint32 ? link.call(host_calls::get_uint32, id)
+                                             : link.call(host_calls::get_fixed, id);
+    EXPECT_EQ(told, value) << id;
+  }
 }
 
 TEST_F(HostCalls, LeaveATrace) {

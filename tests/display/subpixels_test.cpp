@@ -57,9 +57,11 @@ struct Subpixels : testing::Test {
 };
 
 TEST_F(Subpixels, AreCorrectedAsTheHostSays) {
+  constexpr u32 kSwitch = static_cast<u32>(GXV::RuntimeProperty::enableSPUC);
   driver.wait(driver.show({{all_grey(120)}}));
   EXPECT_EQ(machine.pipe.picture.at(7, 8), 0x78'7878u);
   bring();
+  EXPECT_EQ(driver.properties.at(kSwitch), 1u);
   driver.wait(driver.show({{all_grey(120)}}));
   EXPECT_EQ(machine.pipe.get(0x98010), 300u * 1023 / 1500);  // this panel counts its brightness in codes
   expect_corrected(120);
@@ -81,7 +83,6 @@ TEST_F(Subpixels, AreCorrectedAsTheHostSays) {
   EXPECT_EQ(status.count, 1u);
   EXPECT_EQ(status.current_highest, 650.0f);
 
-  constexpr u32 kSwitch = static_cast<u32>(GXV::RuntimeProperty::enableSPUC);
   EXPECT_EQ(driver.link.call(host_calls::set_boolean, kSwitch, false), HostCode());
   driver.wait(driver.show({{all_grey(120)}}));
   EXPECT_EQ(machine.pipe.picture.at(7, 8), 0x78'7878u);

@@ -141,7 +141,7 @@ void UPBlock_SPUC_v1::finished(bool is_good) {
   SPUCDataset& dataset = *std::exchange(building_, nullptr);
   if (!is_good) return;
   dataset.is_ready = has_data_ = true;
-  is_wanted_.reset(true);
+  is_wanted_.set_by_owner(pipe.properties, true);
   settings_changed = true;
   pipe.request_kpe();
 }

@@ -49,7 +49,7 @@ void PanelBrightness::will_power_off() {
 
 bool PanelBrightness::update_limits() {
   const bool is_known = scale_.update_brightness_limits();
-  cap_.reset(pipe_.highest_brightness);
+  cap_.set_by_owner(pipe_.properties, pipe_.highest_brightness);
   return is_known;
 }
 

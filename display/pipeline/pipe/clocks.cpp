@@ -43,7 +43,7 @@ void PipeClocks::updateFrequencies(const Timing* timing) {
   if (video_clock_) {
     const int halvings = std::min(std::countr_zero(video_clock_), std::countr_zero(pixel_clock_));
     const u64 ratio = (pixel_clock_ >> halvings << 16) / (video_clock_ >> halvings);
-    ratio_.reset(static_cast<u32>(ratio));
+    ratio_.set_by_owner(pipe_.properties, static_cast<u32>(ratio));
     widest_downscaled_ = static_cast<u32>(ratio * 2 * pipe_.width >> 16);
   }
   pipe_.publish("MaxVideoSrcDownscalingWidth", widest_downscaled_);

@@ -34,7 +34,7 @@ void RunModes::choose() {
   const bool is_wanted = gxv_boot_arg("gxv_force_normal_mode", is_usual) && !is_unavailable_;
   target_ = is_wanted ? RunMode::normal : RunMode::automatic;
   if (framebuffer_.is_refreshed()) static_cast<void>(set_run_mode_safe(target_));
-  normal_mode_.reset(target_ == RunMode::normal);
+  normal_mode_.set_by_owner(pipe_.properties, target_ == RunMode::normal);
 }
 
 GXVStatus RunModes::apt_normal_mode_changed() {
