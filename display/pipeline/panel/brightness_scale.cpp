@@ -60,8 +60,7 @@ void BrightnessScale::update_brightness_scale() {
   if (const u32 white = pipe_.white_luminance; std::exchange(white_, white) != white) forget();
   if (!std::exchange(has_changed_, false)) return;
   const u32 scale = this->scale();
-  const float nits = static_cast<float>(brightness_gain(panel_, scale, level_)) / 65536;
-  shown_nits_ = limit_ != 0 ? std::min(nits, limit_) : nits;
+  shown_nits_ = std::min(static_cast<float>(brightness_gain(panel_, scale, level_)) / 65536, limit_);
   trace(0x3180'020C, level_, scale, static_cast<u32>(shown_nits_ * 65536));
   show_(shown_nits_);
   compensator_.set_factor(backlight_factor(scale));
@@ -87,7 +86,7 @@ bool BrightnessScale::update_brightness_limits() {
             limits.lowest ? "" : "not ", highest, limits.highest ? "" : "not ");
   panel_.lowest = lowest / 65536.0;
   panel_.highest = highest / 65536.0;
-  limit_ = 0;
+  limit_ = static_cast<float>(panel_.highest);
   pipe_.highest_brightness = highest;
   correct();
   forget();

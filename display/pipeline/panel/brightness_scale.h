@@ -48,7 +48,7 @@ class BrightnessScale {
   BacklightCompensator& compensator_;
   const ShowNits show_;
   BrightnessGainParams panel_{.highest = 650, .lowest = 0};
-  float limit_ = 0;  // nits; 0: none
+  float limit_ = 650;  // nits
   float missing_light_ = 1, shown_nits_ = 0;
   u32 level_ = 0;     // 0: the host has not said any
   u32 white_ = kOne;  // what its correction leaves of white's light; the panel makes up for it, too

@@ -67,5 +67,8 @@ TEST_F(BrightnessScale, IsLimitedAndComesBackWithThePower) {
   scale.forget();
   scale.update_brightness_scale();
   EXPECT_EQ(shown_nits, 200);
+  scale.set_brightness_limit(0);
+  scale.update_brightness_scale();
+  EXPECT_EQ(shown_nits, 0);
 }
 }  // namespace
