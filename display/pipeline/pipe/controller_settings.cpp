@@ -72,7 +72,7 @@ GXVStatus ControllerSettings::program_M3_SW_regs() {
   apt_default_gray_changed();
   apt_events_changed();
   write_ctrl_cmd(0, false, 0, 0);
-  Options options;
+  Options options{gxv_boot_arg("gxv_panic_m3_err_detect", 0)};
   options.takes_boot_arguments = gxv_boot_args_available();
   options.stops_at_decompression_failures =
       gxv_boot_args_available() && blocks_.faults.stops_at_decompression_failures();
