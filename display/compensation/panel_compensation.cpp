@@ -19,6 +19,7 @@ void PanelCompensation::did_boot() {
   const bool is_by_parts = pipe_.read_node("temperature-compensation", 0) == kByParts;
   has_temperature_.reset(!is_by_parts);
   has_temperatures_.reset(is_by_parts);
+  has_temperatures_too_.reset(is_by_parts);
   temperature.set_enabled(!is_by_parts);
   temperatures.set_enabled(is_by_parts);
   temperature.load();
