@@ -17,6 +17,12 @@ TEST(CurveLut, SamplesBetweenItsKnots) {
   for (const auto& [position, value] : kMoreInTheDark) EXPECT_EQ(lut[position], value);
   EXPECT_EQ(lut[128], 0x8000u);
   EXPECT_EQ(lut[704], 0xC'0000u);
+
+  constexpr LutKnot kFarBeyondWhite[] = {{0, 64 << 20}, {128, 128 << 20}};
+  const CurveLut bright = sample_curve_to_lut(
+      line, {.samples = 129, .knots = kFarBeyondWhite, .full_scale = 1, .output_bits = 8});
+  EXPECT_EQ(bright[64], 96u);
+  EXPECT_EQ(bright[128], 128u);
 }
 
 TEST(CurveLut, PacksAndClamps) {
