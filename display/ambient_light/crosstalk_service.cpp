@@ -57,6 +57,10 @@ class LTQXTalkService : public LTQService {
     is_enabled_ = on;
   }
 
+  void restart() {
+    if (is_enabled_) als_function(kLightEnable, 0, 0);
+  }
+
   void configure(const LTQ::LightStatisticsRecord& record) {
     if (record.rectangles_used > LTQ::kMostRectangles)
       return zlk_log(kLogErrors, "%u rectangles are more than there are", record.rectangles_used);
@@ -97,16 +101,19 @@ class LTQXTalkService : public LTQService {
   // On a thread of the display.
   static void _handleALSStats(void* context, u32 message, const LightFrame* frame) {
     auto* const service = static_cast<LTQXTalkService*>(context);
-    if (!service || !frame)
+    const bool is_aborted = message == kLightAborted;  // which comes without a frame
+    if (!service || (!frame && !is_aborted))
       return zlk_log(kLogErrors, "Invalid ALSS args, pFrame:%p,message:%d,refcon:%p",
                      static_cast<const void*>(frame), message, context);
-    if (message == kLightAborted)
+    if (is_aborted)
       zlk_log(kLogErrors, "Received ALSS cb, message: 0x%x, frame: %p", message,
               static_cast<const void*>(frame));
     if (!service->is_enabled_) return;
     if (message == kLightFrame) return service->tell_sensor(*frame);
-    if (message == kLightAborted)
-      return zlk_log(kLogErrors, "kIOBEVALSAbortCapture recvd, restarting ALSS\n");
+    if (is_aborted) {
+      zlk_log(kLogErrors, "kIOBEVALSAbortCapture recvd, restarting ALSS\n");
+      return service->queue_->enqueue([service] { service->restart(); });
+    }
     zlk_log(kLogErrors, "%s: Unrecognized command %d received for ALSS!\n", __func__, message);
   }
 
