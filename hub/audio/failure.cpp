@@ -44,3 +44,11 @@ IoStatus driver_failure(IoStatus status, const char* function, int line, const c
                  "failed, status: 0x%x, %s(), line %d: ", static_cast<u32>(status), function, line);
   return status;
 }
+IoStatus kernel_failure(const char* call, KSQ_status status, IoStatus failure, const char* function, int line,
+                        const char* file) {
+  if (status == KSQ_ST_OK) return IoStatus::ok;
+  HMX_log_line(kLogError, file, static_cast<u32>(line),
+               "Kessa expression failed status: 0x%x, %s() line %d \"%s\"", static_cast<u32>(status),
+               function, line, call);
+  return failure;
+}

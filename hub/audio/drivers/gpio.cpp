@@ -21,10 +21,6 @@ u32 function_of(u32 function) {
   if (function >= 2 && function <= 10) return function - 1;
   return function == KSQ_PIN_OFF || function == KSQ_PIN_OUTPUT ? function : u32{KSQ_PIN_INPUT};
 }
-
-IoStatus check(const char* call, KSQ_status status) {
-  return driver_failure(Failed::call, call, status == KSQ_ST_OK ? IoStatus::ok : IoStatus::device_error);
-}
 }  // namespace
 
 u32 get_ksq_gpio_cfg_mask(u32 word) {
@@ -44,13 +40,15 @@ IoStatus Gpio::get(u32 pin, u32& value) const {
   u8 level = 0;
   const KSQ_status status = pins.get_level(pin, &level);
   value = level;
-  return check("KSQ_gpio_get_value(mKsqGpio, (KSQ_gpio_pin_t)inGpioNum, &inVal)", status);
+  return kernel_failure("KSQ_gpio_get_value(mKsqGpio, (KSQ_gpio_pin_t)inGpioNum, &inVal)", status,
+                        IoStatus::device_error);
 }
 IoStatus Gpio::set(u32 pin, u32 value) const {
-  return check("KSQ_gpio_set_value(mKsqGpio, (KSQ_gpio_pin_t)inGpioNum, inVal)", pins.set_level(pin, value));
+  return kernel_failure("KSQ_gpio_set_value(mKsqGpio, (KSQ_gpio_pin_t)inGpioNum, inVal)",
+                        pins.set_level(pin, value), IoStatus::device_error);
 }
 IoStatus Gpio::setMode(u32 pin, u32 mode) const {
-  return check(
+  return kernel_failure(
       "KSQ_gpio_config(mKsqGpio, (KSQ_gpio_pin_t)inGpioNum, _getKsqGpioCfgMask(inGpioCfgMask), NULL)",
-      pins.configure(pin, get_ksq_gpio_cfg_mask(mode), nullptr));
+      pins.configure(pin, get_ksq_gpio_cfg_mask(mode), nullptr), IoStatus::device_error);
 }

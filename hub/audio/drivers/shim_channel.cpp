@@ -30,9 +30,10 @@ IoStatus ShimChannel::perform_configure() {
 
 IoStatus ShimChannel::attach() {
   if (is_attached_) return IoStatus::ok;
-  is_attached_ = channel_.start() == KSQ_ST_OK;
-  return driver_failure(Failed::call, "KSQ_dev_control(mShimChannelInst, KSQ_DEV_INIT, mShimInst, 0)",
-                        is_attached_ ? IoStatus::ok : IoStatus::driver_failed);
+  const IoStatus status = kernel_failure("KSQ_dev_control(mShimChannelInst, KSQ_DEV_INIT, mShimInst, 0)",
+                                         channel_.start(), IoStatus::driver_failed);
+  is_attached_ = status == IoStatus::ok;
+  return status;
 }
 
 IoStatus ShimChannel::perform_enable(bool on) {

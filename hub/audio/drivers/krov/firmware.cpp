@@ -5,6 +5,7 @@
 
 #include "common/reader.h"
 #include "hub/audio/drivers/krov/registers.h"
+#include "hub/audio/failure.h"
 #include "hub/framework/firmware/device.h"
 #include "hub/framework/log.h"
 
@@ -79,11 +80,7 @@ IoStatus load(std::span<const std::byte> image, u64 most_records) {
   Mapper mapper({&krov_firmware_window, 1}, most_records);
   Device device(mapper);
   KSQMemorySource source(image);
-  if (const KSQ_status status = device.load(source); status != KSQ_ST_OK) {
-    HMX_log(kLogError, "Kessa expression failed status: 0x%x, %s() line %d \"%s\"", static_cast<u32>(status),
-            __func__, __LINE__, "mKROVCluster.loadFirmwareImage(imageBuffer, imageSize)");
-    return IoStatus::invalid_image;
-  }
-  return IoStatus::ok;
+  return kernel_failure("mKROVCluster.loadFirmwareImage(imageBuffer, imageSize)", device.load(source),
+                        IoStatus::invalid_image);
 }
 }  // namespace krov
