@@ -13,18 +13,19 @@ void publish_audio(u64 time, Bytes report) {
 }
 
 // What does not fit any more is lost.
-static void send_to_host(std::span<const RingPart> parts, u32 reason, u32 flags = 0) {
+static void send_to_host(std::span<const RingPart> parts, u32 flags = 0) {
   HMXEndpoint* const endpoint = hub_services::audio->endpoint;
   const ServiceRecord& record = *hub_services::audio->record;
-  if (endpoint && !endpoint->adapter.sendReport(record, reason, flags, parts))
+  if (endpoint && !endpoint->adapter.sendReport(record, 0, flags, parts))
     HMX_log(kLogError, "%s: what was heard before is lost", record.name);
 }
-constexpr u32 kHistoryReason = 17;
 
+// A host that sleeps again by then reads it the next time.
 void sendHostReport(AudioStreamPosition last, Bytes first, Bytes second) {
   last.length = static_cast<u32>(sizeof last + first.size() + second.size());
   const HMX_report_header header = HMX_report_header_init(kAudioReport, last.length);
-  send_to_host(std::array<RingPart, 4>{bytes_of(header), bytes_of(last), first, second}, kHistoryReason);
+  send_to_host(std::array<RingPart, 4>{bytes_of(header), bytes_of(last), first, second},
+               kKeepForHost | kWriteNow);
 }
 
 void sendHostPacketReport(AudioStreamPosition last, Bytes first, Bytes second) {
@@ -35,8 +36,7 @@ void sendHostPacketReport(AudioStreamPosition last, Bytes first, Bytes second) {
                            .time = HMX_get_time(),
                            .length = sizeof packet};
   const HMX_report_header header = HMX_report_header_init(kAudioHistoryReport, last.length + sizeof packet);
-  send_to_host(std::array<RingPart, 5>{bytes_of(header), bytes_of(last), bytes_of(packet), first, second},
-               kHistoryReason);
+  send_to_host(std::array<RingPart, 5>{bytes_of(header), bytes_of(last), bytes_of(packet), first, second});
 }
 
 // The host mostly sleeps when it happens.
@@ -44,5 +44,5 @@ void send_wake_packet(u32 source) {
   const AudioPacket packet{
       .source = source, .kind = AudioPacketKind::wake, .time = HMX_get_time(), .length = sizeof packet};
   const HMX_report_header header = HMX_report_header_init(kAudioHistoryReport, sizeof packet);
-  send_to_host(std::array<RingPart, 2>{bytes_of(header), bytes_of(packet)}, 0, kKeepForHost);
+  send_to_host(std::array<RingPart, 2>{bytes_of(header), bytes_of(packet)}, kKeepForHost);
 }

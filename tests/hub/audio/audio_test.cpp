@@ -115,6 +115,30 @@ TEST_F(Audio, GoesOnWhileTheHostSleeps) {
   EXPECT_TRUE(was_heard(audio.history));
 }
 
+// The service hears of that when the host sleeps again: it waits for the amplifier meanwhile.
+TEST_F(Audio, IsKeptForAHostThatWakesForAMoment) {
+  ASSERT_EQ(machine.controller.connect(), IoStatus::ok);
+  machine.session.run_for(20 * soc::kMillisecond);
+  std::vector<u64> ends;
+  audio.on_sound = [&](const host::HubSound& sound) { ends.push_back(sound.stream.position / sizeof(s16)); };
+  ASSERT_EQ(audio.power('lai ', 'runn'), IoStatus::ok);
+  machine.driver.stop();
+  machine.session.run_for(soc::kSecond);
+  const ClientPowerRequest slow{.chain = 'aohp', .state = 'pwrd'};
+  machine.driver.service("bev-audio").send(kPowerRequest, bytes_of(slow));
+  machine.session.run_for(soc::kMillisecond);
+  machine.driver.start();
+  machine.session.run_for(100 * soc::kMicrosecond);
+  machine.driver.stop();
+  machine.session.run_for(3 * soc::kSecond);
+  EXPECT_TRUE(ends.empty());
+  machine.driver.start();
+  machine.session.run_for(10 * soc::kMillisecond);
+  ASSERT_EQ(ends.size(), 2u);
+  EXPECT_NEAR(static_cast<double>(ends[0]), 16'000, 330);
+  EXPECT_NEAR(static_cast<double>(ends[1]), 64'000, 330);
+}
+
 // Somebody else has listened before.
 TEST_F(Audio, BeginsWithWhatWasHeardBefore) {
   microphone.sound = [](double seconds) { return std::sin(100 * seconds * seconds); };
