@@ -48,7 +48,7 @@ void HMX_endpoint_send_service_descriptor(HMXEndpoint& endpoint, ServiceRecord& 
   std::strncpy(descriptor.name, service.name, sizeof descriptor.name - 1);
   const HMX_report_header header = HMX_report_header_init(kServiceDescriptor, sizeof descriptor);
   const RingPart parts[] = {bytes_of(header), bytes_of(descriptor)};
-  (void)endpoint.adapter.sendReport(service, 16, 0, parts);
+  (void)endpoint.adapter.sendReport(service, 16, kWriteNow, parts);
 }
 
 IoStatus HMX_endpoint_send(HMXEndpoint& endpoint, ServiceRecord& service, std::span<const RingPart> parts) {

@@ -76,6 +76,18 @@ TEST_F(HubStart, WaitsForAnEndpointThatTheHostDoesNotServeAndSaysWhich) {
   EXPECT_TRUE(session.run_until(session.is_up, 2 * soc::kSecond));
 }
 
+TEST_F(HubStart, TellsAHostThatSleepsAlreadyOfItsServices) {
+  constexpr u32 kAudioLink = 37;
+  session.start();
+  ASSERT_TRUE(session.run_until([&] { return machine.driver.link(kAudioLink).is_open(); }, soc::kSecond));
+  machine.driver.stop();
+  ASSERT_TRUE(session.run_until(session.is_up, soc::kSecond));
+  machine.driver.start();
+  session.run_for(soc::kMillisecond);
+  for (const char* const service : {"als", "bev-audio", "compass"})
+    EXPECT_TRUE(machine.driver.has(service)) << service;
+}
+
 // Also if its loader wants more than the link has words for, or no whole pages.
 TEST(HubHistory, IsAsLongAsItCanBe) {
   for (const u32 wanted : {1000u, ~0u}) {
