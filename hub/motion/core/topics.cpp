@@ -14,7 +14,7 @@ CHANNEL(fast_accelerometer, AccelerometerEntry, 864);
 CHANNEL(gyroscope, GyroscopeEntry, 128);
 CHANNEL(raw_gyroscope, GyroscopeEntry, 256);
 CHANNEL(compass, CompassEntry, 128);
-CHANNEL(pressure, PressureEntry, 32);
+CHANNEL(pressure, PressureEntry, 288);
 CHANNEL(barometer, PressureEntry, 32);
 CHANNEL(filteredPressureChannel, CleanPressureEntry, 3);
 CHANNEL(smoothedPressureChannel, CleanPressureEntry, 3);

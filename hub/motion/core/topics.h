@@ -29,7 +29,7 @@ extern QVREventChannel<AccelerometerEntry> fast_accelerometer;       // 800, 864
 extern QVREventChannel<GyroscopeEntry> gyroscope;                    // 50, 128: filtered
 extern QVREventChannel<GyroscopeEntry> raw_gyroscope;                // 200, 256
 extern QVREventChannel<CompassEntry> compass;                        // 100, 128
-extern QVREventChannel<PressureEntry> pressure;                      // 240 at most, 32
+extern QVREventChannel<PressureEntry> pressure;                      // 240 at most, 288
 extern QVREventChannel<PressureEntry> barometer;                     // 25 or 1, 32: for heights
 extern QVREventChannel<CleanPressureEntry> filteredPressureChannel;  // 5, 3
 extern QVREventChannel<CleanPressureEntry> smoothedPressureChannel;  // 3

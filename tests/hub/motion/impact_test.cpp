@@ -7,6 +7,8 @@
 #include "hub/motion/attitude/gyro_protocol.h"
 #include "hub/motion/core/commands.h"
 #include "hub/motion/impact/protocol.h"
+#include "hub/sensors/kinds/pressure.h"
+#include "hub/sensors/kinds/pressure_controller.h"
 
 namespace {
 using soc::kSecond;
@@ -22,6 +24,7 @@ TEST(Impact, IsCollectedWithWhatWasBefore) {
     machine.session.run_for(soc::kMillisecond);
   };
   machine.board.wear({{Wrist::lowered, 1}, {Wrist::walking, 100}});
+  EXPECT_EQ(machine.driver.service("pressure").set(kCompensation, PressureCompensation{}), IoStatus::ok);
   tell(GyroBiasFit{});  // without which nobody knows how the device is turned
   tell(ImpactCommand{.kind = ImpactCommand::kEnable});
   machine.session.run_for(4 * kSecond);
@@ -43,6 +46,7 @@ TEST(Impact, IsCollectedWithWhatWasBefore) {
   EXPECT_EQ(counts[TesselRecord::kAcceleration], 300u);
   EXPECT_EQ(counts[TesselRecord::kDeviceMotion], 600u);
   EXPECT_EQ(counts[TesselRecord::kField], 300u);
+  EXPECT_EQ(counts[TesselRecord::kPressure], 720u);
   EXPECT_NEAR(static_cast<double>(impact - first), 4e6, 1e5);
 }
 }  // namespace
