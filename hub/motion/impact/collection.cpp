@@ -83,9 +83,10 @@ void ImpactCollection::arm(u64 now) {
 }
 
 void ImpactCollection::trigger(const TesselTriggerResult& result, u64 now) {
-  constexpr s32 kMinuteAt100 = 6000, kMinuteAt200 = 12000, kMinute = 60, kBefore = 10;  // seconds
-  const auto limit = [](s32& count, u32 held, s32 after) {
-    count = std::min(static_cast<s32>(held) + after, count);
+  constexpr u32 kMinuteAt100 = 6000, kMinuteAt200 = 12000;
+  constexpr s32 kMinute = 60, kBefore = 10;                 // seconds
+  const auto limit = [](s32& count, u32 held, u32 after) {  // below 0 the host wants all
+    count = static_cast<s32>(std::min(held + after, static_cast<u32>(count)));
   };
   const s32 rate = static_cast<s32>(pressure_rate_);
   limit(config_.acceleration, acceleration_.held, kMinuteAt100);

@@ -78,6 +78,17 @@ TEST_F(CollectionTest, SendsWhatWasBeforeAndTheMinuteAfter) {
   EXPECT_NEAR(static_cast<double>(impact - first.time), 2e6, 2e4);
 }
 
+TEST_F(CollectionTest, SendsAllOfWhatTheHostDoesNotLimit) {
+  command(ImpactCommand::kEnable);
+  collection.command(
+      ImpactCommand::with(ImpactCommand::kConfigure, ImpactCounts{.acceleration = -1, .timeout = 96000}),
+      now);
+  live(2);
+  collection.trigger({}, now);
+  live(70);
+  EXPECT_EQ(entries(TesselRecord::kAcceleration), 200u + 6000);
+}
+
 TEST_F(CollectionTest, GivesUpWhenItTakesTooLong) {
   command(ImpactCommand::kEnable);
   collection.command(ImpactCommand::with(ImpactCommand::kConfigure, ImpactCounts{100, 0, 0, 0, 0, 0, 15}),
