@@ -55,6 +55,7 @@ class FallAlertStateMachine {
   void schedule_stop();
   void abandon();  // the watch, if there is one
   bool is_enabled() const { return enabled_; }
+  bool is_stopping() const { return stop_scheduled_; }
   bool is_idle() const { return machine_.state() == kIdle; }
   u8 state() const { return machine_.state(); }
   const FallImpactRecord& impact() const { return impact_; }

@@ -37,7 +37,7 @@ void QVRHMXFallAlertStateMachineReferee::set_workout(u8 type) {
 }
 
 void QVRHMXFallAlertStateMachineReferee::scheduleCyclingStop() {
-  if (!cycling.is_enabled()) return;
+  if (!cycling.is_enabled() || cycling.is_stopping()) return;
   QVR_LOG("QVRHMXFallAlertStateMachineReferee scheduling stop of cycling SM");
   cycling.schedule_stop();
 }
