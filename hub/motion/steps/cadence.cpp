@@ -75,12 +75,11 @@ void StepCadence::summarize(float least_quality) {
   double50_.push(kept(sum50_.twice.frequency));
 
   const float level = sum50_.level;
-  if (profile_.has_low_arms())
-    use_quarter_rate_ = peaks_.peaks50[kSum][1].quality < 0.5f;
-  else
-    use_quarter_rate_ =
-        !both_strong_ && sum25_.level > 2 &&
-        (level < 3.6f || (level < 7.2f && isHalf(sum25_.twice.frequency, sum50_.twice.frequency, kNear)));
+  const bool has_one_peak = peaks_.peaks50[kSum][1].quality < 0.5f;
+  use_quarter_rate_ =
+      (profile_.has_low_arms() && has_one_peak) ||
+      (!both_strong_ && sum25_.level > 2 &&
+       (level < 3.6f || (level < 7.2f && isHalf(sum25_.twice.frequency, sum50_.twice.frequency, kNear))));
 
   const bool is_weak = (list(kSum)[0].quality < least_quality && list(kSum)[1].quality < least_quality) ||
                        (sum50_.strong.frequency > 2 && peaks_.peaks50[kSum][1].frequency == 0);
