@@ -73,10 +73,12 @@ bool QVRCompassCalibrator::turns_about_one_axis() const {
 void QVRCompassCalibrator::fit(u64 time) {
   constexpr float kWeakest = 8, kStrongest = 90, kMargin = 60;  // microtesla
   const Sphere sphere = fit_sphere(points_);
-  if (!(sphere.radius > 0)) return QVR_LOG("invalid radius, bailing!");
+  const bool is_sphere = sphere.radius > 0;
+  if (!is_sphere) QVR_LOG("invalid radius, bailing!");
   if (const float residual = std::sqrt(sphere.squared_errors / static_cast<float>(points_.count()));
       !(residual < limits_.residual))
     return forget_points();
+  if (!is_sphere) return;
 
   Occasion occasion{
       .fit = describe_fit(sphere, points_, gravity_.direction()), .time = time, .is_one_axis = is_one_axis_};
