@@ -72,11 +72,8 @@ TachogramValues Tachogram::Filters::step(TachogramValues x) {
 
 Tachogram::Tachogram(const TachogramSettings& settings, const TachogramReceiver& receiver,
                      const AxisMedians& medians)
-    : receiver_(receiver),
-      report_period_(1 / static_cast<float>(settings.reports_per_second)),
-      window_(static_cast<u32>(
-          std::lround(kTachogramRate * kMinute / static_cast<float>(settings.most_beats_per_minute)))),
-      takes_medians_(settings.takes_medians == 1),
+    : settings_(settings),
+      receiver_(receiver),
       medians_(medians),
       light_(settings.most_beats_per_minute < 180),
       darkness_(settings.most_beats_per_minute < 180) {}
@@ -120,7 +117,7 @@ void Tachogram::tachogram_beat_detect(const TachogramInput& input) {
       find_peaks();
     }
   }
-  if (elapsed < report_period_) return;
+  if (elapsed < 1 / static_cast<float>(settings_.reports_per_second)) return;
   result_.elapsed = static_cast<float>(input.time - start_) / static_cast<float>(sensing_second);
   receiver_.result(result_);
   result_ = {.elapsed = result_.elapsed};
@@ -150,7 +147,7 @@ void Tachogram::sum_motion(const TachogramInput& input) {
   if (input.lacks_motion || input.number % 8) return;
   float axes[3];
   std::copy_n(input.acceleration, 3, axes);
-  if (takes_medians_) {
+  if (settings_.takes_medians == 1) {
     medians_.push(axes);
     if (!medians_.full()) return;
     for (u32 i = 0; i < 3; ++i) axes[i] = medians_.value(i);
@@ -215,15 +212,17 @@ void Tachogram::find_peaks() {
 void Tachogram::select_beats() {
   const u32 count = rising_.count(), upper = count < kHalfSecond ? 0 : count - kHalfSecond,
             lower = count <= 3 * kHalfSecond ? 0 : count - 3 * kHalfSecond;
+  const float shortest = kMinute / static_cast<float>(settings_.most_beats_per_minute);
+  const u32 window = static_cast<u32>(std::lround(kTachogramRate * shortest));
   for (u32 i = 0; i < kTachogramChannels; ++i) {
     Ring& ring = channel_peaks_[i];
     const PeakRange merged =
-        tachogram_beat_merge(ring, first_peak_from(ring, lower), window_, kHalfSecond, upper);
+        tachogram_beat_merge(ring, first_peak_from(ring, lower), window, kHalfSecond, upper);
     if (!*receiver_.is_logged || merged.begin == merged.end) continue;
     log_peaks(7, static_cast<u8>(11 + i), ring, merged);
   }
   const u32 undecided = first_peak_from(peaks_, last_beat_.index + 1);
-  const PeakRange beats = tachogram_beat_merge(peaks_, undecided, window_, kHalfSecond, upper);
+  const PeakRange beats = tachogram_beat_merge(peaks_, undecided, window, kHalfSecond, upper);
   for (u32 i = 1; i < peaks_.count(); ++i) {
     Peak& peak = peaks_[i];
     if (peak.index <= lower) continue;

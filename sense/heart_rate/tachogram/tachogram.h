@@ -53,6 +53,7 @@ struct TachogramSettings {
 
 class Tachogram {
  public:
+  // Settings may change while it runs. Only its filters stay those that it has begun with.
   Tachogram(const TachogramSettings& settings, const TachogramReceiver& receiver, const AxisMedians& medians);
 
   void tachogram_beat_detect(const TachogramInput& input);
@@ -95,10 +96,8 @@ class Tachogram {
   void tachogram_peaks_reset(float offset);
   void log_peaks(u8 kind, u8 stream, const Ring& ring, const PeakRange& range) const;
 
+  const TachogramSettings& settings_;
   const TachogramReceiver receiver_;
-  const float report_period_;
-  const u32 window_;  // samples between beats
-  const bool takes_medians_;
   AxisMedians medians_;
 
   u64 start_ = 0;

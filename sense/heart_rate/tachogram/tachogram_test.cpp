@@ -30,7 +30,8 @@ struct TachogramTest : ::testing::Test {
     medians.create();
     begin({});
   }
-  void begin(const TachogramSettings& settings) {
+  void begin(const TachogramSettings& wanted) {
+    settings = wanted;
     tachogram.emplace(settings, kReceiver, medians);
     tachogram->tachogram_timebase_restart(0);
   }
@@ -52,6 +53,7 @@ struct TachogramTest : ::testing::Test {
   }
 
   Pulse pulse;
+  TachogramSettings settings;
   AxisMedians medians;
   std::optional<Tachogram> tachogram;
   TachogramInput input{.time = 1'000'000, .acceleration = {1, 2, 65536}};
@@ -84,6 +86,14 @@ TEST_F(TachogramTest, CountsFastBeatsOnlyIfToldSo) {
   begin({});
   measure(30);
   EXPECT_LT(rate(5), 150);
+}
+
+TEST_F(TachogramTest, FollowsItsSettingsWhileItRuns) {
+  measure(10);
+  settings.reports_per_second = 4;
+  results.clear();
+  measure(10);
+  EXPECT_NEAR(static_cast<float>(results.size()), 40, 1);
 }
 
 TEST_F(TachogramTest, BeginsAnewAfterAGapAndGoesOnAfterAShortOne) {
