@@ -103,6 +103,16 @@ TEST_F(Algorithms, VarianceArbiterHasAResultEveryFiveSeconds) {
   stop(variance_arbiter, wrist);
 }
 
+TEST_F(Algorithms, VarianceArbiterHasAResultAlsoWithItsLastFrame) {
+  Wrist wrist(8);
+  start(variance_arbiter, wrist);
+  wrist.run(variance_arbiter, 4.875f);
+  wrist.mark(kFrameEndsHeartRate);
+  wrist.run(variance_arbiter, 0.125f);
+  EXPECT_EQ(reports.size(), 1u);
+  stop(variance_arbiter, wrist);
+}
+
 TEST_F(Algorithms, DrosselSendsSixteenRowsAtOnce) {
   Wrist wrist(64);
   start(drossel, wrist);

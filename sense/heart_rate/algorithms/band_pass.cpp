@@ -27,7 +27,7 @@ struct BinsRecord {
 static_assert(sizeof(BinsRecord) == 12);
 #pragma pack(pop)
 
-AlgorithmRun band_pass_run(kOutcomeSpot);
+AlgorithmRun band_pass_run(kOutcomeSpot, true);
 BandPassStream* stream;
 SampleBins<BandPassSample::kChannels> bins;
 BandPassSample last_sample;

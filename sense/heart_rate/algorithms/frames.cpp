@@ -15,6 +15,7 @@ std::optional<u32> AlgorithmRun::refuse(const AlgorithmInput& input, bool is_rec
   context.outcome &= static_cast<u16>(~(kOutcomeSpot | kOutcomeWaits | kOutcomeRuns));
   if (state_ == kRuns && input.status() & kFrameEndsHeartRate) {
     state_ = kEnded;
+    if (uses_last_frame_) return {};
     return kProcessed;
   }
   context.outcome |= outcome_;

@@ -12,7 +12,8 @@ class AlgorithmRun {
   enum State { kStopped, kStarted, kRuns, kEnded };
 
   // `outcome` is what the algorithm tells the frame handler while it runs.
-  explicit AlgorithmRun(FrameOutcome outcome) : outcome_(outcome) {}
+  explicit AlgorithmRun(FrameOutcome outcome, bool uses_last_frame = false)
+      : outcome_(outcome), uses_last_frame_(uses_last_frame) {}
 
   bool start() { return state_ == kStopped ? state_ = kStarted, true : false; }  // false: it runs already
   bool stop() { return state_ == kStopped ? false : (state_ = kStopped, true); }
@@ -23,6 +24,7 @@ class AlgorithmRun {
 
  private:
   const FrameOutcome outcome_;
+  const bool uses_last_frame_;
   State state_ = kStopped;
 };
 

@@ -19,7 +19,7 @@ constexpr u32 kMeasurement = 23;
 constexpr ChannelCodes kChannels[] = {{92, 92}, {94, 94}};
 constexpr u8 kUnknown = 255;
 
-AlgorithmRun run(kOutcomeRuns);
+AlgorithmRun run(kOutcomeRuns, true);
 VarianceArbiter* arbiter;
 bool is_fresh;
 u8 used_network;

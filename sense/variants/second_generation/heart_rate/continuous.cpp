@@ -18,7 +18,7 @@ u16 drossel_table_uses[DrosselBeats::kTables];
 namespace {
 constexpr ChannelCodes kChannels[] = {{4}, {5}};  // both halves of one measurement
 
-AlgorithmRun run(kOutcomeRuns);
+AlgorithmRun run(kOutcomeRuns, true);
 DrosselHeartRate* algorithm;
 bool was_faulty;
 u16 rate;             // that was noted last
