@@ -130,6 +130,9 @@ TEST_F(Algorithms, DrosselSendsSixteenRowsAtOnce) {
   wrist.run(drossel, 2);
   EXPECT_EQ(field<u32>(reports.back(), 22), 0x600u);
   EXPECT_EQ(field<float>(reports.back(), 22 + 36), 65536.f);
+  wrist.mark(kFrameRestarted);
+  wrist.run(drossel, 0.25f);
+  EXPECT_EQ(field<u32>(reports.back(), 22), 0x680u) << "the wrist has moved on all the same";
   stop(drossel, wrist);
 }
 

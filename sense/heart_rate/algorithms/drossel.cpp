@@ -157,10 +157,7 @@ u32 drossel_process(const AlgorithmInput& input) {
   if (is_skipped || (rate != kSlowRate && rate != kFastRate)) return kProcessed;
 
   const bool is_restarted = input.status() & kFrameRestarted;
-  if (is_restarted) {
-    clear();
-    if (has_medians) medians.clear();
-  }
+  if (is_restarted) clear();
   Row row{.flags = (was_started ? u32{kFirstRow} : 0) | (follows_gap ? u32{kFollowsGap} : 0) |
                    (is_restarted ? u32{kRestarted} : 0)};
   read_channels(input, row);
