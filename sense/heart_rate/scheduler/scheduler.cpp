@@ -38,14 +38,15 @@ void HeartRateScheduler::start() {
   gaps_.minutes_since_first = GapRule::kPatient;
   forget_wear();
   heart_rate_history.begin();
-  motion.state_override = {};
-  motion.counter_override = {};
+  motion = {};
   gap_verdict = kNoVerdict;
   check = {};
+  is_on_ = true;
   accel_svc_post(1);
 }
 
 void HeartRateScheduler::stop() {
+  is_on_ = false;
   if (kind_ != kContinuous && kind_ == next_) {
     const u64 unit = kind_ == kTachogramSpot ? sensing_second / kTachogramRate : sensing_second;
     telurix_episode_end_report({.duration = elapsed_ * unit, .code = 0});
@@ -332,6 +333,7 @@ void HeartRateScheduler::telurix_episode_begin() {
 // For the host
 
 void HeartRateScheduler::push(const MotionEvent& event) {
+  if (!is_on_) return;
   motion.push(event);
   if (reports[kMotionEvents]) telurix_bulk_send(kEventRecord, event.time, event);
 }

@@ -134,6 +134,7 @@ class HeartRateScheduler {
   void telurix_episode_begin();
   void send_records(Outcome outcome, EpisodeKind kind);
 
+  bool is_on_ = false;
   EpisodeKind kind_ = kContinuous, next_ = kContinuous;
   u32 elapsed_ = 0, last_elapsed_ = 0;
   u64 time_ = 0;         // of the last frame, or since the start with the arbiter's results

@@ -157,6 +157,20 @@ TEST_F(Scheduler, BridgesAGapWhileThereIsABudget) {
   EXPECT_GT(scheduler.state.gap_refusals, 0);
 }
 
+TEST_F(Scheduler, KnowsNothingOfMotionBeforeItsStart) {
+  const auto walk_to = [&](u32 steps) { scheduler.push({MotionEvent::kCounter, result.time, steps}); };
+  walk_to(100);
+  walk_to(150);
+  EXPECT_EQ(scheduler.motion.counter_difference(), 50);
+  scheduler.stop();
+  walk_to(400);
+  scheduler.start();
+  EXPECT_EQ(scheduler.motion.counter_difference(), 0);
+  walk_to(1000);
+  walk_to(1010);
+  EXPECT_EQ(scheduler.motion.counter_difference(), 10);
+}
+
 TEST_F(Scheduler, HasASuspicionCheckedAndHearsTheVerdict) {
   allow_checks();
   heart_rate_history.channels[2].is_on = 0;
