@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 #include "sense/heart_rate/device/reports.h"
 #include "sense/heart_rate/memory/sort.h"
@@ -187,8 +188,8 @@ void HeartRateHistory::history_snapshot(u32 channel) {
   memory_[channel].has_snapshot = true;
 }
 
-const HistorySnapshot* HeartRateHistory::snapshot(u32 channel) const {
-  return memory_[channel].has_snapshot ? &block(channel).snapshot : nullptr;
+const HistorySnapshot* HeartRateHistory::take_snapshot(u32 channel) {
+  return std::exchange(memory_[channel].has_snapshot, false) ? &block(channel).snapshot : nullptr;
 }
 
 bool HeartRateHistory::watch(u32 channel) {

@@ -85,7 +85,7 @@ class HeartRateHistory {
   bool is_any_on() const;
 
   bool has_event(u32 channel) const { return has_event_ && event_channel_ == channel; }
-  const HistorySnapshot* snapshot(u32 channel) const;  // null: there is none to tell
+  const HistorySnapshot* take_snapshot(u32 channel);  // null: there is none that hasn't been told
 
   // Tells the host why something was done or not, as the channel's alert mode wants it.
   void history_status_report(u32 channel, u16 status, u64 duration = 0, bool is_confirmed = false);

@@ -47,8 +47,9 @@ TEST_F(HistoryTest, SeesHighRatesAgainAndAgainOnceItIsFull) {
   EXPECT_FALSE(history.has_event(0));
   add(110);
   EXPECT_TRUE(history.has_event(0));
-  EXPECT_EQ(history.snapshot(0)->pattern_count, 12);
-  EXPECT_EQ(history.snapshot(0)->heart_rates[0], 130);
+  const HistorySnapshot& snapshot = *history.take_snapshot(0);
+  EXPECT_EQ(snapshot.pattern_count, 12);
+  EXPECT_EQ(snapshot.heart_rates[0], 130);
 }
 
 TEST_F(HistoryTest, IsNotDeceived) {

@@ -443,7 +443,7 @@ void HeartRateScheduler::send_records(Outcome outcome, EpisodeKind kind) {
 
   if (has_spot_ && is_wanted(kSpotMotion, spot_.trigger && is_spot(next_))) send(kMotionRecord, spot_);
   for (u32 i = 0; i < kHistoryChannels; ++i)
-    if (const HistorySnapshot* const snapshot = heart_rate_history.snapshot(i))
+    if (const HistorySnapshot* const snapshot = heart_rate_history.take_snapshot(i))
       send(kSnapshotRecord, *snapshot);
   if (has_wear_ && is_wanted(kWear, is_gap_ && next_ == kGapEpisode)) send(kWearRecord, wear_);
 }

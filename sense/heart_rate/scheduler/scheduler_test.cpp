@@ -16,6 +16,7 @@ u8 running, refusal;
 TachogramSettings preset;
 std::vector<EpisodeStart> starts;
 std::vector<EpisodeEnd> ends;
+u32 snapshots;
 
 struct Scheduler : ::testing::Test {
   Scheduler() {
@@ -65,7 +66,10 @@ u32 optical_alg_switch_request(u8, u8 enable, u8 disable) {
   if (!refusal) running = enable;
   return refusal;
 }
-u32 telurix_bulk_send(BulkRecord, u64, const void*, u32) { return 0; }
+u32 telurix_bulk_send(BulkRecord type, u64, const void*, u32) {
+  snapshots += type == kSnapshotRecord;
+  return 0;
+}
 void telurix_episode_start_report(const EpisodeStart& start) { starts.push_back(start); }
 void telurix_episode_end_report(const EpisodeEnd& end) { ends.push_back(end); }
 
@@ -176,6 +180,8 @@ TEST_F(Scheduler, HasASuspicionCheckedAndHearsTheVerdict) {
   heart_rate_history.channels[2].is_on = 0;
   heart_rate_history.channels[0].is_on = 1;
   scheduler.state.watches_gaps = 0;
+  scheduler.reports[kSnapshots] = 1;
+  snapshots = 0;
   for (u32 i = 0; i < 120 && running == 1; ++i) {
     result.heart_rate = i % 10 ? 110 : 130;
     run_arbiter(1);
@@ -187,6 +193,7 @@ TEST_F(Scheduler, HasASuspicionCheckedAndHearsTheVerdict) {
   EXPECT_EQ(ends.back().duration, 60 * kSecond);
   run_arbiter(3);
   EXPECT_EQ(scheduler.check.buffered, 3);
+  EXPECT_EQ(snapshots, 1u) << "of the event alone";
   reports.clear();
   scheduler.verdict = {130, result.time};
   run_arbiter(1);
