@@ -4,8 +4,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "host/sense/machine.h"
 #include "sense/accelerometer/reports.h"
+#include "sense/heart_rate/scheduler/history.h"
 
 namespace {
 using Bytes = host::SensingHost::Bytes;
@@ -126,6 +129,24 @@ TEST_F(HeartRateTest, RefusesWhatItCannotDo) {
     EXPECT_EQ(read, then) << std::hex << int{report};
   }
   EXPECT_EQ(host.get(kTelurix, 0x44).status, IoStatus::unsupported);
+}
+
+TEST_F(HeartRateTest, KeepsItsHistoryWhenItLooksForOtherRates) {
+  constexpr u8 kContinuous = 1, kRecords = 0x89, kLowChannel = 0x94, kRecord = 0x90;
+  constexpr std::size_t kSnapshot = 22;
+  std::ptrdiff_t known = 0;
+  host.on_report = [&](const host::SensingReport& report) {
+    if (report.interface != kTelurix || report.bytes[0] != kRecord) return;
+    const auto& rates = host::value_at<HistorySnapshot>(report.bytes, kSnapshot).heart_rates;
+    known = std::ranges::count_if(rates, [](u8 rate) { return rate != 0; });
+  };
+  set(kRecords, {0, 0, 0, 0, 2, 2, 2});
+  set(kMode, {kContinuous});
+  machine.session.run_for(23 * soc::kSecond);
+  EXPECT_EQ(known, 4);
+  set(kLowChannel, {1});
+  machine.session.run_for(5 * soc::kSecond);
+  EXPECT_EQ(known, 5);
 }
 
 TEST_F(HeartRateTest, TakesOnlySoundCalibrations) {

@@ -113,11 +113,12 @@ IoStatus switch_high_channel(const u8& on) {
   return IoStatus::ok;
 }
 u8 low_channel() { return history.channels[2].is_on ? 0 : history.channels[1].is_on ? 1 : 2; }
+// The new one goes on first, so that it takes over what the other one has seen.
 IoStatus choose_low_channel(const u8& choice) {
   if (choice > 2) return IoStatus::error;
+  if (choice != 2) scheduler.telurix_channel_switch(choice == 0 ? 2 : 1, true);
   if (choice != 0) scheduler.telurix_channel_switch(2, false);
   if (choice != 1) scheduler.telurix_channel_switch(1, false);
-  if (choice != 2) scheduler.telurix_channel_switch(choice == 0 ? 2 : 1, true);
   return IoStatus::ok;
 }
 constexpr HidByte kLowThresholds[] = {{&history.channels[1].threshold, 0xFF},
