@@ -223,9 +223,10 @@ void HeartRateScheduler::finish_check() {
   has_check_record_ = true;
   if (kSchedulerManner.holds_checks_off) state.check_rearm[channel] = outcome.rearm;
   check.is_armed = 0;
-  if (channel != 2) return;
-  spend(state.check_budget, static_cast<u32>((check_duration_ + sensing_second / 2) / sensing_second));
-  is_check_budget_due_ = true;
+  const bool has_budget = channel == 2;
+  if (has_budget)
+    spend(state.check_budget, static_cast<u32>((check_duration_ + sensing_second / 2) / sensing_second));
+  is_check_budget_due_ = has_budget || kSchedulerManner.tells_budget_always;
 }
 
 bool HeartRateScheduler::is_forced(EpisodeKind kind) const {
