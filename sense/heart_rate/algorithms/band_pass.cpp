@@ -2,6 +2,7 @@
 #include "sense/heart_rate/streams/band_pass.h"
 
 #include <new>
+#include <utility>
 
 #include "sense/heart_rate/algorithms/lights.h"
 #include "sense/heart_rate/algorithms/settings.h"
@@ -32,6 +33,7 @@ BandPassStream* stream;
 SampleBins<BandPassSample::kChannels> bins;
 BandPassSample last_sample;
 bool is_fresh, has_last;
+bool was_clipped[BandPassSample::kChannels];
 u16 last_number;
 u32 stream_rate;
 
@@ -103,7 +105,8 @@ void take_samples(const AlgorithmInput& input) {
     const ChannelLight light = read_light(input, kBandPassLights.channels[i]);
     sample.light[i] = kBandPassLights.polarity * (light.lit - light.dark);
     is_flagged |= light.flags != 0;
-    bins.add_flagged(i, (light.flags & kSampleClipped) != 0);
+    const bool is_clipped = (light.flags & kSampleClipped) != 0;
+    bins.add_flagged(i, is_clipped + (std::exchange(was_clipped[i], is_clipped) ? missing : 0));
   }
   if (input.motion.size() > 1) {
     const MotionSample& motion = input.motion[1];
