@@ -164,6 +164,9 @@ TEST_F(BexiteTest, ProgramsRegistersAndReadsThemBack) {
   set(51, {0, 0}, IoStatus::bad_argument);
   set(62, {100, 0, 4}, IoStatus::error);
   EXPECT_EQ(get(62)[0], 128);
+  set(72, {1, 0});
+  set(72, {0});
+  EXPECT_EQ(get(72)[0], 0);
   set(74, {4});
   EXPECT_EQ(get(74), Bytes{4});
   set(64, {250, 6}, IoStatus::bad_argument);

@@ -208,7 +208,10 @@ Pair supply() {
   u8 level;
   return {bexite_supply.is_held, !bexite_pri_line103_get(&level) ? kUnknown : level};
 }
-IoStatus hold_supply(const Pair& wanted) {
+IoStatus hold_supply(std::span<const u8> data) {  // to let it go, the first byte is enough
+  Pair wanted{};
+  if (data.empty() || data.size() > sizeof wanted) return IoStatus::bad_argument;
+  std::memcpy(&wanted, data.data(), data.size());
   if (wanted.first > 1 || wanted.second > 1) return IoStatus::bad_argument;
   bexite_supply.is_held = wanted.first;
   if (wanted.first) {
