@@ -4,6 +4,3 @@
 
 // The status has a bit for each measurement that is not settled.
 bool optical_mode_fault_free(u64 status, u32 client);
-
-// The watch is worn such that its back lies the other way round.
-bool is_worn_turned();

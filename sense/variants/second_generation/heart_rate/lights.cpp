@@ -26,6 +26,8 @@ constexpr AlgorithmLights lights(std::span<const ChannelCodes> channels, u64 sca
 constexpr AlgorithmLights kSpotLights = lights(kSpotCodes, 0x2000),
                           kTurnedSpotLights = lights(kTurnedSpotCodes, 0x1000);
 
+const AlgorithmLights* spot_lights = &kTurnedSpotLights;  // as the watch was worn when Drossel began
+
 constexpr u8 kUnknownSide = 2;
 }  // namespace
 
@@ -33,16 +35,12 @@ constinit const AlgorithmLights kTachogramLights = lights(kTachogramCodes, 32),
                                 kBandPassLights = lights(kBandPassCodes, 16);
 constinit const bool kLightComesFirst = true, kSmoothMotionIsWhole = true;
 
-bool is_worn_turned() {
-  const auto& contact = ferrane_settings.contact;
-  return contact.first_photodiode != contact.second_photodiode;
-}
-
 const AlgorithmLights& drossel_lights() {
   const auto& contact = ferrane_settings.contact;
   if (contact.first_photodiode == kUnknownSide || contact.second_photodiode == kUnknownSide)
     KSQ_abort("[Drossel] Invalid Wrist/Merva Orientation");
-  return is_worn_turned() ? kTurnedSpotLights : kSpotLights;
+  const bool is_turned = contact.first_photodiode != contact.second_photodiode;
+  return *(spot_lights = is_turned ? &kTurnedSpotLights : &kSpotLights);
 }
 
 bool optical_mode_fault_free(u64 status, u32 client) {
@@ -53,8 +51,7 @@ bool optical_mode_fault_free(u64 status, u32 client) {
     case kAgcFastLightClient:
     case kAgcSlowLightClient: return is_settled(kBandPassLights.measurements);
     case kAgcTachogramClient: return is_settled(kTachogramLights.measurements);
-    case kAgcDrosselClient:
-      return is_settled((is_worn_turned() ? kTurnedSpotLights : kSpotLights).measurements);
+    case kAgcDrosselClient: return is_settled(spot_lights->measurements);
     case kAgcQuickCheckClient: return is_settled(1 << 11);
     case kAgcContactClient: return is_settled(1 << 8);
     default: return true;
