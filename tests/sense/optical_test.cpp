@@ -111,6 +111,19 @@ TEST_P(OpticalTest, ForgetsNoWishForAMode) {
   }
 }
 
+// Whoever reads the frames knows by them where a mode is over.
+TEST_P(OpticalTest, MarksTheLastFrameOfAMode) {
+  choose(kBandPass);
+  run_for(300 * soc::kMillisecond);
+  choose(0);
+  run_for(100 * soc::kMillisecond);
+  const auto all = frames();
+  ASSERT_GT(all.size(), 1u);
+  for (const Frame& frame : all)
+    EXPECT_EQ((frame.samples[0].status & kFrameEndsHeartRate) != 0, &frame == &all.back())
+        << frame.head.number;
+}
+
 // Where nobody wants to know how the wrist moves, no frame waits for it, also if somebody did before.
 TEST_P(OpticalTest, HasFramesAtOnceWithoutMotion) {
   constexpr u8 kSlowGainControl = 8;

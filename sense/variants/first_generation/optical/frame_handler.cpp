@@ -29,8 +29,9 @@
 namespace {
 FrameQueue<OpticalFrame, 40> frames;
 
-void run_algorithms() {
-  frames.release(algorithms_want_motion(), [](OpticalFrame& frame, const MotionSample&) {
+// Before a switch, nobody waits for motion any more.
+void run_algorithms(bool is_last) {
+  frames.release(!is_last && algorithms_want_motion(), [](OpticalFrame& frame, const MotionSample&) {
     frame.motion_section.time = optical_release_time(frame.sample_section.time);
     optical_features_step({.time = frame.sample_section.time,
                            .samples = frame.sample,
@@ -88,10 +89,10 @@ void ask_for_gain_control() {
 }
 
 // What has been asked for since the last frame.
-void program_front_end() {
+void program_front_end(bool may_switch) {
   if (!front_end_may_be_programmed()) return;
   ask_for_gain_control();
-  optical_switches_begin(&pending_flags);
+  if (may_switch) optical_switches_begin(&pending_flags);
   hw_arbiter_apply(true);
   hw_arbiter_write_deferred();
   optical_adopt_settings();
@@ -109,9 +110,11 @@ void optical_frame_handler(const OrvaneFrame& measured) {
     flags |= kFrameConfigured;
     take_configuration_over(&flags);
   }
-  if (orvane_pri.is_measuring() && hw_arbiter_in_force.pattern != kNoPattern) {
+  const bool is_measured = orvane_pri.is_measuring() && hw_arbiter_in_force.pattern != kNoPattern;
+  const u32 endings = front_end_may_be_programmed() ? optical_pending_endings() : 0;
+  if (is_measured) {
     OpticalFrame& frame = frames.next();
-    if (!build_optical_frame(measured, flags, frame)) {
+    if (!build_optical_frame(measured, flags | endings, frame)) {
       pending_flags = flags;  // the next one says what has begun
       return orvane_pri_reset();
     }
@@ -124,15 +127,15 @@ void optical_frame_handler(const OrvaneFrame& measured) {
     }
     note_use(frame);
     frames.add();
-    run_algorithms();
+    run_algorithms(endings != 0);
   }
-  program_front_end();
+  program_front_end(endings != 0 || !is_measured);
 }
 
 void optical_serve_request() {
   optical_run_replay();
   if (!front_end_is_direct() && !optical_override.is_active && front_end_state() == FrontEndState::idle)
-    program_front_end();
+    program_front_end(true);
 }
 
 void optical_frame_restart() { optical_light_has_come({kOptical, kTelurix, kFerrane, kVandrel}); }
