@@ -16,12 +16,14 @@ LightCheck light_check;
 namespace {
 constexpr u32 kBlank = 0, kSignal = 22;
 
+// The host's choice counts from the next detection on: to this one, others would look as if the watch had been taken off.
 struct Photodiodes {
   u32 first, second;
-};
-Photodiodes photodiodes() {
+} photodiodes{1, 3};
+void choose_photodiodes() {
   const ContactSettings& settings = ferrane_settings.contact;
-  return settings.first_photodiode == settings.second_photodiode ? Photodiodes{1, 3} : Photodiodes{3, 1};
+  photodiodes =
+      settings.first_photodiode == settings.second_photodiode ? Photodiodes{1, 3} : Photodiodes{3, 1};
 }
 
 bool is_modulated(const OpticalSample& sample) { return sample.type == 7; }
@@ -106,7 +108,8 @@ constinit const ContactGeneration kContactGeneration{.requests = 0x20'0000'4001,
                                                      .summary_interval = 900'000'000};
 
 ContactFrame contact_measure(const AlgorithmInput& input) {
-  const auto [first, second] = photodiodes();
+  if (input.status() & kFrameBeginsFerrane) choose_photodiodes();
+  const auto [first, second] = photodiodes;
   Measured a = measure(input, first, kFirstFailures);
   if (input.status() & kFrameRestarted) a.quality = ContactFrame::kConfigured;
   const Measured b =

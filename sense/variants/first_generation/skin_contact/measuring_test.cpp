@@ -34,6 +34,16 @@ TEST(SkinMeasuring, TakesTheHeightOfModulatedLight) {
   EXPECT_EQ(modulated.light.dark, 0);
 }
 
+TEST(SkinMeasuring, KeepsItsPhotodiodesUntilItBeginsAnew) {
+  OpticalSample sample{.type = 2, .second_type = 4};
+  ferrane_settings.contact.first_photodiode = 1;
+  EXPECT_EQ(measure(sample).quality, ContactFrame::kMeasured);
+  sample.status = kFrameBeginsFerrane;
+  EXPECT_EQ(measure(sample).quality, ContactFrame::kNothing);
+  ferrane_settings.contact.first_photodiode = 0;
+  EXPECT_EQ(measure(sample).quality, ContactFrame::kMeasured);
+}
+
 TEST(SkinMeasuring, StopsOnSamplesThatTheChipCannotHaveSent) {
   EXPECT_THROW(measure({.type = 7, .second_type = 14}), Stopped);
   EXPECT_THROW(measure({.type = 7, .second_type = 21}), Stopped);
