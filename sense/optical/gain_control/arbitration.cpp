@@ -69,14 +69,15 @@ void merge(AgcSettings& to, const Users& users) {
   }
 }
 
-// Whoever has the smaller number leads; the others' algorithms take what he measures.
+// Whoever has the smaller number leads; the others' algorithms take what he measures. Among equals it is who came first.
 void arbitrate_key(u32 client, u32 mode, u32 active, u32 key, u32 green_priority) {
   const AgcSettings* const own = agc_client_settings(client, key);
   if (!own) return;
   const Users others = other_users(client, active, key);
   const auto priority = [](const User& user) { return agc_client_priority(user.client); };
   User leader{client, own};
-  if (others.count && best_priority(others) < priority(leader)) return;
+  const u32 best = others.count ? best_priority(others) : ~0u, rank = priority(leader);
+  if (best < rank || (best == rank && mode != kClientTunesAgain)) return;
   if (others.count && mode == kClientLeaves) leader = *std::ranges::min_element(others.all(), {}, priority);
   AgcSettings settings = *leader.settings;
   if (!others.count && mode == kClientLeaves)
@@ -86,7 +87,7 @@ void arbitrate_key(u32 client, u32 mode, u32 active, u32 key, u32 green_priority
       te_quolla_get_optical_led_wl(key / 4) == kGreenLight && green_priority < priority(leader);
   if (is_led && settings.state >= 1 && settings.state <= 3)
     settings.state = static_cast<u8>(settings.state + 3);
-  const bool merges = mode != kClientAlone && !(mode == kClientJoins && client == kAgcHostClient);
+  const bool merges = mode != kClientAlone && (mode == kClientLeaves || client != kAgcHostClient);
   if (was_tuned && merges && others.count) merge(settings, others);
   entries[entry_count++] = {static_cast<u16>(key), settings};
 }

@@ -8,7 +8,7 @@ struct AgcEntry {
   u16 key;
   AgcSettings settings;
 };
-enum AgcMode : u32 { kClientLeaves, kClientJoins, kClientAlone };
+enum AgcMode : u32 { kClientLeaves, kClientJoins, kClientAlone, kClientTunesAgain };
 
 // For the client that joins or leaves; `active` has a bit for each that uses gain control now.
 void agc_arbitrate(u32 client, u32 mode, u32 active);

@@ -86,7 +86,7 @@ void agc_client_enable(u32 client, u32 on) {
   const u32 bit = 1u << client;
   const bool was_on = active_clients & bit;
   active_clients = on ? active_clients | bit : active_clients & ~bit;
-  agc_arbitrate(client, on ? kClientJoins : kClientLeaves, active_clients);
+  agc_arbitrate(client, !on ? kClientLeaves : was_on ? kClientTunesAgain : kClientJoins, active_clients);
   load_channels();
   agreement.begin(channels);
   if (agc_table_hook)

@@ -98,7 +98,7 @@ TEST(GainControl, TunesAgainWhenItIsBlinded) {
 }
 
 TEST(GainControl, DoesNotDisturbWhoComesFirst) {
-  constexpr u32 kTachogram = 3, kEpisodes = 25;
+  constexpr u32 kTachogram = 3, kVandrel = 5, kEpisodes = 25;
   constexpr u16 kCode = sample_code(2, 1);
   Skin case_{0.5, 0.02};
   skin = &case_;
@@ -111,12 +111,14 @@ TEST(GainControl, DoesNotDisturbWhoComesFirst) {
   agc_client_enable(kTachogram, 1);
   measure_for(512);
   const u8 current = case_.current, gain = case_.gain;
-  ASSERT_NE(agc_client_settings(kEpisodes, kCode), nullptr);
-  for (const bool on : {true, false}) {
-    agc_client_enable(kEpisodes, on);
-    measure_for(1);
-    EXPECT_EQ(case_.current, current) << on;
-    EXPECT_EQ(case_.gain, gain) << on;
+  for (const u32 other : {kEpisodes, kVandrel}) {
+    ASSERT_NE(agc_client_settings(other, kCode), nullptr);
+    for (const bool on : {true, false}) {
+      agc_client_enable(other, on);
+      measure_for(1);
+      EXPECT_EQ(case_.current, current) << other << on;
+      EXPECT_EQ(case_.gain, gain) << other << on;
+    }
   }
   agc_client_enable(kTachogram, 0);
 }
