@@ -79,7 +79,7 @@ void iop_smd_ring_init(std::byte* address, u32 size, u32 index) {
 
 _ksq_queue words;
 _ksq_semaphore words_have_come;
-struct {
+[[gnu::used]] struct {
   u32 words[10];
   u32 next;
 } history;  // for the developer with a debugger
