@@ -16,8 +16,7 @@ bool _comm_dock_ch_override;
 namespace {
 constexpr u32 kIndices = 8;
 
-struct alignas(64) Indices {
-  u32 write, read;
+struct alignas(64) : HostRingIndices {
 } indices;
 
 HostRingPlace place, wanted;
@@ -74,6 +73,7 @@ bool tl_scm_remote_choose() {
 }
 bool tl_scm_remote_is_used() { return is_used; }
 
+HostRingIndices tl_scm_remote_indices() { return indices; }
 u32 tl_scm_remote_used() {
   return indices.write >= indices.read ? indices.write - indices.read
                                        : indices.write + data_size() - indices.read;

@@ -22,6 +22,10 @@ bool tl_scm_remote_choose();
 bool tl_scm_remote_is_used();
 u32 tl_scm_remote_write(std::span<const u8> bytes);  // how many there was room for
 bool tl_scm_remote_finish();  // shows the host what was written; true: it deserves a notice
+struct HostRingIndices {
+  u32 write, read;  // ours, and the host's as we know it
+};
+HostRingIndices tl_scm_remote_indices();
 u32 tl_scm_remote_used();
 u32 tl_scm_remote_free();
 bool tl_scm_remote_wait_space(u32 bytes);  // looks once where the host reads

@@ -14,6 +14,7 @@
 #include "sense/platform/dock/host_ring.h"
 #include "sense/platform/host_control.h"
 #include "sense/platform/interfaces/state_report.h"
+#include "sense/platform/timebase.h"
 
 tl_scm_errors tl_scm_link_errors;
 extern PacketRing tl_scm_bulk [[gnu::weak]];
@@ -28,6 +29,21 @@ _ksq_lock writing;  // into `urgent` and `bulk`
 _ksq_semaphore to_send;
 std::atomic<u32> host_wakes;
 bool has_notices;
+
+// Each time that a ring was emptied, for the developer with a debugger.
+[[gnu::used]] struct {
+  struct {
+    HostRingIndices host_ring;
+    u64 time, last_notice;  // microseconds
+  } records[20];
+  u32 next;
+} tl_scm_xfer_log;
+u64 last_notice;
+
+void log_transfer() {
+  tl_scm_xfer_log.records[tl_scm_xfer_log.next] = {tl_scm_remote_indices(), microseconds_now(), last_notice};
+  tl_scm_xfer_log.next = (tl_scm_xfer_log.next + 1) % std::size(tl_scm_xfer_log.records);
+}
 
 tl_scm_endpoint endpoints[kEndpoints];
 u32 endpoint_count;
@@ -91,6 +107,7 @@ bool drain(PacketRing& ring) {
       ring.remove(static_cast<u32>(part.size()));
     }
   }
+  log_transfer();
   return had_data;
 }
 
@@ -108,6 +125,7 @@ void tl_scm_tx_main(void*) {
       StateReport::send_owed();
     }
     if (!is_urgent && !is_full && !wakes && !(is_remote && tells_of_all)) continue;
+    last_notice = microseconds_now();
     tl_scm_hal_send_dummy_pkt();
     if (wakes) --host_wakes;
   }
