@@ -1,4 +1,4 @@
-// The C library's formatted text. There is no console: printf only measures.
+// The C library's formatted text. There is no console: printf and vprintf only measure.
 #include <cstdarg>
 #include <cstddef>
 
@@ -16,10 +16,14 @@ extern "C" int snprintf(char* out, std::size_t size, const char* text, ...) {
   return length;
 }
 
+extern "C" int vprintf(const char* text, std::va_list arguments) {
+  return format(nullptr, 0, text, arguments);
+}
+
 extern "C" int printf(const char* text, ...) {
   std::va_list arguments;
   va_start(arguments, text);
-  const int length = format(nullptr, 0, text, arguments);
+  const int length = vprintf(text, arguments);
   va_end(arguments);
   return length;
 }
