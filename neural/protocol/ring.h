@@ -28,7 +28,7 @@ class Ring {
 
   // Whether an entry is ours to fill. What comes back on a one-way ring is taken here: nobody waits for it.
   bool has_room() {
-    if (one_way_ && own_ && !free_) receive();
+    if (only_tells() && !free_) receive();
     return free_;
   }
 
@@ -56,12 +56,15 @@ class Ring {
   }
 
   // Which entry is the next to be sent or received, for reports; -1: none can be.
-  int next_sent() const { return free_ ? static_cast<int>(next_sent_) : -1; }
-  int next_received() const { return free_ < entries_.size() ? static_cast<int>(next_received_) : -1; }
+  int next_sent() const { return free_ || only_tells() ? static_cast<int>(next_sent_) : -1; }
+  int next_received() const {
+    return free_ < entries_.size() && !only_tells() ? static_cast<int>(next_received_) : -1;
+  }
 
  private:
   static constexpr u64 kOwner = 1, kOneWay = 2;  // in an entry's address
 
+  bool only_tells() const { return one_way_ && own_; }
   u64 next_address() const { return __atomic_load_n(&entries_[next_received_].address, __ATOMIC_ACQUIRE); }
   void advance(u32& index) const { index = index + 1 < entries_.size() ? index + 1 : 0; }
 
