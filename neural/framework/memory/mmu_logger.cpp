@@ -74,16 +74,16 @@ const char* CMMULogger::name_of(Operation operation) {
 
 void CMMULogger::tell_regions(Outputter out) const {
   constexpr int kNoPool = -1;
-  u64 number = 0;
-  for (const Region& region : regions_) {
-    const Place place = find_place(region);
+  u64 number = counts_[kWired] - counts_[kUnwired];
+  for (const Region* region = regions_.last_or_null(); region; region = regions_.before(region)) {
+    --number;
+    const Place place = find_place(*region);
     if (place.is_first)
       out("[%4zu]:[%4zu] %10s: vir=%p, phy=%p, len=%#08x[%zu], %d, %d, %d, %d\n", std::size_t{number},
-          std::size_t{place.parent}, name_of(kWired), reinterpret_cast<void*>(region.address),
-          reinterpret_cast<void*>(region.address), static_cast<u32>(region.size), std::size_t{region.size},
+          std::size_t{place.parent}, name_of(kWired), reinterpret_cast<void*>(region->address),
+          reinterpret_cast<void*>(region->address), static_cast<u32>(region->size), std::size_t{region->size},
           kNoPool, static_cast<int>(place.users), static_cast<int>(place.children),
-          static_cast<int>(region.user));
-    ++number;
+          static_cast<int>(region->user));
   }
 }
 

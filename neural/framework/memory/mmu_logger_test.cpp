@@ -35,9 +35,9 @@ TEST_F(MmuLog, ShowsWhatIsInsideOfWhat) {
             "      Wired: successful = 5, failed = 1\n"
             "    UnWired: successful = 1, failed = 0\n"
             "  LOG: Last 4 operations [total = 6]:\n"
-            "[   0]:[   0]      WIRED: vir=0x1000, phy=0x1000, len=0x000100[256], -1, 1, 0, 1\n"
+            "[   2]:[   1]      WIRED: vir=0x2100, phy=0x2100, len=0x000010[16], -1, 2, 0, 3\n"
             "[   1]:[   1]      WIRED: vir=0x2000, phy=0x2000, len=0x001000[4096], -1, 1, 2, 2\n"
-            "[   2]:[   1]      WIRED: vir=0x2100, phy=0x2100, len=0x000010[16], -1, 2, 0, 3\n");
+            "[   0]:[   0]      WIRED: vir=0x1000, phy=0x1000, len=0x000100[256], -1, 1, 0, 1\n");
   EXPECT_NE(text.find("  Wiring history index = 7\n"
                       "[   6]:    UNWIRED: vir=0x3000, len=1, poolId=-1, tid=0, 6\n"
                       "[   5]:      WIRED: vir=0x3000, len=1, poolId=-1, tid=0, 6\n"
