@@ -37,6 +37,7 @@ TEST_F(NeuralDebug, TellsWhatThereIs) {
                {kAllTaskTimes, "\nDEBUG AGENT  "},
                {kTasks, " | cobrinChMan06\n"},
                {kTasks, " 0x001000 | TASKTERMINATOR\n"},
+               {kInterrupts, "\n    [00][04] count = 0 - registered callbacks = 1\n"},
                {kInterrupts, "\n    [03][16] count = "},
                {kPools, "\n  Mailboxes: Total: 128, Available = "},
                {kPools, "\n  Signals: Total: 1536, Available = 1522\n"},

@@ -7,10 +7,19 @@
 #include "neural/engine/hardware/power_control.h"
 #include "neural/engine/reports/debug_events.h"
 #include "neural/framework/platform/devices.h"
+#include "neural/framework/platform/isr_manager.h"
 #include "neural/framework/reports/trace_buffer.h"
 
 namespace {
 constexpr u32 kPriority = 57, kStackSize = 8 << 10;
+
+// By the manager, which counts interrupts for the host. False: there are too many handlers.
+bool hear(u32 line, CISRManager::Handler handler, void* loop) {
+  const u32 number = line & 0xFFFF;
+  if (!CISRManager::instance->Register(number, handler, loop)) return false;
+  CISRManager::instance->Unmask(number);
+  return true;
+}
 }  // namespace
 
 CQtxEngineExeLoopY59::CQtxEngineExeLoopY59()
@@ -29,22 +38,22 @@ CQtxEngineExeLoopY59::CQtxEngineExeLoopY59()
   pFrameDoneTimer.argument = &timed_out_;
   resting_.callback = may_rest_.request;
   resting_.argument = &may_rest_;
-  KSQ_interrupt_attach(neural_engine_line, EventIsr, this);
-  KSQ_interrupt_attach(neural_debug_line, DbgEventIsr, this);
-  ignore(KSQ_interrupt_enable(neural_engine_line));
-  ignore(KSQ_interrupt_enable(neural_debug_line));
+  ZQM_ASSERT_TEXT(hear(neural_engine_line, EventIsr, this), "intHandler");
+  ZQM_ASSERT_TEXT(hear(neural_debug_line, DbgEventIsr, this), "dbgQintHandler");
 }
 
 // Each line is off until its events have been taken.
-void CQtxEngineExeLoopY59::EventIsr(void* loop) {
+int CQtxEngineExeLoopY59::EventIsr(void* loop) {
   ignore(KSQ_interrupt_disable(neural_engine_line));
   auto& duty = static_cast<CQtxEngineExeLoopY59*>(loop)->told_;
   duty.request(&duty);
+  return 1;
 }
-void CQtxEngineExeLoopY59::DbgEventIsr(void* loop) {
+int CQtxEngineExeLoopY59::DbgEventIsr(void* loop) {
   ignore(KSQ_interrupt_disable(neural_debug_line));
   auto& duty = static_cast<CQtxEngineExeLoopY59*>(loop)->told_debug_;
   duty.request(&duty);
+  return 1;
 }
 
 int CQtxEngineExeLoopY59::SendHWRequest(u32 user, _sEngineRequest& request, u32 job) {

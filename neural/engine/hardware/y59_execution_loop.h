@@ -51,8 +51,8 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   void rest_soon(u64 microseconds = 50);
   void rest_if_idle();
 
-  static void EventIsr(void* loop);
-  static void DbgEventIsr(void* loop);
+  static int EventIsr(void* loop);
+  static int DbgEventIsr(void* loop);
   void handle_events();
   void handle_debug_events();
   void take_events();
