@@ -36,6 +36,7 @@ TEST_F(NeuralDebug, TellsWhatThereIs) {
                {kTaskTimes, "\nQTX  "},
                {kAllTaskTimes, "\nDEBUG AGENT  "},
                {kTasks, " | cobrinChMan06\n"},
+               {kTasks, " | QtxEngine\n"},
                {kTasks, " 0x001000 | TASKTERMINATOR\n"},
                {kInterrupts, "\n    [00][04] count = 0 - registered callbacks = 1\n"},
                {kInterrupts, "\n    [03][16] count = "},

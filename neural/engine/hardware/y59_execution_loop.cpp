@@ -9,6 +9,7 @@
 #include "neural/framework/platform/devices.h"
 #include "neural/framework/platform/isr_manager.h"
 #include "neural/framework/reports/trace_buffer.h"
+#include "neural/framework/tasks/task_pool.h"
 
 namespace {
 constexpr u32 kPriority = 57, kStackSize = 8 << 10;
@@ -34,6 +35,7 @@ CQtxEngineExeLoopY59::CQtxEngineExeLoopY59()
       told_debug_(workloop_, *this),
       timed_out_(workloop_, *this),
       may_rest_(workloop_, *this) {
+  CTaskPool::instance->Adopt(workloop_.thread);
   pFrameDoneTimer.callback = timed_out_.request;
   pFrameDoneTimer.argument = &timed_out_;
   resting_.callback = may_rest_.request;

@@ -71,6 +71,20 @@ _ksq_thread* CTaskPool::Spawn(const char* name, u64 priority, u64 stack_size, vo
   return task.thread;
 }
 
+void CTaskPool::Adopt(_ksq_thread* thread) {
+  u32 index;
+  if (KSQ_queue_try_remove(&free_, &index) != KSQ_ST_OK) return;
+  const CScopedLock guard(&lock_);
+  watermark_ = std::max(watermark_, count_ - KSQ_queue_count(&free_));
+  Task& task = tasks_[index];
+  task.set_name(thread->name);
+  task.priority = thread->base_priority;
+  task.thread = thread;
+  task.thread_id = thread->id;
+  task.start = task.checkpoint = Times::of(thread->id);
+  task.is_used = true;
+}
+
 void CTaskPool::TaskWrapper(void* argument) {
   Task& task = *static_cast<Task*>(argument);
   ignore(KSQ_semaphore_wait(&task.may_start));

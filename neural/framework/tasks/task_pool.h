@@ -17,6 +17,8 @@ class CTaskPool : public CObject {
   // table is full.
   _ksq_thread* Spawn(const char* name, u64 priority, u64 stack_size, void (*body)(), void* argument,
                      bool flag);
+  // Reports show this thread, too, which somebody else has made and which never ends.
+  void Adopt(_ksq_thread* thread);
   // Null is the caller in all of these.
   void* InqTaskArg(_ksq_thread* thread);
   std::nullptr_t Terminate(_ksq_thread* thread);
