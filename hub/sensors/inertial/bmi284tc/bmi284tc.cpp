@@ -144,10 +144,6 @@ Bmi284tc::Entry Bmi284tc::decode(Bytes entry) const {
   return entry_of(EntryHeader{raw.header}, raw);
 }
 
-void Bmi284tc::tell_sample_time(const Drained& drained) {
-  if (is_powered(HMXImuDriver::kAccelerometer)) gyroscope_.notifySampleTime(drained.next);
-}
-
 void Bmi284tc::printStatus(u32 section, TaggedWriter& out) {
   if (section != 0) return;
   out << "fifo-ths=" << fifo_.watermark() << " en=" << powered_ << "raw-intvl=" << base_interval_ << "dc=["

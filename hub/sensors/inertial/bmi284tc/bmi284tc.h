@@ -38,7 +38,6 @@ class Bmi284tc final : public Bmi284Family {
   void copy_temperature_coefficients();
 
   Entry decode(Bytes entry) const override;
-  void tell_sample_time(const Drained& drained) override;
 
   // Switching its gyroscope.
   enum GyroscopeState : u32 { kIdle, kWanted, kWaiting, kSwitching };
