@@ -40,14 +40,20 @@ void SystickWatchdogClient::setRunning(bool on) {
 
 void SystickWatchdogClient::setInterval(u32 batch_period) {
   batch_period_ = batch_period;
-  follows_sensor_ = batch_period && batch_period <= period_;
-  ticks_with_next_sample_ = follows_sensor_;
+  follow_sensor(has_batches());
+}
+void SystickWatchdogClient::follow_sensor(bool on) {
+  follows_sensor_ = ticks_with_next_sample_ = on;
   scheduleFrom(HMX_get_time());
   update_timers();
 }
 
+// While it follows the sensor, its timer only notices when that falls silent.
 void SystickWatchdogClient::update_timers() {
-  is_ticking() && !follows_sensor_ ? timer_.every(period_) : timer_.stop();
+  if (!is_ticking())
+    timer_.stop();
+  else
+    follows_sensor_ ? timer_.after(2 * period_) : timer_.every(period_);
   update_watchdog();
 }
 void SystickWatchdogClient::update_watchdog() {
@@ -62,13 +68,21 @@ void SystickWatchdogClient::scheduleFrom(u64 time) {
 }
 
 void SystickWatchdogClient::sampleSeen(u64 time) {
-  if (!follows_sensor_ || (deadline_ > time && !ticks_with_next_sample_)) return;
+  if (!has_batches()) return;
+  if (!follows_sensor_) follow_sensor(true);
+  if (deadline_ > time && !ticks_with_next_sample_) return;
   ticks_with_next_sample_ = false;
   tick(time);
 }
 
+void SystickWatchdogClient::tick_now() {
+  if (follows_sensor_) follow_sensor(false);
+  tick(HMX_get_time());
+}
+
 void SystickWatchdogClient::tick(u64 time) {
   if (!is_ticking()) return;
+  if (follows_sensor_) timer_.arm();
   if (has_watchdog_) watchdog_.arm();
   scheduleFrom(time);
   ticked_.signal();

@@ -1,5 +1,5 @@
 // "systick": the clock of services that act regularly. While a sensor delivers its samples in batches often enough, their clock
-// ticks with these, so that the core wakes once for all of them; otherwise each has a timer.
+// ticks with these, so that the core wakes once for all of them; otherwise, and when the sensor falls silent, each has a timer.
 //
 //   tick_.init<&Player::play>(this);
 //   run_loop.addEventSource(tick_);
@@ -23,12 +23,14 @@ class SystickWatchdogClient : public Link<SystickWatchdogClient> {
   void tick(u64 time);
 
  private:
-  void tick_now() { tick(HMX_get_time()); }
+  void tick_now();
   [[noreturn]] void give_up();
+  void follow_sensor(bool on);
   void scheduleFrom(u64 time);
   void update_timers();
   void update_watchdog();
   bool is_ticking() const { return is_active_ && is_running_; }
+  bool has_batches() const { return batch_period_ && batch_period_ <= period_; }  // often enough
 
   RunLoopEventSource& ticked_;
   TimerRunLoopEventSource timer_{}, watchdog_{};

@@ -332,6 +332,10 @@ TEST_F(Sensor, GivesOthersTheirClock) {
   EXPECT_NEAR(static_cast<double>(ticks.size()), 12, 3);
   for (const u64 time : ticks) EXPECT_EQ((time - start) % 20'000, 0u) << "with a batch";
 
+  ticks.clear();
+  native_run_for(550'000);
+  EXPECT_NEAR(static_cast<double>(ticks.size()), 10, 1) << "the sensor is silent";
+
   EXPECT_EQ(set(kSuspended, 1), IoStatus::ok);
   HMX_main_runloop.call([] { sensor.notifySampleTime(HMX_get_time()); });
   ticks.clear();
