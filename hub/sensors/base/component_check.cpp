@@ -52,7 +52,7 @@ void ComponentCheck::print(Event event, TaggedWriter& out) const {
 void ComponentCheck::snapshot_registers() {
   const RegisterList list = sensor_->getRegisterList();
   for (u64 i = 0; i < std::min(list.addresses.size(), registers_.size()); ++i)
-    ignore(sensor_->readRegisters(list.addresses[i], std::span(registers_).subspan(i, 1)));
+    ignore(sensor_->readRegisters(list.addresses[i], writable_bytes_of(registers_[i]).first(list.width)));
 }
 
 void HMX_request_register_snapshot() {

@@ -34,7 +34,7 @@ class ComponentCheck {
   std::array<Entry, kEvents> entries_{};
   u64 last_sample_ = 0;
   bool is_locked_up_ = false;
-  std::array<std::byte, 16> registers_{};
+  std::array<u16, 16> registers_{};
 };
 
 // Every sensor that has a check notes its chip's registers, before something stops the image.
