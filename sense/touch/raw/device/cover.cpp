@@ -86,7 +86,9 @@ void Cover::update(const Frame& frame, const NodeImage& reference, std::span<con
   constexpr u32 kInterval = 201;
   changed = kUnknown;
   if (frame.has_forgotten) {
+    const u32 since = since_;  // the next cover does not come at once
     reset();
+    since_ = since;
     last_sum = frame.time;
     return;
   }
