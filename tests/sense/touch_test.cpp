@@ -80,6 +80,8 @@ TEST_P(TouchTest, PassesOnWhatOnlyTheControllerKnows) {
   EXPECT_EQ(machine.touch->set[0x4C], (Bytes{1, 2, 3}));
   EXPECT_NE(host.get(kTouch, 0x9B).status, IoStatus::ok);
   EXPECT_EQ(host.set(kTouch, 0x9B, Bytes(600)).status, IoStatus::bad_argument);
+  EXPECT_EQ(host.set(kTouch, 0x70, {9}).status, IoStatus::ok);
+  EXPECT_FALSE(machine.touch->set.contains(0x70)) << "there is no such rate";
 }
 
 TEST_P(TouchTest, TellsTheControllerOfTouchesWhenItAsks) {

@@ -164,9 +164,12 @@ u32 control_capture(std::span<u8> message, u32 length) {
 }
 
 u32 ask(std::span<u8> message, u32 length) {
-  constexpr u8 kCapture = 0xA7;
+  constexpr u8 kCapture = 0xA7, kRate = 0x70;
   const HidHeader header = hid_header(message);
-  if (message[sizeof header] != kCapture) return share_with_controller(kShared, message, length);
+  const auto report = message.subspan(sizeof header, header.length);
+  if (report[0] == kRate && header.type == kHidSet && report.size() == 2 && !is_rate_class(report[1]))
+    return finish_answer(message, header, IoStatus::ok);  // it has no effect there, either
+  if (report[0] != kCapture) return share_with_controller(kShared, message, length);
   if (header.type == kHidSet) return control_capture(message, length);
   static constexpr HidRequest kRow[] = {{kCapture, reads(capture_state)}};
   return answer_hid_request({kRow}, message, length);

@@ -43,8 +43,9 @@ inline std::array<u32, 2> mode_words() { return {touch_settings.mode.word, touch
 inline IoStatus stage_rate(RateWord rate) {
   return tulvo_stage_rate_word(rate) ? IoStatus::ok : IoStatus::not_ready;
 }
+constexpr bool is_rate_class(u8 rate) { return rate >= 10 && rate <= 12; }
 inline IoStatus stage_rate_class(const u8& rate) {
-  if (rate < 10 || rate > 12) return IoStatus::ok;  // it has no effect
+  if (!is_rate_class(rate)) return IoStatus::ok;  // it has no effect
   RateWord word = staged.rate.newest(touch_settings.rate);
   word.rate = rate;
   return stage_rate(word);
