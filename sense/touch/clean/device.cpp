@@ -51,9 +51,7 @@ constexpr HidRequest kRows[] = {
     {0xDE, reads(touch_state.geometry)},
 };
 IoStatus stage_remap(std::span<const u8> data) {
-  NamedSetting remap{};
-  if (data.size() < sizeof remap) return IoStatus::ok;
-  std::memcpy(&remap, data.data(), sizeof remap);
+  const NamedSetting remap = named_setting(data);
   if (!remap.is(NamedSetting::kRemap)) return IoStatus::ok;
   return stage<&StagedSettings::remap>(remap.value);
 }

@@ -1,6 +1,7 @@
 // How the host asks for settings and changes them.
 #pragma once
 #include <array>
+#include <cstring>
 
 #include "sense/platform/interfaces/hid_requests.h"
 #include "sense/touch/contacts/records.h"
@@ -67,6 +68,12 @@ struct [[gnu::packed]] NamedSetting {
 
   bool is(Number wanted) const { return letter == 'S' && two == 2 && one == 1 && number == wanted; }
 };
+// Data that is too short names none; what follows does not matter.
+inline NamedSetting named_setting(std::span<const u8> data) {
+  NamedSetting setting{};
+  if (data.size() >= sizeof setting) std::memcpy(&setting, data.data(), sizeof setting);
+  return setting;
+}
 
 struct [[gnu::packed]] ChosenKind {
   u8 is_covered;

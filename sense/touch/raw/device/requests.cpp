@@ -19,7 +19,8 @@
 #include "sense/touch/raw/device/state.h"
 
 namespace {
-IoStatus set_by_number(const NamedSetting& setting) {
+IoStatus set_by_number(std::span<const u8> data) {
+  const NamedSetting setting = named_setting(data);
   if (setting.is(NamedSetting::kRemap)) return stage<&StagedSettings::remap>(setting.value);
   if (!setting.is(NamedSetting::kModeFlag)) return IoStatus::not_permitted;
   mode_word_flag = setting.value != 0;
