@@ -126,7 +126,8 @@ void ZLKEndpointImplBase::handleMessage(const RingRecord& record) {
     const bool is_known = take_packet(*interface, *packet, PacketVersion{packets.version()});
     if (!is_known || version_ == PacketVersion::hub) return;  // the hub sends one with each message
   }
-  if (const std::size_t left = packets.left())  // a packet begins with its payload's length
+  // Fewer bytes than a packet's header are padding. The header begins with the payload's length.
+  if (const std::size_t left = packets.left(); left >= sizeof(DisplayPacketHeader))
     zlk_log(kLogErrors, "%s: too small for payload (%zu < %u)", "handleSubPacketV3", left,
             Reader(std::span(message).last(left)).read<u32>());
 }

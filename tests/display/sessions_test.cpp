@@ -82,6 +82,30 @@ TEST(Sessions, StopForPacketsOfAnotherVersion) {
   EXPECT_NE(display.session.describe_stop().find("unsupported subpacket version"), std::string::npos);
 }
 
+TEST(Sessions, TakeSeveralPacketsFromOneMessage) {
+  Display display;
+  const DisplaySession& system = display.system["system"];
+  std::vector<u16> answered;
+  display.system.on_answer = [&](const Packet& packet) { answered.push_back(packet.sequence); };
+  // All packets of a message follow its one transport header.
+  const auto command = [](u16 number, u64 told_size) {
+    const PacketHeaders headers({.category = PacketCategory::command, .type = 999, .sequence = number},
+                                told_size, 1, 0, PacketVersion::display);
+    const auto bytes = headers.bytes().subspan(number == 1 ? 0 : sizeof(TransportHeader));
+    return std::string(reinterpret_cast<const char*>(bytes.data()), bytes.size()) + std::string(4, 0);
+  };
+  const auto logs_an_error = [&](const std::string& rest) {
+    answered.clear();
+    const std::string message = command(1, 4) + command(2, 4) + rest;
+    EXPECT_EQ(display.system.link.send({{display_bytes(message)}}, system.interface), RingAnswer::written);
+    display.session.run_for(soc::kMillisecond);
+    EXPECT_EQ(answered, (std::vector<u16>{1, 2}));
+    return display.session.syslog.has_line("too small for payload");
+  };
+  EXPECT_FALSE(logs_an_error(std::string(4, 0))) << "for padding at the end of the message";
+  EXPECT_TRUE(logs_an_error(command(3, 1000))) << "for a packet that is longer than the rest of the message";
+}
+
 // A record without a payload means nothing; the others go on. This one becomes empty in the ring, where it takes 64 bytes.
 TEST(Sessions, OutliveAnEmptyRecord) {
   Display display;
