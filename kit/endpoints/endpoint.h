@@ -29,19 +29,18 @@ class ZLKEndpoint : public ZLKDTService {
   KIT_CLASS(ZLKEndpoint, ZLKDTService);
 
  public:
-  constexpr ZLKEndpoint(u32 number, bool registers_on_start)
-      : ZLKDTService(registers_on_start), number(number) {}
+  constexpr explicit ZLKEndpoint(u32 number) : ZLKDTService(false), number(number) {}
   virtual Ref<ZLKEndpointInterface> createInterface(Ref<ZLKDictionary>) { return nullptr; }
   virtual void destroyInterface(ZLKEndpointInterface&) {}
   const u32 number;
 };
 
-// One that the kernel or the framebuffer serves: it has a place in the tree and no sessions.
+// One that the kernel or the framebuffer serves: it has a place in the tree, but no sessions, and never registers.
 class ZLKBuiltinAPMailboxEndpoint : public ZLKEndpoint {
   KIT_CLASS(ZLKBuiltinAPMailboxEndpoint, ZLKEndpoint);
 
  public:
-  constexpr explicit ZLKBuiltinAPMailboxEndpoint(u32 number) : ZLKEndpoint(number, true) {}
+  using ZLKEndpoint::ZLKEndpoint;
 };
 
 class ZLKEndpointImplBase : public ZLKEndpoint, protected MailboxSharedMemoryEndpoint::Client {
@@ -49,7 +48,7 @@ class ZLKEndpointImplBase : public ZLKEndpoint, protected MailboxSharedMemoryEnd
 
  public:
   constexpr ZLKEndpointImplBase(u32 number, const LinkManner& manner, PacketVersion version)
-      : ZLKEndpoint(number, false), transport_(*this, manner), version_(version) {}
+      : ZLKEndpoint(number), transport_(*this, manner), version_(version) {}
 
   bool handleStart(ZLKService* provider) override;
   Ref<ZLKEndpointInterface> createInterface(Ref<ZLKDictionary> properties) override;

@@ -146,5 +146,6 @@ TEST(Services, TellTheirLivesInTheLog) {
   display.system["system"].report(kLogServices, {});
   display.session.run_for(50 * soc::kMillisecond);
   EXPECT_TRUE(display.session.syslog.has_line("'zlksmc-service' <state:0x20"));
+  EXPECT_TRUE(display.session.syslog.has_line("'gxv-link' <state:0x0 ")) << "which nobody is to find";
 }
 }  // namespace
