@@ -118,12 +118,12 @@ IoStatus parse_vendor(const Context& context) {
   constexpr u8 kDisplay = 5, kFirstVersion = 1;
   const Block& block = context.block;
   const auto& b = block.bytes;
-  if (block.vendor() != kOwnVendor) {
+  const bool is_own = block.vendor() == kOwnVendor;
+  if (is_own && block.length() == kNothing) return kInvalidDisplayId;
+  if (!is_own || b[6] != kDisplay || block.length() < 6 || b[8] != kFirstVersion) {
     context.delegate.parserDidParseVendorSpecificDataBlock(block);
     return IoStatus::ok;
   }
-  if (block.length() == kNothing) return kInvalidDisplayId;
-  if (b[6] != kDisplay || block.length() < 6 || b[8] != kFirstVersion) return IoStatus::ok;
   if (block.length() < kBacklight) return kInvalidDisplayId;
   context.delegate.parserDidParseBacklight({.least_luminance = read_luminance(block.word(9)),
                                             .most_luminance = read_luminance(block.word(11)),

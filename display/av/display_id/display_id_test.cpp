@@ -74,6 +74,30 @@ TEST_F(DisplayId, ShortBlocksAreInvalidButNotTheirNeighbours) {
   EXPECT_EQ(read(), IoStatus::ok);
 }
 
+// Blocks of this system's own vendor: one describes the backlight, others are kept like those of any vendor.
+TEST_F(DisplayId, KeepsVendorBlocksThatItCannotRead) {
+  const Bytes backlight = {126,  0,    16,   'V',  'L', 'K', 5,    0,    1,   0,
+                           0x10, 0x00, 0x90, 0x03, 0,   0,   0x01, 0x00, 0x02};
+  const struct {
+    const char* what;
+    Bytes block;
+    IoStatus status;
+    std::size_t kept;
+    bool has_backlight;
+  } cases[] = {{"another vendor", {126, 0, 4, 1, 2, 3, 5}, IoStatus::ok, 1, false},
+               {"backlight", backlight, IoStatus::ok, 0, true},
+               {"own vendor, unknown kind", {126, 0, 6, 'V', 'L', 'K', 6, 0, 1}, IoStatus::ok, 1, false},
+               {"own vendor, nothing else", {126, 0, 4, 'V', 'L', 'K', 5}, kInvalidDisplayId, 0, false}};
+  for (const auto& each : cases) {
+    sink.resetElements();
+    memory = section({each.block});
+    EXPECT_EQ(read(), each.status) << each.what;
+    sink.visitElements();
+    EXPECT_EQ(sink.vendor_blocks.size(), each.kept) << each.what;
+    EXPECT_EQ(number("BacklightLuminanceMax") == 32 << 16, each.has_backlight) << each.what;
+  }
+}
+
 TEST_F(DisplayId, NoLinkIsFasterThanItsNumber) {  // in hertz
   auto fast = kTiming;
   std::fill_n(fast.begin() + 3, 3, u8{0xFF});
