@@ -17,21 +17,21 @@ union Pin {
 };
 enum Mode : u32 {
   kOutput = 1,
-  kChanges = 2,
-  kChangesToo = 3,
+  kIsHigh = 2,
+  kIsLow = 3,
   kRises = 4,
   kFalls = 5,
-  kIsHigh = 6,
+  kChanges = 6,
   kElsewhere = 7
 };
 
 bool strikes(u32 mode, bool before, bool now) {
   switch (mode) {
-    case kChanges:
-    case kChangesToo: return before != now;
+    case kIsHigh: return now;
+    case kIsLow: return !now;
     case kRises: return !before && now;
     case kFalls: return before && !now;
-    case kIsHigh: return now;
+    case kChanges: return before != now;
     default: return false;
   }
 }

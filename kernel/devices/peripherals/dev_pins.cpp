@@ -46,7 +46,7 @@ union Start {
 constexpr u32 kUnsupported = 10, kModes = 13;
 constexpr u32 kFunctions[kModes] = {0x200, 0x2,   0x204, 0x206, 0x208, 0x20A, 0x20C,
                                     0x22E, 0x24E, 0x26E, 0,     0xE,   0x202};
-constexpr bool interrupts(u32 mode) { return mode >= KSQ_PIN_CHANGES && mode <= KSQ_PIN_IS_HIGH; }
+constexpr bool interrupts(u32 mode) { return mode >= KSQ_PIN_IS_HIGH && mode <= KSQ_PIN_CHANGES; }
 
 Pin configured(Pin before, KSQ_pin_configuration wanted, u32 group) {
   constexpr u32 kPullUp = 3, kPullDown = 1, kKeepPull = 4;
@@ -218,9 +218,10 @@ void PinController::serve(u32 group) {
   }
 }
 
-// A pin that bounces, or that stays high, is not told of again before its time.
+// A pin that bounces, or that stays at the level that interrupts, is not told of again before its time.
 void PinController::let_settle(Interrupt& interrupt) {
-  if (interrupt.is_off || (interrupt.mode != 1 && interrupt.pin_mode != KSQ_PIN_IS_HIGH)) return;
+  const bool is_by_level = interrupt.pin_mode == KSQ_PIN_IS_HIGH || interrupt.pin_mode == KSQ_PIN_IS_LOW;
+  if (interrupt.is_off || (interrupt.mode != 1 && !is_by_level)) return;
   set_mode(interrupt.pin, kMasked);
   interrupt.settled.argument = &interrupt;
   interrupt.settled.callback = [](void* argument) {

@@ -7,11 +7,11 @@
 enum KSQ_pin_mode : u8 {
   KSQ_PIN_INPUT = 0,
   KSQ_PIN_DRIVEN = 1,
-  KSQ_PIN_CHANGES = 2,  // these interrupt
-  KSQ_PIN_CHANGES_TOO = 3,
+  KSQ_PIN_IS_HIGH = 2,  // these interrupt
+  KSQ_PIN_IS_LOW = 3,
   KSQ_PIN_RISES = 4,
   KSQ_PIN_FALLS = 5,
-  KSQ_PIN_IS_HIGH = 6,
+  KSQ_PIN_CHANGES = 6,     // rises or falls
   KSQ_PIN_FUNCTION_1 = 7,  // these belong to other blocks of the chip
   KSQ_PIN_FUNCTION_2 = 8,
   KSQ_PIN_FUNCTION_3 = 9,

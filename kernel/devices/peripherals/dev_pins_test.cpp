@@ -80,12 +80,10 @@ TEST_F(PinTest, AreDrivenAndRead) {
 }
 
 TEST_F(PinTest, InterruptWhenTheirModeSays) {
-  for (const auto& [mode, told] : {std::pair<u32, int>{KSQ_PIN_RISES, 1},
-                                   {KSQ_PIN_FALLS, 1},
-                                   {KSQ_PIN_CHANGES, 2},
-                                   {KSQ_PIN_INPUT, 0}}) {
-    ASSERT_EQ(configure(117, mode), KSQ_ST_OK);
-    EXPECT_EQ(pulse(117), told) << mode;
+  for (const auto& [configuration, told] :
+       {std::pair<u32, int>{0x804, 1}, {0x805, 1}, {0x806, 2}, {0x800, 0}}) {
+    ASSERT_EQ(configure(117, configuration), KSQ_ST_OK);
+    EXPECT_EQ(pulse(117), told) << std::hex << configuration;
   }
   ASSERT_EQ(configure(5, KSQ_PIN_RISES), KSQ_ST_OK);
   EXPECT_EQ(model.get(4 * 5) >> 16 & 7, 3u) << "the others are reserved";
