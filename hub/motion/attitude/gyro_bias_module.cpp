@@ -1,5 +1,6 @@
 // Estimates how the gyroscope errs, whenever it runs, and tells those who turn its samples into attitudes.
 #include <limits>
+#include <utility>
 
 #include "common/durations.h"
 #include "hub/motion/activity/records.h"
@@ -41,6 +42,7 @@ class QVREmbeddedBiasEstimation final : public QVRMotionModule {
   void post();
   GyroBiasRecord make_record();
   void report_temperature();
+  void report_each_second(bool on);
   void report_estimation();
 
   QVRHMXService* service_ = nullptr;
@@ -49,6 +51,7 @@ class QVREmbeddedBiasEstimation final : public QVRMotionModule {
   ProactiveEstimation proactive_;
   GyroBiasRecord fallback_{};  // of the time before the disturbance
   bool is_fixed_ = false, ignores_dynamic_ = false, is_updated_ = false;
+  bool reports_each_second_ = false;
 
   bool has_fit_ = false, knows_temperature_ = false;
   u8 fit_age_ = 0;  // hours
@@ -132,7 +135,7 @@ void QVREmbeddedBiasEstimation::configure(const Configuration& wanted) {
   }
   speaker_.setEnabled(wanted.gyroscope_minds_speaker);
   reset_if(disturbances_.mind_charger(wanted.gyroscope_minds_charger));
-  wanted.log_level == -1 ? each_second_.stop() : each_second_.every(kSecond);
+  report_each_second(wanted.log_level != -1);
 }
 
 // The temperature's part of the error.
@@ -288,6 +291,13 @@ GyroBiasRecord QVREmbeddedBiasEstimation::make_record() {
 void QVREmbeddedBiasEstimation::report_temperature() {
   service_->publish(temperatures_);
   temperatures_ = {};
+}
+
+// An event belongs to the report of its own second: one from before the reports began is dropped.
+void QVREmbeddedBiasEstimation::report_each_second(bool on) {
+  if (std::exchange(reports_each_second_, on) == on) return;
+  proactive_.take_event();
+  on ? each_second_.every(kSecond) : each_second_.stop();
 }
 
 void QVREmbeddedBiasEstimation::report_estimation() {

@@ -133,6 +133,24 @@ TEST_F(DeviceMotion, MindsWhatAlreadyDisturbsTheGyroscope) {
   EXPECT_EQ(heard().back().coexistence, 0);
 }
 
+// While the wearer rests, the gyroscope is switched on now and then to estimate its bias. The host gets a report each second
+// while its log is enabled, which says whether such an estimation has ended in that second.
+TEST_F(DeviceMotion, ReportsNoBiasEstimationThatEndedBeforeTheLogWasEnabled) {
+  host::HubService& motion = machine.driver.service("qvra");
+  const auto events = [&](const Configuration& configuration, u32 seconds) {
+    motion.reports.clear();
+    EXPECT_EQ(motion.command(kMotionCommand, bytes_of(configuration)).status, IoStatus::ok);
+    machine.session.run_for(seconds * kSecond);
+    u32 count = 0;
+    for (const auto& report : host::reports_of<GyroEstimationReport>(motion)) count += report.has_stopped;
+    return count;
+  };
+  machine.board.wear({{Wrist::still, 120}});
+  EXPECT_EQ(events({.log_level = 1, .longest_proactive_estimation = 20}, 45), 1u);
+  EXPECT_EQ(events({.longest_proactive_estimation = 20}, 30), 0u);
+  EXPECT_EQ(events({.log_level = 1}, 3), 0u);
+}
+
 // A process of the host reads the newest record from memory that it shares with the hub.
 TEST_F(DeviceMotion, IsThereInSharedMemory) {
   constexpr u32 kClientOpen = 25, kClientClose = 26;
