@@ -42,6 +42,9 @@ RegisterWindow gpu_window(GpuWindowIndex index) {
 }
 
 namespace {
+// Entries of the host's list that the firmware neither maps nor changes, a bit each.
+constexpr u32 kReservedWindows = 1 << 1 | 1 << 4 | 1 << 9 | 1 << 11 | 1 << 17;
+
 bool is_needed(u32 window) {
   return window == kGpuWindow || (window == kPowerControllerWindow && has_power_control());
 }
@@ -58,11 +61,13 @@ u64 map(const GpuWindow& window, bool is_written) {
 }  // namespace
 
 void kpqMapWindows() {
+  GpuConfiguration* const told = host_record(kpqSharedTable->configuration);
   for (u32 i = 0; i < kGpuWindowCount; ++i) {
     GpuWindow& window = kpqConfiguration.windows[i];
-    if (window.physical || is_needed(i)) window.address = map(window, window.is_written || i == kGpuWindow);
+    window.address = 0;
+    if (kReservedWindows >> i & 1 || !(window.physical || is_needed(i))) continue;
+    window.address = map(window, window.is_written || i == kGpuWindow);
+    if (told) told->windows[i].address = window.address;
   }
-  if (GpuConfiguration* const told = host_record(kpqSharedTable->configuration))
-    for (u32 i = 0; i < kGpuWindowCount; ++i) told->windows[i].address = kpqConfiguration.windows[i].address;
   kpqGpu = gpu_window(kGpuWindow);
 }

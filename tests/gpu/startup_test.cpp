@@ -71,6 +71,13 @@ TEST_F(GpuStart, NamesRegistersThatItCannotMap) {
     }
 }
 
+TEST_F(GpuStart, NeitherMapsNorChangesReservedRegisterWindows) {
+  GpuWindow& window = machine.configuration->windows[1];
+  window = {.physical = 0x123, .address = 0x456, .size = ~0u};
+  session.boot();
+  EXPECT_EQ(window.address, 0x456u);
+}
+
 TEST_F(GpuStart, NamesRecordsThatItCannotReach) {
   machine.init_data.at<GpuInitData>().memory_list = 0x123;
   EXPECT_EQ(reason_of_stop().substr(0, 56), "Unable to register init mem desc at PA_123 size:16384, s");
