@@ -9,8 +9,9 @@ constexpr u32 host_pages(u64 size) { return static_cast<u32>(size / kGpuPageSize
 }  // namespace
 
 void map_pages(u64 address, u64 physical, u64 size, bool is_cacheable) {
-  const KSQ_status status =
-      KSQ_mmu_map(physical_page(physical), virtual_page(address), size / kPageSize, kMapUncached);
+  KSQ_status status = KSQ_ST_BAD_STATE;  // of a range in which the image itself lies
+  if (!is_ours(address))
+    status = KSQ_mmu_map(physical_page(physical), virtual_page(address), size / kPageSize, kMapUncached);
   if (status != KSQ_ST_OK)
     KSQ_abort("Unable to map VA_%lX to PA_%llX num_pages:%u $:%u, status:0x%X", address,
               static_cast<unsigned long long>(physical), host_pages(size), is_cacheable, status);

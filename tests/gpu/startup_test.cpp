@@ -46,12 +46,18 @@ TEST_F(GpuStart, TakesOnlyInitialisationDataForIt) {
 }
 
 TEST_F(GpuStart, NamesTheMemoryThatItCannotMap) {
-  machine.next_address = 0x1234'0000'4000;
-  const auto memory = machine.share(2 * kGpuPageSize, true);
-  char text[100];
-  std::snprintf(text, sizeof text,
-                "Unable to map VA_123400004000 to PA_%lX num_pages:2 $:1, status:0x8000000B", memory.address);
-  EXPECT_EQ(reason_of_stop(), text);
+  for (const u64 address : {u64{0x1234'0000'4000}, u64{0x4000}}) {  // the image itself lies at the second one
+    SCOPED_TRACE(address);
+    host::GpuMachine machine;
+    machine.next_address = address;
+    const auto memory = machine.share(2 * kGpuPageSize, true);
+    char text[100];
+    std::snprintf(text, sizeof text, "Unable to map VA_%lX to PA_%lX num_pages:2 $:1, status:0x8000000B",
+                  address, memory.address);
+    machine.session.start();
+    ASSERT_TRUE(machine.session.run_until_stopped());
+    EXPECT_EQ(machine.session.crash_logs.logs.at(0).message, text);
+  }
 }
 
 TEST_F(GpuStart, NamesRegistersThatItCannotMap) {
