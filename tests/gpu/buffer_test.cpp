@@ -23,6 +23,17 @@ TEST_F(GpuBuffers, RendersWhatVertexWorkHasLeft) {
   EXPECT_EQ(buffer.use->most_used, 4 * 30u);
 }
 
+TEST_F(GpuBuffers, StartTheirStatisticsAnewWhenTheHostAsks) {
+  machine.session.boot();
+  ASSERT_TRUE(wait_for(draw(30).pixels));
+  buffer.use->start_anew = 1;
+  buffer.use->gap_10[0] = 5;  // the host's own
+  ASSERT_TRUE(wait_for(draw(20).pixels));
+  ASSERT_TRUE(machine.session.run_until([&] { return !buffer.use->start_anew; }));
+  EXPECT_EQ(buffer.use->most_used, 4 * 20u);
+  EXPECT_EQ(buffer.use->gap_10[0], 5);
+}
+
 TEST_F(GpuBuffers, TakesMemoryThatTheHostAddsMeanwhile) {
   machine.session.boot();
   const Frame frame = draw(100);
