@@ -56,8 +56,8 @@ struct [[gnu::packed]] GpuLogEntry {
   static constexpr u32 kKind = 2;
 
   u32 kind;
-  Gap<0x4, 0x8> gap_4;
-  u32 text;  // its number among the texts of the same context
+  u32 unused;  // 0
+  u32 text;    // its number among the texts of the same context
   Gap<0xC, 0x38> gap_c;
 };
 static_assert(offsetof(GpuLogEntry, text) == 0x8 && sizeof(GpuLogEntry) == 0x38);

@@ -16,6 +16,7 @@ void kpqLog(const char* format, ...) {
   const u32 number = shared.log_text_counts[context]++ % kEntries;
   GpuLogEntry& entry = kpqShared.log_entries[first + write];
   entry.kind = GpuLogEntry::kKind;
+  entry.unused = 0;
   entry.text = number;
   GpuLogText& text = kpqShared.log_texts[first + number];
   text.kind = GpuLogText::kKind;

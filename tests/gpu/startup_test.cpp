@@ -2,6 +2,8 @@
 // The GPU firmware and the memory that its host gives it.
 #include <gtest/gtest.h>
 
+#include <cstring>
+
 #include "host/gpu/machine.h"
 
 namespace {
@@ -82,6 +84,17 @@ TEST_F(GpuStart, NeitherMapsNorChangesReservedRegisterWindows) {
   window = {.physical = 0x123, .address = 0x456, .size = ~0u};
   session.boot();
   EXPECT_EQ(window.address, 0x456u);
+}
+
+TEST_F(GpuStart, WritesEveryWordOfALogEntry) {
+  const auto entries = machine.pool.add<GpuLogEntry>(kGpuContexts * kGpuLogRingEntries);
+  machine.shared_table.at<GpuSharedTable>().log_entries = entries;
+  const host::Placed<GpuLogEntry> banner = entries[kBackgroundThread * kGpuLogRingEntries];
+  std::memset(banner.record, 0xFF, sizeof(GpuLogEntry));
+  session.boot();
+  EXPECT_EQ(banner->kind, +GpuLogEntry::kKind);
+  EXPECT_EQ(banner->unused, 0u);
+  EXPECT_EQ(banner->text, 0u);
 }
 
 TEST_F(GpuStart, NamesRecordsThatItCannotReach) {
