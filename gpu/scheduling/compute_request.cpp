@@ -32,9 +32,10 @@ bool is_drawing_waiting(u32 end_of_levels) {
 }
 
 void make_way(u32 level) {
+  const ChannelMask outranked = levels_from(std::max(level, 1u), kGpuLevels);
   kpqSharedTable->scheduler.compute_requested = 1;
   set_parked(kCompute, true);
-  set_demoted(demoted_channels() | (kpqChannelSets.data_master[kCompute] & levels_from(level, kGpuLevels)));
+  set_demoted(demoted_channels() | (kpqChannelSets.data_master[kCompute] & outranked));
   report(GpuEvent::kComputePreempted, kCompute, level, 1);
   kpqDataMasterStopAll(kCompute, nullptr, kComputeMakesWay);
 }
@@ -44,7 +45,7 @@ void kpqComputePreempt(u32 data_master, u64 outranked, u32 level) {
   const u64 computing = levels_in_flight(kCompute);
   if (kpqSharedTable->scheduler.compute_requested || !(computing & outranked) || computing & ~outranked)
     return;
-  if (is_checked() && has_waiting(data_master, level + 1) && kpqMayStartWork()) make_way(std::max(level, 1u));
+  if (is_checked() && has_waiting(data_master, level + 1) && kpqMayStartWork()) make_way(level);
 }
 
 void request_compute(const Channel& channel) {

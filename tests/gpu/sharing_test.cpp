@@ -66,6 +66,28 @@ TEST(GpuSharing, GivesUpComputeWorkThatDoesNotStop) {
   EXPECT_EQ(+attention.channel, stubborn.channel);
 }
 
+TEST(GpuSharing, TellsTheHostWhichLevelComputeMakesWayFor) {
+  host::GpuMachine machine;
+  machine.control_power();
+  host::GpuQueue &computing = machine.driver.add_queue(kCompute, 2),
+                 &drawing = machine.driver.add_queue(kPixel);
+  machine.driver.settings.event_classes = 1 << 5;
+  machine.session.boot();
+  machine.driver.apply_settings();
+  computing.submit({.duration = soc::kMillisecond, .identifier = 1});
+  machine.session.run_for(300 * soc::kMicrosecond);
+  for (u32 i = 0; i < 4; ++i) drawing.submit({.duration = 100 * soc::kMicrosecond});  // more than run at once
+  machine.session.run_for(100 * soc::kMicrosecond);
+  machine.driver.collect();
+  const auto preempted =
+      std::ranges::find(machine.driver.events, static_cast<u32>(GpuEvent::kComputePreempted),
+                        [](const GpuEventRecord &event) { return event.code_and_context & 0xFF'FFFF; });
+  ASSERT_NE(preempted, machine.driver.events.end());
+  EXPECT_EQ(preempted->arguments[0], u64{kCompute});
+  EXPECT_EQ(preempted->arguments[1], 0u);
+  EXPECT_EQ(preempted->arguments[2], 1u);
+}
+
 // All of them have more to do than there is time for.
 TEST(GpuSharing, GivesEachContextItsTurn) {
   host::GpuMachine machine;
