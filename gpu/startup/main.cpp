@@ -51,10 +51,10 @@ void create_threads() {
     void (*body)(void*);
     u32 priority;
   } kWorkers[] = {
+      {kRecoveryThread, "kpw_recovery", kpqRecoveryThread, 18},
       {kInterruptThread, "kpw_interrupt", kpqInterruptThread, 17},
       {kPowerThread, "kpw_power", kpqPowerThread, 16},
       {kSamplerThread, "kpw_sampler", kpqSamplerThread, 2},
-      {kRecoveryThread, "kpw_recovery", kpqRecoveryThread, 18},
   };
   for (const auto& [context, name, body, priority] : kWorkers)
     kpqThreads[context] = KSQ_thread_create(name, body, nullptr, nullptr, kThreadStack, priority);

@@ -97,6 +97,20 @@ TEST_F(GpuStart, WritesEveryWordOfALogEntry) {
   EXPECT_EQ(banner->text, 0u);
 }
 
+// People know the threads in a crash log by their order.
+TEST_F(GpuStart, CreatesItsThreadsByPriority) {
+  session.boot();
+  session.mailbox[kGpuDoorbellEndpoint].send(0);
+  ASSERT_TRUE(session.run_until_stopped());
+  const host::CrashLog& log = session.crash_logs.logs.at(0);
+  EXPECT_EQ(log.message, "Unknown msg type!");
+  std::vector<std::string> names;
+  for (const host::CrashLog::Thread& thread : log.threads)
+    if (const std::string name = thread.name; name.starts_with("kpw_")) names.push_back(name);
+  EXPECT_EQ(names, (std::vector<std::string>{"kpw_background", "kpw_recovery", "kpw_interrupt", "kpw_power",
+                                             "kpw_sampler"}));
+}
+
 TEST_F(GpuStart, NamesRecordsThatItCannotReach) {
   machine.init_data.at<GpuInitData>().memory_list = 0x123;
   EXPECT_EQ(reason_of_stop().substr(0, 56), "Unable to register init mem desc at PA_123 size:16384, s");
