@@ -119,6 +119,9 @@ bool look_at_the_hosts_words() {
   kpqWakeWaiting(kGpuNoChannel);
   return true;
 }
+
+// While second_idle[0] is set, the host need not ring when it writes a word that unaccepted work waits for.
+bool has_to_look_again() { return !kpqChannelSets.to_accept.is_empty() && kpqStateArea->second_idle[0]; }
 }  // namespace
 
 void kpqSubmitWork(u32) {
@@ -133,6 +136,6 @@ void kpqSubmitWork(u32) {
   has_news |= accept_and_complete();
   kpqIdleAccounting(0, 0);
   if (has_news) kpqRunWork();
-  if (left_some) kpqPostEvent(kpqBackground, kKickAll);
+  if (left_some || has_to_look_again()) kpqPostEvent(kpqBackground, kKickAll);
   set_submitting(false);
 }

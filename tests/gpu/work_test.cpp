@@ -114,9 +114,10 @@ TEST(GpuWork, ReachesItsTargetTogether) {
 }
 
 TEST(GpuWork, WaitsForWordsOfTheHost) {
-  for (const bool waits_unaccepted : {false, true}) {
-    SCOPED_TRACE(waits_unaccepted);
+  for (const auto& [waits_unaccepted, host_rings] : {std::pair{false, true}, {true, true}, {true, false}}) {
+    SCOPED_TRACE(testing::Message() << waits_unaccepted << ", " << host_rings);
     host::GpuMachine machine;
+    machine.state_area.at<GpuStateArea>().second_idle[0] = !host_rings;
     host::GpuQueue& queue = machine.driver.add_queue(kCompute);
     const host::GpuStamp word{machine.pool.add<u32>(), 5, kGpuNoChannel};
     machine.session.boot();
@@ -124,7 +125,7 @@ TEST(GpuWork, WaitsForWordsOfTheHost) {
         queue.submit({.duration = soc::kMicrosecond, .after = {word}, .waits_unaccepted = waits_unaccepted});
     for (u32 value = 3; value <= 5; ++value) {
       *word.word.record = value;
-      machine.driver.apply_settings();  // rings
+      if (host_rings) machine.driver.apply_settings();
       machine.session.run_for(50 * soc::kMicrosecond);
       EXPECT_EQ(stamp.is_reached(), value == 5);
       const GpuSchedulerBlock& counts = machine.shared_table.at<GpuSharedTable>().scheduler;
