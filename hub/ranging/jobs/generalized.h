@@ -77,6 +77,7 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   IoStatus scheduleRestart(const char* reason);
   IoStatus finalizeRestart();
   void resume_subrate();
+  void report_failed_update(const char* source, u16 status);  // the source is for the log
   IoStatus end_cycle(const RhunePacketRecord& event, u32 interval_at, bool has_interval);
   void publish_subrate(u16 interval, u8 subrate, SubrateNews news, const auto&... more) {
     publish(HostReportKind::subrate, request.ticket, interval, subrate, news, more...);

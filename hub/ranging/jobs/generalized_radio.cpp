@@ -121,17 +121,16 @@ IoStatus BEVGeneralizedRangingJob::end_cycle(const RhunePacketRecord& event, u32
 
 void BEVGeneralizedRangingJob::handle_update_response(const RhunePacketRecord& response) {
   has_update_ = !response.status;
-  if (response.status) handle_update_complete(response);
+  if (response.status) report_failed_update("rsp, ", response.status);
 }
 bool BEVGeneralizedRangingJob::handle_update_complete(const RhunePacketRecord& event) {
-  if (!event.status && !has_update_) return false;
-  if (event.status) {
-    RHUNE_ERROR("[GR] %sUAP scheduling failed. Status: %x. Tkt: %d", has_update_ ? "" : "rsp, ", event.status,
-                request.ticket);
-    complain(RangingStatus::update_not_scheduled, RangingDetail::none, event.status);
-  }
-  has_update_ = false;
+  if (!std::exchange(has_update_, false)) return false;
+  if (event.status) report_failed_update("", event.status);
   return true;
+}
+void BEVGeneralizedRangingJob::report_failed_update(const char* source, u16 status) {
+  RHUNE_ERROR("[GR] %sUAP scheduling failed. Status: %x. Tkt: %d", source, status, request.ticket);
+  complain(RangingStatus::update_not_scheduled, RangingDetail::none, status);
 }
 
 IoStatus BEVGeneralizedRangingJob::handle_subrate_response(const RhunePacketRecord& response) {

@@ -245,6 +245,20 @@ TEST_F(GeneralizedWords, HaveAPayloadAndARate) {
   }
 }
 
+// The radio does not say whose update has failed: only a job that has scheduled one can be meant.
+TEST_F(GeneralizedWords, AFailedUpdateIsReportedForTheJobThatHasScheduledOne) {
+  constexpr u8 kResponse = 0, kEvent = 1, kFailure = 5;
+  begin();
+  say(kEvent, 0xC213, kFailure, {});
+  EXPECT_EQ(reports(), Messages{}) << "no update is scheduled";
+  say(kResponse, 0x8027, 0, {});
+  say(kEvent, 0xC213, kFailure, {});
+  const Words error = Words{225, 0, 0, 0, 14, 0, 0, 0} + number(7, 8) + number(kFailure, 8);
+  const Messages said = reports();
+  ASSERT_EQ(said.size(), 1u);
+  EXPECT_EQ(Words(said[0].begin(), said[0].begin() + error.size()), error);
+}
+
 // The radio may change the rate before the first cycle has told the interval.
 TEST_F(GeneralizedWords, GoBackToTheFullRateFromTheFirstCycleOn) {
   begin();
