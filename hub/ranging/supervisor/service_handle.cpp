@@ -120,10 +120,9 @@ IoStatus RhuneServiceHandle::sendMessage(Bytes message) {
     return IoStatus::bad_argument;
   }
   if (message.size() < kHeader) return IoStatus::bad_argument;
-  RhuneRadioMessageHeader header = RhuneRadioMessageHeader::of(message);
-  header.is_multipart = message.size() > kLongestRadioMessage;
+  const RhuneRadioMessageHeader header = RhuneRadioMessageHeader::of(message);
   const Bytes rest = message.subspan(kHeader);
-  return header.is_multipart ? sendFragmented(header, rest) : sendCommandFIFO(header, rest);
+  return message.size() > kLongestRadioMessage ? sendFragmented(header, rest) : sendCommandFIFO(header, rest);
 }
 
 IoStatus RhuneServiceHandle::reserve(u64 commands) {
@@ -151,6 +150,8 @@ IoStatus RhuneServiceHandle::sendFragmented(RhuneRadioMessageHeader header, Byte
     RHUNE_ERROR("MP: error sending fragment.");
     return status;
   }
+  header.is_multipart = 1;
+  header.is_continued = header.is_last = 0;
   for (; rest.size() > kPart; rest = rest.subspan(kPart)) {
     ignore(sendCommandFIFO(header, rest.first(kPart)));
     header.is_continued = 1;

@@ -89,6 +89,7 @@ TEST_F(RangingWords, CommandsReachTheRadio) {
       {"no key", 0x33, {1, 7, 0, 0, 0}, {0x57, 0x40, 0, 0, 1, 7, 0, 0, 0}},
       {"no keys", 0x33, {0, 7, 0, 0, 0}, {0x57, 0x40, 0, 0, 0}},
       {"the host's own", 0x20, {0x16, 0x40, 0, 0, 1, 2}, {0x16, 0x40, 0, 0, 1, 2}},
+      {"a fragment by the host", 0x20, {0x16, 0x40, 1, 0, 1, 2}, {0x16, 0x40, 1, 0, 1, 2}},
       {"low power emission", 0x34, filled(Words(16) + Words{0x24, 0x40, 0, 0, 1, 0, 2, 3, 4, 5}, 52, 6),
        filled({0x24, 0x40, 0, 0, 1, 0, 2, 3, 4, 5}, 36, 6)},
   };
