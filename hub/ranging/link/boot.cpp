@@ -144,11 +144,11 @@ IoStatus RhuneService::load(Bytes data) {
   Reader reader(data);
   const auto firmware = reader.read<RadioFirmware>();
   if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
+  if (state_ != State::waits_for_firmware) return HMX_failure(IoStatus::unsupported);
   constexpr auto is_in_words = [](u64 value) { return value && value % sizeof(u32) == 0; };
   for (const RadioSegment& segment : firmware.segments)
     if (!is_in_words(segment.address) || !is_in_words(segment.unit_size))
       return HMX_failure(IoStatus::bad_argument);
-  if (state_ != State::waits_for_firmware) return HMX_failure(IoStatus::unsupported);
   RadioStatusWord status;
   if (const IoStatus answer = readStatus(status); answer != IoStatus::ok) return answer;
   firmware_ = firmware;

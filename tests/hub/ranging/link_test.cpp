@@ -49,6 +49,8 @@ struct RangingLink : testing::Test {
 
 TEST_F(RangingLink, LoadsTheRadio) {
   EXPECT_EQ(firmware.load(), IoStatus::unsupported) << "the radio has not asked for it";
+  EXPECT_EQ(transport.command(kLoadRadio, bytes_of(RadioFirmware{})).status, IoStatus::unsupported)
+      << "nor for an empty one";
   start_radio();
   EXPECT_EQ(states(), (std::vector<u32>{kRadioWantsFirmware, kRadioLoads, kRadioWorks}));
   const auto has_all = [this] {
