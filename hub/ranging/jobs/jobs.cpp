@@ -119,10 +119,13 @@ bool removeJobByTicket(u16 ticket) {
   return place;
 }
 
+// Peer-to-peer jobs go first. Each job is asked once, as it logs its answer.
 void remove_jobs(bool (*is_wanted)(const BEVRhuneJob& job)) {
-  const auto ends_first = [=](auto& job) { return !is_wanted(job) && job.request.kind == peer_to_peer; };
-  while (BEVRhuneJob** const place = find(ends_first)) remove(*place);
-  while (BEVRhuneJob** const place = find([=](auto& job) { return !is_wanted(job); })) remove(*place);
+  for (const bool is_peer_to_peer : {true, false})
+    for (const Place& place : kinds)
+      if (place.kind && (place.first == peer_to_peer) == is_peer_to_peer)
+        for (BEVRhuneJob*& job : (*place.kind)->places())
+          if (job && !is_wanted(*job)) remove(job);
 }
 
 void for_each_job(bool (*action)(void* context, BEVRhuneJob& job), void* context) {

@@ -138,6 +138,7 @@ TEST_F(RangingTest, ASessionWhoseEndCouldNotBeSentEndsLater) {
 }
 
 TEST_F(RangingTest, AHostThatSleepsLosesItsJobsUnlessItWantsThem) {
+  run(31'000);  // the log is quiet after the start
   range(1);
   EXPECT_EQ(ranging.request(2, Ranging::kPeerToPeer, true), IoStatus::ok);
   EXPECT_EQ(ranging.start(2, 0), IoStatus::ok);
@@ -146,6 +147,13 @@ TEST_F(RangingTest, AHostThatSleepsLosesItsJobsUnlessItWantsThem) {
   machine.driver.stop();
   run(10);
   EXPECT_EQ(machine.board.ranging_radio.sessions(), 1u);
+  machine.driver.start();
+  machine.log.fetch();
+  run(10);
+  const auto tells_of_sleep = [](const host::PackedLine& line) {
+    return line.text.find("shouldDestructOnApSleep") != std::string::npos;
+  };
+  EXPECT_EQ(std::ranges::count_if(machine.log.lines, tells_of_sleep), 2) << "one line for each job";
 }
 
 TEST_F(RangingTest, AHostThatWakesHearsThatASessionHasEnded) {
