@@ -202,6 +202,8 @@ bool iop_ringbuffer_read(iop_ringbuffer* ring, RingRecord* record) {
   return true;
 }
 
+void iop_ringbuffer_follow_reader(iop_ringbuffer* ring) { ring->local_read = latest_read(*ring); }
+
 void iop_ringbuffer_release(iop_ringbuffer* ring) {
   if (ring->has_told_indices)
     ring->callbacks->publish_read(ring->context, ring->local_read);

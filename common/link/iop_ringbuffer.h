@@ -89,3 +89,5 @@ void iop_ringbuffer_init(iop_ringbuffer* ring, void* context, void* base, u32 le
 // The next record, if there is one. The other side gets the space of all that was read with the release.
 [[nodiscard]] bool iop_ringbuffer_read(iop_ringbuffer* ring, RingRecord* record);
 void iop_ringbuffer_release(iop_ringbuffer* ring);
+// For a writer that drops old records: its next read begins where the other side has stopped reading.
+void iop_ringbuffer_follow_reader(iop_ringbuffer* ring);

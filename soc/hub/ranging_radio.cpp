@@ -252,6 +252,11 @@ void RangingRadio::end_sessions() {
   while (!sessions_.empty()) stop(sessions_.begin()->first);
 }
 
+void RangingRadio::write_log(std::string_view text) {
+  constexpr u8 kEndpoint = 1;
+  say(RadioPacketType::event, std::as_bytes(std::span(text)), 0, kEndpoint);
+}
+
 void RangingRadio::measure(u16 session, u32 run) {
   const auto found = sessions_.find(session);
   if (found == sessions_.end() || found->second.run != run) return;

@@ -5,6 +5,7 @@
 #include <functional>
 #include <map>
 #include <set>
+#include <string_view>
 #include <vector>
 
 #include "hub/ranging/link/packet.h"
@@ -37,6 +38,7 @@ class RangingRadio {
   void power_on();        // it wants its firmware
   void restart();         // and forget everything
   void end_sessions();    // by itself
+  void write_log(std::string_view text);
   u32 sessions() const { return static_cast<u32>(sessions_.size()); }
   std::multiset<u32> numbers() const {  // that the host has given its sessions
     std::multiset<u32> numbers;

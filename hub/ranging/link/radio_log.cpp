@@ -37,13 +37,14 @@ void RadioLog::flush() {
   flushed += std::exchange(kept, 0);
 }
 
-// The oldest records make room. One that finds none in an empty ring is lost.
+// The oldest records that the host has not read make room. One that finds none in an empty ring is lost.
 void RadioLog::write(Bytes record) {
   const RingPart parts[] = {record};
-  RingRecord oldest;
-  while (iop_ringbuffer_write(&ring_, parts, 0, 0) == RingAnswer::no_room &&
-         iop_ringbuffer_read(&ring_, &oldest))
+  while (iop_ringbuffer_write(&ring_, parts, 0, 0) == RingAnswer::no_room) {
+    iop_ringbuffer_follow_reader(&ring_);
+    if (RingRecord oldest; !iop_ringbuffer_read(&ring_, &oldest)) return;
     iop_ringbuffer_release(&ring_);
+  }
 }
 
 IoStatus RadioLog::set_memory(const RadioLogMemory& memory) {

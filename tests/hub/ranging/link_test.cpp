@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "common/link/iop_ringbuffer.h"
 #include "common/reader.h"
 #include "host/hub/ranging_firmware.h"
 #include "hub/ranging/link/transport.h"
@@ -124,6 +125,43 @@ TEST_F(RangingLink, ARadioThatHasRestartedIsLoadedAgain) {
     run(10);
     EXPECT_EQ(count(kRadioAnswer), 1u);
   }
+}
+
+// The hub collects the log and writes it into the host's memory in large records. When that is full, the oldest record that
+// the host has not read yet makes room.
+TEST_F(RangingLink, TheRadiosLogWaitsInTheHostsMemory) {
+  constexpr iop_ringbuffer_callbacks kCallbacks{
+      .invalidate = [](void*, u32, u32) {},
+      .clean = [](void*, u32, u32) {},
+      .abort = [](void*, const char*, u32 line) { ADD_FAILURE() << "the ring is broken: " << line; }};
+  constexpr u32 kSize = 16'384;  // room for five records
+  const host::Buffer memory = session.memory.allocate(kSize);
+  iop_ringbuffer ring;
+  const auto open = [&](bool is_new) {
+    iop_ringbuffer_init(&ring, nullptr, memory.bytes.data(), kSize, &kCallbacks, is_new);
+  };
+  const auto write = [&](std::string_view records) {
+    for (const char letter : records) {
+      for (u32 i = 0; i < 32; ++i) radio.write_log(std::string(96, letter));
+      run(20);
+    }
+  };
+  const auto read = [&](u32 most) {
+    open(false);
+    std::string letters;
+    for (RingRecord record; letters.size() < most && iop_ringbuffer_read(&ring, &record);
+         iop_ringbuffer_release(&ring))
+      letters += static_cast<char>(record.payload[0]);
+    return letters;
+  };
+  start_radio();
+  open(true);
+  EXPECT_EQ(transport.command(kSetRadioLog, bytes_of(RadioLogMemory{memory.address, kSize})).status,
+            IoStatus::ok);
+  write("abcde");
+  EXPECT_EQ(read(2), "ab");
+  write("fg");
+  EXPECT_EQ(read(kSize), "defg");
 }
 
 TEST_F(RangingLink, BothClocksAreReadAtTheSameMoment) {
