@@ -91,6 +91,7 @@ void RhuneService::handleReceivedFrames() {
   if (errors >= kMostErrors) {
     publish_state(kRadioWantsFirmware, kWakeFlags);
     HMX_log(1, "rhune catastrophic error detected (loop err %d)", errors);
+    HMX_os_log(kLogError, "rhune catastrophic error detected (loop err %d)", errors);
   } else if (has_reset) {
     handleReset();
   } else {

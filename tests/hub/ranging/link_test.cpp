@@ -114,6 +114,40 @@ TEST_F(RangingLink, DamagedPacketsAreReportedAndTheNextOnesAreRead) {
   EXPECT_EQ(count(kRadioError), 4u) << "the gap";
 }
 
+// They come at once when the hub's run loop was busy with something else.
+TEST_F(RangingLink, AfterSevenDamagedPacketsAtOnceTheHubOnlyWaitsForTheRadioToRestart) {
+  const auto keep_busy = [this](u32 period, u32 duration) {  // microseconds
+    constexpr u32 kSpin = 41;
+    const struct {
+      u32 period, duration, masked = 0;
+      char service[8] = "rhune";
+    } load{period, duration};
+    EXPECT_EQ(machine.driver.service("HMXApp").command(kSpin, bytes_of(load)).status, IoStatus::ok);
+  };
+  run(31'000);  // the log is quiet after the start
+  start_radio();
+  transport.reports.clear();
+  keep_busy(10'000, 8'000);
+  run(13);
+  radio.damages = 7;
+  for (u32 i = 0; i < 7; ++i) radio.write_log("text");
+  run(20);
+  keep_busy(0, 0);
+  radio.write_log("text");
+  run(20);
+  EXPECT_EQ(count(kRadioError), 7u) << "a gap would be the next error";
+  EXPECT_EQ(states(), std::vector<u32>{kRadioWantsFirmware});
+  machine.log.fetch();
+  run(1);
+  EXPECT_TRUE(machine.log.has_line("rhune catastrophic error detected (loop err 7)"));
+  radio.restart();
+  run(1);
+  start_radio();
+  EXPECT_EQ(say_hello(), IoStatus::ok);
+  run(10);
+  EXPECT_EQ(count(kRadioAnswer), 1u);
+}
+
 TEST_F(RangingLink, ARadioThatHasRestartedIsLoadedAgain) {
   start_radio();
   for (int i = 0; i < 3; ++i) {
