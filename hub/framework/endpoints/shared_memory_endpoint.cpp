@@ -35,9 +35,10 @@ SharedMemoryEndpoint::Way SharedMemoryEndpoint::way_of(u32 flags) const {
       flags & (kWakeHost | kAnswer) || has(kWakesForAll) || HMXEndpoint::state() == EndpointState::starting;
   if (is_running() && has_kept_) return is_urgent ? Way::kept_for_reader : Way::nowhere;
   if (is_running() || has(kAlwaysWrites) || flags & kAnswer) return Way::out;
-  if (is_now) return keeps && has(kHasHistory) ? Way::into_history : Way::out;
+  const bool is_for_history = keeps && manner.rings.kept;
+  if (is_now) return is_for_history ? Way::into_history : Way::out;
   if (has(kKeepsReports) && is_urgent) return Way::kept_for_reader;
-  return keeps && has(kHasHistory) ? Way::kept_for_history : Way::nowhere;
+  return is_for_history ? Way::kept_for_history : Way::nowhere;
 }
 
 bool SharedMemoryEndpoint::enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags,

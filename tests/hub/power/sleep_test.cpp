@@ -19,8 +19,17 @@ struct Booted : host::HubMachine {
   }
 };
 
+constexpr u32 kKeepNow = kKeepForHost | kWriteNow, kUrgent = kWakeHost | kKeepForHost;
+enum Fate { lost, waits, wakes, comes_at_once };
+struct Case {
+  const char* service;
+  u32 flags;
+  Fate fate;
+};
+
 struct Sleep : testing::Test {
-  explicit Sleep(std::string_view image = "tests/hub/power/sleep", u32 history = 65536) : machine(image, history) {}
+  explicit Sleep(std::string_view image = "tests/hub/power/sleep", u32 history = 65536)
+      : machine(image, history) {}
 
   void fall_asleep() {
     machine.driver.stop();
@@ -39,18 +48,37 @@ struct Sleep : testing::Test {
         }));
   }
 
+  // What becomes of reports with these flags.
+  void expect_fates(std::initializer_list<Case> cases) {
+    constexpr u32 kReports = 20;
+    for (const auto& [name, flags, fate] : cases) {
+      SCOPED_TRACE(testing::Message() << name << " with flags " << flags);
+      host::HubService& service = machine.driver.service(name);
+      EXPECT_EQ(service.command(kPublish, bytes_of(Publication{kReports, flags})).status, IoStatus::ok);
+      fall_asleep();
+      service.reports.clear();
+      session.run_for(soc::kSecond);
+      EXPECT_EQ(wake_ups(), fate == wakes ? 1 : fate == comes_at_once ? kReports : 0);
+      EXPECT_EQ(service.reports.size(), fate == comes_at_once ? kReports : 0);
+      wake_up();
+      ASSERT_EQ(service.reports.size(), fate == lost ? 0 : kReports);
+      for (u32 i = 0; i < service.reports.size(); ++i) {
+        EXPECT_EQ(Reader(service.reports[i].data).read<u32>(), i);
+        EXPECT_EQ(service.reports[i].has_woken_host(), fate == wakes);
+      }
+    }
+  }
+
   Booted machine;
   host::Session& session = machine.session;
 };
 
+struct SleepWithoutHistory : Sleep {
+  SleepWithoutHistory() : Sleep("tests/hub/power/sleep", 0) {}
+};
+
 TEST_F(Sleep, IsDisturbedOnlyForWhatIsUrgentAndLosesOnlyWhatNobodyKeeps) {
-  constexpr u32 kKeepNow = kKeepForHost | kWriteNow, kUrgent = kWakeHost | kKeepForHost, kReports = 20;
-  enum Fate { lost, waits, wakes, comes_at_once };
-  const struct {
-    const char* service;
-    u32 flags;
-    Fate fate;
-  } cases[] = {
+  expect_fates({
       {"pressure", 0, lost},
       {"pressure", kWakeHost, lost},
       {"pressure", kKeepForHost, lost},
@@ -67,23 +95,18 @@ TEST_F(Sleep, IsDisturbedOnlyForWhatIsUrgentAndLosesOnlyWhatNobodyKeeps) {
       {"accel", kWriteNow, comes_at_once},
       {"accel", kKeepNow, waits},
       {"accel", kUrgent, wakes},
-  };
-  for (const auto& [name, flags, fate] : cases) {
-    SCOPED_TRACE(testing::Message() << name << " with flags " << flags);
-    host::HubService& service = machine.driver.service(name);
-    EXPECT_EQ(service.command(kPublish, bytes_of(Publication{kReports, flags})).status, IoStatus::ok);
-    fall_asleep();
-    service.reports.clear();
-    session.run_for(soc::kSecond);
-    EXPECT_EQ(wake_ups(), fate == wakes ? 1 : fate == comes_at_once ? kReports : 0);
-    EXPECT_EQ(service.reports.size(), fate == comes_at_once ? kReports : 0);
-    wake_up();
-    ASSERT_EQ(service.reports.size(), fate == lost ? 0 : kReports);
-    for (u32 i = 0; i < service.reports.size(); ++i) {
-      EXPECT_EQ(Reader(service.reports[i].data).read<u32>(), i);
-      EXPECT_EQ(service.reports[i].has_woken_host(), fate == wakes);
-    }
-  }
+  });
+}
+
+// The loader decides whether the accelerometer's endpoint has a history ring.
+TEST_F(SleepWithoutHistory, KeepsNoReportsForTheHistory) {
+  expect_fates({
+      {"accel", 0, lost},
+      {"accel", kWakeHost, wakes},
+      {"accel", kKeepForHost, lost},
+      {"accel", kKeepNow, comes_at_once},
+      {"accel", kUrgent, wakes},
+  });
 }
 
 // They share the room in which they wait.
