@@ -208,5 +208,5 @@ void LinkEndpoint::set_up_ring(LinkCommand which, std::span<std::byte> memory, b
   iop_ringbuffer_init(&ring, &ring, memory.data(), static_cast<u32>(memory.size()), &kRingCallbacks,
                       initialize, format_.layout, format_.geometry);
   ring.has_empty_records = format_.has_empty_records;
-  ring.bell = RingDoorbell(is_kept ? ring.room / 100 * full_percent : ring.room / 2);
+  ring.bell = RingDoorbell(is_kept ? static_cast<u32>(u64{ring.room} * full_percent / 100) : ring.room / 2);
 }

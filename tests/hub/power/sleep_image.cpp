@@ -49,11 +49,12 @@ class Publisher final : public HMXService {
   HMX_dram_client dram_;
   u32 dram_calls_ = 0;
 };
-constinit Publisher plain, keeping, remembering;
+constinit Publisher plain, keeping, remembering, filling;
 }  // namespace
 
 HMXService* HMX_played_service(std::string_view name) {
   if (name == "pressure") return &plain;
   if (name == "als") return &keeping;
+  if (name == "sip-temp") return &filling;
   return name == "accel" ? &remembering : nullptr;
 }

@@ -109,6 +109,18 @@ TEST_F(SleepWithoutHistory, KeepsNoReportsForTheHistory) {
   });
 }
 
+// This endpoint's threshold for waking the host is 100 percent of the history ring, which is never exceeded.
+TEST_F(Sleep, IsNotDisturbedWhenTheTemperatureHistoryIsFull) {
+  constexpr u32 kReports = 400, kRoom = 380;
+  host::HubService& thermometer = machine.driver.service("sip-temp");
+  EXPECT_EQ(thermometer.command(kPublish, bytes_of(Publication{kReports, kKeepNow})).status, IoStatus::ok);
+  fall_asleep();
+  session.run_for(5 * soc::kSecond);
+  EXPECT_EQ(wake_ups(), 0);
+  wake_up();
+  EXPECT_EQ(thermometer.reports.size(), kRoom);
+}
+
 // They share the room in which they wait.
 TEST_F(Sleep, KeepsTheReportsOfSeveralServicesApart) {
   host::HubService &light = machine.driver.service("als"), &accelerometer = machine.driver.service("accel");
