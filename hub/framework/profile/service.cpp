@@ -145,10 +145,11 @@ class ProfileService final : public HMXService {
     return result;
   }
 
+  // The host may leave the terminator out.
   static IoStatus configure_by_text(Bytes data) {
-    if (data.empty() || data.back() != std::byte{}) return HMX_failure(IoStatus::bad_argument);
+    const std::string_view text(reinterpret_cast<const char*>(data.data()), data.size());
     clear();
-    return apply(reinterpret_cast<const char*>(data.data()), Phase::ready);
+    return apply(text.substr(0, text.find('\0')), Phase::ready);
   }
   static void clear() {
     for_all_profilers([](Profiler& profiler) { profiler.reset(); });

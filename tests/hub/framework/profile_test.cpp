@@ -21,10 +21,10 @@ struct Profile : testing::Test {
     std::memcpy(records.data(), data.data(), data.size());
     return records;
   }
-  IoStatus configure(std::string_view text) {
+  IoStatus configure(std::string_view text, bool sends_terminator = true) {
     host::HubBytes data;
     for (const char c : text) data.push_back(std::byte(c));
-    data.push_back({});
+    if (sends_terminator) data.push_back({});
     return profile.command(kProfileConfigureByText, data).status;
   }
   u64 configured() { return profile.get(kProfileConfiguration).data.size() / sizeof(ProfileConfiguration); }
@@ -40,6 +40,8 @@ TEST_F(Profile, IsConfiguredByRecordsAndTexts) {
   EXPECT_EQ(configured(), 2u);
   EXPECT_EQ(configure("+6:1:ff,b:0:1"), IoStatus::ok);
   EXPECT_EQ(configured(), 1u) << "the first one is for the image's start";
+  EXPECT_EQ(configure("6:1:ff,b:0:1", false), IoStatus::ok);
+  EXPECT_EQ(configured(), 2u);
   for (const char* const wrong : {"6:1:1,6:1", "6:1:1:1", "6:9:1", "5:0:1"}) {
     EXPECT_EQ(configure(wrong), IoStatus::error) << wrong;
     EXPECT_EQ(configured(), 0u) << wrong;
