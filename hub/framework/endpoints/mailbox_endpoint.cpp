@@ -1,6 +1,7 @@
 #include "hub/framework/endpoints/mailbox_endpoint.h"
 
 #include "hub/framework/log.h"
+#include "hub/framework/logging/packed_log.h"
 #include "hub/framework/run_loops/endpoint_source.h"
 #include "kernel/assert.h"
 
@@ -42,7 +43,7 @@ void MailboxSharedMemoryEndpoint::wake_for_kept() {
 
 void MailboxSharedMemoryEndpoint::follow(LinkWord word) {
   if (!receive(word))
-    HMX_log(kLogDebug, "unexpected: msg=%016llx", static_cast<unsigned long long>(word.word));
+    HMX_os_log(kLogDebug, "unexpected: msg=%016llx", static_cast<unsigned long long>(word.word));
 }
 
 void MailboxSharedMemoryEndpoint::say(LinkWord word) { session_ ? session_->send(word) : sendRaw(word); }

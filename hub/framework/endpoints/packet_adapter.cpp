@@ -7,6 +7,7 @@
 #include "hub/framework/endpoints/peer_buffer.h"
 #include "hub/framework/endpoints/table.h"
 #include "hub/framework/log.h"
+#include "hub/framework/logging/packed_log.h"
 #include "hub/framework/profile/profiler.h"
 #include "kernel/assert.h"
 #include "kernel/memory/malloc.h"
@@ -219,8 +220,8 @@ bool PacketAdapter::send_answer(const Delivered& delivered) {
   const bool is_sent = send(delivered.connection.id, 0, parts, kRingNow | kAnswer, 0);
   if (!is_sent) --sequence_;  // it is tried again
   if (!is_sent && !waits_for_room_)
-    HMX_log(kLogError, "%s: queue is full (%d:%s:%d,%#x)", "_sendResponse", static_cast<int>(endpoint_.kind),
-            endpoint_.name, delivered.connection.id, 0);
+    HMX_os_log(kLogError, "%s: queue is full (%d:%s:%d,%#x)", "_sendResponse",
+               static_cast<int>(endpoint_.kind), endpoint_.name, delivered.connection.id, 0);
   waits_for_room_ = !is_sent;
   return is_sent;
 }

@@ -5,6 +5,7 @@
 #include "hub/framework/dram/deferred_call.h"
 #include "hub/framework/endpoints/table.h"
 #include "hub/framework/log.h"
+#include "hub/framework/logging/packed_log.h"
 
 // They may come from the host's loader. The other side's memory is mapped by pages, and asked for with a word that has room for
 // a few megabytes.
@@ -79,8 +80,8 @@ bool SharedMemoryEndpoint::write(u32 connection, std::span<const RingPart> parts
   if (send(parts, connection, ring_flags(flags)) == RingAnswer::written) return true;
   ++statistics_.not_written;
   if (!std::exchange(has_told_of_overflow_, true))
-    HMX_log(kLogError, "%s: queue is full (%d:%s:%d,%#x)", "enqueueReport", static_cast<int>(kind), name,
-            connection, flags);
+    HMX_os_log(kLogError, "%s: queue is full (%d:%s:%d,%#x)", "enqueueReport", static_cast<int>(kind), name,
+               connection, flags);
   return false;
 }
 
@@ -103,7 +104,7 @@ bool SharedMemoryEndpoint::offer(ReportStore::Goal goal) {
   const bool are_taken = report_store.offer(*this, goal);
   if (goal == ReportStore::Goal::history) {
     if (!are_taken)
-      HMX_log(kLogDebug, "sendToHistorical failed; ep=%p (%s)", static_cast<const void*>(this), name);
+      HMX_os_log(kLogDebug, "sendToHistorical failed; ep=%p (%s)", static_cast<const void*>(this), name);
     return are_taken;
   }
   has_kept_ = !are_taken;
@@ -125,5 +126,5 @@ void SharedMemoryEndpoint::replay() {
   offer(ReportStore::Goal::reader);
   if (offer(ReportStore::Goal::history)) return;
   ++statistics_.not_replayed;
-  HMX_log(kLogError, "%s: historical queue is full (%d:%s)", "queue_start", static_cast<int>(kind), name);
+  HMX_os_log(kLogError, "%s: historical queue is full (%d:%s)", "queue_start", static_cast<int>(kind), name);
 }

@@ -32,6 +32,11 @@ TEST_F(PackedLog, ArrivesWithItsTexts) {
   log.fetch();
   session.run_for(soc::kMillisecond);
   EXPECT_TRUE(log.has_line("Validated upper threshold: 0.937500"));
+  session.mailbox[32].send(0xB0'0000'0000'1234);  // means nothing
+  session.run_for(soc::kMillisecond);
+  log.fetch();
+  session.run_for(soc::kMillisecond);
+  EXPECT_TRUE(log.has_line("unexpected: msg=00b0000000001234"));
 }
 
 // The image only tells the end of a long path.
