@@ -43,7 +43,7 @@ constexpr u64 kCommandBus = serial_interface(5), kCommandBusSize = 0x1000;
 constexpr u32 kCommandBusLine = 0x1'0019;
 
 // The part of the DMA shim that belongs to this processor, and the baseband's UART, which it serves.
-constexpr u64 kAlwaysOnShim = kAlwaysOnBlock + 0x40'0000, kAlwaysOnShimControl = kAlwaysOnShim + 0xF'C000;
+constexpr u64 kAlwaysOnShim = kAlwaysOnBlock + 0x10'0000, kAlwaysOnShimControl = kAlwaysOnShim + 0xF'C000;
 constexpr u32 kAlwaysOnShimLine = 0x1'0055;  // and the next two
 constexpr u64 kBasebandUart = serial_interface(6);
 constexpr u32 kBasebandUartLine = 0x1'0054, kBasebandShimChannel = 0;
