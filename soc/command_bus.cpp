@@ -86,7 +86,12 @@ void CommandBus::control(u32 word) {
   if (control.divider != before.divider) wires_.frequency = kClock / kCyclesOfBit / (control.divider + 1);
 }
 
+bool CommandBus::is_on() const {
+  return Control{.word = static_cast<u32>(get(kControl))}.on && get(kEnable) & kOn;
+}
+
 SequencerLink::Outcome CommandBus::execute(u32 word, const SerialSettings&, std::vector<u32>& received) {
+  if (!is_on()) throw std::runtime_error("a sequencer sends words to a two-wire master that is off");
   std::vector<u8> bytes;
   const auto [acknowledged, duration] = wires_.execute({word}, bytes);
   if (duration > kLongestWait) {
@@ -122,8 +127,7 @@ void CommandBus::fail(u32 events) {
 
 // The next word. While there is none, or no room for what it brings, the master holds the clock.
 void CommandBus::go_on() {
-  const bool is_on = Control{.word = static_cast<u32>(get(kControl))}.on && get(kEnable) & kOn;
-  if (!is_on || has_failed_ || is_waiting_ || word_done_.is_set() || commands_.empty()) return;
+  if (!is_on() || has_failed_ || is_waiting_ || word_done_.is_set() || commands_.empty()) return;
   const TwoWireWord word{commands_.front()};
   if (word.read && received_.size() + word.byte > kReceived) return;
   if (word.start) is_busy_ = true;

@@ -36,6 +36,7 @@ class CommandBus : public Storage, public SequencerLink {
   void control(u32 word);
   void raise(u32 events);
   u32 status() const;
+  bool is_on() const;
 
   Surroundings& chip_;
   TwoWireBus& wires_;

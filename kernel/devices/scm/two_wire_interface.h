@@ -11,6 +11,7 @@ struct TwoWireInterface : KSQ_dev_handle {
   KSQ_status control(u32 selector, u64 argument, void* result);
 
  private:
+  void switch_on();  // also after it was without power
   void listen(bool on);
   void serve_error();
 
