@@ -117,6 +117,17 @@ TEST_F(NeuralCommands, EachIsAnsweredAsItShould) {
   EXPECT_EQ(host.ask(CVRB_CMD_RESOURCE_INFO_GET, ResourceInfo{}).record.processes, 128u);
 }
 
+TEST_F(NeuralCommands, ShortStatisticsRequestKeepsTheBytesBehindIt) {
+  constexpr u64 kShortRecord = 16, kRoom = 64;
+  const host::Buffer buffer = machine.session.memory.allocate(kRoom);
+  std::ranges::fill(buffer.bytes, std::byte{0xEE});
+  buffer.at<CommandHeader>() = {0, CVRB_CMD_STATS_BUFFER_SIZE_GET, 0};
+  host.exchange({buffer.address, kShortRecord, kRoom});
+  EXPECT_EQ(buffer.at<u32>(kShortRecord - sizeof(u32)), 0u);  // the size: there is no such program
+  EXPECT_EQ(std::ranges::count(buffer.bytes.subspan(kShortRecord, kRoom - kShortRecord), std::byte{0xEE}),
+            kRoom - kShortRecord);
+}
+
 // Others of the same group make the firmware ask its host, which may be waiting for the answer.
 TEST_F(NeuralCommands, UnknownPropertiesAreOnlyTold) {
   host.keep_messages(true);

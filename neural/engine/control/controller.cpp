@@ -150,7 +150,9 @@ Acknowledgement CQTXController::answer(const Command& command, const HostMemory&
   buffer.read(kHeader, record_, brought);
   std::fill(record_ + brought, record_ + size, u8{0});
   const Acknowledgement result = command.answer(this, record_);
-  if (command.writes) buffer.write(kHeader, record_, std::min(size, current_.room - kHeader));
+  // A host that sends an older, shorter record gets only that back: the bytes behind it may hold other data.
+  const u64 answered = command.reads ? brought : size;
+  if (command.writes) buffer.write(kHeader, record_, std::min(answered, current_.room - kHeader));
   return result;
 }
 
