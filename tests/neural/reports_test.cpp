@@ -139,6 +139,22 @@ TEST_F(NeuralReports, MessagesWaitForAHostThatKeepsThem) {
   }
 }
 
+TEST_F(NeuralReports, TracePointsWaitForAFullGroupOrTheFlushTime) {
+  host.ask(CVRB_CMD_TRACE_ENABLE, TraceEnable{7});
+  host.keep_messages(true);
+  call(loaded, process, 2, 1);
+  machine.session.run_for(20 * soc::kMillisecond);  // twice the flush time
+  const std::size_t first_group = host.trace_points.size();
+  EXPECT_GT(first_group, 0u);
+  call(loaded, process, 2, 2);
+  machine.session.run_for(soc::kMillisecond);
+  host.keep_messages(false);  // returns the first group
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(host.trace_points.size(), first_group);
+  machine.session.run_for(20 * soc::kMillisecond);
+  EXPECT_EQ(host.trace_points.size(), 2 * first_group);
+}
+
 // Once for each group that is full, not for every point from then on.
 TEST_F(NeuralReports, TellsSeldomThatTracePointsWait) {
   host.ask(CVRB_CMD_TRACE_ENABLE, TraceEnable{7});

@@ -208,7 +208,11 @@ void CRPCClient::add_trace_point(u64 type, u32 code, const u32 (&values)[4]) {
   if (trace_points_.add(static_cast<u16>(type << 8 | code), values))
     signal_semaphore(traceFlushSema);
   else
-    KSQ_timer_call_after(&traceFlushTimer, trace_flush_time_ * 1000);
+    flush_trace_points_later();
+}
+
+void CRPCClient::flush_trace_points_later() {
+  KSQ_timer_call_after(&traceFlushTimer, trace_flush_time_ * 1000);
 }
 
 int CRPCClient::SignalProcessor(_ksq_semaphore* semaphore) {
@@ -218,7 +222,7 @@ int CRPCClient::SignalProcessor(_ksq_semaphore* semaphore) {
     return 0;
   }
   NEURAL_TRACE(*this, "%s:[%lld] traceFlushSema is up", name(), 0ll + static_cast<s64>(IspTimeCodeGet()));
-  if (has_host_trace_ && !trace_points_.is_empty())
+  if (has_host_trace_ && trace_points_.count())
     ZQM_ERROR(*this, "[Can't post] Driver has trace shared buffer handle!");
   send_trace_points();
   return 0;
@@ -233,7 +237,10 @@ void CRPCClient::take_answers() {
 void CRPCClient::take_answer(u64 address) {
   if (address == trace_memory_.address() && has_host_trace_) {
     has_host_trace_ = false;
-    return send_trace_points();
+    const u32 waiting = trace_points_.count();
+    if (waiting >= TraceGroup::kMost) return send_trace_points();
+    if (waiting) flush_trace_points_later();  // more points may join them until then
+    return;
   }
   const u64 offset = address - memory_.address(), place = offset / kMessageSize;
   if (place >= kMessages || free_places_ >> place & 1) {
@@ -249,7 +256,7 @@ void CRPCClient::take_answer(u64 address) {
 }
 
 void CRPCClient::send_trace_points() {
-  if (has_host_trace_ || !channel_.has_room()) return;  // they go out when it comes back
+  if (has_host_trace_ || !channel_.has_room()) return;  // until the host returns the last group
   auto& group = *reinterpret_cast<TraceGroup*>(trace_memory_.address());
   group.count = trace_points_.take(group.points);
   if (!group.count) return;

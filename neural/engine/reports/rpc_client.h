@@ -78,6 +78,7 @@ class CRPCClient : public CFilter {
   void take_answer(u64 address);
   void send_waiting();
   void add_trace_point(u64 type, u32 code, const u32 (&values)[4]);
+  void flush_trace_points_later();
   void send_trace_points();
 
   Channel& channel_;

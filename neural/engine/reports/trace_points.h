@@ -15,9 +15,9 @@ class TracePoints {
   // Whether it is the first one behind a full group.
   bool add(u16 point, const u32 (&values)[4]);
   u32 take(TracePoint* to);  // the oldest, at most a group; gives their number
-  bool is_empty() const {
+  u32 count() const {
     const LockGuard guard(traceBufferMutex);
-    return !count_;
+    return count_;
   }
 
  private:
