@@ -28,3 +28,7 @@ struct DebugEventRecord {
 static_assert(sizeof(DebugEventRecord) == 20);
 
 constexpr u64 kLeastStatistics = sizeof(CallStatistics) + sizeof(DebugEventArea);
+// Returns how many records fit into a statistics buffer of `size` bytes, which must be at least kLeastStatistics.
+constexpr u32 debug_event_capacity(u64 size) {
+  return static_cast<u32>((size - kLeastStatistics) / sizeof(DebugEventRecord));
+}

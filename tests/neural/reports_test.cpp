@@ -46,6 +46,22 @@ TEST_F(NeuralReports, StatisticsHaveTheDebugEventsThatFit) {
   EXPECT_EQ(heard_of(78), Heard{kCallFailed});
 }
 
+TEST_F(NeuralReports, StatisticsOfCallsThatNeverStartHaveNoDebugEvents) {
+  constexpr u64 kSize = 152;  // room for five events
+  machine.engine.hangs = [](const soc::EngineRun&) { return true; };
+  for (const u64 uuid : {1, 2}) call(loaded, process, 3, uuid);  // both slots of the queue are busy then
+  const u32 waiting = create_process(loaded);
+  const host::Buffer statistics = machine.session.memory.allocate(kSize);
+  std::ranges::fill(statistics.bytes, std::byte{0xEE});
+  call_with_statistics(loaded, waiting, 3, statistics, kSize);
+  EXPECT_EQ(terminate(loaded, waiting), kDone);
+  EXPECT_EQ(heard_of(3), Heard{kCallFailed});
+  const auto& area = statistics.at<DebugEventArea>(sizeof(CallStatistics));
+  EXPECT_EQ(area.capacity, 5u);
+  EXPECT_EQ(area.seen, 0u);
+  EXPECT_EQ(area.recorded, 0u);
+}
+
 TEST_F(NeuralReports, DebugEventsOfThreeKindsComeBeforeTheEnd) {
   machine.engine.compute = [this](const soc::EngineRun& run) {
     machine.engine.tell_debug(10, run.network, 7);

@@ -97,6 +97,8 @@ bool CQtxProgramManager::add_statistics(_sEngineRequest& request, const Procedur
                               .one = 1,
                               .events = sizeof(CallStatistics),
                               .events_size = events_size});
+  // The host reads these counts even if the call is aborted before the engine starts it.
+  memory.write(DebugEventArea{debug_event_capacity(memory.size()), 0, 0}, sizeof(CallStatistics));
   NEURAL_TRACE(*this, "debug event buffer: offset=%d, size=%d", static_cast<int>(sizeof(CallStatistics)),
                events_size);
   request.statsBuffer = &memory;

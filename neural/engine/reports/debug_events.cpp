@@ -82,10 +82,9 @@ u64 CQtxDebugEventsManager::allocDbgEventIdx(u32 network, u32 tasks, const HostM
 
   statistics_[index] = {};
   if (!memory || memory->size() < kLeastStatistics) return index;
-  const auto capacity = static_cast<u32>((memory->size() - kLeastStatistics) / sizeof(DebugEventRecord));
-  NEURAL_TRACE(*this, "debug event buffer: totalSpace=%d", capacity);
-  memory->write(DebugEventArea{capacity, 0, 0}, sizeof(CallStatistics));
+  const u32 capacity = debug_event_capacity(memory->size());
   if (!capacity) return index;
+  NEURAL_TRACE(*this, "debug event buffer: totalSpace=%d", capacity);
   statistics_[index] = {memory, capacity, 0};
   own.has_statistics = 1;
   return index;
