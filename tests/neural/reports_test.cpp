@@ -26,6 +26,7 @@ TEST_F(NeuralReports, StatisticsHaveTheDebugEventsThatFit) {
     call_with_statistics(loaded, process, 77, statistics, kEvents + room * kRecord);
     const auto& head = statistics.at<CallStatistics>();
     EXPECT_EQ(head.version, 0x0101);
+    EXPECT_EQ(head.unused, 0xEEEE);
     EXPECT_EQ(head.uuid, 77u);
     EXPECT_EQ(head.priority, 3u);
     EXPECT_EQ(head.events, 40u);

@@ -88,7 +88,7 @@ bool CQtxProgramManager::add_statistics(_sEngineRequest& request, const Procedur
   }
   const u32 events_size = static_cast<u32>(memory.size() - sizeof(CallStatistics));
   memory.write(CallStatistics{.version = CallStatistics::kVersion,
-                              .unused = 0,
+                              .unused = memory.read<u16>(offsetof(CallStatistics, unused)),  // reserved
                               .program = call.program,
                               .process = call.process,
                               .procedure = call.procedure,
