@@ -330,6 +330,22 @@ TEST_F(Loading, TracePointsTellOfEachStep) {
   EXPECT_EQ(ended->values[1], process);
 }
 
+TEST_F(Loading, TracePointsTellRefusedRepetitionsFromOthers) {
+  const u32 loaded = load(place(NeuralFile({.operations = {{.tasks = tasks(1)}}}))),
+            process = create_process(loaded);
+  set_property(0x1101, 1000);  // repetitions
+  call(loaded, process, 2, 1);
+  machine.session.run_for(soc::kMillisecond);
+  host.ask(CVRB_CMD_TRACE_ENABLE, TraceEnable{1 << 2});
+  set_property(4288, 0);  // the next repetition would need a graph engine
+  machine.session.run_for(20 * soc::kMillisecond);
+  std::vector<u32> codes;
+  for (const TracePoint& point : host.trace_points)
+    if (const u32 code = point.point & 0xFF; code >= 26 && code < 30) codes.push_back(code);
+  ASSERT_GE(codes.size(), 4u);
+  EXPECT_EQ(std::vector(codes.end() - 4, codes.end()), (std::vector<u32>{28, 27, 26, 27}));
+}
+
 // Only a graph engine could run them, or any call that must not bypass it.
 TEST_F(Loading, ListsOfActionsAreNotForThisEngine) {
   const NeuralFile file({.operations = {{.tasks = tasks(1)}},

@@ -50,7 +50,9 @@ bool CQtxProgramManager::RunProc2(const ProcedureCall& call, _sEngineRequest::Ca
       callback(call.program, call.process, call.procedure, call.uuid, kCallFailed, context, argument);
     information_.reportProcedure(kCallHasFailed);
   }
-  trace(ProgramTrace::kHasRunForManager, call.program, call.process, call.uuid >> 32, call.uuid);
+  // Host tools expect a refused run to end with the trace point of RunProc().
+  trace(is_running ? ProgramTrace::kHasRunForManager : ProgramTrace::kHasRun, call.program, call.process,
+        call.uuid >> 32, call.uuid);
   return is_running;
 }
 
