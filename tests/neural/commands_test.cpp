@@ -53,6 +53,12 @@ TEST_F(NeuralCommands, TextsTellOfCommandsWhileTheHostWantsThem) {
   EXPECT_EQ(hear([&] { host.ask(CVRB_CMD_FW_RUN_MODE, RunMode{9}); }),
             "[QTX]  CMD = 0x0a [CVRB_CMD_FW_RUN_MODE] : MODE = 0x9\n"
             "[QTX]  CMD = 0x0a [CVRB_CMD_FW_RUN_MODE] ack 0\n");
+  const std::string start = hear([&] { host.ask(CVRB_CMD_START); });
+  EXPECT_TRUE(
+      start.starts_with("[QTX] CMD = 0000 [CVRB_CMD_START]\n[QTX]  CMD = 0000 [CVRB_CMD_START] ack 0\n"
+                        "  Profiling: start #0 "))
+      << start;
+  EXPECT_NE(start.find(": START PROCESSED @ "), std::string::npos) << start;
   EXPECT_EQ(hear([&] { EXPECT_EQ(host.ask(CVRB_CMD_PRINT_ENABLE, PrintEnable{0}).record.on, 1u); }), "");
 }
 

@@ -13,11 +13,15 @@ Acknowledgement CQTXController::start() {
   trace_start(kStartBegins);
   profiler_.Profiling("CVRB_CMD_START");
   isProgramLoaded = false;
-  const Acknowledgement result = post(kStart);
+  after_reply_ = &CQTXController::end_start;
+  return post(kStart);
+}
+
+// The host need not wait until the profile is printed.
+void CQTXController::end_start() {
   trace_start(kStartEnds);
   profiler_.Profiling("START PROCESSED");
   show_profile();
-  return result;
 }
 
 // False: the engine hangs. The host can end the process that it hangs with.

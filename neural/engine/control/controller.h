@@ -119,6 +119,7 @@ class CQTXController : public CController {
   void tell_endpoint(CommandTrace code, const char* format, const IpcEndpoint& record) const;
 
   // What begins when the host has its reply and its buffer.
+  void end_start();
   void run_call();
   void run_file_check() { files_.CDebugUtilityRPCTest(); }
 
