@@ -134,6 +134,21 @@ TEST_F(NeuralCommands, ShortStatisticsRequestKeepsTheBytesBehindIt) {
             kRoom - kShortRecord);
 }
 
+TEST_F(NeuralCommands, StatisticsRequestsOfWrongLengthAreLogged) {
+  const host::Buffer buffer = machine.session.memory.allocate(64);
+  for (const u64 length : {8, 15, 17, 39, 41}) {
+    buffer.at<CommandHeader>() = {0, CVRB_CMD_STATS_BUFFER_SIZE_GET, 0};
+    host.texts.clear();
+    host.exchange({buffer.address, length, 64});
+    machine.session.run_for(soc::kMillisecond);
+    EXPECT_EQ(buffer.at<CommandHeader>().acknowledgement, kFailed) << length;
+    EXPECT_NE(
+        host.texts.find("Invalid command size CVRB_CMD_STATS_BUFFER_SIZE_GET " + std::to_string(length)),
+        std::string::npos)
+        << host.texts;
+  }
+}
+
 // Others of the same group make the firmware ask its host, which may be waiting for the answer.
 TEST_F(NeuralCommands, UnknownPropertiesAreOnlyTold) {
   host.keep_messages(true);
