@@ -20,12 +20,6 @@ struct BandPassReport {
   BandPassBlock block;
 };
 static_assert(sizeof(BandPassReport) == 657);
-struct BinsRecord {
-  u64 zero = 0;
-  u16 missing;
-  u8 flags_too_many, misses_too_many;
-};
-static_assert(sizeof(BinsRecord) == 12);
 #pragma pack(pop)
 
 AlgorithmRun band_pass_run(kOutcomeSpot, true);
@@ -79,11 +73,11 @@ void count_time() {
 }
 
 void add(const BandPassSample& sample, u64 time) {
-  if (bins.count_frame(stream_rate) && heart_rate_diagnostics[kBandPassBins]) {
-    telurix_bulk_send(kBandPassRecord, time,
-                      BinsRecord{.missing = static_cast<u16>(bins.missing()),
-                                 .flags_too_many = (bins.flags() & kFlagsTooMany) != 0,
-                                 .misses_too_many = (bins.flags() & kMissesTooMany) != 0});
+  if (bins.count_frame(stream_rate) && heart_rate_diagnostics[kSampleBinRecords]) {
+    std::array<u16, 4> clipped{};
+    if (kBandPassLights.tells_clipped)  // each light counts for two channels
+      for (u32 i = 0; i < clipped.size(); ++i) clipped[i] = bins.flagged(i / 2);
+    send_bins_record(time, clipped, bins.missing(), bins.flags());
   }
   BandPassReport report;
   if (!stream->add(sample, time, bins.flags(), &report.block)) return;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "sense/heart_rate/results/sample_bins.h"
+
 std::optional<u32> AlgorithmRun::refuse(const AlgorithmInput& input, bool is_recorded) {
   enum Reason : u8 { kNotOptical, kNotRunning, kNoDataYet };
   const auto skip = [&](Reason reason, ProcessResult result) {
@@ -34,4 +36,14 @@ ChannelLight read_light(const AlgorithmInput& input, const ChannelCodes& codes) 
     light.flags |= flags;
   }
   return light;
+}
+
+void send_bins_record(u64 time, const std::array<u16, 4>& clipped, u32 missing, u32 flags) {
+  const struct [[gnu::packed]] {
+    std::array<u16, 4> clipped;
+    u16 missing;
+    u8 flags_too_many, misses_too_many;
+  } record{clipped, static_cast<u16>(missing), (flags & kFlagsTooMany) != 0, (flags & kMissesTooMany) != 0};
+  static_assert(sizeof record == 12);
+  telurix_bulk_send(kSampleBinsRecord, time, record);
 }

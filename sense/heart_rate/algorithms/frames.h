@@ -1,5 +1,6 @@
 // What the heart-rate algorithms have in common in their dealings with optical frames.
 #pragma once
+#include <array>
 #include <optional>
 #include <span>
 
@@ -39,6 +40,9 @@ struct ChannelLight {
   u16 flags = 0;  // SampleStatus of both
 };
 ChannelLight read_light(const AlgorithmInput& input, const ChannelCodes& codes);
+
+// How many samples of the last eight seconds were clipped, in each of up to four channels, and how many were missing.
+void send_bins_record(u64 time, const std::array<u16, 4>& clipped, u32 missing, u32 flags);
 
 void send_channel_record(const AlgorithmInput& input, std::span<const ChannelCodes> channels,
                          bool is_skipped);

@@ -28,7 +28,7 @@ u32 telurix_send(Report&& report) {
 // Records of any length for whoever looks into the algorithms.
 enum BulkRecord : u32 {
   kGainStepRecord = 32,
-  kBandPassRecord = 33,
+  kSampleBinsRecord = 33,
   kGainWatchRecord = 36,
   kGainControlRecord = 37,
   kChannelRecord = 38,

@@ -15,7 +15,7 @@ extern HeartRateStatistics heart_rate_statistics;
 enum HeartRateDiagnostic : u8 {
   kGainSteps = 0,  // this and the last one only of the second generation
   kGainControlTable,
-  kBandPassBins = 4,
+  kSampleBinRecords = 4,
   kArbiterEstimates,
   kChannelRecords,
   kSkipReasons,

@@ -23,8 +23,10 @@ class SampleBins {
     const u32 most = (rate * 80 + 512) / 1024;
     missing_total_ = sum(missing_);
     flags_ = missing_total_ > most ? u32{kMissesTooMany} : 0;
-    for (const Bins& bins : flagged_)
-      if (sum(bins) > most) flags_ |= kFlagsTooMany;
+    for (u32 channel = 0; channel < kChannels; ++channel) {
+      flagged_totals_[channel] = static_cast<u16>(sum(flagged_[channel]));
+      if (flagged_totals_[channel] > most) flags_ |= kFlagsTooMany;
+    }
     bin_ = (bin_ + 1) % kBins;
     missing_[bin_] = 0;
     for (Bins& bins : flagged_) bins[bin_] = 0;
@@ -32,6 +34,7 @@ class SampleBins {
   }
   u32 flags() const { return flags_; }  // SampleBinFlags
   u32 missing() const { return missing_total_; }
+  u16 flagged(u32 channel) const { return flagged_totals_[channel]; }
 
  private:
   static constexpr u32 kBins = 8;
@@ -40,5 +43,6 @@ class SampleBins {
 
   Bins missing_{};
   std::array<Bins, kChannels> flagged_{};
+  std::array<u16, kChannels> flagged_totals_{};
   u32 bin_ = 0, frames_ = 0, missing_total_ = 0, flags_ = 0;
 };

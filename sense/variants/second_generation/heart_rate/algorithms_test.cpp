@@ -2,6 +2,7 @@
 // The second generation's algorithms as the optical core runs them: frames go in, reports come out.
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cstring>
 
 #include "sense/heart_rate/algorithms/settings.h"
@@ -39,9 +40,10 @@ FerraneSettings ferrane_settings;
 constinit const HidRequests kSharedHeartRateRequests{};
 u16 optical_shared_rate() { return 64; }
 void agc_client_enable(u32, u32) {}
-u32 telurix_bulk_send(BulkRecord type, u64, const void*, u32 length) {
-  const u32 record[] = {type, length};
-  return telurix_report_route(record, sizeof record);
+u32 telurix_bulk_send(BulkRecord type, u64, const void* data, u32 length) {
+  std::vector<u8> record(1 + length, static_cast<u8>(type));
+  std::memcpy(&record[1], data, length);
+  return telurix_report_route(record.data(), 1 + length);
 }
 u32 telurix_result_report_send(const ArbiterResult& result) {
   return telurix_report_route(&result, sizeof result);
@@ -121,4 +123,27 @@ TEST_F(SecondGeneration, BandPassStreamRepeatsASampleWithoutMotion) {
   EXPECT_EQ(field<u32>(reports.back(), kFlags), 0x80000u);
   EXPECT_EQ(field<s32>(reports.back(), kMotion), before);
   EXPECT_EQ(band_pass.stop(), 0u);
+}
+
+TEST_F(SecondGeneration, ReportsOnceASecondHowManySamplesWereClippedOrMissing) {
+  struct Case {
+    optical_alg_desc& algorithm;
+    u16 rate;
+    std::array<u16, 4> clipped;  // of each channel
+  };
+  heart_rate_diagnostics[kSampleBinRecords] = 1;
+  for (const auto& [algorithm, rate, clipped] :
+       {Case{variance_arbiter, 8, {8}}, {band_pass, 64, {64, 64, 64, 64}}}) {
+    reports.clear();
+    Wrist wrist(rate);
+    start(algorithm, wrist);
+    for (OpticalSample& sample : wrist.samples) sample.flags = kSampleClipped;
+    wrist.run(algorithm, 1);
+    const auto record = std::ranges::find(reports, u8{kSampleBinsRecord}, [](const auto& r) { return r[0]; });
+    ASSERT_NE(record, reports.end()) << rate;
+    EXPECT_EQ((field<std::array<u16, 4>>(*record, 1)), clipped);
+    EXPECT_EQ(field<u16>(*record, 9), rate) << "missing, since a clipped sample is not used";
+    EXPECT_EQ(algorithm.stop(), 0u);
+  }
+  heart_rate_diagnostics[kSampleBinRecords] = 0;
 }

@@ -101,6 +101,8 @@ void take_sample(const AlgorithmInput& input) {
   if (input.status() & kFrameRestarted) agc_client_enable(kAgcContinuousClient, 1);
   heart_rate_statistics.missing_samples += algorithm->add(frame_of(input));
   times = algorithm->times();
+  if (const auto* const bins = algorithm->new_bins(); bins && heart_rate_diagnostics[kSampleBinRecords])
+    send_bins_record(input.head.time, {bins->flagged(0)}, bins->missing(), bins->flags());
 
   const u32 flags = algorithm->flags();
   FrameContext& context = input.context;

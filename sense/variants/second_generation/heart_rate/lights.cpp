@@ -21,7 +21,8 @@ constexpr AlgorithmLights lights(std::span<const ChannelCodes> channels, u64 sca
           .slow = scan << 32 | 4,
           .fast = scan << 32 | 8,
           .polarity = -1,
-          .doubtful_is_missing = true};
+          .doubtful_is_missing = true,
+          .tells_clipped = true};
 }
 constexpr AlgorithmLights kSpotLights = lights(kSpotCodes, 0x2000),
                           kTurnedSpotLights = lights(kTurnedSpotCodes, 0x1000);

@@ -41,6 +41,7 @@ u32 DrosselHeartRate::add(const DrosselFrame& frame) {
   const u32 missing = state_.has_last && jump ? std::min(jump - 1, kRate) : 0;
   state_.bins.add_flagged(0, frame.is_saturated + (current_.is_saturated ? missing : 0));
   result_.reset();
+  has_new_bins_ = false;
   DrosselFrame last = std::exchange(current_, frame);
   const auto repeat = [&] {
     state_.bins.add_missing();
@@ -62,7 +63,7 @@ u32 DrosselHeartRate::add(const DrosselFrame& frame) {
 
 // One frame further, with what is known of it.
 void DrosselHeartRate::advance() {
-  state_.bins.count_frame(kRate);
+  has_new_bins_ |= state_.bins.count_frame(kRate);
   restart_if_due();
   const float light = 0.5f * (current_.dark - current_.lit);  // more blood, less light
   const auto& motion = current_.motion;

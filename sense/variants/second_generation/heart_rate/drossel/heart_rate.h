@@ -32,6 +32,7 @@ class DrosselHeartRate {
   const std::optional<ArbiterResult>& result() const { return result_; }
   u32 flags() const { return flags_; }  // of the detector
   bool has_used_wear_sample() const { return has_used_wear_sample_; }
+  const SampleBins<1>* new_bins() const { return has_new_bins_ ? &state_.bins : nullptr; }  // once a second
 
   const DrosselDetector& detector() const { return detector_; }
   const SignalQuality& quality() const { return state_.quality; }
@@ -66,7 +67,7 @@ class DrosselHeartRate {
   float variability_ = 0;  // when there was least motion
   bool has_new_beats_ = false;
 
-  bool has_used_wear_sample_ = false;
+  bool has_used_wear_sample_ = false, has_new_bins_ = false;
   u32 flags_ = 0;
   std::optional<ArbiterResult> result_;
 };
