@@ -164,6 +164,21 @@ TEST_P(OpticalTest, KeepsAccountOfItsUse) {
   EXPECT_EQ(status(kTelurix), Bytes(kStatusSize));
 }
 
+// The host can force how the front end reacts to too much light, and change the usual reaction meanwhile.
+TEST_P(OpticalTest, KeepsAForcedReactionToTooMuchLightUntilItIsReleased) {
+  constexpr u8 kReaction = 0x00, kForcedReaction = 0x01, kCutsLights = 1, kOnlyReports = 2;
+  const auto set = [&](u8 request, u8 value) {
+    EXPECT_EQ(host.set(kOptical, request, {value}).status, IoStatus::ok);
+    run_for(50 * soc::kMillisecond);
+  };
+  choose(kBeats);
+  set(kForcedReaction, 1 + kOnlyReports);
+  set(kReaction, kCutsLights);
+  EXPECT_EQ(host.get(kOptical, kReaction).data, Bytes{kOnlyReports});
+  set(kForcedReaction, 0);
+  EXPECT_EQ(host.get(kOptical, kReaction).data, Bytes{kCutsLights});
+}
+
 // The host has an algorithm tested with a frame that it has got before.
 TEST_P(OpticalTest, ReplaysAFrame) {
   constexpr u8 kOverride = 0x22, kReplay = 0x23, kAlgorithmFrames = 0x06, kEnables = 0x21;
