@@ -329,6 +329,22 @@ TEST(OpticalStart, TellsWhatRunsWhenTheChipMeasuresAnew) {
   }
 }
 
+TEST(SecondOpticalTest, CountsFramesFromTheFirstModeOn) {
+  OpticalWatch watch("sensefw_wx74");
+  watch.start();
+  watch.ask_for_all_frames();
+  for (const u8 mode : {kBeats, u8{0}, kBandPass}) {
+    watch.host.reports.clear();
+    watch.choose(mode);
+    watch.run_for(200 * soc::kMillisecond);
+  }
+  const auto first = std::ranges::find_if(watch.host.reports, [](const host::SensingReport& report) {
+    return OpticalWatch::is_frame(report) && find_section(report.bytes, {kSampleSection}).head.number == 0;
+  });
+  ASSERT_NE(first, watch.host.reports.end());
+  EXPECT_EQ(find_section(first->bytes, {kContextSection}).head.number, 0u);
+}
+
 struct FirstOpticalTest : testing::Test, OpticalWatch {
   FirstOpticalTest() : OpticalWatch("sensefw_wx72") {
     start();

@@ -56,6 +56,8 @@ void set_rate(SecondOpticalFrame& frame, u32 resource, u32 rate) {
     if (is_of_skin(frame.sample[i]) == (resource == 1)) frame.sample[i].rate = static_cast<u16>(rate);
 }
 
+u32 context_number;  // counts the frames since the first mode
+
 using Process = decltype(optical_alg_desc::process);
 
 void run(optical_alg_desc& algorithm, Process process, SecondOpticalFrame& frame) {
@@ -126,16 +128,16 @@ void optical_dal_run_list(u8 group, u8 list, const ResourceRates& rates, SecondO
 }
 
 void hw_arbiter_clear_all() {
+  context_number = 0;
   for (const u8 group : {kHeartRateGroup, kFerraneGroup})
     for (u8 list = 0; list < kOpticalLists; ++list)
       for (optical_alg_desc* algorithm : optical_algs(group, list)) begin_anew(*algorithm);
 }
 
 void optical_dal_process(SecondOpticalFrame* frame) {
-  static u32 number;
   enum : u8 { kHasMore = 1, kWholeFrame = 2 };  // than algorithms look at
   const u32 own_number = frame->sample_section.number;
-  if (!(frame->sample[0].status & kFrameIsReplayed)) frame->context_section.number = number++;
+  if (!(frame->sample[0].status & kFrameIsReplayed)) frame->context_section.number = context_number++;
   constexpr u64 kForGainControl = u64{3} << 41;
   const bool has_more = pimbo_settings.reports_measurements && frame->keys.requests & kForGainControl;
   frame->context.flags |= static_cast<u8>(kWholeFrame | (has_more ? kHasMore : 0));
