@@ -71,8 +71,8 @@ IoStatus read_device_data(Writer& answer) {
 }
 
 IoStatus trigger_device(const u8& interface) {
-  if (!comm_iface_known(interface)) return IoStatus::bad_argument;
   const hid_device* const device = comm_iface_device(interface);
-  if (device && device->trigger) device->trigger();
+  if (!device) return IoStatus::bad_argument;
+  if (device->trigger) device->trigger();
   return IoStatus::ok;
 }
