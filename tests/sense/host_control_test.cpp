@@ -50,6 +50,8 @@ TEST_F(HostControlTest, KeepsThePowerForAHostThatIsAwake) {
   machine.session.run_for(soc::kMillisecond);
   EXPECT_FALSE(always_on.powers_dma);
   EXPECT_EQ(host.set(kComm, 0xC1, {3}).status, IoStatus::error);
+  EXPECT_EQ(host.set(kComm, 0xC1, {1, 1}), (host::SensingHost::Answer{IoStatus::bad_argument, {1, 1}}))
+      << "a SET of a wrong length comes back as long as it was";
   EXPECT_EQ(host.set(kComm, 0x95, Bytes(15)).status, IoStatus::not_permitted) << "it reads nothing there";
 }
 

@@ -37,7 +37,7 @@ constexpr HidRequest kRows[] = {
     {0x68, alone(reads(wdg_statistics)), clears<[] { wdg_statistics = {}; }>()},
     {0x69, alone(reads<link_status>()), clears<[] {}>()},
     {0x95, {}, writes<[](const HostTransfer&) { return IoStatus::not_permitted; }>()},
-    {0xC1, reads(comm_wake_mode), writes<set_wake_mode>()},
+    {0xC1, reads(comm_wake_mode), writes<set_wake_mode>(), nullptr, kMisfitKeepsLength},
 };
 }  // namespace
 
