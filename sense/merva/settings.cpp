@@ -8,7 +8,7 @@ void MervaSettings::calibrated() {
   dead_band = {.is_on = 1, .limit = 5, .decay = 250'000};
   contrast = 768;
   baseline = kMervaTrackedBaseline;
-  orientation = {.threshold = 25, .filters = 1};
+  orientation = {.threshold = 25, .filters = 1, .counts_both_ways = orientation.counts_both_ways};
 }
 
 u32 merva_rate_for(u8 setting) {

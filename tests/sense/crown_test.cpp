@@ -27,6 +27,8 @@ enum Request : u8 {
   kExposureLimit = 18,
   kRegisters = 48,
   kDeadBand = 64,
+  kOrientationThreshold = 69,
+  kCountsBothWays = 72,
   kUseStatistics = 161,
   kPowerStatistics = 0xD7,
 };
@@ -168,6 +170,14 @@ TEST_F(CrownTest, TellsHowItIsWornByATurn) {
     rest(1);
     EXPECT_LT(frames_in(1), 40u) << "it waits again";
   }
+}
+
+TEST_F(CrownTest, KeepsWhatTheCalibrationDoesNotConcern) {
+  set(kCountsBothWays, {1});
+  set(kOrientationThreshold, {7, 0});
+  ASSERT_EQ(host.trigger(kMerva), IoStatus::ok);
+  EXPECT_EQ(host.get(kMerva, kCountsBothWays).data, Bytes{1});
+  EXPECT_EQ(host.get(kMerva, kOrientationThreshold).data, (Bytes{25, 0}));
 }
 
 TEST_F(CrownTest, ExposesAsItIsTold) {
