@@ -195,7 +195,10 @@ IoStatus set_sync_period(const u16& period) {
 
 // The chip itself
 
-IoStatus range(Writer&) { return IoStatus::bad_argument; }
+IoStatus refuse_to_tell_range(Writer& answer) {
+  answer.write(u8{0});
+  return IoStatus::bad_argument;
+}
 IoStatus set_range(const u8& wanted) {
   constexpr u8 kLargest = 4;
   if (!kls_is_active() || wanted > kLargest) return IoStatus::bad_argument;
@@ -273,7 +276,7 @@ constexpr HidRequest kRows[] = {
     {0x01, reads<kls_get_reg0f_flags>(), writes<mark>()},
     {0x02, reads<line_c>(), writes<set_line_c>()},
     {0x03, reads(kZero), writes<refuse_always>()},
-    {0x04, reads<range>(), writes<set_range>()},
+    {0x04, reads<refuse_to_tell_range>(), writes<set_range>(), nullptr, kRefusalsKeepLength},
     {0x07, reads(kelsund_settings.lends_clock), writes<lend_clock>()},
     {0x08, reads(sync_period), writes<set_sync_period>()},
     {0x09, reads(kelsund_holds_link), writes<hold_link>()},
