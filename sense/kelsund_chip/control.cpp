@@ -71,6 +71,7 @@ void kls_reinit(const KelsundClient& client) {
 
 // Where the optical front end's start is checked, this chip also proves itself before it is set up.
 void leave_halt(KelsundStatus status, const KelsundClient& client) {
+  kls_read_back.take();
   if (!status.has_stopped) return kls_stream_restart();
   if (!bexite_pri.checks_start || status.can_be_set_up) return kls_reinit(client);
   kls_state = kKelsundWaits;

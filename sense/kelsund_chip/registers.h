@@ -1,6 +1,7 @@
 // The registers of the kelsund chip. Changes are collected and go out together; some go out at once.
 #pragma once
 #include "sense/front_ends/chip_registers.h"
+#include "sense/front_ends/direct_requests.h"
 #include "sense/platform/comm_status.h"
 
 constexpr ChipField kKelsundChannels{0, 0x02, 0, 3}, kKelsundRunBit{0, 0x02, 15, 1},
@@ -10,6 +11,8 @@ constexpr ChipField kKelsundChannels{0, 0x02, 0, 3}, kKelsundRunBit{0, 0x02, 15,
 constexpr ChipField kelsund_channel_off(u32 channel) { return {0, static_cast<u8>(0x0C + channel), 15, 1}; }
 
 extern ChipRegisters kls_registers;
+// Registers that the host has had read, until it takes them or the chip starts anew.
+extern ReadBack kls_read_back;
 
 // The host's calibration, and what is written of it.
 struct KelsundTrim {

@@ -148,6 +148,16 @@ TEST_F(StreamedKelsundTest, SaysThatNobodyPassesOnWhatTheHostWantsOfTheChip) {
   EXPECT_EQ(host.get(kKelsund, 0x41).data, (Bytes{5, 0}));
 }
 
+TEST_F(StreamedKelsundTest, ForgetsRegistersThatWereReadBeforeTheChipStartedAnew) {
+  boot();
+  ASSERT_EQ(host.set(kKelsund, kManual, {1}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kKelsund, 0x41, {0x50, 4, 0}).status, IoStatus::ok);
+  machine.kelsund.set_power(false);
+  machine.kelsund.set_power(true);
+  run();
+  EXPECT_EQ(host.get(kKelsund, 0x41).data, Bytes{});
+}
+
 TEST_F(StreamedKelsundTest, BearsAnAnswerThatComesTwice) {
   constexpr u32 kChecksums = 10;
   boot();
