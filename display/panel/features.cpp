@@ -1,4 +1,6 @@
 // What changes on a panel that is awake.
+#include <algorithm>
+
 #include "display/av/base/log.h"
 #include "display/panel/panel.h"
 #include "display/panel/pause.h"
@@ -11,12 +13,15 @@ namespace {
 struct BrightnessBytes {
   u8 first, second;
 };
+// A wrong calibration can lead to levels above the highest one that the encoding holds. They become the highest level,
+// since their low bits alone could make the panel dark.
 BrightnessBytes encode(u32 level, u32 encoding) {
   const auto byte = [](u32 value) { return static_cast<u8>(value); };
+  const auto limit = [&level](u32 highest) { level = std::min(level, highest); };
   switch (encoding) {
-    case 8: return {byte(level), 0};
-    case 10: return {byte(level >> 2), byte(level & 3)};
-    case 11: return {byte(level), byte(level >> 8)};
+    case 8: limit(0xFF); return {byte(level), 0};
+    case 10: limit(0x3FF); return {byte(level >> 2), byte(level & 3)};
+    case 11: limit(0xFFFF); return {byte(level), byte(level >> 8)};
     default: ZLKPanic("Unsupported Backlight level encoding");
   }
 }

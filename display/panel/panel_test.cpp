@@ -97,6 +97,27 @@ TEST_F(PanelTest, WakesAndSleepsInItsOrder) {
   EXPECT_EQ(panel.mistakes, std::vector<std::string>());
 }
 
+TEST_F(PanelTest, LimitsBrightnessLevelsToTheEncodingsRange) {
+  const struct {
+    u32 encoding, level;
+    const char* packet;
+  } cases[] = {{8, 200, "29:51c800 "},
+               {8, 256, "29:51ff00 "},
+               {10, 1022, "29:51ff02 "},
+               {10, 8192, "29:51ff03 "},
+               {11, 0x1234, "29:513412 "}};
+  for (const auto& [encoding, level, packet] : cases) {
+    set({{"backlight-level-encoding", encoding}});
+    Panel driver = make_panel();
+    EXPECT_EQ(driver.handleStartLink(), IoStatus::ok);
+    const std::size_t heard = panel.packets.size();
+    EXPECT_EQ(driver.setBrightnessLevel(level), IoStatus::ok);
+    chip.run_for(soc::kMillisecond);
+    EXPECT_EQ(told(heard), packet) << level;
+    driver.handleStopLink();
+  }
+}
+
 TEST_F(PanelTest, IsAskedOnceWhoItIs) {
   {
     Panel driver = make_panel();
