@@ -157,6 +157,9 @@ TEST_F(LinkTest, WaitsLongerForAShortAnswer) {
 }
 
 TEST_F(LinkTest, ChangesItsClockWhileItRuns) {
+  native_register_accesses = 0;
+  EXPECT_EQ(link.pulseClockLane(), IoStatus::error);
+  EXPECT_EQ(native_register_accesses, 0u);  // the registers have no power yet
   bring_up();
   EXPECT_EQ(link.setPLLFreq(2, 451, 0), IoStatus::not_ready);
   link.set_agile(true);

@@ -61,8 +61,9 @@ IoStatus PanelLink::waitForFrameIdle(bool wait) {
 
 IoStatus PanelLink::pulseClockLane() {
   return workloop_->runAction([&] {
+    if (users_ || !is_up_) return IoStatus::error;
     const auto lane = read<DsiClockLane>(hardware_.host);
-    if (users_ || !is_up_ || !lane.runs) return IoStatus::error;
+    if (!lane.runs) return IoStatus::error;
     write(hardware_.host, DsiClockLane{1});
     _ksq_delay_ticks(1);
     write(hardware_.host, lane);
