@@ -43,10 +43,9 @@ GXVStatus UPBlock_PCC_v1::follow_host(bool on) {
 
 void UPBlock_PCC_v1::choose_modulation(const Surfaces& shown, bool is_passthrough) {
   enum : u32 { kOn = 1, kByPicture = 2 };
-  if (!can_modulate()) return;
   const bool is_video = wants_modulation_ && shown.has_video && !shown.has_graphics;
-  const bool on =
-      !is_passthrough && (forced_modulation_ == kOn || (forced_modulation_ == kByPicture && is_video));
+  const bool on = can_modulate() && !is_passthrough &&
+                  (forced_modulation_ == kOn || (forced_modulation_ == kByPicture && is_video));
   if (std::exchange(is_modulating_, on) != on) changes_.modulation = 1;
 }
 

@@ -128,6 +128,9 @@ TEST_F(PixelCompensation, FollowsTheLightBehindThePanelAndTellsOfIt) {
     EXPECT_EQ(show({true, has_graphics}), GXV_OK);
     EXPECT_EQ(at(kModulation), has_graphics ? 0x1000u : 0x3000u);
   }
+  EXPECT_EQ(pipe.properties.set(RuntimeProperty::enablePCCTrevane, 0), GXV_OK);
+  EXPECT_EQ(show({true, false}), GXV_OK);
+  EXPECT_EQ(at(kModulation), 0x1000u);
 }
 
 TEST_F(PixelCompensation, KeepsTheHostsSettingsWithoutPower) {
