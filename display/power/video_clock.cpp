@@ -72,20 +72,29 @@ const std::span<const PllSetting> pll_presets = kPresets;
 PllSetting find_pll(u32 frequency) { return search_pll(frequency); }
 
 IoStatus choose_video_clock(const VideoClocks& clocks, u16 pipe, u32 frequency, VideoClockEntry* chosen) {
+  const auto is_exact = [=](const VideoClockEntry& entry) {
+    return entry.pipe == pipe && entry.frequency == frequency;
+  };
+  const auto exact = std::ranges::find_if(clocks.entries, is_exact);
+  if (exact != clocks.entries.end()) {
+    *chosen = *exact;
+    return IoStatus::ok;
+  }
   IoStatus status = IoStatus::error;
-  for (const VideoClockEntry& entry : clocks.entries) {
+  for (VideoClockEntry entry : clocks.entries) {
     if (entry.pipe != pipe) continue;
-    *chosen = entry;
-    if (entry.frequency == frequency) return IoStatus::ok;
     if (!(entry.flags & VideoClockEntry::kPllMayBeComputed)) {
-      if (!(entry.flags & VideoClockEntry::kExactOnly)) status = IoStatus::ok;
+      if (entry.flags & VideoClockEntry::kExactOnly) continue;
+      *chosen = entry;
+      status = IoStatus::ok;
       continue;
     }
     const auto preset = std::ranges::find(clocks.presets, frequency, &PllSetting::frequency);
-    chosen->pll = preset != clocks.presets.end() ? *preset : find_pll(frequency);
-    if (!chosen->pll.frequency) continue;
-    chosen->frequency = chosen->pll.frequency;
-    chosen->divider = chosen->pll.pre_factor;
+    entry.pll = preset != clocks.presets.end() ? *preset : find_pll(frequency);
+    if (!entry.pll.frequency) continue;
+    entry.frequency = entry.pll.frequency;
+    entry.divider = entry.pll.pre_factor;
+    *chosen = entry;
     return IoStatus::ok;
   }
   return status;

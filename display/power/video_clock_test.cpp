@@ -33,26 +33,33 @@ TEST(VideoClock, IsChosenFromThePipesEntries) {
   constexpr VideoClockEntry kEntries[] = {
       {.pipe = 0, .frequency = 24'000'000, .source = 7, .divider = 2},
       {.pipe = 1, .frequency = 24'000'000, .source = 5, .flags = VideoClockEntry::kExactOnly},
-      {.pipe = 2, .frequency = 24'000'000, .source = 3, .flags = VideoClockEntry::kPllMayBeComputed}};
+      {.pipe = 2, .frequency = 24'000'000, .source = 3, .flags = VideoClockEntry::kPllMayBeComputed},
+      {.pipe = 4, .frequency = 24'000'000, .source = 3, .flags = VideoClockEntry::kPllMayBeComputed},
+      {.pipe = 4, .frequency = 74'250'000, .source = 1, .divider = 4},
+      {.pipe = 4, .frequency = 12'000'000, .source = 6, .flags = VideoClockEntry::kExactOnly}};
   const VideoClocks clocks{kEntries, {&kPreset, 1}};
   const struct {
     u16 pipe;
     u32 wanted;
     IoStatus status;
     u32 frequency;
+    u16 source;
   } cases[] = {
-      {0, 24'000'000, IoStatus::ok, 24'000'000},
-      {0, 25'000'000, IoStatus::ok, 24'000'000},  // the only one that there is
-      {1, 25'000'000, IoStatus::error, 0},
-      {2, 74'250'000, IoStatus::ok, 74'250'000},
-      {2, 1'000'000, IoStatus::error, 0},
-      {3, 24'000'000, IoStatus::error, 0},
+      {0, 24'000'000, IoStatus::ok, 24'000'000, 7},
+      {0, 25'000'000, IoStatus::ok, 24'000'000, 7},  // the only one that there is
+      {1, 25'000'000, IoStatus::error, 0, 0},
+      {2, 74'250'000, IoStatus::ok, 74'250'000, 3},
+      {2, 1'000'000, IoStatus::error, 0, 0},
+      {3, 24'000'000, IoStatus::error, 0, 0},
+      {4, 74'250'000, IoStatus::ok, 74'250'000, 1},  // needs no PLL, though the entry before could use one
+      {4, 1'000'000, IoStatus::ok, 74'250'000, 1},   // no PLL makes it, and the last entry is for 12 MHz only
   };
-  for (const auto& [pipe, wanted, status, frequency] : cases) {
+  for (const auto& [pipe, wanted, status, frequency, source] : cases) {
     VideoClockEntry chosen{};
     EXPECT_EQ(choose_video_clock(clocks, pipe, wanted, &chosen), status) << pipe << ' ' << wanted;
     if (status == IoStatus::ok) {
       EXPECT_EQ(chosen.frequency, frequency) << pipe << ' ' << wanted;
+      EXPECT_EQ(chosen.source, source) << pipe << ' ' << wanted;
     }
   }
   VideoClockEntry chosen{};
