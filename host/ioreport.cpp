@@ -29,7 +29,8 @@ std::optional<ReportChannel> read_channel(Reader& reader) {
                         .group = text_of(head.group),
                         .kind = static_cast<IoReportKind>(head.kind),
                         .category = head.category,
-                        .unit = head.unit};
+                        .unit = head.unit,
+                        .has_new_names = (head.flags & IoReportChannel::kNamesChanged) != 0};
   Reader values(reader.take(size));
   while (values.left()) channel.elements.push_back(read_element(head.kind, values));
   return channel;

@@ -13,6 +13,7 @@ struct ReportChannel {
   IoReportKind kind;
   u32 category;
   u64 unit;
+  bool has_new_names;  // of elements
 
   struct Element {
     std::string name;  // empty in a simple channel

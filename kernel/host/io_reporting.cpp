@@ -143,7 +143,10 @@ KSQ_status place(Channel& channel) {
   const Record record(channel);
   record.head() = channel.head;
   if (has_named_elements(channel))
-    for (u32 i = 0; i < channel.head.count; ++i) record.element_name(i) = channel.element_names[i];
+    for (u32 i = 0; i < channel.head.count; ++i) {
+      record.element_name(i) = channel.element_names[i];
+      if (channel.element_names[i]) record.head().flags |= IoReportChannel::kNamesChanged;
+    }
   ++header().channel_count;
   sample(channel);
   flush();

@@ -140,8 +140,14 @@ TEST(Reports, FitIntoTheHostsBuffer) {
       if (BufferWord{word}.type == kBufferInPages) endpoint.send(encode_buffer(offer));
     });
     session.image.patches().set('TRep', threads);
+    const auto check_channels = [&, expected = channels] {
+      const auto read = host::read_report(report);
+      EXPECT_EQ(read.size(), expected);
+      for (const auto& channel : read)
+        EXPECT_EQ(channel.has_new_names, channel.kind != kIoReportSimple) << channel.id;
+    };
     session.boot();
-    EXPECT_EQ(host::read_report(report).size(), channels);
+    check_channels();
 
     endpoint.send(encode_buffer({kAddress + 4096, 4096}));  // nobody has asked for it
     session.management.request_power(KSQ_POWER_SLEEP_UNREACHABLE);
@@ -149,7 +155,7 @@ TEST(Reports, FitIntoTheHostsBuffer) {
     std::ranges::fill(report, std::byte{0});
     chip.start(soc::map::kRam);
     ASSERT_TRUE(session.run_until(session.is_up));
-    EXPECT_EQ(host::read_report(report).size(), channels);
+    check_channels();
   }
 }
 
