@@ -1,5 +1,6 @@
 #include "kernel/host/io_reporting.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
@@ -128,6 +129,8 @@ Channel* make_channel(const KSQ_ioreport_channel& from) {
                    .flags = 0};
   std::strncpy(channel->head.name, from.name, sizeof channel->head.name);
   std::strncpy(channel->head.group, from.group, sizeof channel->head.group);
+  for (u32 i = 0; i < std::min(from.element_name_count, from.count); ++i)
+    channel->element_names[i] = pack_name(from.element_names[i]);
   channel->read = from.provider;
   channel->context = from.context;
   return channel;
@@ -306,9 +309,7 @@ KSQ_status _ksq_ioreport_add_array(const KSQ_ioreport_channel* channel, KSQ_iore
 }
 
 KSQ_status _ksq_ioreport_register_channel(const KSQ_ioreport_channel* channel) {
-  const KSQ_status status = add_as(channel->kind, *channel, channel->provider, channel->context);
-  if (status != KSQ_ST_OK || !channel->element_names) return status;
-  return _ksq_ioreport_set_element_names(channel->id, 0, channel->element_name_count, channel->element_names);
+  return add_as(channel->kind, *channel, channel->provider, channel->context);
 }
 
 KSQ_status _ksq_state_report_register(const KSQ_state_report* report, KSQ_ioreport_value read, void* value) {

@@ -64,8 +64,11 @@ TEST_F(Sensors, AnswerAHostThatTakesSamplesAsLateAsPossible) {
 TEST_F(Sensors, TellHowLongTheyWereOn) {
   const auto time_on = [this]() -> u64 {
     EXPECT_TRUE(session.refresh_reports());
-    for (const auto& channel : session.io_reports.channels())
-      if (channel.group == "BEV Sensors") return channel.elements.at(1).value;
+    for (const auto& channel : session.io_reports.channels()) {
+      if (channel.group != "BEV Sensors") continue;
+      EXPECT_EQ(channel.elements.at(1).name, "ON");
+      return channel.elements.at(1).value;
+    }
     return ADD_FAILURE() << "no such report", 0;
   };
   for (const bool on : {true, false}) {
