@@ -30,6 +30,7 @@ void begin_control(GpuPowerRecord& record, u64 time) {
   record.candidates[0] = record.candidates[1] = kpqPerformanceState;
   record.transition = GpuPowerRecord::kOn;
   record.on_since = record.powered_on;
+  record.residency_time = static_cast<u32>(time);
   record.residency_weight = 1;
   record.off_since = record.on_time = record.is_off = 0;
   record.has_begun = 1;

@@ -60,6 +60,18 @@ TEST_F(GpuPower, AddsUpToItsEnergy) {
   EXPECT_FLOAT_EQ(record.total_energy, static_cast<float>(record.energy) / kJoules);
 }
 
+// The GPU was off until then, so the time before must not count as time in its first performance state.
+TEST_F(GpuPower, CountsEnergyFromTheFirstPowerUpOn) {
+  constexpr u64 kTicksPerSecond = 24'000'000, kMicrojoules = 100'000;
+  GpuPowerRecord& record = *machine.driver.power.record;
+  for (u32 state = 1; state <= 6; ++state) record.power_of_state[state] = 1;  // W
+  machine.configuration->time_offset = 100 * kTicksPerSecond;
+  session.boot();
+  run(50 * soc::kMillisecond);
+  EXPECT_GT(record.energy, 0u);
+  EXPECT_LT(record.energy, kMicrojoules);
+}
+
 TEST_F(GpuPower, IsFasterWhileThereIsMuchToDo) {
   session.boot();
   run(200 * soc::kMillisecond);
