@@ -4,7 +4,7 @@
 
 #include "gpu/power/registers.h"
 #include "gpu/reports/log.h"
-#include "gpu/startup/settings.h"
+#include "gpu/startup/init_data.h"
 
 namespace {
 using Period = WordRegister<0x4300>;  // ticks
@@ -13,7 +13,10 @@ using Enable = WordRegister<0x4324>;
 using Control = WordRegister<0x4328>;
 constexpr u32 kMost = 0xFFFF, kUsual = 125, kTicks = 24;  // microseconds
 
-u32 period() { return kpqSettings.power_sample_period ? kpqSettings.power_sample_period : kUsual; }
+u32 period() {
+  const u32 wanted = kpqStateArea->settings.power_sample_period;
+  return wanted ? wanted : kUsual;
+}
 }  // namespace
 
 void begin_power_samples() {

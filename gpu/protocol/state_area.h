@@ -2,29 +2,30 @@
 #pragma once
 #include "gpu/protocol/layout.h"
 
-// Read when the firmware starts, powers the GPU up, or is told that they have changed.
+// The firmware copies them when it starts, powers the GPU up, or is told that they have changed. Only those marked "at
+// once" it reads from here whenever it needs them, so that a change takes effect without a command.
 struct [[gnu::packed]] GpuSettings {
   u32 event_classes;  // a bit each: class n holds the GpuEvents from 0x100 * n
   u32 forced_stops;   // for tests: data masters, a bit each; bit 4: pixel work of level 0
   u32 clock_gate_period;
   Gap<0xC, 0x14> gap_c;
-  u32 ask_before_partial_renders;
-  u32 never_stopped;  // data masters, a bit each
+  u32 ask_before_partial_renders;  // at once
+  u32 never_stopped;               // data masters, a bit each
   u32 compute_request_period;
   u32 duty_cycle_off;  // microseconds, or 0 to let the firmware choose
-  u32 dump_pipes;      // once
+  u32 dump_pipes;      // at once; the firmware clears it
   u32 powers_down_when_idle;
   Gap<0x2C, 0x34> gap_2c;
   u32 idle_delay;           // milliseconds
-  u32 power_sample_period;  // microseconds, while counters run; 0: the usual one
+  u32 power_sample_period;  // at once; microseconds, while counters run; 0: the usual one
   Gap<0x3C, 0x40> gap_3c;
   u32 arbitration;  // 0 by use, 1 at random, 2 the word below, which becomes 3
   u32 arbitration_word;
   u32 keeps_running;  // no switches for higher levels
   u32 arbitration_is_off, partial_renders_are_off;
   Gap<0x54, 0x5E> gap_54;
-  u32 recovery_holds_threads;
-  u32 filtered_power;  // by the firmware
+  u32 recovery_holds_threads;  // at once
+  u32 filtered_power;          // by the firmware
   u32 forced_stop_period;
 };
 static_assert(offsetof(GpuSettings, ask_before_partial_renders) == 0x14 &&

@@ -6,7 +6,6 @@
 #include "gpu/hardware/gpu.h"
 #include "gpu/reports/log.h"
 #include "gpu/startup/init_data.h"
-#include "gpu/startup/settings.h"
 #include "gpu/work/channel.h"
 
 namespace {
@@ -34,7 +33,7 @@ void dump(u32 pipe, std::span<const Line> lines) {
 }  // namespace
 
 void dump_pipes() {
-  if (!kpqSettings.dump_pipes) return;
+  if (!kpqStateArea->settings.dump_pipes) return;
   const LockGuard lock(kpqWorkStateLock);
   constexpr u32 kMost = 64;
   for (u32 pipe = 0; pipe < std::min(kpqConfiguration.pipes, kMost); ++pipe) {
@@ -44,5 +43,5 @@ void dump_pipes() {
     dump<0x112D8>(pipe, kServed);
     dump<0x11000>(pipe, kStates);
   }
-  kpqStateArea->settings.dump_pipes = kpqSettings.dump_pipes = 0;
+  kpqStateArea->settings.dump_pipes = 0;
 }

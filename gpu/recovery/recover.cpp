@@ -148,7 +148,7 @@ void recover(GpuRecovery& info) {
   const bool host_asked = info.host_asked;
   info.drops_work = kpqRecoveryDropsWork = host_asked;
   find_fault(info);
-  if (kpqSettings.recovery_holds_threads || host_asked) {
+  if (kpqStateArea->settings.recovery_holds_threads || host_asked) {
     hold_everybody();
     clear_vertex_memory();
     kpqRecovery.bits = 0;

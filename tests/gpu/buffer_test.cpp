@@ -91,8 +91,10 @@ TEST_F(GpuBuffers, AsksTheHostBeforeItRendersAPart) {
     SCOPED_TRACE(is_granted);
     machine.gpu.runs.clear();
     machine.driver.messages.clear();
-    const Frame frame =
-        draw(buffer.record->pages ? buffer.record->pages + 20 : 84, {.asks_before_partial_render = true});
+    // First the work itself demands the question, then a setting that the host changes while the firmware runs.
+    machine.state_area.at<GpuStateArea>().settings.ask_before_partial_renders = !is_granted;
+    const Frame frame = draw(buffer.record->pages ? buffer.record->pages + 20 : 84,
+                             {.asks_before_partial_render = is_granted});
     ASSERT_TRUE(machine.session.run_until([&] { return !machine.driver.messages.empty(); }));
     const auto request = std::bit_cast<GpuPartialRenderRequest>(machine.driver.messages[0]);
     EXPECT_EQ(+request.kind, +GpuPartialRenderRequest::kKind);

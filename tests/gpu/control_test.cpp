@@ -2,6 +2,9 @@
 // Commands of the host for the firmware itself.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <string_view>
+
 #include "host/gpu/machine.h"
 
 namespace {
@@ -70,6 +73,20 @@ TEST_F(GpuControl, CountsHowLongStoppingTakes) {
   EXPECT_EQ(shared.latencies[kCompute].counts[0], 2u);
   latency(kCompute, GpuLatencies::kClear);
   EXPECT_EQ(shared.latencies[kCompute].counts[0], 0u);
+}
+
+// The host asks by setting a word in shared memory. It sends no command.
+TEST_F(GpuControl, LogsTheStateOfTheShaderCoresWhenTheHostAsks) {
+  machine.control_power();
+  machine.configuration->pipes = 2;
+  machine.session.boot();
+  queue.submit({.duration = 10 * soc::kMillisecond});
+  machine.session.run_for(2 * soc::kMillisecond);
+  state.settings.dump_pipes = 1;
+  EXPECT_TRUE(machine.session.run_until([&] { return !state.settings.dump_pipes; }));
+  machine.driver.collect();
+  for (const std::string_view line : {"   USC Pipe 0 State Overview", "   USC Pipe 1 State Overview"})
+    EXPECT_EQ(std::ranges::count(machine.driver.log, line), 1) << line;
 }
 
 TEST_F(GpuControl, SkipsWhatItDoesNotKnow) {

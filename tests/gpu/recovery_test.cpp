@@ -285,7 +285,10 @@ TEST(GpuRecovery, LeavesNothingInTheMemoryOfVertexWork) {
     const host::GpuGeometry geometry = machine.driver.add_geometry(machine.driver.add_buffer(2));
     const host::GpuAddressSpace::Mapped scratch = machine.driver.addresses.add(size);
     std::ranges::fill(scratch.bytes, std::byte{0xFF});
+    GpuSettings& settings = machine.state_area.at<GpuStateArea>().settings;
+    settings.recovery_holds_threads = 0;
     machine.session.boot();
+    settings.recovery_holds_threads = 1;  // takes effect without a command
     machine.gpu.fate = [](u64) { return Fate::kFaults; };
     const host::GpuStamp stamp = vertices.submit(
         {.duration = soc::kMillisecond, .geometry = &geometry, .rendered_by = &pixels, .scratch = &scratch});

@@ -144,8 +144,8 @@ void Vertex::try_to_go_on(const Waiting& waiting) {
   if (question && !is_mine) return;  // the host is asked about one at a time
   take_back_question(waiting.number);
   if (question == GpuPartialRenderAnswer::kResume) return waiting.go_on_sampled();
-  if (!question && (waiting.work.ask_before_partial_render || kpqSettings.ask_before_partial_renders))
-    return ask_host(waiting);
+  const bool asks_always = kpqStateArea->settings.ask_before_partial_renders;
+  if (!question && (asks_always || waiting.work.ask_before_partial_render)) return ask_host(waiting);
   begin_partial_render(waiting);
 }
 
