@@ -35,9 +35,10 @@ Count count_queues(GpuRecovery& info) {
     u32 group = 0;
     for (const GpuProgress& queue : master->progress()) {
       if (!kpqInstanceGroupActive(master->number, group++)) continue;
-      if (++info.matches == 1) blame(info, *master, group - 1);
+      ++info.matches;
       if (master->number == kVertex && queue.state == GpuProgress::kProgressing && vertex_only_waits())
         continue;
+      if (!info.has_queue) blame(info, *master, group - 1);
       ++count.queues;
       count.stalled += queue.state == GpuProgress::kStalled;
       count.hung += queue.state == GpuProgress::kHung;

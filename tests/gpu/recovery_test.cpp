@@ -82,6 +82,25 @@ TEST(GpuRecovery, NamesTheWorkAtFaultAndLetsTheRestGoOn) {
     }
 }
 
+TEST(GpuRecovery, BlamesTheWorkThatHangsNotVertexWorkThatWaitsForMemory) {
+  host::GpuMachine machine;
+  machine.control_power();
+  Queues queues(machine);
+  machine.session.boot();
+  machine.gpu.fate = [](u64 identifier) { return identifier ? Fate::kHangs : Fate::kEnds; };
+  const host::GpuGeometry geometry = machine.driver.add_geometry(queues.buffer);
+  queues.vertices.submit({.duration = soc::kMillisecond,
+                          .geometry = &geometry,
+                          .pages = 200,  // more than the buffer has
+                          .rendered_by = &queues.pixels,
+                          .asks_before_partial_render = true});
+  machine.session.run_for(2 * soc::kMillisecond);
+  queues.numbers.submit({.duration = soc::kMillisecond, .identifier = 1});
+  ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == 1; }));
+  ASSERT_EQ(reports(machine).size(), 1u);
+  EXPECT_EQ(reports(machine)[0].channel, queues.numbers.channel);
+}
+
 // Even what has only just begun, while the firmware's threads go on.
 TEST(GpuRecovery, NamesAllWorkThatIsLost) {
   host::GpuMachine machine;
