@@ -29,7 +29,8 @@ BicGainSteps::BicGainSteps(const BicParams& params, u32 channel, u32 highest_his
   };
   const u32 highest_sample = sample_of(highest_history);
   while (starts_.size() <= highest_sample) {
-    u32 below = starts_.back(), from = highest_history;  // it has reached the next sample
+    u32 below = static_cast<u32>(starts_.back());
+    u32 from = highest_history;  // it has reached the next sample
     if (sample_of(below) >= starts_.size()) from = below;
     while (from > below + 1) {
       const u32 middle = below + (from - below) / 2;
@@ -37,7 +38,7 @@ BicGainSteps::BicGainSteps(const BicParams& params, u32 channel, u32 highest_his
     }
     starts_.push_back(from);
   }
-  starts_.push_back(~0u);
+  starts_.push_back(u64{1} << 32);
 
   const u32 bits = static_cast<u32>(std::bit_width(highest_history));
   shift_ = bits > kNearBits ? bits - kNearBits : 0;

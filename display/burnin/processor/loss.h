@@ -31,7 +31,7 @@ class BicGainSteps {
  private:
   static constexpr u32 kNearBits = 10;
 
-  std::vector<u32> starts_;  // first history of each sample, and what lies above all
+  std::vector<u64> starts_;  // the first history of each sample, then 2^32, which no history reaches
   u32 shift_;
   std::vector<u16> near_ =
       std::vector<u16>(1 << kNearBits);  // a sample at or before the history's, by its first bits

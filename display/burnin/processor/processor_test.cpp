@@ -124,6 +124,19 @@ TEST_F(BicProcessorTest, AFullSampleStaysFull) {
   EXPECT_EQ(save({})[5], 0xFFFF'FFF0u);
 }
 
+TEST_F(BicProcessorTest, MakesMapsFromSaturatedSamples) {
+  Memory saved(processor->history_bytes({}));
+  std::ranges::fill(saved.bytes, u8{0xFF});  // the content of erased storage
+  ASSERT_EQ(init(&saved.memory).status, GXV_OK);
+  std::vector<u32> table(1024);
+  std::vector<u8> data(100'000);
+  const BicMap map{table, data};
+  EXPECT_EQ(finish([&](auto completion) {
+              return processor->request_gain_full(completion, {map, map, map});
+            }).status,
+            GXV_OK);
+}
+
 TEST_F(BicProcessorTest, TellsTheWearOfEachColour) {
   wear_at_random();
   BimRecord record{};
