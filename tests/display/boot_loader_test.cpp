@@ -77,6 +77,18 @@ TEST_F(Booting, BuildsSwapsFromLayers) {
   EXPECT_EQ(shown(110, 20), 0u);
 }
 
+TEST_F(Booting, EndsNoSwapThatLacksARefusedLayer) {
+  const host::Surface below = picture(kWidth, kHeight, 0), above = picture(100, 50, 0xFFFFFF);
+  EXPECT_NE(loader.ask<BootSwapStarted>(kBootBeginSwap).swap_id, 0u);
+  EXPECT_EQ(loader.set_layer(0, below), IoStatus::ok);
+  BootLayer refused{.index = 1, .surface = loader.describe(above)};
+  refused.surface.encoding = 5;  // unsupported
+  EXPECT_EQ(loader.request(kBootSetLayer, refused), IoStatus::error);
+  EXPECT_EQ(loader.request(kBootEndSwap, BootSwapEnd{}), IoStatus::error);
+  EXPECT_EQ(loader.set_layer(1, above), IoStatus::ok);
+  EXPECT_EQ(loader.request(kBootEndSwap, BootSwapEnd{}), IoStatus::ok);
+}
+
 TEST_F(Booting, ShowsTheNextPictureIfOneWasRefused) {
   EXPECT_NE(loader.ask<BootSwapStarted>(kBootBeginSwap).swap_id, 0u);
   EXPECT_EQ(loader.set_layer(0, picture(8000, 10, 0)), IoStatus::ok);  // no pipe takes lines that long

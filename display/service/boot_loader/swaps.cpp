@@ -68,10 +68,12 @@ GXVStatus BootDisplay::pyx_swap_begin_set(BootSwapStarted& answer) {
 
 GXVStatus BootDisplay::pyx_swap_layer_set(const BootLayer& layer) {
   if (!has_swap_ || layer.index >= kBootLayers) return GXV_ERROR;
-  if (const u32 slot = boot_layer_slot(layer.index); swap_.enabled >> slot & 1) forget_layer(slot);
+  const u32 slot = boot_layer_slot(layer.index);
+  if (swap_.enabled >> slot & 1) forget_layer(slot);
   const auto surface = records_.create();
   if (fill_swap_layer(records_, layer, swap_, *surface) == GXV_OK) return GXV_OK;
   records_.remove(*surface);
+  swap_.enabled |= 1 << slot;  // without a surface, so the swap cannot end until the layer is sent again
   return GXV_ERROR;
 }
 
