@@ -48,7 +48,6 @@ void HeartRateHistory::for_each_pattern_entry(const Block& block, Use use) const
 }
 
 void HeartRateHistory::begin() {
-  for (Block& block : blocks_) block = Block();
   constexpr u8 kThresholds[] = {120, 40, 40};
   for (u32 i = 0; i < kHistoryChannels; ++i) {
     std::fill(std::begin(memory_[i].hold_offs), std::end(memory_[i].hold_offs), 0);
@@ -59,10 +58,7 @@ void HeartRateHistory::begin() {
 }
 
 void HeartRateHistory::history_clear() {
-  for (Block& block : blocks_) {
-    std::fill(std::begin(block.flags), std::end(block.flags), 0);
-    block.counts = {};
-  }
+  for (Block& block : blocks_) block = Block();
   entries_ = {};
   next_ = 0;
   is_full_ = has_event_ = false;

@@ -136,3 +136,15 @@ TEST_F(HistoryTest, ComparesAVerdictWithThePattern) {
     EXPECT_EQ(reports[0][27], 0x80);  // the oldest one
   }
 }
+
+TEST_F(HistoryTest, ReportsNoCountsOfACheckWhoseHistoryIsCleared) {
+  constexpr std::size_t kCheckCount = 10;
+  history.channels[0].alert_mode = 2;
+  fill(120, 110, 130, 10);
+  history.check_confirm(0, {130, 9000}, 60 * kSecond, 100, &record);
+  EXPECT_EQ(reports.back()[kCheckCount], 12);
+  history.history_clear();
+  add(110);
+  EXPECT_EQ(reports.back()[kCheckCount], 0);
+  EXPECT_EQ(history.check_counts().mean, 0);
+}
