@@ -13,6 +13,7 @@
 namespace {
 u32 gain_clients;
 u16 shared_rate = 64;
+std::vector<u8> channel_record;  // the last one
 
 template <typename T>
 T field(const std::vector<u8>& report, std::size_t offset) {
@@ -58,7 +59,11 @@ u16 optical_shared_rate() { return shared_rate; }
 void agc_client_enable(u32 client, u32 on) {
   gain_clients = on ? gain_clients | 1u << client : gain_clients & ~(1u << client);
 }
-u32 telurix_bulk_send(BulkRecord, u64, const void*, u32) { return 0; }
+u32 telurix_bulk_send(BulkRecord type, u64, const void* data, u32 length) {
+  const u8* const bytes = static_cast<const u8*>(data);
+  if (type == kChannelRecord) channel_record.assign(bytes, bytes + length);
+  return 0;
+}
 u32 telurix_result_report_send(const ArbiterResult& result) {
   return telurix_report_route(&result, sizeof result);
 }
@@ -82,7 +87,8 @@ TEST_F(Algorithms, TachogramFindsTheSameBeatsAtBothRates) {
     EXPECT_EQ(field<u16>(results.back(), 45), 0);  // nothing was missing
     const u32 elapsed = field<u32>(results.back(), 12);
     EXPECT_NEAR(elapsed / 256., 300, 2);
-    EXPECT_GE(field<u64>(results.back(), 3), begin + elapsed * sensing_second / 256) << "its own frame's time";
+    EXPECT_GE(field<u64>(results.back(), 3), begin + elapsed * sensing_second / 256)
+        << "its own frame's time";
     EXPECT_NEAR(field<s32>(results.back(), 19) / 65536., 32, 1) << "32 samples of 1 g";
     stop(tachogram, wrist);
   }
@@ -147,4 +153,25 @@ TEST_F(Algorithms, BandPassStreamSendsASecondAtOnce) {
   wrist.run(band_pass, 1);
   EXPECT_EQ(heart_rate_statistics.missing_samples, 100u);
   stop(band_pass, wrist);
+}
+
+// In these frames, samples below 40 stand at the place of their code.
+TEST_F(Algorithms, ChannelRecordsListTheSamplesOfAnAlgorithm) {
+  heart_rate_diagnostics[kChannelRecords] = 1;
+  tachogram_diagnostics[kTachogramChannelRecords] = drossel_diagnostics[kDrosselChannelRecords] = 1;
+  const struct {
+    optical_alg_desc& algorithm;
+    std::vector<u8> samples;
+  } kCases[] = {{variance_arbiter, {40, 41, 0, 0, 0, 0, 0, 0}},
+                {band_pass, {9, 10, 9, 10, 16, 19, 16, 19}},
+                {tachogram, {4, 5, 9, 10, 14, 15, 19, 16}},
+                {drossel, {9, 10, 19, 16, 1, 2, 3, 0}}};
+  for (const auto& [algorithm, samples] : kCases) {
+    Wrist wrist(64);
+    start(algorithm, wrist);
+    wrist.run(algorithm, 0.1f);
+    EXPECT_EQ(std::vector(&channel_record[5], &channel_record[5 + samples.size()]), samples)
+        << +algorithm.alg_id;
+    stop(algorithm, wrist);
+  }
 }

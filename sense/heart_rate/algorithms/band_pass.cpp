@@ -124,7 +124,7 @@ u32 band_pass_process(const AlgorithmInput& input) {
   if (const auto refused = band_pass_run.refuse(input, heart_rate_diagnostics[kSkipReasons])) return *refused;
   const bool is_skipped = kBandPassLights.settle(input);
   if (heart_rate_diagnostics[kChannelRecords])
-    send_channel_record(input, kBandPassLights.channels, is_skipped);
+    send_channel_record(input, kBandPassLights.recorded, is_skipped);
   if (!is_skipped) {
     if (is_fresh) band_pass_reset_state(input);
     if (stream && input.status() & kFrameHasMotion) take_samples(input);

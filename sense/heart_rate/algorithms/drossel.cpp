@@ -152,7 +152,7 @@ u32 drossel_process(const AlgorithmInput& input) {
   const bool follows_gap = !was_started && number != next_number;
   next_number = static_cast<u16>(number + 1);
   const bool is_skipped = lights->settle(input);
-  if (drossel_diagnostics[kDrosselChannelRecords]) send_channel_record(input, lights->channels, is_skipped);
+  if (drossel_diagnostics[kDrosselChannelRecords]) send_channel_record(input, lights->recorded, is_skipped);
   rate = lights->rate(input);
   if (is_skipped || (rate != kSlowRate && rate != kFastRate)) return kProcessed;
 

@@ -10,6 +10,7 @@ struct AlgorithmLights {
   s8 polarity = 1;                   // of the pulse that the host is shown
   bool doubtful_is_missing = false;  // a frame with samples that can't be used
   bool tells_clipped = false;        // the host learns how many samples of each channel were clipped
+  std::span<const ChannelCodes> recorded = channels;  // as the host's channel records list them
 
   u64 requests() const { return optical_shared_rate() == kSlowRate ? slow : fast; }
   bool settle(const AlgorithmInput& input) const { return input.context.gain_state & measurements; }

@@ -2,6 +2,20 @@
 
 #include "sense/heart_rate/algorithms/frames.h"
 
+namespace {
+// The channels' samples in their order, up to the first one that the frame lacks.
+template <typename Use>
+void for_each_sample(const AlgorithmInput& input, std::span<const ChannelCodes> channels, Use use) {
+  for (const auto& [first, second] : channels)
+    for (const u16 code : {first, second}) {
+      if (code == kNoSampleCode) continue;
+      const OpticalSample* const sample = optical_slot_find(input, code);
+      if (!sample) return;
+      use(*sample);
+    }
+}
+}  // namespace
+
 void send_channel_record(const AlgorithmInput& input, std::span<const ChannelCodes> channels,
                          bool is_skipped) {
 #pragma pack(push, 1)
@@ -23,16 +37,13 @@ void send_channel_record(const AlgorithmInput& input, std::span<const ChannelCod
                 .running = input.context.running,
                 .enabled = input.context.enabled};
   u32 count = 0;
-  for (const auto& [first, second] : channels)
-    for (const u16 code : {first, second}) {
-      const OpticalSample* const sample = optical_slot_find(input, code);
-      if (!sample) break;
-      record.samples[count] = static_cast<u8>(sample - input.samples.data());
-      record.status[count] = sample->status;
-      record.flags[count] = sample->flags;
-      record.currents[count] = sample->current;
-      record.rates[count++] = sample->rate;
-    }
+  for_each_sample(input, channels, [&](const OpticalSample& sample) {
+    record.samples[count] = static_cast<u8>(&sample - input.samples.data());
+    record.status[count] = sample.status;
+    record.flags[count] = sample.flags;
+    record.currents[count] = sample.current;
+    record.rates[count++] = sample.rate;
+  });
   for (u32 i = 0; i < std::min<std::size_t>(input.motion.size(), 9); ++i) {
     record.motion_present[i] = input.motion[i].present;
     record.motion_status[i] = input.motion[i].status;

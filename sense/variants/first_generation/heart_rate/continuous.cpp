@@ -16,7 +16,7 @@ u64 arbiter_last_time;
 
 namespace {
 constexpr u32 kMeasurement = 23;
-constexpr ChannelCodes kChannels[] = {{92, 92}, {94, 94}};
+constexpr ChannelCodes kChannels[] = {{92}, {94}};
 constexpr u8 kUnknown = 255;
 
 AlgorithmRun run(kOutcomeRuns, true);

@@ -4,10 +4,14 @@ namespace {
 constexpr ChannelCodes kTachogramCodes[] = {{4, 5}, {9, 10}, {14, 15}, {19, 16}};
 constexpr ChannelCodes kBandPassCodes[] = {{9, 10}, {16, 19}};
 constexpr ChannelCodes kDrosselCodes[] = {{9, 10}, {16, 19}, {1, 2}, {3, 0}};
+// Host tools know the band-pass stream as four channels, of which two are alike each, and Drossel's samples in this order.
+constexpr ChannelCodes kRecordedBandPassCodes[] = {{9, 10}, {9, 10}, {16, 19}, {16, 19}};
+constexpr ChannelCodes kRecordedDrosselCodes[] = {{9, 10}, {19, 16}, {1, 2}, {3, 0}};
 constexpr AlgorithmLights kDrosselLights{.channels = kDrosselCodes,
                                          .measurements = 1 << 2 | 1 << 4,
                                          .slow = 0x0004'0004'0000'0004,
-                                         .fast = 0x0010'0010'0000'0010};
+                                         .fast = 0x0010'0010'0000'0010,
+                                         .recorded = kRecordedDrosselCodes};
 }  // namespace
 
 constinit const AlgorithmLights kTachogramLights{.channels = kTachogramCodes,
@@ -17,6 +21,7 @@ constinit const AlgorithmLights kTachogramLights{.channels = kTachogramCodes,
 constinit const AlgorithmLights kBandPassLights{.channels = kBandPassCodes,
                                                 .measurements = 1 << 2 | 1 << 4,
                                                 .slow = 0x0004'0004'0000'0004,
-                                                .fast = 0x0010'0010'0000'0010};
+                                                .fast = 0x0010'0010'0000'0010,
+                                                .recorded = kRecordedBandPassCodes};
 constinit const bool kSmoothMotionIsWhole = false;
 const AlgorithmLights& drossel_lights() { return kDrosselLights; }
