@@ -54,6 +54,7 @@ u32 VarianceArbiter::add(const ArbiterFrame& frame) {
   }
   const ArbiterFrame last = std::exchange(current_, frame);
   result_.reset();
+  has_new_second_ = false;
   for (u32 i = 0; i < missing; ++i) {
     state_.bins.add_missing();
     std::copy(std::begin(last.channels), std::end(last.channels), current_.channels);
@@ -77,6 +78,7 @@ void VarianceArbiter::advance() {
   const auto& [x, y, z] = current_.activity;
   flags_ =
       state_.tracker.variance_tracker_step(current_.has_wear_sample ? x : std::max({x, y, z}), estimate_);
+  has_new_second_ |= (flags_ & VarianceTracker::kPeriodPassed) != 0;
   has_used_wear_sample_ = current_.has_wear_sample && ++wear_frames_ % kWearInterval == 0;
   if (has_used_wear_sample_) wear_.push(y);
 

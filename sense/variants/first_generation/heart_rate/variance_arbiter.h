@@ -42,7 +42,7 @@ class VarianceArbiter {
   const std::optional<ArbiterResult>& result() const { return result_; }
   bool is_before_tick() const { return flags_ & VarianceTracker::kBeforeHalfPeriod; }
   bool has_used_wear_sample() const { return has_used_wear_sample_; }
-  bool has_new_second() const { return flags_ & VarianceTracker::kPeriodPassed; }
+  bool has_new_second() const { return has_new_second_; }
   const HeartRateEstimate& estimate() const { return estimate_; }
   float motion() const { return state_.tracker.motion(); }
   u64 last_time() const { return last_time_; }
@@ -82,7 +82,7 @@ class VarianceArbiter {
   u32 rows_ = 0;
   float recurrent_states_[2 * (62 + 51 + 24)];
   ArbiterFrame current_{};
-  bool is_strong_ = false, has_used_wear_sample_ = false;
+  bool is_strong_ = false, has_used_wear_sample_ = false, has_new_second_ = false;
   u32 flags_ = 0;
   std::optional<ArbiterResult> result_;
 };

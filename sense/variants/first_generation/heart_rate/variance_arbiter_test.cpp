@@ -90,6 +90,16 @@ TEST_F(Arbiter, CountsWhatIsMissingOrFlagged) {
   EXPECT_EQ(result.heart_rate, 77);
 }
 
+TEST_F(Arbiter, TellsOfANewSecondAlsoWhenItsLastFrameIsMissing) {
+  run(7);
+  EXPECT_FALSE(arbiter.has_new_second());
+  ++frame.number;
+  run(1);
+  EXPECT_TRUE(arbiter.has_new_second());
+  run(1);
+  EXPECT_FALSE(arbiter.has_new_second());
+}
+
 TEST_F(Arbiter, KnowsAStrongPulseFromANoisyRoom) {
   const auto light = [&](float pulse, float noise) {
     for (u32 i = 0; i < 400; ++i) {
