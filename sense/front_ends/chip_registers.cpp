@@ -9,11 +9,11 @@ namespace {
 constexpr u32 mask(const ChipField& field) { return (1u << field.width) - 1; }
 }  // namespace
 
-void ChipRegisters::load_defaults() {
+void ChipRegisters::load_defaults(bool are_changes) {
   const LockGuard guard(lock_);
   std::ranges::transform(map_, values_.begin(), &ChipRegister::initial);
-  std::ranges::fill(changed_, true);
-  has_changes_ = true;
+  std::ranges::fill(changed_, are_changes);
+  has_changes_ = are_changes;
   ++version_;
 }
 

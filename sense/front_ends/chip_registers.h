@@ -25,7 +25,8 @@ class ChipRegisters {
   constexpr ChipRegisters(std::span<const ChipRegister> map, std::span<u16> values, std::span<bool> changed)
       : map_(map), values_(values), changed_(changed) {}
 
-  void load_defaults();  // all of them count as changed
+  // They count as changes, unless the chip has them by itself.
+  void load_defaults(bool are_changes = true);
   void touch_all();
 
   u16 get(const ChipField& field, u32 block = 0) const;

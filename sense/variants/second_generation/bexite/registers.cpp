@@ -47,7 +47,7 @@ void move_second_channels(u32 from, u32 to) {
 constinit ChipRegisters bexite_regs(kBexiteRegisters, values, changed);
 bool bexite_resource_changed[kBexiteResources];
 
-void bexite_pri_load_defaults() { bexite_regs.load_defaults(); }
+void bexite_pri_load_defaults() { bexite_regs.load_defaults(false); }
 
 CommStatus bexite_pri_set_period(u32 resource, u32 period) {
   return resource < kBexiteResources ? set(true, resource, kBexitePeriod[resource], period)

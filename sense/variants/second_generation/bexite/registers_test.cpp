@@ -29,7 +29,6 @@ TEST(BexiteRegisters, KeepTheSecondResourcesChannelsBehindTheFirstOnesSlots) {
 TEST(BexiteRegisters, GoOutInRunsOfNeighbours) {
   bexite_pri_load_defaults();
   u16 list[100];
-  bexite_regs.write_changes(list);
   EXPECT_TRUE(bexite_regs.write_changes(list).empty()) << "the chip has them";
   ignore(bexite_pri_set_period(0, 0x80));
   ignore(bexite_pri_set_period(1, 0x1234));
