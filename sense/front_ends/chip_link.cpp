@@ -73,17 +73,21 @@ bool ChipLink::write(u32 place, u16 value) {
   return finish(at + 2);
 }
 
-// The next command goes out while the last value comes in.
+// A command reads up to 32 registers. The next command follows the last value; chips with pages get it along with that
+// value.
 bool ChipLink::read(u32 place, std::span<u16> values) {
   const LockGuard guard(lock_);
   const u32 first = begin(place), count = static_cast<u32>(values.size());
-  if (!count || first + count >= kMostWords) return false;
-  std::fill_n(sent_ + first, count + 1, u16{0});
+  if (!count || first + burst_words(count) > kMostWords) return false;
+  const auto place_of = [&](u32 value) {
+    return first + 1 + value + (has_pages_ ? 0 : value / kLongestBurst);
+  };
+  std::fill_n(sent_ + first, burst_words(count), u16{0});
   for (u32 done = 0; done < count; done += kLongestBurst)
-    sent_[first + done] =
+    sent_[place_of(done) - 1] =
         chip_command(kReadRegisters, (place & 0xFF) + done, std::min(count - done, kLongestBurst));
-  if (!finish(first + count + 1)) return false;
-  std::copy_n(received_ + first + 1, count, values.begin());
+  if (!finish(place_of(count - 1) + 1)) return false;
+  for (u32 i = 0; i < count; ++i) values[i] = received_[place_of(i)];
   return true;
 }
 

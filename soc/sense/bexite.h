@@ -19,6 +19,7 @@ class Bexite : public FrontEndChip {
   Time period() const override;
   void has_measured() override;
   std::vector<u16> measure(bool is_configured) override;
+  bool hears_while_answering() const override { return false; }
 
   void confirm_start(u16 step);
   bool is_due(u32 resource) const;

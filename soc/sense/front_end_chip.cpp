@@ -66,9 +66,10 @@ void FrontEndChip::deselect() {
 }
 
 u16 FrontEndChip::exchange_half(u16 sent) {
+  const bool is_deaf = !answers_.empty() && !hears_while_answering();
   const u16 answered = answer();
   sum_answered_ = static_cast<u16>(sum_answered_ + answered);
-  take(sent);
+  if (!is_deaf) take(sent);
   sum_sent_ = static_cast<u16>(sum_sent_ + sent);
   return answered;
 }
@@ -85,7 +86,6 @@ u16 FrontEndChip::answer() {
   return next;
 }
 
-// Commands may come while values go out.
 void FrontEndChip::take(u16 sent) {
   if (since_end_) {
     ++since_end_;

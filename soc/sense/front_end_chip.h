@@ -46,6 +46,7 @@ class FrontEndChip : public SpiChip {
   virtual void has_measured() {}
   virtual std::vector<u16> measure(bool is_configured) = 0;  // the first time since it was told something new
   virtual std::vector<u16> port(u32 number) const;           // those without measurements
+  virtual bool hears_while_answering() const { return true; }  // commands
 
   // A photodiode's counts, as shares of its range at the least gain: without our light and with it.
   struct Light {

@@ -184,6 +184,17 @@ TEST_F(BexiteTest, ProgramsRegistersAndReadsThemBack) {
   EXPECT_EQ(get(66), window);
 }
 
+TEST_F(BexiteTest, ReadsMoreRegistersThanACommandCan) {
+  constexpr u8 kFirst = 0x60, kCount = 70;
+  Bytes values(2 * kCount), range{kFirst, kCount};
+  std::ranges::generate(values, [i = 0]() mutable { return static_cast<u8>(++i); });
+  range.insert(range.end(), values.begin(), values.end());
+  set(64, range);
+  set(49, {1});
+  set(65, {kFirst, kCount});
+  EXPECT_EQ(get(65), values);
+}
+
 // A setting that follows a register's value counts, whichever way they go.
 TEST_F(BexiteTest, ObeysItsHostInTurn) {
   constexpr u8 kRegister = 0xB0;
