@@ -179,9 +179,12 @@ TEST_F(BexiteTest, ProgramsRegistersAndReadsThemBack) {
 
   Bytes window(512);
   std::ranges::generate(window, [i = 0]() mutable { return static_cast<u8>(i++ / 2); });
+  set(64, {0x80, 1, 0xCD, 0xAB});
   set(66, window);
+  set(66, window, IoStatus::error);
   set(49, {1});
   EXPECT_EQ(get(66), window);
+  EXPECT_EQ(machine.optical_front_end->get(0, 0x80), 0xABCD);
 }
 
 TEST_F(BexiteTest, ReadsMoreRegistersThanACommandCan) {

@@ -186,13 +186,13 @@ IoStatus window(Writer& answer) {
   answer.write(words);
   return IoStatus::ok;
 }
-// It goes out alone, so it needs an empty list.
+// What is in the list already goes out in front of it.
 IoStatus set_window(std::span<const u8> data) {
   constexpr std::size_t kBytes = kWindowWords * sizeof(u16);
   if (data.size() < kBytes || data.size() > kBytes + 1) return IoStatus::bad_argument;
   BexiteBatch& batch = bexite_pri.batch;
   const LockGuard guard(batch.lock);
-  if (batch.count) return IoStatus::error;
+  if (batch.room() <= kWindowWords + 1) return IoStatus::error;
   batch.add(chip_command(kWritePort, kBexiteWindowPort));
   std::memcpy(&batch.words[batch.count], data.data(), kBytes);
   batch.count += kWindowWords;
