@@ -185,7 +185,7 @@ void Sequencer::set_timer(u32 channel) {
   Alarm& timer = channels_[channel].timer;
   if (!(period & kFlag) || !Control{static_cast<u32>(get(at(channel, kControl)))}.enabled)
     return timer.cancel();
-  if (!timer.is_set()) timer.set(ticks((period & ~kFlag) + 1));
+  if (!timer.is_set()) timer.set(((period & ~kFlag) + u64{1}) * kSecond / timer_rate);
 }
 
 // A line's type says which edge counts. The first of a channel's times passes between the edge and the run. A channel

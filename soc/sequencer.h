@@ -34,7 +34,8 @@ class Sequencer : public Storage {
     u64 lost_results = 0;   // of runs that found the ring full
   };
   std::array<Statistics, kChannels> statistics;
-  bool holds_on = false;  // a channel that has failed leaves its link only when all are aborted
+  bool holds_on = false;        // a channel that has failed leaves its link only when all are aborted
+  u32 timer_rate = 24'000'000;  // Hz, of the channels' timers
 
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;

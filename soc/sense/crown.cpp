@@ -18,6 +18,7 @@ Crown::Crown(Chip& chip, Pins& pins)
   chip.core.add_device(map::kCrownSequencer, Sequencer::kSize, sequencer);
   chip.core.add_device(map::kDisplaySync, map::kDisplaySyncSize, display_sync);
   sequencer.connect(link_);
+  sequencer.timer_rate = 32768;
   sensor.frame_is_ready = [this](bool level) { sequencer.set_trigger(kFrameLine, level); };
   pins.names[kPowerPin] = "crown_power";
   pins.names[kReleasedPin] = "crown_released";

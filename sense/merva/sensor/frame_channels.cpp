@@ -30,8 +30,8 @@ void finish(u32 frames) {
 }
 
 void wake_regularly(bool on) {
-  constexpr u32 kTicksPerSecond = 24'000'000;
-  ignore(_ksq_scm_set_aux_word(&crown_sequencer, kBatchTrigger, on, kTicksPerSecond / 4));
+  constexpr u32 kPeriod = 0x2000;  // in 1/32768 s, in which this sequencer's timers count
+  ignore(_ksq_scm_set_aux_word(&crown_sequencer, kBatchTrigger, on, kPeriod));
 }
 }  // namespace
 
