@@ -140,7 +140,7 @@ IoStatus FervonSensor::stop() {
   if (!is_running_) return IoStatus::ok;
   notifyStateChange(0, 0, kSingleSamples);
   rates.applied_latency = 0;
-  rates.batch_period = 0;
+  setBatchPeriod(0);
   announceBatchPeriod(0);
   deactivate();
   return power_down();

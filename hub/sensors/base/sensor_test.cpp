@@ -133,6 +133,21 @@ TEST_F(Sensor, TellsTheChipHowLateSamplesMayBe) {
   EXPECT_EQ(get(kLatency), 40'000u);
 }
 
+TEST_F(Sensor, HasNoWatermarkForTheHostWhileItIsOff) {
+  const auto watermark = [] {
+    return get_property<SensorHostRequests>(sensor.record, kHostRequests).watermark;
+  };
+  EXPECT_EQ(set(kLatency, 100'000), IoStatus::ok);
+  EXPECT_EQ(set(kReportInterval, 10'000), IoStatus::ok);
+  HMX_main_runloop.call([] { sensor.setBatchPeriod(50'000); });
+  EXPECT_EQ(watermark(), 10u);
+  EXPECT_EQ(set(kClientActive, 0), IoStatus::ok);
+  EXPECT_FALSE(sensor.is_on);
+  EXPECT_EQ(watermark(), 0u);
+  for (const u32 key : {u32{kReportInterval}, u32{kLatency}}) EXPECT_EQ(set(key, 0), IoStatus::ok);
+  EXPECT_EQ(set(kClientActive, 1), IoStatus::ok);
+}
+
 TEST_F(Sensor, RefusesMoreClientsThanItHasRoomFor) {
   Service first, second, third;
   EXPECT_EQ(set(kReportInterval, 0), IoStatus::ok);
