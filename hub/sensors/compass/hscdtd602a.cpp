@@ -24,7 +24,8 @@ constexpr Magnetometer::Model Hscdtd602a::kModel{.name = "HSCDTD602A",
                                                  .fifo = kFifo,
                                                  .status = 0,
                                                  .warmth = 1 << 11,
-                                                 .warmth_at_0 = 0};
+                                                 .warmth_at_0 = 0,
+                                                 .logs_tag = true};
 
 // How far its axes are from square is known from the factory.
 IoStatus Hscdtd602a::read_cross_axis() {

@@ -51,8 +51,11 @@ IoStatus Magnetometer::probe(u32&) {
   port_.configure(HMXRegisterPort::kStream);
   port_.enable(HMXRegisterPort::kStream, 1);
   const IoStatus status = identify();
-  HMX_log(kLogDebug, "%s(%#x) device %sfound.", model_.name, record->tag,
-          status == IoStatus::ok ? "" : "NOT ");
+  const char* const answer = status == IoStatus::ok ? "" : "NOT ";
+  if (model_.logs_tag)
+    HMX_log(kLogDebug, "%s(%#x) device %sfound.", model_.name, record->tag, answer);
+  else
+    HMX_log(kLogDebug, "%s device %sfound.", model_.name, answer);
   return status;
 }
 

@@ -53,6 +53,7 @@ class Magnetometer : public PortSensor<Compass, u8> {
     u32 status;  // bytes before the frames
     s32 warmth;  // of each count, with 16 bits of fraction
     s32 warmth_at_0;
+    bool logs_tag;  // whether the line that the probe logs shows the service's tag
   };
   struct Counters {
     u64 wrong_rates, invalid, jumps, longest_jump, reserved, spikes, saturated;

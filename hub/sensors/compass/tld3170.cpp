@@ -24,7 +24,8 @@ constexpr Magnetometer::Model Tld3170::kModel{.name = "TLD3170TE00",
                                               .fifo = kFifoStatus,
                                               .status = 2,
                                               .warmth = 409,
-                                              .warmth_at_0 = 25 << 16};
+                                              .warmth_at_0 = 25 << 16,
+                                              .logs_tag = false};
 
 IoStatus Tld3170::write_and_wait(u32 number, u32 value) {
   constexpr u32 kSettling = 30;

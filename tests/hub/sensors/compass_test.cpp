@@ -64,6 +64,12 @@ TEST_P(Compass, TellsHowTheWristIsTurned) {
   }
 }
 
+TEST_P(Compass, IsFoundByTheDriverOfItsChip) {
+  const bool is_tld3170 = GetParam() == Chip::tld3170;
+  EXPECT_TRUE(
+      session.syslog.has_line(is_tld3170 ? "TLD3170TE00 device found." : "HSCDTD602A(0) device found."));
+}
+
 // What the host says of the currents and of the warmth is taken away.
 TEST_P(Compass, IsCorrectedForWhatDisturbsIt) {
   constexpr u32 kChargerVersion = 212, kChargerInput = 213, kChargerCoefficients = 214, kChipWarmth = 226;
