@@ -16,18 +16,19 @@ IoStatus Tld3170::processCommand(u32 code, Bytes data, Writer& out) {
   const auto answer = [&](IoStatus status) {
     return HMX_reply(out, status == IoStatus::ok ? kDone : kNotDone);
   };
-  Reader reader(data);
+  u32 least = 1;  // bytes of data, also where their values don't count
   switch (code) {
     case kTestCoils:
-      if (data.empty()) return HMX_failure(IoStatus::no_space);
-      return answer(test_coils(1, kCoilCount));
-    case kCoilTestResult: return HMX_reply(out, coil_result_);
     case kTestCoil:
+    case kCoilTestResult: break;
     case kReadCoil:
-    case kWriteCoil: break;
+    case kWriteCoil: least = 2; break;
     default: return Magnetometer::processCommand(code, data, out);
   }
-  if (data.size() < (code == kTestCoil ? 1u : 2u)) return HMX_failure(IoStatus::no_space);
+  if (data.size() < least) return HMX_failure(IoStatus::no_space);
+  if (code == kTestCoils) return answer(test_coils(1, kCoilCount));
+  if (code == kCoilTestResult) return HMX_reply(out, coil_result_);
+  Reader reader(data);
   const u8 coil = reader.read<u8>();
   if (coil < 1 || coil > kCoilCount) return HMX_failure(IoStatus::bad_argument);
   if (code == kTestCoil) return answer(test_coils(coil, coil));

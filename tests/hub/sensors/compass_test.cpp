@@ -148,7 +148,7 @@ struct Tld3170 : WithChip {
 };
 
 TEST_F(Tld3170, TestsItsCoilsAndMeasuresAsBefore) {
-  constexpr u32 kAllCoils = 32, kOneCoil = 34;
+  constexpr u32 kAllCoils = 32, kOneCoil = 34, kLastResult = 35;
   request(10'000);
   for (const bool are_sound : {true, false, true}) {
     chip.coils_are_sound = are_sound;
@@ -158,5 +158,7 @@ TEST_F(Tld3170, TestsItsCoilsAndMeasuresAsBefore) {
   }
   for (const u8 coil : {0, 4})
     EXPECT_EQ(compass.command(kOneCoil, bytes_of(coil)).status, IoStatus::bad_argument);
+  for (const u32 command : {kAllCoils, kOneCoil, kLastResult})
+    EXPECT_EQ(compass.command(command).status, IoStatus::no_space) << command;
 }
 }  // namespace
