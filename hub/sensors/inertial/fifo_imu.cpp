@@ -200,10 +200,7 @@ IoStatus FifoImu::update_fifo(u32 latency) {
 }
 
 void FifoImu::tell_parts() {
-  for_each_enabled([this](InertialSensor& sensor, u32 part) {
-    sensor.notifyStateChange(divisors_[part] * base_interval_, base_interval_,
-                             divisors_[part] == 1 ? kSingleSamples : kBatches);
-  });
+  for_each_enabled([this](InertialSensor& sensor, u32 part) { tell_intervals(sensor, divisors_[part]); });
   if (std::exchange(tells_batch_period_, false)) tell_batch_period();
 }
 

@@ -108,6 +108,11 @@ class FifoImu : public HMXImuDriver {
     return values.a && values.c && values.percentage;
   }
   virtual void time_base_changed();
+  // Tells a part's clients its report interval and its sample interval.
+  virtual void tell_intervals(InertialSensor& sensor, u32 divisor) const {
+    sensor.notifyStateChange(divisor * base_interval_, base_interval_, state_of(divisor));
+  }
+  static HMX_sensor_state state_of(u32 divisor) { return divisor == 1 ? kSingleSamples : kBatches; }
 
   InertialSensor& sensor(u32 part) {
     return part == kGyroscope ? static_cast<InertialSensor&>(gyroscope_) : accelerometer_;

@@ -155,6 +155,19 @@ TEST(Bmi284, ExaminesItselfAndThenMeasuresAsBefore) {
   EXPECT_NEAR(norm(soc::Space{from_q16(sample.x), from_q16(sample.y), from_q16(sample.z)}), 1, 0.002);
 }
 
+// The gyroscope leaves out every other sample of the chip.
+TEST(Bmi282, TellsBothIntervalsOfASensorThatLeavesOutSamples) {
+  Booted machine(Chip::bmi282);
+  host::HubService& accelerometer = machine.driver.service("accel");
+  host::HubService& gyroscope = machine.driver.service("gyro");
+  EXPECT_EQ(accelerometer.set(kReportInterval, u32{5'000}), IoStatus::ok);
+  EXPECT_EQ(gyroscope.set(kReportInterval, u32{10'000}), IoStatus::ok);
+  EXPECT_EQ(Reader(gyroscope.get(kReportInterval).data).read<u32>(), 5'000u);
+  EXPECT_EQ(Reader(gyroscope.get(kSampleInterval).data).read<u32>(), 10'000u);
+  machine.session.run_for(soc::kSecond);
+  EXPECT_NEAR(static_cast<double>(gyroscope.reports.size()), 100, 5);
+}
+
 TEST(AnHour, BringsEverySampleWithItsTime) {
   constexpr u32 kInterval = 20'000, kOfChip = 10'000;
   Booted machine(Chip::bmi284);

@@ -40,6 +40,10 @@ class Bmi262 final : private Bmi262Model, public FifoImu {
   void switch_parts(ImuPower& power, u32 parts) const override;
   bool accepts_time_base(const TimeBase::Values& values) const override;
   void time_base_changed() override;
+  // Unlike with other chips, the report interval is the chip's, and the sample interval is the part's own.
+  void tell_intervals(InertialSensor& sensor, u32 divisor) const override {
+    sensor.notifyStateChange(base_interval_, divisor * base_interval_, state_of(divisor));
+  }
   Entry decode(Bytes entry) const override;
   void hand_out(const Entry& entry, u64 time, bool is_last) override;
   void tell_sample_time(const Drained& drained) override;
