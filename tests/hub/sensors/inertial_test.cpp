@@ -168,6 +168,16 @@ TEST(Bmi282, TellsBothIntervalsOfASensorThatLeavesOutSamples) {
   EXPECT_NEAR(static_cast<double>(gyroscope.reports.size()), 100, 5);
 }
 
+TEST(Bmi282, EndsTheLineOfItsStatusInTheCheckText) {
+  using namespace std::string_literals;
+  const std::string end_of_line = "\3"s, text = "\2"s;  // kinds of items
+  Booted machine(Chip::bmi282);
+  const auto items = machine.driver.service("accel").get(kFirstCheckText).data;
+  const std::string check(reinterpret_cast<const char*>(items.data()), items.size());
+  EXPECT_NE(check.find("power-mode="), std::string::npos);
+  EXPECT_NE(check.find("]\0"s + end_of_line + text + "raw=["), std::string::npos);
+}
+
 TEST(AnHour, BringsEverySampleWithItsTime) {
   constexpr u32 kInterval = 20'000, kOfChip = 10'000;
   Booted machine(Chip::bmi284);

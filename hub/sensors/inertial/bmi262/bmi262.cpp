@@ -306,6 +306,7 @@ void Bmi262::printStatus(u32 section, TaggedWriter& out) {
   const ImuPower power{registers_[kPower]};
   out << "power-mode=[accel: pm=" << (power.accelerometer_decimated ? 2u : 1u) << ", dc=" << divisors_[0]
       << "], [gyro: pm=" << (power.gyroscope_decimated ? 2u : 1u) << ", dc=" << divisors_[1] << "]";
+  _hmx_tlv_append_end(out);
 }
 
 namespace {
