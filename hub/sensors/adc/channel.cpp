@@ -32,6 +32,8 @@ IoStatus ADCChannel::getProperty(u32 key, Writer& out, Client client) {
     case kReportInterval:
     case kRange:
     case kAdcMostCounts:
+      if (!HMX_service_find_by_name("adc")) return IoStatus::ok;  // without a value
+      return ask_converter(key, out);
     case kAdcLargestFullScale:
     case kAdcLargestStep: return ask_converter(key, out);
     case kAdcPriority: return HMX_reply_u32(out, priority_);

@@ -38,6 +38,16 @@ struct Converter : testing::Test {
   host::HubService& display = machine.driver.service("disp-adc");
 };
 
+TEST(WithoutConverter, LargestCountIsAnsweredWithoutAValue) {
+  host::HubMachine machine("hubfw", {}, {.environment = {.has_converter = false}});
+  machine.session.boot();
+  host::HubService& battery = machine.driver.service("batt-adc");
+  const host::HubAnswer counts = battery.get(kAdcMostCounts);
+  EXPECT_EQ(counts.status, IoStatus::ok);
+  EXPECT_TRUE(counts.data.empty());
+  EXPECT_EQ(battery.get(kAdcLargestFullScale).status, IoStatus::unsupported);
+}
+
 TEST_F(Converter, MeasuresForWhoeverNeedsItMost) {
   command(battery, kAdcStart, 31'250);
   auto [level, count] = measure(battery);
