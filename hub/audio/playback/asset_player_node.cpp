@@ -36,12 +36,11 @@ class AssetPlayerNode final : public AudioNode {
     return IoStatus::ok;
   }
 
-  // What is being played stays as it is.
+  // A waveform cannot be replaced while it is being played. Others can.
   static IoStatus load(AudioNodeBase& node, Bytes packet) {
     auto& self = static_cast<AssetPlayerNode&>(node);
     Bytes asset;
     AudioResource waveform;
-    if (self.state() == AudioState::running) return IoStatus::locked;
     if (const IoStatus status = unpack_asset(packet, asset); status != IoStatus::ok) return status;
     if (const IoStatus status = read_waveform(asset, waveform); status != IoStatus::ok)
       return node_failure(
@@ -53,6 +52,8 @@ class AssetPlayerNode final : public AudioNode {
         : !waveform.rate                  ? "pcmResource.getSampleRate() != kVelkoBEVAudioSampleRate_Unknown"
                                           : nullptr;
     if (wrong) return node_failure(Failed::condition, wrong, IoStatus::bad_argument);
+    const bool is_played = self.mixer_.will_read(self.assets_.resourceForId(waveform.descriptor.id));
+    if (is_played && self.state() == AudioState::running) return IoStatus::locked;
     self.play_counts_[waveform.descriptor.id] = 0;
     return self.assets_.load(asset);
   }

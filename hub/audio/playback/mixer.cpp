@@ -46,6 +46,10 @@ IoStatus HapticMixer::prepare(const ClientPlayHapticRequest& request, const Asse
   return IoStatus::ok;
 }
 
+bool HapticMixer::will_read(const AudioResource* waveform) const {
+  return left() && std::ranges::any_of(channels_, [&](const Channel& it) { return it.waveform == waveform; });
+}
+
 // Deeper samples than the amplifier's lose their lowest bits.
 static s16 sample(const std::byte* at, u32 size, s32 gain) {
   s16 value;

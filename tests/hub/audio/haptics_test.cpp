@@ -63,11 +63,15 @@ TEST_F(Haptics, ARequestIsAsLongAsItsEntries) {
   EXPECT_EQ(taps.size(), 1u);
 }
 
-// It does not fit into the FIFO at once.
+// It does not fit into the FIFO at once. Meanwhile the host loads other waveforms.
 TEST_F(Haptics, ALongOneIsFeltWithoutAGap) {
   constexpr u32 kSettlingFrames = 20;
   ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
   ASSERT_EQ(haptics.tap(1), IoStatus::ok);
+  machine.session.run_for(10 * soc::kMillisecond);
+  for (const u16 other : {0, 2})
+    EXPECT_EQ(haptics.load_waveform(other, host::tap_waveform(200, 3)), IoStatus::ok);
+  EXPECT_EQ(haptics.load_waveform(1, host::tap_waveform(200, 3)), IoStatus::locked);
   machine.session.run_for(soc::kSecond);
   std::vector<soc::AudioProcessor::Frame> expected(kSettlingFrames);
   for (const s16 sample : host::tap_waveform(150, 15)) expected.push_back({0, sample});
