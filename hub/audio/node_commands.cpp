@@ -40,6 +40,7 @@ IoStatus change_client(Reader payload, Writer&) {
 // Its size, then the value.
 IoStatus get_property(Reader payload, Writer& out) {
   const u32 node = payload.read<u32>(), property = payload.read<u32>();
+  payload.read<u32>();  // unused
   if (payload.failed() || out.left() < sizeof(u32)) return node_failure(IoStatus::bad_argument);
   Writer value(out.rest().subspan(sizeof(u32)));
   const IoStatus status = getDeviceProperty(node, property, value);

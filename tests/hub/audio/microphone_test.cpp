@@ -173,7 +173,7 @@ TEST_F(Microphone, LiesOfTheHostAreRefused) {
   };
   constexpr u32 kLength = sizeof(AudioPacket) + sizeof payload;
   ASSERT_EQ(send(kLength), IoStatus::ok);
-  for (const u32 length : {0u, 35u, 36u, kLength - 5, kLength + 1, kLength + 4096, ~0u})
+  for (const u32 length : {0u, 35u, 36u, kLength - 5, kLength - 1, kLength + 1, kLength + 4096, ~0u})
     EXPECT_EQ(send(length), IoStatus::bad_argument) << length;
   for (const u32 size : {1u, 4096u, ~0u, ~0u - 11}) {
     const std::array<u32, 3> words{'pdm0', kTurnOnTimes, size};
