@@ -106,7 +106,11 @@ IoStatus AudioNodeBase::getProperty32(u32 id, u32& value) const {
 
 IoStatus AudioNodeBase::setProperty(u32 id, Bytes data) {
   const NodeProperty* const property = find(id);
-  const IoStatus status = !property       ? keep_value(id, data)
+  const bool is_long_enough = data.size() >= sizeof(u32);
+  const IoStatus status = !is_long_enough
+                              ? node_failure(Failed::condition, "!(inPropertyDataSize < sizeof(uint32_t))",
+                                             IoStatus::bad_argument, "_setProperty")
+                          : !property     ? keep_value(id, data)
                           : property->set ? property->set(*this, data)
                                           : node_property::refuse_access();
   if (status == IoStatus::ok)

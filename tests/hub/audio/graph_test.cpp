@@ -154,6 +154,7 @@ TEST_F(AudioGraph, TheServiceTellsWhatItIs) {
   const u32 own_name = 'mine';
   EXPECT_EQ(service.set(kPlatformName, own_name), IoStatus::ok);
   EXPECT_EQ(service.get(kPlatformName).data.size(), sizeof own_name);
+  EXPECT_EQ(service.set(kPlatformName, u16{0}), IoStatus::bad_argument);
   EXPECT_EQ(service.set(kNodeIndexInfo, own_name), IoStatus::not_writable);
   EXPECT_EQ(service.set(kExposureListener, std::array<u64, 2>{0x1000, 0}), IoStatus::not_writable)
       << "an address from outside";
