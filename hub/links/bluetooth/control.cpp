@@ -19,8 +19,10 @@ class PelmoBTControl final : public HMXService {
     if (from.kind != EndpointKind::bluetooth) HMXService::endpointNotificationCallback(from, event, power);
   }
 
+  // Only the link has checked its records, so a host's command with the code of a record is none.
   void handleMessage(HMX_command& command) override {
-    if (command.code != kRecord) return HMXService::handleMessage(command);
+    const HMXEndpoint& link = HMX_bluetooth_link;
+    if (command.code != kRecord || command.client != &link) return HMXService::handleMessage(command);
     if (HMX_bluetooth_link.is_in_loopback()) answer(command.data);
     HMX_command_complete(command, IoStatus::ok);
   }

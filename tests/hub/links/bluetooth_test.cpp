@@ -93,6 +93,8 @@ TEST_F(Bluetooth, AnswersRecordsInLoopback) {
     say(kBluetoothTaken, answer);
     if (answer == 0) hear(kBluetoothRecord, 1);
   }
+  constexpr u32 kRecordMessage = 267;  // of the link to the services, not of the host
+  EXPECT_EQ(control.command(kRecordMessage).status, IoStatus::unsupported);
   EXPECT_EQ(switch_link(false), IoStatus::ok);
   open();
   send(1, "123456789");
