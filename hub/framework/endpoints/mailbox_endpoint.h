@@ -33,6 +33,7 @@ class MailboxSharedMemoryEndpoint final : public SharedMemoryEndpoint {
   void say(LinkWord word) override;
   void read_ring() override;
   LinkMemory own_memory(u64 size) override;
+  u64 ring_unit() const override { return memory_ ? LinkWord::kUnit : SharedMemoryEndpoint::ring_unit(); }
   void opened() override { become_ready(); }
   void changed(LinkActivity activity) override;
 

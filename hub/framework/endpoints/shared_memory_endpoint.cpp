@@ -7,16 +7,16 @@
 #include "hub/framework/log.h"
 #include "hub/framework/logging/packed_log.h"
 
-// They may come from the host's loader. The other side's memory is mapped by pages, and asked for with a word that has room for
-// a few megabytes.
+// They may come from the host's loader. The other side is told of each ring with a word that has room for a few megabytes.
 void SharedMemoryEndpoint::setQueueSizes(const EndpointSizes& sizes) {
   if (LinkEndpoint::state() != waits_for_greeting) return;
   set_sizes(sizes);
-  u64 pages = decltype(LinkWord::ring_size)::mask * LinkWord::kUnit / kPageSize;
+  const u64 unit = ring_unit();
+  u64 left = decltype(LinkWord::ring_size)::mask * LinkWord::kUnit / unit * unit;
   for (u32* const size : {&manner.rings.writes, &manner.rings.reads, &manner.rings.kept}) {
-    const u64 wanted = std::min(KSQ_mmu_pages_for_size(*size), pages);
-    pages -= wanted;
-    *size = static_cast<u32>(wanted * kPageSize);
+    const u64 wanted = std::min(round_up(u64{*size}, unit), left);
+    left -= wanted;
+    *size = static_cast<u32>(wanted);
   }
 }
 

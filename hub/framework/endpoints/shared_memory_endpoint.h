@@ -27,6 +27,9 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
   }
   ~SharedMemoryEndpoint() = default;
 
+  // What the size of each ring is rounded up to. Memory that the other side is asked for is mapped by pages.
+  virtual u64 ring_unit() const { return kPageSize; }
+
   bool write(u32 connection, std::span<const RingPart> parts, u32 flags);  // to the ring, now
   bool keep(ReportStore::Goal goal, u32 connection, std::span<const RingPart> parts, u32 flags);
   bool has_kept() const { return has_kept_; }  // for the reader

@@ -39,8 +39,8 @@ struct DisplayLink : testing::Test {
     EXPECT_EQ(link.send(std::array{headers.bytes(), std::span<const std::byte>(payload)}, interface),
               RingAnswer::written);
   }
-  void connect() {
-    EXPECT_EQ(control.set(kDisplayLinkMemory, DisplayLinkMemory{memory.address, kMemory}), IoStatus::ok);
+  void connect(u64 size = kMemory) {
+    EXPECT_EQ(control.set(kDisplayLinkMemory, DisplayLinkMemory{memory.address, size}), IoStatus::ok);
     EXPECT_EQ(control.set(kDisplayLinkEnable, u8{1}), IoStatus::ok);
     ASSERT_TRUE(session.run_until([&] { return link.state() == LinkConversation::started; }));
   }
@@ -94,6 +94,12 @@ TEST_F(DisplayLink, CarriesEchoes) {
   for (int i = 0; i < 5; ++i) EXPECT_EQ(echo("again"), IoStatus::ok);
   EXPECT_EQ(echo("too many"), IoStatus::no_memory);
   EXPECT_EQ(echoes().size(), 5u);
+}
+
+TEST_F(DisplayLink, UsesHalfOfTheMemoryForEachDirectionAlsoWhenThatIsNoWholePage) {
+  connect(3 * 4096);
+  EXPECT_EQ(echo("one"), IoStatus::ok);
+  EXPECT_EQ(echoes().size(), 1u);
 }
 
 TEST_F(DisplayLink, RepeatsItsTestByItself) {
