@@ -24,7 +24,6 @@ class MailboxSharedMemoryEndpoint final : public SharedMemoryEndpoint {
   // For the session, past which nothing else goes.
   void sendRaw(LinkWord word) { SharedMemoryEndpoint::say(word); }
   void read_ring_now() { SharedMemoryEndpoint::read_ring(); }
-  using SharedMemoryEndpoint::replay;
 
  private:
   void notifyPeer(u32 reason);

@@ -4,6 +4,7 @@
 
 #include "hub/framework/endpoints/mailbox_endpoint.h"
 #include "hub/framework/log.h"
+#include "hub/framework/logging/packed_log.h"
 
 namespace {
 constinit std::array<EventDispatcher, 5> dispatchers;
@@ -90,7 +91,16 @@ void EndpointSession::serviceReceiveQueue() {
   flush_.arm();
 }
 
+// What finds no room in the ring is lost, and the log says so.
 void EndpointSession::flushEpStore() {
-  endpoint_->replay();
+  const auto count_lost = [this] {
+    EndpointStatistics statistics;
+    return endpoint_->getStatistics(statistics) ? statistics.not_written : u16{0};
+  };
+  const u16 lost_before = count_lost();
+  endpoint_->offer_kept();
+  if (count_lost() != lost_before)
+    HMX_os_log(kLogError, "%s: historical queue is full (%d:%s)", "flushEpStore",
+               static_cast<int>(endpoint_->kind), endpoint_->name);
   if (std::exchange(has_records_, false)) endpoint_->read_ring_now();
 }

@@ -90,10 +90,13 @@ bool SharedMemoryEndpoint::writeHistory(u32 connection, std::span<const RingPart
 }
 
 bool SharedMemoryEndpoint::write_kept(u32 connection, std::span<const RingPart> parts, u32 flags) {
-  const bool may_wait = !has(kNeedsSession);  // else a peer that sleeps would take all the room there is
-  if (!is_open()) return !may_wait;
+  if (has(kNeedsSession)) {  // a peer that sleeps would take all the room there is if its reports waited
+    if (is_open()) (void)write(connection, parts, flags);
+    return true;
+  }
+  if (!is_open()) return false;
   const RingAnswer answer = send(parts, connection, ring_flags(flags));
-  if (answer == RingAnswer::no_room && may_wait) return false;
+  if (answer == RingAnswer::no_room) return false;
   ++statistics_.written;
   statistics_.not_written += answer != RingAnswer::written;
   return true;

@@ -7,6 +7,7 @@
 
 #include "common/reader.h"
 #include "host/hub/machine.h"
+#include "hub/application/protocol.h"
 #include "hub/framework/services/protocol.h"
 #include "hub/links/display/protocol.h"
 
@@ -100,6 +101,30 @@ TEST_F(DisplayLink, UsesHalfOfTheMemoryForEachDirectionAlsoWhenThatIsNoWholePage
   connect(3 * 4096);
   EXPECT_EQ(echo("one"), IoStatus::ok);
   EXPECT_EQ(echoes().size(), 1u);
+}
+
+TEST_F(DisplayLink, LogsAndCountsReportsThatFindNoRoomInTheRing) {
+  const auto statistics = [&] {
+    ApplicationEndpoint found{};
+    const auto list = machine.driver.service("HMXApp").command(kGetProperty, bytes_of(kEndpointList), 8192);
+    for (Reader endpoints(list.data); endpoints.left() >= sizeof found && found.kind != 9;)
+      found = endpoints.read<ApplicationEndpoint>();
+    return found;
+  };
+  connect();
+  for (int i = 0; i < 5; ++i) EXPECT_EQ(echo("one"), IoStatus::ok);
+  EXPECT_EQ(statistics().replays, 1u) << "only the start of the link counts";
+  EXPECT_EQ(statistics().not_written, 0u);
+  EXPECT_EQ(echoes().size(), 5u);
+  link.set_reading(false);
+  const std::string text(200, 'x');
+  for (int i = 0; i < 60; ++i) EXPECT_EQ(echo(text), IoStatus::ok);
+  EXPECT_GT(statistics().not_written, 0u);
+  const auto is_logged = [&] {
+    return machine.log.has_line("flushEpStore: historical queue is full (9:pyx)");
+  };
+  EXPECT_TRUE(session.run_until(is_logged, 31 * soc::kSecond)) << "the host gets the log after 30 seconds";
+  EXPECT_TRUE(machine.log.has_line("enqueueReport: queue is full (9:pyx:"));
 }
 
 TEST_F(DisplayLink, RepeatsItsTestByItself) {
