@@ -170,6 +170,15 @@ TEST_F(HostCalls, AreNotNeededToLearnAProperty) {
   }
 }
 
+TEST_F(HostCalls, ReadTheFramePeriodOfTheDisplaysController) {
+  driver.registry.node["swmpr-t-nclks"] = {1000};
+  driver.registry.node["frame-duration-nclks"] = {400'000};
+  EXPECT_TRUE(link.call(host_calls::late_init_tarmac));
+  FrameTiming timing{};
+  EXPECT_TRUE(link.call(host_calls::fill_frame_periods, &timing));
+  EXPECT_EQ(timing, (FrameTiming{(u64{16'666} << 32) / 1'000'000, 400'000}));
+}
+
 TEST_F(HostCalls, LeaveATrace) {
   constexpr u32 kNobodys = 77;
   machine.session.kdebug.start();

@@ -42,8 +42,8 @@ bool ControllerSettings::init_m3_timing_params() {
 
 bool ControllerSettings::fill_frame_periods(FrameTiming* timing) const {
   if (!times_.are_valid) return false;
-  if (timing)
-    *timing = {(u64{times_.frame} << 32) / _ksq_timer_us_to_ticks(1'000'000), times_.frame, 0, 0, 0, 0};
+  // The fraction of a second is that of whole microseconds.
+  if (timing) *timing = {(_ksq_timer_ticks_to_us(times_.frame) << 32) / 1'000'000, times_.frame, 0, 0, 0, 0};
   return true;
 }
 
