@@ -39,6 +39,7 @@ struct PipeServices {
   virtual std::vector<u8> read_product_data(const char* name) = 0;
   virtual std::vector<u8> read_provider_data(const char* name) = 0;  // what the display's provider knows
   virtual void publish(const char* name, u32 value) = 0;             // in the host's registry
+  virtual void publish_boolean(const char* name, bool value) { publish(name, value); }
   virtual BrightnessLimits get_bright_extrema() { return {}; }
   virtual std::optional<s32> read_temperature() { return {}; }  // of the device, degrees in 16.16
   virtual void run_mode_changed(bool /*is_normal*/) {}

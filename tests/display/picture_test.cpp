@@ -3,9 +3,12 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <map>
 #include <random>
+#include <string>
 #include <vector>
 
+#include "display/protocol/registry_calls.h"
 #include "display/registry/runtime_properties.h"
 #include "host/display/panel_driver.h"
 
@@ -236,13 +239,16 @@ TEST(Faults, OfThePipeStopTheImageOrAreLogged) {
     if (is_logged) machine.session.image.patches().set('bArg', "disable_display_underrun_panic=1");
     machine.session.boot();
     machine.driver.connect();
+    std::map<std::string, u32> booleans;
+    machine.driver.link.answer(driver_calls::set_boolean,
+                               [&](const HostKey& key, u32 value) { booleans[key.data()] = value; });
     machine.pipe.set(0x46034, 5 << 16 | 77);
     machine.pipe.raise(kUnderrun);
     const auto run = [&] { machine.session.run_for(20 * soc::kMillisecond); };
     if (is_logged) {
       run();
       EXPECT_TRUE(machine.session.syslog.has_line(kText));
-      EXPECT_EQ(machine.driver.figures["underrun"], 1u);
+      EXPECT_EQ(booleans["underrun"], 1u);
     } else {
       EXPECT_THROW(run(), host::ImageStopped);
     }

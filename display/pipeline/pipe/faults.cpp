@@ -57,7 +57,7 @@ void PipeFaults::report_underrun(u32 interrupts) {
   const u32 figures[] = {latency(0x46148), latency(0x4614C), latency(0x4615C), latency(0x46168),
                          latency(0x4616C), latency(0x46160), latency(0x46190)};
   const auto& [plane0, plane1, burn_in, commands, memory, subpixels, coordinate] = figures;
-  pipe_.publish("underrun", true);
+  pipe_.publish_boolean("underrun", true);
   if (action_ == kStop && gxv_boot_args_available())
     KSQ_abort(UNDERRUN, frame, line, interrupts, plane0, plane1, burn_in, commands, memory, subpixels, first,
               second, coordinate);

@@ -167,6 +167,7 @@ void UPPipe::set_measurable(bool on) {
 }
 
 void UPPipe::publish(const char* name, u32 value) { framebuffer_.setPropertyU32(name, value); }
+void UPPipe::publish_boolean(const char* name, bool value) { framebuffer_.setPropertyBool(name, value); }
 void UPPipe::publish_brightness_scale(u32 scale) {
   if (link_calls_allowed && !framebuffer_.is_aot_active())
     call_host(driver_calls::brightness_scale, scale);

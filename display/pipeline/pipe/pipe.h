@@ -120,6 +120,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   std::vector<u8> read_product_data(const char* name) override;
   std::vector<u8> read_provider_data(const char* name) override;
   void publish(const char* name, u32 value) override;
+  void publish_boolean(const char* name, bool value) override;
   void publish_brightness_scale(u32 scale) override;
   BrightnessLimits get_bright_extrema() override;
   std::optional<s32> read_temperature() override;
