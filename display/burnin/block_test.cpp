@@ -403,9 +403,10 @@ TEST_F(BurnInBlockTest, CompensationComesBackFromTheHostAndOnlyTheRightOne) {
   };
   const u32 before = reg(0x90140);
   EXPECT_EQ(damaged(words.size() - 100, 1), HostCode(GXV_OUT_OF_RANGE));
-  EXPECT_EQ(damaged(1 + 34, 1), HostCode(GXV_INVALID));        // another panel
-  EXPECT_EQ(damaged(1 + 0x34 / 4, 1), HostCode(GXV_INVALID));  // the size of the data
-  EXPECT_EQ(damaged(1, 4), HostCode(GXV_INVALID));             // version 7
+  EXPECT_EQ(damaged(1 + 34, 1), HostCode(GXV_INVALID));             // another panel
+  EXPECT_EQ(damaged(1 + 35, 1 << 24), HostCode(GXV_OUT_OF_RANGE));  // the ID's padding: only the sum is wrong
+  EXPECT_EQ(damaged(1 + 0x34 / 4, 1), HostCode(GXV_INVALID));       // the size of the data
+  EXPECT_EQ(damaged(1, 4), HostCode(GXV_INVALID));                  // version 7
   frame();
   EXPECT_EQ(reg(0x90140), before);
   EXPECT_EQ(burn_in.bring_compensation(words), HostCode());

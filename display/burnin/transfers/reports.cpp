@@ -157,7 +157,7 @@ GXVStatus BicTransfers::get_panel_id(bic_protocol::PanelIdReport& record) {
   return GXV_OK;
 }
 
-std::vector<u32> BicTransfers::panel_id() {
+std::vector<u8> BicTransfers::serial_number() {
   constexpr std::string_view kFake = "FAKE_PANEL_ID";
   std::vector<u8> id = block_.pipe.read_product_data("coverglass-serial-number");
   if (id.empty() || id.size() > bic_protocol::kLongestPanelId) {
@@ -165,6 +165,11 @@ std::vector<u32> BicTransfers::panel_id() {
       log_error("GXV BICS %s: Panel serial number invalid, using fake panel ID\n", __func__);
     id.assign(kFake.begin(), kFake.end());
   }
+  return id;
+}
+
+std::vector<u32> BicTransfers::panel_id() {
+  const std::vector<u8> id = serial_number();
   std::vector<u32> words((id.size() + 3) / 4);
   std::memcpy(words.data(), id.data(), id.size());
   return words;

@@ -61,7 +61,8 @@ class BicTransfers {
   GXVStatus get_configuration(bic_protocol::ConfigurationReport& record);
   GXVStatus get_status(bic_protocol::StatusReport& record);
   GXVStatus get_panel_id(bic_protocol::PanelIdReport& record);
-  std::vector<u32> panel_id();  // whole words
+  std::vector<u8> serial_number();  // of the panel
+  std::vector<u32> panel_id();      // the same, filled up with zeros to whole words
   void make_key();
 
   BicSequence::Answer validate_xfer(const BicSequence::Request& request);
@@ -76,7 +77,8 @@ class BicTransfers {
 
   // Of the transfer under way
   std::unique_ptr<Header> header_;
-  std::vector<u32> panel_id_, expected_id_;
+  std::vector<u32> panel_id_;
+  std::vector<u8> expected_id_;
   std::unique_ptr<BicStream> stream_;
   Ref<BicData> new_, source_;
   IoMemory history_;

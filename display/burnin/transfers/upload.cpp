@@ -91,8 +91,8 @@ GXVStatus BicTransfers::bic_header_verify(std::span<const u32> words, u32 total)
     log_error("GXV %s: invalid BIC header\n", __func__);
     return GXV_INVALID;
   }
-  expected_id_ = panel_id();
-  panel_id_ = expected_id_;  // a very long one is complete with the second chunk only
+  expected_id_ = serial_number();
+  panel_id_ = panel_id();  // a very long one is complete with the second chunk only
   if (header.panel_id_length != 4 * panel_id_.size())
     return log_error("GXV %s: bad panel ID\n", __func__), GXV_INVALID;
   build_stream(*new_, size, has_magic);
@@ -101,7 +101,8 @@ GXVStatus BicTransfers::bic_header_verify(std::span<const u32> words, u32 total)
 
 GXVStatus BicTransfers::receive(std::span<const u32> words, bool is_last) {
   const bool is_whole = stream_->write(words);
-  if (panel_id_ != expected_id_) return log_error("GXV %s: bad panel ID\n", "bic_header_verify"), GXV_INVALID;
+  if (std::memcmp(panel_id_.data(), expected_id_.data(), expected_id_.size()) != 0)  // the padding may differ
+    return log_error("GXV %s: bad panel ID\n", "bic_header_verify"), GXV_INVALID;
   if (!is_whole) return GXV_OUT_OF_RANGE;
   return is_last ? install() : GXV_OK;
 }
