@@ -76,7 +76,6 @@ void clear_vertex_memory() {
 
 void wait_for_host(bool host_asked) {
   volatile GpuMapRequests& host = *kpqMapRequestBlock;
-  if (!host_asked) host.host_is_done = 0;  // that was said of another recovery
   host.host_asked = host_asked;
   host.recovery_pending = 1;
   order_memory();
@@ -154,7 +153,10 @@ void recover(GpuRecovery& info) {
     kpqRecovery.bits = 0;
   }
   if (kpqPerformanceState) say_how_little_it_waits();
-  if (!host_asked) report_recovery(info);
+  if (!host_asked) {
+    kpqMapRequestBlock->host_is_done = 0;  // left of another recovery; the report can be answered at once
+    report_recovery(info);
+  }
   wait_for_host(host_asked);
   host_asked ? drop_work() : restart();
   let_go_on();

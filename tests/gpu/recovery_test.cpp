@@ -255,6 +255,24 @@ TEST(GpuRecovery, WaitsForTheHostEachTime) {
   }
 }
 
+// The host sees the report as soon as it is in the ring, and can have done its part before the firmware waits for that.
+TEST(GpuRecovery, EndsAlsoWhenTheHostAnswersTheReportAtOnce) {
+  host::GpuMachine machine;
+  machine.control_power();
+  host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+  machine.session.boot();
+  machine.gpu.fate = [](u64) { return Fate::kFaults; };
+  machine.driver.on_recovery = [&](const GpuRecoveryReport&) {
+    machine.map_requests.at<GpuMapRequests>().host_is_done = 1;
+  };
+  const host::GpuStamp stamp = queue.submit({.duration = soc::kMillisecond});
+  while (reports(machine).empty()) {
+    machine.chip.core.run_for(10);
+    machine.driver.collect();
+  }
+  EXPECT_TRUE(machine.wait_for(stamp));
+}
+
 // It has stood still when somebody looked, and ends before anybody does something about it.
 TEST(GpuRecovery, SuspectsNobodyWhoHasEnded) {
   host::GpuMachine machine;
