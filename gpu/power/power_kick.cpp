@@ -37,7 +37,8 @@ void kpqPowerKick() {
   kpqSettingsReload();
   kpqDataMasterOpsInit();
   kpqPowerState = (kpqPowerState & kSleepWanted) | kGpuOn;
-  kpqPostEvent(kpqPower, 1 << kGpuNeeded | 1 << kPowerUp);
+  kpqPostEvent(kpqPower, 1 << kGpuNeeded);  // on its own: the idle timer must not strike after the power-up
+  kpqPostEvent(kpqPower, 1 << kPowerUp);
   ignore(KSQ_semaphore_wait(&kpqPowerDownDone));
   prepare_scheduler();
   if (!kpqPerformanceState) KSQ_abort("GPU is not powered on after power kick!");

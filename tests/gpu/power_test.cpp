@@ -203,6 +203,26 @@ TEST_F(GpuPower, LetsTheCoprocessorNapWhenNobodyNeedsIt) {
   run(soc::kMillisecond);
 }
 
+// If the timer strikes while the GPU is being switched on, the coprocessor may nap although there is work.
+TEST_F(GpuPower, IsSwitchedOnAfterTheIdleTimerIsCancelled) {
+  machine.driver.settings.event_classes = 1 << 2;
+  machine.state_area.at<GpuStateArea>().settings = machine.driver.settings;
+  session.boot();
+  run(soc::kMillisecond);
+  ASSERT_TRUE(session.run_until([&] { return is_off(); }));
+  machine.driver.collect();
+  machine.driver.events.clear();
+  run(soc::kMillisecond);
+  machine.driver.collect();
+  const auto place_of = [&](GpuEvent event) {
+    return std::ranges::find_if(machine.driver.events, [=](const GpuEventRecord& record) {
+      return static_cast<GpuEvent>(record.code_and_context & 0xFF'FFFF) == event;
+    });
+  };
+  ASSERT_NE(place_of(GpuEvent::kIdleTimerEnded), machine.driver.events.end());
+  EXPECT_LT(place_of(GpuEvent::kIdleTimerEnded), place_of(GpuEvent::kPerformanceState));
+}
+
 TEST_F(GpuPower, MayTakeLongerThanItShould) {
   machine.power_controller.latency = 3500 * soc::kMicrosecond;
   session.boot();
