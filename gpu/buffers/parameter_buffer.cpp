@@ -75,6 +75,11 @@ void lose_buffers() {
   }
 }
 
+void forget_all_buffers() {
+  for (GpuPointer<GpuParameterBuffer>& buffer : kpqParameterBufferTable) buffer = {};
+  for (s32& bound : kpqBufferSlotBinding) bound = kNone;
+}
+
 void KPQParameterBufferCleanup(GpuParameterBuffer* buffer) {
   const s32 id = buffer ? +buffer->id : kNone;
   if (!buffer) release_all_slots();

@@ -15,7 +15,8 @@ GpuParameterBuffer* buffer_of(GpuDataMaster side, u32 instance);
 
 void release_slot(GpuParameterBuffer& buffer);               // until work comes with it again
 void KPQParameterBufferCleanup(GpuParameterBuffer* buffer);  // nobody will use it; null: nor any other
-void lose_buffers();  // the GPU has been restarted: those in use are laid out anew when they are empty
+void lose_buffers();        // the GPU has been restarted: those in use are laid out anew when they are empty
+void forget_all_buffers();  // the host has given up all work, and may use their memory for something else
 void kpqBufferStateSync(GpuParameterBuffer& buffer);  // what the manager knows of it
 
 // The pages of its list, as work with this translation context addresses them: laid out anew from a block of the host's

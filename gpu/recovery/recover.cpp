@@ -3,6 +3,7 @@
 #include <cstring>
 #include <utility>
 
+#include "gpu/buffers/parameter_buffer.h"
 #include "gpu/data_masters/data_master.h"
 #include "gpu/hardware/hal.h"
 #include "gpu/hardware/work_setup.h"
@@ -132,6 +133,7 @@ void drop_work() {
   if (kpqPerformanceState) power_off(*kpqShared.power, 0, true, true);
   kpqShared.power->transition = GpuPowerRecord::kOffUntilNeeded;
   forget_instances();
+  forget_all_buffers();
   forget_usages();
   kpqStateArea->reset_work = 1;
   kpqDataMasterOpsInit();
