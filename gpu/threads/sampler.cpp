@@ -11,6 +11,7 @@ Worker kpqSampler(kHoldSampler, kReleaseSampler, kRestartSampler);  // somebody 
 namespace {
 void kpqSamplerHold(u32 event, u32& remaining) {
   if (event == kReleaseSampler) return kpqSampler.release(remaining);
+  kpqSamplerRunning = false;
   drop_counters();
   kpqSampler.hold(remaining, kpqRecoveryDropsWork);
 }

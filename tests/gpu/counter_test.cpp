@@ -288,6 +288,32 @@ TEST_F(GpuCounters, GoOnInTheHostsBufferAfterARecovery) {
   EXPECT_EQ(machine.gpu.get(0x1FA38, 8), kNext);
 }
 
+// A recovery ends all sampling, until the host begins anew.
+TEST_F(GpuCounters, LeaveTheCoreIdleAfterARecovery) {
+  const auto source = machine.pool.add<GpuCounterSource>();
+  const auto buffer = machine.pool.add<GpuCounterBuffer>();
+  const auto samples = machine.pool.add<u64>(256);
+  state.counter_sources = source.address;
+  state.counter_source_count = 1;
+  state.counter_buffers = buffer.address;
+  source->buffers = 1;
+  source->flags = GpuCounterSource::kPeriodInTicks;
+  source->period = 24;
+  *buffer.record = {.size = 256 * sizeof(u64), .base = samples.address};
+  state.settings.recovery_holds_threads = 1;
+  machine.session.boot();
+  control(GpuDeviceControl::kStartCounters);
+  std::vector<u32> program;
+  count(program, true, 0, 0);
+  run(program);
+  machine.gpu.fault(kCompute, 0);
+  ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == 1; }));
+  machine.session.run_for(soc::kMillisecond);
+  const soc::Time before = machine.chip.core.busy();
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_LT(machine.chip.core.busy() - before, 100 * soc::kMicrosecond);
+}
+
 // A sampler that the host describes, and the firmware's own.
 TEST_F(GpuCounters, ComeFromSourcesThatTheHostDescribes) {
   constexpr u32 kBuffer = 0x12400, kPosition = 0x12408, kEnable = 0x12410, kTrigger = 0x12418,
