@@ -37,8 +37,9 @@ void complete(Channel& channel, DataMaster& master) {
   arbitrate_end(channel);
   GpuChannelContext& context = *channel.context;
   if (!context.accepted && !context.submitted) context.busy = 0;
+  // Barriers before the next work are read once more when it comes, so they are not yet the host's again.
   channel.ring.control->read =
-      channel.made == channel.completed ? context.scanned : (completion.last_command + 1) % channel.ring.size;
+      channel.is_idle() ? context.scanned : (completion.last_command + 1) % channel.ring.size;
   order_memory();
   if (GpuTargetList* const targets = host_record(channel.context->targets))
     kpqTargetListRelease(targets, completion.tag);

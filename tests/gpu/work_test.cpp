@@ -213,11 +213,12 @@ TEST(GpuWork, WaitsForBarriersThatCameAlone) {
   machine.session.boot();
   for (const bool has_earlier_work : {false, true}) {
     SCOPED_TRACE(has_earlier_work);
-    if (has_earlier_work) second.submit({.duration = soc::kMicrosecond});
+    if (has_earlier_work) second.submit({.duration = 50 * soc::kMicrosecond});
     const host::GpuStamp awaited = first.submit({.duration = 300 * soc::kMicrosecond});
     const host::GpuWork work{.duration = soc::kMicrosecond, .after = {awaited}};
     second.submit_barriers(work);
     machine.session.run_for(100 * soc::kMicrosecond);
+    EXPECT_FALSE(second.is_taken()) << "the firmware still has to read the barriers";
     const host::GpuStamp stamp = second.submit(work);
     machine.session.run_for(100 * soc::kMicrosecond);
     EXPECT_FALSE(stamp.is_reached());
