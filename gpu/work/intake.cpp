@@ -17,7 +17,10 @@ constexpr u32 kTurns[kDataMasters] = {2, 3, 1};  // and a ring no more than this
 bool is_free_for(const GpuChannelContext* context, Channel& channel, bool& has_accepted) {
   if (!channel.context || channel.context == context) return true;
   has_accepted |= kpqChannelComplete(channel.level, channel.data_master);
-  if (channel.context && channel.made == channel.completed) kpqSchedulerUnbind(channel);
+  if (channel.context && channel.made == channel.completed) {
+    channel.context->scanned = channel.ring.control->read;  // it finds barriers for its next work once more
+    kpqSchedulerUnbind(channel);
+  }
   kpqChannelIsAwaited |= channel.context != nullptr;
   return !channel.context;
 }

@@ -242,6 +242,20 @@ TEST(GpuWork, GoesThroughAChannelThatAnotherContextHasJustHad) {
   EXPECT_TRUE(before.is_reached()) << "it has the channel until its work is done";
 }
 
+TEST(GpuWork, KeepsItsBarriersWhileAnotherContextHasItsChannel) {
+  host::GpuMachine machine;
+  host::GpuQueue &slow = machine.driver.add_queue(kCompute), &queue = machine.driver.add_queue(kPixel),
+                 &other = machine.driver.add_successor(queue);
+  machine.session.boot();
+  const host::GpuStamp awaited = slow.submit({.duration = soc::kMillisecond});
+  const host::GpuWork work{.duration = soc::kMicrosecond, .after = {awaited}};
+  queue.submit_barriers(work);
+  machine.session.run_for(50 * soc::kMicrosecond);
+  EXPECT_TRUE(machine.wait_for(other.submit({.duration = soc::kMicrosecond})));
+  EXPECT_TRUE(machine.wait_for(queue.submit(work)));
+  EXPECT_TRUE(awaited.is_reached());
+}
+
 TEST(GpuWork, IsTakenToTheEndOfItsRing) {
   host::GpuMachine machine;
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
