@@ -46,7 +46,7 @@ struct alignas(128) Channel {  // they are found by their number all the time, a
   u32 instances;      // of its data master, that it may still use
   u32 being_stopped;  // entries
   u64 attachment;     // of the next entry to be made, like the barriers before it
-  u8 barriers;
+  u16 barriers;
   bool has_late_barriers;
 
   u32 number() const;

@@ -16,11 +16,11 @@ struct Entry {
 
   State state;
   u8 channel;
+  u16 barriers;       // before it
   u8 kind;            // a GpuCommandKind
-  u8 barriers;        // before it
   u8 partial_render;  // 0, or 1 + the channel of the vertex work that wants one; then `stamp` is that work's
-  bool is_being_stopped;
-  bool waits_unaccepted;  // for its barriers, so that it does not count as work in flight meanwhile
+  bool is_being_stopped : 1;
+  bool waits_unaccepted : 1;  // for its barriers, so that it does not count as work in flight meanwhile
   u8 allowed_instances;
   u32 command_index;  // in the context's ring
   u32 stamp;          // and where it is written, when its turn has come

@@ -50,8 +50,8 @@ void kpqDagAppend(const Scan& scan, u32* command, u32 kind, u32 index, u32 stamp
   Entry& entry = channel->entries[channel->made];
   entry = {.state = Entry::kMade,
            .channel = static_cast<u8>(scan.number),
-           .kind = static_cast<u8>(kind),
            .barriers = channel->barriers,
+           .kind = static_cast<u8>(kind),
            .waits_unaccepted = channel->has_late_barriers,
            .command_index = index,
            .command = command,

@@ -227,6 +227,23 @@ TEST(GpuWork, WaitsForBarriersThatCameAlone) {
   }
 }
 
+TEST(GpuWork, WaitsForAnyNumberOfBarriers) {
+  host::GpuMachine machine;
+  host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+  const auto word = machine.pool.add<u32>();
+  const auto barrier = machine.pool.add<GpuBarrier>();
+  machine.session.boot();
+  *barrier.record = {
+      .kind = kBarrier, .word = word, .value = 5, .channel = kGpuNoChannel, .stamp = kGpuStampStep};
+  for (u32 i = 0; i < 256; ++i) queue.submit_command(barrier.address);
+  const host::GpuStamp stamp = queue.submit({.duration = soc::kMicrosecond});
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_FALSE(stamp.is_reached());
+  *word.record = 5;
+  machine.driver.apply_settings();
+  EXPECT_TRUE(machine.wait_for(stamp));
+}
+
 TEST(GpuWork, GoesThroughAChannelThatAnotherContextHasJustHad) {
   host::GpuMachine machine;
   std::vector<host::GpuQueue*> contexts{&machine.driver.add_queue(kCompute)};
