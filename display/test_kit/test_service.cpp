@@ -36,7 +36,7 @@ class ZLQSServiceClient : public ZLKEndpointInterfaceClientBase {
     Reader reader(payload);
     auto header = reader.read<TestHeader>();
     constexpr std::size_t kLongest = 8192;
-    const std::size_t room = command.response_size ? command.response_size : payload.size();
+    const std::size_t room = command.has_buffer() ? command.response_size : payload.size();
     if (reader.failed() || room < sizeof header) return command.reply(IoStatus::bad_argument);
     const IoStatus status = execute(command.type, reader.take(reader.left()));
     header.time = pyx_time_now_ticks();

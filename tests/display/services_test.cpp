@@ -47,9 +47,14 @@ TEST(Services, AnswerAsMuchAsTheyWereSent) {
   Display display("ZLQS_enable=1");
   std::string payload(100, 0);
   payload[0] = 7;
-  const auto echo = display.system["test-service"].command(128, display_bytes(payload));
-  EXPECT_EQ(echo.data.size(), 100u);
-  EXPECT_EQ(echo.data[0], std::byte{7});
+  const auto& service = display.system["test-service"];
+  for (const u32 expected : {0, 24, 200}) {
+    const auto echo = service.command(kTestEcho, display_bytes(payload), expected);
+    EXPECT_EQ(echo.data.size(), 100u) << expected;
+    EXPECT_EQ(echo.data[0], std::byte{7});
+  }
+  EXPECT_EQ(service.long_command(kTestEcho, display_bytes(payload), 64).data.size(), 64u)
+      << "which is all the room that the host's buffer has";
 }
 
 // Whoever tells of them goes from one to the next.
