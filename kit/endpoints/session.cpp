@@ -79,12 +79,14 @@ IoStatus ZLKEndpointInterface::report(const char* what, IoStatus status) const {
 
 // What the other end has published learns who uses it.
 bool ZLKEndpointInterface::handleOpen(ZLKService& client) {
+  const bool is_open = ZLKService::handleOpen(client);
   const u64 number = client.getInstanceNumber();
   if (is_remote_)
     ignore(report("kIOPPacketTypeOpenInterface", send_report(kPacketOpened, {bytes_of(number)})));
-  return true;
+  return is_open;
 }
 void ZLKEndpointInterface::handleClose(ZLKService& client) {
+  ZLKService::handleClose(client);
   const u64 number = client.getInstanceNumber();
   if (is_remote_)
     ignore(report("kIOPPacketTypeCloseInterface", send_report(kPacketClosed, {bytes_of(number)})));

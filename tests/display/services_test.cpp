@@ -152,5 +152,6 @@ TEST(Services, TellTheirLivesInTheLog) {
   display.session.run_for(50 * soc::kMillisecond);
   EXPECT_TRUE(display.session.syslog.has_line("'zlksmc-service' <state:0x20"));
   EXPECT_TRUE(display.session.syslog.has_line("'gxv-link' <state:0x0 ")) << "which nobody is to find";
+  EXPECT_TRUE(display.session.syslog.has_line("handleOpen by [ZLKSystemServiceClient:")) << "a session";
 }
 }  // namespace
