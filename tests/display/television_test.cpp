@@ -206,6 +206,8 @@ TEST_F(TalkativeTelevision, TellsWhatItReads) {
   start(1920, 1080);
   EXPECT_TRUE(session.syslog.has_line("Processing CEA Extension v3"));
   EXPECT_TRUE(session.syslog.has_line("command=StartLink source=Upstream ret=0x00000000"));
+  for (int i = 0; i < 2; ++i) controller().ask(kRestart, 16);
+  EXPECT_TRUE(session.syslog.has_line("restartInterfacesGated ret=0xe00002d5")) << "busy with the first one";
 }
 
 struct TestPattern : Television {

@@ -154,6 +154,8 @@ IoStatus PYXAVService::restartInterfaces(RestartReason reason) {
       restart_reason_ = reason;
       restart_->signal();
     }
+    if (status != IoStatus::ok)
+      AV_LOG(kAvFailures, "restartInterfacesGated", "ret=0x%08x", static_cast<u32>(status));
     event_log_->logCommand(status, kAvRestartInterfaces);
     return status;
   });
