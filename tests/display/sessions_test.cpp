@@ -157,10 +157,11 @@ TEST(Sessions, RefuseBuffersThatTheyCannotReach) {
   Display display;
   const DisplaySession& system = display.system["system"];
   const u64 memory = display.session.memory.allocate(0x4000).address;
+  constexpr u32 kTooMuch = 140'000'000;  // there are addresses for it, but not enough page tables
   const OutOfLinePlaces cases[] = {
-      {.output = memory, .output_size = 100'000'000},
+      {.output = memory, .output_size = kTooMuch},
       {.output = memory, .output_size = 0xFFFF'FFFF},
-      {.input = memory, .input_size = 100'000'000},
+      {.input = memory, .input_size = kTooMuch},
       {.input = memory + 64, .input_size = 4},
       {.input = memory, .input_size = 4, .input_is_cookie = 1},  // which it has not got from here
       {.input = 0, .input_size = 4},
