@@ -112,6 +112,7 @@ void QVRHMXDeviceMotion6::take_rotation(const GyroscopeEntry& sample) {
   note(kFastRotation, maxAbsComponent(rate) > kFastestRotation);
   filter_.predict(rate, sample.time);
   inputs_.onGyro(rate, sample.time);
+  flags_ &= static_cast<u16>(~kAttitudeReady);  // the filter may have been reset since the last sample
   note(kAttitudeReady, filter_.isReady());
   if (mode_ != Mode::full_rate) return;
   channels::device_motion.push(

@@ -63,6 +63,25 @@ TEST_F(DeviceMotion, IsToldAtTheIntervalThatTheHostAsksFor) {
   EXPECT_TRUE(service.reports.empty());
 }
 
+// After a pause the attitude is unknown until the gyroscope's bias has been estimated again.
+TEST_F(DeviceMotion, IsNotReadyAtOnceAfterAPause) {
+  auto& service = machine.driver.service("devmotion6");
+  const auto is_ready = [](const auto& report) {
+    return (Reader(report.data).template read<DeviceMotionReport>().flags[1] << 8 & kAttitudeReady) != 0;
+  };
+  machine.board.wear({{Wrist::still, 60}});
+  for (int use = 0; use < 2; ++use) {
+    service.reports.clear();
+    EXPECT_EQ(service.set(kReportInterval, u32{5'000}), IoStatus::ok);
+    machine.session.run_for(5 * kSecond);
+    ASSERT_FALSE(service.reports.empty());
+    EXPECT_FALSE(is_ready(service.reports.front())) << "use " << use;
+    EXPECT_TRUE(is_ready(service.reports.back())) << "use " << use;
+    EXPECT_EQ(service.set(kReportInterval, u32{0}), IoStatus::ok);
+    machine.session.run_for(kSecond);
+  }
+}
+
 // The gyroscope is suspended when it is asked for, and when nobody needs it any more.
 TEST_F(DeviceMotion, FollowsItsHostThoughTheGyroscopeWasSuspended) {
   auto& service = machine.driver.service("devmotion6");
