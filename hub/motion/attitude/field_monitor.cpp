@@ -11,6 +11,7 @@ void FieldMonitor::restart() {
   time_ = quiet_time_ = 0;
   turns_ = is_trusted_ = false;
   reference_ = 0;
+  inputs_.magRing.clear();
   field_.configure(0.007957747f, 0.01f);
 }
 

@@ -8,7 +8,7 @@ class FieldMonitor {
  public:
   constexpr explicit FieldMonitor(HeadingInputs& inputs) : inputs_(inputs) {}
 
-  void restart();
+  void restart();  // when the compass is switched on: the inputs have no field until it measures one
   // The inputs get the field without noise, and how good it is. The limit is that of the sensor.
   Vector3 update(Vector3 field, u64 time, float limit);
 

@@ -46,6 +46,14 @@ TEST_F(Field, MayNeitherRiseNorFallTooFar) {
   EXPECT_EQ(samples[0], samples[1]);
 }
 
+// A client that comes later must not get the field that was measured for an earlier one.
+TEST_F(Field, IsMeasuredAnewAfterARestart) {
+  feel(1, 50, false);
+  EXPECT_TRUE(inputs.magRing.is_full());
+  monitor.restart();
+  EXPECT_EQ(inputs.magRing.count(), 0u);
+}
+
 TEST_F(Field, IsTakenAsItIsWhileNobodyCanTell) {
   inputs.magCalibration.source = kFirstEstimate;
   EXPECT_TRUE(feel(3, 80, false));
