@@ -44,6 +44,12 @@ void ImpactTrigger::reset() {
   motions_.clear();
 }
 
+// Otherwise the first sample after a pause would look like a gap, and a gap drops an impact that the host has forced.
+void ImpactTrigger::restart() {
+  reset();
+  last_ = {};
+}
+
 void ImpactTrigger::take_motion(const DeviceMotionEntry& motion) {
   if (motions_.is_full()) {
     QVR_LOG("[Tessel] DM queue full, reset; DM time: %llu", motion.time);

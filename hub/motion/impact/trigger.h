@@ -24,6 +24,7 @@ class ImpactTrigger {
     u32 age_ = 0;  // of the highest one
   };
 
+  void restart();  // before samples come again after a pause
   void take_motion(const DeviceMotionEntry& motion);
   std::optional<TesselTriggerResult> take_acceleration(const AccelerometerEntry& sample);
 

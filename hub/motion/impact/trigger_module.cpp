@@ -19,7 +19,11 @@ class QVRHMXTesselTrigger final : public QVRMotionModule {
     if (!wanted) return;
     switch (wanted->kind) {
       case ImpactCommand::kReset: has_triggered_ = false; return listen(false);
-      case ImpactCommand::kEnable: acceleration_.skipToNewest(); return listen(true);
+      case ImpactCommand::kEnable:
+        trigger_.restart();
+        acceleration_.skipToNewest();
+        motion_.skipToNewest();
+        return listen(true);
       case ImpactCommand::kForce: return trigger_.force(wanted->as<u8>());
       case ImpactCommand::kThresholds: return trigger_.set_thresholds(wanted->as<ImpactThresholds>());
       default: return;

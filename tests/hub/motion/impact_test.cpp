@@ -49,4 +49,30 @@ TEST(Impact, IsCollectedWithWhatWasBefore) {
   EXPECT_EQ(counts[TesselRecord::kPressure], 720u);
   EXPECT_NEAR(static_cast<double>(impact - first), 4e6, 1e5);
 }
+
+// The host may force an impact before the attitude is known. The trigger then fires once it is.
+TEST(Impact, CanBeForcedRightAfterEachStart) {
+  host::HubMachine machine;
+  machine.session.boot();
+  machine.driver.start();
+  host::HubService& motion = machine.driver.service("qvra");
+  const auto tell = [&](const auto& command) {
+    EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
+    machine.session.run_for(soc::kMillisecond);
+  };
+  machine.board.wear({{Wrist::still, 100}});
+  tell(GyroBiasFit{});
+  for (int start = 0; start < 2; ++start) {
+    tell(ImpactCommand{.kind = ImpactCommand::kReset});
+    machine.session.run_for(kSecond);
+    motion.reports.clear();
+    tell(ImpactCommand{.kind = ImpactCommand::kEnable});
+    tell(ImpactCommand::with(ImpactCommand::kForce, u8{8}));
+    machine.session.run_for(5 * kSecond);
+    u32 triggers = 0;
+    for (const TesselRecord& record : host::reports_of<TesselRecord>(motion))
+      triggers += record.stream == TesselRecord::kTrigger;
+    EXPECT_EQ(triggers, 1u) << "start " << start;
+  }
+}
 }  // namespace
