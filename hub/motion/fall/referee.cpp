@@ -93,15 +93,18 @@ QVRHMXFallAlertStateMachineReferee::Decision QVRHMXFallAlertStateMachineReferee:
 bool QVRHMXFallAlertStateMachineReferee::sendFallAlert(const FallAlertStateMachine& machine) {
   constexpr u64 kNear = 5 * kSecond;
   const u8 mode = machine.operatingMode;
-  if (operatingMode < kCyclingMode || operatingMode == kOtherWorkout) return mode == operatingMode;
-  if (operatingMode != kCyclingMode) return true;
-
   const bool is_cycling = &machine == &cycling;
   FallAlertStateMachine& other = is_cycling ? general : cycling;
   const u64 impact = machine.impact().impactTimestamp, others = other.impact().impactTimestamp;
   const bool is_same = time_apart(impact, others) < kNear;
-  const Decision decision = decide(impact);
-  const bool may_send = decision == kOff ? !is_cycling : decision == kRides ? is_cycling : true;
+  Decision decision = kOff;
+  bool may_send = true;
+  if (operatingMode == kCyclingMode) {
+    decision = decide(impact);
+    if (decision == kOff || decision == kRides) may_send = is_cycling == (decision == kRides);
+  } else if (operatingMode < kCyclingMode || operatingMode == kOtherWorkout) {
+    may_send = mode == operatingMode;
+  }
   if (is_same && (decision == kJustStopped || decision == kSoonRides) && !other.is_idle()) other.supersede();
   QVR_LOG(
       "QVRHMXFallAlertStateMachineReferee::sendFallAlert fOperatingMode=%i,fallImpact.fOperatingMode=%i,"

@@ -2,6 +2,8 @@
 // What a host learns of a fall.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "host/hub/machine.h"
 #include "host/hub/motion_log.h"
 #include "host/hub/motion_reports.h"
@@ -24,7 +26,7 @@ TEST(Fall, CallsForHelp) {
     EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
   };
   tell(GyroBiasFit{});  // without which nobody knows how the arm is turned
-  tell(Configuration{.fall_statistics = 3, .detects_falls = 1});
+  tell(Configuration{.log_level = 1, .fall_statistics = 3, .detects_falls = 1});
   machine.board.wear({{Wrist::lowered, 1}, {Wrist::walking, 6}, {Wrist::tumbling, 20}});
   machine.session.run_for(10 * kSecond);
   const auto impacts = host::reports_of<ImpactReport>(motion);
@@ -37,6 +39,14 @@ TEST(Fall, CallsForHelp) {
   ASSERT_EQ(alarms.size(), 1u);
   EXPECT_EQ(alarms[0].trigger, kFallAlarm);
   EXPECT_NEAR(host::reports_of<ImpactReport>(motion).back().impact.fallDistance, 0.8, 0.1);
+
+  // The log tells why the alert may be sent, also when nobody cycles.
+  const auto lines = host::MotionLogReader(machine.session.image).read(motion.reports);
+  EXPECT_EQ(std::ranges::count(lines,
+                               "QVRHMXFallAlertStateMachineReferee::sendFallAlert fOperatingMode=1,"
+                               "fallImpact.fOperatingMode=1,isOtherStateMachineProcessingNearbyImpact=0,"
+                               "shouldSendAlert=1,refereeCyclingStateDecision=0"),
+            1);
 }
 
 TEST(Fall, KnowsThatARideThatHasJustBegunIsPaused) {
