@@ -43,12 +43,10 @@ void QVRHMXFallAlertStateMachineReferee::scheduleCyclingStop() {
 }
 
 void QVRHMXFallAlertStateMachineReferee::applyOverrides() {
-  const auto control = [](FallAlertStateMachine& machine, u8 wanted) {
-    if (wanted == FallSettings::kStart) machine.start();
-    if (wanted == FallSettings::kStop) machine.schedule_stop();
-  };
-  control(cycling, settings_.cyclingMachineControl);
-  control(general, settings_.generalMachineControl);
+  if (settings_.cyclingMachineControl == FallSettings::kStart) cycling.start();
+  if (settings_.cyclingMachineControl == FallSettings::kStop) scheduleCyclingStop();
+  if (settings_.generalMachineControl == FallSettings::kStart) general.start();
+  if (settings_.generalMachineControl == FallSettings::kStop) general.schedule_stop();
   if (const u8 mode = settings_.generalMachineModeOverride) general.operatingMode = mode;
   if (const u8 mode = settings_.refereeModeOverride) operatingMode = mode;
 }

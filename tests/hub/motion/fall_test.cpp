@@ -68,4 +68,20 @@ TEST(Fall, KnowsThatARideThatHasJustBegunIsPaused) {
       transitions += line.substr(line.find("transition=") + 11, 1);
   EXPECT_EQ(transitions, "12");
 }
+
+TEST(Fall, LogsThatTheHostsSettingsStopTheWatchOverCyclists) {
+  host::HubMachine machine;
+  machine.session.boot();
+  machine.driver.start();
+  host::HubService& motion = machine.driver.service("qvra");
+  const auto tell = [&](const auto& command) {
+    EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
+    machine.session.run_for(10 * soc::kMillisecond);
+  };
+  tell(Configuration{.log_level = 1});
+  tell(ActivitySession{.activity = 4, .kind = 0});
+  tell(FallSettings{.cyclingMachineControl = FallSettings::kStop});
+  const auto lines = host::MotionLogReader(machine.session.image).read(motion.reports);
+  EXPECT_EQ(std::ranges::count(lines, "QVRHMXFallAlertStateMachineReferee scheduling stop of cycling SM"), 1);
+}
 }  // namespace
