@@ -135,7 +135,7 @@ void QVREmbeddedBiasEstimation::configure(const Configuration& wanted) {
   }
   speaker_.setEnabled(wanted.gyroscope_minds_speaker);
   reset_if(disturbances_.mind_charger(wanted.gyroscope_minds_charger));
-  report_each_second(wanted.log_level != -1);
+  report_each_second(service_->wants_log());  // the service may have refused this configuration
 }
 
 // The temperature's part of the error.

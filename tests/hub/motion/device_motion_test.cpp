@@ -170,6 +170,20 @@ TEST_F(DeviceMotion, ReportsNoBiasEstimationThatEndedBeforeTheLogWasEnabled) {
   EXPECT_EQ(events({.log_level = 1}, 3), 0u);
 }
 
+// The host gets a report each second while its log is enabled. A configuration that is refused changes nothing of that.
+TEST_F(DeviceMotion, KeepsReportingTheBiasEstimationWhenAConfigurationIsRefused) {
+  host::HubService& motion = machine.driver.service("qvra");
+  const auto reports_after = [&](const Configuration& configuration) {
+    EXPECT_EQ(motion.command(kMotionCommand, bytes_of(configuration)).status, IoStatus::ok);
+    motion.reports.clear();
+    machine.session.run_for(5 * kSecond / 2);
+    return host::reports_of<GyroEstimationReport>(motion).size();
+  };
+  EXPECT_EQ(reports_after({.threshold = 1, .log_level = 1}), 0u);
+  EXPECT_EQ(reports_after({.log_level = 1}), 2u);
+  EXPECT_EQ(reports_after({.threshold = 1}), 2u);
+}
+
 // A process of the host reads the newest record from memory that it shares with the hub.
 TEST_F(DeviceMotion, IsThereInSharedMemory) {
   constexpr u32 kClientOpen = 25, kClientClose = 26;
