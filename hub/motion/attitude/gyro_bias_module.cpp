@@ -26,6 +26,7 @@ class QVREmbeddedBiasEstimation final : public QVRMotionModule {
 
   void take_acceleration(const AccelerometerEntry& sample);
   void take_rotation(const GyroscopeEntry& sample);
+  void take_interval(const u32& microseconds);
   void check_readiness(u64 time);
 
   void take_activity(const ActivityResult& result);
@@ -61,7 +62,8 @@ class QVREmbeddedBiasEstimation final : public QVRMotionModule {
 
   u64 first_time_ = 0, last_time_ = 0;
   bool has_complained_ = false;
-  u32 activity_ = 0, gyro_interval_ = 0;
+  u32 activity_ = 0;
+  u32 gyro_interval_ = 0;  // the last one that was not 0
 
   QVRLowPassFilter3 gravity_filter_;
   u32 gravity_samples_ = 0;
@@ -98,7 +100,7 @@ void QVREmbeddedBiasEstimation::onSystemReady(RunLoop& motion, QVRHMXService& se
   path_.signal();
   baseband_.attach<&Self::take_baseband>(this, motion);
   speaker_.attach<&Self::take_speaker>(this, motion);
-  interval_.attach();
+  interval_.attach<&Self::take_interval>(this, motion);
   interval_.signal();
   consumers_.attachWatcher<&Self::choose_demand>(this, motion);
   choose_demand();
@@ -195,6 +197,10 @@ void QVREmbeddedBiasEstimation::take_rotation(const GyroscopeEntry& sample) {
     post();
   }
   check_readiness(sample.time);
+}
+
+void QVREmbeddedBiasEstimation::take_interval(const u32& microseconds) {
+  if (microseconds) gyro_interval_ = microseconds;
 }
 
 void QVREmbeddedBiasEstimation::check_readiness(u64 time) {
@@ -301,7 +307,6 @@ void QVREmbeddedBiasEstimation::report_each_second(bool on) {
 }
 
 void QVREmbeddedBiasEstimation::report_estimation() {
-  if (const u32 interval = interval_.latest()) gyro_interval_ = interval;
   const auto event = proactive_.take_event();
   service_->publish(GyroEstimationReport{.has_stopped = event != ProactiveEstimation::kNone,
                                          .event = event != ProactiveEstimation::kNone ? event

@@ -184,6 +184,21 @@ TEST_F(DeviceMotion, KeepsReportingTheBiasEstimationWhenAConfigurationIsRefused)
   EXPECT_EQ(reports_after({.threshold = 1}), 2u);
 }
 
+// The host may enable its log when the gyroscope has already stopped.
+TEST_F(DeviceMotion, ReportsTheLastIntervalOfAGyroscopeThatHasStopped) {
+  host::HubService& motion = machine.driver.service("qvra");
+  host::HubService& attitude = machine.driver.service("devmotion6");
+  for (const u32 interval : {20'000, 0}) {
+    EXPECT_EQ(attitude.set(kReportInterval, interval), IoStatus::ok);
+    machine.session.run_for(kSecond);
+  }
+  EXPECT_EQ(motion.command(kMotionCommand, bytes_of(Configuration{.log_level = 1})).status, IoStatus::ok);
+  machine.session.run_for(3 * kSecond / 2);
+  const auto reports = host::reports_of<GyroEstimationReport>(motion);
+  ASSERT_EQ(reports.size(), 1u);
+  EXPECT_NE(reports[0].interval, 0);
+}
+
 // A process of the host reads the newest record from memory that it shares with the hub.
 TEST_F(DeviceMotion, IsThereInSharedMemory) {
   constexpr u32 kClientOpen = 25, kClientClose = 26;
