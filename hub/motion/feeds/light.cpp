@@ -30,7 +30,7 @@ class QVRHMXAmbientLightSensor final : public QVRMotionModule {
       return QVR_LOG("QVRHMXAmbientLightSensor,currentState,%d,stateChange,%d", is_on_, is_wanted);
     is_on_ = is_wanted;
     const u32 interval = is_wanted ? kInterval : 0;
-    ignore(light_.listen(interval, kAtOnce));
+    ignore(light_.setProperty(kReportInterval, interval));  // it has no batch interval
     QVR_LOG("QVRHMXAmbientLightSensor,reportInterval,%lu", interval);
   }
 

@@ -4,6 +4,7 @@
 
 #include "common/reader.h"
 #include "host/hub/machine.h"
+#include "host/hub/motion_log.h"
 #include "host/hub/motion_reports.h"
 #include "hub/motion/activity/activity_code.h"
 #include "hub/motion/activity/commands.h"
@@ -39,6 +40,20 @@ TEST_F(Activity, IsToldWithItsSteps) {
   EXPECT_EQ(last<ActivityReport>(3).activity, kWalking);
   session.run_for(9 * kSecond);
   EXPECT_NEAR(last<StepReport>(4).steps, board.wrist.steps(100), 3);
+}
+
+// The light sensor accepts a report interval and nothing else: each other request is an error in the motion log.
+TEST_F(Activity, IsToldWithTheAmbientLightWhenTheHostAsksForIt) {
+  constexpr u32 kCalibration = 11;
+  soc::Ct836& light = board.environment.light;
+  light.lux = 400;
+  EXPECT_EQ(driver.service("als").set(kCalibration, light.calibration()), IoStatus::ok);
+  EXPECT_EQ(tell(Configuration{.activity_reports = 1, .log_level = 1}), IoStatus::ok);
+  EXPECT_EQ(tell(KeepLightSensorOn{.is_on = 1}), IoStatus::ok);
+  session.run_for(10 * kSecond);
+  EXPECT_NEAR(last<ActivityReport>(3).light, 400, 5);
+  for (const std::string& line : host::MotionLogReader(session.image).read(motion().reports))
+    EXPECT_FALSE(line.starts_with("HMX_service_set_property")) << line;
 }
 
 // A test of the host's need not wait until somebody runs. Each change comes with what was measured.
