@@ -410,6 +410,20 @@ TEST_P(RawControllerTest, MayHaveMuchToSay) {
   }
 }
 
+// The controller scans the glass in another way then, so the values at rest change.
+TEST_P(RawControllerTest, MeasuresTheGlassAtRestAgainWhenTheHostExpectsAHand) {
+  constexpr u8 kTrace = 0x75, kCover = 0x46, kHold = 0xA8;
+  expect_touches();
+  ASSERT_EQ(host.set(kTouch, kTrace, {kCover}).status, IoStatus::ok);
+  ASSERT_EQ(host.set(kTouch, kHold, {1}).status, IoStatus::ok);
+  machine.session.run_for(200 * soc::kMillisecond);
+  host.get(kTouch, kTrace);  // whatever goes out takes waiting traces along
+  EXPECT_TRUE(std::ranges::any_of(host.reports, [](const host::SensingReport& report) {
+    const auto trace = host::as_trace(report);
+    return trace && trace->id == kCover && trace->data[1] == 1;
+  }));
+}
+
 TEST_P(RawControllerTest, KeepsAFingerWhenTheHostSetsSomething) {
   expect_touches();
   rest_a_finger();

@@ -32,7 +32,9 @@ void tulvo_mode_update() {
   const u32 mode = wanted_mode();
   if (mode == last_mode) return;
   constexpr u32 kHold = 6;
-  if (last_mode != kNeverSent && (mode ^ last_mode) & kHold) touch_state.images.learn_anew();
+  // Until it is told otherwise, the controller expects no hand.
+  const u32 valid = last_mode == kNeverSent ? 0 : last_mode;
+  if ((mode ^ valid) & kHold) touch_state.images.learn_anew();
   ControllerRequest request;
   if (request.set(0x5A, mode))
     last_mode = mode;
