@@ -464,6 +464,20 @@ TEST_P(RawControllerTest, CapturesBeforeAnythingWasSet) {
   EXPECT_EQ(machine.touch->set[kScanMode], (Bytes{1, 0, 0, 0}));
 }
 
+// To process recorded frames again, the host needs the mode, also if it is the one that is valid from the start.
+TEST_P(RawControllerTest, SendsTheFirstModeThatIsSetWhileFramesAreRecorded) {
+  constexpr u8 kCapture = 0xA7, kStream = 3, kOption = 0x71, kModeBlob = 6;
+  expect_touches();
+  ASSERT_EQ(host.set(kTouch, kCapture, {kStream}).status, IoStatus::ok);
+  ASSERT_EQ(host.set(kTouch, kOption, host.get(kTouch, kOption).data).status, IoStatus::ok);
+  machine.session.run_for(50 * soc::kMillisecond);
+  host.get(kTouch, kOption);  // whatever goes out takes waiting traces along
+  EXPECT_TRUE(std::ranges::any_of(host.reports, [](const host::SensingReport& report) {
+    const auto trace = host::as_trace(report);
+    return trace && trace->id == kModeBlob;
+  }));
+}
+
 TEST_P(RawControllerTest, HasToAnswerBeforeItLearnsAnew) {
   expect_touches();
   EXPECT_EQ(host.set(kTouch, 0xA0, {0}).status, IoStatus::ok);

@@ -1,3 +1,5 @@
+#include <optional>
+
 #include "sense/touch/contacts/tracks.h"
 #include "sense/touch/device/kind.h"
 #include "sense/touch/device/traces.h"
@@ -11,7 +13,7 @@ void trace_mode(TouchMode mode) {
   static u8 block[3];
   if (mode == TouchMode::gestures) block[0] = 1;
   trace(kModeTrace, block);
-  static ModeRecord last;
+  static std::optional<ModeRecord> last;  // that was sent
   if (capture_state < kStreaming || touch_settings.mode == last) return;
   last = touch_settings.mode;
   const StateBlob blob = tulvo_blob_lookup(kModeBlob);
