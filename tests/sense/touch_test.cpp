@@ -478,6 +478,21 @@ TEST_P(RawControllerTest, SendsTheFirstModeThatIsSetWhileFramesAreRecorded) {
   }));
 }
 
+// Else the images of a test would go on hiding all touches.
+TEST_P(RawControllerTest, EndsTestsWhenItBeginsAnew) {
+  constexpr u8 kTestImages = 0x2A, kSelect = 0xF9, kSelectedData = 0x9F, kPattern = 1;
+  expect_touches();
+  ASSERT_EQ(host.set(kTouch, kTestImages, {1}).status, IoStatus::ok);
+  ASSERT_EQ(host.set(kTouch, kSelect, {kPattern}).status, IoStatus::ok);
+  machine.touch->restart(100 * soc::kMillisecond);
+  machine.session.run_for(300 * soc::kMillisecond);
+  EXPECT_EQ(host.get(kTouch, kTestImages).data, Bytes{0});
+  EXPECT_EQ(host.get(kTouch, kSelectedData).status, IoStatus::ok) << "gains, not the pattern";
+  rest_a_finger();
+  machine.session.run_for(300 * soc::kMillisecond);
+  EXPECT_GT(contacts, 8u);
+}
+
 TEST_P(RawControllerTest, HasToAnswerBeforeItLearnsAnew) {
   expect_touches();
   EXPECT_EQ(host.set(kTouch, 0xA0, {0}).status, IoStatus::ok);

@@ -10,6 +10,7 @@
 #include "sense/touch/raw/device/capture.h"
 #include "sense/touch/raw/device/configuration.h"
 #include "sense/touch/raw/device/controller_mode.h"
+#include "sense/touch/raw/device/requests.h"
 #include "sense/touch/raw/device/state.h"
 #include "sense/touch/raw/glass/glass.h"
 
@@ -84,6 +85,7 @@ GlassGeometry glass_geometry() {
 bool read_out_glass() {
   forget_settings();
   forget_controller_mode();
+  forget_test_settings();
   tulvo_trace_select = 0;
   touch_state.images.statistics.configuration = tulvo_cfg_status;
   const auto grid = read_description();

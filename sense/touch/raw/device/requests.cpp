@@ -174,6 +174,11 @@ bool is_controllers(const HidHeader& header, std::span<const u8> report) {
 
 constinit const HidRequests kTouchRequests{kRows};
 
+void forget_test_settings() {
+  test_images.are_used = 0;
+  data_select = 0;
+}
+
 u32 ask_touch_controller(std::span<u8> message, u32 length) {
   constexpr u8 kCapture = 0xA7;
   const HidHeader header = hid_header(message);

@@ -4,3 +4,4 @@
 
 extern const HidRequests kTouchRequests;
 u32 ask_touch_controller(std::span<u8> message, u32 length);  // their `otherwise`
+void forget_test_settings();                                  // the controller begins anew
