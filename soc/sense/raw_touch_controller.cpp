@@ -12,7 +12,8 @@ namespace soc {
 namespace {
 // At which node each channel measures noise.
 constexpr u8 kNodesOfChannels[] = {0, 5, 9, 14, 18, 23, 27, 30, 35, 40, 44, 47};
-constexpr u8 kFirstLine = 100;  // of the nodes
+constexpr u8 kFirstLine = 100;                // of the nodes
+constexpr u8 kPlain = 1, kToAcknowledge = 3;  // packets: frames and reports
 
 ZemblaTransfer transfer_of(std::span<const u8> bytes) {
   ZemblaTransfer transfer;
@@ -89,7 +90,10 @@ class RawTouchController : public TouchController {
     const auto message = bytes.subspan(sizeof transfer);
     ZemblaPacket packet;
     std::memcpy(&packet, message.data(), sizeof packet);
-    if (packet.status & kAcknowledgement) return;
+    if (packet.status & kAcknowledgement) {
+      acknowledged += packet.type == kToAcknowledge;
+      return;
+    }
     const auto report = message.subspan(sizeof packet, packet.length);
     const auto payload = TouchController::answer(packet.command == kHidGet, report);
     packet.status = payload ? 0 : kUnknown;
@@ -117,8 +121,13 @@ class RawTouchController : public TouchController {
   void gather() {
     while (has_data()) {
       const Bytes payload = next();
+      const bool is_frame = payload[0] == kRawFrame;
       Bytes packet(zembla_packet_size(static_cast<u32>(payload.size())));
-      write_packet(packet, {.length = static_cast<u16>(payload.size())}, payload);
+      write_packet(packet,
+                   {.type = is_frame ? kPlain : kToAcknowledge,
+                    .length = static_cast<u16>(payload.size()),
+                    .sequence = is_frame ? u8{0} : report_number_++},
+                   payload);
       block_.insert(block_.end(), packet.begin(), packet.end() - sizeof(u32));
       DockChecksum sum;
       sum.add(block_);
@@ -128,6 +137,7 @@ class RawTouchController : public TouchController {
 
   Bytes reply_;
   Bytes block_;  // that is being fetched
+  u8 report_number_ = 0;
 };
 }  // namespace
 

@@ -35,6 +35,7 @@ class TouchController : public SequencerLink {
   bool is_silent = false;   // to requests
   bool asks = false;        // with each frame whether something touches the glass
   std::map<u8, Bytes> set;  // by report, what it was told last
+  u32 acknowledged = 0;     // reports that the firmware has confirmed
 
  protected:
   // `header_words` of a transfer tell what it is.

@@ -410,6 +410,19 @@ TEST_P(RawControllerTest, MayHaveMuchToSay) {
   }
 }
 
+// Its reports are acknowledged while the host's requests use the same link.
+TEST_P(RawControllerTest, HearsThatEachReportHasArrived) {
+  constexpr u32 kRounds = 20, kReports = 5;
+  expect_touches();
+  machine.touch->acknowledged = 0;
+  for (u32 round = 0; round < kRounds; ++round) {
+    for (u32 i = 0; i < kReports; ++i) machine.touch->tell({0x12, 1, 2, 3});
+    for (u32 i = 0; i < 8; ++i) send(0x80, Bytes(200, 0x4C));
+    machine.session.run_for(31 * soc::kMillisecond);
+  }
+  EXPECT_EQ(machine.touch->acknowledged, kRounds * kReports);
+}
+
 // The controller scans the glass in another way then, so the values at rest change.
 TEST_P(RawControllerTest, MeasuresTheGlassAtRestAgainWhenTheHostExpectsAHand) {
   constexpr u8 kTrace = 0x75, kCover = 0x46, kHold = 0xA8;

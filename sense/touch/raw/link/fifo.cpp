@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <utility>
 
 #include "kernel/trace/pulvo.h"
 #include "sense/touch/device/zembla.h"
@@ -19,7 +20,8 @@ constinit ZemblaChannel fifo_out(1, fifo_buffers.sent, fifo_buffers.received);
 constinit ZemblaChannel flipboard(2, flipboard_buffers.sent, flipboard_buffers.received);
 constinit ZemblaChannel acknowledgements(11, acknowledgement_buffers.sent, acknowledgement_buffers.received);
 
-_ksq_semaphore zembla_fifo_out_done_sem;
+_ksq_semaphore zembla_fifo_out_done_sem, acknowledgement_sent;
+bool is_acknowledging;
 ZemblaHooks hooks;
 u8 last_acknowledged = 0xFF, last_plain = 0xFF;  // sequence numbers
 
@@ -29,6 +31,7 @@ void zembla_irq(Sequencer*, u32, void*) {
   ignore(KSQ_semaphore_signal(&tulvo_fifo_sem));
 }
 void zembla_fifo_out_irq(Sequencer*, u32, void*) { ignore(KSQ_semaphore_signal(&zembla_fifo_out_done_sem)); }
+void zembla_ack_irq(Sequencer*, u32, void*) { ignore(KSQ_semaphore_signal(&acknowledgement_sent)); }
 
 // The controller may call again before its last notice is taken, which leaves no room for another one.
 u32 waiting_bytes() {
@@ -67,6 +70,14 @@ std::span<u8> fetch_block(u32 size) {
   return is_whole && is_sound(std::span(block).first(size)) ? std::span(block).first(size) : std::span<u8>{};
 }
 
+// The sequencer sends an acknowledgement once the transfer of a request has ended. To prepare the next one before that would
+// cancel it.
+void finish_acknowledgement() {
+  constexpr s64 kPatience = 20'000;  // microseconds
+  if (std::exchange(is_acknowledging, false))
+    ignore(KSQ_semaphore_wait_timeout(&acknowledgement_sent, kPatience));
+}
+
 void acknowledge(const ZemblaPacket& packet) {
   enum : u8 { kGoesOn, kBegins };
   count(kAcknowledged);
@@ -77,10 +88,13 @@ void acknowledge(const ZemblaPacket& packet) {
   ZemblaPacket answer = packet;
   answer.status |= 0x80;
   constexpr u32 kFiller = 0x55'5555;
+  finish_acknowledgement();
   acknowledgements.set_header(
       {ZemblaTransfer::write, ZemblaTransfer::control, kAcknowledgement, packet.status | kFiller << 8});
   write_packet(acknowledgements.message(), answer, {});
+  acknowledgements.arm();
   acknowledgements.run(words_for(kAcknowledgement));
+  is_acknowledging = true;
 }
 
 void check_sequence(const ZemblaPacket& packet, u8& last, LinkEvent gap) {
@@ -127,6 +141,6 @@ bool start_fifo(const ZemblaHooks& given) {
   hooks = given;
   flipboard.set_header({ZemblaTransfer::read, ZemblaTransfer::flipboard, kNotice, 0xDEAD'BEEF});
   return flipboard.start(kNotices, zembla_irq, true) && fifo_out.start(kTransfers, zembla_fifo_out_irq) &&
-         acknowledgements.start(kTransfers);
+         acknowledgements.start(kTransfers, zembla_ack_irq);
 }
 bool enable_notices(bool on) { return flipboard.enable(on); }
