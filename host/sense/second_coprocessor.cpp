@@ -88,7 +88,8 @@ void SecondCoprocessor::answer(u8 endpoint, u8 opcode, Payload payload) {
     is_up_ &= opcode != kControlAnswer;  // then it is to be switched off
     send(kCoprocessorControl, opcode, opcode == kVersionText ? bytes_of(version) : Payload());
   }
-  if (endpoint == kCoprocessorCrash) crash("the second sensing coprocessor was told to crash");
+  if (endpoint == kCoprocessorCrash && opcode == kCrashRequest)
+    crash("the second sensing coprocessor was told to crash");
 }
 
 void SecondCoprocessor::send(CoprocessorEndpoint endpoint, u8 opcode, Payload payload) {
@@ -100,6 +101,8 @@ void SecondCoprocessor::send(CoprocessorEndpoint endpoint, u8 opcode, Payload pa
     throw std::runtime_error("the first coprocessor does not read what the second one writes");
 }
 
-void SecondCoprocessor::crash(const std::string& message) { send(kCoprocessorCrash, 0, bytes_of(message)); }
+void SecondCoprocessor::crash(const std::string& message) {
+  send(kCoprocessorCrash, kCrashText, bytes_of(message));
+}
 
 }  // namespace host

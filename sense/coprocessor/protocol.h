@@ -48,3 +48,8 @@ enum ControlMessage : u8 {
   kControlAnswer = 0,  // to us: done; from us: the processor is to be switched off
   kVersionText = 1,    // from us: the request for it
 };
+
+enum CrashMessage : u8 {
+  kCrashText = 0,     // from the second coprocessor: the message of its own crash
+  kCrashRequest = 1,  // to the second coprocessor: crash; the payload byte selects how
+};

@@ -9,14 +9,14 @@ namespace {
 bool is_registered;
 
 [[noreturn]] void crashlog_ep_cb(const void* payload, u32 length, u32 opcode, u32) {
-  if (opcode) KSQ_abort("%s: unsupported opcode[%d]", "crashlog_ep_cb", opcode);
+  if (opcode != kCrashText) KSQ_abort("%s: unsupported opcode[%d]", "crashlog_ep_cb", opcode);
   KSQ_abort("%.*s", static_cast<int>(length), static_cast<const char*>(payload));
 }
 
 void cvl_crashlog_ep_state(u32 state) { is_registered = state; }
 
 bool crash(u8 kind) {
-  return is_registered && iop_smd_write_vec(kCoprocessorCrash, &kind, sizeof kind, 0) == 0;
+  return is_registered && iop_smd_write_vec(kCoprocessorCrash, &kind, sizeof kind, kCrashRequest) == 0;
 }
 
 bool wqn_crashlog_init() {
