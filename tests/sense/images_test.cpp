@@ -122,6 +122,7 @@ TEST(SensingImages, AreWhatTheirModelsNeed) {
     machine.session.run_for(200 * soc::kMillisecond);
     EXPECT_EQ(announced(machine.host), image.devices);
     EXPECT_EQ(statistics(machine.host), image.statistics);
+    EXPECT_EQ(machine.host.get(kComm, 0x67).data.size(), 100u) << "the size is the same in all images";
     std::vector<Thread> wanted = image.threads, found = threads(machine.session);
     wanted.insert(wanted.end(), kEverywhere.begin(), kEverywhere.end());
     std::ranges::sort(wanted);

@@ -43,12 +43,15 @@ std::span<const Region> regions_of(u8 interface) {
   return std::span(comm_stats_lists[interface].regions).first(comm_stats_lists[interface].count);
 }
 
-// The block has the first ones, and those of another coprocessor.
+// The block consists of the first regions and the counters of the coprocessor link. Images without that link report zeros
+// for its counters, since hosts expect the same size from every image.
 template <typename Action>
 void for_block(Action action) {
+  constexpr Region kNoLink{nullptr, 20};
   const auto regions = regions_of(kComm);
   for (const Region& region : regions.first(kWatchdogExpiries)) action(region);
-  action(regions[place_of(kCoprocessorCounters)]);
+  const Region& link = regions[place_of(kCoprocessorCounters)];
+  action(link.bytes ? link : kNoLink);
 }
 }  // namespace
 
