@@ -74,6 +74,7 @@ TEST_F(SecondCoprocessorTest, MayLackTheDevice) {
   EXPECT_FALSE(host.devices.contains(kMerva));
   EXPECT_EQ(host.set(kComm, 0xA0, {kMerva, 0, 0, 0, 0}).status, IoStatus::ok);
   EXPECT_EQ(host.get(kComm, 0xA0).status, IoStatus::ok) << "nobody is asked who is not there";
+  EXPECT_EQ(host.trigger(kMerva), IoStatus::ok) << "starting an interface without a device succeeds";
 }
 
 TEST_F(SecondCoprocessorTest, HasToStart) {

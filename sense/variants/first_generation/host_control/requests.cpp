@@ -1,6 +1,7 @@
 #include "sense/platform/host_control.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/host_transfer.h"
+#include "sense/platform/service_device/relayed_operations.h"
 #include "sense/platform/votes.h"
 
 namespace {
@@ -9,9 +10,16 @@ struct LinkStatus {
 };
 LinkStatus link_status() { return {comm_wake_mode, is_dram_awake(), {}}; }
 
+// Starting an interface that has no device succeeds in the first generation. The second one refuses it.
+IoStatus trigger(const u8& interface) {
+  const bool has_no_device = comm_iface_known(interface) && !comm_iface_device(interface);
+  return has_no_device ? IoStatus::ok : trigger_device(interface);
+}
+
 constexpr HidRequest kRows[] = {
     {0x69, alone(reads<link_status>()), clears<[] {}>()},
     {0x95, {}, writes<transfer_from_host>()},
+    {0xB4, {}, writes<trigger>()},
     {0xC1, reads(comm_wake_mode), writes(comm_wake_mode, 2), nullptr, kMisfitKeepsLength},
 };
 }  // namespace
