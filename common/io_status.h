@@ -13,9 +13,11 @@ enum class [[nodiscard]] IoStatus : u32{
     bad_argument = 0xE000'02C2,
     locked = 0xE000'02C4,
     exclusive = 0xE000'02C5,
+    wrong_magic = 0xE000'02C6,
     unsupported = 0xE000'02C7,
     no_mapping = 0xE000'02C9,
-    incomplete = no_mapping,  // of a transfer
+    incomplete = no_mapping,    // of a transfer
+    inconsistent = no_mapping,  // of a packet's header
     io_error = 0xE000'02CA,
     not_writable = 0xE000'02CF,
     misaligned = 0xE000'02D0,

@@ -340,7 +340,7 @@ void RangingRadio::synchronise() {
 void RangingRadio::say(RadioPacketType type, Message message, u16 answers, u8 endpoint) {
   if (is_silent) return;
   KessaOSPacket packet(endpoint, type, sent_++, message, answers);
-  if (damages && damages--) ++packet.check;
+  if (damages && damages--) damage(packet);
   to_send_.push_back(packet);
   if (!next_frame_.is_set()) next_frame_.set(kFrameGap);
 }

@@ -26,7 +26,8 @@ class RangingRadio {
   bool is_silent = false;  // hears everything and says nothing
   u8 successes = 3;        // in each block of a session with a key
   u32 damages = 0;         // so many of the next packets are damaged on their way
-  u16 refuses_with = 0;    // status of its answers to commands that start sessions
+  std::function<void(KessaOSPacket&)> damage = [](KessaOSPacket& packet) { ++packet.check; };
+  u16 refuses_with = 0;  // status of its answers to commands that start sessions
 
   // What happens to its answer to a command. One that it refuses has no effect.
   enum class Illness { none, late, lost, damaged, refused, doubled };

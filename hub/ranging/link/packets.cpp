@@ -13,6 +13,19 @@ enum Endpoint : u8 { kSupervisor = 0, kLog = 1, kTimeSync = 3, kWaking = 5 };
 constexpr u32 kMostErrors = 7;  // in one go
 
 bool is_single(u8 route) { return route == kToHost || route == kToHub; }
+
+// The status that the log shows for a packet that fails a check. ok: the packet itself is valid.
+IoStatus status_of(RadioPacketError error) {
+  switch (error) {
+    case RadioPacketError::magic: return IoStatus::wrong_magic;
+    case RadioPacketError::too_long: return IoStatus::no_space;
+    case RadioPacketError::response_flag: return IoStatus::inconsistent;
+    case RadioPacketError::checksum: return IoStatus::io_error;
+    case RadioPacketError::type: return IoStatus::unsupported;
+    case RadioPacketError::too_short: return IoStatus::underrun;
+    default: return IoStatus::ok;
+  }
+}
 }  // namespace
 
 IoStatus RhuneService::queueCommand(Bytes data, bool has_route) {
@@ -145,7 +158,7 @@ void RhuneService::deliver(const KessaOSPacket& packet, u8 route) {
 
 void RhuneService::reject(RadioPacketError error, const RadioFrame& frame, u64 time) {
   constexpr u8 kNoEndpoint = 6;
-  ignore(HMX_failure(IoStatus::io_error));
+  if (const IoStatus status = status_of(error); status != IoStatus::ok) ignore(HMX_failure(status));
   ++counters_.errors[static_cast<u32>(error)];
   publishErrorRecord(error, 0, frame);
   publishMonitorRecord(kNoEndpoint, false, time, bytes_of(frame.packet));

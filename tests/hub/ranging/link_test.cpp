@@ -114,6 +114,34 @@ TEST_F(RangingLink, DamagedPacketsAreReportedAndTheNextOnesAreRead) {
   EXPECT_EQ(count(kRadioError), 4u) << "the gap";
 }
 
+TEST_F(RangingLink, LogsWhichCheckOfAPacketFailed) {
+  using Packet = KessaOSPacket;
+  struct Case {
+    void (*damage)(Packet& packet);
+    const char* status;
+    bool has_valid_checksum = true;
+  };
+  run(31'000);  // the log is quiet after the start
+  start_radio();
+  for (const Case& c : {Case{[](Packet& packet) { packet.magic = 0; }, "e00002c6"},
+                        {[](Packet& packet) { packet.length = 129; }, "e00002db", false},
+                        {[](Packet&) {}, "e00002ca", false},
+                        {[](Packet& packet) { packet.length = 15; }, "e00002e7"},
+                        {[](Packet& packet) { packet.type = RadioPacketType::command; }, "e00002c7"},
+                        {[](Packet& packet) { packet.is_response ^= 1; }, "e00002c9"}}) {
+    radio.damages = 1;
+    radio.damage = [&](Packet& packet) {
+      c.damage(packet);
+      packet.check = c.has_valid_checksum ? packet.checksum() : static_cast<u16>(packet.check + 1);
+    };
+    radio.write_log("text");
+    run(20);
+    machine.log.fetch();
+    run(1);
+    EXPECT_TRUE(machine.log.has_line(std::string("AssertMacros:   error: ") + c.status)) << c.status;
+  }
+}
+
 // They come at once when the hub's run loop was busy with something else.
 TEST_F(RangingLink, AfterSevenDamagedPacketsAtOnceTheHubOnlyWaitsForTheRadioToRestart) {
   const auto keep_busy = [this](u32 period, u32 duration) {  // microseconds
