@@ -1,11 +1,15 @@
 #include "sense/variants/first_generation/orvane/errors.h"
 
 void OrvaneErrors::count(OrvaneError error) {
+  ++log[error];
+  count_in_statistics(error);
+}
+
+void OrvaneErrors::count_in_statistics(OrvaneError error) {
   constexpr u8 kNone = 0xFF;
   // The place of each error in the statistics.
   constexpr u8 kTwins[kOrvaneErrors] = {0,  1, 19, 7,  23, 24,    8,  14, 10, 25, kNone, 27, 28, 29, 16, 13,
                                         20, 3, 18, 17, 22, kNone, 15, 11, 30, 32, 31,    4,  5,  6,  43};
-  ++log[error];
   if (kTwins[error] != kNone) ++statistics[kTwins[error]];
 }
 

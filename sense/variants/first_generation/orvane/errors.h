@@ -44,5 +44,6 @@ struct OrvaneErrors {
   Saturating log[kOrvaneErrors], statistics[44];
 
   void count(OrvaneError error);  // in both
+  void count_in_statistics(OrvaneError error);
   void note_queue_level(u32 most_queued);
 };

@@ -52,8 +52,11 @@ CommStatus OrvaneFrontEnd::apply() {
 }
 
 void OrvaneFrontEnd::count(Trouble trouble) {
-  if (trouble == Trouble::restart) errors.count(kResets);
-  if (trouble == Trouble::silence) errors.count(kSilences);
+  switch (trouble) {
+    case Trouble::restart: return errors.count(kResets);
+    case Trouble::silence: return errors.count(kSilences);
+    case Trouble::overflow: return errors.count_in_statistics(kQueueOverflows);  // the log has it already
+  }
 }
 
 CommStatus OrvaneFrontEnd::checked(bool is_answered) {

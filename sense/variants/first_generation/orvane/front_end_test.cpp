@@ -85,6 +85,16 @@ TEST_F(OrvaneTest, ForgetsWithTheOtherErrorsHowManyFramesHaveWaited) {
   EXPECT_EQ(count(kMostQueued), 1u);
 }
 
+TEST_F(OrvaneTest, CountsAFullFrameQueueInTheLogAndInTheStatistics) {
+  constexpr u32 kOverflowStatistic = 24;
+  measure();
+  pause = 200'000;  // more than 21 frames arrive meanwhile
+  board.run_for(soc::kSecond / 2);
+  EXPECT_EQ(front_end.state(), OrvaneFrontEnd::kRunning);
+  EXPECT_EQ(count(kQueueOverflows), 1u);
+  EXPECT_EQ(front_end.errors.statistics[kOverflowStatistic], 1u);
+}
+
 // At any time within a frame. What was measured before the chip had its settings again reaches nobody.
 TEST_F(OrvaneTest, GoesOnWhenTheChipHasLostItsPower) {
   measure();
