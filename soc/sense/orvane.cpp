@@ -39,7 +39,7 @@ u64 counts(double share, double gain) {
 }  // namespace
 
 FrontEndChip::Registers OrvanePrimary::first_registers() {
-  return {{kRevision, 2},
+  return {{kRevision, revision},
           {kTemperature, kRoomTemperature},
           {kMonitor, kHealthy},
           {kSecondMonitor, kHealthy},

@@ -9,6 +9,8 @@ class OrvanePrimary : public FrontEndChip {
  public:
   using FrontEndChip::FrontEndChip;
 
+  u16 revision = 2;
+
  private:
   Registers first_registers() override;
   void write(u16& stored, u32 place, u16 value) override;

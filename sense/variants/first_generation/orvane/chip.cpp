@@ -18,7 +18,7 @@ void OrvaneChip::restart() {
 
 bool OrvaneChip::is_first_revision() {
   constexpr u32 kRevision = 0xE9;
-  if (!revision_ && !read(kRevision, {&revision_, 1})) revision_ = 0;
+  if (u16 revision; !revision_ && read(kRevision, {&revision, 1})) revision_ = revision;
   return revision_ == 1;
 }
 

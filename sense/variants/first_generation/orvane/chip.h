@@ -1,6 +1,8 @@
 // Commands to the chip of the primary optical front end. False: it has not understood, and is of no use until it has
 // started again.
 #pragma once
+#include <optional>
+
 #include "kernel/devices/peripherals/dev_pins.h"
 #include "sense/front_ends/chip_link.h"
 #include "sense/variants/first_generation/orvane/errors.h"
@@ -36,5 +38,5 @@ class OrvaneChip {
   ChipLink link_;
   PinController& pins_;
   OrvaneErrors& errors_;
-  u16 revision_ = 0;
+  std::optional<u16> revision_;  // empty until it has been read
 };

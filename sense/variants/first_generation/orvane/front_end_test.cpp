@@ -138,4 +138,17 @@ TEST_F(OrvaneTest, StartsAgainAfterAWrongAnswerAndAWrongStatus) {
   EXPECT_EQ(front_end.state(), OrvaneFrontEnd::kRunning);
   EXPECT_EQ(count(kUnexpectedRestarts), 1u);
 }
+
+TEST(OrvaneOfRevision0, ComesUp) {
+  FrontEndBoard<soc::OrvanePrimary> board{4};
+  board.chip.revision = 0;
+  OrvaneFrontEnd front_end{board.sequencer, board.pins};
+  ASSERT_TRUE(front_end.start(0));
+  board.serve(front_end);
+  front_end.switch_on();
+  board.run_for(100 * soc::kMillisecond);
+  EXPECT_EQ(front_end.state(), OrvaneFrontEnd::kIdle);
+  EXPECT_EQ(front_end.errors.log[kFailedBringUps], 0u);
+  board.end(front_end);
+}
 }  // namespace
