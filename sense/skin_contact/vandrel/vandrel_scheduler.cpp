@@ -127,6 +127,7 @@ u32 vandrel_scheduler_process(const AlgorithmInput& input) {
 
 u32 vandrel_scheduler_start() {
   scheduler = {};
+  vandrel_settings.auto_start_reference = 0;
   return 0;
 }
 

@@ -85,6 +85,17 @@ TEST_F(Episodes, KeepTheirDistanceUnlessTheHostWantsOne) {
   EXPECT_EQ(vandrel_settings.auto_start.on, 0);
 }
 
+TEST_F(Episodes, CountTheRequestedDelayFromEachStart) {
+  vandrel_settings.auto_start = {1, 10};
+  wear(9);
+  vandrel_scheduler.stop();
+  vandrel_scheduler.start();
+  wear(9);
+  EXPECT_EQ(running, 18);
+  wear(2);
+  EXPECT_EQ(running, 16);
+}
+
 TEST(VandrelCycle, SmoothsAndDelaysItsRows) {
   VandrelCycle cycle;
   cycle.begin(true);
