@@ -117,7 +117,8 @@ u32 vandrel_scheduler_process(const AlgorithmInput& input) {
   const u64 time = input.head.time;
   start_by_itself(time);
   bool has_judgement = false;
-  for (u32 i = 1; i < input.motion.size(); ++i)
+  const bool is_measuring = input.context.running >> kMeasurement & 1;  // it reports the motion by itself
+  for (u32 i = 1; !is_measuring && i < input.motion.size(); ++i)
     has_judgement |= scheduler.rest.vandrel_motion_stats(input.motion[i], vandrel_settings.limits);
   if (has_judgement && vandrel_settings.reports_motion) vandrel_report_motion(scheduler.rest);
   if (scheduler.next == scheduler.now) step(time, has_judgement);

@@ -14,6 +14,7 @@ constexpr u64 kSecond = 24'000'000, kHour = 3600 * kSecond;
 u8 running;
 bool is_complete;
 std::vector<u8> sent;
+u32 motion_reports;
 
 struct Episodes : ::testing::Test {
   Episodes() {
@@ -29,6 +30,7 @@ struct Episodes : ::testing::Test {
     const std::vector<OpticalSample> samples(1);
     FrameContext context;
     for (u32 i = 0; i < 10 * seconds; ++i) {
+      context.running = 1u << running;
       head.time += kSecond / 10;
       if (shakes)
         for (u32 k = 0; k < motion.size(); ++k) motion[k].x = k % 2 ? 65'536 : 0;
@@ -42,7 +44,7 @@ struct Episodes : ::testing::Test {
 
 VandrelSettings vandrel_settings;
 bool vandrel_window_is_complete() { return is_complete; }
-void vandrel_report_motion(const WristRest&) {}
+void vandrel_report_motion(const WristRest&) { ++motion_reports; }
 bool vandrel_episode_send(const void* report, u32) {
   sent.push_back(*static_cast<const u8*>(report));
   return true;
@@ -94,6 +96,17 @@ TEST_F(Episodes, CountTheRequestedDelayFromEachStart) {
   EXPECT_EQ(running, 18);
   wear(2);
   EXPECT_EQ(running, 16);
+}
+
+// During an episode, the measurement sends them.
+TEST_F(Episodes, SendNoMotionReportsOfTheScheduler) {
+  vandrel_settings.reports_motion = 1;
+  vandrel_settings.auto_start = {1, 0};
+  wear(1);
+  ASSERT_EQ(running, 16);
+  motion_reports = 0;
+  wear(60);
+  EXPECT_EQ(motion_reports, 0u);
 }
 
 TEST(VandrelCycle, SmoothsAndDelaysItsRows) {
