@@ -8,7 +8,6 @@ bool StillnessTrigger::step(u32 motion, u32 rate, bool is_active, const PimboSti
   constexpr u16 kRateChanged = 1;
   record_ = {.motion = motion, .source = rate_ && rate != rate_ ? kRateChanged : u16{0}};
   const bool begins = judge(motion, rate, is_active, settings);
-  if (!record_.is_judged) record_.frames = hold_off_ ? static_cast<u16>(hold_off_) : frames_;
   record_.still_windows = still_windows_;
   record_.begins = begins;
   return begins;
@@ -23,13 +22,13 @@ bool StillnessTrigger::judge(u32 motion, u32 rate, bool is_active, const PimboSt
   }
   rate_ = rate;
   if (!is_active && hold_off_) {
-    --hold_off_;
+    record_.frames = static_cast<u16>(--hold_off_);
     return false;
   }
-  if (2 * ++frames_ < 5 * rate) return false;
+  record_.frames = ++frames_;
+  if (2 * frames_ < 5 * rate) return false;
 
   record_.is_judged = true;
-  record_.frames = frames_;
   const bool is_still = motion < settings.threshold;
   const u64 window = 5 * u64{rate} / 2;
   frames_ = 0;

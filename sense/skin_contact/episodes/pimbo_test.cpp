@@ -23,6 +23,15 @@ TEST(StillnessTrigger, JudgesTheMotionAtTheEndOfAWindow) {
   EXPECT_TRUE(trigger.step(100, 8, false, settings));
 }
 
+// Motion during an episode delays the next one, and the record still counts the frames of the window.
+TEST(StillnessTrigger, RecordsTheFramesOfAWindowAfterMotionInAnEpisode) {
+  StillnessTrigger trigger;
+  for (u32 frame = 1; frame <= 20; ++frame) trigger.step(2000, 8, true, {});
+  ASSERT_TRUE(trigger.record().is_judged);
+  trigger.step(2000, 8, true, {});
+  EXPECT_EQ(trigger.record().frames, 1u);
+}
+
 TEST(StillnessTrigger, RestsForAsLongAtAnotherRate) {
   constexpr u32 kFast = 64, kSlow = 8, kWindow = 160, kRest = 4 * kWindow;
   StillnessTrigger trigger;
