@@ -6,6 +6,8 @@
 
 void ContactDetector::arm() {
   is_armed_ = true;
+  checks_modulated_ = settings_.checks_modulated;
+  uses_second_ = settings_.uses_second;
   end(kUndecided, kNoReason);
   state_ = kIdle;
   phase_ = 0;
@@ -89,7 +91,7 @@ void ContactDetector::settle(const ContactFrame& frame) {
   saw_settling_ = false;
   frames_before_settling_ = frames_settling_ = 0;
   phase_ = kGainChanged | kRestarts;
-  if (settings_.checks_modulated && after_settling_ == kChecks) {
+  if (checks_modulated_ && after_settling_ == kChecks) {
     wants_modulation_ = true;
     state_ = kWaits;
     after_wait_ = kChecks;
@@ -169,7 +171,7 @@ void ContactDetector::watch(const ContactFrame& frame) {
   if (found == Check::failed) return stop();
   if (found == Check::next) state_ = kWatchesLong;
   if (found == Check::again && !keeps_undecided) return fr_druv_rearm(state, frame);
-  if (found == Check::undecided && state == kWatches && settings_.checks_modulated && frame.is_modulated &&
+  if (found == Check::undecided && state == kWatches && checks_modulated_ && frame.is_modulated &&
       watched_ >= kFramesWithModulation) {
     wants_modulation_ = false;
     state_ = kWaits;
@@ -241,7 +243,7 @@ Check ContactDetector::evaluate_watched(const ContactFrame& frame) {
 
 // While there is too much light for the first photodiode, the second one may still tell that there is skin.
 void ContactDetector::fr_druv_check_b(const ContactFrame& frame, Check level) {
-  if (!settings_.uses_second || frame.second_quality != ContactFrame::kMeasured) {
+  if (!uses_second_ || frame.second_quality != ContactFrame::kMeasured) {
     second_reason_ = kNotMeasured;
     return;
   }

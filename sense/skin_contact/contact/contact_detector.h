@@ -68,6 +68,7 @@ class ContactDetector {
   u8 reason() const { return reason_; }
   State last_state() const { return last_state_; }  // before it ended
   State state() const { return state_; }
+  bool uses_second() const { return uses_second_; }  // measures the second photodiode, too
   const ContactFilter& filter() const { return filter_; }
 
   void write_snapshot(Writer& to, bool with_blanks) const;  // all that it has decided by
@@ -101,6 +102,7 @@ class ContactDetector {
   const ContactFrontEnd front_end_;
   State state_ = kIdle, last_state_ = kIdle, after_wait_ = kSettles, after_settling_ = kChecks;
   u8 phase_ = 0;
+  bool checks_modulated_ = false, uses_second_ = false;  // the host's options when the detection began
   bool is_armed_ = false, wants_modulation_ = false, saw_settling_ = false, rechecks_ = false;
   u8 retries_ = 0, frames_before_settling_ = 0, frames_settling_ = 0;
   u16 cycle_ = 0, watched_ = 0;

@@ -9,9 +9,14 @@
 
 namespace {
 u32 tunings;
+bool is_modulated;
 
 struct Contact : ::testing::Test {
-  Contact() : detector(settings, {.tune = [] { ++tunings; }, .modulate = [](bool) {}}) { tunings = 0; }
+  Contact()
+      : detector(settings, {.tune = [] { ++tunings; }, .modulate = [](bool on) { is_modulated = on; }}) {
+    tunings = 0;
+    is_modulated = false;
+  }
 
   // The results other than "undecided", and how many frames it took to the last one.
   std::vector<u8> watch(u32 frames) {
@@ -22,6 +27,7 @@ struct Contact : ::testing::Test {
       frame.light.lit = daylight + static_cast<s32>(light * (1 + pulse * wave));
       frame.second = {.lit = second_daylight + frame.light.lit - daylight, .dark = second_daylight};
       frame.gain_settles = i < 2;
+      frame.is_modulated = is_modulated;
       detector.step(frame);
       if (detector.result() == ContactDetector::kUndecided) continue;
       results.push_back(detector.result());
@@ -112,6 +118,17 @@ TEST_F(Contact, GoesOnInDaylightWhileTheSecondPhotodiodeSeesSkin) {
   second_daylight = daylight;
   EXPECT_EQ(watch(20), Results{ContactDetector::kOff});
   EXPECT_EQ(detector.reason(), kSaturated);
+}
+
+// A setting that the host changes meanwhile applies from the next detection on.
+TEST_F(Contact, ReturnsFromModulatedToPlainLight) {
+  settings.checks_modulated = 1;
+  detector.arm();
+  watch(100);
+  EXPECT_TRUE(is_modulated);
+  settings.checks_modulated = 0;
+  watch(200);
+  EXPECT_FALSE(is_modulated);
 }
 
 TEST_F(Contact, SettlesOnceMoreBeforeItGivesUpAStrangeLevel) {

@@ -166,7 +166,7 @@ void fr_druv_frame_flags(u16 status) {
 
 u32 fr_druv_process(const AlgorithmInput& input) {
   fr_druv_frame_flags(input.status());
-  const ContactFrame frame = contact_measure(input);
+  const ContactFrame frame = contact_measure(input, detector.uses_second());
   if (frame.quality == ContactFrame::kNothing)
     detector.end(ContactDetector::kUndecided, kNoReason);
   else

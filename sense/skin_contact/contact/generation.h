@@ -17,7 +17,7 @@ struct ContactGeneration {
 };
 extern const ContactGeneration kContactGeneration;
 
-ContactFrame contact_measure(const AlgorithmInput& input);
+ContactFrame contact_measure(const AlgorithmInput& input, bool uses_second);
 void contact_switch_gain_control(bool on);
 void contact_modulate(bool on);  // measure with modulated light
 

@@ -107,13 +107,12 @@ constinit const ContactGeneration kContactGeneration{.requests = 0x20'0000'4001,
                                                      .has_blanks = true,
                                                      .summary_interval = 900'000'000};
 
-ContactFrame contact_measure(const AlgorithmInput& input) {
+ContactFrame contact_measure(const AlgorithmInput& input, bool uses_second) {
   if (input.status() & kFrameBeginsFerrane) choose_photodiodes();
   const auto [first, second] = photodiodes;
   Measured a = measure(input, first, kFirstFailures);
   if (input.status() & kFrameRestarted) a.quality = ContactFrame::kConfigured;
-  const Measured b =
-      ferrane_settings.contact.uses_second ? measure(input, second, kSecondFailures) : Measured();
+  const Measured b = uses_second ? measure(input, second, kSecondFailures) : Measured();
   return {.quality = a.quality,
           .light = a.light,
           .drive = a.drive,

@@ -22,7 +22,8 @@ ContactFrame measure(const OpticalSample& sample) {
                           .codes = {&kSkinSample, 1},
                           .motion = {},
                           .requests = 0,
-                          .context = context});
+                          .context = context},
+                         false);
 }
 
 TEST(SkinMeasuring, TakesTheHeightOfModulatedLight) {

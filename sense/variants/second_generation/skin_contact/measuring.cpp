@@ -100,10 +100,9 @@ constinit const ContactGeneration kContactGeneration{
     .summary_interval = 37'500'000,
     .settings = {.cycle_frames = 1, .first_photodiode = 1, .checks_modulated = 1, .uses_second = 1}};
 
-ContactFrame contact_measure(const AlgorithmInput& input) {
+ContactFrame contact_measure(const AlgorithmInput& input, bool uses_second) {
   const OpticalSample* const first = find(input, kFirstHalf, false);
-  const OpticalSample* const second =
-      ferrane_settings.contact.uses_second ? find(input, kOtherHalves, false) : nullptr;
+  const OpticalSample* const second = uses_second ? find(input, kOtherHalves, false) : nullptr;
   ContactFrame frame{.quality = quality_of(first),
                      .gain_settles = !optical_mode_fault_free(input.context.gain_state, kAgcContactClient),
                      .second_quality = quality_of(second)};
