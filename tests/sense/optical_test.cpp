@@ -366,6 +366,15 @@ TEST_F(FirstOpticalTest, ReportsWhatEachPhotodiodeSeesOfThePulse) {
   EXPECT_GE(count, 8u) << "four photodiodes, at least twice";
 }
 
+TEST_F(FirstOpticalTest, ReportsWhetherTheFrontEndMeasures) {
+  constexpr u8 kStatus = 0xA0, kMeasures = 1, kRests = 6;
+  for (const auto& [mode, state] : {std::pair{kBeats, kMeasures}, {u8{0}, kRests}}) {
+    choose(mode);
+    run_for(500 * soc::kMillisecond);
+    EXPECT_EQ(host.get(kOptical, kStatus).data.back(), state) << int{mode};
+  }
+}
+
 // So the host can send it back to an algorithm that needs it.
 TEST_F(FirstOpticalTest, TellsWithEachFrameHowTheWristHasMovedSinceTheLastOne) {
   constexpr u32 kFramesASecond = 8, kMotionsASecond = 32;

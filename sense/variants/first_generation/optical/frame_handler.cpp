@@ -61,6 +61,7 @@ void optical_event_send(u64 time, u8 on) {
 // The front end measures what was asked for last: whoever waits for it starts.
 void take_configuration_over(u32* flags) {
   hw_arbiter_take_over();
+  if (front_end_state() == FrontEndState::idle) optical_status.state = OpticalStatus::kRests;
   expect_optical_frames(hw_arbiter_in_force.pattern);
   if (optical_mode_switch_waits()) optical_mode_switch_end(flags);
   if (optical_switch.waits) optical_alg_switch(flags);
@@ -69,9 +70,7 @@ void take_configuration_over(u32* flags) {
 
 void note_use(const OpticalFrame& frame) {
   const u64 requests = frame.keys.requests;
-  optical_status = {
-      frame.sample_section.time, requests,
-      front_end_state() == FrontEndState::idle ? OpticalStatus::kRests : OpticalStatus::kMeasures};
+  optical_status = {frame.sample_section.time, requests, OpticalStatus::kMeasures};
   optical_note_use(
       frame.context.running, frame.context.enabled,
       {hw_arbiter_rate(kHeartRateGroup, requests, false), hw_arbiter_rate(kFerraneGroup, requests, false)},
