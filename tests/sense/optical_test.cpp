@@ -375,6 +375,15 @@ TEST_F(FirstOpticalTest, ReportsWhetherTheFrontEndMeasures) {
   }
 }
 
+TEST_F(FirstOpticalTest, AnswersWithTheIdleLightSettingInForce) {
+  constexpr u8 kOffWhileIdle = 0x07;
+  EXPECT_EQ(host.set(kOptical, kOffWhileIdle, {1}).status, IoStatus::ok);
+  EXPECT_EQ(host.get(kOptical, kOffWhileIdle).data.at(0), 0) << "it changes with the next frame";
+  choose(kBeats);
+  run_for(100 * soc::kMillisecond);
+  EXPECT_EQ(host.get(kOptical, kOffWhileIdle).data.at(0), 1);
+}
+
 // So the host can send it back to an algorithm that needs it.
 TEST_F(FirstOpticalTest, TellsWithEachFrameHowTheWristHasMovedSinceTheLastOne) {
   constexpr u32 kFramesASecond = 8, kMotionsASecond = 32;

@@ -181,7 +181,7 @@ constexpr HidRequest kRows[] = {
     {0x05, reads(optical_settings.frame_reports), writes(optical_settings.frame_reports, kEverything)},
     {0x06, reads(optical_settings.algorithm_reports),
      writes(optical_settings.algorithm_reports, kEverything)},
-    {0x07, reads<idle_lights>(), writes(optical_acquisition.off_while_idle, 1)},
+    {0x07, reads<idle_lights>(), writes(optical_acquisition.wants_off_while_idle, 1)},
     {0x09, reads(optical_settings.wakes_for_frames),
      writes(optical_settings.wakes_for_frames, 1, IoStatus::bad_argument)},
     {0x20, reads(optical_settings.report_tag), writes(optical_settings.report_tag)},

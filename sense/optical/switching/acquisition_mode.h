@@ -11,7 +11,8 @@ struct OpticalAcquisition {
   u8 requested = kNoAcquisitionMode;  // by the algorithms
   u8 forced = kNoAcquisitionMode;     // by the host
   u8 usual;                           // as the host has it, from the next frame on
-  bool off_while_idle;
+  bool off_while_idle;                // the value in force
+  bool wants_off_while_idle;          // the host's setting
 };
 extern OpticalAcquisition optical_acquisition;
 

@@ -13,9 +13,9 @@ void optical_switches_begin(u32* flags) {
 
 void optical_adopt_settings() {
   static u8 usual = 0xFF;
-  static bool off_while_idle;
-  const OpticalAcquisition& wanted = optical_acquisition;
+  OpticalAcquisition& wanted = optical_acquisition;
   const bool is_forced = wanted.forced != kNoAcquisitionMode;  // then the usual mode has to wait
   if (!is_forced && std::exchange(usual, wanted.usual) != wanted.usual) optical_mode_apply();
-  if (std::exchange(off_while_idle, wanted.off_while_idle) != wanted.off_while_idle) optical_sensing_enable();
+  if (std::exchange(wanted.off_while_idle, wanted.wants_off_while_idle) != wanted.wants_off_while_idle)
+    optical_sensing_enable();
 }
