@@ -384,6 +384,21 @@ TEST_F(FirstOpticalTest, AnswersWithTheIdleLightSettingInForce) {
   EXPECT_EQ(host.get(kOptical, kOffWhileIdle).data.at(0), 1);
 }
 
+// With this setting, each frame has a record, even if no heart rate is known.
+TEST_F(FirstOpticalTest, SendsPimboRecordsWithoutAHeartRate) {
+  constexpr u8 kPimboMode = 0xC0, kAtHighRates = 4, kPimboEvents = 0xC7, kAlways = 3, kShortRecord = 0x91;
+  constexpr u32 kHeartRateRecord = 0x3E;
+  EXPECT_EQ(host.set(kOptical, kPimboMode, {kAtHighRates}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kOptical, kPimboEvents, {0, 0, kAlways}).status, IoStatus::ok);
+  choose(kBandPass);
+  run_for(soc::kSecond);
+  const auto is_record = [](const host::SensingReport& report) {
+    return report.interface == kTelurix && report.bytes[0] == kShortRecord &&
+           host::value_at<u32>(report.bytes, 1) == kHeartRateRecord;
+  };
+  EXPECT_GT(std::ranges::count_if(host.reports, is_record), 100);
+}
+
 // So the host can send it back to an algorithm that needs it.
 TEST_F(FirstOpticalTest, TellsWithEachFrameHowTheWristHasMovedSinceTheLastOne) {
   constexpr u32 kFramesASecond = 8, kMotionsASecond = 32;

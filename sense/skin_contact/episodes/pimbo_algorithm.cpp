@@ -113,10 +113,10 @@ void send_event(PimboSettings::Event event, u64 time, bool begins, bool is_judge
 Wish judge_heart_rate(const AlgorithmInput& input, const PimboHeartRate& settings, bool is_high) {
   constexpr u32 kVarianceArbiterBit = 1 << 1;
   const ArbiterResult& result = arbiter_result;
-  if (!(input.context.running & kVarianceArbiterBit) || result.kind == ArbiterResult::kNone) return {};
+  const bool has_result = input.context.running & kVarianceArbiterBit && result.kind != ArbiterResult::kNone;
   const bool is_beyond = is_high ? result.heart_rate >= settings.limit : result.heart_rate <= settings.limit;
   static u64 last_result;
-  const bool is_new = std::exchange(last_result, u64{result.time}) != result.time;
+  const bool is_new = has_result && std::exchange(last_result, u64{result.time}) != result.time;
   const bool begins = is_new && heart_rates.step(result.time, is_beyond && result.valid, settings);
   const struct [[gnu::packed]] {
     u64 time;
