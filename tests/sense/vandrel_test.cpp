@@ -159,6 +159,14 @@ TEST_F(Vandrel, MeasuresOnAfterAGlimpseOfTheSun) {
   EXPECT_TRUE(reports[kEnds].empty());
 }
 
+// Even an unknown mode is answered with "not permitted".
+TEST_F(Vandrel, PermitsNoModeWhileTheHostDrivesTheChip) {
+  constexpr u8 kDirect = 0x30;
+  EXPECT_EQ(host.set(kOptical, kDirect, {1}).status, IoStatus::ok);
+  set(kMode, {3}, IoStatus::not_permitted);
+  EXPECT_EQ(host.set(kFerrane, kMode, {2}).status, IoStatus::not_permitted);
+}
+
 TEST_F(Vandrel, KeepsTheHistoryOfEpisodes) {
   const Bytes first{0, 1, 0, 0, 0, 0, 0, 0, 0}, second{1, 2, 0, 0, 0, 0, 0, 0, 0};
   set(0x93, first);

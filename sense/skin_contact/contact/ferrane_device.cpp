@@ -25,10 +25,7 @@ constexpr HidProperty kProperties[] = {
 
 u8 mode() { return static_cast<u8>(optical_clients[kFerraneClient].current); }
 IoStatus while_it_rests() { return mode() ? IoStatus::error : IoStatus::ok; }
-IoStatus set_mode(const u8& wanted) {
-  if (wanted > 1) return IoStatus::bad_argument;
-  return comm_status_to_hid_status(ferrane_mode_request(wanted));
-}
+IoStatus set_mode(const u8& wanted) { return comm_status_to_hid_status(ferrane_mode_request(wanted)); }
 
 constexpr HidByte kReportModes[] = {{&contact.snapshot_mode, 2}, {&contact.light_debug_mode, 2}};
 

@@ -21,7 +21,6 @@ constexpr HidProperty kProperties[] = {
 };
 
 IoStatus set_mode(const u8& wanted) {
-  if (wanted > kVandrelEpisodes) return IoStatus::bad_argument;
   return comm_status_to_hid_status(optical_client_request(kVandrelClient, wanted));
 }
 
