@@ -19,6 +19,12 @@ struct KelsundTest : testing::Test, KelsundWatch {
 };
 constexpr std::size_t kFlags = 31 + 4, kDetail = 31 + 8, kEntrySize = 28;
 
+TEST_F(KelsundTest, AnswersRefusedGetsWithDataBytes) {
+  using Answer = host::SensingHost::Answer;
+  EXPECT_EQ(host.get(kKelsund, 0x01), (Answer{IoStatus::unsupported, {0, 0}}));
+  EXPECT_EQ(host.get(kKelsund, 0x04), (Answer{IoStatus::unsupported, {0}}));
+}
+
 TEST_F(KelsundTest, StreamsUntilItIsStopped) {
   EXPECT_EQ(host.devices[kKelsund].properties.size(), 2u);
   EXPECT_EQ(set_mode(1), IoStatus::unsupported);

@@ -63,10 +63,14 @@ u8 mode() { return static_cast<u8>(kelsund_mode.current); }
 IoStatus refuse_pair(std::span<const u8> data) {
   return data.size() == 2 && (data[0] || data[1]) ? IoStatus::unsupported : IoStatus::bad_argument;
 }
-IoStatus refuse_get(Writer&) { return IoStatus::unsupported; }
 template <u32 size>
 std::array<u8, size> zeros() {
   return {};
+}
+template <u32 size>
+IoStatus refuse_get(Writer& answer) {
+  answer.write(zeros<size>());
+  return IoStatus::unsupported;
 }
 
 // Settings of the stream
@@ -282,10 +286,10 @@ void clear_errors() {
 
 constexpr HidRequest kRows[] = {
     {0x00, reads<mode>(), writes<set_mode>()},
-    {0x01, reads<refuse_get>(), writes<refuse<4>>()},
+    {0x01, reads<refuse_get<2>>(), writes<refuse<4>>(), nullptr, kRefusalsKeepLength},
     {0x02, reads<zeros<1>>(), writes<refuse<1, 1>>()},
     {0x03, reads<zeros<1>>(), writes<refuse<1, 1>>()},
-    {0x04, reads<refuse_get>(), writes<refuse<1>>()},
+    {0x04, reads<refuse_get<1>>(), writes<refuse<1>>(), nullptr, kRefusalsKeepLength},
     {0x07, reads<zeros<1>>(), writes<refuse<1, 1>>()},
     {0x08, reads<zeros<2>>(), writes<refuse_pair>()},
     {0x09, reads<zeros<1>>(), writes<refuse<1>>()},
