@@ -254,7 +254,8 @@ void ContactDetector::fr_druv_check_b(const ContactFrame& frame, Check level) {
     second_filter_.follow(frame.second);
     if (level != Check::failed) second_reason_ = kNoReason;
   } else if (second_reason_ == kNoReason && second_fails(frame)) {
-    second_reason_ = second_checks_.reason();
+    const u8 reason = second_checks_.reason();
+    second_reason_ = reason == kLooksLikeALamp ? u8{kVariesTooLittle} : reason;
   }
 }
 

@@ -26,6 +26,7 @@ struct Contact : ::testing::Test {
       frame.light.dark = daylight;
       frame.light.lit = daylight + static_cast<s32>(light * (1 + pulse * wave));
       frame.second = {.lit = second_daylight + frame.light.lit - daylight, .dark = second_daylight};
+      if (lamp_flickers) frame.second.blank_lit = frame.light.lit - daylight;
       frame.gain_settles = i < 2;
       frame.is_modulated = is_modulated;
       detector.step(frame);
@@ -52,6 +53,7 @@ struct Contact : ::testing::Test {
   float light = 2'000'000, pulse = 0.01f;
   s32 daylight = 100'000, second_daylight = 100'000;
   u32 number = 0, first = 0;
+  bool lamp_flickers = false;
 };
 }  // namespace
 
@@ -118,6 +120,18 @@ TEST_F(Contact, GoesOnInDaylightWhileTheSecondPhotodiodeSeesSkin) {
   second_daylight = daylight;
   EXPECT_EQ(watch(20), Results{ContactDetector::kOff});
   EXPECT_EQ(detector.reason(), kSaturated);
+}
+
+// The snapshot reports a flickering lamp as too little variation.
+TEST_F(Contact, TellsThatTheSecondPhotodiodeSeesTooLittleVariation) {
+  settings.uses_second = 1;
+  detector.arm();
+  watch(100);
+  daylight = 6'300'000;
+  pulse = 1e-4f;
+  lamp_flickers = true;
+  watch(100);
+  EXPECT_EQ(second_reason(), kVariesTooLittle);
 }
 
 // A setting that the host changes meanwhile applies from the next detection on.
