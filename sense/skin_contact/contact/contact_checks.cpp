@@ -63,16 +63,15 @@ Check ContactChecks::fr_druv_range_check(const ContactLight& light) {
   return Check::undecided;
 }
 
-Check ContactChecks::fr_druv_level_check(const ContactLight& light, bool is_clipped, Patience patience,
-                                         bool may_fail) {
-  if (may_fail && saturated_ >= patience.saturated) {
-    saturated_ = 0;
-    return fail(kSaturated);
-  }
-  if (may_fail && bright_ >= patience.bright) {
-    bright_ = 0;
-    return fail(kTooBright);
-  }
+bool ContactChecks::has_seen_too_much_light(Patience patience) {
+  const bool is_saturated = saturated_ >= patience.saturated;
+  if (!is_saturated && bright_ < patience.bright) return false;
+  (is_saturated ? saturated_ : bright_) = 0;
+  fail(is_saturated ? kSaturated : kTooBright);
+  return true;
+}
+
+Check ContactChecks::fr_druv_level_check(const ContactLight& light, bool is_clipped) {
   if (!is_clipped && (light.lit < limits.bright || light.dark < limits.bright_dark)) {
     const bool was_bright = bright_ > 7;
     bright_ = saturated_ = 0;

@@ -39,9 +39,9 @@ class ContactChecks {
   struct Patience {                                      // with too much light, in frames
     u16 saturated, bright;
   };
-  // Next: the filters have to begin anew.
-  Check fr_druv_level_check(const ContactLight& light, bool is_clipped, Patience patience,
-                            bool may_fail = true);
+  bool has_seen_too_much_light(Patience patience);
+  // Undecided: there is too much light. Next: the filters have to begin anew.
+  Check fr_druv_level_check(const ContactLight& light, bool is_clipped);
   Check fr_druv_acdc_check(u8 gain, const ContactFilter& filter, ContactPhase phase);
 
   void write_limits(Writer& to) const;  // of the variation, squared

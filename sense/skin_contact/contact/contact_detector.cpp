@@ -217,8 +217,9 @@ Check ContactDetector::evaluate_watched(const ContactFrame& frame) {
     }
   }
   if (state_ == kWatches) ++watched_;
+  const bool is_too_much = second_reason_ != kNoReason && checks_.has_seen_too_much_light({16, 40});
   const Check level =
-      checks_.fr_druv_level_check(frame.light, frame.is_clipped, {16, 40}, second_reason_ != kNoReason);
+      is_too_much ? Check::failed : checks_.fr_druv_level_check(frame.light, frame.is_clipped);
   fr_druv_check_b(frame, level);
   if (level == Check::failed) return Check::failed;
   if (level == Check::undecided) return Check::undecided;
@@ -260,8 +261,8 @@ void ContactDetector::fr_druv_check_b(const ContactFrame& frame, Check level) {
 }
 
 bool ContactDetector::second_fails(const ContactFrame& frame) {
-  const Check level = second_checks_.fr_druv_level_check(frame.second, frame.is_second_clipped, {11, 29});
-  if (level == Check::failed || level == Check::undecided) return level == Check::failed;
+  const Check level = second_checks_.fr_druv_level_check(frame.second, frame.is_second_clipped);
+  if (level == Check::undecided) return second_checks_.has_seen_too_much_light({12, 30});
   const u32 signal = frame.second.signal();
   const bool is_ready = second_filter_.add(frame.second, false);
   return second_checks_.fr_druv_drop_check(signal, second_filter_.level()) == Check::failed ||

@@ -134,6 +134,20 @@ TEST_F(Contact, TellsThatTheSecondPhotodiodeSeesTooLittleVariation) {
   EXPECT_EQ(second_reason(), kVariesTooLittle);
 }
 
+TEST_F(Contact, FailsAtTheTwelfthSaturatedFrameOfTheSecondPhotodiode) {
+  settings.uses_second = 1;
+  detector.arm();
+  watch(100);
+  daylight = 6'300'000;
+  for (const auto& [frames, reason] : {std::pair{11u, u8{kNoReason}}, {12u, u8{kSaturated}}}) {
+    second_daylight = daylight;
+    watch(frames);
+    second_daylight = 100'000;
+    watch(1);
+    EXPECT_EQ(second_reason(), reason) << frames;
+  }
+}
+
 // A setting that the host changes meanwhile applies from the next detection on.
 TEST_F(Contact, ReturnsFromModulatedToPlainLight) {
   settings.checks_modulated = 1;
