@@ -111,6 +111,20 @@ TEST_F(NeuralReports, CallsEndWithTheListingThatIsAskedFor) {
   EXPECT_NE(host.texts.find("Total time: 720 ticks, 30 us"), std::string::npos) << host.texts;
 }
 
+TEST_F(NeuralReports, ListingsWithDroppedEventsAreNotPrinted) {
+  constexpr u32 kTasks = 100, kByTime = 2;  // 200 events, but room for only 192
+  set_property(4257, kByTime);
+  const u32 long_network = load(host::NeuralProgram(machine.session.memory, kTasks)),
+            own = create_process(long_network);
+  host.texts.clear();
+  call(long_network, own, 2, 1);
+  machine.session.run_for(2 * soc::kMillisecond);
+  EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallDone}));
+  EXPECT_EQ(host.texts,
+            "Debug event manager detected overflow number of perf events for TDs, max event number allowed: "
+            "192\nIf perf event per TD is required, please use PROPERTY WRITE 0x1301\n");
+}
+
 TEST_F(NeuralReports, EventsHaveTheirOldRoomIfTheHostHasNoMore) {
   host.to_lend = 0;
   set_property(0x1301, 1);

@@ -113,6 +113,7 @@ void CQtxDebugEventsManager::print(u64 index, u32 mode) {
         "Debug event manager detected overflow number of perf events for TDs, max event number allowed: %d\n",
         own.capacity);
     CLogger::Print("If perf event per TD is required, please use PROPERTY WRITE 0x%x\n", 0x1301);
+    return;  // totals and counts would be wrong without the dropped events
   }
   const Records all(records(own), count);
   const auto comes_first = [by_time = mode == kByTime](const auto& one, const auto& other) {
