@@ -207,6 +207,20 @@ TEST_F(NeuralEngine, CallsCanBeRepeated) {
   EXPECT_EQ(host.ask(CVRB_CMD_STOP).acknowledgement, kDone);
 }
 
+TEST_F(NeuralEngine, HungRepetitionIsNotLoggedAsTheEndOfItsBatch) {
+  constexpr u32 kRepeatCount = 0x1101, kResetMode = 4610;
+  const u32 loaded = load_tasks(1), process = create_process(loaded);
+  set_property(kResetMode, 1);
+  set_property(kRepeatCount, 2);
+  u32 left = 3;  // the last repetition: the first run is the host's own call
+  machine.engine.hangs = [&](const soc::EngineRun&) { return left && !--left; };
+  host.texts.clear();
+  call(loaded, process, 2, 1);
+  machine.session.run_for(2050 * soc::kMillisecond);  // the engine's time-out is 2 s
+  EXPECT_NE(host.texts.find("Got an event from the QTXEngine : 0 0 0 3 \n"), std::string::npos) << host.texts;
+  EXPECT_EQ(host.texts.find("Signal one batch done"), std::string::npos) << host.texts;
+}
+
 // For years, if nobody stopped them; and the last calls find no place before the first one has ended.
 TEST_F(NeuralEngine, RepetitionsDoNotKeepTheHostFromStopping) {
   constexpr u32 kRepeatCount = 0x1101, kCalls = 125;

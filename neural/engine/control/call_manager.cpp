@@ -114,6 +114,6 @@ bool CQtxCallManagerY59::wait_for_room(const ProcedureCall& call, u32 calls) con
 void CQtxCallManagerY59::batch_callback(u32 program, u32 process, u32 procedure, u64, u32 event, void*,
                                         void* ends_batch) {
   CLogger::Print("Got an event from the QTXEngine : %u %u %u %u \n", program, process, procedure, event);
-  if (event != kRequestPushed && ends_batch)
+  if (event == kRequestDone && ends_batch)
     CLogger::Print("Signal one batch done : %u %u %u %u \n", program, process, procedure, event);
 }
