@@ -36,7 +36,7 @@ constexpr double kModulatedShare = 0.25;  // of the light that is counted when i
 
 u32 Bexite::sample_port() const { return 0xFD; }
 u32 Bexite::status_register() const { return kStatus; }
-FrontEndChip::Registers Bexite::first_registers() { return {{kStatus, kBexiteReady}, {kMonitor, 100 << 4}}; }
+FrontEndChip::Registers Bexite::first_registers() { return {{kStatus, kBexiteReady}}; }
 
 void Bexite::confirm_start(u16 step) {
   registers_[kStart] |= step;
@@ -51,6 +51,7 @@ void Bexite::write(u16& stored, u32 place, u16 value) {
   const u32 changed = stored ^ value;
   stored = value;
   if (place == kStartSteps && changed & value & kTakeSteps) confirm_start(1 << 2);
+  if (place == kStartSteps && changed & ~value & kTakeSteps) registers_[kMonitor] = 100 << 4;  // set up
   if (place == kNextStep && changed & kTakeNext && get(0, kStartSteps) & kTakeSteps)
     confirm_start(value & kTakeNext ? 1 << 3 : 1 << 4);
 }

@@ -200,7 +200,10 @@ void BexiteFrontEnd::bexite_pri_configure() {
   bexite_regs.set(kBexiteStart, 0x1C);
   bexite_regs.set(bexite_register(0x30), 0x1F);
   for (const u8 address : {0x22, 0x24, 0x27}) bexite_regs.set(bexite_register(address), 0);
-  if (!checked(chip_.send_data(chip_command(kWritePort, kBexiteWindowPort), kWindow)) || !bexite_pri_flush())
+  // The monitor's value is final once the chip is set up, and an idle chip sends no frame that would bring it.
+  constexpr u32 kMonitor = 0xF2;
+  if (!checked(chip_.send_data(chip_command(kWritePort, kBexiteWindowPort), kWindow)) ||
+      !bexite_pri_flush() || !reg_read(kMonitor, {&monitor, 1}))
     return;
   state_ = kIdle;
   if (std::exchange(has_been_up_, true)) return resume();
