@@ -93,7 +93,7 @@ IoStatus set_manual(const u8& on) {
   kelsund_is_manual = false;
   kelsund_mode_forget();
   ignore(kls_shadow_flush());
-  return done(kls_link_enable(false));
+  return done(kls_link_enable(kelsund_holds_link));
 }
 
 IoStatus hold_link(const u8& on) {

@@ -211,6 +211,22 @@ TEST_F(StreamedKelsundTest, LetsTheHostDriveTheChip) {
   EXPECT_TRUE(machine.pins.level(41));
 }
 
+// The host's wish to keep the link on outlasts the time in which it drives the chip.
+TEST_F(StreamedKelsundTest, StreamsOverALinkThatTheHostHoldsAfterItHasDrivenTheChip) {
+  constexpr u8 kHoldLink = 0x09;
+  boot();
+  ASSERT_EQ(host.set(kKelsund, kHoldLink, {1}).status, IoStatus::ok);
+  for (const u8 on : {1, 0}) ASSERT_EQ(host.set(kKelsund, kManual, {on}).status, IoStatus::ok);
+  EXPECT_TRUE(machine.second_coprocessor.is_up());
+  ASSERT_EQ(set_mode(kStream), IoStatus::ok);
+  run();
+  EXPECT_GE(sent(kEntries).size(), 4u);
+  EXPECT_EQ(set_mode(kOff), IoStatus::ok);
+  run();
+  EXPECT_EQ(host.set(kKelsund, kHoldLink, {0}).status, IoStatus::ok);
+  EXPECT_FALSE(machine.second_coprocessor.is_up());
+}
+
 // It stops the stream itself then, and the device has no frame by which it could notice.
 TEST_F(StreamedKelsundTest, StreamsAgainAfterTheHostHasDrivenTheChip) {
   constexpr u8 kRuns = 0x32, kStreams = 0x34;
