@@ -102,6 +102,14 @@ bool is_out_of_range(KelsundSample sample) {
   return ((sample.level + kLowest) & 0xFFFF) > kRange;
 }
 
+// Also of frames that are not reported, as while the host drives the chip itself.
+void count_out_of_range() {
+  for (const u64 word : frame.samples) {
+    const KelsundSample sample{word};
+    if (sample.is_valid && is_out_of_range(sample)) kelsund_count(kKelsundOutOfRange);
+  }
+}
+
 // The scale of the samples is that of their rate, corrected by what the host has measured.
 void learn_scale() {
   const u32 base = kls_registers.get(kKelsundFast) ? 0x400 : 0x200;
@@ -157,7 +165,6 @@ void kelsund_frame_report(bool is_after_restart) {
     if (!sample.is_valid) continue;
     const u64 sample_time = time + static_cast<u64>(s64{static_cast<s32>(i) - reference} * unit);
     const bool is_first = number == 0, is_last = ++number == count, is_out = is_out_of_range(sample);
-    if (is_out) kelsund_count(kKelsundOutOfRange);
     Entry entry{
         .head = common, .level = static_cast<u16>(+sample.level), .value = static_cast<u32>(sample.word)};
     entry.head.sequence = next_entry++;
@@ -195,6 +202,7 @@ void kls_frame_process() {
   const KelsundStatus status = status_of(frame);
   if (!is_sound(status) && std::exchange(has_seen_frame, true)) return start_over();
   has_seen_frame = true;
+  if (!status.has_stopped) count_out_of_range();
   kls_follow(status, {kelsund_frame_report, kelsund_state_notify_once, learn_scale});
 }
 }  // namespace

@@ -211,6 +211,18 @@ TEST_F(StreamedKelsundTest, LetsTheHostDriveTheChip) {
   EXPECT_TRUE(machine.pins.level(41));
 }
 
+TEST_F(StreamedKelsundTest, CountsSamplesOutOfRangeAlsoWhileTheHostDrivesTheChip) {
+  constexpr u32 kOutOfRange = 9;
+  boot();
+  ASSERT_EQ(host.set(kKelsund, kManual, {1}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kKelsund, 0x34, {1}).status, IoStatus::ok);
+  run();
+  EXPECT_EQ(errors(kOutOfRange), 0u);
+  machine.kelsund.level = [] { return s16{440}; };
+  run();
+  EXPECT_GE(errors(kOutOfRange), 16u);
+}
+
 // The host's wish to keep the link on outlasts the time in which it drives the chip.
 TEST_F(StreamedKelsundTest, StreamsOverALinkThatTheHostHoldsAfterItHasDrivenTheChip) {
   constexpr u8 kHoldLink = 0x09;
