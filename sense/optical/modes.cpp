@@ -173,7 +173,11 @@ u32 optical_mode_switch_start(u32* flags) {
   constexpr u32 kBusy = 5;
   if (current.is_in_progress) return 0;
   if (KSQ_lock_try(&mode_lock) != KSQ_ST_OK) return kBusy;
-  start_next(flags);
+  // A mode without light is over at once, and an idle front end sends no frame with which the next one could begin.
+  do {
+    start_next(flags);
+  } while (!current.is_in_progress && next_client() != kOpticalClients &&
+           front_end_state() == FrontEndState::idle);
   ignore(KSQ_lock_unlock(&mode_lock));
   return 0;
 }

@@ -238,6 +238,25 @@ TEST_P(SkinContactOfBoth, GoesOnAfterTheHostHasDrivenTheChip) {
   }
 }
 
+// Then two modes wait until the host leaves the chip to us: that of the contact, which needs no light any more, and behind
+// it that of the heart rate.
+TEST_P(SkinContactOfBoth, HeartRateGoesOnWhenTheHostTakesTheChipWhileContactIsSwitchedOff) {
+  constexpr u8 kMode = 0x00, kDirect = 0x30, kMeasures = 0x32, kFrames = 0x05, kBandPass = 7;
+  EXPECT_EQ(host.set(kTelurix, kMode, {kBandPass}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kOptical, kFrames, {0xFF, 0xFF, 0xFF, 0x0F}).status, IoStatus::ok);
+  set(kMode, {1});
+  machine.session.run_for(soc::kSecond);
+  set(kMode, {0});
+  for (const auto& [report, on] : {std::pair{kDirect, 1}, {kMeasures, 0}, {kDirect, 0}}) {
+    EXPECT_EQ(host.set(kOptical, report, {static_cast<u8>(on)}).status, IoStatus::ok);
+    machine.session.run_for(200 * soc::kMillisecond);
+  }
+  host.reports.clear();
+  machine.session.run_for(soc::kSecond);
+  EXPECT_GT(std::ranges::count(host.reports, kOptical, &host::SensingReport::interface), 50);
+  EXPECT_EQ(host.set(kTelurix, kMode, {0}).status, IoStatus::ok);
+}
+
 // The system management controller hears of each episode, also when it has not answered once.
 TEST_P(SkinContactOfBoth, GainControlTellsWhenItBeginsAndRests) {
   std::vector<u64>& words = machine.management_words;
