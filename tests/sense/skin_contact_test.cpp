@@ -314,6 +314,8 @@ TEST_P(SkinContactOfBoth, GainControlRestsWithTheHeart) {
   machine.session.run_for(soc::kSecond);
   EXPECT_EQ(tunings(), (Bytes{kTuningBegins, kTuningEnds}));
   EXPECT_EQ(machine.always_on.sample_period(), 0u);
+  constexpr u8 kMeasures = 0x32;
+  EXPECT_EQ(host.get(kOptical, kMeasures).data, Bytes{0}) << "the front end rests, too";
 }
 
 TEST_P(SkinContactOfBoth, GainControlTellsAHostThatHasSleptThatItRests) {

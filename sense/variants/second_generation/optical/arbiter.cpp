@@ -117,7 +117,8 @@ bool hw_arbiter_request_apply(optical_alg_desc* algorithm, u8 mode_key) {
   const u32 resource = resource_of(*algorithm);
   hw_arbiter_apply(resource);
   const Programmed& now = programmed[resource];
-  if (now.request.frequency) {
+  const bool needs_light = static_cast<u32>(needs.requests);  // it asks for a frequency
+  if (needs_light) {
     // Whoever looks for skin begins with steady light and has it modulated later.
     if (resource && !bexite_pri.is_direct) hal_set_mode_preset(0);
     bexite_pri.request_start(resource);
