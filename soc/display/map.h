@@ -12,7 +12,7 @@ constexpr u64 kDisplayPipePower = 0x10'C020, kDsiPower = 0x10'C008;
 // The display pipe's registers, twice.
 constexpr u64 kDisplayPipe = 0x2'1800'0000, kDisplayPipeSize = 0x40'0000;
 constexpr std::array<u32, 5> kDisplayPipeLines{0x1'0000, 0x1'0002, 0x1'0004, 0x1'0005, 0x1'0007};
-constexpr u32 kDisplayControllerLine = 0x1'0013, kPanelProcessorLine = 0x1'0011;
+constexpr u32 kDisplayControllerLine = 0x1'0013, kPanelProcessorLine = 0x1'0009;
 
 // The link to the panel: its host controller, the clocks and lanes below it, and a queue that writes the controller's
 // registers by itself.
