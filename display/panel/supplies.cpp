@@ -79,13 +79,15 @@ IoStatus PanelSupplies::switch_panel(bool on, const std::function<IoStatus(bool 
 
 IoStatus PanelSupplies::assertReset(bool assert) {
   const IoStatus status = write(settings_.reset, !assert);
-  if (status == IoStatus::ok)
+  if (status == IoStatus::ok && can_switch(settings_.reset))
     AV_LOG_FOR(AVClass::controller, kAvSteps, __func__, "%s %sasserted", __func__, assert ? "" : "de-");
   return status;
 }
 
 IoStatus PanelSupplies::enableDispRefClock(bool enable) {
   if (const IoStatus status = write(settings_.clock, enable); status != IoStatus::ok) return status;
+  if (can_switch(settings_.clock))
+    AV_LOG_FOR(AVClass::controller, kAvSteps, __func__, "%s %sable", __func__, enable ? "en" : "dis");
   _ksq_delay_ticks(100);  // until it is stable
   return IoStatus::ok;
 }

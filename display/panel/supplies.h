@@ -40,6 +40,7 @@ class PanelSupplies : public PanelLines {
 
  private:
   IoStatus write(const std::optional<SwitchedLine>& line, bool on);
+  bool can_switch(const std::optional<SwitchedLine>& line) const { return line && controller_(); }
   IoStatus switch_on();
   IoStatus switch_off();
 

@@ -63,7 +63,7 @@ TEST(Panel, TakesItsServicesAwayWithItsPower) {
 
 // It wakes once before anybody asks, and from then on when the host does.
 TEST(Panel, FollowsItsHost) {
-  Display display;
+  Display display("av_log_level=6");
   host::PanelDriver panel(display);
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
   EXPECT_TRUE(display.panel.is_on());
@@ -76,6 +76,8 @@ TEST(Panel, FollowsItsHost) {
     EXPECT_EQ(panel.start(), IoStatus::ok);
     EXPECT_TRUE(display.panel.is_on() && display.link.is_fast());
   }
+  for (const char* const step : {"enableDispRefClock enable", "enableDispRefClock disable"})
+    EXPECT_TRUE(display.session.syslog.has_line(step)) << step;
   EXPECT_EQ(display.panel.window, (soc::MipiPanel::Window{0, 395, 0, 483}));
   EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
 }
