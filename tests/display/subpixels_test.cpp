@@ -93,6 +93,7 @@ TEST_F(Subpixels, AreCorrectedByWhatTheFactoryHasStored) {
   driver.provider["spuc-data"] = data.pack();
   driver.start_burn_in();  // the host's memory can be used from then on
   machine.session.run_for(soc::kSecond);
+  EXPECT_TRUE(machine.session.syslog.has_line("set_background_state_gated(get_data)"));
   driver.wait(driver.show({{all_grey(120)}}));
   expect_corrected(120);
 }

@@ -17,12 +17,13 @@ void SPUCBackground::init(Completion completion) {
 }
 
 void SPUCBackground::set_background_state(State state) {
+  constexpr const char* kFunction = "set_background_state_gated";  // as readers of the log know it
   const u32 before = __atomic_exchange_n(&state_, u32{state}, __ATOMIC_ACQ_REL);
-  if (state != before) log_error("GXV.SPUC_PROC %s(%s)\n", __func__, name_of(state));
+  if (state != before) log_error("GXV.SPUC_PROC %s(%s)\n", kFunction, name_of(state));
   if (state != kIdle && state <= before)
-    log_error("GXV.SPUC_PROC %s, suspicious state transition %s => %s\n", __func__, name_of(before),
+    log_error("GXV.SPUC_PROC %s, suspicious state transition %s => %s\n", kFunction, name_of(before),
               name_of(state));
-  log_error("GXV.SPUC_PROC %s, state transition %s => %s\n", __func__, name_of(before), name_of(state));
+  log_error("GXV.SPUC_PROC %s, state transition %s => %s\n", kFunction, name_of(before), name_of(state));
   if (state == kIdle) ignore(_ksq_thread_wakeup_all(&state_));
 }
 

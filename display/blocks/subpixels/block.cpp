@@ -28,11 +28,13 @@ void UPBlock_SPUC_v1::load() {
     mode = kStored;
   }
   if (mode != kStored) return;
+  background_.set_background_state(SPUCBackground::kGetData);
   const std::vector<u8> data = pipe.read_provider_data(kKey);
   if (data.empty())
     log_error("Expected key %s not found\n", kKey);
-  else
-    static_cast<void>(check_spuc_data(data));  // which tells what is wrong
+  else if (check_spuc_data(data) == GXV_OK)  // which tells what is wrong
+    return;
+  background_.set_background_state(SPUCBackground::kIdle);
 }
 
 GXVStatus UPBlock_SPUC_v1::property_changed(RuntimeProperty id, bool is_new) {
