@@ -230,6 +230,9 @@ TEST_F(SensorTests, OneEndsBeforeAnotherBegins) {
   for (const u32 unknown : {1, 3, 6, 7, 11, 13}) EXPECT_EQ(begin(unknown), IoStatus::unsupported);
   EXPECT_EQ(begin(12), IoStatus::bad_argument);
   EXPECT_EQ(get(kTestMode), 0u);
+  EXPECT_EQ(begin(5), IoStatus::ok);
+  EXPECT_EQ(set_property(sensor.record, kTestMode, u8{5}, sensor.endpoint), IoStatus::bad_argument);
+  EXPECT_EQ(get(kTestMode), 5u) << "a request that is too short does not end the test";
 }
 
 TEST_F(SensorTests, HoldTheSensorIdleOrServeTheHostAlone) {

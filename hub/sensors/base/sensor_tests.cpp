@@ -28,7 +28,9 @@ void FervonSensor::clearOperatingMode() {
 }
 
 IoStatus FervonSensor::set_test_mode(Bytes data) {
-  const u32 wanted = Reader(data).read<u32>();
+  Reader reader(data);
+  const u32 wanted = reader.read<u32>();
+  if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
   const SensorTestMode from = controller->test_mode, to{wanted};
   const bool is_one_active = from != SensorTestMode::off && to != SensorTestMode::off;
   if (is_one_active && from != to) return HMX_failure(IoStatus::exclusive);
