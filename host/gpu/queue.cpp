@@ -65,8 +65,13 @@ GpuSharedTarget GpuQueue::add_target(u32 commands) {
   return target;
 }
 
+void GpuQueue::begin_after(u32 stamp) {
+  submitted_ = stamp / kGpuStampStep;
+  *stamp_.record = stamp;
+}
+
 bool GpuQueue::has_room() const {
-  return submitted_ - *stamp_.record / kGpuStampStep < kGpuChannelEntries - 1;
+  return (submitted_ * kGpuStampStep - *stamp_.record) / kGpuStampStep < kGpuChannelEntries - 1;
 }
 
 void GpuQueue::give_up_work() {

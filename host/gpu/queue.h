@@ -54,6 +54,8 @@ class GpuQueue {
  public:
   GpuQueue(GpuDriver& driver, u32 channel, GpuDataMaster data_master, u32 level);
 
+  void begin_after(u32 stamp);  // before the first work: as if so much had been done already
+
   static constexpr u32 kMostBarriers = 4;
   bool has_room() const;  // for any work
   GpuStamp submit(const GpuWork& work);

@@ -17,12 +17,19 @@ struct RandomGpuWork : testing::Test {
     machine.gives_cacheable = true;
     for (u32 i = 0; i < 8; ++i) {
       const u32 level = i % kGpuLevels;
-      pictures.push_back({&machine.driver.add_queue(kVertex, level), &machine.driver.add_queue(kPixel, level),
-                          &machine.driver.add_buffer(1)});
-      others.push_back(&machine.driver.add_queue(kCompute, level));
-      others.push_back(&machine.driver.add_queue(i % 2 ? kPixel : kCompute, level));
+      pictures.push_back(
+          {&add_queue(kVertex, level), &add_queue(kPixel, level), &machine.driver.add_buffer(1)});
+      others.push_back(&add_queue(kCompute, level));
+      others.push_back(&add_queue(i % 2 ? kPixel : kCompute, level));
     }
     machine.gpu.on_start = [this](const soc::Gpu::Work& work) { check_start(work.identifier); };
+  }
+
+  // Its stamps wrap around after ten pieces of work.
+  host::GpuQueue& add_queue(GpuDataMaster data_master, u32 level) {
+    host::GpuQueue& queue = machine.driver.add_queue(data_master, level);
+    queue.begin_after(0 - 10 * kGpuStampStep);
+    return queue;
   }
 
   // Whatever begins comes after all that it depends on. Only pixel work that renders a part is earlier.
