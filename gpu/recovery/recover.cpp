@@ -120,8 +120,10 @@ void restart() {
 
 void forget_instances() {
   for (DataMaster* const master : kpqDataMasters)
-    for (u32 i = 0; i < kGpuInstances[master->number]; ++i)
+    for (u32 i = 0; i < kGpuInstances[master->number]; ++i) {
+      master->instances[i].entry = nullptr;  // the host may use the memory of its work for something else
       if (master->is_running(i)) master->lose(i);
+    }
   for (GpuVertexInstance& instance : kpqShared.vertex->instances) instance = {};
   for (GpuPixelInstance& instance : kpqShared.pixel->instances) instance = {};
   kpqShared.compute->instance = {};

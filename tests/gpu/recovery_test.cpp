@@ -231,23 +231,26 @@ TEST(GpuRecovery, CanBeWhatTheHostWants) {
     }
 }
 
-// The host may have used the memory of its parameter buffers for something else since.
-TEST(GpuRecovery, ForgetsTheBuffersOfWorkThatTheHostHasGivenUp) {
+// The host may have used the memory of its geometry and its parameter buffer for something else since.
+TEST(GpuRecovery, LeavesTheMemoryAloneOfWorkThatTheHostHasGivenUp) {
   host::GpuMachine machine;
   machine.control_power();
   Queues queues(machine);
   machine.session.boot();
-  machine.gpu.fate = [](u64 identifier) { return identifier < 3 ? Fate::kHangs : Fate::kFaults; };
-  queues.submit(0, soc::kMillisecond, 10);
+  machine.gpu.fate = [](u64 identifier) { return identifier ? Fate::kFaults : Fate::kHangs; };
+  const host::GpuGeometry geometry = machine.driver.add_geometry(queues.buffer);
+  queues.vertices.submit(
+      {.duration = soc::kMillisecond, .geometry = &geometry, .rendered_by = &queues.pixels});
   machine.session.run_for(soc::kMillisecond);
   machine.recoveries.request();
   ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == 1; }));
   GpuParameterBuffer& reused = *queues.buffer.record.record;
   reused.rendered = *queues.buffer.issued.record + 1;
   reused.wants_rebuild = 0;
-  ASSERT_TRUE(machine.wait_for(queues.numbers.submit({.duration = soc::kMillisecond, .identifier = 3})));
+  ASSERT_TRUE(machine.wait_for(queues.numbers.submit({.duration = soc::kMillisecond, .identifier = 1})));
   EXPECT_EQ(machine.recoveries.count, 2u);
   EXPECT_EQ(+reused.wants_rebuild, 0u);
+  EXPECT_EQ(+geometry.state->is_aborted, 0u);
 }
 
 // Whatever it says twice counts for the recovery that it was said of.
