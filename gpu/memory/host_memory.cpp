@@ -11,9 +11,10 @@ HostPages pages;
 constexpr u64 start_of(const GpuMemory& memory) { return memory.address & -kGpuPageSize; }
 constexpr u64 size_of(const GpuMemory& memory) { return memory.pages * kGpuPageSize; }
 
+// Threads that interrupt this one must not find pages that are no longer mapped.
 void unmap(const GpuMemory& memory) {
-  unmap_pages(start_of(memory), size_of(memory));
   pages.remove(start_of(memory), size_of(memory));
+  unmap_pages(start_of(memory), size_of(memory));
 }
 }  // namespace
 

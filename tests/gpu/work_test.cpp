@@ -134,6 +134,25 @@ TEST(GpuWork, WaitsForWordsOfTheHost) {
   }
 }
 
+// The host may do so as soon as the stamp is reached, also while the firmware checks the work that depends on it.
+TEST(GpuWork, BeginsAlsoWhenTheHostTakesAwayTheMemoryOfAReachedStamp) {
+  constexpr u32 kShortWork = 20;
+  host::GpuMachine machine;
+  host::GpuQueue &busy = machine.driver.add_queue(kCompute), &waiting = machine.driver.add_queue(kPixel);
+  machine.session.boot();
+  for (soc::Time delay = 0; delay < 3 * soc::kMicrosecond; delay += 100) {
+    const host::GpuMachine::Shared memory = machine.share(kGpuPageSize);
+    const host::GpuStamp reached{{&memory.at<u32>(), memory.firmware_address}, 0, kGpuNoChannel};
+    host::GpuStamp last = busy.submit({.duration = 50 * soc::kMicrosecond});
+    last.value += kShortWork * kGpuStampStep;
+    const host::GpuStamp stamp = waiting.submit({.duration = soc::kMicrosecond, .after = {last, reached}});
+    for (u32 i = 0; i < kShortWork; ++i) busy.submit({.duration = 500});
+    machine.session.run_for(60 * soc::kMicrosecond + delay);
+    machine.give({.address = memory.firmware_address, .pages = 1});
+    ASSERT_TRUE(machine.wait_for(stamp));
+  }
+}
+
 TEST(GpuWork, LostEventsAreCounted) {
   host::GpuMachine machine;
   host::GpuQueue& queue = machine.driver.add_queue(kVertex);
