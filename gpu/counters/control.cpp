@@ -145,6 +145,10 @@ void start_counters(const GpuDeviceControlCommand&) {
 
 void stop_counters(const GpuDeviceControlCommand&) {
   report(GpuEvent::kCountersStopped, kpqStateArea->sampling);
+  {
+    const LockGuard lock(kpqWorkStateLock);
+    kpqCounterSession.is_begun = false;  // or work that begins meanwhile starts them again
+  }
   for_each_sampler(kpqHALPerfCtrSourceSamplerStop);
   const LockGuard lock(kpqWorkStateLock);
   end_session();

@@ -288,30 +288,58 @@ TEST_F(GpuCounters, GoOnInTheHostsBufferAfterARecovery) {
   EXPECT_EQ(machine.gpu.get(0x1FA38, 8), kNext);
 }
 
-// A recovery ends all sampling, until the host begins anew.
-TEST_F(GpuCounters, LeaveTheCoreIdleAfterARecovery) {
-  const auto source = machine.pool.add<GpuCounterSource>();
-  const auto buffer = machine.pool.add<GpuCounterBuffer>();
-  const auto samples = machine.pool.add<u64>(256);
-  state.counter_sources = source.address;
-  state.counter_source_count = 1;
-  state.counter_buffers = buffer.address;
-  source->buffers = 1;
-  source->flags = GpuCounterSource::kPeriodInTicks;
-  source->period = 24;
-  *buffer.record = {.size = 256 * sizeof(u64), .base = samples.address};
+// The firmware's own sampler, which the sampler thread runs regularly while nothing else is to be done.
+struct GpuRegularSamples : GpuCounters {
+  GpuRegularSamples() {
+    const auto source = machine.pool.add<GpuCounterSource>();
+    const auto buffer = machine.pool.add<GpuCounterBuffer>();
+    const auto samples = machine.pool.add<u64>(256);
+    state.counter_sources = source.address;
+    state.counter_source_count = 1;
+    state.counter_buffers = buffer.address;
+    source->buffers = 1;
+    source->flags = GpuCounterSource::kPeriodInTicks;
+    source->period = 24;
+    *buffer.record = {.size = 256 * sizeof(u64), .base = samples.address};
+    count(program, true, 0, 0);
+  }
+
+  // Whether the thread has come to rest.
+  bool is_core_idle() {
+    machine.session.run_for(soc::kMillisecond);
+    const soc::Time before = machine.chip.core.busy();
+    machine.session.run_for(soc::kMillisecond);
+    return machine.chip.core.busy() - before < 100 * soc::kMicrosecond;
+  }
+
+  std::vector<u32> program;  // of work that lets them begin
+};
+
+// Until the host begins anew.
+TEST_F(GpuRegularSamples, EndWithARecovery) {
   state.settings.recovery_holds_threads = 1;
   machine.session.boot();
   control(GpuDeviceControl::kStartCounters);
-  std::vector<u32> program;
-  count(program, true, 0, 0);
   run(program);
+  EXPECT_FALSE(is_core_idle());
   machine.gpu.fault(kCompute, 0);
   ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == 1; }));
-  machine.session.run_for(soc::kMillisecond);
-  const soc::Time before = machine.chip.core.busy();
-  machine.session.run_for(soc::kMillisecond);
-  EXPECT_LT(machine.chip.core.busy() - before, 100 * soc::kMicrosecond);
+  EXPECT_TRUE(is_core_idle());
+}
+
+// Also when the first work that would let them begin does so at the same moment.
+TEST_F(GpuRegularSamples, EndWhenTheHostStopsThem) {
+  machine.session.boot();
+  for (soc::Time delay = 0; delay < 20 * soc::kMicrosecond; delay += 250) {
+    SCOPED_TRACE(delay);
+    control(GpuDeviceControl::kStartCounters);
+    queue.submit({.duration = 100 * soc::kMicrosecond});
+    const host::GpuStamp stamp = queue.submit({.duration = soc::kMicrosecond, .program = program});
+    machine.session.run_for(95 * soc::kMicrosecond + delay);
+    control(GpuDeviceControl::kStopCounters);
+    ASSERT_TRUE(machine.wait_for(stamp));
+    ASSERT_TRUE(is_core_idle());
+  }
 }
 
 // A sampler that the host describes, and the firmware's own.
