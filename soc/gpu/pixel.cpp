@@ -24,7 +24,8 @@ GpuPixel::Instance::Instance(GpuPixel& pixel, u32 number)
               Instance& it = *pixel.instances_[number];
               it.job.run(it.identifier, it.duration);
             }),
-      job(pixel.gpu_, kNumber, number, [&pixel, number] { pixel.end(number, false); }) {}
+      retry(pixel.gpu_.chip, [&pixel, number] { pixel.return_pages(number); }),
+      job(pixel.gpu_, kNumber, number, [&pixel, number] { pixel.return_pages(number); }) {}
 
 GpuPixel::GpuPixel(Gpu& gpu)
     : gpu_(gpu), bank_(gpu, {kKick, kStatus, kBuffer, kStored[0], kStored[1], kContext}) {
@@ -42,6 +43,7 @@ void GpuPixel::written(u64 offset, u64 value) {
 void GpuPixel::reset() {
   for (const auto& it : instances_) {
     it->begin.cancel();
+    it->retry.cancel();
     if (it->job.is_running()) it->job.halt();
   }
 }
@@ -57,12 +59,19 @@ void GpuPixel::kick(Instance& it) {
   it.begin.set(gpu_.start_up);
 }
 
+void GpuPixel::return_pages(u32 number) {
+  constexpr Time kPauseTime = 200;
+  Instance& it = *instances_[number];
+  if (it.pages && gpu_.buffers.is_held(it.slot)) return it.retry.set(kPauseTime);
+  gpu_.buffers.give(it.slot, it.pages);
+  end(number, false);
+}
+
 void GpuPixel::end(u32 number, bool is_stopped) {
   Instance& it = *instances_[number];
   bank_.set(number, kStored[0], is_stopped ? it.job.halt() : 0);
   bank_.set(number, kStored[1], it.identifier);
   bank_.set(number, kStatus, is_stopped ? 0 : kIsFinished);
-  if (!is_stopped) gpu_.buffers.give(it.slot, it.pages);
   gpu_.raise(kDone << number);
 }
 

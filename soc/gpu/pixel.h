@@ -23,6 +23,7 @@ class GpuPixel {
     Instance(GpuPixel& pixel, u32 number);
 
     GpuStart begin;
+    Alarm retry;  // of returning its pages
     GpuJob job;
     u64 identifier = 0;
     Time duration = 0;
@@ -30,6 +31,7 @@ class GpuPixel {
   };
 
   void kick(Instance& it);
+  void return_pages(u32 number);  // as soon as the firmware does not hold the buffer; then the work ends
   void end(u32 number, bool is_stopped);
 
   Gpu& gpu_;

@@ -52,6 +52,19 @@ TEST_F(GpuBuffers, TakesMemoryThatTheHostAddsMeanwhile) {
   EXPECT_EQ(std::ranges::adjacent_find(pages), pages.end()) << "a page is listed twice";
 }
 
+// The firmware lays out the new pages while the GPU returns others.
+TEST_F(GpuBuffers, GrowWhilePixelWorkEnds) {
+  machine.session.boot();
+  for (soc::Time delay = 60 * soc::kMicrosecond; delay < 80 * soc::kMicrosecond; delay += 2000) {
+    SCOPED_TRACE(delay);
+    ASSERT_TRUE(wait_for(draw(20).vertices));
+    machine.session.run_for(delay);
+    buffer.add_block();
+    ASSERT_TRUE(wait_for(draw(20).pixels));
+    ASSERT_EQ(pages_in_use(), 0u);
+  }
+}
+
 TEST_F(GpuBuffers, RendersInPartsWhatTheBufferCannotHold) {
   machine.session.boot();
   const Frame frame = draw(150);
