@@ -48,6 +48,9 @@ u32 next_client() {
 }
 
 bool start_list(u8 group, u8 list, u8 alg_id, u8 key) {
+  // If the host has used the chip itself meanwhile, an algorithm may still wait for its start. Only one that has started
+  // gives back in its stop what it was configured with.
+  optical_alg_start_pending(group, list);
   for (optical_alg_desc* algorithm : optical_algs(group, list))
     if (algorithm->state == kAlgorithmRuns) optical_alg_stop(algorithm);
   optical_alg_desc* algorithm;

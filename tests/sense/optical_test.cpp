@@ -277,6 +277,35 @@ TEST_P(OpticalTest, HasAnEpisodeForATestedAlgorithm) {
   EXPECT_EQ(host.set(kOptical, kOverride, {0, 0}).status, IoStatus::ok);
 }
 
+// The host may take over the chip while the scheduler's switch to another algorithm still waits for the chip, or later.
+TEST_P(OpticalTest, RestartsTheContinuousAlgorithmWhenDirectModeEnds) {
+  constexpr u8 kSpots = 0x8E, kForce = 0x90, kBegins = 0x92, kModes = 0x43, kDirect = 0x30, kMeasures = 0x32;
+  constexpr u32 kVarianceArbiter = 1 << 1, kTachogram = 1 << 2;
+  u32 running = 0;
+  bool has_begun = false;
+  host.on_report = [&](const host::SensingReport& report) {
+    has_begun |= report.interface == kTelurix && report.bytes[0] == kBegins;
+    if (report.interface == kOptical && report.bytes[0] == kModes)
+      running = host::value_at<u32>(report.bytes, 15);
+  };
+  EXPECT_EQ(host.set(kTelurix, kSpots, {1}).status, IoStatus::ok);
+  for (const u32 delay : {150, 200, 1000}) {
+    SCOPED_TRACE(delay);
+    choose(kContinuous);
+    EXPECT_EQ(host.set(kTelurix, kForce, {1, 0}).status, IoStatus::ok);
+    has_begun = false;
+    ASSERT_TRUE(machine.session.run_until([&] { return has_begun; }, 10 * soc::kSecond));
+    run_for(delay * soc::kMillisecond);
+    for (const auto& [report, on] : {std::pair{kDirect, 1}, {kMeasures, 0}, {kDirect, 0}}) {
+      EXPECT_EQ(host.set(kOptical, report, {static_cast<u8>(on)}).status, IoStatus::ok);
+      run_for(500 * soc::kMillisecond);
+    }
+    EXPECT_EQ(running & (kVarianceArbiter | kTachogram), kVarianceArbiter);
+    choose(0);
+    run_for(300 * soc::kMillisecond);
+  }
+}
+
 // Nobody has to wait for the chip before he chooses what it is for.
 TEST(OpticalStart, BeginsWithTheModeThatWasChosenBefore) {
   for (const Generation& generation : kGenerations) {
