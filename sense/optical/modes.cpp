@@ -164,6 +164,9 @@ void optical_modes_begin_anew() {
   current = {};
   for (OpticalClientState& client : optical_clients)
     if (client.current) again(client, client.current);
+  // Each mode begins with an algorithm that does not need the lights for itself.
+  optical_mode_release(1);
+  optical_mode_release(14);
 }
 
 u32 optical_pending_endings() {

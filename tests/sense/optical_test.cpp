@@ -279,7 +279,8 @@ TEST_P(OpticalTest, HasAnEpisodeForATestedAlgorithm) {
 
 // The host may take over the chip while the scheduler's switch to another algorithm still waits for the chip, or later.
 TEST_P(OpticalTest, RestartsTheContinuousAlgorithmWhenDirectModeEnds) {
-  constexpr u8 kSpots = 0x8E, kForce = 0x90, kBegins = 0x92, kModes = 0x43, kDirect = 0x30, kMeasures = 0x32;
+  constexpr u8 kSpots = 0x8E, kForce = 0x90, kBegins = 0x92, kModes = 0x43, kDirect = 0x30, kMeasures = 0x32,
+               kReaction = 0x00, kOnlyReports = 2;
   constexpr u32 kVarianceArbiter = 1 << 1, kTachogram = 1 << 2;
   u32 running = 0;
   bool has_begun = false;
@@ -289,6 +290,7 @@ TEST_P(OpticalTest, RestartsTheContinuousAlgorithmWhenDirectModeEnds) {
       running = host::value_at<u32>(report.bytes, 15);
   };
   EXPECT_EQ(host.set(kTelurix, kSpots, {1}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kOptical, kReaction, {kOnlyReports}).status, IoStatus::ok);
   for (const u32 delay : {150, 200, 1000}) {
     SCOPED_TRACE(delay);
     choose(kContinuous);
@@ -301,6 +303,7 @@ TEST_P(OpticalTest, RestartsTheContinuousAlgorithmWhenDirectModeEnds) {
       run_for(500 * soc::kMillisecond);
     }
     EXPECT_EQ(running & (kVarianceArbiter | kTachogram), kVarianceArbiter);
+    EXPECT_EQ(host.get(kOptical, kReaction).data, Bytes{kOnlyReports}) << "to too much light";
     choose(0);
     run_for(300 * soc::kMillisecond);
   }
