@@ -17,6 +17,7 @@ u32 telurix_scheduler_stop() {
 }
 
 u32 telurix_alg_scheduler(const AlgorithmInput& input) {
+  heart_rate_scheduler.begin_frame();
   const u32 running = input.context.running;
   const auto runs = [=](HeartRateAlgorithm algorithm) { return (running >> algorithm & 1) != 0; };
   const u32 rate = input.samples[0].rate;

@@ -46,7 +46,7 @@ void HeartRateScheduler::start() {
 }
 
 void HeartRateScheduler::stop() {
-  is_on_ = false;
+  is_on_ = asks_for_first_check_ = false;
   if (kind_ != kContinuous && kind_ == next_) {
     const u64 unit = kind_ == kTachogramSpot ? sensing_second / kTachogramRate : sensing_second;
     telurix_episode_end_report({.duration = elapsed_ * unit, .code = 0});
@@ -66,7 +66,7 @@ HeartRateScheduler::Outcome HeartRateScheduler::step(const Source& source) {
   time_ = source.result ? +source.result->elapsed : source.frame_time;
   if (source.result) last_result_ = source.result->time;
   elapsed_ = source.elapsed;
-  has_spot_ = asks_for_first_check_ = false;
+  has_spot_ = false;
   const EpisodeKind kind = kind_;
   bool is_used = true;
   if (kind == kContinuous)

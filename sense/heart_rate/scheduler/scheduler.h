@@ -80,9 +80,10 @@ class HeartRateScheduler {
 
   void start();
   void stop();
+  void begin_frame() { asks_for_first_check_ = false; }  // with each frame, whether or not there is a step
   Outcome step(const Source& source);
   void push(const MotionEvent& event);
-  bool asks_for_first_check() const { return asks_for_first_check_; }  // since the last frame
+  bool asks_for_first_check() const { return asks_for_first_check_; }  // with the last frame that it got
 
   // For the host
   SchedulerState persistent_state() const;

@@ -1,3 +1,4 @@
+// needs: sense/heart_rate/algorithms/scheduler.cpp
 #include "sense/heart_rate/scheduler/scheduler.h"
 
 #include <gtest/gtest.h>
@@ -61,6 +62,9 @@ constinit const SchedulerManner kSchedulerManner{};
 void accel_svc_post(u32) {}
 void tachogram_configure_params(const TachogramSettings& settings) { preset = settings; }
 void drossel_clear_seconds() {}
+u32 drossel_seconds() { return 0; }
+u32 tachogram_elapsed() { return 0; }
+ArbiterResult arbiter_result;
 u32 optical_alg_switch_request(u8, u8 enable, u8 disable) {
   EXPECT_EQ(disable, running);
   if (!refusal) running = enable;
@@ -234,4 +238,28 @@ TEST_F(Scheduler, BearsWhateverCheckStateTheHostWrites) {
     run_arbiter(2);
     EXPECT_EQ(scheduler.check.buffered, 0);
   }
+}
+
+// Pimbo begins an episode when the scheduler asks for a check, and looks at every frame.
+TEST_F(Scheduler, AsksForTheFirstCheckInOneFrameOnly) {
+  FrameSection head{};
+  FrameContext context{.running = 1 << 1};
+  const OpticalSample sample;
+  const AlgorithmInput input{
+      .head = head, .samples = {&sample, 1}, .codes = {}, .motion = {}, .requests = 0, .context = context};
+  const auto ask = [&] {
+    running = 1;
+    heart_rate_scheduler.start();
+    heart_rate_scheduler.force({.kind = kFirstCheck, .delay = 0});
+    arbiter_result = result;
+    heart_rate_scheduler_algorithm.process_companion(input);
+    EXPECT_TRUE(heart_rate_scheduler.asks_for_first_check());
+  };
+  ask();
+  arbiter_result.kind = ArbiterResult::kNone;
+  heart_rate_scheduler_algorithm.process_companion(input);
+  EXPECT_FALSE(heart_rate_scheduler.asks_for_first_check());
+  ask();
+  heart_rate_scheduler.stop();
+  EXPECT_FALSE(heart_rate_scheduler.asks_for_first_check());
 }
