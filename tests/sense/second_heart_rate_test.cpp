@@ -63,7 +63,7 @@ TEST(SecondGenerationHeartRate, FollowsTheHeartFromRestToARun) {
 
 // Each kind takes over for a while. The host ends the one that bridges a gap by its verdict.
 TEST(SecondGenerationHeartRate, LooksCloserInEpisodes) {
-  constexpr u8 kSpots = 0x8E, kTiming = 0x84, kForce = 0x90, kVerdict = 0x9A;
+  constexpr u8 kSpots = 0x8E, kTiming = 0x84, kForce = 0x90, kRefusals = 0x91, kVerdict = 0x9A;
   constexpr u8 kBegins = 0x92, kEnds = 0x93, kBeats = 0x88, kStream = 0x98, kBlocks = 0x9B;
   const struct {
     u8 spots, kind, report;
@@ -94,6 +94,7 @@ TEST(SecondGenerationHeartRate, LooksCloserInEpisodes) {
     EXPECT_EQ(seen[kEnds], 1u);
     EXPECT_GT(seen[0x80], 0u) << "then it is as before";
   }
+  EXPECT_EQ(wearer.host.get(kTelurix, kRefusals).data, (Bytes{1, 0})) << "the last kind has no budget";
 }
 
 // Only its verdict ends the episode, so it has to know of it, also when frames have left no room for anything else.

@@ -278,9 +278,9 @@ void HeartRateScheduler::request_gap_episode(const ArbiterResult& result) {
       ++state.gap_refusals;
       if (!forced_to) return;
     }
-  } else if (!forced_to) {
+  } else {
     state.gap_refusals = static_cast<u16>(state.gap_refusals + kSchedulerManner.counts_every_refusal);
-    return;
+    if (!forced_to) return;
   }
   next_ = kGapEpisode;
   last_budget_report_ = 0;
