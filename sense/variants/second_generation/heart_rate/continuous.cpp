@@ -82,7 +82,7 @@ void send_evaluation(u64 time) {
     float motion, light_variance, dark_variance, regularity, spread, score, irregularity, median, blend;
   } record{static_cast<float>(detector.estimate().heart_rate),
            static_cast<float>(detector.estimate().confidence),
-           algorithm->flags(),
+           algorithm->half_second_flags(),
            detector.tracker().motion(),
            algorithm->quality().light(),
            algorithm->quality().darkness(),
@@ -104,16 +104,16 @@ void take_sample(const AlgorithmInput& input) {
   if (const auto* const bins = algorithm->new_bins(); bins && heart_rate_diagnostics[kSampleBinRecords])
     send_bins_record(input.head.time, {bins->flagged(0)}, bins->missing(), bins->flags());
 
-  const u32 flags = algorithm->flags();
+  const u32 flags = algorithm->flags(), half_second = algorithm->half_second_flags();
   FrameContext& context = input.context;
   const auto set = [&](FrameOutcome bit, bool on) {
     context.outcome = static_cast<u16>(on ? context.outcome | bit : context.outcome & ~bit);
   };
   set(kOutcomeReset, flags & VarianceTracker::kBeforeHalfPeriod);
   if (input.status() & kFrameIsMotionSample) set(kOutcomeForgets, algorithm->has_used_wear_sample());
-  if (flags & VarianceTracker::kHalfPeriod && heart_rate_diagnostics[kArbiterEstimates])
-    send_evaluation(input.head.time);
-  if (flags & VarianceTracker::kLongWindowClosed) ++drossel_table_uses[DrosselDetector::table_of(flags)];
+  if (half_second && heart_rate_diagnostics[kArbiterEstimates]) send_evaluation(input.head.time);
+  if (half_second & VarianceTracker::kLongWindowClosed)
+    ++drossel_table_uses[DrosselDetector::table_of(half_second)];
   if (!algorithm->result()) return;
   arbiter_result = *algorithm->result();
   telurix_result_report_send(arbiter_result);

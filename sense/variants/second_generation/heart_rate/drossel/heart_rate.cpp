@@ -42,6 +42,7 @@ u32 DrosselHeartRate::add(const DrosselFrame& frame) {
   state_.bins.add_flagged(0, frame.is_saturated + (current_.is_saturated ? missing : 0));
   result_.reset();
   has_new_bins_ = false;
+  half_second_flags_ = 0;
   DrosselFrame last = std::exchange(current_, frame);
   const auto repeat = [&] {
     state_.bins.add_missing();
@@ -74,7 +75,10 @@ void DrosselHeartRate::advance() {
   if (has_used_wear_sample_) wear_.push(motion[1]);
 
   has_new_beats_ |= (flags_ & DrosselDetector::kNewBeats) != 0;
-  if (flags_ & VarianceTracker::kHalfPeriod) note_motion();
+  if (flags_ & VarianceTracker::kHalfPeriod) {
+    half_second_flags_ = flags_;
+    note_motion();
+  }
   state_.quality.add(light, 0.5f * current_.dark);
   if (flags_ & VarianceTracker::kWindowClosed) result_ = make_result();
 }

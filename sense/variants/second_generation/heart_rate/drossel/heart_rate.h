@@ -30,7 +30,9 @@ class DrosselHeartRate {
 
   // What the last frame has led to.
   const std::optional<ArbiterResult>& result() const { return result_; }
-  u32 flags() const { return flags_; }  // of the detector
+  u32 flags() const { return flags_; }  // the detector's
+  // The detector's flags from the end of a half second, which may be in a missing frame. 0: no half second has ended.
+  u32 half_second_flags() const { return half_second_flags_; }
   bool has_used_wear_sample() const { return has_used_wear_sample_; }
   const SampleBins<1>* new_bins() const { return has_new_bins_ ? &state_.bins : nullptr; }  // once a second
 
@@ -68,6 +70,6 @@ class DrosselHeartRate {
   bool has_new_beats_ = false;
 
   bool has_used_wear_sample_ = false, has_new_bins_ = false;
-  u32 flags_ = 0;
+  u32 flags_ = 0, half_second_flags_ = 0;
   std::optional<ArbiterResult> result_;
 };

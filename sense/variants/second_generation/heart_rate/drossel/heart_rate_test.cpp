@@ -72,6 +72,19 @@ TEST(DrosselHeartRate, SaysWhatSpeaksAgainstAResult) {
   }
 }
 
+TEST(DrosselHeartRate, TellsOfAHalfSecondAlsoWhenItsLastFrameIsMissing) {
+  Wearer wearer;
+  const auto add = [&] {
+    wearer.algorithm.add(wearer.frame);
+    ++wearer.frame.number;
+    return wearer.algorithm.half_second_flags() != 0;
+  };
+  for (u32 i = 0; i < 3; ++i) EXPECT_FALSE(add());
+  ++wearer.frame.number;
+  EXPECT_TRUE(add());
+  EXPECT_FALSE(add());
+}
+
 TEST(DrosselHeartRate, BeginsAnewAfterALongPause) {
   Wearer wearer;
   wearer.wear(100);
