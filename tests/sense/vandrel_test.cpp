@@ -159,6 +159,20 @@ TEST_F(Vandrel, MeasuresOnAfterAGlimpseOfTheSun) {
   EXPECT_TRUE(reports[kEnds].empty());
 }
 
+// The scheduler of episodes needs 160 samples of motion for each of its judgements, which take 2.5 s.
+TEST_F(Vandrel, JudgesTheWristAsOftenWhileTheHeartIsMeasuredFast) {
+  constexpr u8 kReportsMotion = 0x96, kMotion = 0x96, kBandPass = 7;
+  set(kReportsMotion, {1});
+  set(kMode, {2});
+  for (const u8 heart : {u8{0}, kBandPass}) {
+    EXPECT_EQ(host.set(kTelurix, kMode, {heart}).status, IoStatus::ok);
+    machine.session.run_for(soc::kSecond);
+    reports.clear();
+    machine.session.run_for(10 * soc::kSecond);
+    EXPECT_NEAR(static_cast<double>(reports[kMotion].size()), 4, 1) << int{heart};
+  }
+}
+
 // Even an unknown mode is answered with "not permitted".
 TEST_F(Vandrel, PermitsNoModeWhileTheHostDrivesTheChip) {
   constexpr u8 kDirect = 0x30;

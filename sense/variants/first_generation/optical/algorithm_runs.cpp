@@ -15,7 +15,7 @@
 
 namespace {
 u32 frames_since_start;
-bool primary_ran[kOpticalGroups];
+u32 primary_rates[kOpticalGroups];  // of the primary algorithm that has got this frame; 0: none has
 
 constexpr u32 kBegins[] = {kFrameBeginsHeartRate, kFrameBeginsFerrane, kFrameBeginsVandrel};
 
@@ -82,18 +82,19 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
   const bool looks_on = algorithm.list == kAuxiliaryList;  // at every frame, whatever it has asked for
   const u32 own_rate = looks_on ? 0 : hw_arbiter_rate(group, requests, true);
   const bool is_due = own_rate ? frames_since_start % std::max(sequence_rate / own_rate, 1u) == 0
-                               : looks_on || (!is_primary && primary_ran[group]);
+                               : looks_on || (!is_primary && primary_rates[group]);
   if (!is_due) {
     algorithm.pending_flags |= status;
     return;
   }
-  primary_ran[group] |= is_primary;
+  if (is_primary) primary_rates[group] = own_rate;
   if (!process && !is_reported) {  // one that rests, or only wants the gains right
     ++algorithm.frame_seq;
     algorithm.pending_flags = 0;
     return;
   }
-  const u32 rate = own_rate ? own_rate : sequence_rate;
+  // A companion without a rate of its own has that of its primary algorithm.
+  const u32 rate = own_rate ? own_rate : looks_on ? sequence_rate : primary_rates[group];
   set_rate(frame, rate);
   const u32 motion_rate = hw_arbiter_rate2(group, motion_requests, true);
   frame.sample[0].status = static_cast<u16>(status | algorithm.pending_flags | kFrameIsSampled |
@@ -152,7 +153,7 @@ void hw_arbiter_run_lists(OpticalFrame* frame) {
   frame->context.flags &= static_cast<u8>(~kHasMore);
   const u32 number = frame->sample_section.number, sequence_rate = frame->sample[0].rate;
   for (const u8 group : {kFerraneGroup, kHeartRateGroup, kVandrelGroup}) {
-    primary_ran[group] = false;
+    primary_rates[group] = 0;
     for (u8 list = 0; list < kOpticalLists; ++list)
       for_each_running(group, list,
                        [&](optical_alg_desc& algorithm) { run(group, algorithm, *frame, sequence_rate); });
