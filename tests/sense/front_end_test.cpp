@@ -24,6 +24,7 @@ struct FrontEndTest : testing::Test {
   }
   Bytes get(u8 report) { return host.get(kOptical, report).data; }
   u32 error(u32 number) { return host::value_at<u32>(get(0x6C), 4 * number); }
+  u32 sent_reports() { return host::value_at<u32>(get(0xA0), 12); }
 
   // A frame of one slot, 64 times a second.
   void measure() {
@@ -48,6 +49,7 @@ struct FrontEndTest : testing::Test {
 TEST_F(FrontEndTest, MeasuresLight) {
   constexpr double kFullLight = 9'000'000;  // at the gain that the slot begins with
   machine.skin.pulse_depth = 0;
+  const u32 sent_before = sent_reports();
   measure();
   machine.session.run_for(20 * kPeriod + kPeriod / 2);
   const auto all = frames();
@@ -63,6 +65,7 @@ TEST_F(FrontEndTest, MeasuresLight) {
   machine.session.run_for(2 * kPeriod);
   EXPECT_EQ(get(0x32), Bytes{0});
   EXPECT_EQ(frames().size(), 22u) << "the last one says that it has stopped";
+  EXPECT_EQ(sent_reports() - sent_before, 22u) << "the device's status counts them";
 }
 
 // Both requests come between two frames.

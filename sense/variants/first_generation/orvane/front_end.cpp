@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "sense/platform/interfaces/hid_device.h"
+#include "sense/optical/reports.h"
 
 namespace {
 void send_raw(const OrvaneReading& frame) {
@@ -12,7 +12,7 @@ void send_raw(const OrvaneReading& frame) {
   std::ranges::copy(frame.status, report.status);
   std::ranges::copy(frame.samples, report.samples);
   std::ranges::copy(frame.monitors, report.monitors);
-  comm_iface_send(kOptical, &report, sizeof report, kSendPlain);
+  optical_iface_send(&report, sizeof report);
 }
 }  // namespace
 
