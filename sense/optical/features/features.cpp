@@ -60,7 +60,10 @@ void optical_features_step(const FeatureInput& input) {
   const u16 status = input.samples[0].status;
   const u32 wanted = profile_for(input.context);
   if (wanted != selected || std::exchange(optical_features_begin_anew, u8{0})) quolla_profile_select(wanted);
-  if (status & profile->begins) is_running = true;
+  if (status & profile->begins) {
+    quolla_profile_select(wanted);  // what an earlier measurement has left does not count
+    is_running = true;
+  }
   if (status & profile->ends) is_running = false;
   if (!is_running) return;
   for (u32 i = 0; i < input.codes.size(); ++i) {

@@ -1,0 +1,31 @@
+// needs: sense/variants/first_generation/optical/feature_profiles.cpp
+#include "sense/optical/features/features.h"
+
+#include <gtest/gtest.h>
+
+#include "sense/accelerometer/motion.h"
+#include "sense/optical/reports.h"
+
+static u32 reports;
+void optical_report_send(const void*, u32) { ++reports; }
+accel_motion accel_latest_motion() { return {}; }
+
+// At 64 frames a second, the first report of a measurement comes after 400 frames, in which the filters settle, and a window
+// of 512 frames. Frames of an earlier measurement do not count.
+TEST(OpticalFeatures, BeginAnewWithEachMeasurement) {
+  constexpr u16 kCode = 9;
+  constexpr u32 kFirstReport = 912;
+  const FrameContext context{.running = 1 << 2, .enabled = 1 << 6};
+  const auto measure = [&](u32 frames) {
+    reports = 0;
+    for (u32 i = 0; i < frames; ++i) {
+      const u32 status = i == 0 ? kFrameBeginsHeartRate : i + 1 == frames ? kFrameEndsHeartRate : 0;
+      const OpticalSample sample{.rate = 64, .status = static_cast<u16>(status), .flags = kSampleValid};
+      optical_features_step(
+          {.time = 0, .samples = {&sample, 1}, .codes = {&kCode, 1}, .context = context, .temperature = 0});
+    }
+    return reports;
+  };
+  for (u32 i = 0; i < 3; ++i) EXPECT_EQ(measure(kFirstReport - 1), 0u) << i;
+  EXPECT_EQ(measure(kFirstReport + 1), 1u);
+}
