@@ -1,6 +1,7 @@
 // Beside the slow measurements' resting algorithm: waits until the wrist has rested long enough and the last episodes are
 // long past, then has one measured.
 #include "sense/optical/algorithm.h"
+#include "sense/optical/settings.h"
 #include "sense/optical/votes.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/timebase.h"
@@ -114,7 +115,8 @@ void take_next(u64 time) {
 }
 
 u32 vandrel_scheduler_process(const AlgorithmInput& input) {
-  const u64 time = input.head.time;
+  // The host's time, if it wants that: it has told in it when earlier episodes were.
+  const u64 time = optical_release_time(input.head.time);
   start_by_itself(time);
   bool has_judgement = false;
   const bool is_measuring = input.context.running >> kMeasurement & 1;  // it reports the motion by itself

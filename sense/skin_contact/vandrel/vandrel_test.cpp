@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "sense/optical/algorithm.h"
+#include "sense/optical/settings.h"
 #include "sense/optical/votes.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/skin_contact/vandrel/vandrel_cycle.h"
@@ -96,6 +97,18 @@ TEST_F(Episodes, CountTheRequestedDelayFromEachStart) {
   EXPECT_EQ(running, 18);
   wear(2);
   EXPECT_EQ(running, 16);
+}
+
+// The host may have frames released with its own time, in which it also tells when earlier episodes were.
+TEST_F(Episodes, KeepTheirDistanceInTheHostsTime) {
+  constexpr u64 kNow = 3 * kHour;
+  optical_settings.release = {.is_host_time = 1, .base = kNow};
+  vandrel_settings.episodes.anchor = kNow;
+  wear(29 * 60);
+  EXPECT_EQ(running, 18);
+  wear(2 * 60);
+  EXPECT_EQ(running, 16);
+  optical_settings.release = {};
 }
 
 // During an episode, the measurement sends them.
