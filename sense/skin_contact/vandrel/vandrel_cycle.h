@@ -43,6 +43,10 @@ class VandrelCycle {
  public:
   void begin(bool is_fast);  // then there are four samples of the pulse in each row
 
+  bool uses(u16 code) const {
+    return code < kCodes && quota(code);
+  }  // others measure more in the same frames
+
   // A sample that can't be used counts as the last good one.
   void add(u16 code, const VandrelSample& sample, bool is_usable);
   bool is_complete() const;

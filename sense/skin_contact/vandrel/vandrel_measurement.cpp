@@ -138,7 +138,7 @@ void tell_start(const AlgorithmInput& input) {
 void collect(const AlgorithmInput& input) {
   for (u32 i = 0; i < input.samples.size() && i < input.codes.size(); ++i) {
     const OpticalSample& sample = input.samples[i];
-    if (input.codes[i] == kNoSampleCode) continue;
+    if (!cycle.uses(input.codes[i])) continue;
     if (sample.flags & kSampleClipped) flags |= VandrelRow::kIsFlagged;
     cycle.add(input.codes[i], {sample.value, sample.second_value}, sample.flags == kSampleValid);
   }
