@@ -80,10 +80,15 @@ bool LightCheck::collect(const AlgorithmInput& input) {
   return true;
 }
 
-bool LightCheck::is_clipped_for_long() {
+// Clipped lights say nothing about colours. After three seconds of them, gain control looks for their gains.
+bool LightCheck::must_wait() {
   constexpr float kPatience = 3;
-  clipped_seconds_ = flags_ & kSampleClipped ? clipped_seconds_ + kFrameSeconds : 0;
-  return clipped_seconds_ > kPatience;
+  if (!(flags_ & kSampleClipped)) clipped_seconds_ = 0;
+  if (holds || !(flags_ & kSampleClipped)) return false;
+  clipped_seconds_ += kFrameSeconds;
+  if (clipped_seconds_ > kPatience) ferrane_agc_reset();
+  begins_anew_ = true;
+  return true;
 }
 
 u8 LightCheck::judge(const AlgorithmInput& input) {
@@ -103,13 +108,13 @@ u8 LightCheck::judge(const AlgorithmInput& input) {
     begins_anew_ = true;
     return LightComparison::kNothing;
   }
-  const bool is_clipped = !holds && is_clipped_for_long();
+  if (must_wait() || !is_complete) return LightComparison::kNothing;
   const float seconds = rate_ == kSlowRate ? 2 * kFrameSeconds : kFrameSeconds;
-  if (is_clipped || (is_complete && lights_.compare(collected_, seconds, light_limits, !holds))) {
+  if (lights_.compare(collected_, seconds, light_limits, !holds)) {
     ferrane_agc_reset();
     return LightComparison::kNothing;
   }
-  return is_complete ? lights_.code() : u8{LightComparison::kNothing};
+  return lights_.code();
 }
 
 u8 LightCheck::step(const AlgorithmInput& input) {
@@ -119,7 +124,10 @@ u8 LightCheck::step(const AlgorithmInput& input) {
   const bool goes_on_tuning = tuning_seconds_ > 0 && tuning_seconds_ < seconds_before;
   if (!goes_on_tuning && (mode == kEachFrame || (mode == kWithCodes && code != LightComparison::kNothing)))
     fr_druv_light_report(input.head.time, code);
-  if (std::exchange(begins_anew_, false)) lights_.fr_druv_light_clear();
+  if (std::exchange(begins_anew_, false)) {
+    lights_.fr_druv_light_clear();
+    has_collected_ = 0;
+  }
   return code;
 }
 

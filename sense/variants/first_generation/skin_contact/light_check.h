@@ -21,7 +21,7 @@ class LightCheck {
  private:
   static constexpr u32 kSets = LightComparison::kSets, kLights = LightComparison::kLights;
   bool collect(const AlgorithmInput& input);  // true: all are there
-  bool is_clipped_for_long();
+  bool must_wait();                           // they are clipped
   u8 judge(const AlgorithmInput& input);
   void fr_druv_light_report(u64 time, u8 code) const;
 

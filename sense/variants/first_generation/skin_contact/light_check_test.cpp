@@ -42,7 +42,7 @@ struct ComparedLights : testing::Test {
         const u16 code = static_cast<u16>(96 + 4 * (i % 2) + photodiode);
         codes.push_back(code);
         samples.push_back({.rate = 4,
-                           .flags = kSampleValid,
+                           .flags = flags,
                            .current = 20,
                            .pair = static_cast<u8>(1 << photodiode),
                            .gain = 12,
@@ -55,6 +55,7 @@ struct ComparedLights : testing::Test {
     return found;
   }
   s32 light[8] = {50'000, 50'000, 50'000, 50'000, 50'000, 50'000, 50'000, 50'000};
+  u16 flags = kSampleValid;
   LightCheck check;
 };
 
@@ -66,6 +67,15 @@ TEST_F(ComparedLights, AreOfOneColourWhenTheyAreEqual) {
 
 TEST_F(ComparedLights, EndTheContactWhenTheyDiffer) {
   for (const u32 strong : {3, 6}) light[strong] = 100'000;
+  EXPECT_EQ(compare(8), kLightsDiffer);
+}
+
+// Clipped lights say nothing about colours. The host can have them compared nevertheless.
+TEST_F(ComparedLights, AreNotComparedWhileTheyAreClipped) {
+  for (const u32 strong : {3, 6}) light[strong] = 100'000;
+  flags = kSampleClipped;
+  EXPECT_EQ(compare(8), kNothing);
+  check.holds = true;
   EXPECT_EQ(compare(8), kLightsDiffer);
 }
 
