@@ -58,7 +58,7 @@ void LightCheck::ferrane_agc_reset() {
 bool LightCheck::collect(const AlgorithmInput& input) {
   constexpr u8 kAll = 0xFF;
   flags_ = 0;
-  for (u32 i = 0; i < collected_.size(); ++i) {
+  for (u32 i = 0; i < kSets * kLights; ++i) {
     const u16 code = static_cast<u16>(kFirstCode + i);
     const OpticalSample* const sample = optical_slot_find(input, code);
     if (!sample) continue;
@@ -66,13 +66,13 @@ bool LightCheck::collect(const AlgorithmInput& input) {
     if (flags_ & ~kSampleClipped) return false;
     rate_ = sample->rate;
     const u32 measurement = code / 4u, photodiode = code % 4u;
-    collected_[i] = {.lit = sample->second_value,
+    lights_.take(i, {.lit = sample->second_value,
                      .dark = sample->value,
                      .current = sample->current,
                      .photodiodes = sample->pair,
                      .gain = sample->gain,
                      .model = lamp_model(measurement, sample->gain),
-                     .coefficient = quolla_get_kDCE_hw_cal_led_idx(measurement, photodiode)};
+                     .coefficient = quolla_get_kDCE_hw_cal_led_idx(measurement, photodiode)});
     has_collected_ |= static_cast<u8>(1 << i);
   }
   if (has_collected_ != kAll) return false;
@@ -105,12 +105,12 @@ u8 LightCheck::judge(const AlgorithmInput& input) {
   const bool is_complete = collect(input);
   if (tuning_seconds_ > 0) {
     tuning_seconds_ -= kFrameSeconds;
-    begins_anew_ = true;
+    begins_anew_ = tuning_seconds_ <= 0;
     return LightComparison::kNothing;
   }
   if (must_wait() || !is_complete) return LightComparison::kNothing;
   const float seconds = rate_ == kSlowRate ? 2 * kFrameSeconds : kFrameSeconds;
-  if (lights_.compare(collected_, seconds, light_limits, !holds)) {
+  if (lights_.compare(seconds, light_limits, !holds)) {
     ferrane_agc_reset();
     return LightComparison::kNothing;
   }

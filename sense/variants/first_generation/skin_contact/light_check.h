@@ -25,8 +25,7 @@ class LightCheck {
   u8 judge(const AlgorithmInput& input);
   void fr_druv_light_report(u64 time, u8 code) const;
 
-  std::array<ComparedLight, kSets * kLights> collected_{};
-  u8 has_collected_ = 0;  // a bit for each
+  u8 has_collected_ = 0;  // lights: a bit for each
   LightComparison lights_;
   float tuning_seconds_ = 0, clipped_seconds_ = 0;
   u16 rate_ = 0;

@@ -43,7 +43,7 @@ struct ComparedLights : testing::Test {
         codes.push_back(code);
         samples.push_back({.rate = 4,
                            .flags = flags,
-                           .current = 20,
+                           .current = current,
                            .pair = static_cast<u8>(1 << photodiode),
                            .gain = 12,
                            .value = 1000,
@@ -55,7 +55,7 @@ struct ComparedLights : testing::Test {
     return found;
   }
   s32 light[8] = {50'000, 50'000, 50'000, 50'000, 50'000, 50'000, 50'000, 50'000};
-  u16 flags = kSampleValid;
+  u16 flags = kSampleValid, current = 20;
   LightCheck check;
 };
 
@@ -103,6 +103,17 @@ TEST_F(ComparedLights, AreReportedExceptWhileGainControlLooksAtThem) {
   ASSERT_EQ(told.size(), 4u);
   EXPECT_FALSE(told[3] & kTuning);
   ferrane_settings.contact.light_debug_mode = 0;
+}
+
+TEST_F(ComparedLights, OfAnEarlierDetectionAreForgotten) {
+  compare(4);
+  ASSERT_EQ(check.lights().set(0).ratios[0], 1);
+  check.ferrane_agc_reset();
+  current = 30;
+  compare(40);  // until gain control has had its time
+  EXPECT_EQ(check.lights().set(0).ratios[0], 0);
+  compare(1);
+  EXPECT_EQ(check.lights().set(0).lights[0].current, 30) << "the light that is measured now";
 }
 
 // A lamp that is twice as bright as the others is no other colour.

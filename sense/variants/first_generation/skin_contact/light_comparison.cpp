@@ -8,13 +8,17 @@
 
 void LightComparison::fr_druv_light_clear() {
   for (Set& set : sets_) {
-    std::fill(std::begin(set.seconds_outside), std::end(set.seconds_outside), 0.f);
-    for (u32 i = 0; i < 2; ++i) {
-      set.exceeded[i] = 0;
-      set.flags[i] = false;
-    }
+    Set cleared;
+    std::ranges::copy(set.least, cleared.least);
+    std::ranges::copy(set.most, cleared.most);
+    set = cleared;
   }
   is_latched_ = retries_every_other_ = false;
+}
+
+void LightComparison::take(u32 number, const ComparedLight& light) {
+  constexpr u8 kPlaces[kSets * kLights] = {3, 2, 0, 1, 2, 3, 1, 0};  // in their sets
+  sets_[number / kLights].lights[kPlaces[number]] = light;
 }
 
 void LightComparison::fr_druv_light_minmax_reset() {
@@ -101,13 +105,9 @@ void LightComparison::decide() {
   for (Set& set : sets_) set.flags[0] = set.flags[1] = false;
 }
 
-bool LightComparison::compare(const std::array<ComparedLight, kSets * kLights>& lights, float seconds,
-                              const LightLimits& limits, bool may_tune) {
-  constexpr u8 kOrder[kSets][kLights] = {{2, 3, 1, 0}, {7, 6, 4, 5}};
+bool LightComparison::compare(float seconds, const LightLimits& limits, bool may_tune) {
   code_ = kNothing;
-  for (u32 number = 0; number < kSets; ++number) {
-    Set& set = sets_[number];
-    for (u32 i = 0; i < kLights; ++i) set.lights[i] = lights[kOrder[number][i]];
+  for (Set& set : sets_) {
     if (is_strange(set, seconds, limits) && may_tune) {
       is_latched_ = false;
       return retries_every_other_;

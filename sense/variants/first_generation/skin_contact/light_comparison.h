@@ -29,7 +29,7 @@ class LightComparison {
 
   struct Set {
     std::array<ComparedLight, kLights> lights{};
-    float ratios[2] = {}, least[2], most[2] = {};
+    float ratios[2] = {}, least[2] = {}, most[2] = {};
     float seconds_outside[kLights] = {};  // of what is usual
     u8 exceeded[2] = {};                  // how often in turn
     bool flags[2] = {};
@@ -37,13 +37,13 @@ class LightComparison {
   };
 
   LightComparison() { fr_druv_light_minmax_reset(); }
-  void fr_druv_light_clear();
+  void fr_druv_light_clear();  // all but the extremes
   void fr_druv_light_minmax_reset();
+  void take(u32 number, const ComparedLight& light);  // one of the eight, in the order of their codes
 
   // True: gain control should look at these lights again. It is asked to every other time that they are strange, if it
   // may be at all.
-  bool compare(const std::array<ComparedLight, kSets * kLights>& lights, float seconds,
-               const LightLimits& limits, bool may_tune);
+  bool compare(float seconds, const LightLimits& limits, bool may_tune);
   u8 code() const { return code_; }
   const Set& set(u32 number) const { return sets_[number]; }
 

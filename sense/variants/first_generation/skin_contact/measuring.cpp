@@ -108,7 +108,10 @@ constinit const ContactGeneration kContactGeneration{.requests = 0x20'0000'4001,
                                                      .summary_interval = 900'000'000};
 
 ContactFrame contact_measure(const AlgorithmInput& input, bool uses_second) {
-  if (input.status() & kFrameBeginsFerrane) choose_photodiodes();
+  if (input.status() & kFrameBeginsFerrane) {
+    choose_photodiodes();
+    light_check.fr_druv_light_minmax_reset();
+  }
   const auto [first, second] = photodiodes;
   Measured a = measure(input, first, kFirstFailures);
   if (input.status() & kFrameRestarted) a.quality = ContactFrame::kConfigured;
