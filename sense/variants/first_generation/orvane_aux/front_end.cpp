@@ -121,12 +121,17 @@ CommStatus AuxiliaryFrontEnd::coeff_upload() {
 
 // The chip's states
 
+void AuxiliaryFrontEnd::note_loss() {
+  if (state_ != kOff) was_stopping_ = next() == kStopsStream || next() == kStopsSingle;
+  state_ = kOff;
+}
+
 void AuxiliaryFrontEnd::power_cycle() {
   constexpr u64 kOffTime = 31;
   ignore(power_set(false));
   _ksq_delay_ticks(_ksq_timer_us_to_ticks(kOffTime));
   ignore(power_set(true));
-  state_ = kOff;
+  note_loss();
 }
 
 // The chip has started: it gets its settings, and goes on with what is wanted.
@@ -134,6 +139,7 @@ void AuxiliaryFrontEnd::bring_up() {
   if (is_direct) {
     registers.load_defaults();
     wanted_ = kAuxStopped;
+    was_stopping_ = false;
   }
   registers.set(kAuxRunMode, kAuxStopped);
   registers.touch_all();
@@ -141,7 +147,7 @@ void AuxiliaryFrontEnd::bring_up() {
   if (!flush() || !coeff_upload()) return;
   client_.restart();
   if (has_restarted_) record_.flags |= kKelsundRestarted;
-  if (wanted_ == kAuxStopped && has_restarted_) {  // nothing more is to come
+  if (std::exchange(was_stopping_, false)) {  // nothing more is to come
     record_.count = 0;
     record_.tail = {};
     kelsund_clients_call();
@@ -268,7 +274,7 @@ void AuxiliaryFrontEnd::take(const Frame& frame) {
   if (status.started && state_ != kOff) {
     errors.count(kAuxRestarts);
     has_restarted_ = true;
-    state_ = kOff;
+    note_loss();
   }
   if (state_ == kOff) return status.started && status.can_start ? bring_up() : restart();
   if (!is_good || !build_record(frame)) return restart();

@@ -77,6 +77,7 @@ class AuxiliaryFrontEnd final : public FrontEnd {
 
   void take(const Frame& frame);
   bool check(AuxStatus status);
+  void note_loss();  // the chip has forgotten everything
   void bring_up();
   void follow(AuxStatus status);
   void write_back();
@@ -98,6 +99,7 @@ class AuxiliaryFrontEnd final : public FrontEnd {
   State state_ = kOff;
   AuxRunMode wanted_ = kAuxStopped;
   bool has_restarted_ = false;  // since it was switched on
+  bool was_stopping_ = false;   // when it was lost
   bool has_forgiven_ = false;   // a bad frame
   Frame received_{};
   kelsund_record record_{};

@@ -91,6 +91,20 @@ TEST_F(AuxiliaryTest, GoesOnWhenTheChipHasLostItsPower) {
   }
 }
 
+// The host is told with the first record that follows, however much later.
+TEST_F(AuxiliaryTest, TellsARestartWithTheNextStream) {
+  switch_on();
+  board.chip.set_power(false);
+  board.chip.set_power(true);
+  board.run_for(200 * soc::kMillisecond);
+  EXPECT_TRUE(told.empty());
+  stream();
+  ASSERT_GT(told.size(), 1u);
+  EXPECT_TRUE(told[0].flags & kKelsundRestarted);
+  EXPECT_EQ(told[0].samples, kAuxSamples);
+  EXPECT_FALSE(told[1].flags & kKelsundRestarted);
+}
+
 // Its power comes with that of the other front end, and so did its call, which nobody has heard.
 TEST_F(AuxiliaryTest, WorksAlsoIfItHasHadPowerForLong) {
   EXPECT_EQ(board.pins.set_level(AuxiliaryFrontEnd::kPowerPin, 1), KSQ_ST_OK);
