@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <span>
-#include <utility>
 
 #include "kernel/threads/lock.h"
 #include "sense/accelerometer/reports.h"
@@ -65,14 +64,14 @@ u32 accel_svc_register_client(accel_callback callback, accel_client client) {
 }
 
 void accel_svc_client_enable(u8 client, u32 enable) {
-  bool changes = false;
-  u32 enabled = 0;
-  for (Client& each : std::span(clients).first(client_count)) {
-    if (each.settings.id == client)
-      changes |= std::exchange(each.settings.enabled, enable != 0) != (enable != 0);
-    enabled |= u32{each.settings.enabled} << (each.settings.id & 31);
-  }
-  if (changes) accel_report_clients(0x45, enabled);
+  static u32 enabled;  // clients by this function: a bit for each
+  const u32 bit = 1u << (client & 31);
+  const auto all = std::span(clients).first(client_count);
+  const auto found = std::ranges::find(all, client, [](const Client& each) { return each.settings.id; });
+  if (found == all.end() || bool(enabled & bit) == bool(enable)) return;
+  found->settings.enabled = enable != 0;
+  enabled ^= bit;
+  accel_report_clients(0x45, enabled);
 }
 
 bool accel_svc_client_set(u8 client, AccelClientByte which, u8 value) {

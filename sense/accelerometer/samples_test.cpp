@@ -2,9 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <vector>
+
 #include "sense/accelerometer/reports.h"
 
-void accel_report_clients(u32, u32) {}
+static std::vector<u32> reported;
+void accel_report_clients(u32, u32 clients) { reported.push_back(clients); }
 
 // Nobody has taken one for too long.
 TEST(AccelerometerSamples, GiveWayToNewerOnes) {
@@ -21,4 +24,15 @@ TEST(AccelerometerSamples, GiveWayToNewerOnes) {
     EXPECT_EQ(+sample.time, time);
   }
   EXPECT_FALSE(accel_take_unread(&sample));
+}
+
+// Those that always get samples are no news.
+TEST(AccelerometerClients, AreReportedWhenTheyAreSwitched) {
+  constexpr u8 kAlwaysOn = 0, kSwitched = 2, kUnknown = 5;
+  const auto ignore_sample = [](const accel_sample*) {};
+  accel_svc_register_client(ignore_sample, {.id = kAlwaysOn, .enabled = 1});
+  accel_svc_register_client(ignore_sample, {.id = kSwitched});
+  for (const u32 enable : {1, 1, 0}) accel_svc_client_enable(kSwitched, enable);
+  accel_svc_client_enable(kUnknown, 1);
+  EXPECT_EQ(reported, (std::vector<u32>{1 << kSwitched, 0}));
 }
