@@ -352,3 +352,19 @@ TEST_P(SkinContactOfBoth, GainControlWaitsUntilTheWristIsStill) {
   machine.session.run_for(15 * soc::kSecond);
   EXPECT_TRUE(begins());
 }
+
+// Each of the compared lights has its place in the sequence that the front end then measures.
+TEST_F(SkinContact, LightsAreComparedBesideTheSlowMeasurements) {
+  constexpr u8 kReportModes = 0x60, kAlways = 1, kLights = 0x91;
+  constexpr u32 kFirstSet = 19, kSetSize = 55, kCurrents = 19;
+  set(kReportModes, {0, kAlways});
+  EXPECT_EQ(host.set(kVandrel, 0x00, {1}).status, IoStatus::ok);
+  set(0x00, {1});
+  machine.session.run_for(7 * soc::kSecond);
+  const auto last = std::ranges::find_if(host.reports.rbegin(), host.reports.rend(), [](const auto& report) {
+    return report.interface == kFerrane && report.bytes[0] == kLights;
+  });
+  ASSERT_NE(last, host.reports.rend());
+  for (u32 i = 0; i < 8; ++i)
+    EXPECT_NE(last->bytes.at(kFirstSet + i / 4 * kSetSize + kCurrents + i % 4), 0) << "light " << i;
+}

@@ -173,8 +173,9 @@ u32 fr_druv_process(const AlgorithmInput& input) {
     detector.step(frame);
   enum SnapshotMode : u8 { kEachFrame = 1, kWithResults = 2 };
   const u8 snapshots = ferrane_settings.contact.snapshot_mode;
-  if (snapshots == kEachFrame ||
-      (snapshots == kWithResults && detector.result() != ContactDetector::kUndecided))
+  if (frame.quality != ContactFrame::kNothing &&
+      (snapshots == kEachFrame ||
+       (snapshots == kWithResults && detector.result() != ContactDetector::kUndecided)))
     report_snapshot(input, frame);
   combine(contact_look_again(input));
   obey_host();

@@ -63,6 +63,16 @@ void add_motion(OpticalFrame& frame) {
   for (u32 i = 0; motion_rate && i < frame.keys.count; ++i) frame.sample[i].status |= kFrameHasMotion;
 }
 
+// The skin contact compares further lights. While the slow measurements run, a frame has no room for all of them: they
+// come with the two frames after the one that has the signal.
+bool has_rest_of_skin(const OpticalFrame& frame, u32 frames_since_due) {
+  constexpr u32 kFramesBehind = 2, kFirstCode = sample_code(24, 0), kLastCode = sample_code(25, 3);
+  const auto codes = std::span(frame.keys.codes).first(frame.keys.count);
+  return frames_since_due <= kFramesBehind && std::ranges::any_of(codes, [](u16 code) {
+           return code >= kFirstCode && code <= kLastCode;
+         });
+}
+
 void set_rate(OpticalFrame& frame, u32 rate) {
   if (frame.sample[0].rate == rate) return;
   for (u32 i = 0; i < frame.keys.count; ++i) frame.sample[i].rate = static_cast<u16>(rate);
@@ -81,8 +91,10 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
             motion_requests = is_primary ? requests : +frame.keys.requests;
   const bool looks_on = algorithm.list == kAuxiliaryList;  // at every frame, whatever it has asked for
   const u32 own_rate = looks_on ? 0 : hw_arbiter_rate(group, requests, true);
-  const bool is_due = own_rate ? frames_since_start % std::max(sequence_rate / own_rate, 1u) == 0
-                               : looks_on || (!is_primary && primary_rates[group]);
+  const u32 frames_since_due = own_rate ? frames_since_start % std::max(sequence_rate / own_rate, 1u) : 0;
+  const bool is_due =
+      own_rate ? !frames_since_due || (group == kFerraneGroup && has_rest_of_skin(frame, frames_since_due))
+               : looks_on || (!is_primary && primary_rates[group]);
   if (!is_due) {
     algorithm.pending_flags |= status;
     return;

@@ -54,14 +54,15 @@ void LightCheck::ferrane_agc_reset() {
   begins_anew_ = true;
 }
 
-// Both sets come with the same frame, or each with every other one.
+// Both sets come with the same frame, or each with a frame of its own.
 bool LightCheck::collect(const AlgorithmInput& input) {
   constexpr u8 kAll = 0xFF;
-  flags_ = 0;
+  bool has_any = false;
   for (u32 i = 0; i < kSets * kLights; ++i) {
     const u16 code = static_cast<u16>(kFirstCode + i);
     const OpticalSample* const sample = optical_slot_find(input, code);
     if (!sample) continue;
+    if (!std::exchange(has_any, true)) flags_ = 0;
     flags_ |= static_cast<u8>(sample->flags);
     if (flags_ & ~kSampleClipped) return false;
     rate_ = sample->rate;
@@ -81,17 +82,17 @@ bool LightCheck::collect(const AlgorithmInput& input) {
 }
 
 // Clipped lights say nothing about colours. After three seconds of them, gain control looks for their gains.
-bool LightCheck::must_wait() {
+bool LightCheck::must_wait(float seconds) {
   constexpr float kPatience = 3;
   if (!(flags_ & kSampleClipped)) clipped_seconds_ = 0;
   if (holds || !(flags_ & kSampleClipped)) return false;
-  clipped_seconds_ += kFrameSeconds;
+  clipped_seconds_ += seconds;
   if (clipped_seconds_ > kPatience) ferrane_agc_reset();
   begins_anew_ = true;
   return true;
 }
 
-u8 LightCheck::judge(const AlgorithmInput& input) {
+u8 LightCheck::judge(const AlgorithmInput& input, float seconds) {
   if (std::exchange(is_wanted, false)) {
     ferrane_agc_reset();
     return LightComparison::kNothing;
@@ -104,24 +105,23 @@ u8 LightCheck::judge(const AlgorithmInput& input) {
   }
   const bool is_complete = collect(input);
   if (tuning_seconds_ > 0) {
-    tuning_seconds_ -= kFrameSeconds;
+    tuning_seconds_ -= seconds;
     begins_anew_ = tuning_seconds_ <= 0;
     return LightComparison::kNothing;
   }
-  if (must_wait() || !is_complete) return LightComparison::kNothing;
-  const float seconds = rate_ == kSlowRate ? 2 * kFrameSeconds : kFrameSeconds;
-  if (lights_.compare(seconds, light_limits, !holds)) {
+  if (must_wait(seconds) || !is_complete) return LightComparison::kNothing;
+  const float seconds_between = rate_ == kSlowRate ? 2 * kFrameSeconds : kFrameSeconds;
+  if (lights_.compare(seconds_between, light_limits, !holds)) {
     ferrane_agc_reset();
     return LightComparison::kNothing;
   }
   return lights_.code();
 }
 
-u8 LightCheck::step(const AlgorithmInput& input) {
+u8 LightCheck::step(const AlgorithmInput& input, bool is_rest) {
   enum ReportMode : u8 { kEachFrame = 1, kWithCodes = 2 };
-  const float seconds_before = tuning_seconds_;
-  const u8 code = judge(input), mode = ferrane_settings.contact.light_debug_mode;
-  const bool goes_on_tuning = tuning_seconds_ > 0 && tuning_seconds_ < seconds_before;
+  const u8 code = judge(input, is_rest ? 0 : kFrameSeconds), mode = ferrane_settings.contact.light_debug_mode;
+  const bool goes_on_tuning = tuning_seconds_ > 0 && !begins_anew_;
   if (!goes_on_tuning && (mode == kEachFrame || (mode == kWithCodes && code != LightComparison::kNothing)))
     fr_druv_light_report(input.head.time, code);
   if (std::exchange(begins_anew_, false)) {

@@ -9,8 +9,10 @@ void fr_druv_light_agc(u32 on);  // gain control may look for their gains
 
 class LightCheck {
  public:
-  void ferrane_agc_reset();              // gain control looks for their gains, for five seconds
-  u8 step(const AlgorithmInput& input);  // LightComparison::Code
+  void ferrane_agc_reset();  // gain control looks for their gains, for five seconds
+  // The result is a LightComparison::Code. `is_rest`: the frame only has lights that the last one had no room for, and
+  // is not counted as time.
+  u8 step(const AlgorithmInput& input, bool is_rest = false);
 
   bool is_wanted = false;  // the host's: look for the gains with the next frame
   bool holds = false;      // and only then
@@ -21,8 +23,8 @@ class LightCheck {
  private:
   static constexpr u32 kSets = LightComparison::kSets, kLights = LightComparison::kLights;
   bool collect(const AlgorithmInput& input);  // true: all are there
-  bool must_wait();                           // they are clipped
-  u8 judge(const AlgorithmInput& input);
+  bool must_wait(float seconds);              // they are clipped
+  u8 judge(const AlgorithmInput& input, float seconds);
   void fr_druv_light_report(u64 time, u8 code) const;
 
   u8 has_collected_ = 0;  // lights: a bit for each

@@ -133,7 +133,10 @@ void contact_modulate(bool on) { hw_arbiter_slot_bit(kSignal, on); }
 
 void contact_switch_gain_control(bool on) { on ? light_check.ferrane_agc_reset() : fr_druv_light_agc(0); }
 
-u8 contact_look_again(const AlgorithmInput& input) { return light_check.step(input); }
+u8 contact_look_again(const AlgorithmInput& input) {
+  const bool has_signal = optical_slot_find(input, sample_code(kSignal, photodiodes.first));
+  return light_check.step(input, !has_signal);
+}
 
 void contact_check_light() { light_check.is_wanted = true; }
 void contact_hold_light_check(bool on) { light_check.holds = on; }
