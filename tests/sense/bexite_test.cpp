@@ -40,6 +40,7 @@ struct BexiteTest : testing::Test {
   }
   Bytes get(u8 report) { return host.get(kOptical, report).data; }
   u32 error(u32 number) { return host::value_at<u32>(get(77), 4 * number); }
+  u32 sent_reports() { return host::value_at<u32>(get(0xA0), 12); }
 
   // A slot of the first resource, 64 times a second.
   void measure(u8 lamp = 2) {
@@ -66,6 +67,7 @@ TEST_F(BexiteTest, MeasuresLight) {
   constexpr double kFullLight = 9'000'000;  // at gain 6
   machine.skin.pulse_depth = 0;
   machine.skin.reflectance = 0.25;
+  const u32 sent_before = sent_reports();
   host.reports.clear();
   measure();
   machine.session.run_for(20 * kPeriod + kPeriod / 2);
@@ -87,6 +89,7 @@ TEST_F(BexiteTest, MeasuresLight) {
   machine.session.run_for(2 * kPeriod);
   EXPECT_EQ(get(50), Bytes{0});
   EXPECT_EQ(frames().size(), 22u) << "the last one says that it has stopped";
+  EXPECT_EQ(sent_reports() - sent_before, 22u) << "the device's status counts them";
   set(48, {0});
 }
 

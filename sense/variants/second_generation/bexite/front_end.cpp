@@ -6,7 +6,7 @@
 #include "kernel/host/crashlog.h"
 #include "kernel/time/timer.h"
 #include "sense/front_ends/chebyshev_window.h"
-#include "sense/platform/interfaces/hid_device.h"
+#include "sense/optical/reports.h"
 #include "sense/variants/second_generation/bexite/error_log.h"
 #include "sense/variants/second_generation/bexite/frame_checks.h"
 #include "sense/variants/second_generation/bexite/frame_parse.h"
@@ -33,7 +33,7 @@ void send_raw(const BexiteFrame& frame) {
   report.time = frame.ticks();
   std::memcpy(report.status, &frame.words[kBexiteStatusWord], sizeof report.status);
   std::memcpy(report.samples, &frame.words[kBexiteSampleWords], sizeof report.samples);
-  comm_iface_send(kOptical, &report, sizeof report, kSendPlain);
+  optical_iface_send(&report, sizeof report);
 }
 }  // namespace
 
