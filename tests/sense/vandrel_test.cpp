@@ -2,6 +2,8 @@
 // The slow measurements, made all the time and in episodes.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "host/sense/machine.h"
 #include "sense/skin_contact/vandrel/vandrel_cycle.h"
 
@@ -74,6 +76,19 @@ TEST_F(Vandrel, GoesBesideASlowerHeart) {
     machine.session.run_for(soc::kSecond);
     EXPECT_LT(level(), 2);
   }
+}
+
+// The front end then does not measure the continuous heart rate's own light. Its results go on, from motion alone.
+TEST_F(Vandrel, LeavesTheContinuousHeartRateItsMotion) {
+  constexpr u8 kContinuous = 1, kHeartRateResult = 0x80;
+  set(kMode, {1});
+  EXPECT_EQ(host.set(kTelurix, kMode, {kContinuous}).status, IoStatus::ok);
+  machine.session.run_for(12 * soc::kSecond);
+  EXPECT_EQ(std::ranges::count_if(host.reports,
+                                  [](const host::SensingReport& report) {
+                                    return report.interface == kTelurix && report.bytes[0] == kHeartRateResult;
+                                  }),
+            2);
 }
 
 // Nobody but the host ends what is to be continuous, and all of it is lit.

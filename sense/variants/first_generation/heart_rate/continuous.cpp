@@ -99,7 +99,9 @@ void take_samples(const AlgorithmInput& input, bool network_rests) {
 
 u32 variance_arbiter_process(const AlgorithmInput& input) {
   arbiter_result.kind = ArbiterResult::kNone;
-  const bool network_rests = input.context.outcome & kOutcomeSkips;
+  // While the slow measurements run, the front end does not measure the light that the network needs.
+  const bool has_light = optical_slot_find(input, kChannels[0].first),
+             network_rests = input.context.outcome & kOutcomeSkips || !has_light;
   const u8 uses_network = !network_rests;
   const bool resumes = uses_network && used_network == 0;
   used_network = uses_network;
