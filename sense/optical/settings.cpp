@@ -2,16 +2,14 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 OpticalSettings optical_settings;
 
 u64 optical_release_time(u64 frame_time) {
   static u64 first_time;
-  if (!optical_settings.release.is_host_time) {
-    first_time = 0;
-    return frame_time;
-  }
-  if (!first_time) first_time = frame_time;
+  if (!optical_settings.release.is_host_time) return frame_time;
+  if (std::exchange(optical_settings.has_new_base, false)) first_time = frame_time;
   return frame_time - first_time + optical_settings.release.base;
 }
 

@@ -17,6 +17,7 @@ struct OpticalSettings {
     u8 is_host_time;
     u64 base;
   } release;
+  bool has_new_base;
 };
 extern OpticalSettings optical_settings;
 

@@ -136,6 +136,22 @@ TEST_P(OpticalTest, HasFramesAtOnceWithoutMotion) {
   EXPECT_NEAR(static_cast<double>(frames().size()), 32, 2);
 }
 
+// The host may set its time again, to correct it.
+TEST_P(OpticalTest, CountsTheHostsTimeFromWhenItWasSetLast) {
+  constexpr u8 kHostTime = 0x3F;
+  choose(kBeats);
+  for (const u8 hour : {1, 2}) {
+    run_for(soc::kSecond);
+    host.reports.clear();
+    EXPECT_EQ(host.set(kOptical, kHostTime, {1, 0, 0, 0, 0, 0, hour, 0, 0}).status, IoStatus::ok);
+    run_for(200 * soc::kMillisecond);
+    const auto last = std::ranges::find_if(host.reports.rbegin(), host.reports.rend(), is_frame);
+    ASSERT_NE(last, host.reports.rend());
+    const u64 passed = find_section(last->bytes, {kMotionSection}).head.time - (u64{hour} << 40);
+    EXPECT_LT(passed, GetParam().units_per_second / 2);
+  }
+}
+
 // The host sees how often and how long the lights were used for what, and what was measured last.
 TEST_P(OpticalTest, KeepsAccountOfItsUse) {
   constexpr u8 kUses = 0x03, kStatus = 0xA0, kConfirmation = 0xAA, kGainControlAt256 = 8;

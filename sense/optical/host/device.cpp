@@ -167,8 +167,11 @@ IoStatus test_gain_control(const GainTest& wanted) {
 
 IoStatus set_release_time(const decltype(OpticalSettings::release)& wanted) {
   if (wanted.is_host_time > 1) return IoStatus::bad_argument;
+  if (wanted.is_host_time) {
+    optical_settings.release.base = wanted.base;
+    optical_settings.has_new_base = true;
+  }
   optical_settings.release.is_host_time = wanted.is_host_time;
-  if (wanted.is_host_time) optical_settings.release.base = wanted.base;
   return IoStatus::ok;
 }
 

@@ -103,6 +103,7 @@ TEST_F(Episodes, CountTheRequestedDelayFromEachStart) {
 TEST_F(Episodes, KeepTheirDistanceInTheHostsTime) {
   constexpr u64 kNow = 3 * kHour;
   optical_settings.release = {.is_host_time = 1, .base = kNow};
+  optical_settings.has_new_base = true;
   vandrel_settings.episodes.anchor = kNow;
   wear(29 * 60);
   EXPECT_EQ(running, 18);
