@@ -414,7 +414,7 @@ TEST_F(FirstOpticalTest, ReportsWhatEachPhotodiodeSeesOfThePulse) {
   EXPECT_GE(count, 8u) << "four photodiodes, at least twice";
 }
 
-TEST_F(FirstOpticalTest, ReportsWhetherTheFrontEndMeasures) {
+TEST_P(OpticalTest, ReportsWhetherTheFrontEndMeasures) {
   constexpr u8 kStatus = 0xA0, kMeasures = 1, kRests = 6;
   for (const auto& [mode, state] : {std::pair{kBeats, kMeasures}, {u8{0}, kRests}}) {
     choose(mode);

@@ -106,6 +106,7 @@ void note_use(const SecondOpticalFrame& frame) {
 // Whoever waits for a configuration starts with the first frame that was measured so.
 void take_configuration_over(u32* flags) {
   hw_arbiter_take_over();
+  if (front_end_state() == FrontEndState::idle) optical_status.state = OpticalStatus::kRests;
   if (optical_mode_switch_waits()) optical_mode_switch_end(flags);
   if (optical_switch.waits) optical_alg_switch(flags);
 }
