@@ -124,7 +124,7 @@ ContactFrame contact_measure(const AlgorithmInput& input, bool uses_second) {
 
 void contact_switch_gain_control(bool on) {
   agc_client_enable(kAgcQuickCheckClient, on);
-  if (on) quick_check.restart();
+  if (on) quick_check.begin();
 }
 
 void contact_modulate(bool on) {

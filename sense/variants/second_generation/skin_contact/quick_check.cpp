@@ -22,6 +22,13 @@ bool is_good(const QuickLight& light) {
 }
 }  // namespace
 
+void QuickCheck::begin() {
+  has_tuned_ = false;
+  differences_ = {};
+  averages_ = {};
+  restart();
+}
+
 void QuickCheck::restart() {
   countdown_ = kCountdown;
   is_first_look_ = true;

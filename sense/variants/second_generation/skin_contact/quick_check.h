@@ -20,7 +20,7 @@ class QuickCheck {
   enum Reason : u8 { kLowLight = 15, kSaturatedAtOnce = 17, kNothing = 255 };
 
   constexpr explicit QuickCheck(void (*tune)()) : tune_(tune) {}
-  void restart();
+  void begin();                                            // with each detection
   u8 step(const QuickLight& light, bool moves, u8 ratio);  // Reason; the ratio is in 1/256
 
   bool is_wanted = false;  // the host's: have the light tuned with the next frame
@@ -46,6 +46,7 @@ class QuickCheck {
  private:
   static constexpr u32 kCountdown = 40;  // frames
 
+  void restart();
   u8 look(const QuickLight& light, u8 ratio);
   u8 accumulate(u32 difference, u8 ratio);
 

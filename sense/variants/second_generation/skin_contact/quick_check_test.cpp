@@ -39,4 +39,13 @@ TEST_F(Quick, HasEveryOtherStrangeLightTuned) {
   watch(3 * (40 + 80));
   EXPECT_EQ(tunings, 2u);
 }
+
+TEST_F(Quick, HasTheFirstStrangeLightOfEachDetectionTuned) {
+  light.lit = 9'000'000;
+  for (const u32 detection : {1, 2}) {
+    check.begin();
+    watch(40 + 80);
+    EXPECT_EQ(tunings, detection);
+  }
+}
 }  // namespace
