@@ -54,7 +54,7 @@ class TouchController : public SequencerLink {
   std::optional<Bytes> answer(bool is_get, std::span<const u8> report);
   Bytes next();  // that waits; empty: nothing does
   u8 next_number() { return number_++; }
-  bool has_data() const { return !waiting_.empty(); }
+  bool has_data() const { return !is_starting_ && !waiting_.empty(); }
 
  private:
   void work();

@@ -319,6 +319,21 @@ TEST_P(ControllerTest, MayRestartAndBeBusyForAMoment) {
   EXPECT_GT(contacts, 8u);
 }
 
+// The host waits for that after it has reset the controller.
+TEST_P(ControllerTest, AnnouncesItselfToTheHostAfterEachReset) {
+  expect_touches();
+  for (const bool is_silent : {false, true, false}) {
+    machine.touch->is_silent = is_silent;  // then the firmware cannot read the glass's description
+    host.reports.clear();
+    machine.touch->restart(100 * soc::kMillisecond);
+    machine.session.run_for(300 * soc::kMillisecond);
+    const bool is_told = std::ranges::any_of(host.reports, [](const host::SensingReport& report) {
+      return report.interface == kTouch && report.bytes == Bytes{0x60, 0x10, 0, 0};
+    });
+    EXPECT_EQ(is_told, !is_silent);
+  }
+}
+
 TEST_P(ControllerTest, MayComeLongAfterTheHostHasAskedForTouches) {
   machine.touch->restart(3 * soc::kSecond);
   if (GetParam() == std::string("sensefw_wx72")) {

@@ -26,7 +26,8 @@ namespace {
 constexpr u32 kFrameFlags = 1, kAcknowledgedFlags = 4;
 
 bool tulvo_descriptor_ok, is_started, is_enabled;
-bool has_answered;  // the host: whether there will be touches
+bool has_answered;          // the host: whether there will be touches
+bool has_announced_itself;  // the controller, since the start
 u32 switch_value = 1;
 
 // A moment after the host has asked for touches, it learns whether there will be any; and again if the controller comes
@@ -46,7 +47,7 @@ void tulvo_packet_handler(std::span<const u8> payload, bool is_acknowledged) {
   ++_tulvo_log.packets;
   if (payload.empty()) return;
   if (payload.size() > 1 && payload[0] == kAnnouncement && payload[1] >> 4 == 1) {
-    const bool is_first = !tulvo_sensor_up && !tulvo_descriptor_ok;
+    const bool is_first = !std::exchange(has_announced_itself, true);
     tulvo_sensor_up = true;
     tulvo_descriptor_ok = read_out_glass();
     if (has_answered && !is_enabled) tulvo_iface_status(nullptr);
