@@ -482,6 +482,59 @@ TEST_P(RawControllerTest, KeepsAFingerThatComesAfterAWholeHand) {
   }
 }
 
+// Loads tables for the model that separates touches from what the glass measures by itself. With these tables, warmth changes
+// both images of a node equally, and a finger changes the signal by four fifths of what it changes the reference.
+void load_glass_model(host::SensingMachine& machine) {
+  constexpr u32 kNodes = 48, kState = 2 * kNodes + 1;
+  const auto diagonal = [](u32 rows, u32 columns, float value) {
+    std::vector<float> table(rows * columns);
+    for (u32 i = 0; i < kNodes; ++i) table[i * columns + i] = value;
+    return table;
+  };
+  std::vector<float> response(2 * kNodes);
+  std::fill_n(response.begin(), kNodes, 0.8f);
+  const std::pair<const char*, std::vector<float>> tables[] = {
+      {"const-tulvo-k-matrix-glass-sff", diagonal(kState, kNodes, 0.5f)},
+      {"const-tulvo-b-matrix-glass-sff", diagonal(kState, kState, 0.5f)},
+      {"const-tulvo-h-matrix-glass-sff", diagonal(kNodes, kNodes, 1)},
+      {"const-tulvo-m-matrix-glass-sff", diagonal(kNodes, kState, 0)},
+      {"tulvo-ssm-poly-glass-sff", response},
+      {"tulvo-ssm-ext-poly-glass-sff", std::vector<float>(2 * kNodes)},
+      {"tulvo-drift-ratio-glass-sff", std::vector<float>(kNodes, 1)}};
+  for (const auto& [name, table] : tables) {
+    constexpr u8 kTransfer = 0x95, kWithoutNotice = 3;
+    Bytes content{0, kTouch};
+    soc::append(content, machine.host.devices.at(kTouch).properties.at(name));
+    for (const float value : table) soc::append(content, value);
+    const host::Buffer buffer = machine.session.memory.allocate(content.size());
+    std::memcpy(buffer.bytes.data(), content.data(), content.size());
+    Bytes transfer{kWithoutNotice, 0, 0};
+    soc::append(transfer, buffer.address);
+    soc::append(transfer, static_cast<u32>(content.size()));
+    EXPECT_EQ(machine.host.set(kComm, kTransfer, transfer).status, IoStatus::ok) << name;
+    machine.session.memory.release(buffer);
+  }
+}
+
+TEST_P(RawControllerTest, TellsAFingerFromAGlassThatGetsWarm) {
+  load_glass_model(machine);
+  expect_touches();
+  rest_a_finger();
+  machine.session.run_for(soc::kSecond);
+  EXPECT_GT(contacts, 50u);
+  EXPECT_EQ(lifted, 0u) << "the model takes the finger for a part of the glass";
+  machine.touch->scan([](double) { return std::vector<soc::Finger>{}; });
+  machine.session.run_for(300 * soc::kMillisecond);
+  contacts = 0;
+  const double start = now();
+  machine.touch->scan([&, start](double seconds) {
+    machine.touch->warmth = std::min(250 * (seconds - start), 100.0);
+    return std::vector<soc::Finger>{};
+  });
+  machine.session.run_for(soc::kSecond);
+  EXPECT_EQ(contacts, 0u);
+}
+
 TEST_P(RawControllerTest, CapturesBeforeAnythingWasSet) {
   constexpr u8 kCapture = 0xA7, kScanMode = 0x5A;
   machine.session.run_for(100 * soc::kMillisecond);
