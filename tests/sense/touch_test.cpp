@@ -405,6 +405,22 @@ TEST_P(TouchTest, TellsAHostThatHasSleptThatTheFingerIsGone) {
   EXPECT_TRUE(last->contacts.empty());
 }
 
+struct CleanControllerTest : ControllerTest {};
+INSTANTIATE_TEST_SUITE_P(SecondKind, CleanControllerTest, testing::Values("sensefw_wx74"));
+
+// The firmware is still reading the glass's description when both requests arrive.
+TEST_P(CleanControllerTest, HasTheUsualModeWhenRecordingIsStoppedRightAfterItsRestart) {
+  constexpr u8 kMode = 0xBF, kCapture = 0xA7, kStop = 0;
+  expect_touches();
+  const Bytes usual = host.get(kTouch, kMode).data;
+  machine.touch->restart(10 * soc::kMillisecond);
+  machine.session.run_for(13 * soc::kMillisecond);
+  send(0x80, {kMode, 0x9C, 0x70, 9, 0, 0x9D, 1, 9, 0});
+  send(0x80, {kCapture, kStop});
+  machine.session.run_for(100 * soc::kMillisecond);
+  EXPECT_EQ(host.get(kTouch, kMode).data, usual);
+}
+
 struct RawControllerTest : ControllerTest {};
 INSTANTIATE_TEST_SUITE_P(FirstKind, RawControllerTest, testing::Values("sensefw_wx72"));
 

@@ -145,7 +145,7 @@ u32 control_capture(std::span<u8> message, u32 length) {
   if (command == kStop) {
     const LockGuard guard(touch_state_lock);
     touch_state.tulvo_geometry_init();
-    tulvo_stage_mode_record({});
+    staged.mode.put({});  // instead of one that still waits: the touch thread cannot take that now
   }
   if (command >= kStart && command <= kStream && capture_state) return finish(IoStatus::error);
   if (command == kStreamWithState) send_state();
