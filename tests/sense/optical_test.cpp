@@ -15,7 +15,7 @@ struct Measured {
   u8 mode;
   u16 rate;
   std::vector<u16> lights;  // a bit each, in the order of the samples
-  u32 settled_from;         // the samples before are not tuned
+  u32 settled_from;         // the samples before are measured without our light
 };
 struct Generation {
   const char* image;
@@ -86,7 +86,10 @@ TEST_P(OpticalTest, MeasuresWhatAnAlgorithmAsksForWithTheLightThatItBears) {
       const auto [first, second] = samples[i].selections;
       EXPECT_TRUE(lights.empty() ? second >= kFirstLight : first == lights[i / 2]) << i;
       const double light = light_of(samples[i]);
-      EXPECT_TRUE(i < settled_from || (light > 0.3 * kRange && light < 0.5 * kRange)) << i << ": " << light;
+      if (i < settled_from)
+        EXPECT_NEAR(light, 0, 0.001 * kRange) << i << ": this one is measured without our light";
+      else
+        EXPECT_TRUE(light > 0.3 * kRange && light < 0.5 * kRange) << i << ": " << light;
     }
   }
   choose(0);

@@ -6,6 +6,7 @@
 #include "kernel/host/crashlog.h"
 #include "sense/accelerometer/accelerometer.h"
 #include "sense/optical/gain_control/model.h"
+#include "sense/optical/gain_control/settings.h"
 #include "sense/variants/second_generation/bexite/bexite_pri.h"
 #include "sense/variants/second_generation/optical/hal.h"
 #include "sense/variants/second_generation/optical/measurements.h"
@@ -36,10 +37,24 @@ u32 pattern_of(u32 resource, u64 key) {
   return pattern;
 }
 
+bool has_gain_control(u32 measurement) {
+  for (u32 client = 0; client < kAgcClients; ++client)
+    if (agc_uses(client, measurement)) return true;
+  return false;
+}
+
+// Gain control sets the light of the measurements that its clients use. All others are made without light; the slot may
+// still have the light of the measurement that used it before.
 void choose_lamps(u32 resource, u32 pattern) {
+  constexpr u32 kNoLight = 0, kGain = 3;
   const auto measurements = hal_pattern(resource, pattern);
-  for (u32 slot = 0; slot < measurements.size(); ++slot)
-    hal_set_led(resource, slot, hal_lamp(measurements[slot]));
+  for (u32 slot = 0; slot < measurements.size(); ++slot) {
+    const u32 measurement = measurements[slot];
+    hal_set_led(resource, slot, hal_lamp(measurement));
+    if (has_gain_control(measurement)) continue;
+    hal_set_level(measurement, kNoLight);
+    for (u32 half = 0; half < kBexiteHalves; ++half) hal_set_gain(measurement, half, kGain);
+  }
 }
 
 // The skin is lit before gain control knows it.
