@@ -328,6 +328,22 @@ TEST_P(OpticalTest, RestartsTheContinuousAlgorithmWhenDirectModeEnds) {
   }
 }
 
+// The end of the test would stop the mode's algorithm. This also holds for a mode that waits for the end of direct mode.
+TEST_P(OpticalTest, RefusesToTestAnAlgorithmWhileAModeBegins) {
+  constexpr u8 kOverride = 0x22, kDirect = 0x30, kMeasures = 0x32;
+  const auto set = [&](u8 request, const Bytes& data) { return host.set(kOptical, request, data).status; };
+  choose(kBeats);
+  EXPECT_EQ(set(kOverride, {1, 1}), IoStatus::not_permitted);
+  EXPECT_EQ(set(kDirect, {1}), IoStatus::ok);
+  run_for(100 * soc::kMillisecond);
+  EXPECT_EQ(set(kOverride, {1, 1}), IoStatus::not_permitted);
+  for (const u8 request : {kMeasures, kDirect}) {
+    EXPECT_EQ(set(request, {0}), IoStatus::ok);
+    run_for(100 * soc::kMillisecond);
+  }
+  EXPECT_EQ(mode(), kBeats);
+}
+
 // Nobody has to wait for the chip before he chooses what it is for.
 TEST(OpticalStart, BeginsWithTheModeThatWasChosenBefore) {
   for (const Generation& generation : kGenerations) {

@@ -78,8 +78,9 @@ IoStatus override_algorithm(const Pair& wanted) {
     u8 group, key, alg_id, value;
   } kSelections[] = {{0, 6, 2, 7},  {0, 1, 1, 0},  {0, 1, 2, 1},  {0, 1, 6, 2},   {0, 7, 6, 7},
                      {0, 1, 19, 3}, {0, 1, 19, 4}, {0, 1, 19, 5}, {1, 10, 10, 7}, {0, 1, 19, 6}};
-  if (optical_is_streaming()) return IoStatus::not_permitted;
   const auto [on, selection] = wanted;
+  // The end of the test would stop the algorithm of a mode that is just beginning.
+  if (optical_is_streaming() || (on && optical_is_requested())) return IoStatus::not_permitted;
   if (on > 1 || (on && (!selection || selection > std::size(kSelections)))) return IoStatus::bad_argument;
   if (on && optical_override.is_active && optical_override.selection == selection) return IoStatus::ok;
   if (optical_override.is_active) optical_alg_override_stop();
