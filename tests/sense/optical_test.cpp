@@ -412,6 +412,25 @@ TEST(SecondOpticalTest, CountsFramesFromTheFirstModeOn) {
   EXPECT_EQ(find_section(first->bytes, {kContextSection}).head.number, 0u);
 }
 
+// Also when the host changes the reaction to too much light meanwhile.
+TEST(SecondOpticalTest, KeepsTheLampPinLowWhileTheSupplyIsOff) {
+  constexpr u8 kReaction = 0x00, kOffWhileIdle = 0x07;
+  constexpr u32 kLamps = 45, kSupply = 103;
+  OpticalWatch watch("sensefw_wx74");
+  watch.start();
+  watch.choose(kBeats);
+  const auto lit_after = [&](u8 request, u8 value) {
+    EXPECT_EQ(watch.host.set(kOptical, request, {value}).status, IoStatus::ok);
+    watch.run_for(100 * soc::kMillisecond);
+    EXPECT_EQ(watch.machine.pins.level(kLamps), watch.machine.pins.level(kSupply));
+    return watch.machine.pins.level(kLamps);
+  };
+  EXPECT_TRUE(lit_after(kReaction, 2));
+  EXPECT_FALSE(lit_after(kOffWhileIdle, 1));
+  EXPECT_FALSE(lit_after(kReaction, 0));
+  EXPECT_TRUE(lit_after(kOffWhileIdle, 0));
+}
+
 struct FirstOpticalTest : testing::Test, OpticalWatch {
   FirstOpticalTest() : OpticalWatch("sensefw_wx72") {
     start();

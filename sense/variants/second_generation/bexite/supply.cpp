@@ -42,7 +42,11 @@ CommStatus bexite_pri_line53_set(u32 mode) {
   bexite_supply.is_monitored = mode == 0;
   if (mode == 1) {
     is_cut = false;
-    if (bexite_regs.get(kBexiteRun) && bexite_pri_ext_needed()) ignore(bexite_pri_line45_set(1));
+    // While the supply is off, this pin stays low: both go high together once lamps need the supply again.
+    u8 has_supply = 0;
+    ignore(bexite_pri_line103_get(&has_supply));
+    if (has_supply && bexite_regs.get(kBexiteRun) && bexite_pri_ext_needed())
+      ignore(bexite_pri_line45_set(1));
   }
   return result(always_on_pins.configure(kMonitorPin, mode ? kDrivenHigh : u32{KSQ_PIN_INPUT}, nullptr));
 }
