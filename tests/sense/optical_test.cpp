@@ -431,6 +431,22 @@ TEST(SecondOpticalTest, KeepsTheLampPinLowWhileTheSupplyIsOff) {
   EXPECT_TRUE(lit_after(kOffWhileIdle, 0));
 }
 
+// The host can suspend the arbiter, so that the front end keeps its configuration, and resume it during a measurement.
+TEST(SecondOpticalTest, MeasuresAnotherModeAfterTheArbiterWasResumed) {
+  constexpr u8 kChoices = 0x25, kSuspension = 1, kOff = 1, kOn = 2;
+  OpticalWatch watch("sensefw_wx74");
+  watch.start();
+  watch.ask_for_all_frames();
+  const auto lights = [&](u8 mode, u8 suspension) {
+    watch.choose(mode);
+    EXPECT_EQ(watch.host.set(kOptical, kChoices, {kSuspension, suspension}).status, IoStatus::ok);
+    watch.run_for(200 * soc::kMillisecond);
+    return watch.frames().back().samples.size() / 2;
+  };
+  EXPECT_EQ(lights(kBeats, kOn), 5u);
+  EXPECT_EQ(lights(kBandPass, kOff), 3u);
+}
+
 struct FirstOpticalTest : testing::Test, OpticalWatch {
   FirstOpticalTest() : OpticalWatch("sensefw_wx72") {
     start();

@@ -1,6 +1,7 @@
 #include "sense/variants/second_generation/optical/requests.h"
 
 #include "sense/skin_contact/episodes/pimbo.h"
+#include "sense/variants/second_generation/bexite/bexite_pri.h"
 #include "sense/variants/second_generation/optical/arbiter.h"
 
 namespace {
@@ -19,8 +20,11 @@ struct Choice {
 IoStatus choose(const Choice& wanted) {
   constexpr u8 kSuspension = 1, kOff = 1, kOn = 2;
   if (wanted.which > kSuspension || wanted.value > kOn) return IoStatus::bad_argument;
-  if (wanted.which != kSuspension || !wanted.value || hw_arbiter_in_force[0].pattern) return IoStatus::error;
-  hw_arbiter_is_suspended = wanted.value != kOff;
+  const bool suspends = wanted.value != kOff;
+  if (wanted.which != kSuspension || !wanted.value || (suspends && hw_arbiter_in_force[0].pattern))
+    return IoStatus::error;
+  hw_arbiter_is_suspended = suspends;
+  if (!suspends) bexite_pri.wake();  // it applies what algorithms have asked for meanwhile
   return IoStatus::ok;
 }
 
