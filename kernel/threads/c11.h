@@ -1,4 +1,4 @@
-// C11-style mutexes, conditions, once-only calls and thread-specific storage, for threads only.
+// C11-style mutexes, condition variables, call_once and thread-specific storage. For threads only.
 #pragma once
 #include "kernel/threads/lock.h"
 
@@ -8,10 +8,10 @@ enum { thrd_success = 0, thrd_error = 3 };
 struct mtx_t {
   static constexpr u32 kPlain = 0xFFFFFFFF;
   _ksq_lock lock;
-  u32 recursion = kPlain;  // of a recursive mutex how often its owner has locked it
+  u32 recursion = kPlain;  // how many times the owner has locked a recursive mutex
 };
 struct cnd_t {
-  u8 unused;  // the address is what threads wait on
+  u8 unused;  // threads wait on the address of the object
 };
 struct once_flag {
   u8 called = 0;
@@ -21,7 +21,7 @@ using tss_t = u32;
 
 int mtx_init(mtx_t* mutex, int type);
 void _ksq_mtx_init_plain(mtx_t* mutex);
-int mtx_lock(mtx_t* mutex);  // thrd_error also when the owner of a plain mutex locks it again
+int mtx_lock(mtx_t* mutex);  // thrd_error also if the caller already holds a plain mutex
 int mtx_unlock(mtx_t* mutex);
 bool mtx_is_owner(const mtx_t* mutex);  // whether the caller holds it
 
@@ -33,7 +33,7 @@ int cnd_broadcast(cnd_t* condition);
 
 void call_once(once_flag* flag, void (*function)());
 
-// 16 keys. Values live in the thread's record; the start-up context has none.
+// Up to 16 keys. Each thread has its own values; the start-up context has none: setting one does nothing.
 int tss_create(tss_t* key);
-KSQ_status tss_set(tss_t key, void* value);  // KSQ_ST_NO_KEY: never created
+KSQ_status tss_set(tss_t key, void* value);  // KSQ_ST_NO_KEY if the key was never created
 void* tss_get(tss_t key);

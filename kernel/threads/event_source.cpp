@@ -12,7 +12,7 @@ u32 serve_queue(void* context) {
   return true;
 }
 
-// Its workloop finds those that are pending without looking at all others.
+// Also updates the list of pending sources, which saves the workloop from searching all its sources.
 inline void set_pending(KSQ_event_source* source, bool on) {
   const InterruptsBrieflyOff guard;
   if (source->pending == on) return;

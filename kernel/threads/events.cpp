@@ -1,10 +1,10 @@
-// Waiting for events: objects whose address alone matters.
+// Waiting for events. An event is any address, used only as an identifier.
 #include "kernel/assert.h"
 #include "kernel/threads/scheduler.h"
 #include "kernel/time/timer.h"
 
 namespace {
-// A thread that has only announced its wait will not begin it. Whether another thread should run now.
+// Also cancels a wait that is only announced. Returns whether the woken thread should preempt the running one.
 bool wake(_ksq_thread* thread) {
   const bool is_blocked = thread->kq_state == KSQ_THRSTATE_BLOCKED;
   forget_event(thread);
@@ -48,5 +48,5 @@ void KSQ_scheduler_pause(s64 microseconds) {
   const InterruptsBrieflyOff guard;
   KSQ_timer_call_after(&call, static_cast<u64>(microseconds));
   wait_for_event(address_of(&call), guard);
-  KSQ_timer_cancel(&call);  // somebody may have ended the wait before
+  KSQ_timer_cancel(&call);  // the wait may have been aborted
 }

@@ -7,7 +7,7 @@
 #include "kernel/threads/semaphore_waiters.h"
 #include "kernel/threads/time_limit.h"
 
-// Entries are copied with interrupts masked: they are small, and nobody ever sees a half-filled slot.
+// Entries are copied with interrupts masked: they are small, and no consumer ever sees a half-written one.
 namespace {
 bool is_full(const _ksq_queue* queue) { return queue->tail - queue->head == queue->capacity; }
 bool is_empty(const _ksq_queue* queue) { return queue->tail == queue->head; }
@@ -26,7 +26,7 @@ inline void advance(const _ksq_queue* queue, u8*& slot) {
 
 inline KSQ_status add(_ksq_queue* queue, const void* entry, const InterruptsBrieflyOff& guard) {
   _ksq_semaphore_nub* const receiver = top_waiter(&queue->entries);
-  if (receiver && receiver->thread->wanted_entry && is_empty(queue)) {  // gets it at once
+  if (receiver && receiver->thread->wanted_entry && is_empty(queue)) {  // hand it over directly
     copy_entry(queue, std::exchange(receiver->thread->wanted_entry, nullptr), entry);
     wake_top_waiter(&queue->entries, receiver, guard);
     return KSQ_ST_OK;

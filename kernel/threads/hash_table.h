@@ -1,5 +1,4 @@
-// A bucket hash table from u64 to u64. A read-only table is searched without a lock, also in interrupt
-// handlers.
+// A hash table from u64 to u64 with chained buckets. Lookups in a read-only table take no lock, even in interrupt handlers.
 #pragma once
 #include "kernel/threads/spinlock.h"
 
@@ -30,7 +29,7 @@ inline _ksq_hash_table::Bucket& _ksq_hash_table_bucket(const _ksq_hash_table* ta
   return table->buckets[hash % table->bucket_count];
 }
 
-// With interrupts masked, or in a read-only table: the node of the key, or null.
+// Returns the key's node, or null. Call with interrupts masked unless the table is read-only.
 inline _ksq_hash_table::Node* _ksq_hash_table_find(const _ksq_hash_table* table, u64 key) {
   _ksq_hash_table::Node* node = _ksq_hash_table_bucket(table, key).first;
   while (node && node->key != key) node = node->next;

@@ -63,7 +63,7 @@ TEST(HashTable, IsSearchedWithoutItsLockOnceItIsReadOnly) {
   ASSERT_EQ(_ksq_hash_table_init(&table, kBuckets, nullptr), KSQ_ST_OK);
   ASSERT_EQ(_ksq_hash_table_insert(&table, 1, 2), KSQ_ST_OK);
   table.read_only = 1;
-  table.lock.word = 1;  // held by what an interrupt handler interrupted
+  table.lock.word = 1;  // held by the code that an interrupt handler interrupted
   u64 value = 0;
   EXPECT_EQ(_ksq_hash_table_lookup(&table, 1, &value), KSQ_ST_OK);
   EXPECT_EQ(value, 2u);

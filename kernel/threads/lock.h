@@ -1,5 +1,5 @@
-// Kernel locks: mutual exclusion between threads, with priority inheritance. Not recursive: the owner who locks
-// again gets KSQ_ST_ALREADY_OWNED and must skip the matching unlock, as LockGuard does.
+// Kernel locks: mutual exclusion between threads, with priority inheritance. Not recursive: a thread that locks a lock it
+// already holds gets KSQ_ST_ALREADY_OWNED and must skip the matching unlock, as LockGuard does.
 #pragma once
 #include "kernel/status.h"
 
@@ -10,9 +10,9 @@ struct _ksq_lock {
   static constexpr u64 kNoHandOver = 2;  // an unlock frees the lock instead of handing it to a waiter
   static constexpr u64 kFlags = 3;
 
-  u64 word = 0;  // the owner's record, 0 while free; and the flags
+  u64 word = 0;  // address of the owning thread, or 0 if free; plus the flags
 
-  // If the word has the expected value. Otherwise `expected` becomes what it really is.
+  // Atomic compare-and-swap. Returns false and updates `expected` if the word has a different value.
   bool exchange(u64& expected, u64 by) {
     return __atomic_compare_exchange_n(&word, &expected, by, false, __ATOMIC_ACQ_REL, __ATOMIC_ACQUIRE);
   }
@@ -32,7 +32,7 @@ class LockGuard {
  public:
   explicit LockGuard(_ksq_lock& lock) : lock_(lock) {
     do token_ = KSQ_lock_lock(&lock);
-    while (KSQ_ST_IS_ERROR(token_));  // somebody has ended the wait
+    while (KSQ_ST_IS_ERROR(token_));  // the wait was aborted
   }
   ~LockGuard() { _ksq_lock_unlock_token(&lock_, token_); }
   LockGuard(const LockGuard&) = delete;

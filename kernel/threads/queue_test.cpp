@@ -12,7 +12,7 @@
 #include "kernel/native/stopped.h"
 
 namespace {
-class Queue : public testing::TestWithParam<u32> {  // the parameter: bytes of an entry
+class Queue : public testing::TestWithParam<u32> {  // parameter: entry size in bytes
  protected:
   using Entry = std::array<u8, 512>;
 
@@ -22,7 +22,7 @@ class Queue : public testing::TestWithParam<u32> {  // the parameter: bytes of a
     if (queue_.storage) KSQ_queue_destroy(&queue_);
   }
 
-  // Entries are as long as the queue's and behind them nothing may change.
+  // Fills as many bytes as the queue's entries have; the zeros after them must not change.
   Entry entry(u8 value) const {
     Entry entry{};
     std::fill_n(entry.begin(), GetParam(), value);
@@ -35,7 +35,7 @@ INSTANTIATE_TEST_SUITE_P(, Queue, testing::Values(1, 4, 8, 428));
 TEST_P(Queue, IsAFifoOfItsCapacity) {
   for (const u32 capacity : {1, 2, 7}) {
     init(capacity);
-    queue_.head = queue_.tail = -9;  // many entries later
+    queue_.head = queue_.tail = -9;  // both are about to wrap around
     std::mt19937 random(capacity);
     std::deque<u8> expected;
     for (u32 i = 0; i < 500; ++i) {
@@ -84,7 +84,7 @@ TEST_P(Queue, EntriesGoToThoseWhoWaitByPriority) {
   EXPECT_EQ(KSQ_queue_count(&queue_), 1u);
 }
 
-// Somebody else took the signal of an entry, but not the entry.
+// Another thread has consumed the signal for an entry, but not the entry.
 TEST_P(Queue, NobodyIsGivenANewerEntryThanTheOldest) {
   init(4);
   native_start_thread(30, [&] { EXPECT_EQ(KSQ_semaphore_wait(&queue_.entries), KSQ_ST_OK); });
@@ -99,7 +99,7 @@ TEST_P(Queue, NobodyIsGivenANewerEntryThanTheOldest) {
   EXPECT_EQ(received, (std::vector{entry(1), entry(2)}));
 }
 
-// The mirror image: somebody else took the signal of the space.
+// The reverse case: another thread has consumed the signal for free space, but not the space.
 TEST_P(Queue, NobodyWaitsBesideFreeSpace) {
   init(2);
   for (const u8 value : {1, 2}) EXPECT_EQ(KSQ_queue_add(&queue_, entry(value).data()), KSQ_ST_OK);

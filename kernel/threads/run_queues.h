@@ -1,4 +1,4 @@
-// Who can run: a first-in-first-out queue for each priority. The running thread keeps its place in its queue.
+// The runnable threads: a FIFO queue for each priority. The running thread stays in its queue.
 #pragma once
 #include <bit>
 
@@ -10,14 +10,14 @@ class RunQueues {
 
   bool is_empty() const { return ready_ == 0; }
 
-  // The first thread of the highest priority. Not of empty queues.
+  // Returns the first thread of the highest priority. At least one thread must be runnable.
   _ksq_thread* best() const {
     _ksq_thread* const thread = queues_[kPriorities - 1 - std::countl_zero(ready_)].first();
     if (!thread) __builtin_unreachable();
     return thread;
   }
 
-  // Behind the others of its priority. Whether it is the best one.
+  // Appends the thread to the queue of its priority. Returns whether all other runnable threads have lower priorities.
   bool add(_ksq_thread* thread) {
     const bool is_best = ready_ >> thread->priority == 0;
     ready_ |= u64{1} << thread->priority;
@@ -28,7 +28,7 @@ class RunQueues {
     if (Queue::remove(thread)) ready_ &= ~(u64{1} << thread->priority);
   }
 
-  // The first thread of the same priority, after this one has gone behind the others.
+  // Moves the thread to the back of its queue and returns the one that is now at the front.
   _ksq_thread* next_equal(_ksq_thread* thread) {
     Queue::remove(thread);
     queues_[thread->priority].append(thread);
@@ -42,6 +42,6 @@ class RunQueues {
  private:
   using Queue = List<_ksq_thread, RunList>;
 
-  u64 ready_ = 0;  // a bit for each queue that is not empty
+  u64 ready_ = 0;  // bit n is set while queue n is not empty
   Queue queues_[kPriorities];
 };

@@ -15,7 +15,7 @@ namespace {
             blocking);
 }
 
-// As soon as threads are switched again.
+// Yields once threads may be switched again.
 [[gnu::cold]] void yield_later() {
   const InterruptsBrieflyOff guard;
   if (_ksq_scheduler.hold == Scheduler::starting_up) return;
@@ -42,7 +42,7 @@ void refuse_to_switch() { stop_image(true, false); }
 
 void refuse_to_block(bool masked) { stop_image(masked, true); }
 
-// If a handler makes other threads runnable, they run there, too.
+// Idles until the thread is runnable. Other threads that an interrupt handler wakes run before _ksq_take_events returns.
 void wait_in_place(const _ksq_thread* self) {
   do {
     _ksq_platform_wait_for_interrupt();
@@ -74,10 +74,10 @@ void end_wait(_ksq_thread* thread, KSQ_status status, const InterruptsBrieflyOff
   thread->wait_status = status;
   withdraw(thread);
   _ksq_thread_unblock(thread);
-  reschedule(guard);  // perhaps somebody else is the best now, without the priority that the thread has lent
+  reschedule(guard);  // the running thread may have lost the priority that it inherited
 }
 
-// The calling thread's masks come back with it, so there is nothing left to do behind the switch.
+// switch_to restores the caller's interrupt masks, so nothing is left to do after it.
 void KSQ_thread_yield() {
   const u64 masks = _ksq_get_masks();
   if (_ksq_masks_irq(masks) || _ksq_scheduler.hold != Scheduler::none) [[unlikely]]
@@ -89,7 +89,7 @@ void KSQ_thread_yield() {
   _ksq_restore_masks(masks);
 }
 
-// During the start-up nothing is preempted anyway.
+// Does nothing during start-up, when there is no preemption anyway.
 bool _ksq_scheduler_disable_preemption() {
   const Scheduler::Hold previous = _ksq_scheduler.hold;
   if (previous == Scheduler::none) _ksq_scheduler.hold = Scheduler::preemption_disabled;
@@ -97,7 +97,7 @@ bool _ksq_scheduler_disable_preemption() {
 }
 
 void _ksq_scheduler_enable_preemption(bool previous) {
-  const InterruptsBrieflyOff guard;  // whoever wants to switch now must see both flags
+  const InterruptsBrieflyOff guard;  // an interrupt handler must see both flags change at once
   if (previous || _ksq_scheduler.hold != Scheduler::preemption_disabled) return;
   _ksq_scheduler.hold = Scheduler::none;
   if (std::exchange(_ksq_scheduler.switch_wanted, false)) reschedule(guard);

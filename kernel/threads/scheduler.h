@@ -1,15 +1,15 @@
-// The steps that all blocking and waking is made of. Masking interrupts excludes everybody else on the one core, so
-// they take the guard that does it as proof.
+// The primitives from which all blocking and waking is built. They must run with interrupts masked, which is sufficient
+// mutual exclusion on a single core, and take the guard that masks them as proof.
 //
 //   const InterruptsBrieflyOff guard;
 //   _ksq_thread* const self = stop_running(state, object, guard);
-//   ...                                                            // note down who waits
+//   ...                                                            // record the waiting thread
 //   wait_for_turn(self);
 //
 //   const InterruptsBrieflyOff guard;
 //   if (_ksq_thread_unblock(thread)) preempt(thread, guard);
 //
-// Handlers have them masked anyway, and say so with InterruptsOffAnyway, which takes no instructions.
+// Interrupt handlers run with interrupts masked already and pass InterruptsOffAnyway, which generates no code.
 #pragma once
 #include "kernel/assert.h"
 #include "kernel/exceptions/interrupts.h"
@@ -17,14 +17,14 @@
 #include "kernel/trace/pulvo.h"
 
 struct Scheduler {
-  // The running thread goes on, whoever becomes runnable.
+  // While set, the running thread is not preempted, even by one of higher priority.
   enum Hold : u8 { none, preemption_disabled, starting_up };
 
   RunQueues runnable;
   Hold hold = starting_up;
-  bool switch_wanted = false;  // another thread is to run at the end of the handler, or of the hold
+  bool switch_wanted = false;  // switch threads when the interrupt handler or the hold ends
 
-  // Threads that wait for events or are about to, and those that wait for locks; each in the order they began.
+  // Threads that wait for events or have announced that they will, and threads that wait for locks, oldest first.
   List<_ksq_thread, EventList> event_waiters;
   List<_ksq_thread, RunList> lock_waiters;
 };
@@ -41,17 +41,17 @@ inline _ksq_thread* _ksq_scheduler_choose(_ksq_thread* current) {
   return best;
 }
 
-// The thread is in no list. Whether it should run now.
+// Makes a thread runnable; it must not be in any list. Returns whether it should preempt the running thread.
 inline bool _ksq_thread_unblock(_ksq_thread* thread) {
   thread->kq_state = KSQ_THRSTATE_RUNNABLE;
   thread->kq_wait_obj = 0;
   return _ksq_scheduler.runnable.add(thread);
 }
 
-// The calling thread gives way. Returns when it is its turn again, with these interrupt masks.
+// Switches to `next`. Returns when the calling thread is scheduled again, with `masks` as its interrupt masks.
 void switch_to(_ksq_thread* next, u64 masks);
 
-// The given thread is the best one and should run now.
+// Switches to `by`, the highest-priority runnable thread: now, or once the interrupt handler or the hold ends.
 [[noreturn, gnu::cold]] void refuse_to_switch();
 template <typename Guard>
 [[gnu::always_inline]] inline void preempt(_ksq_thread* by, const Guard& guard) {
@@ -64,14 +64,14 @@ template <typename Guard>
     switch_to(by, _ksq_get_masks());
 }
 
-// Where more than one thread has changed, or one has become less urgent.
+// Switches to the highest-priority runnable thread. For changes to several threads, or to a lower priority.
 inline void reschedule(const InterruptsBrieflyOff& guard) {
   _ksq_thread* const current = _ksq_current_threads[0];
   _ksq_thread* const best = _ksq_scheduler_choose(current);
   if (best != current) preempt(best, guard);
 }
 
-// Whether the thread waited for an event or had announced that.
+// Cancels the wait for an event that the thread has begun or announced. Returns false if there is none.
 [[gnu::always_inline]] inline bool forget_event(_ksq_thread* thread) {
   if (!List<_ksq_thread, EventList>::remove_visibly(thread)) return false;
   thread->kq_wait_obj = 0;
@@ -79,7 +79,7 @@ inline void reschedule(const InterruptsBrieflyOff& guard) {
 }
 
 [[noreturn, gnu::cold]] void refuse_to_block(bool masked);
-// For what blocks so rarely that a thread which must not would go unnoticed.
+// For operations that rarely block: stops the image if a thread calls them with interrupts masked, even when they need not.
 inline void check_may_block() {
   if (_ksq_scheduler.hold != Scheduler::none || KSQ_are_interrupts_enabled()) return;
   if (KSQ_arch_in_thread_context()) refuse_to_block(true);
@@ -87,7 +87,7 @@ inline void check_may_block() {
 
 inline u64 address_of(const void* object) { return reinterpret_cast<u64>(object); }
 
-// The calling thread is in no list from here on.
+// Removes the calling thread from the run queues. The caller must then call wait_for_turn.
 [[gnu::always_inline]] inline _ksq_thread* stop_running(KSQ_thread_state state, u64 object,
                                                         const InterruptsBrieflyOff& guard) {
   if (guard.were_masked() || _ksq_scheduler.hold != Scheduler::none) [[unlikely]]
@@ -100,7 +100,7 @@ inline u64 address_of(const void* object) { return reinterpret_cast<u64>(object)
   return self;
 }
 
-// Returns when somebody has made the calling thread runnable and it is its turn.
+// Runs other threads. Returns when the calling thread is runnable again and scheduled.
 [[gnu::cold]] void wait_in_place(const _ksq_thread* self);
 [[gnu::always_inline]] inline void wait_for_turn(const _ksq_thread* self) {
   if (_ksq_scheduler.runnable.is_empty()) [[unlikely]]
@@ -115,13 +115,13 @@ inline void wait_for_event(u64 object, const InterruptsBrieflyOff& guard) {
   wait_for_turn(self);
 }
 
-// Takes a thread that does not run out of whatever list it is in.
+// Removes a thread other than the running one from all lists of the scheduler.
 void withdraw(_ksq_thread* thread);
 void leave_lock(_ksq_thread* waiter);
 
-// A thread waits no longer, or will not begin the wait that it has announced. Its wait_status becomes the given one.
+// Ends the wait that a thread has begun or announced, and sets its wait_status to `status`.
 void end_wait(_ksq_thread* thread, KSQ_status status, const InterruptsBrieflyOff& guard);
 
-// After a change of what its priority depends on. It may call for a switch, see reschedule.
+// Recalculates a thread's priority from its base priority and the waiters for its locks. Call reschedule afterwards.
 void update_priority(_ksq_thread* thread);
 void set_base_priority(_ksq_thread* thread, u32 priority, const InterruptsBrieflyOff& guard);

@@ -6,7 +6,7 @@
 #include "kernel/threads/time_limit.h"
 
 namespace {
-// Exchanges the value if it is the expected one. Otherwise `expected` becomes what it really is.
+// Atomic compare-and-swap. Returns false and updates `expected` if the semaphore has a different value.
 bool exchange(_ksq_semaphore* semaphore, u64& expected, u64 value) {
   return __atomic_compare_exchange_n(&semaphore->value, &expected, value, false, __ATOMIC_ACQ_REL,
                                      __ATOMIC_ACQUIRE);
@@ -22,7 +22,7 @@ _ksq_semaphore* take_first(_ksq_semaphore* const* list) {
   return *list;
 }
 
-// The thread's own nub waits on the first semaphore of the list, the given ones on the others.
+// Waits with the thread's own nub on the first semaphore in the list, and with `nubs` on the others.
 KSQ_status _ksq_semaphore_wait_list(_ksq_semaphore** signalled, _ksq_semaphore* const* list,
                                     _ksq_semaphore_nub* nubs, const InterruptsBrieflyOff& guard) {
   _ksq_thread* const self = stop_running(KSQ_THRSTATE_SEMAPHORE_WAIT, reinterpret_cast<u64>(list[0]), guard);
@@ -39,9 +39,9 @@ KSQ_status _ksq_semaphore_wait_list(_ksq_semaphore** signalled, _ksq_semaphore* 
   return self->wait_status;
 }
 
-// These two stand apart, so that whoever need not wait or wake anybody needs no stack.
+// The slow paths are out of line, so that the fast paths need no stack frame.
 [[gnu::noinline]] KSQ_status signal_waiters(_ksq_semaphore* semaphore, u64 value) {
-  if (!KSQ_are_interrupts_enabled()) {  // in handlers, mostly: nothing has changed meanwhile
+  if (!KSQ_are_interrupts_enabled()) {  // mostly in handlers; `value` is still current
     wake_top_waiter(semaphore, reinterpret_cast<_ksq_semaphore_nub*>(value), InterruptsOffAnyway());
     return KSQ_ST_OK;
   }
@@ -79,7 +79,7 @@ void _ksq_semaphore_waiter_unlink(_ksq_semaphore_nub* nub) {
     nub->semaphore->value = reinterpret_cast<u64>(nub->next_waiter);
 }
 
-// The thread's own nub tells it afterwards which semaphore was signalled.
+// Stores the signalled semaphore in the thread's own nub, where the thread finds it when it wakes.
 void leave_other_semaphores(_ksq_thread* thread, const _ksq_semaphore_nub* signalled) {
   for (_ksq_semaphore_nub* nub = &thread->nub; nub; nub = nub->next_of_thread)
     if (nub != signalled) _ksq_semaphore_waiter_unlink(nub);

@@ -9,8 +9,8 @@
 
 namespace {
 constexpr u64 kMorePlaces = 8;
-constinit _ksq_lock lock;                             // guards the next one
-constinit std::span<const _ksq_semaphore*> registry;  // null: a free place
+constinit _ksq_lock lock;                             // guards `registry`
+constinit std::span<const _ksq_semaphore*> registry;  // null: free slot
 
 const _ksq_semaphore** find(const _ksq_semaphore* semaphore) {
   const auto place = std::ranges::find(registry, semaphore);

@@ -1,5 +1,5 @@
-// All initialised semaphores. The debug configuration keeps it to catch those that are initialised twice, for example
-// because the memory of one has been given to another.
+// Registry of all initialised semaphores, in the debug configuration only. It catches double initialisation, for example
+// when the memory of a semaphore in use has been reused for another.
 #pragma once
 #include "kernel/status.h"
 

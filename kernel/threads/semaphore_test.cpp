@@ -57,7 +57,7 @@ TEST_F(Semaphore, IsTakenInTime) {
   KSQ_scheduler_pause(10);
 }
 
-// One thread waits on all three, others on one each.
+// One thread waits on all three semaphores, two others on just one of them.
 TEST_F(Semaphore, WaitsOnSeveralAtOnce) {
   _ksq_semaphore* const list[] = {&a_, &b_, &c_, nullptr};
   _ksq_semaphore* signalled = nullptr;

@@ -1,4 +1,4 @@
-// Who waits on a semaphore, and the steps that waiting and signalling are made of; see scheduler.h.
+// The threads that wait on a semaphore, and the primitives for waiting and signalling; see scheduler.h.
 #pragma once
 #include "kernel/threads/scheduler.h"
 #include "kernel/threads/semaphore.h"
@@ -10,16 +10,16 @@ inline _ksq_semaphore_nub* top_waiter(const _ksq_semaphore* semaphore) {
                                                 : nullptr;
 }
 
-// Behind the waiters of the same priority.
+// Inserts by priority, after waiters of the same priority.
 void _ksq_semaphore_waiter_insert(_ksq_semaphore_nub* nub);
 void _ksq_semaphore_waiter_unlink(_ksq_semaphore_nub* nub);
 
-// All that a thread waits on: it has got another priority, waits no longer, or has been signalled on one of them.
+// Update every semaphore that a thread waits on: after a priority change, when it stops waiting, when one is signalled.
 void _ksq_semaphore_reprioritize_waiter(_ksq_thread* thread);
 void leave_semaphores(_ksq_thread* thread);
 [[gnu::cold]] void leave_other_semaphores(_ksq_thread* thread, const _ksq_semaphore_nub* signalled);
 
-// The top waiter waits no longer, on this semaphore and on others.
+// Removes the top waiter from this semaphore and from all others that it waits on.
 inline _ksq_thread* take_top_waiter(_ksq_semaphore* semaphore, _ksq_semaphore_nub* top) {
   _ksq_semaphore_nub* const next = top->next_waiter;
   semaphore->value = reinterpret_cast<u64>(next);

@@ -1,10 +1,10 @@
-// Mutual exclusion with interrupt handlers: on the one core, masking IRQ is the exclusion.
+// Mutual exclusion with interrupt handlers. On a single core, masking IRQs is sufficient.
 #pragma once
 #include "kernel/exceptions/interrupts.h"
 
 struct _ksq_spinlock {
   static constexpr u32 kFree = 0xB0BED0FF;
-  static constexpr u32 kTakenMasked = 0xDEADC0DE;  // IRQ was masked already when it was taken
+  static constexpr u32 kTakenMasked = 0xDEADC0DE;  // IRQs were already masked when it was taken
   u32 word = kFree;
 };
 

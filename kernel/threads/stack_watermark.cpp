@@ -9,7 +9,7 @@ constexpr u64 kPattern = 0x4B4341545351534B;  // "KSQSTACK"
 
 std::span<u64> words(u64 base, u64 size) { return {reinterpret_cast<u64*>(base), size / sizeof(u64)}; }
 
-// Stacks are large and mostly untouched, so most of one is looked at in steps.
+// Stacks are large and mostly untouched, so eight words are checked at a time.
 constexpr u64 kStep = 8;
 bool is_untouched(const u64* words) {
   u64 difference = 0;

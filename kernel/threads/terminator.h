@@ -1,16 +1,16 @@
-// Reclaims threads that have ended: nobody can free the stack he stands on.
+// Frees threads that have ended, since a thread cannot free the stack that it runs on.
 #pragma once
 #include "kernel/threads/workloop.h"
 
-// The terminator as a thread of its own, "Terminator".
+// Runs the terminator in a thread of its own, named "Terminator".
 KSQ_status KSQ_terminator_thread_init(void* stack_base = nullptr, u64 stack_size = 2048, u32 priority = 15);
 
-// Or as one of the event sources of another workloop: add the source to it after the set-up.
+// Alternatively, runs it on an existing workloop: call this function, then add the source to that workloop.
 KSQ_status _ksq_terminator_once_init();
 extern KSQ_queue_event_source _ksq_terminator_source;
 
-KSQ_status _ksq_thread_terminate_self();                  // returns only if that is impossible
-KSQ_status _ksq_terminator_enqueue(_ksq_thread* thread);  // one that is suspended or about to be
+KSQ_status _ksq_thread_terminate_self();                  // returns only on failure
+KSQ_status _ksq_terminator_enqueue(_ksq_thread* thread);  // must be suspended or about to suspend itself
 
-// Optional: called before a thread is reclaimed.
+// Optional: called before a thread is freed.
 extern void (*_ksq_thread_reclaim_hook)(_ksq_thread* thread);

@@ -13,16 +13,16 @@
 #include "kernel/trace/pulvo.h"
 
 namespace {
-constexpr u32 kLowestPriority = 1, kHighestPriority = 62;  // that a thread can begin with
+constexpr u32 kLowestPriority = 1, kHighestPriority = 62;  // allowed at creation
 constexpr u64 kStackAlignment = 16, kSmallestStack = 128;
 constexpr u8 kDefaultMode = 1;
 constexpr u64 kThreadStatus = 4;         // EL1, thread stack pointer, interrupts enabled
-constexpr u64 kFloatingPoint = 3 << 20;  // allowed
+constexpr u64 kFloatingPoint = 3 << 20;  // floating-point instructions do not trap
 
 struct Stack {
   u64 base, size;
-  void* memory = nullptr;  // from the heap, whole pages
-  u64 guarded = 0;         // where they are mapped between unmapped ones; 0: nowhere
+  void* memory = nullptr;  // whole pages from the heap, or null
+  u64 guarded = 0;         // address of their mapping between guard pages; 0: none
 };
 
 struct Thread : _ksq_thread {
@@ -44,18 +44,18 @@ Thread* make_record(const char* name, u8 priority) {
 }
 
 bool is_valid_stack(void* base, u64 size) {
-  if (size == 0) return _ksq_current_threads[0] == KSQ_THREAD_INIT_THREAD;  // becomes the new thread
+  if (size == 0) return _ksq_current_threads[0] == KSQ_THREAD_INIT_THREAD;  // which becomes the thread
   return (reinterpret_cast<u64>(base) | size) % kStackAlignment == 0;
 }
 
 Stack start_up_stack() {
   const u64 base = link_value(__ksq_init_stack);
-  _ksq_stack_fill(base, kStackAlignment);  // the rest is in use
+  _ksq_stack_fill(base, kStackAlignment);  // the rest is already in use
   return {base, link_value(__ksq_crt_init_stack_len)};
 }
 
-// An overflow reaches unmapped pages before it spoils anything. What the stack leaves of its first page lies below it.
-// Without a base there is no memory for it.
+// Maps the stack between guard pages, if possible, so that an overflow faults. Unused space in its first page is below.
+// Returns a base of 0 if there is no memory.
 Stack prepare_stack(void* given, u64 size) {
   KSQ_ASSERT(size > kSmallestStack, "stack_size > 128", size, kSmallestStack);
   const u64 room = given ? size : round_up(size, kPageSize);
@@ -89,7 +89,7 @@ void start(_ksq_thread* thread) {
   if (_ksq_thread_unblock(thread)) preempt(thread, guard);
 }
 
-// What can be chosen at creation only. Whether there is such an attribute.
+// Sets an attribute that cannot change after creation. Returns false if there is no such attribute.
 bool set_attribute(_ksq_thread* thread, u32 attribute, u64 value) {
   switch (attribute) {
     case KSQ_THREAD_MODE: thread->mode = static_cast<u8>(value); return true;
@@ -100,12 +100,12 @@ bool set_attribute(_ksq_thread* thread, u32 attribute, u64 value) {
       return true;
     }
     case KSQ_THREAD_SCHEDULING:
-    case KSQ_THREAD_CORE: return true;  // there is one of each
+    case KSQ_THREAD_CORE: return true;  // ignored: there is one policy and one core
     default: return false;
   }
 }
 
-// The calling start-up context becomes the thread.
+// Turns the calling start-up context into the given thread.
 void adopt_start_up(_ksq_thread* thread) {
   const InterruptsBrieflyOff guard;
   _ksq_thread_unblock(thread);

@@ -22,7 +22,7 @@ KSQ_status resume(_ksq_thread* thread, const InterruptsBrieflyOff& guard) {
   }
 }
 
-// The state is `suspended` or `ended`. A thread that waits would miss what it waits for, so it is not suspended.
+// The new state is suspended or ended. A waiting thread cannot be suspended, since it would miss its wake-up.
 KSQ_status stop(_ksq_thread* thread, KSQ_thread_state state, const InterruptsBrieflyOff& guard) {
   if (thread == _ksq_current_threads[0]) {
     wait_for_turn(stop_running(state, 0, guard));
@@ -31,7 +31,7 @@ KSQ_status stop(_ksq_thread* thread, KSQ_thread_state state, const InterruptsBri
   if (state == KSQ_THRSTATE_SUSPENDED && thread->kq_state != KSQ_THRSTATE_RUNNABLE) return KSQ_ST_BAD_STATE;
   withdraw(thread);
   thread->kq_state = state;
-  reschedule(guard);  // it may have lent its priority to the running thread
+  reschedule(guard);  // the running thread may have lost the priority that it inherited
   return KSQ_ST_OK;
 }
 
@@ -43,7 +43,7 @@ KSQ_status set_state(_ksq_thread* thread, u64 state) {
     case KSQ_THRSTATE_ENDED: return stop(thread, static_cast<KSQ_thread_state>(state), guard);
     case KSQ_THRSTATE_BLOCKED:
       if (thread != _ksq_current_threads[0]) return KSQ_ST_INVALID;
-      if (thread->kq_wait_obj) wait_for_event(thread->kq_wait_obj, guard);  // otherwise it has come already
+      if (thread->kq_wait_obj) wait_for_event(thread->kq_wait_obj, guard);  // otherwise it already occurred
       return KSQ_ST_OK;
     default: return KSQ_ST_INVALID;
   }

@@ -11,7 +11,7 @@ void cnd_destroy(cnd_t* condition) { KSQ_ASSERT(condition != nullptr, "cond != N
 
 int cnd_wait(cnd_t* condition, mtx_t* mutex) {
   if (!mtx_is_owner(mutex)) return thrd_error;
-  // Waiting begins before the mutex is free, so that no signal is lost.
+  // The wait is announced before the mutex is released, so that no signal is lost.
   ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_WAIT_OBJECT, reinterpret_cast<u64>(condition)));
   const u32 recursion = mutex->recursion;
   if (recursion != mtx_t::kPlain) mutex->recursion = 0;

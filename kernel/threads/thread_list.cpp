@@ -20,7 +20,7 @@ KSQ_status grow(u32 size) {
   _ksq_thread** const old = _ksq_thread_list;
   std::copy_n(old, _ksq_thread_list_size, list);
   {
-    const InterruptsBrieflyOff guard;  // some read the list without its lock
+    const InterruptsBrieflyOff guard;  // some readers mask interrupts instead of taking the lock
     _ksq_thread_list = list;
     _ksq_thread_list_size = size;
   }

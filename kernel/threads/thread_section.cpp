@@ -1,4 +1,4 @@
-// The crash log's section on all threads.
+// The section of the crash log that lists all threads.
 #include <cstring>
 #include <utility>
 
@@ -23,7 +23,7 @@ CrashThread describe(const _ksq_thread& thread) {
   return record;
 }
 
-// Call sites from where the thread left off. Whether all of them fit.
+// Writes the thread's backtrace. Returns false if it does not fit.
 bool write_calls(Writer& writer, const _ksq_thread& thread, u32& count) {
   u64* const calls = reinterpret_cast<u64*>(writer.rest().data());
   const u32 room = writer.left() / sizeof(u64);

@@ -8,14 +8,14 @@ void (*_ksq_thread_reclaim_hook)(_ksq_thread* thread) = nullptr;
 namespace {
 constexpr u32 kAboveAllOthers = 63;
 KSQ_workloop terminator;
-_ksq_thread* ended;  // the one that is being reclaimed
+_ksq_thread* ended;  // the thread that is being freed
 
-// Where a thread waits for the end of another one.
+// The event for which a thread waits in KSQ_thread_join.
 const void* join_object(const _ksq_thread* joiner) { return &joiner->exit_callback; }
 
 void reclaim(void*, void*) {
   _ksq_thread* const thread = ended;
-  while (thread->kq_state == KSQ_THRSTATE_RUNNABLE) KSQ_scheduler_pause(1000);  // has yet to suspend itself
+  while (thread->kq_state == KSQ_THRSTATE_RUNNABLE) KSQ_scheduler_pause(1000);  // not suspended yet
   if (_ksq_thread_reclaim_hook) _ksq_thread_reclaim_hook(thread);
   const _ksq_thread* joiner;
   {
@@ -52,7 +52,7 @@ KSQ_status _ksq_terminator_enqueue(_ksq_thread* thread) {
 KSQ_status _ksq_thread_terminate_self() {
   _ksq_thread* const self = _ksq_current_threads[0];
   if (self == KSQ_THREAD_INIT_THREAD) return KSQ_ST_NO_DEVICE;
-  _ksq_thread_set_base_priority(self, kAboveAllOthers);  // the terminator shall find it suspended
+  _ksq_thread_set_base_priority(self, kAboveAllOthers);  // to suspend itself before the terminator runs
   const KSQ_status st = _ksq_terminator_enqueue(self);
   KSQ_ASSERT(KSQ_ST_OK == st, "KSQ_ST_OK == st", st, 0);
   return st == KSQ_ST_OK ? KSQ_thread_set_attribute(self, KSQ_THREAD_STATE, KSQ_THRSTATE_SUSPENDED) : st;

@@ -98,7 +98,7 @@ TEST_F(Thread, LeavesNoTimerBehindWhenAPauseIsCutShort) {
   EXPECT_FALSE(native_has_timer_call());
 }
 
-// The event comes between the thread's announcement and its wait.
+// The event occurs after the thread has announced its wait and before it blocks.
 TEST_F(Thread, MissesNoEvent) {
   int event;
   for (const auto wake : {_ksq_thread_wakeup_one, _ksq_thread_wakeup_all}) {
@@ -147,7 +147,7 @@ TEST_F(Thread, KnowsWhetherWhatItJoinsHasEnded) {
   EXPECT_EQ(_ksq_thread_from_id(id), nullptr) << "it can be joined by another thread now";
 }
 
-// The terminator is above it, but finds it ready. What it has allocated for its values goes with it.
+// Although the terminator has a higher priority, it need not wait for the thread. Thread-specific values are freed, too.
 TEST_F(Thread, IsReclaimedAtOnce) {
   const u64 start = native_ticks;
   _ksq_thread* const thread = native_start_thread(kTestPriority - 1, [] {
@@ -160,9 +160,9 @@ TEST_F(Thread, IsReclaimedAtOnce) {
   EXPECT_EQ(native_ticks, start);
 }
 
-// Here the terminator serves another workloop than its own.
+// Here the terminator runs on a workloop other than its own.
 TEST_F(Thread, IsReclaimedByAnyWorkloop) {
-  static KSQ_workloop loop;  // stays, for the tests that follow
+  static KSQ_workloop loop;  // stays for the tests that follow
   ASSERT_EQ(KSQ_workloop_create(&loop, "loop", nullptr, kStack, kPriority), KSQ_ST_OK);
   _ksq_event_source_detach(&_ksq_terminator_source);
   EXPECT_DEATH(native_start_thread(kPriority, [] {}), "KSQ_ST_OK == st");
@@ -178,7 +178,7 @@ TEST_F(Thread, IsReclaimedByAnyWorkloop) {
   EXPECT_EQ(_ksq_thread_from_id(id), nullptr);
 }
 
-// Who no longer waits for a lock has lent its owner the priority for the last time. Others are better then.
+// When a thread stops waiting for a lock, the owner loses the inherited priority, and a thread in between can run.
 TEST_F(Thread, TakesBackThePriorityThatItHasLent) {
   for (const KSQ_thread_state state : {KSQ_THRSTATE_RUNNABLE, KSQ_THRSTATE_ENDED}) {
     _ksq_lock lock;

@@ -1,4 +1,4 @@
-// Kernel locks, and the priority that those who wait for one lend its owner.
+// Kernel locks and priority inheritance.
 #include <algorithm>
 
 #include "kernel/assert.h"
@@ -9,7 +9,7 @@ const _ksq_lock* awaited_lock(const _ksq_thread& thread) {
   return reinterpret_cast<const _ksq_lock*>(thread.kq_wait_obj);
 }
 
-// The owner of a lock is as urgent as those who wait for it. Otherwise threads in between would keep them waiting.
+// A lock's owner inherits the highest priority of its waiters. Otherwise, threads in between would delay them.
 u8 priority_of(const _ksq_thread* thread) {
   u8 priority = thread->base_priority;
   for (const _ksq_thread& waiter : _ksq_scheduler.lock_waiters)
@@ -36,7 +36,7 @@ struct BestWaiter {
 [[gnu::noinline]] KSQ_status wait_for_lock(_ksq_lock* lock, _ksq_thread* self) {
   const InterruptsBrieflyOff guard;
   while (_ksq_thread* const owner = KSQ_lock_owner(lock)) {
-    if (owner == self) return KSQ_ST_OK;  // handed over
+    if (owner == self) return KSQ_ST_OK;  // the previous owner handed it over
     lock->word |= _ksq_lock::kContended;
     stop_running(KSQ_THRSTATE_LOCK_WAIT, address_of(lock), guard);
     _ksq_scheduler.lock_waiters.append(self);

@@ -1,5 +1,5 @@
-// Random programs run on the kernel's threads and on a model that follows one rule: the runnable thread with the highest
-// priority runs; of several, the one that has waited longest.
+// Runs random programs on the kernel and on a model that follows one rule: the runnable thread with the highest priority
+// runs; of several, the one that has waited longest.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -29,7 +29,7 @@ struct Step {
   };
   Kind kind;
   u32 object;
-  u32 priority = 0;  // of the thread `object`
+  u32 priority = 0;  // for set_priority, where `object` is a thread
 };
 using Program = std::vector<Step>;
 
@@ -42,7 +42,7 @@ std::ostream& operator<<(std::ostream& out, const Position& position) {
 }
 using Trace = std::vector<Position>;
 
-// A thread holds one lock at a time, so that all programs come to an end.
+// A thread holds at most one lock at a time, so there are no deadlocks.
 Program random_program(std::mt19937& random) {
   const auto below = [&](u32 limit) { return static_cast<u32>(random() % limit); };
   Program program;
@@ -63,7 +63,7 @@ Program random_program(std::mt19937& random) {
   return program;
 }
 
-// What the test does whenever all others wait.
+// What the test does to wake threads whenever all of them are blocked.
 constexpr Step kRescue[] = {{Step::signal, 0}, {Step::signal, 1}, {Step::wake_all, 0}, {Step::wake_all, 1}};
 
 class Model {
@@ -101,7 +101,7 @@ class Model {
     u32 next = 0;
     State state = ready;
     u32 object = 0;
-    u64 since = 0;  // when it queued up for the processor or for the object
+    u64 since = 0;  // when it began to wait for the processor or for `object`
   };
 
   Thread* best(State state, u32 object) {
@@ -185,7 +185,7 @@ class Model {
   Trace trace_;
 };
 
-// The same on the kernel.
+// Runs the same programs on the kernel.
 class Kernel {
  public:
   explicit Kernel(const std::vector<Program>& programs) : programs_(programs) {}
@@ -216,7 +216,7 @@ class Kernel {
       kernel->execute(program[step]);
     }
     ++kernel->done_;
-    sleep(&kernel->done_);  // others may still change its priority
+    sleep(&kernel->done_);  // other threads may still set this one's priority
   }
 
   static void sleep(const void* event) {

@@ -1,4 +1,4 @@
-// Ends a wait of the thread that makes it: for an event or on a semaphore, begun or announced.
+// A timeout for the calling thread: ends its wait for an event or on a semaphore, whether begun or only announced.
 #pragma once
 #include "kernel/threads/thread.h"
 #include "kernel/time/timer.h"

@@ -16,7 +16,7 @@ void wait_until(const void* object, Condition holds) {
   }
 }
 
-// The same for at most so many microseconds (KSQ_WAIT_FOREVER: without limit). Whether the condition holds.
+// The same with a timeout, or KSQ_WAIT_FOREVER. Returns whether the condition holds.
 template <typename Condition>
 bool wait_until(const void* object, u32 microseconds, Condition holds) {
   if (holds()) return true;
@@ -31,7 +31,7 @@ bool wait_until(const void* object, u32 microseconds, Condition holds) {
   return holds();
 }
 
-// Lets other threads run for so many microseconds.
+// Blocks the calling thread for the given time.
 inline void sleep_for(u32 microseconds) {
   const u8 nobody_wakes = 0;
   wait_until(&nobody_wakes, microseconds, [] { return false; });

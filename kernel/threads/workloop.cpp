@@ -22,14 +22,14 @@ void note_run(KSQ_event_timing& timing, u64 start) {
 
 enum class Outcome { done, wants_more, removed };
 
-// An action that runs the workloop itself is not begun again before it has ended.
+// An action may run the workloop itself. Its source is then skipped until the action has returned.
 inline bool is_under_way(const KSQ_workloop* workloop, const KSQ_event_source* source) {
   for (const KSQ_workloop::Run* run = workloop->current; run; run = run->outer)
     if (run->source == source) return true;
   return false;
 }
 
-// The first one behind that order, which is not pending any more; null if there is none.
+// Takes the first pending source after position `order` off the list. Returns null if there is none.
 inline KSQ_event_source* take_pending(KSQ_workloop* workloop, u64 order) {
   const InterruptsBrieflyOff guard;
   KSQ_event_source** link = &workloop->first_pending;
@@ -44,7 +44,7 @@ inline KSQ_event_source* take_pending(KSQ_workloop* workloop, u64 order) {
   return nullptr;
 }
 
-// The action may remove the source, and then free it.
+// The action may remove the source and even free it.
 Outcome run_source(KSQ_workloop* workloop, KSQ_event_source* source) {
   KSQ_workloop::Run run{source, workloop->current};
   workloop->current = &run;
@@ -57,7 +57,7 @@ Outcome run_source(KSQ_workloop* workloop, KSQ_event_source* source) {
   return source->pending ? Outcome::wants_more : Outcome::done;
 }
 
-// Runs sources that are pending, in their order. Whether there may be more of them.
+// Runs pending sources in order. Returns whether there may be more of them.
 bool run_pending(KSQ_workloop* workloop) {
   bool again = false;
   u64 order = 0;
@@ -74,7 +74,7 @@ bool run_pending(KSQ_workloop* workloop) {
 
 void retake_gate(KSQ_workloop* workloop, u32 depth) {
   while (KSQ_ST_IS_ERROR(KSQ_lock_lock(&workloop->gate))) {
-  }  // somebody has ended the wait
+  }  // the wait was aborted
   workloop->depth = depth;
 }
 
@@ -86,11 +86,11 @@ void wait_for_wakeup(KSQ_workloop* workloop) {
 
 void run_thread(void* argument) {
   KSQ_workloop* const workloop = static_cast<KSQ_workloop*>(argument);
-  workloop->thread = _ksq_current_threads[0];  // its creator may not have come to that yet
+  workloop->thread = _ksq_current_threads[0];  // the creator may not have set it yet
   _ksq_workloop_run(workloop, false);
 }
 
-// Those of a higher priority first, then as they were added.
+// Higher priorities come first, then sources that were added earlier.
 u64 order_of(const KSQ_event_source* source, u64 number) {
   constexpr u32 kPriorityAt = 56;
   return u64{static_cast<u8>(~source->priority)} << kPriorityAt | number;
@@ -196,7 +196,7 @@ u32 _ksq_workloop_gate_release_all(KSQ_workloop* workloop) {
   return depth;
 }
 
-// The event may come as soon as it has been announced, also while the gate is being released.
+// The wait is announced before the gate is released, so that an event in between is not lost.
 KSQ_status _ksq_workloop_sleep(KSQ_workloop* workloop, const void* event) {
   KSQ_ASSERT(KSQ_workloop_in_gate(workloop), "KSQ_workloop_in_gate(workloop)");
   ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_WAIT_OBJECT, reinterpret_cast<u64>(event)));

@@ -9,7 +9,7 @@
 
 struct KSQ_workloop;
 
-// Makes an action of a member function, with or without a result.
+// Adapts a member function, with or without a result, to an event source's action.
 template <auto member, typename Object>
 u32 call_member(void* object) {
   Object& target = *static_cast<Object*>(object);
@@ -28,17 +28,17 @@ struct KSQ_event_timing {
 struct KSQ_event_source : Link<KSQ_event_source> {
   u8 enabled;
   u8 pending;
-  u8 priority;  // a larger value runs earlier; 15 unless set before the source is added
+  u8 priority;  // highest runs first; 15 unless set before the source is added
   void* context;
-  u32 (*action)(void* context);  // non-zero: run again
+  u32 (*action)(void* context);  // returns non-zero to run again
   KSQ_workloop* owner;
   KSQ_event_timing* timing;
-  u64 order;                       // among those of its owner: the smallest runs first
-  KSQ_event_source* next_pending;  // of its owner's that are pending, too
+  u64 order;                       // among the owner's sources: the lowest runs first
+  KSQ_event_source* next_pending;  // in the owner's list of pending sources
 };
 
 struct KSQ_interrupt_event_source : KSQ_event_source {
-  void (*trigger)(void* argument);  // for interrupt handlers; the argument is the source
+  void (*trigger)(void* argument);  // an interrupt handler that signals the source
   void* argument;
 };
 struct KSQ_timer_event_source : KSQ_event_source {
@@ -46,34 +46,34 @@ struct KSQ_timer_event_source : KSQ_event_source {
 };
 struct KSQ_queue_event_source : KSQ_event_source {
   _ksq_queue queue;
-  void* destination;  // room for one entry
+  void* destination;  // buffer for one entry
   void (*handler)(void* entry, void* argument);
   void* argument;
 };
 
 struct KSQ_workloop {
   struct Run {
-    KSQ_event_source* source;  // null once it has been removed
-    Run* outer;                // an action may run the workloop itself
+    KSQ_event_source* source;  // null if it was removed during the run
+    Run* outer;                // set if an action runs the workloop itself
   };
 
   _ksq_thread* thread = nullptr;
   _ksq_lock gate;
-  u32 depth = 0;  // how often the gate's owner has entered it
+  u32 depth = 0;  // how many times the owner has entered the gate
   _ksq_semaphore wakeup;
   u8 running = 0;
 
-  // Used inside the gate.
+  // Guarded by the gate.
   u8 in_priority_order = 0;
   u8 in_pass = 0;
   Run* current = nullptr;
-  u64 added = 0;  // sources, ever
+  u64 added = 0;  // total number of sources added so far
   List<KSQ_event_source, KSQ_event_source> sources;
 
-  KSQ_event_source* first_pending = nullptr;  // by their order; touched with interrupts masked only
+  KSQ_event_source* first_pending = nullptr;  // sorted by `order`; changed only with interrupts masked
 };
 
-// With stack size 0 the calling start-up context becomes the workloop's thread; it calls _ksq_workloop_run itself.
+// If `stack_size` is 0, the calling start-up context becomes the workloop's thread and must call _ksq_workloop_run itself.
 KSQ_status KSQ_workloop_create(KSQ_workloop* workloop, const char* name, void* stack_base, u64 stack_size,
                                u32 priority);
 void _ksq_workloop_destroy(KSQ_workloop* workloop);
@@ -87,10 +87,10 @@ void _ksq_workloop_gate_enter(KSQ_workloop* workloop);
 void _ksq_workloop_gate_exit(KSQ_workloop* workloop);
 u32 _ksq_workloop_gate_release_all(KSQ_workloop* workloop);
 
-// Inside the gate: gives it up while sleeping on the event.
+// Call inside the gate. The gate is released while the thread sleeps.
 KSQ_status _ksq_workloop_sleep(KSQ_workloop* workloop, const void* event);
 KSQ_status _ksq_workloop_sleep_timeout(KSQ_workloop* workloop, const void* event, u64 microseconds);
-KSQ_status _ksq_workloop_wakeup(const void* event, u32 one);  // 0: everybody who sleeps on it
+KSQ_status _ksq_workloop_wakeup(const void* event, u32 one);  // 0: wakes all threads that sleep on it
 
 void _ksq_event_source_init(KSQ_event_source* source, u32 (*action)(void*), void* context);
 template <auto member, typename Object>
@@ -105,10 +105,10 @@ KSQ_status _ksq_queue_event_source_init(KSQ_queue_event_source* source, u32 capa
 void _ksq_event_source_detach(KSQ_event_source* source);
 KSQ_status _ksq_event_source_signal(KSQ_event_source* source);  // also from interrupt handlers
 void _ksq_event_source_clear(KSQ_event_source* source);
-void _ksq_event_source_set_pending(KSQ_event_source* source, bool on);  // without waking anybody
+void _ksq_event_source_set_pending(KSQ_event_source* source, bool on);  // does not wake the workloop
 void _ksq_event_source_set_enabled(KSQ_event_source* source, bool on);
 bool _ksq_event_source_is_enabled(const KSQ_event_source* source);
-bool _ksq_event_source_on_current_thread(const KSQ_workloop* workloop);  // the caller is its thread
+bool _ksq_event_source_on_current_thread(const KSQ_workloop* workloop);  // caller is the workloop's thread
 void _ksq_event_source_attach_timing(KSQ_event_source* source, KSQ_event_timing* timing);
 KSQ_status _ksq_timer_event_source_arm(KSQ_timer_event_source* source, u64 microseconds, bool periodic);
 void _ksq_timer_event_source_cancel(KSQ_timer_event_source* source);

@@ -24,7 +24,7 @@ struct Source : KSQ_event_source {
 
 class Workloop : public testing::Test {
  protected:
-  static constexpr u32 kPriority = 20;  // above the test: what is signalled has run when the call returns
+  static constexpr u32 kPriority = 20;  // above the test's: a signalled source runs at once
 
   static void SetUpTestSuite() { native_start_threads(); }
   void SetUp() override {
@@ -49,7 +49,7 @@ class Workloop : public testing::Test {
 TEST_F(Workloop, RunsSourcesInTheOrderOfPriority) {
   // Whenever the source `by` runs, it signals all others.
   struct Case {
-    std::vector<u8> priorities;  // of the sources a, b and so on
+    std::vector<u8> priorities;  // of sources a, b and so on
     char by;
     std::string order;
   };
@@ -74,7 +74,7 @@ TEST_F(Workloop, RunsSourcesInTheOrderOfPriority) {
     EXPECT_EQ(_ksq_event_source_signal(&sources[by - 'a']), KSQ_ST_OK);
     EXPECT_EQ(std::exchange(ran_, ""), order);
     sources.clear();
-    loop_.in_priority_order = false;  // as new
+    loop_.in_priority_order = false;  // reset for the next case
   }
 }
 
@@ -124,7 +124,7 @@ TEST_F(Workloop, OwnsItsSourcesAlone) {
   _ksq_workloop_destroy(&other);
 }
 
-// An action of a plain source, which may be freed while it runs: the sanitizer sees who looks at it afterwards.
+// A source on the heap that may be freed while its action runs. The sanitizer reports any access afterwards.
 template <typename Action>
 KSQ_event_source* make_source(Action& action) {
   KSQ_event_source* const source = new KSQ_event_source;
@@ -153,7 +153,7 @@ TEST_F(Workloop, ASourceMayRemoveAndFreeItself) {
   EXPECT_EQ(ran_, "b");
 }
 
-// What is run inside an action removes the action's source.
+// The nested run removes the source whose action started it.
 TEST_F(Workloop, AnActionMayRunTheWorkloop) {
   KSQ_event_source* outer;
   Source inner([&] { return remove_and_free(outer), ran_ += 'i', 0u; });
@@ -169,7 +169,7 @@ TEST_F(Workloop, AnActionMayRunTheWorkloop) {
   EXPECT_EQ(ran_, "io");
 }
 
-// The workloop's own thread is below the test and never comes to run the source.
+// The workloop's own thread has a lower priority than the test and never gets to run the source.
 TEST_F(Workloop, AnyThreadMayRunItFromWithinTheGate) {
   KSQ_workloop loop;
   ASSERT_EQ(KSQ_workloop_create(&loop, "lower", nullptr, 256, kTestPriority - 2), KSQ_ST_OK);
