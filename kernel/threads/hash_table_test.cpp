@@ -58,7 +58,7 @@ TEST(HashTable, KeepsTheLastValueOfEveryKey) {
   }
 }
 
-TEST(HashTable, IsSearchedWithoutItsLockOnceItIsReadOnly) {
+TEST(HashTable, TakesNoLockWhenReadOnly) {
   _ksq_hash_table table;
   ASSERT_EQ(_ksq_hash_table_init(&table, kBuckets, nullptr), KSQ_ST_OK);
   ASSERT_EQ(_ksq_hash_table_insert(&table, 1, 2), KSQ_ST_OK);

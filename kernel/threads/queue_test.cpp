@@ -32,7 +32,7 @@ class Queue : public testing::TestWithParam<u32> {  // parameter: entry size in 
 };
 INSTANTIATE_TEST_SUITE_P(, Queue, testing::Values(1, 4, 8, 428));
 
-TEST_P(Queue, IsAFifoOfItsCapacity) {
+TEST_P(Queue, KeepsOrderAndCapacity) {
   for (const u32 capacity : {1, 2, 7}) {
     init(capacity);
     queue_.head = queue_.tail = -9;  // both are about to wrap around
@@ -66,7 +66,7 @@ TEST_P(Queue, IsAFifoOfItsCapacity) {
   }
 }
 
-TEST_P(Queue, EntriesGoToThoseWhoWaitByPriority) {
+TEST_P(Queue, ServesConsumersByPriority) {
   init(2);
   std::vector<std::pair<u32, Entry>> received;
   for (const u32 priority : {10, 20, 20, 15})
@@ -85,7 +85,7 @@ TEST_P(Queue, EntriesGoToThoseWhoWaitByPriority) {
 }
 
 // Another thread has consumed the signal for an entry, but not the entry.
-TEST_P(Queue, NobodyIsGivenANewerEntryThanTheOldest) {
+TEST_P(Queue, AlwaysReturnsTheOldestEntry) {
   init(4);
   native_start_thread(30, [&] { EXPECT_EQ(KSQ_semaphore_wait(&queue_.entries), KSQ_ST_OK); });
   std::vector<Entry> received;
@@ -100,7 +100,7 @@ TEST_P(Queue, NobodyIsGivenANewerEntryThanTheOldest) {
 }
 
 // The reverse case: another thread has consumed the signal for free space, but not the space.
-TEST_P(Queue, NobodyWaitsBesideFreeSpace) {
+TEST_P(Queue, ProducersDoNotBlockWhileThereIsSpace) {
   init(2);
   for (const u8 value : {1, 2}) EXPECT_EQ(KSQ_queue_add(&queue_, entry(value).data()), KSQ_ST_OK);
   native_start_thread(30, [&] { EXPECT_EQ(KSQ_semaphore_wait(&queue_.space), KSQ_ST_OK); });
@@ -124,7 +124,7 @@ TEST_P(Queue, ProducersWaitForSpace) {
   }
 }
 
-TEST_P(Queue, WaitsHaveTheirLimit) {
+TEST_P(Queue, AddAndRemoveTimeOut) {
   init(1);
   Entry out = entry(9);
   u64 start = native_ticks;
@@ -139,5 +139,5 @@ TEST_P(Queue, WaitsHaveTheirLimit) {
   EXPECT_EQ(KSQ_queue_count(&queue_), 1u);
 }
 
-TEST_P(Queue, HasACapacity) { EXPECT_THROW(ignore(KSQ_queue_init(&queue_, 0, GetParam())), Stopped); }
+TEST_P(Queue, RejectsZeroCapacity) { EXPECT_THROW(ignore(KSQ_queue_init(&queue_, 0, GetParam())), Stopped); }
 }  // namespace

@@ -32,7 +32,7 @@ TEST_F(Semaphore, KeepsOneSignal) {
   EXPECT_EQ(KSQ_semaphore_wait_timeout(&a_, -1), KSQ_ST_INVALID);
 }
 
-TEST_F(Semaphore, GivesUpAfterTheTimeAndLeavesTheOthersInOrder) {
+TEST_F(Semaphore, TimeoutKeepsOtherWaitersInOrder) {
   for (const u32 priority : {10, 30, 20})
     native_start_thread(priority, [this, priority] {
       EXPECT_EQ(KSQ_semaphore_wait(&a_), KSQ_ST_OK);
@@ -50,7 +50,7 @@ TEST_F(Semaphore, GivesUpAfterTheTimeAndLeavesTheOthersInOrder) {
   EXPECT_EQ(woken_, (std::vector<u32>{25, 30, 20, 10}));
 }
 
-TEST_F(Semaphore, IsTakenInTime) {
+TEST_F(Semaphore, IsTakenBeforeTheTimeout) {
   native_start_thread(20, [this] { EXPECT_EQ(KSQ_semaphore_wait_timeout(&a_, 700), KSQ_ST_OK); });
   KSQ_scheduler_pause(699);
   EXPECT_EQ(KSQ_semaphore_signal(&a_), KSQ_ST_OK);
@@ -91,7 +91,7 @@ TEST_F(Semaphore, WaitsOnSeveralAtOnce) {
   }
 }
 
-TEST_F(Semaphore, WaitsOnAsManyAsItLikes) {
+TEST_F(Semaphore, WaitsOnAnyNumber) {
   for (const u32 count : {1, 12, 30, 2}) {
     std::vector<_ksq_semaphore> semaphores(count);
     std::vector<_ksq_semaphore*> list;
@@ -105,7 +105,7 @@ TEST_F(Semaphore, WaitsOnAsManyAsItLikes) {
   }
 }
 
-TEST_F(Semaphore, AWaiterCanBeResumed) {
+TEST_F(Semaphore, ResumingAWaiterAbortsItsWait) {
   _ksq_thread* waiter = nullptr;
   native_start_thread(20, [&] {
     waiter = _ksq_current_threads[0];
@@ -118,7 +118,7 @@ TEST_F(Semaphore, AWaiterCanBeResumed) {
   EXPECT_EQ(KSQ_semaphore_status(&a_), KSQ_ST_NOTHING_TO_DO);
 }
 
-TEST_F(Semaphore, IsInitialisedOnceAndDestroyedWithoutWaiters) {
+TEST_F(Semaphore, RejectsDoubleInitAndDestructionWithWaiters) {
   ASSERT_EQ(KSQ_semaphore_init(&a_), KSQ_ST_OK);
   EXPECT_THROW(ignore(KSQ_semaphore_init(&a_)), Stopped);
   native_start_thread(20, [this] { EXPECT_EQ(KSQ_semaphore_wait(&a_), KSQ_ST_OK); });

@@ -17,7 +17,7 @@ TEST(Spinlock, MasksInterruptsUntilItIsReleased) {
   EXPECT_TRUE(native_interrupts_enabled);
 }
 
-TEST(Spinlock, LeavesInterruptsMaskedForWhoeverHadMaskedThem) {
+TEST(Spinlock, KeepsInterruptsMaskedIfTheyWereBefore) {
   _ksq_spinlock lock;
   native_interrupts_enabled = false;
   EXPECT_EQ(_ksq_spinlock_lock(&lock), KSQ_ST_ALREADY_OWNED);

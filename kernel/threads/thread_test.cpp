@@ -31,7 +31,7 @@ class Thread : public testing::Test {
   void TearDown() override { KSQ_scheduler_pause(10'000); }
 };
 
-TEST_F(Thread, IsCreatedOnlyFromSoundArguments) {
+TEST_F(Thread, RejectsInvalidArguments) {
   alignas(16) static u8 stack[2 * kStack];
   struct Case {
     void* stack;
@@ -87,7 +87,7 @@ TEST_F(Thread, IsSuspendedAndResumed) {
   EXPECT_EQ(steps, 3u);
 }
 
-TEST_F(Thread, LeavesNoTimerBehindWhenAPauseIsCutShort) {
+TEST_F(Thread, AbortedPauseCancelsItsTimer) {
   bool has_paused = false;
   _ksq_thread* const thread = native_start_thread(kPriority, [&] {
     KSQ_scheduler_pause(1000);
@@ -99,7 +99,7 @@ TEST_F(Thread, LeavesNoTimerBehindWhenAPauseIsCutShort) {
 }
 
 // The event occurs after the thread has announced its wait and before it blocks.
-TEST_F(Thread, MissesNoEvent) {
+TEST_F(Thread, DoesNotMissAnEventBeforeItBlocks) {
   int event;
   for (const auto wake : {_ksq_thread_wakeup_one, _ksq_thread_wakeup_all}) {
     ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_WAIT_OBJECT, reinterpret_cast<u64>(&event)));
@@ -109,7 +109,7 @@ TEST_F(Thread, MissesNoEvent) {
   }
 }
 
-TEST_F(Thread, EndsForWhoeverJoinsIt) {
+TEST_F(Thread, CanBeJoined) {
   static std::vector<u32> ended;
   ended.clear();
   KSQ_thread_exit_callback callback{
@@ -135,7 +135,7 @@ TEST_F(Thread, EndsForWhoeverJoinsIt) {
                                                  unknown, values));
 }
 
-TEST_F(Thread, KnowsWhetherWhatItJoinsHasEnded) {
+TEST_F(Thread, CanBeJoinedAgainAfterAnAbortedJoin) {
   KSQ_status outcome = KSQ_ST_OK;
   _ksq_thread* const paused = KSQ_thread_create("", wait, nullptr, nullptr, kStack, kPriority);
   _ksq_thread* const joiner = native_start_thread(kPriority, [&] { outcome = KSQ_thread_join(paused); });
@@ -148,7 +148,7 @@ TEST_F(Thread, KnowsWhetherWhatItJoinsHasEnded) {
 }
 
 // Although the terminator has a higher priority, it need not wait for the thread. Thread-specific values are freed, too.
-TEST_F(Thread, IsReclaimedAtOnce) {
+TEST_F(Thread, IsFreedWithoutDelay) {
   const u64 start = native_ticks;
   _ksq_thread* const thread = native_start_thread(kTestPriority - 1, [] {
     tss_t key = 0;
@@ -161,7 +161,7 @@ TEST_F(Thread, IsReclaimedAtOnce) {
 }
 
 // Here the terminator runs on a workloop other than its own.
-TEST_F(Thread, IsReclaimedByAnyWorkloop) {
+TEST_F(Thread, CanBeFreedByAnyWorkloop) {
   static KSQ_workloop loop;  // stays for the tests that follow
   ASSERT_EQ(KSQ_workloop_create(&loop, "loop", nullptr, kStack, kPriority), KSQ_ST_OK);
   _ksq_event_source_detach(&_ksq_terminator_source);
@@ -179,7 +179,7 @@ TEST_F(Thread, IsReclaimedByAnyWorkloop) {
 }
 
 // When a thread stops waiting for a lock, the owner loses the inherited priority, and a thread in between can run.
-TEST_F(Thread, TakesBackThePriorityThatItHasLent) {
+TEST_F(Thread, AbortedLockWaitEndsPriorityInheritance) {
   for (const KSQ_thread_state state : {KSQ_THRSTATE_RUNNABLE, KSQ_THRSTATE_ENDED}) {
     _ksq_lock lock;
     bool has_run = false;
@@ -197,7 +197,7 @@ TEST_F(Thread, TakesBackThePriorityThatItHasLent) {
   }
 }
 
-TEST_F(Thread, MayNotWaitWhereNobodyElseCouldRun) {
+TEST_F(Thread, StopsTheImageIfItBlocksWhereItMustNot) {
   _ksq_semaphore semaphore;
   {
     const NoPreemption guard;
@@ -214,7 +214,7 @@ TEST_F(Thread, MayNotWaitWhereNobodyElseCouldRun) {
   });
 }
 
-TEST_F(Thread, IsNotPreemptedWhileItForbidsThat) {
+TEST_F(Thread, IsNotPreemptedWhilePreemptionIsDisabled) {
   u32 steps = 0;
   {
     const NoPreemption outer;

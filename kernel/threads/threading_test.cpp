@@ -251,7 +251,7 @@ class Kernel {
   Trace trace_;
 };
 
-TEST(Threads, RunInTheOrderOfTheOneRule) {
+TEST(Threads, AreScheduledLikeTheModel) {
   native_start_threads();
   for (u32 seed = 0; seed < 3000; ++seed) {
     std::mt19937 random(seed);

@@ -78,7 +78,7 @@ TEST_F(Workloop, RunsSourcesInTheOrderOfPriority) {
   }
 }
 
-TEST_F(Workloop, RunsASourceOnceForManySignalsAndAgainWhenItWants) {
+TEST_F(Workloop, MergesSignalsAndRunsAgainOnRequest) {
   Source source([&, left = 3]() mutable { return ran_ += 'a', --left > 0; });
   add(source);
   {
@@ -89,7 +89,7 @@ TEST_F(Workloop, RunsASourceOnceForManySignalsAndAgainWhenItWants) {
   EXPECT_EQ(ran_, "aaa");
 }
 
-TEST_F(Workloop, KeepsWhatIsPendingUntilItIsEnabledAndAttached) {
+TEST_F(Workloop, KeepsSignalsUntilTheSourceIsEnabledAndAttached) {
   Source source(note('a'));
   _ksq_event_source_set_enabled(&source, false);
   EXPECT_EQ(_ksq_event_source_signal(&source), KSQ_ST_NOT_READY);
@@ -112,7 +112,7 @@ TEST_F(Workloop, KeepsWhatIsPendingUntilItIsEnabledAndAttached) {
   EXPECT_EQ(ran_, "aa");
 }
 
-TEST_F(Workloop, OwnsItsSourcesAlone) {
+TEST_F(Workloop, ASourceBelongsToOneWorkloop) {
   KSQ_workloop other;
   ASSERT_EQ(KSQ_workloop_create(&other, "other", nullptr, 256, kPriority), KSQ_ST_OK);
   Source source(note('a'));
@@ -189,7 +189,7 @@ TEST_F(Workloop, AnyThreadMayRunItFromWithinTheGate) {
   _ksq_workloop_destroy(&loop);
 }
 
-TEST_F(Workloop, ItsGateIsOpenWhileSomebodySleepsInIt) {
+TEST_F(Workloop, SleepReleasesTheGate) {
   int event;
   _ksq_thread* const sleeper = native_start_thread(30, [&] {
     const GateGuard outer(loop_), inner(loop_);
@@ -214,7 +214,7 @@ TEST_F(Workloop, ItsGateIsOpenWhileSomebodySleepsInIt) {
   EXPECT_THROW(ignore(_ksq_workloop_sleep(&loop_, &event)), Stopped);
 }
 
-TEST_F(Workloop, ASleepHasItsLimit) {
+TEST_F(Workloop, SleepTimesOut) {
   int event;
   const GateGuard gate(loop_);
   const u64 start = native_ticks;
@@ -268,7 +268,7 @@ TEST_F(Workloop, OneSignalServesAWholeQueue) {
   KSQ_queue_destroy(&source.queue);
 }
 
-TEST_F(Workloop, TimesARun) {
+TEST_F(Workloop, MeasuresTheTimeOfEachRun) {
   Source source([] { return KSQ_scheduler_pause(40), 0u; });
   KSQ_event_timing timing{};
   _ksq_event_source_attach_timing(&source, &timing);
