@@ -1,4 +1,5 @@
-// A coprocessor gone astray may say anything and write anything: the host's drivers stay in their buffers.
+// A faulty coprocessor may send any word and write anything to shared memory. The host's drivers must stay within their
+// buffers.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -12,7 +13,7 @@
 #include "host/syslog.h"
 
 namespace {
-TEST(Astray, AnyWordsAreSurvived) {
+TEST(Astray, DriversSurviveRandomWordsAndMemory) {
   host::PlayedCoprocessor coprocessor(1 << 16);
   host::Management management(coprocessor.mailbox[0]);
   host::CrashLogs crash_logs(coprocessor.mailbox, coprocessor.memory);

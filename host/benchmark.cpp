@@ -7,7 +7,8 @@
 
 namespace host {
 namespace {
-// From the image's first instruction to the function's. A wait in its place tells when the core gets there.
+// Returns the time from the image's first instruction to the start of a function, whose first instruction is replaced
+// by one that the simulated core reports.
 soc::Time time_to(const char* function, std::string_view image) {
   soc::Chip chip;
   Session session(image, chip);

@@ -1,4 +1,5 @@
-// What the benchmark images count of themselves, and what can only be counted from outside.
+// Runs the benchmark images: collects the figures that they measure themselves, and measures those that only the host
+// can see.
 #pragma once
 #include <string_view>
 #include <vector>
@@ -9,6 +10,6 @@ namespace host {
 
 std::vector<soc::Timing> run_benchmark(std::string_view image);
 
-u64 code_size(std::string_view image);  // bytes
+u64 code_size(std::string_view image);  // in bytes
 
 }  // namespace host

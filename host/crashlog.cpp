@@ -9,7 +9,8 @@
 namespace host {
 namespace {
 
-// The padding of a section is shorter than any record but a single address, which is never 0.
+// Reads records up to the end of the section. Its padding is shorter than any record except a single address, and no
+// address is 0.
 template <typename Record>
 std::vector<Record> records(Reader& data) {
   std::vector<Record> records;
@@ -39,7 +40,8 @@ void read_time(CrashLog& log, Reader data) { log.time = data.read<u64>(); }
 void read_registers(CrashLog& log, Reader data) {
   const auto head = data.read<CrashRegisters>();
   if (head.frame_length != sizeof(_ksq_thread_context)) return;
-  const auto frame = data.take(std::min(data.left(), sizeof(_ksq_thread_context)));  // a short log cuts it
+  // Shorter if the log was truncated.
+  const auto frame = data.take(std::min(data.left(), sizeof(_ksq_thread_context)));
   std::memcpy(&log.registers.emplace(), frame.data(), frame.size());
 }
 
@@ -105,7 +107,7 @@ void read_sections(CrashLog& log, Reader& reader) {
   }
 }
 
-// Where the sections end. The trailer is a copy of the header.
+// Returns the offset at which the sections end. The log ends with a copy of its header.
 std::size_t end_of_sections(CrashLog& log, const CrashLogHeader& header, std::span<const std::byte> memory) {
   if (header.length < sizeof header || header.length > memory.size()) {
     log.damage.push_back(print("the log says that it has %u bytes", header.length));

@@ -1,4 +1,4 @@
-// A coprocessor's crash log, read from the memory it was written to. Damaged logs give what can be read of them.
+// Reads a coprocessor's crash log from memory. Of a damaged log, it returns whatever is readable.
 #pragma once
 #include <array>
 #include <optional>
@@ -19,17 +19,17 @@ struct CrashLog {
   u64 nested_pc = 0;
 
   std::string message;
-  std::string application_text;  // what an application adds to it
+  std::string application_text;  // added by the application
   std::string version;
   std::array<u8, 16> uuid{};
-  std::optional<u64> time;  // ticks
+  std::optional<u64> time;  // in timebase ticks
 
   std::optional<_ksq_thread_context> registers;
 
   struct Calls {
     std::optional<u32> thread;
     bool in_handler;
-    std::vector<u64> addresses;  // call sites, the innermost first; the last may be a CallChainCut
+    std::vector<u64> addresses;  // call sites, innermost first; the last one may be a CallChainCut
   };
   std::optional<Calls> calls;
 
@@ -39,7 +39,7 @@ struct CrashLog {
   std::vector<Thread> threads;
 
   struct Route : CrashMailbox {
-    std::vector<MessageLogEntry> messages;  // the oldest first
+    std::vector<MessageLogEntry> messages;  // oldest first
   };
   std::vector<Route> routes;
 
@@ -51,17 +51,17 @@ struct CrashLog {
     u32 flags;
     std::vector<std::byte> data;
   };
-  std::vector<Section> other_sections;  // the application's
+  std::vector<Section> other_sections;  // defined by the application
 
-  std::vector<std::string> damage;  // what is wrong with the log itself
+  std::vector<std::string> damage;  // describes each damaged part of the log
 
-  const Thread* thread(std::string_view name) const;  // null if there is none
+  const Thread* thread(std::string_view name) const;  // null if the log has no such thread
 };
 
-// Nothing where there is no crash log.
+// Returns nothing if the memory holds no crash log.
 std::optional<CrashLog> read_crash_log(std::span<const std::byte> memory);
 
-std::string crash_reason(u32 type);  // "abort", "data abort", ...
+std::string crash_reason(u32 type);  // for example "abort" or "data abort"
 std::string to_text(const CrashLog& log, const Symbols& symbols = {},
                     const Languages& languages = kKernelLanguages);
 

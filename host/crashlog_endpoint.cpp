@@ -32,8 +32,8 @@ void CrashLogs::receive(u64 word) {
   read(written);
 }
 
-// The same word offers an empty buffer and tells of a log in it; after a sleep the buffer is offered again, perhaps
-// with a log that was read before.
+// The coprocessor sends the same word to offer an empty buffer and to announce a log in it. After a sleep it offers the
+// buffer again, possibly with a log that the host has already read.
 void CrashLogs::read(const Buffer& written) {
   auto log = read_crash_log(written.bytes);
   if (!log) return;

@@ -1,5 +1,5 @@
-// The crash-log endpoint: provides memory where the coprocessor wants some, collects the logs it writes and asks for
-// more.
+// The crash-log endpoint: provides memory if the coprocessor asks for it, collects the logs that it writes, and
+// requests logs.
 #pragma once
 #include "host/crashlog.h"
 #include "host/mailbox.h"
@@ -9,7 +9,7 @@ namespace host {
 
 class CrashLogs {
  public:
-  // A coprocessor whose host is another coprocessor uses an endpoint of its own for it.
+  // Serves two endpoints: a coprocessor whose host is another coprocessor uses a separate one.
   CrashLogs(Mailbox& mailbox, SharedMemory& memory);
 
   std::vector<CrashLog> logs;
@@ -17,16 +17,16 @@ class CrashLogs {
 
   void request() { endpoint_->send(KSQ_CRASH_MESSAGE_LOG); }
   void request_and_stop() { endpoint_->send(KSQ_CRASH_MESSAGE_LOG_STOP); }
-  void clear() { endpoint_->send(kClearCrashLog); }  // the coprocessor forgets the log it has written
+  void clear() { endpoint_->send(kClearCrashLog); }  // discards the last log in the coprocessor
 
-  const Buffer& buffer() const { return buffer_; }  // where the coprocessor writes
+  const Buffer& buffer() const { return buffer_; }  // the buffer that the coprocessor writes to
 
  private:
   void serve(Endpoint& endpoint);
   void receive(u64 word);
   void read(const Buffer& written);
 
-  Endpoint* endpoint_;  // the one that the coprocessor uses
+  Endpoint* endpoint_;  // the endpoint that the coprocessor used last
   SharedMemory& memory_;
   Buffer buffer_, loan_;
   std::vector<std::byte> last_;

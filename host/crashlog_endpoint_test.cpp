@@ -17,7 +17,7 @@ struct CrashLogs : testing::Test {
   }
 };
 
-TEST_F(CrashLogs, AreCollectedFromTheCoprocessorsMemory) {
+TEST_F(CrashLogs, ReadsEachLogFromTheCoprocessorsMemoryOnce) {
   const auto own = coprocessor.memory.allocate(64 << 10);
   const u64 word = 0x0011'0000'0000'0000 | own.address;
   EXPECT_EQ(coprocessor.say(1, word), Words{});
@@ -28,12 +28,12 @@ TEST_F(CrashLogs, AreCollectedFromTheCoprocessorsMemory) {
   EXPECT_EQ(crash_logs.logs[0].kind.type, KSQ_CRASH_MESSAGE_LOG);
   EXPECT_EQ(crash_logs.buffer().bytes.size(), 64u << 10);
 
-  // After a sleep the buffer is offered anew, with the old log in it.
+  // After a sleep, the coprocessor offers the buffer again. It still contains the old log.
   coprocessor.say(1, word);
   EXPECT_EQ(crash_logs.logs.size(), 1u);
 }
 
-TEST_F(CrashLogs, ComeThroughAPeersEndpointAsWell) {
+TEST_F(CrashLogs, ServesTheEndpointForPeersToo) {
   const Words answer = coprocessor.say(6, 0x0010'1000'0000'0000);
   EXPECT_EQ(answer, Words{0x0010'1000'0000'0000 | crash_logs.buffer().address});
   crash_logs.request();
@@ -43,7 +43,7 @@ TEST_F(CrashLogs, ComeThroughAPeersEndpointAsWell) {
   EXPECT_EQ(crash_logs.logs.size(), 1u);
 }
 
-TEST_F(CrashLogs, AreNotReadOutsideOfMemory) {
+TEST_F(CrashLogs, IgnoresBuffersOutsideTheMemory) {
   EXPECT_EQ(coprocessor.say(1, 0x0011'0000'0000'1000), Words{});
   EXPECT_TRUE(crash_logs.logs.empty());
 }

@@ -77,7 +77,7 @@ host::Symbols symbols() {
   return symbols;
 }
 
-TEST(CrashLog, GivesWhatTheImageWrote) {
+TEST(CrashLog, ReadsAllSections) {
   const auto log = host::read_crash_log(complete_log()).value();
   EXPECT_TRUE(log.damage.empty());
   EXPECT_EQ(log.kind.type, kDataAbort);
@@ -94,7 +94,7 @@ TEST(CrashLog, GivesWhatTheImageWrote) {
   EXPECT_EQ(log.other_sections.at(0).data.size(), 16u);
 }
 
-TEST(CrashLog, TellsPeopleWhatHappened) {
+TEST(CrashLog, DescribesTheCrashInPlainText) {
   const auto text = to_text(host::read_crash_log(complete_log()).value(), symbols());
   for (const char* part : {
            "crash log: data abort after 2.000000 s\n  left 7, right 9\n  Kessa: 1 - Client: test\n",
@@ -110,12 +110,12 @@ TEST(CrashLog, TellsPeopleWhatHappened) {
     EXPECT_NE(text.find(part), std::string::npos) << part << "\nis not in\n" << text;
 }
 
-TEST(CrashLog, IsRecognisedByItsMark) {
+TEST(CrashLog, IsRecognisedByItsMagicNumber) {
   EXPECT_FALSE(host::read_crash_log({}));
   EXPECT_FALSE(host::read_crash_log(std::vector(1024, std::byte{0xEF})));
 }
 
-TEST(CrashLog, TellsWhatIsWrongWithItself) {
+TEST(CrashLog, ReportsDamage) {
   const auto good = complete_log();
   const auto first_damage = [&](std::size_t offset, u32 word) {
     auto bad = good;
@@ -131,7 +131,7 @@ TEST(CrashLog, TellsWhatIsWrongWithItself) {
   EXPECT_EQ(first_damage(32 + 12, 0), "section Cstr passes the end");
 }
 
-TEST(CrashLog, SurvivesDamage) {
+TEST(CrashLog, SurvivesRandomDamage) {
   int read = 0;
   host::damage(complete_log(), [&](std::span<const std::byte> bad) {
     if (const auto log = host::read_crash_log(bad)) read += !to_text(*log, symbols()).empty();

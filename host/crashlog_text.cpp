@@ -6,7 +6,7 @@
 
 namespace host {
 namespace {
-constexpr u32 kMostMessages = 16;  // the last ones of each route
+constexpr u32 kMostMessages = 16;  // of each route; older messages are omitted
 
 std::string hex(u64 value) { return print("%#lx", value); }
 
@@ -24,14 +24,15 @@ std::string reason(const CrashLog& log) {
   return text;
 }
 
-// Without those of the crash log's own writing.
+// Omits the calls that wrote the crash log itself.
 std::span<const u64> calls_of_failure(std::span<const u64> calls, const Symbols& symbols) {
   for (std::size_t i = calls.size(); i > 0; --i)
     if (symbols.function_at(calls[i - 1]).starts_with("_ksq_crashlog_write")) return calls.subspan(i);
   return calls;
 }
 
-// The log's addresses in words: function and line if the image has its debug information, else its symbols.
+// Translates the log's addresses to function and line if debug information is available, otherwise to the nearest
+// symbol.
 class Places {
  public:
   Places(const CrashLog& log, const Symbols& symbols)
@@ -114,7 +115,7 @@ std::string thread_line(const CrashLog::Thread& thread) {
 std::string route(const CrashLog::Route& route, const Languages& languages) {
   std::string text = route.route ? print("messages of route %u\n", route.route) : "messages of the host\n";
   const auto& all = route.messages;
-  const Languages spoken = route.route ? Languages() : languages;  // other coprocessors have their own
+  const Languages spoken = route.route ? Languages() : languages;  // each link has its own protocols
   for (std::size_t i = all.size() > kMostMessages ? all.size() - kMostMessages : 0; i < all.size(); ++i) {
     const bool received = (all[i].time & kDirectionBits) == kMessageReceived;
     const u32 endpoint = static_cast<u32>(all[i].endpoint);
