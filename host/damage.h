@@ -1,4 +1,4 @@
-// For tests of readers: the same bytes with random damage, again and again.
+// Tests a reader with damaged input: calls it with 3000 randomly damaged copies of the same bytes.
 #pragma once
 #include <functional>
 #include <random>

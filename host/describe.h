@@ -1,4 +1,4 @@
-// The conversation of an image and its host in plain words.
+// Describes the messages between an image and its host in plain words.
 #pragma once
 #include <functional>
 #include <map>
@@ -8,21 +8,21 @@
 
 namespace host {
 
-// What is spoken on an endpoint.
+// Describes the messages of one endpoint.
 struct Language {
-  std::string endpoint;  // its name
+  std::string endpoint;  // the endpoint's name
   std::function<std::string(bool from_host, u64 word)> describe;
-  bool is_about_records = false;  // what counts is said in shared memory
+  bool is_about_records = false;  // the words only announce packets or calls in shared memory
 };
-using Languages = std::map<u32, Language>;  // by the endpoint's number
+using Languages = std::map<u32, Language>;  // by endpoint number
 extern const Languages kKernelLanguages;
 
 std::string endpoint_name(u32 endpoint, const Languages& languages = kKernelLanguages);
 std::string power_state_name(u32 state);
 
-// What a word means; its digits on an endpoint of unknown language.
+// Describes a message, or returns its value in hexadecimal if the endpoint is unknown.
 std::string describe(bool from_host, u32 endpoint, u64 word, const Languages& languages = kKernelLanguages);
-// A line with time, direction and endpoint.
+// Returns a line with time, direction, endpoint and description.
 std::string to_text(const Traffic& traffic, const Languages& languages = kKernelLanguages);
 
 }  // namespace host

@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 
 namespace {
-TEST(Describe, PutsTheConversationIntoWords) {
+TEST(Describe, DescribesMessagesInPlainWords) {
   constexpr bool host = true, coprocessor = false;
   const struct {
     bool from_host;

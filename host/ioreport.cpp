@@ -19,7 +19,7 @@ ReportChannel::Element read_element(u32 kind, Reader& reader) {
   }
 }
 
-// Nothing when the values pass the end of the buffer, which a damaged count soon makes them do.
+// Returns nothing if the values extend beyond the buffer, as they do when the element count is damaged.
 std::optional<ReportChannel> read_channel(Reader& reader) {
   const auto head = reader.read<IoReportChannel>();
   const u64 size = ioreport_values_size(head.kind, head.count);
@@ -69,7 +69,7 @@ std::string to_text(std::span<const ReportChannel> channels) {
     }
     rows.push_back({title});
     for (const auto& [name, value, second] : channel.elements) {
-      if (name.empty() && !value && !second) continue;  // of a thread that does not exist
+      if (name.empty() && !value && !second) continue;  // an unused slot for a thread
       rows.push_back({"", name, quantity(value, channel.unit)});
       if (channel.kind == kIoReportState) rows.back().push_back(std::to_string(second) + " times");
     }

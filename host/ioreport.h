@@ -1,4 +1,4 @@
-// The coprocessor's reports: counters in channels, in a buffer that the host provides.
+// Reads the coprocessor's reports: channels with counters, in a buffer that the host provides.
 #pragma once
 #include <functional>
 
@@ -13,17 +13,17 @@ struct ReportChannel {
   IoReportKind kind;
   u32 category;
   u64 unit;
-  bool has_new_names;  // of elements
+  bool has_new_names;  // names of elements have changed
 
   struct Element {
-    std::string name;  // empty in a simple channel
+    std::string name;  // empty in simple channels
     u64 value;
-    u64 second = 0;  // of a state channel
+    u64 second = 0;  // state channels: how often the state was entered
   };
   std::vector<Element> elements;
 };
 
-// What can be read of the buffer; nothing without its mark.
+// Returns all channels that are readable, or none if the buffer has no valid header.
 std::vector<ReportChannel> read_report(std::span<const std::byte> memory);
 std::string to_text(std::span<const ReportChannel> channels);
 
@@ -31,13 +31,13 @@ class IoReports {
  public:
   IoReports(Endpoint& endpoint, SharedMemory& memory);
 
-  void refresh();  // the coprocessor samples all channels anew
+  void refresh();  // requests new values of all channels
   u32 refreshes() const { return refreshes_; }
 
   std::vector<ReportChannel> channels() const;
   std::optional<ReportChannel> channel(std::string_view id) const;
 
-  bool acknowledges = true;  // a new channel; the coprocessor waits for it
+  bool acknowledges = true;  // acknowledges new channels, for which the coprocessor waits
 
   const Buffer& buffer() const { return buffer_; }
 

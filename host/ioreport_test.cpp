@@ -44,7 +44,7 @@ Report sample() {
   return report;
 }
 
-TEST(IoReports, AreReadByKind) {
+TEST(IoReports, ReadsAllKindsOfChannels) {
   const auto channels = host::read_report(sample().bytes);
   ASSERT_EQ(channels.size(), 3u);
   EXPECT_EQ(channels[0].id, "KQSlpCnt");
@@ -62,7 +62,7 @@ TEST(IoReports, AreReadByKind) {
 )");
 }
 
-TEST(IoReports, NeverLeaveTheirBuffer) {
+TEST(IoReports, StaysInsideTheBuffer) {
   auto report = sample();
   const auto find = [&](u64 id) {
     return std::search(report.bytes.begin(), report.bytes.end(), reinterpret_cast<std::byte*>(&id),

@@ -1,5 +1,5 @@
-// Images on their chips in common time (soc/joint.h): one in the middle and its neighbours. Whichever stops, the run ends
-// with its reason.
+// Runs several images in common simulated time (soc/joint.h): one in the middle, connected to each of its neighbours.
+// If any of them stops, the run ends with an exception that gives the reason.
 //
 //   host::Joint joint(hub.session, sensing.session, display.session);
 //   joint.to(display.session).connect(hub.chip.link(3).peer, display.chip.link(3).peer);
@@ -30,7 +30,7 @@ class Joint {
     const bool is_done =
         middle_.run_until([&] { return stopped() != joints_.end() || (done && done()); }, patience);
     if (const auto joint = stopped(); joint != joints_.end())
-      joint->first->run_for(0);  // throws what it says of it
+      joint->first->run_for(0);  // throws the exception that describes why it stopped
     return is_done;
   }
   void run_for(soc::Time duration) { run_until({}, duration); }

@@ -57,7 +57,7 @@ void Kdebug::receive(const KdebugWord& word) {
     case kKdebugTimeType: time_type_ = word.value; return;
     case kKdebugReady:
       ready_ = static_cast<u32>(word.value);
-      if (ring_.bytes.empty()) query();  // it is read as soon as we know where it is
+      if (ring_.bytes.empty()) query();  // receive() reads the events once the ring's address is known
       return read();
   }
 }
@@ -76,7 +76,7 @@ void Kdebug::read_rest() {
   read();
 }
 
-// An event without a time is still being written; it is read the next time.
+// An event without a time is still being written. It is read at the next notification.
 void Kdebug::read() {
   if (!reading_ || !ready_ || ring_.bytes.empty()) return;
   const u32 end = *std::exchange(ready_, std::nullopt), slots = this->slots();

@@ -1,4 +1,5 @@
-// The coprocessor's debug events. The host provides the ring and the filter, and takes the events out as they come:
+// Receives the coprocessor's debug events. The host provides a ring and a filter, and reads the events when the
+// coprocessor announces them:
 //
 //   session.kdebug.start();
 //   session.kdebug.set_filter(0x21, 0x03, false);
@@ -18,18 +19,20 @@ class Kdebug {
  public:
   Kdebug(Endpoint& endpoint, SharedMemory& memory);
 
-  void start();  // gives the coprocessor a ring and a filter that lets everything pass, and records
+  void start();  // provides a ring and a filter that passes all events, then starts recording
   void record(bool on) { send(on ? kKdebugEnable : kKdebugDisable); }
   void set_filter(u8 event_class, u8 subclass, bool pass);
-  void fetch() { send(kKdebugNotifyMe); }  // the coprocessor does so by itself when the ring gets full
-  void read_rest();                        // of an image that has stopped, and tells of no more
-  void reset();                            // all events in the ring are forgotten
+  // Requests an announcement of new events; the coprocessor also sends one when the ring is filling up.
+  void fetch() { send(kKdebugNotifyMe); }
+  void read_rest();  // reads the events that a stopped image could not announce any more
+  void reset();      // discards all events in the ring
 
   std::vector<KdebugEvent> events;
   std::function<void(const KdebugEvent&)> on_event;
-  void set_reading(bool on);  // a host that does not read lets the ring fill up
+  void set_reading(bool on);  // if off, the host reads nothing and the ring fills up
 
-  void query() { send(kKdebugQuery); }        // a ring of the coprocessor's own is used from then on
+  // Asks for the coprocessor's own ring, which is then used instead of the host's.
+  void query() { send(kKdebugQuery); }
   u32 capacity() const { return capacity_; }  // in events
   u64 time_type() const { return time_type_; }
 
@@ -44,7 +47,8 @@ class Kdebug {
   Buffer ring_, filter_;
   u32 capacity_ = 0, read_index_ = 0;
   bool reading_ = true;
-  std::optional<u32> ready_;  // the coprocessor has said so and waits for an answer
+  // End of the events that the coprocessor has announced and the host has not acknowledged.
+  std::optional<u32> ready_;
   u64 time_type_ = 0;
 };
 

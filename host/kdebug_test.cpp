@@ -16,7 +16,7 @@ struct Kdebug : testing::Test {
   }
 };
 
-TEST_F(Kdebug, TakesEventsOutOfTheRing) {
+TEST_F(Kdebug, ReadsEventsFromTheRing) {
   kdebug.start();
   const Words set_up = coprocessor.heard(3);
   ASSERT_EQ(set_up.size(), 3u);
@@ -30,7 +30,7 @@ TEST_F(Kdebug, TakesEventsOutOfTheRing) {
   EXPECT_EQ(host::to_text(kdebug.events[1]).substr(0, 59),
             "1.000000 class 0x21, subclass 0x03, code 0x0001  0x7 0 0 0,");
 
-  // The third event is reserved but not written yet.
+  // The third event has a slot, but is not written yet.
   EXPECT_EQ(say(4ull << 48 | 3), Words{3ull << 48 | 2});
   EXPECT_EQ(say(4ull << 48 | 4001), Words{});
   EXPECT_EQ(kdebug.events.size(), 2u);
@@ -50,7 +50,7 @@ TEST_F(Kdebug, FiltersByClassAndSubclass) {
   EXPECT_EQ(filter.at<u8>(0x2103'0000 >> 19), 0xFF);
 }
 
-TEST_F(Kdebug, ReadsARingOfTheCoprocessorsOwn) {
+TEST_F(Kdebug, ReadsTheCoprocessorsOwnRing) {
   const auto own = coprocessor.memory.allocate(4001 * 32);
   write(own, 0, 0x3101'0000);
   EXPECT_EQ(say(4ull << 48 | 1), Words{8ull << 48}) << "the host asks where the events are";
@@ -60,7 +60,7 @@ TEST_F(Kdebug, ReadsARingOfTheCoprocessorsOwn) {
   ASSERT_EQ(kdebug.events.size(), 2u);
   EXPECT_EQ(kdebug.events[0].id, 0x3101'0000u);
   write(own, 2, 0x3101'0002);
-  kdebug.read_rest();  // it has stopped before it could tell
+  kdebug.read_rest();  // the image stopped before it could announce the event
   EXPECT_EQ(kdebug.events.size(), 3u);
 }
 }  // namespace

@@ -1,5 +1,6 @@
-// The PC's end of an endpoint with rings in shared memory: the host of the display and of the always-on processor, or a
-// coprocessor that a test plays. It follows the conversation by itself; what a record says is up to its user.
+// The PC's end of an endpoint with rings in shared memory. It plays the host of the display or of the always-on
+// processor, or another coprocessor in a test. It handles the link protocol; the content of the records is up to the
+// caller.
 //
 //   host::LinkEndpoint misc(session, 32, {LinkOpening::is_greeted, LinkFlow::on_request});
 //   misc.on_record = [&](const RingRecord& record) { ... };
@@ -17,20 +18,20 @@ namespace host {
 
 class LinkEndpoint : public LinkConversation {
  public:
-  // An owner may have memory of its own, of which it uses a part.
+  // `own`: memory for the rings that the owner of the link already has. Only a part of it may be used.
   LinkEndpoint(Session& session, u32 number, const LinkManner& manner, const RingFormat& format = {},
                const LinkMemory& own = {});
-  // Of another coprocessor, at the far side of a link that the image has to it.
+  // Plays another coprocessor, at the far end of the image's link to it.
   LinkEndpoint(Session& session, Mailbox& mailbox, u32 number, const LinkManner& manner,
                const RingFormat& format = {}, const LinkMemory& own = {});
 
   RingAnswer send(std::span<const RingPart> parts, u32 interface, u32 flags = 0);
-  void set_reading(bool on);  // off: it leaves the records in the ring
-  void read_kept();           // what the other side has written for later
+  void set_reading(bool on);  // if off, records stay in the ring
+  void read_kept();           // reads the records that the other side kept while this one slept
 
   std::function<void(const RingRecord& record)> on_record;
   std::function<void(LinkActivity activity)> on_change;
-  // For people: who speaks on an interface, and what the type of his packet means.
+  // For transcripts: return the name of an interface and the meaning of a packet's type.
   std::function<std::string(u32 interface)> name_speaker;
   std::function<std::string(const Packet& packet)> name_type;
   const u32 number;

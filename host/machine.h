@@ -1,10 +1,12 @@
-// An image in the place that it is made for: its chip, its host and whoever else it speaks to while it starts.
+// An image together with the environment that it needs: its chip, its host and other peers that it talks to while it
+// starts.
 //
 //   host::Machine machine("minimal");
 //   machine.session.boot();
 //
-// Most images do with the usual chip and a host that greets on the management endpoint. The others have a machine of
-// their own (host/machines.h). A test of an image in images/ names it in its first line, or it may not be built:
+// Most images run on the default chip with a host that greets them on the management endpoint. The others have machines
+// of their own (host/machines.h). A test must name the images from images/ that it uses in its first line, so that they
+// are built:
 //
 //   // needs: images/minimal
 #pragma once
@@ -13,9 +15,9 @@
 namespace host {
 
 struct MachineOptions {
-  u64 address = soc::map::kRam;           // where the image is loaded, if it leaves the choice
-  bool retention = true;                  // the core keeps its state while it waits
-  std::vector<std::string> choices = {};  // by name, of what a machine leaves open, as the chips on its board
+  u64 address = soc::map::kRam;           // load address, for images that run at any address
+  bool retention = true;                  // the core keeps its state while it waits for interrupts
+  std::vector<std::string> choices = {};  // names of optional hardware, such as the chips on the board
 };
 
 class Machine {
@@ -23,7 +25,7 @@ class Machine {
   explicit Machine(std::string_view image, const MachineOptions& options = {});
   Machine(std::string_view image, const MachineOptions& options, soc::ChipOptions chip);
   Machine(const Machine&) = delete;
-  virtual ~Machine();  // compiled once, and not with every test; those of derived machines, too
+  virtual ~Machine();  // defined in machine.cpp, so that tests need not compile the destructor
 
   soc::Chip chip;
   Session session;

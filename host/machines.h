@@ -1,4 +1,4 @@
-// The machine that each image is made for. A machine says beside its class whose it is, and the build finds that in
+// Finds the machine for an image. Each machine registers itself next to its class; the build looks for these lines in
 // host/NAME/machine.cpp:
 //
 //   extern const MachineKind hub_machine = machine_for<HubMachine>("hubfw");
@@ -10,12 +10,12 @@
 namespace host {
 
 struct MachineKind {
-  std::string_view image;  // how the names of its images begin
+  std::string_view image;  // prefix of the images' names
   std::unique_ptr<Machine> (*make)(std::string_view image, const MachineOptions& options);
 };
 
 void refuse_choices(
-    const MachineOptions& options);  // throws if there are any: most machines leave nothing open
+    const MachineOptions& options);  // throws if there are any, since most machines have no options
 
 template <typename Kind>
 constexpr MachineKind machine_for(std::string_view image) {

@@ -1,11 +1,11 @@
-// The host's end of a mailbox: 64-bit words by endpoint number.
+// The host's end of a mailbox: sends and receives 64-bit words by endpoint number.
 //
 //   host::Mailbox mailbox(chip.core, chip.host);
 //   mailbox[55].on_message([&](u64 word) { mailbox[55].send(word | 1); });
 //   mailbox[32].send(0x80);
 //   while (const auto word = mailbox[32].receive()) ...
 //
-// It serves the far side of a link to another coprocessor as well: Mailbox(chip.core, chip.link(2).peer).
+// It can also be the far end of a link to another coprocessor: Mailbox(chip.core, chip.link(2).peer).
 #pragma once
 #include <deque>
 #include <functional>
@@ -33,10 +33,10 @@ class Endpoint {
   Endpoint(const Endpoint&) = delete;
 
   void send(u64 word);
-  std::optional<u64> receive();  // the oldest word not yet received
+  std::optional<u64> receive();  // returns the oldest word that has not been received
   bool has_message() const { return !received_.empty(); }
 
-  // Gives every word to the handler as it comes, first those that wait already. Without a handler they are kept.
+  // Passes every word to the handler, beginning with those already received. Without a handler, words are queued.
   void on_message(std::function<void(u64 word)> handler);
 
   const u32 number;
@@ -52,19 +52,19 @@ class Endpoint {
 
 class Mailbox {
  public:
-  // Between a message and the host's look at it.
+  // Time between the arrival of a message and the host's reading it.
   static constexpr soc::Time kLatency = 2 * soc::kMicrosecond;
 
-  // Both must be there as long as the core runs, and so must the mailbox.
+  // `core`, `coprocessor` and the mailbox itself must exist as long as the core runs.
   Mailbox(soc::Core& core, soc::Correspondent& coprocessor);
   Mailbox(const Mailbox&) = delete;
 
   Endpoint& operator[](u32 endpoint);
 
-  // A host that does not read lets the coprocessor's outbox fill up.
+  // While the host does not read, the coprocessor's outbox fills up.
   void set_reading(bool on);
 
-  // All that is said. Whoever speaks to the coprocessor in another way notes it here, too.
+  // All messages in both directions. Code that talks to the coprocessor by other means records its messages here, too.
   std::vector<Traffic> transcript;
   std::function<void(const Traffic&)> on_traffic;
   void note(bool from_host, u32 endpoint, u64 word);
@@ -79,7 +79,7 @@ class Mailbox {
   soc::Core& core_;
   soc::Correspondent& coprocessor_;
   std::map<u32, Endpoint> endpoints_;
-  std::deque<soc::Message> to_send_;  // while the coprocessor's inbox is full
+  std::deque<soc::Message> to_send_;  // words that wait because the coprocessor's inbox is full
   bool reading_ = true, will_look_ = false;
 };
 

@@ -5,7 +5,7 @@
 #include "host/played_coprocessor.h"
 
 namespace {
-TEST(Mailbox, KeepsWordsUntilTheCoprocessorHasRoom) {
+TEST(Mailbox, QueuesWordsWhileTheCoprocessorsInboxIsFull) {
   host::PlayedCoprocessor coprocessor(2);
   for (u64 word = 0; word < 5; ++word) coprocessor.mailbox[32].send(word);
   EXPECT_EQ(coprocessor.inbox.size(), 2u);
@@ -13,7 +13,7 @@ TEST(Mailbox, KeepsWordsUntilTheCoprocessorHasRoom) {
   EXPECT_FALSE(coprocessor.inbox.has_overflowed());
 }
 
-TEST(Mailbox, GivesEachWordToItsEndpoint) {
+TEST(Mailbox, PassesEachWordToItsEndpoint) {
   host::PlayedCoprocessor coprocessor;
   auto& mailbox = coprocessor.mailbox;
   mailbox.set_reading(false);

@@ -1,7 +1,7 @@
-// The host's part of the conversation on endpoint 0: greeting, endpoints and the power states of both sides.
+// The host's side of the management protocol on endpoint 0: greeting, endpoints, and the power states of both sides.
 //
-// It greets by itself as a host does after a start: accepts the version, starts the endpoints and switches on. Every
-// step can also be sent alone, sensible or not.
+// It responds by itself like a host after a start: accepts the version, starts the endpoints and switches on. Tests can
+// also send every message alone, even if it makes no sense.
 #pragma once
 #include <functional>
 #include <set>
@@ -15,28 +15,29 @@ class Management {
  public:
   explicit Management(Endpoint& endpoint);
 
-  // How it greets. These may change until the coprocessor starts.
+  // How the host responds to the greeting. Change these before the coprocessor starts.
   bool accepts_version = true, answers_maps = true, switches_on = true;
   u32 options = kHostOptionDebug;
-  std::function<bool(u32 endpoint)> starts;  // all if empty
-  std::function<void()> on_up;               // both sides are on, again after every sleep
+  std::function<bool(u32 endpoint)> starts;  // whether to start an endpoint; if empty, all are started
+  std::function<void()> on_up;               // called when both sides are on, also after each sleep
 
   void accept_version(u32 lowest = kManagementVersion, u32 highest = kManagementVersion);
-  void send_map(u32 map, u32 index, bool last);  // starts endpoints 32 * index + bit
+  void send_map(u32 map, u32 index, bool last);  // starts each endpoint 32 * index + n whose bit n is set
   void start(u32 endpoint) { run(endpoint, kStartEndpoint); }
   void stop(u32 endpoint) { run(endpoint, kStopEndpoint); }
-  void request_power(u32 state);   // of the coprocessor
-  void set_host_power(u32 state);  // the same state twice stops the coprocessor
-  void hold_power();               // keeps the coprocessor out of idle
+  void request_power(u32 state);  // requests a power state of the coprocessor
+  // Announces the host's own state; sending the same state twice stops the coprocessor.
+  void set_host_power(u32 state);
+  void hold_power();  // prevents the coprocessor from idling
   void release_power();
   void echo(u32 value);
 
-  void forget();  // the coprocessor is started afresh and knows nothing of the host
+  void forget();  // resets this object for a coprocessor that starts again
 
-  // What the coprocessor has said.
+  // What the coprocessor has reported.
   const std::set<u32>& endpoints() const { return endpoints_; }
-  u32 power() const { return power_; }            // the last state it reported, or KSQ_POWER_OFF
-  u32 host_power() const { return host_power_; }  // the last one it acknowledged
+  u32 power() const { return power_; }            // its last power state, or KSQ_POWER_OFF
+  u32 host_power() const { return host_power_; }  // the last host state that it acknowledged
   std::optional<u32> echoed() const { return echoed_; }
   bool is_up() const { return power_ == KSQ_POWER_ON && host_power_ == KSQ_POWER_ON; }
 

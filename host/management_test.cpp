@@ -13,7 +13,7 @@ struct Management : testing::Test {
   Words say(u64 word) { return coprocessor.say(0, word); }
 };
 
-TEST_F(Management, GreetsUntilBothSidesAreOn) {
+TEST_F(Management, GreetsAndSwitchesBothSidesOn) {
   EXPECT_EQ(say(0x0010'0000'000C'000C), Words{0x0020'0001'000C'000C});
   EXPECT_EQ(say(0x0080'0000'0000'001F), Words{0x0080'0000'0000'001F});
   EXPECT_EQ(say(0x0088'0001'0080'07FF), Words{0x0088'0001'0080'07FF});
@@ -25,8 +25,8 @@ TEST_F(Management, GreetsUntilBothSidesAreOn) {
   EXPECT_TRUE(management.is_up());
 }
 
-// The coprocessor stops when it is told the same host state twice.
-TEST_F(Management, SwitchesOnOnlyOnce) {
+// The coprocessor stops if it receives the same host state twice.
+TEST_F(Management, AnnouncesEachHostStateOnce) {
   say(0x0070'0000'0000'0020);
   EXPECT_EQ(say(0x0070'0000'0000'0001), Words{});
   EXPECT_EQ(management.power(), KSQ_POWER_SLEEP_UNREACHABLE);
@@ -36,13 +36,13 @@ TEST_F(Management, SwitchesOnOnlyOnce) {
   EXPECT_EQ(say(0x0070'0000'0000'0020), Words{0x00B0'0000'0000'0020});
 }
 
-TEST_F(Management, StartsOnlyTheEndpointsItIsToldTo) {
+TEST_F(Management, StartsOnlySelectedEndpoints) {
   management.starts = [](u32 endpoint) { return endpoint != 3 && endpoint != 33; };
   EXPECT_EQ(say(0x0080'0000'0000'001F), Words{0x0080'0000'0000'0017});
   EXPECT_EQ(say(0x0088'0001'0000'0003), Words{0x0088'0001'0000'0001});
 }
 
-TEST_F(Management, SendsEveryStepAlone) {
+TEST_F(Management, CanSendEveryMessageAlone) {
   management.accepts_version = management.answers_maps = management.switches_on = false;
   EXPECT_EQ(say(0x0010'0000'000C'000C), Words{});
   EXPECT_EQ(say(0x0080'0000'0000'001F), Words{});

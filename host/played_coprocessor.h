@@ -1,4 +1,4 @@
-// For tests of the host's drivers: a test that plays the coprocessor itself, word by word.
+// For tests of the host's drivers: the test plays the coprocessor and exchanges single words with the driver.
 #pragma once
 #include "host/mailbox.h"
 #include "host/shared_memory.h"
@@ -15,7 +15,7 @@ struct PlayedCoprocessor {
   Mailbox mailbox{core, far_side};
   SharedMemory memory{core, soc::map::kHostRam, 64 << 20};
 
-  // What the host answers, besides what it has said before.
+  // Sends a word to the host and returns its answers on the same endpoint.
   std::vector<u64> say(u32 endpoint, u64 word) {
     outbox.push({word, endpoint});
     core.run_for(10 * Mailbox::kLatency);

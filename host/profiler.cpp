@@ -21,9 +21,10 @@ void Profiler::begin_anew() {
 }
 
 void Profiler::look() {
-  constexpr soc::Time kInterval = 9'973;  // in step with nothing
+  // A prime number, so that samples do not coincide with periodic work.
+  constexpr soc::Time kInterval = 9'973;
   core_.after(kInterval, [this] { look(); });
-  if (core_.next_activity() > core_.now()) return;  // it sleeps
+  if (core_.next_activity() > core_.now()) return;  // the core is idle
   std::set<std::string> seen;
   for (const u64 address : core_.inspector.call_chain()) {
     const std::string place = symbols_.function_at(address), name = place.substr(0, place.rfind(" + "));

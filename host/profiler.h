@@ -1,4 +1,4 @@
-// Where a firmware spends its time: looks now and then at which function runs, and who has called it.
+// A sampling profiler for firmware: regularly records the running function and its callers.
 #pragma once
 #include <map>
 #include <string>
@@ -10,14 +10,14 @@ namespace host {
 
 class Profiler {
  public:
-  Profiler(soc::Core& core, const Symbols& symbols);  // from now on, as long as the core runs
+  Profiler(soc::Core& core, const Symbols& symbols);  // samples from now on, as long as the core runs
   void begin_anew();
 
-  std::string table() const;  // the functions that take most
+  std::string table() const;  // lists the functions that take the most time
 
  private:
   struct Count {
-    u32 running = 0, active = 0;  // itself, or with those that it calls
+    u32 running = 0, active = 0;  // samples in which it was running, and in which it was on the call chain
   };
 
   void look();

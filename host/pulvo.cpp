@@ -8,14 +8,14 @@
 
 namespace host {
 namespace {
-// A record's first word and the time that it begins.
+// A record: its first word, and the continuation words with the rest of its time and data.
 struct Record {
   PulvoWord head;
   std::span<const u32> more;
 
   u64 time(u64 first, u32 bits) const { return time(first, bits, more); }
 
-  // Fewer bytes than the head says, if the record is damaged.
+  // Returns fewer bytes than the head announces if the record is damaged.
   std::string data() const {
     std::string bytes;
     for (const u32 word : more.subspan(time_words()))
@@ -52,7 +52,7 @@ class Timeline {
  public:
   void add(const Record& record) {
     const PulvoWord& head = record.head;
-    if (!head.starts_record) return;  // the rest of a lost one
+    if (!head.starts_record) return;  // a continuation of a record whose start is lost
     if (head.sync_mark == PulvoWord::kSync)
       synchronise(record.time(head.sync_time, PulvoWord::kSyncTimeBits));
     else if (head.switch_mark == PulvoWord::kSwitch)
@@ -70,7 +70,7 @@ class Timeline {
   std::vector<TraceRecord> records;
 
  private:
-  // The first absolute time also dates what came before it.
+  // The first absolute time also corrects the times of all earlier records.
   void synchronise(u64 switched) {
     if (!is_absolute_)
       for (auto& record : records) record.time += switched - switched_;

@@ -1,4 +1,4 @@
-// The compact trace of context switches and masked interrupts as a list with absolute times.
+// Converts the compact trace of context switches and interrupt masking to a list with absolute times.
 #pragma once
 #include <functional>
 #include <span>
@@ -12,17 +12,17 @@ namespace host {
 struct TraceRecord {
   enum Kind { left_context, masked_interrupts, unmasked_interrupts, application_data };
   Kind kind;
-  u64 time;          // ticks
-  u32 context = 0;   // left_context: the one that ended
-  u64 ran = 0;       // left_context: for so many ticks
+  u64 time;          // in timebase ticks
+  u32 context = 0;   // left_context: the context that ended
+  u64 ran = 0;       // left_context: how long it ran, in ticks
   std::string data;  // application_data: often a text
 };
 
-// `words` in the order they were written. The words of a record whose start is lost are passed over. A ring without
-// any absolute time in it, which a few words behind its end can happen, gives times since its first record.
+// `words` must be in the order in which they were written. Skips the continuation of a record whose start is lost. If a
+// ring holds no absolute time, which can happen shortly after it wraps around, times count from its first record.
 std::vector<TraceRecord> read_trace(std::span<const u32> words);
 
-// The words of a ring in the order they were written.
+// Returns the words of a ring in the order in which they were written.
 std::vector<u32> unroll(std::span<const u32> ring, u32 oldest, u32 count);
 
 std::string context_name(u32 context);

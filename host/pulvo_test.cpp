@@ -9,14 +9,14 @@
 #include "kernel/trace/pulvo_ring.h"
 
 namespace {
-// A switch away from a context whose time fills the word, and the rest of longer times.
+// A switch away from `context`. Longer times continue in the words that more() makes.
 constexpr u32 left(u32 context, u32 time) { return time << 11 | context << 3 | 1; }
 constexpr u32 more(u32 value) { return value << 1; }
 constexpr u32 sync(u32 time) { return time << 6 | 31; }
 constexpr u32 masked(u32 time) { return time << 4 | 11; }
 constexpr u32 unmasked(u32 time) { return time << 4 | 3; }
 
-TEST(Pulvo, TellsWhenEachContextEnded) {
+TEST(Pulvo, ReadsTheTimeOfEachRecord) {
   const std::vector<u32> words = {sync(1'000),      left(3, 240), masked(24), unmasked(48), left(254, 5),
                                   more(1),          left(253, 7), more(0),    more(1),      left(4, 1),
                                   sync(0x2AA'AAAA), more(1),      left(3, 1)};
@@ -45,9 +45,9 @@ TEST(Pulvo, TellsWhenEachContextEnded) {
             "  0.000051  thread 3           ran 10.000 us\n  0.000052  interrupts masked\n");
 }
 
-TEST(Pulvo, DatesWhatStandsBeforeTheFirstAbsoluteTime) {
+TEST(Pulvo, CorrectsTimesBeforeTheFirstAbsoluteOne) {
   const u32 ring[] = {sync(5'000), left(2, 50), more(9), left(1, 100),
-                      left(2, 200)};  // the oldest word is the third
+                      left(2, 200)};  // the oldest word is at index 2
   const auto records = host::read_trace(host::unroll(ring, 2, 5));
   ASSERT_EQ(records.size(), 3u);
   EXPECT_EQ(records[0].time, 4'800u);
@@ -55,8 +55,8 @@ TEST(Pulvo, DatesWhatStandsBeforeTheFirstAbsoluteTime) {
   EXPECT_EQ(records[2].time, 5'050u);
 }
 
-// Whatever the ring has dropped, the records that are left are those that were written last.
-TEST(Pulvo, ReadsWhatTheKernelWrites) {
+// The ring drops old words, but the remaining records must be the newest ones.
+TEST(Pulvo, ReadsTheKernelsTrace) {
   std::mt19937_64 random(1);
   u32 buffer[64];
   PulvoRing ring;
@@ -86,7 +86,7 @@ TEST(Pulvo, ReadsWhatTheKernelWrites) {
   }
 }
 
-TEST(Pulvo, ShowsWhatTheApplicationWrites) {
+TEST(Pulvo, ReadsApplicationData) {
   u32 buffer[64];
   PulvoRing ring;
   ring.start(buffer, std::size(buffer));
@@ -105,7 +105,7 @@ TEST(Pulvo, ShowsWhatTheApplicationWrites) {
   EXPECT_EQ(to_text(std::span(records).subspan(4, 2)), "  0.000101  \"four\"\n  0.000101  7f 00 ff\n");
 }
 
-TEST(Pulvo, ReadsAnyWords) {
+TEST(Pulvo, SurvivesRandomWords) {
   std::mt19937 random(1);
   std::vector<u32> words(100'000);
   for (u32& word : words) word = random();

@@ -22,7 +22,7 @@ const char* explanation(u32 stop_code) {
   }
 }
 
-// Where the core spins when it can neither go on nor write a crash log.
+// Loops in which the core ends if it can neither continue nor write a crash log.
 constexpr struct {
   std::string_view function, meaning;
 } kSpins[] = {
@@ -55,7 +55,7 @@ Session::Session(std::string_view name, soc::Chip& chip, u64 address)
 
 Session::~Session() = default;
 
-// Where the image finds its hardware, and memory behind itself if it has room for more than its own.
+// Tells the image where its hardware is, and where memory behind it is available if it can use more than its own.
 void Session::fill_patches() {
   const PatchRecords patches = image.patches();
   const u64 end = address_ + image.memory_size();
@@ -95,7 +95,7 @@ bool Session::run_until(const std::function<bool()>& done, soc::Time patience) {
     throw;
   }
   if (stop_code()) {
-    chip.core.run_for(2 * Mailbox::kLatency);  // what it said last
+    chip.core.run_for(2 * Mailbox::kLatency);  // its last messages
     throw ImageStopped(stop_code(), describe_stop());
   }
   if (!is_done && is_lost())
@@ -103,14 +103,15 @@ bool Session::run_until(const std::function<bool()>& done, soc::Time patience) {
   return is_done;
 }
 
-// It waits for nothing, without having stopped in order.
+// Returns whether the core is stuck in a dead loop although the image has not stopped in an orderly way.
 bool Session::is_lost() const {
   const auto is_in_dead_loop = [&] {
     return !chip.core.is_off() &&
            chip.core.inspector.name_of(chip.core.inspector.pc()).starts_with("_ksq_arch_dead_loop");
   };
   if (!is_in_dead_loop()) return false;
-  chip.core.run_for(soc::kMicrosecond);  // on its way into a power-down it is there, too
+  // The core also passes through the dead loop on its way to power-down.
+  chip.core.run_for(soc::kMicrosecond);
   return is_in_dead_loop();
 }
 
@@ -154,13 +155,13 @@ u32 Session::stop_code() const {
   return now.bytes.empty() ? 0 : now.at<u32>();
 }
 
-// An image that stops before it has greeted its host cannot tell that it has written a crash log.
+// An image that stops before it has greeted its host cannot announce its crash log, so its memory is searched.
 std::span<const std::byte> Session::written_crash_log() const {
   const auto whole = [](std::span<const std::byte> memory) {
     return memory.first(std::min<u64>(Reader(memory).read<CrashLogHeader>().length, memory.size()));
   };
   if (const auto& told = crash_logs.buffer().bytes; read_crash_log(told)) return whole(told);
-  constexpr u64 kSmallestPage = 4096;  // it begins on a page of the coprocessor
+  constexpr u64 kSmallestPage = 4096;  // the log begins on a page boundary
   for (auto memory = chip.ram; !memory.empty(); memory = memory.subspan(kSmallestPage))
     if (read_crash_log(memory)) return whole(memory);
   return {};

@@ -1,5 +1,4 @@
-// An image on a chip with its host: loads it, starts it and holds the host's part of every conversation with the
-// kernel.
+// An image on a chip with its host: loads the image, starts it and implements the host's side of all kernel protocols.
 //
 //   soc::Chip chip;
 //   host::Session session("minimal", chip);
@@ -8,7 +7,7 @@
 //   session.management.request_power(KSQ_POWER_SLEEP_UNREACHABLE);
 //   session.run_until([&] { return session.management.power() == KSQ_POWER_SLEEP_UNREACHABLE; });
 //
-// An image that greets its host in another way gets a driver for that, and `is_up` asks it:
+// An image that greets its host in another way needs a driver for that, and an `is_up` that asks this driver:
 //
 //   Scratchpad greeting(session);
 //   session.is_up = [&] { return greeting.is_over(); };
@@ -25,11 +24,11 @@
 
 namespace host {
 
-// What running an image throws when it has stopped for good.
+// Thrown while running an image that has stopped.
 class ImageStopped : public std::runtime_error {
  public:
   ImageStopped(u32 code, const std::string& description) : std::runtime_error(description), code(code) {}
-  const u32 code;  // KSQ_stop_code, or 0 if the core spins without one
+  const u32 code;  // KSQ_stop_code, or 0 if the core hangs without one
 };
 
 class Session {
@@ -38,7 +37,7 @@ class Session {
   Session(const Session&) = delete;
   ~Session();
 
-  Image image;  // its patch records may be changed until the start
+  Image image;  // its patch records may be changed before the start
   soc::Chip& chip;
   SharedMemory memory;
   Mailbox mailbox;
@@ -50,38 +49,40 @@ class Session {
   IoReports io_reports;
 
   std::function<bool()> is_up = [this] { return management.is_up(); };
-  Languages languages = kKernelLanguages;  // drivers add those of an application's endpoints
+  Languages languages = kKernelLanguages;  // drivers add their applications' endpoints
 
-  // What is said in packets and calls, for whoever writes it down.
+  // Receives a description of every packet and call, for transcripts.
   std::function<void(const Statement&)> on_statement;
 
-  void start();                                  // also again, with a fresh image
-  void boot(soc::Time patience = soc::kSecond);  // starts it and runs until it is up, or throws what keeps it
+  void start();  // may be called again, which loads the image anew
+  // Starts the image and runs until it is up; throws if it does not come up.
+  void boot(soc::Time patience = soc::kSecond);
 
-  // Whether it ended because of `done`.
+  // Returns whether `done` ended the run, not the timeout.
   bool run_until(const std::function<bool()>& done, soc::Time patience = soc::kSecond);
   void run_for(soc::Time duration) { run_until({}, duration); }
-  u64 next(u32 endpoint, soc::Time patience = soc::kSecond);  // the next word of an application's endpoint
+  // Returns the next word from an application's endpoint.
+  u64 next(u32 endpoint, soc::Time patience = soc::kSecond);
 
-  // Ask for them and wait until they are there. No log, or false: the image does not answer.
+  // Request the log or the reports and wait for them. Return null or false if the image does not answer.
   const CrashLog* request_crash_log();
   [[nodiscard]] bool refresh_reports();
 
-  // A variable of the image by its symbol; no bytes if there is none.
+  // Returns a variable of the image by its symbol; without bytes if there is no such symbol.
   Buffer variable(std::string_view symbol, u64 size) const;
 
-  // For images that are to stop: their stop code, or nothing if it is still alive after that time.
+  // For tests in which the image should stop: returns its stop code, or nothing if it still runs after `patience`.
   std::optional<u32> run_until_stopped(soc::Time patience = soc::kSecond);
 
-  u32 stop_code() const;              // 0 while it is alive
-  std::string describe_stop() const;  // with the crash log
-  // The last crash log as it lies in memory, whether the image could still tell of it or not; empty if there is none.
+  u32 stop_code() const;              // 0 while the image runs
+  std::string describe_stop() const;  // includes the crash log
+  // Returns the last crash log as written to memory, even if the image could not announce it. Empty if there is none.
   std::span<const std::byte> written_crash_log() const;
 
  private:
   void fill_patches();
   bool is_lost() const;
-  std::string describe_spin() const;  // empty if it does not
+  std::string describe_spin() const;  // empty if the core does not spin
   std::string describe_log() const;
 
   u64 address_;

@@ -1,4 +1,4 @@
-// Memory of the host that the coprocessor can reach, and the host's view of any physical address.
+// Manages the host's memory that is shared with the coprocessor, and gives access to any physical address.
 #pragma once
 #include <cstring>
 #include <map>
@@ -13,7 +13,7 @@ struct Buffer {
   u64 address = 0;
   std::span<std::byte> bytes;
 
-  // The memory itself, which the coprocessor may change whenever it runs.
+  // Accesses the memory itself, which the coprocessor may change whenever it runs.
   template <typename T>
   T& at(u64 offset = 0) const {
     static_assert(std::is_trivially_copyable_v<T>);
@@ -25,26 +25,26 @@ struct Buffer {
 
 class SharedMemory {
  public:
-  static constexpr u64 kPage = 16 << 10;  // every coprocessor's pages fit into it
+  static constexpr u64 kPage = 16 << 10;  // a multiple of every coprocessor's page size
 
-  // Adds this much memory to the core unless it has some there already.
+  // Adds the memory to the core unless the core already has some at this address.
   SharedMemory(soc::Core& core, u64 address, u64 size);
 
-  Buffer allocate(u64 size);  // whole pages of zeros
+  Buffer allocate(u64 size);  // returns whole pages, filled with zeros
   void release(const Buffer& buffer);
 
-  // Answers a coprocessor that asks for memory in a BufferWord. What it had is taken back, since it asks anew after
-  // every deep sleep. There is no answer to a size that makes no sense.
+  // Answers a coprocessor that requests memory with a BufferWord. Frees its previous buffer, since it requests a new
+  // one after every deep sleep. Does not answer if the size is invalid.
   static constexpr u64 kLargestLoan = 4 << 20;
   std::optional<u64> lend(u64 request, Buffer& loan);
 
-  // What lies at a physical address, wherever that is; no bytes unless all of them are memory.
+  // Returns the memory at any physical address; without bytes unless the whole range is memory.
   Buffer at(u64 address, u64 size) const { return {address, core_.memory(address, size)}; }
 
  private:
   soc::Core& core_;
   u64 start_, end_;
-  std::map<u64, u64> used_;  // address and size
+  std::map<u64, u64> used_;  // sizes by address
 };
 
 }  // namespace host

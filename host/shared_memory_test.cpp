@@ -5,7 +5,7 @@
 #include "soc/memory_map.h"
 
 namespace {
-TEST(SharedMemory, HandsOutWholePagesAndTakesThemBack) {
+TEST(SharedMemory, AllocatesAndReleasesWholePages) {
   constexpr u64 kPage = host::SharedMemory::kPage;
   soc::Core core;
   host::SharedMemory memory(core, soc::map::kHostRam, 2 << 20);
@@ -25,7 +25,7 @@ TEST(SharedMemory, HandsOutWholePagesAndTakesThemBack) {
   EXPECT_THROW(memory.allocate(2 << 20), std::runtime_error);
 }
 
-TEST(SharedMemory, RefusesViewsOutsideOfABuffer) {
+TEST(SharedMemory, RejectsAccessOutsideABuffer) {
   soc::Core core;
   host::SharedMemory memory(core, soc::map::kHostRam, 2 << 20);
   const auto buffer = memory.allocate(1);

@@ -1,5 +1,5 @@
-// What image and host say to each other through memory that they share, packets and calls: the mailbox's words only tell
-// that there is something. Drivers hand it over while somebody listens (Session::on_statement).
+// Descriptions of the packets and calls that image and host exchange in shared memory; mailbox words only announce
+// them. Drivers pass them to Session::on_statement if that is set.
 #pragma once
 #include <span>
 #include <string>
@@ -12,13 +12,13 @@ namespace host {
 struct Statement {
   soc::Time time;
   bool from_host;
-  std::string place;  // the endpoint, and who speaks there
+  std::string place;  // the endpoint, and the sender or receiver there
   std::string text;
 };
 std::string to_text(const Statement& statement);
 
-// Its number, what it is, and its content; `type` says in words what the number of its type means, and may be empty.
+// Returns the packet's number, kind and content. `type` is the meaning of its type in words, and may be empty.
 std::string describe(const Packet& packet, const std::string& type);
-std::string digits(std::span<const std::byte> bytes);  // the first ones, if there are many
+std::string digits(std::span<const std::byte> bytes);  // of the first 32 bytes
 
 }  // namespace host

@@ -1,4 +1,4 @@
-// An exception syndrome in words: "data abort: write, no mapping at level 3".
+// Describes an exception syndrome in words, for example "data abort: write, no mapping at level 3".
 #pragma once
 #include <string>
 

@@ -16,7 +16,7 @@ constexpr u32 kErrorSeverity = 3;
 std::deque<LogLine> last_lines;
 }  // namespace
 
-// Some texts end their line themselves.
+// Removes line ends at the end of the text, which some texts have.
 std::string to_text(const LogLine& line) {
   const std::string_view text = std::string_view(line.text).substr(0, line.text.find_last_not_of('\n') + 1);
   return print("%s %-8s %-24s %s%s", seconds(line.time).c_str(), kSeverities[line.level.severity],
@@ -62,7 +62,7 @@ void Syslog::read(u32 slot) {
   if (acknowledges) acknowledge(slot);
 }
 
-// "sor_properties.cpp:125": what was too long lacks its beginning.
+// Completes the path in a source such as "sor_properties.cpp:125", whose beginning did not fit into the entry.
 std::string Syslog::whole_source(const std::string& source) {
   const auto end_of_path = source.rfind(':');
   if (!find_path || source.size() + 1 < sizeof(SyslogEntry::source) || end_of_path == std::string::npos)

@@ -1,4 +1,4 @@
-// The coprocessor's system log: provides the ring, reads every entry that is announced and gives its slot back.
+// Reads the coprocessor's system log: provides the ring, reads every announced entry and frees its slot.
 #pragma once
 #include <deque>
 #include <functional>
@@ -11,7 +11,7 @@
 namespace host {
 
 struct LogLine {
-  soc::Time time;  // when the host read it
+  soc::Time time;  // when the host read the entry
   SyslogLevel level;
   std::string source;  // file and line
   std::string text;
@@ -25,17 +25,17 @@ class Syslog {
   std::vector<LogLine> lines;
   std::function<void(const LogLine&)> on_line;
 
-  // Of a source file, by its end, which is all that an entry has room for.
+  // Returns the path of a source file whose end is given. An entry has no room for long paths.
   std::function<std::string(const std::string& end)> find_path;
 
-  // A host that does not acknowledge entries keeps their slots, and with them the coprocessor.
+  // If false, the host never frees the slots, so that the coprocessor has to wait once the ring is full.
   bool acknowledges = true;
   void acknowledge(u32 slot);
   std::vector<u32> unacknowledged;
 
-  bool has_line(std::string_view part) const;  // a line whose text has this in it
+  bool has_line(std::string_view part) const;  // returns whether any line contains this text
 
-  // Geometry of the ring as the coprocessor announced it.
+  // The ring's geometry as announced by the coprocessor.
   u32 entry_count() const { return entry_count_; }
   u32 text_size() const { return text_size_; }
   const Buffer& ring() const { return ring_; }
@@ -52,10 +52,11 @@ class Syslog {
   SharedMemory& memory_;
   Buffer ring_, loan_;
   u32 entry_count_ = 0, text_size_ = 0;
-  std::map<std::string, std::string> paths_;  // found already
+  std::map<std::string, std::string> paths_;  // results of find_path by the end of the path
 };
 
-// The last lines of all images, and then no more of them: for whoever tells of a failure when its machine may be gone.
+// Returns the last lines of all images since the previous call. For reports of failures, when the machine may already
+// be destroyed.
 std::deque<LogLine> take_last_lines();
 
 }  // namespace host

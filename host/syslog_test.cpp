@@ -46,7 +46,7 @@ TEST_F(Syslog, ReadsAndFreesEntries) {
   EXPECT_TRUE(syslog.lines[1].level.truncated);
 }
 
-TEST_F(Syslog, ReadsARingOfTheCoprocessorsOwn) {
+TEST_F(Syslog, ReadsTheCoprocessorsOwnRing) {
   const auto own = coprocessor.memory.allocate(4096);
   say(0x0080'0000'5000'0008);
   EXPECT_EQ(say(0x0010'1000'0000'0000 | own.address), Words{});
@@ -55,8 +55,8 @@ TEST_F(Syslog, ReadsARingOfTheCoprocessorsOwn) {
   EXPECT_TRUE(syslog.has_line("here"));
 }
 
-// Entries without a ring, outside of it, and geometries that would put them far behind its end.
-TEST_F(Syslog, SaysWhatItCannotRead) {
+// Sends entries without a ring or outside it, and a geometry that would place them far behind its end.
+TEST_F(Syslog, ReportsUnreadableMessagesAsLines) {
   say(0x0050'0000'0000'0000);
   say(0x0080'0000'8000'003F);
   say(0x0010'3000'0000'0000);

@@ -1,4 +1,4 @@
-// Text for people: formatted like printf, times and tables.
+// Formats text: like printf, as times and as tables.
 #pragma once
 #include <span>
 #include <string>
@@ -8,7 +8,7 @@
 
 namespace host {
 
-// What a field of fixed size holds, up to its terminator if it has one.
+// Returns the text in a field of fixed size, which need not have a terminator.
 std::string text_of(std::span<const std::byte> field);
 template <std::size_t size>
 std::string text_of(const char (&field)[size]) {
@@ -17,11 +17,12 @@ std::string text_of(const char (&field)[size]) {
 
 [[gnu::format(printf, 1, 2)]] std::string print(const char* format, ...);
 
-std::string seconds(u64 nanoseconds);              // "0.001234"
-std::string seconds_of_ticks(u64 ticks);           // of the 24 MHz counter that the firmware stamps with
-std::string characters(u64 packed, int size = 8);  // a name or tag packed with its first character highest
+std::string seconds(u64 nanoseconds);     // for example "0.001234"
+std::string seconds_of_ticks(u64 ticks);  // in ticks of the firmware's 24 MHz timebase
+// Unpacks a name or tag whose first character is in the highest byte.
+std::string characters(u64 packed, int size = 8);
 
-// Columns as wide as their widest cell. A row ends where its cells end.
+// Makes every column as wide as its widest cell. Rows may have different numbers of cells.
 using Rows = std::vector<std::vector<std::string>>;
 std::string table(const Rows& rows, const std::string& indent = "  ");
 

@@ -14,7 +14,8 @@
 
 namespace host {
 namespace {
-constexpr u64 kOwnRam = soc::map::kRam + (32 << 20);  // beside that of the image that maps a part of it
+// Behind the memory of the sensing image, which maps a part of this memory.
+constexpr u64 kOwnRam = soc::map::kRam + (32 << 20);
 constexpr u64 kSensingMemory = 12'288, kDisplayMemory = 32'768;
 
 template <typename Kind>
@@ -42,7 +43,7 @@ void Watch::join_sensing() {
   soc::Joint& wires = joint.to(sensing->session);
   wires.connect(hub.chip.link(1).peer, sensing->chip.host);
   wires.share(hub.session.variable("HMX_sensing_region", kSensingMemory).address, kSensingMemory);
-  sensing->dma.set_power(true);  // that the hub grants it is not modelled
+  sensing->dma.set_power(true);  // the model lacks the step in which the hub grants power
   sensing->session.is_up = [this] { return sensing->host.devices.contains(kOptical); };
   sensing->skin.pulse = [this](double) { return pulse; };
   sensing->host.on_report = [this](const SensingReport& report) {
@@ -60,7 +61,7 @@ void Watch::hear(const SensingReport& report) {
         std::ranges::count(touches->contacts, ContactClass::now_accepted, &Contact::contact_class));
 }
 
-// Its memory is the host's.
+// The memory of this link belongs to the host.
 void Watch::join_display() {
   soc::Joint& wires = joint.to(display->session);
   wires.connect(hub.chip.link(3).peer, display->chip.link(3).peer);
@@ -112,7 +113,8 @@ void Watch::use(Machine& machine) {
   if (!display || &machine == sensing.get()) return;
   HubService& control = hub.driver.service("pyx-control");
   ignore(control.set(kDisplayLinkMemory,
-                     DisplayLinkMemory{display_memory_.address, kDisplayMemory}));  // once is enough
+                     // Sufficient once, but harmless if repeated.
+                     DisplayLinkMemory{display_memory_.address, kDisplayMemory}));
   require(control.set(kDisplayLinkEnable, u8{1}), "the link to the display does not open");
 }
 
@@ -187,7 +189,7 @@ void Watch::let_host_sleep(Machine& machine) {
   machine.session.management.set_host_power(KSQ_POWER_SLEEP);
 }
 
-// An image that was started meanwhile knows it awake.
+// An image that was started in the meantime already considers the host awake.
 void Watch::wake_host(Machine& machine) {
   if (machine.session.management.host_power() == KSQ_POWER_SLEEP)
     machine.session.management.set_host_power(KSQ_POWER_ON);
@@ -219,7 +221,7 @@ double Watch::brightness() {
 }
 
 void Watch::set_light(double lux) {
-  constexpr double kFullLight = 15'000;  // of the optical front end
+  constexpr double kFullLight = 15'000;  // in lux; the front end measures 1 at this brightness
   hub.board.environment.light.lux = lux;
   if (sensing) sensing->skin.daylight = lux / kFullLight;
 }

@@ -1,5 +1,5 @@
-// A watch: the always-on image on its chip, and those of a sensing coprocessor and of the display beside it, each with its
-// host. They are on one wrist, in one light, and have one wearer.
+// A complete watch: the always-on image, and optionally those of a sensing coprocessor and the display, each on its
+// chip with its host. All are on the same wrist and see the same light.
 //
 //   host::Watch watch({"hubfw", "sensefw_wx74", "dispfw"});
 //   watch.boot();
@@ -18,47 +18,48 @@ namespace host {
 
 class Watch {
  public:
-  // The always-on image is always there.
+  // The always-on image is always included.
   explicit Watch(const std::vector<std::string>& images);
 
-  void boot();                         // all of them at once
-  void start_again(Machine& machine);  // alone, with a fresh image
-  void restart(Machine& machine);      // the same; returns when it is up
+  void boot();                         // starts all images at the same time
+  void start_again(Machine& machine);  // starts one image again from its file
+  void restart(Machine& machine);      // the same, but returns when the image is up
   void run_for(soc::Time duration) { joint.run_for(duration); }
 
-  // Its hosts want all that it does by itself: detents of the crown are felt, the heart is measured, and the display is as
-  // bright as the light wants it. A host has to say it again to an image that was restarted.
+  // Enables everything that the watch does without its host's help: haptic detents of the crown, heart rate, and
+  // automatic brightness. Call this again for an image that was restarted.
   void use();
   void use(Machine& machine);
 
-  // Nobody looks at it: its hosts sleep, the crown is off, and the display keeps what it shows. Or somebody looks again.
+  // Simulates that the wearer stops looking at the watch: the hosts sleep, the crown is off and the display keeps its
+  // picture. light_up() ends this.
   void darken();
   void light_up();
-  void let_host_sleep(Machine& machine);  // the always-on image's or the display's
+  void let_host_sleep(Machine& machine);  // only for the always-on image and the display
   void wake_host(Machine& machine);
 
   void use_crown(CrownUse use);
   void set_light(double lux);
-  void turn_crown(double degrees, double seconds);  // returns when it has turned
-  void touch(soc::Finger finger, double seconds);   // returns when it is lifted
+  void turn_crown(double degrees, double seconds);  // returns at the end of the turn
+  void touch(soc::Finger finger, double seconds);   // returns when the finger is lifted
   void take_off() { sensing->skin.reflectance = 0; }
   void put_on() { sensing->skin.reflectance = soc::Skin{}.reflectance; }
-  double pulse = 60;  // beats a minute
+  double pulse = 60;  // in beats per minute
 
-  u32 detents_felt();    // since the always-on image has started
-  double last_detent();  // seconds, on the sensing image's clock
-  double brightness();   // nits
-  // As its hosts have heard last.
+  u32 detents_felt();    // since the start of the always-on image
+  double last_detent();  // in seconds of the sensing image's clock
+  double brightness();   // in nits
+  // The latest values that the images have reported to their hosts.
   struct Heard {
     HeartRate heart_rate{};
     std::optional<bool> is_worn;
-    u32 touches = 0;  // in all
-    u32 steps = 0;    // since the always-on image has started
-    double time = 0;  // seconds, on that image's clock
+    u32 touches = 0;  // total number
+    u32 steps = 0;    // since the start of the always-on image
+    double time = 0;  // in seconds of the always-on image's clock
   } heard;
 
   HubMachine hub;
-  const std::unique_ptr<SensingMachine> sensing;  // these two may be missing
+  const std::unique_ptr<SensingMachine> sensing;  // both are optional
   const std::unique_ptr<DisplayMachine> display;
   Joint joint{hub.session};
 
@@ -75,7 +76,7 @@ class Watch {
   Value ask_for_detents(u32 key);
 
   Buffer display_memory_;
-  double crown_ = 0;  // degrees
+  double crown_ = 0;  // in degrees
 };
 
 }  // namespace host

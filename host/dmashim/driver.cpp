@@ -99,7 +99,7 @@ ShimDriver::Shims ShimDriver::describe(std::initializer_list<std::pair<DeviceTyp
   Shims shims{};
   for (u32 i = 0; i < kShims; ++i) {
     const auto lines = Board::lines(i);
-    // Always-on shims are placed by the map of register windows.
+    // The window map gives the addresses of always-on shims.
     shims.shims[i] = {Board::is_always_on(i) ? 0 : Board::address(i),
                       soc::Shim::kSize,
                       lines.unavailable,
@@ -132,7 +132,8 @@ void ShimDriver::place(const Shims& shims) {
 }
 
 void ShimDriver::share_memory() {
-  const Buffer dump_text = session.memory.allocate(32 << 10);  // it comes with the crash log
+  // The firmware fills it when it writes a crash log.
+  const Buffer dump_text = session.memory.allocate(32 << 10);
   set(kDumpTextPage, dump_text, static_cast<u32>(dump_text.bytes.size()));
   segments_ = session.memory.allocate(u64{kSegmentUnits} * kSegmentUnit);
   set(kSegmentListPage, segments_, kSegmentUnits);

@@ -1,4 +1,4 @@
-// The host's driver of the DMA shim firmware: memory for both, devices, and streams of buffers.
+// The host's driver of the DMA shim firmware: shared memory, devices, and streams of buffers.
 //
 //   soc::ShimBoard board(chip);
 //   host::ShimDriver shims(session);
@@ -17,16 +17,16 @@
 
 namespace host {
 
-// The firmware refused a request.
+// Thrown when the firmware refuses a request.
 class ShimRefusal : public std::runtime_error {
  public:
   ShimRefusal(u32 error, u32 data);
-  const u32 error;  // RequestError
+  const u32 error;  // a RequestError
   const u32 data;
 };
 
 struct ShimBuffer {
-  struct Stretch {  // of physical memory
+  struct Stretch {  // a range of physical memory
     u64 address;
     u32 length;
   };
@@ -41,24 +41,24 @@ struct ShimCompletion {
 
 class ShimDriver;
 
-// One direction of one device.
+// One direction of a device.
 class ShimStream {
  public:
   ShimStream(ShimDriver& driver, u32 index) : index(index), driver_(driver) {}
 
   void configure(const FifoConfiguration& configuration);
-  u32 enqueue(const ShimBuffer& buffer, bool accept_again = false);  // the buffer's tag
+  u32 enqueue(const ShimBuffer& buffer, bool accept_again = false);  // returns the buffer's tag
   const ShimCompletion& wait(u32 tag, soc::Time patience = soc::kSecond);
   bool is_complete(u32 tag) const { return completions_.contains(tag); }
 
   struct Position {
-    u32 tag;  // 0: none in progress
+    u32 tag;  // 0: no buffer is in progress
     u32 bytes;
   };
   Position query();
   void pause();
   void resume();
-  // Stops and collects what became of every buffer, by tag.
+  // Stops the stream. Returns the completion of every open buffer by its tag.
   std::map<u32, ShimCompletion> stop();
 
   const u32 index;
@@ -69,7 +69,7 @@ class ShimStream {
   u32 free_tag() const;
 
   ShimDriver& driver_;
-  std::map<u32, u32> open_;  // tag to the first unit of its descriptor
+  std::map<u32, u32> open_;  // maps tags to the first unit of their descriptors
   std::map<u32, ShimCompletion> completions_;
   bool stopped_ = false;
   std::optional<u32> configuration_unit_;
@@ -81,7 +81,7 @@ class ShimDriver {
 
   explicit ShimDriver(Session& session);
 
-  // Everything that the firmware has to know before the first stream.
+  // The configuration that the firmware needs before the first stream.
   struct Shims {
     ShimSetup shims[kShims];
     MmioWindow windows[kMmioMapEntries];
@@ -102,14 +102,14 @@ class ShimDriver {
   ShimStatistics statistics();
   void reset_statistics();
 
-  // Any message, sensible or not, and the answer to it. The firmware does not answer all.
+  // Sends any message, even an invalid one, and returns the answer. The firmware does not answer every message.
   std::optional<HostMessage> request(HostMessage message, soc::Time patience = 10 * soc::kMillisecond);
 
   Session& session;
 
  private:
   friend class ShimStream;
-  HostMessage ask(HostMessage message);  // throws what the firmware refuses
+  HostMessage ask(HostMessage message);  // throws ShimRefusal if the firmware refuses
   void receive(HostMessage message);
   u32 take_units(u32 count);
   void give_units_back(u32 first) { used_units_.erase(first); }
@@ -117,7 +117,7 @@ class ShimDriver {
   std::map<u32, ShimStream> streams_;
   std::optional<HostMessage> answer_;
   Buffer segments_, responses_, statistics_;
-  std::map<u32, u32> used_units_;  // of the segment list: first and count
+  std::map<u32, u32> used_units_;  // in the segment list: their number by the first one
 };
 
 }  // namespace host

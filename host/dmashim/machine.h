@@ -1,4 +1,4 @@
-// The DMA shim firmware with its shims and the host's driver. Devices are connected to the board by whoever plays them.
+// The DMA shim firmware with its shims and the host's driver. Tests connect their own device models to the board.
 #pragma once
 #include "host/dmashim/driver.h"
 #include "host/machine.h"

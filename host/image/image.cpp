@@ -25,7 +25,7 @@ std::vector<std::byte> read_file(const std::string& path) {
   return bytes;
 }
 
-// A test has its own folder's images; those of the product have to be named.
+// Test images are in a folder of their own. Tests must name the product's images so that the build makes them.
 std::vector<std::byte> read_image(std::string_view name) {
   const std::string path = image_file(name);
   if (!std::filesystem::exists(path))
@@ -63,7 +63,7 @@ Image::Image(std::vector<std::byte> file) : file_(std::move(file)) {
     switch (kind) {
       case macho::LC_SEGMENT_64: read_segment(command); break;
       case macho::LC_SYMTAB:
-        symbol_table = command;  // its entries name sections, which may come later
+        symbol_table = command;  // read it last: symbols refer to sections, which may follow
         break;
       case macho::LC_UUID:
         std::ranges::copy(Reader(command).read<macho::uuid_command>().uuid, uuid.begin());
@@ -137,7 +137,8 @@ std::span<std::byte> Image::find_patches() {
   const auto information = Reader(block).read<ImageInformation>();
   require(std::string_view(information.mark, sizeof information.mark) == "uuid",
           "its information block has no mark");
-  const u64 upper_half = segment("__TEXT").address >> 32 << 32;  // the block has the lower one
+  // The information block contains only the lower half.
+  const u64 upper_half = segment("__TEXT").address >> 32 << 32;
   return content(upper_half | information.patches, information.patches_size, "the patch records");
 }
 

@@ -1,5 +1,5 @@
-// An image as the build makes it: its segments, names, UUID and patch records. Whatever is wrong with the file throws
-// std::runtime_error with the reason.
+// Reads an image file: segments, symbols, UUID and patch records. Throws std::runtime_error with the reason if the file
+// is damaged.
 #pragma once
 #include <array>
 #include <string>
@@ -11,11 +11,11 @@
 
 namespace host {
 
-std::string image_file(std::string_view name);  // where the build puts it
+std::string image_file(std::string_view name);  // returns the path in the build folder
 
 class Image {
  public:
-  explicit Image(std::string_view name);  // one that the build has made
+  explicit Image(std::string_view name);  // reads an image from the build folder
   explicit Image(std::vector<std::byte> file);
   Image(Image&&) = default;
 
@@ -26,25 +26,26 @@ class Image {
   };
   struct Segment {
     std::string name;
-    u64 address, size;  // the content may be shorter: zeros follow
+    u64 address, size;  // the content may be shorter than `size`; the rest is zero
     std::span<const std::byte> content;
     std::vector<Section> sections;
   };
   std::span<const Segment> segments() const { return segments_; }
   const Segment& segment(std::string_view name) const;
 
-  // The running image is one piece of memory: the read-only segment and the data segment. Other segments are placed
-  // by whoever knows where they belong.
+  // The running image occupies one range of memory, which holds the segments __TEXT and __DATA. The caller places other
+  // segments.
   u64 memory_size() const;
   void copy_to(std::span<std::byte> memory) const;
 
-  // The path of a source file that logs, by its end; the end itself if it could be several.
+  // Returns the path of a source file that writes log lines, given the end of the path. Returns the end itself if it
+  // matches several files.
   std::string source_path(const std::string& end) const;
 
   std::array<u8, 16> uuid{};
   u64 entry = 0;
   Symbols symbols;
-  PatchRecords& patches() { return patches_; }  // changes take effect in later copies
+  PatchRecords& patches() { return patches_; }  // changes affect later copies
 
  private:
   void read_segment(std::span<const std::byte> command);

@@ -25,7 +25,7 @@ std::vector<std::byte> memory_of(const host::Image& image) {
   return memory;
 }
 
-TEST(Image, LiesInMemoryAsTheFirmwareExpectsIt) {
+TEST(Image, HasTheMemoryLayoutThatTheFirmwareExpects) {
   host::Image image(minimal_file());
   EXPECT_EQ(image.entry, 0u);
   EXPECT_EQ(image.patches().number('KQSZ'), image.memory_size());
@@ -48,7 +48,7 @@ TEST(Image, LiesInMemoryAsTheFirmwareExpectsIt) {
     ASSERT_EQ(memory[i], std::byte{0});
 }
 
-TEST(Image, NamesTheFunctionOfAnAddress) {
+TEST(Image, FindsTheFunctionAtAnAddress) {
   const host::Image image(minimal_file());
   const auto main = image.symbols.address("main").value();
   EXPECT_EQ(image.symbols.function_at(main), "main");
@@ -56,7 +56,7 @@ TEST(Image, NamesTheFunctionOfAnAddress) {
   EXPECT_EQ(image.symbols.function_at(0x2'0000'0000), "0x200000000");
 }
 
-TEST(Symbols, AreReadAsInTheSource) {
+TEST(Symbols, AreShownAsInTheSource) {
   const struct {
     const char *linked, *name;
   } cases[] = {{"_ZN12_GLOBAL__N_17receiveEPvm", "receive"},
@@ -71,7 +71,7 @@ TEST(Symbols, AreReadAsInTheSource) {
   }
 }
 
-// Whatever is in the file, it is refused or read without leaving the file; the sanitizers see to the latter.
+// A damaged file is either refused or read without leaving its memory; the sanitizers check the latter.
 TEST(Image, SurvivesDamagedFiles) {
   const auto good = minimal_file();
   for (std::size_t size = 0; size < good.size(); size += size < 4096 ? 1 : 509)

@@ -10,7 +10,7 @@
 
 namespace host {
 
-// The image may lie at any page-aligned physical address. All of image.memory_size() is written.
+// Loads the image at any page-aligned physical address. Writes all image.memory_size() bytes.
 void load(const Image& image, soc::Core& core, u64 address);
 
 }  // namespace host

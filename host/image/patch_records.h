@@ -1,4 +1,4 @@
-// The records through which the loader hands addresses and settings to an image before it starts.
+// Patch records, in which the loader stores addresses and settings before it starts an image.
 #pragma once
 #include <span>
 #include <string_view>
@@ -8,18 +8,18 @@
 
 namespace host {
 
-// Tags and lengths are the image's own. Filling a record that it lacks or that is too short throws std::runtime_error.
+// The image defines its tags and lengths. Setting a record that is missing or too short throws std::runtime_error.
 class PatchRecords {
  public:
   explicit PatchRecords(std::span<std::byte> section);
 
   bool has(u32 tag) const { return find(tag) != nullptr; }
   std::span<std::byte> value(u32 tag) const;
-  u64 number(u32 tag) const;  // of at most 8 bytes
+  u64 number(u32 tag) const;  // for records of at most 8 bytes
   std::string_view text(u32 tag) const;
 
   void set(u32 tag, u64 number);
-  void set(u32 tag, std::string_view text);  // the rest of the record becomes zero
+  void set(u32 tag, std::string_view text);  // fills the rest of the record with zeros
 
   struct Record {
     u32 tag;

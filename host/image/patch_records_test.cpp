@@ -19,7 +19,7 @@ struct PatchRecords : testing::Test {
   host::PatchRecords records{std::as_writable_bytes(std::span(&section, 1))};
 };
 
-TEST_F(PatchRecords, FillsValuesThatTheFirmwareReads) {
+TEST_F(PatchRecords, SetsValuesThatTheFirmwareReads) {
   EXPECT_EQ(records.number('SLID'), 0x1000u);
   records.set('SLID', 0x1'0000'0000);
   records.set('DSRL', 0xFF);
@@ -33,14 +33,14 @@ TEST_F(PatchRecords, FillsValuesThatTheFirmwareReads) {
   EXPECT_EQ(records.text('name'), "hub");
 }
 
-TEST_F(PatchRecords, RefusesWhatDoesNotFit) {
+TEST_F(PatchRecords, RejectsValuesThatDoNotFit) {
   EXPECT_THROW(records.set('DSRL', 0x100), std::runtime_error);
   EXPECT_THROW(records.set('name', "123456789"), std::runtime_error);
   EXPECT_THROW(records.set('none', 1), std::runtime_error);
   EXPECT_EQ(section.flag.value, 0);
 }
 
-TEST_F(PatchRecords, RefusesARecordThatPassesTheEnd) {
+TEST_F(PatchRecords, RejectsRecordsThatExceedTheSection) {
   section.name.length = 9;
   EXPECT_THROW(host::PatchRecords{std::as_writable_bytes(std::span(&section, 1))}, std::runtime_error);
 }

@@ -11,7 +11,7 @@
 
 namespace host {
 namespace {
-// Paths lie in the build's folder: ".../build/./kernel/threads/lock.cpp:30"
+// Removes the build folder from a path such as ".../build/./kernel/threads/lock.cpp:30".
 std::string below_project(const std::string& place) {
   const auto start = place.rfind("/./");
   return start == std::string::npos ? place : place.substr(start + 3);
@@ -24,11 +24,12 @@ Lines& known_lines(const std::string& program) {
 }
 }  // namespace
 
-// For each address the symbolizer prints pairs of lines, function and place, and then an empty one.
+// For each address, the symbolizer prints pairs of lines (function and place), then an empty line.
 SourceLines::SourceLines(const std::string& program, std::span<const u64> addresses)
     : lines_(known_lines(program)) {
   std::vector<u64> unknown;
-  std::ranges::copy_if(addresses, std::back_inserter(unknown), [&](u64 each) { return !lines_.contains(each); });
+  std::ranges::copy_if(addresses, std::back_inserter(unknown),
+                       [&](u64 each) { return !lines_.contains(each); });
   if (unknown.empty() || !std::filesystem::exists(program)) return;
   std::string command = "llvm-symbolizer --no-demangle --obj='" + program + '\'';
   for (const u64 address : unknown) command += print(" %#lx", address);
@@ -45,7 +46,7 @@ SourceLines::SourceLines(const std::string& program, std::span<const u64> addres
     lines.clear();
     for (std::string function; !(function = next_line()).empty();) {
       std::string place = below_project(next_line());
-      place.resize(place.rfind(':'));  // without the column
+      place.resize(place.rfind(':'));  // remove the column
       if (!place.starts_with("??")) lines.push_back(readable_name(function) + " at " + place);
     }
   }

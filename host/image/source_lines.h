@@ -1,5 +1,5 @@
-// Which lines of the sources addresses of an image come from. Another program reads the debug information for that, so
-// ask for many at once. What it has told is remembered: tests stop an image hundreds of times, mostly at the same places.
+// Finds the source lines of code addresses. An external program reads the debug information, so pass many addresses at
+// once. Results are cached, because tests stop an image hundreds of times, mostly at the same places.
 #pragma once
 #include <map>
 #include <span>
@@ -14,8 +14,8 @@ class SourceLines {
  public:
   SourceLines(const std::string& program, std::span<const u64> addresses);
 
-  // "take at kernel/threads/lock.cpp:30": the innermost of functions that are inlined into each other first. Nothing: that
-  // is not known.
+  // Returns lines such as "take at kernel/threads/lock.cpp:30", the innermost inlined function first. Empty if the
+  // lines are unknown.
   std::span<const std::string> at(u64 address) const;
 
  private:

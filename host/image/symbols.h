@@ -1,4 +1,4 @@
-// The names in an image: what lies at an address, and where a name lies.
+// The symbols of an image: finds addresses by name and functions by address.
 #pragma once
 #include <map>
 #include <optional>
@@ -9,7 +9,7 @@
 
 namespace host {
 
-// As it stands in the source, without parameters and template arguments.
+// Demangles a name and removes its parameters and template arguments.
 std::string readable_name(const std::string& linked);
 
 class Symbols {
@@ -18,10 +18,10 @@ class Symbols {
   void add_function(std::string_view name, u64 address);
   void add_code_end(u64 address);
 
-  std::optional<u64> address(std::string_view name) const;  // of a name as the linker knows it
-  std::string function_at(u64 address) const;               // readable: "Queue::push + 0x1c"
+  std::optional<u64> address(std::string_view name) const;  // of a mangled name
+  std::string function_at(u64 address) const;               // for example "Queue::push + 0x1c"
 
-  std::string program;  // with debug information; empty: there is none
+  std::string program;  // path of the file with debug information, or empty
 
  private:
   std::map<std::string, u64, std::less<>> addresses_;

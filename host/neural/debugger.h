@@ -1,9 +1,10 @@
-// Looks into the neural firmware's framework: its objects, their reports and levels, tasks, memory and state machines.
+// Inspects the framework of the neural firmware: objects with their reports and log levels, tasks, memory and state
+// machines.
 //
 //   host::NeuralDebugger debugger(machine.session, machine.host);
 //   const auto engine = debugger.find("QtxEngine");
-//   debugger.info(engine->handle)          // what it says of itself
-//   debugger.set_level(engine->handle, 0)  // it tells no errors any more
+//   debugger.info(engine->handle)          // returns the object's report
+//   debugger.set_level(engine->handle, 0)  // stops its error messages
 #pragma once
 #include "host/neural/host.h"
 #include "neural/protocol/debug.h"
@@ -15,30 +16,30 @@ class NeuralDebugger {
   NeuralDebugger(Session& session, NeuralHost& host) : session_(session), host_(host) {}
 
   struct Object {
-    u64 handle = 0;  // 0: there is none
+    u64 handle = 0;  // 0: no such object
     std::string name;
     u32 level = 0, children = 0;
   };
   Object root() { return object(neural_debug::kRoot); }
   Object environment() { return object(neural_debug::kEnvironment); }
   std::optional<Object> find(std::string_view name);
-  // Handle 0: there are not so many. Nothing: that is no object.
+  // Returns an object with handle 0 if the index is too high, or nothing if `of` is not an object.
   std::optional<Object> child(u64 of, u32 index);
 
-  // What it was.
+  // Returns the previous level, or nothing if there is no such object.
   std::optional<u32> set_level(u64 handle, u32 level, bool recursively = false);
 
-  std::string text(neural_debug::Look id);  // a text command
+  std::string text(neural_debug::Look id);  // sends a command that returns text
   std::string text(neural_debug::Look id, u64 handle);
   std::string info(u64 handle) { return text(neural_debug::kObjectInfo, handle); }
 
-  // Any record, with room for a text behind it. It becomes the answer.
+  // Sends any record, with room for a text behind it, and replaces the record by the answer.
   template <typename Record>
   neural_debug::Status ask(u16 id, Record& record, std::string* text = nullptr) {
     record.header.command = id;
     return ask(std::as_writable_bytes(std::span(&record, 1)), text);
   }
-  bool is_verbose = false;  // the firmware's log tells of it, too
+  bool is_verbose = false;  // also writes the answers to the firmware's log
 
  private:
   Object object(neural_debug::Look id);

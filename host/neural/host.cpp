@@ -95,7 +95,7 @@ Buffer NeuralHost::allocate(u64 size) {
   if (next_ > kSize) throw std::runtime_error("the host has packed too much");
   return buffer;
 }
-// Of what is packed only the last piece can be used again.
+// While packing, only the piece allocated last can be reused.
 void NeuralHost::release(const Buffer& buffer) {
   if (!packing) return session_.memory.release(buffer);
   if (buffer.address + buffer.bytes.size() == packed_.address + next_)
@@ -243,7 +243,8 @@ u64 NeuralHost::lend(u64 size) {
 
 Message NeuralHost::exchange(ChannelIndex channel, const Message& question) {
   send(channel, question, 1);
-  constexpr soc::Time kPatience = 5 * soc::kSecond;  // a network that hangs is given two
+  // The firmware itself gives a hanging network two seconds.
+  constexpr soc::Time kPatience = 5 * soc::kSecond;
   std::optional<Message> reply;
   if (!session_.run_until([&] { return (reply = rings_[channel].receive()).has_value(); }, kPatience))
     throw std::runtime_error("no answer to a command");

@@ -1,5 +1,5 @@
-// The host's driver of the neural engine's controller: greets it over scratch registers until it has laid out its
-// channels in our memory, lends it memory, keeps its texts and sends it commands.
+// The host's driver of the neural engine's controller. It greets the firmware over scratch registers until the firmware
+// has set up its channels in shared memory; then it lends memory, collects log texts and sends commands.
 //
 //   host::NeuralMachine machine;
 //   machine.session.boot();
@@ -26,35 +26,36 @@ struct CommandAnswer {
 
 class NeuralHost {
  public:
-  // The transcript has the words of both sides as if each register and each channel were an endpoint, from these on.
+  // In transcripts, each scratch register and each channel appears as an endpoint. These are the first numbers of both
+  // kinds.
   static constexpr u32 kScratchEndpoint = 0x100, kChannelEndpoint = 0x200;
 
   NeuralHost(Session& session, soc::NeuralPlatform& platform);
 
-  // What the firmware is given; may change until it starts.
+  // The parameters that the firmware receives. They may change until it starts.
   std::vector<u32> arguments = std::vector<u32>(49);
   u64 extra_heap_size = 8 << 20;
   u64 physical_base = 0;
-  u64 boot_record = 0;  // where it lies, if that matters
-  // How tightly its memory lies beside ours; 0: it has whole pages for everything.
+  u64 boot_record = 0;  // address of the boot record; 0: any
+  // Alignment of allocated buffers, which are then packed into one range. 0: each buffer gets whole pages.
   u64 packing = 0;
 
   bool is_up() const { return stage_ == running; }
-  bool is_asleep() const { return stage_ == asleep; }  // or it has shut down
-  void wake();                                         // starts its core again
+  bool is_asleep() const { return stage_ == asleep; }  // or shut down
+  void wake();                                         // starts the core again
   std::span<const ChannelRow> channels() const { return channels_; }
   u64 channel_table() const { return channel_table_; }
 
-  std::string texts;            // all that the firmware has printed
-  std::map<u64, Buffer> loans;  // what it has of our memory, by address
-  u64 to_lend = ~u64{0};        // how much it may still have
+  std::string texts;            // the firmware's log output
+  std::map<u64, Buffer> loans;  // memory that the firmware has borrowed, by address
+  u64 to_lend = ~u64{0};        // how many more bytes the firmware may borrow
 
-  std::vector<ProgramEvent> events;                   // what became of our calls
-  std::function<void(const ProgramEvent&)> on_event;  // if somebody wants them at once
+  std::vector<ProgramEvent> events;                   // results of program calls
+  std::function<void(const ProgramEvent&)> on_event;  // optional; called at once for each event
   std::vector<DebugEvent> debug_events;
   std::vector<ResetNotification> resets;
   std::vector<TracePoint> trace_points;
-  std::map<std::string, std::vector<std::byte>> files;  // that the firmware may read and write
+  std::map<std::string, std::vector<std::byte>> files;  // files that the firmware may read and write, by name
 
   // Sends a command and waits for the reply.
   template <typename Record = NoRecord>
@@ -69,7 +70,7 @@ class NeuralHost {
     release(buffer);
     return answer;
   }
-  // The same for many, without a pause between them. Nobody looks at the replies.
+  // Sends many commands without pausing between them, and ignores the contents of the replies.
   template <typename Record>
   void ask_all(u16 id, std::span<const Record> records) {
     std::vector<Buffer> buffers;
@@ -81,11 +82,11 @@ class NeuralHost {
     exchange_all(buffers);
     for (; !buffers.empty(); buffers.pop_back()) release(buffers.back());
   }
-  // Any message, also a wrong one: a command, or a look into the framework (debugger.h).
+  // Send any message, even an invalid one: a command, or a request of the debugger (debugger.h).
   Message exchange(const Message& command) { return exchange(kCommandChannel, command); }
   Message look(const Message& question) { return exchange(kDebugChannel, question); }
 
-  // Buffers for the firmware's pools. What comes back is a message with some of them.
+  // Lend buffers to the firmware's pools. The firmware returns them in messages that hold one or several buffers.
   void lend_buffer(u32 pool, const Buffer& plane, u32 tag);
   void lend_buffers(const BufferMessage& buffers);
   struct ReturnedBuffers {
@@ -94,7 +95,8 @@ class NeuralHost {
   };
   std::vector<ReturnedBuffers> returned_buffers;
 
-  // The firmware waits for its messages to come back. Buffers are not even looked for meanwhile.
+  // While on, the host does not return the firmware's messages, so that the firmware has to wait, and does not read
+  // returned buffers.
   void keep_messages(bool on);
 
  private:
@@ -128,10 +130,10 @@ class NeuralHost {
   std::span<ChannelRow> channels_;
   std::vector<Ring> rings_;
   std::vector<std::string> lines_;
-  std::vector<Message> kept_;  // of the firmware's messages
+  std::vector<Message> kept_;  // messages that the host has not returned yet
   bool keeps_messages_ = false;
-  Buffer packed_;  // all that lies tightly together
-  u64 next_ = 0;   // in it
+  Buffer packed_;  // holds all packed buffers
+  u64 next_ = 0;   // offset of the free part of packed_
 };
 
 }  // namespace host

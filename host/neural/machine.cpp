@@ -5,7 +5,7 @@
 
 namespace host {
 namespace {
-// The image has one place, since firmware and host use the same addresses.
+// The image has a fixed address, since firmware and host use the same addresses.
 MachineOptions at_its_place(MachineOptions options) {
   options.address = soc::map::kNeuralImage;
   return options;

@@ -12,7 +12,7 @@ class NeuralMachine : public Machine {
   explicit NeuralMachine(std::string_view image = "neuralfw", const MachineOptions& options = {});
   ~NeuralMachine() override;
 
-  void wake();  // the firmware that is asleep, after the chip has been off
+  void wake();  // starts a sleeping firmware after the chip was off
 
   soc::NeuralPlatform platform;
   soc::NeuralEngine engine;

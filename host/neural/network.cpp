@@ -14,7 +14,7 @@ void append(NeuralBytes& section, const NeuralBytes& bytes) {
 }
 u32 count_of(const auto& list) { return static_cast<u32>(list.size()); }
 
-// Where what is appended next begins.
+// Pads the section and returns the offset at which the next record begins.
 u64 align(NeuralBytes& section) {
   constexpr u64 kAlignment = 8;
   section.resize((section.size() + kAlignment - 1) / kAlignment * kAlignment);
@@ -86,7 +86,7 @@ void NeuralFile::write_operations(const NeuralNetwork& network) {
   }
 }
 
-// Each one's header tells where the next one is.
+// Each task's header contains the position of the next task.
 void NeuralFile::write_task(const NeuralTask& task, u32 number) {
   const u32 offset = static_cast<u32>(align(text));
   qtx_TD_HEADER_t head{};
@@ -96,7 +96,7 @@ void NeuralFile::write_task(const NeuralTask& task, u32 number) {
   CommonConfiguration common;
   common.cores_log2 = static_cast<u32>(std::countr_zero(task.cores));
   head.engine.cores = common.core_mask();
-  // In the order of the base addresses that an operation has: its text, the input, the output, and the kernel.
+  // Indices into the operation's base addresses: text, input, output, kernel.
   constexpr u32 kHasBase = 8;
   head.engine.next = kHasBase | 0;
   head.engine.source = kHasBase | 1;

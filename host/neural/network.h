@@ -1,5 +1,5 @@
-// A network for the neural engine, and the program file that a compiler would make of it. Whatever stands in the file may
-// be changed afterwards, to have a wrong one.
+// Describes a network for the neural engine and makes the program file that a compiler would produce. Tests can change
+// every field of the file afterwards to make it invalid.
 //
 //   host::NeuralFile file({.operations = {{.tasks = std::vector<host::NeuralTask>(3)}}});
 //   file.operation(0).bar_count = 9;
@@ -15,31 +15,32 @@ namespace host {
 
 using NeuralBytes = std::vector<std::byte>;
 
-// The numbers of the buffers that every network has.
+// Indices of the buffers that every network has.
 constexpr u32 kNeuralText = 1, kNeuralKernel = 2, kNeuralInput = 10, kNeuralOutput = 11;
 constexpr u64 kNeuralBufferSize = 256;
 
 struct NeuralTask {
-  std::vector<soc::EngineTransfer> transfers;  // by their numbers
-  u32 cores = 1;                               // or 2
+  std::vector<soc::EngineTransfer> transfers;  // by number
+  u32 cores = 1;                               // 1 or 2
   bool has_long_header = false;
-  bool may_switch = false;  // the engine, to another network, behind it
-  u32 size = 0;             // at least
+  bool may_switch = false;  // the engine may switch to another network after this task
+  u32 size = 0;             // minimum size in bytes
 };
 struct NeuralOperation {
   std::vector<NeuralTask> tasks;
   std::vector<Operation::Bar> bars{{0, kNeuralText}, {1, kNeuralInput}, {2, kNeuralOutput}};
-  u32 type = 0;  // others than 0 don't run on the engine
+  u32 type = 0;  // only type 0 runs on the engine
 };
 struct NeuralProcedure {
   u32 operation = 0;
-  std::vector<NeuralBytes> actions;  // if there are any, it is a list of them
+  // If not empty, the procedure is a list of actions and `operation` is ignored.
+  std::vector<NeuralBytes> actions;
 };
 
 struct NeuralNetwork {
   std::vector<NeuralOperation> operations;
   std::vector<NeuralProcedure> procedures{{}};
-  std::vector<u32> more_buffers;  // besides those two
+  std::vector<u32> more_buffers;  // indices of buffers besides input and output
   NeuralBytes kernel;
   std::vector<NeuralBytes> kernel_properties;
 };
@@ -81,7 +82,7 @@ struct NeuralFile {
   void write_kernel(const NeuralNetwork& network);
 };
 
-// How the host tells the firmware of a buffer.
+// Returns the record with which the host describes a buffer to the firmware.
 constexpr ProgramBuffer describe_buffer(u32 index, u32 type, u64 address, u64 size) {
   return {.valid = 1,
           .unused = {},

@@ -20,7 +20,7 @@ NeuralProgram::NeuralProgram(SharedMemory& memory, const NeuralFile& file) {
   for (const auto& [content, buffer, descriptor, index] : sections) {
     if (content.empty()) continue;
     const Buffer pages = memory.allocate(content.size());
-    buffer = {pages.address, pages.bytes.first(content.size())};  // its end is the section's end
+    buffer = {pages.address, pages.bytes.first(content.size())};  // limit the buffer to the section's size
     std::ranges::copy(content, buffer.bytes.begin());
     descriptor = describe_buffer(index, 0, buffer.address, content.size());
   }

@@ -1,5 +1,5 @@
-// A program for the neural engine in the host's memory, and the calls of its procedures. Its sections may be changed
-// before it is loaded.
+// A program for the neural engine in the host's memory, and calls of its procedures. The sections may be changed before
+// the program is loaded.
 #pragma once
 #include "host/neural/network.h"
 #include "host/shared_memory.h"
@@ -12,7 +12,7 @@ class NeuralProgram {
   static constexpr u64 kBufferSize = kNeuralBufferSize;
 
   NeuralProgram(SharedMemory& memory, const NeuralFile& file);
-  // One procedure, which reads one buffer and writes another.
+  // Makes a program with one procedure, which reads one buffer and writes another.
   NeuralProgram(SharedMemory& memory, u32 tasks);
 
   ProgramLoad record{};
@@ -21,7 +21,7 @@ class NeuralProgram {
 
 struct NeuralCall {
   u32 program, process;
-  u32 priority;  // 2 to 7, the first is the most urgent
+  u32 priority;  // 2 (most urgent) to 7
   u64 uuid;
   u64 input, output;  // addresses
   u32 procedure = 0;
