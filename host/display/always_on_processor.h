@@ -1,5 +1,5 @@
-// The always-on processor as the display's coprocessor knows it: it offers sessions, answers commands, and tells how light
-// it is around the watch.
+// Plays the always-on processor for the display's coprocessor: offers sessions, answers commands and reports the
+// ambient light.
 //
 //   host::AlwaysOnPeer processor(machine);  // before the image boots
 //   machine.boot();
@@ -14,18 +14,18 @@ class AlwaysOnPeer {
  public:
   explicit AlwaysOnPeer(DisplayMachine& display);
 
-  void begin();  // the conversation; at any time
+  void begin();  // starts or restarts the link
   void offer(std::string_view name, u32 interface);
   void tell_light(u16 lux);
 
-  std::vector<u16> commands;  // that the display has sent, by their types
+  std::vector<u16> commands;  // types of all commands received from the display
 
  private:
   void receive(const RingRecord& record);
   void send(const Packet& packet, u32 interface);
 
   Session& session_;
-  const Buffer memory_;  // in which it lays out the rings
+  const Buffer memory_;  // holds the rings
   Mailbox mailbox_;
   LinkEndpoint link_;
   bool has_light_ = false;

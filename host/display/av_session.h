@@ -1,5 +1,5 @@
-// A service of a display's link, as its host's driver asks it: a record of fields goes there with the question and comes
-// back with the answer.
+// A service of a display's link, as the host's driver uses it: the driver sends a record of fields, and the service
+// returns the record with the answer in it.
 //
 //   host::AvSession power(machine.sessions(37), "pyxav-power-zorc");
 //   power.ask(0, 32, [](AVRecord& fields) { fields.set(1, u32{1}); }).get<u32>(0)
@@ -11,7 +11,7 @@ namespace host {
 
 class AvSession {
  public:
-  // Waits until the image offers a session of that name.
+  // Waits until the image offers a session with this name.
   AvSession(DisplaySessions& sessions, std::string_view name, u32 unit = 0);
 
   class Answer {
@@ -26,21 +26,22 @@ class AvSession {
     }
     IoStatus result() const { return status == IoStatus::ok ? get<IoStatus>(0) : status; }
 
-    const IoStatus status;  // of the transport
+    const IoStatus status;  // status of the transfer, not of the command
 
    private:
     mutable std::vector<std::byte> bytes_;
   };
   Answer ask(u32 index, u32 size, const std::function<void(AVRecord&)>& fill = {});
-  // With so many bytes behind the command's usual fields.
+  // Sends a command with `more` bytes behind its usual fields.
   Answer ask_with_data(u32 index, u32 size, u32 more, const std::function<void(AVRecord&)>& fill);
-  // Any header, also a wrong one.
+  // Sends any header, even an invalid one.
   Answer send(const AVRecordHeader& header, const std::function<void(AVRecord&)>& fill = {});
-  // Without waiting for the answer, which the sessions have by this number.
+  // Sends a command and returns its number, with which DisplaySessions::await() gets the answer.
   u16 begin(const AVRecordHeader& header, const std::function<void(AVRecord&)>& fill = {}) const;
-  Property copy(u32 index);  // of a command that answers with an object; throws if it does not
+  Property copy(u32 index);  // sends a command that returns an object; throws if it returns none
 
-  Property property(std::string_view name) const { return session_->property(name); }  // of the service
+  // Reads a property of the service.
+  Property property(std::string_view name) const { return session_->property(name); }
 
   static const DisplaySession* find(const DisplaySessions& sessions, std::string_view name, u32 unit = 0);
 

@@ -1,4 +1,4 @@
-// The host's boot loader, which starts the display, and uses it without a driver.
+// Plays the host's boot loader, which starts the display and can show pictures before a driver runs.
 //
 //   machine.boot_loader.start_display();
 //   machine.boot_loader.request(kBootSetSurface, BootLoader::describe(surface));
@@ -15,14 +15,14 @@ class BootLoader {
   explicit BootLoader(DisplaySessions& sessions) : sessions_(sessions) {}
 
   IoStatus start_display() { return request(kBootSetPower, BootPower{true}); }
-  IoStatus lend(u32 resource, const Buffer& memory);  // before the start
+  IoStatus lend(u32 resource, const Buffer& memory);  // call it before start_display()
 
   IoStatus request(BootRequestType type) { return send(type, {}).status; }
   template <typename Payload>
   IoStatus request(BootRequestType type, const Payload& payload) {
     return send(type, bytes_of(payload)).status;
   }
-  // What follows the header of the answer; throws if there is none.
+  // Sends a request and returns the content of its answer. Throws if the answer is too short.
   template <typename Answer, typename... Payload>
   Answer ask(BootRequestType type, const Payload&... payload) {
     const DisplayAnswer answer = send(type, bytes_of(payload)...);
@@ -37,8 +37,8 @@ class BootLoader {
   }
   DisplayAnswer send(BootRequestType type, DisplayBytes payload = {});
 
-  static BootSurface describe(const Surface& surface);  // 'BGRA'
-  // In a swap that has begun
+  static BootSurface describe(const Surface& surface);  // for surfaces with the format 'BGRA'
+  // Adds a layer to the swap that has been started.
   IoStatus set_layer(u32 index, const Surface& surface, s32 x = 0, s32 y = 0);
 
  private:

@@ -1,5 +1,5 @@
-// The host's part in keeping an ageing panel's picture even: it has the history of the subpixels while the firmware does not
-// run, and may read and bring compensation.
+// The host's side of burn-in compensation: stores the wear history of the subpixels while the firmware does not run,
+// and can read and provide compensation.
 //
 //   BurnInHost burn_in = driver.burn_in();
 //   burn_in.bring_history({});             // a new panel
@@ -16,10 +16,10 @@ namespace host {
 
 class BurnInHost {
  public:
-  struct Way {  // to the firmware's records
+  struct Way {  // transfers records to and from the firmware
     using Transfer = std::function<HostCode(u32 type, std::span<const u64> parameters, std::span<u8> record)>;
     Transfer get, set;
-    std::function<void()> pause;  // before asking again
+    std::function<void()> pause;  // called before a request is repeated
   };
   explicit BurnInHost(Way way) : way_(std::move(way)) {}
 
@@ -32,10 +32,11 @@ class BurnInHost {
   HostCode bring_compensation(std::span<const u32> words);
   Words compensation(u32 scale = 1) { return read(bic_protocol::kCompensation, scale); }
 
-  bool wait_until_idle();  // false: it does not end
+  bool wait_until_idle();  // returns false if the firmware stays busy
 
   template <typename Record>
-  HostCode report(u32 type, Record& record, std::vector<u64> parameters = {}) {  // asks until it is there
+  // Repeats the request until the record is available.
+  HostCode report(u32 type, Record& record, std::vector<u64> parameters = {}) {
     return patiently([&] {
       return way_.get(type, parameters, {reinterpret_cast<u8*>(&record), sizeof record});
     });

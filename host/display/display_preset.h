@@ -1,4 +1,5 @@
-// How the built-in display was used last, as the host stores it (display/service/boot_loader/preset.h).
+// Makes the data in which the host stores the last settings of the built-in display
+// (display/service/boot_loader/preset.h).
 #pragma once
 #include <vector>
 

@@ -16,7 +16,7 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
                               std::bind_front(&DisplayDriver::set_block, this),
                               [this] { this->session.run_for(soc::kMillisecond); }}),
       boot_loader_(boot_loader) {
-  // Start
+  // Start-up
   link.answer(driver_calls::connected, [] {});
   link.answer(driver_calls::services_known, [] {});
   link.answer(driver_calls::may_start, [] { return true; });
@@ -61,7 +61,7 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
   });
   link.answer(driver_calls::prepare_memory, [](u32, u32) { return HostCode(); });
   link.answer(driver_calls::complete_memory, [](u32, u32) { return HostCode(); });
-  constexpr u32 kOwnMemory = ~0u;  // a handle to what the host does not lend, but only shows
+  constexpr u32 kOwnMemory = ~0u;  // handle of memory that the host only shows and does not lend
   link.answer(driver_calls::with_address_range, [](u64 address, u64 length, u32, u32, u64) {
     return HostMemory{address, length, kOwnMemory};
   });
@@ -98,7 +98,7 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
   link.answer(driver_calls::completion_value, [](u32, bool, u32, bool) {});
   link.answer(driver_calls::keeps_on_screen, [](bool) {});
 
-  // The default framebuffer: this host has none.
+  // Default framebuffer: this host has none
   link.answer(driver_calls::alloc_default_framebuffer, [](u32, u32) { return false; });
   link.answer(driver_calls::has_default_framebuffer, [] { return false; });
 
@@ -174,7 +174,7 @@ HostCode DisplayDriver::get_block(u32 type, std::span<const u64> parameters, std
 void DisplayDriver::start_burn_in(std::span<const u32> history) {
   if (!link.call(host_calls::late_init_tarmac))
     throw std::runtime_error("burn-in compensation does not start");
-  link.call(host_calls::forward_query, 1, 0);  // its processor may use the history here
+  link.call(host_calls::forward_query, 1, 0);  // the panel's processor may use the history in this call
   if (burn_in.bring_history(history) != HostCode() || !burn_in.wait_until_idle())
     throw std::runtime_error("the panel's history is refused");
 }

@@ -22,7 +22,7 @@ struct Surface {
   Buffer memory;
   HostSurface description;
 
-  u32& pixel(u32 x, u32 y) const {  // 0xAARRGGBB
+  u32& pixel(u32 x, u32 y) const {  // as 0xAARRGGBB
     return memory.at<u32>(y * description.bytes_per_row + 4 * x);
   }
 };
@@ -30,11 +30,12 @@ struct Surface {
 class DisplayDriver {
  public:
   struct Layer {
-    Surface surface;                    // none: what is there stays
-    Rectangle source{}, destination{};  // empty: all of the surface, in the upper left corner
-    u32 rotation = 0;                   // quarters, clockwise; 4: mirrored, 5: upside down
-    bool is_removed = false;            // what is there, if there is no surface
-    bool is_ready = true;               // else somebody still paints it; swap_signal says when it is
+    Surface surface;                    // if its format is 0, the layer keeps its current surface
+    Rectangle source{}, destination{};  // if empty: the whole surface, in the upper left corner
+    u32 rotation = 0;                   // number of clockwise quarter turns; 4: mirrored, 5: upside down
+    bool is_removed = false;            // without a surface: removes the current one
+    // If false, the surface is still being drawn; swap_signal announces when it is complete.
+    bool is_ready = true;
   };
   struct Completion {
     bool is_shown;
@@ -43,26 +44,27 @@ class DisplayDriver {
 
   DisplayDriver(Session& session, BootLoader& boot_loader);
 
-  void connect();                                         // when the boot loader has started the display
-  void begin_anew();                                      // with a firmware that is started again
-  void hand_over();                                       // to another driver, for which the firmware goes on
-  void take_over();                                       // from one that has stopped
-  void start_burn_in(std::span<const u32> history = {});  // compensation, with what an earlier start has left
-  void renew_compensation();                              // by the wear that there is now
+  void connect();     // after the boot loader has started the display
+  void begin_anew();  // for a firmware that is started again
+  void hand_over();   // stops this driver and starts another one, while the firmware keeps running
+  void take_over();   // starts this driver after another one has stopped
+  // Starts compensation with the history from an earlier run.
+  void start_burn_in(std::span<const u32> history = {});
+  void renew_compensation();  // recalculates compensation from the current wear
   void switch_power(bool on);
-  void enable(bool on);                     // the display, whose panel may go on by itself without it
-  Surface allocate(u32 width, u32 height);  // 'BGRA'
+  void enable(bool on);  // the panel may keep showing a picture while the display is disabled
+  Surface allocate(u32 width, u32 height);  // with the format 'BGRA'
 
   u32 start_swap();
-  // `changed` is all that differs from the picture before, in the source of the layer; empty: anything may.
+  // `changed`: the only part of the layer's source that differs from the previous picture. Empty: anything may differ.
   HostCode submit(u32 swap_id, const std::vector<Layer>& layers, u32 background = 0,
                   const Rectangle& changed = {});
-  HostCode submit(GXVSwap swap, const std::vector<Layer>& layers);  // with what else the host may say of it
-  // Both at once; throws what is refused.
+  HostCode submit(GXVSwap swap, const std::vector<Layer>& layers);  // for all other fields of a swap
+  // Starts and submits a swap. Throws if the display refuses it.
   u32 show(const std::vector<Layer>& layers, u32 background = 0, const Rectangle& changed = {});
   const Completion& wait(u32 swap_id, soc::Time patience = soc::kSecond);
 
-  // Records of the pipe's blocks (display/registry/block_data.h)
+  // Records of the display pipe's blocks (display/registry/block_data.h)
   template <typename Record>
   HostCode set_record(u32 type, const Record& record, std::initializer_list<u64> parameters = {}) {
     return set_block(type, std::span(parameters.begin(), parameters.size()),
@@ -73,30 +75,32 @@ class DisplayDriver {
     return get_block(type, std::span(parameters.begin(), parameters.size()),
                      {reinterpret_cast<u8*>(&record), sizeof record});
   }
-  // Only what the record leads to is filled.
+  // The firmware fills the buffer that the record refers to, not the record.
   template <typename Record>
   HostCode get_buffer(u32 type, const Record& record, std::initializer_list<u64> parameters = {}) {
     return send_block(host_calls::get_buf_block, type, std::span(parameters.begin(), parameters.size()),
                       {reinterpret_cast<const u8*>(&record), sizeof record});
   }
 
-  void complete(u32 swap_id, bool is_shown);  // what the firmware reports; once for each swap
+  // Called for each swap that the firmware reports; throws if it reports one twice.
+  void complete(u32 swap_id, bool is_shown);
 
   Session& session;
   DisplayLink link{session};
-  PanelHistory panel_history;  // if the firmware wants help with it
+  PanelHistory panel_history;  // used if the firmware leaves the history to the host
   BurnInHost burn_in;
   DisplayRegistry registry{link};
   u32 started_swaps = 0;
-  std::map<u32, Completion> completions;  // by swap
-  u64 due = 0;                            // when swaps from now on are to be shown; ticks, 0: at once
-  std::map<u32, u32> properties;          // what the firmware has told of its runtime properties, by number
-  // What the factory has stored for the display, by the service that knows it
+  std::map<u32, Completion> completions;  // by swap ID
+  u64 due = 0;                    // presentation time of the next swaps in ticks; 0: as soon as possible
+  std::map<u32, u32> properties;  // runtime properties that the firmware has reported, by number
+  // Factory data for the display, as two services of the host provide it
   std::map<std::string, std::vector<u8>> product, provider;
-  std::map<std::string, u32> figures;    // what the firmware shows in the registry
-  std::vector<bool> plug_news;           // whether there is an external display, as it changes
-  bool is_on = true, is_visible = true;  // the display, as the firmware says
-  u32 lightings = 0;                     // how often the firmware has lit the panel
+  std::map<std::string, u32> figures;  // numbers that the firmware has published in the registry
+  // Each time an external display was connected or disconnected: whether there is one.
+  std::vector<bool> plug_news;
+  bool is_on = true, is_visible = true;  // the display's state as reported by the firmware
+  u32 lightings = 0;                     // how many times the firmware has switched on the panel's light
 
  private:
   HostCode get_block(u32 type, std::span<const u64> parameters, std::span<u8> record);
@@ -115,7 +119,7 @@ class DisplayDriver {
 
   BootLoader& boot_loader_;
   u32 surfaces_ = 0;
-  std::map<u32, Buffer> lent_;  // to the firmware, by handle
+  std::map<u32, Buffer> lent_;  // memory lent to the firmware, by handle
 };
 
 }  // namespace host

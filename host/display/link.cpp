@@ -9,7 +9,7 @@
 namespace host {
 namespace {
 
-// The operation that a selector stands for; those whose answer never changes have no name.
+// Returns the name of the operation that a selector stands for. Operations with a constant answer have no name.
 const char* name_of(u32 selector) {
   switch (selector) {
 #define HOST_CALL(selector, target, operation, ...) \
@@ -72,7 +72,8 @@ std::string describe_input(u32 selector, std::span<const u8> input) {
 
 }  // namespace
 
-// A call and its answer in one line, which stands where the call has ended. The one by which an image stops has no answer.
+// Reports a call together with its answer when the call has ended. If the image stops during the call, there is no
+// answer.
 void DisplayLink::tell(bool from_host, u32 selector, std::span<const u8> input,
                        std::optional<std::span<const u8>> output) const {
   if (!session_.on_statement) return;
@@ -145,7 +146,8 @@ void DisplayLink::transmit(u32 selector, std::span<const u8> input, std::span<u8
   stream.top += (length + alignment_ - 1) / alignment_ * alignment_;
   ++stream.depth;
   session_.mailbox[kDisplayLinkEndpoint].send(request.word);
-  constexpr soc::Time kPatience = 5 * soc::kSecond;  // more than the firmware has with its own hardware
+  // Longer than the firmware's own timeouts for its hardware.
+  constexpr soc::Time kPatience = 5 * soc::kSecond;
   bool is_answered = false;
   const std::span<const u8> answer = place.last(output.size());
   const auto end = [&] {

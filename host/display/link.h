@@ -1,11 +1,11 @@
-// The host's end of the display link: calls the firmware and answers its calls, nested as they come.
+// The host's end of the display link: calls the firmware and answers its calls, which may be nested.
 //
 //   DisplayLink link(session);
 //   link.answer(driver_calls::may_start, [] { return true; });
 //   link.open();
 //   const u32 width = link.call(host_calls::display_width);
 //
-// An answer may itself call the firmware, which serves that while it waits.
+// An operation that answers a call may itself call the firmware, which serves that call while it waits for the answer.
 #pragma once
 #include "display/protocol/call.h"
 #include "display/protocol/link_message.h"
@@ -17,15 +17,15 @@ class DisplayLink {
  public:
   explicit DisplayLink(Session& session);
 
-  void open();        // once the firmware has asked for it
-  void begin_anew();  // with a firmware that is started again
+  void open();        // waits for the firmware's request
+  void begin_anew();  // for a firmware that is started again
 
   template <u32 code, typename Result, typename... Arguments>
   Result call(Call<code, Result(Arguments...)> call, std::type_identity_t<Arguments>... arguments) {
     return call.make([this](auto input, auto output) { transmit(code, input, output); }, arguments...);
   }
   const link_region::State& state() const { return region_.at<link_region::State>(link_region::kState); }
-  // Any record, sensible or not.
+  // Sends any record, even an invalid one.
   void transmit(u32 selector, std::span<const u8> input, std::span<u8> output);
 
   template <typename Declared, typename Operation>
@@ -39,9 +39,9 @@ class DisplayLink {
   using Answer = std::function<bool(std::span<const u8> input, std::span<u8> output)>;
   struct Stream {
     u32 opener, index;
-    u32 top = 0;      // bytes of our buffer in use
-    u32 depth = 0;    // calls of either side that are under way
-    u32 replies = 0;  // not yet taken by whoever waits, which is always the innermost call
+    u32 top = 0;      // used bytes of the host's buffer
+    u32 depth = 0;    // open calls from either side
+    u32 replies = 0;  // answers received for the innermost call that waits
   };
 
   void receive(LinkMessage message);
@@ -53,10 +53,10 @@ class DisplayLink {
 
   Session& session_;
   Buffer region_;
-  u32 alignment_ = 0;  // of calls; 0 until the firmware is ready
+  u32 alignment_ = 0;  // of calls in the buffer; 0 until the firmware is ready
   std::map<u32, Answer> answers_;
   Stream streams_[2][link_region::kStreams];
-  std::vector<Stream*> serving_;  // the firmware's calls that are being answered
+  std::vector<Stream*> serving_;  // the firmware's calls that are being answered, innermost last
 };
 
 }  // namespace host

@@ -1,5 +1,5 @@
 // The display's coprocessor with its pipe and a panel, its host with the display driver, and the system management
-// controller, for which its start waits.
+// controller, which the image needs to start.
 #pragma once
 #include "host/display/boot_loader.h"
 #include "host/display/driver.h"
@@ -17,15 +17,15 @@ class DisplayMachine : public Machine {
   explicit DisplayMachine(std::string_view image = "dispfw", const MachineOptions& options = {});
   ~DisplayMachine() override;
 
-  void boot();  // the image, and the display with it
+  void boot();  // boots the image and starts the display
 
   soc::DisplayPipe pipe{chip};
   soc::WakeTimer wake_timer{chip, [this] { pipe.raise(soc::DisplayPipe::kWakeUp); }};
   soc::MipiPanel panel{chip};
   soc::DsiLink link{chip, panel};
-  ManagementController controller{chip};    // which has the panel's supplies and lines
-  DisplaySessions& sessions(u32 endpoint);  // of the endpoints 32 to 42
-  u64 objects();                            // of all classes that the image has now; `system` is connected
+  ManagementController controller{chip};    // switches the panel's supplies and pins
+  DisplaySessions& sessions(u32 endpoint);  // endpoints 32 to 42
+  u64 objects();  // returns the number of objects that exist in the image; `system` must be connected
 
  private:
   void connect_panel();

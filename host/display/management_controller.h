@@ -1,5 +1,5 @@
-// The system management controller as the display coprocessor sees it: keys of four characters with values, asked for
-// through the link between the two. It can be slow, or silent.
+// Plays the system management controller for the display coprocessor: stores values by keys of four characters, which
+// the image reads and writes over a link. It can be slow or silent.
 //
 //   controller.keys['TDBP'] = {std::byte{20}};
 //   controller.delay = soc::kMillisecond;
@@ -21,11 +21,11 @@ class ManagementController {
   explicit ManagementController(soc::Chip& chip);
 
   std::map<u32, std::vector<std::byte>> keys;
-  // Instead of keeping what is written to that key: an answer, for commands that want one.
+  // Functions that are called when their key is written, and that return the answer. They replace the stored value.
   std::map<u32, std::function<std::vector<std::byte>(std::span<const std::byte> input)>> actions;
   soc::Time delay = 20 * soc::kMicrosecond;
-  std::vector<SmcWord> commands;  // that have come
-  void set_silent(bool on);       // it answers later what it is asked meanwhile
+  std::vector<SmcWord> commands;  // all commands received
+  void set_silent(bool on);       // while on, answers are held back
 
  private:
   void answer();

@@ -11,11 +11,11 @@ enum What : u8 { kRed, kGreen, kBlue, kAlpha, kLuma, kBlueDifference, kRedDiffer
 struct Component {
   What what;
   u8 shift, bits;
-  u8 right = 0;  // of the element's first pixel
+  u8 right = 0;  // number of the pixel in the element that it belongs to
 };
-struct Element {  // of one plane
+struct Element {  // smallest unit of a plane
   u8 plane, bits;
-  u8 across = 1, down = 1;  // pixels
+  u8 across = 1, down = 1;  // size in pixels
   std::vector<Component> components;
 };
 enum Range : u8 { kWhole, kStudio, kHalfFloats };
@@ -66,7 +66,7 @@ const Format& format_of(u32 code) {
   return *found;
 }
 
-// Between 0 and 1, differences between -0.5 and 0.5.
+// Returns a value between 0 and 1, or between -0.5 and 0.5 for colour differences.
 float value_of(What what, const Colour& colour, u8 matrix) {
   const auto& [red, green, blue, alpha] = colour;
   if (what < kLuma) return std::array{red, green, blue, alpha}[what];
@@ -78,7 +78,8 @@ float value_of(What what, const Colour& colour, u8 matrix) {
   return what == Cb ? (blue - luma) / 2 / (1 - of_blue) : (red - luma) / 2 / (1 - of_red);
 }
 
-// Formats with more than 8 bits leave room for more than white, unless the colours are the panel's.
+// Formats with more than 8 bits can store values brighter than white, unless the colours are in the panel's colour
+// space.
 bool has_headroom(const Canvas& canvas) {
   return canvas.colour_space != Canvas::kPanelColours &&
          (canvas.format == 'w30r' || canvas.format == 'k62c' || canvas.format == 'b3a8');
@@ -104,7 +105,7 @@ u64 twiddled(u32 x, u32 y, u32 width_bits, u32 height_bits) {
   return place;
 }
 
-// In bits
+// Returns an offset in bits.
 u64 place_of(const SurfacePlane& plane, u32 element_bits, u32 x, u32 y) {
   if (plane.tiling == SurfacePlane::kLinear) return 8 * u64{y} * plane.bytes_per_row + u64{x} * element_bits;
   if (plane.tiling == SurfacePlane::kCompressed) {
@@ -136,10 +137,10 @@ SurfacePlane plane_of(const Canvas& canvas, const Element& element) {
           .tiling = canvas.tiling};
 }
 
-// Headers of 0 say that a tile has not become smaller. They lie before all tiles.
+// Stores the plane's tiles uncompressed, which their headers mark with 0. All headers precede all tiles.
 SurfaceCompression compress(SurfacePlane& plane) {
-  constexpr u32 kSide = 8, kHeader = 8;         // of rows
-  constexpr u32 kGpuSide = 16, kGpuHeader = 2;  // of what the GPU draws
+  constexpr u32 kSide = 8, kHeader = 8;         // compression of rows
+  constexpr u32 kGpuSide = 16, kGpuHeader = 2;  // compression by the GPU
   const bool has_rows = plane.tiling == SurfacePlane::kCompressed;
   const u32 side = has_rows ? kSide : kGpuSide, header = has_rows ? kHeader : kGpuHeader;
   const u32 across = plane.width / side, down = plane.height / side, headers = across * down * header;

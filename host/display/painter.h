@@ -1,4 +1,4 @@
-// Paints surfaces in all formats that the display pipe knows, as a camera, a video decoder or the GPU leaves them.
+// Paints surfaces in all formats that the display pipe supports, like a camera, a video decoder or the GPU.
 //
 //   const Surface video = paint(driver, {.format = '420v', .width = 320, .height = 240}, [](u32 x, u32 y) { ... });
 #pragma once
@@ -9,7 +9,7 @@
 namespace host {
 
 struct Colour {
-  float red, green, blue;  // as an sRGB signal
+  float red, green, blue;  // as sRGB values
   float alpha = 1;
 };
 using Painting = std::function<Colour(u32 x, u32 y)>;
@@ -17,11 +17,11 @@ using Painting = std::function<Colour(u32 x, u32 y)>;
 struct Canvas {
   u32 format = 'BGRA';
   u32 width, height;
-  u8 tiling = SurfacePlane::kLinear;  // of formats with one plane
-  bool is_compressed = false;         // such as had nothing to gain: each tile is stored as it is
-  u8 colour_space = kPanelColours;    // 0: that of sRGB
+  u8 tiling = SurfacePlane::kLinear;  // only for formats with one plane
+  bool is_compressed = false;         // uses a compressed format in which every tile is stored uncompressed
+  u8 colour_space = kPanelColours;    // 0: sRGB
   u8 transfer_function = kSrgbSignal;
-  u8 matrix = kRec709;  // of video
+  u8 matrix = kRec709;  // for video formats
 
   static constexpr u8 kPanelColours = 12, kSrgbSignal = 13, kQuantizerSignal = 16;
   static constexpr u8 kRec709 = 1, kRec601 = 6, kRec2020 = 9;

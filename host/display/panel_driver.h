@@ -1,4 +1,4 @@
-// The host's driver for the built-in panel: powers it, takes its link up and down, and moves its brightness.
+// The host's driver for the built-in panel: switches its power, starts and stops its link, and changes its brightness.
 //
 //   host::PanelDriver panel(machine);
 //   panel.set_power(true);
@@ -12,13 +12,13 @@ namespace host {
 
 class PanelDriver {
  public:
-  explicit PanelDriver(DisplayMachine& machine);  // which has been booted
+  explicit PanelDriver(DisplayMachine& machine);  // the machine must have been booted
 
   IoStatus set_power(bool on);
-  IoStatus start();  // with the best timing that the display has
+  IoStatus start();  // with the timing that has the highest score
   IoStatus stop();
-  IoStatus choose_rate(u32 row);  // of the link in its normal mode, so that it disturbs no radio
-  void sleep();  // the display's interfaces go, and come back
+  IoStatus choose_rate(u32 row);  // of the link in normal mode, to avoid interference with radios
+  void sleep();                   // the display's interfaces disappear until wake()
   void wake();
 
   IoStatus move_to(double nits, double seconds);

@@ -1,5 +1,6 @@
-// The history of a panel's subpixels at a host that keeps and uses it for the firmware: it adds what the firmware has counted,
-// and tells gains and losses. What is saved is sealed, so that only this panel's own and whole history comes back.
+// Plays a host that keeps the wear history of the panel's subpixels for the firmware: adds the usage that the firmware
+// has counted, and returns gains and losses. Saved data carry a digest, so that only a complete history is accepted
+// again.
 #pragma once
 #include <functional>
 
@@ -15,7 +16,8 @@ class PanelHistory {
 
   static std::vector<u32> seal(std::span<const u32> samples);
 
-  std::vector<u32> samples;  // colour after colour, row by row; 32 are a second at the highest brightness
+  // Colour by colour, row by row; 32 correspond to a second at the highest brightness.
+  std::vector<u32> samples;
 
  private:
   std::span<const u32> colour(u32 index) const;

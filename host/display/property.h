@@ -1,4 +1,4 @@
-// Objects of the display image as it sends and takes them (kit/formats/property_format.h).
+// Objects that the display image exchanges with its host (kit/formats/property_format.h).
 #pragma once
 #include <span>
 #include <string>
@@ -10,15 +10,15 @@ namespace host {
 
 struct Property {
   PropertyType type;
-  u64 number = 0;                 // or 1 for true
-  std::string text;               // also the bytes of data
-  std::vector<Property> members;  // of a dictionary keys and values in turn
+  u64 number = 0;                 // booleans: 0 or 1
+  std::string text;               // also holds the bytes of data objects
+  std::vector<Property> members;  // dictionaries: keys and values alternate
 
   const Property* find(std::string_view key) const;
-  const Property& operator[](std::string_view key) const;  // throws if there is none
+  const Property& operator[](std::string_view key) const;  // throws if the key is missing
 };
 
-// Throws if it makes no sense, or if something else follows that may not.
+// Throws if the object is malformed, or if more bytes follow it and `may_go_on` is false.
 Property read_property(std::span<const std::byte> bytes, bool may_go_on = false);
 std::string to_text(const Property& property);
 

@@ -81,7 +81,7 @@ void DisplayRegistry::take_objects(DisplayLink& link) {
 }
 
 DisplayRegistry::DisplayRegistry(DisplayLink& link) {
-  // By the display's own calls, and by those of its services
+  // The first selectors of each list are the display's own calls, the others those of its services.
   const auto take = [&]<u32... codes, typename Field>(std::integer_sequence<u32, codes...>, Field) {
     (take_objects<codes, Field>(link), ...);
   };

@@ -1,4 +1,4 @@
-// The host's registry as the display firmware fills and reads it.
+// The host's registry, which the display firmware reads and writes.
 //
 //   registry.shown["GXVDisplayRefresh"]["displayRefreshStep"].number
 //   registry.figures[{'PMUS', "Temperature"}] = 2500;
@@ -14,10 +14,11 @@ class DisplayRegistry {
  public:
   explicit DisplayRegistry(DisplayLink& link);
 
-  std::map<std::string, Property> shown;               // by the display, or for a service of its
-  std::map<std::pair<u32, std::string>, u64> figures;  // of services
-  std::array<u64, 2> clocks{200'000'000, 17'500'000};  // Hz: of the display pipe, and of the panel's pixels
-  std::map<std::string, std::vector<u32>> node;        // what is configured for the display
+  std::map<std::string, Property> shown;               // objects published by the display or its services
+  std::map<std::pair<u32, std::string>, u64> figures;  // numbers by service and key
+  // In Hz: clock of the display pipe, and the panel's pixel clock.
+  std::array<u64, 2> clocks{200'000'000, 17'500'000};
+  std::map<std::string, std::vector<u32>> node;  // the display's configuration
 
  private:
   template <u32 code, typename Field>
@@ -25,10 +26,10 @@ class DisplayRegistry {
   void take_figures(DisplayLink& link);
   void take_av_properties(DisplayLink& link);
 
-  std::vector<std::byte> av_property_;  // that is under way
+  std::vector<std::byte> av_property_;  // the property that is being received piece by piece
 };
 
-// In the compact form (display/registry/containers.h)
+// Reads an object in the compact format (display/registry/containers.h).
 Property read_compact_object(std::span<const std::byte> bytes);
 
 }  // namespace host

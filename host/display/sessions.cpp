@@ -8,7 +8,7 @@
 
 namespace host {
 namespace {
-// A command's payload begins with a word without meaning.
+// Describes a packet's type. The first word of a command's payload is unused.
 std::string name_type(const Packet& packet) {
   if (packet.category == PacketCategory::report) switch (packet.type) {
       case kPacketPublished: return "there is a session";
@@ -88,7 +88,8 @@ void DisplaySessions::receive(u32 interface, const Packet& packet) {
   }
 }
 
-// Of a command with buffers the data lies where the image writes, and the answer goes where it reads.
+// Answers a command of the image. If it has buffers, the image has written the data to one of them and reads the answer
+// from the other.
 void DisplaySessions::answer(u32 interface, const Packet& packet) {
   Packet command = packet;
   command.payload = packet.payload.subspan(sizeof(u32));
@@ -138,7 +139,7 @@ DisplayAnswer DisplaySessions::await(u16 number) {
 
 namespace {
 std::vector<std::byte> command_payload(DisplayBytes start, DisplayBytes data = {}) {
-  std::vector<std::byte> payload(sizeof(u32));  // without meaning
+  std::vector<std::byte> payload(sizeof(u32));  // the first word is unused
   payload.insert(payload.end(), start.begin(), start.end());
   payload.insert(payload.end(), data.begin(), data.end());
   return payload;

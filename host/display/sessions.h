@@ -1,5 +1,5 @@
-// The host's driver for the services of the display image: the sessions of an endpoint by name, and the properties of
-// the service behind each.
+// The host's driver for the services of the display image: finds the sessions of an endpoint by name, and accesses the
+// properties of their services.
 //
 //   machine.system.connect();
 //   machine.system["system"].property("name").text
@@ -36,19 +36,19 @@ class DisplaySession {
   DisplaySession(DisplaySessions& sessions, u32 interface, std::string name, Property properties)
       : name(std::move(name)), properties(std::move(properties)), interface(interface), sessions_(sessions) {}
 
-  // They run the machine until the answer is there.
+  // These functions run the machine until the answer has arrived.
   DisplayAnswer command(u16 type, DisplayBytes data = {}, u32 response_size = 0) const;
   DisplayAnswer long_command(u16 type, DisplayBytes data,
-                             u32 longest_answer) const;  // through memory of the host
-  Property property(std::string_view name) const;        // throws if there is none that can be told
-  Property ask(u16 type, DisplayBytes data = {}) const;  // a command that is answered by an object
+                             u32 longest_answer) const;  // transfers data and answer through host memory
+  Property property(std::string_view name) const;  // throws if there is no such property or it cannot be read
+  Property ask(u16 type, DisplayBytes data = {}) const;  // sends a command that returns an object
   IoStatus set(std::string_view name, DisplayBytes data) const;
-  // A command whose answer is asked for later, by this number.
+  // Sends a command and returns its number, with which DisplaySessions::await() gets the answer.
   u16 begin_command(u16 type, DisplayBytes data = {}, u32 response_size = 0) const;
   void report(u16 type, DisplayBytes data) const;
 
   const std::string name;
-  const Property properties;  // of the session itself
+  const Property properties;  // of the session, not of its service
   const u32 interface;
   mutable std::vector<DisplayReport> reports;
 
@@ -61,21 +61,21 @@ class DisplaySessions {
   DisplaySessions(Session& session, u32 endpoint);
   DisplaySessions(const DisplaySessions&) = delete;
 
-  void connect();  // also after the host has forgotten all
+  void connect();  // may be called again, for example after a restart of the host
   void disconnect();
   bool is_connected() const { return link.state() == LinkConversation::started; }
-  const DisplaySession& operator[](std::string_view name);  // waits until the image has told of it
+  const DisplaySession& operator[](std::string_view name);  // waits until the image offers the session
   bool has(std::string_view name) const { return find(name); }
   const std::map<u32, DisplaySession>& all() const { return sessions_; }  // by interface
 
-  u16 send(u32 interface, Packet packet);  // gives its number
+  u16 send(u32 interface, Packet packet);  // returns the packet's number
   DisplayAnswer await(u16 number);
 
   Session& session;
   LinkEndpoint link;
-  std::map<u16, DisplayAnswer> answers;  // not yet asked for, by number
+  std::map<u16, DisplayAnswer> answers;  // answers that await() has not returned yet, by number
   std::function<void(const Packet&)> on_answer;
-  // Answers a command of the image.
+  // Answers a command from the image.
   std::function<DisplayAnswer(u32 interface, const Packet&)> on_command;
 
  private:

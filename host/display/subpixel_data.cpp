@@ -15,10 +15,10 @@ void append(std::vector<u8>& bytes, Values... values) {
 }
 void append_big_endian(std::vector<u8>& bytes, u16 value) { append(bytes, __builtin_bswap16(value)); }
 
-// Only runs of the same byte become shorter.
+// Compresses only runs of equal bytes.
 std::vector<u8> deflate(std::span<const u8> data) {
   std::vector<u8> result;
-  u32 size = 0;  // in bits
+  u32 size = 0;  // of the result in bits
   const auto put = [&](u32 code, u32 bits) {
     while (bits-- > 0) {
       if (size % 8 == 0) result.push_back(0);
@@ -26,8 +26,8 @@ std::vector<u8> deflate(std::span<const u8> data) {
       ++size;
     }
   };
-  const auto repeat = [&](u32 code, u32 bits) { put(code << 5, bits + 5); };  // the byte before
-  put(0b110, 3);                                                              // one block, of common codes
+  const auto repeat = [&](u32 code, u32 bits) { put(code << 5, bits + 5); };  // repeats the previous byte
+  put(0b110, 3);  // a single block with fixed codes
   while (!data.empty()) {
     const u8 value = data[0];
     value < 144 ? put(0x30 + value, 8) : put(0x100 + value, 9);

@@ -1,5 +1,5 @@
-// Corrections of the panel's subpixels as the factory packs them (display/blocks/subpixels/data_format.h), and as the host
-// brings them.
+// Packs the corrections of the panel's subpixels like the factory (display/blocks/subpixels/data_format.h), and splits
+// them into the pieces that the host sends.
 #pragma once
 #include <functional>
 #include <span>
@@ -14,14 +14,15 @@ struct SubpixelData {
   static constexpr u32 kPoints = SpucData::kPoints;
 
   u32 version = 4;
-  u16 width = 396, height = 484;  // of the panel; only version 4 has others than 368 and 448
-  u16 lowest = 0, highest = 650;  // nits
+  u16 width = 396, height = 484;  // of the panel; versions other than 4 only support 368 x 448
+  u16 lowest = 0, highest = 650;  // in nits
   std::array<u8, SpucHeader::kIdSize> panel_id{};
   std::array<u16, kPoints> brightness{1000, 800, 600, 500, 400, 300, 200, 100, 50, 20, 2};
   std::array<u8, kPoints> greys{0, 20, 40, 60, 80, 100, 130, 160, 190, 220, 255};
-  // How each grey is driven, by the order above. The second table, of versions 3 and 4, leads back to the greys.
+  // The drive value for each grey; indices refer to the arrays above. Versions 3 and 4 have a second table that
+  // converts values back to greys.
   std::function<u16(u32 table, u32 colour, u32 brightness, u32 grey)> value = [](auto...) { return 0; };
-  std::function<s32(u32 colour, u32 x, u32 y)> sample = [](auto...) { return 0; };  // -127 to 127
+  std::function<s32(u32 colour, u32 x, u32 y)> sample = [](auto...) { return 0; };  // returns -127 to 127
 
   std::vector<u8> pack() const;
 

@@ -1,5 +1,5 @@
-// What a factory would measure of a simple panel: its supply reads 20 for each degree, 2 for each nit, and 1000 for the number
-// of the picture, in white.
+// Makes factory data for an imaginary panel, whose supply voltage reads 20 per degree, 2 per nit and 1000 per picture
+// number.
 #pragma once
 #include <vector>
 
@@ -12,6 +12,6 @@ constexpr u32 vsh_reading(u32 degrees, u32 nits, u32 picture) {
 }
 
 GXV::VshCalibration make_vsh_calibration();
-std::vector<u8> seal(GXV::VshCalibration calibration);  // with its digest
+std::vector<u8> seal(GXV::VshCalibration calibration);  // adds the digest
 
 }  // namespace host

@@ -2,10 +2,10 @@
 
 namespace host {
 namespace {
-// Addresses of 39 bits: 3, 11 and 11 for the three levels, 14 within a page.
+// Addresses have 39 bits: 3, 11 and 11 for the indices at the three levels, and 14 for the offset in a page.
 constexpr u32 kPageBits = 14, kTableBits = 11, kMiddleBits = kPageBits + kTableBits,
               kFirstBits = kMiddleBits + kTableBits;
-constexpr u32 kFirstShift = 12;  // the first level's entries have 32 bits
+constexpr u32 kFirstShift = 12;  // entries of the first level have only 32 bits
 constexpr u64 kTableMask = (u64{1} << kTableBits) - 1, kValid = 1, kOutput = ~(kGpuPageSize - 1);
 constexpr u64 kStart = 0x11'0000'0000;
 }  // namespace
@@ -51,7 +51,7 @@ GpuAddressSpace::Mapped GpuAddressSpace::add(u64 size) {
   const Mapped added{memory_.allocate(size), next_address_};
   for (u64 offset = 0; offset < added.bytes.size(); offset += kGpuPageSize)
     entry_for(next_address_ + offset) = (added.address + offset) | kValid;
-  next_address_ += added.bytes.size() + kGpuPageSize;  // with a gap behind it
+  next_address_ += added.bytes.size() + kGpuPageSize;  // leave an unmapped page behind it
   return added;
 }
 

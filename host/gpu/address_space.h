@@ -1,4 +1,4 @@
-// What the GPU addresses: page tables of the host's, in a format that the firmware is told.
+// The GPU's address space: page tables in host memory, and the description of their format for the firmware.
 #pragma once
 #include "gpu/protocol/init_data.h"
 #include "host/shared_memory.h"
@@ -9,13 +9,13 @@ class GpuAddressSpace {
  public:
   explicit GpuAddressSpace(SharedMemory& memory);
 
-  // Memory of the host's that the GPU can use.
+  // Host memory that the GPU can access.
   struct Mapped : Buffer {
     u64 gpu_address;
   };
   Mapped add(u64 size);
 
-  u32& at(u64 gpu_address);  // as the GPU finds it
+  u32& at(u64 gpu_address);  // translates the address like the GPU
 
   u64 root() const { return first_.address; }
   static void describe(GpuInitData& data);
@@ -25,7 +25,7 @@ class GpuAddressSpace {
 
   SharedMemory& memory_;
   Buffer first_;
-  std::map<u64, Buffer> tables_;  // by their physical address
+  std::map<u64, Buffer> tables_;  // by physical address
   u64 next_address_;
 };
 

@@ -1,5 +1,5 @@
-// A parameter buffer: memory for what vertex work makes and pixel work renders. The host gives it by blocks, also while
-// work runs.
+// A parameter buffer: memory in which vertex work stores the geometry that pixel work renders. The host adds memory in
+// blocks, even while work is running.
 #pragma once
 #include "gpu/protocol/memory.h"
 #include "host/gpu/address_space.h"
@@ -14,14 +14,14 @@ class GpuBuffer {
   GpuBuffer(SharedPool& pool, GpuAddressSpace& addresses, u32 id, u32 blocks);
 
   void add_block();
-  void give_up_work();                     // nobody uses it any more
-  std::span<const u32> page_list() const;  // as the firmware has laid it out
+  void give_up_work();                     // marks the buffer as unused by any work
+  std::span<const u32> page_list() const;  // as written by the firmware
 
   const u32 id;
   const Placed<GpuParameterBuffer> record;
   const Placed<GpuBufferUse> use;
-  const Placed<u32> issued;  // vertex work that the host has submitted with it
-  u32 blocks_announced = 0;  // to the firmware
+  const Placed<u32> issued;  // number of vertex work items submitted with this buffer
+  u32 blocks_announced = 0;  // number of blocks announced to the firmware
 
   u32 blocks() const { return control_->write; }
 
@@ -31,7 +31,7 @@ class GpuBuffer {
   GpuAddressSpace::Mapped list_, ring_;
 };
 
-// Vertex work leaves its results here for the pixel work that renders them.
+// The results of vertex work, for the pixel work that renders them.
 struct GpuGeometry {
   GpuBuffer* buffer;
   Placed<GpuGeometryState> state;

@@ -1,4 +1,4 @@
-// How compute work is written down for the firmware.
+// Describes compute work for the firmware.
 #pragma once
 #include "host/gpu/work_description.h"
 

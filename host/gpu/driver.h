@@ -1,4 +1,5 @@
-// The host's driver of the GPU firmware: queues of work in memory that both share, and what the firmware says about it.
+// The host's driver of the GPU firmware: submits work through queues in shared memory, and collects the firmware's
+// events, messages and logs.
 //
 //   auto& compute = machine.driver.add_queue(kCompute);
 //   const GpuStamp first = compute.submit({.duration = 50 * soc::kMicrosecond});
@@ -19,16 +20,16 @@ class GpuDriver {
   GpuDriver(Session& session, SharedPool& pool, GpuSharedTable& table, GpuStateArea& state);
 
   GpuQueue& add_queue(GpuDataMaster data_master, u32 level = 0);
-  GpuQueue& add_successor(const GpuQueue& queue);  // another context that gets its channel
+  GpuQueue& add_successor(const GpuQueue& queue);  // adds another context that takes over the queue's channel
 
-  // Memory for vertex work to leave its results in; and one such result, for as long as its work takes.
+  // Add memory for the results of vertex work, and a record for one such result while it is in use.
   GpuBuffer& add_buffer(u32 blocks);
   GpuGeometry add_geometry(GpuBuffer& buffer);
 
-  void give_up_work();                              // all of it, while the firmware holds still
-  void push(const GpuWorkEntry& entry, u32 level);  // any, sensible or not
+  void give_up_work();  // discards all work; call it while the firmware is halted for a recovery
+  void push(const GpuWorkEntry& entry, u32 level);  // pushes any entry, even an invalid one
 
-  // Commands for the firmware itself: records of gpu/protocol/device_control.h, or no more than a kind.
+  // Sends a command to the firmware itself: a record from gpu/protocol/device_control.h, or only its kind.
   template <typename Command>
   void control(const Command& command) {
     GpuWorkEntry entry{};
@@ -42,7 +43,7 @@ class GpuDriver {
 
   Placed<GpuRing> control_ring() const { return work_rings_[kGpuDeviceControlRing].control; }
 
-  void collect();  // what the firmware has written since; done by itself whenever it rings
+  void collect();  // reads everything that the firmware has written; called automatically when it rings
   std::vector<GpuEventRecord> events;
   std::vector<std::string> log;
   std::vector<GpuMessage> messages;
@@ -50,14 +51,14 @@ class GpuDriver {
   std::function<void(const GpuRecoveryReport&)> on_recovery = [](const GpuRecoveryReport&) {};
 
   SharedPool& pool;
-  GpuAddressSpace addresses;  // of translation context 0
+  GpuAddressSpace addresses;  // for translation context 0
   const Placed<GpuVertexBlock> vertex;
   const Placed<GpuPixelBlock> pixel;
   const Placed<GpuComputeBlock> compute;
   const Placed<GpuPowerRecord> power;
   const Placed<GpuRecovery> recovery;
   const Placed<GpuUsage> usage;
-  // Of the translation contexts. The firmware looks at the words to learn that tables have changed.
+  // For each translation context. The firmware detects changed tables by their selector words.
   const Placed<u64> page_tables;
   const Placed<u32> selector_words;
 
