@@ -6,7 +6,7 @@
 
 namespace host {
 namespace {
-// Behind the record of GpuMapRequests, whose pages have room for them.
+// Offsets behind the GpuMapRequests record, in the same pages.
 constexpr u64 kMapRing = 0x100, kMapEntries = 0x200;
 
 soc::ChipOptions gpu_chip() {
@@ -121,7 +121,7 @@ void GpuMachine::describe_hardware() {
 }
 
 void GpuMachine::send_init_data() {
-  if (has_list_) return;  // back from a sleep
+  if (has_list_) return;  // the image was only asleep
   has_list_ = true;
   GpuInitMessage message;
   message.type = GpuInitMessage::kInitData;

@@ -1,4 +1,4 @@
-// The GPU firmware on its chip, with the GPU, and a host that gives it its initialisation data and its work.
+// The GPU firmware on its chip with the GPU, and a host that provides initialisation data and work.
 #pragma once
 #include "gpu/protocol/init_data.h"
 #include "host/gpu/driver.h"
@@ -9,42 +9,41 @@
 namespace host {
 
 class GpuMachine : public Machine {
-  bool has_list_ = false;  // the firmware; later memory reaches it through a ring
+  bool has_list_ = false;  // the firmware has the memory list; additional memory is announced through a ring
 
  public:
   explicit GpuMachine(std::string_view image = "gpufw", const MachineOptions& options = {});
   ~GpuMachine() override;
 
-  // Memory that the firmware has from its start on, or from now on, and where it finds it.
+  // Memory that the firmware can use, either from its start or from now on, and its firmware address.
   struct Shared : Buffer {
     u64 firmware_address;
   };
   Shared share(u64 size, bool cacheable = false);
-  u64 next_address;                    // where the firmware finds the next one
-  void give(const GpuMemory& memory);  // the same by hand; it can also be taken back
+  u64 next_address;                    // firmware address for the next share()
+  void give(const GpuMemory& memory);  // sends any entry, for example to take memory back
 
   Buffer init_data, memory_list;  // may be changed until the host sends them
   Shared shared_table, state_area, map_requests;
-  bool gives_cacheable = false;  // what the pool gets from now on
+  bool gives_cacheable = false;  // whether the pool gets cacheable memory from now on
   SharedPool pool;
-  const Placed<GpuConfiguration> configuration;  // as above
+  const Placed<GpuConfiguration> configuration;  // also may be changed until the host sends it
 
-  // The GPU is off at first and between pieces of work, and its performance follows its load. To be said before the
-  // firmware starts; otherwise the GPU is always on.
+  // Lets the firmware control the GPU's power and performance: the GPU is off at first and between work items, and its
+  // speed follows its load. Call this before the firmware starts; otherwise the GPU is always on.
   void control_power();
 
   soc::Gpu gpu;
   soc::GpuPowerController power_controller;
-  std::map<GpuWindowIndex, soc::Storage>
-      neighbours;  // blocks around the GPU, as far as the firmware uses them
+  std::map<GpuWindowIndex, soc::Storage> neighbours;  // the blocks around the GPU that the firmware uses
   GpuDriver driver;
   GpuRecoveries recoveries;
 
-  bool wait_for(const GpuStamp& stamp) {  // false: in vain, for a second
+  bool wait_for(const GpuStamp& stamp) {  // returns false if the stamp is not reached within a second
     return session.run_until([&] { return stamp.is_reached(); });
   }
 
-  u32 started() const {  // what the firmware says, or kNothingSaid
+  u32 started() const {  // the status that the firmware has written, or kNothingSaid
     return state_area.at<GpuStateArea>().has_started;
   }
   static constexpr u32 kNothingSaid = 0xFFFF'FFFF;

@@ -1,4 +1,4 @@
-// How pixel work is written down for the firmware: that which renders what vertex work has left, and any other.
+// Describes pixel work for the firmware: work that renders the results of vertex work, and plain work without them.
 #pragma once
 #include "host/gpu/work_description.h"
 

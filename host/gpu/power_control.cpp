@@ -1,4 +1,4 @@
-// How a host has the GPU's power and performance controlled.
+// Configures how the firmware controls the GPU's power and performance.
 #include "host/gpu/machine.h"
 
 namespace host {
@@ -10,13 +10,13 @@ void describe_states(GpuConfiguration& it) {
   it.states = kStates;
   for (u32 state = 1; state <= kStates; ++state) {
     it.frequencies[state] = soc::GpuPowerController::kMegahertz * state;
-    it.voltages[state][0] = it.second_voltages[state][0] = 600 + 50 * state;  // mV
+    it.voltages[state][0] = it.second_voltages[state][0] = 600 + 50 * state;  // in mV
     it.leakage[state] = it.second_shares[state] = 1;
-    it.limits[state] = 100 * state / kStates;  // percent of the highest power
+    it.limits[state] = 100 * state / kStates;  // in percent of the highest power
   }
 }
 
-// The GPU is to be busy for 70 % of the time; each percent more makes it faster by 3 % of a state.
+// The target is a load of 70 %. Each additional percent raises the speed by 3 % of a performance state.
 void describe_control(GpuPowerRecord& record) {
   record.period = 8 * kTicksPerMillisecond;
   record.default_load = 70;

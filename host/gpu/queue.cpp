@@ -10,13 +10,13 @@
 
 namespace host {
 namespace {
-constexpr u64 kEntrySize = 72;  // for the firmware's notes
+constexpr u64 kEntrySize = 72;  // size of the firmware's notes about an entry
 
-// The counters of lower levels, of the four 16-bit ones that the firmware keeps for a data master.
+// Returns a mask of the counters for lower levels. The firmware keeps four 16-bit counters for each data master.
 constexpr u64 outranked_by(u32 level) { return level + 1 < kGpuLevels ? ~u64{0} << 16 * (level + 1) : 0; }
 }  // namespace
 
-// All that a piece of work needs, at the place of its entry.
+// All records of a work item, stored at the index of its entry.
 struct GpuQueue::Slot {
   alignas(32) GpuBarrier barriers[kMostBarriers];
   alignas(32) GpuStampOnly stamp_only;
@@ -126,7 +126,7 @@ void GpuQueue::grow_buffer(Placed<Slot> slot, const GpuWork& work, u32 stamp) {
   ++*buffer.issued.record;
 }
 
-// Before the next work.
+// Adds the barriers for the next work item.
 void GpuQueue::add_barriers(const GpuWork& work) {
   if (!has_room() || work.after.size() > kMostBarriers) throw std::length_error("too much work for a queue");
   const u32 stamp = (submitted_ + 1) * kGpuStampStep;

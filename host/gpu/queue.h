@@ -1,4 +1,4 @@
-// A host's queue of work for a data master. The firmware runs it in order, and others beside it.
+// A host queue of work for one data master. The firmware runs its items in order, and in parallel with other queues.
 #pragma once
 #include <vector>
 
@@ -11,7 +11,7 @@
 
 namespace host {
 
-// A moment in a queue's work: when it has come that far.
+// Marks the completion of a work item: it is reached when the queue's stamp word has at least this value.
 struct GpuStamp {
   Placed<u32> word;
   u32 value, channel;
@@ -19,31 +19,32 @@ struct GpuStamp {
   bool is_reached() const { return static_cast<s32>(value - *word.record) <= 0; }
 };
 
-// What several pieces of one queue's work have in common. The host is told when as many as it wants are done.
+// Several work items of a queue can share a target. The firmware notifies the host when the given number of commands is
+// done.
 struct GpuSharedTarget {
   Placed<GpuTarget> record;
   Placed<u32> commands;
 };
 
 struct GpuWork {
-  soc::Time duration = 0;  // 0: nothing to run, only the stamp to write
-  u64 identifier = 0;      // for the GPU's model
+  soc::Time duration = 0;  // 0: nothing to run, only writes the stamp
+  u64 identifier = 0;      // identifies the work in the GPU model
   std::vector<GpuStamp> after{};
-  bool waits_unaccepted = false;  // for these
+  bool waits_unaccepted = false;  // the barriers in `after` do not count as work in flight
   const GpuSharedTarget* target = nullptr;
-  std::vector<u32> program{};  // commands that its stream begins with
+  std::vector<u32> program{};  // commands at the start of its stream
 
-  // Vertex work always makes a geometry, pixel work can render one.
+  // Required for vertex work, which stores its results there; optional for pixel work, which renders them.
   const GpuGeometry* geometry = nullptr;
-  u32 pages = 0;                                     // that vertex work needs for it
-  const class GpuQueue* rendered_by = nullptr;       // by the next work that is given to this queue
-  const GpuAddressSpace::Mapped* scratch = nullptr;  // memory that vertex work uses meanwhile
+  u32 pages = 0;                                // number of pages that vertex work needs
+  const class GpuQueue* rendered_by = nullptr;  // vertex work: the queue whose next item renders the results
+  const GpuAddressSpace::Mapped* scratch = nullptr;  // memory that vertex work uses while it runs
   bool asks_before_partial_render = false;
-  bool wants_attention = false;  // of the host, when it has rendered in parts
-  bool is_skipped = false;       // it passes as if it had run
+  bool wants_attention = false;  // pixel work: notifies the host after a partial render
+  bool is_skipped = false;       // completes without running
 };
 
-// When the GPU has first begun work and ended it for good, in ticks of the coprocessor.
+// When the GPU first started the work and when it finally completed it, in ticks of the coprocessor's timebase.
 struct GpuTimes {
   u64 begin, end;
 };
@@ -54,18 +55,19 @@ class GpuQueue {
  public:
   GpuQueue(GpuDriver& driver, u32 channel, GpuDataMaster data_master, u32 level);
 
-  void begin_after(u32 stamp);  // before the first work: as if so much had been done already
+  void begin_after(u32 stamp);  // call before the first work: continues as if this stamp had been reached
 
   static constexpr u32 kMostBarriers = 4;
-  bool has_room() const;  // for any work
+  bool has_room() const;  // for any work item
   GpuStamp submit(const GpuWork& work);
-  void submit_barriers(const GpuWork& work);  // ahead of the work, which is the next to be submitted
-  void submit_command(u64 address);           // any, sensible or not
+  // Submits the barriers before the work item that submit() adds next.
+  void submit_barriers(const GpuWork& work);
+  void submit_command(u64 address);  // submits any command, even an invalid one
   bool is_taken() const { return ring_->read == next_command_; }
   GpuSharedTarget add_target(u32 commands);
-  void give_up_work();  // its stamps count as reached
+  void give_up_work();  // marks all stamps as reached
 
-  GpuTimes times_of(const GpuStamp& stamp) const;  // until its place is needed for other work
+  GpuTimes times_of(const GpuStamp& stamp) const;  // valid until another work item reuses the entry
   u64 busy() const { return *usage_.record; }      // in units of soc::GpuJob::kBusyUnit
 
   const u32 channel;
@@ -84,11 +86,11 @@ class GpuQueue {
   void push_commands();
   void grow_buffer(Placed<Slot> slot, const GpuWork& work, u32 stamp);
   u64 describe(Placed<Slot> slot, const GpuWork& work,
-               const GpuCompletion& completion);  // the command's address
+               const GpuCompletion& completion);  // returns the command's address
 
   GpuDriver& driver_;
   u32 submitted_ = 0, targets_added_ = 0, next_command_ = 0;
-  bool has_barriers_ = false;  // the next work
+  bool has_barriers_ = false;  // barriers for the next work item have been submitted
   Placed<u32> stamp_;
   Placed<GpuCommandRing> ring_;
   Placed<u64> commands_;

@@ -1,4 +1,4 @@
-// The host's part when the firmware restarts the GPU.
+// The host's side of a recovery, in which the firmware restarts the GPU.
 #pragma once
 #include "gpu/protocol/init_data.h"
 #include "host/gpu/driver.h"
@@ -11,11 +11,11 @@ class GpuRecoveries {
   GpuRecoveries(Session& session, GpuDriver& driver, GpuMapRequests& requests)
       : session_(session), driver_(driver), requests_(requests) {}
 
-  void request();  // all work is given up
-  void expect();   // the firmware has told of one
+  void request();  // requests a recovery, which discards all work
+  void expect();   // answers a recovery that the firmware has announced
 
-  soc::Time patience = 20 * soc::kMicrosecond;  // what the host needs for its part
-  u32 count = 0;                                // finished ones
+  soc::Time patience = 20 * soc::kMicrosecond;  // how long the host takes to answer
+  u32 count = 0;                                // number of completed recoveries
 
  private:
   Session& session_;

@@ -1,4 +1,4 @@
-// Records in memory that the firmware reaches, each with its firmware address.
+// Allocates records in memory shared with the firmware, and knows their firmware addresses.
 #pragma once
 #include <algorithm>
 #include <functional>

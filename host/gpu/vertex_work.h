@@ -1,4 +1,4 @@
-// How vertex work is written down for the firmware.
+// Describes vertex work for the firmware.
 #pragma once
 #include "host/gpu/work_description.h"
 

@@ -1,4 +1,4 @@
-// What descriptions of all kinds of work have in common.
+// Shared by the descriptions of all kinds of work.
 #pragma once
 #include <cstring>
 
@@ -7,12 +7,12 @@
 
 namespace host {
 
-// Where work stands.
+// The parameters that a work item gets from its queue.
 struct WorkPlace {
   GpuCompletion completion;
   Placed<GpuChannelContext> context;
   SharedPool& pool;
-  GpuPointer<u64> usage;  // counts how busy the GPU was
+  GpuPointer<u64> usage;  // counts the GPU's busy time
   GpuPointer<GpuTimeRange> times;
 };
 
@@ -31,13 +31,14 @@ inline GpuPointer<GpuTarget> target_of(const GpuWork& work) {
   return work.target ? GpuPointer<GpuTarget>{work.target->record.address} : GpuPointer<GpuTarget>{};
 }
 
-inline u32 stream_word(KPQSKUCommandType type) {  // without operands
+inline u32 stream_word(KPQSKUCommandType type) {  // for commands without operands
   GpuStreamWord word;
   word.type = type;
   return word.word;
 }
 
-// Start it or let it go on, wait until it ends or is stopped, write its stamp. The GPU's time is taken around it.
+// The commands of a work item: start or resume it, wait until it ends or is stopped, write its stamp. Time stamps are
+// taken before and after.
 template <typename Start, typename End>
 struct [[gnu::packed]] WorkStream {
   GpuTimestampCommand begins;
@@ -48,7 +49,7 @@ struct [[gnu::packed]] WorkStream {
   u32 retire;
 };
 
-// With what both commands say of any work.
+// Fills the fields that the start and end commands of all kinds of work share.
 template <typename Start, typename End>
 WorkStream<Start, End> make_stream(const WorkPlace& place, Start start, u32 interrupts, End end) {
   using Stream = WorkStream<Start, End>;
@@ -66,7 +67,7 @@ WorkStream<Start, End> make_stream(const WorkPlace& place, Start start, u32 inte
           .retire = stream_word(KPQSKUCommandTypeRetire)};
 }
 
-// The commands that the work brings itself, then the usual ones.
+// Sets the stream of a work item: its own commands first, then the common ones.
 template <typename Record, typename Stream>
 void set_stream(Record& record, const GpuWork& work, const WorkPlace& place, Placed<Stream> stream) {
   record.stream = {stream.address};
@@ -80,7 +81,7 @@ void set_stream(Record& record, const GpuWork& work, const WorkPlace& place, Pla
   record.stream_size = static_cast<u32>(size + sizeof(Stream));
 }
 
-// The value for a register, among those that a start command brings.
+// Returns the value that a start command sets for a register.
 template <typename Value, u64 count>
 Value& value_for(u32 offset, const u32 (&registers)[count], Value (&values)[count]) {
   for (u64 i = 0; i < count; ++i)

@@ -18,7 +18,7 @@ HubAudio::HubAudio(HubDriver& driver) : service_(driver.service("bev-audio")) {
   service_.on_report = [this](const HubReport& report) { take(report); };
 }
 
-// Who has slept gets what he has missed without a packet.
+// After a sleep, the host receives the recorded samples without a packet header.
 void HubAudio::take(const HubReport& report) {
   if (report.type != kAudioReport && report.type != kAudioHistoryReport) return;
   Reader reader(report.data);
@@ -63,7 +63,8 @@ HubAnswer HubAudio::property(u32 node, u32 id, u32 longest_answer) {
 }
 
 IoStatus HubAudio::set(u32 node, u32 id, std::span<const std::byte> value) {
-  constexpr std::size_t kMostInPacket = 4096;  // of what waits in the ring with others
+  // Larger values are transferred in a separate buffer, since packets share the ring.
+  constexpr std::size_t kMostInPacket = 4096;
   const u32 words[] = {node, id, static_cast<u32>(value.size())};
   const u32 longest_answer = value.size() > kMostInPacket ? sizeof(u32) : 0;
   return command(NodeCommand::set_property, words, value, longest_answer).status;

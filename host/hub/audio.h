@@ -1,4 +1,5 @@
-// The host's side of the audio service: powers chains, asks nodes, and listens.
+// The host's side of the audio service: switches chains on and off, reads and sets properties of nodes, and receives
+// sound.
 #pragma once
 #include "host/hub/driver.h"
 #include "hub/audio/protocol.h"
@@ -6,7 +7,7 @@
 namespace host {
 
 struct HubSound {
-  AudioStreamPosition stream;  // its end
+  AudioStreamPosition stream;  // position of the last sample
   AudioPacket packet;
   std::vector<s16> samples;
 };
@@ -15,10 +16,10 @@ class HubAudio {
  public:
   explicit HubAudio(HubDriver& driver);
 
-  IoStatus power(u32 chain, u32 state);  // both are four characters
+  IoStatus power(u32 chain, u32 state);  // both parameters are four-character codes
   HubAnswer command(NodeCommand command, std::span<const u32> words, std::span<const std::byte> data = {},
-                    u32 longest_answer = 0);                     // of those that are too long for a packet
-  HubAnswer property(u32 node, u32 id, u32 longest_answer = 0);  // without its size
+                    u32 longest_answer = 0);  // set this for answers that are too long for a packet
+  HubAnswer property(u32 node, u32 id, u32 longest_answer = 0);  // returns the value without its size
   IoStatus set(u32 node, u32 id, std::span<const std::byte> value);
   template <typename T>
   requires std::is_trivially_copyable_v<T> IoStatus set(u32 node, u32 id, const T& value) {
@@ -26,9 +27,10 @@ class HubAudio {
   }
 
   std::vector<HubSound> sounds;
-  std::vector<s16> history;                             // what was heard before the host listened
-  std::function<void(const HubSound& sound)> on_sound;  // instead of keeping either
-  std::vector<AudioPacket> wakes;                       // a node has begun to listen by itself
+  std::vector<s16> history;  // sound from before the host started to listen
+  // If set, receives all sounds, which are then not stored.
+  std::function<void(const HubSound& sound)> on_sound;
+  std::vector<AudioPacket> wakes;  // a node has started to listen without the host
 
  private:
   void take(const HubReport& report);

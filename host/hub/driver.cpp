@@ -14,7 +14,7 @@ std::string name_type(const Packet& packet) {
     return packet.type == kServiceDescriptor ? "there is a service" : "";
   if (packet.category != PacketCategory::command) return "";
   Reader payload(packet.payload);
-  payload.read<u32>();  // without meaning
+  payload.read<u32>();  // unused
   switch (packet.type) {
     case kGetProperty: return print("get property %u", payload.read<u32>());
     case kSetProperty: return print("set property %u", payload.read<u32>());

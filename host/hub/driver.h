@@ -1,11 +1,11 @@
-// The host's driver for the services of the always-on image. They introduce themselves while the image starts; from then
-// on each is reached by its name:
+// The host's driver for the services of the always-on image. Services announce themselves while the image starts, and
+// are then accessed by name:
 //
 //   auto& accelerometer = machine.driver.service("accel");
 //   accelerometer.on_report = [](const HubReport& report) { ... };
 //   accelerometer.set(kReportInterval, u32{10'000});
 //
-// What all services understand stands in hub/framework/services/protocol.h.
+// hub/framework/services/protocol.h defines the commands that all services support.
 #pragma once
 #include <deque>
 #include <map>
@@ -28,7 +28,7 @@ HubBytes join(Parts... parts) {
 struct HubReport {
   u16 type;
   u16 sequence;
-  u64 time;  // microseconds
+  u64 time;  // in microseconds
   HubBytes data;
   u16 flags;
 
@@ -46,27 +46,27 @@ class HubService {
       : name(std::move(name)), id(id), session_(session), link_(link), connection_(connection) {}
   HubService(const HubService&) = delete;
 
-  // They run the machine until the answer is there.
+  // These functions run the machine until the answer has arrived.
   HubAnswer command(u32 code, std::span<const std::byte> data = {});
   HubAnswer get(u32 key);
   IoStatus set(u32 key, std::span<const std::byte> data);
-  template <typename T>  // a value; what holds its bytes elsewhere is no such, or is taken above
+  template <typename T>  // sends the bytes of the value; types that convert to a span use the overload above
   requires(std::is_trivially_copyable_v<T> &&
            !std::is_convertible_v<const T&, std::span<const std::byte>>) IoStatus
       set(u32 key, const T& value) {
     return set(key, bytes_of(value));
   }
-  // For data and answers that are too long for a packet.
+  // Use this for data or answers that are too long for a packet.
   HubAnswer command(u32 code, std::span<const std::byte> data, u32 longest_answer);
 
-  // Alone, for hosts that don't wait for the answer, which has the same tag.
+  // Sends a command without waiting, and returns its tag. The answer will have the same tag.
   u16 send(u32 code, std::span<const std::byte> data = {});
 
   void receive(const Packet& packet);
 
   std::vector<HubReport> reports;
-  std::function<void(const HubReport&)> on_report;  // instead of keeping them
-  std::map<u16, HubAnswer> answers;                 // not yet asked for, by tag
+  std::function<void(const HubReport&)> on_report;  // if set, reports are not stored in `reports`
+  std::map<u16, HubAnswer> answers;                 // answers that nothing has waited for, by tag
 
   const std::string name;
   const u32 id;
@@ -86,14 +86,14 @@ class HubDriver {
   explicit HubDriver(Session& session);
   HubDriver(const HubDriver&) = delete;
 
-  HubService& service(std::string_view name);  // throws if the image does not have it
+  HubService& service(std::string_view name);  // throws if the image has no such service
   bool has(std::string_view name) const;
   const auto& services() const { return services_; }
   LinkEndpoint& link(u32 endpoint) { return links_[endpoint - kFirstEndpoint]; }
   u32 open_links() const;
 
-  // Services learn that their host is awake, or goes to sleep; then their reports are kept or dropped. The awake host
-  // gets what was kept for it.
+  // Tell the services that their host is awake or goes to sleep. While it sleeps, they keep or drop their reports; it
+  // receives the kept ones when it wakes.
   void start();
   void stop();
 

@@ -1,4 +1,4 @@
-// The host's side of what its wearer feels: it loads waveforms, and asks for taps.
+// The host's side of haptic feedback: loads waveforms and requests taps.
 #pragma once
 #include "host/hub/audio.h"
 #include "hub/audio/assets/protocol.h"
@@ -11,24 +11,24 @@ class HubHaptics {
 
   IoStatus load(u32 node, std::span<const std::byte> asset);
   IoStatus load_waveform(u16 id, std::span<const s16> samples, u32 node = 'bhap');
-  // Of the amplifier's registers
+  // Loads a sequence of writes to the amplifier's registers.
   IoStatus load_sequence(u16 id, std::span<const u32> words, u16 version = 0);
 
-  IoStatus load_firmware(std::span<const std::byte> image);  // of the audio processor
+  IoStatus load_firmware(std::span<const std::byte> image);  // firmware of the audio processor
 
   IoStatus power(u32 state) { return audio_.power('aohp', state); }
   IoStatus play(const ClientPlayHapticRequest& request);
-  IoStatus tap(u32 asset, double gain = 1);  // with the second amplifier, which drives the motor
+  IoStatus tap(u32 asset, double gain = 1);  // uses the second amplifier, which drives the motor
 
  private:
   HubAudio audio_;
   HubService& service_;
 };
 
-// A firmware that sets a register of the audio processor before and after a segment of its memory.
+// Makes a firmware image that sets a register of the audio processor before and after it fills a range of its memory.
 HubBytes audio_processor_firmware();
 
-// Some cycles of a tone that grows and fades: what a motor is driven with for a short tap.
+// Makes the waveform for a short tap: some cycles of a tone that fades in and out.
 std::vector<s16> tap_waveform(double frequency, u32 cycles);
 
 }  // namespace host

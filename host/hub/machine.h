@@ -1,5 +1,5 @@
-// The always-on image on its chip, with the part of it that runs from the system's DRAM, and its host's driver.
-// It is up when its services are there.
+// The always-on image on its chip, with the part of the image that runs from the system's DRAM, and its host's driver.
+// It counts as up when its services are available.
 #pragma once
 #include "host/hub/driver.h"
 #include "host/hub/packed_log.h"
@@ -15,13 +15,13 @@ class HubMachine : public Machine {
                       const soc::HubBoardOptions& board_options = {});
   ~HubMachine() override;
 
-  void restart();  // with a fresh image, also in the system's DRAM
+  void restart();  // loads the complete image again, including the part in DRAM
 
   soc::HubBoard board;
-  const Buffer overlay_code, overlay_data;  // empty if the image has none
+  const Buffer overlay_code, overlay_data;  // empty if the image has no such part
   HubDriver driver{session};
-  PackedLog log{session};                        // of the services
-  SystemController controller{session, driver};  // silent until it is connected
+  PackedLog log{session};                        // the log of the services
+  SystemController controller{session, driver};  // does not respond before it is connected
 
  private:
   Buffer place(std::string_view segment, u32 patch);

@@ -29,7 +29,7 @@ std::vector<std::string> MotionLogReader::take(std::span<const std::byte> bytes)
   while (!left.empty()) {
     const u32 header = left.back(), count = header >> MotionLogChunk::kTextBits;
     left = left.first(left.size() - 1);
-    if (count > left.size()) break;  // its beginning is lost
+    if (count > left.size()) break;  // the beginning of this record is lost
     std::string text = line(header & ((1u << MotionLogChunk::kTextBits) - 1), left.last(count));
     left = left.first(left.size() - count);
     if (!text.empty()) lines.push_back(std::move(text));

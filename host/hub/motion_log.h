@@ -1,4 +1,4 @@
-// The motion algorithms' log as lines. Its texts stand only in the image's file.
+// Reads the motion algorithms' log as text. The format strings are only in the image file.
 #pragma once
 #include <string>
 #include <vector>
@@ -12,8 +12,8 @@ class MotionLogReader {
  public:
   explicit MotionLogReader(const Image& image) : texts_(image.segment("__QVRA").content) {}
 
-  // What was logged since the last time, out of all that the algorithms have reported since then. Lines whose last chunk
-  // is still to come are there the next time.
+  // Returns the lines logged since the last call. `reports` must contain all reports of the motion service since then.
+  // A line whose last chunk is still missing is returned by a later call.
   std::vector<std::string> read(std::span<const HubReport> reports);
 
  private:

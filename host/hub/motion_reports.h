@@ -1,8 +1,8 @@
-// What the motion algorithms tell their host, by the type of each report:
+// Finds reports of the motion algorithms by type:
 //
 //   for (const StepReport& steps : host::reports_of<StepReport>(machine.driver.service("qvra"))) ...
 //
-// The types stand in hub/motion/core/reports.h and in the protocol.h of each kind of algorithm.
+// The types are defined in hub/motion/core/reports.h and in the protocol.h of each kind of algorithm.
 #pragma once
 #include <string>
 #include <vector>
@@ -21,6 +21,7 @@ std::vector<Report> reports_of(const HubService& motion) {
   return found;
 }
 
-std::string describe_motion_report(std::span<const std::byte> report);  // as a line; empty: it is unknown
+// Describes a report in one line; empty if its type is unknown.
+std::string describe_motion_report(std::span<const std::byte> report);
 
 }  // namespace host

@@ -20,7 +20,7 @@ struct Argument {
 
 std::vector<Argument> read_arguments(std::span<const std::byte> bytes) {
   Reader reader(bytes);
-  reader.read<u8>();  // whether there are strings
+  reader.read<u8>();  // flag: the record contains strings
   struct Place {
     u16 offset, size;
   };
@@ -49,7 +49,7 @@ std::vector<Argument> read_arguments(std::span<const std::byte> bytes) {
   return arguments;
 }
 
-// The value as wide as the format wants it.
+// Formats the value with the width that the directive demands.
 std::string expand(std::string directive, const Argument& argument) {
   const char conversion = directive.back();
   if (argument.kind != kLogScalar) return argument.text;

@@ -1,5 +1,5 @@
-// The log of the always-on processor's services: provides the memory for it, reads it, and turns its records back into text
-// with the formats that only the image's file has.
+// Reads the packed log of the always-on processor's services: provides its memory, and expands the records with the
+// format strings, which are only in the image file.
 #pragma once
 #include "host/session.h"
 #include "hub/framework/logging/cyclic_bytes.h"
@@ -8,8 +8,8 @@
 namespace host {
 
 struct PackedLine {
-  u64 time;  // ticks
-  u8 level;  // 4 important, 5 an error, 7 the rest
+  u64 time;  // in ticks
+  u8 level;  // 4: important, 5: error, 7: everything else
   std::string text;
 };
 
@@ -18,10 +18,10 @@ class PackedLog {
   explicit PackedLog(Session& session);
 
   std::vector<PackedLine> lines;
-  std::vector<std::vector<std::byte>> trace;   // records of the trace of threads
-  bool has_line(std::string_view text) const;  // a part of one
+  std::vector<std::vector<std::byte>> trace;   // records of the thread trace
+  bool has_line(std::string_view text) const;  // searches for a part of a line
 
-  void fetch();  // all that there is, instead of what the coprocessor thinks is enough
+  void fetch();  // requests all records, even if the coprocessor would wait for more
   void set_reading(bool on);
 
  private:
@@ -34,11 +34,11 @@ class PackedLog {
   Endpoint& endpoint_;
   Buffer memory_;
   CyclicBytes ring_;
-  std::optional<u64> unread_;  // a word that waits until the host reads again
+  std::optional<u64> unread_;  // the last announcement, kept until the host reads again
   bool is_reading_ = true;
 };
 
-// A format with the arguments of a record, which follow their formats' offset.
+// Formats a record. `arguments` begins after the offset of the format string.
 std::string expand_record(const std::string& format, std::span<const std::byte> arguments);
 
 }  // namespace host

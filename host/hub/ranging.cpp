@@ -32,7 +32,7 @@ ServiceRequest Ranging::request_for(u16 ticket, const Kind& kind) {
   request.session_type = kind.session_type;
   request.kind = kind.kind;
   std::memcpy(request.range_enable, &command, sizeof command);
-  if (kind.kind == kKeyBased.kind) {  // a block lasts 96 ms
+  if (kind.kind == kKeyBased.kind) {  // for a block duration of 96 ms
     constexpr u32 kSession = 12, kMultiplier = 22;
     std::memcpy(&request.range_enable[kSession], &ticket, sizeof ticket);
     request.range_enable[kMultiplier] = 1;
@@ -60,7 +60,7 @@ IoStatus Ranging::advertise(bool is_received, u64 address, u8 type) {
     u8 id, unused[3] = {};
     u64 time;
     u8 address[6];
-    u8 data[31] = {7, 0xFF, 0xFF, 0xFF};  // one structure of the maker with one entry
+    u8 data[31] = {7, 0xFF, 0xFF, 0xFF};  // a manufacturer-specific structure with one entry
     u8 more = 0, channel = 37;
   } message{.id = is_received ? kReceived : kSent, .time = machine_.chip.ticks()};
   std::memcpy(message.address, &address, sizeof message.address);

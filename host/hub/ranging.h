@@ -1,4 +1,4 @@
-// The host's daemon that wants to know how far away other devices are:
+// The host's daemon that measures distances to other devices:
 //
 //   host::Ranging ranging(machine);
 //   ranging.request(7);
@@ -13,9 +13,10 @@ namespace host {
 class Ranging {
  public:
   explicit Ranging(HubMachine& machine);
-  void open();  // loads the radio and takes it into use, again after it has restarted
+  // Loads the radio's firmware and enables the radio; call it again after the radio has restarted.
+  void open();
 
-  // A session with another device, by a number of the host's choice.
+  // The kinds of sessions. The host identifies a session by a ticket, a number of its choice.
   struct Kind {
     u8 kind;
     u32 session_type, range_enable;
@@ -28,19 +29,20 @@ class Ranging {
   IoStatus request(u16 ticket, const Kind& kind = kFira, bool outlives_sleep = false);
   HubService& service() { return supervisor_; }
   static ServiceRequest request_for(u16 ticket, const Kind& kind);
-  static ServiceRequest answer_for(u16 ticket, const Kind& kind);  // to other devices, which begin
+  // For sessions that the other device starts.
+  static ServiceRequest answer_for(u16 ticket, const Kind& kind);
   IoStatus request(const ServiceRequest& request) { return say(kNewServiceRequest, request); }
-  IoStatus start(u16 ticket, u64 microseconds);  // from now
+  IoStatus start(u16 ticket, u64 microseconds);  // `microseconds`: delay from now
   IoStatus stop(u16 ticket);
   IoStatus cancel(u16 ticket);
   IoStatus reset();
 
-  // What the Bluetooth controller tells of an advertisement now.
+  // Simulates that the Bluetooth controller has received or sent an advertisement.
   IoStatus advertise(bool is_received, u64 address, u8 type);
 
   struct Range {
     u16 ticket;
-    u64 time;  // microseconds
+    u64 time;  // in microseconds
     double metres;
   };
   struct Event {
@@ -51,7 +53,7 @@ class Ranging {
   std::vector<Range> ranges;
   std::vector<Event> events;
   std::vector<RhuneErrorRecord> errors;
-  u32 resets = 0;  // that are complete
+  u32 resets = 0;  // number of completed resets
   std::vector<RhuneHostReport> others;
 
  private:

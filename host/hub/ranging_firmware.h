@@ -1,4 +1,4 @@
-// The ranging radio's firmware in the host's memory. What it says is known to nobody but the radio.
+// The ranging radio's firmware in host memory. The test data are arbitrary, since only the radio interprets them.
 #pragma once
 #include <array>
 
@@ -10,7 +10,8 @@ class RangingFirmware {
  public:
   explicit RangingFirmware(HubMachine& machine);
 
-  // In units of so many bytes, at most whole segments. The radio tells by its reports how far it is.
+  // Sends the firmware in units of `unit_size` bytes, or in whole segments if these are smaller. The radio reports its
+  // progress.
   IoStatus load(u32 unit_size = 64);
 
   std::array<Buffer, 3> segments;

@@ -1,4 +1,4 @@
-// The sensing coprocessor as the always-on one knows it: three endpoints with a service behind each.
+// Plays the sensing coprocessor for the always-on processor: three endpoints with one service each.
 #pragma once
 #include "host/hub/machine.h"
 

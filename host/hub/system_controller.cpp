@@ -84,7 +84,8 @@ void SystemController::take(const Packet& packet) {
 }
 
 void SystemController::report(ControllerPacket type, std::span<const std::byte> payload) {
-  interface_ = driver_.service("smc-control").id + 1;  // "smc" comes next
+  // The interface of the service "smc", which follows "smc-control".
+  interface_ = driver_.service("smc-control").id + 1;
   send({.category = PacketCategory::report, .type = type}, payload);
 }
 

@@ -1,5 +1,5 @@
-// The system's management controller, as the always-on processor knows it: keys that can be read and written, and reports
-// of its own. The two share rings in the host's memory, and interrupt each other.
+// Plays the system management controller for the always-on processor: stores values by keys, and sends reports. Both
+// sides share rings in host memory and notify each other with interrupts.
 #pragma once
 #include "common/link/iop_ringbuffer.h"
 #include "common/link/packet.h"
@@ -13,16 +13,16 @@ class SystemController {
  public:
   SystemController(Session& session, HubDriver& driver);
 
-  // The host connects the two, and the controller says that it is ready.
+  // Lets the host connect both sides. The controller then reports that it is ready.
   IoStatus connect();
   void report(ControllerPacket type, std::span<const std::byte> payload = {});
 
-  std::map<u32, HubBytes> keys;  // others are answered with a failure
+  std::map<u32, HubBytes> keys;  // requests for other keys fail
   std::function<void(u32 key)> on_write;
-  std::vector<u32> asked;  // keys, in order
-  soc::Time delay = 0;     // of its answers
-  u32 lost_requests = 0;   // so many of the next ones
-  u32 acknowledged = 0;    // reports
+  std::vector<u32> asked;  // requested keys, in order
+  soc::Time delay = 0;     // delay of its answers
+  u32 lost_requests = 0;   // number of upcoming requests to ignore
+  u32 acknowledged = 0;    // number of reports acknowledged by the image
 
  private:
   struct Doorbell : soc::Storage {

@@ -43,7 +43,7 @@ AlwaysOnProcessor::AlwaysOnProcessor(Session& session)
     };
 }
 
-// What the coprocessor has asked for ends with its link.
+// When a link shuts down, everything that the coprocessor has requested over it ends.
 void AlwaysOnProcessor::forget(u32 link) {
   if (link == kMotionLink) stream_every(0);
   if (link == kPowerLink) switch_dma(false);
@@ -65,7 +65,7 @@ void AlwaysOnProcessor::obey(const RingRecord& record) {
   PacketReader packets(record.payload);
   const auto command = packets.next();
   if (!command || command->category != PacketCategory::command || command->type != kSetProperty) return;
-  u32 words[3];  // the second names the property
+  u32 words[3];  // the second word is the property's number
   if (command->payload.size() != sizeof words) throw std::runtime_error("a motion command of a wrong length");
   std::memcpy(words, command->payload.data(), sizeof words);
   answer(kMotionLink, kAcknowledged);
@@ -106,7 +106,7 @@ void AlwaysOnProcessor::answer(u32 link, u16 type) {
 
 void AlwaysOnProcessor::send(u32 link, PacketCategory category, u16 type,
                              std::span<const std::byte> payload) {
-  constexpr u64 kTicks = 24;  // in a microsecond
+  constexpr u64 kTicks = 24;  // per microsecond
   Sequences& sequences = sequences_[link];
   u16& sequence = category == PacketCategory::report ? sequences.reports : sequences.answers;
   const PacketHeaders headers(

@@ -1,5 +1,5 @@
-// The always-on processor as the sensing coprocessor knows it: the owner of the memory that both share. It sets up a
-// pair of rings for each endpoint that wants to go, and streams how the wrist moves.
+// Plays the always-on processor for the sensing coprocessor. It owns the shared memory, sets up a pair of rings for
+// each endpoint, and streams the wrist's acceleration.
 #pragma once
 #include <array>
 #include <deque>
@@ -14,27 +14,27 @@ class AlwaysOnProcessor {
  public:
   explicit AlwaysOnProcessor(Session& session);
 
-  bool is_up() const;  // the rings of every endpoint may be used
+  bool is_up() const;  // returns whether all endpoints are open
 
-  std::deque<LinkEndpoint> links;  // motion, power of shared blocks, detents
+  std::deque<LinkEndpoint> links;  // motion, power of shared blocks, and detents
 
-  // In g. At rest, gravity is all that there is.
+  // Returns the wrist's acceleration in g. The default is a wrist at rest, where only gravity acts.
   using Acceleration = std::array<double, 3>;
   std::function<Acceleration(double seconds)> acceleration = [](double) { return Acceleration{0, 0, 1}; };
-  u32 sample_period() const { return period_; }  // microseconds; 0: nobody wants samples
-  u32 refusal = 0;                               // the status of the next answers, on any link
-  u32 lost_answers = 0;                          // so many of the next ones
+  u32 sample_period() const { return period_; }  // in microseconds; 0: samples are not requested
+  u32 refusal = 0;                               // status of all following answers, on every link
+  u32 lost_answers = 0;                          // number of upcoming answers to omit
   u32 lost_samples = 0;
 
-  // The DMA controller that reaches the host's memory has its power from here.
+  // The DMA controller that accesses host memory gets its power from this processor.
   bool powers_dma = false;
   std::function<void(bool on)> on_dma_power = [](bool) {};
   std::vector<bool> power_requests;
 
-  // The crown has turned so far that it should be felt.
+  // Requests for haptic feedback while the crown turns.
   struct Detent {
     int steps;
-    double duration;  // seconds
+    double duration;  // in seconds
   };
   std::vector<Detent> detents;
 

@@ -1,4 +1,5 @@
-// The device behind the second sensing coprocessor of the first generation: it keeps what the host sets, and answers it.
+// The device behind the second sensing coprocessor of the first generation: stores the reports that the host sets, and
+// returns them.
 #pragma once
 #include <map>
 #include <vector>
@@ -11,7 +12,8 @@ class BridgedDevice {
  public:
   explicit BridgedDevice(SecondCoprocessor& coprocessor);
 
-  std::map<u8, std::vector<u8>> reports = {{0x05, {1, 2, 3}}, {0xA0, std::vector<u8>(40)}};  // their data
+  // Data by report number.
+  std::map<u8, std::vector<u8>> reports = {{0x05, {1, 2, 3}}, {0xA0, std::vector<u8>(40)}};
   std::map<u16, std::vector<u8>> calibrations;
 
  private:

@@ -1,4 +1,4 @@
-// What the crown's device reports, as the host reads it.
+// Reads the reports of the crown's device.
 #pragma once
 #include <optional>
 
@@ -6,21 +6,21 @@
 
 namespace host {
 
-// Nothing: it is another report.
+// These functions return nothing for other reports.
 struct CrownTurn {
-  int steps;       // since the last one; 200 make a turn
-  double seconds;  // that they took
-  bool is_held;    // the crown is pressed, which turns nothing
+  int steps;       // since the previous report; 200 steps are a full turn
+  double seconds;  // duration of these steps
+  bool is_held;    // the crown is pressed; it is ignored while it turns
 };
 std::optional<CrownTurn> crown_turn(const SensingReport& report);
 
 struct CrownOrientation {
-  int steps;        // of the turn that tells how the watch is worn
-  double duration;  // seconds
+  int steps;        // steps of the turn that shows how the watch is worn
+  double duration;  // in seconds
 };
 std::optional<CrownOrientation> crown_orientation(const SensingReport& report);
 
-// The crown is of use once its device has what the host keeps for it.
+// Starts the crown's device and selects what it does. Set the device's properties first.
 enum class CrownUse : u8 { none, turns, orientation, registers };
 IoStatus use_crown(SensingHost& host, CrownUse use);
 

@@ -1,4 +1,4 @@
-// What the heart-rate device reports, as the host reads it: single beats, or the rate every five seconds.
+// Reads the reports of the heart-rate device: single beats, or the rate every five seconds.
 #pragma once
 #include <optional>
 #include <vector>
@@ -8,12 +8,12 @@
 namespace host {
 
 struct HeartBeat {
-  double time;       // seconds on the device's own axis
-  double amplitude;  // percent of the light
+  double time;       // in seconds since the device started
+  double amplitude;  // in percent of the light
   bool is_confirmed;
 };
 std::optional<HeartBeat> heart_beat(
-    const SensingReport& report);  // nothing: it is another report, or cut short
+    const SensingReport& report);  // returns nothing for other or truncated reports
 
 struct HeartRate {
   u32 beats_per_minute;
@@ -21,11 +21,11 @@ struct HeartRate {
 };
 std::optional<HeartRate> heart_rate(const SensingReport& report);
 
-// The rate of the last beats.
+// Calculates the rate from the last beats.
 class HeartRateMeter {
  public:
   void add(const HeartBeat& beat);
-  double beats_per_minute() const;  // 0: there are too few yet
+  double beats_per_minute() const;  // 0 if there are too few beats
 
  private:
   std::vector<double> times_;

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(HeartRateMeter, FollowsADeviceThatBeginsAnew) {
+TEST(HeartRateMeter, StartsAgainWhenTheDeviceRestarts) {
   host::HeartRateMeter meter;
   const auto beat_until = [&](double end, double step) {
     for (double time = 0; time < end; time += step) meter.add({time, 1, true});
@@ -10,15 +10,15 @@ TEST(HeartRateMeter, FollowsADeviceThatBeginsAnew) {
   beat_until(60, 1);
   EXPECT_DOUBLE_EQ(meter.beats_per_minute(), 60);
   beat_until(1, 0.5);
-  EXPECT_EQ(meter.beats_per_minute(), 0);  // two beats tell nothing yet
+  EXPECT_EQ(meter.beats_per_minute(), 0);  // two beats are not enough
   beat_until(4, 0.5);
   EXPECT_DOUBLE_EQ(meter.beats_per_minute(), 120);
 }
 
-TEST(HeartBeat, IsReadFromWholeReportsOnly) {
+TEST(HeartBeat, IsReadOnlyFromCompleteReports) {
   host::SensingReport report{.time = 0, .interface = kTelurix, .bytes = std::vector<u8>(34)};
   report.bytes[0] = 0x88;
-  report.bytes[13] = 2;  // the upper byte of 512 / 256 seconds
+  report.bytes[13] = 2;  // upper byte of 512, in units of 1/256 s
   const auto beat = host::heart_beat(report);
   ASSERT_TRUE(beat);
   EXPECT_EQ(beat->time, 2);

@@ -1,5 +1,5 @@
-// What the second generation's second sensing coprocessor does with the kelsund chip: it passes lists of commands on, and
-// fetches its frames.
+// The second sensing coprocessor of the second generation, as far as it serves the kelsund chip: forwards lists of
+// commands and fetches frames.
 #pragma once
 #include <vector>
 
@@ -12,7 +12,7 @@ class KelsundStream {
  public:
   KelsundStream(SecondCoprocessor& coprocessor, soc::Surroundings& chip, soc::Kelsund& kelsund);
 
-  u32 switched_on = 0;  // so many times
+  u32 switched_on = 0;  // number of times that streaming was started
 
  private:
   void take(u8 opcode, SecondCoprocessor::Payload payload);

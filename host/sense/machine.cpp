@@ -14,12 +14,13 @@ namespace host {
 namespace {
 constexpr u32 kTouchChannels[] = {1, 2, 11, 12}, kTouchLine = 1;
 constexpr u32 kOpticalCommands = 3,
-              kOpticalFrames = 4;  // channels of the sequencer
+              kOpticalFrames = 4;  // sequencer channels
 constexpr u32 kAuxiliaryCommands = 0, kAuxiliaryFrames = 5;
 constexpr u32 kOpticalPower = 71,
-              kOpticalReset = 44;  // pins of the two generations; the latter is Kelsund's, too
+              // Power pin of the first generation, reset pin of the second one (also connected to kelsund).
+    kOpticalReset = 44;
 constexpr u32 kDrivenPins[] = {41, 44, 45,  52,
-                               57, 71, 103, 112};  // as whoever starts this processor has left them
+                               57, 71, 103, 112};  // already driven high when this processor starts
 constexpr u32 kManagementEndpoint = 34;
 
 bool is_second_generation(std::string_view image) {

@@ -1,4 +1,4 @@
-// A sensing coprocessor. It greets the always-on processor, not the host.
+// A sensing coprocessor with its environment. The always-on processor, not the host, greets it.
 #pragma once
 #include "host/machine.h"
 #include "host/sense/always_on_processor.h"
@@ -33,18 +33,18 @@ class SensingMachine : public Machine {
   soc::WatchdogTimer watchdog;
   soc::Skin skin;
   const std::unique_ptr<soc::FrontEndChip> optical_front_end;
-  soc::OrvaneAuxiliary auxiliary_front_end{chip, skin};  // only the first generation has it on the board
+  soc::OrvaneAuxiliary auxiliary_front_end{chip, skin};  // only used on boards of the first generation
   const std::unique_ptr<soc::TouchController> touch;
-  const std::unique_ptr<soc::Crown> crown;  // only the second generation has one
+  const std::unique_ptr<soc::Crown> crown;  // only in the second generation
   AlwaysOnProcessor always_on;
   soc::Mailbox32 coprocessor_mailbox;
   SecondCoprocessor second_coprocessor;
   const std::unique_ptr<BridgedDevice> bridged_device;  // only in the first generation
-  soc::Kelsund kelsund{chip, skin};                     // only on boards of the second one
+  soc::Kelsund kelsund{chip, skin};                     // only used on boards of the second generation
   const std::unique_ptr<KelsundStream> kelsund_stream;
   soc::SyncClock sync_clock;
-  std::vector<u64> management_words;  // what the system management controller was told
-  bool management_answers = true;     // that it has understood, whatever it was
+  std::vector<u64> management_words;  // messages to the system management controller
+  bool management_answers = true;     // the controller acknowledges every message
   SensingHost host;
 
  private:

@@ -1,5 +1,5 @@
-// The second sensing coprocessor as the first one knows it. Once it has power and is told to run, it asks for the rings,
-// registers its endpoints and tells its version. What is behind its device endpoint is up to its user.
+// Plays the second sensing coprocessor for the first one. When it has power and is told to run, it requests the rings,
+// registers its endpoints and sends its version. Tests implement the device behind its device endpoint.
 #pragma once
 #include <functional>
 #include <string>
@@ -20,16 +20,16 @@ class SecondCoprocessor {
 
   void send(CoprocessorEndpoint endpoint, u8 opcode, Payload payload);
   std::function<void(u8 opcode, Payload payload)> on_device_message;
-  std::function<void()> on_start = [] {};  // it has forgotten everything
+  std::function<void()> on_start = [] {};  // called when it starts, with its memory cleared
 
   void crash(const std::string& message);
-  void restart();  // alone
+  void restart();  // restarts only this coprocessor
   void lose_power();
 
   std::string version = "second sensing coprocessor";
-  bool is_silent = false;      // it does not start
-  bool has_device = true;      // registers the endpoint
-  soc::Time device_delay = 0;  // until it does so
+  bool is_silent = false;      // does not start
+  bool has_device = true;      // registers the device endpoint
+  soc::Time device_delay = 0;  // delay of that registration
   bool is_up() const { return is_up_; }
 
  private:
@@ -57,7 +57,7 @@ class SecondCoprocessor {
   soc::Alarm starts_, looks_, registers_;
   Ring theirs_{mailbox_}, ours_{mailbox_};
   u16 sent_[kCoprocessorEndpoints] = {};
-  bool runs_ = false;  // it has power, and was told to
+  bool runs_ = false;  // has power and was told to run
   bool is_up_ = false;
 };
 

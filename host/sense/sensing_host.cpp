@@ -37,7 +37,7 @@ void SensingHost::send_packet(u8 type, u8 interface, u8 tag, const Bytes& payloa
   if (!waits) send_on();
 }
 
-// The firmware reads no further request while it answers one.
+// The firmware reads no further request while it answers one, so a request may have to wait for room.
 void SensingHost::send_on() {
   constexpr soc::Time kPause = 100 * soc::kMicrosecond;
   const std::size_t sent = dock_.send(outgoing_);
@@ -110,7 +110,7 @@ void SensingHost::receive_through_ring(u32 size) {
     throw std::runtime_error("the firmware refuses the ring");
 }
 
-// Two indices, the firmware's and ours; the bytes lie behind them.
+// The ring begins with two indices, the firmware's and the host's, followed by the data.
 void SensingHost::read_ring() {
   if (ring_.bytes.empty()) return;
   u32 indices[2];

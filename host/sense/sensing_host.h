@@ -1,5 +1,5 @@
-// The host's driver of the sensing firmware: it knows the devices that were announced, asks them for reports, sets them
-// and keeps what they send by themselves.
+// The host's driver of the sensing firmware: lists the announced devices, gets and sets their reports, and stores the
+// reports that they send by themselves.
 //
 //   const auto version = host.get(kComm, 0xD0);
 //   host.set_property(kOptical, "board-rev", u32{7});
@@ -20,10 +20,10 @@ namespace host {
 struct SensingReport {
   soc::Time time;
   CommInterface interface;
-  std::vector<u8> bytes;  // the first one is the report's number
+  std::vector<u8> bytes;  // begins with the report's number
 };
 
-// Of a report or an answer, which may not be shorter.
+// Reads a value from a report or an answer. Throws if the data are too short.
 template <typename T>
 T value_at(const std::vector<u8>& bytes, std::size_t offset) {
   T value;
@@ -46,7 +46,7 @@ class SensingHost {
   using Bytes = std::vector<u8>;
   struct Answer {
     IoStatus status;
-    Bytes data;  // behind the report's number
+    Bytes data;  // without the report's number
     bool operator==(const Answer&) const = default;
   };
   Answer get(CommInterface interface, u8 report) { return ask(interface, kHidGet, {report}); }
@@ -57,16 +57,16 @@ class SensingHost {
   IoStatus set_property(CommInterface interface, const std::string& name, u32 value);
   IoStatus trigger(CommInterface interface) { return set(kComm, 0xB4, {interface}).status; }
 
-  // From now on packets come through a ring in our memory. We look into it when we are told.
+  // From now on, packets arrive through a ring in host memory, which the host reads when the firmware notifies it.
   void receive_through_ring(u32 size);
-  void sleep_for(soc::Time duration);  // and read nothing
-  void begin_anew();                   // with a firmware that is started again
+  void sleep_for(soc::Time duration);  // reads nothing during this time
+  void begin_anew();                   // for a firmware that is started again
 
-  std::map<CommInterface, SensingDevice> devices;  // announced
+  std::map<CommInterface, SensingDevice> devices;  // the announced devices
   std::vector<SensingReport> reports;
   std::function<void(const SensingReport& report)> on_report;
 
-  // Any packet, sensible or not. Its checksum is changed by `damage`.
+  // Sends any packet, even an invalid one. `damage` changes bits of its checksum.
   void send_packet(u8 type, u8 interface, u8 tag, const Bytes& payload, u32 damage = 0);
 
  private:
@@ -79,7 +79,7 @@ class SensingHost {
 
   Session& session_;
   soc::Dock& dock_;
-  Bytes outgoing_;  // what has found no room yet
+  Bytes outgoing_;  // data for which the dock had no room yet
   Bytes received_, received_through_ring_;
   Buffer ring_;
   std::map<u8, Answer> answers_;  // by tag

@@ -1,4 +1,4 @@
-// Touches as the host's driver reads them from reports.
+// Reads touches from the touch device's reports.
 #pragma once
 #include <algorithm>
 #include <optional>
@@ -13,31 +13,31 @@ struct Contact {
   u8 id;
   ContactClass contact_class;
   ContactStatus status;
-  double x, y;  // millimetres from the first node
+  double x, y;  // in millimetres from the first node
 };
 struct Touches {
   double seconds;
   std::vector<Contact> contacts;
 };
-// Nothing if the report is another one.
+// Returns nothing for other reports.
 std::optional<Touches> as_touches(const SensingReport& report);
 
 struct TouchGesture {
   enum Kind : u8 { tap = 8, swipe = 9, hold = 10 } kind;
-  double x, y;      // millimetres; of a tap or a hold
-  u8 direction;     // of a swipe: down, up, left, right
-  double duration;  // seconds
+  double x, y;      // in millimetres; only for taps and holds
+  u8 direction;     // only for swipes: down, up, left, right
+  double duration;  // in seconds
 };
 std::optional<TouchGesture> as_gesture(const SensingReport& report);
 
-// What the firmware tells developers of a frame, or a piece of the records that it computes touches with.
+// Debug data that the firmware sends for a frame, or a piece of its record of all touches.
 struct TouchTraceReport {
   u8 id, kind;
   SensingHost::Bytes data;
 };
 std::optional<TouchTraceReport> as_trace(const SensingReport& report);
 
-// The record of all contacts, put together from its pieces among the reports; nothing if some are missing.
+// Assembles the record of all contacts from the pieces in `reports`. Returns nothing if pieces are missing.
 template <u32 kRows>
 std::optional<TouchRecord<kRows>> touch_record(std::span<const SensingReport> reports, u8 id) {
   TouchRecord<kRows> record;
@@ -54,10 +54,10 @@ std::optional<TouchRecord<kRows>> touch_record(std::span<const SensingReport> re
   return known == bytes.size() ? std::optional(record) : std::nullopt;
 }
 
-// From now on only gestures count, or all touches again.
+// Makes the device report only gestures, or all touches again.
 IoStatus listen_for_gestures(SensingHost& host, bool on);
 
-// Until it has the amplification of its glass, the firmware sees no touches.
+// Sets the gains of the glass. Without them, the firmware detects no touches.
 IoStatus calibrate_touch(SensingHost& host);
 
 }  // namespace host
