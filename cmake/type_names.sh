@@ -3,7 +3,7 @@
 # template that meets both would take the wrong size.
 set -eu
 cd "$(dirname "$0")/.."
-find kernel common display kit hub sense neural gpu dmashim \( -name native -o -name '*_test.cpp' \) -prune -o \
+find chip kernel common display kit hub sense neural gpu dmashim \( -name native -o -name '*_test.cpp' \) -prune -o \
   \( -name '*.cpp' -o -name '*.h' \) -type f -print | sort | xargs awk '
   # What stands before a brace says what it opens: the name of a namespace or of a type, or "{" for anything else.
   function opened_by(text,    i, folder) {
@@ -57,7 +57,7 @@ find kernel common display kit hub sense neural gpu dmashim \( -name native -o -
       split("", seen)
       shared = met = 0
       for (i = 1; i <= count; ++i) {
-        if (where[i] == "kernel" || where[i] == "common") ++shared
+        if (where[i] == "chip" || where[i] == "kernel" || where[i] == "common") ++shared
         else if (++seen[where[i]] > met) met = seen[where[i]]
       }
       if (shared + met > 1) { print name ": " places[name]; found = 1 }

@@ -1,8 +1,8 @@
 // For tests of the host's drivers: the test plays the coprocessor and exchanges single words with the driver.
 #pragma once
+#include "chip/memory_map.h"
 #include "host/mailbox.h"
 #include "host/shared_memory.h"
-#include "soc/memory_map.h"
 
 namespace host {
 
@@ -13,7 +13,7 @@ struct PlayedCoprocessor {
   soc::MessageQueue inbox, outbox;
   soc::Correspondent far_side{inbox, outbox};
   Mailbox mailbox{core, far_side};
-  SharedMemory memory{core, soc::map::kHostRam, 64 << 20};
+  SharedMemory memory{core, chip::kHostRam, 64 << 20};
 
   // Sends a word to the host and returns its answers on the same endpoint.
   std::vector<u64> say(u32 endpoint, u64 word) {

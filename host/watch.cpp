@@ -15,7 +15,7 @@
 namespace host {
 namespace {
 // Behind the memory of the sensing image, which maps a part of this memory.
-constexpr u64 kOwnRam = soc::map::kRam + (32 << 20);
+constexpr u64 kOwnRam = chip::kRam + (32 << 20);
 constexpr u64 kSensingMemory = 12'288, kDisplayMemory = 32'768;
 
 template <typename Kind>

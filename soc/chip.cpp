@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "chip/probe.h"
 #include "soc/core/hex.h"
 
 namespace soc {
@@ -31,7 +32,7 @@ std::span<std::byte> memory_of(const Core& core, u64 address, u64 size) {
 
 Chip::Chip(const ChipOptions& chosen)
     : options(chosen),
-      core({.identification = map::core_identification(options.core_type), .retention = options.retention}),
+      core({.identification = chip::core_identification(options.core_type), .retention = options.retention}),
       ram(core.add_memory(options.ram, options.ram_size)),
       wrapper(interrupts),
       control_block(options.retention),
@@ -43,7 +44,7 @@ Chip::Chip(const ChipOptions& chosen)
       host(queues_[0], queues_[1]) {
   interrupts.irq = [this](bool level) { core.set_irq(level); };
   interrupts.fiq = [this](bool level) { core.set_fiq(level); };
-  core.timer_line = [this](bool level) { interrupts.set_line(map::kTimerLine, level); };
+  core.timer_line = [this](bool level) { interrupts.set_line(chip::kTimerLine, level); };
   core.on_wait = [this] {
     const Wait wait = control_block.treatment_of_wait();
     if (wait == Wait::off) lose_power();
@@ -85,30 +86,30 @@ void Chip::connect_mailbox() {
 }
 
 void Chip::update_mailbox_lines() {
-  interrupts.set_line(map::kInboxLine, mailbox.wants_reader(0));
-  interrupts.set_line(map::kInboxOverflowLine, queues_[0].has_overflowed());
-  interrupts.set_line(map::kInboxUnderflowLine, queues_[0].has_underflowed());
-  interrupts.set_line(map::kOutboxRoomLine, mailbox.wants_writer(1));
-  interrupts.set_line(map::kOutboxOverflowLine, queues_[1].has_overflowed());
-  interrupts.set_line(map::kOutboxUnderflowLine, queues_[1].has_underflowed());
+  interrupts.set_line(chip::kInboxLine, mailbox.wants_reader(0));
+  interrupts.set_line(chip::kInboxOverflowLine, queues_[0].has_overflowed());
+  interrupts.set_line(chip::kInboxUnderflowLine, queues_[0].has_underflowed());
+  interrupts.set_line(chip::kOutboxRoomLine, mailbox.wants_writer(1));
+  interrupts.set_line(chip::kOutboxOverflowLine, queues_[1].has_overflowed());
+  interrupts.set_line(chip::kOutboxUnderflowLine, queues_[1].has_underflowed());
   for (u32 link = 1; link <= kLinks; ++link)
-    interrupts.set_line(map::link_line(link), mailbox.wants_reader(1 + link));
+    interrupts.set_line(chip::link_line(link), mailbox.wants_reader(1 + link));
 }
 
 void Chip::add_devices(const ChipOptions& options) {
   core.add_device(options.wrapper, options.wrapper_size, wrapper);
-  core.add_device(options.wrapper + map::kMailbox, map::kMailboxSize, mailbox);
-  core.add_device(options.wrapper + map::kMailboxHostSide, map::kMailboxSize, mailbox_host_side);
-  core.add_device(options.control_block, map::kControlBlockSize, control_block);
+  core.add_device(options.wrapper + chip::kMailbox, chip::kMailboxSize, mailbox);
+  core.add_device(options.wrapper + chip::kMailboxHostSide, chip::kMailboxSize, mailbox_host_side);
+  core.add_device(options.control_block, chip::kControlBlockSize, control_block);
   core.add_device(options.power_manager, options.power_manager_size, power_manager);
-  core.add_device(map::kProbe, map::kProbeSize, probe);
-  for (const map::Link& at : options.links) {
+  core.add_device(chip::kProbe, chip::kProbeSize, probe);
+  for (const chip::Link& at : options.links) {
     const auto [link, added] = links_.try_emplace(at.index, queues_[1 + at.index], options.mailbox_depth,
-                                                  interrupts, map::link_room_line(at.index));
-    core.add_device(at.peer_window(), map::kMailboxSize, link->second.window);
+                                                  interrupts, chip::link_room_line(at.index));
+    core.add_device(at.peer_window(), chip::kMailboxSize, link->second.window);
     core.add_device(at.doorbell, 4, link->second.doorbell);
   }
-  for (const map::Window& window : options.windows)
+  for (const chip::Window& window : options.windows)
     core.add_device(window.address, window.size, windows_[window.name]);
 }
 

@@ -2,7 +2,7 @@
 //
 //   soc::Chip chip;                                   // the display coprocessor's addresses
 //   std::ranges::copy(image, chip.ram.begin());
-//   chip.start(soc::map::kRam);
+//   chip.start(chip::kRam);
 //   chip.host.on_message([&] { ... chip.host.receive() ... });
 //   chip.core.run_until(soc::kSecond, [&] { return finished; });
 //
@@ -12,13 +12,13 @@
 #include <map>
 #include <string>
 
+#include "chip/memory_map.h"
 #include "soc/control_block.h"
 #include "soc/core/core.h"
 #include "soc/correspondent.h"
 #include "soc/interrupt_controller.h"
 #include "soc/link.h"
 #include "soc/mailbox.h"
-#include "soc/memory_map.h"
 #include "soc/power_manager.h"
 #include "soc/probe.h"
 #include "soc/storage.h"
@@ -28,18 +28,18 @@
 namespace soc {
 
 struct ChipOptions {
-  u64 ram = map::kRam, ram_size = 64 << 20;  // in units of 2 MiB
-  u64 host_ram = map::kHostRam;              // where the memory begins that the host shares
-  u64 wrapper = map::kWrapper, wrapper_size = map::kWrapperSize;
-  u64 control_block = map::kControlBlock;
-  u64 power_manager = map::kPowerManager, power_manager_size = map::kPowerManagerSize;
+  u64 ram = chip::kRam, ram_size = 64 << 20;  // in units of 2 MiB
+  u64 host_ram = chip::kHostRam;              // where the memory begins that the host shares
+  u64 wrapper = chip::kWrapper, wrapper_size = chip::kWrapperSize;
+  u64 control_block = chip::kControlBlock;
+  u64 power_manager = chip::kPowerManager, power_manager_size = chip::kPowerManagerSize;
   std::vector<PowerManager::Range> power_states = {{0x10'0268, 0x10'0278}, {0x10'C000, 0x10'C020}};
   std::vector<PowerManager::Range> power_configurations = {};
-  std::vector<map::Link> links = {map::kManagementLink, map::kAlwaysOnLink};
+  std::vector<chip::Link> links = {chip::kManagementLink, chip::kAlwaysOnLink};
   // Plain storage
-  std::vector<map::Window> windows = {std::begin(map::kDisplayWindows), std::end(map::kDisplayWindows)};
+  std::vector<chip::Window> windows = {std::begin(chip::kDisplayWindows), std::end(chip::kDisplayWindows)};
   std::size_t mailbox_depth = 64;  // messages
-  u32 core_type = map::kCoreType;
+  u32 core_type = chip::kCoreType;
   bool retention = true;  // the core keeps its state while it waits
 };
 

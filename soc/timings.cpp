@@ -5,7 +5,7 @@
 #include <numeric>
 #include <sstream>
 
-#include "soc/stopwatch.h"
+#include "chip/probe.h"
 
 namespace soc {
 
@@ -36,12 +36,12 @@ std::vector<Timing> timings(const std::vector<Probe::Word>& words) {
   bool name_is_complete = true;
   Time start = 0;
   for (const auto& word : words) {
-    if (word.offset == stopwatch::kName) {
+    if (word.offset == chip::kStopwatchName) {
       if (name_is_complete) timings.emplace_back();
       name_is_complete = append(timings.back().name, word.value);
-    } else if (word.offset == stopwatch::kStart) {
+    } else if (word.offset == chip::kStopwatchStart) {
       start = word.busy;
-    } else if (word.offset == stopwatch::kStop && !timings.empty()) {
+    } else if (word.offset == chip::kStopwatchStop && !timings.empty()) {
       timings.back().rounds.push_back(word.busy - start - 1);  // without the store itself
     }
   }

@@ -1,4 +1,4 @@
-// What an image has had measured by the probe, see soc/stopwatch.h.
+// Evaluates the measurements that an image reported through the probe (chip/probe.h).
 #pragma once
 #include <string>
 #include <vector>

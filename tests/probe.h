@@ -1,11 +1,12 @@
 // How a test image reports to its test and learns from it what to do: through the registers of the chip's probe. Their
 // offsets, multiples of 8, stand in a header that the image and its test share.
 #pragma once
+#include "chip/memory_map.h"
+#include "chip/probe.h"
 #include "kernel/devices/registers.h"
 #include "kernel/memory/vm.h"
-#include "soc/memory_map.h"
 
-inline const u64 probe = _ksq_vm_map_device_memory(soc::map::kProbe, soc::map::kProbeSize);
+inline const u64 probe = _ksq_vm_map_device_memory(chip::kProbe, chip::kProbeSize);
 
 inline void report(u32 offset, u64 value = 0) { write_register64(probe + offset, value); }
 

@@ -1,11 +1,11 @@
 // The links to the host and to the other coprocessors, with their endpoints.
+#include "chip/display.h"
 #include "display/platform/devices.h"
 #include "display/platform/patches.h"
 #include "kernel/protocol/system_endpoints.h"
 #include "kit/endpoints/endpoint.h"
 #include "kit/services/driver.h"
 #include "kit/system/smc.h"
-#include "soc/display/map.h"
 
 namespace {
 constexpr Property kOnMain[] = {{"use-workloop-thread", "main"}};
@@ -25,7 +25,7 @@ constinit const MailboxRouteRecord kController = {"pyx-2-smc", 32, 4, KSQ_dev_wr
                                                   KSQ_dev_wrapper_iop_inbox2};
 constinit _ZLKMailboxEndpoint controller_endpoint(kController);
 constinit VelkoSMC controller;
-constexpr Property kSmc[] = {{"SharedMemoryOffset", DataWord(soc::map::kDisplayMailboxOffset)}};
+constexpr Property kSmc[] = {{"SharedMemoryOffset", DataWord(chip::kDisplayMailboxOffset)}};
 
 constexpr KSQ_endpoint_record kAlwaysOnEndpoints[] = {{32, 8, 1, "bev-comms-ep"}, {}};
 constinit ZLKMBIRoute always_on_route(kAlwaysOnEndpoints, &KSQ_dev_wrapper_iop_outbox3,

@@ -1,9 +1,9 @@
 // The built-in panel's controller, with all that is known of the panel and its link.
+#include "chip/display.h"
 #include "display/dsi/built_in_settings.h"
 #include "display/mipi/controller.h"
 #include "display/panel/built_in_supplies.h"
 #include "kit/services/driver.h"
-#include "soc/display/map.h"
 
 namespace {
 constinit VelkoPYXSynopsysMIPIDSIController mipi_controller;
@@ -13,8 +13,8 @@ constexpr auto kLink = as_data(kPanelLink);
 constexpr auto kPhy = as_data(kPanelPhy);
 constexpr auto kReset = as_data(kPanelReset), kClock = as_data(kPanelClock), kVdd = as_data(kPanelVdd),
                kDvdd = as_data(kPanelDvdd), kVci = as_data(kPanelVci);
-constexpr auto kOpen = as_data(PanelRegister{0xB0, soc::map::kPanelOpen}),
-               kClose = as_data(PanelRegister{0xB0, soc::map::kPanelClosed});
+constexpr auto kOpen = as_data(PanelRegister{0xB0, chip::kPanelOpen}),
+               kClose = as_data(PanelRegister{0xB0, chip::kPanelClosed});
 
 constexpr DataWord kYes(1u), kNo(0u);
 constexpr Property kProperties[] = {{"display-timing", kSmall},

@@ -1,6 +1,7 @@
 // The link to the panel in unit tests: the driver, the chip's models of link and panel, and their interrupts.
 #pragma once
 // needs: display/dsi kit/work
+#include "chip/display.h"
 #include "display/dsi/built_in_settings.h"
 #include "display/dsi/link.h"
 #include "kernel/exceptions/interrupts.h"
@@ -9,15 +10,14 @@
 #include "kernel/native/registers.h"
 #include "kit/work/interrupt_source.h"
 #include "soc/display/dsi.h"
-#include "soc/display/map.h"
 
 struct NativeLink : private PanelLink::Owner {
   NativeLink() {
     native_start_threads();
     workloop = ZLKWorkloop::create("link");
-    connect(soc::map::kDsiHostLine, &PanelLink::handle_interrupt);
-    connect(soc::map::kDsiQueueLine, &PanelLink::handle_queue_interrupt);
-    using namespace soc::map;
+    connect(chip::kDsiHostLine, &PanelLink::handle_interrupt);
+    connect(chip::kDsiQueueLine, &PanelLink::handle_queue_interrupt);
+    using namespace chip;
     link.start(*workloop,
                {.host = {kDsiHost, kDsiHostSize, 1},
                 .phy = {kDsiPhy, kDsiPhySize, 1},
@@ -42,8 +42,8 @@ struct NativeLink : private PanelLink::Owner {
   NativeChip chip;
   soc::MipiPanel panel{chip};
   soc::DsiLink model{chip, panel};
-  NativeWindow host{soc::map::kDsiHost, 0x1000, model.host}, phy{soc::map::kDsiPhy, 0x1000, model.clocks},
-      queue{soc::map::kDsiQueue, 0x1000, model.queue};
+  NativeWindow host{chip::kDsiHost, 0x1000, model.host}, phy{chip::kDsiPhy, 0x1000, model.clocks},
+      queue{chip::kDsiQueue, 0x1000, model.queue};
   Ref<ZLKWorkloop> workloop;
   std::vector<Ref<ZLKInterruptEventSource>> sources;
   PanelLink link;

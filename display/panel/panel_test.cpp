@@ -14,7 +14,7 @@
 constinit KSQ_dev_handle power_control_window({0x7000'0000, 0x1000, 1});
 
 namespace {
-constexpr PanelRegister kOpen{0xB0, soc::map::kPanelOpen}, kClose{0xB0, soc::map::kPanelClosed};
+constexpr PanelRegister kOpen{0xB0, chip::kPanelOpen}, kClose{0xB0, chip::kPanelClosed};
 
 template <typename Record>
 constexpr Property record(const char* key, const Record& value) {

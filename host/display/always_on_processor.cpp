@@ -14,7 +14,7 @@ constexpr u32 kMemory = 0x8000, kEndpoint = 32, kLight = 9;
 AlwaysOnPeer::AlwaysOnPeer(DisplayMachine& display)
     : session_(display.session),
       memory_(session_.memory.allocate(kMemory)),
-      mailbox_(display.chip.core, display.chip.link(soc::map::kAlwaysOnLink.index).peer),
+      mailbox_(display.chip.core, display.chip.link(chip::kAlwaysOnLink.index).peer),
       link_(session_, mailbox_, kEndpoint, {.rings = {.reads = kMemory / 2, .writes = kMemory / 2}},
             {.tag = kDisplayTag}, {memory_.address, memory_.bytes.first(kMemory)}) {
   session_.image.patches().set('bevA', memory_.address);

@@ -8,7 +8,7 @@ namespace host {
 extern const MachineKind display_machine = machine_for<DisplayMachine>("dispfw");
 
 DisplayMachine::DisplayMachine(std::string_view image, const MachineOptions& options)
-    : Machine(image, options, {.host_ram = soc::map::kDisplayHostRam}) {
+    : Machine(image, options, {.host_ram = chip::kDisplayHostRam}) {
   session.image.patches().set('dspT', "DispTargetWx72");
   session.image.patches().set('role', 1);     // selects the built-in display
   session.image.patches().set('dspI', 0x2A);  // selects the larger panel
@@ -23,14 +23,14 @@ void DisplayMachine::boot() {
 }
 
 void DisplayMachine::connect_panel() {
-  chip.power_manager.connect(soc::map::kDisplayPipePower, [this] { pipe.lose_power(); });
-  chip.power_manager.connect(soc::map::kDsiPower, [this] { link.lose_power(); });
-  chip.core.add_device(soc::map::kDsiHost, soc::map::kDsiHostSize, dsi_host_);
-  chip.core.add_device(soc::map::kDsiPhy, soc::map::kDsiPhySize, dsi_phy_);
-  for (const soc::map::Window& window : soc::map::kDisplayWindows)
+  chip.power_manager.connect(chip::kDisplayPipePower, [this] { pipe.lose_power(); });
+  chip.power_manager.connect(chip::kDsiPower, [this] { link.lose_power(); });
+  chip.core.add_device(chip::kDsiHost, chip::kDsiHostSize, dsi_host_);
+  chip.core.add_device(chip::kDsiPhy, chip::kDsiPhySize, dsi_phy_);
+  for (const chip::Window& window : chip::kDisplayWindows)
     if (window.name == std::string_view("wake timer"))
       chip.core.add_device(window.address, window.size, wake_timer);
-  chip.core.add_device(soc::map::kDsiQueue, soc::map::kDsiQueueSize, dsi_queue_);
+  chip.core.add_device(chip::kDsiQueue, chip::kDsiQueueSize, dsi_queue_);
   const struct {
     u32 key;
     soc::MipiPanel::Line line;

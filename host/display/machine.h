@@ -30,9 +30,9 @@ class DisplayMachine : public Machine {
  private:
   void connect_panel();
 
-  soc::PoweredDevice dsi_host_{chip.power_manager, soc::map::kDsiPower, link.host};
-  soc::PoweredDevice dsi_phy_{chip.power_manager, soc::map::kDsiPower, link.clocks};
-  soc::PoweredDevice dsi_queue_{chip.power_manager, soc::map::kDsiPower, link.queue};
+  soc::PoweredDevice dsi_host_{chip.power_manager, chip::kDsiPower, link.host};
+  soc::PoweredDevice dsi_phy_{chip.power_manager, chip::kDsiPower, link.clocks};
+  soc::PoweredDevice dsi_queue_{chip.power_manager, chip::kDsiPower, link.queue};
   std::map<u32, DisplaySessions> sessions_;
 
  public:

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "soc/display/map.h"
+#include "chip/display.h"
 
 namespace host {
 namespace {
@@ -11,9 +11,9 @@ constexpr u32 kEndpoint = 32;
 }
 
 ManagementController::ManagementController(soc::Chip& chip)
-    : mailbox_(chip.core, chip.link(soc::map::kManagementLink.index).peer),
+    : mailbox_(chip.core, chip.link(chip::kManagementLink.index).peer),
       next_answer_(chip, [this] { answer(); }) {
-  chip.core.add_device(soc::map::kManagementMemory, soc::map::kManagementMemorySize, memory_);
+  chip.core.add_device(chip::kManagementMemory, chip::kManagementMemorySize, memory_);
   mailbox_[kEndpoint].on_message([this](u64 word) {
     commands.push_back({word});
     waiting_.push_back({word});
@@ -38,7 +38,7 @@ void ManagementController::answer() {
 std::vector<std::byte> ManagementController::input(std::size_t size) const {
   std::vector<std::byte> bytes(size);
   for (std::size_t i = 0; i < size; ++i)
-    bytes[i] = std::byte(memory_.get(soc::map::kDisplayMailboxOffset + i, 1));
+    bytes[i] = std::byte(memory_.get(chip::kDisplayMailboxOffset + i, 1));
   return bytes;
 }
 
@@ -49,7 +49,7 @@ SmcWord ManagementController::reply_with(std::span<const std::byte> value) {
   std::memcpy(&word, value.data(), std::min(value.size(), sizeof word));
   if (value.size() <= sizeof word) reply.key = word;
   for (std::size_t i = 0; i < value.size(); ++i)
-    memory_.set(soc::map::kDisplayMailboxOffset + i, static_cast<u8>(value[i]), 1);
+    memory_.set(chip::kDisplayMailboxOffset + i, static_cast<u8>(value[i]), 1);
   return reply;
 }
 
@@ -59,7 +59,7 @@ SmcWord ManagementController::execute(SmcWord command) {
     reply.command = result;
     return reply;
   };
-  if (command.command == kSmcSharedMemory) return {soc::map::kManagementMemory};
+  if (command.command == kSmcSharedMemory) return {chip::kManagementMemory};
   const u32 key = command.key;
   const bool is_write = command.command == kSmcWriteKey;
   if (const auto action = actions.find(key); action != actions.end() && command.command != kSmcReadKey)

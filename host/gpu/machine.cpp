@@ -1,8 +1,8 @@
 #include "host/gpu/machine.h"
 
+#include "chip/gpu.h"
 #include "host/machines.h"
 #include "host/text.h"
-#include "soc/gpu/map.h"
 
 namespace host {
 namespace {
@@ -10,10 +10,7 @@ namespace {
 constexpr u64 kMapRing = 0x100, kMapEntries = 0x200;
 
 soc::ChipOptions gpu_chip() {
-  return {.wrapper = soc::map::kGpuWrapper,
-          .control_block = soc::map::kGpuControlBlock,
-          .links = {},
-          .windows = {}};
+  return {.wrapper = chip::kGpuWrapper, .control_block = chip::kGpuControlBlock, .links = {}, .windows = {}};
 }
 
 std::string describe_message(bool from_host, u64 word) {
@@ -103,20 +100,18 @@ void GpuMachine::give(const GpuMemory& memory) {
 }
 
 void GpuMachine::describe_hardware() {
-  configuration->windows[kGpuWindow] = {
-      .physical = soc::map::kGpu, .size = soc::map::kGpuSize, .is_written = 1};
+  configuration->windows[kGpuWindow] = {.physical = chip::kGpu, .size = chip::kGpuSize, .is_written = 1};
   for (u32 d = 0; d < kDataMasters; ++d) configuration->instances[d] = (1 << kGpuInstances[d]) - 1;
   shared_table.at<GpuSharedTable>().configuration = configuration;
-  chip.core.add_device(soc::map::kGpu, soc::map::kGpuSize, gpu);
+  chip.core.add_device(chip::kGpu, chip::kGpuSize, gpu);
   for (const GpuWindowIndex index : {kPowerControllerWindow, kInterruptReplyWindow, kThermalWindow,
                                      kBufferManagerWindow, kMemoryControlWindow, kInterruptCauseWindow}) {
-    const u64 address = soc::map::kGpuNeighbours + index * soc::map::kGpuNeighbourSize;
-    configuration->windows[index] = {
-        .physical = address, .size = soc::map::kGpuNeighbourSize, .is_written = 1};
+    const u64 address = chip::kGpuNeighbours + index * chip::kGpuNeighbourSize;
+    configuration->windows[index] = {.physical = address, .size = chip::kGpuNeighbourSize, .is_written = 1};
     soc::Storage& block = index == kPowerControllerWindow ? power_controller
                           : index == kBufferManagerWindow ? gpu.buffers
                                                           : neighbours[index];
-    chip.core.add_device(address, soc::map::kGpuNeighbourSize, block);
+    chip.core.add_device(address, chip::kGpuNeighbourSize, block);
   }
 }
 

@@ -2,15 +2,15 @@
 
 #include <algorithm>
 
+#include "chip/hub.h"
 #include "host/machines.h"
-#include "soc/hub/map.h"
 
 namespace host {
 namespace {
 constexpr std::string_view kCodeSegment = "__ETEXT", kDataSegment = "__EDATA";
 
 soc::ChipOptions always_on_chip() {
-  using namespace soc::map;
+  using namespace chip;
   return {.wrapper = kAlwaysOnWrapper,
           .control_block = kAlwaysOnControlBlock,
           .power_manager = kAlwaysOnPowerManager,

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <array>
 
+#include "chip/hub.h"
 #include "common/reader.h"
-#include "soc/hub/map.h"
 
 namespace host {
 namespace {
@@ -19,13 +19,13 @@ const iop_ringbuffer_callbacks kCallbacks = {
 }  // namespace
 
 SystemController::SystemController(Session& session, HubDriver& driver) : session_(session), driver_(driver) {
-  session.chip.core.add_device(soc::map::kControllerDoorbells, 0x1000, doorbell_);
+  session.chip.core.add_device(chip::kControllerDoorbells, 0x1000, doorbell_);
 }
 
 IoStatus SystemController::connect() {
   const Buffer memory = session_.memory.allocate(2 * kRing);
   ControllerLinkDescriptor descriptor{};
-  descriptor.doorbell = soc::map::kControllerDoorbells + kBellOffset;
+  descriptor.doorbell = chip::kControllerDoorbells + kBellOffset;
   descriptor.doorbell_value = kBellValue;
   descriptor.transmit = memory.address;
   descriptor.receive = memory.address + kRing;

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "chip/neural.h"
 #include "host/text.h"
-#include "soc/neural/map.h"
 
 namespace host {
 
@@ -78,7 +78,7 @@ void NeuralHost::hear(u32 index, u32 value) {
     session_.chip.core.after(Mailbox::kLatency, [this] { answer(); });
 }
 
-void NeuralHost::wake() { session_.chip.start(soc::map::kNeuralImage); }
+void NeuralHost::wake() { session_.chip.start(chip::kNeuralImage); }
 
 void NeuralHost::answer() {
   if (stage_ == gave_record) return take_channels();

@@ -1,18 +1,18 @@
 #include "host/neural/machine.h"
 
+#include "chip/neural.h"
 #include "host/machines.h"
-#include "soc/neural/map.h"
 
 namespace host {
 namespace {
 // The image has a fixed address, since firmware and host use the same addresses.
 MachineOptions at_its_place(MachineOptions options) {
-  options.address = soc::map::kNeuralImage;
+  options.address = chip::kNeuralImage;
   return options;
 }
 
 soc::ChipOptions neural_chip() {
-  using namespace soc::map;
+  using namespace chip;
   constexpr u64 kMemoryUnit = 2 << 20;
   constexpr u64 kRamEnd = (kNeuralRamSize + kMemoryUnit - 1) / kMemoryUnit * kMemoryUnit;
   return {.ram = 0,
@@ -34,10 +34,10 @@ NeuralMachine::NeuralMachine(std::string_view image, const MachineOptions& optio
       power_domains(chip, engine),
       timer(chip),
       host(session, platform) {
-  chip.core.add_device(soc::map::kNeuralPlatform, soc::map::kNeuralPlatformSize, platform);
-  chip.core.add_device(soc::map::kNeuralPowerDomains, soc::map::kNeuralPowerDomainsSize, power_domains);
-  chip.core.add_device(soc::map::kNeuralEngine, soc::map::kNeuralEngineSize, engine);
-  chip.core.add_device(soc::map::kNeuralTimer, soc::map::kNeuralTimerSize, timer);
+  chip.core.add_device(chip::kNeuralPlatform, chip::kNeuralPlatformSize, platform);
+  chip.core.add_device(chip::kNeuralPowerDomains, chip::kNeuralPowerDomainsSize, power_domains);
+  chip.core.add_device(chip::kNeuralEngine, chip::kNeuralEngineSize, engine);
+  chip.core.add_device(chip::kNeuralTimer, chip::kNeuralTimerSize, timer);
   platform.on_core_reset = [this] { engine.reset_core(); };
   session.is_up = [this] { return host.is_up(); };
 }

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "chip/sense.h"
 #include "host/machines.h"
 #include "kernel/devices/wrapper/mailbox32_registers.h"
 #include "kernel/protocol/system_endpoints.h"
 #include "soc/sense/bexite.h"
-#include "soc/sense/map.h"
 #include "soc/sense/orvane.h"
 
 namespace host {
@@ -26,17 +26,15 @@ constexpr u32 kManagementEndpoint = 34;
 bool is_second_generation(std::string_view image) {
   return image != "sensefw_wx72" && image != "sensefw_wx73";
 }
-const soc::map::Sensing& map_for(std::string_view image) {
-  return soc::map::kSensing[is_second_generation(image)];
-}
+const chip::Sensing& map_for(std::string_view image) { return chip::kSensing[is_second_generation(image)]; }
 
-soc::ChipOptions sensing_chip(const soc::map::Sensing& map) {
+soc::ChipOptions sensing_chip(const chip::Sensing& map) {
   return {.wrapper = map.wrapper,
           .control_block = map.control_block,
           .power_manager = map.power_manager,
           .power_manager_size = map.power_manager_size,
           .power_states = {{0x8'C000, 0x8'C060}, {0x1A0, 0x1A0}},
-          .links = {soc::map::kSensingManagementLink},
+          .links = {chip::kSensingManagementLink},
           .windows = {map.settings}};
 }
 std::unique_ptr<soc::TouchController> touch_controller(SensingMachine& machine, std::string_view image) {
@@ -75,18 +73,18 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
                          ? std::make_unique<KelsundStream>(second_coprocessor, chip, kelsund)
                          : nullptr),
       host(session, dock),
-      management_(chip.core, chip.link(soc::map::kSensingManagementLink.index).peer) {
-  const soc::map::Sensing& map = map_for(image);
-  chip.core.add_device(map.power_gates, soc::map::kPowerGatesSize, gates);
-  chip.core.add_device(soc::map::kPoweredDomains, 4, gates.powered);
-  chip.core.add_device(map.dock, soc::map::kDockSize, dock.block);
-  chip.core.add_device(map.dock + soc::map::kDockFifo, soc::map::kDockFifoSize, dock);
+      management_(chip.core, chip.link(chip::kSensingManagementLink.index).peer) {
+  const chip::Sensing& map = map_for(image);
+  chip.core.add_device(map.power_gates, chip::kPowerGatesSize, gates);
+  chip.core.add_device(chip::kPoweredDomains, 4, gates.powered);
+  chip.core.add_device(map.dock, chip::kDockSize, dock.block);
+  chip.core.add_device(map.dock + chip::kDockFifo, chip::kDockFifoSize, dock);
   chip.core.add_device(map.dma, map.dma_size, dma);
-  chip.core.add_device(soc::map::kSensingPins, soc::Pins::kSize, pins);
+  chip.core.add_device(chip::kSensingPins, soc::Pins::kSize, pins);
   chip.core.add_device(map.serial_interface, 0x100, serial_interface);
   chip.core.add_device(map.sequencer, soc::Sequencer::kSize, sequencer);
-  chip.core.add_device(soc::map::watchdog_timer(map), 8, watchdog);
-  if (kelsund_stream) chip.core.add_device(soc::map::kSyncClock, soc::map::kSyncClockSize, sync_clock);
+  chip.core.add_device(chip::watchdog_timer(map), 8, watchdog);
+  if (kelsund_stream) chip.core.add_device(chip::kSyncClock, chip::kSyncClockSize, sync_clock);
   chip.core.add_device(map.coprocessor, kMailbox32Size, coprocessor_mailbox);
   chip.power_manager.connect(map.coprocessor_power - map.power_manager,
                              [this] { second_coprocessor.lose_power(); });

@@ -1,5 +1,6 @@
 // A sensing coprocessor with its environment. The always-on processor, not the host, greets it.
 #pragma once
+#include "chip/sense.h"
 #include "host/machine.h"
 #include "host/sense/always_on_processor.h"
 #include "host/sense/bridged_device.h"
@@ -10,7 +11,6 @@
 #include "soc/power_gates.h"
 #include "soc/sense/crown.h"
 #include "soc/sense/dock.h"
-#include "soc/sense/map.h"
 #include "soc/sense/orvane_auxiliary.h"
 #include "soc/sense/sync_clock.h"
 #include "soc/sense/touch_controller.h"
@@ -25,9 +25,9 @@ class SensingMachine : public Machine {
   ~SensingMachine() override;
 
   soc::PowerGates gates{{{0x1, 0x1}, {0x2000, 0x2}}};
-  soc::Dock dock{chip, soc::map::kDockLine};
+  soc::Dock dock{chip, chip::kDockLine};
   soc::DmaController dma;
-  soc::Pins pins{chip, soc::map::kSensingPinLine};
+  soc::Pins pins{chip, chip::kSensingPinLine};
   soc::Storage serial_interface;
   soc::Sequencer sequencer;
   soc::WatchdogTimer watchdog;

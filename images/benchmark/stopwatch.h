@@ -1,8 +1,8 @@
-// Has the PC measure what this image does, see soc/stopwatch.h.
+// Has the PC measure what this image does, see chip/probe.h.
 #pragma once
+#include "chip/probe.h"
 #include "kernel/devices/registers.h"
 #include "kernel/memory/vm.h"
-#include "soc/stopwatch.h"
 
 class Stopwatch {
  public:
@@ -14,7 +14,7 @@ class Stopwatch {
     void start() const { write_register32(start_button, 0); }
     void stop() const { write_register32(stop_button, 0); }
   };
-  Buttons buttons() const { return {window_ + soc::stopwatch::kStart, window_ + soc::stopwatch::kStop}; }
+  Buttons buttons() const { return {window_ + chip::kStopwatchStart, window_ + chip::kStopwatchStop}; }
 
   // Of the rounds that follow, or a heading.
   void name(const char* text) const {
@@ -24,7 +24,7 @@ class Stopwatch {
         characters |= u64{static_cast<u8>(*text)} << 8 * i;
         is_over = *text++ == 0;
       }
-      write_register64(window_ + soc::stopwatch::kName, characters);
+      write_register64(window_ + chip::kStopwatchName, characters);
     }
   }
 
@@ -53,5 +53,5 @@ class Stopwatch {
   }
 
  private:
-  const u64 window_ = _ksq_vm_map_device_memory(soc::map::kProbe, soc::map::kProbeSize);
+  const u64 window_ = _ksq_vm_map_device_memory(chip::kProbe, chip::kProbeSize);
 };

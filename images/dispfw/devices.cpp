@@ -2,10 +2,10 @@
 
 #include <string_view>
 
+#include "chip/display.h"
 #include "images/devices.h"
-#include "soc/display/map.h"
 
-using namespace soc::map;
+using namespace chip;
 
 namespace {
 constexpr PowerDevice kPowerDevices[] = {

@@ -1,5 +1,5 @@
 #include "images/devices.h"
 
-#include "soc/gpu/map.h"
+#include "chip/gpu.h"
 
-constinit Platform KSQ_dev_platform = platform_at(soc::map::kGpuWrapper, soc::map::kGpuControlBlock);
+constinit Platform KSQ_dev_platform = platform_at(chip::kGpuWrapper, chip::kGpuControlBlock);

@@ -1,12 +1,12 @@
 #include "hub/framework/devices.h"
 
+#include "chip/hub.h"
 #include "hub/audio/drivers/krov/firmware.h"
 #include "hub/audio/drivers/windows.h"
 #include "hub/framework/patches.h"
 #include "images/devices.h"
-#include "soc/hub/map.h"
 
-using namespace soc::map;
+using namespace chip;
 
 namespace {
 consteval PowerDevice power_device(u32 id) {

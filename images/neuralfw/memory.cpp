@@ -1,9 +1,9 @@
+#include "chip/neural.h"
 #include "kernel/memory/vm.h"
 #include "neural/framework/memory/memory_layout.h"
-#include "soc/neural/map.h"
 
-constinit const u64 sys_shared_base = soc::map::kNeuralHostWindow;
-constinit const u64 sys_shared_size = soc::map::kNeuralHostWindowSize;
+constinit const u64 sys_shared_base = chip::kNeuralHostWindow;
+constinit const u64 sys_shared_size = chip::kNeuralHostWindowSize;
 constinit const u32 sys_extra_heap_size_min = 0x80'0000;
 
 // The kernel's own regions lie above that window. From 4 GB on, the framework looks at the same memory in other ways.

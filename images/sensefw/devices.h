@@ -1,18 +1,18 @@
 // What the lists of devices of both generations have in common.
 #pragma once
+#include "chip/sense.h"
 #include "images/devices.h"
 #include "kernel/devices/wrapper/mailbox32_registers.h"
 #include "sense/platform/devices.h"
 #include "sense/platform/watchdog.h"
-#include "soc/sense/map.h"
 
-constexpr RegisterWindow power_gates(const soc::map::Sensing& map) {
-  return {map.power_gates, soc::map::kPowerGatesSize};
+constexpr RegisterWindow power_gates(const chip::Sensing& map) {
+  return {map.power_gates, chip::kPowerGatesSize};
 }
 constexpr PinSettings kPinSettings{.reserved_groups = 0x77};  // one of the seven is ours
 constexpr PowerDomainSettings powered_domain(u32 on_mask, u32 status_mask, u64 poll_interval) {
   return {.on_mask = on_mask,
-          .status_window = {soc::map::kPoweredDomains, 4},
+          .status_window = {chip::kPoweredDomains, 4},
           .status_mask = status_mask,
           .ready_value = 1,
           .poll_interval = poll_interval};

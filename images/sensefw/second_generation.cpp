@@ -5,7 +5,7 @@
 constinit const SensingModel sensing_model{};
 
 namespace {
-constexpr const soc::map::Sensing& kMap = soc::map::kSensing[1];
+constexpr const chip::Sensing& kMap = chip::kSensing[1];
 constexpr RegisterWindow kGates = power_gates(kMap);
 
 constexpr PowerDevice kPowerDevices[] = {{}};  // others switch the devices on
@@ -14,28 +14,27 @@ constexpr PowerDevice kPowerDevices[] = {{}};  // others switch the devices on
 constinit Platform KSQ_dev_platform = platform_at(kMap.wrapper, kMap.control_block);
 constinit PowerManager KSQ_dev_pmgr({kMap.power_manager, kMap.power_manager_size}, kPowerDevices);
 
-constinit Mailbox KSQ_dev_wrapper_iop_inbox0_cvl = inbox(kMap.wrapper, soc::map::kSensingManagementLink);
-constinit Mailbox KSQ_dev_wrapper_iop_inbox0_smc = outbox(soc::map::kSensingManagementLink);
+constinit Mailbox KSQ_dev_wrapper_iop_inbox0_cvl = inbox(kMap.wrapper, chip::kSensingManagementLink);
+constinit Mailbox KSQ_dev_wrapper_iop_inbox0_smc = outbox(chip::kSensingManagementLink);
 
 constinit PowerDomain power_domains[kPowerDomains] = {{kGates, {.on_mask = 0x8}},
                                                       {kGates, {.on_mask = 0x100}},
                                                       {kGates, powered_domain(0x1, 0x1, 10)},
                                                       {kGates, powered_domain(0x2000, 0x2, 1000)}};
 
-constinit DockChannel dock_channel({kMap.dock, soc::map::kDockSize}, soc::map::kDockLine,
-                                   soc::map::kDockInstance);
-constinit DockFifo dock_fifo({kMap.dock + soc::map::kDockFifo, soc::map::kDockFifoSize}, 0);
+constinit DockChannel dock_channel({kMap.dock, chip::kDockSize}, chip::kDockLine, chip::kDockInstance);
+constinit DockFifo dock_fifo({kMap.dock + chip::kDockFifo, chip::kDockFifoSize}, 0);
 constinit DmaController general_purpose_dma({kMap.dma, kMap.dma_size}, kMap.dma_line, kMap.dma_channels);
 constinit Mailbox32 coprocessor_inbox({kMap.coprocessor, kMailbox32Size}, Mailbox32::inbox);
 constinit Mailbox32 coprocessor_outbox({kMap.coprocessor, kMailbox32Size}, Mailbox32::outbox);
-constinit PinController always_on_pins({soc::map::kSensingPins, 0x1000}, kPinSettings);
+constinit PinController always_on_pins({chip::kSensingPins, 0x1000}, kPinSettings);
 constinit SerialInterface serial_interface({kMap.serial_interface, 0x100});
 constinit Sequencer sequencer({kMap.sequencer, 0x1000},
                               sequencer_settings(serial_interface, kMap.sequencer_line, 16));
-constinit SerialInterface crown_serial_interface({soc::map::kCrownSerialInterface, 0x100});
-constinit Sequencer crown_sequencer({soc::map::kCrownSequencer, 0x1000},
-                                    sequencer_settings(crown_serial_interface, soc::map::kCrownSequencerLine,
+constinit SerialInterface crown_serial_interface({chip::kCrownSerialInterface, 0x100});
+constinit Sequencer crown_sequencer({chip::kCrownSequencer, 0x1000},
+                                    sequencer_settings(crown_serial_interface, chip::kCrownSequencerLine,
                                                        16));
-constinit RegisterWindow display_sync{soc::map::kDisplaySync, soc::map::kDisplaySyncSize};
-constinit RegisterWindow watchdog_timer{soc::map::watchdog_timer(kMap), 8};
+constinit RegisterWindow display_sync{chip::kDisplaySync, chip::kDisplaySyncSize};
+constinit RegisterWindow watchdog_timer{chip::watchdog_timer(kMap), 8};
 constinit const u32 watchdog_timer_line = kMap.watchdog_line;

@@ -2,18 +2,18 @@
 
 #include <algorithm>
 
+#include "chip/memory_map.h"
 #include "common/fields.h"
 #include "kernel/boot/patches.h"
 #include "kernel/boot/translation.h"
 #include "kernel/exceptions/context.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/options.h"
-#include "soc/memory_map.h"
 
 namespace {
 constexpr u32 kFirstType = 2, kLastType = 14;
 constexpr u32 kStockCore = 0x410F'D0C0;  // of an emulator without the simulated chip; it takes no settings
-static_assert(soc::map::core_identification(kLastType) == KSQ_CORE_IDENTIFICATION(kLastType));
+static_assert(chip::core_identification(kLastType) == KSQ_CORE_IDENTIFICATION(kLastType));
 
 // The cores' own registers.
 union ExecutionControl {
@@ -55,7 +55,7 @@ u32 _ksq_arch_get_core_type() {
   const u32 model = identification & ~KSQ_CORE_REVISION;
   if (model == kStockCore) return kLastType;
   for (u32 type = kFirstType; type <= kLastType; ++type)
-    if (model == soc::map::core_identification(type)) return type;
+    if (model == chip::core_identification(type)) return type;
   KSQ_abort("!MIDR: 0x%llx", static_cast<unsigned long long>(identification));
 }
 

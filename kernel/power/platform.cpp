@@ -1,5 +1,6 @@
 #include "kernel/power/platform.h"
 
+#include "chip/memory_map.h"
 #include "kernel/boot/patches.h"
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/devices/method_run.h"
@@ -8,7 +9,6 @@
 #include "kernel/power/duty_cycle.h"
 #include "kernel/power/machine.h"
 #include "kernel/trace/accounts.h"
-#include "soc/memory_map.h"
 
 KSQ_METHODS kPlatformMethods[3] = {method<&Platform::control>, _ksq_dev_bad_method, _ksq_dev_bad_method};
 
@@ -58,9 +58,9 @@ void Platform::place_devices() {
   KSQ_dev_configure_mmio(&KSQ_dev_cjq_config, base, size);
   KSQ_dev_configure_mmio(&KSQ_dev_wrapper_icu, base, size);
   KSQ_dev_configure_mmio(&KSQ_dev_cjq, cpu_physical_address, kControlBlockSize);
-  KSQ_DEV_WRAPPER_INBOX.base = base + soc::map::kMailbox;
-  KSQ_DEV_WRAPPER_OUTBOX.base = base + soc::map::kMailbox;
-  KSQ_DEV_WRAPPER_OUTBOX.ap_instance.base = base + soc::map::kMailboxHostSide;
+  KSQ_DEV_WRAPPER_INBOX.base = base + chip::kMailbox;
+  KSQ_DEV_WRAPPER_OUTBOX.base = base + chip::kMailbox;
+  KSQ_DEV_WRAPPER_OUTBOX.ap_instance.base = base + chip::kMailboxHostSide;
 }
 
 KSQ_status Platform::map_windows() {

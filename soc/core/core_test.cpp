@@ -9,8 +9,9 @@
 #include <stdexcept>
 #include <thread>
 
+#include "chip/memory_map.h"
+#include "chip/probe.h"
 #include "soc/assembler.h"
-#include "soc/memory_map.h"
 #include "soc/probe.h"
 
 namespace soc {
@@ -20,12 +21,12 @@ using Values = std::vector<u64>;
 
 // A core with a little memory and a probe, whose address every program finds in x9.
 struct Machine {
-  explicit Machine(const std::string& source, Core::Options options = {}, u64 address = map::kRam)
+  explicit Machine(const std::string& source, Core::Options options = {}, u64 address = chip::kRam)
       : core(options), probe(core), ram(core.add_memory(address, 2 << 20)), entry(address) {
-    std::ranges::copy(assemble("movz x9, #" + std::to_string(map::kProbe >> 32) + ", lsl #32\n" + source),
+    std::ranges::copy(assemble("movz x9, #" + std::to_string(chip::kProbe >> 32) + ", lsl #32\n" + source),
                       ram.begin());
     core.adopt_code(ram);
-    core.add_device(map::kProbe, map::kProbeSize, probe);
+    core.add_device(chip::kProbe, chip::kProbeSize, probe);
     core.start(entry);
   }
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "soc/display/map.h"
+#include "chip/display.h"
 
 namespace soc {
 namespace {
@@ -170,7 +170,7 @@ void DsiLink::raise(u32 status, u32 bits) {
 
 void DsiLink::update_line() {
   const u64 wanted = (host.get(kStatus0) & host.get(kMask0)) | (host.get(kStatus1) & host.get(kMask1));
-  chip_.set_line(map::kDsiHostLine, wanted != 0);
+  chip_.set_line(chip::kDsiHostLine, wanted != 0);
 }
 
 // An address is taken when the test clock falls while the enable pin is high, data when it rises while that is low.
@@ -206,13 +206,13 @@ void DsiLink::Queue::write(u64 offset, int width, u64 value) {
 
 void DsiLink::replay() {
   for (; queued_.size() >= 2; queued_.erase(queued_.begin(), queued_.begin() + 2))
-    host.write(queued_[0] - static_cast<u32>(map::kDsiHost), 4, queued_[1]);
+    host.write(queued_[0] - static_cast<u32>(chip::kDsiHost), 4, queued_[1]);
   raise_queue(1);
 }
 
 void DsiLink::raise_queue(u32 bits) {
   queue.set(kQueueStatus, queue.get(kQueueStatus) | bits);
-  chip_.set_line(map::kDsiQueueLine, queue.get(kQueueStatus) & queue.get(kQueueMask));
+  chip_.set_line(chip::kDsiQueueLine, queue.get(kQueueStatus) & queue.get(kQueueMask));
 }
 
 }  // namespace soc

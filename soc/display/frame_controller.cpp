@@ -4,7 +4,7 @@
 #include <stdexcept>
 #include <utility>
 
-#include "soc/display/map.h"
+#include "chip/display.h"
 
 namespace soc {
 namespace {
@@ -209,7 +209,7 @@ void FrameController::tell(u32 command) {
 void FrameController::update_line() {
   const u32 raised = kHasRoom | (outbox_.empty() ? 0 : kNotEmpty);
   registers_.set(kInterrupts, raised);
-  chip_.interrupts.set_line(map::kDisplayControllerLine, raised & word(kInterruptEnable));
+  chip_.interrupts.set_line(chip::kDisplayControllerLine, raised & word(kInterruptEnable));
 }
 
 }  // namespace soc

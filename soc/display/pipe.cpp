@@ -27,13 +27,13 @@ constexpr u32 low(u32 pair) { return pair & 0xFFFF; }
 }  // namespace
 
 DisplayPipe::DisplayPipe(Chip& chip) : chip_(chip) {
-  chip.core.add_device(map::kDisplayPipe, map::kDisplayPipeSize, *this);
+  chip.core.add_device(chip::kDisplayPipe, chip::kDisplayPipeSize, *this);
 }
 
 // What wakes the core up always has power.
 void DisplayPipe::expect_power(u64 offset) const {
   if (offset != kInterrupts && offset != kInterruptMask)
-    chip_.power_manager.expect_on(map::kDisplayPipePower);
+    chip_.power_manager.expect_on(chip::kDisplayPipePower);
 }
 
 u64 DisplayPipe::read(u64 offset, int width) {
@@ -178,8 +178,8 @@ void DisplayPipe::raise(u32 interrupts) {
 
 void DisplayPipe::update_line() {
   const u64 raised = get(kInterrupts) & get(kInterruptMask);
-  chip_.interrupts.set_line(map::kDisplayPipeLines[0], raised & ~u64{kWakeUp});
-  chip_.interrupts.set_line(map::kDisplayPipeLines[1], raised & u64{kWakeUp});
+  chip_.interrupts.set_line(chip::kDisplayPipeLines[0], raised & ~u64{kWakeUp});
+  chip_.interrupts.set_line(chip::kDisplayPipeLines[1], raised & u64{kWakeUp});
 }
 
 }  // namespace soc

@@ -7,13 +7,13 @@
 #pragma once
 #include <functional>
 
+#include "chip/display.h"
 #include "soc/chip.h"
 #include "soc/display/blender.h"
 #include "soc/display/burnin_unit.h"
 #include "soc/display/colour_stages.h"
 #include "soc/display/frame_controller.h"
 #include "soc/display/layer_pipe.h"
-#include "soc/display/map.h"
 #include "soc/display/oled.h"
 #include "soc/display/picture_statistics.h"
 #include "soc/display/pixel_compensation.h"
@@ -46,7 +46,7 @@ class DisplayPipe : public Storage {
   void raise(u32 interrupts);  // also those of faults, which it has none of by itself
 
  private:
-  static constexpr u64 kRegisters = map::kDisplayPipeSize / 2;  // then they come again
+  static constexpr u64 kRegisters = chip::kDisplayPipeSize / 2;  // then they come again
 
   struct Frame {
     bool is_partial;

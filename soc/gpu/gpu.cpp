@@ -2,7 +2,7 @@
 
 #include <stdexcept>
 
-#include "soc/gpu/map.h"
+#include "chip/gpu.h"
 
 namespace soc {
 namespace {
@@ -25,7 +25,7 @@ void Gpu::set_power(bool on) {
   vertex.reset();
   pixel.reset();
   compute.reset();
-  chip.set_line(map::kGpuInterruptLine, false);
+  chip.set_line(chip::kGpuInterruptLine, false);
 }
 
 void Gpu::check_power(u64 offset) const {
@@ -81,7 +81,7 @@ void Gpu::fault(u32 data_master, u32 instance) {
 
 void Gpu::raise(u32 interrupts) {
   status_ |= interrupts;
-  chip.set_line(map::kGpuInterruptLine, status_ & get(kInterruptEnable));
+  chip.set_line(chip::kGpuInterruptLine, status_ & get(kInterruptEnable));
 }
 
 }  // namespace soc

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "soc/hub/map.h"
+#include "chip/hub.h"
 
 namespace soc {
 namespace {
@@ -39,20 +39,21 @@ AudioProcessor::AudioProcessor(Chip& chip, Shim& shim, SerialPorts& serial_ports
       fifos_(*this, resets_of_fifo),
       serial_(*this, reset_of_unit) {
   serial_ports.changed = [this] { open_or_close(); };
-  chip.core.add_device(map::kKrovMemory, map::kKrovMemorySize, memory_);
-  chip.core.add_device(map::kKrovWrapper, map::kKrovWrapperSize, wrapper_);
-  chip.core.add_device(map::kKrovFifos, map::kKrovFifosSize, fifos_);
-  chip.core.add_device(map::kKrovSerial, map::kKrovSerialSize, serial_);
+  chip.core.add_device(chip::kKrovMemory, chip::kKrovMemorySize, memory_);
+  chip.core.add_device(chip::kKrovWrapper, chip::kKrovWrapperSize, wrapper_);
+  chip.core.add_device(chip::kKrovFifos, chip::kKrovFifosSize, fifos_);
+  chip.core.add_device(chip::kKrovSerial, chip::kKrovSerialSize, serial_);
 }
 
 bool AudioProcessor::has_firmware() const { return wrapper_.get(kFirmwareInterrupts) == 7; }
 
 bool AudioProcessor::plays() const {
-  const auto power = [this](u64 offset) { return chip_.power_manager.get(map::in_power_manager(offset)); };
+  const auto power = [this](u64 offset) { return chip_.power_manager.get(chip::in_power_manager(offset)); };
   for (const u64 domain : kDomains)
     if (PowerManager::PowerState{static_cast<u32>(power(domain))}.actual != 15) return false;
   return power(kClock) >> 31 & 1 && has_firmware() && memory_.get(kDetentPort) & 1 &&
-         wrapper_.get(kDma) & kDmaEnabled && serial_ports_.reaches_pins(0) && serial_ports_.processor_outputs(0);
+         wrapper_.get(kDma) & kDmaEnabled && serial_ports_.reaches_pins(0) &&
+         serial_ports_.processor_outputs(0);
 }
 
 void AudioProcessor::raise(Source source, u32 number, u32 events) {
@@ -71,14 +72,14 @@ void AudioProcessor::update_line() {
     for (u64 i = 0; i < count; ++i)
       level |= (wrapper_.get(status + 4 * i) & wrapper_.get(interrupts + 4 * i)) != 0;
   }
-  chip_.set_line(map::kKrovLine, level);
+  chip_.set_line(chip::kKrovLine, level);
 }
 
 u64 AudioProcessor::read(Registers& from, u64 offset, int width) {
-  constexpr u64 kFreeSpace = 0x101C, kChannel = 0x4000 * u64{map::kHapticShimChannel};
+  constexpr u64 kFreeSpace = 0x101C, kChannel = 0x4000 * u64{chip::kHapticShimChannel};
   if (&from == &memory_ && offset == kCores) return has_cores;
   if (&from == &wrapper_ && offset == kStatus && is_open_ &&
-      shim_.read(kChannel + kFreeSpace, 4) == map::kHapticFifo)
+      shim_.read(kChannel + kFreeSpace, 4) == chip::kHapticFifo)
     raise(Source::dma, 3, kRunDry);
   return from.get(offset, width);
 }
@@ -104,9 +105,9 @@ void AudioProcessor::open_or_close() {
   is_open_ = !is_open_;
   shim_.catch_up();
   if (is_open_)
-    shim_.connect(Shim::transmit, map::kHapticShimChannel, frames_);
+    shim_.connect(Shim::transmit, chip::kHapticShimChannel, frames_);
   else
-    shim_.disconnect(Shim::transmit, map::kHapticShimChannel);
+    shim_.disconnect(Shim::transmit, chip::kHapticShimChannel);
 }
 
 }  // namespace soc

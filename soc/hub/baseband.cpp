@@ -4,8 +4,8 @@
 #include <cstring>
 #include <utility>
 
+#include "chip/hub.h"
 #include "common/crc16.h"
-#include "soc/hub/map.h"
 
 namespace soc {
 namespace {
@@ -29,9 +29,9 @@ Baseband::Baseband(Surroundings& chip, Pins& pins, Uart& uart)
                 if (is_awake_) send_waiting();
               }),
       retry_(chip, [this] { send_waiting(); }) {
-  pins.names[map::kBasebandReceivePin] = "baseband_receive";
-  pins.names[map::kBasebandTransmitPin] = "baseband_transmit";
-  pins.names[map::kBasebandLinePin] = "baseband_line";
+  pins.names[chip::kBasebandReceivePin] = "baseband_receive";
+  pins.names[chip::kBasebandTransmitPin] = "baseband_transmit";
+  pins.names[chip::kBasebandLinePin] = "baseband_line";
   uart.on_byte = [this](u8 byte) { take(byte); };
 }
 
@@ -43,7 +43,7 @@ void Baseband::switch_on(bool on) {
   answers_.clear();
   answer_.cancel();
   retry_.cancel();
-  pins_.drive(map::kBasebandLinePin, on);
+  pins_.drive(chip::kBasebandLinePin, on);
 }
 
 void Baseband::say(u8 type, const Payload& payload, u8 flags) {
@@ -64,8 +64,8 @@ void Baseband::send_waiting() {
 
 void Baseband::send(const Payload& bytes) {
   uart_.send(bytes);
-  pins_.drive(map::kBasebandReceivePin, false);
-  pins_.drive(map::kBasebandReceivePin, true);
+  pins_.drive(chip::kBasebandReceivePin, false);
+  pins_.drive(chip::kBasebandReceivePin, true);
 }
 
 void Baseband::send_frame(u8 type, const Payload& payload, u8 flags) {

@@ -10,11 +10,11 @@ struct EmptySocket : SpiChip {
 
 HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
     : options(options),
-      pins(chip, map::kFirstPinLine),
-      command_bus(chip, command_bus_wires, map::kCommandBusLine),
-      shim(chip, {map::kAlwaysOnShimLine + 2, map::kAlwaysOnShimLine + 1, map::kAlwaysOnShimLine},
+      pins(chip, chip::kFirstPinLine),
+      command_bus(chip, command_bus_wires, chip::kCommandBusLine),
+      shim(chip, {chip::kAlwaysOnShimLine + 2, chip::kAlwaysOnShimLine + 1, chip::kAlwaysOnShimLine},
            Shim::kAlwaysOnGroup),
-      baseband_uart(chip, map::kBasebandUartLine),
+      baseband_uart(chip, chip::kBasebandUartLine),
       baseband(chip, pins, baseband_uart),
       ranging_radio(chip, pins),
       microphone(chip, shim, pins),
@@ -26,19 +26,19 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
       bmi262(chip, wrist),
       environment(chip, wrist, pins, buses, options.environment),
       chip_(chip) {
-  chip.core.add_device(map::kPins, Pins::kSize, pins);
-  for (u32 number = 0; number < map::kSequencers; ++number) add_sequencer(number);
-  chip.core.add_device(map::kCommandBus, map::kCommandBusSize, command_bus);
-  chip.core.add_device(map::kAlwaysOnShim, Shim::kSize, shim);
-  chip.core.add_device(map::kBasebandUart, 0x1000, baseband_uart);
+  chip.core.add_device(chip::kPins, Pins::kSize, pins);
+  for (u32 number = 0; number < chip::kSequencers; ++number) add_sequencer(number);
+  chip.core.add_device(chip::kCommandBus, chip::kCommandBusSize, command_bus);
+  chip.core.add_device(chip::kAlwaysOnShim, Shim::kSize, shim);
+  chip.core.add_device(chip::kBasebandUart, 0x1000, baseband_uart);
   command_bus_wires.connect(0x30, amplifier);
   pins.names[47] = "amplifier_interrupt";
   amplifier.interrupt = [this](bool level) { pins.drive(47, !level); };
   amplifier.before_change = [this] { shim.catch_up(); };
   audio_processor.play = [this](auto& frame, Time time) { play(frame, time); };
-  baseband_uart.connect(shim, map::kBasebandShimChannel);
-  chip.power_manager.connect(map::always_on_power_state(map::kShimPower), [this] { shim.lose_power(); });
-  chip.power_manager.connect(map::always_on_power_state(map::kBasebandUartPower),
+  baseband_uart.connect(shim, chip::kBasebandShimChannel);
+  chip.power_manager.connect(chip::always_on_power_state(chip::kShimPower), [this] { shim.lose_power(); });
+  chip.power_manager.connect(chip::always_on_power_state(chip::kBasebandUartPower),
                              [this] { baseband_uart.lose_power(); });
 
   // The chips' pins start runs of the sequencers that read them.
@@ -96,18 +96,18 @@ void HubBoard::connect(SpiChip& chip, u32 spi, std::initializer_list<u32> channe
 }
 
 void HubBoard::add_sequencer(u32 number) {
-  const u32 line = map::sequencer_line(number);
-  const bool has_spi = number < map::kSpis;
+  const u32 line = chip::sequencer_line(number);
+  const bool has_spi = number < chip::kSpis;
   Storage* interface = has_spi ? &serial_interfaces[number] : nullptr;
   Sequencer& sequencer =
       sequencers.emplace_back(chip_, Sequencer::Lines{line, line + 1, line + 2}, interface);
   if (!has_spi) {
-    TwoWireBus& bus = buses[number - map::kSpis];
-    interface = &bus_interfaces.emplace_back(chip_, bus, map::serial_interface_line(number));
+    TwoWireBus& bus = buses[number - chip::kSpis];
+    interface = &bus_interfaces.emplace_back(chip_, bus, chip::serial_interface_line(number));
     sequencer.connect(bus_interfaces.back());
   }
-  chip_.core.add_device(map::sequencer(number), Sequencer::kSize, sequencer);
-  chip_.core.add_device(map::serial_interface(number), CommandBus::kSize, *interface);
+  chip_.core.add_device(chip::sequencer(number), Sequencer::kSize, sequencer);
+  chip_.core.add_device(chip::serial_interface(number), CommandBus::kSize, *interface);
 }
 
 }  // namespace soc

@@ -1,5 +1,6 @@
 // What lies around the always-on processor: its pins, its sequencers and the chips on their buses.
 #pragma once
+#include "chip/hub.h"
 #include "soc/chip.h"
 #include "soc/command_bus.h"
 #include "soc/hub/audio_processor.h"
@@ -9,7 +10,6 @@
 #include "soc/hub/bmi284tc.h"
 #include "soc/hub/cs35l92.h"
 #include "soc/hub/environment.h"
-#include "soc/hub/map.h"
 #include "soc/hub/microphone.h"
 #include "soc/hub/ranging_radio.h"
 #include "soc/hub/transducer.h"
@@ -43,8 +43,8 @@ class HubBoard {
   Wrist wrist;
   Pins pins;
   std::deque<Sequencer> sequencers;
-  Storage serial_interfaces[map::kSpis];
-  TwoWireBus buses[map::kTwoWireBuses];  // of sequencers 3 and 4
+  Storage serial_interfaces[chip::kSpis];
+  TwoWireBus buses[chip::kTwoWireBuses];  // of sequencers 3 and 4
   std::deque<CommandBus> bus_interfaces;
   TwoWireBus command_bus_wires;
   CommandBus command_bus;

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "soc/hub/map.h"
+#include "chip/hub.h"
 
 namespace soc {
 namespace {
@@ -39,12 +39,12 @@ Microphone::Microphone(Chip& chip, Shim& shim, const Pins& pins)
       shim_(shim),
       pins_(pins),
       output_{.unit = 2, .rate = 16'000, .give = [this](std::span<u8> unit) { return give_sample(unit); }} {
-  chip.core.add_device(map::kMicrophoneInterface, map::kMicrophoneInterfaceSize, interface_);
-  chip.core.add_device(map::kDecimator, map::kDecimatorSize, decimator_);
-  shim.connect(Shim::receive, map::kMicrophoneShimChannel, output_);
+  chip.core.add_device(chip::kMicrophoneInterface, chip::kMicrophoneInterfaceSize, interface_);
+  chip.core.add_device(chip::kDecimator, chip::kDecimatorSize, decimator_);
+  shim.connect(Shim::receive, chip::kMicrophoneShimChannel, output_);
 }
 
-u64 Microphone::power(u64 offset) const { return chip_.power_manager.get(map::in_power_manager(offset)); }
+u64 Microphone::power(u64 offset) const { return chip_.power_manager.get(chip::in_power_manager(offset)); }
 
 u64 Microphone::clock() const {
   const auto is_on = [this](u64 offset) {
@@ -67,7 +67,7 @@ bool Microphone::uses_crystal() const { return !(power(kSource) >> 24 & 1); }
 bool Microphone::is_connected() const {
   return std::ranges::all_of(kPins, [this](u32 pin) { return pins_.function_of(pin) == 1; }) &&
          interface_.get(kControl) & kFirstChannel && interface_.get(kReceive) & kHandsOver &&
-         shim_.transfer(Shim::receive, map::kMicrophoneShimChannel).width == kTwoBytes;
+         shim_.transfer(Shim::receive, chip::kMicrophoneShimChannel).width == kTwoBytes;
 }
 
 // Samples have 32 bits, of which the interface hands on the lower half behind the shift.
@@ -106,7 +106,7 @@ void Microphone::Interface::write(u64 offset, int width, u64 value) {
     microphone_.shim_.catch_up();
     set(kStatus, runs ? kRunningBit : 0);
     if (const u64 rate = microphone_.sample_rate()) microphone_.output_.rate = rate;
-    microphone_.shim_.connect(Shim::receive, map::kMicrophoneShimChannel, microphone_.output_);
+    microphone_.shim_.connect(Shim::receive, chip::kMicrophoneShimChannel, microphone_.output_);
     microphone_.started_ = static_cast<double>(microphone_.chip_.now()) / static_cast<double>(kSecond);
     microphone_.heard_ = 0;
     microphone_.decimator_.restart();

@@ -1,6 +1,6 @@
 #include "soc/hub/serial_ports.h"
 
-#include "soc/hub/map.h"
+#include "chip/hub.h"
 
 namespace soc {
 namespace {
@@ -36,15 +36,15 @@ constexpr Format format_of(u32 configuration) {
 }  // namespace
 
 SerialPorts::SerialPorts(Chip& chip) : chip_(chip) {
-  chip.core.add_device(map::kSerialAudio, map::kSerialAudioSize, ports_);
-  chip.core.add_device(map::kSerialFifos, map::kSerialFifosSize, fifos_);
+  chip.core.add_device(chip::kSerialAudio, chip::kSerialAudioSize, ports_);
+  chip.core.add_device(chip::kSerialFifos, chip::kSerialFifosSize, fifos_);
 }
 
 u64 SerialPorts::frame_rate(u32 port) const {
   const auto get = [&](u64 offset) { return ports_.get(kStep * port + offset); };
   const u64 clock = (get(kFrameGenerator + 4) & 15) - 1;  // the generator that the frames are made of
   if (clock >= frames_.size() || !(get(kFrameGenerator) & kOn)) return 0;
-  const u64 master = chip_.power_manager.get(map::in_power_manager(kMasterClocks + 4 * clock));
+  const u64 master = chip_.power_manager.get(chip::in_power_manager(kMasterClocks + 4 * clock));
   const u64 selection = ports_.get(kStep * clock + kClockSource), divisor = selection >> 8 & 0x1F;
   if (!(master >> 31 & 1) || !(ports_.get(kStep * clock + kClockGenerator) & kOn) ||
       (selection & 7) != kMasterClock || !divisor)

@@ -5,7 +5,7 @@
 #include <iterator>
 #include <stdexcept>
 
-#include "soc/neural/map.h"
+#include "chip/neural.h"
 #include "soc/neural/timer.h"
 
 namespace soc {
@@ -261,8 +261,8 @@ u64 NeuralEngine::read_debug_event(u64 offset) {
 // An acknowledgement holds for all events so far, read or not.
 void NeuralEngine::set_status(u32 status) {
   status_ = status;
-  chip_.set_line(map::kNeuralEngineLine, status & kHasEvents);
-  chip_.set_line(map::kNeuralDebugLine, status & kHasDebugEvents);
+  chip_.set_line(chip::kNeuralEngineLine, status & kHasEvents);
+  chip_.set_line(chip::kNeuralDebugLine, status & kHasDebugEvents);
 }
 
 void NeuralEngine::reset_core() {

@@ -1,6 +1,6 @@
 #include "soc/neural/platform.h"
 
-#include "soc/neural/map.h"
+#include "chip/neural.h"
 
 namespace soc {
 namespace {
@@ -31,7 +31,7 @@ void NeuralPlatform::ring(u32 doorbell) { set_inbound(inbound_ | 1u << doorbell)
 
 void NeuralPlatform::set_inbound(u32 doorbells) {
   inbound_ = doorbells;
-  interrupts_.set_line(map::kNeuralDoorbellLine, inbound_ != 0);
+  interrupts_.set_line(chip::kNeuralDoorbellLine, inbound_ != 0);
 }
 
 }  // namespace soc

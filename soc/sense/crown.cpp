@@ -1,6 +1,6 @@
 #include "soc/sense/crown.h"
 
-#include "soc/sense/map.h"
+#include "chip/sense.h"
 
 namespace soc {
 namespace {
@@ -10,13 +10,14 @@ constexpr u32 kFrameLine = 0;  // of the sequencer
 
 Crown::Crown(Chip& chip, Pins& pins)
     : sensor(chip),
-      display_sync(chip, map::kDisplaySyncLine),
-      sequencer(chip, {map::kCrownSequencerLine, map::kCrownSequencerLine + 2, map::kCrownSequencerLine + 4},
+      display_sync(chip, chip::kDisplaySyncLine),
+      sequencer(chip,
+                {chip::kCrownSequencerLine, chip::kCrownSequencerLine + 2, chip::kCrownSequencerLine + 4},
                 &serial_interface_),
       pins_(pins) {
-  chip.core.add_device(map::kCrownSerialInterface, 0x100, serial_interface_);
-  chip.core.add_device(map::kCrownSequencer, Sequencer::kSize, sequencer);
-  chip.core.add_device(map::kDisplaySync, map::kDisplaySyncSize, display_sync);
+  chip.core.add_device(chip::kCrownSerialInterface, 0x100, serial_interface_);
+  chip.core.add_device(chip::kCrownSequencer, Sequencer::kSize, sequencer);
+  chip.core.add_device(chip::kDisplaySync, chip::kDisplaySyncSize, display_sync);
   sequencer.connect(link_);
   sequencer.timer_rate = 32768;
   sensor.frame_is_ready = [this](bool level) { sequencer.set_trigger(kFrameLine, level); };

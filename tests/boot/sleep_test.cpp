@@ -6,8 +6,8 @@
 namespace {
 
 struct Sleeper : Machine {
-  explicit Sleeper(Sleep how, u32 core_type = soc::map::kCoreType)
-      : Machine("sleep", soc::map::kRam, static_cast<u64>(how), core_type) {
+  explicit Sleeper(Sleep how, u32 core_type = chip::kCoreType)
+      : Machine("sleep", chip::kRam, static_cast<u64>(how), core_type) {
     load();
     run();
   }

@@ -37,7 +37,7 @@ struct Starter : Machine {
 TEST(Start, ReachesMainFromAnyPhysicalAddress) {
   // In front of, inside and behind the addresses that the image has virtually
   for (const u64 address : {u64{0}, u64{0x1000}, u64{0x2000}, u64{0x7000}, u64{0x40000}, kMegabyte,
-                            0x4000'0000 + u64{0x3000}, soc::map::kRam}) {
+                            0x4000'0000 + u64{0x3000}, chip::kRam}) {
     Starter machine("start", address);
     ASSERT_TRUE(machine.start()) << std::hex << address << '\n' << machine.chip.core.inspector.describe();
     machine.expect_initialised_memory();
@@ -53,7 +53,7 @@ TEST(Start, RunsNoCodeThatHasItsPhysicalAddressVirtually) {
 
 TEST(Start, MakesEveryKindOfTranslationSpace) {
   for (const char* name : {"large_pages", "large_space", "one_space", "upper_space"})
-    for (const u64 address : {u64{0}, u64{0x4000}, u64{0x8000}, soc::map::kRam}) {
+    for (const u64 address : {u64{0}, u64{0x4000}, u64{0x8000}, chip::kRam}) {
       Starter machine(name, address);
       ASSERT_TRUE(machine.start()) << name << std::hex << address << '\n'
                                    << machine.chip.core.inspector.describe();
@@ -125,7 +125,7 @@ TEST(Start, SetsTheCoreByItsType) {
   };
   for (u32 type = 2; type <= 14; ++type)
     for (const u32 flags : {0, 1, 2}) {
-      Starter machine("start", soc::map::kRam, 0, type);
+      Starter machine("start", chip::kRam, 0, type);
       machine.image.patches().set('IGNT', flags & 1);
       machine.image.patches().set('SNeo', flags >> 1);
       ASSERT_TRUE(machine.start()) << type << '\n' << machine.chip.core.inspector.describe();
@@ -140,7 +140,7 @@ TEST(Start, StopsWhereItCannotGoOn) {
     EXPECT_FALSE(machine.start());
     EXPECT_EQ(machine.at<u32>("_ksq_stop_code"), u32{KSQ_STOP_ABORT});
   };
-  Starter unknown_core("start", soc::map::kRam, 0, 15);
+  Starter unknown_core("start", chip::kRam, 0, 15);
   expect_abort(unknown_core);
   Starter patched_private_space("upper_space");
   patched_private_space.image.patches().set('PTVB', 0xFFFF'FFFF'0000'0000);

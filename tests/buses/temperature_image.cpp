@@ -2,6 +2,7 @@
 // Reads a temperature sensor twice a second: through a sequencer, its bus and their interrupts.
 #include <iterator>
 
+#include "chip/hub.h"
 #include "common/two_wire_word.h"
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/devices/scm/program.h"
@@ -10,12 +11,11 @@
 #include "kernel/power/platform.h"
 #include "kernel/threads/semaphore.h"
 #include "kernel/threads/thread.h"
-#include "soc/hub/map.h"
 #include "tests/buses/words.h"
 #include "tests/probe.h"
 
 namespace {
-using namespace soc::map;
+using namespace chip;
 
 constexpr u32 kSequencer = 4, kChannel = 2, kChip = 0x4A;
 constexpr u32 kResultRegister = 0, kConfiguration = 1, kIdentityRegister = 15;

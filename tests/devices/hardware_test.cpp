@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "chip/probe.h"
 #include "host/session.h"
 #include "kernel/status.h"
 #include "tests/devices/words.h"
@@ -13,7 +14,7 @@ using soc::Time;
 // Something that interrupts until its handler has served it.
 class Interrupter : public soc::Device {
  public:
-  Interrupter(soc::Chip& chip) : chip_(chip) { chip.core.add_device(soc::map::kProbe + kServe, 8, *this); }
+  Interrupter(soc::Chip& chip) : chip_(chip) { chip.core.add_device(chip::kProbe + kServe, 8, *this); }
 
   void raise(u32 line) { chip_.interrupts.set_line(line, true); }
 

@@ -6,12 +6,12 @@
 
 #include <random>
 
+#include "chip/display.h"
 #include "display/compensation/records.h"
 #include "display/pipeline/panel/dimming_records.h"
 #include "display/registry/runtime_properties.h"
 #include "host/display/machine.h"
 #include "kit/system/commands.h"
-#include "soc/display/map.h"
 #include "tests/display/surfaces.h"
 
 namespace {
@@ -167,7 +167,7 @@ TEST_F(Booting, SwitchesAsManyPowerGatesAsItIsToldTo) {
     set("power-gates-len-disp0", count);
     for (const bool on : {false, true}) {
       EXPECT_EQ(loader.request(kBootSetPower, BootPower{on}), IoStatus::ok);
-      EXPECT_EQ(machine.chip.power_manager.is_on(soc::map::kDisplayPipePower), on);
+      EXPECT_EQ(machine.chip.power_manager.is_on(chip::kDisplayPipePower), on);
     }
   }
 }

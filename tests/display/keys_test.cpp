@@ -74,7 +74,7 @@ TEST_F(Keys, WaitForASilentControllerAlone) {
   EXPECT_FALSE(display.chip.core.is_off());
   display.controller.set_silent(false);
   ASSERT_TRUE(display.session.run_until([&] { return display.chip.core.is_off(); }));
-  display.chip.start(soc::map::kRam);
+  display.chip.start(chip::kRam);
   ASSERT_TRUE(display.session.run_until(display.session.is_up));
   EXPECT_EQ(sessions.await(first).data, bytes("ab"));
   EXPECT_EQ(sessions.await(second).status, IoStatus::not_running);

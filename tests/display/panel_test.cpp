@@ -282,7 +282,7 @@ TEST(Panel, GoesOnWhileTheCoprocessorSleeps) {
     ASSERT_TRUE(display.session.run_until([&] { return display.chip.core.is_off(); }));
     display.session.run_for(soc::kSecond);
     EXPECT_EQ(display.panel.is_on(), is_on);
-    display.chip.start(soc::map::kRam);
+    display.chip.start(chip::kRam);
     ASSERT_TRUE(display.session.run_until(display.session.is_up));
   }
   EXPECT_EQ(panel.move_to(500, 0), IoStatus::ok);

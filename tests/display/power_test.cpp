@@ -56,8 +56,8 @@ TEST_P(Power, TakesNothingOfWhatTheHostHasSet) {
       static_cast<void>(set(id, other_value(static_cast<RuntimeProperty>(id), value)));  // some are refused
     const soc::Picture before = show();
     driver.switch_power(false);
-    EXPECT_FALSE(machine.chip.power_manager.is_on(soc::map::kDisplayPipePower) ||
-                 machine.chip.power_manager.is_on(soc::map::kDsiPower));
+    EXPECT_FALSE(machine.chip.power_manager.is_on(chip::kDisplayPipePower) ||
+                 machine.chip.power_manager.is_on(chip::kDsiPower));
     driver.switch_power(true);
     EXPECT_TRUE(show() == before);
     EXPECT_EQ(machine.pipe.controller.is_normal(), GetParam());
@@ -83,7 +83,7 @@ TEST(PowerDomain, MayBeAnotherThanTheHostSays) {
     EXPECT_EQ(service.set("power-gates", host::display_bytes(gates)), IoStatus::ok);
     machine.driver.switch_power(true);
     machine.session.run_for(soc::kSecond / 10);
-    return machine.chip.power_manager.is_on(soc::map::kDisplayPipePower);
+    return machine.chip.power_manager.is_on(chip::kDisplayPipePower);
   };
   EXPECT_FALSE(turn_on_with("\xFF\xFF\xFF\xFF"));
   EXPECT_TRUE(turn_on_with(domain));

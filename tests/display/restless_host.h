@@ -265,7 +265,7 @@ class RestlessHost : public DisplayMachine {
     if (!session.run_until([&] { return chip.core.is_off(); }, 5 * soc::kSecond))
       throw std::runtime_error("the coprocessor does not sleep");
     session.run_for(pick(1000) * soc::kMillisecond);
-    chip.start(soc::map::kRam);
+    chip.start(chip::kRam);
     if (!session.run_until(session.is_up)) throw std::runtime_error("the coprocessor does not come back");
   }
   void sleep() {

@@ -115,7 +115,7 @@ TEST(Sessions, OutliveAnEmptyRecord) {
       display.system.send(system.interface, {.category = PacketCategory::command,
                                              .type = kGetProperty,
                                              .payload = display_bytes(std::string(4, 0).append(marker))});
-  const auto memory = display.session.memory.at(soc::map::kDisplayHostRam, 1 << 20).bytes;
+  const auto memory = display.session.memory.at(chip::kDisplayHostRam, 1 << 20).bytes;
   const std::string_view text(reinterpret_cast<const char*>(memory.data()), memory.size());
   const std::size_t payload = text.find(marker) - 4 - 24 - 16;  // behind its headers
   ASSERT_LT(payload, text.size());
@@ -279,7 +279,7 @@ TEST(Sessions, OutliveTheImagesSleep) {
     display.session.management.request_power(KSQ_POWER_SLEEP);
     ASSERT_TRUE(display.session.run_until([&] { return display.chip.core.is_off(); }));
     display.session.run_for(soc::kSecond);
-    display.chip.start(soc::map::kRam);
+    display.chip.start(chip::kRam);
     ASSERT_TRUE(display.session.run_until(display.session.is_up));
     EXPECT_EQ(system.property("name").text, "system");
   }

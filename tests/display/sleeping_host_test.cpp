@@ -232,7 +232,7 @@ TEST_F(SleepingHost, LeavesNoPanelOnWithoutItsCoprocessor) {
   driver.link.call(host_calls::quiesce, true);
   EXPECT_FALSE(machine.panel.is_on());
   machine.session.run_for(2 * soc::kSecond);
-  EXPECT_FALSE(machine.panel.is_on() || machine.chip.power_manager.is_on(soc::map::kDisplayPipePower));
+  EXPECT_FALSE(machine.panel.is_on() || machine.chip.power_manager.is_on(chip::kDisplayPipePower));
   EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
 }
 }  // namespace

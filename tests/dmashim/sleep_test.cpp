@@ -10,7 +10,7 @@ struct Sleep : testing::Test {
     machine.session.management.request_power(KSQ_POWER_SLEEP);
     ASSERT_TRUE(machine.session.run_until([&] { return machine.chip.core.is_off(); }));
     machine.session.run_for(soc::kSecond);
-    machine.chip.start(soc::map::kRam);
+    machine.chip.start(chip::kRam);
     ASSERT_TRUE(machine.session.run_until(machine.session.is_up));
   }
 

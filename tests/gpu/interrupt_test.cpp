@@ -2,8 +2,8 @@
 // Interrupts that are not about work.
 #include <gtest/gtest.h>
 
+#include "chip/gpu.h"
 #include "host/gpu/machine.h"
-#include "soc/gpu/map.h"
 
 namespace {
 constexpr u32 kCause = 4, kReply = 0x1AC;
@@ -19,7 +19,7 @@ TEST(GpuInterrupts, OfTheBlocksAroundTheGpuAreAnswered) {
     ASSERT_TRUE(machine.wait_for(stamp));
 
     machine.neighbours[kInterruptCauseWindow].set(kCause, cause);
-    machine.chip.interrupts.set_line(soc::map::kGpuNeighbourInterruptLine, true);
+    machine.chip.interrupts.set_line(chip::kGpuNeighbourInterruptLine, true);
     soc::Storage& reply = machine.neighbours[kInterruptReplyWindow];
     const bool is_known = (cause & 0x1FF) == 0x162;
     EXPECT_EQ(machine.session.run_until_stopped(soc::kMillisecond).has_value(), !is_known);

@@ -144,7 +144,7 @@ TEST_F(GpuPower, IsOffWhileTheCoprocessorSleeps) {
     EXPECT_EQ(machine.chip.core.is_off(), host_sleeps);
     EXPECT_FALSE(stamp.is_reached());
     if (host_sleeps) {
-      machine.chip.start(soc::map::kRam);
+      machine.chip.start(chip::kRam);
       management.set_host_power(KSQ_POWER_ON);
     } else {
       management.request_power(KSQ_POWER_ON);

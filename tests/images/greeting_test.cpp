@@ -66,7 +66,7 @@ class ManagedImages : public testing::TestWithParam<Greeting> {};
 INSTANTIATE_TEST_SUITE_P(All, ManagedImages, testing::ValuesIn(kManaged), kName);
 
 TEST_P(Images, GreetTheirHostFromEveryLoadAddress) {
-  const host::MachineOptions places[] = {{}, {.address = soc::map::kRam + 0x123'5000, .retention = false}};
+  const host::MachineOptions places[] = {{}, {.address = chip::kRam + 0x123'5000, .retention = false}};
   for (const host::MachineOptions& place : places) {
     SCOPED_TRACE(place.address);
     const auto machine = host::make_machine(GetParam().image, place);
@@ -85,7 +85,7 @@ TEST_P(ManagedImages, AnswerAgainAfterTheirHostHasLetThemSleep) {
     management.set_host_power(KSQ_POWER_SLEEP);
     management.request_power(KSQ_POWER_SLEEP);
     ASSERT_TRUE(machine->session.run_until([&] { return machine->chip.core.is_off(); })) << round;
-    machine->chip.start(soc::map::kRam);
+    machine->chip.start(chip::kRam);
     management.set_host_power(KSQ_POWER_ON);
     ASSERT_TRUE(machine->session.run_until(machine->session.is_up)) << round;
     management.echo(round);

@@ -76,7 +76,7 @@ TEST_F(Links, OutlastASleepOfTheImage) {
     ASSERT_TRUE(session.run_until([&] { return chip.core.is_off(); }));
     send(2);
     session.run_for(soc::kMillisecond);
-    chip.start(soc::map::kRam);
+    chip.start(chip::kRam);
     ASSERT_TRUE(session.run_until(session.is_up));
     expect_all_back();
   }

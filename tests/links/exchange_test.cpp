@@ -7,7 +7,7 @@
 #include "host/joint.h"
 
 namespace {
-constexpr u64 kSecondRam = soc::map::kRam + (256 << 20);
+constexpr u64 kSecondRam = chip::kRam + (256 << 20);
 
 struct Coprocessor {
   Coprocessor(u64 address, bool is_owner, u32 pause, bool retention = true)
@@ -31,7 +31,7 @@ struct Coprocessor {
 
 struct Exchange {
   explicit Exchange(u32 pause = 0, bool retention = true)
-      : owner(soc::map::kRam, true, pause, retention), client(kSecondRam, false, pause, retention) {
+      : owner(chip::kRam, true, pause, retention), client(kSecondRam, false, pause, retention) {
     joint.to(client.session).connect(owner.chip.link(3).peer, client.chip.link(3).peer);
     joint.to(client.session).share(owner.session.variable("shared_memory", kSharedSize).address, kSharedSize);
     owner.session.boot();

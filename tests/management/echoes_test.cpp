@@ -13,7 +13,7 @@
 
 namespace {
 struct Machine {
-  explicit Machine(std::string_view image = "tests/management/echoes", u64 address = soc::map::kRam)
+  explicit Machine(std::string_view image = "tests/management/echoes", u64 address = chip::kRam)
       : chip({.ram = address & -(u64{2} << 20)}), session(image, chip, address) {}
 
   soc::Chip chip;
@@ -80,7 +80,7 @@ std::vector<Said> boot_conversation() {
 TEST(Management, BootConversationWordForWord) {
   const std::vector<Said> expected = boot_conversation();
   for (const char* const image : {"tests/management/echoes", "tests/management/echoes_release"})
-    for (const u64 address : {soc::map::kRam, soc::map::kRam + 0x123'5000, u64{0x4000}, u64{0}}) {
+    for (const u64 address : {chip::kRam, chip::kRam + 0x123'5000, u64{0x4000}, u64{0}}) {
       SCOPED_TRACE(testing::Message() << image << " at " << std::hex << address);
       Machine machine(image, address);
       machine.session.boot();
@@ -169,7 +169,7 @@ TEST(Management, AnyWordIsServedRefusedOrStopsTheImage) {
           machine.reset();
           continue;
         }
-        machine->chip.start(soc::map::kRam);
+        machine->chip.start(chip::kRam);
         machine->session.run_for(soc::kMillisecond);
       }
       machine->management.start(KSQ_EP_MANAGEMENT);  // it may have been stopped

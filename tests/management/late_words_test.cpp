@@ -55,7 +55,7 @@ TEST(LateWord, IsHeardByAnImageThatWakes) {
   management.request_power(KSQ_POWER_SLEEP);
   ASSERT_TRUE(session.run_until([&] { return chip.core.is_off(); }));
   management.set_host_power(KSQ_POWER_SLEEP);
-  chip.start(soc::map::kRam);
+  chip.start(chip::kRam);
   EXPECT_TRUE(session.run_until([&] { return management.host_power() == KSQ_POWER_SLEEP; }));
   EXPECT_EQ(management.power(), KSQ_POWER_ON);
 }

@@ -47,7 +47,7 @@ TEST(Senders, WaitForTheGreetingAfterASleep) {
       session.run_for(soc::kMillisecond);
       auto& transcript = session.mailbox.transcript;
       transcript.clear();
-      chip.start(soc::map::kRam);
+      chip.start(chip::kRam);
       ASSERT_TRUE(session.run_until(session.is_up));
       const auto is_map = [](const host::Traffic& word) { return word.from_host && word.word >> 52 == 8; };
       const auto greeted = std::ranges::find_if(transcript, is_map);

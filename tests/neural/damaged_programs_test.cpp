@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <random>
 
-#include "soc/neural/map.h"
+#include "chip/neural.h"
 #include "tests/neural/programs.h"
 
 namespace {
@@ -141,7 +141,7 @@ TEST_F(DamagedPrograms, AreCalledWithTheHostsMemoryOnly) {
     for (const u32 bar : run.bars) {
       const bool is_lent = std::ranges::any_of(
           host.loans, [=](const auto& loan) { return bar - loan.first < loan.second.bytes.size(); });
-      EXPECT_FALSE(is_lent || (bar && bar < soc::map::kNeuralHostWindow)) << bar;
+      EXPECT_FALSE(is_lent || (bar && bar < chip::kNeuralHostWindow)) << bar;
     }
     ++ran;
   };

@@ -4,7 +4,7 @@
 #include <random>
 #include <set>
 
-#include "soc/neural/map.h"
+#include "chip/neural.h"
 #include "tests/neural/programs.h"
 
 namespace {
@@ -12,7 +12,7 @@ struct NeuralEngine : NeuralPrograms {
   static constexpr u64 kSaved = 0x9358;  // a register that comes back with the power
   u32 load_tasks(u32 tasks) { return load(host::NeuralProgram(machine.session.memory, tasks)); }
   void give_power_manager() {
-    const PowerManagerAddress address{soc::map::kNeuralPowerDomains};
+    const PowerManagerAddress address{chip::kNeuralPowerDomains};
     EXPECT_EQ(host.ask(CVRB_CMD_SET_VRB_PMU_BASE2, address).acknowledgement, kDone);
   }
 };
@@ -66,7 +66,7 @@ TEST_F(NeuralEngine, ComesBackAfterSleep) {
 
 // The second one is at no address for words, the third one at the very end of all.
 TEST_F(NeuralEngine, HasNoPowerManagerWhereNoneCanBe) {
-  for (const u64 address : {u64{0x4000}, soc::map::kNeuralPowerDomains + 1, ~u64{0xF}}) {
+  for (const u64 address : {u64{0x4000}, chip::kNeuralPowerDomains + 1, ~u64{0xF}}) {
     SCOPED_TRACE(address);
     EXPECT_EQ(host.ask(CVRB_CMD_SET_VRB_PMU_BASE2, PowerManagerAddress{address}).acknowledgement, kDone);
     EXPECT_TRUE(machine.engine.has_power());

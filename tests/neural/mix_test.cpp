@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <random>
 
-#include "soc/neural/map.h"
+#include "chip/neural.h"
 #include "tests/neural/programs.h"
 
 namespace {
@@ -155,7 +155,7 @@ TEST_P(NeuralMix, EveryCallEndsOnceAndNothingIsLeftBehind) {
     has_hung |= hangs;
     return std::exchange(hangs, false);
   };
-  ask(CVRB_CMD_SET_VRB_PMU_BASE2, PowerManagerAddress{soc::map::kNeuralPowerDomains});
+  ask(CVRB_CMD_SET_VRB_PMU_BASE2, PowerManagerAddress{chip::kNeuralPowerDomains});
   wake_if_asleep();
   for (int i = 0; i < 1500 && !HasFatalFailure(); ++i) act();
 

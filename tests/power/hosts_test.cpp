@@ -45,7 +45,7 @@ class HastyHost {
   }
   void run_for(soc::Time duration) {
     session_.run_for(duration);
-    if (machine_->chip.core.is_off()) machine_->chip.start(soc::map::kRam);
+    if (machine_->chip.core.is_off()) machine_->chip.start(chip::kRam);
   }
   void read_in_bursts(bool reads) {
     session_.mailbox.set_reading(reads);

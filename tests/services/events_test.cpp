@@ -110,7 +110,7 @@ TEST(Events, GoOnAfterASleepOfTheCoprocessor) {
       session.run_for(random() % (3 * soc::kMillisecond));
       session.management.request_power(round % 2 ? KSQ_POWER_SLEEP : KSQ_POWER_SLEEP_UNREACHABLE);
       ASSERT_TRUE(session.run_until([&] { return chip.core.is_off(); }));
-      chip.start(soc::map::kRam);
+      chip.start(chip::kRam);
       ASSERT_TRUE(session.run_until([&] { return session.management.power() == KSQ_POWER_ON; }));
       session.run_for(2 * soc::kMillisecond);
       session.kdebug.events.clear();

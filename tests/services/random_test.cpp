@@ -25,8 +25,7 @@ class Mischief {
   }
 
   void storm() {
-    constexpr u32 kLines[] = {soc::map::kInboxLine, soc::map::kInboxOverflowLine,
-                              soc::map::kInboxUnderflowLine};
+    constexpr u32 kLines[] = {chip::kInboxLine, chip::kInboxOverflowLine, chip::kInboxUnderflowLine};
     ::storm(chip_, kLines, random_);
   }
 
@@ -44,7 +43,7 @@ struct Machine {
   // Whether it still serves its host, perhaps after a sleep.
   bool answers(u32 question) {
     for (int attempt = 0; attempt < 3; ++attempt) {
-      if (chip.core.is_off()) chip.start(soc::map::kRam);
+      if (chip.core.is_off()) chip.start(chip::kRam);
       for (u32 endpoint = 0; endpoint <= KSQ_EP_REPORT; ++endpoint) session.management.start(endpoint);
       session.management.echo(question);
       session.run_until([&] { return session.management.echoed() == question || chip.core.is_off(); });
@@ -105,7 +104,7 @@ class Nonsense {
     result.type = random_() % 12;
     if (result.type != kKdebugSetRing && result.type != kKdebugSetFilter) return result.word;
     const u64 offset_in_page = random_() % 50 ? 0 : word % 4096;
-    result.value = soc::map::kHostRam + random_() % 16 * 0x10'0000 + offset_in_page;
+    result.value = chip::kHostRam + random_() % 16 * 0x10'0000 + offset_in_page;
     return result.word;
   }
 

@@ -121,7 +121,7 @@ TEST(Reports, AreWrittenWhereTheyBelongWhateverTheHostWritesThere) {
 
 // Whatever memory the host offers, the image comes up, and again after a deep sleep.
 TEST(Reports, FitIntoTheHostsBuffer) {
-  constexpr u64 kAddress = soc::map::kHostRam;
+  constexpr u64 kAddress = chip::kHostRam;
   const struct {
     SharedBuffer offer;
     u32 threads;
@@ -153,7 +153,7 @@ TEST(Reports, FitIntoTheHostsBuffer) {
     session.management.request_power(KSQ_POWER_SLEEP_UNREACHABLE);
     ASSERT_TRUE(session.run_until([&] { return chip.core.is_off() && !session.is_up(); }));
     std::ranges::fill(report, std::byte{0});
-    chip.start(soc::map::kRam);
+    chip.start(chip::kRam);
     ASSERT_TRUE(session.run_until(session.is_up));
     check_channels();
   }
@@ -171,7 +171,7 @@ TEST(Reports, WaitForNoAnswerThatOthersNeed) {
     endpoint.on_message([&](u64 word) {
       if (word == kIoReportChannelAdded && answers) endpoint.send(word), --answers;
       if (BufferWord{word}.type == kBufferInPages)
-        endpoint.send(encode_buffer({soc::map::kHostRam + 0x100'0000, 256 << 10}));
+        endpoint.send(encode_buffer({chip::kHostRam + 0x100'0000, 256 << 10}));
     });
     session.mailbox[32].send(kAddChannel);
     session.run_for(soc::kMillisecond);
@@ -182,7 +182,7 @@ TEST(Reports, WaitForNoAnswerThatOthersNeed) {
     answers = 12;  // those that the image adds again
     session.management.request_power(state);
     ASSERT_TRUE(session.run_until([&] { return chip.core.is_off(); }));
-    chip.start(soc::map::kRam);
+    chip.start(chip::kRam);
     ASSERT_TRUE(session.run_until(session.is_up));
     EXPECT_EQ(session.next(32), kAddChannel);
   }

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "chip/probe.h"
 #include "tests/machine.h"
 
 namespace {
@@ -20,7 +21,7 @@ struct Window {
 class Races : public testing::TestWithParam<Window>, private soc::Device {
  protected:
   Races() {
-    chip_.core.add_device(soc::map::kProbe + kBegin, 24, *this);
+    chip_.core.add_device(chip::kProbe + kBegin, 24, *this);
     machine_.load();
     machine_.run();
   }

@@ -39,7 +39,7 @@ constexpr Pause kPauses[] = {
      [](Watch& watch) { watch.wake_host(*watch.display); }},
     {"the display sleeps", [](Watch& watch) { let_sleep(*watch.display); },
      [](Watch& watch) {
-       if (watch.display->chip.core.is_off()) watch.display->chip.start(soc::map::kRam);
+       if (watch.display->chip.core.is_off()) watch.display->chip.start(chip::kRam);
      }},
 };
 

@@ -2,11 +2,11 @@
 // are counted.
 #include <iostream>
 
+#include "chip/neural.h"
 #include "host/neural/debugger.h"
 #include "host/neural/machine.h"
 #include "host/neural/program.h"
 #include "host/text.h"
-#include "soc/neural/map.h"
 #include "tools/run_image/demonstration.h"
 
 namespace {
@@ -122,7 +122,7 @@ void count_instructions(Network& network) {
       "  %5u for a command without work\n",
       static_cast<u32>(core.busy() - before));
   count_call("");
-  machine.host.ask(CVRB_CMD_SET_VRB_PMU_BASE2, PowerManagerAddress{soc::map::kNeuralPowerDomains});
+  machine.host.ask(CVRB_CMD_SET_VRB_PMU_BASE2, PowerManagerAddress{chip::kNeuralPowerDomains});
   count_call(", with its power switched");
   machine.host.on_event = {};
 }

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "chip/memory_map.h"
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/native/clock.h"
 #include "kernel/native/interrupts.h"
@@ -15,7 +16,6 @@
 #include "kernel/native/timers.h"
 #include "kernel/power/power.h"
 #include "soc/link.h"
-#include "soc/memory_map.h"
 
 InterruptController KSQ_dev_wrapper_icu;
 
@@ -54,8 +54,8 @@ KSQ_status _ksq_power_register_sleep_callback(KSQ_power_callback callback, void*
 }
 
 namespace {
-constexpr u64 kWrapper = 0x3000'0000, kBlock = kWrapper + soc::map::kMailbox;
-constexpr u64 kHostSide = kWrapper + soc::map::kMailboxHostSide, kPeer = 0x4000'0000, kDoorbell = 0x5000'0000;
+constexpr u64 kWrapper = 0x3000'0000, kBlock = kWrapper + chip::kMailbox;
+constexpr u64 kHostSide = kWrapper + chip::kMailboxHostSide, kPeer = 0x4000'0000, kDoorbell = 0x5000'0000;
 constexpr std::size_t kDepth = 4;
 constexpr u32 kLink = 2;
 
@@ -65,9 +65,9 @@ class MailboxTest : public testing::Test {
     power_callbacks.clear();
     interrupts.irq = [](bool level) { irq_level = level; };
     from_host.changed = to_host.changed = block.mask_changed = [this] {
-      interrupts.set_line(soc::map::kInboxLine, block.wants_reader(0));
-      interrupts.set_line(soc::map::kInboxOverflowLine, from_host.has_overflowed());
-      interrupts.set_line(soc::map::kOutboxRoomLine, block.wants_writer(1));
+      interrupts.set_line(chip::kInboxLine, block.wants_reader(0));
+      interrupts.set_line(chip::kInboxOverflowLine, from_host.has_overflowed());
+      interrupts.set_line(chip::kOutboxRoomLine, block.wants_writer(1));
     };
     KSQ_dev_wrapper_icu.methods = kInterruptControllerMethods;
     KSQ_dev_configure_mmio(&KSQ_dev_wrapper_icu, kWrapper, 0x1000);
@@ -90,21 +90,20 @@ class MailboxTest : public testing::Test {
   soc::MessageQueue from_host{kDepth}, to_host{kDepth}, first_link{kDepth}, from_peer{kDepth};
   soc::Mailbox block{{&from_host, &to_host, &first_link, &from_peer}}, host_side{{&from_host, &to_host}};
   soc::Correspondent host{from_host, to_host};
-  soc::Link link{from_peer, kDepth, interrupts, soc::map::link_room_line(kLink)};
+  soc::Link link{from_peer, kDepth, interrupts, chip::link_room_line(kLink)};
 
   NativeWindow wrapper_window{kWrapper, 0x1000, interrupts}, block_window{kBlock, 0x4000, block};
   NativeWindow host_window{kHostSide, 0x4000, host_side}, doorbell_window{kDoorbell, 4, link.doorbell};
   NativeWindow peer_window{kPeer + (kLink << 14) + 0x4000, 0x4000, link.window};
 
-  Mailbox inbox{
-      {kBlock},
-      {.main_line = soc::map::kInboxLine, .overflow_line = soc::map::kInboxOverflowLine, .rcv_only = true}};
+  Mailbox inbox{{kBlock},
+                {.main_line = chip::kInboxLine, .overflow_line = chip::kInboxOverflowLine, .rcv_only = true}};
   Mailbox outbox{
       {kBlock},
-      {.kind = 0, .not_full_line = soc::map::kOutboxRoomLine, .xmt_only = true, .ap_instance = {kHostSide}}};
+      {.kind = 0, .not_full_line = chip::kOutboxRoomLine, .xmt_only = true, .ap_instance = {kHostSide}}};
   Mailbox link_inbox{{kBlock}, {.remote_doorbell_reg = {kDoorbell}, .doorbell_bit = 1, .index = kLink}};
   Mailbox link_outbox{{kPeer},
-                      {.doorbell_line = soc::map::link_room_line(kLink), .remote = true, .index = kLink}};
+                      {.doorbell_line = chip::link_room_line(kLink), .remote = true, .index = kLink}};
 };
 
 TEST_F(MailboxTest, ReceivesAsManyMessagesAsFit) {

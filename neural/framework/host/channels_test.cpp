@@ -4,16 +4,16 @@
 
 #include <vector>
 
+#include "chip/neural.h"
 #include "kernel/native/chip.h"
 #include "kernel/native/registers.h"
 #include "neural/framework/platform/devices.h"
 #include "neural/framework/platform/platform_isr_manager.h"
 #include "neural/framework/tasks/test_tasks.h"
-#include "soc/neural/map.h"
 #include "soc/neural/platform.h"
 
 constinit const RegisterWindow neural_doorbell_registers{0x8000, 0x4004};
-constinit const u32 neural_doorbell_line = soc::map::kNeuralDoorbellLine;
+constinit const u32 neural_doorbell_line = chip::kNeuralDoorbellLine;
 
 namespace {
 struct ChannelsTest : TaskTest {

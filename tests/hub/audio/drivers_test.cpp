@@ -87,7 +87,7 @@ TEST_F(AudioDrivers, AreFoundByName) {
 }
 
 TEST_F(AudioDrivers, WhatWasDoneToTheClocksStandsInTheCrashLog) {
-  constexpr u64 kClock = soc::map::kPowerBlock + 0x3500C;
+  constexpr u64 kClock = chip::kPowerBlock + 0x3500C;
   constexpr u32 kOn = 1u << 31, kPending = 1 << 30;
   ASSERT_EQ(use('mck1', 'clk ', enable), IoStatus::ok);
   machine.session.crash_logs.request();
@@ -128,7 +128,7 @@ TEST_F(AudioDrivers, AStreamSendsAndHears) {
   ASSERT_EQ(drivers.command(kUseStream, bytes_of(u32{0})).status, IoStatus::ok);
   EXPECT_EQ(ports.frame_rate(kPort), 0u);
   for (const u64 domain : {0x88010, 0x880A0, 0x880A8, 0x880B0})
-    EXPECT_EQ(machine.chip.power_manager.get(soc::map::in_power_manager(domain)) & 0xF, 0u);
+    EXPECT_EQ(machine.chip.power_manager.get(chip::in_power_manager(domain)) & 0xF, 0u);
 }
 
 struct AudioProcessor : AudioDrivers {

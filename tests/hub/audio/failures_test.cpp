@@ -63,7 +63,7 @@ struct AudioFailures : testing::Test {
     }
   };
   AudioFailures() {
-    using namespace soc::map;
+    using namespace chip;
     const auto watch_power = [this](u64 offset, u64 size, u32 pending) {
       registers.emplace_back(machine.chip.core, steps, machine.chip.power_manager, kAlwaysOnPowerManager,
                              in_power_manager(offset), size, pending);
@@ -81,9 +81,9 @@ struct AudioFailures : testing::Test {
     watch_interface(0x10, 0, 1 << 0);    // start
     watch_interface(0x24, 1 << 0, ~0u);  // reset
   }
-  static constexpr u64 kPower = soc::map::kPowerBlock, kGate = 0x500;
+  static constexpr u64 kPower = chip::kPowerBlock, kGate = 0x500;
 
-  u64 power(u64 offset) { return machine.chip.power_manager.get(soc::map::in_power_manager(offset)); }
+  u64 power(u64 offset) { return machine.chip.power_manager.get(chip::in_power_manager(offset)); }
 
   // The registers of what is on.
   std::set<u64> powered() {
@@ -97,10 +97,9 @@ struct AudioFailures : testing::Test {
          1u << 31);
     look({0x3'980C}, 1 << 19);
     for (const u32 shim : {0x3F, 0x4D})  // and the fabric behind it
-      if (const u64 state = soc::map::always_on_power_state(shim);
-          machine.chip.power_manager.get(state) & 0xF)
-        on.insert(soc::map::kAlwaysOnPowerManager + state);
-    if (machine.chip.window("always-on control").get(kGate) & 1) on.insert(soc::map::kAlwaysOnBlock + kGate);
+      if (const u64 state = chip::always_on_power_state(shim); machine.chip.power_manager.get(state) & 0xF)
+        on.insert(chip::kAlwaysOnPowerManager + state);
+    if (machine.chip.window("always-on control").get(kGate) & 1) on.insert(chip::kAlwaysOnBlock + kGate);
     return on;
   }
 

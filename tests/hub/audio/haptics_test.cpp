@@ -302,7 +302,7 @@ TEST_F(Haptics, WhatDoesNotStopIsReportedAndKeepsNothingElseOn) {
   soc::AudioProcessor& processor = machine.board.audio_processor;
   const auto power = [&] {
     constexpr u64 kDomain = 0x880A8;
-    return machine.chip.power_manager.get(soc::map::in_power_manager(kDomain));
+    return machine.chip.power_manager.get(chip::in_power_manager(kDomain));
   };
   const u64 off = power();
   for (bool* const fault : {&processor.has_stuck_fifos, &processor.has_stuck_units}) {
@@ -341,7 +341,7 @@ TEST_F(Haptics, AnOutputThatStandsStillIsGivenUp) {
   ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
   ASSERT_EQ(haptics.tap(1), IoStatus::ok);
   machine.session.run_for(20 * soc::kMillisecond);
-  machine.board.shim.disconnect(soc::Shim::transmit, soc::map::kHapticShimChannel);
+  machine.board.shim.disconnect(soc::Shim::transmit, chip::kHapticShimChannel);
   machine.session.run_for(100 * soc::kMillisecond);
   EXPECT_EQ(number('grdy', kTimeouts), 1u);
   EXPECT_EQ(state(), 'pwrd');

@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <set>
 
+#include "chip/hub.h"
 #include "host/hub/machine.h"
 #include "kernel/protocol/system_endpoints.h"
-#include "soc/hub/map.h"
 
 namespace {
 struct HubStart : testing::Test {
@@ -71,7 +71,7 @@ TEST_F(HubStart, PowersTheBlocksItUses) {
   session.boot();
   const auto state = [this](u32 device) {
     return soc::PowerManager::PowerState{
-        static_cast<u32>(chip.power_manager.get(soc::map::always_on_power_state(device)))};
+        static_cast<u32>(chip.power_manager.get(chip::always_on_power_state(device)))};
   };
   for (const u32 on : {0x06, 0x0B, 0x0C, 0x0D, 0x31, 0x4A, 0x62, 0x63})
     EXPECT_EQ(state(on).actual, 0xFu) << on;
@@ -83,7 +83,7 @@ TEST_F(HubStart, TellsInItsCrashLogWhatItsSequencersDid) {
   const host::CrashLog* const log = session.request_crash_log();
   ASSERT_TRUE(log);
   EXPECT_EQ(std::ranges::count(log->other_sections, u32{'Cscm'}, &host::CrashLog::Section::tag),
-            soc::map::kSequencers);
+            chip::kSequencers);
 }
 
 TEST_F(HubStart, PassesOnWhatTheSensingCoprocessorSaysOfItsCrashLogs) {

@@ -1,9 +1,9 @@
-// Where the neural engine's controller has its blocks and its memory. Its firmware counts its memory from address 0, with
-// the host's behind it, and both are at the same addresses for everybody.
+// Blocks and memory of the neural engine's controller. Its own memory begins at address 0 and is followed by the host's. The
+// host uses the same addresses.
 #pragma once
-#include "soc/memory_map.h"
+#include "chip/memory_map.h"
 
-namespace soc::map {
+namespace chip {
 
 constexpr u64 kNeuralWrapper = 0x2'2940'0000, kNeuralControlBlock = 0x2'2900'0000;
 constexpr u64 kNeuralPlatform = 0x2'2984'0000, kNeuralPlatformSize = 0x1'0000;
@@ -12,8 +12,8 @@ constexpr u64 kNeuralTimer = 0x2'2916'0000, kNeuralTimerSize = 0x1'0008;
 constexpr u64 kNeuralPowerDomains = 0x2'3B70'0000, kNeuralPowerDomainsSize = 0x40;
 constexpr u32 kNeuralEngineLine = 0x1'0004, kNeuralDebugLine = 0x1'0006, kNeuralDoorbellLine = 0x1'0011;
 
-constexpr u64 kNeuralImage = 0x4000;  // the first page stays free
+constexpr u64 kNeuralImage = 0x4000;  // the image's address; the first page stays free
 constexpr u64 kNeuralRamSize = 0x50'0000;
 constexpr u64 kNeuralHostWindow = kNeuralRamSize, kNeuralHostWindowSize = 0x3FB0'0000;
 
-}  // namespace soc::map
+}  // namespace chip

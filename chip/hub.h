@@ -1,12 +1,12 @@
-// Where the always-on processor's blocks lie. Some of it shows in the links that lead there.
+// Blocks of the always-on processor
 #pragma once
-#include "soc/sense/map.h"
+#include "chip/sense.h"
 
-namespace soc::map {
+namespace chip {
 
 constexpr u64 kAlwaysOnWrapper = 0xF170'0000, kAlwaysOnControlBlock = 0x2'4C00'0000;
 
-// One block switches the power and the clocks of the always-on part, and drives some pins with its first page.
+// One block switches the power and the clocks of the always-on part. Its first page drives some pins.
 constexpr u64 kPowerBlock = 0x2'3D20'0000, kPowerBlockSize = 0xF'6000, kSystemPins = kPowerBlock;
 constexpr u64 kAlwaysOnPowerManager = kPowerBlock + 0x1000,
               kAlwaysOnPowerManagerSize = kPowerBlockSize - 0x1000;
@@ -14,7 +14,7 @@ constexpr u64 in_power_manager(u64 offset) { return kPowerBlock + offset - kAlwa
 constexpr u64 always_on_power_state(u32 device) { return 0x8'7000 + 8 * device; }
 constexpr u64 always_on_power_configuration(u32 device) { return 0x9'0000 + 8 * device; }
 
-// Each link has the same number at both ends.
+// Links to other coprocessors. Each link has the same number at both ends.
 constexpr Link kSensingLink{1, kSensing[0].wrapper + kMailbox, kSensing[0].wrapper + 0x4'8000, 4};
 constexpr Link kDisplayLink{3, kWrapper + kMailbox, kWrapper + 0x4'8000, 4};
 constexpr Link kBluetoothLink{4, 0x2'50B0'4000, 0x2'50B4'8000, 4};
@@ -29,7 +29,7 @@ constexpr Window kAlwaysOnWindows[] = {
     {"bluetooth state", kBluetoothBlock + 0x1D8, 24},
 };
 
-// Sequencers 0 to 2 have an SPI each, 3 and 4 a bus of two wires. Their lines are free to choose: four for each.
+// Sequencers 0 to 2 serve an SPI each, 3 and 4 a two-wire bus each. Every sequencer has four interrupt lines.
 constexpr u32 kSequencers = 5, kSpis = 3, kTwoWireBuses = kSequencers - kSpis;
 constexpr u64 kPins = kAlwaysOnBlock + 0x8000;
 constexpr u64 sequencer(u32 number) { return kAlwaysOnBlock + 0x2'0000 + 0x4000 * u64{number}; }
@@ -38,11 +38,11 @@ constexpr u32 sequencer_line(u32 number) { return 0x1'0040 + 4 * number; }  // d
 constexpr u32 serial_interface_line(u32 sequencer) { return sequencer_line(sequencer) + 3; }
 constexpr u32 kFirstPinLine = 0x1'002D;
 
-// The bus of two wires that firmware drives itself.
+// The two-wire bus that the firmware drives without a sequencer
 constexpr u64 kCommandBus = serial_interface(5), kCommandBusSize = 0x1000;
 constexpr u32 kCommandBusLine = 0x1'0019;
 
-// The part of the DMA shim that belongs to this processor, and the baseband's UART, which it serves.
+// The part of the DMA shim that belongs to this processor, and the baseband's UART, whose data it transfers
 constexpr u64 kAlwaysOnShim = kAlwaysOnBlock + 0x10'0000, kAlwaysOnShimControl = kAlwaysOnShim + 0xF'C000;
 constexpr u32 kAlwaysOnShimLine = 0x1'0055;  // and the next two
 constexpr u64 kBasebandUart = serial_interface(6);
@@ -62,4 +62,4 @@ constexpr u64 kSerialFifos = 0x2'4D63'4000, kSerialFifosSize = 0x1'0000;
 constexpr u64 kKrovSerial = 0x2'4F10'0000, kKrovSerialSize = 0x3000;
 constexpr u32 kMicrophoneShimChannel = 1, kHapticShimChannel = 2, kHapticFifo = 8192;
 
-}  // namespace soc::map
+}  // namespace chip

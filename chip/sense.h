@@ -1,22 +1,21 @@
-// Where the sensing coprocessors of the two generations of chips have their blocks.
+// Blocks of the sensing coprocessors, for both generations of chips
 #pragma once
-#include "soc/memory_map.h"
+#include "chip/memory_map.h"
 
-namespace soc::map {
+namespace chip {
 
-// Where the first one's core lies shows in the registers that its firmware sets first. Most blocks of the second
-// generation lie 0x800'0000 further, so its core does, too.
+// Most blocks of the second generation have addresses that are 0x800'0000 higher than those of the first.
 struct Sensing {
   u64 wrapper, control_block;
   u64 power_manager, power_manager_size;
-  u64 power_gates;  // shared by the power domains
+  u64 power_gates;  // registers that the power domains share
   u64 dock;         // the block that serves the FIFO to the host
   u64 dma, dma_size;
   u32 dma_line, dma_channels;
   u64 sequencer, serial_interface;  // to the touch controller and the optical front ends
   u32 sequencer_line;               // done; threshold and error are two and four further
-  u64 coprocessor,
-      coprocessor_power;  // of the second sensing coprocessor: its block, and the register of its power
+  u64 coprocessor;                  // the block of the second sensing coprocessor
+  u64 coprocessor_power;            // the register that switches its power
   u32 coprocessor_line;
   u32 watchdog_line;
   Window settings;  // registers of another block that the firmware sets when it starts
@@ -59,22 +58,24 @@ constexpr Sensing kSensing[] = {
      0x1'0015,
      {"always-on block", 0x2'4D00'0000, 0x1000}},
 };
-// The second generation's crown has a sequencer of its own. The display's frames pace what is reported of its turns.
+// Only in the second generation: a sequencer for the crown, and the signal of each display frame, at which the firmware
+// reports the crown's turns
 constexpr u64 kCrownSequencer = 0x2'4D02'4000, kCrownSerialInterface = 0x2'4D04'4000;
 constexpr u32 kCrownSequencerLine = 0x1'0003;
 constexpr u64 kDisplaySync = 0x2'4D01'8004, kDisplaySyncSize = 8;
 constexpr u32 kDisplaySyncLine = 0x1'0017;
-constexpr u64 kSyncClock = 0x2'4D07'8000, kSyncClockSize = 0x28;  // then comes the watchdog's timer
+constexpr u64 kSyncClock = 0x2'4D07'8000, kSyncClockSize = 0x28;  // followed by the watchdog's timer
 constexpr u64 kPowerGatesSize = 0x2C;
-constexpr u64 kDockSize = 0x1'4000, kDockFifo = 0x2'8000,
-              kDockFifoSize = 0x1'0000;  // the FIFO lies behind the block
+constexpr u64 kDockSize = 0x1'4000;
+constexpr u64 kDockFifo = 0x2'8000,
+              kDockFifoSize = 0x1'0000;  // kDockFifo: from the start of the dock's block
 constexpr u32 kDockLine = 0x1'0035, kDockInstance = 2;
 constexpr u64 kSensingPins = 0x2'4D00'8000;  // of the always-on block
 constexpr u32 kSensingPinLine = 0x1'002D;
-// Of the watchdog's timer only its registers are known. The second generation's lies where its other blocks do.
+// Returns the address of the watchdog's timer, which has the same distance from the dock in both generations.
 constexpr u64 watchdog_timer(const Sensing& map) { return map.dock - 0x8'0000 + 0x7'8028; }
-constexpr u64 kPoweredDomains = 0x2'3D2C'0018;  // the register that shows which of them are on
+constexpr u64 kPoweredDomains = 0x2'3D2C'0018;  // the register that tells which power domains are on
 // In the system management controller's block, next to the display's link.
 constexpr Link kSensingManagementLink{1, 0xF150'4000, 0xF152'4000, 0};
 
-}  // namespace soc::map
+}  // namespace chip

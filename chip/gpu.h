@@ -1,0 +1,12 @@
+// Blocks of the GPU's coprocessor. The host tells the firmware the addresses of the GPU's own blocks.
+#pragma once
+#include "chip/memory_map.h"
+
+namespace chip {
+
+constexpr u64 kGpuControlBlock = 0x2'0600'0000, kGpuWrapper = kGpuControlBlock + kControlBlockSize;
+constexpr u64 kGpu = 0x2'0400'0000, kGpuSize = 0x2'0000;
+constexpr u64 kGpuNeighbours = 0x2'0500'0000, kGpuNeighbourSize = 0x8000;  // a row of blocks next to the GPU
+constexpr u32 kGpuInterruptLine = 0x1'0000, kGpuNeighbourInterruptLine = 0x1'0004;
+
+}  // namespace chip

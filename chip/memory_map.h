@@ -1,0 +1,59 @@
+// Addresses, interrupt lines and identifiers of the hardware, for the firmware's device lists, the models in soc/ and the tests.
+// What the hardware's documents leave open is chosen here. To support another chip, change the values in this folder.
+#pragma once
+#include "common/types.h"
+
+namespace chip {
+
+// Returns the identification register of a core of the kernel's types 2 to 14: the implementer's code 0, which is reserved
+// for software, and the type as part number.
+constexpr u32 core_identification(u32 type) { return 0x000F'0000 | type << 4; }
+constexpr u32 kCoreType = 10;  // the type whose set-up and control block differ most from the others
+
+// A coprocessor image's memory and the memory that the host shares with it: above all registers, within the mailbox's 44-bit
+// addresses
+constexpr u64 kRam = 0x8'0000'0000, kHostRam = 0x9'0000'0000;
+
+// The display coprocessor's own blocks
+constexpr u64 kWrapper = 0x2'18C0'0000, kWrapperSize = 0x58008;
+constexpr u64 kControlBlock = 0x2'1880'0000, kControlBlockSize = 0x40'0000;
+constexpr u64 kPowerManager = 0xF180'0000, kPowerManagerSize = 0x12'0000;
+
+// Blocks inside each coprocessor's wrapper, as offsets
+constexpr u64 kMailbox = 0x4000, kMailboxHostSide = 0x8000, kMailboxSize = 0x4000;
+
+// A link to another coprocessor. Its number is that of its mailbox in the wrapper. From the display coprocessor, link 2 leads
+// to the system management controller and link 3 to the always-on processor, in the order in which the firmware opens them.
+struct Link {
+  u32 index;
+  u64 peer;  // the mailbox block of the peer
+  u64 doorbell;
+  u32 doorbell_bit;
+
+  // Returns the address of the registers that serve this link in the peer's block.
+  constexpr u64 peer_window() const { return peer + (u64{index} << 14) + 0x4000; }
+};
+constexpr Link kManagementLink{2, 0xF150'4000, 0xF152'4000, 1};
+constexpr Link kAlwaysOnLink{3, 0xF170'4000, 0xF174'8000, 4};
+
+// Registers that the display coprocessor's firmware only writes and reads back
+struct Window {
+  const char* name;
+  u64 address, size;
+};
+constexpr Window kDisplayWindows[] = {
+    {"power hook", 0xF120'0000, 0x4},       {"power control", 0xF130'0000, 0xC6C},
+    {"comms", 0xF124'0000, 0x48},           {"wake timer", 0xF128'0000, 0xC},
+    {"panel control", 0x2'1874'4000, 0x4C}, {"underrun trigger", 0x2'1871'8000, 0x1000},
+};
+
+// Interrupt lines: the type of the line in the upper half, its number in the lower half.
+constexpr u32 kTimerLine = 0x7'0000;  // the first of the two types that stay unmasked without a driver's help
+// The mailbox's lines are the only ones of type 4, in the order of the block's queues.
+constexpr u32 kInboxLine = 0x4'0000, kInboxOverflowLine = 0x4'0001, kInboxUnderflowLine = 0x4'0002;
+constexpr u32 kOutboxRoomLine = 0x4'0003, kOutboxOverflowLine = 0x4'0004, kOutboxUnderflowLine = 0x4'0005;
+constexpr u32 link_line(u32 index) { return 0x4'0005 + index; }  // links 1 to 4
+// The peer raises this line when a full link has room again. Its number is higher than those of all known blocks.
+constexpr u32 link_room_line(u32 index) { return 0x1'0060 + index; }
+
+}  // namespace chip
