@@ -1,4 +1,4 @@
-// Endpoint 0: the host hands over its memory and says where the devices are, one parameter at a time.
+// Endpoint 0, through which the host provides its memory and tells where the devices are, one parameter at a time.
 #include "dmashim/dma_endpoint.h"
 #include "dmashim/dump.h"
 #include "dmashim/host_endpoint.h"
@@ -9,9 +9,9 @@ namespace {
 constinit HostMemory mmio_map, shim_setup, device_setup;
 
 struct Region {
-  u32 page_parameter;  // the size's follows
+  u32 page_parameter;  // the next parameter is the region's size
   HostMemory& memory;
-  void (*apply)(const HostMemory& memory);  // once the memory is there
+  void (*apply)(const HostMemory& memory);  // called when the memory has been mapped; may be null
 };
 constexpr Region kRegions[] = {
     {kSegmentListPage, segment_list, nullptr},

@@ -1,4 +1,4 @@
-// The types of devices behind the shims, in the order in which the host counts them.
+// The types of devices behind the shims, in the order of the host's device counts.
 #pragma once
 #include "dmashim/protocol.h"
 
@@ -20,7 +20,8 @@ constexpr DeviceKind kDevices[kDeviceTypes] = {
     /* kAlwaysOnPdm   */ {3, false, true, 210, 5},
 };
 
-// The transmitting endpoint of a device; the receiving one is the next. MCA devices from 10 on have a range of their own.
+// Returns a device's transmitting endpoint; the next one is its receiving endpoint. MCA devices from 10 on have a
+// separate range.
 constexpr u32 endpoint_of_device(DeviceType type, u32 device) {
   const u32 first = type == kMca && device >= 10 ? 100 : kDevices[type].first_endpoint;
   return first + 2 * device;

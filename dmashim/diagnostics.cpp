@@ -1,4 +1,4 @@
-// Registers that the crash dump shows.
+// Registers for the crash dump.
 #include "dmashim/dump.h"
 #include "dmashim/shim_registers.h"
 #include "dmashim/shims.h"
@@ -34,7 +34,7 @@ void dump_power_registers() {
   const auto list = power_registers.bytes();
   const std::span offsets(reinterpret_cast<const u32*>(list.data()), list.size() / sizeof(u32));
   for (const u32 offset : offsets)
-    if (offset % 4 || u64{offset} + 4 > power_manager.size) return;  // not a list of registers
+    if (offset % 4 || u64{offset} + 4 > power_manager.size) return;  // not a valid list of registers
   for (const u32 offset : offsets)
     dump_printf("PMGR_AON[0x%x] = 0x%x\n", offset, read_register32(power_manager.base + offset));
 }

@@ -1,4 +1,5 @@
-// The road of a buffer: it is cut into pieces, the channel moves them, and when all have come back the host is told.
+// How a buffer is processed: the endpoint cuts it into pieces and the channel transfers them. When all pieces have come
+// back, the endpoint notifies the host.
 #include "dmashim/dma_endpoint.h"
 #include "dmashim/work.h"
 #include "kernel/exceptions/interrupts.h"
@@ -6,7 +7,7 @@
 #include "kernel/memory/mmu.h"
 
 namespace {
-// Whether the page tables can name all of it; if not, it counts as empty.
+// Returns whether page tables can map the complete range. If not, the entry is treated as empty.
 bool is_physical(const PageEntry& entry) {
   constexpr u64 kEnd = kPhysicalPages * kPageSize;
   return entry.address < kEnd && entry.length <= kEnd - entry.address;

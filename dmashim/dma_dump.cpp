@@ -1,4 +1,4 @@
-// What the crash dump says of a DMA endpoint.
+// Writes the state of a DMA endpoint into the crash dump.
 #include <algorithm>
 
 #include "dmashim/dma_endpoint.h"

@@ -1,4 +1,4 @@
-// What the host may ask of a DMA endpoint.
+// The host's requests to a DMA endpoint.
 #include "dmashim/dma_endpoint.h"
 
 #include <algorithm>
@@ -73,7 +73,8 @@ void DmaEndpoint::configure(HostMessage request) {
   configuration_ = wanted;
   must_configure_ = true;
   ep_reply(this, request, kAcknowledge);
-  // A paused channel holds data that would be lost, and an always-on shim is only set up when a stream starts.
+  // A paused channel holds data that a new configuration would discard. An always-on shim is set up only when a stream
+  // starts.
   if (state_ != kStatePaused && !is_always_on(channel_.shim_number())) apply_configuration();
   if (state_ == kStateException) state_ = kStateInactive;
 }
@@ -83,7 +84,7 @@ void DmaEndpoint::apply_configuration() {
   must_configure_ = is_always_on(channel_.shim_number());
 }
 
-// Takes the page count now, so that a later change cannot mislead us.
+// Copies the page count, so that the host cannot change it after it has been checked.
 bool DmaEndpoint::describe(BufferRecord& buffer, HostMessage request) const {
   const u32 unit = request.data, tag = request.tag;
   if (!has_response_slot(index, tag) || !in_segment_list(unit, BufferDescriptor::kUnits)) return false;
@@ -136,11 +137,11 @@ void DmaEndpoint::resume(HostMessage request) {
   shim_channel_kick(&channel_);
 }
 
-// The oldest one that the channel has not moved completely.
+// Returns the oldest buffer that the channel has not transferred completely.
 const BufferRecord* DmaEndpoint::buffer_in_progress() const {
   for (u32 i = 0; i < segmented_.count(); ++i)
     if (!segmented_[i]->is_done()) return segmented_[i];
-  return segmenting_;  // parts of it are still to be cut
+  return segmenting_;  // not completely cut into pieces yet
 }
 
 void DmaEndpoint::query(HostMessage request) {
@@ -154,7 +155,7 @@ void DmaEndpoint::query(HostMessage request) {
   collect_pages();
   if (was_enabled) shim_channel_enable(&channel_);
 
-  if (position >= 0) {  // else the peripheral is still busy with an earlier piece
+  if (position >= 0) {  // a negative position means that the peripheral is still processing an earlier piece
     const BufferRecord* buffer = buffer_in_progress();
     if (!buffer && position)
       KSQ_abort("Endpoint: %d Query - Page Offset should be zero but is %08x!", index,
@@ -182,7 +183,8 @@ void DmaEndpoint::stop(HostMessage request) {
   end_buffers(static_cast<u32>(std::max<s64>(0, -position)));
 }
 
-// Bytes that count as moved but never left the FIFO are taken back, the newest first. What was reported already stays so.
+// Subtracts the bytes that never left the FIFO, beginning with the newest buffer. Buffers that were already reported as
+// complete are not corrected.
 void DmaEndpoint::end_buffers(u32 unseen) {
   const u64 now = _ksq_timebase_now();
   while (BufferRecord* const buffer = segmented_.pop()) completed_.push(buffer);

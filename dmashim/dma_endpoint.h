@@ -1,5 +1,5 @@
-// One direction of a device's data, as the host sees it: buffers go in, completions come back. Each buffer is cut into
-// pieces that lie within a page; the shim channel moves them.
+// An endpoint for one direction of a device's data: the host enqueues buffers and is notified when they are complete.
+// The endpoint cuts each buffer into pieces that do not cross pages, and the shim channel transfers them.
 #pragma once
 #include "dmashim/host_endpoint.h"
 #include "dmashim/host_memory.h"
@@ -12,15 +12,15 @@ struct BufferRecord {
   const PageEntry* pages = nullptr;  // in the segment list
   u32 page_count = 0;
   BufferTimes* response = nullptr;
-  u32 completed = 0;  // bytes
-  u32 length = 0;     // known when cutting begins
+  u32 completed = 0;  // in bytes
+  u32 length = 0;     // calculated when cutting begins
   BufferTimes times{};
   u8 tag = 0;
   bool repeat = false;
 
   bool is_done() const { return completed == length; }
   void restart();
-  void print() const;  // into the crash dump
+  void print() const;  // writes into the crash dump
 };
 
 class DmaEndpoint final : public HostEndpoint {
@@ -29,14 +29,15 @@ class DmaEndpoint final : public HostEndpoint {
  public:
   static constexpr u64 kWindowSize = kPages * kHostPage;
 
-  DmaEndpoint(u32 index, ShimChannel& channel, u64 window);  // the window: virtual space for its pieces
+  // `window`: virtual address range in which the pieces are mapped.
+  DmaEndpoint(u32 index, ShimChannel& channel, u64 window);
 
   void dump() override;
-  void service() override;       // accounts for pieces that came back and retires buffers
-  void post_service() override;  // cuts buffers into pieces and reports finished ones
+  void service() override;       // processes returned pieces and completed buffers
+  void post_service() override;  // cuts buffers into pieces and notifies the host of completed ones
   void handle_message(HostMessage request) override;
 
-  // For the channel, with interrupts masked.
+  // Called by the channel, with interrupts masked.
   bool has_page() const { return !shim_queue_.is_empty(); }
   PageRecord* take_page() { return shim_queue_.pop(); }
 
@@ -65,17 +66,17 @@ class DmaEndpoint final : public HostEndpoint {
 
   ShimChannel& channel_;
   EndpointState state_ = kStateException;
-  bool refuses_ = false;  // after an overrun
+  bool refuses_ = false;  // refuses further buffers after the host has sent too many
   FifoConfiguration configuration_{};
-  bool must_configure_ = false;  // before the next stream
+  bool must_configure_ = false;  // before the next stream starts
 
-  // Each buffer is in one of the rings, or the one being cut.
+  // Each buffer is either in one of the rings or in `segmenting_`.
   BufferRecord buffers_[kBuffers];
   Ring<BufferRecord, kBuffers> free_, pending_, segmented_, completed_;
   BufferRecord* segmenting_ = nullptr;
-  u32 next_entry_ = 0;  // of its pages
-  PageEntry entry_{};   // what is left of the current one
-  u32 cut_ = 0;         // bytes so far
+  u32 next_entry_ = 0;  // index of the next page entry of `segmenting_`
+  PageEntry entry_{};   // the rest of the current page entry
+  u32 cut_ = 0;         // bytes cut so far
 
   PageRecord pages_[kPages];
   Ring<PageRecord, kPages> free_pages_, shim_queue_, completed_pages_;

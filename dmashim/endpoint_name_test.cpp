@@ -2,7 +2,7 @@
 
 #include "dmashim/host_endpoint.h"
 
-TEST(EndpointName, NamesDevicesAndDirections) {
+TEST(EndpointName, ContainsDeviceNumberAndDirection) {
   const struct {
     u32 index;
     const char* name;

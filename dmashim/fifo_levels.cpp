@@ -12,7 +12,8 @@ FifoLevels fifo_levels(Direction direction, const FifoConfiguration& configurati
     levels.reserve = size - std::min(size, std::max(limit, trigger + 4));
     levels.threshold = std::min(trigger + levels.reserve, size - trigger);
   }
-  // At a lower level there is nothing to do, and the shim would ask again at once.
+  // The threshold must exceed the reserve: otherwise the service routine could transfer nothing, and the shim would
+  // interrupt again at once.
   levels.threshold = std::max(levels.threshold, levels.reserve + 1);
   return levels;
 }

@@ -8,7 +8,7 @@ FifoLevels levels(Direction direction, u32 size, u32 trigger, u32 limit) {
                      {.address = 0, .size = size, .trigger = trigger, .limit = limit, .reserved = 0});
 }
 
-TEST(FifoLevels, FollowTriggerAndLimit) {
+TEST(FifoLevels, DependOnTriggerAndLimit) {
   const struct {
     Direction direction;
     u32 size, trigger, limit, threshold, reserve;
@@ -25,8 +25,8 @@ TEST(FifoLevels, FollowTriggerAndLimit) {
   }
 }
 
-// Otherwise the shim would ask for service again as soon as it was served.
-TEST(FifoLevels, NeverAskForServiceWithoutRoomOrData) {
+// Otherwise the shim would interrupt again as soon as it was served.
+TEST(FifoLevels, AlwaysLeaveSomethingToTransfer) {
   for (const Direction direction : {kMemoryToDevice, kDeviceToMemory})
     for (u32 size = 4; size <= 64; size += 4)
       for (u32 trigger = 0; trigger <= size; ++trigger)

@@ -14,7 +14,8 @@ constexpr u32 kEventActivated = 0x81000010, kEventDeactivated = 0x81000014;
 
 HostEndpoint* table[kEndpoints];
 
-// Messages that still wait for room. A request has two answers at most, and none is served while something waits.
+// Messages that wait for room in the outbox. Two are enough: a request has at most two answers, and no request is
+// processed while messages wait.
 struct {
   u64 words[2];
   u32 count;
@@ -36,7 +37,7 @@ void HostEndpoint::handle_message(HostMessage message) { ep_log_message(this, me
 
 void ep_log_message(HostEndpoint* endpoint, HostMessage message) { endpoint->log.add() = message.word; }
 
-// The host can stop listening, or others fill the outbox, at any moment.
+// The state can change at any moment, since the host may stop the endpoint and other threads may fill the outbox.
 bool host_outbox_has_room() {
   while (_ksq_mbi_endpoint_is_started(kShimMailboxEndpoint) && KSQ_DEV_WRAPPER_OUTBOX.has_room()) {
     if (!unsent.count) return true;
@@ -51,7 +52,7 @@ void ep_send_message(HostEndpoint* endpoint, HostMessage message) {
   ep_log_message(endpoint, message);
   if (!unsent.count && try_to_send(message.word) == KSQ_ST_OK) return;
   unsent.words[unsent.count++] = message.word;
-  host_outbox_has_room();  // or else we are told when there is
+  host_outbox_has_room();  // if there is still no room, the outbox's interrupt wakes the loop later
 }
 
 void ep_reply(HostEndpoint* endpoint, HostMessage request, u32 code, u32 value) {

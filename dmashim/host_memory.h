@@ -1,4 +1,5 @@
-// Memory that the host names by two messages, an address and a size. Each is taken once; 0 leaves it open.
+// Host memory that the host describes with two messages, its address and its size. Each can be set once; 0 does not
+// count.
 #pragma once
 #include <span>
 
@@ -6,19 +7,19 @@
 
 class HostMemory {
  public:
-  enum class Mapping : u8 { as_is, cleaned };  // whether stale cache lines are dropped first
+  enum class Mapping : u8 { as_is, cleaned };  // `cleaned`: discards stale cache lines after mapping
 
   constexpr explicit HostMemory(u32 unit = 1, u32 most_units = ~0u, Mapping mapping = Mapping::cleaned)
       : unit_(unit), most_units_(most_units), mapping_(mapping) {}
 
-  bool set_page(u32 page);    // false: refused, because it is set already or the memory cannot be mapped
-  bool set_count(u32 count);  // of units
+  bool set_page(u32 page);    // returns false if the page is already set or the memory cannot be mapped
+  bool set_count(u32 count);  // number of units; fails like set_page()
 
   bool is_mapped() const { return mapped_; }
   u32 count() const { return mapped_ ? count_ : 0; }
   std::span<u8> bytes() const { return {mapped_, u64{count()} * unit_}; }
 
-  // A copy, so that the host cannot change it while it is used. False: not there, or too small.
+  // Copies a record, so that the host cannot change it during use. Returns false if the memory is missing or too small.
   template <typename Record>
   bool read(Record& record) const {
     return read(&record, sizeof record);

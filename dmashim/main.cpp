@@ -1,4 +1,4 @@
-// Start-up, and the one loop that does everything for the host.
+// Start-up, and the loop that processes all requests of the host.
 #include <algorithm>
 
 #include "dmashim/dump.h"
@@ -26,14 +26,14 @@ _ksq_semaphore work;
 
 bool host_msg_callback(void*, u64) {
   request_work();
-  return false;  // the message waits in the endpoint's queue
+  return false;  // leave the message in the endpoint's queue
 }
 
 void ep_receive_and_dispatch() {
-  if (!host_outbox_has_room()) return;  // a message is taken only when it can be answered at once
+  if (!host_outbox_has_room()) return;  // take a message only when it can be answered at once
   HostMessage message;
   if (KSQ_mbi_endpoint_receive_msg(kShimMailboxEndpoint, &message.word, 0) != KSQ_ST_OK) return;
-  request_work();  // there may be more of them
+  request_work();  // further messages may be waiting
   endpoint_at(message.endpoint).handle_message(message);
 }
 
@@ -59,7 +59,7 @@ void sleep_until_there_is_work() {
   }
 }
 
-// From sleep the tunables come back first: the shims are reached through the fabric.
+// After a sleep, the tunables must be restored before the shims are used, because they configure the fabric in between.
 void dmashim_tunables_power_callback(void*, const KSQ_power_change& change) {
   if (change.ends_sleep) apply_saved_tunables();
 }
@@ -110,7 +110,8 @@ void start_devices() {
   KSQ_kdebug_init();
   KSQ_kdebug_set_time_type();
   constexpr u32 kPriority = 15;
-  KSQ_thread_create("main", nullptr, nullptr, nullptr, 0, kPriority);  // this context becomes the thread
+  // The start-up context becomes this thread.
+  KSQ_thread_create("main", nullptr, nullptr, nullptr, 0, kPriority);
   KSQ_mgmt_wait_for_services();
   dmashim_main_loop();
 }

@@ -2,7 +2,7 @@
 
 #include "dmashim/page.h"
 
-// A cache line that the stretch shares with somebody else's data gets a piece of its own.
+// A cache line that also contains data outside the range becomes a separate piece.
 Piece next_piece(u64 address, u32 left, u32 cache_line, Direction direction) {
   const u32 into_page = address % kHostPage, into_line = into_page & (cache_line - 1);
   if (into_line || left < cache_line) return {std::min(left, cache_line - into_line), kPartialLines};

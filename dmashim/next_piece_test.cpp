@@ -22,7 +22,7 @@ std::vector<Cut> cut(u64 address, u32 length, Direction direction) {
   return pieces;
 }
 
-TEST(NextPiece, GivesPartialCacheLinesPiecesOfTheirOwn) {
+TEST(NextPiece, SeparatesPartialCacheLines) {
   using Cuts = std::vector<Cut>;
   EXPECT_EQ(cut(0x1000 - 8, 8, kMemoryToDevice), (Cuts{{8, kPartialLines}}));
   EXPECT_EQ(cut(0x1038, 8 + 0xFC0 + 64 + 5, kMemoryToDevice),

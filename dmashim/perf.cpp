@@ -14,7 +14,7 @@ namespace {
 constinit ShimStatistics statistics{};
 constinit HostMemory buffer;
 
-struct Starts {  // of what is under way, or 0
+struct Starts {  // start times of the activities that are running, otherwise 0
   u64 busy, idle, interrupt;
   u64 channels[std::size(ShimStatistics{}.channels)];
 } starts;

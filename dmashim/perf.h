@@ -1,4 +1,4 @@
-// How the core spends its time, for the host.
+// Measures how the core spends its time, for the host's statistics.
 #pragma once
 #include "common/types.h"
 
@@ -11,5 +11,5 @@ void perf_count_pass();
 void perf_count_sleep();
 void perf_irq_begin();
 void perf_irq_end();
-u64 perf_channel_begin(u32 channel, u32 direction);  // the time
+u64 perf_channel_begin(u32 channel, u32 direction);  // both return the current time
 u64 perf_channel_end(u32 channel, u32 direction);

@@ -1,5 +1,5 @@
-// What the host and this firmware say to each other: 8-byte messages on one mailbox endpoint, both ways, about records
-// in memory that the host provides.
+// The protocol between the host and this firmware: 8-byte messages over one mailbox endpoint, which refer to records in
+// memory provided by the host.
 #pragma once
 #include "common/fields.h"
 
@@ -8,13 +8,13 @@ constexpr u32 kShimMailboxEndpoint = 32;
 union HostMessage {
   u64 word = 0;
   Field64<0, 7> endpoint;
-  Field64<8, 15> tag;  // of the host's choice; comes back in the reply
+  Field64<8, 15> tag;  // chosen by the host; returned in the reply
   Field64<16, 23> opcode;
   Field64<24, 31> parameter;
   Field64<32, 63> data;
 
-  Bit64<25> accept_again;  // of kEnqueue: buffers are welcome again after an overrun
-  Bit64<26> repeat;        // of kEnqueue
+  Bit64<25> accept_again;  // kEnqueue: accept buffers again after an overrun
+  Bit64<26> repeat;        // kEnqueue only
 };
 
 inline HostMessage host_message(u32 endpoint, u32 tag, u32 opcode, u32 parameter = 0, u32 data = 0) {
@@ -38,15 +38,16 @@ enum Opcode : u32 {
   kStop = 8,
   kPause = 9,
   kResume = 10,
-  // the statistics endpoint
+  // The statistics endpoint
   kResetStatistics = 15,
   kWriteStatistics = 16,
-  // replies
+  // Replies
   kAcknowledge = 101,  // data: the request's opcode
   kError = 102,        // parameter: a RequestError
   kValue = 103,
-  kComplete = 104,  // parameter 0x80: a buffer, data: its bytes; parameter 0: the endpoint has stopped
-  kPosition = 105,  // parameter: tag of the buffer in progress, data: bytes of it
+  // Parameter 0x80: a buffer is complete, data: its bytes; parameter 0: the endpoint has stopped.
+  kComplete = 104,
+  kPosition = 105,  // parameter: tag of the buffer in progress, data: bytes transferred
 };
 constexpr u32 kBufferComplete = 0x80;
 constexpr u32 kProtocolVersion = 9;
@@ -62,7 +63,7 @@ enum RequestError : u32 {
   kLastError = 9,
 };
 
-enum EndpointState : u32 {  // of DMA endpoints
+enum EndpointState : u32 {  // states of DMA endpoints
   kStateUninitialized,
   kStateException,  // no FIFO configuration yet
   kStateInactive,   // no buffers
@@ -70,10 +71,10 @@ enum EndpointState : u32 {  // of DMA endpoints
   kStatePaused,
 };
 
-// Endpoints by number. A device's two directions are neighbours: transmit at an even number, receive behind it.
+// Endpoint numbers. A device's transmitting endpoint has an even number; the next number is its receiving endpoint.
 constexpr u32 kControlEndpoint = 0, kPerfEndpoint = 3, kEndpoints = 220;
 
-// Parameters of the control endpoint. An address is a page number of 4 KB pages; each value is set once.
+// Parameters of the control endpoint. Addresses are numbers of 4 KB pages. Each value can be set once.
 enum ControlParameter : u32 {
   kSegmentListPage = 1,
   kSegmentListUnits = 2,
@@ -97,13 +98,14 @@ enum ControlParameter : u32 {
 // Parameters of the statistics endpoint.
 enum PerfParameter : u32 { kStatisticsPage = 13, kStatisticsSize = 14 };
 
-// The segment list: buffer descriptors and FIFO configurations, addressed by units.
+// The segment list contains buffer descriptors and FIFO configurations. Messages refer to them by unit.
 constexpr u32 kSegmentUnit = 12;
 constexpr u32 kMostSegmentUnits = 87381;
 
 struct BufferDescriptor {
-  static constexpr u8 kNoMapping = 1;  // flag: not supported, since the pages have no other way into reach
-  static constexpr u32 kUnits = 6;     // the pages follow
+  // flag; not supported, because pages can only be accessed by mapping them.
+  static constexpr u8 kNoMapping = 1;
+  static constexpr u32 kUnits = 6;  // followed by the page entries
 
   u8 reserved[56];
   u8 flags;
@@ -115,14 +117,14 @@ static_assert(sizeof(BufferDescriptor) == BufferDescriptor::kUnits * kSegmentUni
 
 struct [[gnu::packed]] PageEntry {
   u64 address;
-  u32 length;  // any, also over several pages
+  u32 length;  // arbitrary; may span several pages
 };
 static_assert(sizeof(PageEntry) == kSegmentUnit);
 
 struct FifoConfiguration {
   static constexpr u32 kUnits = 2;
 
-  u64 address;  // where the shim finds the peripheral
+  u64 address;  // the peripheral's address for the shim
   u32 size;     // bytes of FIFO memory
   u32 trigger;
   u32 limit;
@@ -130,39 +132,39 @@ struct FifoConfiguration {
 };
 static_assert(sizeof(FifoConfiguration) == FifoConfiguration::kUnits * kSegmentUnit);
 
-// The response buffer: one slot for each endpoint and tag.
+// The response buffer has one slot for each endpoint and tag.
 constexpr u32 kTags = 32;
 constexpr u32 kMostResponseSlots = 65536;
 constexpr u32 response_slot_index(u32 endpoint, u32 tag) { return endpoint * kTags + tag - 1; }
 
-struct BufferTimes {  // timebase ticks
+struct BufferTimes {  // in timebase ticks
   u64 enqueued;
   u64 completed;
 };
 
-// Where the shims are, five in order.
+// Addresses and interrupt lines of the shims, in order.
 constexpr u32 kShims = 5;
 constexpr bool is_always_on(u32 shim) {
   return shim >= 3;
-}  // the shim stays powered while the coprocessor sleeps
+}  // these shims stay powered while the coprocessor sleeps
 struct ShimSetup {
-  u64 address;  // 0: leave the window as it is
+  u64 address;  // 0: do not change the window
   u64 size;
   u32 unavailable_line;
   u32 timeout_line;
   u32 service_line;
-  u32 fifo_memory;  // bytes
+  u32 fifo_memory;  // in bytes
 };
 static_assert(sizeof(ShimSetup) == 32);
 
-// Where other register windows are.
+// Other register windows.
 struct MmioWindow {
   u64 address;
   u64 size;
 };
 enum MmioMapEntry : u32 { kPowerManagerWindow, kShim4Window, kShim3Window, kFabricWindow, kMmioMapEntries };
 
-// The channels of each type of device.
+// The number of channels for each type of device.
 enum DeviceType : u32 {
   kSpi,
   kUart,
@@ -176,18 +178,19 @@ enum DeviceType : u32 {
 };
 struct DeviceCount {
   u32 count;
-  u32 first_channel;  // of its shim
+  u32 first_channel;  // within its shim
 };
 
 struct RegisterTunable {
   u32 offset;
-  u32 width;  // 0: skip this entry; 4 or 8
+  u32 width;  // 0: skip this entry; otherwise 4 or 8
   u64 mask;
   u64 value;
 };
 static_assert(sizeof(RegisterTunable) == 24);
 
-// Ticks spent, since the last reset. Channel k of `channels` is channel number x 2, + 1 for transmit.
+// Times in ticks since the last reset. Entry 2n of `channels` belongs to the receiving direction of channel n, entry 2n
+// + 1 to the transmitting one.
 struct ShimStatistics {
   u64 elapsed;
   u64 busy;

@@ -1,5 +1,5 @@
-// A ring with one writer and one reader, who may be an interrupt handler and a thread. It holds one entry less than it
-// has slots.
+// A lock-free ring for one writer and one reader, for example an interrupt handler and a thread. One of its slots
+// always stays empty.
 #pragma once
 #include <atomic>
 
@@ -12,14 +12,14 @@ class Ring {
   bool is_full() const { return next(write_) == read_; }
   u32 count() const { return (write_ + slots - read_) % slots; }
   T* first() const { return is_empty() ? nullptr : entries_[read_]; }
-  T* operator[](u32 index) const { return entries_[(read_ + index) % slots]; }  // 0: the first
+  T* operator[](u32 index) const { return entries_[(read_ + index) % slots]; }  // index 0: the oldest entry
 
   void push(T* entry) {
     if (is_full()) return;
     entries_[write_] = entry;
     write_ = next(write_);
   }
-  T* pop() {  // null when empty
+  T* pop() {  // returns null if the ring is empty
     T* const entry = first();
     if (entry) read_ = next(read_);
     return entry;
@@ -32,7 +32,7 @@ class Ring {
   T* entries_[slots]{};
 };
 
-// The last few of something.
+// Keeps the last `length` entries.
 template <typename T, u32 length>
 class History {
  public:
@@ -41,7 +41,8 @@ class History {
     next_ = next_ + 1 == length ? 0 : next_ + 1;
     return entry;
   }
-  const T& operator[](u32 index) const { return entries_[(next_ + index) % length]; }  // 0: the oldest
+  // Index 0: the oldest entry.
+  const T& operator[](u32 index) const { return entries_[(next_ + index) % length]; }
 
  private:
   T entries_[length]{};

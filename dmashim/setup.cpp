@@ -1,4 +1,4 @@
-// What the host tells about its hardware: where the register windows are, and which devices there are.
+// Applies the host's description of its hardware: addresses of register windows, and the available devices.
 #include <algorithm>
 #include <array>
 #include <new>
@@ -11,8 +11,8 @@
 #include "kernel/memory/vm.h"
 
 namespace {
-// A window in use stays where it is, and one that does not hold the registers that we use is none. Of a large one the
-// start does; all of it might take more page tables than there are.
+// Sets a window unless it is already mapped or too small for the registers that are used. Of a large window, only the
+// start is mapped, since mapping all of it might exceed the page tables.
 void place(RegisterWindow& window, u64 address, u64 size, u64 least_size) {
   constexpr u64 kMostMapped = 16 << 20;
   if (window.rdi_mapped || !address || address % 8 || size < least_size) return;
@@ -74,7 +74,7 @@ void create(u32 number, Direction direction, DeviceType type, u32 endpoint_index
   register_endpoint(channel->endpoint);
 }
 
-// How many of the devices have a channel number and an endpoint of their own.
+// Returns how many of the devices fit into the ranges of channel and endpoint numbers.
 u32 devices_in_bounds(const DeviceKind& kind, const DeviceCount& wanted, u32 base) {
   const u32 channels = std::min(kLocalChannels, kChannels - base);
   return std::min(
@@ -90,11 +90,13 @@ void device_setup_apply(const HostMemory& record) {
     const DeviceKind& kind = kDevices[t];
     const auto type = static_cast<DeviceType>(t);
     Shim& shim = shims[kind.shim];
-    const bool is_new = t == 0 || kDevices[t - 1].shim != kind.shim;  // types of a shim are neighbours
+    // Types that belong to the same shim are adjacent.
+    const bool is_new = t == 0 || kDevices[t - 1].shim != kind.shim;
     if (is_new) shim.base = shim.end = next_base;
 
     const u32 count = devices_in_bounds(kind, wanted[t], shim.base);
-    // The next shim's numbers follow on all that this one counts: its channels, and a gap ahead of them.
+    // The next shim's channel numbers begin after all numbers that this shim counts, including a gap before its first
+    // channel.
     const u32 gap = is_new && wanted[t].first_channel < kLocalChannels ? wanted[t].first_channel : 0;
     const u32 counted_end = shim.end + gap + count;
     for (u32 device = 0; device < count; ++device) {

@@ -28,7 +28,7 @@ void ShimChannel::program() {
   const Registers window = shim.window;
   write(window, ChannelEnable{0}, registers);
   if (fabric.rdi_mapped)
-    for (int i = 0; i < 2; ++i) read<WordRegister<0>>(fabric);  // completes the write
+    for (int i = 0; i < 2; ++i) read<WordRegister<0>>(fabric);  // wait until the write has arrived
   write(window, ChannelEnable{0}, registers);
   if (has_fifo) {
     FifoPlacement placement;
@@ -48,7 +48,7 @@ void ShimChannel::arm(u32 bytes) {
   armed_threshold = bytes;
 }
 
-// A receiver's page may be too small, or too full, for what the host has configured.
+// For receivers, the threshold must not exceed the room in the current page.
 void ShimChannel::arm_for_page() {
   if (direction == kMemoryToDevice) return arm(threshold);
   arm(current ? std::min(threshold, current->left()) : 1);
@@ -93,7 +93,7 @@ void shim_fifo_configure(ShimChannel* channel, const FifoConfiguration& configur
   _ksq_kdebug_record(kEventConfigure, 1, channel->number);
   if (const char* const refusal = channel->refusal(configuration))
     KSQ_abort(refusal, EndpointName(channel->endpoint->index).text, channel->number);
-  // Nobody restores an always-on shim after a sleep, so it is set up whenever its first stream starts.
+  // An always-on shim is set up whenever its first stream starts, because nothing restores its registers after a sleep.
   if (is_always_on(channel->shim_number()) && !is_in_use(channel->shim))
     shim_open_external_range(channel->shim_number() == 4 ? 1 : 2);
 
@@ -162,8 +162,8 @@ s64 shim_channel_position(const ShimChannel* channel) {
   return moved - static_cast<u16>(channel->fifo_size - channel->level());
 }
 
-// The FIFO is read before the channel goes off, which may empty it. If it does not, it has what the peripheral moved in
-// the last moment, too.
+// Reads the position before disabling the channel, which may empty the FIFO. If the FIFO keeps its data, the position
+// after disabling is more accurate.
 s64 shim_channel_halt(ShimChannel* channel) {
   const InterruptsOff masked;
   shim_channel_disable(channel);

@@ -1,5 +1,6 @@
-// One direction of one peripheral's data stream: a FIFO in the shim. The shim moves data between it and the peripheral;
-// this moves data between it and the host's buffers, a piece at a time, whenever the shim asks for it.
+// One direction of a peripheral's data stream, which uses a FIFO in the shim. The shim transfers data between FIFO and
+// peripheral; this class transfers data between FIFO and the host's buffers, one piece at a time, whenever the shim
+// interrupts.
 #pragma once
 #include "dmashim/device_types.h"
 #include "dmashim/page.h"
@@ -11,53 +12,54 @@ class DmaEndpoint;
 struct ShimChannel {
   ShimChannel(u32 number, Direction direction, DeviceType type);
 
-  // With interrupts masked.
+  // Call these with interrupts masked.
   void service();
   [[noreturn]] void on_timeout() const;
   void on_unavailable() const;
 
-  bool reach_registers() const;  // false: the host has not placed those that the channel takes
+  bool reach_registers() const;  // returns false if the host has not set the channel's register window
   bool can_take(const FifoConfiguration& configuration) const;
-  const char* refusal(const FifoConfiguration& configuration) const;  // what breaks the rules, or null
-  void program();       // (re)starts the hardware channel with an empty FIFO
-  void arm(u32 bytes);  // the shim asks for service at this level
-  void arm_for_page();  // at the one that the page under way wants, or the next one
-  u32 level() const;    // bytes waiting in the FIFO (receive) or free in it (transmit)
+  // Returns the reason for a refusal, or null.
+  const char* refusal(const FifoConfiguration& configuration) const;
+  void program();       // starts or restarts the hardware channel with an empty FIFO
+  void arm(u32 bytes);  // sets the level at which the shim interrupts
+  void arm_for_page();  // sets the level that suits the current page, or the next one
+  u32 level() const;    // receive: bytes in the FIFO; transmit: free bytes
   void hand_back_finished_page();
   void print_state() const;
 
   bool is_enabled() const { return enabled_channels[direction] >> number & 1; }
   u32 shim_number() const { return kDevices[type].shim; }
 
-  const u32 number;  // over all shims
+  const u32 number;  // unique among all shims
   const Direction direction;
   const DeviceType type;
   Shim& shim;
-  const u64 registers, data;  // in the shim's window
+  const u64 registers, data;  // offsets in the shim's window
   const u64 interrupt_group;
   const u32 interrupt_bit;
   DmaEndpoint* endpoint = nullptr;
 
-  u64 peripheral = 0;  // its address
+  u64 peripheral = 0;  // address of the peripheral
   bool has_fifo = false;
   u32 fifo_start = 0, fifo_size = 0;
-  u32 threshold = 0;        // that the host has configured
-  u32 armed_threshold = 0;  // the register's content
-  u32 reserve = 0;          // transmit: bytes of the FIFO left unfilled
+  u32 threshold = 0;        // configured by the host
+  u32 armed_threshold = 0;  // current value of the register
+  u32 reserve = 0;          // transmit: bytes of the FIFO that stay empty
 
   PageRecord* current = nullptr;
-  PageRecord* finished = nullptr;  // moved completely, not yet handed back
+  PageRecord* finished = nullptr;  // transferred completely, but not yet returned to the endpoint
 
-  // For the developer with a debugger.
+  // Only read with a debugger.
   struct Service {
     u64 start, duration, bytes;
   };
   History<Service, 16> services;
   u32 highest_level = 0;
-  u64 extremes = 0;  // services that found the FIFO empty (transmit) or full (receive)
+  u64 extremes = 0;  // number of services that found the FIFO empty (transmit) or full (receive)
 
  private:
-  u32 service_m2d();  // both: the bytes moved
+  u32 service_m2d();  // both return the number of bytes transferred
   u32 service_d2m();
   void note_level(u32 level);
   void wait_for_room(u32 wanted);
@@ -70,15 +72,17 @@ void shim_fifo_allocate(ShimChannel* channel);
 void shim_channel_irq_on(const ShimChannel* channel);
 void shim_channel_irq_off(const ShimChannel* channel);
 void shim_channel_enable(const ShimChannel* channel);
-bool shim_channel_disable(const ShimChannel* channel);  // whether it was enabled
-void shim_channel_kick(ShimChannel* channel);           // there is something in the queue
+bool shim_channel_disable(const ShimChannel* channel);  // returns whether the channel was enabled
+void shim_channel_kick(ShimChannel* channel);           // call it when pages were added to the queue
 void shim_channel_reset(ShimChannel* channel);
 void shim_channel_flush(ShimChannel* channel);
-// Bytes of the current page that the peripheral has seen. Negative: it is still busy with earlier pages.
+// Returns how many bytes of the current page the peripheral has received or sent. Negative: it is still processing
+// earlier pages.
 s64 shim_channel_position(const ShimChannel* channel);
-s64 shim_channel_halt(ShimChannel* channel);  // until program(); the last position
+// Stops the channel until program() is called, and returns its last position.
+s64 shim_channel_halt(ShimChannel* channel);
 
-// The level at which the shim asks for service, and what a transmit FIFO leaves unfilled.
+// The level at which the shim interrupts, and the part of a transmit FIFO that stays empty.
 struct FifoLevels {
   u32 threshold;
   u32 reserve;

@@ -1,4 +1,4 @@
-// Moving data between the host's memory and a FIFO, as far as the FIFO allows at the moment.
+// Transfers data between host memory and a FIFO, as much as the FIFO currently allows.
 #include <algorithm>
 
 #include "dmashim/dma_endpoint.h"
@@ -10,7 +10,8 @@
 #include "kernel/time/timer.h"
 
 namespace {
-// Audio devices read and write memory that others may use meanwhile.
+// Other devices may access the memory of audio streams during the transfer, so it needs cache maintenance for each
+// piece.
 bool is_audio(const ShimChannel& channel) { return channel.type >= kMca; }
 bool keeps_memory_fresh(const ShimChannel& channel) {
   return is_audio(channel) && channel.current->attribute != kPartialLines;
@@ -47,7 +48,7 @@ void ShimChannel::finish_page() {
   current = nullptr;
 }
 
-// No longer than the rest of the page needs.
+// Lowers the threshold if the rest of the page needs less room.
 void ShimChannel::wait_for_room(u32 wanted) {
   const u32 level = std::min(threshold, reserve + wanted);
   if (level == armed_threshold) return;
@@ -63,7 +64,8 @@ u32 ShimChannel::service_m2d() {
   for (u32 moved = 0;;) {
     if (!current) {
       if (moved && !endpoint->has_page()) {
-        arm(fifo_size);  // the last page is done when the peripheral has taken everything
+        // Interrupt when the peripheral has taken everything; only then the last page is complete.
+        arm(fifo_size);
         return moved;
       }
       hand_back_finished_page();

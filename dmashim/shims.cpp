@@ -18,9 +18,9 @@ u64 enabled_channels[2];
 namespace {
 constexpr u32 line_of(u32 number) { return 0x10000 | (number & 0x3FF); }
 
-using ChannelBits = std::array<u64, 2>;  // by direction and channel number
+using ChannelBits = std::array<u64, 2>;  // bit n: channel n; indexed by direction
 
-// Receive before transmit.
+// Calls the action for the receiving direction of each channel before the transmitting one.
 template <typename Action>
 void for_each_channel(const ChannelBits& bits, Action action) {
   for (u64 left = bits[0] | bits[1]; left; left &= left - 1) {
@@ -32,7 +32,7 @@ void for_each_channel(const ChannelBits& bits, Action action) {
   }
 }
 
-// Asks only shims with a channel whose interrupt is on.
+// Reads the status only of shims that have a channel with enabled interrupt.
 u64 wants_service(Direction direction) {
   u64 bits = 0;
   for (u64 left = enabled_channels[direction]; left;) {
@@ -44,7 +44,7 @@ u64 wants_service(Direction direction) {
   return bits & enabled_channels[direction];
 }
 
-// Whichever shim the interrupt comes from, all are served.
+// Serves all shims, whichever of them interrupted.
 void shim_irq_service(void*) {
   perf_irq_begin();
   for (;;) {
@@ -55,7 +55,7 @@ void shim_irq_service(void*) {
   perf_irq_end();
 }
 
-// From the shims that are in use, and from one that interrupts although it is not.
+// Reads a register of all shims in use and of the interrupting shim, even if that one is not in use.
 template <typename Register>
 ChannelBits collect(u32 interrupting, u64 always_on_group = kAlwaysOnInterruptGroup) {
   ChannelBits bits{};
@@ -74,7 +74,7 @@ u32 shim_of(void* context) { return static_cast<u32>(reinterpret_cast<u64>(conte
 void shim_irq_timeout(void* shim) {
   const ChannelBits bits = collect<TimeoutStatus>(shim_of(shim));
   for_each_channel(bits, [](ShimChannel& channel) { channel.on_timeout(); });
-  // Of a channel that we do not know, it would interrupt for ever.
+  // An unknown channel cannot be served, so it would interrupt forever.
   if (bits[0] | bits[1]) KSQ_abort("Shim %s(%d) Timeout!\n", "Unknown", shim_of(shim));
 }
 
@@ -119,7 +119,7 @@ void shim_irq_setup(u32 number) {
     write_both<ErrorClear>(shim, kInterruptGroup, kAll);
     write_both<MaskState>(shim, kInterruptGroup, 0);
   }
-  write_both<ChannelMask>(shim, group_of(number), kAll);  // whoever ran before may have left some on
+  write_both<ChannelMask>(shim, group_of(number), kAll);  // earlier software may have left interrupts enabled
 
   KSQ_interrupt_attach(line_of(shim.service_line), shim_irq_service, nullptr);
   KSQ_interrupt_attach(line_of(shim.timeout_line), shim_irq_timeout, reinterpret_cast<void*>(u64{number}));
@@ -128,10 +128,10 @@ void shim_irq_setup(u32 number) {
   for (u32 i = shim.base; i < shim.end; ++i)
     for (const Direction direction : {kMemoryToDevice, kDeviceToMemory})
       if (ShimChannel* const channel = shim_channels[direction][i]) {
-        const InterruptsOff masked;  // after a sleep, the shim's lines are on already
+        const InterruptsOff masked;  // after a sleep, the shim's interrupt lines are already enabled
         channel->program();
         if (!channel->is_enabled()) continue;
-        channel->arm_for_page();  // it was under way when the shim lost its power
+        channel->arm_for_page();  // the channel was active when the shim lost its power
         shim_channel_irq_on(channel);
       }
   for (const u32 line : {shim.service_line, shim.timeout_line, shim.unavailable_line})

@@ -1,4 +1,4 @@
-// Register settings that the host knows better than we do.
+// Register settings that the host provides.
 #include "dmashim/shims.h"
 #include "kernel/memory/cache.h"
 #include "kernel/power/platform.h"
@@ -23,7 +23,7 @@ void apply(const RegisterTunable& entry, u64 base) {
 }
 }  // namespace
 
-// All or nothing: a record with one bad entry is not applied.
+// Applies all entries, or none if one of them is invalid.
 void tunables_apply(const RegisterWindow& device, const HostMemory& record) {
   if (!record.is_mapped() || !device.rdi_mapped) return;
   const auto bytes = record.bytes();
@@ -33,7 +33,8 @@ void tunables_apply(const RegisterWindow& device, const HostMemory& record) {
                           bytes.size() / sizeof(RegisterTunable));
   for (const RegisterTunable& entry : entries)
     if (!is_valid(entry, device.size)) return;
-  for (const RegisterTunable entry : entries)  // copies, which the host cannot change between check and use
+  // Copy each entry, so that the host cannot change it after the check.
+  for (const RegisterTunable entry : entries)
     if (entry.width && is_valid(entry, device.size)) apply(entry, device.base);
 }
 

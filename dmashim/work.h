@@ -1,4 +1,4 @@
-// What wakes the loop. Callable from interrupt handlers.
+// Wakes the main loop. May be called from interrupt handlers.
 #pragma once
 
 void request_work();

@@ -1,4 +1,4 @@
-// Devices that the images' lists have in common, at the addresses of their chip.
+// Devices that several images have, at the addresses of their chip.
 #pragma once
 #include "chip/memory_map.h"
 #include "kernel/devices/wrapper/mailbox.h"

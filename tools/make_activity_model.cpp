@@ -1,7 +1,7 @@
-// make_activity_model > hub/motion/activity/trained.cpp
+// Usage: make_activity_model > hub/motion/activity/trained.cpp
 //
-// Learns activities from simulated wrists. What it learns is plausible, not accurate: whoever has recorded people replaces
-// the examples.
+// Trains the activity model on simulated wrists. The result is plausible, not accurate: replace the examples when
+// recordings of people are available.
 #include <cstdio>
 #include <cstdlib>
 
@@ -47,7 +47,7 @@ void print_trees(const Forest& forest) {
 }
 }  // namespace
 
-// The image's modules log, and may stop the image. Here nobody listens, and only this program stops.
+// The image's modules write a log and can stop the image. This program ignores the log and stops with an error message.
 u32* QVR_log_reserve_level(u32, s32) {
   static u32 arguments[16];
   return arguments;

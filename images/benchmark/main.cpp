@@ -1,4 +1,4 @@
-// Counts the instructions of the kernel's operations, first without and then with time accounting.
+// Counts the instructions of kernel operations, first without and then with time accounting.
 #include <array>
 #include <utility>
 
@@ -66,7 +66,7 @@ void count_operations_on_free_objects() {
   cancel();
 }
 
-// Each of the two ends the other one's round.
+// Both threads alternate: each ends the round that the other one has started.
 void count_switches_among_equals() {
   stopwatch->measure("save a thread's registers and restore them", [] {
     const InterruptsBrieflyOff guard;
@@ -149,7 +149,8 @@ void count_allocations() {
     release();
   };
 
-  // At a few sizes the large free block changes its place among the others. This keeps it away from the next one.
+  // For some sizes, the large free block moves to another position in the list of free blocks. This allocation keeps it
+  // at the same position.
   void* const distance = malloc(2048);
   Blocks blocks;
   count("allocate 64 bytes behind 100 blocks", [] {});
@@ -159,7 +160,7 @@ void count_allocations() {
   free(distance);
 }
 
-// An interrupt that software can raise, handled as a device's.
+// An interrupt that software can raise, but that is handled like a device's interrupt.
 constexpr u32 kLine = 0x1'0010;
 void count_interrupts() {
   const u64 raise = KSQ_dev_wrapper_icu.base + 0x900;
@@ -170,7 +171,7 @@ void count_interrupts() {
 
 void count_messages() {
   constexpr _ksq_endpoint_handle endpoint =
-      KSQ_EP_KDEBUG;  // its words mean nothing to a host that did not ask
+      KSQ_EP_KDEBUG;  // the host ignores these messages if it has not requested them
   stopwatch->measure("send a message to the host", [] { ignore(KSQ_mbi_endpoint_send_msg(endpoint, 0, 0)); });
   const auto log = [] {
     ignore(KSQ_syslog(kKernelLog, __FILE__, __LINE__, "%u of %u buffers are in use", 3, 16));
@@ -179,7 +180,7 @@ void count_messages() {
   stopwatch->measure("log a line with two numbers", log, let_host_read);
 }
 
-// The image idles here only. Each round begins where the one before ends.
+// Only here does the image become idle. Each round begins where the previous one ends.
 void count_idling() {
   static _ksq_semaphore tick;
   static _ksq_timer_call timer{.callback = [](void*) { ignore(KSQ_semaphore_signal(&tick)); }};
@@ -260,7 +261,7 @@ int main() {
   if (_ksq_power_start(kStack) != KSQ_ST_OK) return 1;
   for (u64 word;;) {
     if (KSQ_mbi_endpoint_receive_msg(kBenchmarkEndpoint, &word, KSQ_WAIT_FOREVER) != KSQ_ST_OK) continue;
-    KSQ_scheduler_pause(1000);  // the first one also sets the timer up
+    KSQ_scheduler_pause(1000);  // the first pause also sets up the timer
     _ksq_pulvo_account(false);
     count_all();
     stopwatch->name("With time accounting");

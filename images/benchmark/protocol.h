@@ -1,4 +1,4 @@
-// How the host has the benchmark run: any word begins it, and the same word comes back at its end.
+// The host starts the benchmark by sending any word. The image returns the same word when it has finished.
 #pragma once
 #include "common/types.h"
 

@@ -1,4 +1,4 @@
-// Has the PC measure what this image does, see chip/probe.h.
+// Measures operations of this image on the PC, see chip/probe.h.
 #pragma once
 #include "chip/probe.h"
 #include "kernel/devices/registers.h"
@@ -8,7 +8,7 @@ class Stopwatch {
  public:
   static constexpr u32 kRounds = 1000;
 
-  // For a thread that starts or stops rounds: with the addresses at hand, a press is a single instruction.
+  // For threads that start or stop rounds: these functions compile to a single store each.
   struct Buttons {
     const u64 start_button, stop_button;
     void start() const { write_register32(start_button, 0); }
@@ -16,7 +16,7 @@ class Stopwatch {
   };
   Buttons buttons() const { return {window_ + chip::kStopwatchStart, window_ + chip::kStopwatchStop}; }
 
-  // Of the rounds that follow, or a heading.
+  // Sends the name of the next measurement, or a heading.
   void name(const char* text) const {
     for (bool is_over = false; !is_over;) {
       u64 characters = 0;
@@ -41,7 +41,7 @@ class Stopwatch {
     }
   }
 
-  // Another thread stops each round.
+  // Measures an operation whose rounds are stopped by another thread.
   template <typename Operation>
   void measure_until_stopped(const char* text, Operation operation) const {
     name(text);

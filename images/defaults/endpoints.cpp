@@ -1,4 +1,4 @@
-// The host's route of an image without endpoints of its own.
+// Endpoints to the host, for images that define none themselves.
 #include "kernel/host/endpoint.h"
 
 constinit const KSQ_endpoint_record KSQ_platform_mbi_config[] = {

@@ -20,7 +20,7 @@ constexpr PowerDevice kPowerDevices[] = {
     {},
 };
 
-consteval KSQ_dev_handle window(std::string_view name) {  // an unknown name does not compile
+consteval KSQ_dev_handle window(std::string_view name) {  // an unknown name causes a compile error
   const Window* window = kDisplayWindows;
   while (window->name != name) ++window;
   return KSQ_dev_handle({window->address, window->size}, kWindowMethods);

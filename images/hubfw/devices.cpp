@@ -25,9 +25,9 @@ constexpr PowerDevice kPowerDevices[] = {
 constexpr RegisterWindow kPowerGates{kAlwaysOnBlock + 0x1'4000, 4};
 constexpr u64 kPage = 4096;
 
-// The chip does not show when a domain is powered, so it has its time for that.
+// The chip does not report when a domain is powered, so the driver waits for a fixed time.
 constexpr PowerDomainSettings power_domain(u32 bit, const char* name) {
-  constexpr u64 kRamp = 50;  // microseconds
+  constexpr u64 kRamp = 50;  // in microseconds
   return {.on_mask = 1u << bit, .poll_interval = kRamp / 5, .ramp_delay = kRamp, .name = name};
 }
 
@@ -43,7 +43,7 @@ constexpr Sequencer make_sequencer(u32 number, KSQ_dev_handle& interface, Sequen
 
 constexpr RegisterWindow shim_channel(u32 number) { return {kAlwaysOnShim + 0x4000 * u64{number}, 0x4000}; }
 
-constexpr u32 kFourHundredKilohertz = 3;  // as a divider
+constexpr u32 kFourHundredKilohertz = 3;  // clock divider
 
 constexpr RegisterPatch kTunables[] = {
     {kAlwaysOnBlock, kPage, 0x0, 4, 0xFFFF'FFFC, 0x1E8},

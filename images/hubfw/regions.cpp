@@ -1,4 +1,4 @@
-// The usual regions, but for the overlay: it lies next to the image, where calls can reach it.
+// The default regions, except that the overlay is next to the image, within reach of direct calls.
 #include "kernel/memory/vm.h"
 
 namespace {

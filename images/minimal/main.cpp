@@ -1,4 +1,4 @@
-// The smallest image: the kernel, and the services that every image offers its host.
+// The smallest image: the kernel, and the services that every image offers to its host.
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/host/management.h"
 #include "kernel/host/syslog.h"
@@ -15,7 +15,7 @@ int main() {
   static KSQ_workloop main;
   if (KSQ_workloop_create(&main, "main", nullptr, 0, 15) != KSQ_ST_OK) return 1;
   if (KSQ_power_enable() != KSQ_ST_OK) return 1;
-  KSQ_mgmt_wait_for_services();  // nobody reads the log before
+  KSQ_mgmt_wait_for_services();  // the host does not read the log earlier
   ignore(KSQ_syslog(5, __FILE__, __LINE__, "ready"));
   _ksq_workloop_run(&main, false);
   return 0;

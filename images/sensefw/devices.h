@@ -1,4 +1,4 @@
-// What the lists of devices of both generations have in common.
+// Shared by the device lists of both generations.
 #pragma once
 #include "chip/sense.h"
 #include "images/devices.h"
@@ -9,7 +9,8 @@
 constexpr RegisterWindow power_gates(const chip::Sensing& map) {
   return {map.power_gates, chip::kPowerGatesSize};
 }
-constexpr PinSettings kPinSettings{.reserved_groups = 0x77};  // one of the seven is ours
+// Only one of the seven interrupt groups belongs to this coprocessor.
+constexpr PinSettings kPinSettings{.reserved_groups = 0x77};
 constexpr PowerDomainSettings powered_domain(u32 on_mask, u32 status_mask, u64 poll_interval) {
   return {.on_mask = on_mask,
           .status_window = {chip::kPoweredDomains, 4},

@@ -1,4 +1,4 @@
-// Route 0 leads to the always-on processor. The host has a channel of its own.
+// Endpoints of route 0, which leads to the always-on processor. The host uses a separate channel.
 #include "kernel/host/endpoint.h"
 
 constinit const KSQ_endpoint_record KSQ_platform_mbi_config[] = {

@@ -1,4 +1,4 @@
-// The first generation's devices.
+// The devices of the first generation.
 #include "images/sensefw/devices.h"
 
 namespace {

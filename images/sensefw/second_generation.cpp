@@ -1,4 +1,4 @@
-// The second generation's devices.
+// The devices of the second generation.
 #include "images/sensefw/devices.h"
 #include "sense/model.h"
 
@@ -8,7 +8,7 @@ namespace {
 constexpr const chip::Sensing& kMap = chip::kSensing[1];
 constexpr RegisterWindow kGates = power_gates(kMap);
 
-constexpr PowerDevice kPowerDevices[] = {{}};  // others switch the devices on
+constexpr PowerDevice kPowerDevices[] = {{}};  // empty: other coprocessors switch the power of these devices
 }  // namespace
 
 constinit Platform KSQ_dev_platform = platform_at(kMap.wrapper, kMap.control_block);

@@ -25,7 +25,7 @@ struct Observer {
   QVRActivityFeatureExtractor extractor{front_end};
   SpectrumConsumers consumers;
 
-  // The extractor takes what others ask for.
+  // Requests all spectra, since the extractor only processes spectra that some consumer requests.
   struct : QVRSpectrumConsumer {
     bool wantsRate(u32) const override { return true; }
     void consumeSpectra(const QVRSpectra&) override {}
@@ -46,7 +46,7 @@ void observe(ActivityCode code, const std::vector<Wrist::Phase>& phases, u32 see
     batch[samples++ % batch.size()] = sample.acceleration;
     if (samples % batch.size()) return;
     observer->front_end.processBatch(batch, sample.time);
-    if (samples % 256 || samples < 1024) return;  // the movement has begun
+    if (samples % 256 || samples < 1024) return;  // skip the start, in which the movement has not begun
     QVR_distribute_spectra(observer->front_end, observer->consumers);
     examples.push_back({code, observer->extractor.compute()});
   });

@@ -1,4 +1,4 @@
-// Labelled movements, and the features that the image finds in them.
+// Labelled movements, with the features that the image's code extracts from them.
 #pragma once
 #include <vector>
 

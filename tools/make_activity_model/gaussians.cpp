@@ -5,7 +5,8 @@
 
 namespace {
 Covariance spread_around_mean(const std::vector<Example>& examples, u32 of_class) {
-  constexpr double kFloor = 0.0025;  // of the squared mean: nobody moves so regularly
+  // Minimum relative variance, since simulated movements are more regular than real ones.
+  constexpr double kFloor = 0.0025;
   const auto& mean = GaussianClasses::kMeans[of_class];
   Covariance spread{};
   double count = 0;
@@ -23,7 +24,7 @@ Covariance spread_around_mean(const std::vector<Example>& examples, u32 of_class
   return spread;
 }
 
-// Gauss and Jordan's way; the matrix is positive definite.
+// Inverts a positive definite matrix by Gauss-Jordan elimination.
 Covariance inverted(Covariance m, double& determinant) {
   Covariance inverse{};
   for (u32 i = 0; i < kFeatures; ++i) inverse[i][i] = 1;
@@ -48,7 +49,8 @@ Covariance inverted(Covariance m, double& determinant) {
 }
 }  // namespace
 
-// The normalising constants are given, and with them the determinants.
+// The normalising constants of the classes are prescribed. They determine the determinants, so the inverse is scaled
+// accordingly.
 Covariance inverse_covariance(const std::vector<Example>& examples, u32 of_class) {
   double found;
   Covariance inverse = inverted(spread_around_mean(examples, of_class), found);

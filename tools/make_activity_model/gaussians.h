@@ -1,4 +1,4 @@
-// How far the examples of a class lie around its given mean.
+// Calculates the inverse covariance of a class's examples around its prescribed mean.
 #pragma once
 #include <array>
 

@@ -7,14 +7,14 @@
 namespace {
 using Node = BoostedTrees::Node;
 
-// The sizes of the trees are given by where they begin, and the first splits and the first leaf are known.
+// The first node of each tree is prescribed, and thus the trees' sizes, as are the first splits and the first leaf.
 constexpr u8 kRoots[] = {0,   14,  29,  43,  57,  68,  81,  92,  100, 107, 119, 130, 139,
                          144, 150, 163, 169, 179, 185, 190, 197, 204, 211, 217, 222};
 constexpr u32 kNodes = 231, kDeepest = 7;
 constexpr struct {
   u8 input;
   float threshold;
-  u32 nodes_below;  // on the side that is not greater
+  u32 nodes_below;  // number of nodes in the branch for values up to the threshold
 } kKnown[] = {{7, 80.5f, 6}, {5, 2.45017f, 2}, {5, 1.54769f, 0}};
 constexpr float kFirstLeaf = -0.884479f;
 
@@ -22,7 +22,7 @@ constexpr double kRate = 0.3, kCaution = 1;
 
 struct Sample {
   CyclingInputs inputs;
-  double is_cycling, sum = 0;  // of the trees so far
+  double is_cycling, sum = 0;  // sum of the previous trees' outputs
   double gradient = 0, curvature = 0;
 };
 using Samples = std::vector<Sample*>;
@@ -69,7 +69,8 @@ class Learner {
   }
 
  private:
-  // With so many nodes, in the order in which they stand: one, what is not above it, what is.
+  // Grows a tree with the given number of nodes. Nodes are stored in this order: the root, the branch up to its
+  // threshold, the branch above it.
   s16 grow(const Samples& samples, u32 nodes, u32 depth) {
     if (!nodes) return add_leaf(samples);
     const u32 at = static_cast<u32>(forest_.nodes.size());
@@ -103,7 +104,7 @@ class Learner {
     return static_cast<s16>(1 - static_cast<s32>(forest_.leaves.size()));
   }
 
-  // Where nothing is left to tell apart, any split will do.
+  // Returns an arbitrary split if the samples cannot be separated any further.
   Split best_split(Samples samples, u32 node) const {
     Split best = middle(static_cast<u8>(node % std::tuple_size_v<CyclingInputs>));
     double most = total(samples).score() + 1e-6;

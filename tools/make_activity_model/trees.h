@@ -1,4 +1,4 @@
-// Gradient boosting: each tree learns what the ones before it got wrong.
+// Gradient boosting: each tree corrects the errors of the previous ones.
 #pragma once
 #include <string>
 
