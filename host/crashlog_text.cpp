@@ -1,5 +1,5 @@
 #include "host/crashlog.h"
-#include "host/image/source_lines.h"
+#include "host/source_lines.h"
 #include "host/syndrome.h"
 #include "host/text.h"
 #include "kernel/protocol/thread_state.h"

@@ -1,6 +1,6 @@
 // needs: images/hubfw images/sensefw_wx74 images/dispfw
 // The images of a watch side by side, as long as somebody wears it.
-#include "host/watch.h"
+#include "host/watch/watch.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 #include "tools/run_image/watch.h"
 
-#include "host/watch.h"
+#include "host/watch/watch.h"
 #include "tools/run_image/watch_day.h"
 #include "tools/run_image/witness.h"
 

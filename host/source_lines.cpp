@@ -1,4 +1,4 @@
-#include "host/image/source_lines.h"
+#include "host/source_lines.h"
 
 #include <algorithm>
 #include <cstdio>

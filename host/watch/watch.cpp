@@ -1,4 +1,4 @@
-#include "host/watch.h"
+#include "host/watch/watch.h"
 
 #include <algorithm>
 
