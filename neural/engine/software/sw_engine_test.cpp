@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "neural/engine/software/reduction.h"
-#include "neural/framework/tasks/test_tasks.h"
+#include "neural/framework/tasks/native/test_tasks.h"
 
 u64 IspTimeCodeGet() { return 0; }
 

@@ -9,7 +9,7 @@
 #include "kernel/native/registers.h"
 #include "neural/framework/platform/devices.h"
 #include "neural/framework/platform/platform_isr_manager.h"
-#include "neural/framework/tasks/test_tasks.h"
+#include "neural/framework/tasks/native/test_tasks.h"
 #include "soc/neural/platform.h"
 
 constinit const RegisterWindow neural_doorbell_registers{0x8000, 0x4004};

@@ -6,7 +6,7 @@
 
 #include "neural/framework/memory/memory_layout.h"
 #include "neural/framework/platform/devices.h"
-#include "neural/framework/tasks/test_tasks.h"
+#include "neural/framework/tasks/native/test_tasks.h"
 
 constinit const RegisterWindow neural_doorbell_registers{0x8000, 0x4004};
 constinit const u32 neural_doorbell_line = 0;

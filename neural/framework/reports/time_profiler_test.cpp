@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "neural/framework/objects/test_text.h"
-#include "neural/framework/tasks/test_tasks.h"
+#include "neural/framework/tasks/native/test_tasks.h"
 
 namespace {
 u64 now;

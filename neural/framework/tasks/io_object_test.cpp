@@ -7,7 +7,7 @@
 #include "kernel/native/clock.h"
 #include "neural/framework/tasks/job_task.h"
 #include "neural/framework/tasks/multi_filter.h"
-#include "neural/framework/tasks/test_tasks.h"
+#include "neural/framework/tasks/native/test_tasks.h"
 
 namespace {
 class Mill : public CFilter {

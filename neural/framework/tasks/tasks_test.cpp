@@ -1,7 +1,7 @@
 // The pools of kernel objects and the tasks, on the kernel's real threads.
 #include <gtest/gtest.h>
 
-#include "neural/framework/tasks/test_tasks.h"
+#include "neural/framework/tasks/native/test_tasks.h"
 
 namespace {
 using Tasks = TaskTest;

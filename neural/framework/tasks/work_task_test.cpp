@@ -6,7 +6,7 @@
 
 #include "neural/framework/reports/time_code.h"
 #include "neural/framework/reports/trace_buffer.h"
-#include "neural/framework/tasks/test_tasks.h"
+#include "neural/framework/tasks/native/test_tasks.h"
 
 void CTraceBuffer::addItem(u32, const char*, ...) {}
 u64 IspTimeCodeGet() { return 0; }
