@@ -1,37 +1,74 @@
 #!/bin/sh
-# floors.sh: finds folders of an application that include each other in a circle. Whoever needs one of them would get them all,
-# and a small test become a large one. Mostly one header closes it, which lies a floor too high: the folders that include
-# the least of each other come first.
+# floors.sh: checks that folders depend on each other in one direction only, so that small tests and images stay small.
+# 1. Top-level folders are layered: a file may include its own folder and those in the lines above it.
+# 2. The images' sources include nothing from the folders native/ and test_kit/, which are made for tests.
+# 3. The folders within a top-level folder do not include each other in a circle. The files beside them count as one more.
+# Unit tests and the files in native/ and test_kit/ may include everything.
 set -eu
 cd "$(dirname "$0")/.."
-circles=$(grep -roE --include='*.h' --include='*.cpp' '^#include "[a-z]+/[a-z_]+/' display hub neural sense |
-  grep -vE '_test\.cpp:|/(native|test_kit)/' |
-  awk -F '[/:"]' '
-    { from = $1 "/" $2; to = $(NF - 2) "/" $(NF - 1) }
-    $1 == $(NF - 2) && from != to && $2 !~ /\./ {
-      ++includes[from " " to]
-      sub(/:.*/, "")
-      example[from " " to] = $0
+layers='common
+chip
+kernel
+kit
+display hub sense neural gpu dmashim
+images
+soc
+host
+tools tests'
+circles_allowed='kernel kit gpu'  # rule 3 does not apply to them yet
+mistakes=$({
+  echo "$layers"
+  grep -rnE --include='*.h' --include='*.cpp' --include='*.S' --exclude-dir=build '^#include "' |
+    grep -vE '^[^:]*(_test\.cpp|/(native|test_kit)/[^:]*):'
+} | awk -F '"' -v circles_allowed="$circles_allowed" '
+  function folder_of(file,    part) { return split(file, part, "/") > 2 ? part[1] "/" part[2] : part[1] }
+  BEGIN { for (i = split(circles_allowed, folder, " "); i; --i) may_have_circles[folder[i]] = 1 }
+  NF == 1 {
+    for (i = split($0, folder, " "); i; --i) layer[folder[i]] = NR
+    layers_above[NR + 1] = layers_above[NR] " " $0
+    next
+  }
+  {
+    split($1, place, ":")
+    split(place[1], from, "/")
+    split($2, to, "/")
+    include = place[1] ":" place[2] " includes " $2
+    own_layer = layer[from[1]]
+    is_firmware = own_layer < layer["soc"]
+    if (!own_layer) print include ": add the new folder " from[1] " to the layers in cmake/floors.sh"
+    else if (is_firmware && layer[to[1]] >= layer["soc"])
+      print include ": images must not depend on the simulator or the host. What describes the chip belongs in chip/, " \
+        "other shared declarations next to the driver"
+    else if (from[1] != to[1] && !(layer[to[1]] && layer[to[1]] < own_layer))
+      print include ": " from[1] " may only include" layers_above[own_layer] ". Move the declarations to one of these"
+    else if (is_firmware && $2 ~ /\/(native|test_kit)\//)
+      print include ": this header is only for tests. If the including file is, too, move it to native/"
+    else if (from[1] == to[1] && folder_of(place[1]) != folder_of($2) && !(from[1] in may_have_circles)) {
+      pair = folder_of(place[1]) " " folder_of($2)
+      ++includes[pair]
+      example[pair] = include
     }
-    END {
-      do {  # A folder that includes none of the others that are left, or that none of them includes, is in no circle.
-        split("", includers)
-        split("", included)
-        for (pair in includes) {
-          split(pair, folder, " ")
-          includers[folder[1]] = included[folder[2]] = 1
-        }
-        is_done = 1
-        for (pair in includes) {
-          split(pair, folder, " ")
-          if (folder[1] in included && folder[2] in includers) continue
-          delete includes[pair]
-          is_done = 0
-        }
-      } while (!is_done)
+  }
+  END {
+    do {  # A folder that includes none of the others that are left, or that none of them includes, is in no circle.
+      split("", includers)
+      split("", included)
       for (pair in includes) {
         split(pair, folder, " ")
-        print includes[pair] " x " folder[1] " includes " folder[2] ": " example[pair]
+        includers[folder[1]] = included[folder[2]] = 1
       }
-    }' | sort -n)
-[ -z "$circles" ] || { echo "$circles"; exit 1; }
+      is_done = 1
+      for (pair in includes) {
+        split(pair, folder, " ")
+        if (folder[1] in included && folder[2] in includers) continue
+        delete includes[pair]
+        is_done = 0
+      }
+    } while (!is_done)
+    for (pair in includes) {
+      split(pair, folder, " ")
+      print "Circle: " folder[1] " includes " folder[2] " (" includes[pair] " x), for example " example[pair] \
+        ". To break it, move a header down or the including file up" | "sort -t \"(\" -k 2n"
+    }
+  }')
+[ -z "$mistakes" ] || { echo "$mistakes"; exit 1; }
