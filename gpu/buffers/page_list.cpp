@@ -1,7 +1,7 @@
 // The host gives a buffer memory in blocks, the buffer manager wants a list of pages.
 #include "gpu/buffers/buffer_manager.h"
 #include "gpu/buffers/parameter_buffer.h"
-#include "gpu/memory/gpu_memory.h"
+#include "gpu/hardware/gpu_memory.h"
 #include "gpu/memory/host_memory.h"
 
 namespace {

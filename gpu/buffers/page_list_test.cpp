@@ -6,7 +6,7 @@
 
 #include "gpu/buffers/parameter_buffer.h"
 #include "gpu/buffers/registers.h"
-#include "gpu/memory/gpu_memory.h"
+#include "gpu/hardware/gpu_memory.h"
 #include "kernel/native/registers.h"
 #include "soc/gpu/buffer_manager.h"
 #include "soc/gpu/handshakes.h"

@@ -2,9 +2,9 @@
 
 #include "gpu/buffers/buffer_manager.h"
 #include "gpu/buffers/registers.h"
-#include "gpu/recovery/recovery.h"
+#include "gpu/memory/init_data.h"
 #include "gpu/reports/event_ring.h"
-#include "gpu/startup/init_data.h"
+#include "gpu/threads/recovery_state.h"
 #include "kernel/host/crashlog.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "gpu/buffers/registers.h"
-#include "gpu/startup/init_data.h"
+#include "gpu/memory/init_data.h"
 #include "kernel/native/registers.h"
 #include "kernel/native/stopped.h"
 #include "soc/gpu/buffer_manager.h"

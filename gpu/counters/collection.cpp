@@ -5,8 +5,8 @@
 
 #include "gpu/counters/power_samples.h"
 #include "gpu/counters/registers.h"
-#include "gpu/memory/translation.h"
-#include "gpu/startup/init_data.h"
+#include "gpu/hardware/translation.h"
+#include "gpu/memory/init_data.h"
 #include "gpu/work/channel.h"
 
 namespace {

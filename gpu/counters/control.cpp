@@ -1,5 +1,5 @@
 // The host's commands for counters. What the sampler thread does ends before anything that it uses is changed.
-#include "gpu/control/control.h"
+#include "gpu/requests/control.h"
 
 #include <algorithm>
 #include <cstring>
@@ -10,8 +10,8 @@
 #include "gpu/counters/register_list.h"
 #include "gpu/counters/register_sampler.h"
 #include "gpu/counters/session.h"
+#include "gpu/memory/init_data.h"
 #include "gpu/reports/event_ring.h"
-#include "gpu/startup/init_data.h"
 #include "gpu/work/channel.h"
 
 namespace {

@@ -4,8 +4,8 @@
 #include "gpu/counters/register_list.h"
 #include "gpu/counters/register_sampler.h"
 #include "gpu/counters/session.h"
+#include "gpu/memory/init_data.h"
 #include "gpu/reports/event_ring.h"
-#include "gpu/startup/init_data.h"
 #include "gpu/work/channel.h"
 
 void restore_counters() {

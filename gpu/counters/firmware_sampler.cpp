@@ -10,9 +10,9 @@
 #include "gpu/counters/sample_ring.h"
 #include "gpu/counters/session.h"
 #include "gpu/counters/units.h"
-#include "gpu/hardware/arbitration.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/reports/host_ring.h"
+#include "gpu/scheduling/arbitration.h"
 #include "gpu/work/channel.h"
 #include "kernel/memory/order.h"
 

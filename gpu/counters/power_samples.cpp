@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "gpu/power/registers.h"
+#include "gpu/memory/init_data.h"
+#include "gpu/performance/registers.h"
 #include "gpu/reports/log.h"
-#include "gpu/startup/init_data.h"
 
 namespace {
 using Period = WordRegister<0x4300>;  // ticks

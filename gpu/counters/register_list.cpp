@@ -7,8 +7,8 @@
 #include "gpu/counters/host_register.h"
 #include "gpu/counters/register_sampler.h"
 #include "gpu/counters/registers.h"
+#include "gpu/memory/init_data.h"
 #include "gpu/reports/event_ring.h"
-#include "gpu/startup/init_data.h"
 
 void change_register(const GpuRegisterEntry& entry) {
   constexpr u32 kNext = 4, kDistance = 8;

@@ -1,7 +1,7 @@
 // Samples of the registers that the host has listed, in a ring of the host's: where work begins and ends, and regularly.
 // Called by any thread; a sample has kpqWorkStateLock.
 #pragma once
-#include "gpu/startup/init_data.h"
+#include "gpu/memory/init_data.h"
 
 // GpuSharedTable::counter_flags, and of counter_groups the one that is sampled with work.
 enum CounterFlag : u32 { kWithUnits = 1 << 0, kWithSamples = 1 << 1 };

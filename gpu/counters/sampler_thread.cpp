@@ -4,7 +4,7 @@
 #include "gpu/counters/registers.h"
 #include "gpu/counters/sample_ring.h"
 #include "gpu/counters/session.h"
-#include "gpu/startup/init_data.h"
+#include "gpu/memory/init_data.h"
 #include "gpu/threads/events.h"
 #include "gpu/work/channel.h"
 

@@ -2,8 +2,8 @@
 
 #include <cstring>
 
+#include "gpu/memory/init_data.h"
 #include "gpu/reports/event_ring.h"
-#include "gpu/startup/init_data.h"
 
 CounterSession kpqCounterSession;
 

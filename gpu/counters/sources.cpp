@@ -5,8 +5,8 @@
 #include "gpu/counters/firmware_sampler.h"
 #include "gpu/counters/register_list.h"
 #include "gpu/counters/registers.h"
-#include "gpu/memory/translation.h"
-#include "gpu/startup/init_data.h"
+#include "gpu/hardware/translation.h"
+#include "gpu/memory/init_data.h"
 
 GpuCounterSource* counter_source(u32 source) {
   if (source >= kpqStateArea->counter_source_count) return nullptr;

@@ -7,9 +7,9 @@
 #include "gpu/counters/register_sampler.h"
 #include "gpu/counters/registers.h"
 #include "gpu/counters/session.h"
+#include "gpu/memory/init_data.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/reports/log.h"
-#include "gpu/startup/init_data.h"
 #include "gpu/streams/stream.h"
 #include "gpu/threads/events.h"
 

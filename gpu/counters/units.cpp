@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "gpu/hardware/gpu.h"
-#include "gpu/startup/init_data.h"
+#include "gpu/memory/init_data.h"
 
 namespace {
 constexpr u32 kMostUnits = 32, kUnitWords = 4;  // of 64 bits

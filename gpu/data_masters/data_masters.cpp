@@ -1,7 +1,7 @@
 #include "gpu/data_masters/compute/compute.h"
 #include "gpu/data_masters/pixel/pixel.h"
 #include "gpu/data_masters/vertex/vertex.h"
-#include "gpu/recovery/recovery.h"
+#include "gpu/threads/recovery_state.h"
 
 constinit Vertex kpqVertex;
 constinit Pixel kpqPixel;

@@ -1,6 +1,6 @@
 #include "gpu/hardware/gpu.h"
 
-#include "gpu/power/performance_state.h"
+#include "gpu/performance/performance_state.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/memory/vm.h"
 

@@ -2,7 +2,7 @@
 // more than one module needs. Those of a single data master stand in its folder.
 #pragma once
 #include "gpu/protocol/configuration.h"
-#include "gpu/recovery/recovery.h"
+#include "gpu/threads/recovery_state.h"
 #include "kernel/devices/window.h"
 #include "kernel/time/timer.h"
 

@@ -1,7 +1,7 @@
 #include "gpu/hardware/hal.h"
 
+#include "gpu/memory/init_data.h"
 #include "gpu/reports/log.h"
-#include "gpu/startup/init_data.h"
 #include "kernel/memory/cache.h"
 
 KpqHalRecord kpqHalRecord;

@@ -6,8 +6,8 @@
 
 #include "gpu/counters/registers.h"
 #include "gpu/hardware/gpu.h"
-#include "gpu/startup/init_data.h"
-#include "gpu/startup/settings.h"
+#include "gpu/memory/init_data.h"
+#include "gpu/memory/settings.h"
 #include "gpu/work/channel.h"
 
 namespace {

@@ -1,8 +1,8 @@
 #include "gpu/memory/host_memory.h"
 
 #include "gpu/memory/host_pages.h"
+#include "gpu/memory/init_data.h"
 #include "gpu/memory/pages.h"
-#include "gpu/startup/init_data.h"
 #include "kernel/threads/lock.h"
 
 namespace {

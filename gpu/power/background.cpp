@@ -1,13 +1,13 @@
 // The background thread's side of the GPU's power: it knows when nothing is left to do, and when all has stopped.
-#include "gpu/power/performance_state.h"
+#include "gpu/checks/check.h"
+#include "gpu/memory/settings.h"
+#include "gpu/performance/performance_state.h"
 #include "gpu/power/power.h"
-#include "gpu/recovery/check.h"
-#include "gpu/recovery/recovery.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/reports/host_ring.h"
 #include "gpu/scheduling/parking.h"
-#include "gpu/startup/settings.h"
 #include "gpu/threads/events.h"
+#include "gpu/threads/recovery_state.h"
 #include "gpu/work/idle.h"
 #include "gpu/work/state.h"
 

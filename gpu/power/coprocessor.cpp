@@ -2,14 +2,14 @@
 #include <utility>
 
 #include "gpu/hardware/gpu.h"
-#include "gpu/power/performance_state.h"
+#include "gpu/main/threads.h"
+#include "gpu/performance/performance_state.h"
+#include "gpu/performance/registers.h"
 #include "gpu/power/power.h"
 #include "gpu/power/power_controller.h"
-#include "gpu/power/registers.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/reports/host_ring.h"
 #include "gpu/reports/statistics.h"
-#include "gpu/startup/threads.h"
 #include "gpu/threads/events.h"
 #include "gpu/work/state.h"
 #include "kernel/host/crashlog.h"

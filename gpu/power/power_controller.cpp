@@ -1,7 +1,7 @@
 #include "gpu/power/power_controller.h"
 
-#include "gpu/power/registers.h"
-#include "gpu/startup/init_data.h"
+#include "gpu/memory/init_data.h"
+#include "gpu/performance/registers.h"
 #include "kernel/devices/devices.h"
 #include "kernel/exceptions/wait.h"
 #include "kernel/power/platform.h"

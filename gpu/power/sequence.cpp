@@ -3,10 +3,10 @@
 #include <utility>
 
 #include "gpu/counters/counters.h"
-#include "gpu/power/control.h"
-#include "gpu/power/performance_state.h"
-#include "gpu/power/registers.h"
-#include "gpu/power/timers.h"
+#include "gpu/performance/control.h"
+#include "gpu/performance/performance_state.h"
+#include "gpu/performance/registers.h"
+#include "gpu/performance/timers.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/reports/host_ring.h"
 #include "gpu/reports/statistics.h"

@@ -1,12 +1,12 @@
 #include "gpu/buffers/parameter_buffer.h"
-#include "gpu/data_masters/data_master.h"
 #include "gpu/hardware/gpu.h"
-#include "gpu/power/performance_state.h"
-#include "gpu/recovery/recovery.h"
+#include "gpu/memory/init_data.h"
+#include "gpu/performance/performance_state.h"
 #include "gpu/reports/event_ring.h"
-#include "gpu/startup/init_data.h"
 #include "gpu/streams/stream.h"
 #include "gpu/threads/events.h"
+#include "gpu/threads/recovery_state.h"
+#include "gpu/work/data_master.h"
 
 namespace {
 void lose_running(DataMaster& master) {

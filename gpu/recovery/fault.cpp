@@ -1,11 +1,11 @@
 // Faults name a unit of the GPU, and page faults a translation context too. Work is to blame if it runs there.
-#include "gpu/data_masters/data_master.h"
 #include "gpu/hardware/gpu.h"
-#include "gpu/power/performance_state.h"
+#include "gpu/main/interrupt.h"
+#include "gpu/memory/init_data.h"
+#include "gpu/performance/performance_state.h"
 #include "gpu/recovery/culprit.h"
 #include "gpu/reports/log.h"
-#include "gpu/startup/init_data.h"
-#include "gpu/threads/interrupt.h"
+#include "gpu/work/data_master.h"
 
 namespace {
 union PageFault {

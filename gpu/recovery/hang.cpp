@@ -1,12 +1,12 @@
 #include <utility>
 
-#include "gpu/data_masters/data_master.h"
-#include "gpu/power/performance_state.h"
+#include "gpu/checks/progress.h"
+#include "gpu/memory/init_data.h"
+#include "gpu/performance/performance_state.h"
 #include "gpu/recovery/culprit.h"
-#include "gpu/recovery/progress.h"
-#include "gpu/recovery/recovery.h"
-#include "gpu/startup/init_data.h"
 #include "gpu/threads/events.h"
+#include "gpu/threads/recovery_state.h"
+#include "gpu/work/data_master.h"
 #include "gpu/work/state.h"
 
 namespace {

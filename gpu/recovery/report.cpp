@@ -1,9 +1,9 @@
 #include "gpu/recovery/report.h"
 
-#include "gpu/data_masters/data_master.h"
+#include "gpu/memory/init_data.h"
 #include "gpu/reports/messages.h"
 #include "gpu/reports/statistics.h"
-#include "gpu/startup/init_data.h"
+#include "gpu/work/data_master.h"
 
 namespace {
 constexpr u32 kNone = GpuRecoveryReport::kNone;

@@ -1,7 +1,7 @@
 // Events for the host, in classes that it can turn off. An event that is off costs a load and a test.
 #pragma once
+#include "gpu/memory/settings.h"
 #include "gpu/protocol/events.h"
-#include "gpu/startup/settings.h"
 
 void kpqEventRingPost(u32 code, u32 argument, u64 argument_0, u64 argument_1, u64 argument_2, u64 argument_3);
 

@@ -1,6 +1,6 @@
 // The rings in which the firmware tells the host something, and the bell for it.
 #pragma once
-#include "gpu/startup/init_data.h"
+#include "gpu/memory/init_data.h"
 
 u32 current_context();  // a GpuContext
 u64 now();              // ticks, as the host counts them

@@ -1,8 +1,8 @@
 #include "gpu/reports/log.h"
 
 #include "common/format.h"
+#include "gpu/memory/init_data.h"
 #include "gpu/reports/host_ring.h"
-#include "gpu/startup/init_data.h"
 
 void kpqLog(const char* format, ...) {
   constexpr u32 kEntries = kGpuLogRingEntries;

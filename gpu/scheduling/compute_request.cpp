@@ -2,17 +2,16 @@
 
 #include <algorithm>
 
+#include "gpu/memory/init_data.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/scheduling/parking.h"
 #include "gpu/scheduling/preemption.h"
-#include "gpu/startup/init_data.h"
 #include "gpu/threads/events.h"
 #include "gpu/work/state.h"
 #include "gpu/work/work.h"
 
 namespace {
 constexpr u64 counters_below(u32 level) { return (u64{1} << 16 * level) - 1; }  // of more urgent levels
-constexpr u32 kLowestLevel = kGpuLevels - 1;
 
 // Compute is served again by the regular check; without it, it is never parked.
 bool is_checked() { return kpqConfiguration.check_period && kpqConfiguration.scheduling_period; }

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "gpu/data_masters/data_master.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/scheduling/preemption.h"
 #include "gpu/threads/events.h"
+#include "gpu/work/data_master.h"
 #include "gpu/work/state.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include "gpu/scheduling/preemption.h"
 
-#include "gpu/data_masters/data_master.h"
 #include "gpu/reports/event_ring.h"
+#include "gpu/work/data_master.h"
 #include "gpu/work/work.h"
 
 namespace {

@@ -1,9 +1,9 @@
-#include "gpu/data_masters/data_master.h"
+#include "gpu/memory/init_data.h"
+#include "gpu/memory/settings.h"
 #include "gpu/reports/host_ring.h"
 #include "gpu/scheduling/preemption.h"
-#include "gpu/startup/init_data.h"
-#include "gpu/startup/settings.h"
 #include "gpu/threads/events.h"
+#include "gpu/work/data_master.h"
 #include "kernel/time/timer.h"
 
 namespace {

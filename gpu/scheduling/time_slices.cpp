@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <span>
 
-#include "gpu/control/control.h"
-#include "gpu/power/performance_state.h"
+#include "gpu/memory/init_data.h"
+#include "gpu/performance/performance_state.h"
 #include "gpu/reports/event_ring.h"
+#include "gpu/requests/control.h"
 #include "gpu/scheduling/parking.h"
-#include "gpu/startup/init_data.h"
 #include "gpu/work/work.h"
 #include "kernel/host/crashlog.h"
 

@@ -4,9 +4,9 @@
 
 #include <vector>
 
+#include "gpu/memory/init_data.h"
+#include "gpu/memory/settings.h"
 #include "gpu/scheduling/parking.h"
-#include "gpu/startup/init_data.h"
-#include "gpu/startup/settings.h"
 #include "gpu/work/work.h"
 
 GpuSharedTable* kpqSharedTable;

@@ -1,9 +1,9 @@
 // The interpreter of the streams in which work says how it is to be run. It never waits: a command that has to wait
 // leaves the instance, and runs again when the GPU has raised its interrupt.
 #pragma once
-#include "gpu/data_masters/data_master.h"
+#include "gpu/memory/init_data.h"
 #include "gpu/protocol/streams.h"
-#include "gpu/startup/init_data.h"
+#include "gpu/work/data_master.h"
 
 extern u32 kpqIrqPending;  // interrupts of the GPU that no command has taken yet
 

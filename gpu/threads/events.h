@@ -1,6 +1,6 @@
 // The threads of the firmware, and what they can be told.
 #pragma once
-#include "gpu/recovery/recovery.h"
+#include "gpu/threads/recovery_state.h"
 #include "gpu/threads/worker.h"
 
 // The background thread takes work and decides about power. Bit d: data master d may have something to do.

@@ -1,7 +1,7 @@
 // Whether all stamps are there that a piece of work depends on.
 #include <algorithm>
 
-#include "gpu/data_masters/data_master.h"
+#include "gpu/work/data_master.h"
 #include "gpu/work/work.h"
 #include "kernel/host/crashlog.h"
 

@@ -1,7 +1,7 @@
 // The 128 channels through which all work passes. Work is an entry of a channel and moves from one state to the next,
 // in the file that is named beside it.
 //
-//   in the host's command ring; the host has rung, which threads/doorbell.cpp hears
+//   in the host's command ring; the host has rung, which requests/doorbell.cpp hears
 //                 intake.cpp    background thread: takes what the host has written since
 //   made          scan.cpp      background thread
 //   accepted      accept.cpp    background thread; the interrupt thread hears of it

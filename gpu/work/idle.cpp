@@ -2,12 +2,12 @@
 
 #include "gpu/buffers/parameter_buffer.h"
 #include "gpu/counters/firmware_sampler.h"
-#include "gpu/data_masters/data_master.h"
-#include "gpu/memory/translation.h"
-#include "gpu/power/control.h"
+#include "gpu/hardware/translation.h"
+#include "gpu/performance/control.h"
 #include "gpu/reports/host_ring.h"
 #include "gpu/reports/usage.h"
 #include "gpu/threads/events.h"
+#include "gpu/work/data_master.h"
 #include "gpu/work/work.h"
 
 namespace {

@@ -1,5 +1,5 @@
 // How much work has been accepted and not yet completed, where the host sees it.
-#include "gpu/startup/init_data.h"
+#include "gpu/memory/init_data.h"
 #include "gpu/work/work.h"
 #include "kernel/host/crashlog.h"
 

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "gpu/data_masters/data_master.h"
+#include "gpu/memory/init_data.h"
 #include "gpu/power/power.h"
-#include "gpu/recovery/recovery.h"
-#include "gpu/startup/init_data.h"
-#include "gpu/work/host_work.h"
+#include "gpu/requests/host_work.h"
+#include "gpu/threads/recovery_state.h"
+#include "gpu/work/data_master.h"
 #include "gpu/work/work.h"
 
 bool kpqRingsPending() { return !HostRings().is_empty(); }

@@ -3,7 +3,7 @@
 // needs: gpu/work/in_flight.cpp
 #include <bit>
 
-#include "gpu/startup/init_data.h"
+#include "gpu/memory/init_data.h"
 #include "gpu/work/channel.h"
 
 class DataMaster;
@@ -41,6 +41,7 @@ void kpqInstanceRelease(DataMaster& master, u32 instance);  // it had not begun,
 // What host and scheduler see of it.
 void count_in_flight(Channel& channel, s32 change);
 u64 levels_in_flight(u32 data_master);  // 16 bits for each level
+constexpr u32 kLowestLevel = kGpuLevels - 1;
 // The most urgent one that has any.
 inline u32 highest_level(u64 in_flight) { return static_cast<u32>(std::countr_zero(in_flight)) / 16; }
 ChannelMask demoted_channels();  // they come last

@@ -1,10 +1,10 @@
 #include "gpu/data_masters/compute/compute.h"
 
 #include "gpu/data_masters/compute/registers.h"
+#include "gpu/memory/init_data.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/scheduling/compute_request.h"
 #include "gpu/scheduling/preemption.h"
-#include "gpu/startup/init_data.h"
 
 bool Compute::accept(Channel& channel, Entry&) {
   kpqPreemptLower(true, channel, kCompute);

@@ -1,6 +1,6 @@
 // The compute data master: one instance, and work that needs nothing from the others.
 #pragma once
-#include "gpu/data_masters/data_master.h"
+#include "gpu/work/data_master.h"
 
 class Compute : public DataMaster {
  public:

@@ -5,7 +5,7 @@
 #include "gpu/data_masters/pixel/registers.h"
 #include "gpu/data_masters/start.h"
 #include "gpu/data_masters/vertex/vertex.h"
-#include "gpu/memory/translation.h"
+#include "gpu/hardware/translation.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/threads/events.h"
 #include "gpu/work/work.h"

@@ -3,7 +3,7 @@
 #include "gpu/data_masters/pixel/registers.h"
 #include "gpu/data_masters/vertex/vertex.h"
 #include "gpu/memory/host_memory.h"
-#include "gpu/startup/init_data.h"
+#include "gpu/memory/init_data.h"
 #include "gpu/streams/stream.h"
 #include "gpu/threads/events.h"
 #include "gpu/work/state.h"

@@ -5,12 +5,12 @@
 #include "gpu/buffers/parameter_buffer.h"
 #include "gpu/data_masters/geometry.h"
 #include "gpu/data_masters/pixel/registers.h"
+#include "gpu/memory/init_data.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/reports/messages.h"
 #include "gpu/reports/statistics.h"
 #include "gpu/scheduling/compute_request.h"
 #include "gpu/scheduling/preemption.h"
-#include "gpu/startup/init_data.h"
 #include "gpu/work/work.h"
 
 namespace {

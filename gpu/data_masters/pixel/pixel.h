@@ -1,8 +1,8 @@
 // The pixel data master. Most of its work renders what vertex work has left in a parameter buffer. If that is full before
 // the vertex work ends, the pixel work renders a part early, and the rest in its turn.
 #pragma once
-#include "gpu/data_masters/data_master.h"
 #include "gpu/protocol/memory.h"
+#include "gpu/work/data_master.h"
 
 class Pixel : public DataMaster {
  public:

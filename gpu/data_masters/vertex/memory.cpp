@@ -1,20 +1,20 @@
 // Vertex work has used up its buffer. It waits until there is more memory: the host gives some, pixel work returns some,
 // or its own pixel work renders what there is so far.
 #include "gpu/buffers/parameter_buffer.h"
-#include "gpu/control/control.h"
 #include "gpu/counters/register_sampler.h"
 #include "gpu/data_masters/geometry.h"
 #include "gpu/data_masters/pixel/pixel.h"
 #include "gpu/data_masters/vertex/registers.h"
 #include "gpu/data_masters/vertex/vertex.h"
+#include "gpu/hardware/translation.h"
+#include "gpu/main/interrupt.h"
 #include "gpu/memory/host_memory.h"
-#include "gpu/memory/translation.h"
+#include "gpu/memory/init_data.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/reports/messages.h"
-#include "gpu/startup/init_data.h"
+#include "gpu/requests/control.h"
 #include "gpu/streams/stream.h"
 #include "gpu/threads/events.h"
-#include "gpu/threads/interrupt.h"
 #include "gpu/work/state.h"
 
 namespace {

@@ -3,11 +3,11 @@
 #include "gpu/buffers/parameter_buffer.h"
 #include "gpu/data_masters/pixel/pixel.h"
 #include "gpu/data_masters/vertex/registers.h"
-#include "gpu/memory/translation.h"
+#include "gpu/hardware/translation.h"
+#include "gpu/memory/init_data.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/scheduling/compute_request.h"
 #include "gpu/scheduling/preemption.h"
-#include "gpu/startup/init_data.h"
 #include "gpu/work/work.h"
 #include "kernel/host/crashlog.h"
 

@@ -1,7 +1,7 @@
 // The vertex data master. Its work leaves its results in a parameter buffer, whose memory can run out.
 #pragma once
-#include "gpu/data_masters/data_master.h"
 #include "gpu/protocol/memory.h"
+#include "gpu/work/data_master.h"
 
 class Vertex : public DataMaster {
  public:

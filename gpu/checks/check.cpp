@@ -1,0 +1,91 @@
+#include "gpu/checks/check.h"
+
+#include "gpu/checks/enforcement.h"
+#include "gpu/checks/pipes.h"
+#include "gpu/checks/progress.h"
+#include "gpu/data_masters/compute/compute.h"
+#include "gpu/hardware/gpu.h"
+#include "gpu/hardware/translation.h"
+#include "gpu/memory/settings.h"
+#include "gpu/performance/performance_state.h"
+#include "gpu/power/power.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/reports/usage.h"
+#include "gpu/scheduling/arbitration.h"
+#include "gpu/scheduling/compute_request.h"
+#include "gpu/scheduling/time_slices.h"
+#include "gpu/threads/event_timer.h"
+#include "gpu/threads/events.h"
+#include "gpu/threads/recovery_state.h"
+#include "gpu/work/state.h"
+
+u32 kpqIdlePasses, kpqSecondIdlePasses;
+
+namespace {
+EventTimer check_timer(kpqBackground, kCheckProgress);
+u32 kpqCheckTick;
+
+bool is_due(u32 period) { return period && kpqCheckTick % period == 0; }
+
+void pass_of_the_scheduler() {
+  constexpr u32 kAging = 8;
+  if (!kpqConfiguration.has_power_controller) kpqUsageReport();
+  {
+    const LockGuard lock(kpqWorkStateLock);
+    if (!kpqSettings.arbitration) kpqArbiterSample(false);
+    serve_compute_request();
+    if (kpqCheckTick % kAging == 0) age_time_slices();
+  }
+  if (kpqCheckTick % kAging) enforce_time_slices();
+  kpqRecoveryRecheck();
+  limit_compute_time();
+  check_progress();
+  watch_compute_preemption();
+}
+
+void toggle_clock_gate() {
+  using ClockGate = WordRegister<0x10910>;
+  const u32 next = !kpqShared.compute->clock_gate;
+  modify<ClockGate>(kpqGpu, [=](ClockGate& gate) { gate.word = (gate.word & ~1u) | next; });
+  kpqShared.compute->clock_gate = next;
+}
+
+void maintain() {
+  const LockGuard lock(kpqWorkStateLock);
+  kpqHALMaintenance();
+}
+
+void count_idle_passes() {
+  const bool is_idle =
+      !is_anything_left() && !(kpqBackground.bits & (kKickAll | kHoldBackground | kReleaseBackground));
+  kpqIdlePasses = is_idle ? kpqIdlePasses + 1 : 0;
+  const u32 mode = kpqStateArea->second_idle[0], passes = kpqStateArea->second_idle[1];
+  if (is_idle && passes && mode == 1) ++kpqSecondIdlePasses;
+}
+}  // namespace
+
+void begin_checks() {
+  kpqIdlePasses = kpqSecondIdlePasses = 0;
+  if (kpqConfiguration.check_period) check_timer.every(_ksq_timer_ticks_to_us(kpqConfiguration.check_period));
+}
+
+void end_checks() { check_timer.cancel(); }
+
+void KPQAcceleratorCheckGPUProgress(u32, u32&) {
+  const GpuConfiguration& periods = kpqConfiguration;
+  if (!(kpqPowerState & kGpuOn) || !check_timer.is_armed()) return;
+  ++kpqCheckTick;
+  report(GpuEvent::kCheckBegins);
+  kpqSettingsReload();
+  if (is_due(kpqSettings.compute_request_period)) kpqComputeSliceStop();
+  if (has_power_control() && is_due(periods.usage_period)) kpqUsageReport();
+  if (is_due(periods.scheduling_period)) pass_of_the_scheduler();
+  if (is_due(kpqSettings.forced_stop_period)) force_stops();
+  if (is_due(periods.maintenance_period)) maintain();
+  if (is_due(kpqSettings.clock_gate_period)) toggle_clock_gate();
+  vary_arbitration(kpqCheckTick);
+  if (is_due(periods.power_period)) kpqPostEvent(kpqPower, 1 << kChangeAtRandom);
+  count_idle_passes();
+  report(GpuEvent::kCheckEnds);
+  dump_pipes();
+}

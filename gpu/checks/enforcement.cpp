@@ -1,0 +1,105 @@
+#include "gpu/checks/enforcement.h"
+
+#include "gpu/data_masters/compute/compute.h"
+#include "gpu/memory/init_data.h"
+#include "gpu/memory/settings.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/reports/messages.h"
+#include "gpu/scheduling/gpu_time.h"
+#include "gpu/scheduling/preemption.h"
+#include "gpu/threads/events.h"
+#include "gpu/work/work.h"
+#include "kernel/host/crashlog.h"
+
+namespace {
+void enforce(DataMaster& master) {
+  const u32 d = master.number;
+  master.kpqRunningEntries(kAllGpuInstances, [&](u32 instance) {
+    const Channel& channel = kpqChannels[master.instances[instance].entry->channel];
+    if (!account_running(d, instance, *channel.context)) return;
+    const ContextSwitch answer = KPQASchedulerContextSwitchRequired(d, channel.level);
+    if (answer == kNothingWaits) return;
+    const GpuTimeSlice* const slice = host_record(channel.context->time_slice);
+    if (slice)
+      report(GpuEvent::kBudgetExceeded, instance | channel.level << 8 | d << 16, slice->used, slice->budget);
+    kpqDataMasterStopAll(d, channel.context, answer);
+  });
+}
+
+// The compute work that is on the GPU now, or null; and whether it is still what it was when this was last asked.
+struct Current {
+  const Entry* entry;
+  bool is_same;
+};
+Current current_compute_work(u64& last) {
+  const Entry* const entry = kpqCompute.instances[0].entry;
+  const u64 work = entry ? u64{entry->completion().stamp} << 8 | entry->channel : ~u64{0};
+  const bool is_same = entry && work == last;
+  last = work;
+  return {entry, is_same};
+}
+
+void give_up(const Entry& entry) {
+  if (!kpqComputeSliceStop()) return;
+  GpuChannelContext& context = *kpqChannels[entry.channel].context;
+  const GpuCompletion completion = entry.completion();
+  ++context.unacknowledged;
+  kpqPostMessage(GpuAttention{
+      .took_too_long = 1, .data_master = kCompute, .channel = completion.channel, .stamp = completion.stamp});
+  report(GpuEvent::kComputeTookTooLong, reinterpret_cast<u64>(&context), completion.stamp,
+         completion.channel);
+}
+}  // namespace
+
+ContextSwitch KPQASchedulerContextSwitchRequired(u32 data_master, u32 level) {
+  if (data_master >= kDataMasters) KSQ_abort("Invalid DM %d in %s\n", data_master, __func__);
+  constexpr u64 kMostUrgent = 0xFFFF;
+  const u64 in_flight = levels_in_flight(data_master) & ~(data_master == kPixel ? kMostUrgent : 0);
+  const u32 running = in_flight ? highest_level(in_flight) : 0;
+  if (running < level) return kMoreUrgentRuns;
+  const ChannelMask ready = (kpqChannelSets.to_dispatch | kpqChannelSets.to_resume) - demoted_channels();
+  return (ready & kpqChannelSets.of(level, data_master)).is_empty() ? kNothingWaits : kOthersWait;
+}
+
+void enforce_time_slices() {
+  const LockGuard lock(kpqWorkStateLock);
+  for (DataMaster* const master : kpqDataMasters) enforce(*master);
+}
+
+void limit_compute_time() {
+  static u64 last;
+  const LockGuard lock(kpqWorkStateLock);
+  GpuComputeInstance& instance = kpqShared.compute->instance;
+  const auto [entry, is_same] = current_compute_work(last);
+  const bool is_asked = instance.stop_reason && instance.state == 1 && !instance.stop_requested;
+  if (!entry || !is_same || !is_asked || kpqChannels[entry->channel].level != kGpuLevels - 1) {
+    instance.slice_passes = 0;
+    return;
+  }
+  const u32 limit = kpqStateArea->compute_passes;
+  if (kpqSettings.forced_stops || !limit || ++instance.slice_passes < limit) return;
+  instance.slice_passes = 0;
+  last = ~u64{0};
+  give_up(*entry);
+}
+
+void watch_compute_preemption() {
+  constexpr u32 kPatience = 9;
+  static u64 last;
+  const LockGuard lock(kpqWorkStateLock);
+  GpuComputeInstance& instance = kpqShared.compute->instance;
+  const bool is_same = current_compute_work(last).is_same;
+  instance.stopping_passes = instance.stop_requested == 1 && is_same ? instance.stopping_passes + 1 : 0;
+  if (instance.stopping_passes > kPatience) kpqPostEvent(kpqRecovery, kRecoveryWanted);
+}
+
+void force_stops() {
+  constexpr u32 kUrgentPixelWork = 1 << 4;
+  const u32 forced = kpqSettings.forced_stops;
+  for (u32 d = 0; d < kDataMasters; ++d)
+    if (forced >> d & 1) kpqDataMasterStopAll(d, nullptr, kForced);
+  if (!(forced & kUrgentPixelWork)) return;
+  const LockGuard lock(kpqWorkStateLock);
+  for (const u32 channel : kpqChannelSets.in_flight& kpqChannelSets.of(0, kPixel))
+    kpqDataMasterStopAll(kPixel, kpqChannels[channel].context, kForced);
+}

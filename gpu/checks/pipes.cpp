@@ -1,0 +1,47 @@
+#include "gpu/checks/pipes.h"
+
+#include <algorithm>
+#include <span>
+
+#include "gpu/hardware/gpu.h"
+#include "gpu/memory/init_data.h"
+#include "gpu/reports/log.h"
+#include "gpu/work/channel.h"
+
+namespace {
+struct Line {
+  const char* format;
+  u32 offset;
+};
+constexpr Line kServed[] = {
+    {"KPW_CR_USC_VDM_SERV: 0x%llx", 0x11218},
+    {"KPW_CR_USC_PDM_SERV: 0x%llx", 0x11228},
+    {"KPW_CR_USC_CDM_SERV: 0x%llx", 0x11238},
+};
+constexpr Line kStates[] = {
+    {"KPW_CR_USC_VDM_DEBUG_STATUS: 0x%llx", 0x11240},
+    {"KPW_CR_USC_PDM_DEBUG_STATUS: 0x%llx", 0x11250},
+    {"KPW_CR_USC_CDM_DEBUG_STATUS: 0x%llx", 0x11260},
+};
+
+template <u32 select>
+void dump(u32 pipe, std::span<const Line> lines) {
+  write(kpqGpu, WordRegister<select>{pipe});
+  for (const auto& [format, offset] : lines)
+    kpqLog(format, static_cast<unsigned long long>(read_register64(kpqGpu.base + offset)));
+}
+}  // namespace
+
+void dump_pipes() {
+  if (!kpqStateArea->settings.dump_pipes) return;
+  const LockGuard lock(kpqWorkStateLock);
+  constexpr u32 kMost = 64;
+  for (u32 pipe = 0; pipe < std::min(kpqConfiguration.pipes, kMost); ++pipe) {
+    kpqLog("===================================");
+    kpqLog("   USC Pipe %u State Overview", pipe);
+    kpqLog("===================================");
+    dump<0x112D8>(pipe, kServed);
+    dump<0x11000>(pipe, kStates);
+  }
+  kpqStateArea->settings.dump_pipes = 0;
+}

@@ -1,0 +1,143 @@
+#include "gpu/checks/progress.h"
+
+#include <algorithm>
+#include <bit>
+#include <utility>
+
+#include "gpu/hardware/gpu.h"
+#include "gpu/memory/init_data.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/reports/host_ring.h"
+#include "gpu/threads/events.h"
+#include "gpu/work/data_master.h"
+#include "gpu/work/state.h"
+
+namespace {
+// 64-bit registers, from the first to the last. Some exist for several units: the selection says for which one.
+struct Registers64 {
+  u32 first, last;
+  u64 selection = 0;
+};
+constexpr u64 unit(u64 number) { return number << 40 | u64{1} << 44; }
+
+constexpr u32 kMostRanges = 7, kMostValues = 11;
+constexpr Registers64 kSigns[kDataMasters][kMostRanges] = {
+    {{0x10B38, 0x10B38}, {0x14CF0, 0x14D00}, {0x14838, 0x14840, unit(2)}, {0x11218, 0x11218, unit(1)}},
+    {{0x10B10, 0x10B10},
+     {0x16300, 0x16308},
+     {0x13020, 0x13020, unit(2)},
+     {0x15150, 0x15150, unit(2)},
+     {0x15388, 0x15390, unit(2)},
+     {0x15510, 0x15518, unit(2)},
+     {0x11228, 0x11228, unit(1)}},
+    {{0x10B60, 0x10B60}, {0x11238, 0x11238, unit(1)}},
+};
+
+// What was last seen of a queue.
+struct Seen {
+  u64 values[kMostValues];
+
+  bool update(u32 index, u64 value) { return std::exchange(values[index], value) != value; }
+  void forget() { std::ranges::fill(values, ~u64{0}); }
+};
+Seen seen[kDataMasters][DataMaster::kMostGroups];
+u32 seen_power_ups[kDataMasters];
+
+u64 read_all(u32 instances, u32 offset, u64 selection) {
+  u64 sum = 0;
+  for (u64 i = 0; instances >> i; ++i)
+    if (instances >> i & 1) sum += read_selected(selection | i << 48 | (offset & ~7u));
+  return sum;
+}
+
+// The lock keeps others from the port.
+bool has_progress(const DataMaster& master, u32 group) {
+  const LockGuard lock(kpqWorkStateLock);
+  Seen& it = seen[master.number][group];
+  const u32 instances = master.group(group) & master.enabled;
+  bool has_changed = false;
+  u32 index = 0;
+  for (const auto& [first, last, selection] : kSigns[master.number])
+    for (u32 offset = first; offset && offset <= last; offset += 8)
+      has_changed |= it.update(index++, instances ? read_all(instances, offset, selection) : 0);
+  const Registers64& main = kSigns[master.number][0];
+  if (instances) has_changed |= read_all(instances, main.first, main.selection) != it.values[0];
+  if (master.number == kPixel) has_changed |= it.update(index, kpqShared.pixel->skipped);
+  return has_changed;
+}
+
+// Whoever stands still while others have just begun or ended something may only be waiting for them.
+GpuProgress::State state_without_progress(const DataMaster& master, u32 group, u64 time) {
+  constexpr u32 kInterrupts[kDataMasters] = {0x33'3000, 0x700'0070, 0x1};
+  constexpr u64 kPatience = 24'000;
+  if (!kpqInstanceGroupActive(master.number, group)) return GpuProgress::kProgressing;
+  if (read<InterruptStatus>(kpqGpu).word & kInterrupts[master.number]) return GpuProgress::kProgressing;
+  return time - last_activity() < kPatience ? GpuProgress::kStalled : GpuProgress::kHung;
+}
+
+void count_progress() { ++kpqMapRequestBlock->progress; }
+
+// Whether the recovery thread has to look at it.
+bool judge(const DataMaster& master, u32 group, GpuProgress& queue) {
+  const bool comes_forward = has_progress(master, group);
+  queue.unchanged = 0;
+  if (comes_forward) count_progress();
+  if (!kpqConfiguration.detects_hangs && !comes_forward) return false;
+  const LockGuard lock(kpqWorkStateLock);
+  const u64 time = now();
+  const u32 before = queue.state;
+  queue.checked = time;
+  if (!kpqConfiguration.detects_hangs) return false;
+  queue.state = comes_forward ? GpuProgress::kProgressing : state_without_progress(master, group, time);
+  return queue.state != before || queue.state == GpuProgress::kHung;
+}
+
+u32 period_of(const DataMaster& master) {
+  const GpuStateArea& state = *kpqStateArea;
+  return master.number == kVertex  ? state.vertex_period
+         : master.number == kPixel ? state.pixel_period
+                                   : state.compute_period;
+}
+
+// After the GPU was off its counters say nothing.
+void forget_signs_of_last_time(const DataMaster& master) {
+  const u32 power_ups = kpqShared.power->power_ups;
+  if (std::exchange(seen_power_ups[master.number], power_ups) == power_ups) return;
+  for (Seen& it : seen[master.number]) it.forget();
+}
+
+bool check_queue(const DataMaster& master, u32 group, GpuProgress& queue) {
+  if (!kpqInstanceGroupActive(master.number, group)) return false;
+  if (master.number == kVertex && vertex_only_waits()) return false;
+  if (queue.passes >= period_of(master)) queue.passes = 0;
+  if (queue.passes++) return false;
+  report(GpuEvent::kQueueChecked, master.number);
+  forget_signs_of_last_time(master);
+  return judge(master, group, queue);
+}
+
+void count_ended_work() {
+  static u32 last;
+  u32 ended = 0;
+  for (const DataMaster* const master : kpqDataMasters)
+    ended += master->starts - static_cast<u32>(std::popcount(master->active));
+  if (std::exchange(last, ended) != ended) count_progress();
+}
+}  // namespace
+
+u64 last_activity() {
+  u64 newest = 0;
+  for (const DataMaster* const master : kpqDataMasters) newest = std::max(newest, master->last_activity);
+  return newest;
+}
+
+void check_progress() {
+  bool is_suspicious = false;
+  for (const DataMaster* const master : kpqDataMasters) {
+    u32 group = 0;
+    for (GpuProgress& queue : master->progress()) is_suspicious |= check_queue(*master, group++, queue);
+  }
+  count_ended_work();
+  order_memory();
+  if (is_suspicious) kpqPostEvent(kpqRecovery, kRecoveryWanted);
+}

@@ -1,0 +1,43 @@
+// Whether made entries may run, in the order of their channel.
+#include "gpu/hardware/translation.h"
+#include "gpu/reports/usage.h"
+#include "gpu/scheduling/arbitration.h"
+#include "gpu/work/data_master.h"
+#include "gpu/work/idle.h"
+#include "gpu/work/targets.h"
+#include "gpu/work/work.h"
+
+namespace {
+u8 allowed_instances(const Channel& channel) {
+  const DataMaster& master = *kpqDataMasters[channel.data_master];
+  const bool is_aside = channel.context->runs_aside == 1 && !channel.context->uses_usual_instances;
+  return static_cast<u8>(is_aside ? master.aside : master.usual);
+}
+}  // namespace
+
+bool kpqChannelAccept(u32 number) {
+  Channel& channel = kpqChannels[number];
+  const u32 before = channel.accepted;
+  for (; channel.accepted != channel.made; channel.accepted = next_entry(channel.accepted)) {
+    Entry& entry = channel.entries[channel.accepted];
+    if (entry.waits_unaccepted && kpqBarrierCheck(entry) != kNobodyAwaited) break;
+    entry.allowed_instances = allowed_instances(channel);
+    if (!entry.is_stamp_only()) {
+      refresh_translation(entry.at<u32>(entry.layout().translation_context));
+      if (!kpqDataMasters[channel.data_master]->accept(channel, entry)) break;
+      list_target(channel, entry);
+    }
+    entry.state = Entry::kAccepted;
+    kpqIdleAccounting(1, channel.level);
+    end_idle(channel.data_master);
+    arbitrate_begin(channel);
+    count_in_flight(channel, 1);
+  }
+  if (channel.accepted == channel.made) {
+    kpqChannelSets.to_accept.remove(number);
+    if (channel.context->scanned == channel.context->write) channel.context->submitted = 0;
+  }
+  if (channel.accepted == before) return false;
+  kpqChannelSets.to_dispatch.add(number);
+  return true;
+}

@@ -1,0 +1,72 @@
+// A channel belongs to the context of its first command until it has nothing left to do.
+#include <utility>
+
+#include "gpu/threads/events.h"
+#include "gpu/work/data_master.h"
+#include "gpu/work/work.h"
+
+_ksq_lock kpqWorkStateLock;
+Channel kpqChannels[kGpuChannels];
+ChannelSets kpqChannelSets;
+bool kpqChannelIsAwaited = false;
+
+namespace {
+// The host sees which channels compute.
+void show_compute_channels() {
+  for (u32 i = 0; i < 2; ++i)
+    kpqSharedTable->scheduler.compute_channels[i] = kpqChannelSets.data_master[kCompute].word(i);
+}
+}  // namespace
+
+CommandRing command_ring_of(const GpuChannelContext& context) {
+  GpuCommandRing* const control = host_record(context.ring);
+  const u32 size = control ? control->size : 0;
+  const GpuPointer<GpuPointer<u32>> commands{context.commands.address};
+  const GpuPointer<u32>* const first = host_record(commands, size);
+  return first ? CommandRing{control, first, size} : CommandRing{};
+}
+
+Channel* kpqSchedulerBind(GpuChannelContext* context, u32 data_master, u32 first, u32 number,
+                          const CommandRing& ring) {
+  Channel& channel = kpqChannels[number];
+  if (channel.context) return channel.context == context ? &channel : nullptr;
+  const u32 level = context->level, scheduling_class = context->scheduling_class;
+  GpuTimeSlice* const time_slice = host_record(context->time_slice);
+  if (!time_slice || level >= kGpuLevels || scheduling_class >= kGpuClasses || data_master >= kDataMasters)
+    return nullptr;
+  Entry* const entries = channel.entries ? channel.entries : new Entry[kGpuChannelEntries];
+  channel = {.completed = first,
+             .retired = first,
+             .dispatched = first,
+             .accepted = first,
+             .made = first,
+             .context = context,
+             .ring = ring,
+             .entries = entries,
+             .data_master = data_master,
+             .level = level,
+             .scheduling_class = scheduling_class,
+             .instances = kpqDataMasters[data_master]->enabled};
+  channel.time_slice = join_time_slice(channel, *time_slice);
+  if (level && levels_in_flight(data_master) & ~context->outranked)
+    set_demoted(demoted_channels().with(number));
+  context->channel = number;
+  kpqChannelSets.level[level].add(number);
+  kpqChannelSets.data_master[data_master].add(number);
+  if (data_master == kCompute) show_compute_channels();
+  if (channel.is_most_urgent()) kpqChannelSets.most_urgent.add(number);
+  return &channel;
+}
+
+void kpqSchedulerUnbind(Channel& channel) {
+  const u32 number = channel.number();
+  kpqChannelSets.level[channel.level].remove(number);
+  kpqChannelSets.data_master[channel.data_master].remove(number);
+  if (channel.data_master == kCompute) show_compute_channels();
+  kpqChannelSets.most_urgent.remove(number);
+  set_demoted(demoted_channels().without(number));
+  leave_time_slice(channel);
+  channel.context->channel = GpuChannelContext::kUnbound;
+  channel = {.entries = channel.entries};
+  if (std::exchange(kpqChannelIsAwaited, false)) kpqPostEvent(kpqBackground, kKickAll);
+}

@@ -1,0 +1,63 @@
+// Gives back what retired entries have used: their places in the rings, and at last the channel.
+#include "gpu/reports/event_ring.h"
+#include "gpu/scheduling/arbitration.h"
+#include "gpu/work/data_master.h"
+#include "gpu/work/idle.h"
+#include "gpu/work/targets.h"
+#include "gpu/work/work.h"
+#include "kernel/memory/order.h"
+
+namespace {
+// When only work is left that is less urgent than the channel's, the most urgent of it has waited long enough.
+void end_demotion(const Channel& channel) {
+  const u64 left = levels_in_flight(channel.data_master);
+  if (!left || left & ~channel.context->outranked) return;
+  const u32 level = highest_level(left);
+  report(GpuEvent::kLevelDone, channel.data_master, left, channel.level, level);
+  set_demoted(demoted_channels() - kpqChannelSets.level[level]);
+}
+
+void complete(Channel& channel, DataMaster& master) {
+  DataMaster::Completion completion;
+  for (; channel.completed != channel.retired; channel.completed = next_entry(channel.completed)) {
+    Entry& entry = channel.entries[channel.completed];
+    if (!master.complete(channel, entry)) break;
+    if (!entry.is_stamp_only()) {
+      use_target(channel, entry);
+      completion.tag = entry.completion().tag;
+    }
+    completion.last_command = entry.command_index;
+    ++completion.count;
+  }
+  if (!completion.count) return;
+  count_in_flight(channel, -static_cast<s32>(completion.count));
+  end_work(channel.data_master);
+  master.end_completion(completion, channel);
+  end_demotion(channel);
+  arbitrate_end(channel);
+  GpuChannelContext& context = *channel.context;
+  if (!context.accepted && !context.submitted) context.busy = 0;
+  // Barriers before the next work are read once more when it comes, so they are not yet the host's again.
+  channel.ring.control->read =
+      channel.is_idle() ? context.scanned : (completion.last_command + 1) % channel.ring.size;
+  order_memory();
+  if (GpuTargetList* const targets = host_record(channel.context->targets))
+    kpqTargetListRelease(targets, completion.tag);
+}
+}  // namespace
+
+bool kpqChannelComplete(u32 level, u32 data_master) {
+  bool has_accepted = false;
+  const ChannelMask waiting = kpqChannelSets.to_complete & kpqChannelSets.of(level, data_master);
+  if (waiting.is_empty()) return false;
+  for (const u32 number : waiting) {
+    Channel& channel = kpqChannels[number];
+    complete(channel, *kpqDataMasters[data_master]);
+    if (channel.completed == channel.retired) kpqChannelSets.to_complete.remove(number);
+    if (channel.context->scanned != channel.context->write)  // there was no room for more
+      has_accepted |= kpqCommandRingSubmit(channel.context, number, data_master);
+    if (channel.is_idle()) kpqSchedulerUnbind(channel);
+  }
+  kpqDataMasters[data_master]->end_pass();
+  return has_accepted;
+}

@@ -1,0 +1,144 @@
+// From the host's work rings to the channels, and the passes that follow while there is something to do.
+#include "gpu/reports/event_ring.h"
+#include "gpu/requests/control.h"
+#include "gpu/requests/doorbell.h"
+#include "gpu/requests/host_work.h"
+#include "gpu/threads/events.h"
+#include "gpu/work/idle.h"
+#include "gpu/work/work.h"
+#include "kernel/memory/order.h"
+
+namespace {
+// A call takes no more than this, so that what it has taken begins soon.
+constexpr u32 kMostTaken[kDataMasters] = {20, 20, 4};
+constexpr u32 kTurns[kDataMasters] = {2, 3, 1};  // and a ring no more than this before the next one's turn
+
+// The host gives a channel to another context as soon as it has seen the last stamp of the one before.
+bool is_free_for(const GpuChannelContext* context, Channel& channel, bool& has_accepted) {
+  if (!channel.context || channel.context == context) return true;
+  has_accepted |= kpqChannelComplete(channel.level, channel.data_master);
+  if (channel.context && channel.made == channel.completed) {
+    channel.context->scanned = channel.ring.control->read;  // it finds barriers for its next work once more
+    kpqSchedulerUnbind(channel);
+  }
+  kpqChannelIsAwaited |= channel.context != nullptr;
+  return !channel.context;
+}
+
+// False: the channel still works for another context. The entry stays until it is free.
+bool take(const GpuWorkEntry& entry, u32 data_master, bool& has_accepted) {
+  const u32 channel = entry.channel & 0xFF;
+  GpuChannelContext* const context = host_record(entry.context);
+  if (entry.data_master != data_master || channel >= kGpuChannels || !context) return true;
+  const LockGuard lock(kpqWorkStateLock);
+  if (!is_free_for(context, kpqChannels[channel], has_accepted)) return false;
+  report(GpuEvent::kWorkTaken, data_master, entry.context.address, entry.write, context->time_slice.address);
+  if (GpuTimeSlice* const time_slice = host_record(context->time_slice))
+    time_slice->countdown = GpuTimeSlice::kCountdown;
+  if (!context->accepted) context->busy = 1;
+  context->write = entry.write;
+  context->submitted = 1;
+  has_accepted |= kpqCommandRingSubmit(context, channel, data_master);
+  return true;
+}
+
+// Takes what one of the rings has for a turn. Whether it has more.
+[[gnu::noinline]] bool take_turn(HostWork ring, u32 data_master, u32& taken) {
+  for (u32 left = kTurns[data_master]; left && !ring.is_empty(); --left) {
+    ++taken;
+    bool has_accepted = false;
+    const bool is_taken = take(ring.next(), data_master, has_accepted);
+    if (has_accepted) kpqRunWork();
+    if (!is_taken) return false;
+    ring.drop();
+  }
+  return !ring.is_empty();
+}
+
+// The rings of a level take turns. Whether some work has to be left, and whether because more urgent work has come.
+enum class Left { kNothing, kSome, kForMoreUrgent };
+Left take_level(u32 level, u32 active, const HostRings& all, u32 (&taken)[kDataMasters]) {
+  const u32 kicks = kicks_above(level);
+  Left left = Left::kNothing;
+  while (active)
+    for (u32 d = 0; d < kDataMasters; ++d) {
+      if (!(active >> d & 1)) continue;
+      const bool is_over = taken[d] >= kMostTaken[d];
+      if (is_over) left = Left::kSome;
+      if (is_over || !take_turn(all.work(level, d), d, taken[d])) active &= ~(1u << d);
+      if (kicks_above(level) != kicks) return Left::kForMoreUrgent;
+    }
+  return left;
+}
+
+void report_places(u32 level, const HostRings& all) {
+  const auto places = [&](u32 data_master) { return all.work(level, data_master).places(); };
+  report(GpuEvent::kRingsTaken, level, places(kVertex), places(kPixel), places(kCompute));
+}
+
+// Whether some is left for another call.
+bool take_all(const HostRings& all) {
+  u32 taken[kDataMasters] = {};
+  bool left_some = false;
+#pragma GCC unroll 4
+  for (u32 level = 0; level < kGpuLevels; ++level) {
+    if (is_reported(GpuEvent::kRingsTaken)) [[unlikely]]
+      report_places(level, all);
+    const u32 waiting = all.waiting(level);
+    if (!waiting) continue;
+    const Left left = take_level(level, waiting, all, taken);
+    if (left == Left::kForMoreUrgent) return true;
+    left_some |= left == Left::kSome;
+  }
+  return left_some;
+}
+
+void set_submitting(bool on) {
+  kpqStateArea->is_submitting = on;
+  order_memory();
+}
+
+// Whether there is something new to run.
+bool accept_and_complete() {
+  const ChannelSets& sets = kpqChannelSets;
+  if ((sets.to_accept | sets.to_complete).is_empty()) return false;
+  const LockGuard lock(kpqWorkStateLock);
+  bool has_accepted = false;
+  for (u32 level = 0; level < kGpuLevels; ++level) {
+    if (((sets.to_accept | sets.to_complete) & sets.level[level]).is_empty()) continue;
+    for (const u32 d : kDataMasterOrder) {
+      const ChannelMask waiting = sets.to_accept & sets.of(level, d);
+      for (const u32 channel : waiting) has_accepted |= kpqChannelAccept(channel);
+    }
+    for (const u32 d : kDataMasterOrder) has_accepted |= kpqChannelComplete(level, d);
+  }
+  return has_accepted;
+}
+
+// Some wait for words that only the host writes: it rings when it has.
+bool look_at_the_hosts_words() {
+  if (kpqChannelSets.waiting_for[kGpuNoChannel].is_empty()) return false;
+  const LockGuard lock(kpqWorkStateLock);
+  kpqWakeWaiting(kGpuNoChannel);
+  return true;
+}
+
+// While second_idle[0] is set, the host need not ring when it writes a word that unaccepted work waits for.
+bool has_to_look_again() { return !kpqChannelSets.to_accept.is_empty() && kpqStateArea->second_idle[0]; }
+}  // namespace
+
+void kpqSubmitWork(u32) {
+  set_submitting(true);
+  const HostRings rings;
+  HostWork device_control = rings.device_control();
+  report(GpuEvent::kRingsTaken, kGpuLevels, device_control.places());
+  kpqServiceMapRequests();
+  serve_device_control(device_control);
+  bool has_news = look_at_the_hosts_words();
+  const bool left_some = take_all(rings);
+  has_news |= accept_and_complete();
+  kpqIdleAccounting(0, 0);
+  if (has_news) kpqRunWork();
+  if (left_some || has_to_look_again()) kpqPostEvent(kpqBackground, kKickAll);
+  set_submitting(false);
+}

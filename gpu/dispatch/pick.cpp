@@ -1,0 +1,72 @@
+// Which accepted entry runs next.
+#include "gpu/work/data_master.h"
+#include "gpu/work/work.h"
+
+namespace {
+bool has_instance(const DataMaster& master, const Channel& channel, const Entry& entry) {
+  return master.free_instances() & channel.instances & entry.allowed_instances;
+}
+
+Entry* oldest_stopped(Channel& channel) {
+  for (u32 i = channel.retired; i != channel.dispatched; i = next_entry(i))
+    if (channel.entries[i].state == Entry::kStopped) return &channel.entries[i];
+  return nullptr;
+}
+
+// Work that is to stop may need that older work goes on: it is to render what there is, and returns memory.
+bool is_older_being_stopped(const Channel& channel, const Entry* entry) {
+  for (u32 i = channel.retired; &channel.entries[i] != entry; i = next_entry(i))
+    if (channel.entries[i].is_being_stopped) return true;
+  return false;
+}
+
+// A channel goes on with what was stopped before it begins anything new.
+Entry* resume(Channel& channel, DataMaster& master) {
+  Entry* const entry = oldest_stopped(channel);
+  if (!entry || !has_instance(master, channel, *entry)) return nullptr;
+  if (channel.being_stopped && is_older_being_stopped(channel, entry)) return nullptr;
+  entry->state = Entry::kDispatched;
+  if (!oldest_stopped(channel)) kpqChannelSets.to_resume.remove(channel.number());
+  return entry;
+}
+
+Entry* begin(Channel& channel, DataMaster& master) {
+  const u32 number = channel.number();
+  Entry& entry = channel.entries[channel.dispatched];
+  if (entry.state == Entry::kDispatched) {  // it renders a part at the moment
+    kpqChannelSets.to_dispatch.remove(number);
+    return nullptr;
+  }
+  if (!entry.is_stamp_only() && (channel.being_stopped || !has_instance(master, channel, entry)))
+    return nullptr;
+  if (const u32 awaited = kpqBarrierCheck(entry); awaited != kNobodyAwaited) {
+    kpqChannelSets.to_dispatch.remove(number);
+    kpqChannelSets.waiting_for[awaited].add(number);
+    return nullptr;
+  }
+  if (!entry.is_stamp_only() && !master.may_begin(channel, entry)) {
+    kpqChannelSets.held_up.add(number);
+    return nullptr;
+  }
+  entry.state = Entry::kDispatched;
+  if (entry.partial_render) {  // runs once more in its turn
+    kpqChannelSets.to_dispatch.remove(number);
+    return &entry;
+  }
+  channel.dispatched = next_entry(channel.dispatched);
+  kpqChannelSets.in_flight.add(number);
+  if (channel.dispatched == channel.accepted) kpqChannelSets.to_dispatch.remove(number);
+  return &entry;
+}
+}  // namespace
+
+Entry* kpqSchedulerPick(const ChannelMask& candidates, u32 data_master) {
+  DataMaster& master = *kpqDataMasters[data_master];
+  for (const u32 number : candidates) {
+    Channel& channel = kpqChannels[number];
+    Entry* const entry =
+        kpqChannelSets.to_resume.has(number) ? resume(channel, master) : begin(channel, master);
+    if (entry) return entry;
+  }
+  return nullptr;
+}

@@ -1,0 +1,91 @@
+#include "gpu/hardware/gpu_memory.h"
+
+#include "gpu/hardware/gpu.h"
+#include "gpu/hardware/page_walk.h"
+#include "gpu/memory/pages.h"
+#include "gpu/memory/physical_memory.h"
+#include "gpu/reports/host_ring.h"
+#include "kernel/host/crashlog.h"
+
+namespace {
+using ull = unsigned long long;
+constexpr u64 kWindowSize = 8 << 20;
+
+struct Window {
+  bool is_used;
+  u32 context;
+  u64 gpu_address, size;
+};
+Window windows[kGpuContexts][2];
+
+u64 address_of(const Window& window) {
+  return kGpuWindows + static_cast<u64>(&window - windows[0]) * kWindowSize;
+}
+
+// What the GPU itself has still to write to its tables.
+void finish_table_changes(u32 context) {
+  using Request = WordRegister<0x18030>;
+  using Answer = WordRegister<0x18038>;
+  write(kpqGpu, Request{context << 24 | 0xF000});
+  poll([] { return read<Answer>(kpqGpu).word & 1; });
+}
+
+// Pages of the tables, each mapped while entries of it are read.
+class TableReader {
+ public:
+  explicit TableReader(u64 root) : root_(root), first_(root, kGpuTableSize) {
+    if (first_.status != KSQ_ST_OK)
+      KSQ_abort("Error mapping firmware GART physical address PA_%llX size:%u, status:0x%X", ull{root},
+                static_cast<u32>(kGpuTableSize), first_.status);
+  }
+  u64 operator()(u64 address, u64 size) const {
+    if (size == sizeof(u32)) return *first_.as<u32>(address - root_);
+    const u64 page = address & -kGpuPageSize;
+    const PhysicalMemory memory(page, kGpuPageSize);
+    if (memory.status != KSQ_ST_OK)
+      KSQ_abort("Unable to register PA_%llX size:%u in order to read u64 at PA_%llX, status:0x%X", ull{page},
+                static_cast<u32>(kGpuPageSize), ull{address}, memory.status);
+    return *memory.as<u64>(address - page);
+  }
+
+ private:
+  u64 root_;
+  PhysicalMemory first_;
+};
+
+// False: some of it has no memory.
+bool fill(Window& window, u64 start, u64 size) {
+  if (!size) return true;
+  const u64 page = kpqInitData.gpu_page_size, root = kpqShared.page_tables[window.context];
+  if (!root) return false;
+  finish_table_changes(window.context);
+  const TableReader read(root);
+  for (; window.size < size; window.size += page) {
+    const u64 physical = physical_gpu_page(kpqInitData, root, start + window.size, read);
+    if (physical == kNoGpuPage) return false;
+    map_pages(address_of(window) + window.size, physical, page, false);
+  }
+  return true;
+}
+}  // namespace
+
+u64 kpqMapGpuRange(u64 gpu_address, u32 context, u64 size) {
+  const u64 page = kpqInitData.gpu_page_size, start = gpu_address & -page;
+  Window* const slots = windows[current_context()];
+  Window* const window = !slots[0].is_used ? &slots[0] : !slots[1].is_used ? &slots[1] : nullptr;
+  if (!window || context >= kGpuTranslationContexts || size > kWindowSize || page < kGpuPageSize) return 0;
+  const u64 mapped = size ? (gpu_address - start + size + page - 1) & -page : 0;
+  if (mapped > kWindowSize) return 0;
+  *window = {true, context, gpu_address, 0};
+  if (!fill(*window, start, mapped)) return kpqUnmapGpuRange(gpu_address, context), 0;
+  return address_of(*window) + (gpu_address - start);
+}
+
+void kpqUnmapGpuRange(u64 gpu_address, u32 context) {
+  for (Window& window : windows[current_context()]) {
+    if (!window.is_used || window.gpu_address != gpu_address || window.context != context) continue;
+    if (window.size) unmap_pages(address_of(window), window.size);
+    window = {};
+    return;
+  }
+}

@@ -1,0 +1,63 @@
+#include "gpu/hardware/translation.h"
+
+#include "gpu/hardware/gpu.h"
+#include "gpu/memory/init_data.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/requests/control.h"
+#include "gpu/work/channel.h"
+
+namespace {
+void load(u32 context) {
+  write(kpqGpu, WordRegister<0x17030>{context});
+  write(kpqGpu, WordRegister<0x17038>{static_cast<u32>(kpqShared.page_tables[context] >> 12)});
+}
+
+void forget(u32 request) {
+  using Forget = WordRegister<0x17020>;  // the GPU clears its bits
+  write(kpqGpu, Forget{request});
+  poll([=] { return !(read<Forget>(kpqGpu).word & request); });
+}
+
+// The entries of the tables from this level on. `word` is the host's, read before that.
+void forget(u32 context, u32 level, u32 word) {
+  report(GpuEvent::kSelectorProgrammed, context, 0, level);
+  forget(8 >> level | context << 3);
+  kpqShared.known_selector_words[context] = word;
+}
+
+bool is_valid(u32 context) { return kpqStateArea->valid_contexts[context / 32] >> context % 32 & 1; }
+}  // namespace
+
+void reload_translation(u32 context) { forget(context, 1, kpqShared.selector_words[context]); }
+
+void kpqLoadTranslationContexts() {
+  load(0);
+  for (u32 context = 0; context < kGpuTranslationContexts; ++context)
+    if (is_valid(context)) load(context);
+}
+
+void kpqHALMaintenance() {
+  constexpr u32 kAllContexts = 0x804;
+  flush_gpu(0x1'F73F);
+  report(GpuEvent::kSelectorProgrammed, 0, 1, 1);
+  for (u32 context = 0; context < kGpuTranslationContexts; ++context)
+    if (is_valid(context)) kpqShared.known_selector_words[context] = kpqShared.selector_words[context];
+  forget(kAllContexts);
+}
+
+void load_context(const GpuDeviceControlCommand& command) {
+  const u32 context = static_cast<u32>(command.as<GpuLoadContext>().translation_context);
+  if (context >= kGpuTranslationContexts) return;
+  const LockGuard lock(kpqWorkStateLock);
+  load(context);
+  reload_translation(context);
+}
+
+void refresh_translation(u32 context) {
+  if (context >= kGpuTranslationContexts) return;
+  const u32 wanted = kpqShared.selector_words[context];
+  const u32 changed = wanted ^ kpqShared.known_selector_words[context];
+  if (!changed) [[likely]]
+    return;
+  forget(context, changed >> 22 ? 1 : changed >> 12 ? 2 : 3, wanted);
+}

@@ -1,0 +1,64 @@
+// The thread that takes the host's work.
+#include "gpu/checks/check.h"
+#include "gpu/counters/counters.h"
+#include "gpu/main/threads.h"
+#include "gpu/memory/host_memory.h"
+#include "gpu/memory/init_data.h"
+#include "gpu/power/power.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/threads/events.h"
+#include "gpu/threads/recovery_state.h"
+#include "gpu/work/state.h"
+#include "gpu/work/work.h"
+
+Worker kpqBackground(kHoldBackground, kReleaseBackground, 0, kLowPowerBegins | kLowPowerEnds);
+
+namespace {
+void kpqBackgroundHold(u32 event, u32& remaining) {
+  const bool drops_work = kpqRecoveryDropsWork;
+  if (event == kHoldBackground) {
+    if (drops_work) end_checks();
+    postpone_collection();
+    return kpqBackground.hold(remaining, drops_work);
+  }
+  set_recovery_state(GpuRecovery::kNone);
+  const bool forgets = kpqBackground.forgets();
+  kpqBackground.release(remaining);
+  if (forgets) forget_power();
+}
+
+void kpqKickHandler(u32 data_master, u32&) {
+  report(GpuEvent::kBackgroundBegins, data_master);
+  if (kpqMayStartWork()) {
+    kpqPowerKick();
+    kpqSubmitWork(data_master);
+  } else {  // whoever is in the way kicks again
+    const GpuPowerRecord& power = *kpqShared.power;
+    report(GpuEvent::kWorkPostponed, data_master, power.mode, power.transition, kpqRecoveryState);
+  }
+  report(GpuEvent::kBackgroundEnds, data_master);
+}
+
+constexpr EventHandler kBackgroundHandlers[] = {
+    {kReleaseBackground, kpqBackgroundHold, kReleaseBackground},
+    {kHoldBackground, kpqBackgroundHold, kHoldBackground},
+    {kPowerDownPossible, kpqBackgroundPowerHandler, kPowerDownPossible},
+    {kPowerDownWanted, kpqBackgroundPowerHandler, kPowerDownWanted},
+    {kLowPowerEnds, kpqBackgroundPowerHandler, kLowPowerEnds},
+    {kLowPowerBegins, kpqBackgroundPowerHandler, kLowPowerBegins},
+    {kCheckProgress, KPQAcceleratorCheckGPUProgress},
+    {1 << kPixel, kpqKickHandler, kPixel},
+    {1 << kVertex, kpqKickHandler, kVertex},
+    {1 << kCompute, kpqKickHandler, kCompute},
+};
+}  // namespace
+
+void kpqBackgroundLoop() {
+  kpqRingsPending() ? kpqPostEvent(kpqBackground, kKickAll) : kpqPostEvent(kpqPower, 1 << kNothingToPower);
+  for (;;) {
+    const u32 events = kpqBackground.wait();
+    kpqServiceMapRequests();
+    kpqBackground.serve(events, kBackgroundHandlers);
+    if (!kpqBackground.is_held()) look_after_power();
+  }
+}

@@ -1,0 +1,94 @@
+// Start-up of the GPU's coprocessor.
+#include "gpu/hardware/gpu.h"
+#include "gpu/hardware/hal.h"
+#include "gpu/main/interrupt.h"
+#include "gpu/main/threads.h"
+#include "gpu/memory/init_data.h"
+#include "gpu/memory/settings.h"
+#include "gpu/power/power_controller.h"
+#include "gpu/reports/usage.h"
+#include "gpu/requests/doorbell.h"
+#include "gpu/threads/events.h"
+#include "gpu/work/data_master.h"
+#include "gpu/work/state.h"
+#include "kernel/devices/devices.h"
+#include "kernel/exceptions/exception.h"
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/exceptions/wait.h"
+#include "kernel/host/endpoint.h"
+#include "kernel/memory/cache.h"
+#include "kernel/power/platform.h"
+#include "kernel/power/power.h"
+#include "kernel/threads/thread.h"
+
+namespace {
+constexpr u64 kPowerStack = 2048;
+constexpr u32 kLoggedMessages = 128;
+constexpr u64 kThreadStack = 4096;
+constexpr u32 kBackgroundPriority = 15;
+
+void kpqHALInitHardware() {
+  KSQ_require(KSQ_dev_platform.start());
+  KSQ_dev_cjq.set_may_sleep(_ksq_arch_has_retention());  // while it waits
+  KSQ_require(_ksq_power_start(kPowerStack));
+}
+
+// Whoever reads our memory after a crash shall find it up to date.
+u32 kpqCacheFlushFilter(_ksq_thread_context*, u32) {
+  KSQ_dcache_clean_invalidate_whole();
+  return KSQ_EXCEPTION_NOT_MINE;
+}
+
+void set_started(u32 value) {
+  kpqStateArea->has_started = value;
+  order_memory();
+}
+
+void create_threads() {
+  constexpr struct {
+    GpuContext context;
+    const char* name;
+    void (*body)(void*);
+    u32 priority;
+  } kWorkers[] = {
+      {kRecoveryThread, "kpw_recovery", kpqRecoveryThread, 18},
+      {kInterruptThread, "kpw_interrupt", kpqInterruptThread, 17},
+      {kPowerThread, "kpw_power", kpqPowerThread, 16},
+      {kSamplerThread, "kpw_sampler", kpqSamplerThread, 2},
+  };
+  for (const auto& [context, name, body, priority] : kWorkers)
+    kpqThreads[context] = KSQ_thread_create(name, body, nullptr, nullptr, kThreadStack, priority);
+}
+
+[[noreturn]] void kpqFirmwareInit() {
+  kpqHALInitHardware();
+  KSQ_enable_all_interrupts();
+  _ksq_scheduler_init();
+  KSQ_require(KSQ_mbi_log_create(0, kLoggedMessages));
+  KSQ_thread_create("kpw_background", nullptr, nullptr, nullptr, 0, kBackgroundPriority);  // this context
+  kpqInitDataFromHost();
+  kpqHALApplyCoprocessorOption();
+  set_started(0);
+  take_time_offset();
+  kpqSettingsReload();
+  KSQ_require(_ksq_exception_append_handler(kpqCacheFlushFilter, KSQ_ALL_EXCEPTIONS));
+  kpqMapWindows();
+  kpqPrintBanner();
+  kpqHALInit();
+  kpqInterruptSetup();
+  kpqUsageTimersInit();
+  kpqDataMasterOpsInit();
+  kpqSchedulerStart();
+  kpqTimeSliceReset(true);
+  create_threads();
+  kpqPostEvent(kpqPower, 1 << kPowerStart);
+  KSQ_require(KSQ_mbi_endpoint_attach(kGpuDoorbellEndpoint, kpqHostMessageHandler, nullptr));
+  set_started(1);  // only now would a doorbell be heard
+  kpqBackgroundLoop();
+}
+}  // namespace
+
+_ksq_thread* kpqThreads[5];
+u64 kpqTimeOffset;
+
+int main() { kpqFirmwareInit(); }

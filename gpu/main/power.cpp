@@ -1,0 +1,184 @@
+// The thread that powers the GPU up and down, and chooses its performance meanwhile.
+#include "gpu/power/power.h"
+
+#include <initializer_list>
+
+#include "gpu/hardware/gpu.h"
+#include "gpu/main/threads.h"
+#include "gpu/memory/host_memory.h"
+#include "gpu/performance/control.h"
+#include "gpu/performance/performance_state.h"
+#include "gpu/performance/timers.h"
+#include "gpu/power/power_controller.h"
+#include "gpu/power/sequence.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/reports/host_ring.h"
+#include "gpu/threads/events.h"
+#include "gpu/threads/recovery_state.h"
+
+using Power = GpuPowerRecord;
+
+// Whoever asks for these waits until they are done, even if this thread is held; and the last one only counts something.
+constexpr u32 kNeverHeld = 1 << kPowerUp | 1 << kIdlePowerDown | 1 << kLowPowerDown | 1 << kPowerFigures;
+Worker kpqPower(1 << kHoldPower, 1 << kReleasePower, kNeverHeld);
+
+EventTimer kpqPeriodTimer(kpqPower, 1 << kSampleTimer), kpqSwitchTimer(kpqPower, 1 << kStateTimer),
+    kpqOffTimer(kpqPower, 1 << kSettleTimer), kpqIdleTimer(kpqPower, 1 << kIdleTimer);
+
+void kpqArmIdleTimer() {
+  constexpr u64 kUnit = 1000, kLongUnit = 10'000;
+  if (!kpqConfiguration.follows_host_power || !has_power_control() || kpqSleepIsNear) return;
+  report(GpuEvent::kIdleTimerArmed);
+  kpqIdleTimer.after(kpqSettings.idle_delay * (kpqConfiguration.long_idle_delay ? kLongUnit : kUnit));
+}
+
+namespace {
+void cancel_idle_timer() {
+  if (!kpqIdleTimer.is_armed()) return;
+  kpqIdleTimer.cancel();
+  report(GpuEvent::kIdleTimerEnded, 0);
+}
+
+void start() {
+  kpqShared.power->off_requested = 0;  // of whoever ran here before
+  if (has_power_control() && kpqConfiguration.follows_host_power) follow_coprocessor_power();
+  set_power_option();
+}
+
+void power_up(Power& record) {
+  if (kpqPerformanceState)
+    kpqPostEvent(kpqInterrupt, kGpuIsOn);
+  else
+    kpqPowerHandlePowerUp(record, 1, false);
+  ignore(KSQ_semaphore_signal(&kpqPowerDownDone));
+}
+
+void power_down_when_idle(Power& record) {
+  if (record.transition != Power::kGoesOff && record.transition != Power::kOffUntilNeeded)
+    kpqPowerHandlePowerDown(record, Power::kOffUntilNeeded, true);
+  ignore(KSQ_semaphore_signal(&kpqPowerDownDone));
+}
+
+void power_down_for_a_part(Power& record) {
+  if (record.transition == Power::kOffForAPart) return;
+  record.off_requested = 0;
+  if (record.transition == Power::kGoesOff)
+    return kpqPowerHandlePowerDown(record, Power::kOffForAPart, false);
+  kpqPostEvent(kpqBackground, kPowerDownPossible);
+}
+
+void stay_off(Power& record) {
+  record.transition = Power::kOffUntilNeeded;
+  kpqArmIdleTimer();
+}
+
+void period_is_over(Power& record) {
+  if (kpqPeriodTimer.take() && has_power_control()) end_period(record);
+}
+
+void part_is_over() {
+  if (kpqOffTimer.take()) kpqPostEvent(kpqBackground, kPowerDownPossible);
+}
+
+void switch_state(Power& record) {
+  if (kpqSwitchTimer.take()) switch_in_time(record);
+}
+
+void let_sleep() {
+  if (!kpqIdleTimer.take()) return;
+  report(GpuEvent::kIdleTimerEnded, 1);
+  release_power_hold();
+}
+
+// For tests: any state may follow any other.
+void change_at_random() {
+  constexpr u32 kPatience = 250;
+  if (!kpqPerformanceState || !performance_states()) return;
+  const u64 counter = read_gpu_counter();
+  kpqPollKlompReg(static_cast<u32>((counter ^ counter >> 8) % performance_states()) + 1, 2, kPatience);
+}
+
+void power_down_to_sleep(Power& record) {
+  switch (record.transition) {
+    case Power::kGoesOff: break;
+    case Power::kOffUntilNeeded: cancel_idle_timer(); [[fallthrough]];
+    case Power::kOffForAPart:
+      record.transition = Power::kOffToSleep;
+      kpqArmIdleTimer();
+      break;
+    default: kpqPowerHandlePowerDown(record, Power::kOffToSleep, true);
+  }
+  ignore(KSQ_semaphore_signal(&kpqPowerDownDone));
+}
+
+void tell_figures_now(Power& record) {
+  report(GpuEvent::kPowerFigures, static_cast<u32>(record.total_energy), record.temperature, record.power,
+         record.power_ups);
+  report(GpuEvent::kPowerCount, record.power_ups);
+}
+
+void act(u32 event, Power& record) {
+  switch (event) {
+    case kPowerStart: return start();
+    case kPowerUp: return power_up(record);
+    case kIdlePowerDown: return power_down_when_idle(record);
+    case kWantedPowerDown: return power_down_for_a_part(record);
+    case kNothingToPower: return stay_off(record);
+    case kGpuNeeded: return cancel_idle_timer();
+    case kSampleTimer: return period_is_over(record);
+    case kSettleTimer: return part_is_over();
+    case kStateTimer: return switch_state(record);
+    case kIdleTimer: return let_sleep();
+    case kHostWantsPower: record.host_request = 1; return;
+    case kChangeAtRandom: return change_at_random();
+    case kLowPowerDown: return power_down_to_sleep(record);
+    case kPowerFigures: return tell_figures_now(record);
+    default: return;  // only told to the host
+  }
+}
+
+void kpqPowerEventHandler(u32 event, u32&) {
+  Power& record = *kpqShared.power;
+  report(GpuEvent::kPowerEventBegins, event, record.mode, record.transition, record.target_level);
+  act(event, record);
+  report(GpuEvent::kPowerEventEnds, event, record.mode, record.transition, record.target_level);
+}
+
+void kpqPowerHold(u32 event, u32& remaining) {
+  if (event == kReleasePower) return kpqPower.release(remaining);
+  if (kpqRecoveryDropsWork) {
+    for (EventTimer* const timer : {&kpqPeriodTimer, &kpqSwitchTimer, &kpqOffTimer, &kpqIdleTimer})
+      timer->cancel();
+    kpqShared.power->off_requested = 0;  // the background thread forgets it, too
+  }
+  kpqPower.hold(remaining, kpqRecoveryDropsWork);
+}
+
+constexpr EventHandler on(u32 event) { return {1u << event, kpqPowerEventHandler, event}; }
+constexpr EventHandler kPowerHandlers[] = {
+    on(kPowerFigures),
+    {1 << kReleasePower, kpqPowerHold, kReleasePower},
+    {1 << kHoldPower, kpqPowerHold, kHoldPower},
+    on(kPowerStart),
+    on(kPowerUp),
+    on(kLowPowerDown),
+    on(kWantedPowerDown),
+    on(kIdlePowerDown),
+    on(kSettleTimer),
+    on(kNothingToPower),
+    on(kIdleTimer),
+    on(kGpuNeeded),
+    on(kStateTimer),
+    on(kPowerUnused),
+    on(kSampleTimer),
+    on(kPowerTablesChanged),
+    on(kPowerPing),
+    on(kHostWantsPower),
+    on(kChangeAtRandom),
+    on(kPowerUnused2),
+};
+}  // namespace
+
+void kpqPowerThread(void*) {
+  for (;;) kpqPower.serve(kpqPower.wait(), kPowerHandlers);
+}

@@ -1,0 +1,55 @@
+// The thread that recovers from faults and hangs.
+#include "gpu/hardware/gpu.h"
+#include "gpu/main/interrupt.h"
+#include "gpu/main/threads.h"
+#include "gpu/memory/init_data.h"
+#include "gpu/performance/performance_state.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/threads/events.h"
+#include "gpu/threads/recovery_state.h"
+#include "gpu/work/state.h"
+
+namespace {
+void begin() {
+  set_recovery_state(GpuRecovery::kRecovering);
+  kpqHoldFlag = 1;
+  kpqRecoveryFlag = 1;
+}
+
+void recover_from_fault(GpuRecovery& info) {
+  begin();
+  info.reason = 0;
+  if (kpqPerformanceState) kpqRecoveryCause |= kpqIrqEnableMask & read<InterruptStatus>(kpqGpu).word;
+  report(GpuEvent::kRecoveryBegins, 1, kpqRecoveryState);
+  kpqRecover();
+  report(GpuEvent::kRecoveryEnds, 1, kpqRecoveryState);
+}
+
+// Compute work that was to stop and has not.
+bool has_compute_ignored_stop(GpuRecovery& info) {
+  constexpr u32 kPatience = 10, kIgnoredStop = 2;
+  GpuComputeInstance& compute = kpqShared.compute->instance;
+  if (compute.state != 1 || compute.stopping_passes < kPatience) return false;
+  compute.stopping_passes = 0;
+  info.reason = kIgnoredStop;
+  info.has_instance = info.has_data_master = 1;
+  info.instance = 0;
+  info.data_master = kCompute;
+  return true;
+}
+
+void recover_if_needed(GpuRecovery& info, u32 events) {
+  report(GpuEvent::kRecoveryBegins, events, info.host_asked, kpqRecoveryState, has_stalled_queue());
+  if (info.host_asked || has_compute_ignored_stop(info)) begin();
+  kpqRecover();
+  report(GpuEvent::kRecoveryEnds, events, kpqRecoveryState);
+}
+}  // namespace
+
+void kpqRecoveryThread(void*) {
+  GpuRecovery& info = *kpqShared.recovery;
+  for (;;) {
+    const u32 events = wait_for_events(kpqRecovery);
+    events& kGpuFault ? recover_from_fault(info) : recover_if_needed(info, events);
+  }
+}

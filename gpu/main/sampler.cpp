@@ -1,0 +1,29 @@
+// The thread that reads performance counters while nothing else is to be done.
+#include "gpu/counters/counters.h"
+#include "gpu/counters/firmware_sampler.h"
+#include "gpu/main/threads.h"
+#include "gpu/memory/init_data.h"
+#include "gpu/threads/events.h"
+#include "gpu/threads/recovery_state.h"
+
+Worker kpqSampler(kHoldSampler, kReleaseSampler, kRestartSampler);  // somebody may wait for the last one
+
+namespace {
+void kpqSamplerHold(u32 event, u32& remaining) {
+  if (event == kReleaseSampler) return kpqSampler.release(remaining);
+  kpqSamplerRunning = false;
+  drop_counters();
+  kpqSampler.hold(remaining, kpqRecoveryDropsWork);
+}
+
+constexpr EventHandler kSamplerHandlers[] = {
+    {kReleaseSampler, kpqSamplerHold, kReleaseSampler},
+    {kHoldSampler, kpqSamplerHold, kHoldSampler},
+    {kRestartSampler, kpqSamplerKick},
+    {kTakeSample, kpqSamplerService},
+};
+}  // namespace
+
+void kpqSamplerThread(void*) {
+  for (;;) kpqSampler.serve(kpqSampler.wait(), kSamplerHandlers);
+}

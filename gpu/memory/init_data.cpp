@@ -1,0 +1,98 @@
+#include "gpu/memory/init_data.h"
+
+#include <algorithm>
+#include <span>
+
+#include "gpu/main/threads.h"
+#include "gpu/memory/physical_memory.h"
+#include "kernel/host/endpoint.h"
+#include "kernel/memory/page.h"
+
+GpuInitData kpqInitData;
+GpuConfiguration kpqConfiguration;
+GpuSharedTable* kpqSharedTable;
+GpuStateArea* kpqStateArea;
+GpuMapRequests* kpqMapRequestBlock;
+GpuSharedRecords kpqShared;
+
+namespace {
+using ull = unsigned long long;
+
+u64 wait_for_address() {
+  GpuInitMessage message;
+  const KSQ_status status =
+      KSQ_mbi_endpoint_receive_msg(kGpuMessageEndpoint, &message.word, KSQ_WAIT_FOREVER);
+  const u64 type = message.type & ~u64{GpuInitMessage::kMeaningless};
+  if (status != KSQ_ST_OK || type != GpuInitMessage::kInitData)
+    KSQ_abort("Unable to grab init data from host");
+  return message.address;
+}
+void copy_init_data(u64 physical) {
+  const PhysicalMemory data(physical, kGpuPageSize);
+  if (data.status != KSQ_ST_OK)
+    KSQ_abort("Unable to register init data at PA_%llX size:%u, status:0x%X", ull{physical},
+              static_cast<u32>(kGpuPageSize), data.status);
+  kpqInitData = *data.as<GpuInitData>();
+}
+
+void map_host_memory(u64 physical, u32 count) {
+  const u64 size = round_up(std::max<u64>(count * sizeof(GpuMemory), 1), kGpuPageSize);
+  const PhysicalMemory list(physical, size);
+  if (list.status != KSQ_ST_OK)
+    KSQ_abort("Unable to register init mem desc at PA_%llX size:%u, status:0x%X", ull{physical},
+              static_cast<u32>(size), list.status);
+  for (const GpuMemory memory : std::span(list.as<GpuMemory>(), count)) kpqMapMemory(memory);
+}
+
+template <typename Record>
+Record* required(GpuPointer<Record> pointer, const char* name, u64 count = 1) {
+  Record* const record = host_record(pointer, count);
+  if (!record) KSQ_abort("Unable to find the host's %s at VA_%llX", name, ull{pointer.address});
+  return record;
+}
+template <typename Record>
+HostRing<Record> required_ring(const GpuRingPlace<Record>& ring, const char* name, u32 size) {
+  return {required(ring.control, name), required(ring.records, name, size)};
+}
+
+GpuSharedRecords shared_records(const GpuSharedTable& table, const GpuStateArea& state) {
+  constexpr u32 kLogEntries = kGpuContexts * kGpuLogRingEntries;
+  GpuSharedRecords records{
+      .vertex = required(table.vertex, "vertex block"),
+      .pixel = required(table.pixel, "pixel block"),
+      .compute = required(table.compute, "compute block"),
+      .power = required(table.power, "power record"),
+      .recovery = required(table.recovery, "recovery block"),
+      .usage = required(table.usage, "usage timers"),
+      .selector_words = required(state.selector_words, "selector words", kGpuTranslationContexts),
+      .known_selector_words = required(table.selector_words, "known selector words", kGpuTranslationContexts),
+      .page_tables = required(state.page_tables, "page tables", kGpuTranslationContexts),
+      .events = required_ring(table.events, "event ring", kGpuEventRingEntries),
+      .messages = required_ring(table.messages, "message ring", kGpuMessageRingEntries),
+      .statistics = required_ring(table.statistics, "statistics ring", kGpuStatisticsRingEntries),
+      .log_controls = required(table.log_controls, "log ring", kGpuContexts),
+      .log_entries = required(table.log_entries, "log ring", kLogEntries),
+      .log_texts = required(table.log_texts, "log texts", kLogEntries),
+  };
+  records.mapped_memory = host_record(kpqMapRequestBlock->entries, kGpuMapRingEntries);
+  if (records.mapped_memory) records.map_requests = host_record(kpqMapRequestBlock->ring);
+  for (u32 i = 0; i < kGpuWorkRings; ++i)
+    records.work[i] = required_ring(table.work_rings[i], "work ring", kGpuWorkRingEntries);
+  return records;
+}
+}  // namespace
+
+void take_time_offset() {
+  if (const GpuConfiguration* const configuration = host_record(kpqSharedTable->configuration))
+    kpqTimeOffset = configuration->time_offset;
+}
+
+void kpqInitDataFromHost() {
+  copy_init_data(wait_for_address());
+  map_host_memory(kpqInitData.memory_list, static_cast<u32>(kpqInitData.memory_count));
+  kpqSharedTable = required(kpqInitData.shared_table, "shared table");
+  kpqStateArea = required(kpqInitData.state_area, "state area");
+  kpqMapRequestBlock = required(kpqInitData.map_requests, "mapping requests");
+  kpqConfiguration = *required(kpqSharedTable->configuration, "configuration");
+  kpqShared = shared_records(*kpqSharedTable, *kpqStateArea);
+}

@@ -1,0 +1,60 @@
+#include "gpu/performance/controller.h"
+
+#include <algorithm>
+#include <bit>
+
+u32 whole(float value) {
+  constexpr float kEnd = 4294967296;
+  if (!(value > 0)) return 0;
+  return value < kEnd ? static_cast<u32>(value) : ~u32{0};
+}
+
+u32 bits_of(float value) { return std::bit_cast<u32>(value); }
+
+float power(float base, u32 exponent) {
+  float result = 1;
+  for (float last = 0; exponent && result != last; --exponent) {  // it soon changes no more
+    last = result;
+    result *= base;
+  }
+  return result;
+}
+
+float filtered(float value, float keep, float take, float input, u32 steps) {
+  if (steps == 1) return keep * value + take * input;
+  const float kept = power(keep, steps);
+  return value * kept + (input != 0 ? take * input * (1 - kept) / (1 - keep) : 0);
+}
+
+Weights weights_of(s32 periods) {
+  const float count = static_cast<float>(std::max(periods, 1));
+  return {(count - 1) / count, 1 / count};
+}
+
+void choose_gains(GpuController& it, Gains gains) {
+  const u32 i = gains == Gains::kSecond;
+  const float chosen[] = {it.keep[i], it.take[i], it.integral_gain[i], it.proportional_gain[i]};
+  for (u32 n = 0; n < 4; ++n) it.in_use[n] = chosen[n];
+}
+
+Response respond(const GpuController& it, float filtered, u32 target) {
+  const auto clamp = [&](float value) { return std::min(std::max(value, +it.lower_bound), +it.upper_bound); };
+  const float integral_gain = it.in_use[2], proportional_gain = it.in_use[3];
+  const float error = filtered - static_cast<float>(target);
+  const float integral = clamp(it.integral + integral_gain * error);
+  const float distance = filtered - static_cast<float>(static_cast<s32>(target - it.target_offset));
+  const float output = clamp(proportional_gain * distance + integral);
+  return {filtered, error, integral, it.fixed_output != 0 ? it.fixed_output : output};
+}
+
+void store(GpuController& it, const Response& response) {
+  it.filtered = response.filtered;
+  it.error = response.error;
+  it.integral = response.integral;
+  it.output = response.output;
+}
+
+u32 level_of(const GpuController& it) {
+  return it.fixed_level ? it.fixed_level
+                        : it.base_level + static_cast<u32>(static_cast<s32>(it.output * it.scale));
+}

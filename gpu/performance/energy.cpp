@@ -1,0 +1,59 @@
+// The energy of a control period: as the GPU has counted it, or as the time in each performance state suggests.
+#include <algorithm>
+#include <iterator>
+
+#include "gpu/memory/init_data.h"
+#include "gpu/performance/control.h"
+#include "gpu/performance/controller.h"
+#include "gpu/performance/performance_state.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/reports/host_ring.h"
+#include "gpu/reports/statistics.h"
+#include "kernel/exceptions/interrupts.h"
+
+namespace {
+// The sum in joules follows from the exact one: a period's energy would soon be too small to be added to it.
+void account(GpuPowerRecord& record, u64 energy, u32 average_power) {
+  kpqStatsPost(GpuEnergyStatistic{.kind = kStatisticEnergy, .energy = energy});
+  record.energy += energy;
+  record.total_energy = static_cast<float>(record.energy) / 1'000'000;
+  kpqStateArea->energy = record.energy;
+  record.power = average_power;
+}
+
+void account_counted(GpuPowerRecord& record) {
+  u32 counted;
+  u64 time;
+  {
+    const InterruptsOff guard;
+    collect_energy(record);
+    counted = record.energy_to_add;
+    record.energy_to_add = 0;
+    time = now();
+  }
+  const u32 passed = static_cast<u32>(time - record.energy_time);
+  record.energy_time = time;
+  account(record, u64{counted} * 10,
+          passed ? whole(static_cast<float>(counted) * 240 / static_cast<float>(passed)) : 0);
+  report(GpuEvent::kEnergy, whole(record.total_energy), passed / 24, u64{counted} * 10);
+}
+
+void account_estimated(GpuPowerRecord& record, float sum, u32 period) {
+  const u64 energy = static_cast<u64>(std::max(sum / 24, 0.f));
+  account(record, energy, period ? whole(sum / static_cast<float>(period)) : 0);
+  report(GpuEvent::kEnergy, whole(record.total_energy), period / 24, energy);
+}
+}  // namespace
+
+void kpqEnergyUpdate(GpuPowerRecord& record, u32 period) {
+  float sum = 0;
+  const u32 accumulator = record.accumulator % std::size(record.accumulated);
+  for (u32 state = 1; state <= performance_states(); ++state) {
+    const u32 residency = record.residency[state];
+    sum += record.power_of_state[state] * static_cast<float>(residency);
+    record.accumulated[accumulator] += residency;
+    record.residency[state] = 0;
+  }
+  if (record.uses_energy_counters && has_power_control()) return account_counted(record);
+  account_estimated(record, sum, period);
+}

@@ -1,0 +1,95 @@
+// More performance while the GPU is busy for more of the time than it should be, less while it is not.
+#include <algorithm>
+
+#include "gpu/memory/init_data.h"
+#include "gpu/performance/control.h"
+#include "gpu/performance/controller.h"
+#include "gpu/reports/event_ring.h"
+#include "kernel/memory/order.h"
+
+namespace {
+void set_filter(GpuController& load, u32 i, u32 periods) {
+  const auto [keep, take] = weights_of(static_cast<s32>(periods));
+  load.keep[i] = keep;
+  load.take[i] = take;
+}
+
+// The host can change the loop while it runs, also once more while this takes the last change.
+void take_controller_parameters(GpuPowerRecord& record) {
+  if (!kpqStateArea->controller_changed) return;
+  kpqStateArea->controller_changed = 0;
+  order_memory();
+  GpuController& load = record.load;
+  const GpuControllerParameters set = kpqStateArea->controller;
+  load.target = set.target_load ? set.target_load : record.default_load;
+  load.fixed_level = set.fixed_level;
+  for (u32 i = 0; i < 2; ++i) {
+    if (set.taken_over[i]) set_filter(load, i, set.filter_periods[i]);
+    if (set.taken_over[2 + i]) load.integral_gain[i] = set.integral_gain[i];
+    if (set.taken_over[4 + i]) load.proportional_gain[i] = set.proportional_gain[i];
+  }
+  if (set.taken_over[6]) load.has_second_set = set.has_second_set;
+}
+
+u32 busy_percent(GpuPowerRecord& record) {
+  if (record.is_off) {
+    record.off_since = record.start;
+  } else {
+    record.on_time += static_cast<u32>(record.start - record.on_since);
+    record.on_since = record.start;
+  }
+  const u32 period = record.evaluated;
+  const u64 busy = u64{record.on_time} * 100 / (period ? period : ~u32{0});
+  record.on_time = 0;
+  return static_cast<u32>(busy);
+}
+
+// False: the load is limited, and the run would lower the output again.
+bool run(GpuPowerRecord& record, u32 busy) {
+  GpuController& load = record.load;
+  const GpuController before = load;
+  const bool is_falling = load.has_second_set && load.filtered > static_cast<float>(busy) &&
+                          load.second_set_from <= static_cast<s32>(busy);
+  record.load_flag = 0;
+  load.input = busy;
+  choose_gains(load, is_falling ? Gains::kSecond : Gains::kNormal);
+  const bool is_limited = record.controller_flag;
+  const u32 steps = is_limited || load.most_steps > 0 ? 1 : 0;
+  const float value =
+      filtered(load.filtered, load.in_use[0], load.in_use[1], static_cast<float>(busy), steps);
+  const Response response = respond(load, value, load.target);
+  if (is_limited && response.output < load.output) {
+    for (u32 i = 0; i < 4; ++i) load.in_use[i] = before.in_use[i];
+    return false;
+  }
+  store(load, response);
+  return true;
+}
+
+// As if the load had been what it should be for long.
+void settle(GpuController& load, u32 input) {
+  store(load, {.filtered = static_cast<float>(load.target), .error = 0, .integral = 0, .output = 0});
+  load.input = input;
+}
+}  // namespace
+
+void kpqUtilController(GpuPowerRecord& record) {
+  take_controller_parameters(record);
+  GpuController& load = record.load;
+  const u32 uncapped = busy_percent(record), busy = std::min(uncapped, 100u);
+  const bool is_at_rest = busy <= load.target && load.level <= load.base_level;
+  if (!is_at_rest && !run(record, busy)) return;
+  load.level = level_of(load);
+  if (load.level == load.base_level) {
+    constexpr u32 kAtLowest = 2;
+    record.load_flag = kAtLowest;
+    settle(load, busy);
+  }
+  report(GpuEvent::kLoad, uncapped, bits_of(load.filtered), load.target, whole(load.output));
+}
+
+void forget_load(GpuPowerRecord& record) {
+  GpuController& load = record.load;
+  settle(load, 0);
+  load.level = load.fixed_level ? load.fixed_level : load.base_level;
+}

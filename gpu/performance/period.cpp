@@ -1,0 +1,89 @@
+// Control periods, one after the other while the GPU is on, and all at once after it was off.
+#include <algorithm>
+
+#include "gpu/memory/init_data.h"
+#include "gpu/performance/control.h"
+#include "gpu/performance/performance_state.h"
+#include "gpu/performance/timers.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/reports/host_ring.h"
+#include "kernel/memory/order.h"
+
+namespace {
+// The host reads a consistent record when this word is even and has not changed meanwhile.
+class Update {
+ public:
+  explicit Update(u32 periods) : periods_(periods) {
+    kpqStateArea->update |= 1;
+    order_memory();
+  }
+  ~Update() {
+    order_memory();
+    kpqStateArea->update = (kpqStateArea->update + 2 * periods_) & ~1u;
+  }
+  Update(const Update&) = delete;
+
+ private:
+  u32 periods_;
+};
+
+void begin_at(GpuPowerRecord& record, u64 start) {
+  record.previous_start = record.start;
+  record.start = start;
+}
+}  // namespace
+
+void tell_figures(const GpuPowerRecord& record) {
+  report(GpuEvent::kControlFigures, record.load.level, record.power_limiter.level, record.figure,
+         static_cast<u32>(record.temperature));
+}
+
+void arm_period_timer(const GpuPowerRecord& record) {
+  const u64 time = now(), rest = record.end > time ? _ksq_timer_ticks_to_us(record.end - time) : 0;
+  kpqPeriodTimer.after(std::max(rest, EventTimer::kShortestPeriod));
+}
+
+void end_period(GpuPowerRecord& record) {
+  begin_at(record, now());
+  {
+    const Update update(1);
+    record.evaluated = static_cast<u32>(record.start - record.previous_start);
+    count_residency(record);
+    kpqEnergyUpdate(record, record.evaluated);
+    kpqPowerLimiterUpdate(record, 1);
+    kpqUtilController(record);
+    tell_figures(record);
+    record.end = record.start + record.period;
+    kpqPowerEstimatorProgram(kRefreshTemperature, kpqPerformanceState);
+    kpqSelectPerformanceTarget(record);
+  }
+  kpqApplyPerformanceTarget(record);
+  arm_period_timer(record);
+}
+
+void catch_up(GpuPowerRecord& record, u64 periods) {
+  constexpr u64 kForgetsLoad = 6;
+  begin_at(record, record.start + record.period);
+  {
+    const Update update(1);
+    record.evaluated = record.period;
+    kpqUtilController(record);
+    record.energy_time = now() - record.period;
+    kpqEnergyUpdate(record, record.period);
+    kpqPowerLimiterUpdate(record, 1);
+  }
+  if (const u32 missed = static_cast<u32>(periods - 1)) {
+    const Update update(missed);
+    record.power = 0;
+    relax_power_limit(record, missed);
+    kpqPowerLimiterUpdate(record, missed);
+    record.load.input = 0;
+    if (periods >= kForgetsLoad) forget_load(record);
+    record.start += u64{missed} * record.period;
+  }
+  record.previous_start = record.start - record.period;
+  record.end = record.start + record.period;
+  kpqSelectPerformanceTarget(record);
+  note_on(record, now());
+  kpqApplyPerformanceTarget(record);
+}

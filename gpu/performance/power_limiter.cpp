@@ -1,0 +1,123 @@
+// Less performance while the GPU takes too much power. Averages over several lengths of time have a limit each; the
+// tightest one that is exceeded becomes the target of a controller.
+#include <algorithm>
+#include <iterator>
+
+#include "gpu/performance/control.h"
+#include "gpu/performance/controller.h"
+#include "gpu/performance/performance_state.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/reports/statistics.h"
+#include "kernel/memory/order.h"
+
+namespace {
+constexpr u32 kMostAverages = std::size(GpuPowerRecord{}.averages);
+constexpr s32 kStepsPerPeriod = 4;  // so many lengths of a filter, and it has forgotten
+
+u32 most_steps(s32 periods) { return static_cast<u32>(std::max(periods, 1)) * kStepsPerPeriod; }
+
+u32 average_count(const GpuPowerRecord& record) { return std::min(+record.average_count, kMostAverages); }
+
+// The host can change the loop while it runs; then it begins anew.
+void take_limiter_parameters(GpuPowerRecord& record) {
+  if (!kpqStateArea->limiter.changed) return;
+  kpqStateArea->limiter.changed = 0;
+  order_memory();
+  const GpuLimiterParameters set = kpqStateArea->limiter;
+  record.average_count = std::min(+set.filters, kMostAverages);
+  for (u32 i = 0; i < record.average_count; ++i) {
+    const auto& [limit, threshold, periods] = set.filter[i];
+    const auto [keep, take] = weights_of(periods);
+    record.averages[i] = {.limit = limit,
+                          .threshold = threshold,
+                          .most_steps = most_steps(periods),
+                          .keep = keep,
+                          .take = take};
+  }
+  const auto [limit_keep, limit_take] = weights_of(set.limit_periods);
+  record.limit = 0;
+  record.limit_keep = limit_keep;
+  record.limit_take = limit_take;
+
+  constexpr u32 kTicksPerMillisecond = 24'000;
+  GpuController& it = record.fast_limiter;
+  const auto [keep, take] = weights_of(set.periods);
+  it.most_steps = static_cast<s32>(most_steps(set.periods));
+  it.keep[0] = keep;
+  it.take[0] = take;
+  it.integral_gain[0] = set.integral_gain;
+  it.proportional_gain[0] = set.proportional_gain;
+  it.lowest_level = set.lowest_level;
+  it.filtered = 0;
+  it.window = static_cast<u32>(std::max(+set.periods, 1)) * (record.period / kTicksPerMillisecond);
+}
+
+// The tightest limit whose average is exceeded.
+u32 choose_limit(GpuPowerRecord& record, float power, u32 periods) {
+  record.chosen_limit = record.highest_limit;
+  record.limited_by = 0;
+  record.ceiling = kpqStateArea->power_ceiling;
+  for (u32 i = 0; i < average_count(record); ++i) {
+    GpuPowerAverage& it = record.averages[i];
+    it.average = filtered(it.average, it.keep, it.take, power, std::min(+it.most_steps, periods));
+    if (whole(it.average) <= it.threshold || it.limit >= record.chosen_limit) continue;
+    record.chosen_limit = it.limit;
+    record.limited_by = i + 1;
+  }
+  const float limit = static_cast<float>(std::min(record.chosen_limit, record.ceiling));
+  record.limit = filtered(record.limit, record.limit_keep, record.limit_take, limit,
+                          std::min(+record.limit_most_steps, periods));
+  const u32 fixed = kpqStateArea->fixed_limit;
+  return fixed ? fixed : whole(record.limit);
+}
+
+// From the controller's output to the level at which the GPU takes no more.
+u32 level_for(const GpuController& it) {
+  const auto limit = [](u32 state) { return kpqConfiguration.limits[state]; };  // percent of the full power
+  const u32 excess = std::min(whole(it.output * 100 / it.upper_bound), 100u), rest = 100 - excess;
+  u32 state = std::max(performance_states(), 1u) - 1;
+  while (state && limit(state) > rest) --state;
+  const u32 lower = limit(state), range = limit(state + 1) - lower;
+  const u32 part = range && rest > lower ? (rest - lower) * 100 / range : 0;
+  return std::max(std::min(state * 100 + part, +it.highest_level), +it.lowest_level);
+}
+
+void tell(const GpuPowerRecord& record) {
+  const GpuController& it = record.fast_limiter;
+  kpqStateArea->settings.filtered_power = whole(it.filtered);
+  GpuLimiterStatistic statistic{.kind = kStatisticPowerLimiter, .filtered = whole(it.filtered)};
+  for (u32 i = 0; i < kMostAverages; ++i) statistic.averages[i] = whole(record.averages[i].average);
+  kpqStatsPost(statistic);
+  report(GpuEvent::kPowerLimit, it.target, it.input, bits_of(it.filtered), it.level);
+}
+}  // namespace
+
+void kpqPowerLimiterUpdate(GpuPowerRecord& record, u32 periods) {
+  if (!record.has_fast_limiter) return;
+  take_limiter_parameters(record);
+  const u32 power = record.power;
+  GpuController& it = record.fast_limiter;
+  it.target = choose_limit(record, static_cast<float>(power), periods);
+  const float input = static_cast<float>(static_cast<s32>(power));
+  const bool is_falling =
+      it.has_second_set && it.filtered > input && static_cast<s32>(power) >= it.second_set_from;
+  choose_gains(it, is_falling ? Gains::kSecond : Gains::kNormal);
+  it.fixed_level = kpqStateArea->fixed_level;
+  it.input = power;
+  const u32 steps = std::min(static_cast<u32>(it.most_steps), periods);
+  store(it, respond(it, filtered(it.filtered, it.in_use[0], it.in_use[1], input, steps), it.target));
+  it.level = it.fixed_level ? it.fixed_level : level_for(it);
+  tell(record);
+}
+
+void relax_power_limit(GpuPowerRecord& record, u32 periods) {
+  if (record.has_fast_limiter) return;
+  GpuController& it = record.power_limiter;
+  const bool is_falling = it.has_second_set && it.filtered > 0 && it.second_set_from <= 0;
+  choose_gains(it, is_falling ? Gains::kSecond : Gains::kNormal);
+  it.input = 0;
+  const u32 most = static_cast<u32>(std::max(+it.most_steps, 0));
+  const u32 steps = most < periods + 1 ? most : periods;
+  store(it, respond(it, it.filtered * power(it.in_use[0], steps), it.target));
+  it.level = level_of(it);
+}

@@ -1,0 +1,145 @@
+// Which performance the next control period has, and how the GPU meets it.
+#include <algorithm>
+
+#include "gpu/memory/settings.h"
+#include "gpu/performance/control.h"
+#include "gpu/performance/performance_state.h"
+#include "gpu/performance/timers.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/reports/host_ring.h"
+#include "gpu/threads/events.h"
+
+namespace {
+enum Source : u32 {
+  kAbsoluteCap = 0,
+  kLimiter = 1,
+  kFastLimiter = 2,
+  kSecondCap = 6,
+  kFirstCap = 7,
+  kUnderControl = 11
+};
+
+struct Limit {
+  u32 level;
+  Source reason;
+
+  void lower(u32 cap, Source why) {
+    if (level >= cap) *this = {cap, why};
+  }
+};
+
+Limit limit_of(const GpuPowerRecord& record) {
+  Limit limit{record.power_limiter.level, kLimiter};
+  if (record.has_fast_limiter) limit.lower(record.fast_limiter.level, kFastLimiter);
+  const bool ignores_caps =
+      record.power_limiter.fixed_level || (record.has_fast_limiter && record.fast_limiter.fixed_level);
+  if (ignores_caps) return limit;
+  const u32 first = kpqStateArea->level_caps[0], second = kpqStateArea->level_caps[1];
+  limit.lower(second, kSecondCap);
+  limit.lower(first, kFirstCap);
+  report(GpuEvent::kHostCaps, first, second);
+  return limit;
+}
+
+void choose_states(GpuPowerRecord& record) {
+  constexpr u32 kFull = 100;
+  const u32 target = record.target_level, lower = target / kFull;
+  record.candidates[0] = lower;
+  record.candidates[1] = target < kFull || target % kFull ? lower + 1 : lower;
+  record.mode = target < kFull   ? GpuPowerRecord::kPartlyOff
+                : target % kFull ? GpuPowerRecord::kTwoStates
+                                 : GpuPowerRecord::kOneState;
+}
+
+float share_of_upper(const GpuPowerRecord& record) {
+  return static_cast<float>(record.target_level % 100) / 100;
+}
+
+u64 rest_of_period(const GpuPowerRecord& record) {
+  return static_cast<u64>((1 - record.fraction) * static_cast<float>(record.end - record.start));
+}
+
+void take_turns(GpuPowerRecord& record) {
+  record.fraction = share_of_upper(record);
+  record.switch_time = record.start + rest_of_period(record);
+  switch_in_time(record);
+}
+
+void switch_off_for_a_part(GpuPowerRecord& record) {
+  kpqSwitchTimer.cancel();
+  record.fraction = share_of_upper(record);
+  const u64 off = kpqSettings.duty_cycle_off ? _ksq_timer_us_to_ticks(kpqSettings.duty_cycle_off)
+                                             : rest_of_period(record);
+  const u64 passed = now() - record.start;
+  record.off_ticks = passed < off ? static_cast<u32>(off - passed) : 0;
+  if (!record.off_ticks) {
+    record.transition = GpuPowerRecord::kOn;
+    record.is_upper = 1;
+    return run_at_chosen_state(record);
+  }
+  record.transition = GpuPowerRecord::kGoesOff;
+  if (record.off_requested) return;
+  record.off_requested = 1;
+  record.off_requested_in = record.start;
+  kpqPostEvent(kpqInterrupt, kGpuGoesOff);
+  kpqPostEvent(kpqBackground, kPowerDownWanted);
+}
+}  // namespace
+
+void kpqSelectPerformanceTarget(GpuPowerRecord& record) {
+  record.controller_flag = record.load_flag == 1 ? u32{kUnderControl} : 0;
+  record.controller_level = record.load.level;
+  const Limit limit = limit_of(record);
+  record.limit_reason = limit.reason;
+  record.limit_level = limit.level;
+  const bool is_limited = record.controller_level > limit.level;
+  record.target_level = is_limited ? limit.level : record.controller_level;
+  record.target_source = is_limited ? limit.reason : record.controller_flag;
+  if (const u32 cap = kpqStateArea->absolute_cap; cap < record.target_level) {
+    record.target_level = cap;
+    record.target_source = kAbsoluteCap;
+  }
+  record.target_level = std::min(+record.target_level, performance_states() * 100);
+  choose_states(record);
+  record.transition = GpuPowerRecord::kOn;
+  record.fraction = 1;
+  record.off_ticks = record.is_upper = 0;
+  record.switch_time = record.switched = 0;
+  report(GpuEvent::kTargetChosen, record.target_source, record.target_level, record.start, record.end);
+}
+
+void kpqApplyPerformanceTarget(GpuPowerRecord& record) {
+  switch (record.mode) {
+    case GpuPowerRecord::kTwoStates: return take_turns(record);
+    case GpuPowerRecord::kPartlyOff: return switch_off_for_a_part(record);
+    default: kpqSwitchTimer.cancel(); return run_at_chosen_state(record);
+  }
+}
+
+void switch_in_time(GpuPowerRecord& record) {
+  const u64 time = now();
+  if (record.switch_time <= time) {
+    record.transition = GpuPowerRecord::kOn;
+    record.is_upper = 1;
+    record.switched = time;
+  } else {
+    record.transition = GpuPowerRecord::kSwitches;
+    kpqSwitchTimer.after(_ksq_timer_ticks_to_us(record.switch_time - time) + 1);  // not a tick too early
+  }
+  run_at_chosen_state(record);
+}
+
+void run_at_chosen_state(GpuPowerRecord& record) {
+  const u32 chosen = record.candidates[record.is_upper & 1];
+  const u32 state =
+      std::max(std::min(chosen, performance_states()), 1u);  // never off: the GPU may be at work
+  if (state == kpqPerformanceState) return;
+  count_residency(record);
+  kpqSetPerformanceState(state);
+}
+
+void count_residency(GpuPowerRecord& record) {
+  const u32 time = static_cast<u32>(now());
+  record.residency[kpqPerformanceState] += (time - record.residency_time) * record.residency_weight;
+  record.residency_time = time;
+}

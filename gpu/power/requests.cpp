@@ -1,0 +1,14 @@
+// What the host wants of the GPU's power.
+#include "gpu/memory/settings.h"
+#include "gpu/power/power.h"
+#include "gpu/requests/control.h"
+#include "gpu/threads/events.h"
+
+void set_idle_power_down(const GpuDeviceControlCommand& command) {
+  kpqSettings.powers_down_when_idle = command.as<GpuSetIdlePowerDown>().is_on;
+  if (!kpqSettings.powers_down_when_idle) kpqPowerKick();
+}
+
+void clean_power_tables(const GpuDeviceControlCommand&) { kpqPostEvent(kpqPower, 1 << kPowerTablesChanged); }
+void ping_power(const GpuDeviceControlCommand&) { kpqPostEvent(kpqPower, 1 << kPowerPing); }
+void request_power(const GpuDeviceControlCommand&) { kpqPostEvent(kpqPower, 1 << kHostWantsPower); }

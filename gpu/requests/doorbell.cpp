@@ -1,0 +1,54 @@
+#include "gpu/requests/doorbell.h"
+
+#include "gpu/memory/init_data.h"
+#include "gpu/threads/events.h"
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/host/crashlog.h"
+
+volatile u8 kpqKicks[kGpuLevels];
+
+namespace {
+// What has been heard of late: any number of bells comes down to this.
+struct {
+  bool are_held;
+  u32 events;
+  u64 recovery;  // the last request
+} bells;
+
+void tell_background(u32 events) {
+  bells.are_held ? void(bells.events |= events) : kpqPostEvent(kpqBackground, events);
+}
+
+void ask_for_recovery(GpuDoorbell bell) {
+  if (bell.token != kpqMapRequestBlock->token) return;  // for a recovery that has been
+  kpqShared.recovery->host_asked = 1;
+  kpqPostEvent(kpqRecovery, kRecoveryWanted);
+}
+}  // namespace
+
+bool kpqHostMessageHandler(void*, u64 message) {
+  const GpuDoorbell bell{message};
+  switch (bell.type) {
+    case GpuDoorbell::kWork:
+      if (const u32 level = bell.level; level < kGpuLevels) kpqKicks[level] = kpqKicks[level] + 1;
+      if (bell.data_master < kDataMasters) tell_background(1 << bell.data_master);
+      return true;
+    case GpuDoorbell::kMemory: tell_background(kWakeBackground); return true;
+    case GpuDoorbell::kRecover:
+      bells.are_held ? void(bells.recovery = message) : ask_for_recovery(bell);
+      return true;
+    default: KSQ_abort("Unknown msg type!");
+  }
+}
+
+void hold_doorbells() {
+  const InterruptsOff guard;
+  bells = {.are_held = true};
+}
+
+void release_doorbells() {
+  const InterruptsOff guard;
+  bells.are_held = false;
+  if (bells.events) kpqPostEvent(kpqBackground, bells.events);
+  if (bells.recovery) ask_for_recovery(GpuDoorbell{bells.recovery});
+}

@@ -1,0 +1,130 @@
+#include "gpu/scheduling/arbitration.h"
+
+#include <algorithm>
+
+#include "gpu/hardware/gpu.h"
+#include "gpu/memory/init_data.h"
+#include "gpu/memory/settings.h"
+#include "gpu/scheduling/gpu_time.h"
+#include "gpu/work/work.h"
+
+namespace {
+constexpr u32 kParts = 16;
+constexpr u32 kDivisors[kDataMasters] = {3, 5,
+                                         2};  // what a data master counts is not what it takes of the others
+
+union Shares {
+  static constexpr u32 offset = 0x10918;
+  u64 word = 0;
+  Field64<0, 4> compute;
+  Field64<5, 9> pixel;
+  Field64<10, 14> vertex;
+  Bit64<26> is_set;
+  Field64<32, 63> unused;
+};
+
+u64 busy[kDataMasters];                       // since the start, as the GPU counts it
+u32 used[kDataMasters][kGpuLevels], samples;  // of late
+u8 last_levels[kDataMasters];
+
+void set_shares(u64 vertex, u64 pixel, u64 compute) {
+  modify<Shares>(kpqGpu, [=](Shares& shares) {
+    shares.vertex = vertex;
+    shares.pixel = pixel;
+    shares.compute = compute;
+    shares.is_set = 1;
+  });
+}
+
+void count_use(u32 data_master) {
+  const u64 before = use_of(data_master);
+  kpqCollectCounters(data_master, kAllGpuInstances);
+  busy[data_master] += take_busy_time(data_master);
+  used[data_master][last_levels[data_master]] += static_cast<u32>(use_of(data_master) - before);
+}
+
+// By chance, for tests: how much each of the three gets in the six possible orders.
+void share_by_chance() {
+  constexpr struct {
+    u32 vertex, pixel;
+  } kOrders[3][2] = {{{9, 4}, {9, 2}}, {{2, 9}, {4, 9}}, {{4, 2}, {2, 4}}};
+  const u64 cycles = read_gpu_counter(), chance = cycles ^ cycles >> 8;
+  const auto& [vertex, pixel] = kOrders[chance % 3][chance & 1];
+  modify<Shares>(kpqGpu, [=](Shares& shares) {
+    shares.vertex = vertex;
+    shares.pixel = pixel;
+    shares.compute = std::min(kParts - vertex - pixel, 10u);
+    shares.unused = 0;
+  });
+}
+}  // namespace
+
+u64 use_of(u32 data_master) { return busy[data_master] / kDivisors[data_master]; }
+
+void kpqArbiterSample(u32 keeps_shares) {
+  if (kpqConfiguration.has_energy_counters) return;
+  ++samples;
+  for (u32 d = 0; d < kDataMasters; ++d) count_use(d);
+  if (samples % 4 == 0) std::fill_n(&used[0][0], kDataMasters * kGpuLevels, 0);
+  if (!keeps_shares && !kpqSettings.arbitration_is_off)
+    kpqArbiterWeights(levels_in_flight(kVertex), levels_in_flight(kPixel), levels_in_flight(kCompute));
+}
+
+void kpqArbiterWeights(u64 vertex, u64 pixel, u64 compute) {
+  constexpr u32 kNone = 0x8000'0000, kMost = 255;
+  const u64 in_flight[kDataMasters] = {vertex, pixel, compute};
+  u32 working = 0;
+  for (u32 d = 0; d < kDataMasters; ++d) {
+    last_levels[d] = static_cast<u8>(in_flight[d] ? highest_level(in_flight[d]) : kLowestLevel);
+    working += in_flight[d] != 0;
+  }
+  if (!working) return;
+  if (working == 1) return set_shares(vertex ? kParts : 0, pixel ? kParts : 0, compute ? kParts : 0);
+  u32 weights[kDataMasters], scores[kDataMasters]{}, shares[kDataMasters]{};
+  for (u32 d = 0; d < kDataMasters; ++d) {
+    const u32 level = last_levels[d];
+    weights[d] = in_flight[d] ? used[d][level] | level << 29 : kNone;
+  }
+  const u32 least = *std::min_element(weights, weights + kDataMasters);
+  u32 sum = 0, given = 0;
+  for (u32 d = 0; d < kDataMasters; ++d) {
+    if (in_flight[d]) scores[d] = kMost - std::min(weights[d] - least, kMost);
+    sum += scores[d];
+  }
+  for (u32 d = 0; d < kDataMasters; ++d) given += shares[d] = sum ? scores[d] * kParts / sum : 0;
+  set_shares(shares[kVertex], shares[kPixel] + kParts - given, shares[kCompute]);
+}
+
+namespace {
+// Work that is no more urgent than what runs changes nothing.
+void arbitrate(const Channel& channel, u64 begins) {
+  const bool is_fixed =
+      kpqConfiguration.fixed_arbitration & 1 || kpqSettings.keeps_running || kpqSettings.arbitration;
+  u64 in_flight[kDataMasters];
+  for (u32 d = 0; d < kDataMasters; ++d) in_flight[d] = levels_in_flight(d);
+  u64& own = in_flight[channel.data_master];
+  if (is_fixed || (own && highest_level(own) <= channel.level)) return;
+  own += begins << 16 * channel.level;
+  kpqArbiterWeights(in_flight[kVertex], in_flight[kPixel], in_flight[kCompute]);
+}
+}  // namespace
+
+void arbitrate_begin(const Channel& channel) { arbitrate(channel, 1); }
+void arbitrate_end(const Channel& channel) {
+  count_use(channel.data_master);
+  arbitrate(channel, 0);
+}
+
+void vary_arbitration(u32 tick) {
+  enum Mode : u32 { kByUse, kByChance, kToSet, kIsSet };
+  constexpr u32 kAcknowledged = 2;
+  if (kpqSettings.keeps_running == 1)
+    kpqStateArea->settings.keeps_running = kpqSettings.keeps_running = kAcknowledged;
+  const u32 word = kpqSettings.arbitration_word;
+  if (kpqSettings.arbitration == kToSet) {
+    write(kpqGpu, Shares{word});
+    kpqStateArea->settings.arbitration = kpqSettings.arbitration = kIsSet;
+  } else if (kpqSettings.arbitration == kByChance && word && tick % word == 0) {
+    share_by_chance();
+  }
+}

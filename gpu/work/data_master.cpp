@@ -1,0 +1,68 @@
+#include "gpu/work/data_master.h"
+
+#include <bit>
+
+#include "gpu/memory/init_data.h"
+#include "gpu/reports/event_ring.h"
+
+namespace {
+constexpr struct {
+  u32 groups[DataMaster::kMostGroups];
+  u32 aside, usual, preferred;
+  u32 single;  // its bit in GpuConfiguration::single_instance
+} kLayouts[kDataMasters] = {
+    {.groups = {3}, .aside = 0, .usual = 3, .preferred = 0, .single = 1 << 0},
+    {.groups = {3, 4}, .aside = 4, .usual = 3, .preferred = 4, .single = 1 << 1},
+    {.groups = {1}, .aside = 0, .usual = 1, .preferred = 0, .single = 1 << 2},
+};
+}  // namespace
+
+u32 DataMaster::group(u32 index) const { return kLayouts[number].groups[index]; }
+
+void DataMaster::reset() {
+  const auto& layout = kLayouts[number];
+  const bool is_single = kpqConfiguration.single_instance & layout.single;
+  const u32 there = (1u << kGpuInstances[number]) - 1;
+  enabled = is_single ? 1 : there & kpqConfiguration.instances[number];
+  preferred = is_single ? 0 : layout.preferred & enabled;
+  aside = layout.aside & enabled;
+  usual = layout.usual & enabled;
+  if (!usual) {
+    usual = aside;
+    preferred &= ~aside;
+  }
+  if (!aside) aside = usual;
+  active = waiting = being_stopped = starts = 0;
+  is_ready = is_parked = false;
+  last_activity = 0;
+  for (Instance& instance : instances) instance = {};
+}
+
+u32 DataMaster::take_instance(Entry& entry) {
+  Channel& channel = kpqChannels[entry.channel];
+  const u32 allowed = channel.instances & entry.allowed_instances;
+  const u32 instance = static_cast<u32>(std::countr_zero(allowed & free_instances()));
+  const u32 bit = 1 << instance;
+  channel.instances = group(group_of(instance)) & allowed & ~bit;
+  active |= bit;
+  instances[instance] = {.entry = &entry, .sequence = starts++};
+  return instance;
+}
+
+void DataMaster::release(u32 instance) {
+  Entry& entry = *instances[instance].entry;
+  Channel& channel = kpqChannels[entry.channel];
+  const u32 bit = 1 << instance, together = group(group_of(instance));
+  channel.instances |= bit;
+  if ((channel.instances & together) == (together & entry.allowed_instances)) channel.instances = enabled;
+  active &= ~bit;
+  waiting &= ~bit;
+  being_stopped &= ~bit;
+  instances[instance] = {};
+}
+
+bool DataMaster::awaits_answer(const Channel& channel) {
+  const u32 missing = channel.context->unacknowledged;
+  if (missing) report(GpuEvent::kUnacknowledged, reinterpret_cast<u64>(channel.context), missing);
+  return missing;
+}

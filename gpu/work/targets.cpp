@@ -1,0 +1,148 @@
+#include "gpu/work/targets.h"
+
+#include "common/memory_view.h"
+#include "gpu/hardware/gpu.h"
+#include "gpu/memory/init_data.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/reports/messages.h"
+
+namespace {
+using Link =
+    GpuPointer<GpuTarget>;  // `first` of a list or `next` of a target; lists know links by their address
+
+constexpr u32 kMostTargets = 4096;  // in a list, or the host has made it endless
+
+u64 address_of(const void* record) { return reinterpret_cast<u64>(record); }
+u64 next_of(const GpuTarget* target) { return address_of(target) + offsetof(GpuTarget, next); }
+
+GpuTarget* target_of(const Entry& entry) { return host_record(entry.at<Link>(entry.layout().target)); }
+
+// The link behind which a target belongs: they stand in the order of their sequence numbers.
+Link* place_for(GpuTargetList* list, const GpuTarget* target) {
+  const u64 first = address_of(list) + offsetof(GpuTargetList, first);
+  u64 link = list->last_link ? list->last_link : first;
+  for (u32 left = kMostTargets; left; --left) {
+    Link* const found = host_record(GpuPointer<Link>{link});
+    if (!found || link == first) return found;
+    const GpuTarget* const before = host_record(GpuPointer<GpuTarget>{link - offsetof(GpuTarget, next)});
+    if (!before || static_cast<s32>(target->sequence - before->sequence) >= 1) return found;
+    link = before->link;
+  }
+  return nullptr;
+}
+
+void join(GpuTargetList* list, Link next, u64 link) {
+  if (GpuTarget* const target = host_record(next))
+    target->link = link;
+  else
+    list->last_link = link;
+}
+
+void unlink(GpuTargetList* list, GpuTarget* target) {
+  const Link next = target->next;
+  if (Link* const before = host_record(GpuPointer<Link>{target->link})) *before = next;
+  join(list, next, target->link);
+  target->is_listed = 0;
+}
+
+// Whether the host wants to hear of it now. It can wait until there is more to tell.
+bool is_due(const GpuTargetList& list, const GpuTarget& target, u32 done) {
+  if (list.release_all || !kpqConfiguration.collects_targets || target.commands == done || target.access)
+    return true;
+  for (const u32 uses : target.uses)
+    if (uses >= target.limit) return true;
+  return false;
+}
+
+// What the GPU has written for the target reaches memory.
+void flush(const GpuTarget& target) {
+  flush_gpu(target.translation_context << 24 | (target.sequence & 0x3F) << 17 | 0x7000);
+}
+
+ChannelMask notify(const GpuTarget& target, u32 tag) {
+  constexpr GpuEvent kNotified[] = {GpuEvent::kVertexNotified, GpuEvent::kPixelNotified,
+                                    GpuEvent::kComputeNotified};
+  ChannelMask notified;
+  for (u32 d = 0; d < kDataMasters; ++d)
+    for (u32 slot = 0; slot < 4; ++slot) {
+      if (!(target.completions[d].used >> slot & 1)) continue;
+      const GpuCompletion* const place =
+          host_record(GpuPointer<GpuCompletion>{target.completions[d].slots[slot]});
+      if (!place) continue;
+      const GpuCompletion completion = copy_once(*place);
+      if (u32* const word = host_record(completion.target_word)) *word = completion.stamp;
+      if (completion.channel < kGpuChannels) notified.add(completion.channel);
+      report(kNotified[d], completion.stamp, completion.channel, completion.stamp_word.address, tag);
+    }
+  return notified;
+}
+
+ChannelMask release(GpuTargetList* list, GpuTarget* target, u32 done, u32 tag) {
+  const GpuTarget copy = copy_once(*target);
+  target->access = 0;
+  for (u32 d = 0; d < kDataMasters; ++d) target->uses[d] = 0;
+  if (copy.commands == done) {
+    report(GpuEvent::kTargetReached, 0, address_of(target));
+    report(GpuEvent::kTargetReleased, address_of(list), address_of(target), tag);
+    unlink(list, target);
+  }
+  if (!(copy.completions[kVertex].used | copy.completions[kPixel].used | copy.completions[kCompute].used))
+    return {};
+  flush(copy);
+  for (u32 d = 0; d < kDataMasters; ++d) target->completions[d] = {};
+  return notify(copy, tag);
+}
+}  // namespace
+
+void kpqTargetListInsert(u32 data_master, GpuTargetList* list, GpuTarget* target, u32 tag) {
+  report(GpuEvent::kTargetUsed, data_master, address_of(target), address_of(list), tag);
+  if (target->is_listed) return;
+  report(GpuEvent::kTargetListed, address_of(list), address_of(target));
+  Link* const before = place_for(list, target);
+  if (!before) return;
+  target->next = *before;
+  target->link = address_of(before);
+  *before = {address_of(target)};
+  join(list, target->next, next_of(target));
+  target->is_listed = 1;
+}
+
+void kpqTargetListRelease(GpuTargetList* list, u32 tag) {
+  ChannelMask notified;
+  Link link = list->first;
+  for (u32 left = kMostTargets; left; --left) {
+    GpuTarget* const target = host_record(link);
+    if (!target) break;
+    const u32* const word = host_record(target->stamp_word);
+    const u32 done = word ? *word : target->commands;
+    if (!is_due(*list, *target, done)) break;
+    link = target->next;
+    notified = notified | release(list, target, done, tag);
+  }
+  if (notified.is_empty()) return;
+  const u64 low = notified.word(0), high = notified.word(1);
+  report(GpuEvent::kNotified, static_cast<u32>(low), low >> 32, static_cast<u32>(high), high >> 32);
+  kpqPostMessage(GpuNotification{.channels = {low, high}});
+}
+
+void list_target(Channel& channel, const Entry& entry) {
+  GpuTargetList* const list = host_record(channel.context->targets);
+  GpuTarget* const target = target_of(entry);
+  if (!list || !target) return;
+  kpqTargetListInsert(channel.data_master, list, target, entry.completion().tag);
+}
+
+void use_target(Channel& channel, const Entry& entry) {
+  GpuTarget* const target = target_of(entry);
+  const GpuCompletion completion = entry.completion();
+  if (!target || completion.target_slot >= 4) return;
+  const u32 d = channel.data_master;
+  report(GpuEvent::kWorkCompleted, d, address_of(target), completion.stamp, completion.tag);
+  target->translation_context = entry.at<u32>(entry.layout().translation_context);
+  target->completions[d].slots[completion.target_slot] =
+      address_of(&entry.at<GpuCompletion>(entry.layout().completion));
+  target->completions[d].used |= 1 << completion.target_slot;
+  ++target->commands;
+  ++target->uses[d];
+  target->access |= completion.target_access;
+}
