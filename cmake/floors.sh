@@ -15,7 +15,7 @@ images
 soc
 host
 tools tests'
-circles_allowed='kernel kit gpu'  # rule 3 does not apply to them yet
+circles_allowed='kernel kit'  # rule 3 does not apply to them yet
 mistakes=$({
   echo "$layers"
   grep -rnE --include='*.h' --include='*.cpp' --include='*.S' --exclude-dir=build '^#include "' |

@@ -6,9 +6,8 @@
 #include "gpu/data_masters/compute/compute.h"
 #include "gpu/hardware/gpu.h"
 #include "gpu/hardware/translation.h"
+#include "gpu/memory/init_data.h"
 #include "gpu/memory/settings.h"
-#include "gpu/performance/performance_state.h"
-#include "gpu/power/power.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/reports/usage.h"
 #include "gpu/scheduling/arbitration.h"
@@ -16,7 +15,7 @@
 #include "gpu/scheduling/time_slices.h"
 #include "gpu/threads/event_timer.h"
 #include "gpu/threads/events.h"
-#include "gpu/threads/recovery_state.h"
+#include "gpu/threads/power_state.h"
 #include "gpu/work/state.h"
 
 u32 kpqIdlePasses, kpqSecondIdlePasses;

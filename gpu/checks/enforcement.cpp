@@ -8,7 +8,7 @@
 #include "gpu/scheduling/gpu_time.h"
 #include "gpu/scheduling/preemption.h"
 #include "gpu/threads/events.h"
-#include "gpu/work/work.h"
+#include "gpu/work/in_flight.h"
 #include "kernel/host/crashlog.h"
 
 namespace {

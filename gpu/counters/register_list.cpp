@@ -7,6 +7,7 @@
 #include "gpu/counters/host_register.h"
 #include "gpu/counters/register_sampler.h"
 #include "gpu/counters/registers.h"
+#include "gpu/hardware/work_setup.h"
 #include "gpu/memory/init_data.h"
 #include "gpu/reports/event_ring.h"
 

@@ -50,9 +50,3 @@ void clear_triggers();  // nothing is sampled any more
 // Marks where the values of other counters begin. Any value does, as long as it is always the same.
 using CounterMarker = WordRegister<0x108A8, u64>;
 constexpr u64 kCounterMark = 0x636F'756E'7465'7273;
-
-// Each data master has a register for the counters that it feeds.
-inline void feed_no_counters() {
-  constexpr u32 kChoices[] = {0x10278, 0x15600, 0x14048}, kNone = 0x3FFF'0000;
-  for (const u32 offset : kChoices) write_register32(kpqGpu.base + offset, kNone);
-}

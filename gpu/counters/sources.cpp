@@ -6,6 +6,7 @@
 #include "gpu/counters/register_list.h"
 #include "gpu/counters/registers.h"
 #include "gpu/hardware/translation.h"
+#include "gpu/hardware/work_setup.h"
 #include "gpu/memory/init_data.h"
 
 GpuCounterSource* counter_source(u32 source) {

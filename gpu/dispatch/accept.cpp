@@ -1,11 +1,13 @@
 // Whether made entries may run, in the order of their channel.
+#include "gpu/dispatch/dispatch.h"
 #include "gpu/hardware/translation.h"
 #include "gpu/reports/usage.h"
 #include "gpu/scheduling/arbitration.h"
+#include "gpu/work/barriers.h"
 #include "gpu/work/data_master.h"
 #include "gpu/work/idle.h"
+#include "gpu/work/in_flight.h"
 #include "gpu/work/targets.h"
-#include "gpu/work/work.h"
 
 namespace {
 u8 allowed_instances(const Channel& channel) {

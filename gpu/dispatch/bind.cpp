@@ -1,13 +1,13 @@
 // A channel belongs to the context of its first command until it has nothing left to do.
 #include <utility>
 
+#include "gpu/dispatch/dispatch.h"
+#include "gpu/memory/init_data.h"
+#include "gpu/scheduling/time_slices.h"
 #include "gpu/threads/events.h"
 #include "gpu/work/data_master.h"
-#include "gpu/work/work.h"
+#include "gpu/work/in_flight.h"
 
-_ksq_lock kpqWorkStateLock;
-Channel kpqChannels[kGpuChannels];
-ChannelSets kpqChannelSets;
 bool kpqChannelIsAwaited = false;
 
 namespace {
@@ -69,4 +69,21 @@ void kpqSchedulerUnbind(Channel& channel) {
   channel.context->channel = GpuChannelContext::kUnbound;
   channel = {.entries = channel.entries};
   if (std::exchange(kpqChannelIsAwaited, false)) kpqPostEvent(kpqBackground, kKickAll);
+}
+
+void kpqDataMasterOpsInit() {
+  if (!kpqStateArea->reset_work) return;
+  const LockGuard lock(kpqWorkStateLock);
+  for (Channel& channel : kpqChannels) {
+    leave_time_slice(channel);  // which the host may have taken away, like the context
+    channel = {.entries = channel.entries};
+  }
+  kpqChannelSets = {};
+  GpuSchedulerBlock& counts = kpqSharedTable->scheduler;
+  for (u32 d = 0; d < kDataMasters; ++d) {
+    counts.counts[d] = {};
+    counts.in_flight[d] = counts.in_flight_by_class[d] = 0;
+  }
+  for (u32 i = 0; i < 2; ++i) counts.compute_channels[i] = 0;
+  kpqStateArea->reset_work = 0;
 }

@@ -1,10 +1,14 @@
 // Gives back what retired entries have used: their places in the rings, and at last the channel.
+#include "gpu/dispatch/dispatch.h"
+#include "gpu/memory/host_memory.h"
 #include "gpu/reports/event_ring.h"
+#include "gpu/requests/control.h"
 #include "gpu/scheduling/arbitration.h"
+#include "gpu/threads/events.h"
 #include "gpu/work/data_master.h"
 #include "gpu/work/idle.h"
+#include "gpu/work/in_flight.h"
 #include "gpu/work/targets.h"
-#include "gpu/work/work.h"
 #include "kernel/memory/order.h"
 
 namespace {
@@ -60,4 +64,16 @@ bool kpqChannelComplete(u32 level, u32 data_master) {
   }
   kpqDataMasters[data_master]->end_pass();
   return has_accepted;
+}
+
+// The host has handled a message about the context's work. After the last one the background thread completes more work.
+void acknowledge(const GpuDeviceControlCommand& command) {
+  const auto& answer = command.as<GpuAcknowledgement>();
+  GpuChannelContext* const context = host_record(answer.context);
+  if (!context || !context->unacknowledged) return;
+  --context->unacknowledged;
+  report(GpuEvent::kAcknowledged, 0, answer.context.address, context->unacknowledged, answer.tag);
+  if (context->unacknowledged) return;
+  const u32 data_master = answer.data_master < kDataMasters ? answer.data_master : u32{kVertex};
+  kpqPostEvent(kpqBackground, 1 << data_master);
 }

@@ -1,11 +1,14 @@
 // What the GPU does next. Everything on the interrupt thread leads here: work that the GPU has finished, or that has been
 // accepted.
+#include "gpu/dispatch/dispatch.h"
+
 #include "gpu/streams/stream.h"
 #include "gpu/threads/events.h"
 #include "gpu/threads/recovery_state.h"
 #include "gpu/work/data_master.h"
+#include "gpu/work/in_flight.h"
+#include "gpu/work/stamps.h"
 #include "gpu/work/state.h"
-#include "gpu/work/work.h"
 
 namespace {
 void begin(DataMaster& master, Entry& entry) {

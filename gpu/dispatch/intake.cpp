@@ -1,11 +1,12 @@
 // From the host's work rings to the channels, and the passes that follow while there is something to do.
+#include "gpu/dispatch/dispatch.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/requests/control.h"
 #include "gpu/requests/doorbell.h"
 #include "gpu/requests/host_work.h"
 #include "gpu/threads/events.h"
 #include "gpu/work/idle.h"
-#include "gpu/work/work.h"
+#include "gpu/work/stamps.h"
 #include "kernel/memory/order.h"
 
 namespace {

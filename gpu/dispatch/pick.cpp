@@ -1,6 +1,7 @@
 // Which accepted entry runs next.
+#include "gpu/dispatch/dispatch.h"
+#include "gpu/work/barriers.h"
 #include "gpu/work/data_master.h"
-#include "gpu/work/work.h"
 
 namespace {
 bool has_instance(const DataMaster& master, const Channel& channel, const Entry& entry) {

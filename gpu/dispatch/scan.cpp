@@ -1,6 +1,7 @@
 // From a context's command ring to entries of its channel.
+#include "gpu/dispatch/dispatch.h"
+#include "gpu/memory/host_memory.h"
 #include "gpu/reports/event_ring.h"
-#include "gpu/work/work.h"
 #include "kernel/host/crashlog.h"
 
 namespace {

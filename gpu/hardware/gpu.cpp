@@ -1,6 +1,6 @@
 #include "gpu/hardware/gpu.h"
 
-#include "gpu/performance/performance_state.h"
+#include "gpu/memory/init_data.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/memory/vm.h"
 

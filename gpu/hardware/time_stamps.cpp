@@ -1,7 +1,6 @@
 #include "gpu/hardware/time_stamps.h"
 
 #include "gpu/hardware/gpu.h"
-#include "gpu/main/threads.h"
 #include "gpu/memory/host_memory.h"
 #include "gpu/memory/init_data.h"
 #include "gpu/reports/event_ring.h"

@@ -4,7 +4,7 @@
 #include "gpu/memory/init_data.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/requests/control.h"
-#include "gpu/work/channel.h"
+#include "gpu/threads/work_state_lock.h"
 
 namespace {
 void load(u32 context) {

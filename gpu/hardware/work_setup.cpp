@@ -4,11 +4,12 @@
 #include <algorithm>
 #include <iterator>
 
-#include "gpu/counters/registers.h"
 #include "gpu/hardware/gpu.h"
+#include "gpu/hardware/interrupts.h"
 #include "gpu/memory/init_data.h"
 #include "gpu/memory/settings.h"
-#include "gpu/work/channel.h"
+#include "gpu/requests/control.h"
+#include "gpu/threads/work_state_lock.h"
 
 namespace {
 void set32(u32 offset, u32 value) { write_register32(kpqGpu.base + offset, value); }
@@ -174,4 +175,17 @@ void kpqGpuWorkSetup() {
   set_up_cache();
   reset_counters();
   apply_patches();
+}
+
+void feed_no_counters() {
+  constexpr u32 kChoices[] = {0x10278, 0x15600, 0x14048},
+                kNone = 0x3FFF'0000;  // a register for each data master
+  for (const u32 offset : kChoices) set32(offset, kNone);
+}
+
+void set_up_gpu(const GpuDeviceControlCommand& command) {
+  const auto& values = command.as<GpuSetUpGpu>().values;
+  for (u32 i = 0; i < 2; ++i) kpqSharedTable->host_values[i] = values[i];
+  kpqGpuWorkSetup();
+  write(kpqGpu, InterruptEnable{kpqIrqEnableMask});
 }

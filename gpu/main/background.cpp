@@ -1,6 +1,7 @@
 // The thread that takes the host's work.
 #include "gpu/checks/check.h"
 #include "gpu/counters/counters.h"
+#include "gpu/dispatch/dispatch.h"
 #include "gpu/main/threads.h"
 #include "gpu/memory/host_memory.h"
 #include "gpu/memory/init_data.h"
@@ -9,9 +10,6 @@
 #include "gpu/threads/events.h"
 #include "gpu/threads/recovery_state.h"
 #include "gpu/work/state.h"
-#include "gpu/work/work.h"
-
-Worker kpqBackground(kHoldBackground, kReleaseBackground, 0, kLowPowerBegins | kLowPowerEnds);
 
 namespace {
 void kpqBackgroundHold(u32 event, u32& remaining) {

@@ -1,16 +1,17 @@
 // Start-up of the GPU's coprocessor.
+#include "gpu/dispatch/dispatch.h"
 #include "gpu/hardware/gpu.h"
 #include "gpu/hardware/hal.h"
-#include "gpu/main/interrupt.h"
+#include "gpu/hardware/interrupts.h"
 #include "gpu/main/threads.h"
 #include "gpu/memory/init_data.h"
 #include "gpu/memory/settings.h"
 #include "gpu/power/power_controller.h"
 #include "gpu/reports/usage.h"
 #include "gpu/requests/doorbell.h"
+#include "gpu/scheduling/time_slices.h"
 #include "gpu/threads/events.h"
 #include "gpu/work/data_master.h"
-#include "gpu/work/state.h"
 #include "kernel/devices/devices.h"
 #include "kernel/exceptions/exception.h"
 #include "kernel/exceptions/interrupts.h"
@@ -87,8 +88,5 @@ void create_threads() {
   kpqBackgroundLoop();
 }
 }  // namespace
-
-_ksq_thread* kpqThreads[5];
-u64 kpqTimeOffset;
 
 int main() { kpqFirmwareInit(); }

@@ -5,7 +5,6 @@
 
 #include "gpu/hardware/gpu.h"
 #include "gpu/main/threads.h"
-#include "gpu/memory/host_memory.h"
 #include "gpu/performance/control.h"
 #include "gpu/performance/performance_state.h"
 #include "gpu/performance/timers.h"
@@ -17,20 +16,6 @@
 #include "gpu/threads/recovery_state.h"
 
 using Power = GpuPowerRecord;
-
-// Whoever asks for these waits until they are done, even if this thread is held; and the last one only counts something.
-constexpr u32 kNeverHeld = 1 << kPowerUp | 1 << kIdlePowerDown | 1 << kLowPowerDown | 1 << kPowerFigures;
-Worker kpqPower(1 << kHoldPower, 1 << kReleasePower, kNeverHeld);
-
-EventTimer kpqPeriodTimer(kpqPower, 1 << kSampleTimer), kpqSwitchTimer(kpqPower, 1 << kStateTimer),
-    kpqOffTimer(kpqPower, 1 << kSettleTimer), kpqIdleTimer(kpqPower, 1 << kIdleTimer);
-
-void kpqArmIdleTimer() {
-  constexpr u64 kUnit = 1000, kLongUnit = 10'000;
-  if (!kpqConfiguration.follows_host_power || !has_power_control() || kpqSleepIsNear) return;
-  report(GpuEvent::kIdleTimerArmed);
-  kpqIdleTimer.after(kpqSettings.idle_delay * (kpqConfiguration.long_idle_delay ? kLongUnit : kUnit));
-}
 
 namespace {
 void cancel_idle_timer() {

@@ -1,6 +1,8 @@
 // The thread that recovers from faults and hangs.
+#include "gpu/recovery/recovery.h"
+
 #include "gpu/hardware/gpu.h"
-#include "gpu/main/interrupt.h"
+#include "gpu/hardware/interrupts.h"
 #include "gpu/main/threads.h"
 #include "gpu/memory/init_data.h"
 #include "gpu/performance/performance_state.h"

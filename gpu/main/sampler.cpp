@@ -2,11 +2,8 @@
 #include "gpu/counters/counters.h"
 #include "gpu/counters/firmware_sampler.h"
 #include "gpu/main/threads.h"
-#include "gpu/memory/init_data.h"
 #include "gpu/threads/events.h"
 #include "gpu/threads/recovery_state.h"
-
-Worker kpqSampler(kHoldSampler, kReleaseSampler, kRestartSampler);  // somebody may wait for the last one
 
 namespace {
 void kpqSamplerHold(u32 event, u32& remaining) {

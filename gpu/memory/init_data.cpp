@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <span>
 
-#include "gpu/main/threads.h"
 #include "gpu/memory/physical_memory.h"
 #include "kernel/host/endpoint.h"
 #include "kernel/memory/page.h"
 
 GpuInitData kpqInitData;
 GpuConfiguration kpqConfiguration;
+u64 kpqTimeOffset;
 GpuSharedTable* kpqSharedTable;
 GpuStateArea* kpqStateArea;
 GpuMapRequests* kpqMapRequestBlock;

@@ -5,7 +5,15 @@
 
 extern GpuInitData kpqInitData;  // a copy of the host's, as is the next one
 extern GpuConfiguration kpqConfiguration;
-void take_time_offset();  // as the host has it now: it corrects that
+
+// Returns whether the firmware switches the GPU on and off and changes its performance state. Otherwise the GPU is on
+// whenever its coprocessor is, in its first performance state, and only a recovery switches it off and on.
+inline bool has_power_control() {
+  return kpqConfiguration.has_power_controller && kpqConfiguration.has_performance_control;
+}
+
+extern u64 kpqTimeOffset;  // ticks to add to the local time to get the host's
+void take_time_offset();   // copies the host's current value, which the host corrects now and then
 extern GpuSharedTable* kpqSharedTable;
 extern GpuStateArea* kpqStateArea;
 extern GpuMapRequests* kpqMapRequestBlock;

@@ -93,3 +93,22 @@ void forget_load(GpuPowerRecord& record) {
   settle(load, 0);
   load.level = load.fixed_level ? load.fixed_level : load.base_level;
 }
+
+void note_on(GpuPowerRecord& record, u64 time) {
+  if (record.is_off) {
+    record.on_since = time;
+    if (record.records_first_work && !record.first_work) {
+      record.first_work = time;
+      record.records_first_work = 0;
+    }
+  }
+  record.is_off = 0;
+}
+
+void note_idle(GpuPowerRecord& record, u64 time) {
+  if (!record.is_off) {
+    record.off_since = time;
+    record.on_time += static_cast<u32>(time - record.on_since);
+  }
+  record.is_off = 1;
+}

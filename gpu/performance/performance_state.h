@@ -3,10 +3,6 @@
 #pragma once
 #include "gpu/memory/init_data.h"
 
-// Without it the GPU is on whenever its coprocessor is, in its first state. Only a recovery switches it off and on then.
-inline bool has_power_control() {
-  return kpqConfiguration.has_power_controller && kpqConfiguration.has_performance_control;
-}
 inline u32 performance_states() {  // the highest one's number
   constexpr u32 kMost = kGpuPerformanceStates - 1;
   return kpqConfiguration.states < kMost ? kpqConfiguration.states : kMost;

@@ -6,6 +6,3 @@ extern EventTimer kpqPeriodTimer;  // a control period ends
 extern EventTimer kpqSwitchTimer;  // within one: the upper of two performance states begins
 extern EventTimer kpqOffTimer;     // the part without the GPU ends
 extern EventTimer kpqIdleTimer;    // the coprocessor may sleep
-
-// From now on the coprocessor sleeps when nobody has wanted the GPU for a while.
-void kpqArmIdleTimer();

@@ -1,14 +1,18 @@
 // The background thread's side of the GPU's power: it knows when nothing is left to do, and when all has stopped.
+#include "gpu/buffers/parameter_buffer.h"
 #include "gpu/checks/check.h"
+#include "gpu/counters/firmware_sampler.h"
+#include "gpu/hardware/translation.h"
 #include "gpu/memory/settings.h"
 #include "gpu/performance/performance_state.h"
 #include "gpu/power/power.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/reports/host_ring.h"
+#include "gpu/reports/usage.h"
 #include "gpu/scheduling/parking.h"
 #include "gpu/threads/events.h"
+#include "gpu/threads/power_state.h"
 #include "gpu/threads/recovery_state.h"
-#include "gpu/work/idle.h"
 #include "gpu/work/state.h"
 
 namespace {
@@ -56,6 +60,16 @@ void go_off_for_a_part() {
   if (kpqPowerState & kOffToSleep) kpqPowerState = kSleepWanted | kOffForAPart;
   if (kpqPowerState & kGpuOff) kpqPowerState = (kpqPowerState & kSleepWanted) | kOffForAPart;
   if (kpqPowerState & kOffForAPart) kpqPostEvent(kpqPower, 1 << kWantedPowerDown);
+}
+
+// Before the GPU goes off
+void kpqWorkQuiesce() {
+  for (u32 d = 0; d < kDataMasters; ++d) begin_idle(d);
+  publish_usage();
+  stop_sampler();
+  const LockGuard lock(kpqWorkStateLock);
+  KPQParameterBufferCleanup(nullptr);
+  kpqHALMaintenance();
 }
 
 bool goes_off_when_idle() { return has_power_control() && kpqSettings.powers_down_when_idle; }

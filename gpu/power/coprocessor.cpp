@@ -2,9 +2,9 @@
 #include <utility>
 
 #include "gpu/hardware/gpu.h"
-#include "gpu/main/threads.h"
 #include "gpu/performance/performance_state.h"
 #include "gpu/performance/registers.h"
+#include "gpu/performance/timers.h"
 #include "gpu/power/power.h"
 #include "gpu/power/power_controller.h"
 #include "gpu/reports/event_ring.h"
@@ -91,6 +91,13 @@ void kpqHostPowerCallback(void*, const KSQ_power_change& change) {
   if (change.begins_sleep) _ksq_power_set_deep_idle_mode(kIsOff);
 }
 }  // namespace
+
+void kpqArmIdleTimer() {
+  constexpr u64 kUnit = 1000, kLongUnit = 10'000;  // microseconds
+  if (!kpqConfiguration.follows_host_power || !has_power_control() || kpqSleepIsNear) return;
+  report(GpuEvent::kIdleTimerArmed);
+  kpqIdleTimer.after(kpqSettings.idle_delay * (kpqConfiguration.long_idle_delay ? kLongUnit : kUnit));
+}
 
 void follow_coprocessor_power() {
   constexpr u32 kRoute = 0;

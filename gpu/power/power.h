@@ -4,18 +4,6 @@
 #include "common/types.h"
 #include "kernel/threads/semaphore.h"
 
-// Bits. The last two say what comes when the data masters have stopped.
-enum GpuPowerState : u32 {
-  kGpuOn = 0x02,
-  kGpuOff = 0x04,
-  kOffForAPart = 0x08,  // of the control period
-  kOffToSleep = 0x10,
-  kOffWanted = 0x20,
-  kSleepWanted = 0x40,
-  kGpuChanges = kOffForAPart | kOffToSleep | kOffWanted | kSleepWanted,
-};
-extern u32 kpqPowerState;
-
 void kpqPowerKick();  // turns it on, if it is not, and waits until it can work
 
 // Background thread, after its events: switches the GPU off when that is possible or nobody needs it.
@@ -29,3 +17,4 @@ extern _ksq_semaphore kpqPowerDownDone, kpqPowerDownAck, kpqPowerDownResume;
 extern bool kpqSleepIsNear;
 
 void follow_coprocessor_power();  // from now on
+void kpqArmIdleTimer();           // lets the coprocessor sleep if no work comes for a while

@@ -1,22 +1,20 @@
 #include "gpu/checks/check.h"
 #include "gpu/counters/counters.h"
+#include "gpu/dispatch/dispatch.h"
+#include "gpu/hardware/interrupts.h"
 #include "gpu/hardware/translation.h"
 #include "gpu/hardware/work_setup.h"
-#include "gpu/main/interrupt.h"
-#include "gpu/main/threads.h"
 #include "gpu/memory/settings.h"
 #include "gpu/performance/performance_state.h"
 #include "gpu/power/power.h"
 #include "gpu/scheduling/time_slices.h"
 #include "gpu/streams/stream.h"
 #include "gpu/threads/events.h"
+#include "gpu/threads/power_state.h"
 #include "gpu/threads/recovery_state.h"
 #include "gpu/work/data_master.h"
 #include "gpu/work/idle.h"
-#include "gpu/work/state.h"
 #include "kernel/host/crashlog.h"
-
-u32 kpqPowerState = kGpuOff;
 
 namespace {
 void prepare_scheduler() {

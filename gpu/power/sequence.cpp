@@ -7,6 +7,7 @@
 #include "gpu/performance/performance_state.h"
 #include "gpu/performance/registers.h"
 #include "gpu/performance/timers.h"
+#include "gpu/power/power.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/reports/host_ring.h"
 #include "gpu/reports/statistics.h"
@@ -84,25 +85,6 @@ void note_off(GpuPowerRecord& record) {
 
 void release_power_hold() {
   if (std::exchange(keeps_awake, false)) _ksq_power_hold_update(false);
-}
-
-void note_on(GpuPowerRecord& record, u64 time) {
-  if (record.is_off) {
-    record.on_since = time;
-    if (record.records_first_work && !record.first_work) {
-      record.first_work = time;
-      record.records_first_work = 0;
-    }
-  }
-  record.is_off = 0;
-}
-
-void note_idle(GpuPowerRecord& record, u64 time) {
-  if (!record.is_off) {
-    record.off_since = time;
-    record.on_time += static_cast<u32>(time - record.on_since);
-  }
-  record.is_off = 1;
 }
 
 void kpqPowerHandlePowerUp(GpuPowerRecord& record, u32 state, bool from_recovery) {

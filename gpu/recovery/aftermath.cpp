@@ -1,7 +1,7 @@
 #include "gpu/buffers/parameter_buffer.h"
 #include "gpu/hardware/gpu.h"
-#include "gpu/memory/init_data.h"
 #include "gpu/performance/performance_state.h"
+#include "gpu/recovery/recovery.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/streams/stream.h"
 #include "gpu/threads/events.h"

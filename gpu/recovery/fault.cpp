@@ -1,6 +1,6 @@
 // Faults name a unit of the GPU, and page faults a translation context too. Work is to blame if it runs there.
 #include "gpu/hardware/gpu.h"
-#include "gpu/main/interrupt.h"
+#include "gpu/hardware/interrupts.h"
 #include "gpu/memory/init_data.h"
 #include "gpu/performance/performance_state.h"
 #include "gpu/recovery/culprit.h"

@@ -4,18 +4,18 @@
 #include <utility>
 
 #include "gpu/buffers/parameter_buffer.h"
+#include "gpu/dispatch/dispatch.h"
 #include "gpu/hardware/gpu_memory.h"
 #include "gpu/hardware/hal.h"
+#include "gpu/hardware/interrupts.h"
 #include "gpu/hardware/translation.h"
 #include "gpu/hardware/work_setup.h"
-#include "gpu/main/interrupt.h"
-#include "gpu/main/threads.h"
 #include "gpu/memory/host_memory.h"
 #include "gpu/memory/settings.h"
-#include "gpu/performance/control.h"
 #include "gpu/performance/performance_state.h"
 #include "gpu/power/sequence.h"
 #include "gpu/recovery/culprit.h"
+#include "gpu/recovery/recovery.h"
 #include "gpu/recovery/report.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/reports/host_ring.h"
@@ -28,8 +28,6 @@
 #include "gpu/work/idle.h"
 #include "gpu/work/state.h"
 #include "kernel/memory/order.h"
-
-EventWord kpqRecovery;
 
 namespace {
 void count(GpuRecovery& info) {

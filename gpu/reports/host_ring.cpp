@@ -2,7 +2,7 @@
 
 #include <initializer_list>
 
-#include "gpu/main/threads.h"
+#include "gpu/threads/events.h"
 #include "kernel/exceptions/context.h"
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/host/endpoint.h"

@@ -3,7 +3,6 @@
 #include <bit>
 #include <iterator>
 
-#include "gpu/memory/init_data.h"
 #include "gpu/memory/settings.h"
 #include "gpu/requests/host_work.h"
 

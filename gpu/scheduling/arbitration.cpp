@@ -6,7 +6,7 @@
 #include "gpu/memory/init_data.h"
 #include "gpu/memory/settings.h"
 #include "gpu/scheduling/gpu_time.h"
-#include "gpu/work/work.h"
+#include "gpu/work/in_flight.h"
 
 namespace {
 constexpr u32 kParts = 16;

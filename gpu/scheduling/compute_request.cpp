@@ -7,8 +7,8 @@
 #include "gpu/scheduling/parking.h"
 #include "gpu/scheduling/preemption.h"
 #include "gpu/threads/events.h"
+#include "gpu/work/in_flight.h"
 #include "gpu/work/state.h"
-#include "gpu/work/work.h"
 
 namespace {
 constexpr u64 counters_below(u32 level) { return (u64{1} << 16 * level) - 1; }  // of more urgent levels

@@ -4,7 +4,7 @@
 #include "gpu/memory/host_memory.h"
 #include "gpu/reports/host_ring.h"
 #include "gpu/scheduling/time_slices.h"
-#include "gpu/work/work.h"
+#include "gpu/work/in_flight.h"
 
 namespace {
 struct Usage {

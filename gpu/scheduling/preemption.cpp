@@ -1,8 +1,9 @@
 #include "gpu/scheduling/preemption.h"
 
 #include "gpu/reports/event_ring.h"
+#include "gpu/scheduling/time_slices.h"
 #include "gpu/work/data_master.h"
-#include "gpu/work/work.h"
+#include "gpu/work/in_flight.h"
 
 namespace {
 ChannelMask channels_of(const Channel& channel) {

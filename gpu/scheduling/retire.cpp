@@ -1,8 +1,9 @@
-// What becomes of work that leaves its instance.
+#include "gpu/scheduling/retire.h"
+
 #include "gpu/scheduling/gpu_time.h"
 #include "gpu/threads/events.h"
 #include "gpu/work/data_master.h"
-#include "gpu/work/work.h"
+#include "gpu/work/stamps.h"
 
 void kpqStampRetire(DataMaster& master, u32 instance, Retire mode) {
   Entry& entry = *master.instances[instance].entry;

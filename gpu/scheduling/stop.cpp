@@ -1,6 +1,7 @@
 #include "gpu/memory/init_data.h"
 #include "gpu/memory/settings.h"
 #include "gpu/reports/host_ring.h"
+#include "gpu/requests/control.h"
 #include "gpu/scheduling/preemption.h"
 #include "gpu/threads/events.h"
 #include "gpu/work/data_master.h"
@@ -50,4 +51,17 @@ void kpqDataMasterStopLocked(u32 data_master, const GpuChannelContext* context, 
     kpqDataMasterStop(data_master, instances, context, reason);
   }
   kpqRunWork();
+}
+
+void serve_latencies(const GpuDeviceControlCommand& command) {
+  const auto& wanted = command.as<GpuLatencies>();
+  GpuSharedTable& shared = *kpqSharedTable;
+  if (wanted.index >= std::size(shared.latencies)) return;
+  const u8 bit = static_cast<u8>(1 << wanted.index);
+  switch (wanted.operation) {
+    case GpuLatencies::kClear: shared.latencies[wanted.index] = {}; break;
+    case GpuLatencies::kCount: shared.measured_latencies |= bit; break;
+    case GpuLatencies::kIgnore: shared.measured_latencies &= static_cast<u8>(~bit); break;
+    default: break;  // kPublish: the host sees them at any time
+  }
 }

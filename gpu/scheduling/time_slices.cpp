@@ -8,7 +8,7 @@
 #include "gpu/reports/event_ring.h"
 #include "gpu/requests/control.h"
 #include "gpu/scheduling/parking.h"
-#include "gpu/work/work.h"
+#include "gpu/work/in_flight.h"
 #include "kernel/host/crashlog.h"
 
 namespace {

@@ -7,7 +7,8 @@
 #include "gpu/memory/init_data.h"
 #include "gpu/memory/settings.h"
 #include "gpu/scheduling/parking.h"
-#include "gpu/work/work.h"
+#include "gpu/threads/work_state_lock.h"
+#include "gpu/work/channel.h"
 
 GpuSharedTable* kpqSharedTable;
 GpuSharedRecords kpqShared;

@@ -1,8 +1,8 @@
 // Commands that any work can use.
 #include "gpu/reports/event_ring.h"
+#include "gpu/scheduling/retire.h"
 #include "gpu/streams/operands.h"
 #include "gpu/threads/events.h"
-#include "gpu/work/work.h"
 
 Stream::Next wait_event(Stream& stream) {
   DataMaster& master = stream.data_master;

@@ -1,8 +1,8 @@
 #include "gpu/streams/stream.h"
 
 #include "gpu/reports/host_ring.h"
+#include "gpu/scheduling/retire.h"
 #include "gpu/threads/events.h"
-#include "gpu/work/work.h"
 #include "kernel/host/crashlog.h"
 
 void Stream::finish(GpuPointer<u32> stamp_word, u32 stamp) {

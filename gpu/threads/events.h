@@ -3,6 +3,8 @@
 #include "gpu/threads/recovery_state.h"
 #include "gpu/threads/worker.h"
 
+extern struct _ksq_thread* kpqThreads[5];  // indexed by GpuContext
+
 // The background thread takes work and decides about power. Bit d: data master d may have something to do.
 enum BackgroundEvent : u32 {
   kKickAll = 7,

@@ -23,14 +23,6 @@ u32 Worker::wait() {
   }
 }
 
-void Worker::serve(const EventHandler& handler, u32& events) {
-  handler.handle(handler.argument, events);
-  events &= ~handler.bits;
-  if (!(__atomic_load_n(&bits, __ATOMIC_RELAXED) & hold_)) return;
-  defer(events & ~served_while_held_);
-  events &= served_while_held_;
-}
-
 void Worker::hold(u32& remaining, bool forgets) {
   const u32 events = (__atomic_exchange_n(&bits, 0, __ATOMIC_ACQ_REL) | remaining) & ~hold_;
   forgets_ = forgets;

@@ -55,7 +55,16 @@ class Worker : public EventWord {
   _ksq_semaphore answered_;
 };
 
-// Unrolled, a constant table costs an instruction for each event that nobody has posted.
+// Both functions are inline and the loop is unrolled, so that handlers in a constant table are called directly, and an event
+// that is not posted costs one instruction.
+inline void Worker::serve(const EventHandler& handler, u32& events) {
+  handler.handle(handler.argument, events);
+  events &= ~handler.bits;
+  const bool is_to_hold = __atomic_load_n(&bits, __ATOMIC_RELAXED) & hold_;
+  if (!is_to_hold) return;
+  defer(events & ~served_while_held_);
+  events &= served_while_held_;
+}
 template <u64 count>
 [[gnu::always_inline]] inline void Worker::serve(u32 events, const EventHandler (&table)[count]) {
 #pragma GCC unroll 32

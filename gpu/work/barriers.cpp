@@ -1,8 +1,9 @@
-// Whether all stamps are there that a piece of work depends on.
+#include "gpu/work/barriers.h"
+
 #include <algorithm>
 
+#include "gpu/memory/host_memory.h"
 #include "gpu/work/data_master.h"
-#include "gpu/work/work.h"
 #include "kernel/host/crashlog.h"
 
 namespace {

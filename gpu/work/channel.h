@@ -1,30 +1,23 @@
-// The 128 channels through which all work passes. Work is an entry of a channel and moves from one state to the next,
-// in the file that is named beside it.
+// The 128 channels through which all work passes. A piece of work is an entry of a channel and goes through these states:
 //
-//   in the host's command ring; the host has rung, which requests/doorbell.cpp hears
-//                 intake.cpp    background thread: takes what the host has written since
-//   made          scan.cpp      background thread
-//   accepted      accept.cpp    background thread; the interrupt thread hears of it
-//   dispatched    dispatch.cpp  interrupt thread: the one that pick.cpp finds. Now its stream runs, see streams/: it
-//                               starts the GPU, and goes on when that interrupts
-//   stopped       retire.cpp    interrupt thread: more urgent work was in a hurry; picked before new work
-//   retired       stamps.cpp    interrupt thread: its stamp is written
-//   completed     complete.cpp  background thread: the entry is free again
+//   state       | entered in            | thread     | meaning
+//   made        | dispatch/scan.cpp     | background | taken from the host's command ring
+//   accepted    | dispatch/accept.cpp   | background | may run, and counts as work in flight
+//   dispatched  | dispatch/pick.cpp     | interrupt  | its stream runs (streams/): it starts the GPU, and continues after
+//               |                       |            | the GPU's interrupt
+//   stopped     | scheduling/retire.cpp | interrupt  | makes way for more urgent work; continues before new work begins
+//   retired     | work/stamps.cpp       | interrupt  | its stamp is written
+//   completed   | dispatch/complete.cpp | background | the entry is free again
 //
-// Entries of a channel are made, accepted, first dispatched, retired and completed in order, so all that a channel knows
-// is five places in its ring.
+// The entries of a channel are made, accepted, first dispatched, retired and completed in order. So five indices describe
+// the state of all entries.
+//
+// The caller of everything that this folder declares holds kpqWorkStateLock, unless the declaration says otherwise.
 #pragma once
 #include "gpu/protocol/channel.h"
-#include "gpu/scheduling/time_slices.h"
+#include "gpu/threads/work_state_lock.h"
 #include "gpu/work/channel_mask.h"
 #include "gpu/work/entry.h"
-#include "kernel/threads/lock.h"
-
-// Channels, entries and data masters belong to whoever has this lock, and so do the GPU's registers where several
-// accesses belong together. The interrupt thread has it while it serves its events; others take it for a few steps, and
-// post events when they have given it back. What is declared in this folder wants its caller to have it, unless it says
-// otherwise.
-extern _ksq_lock kpqWorkStateLock;
 
 constexpr u32 next_entry(u32 index) { return (index + 1) % kGpuChannelEntries; }
 
@@ -38,8 +31,8 @@ struct CommandRing {
 struct alignas(128) Channel {  // they are found by their number all the time, and the reverse
   u32 completed, retired, dispatched, accepted, made;  // the first entry that is not yet
 
-  GpuChannelContext* context;  // null: the channel is free
-  TimeSlice* time_slice;       // null: its context had to give it up
+  GpuChannelContext* context;    // null: the channel is free
+  struct TimeSlice* time_slice;  // null: its context had to give it up
   CommandRing ring;
   Entry* entries;
   u32 data_master, level, scheduling_class;
@@ -70,7 +63,6 @@ struct ChannelSets {
   ChannelMask waiting_for[kGpuChannels + 1];
 };
 extern ChannelSets kpqChannelSets;
-extern bool kpqChannelIsAwaited;  // work of a context is left in the host's ring until another one has ended
 
 // Pixel work goes first: it frees the memory that vertex work needs.
 constexpr GpuDataMaster kDataMasterOrder[] = {kPixel, kVertex, kCompute};

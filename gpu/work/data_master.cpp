@@ -1,9 +1,11 @@
 #include "gpu/work/data_master.h"
 
+#include <algorithm>
 #include <bit>
 
 #include "gpu/memory/init_data.h"
 #include "gpu/reports/event_ring.h"
+#include "gpu/threads/recovery_state.h"
 
 namespace {
 constexpr struct {
@@ -65,4 +67,19 @@ bool DataMaster::awaits_answer(const Channel& channel) {
   const u32 missing = channel.context->unacknowledged;
   if (missing) report(GpuEvent::kUnacknowledged, reinterpret_cast<u64>(channel.context), missing);
   return missing;
+}
+
+bool is_anything_active() {
+  return std::ranges::any_of(kpqDataMasters, [](const DataMaster* master) { return master->active; });
+}
+
+void kpqSchedulerReset() {
+  for (DataMaster* const master : kpqDataMasters) master->reset();
+  kpqRecoveryFlag = 0;
+  kpqHoldFlag = 0;
+}
+
+void kpqSchedulerStart() {
+  kpqSchedulerReset();
+  for (DataMaster* const master : kpqDataMasters) master->is_ready = true;
 }

@@ -1,14 +1,11 @@
 #include "gpu/work/idle.h"
 
-#include "gpu/buffers/parameter_buffer.h"
-#include "gpu/counters/firmware_sampler.h"
-#include "gpu/hardware/translation.h"
 #include "gpu/performance/control.h"
 #include "gpu/reports/host_ring.h"
 #include "gpu/reports/usage.h"
 #include "gpu/threads/events.h"
 #include "gpu/work/data_master.h"
-#include "gpu/work/work.h"
+#include "gpu/work/in_flight.h"
 
 namespace {
 bool is_any_in_flight() {
@@ -42,15 +39,6 @@ void kpqUsageTimersResume() {
   for (u32 d = 0; d < kDataMasters; ++d)
     if (kpqSharedTable->scheduler.in_flight[d]) end_idle(d);
   kpqRunWork();
-}
-
-void kpqWorkQuiesce() {
-  for (u32 d = 0; d < kDataMasters; ++d) begin_idle(d);
-  publish_usage();
-  stop_sampler();
-  const LockGuard lock(kpqWorkStateLock);
-  KPQParameterBufferCleanup(nullptr);
-  kpqHALMaintenance();
 }
 
 void end_work(u32 data_master) {

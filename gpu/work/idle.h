@@ -8,4 +8,3 @@ void kpqIdleAccounting(u32 starts, u32 level);
 
 void kpqUsageTimersResume();     // there may be work again
 void end_work(u32 data_master);  // some is completed: was it the last?
-void kpqWorkQuiesce();           // there will be none for some time: the GPU is about to go off

@@ -1,6 +1,6 @@
-// How much work has been accepted and not yet completed, where the host sees it.
+#include "gpu/work/in_flight.h"
+
 #include "gpu/memory/init_data.h"
-#include "gpu/work/work.h"
 #include "kernel/host/crashlog.h"
 
 void count_in_flight(Channel& channel, s32 change) {

@@ -1,6 +1,5 @@
-// Stamps reach the host in the order of their channel, whatever ends first.
-#include "gpu/threads/events.h"
-#include "gpu/work/work.h"
+#include "gpu/work/stamps.h"
+
 #include "kernel/memory/order.h"
 
 void kpqWakeWaiting(u32 awaited) {

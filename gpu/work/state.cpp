@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "gpu/memory/init_data.h"
-#include "gpu/power/power.h"
 #include "gpu/requests/host_work.h"
+#include "gpu/threads/events.h"
+#include "gpu/threads/power_state.h"
 #include "gpu/threads/recovery_state.h"
 #include "gpu/work/data_master.h"
-#include "gpu/work/work.h"
 
 bool kpqRingsPending() { return !HostRings().is_empty(); }
 
@@ -60,19 +60,21 @@ u32 kpqHighestQueueState(u32 data_master) {
   return highest;
 }
 
-void kpqDataMasterOpsInit() {
-  if (!kpqStateArea->reset_work) return;
-  const LockGuard lock(kpqWorkStateLock);
-  for (Channel& channel : kpqChannels) {
-    leave_time_slice(channel);  // which the host may have taken away, like the context
-    channel = {.entries = channel.entries};
+bool clear_idle_suspects() {
+  bool has_cleared = false;
+  for (DataMaster* const master : kpqDataMasters) {
+    u32 running = 0;
+    for (u32 i = 0; i < kGpuInstances[master->number]; ++i) running += master->is_running(i);
+    if (running) continue;
+    for (GpuProgress& progress : master->progress()) {
+      has_cleared |= progress.state != GpuProgress::kProgressing;
+      progress.state = GpuProgress::kProgressing;
+    }
   }
-  kpqChannelSets = {};
-  GpuSchedulerBlock& counts = kpqSharedTable->scheduler;
-  for (u32 d = 0; d < kDataMasters; ++d) {
-    counts.counts[d] = {};
-    counts.in_flight[d] = counts.in_flight_by_class[d] = 0;
-  }
-  for (u32 i = 0; i < 2; ++i) counts.compute_channels[i] = 0;
-  kpqStateArea->reset_work = 0;
+  return has_cleared;
+}
+
+void kpqRecoveryRecheck() {
+  if (kpqRecoveryState == GpuRecovery::kSuspected && clear_idle_suspects())
+    kpqPostEvent(kpqRecovery, kRecoveryWanted);
 }

@@ -15,5 +15,6 @@ bool kpqMayStartWork();    // the GPU is to stay on, and nothing has to be recov
 bool kpqInstanceGroupActive(u32 data_master, u32 group);
 u32 kpqHighestQueueState(u32 data_master);  // a GpuProgress::State
 
-// Forgets all work, if that is what the host wants. Nothing runs: the GPU is off, or everybody is held.
-void kpqDataMasterOpsInit();
+// Queues that stood still and have no work on the GPU any more need no recovery.
+bool clear_idle_suspects();  // returns whether there were any
+void kpqRecoveryRecheck();  // also lets the recovery thread look again, if it has put off a recovery because of them

@@ -8,7 +8,6 @@
 #include "gpu/hardware/translation.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/threads/events.h"
-#include "gpu/work/work.h"
 
 namespace {
 void write_progress_word(GpuPointer<GpuProgressWord> pointer) {

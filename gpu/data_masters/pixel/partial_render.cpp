@@ -6,8 +6,8 @@
 #include "gpu/memory/init_data.h"
 #include "gpu/streams/stream.h"
 #include "gpu/threads/events.h"
+#include "gpu/work/barriers.h"
 #include "gpu/work/state.h"
-#include "gpu/work/work.h"
 
 namespace {
 using PixelControl = WordRegister<0x15318, u64>;

@@ -11,7 +11,7 @@
 #include "gpu/reports/statistics.h"
 #include "gpu/scheduling/compute_request.h"
 #include "gpu/scheduling/preemption.h"
-#include "gpu/work/work.h"
+#include "gpu/scheduling/retire.h"
 
 namespace {
 // After a partial render the host may want to do something before the next work is completed. It is told once.

@@ -7,7 +7,6 @@
 #include "gpu/data_masters/vertex/registers.h"
 #include "gpu/data_masters/vertex/vertex.h"
 #include "gpu/hardware/translation.h"
-#include "gpu/main/interrupt.h"
 #include "gpu/memory/host_memory.h"
 #include "gpu/memory/init_data.h"
 #include "gpu/reports/event_ring.h"
@@ -15,6 +14,7 @@
 #include "gpu/requests/control.h"
 #include "gpu/streams/stream.h"
 #include "gpu/threads/events.h"
+#include "gpu/threads/power_state.h"
 #include "gpu/work/state.h"
 
 namespace {

@@ -8,7 +8,7 @@
 #include "gpu/reports/event_ring.h"
 #include "gpu/scheduling/compute_request.h"
 #include "gpu/scheduling/preemption.h"
-#include "gpu/work/work.h"
+#include "gpu/scheduling/retire.h"
 #include "kernel/host/crashlog.h"
 
 namespace {

@@ -1,0 +1,29 @@
+// The operations that move work from state to state, in the order in which a piece of work meets them.
+#pragma once
+#include "gpu/work/channel.h"
+
+// Background thread, when the host has rung for work; without kpqWorkStateLock.
+void kpqSubmitWork(u32 data_master);
+
+// Background thread. Each returns whether there is new work to dispatch; then the caller has to call kpqRunWork().
+bool kpqCommandRingSubmit(GpuChannelContext* context, u32 channel, u32 data_master);
+bool kpqChannelAccept(u32 channel);
+bool kpqChannelComplete(u32 level, u32 data_master);
+
+// Binds a free channel to a context whose next entry has the number `first`. Returns null if another context has the
+// channel, or if the context is invalid.
+Channel* kpqSchedulerBind(GpuChannelContext* context, u32 data_master, u32 first, u32 channel,
+                          const CommandRing& ring);
+void kpqSchedulerUnbind(Channel& channel);
+CommandRing command_ring_of(const GpuChannelContext& context);  // of size 0 if the context has none
+extern bool
+    kpqChannelIsAwaited;  // work is left in the host's ring until another context has released its channel
+
+// Interrupt thread, after kpqRunWork() or an interrupt of the GPU.
+void kpqCompletionPass();
+Entry* kpqSchedulerPick(const ChannelMask& candidates,
+                        u32 data_master);  // returns the entry to run next, or null
+
+// Forgets all work, if the host has asked for it. The caller makes sure that no work runs: the GPU is off, or a recovery
+// holds all threads.
+void kpqDataMasterOpsInit();

@@ -1,0 +1,14 @@
+// The GPU's interrupt lines. Their handlers only wake the threads that serve the interrupts.
+#pragma once
+#include "common/types.h"
+
+void kpqInterruptSetup();
+void kpqEnableGpuInterrupts();  // after the GPU was off
+void kpqDisableGpuInterrupts();
+extern u32 kpqIrqEnableMask;  // interrupts that the GPU may raise
+
+// The interrupt thread reads which interrupts the GPU has raised, then clears them. Until then the line stays off.
+void clear_interrupts(u32 interrupts);
+bool has_fault(u32 interrupts);  // returns whether one of them requires a recovery
+
+extern u32 kpqRecoveryCause;  // interrupts that have reported a fault; read by the recovery thread

@@ -1,0 +1,11 @@
+// Takes work off its instance of a data master: it is finished, or has to continue later.
+#pragma once
+#include "gpu/work/data_master.h"
+
+// The stream of the instance's entry has ended, or has stopped at a command from which it can continue later.
+enum class Retire { kWritesStamp, kStops };
+void kpqStampRetire(DataMaster& master, u32 instance, Retire mode);
+void kpqEntryRequeue(Entry& entry);
+
+void kpqInstanceRelease(DataMaster& master,
+                        u32 instance);  // the GPU has not started the entry yet

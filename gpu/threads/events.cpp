@@ -1,0 +1,13 @@
+#include "gpu/threads/events.h"
+
+_ksq_thread* kpqThreads[5];
+
+Worker kpqBackground(kHoldBackground, kReleaseBackground, 0, kLowPowerBegins | kLowPowerEnds);
+Worker kpqInterrupt(kHoldInterrupt, kReleaseInterrupt);
+
+// Other threads wait until the power thread has served these, even while a recovery holds it. The last one only reports.
+constexpr u32 kNeverHeld = 1 << kPowerUp | 1 << kIdlePowerDown | 1 << kLowPowerDown | 1 << kPowerFigures;
+Worker kpqPower(1 << kHoldPower, 1 << kReleasePower, kNeverHeld);
+
+Worker kpqSampler(kHoldSampler, kReleaseSampler, kRestartSampler);  // stop_sampler() waits for the last event
+EventWord kpqRecovery;

@@ -1,0 +1,4 @@
+#include "gpu/work/channel.h"
+
+Channel kpqChannels[kGpuChannels];
+ChannelSets kpqChannelSets;
