@@ -28,5 +28,5 @@ void trigger_at_end(const GpuCounterSource& source, u32 kind, u32 instance, u64 
 
 void kpqHALPerfCtrSourceSamplerRecovery(u32 source, u32 buffer);
 void kpqHALPerfCtrSourceSamplerPowerOff(u32 source, u32 buffer);
-void kpqHALPerfCtrSourceSamplerStop(u32 source,
-                                    u32 buffer);  // waits for the sampler thread: without the lock
+// Also waits for the sampler thread, so the caller must not hold the lock.
+void kpqHALPerfCtrSourceSamplerStop(u32 source, u32 buffer);

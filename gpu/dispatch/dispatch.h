@@ -16,13 +16,15 @@ Channel* kpqSchedulerBind(GpuChannelContext* context, u32 data_master, u32 first
                           const CommandRing& ring);
 void kpqSchedulerUnbind(Channel& channel);
 CommandRing command_ring_of(const GpuChannelContext& context);  // of size 0 if the context has none
-extern bool
-    kpqChannelIsAwaited;  // work is left in the host's ring until another context has released its channel
+
+// Some work is left in the host's ring until another context has released its channel.
+extern bool kpqChannelIsAwaited;
 
 // Interrupt thread, after kpqRunWork() or an interrupt of the GPU.
 void kpqCompletionPass();
-Entry* kpqSchedulerPick(const ChannelMask& candidates,
-                        u32 data_master);  // returns the entry to run next, or null
+
+// Returns the entry to run next, or null if none can run now.
+Entry* kpqSchedulerPick(const ChannelMask& candidates, u32 data_master);
 
 // Forgets all work, if the host has asked for it. The caller makes sure that no work runs: the GPU is off, or a recovery
 // holds all threads.

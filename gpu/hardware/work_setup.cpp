@@ -178,9 +178,9 @@ void kpqGpuWorkSetup() {
 }
 
 void feed_no_counters() {
-  constexpr u32 kChoices[] = {0x10278, 0x15600, 0x14048},
-                kNone = 0x3FFF'0000;  // a register for each data master
-  for (const u32 offset : kChoices) set32(offset, kNone);
+  constexpr u32 kFedCounters[] = {0x10278, 0x15600, 0x14048};  // a register for each data master
+  constexpr u32 kNone = 0x3FFF'0000;
+  for (const u32 offset : kFedCounters) set32(offset, kNone);
 }
 
 void set_up_gpu(const GpuDeviceControlCommand& command) {

@@ -5,7 +5,7 @@
 #pragma once
 #include "gpu/work/channel.h"
 
-void kpqComputePreempt(u32 data_master, u64 outranked,
-                       u32 level);             // new drawing; GpuChannelContext::outranked
+// New drawing work has arrived. `outranked` is that of its GpuChannelContext.
+void kpqComputePreempt(u32 data_master, u64 outranked, u32 level);
 void request_compute(const Channel& channel);  // new compute work
 void serve_compute_request();

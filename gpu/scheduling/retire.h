@@ -7,5 +7,5 @@ enum class Retire { kWritesStamp, kStops };
 void kpqStampRetire(DataMaster& master, u32 instance, Retire mode);
 void kpqEntryRequeue(Entry& entry);
 
-void kpqInstanceRelease(DataMaster& master,
-                        u32 instance);  // the GPU has not started the entry yet
+// Takes an entry back that the GPU has not started yet.
+void kpqInstanceRelease(DataMaster& master, u32 instance);

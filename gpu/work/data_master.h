@@ -82,8 +82,9 @@ class DataMaster {
   static bool awaits_answer(const Channel& channel);  // the host's, before more of its work is completed
 };
 
-extern DataMaster* const
-    kpqDataMasters[kDataMasters];  // defined in data_masters/, where each of them has a folder
+// The list is defined in data_masters/, where each of them has a folder.
+extern DataMaster* const kpqDataMasters[kDataMasters];
+
 bool is_anything_active();
 void kpqSchedulerReset();  // all of them; a recovery is over
 void kpqSchedulerStart();  // the same, and they are ready: whenever the GPU is powered up
