@@ -77,7 +77,6 @@ void QVRHMXDeviceMotion6::updateMode() {
   } else if (mode_ == Mode::off) {
     QVR_LOG("fusion6 disabled");
     acceleration_.disable();
-    motion_countdown_ = kStaysMoving;
   }
   updateGyroInterval(kIntervals[static_cast<u8>(mode_)]);
   QVR_LOG("QVRHMXDeviceMotion6 mode changed,from,%u,mode,%u", before, mode_);

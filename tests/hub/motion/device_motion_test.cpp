@@ -9,6 +9,7 @@
 #include "host/hub/machine.h"
 #include "host/hub/motion_log.h"
 #include "host/hub/motion_reports.h"
+#include "hub/motion/activity/commands.h"
 #include "hub/motion/attitude/gyro_protocol.h"
 #include "hub/motion/attitude/reports.h"
 #include "hub/motion/core/commands.h"
@@ -121,6 +122,30 @@ TEST_F(DeviceMotion, SparesTheGyroscopeWhileNothingMoves) {
   EXPECT_EQ(changes(2), "");
   EXPECT_EQ(changes(4), "10");
   EXPECT_EQ(changes(2), "");
+}
+
+// The slow attitude needs the gyroscope only while the device moves. At its first start, the device counts as moving for a
+// second.
+TEST_F(DeviceMotion, StartsAgainWithoutTheGyroscopeAtRest) {
+  host::HubService& gyroscope = machine.driver.service("gyro");
+  const auto ask_for_attitude = [&](u8 is_on) {
+    const EnableYouthFitnessMode command{.is_on = is_on};
+    EXPECT_EQ(machine.driver.service("qvra").command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
+  };
+  machine.board.wear({{Wrist::still, 60}});
+  machine.session.run_for(2 * kSecond);
+  for (const auto& [start, lowest, highest] : {std::tuple("first", 900, 1200), {"second", 0, 100}}) {
+    ask_for_attitude(true);
+    int duration = 0;  // in milliseconds, for which the gyroscope runs
+    for (int i = 0; i < 200; ++i) {
+      machine.session.run_for(10 * soc::kMillisecond);
+      if (Reader(gyroscope.get(kReportInterval).data).read<u32>()) duration += 10;
+    }
+    EXPECT_GE(duration, lowest) << start;
+    EXPECT_LE(duration, highest) << start;
+    ask_for_attitude(false);
+    machine.session.run_for(kSecond);
+  }
 }
 
 // Who disturbs the gyroscope may have begun before the host says that it matters.
