@@ -104,8 +104,10 @@ class SensorController {
   bool host_sleeps = false;
   SensorTestMode test_mode = SensorTestMode::off;
   u8 flags;
-  enum NoiseKind : u32 { kSteadyNoise, kRandomNoise };  // of the noise test
-  u32 noise_kind = kSteadyNoise, noise_level = 32768;
+  enum NoiseKind : u32 { kSteadyNoise, kRandomNoise };
+  static constexpr u32 kUsualNoiseLevel = 32768;
+  u32 noise_kind = kSteadyNoise;       // only used by the noise test
+  u32 noise_level = kUsualNoiseLevel;  // the noise test may change it until it ends
 
  protected:
   ~SensorController() = default;

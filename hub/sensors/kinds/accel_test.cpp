@@ -229,7 +229,7 @@ struct AccelerometerTests : Accelerometer {
 };
 
 TEST_F(AccelerometerTests, AddNoiseOrDeliverItAlone) {
-  constexpr s32 kLevel = 100;
+  constexpr s32 kLevel = 100, kUsualLevel = 32768;
   accel.has_noise = true;
   const struct {
     std::array<u32, 3> request;
@@ -237,7 +237,7 @@ TEST_F(AccelerometerTests, AddNoiseOrDeliverItAlone) {
   } cases[] = {{{8, 1, kLevel}, 0, kLevel},
                {{8, 0, kLevel}, kLevel, 1},
                {{8, 2, kLevel}, kOne, 1},
-               {{0}, kOne, kLevel}};
+               {{0}, kOne, kUsualLevel}};
   for (const auto& [request, x, range] : cases) {
     EXPECT_EQ(set(kTestMode, request), IoStatus::ok);
     s32 farthest = 0;
