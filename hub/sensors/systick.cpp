@@ -128,7 +128,7 @@ void SystickService::systemReady(RunLoop&) {
 
 void SystickService::attach(SystickWatchdogClient& client) {
   client.attach(*run_loop);
-  client.setRunning(!__atomic_load_n(&paused_, __ATOMIC_ACQUIRE));
+  client.pause_for(__atomic_load_n(&paused_, __ATOMIC_ACQUIRE));
   clients_.append(&client);
 }
 
@@ -157,6 +157,6 @@ void SystickService::pause(bool run, SystickPauseReason reason) {
   run_loop->run([this] { pause_clients(); });
 }
 void SystickService::pause_clients() {
-  const bool run = !__atomic_load_n(&paused_, __ATOMIC_ACQUIRE);
-  for (SystickWatchdogClient& client : clients_) client.setRunning(run);
+  const u32 reasons = __atomic_load_n(&paused_, __ATOMIC_ACQUIRE);
+  for (SystickWatchdogClient& client : clients_) client.pause_for(reasons);
 }

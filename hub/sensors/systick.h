@@ -8,16 +8,21 @@
 #include "common/list.h"
 #include "hub/framework/services/service.h"
 
+enum SystickPauseReason : u32 { kSensorsSuspended, kHostsTest = 2 };  // the numbers of their bits
+
 class SystickWatchdogClient : public Link<SystickWatchdogClient> {
  public:
-  constexpr explicit SystickWatchdogClient(RunLoopEventSource& ticked) : ticked_(ticked) {}
+  // `ignored_pauses`: a bit for each pause reason that does not stop this clock.
+  constexpr explicit SystickWatchdogClient(RunLoopEventSource& ticked, u32 ignored_pauses)
+      : ticked_(ticked), ignored_pauses_(ignored_pauses) {}
 
   // All on the run loop of "systick".
   void attach(RunLoop& run_loop);
   void activate(u64 period, u32 batch_period);
   void deactivate();
-  void setWatchdog(bool on);           // stops the image if it no longer ticks
-  void setRunning(bool on);            // it may be paused while it is active
+  void setWatchdog(bool on);  // stops the image if it no longer ticks
+  void setRunning(bool on);   // it may be paused while it is active
+  void pause_for(u32 reasons) { setRunning(!(reasons & ~ignored_pauses_)); }
   void setInterval(u32 batch_period);  // of the sensor; 0: it does not deliver batches
   void sampleSeen(u64 time);           // by the sensor
   void tick(u64 time);
@@ -33,6 +38,7 @@ class SystickWatchdogClient : public Link<SystickWatchdogClient> {
   bool has_batches() const { return batch_period_ && batch_period_ <= period_; }  // often enough
 
   RunLoopEventSource& ticked_;
+  const u32 ignored_pauses_;
   TimerRunLoopEventSource timer_{}, watchdog_{};
   u64 period_ = 0, deadline_ = 0;  // microseconds
   u32 batch_period_ = 0;
@@ -43,17 +49,16 @@ class SystickWatchdogClient : public Link<SystickWatchdogClient> {
 // Signals itself regularly.
 class SystickTimerSource : public RunLoopEventSource {
  public:
-  constexpr SystickTimerSource() : RunLoopEventSource{} {}
+  constexpr explicit SystickTimerSource(u32 ignored_pauses = 0)
+      : RunLoopEventSource{}, client_(*this, ignored_pauses) {}
 
   void start(u64 period);
   void stop();
 
  private:
-  SystickWatchdogClient client_{*this};
+  SystickWatchdogClient client_;
   bool is_attached_ = false;
 };
-
-enum SystickPauseReason : u32 { kSensorsSuspended, kHostsTest = 2 };
 
 class SystickService final : public HMXService {
  public:

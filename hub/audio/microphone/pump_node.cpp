@@ -87,7 +87,7 @@ class PumpNode final : public IoHandlerNode {
   }
 
   u32 unused_ = 0, may_listen_on_gesture_ = 0, listens_on_gesture_ = 0;
-  SystickTimerSource tick_;
+  SystickTimerSource tick_{1 << kSensorsSuspended};  // the microphone needs none of them
 };
 
 constinit const NodeProperties PumpNode::kProperties{

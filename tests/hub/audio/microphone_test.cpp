@@ -7,6 +7,7 @@
 #include "host/hub/machine.h"
 #include "hub/audio/microphone/protocol.h"
 #include "hub/motion/gesture/protocol.h"
+#include "hub/sensors/properties.h"
 
 namespace {
 struct Microphone : testing::Test {
@@ -161,6 +162,22 @@ TEST_F(Microphone, HearsOnWhileTheWatchTaps) {
   EXPECT_EQ(machine.board.motor.pulses.size(), 3u);
   EXPECT_EQ(microphone.lost(), 0u);
   EXPECT_GT(end, 0u);
+}
+
+TEST_F(Microphone, HearsOnWhileASensorIsSuspended) {
+  constexpr u64 kSamplesPerSecond = 16'000;
+  u64 heard = 0;
+  audio.on_sound = [&](const host::HubSound& sound) { heard += sound.samples.size(); };
+  ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
+  machine.session.run_for(200 * soc::kMillisecond);
+  for (const char* const sensor : {"pressure", "accel"}) {
+    ASSERT_EQ(machine.driver.service(sensor).set(kSuspended, u32{1}), IoStatus::ok);
+    heard = 0;
+    machine.session.run_for(soc::kSecond);
+    EXPECT_NEAR(static_cast<double>(heard), kSamplesPerSecond, kSamplesPerSecond / 20) << sensor;
+    ASSERT_EQ(machine.driver.service(sensor).set(kSuspended, u32{0}), IoStatus::ok);
+  }
+  EXPECT_EQ(microphone.lost(), 0u);
 }
 
 TEST_F(Microphone, LiesOfTheHostAreRefused) {
