@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <utility>
 
 #include "hub/framework/endpoints/endpoint.h"
 #include "hub/framework/log.h"
@@ -39,6 +40,7 @@ class CVLMotion final : public HMXService {
         return set_latency(reader.read<u32>());
       case kReportInterval:
         if (data.size() != sizeof(u32)) return HMX_failure(IoStatus::error);
+        has_asked_ = true;
         return set_interval(data);
       default: return HMXService::setProperty(key, data, client);
     }
@@ -54,11 +56,12 @@ class CVLMotion final : public HMXService {
     return IoStatus::ok;
   }
 
-  // Who was started again has not asked for samples.
+  // A sensing coprocessor that starts again has not asked for samples. The accelerometer also keeps a request that it has
+  // refused, and fulfils it as soon as it can.
   void endpointPowerChanged(HMXEndpoint&, bool on) override {
     if (on) return;
     is_enabled_ = false;
-    if (interval_) ignore(set_interval(bytes_of(u32{0})));
+    if (std::exchange(has_asked_, false)) ignore(set_interval(bytes_of(u32{0})));
   }
 
  private:
@@ -102,7 +105,8 @@ class CVLMotion final : public HMXService {
   }
 
   ServiceRecord* source_ = nullptr;
-  u32 interval_ = 0;
+  u32 interval_ = 0;        // that the accelerometer has accepted
+  bool has_asked_ = false;  // the accelerometer for an interval, accepted or not
   bool is_enabled_ = false;
   _ksq_lock lock_;  // guards the counters, and keeps what is sent in their order
   u32 tag_ = 0, samples_ = 0, writes_ = 0;

@@ -8,6 +8,7 @@
 #include "host/hub/sensing_coprocessor.h"
 #include "hub/framework/services/protocol.h"
 #include "hub/links/sensing/protocol.h"
+#include "hub/sensors/properties.h"
 #include "hub/sensors/samples.h"
 #include "tests/hub/links/display.h"
 
@@ -94,6 +95,22 @@ TEST_F(Sensing, BeginsAnewWithoutWhatItAskedForBefore) {
   EXPECT_EQ(sensing.motion.set(kReportInterval, u32{10'000}), IoStatus::ok);
   machine.session.run_for(100 * soc::kMillisecond);
   EXPECT_FALSE(sensing.motion.reports.empty());
+}
+
+// While the host has changed the chip's operating mode, the accelerometer refuses the interval. It fulfils the request when the
+// host ends that test mode.
+TEST_F(Sensing, RestartAlsoCancelsARefusedInterval) {
+  host::HubService& accelerometer = machine.driver.service("accel");
+  EXPECT_EQ(accelerometer.set(kTestMode, std::array<u32, 2>{12, 1}), IoStatus::ok);
+  EXPECT_EQ(sensing.motion.set(kReportInterval, u32{10'000}), IoStatus::not_permitted);
+  EXPECT_EQ(accelerometer.set(kTestMode, u32{0}), IoStatus::ok);
+  machine.session.run_for(soc::kSecond);
+  EXPECT_FALSE(sensing.motion.reports.empty());
+  sensing.start();
+  machine.session.run_for(10 * soc::kMillisecond);
+  sensing.motion.reports.clear();
+  machine.session.run_for(soc::kSecond);
+  EXPECT_TRUE(sensing.motion.reports.empty());
 }
 
 // The display's coprocessor sleeps: it is woken before anything is said to it, and gets what waited together.
