@@ -301,6 +301,33 @@ TEST_F(Wrist, KeepsSamplesForAHostThatSleeps) {
     ASSERT_EQ(number_of(reports[i]), static_cast<u16>(number_of(reports[i - 1]) + 1));
 }
 
+// A host that is awake again may leave the ring full for a while. Its urgent samples wait in the image's memory, and new ones
+// wait behind them.
+TEST_F(Wrist, UrgentSamplesWaitInOrderWhileTheRingIsFull) {
+  const auto& services = driver.services();
+  const auto place =
+      std::ranges::find(services, accelerometer.id, [](const auto& entry) { return entry.second.id; });
+  host::LinkEndpoint& link = driver.link(place->first.first);
+  EXPECT_EQ(accelerometer.set(kWakeForSamples, u32{1}), IoStatus::ok);
+  EXPECT_EQ(accelerometer.set(kReportInterval, u32{1000}), IoStatus::ok);
+  link.set_reading(false);
+  session.run_for(300 * soc::kMillisecond);  // the ring is full
+  driver.stop();
+  session.run_for(soc::kMillisecond);
+  const u64 start = machine.chip.now() / soc::kMicrosecond;  // from now on, no sample may be lost
+  session.run_for(40 * soc::kMillisecond);
+  driver.start();
+  session.run_for(40 * soc::kMillisecond);
+  link.set_reading(true);
+  session.run_for(100 * soc::kMillisecond);
+
+  auto& reports = accelerometer.reports;
+  std::erase_if(reports, [=](const host::HubReport& report) { return report.time < start; });
+  ASSERT_NEAR(static_cast<double>(reports.size()), 180, 2);
+  for (u64 i = 1; i < reports.size(); ++i)
+    ASSERT_EQ(number_of(reports[i]), static_cast<u16>(number_of(reports[i - 1]) + 1)) << i;
+}
+
 TEST_F(Wrist, WritesOnlyWhileItsHostReads) {
   const auto count = [&] {
     accelerometer.reports.clear();

@@ -26,7 +26,11 @@ class PlayedAccelerometer final : public HMXService {
   IoStatus setProperty(u32 key, Bytes data, Client client) override {
     Reader reader(data);
     const u32 value = reader.read<u32>();
-    if (key == kKeepSamples) return flags_ = value ? u32{kKeepForHost} : 0, IoStatus::ok;
+    if (key == kKeepSamples || key == kWakeForSamples) {
+      const u32 flag = key == kKeepSamples ? kKeepForHost : kWakeHost;
+      flags_ = value ? flag : 0;
+      return IoStatus::ok;
+    }
     if (key != kReportInterval || reader.failed()) return HMXService::setProperty(key, data, client);
     if (client != endpoint && std::exchange(serves_others_, true))
       return IoStatus::ok;  // the first one's will do
