@@ -44,12 +44,16 @@ IoStatus HubAudio::power(u32 chain, u32 state) {
   return service_.command(kPowerRequest, bytes_of(request)).status;
 }
 
-HubAnswer HubAudio::command(NodeCommand command, std::span<const u32> words, std::span<const std::byte> data,
-                            u32 longest_answer) {
+HubBytes node_command(NodeCommand command, std::span<const u32> words, std::span<const std::byte> data) {
   const AudioPacket header{
       .kind = AudioPacketKind(kFirstNodeCommand + u32(command)),
       .length = static_cast<u32>(sizeof(AudioPacket) + words.size_bytes() + data.size())};
-  const HubBytes message = join(bytes_of(header), std::as_bytes(words), data);
+  return join(bytes_of(header), std::as_bytes(words), data);
+}
+
+HubAnswer HubAudio::command(NodeCommand command, std::span<const u32> words, std::span<const std::byte> data,
+                            u32 longest_answer) {
+  const HubBytes message = node_command(command, words, data);
   return longest_answer ? service_.command(kNodeCommand, message, longest_answer)
                         : service_.command(kNodeCommand, message);
 }

@@ -12,6 +12,9 @@ struct HubSound {
   std::vector<s16> samples;
 };
 
+// The payload of a node command.
+HubBytes node_command(NodeCommand command, std::span<const u32> words, std::span<const std::byte> data = {});
+
 class HubAudio {
  public:
   explicit HubAudio(HubDriver& driver);

@@ -7,17 +7,27 @@
 
 namespace host {
 
-IoStatus HubHaptics::load(u32 node, std::span<const std::byte> asset) {
+namespace {
+HubBytes packet_of(std::span<const std::byte> asset) {
   const AssetPacket packet{.checksum = asset_checksum(asset), .size = asset.size()};
-  return audio_.set(node, kLoadAsset, join(bytes_of(packet), asset));
+  return join(bytes_of(packet), asset);
 }
+}  // namespace
 
-IoStatus HubHaptics::load_waveform(u16 id, std::span<const s16> samples, u32 node) {
+HubBytes waveform_packet(u16 id, std::span<const s16> samples) {
   const WaveformHeader header{.descriptor = {.type = 'PCM ', .version = WaveformHeader::kVersion, .id = id},
                               .rate = 48'000,
                               .sample_bits = 16,
                               .size = static_cast<u16>(samples.size_bytes())};
-  return load(node, join(bytes_of(header), std::as_bytes(samples)));
+  return packet_of(join(bytes_of(header), std::as_bytes(samples)));
+}
+
+IoStatus HubHaptics::load(u32 node, std::span<const std::byte> asset) {
+  return audio_.set(node, kLoadAsset, packet_of(asset));
+}
+
+IoStatus HubHaptics::load_waveform(u16 id, std::span<const s16> samples, u32 node) {
+  return audio_.set(node, kLoadAsset, waveform_packet(id, samples));
 }
 
 IoStatus HubHaptics::load_sequence(u16 id, std::span<const u32> words, u16 version) {

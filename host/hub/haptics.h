@@ -25,6 +25,9 @@ class HubHaptics {
   HubService& service_;
 };
 
+// Packs a waveform for property kLoadAsset of the node 'bhap'.
+HubBytes waveform_packet(u16 id, std::span<const s16> samples);
+
 // Makes a firmware image that sets a register of the audio processor before and after it fills a range of its memory.
 HubBytes audio_processor_firmware();
 

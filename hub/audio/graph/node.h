@@ -76,8 +76,9 @@ class AudioNode : public AudioNodeBase {
   virtual u32 outputFramesAvailable() { return 0; }
   IoStatus readInputFrames(std::span<std::byte> buffer, AudioFrames& frames);
   IoStatus writeOutputFrames(const AudioFrames& frames);
-  // Moves samples until its source has ended.
+  // Moves samples until its source has ended, also after it has returned.
   virtual IoStatus processData() { return IoStatus::unsupported; }
+  virtual bool is_processing() const { return false; }
 
   IoStatus setOutputEventSource(const OutputEventSource& source);
   bool hasOutputEventSource() const { return event_source_.service != 0; }

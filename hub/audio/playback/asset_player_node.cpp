@@ -11,8 +11,9 @@ constinit std::array<AssetStore::Slot, kAssets> slots{};
 
 class AssetPlayerNode final : public AudioNode {
  public:
-  IoStatus init(RunLoop&) override {
+  IoStatus init(RunLoop& run_loop) override {
     constexpr u32 kSettlingFrames = 20;
+    run_loop_ = &run_loop;
     set_format({.rate = 48'000, .channels = HapticMixer::kChannels});
     mixer_.safety_offset = kSettlingFrames;
     return IoStatus::ok;
@@ -36,7 +37,14 @@ class AssetPlayerNode final : public AudioNode {
     return IoStatus::ok;
   }
 
-  // A waveform cannot be replaced while it is being played. Others can.
+  // Returns whether the pump has yet to read samples of the waveform. The pump also stops when its output stalls.
+  bool is_being_read(u32 waveform) const {
+    const AudioNode* const pump = audio_node(AudioPlace::grdy);
+    return pump && pump->is_processing() && mixer_.will_read(assets_.resourceForId(waveform));
+  }
+
+  // A waveform that is being played is replaced as soon as all of its samples have been read. Until then, the host's next
+  // commands to the audio service wait, too.
   static IoStatus load(AudioNodeBase& node, Bytes packet) {
     auto& self = static_cast<AssetPlayerNode&>(node);
     Bytes asset;
@@ -52,8 +60,7 @@ class AssetPlayerNode final : public AudioNode {
         : !waveform.rate                  ? "pcmResource.getSampleRate() != kVelkoBEVAudioSampleRate_Unknown"
                                           : nullptr;
     if (wrong) return node_failure(Failed::condition, wrong, IoStatus::bad_argument);
-    const bool is_played = self.mixer_.will_read(self.assets_.resourceForId(waveform.descriptor.id));
-    if (is_played && self.state() == AudioState::running) return IoStatus::locked;
+    self.run_loop_->runUntil([&] { return !self.is_being_read(waveform.descriptor.id); });
     self.play_counts_[waveform.descriptor.id] = 0;
     return self.assets_.load(asset);
   }
@@ -95,6 +102,7 @@ class AssetPlayerNode final : public AudioNode {
     return IoStatus::ok;
   }
 
+  RunLoop* run_loop_ = nullptr;
   AssetStore assets_{read_waveform, slots, AssetMemory(memory, kLeastBlock)};
   HapticMixer mixer_;
   std::array<u32, kAssets> play_counts_{};

@@ -21,9 +21,11 @@ class GreedyNode final : public IoHandlerNode {
   IoStatus processData() override {
     ++calls_;
     idle_rounds_in_a_row_ = 0;
+    is_processing_ = true;
     move_all();
     return IoStatus::ok;
   }
+  bool is_processing() const override { return is_processing_; }
 
  private:
   static const NodeProperties kProperties;
@@ -34,6 +36,7 @@ class GreedyNode final : public IoHandlerNode {
 
   IoStatus perform_state_change(AudioState from, AudioState) override {
     if (from == AudioState::running) {
+      is_processing_ = false;
       next_round_.stop();
       pause(false);
     }
@@ -70,6 +73,7 @@ class GreedyNode final : public IoHandlerNode {
   }
 
   void finish() {
+    is_processing_ = false;
     give({.time = HMX_get_time(), .position = last_position_, .is_last = true});
     trace(AudioEvent::samples_moved, record->identifier);
   }
@@ -82,6 +86,7 @@ class GreedyNode final : public IoHandlerNode {
   }
   u32 timeouts_ = 0, calls_ = 0, idle_rounds_ = 0, idle_time_ = 0;
 
+  bool is_processing_ = false;
   u32 idle_rounds_in_a_row_ = 0;
   u64 pause_began_ = 0;  // 0: it does not pause
   TimerRunLoopEventSource next_round_{};

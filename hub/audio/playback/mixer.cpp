@@ -47,7 +47,9 @@ IoStatus HapticMixer::prepare(const ClientPlayHapticRequest& request, const Asse
 }
 
 bool HapticMixer::will_read(const AudioResource* waveform) const {
-  return left() && std::ranges::any_of(channels_, [&](const Channel& it) { return it.waveform == waveform; });
+  return left() && std::ranges::any_of(channels_, [&](const Channel& channel) {
+           return channel.waveform == waveform && next_ < channel.start + waveform->frames();
+         });
 }
 
 // Deeper samples than the amplifier's lose their lowest bits.

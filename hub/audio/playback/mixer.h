@@ -21,7 +21,7 @@ class HapticMixer {
   IoStatus prepare(const ClientPlayHapticRequest& request, const AssetStore& assets);
   void restart() { next_ = 0; }
   u32 left() const { return frames_ - next_; }
-  bool will_read(const AudioResource* waveform) const;  // for the frames that are left
+  bool will_read(const AudioResource* waveform) const;  // whether the frames that are left need it
   // As many frames as there is room for.
   std::span<std::byte> read(std::span<std::byte> space);
 

@@ -63,7 +63,8 @@ TEST_F(Haptics, ARequestIsAsLongAsItsEntries) {
   EXPECT_EQ(taps.size(), 1u);
 }
 
-// It does not fit into the FIFO at once. Meanwhile the host loads other waveforms.
+// The waveform does not fit into the FIFO at once. While it is being played, the host loads other waveforms and replaces this
+// one; the replacement is delayed until all samples have been read.
 TEST_F(Haptics, ALongOneIsFeltWithoutAGap) {
   constexpr u32 kSettlingFrames = 20;
   ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
@@ -71,13 +72,30 @@ TEST_F(Haptics, ALongOneIsFeltWithoutAGap) {
   machine.session.run_for(10 * soc::kMillisecond);
   for (const u16 other : {0, 2})
     EXPECT_EQ(haptics.load_waveform(other, host::tap_waveform(200, 3)), IoStatus::ok);
-  EXPECT_EQ(haptics.load_waveform(1, host::tap_waveform(200, 3)), IoStatus::locked);
+  const soc::Time asked = machine.chip.now();
+  EXPECT_EQ(haptics.load_waveform(1, host::tap_waveform(200, 3)), IoStatus::ok);
+  EXPECT_GT(machine.chip.now() - asked, 50 * soc::kMillisecond) << "it was not being played any more";
   machine.session.run_for(soc::kSecond);
   std::vector<soc::AudioProcessor::Frame> expected(kSettlingFrames);
   for (const s16 sample : host::tap_waveform(150, 15)) expected.push_back({0, sample});
   EXPECT_EQ(machine.board.audio_processor.played, expected);
   ASSERT_EQ(taps.size(), 1u);
   EXPECT_NEAR(static_cast<double>(taps[0].end - taps[0].start) / soc::kMillisecond, 99, 0.5);
+  ASSERT_EQ(haptics.tap(1), IoStatus::ok);
+  machine.session.run_for(soc::kSecond);
+  ASSERT_EQ(taps.size(), 2u);
+  EXPECT_NEAR(static_cast<double>(taps[1].end - taps[1].start) / soc::kMillisecond, 15, 1) << "the new one";
+}
+
+// The host may run the chain without a request to play.
+TEST_F(Haptics, AnUnusedWaveformIsReplacedAtOnce) {
+  ClientPlayHapticRequest request{.chain = 'aohp', .count = 1};
+  request.entries[0] = {.amplifier = channelKey(1), .asset = 1, .gain = 1 << 16};
+  ASSERT_EQ(audio.set('bhap', kPrepareToPlay, request), IoStatus::ok);
+  ASSERT_EQ(haptics.power('runn'), IoStatus::ok);
+  const soc::Time asked = machine.chip.now();
+  EXPECT_EQ(haptics.load_waveform(1, host::tap_waveform(200, 3)), IoStatus::ok);
+  EXPECT_LT(machine.chip.now() - asked, soc::kMillisecond);
 }
 
 TEST_F(Haptics, EndsWhenItsPowerIsTaken) {

@@ -43,6 +43,12 @@ struct Crowd : testing::Test {
     const PlayAssetRequest request{.gains = {1 << 16, 0}, .assets = {asset, kNoAsset}};
     taps.send(kPlayAsset, bytes_of(request));
   }
+  // Replaces a waveform, possibly while it is being played.
+  void load(u16 asset) {
+    const host::HubBytes packet = host::waveform_packet(asset, host::tap_waveform(150, 6));
+    const u32 words[] = {'bhap', kLoadAsset, static_cast<u32>(packet.size())};
+    audio.send(kNodeCommand, host::node_command(NodeCommand::set_property, words, packet));
+  }
   void configure(u32 period) {
     const ExposureConfiguration wanted{.period = period, .duration = 100};
     exposure.send(kSetProperty, host::join(bytes_of(u32{kExposureConfiguration}), bytes_of(wanted)));
@@ -170,7 +176,7 @@ TEST_F(Crowd, OfAnythingHarmsNothing) {
   for (int round = 0; round < 30; ++round) {
     u64 sent[3] = {};
     for (u32 left = 1 + pick(40); left; --left) {
-      const u32 what = pick(8);
+      const u32 what = pick(9);
       switch (what) {
         case 0: power(std::array{'lpai', 'lai ', 'lgai'}[pick(3)], kStates[pick(3)]); break;
         case 1: power('aohp', kStates[pick(2)]); break;
@@ -182,8 +188,9 @@ TEST_F(Crowd, OfAnythingHarmsNothing) {
         case 5: configure(200 + pick(1000)); break;
         case 6: exposure.send(pick(2) ? kStartMeasuring : kStopMeasuring); break;
         case 7: exposure.send(kGetProperty, bytes_of(u32{kExposureState})); break;
+        case 8: load(static_cast<u16>(pick(2))); break;
       }
-      ++sent[what < 3 ? 0 : what < 5 ? 1 : 2];
+      ++sent[what < 3 || what == 8 ? 0 : what < 5 ? 1 : 2];
     }
     for (int i = 0; i < 3; ++i)
       ASSERT_TRUE(has_answers(*services[i], sent[i])) << services[i]->name << " in round " << round;
