@@ -88,14 +88,20 @@ GXVStatus ExternalDisplay::choose_mode(u32 colour_id, u32 timing_id) {
   return status;
 }
 
-// The display goes dark for it.
+// Turns the display dark for the change. If the link refuses the new mode but still has the old one, the display returns to
+// that.
 GXVStatus ExternalDisplay::change_mode(u32 colour_id, u32 timing_id) {
   constexpr u32 kUntilDark = 200'000;  // microseconds
+  VideoInterface& video = pipe_.video();
+  const auto old_mode = video.mode();
   uses_link_ = false;
   pipe_.go_dark(true);
   workloop_.commandSleep(&is_changing_mode_, _ksq_timebase_now() + _ksq_timer_us_to_ticks(kUntilDark));
   log_error("%s: timingID: %d colorID: %d\n", "set_digital_out_mode_impl", timing_id, colour_id);
-  return pipe_.video().set_mode(colour_id, timing_id) ? pipe_.mode_changed() : GXV_REFUSED;
+  if (video.set_mode(colour_id, timing_id)) return pipe_.mode_changed();
+  if (old_mode && video.set_mode(old_mode->colour.id, old_mode->timing.id))
+    static_cast<void>(pipe_.mode_changed());
+  return GXV_REFUSED;
 }
 
 }  // namespace GXV

@@ -14,6 +14,7 @@ struct Link : VideoInterface {
   u32 type_tag() const override { return 'TEST'; }
   bool is_link_ready() const override { return chosen.has_value(); }
   bool set_mode(u32 colour_id, u32 timing_id) override {
+    if (timing_id == refused_timing) return false;
     chosen = {.timing = {.id = timing_id}, .colour = {.id = colour_id}};
     return true;
   }
@@ -21,6 +22,7 @@ struct Link : VideoInterface {
   std::optional<VideoMode> mode() const override { return chosen; }
 
   std::optional<VideoMode> chosen;
+  u32 refused_timing = 0;
 };
 
 struct ExternalDisplay : testing::Test, GXV::ExternalDisplay::Pipe {
@@ -82,5 +84,15 @@ TEST_F(ExternalDisplay, GoesDarkForAnotherMode) {
   for (int again = 0; again < 2; ++again) EXPECT_EQ(choose(2), GXV_OK);
   EXPECT_EQ(steps, "dark 1 dark 2 dark 2 ");
   EXPECT_FALSE(display.is_changing_mode());
+}
+
+TEST_F(ExternalDisplay, ReturnsToItsModeWhenTheLinkRefusesAnother) {
+  link->refused_timing = 2;
+  EXPECT_EQ(choose(2), GXV_REFUSED);
+  EXPECT_FALSE(display.has_link()) << "there is no mode to return to";
+  EXPECT_EQ(choose(1), GXV_OK);
+  EXPECT_EQ(choose(2), GXV_REFUSED);
+  EXPECT_TRUE(display.has_link());
+  EXPECT_EQ(steps, "dark dark 1 dark 1 ");
 }
 }  // namespace
