@@ -100,7 +100,8 @@ Ref<ZLKDictionary> describe_history(const SwapHistory& history) {
 
 }  // namespace GXV
 
-// Whoever asks may be in the gate already, so the worker does not need it.
+// The host may ask while it answers a call of the firmware. The thread that made that call then waits here for the worker,
+// so the worker must neither need the gate, which that thread may hold, nor call the host.
 bool Gexpo::writeDebugInfo(u64 argument) {
   constexpr u64 kStack = 16384;
   constexpr u32 kPriority = 8;
@@ -117,12 +118,14 @@ bool Gexpo::writeDebugInfo(u64 argument) {
     log_error("%s: failed to populate dictionary\n", __func__);
     return false;
   }
-  bool is_told = false;
-  const auto job = [&] { is_told = writeDebugInfoJob(argument, *all, *history); };
-  return low_scheduler_->startThreadWithActionSync(job) == GXV_OK && is_told;
+  auto output = ZLKSerialize::binarySerializer();
+  bool is_written = false;
+  const auto job = [&] { is_written = writeDebugInfoJob(*all, *history, output); };
+  if (low_scheduler_->startThreadWithActionSync(job) != GXV_OK) return false;
+  return !is_written || show_debug_information(argument, output.bytes());
 }
 
-bool Gexpo::writeDebugInfoJob(u64 argument, ZLKDictionary& all, const GXV::SwapHistory& history) {
+bool Gexpo::writeDebugInfoJob(ZLKDictionary& all, const GXV::SwapHistory& history, ZLKSerialize& output) {
   const auto global = ZLKDictionary::create(), power = ZLKDictionary::create();
   add_figures(*global, {{"width", width_}, {"height", height_}});
   all.setObject("Global", global);
@@ -130,8 +133,7 @@ bool Gexpo::writeDebugInfoJob(u64 argument, ZLKDictionary& all, const GXV::SwapH
   power->setObject("GXV power info controller", zlk_boolean(power_.has_timings()));
   power->setObject("GXV power info panel", zlk_boolean(power_.level() != 0));
   all.setObject("GXV power info", power);
-  auto output = ZLKSerialize::binarySerializer();
-  return !all.serialize(output) || show_debug_information(argument, output.bytes());
+  return all.serialize(output);
 }
 
 bool Gexpo::add_swap_state(ZLKDictionary& to) const {
@@ -144,18 +146,25 @@ bool Gexpo::add_swap_state(ZLKDictionary& to) const {
   return true;
 }
 
-// The memory stays for the next time, if it is large enough.
+// The memory is kept for the next request, if it is large enough. A request that arrives while the host reads the memory
+// gets its own.
 bool Gexpo::show_debug_information(u64 argument, std::span<const std::byte> information) {
   constexpr u64 kPage = 4096;
   constexpr u32 kAlignment = 16384;
   const u64 size = round_up(information.size(), kPage);
-  if (!debug_memory_ || debug_memory_->length() < size)
-    debug_memory_ = GXV::BufferDescriptor::withOptions(GXV::kReadWrite, size, kAlignment);
-  if (!debug_memory_ || debug_memory_->length() < size)
+  Ref<GXV::BufferDescriptor> buffer =
+      workloop.runAction([this] { return std::exchange(debug_memory_, nullptr); });
+  if (!buffer || buffer->length() < size)
+    buffer = GXV::BufferDescriptor::withOptions(GXV::kReadWrite, size, kAlignment);
+  if (!buffer || buffer->length() < size)
     return call_host(driver_calls::debug_information, argument, 0, 0, true);
-  KSQMemoryMap& memory = debug_memory_->map();
+  KSQMemoryMap& memory = buffer->map();
   std::ranges::copy(information, reinterpret_cast<std::byte*>(memory.data()));
   KSQ_cache_clean(memory.data(), information.size());
-  return call_host(driver_calls::debug_information, argument, memory.address(),
-                   static_cast<u32>(information.size()), false);
+  const bool is_accepted = call_host(driver_calls::debug_information, argument, memory.address(),
+                                     static_cast<u32>(information.size()), false);
+  workloop.runAction([&] {
+    if (!is_stopping_) std::swap(debug_memory_, buffer);
+  });
+  return is_accepted;
 }

@@ -142,7 +142,8 @@ class Gexpo {
   GXV::SwapRequest* find_swap(u32 swap_id) const;  // accepted or pending
   bool can_wait() const;                           // for a swap
   bool is_benchmark() const { return switches_.benchmark_period || benchmark_flags & kBenchmarkFlag; }
-  bool writeDebugInfoJob(u64 argument, ZLKDictionary& all, const GXV::SwapHistory& history);
+  // Runs on `low_scheduler_`.
+  bool writeDebugInfoJob(ZLKDictionary& all, const GXV::SwapHistory& history, ZLKSerialize& output);
   bool add_swap_state(ZLKDictionary& to) const;
   bool show_debug_information(u64 argument, std::span<const std::byte> information);
 

@@ -62,6 +62,6 @@ void UnifiedPipeline::stop() {
     road_.displayed.clear();
     pipe_.burn_in().await_history();
     stop_hardware();
+    debug_memory_ = nullptr;
   });
-  debug_memory_ = nullptr;
 }

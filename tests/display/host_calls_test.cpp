@@ -258,6 +258,29 @@ TEST_F(HostCalls, DescribeTheFramebufferWhileAFrameIsReported) {
   EXPECT_EQ(answers, std::vector{true});
 }
 
+// The host may also ask again while it is told of the first description, or ask for what needs the framebuffer's gate.
+TEST_F(HostCalls, DescribeTheFramebufferWithinAnswers) {
+  u32 descriptions = 0, height = 0;
+  std::vector<u64> addresses;
+  link.answer(driver_calls::debug_information, [&](u64, u64 address, u32, bool) {
+    addresses.push_back(address);
+    if (++descriptions == 1) EXPECT_TRUE(link.call(host_calls::writeDebugInfo, 2));
+    height = link.call(host_calls::find_display_height);
+    return true;
+  });
+  EXPECT_TRUE(link.call(host_calls::writeDebugInfo, 1));
+  ASSERT_EQ(descriptions, 2u);
+  EXPECT_NE(addresses[0], addresses[1]) << "the host still reads the first one";
+
+  link.answer(driver_calls::swap_done, [&](const SwapDone& done) {
+    height = 0;
+    EXPECT_TRUE(link.call(host_calls::writeDebugInfo, 3));
+    driver.complete(done.swap_id, done.is_shown);
+  });
+  driver.wait(driver.show({}, 1));
+  EXPECT_EQ(height, 484u);
+}
+
 // From its place in the queue until it is on the glass, the firmware needs a surface.
 TEST_F(HostCalls, ReleaseNoSurfaceThatIsStillToBeShown) {
   const host::Surface first = driver.allocate(64, 64), second = driver.allocate(64, 64);
