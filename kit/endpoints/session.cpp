@@ -152,7 +152,10 @@ void ZLKEndpointInterface::withdraw() {
 }
 
 IoStatus ZLKEndpointInterface::sendReport(u16 type, std::initializer_list<Bytes> payload) {
-  return state() & kInactive ? IoStatus::offline : send_report(type, payload);
+  if (!(state() & kInactive)) return send_report(type, payload);
+  const LockGuard lock(lock_);
+  ++statistics_.failed_reports;
+  return IoStatus::offline;
 }
 
 IoStatus ZLKEndpointInterface::send_report(u16 type, std::initializer_list<Bytes> payload) {

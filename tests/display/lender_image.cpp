@@ -1,6 +1,7 @@
 // image: dispfw/devices.cpp dispfw/patches.cpp TABLES _zlk_sys_objt _zlk_sys_drv APPLICATION display kit
 // The display image with an endpoint whose memory it provides itself. The session "lender" answers a command with what
-// the host answers to the same one. Its guest comes when it hears of the host, and reports that it has heard as well.
+// the host answers to the same one. Its guest comes when it hears of the host, and reports that it has heard as well. A
+// command ends the guest, which then still tries to send two reports.
 #include "kit/endpoints/client.h"
 #include "kit/endpoints/endpoint.h"
 #include "kit/services/driver.h"
@@ -19,10 +20,20 @@ constinit const KSQ_endpoint_record KSQ_platform_mbi_config[] = {
 namespace {
 class Guest : public ZLKEndpointInterfaceClientBase {
   void handleNotification(ZLKEndpointInterface& session, SessionEvent event) override {
-    constexpr u16 kHeard = 401;
     ZLKEndpointInterfaceClientBase::handleNotification(session, event);
     if (event == SessionEvent::connected) ignore(session.sendReport(kHeard, {}));
   }
+  void handleCommand(ZLKEndpointInterface&, const ZLKCommand& command, Bytes) override {
+    command.reply(IoStatus::ok);
+    terminate();
+  }
+  void willTerminate(ZLKService* provider) override {
+    const auto ended = session();
+    ZLKEndpointInterfaceClientBase::willTerminate(provider);
+    for (int i = 0; i < 2; ++i) ignore(ended->sendReport(kHeard, {}));
+  }
+
+  static constexpr u16 kHeard = 401;
 };
 
 class Lender : public ZLKEndpointInterfaceClientBase {
