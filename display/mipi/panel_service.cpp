@@ -13,6 +13,8 @@ bool VelkoPYXMIPIPanel::handleStart(ZLKService* provider) {
   auto* const device = _ZLKDynamicCast<PYXMIPIDevice>(provider);
   PYXExpert* const expert = PYXExpert::instance();
   if (!device || !expert) return false;
+  // The host can create the device without powering the panel, which then could not answer.
+  if (device->getPowerController().supplies().are_off()) return false;
   setPropertyByName("name", ZLKString::withCStringNoCopy("pyxav-service"));
   constexpr u64 kStack = 4096;
   command_thread_ = ZLKWorkloop::create("async-mipi-cmd", kStack);

@@ -84,6 +84,8 @@ IoStatus VelkoPYXMIPIPowerController::switch_power(bool on, u64* earliest_light)
 IoStatus VelkoPYXMIPIPowerController::switch_on() {
   if (supplies_.are_on() && controller_->has_device()) return IoStatus::ok;
   IoStatus status = panelPowerSequence(true);
+  // A device that the host created before the supplies were on has no panel service.
+  if (supplies_.are_on()) ignore(controller_->setPower(false));
   if (status == IoStatus::ok) status = controller_->setPower(true);
   if (status != IoStatus::ok || supplies_.refusal() == IoStatus::ok) return status;
   ignore(controller_->setPower(false));  // it could not wake up

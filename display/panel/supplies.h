@@ -30,7 +30,9 @@ class PanelSupplies : public PanelLines {
 
   IoStatus switch_panel(bool on, const std::function<IoStatus(bool on)>& switch_remote);
 
-  bool are_on() const { return are_on_; }        // all of them
+  bool are_on() const { return are_on_; }  // all of them
+  // Without a controller, nobody knows: the supplies may always be on.
+  bool are_off() const { return !are_on_ && controller_(); }
   IoStatus refusal() const { return refusal_; }  // of the last line since they went on that was not switched
 
   IoStatus assertReset(bool assert) override;

@@ -108,6 +108,46 @@ TEST(Panel, StartsLaterIfItsSuppliesWereRefused) {
   EXPECT_TRUE(display.panel.is_on());
 }
 
+// "SetPower" of the controller creates the link's device, but switches no supplies.
+TEST(Panel, StartsWithItsPowerIfItsDeviceIsThereBefore) {
+  constexpr u32 kSetPower = 8;
+  Display display;
+  host::PanelDriver panel(display);
+  for (const bool is_first : {true, false}) {
+    SCOPED_TRACE(is_first);
+    host::AvSession controller(display.sessions(36), "pyxav-controller-zorc");
+    EXPECT_EQ(controller.ask(kSetPower, 32, [](AVRecord& fields) { fields.set(1, u64{1}); }).result(),
+              IoStatus::ok);
+    display.session.run_for(soc::kSecond / 10);
+    EXPECT_EQ(panel.set_power(true), IoStatus::ok);
+    EXPECT_EQ(panel.start(), IoStatus::ok);
+    EXPECT_TRUE(display.panel.is_on());
+    EXPECT_EQ(panel.set_power(false), IoStatus::ok);
+  }
+  EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
+}
+
+// The framebuffer powers the panel, too.
+TEST(Panel, ShowsPicturesIfItsDeviceIsThereBeforeItsPower) {
+  constexpr u32 kSetPower = 8;
+  host::DisplayMachine display;
+  display.session.boot();
+  display.sessions(36).connect();
+  display.driver.connect();
+  for (const bool is_off : {false, true}) {
+    SCOPED_TRACE(is_off);
+    if (is_off) display.driver.switch_power(false);
+    host::AvSession(display.sessions(36), "pyxav-controller-zorc").ask(kSetPower, 32, [](AVRecord& fields) {
+      fields.set(1, u64{1});
+    });
+    display.session.run_for(soc::kSecond / 10);
+    if (is_off) display.driver.switch_power(true);
+    EXPECT_TRUE(display.driver.wait(display.driver.show({}, 0x123456)).is_shown);
+    EXPECT_TRUE(display.session.run_until([&] { return display.panel.is_on(); }, soc::kSecond));
+    EXPECT_FALSE(display.driver.link.call(host_calls::refresh_headless));
+  }
+}
+
 // 100 nits are its value 299, and 300 nits 492.
 TEST(Panel, MovesItsBrightnessSoThatNobodySeesAStep) {
   Display display;
