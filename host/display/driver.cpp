@@ -62,8 +62,9 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
   link.answer(driver_calls::prepare_memory, [](u32, u32) { return HostCode(); });
   link.answer(driver_calls::complete_memory, [](u32, u32) { return HostCode(); });
   constexpr u32 kOwnMemory = ~0u;  // handle of memory that the host only shows and does not lend
-  link.answer(driver_calls::with_address_range, [](u64 address, u64 length, u32, u32, u64) {
-    return HostMemory{address, length, kOwnMemory};
+  link.answer(driver_calls::with_address_range, [this](u64 address, u64 length, u32, u32, u64) {
+    const bool is_memory = !this->session.memory.at(address, length).bytes.empty();
+    return is_memory ? HostMemory{address, length, kOwnMemory} : HostMemory{};
   });
   link.answer(driver_calls::release_memory, [this](u32 handle) {
     if (handle == kOwnMemory) return u32{0};
@@ -79,7 +80,9 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
               });
   link.answer(driver_calls::unmap_for_device, [](u64, u64, u64, u32) {});
   link.answer(driver_calls::read_memory, [this](u64 address, u32 length, HostPiece& piece) {
-    std::memcpy(piece.data(), this->session.memory.at(address, length).bytes.data(), length);
+    const Buffer memory = this->session.memory.at(address, length);
+    if (memory.bytes.size() < length) return u16{0};
+    std::memcpy(piece.data(), memory.bytes.data(), length);
     return u16{1};
   });
 
