@@ -1,6 +1,7 @@
 #include "soc/display/layer_pipe.h"
 
 #include <algorithm>
+#include <numeric>
 #include <stdexcept>
 
 namespace soc {
@@ -25,6 +26,19 @@ constexpr auto kEncodingKnots = [] {
 }();
 
 u32 word(const Storage& registers, u64 offset) { return static_cast<u32>(registers.get(offset)); }
+
+// Returns the memory of a plane as far as it exists. A host may say that a surface is larger than it is, which does not
+// matter unless the pipe reads the missing part.
+std::span<const std::byte> existing_memory(const Core& core, u64 start, u64 size) {
+  const auto whole = core.memory(start, size);
+  if (!whole.empty()) return whole;
+  u64 existing = 0, missing = size;  // bytes from the start
+  while (missing - existing > 1) {
+    const u64 middle = std::midpoint(existing, missing);
+    (core.memory(start, middle).empty() ? missing : existing) = middle;
+  }
+  return core.memory(start, existing);
+}
 }  // namespace
 
 LayerPipe::Area LayerPipe::area(const Storage& registers, u64 origin, u64 size) {
@@ -108,7 +122,7 @@ Image<Pixel> LayerPipe::read(const Core& core, u32 index) const {
           ? std::pair(where.end - where.start + kUnit, where.header_end - where.header_start + kHeaderUnit)
           : std::pair(where.end - where.start, 0u);
   const SurfacePlaneReader reader(
-      format_, index, where.layout, core.memory(where.start, size),
+      format_, index, where.layout, existing_memory(core, where.start, size),
       headers ? core.memory(where.header_start, headers) : std::span<const std::byte>());
   const auto& [x, y, width, height] = plane.source;
   const bool is_turned = format_.is_turned;

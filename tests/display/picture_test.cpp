@@ -223,6 +223,16 @@ TEST_F(Showing, WhatCannotBeShownIsRefused) {
   EXPECT_EQ(driver.completions.size(), 2u);
 }
 
+// The pipe reads only the pixels, and the parameters are left out.
+TEST_F(Showing, ASwapMayNameMemoryThatDoesNotExist) {
+  host::Surface surface = driver.allocate(64, 64);
+  surface.description.size = 0x7000'0000;
+  const u32 id = driver.start_swap();
+  EXPECT_EQ(driver.submit({.parameters = 0x100, .swap_id = id, .has_parameters = 1}, {{surface}}),
+            HostCode());
+  EXPECT_TRUE(driver.wait(id).is_shown);
+}
+
 TEST_F(Showing, ABrokenRecordStopsTheImage) {
   EXPECT_NE(reason_to_stop('A409', 7).find("ap_link: callback failed with: 0x5"), std::string::npos);
 }
