@@ -124,7 +124,7 @@ bool verify_place(const Plane& plane) {
     const u64 end = surface.has_planes ? std::max(place.end, place.header_end)
                                        : place.start + u64{plane.bytes_per_row} * plane.height;
     if (end <= (surface.size ? surface.size : kAddresses) &&
-        static_cast<u32>(plane.layer.address) + end <= kAddresses)
+        static_cast<u32>(plane.layer.address) + std::max(end, place.end) <= kAddresses)
       return true;
   }
   log_error("GXV %s: layer %d plane %d does not lie in its surface\n", kStep, plane.layer_index, plane.index);

@@ -45,6 +45,14 @@ TEST(SurfaceChecks, RefuseWhatTheHardwareCannotRead) {
          plane.offset = 64;
        }},
       {"an end beyond all addresses", false, [](auto&, auto&, auto& plane) { plane.offset = 0xFFFF'FFC0; }},
+      {"a size beyond all addresses", false,
+       [](auto& layer, auto& surface, auto&) {
+         surface.has_planes = 0;
+         surface.bytes_per_row = 832;
+         surface.bytes_per_element = 4;
+         surface.size = 0xC000'0001;
+         layer.address = 0x4000'0000;
+       }},
       {"video without its colours", false,
        [](auto&, auto& surface, auto&) {
          surface.format = '420v';
