@@ -108,7 +108,10 @@ void ZLKEndpointInterfaceClientBase::use_endpoint(ZLKService& service) {
 IoStatus ZLKEndpointInterfaceClientBase::openInterface(ZLKService& service, Ref<ZLKDictionary> properties) {
   auto& endpoint = static_cast<ZLKEndpoint&>(service);
   const auto created = endpoint.createInterface(properties);
-  if (!created) return zlk_log_error("Failed to create EP interface", 0), IoStatus::error;
+  if (!created) {
+    zlk_log_error("Failed to create EP interface", 0);
+    return IoStatus::error;
+  }
   {
     const LockGuard lock(lock_);
     session_ = created;

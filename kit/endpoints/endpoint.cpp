@@ -171,9 +171,9 @@ bool ZLKEndpointImplBase::take_packet(ZLKEndpointInterface& interface, const Pac
       else
         interface.handleReport(packet);
       return true;
-    case PacketCategory::response: return interface.handleResponse(packet), true;
+    case PacketCategory::response: interface.handleResponse(packet); return true;
     case PacketCategory::command:
-    case PacketCategory::command_with_buffers: return take_command(interface, packet, version), true;
+    case PacketCategory::command_with_buffers: take_command(interface, packet, version); return true;
   }
   zlk_log(kLogErrors, "%s: un-supported category", "handleSubPacketV3");
   return false;

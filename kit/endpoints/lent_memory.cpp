@@ -14,7 +14,10 @@ Ref<LentBuffer> LentBuffer::allocate(u64 size) {
   if (!memory) return nullptr;
   std::fill_n(memory, whole, std::byte{});
   KSQ_mc_cookie cookie;
-  if (KSQ_mc_register_local(memory, whole, &cookie, 0) != KSQ_ST_OK) return std::free(memory), nullptr;
+  if (KSQ_mc_register_local(memory, whole, &cookie, 0) != KSQ_ST_OK) {
+    std::free(memory);
+    return nullptr;
+  }
   return make<LentBuffer>(memory, size, cookie);
 }
 

@@ -10,8 +10,10 @@ bool OutOfLineBuffers::Mapping::open(u64 address, u32 size) {
   constexpr u64 kPage = 4096;
   void* memory;
   if (!address || address % kPage ||
-      KSQ_mc_register_remote(address, (size + kPage - 1) / kPage * kPage, &memory, &cookie, 0) != KSQ_ST_OK)
-    return cookie = nullptr, false;
+      KSQ_mc_register_remote(address, (size + kPage - 1) / kPage * kPage, &memory, &cookie, 0) != KSQ_ST_OK) {
+    cookie = nullptr;
+    return false;
+  }
   KSQ_require(KSQ_mc_assume(cookie));
   bytes = {static_cast<std::byte*>(memory), size};
   return true;
@@ -62,7 +64,10 @@ IoStatus OutOfLineBuffers::open_output() {
 // Who gets as much as there is room for may have got only the start.
 OutOfLineAnswer OutOfLineBuffers::finish(std::span<const std::byte> answer, bool is_ok) {
   OutOfLineAnswer told;
-  if (!is_ok) return close(), told;
+  if (!is_ok) {
+    close();
+    return told;
+  }
   told.places.output = places_.output;
   answer = answer.first(std::min(answer.size(), output_.bytes.size()));
   told.places.output_size = static_cast<u32>(answer.size());

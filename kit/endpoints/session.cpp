@@ -65,8 +65,14 @@ IoStatus ZLKEndpointInterface::setProperty(Ref<ZLKObject> key, Ref<ZLKObject> va
   if (!key->isEqualTo(ZLKString("SessionStart")))
     return ZLKService::setProperty(std::move(key), std::move(value), requester);
   const LockGuard lock(lock_);
-  if (value.get() == ZLKTrue() && starts_ < std::numeric_limits<u32>::max()) return ++starts_, IoStatus::ok;
-  if (value.get() == ZLKFalse() && starts_ > 0) return --starts_, IoStatus::ok;
+  if (value.get() == ZLKTrue() && starts_ < std::numeric_limits<u32>::max()) {
+    ++starts_;
+    return IoStatus::ok;
+  }
+  if (value.get() == ZLKFalse() && starts_ > 0) {
+    --starts_;
+    return IoStatus::ok;
+  }
   return IoStatus::bad_argument;
 }
 
@@ -161,10 +167,10 @@ IoStatus ZLKEndpointInterface::sendReport(u16 type, std::initializer_list<Bytes>
 IoStatus ZLKEndpointInterface::send_report(u16 type, std::initializer_list<Bytes> payload) {
   const LockGuard lock(lock_);
   // News of sessions wait for a host that has stopped the endpoint.
-  const IoStatus status =
-      phase_ >= (is_news_of_sessions(type) ? terminated : disconnecting)
-          ? IoStatus::offline
-          : endpoint_->sendPacket(id_, {PacketCategory::report, type, ++sequence_}, payload);
+  const Phase first_refused = is_news_of_sessions(type) ? terminated : disconnecting;
+  IoStatus status = IoStatus::offline;
+  if (phase_ < first_refused)
+    status = endpoint_->sendPacket(id_, {PacketCategory::report, type, ++sequence_}, payload);
   ++(status == IoStatus::ok ? statistics_.reports_out : statistics_.failed_reports);
   return status;
 }
@@ -192,7 +198,10 @@ IoStatus ZLKEndpointInterface::sendCommand(u64 id, u16 type, Bytes payload, u32 
     places.input_size = response_size;
   }
   const LockGuard lock(lock_);
-  if (is_ending || phase_ >= disconnecting) return ++statistics_.failed_commands, IoStatus::offline;
+  if (is_ending || phase_ >= disconnecting) {
+    ++statistics_.failed_commands;
+    return IoStatus::offline;
+  }
   const Packet packet{.category = options ? PacketCategory::command_with_buffers : PacketCategory::command,
                       .type = type,
                       .sequence = ++sequence_,

@@ -61,9 +61,15 @@ void ZLKLogPrinter::print_value(const ZLKObject& object) {
 }
 
 bool ZLKLogPrinter::addObject(ZLKObject& object) {
-  if (!(options_ & (kTree | kTreeWithProperties))) return print_value(object), true;
+  if (!(options_ & (kTree | kTreeWithProperties))) {
+    print_value(object);
+    return true;
+  }
   const auto* const node = _ZLKDynamicCast<ZLKDictionary>(&object);
-  if (!node) return zlk_log_error("", 0), false;
+  if (!node) {
+    zlk_log_error("", 0);
+    return false;
+  }
   return std::exchange(is_in_tree_, true) ? print_node(*node) : print_tree(*node);
 }
 

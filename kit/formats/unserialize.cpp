@@ -88,7 +88,10 @@ class PropertyReader {
     const std::size_t own = has_members ? members * sizeof(ZLKDictionary::Entry)
                                         : std::min<std::size_t>(tag.size, reader_.left());
     const std::size_t grown = known_.size() == known_.capacity() ? 2 * known_.size() : 0;
-    if (!zlk_has_memory_for(own + grown * sizeof(Known))) return *lacks_memory_ = true, nullptr;
+    if (!zlk_has_memory_for(own + grown * sizeof(Known))) {
+      *lacks_memory_ = true;
+      return nullptr;
+    }
     switch (tag.type) {
       case kPropertyDictionary: return ZLKDictionary::withCapacity(members);
       case kPropertyArray:

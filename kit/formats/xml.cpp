@@ -35,20 +35,28 @@ void ZLKXmlSerialize::insert_escaped(const char* text) {
     insert(text, plain);
     text += plain;
     if (!*text) return;
-    insert(*text == '&' ? "&amp;" : *text == '<' ? "&lt;" : "&gt;");
+    switch (*text) {
+      case '&': insert("&amp;"); break;
+      case '<': insert("&lt;"); break;
+      default: insert("&gt;"); break;
+    }
   }
 }
 
 void ZLKXmlSerialize::insert_base64(std::span<const std::byte> data) {
   constexpr char kDigits[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-  constexpr std::size_t kGroup = 3;
+  constexpr std::size_t kGroup = 3;  // bytes that become four digits of 6 bits
   for (; !data.empty(); data = data.subspan(std::min(kGroup, data.size()))) {
     u32 bits = 0;
-    for (std::size_t i = 0; i < kGroup; ++i)
-      bits = bits << 8 | (i < data.size() ? static_cast<u8>(data[i]) : 0);
+    for (std::size_t i = 0; i < kGroup; ++i) {
+      const u8 byte = i < data.size() ? static_cast<u8>(data[i]) : 0;
+      bits = bits << 8 | byte;
+    }
     char digits[4];
-    for (std::size_t i = 0; i < std::size(digits); ++i)
-      digits[i] = i <= data.size() ? kDigits[bits >> (18 - 6 * i) & 63] : '=';
+    for (std::size_t i = 0; i < std::size(digits); ++i) {
+      const u32 digit = bits >> (18 - 6 * i) & 63;
+      digits[i] = i <= data.size() ? kDigits[digit] : '=';
+    }
     insert(digits, sizeof digits);
   }
 }

@@ -18,8 +18,11 @@ struct ZLKService::Termination {
 
   static bool is_free_to_go(const ZLKService& service) {
     bool is_free = true;  // without parents
-    service.applyToRelations([&](ZLKService& parent) { return is_free = service.isExclusiveOpen(parent); },
-                             kParents);
+    const auto check = [&](ZLKService& parent) {
+      is_free = service.isExclusiveOpen(parent);
+      return is_free;  // one such parent is enough
+    };
+    service.applyToRelations(check, kParents);
     return is_free;
   }
 

@@ -39,9 +39,15 @@ void ZLKPowerLogService::message(u32 type, u64 argument, ZLKService& sender) {
 
 IoStatus ZLKPowerLogService::log(ZLKDictionary& event) {
   ++events_;
-  if (!cache_size_ && !is_up_) return zlk_log_error("", 0), IoStatus::offline;
+  if (!cache_size_ && !is_up_) {
+    zlk_log_error("", 0);
+    return IoStatus::offline;
+  }
   auto output = ZLKSerialize::binarySerializer();
-  if (!event.serialize(output)) return zlk_log_error("", 0), IoStatus::no_memory;
+  if (!event.serialize(output)) {
+    zlk_log_error("", 0);
+    return IoStatus::no_memory;
+  }
   const Bytes bytes = output.bytes();
   if (!cache_size_) return deliver(bytes);
   const u32 length = static_cast<u32>(bytes.size());

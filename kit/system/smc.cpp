@@ -15,7 +15,10 @@ bool VelkoSMC::start(ZLKService* provider) {
   command.command = kSmcSharedMemory;
   command.length = sizeof command;
   const IoStatus status = getWorkloop()->runAction([&] { return exchange(command, &reply); });
-  if (status != IoStatus::ok) return endpoint_->close(*this), false;
+  if (status != IoStatus::ok) {
+    endpoint_->close(*this);
+    return false;
+  }
   ZLK_ASSERT(map_shared_memory(reply.word), "_shmem");
   registerService();
   return true;
@@ -151,6 +154,9 @@ bool VelkoSMC::handlePowerStateChange(const ZLKPowerSource& source, const ZLKPow
   return getWorkloop()->runAction([&] {
     power_state_ = states.next;
     if (is_powered()) ZLKWorkloop::wakeup(&power_state_);
-    return !(delays_power_change_ = states.current == KSQ_POWER_ON && !is_powered() && done_ != commands_);
+    const bool loses_power = states.current == KSQ_POWER_ON && !is_powered();
+    const bool has_commands = done_ != commands_;
+    delays_power_change_ = loses_power && has_commands;
+    return !delays_power_change_;
   });
 }

@@ -56,7 +56,7 @@ class ZLKSystemServiceClient : public ZLKEndpointInterfaceClientBase {
   void handleCommand(ZLKEndpointInterface& session, const ZLKCommand& command, Bytes payload) override {
     switch (command.type) {
       case kGetServices: return getGlobalQueue().enqueue([command] { answer_with_services(command); });
-      case kPrintServices: return printTree(), command.reply(IoStatus::ok);
+      case kPrintServices: printTree(); return command.reply(IoStatus::ok);
       default: return ZLKEndpointInterfaceClientBase::handleCommand(session, command, payload);
     }
   }
