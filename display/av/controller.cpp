@@ -117,7 +117,10 @@ void PYXAVController::read_audio_limits(const ZLKService* provider) {
 
 bool PYXAVController::openAuxiliaryProviders() {
   audio_ = createAudioLinkDelegate();
-  if (!audio_) return AV_LOG(kAvSteps, "start", "No audio link delegate configured."), true;
+  if (!audio_) {
+    AV_LOG(kAvSteps, "start", "No audio link delegate configured.");
+    return true;
+  }
   const IoStatus status = audio_->initialize();
   if (status != IoStatus::ok)
     AV_LOG(kAvFailures, "start", "failed to initialize audio link delegate: ret=0x%08x",
@@ -149,9 +152,14 @@ bool PYXAVController::addDevice(Ref<PYXAVDevice> device) {
   return getWorkloop()->runAction([&] {
     ++adding_;
     const auto add = [&] {
-      if (hasDevice(*device)) return AV_LOG(kAvFailures, "addDevice", "already added"), false;
-      if (!device->init(nullptr) || !device->attach(*this))
-        return AV_LOG(kAvFailures, "addDevice", "failed attaching"), false;
+      if (hasDevice(*device)) {
+        AV_LOG(kAvFailures, "addDevice", "already added");
+        return false;
+      }
+      if (!device->init(nullptr) || !device->attach(*this)) {
+        AV_LOG(kAvFailures, "addDevice", "failed attaching");
+        return false;
+      }
       char name[24];
       std::snprintf(name, sizeof name, "%08x", static_cast<u32>(reinterpret_cast<u64>(device.get())));
       device->setName(name);
@@ -220,5 +228,8 @@ IoStatus PYXAVController::wakeDisplay() {
   return IoStatus::ok;
 }
 IoStatus PYXAVController::getDisplayAsleep(bool& is_asleep) {
-  return getWorkloop()->runAction([&] { return is_asleep = is_asleep_, IoStatus::ok; });
+  return getWorkloop()->runAction([&] {
+    is_asleep = is_asleep_;
+    return IoStatus::ok;
+  });
 }

@@ -154,13 +154,17 @@ InfoFrame* PYXAVDevice::slot_of(u32 type) {
 IoStatus PYXAVDevice::setInfoFrame(const InfoFrame& frame) {
   return getWorkloop()->runAction([&] {
     InfoFrame* const slot = slot_of(frame.type);
-    return slot ? *slot = frame, IoStatus::ok : IoStatus::bad_argument;
+    if (!slot) return IoStatus::bad_argument;
+    *slot = frame;
+    return IoStatus::ok;
   });
 }
 IoStatus PYXAVDevice::clearInfoFrame(const InfoFrame& frame) {
   return getWorkloop()->runAction([&] {
     InfoFrame* const slot = slot_of(frame.type);
-    return slot ? *slot = {}, IoStatus::ok : IoStatus::bad_argument;
+    if (!slot) return IoStatus::bad_argument;
+    *slot = {};
+    return IoStatus::ok;
   });
 }
 IoStatus PYXAVDevice::getInfoFrame(InfoFrame& frame) {
@@ -168,7 +172,8 @@ IoStatus PYXAVDevice::getInfoFrame(InfoFrame& frame) {
     const InfoFrame* const slot = slot_of(frame.type);
     if (!slot) return IoStatus::bad_argument;
     if (slot->type != frame.type) return IoStatus::offline;
-    return frame = *slot, IoStatus::ok;
+    frame = *slot;
+    return IoStatus::ok;
   });
 }
 

@@ -80,13 +80,18 @@ IoStatus parse_tile(const Context& context) {
   const Block& block = context.block;
   const auto& b = block.bytes;
   const auto bezel = [&](u32 at) { return static_cast<u16>(b[11] * b[at]); };
+  // Numbers and places of tiles have six bits, of which the sixth byte holds the upper two.
+  const auto figure = [&](u32 lower, u32 place_of_upper) {
+    const u32 upper = b[6] >> place_of_upper & 3u;
+    return upper << 4 | (lower & 0x0F);
+  };
   context.delegate.parserDidParseTiledDisplayTopologyDataBlock(
       block, {.has_single_enclosure = (b[3] & 0x80) != 0,
               .has_bezels = (b[3] & 0x40) != 0,
               .behaviour_of_several = b[3] >> 3 & 3u,
               .behaviour_of_one = b[3] & 7u,
-              .tiles = {((b[6] >> 2 & 0x30u) | b[4] >> 4) + 1, ((b[6] & 0x30u) | (b[4] & 0x0F)) + 1},
-              .location = {b[5] >> 4 | (b[6] >> 2 & 3u) << 4, (b[5] & 0x0Fu) | (b[6] & 3u) << 4},
+              .tiles = {figure(b[4] >> 4, 6) + 1, figure(b[4], 4) + 1},
+              .location = {figure(b[5] >> 4, 2), figure(b[5], 0)},
               .size = {block.word(7) + 1, block.word(9) + 1},
               .bezels = {bezel(12), bezel(13), bezel(14), bezel(15)},
               .vendor = block.vendor(16),

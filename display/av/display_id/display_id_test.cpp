@@ -119,7 +119,10 @@ TEST_F(DisplayId, TellsHowPicturesAreTiled) {
 
 TEST_F(DisplayId, NoDamageReachesFurther) {
   u32 random = 1;
-  const auto next = [&] { return random = random * 1'664'525 + 1'013'904'223, random >> 16; };
+  const auto next = [&] {
+    random = random * 1'664'525 + 1'013'904'223;
+    return random >> 16;
+  };
   for (u32 i = 0; i < 20'000; ++i) {
     memory.resize(next() % 260);
     for (u8& byte : memory) byte = static_cast<u8>(next());

@@ -30,13 +30,20 @@ void read_identity(PYXAVSink& sink, EdidBlock block) {
   PYXAV::setDictionaryNumber(to, "YearOfManufacture", block[17] + kFirstYear);
 }
 
-// In centimetres; one of them alone means a ratio.
+// Returns the rounded quotient with 16 bits behind the point.
+constexpr u32 ratio_of(u32 width, u32 height) { return ((width << 16) + height / 2) / height; }
+
+// In centimetres. One of them alone means a ratio: plus 99, it is that side in per cent of the other side.
 void read_size(PYXAVSink& sink, u32 width, u32 height) {
-  constexpr u32 kOne = 1 << 16, kHundred = 100, kLeast = 99;
+  constexpr u32 kHundred = 100, kLeast = 99;
   if (!width && !height) return;
-  const u32 ratio = width && height ? (width * kOne + height / 2) / height
-                    : width         ? ((width + kLeast) * kOne + kHundred / 2) / kHundred
-                                    : (kHundred * kOne + (height + kLeast) / 2) / (height + kLeast);
+  u32 ratio;
+  if (width && height)
+    ratio = ratio_of(width, height);
+  else if (width)
+    ratio = ratio_of(width + kLeast, kHundred);
+  else
+    ratio = ratio_of(kHundred, height + kLeast);
   ZLKDictionary* const to = sink.attributes.display.get();
   PYXAV::setDictionaryNumber(to, "AspectRatio", aspect_ratio_code(ratio));
   PYXAV::setDictionaryNumber(to, "PreciseAspectRatio", ratio);
@@ -46,9 +53,9 @@ void read_size(PYXAVSink& sink, u32 width, u32 height) {
 }
 
 void read_primaries(PYXAVSink& sink, EdidBlock block) {
-  const auto point = [&](u32 high, u32 low, u32 shift) {  // of 10 bits, the lower two elsewhere
-    const auto part = [&](u32 at, u32 two) { return (u32{block[at]} << 2 | (block[low] >> two & 3)) << 6; };
-    return Chromaticity{part(high, shift + 2), part(high + 1, shift)};
+  const auto point = [&](u32 high, u32 low, u32 shift) {
+    const u32 lower = block[low] >> shift;
+    return Chromaticity{edid_coordinate(block[high], lower >> 2), edid_coordinate(block[high + 1], lower)};
   };
   sink.attributes.setChromaticity("Chromaticity", point(27, 25, 4), point(29, 25, 0), point(31, 26, 4));
   sink.attributes.addWhitePoint(point(33, 26, 0), read_gamma(block[23]), true);

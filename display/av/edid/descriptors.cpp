@@ -50,8 +50,7 @@ void add_white_points(PYXAVSink& sink, EdidDescriptor descriptor) {
   for (const u32 at : {5, 10}) {
     const auto entry = descriptor.subspan(at, 5);
     if (!entry[0]) continue;
-    const Chromaticity white{((entry[1] >> 2 & 3u) | entry[2] << 2) << 6, ((entry[1] & 3u) | entry[3] << 2)
-                                                                              << 6};
+    const Chromaticity white{edid_coordinate(entry[2], entry[1] >> 2), edid_coordinate(entry[3], entry[1])};
     sink.attributes.addWhitePoint(white, read_gamma(entry[4]), false);
   }
 }

@@ -24,6 +24,10 @@ void add_more_established_timings(PYXAVSink& sink, std::span<const u8, 6> bits);
 void add_standard_timings(PYXAVSink& sink, std::span<const u8> codes);  // of two bytes
 void add_cvt_timings(PYXAVSink& sink, std::span<const u8> codes);       // of three bytes
 
+// A coordinate of a colour, with 16 bits behind the point. A block keeps ten of them: the upper eight in a byte, the lower
+// two among others.
+constexpr u32 edid_coordinate(u8 upper, u32 lower) { return (u32{upper} << 2 | (lower & 3)) << 6; }
+
 u32 read_gamma(u8 value);  // with 16 bits behind the point; 0: it has none
 
 // What the host can put in place of a display's description, if it has none of its own: a monitor's or a television's.

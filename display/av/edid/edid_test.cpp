@@ -82,7 +82,10 @@ TEST_F(Edid, BadBlocksCostOnlyThemselves) {
 // Any byte can be any other one: nothing is read beyond a block, and the next display is read as if nothing had been.
 TEST_F(Edid, NoDamageReachesFurther) {
   u32 random = 1;
-  const auto next = [&] { return random = random * 1'664'525 + 1'013'904'223, random >> 16; };
+  const auto next = [&] {
+    random = random * 1'664'525 + 1'013'904'223;
+    return random >> 16;
+  };
   for (u32 i = 0; i < 3000; ++i) {
     use(built_in_edid(i % 2));
     for (u32 damage = next() % 8; damage-- > 0;) edid[next() % edid.size()] = static_cast<u8>(next());

@@ -26,7 +26,8 @@ bool PYXAVElementArray::has(Fits fits) const {
   bool is_found = false;
   iterateObjects([&](ZLKObject& object) {
     const auto* const timing = _ZLKDynamicCast<PYXAVVideoTimingElement>(&object);
-    return is_found = timing && fits(*timing);
+    is_found = timing && fits(*timing);
+    return is_found;
   });
   return is_found;
 }

@@ -126,7 +126,8 @@ bool PYXAVVideoTimingElement::removeColorModesOf(const PYXAVVideoTimingElement& 
     bool is_found = false;
     other.colours_->iterateObjects([&](ZLKObject& object) {
       const auto& its = static_cast<const PYXAVVideoColorElement&>(object);
-      return is_found = colour.isEquivalent(its) && (requiresDSC(colour) || !other.requiresDSC(its));
+      is_found = colour.isEquivalent(its) && (requiresDSC(colour) || !other.requiresDSC(its));
+      return is_found;
     });
     return is_found;
   };

@@ -52,31 +52,36 @@ IoStatus PYXAVAbstractVideoInterface::setTestMode(u32 mode, u32 direction) {
   if (direction >= kAvDirections) return IoStatus::bad_argument;
   AV_DETAIL(kAvSetters, "setTestMode", "Setting test mode = %d", mode);
   links_.record(direction).video.test_mode = mode;
-  return links_.mark(kFieldTestMode, direction), IoStatus::ok;
+  links_.mark(kFieldTestMode, direction);
+  return IoStatus::ok;
 }
 IoStatus PYXAVAbstractVideoInterface::setRequiresDSC(bool on, u32 direction) {
   if (direction >= kAvDirections) return IoStatus::bad_argument;
   AV_DETAIL(kAvSetters, "setRequiresDSC", "Setting options.dsc = %s", on ? "YES" : "NO");
-  return links_.set_flag(VideoLinkData::kCompressed, on, direction), IoStatus::ok;
+  links_.set_flag(VideoLinkData::kCompressed, on, direction);
+  return IoStatus::ok;
 }
 IoStatus PYXAVAbstractVideoInterface::setRequiresVariableRefreshRate(bool on, u32 direction) {
   if (direction >= kAvDirections) return IoStatus::bad_argument;
   AV_DETAIL(kAvSetters, "setRequiresVariableRefreshRate", "Setting options.vrr = %s", on ? "YES" : "NO");
-  return links_.set_flag(VideoLinkData::kVariableRate, on, direction), IoStatus::ok;
+  links_.set_flag(VideoLinkData::kVariableRate, on, direction);
+  return IoStatus::ok;
 }
 IoStatus PYXAVAbstractVideoInterface::setDSCBitsPerPixel(u16 sixteenths, u32 direction) {
   if (direction >= kAvDirections) return IoStatus::bad_argument;
   AV_DETAIL(kAvSetters, "setDSCBitsPerPixel", "Setting dsc.bpp = %u.%03u", sixteenths >> 4,
             (sixteenths & 15) * 1000 >> 4);
   links_.record(direction).video.bits_per_pixel = sixteenths;
-  return links_.mark(kFieldBitsPerPixel, direction), IoStatus::ok;
+  links_.mark(kFieldBitsPerPixel, direction);
+  return IoStatus::ok;
 }
 IoStatus PYXAVAbstractVideoInterface::setDSCParameters(const std::array<u8, 128>& parameters, u32 direction) {
   if (direction >= kAvDirections) return IoStatus::bad_argument;
   if (log_.details(kAvSetters))
     __PYXAVLogMessage(this, "setDSCParameters", parameters.data(), sizeof parameters, "Setting DSC PPS:");
   links_.record(direction).video.compression = parameters;
-  return links_.mark(kFieldCompression, direction), IoStatus::ok;
+  links_.mark(kFieldCompression, direction);
+  return IoStatus::ok;
 }
 void PYXAVAbstractVideoInterface::setScanInformation(u32 code, u32 direction) {
   constexpr const char* kNames[] = {"None", "Overscan", "Underscan", "Selectable"};

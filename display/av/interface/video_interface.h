@@ -155,7 +155,10 @@ class PYXAVSliceVideoInterface final : public PYXAVAbstractVideoInterface {
   KIT_CLASS(PYXAVSliceVideoInterface, PYXAVAbstractVideoInterface);
 
  private:
-  bool handleStart() override { return initLinkData(), true; }
+  bool handleStart() override {
+    initLinkData();
+    return true;
+  }
   IoStatus startLinkHook(LinkRecord& link, u32 direction) override {
     constexpr u32 kSplit = 0x4'0000;
     return service_->startLink(&link, direction, link.video.timing.flags & TimingRecord::kSplit ? kSplit : 0);

@@ -22,7 +22,9 @@ void refuse_metadata(PYXAVService&, AVRecord& record) {
   const auto object = ZLKUnserializeBinary(record.data(2, record.get<u32>(1)));
   const bool is_plausible = _ZLKDynamicCast<ZLKDictionary>(object) || object.get() == ZLKFalse();
   if (is_plausible) zlk_log(kLogStart, "%s not enabled!", "handleSetHDRStaticMetadata");
-  record.set(0, !object ? IoStatus::io_error : is_plausible ? IoStatus::unsupported : IoStatus::bad_argument);
+  IoStatus status = IoStatus::io_error;
+  if (object) status = is_plausible ? IoStatus::unsupported : IoStatus::bad_argument;
+  record.set(0, status);
 }
 
 constexpr AVCommand kCommands[] = {

@@ -65,11 +65,15 @@ bool PYXAVService::probeSinkSupportsSCDC() {
     return false;
   }
   AV_LOG(kAvSteps, "probeSinkSupportsSCDC", "SCDC version=0x%02x", static_cast<u32>(version));
-  return has_scdc_ = version != kNone && version != kNobody;
+  has_scdc_ = version != kNone && version != kNobody;
+  return has_scdc_;
 }
 
 IoStatus PYXAVService::copyHDMICharacterErrorCounts(HDMIErrorMonitor::Counts& counts) {
-  return getWorkloop()->runAction([&] { return counts = errors_.counts(), IoStatus::ok; });
+  return getWorkloop()->runAction([&] {
+    counts = errors_.counts();
+    return IoStatus::ok;
+  });
 }
 
 s32 PYXAVService::getLinkQuality() {

@@ -98,7 +98,10 @@ void PYXAVService::removeInterfaces() {
     }
     wait_for_changes();
     if (!interfaces_[kAvVideo] && !interfaces_[kAvAudio]) return;
-    ignore(change_interfaces([this] { return handleRemoveInterfaces(), IoStatus::ok; }));
+    ignore(change_interfaces([this] {
+      handleRemoveInterfaces();
+      return IoStatus::ok;
+    }));
   });
 }
 

@@ -66,12 +66,14 @@ void PYXAVService::publish_all() {
   setNumberProperty("Unit", getUnit());
   setPropertyByName("SourceSupport", sources);
   setPropertyByName("Transport", transport);
-  setPropertyByName(
-      "RestartInterfacesReason", ZLKSerializer::withCallback([this](ZLKSerialize& output) {
-        return output.addObject(*text(restart_reason_ == kNoReason              ? "None"
-                                      : restart_reason_ == kCapabilitiesChanged ? "Capabilties Changed"
-                                                                                : "Unknown"));
-      }));
+  const auto write_restart_reason = [this](ZLKSerialize& output) {
+    switch (restart_reason_) {
+      case kNoReason: return output.addObject(*text("None"));
+      case kCapabilitiesChanged: return output.addObject(*text("Capabilties Changed"));
+      default: return output.addObject(*text("Unknown"));
+    }
+  };
+  setPropertyByName("RestartInterfacesReason", ZLKSerializer::withCallback(write_restart_reason));
   setPropertyByName("DSCCapabilities",
                     computed([this](ZLKDictionary& to) { describe(to, getDSCCapabilities(false)); }));
   publish_links();

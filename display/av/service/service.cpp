@@ -41,7 +41,10 @@ bool PYXAVService::start(ZLKService* provider) {
                                                    "pyxav-service-ep", getUnit());
   }
   AV_DETAIL(kAvLifecycle, "start", "result=%d", is_started);
-  if (is_started) return registerService(), true;
+  if (is_started) {
+    registerService();
+    return true;
+  }
   AV_LOG(kAvFailures, "start", "ret=0x%08x", static_cast<u32>(IoStatus::error));
   stop(provider);
   return false;
@@ -73,10 +76,16 @@ void PYXAVService::message(u32 type, u64 argument, ZLKService& sender) {
 IoStatus PYXAVService::handle_message(u32 type) {
   if (state() & kInactive) return IoStatus::not_ready;
   IoStatus status = IoStatus::ok;
-  if (type == kAvSleepDisplay && (status = sleepDisplay()) != IoStatus::ok)
-    AV_LOG(kAvFailures, "message", "sleepDisplay error, ret=0x%08x", static_cast<u32>(status));
-  if (type == kAvWakeDisplay && (status = wakeDisplay()) != IoStatus::ok)
-    AV_LOG(kAvFailures, "message", "wakeDisplay error, ret=0x%08x", static_cast<u32>(status));
+  if (type == kAvSleepDisplay) {
+    status = sleepDisplay();
+    if (status != IoStatus::ok)
+      AV_LOG(kAvFailures, "message", "sleepDisplay error, ret=0x%08x", static_cast<u32>(status));
+  }
+  if (type == kAvWakeDisplay) {
+    status = wakeDisplay();
+    if (status != IoStatus::ok)
+      AV_LOG(kAvFailures, "message", "wakeDisplay error, ret=0x%08x", static_cast<u32>(status));
+  }
   return status;
 }
 
@@ -106,7 +115,10 @@ IoStatus PYXAVService::validateLink(LinkRecord& link, u32 direction, u32 options
           data.limits.judge(link.video, [&] { return !is_hdmi || probeSinkSupportsSCDC(); });
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wformat-nonliteral"
-      if (status != IoStatus::ok) return AV_DETAIL(kAvElements, "validateLink", format, rate, limit), status;
+      if (status != IoStatus::ok) {
+        AV_DETAIL(kAvElements, "validateLink", format, rate, limit);
+        return status;
+      }
 #pragma GCC diagnostic pop
     }
     const IoStatus status = validateLinkHook(link, direction, options);

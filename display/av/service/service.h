@@ -156,7 +156,10 @@ class PYXAVService : public HeldService,
   void removeInterface(u32 kind);
   void handleRemoveInterfaces();
   IoStatus handleWakeDisplay();
-  IoStatus handleSleepDisplay() { return removeInterfaces(), IoStatus::ok; }
+  IoStatus handleSleepDisplay() {
+    removeInterfaces();
+    return IoStatus::ok;
+  }
   void restart_step();
 
   bool isTransmitterIdle() const;

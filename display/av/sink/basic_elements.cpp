@@ -70,9 +70,8 @@ void add_monitor_timings(PYXAVSink& sink, u32 link_type, bool is_virtual) {
     u32 sizes;
   } kPasses[] = {{Timing::Source::standard_code, Timing::Standard::dmt, 12},
                  {Timing::Source::formula, Timing::Standard::cvt, std::size(kSizes)}};
-  const u32 fastest = link_type == kAvDisplayPort ? ~0u
-                      : sink.data.is_dual_link    ? 2 * kSingleLink
-                                                  : kSingleLink;
+  u32 fastest = sink.data.is_dual_link ? 2 * kSingleLink : kSingleLink;
+  if (link_type == kAvDisplayPort) fastest = ~0u;
   for (const auto& [source, standard, sizes] : kPasses)
     for (const u32 hertz : {50, 60})
       for (u32 i = 0; i < sizes; ++i) {

@@ -33,7 +33,8 @@ u32 own_encodings(const PYXAVSink& sink) {
 // A version has the major number as it is.
 u8 mapping_version(u8 byte) { return static_cast<u8>(((byte >> 2 & 7) + 2) << 4); }
 
-u32 high(u32 base, u32 bits) { return base | bits << 8; }
+// Returns a coordinate in 16 bits. The block has only some bits of it, above the lower eight; the upper ones never change.
+u32 high(u32 upper, u32 bits) { return upper | bits << 8; }
 
 bool read_version_0(PYXAVSink& sink, Data b) {
   if (!needs(sink, kDolbyHdmiFrame)) return false;
@@ -46,7 +47,10 @@ bool read_version_0(PYXAVSink& sink, Data b) {
   const auto point = [&](u32 at) {  // 12 bits each
     return Chromaticity{(b[at] & 0xF0u) | b[at + 1] << 8, (b[at] & 0x0Fu) << 4 | b[at + 2] << 8};
   };
-  its.red = point(1), its.green = point(4), its.blue = point(7), its.white = point(10);
+  its.red = point(1);
+  its.green = point(4);
+  its.blue = point(7);
+  its.white = point(10);
   constexpr double kMost = 4095;
   its.least_luminance = luminance((b[13] >> 4 | b[14] << 4) / kMost);
   its.most_luminance = luminance(((b[13] & 0x0F) | b[15] << 4) / kMost);
@@ -68,7 +72,8 @@ bool read_version_1(PYXAVSink& sink, Data b) {
   const u32 least = b[2] >> 1;
   its.least_luminance = least * least * kNit / (127 * 127);
   if (b.size() == 7) {
-    its.red = {high(0xA000, b[6] >> 3), high(0x4000, (b[4] & 1u) | (b[5] & 1u) << 1 | (b[6] & 7u) << 2)};
+    const u32 red_y = (b[4] & 1u) | (b[5] & 1u) << 1 | (b[6] & 7u) << 2;
+    its.red = {high(0xA000, b[6] >> 3), high(0x4000, red_y)};
     its.green = {high(0, b[4] >> 1), high(0x8000, b[5] >> 1)};
     its.blue = {high(0x2000, b[3] >> 5), high(0x0800, b[3] >> 2 & 7)};
     its.white = kD65;

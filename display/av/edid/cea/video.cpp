@@ -14,7 +14,11 @@ struct VideoCode {  // with a mark for the display's own timings, for which only
 void cea::processEDIDCEA3Video(PYXAVSink& sink, Data codes, bool only_halved, const HalvedColours& halved) {
   constexpr u32 kMostPreferred = 2000;
   const SinkData& data = sink.data;
-  const char* const halved_mark = only_halved ? " (420 only)" : halved.is_known ? " (420 capable)" : "";
+  const char* halved_mark = "";
+  if (only_halved)
+    halved_mark = " (420 only)";
+  else if (halved.is_known)
+    halved_mark = " (420 capable)";
   SINK_DETAIL(sink, kAvElements, "processEDIDCEA3Video", "Processing CEA v3 %sVideo Data Block (%sVDB)",
               only_halved ? "YCbCr 4:2:0 " : "", only_halved ? "Y420" : "");
   u32 priority = kMostPreferred;
