@@ -23,7 +23,10 @@ template <typename Sample, typename Weight>
 void add_values(Sample* __restrict sums, const u8* __restrict values, std::size_t count, Weight weight) {
   const auto add = [weight](u32 sum, u32 value) {
     const u32 next = sum + ((weight.factor * value + weight.offset) >> weight.shift);
-    return static_cast<Sample>(sizeof(Sample) == 2 ? std::min(next, 0xFFFFu) : next < sum ? ~0u : next);
+    if constexpr (sizeof(Sample) == 2)
+      return static_cast<Sample>(std::min(next, 0xFFFFu));
+    else
+      return static_cast<Sample>(next < sum ? ~0u : next);
   };
   constexpr std::size_t kTogether = 16;  // so that the compiler uses vectors
   for (; count >= kTogether; count -= kTogether, sums += kTogether, values += kTogether)

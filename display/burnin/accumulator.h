@@ -18,7 +18,10 @@ class BicAccumulator {
   bool is_allocated() const { return static_cast<bool>(usage.memory); }
 
   void add(const BicCaptures& captures, std::array<float, 3> weights, double for_seconds);
-  void reset() { count = 0, seconds = 0; }
+  void reset() {
+    count = 0;
+    seconds = 0;
+  }
   u64 capacity(double max_frame_increment) const;  // frames of a second
   bool is_full(double max_frame_increment) const {
     return bic_fill(count, seconds) >= static_cast<double>(capacity(max_frame_increment));

@@ -20,7 +20,10 @@ template <auto function, typename Owner>
 BicCompletion in_gate(Owner& owner) {
   return {&owner, [](void* object, const BicResult& result) {
             Owner& self = *static_cast<Owner*>(object);
-            static_cast<void>(self.gate().in_gate([&] { return (self.*function)(result), GXV_OK; }));
+            static_cast<void>(self.gate().in_gate([&] {
+              (self.*function)(result);
+              return GXV_OK;
+            }));
           }};
 }
 
@@ -93,7 +96,10 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   void set_state(State state);
   void await_history();        // the host's driver goes, and the next one brings it
   GXVStatus request_update();  // of the compensation
-  GXVStatus get_aot_record_c(ScreenTimeRecord& record) { return record = screen_time_.record(), GXV_OK; }
+  GXVStatus get_aot_record_c(ScreenTimeRecord& record) {
+    record = screen_time_.record();
+    return GXV_OK;
+  }
   u32 forward_query(u64 first, u64 second);  // to the processor, from a host that helps it
   GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
 

@@ -78,7 +78,10 @@ void BicExposure::offered(bool is_taken) {
 GXVStatus BicExposure::set_sbim_enabled(bool on) {
   const LockGuard guard(sbim_lock_);
   if (on == sbim_.is_allocated()) return GXV_OK;
-  if (!on) return sbim_.free(), GXV_OK;
+  if (!on) {
+    sbim_.free();
+    return GXV_OK;
+  }
   if (sbim_.accum_alloc(BicAccumulator::kSbim, 16, widths_, height_) != GXV_OK) {
     log_error("GXV %s: Could not allocate SBIM accum\n", __func__);
     return GXV_NO_MEMORY;

@@ -12,9 +12,12 @@ template <typename Format>
 MapRows rows_of_map(const Format& format, u32 across, u32 first_row, u32 rows) {
   const u32 code = format.y_code;
   const u32 phase = format.row_phase == 2 && code == 1 ? 1 : +format.row_phase;
-  const u32 start = phase + first_row, first = start >> code;
-  const u32 half = format.has_no_half_row ? 0 : (1u << code) >> 1;
-  const u32 count = ((start + rows + (1u << code) - half - 2) >> code) - first + 1;
-  const u32 row_size = ((across + 0x7F) >> 5) & 0xFFC;
+  const u32 shared = 1u << code;  // rows of the panel for a row of samples
+  const u32 start = phase + first_row, first = start / shared;
+  const u32 half = format.has_no_half_row ? 0 : shared / 2;
+  const u32 last = (start + rows + shared - half - 2) / shared;
+  const u32 count = last - first + 1;
+  constexpr u32 kRun = 128;  // samples that have an entry together
+  const u32 row_size = (across + kRun - 1) / kRun * static_cast<u32>(sizeof(u32));
   return {first * row_size, count * row_size, count};
 }

@@ -35,7 +35,9 @@ GXVStatus UPBlock_BICS_v4::program_frame(const SwapRequest& request, bool is_pas
   account_exposure();
   const bool compensates = can_compensate() && !is_passthrough;
   const bool counts = Control{control_}.counts || dirty_ & kCaptures;
-  const u32 work = (compensates ? kForCompensation : 0) | (counts ? kForStatistics : 0) | kAlways;
+  u32 work = kAlways;
+  if (compensates) work |= kForCompensation;
+  if (counts) work |= kForStatistics;
   if (!(dirty_ & work) && compensates == Control{control_}.compensates) return GXV_OK;
 
   if (dirty_ & (kGains | kLight)) stream.write(Dimming{fixed(levels_.dimming, 18, 19)});

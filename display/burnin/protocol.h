@@ -27,7 +27,7 @@ struct Chunk {
   u8 retry;  // the answer is not there yet: ask again for the same chunk
   u8 unused0[3];
   u32 transfer;
-  u32 total;  // words of all chunks
+  u32 total;               // words of all chunks
   std::array<u8, 16> key;  // in what the host reads: of this transfer and no other, also after a restart
   std::array<u32, kWords> words;
 };
@@ -41,7 +41,13 @@ constexpr u32 checksum(u32 sum, u32 word) { return word ^ (sum >> 15 | sum << 17
 
 struct CompensationHeader {
   static constexpr u32 kVersion = 3;
-  static constexpr u32 size(u32 version) { return version == 1 ? 104 : version == 2 ? 128 : 136; }
+  static constexpr u32 size(u32 version) {
+    switch (version) {
+      case 1: return 104;
+      case 2: return 128;
+      default: return 136;
+    }
+  }
 
   u32 version;
   std::array<u8, 3> fraction_bits, sample_bits, one, zero0, zero1;

@@ -48,11 +48,17 @@ void BicData::validate(RunLimits limits) {
   is_valid = true;
   for (const Channel& channel : channels) {
     u32 budget = limit;
-    for (const u32 word : channel.entries.as<const u32>().first(channel.entries_size / sizeof(u32)))
-      if (!BicMapEntry{word}.lines)
+    for (const u32 word : channel.entries.as<const u32>().first(channel.entries_size / sizeof(u32))) {
+      if (!BicMapEntry{word}.lines) {
         budget = limit - 1;
-      else if (budget-- == 0)
-        return void(is_valid = false);
+        continue;
+      }
+      if (budget == 0) {
+        is_valid = false;
+        return;
+      }
+      --budget;
+    }
   }
 }
 

@@ -105,5 +105,6 @@ u32 BicMapEncoder::align() {
   std::ranges::fill(data_.subspan(data_size_, end - data_size_), 0);
   std::ranges::fill(table_.subspan(run_, table_end - run_), 0);
   run_ = table_end;
-  return data_size_ = end;
+  data_size_ = end;
+  return end;
 }

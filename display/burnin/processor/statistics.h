@@ -39,7 +39,8 @@ struct BicRegion {
 
 // Per mille: 5, then 10 to 990 in steps of 20, and 995.
 constexpr u32 bim_percentile(u32 index) {
-  return index == 0 ? 5 : index == BimStatistics::kPercentiles - 1 ? 995 : 20 * index - 10;
+  if (index == 0) return 5;
+  return index == BimStatistics::kPercentiles - 1 ? 995 : 20 * index - 10;
 }
 
 // `scratch` has room for a row.

@@ -175,10 +175,11 @@ GXVStatus BicTransfers::on_history_data_available() {
   const State before = block_.state_;
   const bool had_history = std::exchange(block_.has_history_, true);
   block_.set_state(State::kHistoryImport);
-  const GXVStatus status =
-      sequence_.kind == BicTransferKind::migration ? block_.processor_->rewrite_history(completion, history_)
-      : block_.processor_->init(completion, count ? &history_ : nullptr, sequence_.scale) ? GXV_OK
-                                                                                          : GXV_ERROR;
+  GXVStatus status = GXV_OK;
+  if (sequence_.kind == BicTransferKind::migration)
+    status = block_.processor_->rewrite_history(completion, history_);
+  else if (!block_.processor_->init(completion, count ? &history_ : nullptr, sequence_.scale))
+    status = GXV_ERROR;
   if (status != GXV_OK) {
     block_.has_history_ = had_history;
     block_.set_state(before);

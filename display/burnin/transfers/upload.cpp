@@ -54,7 +54,10 @@ GXVStatus BicTransfers::set_bic_data(const Chunk& record, BlockParameters parame
                                               .is_possible = block_.state_ == UPBlock_BICS_v4::kRunning});
   if (retry) return GXV_BUSY;
   if (status != GXV_OK) return status;
-  if (chunk == 0 && record.total == 0) return end(), GXV_OK;
+  if (chunk == 0 && record.total == 0) {
+    end();
+    return GXV_OK;
+  }
   const bool is_last = sequence_.is_last(chunk);
   const auto words =
       std::span(record.words).first(std::min(Chunk::kWords, sequence_.total - chunk * Chunk::kWords));
@@ -93,16 +96,22 @@ GXVStatus BicTransfers::bic_header_verify(std::span<const u32> words, u32 total)
   }
   expected_id_ = serial_number();
   panel_id_ = panel_id();  // a very long one is complete with the second chunk only
-  if (header.panel_id_length != 4 * panel_id_.size())
-    return log_error("GXV %s: bad panel ID\n", __func__), GXV_INVALID;
+  if (header.panel_id_length != 4 * panel_id_.size()) {
+    log_error("GXV %s: bad panel ID\n", __func__);
+    return GXV_INVALID;
+  }
   build_stream(*new_, size, has_magic);
   return GXV_OK;
 }
 
 GXVStatus BicTransfers::receive(std::span<const u32> words, bool is_last) {
   const bool is_whole = stream_->write(words);
-  if (std::memcmp(panel_id_.data(), expected_id_.data(), expected_id_.size()) != 0)  // the padding may differ
-    return log_error("GXV %s: bad panel ID\n", "bic_header_verify"), GXV_INVALID;
+  const bool is_for_panel =  // the padding may differ
+      std::memcmp(panel_id_.data(), expected_id_.data(), expected_id_.size()) == 0;
+  if (!is_for_panel) {
+    log_error("GXV %s: bad panel ID\n", "bic_header_verify");
+    return GXV_INVALID;
+  }
   if (!is_whole) return GXV_OUT_OF_RANGE;
   return is_last ? install() : GXV_OK;
 }
