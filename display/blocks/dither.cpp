@@ -18,7 +18,12 @@ constexpr u32 kWidePanel = 577;
 
 u32 next_phase(u32 phase, u32 period) {  // of a value that comes twice
   if (period != 24) return phase == 0 ? 15 : 0;
-  return phase == 0 ? 7 : phase == 7 ? 8 : phase == 8 ? 23 : 0;
+  switch (phase) {
+    case 0: return 7;
+    case 7: return 8;
+    case 8: return 23;
+    default: return 0;
+  }
 }
 }  // namespace
 
@@ -30,8 +35,10 @@ std::vector<DitherSequence::State> DitherSequence::table(u32 sequence, u32 perio
   for (State& state : states) {
     state = {sequence, 0, static_cast<u8>(value), is_repeated};
     for (u32 x = 0; x < width; x += kPixels) {
+      // A shift register of 19 bits, some of which are fed back into the top one.
       const u32 s = sequence;
-      sequence = ((s ^ s >> 2 ^ s >> 6 ^ s >> 8 ^ s >> 12 ^ s >> 16) & 1) << 18 | s >> 1;
+      const u32 feedback = (s ^ s >> 2 ^ s >> 6 ^ s >> 8 ^ s >> 12 ^ s >> 16) & 1;
+      sequence = feedback << 18 | s >> 1;
       const u32 next = sequence % period;
       is_repeated = next == value;
       value = next;
@@ -76,7 +83,9 @@ void UPBlock_Dither_v3::require_full_program() {
 }
 
 void UPBlock_Dither_v3::program_control(bool is_enabled) {
-  const u32 control = (reg_addr(kControl) & ~3u) | (is_wide_ ? 0 : kNarrow) | (is_enabled ? kEnabled : 0);
+  u32 control = reg_addr(kControl) & ~(kEnabled | kNarrow);
+  if (!is_wide_) control |= kNarrow;
+  if (is_enabled) control |= kEnabled;
   write_reg(kControl, control);
   if (!is_enabled) {
     stream.writeWord(kControl, control);  // even while the others wait

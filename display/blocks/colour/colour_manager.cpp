@@ -120,7 +120,10 @@ u32 UPBlock_ColorManager::read_status() { return stream.read<Status>().word; }
 
 GXVStatus UPBlock_ColorManager::property_changed(RuntimeProperty id, bool is_new) {
   if (!is_new) return GXV_OK;
-  if (id == RuntimeProperty::blendOutCSCMethod) return output_csc_method_changed(), GXV_OK;
+  if (id == RuntimeProperty::blendOutCSCMethod) {
+    output_csc_method_changed();
+    return GXV_OK;
+  }
   degamma_changed_ = true;
   return UPBlock::property_changed(id, is_new);
 }

@@ -134,13 +134,14 @@ bool UPBlock_PRC_v2::generate_polarity_luts() {
   const auto curves = std::make_unique<PanelCurves>();
   bool is_measured = false;
   const std::vector<u8> data = pipe.read_product_data(kKey);
-  if (data.empty())
+  if (data.empty()) {
     log_error("Expected key %s not found\n", kKey);
-  else if (data.size() < kHeader)
+  } else if (data.size() < kHeader) {
     log_error("%s: PRC Calib Data too short @ %zx bytes\n", __func__, data.size());
-  else if (data[1] == kVersion &&
-           !(is_measured = HuffmanDecoder::decompress(std::span(data).subspan(kHeader), *curves)))
-    log_error("%s: PRC Calib Data decode failure\n", __func__);
+  } else if (data[1] == kVersion) {
+    is_measured = HuffmanDecoder::decompress(std::span(data).subspan(kHeader), *curves);
+    if (!is_measured) log_error("%s: PRC Calib Data decode failure\n", __func__);
+  }
   if (!is_measured) make_identity(*curves);
   polarity_luts_.set_all(*curves);
   return is_measured;

@@ -65,9 +65,13 @@ u32 select_csc(const HostSurface& surface, const PixelFormatDescriptor* format) 
   if (format->packing == Format::passthrough) return kNoConversion;
   const bool is_limited = format->colour_class == 1 || format->colour_class == 5 || format->colour_class == 7;
   switch (surface.matrix_code) {
-    case 9: return !is_limited ? kYcc2020FullToRgb : format->size == 12 ? kYcc2020ToRgbToo : kYcc2020ToRgb;
+    case 9:
+      if (!is_limited) return kYcc2020FullToRgb;
+      return format->size == 12 ? kYcc2020ToRgbToo : kYcc2020ToRgb;
     case 1:
-    case 7: return !is_limited ? kYcc709FullToRgb : format->size == 10 ? kYcc709ToRgbToo : kYcc709ToRgb;
+    case 7:
+      if (!is_limited) return kYcc709FullToRgb;
+      return format->size == 10 ? kYcc709ToRgbToo : kYcc709ToRgb;
     default: return is_limited ? kYcc601ToRgb : kYcc601FullToRgb;
   }
 }

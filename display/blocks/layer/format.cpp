@@ -41,8 +41,16 @@ void figure_rgb(LayerFormat& word, const Format& format) {
   word.definition = found->definition;
 }
 
+u32 ycc_element_size(u32 bits) {  // of a component
+  switch (bits) {
+    case 8: return 0;
+    case 10: return 1;
+    default: return 3;
+  }
+}
+
 void figure_ycc(LayerFormat& word, const Format& format) {
-  word.element_size = format.size == 8 ? 0 : format.size == 10 ? 1 : 3;
+  word.element_size = ycc_element_size(format.size);
   word.definition = format.layout - Format::ycc444;
   word.is_tight = format.packing == Format::tight;
   word.is_passthrough = format.packing == Format::passthrough;

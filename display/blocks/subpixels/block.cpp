@@ -13,7 +13,10 @@ bool UPBlock_SPUC_v1::did_boot() {
   pipe.block_data.add<&UPBlock_SPUC_v1::get_status>(spuc_protocol::kStatus, *this);
   log_error("SPUC Processor init\n");
   background_.init([this](bool is_good) {
-    static_cast<void>(pipe.block_data.in_gate([&] { return finished(is_good), GXV_OK; }));
+    static_cast<void>(pipe.block_data.in_gate([&] {
+      finished(is_good);
+      return GXV_OK;
+    }));
   });
   return true;
 }

@@ -10,9 +10,18 @@ struct SpucHeader {
   static constexpr u32 kIdPlace = 180, kIdSize = 25, kFiguresPlace = 212, kDigestSize = 16;
   static constexpr u32 kStep = 2;  // subpixels between two samples of a plane, across and down
 
-  static constexpr u32 size(u32 version) { return version < 3 ? 216 : version == 3 ? 220 : 228; }
+  static constexpr u32 size(u32 version) {
+    if (version < 3) return 216;
+    return version == 3 ? 220 : 228;
+  }
   // The first versions have a fixed size, and what is not used lies before the digest.
-  static constexpr u32 total(u32 version) { return version == 1 ? 91136 : version == 2 ? 110400 : 0; }
+  static constexpr u32 total(u32 version) {
+    switch (version) {
+      case 1: return 91136;
+      case 2: return 110400;
+      default: return 0;
+    }
+  }
 
   u32 version = 0, key = 0;
   std::array<u8, kIdSize> panel_id{};

@@ -61,8 +61,9 @@ Curve plain_curve(const SPUCDataset& data, const SPUCDataset::Row& row) {
     const u32 point = std::min(i, SPUCDataset::kPoints - 1);
     curve.greys[i] = place_of(data.greys[point]);
     curve.values[i] = row[point];
-    curve.outputs[i] = i == 0 ? 0 : i == kLastNode ? kOne : curve.values[i - 1];
+    curve.outputs[i] = i ? curve.values[i - 1] : 0;
   }
+  curve.outputs[kLastNode] = kOne;
   curve.index[0] = 0;
   std::copy_n(curve.greys.begin(), curve.index.size() - 1, curve.index.begin() + 1);
   return curve;
@@ -73,16 +74,23 @@ Curve curve_with_dark_points(const SPUCDataset& data, const SPUCDataset::Row& ro
                              const SPUCDataset::Row& upper_row) {
   static constexpr u32 kAdded = 2, kDark = 512;
   const auto value = [](const SPUCDataset::Row& from, u32 i) -> u32 {
-    if (i > kAdded) return from[std::min(i - kAdded, SPUCDataset::kPoints - 1)];
-    return i == 0 ? 0 : i == 1 ? kDark : std::max<u32>(from[1], kDark) - kDark;
+    switch (i) {
+      case 0: return 0;
+      case 1: return kDark;
+      case 2: return std::max<u32>(from[1], kDark) - kDark;
+      default: return from[std::min(i - kAdded, SPUCDataset::kPoints - 1)];
+    }
   };
   Curve curve;
   for (u32 i = 0; i < kNodes; ++i) {
     const u32 point = i > kAdded ? std::min(i - kAdded, SPUCDataset::kPoints - 1) : 0;
-    curve.greys[i] = i == 1 ? 1 : i == 2 ? 63 : place_of(data.greys[point]);
+    curve.greys[i] = place_of(data.greys[point]);
     curve.values[i] = value(row, i);
-    curve.outputs[i] = i == kLastNode ? kOne : value(upper_row, i);
+    curve.outputs[i] = value(upper_row, i);
   }
+  curve.greys[1] = 1;
+  curve.greys[2] = 63;
+  curve.outputs[kLastNode] = kOne;
   curve.index = {0, 0, 64};
   std::copy_n(curve.greys.begin() + 3, curve.index.size() - 3, curve.index.begin() + 3);
   return curve;
