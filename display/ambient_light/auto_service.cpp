@@ -98,8 +98,10 @@ Ref<ZLKObject> LTQAutoService::copyLTQProperty(const ZLKObject& key) {
 }
 
 std::optional<LTQRamp> LTQAutoService::evaluate(float lux, bool is_forced) {
-  if (aot_state_ != kAlwaysOn)
-    return zlk_log(kLogErrors, "NOT in AOT STATE! _state: %d. Returning.", aot_state_), std::nullopt;
+  if (aot_state_ != kAlwaysOn) {
+    zlk_log(kLogErrors, "NOT in AOT STATE! _state: %d. Returning.", aot_state_);
+    return std::nullopt;
+  }
   const LockGuard lock(lock_);
   const float previous_lux = std::exchange(lux_, lux);
   target_nits_ = curves_[kUsedCurve].nits_in(lux);

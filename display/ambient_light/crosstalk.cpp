@@ -7,7 +7,10 @@ float Crosstalk::estimate(std::span<const u32> sums, float brightness) const {
   float sum = 0, before = 0;
   for (u32 i = 0; i < count; ++i) {
     const float up_to_here = static_cast<float>(sums[i]);
-    if (before > up_to_here) return zlk_log(kLogErrors, "yCurrentRegion negative!, window %d!!\n", i), 0;
+    if (before > up_to_here) {
+      zlk_log(kLogErrors, "yCurrentRegion negative!, window %d!!\n", i);
+      return 0;
+    }
     sum += (up_to_here - before) * weights[i];
     before = up_to_here;
   }

@@ -22,10 +22,10 @@ class LTQXTalkService : public LTQService {
   bool start(ZLKService* provider) override {
     ZLKService::start(provider);
     parent_ = _ZLKDynamicCast<LTQService>(provider);
-    if (!parent_)
-      return zlk_log(kLogErrors,
-                     "Unable to get parent or cast it to LTQService. Check device tree configuration"),
-             false;
+    if (!parent_) {
+      zlk_log(kLogErrors, "Unable to get parent or cast it to LTQService. Check device tree configuration");
+      return false;
+    }
     registerService();
     queue_ = make<ZLKDispatchQueue>("alss");
     addNotification(ZLKServiceNotification::registers, [this](ZLKService& service) {

@@ -30,7 +30,10 @@ const char* text_of(const ZLKObject& key);  // for the log
 void report_malformed(std::size_t expected, std::size_t received);
 template <typename Record>
 std::optional<Record> read_payload(LTQ::RawData payload) {
-  if (payload.size() != sizeof(Record)) return report_malformed(sizeof(Record), payload.size()), std::nullopt;
+  if (payload.size() != sizeof(Record)) {
+    report_malformed(sizeof(Record), payload.size());
+    return std::nullopt;
+  }
   Record record;
   std::memcpy(&record, payload.data(), sizeof record);
   return record;

@@ -74,7 +74,10 @@ std::optional<OledCalibration> BrightnessOLED::read_node() const {
       zlk_log(kLogErrors, "Can't get %s value for key \"%s\" from %s object (size %lu)", key.kind, key.name,
               value->class_name(), data ? static_cast<unsigned long>(data->getLength()) : 0);
   }
-  if (missing) return zlk_log(kLogErrors, "Failed to read calibration, returning nullPtr"), std::nullopt;
+  if (missing) {
+    zlk_log(kLogErrors, "Failed to read calibration, returning nullPtr");
+    return std::nullopt;
+  }
   if (!calibration.hardware_dbv_max) calibration.hardware_dbv_max = calibration.dbv_max;
   return calibration;
 }

@@ -109,6 +109,7 @@ TransferCurve with_contrast(TransferCurve inner, float strength) {
   const double low = first + margin, high = last - margin;
   return [=, inner = std::move(inner)](double x) {
     const double y = inner(x);
-    return y < low ? first : y > high ? last : (y - low) / (high - low);
+    if (y < low) return first;
+    return y > high ? last : (y - low) / (high - low);
   };
 }

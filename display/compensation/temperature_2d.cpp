@@ -5,9 +5,11 @@
 #include "display/library/log.h"
 
 std::span<const u32> TemperatureCompensator2D::axis(u32 which) const {
-  return which == 0   ? std::span<const u32>(columns_)
-         : which == 1 ? std::span<const u32>(rows_)
-                      : std::span<const u32>();
+  switch (which) {
+    case 0: return columns_;
+    case 1: return rows_;
+    default: return {};
+  }
 }
 
 TemperatureCompensator2D::Centre TemperatureCompensator2D::centre() const {

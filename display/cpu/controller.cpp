@@ -67,7 +67,8 @@ void M3Hal_v1::set_state(State state) {
 }
 M3Hal_v1::State M3Hal_v1::get_state() const {
   const RunControl control{read_word(kRunControl)};
-  return !control.is_enabled ? State::stopped : control.is_held ? State::held_in_reset : State::running;
+  if (!control.is_enabled) return State::stopped;
+  return control.is_held ? State::held_in_reset : State::running;
 }
 
 void M3Hal_v1::clear(u32 offset, u32 words) {

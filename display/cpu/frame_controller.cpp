@@ -31,9 +31,9 @@ void CmdModeMailboxHandler::message_sent(u32 message) { trace(0x3180'0178, messa
 
 bool CmdModeMailboxHandler::serve(Slot slot) {
   switch (slot.command) {
-    case kEvent: return take_event(slot.entry), true;
-    case kActive: return take_frame(slot.entry), true;
-    case kInfo: return take_info(slot.entry), true;
+    case kEvent: take_event(slot.entry); return true;
+    case kActive: take_frame(slot.entry); return true;
+    case kInfo: take_info(slot.entry); return true;
     default: return false;
   }
 }

@@ -121,13 +121,14 @@ void PanelLink::set_lane(const PhySetting& setting) {
 }
 
 u32 PanelLink::start_clock() {
-  constexpr u32 kPllOff = 0x9000'3000, kPllOn = 0x9200'3000, kCalibrates = 4, kUpdates = 0x0800'0000;
+  constexpr u32 kPllOff = 0x9000'3000, kPllOn = 0x9200'3000, kWithoutPll = 0x9500'3000, kCalibrates = 4,
+                kUpdates = 0x0800'0000;
   constexpr u32 kPllSettle = 30, kPlainSettle = 5;
-  const u32 start = images_[mode_].phy[kPhyStart] & 0xBF0;
+  const u32 start = images_[mode_].phy[kPhyStart] & PllStart::kMask;
   if (!PhyPll{images_[mode_].phy[kPhyPll]}.is_set()) {
     write_host(kDsiPower, 1);
     write_host(kDsiPhyPower, 4);
-    write_phy(kPhyStart, (start >> 4 & 0x3F) | (start >> 11 & 1) << 6 | 0x9500'3000);
+    write_phy(kPhyStart, PllStart::value(start) | kWithoutPll);
     return kPlainSettle;
   }
   write_phy(kPhyStart, kPllOff);

@@ -121,8 +121,7 @@ DsiRegisters make_registers(const DisplayTiming& timing, const LinkSettings& set
     phy[0x10] = settings.phy_pixel_format[1];
   }
   phy[0x28] = settings.phy_0x28 & 0xFFFF;
-  phy[kPhyStart] =
-      (now.phy[kPhyStart] & ~0xBF0u) | (settings.pll_start & 0x3F) << 4 | (settings.pll_start >> 6 & 1) << 11;
+  phy[kPhyStart] = (now.phy[kPhyStart] & ~PllStart::kMask) | PllStart::word(settings.pll_start);
   phy[kPhyPll] = pll_word(settings);
   phy[kPhyDividers] = (settings.pll_output & 0x3F) | (settings.pll_dividers[0] & 3) << 6 |
                       (settings.pll_dividers[1] & 0x7F) << 8 | (settings.pll_dividers[2] & 0x3F) << 16 |

@@ -54,6 +54,13 @@ enum DsiPhyPlace : u32 {
   kPhyEnd = 0x70,
 };
 
+// The start value of the PLL has seven bits. The register keeps the lower six from bit 4 on, and the top one in bit 11.
+struct PllStart {
+  static constexpr u32 kMask = 0xBF0;
+  static constexpr u32 word(u32 value) { return (value & 0x3F) << 4 | (value >> 6 & 1) << 11; }
+  static constexpr u32 value(u32 word) { return (word >> 4 & 0x3F) | (word >> 11 & 1) << 6; }
+};
+
 union DsiPacketHeader {
   static constexpr u32 offset = kDsiHeader;
   u32 word = 0;

@@ -112,7 +112,10 @@ class Gexpo {
   Ref<GXV::SwapRequest> make_empty_swap(u32 intent);  // which changes every layer, and is in no queue
   GXVStatus reset_default_swaps();
 
-  void set_display_size(u32 width, u32 height) { width_ = width, height_ = height; }
+  void set_display_size(u32 width, u32 height) {
+    width_ = width;
+    height_ = height;
+  }
 
   GXV::BootSwitches switches_;
   GXV::SwapHistory history_;

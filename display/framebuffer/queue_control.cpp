@@ -115,7 +115,8 @@ GXVStatus Gexpo::wait_for_swap(bool once, u32 swap_id, u32 mode, u32 millisecond
   mode &= ~kDoNotWait;
   if (mode == kPowerIsOn || mode == kPowerIsOff) {
     const bool is_so = (power_.level() != 0) == (mode == kPowerIsOn);
-    return is_so ? GXV_OK : may_wait ? GXV_INVALID : GXV_BUSY;
+    if (is_so) return GXV_OK;
+    return may_wait ? GXV_INVALID : GXV_BUSY;
   }
   if (holds_power && !power_.has_timings()) return GXV_NO_POWER;
   trace(0x3180'0018, swap_id, last_shown_swap_id_, !may_wait);

@@ -96,7 +96,6 @@ Ref<SwapRequest> Gexpo::claim_gated(const GXVSwap& swap, u32 swap_id) {
 
 bool Gexpo::take_layers(SwapRequest& request, const GXV::Surfaces& surfaces, const Submission& more) const {
   const GXVSwap& swap = request.swap;
-  const Rectangle whole{0, 0, width_, height_};
   if (swap.has_parameters && swap.parameters)
     request.parameters = std::make_unique<SwapParameters>(read_host_record<SwapParameters>(swap.parameters));
   bool is_good = true;
@@ -114,8 +113,10 @@ bool Gexpo::take_layers(SwapRequest& request, const GXV::Surfaces& surfaces, con
              .edges = std::to_array(swap.edges)};
     std::copy_n(swap.regions[i], layer.region_count, layer.regions.begin());
     if (more.is_full_screen)
-      for (Rectangle* const rectangle : {&layer.source, &layer.destination})
-        rectangle->width = whole.width, rectangle->height = whole.height;
+      for (Rectangle* const rectangle : {&layer.source, &layer.destination}) {
+        rectangle->width = width_;
+        rectangle->height = height_;
+      }
     if (!layer.surface && swap.surface_ids[i]) return false;
     is_good &= check_layer(layer);
   }

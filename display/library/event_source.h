@@ -9,8 +9,16 @@ namespace GXV {
 
 class UPEventSource : public Source {
  public:
-  bool enable() { return set_enabled(true), true; }    // what was signalled before is done now
-  bool disable() { return set_enabled(false), true; }  // signals are dropped meanwhile
+  // Does now what was signalled before.
+  bool enable() {
+    set_enabled(true);
+    return true;
+  }
+  // Drops all signals until it is enabled again.
+  bool disable() {
+    set_enabled(false);
+    return true;
+  }
   KSQ_event_source& kernelEventSource() { return record_; }
 
  protected:

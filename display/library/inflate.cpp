@@ -97,7 +97,9 @@ class Inflater {
 
   void use_usual_codes() {
     std::array<u8, 288> lengths;
-    for (u32 i = 0; i < lengths.size(); ++i) lengths[i] = i < 144 ? 8 : i < 256 ? 9 : i < 280 ? 7 : 8;
+    std::ranges::fill(lengths, 8);
+    std::fill(&lengths[144], &lengths[256], 9);
+    std::fill(&lengths[256], &lengths[280], 7);
     literals_.build(lengths);
     std::ranges::fill(lengths, 5);
     distances_.build(std::span(lengths).first(30));
@@ -113,11 +115,20 @@ class Inflater {
     for (u32 i = 0; i < all;) {
       const u32 next = symbol(literals_);
       if (failed_ || (next == kRepeat && i == 0)) return false;
-      const u8 length = next < kRepeat ? static_cast<u8>(next) : next == kRepeat ? lengths[i - 1] : u8{};
-      const u32 times = next < kRepeat      ? 1
-                        : next == kRepeat   ? 3 + bits(2)
-                        : next == kFewZeros ? 3 + bits(3)
-                                            : 11 + bits(7);
+      u8 length = 0;
+      u32 times;
+      switch (next) {
+        case kRepeat:
+          length = lengths[i - 1];
+          times = 3 + bits(2);
+          break;
+        case kFewZeros: times = 3 + bits(3); break;
+        case kManyZeros: times = 11 + bits(7); break;
+        default:
+          length = static_cast<u8>(next);
+          times = 1;
+          break;
+      }
       if (times > all - i) return false;
       std::fill_n(&lengths[i], times, length);
       i += times;

@@ -97,7 +97,10 @@ Ref<ZLKInterruptEventSource> Controller::connect(u32 line, bool (PanelLink::*han
   const auto act = [this, line, handle] {
     if ((link_.*handle)()) ignore(KSQ_interrupt_enable(line));
   };
-  const auto filter = [line] { return ignore(KSQ_interrupt_disable(line)), true; };
+  const auto filter = [line] {
+    ignore(KSQ_interrupt_disable(line));
+    return true;
+  };
   const auto source = make<ZLKInterruptEventSource>(act, filter, line);
   ignore(getWorkloop()->addEventSource(source));
   return source;
@@ -160,7 +163,10 @@ IoStatus Controller::setPower(bool on) {
     if (device_) return IoStatus::ok;
     const auto device = make<PYXMIPIDevice>();
     device_ = device;
-    if (!addDevice(device)) return device_ = nullptr, IoStatus::no_mapping;
+    if (!addDevice(device)) {
+      device_ = nullptr;
+      return IoStatus::no_mapping;
+    }
     device->setPropertyByName("lcd-panel-id", ZLKData::withBytes(kPanelId));
     return IoStatus::ok;
   });

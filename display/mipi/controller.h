@@ -19,7 +19,10 @@ class VelkoPYXSynopsysMIPIDSIController : public PYXAVController, private PanelL
 
   u32 getLocation() const override { return kAvEmbedded; }
   u32 getTransport() const override { return kAvMipi; }
-  IoStatus getPower(bool& on) override { return on = link_.getLinkStatus(), IoStatus::ok; }
+  IoStatus getPower(bool& on) override {
+    on = link_.getLinkStatus();
+    return IoStatus::ok;
+  }
   IoStatus setPower(bool on) override;
   bool getLinkStatus(const PYXAVDevice&, u32) override { return link_.getLinkStatus(); }
 

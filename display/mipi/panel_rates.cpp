@@ -15,7 +15,10 @@ bool VelkoPYXMIPIPanel::createMIPISACAggressorTables() {
   const PYXExpert& expert = *PYXExpert::instance();
   if (const auto display = expert.getDisplayTimingForTag(expert.timing_tag()))
     rates_ = read_aggressor_tables(*display);
-  if (!rates_) return AV_LOG(kAvSteps, "handleStart", "missing aggressor table"), true;
+  if (!rates_) {
+    AV_LOG(kAvSteps, "handleStart", "missing aggressor table");
+    return true;
+  }
   for (u32 i = 0; i < rates_->getCount(); ++i) {
     const u32 none = aggressor_table(*rates_, i).getCount();
     choices_.push_back({none, none});

@@ -94,7 +94,8 @@ IoStatus VelkoPYXMIPIPanel::start_gated(const LinkRecord* link) {
   if (device().is_leaving()) return IoStatus::no_device;  // the panel loses its power
   if (panel_->is_early()) {
     panel_->set_early(false);
-    return restore_rate(), IoStatus::ok;  // nobody has applied the host's choice yet
+    restore_rate();
+    return IoStatus::ok;  // nobody has applied the host's choice yet
   }
   if (PYXExpert::instance()->panel() == PYXExpert::Panel::absent) return IoStatus::no_device;
   if (isLinkEnabled(kAvVideo, kAvUpstream)) {
@@ -105,7 +106,10 @@ IoStatus VelkoPYXMIPIPanel::start_gated(const LinkRecord* link) {
   mode_ = wants_low_power(link) ? PanelLink::kLowPower : PanelLink::kNormal;
   IoStatus status = choose_rates();
   if (status == IoStatus::ok) status = panel_->handleStartLink();
-  if (status == IoStatus::ok) return restore_rate(), status;
+  if (status == IoStatus::ok) {
+    restore_rate();
+    return status;
+  }
   AV_LOG(kAvFailures, "startLinkGated", "error=0x%x", static_cast<u32>(status));
   ignore(stop_gated());
   return status;

@@ -61,7 +61,10 @@ struct NativeLink : private PanelLink::Owner {
     const auto act = [this, line, handle] {
       if ((link.*handle)()) ignore(KSQ_interrupt_enable(line));
     };
-    const auto filter = [line] { return ignore(KSQ_interrupt_disable(line)), true; };
+    const auto filter = [line] {
+      ignore(KSQ_interrupt_disable(line));
+      return true;
+    };
     sources.push_back(make<ZLKInterruptEventSource>(act, filter, line));
     ignore(workloop->addEventSource(sources.back()));
   }

@@ -91,9 +91,10 @@ IoStatus Panel::setHIFAEnabled(bool enable) {
 
 IoStatus Panel::enterPSR() {
   if (!supportsPSR()) return IoStatus::unsupported;
-  if (refreshes_itself_)
-    return AV_LOG_FOR(AVClass::service, kAvNotices, __func__, "Duplicate request to enter PSR mode"),
-           IoStatus::ok;
+  if (refreshes_itself_) {
+    AV_LOG_FOR(AVClass::service, kAvNotices, __func__, "Duplicate request to enter PSR mode");
+    return IoStatus::ok;
+  }
   ZLK_ASSERT(is_enabled(), "isLinkEnabled", "handleEnterPSR: PSR entry requires link to be ON");
   if (const IoStatus status = link_.enableHighSpeedMode(false); status != IoStatus::ok) return status;
   if (settings_.supports_deep_low_power) ignore(send(kPanelGenericLong, {kPanelSelfRefresh, 0xE0, 0, 0}));
@@ -106,9 +107,10 @@ IoStatus Panel::enterPSR() {
 
 IoStatus Panel::exitPSR() {
   if (!supportsPSR()) return IoStatus::unsupported;
-  if (!refreshes_itself_)
-    return AV_LOG_FOR(AVClass::service, kAvNotices, __func__, "Duplicate request to exit PSR mode"),
-           IoStatus::ok;
+  if (!refreshes_itself_) {
+    AV_LOG_FOR(AVClass::service, kAvNotices, __func__, "Duplicate request to exit PSR mode");
+    return IoStatus::ok;
+  }
   ZLK_ASSERT(!is_enabled(), "!isLinkEnabled", "handleExitPSR: PSR exit requires link to be OFF");
   if (const IoStatus status = link_.enableInterface(true); status != IoStatus::ok) return status;
   _ksq_delay_ticks(1);
@@ -120,7 +122,8 @@ IoStatus Panel::exitPSR() {
   if (status != IoStatus::ok) return status;
   __atomic_store_n(&refreshes_itself_, false, __ATOMIC_SEQ_CST);
   if (std::exchange(is_voltage_untold_, false)) ignore(sendVSHValue(supply_voltage_));
-  return ignore(tell_brightness()), IoStatus::ok;
+  ignore(tell_brightness());
+  return IoStatus::ok;
 }
 
 void Panel::enableHostPwrdn(bool enable) {

@@ -40,9 +40,13 @@ struct PanelTest : testing::Test, NativeLink, PanelLines {
   }
 
   IoStatus assertReset(bool assert) override {
-    return panel.set(soc::MipiPanel::reset, assert), IoStatus::ok;
+    panel.set(soc::MipiPanel::reset, assert);
+    return IoStatus::ok;
   }
-  IoStatus enableDispRefClock(bool on) override { return panel.set(soc::MipiPanel::clock, on), IoStatus::ok; }
+  IoStatus enableDispRefClock(bool on) override {
+    panel.set(soc::MipiPanel::clock, on);
+    return IoStatus::ok;
+  }
   u64 getResetReleaseTime() const override { return released; }
 
   std::string told(std::size_t from = 0) const {

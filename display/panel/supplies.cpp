@@ -33,9 +33,12 @@ IoStatus PanelSupplies::write(const std::optional<SwitchedLine>& line, bool on) 
   const auto controller = controller_();
   if (!line || !controller) return IoStatus::ok;
   const u32 value = on ? line->on : line->off;
-  IoStatus status;
-  while ((status = controller->smcWriteKey(line->key, &value, sizeof value)) == IoStatus::not_running)
+  const auto write_once = [&] { return controller->smcWriteKey(line->key, &value, sizeof value); };
+  IoStatus status = write_once();
+  while (status == IoStatus::not_running) {
     controller->wait_until_powered();
+    status = write_once();
+  }
   if (status != IoStatus::ok) {
     refusal_ = status;
     AV_LOG_FOR(AVClass::controller, kAvFailures, __func__, "ret=%x", static_cast<u32>(status));

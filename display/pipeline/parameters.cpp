@@ -52,9 +52,9 @@ GXVStatus UnifiedPipeline::parameter_changed(u32 id, std::span<const u64> values
                                      static_cast<s32>(values[2]), static_cast<s32>(values[3])});
     case kBrightness: return set_brightness_level(word(values[0]));
     case kEdrScale: return set_edr_scale(word(values[0]));
-    case kSwapBegin: return swap_begin_gated(), GXV_OK;
+    case kSwapBegin: swap_begin_gated(); return GXV_OK;
     case kVshPhase: return set_vsh_phase(values);
-    case kNextModeIsForced: return external_.force_next_mode(), GXV_OK;
+    case kNextModeIsForced: external_.force_next_mode(); return GXV_OK;
     case kTemperatureCompensation: return properties().set(RuntimeProperty::disableTempComp, !values[0]);
     case kStatistics: return reset_statistics(word(values[0]));
     case kCompensations: return set_compensations(values);
@@ -103,11 +103,11 @@ GXVStatus UnifiedPipeline::reset_statistics(u32 group) {
   constexpr const char* kCodes[] = {"CurrentCode", "TimezeroDelta", "SaturatePositiveCount",
                                     "SaturateNegativeCount"};
   switch (group) {
-    case 0: return setPropertyBool("underrun", false), GXV_OK;
+    case 0: setPropertyBool("underrun", false); return GXV_OK;
     case 1:
       for (const char* const name : kCodes) setPropertyU32(name, 0);
       return GXV_OK;
-    case 2: return setPropertyU32("Time", 0), GXV_OK;
+    case 2: setPropertyU32("Time", 0); return GXV_OK;
     default: return GXV_OUT_OF_RANGE;
   }
 }

@@ -43,8 +43,14 @@ class UnifiedPipeline final : public Gexpo,
   GXVStatus supports_external_link(u32) const;
   bool refresh_digital_out_mode();  // whether the display's size is known
   bool refresh_headless();
-  u32 find_display_width() { return find_display_size(), display_width(); }
-  u32 find_display_height() { return find_display_size(), display_height(); }
+  u32 find_display_width() {
+    find_display_size();
+    return display_width();
+  }
+  u32 find_display_height() {
+    find_display_size();
+    return display_height();
+  }
   u32 refresh_rate() const;  // Hz, of the link's mode
   u64 bandwidth();           // microseconds that the pipe's clock takes for one of its pictures; 0: unknown
   bool get_refresh_timing(FrameTiming* timing, bool fixed_rate) const;

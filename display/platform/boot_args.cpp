@@ -39,11 +39,11 @@ unsigned skip_prefix(const char*& at) {  // gives the base of what follows
 unsigned skip_suffix(const char*& at) {  // gives the power of two that it stands for
   switch (*at) {
     case 'K':
-    case 'k': return ++at, 10;
+    case 'k': ++at; return 10;
     case 'M':
-    case 'm': return ++at, 20;
+    case 'm': ++at; return 20;
     case 'G':
-    case 'g': return ++at, 30;
+    case 'g': ++at; return 30;
     default: return 0;
   }
 }
@@ -82,9 +82,15 @@ bool parse_boot_arg(const char* name, void* out, int size) {
     const char* const equals = std::find(at, next, '=');
     const bool is_flag = *at == '-';
     if (std::string_view(at, equals) != name || (equals == next && !is_flag)) continue;
-    if (is_flag) return store_boot_arg_value(1, out, size), true;
+    if (is_flag) {
+      store_boot_arg_value(1, out, size);
+      return true;
+    }
     const char* const value = equals + 1;
-    if (*at == '_') return store_text(value, out, size, kTextNameLength), true;
+    if (*at == '_') {
+      store_text(value, out, size, kTextNameLength);
+      return true;
+    }
     if (const auto parsed = number(value))
       store_boot_arg_value(*parsed, out, size);
     else

@@ -65,10 +65,12 @@ void ksqpmgr_get_manual_ps_reg(u32 id, u32* level, u32 flags) {
   }
   u32 code;
   if (KSQ_dev_pmgr.get<&PowerDevice::power_state, 0, 3>(id, &code) != KSQ_ST_OK) return;
-  *level = code == kPowerOff     ? KSQ_DEVICE_OFF
-           : code == kPowerGated ? KSQ_DEVICE_CLOCK_GATED
-           : code == kPowerOn    ? KSQ_DEVICE_ON
-                                 : KSQ_DEVICE_UNKNOWN;
+  switch (code) {
+    case kPowerOff: *level = KSQ_DEVICE_OFF; break;
+    case kPowerGated: *level = KSQ_DEVICE_CLOCK_GATED; break;
+    case kPowerOn: *level = KSQ_DEVICE_ON; break;
+    default: *level = KSQ_DEVICE_UNKNOWN; break;
+  }
 }
 
 void ksqpmgr_set_ps_reg(u32 id, u32 level, u32 flags) {
@@ -129,8 +131,11 @@ u32 KSQPMGR_get_powerstate(u32 id) {
   u32 level = KSQ_DEVICE_UNKNOWN;
   if (!(domain.flags & kVirtualDomain)) ignore(KSQ_dev_pmgr.get_state(id, &level));
   const bool is_told_by_users = !domain.users || domain.flags & kVirtualDomain;
-  const bool is_on = is_told_by_users ? domain.users != 0 : level == KSQ_DEVICE_ON;
-  const u32 mode = is_on ? kPowerOn : is_told_by_users ? kPowerOff : kPowerGated;
+  u32 mode;
+  if (is_told_by_users)
+    mode = domain.users ? kPowerOn : kPowerOff;
+  else
+    mode = level == KSQ_DEVICE_ON ? kPowerOn : kPowerGated;
   log(kDetails, "%s  device_id=%d, devMode=%x", __func__, shown(id), mode);
   return mode;
 }

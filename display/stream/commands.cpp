@@ -211,6 +211,7 @@ void GXVVelkoRegStmAPIODMA::write_generic(u64 address, std::span<const u32> valu
     const auto piece = values.first(std::min(values.size(), room.size()));
     const u64 source = values_.device_address() + u64{state_.value_put} * sizeof(u32);
     const u32 memory = find_base_address_gated(source, GXVPIODMAManager::Window::generic_memory);
+    // Behind the kind and the two windows lie both addresses, 36 bits each, without a gap.
     append(kKind | memory << 18 | window << 21 | static_cast<u32>(source) << 24);
     append(static_cast<u32>(source >> 8 & 0xFFF'FFFF) | static_cast<u32>(address) << 28);
     append(static_cast<u32>(address >> 4));

@@ -28,7 +28,12 @@ LayerCrossbar::LayerCrossbar(const SwapRequest& request, const DisplayedData& di
   // The swap's own layers go first, and each takes a plane by its importance, from the top of the picture.
   u32 active = 0, mask = 0;
   for (u32 rest : {shown[true], shown[false]})
-    for (; rest && active < kPlanes; rest &= rest - 1, ++active) mask |= rest & -rest;
+    while (rest && active < kPlanes) {
+      const u32 lowest = rest & -rest;
+      mask |= lowest;
+      rest &= ~lowest;
+      ++active;
+    }
   u32 used = 0;
   for (const u32 index : {2, 0, 1})
     if (mask >> index & 1) planes[used++] = input(index);

@@ -5,6 +5,7 @@
 
 #include "display/library/log.h"
 #include "display/surfaces/surface_layout.h"
+#include "kernel/memory/page.h"
 
 namespace GXV {
 namespace {
@@ -35,8 +36,7 @@ void place_twiddled(const SurfacePlane& plane, const SurfaceCompression* record,
   if (!record || record->kind == SurfaceCompression::kNone) return;
   u64 data = 0, headers = 0;
   if (record->kind == SurfaceCompression::kGpu) {
-    const u64 height = is_tiled ? (plane.height + (1u << tile_rows) - 1) >> tile_rows << tile_rows
-                                : std::bit_ceil(+plane.height);
+    const u64 height = is_tiled ? round_up(plane.height, u64{1} << tile_rows) : std::bit_ceil(+plane.height);
     const auto [across, down] = gpu_blocks(plane);
     data = height * plane.bytes_per_row;
     headers = u64{2} * std::bit_ceil(across) * std::bit_ceil(down);

@@ -89,7 +89,9 @@ u32 compressed_tile_class(u32 code, u32 plane) {
 }
 
 GpuBlocks gpu_blocks(const SurfacePlane& plane) {
-  const u32 element = plane.bytes_per_element, width = element >= 8 ? 8 : 16, height = element == 16 ? 8 : 16;
+  const u32 element = plane.bytes_per_element;
+  const u32 width = element >= 8 ? 8 : 16;
+  const u32 height = element == 16 ? 8 : 16;
   return {static_cast<u32>(blocks(plane.width, width)), static_cast<u32>(blocks(plane.height, height))};
 }
 
@@ -144,7 +146,8 @@ bool verify_uc_surface(const HostSurface& surface, u32 index) {
       return false;
     }
     const bool is_large = record && record->tile_width == 32 && record->tile_height == 32;
-    if (is_large ? format->is_rgb() || index == 1 : !format->is_rgb() && index == 0)
+    const bool is_wrong = is_large ? format->is_rgb() || index == 1 : !format->is_rgb() && index == 0;
+    if (is_wrong)
       log_error("GXV %s : Tile size incorrectly set for format %.4s\n", __func__,
                 CodeText(surface.format).text);
   }

@@ -76,7 +76,8 @@ void VideoInterfaceYOKA::terminated(Link& link) {
     is_plugged_ = was_plugged_ = false;
     close_link();
     link_ = nullptr;
-    colour_ = nullptr, timing_ = nullptr;
+    colour_ = nullptr;
+    timing_ = nullptr;
     tell_plugged(false);
   });
 }
@@ -356,7 +357,10 @@ u64 VideoInterfaceYOKA::switch_power(bool on) {
 u64 VideoInterfaceYOKA::power_on() {
   return gate_.runAction([this]() -> u64 {
     wants_power_ = true;
-    if (is_always_on_) return leave_low_power(), 0;
+    if (is_always_on_) {
+      leave_low_power();
+      return 0;
+    }
     const u64 earliest_light = switch_power(true);
     reopen_link();
     return earliest_light;
@@ -395,7 +399,10 @@ void VideoInterfaceYOKA::did_power_off(bool comes_back) {
   gate_.runAction([&] {
     if (is_always_on_) return;
     close_link();
-    if (!is_external_) colour_ = nullptr, timing_ = nullptr;
+    if (!is_external_) {
+      colour_ = nullptr;
+      timing_ = nullptr;
+    }
     if (comes_back) return;
     wants_power_ = false;
     switch_power(false);

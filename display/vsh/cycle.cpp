@@ -47,7 +47,10 @@ void VSHProcessor::temperature_changed() {
     is_undisturbed_ = false;
     return;
   }
-  if (temperatures_ == 0) temperature_sum_ = before, temperatures_ = 1;
+  if (temperatures_ == 0) {
+    temperature_sum_ = before;
+    temperatures_ = 1;
+  }
   temperature_sum_ += now;
   ++temperatures_;
 }
@@ -64,7 +67,10 @@ void VSHProcessor::on_brightness_change(u32 nits) {
 }
 
 void VSHProcessor::set_picture_level(float level) {
-  if (!std::isnan(level)) return static_cast<void>(level_ = level);
+  if (!std::isnan(level)) {
+    level_ = level;
+    return;
+  }
   if (phase_ == kMeasure)
     log_error("VSH ERROR: Swap after CalibStart - Received PostPipeAPL notif - 0x%x (FixedPoint 16.16)\n",
               to_fixed(level));
@@ -189,7 +195,11 @@ void VSHProcessor::update(float level) {
 
   const s32 part = static_cast<s32>(gxv_boot_arg("gxv_vsh_errmarg", 100));
   const s32 margin = part ? *expected / part : 0;
-  const s32 step = reading_ < *expected - margin ? -1 : reading_ > *expected + margin ? 1 : 0;
+  s32 step = 0;
+  if (reading_ < *expected - margin)
+    step = -1;
+  else if (reading_ > *expected + margin)
+    step = 1;
   const u8 found = static_cast<u8>(std::clamp(record_.current + step, 0, 255));
   log_error("VSH: Current VSH value 0x%x, new calculated VSH 0x%x\n", record_.current, found);
   auto& history = record_.history;

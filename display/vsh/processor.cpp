@@ -100,7 +100,10 @@ void VSHProcessor::send_vsh_value(u8 value) {
 
 bool VSHProcessor::restore_vsh_value() {
   const std::vector<u8> stored = read_provider_data(kStoredValue);
-  if (stored.size() == 1) return display_.set_vsh_value(stored[0]), true;
+  if (stored.size() == 1) {
+    display_.set_vsh_value(stored[0]);
+    return true;
+  }
   log_error("Unexpected size %zu for property %s", stored.size(), kStoredValue);
   return false;
 }

@@ -61,7 +61,11 @@ GXVStatus PipeColour::set_matrix(u32 location, const MatrixBytes* matrix) {
 }
 
 GXVStatus PipeColour::get_stage_matrix(MatrixRecord* matrix, u32 stage, u32) {
-  return get_matrix(stage == 1 ? kWhite : stage == 2 ? kPicture : kColourManager, matrix);
+  switch (stage) {
+    case 1: return get_matrix(kWhite, matrix);
+    case 2: return get_matrix(kPicture, matrix);
+    default: return get_matrix(kColourManager, matrix);
+  }
 }
 
 GXVStatus PipeColour::get_coefficients(u32 location, MatrixCoefficients* coefficients) {

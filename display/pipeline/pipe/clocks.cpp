@@ -31,8 +31,12 @@ void PipeClocks::updateFrequencies(const Timing* timing) {
     log_error("GXV %s called on secondary display with no timing set\n", "setup_video_limits");
     return;
   }
-  video_clock_ = pipe_.is_external_link ? timing->width * (timing->rate >> 16) * timing->height >> 1
-                                        : pipe_.getClockFrequency(kVideo);
+  if (pipe_.is_external_link) {
+    const auto pixels_per_second = timing->width * (timing->rate >> 16) * timing->height;
+    video_clock_ = pixels_per_second / 2;
+  } else {
+    video_clock_ = pipe_.getClockFrequency(kVideo);
+  }
   pixel_clock_ = read_pixel_clock();
   if (pixel_clock_ < video_clock_) {
     log_error("GXV %s EDT ERROR: getClockFrequency(0) (%lld) < videoClock %lld! Giving up on frequencies.\n",
@@ -41,8 +45,10 @@ void PipeClocks::updateFrequencies(const Timing* timing) {
   }
   widest_downscaled_ = kNarrowest;
   if (video_clock_) {
+    // Without their common factors of two, there is room for 16 bits behind the point.
     const int halvings = std::min(std::countr_zero(video_clock_), std::countr_zero(pixel_clock_));
-    const u64 ratio = (pixel_clock_ >> halvings << 16) / (video_clock_ >> halvings);
+    const u64 dividend = pixel_clock_ >> halvings, divisor = video_clock_ >> halvings;
+    const u64 ratio = (dividend << 16) / divisor;
     ratio_.set_by_owner(pipe_.properties, static_cast<u32>(ratio));
     widest_downscaled_ = static_cast<u32>(ratio * 2 * pipe_.width >> 16);
   }

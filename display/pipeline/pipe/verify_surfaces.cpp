@@ -59,7 +59,8 @@ bool verify_active_regions(Layer& layer, bool may_be_wide, u32 forbidden_shortcu
   };
   const bool is_compressed = is_compressed_plane(0) || is_compressed_plane(1);
   const bool is_wide = may_be_wide && (scaling.is_unscaled || scaling.keeps_rows);
-  const u32 widest = !is_wide ? kWidestSource : is_compressed ? 1728 : 5184;
+  u32 widest = kWidestSource;
+  if (is_wide) widest = is_compressed ? 1728 : 5184;
   for (Rectangle& region : regions) {
     const auto [x, y, width, height] = region;
     if (static_cast<u32>(x) > kFarthest || static_cast<u32>(y) > kFarthest || width - 1 >= widest ||

@@ -54,8 +54,10 @@ class VelkoPYXDisplayServiceZORClient : public ZLKEndpointInterfaceClientBase {
         __atomic_sub_fetch(&waiting->client.waiting_, 1, __ATOMIC_RELAXED);
       };
       auto waiting = std::make_unique<Waiting>(Waiting{*this, std::move(work)});
-      if (KSQ_thread_create("disp0-wait", run, waiting.get(), nullptr, kKitStack, kKitPriority))
-        return static_cast<void>(waiting.release()), true;
+      if (KSQ_thread_create("disp0-wait", run, waiting.get(), nullptr, kKitStack, kKitPriority)) {
+        static_cast<void>(waiting.release());
+        return true;
+      }
     }
     __atomic_sub_fetch(&waiting_, 1, __ATOMIC_RELAXED);
     return false;

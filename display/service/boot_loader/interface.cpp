@@ -85,7 +85,10 @@ GXVStatus get_block(BootDisplay& display, Payload payload, Writer& answer) {
   if (has_room)
     status = display.framebuffer().pipe().block_data.get_block_data(
         block.type, {block.parameters.data(), block.parameter_count}, record.rest().first(block.length));
-  if (status == GXV_OK) head.length = block.length, head.flags = block.flags;
+  if (status == GXV_OK) {
+    head.length = block.length;
+    head.flags = block.flags;
+  }
   answer.write(head);
   if (status == GXV_OK) answer.skip(block.length);
   return status;

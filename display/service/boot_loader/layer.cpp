@@ -18,7 +18,10 @@ constexpr u8 kRotations[] = {0, 5, 4, 3, 2, 1};
 
 template <std::size_t size>
 bool map_code(const u8 (&table)[size], u32 code, u8& to, const char* what) {
-  if (code < size && table[code] != kNone) return to = table[code], true;
+  if (code < size && table[code] != kNone) {
+    to = table[code];
+    return true;
+  }
   log_error("Bad mapping %s %d\n", what, code);
   return false;
 }

@@ -49,7 +49,10 @@ GXVStatus BootDisplay::surface_set(const BootSurface& shown) {
     log_error("GXV: Swap_start error in Ignix\n");
     status = GXV_ERROR;
   }
-  if (status != GXV_OK) return records_.remove(*surface), status;
+  if (status != GXV_OK) {
+    records_.remove(*surface);
+    return status;
+  }
   swap.swap_id = id;
   status = submit(swap);
   if (status != GXV_OK) log_error("GXV: Swap_submit error in Ignix\n");
