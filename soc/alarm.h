@@ -1,4 +1,5 @@
-// An action of a model at a later time, which can be moved or called off and ends with the model.
+// Runs an action of a model at a later time. The alarm can be set again or cancelled, and is cancelled when the model
+// is destroyed.
 #pragma once
 #include <memory>
 
@@ -12,14 +13,15 @@ class Alarm {
   ~Alarm();
   Alarm(const Alarm&) = delete;
 
-  void set(Time delay);  // instead of the time that it was set to
+  void set(Time delay);  // replaces an earlier setting
   void cancel();
   bool is_set() const { return setting_ != nullptr; }
 
  private:
   Surroundings& chip_;
   std::function<void()> action_;
-  std::shared_ptr<int> setting_;  // whoever finds another one comes too late
+  // Replaced by each new setting, so that events of earlier settings have no effect.
+  std::shared_ptr<int> setting_;
 };
 
 }  // namespace soc

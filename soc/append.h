@@ -1,4 +1,4 @@
-// Puts a record at the end of bytes that grow, as it is in memory.
+// Appends the bytes of a record to a vector.
 #pragma once
 #include <type_traits>
 #include <vector>

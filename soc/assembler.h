@@ -1,11 +1,11 @@
-// Small firmware for tests, written in the test itself.
+// Assembles small firmware programs that tests contain as text.
 #pragma once
 #include <string>
 #include <vector>
 
 namespace soc {
 
-// The program's bytes, for any load address. Runs the cross toolchain, which takes some 10 ms.
+// Returns the program's position-independent code. Runs the cross assembler, which takes about 10 ms.
 std::vector<std::byte> assemble(const std::string& source);
 
 }  // namespace soc

@@ -1,4 +1,4 @@
-// A complete coprocessor on the simulated chip: core, memory and the blocks that every image uses, wired together.
+// A complete simulated coprocessor: the core, memory and the blocks that every image uses, connected to each other.
 //
 //   soc::Chip chip;                                   // the display coprocessor's addresses
 //   std::ranges::copy(image, chip.ram.begin());
@@ -6,7 +6,7 @@
 //   chip.host.on_message([&] { ... chip.host.receive() ... });
 //   chip.core.run_until(soc::kSecond, [&] { return finished; });
 //
-// Models of an image's own hardware are added with core.add_device(). They are given the chip as their surroundings.
+// Add models of an image's own hardware with core.add_device(). The chip serves as their Surroundings.
 #pragma once
 #include <deque>
 #include <map>
@@ -28,19 +28,19 @@
 namespace soc {
 
 struct ChipOptions {
-  u64 ram = chip::kRam, ram_size = 64 << 20;  // in units of 2 MiB
-  u64 host_ram = chip::kHostRam;              // where the memory begins that the host shares
+  u64 ram = chip::kRam, ram_size = 64 << 20;  // a multiple of 2 MiB
+  u64 host_ram = chip::kHostRam;              // start of the memory that the host shares
   u64 wrapper = chip::kWrapper, wrapper_size = chip::kWrapperSize;
   u64 control_block = chip::kControlBlock;
   u64 power_manager = chip::kPowerManager, power_manager_size = chip::kPowerManagerSize;
   std::vector<PowerManager::Range> power_states = {{0x10'0268, 0x10'0278}, {0x10'C000, 0x10'C020}};
   std::vector<PowerManager::Range> power_configurations = {};
   std::vector<chip::Link> links = {chip::kManagementLink, chip::kAlwaysOnLink};
-  // Plain storage
+  // Blocks that only store what is written
   std::vector<chip::Window> windows = {std::begin(chip::kDisplayWindows), std::end(chip::kDisplayWindows)};
-  std::size_t mailbox_depth = 64;  // messages
+  std::size_t mailbox_depth = 64;  // in messages
   u32 core_type = chip::kCoreType;
-  bool retention = true;  // the core keeps its state while it waits
+  bool retention = true;  // the core keeps its state while it waits for interrupts
 };
 
 class Chip : public Surroundings {
@@ -50,9 +50,11 @@ class Chip : public Surroundings {
   Chip(const Chip&) = delete;
   ~Chip() override;
 
-  void start(u64 entry, u64 argument = 0) { core.start(entry, argument); }  // also after a power-down
+  // Also restarts the core after a power-down.
+  void start(u64 entry, u64 argument = 0) { core.start(entry, argument); }
 
-  // The core has just gone off. What shares its power has lost its registers; a board takes those of its own blocks.
+  // Called when the core has lost its power, together with the blocks that share it. A board clears the registers of
+  // its own blocks here.
   std::function<void()> on_power_down;
 
   Time now() const override { return core.now(); }
@@ -72,7 +74,7 @@ class Chip : public Surroundings {
   Probe probe;
 
  private:
-  static constexpr u32 kLinks = 4;  // of the mailbox block, numbered from 1
+  static constexpr u32 kLinks = 4;  // in the mailbox block; numbered from 1
 
   void lose_power();
   void connect_mailbox();

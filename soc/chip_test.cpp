@@ -9,8 +9,8 @@
 namespace soc {
 namespace {
 
-// Sends every message back to where it came from, in its interrupt handler: the host's by the host's pair of queues, a
-// peer's through the window of its link.
+// Firmware that returns every message to its sender in the interrupt handler: to the host through the host's queues, to
+// a peer through the window of its link.
 std::string echo(const std::string& at_start = "") {
   return R"(
     ldr x20, =0x218c00000         // wrapper
@@ -54,7 +54,7 @@ struct Echoing : Chip {
   }
 };
 
-TEST(Chip, MessagesInterruptTheFirmwareAndCallItsCorrespondents) {
+TEST(Chip, MessagesInterruptTheFirmwareAndNotifyItsPeers) {
   Echoing chip;
   Time answered = 0;
   chip.host.on_message([&] { answered = chip.core.now(); });
@@ -64,7 +64,7 @@ TEST(Chip, MessagesInterruptTheFirmwareAndCallItsCorrespondents) {
     chip.link(2).peer.send({0x9ABC, 34});
   });
   ASSERT_TRUE(chip.core.run_until(kSecond, [&] { return answered != 0; }));
-  EXPECT_EQ(answered, kMillisecond + 6);  // the instructions of the handler
+  EXPECT_EQ(answered, kMillisecond + 6);  // the handler's instructions
   EXPECT_EQ(chip.host.receive(), (Message{0x1234, 32}));
   EXPECT_EQ(chip.host.receive(), std::nullopt);
 
@@ -73,7 +73,7 @@ TEST(Chip, MessagesInterruptTheFirmwareAndCallItsCorrespondents) {
   EXPECT_EQ(chip.link(2).peer.receive(), (Message{0x9ABC, 34}));
 }
 
-TEST(Chip, ADisabledCorePowersDownWhateverWaitsForIt) {
+TEST(Chip, DisabledCorePowersDownDespitePendingMessages) {
   Echoing chip(R"(
     cbnz x0, 2f                   // only the first start disables the core
     add x23, x23, #0x150000

@@ -125,7 +125,8 @@ void CommandBus::fail(u32 events) {
   raise(events | kDone);
 }
 
-// The next word. While there is none, or no room for what it brings, the master holds the clock.
+// Sends the next word. The master holds the clock while there is no word, or no room for the bytes that it will
+// receive.
 void CommandBus::go_on() {
   if (!is_on() || has_failed_ || is_waiting_ || word_done_.is_set() || commands_.empty()) return;
   const TwoWireWord word{commands_.front()};

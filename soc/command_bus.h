@@ -1,5 +1,6 @@
-// The two-wire master: it executes the words of its command FIFO on a bus, as long as the bus takes, and collects what chips
-// answer. A sequencer in front of it has its words executed without the FIFOs; the master's own driver hears of errors.
+// The two-wire bus master: sends the words from its command FIFO to a bus in the time that the bus needs, and collects
+// the chips' answers. A sequencer connected to it bypasses the FIFOs; the master's own driver still receives its
+// errors.
 #pragma once
 #include <deque>
 #include <vector>
@@ -14,8 +15,9 @@ namespace soc {
 class CommandBus : public Storage, public SequencerLink {
  public:
   static constexpr u64 kSize = 0x1000;
-  static constexpr std::size_t kCommands = 256, kReceived = 128;  // that the FIFOs hold
-  static constexpr Time kLongestWait = 25 * kMillisecond;  // of a sequencer, for a chip that holds the clock
+  static constexpr std::size_t kCommands = 256, kReceived = 128;  // capacity of the FIFOs
+  // How long a sequencer waits for a chip that holds the clock.
+  static constexpr Time kLongestWait = 25 * kMillisecond;
 
   CommandBus(Surroundings& chip, TwoWireBus& wires, u32 line)
       : chip_(chip), wires_(wires), line_(line), word_done_(chip, [this] { finish_word(); }) {}
@@ -26,9 +28,9 @@ class CommandBus : public Storage, public SequencerLink {
   Outcome execute(u32 word, const SerialSettings& settings, std::vector<u32>& received) override;
   bool fail() override;
 
-  // What can go wrong on the wires.
-  void hold_clock(bool on);  // the master waits until it is let go
-  void fail(u32 events);     // the transfer under way ends with these
+  // Simulate faults on the bus.
+  void hold_clock(bool on);  // stops the master until the clock is released
+  void fail(u32 events);     // ends the current transfer with these events
 
  private:
   void go_on();
@@ -44,13 +46,13 @@ class CommandBus : public Storage, public SequencerLink {
   std::deque<u32> commands_;
   std::deque<u8> received_;
   Alarm word_done_;
-  bool acknowledged_ = false;  // the word under way
+  bool acknowledged_ = false;  // the current word
   std::vector<u8> arriving_;
   bool clock_held_ = false, is_waiting_ = false;
-  bool is_busy_ = false;     // between start and stop
-  bool has_failed_ = false;  // until the FIFO is reset
+  bool is_busy_ = false;     // between start and stop condition
+  bool has_failed_ = false;  // until the command FIFO is reset
   u32 events_ = 0;
-  u32 sequencer_error_ = 0;  // of its last word
+  u32 sequencer_error_ = 0;  // caused by the sequencer's last word
 };
 
 }  // namespace soc

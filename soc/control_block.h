@@ -1,5 +1,5 @@
-// The control registers of the coprocessor core itself, 64 bits each. What the model acts on is how the core is to be
-// treated while it waits for an interrupt.
+// The control registers of the coprocessor core, 64 bits each. The model only evaluates those that determine what
+// happens to the core while it waits for an interrupt.
 #pragma once
 #include "common/fields.h"
 #include "soc/core/core.h"
@@ -12,8 +12,8 @@ class ControlBlock : public Storage {
   union Control {
     static constexpr u64 offset = 0x15'0000;
     u64 word = 0;
-    Bit64<37> disabled;   // the core is powered down at its next wait
-    Bit64<44> may_sleep;  // a core without retention may lose its state in a wait
+    Bit64<37> disabled;   // powers the core down at its next wait
+    Bit64<44> may_sleep;  // allows a core without retention to lose its state while it waits
   };
 
   explicit ControlBlock(bool retention) : retention_(retention) {}

@@ -1,4 +1,4 @@
-// The far side of a mailbox: what the host, or another coprocessor, exchanges with the firmware.
+// The other end of a mailbox, through which the host or another coprocessor exchanges messages with the firmware.
 #pragma once
 #include <optional>
 
@@ -15,7 +15,7 @@ class Correspondent {
   void send(const Message& message) { to_.push(message); }
   std::optional<Message> receive() { return from_.is_empty() ? std::nullopt : std::optional(from_.pop()); }
 
-  // Called while the firmware's own access completes: after it has sent a message, and after it has taken one.
+  // Handlers are called during the firmware's register access: after it has sent a message, and after it has taken one.
   void on_message(std::function<void()> handler) { from_.on_push = std::move(handler); }
   void on_room(std::function<void()> handler) { to_.on_pop = std::move(handler); }
 

@@ -58,8 +58,9 @@ void Core::start(u64 entry, u64 argument) {
   door_.entry = entry;
   door_.argument = argument;
   door_.restart = 1;
-  if (cache_) cache_->restart(lost_);              // a wait takes the core's registers only
-  timer_ = GenericTimer(door_.counter_frequency);  // it has lost its registers like the rest of the core
+  // A reset after a wait only clears the registers, so the cache keeps its lines.
+  if (cache_) cache_->restart(lost_);
+  timer_ = GenericTimer(door_.counter_frequency);  // its registers are lost, too
   for (const int setting : {0, 1, 2}) system_register(0, 15, 0, setting) = 0;
   waiting_ = lost_ = off_ = false;
   waited_ = now_;
@@ -82,8 +83,8 @@ bool Core::run_until(Time end, const std::function<bool()>& done) {
   }
 }
 
-// A firmware that has stopped waits in a loop. With an interrupt pending that it never takes, the loop turns without
-// end; only an event can change that.
+// Stopped firmware waits in a loop. If an interrupt stays pending that it never takes, the loop would run forever. Only
+// an event can change that, so the core counts as asleep.
 bool Core::is_asleep() const {
   constexpr u32 kDeadLoop = 100;
   return waiting_ && (!is_interrupted() || vain_waits_ == kDeadLoop);
@@ -119,7 +120,7 @@ void Core::run_firmware(Time until) {
   handle_exit();
 }
 
-// The first access to a page and what is done to the cache take no time of the core's.
+// The first access to a page and cache maintenance do not advance the core's time.
 void Core::run_emulator() {
   for (;;) {
     emulator_->run();

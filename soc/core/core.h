@@ -1,12 +1,12 @@
-// A coprocessor core on the PC: it runs a firmware image in the emulator and gives every device register to a
-// C++ object. Time is the core's own. It passes with each instruction and jumps over idle stretches, so a
-// minute of waiting costs nothing and two runs are equal to the instruction, however busy the PC is.
+// A coprocessor core on the PC: runs a firmware image in an emulator, and forwards accesses to device registers to C++
+// objects. It has its own time, which advances with each instruction and skips idle periods. Long waits therefore take
+// no time on the PC, and runs are exactly reproducible, however busy the PC is.
 //
-// The first core of a thread takes some 40 ms to start, later ones a few, since they take over its emulator. A core
-// stays with its thread.
+// The first core of a thread takes about 40 ms to start. Later ones take a few milliseconds, since they reuse its
+// emulator. A core must stay in the thread that created it.
 //
-// Whatever stops a run for good (firmware gone astray, an access that no device answers, a device that throws)
-// comes out of run_until() as an exception that says where the firmware stood.
+// Runs that cannot continue (crashed firmware, an access to an address without a device, an exception in a device
+// model) end with an exception from run_until() that describes the firmware's state.
 #pragma once
 #include <functional>
 #include <map>
@@ -24,11 +24,11 @@
 
 namespace soc {
 
-// What becomes of the core while it waits for an interrupt.
+// What happens to the core while it waits for an interrupt.
 enum class Wait {
-  kept,  // it goes on behind the wait
-  lost,  // it is powered down, and the interrupt starts it afresh at its entry
-  off,   // it is powered down until start()
+  kept,  // continues after the wait instruction
+  lost,  // loses its power; the interrupt restarts it at its entry point
+  off,   // loses its power until start() is called
 };
 
 class Core {
@@ -40,55 +40,57 @@ class Core {
 
  public:
   struct Options {
-    u64 identification = 0;  // register MIDR
-    bool retention = true;   // whether the core says that it keeps its state while it waits
+    u64 identification = 0;  // MIDR register
+    bool retention = true;   // reported to the firmware: whether the core keeps its state while it waits
     u64 counter_frequency = 24'000'000;
-    u64 data_cache = DataCache::wanted();  // 0: none
+    u64 data_cache = DataCache::wanted();  // 0: no data cache
   };
 
   Core() : Core(Options()) {}
   explicit Core(Options options);
   ~Core();
 
-  // Memory in units of 2 MiB, before or between runs; and the bytes behind a physical address, empty unless
-  // all of them are memory.
+  // add_memory() adds a multiple of 2 MiB; do not call it during a run. memory() returns the bytes at a physical
+  // address, or nothing unless the whole range is memory.
   std::span<std::byte> add_memory(u64 address, u64 size) { return memory_.add(address, size); }
   std::span<std::byte> memory(u64 address, u64 size) const {
     if (before_access) before_access();
     return memory_.find(address, size);
   }
-  // The same as the firmware sees it at the moment, which differs if the core has a data cache.
+  // Returns the memory as the firmware currently sees it. This differs from memory() if the core has a data cache.
   std::span<std::byte> own_memory(u64 address, u64 size) const {
     return cache_ ? cache_->own_view(address, size) : memory(address, size);
   }
-  // Of a device that reads memory: reports what the core has yet to clean.
+  // Call this when a device reads memory: reports lines that the core has not cleaned.
   void check_clean(u64 address, u64 size) const;
-  void add_device(u64 address, u64 size, Device& device);  // of nested windows, the inner one answers
+  void add_device(u64 address, u64 size, Device& device);  // if windows are nested, the inner one responds
 
-  // The emulator lacks the core's implementation-defined registers: instructions on them in this code are
-  // replaced by calls of the monitor, and the values kept here; likewise waits, which it does not always report.
-  // Give it code only, since constants may look alike.
+  // Patches code for the emulator, which lacks the core's implementation-defined registers and does not always report
+  // waits: replaces these instructions by calls of the monitor. Only pass code, since constants may look like such
+  // instructions.
   void adopt_code(std::span<std::byte> code);
-  void adopt_zero_fill(std::span<const std::byte> bytes) {  // of an image, for the data cache
+  // Tells the data cache which memory of an image is filled with zeros at its start.
+  void adopt_zero_fill(std::span<const std::byte> bytes) {
     if (cache_) cache_->adopt_zero_fill(bytes);
   }
   u64& system_register(int op1, int crn, int crm, int op2);
 
-  void start(u64 entry, u64 argument = 0);  // first start, or again after a power-down
+  void start(u64 entry, u64 argument = 0);  // for the first start, or after a power-down
   bool is_off() const { return off_; }
 
-  // Runs until the given time or until `done` holds, which is asked after every event and register access.
-  // Returns whether it ended because of `done`.
+  // Runs until the given time or until `done` returns true; it is called after every event and register access. Returns
+  // whether `done` ended the run.
   bool run_until(Time end, const std::function<bool()>& done = {});
   bool run_for(Time duration, const std::function<bool()>& done = {}) {
     return run_until(now_ + duration, done);
   }
   Time now() const { return now_; }
-  Time next_activity() const;                       // `now`, or when it does something by itself again
-  Time busy() const { return busy_; }               // the part of it that the firmware ran, in instructions
+  Time next_activity() const;  // the current time while the core runs, otherwise the time of its next event
+  Time busy() const { return busy_; }               // time that the firmware was running, in instructions
   u64 ticks() const { return timer_.ticks(now_); }  // of the counter that the firmware reads
 
-  // Calls `event` when the core's clock has reached `when`, between two instructions; equal times in order.
+  // Schedules a function, which is called between two instructions. Functions scheduled for the same time are called in
+  // order.
   void at(Time when, std::function<void()> event);
   void after(Time delay, std::function<void()> event) { at(now_ + delay, std::move(event)); }
 
@@ -96,13 +98,15 @@ class Core {
   void set_fiq(bool level) { door_.fiq = level; }
   void raise_serror() { door_.serror = 1; }
   std::function<void(bool level)> timer_line;  // output of the core's physical timer
-  std::function<Wait()> on_wait;               // asked at every wait; without it the state is kept
-  std::function<Time()> pace;                  // how far it may go on alone, see joint.h
-  std::function<void()> before_access;         // of others to its memory, which another core may share
+  std::function<Wait()> on_wait;               // called at every wait; by default, the core keeps its state
+  std::function<Time()> pace;  // returns how far the core may run without the others, see joint.h
+  // Called before other code accesses memory that the core may share with another core.
+  std::function<void()> before_access;
 
-  Inspector inspector;  // where the firmware stands
+  Inspector inspector;  // examines the stopped firmware
 
-  Time busy_limit = 100 * kMillisecond;  // a firmware that runs this long without a wait has gone astray
+  // A firmware that runs this long without waiting is considered crashed.
+  Time busy_limit = 100 * kMillisecond;
 
  private:
   [[noreturn]] void fail(const std::string& reason);
@@ -132,7 +136,7 @@ class Core {
   std::map<u64, u64> system_registers_;
   std::multimap<Time, std::function<void()>> events_;
   Time now_ = 0, busy_ = 0, waited_ = 0;
-  u32 vain_waits_ = 0;  // one after the other, with nothing between that the PC could see
+  u32 vain_waits_ = 0;  // consecutive waits without any other event
   bool has_begun_ = false, off_ = true, waiting_ = false, lost_ = false;
 };
 

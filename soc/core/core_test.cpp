@@ -19,7 +19,7 @@ namespace {
 
 using Values = std::vector<u64>;
 
-// A core with a little memory and a probe, whose address every program finds in x9.
+// A core with a little memory and a probe. Each program finds the probe's address in x9.
 struct Machine {
   explicit Machine(const std::string& source, Core::Options options = {}, u64 address = chip::kRam)
       : core(options), probe(core), ram(core.add_memory(address, 2 << 20)), entry(address) {
@@ -51,11 +51,11 @@ std::string error_of(Machine& machine) {
   return "none";
 }
 
-TEST(Core, EveryInstructionTakesANanosecond) {
+TEST(Core, EachInstructionTakesOneNanosecond) {
   const char* const instructions[] = {"nop",
                                       "fmul d0, d1, d2",
                                       "ldr x1, [x10]",     // memory
-                                      "ldr w1, [x9, #8]",  // a register whose model is slow
+                                      "ldr w1, [x9, #8]",  // a register with a slow model
                                       "str w1, [x9, #16]",
                                       "mrs x1, cntpct_el0",
                                       "msr cntp_cval_el0, x1",
@@ -75,8 +75,8 @@ TEST(Core, EveryInstructionTakesANanosecond) {
   }
 }
 
-TEST(Core, AnInterruptStrikesAtAnyChosenInstruction) {
-  // Plain instructions and register accesses in turn, so that the moment also falls on and beside those.
+TEST(Core, InterruptsCanOccurAtAnyInstruction) {
+  // Plain instructions and register accesses alternate, so that interrupts are tested before and after both.
   Machine machine(R"(
     adr x1, vectors
     msr vbar_el1, x1
@@ -104,8 +104,8 @@ TEST(Core, AnInterruptStrikesAtAnyChosenInstruction) {
   }
 }
 
-// It ends the wait, even if it is masked or came before.
-TEST(Core, EachKindOfInterruptHasItsVector) {
+// An interrupt also ends a wait if it is masked or was already pending.
+TEST(Core, UsesTheVectorOfEachKindOfInterrupt) {
   struct {
     void (*raise)(Core&);
     u64 vector, pending;
@@ -139,7 +139,7 @@ TEST(Core, EachKindOfInterruptHasItsVector) {
   }
 }
 
-TEST(Core, TheTimerFiresWithItsTick) {
+TEST(Core, TimerFiresAtTheExactTick) {
   Machine machine(R"(
     mov x1, #240
     msr cntp_cval_el0, x1
@@ -157,7 +157,7 @@ TEST(Core, TheTimerFiresWithItsTick) {
   EXPECT_EQ(machine.probe.words[0].time, 10 * kMicrosecond + 1);
 }
 
-TEST(Core, RegistersAreReadAndWrittenInEveryWidth) {
+TEST(Core, AccessesRegistersInAllWidths) {
   struct {
     const char* load;
     u64 result;
@@ -177,7 +177,7 @@ TEST(Core, RegistersAreReadAndWrittenInEveryWidth) {
   }
 }
 
-TEST(Core, StartsAfreshAfterAPowerDownWithItsMemory) {
+TEST(Core, RestartsWithItsMemoryAfterAPowerDown) {
   Machine machine(R"(
     adr x1, count
     ldr w2, [x1]
@@ -209,7 +209,7 @@ TEST(Core, StartsAfreshAfterAPowerDownWithItsMemory) {
   EXPECT_EQ(machine.probe.words[3].time, 2 * kSecond + 5);
 }
 
-TEST(Core, AnInterruptEndsAWaitEvenIfTheStateIsLost) {
+TEST(Core, InterruptsEndWaitsEvenIfTheStateIsLost) {
   for (const bool keeps : {true, false}) {
     Machine machine("mrs x1, aidr_el1\nstr w1, [x9]\nwfi\nmov w1, #1\nstr w1, [x9]\nb .",
                     {.retention = keeps});
@@ -221,7 +221,7 @@ TEST(Core, AnInterruptEndsAWaitEvenIfTheStateIsLost) {
   }
 }
 
-TEST(Core, AStoppedFirmwareTakesNoTimeWhateverIsPending) {
+TEST(Core, StoppedFirmwareTakesNoTimeDespitePendingInterrupts) {
   Machine machine("1: wfi\nb 1b");
   machine.core.set_irq(true);
   machine.core.raise_serror();
@@ -231,7 +231,7 @@ TEST(Core, AStoppedFirmwareTakesNoTimeWhateverIsPending) {
   EXPECT_EQ(events, 99u);
 }
 
-TEST(Core, RunsAnywhereInItsPhysicalSpace) {
+TEST(Core, RunsAtAnyPhysicalAddress) {
   for (const u64 address : {u64{0}, u64{0x60'0000}, u64{0x7F'FFE0'0000}, u64{0xFF'FFE0'0000}}) {
     Machine machine("adr x1, .\nstr x1, [x9]\nwfi", {}, address);
     machine.core.run_until(kMicrosecond);
@@ -241,7 +241,7 @@ TEST(Core, RunsAnywhereInItsPhysicalSpace) {
   }
 }
 
-TEST(Core, TellsWhereFirmwareWentAstray) {
+TEST(Core, DescribesTheCauseAndPlaceOfFaults) {
   struct {
     const char *source, *error;
   } const cases[] = {
@@ -255,7 +255,7 @@ TEST(Core, TellsWhereFirmwareWentAstray) {
        "exceptions follow each other without an instruction"},
   };
   for (const auto& [source, error] : cases) {
-    // Two frames of callers, then the fault.
+    // Two stack frames, then the fault.
     Machine machine(R"(
       adr x29, outer
       adr x30, .
@@ -276,7 +276,7 @@ TEST(Core, TellsWhereFirmwareWentAstray) {
   }
 }
 
-TEST(Core, SeveralRunSideBySideAsIfAlone) {
+TEST(Core, SeveralCoresDoNotInfluenceEachOther) {
   const std::string source = "1: ldr w1, [x9]\nadd w2, w2, w1\nstr w2, [x9]\nb 1b";
   Machine alone(source), one(source), other(source);
   for (Machine* machine : {&alone, &one, &other})
@@ -290,7 +290,7 @@ TEST(Core, SeveralRunSideBySideAsIfAlone) {
   EXPECT_EQ(other.values(), alone.values());
 }
 
-// Of the emulators that this thread has started
+// Returns the processor time of all emulators that this thread has started.
 std::chrono::nanoseconds processor_time() {
   std::chrono::nanoseconds sum{};
   std::ifstream children("/proc/thread-self/children");
@@ -303,8 +303,8 @@ std::chrono::nanoseconds processor_time() {
   return sum;
 }
 
-// Others need the processor meanwhile.
-TEST(Core, TakesNoTimeOfThePcWhileNobodyRunsIt) {
+// Other tests need the processor in the meantime.
+TEST(Core, UsesNoProcessorTimeBetweenRuns) {
   using namespace std::chrono_literals;
   for (const bool is_interrupted : {false, true}) {
     Machine machine("1: b 1b");
@@ -319,8 +319,9 @@ TEST(Core, TakesNoTimeOfThePcWhileNobodyRunsIt) {
   }
 }
 
-// The emulator keeps what it has translated: code that is the same, and none that was replaced by any means.
-TEST(Core, FindsNothingOfItsPredecessor) {
+// The emulator keeps translated code for later cores. It must reuse it for identical code, but not for code that was
+// replaced in any way.
+TEST(Core, StartsWithoutTracesOfThePreviousCore) {
   const auto run = [](const std::string& source) {
     Machine machine(source);
     for (std::size_t i = 0x10000; i < machine.ram.size(); i += 4096) EXPECT_EQ(machine.ram[i], std::byte{0});

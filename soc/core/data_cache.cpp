@@ -15,12 +15,12 @@ namespace soc {
 namespace {
 
 constexpr u64 kPage = SharedMemory::kPage;
-constexpr u64 kPlainPage = 0x7FF;  // normal memory, readable and writable, accessed
+constexpr u64 kPlainPage = 0x7FF;  // normal memory, readable and writable, with the access flag set
 
-// What lines of a zero-fill count as until the core has cleaned them: something that no firmware writes.
+// Marks lines of zero-filled memory until the core has cleaned them. No firmware writes this pattern.
 constexpr auto kNotZero = [] {
   std::array<std::byte, DataCache::kLine> line;
-  for (u32 word = 1; std::byte& byte : line) byte = std::byte((word = word * 747'796'405 + 1) >> 24);
+  for (u32 word = 1; std::byte & byte : line) byte = std::byte((word = word * 747'796'405 + 1) >> 24);
   return line;
 }();
 constexpr std::array<std::byte, DataCache::kLine> kZero{};
@@ -31,14 +31,14 @@ union Control {
   Bit64<2> cache;
 };
 
-// An instruction as the core's syndromes name it
+// Encodes an instruction like the core's syndrome register.
 constexpr u64 instruction(u64 op1, u64 crn, u64 crm, u64 op2) {
   return 1 << 20 | op2 << 17 | op1 << 14 | crn << 10 | crm << 1;
 }
 
 bool is_cacheable(u64 attributes) {
   const u64 outer = attributes >> 4 & 15, inner = attributes & 15;
-  return outer != 0 && inner != 4;  // neither a device nor uncached
+  return outer != 0 && inner != 4;  // neither device memory nor uncached
 }
 
 }  // namespace
@@ -58,13 +58,14 @@ DataCache::DataCache(const Memory& memory, const SharedMemory& shared, Doorway& 
 
 DataCache::~DataCache() { munmap(last_, kOwnOffset); }
 
-// The firmware's own tables, as the core's walks would find them.
+// Translates an address with the firmware's own page tables, like the core.
 std::optional<DataCache::Mapping> DataCache::translate(u64 address) {
   const Control control{door_.system_control};
   if (!control.mmu) return Mapping{address, false, true};
   const bool upper = address >> 55 & 1;
   const u64 tcr = door_.translation_control;
-  const u64 shift = (upper ? (tcr >> 30 & 3) == 1 : (tcr >> 14 & 3) == 2) ? 14 : 12;  // pages of 16 or 4 KB
+  // Pages of 16 KB or 4 KB.
+  const u64 shift = (upper ? (tcr >> 30 & 3) == 1 : (tcr >> 14 & 3) == 2) ? 14 : 12;
   const u64 stride = shift - 3, bits = 64 - (upper ? tcr >> 16 & 63 : tcr & 63);
   constexpr u64 kAddress = 0x0000'FFFF'FFFF'F000;
   u64 table = (upper ? door_.upper_table : door_.lower_table) & kAddress;
@@ -123,8 +124,8 @@ void DataCache::map(u64 offset, bool is_cacheable, u64 virtual_address) {
   if (virtual_address) mapped_at_.emplace(key(virtual_address), Place{offset, virtual_address});
 }
 
-// A firmware can map a page twice, to use some of its lines through the cache and others past it. Both kinds of access
-// cannot be told apart here.
+// Handles a page that the firmware uses both cached and uncached: both kinds of access cannot be distinguished here, so
+// the page bypasses the cache from now on.
 void DataCache::pass_by(u64 offset) {
   Page& page = pages_[offset];
   bool was_dirty = false;
@@ -138,7 +139,7 @@ void DataCache::pass_by(u64 offset) {
   std::erase(cached_, offset);
 }
 
-// Lines that are not dirty come from memory again: without a mapping, nothing says that they have stayed.
+// Reloads all lines that are not dirty, because changes made while the page was unmapped are not tracked.
 void DataCache::fill(u64 page, bool is_new) {
   const auto is_filled = [this](u64 at) {
     return std::ranges::any_of(zero_fill_, [at](auto area) { return at >= area.first && at < area.second; });
@@ -198,12 +199,13 @@ void DataCache::operate_on_all(Operation operation) {
 void DataCache::operate() {
   constexpr u64 kRegister = 3 << 20, kTranslation = 8 << 10, kGroup = 15 << 10;
   const u64 what = door_.address;
-  if ((what & kRegister) == kRegister) return forget_all(true);  // the translation as a whole
+  if ((what & kRegister) == kRegister) return forget_all(true);  // instructions that affect all translations
   if ((what & kGroup) == kTranslation) {
-    const u64 by_address = what >> 17 & 1;  // vae1, vaae1, vale1, vaale1; aside1 and vmalle1 are for all
+    // vae1, vaae1, vale1, vaale1; not aside1 and vmalle1, which affect all addresses.
+    const u64 by_address = what >> 17 & 1;
     door_.translation_is_stale = 1;
     if (!by_address) return forget_all(false);
-    // It stands for a whole block, too.
+    // The instruction also affects all other pages of the same block.
     auto [at, end] = mapped_at_.equal_range(key(door_.value << 12));
     while (at != end) {
       Page& page = pages_[at->second.offset];
@@ -226,8 +228,11 @@ void DataCache::operate() {
     case instruction(0, 7, 14, 2): return operate_on_all(Operation::both);       // cisw
     case instruction(0, 7, 6, 1): operation = Operation::invalidate; break;      // ivac
     case instruction(3, 7, 10, 1): operation = Operation::clean; break;          // cvac
-    case instruction(3, 7, 14, 1): operation = Operation::both; break;           // civac
-    default: return;  // for instructions, which the core fetches from where it writes
+    case instruction(3, 7, 14, 1):
+      operation = Operation::both;
+      break;  // civac
+    // Instruction cache maintenance has no effect: the core fetches code from the same memory that it writes.
+    default: return;
   }
   const auto mapping = translate(door_.value);
   if (!mapping) return;

@@ -1,16 +1,17 @@
-// A data cache for the simulated core, which otherwise has none and so never misses the maintenance that a real one needs.
-// The core works on lines of its own; devices, the host and peers see memory as it was last cleaned. It keeps a page in
-// the cache from its first access on and evicts nothing by itself: whatever is not cleaned never arrives, and what others
-// write is not seen until it is invalidated. Pages without a cacheable mapping are the same for all.
+// A data cache for the simulated core. Without it, missing cache maintenance has no effect. With it, the core works on
+// its own copies of lines, while devices, the host and other coprocessors see memory as it was last cleaned. A page
+// stays in the cache from the first access on, and nothing is evicted automatically: changes by the core only become
+// visible when they are cleaned, and changes by others only when the lines are invalidated. Pages without a cacheable
+// mapping are shared by all.
 //
-// How it works: the firmware's memory lies page by page in the emulator's, where the core finds either what all see or its
-// own copy. The first access to a page asks here which, and a change of the firmware's translation asks anew.
+// How it works: the page tables of the emulator map each page of the firmware either to the shared memory or to the
+// core's own copy. The first access to a page, and each change of the firmware's own translation, updates them.
 //
-// What it does not show:
-// - A page that is mapped both through the cache and past it is the same for all from then on.
-// - A store of the value that was there already does not make a line dirty.
-// - What the host's classes read is as old as it is, but nobody tells them so.
-// - Instructions on the cache and the translation take up to three nanoseconds too long, so times differ a little.
+// Limitations:
+// - A page that is mapped both cached and uncached is treated as uncached from then on.
+// - Storing a value that the memory already contains does not make a line dirty.
+// - The host's classes read outdated memory without a warning.
+// - Instructions for cache and translation maintenance take up to three nanoseconds too long, so times differ slightly.
 #pragma once
 #include <functional>
 #include <optional>
@@ -24,40 +25,44 @@ namespace soc {
 class DataCache {
  public:
   static constexpr u64 kLine = 64;
-  // Whether the environment wants one, as DATA_CACHE=1 does. With another number, dirty lines are also written back at
-  // moments that follow from it.
+  // Returns the value of the environment variable DATA_CACHE, 0 if it is not set. 1 enables the cache. Any other number
+  // is also the seed for writing back dirty lines at random times.
   static u64 wanted();
 
   DataCache(const Memory& memory, const SharedMemory& shared, Doorway& door, u64 seed);
   ~DataCache();
   DataCache(const DataCache&) = delete;
 
-  // Memory that the start-up code is going to fill with zeros: it is dirty then, though it is zero already.
+  // Announces memory that the start-up code will fill with zeros. It counts as dirty then, although its content does
+  // not change.
   void adopt_zero_fill(std::span<const std::byte> bytes);
 
-  void enter_page();               // an access found no page
-  void operate();                  // an instruction on the cache or the translation
-  void restart(bool keeps_lines);  // the core begins at its entry, without translation
-  void evict_some();               // now and then, if that is wanted
+  void enter_page();               // called when the core accesses an unmapped page
+  void operate();                  // executes an instruction for cache or translation maintenance
+  void restart(bool keeps_lines);  // called when the core starts at its entry point, without translation
+  void evict_some();               // writes back some lines if this is enabled
 
-  std::span<std::byte> own_view(u64 address, u64 size) const;  // where the core finds it now
-  // Whoever reads memory that the core has not cleaned gets something old.
+  // Returns the memory that the core currently sees.
+  std::span<std::byte> own_view(u64 address, u64 size) const;
+  // Returns whether the core has changes that it has not cleaned, so that others would read outdated memory.
   bool is_dirty(u64 address, u64 size) const;
 
-  // What is hardly meant: two wrote to the same line, someone reads what is dirty, or a real core would fault.
+  // Called for probable mistakes: two sides have written to the same line, a device reads a dirty line, or a real core
+  // would raise a fault.
   std::function<void(const char* what, u64 address)> on_conflict;
 
  private:
-  static u64 key(u64 address) { return address << 8 >> 29; }  // without what operands lack, in blocks
+  // Groups addresses by 2 MB blocks, without the bits that operands of maintenance instructions lack.
+  static u64 key(u64 address) { return address << 8 >> 29; }
 
   enum class Operation { clean, invalidate, both };
   enum class Seen : u8 { nothing, common, own };
   struct Page {
-    u64* entry = nullptr;  // in the tables of the emulated core
+    u64* entry = nullptr;  // in the emulated core's page tables
     u64 address = 0;
     Seen seen = Seen::nothing;
     bool is_cached = false, holds_tables = false;
-    bool is_mixed = false;  // some of its lines are used past the cache: one memory for all
+    bool is_mixed = false;  // mapped both cached and uncached, so it bypasses the cache
   };
 
   struct Place {
@@ -79,7 +84,8 @@ class DataCache {
 
   std::byte* common(u64 offset) const { return shared_.at(offset); }
   std::byte* own(u64 offset) const { return shared_.at(offset + kOwnOffset); }
-  std::byte* last(u64 offset) const { return last_ + offset; }  // as both were when they were equal
+  // Content at the time when both copies were last equal.
+  std::byte* last(u64 offset) const { return last_ + offset; }
 
   static constexpr u64 kOwnOffset = u64{3} << 30;
 
@@ -88,10 +94,10 @@ class DataCache {
   Doorway& door_;
   std::byte* last_;
   u64 random_;
-  std::unordered_map<u64, Page> pages_;  // by their offset in the emulator's memory
+  std::unordered_map<u64, Page> pages_;  // by offset in the emulator's memory
   std::unordered_multimap<u64, Place> mapped_at_;
   std::vector<u64> cached_;
-  std::vector<std::pair<u64, u64>> next_zero_fill_, zero_fill_;  // where they begin and end
+  std::vector<std::pair<u64, u64>> next_zero_fill_, zero_fill_;  // ranges of offsets
 };
 
 }  // namespace soc

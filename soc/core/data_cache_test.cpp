@@ -16,8 +16,8 @@ namespace {
 
 constexpr u64 kTable = 0x1000, kData = 0x4000, kGigabyte = u64{1} << 30;
 
-// A core that maps its memory cached, and again uncached one gigabyte higher. Its program finds its data in x10 and the
-// probe in x9.
+// A core that maps its memory as cached, and a second time as uncached one gigabyte higher. Programs find their data in
+// x10 and the probe in x9.
 struct Machine {
   explicit Machine(const std::string& source)
       : core({.data_cache = 1}), probe(core), ram(core.add_memory(chip::kRam, 2 << 20)) {
@@ -63,7 +63,7 @@ struct Machine {
   std::span<std::byte> ram;
 };
 
-TEST(DataCache, KeepsWhatIsNotCleaned) {
+TEST(DataCache, HidesChangesThatAreNotCleaned) {
   Machine machine(R"(
     mov w1, #1
     str w1, [x10]
@@ -75,7 +75,7 @@ TEST(DataCache, KeepsWhatIsNotCleaned) {
   EXPECT_EQ(machine.data(64), 0u);
 }
 
-TEST(DataCache, SeesWhatOthersWriteOnceItIsInvalidated) {
+TEST(DataCache, ShowsChangesByOthersAfterInvalidation) {
   Machine machine(R"(
     ldr w1, [x10]
     str wzr, [x9, #8]
@@ -90,7 +90,7 @@ TEST(DataCache, SeesWhatOthersWriteOnceItIsInvalidated) {
   EXPECT_EQ(machine.probe.values(0), (std::vector<u64>{0, 7}));
 }
 
-TEST(DataCache, IsPassedByThroughAnUncachedMapping) {
+TEST(DataCache, UncachedMappingsBypassIt) {
   Machine machine(R"(
     mov x2, #0x40000000
     add x2, x2, x10

@@ -1,4 +1,4 @@
-// What work costs a core and its buses, counted for all cores of a thread together:
+// Measures the work of cores and buses, as a total for all cores of a thread:
 //
 //   const soc::Effort before = soc::effort();
 //   ...
@@ -9,9 +9,9 @@
 namespace soc {
 
 struct Effort {
-  Time instructions = 0;      // an access to a register counts as one, but takes longer on a real bus
-  u64 wake_ups = 0;           // each wait counts that an interrupt has yet to end
-  u64 reads = 0, writes = 0;  // of devices' registers
+  Time instructions = 0;      // a register access counts as one, although it takes longer on a real bus
+  u64 wake_ups = 0;           // number of waits that did not end immediately
+  u64 reads = 0, writes = 0;  // accesses to device registers
 
   Effort operator-(const Effort& earlier) const {
     return {instructions - earlier.instructions, wake_ups - earlier.wake_ups, reads - earlier.reads,

@@ -29,7 +29,8 @@ namespace {
 
 std::vector<std::string> command_line() {
   const std::string memory = std::to_string(SharedMemory::kSize >> 20) + "M";
-  // For a debugger or a trace of the first machine: "-S -gdb tcp::1234", "-d int,in_asm -D trace.log"
+  // Additional options for the first emulator, for a debugger or a trace: "-S -gdb tcp::1234", "-d int,in_asm -D
+  // trace.log"
   static std::atomic<bool> is_first = true;
   const char* const options = is_first.exchange(false) ? std::getenv("EMULATOR_OPTIONS") : nullptr;
   if (options && std::string_view(options).starts_with("-S"))
@@ -115,14 +116,15 @@ void Emulator::end_core() {
 }
 
 void Emulator::run() {
-  if (exits_ == 0) wait_for_exit();  // the monitor has started
+  if (exits_ == 0) wait_for_exit();  // the first exit announces that the monitor has started
   resume();
   wait_for_exit();
   pass_bells();
 }
 
-// Exceptions that follow each other without an instruction never end, and take no time of the core's. On a busy PC the
-// emulator may just not have had its turn, so what counts is how long it has computed.
+// Detects exceptions that follow each other without executing an instruction, which would never end and take no
+// simulated time. Measures the emulator's processor time, since on a busy PC the emulator may simply not have been
+// running.
 void Emulator::pass_bells() {
   constexpr auto kMostWithoutInstruction = std::chrono::seconds(2);
   std::optional<u64> last;
@@ -148,10 +150,10 @@ void Emulator::ring() {
   if (write(bell_, "", 1) != 1) throw std::runtime_error("the emulator ended");
 }
 
-// Polling is fast, but on a busy PC two sides that only polled would starve each other. Both poll for longer than the
-// other needs to wake up, else one would always fall asleep while the other wakes.
+// Polling is fast, but if both sides only polled, they would slow each other down on a busy PC. Both poll longer than
+// the other side needs to wake up; otherwise one side would always fall asleep while the other one wakes up.
 void Emulator::wait_for_exit() {
-  constexpr int kPolls = 300'000;  // some 200 us
+  constexpr int kPolls = 300'000;  // about 200 us
   for (int polls = 0; !has_exited(); ++polls)
     if (polls == kPolls) sleep_until_exit();
   ++exits_;
@@ -160,7 +162,7 @@ void Emulator::wait_for_exit() {
 bool Emulator::has_exited() const { return __atomic_load_n(&door_.exits, __ATOMIC_SEQ_CST) != exits_; }
 
 void Emulator::sleep_until_exit() {
-  constexpr int kPatience = 500;  // milliseconds
+  constexpr int kPatience = 500;  // in milliseconds
   __atomic_store_n(&door_.pc_sleeps, 1, __ATOMIC_SEQ_CST);
   for (char byte; !has_exited();) {
     pollfd bell{bell_, POLLIN, 0};
@@ -176,7 +178,7 @@ namespace {
 
 thread_local bool thread_ends = false;
 
-// The system would end an emulator with the thread that started it anyway.
+// The system ends an emulator when the thread that started it ends, so idle emulators belong to a thread.
 thread_local struct Idle {
   ~Idle() { thread_ends = true; }
   std::vector<std::unique_ptr<Emulator>> emulators;

@@ -1,5 +1,5 @@
-// The emulator's process, which the monitor turns into a core. Starting one takes some 30 ms, so an emulator serves one
-// core after the other.
+// The emulator's process, which the monitor turns into a core. Starting a process takes about 30 ms, so each emulator
+// is reused for several cores, one after the other.
 #pragma once
 #include <memory>
 
@@ -15,12 +15,12 @@ class Emulator {
 
   SharedMemory memory;
 
-  void begin_core();  // before the first start of the firmware
-  void end_core();    // the memory reads zero again
+  void begin_core();  // call before the first start of the firmware
+  void end_core();    // clears the memory
 
-  bool has_ended();  // also in a process forked from the one that started it
+  bool has_ended();  // also works in a process forked from the one that started the emulator
 
-  // Lets the monitor go on until it stops the next time; for a bell only if the firmware does not get on.
+  // Resumes the monitor until it stops again. Ignores bells unless the firmware makes no progress.
   void run();
 
  private:
@@ -38,7 +38,7 @@ class Emulator {
   bool has_begun_ = false, has_ended_ = false;
 };
 
-// An emulator for one core. It comes from an earlier core of this thread, if there is one, and is left to the next.
+// An emulator for one core: reused from an earlier core of this thread if possible, and returned for the next one.
 struct LeaveToNext {
   void operator()(Emulator* emulator) const;
 };

@@ -7,7 +7,7 @@ enum Register : u64 {
   kValue = 0x30'F804,
   kControl = 0x32'F804,
   kCompare = 0x34'F804
-};  // CNTP_TVAL, _CTL, _CVAL
+};  // CNTP_TVAL, CNTP_CTL and CNTP_CVAL
 
 }  // namespace
 

@@ -1,4 +1,4 @@
-// The core's physical timer: its three registers, counting at a fixed rate on the core's clock.
+// The core's physical timer: three registers, and a counter with a fixed frequency that follows the core's time.
 #pragma once
 #include <optional>
 
@@ -12,15 +12,15 @@ class GenericTimer {
 
   u64 ticks(Time now) const;
   bool output(Time now) const { return control_ == kEnabled && ticks(now) >= compare_; }
-  // When the output rises next, if it will.
+  // Returns the next time at which the output rises, if any.
   std::optional<Time> next_rise(Time now) const;
 
-  // Registers by their encoding in a trapped access; whether it is one of the timer's.
+  // Access a register by its encoding in the syndrome. Return false if it does not belong to the timer.
   bool read(u64 reg, Time now, u64& result) const;
   bool write(u64 reg, Time now, u64 value);
 
  private:
-  static constexpr u64 kEnabled = 1;  // and not masked
+  static constexpr u64 kEnabled = 1;  // enabled and not masked
 
   u64 frequency_, control_ = 0, compare_ = 0;
 };

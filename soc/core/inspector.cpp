@@ -42,7 +42,7 @@ std::span<std::byte> Inspector::at(u64 address) {
 
 std::vector<u64> Inspector::call_chain() {
   std::vector<u64> chain = {pc()};
-  u64 frame[2] = {door_.registers[29], 0};  // the caller's frame, and where to return to
+  u64 frame[2] = {door_.registers[29], 0};  // address of the caller's frame, and return address
   while (chain.size() < kLongestChain && frame[0] % 8 == 0) {
     const std::span<std::byte> memory = at(frame[0]);
     if (memory.size() < sizeof frame) break;

@@ -1,4 +1,4 @@
-// Looks at a stopped firmware: where it stands, who called, what lies at its virtual addresses.
+// Examines stopped firmware: its position, its callers, and the memory at its virtual addresses.
 #pragma once
 #include <functional>
 #include <string>
@@ -15,14 +15,14 @@ class Inspector {
   Inspector(const Memory& memory, Emulator& emulator, const DataCache* cache)
       : memory_(memory), emulator_(emulator), cache_(cache), door_(emulator.memory.doorway()) {}
 
-  // Names a code address in descriptions, for example from the image's symbols.
+  // Returns a name for a code address, for example from the image's symbols.
   std::function<std::string(u64 address)> name_of;
 
   u64 pc();
-  std::vector<u64> call_chain();  // the program counter and the return addresses behind it
-  std::string describe();         // all that helps to find out why the firmware got here
+  std::vector<u64> call_chain();  // the program counter, followed by return addresses
+  std::string describe();         // describes the state for error messages
 
-  // The memory behind a virtual address of the firmware, up to the end of its page; empty if there is none.
+  // Returns the memory from a virtual address to the end of its page, or nothing if it is not mapped.
   std::span<std::byte> at(u64 address);
 
  private:

@@ -1,4 +1,4 @@
-// What of the emulator's memory the firmware sees at which physical address.
+// Maps parts of the emulator's memory to physical addresses of the firmware.
 #pragma once
 #include <map>
 #include <span>
@@ -11,13 +11,13 @@ class Memory {
  public:
   Memory(const SharedMemory& shared, bool in_pages) : shared_(shared), in_pages_(in_pages) {}
 
-  // Memory at physical addresses below 2^40, in units of 2 MiB; at any time. Untouched pages cost nothing.
+  // Adds a multiple of 2 MiB at a physical address below 2^40. Pages use no memory on the PC until they are accessed.
   std::span<std::byte> add(u64 address, u64 size);
-  // The bytes behind a physical address; empty unless all of them are memory.
+  // Returns the bytes at a physical address, or nothing unless the whole range is memory.
   std::span<std::byte> find(u64 address, u64 size) const;
 
-  u64 offset(u64 address) const;  // in the emulator's memory; 0: there is none
-  // For a core with a cache, which maps the pages itself: their entries in the table.
+  u64 offset(u64 address) const;  // offset in the emulator's memory, or 0 if the address is not memory
+  // Returns the page's entry in the page tables. Only for cores with a cache, which map pages themselves.
   u64* page_entry(u64 address) const;
 
  private:

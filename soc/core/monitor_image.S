@@ -1,5 +1,5 @@
-// The monitor's program, as the build has made it, inside the PC's program. A compiler's cache would not notice that it has
-// changed, so this is no C++.
+// Embeds the monitor's program in the PC's program. This is not C++, because the compiler cache would not detect
+// changes of the embedded file.
   .section .rodata
   .balign 8
   .global monitor_image, monitor_image_end

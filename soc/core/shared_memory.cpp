@@ -28,7 +28,8 @@ std::span<std::byte> SharedMemory::next_touched(u64 offset) const {
   return {base_ + start, base_ + end};
 }
 
-// Touching a page anew costs much more than filling it with zeros, so only masses of them are given back.
+// Clears small amounts with zeros and releases the rest, since accessing a released page again costs much more than
+// clearing it.
 void SharedMemory::clear(u64 offset) {
   constexpr u64 kKept = 64 << 20;
   u64 kept = 0;

@@ -1,4 +1,5 @@
-// The emulator's whole memory, mapped by the PC too. Pages that nobody has touched take no room and read zero.
+// The emulator's whole memory, mapped by the PC as well. Pages that have not been accessed read as zero and use no
+// memory.
 #pragma once
 #include <span>
 
@@ -18,9 +19,9 @@ class SharedMemory {
   std::byte* at(u64 offset) const { return base_ + offset; }
   Doorway& doorway() const { return *reinterpret_cast<Doorway*>(at(kDoorwayOffset)); }
 
-  // The touched part that begins at the offset or later; empty behind the last one.
+  // Returns the next accessed range at or behind the offset, or nothing if there is none.
   std::span<std::byte> next_touched(u64 offset) const;
-  void clear(u64 offset);  // all from there on reads zero again
+  void clear(u64 offset);  // clears all memory from the offset on
 
  private:
   int file_;

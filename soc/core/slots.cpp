@@ -18,8 +18,8 @@ namespace {
 
 struct Process {
   std::mutex mutex;
-  std::vector<int> idle;  // slots that no run uses at the moment; guarded by mutex
-  int users = 0;          // guarded by mutex
+  std::vector<int> idle;  // slots that no run is using; guarded by `mutex`
+  int users = 0;          // guarded by `mutex`
 };
 
 Process& process() {
@@ -27,7 +27,8 @@ Process& process() {
   return process;
 }
 
-// A slot is a locked file: the system unlocks it when its process ends, however that happens. -1: another one has it.
+// Locks a slot's file. The system unlocks it when the process ends, for whatever reason. Returns -1 if another process
+// holds it.
 int lock_file(const std::string& name) {
   static const std::filesystem::path folder = std::filesystem::temp_directory_path() / "emulated-cores";
   std::filesystem::create_directories(folder);
@@ -58,8 +59,8 @@ int take_idle() {
 
 thread_local int slots_held = 0;  // by this thread
 
-// Of all that wait, one looks often; the others look now and then whether it is their turn, and whether their own process
-// has a slot to spare.
+// Only one of all waiting processes polls frequently. The others regularly check whether they can take its place, or
+// whether their own process has an idle slot.
 Slot::Slot() : file_(slots_held++ ? -1 : take_idle()) {
   if (slots_held > 1) return;
   int turn = -1;

@@ -1,20 +1,20 @@
-// A running core keeps two processors of the PC busy: the emulator, and the thread that answers it. More cores at once
-// than half the processors would make all of them many times slower, so there are just so many slots, for all
-// processes together. Whoever finds none free waits.
+// Limits the number of cores that run at the same time. A running core uses two processors of the PC: one for the
+// emulator, and one for the thread that answers it. More cores than half the number of processors would slow all of
+// them down considerably. The slots are shared by all processes; if none is free, a core waits.
 #pragma once
 
 namespace soc {
 
-// Held by each core for as long as it exists. The process keeps the slots that its cores have used until the last one
-// goes, since giving them back between short runs would cost more than the runs.
+// Held by each core as long as it exists. The process keeps its slots until its last core is destroyed, since releasing
+// them between short runs would take longer than the runs.
 class SlotUser {
  public:
-  SlotUser();  // waits until the process has a slot: starting an emulator is work too
+  SlotUser();  // waits until the process has a slot, since starting an emulator also needs a processor
   ~SlotUser();
   SlotUser(const SlotUser&) = delete;
 };
 
-// Held during a run. A core that runs another one meanwhile waits for it, so both need one slot.
+// Held during a run. If the run of one core starts another core and waits for it, both share one slot.
 class Slot {
  public:
   Slot();

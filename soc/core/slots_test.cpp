@@ -38,9 +38,9 @@ void kill_user(int process) {
   waitpid(process, nullptr, 0);
 }
 
-TEST(Slots, AreForHalfTheProcessorsAndReturnWhenAProcessDies) {
+TEST(Slots, AreLimitedAndReleasedWhenAProcessDies) {
   std::string folder = std::filesystem::temp_directory_path() / "slots-XXXXXX";
-  setenv("TMPDIR", mkdtemp(folder.data()), 1);  // others run too
+  setenv("TMPDIR", mkdtemp(folder.data()), 1);  // use other files than tests that run at the same time
 
   std::vector<int> users;
   for (unsigned i = 0; i < std::max(1u, std::thread::hardware_concurrency() / 2); ++i)

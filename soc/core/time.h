@@ -1,4 +1,4 @@
-// Time on the simulated chip: nanoseconds since it was switched on. An instruction takes one.
+// Time on the simulated chip: nanoseconds since it was switched on. Each instruction takes one nanosecond.
 #pragma once
 #include "common/types.h"
 
@@ -9,6 +9,6 @@ using Time = u64;
 constexpr Time kMicrosecond = 1'000;
 constexpr Time kMillisecond = 1'000'000;
 constexpr Time kSecond = 1'000'000'000;
-constexpr Time kNever = ~Time{0} / 2;  // later than anything, and something can still be added
+constexpr Time kNever = ~Time{0} / 2;  // later than any real time; adding to it does not overflow
 
 }  // namespace soc

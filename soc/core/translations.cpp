@@ -9,7 +9,7 @@ constexpr u64 kPage = SharedMemory::kPage, kChanged = ~u64{0};
 
 u64 digest(const std::byte* page) {
   const auto* const words = reinterpret_cast<const u64*>(page);
-  u64 lanes[4] = {};  // side by side, as the processor can
+  u64 lanes[4] = {};  // independent of each other, so that the processor can calculate them in parallel
   for (u64 i = 0; i < kPage / sizeof(u64); i += 4)
     for (u64 lane = 0; lane < 4; ++lane) {
       lanes[lane] = (lanes[lane] ^ words[i + lane]) * 0x9E37'79B9'7F4A'7C15;
@@ -43,7 +43,7 @@ std::vector<u64> Translations::begin_core() {
   return stale;
 }
 
-// A page that changed while the core ran may have been translated at any time.
+// Marks pages that changed while the core was running: their code may have been translated at any time.
 void Translations::end_core() {
   left_ = read_contents();
   for (u64 page = 0; page < left_.size(); ++page)

@@ -1,6 +1,6 @@
-// The emulator keeps its translations of code that has run, and notices when the firmware changes the code, but not when
-// the PC does. When a new core takes over an emulator, the pages that differ from what the last core had there are
-// stale; the others, an image loaded again above all, run at full speed at once.
+// Finds stale translations when an emulator is reused for another core. The emulator keeps translated code and notices
+// changes by the firmware, but not by the PC. Pages that differ from the previous core's memory are stale. All others,
+// especially those of an image that is loaded again, run at full speed immediately.
 #pragma once
 #include <vector>
 
@@ -13,11 +13,11 @@ class Translations {
   explicit Translations(const SharedMemory& memory) : memory_(memory) {}
 
   std::vector<u64>
-  begin_core();     // offsets of the stale pages; the firmware is about to start for the first time
-  void end_core();  // before the memory is cleared
+  begin_core();     // returns the offsets of stale pages; call it before the first start of the firmware
+  void end_core();  // call it before the memory is cleared
 
  private:
-  using Contents = std::vector<u64>;  // a digest of each page, 0 where there are only zeros
+  using Contents = std::vector<u64>;  // a digest for each page; 0 if it only contains zeros
 
   Contents read_contents() const;
 

@@ -30,9 +30,10 @@ void Blender::lay(const PlacedLayer& layer, Mode mode, Image<Light>& onto) const
   for (u32 y = 0; y < image.height; ++y)
     for (u32 x = 0; x < image.width; ++x) {
       const u32 right = static_cast<u32>(layer.left) + x, below = static_cast<u32>(layer.top) + y;
-      if (right >= onto.width || below >= onto.height) continue;  // beside the panel
+      if (right >= onto.width || below >= onto.height) continue;  // outside the panel
       const Pixel& pixel = image.at(x, y);
-      if (pixel.colour != colour) light = decode(colour = pixel.colour);  // neighbours are often the same
+      // Adjacent pixels often have the same colour.
+      if (pixel.colour != colour) light = decode(colour = pixel.colour);
       Light& under = onto.at(right, below);
       if (mode == kOpaque) {
         under = light;

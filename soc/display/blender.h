@@ -1,4 +1,4 @@
-// The blender lays the layers over a background colour, the first one on top, and gives linear light.
+// The blender puts the layers on a background colour, with the first layer on top, and returns linear light.
 #pragma once
 #include <span>
 
@@ -18,12 +18,13 @@ class Blender {
   explicit Blender(const Storage& registers);
 
   bool has(u32 input) const { return modes_[input] != kOff; }
-  bool gives_light() const { return decodes_; }  // otherwise colours stay as they are
-  // Layers without an image are left out.
+  bool gives_light() const { return decodes_; }  // otherwise, colours are not converted to light
+  // Skips layers without an image.
   Image<Light> blend(u32 width, u32 height, std::span<const PlacedLayer, kInputs> layers) const;
 
  private:
-  enum Mode : u32 { kOff = 0, kWeighted = 1, kPlain = 2, kOpaque = 3 };  // colours times alpha; not; no alpha
+  // Colours multiplied by alpha; plain colours; alpha ignored.
+  enum Mode : u32 { kOff = 0, kWeighted = 1, kPlain = 2, kOpaque = 3 };
 
   Light decode(const Light& colour) const { return decodes_ ? decoding_(colour) : colour; }
   void lay(const PlacedLayer& layer, Mode mode, Image<Light>& onto) const;

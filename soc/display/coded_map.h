@@ -1,5 +1,5 @@
-// Maps of figures in memory as the display's units read them: runs of 128 samples, most of them coded, and a table that tells
-// where each begins.
+// Decodes maps of numbers in memory like the display's units: runs of 128 samples, most of them compressed, and a table
+// with the position of each run.
 #pragma once
 #include <span>
 #include <vector>
@@ -13,6 +13,7 @@ struct CodedMap {
   u32 sample_bits;
 };
 
-std::vector<u32> read_coded_map(const CodedMap& map, u32 width, u32 height);  // row by row
+// Returns the samples row by row.
+std::vector<u32> read_coded_map(const CodedMap& map, u32 width, u32 height);
 
 }  // namespace soc

@@ -31,7 +31,8 @@ Light CurveTables::operator()(const Light& colour) const {
 
 MatrixStage::MatrixStage(const Storage& registers, const MatrixPlaces& places, u32 before_fraction,
                          u32 after_fraction) {
-  constexpr u32 kCoefficientFraction = 12, kCoefficientBits = 16, kOffsetBits = 2;  // before the point
+  // Number of bits before the binary point.
+  constexpr u32 kCoefficientFraction = 12, kCoefficientBits = 16, kOffsetBits = 2;
   const auto figure = [&](u64 place, u32 bits, u32 fraction) {
     const s32 word = static_cast<s32>(static_cast<u32>(registers.get(place)) << (32 - bits));
     return static_cast<float>(word >> (32 - bits)) / static_cast<float>(1u << fraction);

@@ -1,4 +1,4 @@
-// What the pipe's colour stages hold: curves, and matrices with their offsets.
+// The register contents of the pipe's colour stages: curves, and matrices with offsets.
 #pragma once
 #include <span>
 #include <vector>
@@ -8,13 +8,13 @@
 
 namespace soc {
 
-// A curve's entries lie evenly between its knots.
+// The entries of a curve are evenly spaced between its knots.
 struct CurveKnot {
   u32 entry;
   float input;
 };
 
-class CurveTables {  // one for each colour, behind each other
+class CurveTables {  // three curves, one for each colour, stored one after the other
  public:
   CurveTables() = default;
   CurveTables(const Storage& registers, u64 place, std::span<const CurveKnot> knots, float one);
@@ -31,7 +31,8 @@ class CurveTables {  // one for each colour, behind each other
 };
 
 struct MatrixPlaces {
-  u64 before, coefficients, after;  // the offsets' and the matrix's
+  // Addresses of the offsets before the matrix, of the matrix, and of the offsets after it.
+  u64 before, coefficients, after;
 
   static constexpr MatrixPlaces from(u64 place) { return {place, place + 12, place + 48}; }
 };

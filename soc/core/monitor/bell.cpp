@@ -13,16 +13,17 @@ constexpr u64 kData = kBell, kFlags = kBell + 0x18, kControl = kBell + 0x30, kMa
               kClear = kBell + 0x44;
 constexpr u32 kReceived = 0x10, kNothingToRead = 0x10;
 
-constexpr int kPollsBeforeRinging = 500, kPolls = 25'000;  // some 4 and 200 us
+constexpr int kPollsBeforeRinging = 500, kPolls = 25'000;  // about 4 and 200 us
 
 void wake_pc() {
   if (door.pc_sleeps) io(kData) = 0;
 }
 
-// The accesses to the serial port keep the order of what both sides tell each other; barriers do nothing in an emulator
-// with a single processor.
+// Accesses to the serial port order the communication of both sides; barriers have no effect in an emulator with a
+// single processor.
 void sleep_until_answered() {
-  constexpr u64 kPending = kFiqPending | kIrqPending | kAbortPending;  // they would end this side's waits, too
+  // These would also end the monitor's own waits.
+  constexpr u64 kPending = kFiqPending | kIrqPending | kAbortPending;
   const u64 pending = READ(hcr_el2) & kPending;
   WRITE(hcr_el2, READ(hcr_el2) & ~kPending);
   WRITE(pmintenclr_el1, kCycleCounter);
@@ -43,7 +44,7 @@ void sleep_until_answered() {
 void start_interrupts() {
   io(kDistributor) = 1;
   io(kCpuInterface) = 1;
-  io(kCpuInterface + 4) = 0xFF;  // every priority
+  io(kCpuInterface + 4) = 0xFF;  // accept all priorities
   io(kDistributor + 0x100) = 1u << kOverflowLine;
   io(kDistributor + 0x104) = 1u << (kBellLine - 32);
   io(kDistributor + 0x820) = 0x0101'0101;  // the bell's group of lines to this core

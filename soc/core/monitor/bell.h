@@ -1,5 +1,5 @@
-// How the monitor waits for the PC: it polls for a while and then sleeps until the bell rings, a byte on the emulator's
-// serial port (PL011). The PC does likewise.
+// How the monitor waits for the PC: it polls for a while, then sleeps until the PC rings the bell by sending a byte to
+// the emulator's serial port (PL011). The PC waits in the same way.
 #pragma once
 
 void start_interrupts();

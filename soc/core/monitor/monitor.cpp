@@ -1,6 +1,6 @@
-// The monitor runs an unmodified firmware image at EL1. It hands every access to a device register, every wait for an
-// interrupt and every deadline to the PC, and keeps the core's clock exact by counting instructions: the time that the
-// PC takes to answer does not exist for the firmware.
+// The monitor runs an unmodified firmware image at EL1. It forwards accesses to device registers, waits for interrupts
+// and deadlines to the PC. It keeps the core's time exact by counting instructions, so the time that the PC takes to
+// answer is invisible to the firmware.
 #include "soc/core/monitor/bell.h"
 #include "soc/core/monitor/reset.h"
 #include "soc/core/monitor/system.h"
@@ -16,8 +16,8 @@ enum ExceptionClass : u64 {
   kDataAbort = 0x24
 };
 
-// The clock while the firmware stands. The counter, which stops with the firmware, holds minus the time left until the
-// deadline and interrupts when it reaches 0.
+// The time while the firmware is stopped. The cycle counter only runs while the firmware runs. It holds the negative
+// time until the deadline, and interrupts when it reaches 0.
 static u64 now;
 
 static void tell_where() {
@@ -32,7 +32,7 @@ static void tell_where() {
   door.far = READ(far_el1);
 }
 
-// A store makes the emulator drop what it has translated of just these bytes, so every one of the page's takes part.
+// A store makes the emulator discard its translations of only these bytes, so rewrite the whole page.
 static void renew_pages() {
   for (u64 i = 0; i < door.page_count; ++i) {
     volatile u64* const page = reinterpret_cast<volatile u64*>(kMemory + door.pages[i]);
@@ -79,14 +79,14 @@ static void set(u64 reg, u64 value) {
 
 static void skip_instruction() { WRITE(elr_el2, READ(elr_el2) + 4); }
 
-// An instruction that was carried out here takes its nanosecond like any other.
+// Counts an instruction that the monitor has executed itself.
 static void spend_instruction() {
   if (++now == door.deadline) ask(ExitKind::deadline);
 }
 
 static u64 guest_physical() { return READ(hpfar_el2) >> 4 << 12 | (READ(far_el2) & 0xFFF); }
 
-// Memory has a table of its pages there if the core has a cache.
+// Returns whether the address is memory whose page is not mapped yet. Only cores with a cache have tables for pages.
 static bool is_page(u64 address) {
   if (!door.has_cache) return false;
   const u64 gigabyte = reinterpret_cast<u64*>(kMemory + kTablesOffset)[address >> 30];
@@ -109,7 +109,8 @@ static void fault(u64 syndrome) {
 static void access_device(u64 syndrome) {
   const bool plain = syndrome & 1 << 24, write = syndrome & 1 << 6, is_signed = syndrome & 1 << 21,
              wide = syndrome & 1 << 15;
-  if (!plain) return fault(syndrome);  // pairs, vectors and forms that move the address are not described
+  // The syndrome does not describe pairs, vectors and forms that update the address register.
+  if (!plain) return fault(syndrome);
   const u64 reg = syndrome >> 16 & 31, width = 1 << (syndrome >> 22 & 3), unused = 64 - 8 * width;
   door.address = guest_physical();
   door.width = width;
@@ -122,9 +123,10 @@ static void access_device(u64 syndrome) {
   }
 }
 
-constexpr u64 kSetAndWay = 1 << 22;  // traps instructions on the cache by them
+constexpr u64 kSetAndWay = 1 << 22;  // traps cache maintenance by set and way
 
-// Writes of the registers that control the translation come here, too, and some that share their trap.
+// Executes cache and translation maintenance. Also handles writes to registers that control the translation, and to
+// registers that share their trap.
 static bool operate_on_cache(u64 value) {
   constexpr u64 kOperation = 1 << 20, kKind = 3 << 20, kBySet = kOperation | 2 << 17 | 7 << 10;
   door.value = value;
@@ -150,7 +152,7 @@ static bool operate_on_cache(u64 value) {
       if ((door.address & kKind) != kOperation) return false;
   }
   ask_cache(ExitKind::cache);
-  // The first one does all that a loop over sets and ways is for.
+  // The first instruction already does the work of a whole loop over sets and ways, so the others need not be trapped.
   if ((door.address & (kKind | 7 << 17 | 15 << 10)) == kBySet) WRITE(hcr_el2, READ(hcr_el2) & ~kSetAndWay);
   return true;
 }
@@ -170,14 +172,14 @@ static void access_system_register(u64 syndrome) {
   if (read) set(reg, door.result);
 }
 
-// The PC replaces instructions on implementation-defined registers by hypervisor calls that hold their fields.
+// The PC replaces accesses to implementation-defined registers by hypervisor calls that contain the same fields.
 static u64 syndrome_of_call(u64 call) {
   const u64 read = call >> 15 & 1, op1 = call >> 12 & 7, crm = call >> 8 & 15, op2 = call >> 5 & 7,
             reg = call & 31;
   return 3 << 20 | op2 << 17 | op1 << 14 | 15 << 10 | reg << 5 | crm << 1 | read;
 }
 
-// An abort that the firmware masks ends the wait all the same.
+// An abort ends the wait even if the firmware masks it.
 static void wait() {
   skip_instruction();
   ++now;
@@ -185,8 +187,9 @@ static void wait() {
   ask(ExitKind::wait);
 }
 
-// It replaces waits by secure-monitor calls, since the emulator does not trap a wait while an interrupt is pending, and
-// reads of the auxiliary identification register, since it counts those too long.
+// The PC replaces waits by secure-monitor calls, because the emulator does not trap a wait while an interrupt is
+// pending. It does the same with reads of the auxiliary identification register, because the emulator counts too much
+// time for them.
 static void serve_monitor_call(u64 syndrome) {
   constexpr u64 kIdentification = 3 << 20 | 7 << 17 | 1 << 14 | 1;
   if (syndrome & kWaitCall) return wait();
@@ -217,8 +220,8 @@ static void handle_exception(u64 syndrome) {
   spend_instruction();
 }
 
-// A trap can overtake the counter's interrupt. The deadline still comes first: the firmware then meets the same
-// instruction again.
+// A trap can occur before the counter's interrupt is taken. The deadline is still handled first; the firmware then
+// executes the trapped instruction again.
 static void handle_deadline(bool interrupted) {
   if (interrupted)
     acknowledge_interrupt();
@@ -227,7 +230,7 @@ static void handle_deadline(bool interrupted) {
   ask(ExitKind::deadline);
 }
 
-// The PC wants to know how far the firmware has come.
+// Reports to the PC how far the firmware has come.
 static void answer_bell() {
   acknowledge_interrupt();
   silence_bell();
@@ -240,7 +243,7 @@ extern "C" void monitor_exit(u64 interrupted) {
   const u64 syndrome = READ(esr_el2);
   if (door.has_cache) WRITE(hcr_el2, READ(hcr_el2) | kSetAndWay);
   if (!interrupted && syndrome >> 26 != kDataAbort && syndrome >> 26 != kInstructionAbort)
-    --now;  // the emulator counts these before they are carried out
+    --now;  // the emulator counts these before executing them
   if (interrupted && now < door.deadline && bell_rings())
     answer_bell();
   else if (interrupted || now >= door.deadline)

@@ -8,7 +8,7 @@ constexpr u64 kUnknown = 0x0BAD'0BAD'0BAD'0BAD;
 
 constexpr u64 kEl1Masked = 0x3C5;  // EL1 with its own stack pointer, all interrupts masked
 
-// What a reset leaves unknown gets a value that does not help a firmware that forgot to set it.
+// Fills registers that are undefined after a reset with a value that exposes firmware which does not set them.
 void forget_registers() {
   for (u64& reg : door.registers) reg = kUnknown;
   WRITE(vbar_el1, kUnknown);
@@ -34,12 +34,12 @@ void forget_registers() {
 
 void configure_core() {
   WRITE(vttbr_el2, soc::kMemory + soc::kTablesOffset);
-  // A space of 40 bits, whose first level is two tables side by side
+  // A 40-bit address space, whose first level consists of two adjacent tables
   WRITE(vtcr_el2, 24 | 1 << 6 | 1 << 8 | 1 << 10 | 3 << 12 | 2 << 16 | 1u << 31);
   WRITE(vmpidr_el2, 1u << 31);
-  WRITE(cnthctl_el2, 0);                 // the physical counter and timer belong to the PC
-  WRITE(cptr_el2, 0x33FF);               // floating point belongs to the firmware
-  WRITE(mdcr_el2, 1 << 6 | 1 << 5 | 6);  // the performance monitor is ours
+  WRITE(cnthctl_el2, 0);                 // the PC simulates the physical counter and timer
+  WRITE(cptr_el2, 0x33FF);               // the firmware may use floating point
+  WRITE(mdcr_el2, 1 << 6 | 1 << 5 | 6);  // the monitor reserves the performance monitor
   WRITE(pmccfiltr_el0, 0);               // count at EL1 only
   WRITE(pmcntenset_el0, kCycleCounter);
   WRITE(pmintenset_el1, kCycleCounter);
@@ -53,9 +53,9 @@ void reset_core() {
   WRITE(vpidr_el2, door.identification);
   WRITE(cntfrq_el0, door.counter_frequency);
   // AArch64; trap implementation-defined and identification registers, secure-monitor calls and waits; take interrupts;
-  // translate
+  // enable translation
   WRITE(hcr_el2, 1ull << 31 | 1 << 20 | 1 << 19 | 1 << 16 | 1 << 13 | 1 << 5 | 1 << 4 | 1 << 3 | 1);
-  // Instructions on the cache and the translation, and the registers that control them
+  // Trap cache and translation maintenance, and the registers that control translation
   if (door.has_cache) WRITE(hcr_el2, READ(hcr_el2) | 0x1F << 22);
   WRITE(sctlr_el1, 0x30D0'0800);
   WRITE(tcr_el1, 0);

@@ -1,4 +1,4 @@
 #pragma once
 
-void configure_core();  // once: what the monitor keeps for itself, and the firmware's memory
-void reset_core();      // the state in which a loader starts a firmware
+void configure_core();  // called once; sets up the monitor's own registers and the firmware's memory
+void reset_core();      // sets the state in which a loader starts firmware

@@ -1,4 +1,4 @@
-// System registers and the emulator's own devices.
+// Access to system registers and to the emulator's own devices.
 #pragma once
 #include "soc/core/doorway.h"
 
@@ -14,7 +14,7 @@ inline soc::Doorway& door = *reinterpret_cast<soc::Doorway*>(soc::kMemory + soc:
 
 inline volatile u32& io(u64 address) { return *reinterpret_cast<volatile u32*>(address); }
 
-constexpr u64 kCycleCounter = 1u << 31;  // in the masks of the performance monitor
+constexpr u64 kCycleCounter = 1u << 31;  // in the performance monitor's masks
 
-// The firmware's interrupts that are pending, in HCR_EL2. The core clears the abort as it takes it.
+// Pending interrupts of the firmware, in HCR_EL2. The core clears the abort when it takes it.
 constexpr u64 kFiqPending = 1 << 6, kIrqPending = 1 << 7, kAbortPending = 1 << 8;
