@@ -1,4 +1,4 @@
-// The general-purpose DMA controller: each channel copies along a list of descriptors in memory.
+// The general-purpose DMA controller: each channel copies memory according to a list of descriptors.
 #pragma once
 #include <array>
 #include <functional>
@@ -18,16 +18,16 @@ class DmaController : public Storage {
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;
 
-  void set_power(bool on);  // without it nobody may speak to it, and it forgets all that it was told
-  bool is_stuck = false;    // the memory does not answer
+  void set_power(bool on);  // without power, accesses are errors and all registers are lost
+  bool is_stuck = false;    // memory does not respond, so copies never end
   std::function<void()> before_copy = [] {};
 
  private:
   struct Descriptor;
   struct Channel {
-    u64 next = 0;  // descriptor
+    u64 next = 0;  // address of the next descriptor
     bool is_running = false, is_done = false;
-    u32 run = 0;  // an abort makes the copy under way worthless
+    u32 run = 0;  // distinguishes the current list from an aborted one
   };
 
   void advance(Channel& channel);

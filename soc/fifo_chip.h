@@ -1,6 +1,6 @@
-// A chip that measures at a rate of its own, keeps its samples in a FIFO and raises its data-ready pin when enough of
-// them wait. The model of a chip says what a sample is, from a world in physical units, and which of its registers set
-// rate, watermark and FIFO.
+// A chip that measures at its own rate, stores samples in a FIFO and raises its data-ready pin when enough samples are
+// waiting. The model of a chip converts the simulated world to samples, and knows which registers set the rate, the
+// watermark and the FIFO.
 #pragma once
 #include <deque>
 
@@ -11,21 +11,21 @@ namespace soc {
 
 class FifoChip : public RegisterChip {
  public:
-  std::function<void(bool level)> data_ready;  // where its pin leads
-  std::function<void(Time now)> on_sample;     // for who compares what arrives elsewhere
-  u64 lost = 0;                                // samples that found the FIFO full
+  std::function<void(bool level)> data_ready;  // output of the pin
+  std::function<void(Time now)> on_sample;     // called for each sample, for tests that compare them
+  u64 lost = 0;                                // samples lost because the FIFO was full
 
  protected:
   FifoChip(Surroundings& chip, const RegisterLayout& layout, u32 capacity)
       : RegisterChip(layout), chip_(chip), capacity_(capacity), next_sample_(chip, [this] { sample(); }) {}
 
-  // One sample of the world as it is now, in the order in which the FIFO is read.
+  // Returns one sample of the current state of the world, in the order in which the FIFO is read.
   virtual std::vector<u32> measure(Time now) = 0;
 
-  void set_period(Time period);  // from the next sample on; 0: it rests
+  void set_period(Time period);  // takes effect after the next sample; 0: stops measuring
   void set_watermark(u32 values);
-  void keep_samples(bool on);  // else its FIFO stays empty, while it goes on measuring
-  u32 level() const { return static_cast<u32>(fifo_.size()); }  // values
+  void keep_samples(bool on);  // if off, the chip measures, but the FIFO stays empty
+  u32 level() const { return static_cast<u32>(fifo_.size()); }  // number of values
   u32 take(u32 when_empty = 0);
   void flush();
 
@@ -34,7 +34,7 @@ class FifoChip : public RegisterChip {
   void update_pin();
 
   Surroundings& chip_;
-  const u32 capacity_;  // values
+  const u32 capacity_;  // number of values
   Alarm next_sample_;
   std::deque<u32> fifo_;
   Time period_ = 0;

@@ -1,6 +1,6 @@
-// What the blocks behind the blender make of its light: the colour manager leads it to the panel's colours, the white point
-// block corrects it by what is known of the panel, and the PRC block encodes it and corrects it by the panel's own curves, of
-// which neighbouring pixels may have different ones.
+// The blocks behind the blender convert its light for the panel: the colour manager converts it to the panel's colours,
+// the white point block corrects these by the panel's calibration, and the PRC block encodes them and applies the
+// panel's own curves, which can differ between adjacent pixels.
 #pragma once
 #include <optional>
 
@@ -13,9 +13,9 @@ class ColourStages {
  public:
   explicit ColourStages(const Storage& registers);
 
-  u32 polarities(u32 x, u32 y) const { return pattern_[y % 8 * 8 + x % 8]; }  // a bit for each colour
+  u32 polarities(u32 x, u32 y) const { return pattern_[y % 8 * 8 + x % 8]; }  // bit n: the curve for colour n
   bool differs_by_place() const { return temperatures_ || !uniformity_.empty(); }
-  u32 show(const Light& light, u32 x, u32 y) const;  // 0x00RRGGBB on the panel
+  u32 show(const Light& light, u32 x, u32 y) const;  // returns the panel's pixel as 0x00RRGGBB
 
  private:
   void read_colour_manager(const Storage& registers);
@@ -26,10 +26,10 @@ class ColourStages {
   std::optional<MatrixStage> matrix_, signal_matrix_;
   std::optional<CurveTables> gamma_, degamma_;
   std::optional<MatrixStage> white_matrix_;
-  Light gains_{1, 1, 1};  // by temperature and backlight
+  Light gains_{1, 1, 1};  // gains for temperature and backlight
   CurveTables temperature_gains_;
-  std::optional<PanelGrid> temperatures_;  // places in that table
-  std::vector<PanelGrid> uniformity_;      // gains of each colour
+  std::optional<PanelGrid> temperatures_;  // indices into temperature_gains_
+  std::vector<PanelGrid> uniformity_;      // gains for each colour
   std::optional<CurveTables> encoding_;
   CurveTables panel_[2];  // by polarity
   std::array<u32, 64> pattern_{};

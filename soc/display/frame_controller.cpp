@@ -46,7 +46,7 @@ constexpr u32 kRuns = 1, kPanelSignalRuns = 0xF;
 constexpr u32 kHasRoom = 1, kNotEmpty = 1 << 3, kIsEmpty = 1 << 17;
 constexpr u32 kStopped = 1 << 3, kDone = 1 << 3, kEvent = 0, kShown = 1, kFigures = 2, kLogLine = 3,
               kFatal = 4;
-constexpr u32 kBurnIn = 3, kCounted = 15;  // an event
+constexpr u32 kBurnIn = 3, kCounted = 15;  // kind and code of the event that wear has been counted
 }  // namespace
 
 FrameController::FrameController(Chip& chip, Storage& registers, std::function<void(u64, u32)> write)
@@ -70,7 +70,7 @@ void FrameController::lose_power() {
   update_line();
 }
 
-// Its clock is some seconds behind.
+// Returns the processor's own time, which is half a second behind the core's.
 u64 FrameController::now() const {
   constexpr u64 kBehind = 12'345'678;
   const u64 ticks = chip_.core.now() * 24 / kMicrosecond;
@@ -111,18 +111,19 @@ void FrameController::write(u64 offset, u32 value) {
       if (value != kRuns) forget_frames();
       return;
     case kInterruptEnable: registers_.set(offset, value); return update_line();
-    case kInterrupts: return update_line();  // they last as long as their reason
-    case kInboxWrite:                        // a slot is free again
+    case kInterrupts: return update_line();  // interrupts remain as long as their cause
+    case kInboxWrite:                        // the firmware returns a slot
       if (!(word(kSlots + 4 * value) & kDone)) throw std::runtime_error("a slot comes back unserved");
       return;
     case kQueueEntry: return take_frame(value);
     case kModeRequest:
-      if (is_stuck || !(word(kPanelSignal) & kPanelSignalRuns)) return;  // it changes between two frames
+      // The mode changes between two frames.
+      if (is_stuck || !(word(kPanelSignal) & kPanelSignalRuns)) return;
       is_normal_ = !is_normal_;
       registers_.set(kMode, is_normal_);
       registers_.set(kPipeInterrupts, registers_.get(kPipeInterrupts) | 1);
       return;
-    default: return;  // the mailboxes' controls
+    default: return;  // control registers of the mailboxes
   }
 }
 
@@ -138,7 +139,7 @@ void FrameController::take_frame(u32 entry) {
   });
 }
 
-// Packets of values, each with the place of its first register.
+// Executes a command: packets of values, each with the address of its first register.
 void FrameController::run_command(u64 address, u32 words) {
   ++frames;
   const auto take = [&] {
@@ -150,7 +151,7 @@ void FrameController::run_command(u64 address, u32 words) {
   };
   while (words) {
     const u32 header = take();
-    if ((header & 3) == 3) {  // it goes on elsewhere
+    if ((header & 3) == 3) {  // jump to another address
       const u32 low = take();
       address = u64{header >> 28} << 32 | low;
       words = header >> 4 & 0x3F'FFFF;

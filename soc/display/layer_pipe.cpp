@@ -8,14 +8,14 @@ namespace soc {
 namespace {
 constexpr u32 kSteps = 20, kPhases = 32, kTaps = 9, kMiddle = kTaps / 2;
 constexpr float kAlphaOffset = 0.375f;
-constexpr u32 kLongHeaders = 2;  // of a plane's header control
+constexpr u32 kLongHeaders = 2;  // bit in a plane's header control register
 
-// Of a layer's conversion control
+// Bits in a layer's conversion control register
 constexpr u32 kBypassed = 1, kNoConversion = 1 << 4, kNotDecoded = 1 << 8, kSameGamut = 1 << 12,
               kNotEncoded = 1 << 16;
 
 constexpr CurveKnot kDecodingKnots[] = {{0, 0}, {0x200, 1}, {0x201, 1.125}};
-// An octave after the other; 1.0 is in the middle, as there may be more light than white has.
+// One octave after another. 1.0 is in the middle of the range, since light can be brighter than white.
 constexpr auto kEncodingKnots = [] {
   std::array<CurveKnot, 24> knots{{{0, 0}, {0x40, 0x1p-14}}};
   for (u32 k = 3; k <= 21; ++k) knots[k - 1] = {0x20 * k, static_cast<float>(1u << (k + 4)) * 0x1p-20f};
@@ -27,12 +27,12 @@ constexpr auto kEncodingKnots = [] {
 
 u32 word(const Storage& registers, u64 offset) { return static_cast<u32>(registers.get(offset)); }
 
-// Returns the memory of a plane as far as it exists. A host may say that a surface is larger than it is, which does not
+// Returns the existing part of a plane's memory. The host can describe a surface as larger than it is, which does not
 // matter unless the pipe reads the missing part.
 std::span<const std::byte> existing_memory(const Core& core, u64 start, u64 size) {
   const auto whole = core.memory(start, size);
   if (!whole.empty()) return whole;
-  u64 existing = 0, missing = size;  // bytes from the start
+  u64 existing = 0, missing = size;  // both are offsets from the start
   while (missing - existing > 1) {
     const u64 middle = std::midpoint(existing, missing);
     (core.memory(start, middle).empty() ? missing : existing) = middle;
@@ -111,12 +111,13 @@ void LayerPipe::take_part(const Storage& registers, u64 place) {
   }
 }
 
-// The source as it is turned.
+// Returns the source after rotation and mirroring.
 Image<Pixel> LayerPipe::read(const Core& core, u32 index) const {
   const Plane& plane = planes_[index];
   const bool shares = index && !format_.has_two_planes;
   const Plane& where = planes_[shares ? 0 : index];
-  constexpr u32 kUnit = 0x40, kHeaderUnit = 0x80;  // a compressed plane ends with its last one
+  // The end address of a compressed plane is that of its last unit.
+  constexpr u32 kUnit = 0x40, kHeaderUnit = 0x80;
   const auto [size, headers] =
       format_.is_compressed
           ? std::pair(where.end - where.start + kUnit, where.header_end - where.header_start + kHeaderUnit)
@@ -146,7 +147,7 @@ bool LayerPipe::Axis::keeps() const {
 }
 
 Image<Pixel> LayerPipe::scale(const Image<Pixel>& source, const Plane& plane) const {
-  // Along one axis: the nearest element is in the middle, and the phase says how far it is away.
+  // Scales along one axis. The middle tap belongs to the nearest element, and the phase is the distance to it.
   const auto resample = [](const Image<Pixel>& from, u32 length, const Axis& axis, bool is_down) {
     if (axis.keeps() && length == (is_down ? from.height : from.width)) return from;
     Image<Pixel> to(is_down ? from.width : length, is_down ? length : from.height);
@@ -203,7 +204,7 @@ Image<Pixel> LayerPipe::fetch(const Core& core) const {
   }
   if (!colours_.converts && !colours_.decodes && !colours_.changes_gamut && !colours_.encodes) return image;
   Light before = image.pixels.at(0).colour, after = convert(before);
-  for (Pixel& pixel : image.pixels) {  // neighbours are often the same
+  for (Pixel& pixel : image.pixels) {  // adjacent pixels often have the same colour
     if (pixel.colour != before) after = convert(before = pixel.colour);
     pixel.colour = after;
   }

@@ -1,5 +1,5 @@
-// One of the pipes that each fetch a layer from memory, turn it, scale it and convert its colours, as its registers were
-// when the frame began. The registers lie behind `place`.
+// One of the pipes that each fetch a layer from memory, rotate it, scale it and convert its colours. Copies the
+// registers when the frame begins. `place` is the offset of the pipe's registers.
 #pragma once
 #include "soc/core/core.h"
 #include "soc/display/colour_registers.h"
@@ -9,31 +9,33 @@ namespace soc {
 
 class LayerPipe {
  public:
-  LayerPipe(const Storage& registers, u64 place, bool is_partial);  // for a part of the panel
+  // `is_partial`: the frame only updates a part of the panel.
+  LayerPipe(const Storage& registers, u64 place, bool is_partial);
 
   bool is_on() const { return is_on_; }
-  s32 left() const { return static_cast<s16>(destination_.x); }  // in the part that is updated
+  s32 left() const { return static_cast<s16>(destination_.x); }  // relative to the updated part of the panel
   s32 top() const { return static_cast<s16>(destination_.y); }
   u32 width() const { return destination_.width; }
   u32 height() const { return destination_.height; }
 
-  Image<Pixel> fetch(const Core& core) const;  // as large as its place on the panel
+  Image<Pixel> fetch(const Core& core) const;  // returns the layer in the size that it has on the panel
 
  private:
   struct Area {
     u32 x, y, width, height;
   };
-  using Weights = std::array<float, 32 * 9>;  // of what lies around: by distance, then by phase
+  // Weights of the surrounding elements, by distance, then by phase.
+  using Weights = std::array<float, 32 * 9>;
   struct Axis {
-    u32 step;  // in the source, 20 fraction bits
+    u32 step;  // step in the source, with 20 fraction bits
     Weights weights, alpha;
-    bool expands_alpha;  // from a constant that stands in for the first element
-    s64 start = 0;       // in what is read
+    bool expands_alpha;  // alpha is expanded from a constant that replaces the first element
+    s64 start = 0;       // offset in the part of the source that is read
     bool keeps() const;
   };
   struct Plane {
     u32 start, end;
-    u32 header_start, header_end;  // of a compressed one
+    u32 header_start, header_end;  // only for compressed planes
     SurfacePlaneReader::Layout layout;
     Area source;
     Axis across, down;

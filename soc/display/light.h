@@ -1,4 +1,4 @@
-// Pixels on their way through the display pipe.
+// Pixels in the display pipe.
 #pragma once
 #include <array>
 #include <vector>
@@ -7,10 +7,10 @@
 
 namespace soc {
 
-using Light = std::array<float, 3>;  // red, green, blue; 1.0 is full
+using Light = std::array<float, 3>;  // red, green and blue; 1.0 is full brightness
 
 struct Pixel {
-  Light colour;  // luma and its differences, until the colours have been converted
+  Light colour;  // luma and colour differences until the colours have been converted
   float alpha;
   bool operator==(const Pixel&) const = default;
 };

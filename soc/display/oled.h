@@ -1,4 +1,4 @@
-// The light of an OLED panel, whose subpixels grow darker the more they have shone. It only does if somebody wants it to:
+// The light of an OLED panel, whose subpixels become darker with use. Ageing is off by default:
 //
 //   pipe.panel.ages = true;
 //   pipe.panel.nits = 650;
@@ -11,18 +11,19 @@ namespace soc {
 
 class Oled {
  public:
-  // Seconds at its highest brightness and 30 degrees until a colour has lost the part 1 - 1/e.
+  // Time in seconds at the highest brightness and 30 degrees after which a colour has lost 1 - 1/e of its light.
   static constexpr Light kLife = {5.0e8f, 6.5e8f, 2.4e8f};
-  static constexpr float kHighest = 1000;  // nits
+  static constexpr float kHighest = 1000;  // in nits
 
   void show(const Image<Light>& picture, Time now);
-  void age_until(Time now);    // by what it has shown since; also with each picture
-  Image<Light> light() const;  // part of what a new panel gives at that brightness
+  // Ages the subpixels by what the panel has shown since the last call; each new picture does this, too.
+  void age_until(Time now);
+  Image<Light> light() const;  // relative to a new panel at the same brightness
   static float left(float age, u32 colour);
 
   bool ages = false;
   float nits = 650;
-  Image<Light> age;  // seconds at the highest brightness
+  Image<Light> age;  // in seconds at the highest brightness
 
  private:
   Image<Light> shown_;

@@ -6,7 +6,7 @@
 
 namespace soc {
 namespace {
-// Of the display command set.
+// Commands of the standard display command set.
 enum Code : u8 {
   kEnterSleep = 0x10,
   kExitSleep = 0x11,
@@ -16,7 +16,7 @@ enum Code : u8 {
   kRows = 0x2B,
   kBrightness = 0x51,
   kControl = 0x53,
-  kAccess = 0xB0,  // from here on the maker's own
+  kAccess = 0xB0,  // commands from here on are defined by the panel's maker
   kIdentity = 0xB1,
   kLowVoltage = 0xC4,
   kMiddleVoltage = 0xC5,
@@ -25,7 +25,7 @@ enum Code : u8 {
   kGlassSerial = 0xE4,
   kSupplyVoltage = 0xE5,
 };
-constexpr u8 kRead = 0x14, kSetLongestAnswer = 0x37;  // types of packets
+constexpr u8 kRead = 0x14, kSetLongestAnswer = 0x37;  // packet types
 
 u32 pair(std::span<const u8> bytes, std::size_t index) { return bytes[index] << 8 | bytes[index + 1]; }
 }  // namespace

@@ -1,8 +1,9 @@
-// The built-in panel: an OLED display with a controller of its own, which hears commands once it has its supplies, its
-// clock and an end of its reset. It remembers what it is told and when, and what a real one would not have borne.
+// The built-in panel: an OLED display with its own controller, which accepts commands when its supplies and clock are
+// on and its reset has ended. It records all packets with their times, and mistakes that a real panel would not
+// tolerate.
 //
 //   panel.identity[0] = 2;   // another build
-//   panel.is_silent = true;  // it hears, but does not answer
+//   panel.is_silent = true;  // receives commands, but does not answer
 #pragma once
 #include <array>
 #include <string>
@@ -26,20 +27,21 @@ class MipiPanel {
 
   void set(Line line, bool on);
   void receive(u8 type, const std::vector<u8>& bytes);
-  std::vector<u8> answer(u8 address) const;  // to a read of that register; no bytes: none comes
+  // Returns the answer to a read of a register, or no bytes if the panel does not answer.
+  std::vector<u8> answer(u8 address) const;
 
   bool is_powered() const { return lines_[vdd] && lines_[dvdd] && lines_[vci]; }
   bool is_awake() const { return is_awake_; }
-  bool is_on() const { return is_on_; }                           // it shows what it is sent
-  u32 brightness() const { return is_controlled_ ? level_ : 0; }  // its own value, of 10 bits
-  u32 supply_voltage() const { return supply_voltage_; }          // in its own steps
-  bool is_measurable() const { return is_measurable_; }           // that voltage
+  bool is_on() const { return is_on_; }                           // it shows the received picture
+  u32 brightness() const { return is_controlled_ ? level_ : 0; }  // the panel's own 10-bit value
+  u32 supply_voltage() const { return supply_voltage_; }          // in the panel's own steps
+  bool is_measurable() const { return is_measurable_; }  // whether the supply voltage can be measured
   struct Window {
     u32 first_column, last_column, first_row, last_row;
     bool operator==(const Window&) const = default;
   } window{};
 
-  // What it answers.
+  // The panel's answers.
   std::vector<u8> identity = {1, 0x97, 0, 0, 0x21, 0x43, 0, 0, 0, 0, 0, 0, 0, 0, 0};
   std::vector<u8> more_identity = {'P', 'A', 'N', 'E', 'L', '0', '0', '0', '0', '1'};
   std::vector<u8> voltages[2] = {{0x12, 0}, {0x34, 0}};
@@ -54,7 +56,7 @@ class MipiPanel {
   };
 
   std::vector<Switch> switches;
-  std::vector<Packet> packets;  // that it has heard
+  std::vector<Packet> packets;  // all packets received
   std::vector<std::string> mistakes;
 
  private:
@@ -76,7 +78,7 @@ class MipiPanel {
   bool is_awake_ = false, is_on_ = false, is_controlled_ = false, is_open_ = false;
   bool is_measurable_ = false;
   u32 level_ = 0, longest_answer_ = 1, supply_voltage_ = kUsualVoltage;
-  Time powered_ = 0, reset_ended_ = 0, woken_ = 0, sent_to_sleep_ = 0;  // when it last happened
+  Time powered_ = 0, reset_ended_ = 0, woken_ = 0, sent_to_sleep_ = 0;  // times of the last events
 };
 
 }  // namespace soc

@@ -1,4 +1,4 @@
-// A figure that differs over the panel: known at 18 by 18 points, with lines between them.
+// A value that differs across the panel: stored for 18 by 18 points, and interpolated linearly between them.
 #pragma once
 #include <vector>
 
@@ -10,13 +10,14 @@ class PanelGrid {
  public:
   static constexpr u32 kPoints = 18;
 
-  // Where columns and rows of points lie, from the second one on, and the figures row by row.
+  // `columns` and `rows`: registers with the positions of the points, except the first one, which is 0. `figures`:
+  // registers with the values, row by row.
   PanelGrid(const Storage& registers, u64 columns, u64 rows, u64 figures, float one);
 
   float at(u32 x, u32 y) const;
 
  private:
-  struct Place {  // between two points
+  struct Place {  // position between two points
     u32 point;
     float part;
   };

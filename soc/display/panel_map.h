@@ -1,5 +1,6 @@
-// A figure for each subpixel of a colour, out of a map in memory (coded_map.h): it has a sample for every one, every second or
-// every fourth, and between them lie lines. A frame that updates a part of the panel reads only the rows that registers name.
+// A value for each subpixel of a colour, from a map in memory (coded_map.h). The map has a sample for every subpixel,
+// or for every second or fourth one, between which it interpolates. A frame that updates a part of the panel only reads
+// the rows selected by registers.
 #pragma once
 #include "soc/core/core.h"
 #include "soc/storage.h"
@@ -8,7 +9,7 @@ namespace soc {
 
 class PanelMap {
  public:
-  struct Places {  // of the first colour's registers; those of the next one follow each
+  struct Places {  // registers of the first colour; those of the other colours follow
     u64 format, geometry, entries, entries_size, data, data_size, part;
   };
   struct Source {
@@ -36,7 +37,7 @@ class PanelMap {
   float sample(u32 column, u32 row) const { return static_cast<float>(samples_.at(row * columns_ + column)); }
 
   u32 x_shift_, y_shift_, columns_;
-  std::vector<u32> samples_;  // row by row; 0: has not been read
+  std::vector<u32> samples_;  // row by row; 0 for rows that have not been read
 };
 
 }  // namespace soc

@@ -10,9 +10,9 @@ constexpr u64 kLightControl = 0x94004, kWindowEnabled = 0x94008, kWindowStart = 
               kFrameCounter = 0x944D8;
 constexpr u32 kCounts = 2, kEnabled = 1, kLatches = 2;
 
-constexpr u32 channel(u32 pixel, u32 i) { return pixel >> (16 - 8 * i) & 0xFF; }  // red, green, blue
+constexpr u32 channel(u32 pixel, u32 i) { return pixel >> (16 - 8 * i) & 0xFF; }  // 0: red, 1: green, 2: blue
 
-// Light in twelve bits.
+// Converts a colour value to linear light with 12 bits.
 const std::array<u32, 256> kLight = [] {
   std::array<u32, 256> light;
   for (u32 i = 0; i < 256; ++i) {
@@ -43,7 +43,7 @@ void PictureStatistics::count_colours(const Image<u32>& picture) {
   }
 }
 
-// A window's sums begin with those of the windows before it. The first channel is all light, by the weights of the colours.
+// The sums of each window include those of all windows before it. Channel 0 is the total light, weighted by colour.
 void PictureStatistics::measure_light(const Image<u32>& picture) {
   const auto pair = [&](u64 offset) {
     const u64 word = registers_.get(offset);
@@ -53,7 +53,8 @@ void PictureStatistics::measure_light(const Image<u32>& picture) {
   for (u32 window = 0; window < kWindows; ++window) {
     if (registers_.get(kWindowEnabled + 4 * window)) {
       const auto [left, top] = pair(kWindowStart + 4 * window);
-      const auto [width, height] = pair(kWindowSize + 4 * window);  // not the last pixel, whatever its name says
+      // Excludes the last row and column, contrary to the register's name.
+      const auto [width, height] = pair(kWindowSize + 4 * window);
       std::array<u64, 3> light{};
       for (u32 y = top; y < top + height; ++y)
         for (u32 x = left; x < left + width; ++x)

@@ -1,4 +1,4 @@
-// What the display pipe counts of each picture: a histogram of its colours, and the light of parts of it.
+// The display pipe's statistics of each picture: a histogram of its colours, and the light in parts of the picture.
 #pragma once
 #include "soc/display/light.h"
 #include "soc/storage.h"
@@ -9,8 +9,8 @@ class PictureStatistics {
  public:
   explicit PictureStatistics(Storage& registers) : registers_(registers) {}
 
-  bool count(const Image<u32>& picture);  // 0x00RRGGBB. Whether there is a new histogram
-  void written(u64 offset);               // a register
+  bool count(const Image<u32>& picture);  // pixels are 0x00RRGGBB; returns whether there is a new histogram
+  void written(u64 offset);               // call it after a register was written
 
  private:
   static constexpr u32 kWindows = 16, kChannels = 4;
@@ -19,7 +19,8 @@ class PictureStatistics {
   void measure_light(const Image<u32>& picture);
 
   Storage& registers_;
-  std::array<std::array<u64, kWindows>, kChannels> sums_{};  // of the last picture, until they are asked for
+  // Of the last picture; copied to the registers on request.
+  std::array<std::array<u64, kWindows>, kChannels> sums_{};
   u32 frames_ = 0;
 };
 

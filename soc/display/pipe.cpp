@@ -17,7 +17,8 @@ constexpr u64 kInterrupts = 0x45828, kInterruptMask = 0x4582C;
 constexpr u32 kTriggered = 1 << 12, kFrameIndex = 0xF00;
 constexpr u32 kFrameDone = 1 << 10, kStatistics = 1 << 19, kFrameStarted = 1 << 20, kDimmed = 1 << 17;
 
-// Blocks that can give a checksum of what they have made; it stands behind the register that asks for it.
+// Blocks that can calculate a checksum of their output. The checksum is in the register behind the one that requests
+// it.
 constexpr u64 kLayers[] = {0x5015C, 0x5815C}, kBlender = 0x63034,
               kBehindBlender[] = {0x46130, 0x65424, 0x78418, 0x7C124, 0x80018};
 
@@ -30,7 +31,7 @@ DisplayPipe::DisplayPipe(Chip& chip) : chip_(chip) {
   chip.core.add_device(chip::kDisplayPipe, chip::kDisplayPipeSize, *this);
 }
 
-// What wakes the core up always has power.
+// Checks that the pipe has power. The wake-up interrupts do not need it.
 void DisplayPipe::expect_power(u64 offset) const {
   if (offset != kInterrupts && offset != kInterruptMask)
     chip_.power_manager.expect_on(chip::kDisplayPipePower);
@@ -92,7 +93,7 @@ void DisplayPipe::start_frame() {
   if (!(word(kFrameOutput) & 1)) return;
   set(kHardwareFrame, word(kTrigger) & kFrameIndex);
   raise(kFrameStarted);
-  // Memory is read until the last line is out: a surface that is given back too early is seen.
+  // The pipe reads memory until the end of the frame, so a surface that is released too early becomes visible.
   const u32 index = word(kHardwareFrame) >> 8 & 0xF;
   chip_.core.after(kFrame * 9 / 10, [this, frame = frame(), index, power_up = power_ups_] {
     if (power_up != power_ups_) return;
@@ -135,7 +136,7 @@ void DisplayPipe::show(const Frame& frame) {
       const Light& light = blended.at(x - processed.left, y - processed.top);
       const u32 here = colours.polarities(x, y);
       if (light != before || here != polarities ||
-          colours.differs_by_place()) {  // neighbours are often the same
+          colours.differs_by_place()) {  // adjacent pixels often have the same colour
         pixel = colours.show(light, x, y);
         before = light;
         polarities = here;

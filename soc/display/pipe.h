@@ -1,6 +1,6 @@
-// The display pipe as its registers make it: when a frame has been triggered, the next tick of the panel takes over the
-// registers, fetches the layers from memory (layer_pipe.h), lays them over each other (blender.h) and gives the panel what the
-// colour stages make of that (colour_stages.h).
+// The display pipe. After a frame has been triggered, the panel's next tick copies the registers, fetches the layers
+// from memory (layer_pipe.h), blends them (blender.h), converts the result for the panel (colour_stages.h) and shows
+// it.
 //
 //   soc::DisplayPipe pipe(chip);
 //   pipe.on_picture = [&](const soc::Picture& picture) { ... picture.at(x, y) ... };
@@ -20,7 +20,7 @@
 
 namespace soc {
 
-using Picture = Image<u32>;  // 0x00RRGGBB
+using Picture = Image<u32>;  // pixels are 0x00RRGGBB
 
 class DisplayPipe : public Storage {
   Chip& chip_;
@@ -34,8 +34,8 @@ class DisplayPipe : public Storage {
   void write(u64 offset, int width, u64 value) override;
   void lose_power();  // the panel keeps its picture
 
-  Picture picture;         // what the panel shows
-  u64 updated_pixels = 0;  // by the last frame
+  Picture picture;         // the panel's current picture
+  u64 updated_pixels = 0;  // number of pixels in the last frame
   u32 resets = 0;
   std::function<void(const Picture&)> on_picture;
   Oled panel;
@@ -43,14 +43,14 @@ class DisplayPipe : public Storage {
   FrameController controller{chip_, *this, [this](u64 offset, u32 value) { write(offset, 4, value); }};
 
   static constexpr u32 kWakeUp = 1 << 28;
-  void raise(u32 interrupts);  // also those of faults, which it has none of by itself
+  void raise(u32 interrupts);  // also for fault interrupts, which the model does not cause by itself
 
  private:
-  static constexpr u64 kRegisters = chip::kDisplayPipeSize / 2;  // then they come again
+  static constexpr u64 kRegisters = chip::kDisplayPipeSize / 2;  // the registers appear twice in the window
 
   struct Frame {
     bool is_partial;
-    PanelPart processed, shown;  // the filters may need more than is shown
+    PanelPart processed, shown;  // the filters may need a larger part than the one that is shown
     Blender blender;
     ColourStages colours;
     LayerPipe layers[Blender::kInputs];
@@ -62,13 +62,13 @@ class DisplayPipe : public Storage {
   Frame frame() const;
   void show(const Frame& frame);
   template <typename Value>
-  void add_up(u64 block, const Image<Value>& image);  // for a host that compares pictures
+  void add_up(u64 block, const Image<Value>& image);  // calculates a checksum for hosts that compare pictures
   void give_to_panel(const Frame& frame);
   void update_line();
 
-  u32 power_ups_ = 0;  // no frame outlives one
+  u32 power_ups_ = 0;  // frames from before a power-down are discarded
   const BurnInUnit burn_in_{*this, chip_.core};
-  Image<Light> light_;  // that the panel gives
+  Image<Light> light_;  // the light that the panel emits
   PictureStatistics statistics_{*this};
 };
 

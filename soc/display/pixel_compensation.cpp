@@ -25,7 +25,7 @@ float strongest(const Light& light) { return std::ranges::max(light); }
 }  // namespace
 
 void PixelCompensation::written(u64 offset) {
-  if (offset == kReset && !is_stuck) registers_.set(kReset, 0);  // it does not take long
+  if (offset == kReset && !is_stuck) registers_.set(kReset, 0);  // a reset finishes immediately
 }
 
 void PixelCompensation::pass(Image<Light>& picture, bool is_partial) {
@@ -35,7 +35,7 @@ void PixelCompensation::pass(Image<Light>& picture, bool is_partial) {
   if (registers_.get(kControl) & kHasCurve) follow_curve(picture);
 }
 
-// What is saved behind the panel, its pixels let through.
+// Reduces the backlight for dark pictures, and makes the pixels brighter by the same factor.
 void PixelCompensation::dim(Image<Light>& picture, bool is_partial) {
   const float most = static_cast<float>(registers_.get(kMostSaved)) / kGainOne;
   if (most <= 1) {
@@ -53,9 +53,9 @@ void PixelCompensation::dim(Image<Light>& picture, bool is_partial) {
 
 void PixelCompensation::follow_curve(Image<Light>& picture) const {
   std::vector<float> entries;
-  for (u32 i = 0; i < 3 * kCurveEntries; ++i)  // the same for all colours
+  for (u32 i = 0; i < 3 * kCurveEntries; ++i)  // all colours use the same curve
     entries.push_back(static_cast<float>(registers_.get(kCurve + 4 * (i % kCurveEntries))) / kCurveOne);
-  if (entries.back() == 0) return;  // nobody has set it up
+  if (entries.back() == 0) return;  // the curve has not been set up
   const CurveTables curve(std::move(entries), kOctaves);
   for (Light& light : picture.pixels) {
     const float peak = std::min(strongest(light), 1.0f);

@@ -1,5 +1,5 @@
-// Makes up for light that the picture does not get: it is stronger by a gain, and more where the light behind the panel is
-// dimmed for a dark picture. Its curve of brightness is the host's choice.
+// Compensates for missing light: makes the picture brighter by a gain, and by an additional factor when the backlight
+// is dimmed for a dark picture. The host chooses the brightness curve.
 #pragma once
 #include "soc/display/light.h"
 #include "soc/storage.h"
@@ -10,10 +10,10 @@ class PixelCompensation {
  public:
   explicit PixelCompensation(Storage& registers) : registers_(registers) {}
 
-  void written(u64 offset);  // a register
+  void written(u64 offset);  // call it after a register was written
   void pass(Image<Light>& picture, bool is_partial);
-  bool end_frame();       // whether the light behind the panel has changed
-  bool is_stuck = false;  // then it does not come out of a reset
+  bool end_frame();       // returns whether the backlight has changed
+  bool is_stuck = false;  // resets never finish
 
  private:
   bool is_on() const { return registers_.get(kControl) & 1; }
@@ -22,7 +22,7 @@ class PixelCompensation {
 
   static constexpr u64 kControl = 0xB0004;
   Storage& registers_;
-  float saved_ = 1;  // by how much less light the picture needs than there would be
+  float saved_ = 1;  // factor by which the backlight is reduced
 };
 
 float pixel_gain(const Storage& registers);

@@ -1,5 +1,5 @@
-// Corrects each subpixel by what the factory has measured of it. Curves lead from its grey to how it is driven, and back; in
-// between, a map adds how far this one is off. The curves differ by the panel's brightness.
+// Corrects each subpixel by factory measurements. Curves convert its grey value to a drive value and back; in between,
+// the deviation of this subpixel from a map is added. The curves depend on the panel's brightness.
 #pragma once
 #include <array>
 #include <vector>
@@ -13,7 +13,7 @@ class SubpixelCorrection {
   static bool is_on(const Storage& registers) { return registers.get(0x98004) & 1; }
   explicit SubpixelCorrection(const PanelMap::Source& source);
 
-  u32 correct(u32 pixel, u32 x, u32 y) const;  // 0x00RRGGBB
+  u32 correct(u32 pixel, u32 x, u32 y) const;  // pixels are 0x00RRGGBB
 
  private:
   static constexpr u32 kNodes = 17;
@@ -23,13 +23,13 @@ class SubpixelCorrection {
     float operator()(float input) const;
   };
   struct Colour {
-    std::array<float, 256> drive;  // by grey
-    Curve grey;                    // by drive
+    std::array<float, 256> drive;  // by grey value
+    Curve grey;                    // by drive value
   };
   static Colour colour(const Storage& registers, u32 brightness, u32 index);
 
-  std::array<Colour, 3> dark_, bright_;  // the measured brightnesses around the panel's
-  float place_ = 0;                      // between them
+  std::array<Colour, 3> dark_, bright_;  // for the measured brightnesses below and above the panel's
+  float place_ = 0;                      // position of the panel's brightness between them
   std::vector<PanelMap> deviations_;     // by colour
 };
 

@@ -8,7 +8,7 @@
 
 namespace soc {
 namespace {
-enum Rgb : u32 {  // element size and definition
+enum Rgb : u32 {  // combines element size and definition
   k565 = 0 << 2 | 2,
   k10Bits = 1 << 2 | 0,
   k8Bits = 1 << 2 | 1,
@@ -26,7 +26,7 @@ float half_float(u32 bits) {
   return bits >> 15 ? -value : value;
 }
 
-// The bits of both in turn, x first; what the longer side has more comes on top.
+// Interleaves the bits of both coordinates, beginning with x. The remaining bits of the longer side are the highest.
 u64 twiddled(u32 x, u32 y, u32 width_bits, u32 height_bits) {
   u64 index = 0;
   u32 to = 0;
@@ -68,7 +68,8 @@ u64 SurfacePlaneReader::place_of(u32 x, u32 y) const {
   if (format_.tiling == kTwiddled)
     return twiddled(x, y, layout_.width_bits, layout_.height_bits) * element_bytes_;
   const u32 bits = static_cast<u32>(std::bit_width(kTileBytes / element_bytes_ - 1)), width_bits = bits / 2,
-            height_bits = bits - width_bits;  // of a tile; the layout has a whole row of them
+            // Size of a tile; the layout contains the size of a row of tiles.
+      height_bits = bits - width_bits;
   const u64 tile = u64{y >> height_bits} * layout_.bytes_per_row + u64{x >> width_bits} * kTileBytes;
   return tile + twiddled(x, y, width_bits, height_bits) * element_bytes_;
 }
@@ -77,7 +78,7 @@ Pixel SurfacePlaneReader::read(u32 x, u32 y) const {
   if (format_.is_rgb) return read_rgb(place_of(x, y));
   const u64 row = u64{y} * layout_.bytes_per_row;
   const bool is_mixed =
-      format_.definition == k422 && !format_.has_two_planes;  // luma and differences in turn
+      format_.definition == k422 && !format_.has_two_planes;  // luma and colour differences alternate
   const u32 x2 = 2 * x;
   if (!is_second_) return {{component(row, is_mixed ? x2 : x), 0, 0}, 1};
   if (is_mixed) return {{0, component(row, 2 * x2 + 1), component(row, 2 * x2 + 3)}, 1};
@@ -112,7 +113,7 @@ Pixel SurfacePlaneReader::read_rgb(u64 place) const {
   return {{parts[sources_[2]], parts[sources_[1]], parts[sources_[0]]}, parts[sources_[3]]};
 }
 
-// A component of its own container fills it from above.
+// Returns a component as a number from 0 to 1. If its container has more bits, the component is in the upper ones.
 float SurfacePlaneReader::component(u64 row, u64 index) const {
   constexpr u32 kBits[] = {8, 10, 0, 12};
   const u32 size = kBits[format_.element_size];

@@ -1,4 +1,4 @@
-// Wakes the display's coprocessor up when its counter has reached a time.
+// Wakes the display's coprocessor when its counter reaches the given time.
 #pragma once
 #include "soc/alarm.h"
 #include "soc/storage.h"

@@ -1,4 +1,4 @@
-// The five shims of the DMA shim coprocessor with what lies around them.
+// The five shims of the DMA shim coprocessor, and the blocks around them.
 #pragma once
 #include "soc/chip.h"
 #include "soc/shim.h"
@@ -8,7 +8,7 @@ namespace soc {
 struct ShimBoard {
   static constexpr u32 kShims = 5;
 
-  // The host tells the firmware where everything is, so places and lines are free: one after the other.
+  // The host tells the firmware all addresses and interrupt lines, so they can be chosen freely.
   static constexpr u64 address(u32 shim) { return 0x2'3000'0000 + shim * Shim::kSize; }
   static constexpr Shim::Lines lines(u32 shim) {
     const u32 first = InterruptController::specifier(InterruptController::Kind::external, 3 * shim);
@@ -27,7 +27,7 @@ struct ShimBoard {
     chip.on_power_down = [this] { lose_power(); };
   }
 
-  void lose_power() {  // with the core
+  void lose_power() {  // happens together with the core
     for (u32 i = 0; !is_always_on(i); ++i) shims[i].lose_power();
     fabric.clear();
   }

@@ -1,5 +1,5 @@
-// Registers that each instance of a data master has for itself. All stand at the same place, where the GPU shows those of
-// the selected instance.
+// Banked registers: each instance of a data master has its own copy, and the GPU shows the copy of the selected
+// instance.
 #pragma once
 #include <map>
 #include <utility>

@@ -1,5 +1,5 @@
-// Hands out the pages of parameter buffers and takes them back. What it knows of a buffer stands in its window, where the
-// firmware may only change it while nobody uses the buffer.
+// Allocates and frees pages of parameter buffers. The state of each buffer is in its register window, which the
+// firmware may only change while the buffer is not in use.
 #pragma once
 #include <deque>
 #include <functional>
@@ -11,14 +11,14 @@ namespace soc {
 
 class GpuBufferManager : public Storage {
  public:
-  bool take(u32 slot);  // a page; false: none is free
+  bool take(u32 slot);  // allocates a page; returns false if none is free
   void give(u32 slot, u32 pages);
   u32 pages_in_use(u32 slot) const;
 
   void hold(u32 slot, bool on) { on ? void(held_.insert(slot)) : void(held_.erase(slot)); }
   bool is_held(u32 slot) const { return held_.contains(slot); }
-  std::function<bool(u32 slot)> is_used;        // pages may be taken at any time
-  std::function<u32&(u64 gpu_address)> memory;  // with the page lists
+  std::function<bool(u32 slot)> is_used;        // while this returns true, pages may be allocated at any time
+  std::function<u32&(u64 gpu_address)> memory;  // gives access to the page lists
 
   void write(u64 offset, int width, u64 value) override;
 
@@ -26,7 +26,7 @@ class GpuBufferManager : public Storage {
   u32& listed(u32 slot, u64 place) const;
 
   std::set<u32> held_;
-  std::map<u32, std::deque<u32>> taken_;  // pages of each slot
+  std::map<u32, std::deque<u32>> taken_;  // allocated pages of each slot
 };
 
 }  // namespace soc

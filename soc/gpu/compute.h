@@ -1,4 +1,4 @@
-// The compute data master: one piece of work at a time, which can be stopped and goes on later.
+// The compute data master: runs one work item at a time, which can be stopped and resumed.
 #pragma once
 #include <map>
 
@@ -10,10 +10,10 @@ class GpuCompute {
  public:
   explicit GpuCompute(Gpu& gpu);
 
-  bool can_be_ended = false;  // work that hangs, without a restart of the GPU
+  bool can_be_ended = false;  // whether hanging work can be ended without restarting the GPU
 
   void written(u64 offset, u64 value);
-  void reset();  // what runs is lost
+  void reset();  // discards the running work
 
  private:
   void start(bool goes_on);
@@ -21,7 +21,7 @@ class GpuCompute {
 
   Gpu& gpu_;
   GpuJob job_;
-  std::map<u64, Time> rests_;  // of stopped work, by its identifier
+  std::map<u64, Time> rests_;  // remaining times of stopped work, by identifier
 };
 
 }  // namespace soc

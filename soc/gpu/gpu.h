@@ -1,5 +1,5 @@
-// The GPU as its coprocessor sees it. It computes nothing: a data master that is started is busy for as long as its
-// work says, and then interrupts. Each data master has a class of its own.
+// The GPU as its coprocessor sees it. It does not calculate anything: a data master is busy for as long as its work
+// says, then interrupts. Each data master has its own class.
 #pragma once
 #include <functional>
 #include <vector>
@@ -16,41 +16,42 @@ class Gpu : public GpuHandshakes {
  public:
   explicit Gpu(Surroundings& chip);
 
-  // What the registers of a data master tell it to do.
+  // A work item, as described by the registers of a data master.
   struct Work {
     u32 data_master;
     Time duration;
     u64 identifier;
   };
-  // From a start to the end, or to a stop: then the rest of the work is another run.
+  // A period in which an instance was working. If work is stopped and resumed, it has several.
   struct Run {
     u32 data_master, instance;
     u64 identifier;
     Time begin, end;
     bool was_stopped;
   };
-  // What becomes of work. It ends, unless somebody says otherwise.
+  // Decides how work ends. By default, it completes normally.
   enum class Fate { kEnds, kHangs, kFaults };
   std::function<Fate(u64 identifier)> fate = [](u64) { return Fate::kEnds; };
 
   std::vector<Run> runs;                           // in the order of their ends
-  std::function<void(const Work& work)> on_start;  // not when it goes on after a stop
+  std::function<void(const Work& work)> on_start;  // not called when stopped work is resumed
 
-  Time start_up = 300;  // of vertex and pixel work, which can still be taken back then
+  Time start_up = 300;  // delay before vertex and pixel work begins; it can be cancelled until then
 
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;
 
   void raise(u32 interrupts);
   void note_times(u32 data_master, Time begin, Time end);
-  void fault(u32 data_master, u32 instance);  // work there reaches for memory that it has not
+  // Simulates that the work of this instance accesses unmapped memory.
+  void fault(u32 data_master, u32 instance);
 
-  // It is on unless somebody switches it off. Then it forgets everything, and no access to it ends.
+  // The GPU is on by default. Switching it off clears all registers; accesses to them are errors until it is on again.
   void set_power(bool on);
-  u64 megahertz = 800;  // its clock, as far as it counts cycles; work takes as long as it says
+  u64 megahertz = 800;  // clock frequency; only affects cycle counters, not the duration of work
 
   Surroundings& chip;
-  GpuBufferManager buffers;                     // has a window of its own
+  GpuBufferManager buffers;                     // has a register window of its own
   std::map<std::pair<u32, u64>, GpuJob*> jobs;  // by data master and instance
   GpuVertex vertex;
   GpuPixel pixel;

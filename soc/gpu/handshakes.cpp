@@ -7,7 +7,8 @@ namespace soc {
 namespace {
 constexpr u64 kUnitControl = 0x19028;
 
-// Requests that the GPU clears, which bits of them, and where a bit says that it has answered.
+// Requests, the bits of them that the GPU clears when it has finished, and registers in which a bit shows that it has
+// finished.
 constexpr struct {
   u64 request;
   u64 clears;

@@ -1,4 +1,4 @@
-// Registers of the GPU that answer: a bit that is written comes back changed when the GPU has done what it means.
+// Registers for requests to the GPU: the firmware writes a bit, and the GPU changes a bit when it has finished.
 #pragma once
 #include "soc/storage.h"
 
@@ -6,7 +6,7 @@ namespace soc {
 
 class GpuHandshakes : public Storage {
  public:
-  // An answer may stay out until somebody keeps the GPU awake.
+  // If true, the GPU only responds while the firmware keeps it awake.
   bool sleeps = false;
 
   u64 read(u64 offset, int width) override;

@@ -1,4 +1,4 @@
-// What an instance of a data master works on, as far as it takes time.
+// The timing of the work on one instance of a data master.
 #pragma once
 #include "soc/alarm.h"
 
@@ -11,14 +11,14 @@ class GpuJob {
   GpuJob(Gpu& gpu, u32 data_master, u32 instance, std::function<void()> on_end);
 
   void run(u64 identifier, Time duration);
-  Time halt();  // on its way: what is left of it
+  Time halt();  // stops the work and returns its remaining time
   Time left() const;
   bool is_running() const { return end_.is_set() || hangs_; }
   bool hangs() const { return hangs_; }
-  Time progress() const;  // changes while it comes forward
+  Time progress() const;  // changes as long as the work makes progress
 
-  static constexpr u64 kBusyUnit = 4032;  // cycles
-  u64 take_busy();                        // units since it was last asked
+  static constexpr u64 kBusyUnit = 4032;  // in cycles
+  u64 take_busy();                        // returns the busy time since the last call, in units
   u64 identifier() const { return identifier_; }
 
  private:

@@ -1,4 +1,5 @@
-// The pixel data master: three instances. Their work returns the pages that its vertex work has taken.
+// The pixel data master, with three instances. When pixel work ends, it returns the pages that the corresponding vertex
+// work has taken.
 #pragma once
 #include <memory>
 
@@ -23,7 +24,7 @@ class GpuPixel {
     Instance(GpuPixel& pixel, u32 number);
 
     GpuStart begin;
-    Alarm retry;  // of returning its pages
+    Alarm retry;  // retries to return the pages
     GpuJob job;
     u64 identifier = 0;
     Time duration = 0;
@@ -31,7 +32,7 @@ class GpuPixel {
   };
 
   void kick(Instance& it);
-  void return_pages(u32 number);  // as soon as the firmware does not hold the buffer; then the work ends
+  void return_pages(u32 number);  // waits until the firmware releases the buffer, then ends the work
   void end(u32 number, bool is_stopped);
 
   Gpu& gpu_;

@@ -1,4 +1,4 @@
-// Switches the GPU on and off and changes its performance state, which takes a while.
+// Switches the GPU on and off and changes its performance state, each after a delay.
 #pragma once
 #include "soc/gpu/gpu.h"
 
@@ -6,7 +6,7 @@ namespace soc {
 
 class GpuPowerController : public Storage {
  public:
-  static constexpr u32 kMegahertz = 200;  // in the first state, as much more in each after it
+  static constexpr u32 kMegahertz = 200;  // frequency of the first state, and step to each further state
 
   explicit GpuPowerController(Gpu& gpu) : gpu_(gpu), change_(gpu.chip, [this] { change(); }) {}
 
@@ -25,7 +25,7 @@ class GpuPowerController : public Storage {
 
   Gpu& gpu_;
   Alarm change_;
-  u32 next_ = 0;  // the state that was last asked for
+  u32 next_ = 0;  // the state requested last
 };
 
 }  // namespace soc

@@ -1,5 +1,5 @@
-// Vertex and pixel work begins a while after its kick. Until then the firmware can see that, and call it off by writing
-// its buffer.
+// The delayed start of vertex and pixel work. Until the work begins, the firmware can check its state, or cancel it by
+// writing the buffer register.
 #pragma once
 #include "soc/alarm.h"
 #include "soc/storage.h"
@@ -11,7 +11,7 @@ class GpuStart : public Alarm {
   GpuStart(Surroundings& chip, Storage& registers, u64 kick, u64 buffer, std::function<void()> begin)
       : Alarm(chip, std::move(begin)), registers_(registers), kick_(kick), buffer_(buffer) {}
 
-  // Whether it is for this that the firmware has written there.
+  // Handles a register write if it checks or cancels the start. Returns whether it did.
   bool takes(u64 offset, u64 value) {
     constexpr u32 kLook = 2, kHasBegun = 1 << 17, kTakenBack = 1 << 16;
     if (offset == kick_ && value & kLook) {

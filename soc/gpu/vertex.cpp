@@ -6,14 +6,17 @@ namespace soc {
 namespace {
 constexpr u64 kSelect = 0x100E8, kKick = 0x10100, kStop = 0x14C50, kStatus = 0x14C60, kBuffer = 0x14438;
 constexpr u64 kOutOfMemorySeen = 0x146B8, kGoesOn = 0x14CE8, kGoesOnEmpty = 0x14CD8, kRestore = 0x145E8;
-constexpr u64 kStored[] = {0x173E0, 0x17360, 0x172E0};         // here: time left, pages left, identifier
-constexpr u64 kGeometry = 0x14530, kGeometryBefore = 0x14520;  // here: pages that it takes
+// Used by the model for the remaining time, remaining pages and identifier.
+constexpr u64 kStored[] = {0x173E0, 0x17360, 0x172E0};
+// Used by the model for the number of pages taken.
+constexpr u64 kGeometry = 0x14530, kGeometryBefore = 0x14520;
 
-// What the model takes for the description of work.
+// Registers from which the model takes the description of the work.
 constexpr u64 kDuration = 0x10140, kIdentifier = 0x14820, kPages = 0x14C98;
 
 constexpr u32 kHasStopped = 2;
-constexpr u32 kDone = 1 << 12, kPaused = 1 << 16, kOutOfMemory = 1 << 20;  // interrupts of instance 0
+// Interrupts of instance 0; those of instance 1 follow.
+constexpr u32 kDone = 1 << 12, kPaused = 1 << 16, kOutOfMemory = 1 << 20;
 constexpr Time kPauseTime = 200;
 constexpr u32 kNumber = 0;
 }  // namespace

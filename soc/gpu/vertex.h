@@ -1,6 +1,6 @@
-// The vertex data master: two instances. Their work takes pages of its parameter buffer on its way and pauses when there
-// are none; it cannot be stopped then, but as soon as it goes on. Work that is stopped leaves in its registers what the
-// GPU needs to go on with it.
+// The vertex data master, with two instances. While it runs, vertex work takes pages from its parameter buffer, and
+// pauses when none are left. A stop during such a pause takes effect when the work continues. Stopped work leaves its
+// state in registers, from which the GPU can resume it.
 #pragma once
 #include <memory>
 

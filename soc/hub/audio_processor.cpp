@@ -9,7 +9,7 @@ namespace soc {
 namespace {
 enum MemoryRegister : u64 { kCores = 0xF0'0008, kDetentPort = 0xF0'1000 + 8 * 96 };
 enum WrapperRegister : u64 {
-  kFirmwareInterrupts = 0xF4,  // a bit for each source
+  kFirmwareInterrupts = 0xF4,  // bit n: source n
   kStatus = 0x238 + 4 * 3,
   kDma = 0x348 + 4 * 3
 };
@@ -92,7 +92,7 @@ void AudioProcessor::write(Registers& to, u64 offset, int width, u64 value) {
   const u64 clearing = is_stuck ? 0 : to.clearing(offset);
   to.set(offset, is_status ? to.get(offset) & ~value : value & ~clearing, width);
   if (&to == &wrapper_) update_line();
-  if (&to != &memory_ || offset == kDetentPort) open_or_close();  // most of it is memory
+  if (&to != &memory_ || offset == kDetentPort) open_or_close();  // other writes only change memory
 }
 
 void AudioProcessor::give(std::span<const u8> bytes, Time time) {

@@ -1,5 +1,5 @@
-// KROV, the audio processor: registers that keep what they are told, and a way for samples to the amplifier that is open
-// while everything on it is powered, clocked and wanted by its firmware.
+// KROV, the audio processor: registers that store their values, and a path for samples to the amplifier. The path is
+// open while all its parts are powered, clocked and enabled by the firmware.
 #pragma once
 #include "soc/hub/serial_ports.h"
 #include "soc/shim.h"
@@ -12,25 +12,25 @@ class AudioProcessor {
   AudioProcessor(const AudioProcessor&) = delete;
 
   using Frame = std::array<s16, 2>;                   // a sample for each channel of the amplifier
-  std::vector<Frame> played;                          // all that it was given so far
-  std::function<void(const Frame&, Time time)> play;  // to the amplifier
+  std::vector<Frame> played;                          // all frames sent to the amplifier
+  std::function<void(const Frame&, Time time)> play;  // receives each frame for the amplifier
 
-  bool has_cores = true;         // else it does not start
-  bool has_stuck_units = false;  // serial ones, whose resets never end
-  bool has_stuck_fifos = false;  // the same of these
+  bool has_cores = true;         // if false, the processor does not start
+  bool has_stuck_units = false;  // resets of the serial units never finish
+  bool has_stuck_fifos = false;  // resets of the FIFOs never finish
 
   bool has_firmware() const;
   bool plays() const;
 
-  // What went wrong and was not served yet, as the bits of their status registers.
-  // Of ports of its DMA, and of connects to serial units and to microphones.
+  // Pending errors, as bits of their status registers. They come from ports of the DMA, or from connections to serial
+  // units and microphones.
   enum class Source : u8 { dma, serial, pdm };
   void raise(Source source, u32 number, u32 events);
   u32 events(Source source, u32 number) const;
 
  private:
   struct Registers : Storage {
-    using Clearing = u32(u64 offset);  // which bits clear themselves
+    using Clearing = u32(u64 offset);  // returns the bits that clear themselves
     Registers(AudioProcessor& processor, Clearing& clearing) : processor(processor), clearing(clearing) {}
     u64 read(u64 offset, int width) override { return processor.read(*this, offset, width); }
     void write(u64 offset, int width, u64 value) override { processor.write(*this, offset, width, value); }

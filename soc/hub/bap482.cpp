@@ -9,7 +9,7 @@ using namespace bap482;
 namespace {
 constexpr u32 kSamples = 64;
 constexpr double kHertz[] = {0.012, 0.023, 0.047, 0.094, 1.88, 3.75,
-                             7.5,   15,    30,    60,    120,  240};  // from code 1 on
+                             7.5,   15,    30,    60,    120,  240};  // for rate codes from 1 on
 
 std::vector<u32> bytes_of_number(double number) {
   const u32 value = static_cast<u32>(std::lround(number));
@@ -64,7 +64,7 @@ void Bap482::write_register(u32 number, u32 value) {
   }
 }
 
-// Until it tells of samples, its pin can be moved by hand.
+// While the sample interrupt is off, a register sets the level of the pin.
 void Bap482::update_pin() {
   const bool by_hand = !registers_[kInterruptSource];
   if (data_ready) data_ready(by_hand && registers_[kInterruptPin] == kPinIsHigh);

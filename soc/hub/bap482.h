@@ -1,4 +1,4 @@
-// The barometer BAP482 on its two wires.
+// The BAP482 barometer on a two-wire bus.
 #pragma once
 #include <array>
 
@@ -9,15 +9,16 @@ namespace soc {
 
 class Bap482 : public FifoChip {
  public:
-  static constexpr Time kConversion = kMillisecond;  // which it ends before it rests
+  // A running conversion is completed before the chip stops.
+  static constexpr Time kConversion = kMillisecond;
 
   Bap482(Surroundings& chip, const Wrist& wrist);
 
   void restart() override;
   std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }
 
-  double temperature = 25;  // around it, in degrees Celsius
-  u8 heater_trim = 0;       // by the factory
+  double temperature = 25;  // ambient temperature in degrees Celsius
+  u8 heater_trim = 0;       // factory calibration
 
  private:
   u32 read_register(u32 number) override;

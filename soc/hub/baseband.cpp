@@ -51,7 +51,8 @@ void Baseband::say(u8 type, const Payload& payload, u8 flags) {
   send_waiting();
 }
 
-// The other side hears nothing while it sleeps, but it sees the line move.
+// A sleeping receiver does not receive data, but the change of the line wakes it. Sends the waiting frames when the
+// other side is awake.
 void Baseband::send_waiting() {
   if (!is_on_ || waiting_.empty()) return;
   if (!is_awake_) {
@@ -79,7 +80,7 @@ void Baseband::send_frame(u8 type, const Payload& payload, u8 flags) {
   send(frame);
 }
 
-// The firmware sends whole frames, with nothing in between.
+// Collects the bytes of a frame. The firmware always sends complete frames, with nothing in between.
 void Baseband::take(u8 byte) {
   if (!is_on_) return;
   if (received_.empty()) first_byte_at = chip_.now();

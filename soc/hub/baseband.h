@@ -1,5 +1,5 @@
-// The cellular baseband at the other end of the always-on processor's UART. It sleeps between bursts as that one does:
-// whoever speaks first wakes the other.
+// The cellular baseband at the other end of the always-on processor's UART. Both sides sleep between transfers, and the
+// side that wants to send wakes the other one.
 //
 //   baseband.switch_on();
 //   baseband.on_frame = [&](u8 type, Payload payload) { ... baseband.say(type | 0x80, answer); };
@@ -21,20 +21,21 @@ class Baseband {
   Baseband(Surroundings& chip, Pins& pins, Uart& uart);
 
   void switch_on(bool on = true);
-  void say(u8 type, const Payload& payload, u8 flags = 0);  // and wakes the other side before, if it sleeps
-  void disturb(const Payload& bytes) { send(bytes); }       // what is no frame
+  void say(u8 type, const Payload& payload, u8 flags = 0);  // wakes the other side first if it is asleep
+  void disturb(const Payload& bytes) { send(bytes); }       // sends bytes that are not a frame
 
-  std::function<void(u8 type, const Payload& payload)> on_frame;  // but for link commands
-  std::vector<u8> link_commands;                                  // that it got: 0 wakes, 1 sends to sleep
-  Time first_byte_at = 0;                                         // of the last frame
-  bool is_silent = false;                                         // answers no link command
+  // Called for all frames except link commands.
+  std::function<void(u8 type, const Payload& payload)> on_frame;
+  std::vector<u8> link_commands;  // received link commands; 0: wake up, 1: sleep
+  Time first_byte_at = 0;         // of the last frame
+  bool is_silent = false;         // does not answer link commands
   Time answer_delay = 100 * kMicrosecond;
-  u32 damaged = 0;  // frames that it could not read
+  u32 damaged = 0;  // number of unreadable frames
 
   bool is_awake() const { return is_awake_; }
 
  private:
-  static constexpr Time kPatience = 10 * kMillisecond;  // until it tries to wake the other side again
+  static constexpr Time kPatience = 10 * kMillisecond;  // delay before it tries again to wake the other side
 
   void take(u8 byte);
   void take_frame(const Payload& frame);
