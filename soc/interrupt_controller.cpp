@@ -24,7 +24,7 @@ enum Name {
 struct Register {
   Name name = kNone;
   u64 offset = 0;
-  u32 count = 0;  // of words that follow each other
+  u32 count = 0;  // number of consecutive words
 };
 constexpr Register kRegisters[] = {
     {kReset, 0x808, 1},          {kEvent, 0x81C, 1},   {kRaise, 0x900, 4},
@@ -134,7 +134,7 @@ void InterruptController::update() {
   if (irq) irq(level);
 }
 
-// Reading either register of a set-and-clear pair gives the state that both change.
+// Reading either register of a set/clear pair returns the state that both change.
 u64 InterruptController::read(u64 offset, int) {
   const Register reg = find(offset);
   const u64 i = (offset - reg.offset) / 4;

@@ -1,5 +1,5 @@
-// The interrupt controller of the coprocessor's wrapper. Devices drive their lines; reading the event register gives
-// the next pending line and masks it until the firmware has served it.
+// The interrupt controller in the coprocessor's wrapper. Devices set the level of their lines. Reading the event
+// register returns the next pending line and masks it; the firmware unmasks it after handling the interrupt.
 #pragma once
 #include <array>
 #include <functional>
@@ -13,11 +13,12 @@ class InterruptController : public Device {
   enum class Kind : u32 { external = 1, mailbox = 4, group = 7 };
   static constexpr u32 specifier(Kind kind, u32 line) { return static_cast<u32>(kind) << 16 | line; }
 
-  std::function<void(bool level)> irq, fiq;  // the core's inputs
+  std::function<void(bool level)> irq, fiq;  // inputs of the core
 
   void set_line(u32 specifier, bool level);
-  void raise(u32 specifier);  // an external line, as software does: until the firmware clears it
-  void set_fast(u32 reason);  // fast interrupts pending, a bit each; firmware takes any as fatal
+  void raise(u32 specifier);  // sets an external line by software; it stays set until the firmware clears it
+  // Pending fast interrupts, one bit each; the firmware treats each of them as fatal.
+  void set_fast(u32 reason);
   bool is_masked(u32 specifier) const;
   void lose_power();
 
@@ -33,8 +34,8 @@ class InterruptController : public Device {
   void update();
 
   std::array<u32, kExternalWords> external_{}, raised_{}, mask_{~0u, ~0u, ~0u, ~0u};
-  u32 mailbox_ = 0;              // lines 0 to 11; masked at the mailbox
-  std::array<u32, 2> groups_{};  // lines 0-7 and 8-15, a bit each
+  u32 mailbox_ = 0;              // lines 0 to 11; they are masked in the mailbox
+  std::array<u32, 2> groups_{};  // lines 0-7 and 8-15, one bit each
   std::array<bool, 2> group_masked_{true, true};
   std::array<u32, 2> configuration_{};
   u32 fast_ = 0, reset_ = 0;

@@ -5,7 +5,8 @@
 
 namespace soc {
 
-// One direction. What the reader has no room for stays with the writer, who then finds his own queue full.
+// Carries messages in one direction. Messages that don't fit into the reader's queue stay in the writer's queue, which
+// is full then.
 struct Joint::Wire {
   Wire(Core& writer, Correspondent& from, Core& reader, Correspondent& to) : from(from), to(to) {
     from.on_message([this, &writer, &reader] {
@@ -67,8 +68,9 @@ void Joint::hand_memory_to(int core) {
   for (const Region& region : regions_) std::ranges::copy(region.bytes[1 - core], region.bytes[core].begin());
 }
 
-// How far the leader may go on before the other chip could have an influence on it. One that sleeps has none until a word
-// or its timer wakes it, so two chips take turns only while both are busy.
+// Runs the other core until it has caught up with the leader. Returns how far the leader may run before the other core
+// can influence it: a sleeping core can't do that before a message or its timer wakes it, so the two alternate only
+// while both are busy.
 Time Joint::keep_pace(int leader) {
   if (is_following_) return kNever;
   const Core& core = *cores_[leader];

@@ -1,14 +1,14 @@
-// Two chips in common time: while one runs, the other keeps pace, so that a word or a byte from one is at the other when
-// it would be. Whoever runs either of them runs both.
+// Connects two simulated chips and keeps their clocks together, so that messages and shared memory arrive at the right
+// time. Running one of them also runs the other.
 //
 //   soc::Joint joint(hub.core, sensing.core);
 //   joint.connect(hub.link(1).peer, sensing.host);
 //   joint.share(pool, 12288);
 //   hub.core.run_for(soc::kMillisecond);
 //
-// Memory changes hands when the chips do, which is often enough for both to see one order of all that is written.
+// Shared memory is copied whenever the other chip starts to run. So both see all writes in the same order.
 //
-// A chip may have several neighbours, with a joint to each; but there is one way only from any chip to any other.
+// A chip may be connected to several others, with a joint for each. The connections must not form a circle.
 #pragma once
 #include <memory>
 #include <vector>
@@ -20,16 +20,16 @@ namespace soc {
 
 class Joint {
  public:
-  // Of a word, and the most that a chip is ahead of a busy one.
+  // Transfer time of a message, and the maximum lead over a busy chip
   static constexpr Time kLatency = 5 * kMicrosecond;
 
-  Joint(Core& first, Core& second);  // it must be there as long as they run
+  Joint(Core& first, Core& second);  // the joint must exist as long as the cores run
   ~Joint();
   Joint(const Joint&) = delete;
 
-  // A mailbox of the first chip and one of the second, by what is on their far sides.
+  // Connects a mailbox of the first chip with one of the second, given by their remote ends.
   void connect(Correspondent& first, Correspondent& second);
-  // Memory that both see at this physical address. A chip that has none there gets some.
+  // Shares the memory at this physical address. Adds it to a chip that has no memory there.
   void share(u64 address, u64 size);
 
  private:
@@ -46,7 +46,7 @@ class Joint {
   Core* const cores_[2];
   std::vector<std::unique_ptr<Wire>> wires_;
   std::vector<Region> regions_;
-  int latest_ = 0;  // who has run last and has all that is written
+  int latest_ = 0;  // index of the core that ran last and has the current memory content
   bool is_following_ = false;
 };
 

@@ -1,5 +1,6 @@
-// The hardware between this coprocessor's mailbox block and that of a peer: the queue to the peer with the window that
-// the firmware sends through, and the peer's doorbell, rung when the firmware has room again.
+// The hardware between this coprocessor's mailboxes and those of another processor, the peer: the queue to the peer,
+// the window through which the firmware fills it, and the doorbell that the firmware rings when its own queue has room
+// again.
 #pragma once
 #include "soc/correspondent.h"
 #include "soc/interrupt_controller.h"
@@ -10,8 +11,8 @@ namespace soc {
 
 class Link {
  public:
-  // `incoming` is this link's queue in the coprocessor's own block. The peer raises `room_line` when its full queue has
-  // room again.
+  // `incoming` is this link's queue in the coprocessor's own mailbox block. The peer raises `room_line` when its full
+  // queue has room again.
   Link(MessageQueue& incoming, std::size_t depth, InterruptController& interrupts, u32 room_line);
 
  private:

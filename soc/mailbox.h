@@ -1,5 +1,5 @@
-// A register window on a block of mailbox queues. The two sides of a mailbox see the same queues through windows with
-// an interrupt mask of their own.
+// A register window for a block of mailbox queues. Both sides access the same queues, each through its own window and
+// with its own interrupt mask.
 #pragma once
 #include <span>
 #include <vector>
@@ -24,11 +24,11 @@ class Mailbox : public Device {
   explicit Mailbox(std::vector<MessageQueue*> queues);
 
   std::function<void()> mask_changed;
-  // Interrupts of a queue that are due and not masked.
+  // Return whether the interrupt for the reader or the writer of a queue is pending and not masked.
   bool wants_reader(unsigned queue) const;
   bool wants_writer(unsigned queue) const;
 
-  void lose_power();  // the queues are the host's as well and keep what is in them
+  void lose_power();  // the queues belong to the host as well, so they keep their messages
 
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;

@@ -16,7 +16,7 @@ void Mailbox32::lose_power() {
   update_line();
 }
 
-// As long as words wait, acknowledging their interrupt changes nothing.
+// Acknowledging the interrupt has no effect while the outbox contains words.
 void Mailbox32::update_line() {
   Mailbox32Interrupts pending;
   pending.outbox_has_words = !outbox_.empty();

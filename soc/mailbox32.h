@@ -1,5 +1,5 @@
-// The block of a lesser processor of the chip, with its two small mailboxes. Whoever plays that processor reads the
-// inbox and writes the outbox.
+// The registers of one of the chip's smaller processors, with two small mailboxes. The model of that processor reads
+// the inbox and writes the outbox.
 #pragma once
 #include <deque>
 #include <functional>
@@ -13,11 +13,11 @@ class Mailbox32 : public Device {
  public:
   Mailbox32(Surroundings& chip, u32 line) : chip_(chip), line_(line) {}
 
-  std::function<void()> on_run;    // it is to start
-  std::function<void()> on_words;  // in its inbox
+  std::function<void()> on_run;    // called when the firmware starts the processor
+  std::function<void()> on_words;  // called when the inbox has received a word
 
   std::deque<u32> inbox;
-  void send(u32 word);  // while the outbox is full, words wait
+  void send(u32 word);  // words that don't fit into the outbox wait
   void lose_power();
 
   u64 read(u64 offset, int width) override;

@@ -10,7 +10,7 @@ namespace {
 union EndpointWord {
   u64 word = 0;
   Field64<0, 31> endpoint;
-  Field64<53, 55> waiting;  // messages behind this one, at most 7
+  Field64<53, 55> waiting;  // messages that follow this one, at most 7
 };
 
 }  // namespace

@@ -18,19 +18,18 @@ class MessageQueue {
   explicit MessageQueue(std::size_t depth) : depth_(depth) {}
   MessageQueue(const MessageQueue&) = delete;
 
-  std::function<void()> on_push, on_pop;  // for the reader and for the writer
-  std::function<void()> changed;          // for the interrupt lines, before the other two
+  std::function<void()> on_push, on_pop;  // for the reader and the writer
+  std::function<void()> changed;          // updates the interrupt lines; called before the other two
 
-  void push(
-      const Message& message);  // into a full queue: the message is lost and the overflow error stays up
-  Message pop();                // from an empty queue: zeros, and the underflow error stays up
+  void push(const Message& message);  // if the queue is full, loses the message and sets the overflow error
+  Message pop();                      // if the queue is empty, returns zeros and sets the underflow error
   std::size_t size() const { return messages_.size(); }
   bool is_full() const { return messages_.size() >= depth_; }
   bool is_empty() const { return messages_.empty(); }
   bool has_overflowed() const { return overflowed_; }
   bool has_underflowed() const { return underflowed_; }
 
-  // The queue's registers are pairs of 64-bit words; the second word completes a message.
+  // The registers of a queue are pairs of 64-bit words. Accessing the second word completes the message.
   void write_word(unsigned index, u64 value);
   u64 read_word(unsigned index);
 

@@ -1,7 +1,7 @@
-// The always-on block's pins. Chips and tests drive them from outside, or hear what the firmware drives.
+// The pins of the always-on block. Chips and tests set the level of inputs and observe the outputs of the firmware.
 //
 //   chip.data_ready = [&](bool level) { pins.drive(31, level); };
-//   pins.function(31) = [&](bool level) { sequencer.set_trigger(0, level); };  // while another block has the pin
+//   pins.function(31) = [&](bool level) { sequencer.set_trigger(0, level); };  // while another block controls the pin
 //   pins.output(71) = [&](bool level) { front_end.answers = level; };
 #pragma once
 #include <functional>
@@ -16,16 +16,16 @@ namespace soc {
 class Pins : public Storage {
  public:
   static constexpr u64 kSize = 0x1000;
-  static constexpr u32 kDriven = 1 << 1;  // what its register holds while the firmware drives a pin low
+  static constexpr u32 kDriven = 1 << 1;  // register value while the firmware drives the pin low
   using Listener = std::function<void(bool level)>;
 
   Pins(Surroundings& chip, u32 first_line) : chip_(chip), first_line_(first_line) {}
 
   void drive(u32 pin, bool level);
   bool level(u32 pin) const;
-  u32 function_of(u32 pin) const;                      // of the blocks that can have it; 0: none does
-  std::function<void(u32 pin, bool level)> on_change;  // of any pin, whoever drives it
-  std::map<u32, std::string> names;                    // of what the board has there, for people
+  u32 function_of(u32 pin) const;                      // number of the block that controls the pin; 0: none
+  std::function<void(u32 pin, bool level)> on_change;  // called when the level of any pin changes
+  std::map<u32, std::string> names;                    // names of the signals on the board, for traces
   Listener& output(u32 pin) { return outputs_[pin]; }
   Listener& function(u32 pin) { return functions_[pin]; }
 

@@ -1,4 +1,4 @@
-// The register whose bits switch power domains on, and the one that shows which of them are powered.
+// Two registers: one switches power domains on, the other shows which domains are powered.
 #pragma once
 #include "soc/storage.h"
 
@@ -7,7 +7,7 @@ namespace soc {
 class PowerGates : public Storage {
  public:
   struct Domain {
-    u32 gate, powered;  // a bit in each of the registers
+    u32 gate, powered;  // the domain's bit in each register
   };
   explicit PowerGates(std::vector<Domain> domains) : domains_(std::move(domains)) {}
 

@@ -1,4 +1,4 @@
-// The power manager: a power-state register per device, and configuration registers that never stay busy.
+// The power manager. It has a power-state register for each device, and configuration registers that are never busy.
 #pragma once
 #include <functional>
 #include <map>
@@ -16,34 +16,37 @@ class PowerManager : public Storage {
     u32 word = 0;
     Field32<0, 3> target;
     Field32<4, 7> actual;
-    Field32<8, 9> events;  // written 1 to clear
+    Field32<8, 9> events;  // cleared by writing 1
     Bit32<10> request;
     Bit32<11> busy;
     Bit32<31> reset;
   };
   struct Range {
-    u64 first, last;  // offsets of the first and the last register
+    u64 first, last;  // offset of the first and the last register
   };
 
-  // Where the window has power-state registers and configuration registers; all others are plain.
+  // The ranges contain the power-state registers and the configuration registers. All other registers only store
+  // values.
   PowerManager(std::vector<Range> power_states, std::vector<Range> configurations);
 
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;
-  bool is_on(u64 offset) const;               // what belongs to a power-state register
-  void expect_on(u64 offset) const;           // a chip hangs if its registers are used without power
+  bool is_on(u64 offset) const;  // whether the device of this power-state register is on
+  // Throws if it is off: a real chip hangs when its registers are accessed without power.
+  void expect_on(u64 offset) const;
   void raise_events(u64 offset, u32 events);  // status bits of a power-state register
-  void hold(u64 offset, bool on);             // what belongs to a register does not follow until it is let go
-  // Blocks lose their registers when what belongs to a power-state register goes off.
+  void hold(u64 offset, bool on);             // while held, the device does not follow its register
+  // Registers a function that is called when the device of a power-state register is switched off, so that it resets
+  // its registers.
   void connect(u64 offset, std::function<void()> lose_power);
 
  private:
   std::vector<Range> power_states_, configurations_;
   std::set<u64> held_;
-  std::map<u64, std::vector<std::function<void()>>> blocks_;  // by what powers them
+  std::map<u64, std::vector<std::function<void()>>> blocks_;  // by power-state register
 };
 
-// The registers of a block that needs power.
+// Wraps the registers of a device. Accesses without power throw.
 class PoweredDevice : public Device {
  public:
   PoweredDevice(const PowerManager& manager, u64 power_state, Device& block)

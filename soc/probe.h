@@ -1,5 +1,5 @@
-// A window for tests and benchmarks: firmware reports with single stores to it, and the PC gets each with its exact
-// time. Loads from it fetch what the test has laid out.
+// A register window for tests and benchmarks. The firmware reports values by storing them here, and the test receives
+// each with its exact time. Loads return values that the test provides.
 #pragma once
 #include <functional>
 #include <vector>
@@ -11,19 +11,19 @@ namespace soc {
 class Probe : public Device {
  public:
   struct Word {
-    Time time;  // of the store, on the core's clock
+    Time time;  // time of the store on the core's clock
     u64 offset;
     int width;
     u64 value;
-    Time busy;  // the part of `time` that the firmware ran, in instructions
+    Time busy;  // the part of `time` in which the firmware was running, in instructions
   };
 
   explicit Probe(const Core& core) : core_(core) {}
 
   std::vector<Word> words;                            // in the order of the stores
-  std::function<u64(u64 offset, int width)> on_read;  // without it, loads get 0
+  std::function<u64(u64 offset, int width)> on_read;  // if empty, loads return 0
 
-  std::vector<u64> values(u64 offset) const;  // stored there
+  std::vector<u64> values(u64 offset) const;  // returns the values stored at this offset
 
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;

@@ -1,11 +1,12 @@
-// A chip with registers behind a two-wire bus or an SPI. Its model says what they do:
+// Base class of the models of chips with registers, connected by a two-wire bus or SPI. The model defines what the
+// registers do:
 //
 //   class Thermometer : public soc::RegisterChip {
 //     Thermometer() : RegisterChip({.value_bytes = 2}) {}
-//     double temperature = 25;  // the world comes in physical units
+//     double temperature = 25;  // tests set physical values
 //     u32 read_register(u32 number) override { return number == 0 ? std::lround(temperature * 128) : 0; }
 //
-// A transfer names a register, and each further value belongs to the one behind it.
+// A transfer names the first register. The values that follow belong to consecutive registers.
 #pragma once
 #include <span>
 
@@ -16,21 +17,22 @@ namespace soc {
 
 struct RegisterLayout {
   u32 address_bytes = 1, value_bytes = 1;
-  bool big_endian = true;  // on two wires; an SPI moves whole values
+  bool big_endian = true;  // on two wires; SPI transfers whole values
 };
 
 class RegisterChip : public TwoWireChip, public SpiChip {
  public:
-  bool answers = true;  // a chip without power acknowledges nothing and reads as ones
+  bool answers = true;  // a chip without power acknowledges nothing, and its registers read as ones
 
-  virtual void restart() {}  // its power was gone for a moment, and with it what it was told
-  virtual std::span<const std::byte> told() const { return {}; }  // what it keeps of that
+  virtual void restart() {}  // called after the chip was without power; resets its registers
+  // Returns the registers, for checks of what the driver has written.
+  virtual std::span<const std::byte> told() const { return {}; }
 
   bool start(bool reading) override;
   bool write(u8 byte) override;
   u8 read() override;
 
-  // The first word is the register, its highest bit set for reading.
+  // The first word contains the register number. Its highest bit is set for reading.
   void select() override { position_ = 0; }
   u32 exchange(u32 word, u32 bits) override;
 
@@ -39,7 +41,8 @@ class RegisterChip : public TwoWireChip, public SpiChip {
 
   virtual u32 read_register(u32 number) = 0;
   virtual void write_register(u32 number, u32 value) = 0;
-  virtual u32 behind(u32 number) const { return number + 1; }  // FIFOs lie behind themselves
+  // The next register of a transfer; FIFO registers return themselves.
+  virtual u32 behind(u32 number) const { return number + 1; }
 
  private:
   u32 shift(u32 byte, u32 bytes) const { return 8 * (layout_.big_endian ? bytes - 1 - byte : byte); }
@@ -48,7 +51,7 @@ class RegisterChip : public TwoWireChip, public SpiChip {
 
   const RegisterLayout layout_;
   u32 number_ = 0, value_ = 0;
-  u32 position_ = 0;  // bytes or words since the start
+  u32 position_ = 0;  // bytes or words since the start of the transfer
   bool reads_ = false;
 };
 

@@ -17,7 +17,7 @@ struct Memory : soc::RegisterChip {
 };
 
 struct TwoWires : soc::TwoWireBus {
-  // The bytes read, as long as everybody acknowledges.
+  // Executes the words until one is not acknowledged. Returns the bytes that were read.
   std::vector<u8> run(std::initializer_list<u32> words) {
     std::vector<u8> received;
     duration = 0;
@@ -33,10 +33,10 @@ struct TwoWires : soc::TwoWireBus {
   bool acknowledged = false;
 };
 
-TEST(RegisterChip, IsWrittenAndReadOverTwoWires) {
+TEST(RegisterChip, ReadsAndWritesOverTwoWires) {
   const struct {
     soc::RegisterLayout layout;
-    std::vector<u32> write;  // of register 0x12 := 0x3456
+    std::vector<u32> write;  // writes 0x3456 to register 0x12
     std::vector<u8> value;
   } cases[] = {{{.value_bytes = 2}, {0x12, 0x34, 0x56}, {0x34, 0x56}},
                {{.value_bytes = 2, .big_endian = false}, {0x12, 0x56, 0x34}, {0x56, 0x34}},
@@ -57,7 +57,7 @@ TEST(RegisterChip, IsWrittenAndReadOverTwoWires) {
   }
 }
 
-TEST(RegisterChip, IsReadAndWrittenOverSpi) {
+TEST(RegisterChip, ReadsAndWritesOverSpi) {
   Memory chip({.address_bytes = 2, .value_bytes = 2});
   chip.select();
   for (const u32 word : {0x12, 0x3456, 0x789A}) chip.exchange(word, 16);
@@ -68,7 +68,7 @@ TEST(RegisterChip, IsReadAndWrittenOverSpi) {
   EXPECT_EQ(chip.exchange(0xFFFF, 16), 0x789Au);
 }
 
-TEST(TwoWireBus, TakesItsTimeAndMissesWhoDoesNotAnswer) {
+TEST(TwoWireBus, TakesRealisticTimeAndReportsMissingChips) {
   Memory chip({.value_bytes = 1});
   TwoWires bus;
   bus.connect(0x20, chip);
@@ -86,7 +86,7 @@ TEST(TwoWireBus, TakesItsTimeAndMissesWhoDoesNotAnswer) {
   EXPECT_FALSE(bus.acknowledged);
 }
 
-// An accelerometer with 16 values of room.
+// An accelerometer with room for 16 values in its FIFO
 struct Accelerometer : soc::FifoChip {
   explicit Accelerometer(soc::Surroundings& chip) : FifoChip(chip, {}, 16) {}
   std::vector<u32> measure(soc::Time now) override {
@@ -98,11 +98,11 @@ struct Accelerometer : soc::FifoChip {
     number == 1 ? set_watermark(value) : set_period(value * soc::kMillisecond);
   }
   u32 behind(u32 number) const override { return number; }
-  std::function<double(double)> acceleration;  // m/s^2 after so many seconds
+  std::function<double(double)> acceleration;  // in m/s^2, by the seconds since `began`
   soc::Time began = 0;
 };
 
-TEST(FifoChip, CollectsTheWorldAndRaisesItsPinInTime) {
+TEST(FifoChip, CollectsSamplesAndRaisesItsPin) {
   NativeChip board;
   Accelerometer chip(board);
   chip.began = board.now();

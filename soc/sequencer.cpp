@@ -68,12 +68,12 @@ union SerialControl {
 };
 constexpr u32 kFlag = 1u << 31, kLoadRing = 1 << 20, kTimestamps = 1, kTimesOfEdges = 8,
               kTicksPerMicrosecond = 24;
-constexpr u64 kTimeLimit = 0x3C;                 // of the serial interface
+constexpr u64 kTimeLimit = 0x3C;                 // register of the serial interface
 constexpr u32 kFastClock = 48, kSlowClock = 24;  // MHz
 
 Time ticks(u64 count) { return count * kMicrosecond / kTicksPerMicrosecond; }
 
-// A channel without settings has a link that needs none.
+// Channels without settings are connected to links that need none.
 SerialSettings settings_at(const Surroundings& chip, u64 address) {
   if (!address) return {};
   const SerialControl control{chip.load<u32>(address)};
@@ -118,7 +118,7 @@ u64 Sequencer::read(u64 offset, int width) {
 void Sequencer::write(u64 offset, int width, u64 value) {
   const u32 word = static_cast<u32>(value);
   const u64 inside = offset - kChannelRegisters, channel = inside / kChannelSize;
-  if (offset == kTriggerTypes) {  // a line's bit in one half takes it out of the other
+  if (offset == kTriggerTypes) {  // setting a line's bit in one half clears it in the other
     const u32 others = static_cast<u32>(get(kTriggerTypes)) & ~(word << 16 | word >> 16);
     return set(kTriggerTypes, others | word);
   }
@@ -164,7 +164,7 @@ void Sequencer::write_channel(u32 channel, u64 offset, u32 value) {
   }
 }
 
-// Only a 1 starts. A channel that is switched off finishes its run.
+// Writing 1 to the run bit starts a run, writing 0 does not stop it. Disabling a channel lets the current run finish.
 void Sequencer::write_control(u32 channel, u32 value) {
   const Control control{value};
   Channel& state = channels_[channel];
@@ -188,8 +188,9 @@ void Sequencer::set_timer(u32 channel) {
   if (!timer.is_set()) timer.set(((period & ~kFlag) + u64{1}) * kSecond / timer_rate);
 }
 
-// A line's type says which edge counts. The first of a channel's times passes between the edge and the run. A channel
-// that names no lines has the one of its own number. Its results may have the time of the edge instead of the run's.
+// Starts the channels that are triggered by this line. The line's type selects the rising or the falling edge. A
+// channel that names no lines uses the one with its own number. The run starts after a delay, which is the first of the
+// channel's times. Its results may have the time of the edge instead of the time of the run.
 void Sequencer::set_trigger(u32 line, bool level) {
   const u32 bit = 1u << line;
   if (level == ((trigger_levels_ & bit) != 0)) return;
@@ -229,7 +230,8 @@ void Sequencer::serve_next() {
   end_.set(execute(queue_.front()));
 }
 
-// The chips hear all words at once, in their order; what they answer arrives when the link has had its time.
+// Sends the whole program to the chips at once and stores their answers. The run ends after the returned time, which is
+// how long a real link takes.
 Time Sequencer::execute(u32 channel) {
   SequencerLink* const link = links_[channel];
   if (!link)

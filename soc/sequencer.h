@@ -1,7 +1,7 @@
-// The register-transfer sequencer: each of its channels sends a program of words from memory over a link and writes
-// what comes back, with the time, into a ring in memory. Software, the channel's timer or an external line starts it.
-// The link serves one channel after the other, in the order in which they were started, and each for as long as its
-// words take.
+// Model of the register-transfer sequencer. Each of its channels sends a program of words from memory over a link and
+// writes the received words, with a time stamp, to a ring buffer in memory. A run is started by software, the channel's
+// timer or an external line. The link serves the channels in the order in which they were started; a run takes as long
+// as the link needs for its words.
 #pragma once
 #include <array>
 #include <deque>
@@ -16,26 +16,26 @@ class Sequencer : public Storage {
  public:
   static constexpr u64 kSize = 0x1000;
   static constexpr u32 kChannels = 16;
-  struct Lines {  // specifiers
+  struct Lines {  // specifiers of the interrupt lines
     u32 done, threshold, error;
   };
 
-  // The serial interface's registers set how long a run may take.
+  // A register of the serial interface limits the duration of a run.
   Sequencer(Surroundings& chip, Lines lines, const Storage* serial_interface = nullptr);
 
   void connect(SequencerLink& link) { links_.fill(&link); }
   void connect(u32 channel, SequencerLink& link) { links_[channel] = &link; }
-  void set_trigger(u32 line, bool level);  // an external line
+  void set_trigger(u32 line, bool level);  // sets the level of an external line
 
-  // Of a channel.
+  // Counts for one channel
   struct Statistics {
     u64 runs = 0;
-    u64 lost_triggers = 0;  // of a line or the timer, while it still ran
-    u64 lost_results = 0;   // of runs that found the ring full
+    u64 lost_triggers = 0;  // triggers of a line or the timer during a run
+    u64 lost_results = 0;   // results that did not fit into the ring buffer
   };
   std::array<Statistics, kChannels> statistics;
-  bool holds_on = false;        // a channel that has failed leaves its link only when all are aborted
-  u32 timer_rate = 24'000'000;  // Hz, of the channels' timers
+  bool holds_on = false;  // whether a failed channel blocks the link until the driver aborts all channels
+  u32 timer_rate = 24'000'000;  // frequency of the channels' timers in Hz
 
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;
@@ -46,10 +46,10 @@ class Sequencer : public Storage {
     Channel(Sequencer& sequencer, u32 number);
 
     Alarm timer, trigger;
-    u64 edge = 0;            // ticks: of the line that has triggered it; 0: none has
-    bool wants_run = false;  // until it is enabled
+    u64 edge = 0;            // in ticks, time of the edge that triggered the channel; 0: none
+    bool wants_run = false;  // started, but not enabled yet
     bool has_finished = false;
-    bool is_full = false;  // its ring
+    bool is_full = false;  // whether its ring buffer is full
   };
 
   u64 pair(u64 offset) const { return get(offset) | get(offset + 4) << 32; }
@@ -72,7 +72,7 @@ class Sequencer : public Storage {
 
   void store_results(u32 channel);
   u32 unread_words(u32 channel) const;
-  u32 events(bool done) const;  // as the status registers show them
+  u32 events(bool done) const;  // returns the bits of the status registers
   void update_lines();
 
   Surroundings& chip_;
@@ -81,12 +81,12 @@ class Sequencer : public Storage {
   std::array<SequencerLink*, kChannels> links_{};
   std::deque<Channel> channels_;
 
-  std::deque<u32> queue_;  // the channels that were started; the first one runs
-  Alarm end_;              // of its run
-  u64 time_ = 0;           // of its results, in ticks
+  std::deque<u32> queue_;  // the channels that were started; the first one is running
+  Alarm end_;              // end of the current run
+  u64 time_ = 0;           // time stamp of the current results, in ticks
   std::vector<u32> received_;
   Failure failure_ = Failure::none;
-  bool stalled_ = false;  // until the driver of the link has recovered it
+  bool stalled_ = false;  // until the driver of the link has recovered the sequencer
   u32 trigger_levels_ = 0;
 };
 

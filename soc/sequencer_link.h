@@ -1,4 +1,4 @@
-// What a sequencer sends its words to, one after the other.
+// Interface of the links over which a sequencer sends its words.
 #pragma once
 #include <vector>
 
@@ -7,10 +7,10 @@
 
 namespace soc {
 
-// Of the channel that runs.
+// Settings of the channel that is running
 struct SerialSettings {
   u32 bits = 8;  // of a word
-  Time bit = 0;  // how long one takes
+  Time bit = 0;  // duration of a bit
 };
 
 class SequencerLink {
@@ -25,8 +25,8 @@ class SequencerLink {
   virtual Outcome execute(u32 word, const SerialSettings& settings, std::vector<u32>& received) = 0;
   virtual void end() {}
 
-  // Called when nobody has answered. A link that has a driver of its own tells it, which then recovers the sequencer,
-  // and answers true; otherwise the sequencer reports the error itself.
+  // Called when no chip has answered. If the link has a driver of its own, it reports the error there and returns true,
+  // and the driver recovers the sequencer. If it returns false, the sequencer reports the error itself.
   virtual bool fail() { return false; }
 };
 

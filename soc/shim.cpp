@@ -30,9 +30,9 @@ union Placement {  // in the shim's FIFO memory, in words
 };
 
 constexpr u64 kGroupSize = 0x100;
-// Of an interrupt group; the receiving direction's word follows the transmitting one's.
+// Registers of an interrupt group. The register for receiving follows the one for transmitting.
 enum GroupRegister : u64 {
-  kMask = 0x08,  // reads the raw status
+  kMask = 0x08,  // returns the raw status when read
   kUnmask = 0x10,
   kService = 0x18,
   kUnavailable = 0x58,
@@ -120,7 +120,7 @@ void Shim::move_unit(Channel& channel, Direction direction) {
     channel.fifo.insert(channel.fifo.end(), unit.begin(), unit.end());
 }
 
-// What the peripheral has done since the last look.
+// Moves the data that the peripheral has transferred since the last call.
 void Shim::advance(Channel& channel, Direction direction) {
   if (!channel.peripheral || !channel.enabled || !channel.size) return;
   while (time_of_unit(channel, channel.units + 1) <= chip_.now()) {
@@ -158,7 +158,7 @@ void Shim::update_lines() {
   chip_.set_line(lines_.unavailable, unavailable_[receive] | unavailable_[transmit]);
 }
 
-// Looks at the lines now, and again when the next FIFO can have reached its threshold.
+// Updates the interrupt lines now, and again when the next FIFO can reach its threshold.
 void Shim::look_again() {
   catch_up();
   update_lines();
@@ -178,7 +178,7 @@ void Shim::look_again() {
   chip_.after(next - chip_.now(), [this] { look_again(); });
 }
 
-// Each direction has its part of the FIFO memory, and each channel one of its own in it.
+// Throws if a channel's FIFO overlaps with another one or exceeds the FIFO memory. Each direction has its own memory.
 void Shim::check_place(const Channel& placed, Direction direction) const {
   if (placed.start + placed.size > kFifoMemory) throw std::runtime_error("a FIFO outside the shim's memory");
   for (const Channel& other : channels_[direction])

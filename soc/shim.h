@@ -1,9 +1,9 @@
-// A shim: FIFOs between a group of peripherals and memory. The firmware moves data through each FIFO's data window; the
-// peripheral behind it takes or gives its units at its own rate.
+// Model of a DMA shim: FIFOs between a group of peripherals and memory. The firmware moves data through the data window
+// of each FIFO. The peripheral reads or fills the FIFO at its own rate.
 //
 //   soc::Peripheral tone{.unit = 4, .rate = 48'000};
 //   shim.connect(soc::Shim::transmit, 0, tone);
-//   ... shim.catch_up(), and tone.taken is what it was sent
+//   ... shim.catch_up();  // then `tone.taken` contains the bytes that were sent
 #pragma once
 #include <array>
 #include <deque>
@@ -15,18 +15,19 @@
 
 namespace soc {
 
-// An audio interface at its sample rate, a UART at its baud rate, a device on a serial bus at its clock.
+// An audio interface with its sample rate, a UART with its baud rate, or a device on a serial bus with its clock
 struct Peripheral {
-  u32 unit = 1;     // bytes that it moves at once
-  u64 rate = 1000;  // times a second
+  u32 unit = 1;     // bytes in each transfer
+  u64 rate = 1000;  // transfers a second
 
-  // Transmit: what it took, and how often there was nothing to take between the first and the last unit. Or it does with
-  // each unit what it likes.
+  // For transmission: the bytes received by the peripheral, and the number of transfers between the first and the last
+  // one that found the FIFO empty. If `take` is set, it receives the data instead.
   std::vector<u8> taken{};
   u64 gaps = 0;
   std::function<void(std::span<const u8> unit, Time time)> take{};
 
-  // Receive: the next unit, or false while it has none; and the bytes that found the FIFO full.
+  // For reception: provides the next unit, or returns false if there is none. `lost` counts the bytes that found the
+  // FIFO full.
   std::function<bool(std::span<u8> unit)> give{};
   u64 lost = 0;
 };
@@ -40,26 +41,27 @@ class Shim : public Device {
   static constexpr u64 kSize = 0x10'0000;
   static constexpr u32 kFifoMemory = 0x4000;  // for each direction
 
-  // Where the interrupt registers are differs between shims.
+  // The offset of the interrupt registers differs between the shims.
   static constexpr u64 kGroup = 0xFD100, kAlwaysOnGroup = 0xFD200, kFirstBank = 0x1100;
   Shim(Surroundings& chip, Lines lines, u64 group) : chip_(chip), lines_(lines), group_(group) {}
 
-  // The peripheral must be there as long as it is connected.
+  // Connects a peripheral, which must exist as long as it is connected.
   void connect(Direction direction, u32 channel, Peripheral& peripheral);
   void disconnect(Direction direction, u32 channel) { channels_[direction][channel].peripheral = nullptr; }
 
-  // For peripherals with a clock of their own. False: the FIFO is full, empty or off.
+  // For peripherals with their own clock. Return false if the FIFO is full, empty or off.
   bool give(u32 channel, u8 byte);
   bool take(u32 channel, u8& byte);
-  std::function<void(u32 channel)> on_written;  // there is something to take
+  std::function<void(u32 channel)> on_written;  // called when the firmware has written data
 
-  void catch_up();             // the peripherals' data is as of the last access; this brings it up to now
-  void lose_power();           // and with it every setting
-  bool empties_fifos = false;  // of channels that are switched off; else when they are switched on again
+  void catch_up();    // transfers the data of all peripherals up to the current time
+  void lose_power();  // resets all settings
+  // Whether a channel's FIFO is emptied when the channel is switched off; otherwise when it is switched on again.
+  bool empties_fifos = false;
   u64 peripheral_address(Direction direction, u32 channel) const {
     return channels_[direction][channel].address;
   }
-  struct Transfer {  // of samples, as powers of two
+  struct Transfer {  // sizes for the transfer of samples, as powers of two
     u32 width, burst;
   };
   Transfer transfer(Direction direction, u32 channel) const;
@@ -79,16 +81,16 @@ class Shim : public Device {
     u32 threshold = 0;
     bool enabled = false, interrupts = false;
     Peripheral* peripheral = nullptr;
-    Time started = 0;  // of the peripheral's clock
-    u64 units = 0;     // that it had time for since then
-    u64 missed = 0;    // transmit: since the last unit taken
+    Time started = 0;  // start time of the peripheral's clock
+    u64 units = 0;     // number of transfers due since then
+    u64 missed = 0;    // transfers without data since the last successful one
   };
 
-  // What an address belongs to. No channel: to none.
+  // The channel and register at an address. `channel` is null if there is none.
   struct Place {
     Channel* channel;
     Direction direction;
-    u64 at;  // offset of the register, or the data window
+    u64 at;  // offset of the register, or kWindow for the data window
   };
   static constexpr u64 kWindow = ~u64{0};
   Place find(u64 offset);

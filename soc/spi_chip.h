@@ -1,4 +1,4 @@
-// A chip on an SPI: every word that it is sent brings one back.
+// Interface of a chip that is connected by SPI. Each word sent to it returns one.
 #pragma once
 #include "common/types.h"
 
@@ -7,7 +7,7 @@ namespace soc {
 class SpiChip {
  public:
   virtual ~SpiChip() = default;
-  virtual void select() = 0;  // the first word follows
+  virtual void select() = 0;  // called before the first word of a transfer
   virtual u32 exchange(u32 word, u32 bits) = 0;
   virtual void deselect() {}
 };

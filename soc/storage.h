@@ -1,4 +1,4 @@
-// A window of registers that read back what was written; the base of models that do more with some of them.
+// Registers that store the written values. Base class of models in which some registers do more.
 #pragma once
 #include <array>
 #include <map>
@@ -23,18 +23,18 @@ class Storage : public Device {
   u64 read(u64 offset, int width) override { return get(offset, width); }
   void write(u64 offset, int width, u64 value) override;
 
-  // What the registers hold, without the side effects of an access.
+  // Access the registers without side effects.
   u64 get(u64 offset, int width = 4) const;
   void set(u64 offset, u64 value, int width = 4);
   void clear();
 
-  bool logs = false;          // whether `writes` grows
+  bool logs = false;          // whether `writes` records the accesses
   std::vector<Write> writes;  // in order
 
  private:
   static constexpr u64 kPage = 4096;
 
-  std::map<u64, std::array<u8, kPage>> pages_;  // only those written
+  std::map<u64, std::array<u8, kPage>> pages_;  // only pages that were written
 };
 
 }  // namespace soc

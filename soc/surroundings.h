@@ -1,5 +1,5 @@
-// What a model sees of the chip around it. The simulated chip and the one of unit tests (kernel/native/chip.h) are the
-// same to it, so a driver is tested over the very model that its image runs on.
+// Interface through which a model accesses the chip around it. It is implemented by the simulated chip and by the one
+// for unit tests (kernel/native/chip.h). So the unit tests of a driver use the same model as its image.
 #pragma once
 #include <functional>
 #include <span>
@@ -13,14 +13,14 @@ class Surroundings {
   virtual ~Surroundings() = default;
 
   virtual Time now() const = 0;
-  virtual u64 ticks() const = 0;  // of the counter that the firmware reads
+  virtual u64 ticks() const = 0;  // the counter that the firmware reads
   virtual void after(Time delay, std::function<void()> event) = 0;
 
-  // Memory by physical address. It throws where there is none.
+  // Access memory by physical address. They throw if there is no memory.
   virtual void read_memory(u64 address, std::span<std::byte> to) const = 0;
   virtual void write_memory(u64 address, std::span<const std::byte> from) = 0;
 
-  virtual void set_line(u32 specifier, bool level) = 0;  // of the interrupt controller
+  virtual void set_line(u32 specifier, bool level) = 0;  // sets a line of the interrupt controller
 
   template <typename Value>
   Value load(u64 address) const {

@@ -10,7 +10,7 @@
 namespace soc {
 
 namespace {
-// Whether the text ends with these characters.
+// Appends the characters to the text. Returns true at the end of the text, which is a zero byte.
 bool append(std::string& text, u64 characters) {
   for (int i = 0; i < 8; ++i, characters >>= 8) {
     if (!(characters & 0xFF)) return true;

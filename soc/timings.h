@@ -9,10 +9,10 @@ namespace soc {
 
 struct Timing {
   std::string name;
-  std::vector<Time> rounds;  // instructions; none: the name is a heading
+  std::vector<Time> rounds;  // in instructions; if empty, the name is a heading
 };
 
 std::vector<Timing> timings(const std::vector<Probe::Word>& words);
-std::string to_text(const std::vector<Timing>& timings);  // a table; empty without timings
+std::string to_text(const std::vector<Timing>& timings);  // formats a table; empty if there are no timings
 
 }  // namespace soc

@@ -11,7 +11,8 @@ void TwoWireBus::disconnect(u32 address) {
   chips_.erase(chip);
 }
 
-// Without a stop before it, a start repeats: the chip that was addressed before keeps what it was told.
+// Handles a start condition. If no stop came before it, the chip addressed before keeps the register number that it has
+// received.
 bool TwoWireBus::address(u32 byte) {
   const auto chip = chips_.find(byte >> 1);
   addressed_ = chip != chips_.end() && chip->second->start(byte & 1) ? chip->second : nullptr;
@@ -23,7 +24,7 @@ void TwoWireBus::release() {
 }
 
 TwoWireBus::Outcome TwoWireBus::execute(TwoWireWord word, std::vector<u8>& received) {
-  constexpr u32 kBitsOfByte = 9;  // with the acknowledgement
+  constexpr u32 kBitsOfByte = 9;  // including the acknowledgement
   const u32 bytes = word.read ? +word.byte : 1;
   const u64 bits = kBitsOfByte * bytes + word.start + word.stop;
   bool acknowledged;

@@ -1,5 +1,5 @@
-// A serial bus of two wires with the chips on it. Whoever drives it, a bus controller or a sequencer, executes words on
-// it and waits as long as the bus takes.
+// A two-wire serial bus and the chips that are connected to it. A bus controller or a sequencer executes words on the
+// bus and waits as long as the transfer takes.
 #pragma once
 #include <map>
 #include <vector>
@@ -13,13 +13,13 @@ class TwoWireChip {
  public:
   virtual ~TwoWireChip() = default;
 
-  // Whether it acknowledges its address, a byte.
+  // Return whether the chip acknowledges its address or a byte.
   virtual bool start(bool reading) = 0;
   virtual bool write(u8 byte) = 0;
   virtual u8 read() = 0;
   virtual void stop() {}
 
-  Time clock_stretch = 0;  // how long it holds the clock at each byte
+  Time clock_stretch = 0;  // how long the chip stretches the clock for each byte
 };
 
 class TwoWireBus {

@@ -23,7 +23,7 @@ constexpr u32 kReceiver = 1 << 0, kTransmitter = 1 << 1;
 
 union Control {
   u32 word = 0;
-  Bit32<0> receive_requests;  // the shim moves the data
+  Bit32<0> receive_requests;  // the shim transfers the data
   Bit32<1> transmit_requests;
   Bit32<7> timeout_interrupt;
   Bit32<9> receive_interrupt;
@@ -43,7 +43,7 @@ union BaudRate {
   Field32<16, 20> oversampling;
 };
 
-// Of the event register; the first three hold at the moment.
+// Bits of the event register. The first three show the current state.
 enum Event : u32 {
   kHasData = 1 << 0,
   kCanTransmit = 1 << 1,
@@ -54,7 +54,7 @@ enum Event : u32 {
   kLine = 1 << 6,
 };
 constexpr u32 kIsFull = 1 << 9, kCanTransmitToo = 1 << 1;
-constexpr u32 kBitsOfByte = 10, kSilence = 4;  // after so many bytes' time the rest is announced
+constexpr u32 kBitsOfByte = 10, kSilence = 4;  // silence for this number of bytes causes a timeout
 }  // namespace
 
 u32 Uart::baud_rate() const {

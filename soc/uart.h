@@ -1,4 +1,4 @@
-// A UART with whatever is at the other end of its line. Bytes take their time on it, in both directions.
+// Model of a UART and the other end of its line. Each byte takes as long as the baud rate requires, in both directions.
 //
 //   soc::Uart uart(chip, line);
 //   uart.on_byte = [&](u8 byte) { ... uart.send(answer); };
@@ -29,12 +29,12 @@ class Uart : public Storage {
   void write(u64 offset, int width, u64 value) override;
 
   void lose_power();
-  void connect(Shim& shim, u32 channel);  // it moves the data in both directions when it is asked to
+  void connect(Shim& shim, u32 channel);  // the shim transfers the data if the control register requests it
 
-  // The other end of the line.
+  // The other end of the line
   std::function<void(u8 byte)> on_byte;
   void send(std::span<const u8> bytes);
-  void disturb(u32 line_status);  // the next byte does not arrive, but this does
+  void disturb(u32 line_status);  // replaces the next byte by this line error
   void change_modem_lines();
 
   u32 baud_rate() const;
@@ -55,7 +55,8 @@ class Uart : public Storage {
   const u32 line_;
   std::deque<u8> to_send_, received_, on_the_way_;
   u8 leaving_ = 0;
-  Alarm sent_, arrived_, silence_;  // a byte each, and none for some time
+  // End of the sent byte, of the received byte, and of the time until a timeout.
+  Alarm sent_, arrived_, silence_;
   u32 events_ = 0, line_status_ = 0, disturbance_ = 0;
   Shim* shim_ = nullptr;
   u32 channel_ = 0;

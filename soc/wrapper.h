@@ -1,4 +1,4 @@
-// The window around a coprocessor core: its configuration registers and, among them, the interrupt controller.
+// The register window of a coprocessor core: its configuration registers, and the interrupt controller among them.
 #pragma once
 #include "soc/interrupt_controller.h"
 #include "soc/storage.h"

@@ -1,4 +1,4 @@
-// The inertial chip BMI262 on its SPI, or its variant BMI282.
+// Model of the inertial sensor BMI262, which is connected by SPI, and of its variant BMI282.
 #pragma once
 #include "hub/sensors/inertial/bmi262/registers.h"
 #include "soc/hub/inertial_chip.h"

@@ -96,10 +96,10 @@ u16 Bmi284::read_trim() const {
   return 0;
 }
 
-// In its tests the chip pushes its masses by itself, first one way and then the other.
+// During a self-test the chip deflects its test masses, first in one direction and then in the opposite one.
 u32 Bmi284::read_data(u32 number) const {
   constexpr double kRange = 32;
-  constexpr double kPush[] = {5, -4, -4.5};  // g
+  constexpr double kPush[] = {5, -4, -4.5};  // in g, for each axis
   const Sample sample = feel(chip_.now(), kRange, 1);
   if (number == kData) return static_cast<u16>(sample.temperature);
   const u32 axis = (number - kData) / 2 - 1;

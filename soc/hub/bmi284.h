@@ -1,4 +1,4 @@
-// The inertial chip BMI284 on its SPI, or its variant BMI286.
+// Model of the inertial sensor BMI284, which is connected by SPI, and of its variant BMI286.
 #pragma once
 #include "hub/sensors/inertial/bmi284/registers.h"
 #include "soc/hub/inertial_chip.h"
@@ -13,8 +13,9 @@ class Bmi284 : public InertialChip {
   std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }
 
   bool is_bmi286 = false;
-  bool gyroscope_is_sound = true, accelerometer_is_sound = true;  // so their tests pass
-  std::array<u16, bmi284::kTrimWords> trim;                       // by the factory
+  // Whether the self-tests of the sensors pass.
+  bool gyroscope_is_sound = true, accelerometer_is_sound = true;
+  std::array<u16, bmi284::kTrimWords> trim;  // written by the factory
   u16 trim_check;
 
  private:
@@ -29,7 +30,7 @@ class Bmi284 : public InertialChip {
   u32 read_data(u32 number) const;
 
   Surroundings& chip_;
-  std::array<u16, 0x100> registers_{};  // by half their numbers
+  std::array<u16, 0x100> registers_{};  // indexed by register number / 2
   std::array<u16, 4> last_keys_{};
   Alarm test_;
 };

@@ -11,7 +11,8 @@ namespace {
 constexpr u32 kEntryWords = 12;
 constexpr Time kShortestInterval = 625 * kMicrosecond;
 constexpr u32 kRates = 6;
-constexpr u32 kFirstCoefficient = 0x122, kLastCoefficient = 0x198;  // of its temperature
+// Registers of the temperature calibration.
+constexpr u32 kFirstCoefficient = 0x122, kLastCoefficient = 0x198;
 
 union Header {
   u32 word = 0;
@@ -51,7 +52,7 @@ u32 Bmi284tc::read_register(u32 number) {
   }
 }
 
-// What hides can't be written either.
+// Registers that can't be read without the keys can't be written either.
 void Bmi284tc::write_register(u32 number, u32 value) {
   if (number == kUnlock) return unlock(static_cast<u16>(value));
   if (number == kRestart && value == 1) return restart();

@@ -1,4 +1,4 @@
-// The inertial chip BMI284TC on its SPI.
+// Model of the inertial sensor BMI284TC, which is connected by SPI.
 #pragma once
 #include "hub/sensors/inertial/bmi284tc/registers.h"
 #include "soc/hub/inertial_chip.h"
@@ -13,9 +13,9 @@ class Bmi284tc : public InertialChip {
   void restart() override;
   std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }
 
-  std::array<u16, bmi284tc::kTrimWords> trim;  // by the factory
+  std::array<u16, bmi284tc::kTrimWords> trim;  // written by the factory
   u16 trim_check;
-  std::array<u16, 3> serial_number{0x4321, 0x8765, 0x0CBA};  // the lowest word first
+  std::array<u16, 3> serial_number{0x4321, 0x8765, 0x0CBA};  // lowest word first
 
  private:
   u32 read_register(u32 number) override;
@@ -28,9 +28,9 @@ class Bmi284tc : public InertialChip {
   void unlock(u16 key);
   void update_power();
 
-  std::array<u16, 0x400> registers_{};  // by half their numbers
+  std::array<u16, 0x400> registers_{};  // indexed by register number / 2
   std::array<u16, 4> last_keys_{};
-  bool has_answered_ = false;  // in this transfer
+  bool has_answered_ = false;  // in the current transfer
 };
 
 }  // namespace soc

@@ -41,7 +41,7 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
   chip.power_manager.connect(chip::always_on_power_state(chip::kBasebandUartPower),
                              [this] { baseband_uart.lose_power(); });
 
-  // The chips' pins start runs of the sequencers that read them.
+  // The interrupt pins of the sensors trigger the sequencers that read them.
   connect_trigger(31, 0, 1);
   connect_trigger(117, 1, 1);
   connect_trigger(122, 2, 1);

@@ -1,4 +1,4 @@
-// What lies around the always-on processor: its pins, its sequencers and the chips on their buses.
+// The hardware around the always-on processor: its pins, its sequencers and the chips on their buses.
 #pragma once
 #include "chip/hub.h"
 #include "soc/chip.h"
@@ -18,16 +18,17 @@
 
 namespace soc {
 
-// Boards differ in the chips that they have. Each socket holds one, or none.
+// Selects the chips on the board. There are variants of the board with different chips, or without some of them.
 struct HubBoardOptions {
   enum class Inertial { none, bmi284, bmi286, bmi284tc, bmi262, bmi282 };
 
-  // By the name of a chip, a movement or a sound. Throws std::invalid_argument with all that there are.
+  // Selects a chip, a movement or a sound by its name. For an unknown name, throws std::invalid_argument with a list of
+  // all names.
   void choose(std::string_view name);
 
   Inertial inertial = Inertial::bmi284;
   Environment::Options environment = {};
-  // For whoever shows them
+  // What the sensors measure when an image is demonstrated
   Wrist::Movement movement = Wrist::still;
   double tone = 1000;  // Hz
 };
@@ -36,7 +37,7 @@ class HubBoard {
  public:
   explicit HubBoard(Chip& chip, const HubBoardOptions& options = {});
 
-  // What its wearer does from now on.
+  // Sets what the wearer does from now on.
   void wear(std::vector<Wrist::Phase> phases);
 
   const HubBoardOptions options;
@@ -44,24 +45,24 @@ class HubBoard {
   Pins pins;
   std::deque<Sequencer> sequencers;
   Storage serial_interfaces[chip::kSpis];
-  TwoWireBus buses[chip::kTwoWireBuses];  // of sequencers 3 and 4
+  TwoWireBus buses[chip::kTwoWireBuses];  // connected to sequencers 3 and 4
   std::deque<CommandBus> bus_interfaces;
   TwoWireBus command_bus_wires;
   CommandBus command_bus;
   Shim shim;
   Uart baseband_uart;
-  Baseband baseband;  // these two are off until they are switched on
+  Baseband baseband;  // The baseband and the radio are off until the firmware switches them on.
   RangingRadio ranging_radio;
   Microphone microphone;
   SerialPorts serial_ports;
   AudioProcessor audio_processor;
   Cs35l92 amplifier;
-  Transducer speaker, motor;  // its two channels
+  Transducer speaker, motor;  // connected to the amplifier's two channels
 
   Bmi284 bmi284;
   Bmi284tc bmi284tc;
   Bmi262 bmi262;
-  InertialChip* imu = nullptr;  // the one that is mounted
+  InertialChip* imu = nullptr;  // the inertial sensor that is mounted
   Environment environment;
 
  private:

@@ -1,5 +1,5 @@
-// The amplifier CS35L92 on its two wires. Each of its two channels plays while it, the boost converter, the chip's top and
-// its audio port are on.
+// Model of the amplifier CS35L92, which is connected by a two-wire bus. It has two channels. A channel plays while the
+// channel, the boost converter, the chip's top level and its audio port are all enabled.
 #pragma once
 #include <map>
 
@@ -16,21 +16,21 @@ class Cs35l92 : public RegisterChip {
   void restart() override;
   bool plays(u32 channel) const;
 
-  bool is_stuck = false;           // it acknowledges nothing any more
-  bool is_sequence_stuck = false;  // the one that it runs when its top is switched on never ends
+  bool is_stuck = false;           // acknowledges no more accesses
+  bool is_sequence_stuck = false;  // the sequence that starts with the top level never ends
   bool has_clock = true;
 
-  // Some accesses are not acknowledged: so many behind the next ones.
+  // After the next `after` accesses, the chip refuses to acknowledge `count` accesses.
   void refuse(u32 after, u32 count) { first_refused_ = accesses_ + after, refused_ = count; }
   u32 accesses() const { return accesses_; }
 
-  // Something has gone wrong inside. The boost converter may give up until it is restarted.
+  // Signals faults by their event bits. After some of them, the boost converter stays off until it is restarted.
   void raise(u32 events);
   u32 events() const { return events_; }
-  u32 sequences() const { return sequences_; }  // that were run since the reset
+  u32 sequences() const { return sequences_; }  // number of sequences that were run since the reset
 
   std::function<void(bool level)> interrupt = [](bool) {};
-  std::function<void()> before_change = [] {};  // of what it plays
+  std::function<void()> before_change = [] {};  // called before the output changes
 
   u32 get(u32 number) const;
 

@@ -47,9 +47,10 @@ void Ct836::write_register(u32 number, u32 value) {
     set_period(registers_[kControl] & kMeasures ? kCycle * (256 - registers_[kPeriod]) : 0);
 }
 
-// If it is too bright for its gain, it takes the lowest one until it is told otherwise, which costs it some of its time.
+// When the light is too bright for the gain, the chip switches to the lowest gain and stays there until the driver
+// resets this. Switching shortens the measurement by a few cycles.
 std::vector<u32> Ct836::measure(Time) {
-  flush();  // nobody has taken the last one
+  flush();  // drops the previous sample if it was not read
   const auto count = [this](u32 cycles, u32 gain) {
     const double each = kSensitivity * cycles * kGains[gain];
     const u32 most = std::min(1024 * cycles, 0x7FFFu);

@@ -1,4 +1,5 @@
-// The light sensor CT836 on its two wires: a channel for visible light with infrared, and one for infrared alone.
+// Model of the light sensor CT836, which is connected by a two-wire bus. One channel measures visible and infrared
+// light, the other only infrared light.
 #pragma once
 #include <array>
 
@@ -9,7 +10,7 @@ namespace soc {
 
 class Ct836 : public FifoChip {
  public:
-  // Its counts in a cycle, for each lux. The gains are those of its codes.
+  // Counts for each cycle and lux, and the gains by their codes
   static constexpr double kSensitivity = 0.1;
   static constexpr std::array<float, 4> kGains{1, 2, 4, 0.125f};
 
@@ -17,9 +18,9 @@ class Ct836 : public FifoChip {
 
   void restart() override;
   std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }
-  LightCalibration calibration() const;  // as the factory would find it
+  LightCalibration calibration() const;  // as the factory would determine it
 
-  double lux = 300, infrared = 40;  // around it; the latter is what it would count as lux
+  double lux = 300, infrared = 40;  // ambient light; infrared light is given as the lux value that it adds
 
  private:
   u32 read_register(u32 number) override;

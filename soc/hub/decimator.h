@@ -1,5 +1,5 @@
-// Makes samples of a microphone's bits, as the filter says that its driver writes: in three stages, of which each leaves out
-// all but one of so many.
+// Converts the bit stream of a microphone into samples. Its driver writes the filter coefficients. Each of the three
+// stages filters the signal and reduces its rate.
 #pragma once
 #include <array>
 #include <functional>
@@ -11,10 +11,10 @@ namespace soc {
 
 class Decimator : public Storage {
  public:
-  using Input = std::function<double()>;  // 1 is the loudest
+  using Input = std::function<double()>;  // from -1 to 1
 
   u32 ratio() const;
-  void restart();  // with the filter that it has now
+  void restart();  // applies the filter coefficients that the driver has written
   double next(const Input& input);
 
  private:

@@ -1,4 +1,4 @@
-// The chips that feel what is around the wrist, on the always-on processor's buses of two wires.
+// The sensors for the surroundings of the wrist, on the two-wire buses of the always-on processor.
 #pragma once
 #include "soc/hub/bap482.h"
 #include "soc/hub/ct836.h"
@@ -12,7 +12,7 @@ namespace soc {
 
 class Environment {
  public:
-  struct Options {  // each socket holds one chip, or none
+  struct Options {  // the chip in each socket, or none
     enum class Compass { none, hscdtd602a, tld3170 };
     enum class Pressure { none, bap482, early_bap482 };
 
@@ -24,7 +24,7 @@ class Environment {
   Environment(Surroundings& chip, const Wrist& wrist, Pins& pins, std::span<TwoWireBus, 2> buses,
               const Options& options);
 
-  Magnetometer compass;  // whichever is mounted
+  Magnetometer compass;  // the one that is mounted
   Bap482 bap482;
   EarlyBap482 early_bap482;
   Ct836 light;

@@ -1,5 +1,5 @@
-// An accelerometer and a gyroscope in one chip, which feel what the wrist does. What each of them is told by which register,
-// and how an entry of its FIFO looks, is up to the chip.
+// Base class of the inertial sensors, which contain an accelerometer and a gyroscope and measure the movements of the
+// wrist. The derived classes define the registers and the format of the FIFO entries.
 #pragma once
 #include <array>
 
@@ -25,11 +25,11 @@ class InertialChip : public FifoChip {
   InertialChip(Surroundings& chip, const Wrist& wrist, const RegisterLayout& layout, u32 entry_words);
 
   void set_power(ImuPower power, ImuDecimation decimation, Time period);
-  void set_watermark_register(u32 value);  // entries, and whether the FIFO runs
+  void set_watermark_register(u32 value);  // number of entries, and whether the FIFO is on
 
-  // At these ranges, in g and degrees a second.
+  // Returns the sample for the given ranges, in g and degrees a second.
   Sample feel(Time now, double acceleration_range, double rotation_range) const;
-  Presence next();  // which of them have a sample now
+  Presence next();  // returns which sensors have a new sample in this period
 
   const u32 entry_words_;
 

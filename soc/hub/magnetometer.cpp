@@ -9,7 +9,7 @@ namespace soc {
 using namespace compass;
 namespace {
 constexpr u32 kFrames = 32;
-constexpr double kSensitivity = 0.075;  // microtesla of a count
+constexpr double kSensitivity = 0.075;  // microtesla a count
 constexpr Time kPeriods[] = {5 * kMillisecond, 10 * kMillisecond, 20 * kMillisecond, 100 * kMillisecond};
 constexpr Time kCoilTime = 100 * kMicrosecond;
 

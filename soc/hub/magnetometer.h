@@ -1,4 +1,5 @@
-// A compass on its two wires, which feels the field around the wrist: an HSCDTD602A or a TLD3170TE00.
+// Model of a magnetometer HSCDTD602A or TLD3170TE00, which is connected by a two-wire bus. It measures the magnetic
+// field around the wrist.
 #pragma once
 #include <array>
 
@@ -16,11 +17,12 @@ class Magnetometer : public FifoChip {
   void restart() override;
   std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }
 
-  double temperature = 25;         // in degrees Celsius
-  Space disturbance;               // microtesla, in the axes of the chip
-  std::array<s8, 6> cross_axis{};  // how far the axes of an HSCDTD602A are from square, by the factory
-  u32 bad_frames = 0;              // so many of the next ones have no sense
-  bool coils_are_sound = true;     // of a TLD3170TE00, in their test
+  double temperature = 25;  // in degrees Celsius
+  Space disturbance;        // microtesla, in the axes of the chip
+  // By how much the axes of an HSCDTD602A deviate from right angles, as measured by the factory.
+  std::array<s8, 6> cross_axis{};
+  u32 bad_frames = 0;           // number of next frames that are invalid
+  bool coils_are_sound = true;  // whether a TLD3170TE00 passes its self-test
 
  private:
   u32 read_register(u32 number) override;

@@ -11,7 +11,7 @@ namespace {
 
 enum ClockRegister : u64 { kReference = 0x35020, kDouble = 0x3502C, kDivider = 0x3980C, kSource = 0x39810 };
 constexpr u64 kOutputs[] = {0x39824, 0x39828, 0x39834}, kDomains[] = {0x88040, 0x88088}, kGate = 0x500;
-constexpr u64 kOutputSource = 3 << 24;  // 0: the divider, or what comes from it
+constexpr u64 kOutputSource = 3 << 24;  // 0: the divider or a clock that is derived from it
 constexpr u64 kCrystal = 24'000'000, kReferences[16] = {48'000'000, 168'000'000, 84'000'000, 24'000'000};
 
 enum InterfaceRegister : u64 {
@@ -25,7 +25,7 @@ enum InterfaceRegister : u64 {
 };
 constexpr u32 kFlushBit = 1 << 1, kResetBit = 1 << 0, kStartBit = 1 << 0, kRunningBit = 1 << 28;
 constexpr u32 kFirstChannel = 1 << 4, kHandsOver = 1 << 5;
-constexpr u32 kPins[] = {41, 42};  // its clock, its bits
+constexpr u32 kPins[] = {41, 42};  // clock and data
 constexpr u64 kTwoBytes = 1;
 
 }  // namespace
@@ -70,7 +70,7 @@ bool Microphone::is_connected() const {
          shim_.transfer(Shim::receive, chip::kMicrophoneShimChannel).width == kTwoBytes;
 }
 
-// Samples have 32 bits, of which the interface hands on the lower half behind the shift.
+// Samples have 32 bits. The interface shifts them and passes on the lower half.
 s16 Microphone::next_sample() {
   if (samples) return samples();
   if (!sound) return 0;

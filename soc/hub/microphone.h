@@ -1,9 +1,10 @@
-// What the always-on processor hears: a microphone with its clock, the interface that takes its bits and the decimator
-// that makes samples of them. They wait in the DMA shim until they are fetched.
+// Model of a microphone with its clock, the interface that receives its bits and the decimator that converts them into
+// samples. The samples wait in the DMA shim until the firmware reads them.
 //
 //   machine.board.microphone.sound = soc::tone(440);
 //
-// It hears only while everything on the way is powered, clocked and set up, and as fast as its clock says.
+// The microphone records only while its clock, its interface and the shim are powered and configured. The clock
+// determines the sample rate.
 #pragma once
 #include "soc/chip.h"
 #include "soc/hub/decimator.h"
@@ -12,7 +13,7 @@
 
 namespace soc {
 
-using Sound = std::function<double(double seconds)>;  // 1 is the loudest
+using Sound = std::function<double(double seconds)>;  // from -1 to 1
 Sound tone(double frequency, double loudness = 1);
 
 class Microphone {
@@ -20,18 +21,18 @@ class Microphone {
   Microphone(Chip& chip, Shim& shim, const Pins& pins);
   Microphone(const Microphone&) = delete;
 
-  Sound sound;                   // none: silence
-  std::function<s16()> samples;  // instead, for whoever wants to know each one again: none is filtered
+  Sound sound;                   // empty: silence
+  std::function<s16()> samples;  // if set, replaces `sound`: exact samples, which are not filtered
   std::vector<s16> heard;        // all samples so far
-  u64 lost() const { return output_.lost; }  // bytes that nobody fetched in time
+  u64 lost() const { return output_.lost; }  // bytes that were not read in time
 
-  bool is_stuck = false;                      // the interface does not start any more
-  Device& interface() { return interface_; }  // for whoever stands between
+  bool is_stuck = false;                      // the interface no longer starts
+  Device& interface() { return interface_; }  // for tests that intercept accesses to it
 
-  u64 clock() const;  // Hz; 0 while it is off
+  u64 clock() const;  // in Hz; 0 while it is off
   u64 sample_rate() const;
   bool uses_crystal() const;
-  bool has_crystal = true;  // it sleeps with the host
+  bool has_crystal = true;  // whether the crystal runs; it stops while the host sleeps
 
  private:
   class Interface : public Storage {
@@ -55,7 +56,7 @@ class Microphone {
   Decimator decimator_;
   Peripheral output_;
   double started_ = 0;  // seconds
-  u64 heard_ = 0;       // clocks since then
+  u64 heard_ = 0;       // clock cycles since `started_`
 };
 
 }  // namespace soc

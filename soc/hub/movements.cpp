@@ -10,17 +10,17 @@ using Pose = Wrist::Pose;
 using Phase = Wrist::Phase;
 constexpr double kPi = std::numbers::pi;
 
-// From 0 to 1 without a jolt at either end.
+// Returns a smooth transition from 0 to 1 without acceleration at its ends.
 double ease(double part) {
   const double u = std::clamp(part, 0.0, 1.0);
   return u * u * u * (10 - 15 * u + 6 * u * u);
 }
-// What is regular begins and ends gently.
+// Periodic movements start and end gradually.
 constexpr double kFade = 0.5;
 double strength_at(double time, double seconds) {
   return ease(time / kFade) * ease((seconds - time) / kFade);
 }
-// How far one gets meanwhile, at a speed of 1.
+// Returns the distance covered until `time` at a speed of 1, including the gradual start and end.
 double way_until(double time, double seconds) {
   const auto after_start = [](double t) {
     const double u = std::min(t / kFade, 1.0);
@@ -42,7 +42,7 @@ Pose fall(const Pose& from, double time) {
   return {from.position - Space{0, 0, depth}, from.orientation * turn({ease(time / (kFall + kStop)), 0, 0})};
 }
 
-// The ground is a hard spring.
+// The ground acts as a hard spring.
 Pose tumble(const Pose& from, double time) {
   constexpr double kFall = 0.4, kPulsation = 2 * kPi * 35, kRest = 0.06, kBreath = 2 * kPi * 0.25;
   constexpr Space kPull{5, 4, -kGravity};
@@ -54,12 +54,12 @@ Pose tumble(const Pose& from, double time) {
           from.orientation * turn({0.3 * turned, 0, -turned}) * turn({breath, 8 * bounces, 5 * bounces})};
 }
 
-// On foot: the body goes up and down with each step, the arm swings once in two.
+// Movements on foot: the body moves up and down with each step, and the arm swings once in two steps.
 struct Gait {
   double steps_per_second;
   double swing;        // radians
-  double bob, strike;  // metres, once and twice a step
-  double rise;         // metres a step
+  double bob, strike;  // metres; vertical movement at the rate of the steps and at twice this rate
+  double rise;         // metres climbed with each step
 };
 constexpr Gait kWalk = {1.9, 0.3, 0.048, 0.004, 0}, kRun = {2.7, 0.4, 0.1, 0.01, 0};
 constexpr Gait kUpstairs = {1.6, 0.2, 0.045, 0.005, 0.17}, kDownstairs = {1.8, 0.2, 0.05, 0.006, -0.17};
@@ -87,12 +87,12 @@ Pose go(const Gait& gait, const Phase& phase, const Pose& from, double time) {
   return {from.position + rotate(swung, arm) - rotate(from.orientation, arm) + Space{0, 0, height}, swung};
 }
 
-// Not on foot: something is done again and again, and something shakes.
+// Movements without steps: a regular movement of the arm, and a vibration on many frequencies.
 struct Handling {
   double beat;             // Hz
-  double push, rock;       // g, forward and back, from side to side
-  double lowest, highest;  // Hz
-  double shaking;          // g, in all
+  double push, rock;       // g; along x and y, at the frequency of the beat
+  double lowest, highest;  // Hz; range of the vibration
+  double shaking;          // g; strength of the whole vibration
 };
 constexpr Handling kCycle = {1.3, 0.02, 0.03, 5, 22, 0.22}, kExercise = {1.7, 0.6, 0.1, 3, 12, 0.12};
 constexpr Handling kFidget = {0.7, 0.01, 0.01, 2, 9, 0.06};
@@ -100,7 +100,7 @@ constexpr Handling kFidget = {0.7, 0.01, 0.01, 2, 9, 0.06};
 Pose handle(const Handling& handling, const Phase& phase, const Pose& from, double time) {
   constexpr int kShakes = 16;
   const double strength = phase.strength * strength_at(time, phase.seconds);
-  const auto swing = [&](double hz, double g, double start) {  // metres
+  const auto swing = [&](double hz, double g, double start) {  // returns metres
     const double pulsation = 2 * kPi * phase.pace * hz;
     return strength * g * kGravity / (pulsation * pulsation) * std::sin(pulsation * time + start);
   };
@@ -119,7 +119,8 @@ Pose handle(const Handling& handling, const Phase& phase, const Pose& from, doub
 
 Pose move(const Phase& phase, const Pose& from, double time) {
   const Space raised{0.3, 0, 1.4}, hanging{0, 0, 0.8}, ahead{0.5, 0, 1};
-  // It is the right arm: hanging, the face looks to the right; raised, the hand points ahead to the left.
+  // The device is worn on the right arm. While the arm hangs, the display faces right; while it is raised, the hand
+  // points forward and to the left.
   const Turn arm_down = turn({0, 0, -kPi / 2}) * turn({0, kPi / 2, 0});
   const Turn face_up = turn({0, 0, 1.1}) * turn({-0.3, 0, 0}), on_bar = turn({0, 0.5, 0}) * turn({0.5, 0, 0});
   if (const Gait* gait = gait_of(phase.movement)) return go(*gait, phase, from, time);

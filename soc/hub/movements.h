@@ -1,4 +1,4 @@
-// How each movement changes where the wrist is and how it is turned.
+// Calculates position and orientation of the wrist during each movement.
 #pragma once
 #include "soc/hub/wrist.h"
 
@@ -6,9 +6,9 @@ namespace soc {
 
 constexpr double kGravity = 9.80665;
 
-// After some time of a phase that began in another pose.
+// Returns the pose at `time` seconds after the start of a phase that began in the pose `from`.
 Wrist::Pose move(const Wrist::Phase& phase, const Wrist::Pose& from, double time);
 
-double steps_per_second(const Wrist::Phase& phase);  // 0: it has none
+double steps_per_second(const Wrist::Phase& phase);  // 0 if the movement has no steps
 
 }  // namespace soc

@@ -12,10 +12,10 @@ namespace {
 constexpr Time kInterval = 100 * kMillisecond;  // between the measurements of a session
 constexpr Time kReactionTime = 150 * kMicrosecond, kFrameGap = 5 * kMicrosecond, kPatience = kMillisecond;
 constexpr u32 kHostWakePin = 117, kTimeSyncPin = 80;
-constexpr u64 kStartTicks = 1'000'000;  // it was on before the hub
-constexpr u16 kRefusal = 5;             // a status that says no more than that
+constexpr u64 kStartTicks = 1'000'000;  // The radio was switched on before the hub.
+constexpr u16 kRefusal = 5;             // a general error status
 
-// What it shows while it gets its firmware.
+// Values of the status register while the firmware is loaded
 enum Status : u32 {
   kReady = 0x001,
   kWantsData = 0x009,
@@ -31,8 +31,8 @@ enum Status : u32 {
 enum SessionType : u8 { kWithKey = 16, kPeerToPeer, kShared = 20, kGeneralized = 22, kGeneralizedND, kFira };
 struct Kind {
   SessionType session_type;
-  u32 start;  // where a range enable says when to begin
-  u32 peer;   // and with whom; 0: otherwise
+  u32 start;  // offset of the start time in the range enable command
+  u32 peer;   // offset of the peer's address in the command; 0 if it has none there
 };
 const std::map<u32, Kind> kKinds = {
     {kRangeEnablePeerToPeer, {kPeerToPeer, 26, 40}},
@@ -43,7 +43,7 @@ const std::map<u32, Kind> kKinds = {
     {kRangeEnableFira, {kFira, 62, 0}},
 };
 
-// Shorter commands mean nothing.
+// Returns the size that a command needs at least. Shorter commands are refused.
 u64 least_size(u32 id) {
   if (const auto kind = kKinds.find(id); kind != kKinds.end()) return kind->second.start + sizeof(u64);
   return id == kRangeDisable ? sizeof(RangeDisable) : id == kRadioSleep ? sizeof(u32) + 1 : 0;
@@ -96,7 +96,7 @@ void RangingRadio::pulse() {
   pins_.drive(kHostWakePin, false);
 }
 
-// Registers and packets.
+// The command link transfers register accesses and packets.
 u32 RangingRadio::exchange_command(u32 word) {
   words_.push_back(word);
   const RadioAccessHeader header = Reader(bytes_of(words_[0])).read<RadioAccessHeader>();
@@ -123,7 +123,7 @@ void RangingRadio::end_command() {
   });
 }
 
-// The command's parameter is the size of the segment that follows.
+// The command's parameter is the size of the firmware segment that follows.
 void RangingRadio::boot(RadioBootCommand command) {
   const auto await = [&](u32 segment, u32 status) {
     segment_ = segment;
@@ -151,7 +151,7 @@ u32 RangingRadio::exchange_data(u32 word) {
   return 0;
 }
 
-// The host-wake line starts the transfer of a frame, unless the hub does not listen.
+// Raises the host-wake line to request the transfer of a frame, and repeats this until the hub has read it.
 void RangingRadio::offer_frame() {
   if (to_send_.empty()) return;
   next_frame_.set(kPatience);
@@ -191,7 +191,7 @@ void RangingRadio::take(const KessaOSPacket& packet) {
 void RangingRadio::obey(Message message, u16 sequence) {
   Reader reader(message);
   const u32 id = RhuneRadioMessageHeader{reader.read<u32>()}.id;
-  if (id == kRadioSessionData) reader.read<u8>();  // before the session
+  if (id == kRadioSessionData) reader.read<u8>();  // This command has a byte before the session.
   const Illness illness = this->illness ? this->illness(id) : Illness::none;
   const bool is_start = kKinds.contains(id);
   u16 status = is_start ? refuses_with : u16{kRadioOk};
@@ -272,7 +272,7 @@ void RangingRadio::measure(u16 session, u32 run) {
   if (it.type == kShared || it.type == kGeneralized || it.type == kGeneralizedND) finish_cycle(session, it);
 }
 
-// Who answers also tells whom.
+// The event of the responder also contains the peer's address.
 void RangingRadio::finish_cycle(u16 number, const Session& session) {
   constexpr u16 kMilliseconds = kInterval / kMillisecond;
   if (!session.answers) {
@@ -330,7 +330,7 @@ void RangingRadio::finish_block(u16 number, Session& session) {
   say(RadioPacketType::event, bytes_of(event));
 }
 
-// The hub has changed the line that both share.
+// Called when the hub raises the time-sync line, which is connected to both.
 void RangingRadio::synchronise() {
   constexpr u8 kEndpoint = 3;
   const u64 event[] = {0, ticks()};

@@ -1,5 +1,6 @@
-// The ultra-wideband radio on a bus of the always-on processor. Its firmware comes from there; then it measures how far away
-// other devices are, in as many sessions as it is asked for, and numbers and checks every packet as its own firmware does.
+// Model of the ultra-wideband radio on a bus of the always-on processor. It receives its firmware from the hub and then
+// measures the distance to other devices in any number of sessions. Like the real radio, it numbers its packets and
+// verifies the checksums of those that it receives.
 #pragma once
 #include <deque>
 #include <functional>
@@ -21,46 +22,46 @@ class RangingRadio {
  public:
   RangingRadio(Surroundings& chip, Pins& pins);
 
-  double distance = 1;     // metres to the other device of every session
-  double drift = 0;        // of its clock, in parts of a million
-  bool is_silent = false;  // hears everything and says nothing
+  double distance = 1;     // metres to the peer of every session
+  double drift = 0;        // deviation of its clock, in parts per million
+  bool is_silent = false;  // executes commands but sends nothing
   u8 successes = 3;        // in each block of a session with a key
-  u32 damages = 0;         // so many of the next packets are damaged on their way
+  u32 damages = 0;         // number of next packets that are damaged in transfer
   std::function<void(KessaOSPacket&)> damage = [](KessaOSPacket& packet) { ++packet.check; };
-  u16 refuses_with = 0;  // status of its answers to commands that start sessions
+  u16 refuses_with = 0;  // status of the answers to commands that start sessions
 
-  // What happens to its answer to a command. One that it refuses has no effect.
+  // Faults of the answer to a command. A refused command has no effect.
   enum class Illness { none, late, lost, damaged, refused, doubled };
   std::function<Illness(u32 command)> illness;
   Time lateness = 520 * kMillisecond;
-  bool may_sleep = true;  // between its sessions
-  u32 updates = 0;        // that it was asked for
-  u64 ticks() const;      // its own clock
-  void power_on();        // it wants its firmware
-  void restart();         // and forget everything
-  void end_sessions();    // by itself
+  bool may_sleep = true;  // whether it may sleep between its sessions
+  u32 updates = 0;        // number of update requests received
+  u64 ticks() const;      // time of the radio's own clock
+  void power_on();        // then it requests its firmware
+  void restart();         // and lose its state
+  void end_sessions();    // as if the radio ended them by itself
   void write_log(std::string_view text);
   u32 sessions() const { return static_cast<u32>(sessions_.size()); }
-  std::multiset<u32> numbers() const {  // that the host has given its sessions
+  std::multiset<u32> numbers() const {  // the session numbers that were assigned by the host
     std::multiset<u32> numbers;
     for (const auto& [id, session] : sessions_) numbers.insert(session.uwb_session);
     return numbers;
   }
-  std::vector<u8> firmware[3];  // as it has arrived
+  std::vector<u8> firmware[3];  // as received
 
-  // Its three ways to the sequencer, each a chip of its own to it.
+  // Its three links to the sequencer. Each appears to the sequencer as a separate chip.
   SpiChip &commands = commands_, &frames = frames_, &data = data_;
 
  private:
   using Message = std::span<const std::byte>;
   struct Session {
     u8 type;
-    u32 run;       // tells it from earlier ones with the same number
-    bool answers;  // the other device, which begins
+    u32 run;       // distinguishes it from earlier sessions with the same number
+    bool answers;  // whether it is the responder; then the peer is the initiator
     u64 peer;
-    u32 uwb_session;  // the host's number for it, where its kind has one
+    u32 uwb_session;  // the host's number for the session, if this type has one
     u16 blocks = 0;
-    u8 subrate = 0, next_subrate = 0;  // intervals that it leaves out
+    u8 subrate = 0, next_subrate = 0;  // number of intervals that are skipped between two measurements
   };
   struct Link : SpiChip {
     Link(RangingRadio& radio, u32 (RangingRadio::*exchange)(u32 word), void (RangingRadio::*end)() = nullptr)
@@ -81,7 +82,7 @@ class RangingRadio {
   void end_frame();
   u32 exchange_data(u32 word);
 
-  double speed() const;  // ticks in a unit of true time
+  double speed() const;  // ticks in a unit of simulated time
   void set_status(u32 status);
   void pulse();
   void boot(RadioBootCommand command);
@@ -101,17 +102,17 @@ class RangingRadio {
   Surroundings& chip_;
   Pins& pins_;
   Link commands_, frames_, data_;
-  std::vector<u32> words_;  // of the transfer so far
+  std::vector<u32> words_;  // received in the current transfer
 
   u32 status_ = 0;
-  u32 segment_ = 0, segment_size_ = 0;  // that it waits for
+  u32 segment_ = 0, segment_size_ = 0;  // the firmware segment that it waits for
   std::map<u16, u32> registers_;
-  Alarm wake_;  // until the status has been read
+  Alarm wake_;  // repeats the wake pulse until the hub has read the status
   bool has_told_status_ = false;
 
   std::deque<KessaOSPacket> to_send_;
   Alarm next_frame_;
-  std::vector<std::byte> unfinished_;  // the fragments so far
+  std::vector<std::byte> unfinished_;  // the fragments of a message received so far
   std::map<u16, Session> sessions_;
   u32 runs_ = 0, restarts_ = 0;
   u16 sent_ = 0;

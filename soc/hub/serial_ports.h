@@ -1,5 +1,6 @@
-// The two serial audio ports with their four units. What is written into a unit's FIFO leaves with the frames by the data
-// pins that it is on, as fast as the clocks say; what is heard fills the other FIFO.
+// Model of the two serial audio ports with their four units. Each unit has a FIFO for sending and one for receiving.
+// With each frame, samples from the first are sent through the connected data pins, and received samples are written to
+// the other. The clocks determine the frame rate.
 //
 //   machine.board.serial_ports.hear = [](u32 unit, u64 number) { return 100 * unit + number; };
 //   ... EXPECT_EQ(machine.board.serial_ports.sent[1], samples);
@@ -18,14 +19,14 @@ class SerialPorts {
   explicit SerialPorts(Chip& chip);
   SerialPorts(const SerialPorts&) = delete;
 
-  std::vector<u32> sent[2];  // samples, by the pin of each port
+  std::vector<u32> sent[2];  // samples, for the data pin of each port
   std::function<u32(u32 unit, u64 number)> hear = [](u32, u64) { return 0; };
 
-  u64 frame_rate(u32 port) const;     // of its generator; 0 while that has no clock
-  bool reaches_pins(u32 port) const;  // its data with both clocks
-  // Which transmitters of the audio processor are on the port's pin, a bit for each.
+  u64 frame_rate(u32 port) const;     // of the port's frame generator; 0 while it has no clock
+  bool reaches_pins(u32 port) const;  // whether the port's data and both its clocks are connected to pins
+  // Returns the transmitters of the audio processor that are connected to the port's pin, one bit each.
   u32 processor_outputs(u32 port) const;
-  std::function<void()> changed;  // any of that, perhaps
+  std::function<void()> changed;  // called when any of these may have changed
 
  private:
   static constexpr u32 kUnits = 4, kDepth = 64;
@@ -48,7 +49,7 @@ class SerialPorts {
   struct Frames {
     u64 rate = 0;
     Time started = 0;
-    u64 count = 0;  // since then
+    u64 count = 0;  // frames since `started`
   };
 
   void catch_up();

@@ -36,7 +36,7 @@ void Sn1902036::write_register(u32 number, u32 value) {
 }
 
 std::vector<u32> Sn1902036::measure(Time) {
-  flush();  // nobody has taken the last one
+  flush();  // drops the previous result if it was not read
   const Configuration configuration{registers_[kConfiguration]};
   const double part = std::clamp(inputs[configuration.input] / kFullScales[configuration.gain], -1.0, 1.0);
   return {static_cast<u16>(std::lround(part * 32767))};

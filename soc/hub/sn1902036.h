@@ -1,4 +1,4 @@
-// The analog-to-digital converter SN1902036 on its two wires.
+// Model of the analog-to-digital converter SN1902036, which is connected by a two-wire bus.
 #pragma once
 #include <array>
 
@@ -13,7 +13,7 @@ class Sn1902036 : public FifoChip {
   void restart() override;
   std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }
 
-  // Millivolts at its inputs, by the code that chooses them.
+  // Millivolts at the inputs, by the code that selects the input
   static constexpr u32 kBattery = 0, kDisplay = 3;
   std::array<double, 8> inputs{};
 

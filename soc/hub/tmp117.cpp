@@ -14,7 +14,7 @@ enum Register : u32 {
 };
 constexpr Time kResetTime = 2 * kMillisecond;
 constexpr double kStep = 0.0078125;
-constexpr u32 kConversionsOf[] = {1, 8, 32, 64};  // for one averaged result
+constexpr u32 kConversionsOf[] = {1, 8, 32, 64};  // number of conversions that are averaged for a result
 constexpr Time kCycles[] = {
     15'500 * kMicrosecond, 125 * kMillisecond, 250 * kMillisecond, 500 * kMillisecond, kSecond,
     4 * kSecond,           8 * kSecond,        16 * kSecond};
@@ -23,7 +23,7 @@ constexpr Time kCycles[] = {
 void Tmp117::restart() {
   configuration_.word = Configuration().word;
   std::ranges::fill(registers_, 0);
-  registers_[kResult] = 0x8000;  // nothing measured yet
+  registers_[kResult] = 0x8000;  // no result yet
   registers_[kIdentity] = 0x117;
   start_conversion();
 }
@@ -46,7 +46,7 @@ u32 Tmp117::read_register(u32 number) {
   if (number >= kRegisters) return 0;
   if (number != kConfiguration && number != kResult) return registers_[number];
   const u32 word = configuration_.word;
-  configuration_.ready = 0;  // reading either takes the result
+  configuration_.ready = 0;  // Reading either register clears the flag.
   return number == kResult ? registers_[kResult] : word;
 }
 

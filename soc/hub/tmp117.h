@@ -1,4 +1,4 @@
-// The temperature sensor TMP117 on its two wires.
+// Model of the temperature sensor TMP117, which is connected by a two-wire bus.
 #pragma once
 #include "soc/alarm.h"
 #include "soc/register_chip.h"
@@ -16,7 +16,7 @@ class Tmp117 : public RegisterChip {
     restart();
   }
 
-  double temperature = 25;  // around it, in degrees Celsius
+  double temperature = 25;  // around the sensor, in degrees Celsius
 
   void restart() override;
   std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }
@@ -31,11 +31,12 @@ class Tmp117 : public RegisterChip {
     Field32<10, 11> mode;
     Bit32<13> ready;
   };
-  enum Mode : u32 { kShutdown = 1, kOneShot = 3 };  // 0 and 2: one conversion after the other
+  enum Mode : u32 { kShutdown = 1, kOneShot = 3 };  // 0 and 2: continuous conversion
 
   u32 read_register(u32 number) override;
   void write_register(u32 number, u32 value) override;
-  u32 behind(u32 number) const override { return number; }  // until another one is named
+  // The chip keeps the register number until the driver sends another one.
+  u32 behind(u32 number) const override { return number; }
 
   void start_conversion();
   void finish_conversion();

@@ -1,4 +1,5 @@
-// What an amplifier drives: the motor that pulses the wearer, or a speaker. He notices pulses with a pause between them.
+// Records what an amplifier drives, the vibration motor or a speaker, as pulses. Pulses are separated by pauses that
+// the wearer notices.
 #pragma once
 #include <algorithm>
 #include <cmath>
@@ -12,7 +13,7 @@ class Transducer {
  public:
   struct Pulse {
     Time start, end;
-    double strength;  // 1 is the strongest
+    double strength;  // 1 is the maximum
   };
 
   void drive(Time time, double level) {

@@ -1,10 +1,11 @@
-// A wrist, and how it moves: the one truth about which all sensors of a device tell. Given is where it is and how it is
-// turned at each time; what can be felt there follows from that, so that sensors never contradict each other.
+// Simulates the movements of a wrist for all sensors of a device. Position and orientation are given for each time.
+// Acceleration, rotation, magnetic field and air pressure are derived from these, so the sensors never contradict each
+// other.
 //
 //   const soc::Wrist wrist({{soc::Wrist::still, 2}, {soc::Wrist::raised, 0.8}, {soc::Wrist::walking, 10}});
 //   wrist.feel(seconds).acceleration
 //
-// The reference frame has x to the north and z up. A device whose frame is the same lies on its back.
+// In the reference frame, x points north and z up. A device whose frame has the same orientation lies on its back.
 #pragma once
 #include <vector>
 
@@ -15,7 +16,7 @@ namespace soc {
 struct Space {
   double x = 0, y = 0, z = 0;
 };
-struct Turn {  // a unit quaternion, from the device to the reference frame
+struct Turn {  // a unit quaternion that rotates from the device frame to the reference frame
   double x = 0, y = 0, z = 0, w = 1;
 };
 
@@ -23,30 +24,30 @@ class Wrist {
  public:
   enum Movement {
     still,
-    walking,  // the arm swings
-    raised,   // to the eyes
+    walking,  // with swinging arms
+    raised,   // the arm moves so that the wearer can see the display
     lowered,  // until the arm hangs
-    falling,  // for a third of a second; then it lies
+    falling,  // for a third of a second; then the arm rests
     running,
-    climbing,  // stairs, and down again
+    climbing,  // stairs
     descending,
-    forward,     // as to the bar of a bicycle
-    cycling,     // the road shakes it
-    exercising,  // it pushes and pulls
+    forward,     // the hand moves to the bar of a bicycle
+    cycling,     // the road causes vibrations
+    exercising,  // the arm pushes and pulls
     fidgeting,   // as at a desk
-    tumbling,    // a hard fall, hand first; then the wearer lies there, and breathes
+    tumbling,    // the wearer falls hard on a hand, then lies still and breathes
   };
   struct Phase {
     Movement movement;
     double seconds;
-    double pace = 1, strength = 1;  // beside the usual one
+    double pace = 1, strength = 1;  // as multiples of the usual ones
   };
   struct Pose {
     Space position;  // metres
     Turn orientation;
   };
   struct Feeling {       // in the device's frame
-    Space acceleration;  // g, along gravity: (0, 0, -1) on the back, nothing in a fall
+    Space acceleration;  // in g; (0, 0, -1) for a device that rests on its back, 0 in free fall
     Space rotation;      // radians a second
     Space field;         // microtesla
     double pressure;     // pascals
@@ -55,14 +56,14 @@ class Wrist {
   explicit Wrist(std::vector<Phase> phases = {}, double start = 0)
       : phases_(std::move(phases)), start_(start) {}
 
-  // At a time in seconds. Before its first phase and after its last one it rests.
+  // Returns the pose at a time in seconds. The wrist is at rest before the first and after the last phase.
   Pose pose(double time) const;
   Feeling feel(double time) const;
   u32 steps(double time) const;  // since the start
 
  private:
   std::vector<Phase> phases_;
-  double start_;  // of the first one
+  double start_;  // start time of the first phase, in seconds
 };
 
 Space operator+(Space a, Space b);
@@ -71,8 +72,8 @@ Space operator*(double s, Space v);
 double norm(Space v);
 Turn operator*(Turn a, Turn b);
 Turn inverse(Turn q);
-Turn turn(Space rotation);  // about its direction, by its length in radians
-Space rotation_of(Turn q);  // the other way
+Turn turn(Space rotation);  // rotation around the vector's direction; its length is the angle in radians
+Space rotation_of(Turn q);  // inverse of `turn`
 Space rotate(Turn q, Space v);
 
 }  // namespace soc

@@ -5,8 +5,9 @@
 namespace {
 using soc::Wrist;
 
-// As a navigator would: whoever starts with the first pose and only feels ends where the wrist does.
-TEST(Wrist, WhatItFeelsLeadsToWhereItIs) {
+// Integrates acceleration and rotation, as inertial navigation does. Starting from the first pose, this must lead to
+// the last one.
+TEST(Wrist, MeasurementsIntegrateToThePose) {
   const Wrist wrist({{Wrist::still, 0.5},
                      {Wrist::lowered, 0.8},
                      {Wrist::walking, 5},
@@ -31,7 +32,7 @@ TEST(Wrist, WhatItFeelsLeadsToWhereItIs) {
   EXPECT_LT(norm(rotation_of(inverse(reckoned.orientation) * end.orientation)), 0.001);
 }
 
-TEST(Wrist, FeelsGravityUnlessItFalls) {
+TEST(Wrist, MeasuresGravityExceptInFreeFall) {
   const Wrist wrist({{Wrist::still, 1}, {Wrist::lowered, 1}, {Wrist::still, 1}, {Wrist::falling, 1}});
   EXPECT_NEAR(wrist.feel(0.5).acceleration.z, -1, 1e-6);
   EXPECT_NEAR(wrist.feel(2.5).acceleration.x, 1, 1e-6);
@@ -40,12 +41,12 @@ TEST(Wrist, FeelsGravityUnlessItFalls) {
   EXPECT_NEAR(norm(wrist.feel(3.9).acceleration), 1, 1e-6);
 }
 
-TEST(Wrist, FeelsLessAirAbove) {
+TEST(Wrist, PressureDropsWithHeight) {
   const Wrist wrist({{Wrist::lowered, 1}, {Wrist::raised, 1}}, 5);
-  EXPECT_NEAR(wrist.feel(6).pressure - wrist.feel(8).pressure, 7.2, 0.1);  // 0.6 m
+  EXPECT_NEAR(wrist.feel(6).pressure - wrist.feel(8).pressure, 7.2, 0.1);  // height difference of 0.6 m
 }
 
-TEST(Wrist, ClimbsStairs) {
+TEST(Wrist, ClimbingStairsChangesTheHeight) {
   const Wrist wrist({{Wrist::climbing, 10}, {Wrist::descending, 5}});
   const double way = (wrist.pose(10).position.z - wrist.pose(0).position.z) / 0.17;
   EXPECT_NEAR(way, wrist.steps(10), 1);

@@ -12,7 +12,7 @@ namespace soc {
 namespace {
 constexpr u64 kTaskManager = 0x1'D000;  // below it are the core's registers
 constexpr u64 kListAddress = 0x1'D000, kListSize = 0x1'D004, kEnqueue = 0x1'D008, kControl = 0x1'D00C;
-constexpr u64 kOthers = 0xFF80;  // bits beside the number of events
+constexpr u64 kOthers = 0xFF80;  // the register contains other bits besides the number of events
 constexpr u64 kEventCount = 0x1'D014, kEvent = 0x1'D018;
 constexpr u64 kDebugCount = 0x1'D024, kDebugEvent = 0x1'D028, kDebugTime = 0x1'D02C,
               kDebugTimeHigh = 0x1'D030;
@@ -71,7 +71,8 @@ void NeuralEngine::write(u64 offset, int width, u64 value) {
 void NeuralEngine::enqueue(u32 queue) {
   if (!has_power_) throw std::runtime_error("the neural engine is given a network without power");
   const u64 block = kQueue + queue * kQueueSize;
-  const u32 slot = get(block + kSlotRegisters[0].address) == 0;  // the other one is cleared
+  // The slot that the firmware does not use has the address 0.
+  const u32 slot = get(block + kSlotRegisters[0].address) == 0;
   for (const Network& network : queues_[queue])
     if (network.run.slot == slot) throw std::runtime_error("a slot of the neural engine is taken twice");
   const auto& registers = kSlotRegisters[slot];
@@ -151,16 +152,16 @@ void NeuralEngine::go_on() {
 }
 
 namespace {
-// For each kind of transfer a header tells whether it has a base address, and which.
+// For each kind of transfer, a header contains a selector: whether there is a base address, and which one.
 constexpr u32 kHasBase = 8;
-u64 base_address(const EngineRun& run, u32 selector) {  // 0: there is none
+u64 base_address(const EngineRun& run, u32 selector) {  // 0 if there is none
   return selector & kHasBase ? run.bars[selector % kHasBase] : 0;
 }
 }  // namespace
 
 bool NeuralEngine::begin_task(Network& network) {
   u64 address = network.next;
-  if (network.tasks++) {  // the first one is a copy somewhere else
+  if (network.tasks++) {  // the first descriptor is a copy at another address
     const u64 base = base_address(network.run, network.task.engine.next);
     if (!base) return tell(kAddressError, network.run.network, network.tasks - 1), false;
     address += base;
@@ -194,7 +195,7 @@ void NeuralEngine::load_registers(Network& network, std::span<const u32> words) 
   }
 }
 
-// A kind of transfer for which the header names no base stays inside the engine.
+// Executes the memory transfers of a task. A transfer without a base address stays inside the engine.
 bool NeuralEngine::transfer(Network& network) {
   const auto& engine = network.task.engine;
   for (u32 number = 0; number < EngineTransfer::kMost; ++number) {
@@ -248,7 +249,7 @@ u64 NeuralEngine::read_event() {
   return event;
 }
 
-// Reading its last word takes it.
+// Reading the last word removes the event.
 u64 NeuralEngine::read_debug_event(u64 offset) {
   if (debug_events_.empty()) return 0;
   const DebugEvent event = debug_events_.front();
@@ -258,7 +259,7 @@ u64 NeuralEngine::read_debug_event(u64 offset) {
   return event.time >> 32;
 }
 
-// An acknowledgement holds for all events so far, read or not.
+// Clearing a status bit acknowledges all events so far, including those that were not read.
 void NeuralEngine::set_status(u32 status) {
   status_ = status;
   chip_.set_line(chip::kNeuralEngineLine, status & kHasEvents);

@@ -1,7 +1,8 @@
-// The neural engine as its controller sees it. Networks are handed to its eight queues, and it follows their chains of
-// task descriptors in memory: one task at a time, of the most urgent queue, which changes only behind tasks that allow
-// it. It tells of what their headers ask for, and notes all memory that they make it touch. A network ends with the first
-// address that has no base. What a network computes is up to whoever connects `compute`.
+// Model of the neural engine, as its controller sees it. Networks are added to its eight queues. For each network, the
+// engine follows a chain of task descriptors in memory. It runs one task at a time, from the queue with the highest
+// priority; it changes to another queue only after tasks that allow this. It reports the events that the descriptors
+// request and records all memory accesses. A network ends early if an address has no base. `compute` calculates the
+// results of a network.
 #pragma once
 #include <deque>
 #include <functional>
@@ -14,15 +15,16 @@
 namespace soc {
 
 struct EngineAccess {
-  enum Kind { kFetched, kRead, kWritten } kind;  // the first: a descriptor
+  enum Kind { kFetched, kRead, kWritten } kind;  // kFetched: a descriptor was read
   u64 address;
   u32 size;
 };
 
 struct EngineRun {
   u32 queue, slot, network;
-  u32 descriptor, first_size, descriptor_count;  // the first one's address, and the length of the chain
-  std::array<u32, 8> bars;                       // the base addresses that it may use
+  // Address and size of the first descriptor, and the length of the chain.
+  u32 descriptor, first_size, descriptor_count;
+  std::array<u32, 8> bars;  // the base addresses that the network may use
   Time queued, started, ended;
   std::vector<EngineAccess> accesses;
 };
@@ -38,27 +40,27 @@ class NeuralEngine : public Storage {
   void write(u64 offset, int width, u64 value) override;
 
   std::function<void(const EngineRun& run)> compute;
-  std::vector<EngineRun> runs;  // those that have ended
-  u32 aborted = 0;              // those that were not let to
+  std::vector<EngineRun> runs;  // networks that have ended
+  u32 aborted = 0;              // number of networks that were aborted
 
   Time task_time = 10 * kMicrosecond;
-  bool ends_networks = false;  // that have begun, although its queues are disabled
+  bool ends_networks = false;  // whether running networks continue when the queues are disabled
 
-  // What may go wrong. A network hangs until the core is reset.
+  // Simulated faults. A network that hangs blocks the engine until the core is reset.
   std::function<bool(const EngineRun& run)> hangs;
   void tell(Event type, u32 network, u32 task);
   void tell_debug(u32 type, u32 network, u32 task, u32 previous_queue = 0);
 
-  void reset_core();        // the network that runs is lost
-  void set_power(bool on);  // without it the core has no registers; the task manager keeps its own
+  void reset_core();        // aborts the running network
+  void set_power(bool on);  // without power the core has no registers; the task manager keeps its own
   bool has_power() const { return has_power_; }
 
  private:
   static constexpr u32 kQueues = 8, kSlots = 2, kMostEvents = 64;
   struct Network {
     EngineRun run;
-    u32 next, next_size;  // descriptor
-    u32 tasks = 0;        // begun
+    u32 next, next_size;  // address and size of the next descriptor
+    u32 tasks = 0;        // number of tasks started
     DescriptorHeader task{};
     std::array<EngineTransfer, EngineTransfer::kMost> transfers{};
   };
@@ -71,7 +73,7 @@ class NeuralEngine : public Storage {
   void abort(u32 queue);
   void go_on();
   u32 most_urgent() const;
-  bool begin_task(Network& network);  // false: it has an address without a base
+  bool begin_task(Network& network);  // returns false if an address has no base
   void load_registers(Network& network, std::span<const u32> words);
   bool transfer(Network& network);
   void end_task();
@@ -85,8 +87,8 @@ class NeuralEngine : public Storage {
   Storage core_;
   bool has_power_ = true;
   std::deque<Network> queues_[kQueues];
-  Time taken_over_[kQueues] = {};  // until then the last list counts as pending
-  u32 current_ = kQueues;          // whose task runs, or ran last
+  Time taken_over_[kQueues] = {};  // until this time the last chain counts as pending
+  u32 current_ = kQueues;          // the queue whose task is running or ran last
   bool runs_ = false, aborts_ = false;
   std::deque<u32> events_;
   std::deque<DebugEvent> debug_events_;

@@ -18,7 +18,7 @@ void NeuralPlatform::write(u64 offset, int width, u64 value) {
     if (on_doorbells) on_doorbells(word);
     return;
   }
-  if (offset == 0) return;  // the identification stays
+  if (offset == 0) return;  // the identification is read-only
   Storage::write(offset, width, value);
   if (offset == kCoreReset && word && on_core_reset) on_core_reset();
   const u64 index = (offset - kScratch) / 4;

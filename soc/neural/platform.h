@@ -1,5 +1,5 @@
-// The block through which the neural engine's controller and its host see each other: scratch registers, and a doorbell
-// for each bit of a word in either direction.
+// The registers through which the controller of the neural engine and the host communicate: scratch registers, and 32
+// doorbells in each direction.
 #pragma once
 #include <functional>
 
@@ -12,7 +12,7 @@ class NeuralPlatform : public Storage {
  public:
   static constexpr u32 kScratchRegisters = 8;
 
-  static constexpr u32 kIdentification = 0x000B'0010;  // of the engine, in the first register
+  static constexpr u32 kIdentification = 0x000B'0010;  // identifies the engine in the first register
 
   explicit NeuralPlatform(InterruptController& interrupts) : interrupts_(interrupts) {
     set(0, kIdentification);
@@ -21,13 +21,13 @@ class NeuralPlatform : public Storage {
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;
 
-  // The host's side.
+  // Functions for the host's side
   u32 scratch(u32 index) const;
   void set_scratch(u32 index, u32 value);
   void ring(u32 doorbell);
-  std::function<void(u32 index, u32 value)> on_scratch;  // while the firmware's own access completes
+  std::function<void(u32 index, u32 value)> on_scratch;  // called before the firmware's write returns
   std::function<void(u32 doorbells)> on_doorbells;
-  std::function<void()> on_core_reset;  // the engine's
+  std::function<void()> on_core_reset;  // called when the core of the engine is reset
 
  private:
   void set_inbound(u32 doorbells);

@@ -5,11 +5,11 @@
 namespace {
 constexpr u64 kScratch = 0x50, kInbound = 0x8000, kOutbound = 0xC000;
 
-TEST(NeuralPlatform, BothSidesSeeTheScratchRegistersAndRingEachOther) {
+TEST(NeuralPlatform, SharesScratchRegistersAndDoorbells) {
   bool interrupted = false;
   soc::InterruptController interrupts;
   interrupts.irq = [&](bool level) { interrupted = level; };
-  interrupts.write(0xA80, 4, 1 << 17);  // unmasks the doorbells' line
+  interrupts.write(0xA80, 4, 1 << 17);  // unmasks the line of the doorbells
   soc::NeuralPlatform platform(interrupts);
 
   platform.set_scratch(7, 5);

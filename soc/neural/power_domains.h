@@ -1,4 +1,5 @@
-// The part of the power manager that switches the neural engine's four domains. Its core works with all of them.
+// The registers of the power manager that switch the four power domains of the neural engine. Its core requires all of
+// them.
 #pragma once
 #include <algorithm>
 
@@ -25,7 +26,7 @@ class NeuralPowerDomains : public Storage {
     chip_.after(kSwitchTime, [this, domain, on] { show(domain, on); });
   }
 
-  // After the chip has been off, all have power; nothing is left of what the engine knew.
+  // Restores the state after the chip was off: all domains have power, and the engine has lost its registers.
   void restart() {
     engine_.set_power(false);
     for (u32 domain = 0; domain < kDomains; ++domain) show(domain, is_on_[domain] = true);

@@ -1,6 +1,6 @@
-// What a task of the simulated neural engine does with memory: it reads a tile and up to eight pieces of its kernel, and
-// writes a tile. Its descriptor sets where each transfer begins, and its header which base address that counts from.
-// Whoever writes programs for it appends their groups.
+// The memory accesses of a task in the simulated neural engine. A task reads a tile and up to eight pieces of its
+// kernel, and writes a tile. Its descriptor contains the offset of each transfer, and its header selects the base
+// address. Test programs append the register groups that `transfer_group` returns.
 #pragma once
 #include <array>
 
@@ -9,7 +9,8 @@
 namespace soc {
 
 struct EngineTransfer {
-  static constexpr u32 kTileSource = 8, kTileDestination = 9, kMost = 10;  // the first eight read kernels
+  // The first eight transfers read kernels.
+  static constexpr u32 kTileSource = 8, kTileDestination = 9, kMost = 10;
   static constexpr u32 registers(u32 number) {
     return number == kTileSource ? 0xC800 : number == kTileDestination ? 0x1'0800 : 0x1'8800 + 0x80 * number;
   }

@@ -1,4 +1,4 @@
-// The time that the neural engine and its host share.
+// The clock that the neural engine shares with its host.
 #pragma once
 #include "soc/core/device.h"
 #include "soc/surroundings.h"

@@ -21,7 +21,7 @@ enum Register : u32 {
   kMonitor = 0xF2,
 };
 constexpr struct {
-  u32 settings, levels;  // registers
+  u32 settings, levels;  // register numbers
 } kResources[] = {{0xAF, 0xB7}, {0xCF, 0xBB}};
 constexpr u32 kCountMask[] = {15, 7}, kBothHalves = 2;
 
@@ -29,9 +29,9 @@ constexpr u16 kTakeSteps = 1 << 3, kTakeNext = 1 << 1, kRuns = 1 << 15;
 constexpr Time kStepTime = 100 * kMicrosecond;
 constexpr u32 kSecondUnits = 32768, kPeriodMask = 0x7FFF, kShortestPeriod = 128;
 constexpr s64 kLargest = 0x7F'FFFF;
-constexpr double kFullLight = 1'500'000;  // counts at gain 1, of all the light that there is
+constexpr double kFullLight = 1'500'000;  // counts for the full range of light at gain 1
 constexpr double kFactors[] = {3, 6, 9, 12, 18, 24, 48, 1};
-constexpr double kModulatedShare = 0.25;  // of the light that is counted when it is modulated
+constexpr double kModulatedShare = 0.25;  // the part of the light that is counted when it is modulated
 }  // namespace
 
 u32 Bexite::sample_port() const { return 0xFD; }
@@ -44,14 +44,15 @@ void Bexite::confirm_start(u16 step) {
 }
 
 void Bexite::write(u16& stored, u32 place, u16 value) {
-  if (place >= kStatus && place <= kErrors) {  // a written 1 clears
+  if (place >= kStatus && place <= kErrors) {  // writing 1 clears a bit
     stored = static_cast<u16>(stored & ~value);
     return;
   }
   const u32 changed = stored ^ value;
   stored = value;
   if (place == kStartSteps && changed & value & kTakeSteps) confirm_start(1 << 2);
-  if (place == kStartSteps && changed & ~value & kTakeSteps) registers_[kMonitor] = 100 << 4;  // set up
+  // The chip is set up.
+  if (place == kStartSteps && changed & ~value & kTakeSteps) registers_[kMonitor] = 100 << 4;
   if (place == kNextStep && changed & kTakeNext && get(0, kStartSteps) & kTakeSteps)
     confirm_start(value & kTakeNext ? 1 << 3 : 1 << 4);
 }
@@ -59,7 +60,7 @@ void Bexite::write(u16& stored, u32 place, u16 value) {
 bool Bexite::is_setting(u32 place) const { return place > kErrors; }
 bool Bexite::is_told_to_run() const { return get(0, kRun) & kRuns; }
 
-// The second resource is the slower one, unless the first one rests.
+// Returns the period of the faster resource, which is the first one unless it is off.
 Time Bexite::period() const {
   const bool first_rests = !(get(0, kResources[0].settings) & kCountMask[0]);
   const u32 period = get(0, kPeriod + first_rests) & kPeriodMask;
@@ -73,7 +74,8 @@ bool Bexite::is_due(u32 resource) const {
 
 void Bexite::has_measured() { ++frames_; }
 
-// Each half's light with our own, then what there is without it; modulated light needs no second look.
+// Measures with our light on and then off, for each half of the photodiodes. Modulated light does not need the second
+// measurement.
 void Bexite::measure_slot(u32 resource, u32 slot, u32 channel, std::vector<u64>& samples) {
   const u32 settings = get(0, kResources[resource].settings);
   const u32 halves = (settings >> 12 & 3) == kBothHalves ? 2 : 1;
@@ -81,7 +83,8 @@ void Bexite::measure_slot(u32 resource, u32 slot, u32 channel, std::vector<u64>&
   const u32 level = get(0, kResources[resource].levels + slot / 2) >> 8 * (slot % 2) & 0xFF,
             selector = get(0, kSelectors + slot / 5) >> 3 * (slot % 5) & 7;
   const bool is_external = !resource && get(0, kMarks) >> selector / 2 & 1;
-  constexpr double kInfrared = 4;  // the second resource's: skin sends more of it back than of green light
+  // The second resource uses infrared light, of which skin reflects more than of green light.
+  constexpr double kInfrared = 4;
   const Light light = this->light(level / 255.0 * (resource ? kInfrared : 1));
   for (u32 half = 0; half < halves; ++half) {
     const double gain = kFactors[get(0, kGains + channel / 2) >> (8 * (channel % 2) + 4 * half) & 7];

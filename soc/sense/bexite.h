@@ -1,5 +1,5 @@
-// The second generation's front end. Two resources measure beside each other, each at its own rate: in every slot two
-// halves of the photodiodes see our light, and then what there is without it.
+// Model of the optical front end in the second generation. Two resources measure in parallel, each at its own rate. In
+// each slot, the two halves of the photodiodes measure the light with our light sources on and then off.
 #pragma once
 #include "soc/sense/front_end_chip.h"
 
@@ -24,7 +24,7 @@ class Bexite : public FrontEndChip {
   void confirm_start(u16 step);
   bool is_due(u32 resource) const;
   void measure_slot(u32 resource, u32 slot, u32 channel, std::vector<u64>& samples);
-  u32 frames_ = 0;  // since it was told something new
+  u32 frames_ = 0;  // since the last change of the settings
 };
 
 }  // namespace soc

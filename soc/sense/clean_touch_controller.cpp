@@ -42,7 +42,8 @@ class CleanTouchController : public TouchController {
       case 0xDE: return description();
       case 0xD9: return Bytes(16);
       case 0xD0:
-        return Bytes{1, 1, 0, kCleanRows, 0, 0, kCleanColumns, 0};  // a record: the size of the sensor
+        // The first record contains the size of the sensor.
+        return Bytes{1, 1, 0, kCleanRows, 0, 0, kCleanColumns, 0};
       default: return std::nullopt;
     }
   }

@@ -24,13 +24,14 @@ Crown::Crown(Chip& chip, Pins& pins)
   pins.names[kPowerPin] = "crown_power";
   pins.names[kReleasedPin] = "crown_released";
   pins.names[kResetPin] = "crown_reset";
-  pins.set(sizeof(u32) * kResetPin, Pins::kDriven);  // by whoever starts this processor
+  // The processor that starts this one has released the reset.
+  pins.set(sizeof(u32) * kResetPin, Pins::kDriven);
   pins.output(kResetPin) = [this](bool level) { sensor.set_reset(level); };
   set_power(true);
   hold(false);
 }
 
-// Without power the sensor forgets everything, too.
+// Without power, the sensor loses its settings, as after a reset.
 void Crown::set_power(bool on) {
   pins_.drive(kPowerPin, on);
   sensor.set_reset(on);

@@ -1,4 +1,5 @@
-// The second generation's crown: its sensor, with a sequencer of its own and the pins that reset it and watch its power.
+// Model of the crown in the second generation: its sensor, a sequencer for it, and the pins that reset the sensor and
+// show its power.
 #pragma once
 #include "soc/chip.h"
 #include "soc/pins.h"
@@ -13,7 +14,7 @@ class Crown {
   Crown(Chip& chip, Pins& pins);
 
   void set_power(bool on);
-  void hold(bool on);  // a pressed crown does not turn anything
+  void hold(bool on);  // a pressed crown does not turn
 
   Merva sensor;
   DisplaySync display_sync;

@@ -1,4 +1,4 @@
-// Interrupts the sensing coprocessor with each frame of the display, while it wants that.
+// Interrupts the sensing coprocessor at each frame of the display while it is enabled.
 #pragma once
 #include "soc/alarm.h"
 #include "soc/storage.h"

@@ -10,14 +10,14 @@ enum Register : u64 {
   kDataWanted = 0x4,
   kNotices = 0xC,
   kResetTransmitter = 0x10,
-  kTransmit = 0x4000,  // followed by a register for each number of bytes
+  kTransmit = 0x4000,  // followed by a register for each access size
   kRoom = 0x4014,
   kReceive = 0x4018,
   kAvailable = 0x402C,
   kResetReceiver = 0x8010,
 };
 constexpr u32 kNoticesEnabled = 1 << 8;
-enum BlockRegister : u64 {  // the last four of the third instance, which is the coprocessor's
+enum BlockRegister : u64 {  // the last four belong to the third instance, which the coprocessor uses
   kGeometry = 0x04,
   kEventMask = 0x1'0000,
   kEvents = 0x1'0004,

@@ -1,4 +1,4 @@
-// The FIFOs between a sensing coprocessor and the host, and the block that tells when they have data or room.
+// The FIFOs between a sensing coprocessor and the host, and the registers that report when they have data or room.
 #pragma once
 #include <deque>
 #include <functional>
@@ -16,16 +16,16 @@ class Dock : public Storage {
 
   Dock(Surroundings& chip, u32 line) : block(*this), chip_(chip), line_(line) {}
 
-  // The FIFO's window.
+  // Register window of the FIFOs
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;
 
-  // The host's end.
+  // The host's end
   std::vector<u8> take(std::size_t most = kSize);
-  std::size_t send(std::span<const u8> bytes);  // how many there was room for
+  std::size_t send(std::span<const u8> bytes);  // returns the number of bytes that fitted
   void notify();
-  std::function<void()> on_data;  // there is some where none was
-  std::function<void()> on_room;  // the firmware has read something
+  std::function<void()> on_data;  // called when the first bytes arrive in the empty FIFO
+  std::function<void()> on_room;  // called when the firmware has read data
 
   class Block : public Storage {
    public:

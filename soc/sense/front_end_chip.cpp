@@ -8,7 +8,7 @@
 namespace soc {
 namespace {
 constexpr Time kStartTime = kMillisecond;
-constexpr u32 kChecksumBehindEnd = 4;  // words
+constexpr u32 kChecksumBehindEnd = 4;  // words between the end of the list and the checksum
 }  // namespace
 
 std::vector<u16> words_of(std::span<const std::byte> bytes) {
@@ -58,7 +58,7 @@ u32 FrontEndChip::exchange(u32 word, u32) {
   return low | u32{exchange_half(static_cast<u16>(word >> 16))} << 16;
 }
 
-// A list takes effect as a whole.
+// Applies the settings of the whole list at once.
 void FrontEndChip::deselect() {
   if (!has_power_) return;
   if (was_fetched_) frame_is_ready(false);
@@ -137,7 +137,7 @@ void FrontEndChip::obey(u16 command) {
   }
 }
 
-// After the last frame of a run there is another, which says so.
+// After a run is stopped, the chip still measures one frame, which is marked as the last one.
 void FrontEndChip::apply() {
   configured_ |= is_told_;
   const bool runs = is_told_to_run();

@@ -1,5 +1,5 @@
-// An optical front end: a chip that sends light into the skin and measures what comes back. It is told what to do by
-// lists of commands, measures by itself, and calls for each frame to be fetched. Derived classes tell the chips apart.
+// Base class of the optical front ends. These chips illuminate the skin and measure the reflected light. The firmware
+// sends lists of commands; then the chip measures periodically and signals when a frame can be read.
 #pragma once
 #include <deque>
 #include <map>
@@ -12,20 +12,20 @@
 
 namespace soc {
 
-std::vector<u16> words_of(std::span<const std::byte> bytes);  // as they go over the bus
+std::vector<u16> words_of(std::span<const std::byte> bytes);  // in the order of the transfer
 
 class FrontEndChip : public SpiChip {
  public:
   FrontEndChip(Surroundings& chip, Skin& skin);
 
   std::function<void(bool level)> frame_is_ready = [](bool) {};
-  void set_power(bool on);  // or let it out of its reset
+  void set_power(bool on);  // also releases the reset
 
-  u16 faults = 0;            // bits of the status that come with the next frame
-  u32 wrong_answers = 0;     // so many of the next ones
-  u32 empty_frames = 0;      // so many of the next ones have samples that were not measured
-  u32 misplaced_frames = 0;  // so many of the next ones have a sample that names another slot
-  bool is_silent = false;    // it calls for nothing any more
+  u16 faults = 0;            // status bits that are set with the next frame
+  u32 wrong_answers = 0;     // number of next answers with a wrong checksum
+  u32 empty_frames = 0;      // number of next frames whose samples are marked as not measured
+  u32 misplaced_frames = 0;  // number of next frames with a sample of a wrong slot
+  bool is_silent = false;    // signals no more frames
 
   u16 get(u32 page, u32 address) const;
 
@@ -38,24 +38,28 @@ class FrontEndChip : public SpiChip {
 
   virtual u32 sample_port() const { return 0xF0; }
   virtual u32 status_register() const { return 0x00; }
-  virtual Registers first_registers() = 0;  // and forgets what it did
+  virtual Registers first_registers() = 0;  // also resets the state of the chip
   virtual void write(u16& stored, u32 place, u16 value) = 0;
-  virtual bool is_setting(u32 place) const = 0;  // a change of it takes effect with the next frame
+  // Whether a change of this register takes effect with the next frame.
+  virtual bool is_setting(u32 place) const = 0;
   virtual bool is_told_to_run() const = 0;
   virtual Time period() const = 0;
   virtual void has_measured() {}
-  virtual std::vector<u16> measure(bool is_configured) = 0;  // the first time since it was told something new
-  virtual std::vector<u16> port(u32 number) const;           // those without measurements
-  virtual bool hears_while_answering() const { return true; }  // commands
+  // `is_configured` is true for the first frame after a change of the settings.
+  virtual std::vector<u16> measure(bool is_configured) = 0;
+  virtual std::vector<u16> port(u32 number) const;  // content of ports that don't return measurements
+  // Whether it accepts commands while it sends an answer.
+  virtual bool hears_while_answering() const { return true; }
 
-  // A photodiode's counts, as shares of its range at the least gain: without our light and with it.
+  // What a photodiode measures without our light and with it, as a share of its range at the lowest gain
   struct Light {
     double dark, lit;
   };
   Light light(double sent);
-  void call_after(Time delay) { start_.set(delay); }  // to be asked how far it is
+  // Signals after this time, so that the firmware reads the state.
+  void call_after(Time delay) { start_.set(delay); }
   Registers registers_;
-  std::map<u32, std::vector<u16>> ports_;  // what was written to them
+  std::map<u32, std::vector<u16>> ports_;  // data written to the ports
 
  private:
   u16 exchange_half(u16 sent);
@@ -69,13 +73,13 @@ class FrontEndChip : public SpiChip {
   Alarm start_, frame_;
   bool has_power_ = false, runs_ = false, configured_ = false;
 
-  // The list that it is being told.
+  // State of the current command list
   u32 page_ = 0, address_ = 0;
   u32 writes_left_ = 0;
   std::deque<u16> answers_;
-  u32 since_end_ = 0;  // words, with the end itself
+  u32 since_end_ = 0;  // words since the end of the list, including the end itself
   u16 sum_sent_ = 0, sum_answered_ = 0;
-  u32 port_left_ = 0;  // words for the port
+  u32 port_left_ = 0;  // words that still follow for the port
   bool was_fetched_ = false, is_told_ = false;
 };
 

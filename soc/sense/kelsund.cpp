@@ -16,7 +16,7 @@ FrontEndChip::Registers Kelsund::first_registers() {
 }
 
 void Kelsund::write(u16& stored, u32 place, u16 value) {
-  stored = place == kStatus ? static_cast<u16>(stored & ~value) : value;  // a written 1 clears
+  stored = place == kStatus ? static_cast<u16>(stored & ~value) : value;  // writing 1 clears a status bit
 }
 
 bool Kelsund::is_setting(u32 place) const { return place != kStatus; }

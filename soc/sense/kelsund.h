@@ -1,4 +1,4 @@
-// The second generation's kelsund chip: it streams blocks of 16 samples to the coprocessor that it is connected to.
+// Model of the kelsund chip in the second generation. It sends blocks of 16 samples to its coprocessor.
 #pragma once
 #include "soc/sense/front_end_chip.h"
 

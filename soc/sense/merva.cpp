@@ -10,12 +10,12 @@
 namespace soc {
 namespace {
 enum Register : u32 { kIdentity = 0, kStatus = 1, kExposure = 6, kRate = 7 };
-constexpr u16 kSlowestRate = 0x7FFF;  // above it, the chip rests
-constexpr u16 kFirstFrames = 1 << 5;  // the status after a reset
+constexpr u16 kSlowestRate = 0x7FFF;  // the chip is off with a larger value
+constexpr u16 kFirstFrames = 1 << 5;  // status after a reset
 constexpr u16 kDark = 40, kBrightest = 4095;
 constexpr double kContrast = 0.7;  // for each unit of the exposure
 
-// The code's upper bits choose one of three ranges.
+// The upper bits of the code select one of three ranges.
 double exposure(u16 code) {
   constexpr u32 kLargestCode = 2046;
   const double range = code & 0x1000 ? 1365 : code & 0x800 ? 2730 : 4095;
@@ -34,7 +34,7 @@ void Merva::set_reset(bool level) {
   registers_[kRate] = 0xFFFF;
 }
 
-// A frame that nobody has fetched gives way to the next one.
+// Finishes a frame. It replaces the previous one if that was not read.
 void Merva::measure() {
   registers_[kStatus] |= std::exchange(faults, u16{0});
   if (!is_silent) {
@@ -79,7 +79,8 @@ void Merva::deselect() {
   if (is_fetched_) frame_is_ready(false);
 }
 
-// While the first word comes in, the status goes out. Later ones may be further commands, a frame's too.
+// Exchanges 16 bits. The status is returned with the first word. The following words may be further commands, also
+// after a frame was requested.
 u16 Merva::exchange_half(u16 sent) {
   const u16 status = std::exchange(has_begun_, true) ? u16{0} : registers_[kStatus];
   const u16 answer = answered_ < answers_.size() ? answers_[answered_++] : status;

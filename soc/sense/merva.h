@@ -1,5 +1,5 @@
-// The crown's sensor: eight pixels look at a pattern on the part that turns, fifty periods around. At the rate that it is
-// told it calls for a frame of theirs to be fetched.
+// Model of the crown's optical sensor. Eight pixels see a pattern on the rotating part, which repeats fifty times in a
+// turn. The sensor signals periodically that a frame can be read, at the rate that the firmware sets.
 #pragma once
 #include <array>
 #include <vector>
@@ -14,16 +14,16 @@ class Merva : public SpiChip {
   explicit Merva(Surroundings& chip);
 
   std::function<double(double seconds)> angle = [](double) { return 0.0; };  // of the crown, in degrees
-  double reflectance = 1;                                                    // of the pattern's bright parts
-  u16 faults = 0;          // bits of the status that come up with the next frame
-  u16 identity = 0xA9;     // its lowest bit is free
-  bool is_silent = false;  // it calls for nothing any more
+  double reflectance = 1;  // of the bright parts of the pattern
+  u16 faults = 0;          // status bits that are set with the next frame
+  u16 identity = 0xA9;     // the lowest bit may have any value
+  bool is_silent = false;  // signals no more frames
 
   std::function<void(bool level)> frame_is_ready = [](bool) {};
-  void set_reset(bool level);  // low: the chip forgets everything
+  void set_reset(bool level);  // low: resets the chip
 
   u16 get(u32 address) const { return registers_[address % kRegisters]; }
-  u64 frames = 0;  // that were fetched
+  u64 frames = 0;  // number of frames that were read
 
   void select() override;
   u32 exchange(u32 word, u32 bits) override;
@@ -42,7 +42,7 @@ class Merva : public SpiChip {
   Alarm frame_;
   std::array<u16, kRegisters> registers_{};
 
-  // Of one transfer.
+  // State of the current transfer
   std::vector<u16> answers_;
   std::size_t answered_ = 0;
   u32 address_ = 0, writes_left_ = 0;

@@ -23,14 +23,14 @@ enum Register : u32 {
   kPatternLength = 0x58,
   kPatternSlots = 0xA0,
   kRevision = 0xE9,
-  kSlotCurrent = 1,  // of each slot's registers on page 1
+  kSlotCurrent = 1,  // registers of each slot on page 1
   kSlotPhotodiodes = 4,
 };
 constexpr u32 kSlotSize = 12, kSubMeasurements = 4, kNoPhotodiode = 15;
 constexpr u16 kIndirectDone = 4, kHealthy = 1, kRoomTemperature = 1850;
-constexpr u64 kPeriodUnit = 32768;  // a second of them
+constexpr u64 kPeriodUnit = 32768;  // in a second
 constexpr s32 kLargest = 0x7F'FFFF;
-constexpr double kFullLight = 1'500'000;  // counts at gain 1, of all the light that there is
+constexpr double kFullLight = 1'500'000;  // counts for the full range of light at gain 1
 constexpr double kGains[] = {3, 6, 9, 12, 18, 24, 48, 1};
 
 u64 counts(double share, double gain) {
@@ -47,7 +47,7 @@ FrontEndChip::Registers OrvanePrimary::first_registers() {
 }
 
 void OrvanePrimary::write(u16& stored, u32 place, u16 value) {
-  if (place <= kStatus + 1) {  // a written 1 clears
+  if (place <= kStatus + 1) {  // writing 1 clears a bit
     stored = static_cast<u16>(stored & ~value);
     return;
   }

@@ -1,5 +1,5 @@
-// The first generation's primary front end. It runs through a sequence of patterns, each a list of slots in which up to
-// four groups of photodiodes measure.
+// Model of the primary optical front end in the first generation. It executes a sequence of patterns. Each pattern is a
+// list of slots, in which up to four groups of photodiodes measure.
 #pragma once
 #include "soc/sense/front_end_chip.h"
 

@@ -10,7 +10,7 @@ constexpr u32 kStatus = 0x00, kSecondStatus = 0x01, kPeriod = 0x12, kTailPort = 
 constexpr double kFullLight = 1 << 22;
 constexpr u64 kLevelMask = 0xFF'FFFF;
 
-// Both measurements have the light with our own and without it.
+// Returns a sample, which contains the measurements with our light and without it.
 u64 value_of(double lit, double dark) {
   const auto counts = [](double share) { return static_cast<u64>(share * kFullLight) & kLevelMask; };
   return counts(lit) | counts(dark) << 24;
@@ -26,14 +26,15 @@ FrontEndChip::Registers OrvaneAuxiliary::first_registers() {
 }
 
 void OrvaneAuxiliary::write(u16& stored, u32 place, u16 value) {
-  stored = place <= kSecondStatus ? static_cast<u16>(stored & ~value) : value;  // a written 1 clears
+  // Writing 1 clears a status bit.
+  stored = place <= kSecondStatus ? static_cast<u16>(stored & ~value) : value;
 }
 
 bool OrvaneAuxiliary::is_setting(u32 place) const { return place > kSecondStatus; }
 bool OrvaneAuxiliary::is_told_to_run() const { return mode() != kAuxStopped; }
 
 Time OrvaneAuxiliary::period() const {
-  constexpr u64 kUnits = 32768;  // a second of them
+  constexpr u64 kUnits = 32768;  // in a second
   return measured_mode_ == kAuxSingle || mode() == kAuxSingle ? kSecond * get(0, kPeriod) / kUnits
                                                               : kSecond / 32;
 }

@@ -1,4 +1,5 @@
-// The first generation's auxiliary front end. It streams blocks of 16 samples, or measures singly.
+// Model of the auxiliary optical front end in the first generation. It sends blocks of 16 samples or single
+// measurements.
 #pragma once
 #include "soc/sense/front_end_chip.h"
 
@@ -20,8 +21,8 @@ class OrvaneAuxiliary : public FrontEndChip {
 
   u32 mode() const { return get(0, 0x10) & 3; }
 
-  u32 measured_mode_ = 0;  // what the latest frame was measured in
-  bool is_last_ = false;   // the frame, before it rests
+  u32 measured_mode_ = 0;  // mode of the latest frame
+  bool is_last_ = false;   // whether this is the last frame before it stops
 };
 
 }  // namespace soc

@@ -10,10 +10,10 @@
 
 namespace soc {
 namespace {
-// At which node each channel measures noise.
+// The node at which each channel measures noise
 constexpr u8 kNodesOfChannels[] = {0, 5, 9, 14, 18, 23, 27, 30, 35, 40, 44, 47};
 constexpr u8 kFirstLine = 100;                // of the nodes
-constexpr u8 kPlain = 1, kToAcknowledge = 3;  // packets: frames and reports
+constexpr u8 kPlain = 1, kToAcknowledge = 3;  // types of packets: frames and reports
 
 ZemblaTransfer transfer_of(std::span<const u8> bytes) {
   ZemblaTransfer transfer;
@@ -117,7 +117,7 @@ class RawTouchController : public TouchController {
     return part;
   }
 
-  // All that waits is one block, in which each packet's checksum is over everything before it.
+  // Collects all waiting data in one block. The checksum of each packet covers everything before it.
   void gather() {
     while (has_data()) {
       const Bytes payload = next();
@@ -136,7 +136,7 @@ class RawTouchController : public TouchController {
   }
 
   Bytes reply_;
-  Bytes block_;  // that is being fetched
+  Bytes block_;  // the block that the firmware is reading
   u8 report_number_ = 0;
 };
 }  // namespace

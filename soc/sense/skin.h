@@ -1,4 +1,4 @@
-// What lies under an optical front end: skin with a pulse, daylight that shines past the band, or nothing at all.
+// Simulates what is in front of an optical front end: skin with a pulse, ambient light, or nothing.
 //
 //   skin.pulse = [](double seconds) { return 60 + seconds; };  // beats a minute
 #pragma once
@@ -10,11 +10,11 @@ namespace soc {
 
 struct Skin {
   std::function<double(double seconds)> pulse = [](double) { return 60.0; };
-  double reflectance = 0.5;   // share of the light that comes back; 0: nobody wears it
-  double pulse_depth = 0.01;  // share of that which the pulse takes away
-  double daylight = 0.02;     // that reaches the photodiodes, as a share of our full light
+  double reflectance = 0.5;   // share of the light that is reflected; 0: the device is not worn
+  double pulse_depth = 0.01;  // share of the reflected light that varies with the pulse
+  double daylight = 0.02;     // light that reaches the photodiodes from outside, as a share of our full light
 
-  // Share of our light that comes back now. Beats are counted from the last call on.
+  // Returns the share of our light that is reflected now. The phase of the pulse advances with each call.
   double returned(double seconds) {
     phase_ += (seconds - last_) * pulse(seconds) / 60;
     last_ = seconds;

@@ -1,4 +1,4 @@
-// The clock that one chip lends to others. New settings are taken over at once.
+// The clock that one chip provides to others. New settings take effect immediately.
 #pragma once
 #include "soc/storage.h"
 

@@ -12,7 +12,7 @@ TouchController::TouchController(Surroundings& chip, Call calls, u32 rows, u32 h
 }
 
 void TouchController::restart(Time duration) {
-  waiting_ = {{0x60, 0x10, 0, 0}};  // it is there
+  waiting_ = {{0x60, 0x10, 0, 0}};  // announces that the controller has started
   set.clear();
   is_starting_ = true;
   rests_from_ = chip_.now() + duration + kPatience;
@@ -20,7 +20,7 @@ void TouchController::restart(Time duration) {
   alarm_.set(duration);
 }
 
-// What nobody fetches is lost.
+// Scans the glass. Frames are dropped while too many wait to be read.
 void TouchController::work() {
   constexpr std::size_t kMostWaiting = 8;
   is_starting_ = false;
@@ -30,7 +30,7 @@ void TouchController::work() {
   if (chip_.now() < rests_from_ && waiting_.size() < kMostWaiting)
     waiting_.push_back(frame(seconds, fingers));
   calls_(false);
-  calls_(!waiting_.empty());  // again as long as something does
+  calls_(!waiting_.empty());  // a new edge for each scan while data waits
   alarm_.set(kPeriod);
 }
 
@@ -54,7 +54,7 @@ std::optional<TouchController::Bytes> TouchController::answer(bool is_get, std::
   return bytes;
 }
 
-// Each word that goes out brings one back.
+// Each word sent returns one.
 SequencerLink::Outcome TouchController::execute(u32 word, const SerialSettings& settings,
                                                 std::vector<u32>& received) {
   u32 answer = word;

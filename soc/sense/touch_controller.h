@@ -1,5 +1,5 @@
-// The touch controller: it scans the glass by itself, keeps what it has to say until it is fetched, and calls for that. The
-// two kinds of glass have controllers that measure and speak differently.
+// Model of the touch controller. It scans the glass periodically, stores frames and reports until they are read, and
+// signals when there are some. The two kinds of glass have controllers with different frames and protocols.
 #pragma once
 #include <deque>
 #include <functional>
@@ -21,9 +21,9 @@ class TouchController : public SequencerLink {
   using Call = std::function<void(bool)>;
   static constexpr Time kPeriod = kSecond / 60, kPatience = 3 * kSecond;
 
-  void scan(Fingers fingers) { fingers_ = std::move(fingers); }         // from now on
-  void tell(Bytes payload) { waiting_.push_back(std::move(payload)); }  // besides frames
-  void restart(Time duration);            // it knows nothing any more, and announces itself after that time
+  void scan(Fingers fingers) { fingers_ = std::move(fingers); }         // for all following scans
+  void tell(Bytes payload) { waiting_.push_back(std::move(payload)); }  // adds a payload besides the frames
+  void restart(Time duration);            // resets the controller; it announces itself after that time
   virtual Bytes description() const = 0;  // of the glass
 
   void begin() override { sent_.clear(); }
@@ -31,28 +31,28 @@ class TouchController : public SequencerLink {
   void end() override;
 
   TouchGlass glass;
-  double warmth = 0;        // counts that every node has more, if the controller shows them
-  bool is_silent = false;   // to requests
-  bool asks = false;        // with each frame whether something touches the glass
-  std::map<u8, Bytes> set;  // by report, what it was told last
-  u32 acknowledged = 0;     // reports that the firmware has confirmed
+  double warmth = 0;        // counts that are added to each node, if the controller reports absolute values
+  bool is_silent = false;   // answers no requests
+  bool asks = false;        // whether each frame asks the firmware if something touches the glass
+  std::map<u8, Bytes> set;  // latest data written to each report
+  u32 acknowledged = 0;     // number of reports that the firmware has confirmed
 
  protected:
-  // `header_words` of a transfer tell what it is.
+  // The first `header_words` words of a transfer describe it.
   TouchController(Surroundings& chip, Call calls, u32 rows, u32 header_words);
 
-  // Once nothing has touched the glass and nobody has asked for a while, until somebody does. Who shows what an untouched
-  // glass measures must not: the firmware follows that.
+  // Whether the controller sends no frames after some time without touches and requests. A controller that reports
+  // absolute values must return false, because the firmware tracks the values of the untouched glass.
   virtual bool may_rest() const = 0;
   virtual Bytes frame(double seconds, const std::vector<Finger>& fingers) = 0;
-  virtual Bytes outgoing(std::span<const u8> header) = 0;  // all that comes back in this transfer
+  virtual Bytes outgoing(std::span<const u8> header) = 0;  // all data that this transfer returns
   virtual void take(std::span<const u8> transfer) = 0;
-  // A report's content; nothing if it is not known.
+  // Returns the content of a report, or nothing if it is unknown.
   virtual std::optional<Bytes> answer(u8 report) = 0;
 
-  // To a request, with the report's number.
+  // Answers a request. Its first byte is the report number.
   std::optional<Bytes> answer(bool is_get, std::span<const u8> report);
-  Bytes next();  // that waits; empty: nothing does
+  Bytes next();  // removes the next payload; empty if there is none
   u8 next_number() { return number_++; }
   bool has_data() const { return !is_starting_ && !waiting_.empty(); }
 
@@ -65,17 +65,17 @@ class TouchController : public SequencerLink {
   const u32 header_words_;
   Alarm alarm_;
   Fingers fingers_ = [](double) { return std::vector<Finger>{}; };
-  std::vector<u32> sent_;      // in this transfer
-  Bytes outgoing_;             // in it
-  std::deque<Bytes> waiting_;  // payloads
-  u8 number_ = 0;              // of the next frame
+  std::vector<u32> sent_;      // in the current transfer
+  Bytes outgoing_;             // in the current transfer
+  std::deque<Bytes> waiting_;  // payloads that wait to be read
+  u8 number_ = 0;              // number of the next frame
   bool is_starting_ = false;
   Time rests_from_ = 0;
 };
 
-// Whose frames have what an untouched glass measures in them.
+// A controller whose frames include the values of the untouched glass
 std::unique_ptr<TouchController> raw_touch_controller(Surroundings& chip, TouchController::Call calls);
-// Whose frames show only what touches.
+// A controller whose frames contain only the effect of touches
 std::unique_ptr<TouchController> clean_touch_controller(Surroundings& chip, TouchController::Call calls);
 
 }  // namespace soc

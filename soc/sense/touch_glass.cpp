@@ -4,9 +4,9 @@
 
 namespace soc {
 
-// A fingertip spreads with its force, and more of it is close.
+// Calculates the value of each node. A stronger touch covers a larger area and causes larger values.
 std::vector<s16> TouchGlass::measure(const std::vector<Finger>& fingers, double gain) {
-  constexpr double kCounts = 1000, kRadius = 3.2;  // of a newton
+  constexpr double kCounts = 1000, kRadius = 3.2;  // at a force of 1 N
   std::normal_distribution<double> error(0, noise);
   std::vector<s16> values;
   for (u32 row = 0; row < rows; ++row)

@@ -1,4 +1,4 @@
-// The glass that fingers touch: what its nodes measure of them.
+// Simulates the glass of the touch screen and what its nodes measure.
 #pragma once
 #include <random>
 #include <vector>
@@ -13,9 +13,9 @@ struct Finger {
 };
 
 struct TouchGlass {
-  static constexpr double kPitch = 4.52;  // millimetres from node to node, on the smaller glass
+  static constexpr double kPitch = 4.52;  // distance of the nodes on the smaller glass, in millimetres
 
-  // Counts, row by row. An untouched node has none but noise.
+  // Returns the counts of all nodes, row by row. Untouched nodes only have noise.
   std::vector<s16> measure(const std::vector<Finger>& fingers, double gain = 1);
 
   const u32 rows, columns;

@@ -1,4 +1,4 @@
-// The timer behind the sensing firmware's watchdogs: it interrupts ten times a second until it is acknowledged.
+// The timer of the watchdogs in the sensing firmware. It interrupts ten times a second, until it is acknowledged.
 #pragma once
 #include "soc/alarm.h"
 #include "soc/storage.h"
