@@ -137,7 +137,7 @@ bool PYXAVController::synchronize() {
 
 // Devices
 
-// The argument is a device's name, too.
+// The argument of the message is a pointer, which also serves as the device's name.
 void PYXAVController::notify(AVMessage message, PYXAVDevice& device) {
   message_all(kChildren, message, reinterpret_cast<u64>(&device));
 }
@@ -184,7 +184,7 @@ bool PYXAVController::addDevice(Ref<PYXAVDevice> device) {
 }
 
 namespace {
-// Hosts need not close what has lost its hardware: their sessions end.
+// A host may not close a service whose hardware was removed. So its sessions are closed for it.
 void close_for_hosts(ZLKService& service) {
   service.applyToRelations(close_for_hosts, ZLKService::kChildren);
   if (auto* const client = _ZLKDynamicCast<PYXAVEPClient>(&service)) client->close(*client);

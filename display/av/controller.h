@@ -1,5 +1,5 @@
-// The root of a link: drives its transmitter, keeps the devices behind it, and judges the links that they want. What a
-// link needs of the hardware, the class of that hardware says; all else has an answer here.
+// The root service of a link. It controls the transmitter, manages the devices that are connected to it, and decides
+// which links are possible. Classes for specific hardware override what differs; everything else has a default here.
 #pragma once
 #include "display/av/base/event_log.h"
 #include "display/av/base/log.h"
@@ -12,7 +12,7 @@
 
 class PYXAVDevice;
 
-// Carries the sound of a link, where there is some.
+// Carries the sound of a link, if it has sound
 class AudioLinkDelegate {
  public:
   virtual ~AudioLinkDelegate() = default;
@@ -35,7 +35,7 @@ class PYXAVController : public ZLKService, public PYXAVDelegate, public Register
   bool init(Ref<ZLKDictionary> properties) override;
   bool start(ZLKService* provider) override;
 
-  // In the order in which a device goes through them.
+  // The steps of a link, in this order
   virtual IoStatus validateLink(PYXAVDevice& device, LinkRecord& link);
   virtual IoStatus prepareLink(PYXAVDevice& device, LinkRecord& link);
   virtual IoStatus startLink(PYXAVDevice& device, LinkRecord& link);
@@ -45,7 +45,7 @@ class PYXAVController : public ZLKService, public PYXAVDelegate, public Register
   virtual IoStatus stopLink(PYXAVDevice& device, LinkRecord& link);
   virtual IoStatus stopLinkIfNeeded(PYXAVDevice& device, LinkRecord& link);
 
-  virtual bool getLinkStatus(const PYXAVDevice& device, u32 kind) = 0;  // whether it runs
+  virtual bool getLinkStatus(const PYXAVDevice& device, u32 kind) = 0;  // whether the link is active
   virtual IoStatus getLinkData(PYXAVDevice& device, u32 kind, LinkRecord& link);
   virtual bool supportsLinkUpdate(const PYXAVDevice&, u32) { return false; }
   virtual bool supportsLinkKind(const PYXAVDevice&, u32 kind) const;
@@ -67,21 +67,21 @@ class PYXAVController : public ZLKService, public PYXAVDelegate, public Register
   virtual void forceHotPlugDetect() { AV_DETAIL(kAvLifecycle, "forceHotPlugDetect", "Unsupported"); }
   virtual IoStatus setVirtualDeviceMode(bool) { return IoStatus::unsupported; }
   bool isCECEnabled() const { return has_control_; }
-  bool synchronize();  // returns when all that was under way in the gate is done
+  bool synchronize();  // returns when all calls that were running in the gate have ended
 
-  // Whatever shows the picture is told in three steps each.
+  // Each change notifies the services below in three steps.
   IoStatus wakeDisplay();
   IoStatus sleepDisplay();
   IoStatus getDisplayAsleep(bool& is_asleep);
 
-  // In the gate. A device that does not start is dropped again.
+  // Both run in the gate. A device that fails to start is removed.
   bool addDevice(Ref<PYXAVDevice> device);
   void removeDevice(PYXAVDevice& device);
   void removeAllDevices();
   bool hasDevice(const PYXAVDevice& device) const;
   Ref<ZLKArray> copyDevices();
 
-  // What their hosts hear of devices.
+  // Notify the hosts of the devices.
   void notifyDeviceEventA(PYXAVDevice& device) { notify(kAvDeviceEventA, device); }
   void notifyDeviceEventB(PYXAVDevice& device) { notify(kAvDeviceEventB, device); }
   void notifyDeviceStartFailed(PYXAVDevice& device) { notify(kAvDeviceStartFailed, device); }
@@ -90,8 +90,8 @@ class PYXAVController : public ZLKService, public PYXAVDelegate, public Register
 
  protected:
   virtual Ref<PYXAVEventLog> createEventLog() const { return PYXAVEventLog::create("controller"); }
-  virtual bool handleStart(ZLKService* provider) = 0;                       // of the hardware
-  virtual AudioLinkDelegate* createAudioLinkDelegate() { return nullptr; }  // it outlives the controller
+  virtual bool handleStart(ZLKService* provider) = 0;                       // starts the hardware
+  virtual AudioLinkDelegate* createAudioLinkDelegate() { return nullptr; }  // it must outlive the controller
   virtual bool openAuxiliaryProviders();
   void closeAuxiliaryProviders();
   AudioLinkDelegate* getLinkDelegate(u32 kind) const { return kind == kAvAudio ? audio_ : nullptr; }
@@ -100,7 +100,8 @@ class PYXAVController : public ZLKService, public PYXAVDelegate, public Register
 
  private:
   void read_audio_limits(const ZLKService* provider);
-  const char* judge(const AudioLinkData& link) const;  // null: it is within the limits
+  // Returns null if the link is within the limits, otherwise the reason.
+  const char* judge(const AudioLinkData& link) const;
   void publish();
   void notify(AVMessage message, PYXAVDevice& device);
   void change_display(bool is_asleep, std::initializer_list<AVMessage> messages, u32 command);
@@ -111,6 +112,6 @@ class PYXAVController : public ZLKService, public PYXAVDelegate, public Register
   Ref<ZLKArray> devices_;
   Ref<PYXAVEventLog> event_log_;
   AudioLinkDelegate* audio_ = nullptr;
-  u32 adding_ = 0;  // devices
+  u32 adding_ = 0;  // number of devices that are being added
   bool has_control_ = false, is_asleep_ = false;
 };

@@ -1,4 +1,4 @@
-// Which links a controller accepts. Pictures are its hardware's affair, sounds those of whoever carries them.
+// Decides which links a controller accepts. Subclasses check pictures, the audio delegate checks sound.
 #include "display/av/controller.h"
 
 bool PYXAVController::supportsLinkKind(const PYXAVDevice&, u32 kind) const {
@@ -16,7 +16,7 @@ IoStatus PYXAVController::validateLink(PYXAVDevice& device, LinkRecord& link) {
   return objection ? IoStatus::unsupported : audio_->validateAudioLink(device, link.audio);
 }
 
-// Only plain samples have limits.
+// Only linear PCM has limits.
 const char* PYXAVController::judge(const AudioLinkData& link) const {
   constexpr u32 kLinearPcm = 1;
   if (link.format != kLinearPcm) return nullptr;

@@ -93,7 +93,7 @@ LinkRecord& PYXAVDevice::with_clock(LinkRecord& link) {
   return link;
 }
 
-// The services below hear before, and after it has worked.
+// Notifies the services below before the step, and after it if it has succeeded.
 template <typename Step>
 IoStatus PYXAVDevice::run(const char* what, LinkRecord& link, u32 message, u32 command, Step step) {
   return getWorkloop()->runAction([&] {
@@ -137,7 +137,7 @@ IoStatus PYXAVDevice::willStopLink(LinkRecord& link) {
   return status;
 }
 
-// The other end
+// The display at the other end
 
 IoStatus PYXAVDevice::readEDIDBlock(u32 index, Ref<ZLKData>& data) {
   constexpr u32 kAddress = 0x50, kSize = 128;
@@ -177,7 +177,7 @@ IoStatus PYXAVDevice::getInfoFrame(InfoFrame& frame) {
   });
 }
 
-// Both together can do what each of them can.
+// Returns the capabilities of the device, of the controller, or those that both support.
 CompressionCapabilities PYXAVDevice::getDSCCapabilities(Side side) const {
   constexpr u16 kCommonFlags = 0xE7F;
   const CompressionCapabilities own{}, its = controller_->getDSCCapabilities();

@@ -1,5 +1,6 @@
-// The transmitter of a link as whoever is at its far end uses it: takes links through their steps and tells everybody,
-// reads the other end's memory, and keeps what is sent between the pictures. The hardware's side is the controller's.
+// The transmitter of a link, as the services of the display use it. It takes links through their steps and notifies
+// others, reads the memory of the display, and stores the info frames that are sent between pictures. The hardware
+// belongs to the controller.
 #pragma once
 #include "display/av/controller.h"
 #include "display/av/held_service.h"
@@ -10,7 +11,8 @@ class PYXAVDevice : public HeldService, public PYXAVDelegate, public RegisterSet
  public:
   bool init(Ref<ZLKDictionary> properties) override;
   bool start(ZLKService* provider) override;
-  void message(u32 type, u64 argument, ZLKService& sender) override;  // for the services below
+  // Forwards messages to the services below.
+  void message(u32 type, u64 argument, ZLKService& sender) override;
 
   IoStatus validateLink(LinkRecord& link) { return controller_->validateLink(*this, with_clock(link)); }
   IoStatus prepareLink(LinkRecord& link) { return controller_->prepareLink(*this, with_clock(link)); }
@@ -40,13 +42,13 @@ class PYXAVDevice : public HeldService, public PYXAVDelegate, public RegisterSet
   IoStatus writeI2CByte(u32 address, u32 offset, std::byte value) {
     return writeI2C(address, offset, {&value, 1});
   }
-  IoStatus readEDIDBlock(u32 index, Ref<ZLKData>& data);  // of the other end's description
+  IoStatus readEDIDBlock(u32 index, Ref<ZLKData>& data);  // a block of the display's EDID
 
   IoStatus setInfoFrame(const InfoFrame& frame);
   IoStatus clearInfoFrame(const InfoFrame& frame);
-  IoStatus getInfoFrame(InfoFrame& frame);  // of the type that it has
+  IoStatus getInfoFrame(InfoFrame& frame);  // finds the frame with the type that `frame` contains
 
-  // The display has changed, or how its picture is made of several ones.
+  // The display has changed, or the tiles that form its picture.
   void notifyRemoved(const SinkTopology& topology) { controller_->deviceRemoved(*this, topology); }
   IoStatus getDisplayAsleep(bool& is_asleep) { return controller_->getDisplayAsleep(is_asleep); }
   enum class Side : u32 { device = 1, controller = 2, both = 3 };
@@ -55,10 +57,10 @@ class PYXAVDevice : public HeldService, public PYXAVDelegate, public RegisterSet
   u32 getLocation() const override { return controller_->getLocation(); }
   u32 getUnit() const override { return controller_->getUnit(); }
   virtual IoStatus enableWorkarounds(const void*) { return IoStatus::unsupported; }
-  virtual bool drives_slices() const { return false; }  // of a picture, each over a link of its own
+  virtual bool drives_slices() const { return false; }  // whether each slice of a picture has its own link
   bool isCECEnabled() const { return controller_->isCECEnabled(); }
 
-  // For whoever wants to hear of what the device's class tells.
+  // Called when the class of the device reports an event
   using Callback = std::function<void(PYXAVDevice& device)>;
   void setCallback(Callback callback) { callback_ = std::move(callback); }
   void invokeCallback() {
@@ -84,5 +86,5 @@ class PYXAVDevice : public HeldService, public PYXAVDelegate, public RegisterSet
   Ref<ZLKString> name_;
   Ref<PYXAVEventLog> event_log_;
   Callback callback_;
-  std::array<InfoFrame, InfoFrame::kTypes> frames_{};  // belong to the gate
+  std::array<InfoFrame, InfoFrame::kTypes> frames_{};  // protected by the gate
 };

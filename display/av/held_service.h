@@ -1,6 +1,7 @@
-// A service of a link, which others use through their own: its first client opens the service above it, and its last one
-// closes that again. Who ends it while somebody still has it open gets that as soon as nobody has; they are told, and what
-// stands below it ends likewise. Nobody opens it any more then, or starts its link.
+// Base class of the services of a link. Its first client opens the service above it, and its last client closes that
+// again. If a service is terminated while a client has it open, it stays until it is closed. Its clients are notified,
+// and the services below it are terminated in the same way. Meanwhile, the service can't be opened, and its link can't
+// be started.
 #pragma once
 #include "display/av/base/log.h"
 #include "kit/services/service.h"
@@ -10,7 +11,7 @@ class HeldService : public ZLKService {
   bool open(ZLKService& client) override;
   void close(ZLKService& client) override;
   void message(u32 type, u64 argument, ZLKService& sender) override;
-  void begin_to_leave();  // before whatever has to be done until it can end
+  void begin_to_leave();  // called before the work that must be done before the service ends
   void end();
   bool is_leaving() const { return is_leaving_ || state() & kInactive; }
 
@@ -18,5 +19,5 @@ class HeldService : public ZLKService {
   AVLogSettings log_;
 
  private:
-  bool is_leaving_ = false, ends_when_closed_ = false;  // belong to the gate
+  bool is_leaving_ = false, ends_when_closed_ = false;  // protected by the gate
 };

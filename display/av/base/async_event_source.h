@@ -1,7 +1,7 @@
-// Has a service do something soon, in its gate, but on a thread of its own: so the action may sleep there, while the
-// service's workloop goes on with interrupts and events. However often it is asked for, it happens once.
+// Runs an action of a service in the service's gate, but on a thread of its own. So the action may sleep while the
+// service's workloop continues with interrupts and events. Several requests before the action runs cause a single run.
 //
-// It is let go of outside the gate.
+// The last reference to it must be released outside the gate.
 #pragma once
 #include <functional>
 
@@ -14,29 +14,30 @@ class PYXAVAsyncEventSource : public ZLKObject {
  public:
   using Action = std::function<void()>;
   static Ref<PYXAVAsyncEventSource> create(Action action, ZLKService& owner,
-                                           const char* name);  // perhaps null
+                                           const char* name);  // null if there is no memory
 
   PYXAVAsyncEventSource(Action action, Ref<ZLKWorkloop> workloop, const char* name);
   ~PYXAVAsyncEventSource() override;
 
   void signal() { signalAfter(0); }
-  void signalAfter(u64 microseconds);  // counts from now, also for what was asked for before
+  void signalAfter(u64 microseconds);  // replaces the time of an earlier request
 
-  // Nothing is asked for any more, and a running action has ended, unless that takes ten seconds. Not from the action.
+  // Cancels the pending action and waits until a running one has ended, for at most ten seconds. Must not be called
+  // from the action.
   void cancel();
-  void disable();  // the same, for good
+  void disable();  // as `cancel`, but permanently
 
  private:
   void act();
   bool wait_for_action();
 
   const Action action_;
-  const Ref<ZLKWorkloop> workloop_, thread_;  // the owner's; its own
+  const Ref<ZLKWorkloop> workloop_, thread_;  // the workloops of the owner and of the action's thread
   Ref<ZLKTimerEventSource> timer_;
   const bool fails_hard_;
 
   _ksq_lock lock_;
-  u32 cancellers_ = 0;       // guarded by lock_
-  bool is_pending_ = false;  // likewise
-  bool is_running_ = false;  // belongs to the gate
+  u32 cancellers_ = 0;       // protected by `lock_`
+  bool is_pending_ = false;  // protected by `lock_`
+  bool is_running_ = false;  // protected by the gate
 };

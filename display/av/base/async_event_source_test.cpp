@@ -19,7 +19,7 @@ struct AsyncEventSource : testing::Test {
   }
   void act() {
     ++begun;
-    if (work) ignore(owner->getWorkloop()->sleep(this, work));  // others use the gate meanwhile
+    if (work) ignore(owner->getWorkloop()->sleep(this, work));  // leaves the gate to others meanwhile
     ++ended;
   }
 
@@ -30,7 +30,7 @@ struct AsyncEventSource : testing::Test {
   u32 begun = 0, ended = 0;
 };
 
-TEST_F(AsyncEventSource, ActsOnceHoweverOftenItIsAsked) {
+TEST_F(AsyncEventSource, RunsOnceForSeveralRequests) {
   source->signalAfter(10 * kMilli);
   source->signalAfter(20 * kMilli);
   chip.run_for(15 * soc::kMillisecond);
@@ -42,7 +42,7 @@ TEST_F(AsyncEventSource, ActsOnceHoweverOftenItIsAsked) {
   EXPECT_EQ(ended, 2u);
 }
 
-TEST_F(AsyncEventSource, IsStillWhenItHasBeenCancelled) {
+TEST_F(AsyncEventSource, DoesNothingAfterCancel) {
   source->signalAfter(kMilli);
   source->cancel();
   chip.run_for(5 * soc::kMillisecond);

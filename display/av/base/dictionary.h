@@ -1,4 +1,5 @@
-// Puts plain values into dictionaries and arrays. Without one, nothing happens. Keys outlive them.
+// Functions that add plain values to dictionaries and arrays. They do nothing if the dictionary is null. Keys are not
+// copied and must outlive the dictionary.
 #pragma once
 #include "common/io_status.h"
 #include "kit/formats/serialize.h"
@@ -31,13 +32,14 @@ inline void appendObject(ZLKArray* array, Ref<ZLKObject> object) {
 inline void appendNumber64(ZLKArray* array, u64 value) { appendObject(array, ZLKNumber::withNumber(value)); }
 inline void appendNumber(ZLKArray* array, u32 value) { appendNumber64(array, value); }
 
-// What properties tell that are found out when the host reads them.
+// For properties that are calculated when the host reads them
 inline bool serializeBoolean(ZLKSerialize& output, bool value) {
   return output.addObject(*zlk_boolean(value));
 }
 bool serializeError(ZLKSerialize& output, IoStatus status);
+// `get` stores the value and returns a status. If it fails, the status is shown instead.
 template <typename Get>
-Ref<ZLKObject> computed_boolean(Get get) {  // or why there is none
+Ref<ZLKObject> computed_boolean(Get get) {
   return ZLKSerializer::withCallback([get](ZLKSerialize& output) {
     bool value = false;
     const IoStatus status = get(value);

@@ -9,7 +9,7 @@
 #include "display/platform/boot_args.h"
 #include "kit/work/time.h"
 
-// The records as the host gets them, too: without gaps, in which there might be anything.
+// Records are also sent to the host, so they must not have gaps, which could contain arbitrary data.
 struct PYXAVEventLog::Command {
   Header header{kCommand};
   u32 command;

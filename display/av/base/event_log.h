@@ -1,8 +1,8 @@
-// The last things that happened to a service of a link, for its host to read: commands with their status, links, and
-// what came and went below it.
+// The latest events of a link's service, for the host: commands with their status, changes of links, and services below
+// it that were added or removed.
 //
-// Boot arguments say what is kept: "av_device_log_size", "av_device_log_command_mask" (bit n - 1 for command n) and
-// "av_device_log_event_mask" (a bit for each class).
+// Boot arguments select the events: "av_device_log_size", "av_device_log_command_mask" (bit n - 1 for command n) and
+// "av_device_log_event_mask" (one bit for each class).
 #pragma once
 #include "common/io_status.h"
 #include "display/av/link/link_record.h"
@@ -37,7 +37,7 @@ class PYXAVEventLog : public ZLKObject {
   void logAddChild(const ZLKObject& child, IoStatus status) { log_child(kAddChild, child, status); }
   void logRemoveChild(const ZLKObject& child, IoStatus status) { log_child(kRemoveChild, child, status); }
 
-  void setMaxCapacity(u32 capacity);  // and forgets everything; 0: without limit
+  void setMaxCapacity(u32 capacity);  // also clears the log; 0: unlimited
   void clear();
   void setCommandMask(u64 mask) { commands_ = mask; }
   u64 getCommandMask() const { return commands_; }
@@ -51,7 +51,7 @@ class PYXAVEventLog : public ZLKObject {
  private:
   struct Header {
     u32 kind;
-    u32 size;  // of the record with this
+    u32 size;  // of the record including this header
     u64 time;  // microseconds
   };
   struct Command;
@@ -69,5 +69,5 @@ class PYXAVEventLog : public ZLKObject {
   u32 capacity_ = 32;
   u64 commands_, events_ = ~u64{0};
   _ksq_lock lock_;
-  Ref<ZLKArray> log_ = ZLKArray::create();  // guarded by lock_
+  Ref<ZLKArray> log_ = ZLKArray::create();  // protected by `lock_`
 };

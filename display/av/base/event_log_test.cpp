@@ -26,7 +26,7 @@ struct EventLog : testing::Test {
   Ref<PYXAVEventLog> log = PYXAVEventLog::create("test");
 };
 
-TEST_F(EventLog, KeepsTheLastEvents) {
+TEST_F(EventLog, KeepsTheLatestEvents) {
   for (u32 i = 0; i < 33; ++i) log->logCommand(IoStatus{i}, kAvWakeDisplayCommand);
   const auto events = read();
   ASSERT_EQ(events->getCount(), 32u);
@@ -37,7 +37,7 @@ TEST_F(EventLog, KeepsTheLastEvents) {
   EXPECT_EQ(read()->getCount(), 100u);
 }
 
-TEST_F(EventLog, LeavesOutWhatNobodyWants) {
+TEST_F(EventLog, OmitsEventsThatAreMasked) {
   log->logCommand(IoStatus::ok, 0);
   log->logCommand(IoStatus::ok, 1);  // "Open"
   log->setCommandMask(0);
@@ -50,7 +50,7 @@ TEST_F(EventLog, LeavesOutWhatNobodyWants) {
   EXPECT_EQ(read()->getCount(), 1u);
 }
 
-TEST(EventLogSettings, AreBootArguments) {
+TEST(EventLogSettings, ComeFromBootArguments) {
   load_boot_args("av_small_log_size=2 av_small_log_command_mask=0x1", 100);
   const auto log = PYXAVEventLog::create("small"), other = PYXAVEventLog::create("other");
   EXPECT_TRUE(log->commandEnabled(1));

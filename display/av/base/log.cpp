@@ -15,7 +15,7 @@
 
 namespace {
 constexpr struct {
-  const char *key, *level, *mask;  // the last two are boot arguments
+  const char *key, *level, *mask;  // `level` and `mask` are names of boot arguments
   u32 usual_mask;
 } kSettings[] = {
     {"YOKAController", "av_controller_level", "av_controller_mask", 0x417},
@@ -59,7 +59,7 @@ Ref<ZLKDictionary> getLogSettings(const char* key) {
 
 void __PYXAVLogMessage(const ZLKObject* object, const char* function, const void* data, std::size_t length,
                        const char* format, ...) {
-  constexpr std::size_t kPiece = 127;  // what the system log takes at once
+  constexpr std::size_t kPiece = 127;  // the longest text that the system log accepts in one call
   const u64 now = pyx_time_now_us();
   const u64 elapsed = now - __atomic_exchange_n(&last_time, now, __ATOMIC_RELAXED);
 

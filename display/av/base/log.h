@@ -1,5 +1,5 @@
-// What the services of a link tell in the log. How much, the boot arguments say for each class, by a level and, at the
-// highest level, by a mask of subjects: "av_device_level=7 av_device_mask=0x9".
+// Log messages of the services of a link. For each class of services, boot arguments set a level and, for the highest
+// level, a mask of subjects: "av_device_level=7 av_device_mask=0x9".
 #pragma once
 #include "kit/objects/collections.h"
 
@@ -20,8 +20,9 @@ enum AVSubject : u32 { kAvLinks = 0, kAvLifecycle = 3, kAvSetters = 5, kAvElemen
 u32 getLogLevel(AVClass kind);
 u32 getLogMask(AVClass kind);
 const char* log_key(AVClass kind);
-// Of a class by its key: {"level": number, "masks": one for each level, of which only that of the level is not 0}.
-Ref<ZLKDictionary> getLogSettings(const char* key);  // null: there is no such class
+// Returns the settings of a class by its key: {"level": number, "masks": one for each level, of which only that of the
+// current level can differ from 0}.
+Ref<ZLKDictionary> getLogSettings(const char* key);  // null if the class is unknown
 
 class AVLogSettings {
  public:
@@ -36,17 +37,17 @@ class AVLogSettings {
   u32 level_ = 0, mask_ = 0;
 };
 
-// One line: with the time since the last one, its number, whose it is, and bytes if there are any.
+// Logs a line with the time since the previous one, its number, the object that it belongs to, and optional data.
 [[gnu::format(printf, 5, 6)]] void __PYXAVLogMessage(const ZLKObject* object, const char* function,
                                                      const void* data, std::size_t length, const char* format,
                                                      ...);
 
-// In members of a class with AVLogSettings log_.
+// For members of a class that has `AVLogSettings log_`
 #define AV_LOG(level, function, ...) \
   (log_.tells(level) ? __PYXAVLogMessage(this, function, nullptr, 0, __VA_ARGS__) : void())
 #define AV_DETAIL(subject, function, ...) \
   (log_.details(subject) ? __PYXAVLogMessage(this, function, nullptr, 0, __VA_ARGS__) : void())
 
-// For those who are no services, but work for one.
+// For code that is not a service itself
 #define AV_LOG_FOR(kind, level, function, ...) \
   (getLogLevel(kind) >= level ? __PYXAVLogMessage(nullptr, function, nullptr, 0, __VA_ARGS__) : void())

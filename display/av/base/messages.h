@@ -1,5 +1,5 @@
-// What the services of a link tell those below them, down to the host's sessions: each hands on what it hears. The
-// argument is the kind of the link, or nothing.
+// Messages that the services of a link send to those below them, down to the host's sessions. Each service forwards the
+// messages that it receives. The argument is the kind of the link, or 0.
 #pragma once
 #include "common/types.h"
 
@@ -17,15 +17,16 @@ enum AVMessage : u32 {
   kAvSleepDisplay = 0xE011'500D,
   kAvDidSleepDisplay = 0xE011'500E,
   kAvPhysicalAddressChanged = 0xE011'500F,
-  // Of a controller, about one of its devices, which is the argument.
+  // From a controller about one of its devices, which is the argument
   kAvDeviceAdded = 0xE011'5020,
   kAvDeviceRemoved = 0xE011'5021,
   kAvDeviceEventA = 0xE011'5022,
   kAvDeviceStartFailed = 0xE011'5023,
   kAvDeviceEventB = 0xE011'5024,
-  // Of an interface, to those who have it open: one of them has started or stopped its link.
+  // From an interface to its clients: one of them has started or stopped the link.
   kAvLinkSwitched = 0xE011'5040,
 };
 
 constexpr bool is_av_message(u32 type) { return (type & 0xFFFF'C0C0) == 0xE011'4000; }
-constexpr bool is_link_message(u32 type) { return (type & 0xFFFF'C0E0) == 0xE011'4000; }  // not about devices
+// Excludes messages about devices.
+constexpr bool is_link_message(u32 type) { return (type & 0xFFFF'C0E0) == 0xE011'4000; }

@@ -1,10 +1,10 @@
-// The names of what is numbered in records of links, as the host and the log show them.
+// Names for the numbers in link records, for the host and the log.
 #pragma once
 #include "common/types.h"
 
 enum PYXAVElementKind : u32 { kAvAudio = 0, kAvVideo = 1 };
 enum PYXAVDirection : u32 { kAvUpstream = 0, kAvIntermediate = 1, kAvDownstream = 2, kAvAllDirections = 3 };
-constexpr u32 kAvDirections = 3;  // that have a link
+constexpr u32 kAvDirections = 3;  // number of directions that have a link
 enum PYXAVLocation : u32 { kAvExternal = 0, kAvEmbedded = 1 };
 enum PYXAVLinkType : u32 { kAvDisplayPort = 0, kAvVga = 1, kAvDvi = 2, kAvHdmi = 3, kAvMipi = 4 };
 enum PYXAVRole : u8 { kAvMaster = 0, kAvCapture = 1, kAvSlave = 3 };

@@ -1,4 +1,4 @@
-// Registers that the host can look at: they are read when it does.
+// Registers that are shown to the host. They are read when the host asks for them.
 #pragma once
 #include <functional>
 #include <vector>
@@ -12,12 +12,12 @@ class PYXAVRegisterSet : public ZLKObject {
  public:
   struct Range {
     u32 type;
-    u64 device_address, offset, count, size;  // of a register, in bytes
+    u64 device_address, offset, count, size;  // size of a register in bytes
   };
-  // Fills the bytes with registers from that offset on.
+  // Fills `bytes` with the registers that begin at the range's offset.
   using Reader = std::function<IoStatus(const Range& range, std::span<std::byte> bytes)>;
 
-  // Null: there is no such range.
+  // Returns null if the range is not valid.
   static Ref<PYXAVRegisterSet> create(const char* name, const Range& range, Reader reader);
 
   PYXAVRegisterSet(const char* name, const Range& range, Reader reader)
@@ -31,12 +31,12 @@ class PYXAVRegisterSet : public ZLKObject {
   const Reader reader_;
 };
 
-// Whoever shows such registers to the host.
+// Base class of services that show registers to the host
 class RegisterSetOwner {
  public:
   void addRegisterSet(const char* name, const PYXAVRegisterSet::Range& range,
                       PYXAVRegisterSet::Reader reader);
 
  protected:
-  Ref<ZLKArray> register_sets_;  // since it has started
+  Ref<ZLKArray> register_sets_;  // the sets added since the service started
 };

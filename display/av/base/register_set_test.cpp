@@ -7,7 +7,7 @@
 #include "kit/formats/unserialize.h"
 
 namespace {
-TEST(RegisterSet, IsReadWhenSomebodyLooks) {
+TEST(RegisterSet, ReadsRegistersWhenTheHostDoes) {
   IoStatus status = IoStatus::ok;
   u32 reads = 0;
   const auto registers = PYXAVRegisterSet::create(
@@ -33,7 +33,7 @@ TEST(RegisterSet, IsReadWhenSomebodyLooks) {
   EXPECT_FALSE(read());
 }
 
-TEST(RegisterSet, HasWholeRegisters) {
+TEST(RegisterSet, RequiresWholeRegisters) {
   for (const PYXAVRegisterSet::Range& range : {PYXAVRegisterSet::Range{.offset = 2, .count = 1, .size = 4},
                                                {.offset = 0, .count = 0, .size = 4},
                                                {.offset = 0, .count = 1, .size = 0}})

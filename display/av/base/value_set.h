@@ -1,4 +1,4 @@
-// The values that something may have.
+// A set of permitted values.
 #pragma once
 #include "kit/objects/collections.h"
 
@@ -9,7 +9,7 @@ class PYXAVValueSet : public ZLKObject {
   static Ref<PYXAVValueSet> initWithArray(const ZLKArray& values) { return make<PYXAVValueSet>(values); }
   explicit PYXAVValueSet(const ZLKArray& values) : values_(ZLKArray::withArray(values)) {}
 
-  Ref<ZLKObject> findValue(const ZLKObject& value) const {  // an equal one, or null
+  Ref<ZLKObject> findValue(const ZLKObject& value) const {  // returns an equal value, or null
     for (const auto& each : *values_)
       if (each->isEqualTo(value)) return each;
     return nullptr;

@@ -6,7 +6,7 @@
 namespace DisplayID {
 namespace {
 
-// The three bytes by which this system's own displays are known.
+// The vendor identifier of this system's own displays
 constexpr std::array<u8, 3> kOwnVendor = {0x56, 0x4C, 0x4B};
 
 struct Context {
@@ -28,7 +28,8 @@ IoStatus parse_product(const Context& context) {
                   .name = {}};
   const u32 length = std::min({u32{block.bytes[14]}, block.length() - 12, u32{std::size(product.name)}});
   if (length)
-    std::copy_n(block.bytes.begin() + 15, length - 1, product.name.begin());  // its end is counted, too
+    // The length includes a final zero.
+    std::copy_n(block.bytes.begin() + 15, length - 1, product.name.begin());
   context.delegate.parserDidParseProductIdentificationDataBlock(context.section, product);
   return IoStatus::ok;
 }
@@ -38,7 +39,7 @@ IoStatus parse_parameters(const Context& context) {
   return IoStatus::ok;
 }
 
-TimingAxis read_axis(const Block& block, u32 at) {  // each one less than it is
+TimingAxis read_axis(const Block& block, u32 at) {  // each field contains the value minus 1
   constexpr u32 kPositive = 0x8000;
   const u32 offset = block.word(at + 4);
   return {.active = block.word(at) + 1,
@@ -80,7 +81,7 @@ IoStatus parse_tile(const Context& context) {
   const Block& block = context.block;
   const auto& b = block.bytes;
   const auto bezel = [&](u32 at) { return static_cast<u16>(b[11] * b[at]); };
-  // Numbers and places of tiles have six bits, of which the sixth byte holds the upper two.
+  // Numbers and positions of tiles have six bits. The upper two of them are in the sixth byte.
   const auto figure = [&](u32 lower, u32 place_of_upper) {
     const u32 upper = b[6] >> place_of_upper & 3u;
     return upper << 4 | (lower & 0x0F);
@@ -110,7 +111,7 @@ IoStatus parse_cta(const Context& context) {
   return IoStatus::ok;
 }
 
-// Nits in 16 bits, four of which are an exponent.
+// Converts a 16-bit floating-point number with a 4-bit exponent to nits.
 u32 read_luminance(u32 value) {
   const u32 exponent = value >> 12, mantissa = value & 0xFFF;
   if (exponent == 0) return mantissa * 2;

@@ -16,7 +16,7 @@ Bytes section(const std::vector<Bytes>& blocks, u8 product_type = 3, u8 extensio
   return bytes;
 }
 
-const Bytes kTiming = {3,    0,    20,  // 1920 x 1200 at 60 hertz
+const Bytes kTiming = {3,    0,    20,  // 1920 x 1200 at 60 Hz
                        0x27, 0x3C, 0x00, 0x84, 0x7F, 0x07, 0x9F, 0x00, 0x2F, 0x80,
                        0x1F, 0x00, 0xAF, 0x04, 0x22, 0x00, 0x02, 0x00, 0x05, 0x00};
 
@@ -26,7 +26,7 @@ struct DisplayId : testing::Test, NativeDisplay {
   IoStatus read() { return readDisplayID(sink, DisplayIdPlace::own); }
 };
 
-TEST_F(DisplayId, DescribesTimingsAndTheProduct) {
+TEST_F(DisplayId, ReadsTimingsAndProduct) {
   memory = section({kTiming,
                     {0, 0, 17, 'V', 'L', 'K', 0x34, 0x12, 1, 0, 0, 0, 0xFF, 26, 5, 'W', 'a', 'l', 'l', 0},
                     {1, 0, 8, 0, 0, 0, 0, 0x80, 0x07, 0xB0, 0x04},
@@ -41,7 +41,7 @@ TEST_F(DisplayId, DescribesTimingsAndTheProduct) {
   EXPECT_EQ(first->preferredPriority(), 3999u);
   EXPECT_EQ(first->aspectRatio(), 15u);
   EXPECT_TRUE(timing(1920, 1080, 60));  // by its code
-  EXPECT_TRUE(timing(3840, 2160, 60));  // of a television's block
+  EXPECT_TRUE(timing(3840, 2160, 60));  // from the block for televisions
   EXPECT_EQ(sink.data.native_height, 1200u);
   const ZLKDictionary& product = *sink.attributes.product_display_id;
   EXPECT_EQ(text(product, "ManufacturerID"), "VLK");
@@ -52,7 +52,7 @@ TEST_F(DisplayId, DescribesTimingsAndTheProduct) {
   EXPECT_EQ(sink.vendor_blocks[0]->getVendorID(), 0x03'0201u);
 }
 
-TEST_F(DisplayId, IsReadAgainIfItsSumIsWrong) {
+TEST_F(DisplayId, ReadsAgainAfterAWrongChecksum) {
   memory = section({kTiming});
   ++memory[9];
   EXPECT_EQ(read(), kInvalidDisplayId);
@@ -66,7 +66,7 @@ TEST_F(DisplayId, IsReadAgainIfItsSumIsWrong) {
   EXPECT_TRUE(sink.all.empty());
 }
 
-TEST_F(DisplayId, ShortBlocksAreInvalidButNotTheirNeighbours) {
+TEST_F(DisplayId, InvalidBlocksDoNotAffectOthers) {
   memory = section({kTiming, {7, 0, 8, 0xFF, 0, 0, 0, 0, 0, 0, 0}});
   EXPECT_EQ(read(), kInvalidDisplayId);
   EXPECT_EQ(sink.all.size(), 1u);
@@ -74,8 +74,9 @@ TEST_F(DisplayId, ShortBlocksAreInvalidButNotTheirNeighbours) {
   EXPECT_EQ(read(), IoStatus::ok);
 }
 
-// Blocks of this system's own vendor: one describes the backlight, others are kept like those of any vendor.
-TEST_F(DisplayId, KeepsVendorBlocksThatItCannotRead) {
+// Blocks with this system's own vendor identifier: one describes the backlight, the others are stored like those of any
+// vendor.
+TEST_F(DisplayId, KeepsUnknownVendorBlocks) {
   const Bytes backlight = {126,  0,    16,   'V',  'L', 'K', 5,    0,    1,   0,
                            0x10, 0x00, 0x90, 0x03, 0,   0,   0x01, 0x00, 0x02};
   const struct {
@@ -98,7 +99,7 @@ TEST_F(DisplayId, KeepsVendorBlocksThatItCannotRead) {
   }
 }
 
-TEST_F(DisplayId, NoLinkIsFasterThanItsNumber) {  // in hertz
+TEST_F(DisplayId, RejectsClocksThatDoNotFitInTheirField) {
   auto fast = kTiming;
   std::fill_n(fast.begin() + 3, 3, u8{0xFF});
   memory = section({fast, kTiming});
@@ -106,7 +107,7 @@ TEST_F(DisplayId, NoLinkIsFasterThanItsNumber) {  // in hertz
   EXPECT_EQ(sink.all.size(), 1u);
 }
 
-TEST_F(DisplayId, TellsHowPicturesAreTiled) {
+TEST_F(DisplayId, ReadsThePositionOfATile) {
   memory = section({{18, 0, 22, 0xC2, 0x10, 0x10, 0x00, 0xFF, 0x09, 0xFF, 0x0B, 2, 1,
                      2,  3, 4,  1,    2,    3,    4,    5,    6,    7,    8,    9}});
   ASSERT_EQ(read(), IoStatus::ok);
@@ -117,7 +118,7 @@ TEST_F(DisplayId, TellsHowPicturesAreTiled) {
   EXPECT_EQ(sink.data.native_width, 5120u);
 }
 
-TEST_F(DisplayId, NoDamageReachesFurther) {
+TEST_F(DisplayId, SurvivesRandomData) {
   u32 random = 1;
   const auto next = [&] {
     random = random * 1'664'525 + 1'013'904'223;

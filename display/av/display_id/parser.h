@@ -1,4 +1,4 @@
-// Reads sections from wherever they are, checks them, and tells a delegate what their blocks say.
+// Reads and verifies sections from any source, and passes the content of their blocks to a delegate.
 #pragma once
 #include <array>
 #include <span>
@@ -11,7 +11,8 @@ namespace DisplayID {
 class Source {
  public:
   virtual IoStatus read(u32 offset, std::span<u8> to) = 0;
-  virtual bool isDirect() const = 0;  // the display's own place for it: errors there are rare
+  // Whether the display has a separate address for it; such transfers rarely fail.
+  virtual bool isDirect() const = 0;
 
  protected:
   ~Source() = default;
@@ -23,14 +24,14 @@ struct Section {
   std::array<u8, kHeader + kLongest + 1> bytes{};
 
   u8 version() const { return bytes[0]; }
-  u32 length() const { return bytes[1]; }  // of the blocks
+  u32 length() const { return bytes[1]; }  // total length of the blocks
   u8 product_type() const { return bytes[2]; }
   u8 extensions() const { return bytes[3]; }
   u8 checksum() const { return bytes[kHeader + length()]; }
   u8 expected_checksum() const;
 };
 
-// With its header of three bytes.
+// Includes the header of three bytes
 struct Block {
   std::span<const u8> bytes;
 
@@ -49,17 +50,17 @@ struct TimingAxis {
   bool operator==(const TimingAxis&) const = default;
 };
 struct Timing {
-  u64 pixel_clock;  // hertz
+  u64 pixel_clock;  // in Hz
   bool is_preferred;
   bool is_interlaced;
-  u32 aspect_ratio;  // 1 to 8; 0: unknown
+  u32 aspect_ratio;  // code from 1 to 8; 0: unknown
   TimingAxis across, down;
 };
 
 struct Product {
   std::array<u8, 3> vendor;
   u32 code, serial;
-  u8 week, year, model_year;  // the last one instead of both others
+  u8 week, year, model_year;  // `model_year` replaces the other two
   std::array<char, 237> name;
 };
 
@@ -75,7 +76,7 @@ struct Tile {
   u32 product, serial;
 };
 
-struct Backlight {                      // 16 bits behind the point
+struct Backlight {                      // fixed-point numbers with 16 fractional bits
   u32 least_luminance, most_luminance;  // nits
   u32 least_dimming, most_dimming, least_contrast, most_contrast;
 };
@@ -88,7 +89,8 @@ class Delegate {
   virtual bool parserDidReadSection(const Section& section, u8 expected_checksum, bool is_valid) = 0;
   virtual bool parserShouldRereadSection(u32 offset, u32 errors, bool is_direct) = 0;
   virtual void parserWillFixBlockLength(const Section&, const Block& block, u32 length) = 0;
-  virtual bool parserDidReadBlock(const Section&, const Block& block) = 0;  // false: it is left out
+  // Returns false if the block is to be ignored.
+  virtual bool parserDidReadBlock(const Section&, const Block& block) = 0;
 
   virtual void parserDidParseTiming(const Section&, const Timing& timing) = 0;
   virtual void parserDidParseTimingCode(const Section&, u32 code, CodeType type) = 0;
@@ -121,7 +123,8 @@ class Parser {
   u32 offset_ = 0;  // of the next section
 };
 
-// What a block says, given to the delegate. A short one is invalid; one of a kind that nobody reads changes no status.
+// Parses a block and passes its content to the delegate. Blocks that are too short set an error status; unknown kinds
+// of blocks do not change the status.
 void parse_block(const Section& section, const Block& block, Delegate& delegate, IoStatus& status);
 
 }  // namespace DisplayID

@@ -51,7 +51,7 @@ void SinkDelegate::add(const char* kind, const Ref<PYXAVVideoTimingElement>& tim
 }
 
 namespace {
-// One display needs longer lines than it says.
+// One display needs longer lines than it specifies.
 DisplayID::Timing corrected(const PYXAVSink& sink, const DisplayID::Timing& timing) {
   constexpr DisplayID::TimingAxis kAcross{2560, 160, 8, 32, true}, kDown{2880, 82, 1, 8, false};
   constexpr u32 kClock = 483'370'000, kNeededClock = 497'610'000, kNeededBlank = 240;
@@ -200,7 +200,7 @@ void SinkDelegate::parserDidParseTiledDisplayTopologyDataBlock(const Block& bloc
   sink_.data.native_height = topology.size.down;
 }
 
-// It is a television's extension without its frame.
+// The block has the content of an EDID extension for televisions, without its header.
 void SinkDelegate::parserDidParseCTADataBlock(const Block& block) {
   constexpr u32 kHeader = 4, kLongest = 123;
   if (block.length() > kLongest) return TELL("no support for CTA data block size > 123");

@@ -1,4 +1,4 @@
-// Takes down what a display says in the newer form.
+// Stores what a DisplayID says about a display in a sink.
 #pragma once
 #include "display/av/display_id/parser.h"
 #include "display/av/sink/sink.h"

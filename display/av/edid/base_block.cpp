@@ -1,4 +1,4 @@
-// The first block: who the display is, how large, its colours, and its timings.
+// Parses the first block of an EDID: identification, size, colours and timings.
 #include <algorithm>
 
 #include "display/av/base/dictionary.h"
@@ -30,10 +30,10 @@ void read_identity(PYXAVSink& sink, EdidBlock block) {
   PYXAV::setDictionaryNumber(to, "YearOfManufacture", block[17] + kFirstYear);
 }
 
-// Returns the rounded quotient with 16 bits behind the point.
+// Returns the rounded quotient with 16 fractional bits.
 constexpr u32 ratio_of(u32 width, u32 height) { return ((width << 16) + height / 2) / height; }
 
-// In centimetres. One of them alone means a ratio: plus 99, it is that side in per cent of the other side.
+// Reads the size in centimetres. If only one side is set, its value plus 99 is that side in percent of the other one.
 void read_size(PYXAVSink& sink, u32 width, u32 height) {
   constexpr u32 kHundred = 100, kLeast = 99;
   if (!width && !height) return;

@@ -1,4 +1,4 @@
-// The descriptors of 18 bytes: a timing, or something else about the display.
+// Parses descriptors of 18 bytes, which contain a timing or other data about the display.
 #include <algorithm>
 #include <cstring>
 
@@ -17,7 +17,7 @@ void add_detailed_timing(PYXAVSink& sink, EdidDescriptor descriptor, u32 standar
   sink.addElement(timing);
 }
 
-// Up to its end or 13 characters, without blanks behind.
+// Returns the text up to a line feed, at most 13 characters, without trailing spaces.
 Ref<ZLKString> descriptorString(std::span<const u8, 13> bytes) {
   constexpr char kEnd = '\n';
   char text[14]{};

@@ -8,7 +8,7 @@
 
 namespace {
 constexpr u32 kBlock = EdidBlock::extent, kCountAt = 126;
-constexpr u32 kAddress = 0x50;  // on the bus to the display
+constexpr u32 kAddress = 0x50;  // address on the bus to the display
 using Block = std::array<u8, kBlock>;
 
 enum class BlockState { good, all_zeros, wrong_sum };
@@ -17,7 +17,7 @@ BlockState judge(const Block& block) {
   return std::accumulate(block.begin(), block.end(), 0u) & 0xFF ? BlockState::wrong_sum : BlockState::good;
 }
 
-// In the end there is a block in any case, but a bad one has lost its meaning.
+// Reads a block, with several attempts. A damaged extension block is returned with type 0, so that it is ignored.
 IoStatus read_block(PYXAVSink& sink, u32 index, Block& block) {
   constexpr u32 kAttempts = 3;
   for (u32 attempt = 0; attempt < kAttempts; ++attempt) {
@@ -88,7 +88,7 @@ void process_block(PYXAVSink& sink, EdidBlock block) {
   }
 }
 
-// Without a block that says otherwise, a display behind HDMI may be an old one.
+// If no block says otherwise, a display that is connected by HDMI may only support DVI.
 void assume_old_display(PYXAVSink& sink, std::span<const u8> blocks) {
   for (std::size_t at = kBlock; at < blocks.size(); at += kBlock)
     if (blocks[at] == 0) return;
@@ -121,7 +121,7 @@ void process_blocks(PYXAVSink& sink) {
   if (data.has_physical_address) sink.port.setPhysicalAddress(data.physical_address);
 }
 
-// What the display names, or the size of its most preferred timing.
+// Publishes the native size: the one that the display reports, otherwise the size of its most preferred timing.
 void find_native_size(PYXAVSink& sink) {
   SinkData& data = sink.data;
   if (!data.native_width || !data.native_height) {
@@ -144,7 +144,7 @@ void find_native_size(PYXAVSink& sink) {
   PYXAV::setDictionaryNumber(to, "NativeFormatVerticalPixels", data.native_height);
 }
 
-bool describes_itself_once(const SinkAttributes& attributes) {  // some get lost when they are asked again
+bool describes_itself_once(const SinkAttributes& attributes) {  // some displays fail when they are read again
   return attributes.matchesSinkProduct("VLV", 0x91A8) || attributes.matchesSinkProduct("HLR", 0xAA02);
 }
 }  // namespace

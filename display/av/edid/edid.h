@@ -1,34 +1,34 @@
-// A display's description in the older form: a block of 128 bytes, and others behind it that say more. What is read there
-// becomes elements, numbers and attributes of the sink. A block that makes no sense costs only itself.
+// Reads the EDID of a display: a block of 128 bytes, and extension blocks with more data. The content becomes elements,
+// numbers and attributes of the sink. An invalid block is ignored and does not affect the others.
 #pragma once
 #include "display/av/sink/sink.h"
 
 using EdidBlock = std::span<const u8, 128>;
 using EdidDescriptor = std::span<const u8, 18>;
 
-// Reads all there is about the display, in either form (display_id/), and takes it down.
+// Reads the whole description of the display, as EDID or DisplayID (display_id/), and stores it in the sink.
 IoStatus processEDID(PYXAVSink& sink);
 
-// All blocks, one behind the other; those that cannot be read are there without a meaning.
+// Reads all blocks. Blocks that can't be read are replaced by empty ones.
 IoStatus copyEDID(PYXAVSink& sink, Ref<ZLKData>& edid);
 
 void processEDIDBase(PYXAVSink& sink, EdidBlock block);
-void processEDIDCEA(PYXAVSink& sink, EdidBlock block);            // of televisions: cea/
-void process_timing_extension(PYXAVSink& sink, EdidBlock block);  // of VESA
+void processEDIDCEA(PYXAVSink& sink, EdidBlock block);            // for televisions, see cea/
+void process_timing_extension(PYXAVSink& sink, EdidBlock block);  // defined by VESA
 void process_interface_extension(PYXAVSink& sink, EdidBlock block);
 
-// A timing, or up to 13 bytes of something else.
+// Parses a timing, or up to 13 bytes of other data.
 void processEDIDDetailed(PYXAVSink& sink, EdidDescriptor descriptor, u32 standard_type, bool is_preferred);
 void add_established_timings(PYXAVSink& sink, std::span<const u8, 3> bits);
 void add_more_established_timings(PYXAVSink& sink, std::span<const u8, 6> bits);
-void add_standard_timings(PYXAVSink& sink, std::span<const u8> codes);  // of two bytes
-void add_cvt_timings(PYXAVSink& sink, std::span<const u8> codes);       // of three bytes
+void add_standard_timings(PYXAVSink& sink, std::span<const u8> codes);  // two bytes each
+void add_cvt_timings(PYXAVSink& sink, std::span<const u8> codes);       // three bytes each
 
-// A coordinate of a colour, with 16 bits behind the point. A block keeps ten of them: the upper eight in a byte, the lower
-// two among others.
+// Returns a colour coordinate with 16 fractional bits. An EDID stores ten bits: the upper eight in one byte, the lower
+// two together with those of other coordinates.
 constexpr u32 edid_coordinate(u8 upper, u32 lower) { return (u32{upper} << 2 | (lower & 3)) << 6; }
 
-u32 read_gamma(u8 value);  // with 16 bits behind the point; 0: it has none
+u32 read_gamma(u8 value);  // 16 fractional bits; 0: not specified
 
-// What the host can put in place of a display's description, if it has none of its own: a monitor's or a television's.
+// Returns an EDID that replaces the display's own one in tests, for a monitor or a television.
 std::span<const u8, 256> built_in_edid(bool is_monitor);

@@ -13,7 +13,7 @@ struct Edid : testing::Test, NativeDisplay {
   u64 product(const char* key) { return NativeDisplay::number(*sink.attributes.product_edid, key); }
 };
 
-TEST_F(Edid, AMonitorTellsWhatItIsAndCanDo) {
+TEST_F(Edid, ReadsAMonitor) {
   use(built_in_edid(true));
   ASSERT_EQ(processEDID(sink), IoStatus::ok);
   EXPECT_EQ(text(*sink.attributes.product_edid, "ManufacturerID"), "GSM");
@@ -28,7 +28,7 @@ TEST_F(Edid, AMonitorTellsWhatItIsAndCanDo) {
 
   const SinkData& data = sink.data;
   EXPECT_EQ(data.sink_type, kAvDisplayPort);
-  EXPECT_EQ(data.limits.tmds_clock, 0u);  // which are for other links
+  EXPECT_EQ(data.limits.tmds_clock, 0u);  // the limit concerns other links
   EXPECT_TRUE(data.has_scdc);
   EXPECT_EQ(data.most_luminance >> 16, 603u);
   EXPECT_TRUE(has_bit(data.cea.depths_420, kDepth12));
@@ -43,7 +43,7 @@ TEST_F(Edid, AMonitorTellsWhatItIsAndCanDo) {
   EXPECT_TRUE(television->isFractionalRate());
 }
 
-TEST_F(Edid, ATelevisionHasALimitedLink) {
+TEST_F(Edid, ReadsTheLimitsOfATelevision) {
   use(built_in_edid(false));
   ASSERT_EQ(processEDID(sink), IoStatus::ok);
   EXPECT_EQ(sink.data.sink_type, kAvHdmi);
@@ -52,7 +52,7 @@ TEST_F(Edid, ATelevisionHasALimitedLink) {
   EXPECT_TRUE(timing(1920, 1080, 50));
 }
 
-TEST_F(Edid, BadBlocksCostOnlyThemselves) {
+TEST_F(Edid, InvalidBlocksDoNotAffectOthers) {
   const struct {
     const char* what;
     std::function<void()> damage;
@@ -79,8 +79,8 @@ TEST_F(Edid, BadBlocksCostOnlyThemselves) {
   }
 }
 
-// Any byte can be any other one: nothing is read beyond a block, and the next display is read as if nothing had been.
-TEST_F(Edid, NoDamageReachesFurther) {
+// Changes random bytes. The parser must never read beyond a block, and must read the next display correctly.
+TEST_F(Edid, SurvivesRandomData) {
   u32 random = 1;
   const auto next = [&] {
     random = random * 1'664'525 + 1'013'904'223;
@@ -102,7 +102,7 @@ TEST_F(Edid, NoDamageReachesFurther) {
   EXPECT_TRUE(timing(3840, 2160, 60));
 }
 
-TEST_F(Edid, AnOldMonitorNamesTheClockOfItsLink) {
+TEST_F(Edid, ReadsTheHighestClockOfOldMonitors) {
   for (const auto& [megahertz, clock] : {std::pair{165u, 330'000'000u}, {0xFFFF, ~0u}}) {
     u8 block[128] = {0x40, 1, 3};  // two links
     block[10] = static_cast<u8>(megahertz);
@@ -112,14 +112,14 @@ TEST_F(Edid, AnOldMonitorNamesTheClockOfItsLink) {
   }
 }
 
-TEST_F(Edid, CodesBecomeTimings) {
+TEST_F(Edid, ConvertsCodesToTimings) {
   sink.resetSinkData();
   const u8 standard[] = {0xD1, 0xC0, 0x01, 0x01, 0x81, 0x80};
   add_standard_timings(sink, standard);
   EXPECT_TRUE(timing(1920, 1080, 60));
   EXPECT_TRUE(timing(1280, 1024, 60));
   EXPECT_EQ(sink.all.size(), 2u);
-  const u8 cvt[] = {0x37, 0x44, 0x28 | 0x08, 0xB3, 0x34, 0x60};  // the second one lacks its preferred rate
+  const u8 cvt[] = {0x37, 0x44, 0x28 | 0x08, 0xB3, 0x34, 0x60};  // the second code lacks its preferred rate
   add_cvt_timings(sink, cvt);
   EXPECT_EQ(sink.all.size(), 3u);
 

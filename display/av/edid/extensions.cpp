@@ -1,9 +1,9 @@
-// Blocks behind the first one, of old monitors.
+// Parses extension blocks of old monitors.
 #include <algorithm>
 
 #include "display/av/edid/edid.h"
 
-// Runs of descriptors and of two kinds of codes; the walk ends where one does not fit.
+// Reads a list of descriptors and two lists of codes. Stops at the first list that does not fit in the block.
 void process_timing_extension(PYXAVSink& sink, EdidBlock block) {
   constexpr u32 kMonitor = 1, kLastDescriptor = 104;
   SINK_DETAIL(sink, kAvElements, "processEDID", "Processing VTB Extension");

@@ -1,4 +1,4 @@
-// Timings by old bit maps and codes.
+// Converts the bit maps and codes of older EDIDs to timings.
 #include <algorithm>
 
 #include "display/av/edid/edid.h"
@@ -7,8 +7,8 @@ namespace {
 using Timing = PYXAVVideoTimingElement;
 
 struct ListedTiming {
-  u16 width, height;  // 0: nobody has this bit
-  u8 rate;            // hertz
+  u16 width, height;  // 0: the bit is not used
+  u8 rate;            // Hz
   Blanking blanking = Blanking::usual;
 };
 
@@ -33,7 +33,8 @@ void add(PYXAVSink& sink, const char* kind, const Ref<Timing>& timing) {
   sink.addElement(timing);
 }
 
-// As monitors have it, with little blanking if there is a choice; else as the display computes it.
+// Adds the standard timing for monitors, if possible one with reduced blanking. Otherwise calculates the timing with
+// the formula that the display supports.
 void add_listed_timing(PYXAVSink& sink, const char* kind, Timing::Source source, u32 width, u32 height,
                        u32 rate) {
   const auto find = [&](Timing::Standard standard, Blanking blanking) {

@@ -7,7 +7,8 @@
 namespace {
 constexpr u32 kStereo = 2, kUsualSize = 16, kUsualRate = 48'000;
 
-bool is_packed(u32 format) { return format >= kAvEac3 && format <= kAvAtmosMat21; }  // into faster frames
+// Sent over the link at a higher sample rate.
+bool is_packed(u32 format) { return format >= kAvEac3 && format <= kAvAtmosMat21; }
 
 u32 usual_channels(const AudioLinkData& link) {
   if (is_packed(link.format)) return 8;
@@ -15,7 +16,7 @@ u32 usual_channels(const AudioLinkData& link) {
   return link.format == kAvAc3 ? 6 : 0;
 }
 
-// 0: there is none.
+// Returns the sample rate of the link, or 0 if the format does not support this rate.
 u32 link_rate(u32 format, u32 rate) {
   constexpr u32 kLongest = 0x3FFF'FFFF;
   constexpr u32 kHighest = 768'000, kHighestOfDiscs = 705'600;

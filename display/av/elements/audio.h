@@ -1,4 +1,4 @@
-// A kind of sound that a display can play.
+// An audio format that a display supports.
 #pragma once
 #include "display/av/elements/element.h"
 #include "display/av/link/link_record.h"
@@ -20,14 +20,14 @@ class PYXAVAudioElement : public PYXAVElement {
   KIT_CLASS(PYXAVAudioElement, PYXAVElement);
 
  public:
-  // What the stream has may differ from what the link carries; 0: as is usual for the format.
+  // The sample rate of the stream may differ from the one of the link. 0: the usual rate for the format.
   static Ref<PYXAVAudioElement> createAudioElement(const AudioLinkData& link, u32 stream_rate,
                                                    u32 max_channels, bool is_virtual);
-  // Null: it has no such rate.
+  // Returns null if the format does not support the rate.
   static Ref<PYXAVAudioElement> createCompressedAudioElement(u32 format, u32 rate, u32 max_channels,
                                                              bool is_virtual);
   static Ref<ZLKArray> createBasicAudioElements(bool is_virtual);
-  static Ref<ZLKArray> createVirtualCompressedAudio(u32 format);  // null: it is none
+  static Ref<ZLKArray> createVirtualCompressedAudio(u32 format);  // null if the format is not compressed
 
   PYXAVAudioElement(const AudioLinkData& link, u32 stream_rate, u32 max_channels)
       : link_(link), stream_rate_(stream_rate), max_channels_(max_channels) {}
@@ -35,7 +35,7 @@ class PYXAVAudioElement : public PYXAVElement {
   const AudioLinkData& audioData() const { return link_; }
   u32 stream_sample_rate() const { return stream_rate_; }
   u32 max_channel_count() const { return max_channels_; }
-  const Ref<ZLKArray>& channel_layouts() const { return layouts_; }  // perhaps null
+  const Ref<ZLKArray>& channel_layouts() const { return layouts_; }  // may be null
   void set_channel_layouts(Ref<ZLKArray> layouts) { layouts_ = std::move(layouts); }
 
   bool isEqual(const ZLKObject& other, bool compares_virtual) const;

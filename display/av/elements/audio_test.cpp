@@ -5,10 +5,10 @@
 #include "display/av/elements/channel_layout.h"
 
 namespace {
-TEST(AudioElement, LinksCarryPackedStreamsFaster) {
+TEST(AudioElement, CompressedFormatsIncreaseTheLinkRate) {
   const struct {
     u32 format, rate;
-    u32 link_rate;  // 0: there is none
+    u32 link_rate;  // 0: not supported
   } cases[] = {{kAvAc3, 48'000, 48'000},
                {kAvEac3, 48'000, 192'000},
                {kAvTrueHdMat2, 48'000, 768'000},
@@ -29,7 +29,7 @@ TEST(AudioElement, LinksCarryPackedStreamsFaster) {
   EXPECT_EQ(usual->max_channel_count(), 8u);
 }
 
-TEST(ChannelLayout, LoudspeakersStandOnTheirChannels) {
+TEST(ChannelLayout, AssignsSpeakersToChannels) {
   const struct {
     u32 allocation, channels, active;
     std::array<u32, 8> speakers;

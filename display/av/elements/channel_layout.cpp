@@ -48,10 +48,10 @@ const char* name_of(u32 speaker) {
   return speaker < std::size(kNames) ? kNames[speaker] : "Unknown";
 }
 
-// Single loudspeakers take the first of their two channels that is free, after the pairs.
+// After the pairs, single speakers use the first free one of their two channels.
 constexpr struct {
   u8 bit;
-  u8 speakers[2];  // the second one: of a pair
+  u8 speakers[2];  // the second one belongs to a pair
   u8 channels[2];
 } kPlaces[] = {
     {0, {kFrontLeft, kFrontRight}, {0, 1}},

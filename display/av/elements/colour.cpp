@@ -32,7 +32,8 @@ PYXAVVideoColorElement::PYXAVVideoColorElement(const ColourRecord& record, u32 s
   set_score(colour_score(record) * kStep + kLeast);
 }
 
-// The colours that arrive count; those on the way there only among equals.
+// The score depends on the colours that the display receives. The colours on the way there only decide between equal
+// scores.
 void PYXAVVideoColorElement::setDownstream(Ref<PYXAVVideoColorElement> element) {
   downstream_ = element.get() == this ? nullptr : std::move(element);
   const u32 own = colour_score(record_);

@@ -1,4 +1,4 @@
-// A way to tell colours.
+// A colour mode: encoding, depth and range of the colours.
 #pragma once
 #include "display/av/elements/element.h"
 #include "display/av/link/link_record.h"
@@ -7,7 +7,7 @@ class PYXAVVideoColorElement : public PYXAVElement {
   KIT_CLASS(PYXAVVideoColorElement, PYXAVElement);
 
  public:
-  struct More {  // what the display says of itself in this mode; each perhaps null
+  struct More {  // data of the display for this mode; each may be null
     Ref<ZLKDictionary> chromaticity, white_point, luminance;
     Ref<ZLKArray> hdr_static_metadata_types;
   };
@@ -31,7 +31,7 @@ class PYXAVVideoColorElement : public PYXAVElement {
   const Ref<ZLKArray>& hdrStaticMetadataTypes() const { return more_.hdr_static_metadata_types; }
   bool supportsDSC() const { return record_.flags & ColourRecord::kSupportsCompression; }
 
-  // What goes over the last part of the way, if that differs.
+  // The colour mode on the last section of the link, if it is converted there
   bool hasDownstream() const { return static_cast<bool>(downstream_); }
   const PYXAVVideoColorElement& downstreamOrSelf() const { return downstream_ ? *downstream_ : *this; }
   void setDownstream(Ref<PYXAVVideoColorElement> element);
@@ -48,4 +48,4 @@ class PYXAVVideoColorElement : public PYXAVElement {
   Ref<PYXAVVideoColorElement> downstream_;
 };
 
-u32 colour_score(const ColourRecord& colour);  // below 999
+u32 colour_score(const ColourRecord& colour);  // less than 999

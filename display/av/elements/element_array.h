@@ -1,4 +1,4 @@
-// Timings to compare others with. Elements of other kinds do not count.
+// An array of timings that other timings are compared with. Elements of other types are ignored.
 #pragma once
 #include "display/av/elements/timing.h"
 
@@ -9,7 +9,7 @@ class PYXAVElementArray : public ZLKArray {
   bool hasSameRefreshRate(const PYXAVVideoTimingElement& timing) const;
   bool hasSameAspectRatio(const PYXAVVideoTimingElement& timing) const;
   bool hasSameActiveSize(const PYXAVVideoTimingElement& timing) const;
-  bool hasSameResolutionClass(const PYXAVVideoTimingElement& timing) const;  // nearly as many pixels
+  bool hasSameResolutionClass(const PYXAVVideoTimingElement& timing) const;  // a similar number of pixels
   bool hasSlowerElement(const PYXAVVideoTimingElement& timing) const;
 
  private:

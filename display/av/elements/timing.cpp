@@ -7,7 +7,7 @@
 #include "display/platform/boot_args.h"
 
 u32 aspect_ratio_code(u32 ratio) {
-  // With 16 bits behind the point. The last one takes what is wider than all others.
+  // Aspect ratios with 16 fractional bits. Ratios above the last one are assigned to it.
   constexpr u32 kRatios[] = {0x6C00,  0x8700,  0x9000,  0x999A,  0xA000,  0xA492,  0xC000,  0xCCCD,  0x10000,
                              0x14000, 0x15555, 0x18E39, 0x1999A, 0x1AAAB, 0x1C71C, 0x1E574, 0x25ED1, 0x3097B};
   constexpr u32 kNone = std::size(kRatios) - 1;
@@ -51,7 +51,7 @@ u32 PYXAVVideoTimingElement::preciseAspectRatio() const {
 }
 
 bool PYXAVVideoTimingElement::isFractionalRate() const {
-  constexpr u32 kSix = 392'823, kHalf = 0x8000;  // 6000/1001 hertz
+  constexpr u32 kSix = 392'823, kHalf = 0x8000;  // 6000/1001 Hz
   constexpr s32 kNear = 655;
   const s32 distance = static_cast<s32>((axis(1).rate + kHalf) % kSix) - static_cast<s32>(kHalf);
   return distance > -kNear && distance < kNear;
@@ -89,7 +89,7 @@ namespace {
 bool has_id(const ZLKArray& ids, const ZLKObject& element) {
   return ids.containsObject(ZLKNumber(static_cast<const PYXAVVideoColorElement&>(element).id()));
 }
-// The identifiers of those colours that were among them.
+// Returns the identifiers of those colours that are in `ids`.
 Ref<ZLKArray> ids_among(const ZLKArray& colours, const ZLKArray& ids) {
   const auto kept = ZLKArray::create();
   for (const auto& colour : colours)

@@ -1,4 +1,4 @@
-// A size and a rate of pictures, and the colours that they can have.
+// Size and frame rate of a picture, and the colour modes that can be used with them.
 #pragma once
 #include "display/av/elements/colour.h"
 #include "display/av/link/rates.h"
@@ -9,9 +9,9 @@ struct TimingOrigin {
   enum class Standard : u32 { none = 0, dmt = 1, gtf = 2, cvt = 3, cea = 4 };
 
   Source source = Source::descriptor;
-  u32 standard_type = 1;  // 1 VESA, 2 CEA
+  u32 standard_type = 1;  // 1: VESA, 2: CEA
   Standard standard = Standard::none;
-  u32 short_code = 0;  // of CEA
+  u32 short_code = 0;  // defined by CEA
 };
 
 class PYXAVVideoTimingElement : public PYXAVElement {
@@ -21,17 +21,17 @@ class PYXAVVideoTimingElement : public PYXAVElement {
   using Source = TimingOrigin::Source;
   using Standard = TimingOrigin::Standard;
 
-  // Null: pictures without a size or a rate, or nobody knows such a timing.
+  // These functions return null if the size or rate is 0, or if the timing is unknown.
   static Ref<PYXAVVideoTimingElement> initWithData(const TimingRecord& record,
                                                    const TimingOrigin& origin = {});
   static Ref<PYXAVVideoTimingElement> initWithDetailedTiming(std::span<const u8, 18> descriptor,
                                                              u32 standard_type);
   static Ref<PYXAVVideoTimingElement> initWithFormula(u32 width, u32 height, u32 rate, Source source,
                                                       Standard standard, Blanking blanking);
-  // Those that come a thousandth slower than they are called can have their whole rate.
+  // Some rates are 0.1 % lower than their nominal value. `has_integer_rate` selects the nominal one.
   static Ref<PYXAVVideoTimingElement> initWithCEAShortID(u32 code, bool has_integer_rate);
   static Ref<PYXAVVideoTimingElement> initWithElement(const PYXAVVideoTimingElement& source);
-  // The same with other lines. Clock 0: the one that keeps the rate.
+  // Returns a copy with different horizontal timing. If the clock is 0, the frame rate stays the same.
   static Ref<PYXAVVideoTimingElement> initDownstream(const PYXAVVideoTimingElement& source,
                                                      const TimingAxis& across, u32 pixel_clock);
   PYXAVVideoTimingElement(const TimingRecord& record, const TimingOrigin& origin);
@@ -53,14 +53,14 @@ class PYXAVVideoTimingElement : public PYXAVElement {
   u32 ceaShortID() const { return origin_.short_code; }
   u32 pixelClock(u32* tolerance = nullptr) const;
   u64 activePixelRate() const;
-  u32 preciseAspectRatio() const;  // 16 bits behind the point
+  u32 preciseAspectRatio() const;  // 16 fractional bits
   bool isInterlaced() const { return record_.is_interlaced(); }
-  bool isFractionalRate() const;  // as 59.94 instead of 60 hertz
-  bool isCEATiming() const;       // a television's
+  bool isFractionalRate() const;  // such as 59.94 Hz instead of 60 Hz
+  bool isCEATiming() const;       // whether it is a standard timing of televisions
   bool isSplit() const { return record_.flags & TimingRecord::kSplit; }
   void setSplit(bool is_split);
 
-  // These hold for what goes over the last part of the way, too.
+  // These functions also change the downstream timing.
   void setScanInformation(u32 code);
   void setPreferred(bool is_preferred, u32 priority);
   void setPromoted(bool is_promoted);
@@ -68,14 +68,14 @@ class PYXAVVideoTimingElement : public PYXAVElement {
   void setValidPixelEncoding(u32 encoding, bool is_valid);
 
   bool isPreferred() const { return is_preferred_; }
-  u32 preferredPriority() const { return priority_; }  // the larger, the more preferred
+  u32 preferredPriority() const { return priority_; }  // a larger value is preferred
   bool isPromoted() const { return is_promoted_; }
   u32 validPixelEncodings() const { return isReal() ? encodings_ : ~0u; }
   bool supports420() const { return validPixelEncodings() & k420; }
   bool is420Only() const { return validPixelEncodings() == k420; }
 
   const ZLKArray& colorModes() const { return *colours_; }
-  void setColorModes(const ZLKArray& colours);  // what is known of others is forgotten
+  void setColorModes(const ZLKArray& colours);  // discards the data about previous colour modes
   const ZLKArray& unsafeColorElementIDs() const { return *unsafe_colours_; }
   void setUnsafeColorElementIDs(Ref<ZLKArray> ids) { unsafe_colours_ = std::move(ids); }
   const ZLKArray& dscRequiredColorElementIDs() const { return *compressed_colours_; }
@@ -83,7 +83,7 @@ class PYXAVVideoTimingElement : public PYXAVElement {
   bool requiresDSC(const PYXAVVideoColorElement& colour) const;
 
   void mergeFrom(const PYXAVVideoTimingElement& other);
-  bool removeColorModesOf(const PYXAVVideoTimingElement& other);  // whether any are left
+  bool removeColorModesOf(const PYXAVVideoTimingElement& other);  // returns whether any colour modes are left
 
   bool hasDownstream() const { return static_cast<bool>(downstream_); }
   const PYXAVVideoTimingElement& downstreamOrSelf() const { return downstream_ ? *downstream_ : *this; }
@@ -108,4 +108,4 @@ class PYXAVVideoTimingElement : public PYXAVElement {
   Ref<PYXAVVideoTimingElement> downstream_;
 };
 
-u32 aspect_ratio_code(u32 ratio);  // the nearest; 0: none
+u32 aspect_ratio_code(u32 ratio);  // returns the nearest code, or 0

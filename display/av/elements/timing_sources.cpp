@@ -1,12 +1,11 @@
-// Timings out of displays' descriptors and codes, out of formulas, and out of each other.
+// Creates timings from descriptors, codes, formulas and other timings.
 #include "display/av/elements/timing.h"
 
 Ref<PYXAVVideoTimingElement> PYXAVVideoTimingElement::initWithDetailedTiming(std::span<const u8, 18> from,
                                                                              u32 standard_type) {
   constexpr u32 kClockUnit = 10'000;
-  const auto high = [&](u32 byte, u32 shift, u32 bits) {  // of a number that has its low part elsewhere
-    return from[byte] >> shift & ((1u << bits) - 1);
-  };
+  // Reads the upper bits of a number whose lower bits are in another byte.
+  const auto high = [&](u32 byte, u32 shift, u32 bits) { return from[byte] >> shift & ((1u << bits) - 1); };
   TimingRecord timing{};
   auto& [across, down] = timing.axes;
   const bool is_interlaced = from[17] & 0x80;
@@ -22,7 +21,7 @@ Ref<PYXAVVideoTimingElement> PYXAVVideoTimingElement::initWithDetailedTiming(std
   u32 down_blank = from[6] | high(7, 0, 4) << 8;
   down.front_porch = high(10, 4, 4) | high(11, 2, 2) << 4;
   down.sync_width = high(10, 0, 4) | high(11, 0, 2) << 4;
-  if (is_interlaced) {  // it describes a field
+  if (is_interlaced) {  // the descriptor specifies a field
     down.active *= 2;
     down.sync_width *= 2;
     down_blank = down_blank * 2 + 1;
@@ -46,7 +45,8 @@ Ref<PYXAVVideoTimingElement> PYXAVVideoTimingElement::initWithDetailedTiming(std
   return initWithData(timing, {.source = Source::descriptor, .standard_type = standard_type});
 }
 
-// Old codes mean the list of monitor timings; only what it lacks is computed, and only if the display can take that.
+// Looks up the standard timings for monitors first. If there is none, calculates the timing with a formula, provided
+// that the display supports it.
 Ref<PYXAVVideoTimingElement> PYXAVVideoTimingElement::initWithFormula(u32 width, u32 height, u32 rate,
                                                                       Source source, Standard standard,
                                                                       Blanking blanking) {
@@ -113,7 +113,7 @@ Ref<PYXAVVideoTimingElement> PYXAVVideoTimingElement::initDownstream(const PYXAV
   return element;
 }
 
-// The first format of that list is a monitor's as well, so it does not count.
+// The first television format is also a monitor format, so it does not count.
 bool PYXAVVideoTimingElement::isCEATiming() const {
   if (origin_.short_code) return origin_.short_code > 1;
   for (u32 code = 1; code <= television_timings().size(); ++code) {

@@ -7,7 +7,7 @@ namespace {
 using Timing = PYXAVVideoTimingElement;
 constexpr u32 kHertz = 1 << 16;
 
-TEST(TimingSources, TelevisionsPicturesComeAThousandthSlowerThanTheyAreCalled) {
+TEST(TimingSources, TelevisionRatesAreSlightlyLowerUnlessInteger) {
   const struct {
     u32 code;
     bool has_integer_rate;
@@ -30,7 +30,7 @@ TEST(TimingSources, TelevisionsPicturesComeAThousandthSlowerThanTheyAreCalled) {
   EXPECT_FALSE(Timing::initWithCEAShortID(1, false)->isCEATiming());
 }
 
-TEST(TimingSources, TheNextTableIsAskedOnlyForWhatADisplayCanTake) {
+TEST(TimingSources, UsesOnlyFormulasThatTheDisplaySupports) {
   using Source = Timing::Source;
   using Standard = Timing::Standard;
   const struct {
@@ -39,7 +39,7 @@ TEST(TimingSources, TheNextTableIsAskedOnlyForWhatADisplayCanTake) {
     Source source;
     Standard standard;
     Blanking blanking;
-    u32 clock;  // 0: there is none
+    u32 clock;  // 0: no timing
   } cases[] = {
       {"listed", 1920, 1080, 60, Source::established, Standard::dmt, Blanking::any, 148'500'000},
       {"of no such kind", 1920, 1080, 60, Source::established, Standard::dmt, Blanking::other, 0},
@@ -63,11 +63,11 @@ TEST(TimingSources, TheNextTableIsAskedOnlyForWhatADisplayCanTake) {
   }
 }
 
-// 1920 x 1080 at 60 hertz, as nearly all monitors have it.
+// 1920 x 1080 at 60 Hz, the usual descriptor of monitors
 constexpr std::array<u8, 18> kFullHd = {0x02, 0x3A, 0x80, 0x18, 0x71, 0x38, 0x2D, 0x40, 0x58,
                                         0x2C, 0x45, 0x00, 0,    0,    0,    0,    0,    0x1E};
 
-TEST(TimingSources, DescriptorsAreReadBitByBit) {
+TEST(TimingSources, ParsesDescriptors) {
   const auto timing = Timing::initWithDetailedTiming(kFullHd, 1);
   ASSERT_TRUE(timing);
   EXPECT_EQ(timing->pixelClock(), 148'500'000u);
@@ -82,12 +82,12 @@ TEST(TimingSources, DescriptorsAreReadBitByBit) {
   EXPECT_EQ(timing->aspectRatio(), 15u);
 
   auto broken = kFullHd;
-  broken[3] = 100, broken[4] = 0x70;  // less blanking than porch and sync take
+  broken[3] = 100, broken[4] = 0x70;  // the blanking is shorter than porches and sync
   EXPECT_FALSE(Timing::initWithDetailedTiming(broken, 1));
   EXPECT_FALSE(Timing::initWithDetailedTiming(std::array<u8, 18>{}, 1));
 }
 
-TEST(TimingSources, OtherLinesKeepTheRateOrGetTheirOwnClock) {
+TEST(TimingSources, DownstreamTimingsKeepTheRateOrUseANewClock) {
   const auto source = Timing::initWithDetailedTiming(kFullHd, 1);
   source->setPreferred(true, 7);
   source->setScore(0x10);
@@ -97,15 +97,16 @@ TEST(TimingSources, OtherLinesKeepTheRateOrGetTheirOwnClock) {
   EXPECT_EQ(same_rate->pixelClock(), 74'250'000u);
   EXPECT_EQ(same_rate->preciseSyncRate(1), 60 * kHertz);
   EXPECT_TRUE(same_rate->isPreferred());
-  EXPECT_EQ(same_rate->score(), source->score() - 62);  // half the pixels
+  EXPECT_EQ(same_rate->score(), source->score() - 62);  // half the number of pixels
   EXPECT_EQ(Timing::initDownstream(*source, narrow, 148'500'000)->axis(1).rate, 120 * kHertz);
   const auto television = Timing::initWithCEAShortID(16, true);
-  EXPECT_TRUE(Timing::initDownstream(*television, narrow, 0)->isCEATiming());  // and its limited colours fit
+  // So it keeps its limited colour range.
+  EXPECT_TRUE(Timing::initDownstream(*television, narrow, 0)->isCEATiming());
 }
 
-TEST(TimingSources, TimingsAreComparedWithPreferredOnes) {
+TEST(TimingSources, ComparesTimingsWithPreferredOnes) {
   const auto preferred = make<PYXAVElementArray>();
-  preferred->setObject(ZLKNumber::withNumber(1));  // is none
+  preferred->setObject(ZLKNumber::withNumber(1));  // ignored, because it is not a timing
   preferred->setObject(Timing::initWithCEAShortID(16, true));
   const auto uhd = Timing::initWithCEAShortID(97, false), pal = Timing::initWithCEAShortID(17, false);
   EXPECT_TRUE(preferred->hasSameRefreshRate(*uhd));

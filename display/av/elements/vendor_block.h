@@ -1,4 +1,4 @@
-// What a display says in its maker's own words.
+// Vendor-specific data of a display.
 #pragma once
 #include <array>
 
@@ -8,7 +8,7 @@ class PYXAVVSDBElement : public PYXAVElement {
   KIT_CLASS(PYXAVVSDBElement, PYXAVElement);
 
  public:
-  using Vendor = std::array<u8, 3>;  // an IEEE number, in the order of the block
+  using Vendor = std::array<u8, 3>;  // an IEEE identifier, in the byte order of the block
 
   PYXAVVSDBElement(const Vendor& vendor, u8 tag, u8 revision, Ref<ZLKData> payload)
       : vendor_(vendor), tag_(tag), revision_(revision), payload_(std::move(payload)) {}
@@ -18,7 +18,7 @@ class PYXAVVSDBElement : public PYXAVElement {
   u32 getRevision() const { return revision_; }
   const Ref<ZLKData>& getPayload() const { return payload_; }
 
-  bool isReal() const override { return false; }  // it is not ranked
+  bool isReal() const override { return false; }  // excluded from ranking
   bool isEqual(const ZLKObject& other, bool compares_virtual) const;
   bool isEqualTo(const ZLKObject& other) const override { return isEqual(other, true); }
   Ref<ZLKDictionary> copyDictionary() const override;
@@ -26,5 +26,5 @@ class PYXAVVSDBElement : public PYXAVElement {
  private:
   const Vendor vendor_;
   const u8 tag_, revision_;
-  const Ref<ZLKData> payload_;  // perhaps null
+  const Ref<ZLKData> payload_;  // may be null
 };

@@ -39,7 +39,8 @@ void HDMIErrorMonitor::hdmiLinkStatusErrorMonitorOccurred(u64 now) {
   }
 }
 
-// Errors that ended long ago came from the start.
+// Checks the error rates after a measurement. Errors that ended long ago were caused by the start of the link and are
+// ignored.
 void HDMIErrorMonitor::judge(u64 now) {
   constexpr const char* kHere = "hdmiLinkStatusErrorMonitorOccurred";
   if (!last_error_) return TELL(kAvSteps, kHere, "no CED errors occurred since last reset");
@@ -89,7 +90,7 @@ void HDMIErrorMonitor::startLinkQualityWindow(u64 start) {
 }
 
 s32 HDMIErrorMonitor::getLinkQuality(u64 now) {
-  constexpr u64 kMany = 10;  // a second
+  constexpr u64 kMany = 10;  // in a second
   constexpr s32 kBad = 50, kFair = 75, kGood = 100;
   if (!window_start_ || window_start_ > now) return kNoWindow;
   s32 quality = kGood;

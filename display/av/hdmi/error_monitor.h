@@ -1,7 +1,9 @@
-// Counts the characters that arrive wrong at a display behind HDMI, on each of the link's three channels. After a link has
-// started it measures for a while; a link that is too bad is started again. Later it tells how good the link is.
+// Counts character errors on the three channels of an HDMI link, as reported by the display. Measures the error rate
+// for a while after a link has started, and restarts the link if there are too many. Later it reports the quality of
+// the link.
 //
-// Who drives a HDMI transmitter arms it and brings the counts. Times are microseconds.
+// The service that controls an HDMI transmitter activates the monitor and provides the counts. Times are in
+// microseconds.
 #pragma once
 #include <array>
 
@@ -17,22 +19,23 @@ class HDMIErrorMonitor {
 
   class Owner {
    public:
-    virtual bool handleHDMICharacterErrorDetectionReset() { return false; }  // of the display's own counters
+    // Resets the counters of the display.
+    virtual bool handleHDMICharacterErrorDetectionReset() { return false; }
     virtual void check_errors_after(u64 microseconds) = 0;
-    virtual void recover_from_errors() = 0;  // by another start of the link
+    virtual void recover_from_errors() = 0;  // restarts the link
 
    protected:
     ~Owner() = default;
   };
   HDMIErrorMonitor(Owner& owner, const AVLogSettings& log) : owner_(owner), log_(log) {}
 
-  void hdmiLinkStatusErrorMonitorOccurred(u64 now);  // the next step is due
+  void hdmiLinkStatusErrorMonitorOccurred(u64 now);  // performs the next step when its time has come
   IoStatus hdmiCharacterErrorDetectionReset(u64 now);
   void hdmiCharacterErrorDetectionUpdate(const Counts& more, u64 now);
 
   void startLinkQualityWindow(u64 start);
   static constexpr s32 kNoWindow = -2;
-  s32 getLinkQuality(u64 now);  // in percent, since it was last asked for
+  s32 getLinkQuality(u64 now);  // in percent, since the last call
 
   const Counts& counts() const { return counts_; }
   Ref<ZLKDictionary> copyLinkQuality() const;
@@ -48,18 +51,18 @@ class HDMIErrorMonitor {
   const AVLogSettings& log_;
   State state_ = State::off;
   Counts counts_{}, window_counts_{};
-  u64 reset_ = 0, last_error_ = 0;  // 0: there was none
-  u64 window_start_ = 0;            // 0: there is no window
+  u64 reset_ = 0, last_error_ = 0;  // 0: none
+  u64 window_start_ = 0;            // 0: no measurement is running
 };
 
-// Errors of which nobody knows when they come, to see what a system makes of them.
+// Generates errors at random times, to test the reaction of the system.
 class HDMIErrorInjector {
  public:
   HDMIErrorMonitor::Counts next();
   u64 next_delay() { return draw() + 1000; }  // microseconds
 
  private:
-  u32 draw();  // the C standard's example of a generator
+  u32 draw();  // the example generator of the C standard
 
   u64 state_ = 1;
 };

@@ -24,13 +24,13 @@ struct ErrorMonitor : testing::Test, HDMIErrorMonitor::Owner {
   }
 };
 
-TEST_F(ErrorMonitor, RestartsALinkThatIsTooBad) {
+TEST_F(ErrorMonitor, RestartsLinksWithTooManyErrors) {
   const struct {
     HDMIErrorMonitor::Counts counts;
     u64 age;  // of the errors
     u32 recoveries;
   } cases[] = {{{}, 0, 0},
-               {{28, 28, 28}, 0, 0},  // just ten a second
+               {{28, 28, 28}, 0, 0},  // exactly ten a second
                {{31, 99, 0}, 0, 1},
                {{99, 99, 99}, kSecond, 0}};
   for (const auto& each : cases) {
@@ -41,7 +41,7 @@ TEST_F(ErrorMonitor, RestartsALinkThatIsTooBad) {
   }
 }
 
-TEST_F(ErrorMonitor, TellsHowGoodALinkHasBeenSinceItWasAsked) {
+TEST_F(ErrorMonitor, ReportsTheQualitySinceTheLastCall) {
   EXPECT_EQ(monitor.getLinkQuality(now), HDMIErrorMonitor::kNoWindow);
   monitor.startLinkQualityWindow(now + 1);
   EXPECT_EQ(monitor.getLinkQuality(now), HDMIErrorMonitor::kNoWindow);
@@ -56,7 +56,7 @@ TEST_F(ErrorMonitor, TellsHowGoodALinkHasBeenSinceItWasAsked) {
   EXPECT_EQ(monitor.counts()[0], ~0u);
 }
 
-TEST(HdrMetadata, IsAPacketForLinksThatHaveIt) {
+TEST(HdrMetadata, IsSentOnlyOverLinksWithHdr) {
   const auto metadata = [](const char* type, u32 size) {
     const std::vector<std::byte> bytes(size);
     const auto dictionary = ZLKDictionary::create();

@@ -1,5 +1,5 @@
-// What a picture with a high dynamic range says of the display that it was made on, and the packet that tells it to this
-// display.
+// Converts the metadata of HDR pictures, which describe the display that the picture was produced on, to an info frame
+// for the connected display.
 #pragma once
 #include <span>
 
@@ -10,5 +10,5 @@
 
 InfoFrame hdr_metadata_frame(u32 transfer_function, std::span<const std::byte, 24> metadata);
 
-// The packet for a link, out of the dictionary that hosts bring: {"Type": "CEA-861:Type1", "Data": 24 bytes}.
+// Creates the info frame from a dictionary of the host: {"Type": "CEA-861:Type1", "Data": 24 bytes}.
 IoStatus make_hdr_metadata_frame(const ZLKDictionary& metadata, const VideoLinkData& link, InfoFrame& frame);

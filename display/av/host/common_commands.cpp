@@ -5,7 +5,7 @@
 namespace {
 enum EventLogCommand { kClear, kSetCapacity, kSetCommandMask, kSetEventMask };
 
-// Boot arguments say what is kept.
+// The event log is configured by boot arguments, so these commands are refused.
 template <EventLogCommand command>
 void refuse_event_log(PYXAVEPClient&, AVRecord& record) {
   constexpr const char* kRefusals[] = {

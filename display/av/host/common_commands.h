@@ -1,4 +1,4 @@
-// The commands that nearly every service of a link has, before its own ones.
+// Commands that nearly all services of a link have. They come before the service's own commands.
 #pragma once
 #include "display/av/host/ep_client.h"
 

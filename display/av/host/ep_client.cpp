@@ -42,7 +42,8 @@ void PYXAVEPClient::willTerminate(ZLKService* provider) {
   is_connected_ = false;
 }
 
-// In the gate, so no command is under way unless it sleeps; those that wait are answered without being carried out.
+// Runs in the gate, so a command can only be running if it sleeps. Waiting commands are answered without being
+// executed.
 void PYXAVEPClient::stop(ZLKService* provider) {
   has_commands_->disable();
   getWorkloop()->removeEventSource(*has_news_);
@@ -62,7 +63,7 @@ bool PYXAVEPClient::open(ZLKService& client) {
   ZLKEndpointInterfaceClientBase::close(client);
   return false;
 }
-// An owner that waits for this ends with all below it that nobody has open.
+// An owner that waits to be closed is terminated then, with all services below it that are not open.
 void PYXAVEPClient::close(ZLKService& client) {
   if (!isOpen(&client)) return;
   ZLKEndpointInterfaceClientBase::close(client);
@@ -83,11 +84,11 @@ void PYXAVEPClient::message(u32 type, u64 argument, ZLKService& sender) {
 
 void PYXAVEPClient::handleNotification(ZLKEndpointInterface& session, SessionEvent event) {
   if (event == SessionEvent::connected) is_connected_ = true;
-  if (event == SessionEvent::will_disconnect) is_connected_ = false;  // perhaps the host only pauses
+  if (event == SessionEvent::will_disconnect) is_connected_ = false;  // the host may only be pausing
   if (event == SessionEvent::did_disconnect)
     do_in_gate([this] {
       for (const Question* const question : std::vector(questions_)) answer(question, IoStatus::offline, {});
-      close(*this);  // which a host that is gone will not do
+      close(*this);  // the host can't do it any more
     });
   ZLKEndpointInterfaceClientBase::handleNotification(session, event);
 }
@@ -121,7 +122,8 @@ std::optional<PYXAVEPClient::Queued> PYXAVEPClient::next() {
   return first;
 }
 
-// As long as it has commands here, a session has the service open, and so all above it.
+// Executes the waiting commands. The service is open for a session as long as that session has commands in the queue,
+// and so are all services above it.
 void PYXAVEPClient::serve() {
   Ref<ZLKEndpointInterface> user;
   while (auto queued = next()) {
@@ -151,7 +153,7 @@ const AVCommand* PYXAVEPClient::find(u32 index) const {
   return index < commands_.size() ? &commands_[index] : nullptr;
 }
 
-// Null, and the log says why: nobody can carry it out.
+// Returns the command that the record contains. If it is invalid, logs the reason and returns null.
 const AVCommand* PYXAVEPClient::verifyCommand(std::span<const std::byte> record) const {
   const auto refuse = [](const char* why) {
     zlk_log(kLogErrors, "%s", why);
@@ -216,7 +218,7 @@ void PYXAVEPClient::handleResponse(ZLKEndpointInterface&, u64 id, IoStatus statu
   });
 }
 
-// In the gate. Nobody waits any more for what was lost with its session.
+// Runs in the gate. Ignores answers to questions that were cancelled with their session.
 void PYXAVEPClient::answer(const Question* asked, IoStatus status, std::span<const std::byte> fields) {
   const auto found = std::ranges::find(questions_, asked);
   if (found == questions_.end()) return;

@@ -1,5 +1,5 @@
-// Serves the host for a service of a link. Commands wait in a queue and are carried out one after the other in the
-// service's gate, on a thread of their own; each is a row of the class's table:
+// Connects a service of a link with the host. Commands wait in a queue and are executed one after the other in the
+// service's gate, on a separate thread. Each command is an entry in a table of the class:
 //
 //   constexpr AVCommand kCommands[] = {
 //       {"SetPower", 32, av_command<[](PYXAVController& controller, AVRecord& record) {
@@ -7,7 +7,7 @@
 //        }>},
 //   };
 //
-// What the service hears of the others (messages.h) goes to the host as reports.
+// Messages that the service receives from others (messages.h) are sent to the host as reports.
 #pragma once
 #include <deque>
 #include <optional>
@@ -17,7 +17,7 @@
 #include "display/av/host/record.h"
 #include "kit/endpoints/client.h"
 
-// Who the host thinks it speaks to.
+// Identifies the service to the host.
 class PYXAVDelegate {
  public:
   virtual u32 getLocation() const = 0;
@@ -31,23 +31,23 @@ class PYXAVEPClient;
 
 struct AVCommand {
   const char* name = nullptr;
-  u32 size = 0;  // of the fields; those with the variable flag may have more
-  void (*execute)(PYXAVEPClient& client, AVRecord& record) = nullptr;  // null: it is not offered
+  u32 size = 0;  // of the fields; commands with the variable flag may have more
+  void (*execute)(PYXAVEPClient& client, AVRecord& record) = nullptr;  // null: not supported
 };
 
 class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
   KIT_CLASS(PYXAVEPClient, ZLKEndpointInterfaceClientBase);
 
  public:
-  static constexpr u32 kCommonCommands = 8;  // before those of the table, if it has them
+  static constexpr u32 kCommonCommands = 8;  // the common commands, which precede those of the table
 
-  // Below its owner, as the session of that name.
+  // Creates a client below its owner. It handles the session with this name.
   static bool createStaticClient(ZLKService& owner, Ref<PYXAVEPClient> client, const char* name,
                                  const char* endpoint, u32 unit);
 
   void willTerminate(ZLKService* provider) override;
   void stop(ZLKService* provider) override;
-  bool open(ZLKService& client) override;  // the owner as well
+  bool open(ZLKService& client) override;  // also opens the owner
   void close(ZLKService& client) override;
   void message(u32 type, u64 argument, ZLKService& sender) override;
 
@@ -56,18 +56,20 @@ class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
   void handleReport(ZLKEndpointInterface& session, u32 type, u64 time, Bytes payload) override;
   void handleResponse(ZLKEndpointInterface& session, u64 id, IoStatus status, Bytes data) override;
 
-  // To the host. With an answer the fields are the host's afterwards; the caller sleeps in the gate until then.
+  // Send a record to the host. If an answer is requested, the caller sleeps in the gate until it arrives, and `fields`
+  // then contains the answer.
   IoStatus sendReport(u32 index, std::span<const std::byte> fields);
   IoStatus sendRecord(u32 index, std::span<std::byte> fields, u16 flags = 0);
 
   ZLKService& owner() const { return *owner_; }
   PYXAVDelegate& delegate() const { return *delegate_; }
 
-  // The answer to a question for an object: slot 0 has the room for it, 1 the status, 2 its length, 3 the bytes.
+  // Answers a request for an object. Slot 0 contains the size of the host's buffer, slot 1 the status, slot 2 the
+  // length and slot 3 the data.
   static void replyWithObject(AVRecord& record, const Ref<ZLKObject>& object);
 
  protected:
-  // How a subclass starts: with its table, for its owner.
+  // Called by subclasses to start, with their owner and their table of commands.
   template <typename Owner>
   bool startClient(ZLKService* provider, std::span<const AVCommand> commands,
                    bool has_common_commands = true) {
@@ -75,7 +77,7 @@ class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
     return owner && startClient(provider, commands, *owner, has_common_commands);
   }
 
-  // Soon, in the gate: the endpoint's thread must not wait for that.
+  // Runs the action later in the gate, because the endpoint's thread must not wait for the gate.
   void do_in_gate(std::function<void()> action) { ignore(has_news_->enqueue(std::move(action))); }
 
  private:
@@ -85,7 +87,7 @@ class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
   struct Queued {
     std::optional<ZLKCommand> command;  // none: a report
     Ref<ZLKEndpointInterface> session;
-    Ref<ZLKMutableData> payload;  // null: there was no memory for it
+    Ref<ZLKMutableData> payload;  // null if memory was exhausted
   };
   struct Question {
     std::span<std::byte> fields;
@@ -109,11 +111,11 @@ class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
   Ref<ZLKService> owner_;
   Ref<PYXAVAsyncEventSource> has_commands_;
   bool is_connected_ = false;
-  std::vector<Question*> questions_;  // that the host has not answered yet; they belong to the gate
+  std::vector<Question*> questions_;  // requests that the host has not answered yet; protected by the gate
   Ref<ZLKAsyncEventSource> has_news_;
 
   _ksq_lock queue_lock_;
-  std::deque<Queued> queue_;  // guarded by queue_lock_
+  std::deque<Queued> queue_;  // protected by `queue_lock_`
 };
 
 template <typename Owner>

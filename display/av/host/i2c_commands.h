@@ -1,4 +1,5 @@
-// How the host reaches what stands on a display's bus, through any service that does.
+// Commands with which the host accesses the devices on a display's I2C bus. Any service that provides this access can
+// use them.
 #pragma once
 #include "display/av/host/record.h"
 

@@ -1,6 +1,5 @@
-// A command between the host and a service of a link. Host and firmware write into the same record: it comes with the
-// question and goes back with the answer. Behind its header are fields, one in each slot of 16 bytes, the last of which
-// may go on to the end.
+// A command between the host and a service of a link. The answer is written to the same record as the command. The
+// header is followed by fields. Each begins in a slot of 16 bytes, and the last one may use all remaining slots.
 #pragma once
 #include <cstring>
 #include <span>
@@ -10,13 +9,14 @@
 constexpr u16 kAvRecordPacket = 0xC0;
 
 struct AVRecordHeader {
-  enum Flag : u16 { kVariable = 1, kReport = 2 };  // longer than usual; wants no answer
+  // kVariable: longer than the command's usual size; kReport: no answer expected.
+  enum Flag : u16 { kVariable = 1, kReport = 2 };
   static constexpr u32 kMagic = 0x6970'6378;
 
   u16 unused = 0;
   u16 flags = 0;
-  u32 index = 0;  // of the command, or the report
-  u32 size = 0;   // of all that follows this header
+  u32 index = 0;  // of the command or report
+  u32 size = 0;   // of all data after this header
   u32 magic = kMagic;
   u8 more[48]{};
 };
@@ -26,9 +26,9 @@ class AVRecord {
  public:
   static constexpr u32 kSlot = 16;
 
-  explicit AVRecord(std::span<std::byte> fields) : fields_(fields) {}  // behind the header
+  explicit AVRecord(std::span<std::byte> fields) : fields_(fields) {}  // the data after the header
 
-  // What is not there reads as 0 and is not written.
+  // Missing slots are read as 0 and not written.
   template <typename T>
   T get(u32 slot) const {
     T value{};
@@ -40,7 +40,7 @@ class AVRecord {
     if (has(slot, sizeof value)) std::memcpy(fields_.data() + slot * kSlot, &value, sizeof value);
   }
 
-  // So many bytes from a slot on; none at all if there are fewer.
+  // Returns `length` bytes that begin at a slot, or an empty span if there are fewer.
   std::span<std::byte> data(u32 slot, u64 length) const {
     return has(slot, length) ? fields_.subspan(slot * kSlot, length) : std::span<std::byte>{};
   }

@@ -1,4 +1,4 @@
-// The host's commands for the link that carries sound.
+// The host's commands for the audio link.
 #pragma once
 #include "display/av/host/ep_client.h"
 
@@ -7,5 +7,6 @@ class PYXAVAudioInterfaceEPClient final : public PYXAVEPClient {
 
  public:
   bool start(ZLKService* provider) override;
-  void message(u32 type, u64 argument, ZLKService& sender) override;  // a host that uses it hears of its end
+  // Notifies a host that uses the interface when it ends.
+  void message(u32 type, u64 argument, ZLKService& sender) override;
 };

@@ -1,5 +1,5 @@
-// Drives the link that carries sound beside the pictures, and tells what the display can play. A link starts only with
-// what it was prepared for.
+// Controls the audio link that accompanies the picture, and publishes the audio formats that the display supports. A
+// link can only start with the settings that it was prepared with.
 #pragma once
 #include "display/av/interface/interface.h"
 #include "display/av/link/link_record.h"
@@ -11,14 +11,14 @@ class PYXAVAudioInterface final : public PYXAVInterface {
   bool init(Ref<ZLKDictionary> properties) override;
   u32 kind() const override { return kAvAudio; }
 
-  // What the display has said; one of them missing, there is no interface.
+  // Data of the display. The interface only exists if all of them are available.
   const Ref<ZLKObject>& elements() const { return elements_; }
   const Ref<ZLKObject>& channel_layout_elements() const { return layouts_; }
   const Ref<ZLKObject>& product_attributes() const { return product_; }
   const Ref<ZLKObject>& edid_uuid() const { return edid_uuid_; }
   u32 getPortID() const;
 
-  // Fields of a direction's link; others have none.
+  // Set a field of the link in one direction. Other directions are ignored.
   void setFormat(u32 value, u32 direction) { set(&AudioLinkData::format, value, direction); }
   void setSampleRate(u32 value, u32 direction) { set(&AudioLinkData::sample_rate, value, direction); }
   void setSampleSize(u32 value, u32 direction) { set(&AudioLinkData::sample_size, value, direction); }
@@ -30,7 +30,7 @@ class PYXAVAudioInterface final : public PYXAVInterface {
   u32 getChannelCount(u32 direction) const { return get(&AudioLinkData::channels, direction); }
   u32 getAudioField5(u32 direction) const { return get(&AudioLinkData::fifth, direction, ~0u); }
 
-  // For one direction, or for all of them, the far end first.
+  // For one direction or for all of them, beginning at the display
   IoStatus prepareLink(u32 direction) { return runLinkCommand(kAvPrepareLink, direction); }
   IoStatus startLink(u32 direction) { return runLinkCommand(kAvStartLink, direction); }
   IoStatus didStartLink(u32 direction) { return runLinkCommand(kAvDidStartLink, direction); }

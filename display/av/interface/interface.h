@@ -1,4 +1,5 @@
-// What the host drives a link by: a picture's, or a sound's. It stands below the service of the display.
+// Base class of the interfaces through which the host controls a link for video or audio. It is located below the
+// display's service.
 #pragma once
 #include "display/av/base/log.h"
 #include "display/av/held_service.h"
@@ -15,9 +16,10 @@ class PYXAVInterface : public HeldService, public PYXAVDelegate {
   bool start(ZLKService* provider) override;
   void stop(ZLKService* provider) override;
   bool open(ZLKService& client) override;
-  void message(u32 type, u64 argument, ZLKService& sender) override;  // for those below it
+  // Forwards messages to the services below.
+  void message(u32 type, u64 argument, ZLKService& sender) override;
 
-  virtual u32 kind() const = 0;  // PYXAVElementKind
+  virtual u32 kind() const = 0;  // see PYXAVElementKind
   const char* getInterfaceKey() const;
   u32 getTransport(u32 direction) const;
   bool isLinkEnabled(u32 kind, u32 direction) const;
@@ -30,8 +32,8 @@ class PYXAVInterface : public HeldService, public PYXAVDelegate {
   virtual void handleStop() {}
   virtual void register_itself() { registerService(); }
 
-  // What the service has to do for each step.
-  IoStatus run_step(u32 command, LinkRecord& link, u32 direction);  // AVLinkCommand
+  // Executes the steps of the service.
+  IoStatus run_step(u32 command, LinkRecord& link, u32 direction);  // see AVLinkCommand
   IoStatus prepareLinkHook(LinkRecord& link, u32 direction);
   virtual IoStatus startLinkHook(LinkRecord& link, u32 direction);
   IoStatus didStartLinkHook(LinkRecord& link, u32 direction);

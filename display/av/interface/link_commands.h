@@ -1,8 +1,8 @@
-// The host's commands for a link that are the same for the picture's and the sound's.
+// Link commands of the host that are the same for video and audio.
 #pragma once
 #include "display/av/interface/interface.h"
 
-// A step of a link that the record has in front: behind it stands the direction, and what came of it.
+// The record of such a command contains the link, then the direction, then the status.
 template <typename Link>
 constexpr u32 kDirectionSlot = sizeof(Link) / AVRecord::kSlot;
 template <typename Link>

@@ -10,7 +10,7 @@ void LinkData::start_from(u32 direction, const VideoLinkData& link, u64 now) {
   given_[direction] = kNotBitsPerPixel;
 }
 
-// What a timing or a colour mode replaces takes with it how the link was compressed for it.
+// Resets the fields of the timing or of the colour mode. Also resets the compression, which depends on both.
 void LinkData::reset(u64 fields, u32 direction) {
   VideoLinkData& link = video(direction);
   link.flags &= static_cast<u8>(~VideoLinkData::kCompressed);
@@ -77,7 +77,7 @@ u32 TimingAxis::*LinkData::place(AxisField field) {
   return kPlaces[static_cast<u8>(field)];
 }
 
-// All else follows: sums from their parts, rates from the clock, and the clock from a rate.
+// Sets a field and recalculates the others: totals from their parts, rates from the clock, and the clock from a rate.
 void LinkData::set(AxisField field, u32 axis, u32 value, u32 direction) {
   if (axis > 1 || direction >= kAvDirections) return;
   TimingRecord& timing = video(direction).timing;
@@ -96,7 +96,7 @@ void LinkData::set_rate(u32 axis, u32 rate, TimingRecord& timing) {
   constexpr u32 kKilo = 1000, kHalf = 0x8000;
   auto& [horizontal, vertical] = timing.axes;
   const u64 line = (horizontal.repetition + 1) * horizontal.total;
-  u64 clock;  // with 16 bits behind the point
+  u64 clock;  // with 16 fractional bits
   if (axis) {
     clock = line * vertical.total * rate;
     if (timing.is_interlaced()) clock /= 2;

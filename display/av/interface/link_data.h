@@ -1,5 +1,5 @@
-// The links of a picture as they are put together: one for each part of the way to the display. Whoever wants a link
-// gives a timing and a colour mode of the display's, or field by field what it is to be; what was given is remembered.
+// Builds the video links for all sections of the connection to the display. The caller selects a timing and a colour
+// mode of the display or sets single fields. The class remembers which fields were set.
 #pragma once
 #include "common/io_status.h"
 #include "display/av/elements/timing.h"
@@ -12,11 +12,12 @@ class LinkData {
   u64 given(u32 direction) const { return given_[direction]; }
   void start_from(u32 direction, const VideoLinkData& link, u64 now);
 
-  // For a direction or all of them: the first part of the way gets it, and the last one what the display makes of it.
+  // Set the link in one direction or in all of them. The first section gets the element itself, the last one its
+  // downstream element.
   IoStatus setTimingElement(const PYXAVVideoTimingElement* element, u32 direction);
   IoStatus setColorElement(const PYXAVVideoColorElement* element, u32 direction);
 
-  // What was not given for a later part is as on the first one.
+  // Copies the fields that were not set for a later section from the first section.
   enum Filled : u8 { kTiming = 1, kColour = 2 };
   u8 fill_in(u32 direction);
 

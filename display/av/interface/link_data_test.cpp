@@ -10,7 +10,7 @@ const TimingRecord kHd{.axes = {TimingAxis{.total = 1650, .active = 1280},
                                 TimingAxis{.total = 750, .active = 720, .rate = 60 * kHertz}},
                        .pixel_clock = 74'250'000};
 
-TEST(LinkData, WhatWasNotGivenIsAsOnTheFirstPartOfTheWay) {
+TEST(LinkData, MissingFieldsAreCopiedFromTheFirstSection) {
   LinkData links;
   const auto timing = PYXAVVideoTimingElement::initWithData(kHd);
   EXPECT_EQ(links.setTimingElement(timing.get(), kAvUpstream), IoStatus::ok);
@@ -24,7 +24,7 @@ TEST(LinkData, WhatWasNotGivenIsAsOnTheFirstPartOfTheWay) {
   EXPECT_EQ(links.get(LinkData::ColourField::depth, kAvUpstream), 0u);
 }
 
-TEST(LinkData, AnElementBringsWhatGoesOverTheLastPart) {
+TEST(LinkData, LastSectionUsesTheDownstreamElement) {
   LinkData links;
   TimingRecord smaller = kHd;
   smaller.axes[0].active = 640;
@@ -38,7 +38,7 @@ TEST(LinkData, AnElementBringsWhatGoesOverTheLastPart) {
   EXPECT_EQ(links.record(kAvIntermediate).video.flags, 0);
 }
 
-TEST(LinkData, ClockRatesAndSumsFollowEachOther) {
+TEST(LinkData, ClockRatesAndTotalsStayConsistent) {
   LinkData links;
   const auto set = [&](Axis field, u32 axis, u32 value) { links.set(field, axis, value, kAvUpstream); };
   const auto& timing = links.record(kAvUpstream).video.timing;
@@ -55,7 +55,7 @@ TEST(LinkData, ClockRatesAndSumsFollowEachOther) {
   EXPECT_EQ(timing.axes[0].rate, 45 * kHertz);
   set(Axis::rate, 0, 90 * kHertz);
   EXPECT_EQ(timing.axes[1].rate, 120 * kHertz);
-  links.set(Axis::total, 2, 7, kAvUpstream);  // there is no such axis
+  links.set(Axis::total, 2, 7, kAvUpstream);  // an invalid axis
   links.set(Axis::total, 0, 7, kAvAllDirections);
   EXPECT_EQ(timing.axes[0].total, 1650u);
 }

@@ -1,4 +1,4 @@
-// The video interface that serves the host. Instead it can show a test pattern, to see a display without one.
+// The video interface for the host. It can also show a test pattern, to test a display without the host.
 #include "display/av/interface/video_client.h"
 #include "display/av/interface/video_interface.h"
 #include "display/platform/boot_args.h"
@@ -11,7 +11,7 @@ bool PYXAVVideoInterface::handleStart() {
                                            "pyxav-video-interface-zorc", "pyxav-interface-ep", getUnit());
 }
 
-// While the pattern is shown, nobody finds the interface.
+// The interface is not registered while it shows the pattern, so nothing else can use it.
 void PYXAVVideoInterface::register_itself() {
   u32 mode = 0;
   if (parse_boot_arg("pyxav_bist_mode", &mode, sizeof mode)) show_test_pattern(mode);
@@ -56,7 +56,7 @@ void PYXAVVideoInterface::show_test_pattern(u32 mode) {
   }
 }
 
-// While it shows the pattern, it uses itself.
+// While it shows the pattern, the interface is its own client.
 void PYXAVVideoInterface::message(u32 type, u64 argument, ZLKService& sender) {
   if (type != kProviderTerminates || &sender != this)
     return PYXAVAbstractVideoInterface::message(type, argument, sender);

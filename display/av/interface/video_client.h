@@ -1,4 +1,4 @@
-// The host's commands for the link that carries the picture.
+// The host's commands for the video link.
 #pragma once
 #include "display/av/host/ep_client.h"
 

@@ -1,4 +1,4 @@
-// The fields of the links that an interface drives, for who puts a link together by itself.
+// Sets single fields of the links, for callers that don't use the timings of the display.
 #include "display/av/interface/video_interface.h"
 
 void PYXAVAbstractVideoInterface::set(AxisField field, u32 axis, u32 value, u32 direction) {

@@ -25,7 +25,7 @@ bool PYXAVAbstractVideoInterface::init(Ref<ZLKDictionary> properties) {
   return colours_ && timings_ && attributes_;
 }
 
-// It goes on with the links that there are.
+// Starts with the links that are already active.
 void PYXAVAbstractVideoInterface::initLinkData() {
   zlk_log(kLogStart, "%s (%p)", class_name(), static_cast<void*>(this));
   log_.read(AVClass::video_interface);
@@ -66,7 +66,7 @@ bool are_equal(const Record& a, const Record& b) {
 }
 }  // namespace
 
-// With what the element brings for the last part of the way.
+// Logs the selected element and its downstream element.
 template <typename Element>
 void PYXAVAbstractVideoInterface::tell_choice(const char* function, const Element* element,
                                               u32 direction) const {
@@ -173,7 +173,7 @@ IoStatus PYXAVAbstractVideoInterface::runLinkCommandInternal(u32 command, u32 di
   return status;
 }
 
-// Each part of a display that is made of several ones has a link with its number.
+// If a display consists of several tiles, the link identifier contains the number of the tile.
 void PYXAVAbstractVideoInterface::number_tile(VideoLinkData& link) const {
   const SinkTopology* const tiles = getTileRecord();
   const SinkTopology::Pair* const location = getTileLocation();
@@ -204,7 +204,8 @@ IoStatus PYXAVAbstractVideoInterface::prepareLinkWithData(VideoLinkData& link, u
   return IoStatus::ok;
 }
 
-// A compressed link's lines may have got another length meanwhile.
+// For compressed links, the active width, the front porch and the compression parameters may have changed since the
+// preparation.
 IoStatus PYXAVAbstractVideoInterface::startLinkWithData(const VideoLinkData& link, u32 direction) {
   constexpr u64 kOfCompressed = field_bit(kFieldCompression) | field_bit(14) | field_bit(15);
   if (direction >= kAvDirections) return IoStatus::bad_argument;

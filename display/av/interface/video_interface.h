@@ -1,5 +1,5 @@
-// Drives the link that carries the picture: chooses what it carries, and takes it through its steps, for each part of the
-// way or for all of them, the far end first.
+// Controls the video link: selects its timing and colour mode and takes it through its steps, for one section of the
+// link or for all of them, beginning at the display.
 #pragma once
 #include "display/av/interface/interface.h"
 #include "display/av/interface/link_data.h"
@@ -12,12 +12,12 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
   bool init(Ref<ZLKDictionary> properties) override;
   u32 kind() const override { return kAvVideo; }
 
-  // By an element that the display has, or by its identifier.
+  // Select an element of the display, directly or by its identifier.
   IoStatus setTimingElement(const PYXAVVideoTimingElement* element, u32 direction);
   IoStatus setColorElement(const PYXAVVideoColorElement* element, u32 direction);
   IoStatus setTimingElement(u64 id, u32 direction);
   IoStatus setColorElement(u64 id, u32 direction);
-  // Of which the first part of the way is.
+  // Return the element that matches the first section of the link.
   const PYXAVVideoTimingElement* getMatchingTimingElement() const;
   const PYXAVVideoColorElement* getMatchingColorElement() const;
   u64 getMatchingTimingElementID() const;
@@ -35,7 +35,7 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
   u16 dscBitsPerPixel(u32 direction) const;
   std::array<u8, 128> dscParameters(u32 direction) const;
 
-  // The fields one by one; axis 0 is the horizontal one. All others follow.
+  // Set single fields. Axis 0 is horizontal. Dependent fields are recalculated.
   using AxisField = LinkData::AxisField;
   using ColourField = LinkData::ColourField;
   void setTotal(u32 axis, u32 value, u32 direction) { set(AxisField::total, axis, value, direction); }
@@ -88,7 +88,7 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
   IoStatus stopLink(u32 direction) { return runLinkCommand(kAvStopLink, direction); }
   IoStatus completeLink(u32 direction) { return runLinkCommand(kAvCompleteLink, direction); }
 
-  // The same with a whole link of the caller's, which after its preparation may hardly change.
+  // The same steps with a complete link from the caller. After the preparation, only a compressed link may still change.
   IoStatus prepareLinkWithData(VideoLinkData& link, u32 direction);
   IoStatus startLinkWithData(const VideoLinkData& link, u32 direction);
   IoStatus didStartLinkWithData(const VideoLinkData& link, u32 direction) {
@@ -118,7 +118,7 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
   CompressionCapabilities getDSCCapabilities(bool default_only) const {
     return service_->getDSCCapabilities(default_only);
   }
-  // Null: the picture is whole.
+  // Returns null if the picture is not tiled.
   const SinkTopology* getTileRecord() const { return service_->getTileRecord(); }
   const SinkTopology::Pair* getTileLocation() const {
     const SinkTopology* const tiles = getTileRecord();
@@ -132,7 +132,7 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
   void setColorElements(const ZLKArray& elements) { colours_ = ZLKArray::withArray(elements); }
 
  protected:
-  void initLinkData();  // with the links that run already
+  void initLinkData();  // with the links that are already active
 
  private:
   template <typename Element>
@@ -150,7 +150,7 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
   Ref<ZLKDictionary> attributes_;
 };
 
-// Of a display that is driven in halves.
+// For displays that are driven in two halves
 class PYXAVSliceVideoInterface final : public PYXAVAbstractVideoInterface {
   KIT_CLASS(PYXAVSliceVideoInterface, PYXAVAbstractVideoInterface);
 
@@ -166,12 +166,12 @@ class PYXAVSliceVideoInterface final : public PYXAVAbstractVideoInterface {
   IoStatus updateLinkHook(LinkRecord&, u32) override { return IoStatus::unsupported; }
 };
 
-// It also serves the host, and can show a test pattern instead: "pyxav_bist_mode=1".
+// Also serves the host, and can show a test pattern: "pyxav_bist_mode=1".
 class PYXAVVideoInterface : public PYXAVAbstractVideoInterface {
   KIT_CLASS(PYXAVVideoInterface, PYXAVAbstractVideoInterface);
 
  public:
-  // What only built-in panels can do.
+  // Only for built-in panels
   bool supportsPSR() const { return service_->supportsPSR(); }
   IoStatus enterPSR() { return service_->enterPSR(); }
   IoStatus exitPSR() { return service_->exitPSR(); }

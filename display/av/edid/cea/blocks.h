@@ -1,5 +1,5 @@
-// The data blocks of a television's extension: a kind, and up to 31 bytes. Each parser takes what the block has and knows,
-// and leaves the rest.
+// Parsers for the data blocks of the EDID extension for televisions. A block has a type and up to 31 bytes. Each parser
+// reads the fields that it knows and that the block contains, and ignores the rest.
 #pragma once
 #include <span>
 
@@ -8,24 +8,23 @@
 namespace cea {
 using Data = std::span<const u8>;  // of a block, without its first byte
 
-inline u32 vendor_of(Data data) {
-  return data[2] << 16 | data[1] << 8 | data[0];
-}  // if there are three bytes
+inline u32 vendor_of(Data data) { return data[2] << 16 | data[1] << 8 | data[0]; }  // requires three bytes
 constexpr u32 kHdmi = 0x00'0C03, kHdmiForum = 0xC4'5DD8, kDolby = 0x00'D046;
 
 void read_audio(PYXAVSink& sink, Data data);
 void read_vendor_block(PYXAVSink& sink, Data data);
 void read_speakers(PYXAVSink& sink, Data data);
-void read_dolby_vision(PYXAVSink& sink, Data data);  // what follows the vendor
+void read_dolby_vision(PYXAVSink& sink, Data data);  // the data after the vendor identifier
 
-// What a later block says about the timings of earlier ones.
+// Supplements the timings of earlier blocks.
 struct HalvedColours {
   bool is_known = false;
-  Data map;  // a bit for each timing; empty: all of them can have half the colours, too
+  Data map;  // one bit for each timing that also supports 4:2:0; empty: all of them do
 };
 void read_extended_block(PYXAVSink& sink, Data data, HalvedColours& halved);
 
-// Timings by their codes, the most preferred first. Those of the kind `only_halved` have no other colours.
+// Adds timings by their codes, the most preferred one first. If `only_halved` is true, they support no other encoding
+// than 4:2:0.
 void processEDIDCEA3Video(PYXAVSink& sink, Data codes, bool only_halved, const HalvedColours& halved = {});
-void processEDIDCEA3HFVSDB(PYXAVSink& sink, Data data);  // from the version on
+void processEDIDCEA3HFVSDB(PYXAVSink& sink, Data data);  // data beginning with the version
 }  // namespace cea

@@ -24,16 +24,16 @@ struct Extension : testing::Test, NativeDisplay {
   }
 };
 
-TEST_F(Extension, DescribesSounds) {
+TEST_F(Extension, ReadsAudioFormats) {
   read({0x29 - 0x06, 0x09, 0x07, 0x07});
   EXPECT_EQ(count(kAvLinearPcm), 9u);
   read({0x26, 0x67, 0x44, 0x01, 0x57, 0x04, 0x02});
   EXPECT_EQ(count(kAvTrueHdMat2), 2u);
-  EXPECT_EQ(count(kAvAtmosMat2), 1u);  // not at the highest rates
+  EXPECT_EQ(count(kAvAtmosMat2), 1u);  // not at the highest sample rates
   EXPECT_EQ(count(kAvAtmosEac3SevenOne), 1u);
 }
 
-TEST_F(Extension, MarksTheDisplaysOwnTimings) {
+TEST_F(Extension, MarksPreferredTimings) {
   read({0x43, 0x90, 0x04, 0x61});
   const auto* const first = timing(1920, 1080, 60);
   ASSERT_TRUE(first);
@@ -41,19 +41,19 @@ TEST_F(Extension, MarksTheDisplaysOwnTimings) {
   u32 preferred = 0;
   for (const auto& object : *sink.preferred_timings)
     preferred += static_cast<const PYXAVVideoTimingElement&>(*object).preferredPriority() == 0;
-  EXPECT_EQ(preferred, 1u);  // the same at its whole rate
+  EXPECT_EQ(preferred, 1u);  // the same timing at 60 Hz instead of 59.94 Hz
   EXPECT_FALSE(timing(3840, 2160, 60)->isPreferred());
   EXPECT_FALSE(timing(3840, 2160, 60)->supports420());
 }
 
-TEST_F(Extension, SaysWhichTimingsCanHaveHalfTheColours) {
+TEST_F(Extension, KnowsWhichTimingsSupport420) {
   read({0x42, 0x10, 0x61, 0xE2, 0x0F, 0x02, 0xE2, 0x0E, 0x60});
   EXPECT_FALSE(timing(1920, 1080, 60)->supports420());
   EXPECT_TRUE(timing(3840, 2160, 60)->supports420());
   EXPECT_TRUE(timing(3840, 2160, 50)->is420Only());
 }
 
-TEST_F(Extension, LimitsHdmi) {
+TEST_F(Extension, ReadsLimitsOfHdmiLinks) {
   const struct {
     u8 clock;
     u32 limit;
@@ -63,7 +63,7 @@ TEST_F(Extension, LimitsHdmi) {
     EXPECT_EQ(sink.data.limits.tmds_clock, limit);
   }
   EXPECT_EQ(sink.data.physical_address, 0x2134);
-  // Latency, and large timings by HDMI's own numbers, one of them unknown.
+  // Latencies, and large timings by their HDMI numbers, one of which is unknown
   read({0x6F, 0x03, 0x0C, 0x00, 0x10, 0x00, 0x00, 0x2D, 0xA0, 51, 26, 0x00, 0x60, 0x01, 0x04, 0x09});
   EXPECT_EQ(published("VideoLatencyProgressiveMS"), 100u);
   EXPECT_EQ(published("AudioLatencyInterlacedMS"), 50u);
@@ -71,22 +71,22 @@ TEST_F(Extension, LimitsHdmi) {
   EXPECT_TRUE(timing(4096, 2160, 24));
 }
 
-TEST_F(Extension, AnAddressAloneMakesADisplayOneOfHdmi) {
+TEST_F(Extension, PhysicalAddressImpliesAnHdmiDisplay) {
   sink.data.sink_type = kAvDvi;
   read({0x65, 0x03, 0x0C, 0x00, 0x10, 0x00});
   EXPECT_EQ(sink.data.sink_type, kAvHdmi);
   EXPECT_EQ(sink.data.limits.tmds_clock, 0u);
 }
 
-TEST_F(Extension, TimingsSurviveABlockThatIsTooLong) {
+TEST_F(Extension, KeepsTimingsBeforeABlockThatIsTooLong) {
   read({0x41, 0x10, 0x7F, 0x03, 0x0C});
   EXPECT_TRUE(timing(1920, 1080, 60));
   const auto before = sink.all.size();
-  read({0x41, 0x61}, 4);  // of a revision that is to come
+  read({0x41, 0x61}, 4);  // a future revision
   EXPECT_EQ(sink.all.size(), before);
 }
 
-TEST_F(Extension, DescribesDolbyVisionInThreeVersions) {
+TEST_F(Extension, ReadsThreeVersionsOfDolbyVision) {
   constexpr std::array<u8, 3> kVendor = {0x46, 0xD0, 0x00};
   const struct {
     std::vector<u8> data;

@@ -1,4 +1,4 @@
-// Three versions of one block, in which the same things stand elsewhere.
+// Parses the Dolby Vision block. It has three versions with different layouts.
 #include <algorithm>
 
 #include "display/av/base/dictionary.h"
@@ -12,7 +12,7 @@ constexpr u64 kDolbyHdmiFrame = info_frame_kind(0x81, 24, 0x03'0C00),
 constexpr Chromaticity kD65{0x500D, 0x5439};
 constexpr u32 kNit = 1 << 16;
 
-u32 luminance(double signal) {  // by the curve that HDR pictures have
+u32 luminance(double signal) {  // by the PQ curve of HDR pictures
   constexpr double kMost = 10'000;
   return static_cast<u32>(pq_eotf(signal) * kMost * kNit + 0.5);
 }
@@ -30,10 +30,12 @@ u32 own_encodings(const PYXAVSink& sink) {
   return encodings;
 }
 
-// A version has the major number as it is.
+// Converts the version of the display mapping to the format of version 0, which has the major number in its upper four
+// bits.
 u8 mapping_version(u8 byte) { return static_cast<u8>(((byte >> 2 & 7) + 2) << 4); }
 
-// Returns a coordinate in 16 bits. The block has only some bits of it, above the lower eight; the upper ones never change.
+// Returns a 16-bit coordinate. The block contains only some of its bits, above the lower eight; the upper bits are
+// constant.
 u32 high(u32 upper, u32 bits) { return upper | bits << 8; }
 
 bool read_version_0(PYXAVSink& sink, Data b) {
@@ -44,7 +46,7 @@ bool read_version_0(PYXAVSink& sink, Data b) {
   its.dims_globally = b[0] & 4;
   its.supports_2160p60 = b[0] >> 1 & 1;
   its.has_422 = b[0] & 1;
-  const auto point = [&](u32 at) {  // 12 bits each
+  const auto point = [&](u32 at) {  // two coordinates of 12 bits
     return Chromaticity{(b[at] & 0xF0u) | b[at + 1] << 8, (b[at] & 0x0Fu) << 4 | b[at + 2] << 8};
   };
   its.red = point(1);
@@ -115,7 +117,7 @@ bool read_version_2(PYXAVSink& sink, Data b) {
   return true;
 }
 
-// What colour modes of this kind say of the display.
+// Publishes the attributes that belong to the colour modes for Dolby Vision.
 void publish(SinkAttributes& attributes, const DolbyVision& its) {
   if (its.white.x) {
     attributes.setChromaticity("DolbyVisionChromaticity", its.red, its.green, its.blue);

@@ -1,4 +1,4 @@
-// Data blocks of the newer kinds, which have their number in their first byte.
+// Parses the data blocks with an extended tag, which is in their first byte.
 #include <cmath>
 
 #include "display/av/base/dictionary.h"
@@ -56,7 +56,7 @@ void read_colorimetry(PYXAVSink& sink, Data data) {
     PYXAV::setDictionaryNumber(sink.attributes.display.get(), key, colorimetries & 1u << colorimetry);
 }
 
-// Steps of a thirty-second of a doubling, from 50 nits on.
+// Reads luminances. They are coded logarithmically: 50 nits x 2^(value / 32).
 void read_luminances(PYXAVSink& sink, Data data) {
   constexpr double kLeast = 50, kSteps = 32, kOne = 1 << 16;
   SinkData& its = sink.data;
@@ -147,7 +147,7 @@ void cea::read_extended_block(PYXAVSink& sink, Data data, HalvedColours& halved)
               static_cast<u32>(data.size()));
   constexpr struct {
     u8 tag;
-    u8 least;  // bytes with the tag
+    u8 least;  // bytes including the tag
     void (*read)(PYXAVSink& sink, Data data);
   } kReaders[] = {{kVideoCapability, 2, read_video_capability},
                   {kVendorVideo, 4, read_vendor_video},

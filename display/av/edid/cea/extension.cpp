@@ -8,12 +8,12 @@ using cea::Data;
 
 enum Tag : u8 { kAudio = 1, kVideo = 2, kVendor = 3, kSpeakers = 4, kExtended = 7 };
 
-// Timings wait until all that is said about them has been read.
+// Collects the timings and adds them at the end, because later blocks contain more about them.
 class Blocks {
  public:
   explicit Blocks(PYXAVSink& sink) : sink_(sink) {}
 
-  bool read(Data blocks) {  // false: one is longer than there is room
+  bool read(Data blocks) {  // returns false if a block exceeds the extension
     for (u32 at = 0; at < blocks.size();) {
       const u32 length = blocks[at] & 0x1F;
       if (length >= blocks.size() - at) return false;
@@ -57,7 +57,7 @@ class Blocks {
   cea::HalvedColours halved_;
 };
 
-// Some displays say less than they can, or more.
+// Corrects the data of displays that are known to report wrong abilities.
 void correct_display(PYXAVSink& sink) {
   constexpr u32 kHighestOfHdmi = 340'000'000;
   constexpr u8 kFastHdmi[] = {0x01, 0x78, 0x80, 0x03};
@@ -116,7 +116,7 @@ void read_blocks(PYXAVSink& sink, EdidBlock block) {
 }
 }  // namespace
 
-// Each revision has what the one before had, and more.
+// Each revision extends the previous one.
 void processEDIDCEA(PYXAVSink& sink, EdidBlock block) {
   constexpr u32 kCutsBorders = 1;
   SinkData& data = sink.data;

@@ -1,4 +1,4 @@
-// What displays say in HDMI's own blocks: how fast their links may be, and how late they are.
+// Parses the data blocks of HDMI, which contain the highest speed of the link and the latencies of the display.
 #include <algorithm>
 
 #include "display/av/edid/cea/blocks.h"
@@ -57,7 +57,7 @@ void add_large_timings(PYXAVSink& sink, cea::Data codes) {
   }
 }
 
-// Fields that follow each other only if they are there.
+// Reads optional fields. Each is present only if its flag is set, and the next one follows directly.
 void read_presence(PYXAVSink& sink, cea::Data data) {
   constexpr u8 kLatency = 0x80, kInterlacedLatency = 0x40, kVideo = 0x20;
   constexpr u32 kPresence = 7;

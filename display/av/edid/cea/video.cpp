@@ -1,7 +1,7 @@
 #include "display/av/edid/cea/blocks.h"
 
 namespace {
-struct VideoCode {  // with a mark for the display's own timings, for which only the first codes have room
+struct VideoCode {  // bit 7 marks native timings, but only for codes up to 64
   explicit VideoCode(u8 byte)
       : code((byte & 0x7F) < 65 ? byte & 0x7F : byte), is_native(code < 65 && byte & 0x80) {}
   static bool is_none(u8 byte) { return byte == 0 || byte == 128 || byte >= 254; }
