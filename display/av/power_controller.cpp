@@ -9,7 +9,7 @@ class PYXAVPowerControllerEPClient final : public PYXAVEPClient {
  public:
   bool start(ZLKService* provider) override;
 
-  // Waits for a host that is not there yet.
+  // If the host is not connected yet, waits until it is.
   IoStatus sendPowerRequest(u32 first, u32 second) {
     const auto workloop = getWorkloop();
     return workloop->runAction([&] {
@@ -33,7 +33,7 @@ class PYXAVPowerControllerEPClient final : public PYXAVEPClient {
   }
 
  private:
-  bool has_host_ = false;  // belongs to the gate
+  bool has_host_ = false;  // protected by the gate
 };
 
 namespace {

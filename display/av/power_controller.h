@@ -1,5 +1,6 @@
-// Switches a display for the host and for the display pipe. The supplies belong to the system management controller, for
-// whose service it looks; it registers when it has found that. Some displays have a supply at the host's side, too.
+// Switches the power of a display for the host and the display pipe. The system management controller controls the
+// supplies. This service searches for the controller's service and registers itself after it has found it. Some
+// displays also have a supply that the host controls.
 #pragma once
 #include "display/av/base/log.h"
 #include "display/av/base/names.h"
@@ -14,7 +15,8 @@ class VelkoPYXAVPowerController : public ZLKService, public PYXAVDelegate {
   bool start(ZLKService* provider) override;
   void willTerminate(ZLKService* provider) override;
 
-  // When it goes on: the time, in ticks, from which on the display may be lit; 0: at once.
+  // When the display is switched on, `earliest_light` returns the time in ticks from which it may be lit; 0:
+  // immediately.
   IoStatus setPower(bool on, u64* earliest_light = nullptr) { return handleSetPower(on, earliest_light); }
   virtual IoStatus assertReset(bool assert) = 0;
 
@@ -23,8 +25,8 @@ class VelkoPYXAVPowerController : public ZLKService, public PYXAVDelegate {
  protected:
   virtual IoStatus handleSetPower(bool on, u64* earliest_light) = 0;
   void registerSMCNotifications();
-  Ref<ZLKSMCService> management_controller() const { return management_controller_.get(); }  // perhaps null
-  IoStatus setRemoteDisplayPower(u32 first, u32 second);  // the host's answer
+  Ref<ZLKSMCService> management_controller() const { return management_controller_.get(); }  // may be null
+  IoStatus setRemoteDisplayPower(u32 first, u32 second);  // returns the host's answer
 
   AVLogSettings log_;
 

@@ -1,5 +1,5 @@
-// Lets the host choose among the rates of a link, so that it disturbs no radio: the host hears which there are, once it
-// has started, and says which one to take. What that means for a display, its own class knows.
+// Lets the host select the rate of a link, so that it does not disturb the radios. After the host has started, it
+// receives a table of the possible rates and selects one. The classes for specific displays apply the selection.
 #pragma once
 #include "display/av/base/log.h"
 #include "display/av/base/names.h"
@@ -15,27 +15,28 @@ class PYXAVRemoteSACController : public ZLKService, public PYXAVDelegate {
   void willTerminate(ZLKService* provider) override;
 
   virtual IoStatus selectSACAggressorIndex(u32 table, u32 row) = 0;
-  virtual void handleBootComplete() { ++hosts_; }  // the host has started
+  virtual void handleBootComplete() { ++hosts_; }  // called when the host has started
   bool isBootComplete() const { return hosts_ != 0; }
-  virtual void host_is_connected() {}  // perhaps again; its thread must not wait
+  // Called when the host connects, possibly more than once; the calling thread must not wait.
+  virtual void host_is_connected() {}
 
   u32 getLocation() const override { return kAvEmbedded; }
-  virtual u32 getSACUnit() const { return 0; }  // by which the host tells several apart
+  virtual u32 getSACUnit() const { return 0; }  // by which the host distinguishes several controllers
 
  protected:
-  // On whatever thread a display comes or goes.
+  // Called on the thread on which a display appears or disappears
   virtual void handleAVServicePublished(PYXAVService& service) = 0;
   virtual void handleAVServiceTerminated(PYXAVService& service) = 0;
 
-  // Waits for the host's answer.
+  // Returns the host's answer.
   IoStatus sendAgilityTable(u32 table, u32 count, const u64* aggressors, const u32* noise_widths);
 
-  u32 hosts() const { return hosts_; }  // that have started, one after the other
+  u32 hosts() const { return hosts_; }  // how often the host has started
 
   AVLogSettings log_;
 
  private:
   Ref<PYXAVEPClient> client_;
   Ref<ZLKServiceNotification> published_, terminated_;
-  u32 hosts_ = 0;  // belongs to the gate
+  u32 hosts_ = 0;  // protected by the gate
 };

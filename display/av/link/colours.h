@@ -1,4 +1,4 @@
-// The numbers by which records tell how colours travel, and sets of them: a bit for each number.
+// Numbers for the properties of colours in link records, and sets of these numbers, with one bit for each.
 #pragma once
 #include <initializer_list>
 
@@ -10,7 +10,7 @@ enum AVEncoding : u32 {
   kEncoding422 = 2,
   kEncoding444 = 3,
   kEncodingDolby = 4,
-  kEncodingDolbyHdmi = 5,  // through a link for other pixels, as all that end so
+  kEncodingDolbyHdmi = 5,  // tunnelled as another encoding, like all names that end in Hdmi
   kEncoding422DisplayPort = 6,
   kEncoding422Hdmi = 7,
   kEncodingDolby422 = 8,
@@ -42,7 +42,7 @@ enum AVColorimetry : u32 {
 
 enum AVTransferFunction : u32 { kSdr = 0, kHdrGamma = 1, kPq = 2, kHlg = 3, kTransferFunctions = 4 };
 
-// Depths have places in a list for their sets.
+// A set contains the index of a depth, not the depth itself.
 enum AVDepth : u32 { kDepth6 = 0, kDepth8 = 1, kDepth10 = 2, kDepth12 = 3, kDepth16 = 4, kDepths = 5 };
 constexpr u8 kDepthBits[kDepths] = {6, 8, 10, 12, 16};
 

@@ -1,4 +1,4 @@
-// A packet that goes between the pictures, and tells the display something about them.
+// A packet that is sent between the pictures and contains data about them for the display.
 #pragma once
 #include "common/types.h"
 
@@ -11,7 +11,8 @@ struct [[gnu::packed]] InfoFrame {
 };
 static_assert(sizeof(InfoFrame) == 35);
 
-// A kind of them that somebody may not be able to carry: type, length, and the three bytes of who defined it.
+// Identifies a kind of info frame, to ask whether a link supports it: type, length and the three-byte identifier of the
+// vendor.
 constexpr u64 info_frame_kind(u32 type, u32 length = 0, u32 vendor = 0) {
   return type | u64{length} << 32 | u64{vendor} << 40;
 }

@@ -56,7 +56,7 @@ Ref<ZLKDictionary> timing_dictionary(const TimingRecord& timing) {
 }  // namespace
 
 Ref<ZLKDictionary> PYXAV::videoLinkDictionary(const VideoLinkData& link) {
-  constexpr u32 kSixteenths = 4096;  // of a number with 16 bits behind the point
+  constexpr u32 kSixteenths = 4096;  // unit of a number with 16 fractional bits
   const auto dictionary = ZLKDictionary::create();
   ZLKDictionary* const to = dictionary.get();
   setDictionaryNumber(to, "LinkID", link.id & VideoLinkData::kLinkId);

@@ -1,4 +1,4 @@
-// Links as the host reads them.
+// Converts links to dictionaries for the host.
 #pragma once
 #include <functional>
 
@@ -12,6 +12,6 @@ Ref<ZLKDictionary> linkDictionary(const LinkRecord& record);
 Ref<ZLKDictionary> audioLinkDictionary(const AudioLinkData& link);
 Ref<ZLKDictionary> videoLinkDictionary(const VideoLinkData& link);
 Ref<ZLKDictionary> axisDictionary(const TimingRecord& timing, u32 axis);
-// Those that there are, by name.
+// Returns the existing info frames by name.
 Ref<ZLKDictionary> info_frames_dictionary(const std::function<IoStatus(InfoFrame& frame)>& get);
 }  // namespace PYXAV

@@ -6,7 +6,7 @@ namespace {
 struct Place {
   u8 field;
   u8 offset;
-  u32 mask = ~0u;  // of the word there
+  u32 mask = ~0u;  // selects the bits of the word
 };
 
 constexpr u8 kColour = offsetof(VideoLinkData, colour), kTiming = offsetof(VideoLinkData, timing);
@@ -32,7 +32,7 @@ constexpr Place kPlaces[] = {
     {kFieldBitsPerPixel, offsetof(VideoLinkData, bits_per_pixel), 0xFFFF},
 };
 
-// Of an axis, in the order of their bits.
+// Offsets of an axis' fields, in the order of their bits
 constexpr u8 kAxisPlaces[] = {offsetof(TimingAxis, total),       offsetof(TimingAxis, active),
                               offsetof(TimingAxis, front_porch), offsetof(TimingAxis, sync_width),
                               offsetof(TimingAxis, back_porch),  offsetof(TimingAxis, rate),

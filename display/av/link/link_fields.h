@@ -1,4 +1,4 @@
-// The fields of video links, each with a bit of its own: which have been given, and which differ.
+// One bit for each field of a link, to show which fields were set or differ.
 #pragma once
 #include "display/av/link/link_record.h"
 
@@ -17,7 +17,8 @@ enum VideoField : u8 {
   kFieldSplit = 11,
   kFieldId = 12,
   kFieldHorizontal =
-      13,  // eight each: total, active, front porch, sync width, back porch, rate, polarity, repetition
+      // Eight fields each: total, active, front porch, sync width, back porch, rate, polarity, repetition.
+  13,
   kFieldVertical = 21,
   kFieldPixelClock = 29,
   kFieldAspectRatio = 30,
@@ -30,7 +31,7 @@ constexpr u64 field_bit(u32 field) { return u64{1} << field; }
 constexpr u64 kColourFields = 0xFC, kTimingFields = 0x1'FFFF'E000, kCompressionFields = 0x700;
 
 namespace PYXAV {
-// The fields that differ.
+// Return the fields that differ.
 u64 compareVideoLinkData(const VideoLinkData& a, const VideoLinkData& b);
 u32 compareAudioLinkData(const AudioLinkData& a, const AudioLinkData& b);
 }  // namespace PYXAV

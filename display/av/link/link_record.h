@@ -1,13 +1,13 @@
-// What a link carries, as the services of a link, their host and the event log describe it.
+// Describes an active link. Used by the services of the link, the host and the event log.
 #pragma once
 #include <array>
 
 #include "display/av/base/names.h"
 
-// Rates have 16 bits behind the point.
+// Rates have 16 fractional bits.
 struct TimingAxis {
   u32 total, active, sync_width, back_porch, front_porch;
-  u32 rate;      // kilohertz of lines, hertz of frames
+  u32 rate;      // horizontal rate in kHz, frame rate in Hz
   u32 polarity;  // 1: positive
   u32 repetition;
 };
@@ -16,8 +16,9 @@ struct TimingRecord {
   enum Flag : u32 { kInterlaced = 1, kSplit = 1 << 8 };
 
   u32 flags;
-  std::array<TimingAxis, 2> axes;  // horizontal, vertical: lines of a whole frame, also of an interlaced one
-  u32 pixel_clock;                 // hertz
+  // Horizontal and vertical; the vertical one counts the lines of a whole frame, even if interlaced.
+  std::array<TimingAxis, 2> axes;
+  u32 pixel_clock;  // Hz
   u32 aspect_ratio, scan;
 
   bool is_interlaced() const { return flags & kInterlaced; }
@@ -44,7 +45,7 @@ struct VideoLinkData {
   ColourRecord colour;
   TimingRecord timing;
   u32 id;
-  u16 bits_per_pixel;  // of a compressed one, in sixteenths
+  u16 bits_per_pixel;  // in sixteenths, for compressed links
   u16 unused2;
   std::array<u8, 128> compression;
 };
@@ -53,14 +54,14 @@ static_assert(sizeof(VideoLinkData) == 256);
 struct AudioLinkData {
   u32 format, channels, sample_size, sample_rate;
   u32 unused1;
-  u32 fifth;  // all ones: unknown
+  u32 fifth;  // all bits set: unknown
   u32 unused2[2];
 };
 static_assert(sizeof(AudioLinkData) == 32);
 
 struct LinkRecord {
   u64 time;  // microseconds
-  u32 kind;  // PYXAVElementKind
+  u32 kind;  // see PYXAVElementKind
   u32 unused;
   union {
     VideoLinkData video;

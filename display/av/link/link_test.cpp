@@ -15,7 +15,7 @@ VideoLinkData full_hd() {
   return link;
 }
 
-TEST(AVLink, RatesFollowFromTheClockAndBack) {
+TEST(AVLink, CalculatesRatesFromTheClockAndViceVersa) {
   VideoLinkData link = full_hd();
   EXPECT_EQ(link.timing.axes[0].rate, 67.5 * kHertz);
   EXPECT_EQ(link.timing.axes[1].rate, 60 * kHertz);
@@ -28,7 +28,7 @@ TEST(AVLink, RatesFollowFromTheClockAndBack) {
   EXPECT_EQ(link.timing.axes[1].rate, 120 * kHertz);
 }
 
-TEST(AVLink, DeepColoursNeedMoreAndCoarseOnesLess) {
+TEST(AVLink, CharacterRateDependsOnDepthAndEncoding) {
   const struct {
     u32 depth, encoding;
     u64 rate;
@@ -44,7 +44,7 @@ TEST(AVLink, DeepColoursNeedMoreAndCoarseOnesLess) {
   }
 }
 
-TEST(AVLink, EachFieldThatDiffersHasItsBit) {
+TEST(AVLink, ReportsFieldsThatDiffer) {
   const VideoLinkData link = full_hd();
   const auto changes_of = [&](auto change) {
     VideoLinkData changed = link;

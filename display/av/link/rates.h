@@ -1,14 +1,15 @@
-// How the rates of a timing follow from its clock and its sizes, and what they need of a link.
+// Calculates the rates of a timing from its clock and size, and the data rate that a link needs for it.
 #pragma once
 #include "display/av/link/link_record.h"
 
-constexpr u32 kLastEncoding = 14;  // the need of those beyond is not known
+constexpr u32 kLastEncoding = 14;  // the data rate of higher encodings is unknown
 
 namespace PYXAV {
 void computeTimingRates(TimingRecord& timing);
-void completeTimingTotals(TimingRecord& timing);  // and the rates
+void completeTimingTotals(TimingRecord& timing);  // also calculates the rates
 
-u32 pixelRate(const TimingRecord& timing);  // its clock; if it has none, what follows from the rate of frames
+// Returns the clock, or calculates it from the frame rate if it is 0.
+u32 pixelRate(const TimingRecord& timing);
 u64 linkCharacterRate(const VideoLinkData& link);
 
 constexpr u32 rounded_rate(u32 rate) { return (rate + 0x8000) & ~0xFFFFu; }

@@ -1,4 +1,4 @@
-// How a display's picture is made of several ones. The transmitters above are told of it.
+// The arrangement of a display whose picture consists of several tiles. It is reported to the transmitters.
 #pragma once
 #include <array>
 

@@ -1,4 +1,5 @@
-// A display in unit tests: what stands in its memories can be read over its link, which carries everything.
+// A display for unit tests. The tests set the content of its memories, which the code under test reads over a link that
+// supports every format.
 #pragma once
 // needs: display/av/edid display/av/edid/cea display/av/display_id display/av/sink display/av/elements
 #include <algorithm>
@@ -28,7 +29,7 @@ struct NativeDisplay : SinkPort {
   void setPhysicalAddress(u16 address) override { physical_address = address; }
   void notifyRemoved(const SinkTopology&) override {}
 
-  // Of the display's attributes.
+  // Return an attribute of the display.
   u64 number(const char* key) const { return number(*sink.attributes.display, key); }
   static u64 number(const ZLKDictionary& dictionary, const char* key) {
     const auto* const value = _ZLKDynamicCast<ZLKNumber>(dictionary.getObject(key));
@@ -38,7 +39,7 @@ struct NativeDisplay : SinkPort {
     const auto* const value = _ZLKDynamicCast<ZLKString>(dictionary.getObject(key));
     return value ? value->getCStringNoCopy() : "";
   }
-  // The first one with a size; null: there is none.
+  // Returns the first timing with this size and rate, or null.
   const PYXAVVideoTimingElement* timing(u32 width, u32 height, u32 hertz) const {
     for (const auto& element : sink.all) {
       const auto* const its = _ZLKDynamicCast<PYXAVVideoTimingElement>(element.get());
@@ -51,7 +52,7 @@ struct NativeDisplay : SinkPort {
 
   u32 transport;
   CompressionCapabilities compression{};
-  std::map<u32, std::vector<u8>> memories;  // by address
+  std::map<u32, std::vector<u8>> memories;  // by I2C address
   std::function<IoStatus(LinkRecord&)> judge;
   u32 reads = 0;
   std::map<std::string, Ref<ZLKObject>> properties;
@@ -59,6 +60,6 @@ struct NativeDisplay : SinkPort {
   PYXAVSink sink{*this};
 };
 
-inline void correct_checksum(std::span<u8> bytes) {  // their last byte
+inline void correct_checksum(std::span<u8> bytes) {  // corrects the last byte
   bytes.back() = static_cast<u8>(-std::accumulate(bytes.begin(), bytes.end() - 1, 0));
 }

@@ -6,7 +6,7 @@
 #include "kit/log.h"
 
 namespace {
-// Slots behind a link, and behind an InfoFrame.
+// Slots of the fields after a link, and of those after an info frame
 constexpr u32 kDirection = 17, kOptions = 18, kLinkStatus = 19;
 constexpr u32 kFrameFlag = 3, kFrameStatus = 4;
 
@@ -17,7 +17,7 @@ void run(PYXAVService& service, AVRecord& record) {
   record.set(kLinkStatus, status);
 }
 
-// It reaches displays through their video interface instead.
+// This command is only supported by the video interface.
 void refuse_metadata(PYXAVService&, AVRecord& record) {
   const auto object = ZLKUnserializeBinary(record.data(2, record.get<u32>(1)));
   const bool is_plausible = _ZLKDynamicCast<ZLKDictionary>(object) || object.get() == ZLKFalse();
@@ -31,7 +31,7 @@ constexpr AVCommand kCommands[] = {
     {"SetVirtualEDIDMode", 32, av_command<[](PYXAVService& service, AVRecord& record) {
        const u32 length = record.get<u32>(1);
        const auto edid = record.data(2, length);
-       if (edid.size() == length)  // else it has lost its end
+       if (edid.size() == length)  // otherwise the record is too short for the EDID
          service.setVirtualEDIDMode(record.get<u8>(0), length ? ZLKData::withBytes(edid) : nullptr);
      }>},
     {"CopyEDID", 48, av_command<[](PYXAVService& service, AVRecord& record) {

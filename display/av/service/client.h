@@ -1,4 +1,4 @@
-// The host's commands for a display's service.
+// The host's commands for the service of a display.
 #pragma once
 #include "display/av/host/ep_client.h"
 

@@ -1,11 +1,12 @@
-// What the service does with the display's own description, and for HDMI.
+// The part of the display service that deals with the EDID and with HDMI.
 #include "display/av/base/tunables.h"
 #include "display/av/edid/edid.h"
 #include "display/av/hdmi/hdr_metadata.h"
 #include "display/av/service/service.h"
 #include "kit/work/time.h"
 
-// Without data of the host's there is something to play with: a monitor or a television, as the link is.
+// If the host provides no EDID, a built-in one is used: that of a monitor for DisplayPort, otherwise that of a
+// television.
 void PYXAVService::setVirtualEDIDMode(u8 mode, Ref<ZLKData> edid) {
   const bool has_interfaces = getWorkloop()->runAction([&] {
     if (mode) {
@@ -52,7 +53,7 @@ bool PYXAVService::start_hdmi() {
   return error_checks_ && error_injection_;
 }
 
-// Displays that do not say whether they have that channel are asked over it, once.
+// If the EDID does not say whether the display supports SCDC, tries to read its version, but only once.
 bool PYXAVService::probeSinkSupportsSCDC() {
   constexpr u32 kAddress = 0x54, kVersion = 1;
   constexpr std::byte kNone{0}, kNobody{0xFF};
@@ -91,7 +92,7 @@ IoStatus PYXAVService::setHDRStaticMetadata(Ref<ZLKObject> metadata) {
   });
 }
 
-// While there is no link, it is only remembered.
+// While there is no link, only stores the metadata.
 IoStatus PYXAVService::replace_hdr_metadata(const Ref<ZLKObject>& metadata) {
   const bool has_link = isLinkEnabled(kAvVideo, kAvUpstream);
   IoStatus status = IoStatus::ok;

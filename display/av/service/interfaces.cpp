@@ -1,4 +1,4 @@
-// How the host's interfaces come and go.
+// The part of the display service that adds and removes the host's interfaces.
 #include "display/av/base/tunables.h"
 #include "display/av/interface/audio_interface.h"
 #include "display/av/interface/video_interface.h"
@@ -14,7 +14,7 @@ void PYXAVService::wait_for_changes() {
   while (are_changing_) ignore(workloop->sleep(&are_changing_));
 }
 
-// One change at a time, in the gate: others wait.
+// Runs a change in the gate. Other changes wait until it has ended.
 template <typename Change>
 IoStatus PYXAVService::change_interfaces(Change change) {
   wait_for_changes();
@@ -61,7 +61,8 @@ IoStatus PYXAVService::addInterface(Ref<PYXAVInterface> interface, Ref<ZLKDictio
   });
 }
 
-// A client that does not let go keeps the interface, but not the link.
+// Waits until the clients have closed the interface. A client that does not do this in time keeps the interface, but
+// the link is stopped.
 void PYXAVService::removeInterface(u32 kind) {
   constexpr u64 kLongest = 5'000'000;
   const auto interface = std::exchange(interfaces_[kind], nullptr);
@@ -141,7 +142,7 @@ IoStatus PYXAVService::sleepDisplay() {
   });
 }
 
-// They go, the display stays dark for a while, so that whoever is behind it notices, and they come again.
+// Removes the interfaces, waits while the display is dark so that its users notice, and adds the interfaces again.
 IoStatus PYXAVService::restartInterfaces(RestartReason reason) {
   return getWorkloop()->runAction([&] {
     IoStatus status = IoStatus::ok;

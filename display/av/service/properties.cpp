@@ -1,4 +1,4 @@
-// What the host reads of a display's service. Most of it is found out when it does.
+// The properties of the display service. Most of them are calculated when the host reads them.
 #include "display/av/base/dictionary.h"
 #include "display/av/link/link_dictionary.h"
 #include "display/av/service/service.h"
@@ -7,7 +7,7 @@ namespace {
 Ref<ZLKString> text(const char* name) { return ZLKString::withCStringNoCopy(name); }
 
 template <typename Tell>
-Ref<ZLKObject> computed(Tell tell) {  // a dictionary
+Ref<ZLKObject> computed(Tell tell) {  // returns a dictionary
   return ZLKSerializer::withCallback([tell](ZLKSerialize& output) {
     const auto dictionary = ZLKDictionary::create();
     tell(*dictionary);
@@ -29,7 +29,7 @@ void describe(ZLKDictionary& to, const CompressionCapabilities& can) {
                 {"Supports8bpc", 9},
                 {"Supports10bpc", 10},
                 {"Supports12bpc", 11}};
-  constexpr u32 kSixteenths = 12;  // bits up to a number with 16 behind the point
+  constexpr u32 kSixteenths = 12;  // shift from sixteenths to a number with 16 fractional bits
   for (const auto& [key, bit] : kFlags) PYXAV::setDictionaryBoolean(&to, key, can.flags >> bit & 1);
   const struct {
     const char* key;
@@ -85,7 +85,7 @@ void PYXAVService::publish(const char* key, Ref<ZLKObject> value) {
   setPropertyByName(key, std::move(value));
 }
 
-// As it is when the host reads it; the display can be another one by then.
+// The dictionaries are read when the host asks for them, because the display may have changed by then.
 void PYXAVService::publish_display() {
   const SinkAttributes& attributes = sink_.attributes;
   const struct {

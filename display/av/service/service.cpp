@@ -104,7 +104,7 @@ IoStatus PYXAVService::willStopLink(LinkRecord* link, u32 direction, u32) {
   return link ? handleWillStopLink(*link, direction, false) : IoStatus::ok;
 }
 
-// The transmitter only judges what it sends itself.
+// Checks the limits of the display. The transmitter only checks links on the first section.
 IoStatus PYXAVService::validateLink(LinkRecord& link, u32 direction, u32 options) {
   constexpr u32 kLeavesOutSink = 1;
   const auto judge = [&] {
@@ -147,7 +147,7 @@ CompressionCapabilities PYXAVService::getDSCCapabilities(bool default_only) cons
   return default_only ? CompressionCapabilities{} : device_->getDSCCapabilities(PYXAVDevice::Side::both);
 }
 
-// Beside the pictures
+// Data channels besides the pictures
 
 IoStatus PYXAVService::readI2C(u32 address, u32 offset, std::span<std::byte> to) {
   return getWorkloop()->runAction([&] {
@@ -184,7 +184,7 @@ void PYXAVService::setPhysicalAddress(u16 address) {
   message_all(kChildren, kAvPhysicalAddressChanged, 0);
 }
 
-// Power: nobody needs the transmitter while there is no link and no change of interfaces.
+// Power. The transmitter is needed only while a link is active or the interfaces change.
 
 bool PYXAVService::isTransmitterIdle() const {
   return !are_changing_ && !isLinkActive(kAvUpstream) && !isLinkActive(kAvIntermediate) &&

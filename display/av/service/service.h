@@ -1,7 +1,7 @@
-// The display at the far end of a link: what it is and can do, and the interfaces through which the host drives it. The
-// transmitter has power only while something uses it. What a display needs for its link, its own class says.
+// The display at the end of a link: its abilities, and the interfaces through which the host controls it. The
+// transmitter is powered only while something uses it. Subclasses define what specific displays need for their link.
 //
-// Its state belongs to the gate.
+// Its state is protected by the gate.
 #pragma once
 #include "display/av/device.h"
 #include "display/av/hdmi/error_monitor.h"
@@ -22,9 +22,10 @@ class PYXAVService : public HeldService,
   bool start(ZLKService* provider) override;
   void stop(ZLKService* provider) override;
   void willTerminate(ZLKService* provider) override;
-  void message(u32 type, u64 argument, ZLKService& sender) override;  // and for those below it
+  // Also forwards messages to the services below.
+  void message(u32 type, u64 argument, ZLKService& sender) override;
 
-  // The link, step by step.
+  // The steps of the link
   IoStatus validateLink(LinkRecord& link, u32 direction, u32 options) override;
   virtual IoStatus prepareLink(LinkRecord* link, u32 direction, u32 options) = 0;
   virtual IoStatus startLink(LinkRecord* link, u32 direction, u32 options) = 0;
@@ -41,7 +42,7 @@ class PYXAVService : public HeldService,
   u32 getLinkType(u32 direction) const;
   u32 getTransport() const override { return device_->getTransport(); }
 
-  // The host's interfaces, one of each kind: they come and go with the display's sleep.
+  // The host's interfaces, one for each kind of link. They are removed while the display sleeps.
   bool addInterfaces();
   void removeInterfaces();
   IoStatus restartInterfaces(RestartReason reason);
@@ -60,7 +61,8 @@ class PYXAVService : public HeldService,
   IoStatus writeI2CByte(u32 address, u32 offset, std::byte value) {
     return writeI2C(address, offset, {&value, 1});
   }
-  IoStatus enableWorkarounds(const void* workarounds);  // of its own kind; null is only complained about
+  // For a specific class of displays; null only causes a log message.
+  IoStatus enableWorkarounds(const void* workarounds);
   IoStatus startInfoFrame(const InfoFrame& frame, bool flag);
   IoStatus stopInfoFrame(const InfoFrame& frame, bool flag);
   IoStatus getInfoFrame(InfoFrame& frame, u32 direction);
@@ -68,20 +70,21 @@ class PYXAVService : public HeldService,
   Ref<ZLKData> getPhysicalAddressData() const { return physical_address_; }
   CompressionCapabilities getDSCCapabilities(bool default_only) const override;
 
-  // What the display says of itself, or what the host has it say: in a mode that is not 0, with data of its own or null.
+  // The EDID of the display. In a mode other than 0 it is replaced by an EDID of the host or, if `edid` is null, a
+  // built-in one.
   const PYXAVSink& sink() const { return sink_; }
   Ref<ZLKData> getEDID() const { return sink_.edid; }
   IoStatus readEDIDBlock(u32 index, Ref<ZLKData>& block) { return device_->readEDIDBlock(index, block); }
   void setVirtualEDIDMode(u8 mode, Ref<ZLKData> edid);
 
-  // Pictures with a high dynamic range say what they were made on; null: they no longer do.
+  // Sets the metadata of HDR pictures, or removes it if null.
   IoStatus setHDRStaticMetadata(Ref<ZLKObject> metadata);
-  s32 getLinkQuality();  // in percent; below 0: nobody knows
+  s32 getLinkQuality();  // in percent; negative: unknown
   IoStatus copyHDMICharacterErrorCounts(HDMIErrorMonitor::Counts& counts);
   bool probeSinkSupportsSCDC();
-  const SinkTopology* getTileRecord() const;  // null: it is a single picture
+  const SinkTopology* getTileRecord() const;  // null if the picture is not tiled
 
-  // What only built-in panels can do.
+  // Only for built-in panels
   virtual bool supportsPSR() const { return false; }
   virtual IoStatus enterPSR() { return IoStatus::unsupported; }
   virtual IoStatus exitPSR() { return IoStatus::unsupported; }
@@ -100,8 +103,8 @@ class PYXAVService : public HeldService,
   virtual Ref<PYXAVEventLog> createEventLog() const { return PYXAVEventLog::create("service"); }
   virtual bool handleStart(ZLKService* provider) = 0;
   virtual void handleStop() {}
-  virtual bool handleAddInterfaces() = 0;  // by addInterface
-  // The transmitter's part of these steps, unless somebody else does it.
+  virtual bool handleAddInterfaces() = 0;  // calls `addInterface`
+  // The transmitter's part of these steps. Skipped if `is_done` is true, because another class has done it.
   IoStatus handlePrepareLink(LinkRecord& link, u32 /*direction*/, bool is_done) {
     return is_done ? IoStatus::ok : device_->prepareLink(link);
   }
@@ -116,15 +119,16 @@ class PYXAVService : public HeldService,
   }
   virtual IoStatus validateLinkHook(LinkRecord&, u32, u32) { return IoStatus::ok; }
 
-  void enumerateElements();  // of what the display says now
-  // What the display has told goes to them as their properties. Null: the display has none of that kind.
+  void enumerateElements();  // reads the elements of the current display
+  // Adds an interface with properties that the display has provided. `interface` is null if the display does not
+  // support this kind of link.
   IoStatus addInterface(Ref<PYXAVInterface> interface, Ref<ZLKDictionary> properties);
   Ref<PYXAVInterface> createVideoInterface() const;
-  Ref<PYXAVInterface> createAudioInterface() const;  // null: the display has no sound
+  Ref<PYXAVInterface> createAudioInterface() const;  // null if the display has no audio
   bool usesSliceVideoInterface() const { return getTileRecord() && device_->drives_slices(); }
   PYXAVDevice& device() const { return *device_; }
 
-  // Of HDMI transmitters.
+  // Only for HDMI transmitters
   virtual IoStatus isHDMIScramblingEnabled(bool&) { return IoStatus::unsupported; }
   virtual IoStatus isSCDCTransactionsEnabled(bool&) { return IoStatus::unsupported; }
   virtual IoStatus isHDMILinkStatusMonitoringEnabled(bool&) { return IoStatus::unsupported; }
@@ -172,15 +176,15 @@ class PYXAVService : public HeldService,
   Ref<PYXAVDevice> device_;
   Ref<PYXAVEventLog> event_log_;
   Ref<ZLKData> physical_address_;
-  std::array<Ref<PYXAVInterface>, 2> interfaces_;  // by kind
+  std::array<Ref<PYXAVInterface>, 2> interfaces_;  // by kind of link
   Ref<PYXAVAsyncEventSource> power_off_, restart_;
-  Ref<PYXAVAsyncEventSource> error_checks_, error_injection_;  // null: the link is not of that kind
+  Ref<PYXAVAsyncEventSource> error_checks_, error_injection_;  // null if the link has no such function
   HDMIErrorInjector injector_;
   Ref<ZLKObject> hdr_metadata_;
-  Ref<ZLKData> virtual_edid_;  // in use while the mode is not 0
+  Ref<ZLKData> virtual_edid_;  // used while the mode is not 0
   u8 virtual_edid_mode_ = 0;
   bool has_probed_scdc_ = false, has_scdc_ = false;
-  bool are_changing_ = false;  // the interfaces
+  bool are_changing_ = false;  // whether interfaces are being added or removed
   Restart restart_state_ = Restart::idle;
   RestartReason restart_reason_ = kNoReason;
 };

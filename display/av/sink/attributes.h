@@ -1,4 +1,4 @@
-// What a display has told about itself, as the host reads it.
+// What a display reports about itself, as dictionaries for the host.
 #pragma once
 #include "display/av/sink/port.h"
 
@@ -6,19 +6,19 @@ struct SinkAttributes {
   explicit SinkAttributes(SinkPort& port) : port(port) {}
   void reset();
 
-  // To the interfaces of pictures and of sounds, and to the service itself.
+  // Publish a property of the video and audio interfaces and of the service.
   void publishObject(const char* key, const Ref<ZLKObject>& object);
   void publishString(const char* key, const char* text) { publishObject(key, ZLKString::withCString(text)); }
   void publishNumber(const char* key, u32 value) { publishObject(key, ZLKNumber::withNumber(value)); }
 
-  // Whether the display is a certain product, by its EDID.
+  // Returns whether the EDID belongs to this product.
   bool matchesSinkProduct(const char* manufacturer, u16 product) const;
   void updateProductAttributes(const SinkTopology& topology);
 
   void addWhitePoint(const Chromaticity& white, u32 gamma, bool is_default);
   void setChromaticity(const char* key, const Chromaticity& red, const Chromaticity& green,
                        const Chromaticity& blue);
-  ZLKDictionary* dictionary(const char* key) const;  // of the display's; null: there is none
+  ZLKDictionary* dictionary(const char* key) const;  // one of the display's dictionaries, or null
 
   SinkPort& port;
   const Ref<ZLKDictionary> display = ZLKDictionary::create(), product_edid = ZLKDictionary::create(),
@@ -26,8 +26,8 @@ struct SinkAttributes {
                            audio = ZLKDictionary::create(), audio_processing = ZLKDictionary::create();
 };
 
-// A maker by its three letters, or by the three bytes that an authority gave it, of which the last comes first.
+// Sets a manufacturer by its three letters, or by its three-byte IEEE identifier with the last byte first.
 void setManufacturerID(ZLKDictionary& to, std::array<u8, 3> id, bool has_letters);
 Ref<ZLKDictionary> whitePointDictionary(const Chromaticity& white,
-                                        u32 gamma);  // null: there is no such point
+                                        u32 gamma);  // null if there is no white point
 Ref<ZLKString> uuid_string(std::span<const u8, 16> bytes);

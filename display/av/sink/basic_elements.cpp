@@ -1,4 +1,4 @@
-// What displays can be expected to take that say nothing, or nothing else.
+// The basic elements that every display is assumed to support.
 #include "display/av/sink/sink.h"
 
 namespace {

@@ -1,13 +1,13 @@
-// Elements out of what a display has told about itself.
+// Creates elements from the data of a display.
 #include "display/av/base/dictionary.h"
 #include "display/av/base/tunables.h"
 #include "display/av/edid/edid.h"
 #include "display/av/sink/sink.h"
 
 namespace {
-constexpr u32 kMonitor = 1, kTelevision = 2;  // the standards that colours are of
+constexpr u32 kMonitor = 1, kTelevision = 2;  // the standard that a colour mode belongs to
 
-// One display is told at wrong rates by its own description.
+// The EDID of one display contains wrong rates for its timings.
 void add_timings_of_vorendal(PYXAVSink& sink) {
   constexpr struct {
     u32 lines, front_porch, rate, clock;
@@ -70,12 +70,12 @@ void PYXAVSink::enumerate_colours() {
 }
 
 namespace {
-// Which combinations of what a display names make sense, and which links carry them.
+// Decides which combinations of encoding, depth and transfer function are useful, and which links support them.
 class ColourRules {
  public:
   explicit ColourRules(PYXAVSink& sink) : sink_(sink) {}
 
-  // The depth with which an encoding is used, or kDepths: it is not.
+  // Returns the depth that is used with an encoding, or kDepths if the encoding can't be used.
   u32 depth_of(u32 encoding, u32 depth, u32 transfer_function) const {
     const u32 link = sink_.data.sink_type;
     const bool is_digital = link == kAvHdmi || link == kAvDisplayPort;
@@ -91,7 +91,7 @@ class ColourRules {
       SINK_DETAIL(sink_, kAvLifecycle, "enumerateColorElements", "Skipping YCbCr422T_HDMI");
       return kDepths;
     }
-    if (is_422(encoding)) {  // it has room for 12 bits in any case
+    if (is_422(encoding)) {  // 4:2:2 always uses 12 bits
       if (link == kAvHdmi) return depth == kDepth8 ? kDepth12 : kDepths;
       if (encoding != kEncoding422) return depth == kDepth12 ? depth : kDepths;
     }
@@ -205,7 +205,7 @@ void PYXAVSink::enumerate_dolby_vision() {
       add(encoding, kDepth12, kRangeLimited, kBt2020Ycc);
 }
 
-// All layouts whose loudspeakers are there; the front ones always are.
+// Adds all layouts whose speakers exist. The front speakers always do.
 void PYXAVSink::enumerate_channel_layouts() {
   const u32 speakers = data.speakers | speakers_of_allocation(0);
   for (u32 allocation = 0; allocation < kChannelAllocations; ++allocation)

@@ -1,4 +1,4 @@
-// Of elements that are as good as equal, leaves the one that says more.
+// Removes redundant elements: of those that are nearly equal, keeps the one with more information.
 #include <algorithm>
 
 #include "display/av/sink/sink.h"
@@ -55,7 +55,8 @@ bool PYXAVSink::allColorModesValid(const PYXAVVideoTimingElement& timing, const 
   return true;
 }
 
-// The better one of two equivalent timings takes over the other's colours, if it can carry them; otherwise both stay.
+// Of two equivalent timings, keeps the better one with the colour modes of both. If it does not support these modes,
+// both timings stay.
 void PYXAVSink::filter_timings() {
   List<PYXAVVideoTimingElement> kept;
   const auto add = [&](const Ref<PYXAVVideoTimingElement>& timing) {

@@ -1,4 +1,4 @@
-// What the far end of a link can take.
+// The limits of the display at the end of a link.
 #pragma once
 #include <functional>
 
@@ -6,15 +6,15 @@
 #include "display/av/link/link_record.h"
 
 struct SinkLimits {
-  // Hertz; 0: without limit.
+  // Hz; 0: unlimited
   u32 pixel_clock = 0, character_rate = 0, tmds_clock = 0;
-  u32 tmds_clock_divisor = 0;  // the largest
+  u32 tmds_clock_divisor = 0;  // the largest one
 
   struct Judgement {
     IoStatus status = IoStatus::ok;
-    const char* format = nullptr;  // of what is said to a rate and its limit
+    const char* format = nullptr;  // of a log message with the rate and its limit as arguments
     u32 rate = 0, limit = 0;
   };
-  // Whether the display takes fast links, which may have to be scrambled, is asked only if the link is one.
+  // Checks a link. Calls `takes_fast_links` only if the link is so fast that it may have to be scrambled.
   Judgement judge(const VideoLinkData& link, const std::function<bool()>& takes_fast_links) const;
 };

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 namespace {
-TEST(SinkLimits, SayWhatADisplayCannotTake) {
+TEST(SinkLimits, RejectLinksThatTheDisplayDoesNotSupport) {
   constexpr u32 kNoBandwidth = 0xE00002EC, kUnsupported = 0xE00002E6;
   const SinkLimits uhd{.character_rate = 600'000'000, .tmds_clock = 600'000'000, .tmds_clock_divisor = 4};
   SinkLimits slow = uhd, small = uhd;

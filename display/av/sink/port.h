@@ -1,4 +1,4 @@
-// What a sink needs of the link that leads to the display, and of the service that it belongs to.
+// What a sink needs from the link to the display and from the service that it belongs to.
 #pragma once
 #include <span>
 
@@ -9,9 +9,9 @@
 
 class SinkPort {
  public:
-  virtual const ZLKObject* object() const = 0;  // whose the lines of the log are
+  virtual const ZLKObject* object() const = 0;  // the object that log messages refer to
 
-  virtual u32 getTransport() const = 0;  // PYXAVLinkType
+  virtual u32 getTransport() const = 0;  // see PYXAVLinkType
   virtual bool is_dual_link() const { return false; }
   virtual u32 getPortID() const { return 0; }
   virtual IoStatus readI2C(u32 address, u32 offset, std::span<std::byte> to) = 0;
@@ -19,12 +19,12 @@ class SinkPort {
   virtual CompressionCapabilities getDSCCapabilities(bool default_only) const = 0;
   virtual bool supportsSource(u32 kind, u32 direction) const = 0;
 
-  // For others, what has been read.
-  virtual void publish(const char* key, Ref<ZLKObject> value) = 0;  // null: no longer
+  // Pass on data that was read from the display.
+  virtual void publish(const char* key, Ref<ZLKObject> value) = 0;  // null removes the property
   virtual void setPhysicalAddress(u16 address) = 0;
   virtual void notifyRemoved(const SinkTopology& topology) = 0;
 
-  // What some links can do besides.
+  // Optional features of a link
   virtual bool supportsHDMITunneling() const { return false; }
   virtual bool supports_variable_refresh_rate() const { return false; }
   virtual bool supportsYCbCr420To444Conversion() const { return false; }

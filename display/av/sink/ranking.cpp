@@ -1,4 +1,4 @@
-// Timings that are like the preferred one come first; sounds get their loudspeakers.
+// Ranks the timings by their similarity to the preferred one, and assigns channel layouts to the audio formats.
 #include <algorithm>
 
 #include "display/av/base/dictionary.h"
@@ -30,7 +30,7 @@ void PYXAVSink::choose_preferred_timing() {
 }
 
 namespace {
-// What a timing's score is made of.
+// Conditions that increase the score of a timing
 enum ScoreFlag : u32 {
   kFromTelevision = 0x01,
   kFromDescriptor = 0x02,
@@ -85,13 +85,14 @@ void PYXAVSink::rank(PYXAVVideoTimingElement& timing) {
               has_shape, has_size, has_class, is_faster);
 }
 
-// Sounds of 20 bits are offered only beside those of 24, or alone.
+// Audio with 20 bits is offered only if 24 bits are supported too, or if there is no other format.
 void PYXAVSink::process_sounds() {
   constexpr u32 kOddSize = 20, kLargeSize = 24;
   List<PYXAVAudioElement> kept, odd;
   bool has_large = false;
   for (const auto& sound : sounds) {
-    if (sound->isReal() && data.sink_type == kAvDvi) data.sink_type = data.port_type;  // it is more than that
+    // DVI does not support audio.
+    if (sound->isReal() && data.sink_type == kAvDvi) data.sink_type = data.port_type;
     const u32 size = sound->audioData().sample_size;
     (size == kOddSize ? odd : kept).push_back(sound);
     has_large |= size == kLargeSize;
@@ -102,7 +103,7 @@ void PYXAVSink::process_sounds() {
 }
 
 void PYXAVSink::choose_channel_layouts(PYXAVAudioElement& sound) {
-  constexpr u8 kUsual[] = {0x00, 0x01, 0x03, 0x07, 0x0B, 0x0F, 0x13};  // allocations, from 2 channels on
+  constexpr u8 kUsual[] = {0x00, 0x01, 0x03, 0x07, 0x0B, 0x0F, 0x13};  // allocations for 2 and more channels
   const u32 channels = sound.audioData().channels;
   auto layouts = ZLKArray::create();
   for (const auto& layout : channel_layouts)

@@ -29,9 +29,10 @@ void PYXAVSink::addElement(const Ref<PYXAVElement>& element) {
   }
 }
 
-// A link that changes timings on the way offers the display's own ones by those that it makes of them.
+// Some links convert timings. For these, adds the timing of the upstream section, which refers to the timing of the
+// display.
 void PYXAVSink::add_downstream_timing(PYXAVVideoTimingElement& timing) {
-  constexpr u64 kOnTheWay = 1000;  // above the other's identifier
+  constexpr u64 kOnTheWay = 1000;  // added to the identifier of the upstream timing
   if (timing.hasDownstream() || !port.supportsDownstreamTimings()) return;
   const auto upstream = port.createDownstreamTiming(timing);
   if (!upstream) return;
@@ -44,7 +45,7 @@ void PYXAVSink::add_downstream_timing(PYXAVVideoTimingElement& timing) {
               static_cast<unsigned long long>(downstream->id()));
 }
 
-// Likewise one that can halve colours on the way.
+// Does the same for links that convert colours to 4:2:0.
 void PYXAVSink::add_converted_colours(const PYXAVVideoColorElement& colour) {
   const ColourRecord& last = colour.colorData();
   if (last.encoding != kEncoding420 || !port.supportsSource(kAvVideo, kAvDownstream)) return;
@@ -114,7 +115,7 @@ Ref<ZLKArray> PYXAVSink::copyCombinedElements() const {
   return array;
 }
 
-// What a link can carry besides pictures. Through an adapter to HDMI only the oldest packets get.
+// Returns whether the link supports this kind of info frame. An adapter to HDMI only supports the oldest ones.
 bool PYXAVSink::isInfoFrameSupported(u64 kind) const {
   constexpr u32 kVendorSpecific = 0x81, kVideo = 0x82, kAudio = 0x84, kHdmi = 0x03'0C00;
   const u32 transport = port.getTransport();
@@ -128,9 +129,9 @@ bool PYXAVSink::isInfoFrameSupported(u64 kind) const {
 }
 
 bool PYXAVSink::isDSCSupportedForColor(u32 encoding, u32 depth, u32 direction) const {
-  constexpr u8 kNone = 15;  // a flag that nobody has
+  constexpr u8 kNone = 15;  // a flag that is never set
   constexpr u8 kFlags[] = {2, 5, 4, 3, kNone, kNone, 4, kNone, 4, 4, kNone, 3, 2};
-  constexpr u32 kFirstDepth = 9;  // the flag of 8 bits
+  constexpr u32 kFirstDepth = 9;  // the flag for 8 bits
   if (direction != kAvUpstream || encoding >= std::size(kFlags) || depth < kDepth8 || depth > kDepth12)
     return false;
   return has_bit(compression.flags, kFlags[encoding]) &&

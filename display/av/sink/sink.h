@@ -1,12 +1,12 @@
-// A display's abilities, from what it tells about itself to the lists that a host chooses from:
+// Determines the abilities of a display, from its own description to the lists that the host selects from:
 //
-//   enumerateElements  reads its description and takes down every ability as an element
-//   visitElements      sorts them by kind
-//   processElements    ranks the timings by how much they are like the preferred one
-//   validateElements   leaves the combinations that the link can carry
-//   copyFilteredVideoTimingElements  leaves one of those that are as good as equal, and puts all together
+//   enumerateElements  reads the description and adds an element for each ability
+//   visitElements      sorts the elements by kind
+//   processElements    ranks the timings by their similarity to the preferred one
+//   validateElements   keeps the combinations that the link supports
+//   copyFilteredVideoTimingElements  removes redundant timings and combines the lists
 //
-// Everything here belongs to the service's gate.
+// Everything is protected by the gate of the service.
 #pragma once
 #include <vector>
 
@@ -33,21 +33,22 @@ class PYXAVSink {
       const List<PYXAVVideoColorElement>& elements);
   Ref<ZLKArray> copyCombinedElements() const;
 
-  // An element's identifier is its place among all. Equal ones are taken down once.
+  // The identifier of an element is its position in the list of all elements. Equal elements are added only once.
   void addElement(const Ref<PYXAVElement>& element);
   void addElements(const ZLKArray& elements);
   bool containsElement(const PYXAVElement& element) const;
-  void clearElements();  // all lists but that of all elements
-  void resetElements();  // everything, also what is known about the display
+  void clearElements();  // clears all lists except the list of all elements
+  void resetElements();  // also resets all data about the display
   void resetSinkData();
 
-  // What any display at such a link can take, if its own description is missing; otherwise only assumed.
+  // Adds what every display with this type of link supports. If `is_virtual` is true, the elements are only assumptions
+  // that supplement the display's own description.
   void enumerateBasicColorElements(u32 link_type, bool is_virtual);
   void enumerateBasicTimingElements(u32 link_type, bool is_virtual);
   void enumerateBasicAudioElements(u32 link_type, bool is_virtual);
 
-  bool isInfoFrameSupported(u64 kind) const;                                  // info_frame_kind
-  bool isDSCSupportedForColor(u32 encoding, u32 depth, u32 direction) const;  // the depth by its place
+  bool isInfoFrameSupported(u64 kind) const;                                  // see `info_frame_kind`
+  bool isDSCSupportedForColor(u32 encoding, u32 depth, u32 direction) const;  // `depth` is an index
   bool validateColorFormatConversion(const ColourRecord& from, const ColourRecord& to) const;
 
   SinkPort& port;
@@ -56,8 +57,8 @@ class PYXAVSink {
   SinkAttributes attributes;
   CompressionCapabilities compression{};
   Ref<ZLKArray> hdr_static_metadata_types = ZLKArray::create();
-  Ref<ZLKData> edid;              // as it was read; null: it could not be
-  bool assumes_no_audio = false;  // that a display does not speak of
+  Ref<ZLKData> edid;              // null if it could not be read
+  bool assumes_no_audio = false;  // for displays that don't mention audio
 
   List<PYXAVElement> all, combined;
   List<PYXAVVideoTimingElement> timings;
@@ -71,7 +72,7 @@ class PYXAVSink {
 
  private:
   struct Fit {
-    bool is_safe = true;  // the display's own limits leave room for it
+    bool is_safe = true;  // whether the link is within the limits of the display
     bool is_compressed = false;
   };
 
@@ -100,7 +101,7 @@ class PYXAVSink {
   void filter_timings();
 };
 
-// Lines of the log about a sink, as AV_LOG and AV_DETAIL.
+// Log messages about a sink, like AV_LOG and AV_DETAIL
 #define SINK_LOG(sink, level, function, ...)                                                            \
   ((sink).log.tells(level) ? __PYXAVLogMessage((sink).port.object(), function, nullptr, 0, __VA_ARGS__) \
                            : void())

@@ -1,4 +1,5 @@
-// What a display has told about itself, as numbers. All parsers fill it in, whatever form its description has.
+// What a display reports about itself, as numbers. All parsers store their results here, regardless of the format of
+// the description.
 #pragma once
 #include <array>
 
@@ -11,39 +12,40 @@ struct ColourAbilities {  // sets of the numbers in link/colours.h
   u32 encodings = 0, ranges = 0, colorimetries = 0;
   u32 depths = 0, depths_420 = 0;
   u32 transfer_functions = 0;
-  u32 scan = 0;  // how the display shows borders: 0 unknown, 1 it cuts them, 2 it shows them
+  u32 scan = 0;  // display of the borders: 0 unknown, 1 cut off, 2 visible
 };
 
-struct Chromaticity {  // fractions with 16 bits
+struct Chromaticity {  // with 16 fractional bits
   u32 x = 0, y = 0;
 };
 
 struct DolbyVision {
-  u8 version = 0;  // of its mapping: major, minor
+  u8 version = 0;  // of the display mapping: major and minor
   bool dims_globally = false, has_422 = false, controls_backlight = false;
   u8 supports_2160p60 = 0;
-  bool has_own_info_frame = false;  // otherwise HDMI's
+  bool has_own_info_frame = false;  // otherwise the one of HDMI
   Chromaticity red, green, blue, white;
-  u32 least_luminance = 0, most_luminance = 0, least_backlight = 0;  // nits with 16 bits behind the point
+  u32 least_luminance = 0, most_luminance = 0, least_backlight = 0;  // nits with 16 fractional bits
   u32 encodings = 0, depths = 0;
-  u32 colorimetry = kDolbyColorimetry;  // that one: as its primaries say
+  u32 colorimetry = kDolbyColorimetry;  // kDolbyColorimetry: defined by the primaries
 };
 
 struct SinkData {
   static constexpr u16 kNoPhysicalAddress = 0xFFFF;
 
-  u32 port_type = kAvDisplayPort, sink_type = kAvDisplayPort;  // PYXAVLinkType
+  u32 port_type = kAvDisplayPort, sink_type = kAvDisplayPort;  // see PYXAVLinkType
   bool is_dual_link = false;
 
-  ColourAbilities base, cea;  // of monitors, of televisions
-  u32 scan_it = 0;            // for preferred timings; 0: as the others
+  ColourAbilities base, cea;  // for monitors and televisions
+  u32 scan_it = 0;            // for preferred timings; 0: same as for the others
   DolbyVision dolby;
   SinkLimits limits;
 
-  u32 continuous_frequencies = 0;  // a formula that the display can take: TimingTable; 0: none
+  // The formula for other timings that the display supports, see TimingTable; 0: none.
+  u32 continuous_frequencies = 0;
   struct Rates {
     u32 least = 0, most = 0;
-  } refresh_rates, line_rates;  // hertz, kilohertz
+  } refresh_rates, line_rates;  // Hz and kHz
   u32 native_width = 0, native_height = 0;
   bool prefers_native = false;
   u32 native_timings = 0, cea_extensions = 0, display_id_timings = 0;
@@ -53,7 +55,7 @@ struct SinkData {
   bool selects_rgb_range = false, selects_ycc_range = false;
   bool scrambles_slow_links = false, can_request_reads = false, has_scdc = false;
 
-  u32 speakers = 0;  // as speakers_of_allocation
+  u32 speakers = 0;  // see `speakers_of_allocation`
   u32 least_luminance = 0, most_luminance = 0, most_average_luminance = 0;
   u16 physical_address = kNoPhysicalAddress;
   bool has_physical_address = false;

@@ -32,7 +32,7 @@ struct Sink : testing::Test, NativeDisplay {
   }
 };
 
-TEST_F(Sink, TakesElementsDownOnce) {
+TEST_F(Sink, AddsEqualElementsOnce) {
   const auto timing = Timing::initWithCEAShortID(16, false);
   sink.addElement(timing);
   sink.addElement(Timing::initWithCEAShortID(16, false));
@@ -41,11 +41,11 @@ TEST_F(Sink, TakesElementsDownOnce) {
   EXPECT_EQ(timing->id(), 1u);
 }
 
-TEST_F(Sink, WithoutADescriptionHasWhatAnyDisplayHas) {
+TEST_F(Sink, AssumesBasicElementsWithoutADescription) {
   describe({});
   EXPECT_TRUE(timing(720, 480, 60));
   EXPECT_TRUE(timing(1280, 720, 50));
-  EXPECT_FALSE(timing(1920, 1080, 60));  // only assumed
+  EXPECT_FALSE(timing(1920, 1080, 60));  // only an assumption
   EXPECT_EQ(sink.channel_layouts.size(), 1u);
   EXPECT_FALSE(sink.sounds.empty());
 
@@ -56,13 +56,13 @@ TEST_F(Sink, WithoutADescriptionHasWhatAnyDisplayHas) {
   EXPECT_EQ(colours([](const ColourRecord& colour) { return colour.encoding != kEncodingRgb; }), 0u);
 }
 
-TEST_F(Sink, CombinesColoursThatMakeSense) {
+TEST_F(Sink, CombinesOnlySuitableColourProperties) {
   describe(built_in_edid(false));
   EXPECT_GT(sink.colours.size(), 4u);
   for (const auto& colour : sink.colours) {
     const ColourRecord& its = colour->colorData();
     if (colour->is_virtual()) continue;
-    EXPECT_EQ(its.transfer_function, kSdr);  // it names no other one
+    EXPECT_EQ(its.transfer_function, kSdr);  // the display supports no other one
     EXPECT_TRUE(its.encoding == kEncodingRgb ? its.colorimetry > 8 : its.colorimetry < 8 && its.range == 1);
     const bool is_deep = its.encoding == kEncoding422 || its.encoding == kEncoding422DisplayPort;
     EXPECT_TRUE(is_deep || its.depth < 12);
@@ -85,7 +85,7 @@ TEST_F(Sink, RanksTimingsByThePreferredOne) {
   EXPECT_EQ(other->score(), 98u + 75);
 }
 
-TEST_F(Sink, TakesTheFirstRealTimingIfNoneIsPreferred) {
+TEST_F(Sink, PrefersTheFirstRealTimingByDefault) {
   const auto assumed = Timing::initWithCEAShortID(16, true), real = Timing::initWithCEAShortID(4, true);
   assumed->set_virtual(true);
   add_timing(assumed);
@@ -94,7 +94,7 @@ TEST_F(Sink, TakesTheFirstRealTimingIfNoneIsPreferred) {
   EXPECT_TRUE(real->isPreferred());
 }
 
-TEST_F(Sink, SoundsOf20BitsStandBesideThoseOf24) {
+TEST_F(Sink, Offers20BitAudioOnlyBeside24Bits) {
   for (const bool has_large : {false, true}) {
     sink.clearElements();
     for (const u32 size : {16, 20, 24})
@@ -108,7 +108,7 @@ TEST_F(Sink, SoundsOf20BitsStandBesideThoseOf24) {
   }
 }
 
-TEST_F(Sink, LeavesWhatTheLinkCarries) {
+TEST_F(Sink, KeepsWhatTheLinkSupports) {
   sink.data.sink_type = kAvHdmi;
   const auto small = add_timing(Timing::initWithFormula(1024, 768, 60 << 16, Timing::Source::established,
                                                         Timing::Standard::dmt, Blanking::usual)),
@@ -126,7 +126,7 @@ TEST_F(Sink, LeavesWhatTheLinkCarries) {
     return timing.colorModes().containsObject(colour);
   };
   EXPECT_TRUE(has(*small, *full));
-  EXPECT_FALSE(has(*small, *limited));  // only televisions have that
+  EXPECT_FALSE(has(*small, *limited));  // only televisions have a limited range
   EXPECT_FALSE(has(*small, *halved));
   EXPECT_TRUE(has(*large, *limited));
   EXPECT_TRUE(has(*large, *halved));
@@ -137,7 +137,7 @@ TEST_F(Sink, LeavesWhatTheLinkCarries) {
   EXPECT_EQ(small->unsafeColorElementIDs().getCount(), 0u);
 }
 
-TEST_F(Sink, OfEquivalentTimingsTheOneThatSaysMoreStays) {
+TEST_F(Sink, KeepsTheMoreDetailedOfEquivalentTimings) {
   const auto code = Timing::initWithCEAShortID(16, true);
   const auto described = Timing::initWithData(code->timingData(), {.source = Timing::Source::descriptor});
   described->setPreferred(true, 1);
@@ -155,7 +155,7 @@ TEST_F(Sink, OfEquivalentTimingsTheOneThatSaysMoreStays) {
   ASSERT_EQ(sink.timings.size(), 1u);
   EXPECT_EQ(sink.timings[0].get(), code.get());
   EXPECT_EQ(code->colorModes().getCount(), 2u);
-  EXPECT_TRUE(code->isPreferred());  // as the other one was
+  EXPECT_TRUE(code->isPreferred());  // taken over from the other timing
   EXPECT_EQ(sink.copyCombinedElements()->getCount(), 1u);
 
   sink.clearElements();
@@ -164,12 +164,12 @@ TEST_F(Sink, OfEquivalentTimingsTheOneThatSaysMoreStays) {
   sink.timings = {described, code};
   judge = [](LinkRecord&) {
     return IoStatus::unsupported;
-  };  // the code's timing does not carry the other colour
+  };  // the other colour mode does not work with the first timing
   sink.copyFilteredVideoTimingElements();
   EXPECT_EQ(sink.timings.size(), 2u);
 }
 
-TEST_F(Sink, CarriesFewPacketsThroughAnAdapter) {
+TEST_F(Sink, AdaptersSupportFewInfoFrames) {
   constexpr u64 kHdr = info_frame_kind(0x87, 26), kHdmi = info_frame_kind(0x81, 5, 0x03'0C00),
                 kDolby = info_frame_kind(0x81, 24, 0x03'0C00), kVideo = info_frame_kind(0x82);
   const struct {

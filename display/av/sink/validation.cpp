@@ -1,4 +1,4 @@
-// Leaves the combinations of timings and colours, and the sounds, that the link can carry to the display.
+// Removes audio formats and combinations of timings and colours that the link does not support.
 #include <algorithm>
 
 #include "display/av/base/dictionary.h"
@@ -11,7 +11,7 @@ void PYXAVSink::validateElements() {
   validateAudioElements();
 }
 
-// A link's own speed is the transmitter's affair; these are the limits of cables and old displays.
+// Checks the limits of cables and old displays. The transmitter checks the speed of the link itself.
 bool PYXAVSink::fits_display(const VideoLinkData& link) const {
   constexpr u32 kHdmi = 340'000'000, kDvi = 165'000'000, kVga = 193'250'000;
   switch (data.sink_type) {
@@ -51,7 +51,7 @@ bool PYXAVSink::can_combine(const PYXAVVideoTimingElement& timing, const PYXAVVi
   const u32 encoding = last_colour.pixelEncoding();
   const bool is_hdmi = data.sink_type == kAvHdmi, is_display_port = data.sink_type == kAvDisplayPort;
   const auto takes_halved = [&] {
-    constexpr u32 kCodes[] = {96, 97, 101, 102, 106, 107};  // large ones at 50 and 60 hertz
+    constexpr u32 kCodes[] = {96, 97, 101, 102, 106, 107};  // large timings at 50 and 60 Hz
     const TimingOrigin& origin = last_timing.origin();
     return is_display_port || (is_hdmi && origin.source == TimingOrigin::Source::short_code &&
                                std::ranges::find(kCodes, origin.short_code) != std::end(kCodes));
@@ -87,7 +87,7 @@ bool PYXAVSink::validateColorFormatConversion(const ColourRecord& from, const Co
   return !(PYXAV::compareVideoLinkData({.colour = from}, {.colour = to}) & kColourFields);
 }
 
-// Dolby Vision in plain colours is defined for few timings only.
+// Standard Dolby Vision is defined only for a few timings.
 void PYXAVSink::limit_dolby_vision(PYXAVVideoTimingElement& timing) {
   constexpr u32 kSlow = 297'000'000, kFast = 594'000'000, kSmall = 1280;
   const PYXAVVideoTimingElement& last = timing.downstreamOrSelf();

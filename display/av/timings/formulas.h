@@ -1,5 +1,5 @@
-// VESA's formulas for timings of any size and rate, computed while the firmware is built: GTF, that of old monitors, and
-// CVT with its three blankings.
+// VESA's formulas for timings of any size and rate, evaluated at compile time: GTF for old monitors, and CVT with three
+// kinds of blanking.
 #pragma once
 #include <algorithm>
 
@@ -21,13 +21,14 @@ constexpr StandardTiming make_timing(u32 rate, double megahertz, u32 width, u32 
           flags};
 }
 
-// The longer a line, the smaller the part of it that is blank, in percent.
+// Returns the blank part of a line in percent. It is smaller for longer lines.
 constexpr double blank_share(double line) { return 30 - 300 * line / 1000; }
 
 constexpr StandardTiming gtf(u32 width, u32 height, u32 rate) {
   constexpr u32 kSyncLines = 3;
   constexpr double kSyncAndBack = 550, kCells = 16;
-  const double estimate = (kMicro / rate - kSyncAndBack) / (height + 1);  // of a line's microseconds
+  // Duration of a line in microseconds.
+  const double estimate = (kMicro / rate - kSyncAndBack) / (height + 1);
   const u32 lines = height + round(kSyncAndBack / estimate) + 1;
   const double line = kMicro / rate / lines, share = blank_share(line);
   const u32 blank = round(width * share / (100 - share) / kCells) * 16;
@@ -36,7 +37,7 @@ constexpr StandardTiming gtf(u32 width, u32 height, u32 rate) {
                      lines, StandardTiming::kDown);
 }
 
-constexpr u32 cvt_sync_lines(u32 width, u32 height) {  // they tell a monitor the picture's shape
+constexpr u32 cvt_sync_lines(u32 width, u32 height) {  // the number depends on the aspect ratio
   constexpr struct {
     u32 width, height, lines;
   } kShapes[] = {{4, 3, 4}, {16, 9, 5}, {16, 10, 6}, {5, 4, 7}, {15, 9, 7}};
@@ -59,7 +60,7 @@ constexpr StandardTiming cvt(u32 width, u32 height, u32 rate) {
                      height + kFront + sync_and_back, StandardTiming::kDown);
 }
 
-constexpr u32 reduced_lines(u32 height, u32 rate, u32 least) {  // of blanking
+constexpr u32 reduced_lines(u32 height, u32 rate, u32 least) {  // returns the number of blank lines
   constexpr double kShortest = 460;
   return std::max(floor(kShortest / ((kMicro / rate - kShortest) / height)) + 1, least);
 }

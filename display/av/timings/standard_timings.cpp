@@ -74,7 +74,7 @@ TimingRecord television_record(u32 code) {
   if (code == 0 || code > television_timings().size()) return {};
   const StandardTiming& timing = television_timings()[code - 1];
   TimingRecord record = timing_record(timing);
-  constexpr u32 kSlowed = 6;  // hertz, and all that are a multiple
+  constexpr u32 kSlowed = 6;  // Hz; multiples of this rate are reduced by 0.1 %
   if (timing.rate % kSlowed == 0 && record.axes[1].rate == u32{timing.rate} << 16) {
     record.pixel_clock = static_cast<u32>((u64{record.pixel_clock} * 1000 + 500) / 1001);
     PYXAV::computeTimingRates(record);

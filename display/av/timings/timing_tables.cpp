@@ -96,7 +96,7 @@ std::span<const StandardTiming> monitor_timings() {
   return kTimings;
 }
 
-// Lines are those of a whole picture, also of an interlaced one; a repeated pixel counts once.
+// Vertical values count the lines of a whole frame, even if it is interlaced. Repeated pixels count once.
 std::span<const StandardTiming> television_timings() {
   constexpr u8 k4x3 = 11, k16x9 = 15, k256x135 = 16, k64x27 = 17;
   static constexpr StandardTiming kTimings[] = {
